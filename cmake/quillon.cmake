@@ -1,0 +1,143 @@
+# How the suite's libraries, programs and tests are declared. All deliverables land flat in one folder of the build
+# tree, which is an installation ready to run.
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_CXX_VISIBILITY_PRESET hidden)
+set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_SKIP_INSTALL_RULES ON)
+set(QUILLON_INSTALLATION ${CMAKE_BINARY_DIR}/installation)
+set(CMAKE_BUILD_RPATH ${QUILLON_INSTALLATION})
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${QUILLON_INSTALLATION})
+
+# Every symbol of a shared library must be found when it is linked.
+if(NOT DEFINED QUILLON_NO_UNDEFINED)
+  set(QUILLON_NO_UNDEFINED -Wl,-z,defs)
+endif()
+
+add_compile_options(-Wall -Wextra -Werror -fno-gnu-unique)
+include_directories(${CMAKE_SOURCE_DIR})
+
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_BASEDIR=${CMAKE_SOURCE_DIR}
+                                  CCACHE_NOHASHDIR=1 ${CCACHE})
+  add_compile_options(-fpch-preprocess)
+endif()
+find_program(MOLD mold)
+if(MOLD)
+  add_link_options(-fuse-ld=mold)
+endif()
+
+file(WRITE ${CMAKE_BINARY_DIR}/precompiled.cpp.new "")
+file(COPY_FILE ${CMAKE_BINARY_DIR}/precompiled.cpp.new ${CMAKE_BINARY_DIR}/precompiled.cpp ONLY_IF_DIFFERENT)
+add_library(precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cpp)
+target_precompile_headers(precompiled PRIVATE ${CMAKE_SOURCE_DIR}/cmake/precompiled.h)
+
+# What every target of the suite has in common.
+function(quillon_target name)
+  target_precompile_headers(${name} REUSE_FROM precompiled)
+  set_target_properties(${name} PROPERTIES PREFIX "" DEFINE_SYMBOL "")
+endfunction()
+
+# A static library that deliverables link into themselves.
+#   quillon_static(name SOURCES ... [LIBRARIES ...])
+function(quillon_static name)
+  cmake_parse_arguments(ARG "" "" "SOURCES;LIBRARIES" ${ARGN})
+  add_library(${name} STATIC ${ARG_SOURCES})
+  quillon_target(${name})
+  target_link_libraries(${name} PUBLIC platform ${ARG_LIBRARIES})
+endfunction()
+
+# A deliverable that others load or link: a shared library with a record about itself.
+#   quillon_library(name SOURCES ... [LIBRARIES ...] EXPORTS [ordinal=]function ... [VERSION a.b.c.d]
+#                   [TEXTS file])
+# Only the functions listed are visible. One function may have several ordinals. TEXTS names a file with one numbered
+# text a line ("id text").
+function(quillon_library name)
+  cmake_parse_arguments(ARG "" "VERSION;TEXTS" "SOURCES;LIBRARIES;EXPORTS" ${ARGN})
+  if(NOT ARG_VERSION)
+    set(ARG_VERSION 15.0.0.0)
+  endif()
+  string(REPLACE "." ", " version ${ARG_VERSION})
+
+  set(ordinals "")
+  set(functions "")
+  foreach(export IN LISTS ARG_EXPORTS)
+    if(export MATCHES "^([0-9]+)=(.+)$")
+      string(APPEND ordinals "    {${CMAKE_MATCH_1}, \"${CMAKE_MATCH_2}\"},\n")
+      list(APPEND functions ${CMAKE_MATCH_2})
+    else()
+      list(APPEND functions ${export})
+    endif()
+  endforeach()
+  list(REMOVE_DUPLICATES functions)
+  list(JOIN functions "; " functions)
+
+  set(texts "")
+  if(ARG_TEXTS)
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${ARG_TEXTS})
+    file(STRINGS ${ARG_TEXTS} lines)
+    foreach(line IN LISTS lines)
+      if(line MATCHES "^([0-9]+) (.*)$")
+        string(APPEND texts "    {${CMAKE_MATCH_1}, R\"text(${CMAKE_MATCH_2})text\"},\n")
+      endif()
+    endforeach()
+  endif()
+
+  set(record ${CMAKE_CURRENT_BINARY_DIR}/${name}_record.cpp)
+  file(CONFIGURE OUTPUT ${record} @ONLY CONTENT [[
+#include "platform/system/module_record.h"
+
+static const sys::ModuleExport kExports[] = {
+@ordinals@    {0, nullptr}};
+static const sys::ModuleText kTexts[] = {
+@texts@    {0, nullptr}};
+extern "C" PLATFORM_API const sys::ModuleRecord quillon_module = {{@version@}, kExports, kTexts};
+]])
+  set(script ${CMAKE_CURRENT_BINARY_DIR}/${name}.exports)
+  file(CONFIGURE OUTPUT ${script} @ONLY CONTENT "{ global: quillon_module; @functions@; local: *; };\n")
+
+  add_library(${name} SHARED ${ARG_SOURCES} ${record})
+  quillon_target(${name})
+  target_link_libraries(${name} PRIVATE platform ${ARG_LIBRARIES})
+  target_link_options(${name} PRIVATE -Wl,--version-script=${script} ${QUILLON_NO_UNDEFINED})
+  set_target_properties(${name} PROPERTIES LINK_DEPENDS ${script})
+endfunction()
+
+# A program of the suite.
+#   quillon_program(name SOURCES ... [LIBRARIES ...])
+function(quillon_program name)
+  cmake_parse_arguments(ARG "" "" "SOURCES;LIBRARIES" ${ARGN})
+  add_executable(${name} ${ARG_SOURCES})
+  quillon_target(${name})
+  target_link_libraries(${name} PRIVATE platform ${ARG_LIBRARIES})
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${QUILLON_INSTALLATION})
+endfunction()
+
+# The test program of a folder. Each test runs in a process of its own.
+#   quillon_tests(name SOURCES ... [LIBRARIES ...])
+function(quillon_tests name)
+  cmake_parse_arguments(ARG "" "" "SOURCES;LIBRARIES" ${ARGN})
+  add_executable(${name} ${ARG_SOURCES})
+  quillon_target(${name})
+  target_link_libraries(${name} PRIVATE ${ARG_LIBRARIES} testing platform GTest::gmock GTest::gtest_main)
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
+endfunction()
+
+# A program that measures and prints figures; never run as a test.
+#   quillon_bench(name SOURCES ... [LIBRARIES ...])
+function(quillon_bench name)
+  cmake_parse_arguments(ARG "" "" "SOURCES;LIBRARIES" ${ARGN})
+  add_executable(${name} ${ARG_SOURCES})
+  quillon_target(${name})
+  target_link_libraries(${name} PRIVATE ${ARG_LIBRARIES} testing platform)
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)
+endfunction()
+
+include(GoogleTest)
+find_package(GTest REQUIRED)
+find_package(Threads REQUIRED)

@@ -1,0 +1,66 @@
+// Services of the suite, registered below HKLM\SYSTEM\CurrentControlSet\Services\<name>. A running one reports its
+// state and receives controls through a socket in run/; SIGTERM is the stop control; a dead process reads as stopped.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/text/types.h"
+
+enum : DWORD {
+  SERVICE_STOPPED = 1,
+  SERVICE_START_PENDING = 2,
+  SERVICE_STOP_PENDING = 3,
+  SERVICE_RUNNING = 4,
+  SERVICE_CONTINUE_PENDING = 5,
+  SERVICE_PAUSE_PENDING = 6,
+  SERVICE_PAUSED = 7,
+};
+enum : DWORD { SERVICE_CONTROL_STOP = 1, SERVICE_CONTROL_INTERROGATE = 4 };  // 128 to 255 are the services' own
+enum : DWORD { SERVICE_AUTO_START = 2, SERVICE_DEMAND_START = 3, SERVICE_DISABLED = 4 };
+
+namespace sys {
+
+struct ServiceConfig {
+  std::u16string display_name;
+  std::string program;  // path of the program file, with its arguments
+  DWORD start_type = SERVICE_DEMAND_START;
+  std::u16string account;
+  std::vector<std::u16string> depends_on;
+  std::u16string description;
+};
+struct ServiceStatus {
+  DWORD state = SERVICE_STOPPED;
+  DWORD check_point = 0;
+  DWORD wait_hint = 0;  // milliseconds
+};
+
+// Each returns an error number, 0 for success.
+PLATFORM_API DWORD CreateService(std::u16string_view name, const ServiceConfig& config);
+PLATFORM_API DWORD DeleteService(std::u16string_view name);  // a running one is marked and goes when it has stopped
+PLATFORM_API DWORD QueryServiceConfig(std::u16string_view name, ServiceConfig* config);
+PLATFORM_API DWORD ChangeServiceConfig(std::u16string_view name, const ServiceConfig& config);
+PLATFORM_API DWORD QueryServiceStatus(std::u16string_view name, ServiceStatus* status);
+PLATFORM_API DWORD StartService(std::u16string_view name);  // runs the program and waits for its first report
+PLATFORM_API DWORD ControlService(std::u16string_view name, DWORD control);
+PLATFORM_API std::vector<std::u16string> DependentServices(std::u16string_view name);
+
+// The service's side: reports to whoever asks and hands controls to `control` on a thread of its own.
+class PLATFORM_API ServiceHost {
+ public:
+  ServiceHost(std::u16string_view name, std::function<void(DWORD control)> control);
+  ~ServiceHost();  // reports stopped
+  ServiceHost(const ServiceHost&) = delete;
+  ServiceHost& operator=(const ServiceHost&) = delete;
+  void Report(const ServiceStatus& status);
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+}  // namespace sys

@@ -1,0 +1,34 @@
+// Temporary content: in memory up to 64 KB, then in a file without a name, so that nothing stays behind after a crash
+// and a mail with a thousand small parts uses no descriptors.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "platform/system/file.h"
+
+namespace sys {
+
+class PLATFORM_API Spool {
+ public:
+  static constexpr size_t kMemoryLimit = 64 * 1024;
+
+  // The file is made in `folder` when the content outgrows the limit; TempFolder() when empty.
+  explicit Spool(std::string folder = {}) : folder_(std::move(folder)) {}
+
+  // Positions are the caller's. A read brings less than asked only at the end; nothing on an error.
+  std::optional<size_t> Read(ULONGLONG position, void* data, size_t size);
+  bool Write(ULONGLONG position, const void* data, size_t size);  // a gap in front is filled with zeros
+  bool SetSize(ULONGLONG size);
+  ULONGLONG size() const { return size_; }
+
+ private:
+  bool MoveToFile();
+
+  std::string folder_;
+  std::string memory_;
+  File file_;
+  ULONGLONG size_ = 0;
+};
+
+}  // namespace sys

@@ -1,0 +1,43 @@
+// Charsets and code pages of mail, over ICU. Names mean the old platform's code pages, which are wider than the
+// standards of the same name: gb2312 is all of 936, shift_jis is 932.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "platform/text/types.h"
+
+namespace text {
+
+struct Charset {
+  std::string name;  // canonical, lower case
+  DWORD family;      // by which languages are recognised: 1252 for iso-8859-1, 932 for iso-2022-jp, 1200 for utf-8
+  DWORD encoding;    // by which bytes are decoded: 28591, 50220, 65001
+};
+
+// By name or alias, in any case. Nothing for an unknown or empty name.
+PLATFORM_API std::optional<Charset> FindCharset(std::string_view name);
+
+// The charset name under which the very bytes of a code page can be sent: windows-1251 for 1251.
+PLATFORM_API std::optional<std::string> CharsetOfCodePage(DWORD code_page);
+
+// Whole texts. Malformed input is replaced and the conversion goes on; a character torn off at the end is dropped.
+// Nothing for an unknown code page.
+PLATFORM_API std::optional<std::u16string> Decode(DWORD code_page, std::string_view bytes);
+PLATFORM_API std::optional<std::string> Encode(DWORD code_page, std::u16string_view text);
+
+// The two-call form: with no buffer, `*length` becomes the size needed; with one, it is the room and then the size
+// used. False for an unknown code page or too small a buffer.
+PLATFORM_API bool DecodeTo(DWORD code_page, std::string_view bytes, char16_t* buffer, size_t* length);
+PLATFORM_API bool EncodeTo(DWORD code_page, std::u16string_view text, char* buffer, size_t* length);
+
+struct LanguageGroup {
+  DWORD id;  // 1 to 17
+  DWORD ansi;
+  DWORD oem;
+};
+PLATFORM_API std::span<const LanguageGroup> LanguageGroups();
+
+}  // namespace text

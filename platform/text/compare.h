@@ -18,6 +18,9 @@ inline bool EqualNoCase(std::string_view a, std::string_view b) {
   return CompareNoCase(a, b) == 0;
 }
 
+// The same text for all texts that CompareNoCase calls equal: a key to look them up by.
+PLATFORM_API std::u16string FoldCase(std::u16string_view text);
+
 // For containers with names as keys.
 struct LessNoCase {
   using is_transparent = void;

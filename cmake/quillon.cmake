@@ -6,7 +6,6 @@ set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
-set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_SKIP_INSTALL_RULES ON)
 set(QUILLON_INSTALLATION ${CMAKE_BINARY_DIR}/installation)
 set(CMAKE_BUILD_RPATH ${QUILLON_INSTALLATION})
@@ -17,7 +16,8 @@ if(NOT DEFINED QUILLON_NO_UNDEFINED)
   set(QUILLON_NO_UNDEFINED -Wl,-z,defs)
 endif()
 
-add_compile_options(-Wall -Wextra -Werror -fno-gnu-unique)
+# Programs are compiled like libraries too, so that one precompiled header serves both.
+add_compile_options(-fPIC -Wall -Wextra -Werror -fno-gnu-unique)
 include_directories(${CMAKE_SOURCE_DIR})
 
 find_program(CCACHE ccache)

@@ -1,6 +1,7 @@
 // Comparing text without regard to case, the same way behind the code, the registry, INI files and SQL.
 #pragma once
 
+#include <concepts>
 #include <string>
 #include <string_view>
 
@@ -39,7 +40,7 @@ PLATFORM_API std::string ToLower(std::string_view ansi);
 PLATFORM_API std::string ToUpper(std::string_view ansi);
 
 // Names of protocols and headers: only A to Z have two forms.
-template <class Char>
+template <std::integral Char>
 constexpr Char ToLowerAscii(Char c) {
   return c >= 'A' && c <= 'Z' ? Char(c + ('a' - 'A')) : c;
 }

@@ -26,9 +26,8 @@ namespace com {
 inline std::u16string_view View(BSTR text) {
   return {text, SysStringLen(text)};
 }
-inline BSTR NewBstr(std::u16string_view text) {
-  return SysAllocStringLen(text.data() ? text.data() : u"", UINT(text.size()));
-}
+// Never null: std::bad_alloc when there is no room for the text.
+PLATFORM_API BSTR NewBstr(std::u16string_view text);
 
 // Owns a BSTR.
 class Bstr {

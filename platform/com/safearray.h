@@ -30,7 +30,9 @@ PLATFORM_API UINT SafeArrayGetDim(const SAFEARRAY* array);
 PLATFORM_API UINT SafeArrayGetElemsize(const SAFEARRAY* array);
 PLATFORM_API HRESULT SafeArrayGetLBound(const SAFEARRAY* array, UINT dimension, LONG* bound);
 PLATFORM_API HRESULT SafeArrayGetUBound(const SAFEARRAY* array, UINT dimension, LONG* bound);  // -1 without elements
-// Elements go in and out as copies. One index for each dimension; an index outside the bounds fails.
+// Elements go in and out as copies. One index for each dimension; an index outside the bounds fails. `element` points
+// to the value, except that texts and objects are put as the pointers that they are. A VARIANT to get one into must
+// have been initialised.
 PLATFORM_API HRESULT SafeArrayGetElement(const SAFEARRAY* array, const LONG* indices, void* element);
 PLATFORM_API HRESULT SafeArrayPutElement(SAFEARRAY* array, const LONG* indices, const void* element);
 PLATFORM_API HRESULT SafeArrayAccessData(SAFEARRAY* array, void** data);

@@ -106,11 +106,14 @@ PLATFORM_API HRESULT VariantChangeType(VARIANT* to, const VARIANT* from, WORD fl
 
 namespace com {
 
+// The bytes that a value of a type takes, as in an array's data block; 0 for a type without a value.
+PLATFORM_API ULONG SizeOfType(VARTYPE type);
+
 // Owns a VARIANT.
 class PLATFORM_API Variant : public VARIANT {
  public:
   Variant() { VariantInit(this); }
-  Variant(const VARIANT& other) : Variant() { VariantCopy(this, &other); }
+  Variant(const VARIANT& other);  // raises the failure of a copy as a _com_error
   Variant(const Variant& other) : Variant(static_cast<const VARIANT&>(other)) {}
   Variant(Variant&& other) noexcept : VARIANT(other) { VariantInit(&other); }
   ~Variant() { VariantClear(this); }

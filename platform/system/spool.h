@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "platform/system/file.h"
 
@@ -21,6 +22,8 @@ class PLATFORM_API Spool {
   bool Write(ULONGLONG position, const void* data, size_t size);  // a gap in front is filled with zeros
   bool SetSize(ULONGLONG size);
   ULONGLONG size() const { return size_; }
+  // The whole content while it lies in memory; shorter than size() afterwards. Valid until the next change.
+  std::string_view memory() const { return memory_; }
 
  private:
   bool MoveToFile();

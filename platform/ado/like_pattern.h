@@ -1,0 +1,29 @@
+// The patterns of SQL's LIKE: "%" stands for any text, "_" for one character, "[a-f0]" for one of a set and "[!a-f0]"
+// for one outside it. Case doesn't count. A wildcard in brackets stands for itself.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace ado {
+
+class LikePattern {
+ public:
+  explicit LikePattern(std::u16string_view pattern);
+  bool Matches(std::u16string_view text) const;
+
+ private:
+  struct Item {
+    bool any_text = false;
+    bool outside = false;        // matches what is in none of the ranges
+    std::u16string ranges = {};  // first and last character of each
+
+    bool Matches(char16_t character) const;
+  };
+  static Item SetItem(std::u16string_view set);
+
+  std::vector<Item> items_;
+};
+
+}  // namespace ado

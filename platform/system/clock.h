@@ -17,6 +17,11 @@ class Clock {
 // Null puts the system's clock back. The clock must outlive its use.
 PLATFORM_API void SetClock(Clock* clock);
 
+// A moment as the kernel gives it: seconds since 1970 and a fraction.
+constexpr text::FileTime FileTimeOf(LONGLONG seconds, DWORD nanoseconds) {
+  return text::FileTime((seconds + 11644473600) * 10000000) + nanoseconds / 100;
+}
+
 PLATFORM_API text::FileTime Now();
 PLATFORM_API text::DateTime LocalTime();
 PLATFORM_API DWORD TickCount();  // milliseconds, wraps

@@ -14,8 +14,10 @@ enum : DWORD {
   ERROR_ACCESS_DENIED = 5,
   ERROR_INVALID_HANDLE = 6,
   ERROR_OUTOFMEMORY = 14,
+  ERROR_NOT_SAME_DEVICE = 17,
   ERROR_WRITE_FAULT = 29,
   ERROR_READ_FAULT = 30,
+  ERROR_GEN_FAILURE = 31,
   ERROR_SHARING_VIOLATION = 32,
   ERROR_BAD_NETPATH = 53,
   ERROR_FILE_EXISTS = 80,
@@ -26,6 +28,7 @@ enum : DWORD {
   ERROR_PROC_NOT_FOUND = 127,
   ERROR_DIR_NOT_EMPTY = 145,
   ERROR_ALREADY_EXISTS = 183,
+  ERROR_FILENAME_EXCED_RANGE = 206,
   ERROR_MORE_DATA = 234,
   ERROR_NO_MORE_ITEMS = 259,
   ERROR_SERVICE_REQUEST_TIMEOUT = 1053,
@@ -86,6 +89,9 @@ PLATFORM_API void SetLastError(DWORD error);
 
 // The number for a value of errno. ENOENT is 3 when the folder of `path` is missing too, else 2.
 PLATFORM_API DWORD ErrorOfErrno(int value, const std::string& path = {});
+
+// Makes errno the last error; always false, for operations that end with it.
+PLATFORM_API bool FailWithErrno(const std::string& path = {});
 
 // The text of an error number or result code, without a line break; "Unknown error 0x%08lX" for one without a text.
 PLATFORM_API std::u16string ErrorText(DWORD error);

@@ -39,6 +39,8 @@ class PLATFORM_API File {
   ~File() { Close(); }
 
   bool Open(const std::string& path, const OpenOptions& options);
+  // A new file without a name, for reading and writing: nothing of it stays, whatever becomes of the process.
+  bool OpenUnnamed(const std::string& folder);
   void Close();
   bool is_open() const { return descriptor_ >= 0; }
   int descriptor() const { return descriptor_; }
@@ -63,7 +65,8 @@ class PLATFORM_API File {
 
 PLATFORM_API std::optional<std::string> ReadWholeFile(const std::string& path);
 
-// Written beside its place, flushed, and renamed over it: readers see the old content or the new.
+// Written beside its place, flushed, and renamed over it: readers see the old content or the new. An existing file's
+// owner and mode stay; `mode` is that of a new one.
 PLATFORM_API bool ReplaceFile(const std::string& path, std::string_view content, DWORD mode = 0600);
 
 PLATFORM_API bool FileExists(const std::string& path);  // a file or a folder
@@ -74,9 +77,11 @@ PLATFORM_API bool DeleteFile(const std::string& path);
 PLATFORM_API bool MakeFolder(const std::string& path);    // 0700; the parent must exist
 PLATFORM_API bool RemoveFolder(const std::string& path);  // an empty one
 
-// Without `replace` it fails with 183 when the target exists, and never overwrites.
+// Without `replace` it fails with 183 when the target exists, and never overwrites. A file may go to another disk; it
+// is complete there before the original is removed.
 PLATFORM_API bool MoveFile(const std::string& from, const std::string& to, bool replace);
 
+// Of a symbolic link, all but the name and `is_link` is that of its target, as long as there is one.
 struct FoundFile {
   std::string name;
   bool is_folder;

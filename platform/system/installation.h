@@ -12,7 +12,7 @@ namespace sys {
 // The folder that a test or QUILLON_HOME names, else that of the program file. No separator at its end.
 PLATFORM_API std::string InstallationFolder();
 
-// For tests: this process and its children work in `folder` from now on.
+// For tests: this process and its children work in `folder` from now on; with "" in that of the program file again.
 PLATFORM_API void SetInstallationFolder(const std::string& folder);
 
 PLATFORM_API std::string LogFolder();   // log/

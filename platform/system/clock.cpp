@@ -1,0 +1,40 @@
+#include "platform/system/clock.h"
+
+#include <ctime>
+#include <thread>
+
+namespace sys {
+namespace {
+
+std::atomic<Clock*> test_clock = nullptr;
+
+}  // namespace
+
+void SetClock(Clock* clock) {
+  test_clock = clock;
+}
+
+text::FileTime Now() {
+  if (Clock* clock = test_clock) return clock->Now();
+  timespec now;
+  clock_gettime(CLOCK_REALTIME, &now);
+  return FileTimeOf(now.tv_sec, now.tv_nsec);
+}
+
+text::DateTime LocalTime() {
+  return text::ToLocal(Now());
+}
+
+DWORD TickCount() {
+  if (Clock* clock = test_clock) return DWORD(clock->Milliseconds());
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC, &now);
+  return DWORD(now.tv_sec * 1000ull + now.tv_nsec / 1000000);
+}
+
+void Sleep(DWORD milliseconds) {
+  if (Clock* clock = test_clock) return clock->Sleep(milliseconds);
+  std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+}
+
+}  // namespace sys

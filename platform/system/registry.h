@@ -20,6 +20,9 @@ enum : DWORD {
 
 namespace sys {
 
+// In the installation folder. Other processes may use it: copy it only while this one has not read a setting yet.
+constexpr char kRegistryFile[] = "registry.db";
+
 enum class RegRoot : DWORD {
   kClassesRoot = 0,
   kCurrentConfig = 1,

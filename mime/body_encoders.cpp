@@ -1,0 +1,148 @@
+#include "mime/body_encoders.h"
+
+#include "mime/alphabets.h"
+
+namespace mime {
+namespace {
+
+constexpr size_t kBase64LineBytes = 57;
+constexpr size_t kUuLineBytes = 45;
+constexpr size_t kQuotedPrintableColumns = 76;
+
+bool IsLineStart(Dots dots, char before_last, char last) {
+  if (dots == Dots::kDoubledBehindAnyBreak) return last == '\r' || last == '\n';
+  return before_last == '\r' && last == '\n';
+}
+
+// The text of a body as quoted-printable lines; keeps its place between blocks.
+class QuotedPrintableEncoder {
+ public:
+  QuotedPrintableEncoder(CLazyStreamWriter& writer, bool dot_stuffing) : writer_(writer), dot_stuffing_(dot_stuffing) {}
+
+  void Encode(std::string_view block) {
+    while (!block.empty()) {
+      if (after_cr_) {
+        TakeAfterCr(block.front());
+        block.remove_prefix(1);
+        continue;
+      }
+      if (column_ >= kQuotedPrintableColumns) Break("=\r\n");
+      const size_t plain = CountPlain(block.substr(0, kQuotedPrintableColumns - column_));
+      if (plain > 0) {
+        if (dot_stuffing_ && column_ == 0 && block.front() == '.') writer_.Put('.');
+        writer_.Write(block.substr(0, plain));
+        column_ += plain;
+        block.remove_prefix(plain);
+        continue;
+      }
+      after_cr_ = block.front() == '\r';
+      if (!after_cr_) Escape(block.front());
+      block.remove_prefix(1);
+    }
+  }
+
+  void Finish() {
+    if (after_cr_) Escape('\r');
+  }
+
+ private:
+  static bool IsPlain(char c) { return (c >= 32 && c <= 126 && c != '=') || c == '\t'; }
+
+  static size_t CountPlain(std::string_view text) {
+    return size_t(std::find_if_not(text.begin(), text.end(), IsPlain) - text.begin());
+  }
+
+  // Only a whole CR LF is a line break of the text. A lone CR is escaped without counting columns.
+  void TakeAfterCr(char c) {
+    after_cr_ = false;
+    if (c == '\n') return Break("\r\n");
+    const size_t column = column_;
+    Escape('\r');
+    column_ = column;
+    if (IsPlain(c)) {
+      writer_.Put(c);
+      ++column_;
+    } else {
+      Escape(c);
+    }
+  }
+
+  void Break(std::string_view text) {
+    writer_.Write(text);
+    column_ = 0;
+  }
+
+  void Escape(char c) {
+    constexpr char kDigits[] = "0123456789ABCDEF";
+    writer_.Put('=');
+    writer_.Put(kDigits[BYTE(c) >> 4]);
+    writer_.Put(kDigits[BYTE(c) & 15]);
+    column_ += 3;
+  }
+
+  CLazyStreamWriter& writer_;
+  const bool dot_stuffing_;
+  size_t column_ = 0;
+  bool after_cr_ = false;
+};
+
+}  // namespace
+
+void CopyBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer, Dots dots) {
+  char before_last = '\r';
+  char last = '\n';
+  body.ForEachBlock(context, [&](std::string_view block) {
+    if (dots == Dots::kKept) return writer.Write(block);
+    size_t written = 0;
+    for (size_t i = 0; i < block.size(); ++i) {
+      if (block[i] == '.' && IsLineStart(dots, before_last, last)) {
+        writer.Write(block.substr(written, i - written));
+        writer.Put('.');
+        written = i;
+      }
+      before_last = last;
+      last = block[i];
+    }
+    writer.Write(block.substr(written));
+  });
+}
+
+void QuotedPrintableEncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer,
+                               bool dot_stuffing) {
+  QuotedPrintableEncoder encoder(writer, dot_stuffing);
+  body.ForEachBlock(context, [&](std::string_view block) { encoder.Encode(block); });
+  encoder.Finish();
+}
+
+void Base64EncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer) {
+  body.ForEachBlock(context, [&](std::string_view block) {
+    for (; !block.empty(); block.remove_prefix(std::min(block.size(), kBase64LineBytes))) {
+      const std::string_view line = block.substr(0, kBase64LineBytes);
+      char* text = EncodeBase64(line, writer.Reserve(EncodedBase64Size(kBase64LineBytes) + 2));
+      if (line.size() == kBase64LineBytes) {
+        *text++ = '\r';
+        *text++ = '\n';
+      }
+      writer.Advance(text);
+    }
+  });
+}
+
+void UUEncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer, bool dot_stuffing) {
+  body.ForEachBlock(context, [&](std::string_view block) {
+    for (; !block.empty(); block.remove_prefix(std::min(block.size(), kUuLineBytes))) {
+      const std::string_view line = block.substr(0, kUuLineBytes);
+      const char length = UuCharacter(DWORD(line.size()));
+      if (dot_stuffing && length == '.') writer.Put('.');
+      writer.Put(length);
+      for (size_t i = 0; i < line.size(); i += 3) {
+        DWORD group = 0;
+        for (size_t k = i; k < i + 3; ++k) group = group << 8 | (k < line.size() ? BYTE(line[k]) : 0);
+        for (int shift = 18; shift >= 0; shift -= 6) writer.Put(UuCharacter(group >> shift));
+      }
+      writer.Write("\r\n");
+    }
+  });
+}
+
+}  // namespace mime

@@ -1,0 +1,18 @@
+// Bodies on their way into a mail, streamed block by block.
+#pragma once
+
+#include "mime/body_stream.h"
+#include "mime/stream_io.h"
+
+namespace mime {
+
+// What becomes of a dot at the start of a line, which SMTP would take for the end of the mail.
+enum class Dots { kKept, kDoubledBehindAnyBreak, kDoubledBehindCrLf };
+
+void CopyBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer, Dots dots);
+void QuotedPrintableEncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer,
+                               bool dot_stuffing);
+void Base64EncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer);
+void UUEncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer, bool dot_stuffing);
+
+}  // namespace mime

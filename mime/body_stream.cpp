@@ -1,0 +1,29 @@
+#include "mime/body_stream.h"
+
+#include "mime/errors.h"
+
+namespace mime {
+
+HRESULT CStreamOnFile::ReadAt(ULONGLONG position, void* data, ULONG size, ULONG* read) {
+  const std::optional<size_t> count = content_.Read(position, data, size);
+  if (!count) return HRESULT_FROM_WIN32(sys::LastError());
+  *read = ULONG(*count);
+  return S_OK;
+}
+
+HRESULT CStreamOnFile::WriteAt(ULONGLONG position, const void* data, ULONG size) {
+  return content_.Write(position, data, size) ? S_OK : HRESULT_FROM_WIN32(sys::LastError());
+}
+
+HRESULT CStreamOnFile::Resize(ULONGLONG size) {
+  return content_.SetSize(size) ? S_OK : HRESULT_FROM_WIN32(sys::LastError());
+}
+
+size_t CStreamOnFile::ReadBlock(ULONGLONG position, char* buffer) {
+  const std::optional<size_t> count = content_.Read(position, buffer, kBlockSize);
+  if (!count) throw CIOException(HRESULT_FROM_WIN32(sys::LastError()));
+  if (*count == 0) throw CIOException(HRESULT_FROM_WIN32(ERROR_READ_FAULT));
+  return *count;
+}
+
+}  // namespace mime

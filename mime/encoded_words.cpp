@@ -1,0 +1,124 @@
+#include "mime/encoded_words.h"
+
+#include <optional>
+
+#include "mime/alphabets.h"
+#include "platform/text/charset.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+
+namespace mime {
+namespace {
+
+struct Word {
+  size_t start;
+  size_t end;
+  std::string_view charset;
+  char encoding;
+  std::string_view text;
+};
+
+// The next "=?charset?letter?text?=". One pass: when a part of it cannot be found, no later word can be complete
+// either.
+std::optional<Word> FindWord(std::string_view value, size_t from) {
+  const size_t start = value.find("=?", from);
+  if (start == value.npos) return std::nullopt;
+  size_t mark = value.find('?', start + 3);
+  while (mark != value.npos && (mark + 2 >= value.size() || value[mark + 2] != '?')) mark = value.find('?', mark + 1);
+  if (mark == value.npos) return std::nullopt;
+  const size_t end = value.find("?=", mark + 4);
+  if (end == value.npos) return std::nullopt;
+  return Word{start, end + 2, value.substr(start + 2, mark - start - 2), value[mark + 1],
+              value.substr(mark + 3, end - mark - 3)};
+}
+
+std::string DecodeQ(std::string_view text) {
+  std::string bytes;
+  bytes.reserve(text.size());
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] == '=' && i + 2 < text.size()) {
+      const int high = HexDigit(text[i + 1]);
+      const int low = HexDigit(text[i + 2]);
+      if (high >= 0 && low >= 0) {
+        bytes += char(high << 4 | low);
+        i += 2;
+        continue;
+      }
+    }
+    bytes += text[i] == '_' ? ' ' : text[i];
+  }
+  return bytes;
+}
+
+std::u16string FromCharset(std::string_view bytes, std::string_view name) {
+  const std::optional<text::Charset> charset = text::FindCharset(name);
+  std::optional<std::u16string> decoded = charset ? text::Decode(charset->encoding, bytes) : std::nullopt;
+  return decoded ? *std::move(decoded) : text::FromAnsi(bytes);
+}
+
+}  // namespace
+
+std::u16string DecodeWords(std::string_view value) {
+  std::u16string result;
+  size_t position = 0;
+  while (const std::optional<Word> word = FindWord(value, position)) {
+    const std::string_view gap = value.substr(position, word->start - position);
+    if (position == 0 || gap.find_first_not_of(" \t") != gap.npos) result += text::FromAnsi(gap);
+    switch (text::ToLowerAscii(word->encoding)) {
+      case 'q':
+        result += FromCharset(DecodeQ(word->text), word->charset);
+        break;
+      case 'b': {
+        const std::string bytes = Base64DecodeString(word->text);
+        result += FromCharset(std::string_view(bytes).substr(0, bytes.find('\0')), word->charset);
+        break;
+      }
+      default:
+        result += text::FromAnsi(value.substr(word->start, word->end - word->start));
+    }
+    position = word->end;
+  }
+  return result += text::FromAnsi(value.substr(position));
+}
+
+std::string EncodeWords(std::string_view utf8, size_t characters_per_word) {
+  const auto is_start = [](char c) { return (c & 0xC0) != 0x80; };
+  std::string words;
+  for (size_t start = 0; start < utf8.size();) {
+    size_t end = utf8.size();
+    if (characters_per_word > 0) {
+      size_t characters = 0;
+      for (end = start; end < utf8.size(); ++end) {
+        if (is_start(utf8[end]) && characters++ == characters_per_word) break;
+      }
+    }
+    if (!words.empty()) words += ' ';
+    words += "=?utf-8?B?" + Base64EncodeString(utf8.substr(start, end - start)) + "?=";
+    start = end;
+  }
+  return words;
+}
+
+std::string Base64EncodeString(std::string_view bytes) {
+  std::string text(EncodedBase64Size(bytes.size()), '\0');
+  EncodeBase64(bytes, text.data());
+  return text;
+}
+
+std::string Base64DecodeString(std::string_view text) {
+  std::string bytes;
+  bytes.reserve(text.size() / 4 * 3 + 3);
+  for (size_t i = 0; i < text.size(); i += 4) {
+    DWORD group = 0;
+    size_t padding = 0;
+    for (size_t k = 0; k < 4; ++k) {
+      const char c = i + k < text.size() ? text[i + k] : '=';
+      padding = c == '=' ? padding + 1 : 0;
+      group = group << 6 | Base64Value(c);
+    }
+    for (size_t k = 0; k + padding < 3; ++k) bytes += char(group >> (16 - 8 * k));
+  }
+  return bytes;
+}
+
+}  // namespace mime

@@ -1,0 +1,20 @@
+// RFC 2047 words in header values, and the Base64 text inside them.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace mime {
+
+// Decodes the encoded words of a value; blanks between two of them disappear. Text outside them, and words in an
+// unknown encoding, are read in the ANSI code page.
+std::u16string DecodeWords(std::string_view value);
+
+// UTF-8 text as Base64 words of that many characters each, parted by blanks; 0 makes one word.
+std::string EncodeWords(std::string_view utf8, size_t characters_per_word);
+
+std::string Base64EncodeString(std::string_view bytes);
+// Missing characters at the end count as padding, foreign ones as 0.
+std::string Base64DecodeString(std::string_view text);
+
+}  // namespace mime

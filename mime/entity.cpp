@@ -1,0 +1,264 @@
+#include "mime/entity.h"
+
+#include "mime/encoded_words.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+
+namespace mime {
+namespace {
+
+constexpr std::string_view kContentType = "Content-Type";
+
+bool StartsNoCase(std::string_view text, std::string_view start) {
+  return text::EqualNoCaseAscii(text.substr(0, start.size()), start);
+}
+
+}  // namespace
+
+const std::u16string& CHeaderField::GetValue() {
+  if (!decoded_) decoded_ = context_->DecodeHeaderValue(raw_);
+  return *decoded_;
+}
+
+void CHeaderField::SetRawValue(std::string_view raw) {
+  raw_ = raw;
+  decoded_.reset();
+}
+
+void CHeaderField::SetValue(std::u16string_view value) {
+  raw_ = context_->EncodeHeaderValue(value);
+  decoded_ = value;
+}
+
+bool CHeaderField::IsNamed(std::string_view name) const {
+  return text::EqualNoCaseAscii(name_, name);
+}
+bool CHeaderField::IsContentField() const {
+  return StartsNoCase(name_, "content-");
+}
+
+CMimeEntity::~CMimeEntity() {
+  for (const Entity& child : children_) child->parent_ = nullptr;
+}
+
+std::vector<Header> CMimeEntity::GetHeader(std::string_view name) const {
+  std::vector<Header> found;
+  for (const Header& header : headers_) {
+    if (header->IsNamed(name)) found.push_back(header);
+  }
+  return found;
+}
+
+CHeaderField* CMimeEntity::FindHeader(std::string_view name) const {
+  for (const Header& header : headers_) {
+    if (header->IsNamed(name)) return header.get();
+  }
+  return nullptr;
+}
+
+void CMimeEntity::AddHeader(std::string_view name, std::u16string_view value) {
+  AddRawHeader(name, {});
+  headers_.back()->SetValue(value);
+}
+
+void CMimeEntity::AddRawHeader(std::string_view name, std::string_view raw_value) {
+  headers_.push_back(std::make_shared<CHeaderField>(context_, name, raw_value));
+}
+
+void CMimeEntity::SetHeader(std::string_view name, std::u16string_view value) {
+  if (CHeaderField* header = FindHeader(name)) {
+    header->SetValue(value);
+  } else {
+    AddHeader(name, value);
+  }
+}
+
+void CMimeEntity::SetRawHeader(std::string_view name, std::string_view raw_value) {
+  if (CHeaderField* header = FindHeader(name)) {
+    header->SetRawValue(raw_value);
+  } else {
+    AddRawHeader(name, raw_value);
+  }
+}
+
+bool CMimeEntity::RemoveHeader(std::string_view name) {
+  const auto header = std::find_if(headers_.begin(), headers_.end(), [&](const Header& h) { return h->IsNamed(name); });
+  if (header == headers_.end()) return false;
+  headers_.erase(header);
+  return true;
+}
+
+bool CMimeEntity::IsMultipart() {
+  if (media_type_.empty()) ParseContentType();
+  return multipart_;
+}
+
+std::string CMimeEntity::GetContentType() {
+  if (media_type_.empty()) ParseContentType();
+  return media_type_.empty() ? "text/plain" : media_type_;
+}
+
+const std::string& CMimeEntity::GetCharset() {
+  if (charset_.empty()) ParseContentType();
+  return charset_;
+}
+
+const std::u16string& CMimeEntity::GetFileName() {
+  static const std::u16string kNone;
+  if (IsMultipart()) return kNone;
+  if (!file_name_) {
+    file_name_.emplace();
+    if (const CHeaderField* disposition = FindHeader("content-disposition")) {
+      file_name_ = context_->GetHeaderParameter(disposition->GetRawValue(), "filename");
+    }
+    const std::vector<Header> types = file_name_->empty() ? GetHeader(kContentType) : std::vector<Header>();
+    if (!types.empty()) file_name_ = context_->GetHeaderParameter(types.back()->GetRawValue(), "name");
+  }
+  return *file_name_;
+}
+
+TransferEncoding CMimeEntity::GetTransferEncoding() const {
+  const CHeaderField* field = FindHeader("content-transfer-encoding");
+  return field ? ParseTransferEncoding(field->GetRawValue()) : TransferEncoding::kNone;
+}
+
+void CMimeEntity::ParseContentType() {
+  media_type_.clear();
+  charset_.clear();
+  boundary_.clear();
+  multipart_ = false;
+
+  const std::vector<Header> types = GetHeader(kContentType);
+  if (types.empty() || types.back()->GetRawValue().empty()) return;
+  const std::vector<std::string_view> elements = SplitOutsideQuotes(types.back()->GetRawValue(), ';');
+  media_type_ = elements.empty() ? "text/plain" : text::Trim(elements[0]);
+
+  // The first element that begins with the name, the media type included.
+  const auto parameter = [&](std::string_view name) -> std::string {
+    for (const std::string_view element : elements) {
+      const std::string_view trimmed = text::Trim(element);
+      if (!StartsNoCase(trimmed, name)) continue;
+      const size_t equals = trimmed.find('=');
+      return equals == trimmed.npos ? "" : std::string(context_->Unquote(text::Trim(trimmed.substr(equals + 1))));
+    }
+    return {};
+  };
+  if (StartsNoCase(media_type_, "multipart")) {
+    multipart_ = true;
+    boundary_ = parameter("boundary");
+  } else if (StartsNoCase(media_type_, "text")) {
+    charset_ = parameter("charset");
+  }
+}
+
+void CMimeEntity::TreatAsText() {
+  for (const Header& header : headers_) {
+    if (header->IsNamed(kContentType)) header->SetRawValue("text/plain");
+  }
+  ParseContentType();
+}
+
+void CMimeEntity::EnsureBoundary() {
+  if (!boundary_.empty()) return;
+  const std::string boundary = MakeBoundary();
+  const std::string parameter = "; boundary=\"" + boundary + "\"";
+  const std::vector<Header> types = GetHeader(kContentType);
+  if (types.empty()) {
+    AddRawHeader(kContentType, "multipart/mixed" + parameter);
+  } else {
+    types.back()->SetRawValue(types.back()->GetRawValue() + parameter);
+  }
+  boundary_ = boundary;
+}
+
+HRESULT CMimeEntity::GetData(com::Ptr<IStream>* stream) {
+  if (!stream) return E_POINTER;
+  stream->Reset();
+  if (IsMultipart()) return S_FALSE;
+  MakeBody();
+  const HRESULT result = body_->Seek(0, STREAM_SEEK_SET, nullptr);
+  if (SUCCEEDED(result)) *stream = body_;
+  return result;
+}
+
+CStreamOnFile* CMimeEntity::MakeBody() {
+  if (!body_) body_ = com::Make<CStreamOnFile>(*context_);
+  return body_.get();
+}
+
+Entity CMimeEntity::AddBodyPart(std::string_view media_type) {
+  if (!IsMultipart()) return nullptr;
+  auto part = std::make_shared<CMimeEntity>(context_, this);
+  part->AddRawHeader(kContentType, media_type.empty() ? "text/plain" : media_type);
+  children_.push_back(part);
+  return part;
+}
+
+bool CMimeEntity::RemoveBodyPart(size_t index) {
+  if (index >= children_.size()) return false;
+  children_[index]->parent_ = nullptr;
+  children_.erase(children_.begin() + ptrdiff_t(index));
+  return true;
+}
+
+bool CMimeEntity::RemoveBodyPart(const CMimeEntity* child) {
+  const auto place =
+      std::find_if(children_.begin(), children_.end(), [&](const Entity& e) { return e.get() == child; });
+  return RemoveBodyPart(size_t(place - children_.begin()));
+}
+
+Entity CMimeEntity::AddAttachment(std::string_view media_type, std::u16string_view file_name, bool is_inline) {
+  if (!IsMultipart() || !text::EqualNoCaseAscii(GetContentType(), "multipart/mixed")) MoveContentToChild();
+
+  auto part = std::make_shared<CMimeEntity>(context_, this);
+  std::string type(media_type);
+  if (!file_name.empty()) {
+    // A quote or a backslash would end or change the quoted text, so such a name travels as an encoded word too.
+    const bool is_quotable = file_name.find_first_of(u"\"\\") == file_name.npos;
+    const std::string name =
+        is_quotable ? context_->EncodeHeaderValue(file_name, false) : EncodeWords(text::ToUtf8(file_name), 0);
+    part->AddRawHeader("Content-Disposition", (is_inline ? "inline" : "attachment") + ("; filename=\"" + name + "\""));
+    type += "; name=\"" + name + "\"";
+  }
+  if (!media_type.empty()) part->AddRawHeader(kContentType, type);
+  children_.push_back(part);
+  return part;
+}
+
+void CMimeEntity::MoveContentToChild() {
+  auto part = std::make_shared<CMimeEntity>(context_, this);
+  part->multipart_ = multipart_;
+  part->boundary_ = boundary_;
+  part->media_type_ = media_type_;
+  part->body_ = std::move(body_);
+  part->children_ = std::move(children_);
+  for (const Entity& child : part->children_) child->parent_ = part.get();
+
+  // Two fields of one name become one with the later value.
+  std::unordered_map<std::string, Header> moved;
+  std::erase_if(headers_, [&](const Header& header) {
+    if (!header->IsContentField()) return false;
+    Header& place = moved[text::ToLowerAscii(header->GetName())];
+    if (place) {
+      place->SetRawValue(header->GetRawValue());
+    } else {
+      part->headers_.push_back(place = header);
+    }
+    return true;
+  });
+
+  children_ = {part};
+  boundary_ = MakeBoundary();
+  media_type_ = "multipart/mixed";
+  multipart_ = true;
+  charset_.clear();
+  file_name_.reset();
+  AddRawHeader(kContentType, "multipart/mixed; boundary=\"" + boundary_ + "\"");
+}
+
+bool CMimeEntity::HasNamedPart() {
+  if (!IsMultipart()) return !GetFileName().empty();
+  return std::any_of(children_.begin(), children_.end(), [](const Entity& child) { return child->HasNamedPart(); });
+}
+
+}  // namespace mime

@@ -1,0 +1,114 @@
+// The message model: a tree of entities, each with its header fields and either children or one body.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "mime/body_stream.h"
+#include "mime/decoders.h"
+#include "mime/utils.h"
+
+namespace mime {
+
+// One header field. Names compare with A to Z folded. Fields and entities are shared: one that was taken out of the
+// tree stays usable for whoever still holds it.
+class CHeaderField {
+ public:
+  CHeaderField(Context context, std::string_view name, std::string_view raw_value)
+      : context_(std::move(context)), name_(name), raw_(raw_value) {}
+
+  const std::string& GetName() const { return name_; }
+  const std::string& GetRawValue() const { return raw_; }
+  const std::u16string& GetValue();  // decoded; valid until the field changes
+  void SetRawValue(std::string_view raw);
+  void SetValue(std::u16string_view value);
+
+  bool IsNamed(std::string_view name) const;
+  bool IsContentField() const;  // the name begins with "Content-"
+
+  // The field as it stands in a mail, folded, without its last line break.
+  void Write(CLazyStreamWriter& writer) const;
+
+ private:
+  Context context_;
+  std::string name_;
+  std::string raw_;
+  std::optional<std::u16string> decoded_;
+};
+
+class CMimeEntity;
+using Header = std::shared_ptr<CHeaderField>;
+using Entity = std::shared_ptr<CMimeEntity>;
+
+class CMimeEntity : public std::enable_shared_from_this<CMimeEntity> {
+ public:
+  explicit CMimeEntity(Context context, CMimeEntity* parent = nullptr)
+      : context_(std::move(context)), parent_(parent) {}
+  virtual ~CMimeEntity();
+  CMimeEntity(const CMimeEntity&) = delete;
+  CMimeEntity& operator=(const CMimeEntity&) = delete;
+
+  // Header fields, in order. The operations for one field take the first of that name.
+  const std::vector<Header>& GetHeaders() const { return headers_; }
+  std::vector<Header> GetHeader(std::string_view name) const;
+  CHeaderField* FindHeader(std::string_view name) const;
+  void AddHeader(std::string_view name, std::u16string_view value);
+  void AddRawHeader(std::string_view name, std::string_view raw_value);
+  void SetHeader(std::string_view name, std::u16string_view value);
+  void SetRawHeader(std::string_view name, std::string_view raw_value);
+  bool RemoveHeader(std::string_view name);
+
+  bool IsMultipart();
+  std::string GetContentType();     // "text/plain" when no field names one
+  const std::string& GetCharset();  // may be empty
+  const std::string& GetBoundary() const { return boundary_; }
+  const std::u16string& GetFileName();  // may be empty; looked up once
+  TransferEncoding GetTransferEncoding() const;
+
+  // The decoded body, rewound. S_FALSE for a multipart entity; a leaf without a body gets an empty one.
+  HRESULT GetData(com::Ptr<IStream>* stream);
+  CStreamOnFile* body() const { return body_.get(); }
+
+  CMimeEntity* GetParent() const { return parent_; }
+  const std::vector<Entity>& GetChildren() const { return children_; }
+  Entity AddBodyPart(std::string_view media_type);  // null when the entity is not multipart
+  bool RemoveBodyPart(size_t index);
+  bool RemoveBodyPart(const CMimeEntity* child);
+
+  // Adds a part for the caller to fill through GetData. What is not multipart/mixed becomes the first part of a new
+  // multipart/mixed.
+  Entity AddAttachment(std::string_view media_type, std::u16string_view file_name, bool is_inline);
+  bool HasNamedPart();
+
+ private:
+  friend class Parser;
+  friend class MimeWriter;
+  friend bool ParseMessage(CMimeEntity& root, IStream* stream);
+
+  void ParseContentType();
+  void TreatAsText();     // gives up a multipart that has no usable boundary
+  void EnsureBoundary();  // before it is written
+  void MoveContentToChild();
+  CStreamOnFile* MakeBody();
+
+  Context context_;
+  CMimeEntity* parent_;
+  std::vector<Header> headers_;
+  std::vector<Entity> children_;
+  com::Ptr<CStreamOnFile> body_;
+
+  // What the last Content-Type field says; read anew as long as the media type is empty.
+  bool multipart_ = false;
+  std::string media_type_;
+  std::string charset_;
+  std::string boundary_;
+  std::optional<std::u16string> file_name_;
+};
+
+// The text that a boundary of ours consists of; new each time.
+std::string MakeBoundary();
+
+}  // namespace mime

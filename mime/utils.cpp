@@ -1,0 +1,89 @@
+#include "mime/utils.h"
+
+#include "mime/encoded_words.h"
+#include "mime/errors.h"
+#include "platform/system/trace.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+#include "platform/text/format.h"
+
+namespace mime {
+namespace {
+
+constexpr size_t kBuffersKept = 16;
+constexpr size_t kCharactersPerWord = 61;
+
+}  // namespace
+
+CUtils::CUtils(std::u16string_view temporary_folder, const Settings& settings)
+    : temporary_folder_(text::ToUtf8(temporary_folder)), settings_(settings) {}
+
+std::u16string CUtils::DecodeHeaderValue(std::string_view raw) const {
+  return DecodeWords(raw);
+}
+
+std::string CUtils::EncodeHeaderValue(std::u16string_view text, bool split) const {
+  const auto is_plain = [](char16_t c) { return c >= 32 && c <= 127; };
+  if (std::all_of(text.begin(), text.end(), is_plain)) return text::ToAnsi(text);
+  return EncodeWords(text::ToUtf8(text), split ? kCharactersPerWord : 0);
+}
+
+std::string_view CUtils::Unquote(std::string_view text) const {
+  if (text.starts_with('\\')) text.remove_prefix(1);
+  if (text.starts_with('"')) text.remove_prefix(1);
+  if (settings_.unquote_to_end) return text.ends_with('"') ? text.substr(0, text.size() - 1) : text;
+  return text.substr(0, text.find('"'));
+}
+
+std::u16string CUtils::GetHeaderParameter(std::string_view value, std::string_view name) const {
+  const std::vector<std::string_view> elements = SplitOutsideQuotes(value, ';');
+  std::u16string result;
+  for (size_t i = 1; i < elements.size(); ++i) {
+    const std::string_view element = text::Trim(elements[i]);
+    const size_t equals = element.find('=');
+    if (equals == element.npos || !text::EqualNoCaseAscii(element.substr(0, name.size()), name)) continue;
+    result = DecodeHeaderValue(Unquote(text::Trim(element.substr(equals + 1))));
+  }
+  return result;
+}
+
+CUtils::Buffer::Buffer(const CUtils& owner) : owner_(owner) {
+  {
+    std::lock_guard guard(owner_.buffers_lock_);
+    if (!owner_.buffers_.empty()) {
+      bytes_ = std::move(owner_.buffers_.back());
+      owner_.buffers_.pop_back();
+    }
+  }
+  if (!bytes_) bytes_ = std::make_unique_for_overwrite<char[]>(kBufferSize);
+}
+
+CUtils::Buffer::~Buffer() {
+  std::lock_guard guard(owner_.buffers_lock_);
+  if (owner_.buffers_.size() < kBuffersKept) owner_.buffers_.push_back(std::move(bytes_));
+}
+
+HRESULT MimeLibInitW(const char16_t* temporary_folder, Context* context, const Settings& settings) {
+  if (!context) return E_POINTER;
+  sys::Trace(text::Format("::MIME SDK::version %d::", settings.version));
+  return Guard([&] {
+    *context = std::make_shared<const CUtils>(text::View(temporary_folder), settings);
+    return S_OK;
+  });
+}
+
+std::vector<std::string_view> SplitOutsideQuotes(std::string_view text, char separator) {
+  std::vector<std::string_view> elements;
+  size_t start = 0;
+  bool quoted = false;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] == '"') quoted = !quoted;
+    if (text[i] != separator || quoted) continue;
+    elements.push_back(text.substr(start, i - start));
+    start = i + 1;
+  }
+  if (start < text.size()) elements.push_back(text.substr(start));
+  return elements;
+}
+
+}  // namespace mime

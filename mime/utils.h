@@ -1,0 +1,70 @@
+// The library context: what a caller sets up once and every message made with it shares. It knows where large bodies
+// go, how header values become text and back, and lends out the buffers for reading and writing.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/text/types.h"
+
+namespace mime {
+
+// The forms in which users of the library want header values handled.
+struct Settings {
+  bool split_encoded_words = true;  // long values become several encoded words, between which a field can be folded
+  bool unquote_to_end = false;      // a quoted text ends at the last character's quote, not at the next quote
+  int version = 29;                 // in the banner
+};
+
+class CUtils {
+ public:
+  CUtils(std::u16string_view temporary_folder, const Settings& settings);
+
+  const std::string& temporary_folder() const { return temporary_folder_; }
+
+  // A header value as text: RFC 2047 words decoded, everything else read in the ANSI code page.
+  std::u16string DecodeHeaderValue(std::string_view raw) const;
+  // Text as a header value: plain ASCII as it is, else as encoded words.
+  std::string EncodeHeaderValue(std::u16string_view text, bool split) const;
+  std::string EncodeHeaderValue(std::u16string_view text) const {
+    return EncodeHeaderValue(text, settings_.split_encoded_words);
+  }
+
+  // The text behind one leading backslash and one leading double quote, up to its closing quote.
+  std::string_view Unquote(std::string_view text) const;
+
+  // The last parameter of that name behind the first element of a value such as `attachment; filename="a.txt"`.
+  std::u16string GetHeaderParameter(std::string_view value, std::string_view name) const;
+
+  // A buffer for one reader or writer; it goes back to the context when it is given up.
+  static constexpr size_t kBufferSize = 128 * 1024;
+  class Buffer {
+   public:
+    explicit Buffer(const CUtils& owner);
+    ~Buffer();
+    Buffer(const Buffer&) = delete;
+    Buffer& operator=(const Buffer&) = delete;
+    char* data() const { return bytes_.get(); }
+
+   private:
+    const CUtils& owner_;
+    std::unique_ptr<char[]> bytes_;
+  };
+
+ private:
+  const std::string temporary_folder_;
+  const Settings settings_;
+  mutable std::mutex buffers_lock_;
+  mutable std::vector<std::unique_ptr<char[]>> buffers_;
+};
+using Context = std::shared_ptr<const CUtils>;
+
+HRESULT MimeLibInitW(const char16_t* temporary_folder, Context* context, const Settings& settings = {});
+
+// The elements of a value between separators that stand outside double quotes. A trailing separator adds none.
+std::vector<std::string_view> SplitOutsideQuotes(std::string_view text, char separator);
+
+}  // namespace mime

@@ -1,0 +1,144 @@
+#include "mime/writer.h"
+
+#include "mime/body_encoders.h"
+#include "platform/system/guid.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+#include "platform/text/format.h"
+
+namespace mime {
+namespace {
+
+// Where a header field may be folded: behind this many characters, and not among this many last ones.
+constexpr size_t kFoldBehind = 78;
+constexpr size_t kKeepTogether = 39;
+
+}  // namespace
+
+void CHeaderField::Write(CLazyStreamWriter& writer) const {
+  writer.Write(name_);
+  writer.Write(": ");
+  size_t written = 0;
+  size_t column = 0;
+  bool quoted = false;
+  for (size_t i = 0; i + kKeepTogether < raw_.size(); ++i) {
+    const char c = raw_[i];
+    if (c == '"') quoted = !quoted;
+    if (column++ <= kFoldBehind || quoted || (c != ' ' && c != '\t' && c != ',')) continue;
+    writer.Write(std::string_view(raw_).substr(written, i - written));
+    writer.Write(c == ',' ? ",\r\n\t" : "\r\n");
+    written = c == ',' ? i + 1 : i;
+    column = c == ',' ? 0 : 1;
+  }
+  writer.Write(std::string_view(raw_).substr(written));
+}
+
+std::string MakeBoundary() {
+  std::string boundary = "part_" + text::ToUtf8(sys::GuidText(sys::NewGuid()));
+  for (char& c : boundary) {
+    if (c == '{' || c == '-' || c == '}') c = '_';
+  }
+  return boundary.substr(0, 39);
+}
+
+class MimeWriter {
+ public:
+  MimeWriter(const CUtils& context, IStream* stream, bool dot_stuffing)
+      : context_(context), writer_(context, stream), dot_stuffing_(dot_stuffing) {}
+
+  static void SaveMime(CMimeEntity& root, IStream* stream, bool dot_stuffing) {
+    MimeWriter writer(*root.context_, stream, dot_stuffing);
+    writer.WriteMime(root, {});
+    writer.writer_.Flush();
+  }
+
+  static void SavePlain(CMimeEntity& root, IStream* stream, bool dot_stuffing) {
+    MimeWriter writer(*root.context_, stream, dot_stuffing);
+    const bool keep_content_fields = !root.HasNamedPart();
+    writer.WriteHeaders(root, keep_content_fields);
+    writer.WritePlain(root, 0);
+    writer.writer_.Flush();
+  }
+
+ private:
+  void WriteHeaders(const CMimeEntity& entity, bool with_content_fields = true) {
+    for (const Header& header : entity.headers_) {
+      if (!with_content_fields && header->IsContentField()) continue;
+      header->Write(writer_);
+      writer_.Write("\r\n");
+    }
+    writer_.Write("\r\n");
+  }
+
+  void WriteMime(CMimeEntity& entity, std::string_view parent_boundary) {
+    const bool is_multipart = entity.IsMultipart();
+    if (is_multipart && entity.children_.empty()) return;
+    if (is_multipart) entity.EnsureBoundary();
+    if (!parent_boundary.empty()) WriteDelimiter(parent_boundary, "\r\n");
+    WriteHeaders(entity);
+    if (!is_multipart) {
+      if (entity.body_) WriteEncoded(entity);
+      return;
+    }
+    if (!entity.parent_) writer_.Write("This is a multi-part message in MIME format.\r\n");
+    for (const Entity& child : entity.children_) WriteMime(*child, entity.boundary_);
+    WriteDelimiter(entity.boundary_, "--\r\n");
+  }
+
+  void WriteDelimiter(std::string_view boundary, std::string_view end) {
+    writer_.Write("\r\n--");
+    writer_.Write(boundary);
+    writer_.Write(end);
+  }
+
+  void WriteEncoded(CMimeEntity& entity) {
+    switch (entity.GetTransferEncoding()) {
+      case TransferEncoding::kQuotedPrintable:
+        return QuotedPrintableEncodeBody(context_, *entity.body_, writer_, dot_stuffing_);
+      case TransferEncoding::kBase64:
+        return Base64EncodeBody(context_, *entity.body_, writer_);
+      case TransferEncoding::kUuencode:
+        UUEncodeBody(context_, *entity.body_, writer_, dot_stuffing_);
+        return writer_.Put('`');
+      default:
+        return CopyBody(context_, *entity.body_, writer_, dot_stuffing_ ? Dots::kDoubledBehindAnyBreak : Dots::kKept);
+    }
+  }
+
+  // `index` numbers the part among its siblings, for files without a name.
+  void WritePlain(CMimeEntity& entity, size_t index) {
+    if (entity.IsMultipart()) {
+      for (const Entity& child : entity.children_) WritePlain(*child, index++);
+      return;
+    }
+    if (!entity.body_) return;
+    const CHeaderField* type = entity.FindHeader("Content-Type");
+    const std::string_view media_type = type ? text::Trim(type->GetRawValue()) : "text/plain";
+    if (text::EqualNoCaseAscii(media_type.substr(0, 5), "text/")) {
+      return CopyBody(context_, *entity.body_, writer_, dot_stuffing_ ? Dots::kDoubledBehindCrLf : Dots::kKept);
+    }
+    if (writer_.last_byte() != '\n') writer_.Write("\r\n");
+    writer_.Write("begin 666 " + PlainFileName(entity, index) + "\r\n");
+    UUEncodeBody(context_, *entity.body_, writer_, dot_stuffing_);
+    writer_.Write("`\r\nend\r\n\r\n");
+  }
+
+  std::string PlainFileName(CMimeEntity& entity, size_t index) {
+    const std::u16string& name = entity.GetFileName();
+    return name.empty() ? text::Format("ATT%06d.dat", index) : context_.EncodeHeaderValue(name, false);
+  }
+
+  const CUtils& context_;
+  CLazyStreamWriter writer_;
+  const bool dot_stuffing_;
+};
+
+void SaveMime(CMimeEntity& root, IStream* stream, bool dot_stuffing) {
+  MimeWriter::SaveMime(root, stream, dot_stuffing);
+}
+
+void SavePlain(CMimeEntity& root, IStream* stream, bool dot_stuffing) {
+  MimeWriter::SavePlain(root, stream, dot_stuffing);
+}
+
+}  // namespace mime

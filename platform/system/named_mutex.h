@@ -1,6 +1,6 @@
 // A lock shared by the processes of one installation. Any text can be its name; "Global\X" is "X", an empty name makes
-// a lock of this object alone. Recursive in its owner's thread. It becomes free when its owner dies or its owner's last
-// handle is closed.
+// a lock of this object alone. Recursive in its owner's thread. It becomes free when its owner's thread or process
+// ends, or when the owner's process closes its last handle.
 #pragma once
 
 #include <memory>
@@ -13,7 +13,8 @@ namespace sys {
 
 class PLATFORM_API NamedMutex {
  public:
-  // `shared` opens the lock to the services of one group. On failure is_valid() is false and LastError tells why.
+  // With `initially_owned` the calling thread owns the lock at once if it is free. On failure is_valid() is false and
+  // LastError tells why.
   explicit NamedMutex(std::u16string_view name, bool initially_owned = false);
   ~NamedMutex();
   NamedMutex(const NamedMutex&) = delete;
@@ -27,8 +28,9 @@ class PLATFORM_API NamedMutex {
   void lock() { Lock(); }
   void unlock() { Unlock(); }
 
- private:
   struct State;
+
+ private:
   std::shared_ptr<State> state_;
 };
 

@@ -1,0 +1,13 @@
+// The files in run/ that stand for named things of the installation: locks and services.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace sys {
+
+// Path of the file that stands for `name`, which can be any text. The file's name is short, and shows the end of `name`
+// to whoever looks into the folder. Makes the folder when it is missing.
+std::string RunFilePath(std::string_view kind, std::u16string_view name);
+
+}  // namespace sys

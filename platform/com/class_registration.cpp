@@ -1,0 +1,86 @@
+// What a library with classes calls: its class factory, and the entries below HKEY_CLASSES_ROOT.
+#include "platform/com/activation.h"
+#include "platform/com/error.h"
+#include "platform/com/interfaces.h"
+#include "platform/system/registry.h"
+
+namespace {
+
+using com::ClassEntry;
+using com::Ptr;
+
+class ClassFactory final : public com::Object<IClassFactory> {
+ public:
+  explicit ClassFactory(const ClassEntry& entry) : create_(entry.create) {}
+
+  HRESULT CreateInstance(IUnknown* outer, const IID& id, void** object) override {
+    if (!object) return E_POINTER;
+    *object = nullptr;
+    if (outer) return CLASS_E_NOAGGREGATION;
+    return com::Guard([&] {
+      const Ptr<IUnknown> created = create_();
+      return created ? created->QueryInterface(id, object) : E_OUTOFMEMORY;
+    });
+  }
+  HRESULT LockServer(BOOL) override { return S_OK; }  // libraries stay loaded anyway
+
+ private:
+  Ptr<IUnknown> (*create_)();
+};
+
+// Writes one key after the other and keeps the first failure.
+class KeyWriter {
+ public:
+  void Write(const std::u16string& path, std::u16string_view value, const char16_t* name = u"") {
+    if (error_ != ERROR_SUCCESS) return;
+    sys::RegKey key;
+    error_ = key.Create(sys::RegRoot::kClassesRoot, path);
+    if (error_ == ERROR_SUCCESS) error_ = key.SetText(name, value);
+  }
+  HRESULT result() const { return HRESULT_FROM_WIN32(error_); }
+
+ private:
+  DWORD error_ = ERROR_SUCCESS;
+};
+
+void WriteClass(const ClassEntry& entry, std::u16string_view library, KeyWriter* writer) {
+  const std::u16string id = sys::GuidText(entry.id);
+  const std::u16string class_key = u"CLSID\\" + id;
+  writer->Write(class_key, entry.name);
+  writer->Write(class_key + u"\\InprocServer32", library);
+  writer->Write(class_key + u"\\InprocServer32", u"Both", u"ThreadingModel");
+  if (!entry.prog_id) return;
+  writer->Write(class_key + u"\\ProgID", entry.prog_id);
+  writer->Write(entry.prog_id, entry.name);
+  writer->Write(std::u16string(entry.prog_id) + u"\\CLSID", id);
+  if (!entry.independent_prog_id) return;
+  const std::u16string independent = entry.independent_prog_id;
+  writer->Write(class_key + u"\\VersionIndependentProgID", independent);
+  writer->Write(independent, entry.name);
+  writer->Write(independent + u"\\CLSID", id);
+  writer->Write(independent + u"\\CurVer", entry.prog_id);
+}
+
+}  // namespace
+
+namespace com {
+
+HRESULT GetClassObject(std::span<const ClassEntry> classes, const CLSID& id, const IID& interface_id, void** object) {
+  if (!object) return E_POINTER;
+  *object = nullptr;
+  return Guard([&] {
+    for (const ClassEntry& entry : classes)
+      if (entry.id == id) return Make<ClassFactory>(entry)->QueryInterface(interface_id, object);
+    return CLASS_E_CLASSNOTAVAILABLE;
+  });
+}
+
+HRESULT RegisterClasses(std::span<const ClassEntry> classes, std::u16string_view library) {
+  return Guard([&] {
+    KeyWriter writer;
+    for (const ClassEntry& entry : classes) WriteClass(entry, library, &writer);
+    return writer.result();
+  });
+}
+
+}  // namespace com

@@ -1,1 +1,54 @@
 #include "platform/testing/installation.h"
+
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <system_error>
+
+#include "platform/system/installation.h"
+#include "platform/system/registry.h"
+
+namespace fs = std::filesystem;
+
+namespace testing_support {
+namespace {
+
+// Libraries and programs of the build are shared by links; what a test may change is its own.
+void TakeFromBuild(const fs::path& folder) {
+  std::error_code missing;
+  for (const fs::directory_entry& entry : fs::directory_iterator(QUILLON_INSTALLATION, missing)) {
+    const fs::path name = entry.path().filename();
+    if (!entry.is_regular_file()) continue;
+    if (name == sys::kRegistryFile || name == sys::kConfigDatabase || name == sys::kRegistryKeyFile) {
+      fs::copy_file(entry.path(), folder / name);
+    } else if (name.extension() == ".so" || access(entry.path().c_str(), X_OK) == 0) {
+      fs::create_symlink(entry.path(), folder / name);
+    }
+  }
+}
+
+}  // namespace
+
+TestInstallation::TestInstallation() {
+  const char* home = std::getenv("QUILLON_HOME");
+  previous_ = home ? home : "";
+  folder_ = (fs::temp_directory_path() / "quillon-XXXXXX").string();
+  if (!mkdtemp(folder_.data())) throw std::system_error(errno, std::generic_category(), folder_);
+  const fs::path folder = folder_;
+  for (const char* name : {"log", "temp", "run"}) fs::create_directory(folder / name);
+  TakeFromBuild(folder);
+  const fs::path settings = folder / sys::kRegistryKeyFile;
+  if (!fs::exists(settings)) std::ofstream(settings) << "[registrykey]\nusekey=SOFTWARE\\Orvel\\QL15\n";
+  sys::SetInstallationFolder(folder_);
+}
+
+TestInstallation::~TestInstallation() {
+  sys::SetInstallationFolder(previous_);
+  std::error_code error;
+  fs::remove_all(folder_, error);
+  if (error) fprintf(stderr, "%s stays behind: %s\n", folder_.c_str(), error.message().c_str());
+}
+
+}  // namespace testing_support

@@ -16,6 +16,7 @@ class TestInstallation {
 
  private:
   std::string folder_;
+  std::string previous_;  // what was named before
 };
 
 }  // namespace testing_support

@@ -2,6 +2,7 @@
 // of our own; other code pages go through the charset converter.
 #include "platform/text/convert.h"
 
+#include "platform/system/registry.h"
 #include "platform/text/characters.h"
 #include "platform/text/charset.h"
 
@@ -55,8 +56,15 @@ size_t Utf8Size(std::u16string_view text) {
   return size;
 }
 
+bool IsAnsiCodePage(DWORD page) {
+  return (page >= 1250 && page <= 1258) || page == 874 || page == 932 || page == 936 || page == 949 || page == 950;
+}
+
 DWORD ReadCodePage() {
-  return kUtf8;
+  sys::RegKey key;
+  if (key.Open(sys::RegRoot::kLocalMachine, u"SYSTEM\\Platform") != 0) return kUtf8;
+  const DWORD page = key.Number(u"codepage").value_or(kUtf8);
+  return IsAnsiCodePage(page) ? page : kUtf8;
 }
 
 }  // namespace

@@ -2,6 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/system/registry.h"
+#include "platform/testing/installation.h"
+#include "platform/text/compare.h"
+#include "platform/text/format.h"
+
 namespace text {
 namespace {
 
@@ -54,6 +59,44 @@ TEST(Convert, AnsiIsUtf8ThatReadsOldTextAsWell) {
   EXPECT_EQ(CharToAnsi(u'€'), "\xE2\x82\xAC");
   EXPECT_EQ(CharToAnsi(u'?'), "?");
   EXPECT_EQ(CharToAnsi(0xDE00), std::nullopt);
+}
+
+// Runs a check in an installation with another code page, in a new process because the page is read once.
+[[noreturn]] void RunWithCodePage(DWORD page, void (*check)()) {
+  {
+    testing_support::TestInstallation installation;
+    sys::RegKey key;
+    EXPECT_EQ(key.Create(sys::RegRoot::kLocalMachine, u"SYSTEM\\Platform"), 0u);
+    EXPECT_EQ(key.SetNumber(u"codepage", page), 0u);
+    EXPECT_EQ(AnsiCodePage(), page);
+    check();
+  }
+  std::exit(testing::Test::HasFailure() ? 1 : 0);
+}
+
+void CheckOneByte() {
+  EXPECT_EQ(FromAnsi("\x80\xE4"), u"€ä");
+  EXPECT_EQ(ToAnsi(u"€ä\u0416"), "\x80\xE4?");
+  EXPECT_EQ(CharToAnsi(u'ä'), "\xE4");
+  EXPECT_EQ(CharToAnsi(u'\u0416'), std::nullopt);
+  EXPECT_EQ(ToUpper("\xE4\xB5"), "\xC4\xB5");  // the page has no upper-case form of the micro sign
+  EXPECT_EQ(FindNoCase("a \xE4", "\xC4"), 2u);
+  EXPECT_EQ(Format("%S|%4S|%.1S", u"ä", u"ä", u"ää"), "\xE4|   \xE4|\xE4");
+}
+
+void CheckTwoBytes() {
+  EXPECT_EQ(FromAnsi("\x83\x41 A"), u"ア A");
+  EXPECT_EQ(FindNoCase("\x83\x41 A", "a"), 3u);  // not the second byte of the first character
+  EXPECT_EQ(ToLower("\x83\x41 A"), "\x83\x41 a");
+  EXPECT_EQ(Format("%.3s|%.2s|%.3S", "\x83\x41\x83\x41", "\xB1\xB2\xB3", u"アア"), "\x83\x41|\xB1\xB2|\x83\x41");
+  char buffer[4];
+  EXPECT_EQ(FormatTo(buffer, 4, "%s", "a\x83\x41\x83\x41"), 3u);
+}
+
+TEST(Convert, OtherAnsiCodePages) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(RunWithCodePage(1252, CheckOneByte), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(RunWithCodePage(932, CheckTwoBytes), testing::ExitedWithCode(0), "");
 }
 
 TEST(Convert, BytesWithoutCodePage) {

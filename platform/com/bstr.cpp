@@ -24,7 +24,7 @@ BSTR SysAllocString(const char16_t* text) {
 
 BSTR SysAllocStringLen(const char16_t* text, UINT length) {
   const size_t bytes = size_t(length) * sizeof(char16_t);
-  if (bytes > std::numeric_limits<UINT>::max()) return nullptr;
+  if (bytes + sizeof(char16_t) > std::numeric_limits<UINT>::max()) return nullptr;
   char* block = static_cast<char*>(std::malloc(kPrefix + bytes + sizeof(char16_t)));
   if (!block) return nullptr;
   const UINT stored = UINT(bytes);

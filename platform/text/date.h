@@ -26,6 +26,7 @@ struct DateTime {
 // An invalid field, such as month 0, is refused and never normalised.
 PLATFORM_API std::optional<OleDate> ToOleDate(const DateTime& fields);
 PLATFORM_API std::optional<FileTime> ToFileTime(const DateTime& utc);
+// A number outside the calendar (an OLE date's years are 100 to 9999) gives month 0.
 PLATFORM_API DateTime FromOleDate(OleDate date);
 PLATFORM_API DateTime FromFileTime(FileTime utc);
 

@@ -1,0 +1,117 @@
+// Connections, recordsets and commands over the suite's databases.
+//
+//   com::Ptr<_Connection> connection = ado::NewConnection();
+//   connection->Open(u"Data Source=" + path);
+//   com::Ptr<_Recordset> records = ado::NewRecordset();
+//   for (records->Open(u"SELECT * FROM domain_list", connection); !records->Eof(); records->MoveNext())
+//     Add(records->Field(u"entry").Text());
+//
+//   com::Ptr<_Command> command = ado::NewCommand(connection, u"SELECT id FROM autoallow WHERE entry = (@1)");
+//   if (command->Execute({com::Variant(address)})->RecordCount() > 0) ...
+//
+// A failing call raises a _com_error with a description. The objects answer IDispatch too, so they can travel in
+// VARIANTs. Several threads may use one connection; a recordset is used by one at a time.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/com/interfaces.h"
+#include "platform/com/variant.h"
+
+struct _Connection;
+
+namespace ado {
+
+// Codes of the errors that callers tell apart.
+constexpr HRESULT kInvalidArgument = HRESULT(0x800A0BB9);
+constexpr HRESULT kNoCurrentRecord = HRESULT(0x800A0BCD);
+constexpr HRESULT kNotUpdatable = HRESULT(0x800A0CB3);
+constexpr HRESULT kItemNotFound = HRESULT(0x800A0CC1);
+constexpr HRESULT kObjectClosed = HRESULT(0x800A0E78);
+constexpr HRESULT kObjectOpen = HRESULT(0x800A0E79);
+constexpr HRESULT kInvalidConnection = HRESULT(0x800A0E7D);
+
+enum class Lock { kReadOnly = 1, kOptimistic = 3 };
+
+// One column of a recordset, with its value in the current record. The column's declared type decides the type of the
+// value, and what is written is converted to it. Holding a field holds its recordset.
+struct Field : IDispatch {
+  static constexpr IID kId = sys::Guid("{4D0C1F52-6C0B-4B0E-9D55-0B8C1B6F7A21}");
+  virtual std::u16string Name() = 0;
+  virtual com::Variant Value() = 0;
+  virtual std::u16string Text() = 0;  // "" for NULL
+  virtual void SetValue(const VARIANT& value) = 0;
+
+  bool IsNull() { return Value().vt == VT_NULL; }
+  LONG Number() { return Value().Number(); }  // fails for NULL
+  LONG Number(LONG if_null) {
+    const com::Variant value = Value();
+    return value.vt == VT_NULL ? if_null : value.Number();
+  }
+
+ protected:
+  ~Field() = default;
+};
+
+}  // namespace ado
+
+// The rows that a statement brought. They are fetched whole when it is opened: a recordset holds no lock, knows its
+// count, and stays as it is until Requery.
+struct _Recordset : IDispatch {
+  static constexpr IID kId = sys::Guid("{00000556-0000-0010-8000-00AA006D2EA4}");
+  // `source` is a statement or the name of a table. The first record becomes the current one.
+  virtual void Open(std::u16string_view source, const com::Ptr<_Connection>& connection,
+                    ado::Lock lock = ado::Lock::kReadOnly) = 0;
+  virtual void Requery() = 0;
+  virtual void Close() = 0;
+  virtual bool IsOpen() = 0;
+
+  virtual LONG RecordCount() = 0;
+  virtual bool Bof() = 0;  // both are true only for an empty set
+  virtual bool Eof() = 0;
+  virtual void MoveFirst() = 0;
+  virtual void MoveNext() = 0;
+  // Goes to the first record, from `skip` behind the current one on, for which the comparison holds: "entry='o''neil'",
+  // "entry=#text#" or "id=5". Stands at the end when there is none.
+  virtual void Find(std::u16string_view criterion, ULONG skip = 0) = 0;
+
+  virtual ado::Field& Field(std::u16string_view name) = 0;
+  // Stores the fields that were set in the current record; moving on does so too, Requery and Close drop them.
+  virtual void Update() = 0;
+
+ protected:
+  ~_Recordset() = default;
+};
+
+struct _Connection : IDispatch {
+  static constexpr IID kId = sys::Guid("{00000550-0000-0010-8000-00AA006D2EA4}");
+  // "Provider=...;Data Source=<path>". Fails for a missing or damaged file and never creates one.
+  virtual void Open(std::u16string_view connection_string) = 0;
+  virtual void Close() = 0;
+  virtual bool IsOpen() = 0;
+  // The recordset of a statement that yields no rows is closed. `affected` becomes the number of rows changed.
+  virtual com::Ptr<_Recordset> Execute(std::u16string_view statement, LONG* affected = nullptr) = 0;
+
+ protected:
+  ~_Connection() = default;
+};
+
+// A statement with parameters: "?" or a name such as "@1". Values are bound in the order in which the parameters first
+// appear.
+struct _Command : IDispatch {
+  static constexpr IID kId = sys::Guid("{0000054E-0000-0010-8000-00AA006D2EA4}");
+  virtual com::Ptr<_Recordset> Execute(const std::vector<com::Variant>& values, LONG* affected = nullptr) = 0;
+
+ protected:
+  ~_Command() = default;
+};
+
+namespace ado {
+
+PLATFORM_API com::Ptr<_Connection> NewConnection();
+PLATFORM_API com::Ptr<_Recordset> NewRecordset();
+PLATFORM_API com::Ptr<_Command> NewCommand(const com::Ptr<_Connection>& connection, std::u16string_view statement);
+
+}  // namespace ado

@@ -1,0 +1,91 @@
+#include "platform/ado/connection.h"
+
+#include "platform/ado/collation.h"
+#include "platform/ado/recordset.h"
+#include "platform/ado/sql.h"
+#include "platform/system/file.h"
+#include "platform/text/compare.h"
+
+namespace ado {
+namespace {
+
+constexpr int kBusyMilliseconds = 5000;
+
+[[noreturn]] void FailToOpen(const std::string& path, std::string_view why) {
+  throw _com_error(E_FAIL, text::FromUtf8("Could not open the database '" + path + "': " + std::string(why) + "."));
+}
+
+// Takes a value from the front, up to the next ";". Inside quotes a ";" is text.
+std::u16string TakeValue(std::u16string_view* rest) {
+  *rest = text::Trim(*rest);
+  const char16_t quote = rest->empty() ? u'\0' : rest->front();
+  size_t closing = std::u16string_view::npos;
+  if (quote == '"' || quote == '\'') closing = rest->find(quote, 1);
+  const bool is_quoted = closing != std::u16string_view::npos;
+  const size_t end = std::min(rest->find(u';', is_quoted ? closing : 0), rest->size());
+  const std::u16string value(is_quoted ? rest->substr(1, closing - 1) : text::Trim(rest->substr(0, end)));
+  rest->remove_prefix(std::min(end + 1, rest->size()));
+  return value;
+}
+
+}  // namespace
+
+std::u16string DataSourceOf(std::u16string_view connection_string) {
+  std::u16string_view rest = connection_string;
+  while (!rest.empty()) {
+    const size_t equals = std::min(rest.find(u'='), rest.size());
+    std::u16string name(rest.substr(0, equals));
+    std::erase_if(name, text::IsSpace<char16_t>);
+    rest.remove_prefix(std::min(equals + 1, rest.size()));
+    const std::u16string value = TakeValue(&rest);
+    if (text::EqualNoCaseAscii(name, std::u16string_view(u"DataSource"))) return value;
+  }
+  return {};
+}
+
+void CConnection::Open(std::u16string_view connection_string) {
+  const std::lock_guard lock(database_lock_);
+  if (database_) throw _com_error(kObjectOpen, u"The connection is open already.");
+  database_ = OpenFile(text::ToUtf8(DataSourceOf(connection_string)));
+}
+
+// The check comes first because SQLite has names that stand for a database without a file.
+CConnection::Database CConnection::OpenFile(const std::string& path) {
+  if (!sys::FileExists(path)) FailToOpen(path, "there is no such file");
+  sqlite3* handle = nullptr;
+  const int result = sqlite3_open_v2(path.c_str(), &handle, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
+  Database database(handle);
+  if (result != SQLITE_OK) FailToOpen(path, sqlite3_errstr(result));
+  sqlite3_busy_timeout(handle, kBusyMilliseconds);
+  AddTextRules(handle);
+  try {
+    // Reads the schema, so that a damaged file shows here.
+    const sqlite::Statement pages(handle, "PRAGMA page_count");
+    sqlite::Rows rows(pages);
+    if (!rows.Next() || rows.Number(0) == 0) FailToOpen(path, "the file is empty");
+  } catch (const sqlite::Error& error) {
+    FailToOpen(path, error.what());
+  }
+  return database;
+}
+
+void CConnection::Close() {
+  const std::lock_guard lock(database_lock_);
+  if (!database_) throw _com_error(kObjectClosed, u"The connection is closed.");
+  database_.reset();
+}
+
+bool CConnection::IsOpen() {
+  const std::lock_guard lock(database_lock_);
+  return database_ != nullptr;
+}
+
+com::Ptr<_Recordset> CConnection::Execute(std::u16string_view statement, LONG* affected) {
+  return RunQuery({.connection = this, .sql = ToSqlite(statement)}, affected);
+}
+
+com::Ptr<_Connection> NewConnection() {
+  return com::Make<CConnection>();
+}
+
+}  // namespace ado

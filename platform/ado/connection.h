@@ -1,0 +1,55 @@
+// A connection to one database file.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "platform/ado/ado.h"
+#include "platform/ado/object.h"
+#include "platform/com/error.h"
+#include "platform/system/sqlite.h"
+#include "platform/text/convert.h"
+
+namespace ado {
+
+class CConnection final : public Object<_Connection> {
+ public:
+  // By this id the other objects of this folder know a connection for one of ours.
+  static constexpr IID kId = sys::Guid("{0C6A1E0B-6B8E-4C3A-8D3B-5E1D2F9A7C14}");
+
+  void Open(std::u16string_view connection_string) override;
+  void Close() override;
+  bool IsOpen() override;
+  com::Ptr<_Recordset> Execute(std::u16string_view statement, LONG* affected) override;
+
+  // Lends the database to `body` while no other thread uses it. SQLite's failures become COM errors.
+  template <class Body>
+  auto Use(Body body) {
+    const std::lock_guard lock(database_lock_);
+    if (!database_) throw _com_error(kObjectClosed, u"The connection is closed.");
+    try {
+      return body(database_.get());
+    } catch (const sqlite::Error& error) {
+      throw _com_error(E_FAIL, text::FromUtf8(error.what()));
+    }
+  }
+
+ protected:
+  void* FindOther(const IID& id) override { return id == kId ? this : Object::FindOther(id); }
+
+ private:
+  struct Closer {
+    void operator()(sqlite3* database) const { sqlite3_close(database); }
+  };
+  using Database = std::unique_ptr<sqlite3, Closer>;
+  static Database OpenFile(const std::string& path);
+
+  std::mutex database_lock_;
+  Database database_;
+};
+
+// The path that a connection string names; "" without one.
+std::u16string DataSourceOf(std::u16string_view connection_string);
+
+}  // namespace ado

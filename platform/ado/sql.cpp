@@ -1,0 +1,82 @@
+#include "platform/ado/sql.h"
+
+#include "platform/ado/ado.h"
+#include "platform/com/error.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+
+namespace ado {
+namespace {
+
+bool IsWordCharacter(char c) {
+  return text::IsLetter(c) || text::IsDigit(c) || c == '_' || static_cast<BYTE>(c) >= 0x80;
+}
+
+// What is one piece, whatever stands in it.
+constexpr std::pair<std::string_view, std::string_view> kEnclosed[] = {{"'", "'"}, {"\"", "\""}, {"`", "`"},
+                                                                       {"[", "]"}, {"--", "\n"}, {"/*", "*/"}};
+
+// Takes a word, something enclosed or a single character from the front, with the blanks before it. "" at the end.
+std::string_view TakeToken(std::string_view* sql) {
+  while (!sql->empty() && text::IsSpace(sql->front())) sql->remove_prefix(1);
+  size_t size = std::min<size_t>(sql->size(), 1);
+  while (size < sql->size() && IsWordCharacter((*sql)[size - 1]) && IsWordCharacter((*sql)[size])) ++size;
+  for (const auto& [open, close] : kEnclosed) {
+    if (!sql->starts_with(open)) continue;
+    const size_t end = sql->find(close, open.size());
+    size = end == std::string_view::npos ? sql->size() : end + close.size();
+  }
+  const std::string_view token = sql->substr(0, size);
+  sql->remove_prefix(size);
+  return token;
+}
+
+bool IsWord(std::string_view token, std::string_view word) {
+  return text::EqualNoCaseAscii(token, word);
+}
+
+std::string_view WithoutEnd(std::string_view sql) {
+  while (!sql.empty() && (text::IsSpace(sql.back()) || sql.back() == ';')) sql.remove_suffix(1);
+  return sql;
+}
+
+}  // namespace
+
+std::string ToSqlite(std::u16string_view source) {
+  const std::string utf8 = text::ToUtf8(source);
+  const std::string_view sql = text::Trim(WithoutEnd(utf8));
+  const bool is_name = !sql.empty() && std::all_of(sql.begin(), sql.end(), IsWordCharacter);
+  return is_name ? "SELECT * FROM " + Quote(sql) : std::string(sql);
+}
+
+std::string Quote(std::string_view name) {
+  std::string quoted = "\"";
+  for (const char c : name) quoted.append(c == '"' ? 2 : 1, c);
+  return quoted + '"';
+}
+
+std::string WithRowId(std::string_view query) {
+  std::string_view rest = query;
+  if (!IsWord(TakeToken(&rest), "SELECT")) return {};
+  size_t from = std::string_view::npos;
+  int depth = 0;
+  for (std::string_view token = TakeToken(&rest); !token.empty(); token = TakeToken(&rest)) {
+    if (token == "(") ++depth;
+    if (token == ")") --depth;
+    if (depth > 0) continue;
+    if (IsWord(token, "DISTINCT") || IsWord(token, "GROUP") || IsWord(token, "UNION")) return {};
+    if (IsWord(token, "FROM")) from = token.data() - query.data();
+  }
+  if (from == std::string_view::npos) return {};
+  return std::string(query.substr(0, from)) + ", _rowid_ " + std::string(query.substr(from));
+}
+
+sqlite::Statement Prepare(sqlite3* database, const std::string& sql) {
+  sqlite::Statement statement(database, sql);
+  if (!statement.handle() || sqlite3_sql(statement.handle()) != sql) {
+    throw _com_error(kInvalidArgument, u"A command holds exactly one SQL statement.");
+  }
+  return statement;
+}
+
+}  // namespace ado

@@ -1,0 +1,23 @@
+// Statements in the suite's dialect, as SQLite takes them.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "platform/system/sqlite.h"
+
+namespace ado {
+
+// The one step of translation. `source` is a statement or the name of a table, which stands for all its rows.
+std::string ToSqlite(std::u16string_view source);
+
+// A name as SQL writes it, whatever characters it has.
+std::string Quote(std::string_view name);
+
+// A query with the id of each row as one more column at the end; "" for anything but a plain query.
+std::string WithRowId(std::string_view query);
+
+// Refuses a text of several statements, and one that breaks off at a zero.
+sqlite::Statement Prepare(sqlite3* database, const std::string& sql);
+
+}  // namespace ado

@@ -51,9 +51,6 @@ bool DeleteTree(sys::RegRoot root, const std::u16string& path) {
 
 }  // namespace
 
-int CHlpRegKey::OpenA(std::string_view subkey, DWORD access, std::string_view machine) {
-  return OpenW(text::FromAnsi(subkey), access, text::FromAnsi(machine));
-}
 int CHlpRegKey::OpenW(std::u16string_view subkey, DWORD access, std::u16string_view machine) {
   if (key_.is_open() || subkey.empty() || access > kAllAccess) return 0;
   std::u16string host(machine);
@@ -77,9 +74,6 @@ int CHlpRegKey::QueryValueW(std::u16string_view name, std::u16string& data) cons
   return 1;
 }
 
-int CHlpRegKey::QueryDwordA(std::string_view name, DWORD& number) const {
-  return QueryDwordW(text::FromAnsi(name), number);
-}
 int CHlpRegKey::QueryDwordW(std::u16string_view name, DWORD& number) const {
   DWORD data = 0;
   DWORD size = sizeof data;
@@ -88,45 +82,27 @@ int CHlpRegKey::QueryDwordW(std::u16string_view name, DWORD& number) const {
   return 1;
 }
 
-int CHlpRegKey::SetStringA(std::string_view name, std::string_view text, bool expand) const {
-  return SetStringW(text::FromAnsi(name), text::FromAnsi(text), expand);
-}
 int CHlpRegKey::SetStringW(std::u16string_view name, std::u16string_view text, bool expand) const {
   const DWORD size = static_cast<DWORD>(text.size() * sizeof(char16_t));
   return key_.Set(name, expand ? REG_EXPAND_SZ : REG_SZ, text.data(), size) == ERROR_SUCCESS;
 }
 
-int CHlpRegKey::SetDwordA(std::string_view name, DWORD number) const {
-  return SetDwordW(text::FromAnsi(name), number);
-}
 int CHlpRegKey::SetDwordW(std::u16string_view name, DWORD number) const {
   return key_.SetNumber(name, number) == ERROR_SUCCESS;
 }
 
-int CHlpRegKey::SetBinaryA(std::string_view name, const void* data, DWORD length) const {
-  return SetBinaryW(text::FromAnsi(name), data, length);
-}
 int CHlpRegKey::SetBinaryW(std::u16string_view name, const void* data, DWORD length) const {
   return data && length > 0 && key_.Set(name, REG_BINARY, data, length) == ERROR_SUCCESS;
 }
 
-int CHlpRegKey::DeleteValueA(std::string_view name) const {
-  return DeleteValueW(text::FromAnsi(name));
-}
 int CHlpRegKey::DeleteValueW(std::u16string_view name) const {
   return key_.DeleteValue(name) == ERROR_SUCCESS;
 }
 
-int CHlpRegKey::DeleteSubKeyA(std::string_view subkey) const {
-  return DeleteSubKeyW(text::FromAnsi(subkey));
-}
 int CHlpRegKey::DeleteSubKeyW(std::u16string_view subkey) const {
   return !key_.is_open() && NamesSubkey(subkey) && sys::DeleteRegKey(root_, subkey) == ERROR_SUCCESS;
 }
 
-int CHlpRegKey::DeleteTreeA(std::string_view subkey) const {
-  return DeleteTreeW(text::FromAnsi(subkey));
-}
 int CHlpRegKey::DeleteTreeW(std::u16string_view subkey) const {
   return !key_.is_open() && NamesSubkey(subkey) && DeleteTree(root_, std::u16string(subkey));
 }

@@ -18,7 +18,9 @@ class CHlpRegKey {
   explicit CHlpRegKey(sys::RegRoot root = sys::RegRoot::kLocalMachine) : root_(root) {}
 
   // Fails when a key is open already. The machine's name may stand with or without its slashes.
-  int OpenA(std::string_view subkey, DWORD access, std::string_view machine = {});
+  int OpenA(std::string_view subkey, DWORD access, std::string_view machine = {}) {
+    return OpenW(text::FromAnsi(subkey), access, text::FromAnsi(machine));
+  }
   int OpenW(std::u16string_view subkey, DWORD access, std::u16string_view machine = {});
   void Close() { key_.Close(); }
 
@@ -26,22 +28,26 @@ class CHlpRegKey {
   int QueryValueA(std::string_view name, std::string& data) const;
   int QueryValueW(std::u16string_view name, std::u16string& data) const;
   // Four bytes of data, whatever their type.
-  int QueryDwordA(std::string_view name, DWORD& number) const;
+  int QueryDwordA(std::string_view name, DWORD& number) const { return QueryDwordW(text::FromAnsi(name), number); }
   int QueryDwordW(std::u16string_view name, DWORD& number) const;
 
-  int SetStringA(std::string_view name, std::string_view text, bool expand = false) const;
+  int SetStringA(std::string_view name, std::string_view text, bool expand = false) const {
+    return SetStringW(text::FromAnsi(name), text::FromAnsi(text), expand);
+  }
   int SetStringW(std::u16string_view name, std::u16string_view text, bool expand = false) const;
-  int SetDwordA(std::string_view name, DWORD number) const;
+  int SetDwordA(std::string_view name, DWORD number) const { return SetDwordW(text::FromAnsi(name), number); }
   int SetDwordW(std::u16string_view name, DWORD number) const;
-  int SetBinaryA(std::string_view name, const void* data, DWORD length) const;
+  int SetBinaryA(std::string_view name, const void* data, DWORD length) const {
+    return SetBinaryW(text::FromAnsi(name), data, length);
+  }
   int SetBinaryW(std::u16string_view name, const void* data, DWORD length) const;
-  int DeleteValueA(std::string_view name) const;
+  int DeleteValueA(std::string_view name) const { return DeleteValueW(text::FromAnsi(name)); }
   int DeleteValueW(std::u16string_view name) const;
 
   // Subkeys of the root, only while no key is open.
-  int DeleteSubKeyA(std::string_view subkey) const;
+  int DeleteSubKeyA(std::string_view subkey) const { return DeleteSubKeyW(text::FromAnsi(subkey)); }
   int DeleteSubKeyW(std::u16string_view subkey) const;
-  int DeleteTreeA(std::string_view subkey) const;
+  int DeleteTreeA(std::string_view subkey) const { return DeleteTreeW(text::FromAnsi(subkey)); }
   int DeleteTreeW(std::u16string_view subkey) const;
 
   // One enumeration goes through the open key's subkeys, or through its values. 0 when none is left.

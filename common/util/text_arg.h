@@ -24,6 +24,11 @@ inline std::u16string_view AsView(std::u16string_view text) {
   return text;
 }
 
+template <class T>
+concept TextLike = requires(const T& text) {
+  AsView(text);
+};
+
 // The text in the width that is asked for.
 template <class Char>
 std::basic_string<Char> ConvertTo(std::string_view ansi) {
@@ -44,7 +49,7 @@ std::basic_string<Char> ConvertTo(std::u16string_view text) {
 class TextArg {
  public:
   TextArg() = default;
-  TextArg(const auto& text) : text_(AsView(text)) {}
+  TextArg(const TextLike auto& text) : text_(AsView(text)) {}
 
   bool empty() const {
     return std::visit([](auto text) { return text.empty(); }, text_);

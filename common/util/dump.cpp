@@ -47,7 +47,8 @@ std::string Row(size_t offset, std::span<const int> bytes) {
       row += "?? ";
       characters += ' ';
     } else {
-      row += text::Format("%02X ", byte);
+      constexpr char kDigits[] = "0123456789ABCDEF";
+      row += {kDigits[byte >> 4], kDigits[byte & 15], ' '};
       characters += byte < 0x20 || byte == 0x7F ? '.' : static_cast<char>(byte);
     }
   }

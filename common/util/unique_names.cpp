@@ -1,7 +1,6 @@
 #include "common/util/unique_names.h"
 
 #include "common/util/path.h"
-#include "platform/system/clock.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
@@ -13,21 +12,15 @@ namespace {
 
 constexpr size_t kShortName = 8;
 
-// The counter keeps the names of a process apart, the time those of two processes.
-DWORD StartNumber() {
-  const text::DateTime now = sys::LocalTime();
-  const DWORD seconds = now.second + now.minute * 60 + now.hour * 3600 + now.day * 86400;
-  return sys::NextUniqueNumber() + now.millisecond + seconds * 1000;
-}
-
 // Empty without an extension.
 std::string UniqueName(const std::string& folder, const std::string& extension, std::u16string_view prefix) {
   const std::string ending = HlpExtensionPart(sys::PlainFileName(extension));
   if (ending.empty()) return {};
-  for (DWORD number = StartNumber();; ++number) {
-    const std::string name = text::Format("%S%08lX.%s", prefix.substr(0, 3), number, ending);
-    if (!sys::FileExists(sys::JoinPath(folder, name))) return name;
-  }
+  std::string name;
+  do {
+    name = text::Format("%S%08lX.%s", prefix.substr(0, 3), sys::NextUniqueNumber(), ending);
+  } while (sys::FileExists(sys::JoinPath(folder, name)));
+  return name;
 }
 
 std::string NumberedPath(const std::string& path, bool long_names) {

@@ -1,5 +1,5 @@
-// A counter for names that must differ within the process. It lives here because several deliverables of one process
-// carry a copy of the library that makes such names.
+// Numbers for names that must differ within the process, and most likely from those of the processes before it. The
+// counter lives here because several deliverables of one process carry a copy of the library that makes such names.
 #pragma once
 
 #include "platform/text/types.h"

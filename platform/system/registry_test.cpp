@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 #include <signal.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -10,9 +9,11 @@
 #include <functional>
 
 #include "platform/system/error.h"
+#include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
+#include "platform/testing/full_disk.h"
 #include "platform/testing/installation.h"
 #include "platform/text/convert.h"
 
@@ -196,16 +197,11 @@ TEST_F(RegistryTest, FailsAndStaysReadableOnAFullDisk) {
   const RegKey key = Made(u"Full");
   key.SetText(u"value", u"old");
   const std::u16string large(200000, u'x');
-  EXPECT_TRUE(RunInChild([&] {
-    struct stat file;
-    stat(File().c_str(), &file);
-    signal(SIGXFSZ, SIG_IGN);
-    const rlimit limit = {rlim_t(file.st_size), RLIM_INFINITY};
-    setrlimit(RLIMIT_FSIZE, &limit);
-    EXPECT_NE(key.SetText(u"value", large), ERROR_SUCCESS);
+  {
+    const testing_support::FullDisk full(*sys::FileSize(File()));
+    EXPECT_EQ(key.SetText(u"value", large), ERROR_DISK_FULL);
     EXPECT_EQ(key.Text(u"value"), u"old");
-    return !HasFailure();
-  }));
+  }
   EXPECT_EQ(key.Text(u"value"), u"old");
   EXPECT_EQ(key.SetText(u"value", large), ERROR_SUCCESS);
 }

@@ -18,9 +18,17 @@ class Error : public std::runtime_error {
   explicit Error(sqlite3* database)
       : std::runtime_error(sqlite3_errmsg(database)),
         code(sqlite3_errcode(database)),
-        system_error(sqlite3_system_errno(database)) {}
+        system_error(ErrnoOf(database)) {}
   const int code;          // SQLITE_FULL and its like
   const int system_error;  // errno of the failed file operation, if one failed
+
+ private:
+  // A commit that fails leaves it with the file only.
+  static int ErrnoOf(sqlite3* database) {
+    int error = sqlite3_system_errno(database);
+    if (!error) sqlite3_file_control(database, nullptr, SQLITE_FCNTL_LAST_ERRNO, &error);
+    return error;
+  }
 };
 
 struct Blob {

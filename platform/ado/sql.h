@@ -12,7 +12,7 @@ namespace ado {
 std::string ToSqlite(std::u16string_view source);
 
 // A name as SQL writes it, whatever characters it has.
-std::string Quote(std::string_view name);
+PLATFORM_API std::string Quote(std::string_view name);
 
 // A query with the id of each row as one more column at the end; "" for anything but a plain query.
 std::string WithRowId(std::string_view query);

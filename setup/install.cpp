@@ -1,0 +1,73 @@
+#include "platform/system/error.h"
+#include "platform/system/file.h"
+#include "platform/system/ini_file.h"
+#include "platform/system/installation.h"
+#include "platform/system/loader.h"
+#include "platform/system/path.h"
+#include "platform/text/convert.h"
+#include "setup/setup.h"
+
+namespace setup {
+namespace {
+
+constexpr char kProductKey[] = "SOFTWARE\\Orvel\\QL15";
+
+void Check(bool done, const std::string& what) {
+  if (!done) throw std::runtime_error(what + ": " + text::ToUtf8(sys::ErrorText(sys::LastError())));
+}
+
+void MakeFolder(const std::string& path) {
+  Check(sys::FolderExists(path) || sys::MakeFolder(path), path);
+}
+
+void NameProductKey(const std::string& folder) {
+  const std::string file = sys::JoinPath(folder, sys::kRegistryKeyFile);
+  if (sys::ReadIniValue(file, "registrykey", "usekey")) return;
+  Check(sys::WriteIniValue(file, "registrykey", "usekey", kProductKey), file);
+}
+
+// Classes are registered by the libraries that have them.
+void RegisterClasses(const std::string& folder) {
+  const auto libraries = sys::FindFiles(folder, "*.so");
+  Check(libraries.has_value(), folder);
+  for (const sys::FoundFile& library : *libraries) {
+    std::string error;
+    const sys::Module module = sys::Module::Load(sys::JoinPath(folder, library.name), &error);
+    if (!module.is_loaded()) throw std::runtime_error(error);
+    auto* const register_classes = module.Find<HRESULT()>("DllRegisterServer");
+    const HRESULT result = register_classes ? register_classes() : S_OK;
+    if (SUCCEEDED(result)) continue;
+    throw std::runtime_error(module.path() + " cannot register its classes: " + text::ToUtf8(sys::ErrorText(result)));
+  }
+}
+
+}  // namespace
+
+std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to) {
+  std::string replaced;
+  for (size_t at; (at = text.find(from)) != text.npos; text.remove_prefix(at + from.size())) {
+    replaced.append(text.substr(0, at)).append(to);
+  }
+  return replaced.append(text);
+}
+
+void Install(const std::string& named_folder, std::span<const Seed> seeds) {
+  MakeFolder(named_folder);
+  sys::SetInstallationFolder(named_folder);
+  const std::string folder = sys::InstallationFolder();
+  for (const std::string& part : {sys::LogFolder(), sys::TempFolder(), sys::RunFolder()}) MakeFolder(part);
+  NameProductKey(folder);
+
+  std::map<std::string_view, std::vector<Seed>> databases;
+  for (const Seed& seed : seeds) {
+    if (const size_t separator = seed.file.find('/'); separator != seed.file.npos) {
+      databases[seed.file.substr(0, separator)].push_back(seed);
+    } else {
+      AddRegistryValues(seed, folder);
+    }
+  }
+  for (const auto& [name, files] : databases) AddTables(sys::JoinPath(folder, name), files, folder);
+  RegisterClasses(folder);
+}
+
+}  // namespace setup

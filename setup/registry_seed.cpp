@@ -1,0 +1,68 @@
+// The registry's part of the seeds.
+#include <charconv>
+
+#include "platform/system/error.h"
+#include "platform/system/registry.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+#include "setup/setup.h"
+
+namespace setup {
+namespace {
+
+void Check(DWORD error, std::string_view what) {
+  if (error == ERROR_SUCCESS) return;
+  throw std::runtime_error("The registry refuses " + std::string(what) + ": " + text::ToUtf8(sys::ErrorText(error)));
+}
+
+std::optional<DWORD> ToNumber(std::string_view digits) {
+  DWORD number = 0;
+  const bool is_hex = digits.starts_with("0x");
+  if (is_hex) digits.remove_prefix(2);
+  const char* const end = digits.data() + digits.size();
+  const auto [stop, error] = std::from_chars(digits.data(), end, number, is_hex ? 16 : 10);
+  if (error != std::errc() || stop != end) return std::nullopt;
+  return number;
+}
+
+// False for a line that is no value.
+bool AddValue(const sys::RegKey& key, std::string_view line, const std::string& folder) {
+  const size_t equals = line.find('=');
+  if (equals == line.npos) return false;
+  const std::string_view name = text::Trim(line.substr(0, equals));
+  const std::string_view value = text::Trim(line.substr(equals + 1));
+  const std::optional<DWORD> number = ToNumber(value);
+  const bool is_text = value.size() >= 2 && value.front() == '"' && value.back() == '"';
+  if (!number && !is_text) return false;
+
+  const std::u16string wide_name = text::FromUtf8(name);
+  DWORD error = key.Query(wide_name, nullptr, nullptr, nullptr);
+  if (error == ERROR_FILE_NOT_FOUND) {
+    const std::string_view quoted = is_text ? value.substr(1, value.size() - 2) : "";
+    error = number ? key.SetNumber(wide_name, *number)
+                   : key.SetText(wide_name, text::FromUtf8(ReplaceAll(quoted, kFolder, folder)));
+  }
+  Check(error, name);
+  return true;
+}
+
+}  // namespace
+
+void AddRegistryValues(const Seed& seed, const std::string& folder) {
+  sys::RegKey key;
+  for (std::string_view rest = seed.text; !rest.empty();) {
+    const size_t size = std::min(rest.find('\n'), rest.size());
+    const std::string_view line = text::Trim(rest.substr(0, size));
+    rest.remove_prefix(std::min(size + 1, rest.size()));
+    if (line.empty() || line.front() == '#') continue;
+    if (line.front() == '[' && line.back() == ']') {
+      const std::string_view path = line.substr(1, line.size() - 2);
+      key.Close();
+      Check(key.Create(sys::RegRoot::kLocalMachine, text::FromUtf8(path)), path);
+    } else if (!AddValue(key, line, folder)) {
+      throw std::runtime_error(std::string(seed.file) + ": not a value: " + std::string(line));
+    }
+  }
+}
+
+}  // namespace setup

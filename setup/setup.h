@@ -1,0 +1,40 @@
+// Making an installation, or adding to one what it lacks: what is there stays as it is.
+//
+// What an installation starts with stands in the seeds, the text files of this folder. In all of them {folder} is the
+// installation's place.
+//
+//   *.registry    keys below HKEY_LOCAL_MACHINE in brackets, each followed by its values: name = "text", name = 1.
+//                 A line that begins with # is a comment.
+//   X.mdb/*.sql   tables of the database X.mdb, and their first rows, one file a feature. Several files may name the
+//                 same table and the same row: each brings its own columns. How rows are found again is told in
+//                 database_seed.cpp.
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace setup {
+
+struct Seed {
+  std::string_view file;  // relative to this folder
+  std::string_view text;
+};
+
+// All seeds of this folder, by name; the build collects them.
+std::span<const Seed> AllSeeds();
+
+// Everything below fails with an exception that tells what went wrong.
+
+// The process works in the installation from then on. The folder is made if only it is missing.
+void Install(const std::string& folder, std::span<const Seed> seeds);
+
+void AddRegistryValues(const Seed& seed, const std::string& folder);
+
+// A new database appears in its place when it is complete.
+void AddTables(const std::string& database, std::span<const Seed> seeds, const std::string& folder);
+
+std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to);
+constexpr std::string_view kFolder = "{folder}";
+
+}  // namespace setup

@@ -57,8 +57,8 @@ struct Field : IDispatch {
 
 }  // namespace ado
 
-// The rows that a statement brought. They are fetched whole when it is opened: a recordset holds no lock, knows its
-// count, and stays as it is until Requery.
+// The rows that a statement brought. They are fetched whole when it is opened, so there is no cursor to choose: every
+// recordset is static and on the client's side, holds no lock, knows its count, and stays as it is until Requery.
 struct _Recordset : IDispatch {
   static constexpr IID kId = sys::Guid("{00000556-0000-0010-8000-00AA006D2EA4}");
   // `source` is a statement or the name of a table. The first record becomes the current one.
@@ -98,8 +98,8 @@ struct _Connection : IDispatch {
   ~_Connection() = default;
 };
 
-// A statement with parameters: "?" or a name such as "@1". Values are bound in the order in which the parameters first
-// appear.
+// A statement with parameters: "?", or names such as "@1", in any case. Each name takes one value, in the order in
+// which they first appear.
 struct _Command : IDispatch {
   static constexpr IID kId = sys::Guid("{0000054E-0000-0010-8000-00AA006D2EA4}");
   virtual com::Ptr<_Recordset> Execute(const std::vector<com::Variant>& values, LONG* affected = nullptr) = 0;

@@ -37,12 +37,12 @@ class Ado : public testing::Test {
     sqlite3_exec(database, "PRAGMA user_version=1", nullptr, nullptr, nullptr);
     sqlite3_close(database);
     connection_ = Connect();
-    Execute(u"PRAGMA synchronous=OFF");
   }
 
   com::Ptr<_Connection> Connect() const {
     com::Ptr<_Connection> connection = ado::NewConnection();
     connection->Open(u"Provider=any;Data Source=" + text::FromUtf8(path_) + u";");
+    connection->Execute(u"PRAGMA synchronous=OFF");
     return connection;
   }
   LONG Execute(std::u16string_view statement) const {
@@ -306,7 +306,7 @@ TEST_F(Ado, AnswersToBareNamesAfterAJoin) {
 TEST_F(Ado, BindsValuesInTheOrderOfTheParameters) {
   Execute(u"CREATE TABLE t (name TEXT(50) COLLATE NOCASE, n LONG, at DATETIME)");
   LONG affected = 0;
-  const com::Ptr<_Command> insert = ado::NewCommand(connection_, u"INSERT INTO t (n, name, at) VALUES (@2, @1, @2)");
+  const com::Ptr<_Command> insert = ado::NewCommand(connection_, u"INSERT INTO t (n, name, at) VALUES (@b, @1, @B)");
   EXPECT_FALSE(insert->Execute({com::Variant(LONG(5)), com::Variant(u"x'; DROP TABLE t")}, &affected)->IsOpen());
   EXPECT_EQ(affected, 1);
   EXPECT_EQ(CodeOf([&] { insert->Execute({com::Variant(LONG(5))}); }), ado::kInvalidArgument);
@@ -339,18 +339,19 @@ TEST_F(Ado, HoldsNoLock) {
   EXPECT_EQ(records->RecordCount(), 1);
 }
 
-TEST_F(Ado, ServesSeveralThreadsOnOneConnection) {
-  constexpr LONG kThreads = 8, kRounds = 20;
+TEST_F(Ado, ServesSeveralThreadsOnOneConnectionBesideOthers) {
+  constexpr LONG kThreads = 8, kRounds = 10;
   Execute(u"CREATE TABLE t (thread LONG, n LONG)");
   std::vector<std::thread> threads;
   for (LONG id = 0; id < kThreads; ++id) {
     threads.emplace_back([this, id] {
-      const com::Ptr<_Command> insert = ado::NewCommand(connection_, u"INSERT INTO t VALUES (?, 0)");
+      const com::Ptr<_Connection> connection = id % 2 == 0 ? connection_ : Connect();
       LONG affected = 0;
-      insert->Execute({com::Variant(id)}, &affected);
+      ado::NewCommand(connection, u"INSERT INTO t VALUES (?, 0)")->Execute({com::Variant(id)}, &affected);
       EXPECT_EQ(affected, 1);
-      const com::Ptr<_Recordset> records =
-          Open(u"SELECT n FROM t WHERE thread = " + text::FromUtf8(std::to_string(id)), Lock::kOptimistic);
+      const com::Ptr<_Recordset> records = ado::NewRecordset();
+      records->Open(u"SELECT n FROM t WHERE thread = " + text::FromUtf8(std::to_string(id)), connection,
+                    Lock::kOptimistic);
       for (LONG round = 1; round <= kRounds; ++round) {
         records->Field(u"n").SetValue(com::Variant(round));
         records->Update();

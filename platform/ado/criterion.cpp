@@ -22,20 +22,19 @@ std::u16string Unquote(std::u16string_view text, char16_t quote) {
 }  // namespace
 
 Criterion::Criterion(std::u16string_view text) {
-  const size_t equals = std::min(text.find(u'='), text.size());
+  const size_t equals = text.find(u'=');
   column_ = text::Trim(text.substr(0, equals));
   if (column_.size() > 2 && column_.front() == '[') column_ = column_.substr(1, column_.size() - 2);
 
-  std::u16string literal(text::Trim(text.substr(std::min(equals + 1, text.size()))));
-  const bool is_quoted =
-      literal.size() > 1 && (literal[0] == '\'' || literal[0] == '#') && literal.back() == literal[0];
-  if (is_quoted) literal = Unquote(literal, literal[0]);
+  std::u16string literal;
+  if (equals != std::u16string_view::npos) literal = text::Trim(text.substr(equals + 1));
+  const char16_t first = literal.empty() ? u'\0' : literal.front();
+  const bool is_quoted = (first == '\'' || first == '#') && literal.size() > 1 && literal.back() == first;
+  if (is_quoted) literal = Unquote(literal, first);
   text_ = text::ToUtf8(literal);
 
-  VARIANT number;
-  VariantInit(&number);
-  const com::Variant from(literal);
-  if (SUCCEEDED(VariantChangeType(&number, &from, 0, VT_R8))) number_ = number.dblVal;
+  com::Variant number(literal);
+  if (SUCCEEDED(VariantChangeType(&number, &number, 0, VT_R8))) number_ = number.dblVal;
   if (column_.empty() || (!is_quoted && !number_)) {
     throw _com_error(kInvalidArgument, u"\"" + std::u16string(text) + u"\" is no comparison of a column with a value.");
   }

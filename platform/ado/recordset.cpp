@@ -25,11 +25,7 @@ std::unique_ptr<Rows> Fetch(sqlite3* database, const Query& query) {
   const bool row_ids = statement.handle() != nullptr;
   if (!row_ids) statement = Prepare(database, query.sql);
 
-  if (sqlite3_bind_parameter_count(statement.handle()) != int(query.values.size())) {
-    throw _com_error(kInvalidArgument, u"The number of values is not that of the statement's parameters.");
-  }
-  int index = 0;
-  for (const com::Variant& value : query.values) Bind(statement.handle(), ++index, value);
+  BindParameters(statement.handle(), query.values);
   auto rows = std::make_unique<Rows>(statement.handle(), row_ids);
   if (rows->columns().empty()) rows.reset();
   return rows;
@@ -169,7 +165,7 @@ void CRecordset::SetValueAt(size_t column, const VARIANT& value) {
   if (target.table.empty() || !rows_->RowId(CurrentRow())) {
     throw _com_error(kNotUpdatable, u"The field \"" + target.name + u"\" cannot be changed in this recordset.");
   }
-  changes_[column] = ConvertTo(target.type, value);
+  changes_[column] = ConvertTo(target.type, com::Variant(value));
 }
 
 CField::CField(CRecordset& recordset, size_t column) : Part(recordset), recordset_(recordset), column_(column) {}

@@ -1,5 +1,6 @@
 #include "platform/ado/value.h"
 
+#include "platform/ado/ado.h"
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"
 #include "platform/system/sqlite.h"
@@ -58,15 +59,14 @@ com::Variant ToVariant(const Value& value, VARTYPE type) {
       stored = com::BytesToVariant(value.View());
       break;
   }
-  return ConvertTo(type, stored);
+  return ConvertTo(type, std::move(stored));
 }
 
-com::Variant ConvertTo(VARTYPE type, const VARIANT& value) {
-  if (type == VT_EMPTY || value.vt == type || value.vt == VT_NULL) return com::Variant(value);
-  com::Variant converted;
-  const HRESULT result = VariantChangeType(&converted, &value, 0, type);
+com::Variant ConvertTo(VARTYPE type, com::Variant value) {
+  if (type == VT_EMPTY || value.vt == type || value.vt == VT_NULL) return value;
+  const HRESULT result = VariantChangeType(&value, &value, 0, type);
   if (FAILED(result)) throw _com_error(result, u"The value has no form in the type of its column.");
-  return converted;
+  return value;
 }
 
 void Bind(sqlite3_stmt* statement, int index, const VARIANT& value) {
@@ -85,6 +85,20 @@ void Bind(sqlite3_stmt* statement, int index, const VARIANT& value) {
     result = sqlite3_bind_int64(statement, index, com::Variant(value).As(VT_I8).llVal);
   }
   if (result != SQLITE_OK) throw sqlite::Error(sqlite3_db_handle(statement));
+}
+
+void BindParameters(sqlite3_stmt* statement, const std::vector<com::Variant>& values) {
+  std::vector<std::string> names;
+  for (int i = 1; i <= sqlite3_bind_parameter_count(statement); ++i) {
+    const std::string name = text::ToLowerAscii(text::View(sqlite3_bind_parameter_name(statement, i)));
+    auto known = name.empty() ? names.end() : std::find(names.begin(), names.end(), name);
+    if (known == names.end()) known = names.insert(known, name);
+    const size_t value = known - names.begin();
+    if (value < values.size()) Bind(statement, i, values[value]);
+  }
+  if (names.size() != values.size()) {
+    throw _com_error(kInvalidArgument, u"The number of values is not that of the statement's parameters.");
+  }
 }
 
 }  // namespace ado

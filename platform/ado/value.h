@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string_view>
+#include <vector>
 
 #include "platform/com/variant.h"
 
@@ -31,8 +32,11 @@ VARTYPE TypeOfColumn(std::string_view declaration);
 com::Variant ToVariant(const Value& value, VARTYPE type);
 
 // As a value for a column of that type; NULL stays NULL.
-com::Variant ConvertTo(VARTYPE type, const VARIANT& value);
+com::Variant ConvertTo(VARTYPE type, com::Variant value);
 
 void Bind(sqlite3_stmt* statement, int index, const VARIANT& value);
+
+// One value for each name, in the order of their first appearance, and for each "?".
+void BindParameters(sqlite3_stmt* statement, const std::vector<com::Variant>& values);
 
 }  // namespace ado

@@ -1,8 +1,5 @@
 // The small things that every component takes from the system: errors, identifiers, time, names, trace.
 #include <gmock/gmock.h>
-#include <unistd.h>
-
-#include <regex>
 
 #include "platform/system/clock.h"
 #include "platform/system/error.h"
@@ -28,7 +25,7 @@ TEST(GuidTest, TextAndBack) {
   const GUID guid = sys::NewGuid();
   const std::u16string text = sys::GuidText(guid);
   EXPECT_EQ(sys::ParseGuid<char16_t>(text), guid);
-  EXPECT_TRUE(std::regex_match(text::ToUtf8(text), std::regex(R"(\{[0-9A-F]{8}(-[0-9A-F]{4}){3}-[0-9A-F]{12}\})")));
+  EXPECT_THAT(text::ToUtf8(text), testing::MatchesRegex(R"(\{[0-9A-F]{8}(-[0-9A-F]{4}){3}-[0-9A-F]{12}\})"));
   EXPECT_NE(sys::NewGuid(), guid);
 }
 

@@ -2,18 +2,15 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <csignal>
 #include <filesystem>
 #include <thread>
 
-#include "platform/system/clock.h"
 #include "platform/system/error.h"
-#include "platform/system/spool.h"
 #include "platform/testing/child.h"
+#include "platform/testing/full_disk.h"
 #include "platform/testing/installation.h"
 
 namespace {
@@ -40,24 +37,6 @@ class FileTest : public testing::Test {
   }
 
   testing_support::TestInstallation installation_;
-};
-
-// Files of this process can't grow beyond `size` while it exists: the disk is full.
-class FullDisk {
- public:
-  explicit FullDisk(rlim_t size) : handler_(signal(SIGXFSZ, SIG_IGN)) {
-    getrlimit(RLIMIT_FSIZE, &before_);
-    const rlimit limit{size, before_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &limit);
-  }
-  ~FullDisk() {
-    setrlimit(RLIMIT_FSIZE, &before_);
-    signal(SIGXFSZ, handler_);
-  }
-
- private:
-  sighandler_t handler_;
-  rlimit before_;
 };
 
 TEST_F(FileTest, OpensByDisposition) {
@@ -148,6 +127,7 @@ TEST_F(FileTest, AFileDeletedOnCloseStillKeepsOthersOut) {
         File file;
         if (!file.Open(Path("lock"), options)) continue;
         if (++holders > 1) overlap = true;
+        std::this_thread::sleep_for(std::chrono::microseconds(10));
         ++held;
         --holders;
       }
@@ -176,7 +156,7 @@ TEST_F(FileTest, NewOnesArePrivateUnlessAGroupSharesThem) {
 TEST_F(FileTest, AFullDiskCostsNoOldContent) {
   const std::string path = Make("a", "old");
   {
-    const FullDisk full(1000);
+    const testing_support::FullDisk full(1000);
     EXPECT_FALSE(sys::ReplaceFile(path, std::string(2000, 'x')));
     EXPECT_EQ(LastError(), ERROR_DISK_FULL);
   }
@@ -204,7 +184,7 @@ TEST_F(FileTest, MovesToAnotherDiskWhole) {
   const std::string from = Make("a", content), to = folder + "/a";
   const auto written = sys::LastWriteTime(from);
   {
-    const FullDisk full(500'000);
+    const testing_support::FullDisk full(500'000);
     EXPECT_FALSE(sys::MoveFile(from, to, false));
   }
   EXPECT_TRUE(sys::FileExists(from));

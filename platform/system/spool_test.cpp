@@ -6,6 +6,7 @@
 
 #include "platform/system/error.h"
 #include "platform/system/installation.h"
+#include "platform/testing/full_disk.h"
 #include "platform/testing/installation.h"
 
 namespace {
@@ -47,6 +48,21 @@ TEST(SpoolTest, NeedsItsFolderOnlyForLargeContent) {
   EXPECT_EQ(sys::LastError(), ERROR_PATH_NOT_FOUND);
   EXPECT_EQ(Content(spool), content);
   EXPECT_FALSE(spool.Write(~0ull, "xx", 2));
+}
+
+TEST(SpoolTest, KeepsItsContentOnAFullDisk) {
+  const testing_support::TestInstallation installation;
+  Spool spool;
+  std::string expected(Spool::kMemoryLimit + 1, 'a');
+  EXPECT_TRUE(spool.Write(0, expected.data(), expected.size()));
+  {
+    const testing_support::FullDisk full(expected.size() + 10);
+    EXPECT_FALSE(spool.Write(expected.size(), expected.data(), 100));
+    EXPECT_EQ(sys::LastError(), ERROR_DISK_FULL);
+  }
+  EXPECT_EQ(Content(spool), expected);
+  EXPECT_TRUE(spool.SetSize(expected.size() + 20));
+  EXPECT_EQ(Content(spool), expected + std::string(20, '\0'));
 }
 
 }  // namespace

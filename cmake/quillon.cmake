@@ -8,6 +8,7 @@ set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_SKIP_INSTALL_RULES ON)
 set(QUILLON_INSTALLATION ${CMAKE_BINARY_DIR}/installation)
+set(QUILLON_NEW_INSTALLATION ${CMAKE_BINARY_DIR}/tests/installation)  # whose settings nobody has changed
 set(CMAKE_BUILD_RPATH ${QUILLON_INSTALLATION})
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${QUILLON_INSTALLATION})
 
@@ -105,6 +106,7 @@ extern "C" PLATFORM_API const sys::ModuleRecord quillon_module = {{@version@}, k
   target_link_libraries(${name} PRIVATE platform ${ARG_LIBRARIES})
   target_link_options(${name} PRIVATE -Wl,--version-script=${script} ${QUILLON_NO_UNDEFINED})
   set_target_properties(${name} PROPERTIES LINK_DEPENDS ${script})
+  set_property(GLOBAL APPEND PROPERTY QUILLON_DELIVERABLES ${name})
 endfunction()
 
 # A program of the suite.
@@ -115,6 +117,7 @@ function(quillon_program name)
   quillon_target(${name})
   target_link_libraries(${name} PRIVATE platform ${ARG_LIBRARIES})
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${QUILLON_INSTALLATION})
+  set_property(GLOBAL APPEND PROPERTY QUILLON_DELIVERABLES ${name})
 endfunction()
 
 # The test program of a folder. Each test runs in a process of its own.

@@ -4,6 +4,7 @@
 #include "platform/system/installation.h"
 #include "platform/system/loader.h"
 #include "platform/system/path.h"
+#include "platform/system/registry.h"
 #include "platform/text/convert.h"
 #include "setup/setup.h"
 
@@ -60,14 +61,18 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
 
   std::map<std::string_view, std::vector<Seed>> databases;
   for (const Seed& seed : seeds) {
-    if (const size_t separator = seed.file.find('/'); separator != seed.file.npos) {
-      databases[seed.file.substr(0, separator)].push_back(seed);
-    } else {
-      AddRegistryValues(seed, folder);
-    }
+    const size_t separator = seed.file.find('/');
+    if (separator != seed.file.npos) databases[seed.file.substr(0, separator)].push_back(seed);
   }
   for (const auto& [name, files] : databases) AddTables(sys::JoinPath(folder, name), files, folder);
-  RegisterClasses(folder);
+
+  const DWORD result = sys::ChangeRegistryAtOnce([&] {
+    for (const Seed& seed : seeds) {
+      if (seed.file.ends_with(".registry")) AddRegistryValues(seed, folder);
+    }
+    RegisterClasses(folder);
+  });
+  if (result != ERROR_SUCCESS) throw std::runtime_error("The registry: " + text::ToUtf8(sys::ErrorText(result)));
 }
 
 }  // namespace setup

@@ -25,7 +25,7 @@ std::optional<DWORD> ToNumber(std::string_view digits) {
   return number;
 }
 
-// False for a line that is no value.
+// False for a line that is no value of a key.
 bool AddValue(const sys::RegKey& key, std::string_view line, const std::string& folder) {
   const size_t equals = line.find('=');
   if (equals == line.npos) return false;
@@ -33,7 +33,7 @@ bool AddValue(const sys::RegKey& key, std::string_view line, const std::string& 
   const std::string_view value = text::Trim(line.substr(equals + 1));
   const std::optional<DWORD> number = ToNumber(value);
   const bool is_text = value.size() >= 2 && value.front() == '"' && value.back() == '"';
-  if (!number && !is_text) return false;
+  if (!key.is_open() || (!number && !is_text)) return false;
 
   const std::u16string wide_name = text::FromUtf8(name);
   DWORD error = key.Query(wide_name, nullptr, nullptr, nullptr);

@@ -197,6 +197,7 @@ DWORD Read(Operation operation) {
 template <class Operation>
 DWORD Change(Operation operation) {
   return Run(Access::kWrite, [&](Connection& registry) {
+    if (!sqlite3_get_autocommit(registry.database())) return operation(registry);  // part of a larger change
     sqlite::Transaction transaction(registry.database());
     const DWORD result = operation(registry);
     if (result == ERROR_SUCCESS) transaction.Commit();
@@ -403,6 +404,26 @@ DWORD DeleteRegKey(RegRoot root, std::u16string_view path) {
     sqlite::Rows(registry.Prepared("DELETE FROM keys WHERE id = ?"), key).Next();
     return ERROR_SUCCESS;
   });
+}
+
+DWORD ChangeRegistryAtOnce(const std::function<void()>& changes) {
+  const auto execute = [](const char* sql) {
+    return Run(Access::kWrite, [&](Connection& registry) -> DWORD {
+      sqlite::Execute(registry.database(), sql);
+      return ERROR_SUCCESS;
+    });
+  };
+  DWORD result = execute("BEGIN IMMEDIATE");
+  if (result != ERROR_SUCCESS) return result;
+  try {
+    changes();
+  } catch (...) {
+    execute("ROLLBACK");
+    throw;
+  }
+  result = execute("COMMIT");
+  if (result != ERROR_SUCCESS) execute("ROLLBACK");
+  return result;
 }
 
 }  // namespace sys

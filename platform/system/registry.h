@@ -2,6 +2,7 @@
 // process, and a killed process leaves the old value or the new. Operations return an error number, 0 for success.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -70,5 +71,9 @@ class PLATFORM_API RegKey {
 
 // Fails for a key that has subkeys.
 PLATFORM_API DWORD DeleteRegKey(RegRoot root, std::u16string_view path);
+
+// Runs `changes` and keeps all that this process changed in the meantime, or nothing when it throws. Other processes
+// cannot write until it ends: it is for setting up an installation, where thousands of values cost one write.
+PLATFORM_API DWORD ChangeRegistryAtOnce(const std::function<void()>& changes);
 
 }  // namespace sys

@@ -22,6 +22,7 @@ namespace {
 using sys::RegKey;
 using sys::RegRoot;
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 constexpr auto kMachine = RegRoot::kLocalMachine;
 
@@ -174,6 +175,24 @@ TEST_F(RegistryTest, ShowsAnotherProcessesChangeToAKeyOpenedLongAgo) {
   key.SetNumber(u"refresh", 1);
   EXPECT_TRUE(RunInChild([&] { return key.Number(u"Refresh") == 1u && key.SetNumber(u"Refresh", 2) == 0; }));
   EXPECT_EQ(key.Number(u"refresh"), 2u);
+}
+
+TEST_F(RegistryTest, KeepsAllOfALargeChangeOrNothing) {
+  const RegKey key = Made(u"Large");
+  key.SetNumber(u"value", 1);
+  const auto change = [&] {
+    key.SetNumber(u"value", 2);
+    Made(u"Large\\Subkey").SetNumber(u"value", 2);
+  };
+  EXPECT_THROW(sys::ChangeRegistryAtOnce([&] {
+                 change();
+                 throw std::runtime_error("half-way");
+               }),
+               std::runtime_error);
+  EXPECT_EQ(key.Number(u"value"), 1u);
+  EXPECT_THAT(Subkeys(key), IsEmpty());
+  EXPECT_EQ(sys::ChangeRegistryAtOnce(change), ERROR_SUCCESS);
+  EXPECT_TRUE(RunInChild([&] { return key.Number(u"value") == 2u && Subkeys(key).size() == 1; }));
 }
 
 TEST_F(RegistryTest, KeepsTheOldOrTheNewValueWhenAWriterIsKilled) {

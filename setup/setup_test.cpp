@@ -1,0 +1,175 @@
+#include "setup/setup.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "platform/ado/collation.h"
+#include "platform/com/activation.h"
+#include "platform/com/interfaces.h"
+#include "platform/system/error.h"
+#include "platform/system/file.h"
+#include "platform/system/installation.h"
+#include "platform/system/path.h"
+#include "platform/system/registry.h"
+#include "platform/system/sqlite.h"
+#include "platform/testing/full_disk.h"
+#include "platform/testing/installation.h"
+#include "platform/text/convert.h"
+
+namespace {
+
+using setup::Seed;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+class SetupTest : public testing::Test {
+ protected:
+  // All seeds of a version are given at once, as the program does.
+  void Install(const std::vector<Seed>& seeds) { setup::Install(folder_, seeds); }
+
+  std::string Failure(const std::vector<Seed>& seeds) {
+    try {
+      Install(seeds);
+    } catch (const std::exception& error) {
+      return error.what();
+    }
+    return "";
+  }
+
+  // Each row as "a|b".
+  std::vector<std::string> Sql(const std::string& sql) {
+    sqlite3* database = nullptr;
+    sqlite3_open_v2(Database().c_str(), &database, SQLITE_OPEN_READWRITE, nullptr);
+    ado::AddTextRules(database);
+    std::vector<std::string> lines;
+    {
+      const sqlite::Statement statement(database, sql);
+      sqlite::Rows rows(statement);
+      while (rows.Next()) {
+        std::string line(rows.Text(0));
+        for (int i = 1; i < sqlite3_column_count(statement.handle()); ++i) line.append("|").append(rows.Text(i));
+        lines.push_back(line);
+      }
+    }
+    sqlite3_close(database);
+    return lines;
+  }
+
+  sys::RegKey Key(std::u16string_view path) {
+    sys::RegKey key;
+    EXPECT_EQ(key.Open(sys::RegRoot::kLocalMachine, path), ERROR_SUCCESS);
+    return key;
+  }
+
+  std::string Database() const { return sys::JoinPath(folder_, sys::kConfigDatabase); }
+
+  const testing_support::TestInstallation around_;
+  const std::string folder_ = sys::JoinPath(around_.folder(), "it's new");
+};
+
+TEST_F(SetupTest, MakesAnInstallationReadyToRun) {
+  std::filesystem::create_directory(folder_);
+  std::filesystem::create_symlink(TEST_LIBRARY, sys::JoinPath(folder_, "activation_test_classes.so"));
+  setup::Install(folder_, setup::AllSeeds());
+
+  EXPECT_EQ(sys::InstallationFolder(), folder_);
+  for (const std::string& part : {sys::LogFolder(), sys::TempFolder(), sys::RunFolder()}) {
+    EXPECT_TRUE(sys::FolderExists(part)) << part;
+  }
+  EXPECT_THAT(sys::ReadWholeFile(sys::JoinPath(folder_, "registrykey.ini")).value_or(""),
+              HasSubstr("usekey=SOFTWARE\\Orvel\\QL15"));
+  EXPECT_EQ(Key(u"SOFTWARE\\Orvel\\QL15").Text(u"Path"), text::FromUtf8(folder_));
+  EXPECT_EQ(Key(u"SOFTWARE\\Orvel\\QL15\\Config").Text(u"LogDir"), text::FromUtf8(sys::LogFolder()));
+  EXPECT_EQ(Key(u"SOFTWARE\\Orvel\\QL15\\Config").Number(u"Debug"), 0u);
+  EXPECT_THAT(Sql("SELECT entry FROM DOMAIN_LIST"), IsEmpty());
+  EXPECT_TRUE(com::Create<IPersist>(sys::Guid("{11111111-0000-4000-8000-000000000001}")));
+}
+
+TEST_F(SetupTest, JoinsWhatFeaturesSayAboutOneTable) {
+  Install({
+      {"config.mdb/a.sql",
+       "CREATE TABLE actions (name TEXT(20) COLLATE NOCASE PRIMARY KEY, action LONG);"
+       "INSERT INTO actions VALUES ('spf', 32), ('dnsbl', 1);"
+       "CREATE TABLE list (entry TEXT(9) COLLATE NOCASE); INSERT INTO list VALUES ('b'), ('a');"},
+      {"config.mdb/b.sql",
+       "CREATE TABLE Actions (Name TEXT(20) COLLATE NOCASE PRIMARY KEY, folder TEXT(99) COLLATE NOCASE, action LONG);"
+       "INSERT INTO Actions (Name, folder) VALUES ('SPF', '{folder}/spf'), ('surbl', 'x');"
+       "CREATE TABLE list (entry TEXT(9) COLLATE NOCASE); INSERT INTO list VALUES ('c');"},
+      {"userlist.mdb/users.sql", "CREATE TABLE usertable (ID INTEGER PRIMARY KEY AUTOINCREMENT, x LONG);"},
+  });
+  EXPECT_THAT(Sql("SELECT name, action, folder FROM actions ORDER BY rowid"),
+              ElementsAre("spf|32|" + folder_ + "/spf", "dnsbl|1|", "surbl||x"));
+  EXPECT_THAT(Sql("SELECT entry FROM list ORDER BY rowid"), ElementsAre("b", "a", "c"));
+  EXPECT_TRUE(sys::FileExists(sys::JoinPath(folder_, "userlist.mdb")));
+}
+
+TEST_F(SetupTest, AddsWhatIsMissingAndKeepsWhatTheUserChanged) {
+  const Seed keys = {"a.registry", "[Product]\nName = \"first\"\nLevel = 1\n[Product\\Deleted]\n"};
+  const Seed tables = {"config.mdb/a.sql",
+                       "CREATE TABLE settings (id LONG PRIMARY KEY, level LONG);"
+                       "INSERT INTO settings VALUES (1, 10), (2, 20);"
+                       "CREATE TABLE list (ID INTEGER PRIMARY KEY AUTOINCREMENT, entry TEXT(9) COLLATE NOCASE);"
+                       "INSERT INTO list (entry) VALUES ('a'), ('b');"};
+  Install({keys, tables});
+  Key(u"Product").SetText(u"name", u"the user's");
+  Key(u"Product").SetNumber(u"Own", 5);
+  Key(u"Product").DeleteValue(u"Level");
+  sys::DeleteRegKey(sys::RegRoot::kLocalMachine, u"Product\\Deleted");
+  Sql("UPDATE settings SET level = NULL WHERE id = 1");
+  Sql("DELETE FROM settings WHERE id = 2");
+  Sql("DELETE FROM list WHERE entry = 'a'");
+  Sql("ALTER TABLE list ADD COLUMN own LONG DEFAULT 7");
+
+  const Seed newer = {"config.mdb/b.sql",
+                      "CREATE TABLE settings (id LONG PRIMARY KEY, added LONG NOT NULL DEFAULT 0);"
+                      "INSERT INTO settings VALUES (1, 100), (2, 200);"
+                      "CREATE TABLE list (entry TEXT(9) COLLATE NOCASE, note TEXT(9) COLLATE NOCASE);"
+                      "INSERT INTO list (entry) VALUES ('c');"
+                      "CREATE INDEX by_entry ON list (entry);"
+                      "CREATE TABLE other (x LONG); INSERT INTO other VALUES (1);"};
+  for (int run = 0; run < 2; ++run) {
+    Install({keys, tables, newer});
+    EXPECT_EQ(Key(u"Product").Text(u"Name"), u"the user's");
+    EXPECT_EQ(Key(u"Product").Number(u"Own"), 5u);
+    EXPECT_EQ(Key(u"Product").Number(u"Level"), 1u);
+    EXPECT_TRUE(Key(u"Product\\Deleted").is_open());
+    EXPECT_THAT(Sql("SELECT id, level, added FROM settings ORDER BY id"), ElementsAre("1||100", "2|20|200"));
+    EXPECT_THAT(Sql("SELECT ID, entry, own, note FROM list"), ElementsAre("2|b|7|"));
+    EXPECT_THAT(Sql("SELECT x FROM other"), ElementsAre("1"));
+  }
+}
+
+TEST_F(SetupTest, NamesTheSeedThatCannotBeUsed) {
+  const struct {
+    Seed seed;
+    const char* failure;
+  } cases[] = {
+      {{"config.mdb/a.sql", "CREATE TABLE a (b LONG); CREATE TABEL c (d LONG);"}, "config.mdb/a.sql: near \"TABEL\""},
+      {{"config.mdb/b.sql", "CREATE TABLE a (b TEXT(9));"}, "config.mdb/b.sql: a.b is text"},
+      {{"config.mdb/c.sql", "CREATE TABLE a (b LONG NOT NULL);"}, "config.mdb/c.sql: a.b is NOT NULL"},
+      {{"d.registry", "[Product]\nLevel = one\n"}, "d.registry: not a value: Level = one"},
+      {{"e.registry", "Level = 1\n"}, "e.registry: not a value: Level = 1"},
+  };
+  for (const auto& c : cases) EXPECT_THAT(Failure({c.seed}), HasSubstr(c.failure));
+  EXPECT_FALSE(sys::FileExists(Database()));
+}
+
+TEST_F(SetupTest, LeavesTheDatabaseAsItIsWhenAnUpdateFails) {
+  const Seed first = {"config.mdb/a.sql", "CREATE TABLE a (id LONG PRIMARY KEY); INSERT INTO a VALUES (1);"};
+  Install({first});
+  const auto before = sys::ReadWholeFile(Database());
+  {
+    const testing_support::FullDisk full(*sys::FileSize(Database()));
+    const Seed large = {"config.mdb/b.sql", "CREATE TABLE b (data LONGBINARY); INSERT INTO b VALUES (zeroblob(1e5));"};
+    EXPECT_THAT(Failure({first, large}), HasSubstr(Database()));
+  }
+  EXPECT_EQ(sys::ReadWholeFile(Database()), before);
+
+  std::ofstream(Database()) << "This is no database, but a text that someone has put in its place.";
+  EXPECT_THAT(Failure({first}), HasSubstr(Database() + ": file is not a database"));
+}
+
+}  // namespace

@@ -77,6 +77,14 @@ inline char16_t* PutUtf16(char32_t code, char16_t* out) {
 // The same for text in the ANSI code page. Every byte gives some character, so none is ever kInvalid.
 char32_t TakeAnsi(const char*& at, const char* end);
 
+// By the width of the text, 8 bits meaning ANSI text.
+inline char32_t Take(const char16_t*& at, const char16_t* end) {
+  return TakeUtf16(at, end);
+}
+inline char32_t Take(const char*& at, const char* end) {
+  return static_cast<BYTE>(*at) < 0x80 ? static_cast<char32_t>(*at++) : TakeAnsi(at, end);
+}
+
 // How many bytes at the end of the text begin a character of the code page that isn't complete.
 size_t TornBytes(DWORD code_page, std::string_view text);
 

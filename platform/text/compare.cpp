@@ -9,13 +9,6 @@
 namespace text {
 namespace {
 
-char32_t Take(const char16_t*& at, const char16_t* end) {
-  return TakeUtf16(at, end);
-}
-char32_t Take(const char*& at, const char* end) {
-  return static_cast<BYTE>(*at) < 0x80 ? static_cast<char32_t>(*at++) : TakeAnsi(at, end);
-}
-
 char32_t Fold(char32_t code) {
   return code < 0x80 ? ToLowerAscii(code) : static_cast<char32_t>(u_foldCase(code, U_FOLD_CASE_DEFAULT));
 }
@@ -31,6 +24,11 @@ int Compare(std::basic_string_view<Char> a, std::basic_string_view<Char> b) {
   const Char *at_a = a.data(), *at_b = b.data();
   const Char *const end_a = at_a + a.size(), *const end_b = at_b + b.size();
   while (at_a != end_a && at_b != end_b) {
+    if (*at_a == *at_b && (*at_a & ~0x7F) == 0) {  // by far the most frequent
+      ++at_a;
+      ++at_b;
+      continue;
+    }
     const char32_t code_a = Fold(Take(at_a, end_a));
     const char32_t code_b = Fold(Take(at_b, end_b));
     if (code_a != code_b) return code_a < code_b ? -1 : 1;

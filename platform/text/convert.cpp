@@ -47,12 +47,22 @@ std::u16string Widen(std::string_view utf8, Invalid invalid) {
   return result;
 }
 
+bool IsAscii(const char16_t* eight_units) {
+  std::uint64_t words[2];
+  std::memcpy(words, eight_units, sizeof words);
+  return ((words[0] | words[1]) & 0xFF80FF80FF80FF80) == 0;
+}
+
 size_t Utf8Size(std::u16string_view text) {
-  size_t size = text.size();
-  for (const char16_t unit : text) size += (unit >= 0x80) + (unit >= 0x800);
+  size_t size = 0;
   const char16_t* at = text.data();
-  if (size == text.size()) return size;
-  for (const char16_t* const end = at + text.size(); at != end;) size -= TakeUtf16(at, end) > 0xFFFF ? 2 : 0;
+  const char16_t* const end = at + text.size();
+  while (at != end) {
+    for (; end - at >= 8 && IsAscii(at); at += 8) size += 8;
+    if (at == end) break;
+    const char32_t code = TakeUtf16(at, end);
+    size += code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4;
+  }
   return size;
 }
 
@@ -74,12 +84,16 @@ std::u16string FromUtf8(std::string_view utf8) {
 }
 
 std::string ToUtf8(std::u16string_view text) {
-  const size_t size = Utf8Size(text);
-  if (size == text.size()) return WideToNarrow(text);
-  std::string result(size, '\0');
+  std::string result(Utf8Size(text), '\0');
   char* out = result.data();
   const char16_t* at = text.data();
-  for (const char16_t* const end = at + text.size(); at != end;) out = PutUtf8(TakeUtf16(at, end), out);
+  const char16_t* const end = at + text.size();
+  while (at != end) {
+    for (; end - at >= 8 && IsAscii(at); at += 8, out += 8) {
+      for (int i = 0; i < 8; ++i) out[i] = static_cast<char>(at[i]);
+    }
+    if (at != end) out = PutUtf8(TakeUtf16(at, end), out);
+  }
   return result;
 }
 

@@ -71,27 +71,29 @@ class Output {
   bool cut_ = false;
 };
 
-// Text of the other width, one character at a time and no more than `limit` units, for an ANSI code page of UTF-8.
-template <class Emit>
-void Convert(std::u16string_view text, size_t limit, Emit emit) {
-  const char16_t* at = text.data();
-  for (const char16_t* const end = at + text.size(); at != end;) {
-    char character[4];
-    const size_t size = PutUtf8(TakeUtf16(at, end), character) - character;
-    if (size > limit) return;
-    limit -= size;
-    emit(character, size);
-  }
+char* PutCharacter(char32_t code, char* out) {
+  return PutUtf8(code, out);
 }
-template <class Emit>
-void Convert(std::string_view text, size_t limit, Emit emit) {
-  const char* at = text.data();
-  for (const char* const end = at + text.size(); at != end;) {
-    char16_t character[2];
-    const size_t size = PutUtf16(TakeAnsi(at, end), character) - character;
+char16_t* PutCharacter(char32_t code, char16_t* out) {
+  return PutUtf16(code, out);
+}
+
+// Text of the other width in small pieces of whole characters, no more than `limit` units altogether. For an ANSI code
+// page of UTF-8.
+template <class Out, class In, class Emit>
+void Convert(std::basic_string_view<In> text, size_t limit, Emit emit) {
+  const In* at = text.data();
+  const In* const end = at + text.size();
+  while (at != end) {
+    Out piece[32];
+    const size_t room = std::min({std::size(piece), limit, static_cast<size_t>(end - at)});
+    size_t size = 0;
+    for (; size < room && (at[size] & ~0x7F) == 0; ++size) piece[size] = static_cast<Out>(at[size]);
+    at += size;
+    if (size == 0) size = PutCharacter(Take(at, end), piece) - piece;
     if (size > limit) return;
     limit -= size;
-    emit(character, size);
+    emit(piece, size);
   }
 }
 
@@ -254,12 +256,9 @@ class Formatter {
     }
     const size_t limit = static_cast<size_t>(spec.precision);
     size_t size = 0;
-    if (spec.width > 0) Convert(other, limit, [&](const Char*, size_t more) { size += more; });
-    PutPadded(spec, size, [&] {
-      Convert(other, limit, [&](const Char* character, size_t units) {
-        for (size_t i = 0; i < units; ++i) out_.Put(character[i]);
-      });
-    });
+    if (spec.width > 0) Convert<Char>(other, limit, [&](const Char*, size_t more) { size += more; });
+    PutPadded(spec, size,
+              [&] { Convert<Char>(other, limit, [&](const Char* piece, size_t units) { out_.Put(piece, units); }); });
   }
 
   // A value of char's or char16_t's size is what it is; of others the conversion tells the width.

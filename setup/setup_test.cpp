@@ -88,6 +88,11 @@ TEST_F(SetupTest, MakesAnInstallationReadyToRun) {
   EXPECT_TRUE(com::Create<IPersist>(sys::Guid("{11111111-0000-4000-8000-000000000001}")));
 }
 
+TEST_F(SetupTest, GivesEachTestAnInstallationWithItsOwnPaths) {
+  EXPECT_EQ(Key(u"SOFTWARE\\Orvel\\QL15").Text(u"Path"), text::FromUtf8(around_.folder()));
+  EXPECT_EQ(Key(u"SOFTWARE\\Orvel\\QL15\\Config").Text(u"LogDir"), text::FromUtf8(around_.folder() + "/log"));
+}
+
 TEST_F(SetupTest, JoinsWhatFeaturesSayAboutOneTable) {
   Install({
       {"config.mdb/a.sql",

@@ -66,14 +66,14 @@ std::vector<std::u16string> Values(const RegKey& key) {
 }
 
 TEST_F(RegistryTest, FindsNamesWithoutCaseAndShowsThemAsFirstWritten) {
-  Made(u"SOFTWARE\\Orvel\\Übung").SetNumber(u"Größe", 7);
+  Made(u"SOFTWARE\\Names\\Übung").SetNumber(u"Größe", 7);
   RegKey key;
-  ASSERT_EQ(key.Open(kMachine, u"\\software\\ORVEL\\\\ÜBUNG\\"), ERROR_SUCCESS);
+  ASSERT_EQ(key.Open(kMachine, u"\\software\\NAMES\\\\ÜBUNG\\"), ERROR_SUCCESS);
   EXPECT_EQ(key.Number(u"GRÖßE"), 7u);
   EXPECT_EQ(key.SetNumber(u"gröẞe", 8), ERROR_SUCCESS);
   EXPECT_THAT(Values(key), ElementsAre(u"Größe"));
   EXPECT_EQ(key.Number(u"Größe"), 8u);
-  EXPECT_THAT(Subkeys(Made(u"software\\orvel")), ElementsAre(u"Übung"));
+  EXPECT_THAT(Subkeys(Made(u"software\\names")), ElementsAre(u"Übung"));
 }
 
 TEST_F(RegistryTest, ListsInOrderOfCreationAlsoAfterARestart) {

@@ -8,24 +8,20 @@
 #include <system_error>
 
 #include "platform/system/installation.h"
-#include "platform/system/registry.h"
+#include "platform/testing/new_settings.h"
 
 namespace fs = std::filesystem;
 
 namespace testing_support {
 namespace {
 
-// Libraries and programs of the build are shared by links; what a test may change is its own.
-void TakeFromBuild(const fs::path& folder) {
+// Libraries and programs of the build are shared by links.
+void LinkPrograms(const fs::path& folder) {
   std::error_code missing;
   for (const fs::directory_entry& entry : fs::directory_iterator(QUILLON_INSTALLATION, missing)) {
-    const fs::path name = entry.path().filename();
-    if (!entry.is_regular_file()) continue;
-    if (name == sys::kRegistryFile || name == sys::kConfigDatabase || name == sys::kRegistryKeyFile) {
-      fs::copy_file(entry.path(), folder / name);
-    } else if (name.extension() == ".so" || access(entry.path().c_str(), X_OK) == 0) {
-      fs::create_symlink(entry.path(), folder / name);
-    }
+    const fs::path file = entry.path();
+    if (!entry.is_regular_file() || access(file.c_str(), X_OK) != 0) continue;
+    fs::create_symlink(file, folder / file.filename());
   }
 }
 
@@ -38,7 +34,8 @@ TestInstallation::TestInstallation() {
   if (!mkdtemp(folder_.data())) throw std::system_error(errno, std::generic_category(), folder_);
   const fs::path folder = folder_;
   for (const char* name : {"log", "temp", "run"}) fs::create_directory(folder / name);
-  TakeFromBuild(folder);
+  LinkPrograms(folder);
+  TakeNewSettings(folder_);
   const fs::path settings = folder / sys::kRegistryKeyFile;
   if (!fs::exists(settings)) std::ofstream(settings) << "[registrykey]\nusekey=SOFTWARE\\Orvel\\QL15\n";
   sys::SetInstallationFolder(folder_);

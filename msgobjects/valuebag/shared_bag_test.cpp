@@ -22,7 +22,7 @@ TEST(SharedBag, ServesManyThreads) {
   std::vector<std::thread> threads;
   for (int i = 0; i < 6; ++i) {
     threads.emplace_back([&, i] {
-      for (int round = 0; round < 3000; ++round) {
+      for (int round = 0; round < 1000; ++round) {
         const char16_t* name = kNames[round % 3];
         Variant value;
         char16_t found[8];

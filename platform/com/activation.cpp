@@ -38,7 +38,7 @@ Ptr<IClassFactory> LoadFactory(const CLSID& id) {
   return factory;
 }
 
-// Objects are made for every message, so the way through registry and library is gone once for each class and
+// Objects are made for every message, so the way through registry and library is taken once for each class and
 // installation. Libraries stay loaded, and so do their factories: the table is never destroyed.
 class FactoryTable {
  public:

@@ -7,7 +7,7 @@
 namespace com {
 namespace {
 
-constexpr ULONG kPiece = 64 * 1024;
+constexpr ULONG kPiece = 64 * 1024;  // of a copy
 
 }  // namespace
 
@@ -119,9 +119,10 @@ HRESULT ReadAll(IStream* stream, std::string* content) {
     HRESULT result = stream->Seek(0, STREAM_SEEK_SET, nullptr);
     for (ULONG read = 1; SUCCEEDED(result) && read > 0;) {
       const size_t before = content->size();
-      content->resize(before + kPiece);
+      const ULONG room = ULONG(std::clamp<size_t>(before, 4096, 1 << 20));
+      content->resize(before + room);
       read = 0;
-      result = stream->Read(content->data() + before, kPiece, &read);
+      result = stream->Read(content->data() + before, room, &read);
       content->resize(before + (SUCCEEDED(result) ? read : 0));
     }
     return FAILED(result) ? result : S_OK;

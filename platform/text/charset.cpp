@@ -106,12 +106,12 @@ const struct {
 };
 
 // Western Europe, Central Europe, Baltic, Greek, Cyrillic, Turkic, Japanese, Korean, Traditional and Simplified
-// Chinese, Thai, Hebrew, Arabic, Vietnamese, Indic, Georgian, Armenian. Some have languages with another OEM code page;
-// the last three have none at all, which reads 0 and 1.
+// Chinese, Thai, Hebrew, Arabic, Vietnamese, Indic, Georgian, Armenian. The first has languages with another OEM code
+// page; the last three have none at all, which reads 0 and 1.
 constexpr LanguageGroup kLanguageGroups[] = {
-    {1, 1252, 850},  {1, 1252, 437},   {2, 1250, 852}, {3, 1257, 775}, {4, 1253, 737}, {5, 1251, 866}, {5, 1251, 855},
-    {6, 1254, 857},  {7, 932, 932},    {8, 949, 949},  {9, 950, 950},  {10, 936, 936}, {11, 874, 874}, {12, 1255, 862},
-    {13, 1256, 720}, {14, 1258, 1258}, {15, 0, 1},     {16, 0, 1},     {17, 0, 1},
+    {1, 1252, 850},  {1, 1252, 437},  {2, 1250, 852},   {3, 1257, 775}, {4, 1253, 737}, {5, 1251, 866},
+    {6, 1254, 857},  {7, 932, 932},   {8, 949, 949},    {9, 950, 950},  {10, 936, 936}, {11, 874, 874},
+    {12, 1255, 862}, {13, 1256, 720}, {14, 1258, 1258}, {15, 0, 1},     {16, 0, 1},     {17, 0, 1},
 };
 
 const Entry* FindByName(std::string_view name) {
@@ -153,26 +153,22 @@ void ReplaceMalformed(const void*, UConverterToUnicodeArgs* args, const char*, i
   if (!torn) ucnv_cbToUWriteUChars(args, &replacement, 1, 0, error);
 }
 
-struct CloseConverter {
-  void operator()(UConverter* converter) const { ucnv_close(converter); }
-};
-using Converter = std::unique_ptr<UConverter, CloseConverter>;
-
-Converter OpenConverter(const Entry& entry) {
+icu::LocalUConverterPointer OpenConverter(const Entry& entry) {
   UErrorCode error = U_ZERO_ERROR;
-  Converter converter(ucnv_open(entry.converter, &error));
-  ucnv_setToUCallBack(converter.get(), ReplaceMalformed, nullptr, nullptr, nullptr, &error);
-  if (entry.family != 1200) ucnv_setSubstString(converter.get(), u"?", 1, &error);
-  return U_SUCCESS(error) ? std::move(converter) : nullptr;
+  icu::LocalUConverterPointer converter(ucnv_open(entry.converter, &error));
+  ucnv_setToUCallBack(converter.getAlias(), ReplaceMalformed, nullptr, nullptr, nullptr, &error);
+  if (entry.family != 1200) ucnv_setSubstString(converter.getAlias(), u"?", 1, &error);
+  if (U_FAILURE(error)) converter.adoptInstead(nullptr);
+  return converter;
 }
 
 // The calling thread's converter for a code page, kept for its next text. Null for an unknown page.
 UConverter* ConverterFor(DWORD code_page) {
-  thread_local std::map<DWORD, Converter> converters;
+  thread_local std::map<DWORD, icu::LocalUConverterPointer> converters;
   const auto known = converters.find(code_page);
-  if (known != converters.end()) return known->second.get();
+  if (known != converters.end()) return known->second.getAlias();
   const Entry* entry = FindByEncoding(code_page);
-  return entry ? converters.emplace(code_page, OpenConverter(*entry)).first->second.get() : nullptr;
+  return entry ? converters.emplace(code_page, OpenConverter(*entry)).first->second.getAlias() : nullptr;
 }
 
 // Runs a conversion into a text of the likely size, and once more when that was too small.

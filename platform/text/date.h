@@ -38,7 +38,10 @@ PLATFORM_API int ZoneOffsetMinutes(FileTime utc);  // what local time is ahead o
 // US English: "12/26/2026", "Saturday, December 26, 2026", "9:05:00 AM".
 PLATFORM_API std::u16string FormatDate(const DateTime& date, bool long_form = false);
 PLATFORM_API std::u16string FormatTime(const DateTime& time);
-// A date, a time or both, in the forms above or as 2026-12-26 09:05:00.
+// The same as people of the installation's locale write them: US English unless its settings name another.
+PLATFORM_API std::u16string FormatDateForUser(const DateTime& date, bool long_form = false);
+PLATFORM_API std::u16string FormatTimeForUser(const DateTime& time);
+// A date, a time or both, in the US English forms or as 2026-12-26 09:05:00.
 PLATFORM_API std::optional<OleDate> ParseDate(std::u16string_view text);
 
 PLATFORM_API std::string_view MonthName(int month);  // "January"

@@ -24,15 +24,15 @@ DWORD HlpToNumber(const TextArg& text) {
 }
 
 void HlpFormatTime(const text::DateTime& time, TextOut text) {
-  text.Set(text::FormatTime(time));
+  text.Set(text::FormatTimeForUser(time));
 }
 
 void HlpFormatDate(const text::DateTime& date, TextOut text, bool long_form) {
-  text.Set(text::FormatDate(date, long_form));
+  text.Set(text::FormatDateForUser(date, long_form));
 }
 
 void HlpFormatDateTime(const text::DateTime& date, TextOut text, bool long_form) {
-  text.Set(text::FormatDate(date, long_form) + u' ' + text::FormatTime(date));
+  text.Set(text::FormatDateForUser(date, long_form) + u' ' + text::FormatTimeForUser(date));
 }
 
 int HlpFormatSystemError(DWORD error, TextOut text, const sys::Module* module) {

@@ -12,13 +12,13 @@ class Object : public com::Object<com::Dual<Interface>> {
   void* FindOther(const IID& id) override { return id == IDispatch::kId ? static_cast<IDispatch*>(this) : nullptr; }
 };
 
-// An object inside another one: whoever holds the part holds the whole.
+// An object inside another one: whoever holds the inner one holds both.
 template <class Interface>
-class Part : public com::Dual<Interface> {
+class InnerObject : public com::Dual<Interface> {
  public:
-  explicit Part(IUnknown& whole) : whole_(whole) {}
-  Part(const Part&) = delete;
-  Part& operator=(const Part&) = delete;
+  explicit InnerObject(IUnknown& outer) : outer_(outer) {}
+  InnerObject(const InnerObject&) = delete;
+  InnerObject& operator=(const InnerObject&) = delete;
 
   HRESULT QueryInterface(const IID& id, void** object) override {
     if (!object) return E_POINTER;
@@ -28,11 +28,11 @@ class Part : public com::Dual<Interface> {
     AddRef();
     return S_OK;
   }
-  ULONG AddRef() override { return whole_.AddRef(); }
-  ULONG Release() override { return whole_.Release(); }
+  ULONG AddRef() override { return outer_.AddRef(); }
+  ULONG Release() override { return outer_.Release(); }
 
  private:
-  IUnknown& whole_;
+  IUnknown& outer_;
 };
 
 }  // namespace ado

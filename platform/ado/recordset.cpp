@@ -168,7 +168,7 @@ void CRecordset::SetValueAt(size_t column, const VARIANT& value) {
   changes_[column] = ConvertTo(target.type, com::Variant(value));
 }
 
-CField::CField(CRecordset& recordset, size_t column) : Part(recordset), recordset_(recordset), column_(column) {}
+CField::CField(CRecordset& recordset, size_t column) : InnerObject(recordset), recordset_(recordset), column_(column) {}
 
 std::u16string CField::Name() {
   return recordset_.ColumnAt(column_).name;

@@ -23,7 +23,7 @@ struct Query {
 
 class CRecordset;
 
-class CField final : public Part<Field> {
+class CField final : public InnerObject<Field> {
  public:
   CField(CRecordset& recordset, size_t column);
 

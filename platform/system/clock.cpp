@@ -14,6 +14,10 @@ void SetClock(Clock* clock) {
   test_clock = clock;
 }
 
+bool HasTestClock() {
+  return test_clock != nullptr;
+}
+
 text::FileTime Now() {
   if (Clock* clock = test_clock) return clock->Now();
   timespec now;

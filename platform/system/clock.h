@@ -16,6 +16,7 @@ class Clock {
 
 // Null puts the system's clock back. The clock must outlive its use.
 PLATFORM_API void SetClock(Clock* clock);
+PLATFORM_API bool HasTestClock();
 
 // A moment as the kernel gives it: seconds since 1970 and a fraction.
 constexpr text::FileTime FileTimeOf(LONGLONG seconds, DWORD nanoseconds) {

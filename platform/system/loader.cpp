@@ -3,10 +3,13 @@
 #include <dlfcn.h>
 #include <link.h>
 
+#include <cstdlib>
+
 #include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
+#include "platform/system/threads.h"
 
 namespace sys {
 namespace {
@@ -41,6 +44,8 @@ Module Module::Load(std::string_view library, std::string* error) {
   module.handle_ = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (module.handle_) {
     module.path_ = std::move(path);
+    // What is registered last runs first at exit: work in the library ends before its objects are destroyed.
+    std::atexit(FinishWork);
   } else {
     if (error) *error = dlerror();
     SetLastError(ERROR_MOD_NOT_FOUND);

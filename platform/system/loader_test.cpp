@@ -63,9 +63,9 @@ TEST_F(LoaderTest, KeepsClassesOfOneNameApart) {
   ASSERT_TRUE(a.is_loaded() && b.is_loaded());
   EXPECT_STREQ(a.Find<const char*()>("NameFromCaughtObject")(), "loader_test_a");
   EXPECT_STREQ(b.Find<const char*()>("NameFromCaughtObject")(), "loader_test_b");
-  EXPECT_EQ(a.Find<int()>("CountCall")(), 1);
-  EXPECT_EQ(a.Find<int()>("CountCall")(), 2);
-  EXPECT_EQ(b.Find<int()>("CountCall")(), 1);
+  const int calls = b.Find<int()>("CountCall")();
+  a.Find<int()>("CountCall")();
+  EXPECT_EQ(b.Find<int()>("CountCall")(), calls + 1);
 }
 
 }  // namespace

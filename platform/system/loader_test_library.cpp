@@ -1,9 +1,17 @@
 // Built into two libraries. Their classes and variables have the same names and belong to each library alone.
+#include <atomic>
+
 #include "platform/text/types.h"
 
 namespace {
 
 constexpr char kThisLibrary[] = LIBRARY_NAME;
+
+std::atomic<bool> objects_exist = true;
+
+struct Object {
+  ~Object() { objects_exist = false; }
+} object;
 
 }  // namespace
 
@@ -24,4 +32,8 @@ extern "C" PLATFORM_API const char* NameFromCaughtObject() {
   } catch (const Failure& failure) {
     return failure.Library();
   }
+}
+
+extern "C" PLATFORM_API bool ObjectsExist() {
+  return objects_exist;
 }

@@ -1,5 +1,5 @@
 // Threads that run the suite's work: single ones that can be waited for, a pool that grows as needed, and a timer
-// queue.
+// queue. They throw std::system_error when the system gives no more threads.
 #pragma once
 
 #include <functional>
@@ -17,21 +17,27 @@ class PLATFORM_API Thread final : public Waitable {
   ~Thread() override;
   void Join();
   int descriptor() const override;
-  bool Take() override { return true; }
+  bool Take() override;
 
  private:
   struct State;
-  std::shared_ptr<State> state_;
+  std::unique_ptr<State> state_;
 };
 
 // Runs the work on a thread of the process's pool. The pool grows as needed: a job may wait for other jobs.
 PLATFORM_API void QueueWork(std::function<void()> work);
 
-// Calls back at a first moment and then periodically. A callback never overlaps itself.
+// Waits until all queued work is done and its threads have ended. It happens by itself when the process exits, before
+// the loaded libraries' objects are destroyed.
+PLATFORM_API void FinishWork();
+
+// Calls back at a first moment and then periodically, on a thread of the queue's own: one callback at a time. Moments
+// that pass during a callback are made up for by one call. Time is that of sys::SetClock: a test that puts its clock in
+// place before it makes the queue lets a callback run by putting the clock forward.
 class PLATFORM_API TimerQueue {
  public:
   TimerQueue();
-  ~TimerQueue();  // removes all timers
+  ~TimerQueue();  // removes all timers; not for callbacks
   TimerQueue(const TimerQueue&) = delete;
   TimerQueue& operator=(const TimerQueue&) = delete;
 

@@ -1,6 +1,8 @@
-// Things a thread can wait for. Each has a descriptor that is readable while it is signalled.
+// Things a thread can wait for. Each has a descriptor that is readable while it is signalled. Time-outs and timers go
+// by real time, also under a test's clock. Making an object throws std::system_error when the system has none left.
 #pragma once
 
+#include <atomic>
 #include <initializer_list>
 #include <optional>
 #include <span>
@@ -33,6 +35,7 @@ class PLATFORM_API Event final : public Waitable {
  private:
   int descriptor_;
   bool manual_reset_;
+  std::atomic<bool> was_set_ = false;  // hands on what the setting thread wrote before
 };
 
 class PLATFORM_API WaitableTimer final : public Waitable {

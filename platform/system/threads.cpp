@@ -1,0 +1,44 @@
+#include "platform/system/threads.h"
+
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <thread>
+
+namespace sys {
+namespace {
+
+constexpr int kLowestPriority = 19;
+
+}  // namespace
+
+struct Thread::State {
+  Event ended{true};
+  std::thread thread;
+};
+
+Thread::Thread(std::function<void()> run, bool lowest_priority) : state_(std::make_unique<State>()) {
+  state_->thread = std::thread([&ended = state_->ended, run = std::move(run), lowest_priority]() mutable {
+    if (lowest_priority) setpriority(PRIO_PROCESS, gettid(), kLowestPriority);
+    std::exchange(run, nullptr)();  // what it holds is gone before the end is told
+    ended.Set();
+  });
+}
+
+Thread::~Thread() {
+  Join();
+}
+
+void Thread::Join() {
+  if (state_->thread.joinable()) state_->thread.join();
+}
+
+int Thread::descriptor() const {
+  return state_->ended.descriptor();
+}
+
+bool Thread::Take() {
+  return state_->ended.Take();
+}
+
+}  // namespace sys

@@ -1,0 +1,130 @@
+#include "platform/system/threads.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <latch>
+#include <thread>
+
+#include "platform/system/loader.h"
+#include "platform/testing/child.h"
+#include "platform/testing/clock.h"
+
+namespace {
+
+using sys::QueueWork;
+using sys::TimerQueue;
+
+TEST(ThreadTest, CanBeWaitedForBesideOtherThings) {
+  int priority = 0;
+  sys::Event stop(true), go(true);
+  sys::Thread thread(
+      [&] {
+        WaitFor(go);
+        priority = getpriority(PRIO_PROCESS, gettid());
+      },
+      true);
+  EXPECT_EQ(sys::WaitForAny({&stop, &thread}, 1), std::nullopt);
+  go.Set();
+  EXPECT_EQ(sys::WaitForAny({&stop, &thread}), 1u);
+  EXPECT_EQ(priority, 19);
+}
+
+TEST(ThreadPoolTest, RunsJobsThatWaitForEachOther) {
+  constexpr int kJobs = 40;
+  std::latch all_run(kJobs);
+  std::atomic<int> ended = 0;
+  for (int i = 0; i < kJobs; ++i) {
+    QueueWork([&] {
+      all_run.arrive_and_wait();
+      ++ended;
+    });
+  }
+  sys::FinishWork();
+  EXPECT_EQ(ended, kJobs);
+  QueueWork([&] { QueueWork([&] { ended = 0; }); });
+  sys::FinishWork();
+  EXPECT_EQ(ended, 0) << "a job that a job queued at the end";
+}
+
+// The library's objects must be there until the work in it is done.
+TEST(ThreadPoolTest, EndsBeforeLibrariesWhenTheProcessExits) {
+  testing_support::Child child([] {
+    QueueWork([] {});
+    const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    const sys::Module library = sys::Module::Load(folder + "/loader_test_a.so");
+    const auto objects_exist = library.Find<bool()>("ObjectsExist");
+    QueueWork([=] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      if (!objects_exist()) _exit(2);
+    });
+    std::exit(0);
+    return false;
+  });
+  EXPECT_TRUE(child.Succeeds());
+}
+
+class TimerQueueTest : public testing::Test {
+ protected:
+  bool RunsReach(int count) {
+    for (int i = 0; i < 10000 && runs_ < count; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return runs_ == count;
+  }
+
+  testing_support::TestClock clock_;
+  std::atomic<int> runs_ = 0;
+  TimerQueue queue_;
+};
+
+TEST_F(TimerQueueTest, CallsBackAtItsMoments) {
+  queue_.Add([&] { runs_ += 1; }, 10000, 60000);
+  queue_.Add([&] { runs_ += 10; }, 20000, 0);
+  clock_.Sleep(9999);
+  std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  EXPECT_EQ(runs_, 0);
+  clock_.Sleep(1);
+  EXPECT_TRUE(RunsReach(1));
+  clock_.Sleep(10000);
+  EXPECT_TRUE(RunsReach(11));
+  clock_.Sleep(200000);
+  EXPECT_TRUE(RunsReach(12)) << "one run makes up for all that were missed";
+  clock_.Sleep(30000);
+  EXPECT_TRUE(RunsReach(13)) << "the period counts from the first moment";
+}
+
+TEST_F(TimerQueueTest, RemovingWaitsForTheCallback) {
+  sys::Event started(true);
+  const DWORD timer = queue_.Add(
+      [&] {
+        started.Set();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        ++runs_;
+      },
+      0, 1);
+  WaitFor(started);
+  queue_.Remove(timer);
+  EXPECT_EQ(runs_, 1);
+  clock_.Sleep(1000);
+  std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  EXPECT_EQ(runs_, 1);
+}
+
+TEST_F(TimerQueueTest, ACallbackCanRemoveItsOwnTimer) {
+  std::atomic<DWORD> timer = 0;
+  timer = queue_.Add(
+      [&] {
+        while (timer == 0) std::this_thread::yield();
+        queue_.Remove(timer);
+        ++runs_;
+      },
+      1, 1);
+  clock_.Sleep(1);
+  EXPECT_TRUE(RunsReach(1));
+  clock_.Sleep(1);
+  std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  EXPECT_EQ(runs_, 1);
+}
+
+}  // namespace

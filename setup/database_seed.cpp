@@ -46,7 +46,7 @@ std::string Names(const Columns& columns) {
 
 // What would go wrong only later: at a comparison, or in an installation that has the table already.
 void CheckRules(const std::string& column, std::string_view type, std::string_view collation, bool needs_value) {
-  if (type.find("TEXT") != type.npos && collation != "NOCASE") {
+  if (text::ToLowerAscii(type).find("text") != type.npos && collation != "NOCASE") {
     throw std::runtime_error(column + " is text and needs COLLATE NOCASE");
   }
   if (needs_value) throw std::runtime_error(column + " is NOT NULL and needs a DEFAULT for rows that are there");
@@ -116,7 +116,8 @@ Columns JoinedSeeds::ColumnsOf(const std::string& in, const std::string& table) 
     int not_null = 0, is_key = 0, is_counter = 0;
     sqlite3_table_column_metadata(database_, in.c_str(), table.c_str(), name.c_str(), &type, &collation, &not_null,
                                   &is_key, &is_counter);
-    if (in == kFile) CheckRules(table + "." + name, type, collation, not_null && !is_key && rows.Text(2).empty());
+    if (in == kFile)
+      CheckRules(table + "." + name, text::View(type), collation, not_null && !is_key && rows.Text(2).empty());
     const std::string quoted = ado::Quote(name);
     columns.push_back(
         {quoted, text::Format("%s %s COLLATE %s", quoted, rows.Text(1), collation), is_key != 0, is_counter != 0});
@@ -151,8 +152,9 @@ void JoinedSeeds::AddTable(const std::string& from, const std::string& to, const
 
   // All that is joined is new, whichever file brought it.
   const bool is_joined = to == kJoined;
-  const Columns keys = Only(columns, [](const Column& column) { return column.is_key && !column.is_counter; });
-  if (!keys.empty()) {
+  const bool is_list =
+      std::none_of(columns.begin(), columns.end(), [](const Column& c) { return c.is_key && !c.is_counter; });
+  if (!is_list) {
     AddSettings(source, target, columns, is_joined ? columns : missing);
   } else if (is_joined || there.empty()) {
     const std::string names = Names(Only(columns, [](const Column& column) { return !column.is_counter; }));

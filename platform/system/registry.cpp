@@ -6,6 +6,7 @@
 #include <pthread.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstring>
 #include <map>
 #include <memory>
@@ -138,7 +139,7 @@ std::unique_ptr<Connection> Connect(const std::string& file, Access access) {
   if (access == Access::kWrite) {
     const int descriptor = open(file.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600);
     if (descriptor >= 0) close(descriptor);
-  } else if (::access(file.c_str(), F_OK) != 0) {
+  } else if (::access(file.c_str(), F_OK) != 0 && errno == ENOENT) {
     return nullptr;
   }
   auto connection = std::make_unique<Connection>(file);

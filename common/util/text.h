@@ -3,9 +3,9 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 #include <string>
 #include <string_view>
-#include <type_traits>
 
 #include "common/util/text_arg.h"
 #include "platform/system/loader.h"

@@ -1,0 +1,59 @@
+// Questions to the domain name system, from any thread.
+//
+//   const net::DnsAnswer answer = net::AskDns("example.com", net::DnsType::kMx, {.server = server, .time_out = 2000});
+//   if (!answer.answered) Log(answer.error, answer.error_text);
+//   for (const net::DnsRecord& record : answer.records) Add(record.fields[1]);
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/system/wait.h"
+#include "platform/text/types.h"
+
+namespace net {
+
+enum class DnsType : WORD { kA = 1, kCname = 5, kPtr = 12, kMx = 15, kTxt = 16, kAaaa = 28, kAny = 255 };
+
+struct DnsRecord {
+  std::string name;
+  DnsType type;
+  DWORD time_to_live;  // in seconds
+  // A and AAAA: the address. CNAME and PTR: the name. MX: preference and exchange. TXT: the whole text, however many
+  // strings it comes in. None for the types that are not listed above.
+  std::vector<std::string> fields;
+
+  bool operator==(const DnsRecord&) const = default;
+};
+
+enum DnsError : DWORD {
+  kDnsCancelled = 10004,
+  kDnsTimeOut = 10060,
+  kDnsNoServer = 10061,      // none could be reached
+  kDnsServerFailed = 11002,  // or it refused
+  kDnsBadAnswer = 11003,     // also for what can't be asked
+};
+
+// Also a name that doesn't exist and one without records of the type are answered, with no records.
+struct DnsAnswer {
+  bool answered = false;
+  bool exists = false;                  // the name
+  std::vector<DnsRecord> records = {};  // all of the answer, aliases on the way included
+  DWORD error = 0;
+  std::string error_text = {};
+};
+
+struct DnsOptions {
+  std::string server = {};       // an address or a name, with or without ":port"; the system's servers when empty
+  DWORD time_out = 5000;         // for everything together, in milliseconds
+  sys::Event* cancel = nullptr;  // ends the call when it is signalled
+};
+
+// Asks for exactly this name: there is no search list and no hosts file.
+PLATFORM_API DnsAnswer AskDns(std::string_view name, DnsType type, const DnsOptions& options = {});
+
+// For tests: takes the place of the system's servers; with "" they are back.
+PLATFORM_API void SetSystemDnsServer(const std::string& server);
+
+}  // namespace net

@@ -1,0 +1,150 @@
+#include "platform/net/dns_channel.h"
+
+#include <netdb.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace net {
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+
+constexpr int kTries = 3;
+
+int InitializeLibrary() {
+  static const int status = ares_library_init(ARES_LIB_INIT_ALL);
+  return status;
+}
+
+// When all servers refuse, the library only tells that none was reached.
+void NoteRefusal(int reply_code, int* refusal) {
+  if (reply_code == 2) *refusal = ARES_ESERVFAIL;
+  if (reply_code == 4) *refusal = ARES_ENOTIMP;
+  if (reply_code == 5) *refusal = ARES_EREFUSED;
+}
+
+// As the library's own, but a server that hangs up must not end the process with a signal.
+constexpr ares_socket_functions kSocketFunctions = {
+    .asocket = [](int family, int type, int protocol,
+                  void*) { return socket(family, type | SOCK_NONBLOCK | SOCK_CLOEXEC, protocol); },
+    .aclose = [](int socket, void*) { return close(socket); },
+    .aconnect = [](int socket, const sockaddr* address, socklen_t size,
+                   void*) { return connect(socket, address, size); },
+    .arecvfrom =
+        [](int socket, void* data, size_t size, int flags, sockaddr* from, socklen_t* from_size, void* refusal) {
+          const ssize_t received = recvfrom(socket, data, size, flags, from, from_size);
+          if (received > 3) NoteRefusal(static_cast<const BYTE*>(data)[3] & 0xF, static_cast<int*>(refusal));
+          return received;
+        },
+    .asendv =
+        [](int socket, const iovec* parts, int count, void*) {
+          msghdr message = {};
+          message.msg_iov = const_cast<iovec*>(parts);
+          message.msg_iovlen = size_t(count);
+          return sendmsg(socket, &message, MSG_NOSIGNAL);
+        },
+};
+
+// In the form in which the library takes a server.
+std::string FirstServer(const ares_addrinfo& found) {
+  if (!found.nodes) return {};
+  char address[NI_MAXHOST], port[NI_MAXSERV];
+  const int flags = NI_NUMERICHOST | NI_NUMERICSERV;
+  getnameinfo(found.nodes->ai_addr, found.nodes->ai_addrlen, address, sizeof address, port, sizeof port, flags);
+  const bool is_ipv6 = found.nodes->ai_family == AF_INET6;
+  return (is_ipv6 ? "[" : "") + std::string(address) + (is_ipv6 ? "]:" : ":") + port;
+}
+
+}  // namespace
+
+struct DnsChannel::Call {
+  bool has_ended = false;
+  int status = ARES_SUCCESS;
+  std::string result;
+};
+
+DnsChannel::DnsChannel(const DnsOptions& options)
+    : end_(steady_clock::now() + milliseconds(options.time_out)), cancel_(options.cancel) {
+  // Each further try waits twice as long.
+  ares_options settings = {};
+  settings.timeout = int(options.time_out / 4 + 1);
+  settings.tries = kTries;
+  status_ = InitializeLibrary();
+  if (status_ == ARES_SUCCESS) status_ = ares_init_options(&channel_, &settings, ARES_OPT_TIMEOUTMS | ARES_OPT_TRIES);
+  if (status_ == ARES_SUCCESS) ares_set_socket_functions(channel_, &kSocketFunctions, &refusal_);
+}
+
+DnsChannel::~DnsChannel() {
+  if (channel_) ares_destroy(channel_);
+}
+
+int DnsChannel::UseServer(const std::string& server) {
+  if (status_ != ARES_SUCCESS || server.empty()) return status_;
+  if (ares_set_servers_ports_csv(channel_, server.c_str()) == ARES_SUCCESS) return ARES_SUCCESS;
+
+  const size_t colon = server.find(':');
+  const std::string port = colon == server.npos ? "53" : server.substr(colon + 1);
+  const ares_addrinfo_hints hints = {ARES_AI_NUMERICSERV, AF_UNSPEC, 0, 0};
+  const auto take = [](void* call, int status, int, ares_addrinfo* found) {
+    *static_cast<Call*>(call) = {true, status, found ? FirstServer(*found) : ""};
+    ares_freeaddrinfo(found);
+  };
+  Call call;
+  ares_getaddrinfo(channel_, server.substr(0, colon).c_str(), port.c_str(), &hints, take, &call);
+  const int status = Finish(call);
+  return status == ARES_SUCCESS ? ares_set_servers_ports_csv(channel_, call.result.c_str()) : status;
+}
+
+int DnsChannel::Ask(const std::string& name, DnsType type, std::string* reply) {
+  const auto take = [](void* call, int status, int, unsigned char* bytes, int size) {
+    *static_cast<Call*>(call) = {true, status, std::string(reinterpret_cast<char*>(bytes), size)};
+  };
+  Call call;
+  constexpr int kInternet = 1;
+  ares_query(channel_, name.c_str(), kInternet, int(type), take, &call);
+  const int status = Finish(call);
+  *reply = std::move(call.result);
+  return status;
+}
+
+int DnsChannel::Finish(const Call& call) {
+  while (!call.has_ended) {
+    const auto left = std::chrono::ceil<milliseconds>(end_ - steady_clock::now()).count();
+    const bool is_cancelled = cancel_ && sys::WaitFor(*cancel_, 0);
+    if (left <= 0 || is_cancelled) {
+      ares_cancel(channel_);
+      return is_cancelled ? ARES_ECANCELLED : ARES_ETIMEOUT;
+    }
+    WaitForServers(int(left));
+  }
+  return call.status == ARES_ECONNREFUSED ? refusal_ : call.status;
+}
+
+void DnsChannel::WaitForServers(int longest) {
+  ares_socket_t sockets[ARES_GETSOCK_MAXNUM];
+  const int wanted = ares_getsock(channel_, sockets, ARES_GETSOCK_MAXNUM);
+  std::vector<pollfd> entries;
+  for (int i = 0; i < ARES_GETSOCK_MAXNUM; ++i) {
+    const int events =
+        (ARES_GETSOCK_READABLE(wanted, i) ? POLLIN : 0) | (ARES_GETSOCK_WRITABLE(wanted, i) ? POLLOUT : 0);
+    if (events) entries.push_back({sockets[i], short(events), 0});
+  }
+  const size_t servers = entries.size();
+  if (cancel_) entries.push_back({cancel_->descriptor(), POLLIN, 0});
+
+  timeval most = {longest / 1000, longest % 1000 * 1000}, time;
+  const timeval* const next = ares_timeout(channel_, &most, &time);
+  poll(entries.data(), entries.size(), int(next->tv_sec * 1000 + (next->tv_usec + 999) / 1000));
+
+  for (size_t i = 0; i < servers; ++i) {
+    const pollfd& entry = entries[i];
+    if (entry.revents == 0) continue;
+    const bool readable = entry.revents & ~POLLOUT, writable = entry.revents & POLLOUT;
+    ares_process_fd(channel_, readable ? entry.fd : ARES_SOCKET_BAD, writable ? entry.fd : ARES_SOCKET_BAD);
+  }
+  ares_process_fd(channel_, ARES_SOCKET_BAD, ARES_SOCKET_BAD);  // tries again what had no answer in time
+}
+
+}  // namespace net

@@ -61,8 +61,8 @@ struct IMimeMessage : IUnknown {
 
 extern "C" {
 // A library context is an id that fits into 32 bits. Large bodies go to the temporary folder.
-HRESULT InitA(const char* temporary_folder, DWORD* context);
-HRESULT InitW(const char16_t* temporary_folder, DWORD* context);
-HRESULT Uninit(DWORD context);
-HRESULT CreateMimeMessage(DWORD context, IMimeMessage** message);
+PLATFORM_API HRESULT InitA(const char* temporary_folder, DWORD* context);
+PLATFORM_API HRESULT InitW(const char16_t* temporary_folder, DWORD* context);
+PLATFORM_API HRESULT Uninit(DWORD context);
+PLATFORM_API HRESULT CreateMimeMessage(DWORD context, IMimeMessage** message);
 }

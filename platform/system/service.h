@@ -26,12 +26,12 @@ enum : DWORD { SERVICE_AUTO_START = 2, SERVICE_DEMAND_START = 3, SERVICE_DISABLE
 namespace sys {
 
 struct ServiceConfig {
-  std::u16string display_name;
-  std::string program;  // path of the program file, with its arguments
+  std::u16string display_name = {};
+  std::string program = {};  // path of the program file, with its arguments
   DWORD start_type = SERVICE_DEMAND_START;
-  std::u16string account;
-  std::vector<std::u16string> depends_on;
-  std::u16string description;
+  std::u16string account = {};
+  std::vector<std::u16string> depends_on = {};
+  std::u16string description = {};
 };
 struct ServiceStatus {
   DWORD state = SERVICE_STOPPED;
@@ -45,17 +45,27 @@ PLATFORM_API DWORD DeleteService(std::u16string_view name);  // a running one is
 PLATFORM_API DWORD QueryServiceConfig(std::u16string_view name, ServiceConfig* config);
 PLATFORM_API DWORD ChangeServiceConfig(std::u16string_view name, const ServiceConfig& config);
 PLATFORM_API DWORD QueryServiceStatus(std::u16string_view name, ServiceStatus* status);
-PLATFORM_API DWORD StartService(std::u16string_view name);  // runs the program and waits for its first report
+
+// Runs the program under the caller's account and waits for its first report. One that doesn't report in time is ended.
+PLATFORM_API DWORD StartService(std::u16string_view name);
+PLATFORM_API void SetServiceStartTimeOut(DWORD milliseconds);  // for tests; 30 seconds unless set
+
+// Returns when the service has handled the control. One that is about to start or stop takes none.
 PLATFORM_API DWORD ControlService(std::u16string_view name, DWORD control);
+
+// Those that need the service to run, directly or through others; each stands before those that it needs itself.
 PLATFORM_API std::vector<std::u16string> DependentServices(std::u16string_view name);
 
-// The service's side: reports to whoever asks and hands controls to `control` on a thread of its own.
+// The service's side: reports to whoever asks and hands controls to `control` on a thread of its own. It is starting
+// until the first report, and over with the report that it has stopped.
 class PLATFORM_API ServiceHost {
  public:
+  // When an instance of the service runs already, is_valid() is false and LastError is 1056.
   ServiceHost(std::u16string_view name, std::function<void(DWORD control)> control);
   ~ServiceHost();  // reports stopped
   ServiceHost(const ServiceHost&) = delete;
   ServiceHost& operator=(const ServiceHost&) = delete;
+  bool is_valid() const { return state_ != nullptr; }
   void Report(const ServiceStatus& status);
 
  private:

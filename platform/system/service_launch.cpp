@@ -1,0 +1,136 @@
+#include "platform/system/service_launch.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <system_error>
+
+#include "platform/system/error.h"
+#include "platform/system/file.h"
+#include "platform/system/installation.h"
+#include "platform/system/service.h"
+#include "platform/system/service_socket.h"
+
+namespace sys {
+namespace {
+
+constexpr int kStartDescriptor = 3;  // the first behind standard input, output and error
+
+std::atomic<DWORD> start_time_out = 30000;
+
+// Blanks separate arguments, except between double quotes. No shell sees the text.
+std::vector<std::string> SplitCommandLine(const std::string& text) {
+  if (FileExists(text)) return {text};  // a path with blanks
+  std::vector<std::string> arguments;
+  bool inside = false, quoted = false;
+  for (const char c : text) {
+    if (c == '"') quoted = !quoted;
+    const bool separates = c == ' ' && !quoted;
+    if (!separates && !inside) arguments.emplace_back();
+    inside = !separates;
+    if (inside && c != '"') arguments.back() += c;
+  }
+  return arguments;
+}
+
+// The service begins as a session of its own, in the installation's folder, with nothing open but the socket.
+class Surroundings {
+ public:
+  explicit Surroundings(const Socket& socket) {
+    posix_spawn_file_actions_init(&files_);
+    posix_spawn_file_actions_adddup2(&files_, socket.descriptor(), kStartDescriptor);
+    posix_spawn_file_actions_addclosefrom_np(&files_, kStartDescriptor + 1);
+    posix_spawn_file_actions_addopen(&files_, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+    posix_spawn_file_actions_addopen(&files_, STDOUT_FILENO, "/dev/null", O_WRONLY, 0);
+    posix_spawn_file_actions_adddup2(&files_, STDOUT_FILENO, STDERR_FILENO);
+    posix_spawn_file_actions_addchdir_np(&files_, InstallationFolder().c_str());
+
+    sigset_t none, all;
+    sigemptyset(&none);
+    sigfillset(&all);
+    posix_spawnattr_init(&attributes_);
+    posix_spawnattr_setsigmask(&attributes_, &none);
+    posix_spawnattr_setsigdefault(&attributes_, &all);
+    posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+
+    variables_.push_back(start_variable_.data());
+    for (char** variable = environ; *variable; ++variable) variables_.push_back(*variable);
+    variables_.push_back(nullptr);
+  }
+  ~Surroundings() {
+    posix_spawn_file_actions_destroy(&files_);
+    posix_spawnattr_destroy(&attributes_);
+  }
+  Surroundings(const Surroundings&) = delete;
+  Surroundings& operator=(const Surroundings&) = delete;
+
+  int Spawn(char* const* arguments, pid_t* process) {
+    return posix_spawn(process, arguments[0], &files_, &attributes_, arguments, variables_.data());
+  }
+
+ private:
+  posix_spawn_file_actions_t files_;
+  posix_spawnattr_t attributes_;
+  std::string start_variable_ = kStartVariable + ("=" + std::to_string(kStartDescriptor));
+  std::vector<char*> variables_;
+};
+
+struct Started {
+  int error;
+  pid_t process;
+};
+
+// By way of a process that ends at once: the service then isn't the caller's child, who would have to wait for its end.
+Started Spawn(std::vector<std::string> arguments, const Socket& service_end, const Socket& own_end) {
+  Surroundings surroundings(service_end);
+  std::vector<char*> pointers;
+  for (std::string& argument : arguments) pointers.push_back(argument.data());
+  pointers.push_back(nullptr);
+
+  const pid_t between = fork();
+  if (between < 0) return {errno, 0};
+  if (between == 0) {
+    Started started = {};
+    started.error = surroundings.Spawn(pointers.data(), &started.process);
+    _exit(send(service_end.descriptor(), &started, sizeof started, MSG_NOSIGNAL) < 0);
+  }
+  TEMP_FAILURE_RETRY(waitpid(between, nullptr, 0));
+  Started started = {EIO, 0};
+  TEMP_FAILURE_RETRY(recv(own_end.descriptor(), &started, sizeof started, MSG_DONTWAIT));
+  return started;
+}
+
+}  // namespace
+
+void SetServiceStartTimeOut(DWORD milliseconds) {
+  start_time_out = milliseconds;
+}
+
+DWORD LaunchService(const std::string& command_line) {
+  const std::vector<std::string> arguments = SplitCommandLine(command_line);
+  if (arguments.empty()) return ERROR_FILE_NOT_FOUND;
+  int ends[2];
+  if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return ErrorOfErrno(errno);
+  const Socket own_end(ends[0]);
+  Socket service_end(ends[1]);
+  const Started started = Spawn(arguments, service_end, own_end);
+  if (started.error != 0) return ErrorOfErrno(started.error, arguments[0]);
+  service_end = Socket();  // so that the service's end is noticed
+
+  pollfd first_report = {own_end.descriptor(), POLLIN, 0};
+  if (TEMP_FAILURE_RETRY(poll(&first_report, 1, int(start_time_out))) == 0) {
+    kill(-started.process, SIGKILL);
+    return ERROR_SERVICE_REQUEST_TIMEOUT;
+  }
+  DWORD error;
+  const bool reported = recv(own_end.descriptor(), &error, sizeof error, 0) == sizeof error;
+  return reported ? error : DWORD(ERROR_SERVICE_REQUEST_TIMEOUT);
+}
+
+}  // namespace sys

@@ -7,11 +7,12 @@
 #include "platform/com/interfaces.h"
 #include "platform/text/format.h"
 
-// The root of the settings' names, and the names that components share.
+// The root of the settings' names, and the names that components share. The values are texts where nothing else is
+// said.
 #define MODULE_SETTING(name) u"http://schemas.quillon/context/" name
 constexpr char16_t ContextNamespace[] = MODULE_SETTING("");
-constexpr char16_t MCXPROP_MODULEHANDLE[] = MODULE_SETTING("module_handle");        // VT_UI4, a handle's id
-constexpr char16_t MCXPROP_MODULEDIR[] = MODULE_SETTING("module_directory");        // texts from here on
+constexpr char16_t MCXPROP_MODULEHANDLE[] = MODULE_SETTING("module_handle");  // VT_UI4, a handle's id
+constexpr char16_t MCXPROP_MODULEDIR[] = MODULE_SETTING("module_directory");
 constexpr char16_t MCXPROP_BASEREGKEY[] = MODULE_SETTING("module_baseregkey");      // below HKEY_LOCAL_MACHINE
 constexpr char16_t MCXPROP_CONFIGREGKEY[] = MODULE_SETTING("module_configregkey");  // its subkey "config"
 constexpr char16_t MCXPROP_DEBUGMODE[] = MODULE_SETTING("debug_mode");              // VT_UI4, 0 for errors only

@@ -1,0 +1,66 @@
+// The message engine: a program hands over a mail with its envelope, the engine runs it through the content modules of
+// that kind of traffic, carries out the actions of the module that acted, and answers what is to become of the mail.
+//
+//   DWORD engine = 0;
+//   if (FAILED(MTA_INTERFACE::MTA_Init(&engine, kSourceSubmission))) ...
+//   MTA_INTERFACE::CMessage message(engine);
+//   message.SetSender("ann@example.com", 1);
+//   message.AddRecipient("bob@example.com", 1);
+//   message.SetIStream(stream);
+//   DWORD flags = 0;  // bits of EngineFlag
+//   if (FAILED(message.ProcessMessage(&flags))) ...  // deliver it unscanned
+#pragma once
+
+#include "platform/com/interfaces.h"
+
+// Where mail comes from. Each source has an engine of its own, with its own modules.
+enum EngineId : DWORD {
+  kSourceSubmission = 1,  // mail that was accepted
+  kSourceOutbound = 2,    // mail that leaves
+  kSourceEndOfData = 5,   // mail whose sender still waits for an answer
+};
+
+// What is to become of a message.
+enum EngineFlag : DWORD {
+  kEngineDelete = 0x2,
+  kEngineReject = 0x4,
+  kEngineModified = 0x8,  // the stream holds the changed message
+  kEngineNoNdr = 0x10,    // send no non-delivery report
+  kEngineDelay = 0x20,
+  kEngineHasSpamLevel = 0x100,  // the spam confidence level stands in the four bits from kEngineSpamLevelShift on
+};
+constexpr int kEngineSpamLevelShift = 28;
+
+class CIMessage;
+
+namespace MTA_INTERFACE {
+
+// One engine for each id, until MTA_Uninit. `context` becomes a handle's id, also when the start fails; it then leads
+// nowhere.
+PLATFORM_API LONG MTA_Init(DWORD* context, DWORD engine_id);
+PLATFORM_API LONG MTA_Uninit(DWORD context);  // when none of its messages is left
+
+// One message, used by one thread at a time. Addresses are text in the ANSI code page. Copies share the message and end
+// with the original.
+class PLATFORM_API CMessage {
+ public:
+  explicit CMessage(DWORD context);
+  CMessage(const CMessage& other);
+  CMessage& operator=(const CMessage& other);
+  virtual ~CMessage();
+
+  // The names stand in mta/properties.h.
+  LONG setProp(const char16_t* name, VARIANT* value);
+  LONG getProp(const char16_t* name, VARIANT* value);  // converts to the type that `value` has
+  bool SetSender(const char* address, DWORD flags);
+  bool AddRecipient(const char* address, DWORD flags);
+  bool ClearRecipientList();
+  LONG SetIStream(IStream* stream);
+  // Adds bits to `flags`. Without a stream it raises a _com_error.
+  LONG ProcessMessage(DWORD* flags);
+
+ private:
+  CIMessage* message_;
+};
+
+}  // namespace MTA_INTERFACE

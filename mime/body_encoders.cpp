@@ -17,7 +17,8 @@ bool IsLineStart(Dots dots, char before_last, char last) {
 // The text of a body as quoted-printable lines; keeps its place between blocks.
 class QuotedPrintableEncoder {
  public:
-  QuotedPrintableEncoder(CLazyStreamWriter& writer, bool dot_stuffing) : writer_(writer), dot_stuffing_(dot_stuffing) {}
+  QuotedPrintableEncoder(CLazyStreamWriter& writer, bool dot_stuffing, std::span<const std::string> delimiters)
+      : writer_(writer), dot_stuffing_(dot_stuffing), delimiters_(delimiters) {}
 
   void Encode(std::string_view block) {
     while (!block.empty()) {
@@ -28,7 +29,7 @@ class QuotedPrintableEncoder {
       }
       if (column_ >= kQuotedPrintableColumns) Break("=\r\n");
       const size_t plain = CountPlain(block.substr(0, kQuotedPrintableColumns - column_));
-      if (plain > 0) {
+      if (plain > 0 && !(column_ == 0 && BeginsLikeDelimiter(block))) {
         if (dot_stuffing_ && column_ == 0 && block.front() == '.') writer_.Put('.');
         writer_.Write(block.substr(0, plain));
         column_ += plain;
@@ -50,6 +51,14 @@ class QuotedPrintableEncoder {
 
   static size_t CountPlain(std::string_view text) {
     return size_t(std::find_if_not(text.begin(), text.end(), IsPlain) - text.begin());
+  }
+
+  // True also when the rest of a delimiter might follow in the next block.
+  bool BeginsLikeDelimiter(std::string_view text) const {
+    if (text.front() != '-') return false;
+    return std::any_of(delimiters_.begin(), delimiters_.end(), [&](std::string_view delimiter) {
+      return StartsNoCase(text, delimiter.substr(0, text.size()));
+    });
   }
 
   // Only a whole CR LF is a line break of the text. A lone CR is escaped without counting columns.
@@ -82,6 +91,7 @@ class QuotedPrintableEncoder {
 
   CLazyStreamWriter& writer_;
   const bool dot_stuffing_;
+  const std::span<const std::string> delimiters_;
   size_t column_ = 0;
   bool after_cr_ = false;
 };
@@ -107,9 +117,9 @@ void CopyBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& wri
   });
 }
 
-void QuotedPrintableEncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer,
-                               bool dot_stuffing) {
-  QuotedPrintableEncoder encoder(writer, dot_stuffing);
+void QuotedPrintableEncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer, bool dot_stuffing,
+                               std::span<const std::string> delimiters) {
+  QuotedPrintableEncoder encoder(writer, dot_stuffing, delimiters);
   body.ForEachBlock(context, [&](std::string_view block) { encoder.Encode(block); });
   encoder.Finish();
 }

@@ -1,6 +1,9 @@
 // Bodies on their way into a mail, streamed block by block.
 #pragma once
 
+#include <span>
+#include <string>
+
 #include "mime/body_stream.h"
 #include "mime/stream_io.h"
 
@@ -10,8 +13,9 @@ namespace mime {
 enum class Dots { kKept, kDoubledBehindAnyBreak, kDoubledBehindCrLf };
 
 void CopyBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer, Dots dots);
-void QuotedPrintableEncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer,
-                               bool dot_stuffing);
+// No line will begin like one of the delimiters, whatever the body holds.
+void QuotedPrintableEncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer, bool dot_stuffing,
+                               std::span<const std::string> delimiters);
 void Base64EncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer);
 void UUEncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer, bool dot_stuffing);
 

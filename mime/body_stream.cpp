@@ -1,6 +1,6 @@
 #include "mime/body_stream.h"
 
-#include "mime/errors.h"
+#include "platform/com/error.h"
 
 namespace mime {
 
@@ -20,10 +20,9 @@ HRESULT CStreamOnFile::Resize(ULONGLONG size) {
 }
 
 size_t CStreamOnFile::ReadBlock(ULONGLONG position, char* buffer) {
-  const std::optional<size_t> count = content_.Read(position, buffer, kBlockSize);
-  if (!count) throw CIOException(HRESULT_FROM_WIN32(sys::LastError()));
-  if (*count == 0) throw CIOException(HRESULT_FROM_WIN32(ERROR_READ_FAULT));
-  return *count;
+  ULONG read = 0;
+  com::Check(ReadAt(position, buffer, kBlockSize, &read));
+  return read;
 }
 
 }  // namespace mime

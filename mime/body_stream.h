@@ -13,6 +13,12 @@ class CStreamOnFile final : public com::StreamBase {
  public:
   explicit CStreamOnFile(const CUtils& context) : content_(context.temporary_folder()) {}
 
+  HRESULT Seek(LONGLONG distance, DWORD origin, ULONGLONG* position) override {
+    return origin > STREAM_SEEK_END ? E_INVALIDARG : StreamBase::Seek(distance, origin, position);
+  }
+  HRESULT CopyTo(IStream* to, ULONGLONG size, ULONGLONG* read, ULONGLONG* written) override {
+    return to ? StreamBase::CopyTo(to, size, read, written) : E_POINTER;
+  }
   HRESULT LockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
   HRESULT UnlockRegion(ULONGLONG, ULONGLONG, DWORD) override { return S_OK; }
 

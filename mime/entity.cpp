@@ -1,17 +1,12 @@
 #include "mime/entity.h"
 
 #include "mime/encoded_words.h"
-#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
 namespace mime {
 namespace {
 
 constexpr std::string_view kContentType = "Content-Type";
-
-bool StartsNoCase(std::string_view text, std::string_view start) {
-  return text::EqualNoCaseAscii(text.substr(0, start.size()), start);
-}
 
 }  // namespace
 

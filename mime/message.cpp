@@ -1,8 +1,8 @@
 #include "mime/message.h"
 
-#include "mime/errors.h"
 #include "mime/parser.h"
 #include "mime/writer.h"
+#include "platform/com/error.h"
 #include "platform/system/clock.h"
 #include "platform/system/trace.h"
 #include "platform/text/date.h"
@@ -12,23 +12,18 @@ namespace mime {
 
 HRESULT CMimeMessage::Load(IStream* stream) {
   if (!stream) return E_POINTER;
-  return Guard([&] {
-    try {
-      needs_mime_form_ = ParseMessage(*this, stream);
-    } catch (const CBaseException&) {
-      throw;
-    } catch (...) {
-      sys::Trace("MimeLib: general exception caught while parsing");
-      throw;
-    }
+  const HRESULT result = com::Guard([&] {
+    needs_mime_form_ = ParseMessage(*this, stream);
     mime_formatted_ = FindHeader("MIME-Version") != nullptr;
     return S_OK;
   });
+  if (result == E_UNEXPECTED) sys::Trace("MimeLib: general exception caught while parsing");
+  return result;
 }
 
 HRESULT CMimeMessage::Save(IStream* stream, bool dot_stuffing) {
   if (!stream) return E_POINTER;
-  return Guard([&] {
+  return com::Guard([&] {
     AddDateIfMissing();
     if (mime_formatted_ || needs_mime_form_) {
       SaveMime(*this, stream, dot_stuffing);

@@ -1,8 +1,6 @@
 #include "mime/parser.h"
 
-#include "mime/errors.h"
 #include "mime/header_parser.h"
-#include "platform/text/compare.h"
 
 namespace mime {
 
@@ -14,6 +12,7 @@ class Parser {
   Parser(const Context& context, IStream* stream) : context_(context), reader_(*context, stream) {}
 
   bool Run(CMimeEntity& root) {
+    reader_.SetBinary(false);
     ParseEntity(root);
     reader_.Finish();
     return followed_root_header_;
@@ -28,9 +27,8 @@ class Parser {
   static constexpr Ending kInputEnd = {size_t(-1), true};
 
   Ending ParseEntity(CMimeEntity& entity) {
-    reader_.SetBinary(false);
     ParseHeaders(reader_, context_, entity.headers_);
-    if (!entity.IsMultipart()) return ParseLeaf(entity);
+    if (!entity.IsMultipart()) return ParseLeaf(entity, true);
 
     const ULONGLONG body = reader_.GetPosition();
     const bool is_usable = !entity.boundary_.empty() && open_.size() < kDeepestMultipart;
@@ -38,19 +36,20 @@ class Parser {
     if (is_usable) reader_.SeekTo(body);
     reader_.SetBinary(is_usable);
     entity.TreatAsText();
-    return ParseBody(TransferEncoding::kNone, entity.MakeBody());
+    return ParseLeaf(entity, false);
   }
 
   // Moves behind the first delimiter line of a multipart. False when the part ends before one is found.
   bool SkipPreamble(const std::string& boundary) {
+    const size_t place = open_.size();
     open_.push_back(boundary);
     std::optional<Ending> delimiter;
     do {
       delimiter = SkipToDelimiter();
-    } while (delimiter && delimiter->multipart == open_.size() - 1 && delimiter->is_closing);
-    const bool found = delimiter && delimiter->multipart == open_.size() - 1;
-    if (!found) open_.pop_back();
-    return found;
+    } while (delimiter && delimiter->multipart == place && delimiter->is_closing);
+    if (delimiter && delimiter->multipart == place) return true;
+    open_.pop_back();
+    return false;
   }
 
   Ending ParseParts(CMimeEntity& entity) {
@@ -66,19 +65,19 @@ class Parser {
     return SkipToDelimiter().value_or(kInputEnd);  // the epilogue
   }
 
-  Ending ParseLeaf(CMimeEntity& entity) {
+  // In a plain text that is the whole mail uuencoded files may stand; they become its attachments.
+  Ending ParseLeaf(CMimeEntity& entity, bool may_hold_files) {
     const TransferEncoding encoding = entity.GetTransferEncoding();
-    reader_.SetBinary(encoding == TransferEncoding::kBinary);
-    const bool is_copied = encoding == TransferEncoding::kNone || encoding == TransferEncoding::kBinary;
-    if (open_.empty()) followed_root_header_ = !is_copied;
-    const bool may_hold_files = open_.empty() && encoding != TransferEncoding::kBinary;
-    return ParseBody(encoding, entity.MakeBody(), may_hold_files ? &entity : nullptr);
+    const bool is_binary = encoding == TransferEncoding::kBinary;
+    if (is_binary) reader_.SetBinary(true);
+    if (open_.empty()) followed_root_header_ = !is_binary && encoding != TransferEncoding::kNone;
+    CMimeEntity* const holder = may_hold_files && open_.empty() && !is_binary ? &entity : nullptr;
+    return ParseBody(encoding, entity.MakeBody(), holder);
   }
 
   // Decodes the lines up to the end of the part. The break in front of a delimiter line is not part of the body.
-  // `holder` is set for a plain text in which uuencoded files may stand; they become its attachments.
-  Ending ParseBody(TransferEncoding encoding, CStreamOnFile* body, CMimeEntity* holder = nullptr) {
-    const com::Ptr<CStreamOnFile> keep(body);  // the body moves to another entity when the first file is found
+  Ending ParseBody(TransferEncoding encoding, CStreamOnFile* body, CMimeEntity* holder) {
+    const com::Ptr<CStreamOnFile> keep(body);  // it moves to another entity when the first file is found
     const std::unique_ptr<CBaseDecoder> decoder = MakeDecoder(encoding, *context_, body);
     std::optional<Ending> ending;
     for (bool first = true; !ending; first = false) {
@@ -104,17 +103,15 @@ class Parser {
     if (!StartsNoCase(reader_.Peek(6), "begin ")) return false;
     const ULONGLONG start = reader_.GetPosition();
     const std::string begin(reader_.ReadLine());
-    const auto is_octal = [](char c) { return c >= '0' && c <= '7'; };
-    const bool is_begin = begin.size() > 10 && std::all_of(&begin[6], &begin[9], is_octal) && begin[9] == ' ';
     const ULONGLONG data = reader_.GetPosition();
-    if (!is_begin || !IsFirstDataLine(reader_.ReadLine())) {
+    if (!IsBeginLine(begin) || !IsFirstDataLine(reader_.ReadLine())) {
       reader_.SeekTo(start);
       return false;
     }
     reader_.SeekTo(data);
 
-    const Entity file = holder.AddAttachment("application/octet-stream",
-                                             context_->DecodeHeaderValue(std::string_view(begin).substr(10)), false);
+    const std::u16string name = context_->DecodeHeaderValue(std::string_view(begin).substr(10));
+    const Entity file = holder.AddAttachment("application/octet-stream", name, false);
     file->AddRawHeader("Content-Transfer-Encoding", "uuencode");
     const std::unique_ptr<CBaseDecoder> decoder = MakeDecoder(TransferEncoding::kUuencode, *context_, file->MakeBody());
     while (!reader_.met_end()) {
@@ -127,12 +124,13 @@ class Parser {
     return true;
   }
 
-  static bool IsFirstDataLine(std::string_view line) {
-    return IsUuencodedLine(line) || line == "`" || line == " " || text::EqualNoCaseAscii(line, "end");
+  static bool IsBeginLine(std::string_view line) {
+    const auto is_octal = [](char c) { return c >= '0' && c <= '7'; };
+    return line.size() > 10 && line[9] == ' ' && std::all_of(&line[6], &line[9], is_octal);
   }
 
-  static bool StartsNoCase(std::string_view text, std::string_view start) {
-    return text::EqualNoCaseAscii(text.substr(0, start.size()), start);
+  static bool IsFirstDataLine(std::string_view line) {
+    return IsUuencodedLine(line) || line == "`" || line == " " || text::EqualNoCaseAscii(line, "end");
   }
 
   // Drops lines up to and including the next delimiter line of any open multipart.
@@ -145,19 +143,27 @@ class Parser {
     }
   }
 
-  // Takes the line that starts here when it is a delimiter line of an open multipart, the innermost first.
+  // Takes the line that starts here when it is a delimiter line of an open multipart, the innermost first. What follows
+  // is read in line mode again.
   std::optional<Ending> ReadDelimiter() {
     if (open_.empty() || !reader_.Peek(2).starts_with("--")) return std::nullopt;
+    const auto starts_line = [&](const std::string& boundary) {
+      return StartsNoCase(reader_.Peek(2 + boundary.size()).substr(2), boundary);
+    };
+    if (std::none_of(open_.begin(), open_.end(), starts_line)) return std::nullopt;
+
+    const ULONGLONG start = reader_.GetPosition();
+    const std::string_view line = reader_.ReadLine().substr(2);
+    const size_t length = line.find_last_not_of(" \t") + 1;
     for (size_t i = open_.size(); i-- > 0;) {
-      const std::string& boundary = open_[i];
-      if (!StartsNoCase(reader_.Peek(2 + boundary.size()).substr(2), boundary)) continue;
-      const ULONGLONG start = reader_.GetPosition();
-      std::string_view rest = reader_.ReadLine().substr(2 + boundary.size());
-      const bool is_closing = rest.starts_with("--");
-      if (is_closing) rest.remove_prefix(2);
-      if (rest.find_first_not_of(" \t") == rest.npos) return Ending{i, is_closing};
-      reader_.SeekTo(start);
+      if (!StartsNoCase(line, open_[i])) continue;
+      const size_t size = open_[i].size();
+      const bool is_closing = line.substr(size).starts_with("--");
+      if (length > size + (is_closing ? 2 : 0)) continue;
+      reader_.SetBinary(false);
+      return Ending{i, is_closing};
     }
+    reader_.SeekTo(start);
     return std::nullopt;
   }
 

@@ -2,15 +2,14 @@
 
 #include <cstring>
 
-#include "mime/errors.h"
+#include "platform/com/error.h"
 #include "platform/com/stream.h"
 
 namespace mime {
 
 CStreamTextReader::CStreamTextReader(const CUtils& context, IStream* stream)
     : stream_(stream), buffer_(context), storage_(buffer_.data()), ahead_(storage_, 0) {
-  const HRESULT result = stream_->Seek(0, STREAM_SEEK_CUR, &position_);
-  if (FAILED(result)) throw CIOException(result);
+  com::Check(stream_->Seek(0, STREAM_SEEK_CUR, &position_));
 }
 
 // Puts more bytes behind those at hand; false at the end of the input.
@@ -19,8 +18,7 @@ bool CStreamTextReader::Fill() {
   MakeRoom();
   char* const place = storage_ + (ahead_.data() - storage_) + ahead_.size();
   ULONG read = 0;
-  const HRESULT result = stream_->Read(place, ULONG(storage_ + capacity_ - place), &read);
-  if (FAILED(result)) throw CIOException(result);
+  com::Check(stream_->Read(place, ULONG(storage_ + capacity_ - place), &read));
   ahead_ = std::string_view(ahead_.data(), ahead_.size() + read);
   input_ended_ = read == 0;
   return read > 0;
@@ -128,8 +126,7 @@ void CStreamTextReader::SeekTo(ULONGLONG position) {
 }
 
 void CStreamTextReader::SeekStream(ULONGLONG position) {
-  const HRESULT result = stream_->Seek(LONGLONG(position), STREAM_SEEK_SET, nullptr);
-  if (FAILED(result)) throw CIOException(result);
+  com::Check(stream_->Seek(LONGLONG(position), STREAM_SEEK_SET, nullptr));
 }
 
 void CLazyStreamWriter::Write(std::string_view bytes) {
@@ -143,8 +140,7 @@ void CLazyStreamWriter::Write(std::string_view bytes) {
 }
 
 void CLazyStreamWriter::Flush() {
-  const HRESULT result = com::WriteAll(stream_.get(), std::string_view(buffer_.data(), fill_));
-  if (FAILED(result)) throw CIOException(result);
+  com::Check(com::WriteAll(stream_.get(), std::string_view(buffer_.data(), fill_)));
   last_flushed_ = last_byte();
   fill_ = 0;
 }

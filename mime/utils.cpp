@@ -1,9 +1,8 @@
 #include "mime/utils.h"
 
 #include "mime/encoded_words.h"
-#include "mime/errors.h"
+#include "platform/com/error.h"
 #include "platform/system/trace.h"
-#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 
@@ -41,7 +40,7 @@ std::u16string CUtils::GetHeaderParameter(std::string_view value, std::string_vi
   for (size_t i = 1; i < elements.size(); ++i) {
     const std::string_view element = text::Trim(elements[i]);
     const size_t equals = element.find('=');
-    if (equals == element.npos || !text::EqualNoCaseAscii(element.substr(0, name.size()), name)) continue;
+    if (equals == element.npos || !StartsNoCase(element, name)) continue;
     result = DecodeHeaderValue(Unquote(text::Trim(element.substr(equals + 1))));
   }
   return result;
@@ -66,7 +65,7 @@ CUtils::Buffer::~Buffer() {
 HRESULT MimeLibInitW(const char16_t* temporary_folder, Context* context, const Settings& settings) {
   if (!context) return E_POINTER;
   sys::Trace(text::Format("::MIME SDK::version %d::", settings.version));
-  return Guard([&] {
+  return com::Guard([&] {
     *context = std::make_shared<const CUtils>(text::View(temporary_folder), settings);
     return S_OK;
   });

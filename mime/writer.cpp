@@ -48,7 +48,7 @@ class MimeWriter {
 
   static void SaveMime(CMimeEntity& root, IStream* stream, bool dot_stuffing) {
     MimeWriter writer(*root.context_, stream, dot_stuffing);
-    writer.WriteMime(root, {});
+    writer.WriteMime(root);
     writer.writer_.Flush();
   }
 
@@ -64,37 +64,40 @@ class MimeWriter {
   void WriteHeaders(const CMimeEntity& entity, bool with_content_fields = true) {
     for (const Header& header : entity.headers_) {
       if (!with_content_fields && header->IsContentField()) continue;
+      if (dot_stuffing_ && header->GetName().starts_with('.')) writer_.Put('.');
       header->Write(writer_);
       writer_.Write("\r\n");
     }
     writer_.Write("\r\n");
   }
 
-  void WriteMime(CMimeEntity& entity, std::string_view parent_boundary) {
+  void WriteMime(CMimeEntity& entity) {
     const bool is_multipart = entity.IsMultipart();
     if (is_multipart && entity.children_.empty()) return;
     if (is_multipart) entity.EnsureBoundary();
-    if (!parent_boundary.empty()) WriteDelimiter(parent_boundary, "\r\n");
+    if (!delimiters_.empty()) WriteDelimiter("\r\n");
     WriteHeaders(entity);
     if (!is_multipart) {
       if (entity.body_) WriteEncoded(entity);
       return;
     }
     if (!entity.parent_) writer_.Write("This is a multi-part message in MIME format.\r\n");
-    for (const Entity& child : entity.children_) WriteMime(*child, entity.boundary_);
-    WriteDelimiter(entity.boundary_, "--\r\n");
+    delimiters_.push_back("--" + entity.boundary_);
+    for (const Entity& child : entity.children_) WriteMime(*child);
+    WriteDelimiter("--\r\n");
+    delimiters_.pop_back();
   }
 
-  void WriteDelimiter(std::string_view boundary, std::string_view end) {
-    writer_.Write("\r\n--");
-    writer_.Write(boundary);
+  void WriteDelimiter(std::string_view end) {
+    writer_.Write("\r\n");
+    writer_.Write(delimiters_.back());
     writer_.Write(end);
   }
 
   void WriteEncoded(CMimeEntity& entity) {
     switch (entity.GetTransferEncoding()) {
       case TransferEncoding::kQuotedPrintable:
-        return QuotedPrintableEncodeBody(context_, *entity.body_, writer_, dot_stuffing_);
+        return QuotedPrintableEncodeBody(context_, *entity.body_, writer_, dot_stuffing_, delimiters_);
       case TransferEncoding::kBase64:
         return Base64EncodeBody(context_, *entity.body_, writer_);
       case TransferEncoding::kUuencode:
@@ -131,6 +134,7 @@ class MimeWriter {
   const CUtils& context_;
   CLazyStreamWriter writer_;
   const bool dot_stuffing_;
+  std::vector<std::string> delimiters_;  // of the multiparts around the current entity, the outermost first
 };
 
 void SaveMime(CMimeEntity& root, IStream* stream, bool dot_stuffing) {

@@ -29,7 +29,7 @@ class ElementList : public MimeObject<Collection, IEnumVARIANT> {
   HRESULT Next(ULONG count, VARIANT* values, ULONG* fetched) override {
     if (fetched) *fetched = 0;
     if (!values && count > 0) return E_POINTER;
-    return mime::Guard([&] {
+    return com::Guard([&] {
       ULONG stored = 0;
       for (; stored < count && position_ < elements_.size(); ++stored, ++position_) {
         com::Ptr<IUnknown> element;
@@ -74,7 +74,7 @@ class CIMimeEntityCollection final
   using ElementList::ElementList;
 
   HRESULT Remove(LONG index) override {
-    return mime::Guard([&] {
+    return com::Guard([&] {
       if (!Has(index)) return S_FALSE;
       const mime::Entity entity = elements_[size_t(index)];
       elements_.erase(elements_.begin() + index);

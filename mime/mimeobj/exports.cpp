@@ -30,7 +30,7 @@ mime::Context FindContext(DWORD id) {
 
 HRESULT InitW(const char16_t* temporary_folder, DWORD* context) {
   if (!context) return E_POINTER;
-  const HRESULT result = mime::Guard([&] {
+  const HRESULT result = com::Guard([&] {
     mime::Context created;
     const HRESULT made = mime::MimeLibInitW(temporary_folder, &created);
     if (FAILED(made)) return made;
@@ -57,8 +57,8 @@ HRESULT Uninit(DWORD context) {
 }
 
 HRESULT CreateMimeMessage(DWORD context, IMimeMessage** message) {
-  return mime::Guard([&] {
-    mime::Context found = FindContext(context);
-    return found ? com::Give(new mimeobj::CIMimeMessage(std::move(found)), message) : E_INVALIDARG;
-  });
+  if (message) *message = nullptr;
+  const mime::Context found = FindContext(context);
+  if (!found) return E_INVALIDARG;
+  return mimeobj::Answer(message, [&] { return com::Give(new mimeobj::CIMimeMessage(found), message); });
 }

@@ -35,7 +35,7 @@ HRESULT CIHeaderField::get_Value(BSTR* pVal) {
 }
 
 HRESULT CIHeaderField::put_Value(const char16_t* newVal) {
-  return mime::Guard([&] {
+  return com::Guard([&] {
     header_->SetValue(text::View(newVal));
     return S_OK;
   });
@@ -46,7 +46,7 @@ HRESULT CIMimeEntity::AddBodyPart(const char* ContentType, IMimeEntity** ppout) 
 }
 
 HRESULT CIMimeEntity::AddHeader(const char* Name, const char16_t* Value) {
-  return mime::Guard([&] {
+  return com::Guard([&] {
     entity_->AddHeader(text::View(Name), text::View(Value));
     return S_OK;
   });
@@ -75,14 +75,14 @@ HRESULT CIMimeEntity::get_IsMultipart(VARIANT_BOOL* pVal) {
 }
 
 HRESULT CIMimeEntity::SetHeader(const char* Header, const char16_t* Value) {
-  return mime::Guard([&] {
+  return com::Guard([&] {
     entity_->SetHeader(text::View(Header), text::View(Value));
     return S_OK;
   });
 }
 
 HRESULT CIMimeEntity::RemoveHeader(const char* Header) {
-  return mime::Guard([&] { return entity_->RemoveHeader(text::View(Header)) ? S_OK : S_FALSE; });
+  return com::Guard([&] { return entity_->RemoveHeader(text::View(Header)) ? S_OK : S_FALSE; });
 }
 
 HRESULT CIMimeEntity::get_Parent(IMimeEntity** pVal) {
@@ -93,7 +93,7 @@ HRESULT CIMimeEntity::get_Parent(IMimeEntity** pVal) {
 }
 
 HRESULT CIMimeEntity::RemoveBodyPart(LONG index) {
-  return mime::Guard([&] { return index >= 0 && entity_->RemoveBodyPart(size_t(index)) ? S_OK : S_FALSE; });
+  return com::Guard([&] { return index >= 0 && entity_->RemoveBodyPart(size_t(index)) ? S_OK : S_FALSE; });
 }
 
 HRESULT CIMimeEntity::GetHeader(const char* Name, IHeaderCollection** ppout) {
@@ -146,7 +146,7 @@ HRESULT CIMimeMessage::get_MimeFormatted(VARIANT_BOOL* pVal) {
 }
 
 HRESULT CIMimeMessage::put_MimeFormatted(VARIANT_BOOL newVal) {
-  return mime::Guard([&] {
+  return com::Guard([&] {
     message_->SetMimeFormatted(newVal == VARIANT_TRUE);
     return S_OK;
   });

@@ -1,9 +1,9 @@
 // The COM objects over the elements of a message. Each holds its element, which outlives the message when it must.
 #pragma once
 
-#include "mime/errors.h"
 #include "mime/message.h"
 #include "mime/mimeobj/mimeobj.h"
+#include "platform/com/error.h"
 #include "platform/com/unknown.h"
 
 namespace mimeobj {
@@ -20,7 +20,7 @@ template <class Out, class Body>
 HRESULT Answer(Out* out, Body body) {
   if (!out) return E_POINTER;
   *out = {};
-  return mime::Guard([&] { return body(); });
+  return com::Guard(body);
 }
 
 class CIHeaderField final : public MimeObject<IHeaderField> {

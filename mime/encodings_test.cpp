@@ -1,0 +1,185 @@
+// Header values as text and back, and the transfer encodings of bodies.
+#include "mime/encoded_words.h"
+#include "mime/mail_testing.h"
+#include "platform/system/trace.h"
+
+namespace {
+
+using namespace mime_testing;
+using namespace std::string_literals;
+
+TEST(HeaderValue, Decodes) {
+  struct Case {
+    const char* raw;
+    const char16_t* text;
+  };
+  const Case kCases[] = {
+      {"plain", u"plain"},
+      {"\xC3\xA4 \xE4", u"\u00E4 \u00E4"},
+      {"a =?iso-8859-1?Q?b_c=E4=e4?= d", u"a b c\u00E4\u00E4 d"},
+      {"=?utf-8?b?w6Q=?= \t =?UTF-8?B?w6Q=?=", u"\u00E4\u00E4"},
+      {"=?utf-8?b?w6Q=?= x =?utf-8?b?w6Q=?= ", u"\u00E4 x \u00E4 "},
+      {"=?us-ascii?q?a=XYb=4?=", u"a=XYb=4"},
+      {"=?utf-8?x?abc?= d", u"=?utf-8?x?abc?= d"},
+      {"=?no-such-charset?q?=C3=A4?=", u"\u00E4"},
+      {"=?utf-8?b?YWIAYw==?=", u"ab"},
+      {"=?utf-8?b?YWI?=", u"ab"},
+      {"=?utf-8*de?q?a?=", u"a"},
+      {"=?gb2312?b?gUA=?=", u"\u4E02"},  // a letter that only the wider code page has
+      {"=?iso-2022-jp?b?GyRCJCIbKEI=?=", u"\u3042"},
+      {"=??q?a?=", u"=??q?a?="},
+      {"=?a?q?\?=", u"=?a?q?\?="},
+      {"=?=?q?a?=", u"a"},
+      {"=?a?bc?q?d?=", u"d"},
+      {"=?a?q?b", u"=?a?q?b"},
+      {"=?a", u"=?a"},
+  };
+  const Context context = NewContext();
+  for (const Case& row : kCases) EXPECT_EQ(context->DecodeHeaderValue(row.raw), row.text) << row.raw;
+}
+
+// The search for words that never end must not start over at each of them.
+TEST(HeaderValue, ManyOpeningsAreReadInOnePass) {
+  std::string raw;
+  for (int i = 0; i < 300000; ++i) raw += "=?a?q?x";
+  EXPECT_EQ(NewContext()->DecodeHeaderValue(raw).size(), raw.size());
+}
+
+TEST(HeaderValue, Encodes) {
+  const Context context = NewContext();
+  EXPECT_EQ(context->EncodeHeaderValue(u""), "");
+  EXPECT_EQ(context->EncodeHeaderValue(std::u16string(200, u'a')), std::string(200, 'a'));
+  EXPECT_EQ(context->EncodeHeaderValue(u"a\r\nb: c"), "=?utf-8?B?YQ0KYjogYw==?=");
+  EXPECT_EQ(context->EncodeHeaderValue(u"\u00E4\U0001F600\xD83D"), "=?utf-8?B?w6Twn5iA77+9?=");
+
+  struct Case {
+    size_t characters;
+    std::vector<size_t> words;
+  };
+  const Case kCases[] = {{59, {59}}, {60, {60}}, {61, {61}}, {62, {61, 1}}, {130, {61, 61, 8}}};
+  for (const Case& row : kCases) {
+    const std::u16string text(row.characters, u'\u20AC');
+    std::string expected;
+    for (const size_t size : row.words) {
+      const std::string utf8 = text::ToUtf8(std::u16string(size, u'\u20AC'));
+      expected += (expected.empty() ? "" : " ") + ("=?utf-8?B?" + mime::Base64EncodeString(utf8) + "?=");
+    }
+    EXPECT_EQ(context->EncodeHeaderValue(text), expected);
+    EXPECT_EQ(context->DecodeHeaderValue(expected), text);
+    EXPECT_EQ(context->EncodeHeaderValue(text, false),
+              "=?utf-8?B?" + mime::Base64EncodeString(text::ToUtf8(text)) + "?=");
+  }
+}
+
+TEST(HeaderValue, HasParameters) {
+  struct Case {
+    const char* value;
+    const char16_t* name;
+  };
+  const Case kCases[] = {
+      {"attachment; filename=\"a;b.txt\"; size=1", u"a;b.txt"},
+      {"attachment;FileName = a.txt ;", u"a.txt"},
+      {"attachment; filename=\" a.txt \"", u" a.txt "},
+      {"attachment; filename=a; filename*=utf-8''b%20c", u"utf-8''b%20c"},
+      {"attachment; filename=\"=?utf-8?q?=C3=A4.txt?=\"", u"\u00E4.txt"},
+      {"filename=a.txt", u""},
+      {"attachment; filename", u""},
+  };
+  const Context context = NewContext();
+  for (const Case& row : kCases) EXPECT_EQ(context->GetHeaderParameter(row.value, "filename"), row.name) << row.value;
+}
+
+TEST(Settings, ChangeTheForm) {
+  std::string banners;
+  sys::SetTraceSink([&](std::string_view text) { banners += text; });
+  const Context other = NewContext({.split_encoded_words = false, .unquote_to_end = true, .version = 25});
+  EXPECT_EQ(NewContext()->Unquote("\\\"a\"b\""), "a");
+  sys::SetTraceSink(nullptr);
+  EXPECT_EQ(banners, "::MIME SDK::version 25::::MIME SDK::version 29::");
+  EXPECT_EQ(other->Unquote("\\\"a\"b\""), "a\"b");
+  EXPECT_EQ(other->EncodeHeaderValue(std::u16string(130, u'\u20AC')).find(' '), std::string::npos);
+}
+
+std::string Decoded(const std::string& encoding, const std::string& body) {
+  return BodyOf(*LoadBytes("Content-Transfer-Encoding: " + encoding + "\r\n\r\n" + body));
+}
+
+TEST(Decoders, DecodeBodies) {
+  struct Case {
+    const char* encoding;
+    std::string body;
+    std::string bytes;
+  };
+  const std::string full_line = "M" + std::string(60, '`');
+  const Case kCases[] = {
+      {"base64", "aGVsbG8=", "hello"},
+      {"base64", "a\r\nGV\r\nsbG8=\r\naGk=", "hellohi"},
+      {"base64", "a-G\0V*s"s, "hel"},
+      {"base64", "aG=saA==", "h`,h"},
+      {"base64", "aGVsbG8", "hello"},
+      {"base64", "aGVsbA", "hell"},
+      {"base64", "aGVsb", "hel"},
+      {"quoted-printable", "a =\r\nb=3d=3D=x=\r\n", "a b===x=\r\n"},
+      {"quoted-printable", "a=4", "a"},
+      {"quoted", "=41", "A"},
+      {"quoted-printable-x", "=41", "=41"},
+      {"x-uue", full_line + "\r\n$86)C\r\n \r\n\r\n`\r\n#86)C\r\n%86)`", std::string(45, '\0') + "abcab@\0\0"s},
+      {"8bit", "=41\xE4", "=41\xE4"},
+  };
+  for (const Case& row : kCases) EXPECT_EQ(Decoded(row.encoding, row.body), row.bytes) << row.body;
+}
+
+std::string Encoded(const std::string& encoding, std::string_view body, bool dot_stuffing = false) {
+  const Message message = NewMessage();
+  message->AddRawHeader("Content-Transfer-Encoding", encoding);
+  SetBody(*message, body);
+  const std::string mail = Saved(message, dot_stuffing);
+  return mail.substr(mail.find("\n\n") + 2);
+}
+
+const std::string kLine(76, 'a');
+
+TEST(Encoders, EncodeBodies) {
+  struct Case {
+    const char* encoding;
+    std::string body;
+    std::string text;
+  };
+  const Case kCases[] = {
+      {"quoted-printable", std::string(100, 'a'), kLine + "=\n" + std::string(24, 'a')},
+      {"quoted-printable", kLine + "\r\n", kLine + "=\n\n"},
+      {"quoted-printable", kLine.substr(1) + "\xE4z", kLine.substr(1) + "=E4=\nz"},
+      {"quoted-printable", "a=\t \r\n\n\r.\rb\r", "a=3D\t \n=0A=0D.=0Db=0D"},
+      {"quoted-printable", ".a\r\n.", ".a\n."},
+      {"base64", std::string(58, '\0'), std::string(76, 'A') + "\nAA=="},
+      {"base64", "hello", "aGVsbG8="},
+      {"uuencode", "abcd", "$86)C9```\n`"},
+      {"x-uue", std::string(46, '\0'), 'M' + std::string(60, '`') + "\n!````\n`"},
+      {"7bit", ".\r\n.\n.", ".\n.<LF>."},
+  };
+  for (const Case& row : kCases) EXPECT_EQ(Encoded(row.encoding, row.body), row.text) << row.body;
+}
+
+TEST(Encoders, DoubleDotsForSmtp) {
+  EXPECT_EQ(Encoded("7bit", ".a.\r\n.\n.", true), "..a.\n..<LF>..");
+  EXPECT_EQ(Encoded("quoted-printable", ".a.\r\n." + std::string(75, 'a') + ".", true),
+            "..a.\n.." + std::string(75, 'a') + "=\n..");
+  EXPECT_EQ(Encoded("quoted-printable", "\r.", true), "=0D.");
+  EXPECT_EQ(Encoded("uuencode", std::string(14, '\0'), true), ".." + std::string(20, '`') + "\n`");
+}
+
+TEST(Encoders, BodiesOfAnySizeComeBack) {
+  std::string body;
+  for (size_t i = 0; i < 300'000; ++i) body += char(i * i >> 7);
+  for (const char* encoding : {"base64", "quoted-printable", "uuencode", "binary"}) {
+    for (const size_t size : {0, 1, 56, 57, 58, 65536, 65537, 130815, 130816, 300'000}) {
+      SCOPED_TRACE(encoding + std::to_string(size));
+      const Message message = NewMessage();
+      message->AddRawHeader("Content-Transfer-Encoding", encoding);
+      SetBody(*message, body.substr(0, size));
+      EXPECT_TRUE(BodyOf(*LoadBytes(SavedBytes(message))) == body.substr(0, size));
+    }
+  }
+}
+
+}  // namespace

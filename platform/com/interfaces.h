@@ -1,6 +1,9 @@
 // The interfaces of the old platform that several components share. All others are declared by their owners.
 #pragma once
 
+#include <algorithm>
+#include <iterator>
+
 #include "platform/com/unknown.h"
 #include "platform/com/variant.h"
 #include "platform/text/date.h"
@@ -8,6 +11,18 @@
 
 // The root of all message property names; a path such as "/cdo/mtasmtpenvelope/sender" follows.
 constexpr char16_t PropertyNamespace[] = u"http://schemas.quillon/mail";
+
+// A whole name, for IPropertyBag and its like: constexpr PropertyName kSender = u"/cdo/mtasmtpenvelope/sender";
+template <size_t PathSize>
+struct PropertyName {
+  char16_t text[std::size(PropertyNamespace) - 1 + PathSize] = {};
+
+  constexpr PropertyName(const char16_t (&path)[PathSize]) {
+    char16_t* const end = std::copy(PropertyNamespace, std::end(PropertyNamespace) - 1, text);
+    std::copy(path, std::end(path), end);
+  }
+  constexpr operator const char16_t*() const { return text; }
+};
 
 constexpr DWORD STREAM_SEEK_SET = 0;
 constexpr DWORD STREAM_SEEK_CUR = 1;

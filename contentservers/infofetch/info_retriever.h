@@ -1,0 +1,52 @@
+// The information retriever. What it finds out about a message is kept until the message is unloaded.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "contentservers/infofetch/infofetch.h"
+#include "contentservers/infofetch/perimeter.h"
+
+namespace infofetch {
+
+class CInfoRetriever final : public com::Object<IInfoRetriever> {
+ public:
+  CInfoRetriever();
+
+  HRESULT Init(IPropertyBag* bag) override;
+  HRESULT UnInit(IPropertyBag* bag) override;
+  HRESULT LoadMessage(IUnknown* source, IPropertyBag* bag) override;
+  HRESULT UnLoadMessage() override;
+  HRESULT RefreshContext(IPropertyBag* bag) override;
+  HRESULT GetProp(const char16_t* name, VARIANT* value) override;
+
+ private:
+  struct Message {
+    com::Ptr<IStream> stream;
+    std::vector<std::string> received_lines;  // as ReadReceivedLines brings them
+    std::vector<std::string> servers;         // the addresses in them; "" for one that is unknown
+    std::string connecting_ip;
+  };
+
+  bool IsAdoStream(IPropertyBag* bag);
+  HRESULT LoadAdoStream(IUnknown* source);
+
+  HRESULT Answer(std::u16string_view name, VARIANT* value);
+  HRESULT GetReceivedLines(VARIANT* value);
+  HRESULT GetAllIPs(VARIANT* value);
+  HRESULT GetConnectingIP(VARIANT* value);
+  HRESULT GetPerimeterMachine(VARIANT* value);
+
+  // Each does nothing when its answer is there already.
+  HRESULT ExtractReceivedLines();
+  HRESULT ExtractIPs();
+  HRESULT FindConnectingIP();
+
+  const std::shared_ptr<Shared> shared_;
+  const Log& log_;
+  Perimeter perimeter_;
+  Message message_;
+};
+
+}  // namespace infofetch

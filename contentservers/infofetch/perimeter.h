@@ -1,0 +1,51 @@
+// The servers that take mail from outside for the organisation, and whose peer a message therefore came from.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "common/ipaddress/ip_list.h"
+#include "common/perimeters/hosted_perimeters.h"
+#include "contentservers/infofetch/log.h"
+#include "platform/ado/ado.h"
+
+namespace infofetch {
+
+// One for the process: a log, and the perimeter servers of the hosted mail service.
+struct Shared {
+  const Log log;
+  COrvelSkywardPerimeters hosted{
+      {[this](bool is_failure, const std::string& line) { is_failure ? log.Error("%s", line) : log.Info("%s", line); },
+       ""}};
+};
+
+class Perimeter {
+ public:
+  explicit Perimeter(Shared& shared) : shared_(shared), log_(shared.log) {}
+
+  // Reads the configuration. What cannot be read stays as it was, and the log tells why. S_FALSE when there are no
+  // servers to know.
+  HRESULT Refresh(const com::Ptr<_Connection>& connection);
+
+  bool IsThisMachine() const { return is_this_machine_; }
+
+  // `servers` are the addresses that the Received lines name, the newest first and at least one; "" stands for a server
+  // without a known address. The result is one of them, or "" when none is the answer.
+  std::string FindConnectingIP(const std::vector<std::string>& servers);
+
+ private:
+  HRESULT ReadServers(const com::Ptr<_Connection>& connection);
+  HRESULT LoadGateways(const com::Ptr<_Connection>& connection);
+  void ReadHostedOption(const com::Ptr<_Connection>& connection);
+  std::string FindPeerOfPerimeter(const std::vector<std::string>& servers);
+  bool IsPerimeterServer(const std::string& address);
+
+  Shared& shared_;
+  const Log& log_;
+  bool is_this_machine_ = false;
+  bool use_hosted_ = false;
+  IPList gateways_;
+};
+
+}  // namespace infofetch

@@ -53,14 +53,11 @@ std::string WithoutComments(std::string_view value) {
 
 }  // namespace
 
-void ParseHeaders(CStreamTextReader& reader, const Context& context, std::vector<Header>& headers) {
-  std::string line;
-  while (true) {
-    line = reader.ReadLine();
-    if (line.empty() || reader.met_end()) return;
-    Unfold(reader, line);
-    if (Header header = ParseHeaderLine(line, context)) headers.push_back(std::move(header));
-  }
+bool ReadHeaderLine(CStreamTextReader& reader, std::string& line) {
+  line = reader.ReadLine();
+  if (line.empty() || reader.met_end()) return false;
+  Unfold(reader, line);
+  return true;
 }
 
 Header ParseHeaderLine(std::string_view line, const Context& context) {

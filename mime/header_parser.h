@@ -1,17 +1,19 @@
-// Reads a header block into fields.
+// Reads the lines of a header block and the fields that they hold.
 #pragma once
 
-#include <vector>
+#include <string>
+#include <string_view>
 
 #include "mime/entity.h"
 #include "mime/stream_io.h"
 
 namespace mime {
 
-// Up to and including the empty line, or to the end of the input. Lines that are no field are dropped.
-void ParseHeaders(CStreamTextReader& reader, const Context& context, std::vector<Header>& headers);
+// Takes the next line together with its continuation lines. False at the end of the block: an empty line, or a line that
+// the end of the input cut off.
+bool ReadHeaderLine(CStreamTextReader& reader, std::string& line);
 
-// The field that an unfolded line holds, or null.
+// The field that such a line holds, or null when it is none.
 Header ParseHeaderLine(std::string_view line, const Context& context);
 
 }  // namespace mime

@@ -27,7 +27,7 @@ class Parser {
   static constexpr Ending kInputEnd = {size_t(-1), true};
 
   Ending ParseEntity(CMimeEntity& entity) {
-    ParseHeaders(reader_, context_, entity.headers_);
+    if (const std::optional<Ending> delimiter = ParseHeaders(entity)) return *delimiter;
     if (!entity.IsMultipart()) return ParseLeaf(entity, true);
 
     const ULONGLONG body = reader_.GetPosition();
@@ -37,6 +37,15 @@ class Parser {
     reader_.SetBinary(is_usable);
     entity.TreatAsText();
     return ParseLeaf(entity, false);
+  }
+
+  // A part may end within its header block.
+  std::optional<Ending> ParseHeaders(CMimeEntity& entity) {
+    while (true) {
+      if (const std::optional<Ending> delimiter = ReadDelimiter()) return delimiter;
+      if (!ReadHeaderLine(reader_, line_)) return std::nullopt;
+      if (Header header = ParseHeaderLine(line_, context_)) entity.headers_.push_back(std::move(header));
+    }
   }
 
   // Moves behind the first delimiter line of a multipart. False when the part ends before one is found.
@@ -169,6 +178,7 @@ class Parser {
 
   const Context context_;
   CStreamTextReader reader_;
+  std::string line_;  // of a header
   std::vector<std::string> open_;  // boundaries of the multiparts around the current place, the outermost first
   bool followed_root_header_ = false;
 };

@@ -107,6 +107,10 @@ TEST(Parser, RecognisesDelimiterLines) {
       {"an outer one ends a part without a boundary",
        "Content-Type: multipart/mixed; boundary=o\n\n--o\nContent-Type: multipart/related\n\none\n--o\n\ntwo\n--o--\n",
        "multipart/mixed[text/plain \"one\", text/plain \"two\"]"},
+      {"a header without an end",
+       "Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Transfer-Encoding: 8bit\n--b\n"
+       "Content-Transfer-Encoding: base64\n\naGVsbG8=\n--b\nA: 1\n--b--\n",
+       "multipart/mixed[text/plain \"\", text/plain \"hello\", text/plain \"\"]"},
       {"the nearest one counts",
        "Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: multipart/related; boundary=b\n\n"
        "--b\n\none\n--b--\n--b\n\ntwo\n--b--\n",

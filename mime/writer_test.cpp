@@ -79,14 +79,13 @@ TEST(Writer, MakesMissingBoundaries) {
 
 // Decoded text can hold what a filter has not seen as a part. It must not become one when it is written.
 TEST(Writer, TextNeverBecomesADelimiter) {
-  for (const size_t filling : {size_t(0), size_t(76), 65536 * 2 - 2 - size_t(131072 % 855)}) {
+  const std::string up_to_a_blocks_last_byte = Repeat("\r\n", 65407);
+  for (const std::string& before : {std::string(), std::string(76, ' '), up_to_a_blocks_last_byte}) {
     const Message message = Load(
         "MIME-Version: 1.0\nContent-Type: multipart/mixed; boundary=o\n\n--o\nContent-Type: multipart/mixed; "
         "boundary=i\n\n--i\nContent-Transfer-Encoding: quoted-printable\n\n--i--\n--o--\n");
-    const std::string body = std::string(filling, ' ') + "--O\r\n\r\n--i--\r\n--x\r\n--";
-    SetBody(*message->GetChildren()[0]->GetChildren()[0], body);
-    const Message loaded = LoadBytes(SavedBytes(message));
-    EXPECT_TRUE(Tree(*loaded) == Tree(*message)) << filling;
+    SetBody(*message->GetChildren()[0]->GetChildren()[0], before + "--O\r\n\r\n--i--\r\n--x\r\n--");
+    EXPECT_TRUE(Tree(*LoadBytes(SavedBytes(message))) == Tree(*message)) << before.size();
   }
 }
 

@@ -8,7 +8,7 @@ namespace {
 
 HRESULT GiveText(std::u16string_view text, BSTR* out) {
   *out = com::NewBstr(text);
-  return *out ? S_OK : E_OUTOFMEMORY;
+  return S_OK;
 }
 
 HRESULT GiveEntity(const mime::Entity& entity, IMimeEntity** out) {

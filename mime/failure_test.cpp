@@ -1,0 +1,192 @@
+// What becomes of a mail when the disk is full, the process dies, the mail is damaged or many threads work at once.
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <random>
+#include <thread>
+
+#include "mime/mail_testing.h"
+#include "platform/testing/child.h"
+#include "platform/testing/full_disk.h"
+#include "platform/testing/installation.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using namespace mime_testing;
+
+const std::string kHeader = Mail("Date: 1\nMIME-Version: 1.0\nContent-Type: multipart/mixed; boundary=b\n\n--b\n");
+
+std::string MailWithAttachment(size_t size) {
+  return kHeader + "\r\none\r\n--b\r\n\r\n" + std::string(size, 'a') + "\r\n--b--\r\n";
+}
+
+Context ContextFor(const std::string& temporary_folder) {
+  Context context;
+  EXPECT_EQ(mime::MimeLibInitW(text::FromUtf8(temporary_folder).c_str(), &context), S_OK);
+  return context;
+}
+
+size_t OpenFiles() {
+  return size_t(std::distance(fs::directory_iterator("/proc/self/fd"), fs::directory_iterator()));
+}
+
+TEST(Failure, AFullDiskIsReportedAndTheMessageStaysWhole) {
+  const testing_support::TestInstallation installation;
+  const Message message = LoadBytes(MailWithAttachment(1'000'000));
+  Ptr<IStream> file;
+  ASSERT_EQ(com::OpenFileStream(installation.folder() + "/mail",
+                                {.disposition = sys::Disposition::kCreateNew, .write = true}, &file),
+            S_OK);
+  {
+    const testing_support::FullDisk full(500'000);
+    EXPECT_EQ(message->Save(file.get(), false), HRESULT_FROM_WIN32(ERROR_DISK_FULL));
+  }
+  EXPECT_EQ(Tree(*LoadBytes(SavedBytes(message))), Tree(*message));
+}
+
+TEST(Failure, AFullDiskFailsTheLoad) {
+  const std::string mail = MailWithAttachment(1'000'000);
+  const Message message = NewMessage();
+  const testing_support::FullDisk full(500'000);
+  EXPECT_EQ(message->Load(com::NewMemoryStream(mail).get()), HRESULT_FROM_WIN32(ERROR_DISK_FULL));
+}
+
+TEST(Failure, OnlyLargeBodiesNeedTheTemporaryFolder) {
+  const Context context = ContextFor("/no/such/folder");
+  const size_t open_files = OpenFiles();
+  {
+    CMimeMessage message(context);
+    const Ptr<IStream> mail = com::NewMemoryStream(MailWithAttachment(1'000'000));
+    EXPECT_EQ(message.Load(mail.get()), HRESULT_FROM_WIN32(ERROR_PATH_NOT_FOUND));
+  }
+  EXPECT_EQ(OpenFiles(), open_files);
+  const Message message = std::make_shared<CMimeMessage>(context);
+  EXPECT_EQ(message->Load(com::NewMemoryStream(MailWithAttachment(60'000)).get()), S_OK);
+  EXPECT_EQ(message->GetChildren().size(), 2u);
+}
+
+// A mail without an end. Some way into it, it tells so and brings nothing more.
+class EndlessMail final : public com::StreamBase {
+ public:
+  explicit EndlessMail(int report) : report_(report) {}
+
+ private:
+  HRESULT ReadAt(ULONGLONG position, void* data, ULONG size, ULONG* read) override {
+    if (position > 2'000'000) {
+      if (write(report_, "x", 1) != 1) return E_FAIL;
+      pause();
+    }
+    const std::string_view header = std::string_view(kHeader).substr(std::min<size_t>(position, kHeader.size()));
+    *read = header.empty() ? size : std::min(size, ULONG(header.size()));
+    memset(data, 'a', *read);
+    memcpy(data, header.data(), std::min<size_t>(header.size(), *read));
+    return S_OK;
+  }
+  HRESULT WriteAt(ULONGLONG, const void*, ULONG) override { return E_NOTIMPL; }
+  HRESULT Resize(ULONGLONG) override { return E_NOTIMPL; }
+  ULONGLONG Size() override { return 0; }
+
+  const int report_;
+};
+
+TEST(Failure, AKilledProcessLeavesNothingBehind) {
+  const testing_support::TestInstallation installation;
+  const std::string folder = installation.folder() + "/temp";
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  testing_support::Child child([&] {
+    CMimeMessage message(ContextFor(folder));
+    return SUCCEEDED(message.Load(com::Make<EndlessMail>(ends[1]).get()));
+  });
+  char byte;
+  EXPECT_EQ(read(ends[0], &byte, 1), 1);
+  child.Kill();
+  EXPECT_TRUE(fs::is_empty(folder));
+}
+
+// One of everything that the parser treats in a way of its own.
+const char kRichMail[] =
+    "Received: from a\n\tby b\nSubject: =?utf-8?B?w6Q=?=\n =?iso-8859-1?Q?a=E4?=\nMIME-Version: 1.0\n"
+    "Content-Type: multipart/mixed; boundary=\"o\" (comment)\n\npreamble\n--o\n"
+    "Content-Type: multipart/alternative; boundary=i\n\n--i\nContent-Transfer-Encoding: quoted-printable\n\n"
+    "a=\nb=C3=A4\n--i\nContent-Type: text/html; charset=utf-8\nContent-Transfer-Encoding: base64\n\nPHA+\n--i--\n"
+    "--o\nContent-Type: a/b; name=\"=?utf-8?q?=C3=A4?=\"\nContent-Transfer-Encoding: x-uuencode\n\n#86)C\n`\n"
+    "--o\nContent-Transfer-Encoding: binary\n\na\rb\n--o--\nepilogue\n";
+const char kPlainMail[] = "Subject: a\n\none\nbegin 644 a.txt\n#86)C\n`\nend\ntwo\nbegin 644 b\n`\nend\n";
+
+std::string Damaged(std::string mail, std::mt19937& random) {
+  static const std::string kPieces[] = {"--o\r\n", "--i--\r\n", "\r\n",       "\r",      "\t", "=?", "?=", "\"",
+                                        "(",       "=",         "begin 644 ", "end\r\n", ";",  ":",  "\0"};
+  for (ULONG changes = 1 + random() % 6; changes > 0 && !mail.empty(); --changes) {
+    const size_t at = random() % mail.size();
+    switch (random() % 5) {
+      case 0:
+        mail[at] = char(random());
+        break;
+      case 1:
+        mail.insert(at, kPieces[random() % std::size(kPieces)]);
+        break;
+      case 2:
+        mail.erase(at, 1 + random() % 30);
+        break;
+      case 3:
+        mail.insert(at, mail.substr(random() % mail.size(), random() % 300));
+        break;
+      case 4:
+        if (random() % 4 == 0) mail.resize(at);
+        break;
+    }
+  }
+  return mail;
+}
+
+TEST(Failure, DamagedMailsNeverHarmTheProcess) {
+  const std::string sound[] = {Mail(kRichMail), Mail(kPlainMail)};
+  std::mt19937 random(20261226);
+  for (int round = 0; round < 5000; ++round) {
+    const std::string mail = Damaged(sound[round % 4 == 0], random);
+    const Message message = LoadBytes(mail);
+    Tree(*message);
+    for (const mime::Header& header : message->GetHeaders()) header->GetValue();
+    message->AddAttachment("a/b", u"c", false);
+    const std::string saved = SavedBytes(message, true);
+    EXPECT_LT(saved.size(), 10 * mail.size() + 1000);
+    message->SetMimeFormatted(round % 2);
+    SavedBytes(message);
+  }
+}
+
+TEST(Failure, TinyPartsAndFilesTakeMemoryInProportion) {
+  std::string parts = kHeader, files = "\r\n";
+  while (parts.size() < 1'000'000) parts += "--b\r\n";
+  while (files.size() < 1'000'000) files += "begin 644 a\r\n`\r\nend\r\n";
+  EXPECT_GT(LoadBytes(parts)->GetChildren().size(), 100'000u);
+  EXPECT_GT(LoadBytes(files)->GetChildren().size(), 40'000u);
+  rusage usage;
+  getrusage(RUSAGE_SELF, &usage);
+  EXPECT_LT(usage.ru_maxrss, 1024 * 1024);  // KB
+}
+
+TEST(Failure, ThreadsShareAContext) {
+  const testing_support::TestInstallation installation;
+  const Context context = ContextFor(installation.folder() + "/temp");
+  const std::string mails[] = {Mail(kRichMail), MailWithAttachment(200'000)};
+  std::vector<std::thread> threads;
+  for (int number = 0; number < 4; ++number) {
+    threads.emplace_back([&, number] {
+      for (int round = 0; round < 50; ++round) {
+        const Message message = std::make_shared<CMimeMessage>(context);
+        EXPECT_EQ(message->Load(com::NewMemoryStream(mails[(number + round) % 2]).get()), S_OK);
+        message->SetHeader("Subject", u"\u00E4");
+        message->AddAttachment("a/b", u"c", false);
+        EXPECT_EQ(LoadBytes(SavedBytes(message))->FindHeader("Subject")->GetValue(), u"\u00E4");
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+}  // namespace

@@ -66,6 +66,11 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
   }
   for (const auto& [name, files] : databases) AddTables(sys::JoinPath(folder, name), files, folder);
 
+  for (const Seed& seed : seeds) {
+    const std::string path = sys::JoinPath(folder, seed.file);
+    if (seed.file.ends_with(".strings")) Check(sys::ReplaceFile(path, seed.text, sys::kGroupFile), path);
+  }
+
   const DWORD result = sys::ChangeRegistryAtOnce([&] {
     for (const Seed& seed : seeds) {
       if (seed.file.ends_with(".registry")) AddRegistryValues(seed, folder);

@@ -8,6 +8,7 @@
 //   X.mdb/*.sql   tables of the database X.mdb, and their first rows, one file a feature. Several files may name the
 //                 same table and the same row: each brings the key and its own columns. How rows are found again is
 //                 told in database_seed.cpp.
+//   *.strings     string tables. They are texts of the suite, not settings: a newer version replaces them.
 #pragma once
 
 #include <span>

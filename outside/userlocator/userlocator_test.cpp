@@ -1,0 +1,90 @@
+#include "outside/userlocator/userlocator.h"
+
+#include <gtest/gtest.h>
+
+#include "outside/linkspec/linkspec.h"
+#include "platform/system/file.h"
+#include "platform/system/sqlite.h"
+#include "platform/testing/installation.h"
+#include "platform/text/convert.h"
+
+namespace {
+
+class UserLookupTest : public testing::Test {
+ protected:
+  void MakeUserList() {
+    sqlite3* database = nullptr;
+    sqlite3_open((installation_.folder() + "/userlist.mdb").c_str(), &database);
+    sqlite::Execute(database,
+                    "DROP TABLE IF EXISTS usertable; CREATE TABLE usertable (ID TEXT(40), mail TEXT(255));"
+                    "INSERT INTO usertable VALUES ('1d', 'Ann@example.com'), ('2d', 'o''neil@example.com')");
+    sqlite3_close(database);
+  }
+
+  com::Ptr<IORVELDB> Database(const char16_t* mode) {
+    com::Ptr<IORVELDB> database;
+    EXPECT_EQ(ORVELULGetObject(mode, IORVELDB::kId, database.OutVoid()), S_OK);
+    return database;
+  }
+  std::u16string Connection() const {
+    char16_t text[4096];
+    EXPECT_TRUE(ULGetConStr(text::FromUtf8(installation_.folder()).c_str(), text, 4096));
+    return text;
+  }
+
+  const testing_support::TestInstallation installation_;
+};
+
+TEST_F(UserLookupTest, FindsAddressesOfTheOwnList) {
+  MakeUserList();
+  const com::Ptr<IORVELDB> database = Database(u"ADO");
+  const com::Ptr<IUserLookups> lookups = database.As<IUserLookups>();
+  com::Ptr<IUserEntry> user;
+  EXPECT_TRUE(FAILED(lookups->FindUser(kUserByAddress, u"ann@example.com", user.Out())));
+  ASSERT_EQ(database->Open(0, Connection().c_str()), S_OK);
+
+  const struct {
+    LONG kind;
+    const char16_t* name;
+    const char16_t* id;  // null for nobody
+  } cases[] = {
+      {kUserByAddress, u"ann@EXAMPLE.com", u"1d"},
+      {kUserByRecipient, u"o'neil@example.com", u"2d"},
+      {kUserByRecipient, u"bob@example.com", nullptr},
+      {kUserByAddress, u"' OR ''='", nullptr},
+      {kUserByAddress, nullptr, nullptr},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(lookups->FindUser(c.kind, c.name, user.Out()), S_OK);
+    com::Bstr id;
+    if (user) user->GetId(id.Out());
+    EXPECT_EQ(id.view(), text::View(c.id));
+    EXPECT_EQ(bool(user), c.id != nullptr);
+  }
+  EXPECT_TRUE(FAILED(lookups->FindUser(5, u"ann@example.com", user.Out())));
+  EXPECT_EQ(database->Close(), S_OK);
+  EXPECT_TRUE(FAILED(lookups->FindUser(kUserByAddress, u"ann@example.com", user.Out())));
+}
+
+TEST_F(UserLookupTest, NeverTakesAFailureForNobody) {
+  sys::DeleteFile(installation_.folder() + "/userlist.mdb");
+  EXPECT_TRUE(FAILED(Database(u"ADO")->Open(0, Connection().c_str())));
+  for (const char16_t* mode : {u"AD", u"ORVELADCACHE"}) {
+    const com::Ptr<IORVELDB> database = Database(mode);
+    EXPECT_EQ(database->Open(0, u"directoryserver=ad"), S_OK);
+    com::Ptr<IUserEntry> user;
+    EXPECT_TRUE(FAILED(database.As<IUserLookups>()->FindUser(kUserByAddress, u"ann@example.com", user.Out())));
+  }
+  void* object = nullptr;
+  EXPECT_TRUE(FAILED(ORVELULGetObject(u"LDAP", IORVELDB::kId, &object)));
+}
+
+TEST_F(UserLookupTest, WritesAConnectionTextThatFits) {
+  char16_t text[64] = u"before";
+  EXPECT_FALSE(ULGetConStr(u"/opt/quillon", text, 56));
+  EXPECT_EQ(std::u16string_view(text), u"before");
+  EXPECT_TRUE(ULGetConStr(u"/opt/quillon", text, 57));
+  EXPECT_EQ(std::u16string_view(text), u"DBPATH=/opt/quillon/userlist.mdb;PRODUCTDIR=/opt/quillon");
+}
+
+}  // namespace

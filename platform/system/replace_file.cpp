@@ -10,6 +10,7 @@
 #include "platform/system/file.h"
 #include "platform/system/guid.h"
 #include "platform/system/path.h"
+#include "platform/system/successor.h"
 #include "platform/text/convert.h"
 
 namespace sys {
@@ -24,33 +25,6 @@ bool FlushFolder(const std::string& path) {
   close(descriptor);
   return done;
 }
-
-// A file that is written beside its place and takes the place only when it is complete.
-class Successor {
- public:
-  explicit Successor(const std::string& path)
-      : path_(path), beside_(JoinPath(FolderOf(path), "." + text::ToUtf8(GuidText(NewGuid())))) {}
-  ~Successor() {
-    if (!in_place_) unlink(beside_.c_str());
-  }
-
-  bool Open(DWORD mode) {
-    return file_.Open(beside_, {.disposition = Disposition::kCreateNew, .read = false, .write = true, .mode = mode});
-  }
-  File& file() { return file_; }
-  bool TakePlace(bool replace) {
-    if (!file_.Flush()) return false;
-    file_.Close();
-    in_place_ = MoveFile(beside_, path_, replace);
-    return in_place_ && FlushFolder(path_);
-  }
-
- private:
-  std::string path_;
-  std::string beside_;
-  File file_;
-  bool in_place_ = false;
-};
 
 // Who could read a file and change it still can, whoever writes its next version.
 bool CopyAccess(const struct stat& from, File& to) {
@@ -67,8 +41,8 @@ bool MoveToOtherDisk(const std::string& from, const std::string& to, bool replac
     return false;
   }
   File source;
-  Successor copy(to);
-  if (!source.Open(from, {}) || !copy.Open(0600)) return false;
+  Successor copy;
+  if (!source.Open(from, {}) || !copy.Open(FolderOf(to), 0600)) return false;
   std::string block(256 * 1024, '\0');
   for (;;) {
     const std::optional<size_t> count = source.Read(block.data(), block.size());
@@ -78,17 +52,43 @@ bool MoveToOtherDisk(const std::string& from, const std::string& to, bool replac
   }
   const timespec times[] = {status.st_atim, status.st_mtim};
   if (futimens(copy.file().descriptor(), times) != 0) return FailWithErrno();
-  return CopyAccess(status, copy.file()) && copy.TakePlace(replace) && DeleteFile(from);
+  return CopyAccess(status, copy.file()) && copy.TakePlace(to, replace) && DeleteFile(from);
 }
 
 }  // namespace
 
+Successor::~Successor() {
+  if (!hidden_.empty()) unlink(hidden_.c_str());
+}
+
+bool Successor::Open(const std::string& folder, DWORD mode) {
+  const std::string path = JoinPath(folder, "." + text::ToUtf8(GuidText(NewGuid())));
+  if (!file_.Open(path, {.disposition = Disposition::kCreateNew, .read = false, .write = true, .mode = mode}))
+    return false;
+  hidden_ = path;
+  return true;
+}
+
+bool Successor::TakePlace(const std::string& path, bool replace) {
+  if (file_.is_open() && !file_.Flush()) return false;
+  file_.Close();
+  if (!MoveFile(hidden_, path, replace)) return false;
+  hidden_.clear();
+  return FlushFolder(path);
+}
+
+bool MakeLastingFolder(const std::string& path) {
+  if (FolderExists(path)) return true;
+  if (MakeFolder(path)) return FlushFolder(path);
+  return LastError() == ERROR_ALREADY_EXISTS && FolderExists(path);
+}
+
 bool ReplaceFile(const std::string& path, std::string_view content, DWORD mode) {
-  Successor successor(path);
-  if (!successor.Open(mode) || !successor.file().Write(content)) return false;
+  Successor successor;
+  if (!successor.Open(FolderOf(path), mode) || !successor.file().Write(content)) return false;
   struct stat old;
   if (stat(path.c_str(), &old) == 0 && !CopyAccess(old, successor.file())) return false;
-  return successor.TakePlace(true);
+  return successor.TakePlace(path, true);
 }
 
 bool MoveFile(const std::string& from, const std::string& to, bool replace) {

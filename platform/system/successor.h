@@ -1,0 +1,34 @@
+// Files and folders that are on the disk for good once they are there.
+#pragma once
+
+#include <string>
+
+#include "platform/system/file.h"
+
+namespace sys {
+
+// A file that is written under a hidden name and takes its place only when it is complete. Unless it took one, nothing
+// of it stays.
+class PLATFORM_API Successor {
+ public:
+  Successor() = default;
+  ~Successor();
+  Successor(const Successor&) = delete;
+  Successor& operator=(const Successor&) = delete;
+
+  bool Open(const std::string& folder, DWORD mode);
+  File& file() { return file_; }
+
+  // Flushes the file and gives it its name. Without `replace` it fails with 183 when the name is taken; it can then try
+  // another one.
+  bool TakePlace(const std::string& path, bool replace);
+
+ private:
+  File file_;
+  std::string hidden_;  // empty when there is nothing to clean up
+};
+
+// As MakeFolder, and a success when it exists.
+PLATFORM_API bool MakeLastingFolder(const std::string& path);
+
+}  // namespace sys

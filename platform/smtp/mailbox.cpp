@@ -1,0 +1,90 @@
+#include "platform/smtp/mailbox.h"
+
+#include "platform/smtp/mail_file.h"
+#include "platform/system/clock.h"
+#include "platform/system/error.h"
+#include "platform/system/guid.h"
+#include "platform/system/installation.h"
+#include "platform/system/machine.h"
+#include "platform/system/path.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+#include "platform/text/format.h"
+
+namespace smtp {
+namespace {
+
+constexpr size_t kLongestName = 250;  // of a folder; file systems take 255
+
+std::string Encode(std::string_view address) {
+  std::string name;
+  for (const char c : text::ToLowerAscii(address)) {
+    const bool is_plain = text::IsLetter(c) || text::IsDigit(c) ||
+                          std::string_view("-_+=").find(c) != std::string_view::npos || (c == '.' && !name.empty());
+    name += is_plain ? std::string(1, c) : text::Format("%%%02X", BYTE(c));
+  }
+  return name;
+}
+
+// Folders below a Maildir stand beside each other, with a dot in front of each level's name.
+std::string Subfolder(std::string_view name) {
+  std::string folder;
+  bool is_inside = false;
+  for (const char c : name) {
+    const bool is_separator = c == '/' || c == '\\';
+    if (!is_separator && !is_inside) folder += '.';
+    is_inside = !is_separator;
+    if (!is_separator) folder += c == '.' || BYTE(c) < 0x20 || c == 0x7F ? '_' : c;
+  }
+  return folder;
+}
+
+bool MakeMaildir(const std::string& folder) {
+  return sys::MakeLastingFolder(folder) && sys::MakeLastingFolder(folder + "/tmp") &&
+         sys::MakeLastingFolder(folder + "/cur") && sys::MakeLastingFolder(folder + "/new");
+}
+
+// The parts of a long name lie in each other.
+bool MakeMailbox(const std::string& folder) {
+  const std::string all = sys::JoinPath(sys::InstallationFolder(), "mailboxes");
+  if (!sys::MakeLastingFolder(all)) return false;
+  for (size_t end = all.size(); (end = folder.find('/', end + 1)) != folder.npos;) {
+    if (!sys::MakeLastingFolder(folder.substr(0, end))) return false;
+  }
+  return MakeMaildir(folder);
+}
+
+std::string NewName() {
+  const ULONGLONG seconds = (sys::Now() - sys::FileTimeOf(0, 0)) / 10000000;
+  return text::Format("%I64u.%s.%s", seconds, text::ToUtf8(sys::GuidText(sys::NewGuid())).substr(1, 36),
+                      sys::HostName());
+}
+
+}  // namespace
+
+std::string MailboxFolder(std::string_view address) {
+  std::string folder = sys::JoinPath(sys::InstallationFolder(), "mailboxes/");
+  std::string name = Encode(address);
+  // "%-" stands in no encoded name, so the part of a long one is nobody's mailbox.
+  for (; name.size() > kLongestName; name.erase(0, kLongestName)) folder.append(name, 0, kLongestName).append("%-/");
+  return folder + name;
+}
+
+HRESULT StoreInMailbox(std::string_view address, std::string_view folder, IStream* message, const MailboxFile& file) {
+  if (address.empty()) return E_INVALIDARG;
+  std::string maildir = MailboxFolder(address);
+  bool is_made = MakeMailbox(maildir);
+  const std::string subfolder = Subfolder(folder);
+  if (is_made && !subfolder.empty()) {
+    maildir += '/' + subfolder;
+    is_made = MakeMaildir(maildir);
+  }
+  if (!is_made) return HRESULT_FROM_WIN32(sys::LastError());
+
+  MailFile mail;
+  const HRESULT result = mail.Write(maildir + "/tmp", 0600, file.head, message);
+  if (FAILED(result)) return result;
+  return mail.TakePlace(maildir + "/new/" + (file.name.empty() ? NewName() : file.name), true);
+}
+
+}  // namespace smtp

@@ -1,0 +1,25 @@
+// The mailboxes of local addresses: Maildirs below mailboxes/ of the installation, each made with its first mail.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "platform/com/interfaces.h"
+
+namespace smtp {
+
+// Named after the address without regard to the case of A to Z. No two other addresses share one, and none lies
+// elsewhere.
+PLATFORM_API std::string MailboxFolder(std::string_view address);
+
+struct MailboxFile {
+  std::string name;  // plain; a second mail of that name replaces the first. Empty: a new one
+  std::string head;  // text in front of the message, such as a Return-Path field
+};
+
+// The mail is complete on the disk when it succeeds. It is new mail of the inbox, or of a folder such as "Junk" or
+// "Spam/Old", whose levels either slash may part.
+PLATFORM_API HRESULT StoreInMailbox(std::string_view address, std::string_view folder, IStream* message,
+                                    const MailboxFile& file = {});
+
+}  // namespace smtp

@@ -1,0 +1,95 @@
+#include "platform/smtp/mailbox.h"
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "platform/com/stream.h"
+#include "platform/system/error.h"
+#include "platform/system/file.h"
+#include "platform/testing/full_disk.h"
+#include "platform/testing/installation.h"
+
+namespace {
+
+using smtp::StoreInMailbox;
+
+class MailboxTest : public testing::Test {
+ protected:
+  std::string Path(const std::string& below) const { return installation_.folder() + "/mailboxes/" + below; }
+  size_t Mails(const std::string& maildir) const {
+    return sys::FindFiles(Path(maildir) + "/new", "*").value_or(std::vector<sys::FoundFile>()).size();
+  }
+
+  const testing_support::TestInstallation installation_;
+  const com::Ptr<IStream> mail_ = com::NewMemoryStream("Subject: a\r\n\r\ntext");
+};
+
+TEST_F(MailboxTest, GivesEachAddressAFolderOfItsOwn) {
+  const std::string accents(200, '\xC3');
+  const struct {
+    std::string address;
+    std::string folder;
+  } cases[] = {
+      {"Bob.Smith+a_b=c-d@Example.com", "bob.smith+a_b=c-d%40example.com"},
+      {"../../etc/passwd", "%2E.%2F..%2Fetc%2Fpasswd"},
+      {"..", "%2E."},
+      {".", "%2E"},
+      {"%2E", "%252e"},
+      {"a b\n\"c\"\\d", "a%20b%0A%22c%22%5Cd"},
+      {"\xC3\x84@x", "%C3%84%40x"},
+  };
+  std::set<std::string> folders;
+  for (const auto& c : cases) {
+    const std::string folder = smtp::MailboxFolder(c.address);
+    EXPECT_EQ(folder, Path(c.folder));
+    folders.insert(folder);
+    EXPECT_EQ(StoreInMailbox(c.address, "", mail_.get()), S_OK) << c.address;
+  }
+  EXPECT_EQ(folders.size(), std::size(cases));
+  EXPECT_EQ(sys::FindFiles(Path(""), "*")->size(), std::size(cases));
+
+  EXPECT_EQ(StoreInMailbox(accents + "a", "", mail_.get()), S_OK);
+  EXPECT_EQ(StoreInMailbox(accents + "b", "", mail_.get()), S_OK);
+  EXPECT_NE(smtp::MailboxFolder(accents + "a"), smtp::MailboxFolder(accents + "b"));
+  EXPECT_EQ(StoreInMailbox("", "", mail_.get()), E_INVALIDARG);
+}
+
+TEST_F(MailboxTest, StoresMailInFolders) {
+  const struct {
+    const char* folder;
+    const char* maildir;
+  } cases[] = {
+      {"", "bob"},
+      {"Junk", "bob/.Junk"},
+      {"Spam\\Old/2026", "bob/.Spam.Old.2026"},
+      {"/../../eve//new/", "bob/.__.__.eve.new"},
+      {"a.b\n", "bob/.a_b_"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(StoreInMailbox("Bob", c.folder, mail_.get()), S_OK);
+    EXPECT_EQ(Mails(c.maildir), 1u) << c.folder;
+    EXPECT_TRUE(sys::FolderExists(Path(c.maildir) + "/cur"));
+  }
+}
+
+TEST_F(MailboxTest, ReplacesAMailThatIsStoredAgain) {
+  for (const char* head : {"Return-Path: <a>\r\n", "Return-Path: <b>\r\n"}) {
+    EXPECT_EQ(StoreInMailbox("bob", "", mail_.get(), {"item-1", head}), S_OK);
+  }
+  EXPECT_EQ(Mails("bob"), 1u);
+  EXPECT_EQ(sys::ReadWholeFile(Path("bob/new/item-1")), "Return-Path: <b>\r\nSubject: a\r\n\r\ntext");
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(StoreInMailbox("bob", "", mail_.get()), S_OK);
+  EXPECT_EQ(Mails("bob"), 3u);
+}
+
+TEST_F(MailboxTest, LeavesNothingWhenItFails) {
+  {
+    const testing_support::FullDisk full(10);
+    EXPECT_EQ(StoreInMailbox("bob", "", mail_.get()), HRESULT_FROM_WIN32(ERROR_DISK_FULL));
+  }
+  EXPECT_EQ(Mails("bob"), 0u);
+  EXPECT_TRUE(sys::FindFiles(Path("bob/tmp"), "*")->empty());
+}
+
+}  // namespace

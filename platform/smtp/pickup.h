@@ -1,0 +1,33 @@
+// The pickup folder: the SMTP service sends each mail that is put there. A file holds the envelope and the message:
+//
+//   x-sender:ann@example.com          <> for the null sender
+//   x-receiver:bob@example.com        one line for each receiver
+//   x-orvel-smtp: end                 what follows is the message, even if its first lines look like these
+//   Received: ...
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/com/interfaces.h"
+
+namespace smtp {
+
+struct Envelope {
+  std::string sender;  // empty or "<>": the null sender
+  std::vector<std::string> receivers;
+};
+
+constexpr size_t kLongestAddress = 256;
+
+// Whether an envelope can hold the address: it isn't empty or too long, and has no control characters.
+PLATFORM_API bool IsAddress(std::string_view address);
+
+PLATFORM_API std::string PickupFolder();
+
+// The file is complete on the disk when it succeeds. Its name begins with the prefix, by which others recognise it, and
+// never with a dot: such files are still being written.
+PLATFORM_API HRESULT PutIntoPickupFolder(const Envelope& envelope, IStream* message, std::string_view name_prefix = {});
+
+}  // namespace smtp

@@ -47,6 +47,8 @@ struct ClassEntry {
   const char16_t* prog_id;              // "infofetch.InfoRetriever.1"
   const char16_t* independent_prog_id;  // without the version; may be null
   Ptr<IUnknown> (*create)();
+  const char16_t* type_library = nullptr;  // its id; only named, for there are none
+  const char16_t* threading_model = u"Both";
 };
 template <class Class>
 Ptr<IUnknown> CreateUnknown() {

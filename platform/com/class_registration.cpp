@@ -48,7 +48,9 @@ void WriteClass(const ClassEntry& entry, std::u16string_view library, KeyWriter*
   const std::u16string class_key = u"CLSID\\" + id;
   writer->Write(class_key, entry.name);
   writer->Write(class_key + u"\\InprocServer32", library);
-  writer->Write(class_key + u"\\InprocServer32", u"Both", u"ThreadingModel");
+  writer->Write(class_key + u"\\InprocServer32", entry.threading_model, u"ThreadingModel");
+  writer->Write(class_key + u"\\Programmable", u"");
+  if (entry.type_library) writer->Write(class_key + u"\\TypeLib", entry.type_library);
   if (!entry.prog_id) return;
   writer->Write(class_key + u"\\ProgID", entry.prog_id);
   writer->Write(entry.prog_id, entry.name);

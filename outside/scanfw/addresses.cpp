@@ -1,0 +1,92 @@
+#include "outside/scanfw/addresses.h"
+
+#include <set>
+
+#include "platform/com/safearray.h"
+#include "platform/smtp/pickup.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+
+namespace scanfw {
+namespace {
+
+using Texts = std::vector<std::string>;
+
+// What stands between the commas of a list, without comments. Nothing when a quote, a comment or a bracket has no end.
+std::optional<Texts> SplitList(std::string_view list) {
+  Texts parts(1);
+  int comments = 0;
+  bool is_quoted = false, is_bracketed = false;
+  for (size_t i = 0; i < list.size(); ++i) {
+    const char c = list[i];
+    if (c == '\\' && (is_quoted || comments) && i + 1 < list.size()) {
+      ++i;
+      if (is_quoted) parts.back().append(list, i - 1, 2);
+    } else if (comments || (c == '(' && !is_quoted)) {
+      comments += c == '(' ? 1 : c == ')' ? -1 : 0;
+    } else if (c == ',' && !is_quoted && !is_bracketed) {
+      parts.emplace_back();
+    } else {
+      if (c == '"') is_quoted = !is_quoted;
+      if (!is_quoted && (c == '<' || c == '>')) is_bracketed = c == '<';
+      parts.back() += c;
+    }
+  }
+  if (comments || is_quoted || is_bracketed) return std::nullopt;
+  return parts;
+}
+
+Texts SplitAtCommas(std::string_view list) {
+  Texts parts;
+  for (size_t end; (end = list.find(',')) != list.npos; list.remove_prefix(end + 1)) {
+    parts.emplace_back(list.substr(0, end));
+  }
+  parts.emplace_back(list);
+  return parts;
+}
+
+std::string Bare(std::string_view text) {
+  const size_t open = text.rfind('<'), close = text.rfind('>');
+  if (open != text.npos && close != text.npos && open < close) text = text.substr(open + 1, close - open - 1);
+  return std::string(text::Trim(text));
+}
+
+Texts BareAddresses(std::u16string_view list) {
+  const std::string utf8 = text::ToUtf8(list);
+  Texts parts = SplitList(utf8).value_or(Texts());
+  if (parts.empty()) parts = SplitAtCommas(utf8);
+  for (std::string& part : parts) part = Bare(part);
+  return parts;
+}
+
+}  // namespace
+
+// A name in front may hold a comma without being quoted.
+std::string AddressIn(std::u16string_view text) {
+  const Texts addresses = BareAddresses(text);
+  const auto has_domain = [](const std::string& address) { return address.find('@') != address.npos; };
+  const auto found = std::find_if(addresses.begin(), addresses.end(), has_domain);
+  const std::string& address = found == addresses.end() ? addresses.front() : *found;
+  return smtp::IsAddress(address) ? address : std::string();
+}
+
+std::vector<std::string> AddressesIn(const VARIANT& value) {
+  Texts found;
+  if (value.vt == VT_BSTR) {
+    found = BareAddresses(com::View(value.bstrVal));
+  } else if (value.vt == (VT_ARRAY | VT_BSTR) && value.parray) {
+    // An envelope's array has the flags of all receivers in front of their addresses.
+    const ULONG count = com::ElementCount(value.parray);
+    const BSTR* const texts = static_cast<const BSTR*>(value.parray->pvData);
+    for (ULONG i = value.parray->cDims == 2 ? count / 2 : 0; i < count; ++i) {
+      found.push_back(AddressIn(com::View(texts[i])));
+    }
+  }
+  std::set<std::string> known;
+  std::erase_if(found, [&](const std::string& address) {
+    return !smtp::IsAddress(address) || !known.insert(text::ToLowerAscii(address)).second;
+  });
+  return found;
+}
+
+}  // namespace scanfw

@@ -1,0 +1,20 @@
+// Addresses as people and headers write them: "Smith, Bob" <bob@example.com>, or ann@example.com (Ann). They come out
+// bare, in UTF-8, and only those that an envelope can hold.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/com/variant.h"
+
+namespace scanfw {
+
+// The first address in the text; empty without one.
+std::string AddressIn(std::u16string_view text);
+
+// From a text with commas, an array with an address in each text, or the receivers of a message's envelope. Each
+// address comes once, whatever the case of its letters.
+std::vector<std::string> AddressesIn(const VARIANT& value);
+
+}  // namespace scanfw

@@ -1,0 +1,18 @@
+#include "outside/scanfw/pickup_submitter.h"
+#include "platform/com/activation.h"
+
+namespace {
+
+const com::ClassEntry kClasses[] = {
+    {CLSID_PickupSubmitter, u"PickupSubmitter Class", nullptr, nullptr, com::CreateUnknown<scanfw::PickupSubmitter>},
+};
+
+}  // namespace
+
+extern "C" PLATFORM_API HRESULT DllGetClassObject(const CLSID& id, const IID& interface_id, void** object) {
+  return com::GetClassObject(kClasses, id, interface_id, object);
+}
+
+extern "C" PLATFORM_API HRESULT DllRegisterServer() {
+  return com::RegisterClasses(kClasses, u"scanfw.dll");
+}

@@ -1,4 +1,6 @@
--- The domains whose mail is the user's own. A list: it starts empty.
+-- The domains whose mail is the user's own.
 CREATE TABLE DOMAIN_LIST (
-  entry TEXT(255) COLLATE NOCASE
+  entry TEXT(255) COLLATE NOCASE,
+  description TEXT(255) COLLATE NOCASE
 );
+INSERT INTO DOMAIN_LIST VALUES ('localhost', 'This machine');

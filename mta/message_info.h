@@ -37,3 +37,6 @@ class CIMessageInfo {
   text::DateTime arrival_time;  // local
   text::DateTime verdict_time;
 };
+
+// Text that goes into lines and fields: a line break in it would begin another one.
+std::u16string BlankControls(std::u16string_view text);

@@ -1,0 +1,17 @@
+// The action layer of an engine: what the administrator chose for a module that acts on a message is carried out here.
+#pragma once
+
+#include "mta/imta_context.h"
+#include "platform/com/interfaces.h"
+
+class CMTAActions {
+ public:
+  // `channels` are those of mta/module.h. Both outlive the object.
+  HRESULT Init(VARIANT* channels, CIMTAContext* context);
+  // Reads the table `actions` again. After a failure the old choices stay in force.
+  HRESULT RefreshContext();
+
+  // Carries out the actions of the module whose id stands in the message's property holder. Changes `engine_flags`,
+  // which are bits of EngineFlag, and says in `stop` whether the chain ends here. A failure fails the message.
+  HRESULT ExecuteAction(IPropertyBag* message, DWORD* engine_flags, bool* stop);
+};

@@ -1,0 +1,87 @@
+#include "mta/context.h"
+
+#include "mta/module_context.h"
+
+namespace {
+
+constexpr DWORD kAdminLogSize = 2621440;
+
+// Holds a lock, and tells the debug log so.
+class AutoCritSec {
+ public:
+  explicit AutoCritSec(std::recursive_mutex& lock) : lock_(lock) {
+    ModuleContext().log.Write(kLogInfo, 2, u"this[0x%X],AutoCritSec[CMTAContext]::AutoCritSec", this);
+    lock_.lock();
+  }
+  ~AutoCritSec() {
+    ModuleContext().log.Write(kLogInfo, 2, u"this[0x%X],AutoCritSec[CMTAContext]::~AutoCritSec", this);
+    lock_.unlock();
+  }
+  AutoCritSec(const AutoCritSec&) = delete;
+  AutoCritSec& operator=(const AutoCritSec&) = delete;
+
+ private:
+  std::recursive_mutex& lock_;
+};
+
+}  // namespace
+
+CMTAContext::CMTAContext() : strings_(this), engine_(this, &strings_) {}
+
+HRESULT CMTAContext::InitContext(const std::u16string& engine_path, DWORD engine_id) {
+  engine_id_ = engine_id;
+  const OperationLog log(this, this, u"CMTAContext::InitContext");
+  const std::string admin_log = EngineLogPath(engine_path, ".log");
+  log.Trace(u"sAdminLogFile[%S]", admin_log);
+  if (!admin_log_.Open(admin_log, kAdminLogSize, 1)) log.Error(u"m_AdminLog.init FAILED, HRESULT[0x%0X]", E_FAIL);
+  if (FAILED(strings_.init())) {
+    log.Error(u"ContextStrings.init FAILED");
+    return E_FAIL;
+  }
+  const HRESULT result = engine_.IE(engine_path);
+  is_initialised_ = SUCCEEDED(result);
+  log.Trace(u"return[0x%X]", result);
+  return result;
+}
+
+HRESULT CMTAContext::UnInitContext() {
+  const OperationLog log(this, this, u"CMTAContext::UnInitContext");
+  log.Trace(u"Uninitializing engine");
+  is_initialised_ = false;
+  const HRESULT result = engine_.UE();
+  strings_.uninit();
+  admin_log_.Close();
+  return result;
+}
+
+HRESULT CMTAContext::ProcessMessage(IPropertyBag* bag, DWORD, DWORD* flags) {
+  Trace(u"this[0x%X],CMTAContext::ProcessMessage", this);
+  if (!is_initialised_) return E_FAIL;
+  const AutoCritSec hold(message_lock_);
+  try {
+    return engine_.PM(bag, flags);
+  } catch (...) {
+    Error(u"this[0x%X],Exception caught.", this);
+    return E_FAIL;
+  }
+}
+
+bool CMTAContext::LogsLevel(DWORD level) const {
+  return ModuleContext().log.LogsLevel(level);
+}
+
+// The text opens a column of its own behind the engine's id. Percent signs that are still doubled come out single.
+void CMTAContext::WriteLogArgs(DWORD type, DWORD level, std::u16string_view format, text::Args values) {
+  char16_t text[kLogLineRoom];
+  const size_t length = text::FormatArgsTo(text, kLogLineRoom, format, values);
+  size_t size = 0;
+  for (size_t i = 0; i < length; ++i) {
+    text[size++] = text[i];
+    if (text[i] == u'%' && text[i + 1] == u'%') ++i;
+  }
+  ModuleContext().log.Write(type, level, u"[ID:%d]\",\"%s", engine_id_, std::u16string_view(text, size));
+}
+
+void CMTAContext::WriteAdminLogArgs(DWORD type, DWORD level, std::u16string_view format, text::Args values) {
+  admin_log_.WriteArgs(type, level, format, values);
+}

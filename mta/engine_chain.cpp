@@ -1,0 +1,162 @@
+// What the modules do with a message, and what follows from it.
+#include "mta/bag.h"
+#include "mta/engine.h"
+#include "mta/mta.h"
+#include "mta/properties.h"
+#include "mta/save_message.h"
+#include "outside/scanfw/actions.h"
+#include "platform/com/error.h"
+#include "platform/system/clock.h"
+
+namespace {
+
+constexpr std::u16string_view kInit = u"MTAM_InitMessage   ";
+constexpr std::u16string_view kProcess = u"MTAM_ProcessMessage";
+constexpr std::u16string_view kUnInit = u"MTAM_UnInitMessage ";
+
+ULONG References(IUnknown* object) {
+  object->AddRef();
+  return object->Release();
+}
+
+// What a module writes when it acts. Nothing of an earlier module's may count for it.
+void RemoveVerdict(IPropertyBag* bag) {
+  for (const char16_t* name : {QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME.text, QLS_ACTIONS_PROP_BLOCK_REPORT.text,
+                               QLS_ACTIONS_PROP_DATALOG_PLUGIN_ID.text, QLS_ACTIONS_PROP_DATALOG_REASON_ID.text,
+                               QLS_ACTIONS_PROP_DATALOG_REASON_DETAILS.text, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST.text,
+                               QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST_TYPE.text}) {
+    bag->Write(name, nullptr);
+  }
+}
+
+// A module acts when it says so, and also when it stops the chain and has named itself.
+bool Acts(DWORD result, IPropertyBag* bag) {
+  return result & kModuleAct ||
+         (result & kModuleStop && ReadProperty(bag, QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME).has_value());
+}
+
+bool IsWhitelisted(IPropertyBag* bag) {
+  const auto value = ReadProperty(bag, ORVEL_ASEMSGPROPS_WHITELISTED);
+  return value && value->iVal == VARIANT_TRUE;
+}
+
+// The first name stays.
+void WriteIfNoText(IPropertyBag* bag, const char16_t* name, const std::u16string& text) {
+  const auto value = ReadProperty(bag, name);
+  if (!value || value->vt != VT_BSTR) WriteProperty(bag, name, com::Variant(text));
+}
+
+}  // namespace
+
+HRESULT CMTAEngine::RunChain(Message* message) {
+  message->times.assign(modules_.size(), 0);
+  message->start = sys::TickCount();
+  for (size_t i = 0; i < modules_.size(); ++i) {
+    CMTAModule& module = modules_[i];
+    const DWORD start = sys::TickCount();
+    DWORD result = 0;
+    if (FAILED(RunModule(&module, *message, &result))) {
+      log_.Error(u"return[E_FAIL]");
+      RecordFailure(*message, module.name());
+      return E_FAIL;
+    }
+    message->times[i] = sys::TickCount() - start;
+
+    bool is_stopped = false;
+    if (Acts(result, message->bag)) {
+      if (const HRESULT acted = CarryOutActions(module, message, &is_stopped); FAILED(acted)) return acted;
+    }
+    if (is_stopped) break;
+    if (FAILED(ApplyResult(module, message, result))) return E_FAIL;
+    if (result & kModuleStop) {
+      log_.Trace(u"MTAM_ProcessMessage[%s],STOPPING PROCESSING CHAIN", module.name());
+      break;
+    }
+  }
+  return S_OK;
+}
+
+// The three calls of a module for a message. A failure of the last one is only recorded.
+HRESULT CMTAEngine::RunModule(CMTAModule* module, const Message& message, DWORD* result) {
+  const DWORD flags = std::exchange(module->needs_refresh, false) ? kModuleRefresh : 0;
+  if (flags) log_.Trace(u"MTAM_InitMessage   [%s],REFRESHCONTEXT.", module->name());
+  void* handle = nullptr;
+  const auto init = [&] { return module->MTAM_IM(&handle, channels_.data(), flags, message.bag); };
+  if (FAILED(Call(kInit, *module, message, init))) return E_FAIL;
+
+  RemoveVerdict(message.bag);
+  const auto process = [&] { return module->MTAM_PM(handle, result, channels_.data(), message.bag); };
+  const HRESULT processed = Call(kProcess, *module, message, process);
+  log_.Trace(u"MTAM_ProcessMessage[%s],dwModuleResult[%lu]", module->name(), *result);
+
+  const auto uninit = [&] { return module->MTAM_UM(handle, channels_.data(), message.bag); };
+  if (FAILED(Call(kUnInit, *module, message, uninit)) && SUCCEEDED(processed)) RecordFailure(message, module->name());
+  return processed;
+}
+
+// The module's own result, or the code of the COM error that it raised.
+template <class Body>
+HRESULT CMTAEngine::Call(std::u16string_view name, const CMTAModule& module, const Message& message, Body body) {
+  const auto trace = [&](std::u16string_view outcome) {
+    log_.Trace(u"%s[%s],RefCount[IM:%lu][IS:%lu]...%s", name, module.name(), References(message.mime_message.get()),
+               References(message.stream.get()), outcome);
+  };
+  trace(u"");
+  HRESULT result = S_OK;
+  try {
+    result = body();
+    if (FAILED(result)) log_.Error(u"%s[%s]...FAILED", name, module.name());
+  } catch (const _com_error& error) {
+    log_.Error(u"%s[%s]...COM Exception: %s [%#X]", name, module.name(), error.ErrorMessage(), error.Error());
+    result = E_FAIL;
+  }
+  trace(SUCCEEDED(result) ? u"ok" : u"");
+  return result;
+}
+
+HRESULT CMTAEngine::CarryOutActions(const CMTAModule& module, Message* message, bool* is_stopped) {
+  HRESULT result = S_OK;
+  try {
+    result = actions_.ExecuteAction(message->bag, &message->flags, is_stopped);
+    if (FAILED(result)) log_.Error(u"Error returned while executing action [%#X]", result);
+  } catch (const _com_error& error) {
+    log_.Error(u"COM Exception caught while executing action [%s]", error.ErrorMessage());
+    result = error.Error();
+  }
+  if (FAILED(result)) {
+    WriteProperty(message->bag, ORVEL_ASEMSGPROPS_FAILED_MODULE_NAME, com::Variant(u"Middle Layer"));
+    return result;
+  }
+  WriteIfNoText(message->bag, ORVEL_ASEMSGPROPS_MODULE_NAME, module.name());
+  return result;
+}
+
+// The bits of a module's result become flags of the engine.
+HRESULT CMTAEngine::ApplyResult(const CMTAModule& module, Message* message, DWORD result) {
+  // A trusted sender is not turned away, though the word of an allow list holds the delay bit.
+  const bool is_welcome = context_->GetEngineId() == kSourceEndOfData && IsWhitelisted(message->bag);
+  static constexpr struct {
+    DWORD bit;
+    DWORD flag;
+    const char16_t* name;
+  } kEffects[] = {
+      {kModuleModified, kEngineModified, u"MODIFY"}, {kModuleDelete, kEngineDelete, u"DELETE"},
+      {kModuleReject, kEngineReject, u"REJECT"},     {kModuleNoNdr, kEngineNoNdr, u"NONDR"},
+      {kModuleDelay, kEngineDelay, u"DELAY"},
+  };
+  for (const auto& effect : kEffects) {
+    if (!(result & effect.bit) || (effect.bit == kModuleDelay && is_welcome)) continue;
+    log_.Trace(u"MTAM_ProcessMessage[%s],Setting %s flag for sink", module.name(), effect.name);
+    message->flags |= effect.flag;
+  }
+  if (!(result & kModuleModified)) return S_OK;
+  const HRESULT saved = SaveMessage(message->mime_message.get(), message->stream.get());
+  if (FAILED(saved)) {
+    log_.Error(u"MTAM_ProcessMessage[%s],Error while saving IMimeMessage to IStream [%#X]", module.name(), saved);
+  }
+  return saved;
+}
+
+void CMTAEngine::RecordFailure(const Message& message, const std::u16string& name) {
+  WriteIfNoText(message.bag, ORVEL_ASEMSGPROPS_FAILED_MODULE_NAME, name);
+}

@@ -1,0 +1,184 @@
+// The way of a message through the engine, step by step. The modules' own steps stand in engine_chain.cpp.
+#include "msgobjects/valuebag/valuebag.h"
+#include "mta/bag.h"
+#include "mta/engine.h"
+#include "mta/mail_parts.h"
+#include "mta/properties.h"
+#include "platform/com/error.h"
+#include "platform/com/safearray.h"
+#include "platform/system/clock.h"
+#include "platform/text/compare.h"
+
+namespace {
+
+constexpr std::u16string_view kSeparator =
+    u"---------------------------------------------------------------------------------------";
+static_assert(kSeparator.size() == 87);
+
+}  // namespace
+
+HRESULT CMTAEngine::PM(IPropertyBag* bag, DWORD* flags) {
+  if (!is_initialised_) {
+    log_.Error(u"CMTAEngine not initialized");
+    log_.Error(u"return[E_FAIL]");
+    return E_FAIL;
+  }
+  Message message;
+  message.bag = bag;
+  NoticeSettingsChange();
+  if (const HRESULT result = TakeMail(&message); FAILED(result)) return result;
+  AttachReturnedMail(message);
+  if (FAILED(SplitRecipients(message))) return E_FAIL;
+  WriteProperty(bag, ORVEL_MTA_Channels, com::Variant(channels_.handle()));
+  *flags = 0;
+  MarkRepeated(&message);
+  if (FAILED(LoadRetriever(message))) return E_FAIL;
+  RefreshActions();
+  if (const HRESULT result = RunChain(&message); FAILED(result)) return result;
+  UnloadRetriever();
+  WriteStatistics(message);
+  *flags = message.flags;
+  log_.Trace(u"dwEngineResult[%lu]", message.flags);
+  log_.Trace(u"return[S_OK]");
+  log_.Trace(u"Message-ID[%s] <-----", message.id);
+  context_->Trace(kSeparator);
+  return S_OK;
+}
+
+// Any change of the counter makes every module read its configuration again with its next message.
+void CMTAEngine::NoticeSettingsChange() {
+  const DWORD refresh = poller_.refresh();
+  if (refresh == last_refresh_) return;
+  log_.Trace(u"Queueing refresh context...");
+  last_refresh_ = refresh;
+  for (CMTAModule& module : modules_) module.needs_refresh = true;
+  are_actions_current_ = is_retriever_current_ = false;
+  local_domains_.Forget();
+  log_.Trace(u"Queueing refresh context...ok");
+}
+
+HRESULT CMTAEngine::TakeMail(Message* message) {
+  const auto take = [&]<class Interface>(const char16_t* property, std::u16string_view name,
+                                         com::Ptr<Interface>* object) {
+    const auto value = ReadProperty(message->bag, property);
+    if (value) *object = value->Object<Interface>();
+    if (!*object) log_.Error(u"Unable to read %s from PropertyBag,return[E_FAIL]", name);
+    return bool(*object);
+  };
+  const bool is_complete = take(ORVEL_MTA_IStream, u"ORVEL_MTA_IStream", &message->stream) &&
+                           take(ORVEL_MTA_IMimeMessage, u"ORVEL_MTA_IMimeMessage", &message->mime_message);
+  return is_complete ? S_OK : E_FAIL;
+}
+
+// A delivery report brings along the mail that it reports on; modules judge that one.
+void CMTAEngine::AttachReturnedMail(const Message& message) {
+  try {
+    const auto mail = message.mime_message.As<IMimeEntity>();
+    if (!IsDeliveryReport(mail.get())) return;
+    const auto parts = Children(mail.get());
+    const auto returned = std::find_if(parts.begin(), parts.end(), [](const auto& part) {
+      return text::EqualNoCaseAscii(ContentTypeOf(part.get()), u"message/rfc822");
+    });
+    if (returned == parts.end()) return;
+    com::Ptr<IUnknown> data;
+    com::Check((*returned)->GetData(data.Out()));
+    com::Ptr<IMimeMessage> embedded;
+    com::Check(CreateMimeMessage(mime_context(), embedded.Out()));
+    com::Check(embedded->Load(data.get()));
+    log_.Trace(u"DSN decected - Adding embedded email to propertybag.");
+    com::Check(WriteProperty(message.bag, ORVEL_MTA_EmbeddedMimeMessage, com::Variant(embedded.get())));
+    log_.Trace(u"Embedded IMimeMessage [0x%X] successefully stored in PropertyBag ,HRESULT[0x%X],", embedded.get(),
+               S_OK);
+  } catch (const _com_error& error) {
+    log_.Trace(u"COM Exception while created embedded IMimeMessage [%s]", error.ErrorMessage());
+  }
+}
+
+// Are the recipients our own, others, or both?
+HRESULT CMTAEngine::SplitRecipients(const Message& message) {
+  const auto recipients = ReadProperty(message.bag, ORVEL_MTASMTP_RecipientList);
+  if (!recipients || recipients->vt != (VT_ARRAY | VT_BSTR) || SafeArrayGetDim(recipients->parray) != 2) {
+    log_.Error(u"Failed to Read ORVEL_MTASMTP_RecipientList from pBag,HRESULT[0x%X],return[E_FAIL]", E_INVALIDARG);
+    return E_FAIL;
+  }
+  try {
+    if (!local_domains_.are_current()) local_domains_.Read(channels_.Get<_Recordset>(QLCHAN_DOMAINS_LOCALDOMAINS));
+  } catch (const _com_error& error) {
+    log_.Error(u"COM Exception caught [%s] [%#X]", error.ErrorMessage(), error.Error());
+  }
+
+  bool has_local = false, has_remote = local_domains_.empty();
+  if (has_remote) log_.Trace(u"Local domain list is empty.");
+  // The addresses follow the flags.
+  const LONG count = LONG(com::ElementCount(recipients->parray) / 2);
+  const BSTR* const addresses = static_cast<const BSTR*>(recipients->parray->pvData) + count;
+  log_.Trace(u"cRecipients[%li]", count - 1);
+  for (LONG i = 0; i < count && !(has_local && has_remote) && !local_domains_.empty(); ++i) {
+    const bool is_local = local_domains_.Has(com::View(addresses[i]));
+    log_.Trace(is_local ? u"Local recipient found." : u"Remote recipient found.");
+    (is_local ? has_local : has_remote) = true;
+  }
+  const DWORD kinds = !has_local ? kNoLocalRecipients : has_remote ? kLocalAndRemoteRecipients : kOnlyLocalRecipients;
+  WriteProperty(message.bag, ORVEL_MTASMTP_MC_Recipients, com::Variant(kinds));
+  log_.Trace(u"ORVEL_MTASMTP_MC_Recipients[%lu]", kinds);
+  return S_OK;
+}
+
+void CMTAEngine::MarkRepeated(Message* message) {
+  context_->Trace(kSeparator);
+  const auto id = ReadProperty(message->bag, ORVEL_MTAMSGPROPS_MESSAGE_ID);
+  message->id = id && id->vt == VT_BSTR ? std::u16string(com::View(id->bstrVal)) : u"N/A";
+  log_.Trace(u"Message-ID[%s] ----->", message->id);
+  const DWORD is_repeated = seen_messages_.Add(message->id) ? 0 : 1;
+  WriteProperty(message->bag, ORVEL_MTAMSGPROPS_IS_REPEATED, com::Variant(is_repeated));
+  log_.Trace(u"Checked for Message-ID in cache ----->");
+}
+
+// The retriever keeps the mail of a message that failed until the next one comes.
+HRESULT CMTAEngine::LoadRetriever(const Message& message) {
+  const OperationLog log(context_, this, u"CMTAEngine::ProcessMessage");
+  com::Ptr<IPropertyBag> bag;
+  com::Check(CreatePropertyHolder(bag.Out()));
+  if (!is_retriever_current_) {
+    WriteProperty(bag.get(), infofetch::kDbConnection, channels_.data()[QLCHAN_CONFIGDB_CONN]);
+    const HRESULT result = retriever_->RefreshContext(bag.get());
+    is_retriever_current_ = SUCCEEDED(result);
+    if (FAILED(result)) {
+      log.Error(u"Refresh context for InfoRetreiver...FAILED: %s [0x%X]", sys::ErrorText(DWORD(result)), result);
+    }
+  }
+  WriteProperty(bag.get(), infofetch::kStreamType, com::Variant(DWORD(0)));
+  if (const HRESULT result = retriever_->LoadMessage(message.stream.get(), bag.get()); FAILED(result)) {
+    log.Error(u"Failed to load stream in InfoRetiever");
+    return result;
+  }
+  log.Trace(u"Message Loaded successfully in InfoRetriever");
+  return WriteProperty(message.bag, ORVEL_MTA_InfoRetriever, com::Variant(retriever_.get()));
+}
+
+// What fails is tried again with the next message.
+void CMTAEngine::RefreshActions() {
+  if (are_actions_current_) return;
+  are_actions_current_ = SUCCEEDED(actions_.RefreshContext());
+  const OperationLog log(context_, this, u"CMTAEngine::ProcessMessage");
+  if (are_actions_current_) {
+    log.Trace(u"Actions refreshed successfully");
+  } else {
+    log.Error(u"Failed to refresh actions");
+  }
+}
+
+void CMTAEngine::UnloadRetriever() {
+  const HRESULT result = retriever_->UnLoadMessage();
+  if (SUCCEEDED(result)) {
+    log_.Trace(u"Message unloaded successfully from infofetch [%#X]", result);
+  } else {
+    log_.Error(u"Failed to unload message from infofetch [%#X]", result);
+  }
+}
+
+void CMTAEngine::WriteStatistics(const Message& message) {
+  if (!statistics_.is_open()) return;
+  const std::u16string line = statistics_.Write(message.id, sys::TickCount() - message.start, message.times);
+  log_.Trace(u"stats[%s]", line);
+}

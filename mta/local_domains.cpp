@@ -1,0 +1,15 @@
+#include "mta/local_domains.h"
+
+#include "platform/text/compare.h"
+
+void LocalDomains::Read(const com::Ptr<_Recordset>& records) {
+  records->Requery();
+  std::unordered_set<std::u16string> domains;
+  for (; !records->Eof(); records->MoveNext()) domains.insert(text::FoldCase(records->Field(u"entry").Text()));
+  domains_ = std::move(domains);
+  are_current_ = true;
+}
+
+bool LocalDomains::Has(std::u16string_view address) const {
+  return domains_.contains(text::FoldCase(DomainOf(address)));
+}

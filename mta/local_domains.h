@@ -1,0 +1,28 @@
+// Which recipients are the installation's own: those in the domains of the table DOMAIN_LIST.
+#pragma once
+
+#include <string>
+#include <unordered_set>
+
+#include "platform/ado/ado.h"
+
+class LocalDomains {
+ public:
+  // What was read before stays in force until it is read again.
+  void Forget() { are_current_ = false; }
+  bool are_current() const { return are_current_; }
+  // Reads the records again, also for the others that use the set. A failure is raised as a _com_error.
+  void Read(const com::Ptr<_Recordset>& records);
+
+  bool empty() const { return domains_.empty(); }
+  bool Has(std::u16string_view address) const;
+
+ private:
+  std::unordered_set<std::u16string> domains_;  // with their case folded
+  bool are_current_ = false;
+};
+
+// What follows the last at sign, which is the one that a quoted name cannot hold; the whole address without one.
+inline std::u16string_view DomainOf(std::u16string_view address) {
+  return address.substr(address.rfind(u'@') + 1);
+}

@@ -1,0 +1,42 @@
+#include "mta/mail_parts.h"
+
+#include "platform/com/error.h"
+#include "platform/text/compare.h"
+
+std::optional<std::u16string> FirstHeader(IMimeEntity* entity, const char* name) {
+  com::Ptr<IHeaderCollection> fields;
+  com::Check(entity->GetHeader(name, fields.Out()));
+  com::Ptr<IHeaderField> field;
+  if (fields) com::Check(fields->get_Item(0, field.Out()));
+  if (!field) return std::nullopt;
+  com::Bstr value;
+  com::Check(field->get_Value(value.Out()));
+  return value.str();
+}
+
+std::vector<com::Ptr<IMimeEntity>> Children(IMimeEntity* entity) {
+  com::Ptr<IMimeEntityCollection> collection;
+  com::Check(entity->get_Children(collection.Out()));
+  LONG count = 0;
+  if (collection) com::Check(collection->get_Length(&count));
+  std::vector<com::Ptr<IMimeEntity>> children(static_cast<size_t>(count));
+  for (LONG i = 0; i < count; ++i) com::Check(collection->get_Item(i, children[size_t(i)].Out()));
+  return children;
+}
+
+std::u16string ContentTypeOf(IMimeEntity* entity) {
+  com::Bstr type;
+  com::Check(entity->get_ContentType(type.Out()));
+  return type.str();
+}
+
+bool IsDeliveryReport(IMimeEntity* mail) {
+  const std::u16string type = text::ToLowerAscii(FirstHeader(mail, "content-type").value_or(u""));
+  for (const std::u16string_view word : {u"multipart/report", u"report-type", u"delivery-status"}) {
+    if (type.find(word) == type.npos) return false;
+  }
+  const auto children = Children(mail);
+  return children.size() > 1 && std::any_of(children.begin(), children.end(), [](const auto& part) {
+           return text::EqualNoCaseAscii(ContentTypeOf(part.get()), u"message/delivery-status");
+         });
+}

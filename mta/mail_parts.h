@@ -1,0 +1,18 @@
+// Looking into a mail through its MIME objects. What fails there raises a _com_error.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "mime/mimeobj/mimeobj.h"
+
+// The decoded value of the first field with the name; nothing when there is none.
+std::optional<std::u16string> FirstHeader(IMimeEntity* entity, const char* name);
+
+std::vector<com::Ptr<IMimeEntity>> Children(IMimeEntity* entity);
+std::u16string ContentTypeOf(IMimeEntity* entity);
+
+// Whether the mail says that it reports on the delivery of another one, and has a part that does.
+bool IsDeliveryReport(IMimeEntity* mail);

@@ -1,0 +1,69 @@
+// What all engines of the process share: the settings of the installation, the debug log, and the connection to the
+// monitor. The log is open as long as anybody holds a reference.
+#pragma once
+
+#include "mta/line_log.h"
+#include "mta/monitor.h"
+#include "platform/com/error.h"
+#include "platform/com/interfaces.h"
+
+class CModuleContextEx {
+ public:
+  CModuleContextEx();
+  ~CModuleContextEx();
+
+  // The settings by the names of common/context/module_settings.h.
+  HRESULT GetProperty(const char16_t* name, VARIANT* value);
+  HRESULT SetProperty(const char16_t* name, VARIANT* value);
+  std::u16string Text(const char16_t* name);  // empty for one that is missing
+
+  // The first reference reads the settings and opens the log. A failure leaves nothing behind: the next call tries
+  // everything again.
+  bool initContext();
+  void uninitContext();
+
+  // The level that the registry asks for, when it is another one than before.
+  std::optional<DWORD> ReadDebugLevel();
+  void SetDebugLevel(DWORD level);
+
+  LineLog log;
+  Monitor monitor;
+
+ private:
+  bool InitModule();
+  bool OpenLog();
+  bool ReadConfig();
+  void WriteStartBanner();
+  void OpenMonitor();
+
+  const DWORD module_handle_;
+  com::Ptr<IPropertyBag> settings_;
+  DWORD log_megabytes_ = 0;  // 0 until the settings have been read
+
+  std::mutex references_lock_;
+  DWORD references_ = 0;
+  std::atomic<DWORD> debug_level_ = 0;
+};
+
+CModuleContextEx& ModuleContext();
+
+// A file of an engine's own in the log folder. Its name is the engine's registry key.
+std::string EngineLogPath(std::u16string_view engine_path, std::string_view extension);
+
+inline HRESULT GetModuleContextProperty(const char16_t* name, VARIANT* value) {
+  return ModuleContext().GetProperty(name, value);
+}
+inline HRESULT SetModuleContextProperty(const char16_t* name, VARIANT* value) {
+  return ModuleContext().SetProperty(name, value);
+}
+
+namespace MTA_HLPS {
+
+// A line that frames a banner, and the banner's lines as errors or information of the debug log.
+constexpr std::u16string_view kStarLine =
+    u"***************************************************************************************";
+static_assert(kStarLine.size() == 87);
+
+void CoLogError(const _com_error& error);
+
+}  // namespace MTA_HLPS

@@ -1,0 +1,19 @@
+// The list of an engine's modules: the values of its registry key, "name" = "index;library", which run in the order of
+// their indexes.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "mta/context_strings.h"
+
+struct CPlugIn {
+  std::u16string name;  // for people
+  std::u16string library;
+  DWORD index = 0;
+};
+
+// Nothing when the key can't be opened. What is no module is logged and left out.
+std::optional<std::vector<CPlugIn>> EnumPlugIns(const std::u16string& engine_path, CIMTAContext* context,
+                                                CContextStrings* strings);

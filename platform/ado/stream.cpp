@@ -22,6 +22,10 @@ class CStream final : public Object<_Stream> {
   CStream() = default;
   explicit CStream(com::Ptr<IStream> content) : content_(std::move(content)) {}
 
+  HRESULT QueryInterface(const IID& id, void** object) override {
+    return id == IStream::kId && content_ ? content_->QueryInterface(id, object) : Object::QueryInterface(id, object);
+  }
+
   void Open() override {
     if (content_) throw _com_error(kObjectOpen, u"The stream is open.");
     content_ = com::NewTemporaryStream();

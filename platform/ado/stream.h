@@ -24,7 +24,7 @@ constexpr HRESULT kNotAllowed = HRESULT(0x800A0C93);
 }  // namespace ado
 
 // Positions and sizes count bytes, also in a text. Writing overwrites what follows the position, and the stream grows
-// as needed.
+// as needed. While it is open, it gives its bytes to whoever asks it for an IStream.
 struct _Stream : IDispatch {
   static constexpr IID kId = sys::Guid("{00000565-0000-0010-8000-00AA006D2EA4}");
   virtual void Open() = 0;  // empty, and for text

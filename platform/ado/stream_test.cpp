@@ -49,6 +49,10 @@ TEST(AdoStream, HoldsBytesAndLinesOfText) {
   EXPECT_EQ(com::BytesOf(stream->Read(3)), "Mol");
   EXPECT_EQ(com::BytesOf(stream->Read(100)), "ller\r\n");
   EXPECT_EQ(stream->Read(100).vt, VT_NULL);
+
+  std::string bytes;
+  EXPECT_EQ(com::ReadAll(stream.As<IStream>().get(), &bytes), S_OK);
+  EXPECT_EQ(bytes, "Molller\r\n");
 }
 
 TEST(AdoStream, RefusesWhatItsStateDoesNotAllow) {

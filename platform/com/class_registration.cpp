@@ -85,4 +85,13 @@ HRESULT RegisterClasses(std::span<const ClassEntry> classes, std::u16string_view
   });
 }
 
+HRESULT RegisterApplication(const GUID& id, std::u16string_view name, const std::u16string& file) {
+  return Guard([&] {
+    KeyWriter writer;
+    writer.Write(u"AppID\\" + sys::GuidText(id), name);
+    writer.Write(u"AppID\\" + file, sys::GuidText(id), u"AppID");
+    return writer.result();
+  });
+}
+
 }  // namespace com

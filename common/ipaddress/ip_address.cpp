@@ -16,17 +16,19 @@ bool IsHexDigit(char c) {
   return text::IsDigit(c) || (lower >= 'a' && lower <= 'f');
 }
 
-// The places of all colons, or why they make no address.
-std::string_view FindColons(std::string_view text, std::vector<size_t>* colons, bool* has_double) {
+// The places of the colons, or why they make no address.
+std::string_view FindColons(std::string_view text, std::vector<size_t>* colons) {
+  bool has_double = false;
+  size_t count = 0;
   for (size_t at = text.find(':'); at != text.npos; at = text.find(':', at + 1)) {
-    if (!colons->empty() && colons->back() + 1 == at) {
-      if (*has_double) return "Double colon is used more than once";
-      *has_double = true;
+    if (at > 0 && text[at - 1] == ':') {
+      if (has_double) return "Double colon is used more than once";
+      has_double = true;
     }
-    colons->push_back(at);
+    if (++count < kIPv6Parts) colons->push_back(at);
   }
-  if (colons->size() >= kIPv6Parts) return "Too many digit groups (should be 8)";
-  if (colons->size() < kIPv6Parts - 1 && !*has_double) return "Too few digit groups (should be 8)";
+  if (count >= kIPv6Parts) return "Too many digit groups (should be 8)";
+  if (count < kIPv6Parts - 1 && !has_double) return "Too few digit groups (should be 8)";
   if (text.ends_with(':') && !text.ends_with("::")) return "IP cannot end in ':'";
   return {};
 }
@@ -54,8 +56,7 @@ bool SplitIPv6(std::string_view text, IPParts* parts, std::string_view* reason) 
   std::string_view ignored;
   std::string_view& problem = reason ? *reason : ignored;
   std::vector<size_t> ends;
-  bool has_double = false;
-  problem = FindColons(text, &ends, &has_double);
+  problem = FindColons(text, &ends);
   if (!problem.empty()) return false;
 
   IPParts found;

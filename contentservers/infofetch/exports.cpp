@@ -3,9 +3,10 @@
 
 namespace {
 
+constexpr GUID kApplication = sys::Guid("{1EB41A8D-2DB5-4A94-9BCD-61A89FFCC220}");
 const com::ClassEntry kClasses[] = {
     {CLSID_InfoRetriever, u"InfoRetriever Class", u"infofetch.InfoRetriever.1", u"infofetch.InfoRetriever",
-     com::CreateUnknown<infofetch::CInfoRetriever>},
+     com::CreateUnknown<infofetch::CInfoRetriever>, u"{F4234653-6DE5-4F0F-8B08-F0DD7E7B41F5}"},
 };
 
 }  // namespace
@@ -15,5 +16,6 @@ extern "C" PLATFORM_API HRESULT DllGetClassObject(const CLSID& id, const IID& in
 }
 
 extern "C" PLATFORM_API HRESULT DllRegisterServer() {
-  return com::RegisterClasses(kClasses, u"infofetch.dll");
+  const HRESULT result = com::RegisterClasses(kClasses, u"infofetch.dll");
+  return FAILED(result) ? result : com::RegisterApplication(kApplication, u"infofetch", u"infofetch.DLL");
 }

@@ -22,33 +22,9 @@ HRESULT ReadConnection(IPropertyBag* bag, com::Ptr<_Connection>* connection) {
   return result == E_NOINTERFACE ? S_OK : result;
 }
 
-std::shared_ptr<Shared> TheShared() {
-  struct Place {
-    std::mutex lock;
-    std::weak_ptr<Shared> shared;
-    // A process may end without having released its retrievers.
-    ~Place() {
-      if (const auto left = shared.lock()) left->hosted.Stop();
-    }
-  };
-  static Place place;
-  const std::lock_guard hold(place.lock);
-  std::shared_ptr<Shared> shared = place.shared.lock();
-  if (!shared) place.shared = shared = std::make_shared<Shared>();
-  return shared;
-}
-
 void PutText(std::string_view text, VARIANT* value) {
   value->bstrVal = com::NewBstr(text::FromAnsi(text));
   value->vt = VT_BSTR;
-}
-
-std::string Join(const std::vector<std::string>& texts, std::string_view end) {
-  std::string joined;
-  for (const std::string& text : texts) {
-    if (!text.empty()) joined.append(text).append(end);
-  }
-  return joined;
 }
 
 }  // namespace
@@ -155,7 +131,7 @@ HRESULT CInfoRetriever::GetReceivedLines(VARIANT* value) {
   if (FAILED(result)) return E_INVALIDARG;
   VariantInit(value);
   if (message_.received_lines.empty()) return E_POINTER;
-  PutText(Join(message_.received_lines, "\r\n"), value);
+  PutText(message_.received_lines, value);
   return result;
 }
 
@@ -163,7 +139,11 @@ HRESULT CInfoRetriever::GetAllIPs(VARIANT* value) {
   if (!message_.stream) return E_POINTER;
   if (FAILED(ExtractIPs())) return E_INVALIDARG;
   VariantInit(value);
-  PutText(Join(message_.servers, ";"), value);
+  std::string addresses;
+  for (const std::string& address : message_.servers) {
+    if (!address.empty()) addresses.append(address).append(";");
+  }
+  PutText(addresses, value);
   return S_OK;
 }
 
@@ -190,7 +170,9 @@ HRESULT CInfoRetriever::ExtractReceivedLines() {
     return S_OK;
   }
   const HRESULT result = ReadReceivedLines(message_.stream.get(), &message_.received_lines);
-  for (const std::string& line : message_.received_lines) log_.Info("Received Header: %s", line);
+  for (std::string_view lines = message_.received_lines; !lines.empty();) {
+    log_.Info("Received Header: %s", TakeReceivedLine(&lines));
+  }
   return result;
 }
 
@@ -205,8 +187,8 @@ HRESULT CInfoRetriever::ExtractIPs() {
     return E_FAIL;
   }
   std::vector<std::string> servers;
-  for (const std::string& line : message_.received_lines) {
-    if (auto address = FindSendingIP(line, log_)) servers.push_back(std::move(*address));
+  for (std::string_view lines = message_.received_lines; !lines.empty();) {
+    if (auto address = FindSendingIP(TakeReceivedLine(&lines), log_)) servers.push_back(std::move(*address));
   }
   const bool has_address = std::any_of(servers.begin(), servers.end(), [](const auto& ip) { return !ip.empty(); });
   if (!has_address) return E_FAIL;

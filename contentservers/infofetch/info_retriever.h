@@ -24,8 +24,8 @@ class CInfoRetriever final : public com::Object<IInfoRetriever> {
  private:
   struct Message {
     com::Ptr<IStream> stream;
-    std::vector<std::string> received_lines;  // as ReadReceivedLines brings them
-    std::vector<std::string> servers;         // the addresses in them; "" for one that is unknown
+    std::string received_lines;        // as ReadReceivedLines brings them
+    std::vector<std::string> servers;  // the addresses in them; "" for one that is unknown
     std::string connecting_ip;
   };
 

@@ -2,23 +2,13 @@
 #pragma once
 
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "common/ipaddress/ip_list.h"
-#include "common/perimeters/hosted_perimeters.h"
-#include "contentservers/infofetch/log.h"
+#include "contentservers/infofetch/shared.h"
 #include "platform/ado/ado.h"
 
 namespace infofetch {
-
-// One for the process: a log, and the perimeter servers of the hosted mail service.
-struct Shared {
-  const Log log;
-  COrvelSkywardPerimeters hosted{
-      {[this](bool is_failure, const std::string& line) { is_failure ? log.Error("%s", line) : log.Info("%s", line); },
-       ""}};
-};
 
 class Perimeter {
  public:

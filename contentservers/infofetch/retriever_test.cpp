@@ -29,6 +29,14 @@ constexpr char kMail[] =
     "\r\n"
     "Received: from F ([203.0.113.2]) by E\r\n";
 
+TEST_F(RetrieverTest, IsRegisteredAsAnApplication) {
+  sys::RegKey key;
+  EXPECT_EQ(key.Open(sys::RegRoot::kClassesRoot, u"AppID\\infofetch.DLL"), ERROR_SUCCESS);
+  EXPECT_EQ(key.Text(u"AppID"), u"{1EB41A8D-2DB5-4A94-9BCD-61A89FFCC220}");
+  EXPECT_EQ(key.Open(sys::RegRoot::kClassesRoot, u"AppID\\{1EB41A8D-2DB5-4A94-9BCD-61A89FFCC220}"), ERROR_SUCCESS);
+  EXPECT_EQ(key.Text(u""), u"infofetch");
+}
+
 TEST_F(RetrieverTest, AnswersForTheLoadedMessage) {
   HRESULT result;
   for (const char16_t* name : {+kGetReceivedLines, +kGetAllIps, +kGetConnectingIp}) {

@@ -1,0 +1,54 @@
+#include "contentservers/bench/content_bench.h"
+
+#include <cmath>
+#include <cstdio>
+
+namespace content_bench {
+namespace {
+
+constexpr size_t kSizes[] = {100'000, 1'000'000, 10'000'000};
+constexpr int kRounds = 7;
+constexpr double kMostGrowth = 13;  // from 1 to 10 MB
+
+// In milliseconds; the fastest round, since all else is what the machine did beside it.
+double Measure(const std::function<void()>& run) {
+  double least = HUGE_VAL;
+  for (int round = 0; round < kRounds; ++round) {
+    const auto start = std::chrono::steady_clock::now();
+    run();
+    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
+    least = std::min(least, time.count());
+  }
+  return least;
+}
+
+}  // namespace
+
+std::string Repeat(std::string_view part, size_t size) {
+  std::string text;
+  text.reserve(size + part.size());
+  while (text.size() < size) text += part;
+  return text;
+}
+
+bool PrintGrowth(const char* component, std::span<const Shape> shapes, const Prepare& prepare) {
+  std::printf("%-40s %9s %9s %9s   10 MB / 1 MB\n", component, "0.1 MB", "1 MB", "10 MB");
+  bool all_met = true;
+  for (const Shape& shape : shapes) {
+    double times[std::size(kSizes)];
+    for (size_t i = 0; i < std::size(kSizes); ++i) times[i] = Measure(prepare(shape.make(kSizes[i])));
+    const double growth = times[2] / times[1];
+    const bool is_met = growth <= kMostGrowth;
+    std::printf("%-40s %6.2f ms %6.2f ms %6.2f ms   %.1f, at most %.0f: %s\n", shape.name, times[0], times[1], times[2],
+                growth, kMostGrowth, is_met ? "met" : "MISSED");
+    all_met = all_met && is_met;
+  }
+  return all_met;
+}
+
+}  // namespace content_bench
+
+int main() {
+  const bool results[] = {content_bench::MeasureRetriever(), content_bench::MeasureScriptCleaner()};
+  return std::ranges::all_of(results, std::identity()) ? 0 : 1;
+}

@@ -1,0 +1,79 @@
+#include "mta/testing/engine.h"
+
+#include <filesystem>
+
+#include "platform/com/stream.h"
+#include "platform/system/file.h"
+#include "platform/system/installation.h"
+#include "platform/system/path.h"
+#include "platform/system/registry.h"
+#include "platform/text/convert.h"
+#include "platform/text/format.h"
+
+namespace mta_testing {
+namespace {
+
+const std::u16string kProduct = u"SOFTWARE\\Orvel\\QL15\\";
+
+sys::RegKey Open(const std::u16string& path) {
+  sys::RegKey key;
+  if (key.Open(sys::RegRoot::kLocalMachine, kProduct + path) != ERROR_SUCCESS) {
+    throw std::runtime_error("no registry key " + text::ToUtf8(path));
+  }
+  return key;
+}
+
+}  // namespace
+
+EngineInstallation::EngineInstallation() {
+  std::filesystem::create_symlink(TEST_MODULE, sys::JoinPath(folder(), "test_module.so"));
+}
+
+std::string EngineInstallation::Log() const {
+  return sys::ReadWholeFile(sys::JoinPath(sys::LogFolder(), "mta.orvel_log.txt")).value_or("");
+}
+
+void EngineInstallation::LogAll() const {
+  Open(u"Config").SetNumber(u"Debug", 1);
+}
+
+void EngineInstallation::Refresh() const {
+  const sys::RegKey key = Open(u"Engines\\ENGCFG");
+  key.SetNumber(u"refresh", key.Number(u"refresh").value_or(0) + 1);
+}
+
+TestEngine::TestEngine(std::vector<TestModule> modules, DWORD id) : id_(id) {
+  const std::u16string engine = Open(u"Engines").Text(text::Format(u"%lu", id)).value_or(u"");
+  const std::u16string path = kProduct + u"Engines\\" + engine;
+  sys::DeleteRegKey(sys::RegRoot::kLocalMachine, path);
+  sys::RegKey key;
+  key.Create(sys::RegRoot::kLocalMachine, path);
+  for (const TestModule& module : modules) key.SetText(text::FromUtf8(module.name), u"20;test_module.dll");
+  ScriptOf(id) = {.modules = std::move(modules)};
+  started_ = MTA_INTERFACE::MTA_Init(&context_, id);
+}
+
+TestEngine::~TestEngine() {
+  MTA_INTERFACE::MTA_Uninit(context_);
+}
+
+TestMessage::TestMessage(const TestEngine& engine, const Mail& mail)
+    : stream_(com::NewMemoryStream(mail.text)), message_(engine.context()) {
+  message_.SetSender(mail.sender.c_str(), 1);
+  for (const std::string& recipient : mail.recipients) message_.AddRecipient(recipient.c_str(), 1);
+  message_.SetIStream(stream_.get());
+}
+
+std::string TestMessage::Text() const {
+  std::string text;
+  com::ReadAll(stream_.get(), &text);
+  return text;
+}
+
+com::Variant TestMessage::Get(const char16_t* property) {
+  com::Variant value;
+  message_.getProp(property, &value);
+  return value;
+}
+
+}  // namespace mta_testing

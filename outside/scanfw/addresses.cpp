@@ -70,22 +70,24 @@ std::string AddressIn(std::u16string_view text) {
   return smtp::IsAddress(address) ? address : std::string();
 }
 
-std::vector<std::string> AddressesIn(const VARIANT& value) {
+std::vector<std::string> AddressesIn(const VARIANT& value, bool* all_usable) {
   Texts found;
   if (value.vt == VT_BSTR) {
     found = BareAddresses(com::View(value.bstrVal));
   } else if (value.vt == (VT_ARRAY | VT_BSTR) && value.parray) {
     // An envelope's array has the flags of all receivers in front of their addresses.
+    const bool is_envelope = value.parray->cDims == 2;
     const ULONG count = com::ElementCount(value.parray);
     const BSTR* const texts = static_cast<const BSTR*>(value.parray->pvData);
-    for (ULONG i = value.parray->cDims == 2 ? count / 2 : 0; i < count; ++i) {
-      found.push_back(AddressIn(com::View(texts[i])));
+    for (ULONG i = is_envelope ? count / 2 : 0; i < count; ++i) {
+      const std::u16string_view text = com::View(texts[i]);
+      found.push_back(is_envelope ? text::ToUtf8(text) : AddressIn(text));
     }
   }
+  const size_t unusable = std::erase_if(found, [](const std::string& address) { return !smtp::IsAddress(address); });
+  if (all_usable) *all_usable = unusable == 0;
   std::set<std::string> known;
-  std::erase_if(found, [&](const std::string& address) {
-    return !smtp::IsAddress(address) || !known.insert(text::ToLowerAscii(address)).second;
-  });
+  std::erase_if(found, [&](const std::string& address) { return !known.insert(text::ToLowerAscii(address)).second; });
   return found;
 }
 

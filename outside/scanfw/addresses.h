@@ -13,8 +13,9 @@ namespace scanfw {
 // The first address in the text; empty without one.
 std::string AddressIn(std::u16string_view text);
 
-// From a text with commas, an array with an address in each text, or the receivers of a message's envelope. Each
-// address comes once, whatever the case of its letters.
-std::vector<std::string> AddressesIn(const VARIANT& value);
+// From a text with commas, an array with an address in each text, or the receivers of a message's envelope, which are
+// bare already. Each address comes once, whatever the case of its letters. `all_usable` tells whether none was left
+// out.
+std::vector<std::string> AddressesIn(const VARIANT& value, bool* all_usable = nullptr);
 
 }  // namespace scanfw

@@ -1,9 +1,11 @@
+#include "outside/scanfw/middleman_tx.h"
 #include "outside/scanfw/pickup_submitter.h"
 #include "platform/com/activation.h"
 
 namespace {
 
 const com::ClassEntry kClasses[] = {
+    {CLSID_MiddleManTx, u"MiddleManTx Class", nullptr, nullptr, com::CreateUnknown<scanfw::MiddleManTx>},
     {CLSID_PickupSubmitter, u"PickupSubmitter Class", nullptr, nullptr, com::CreateUnknown<scanfw::PickupSubmitter>},
 };
 

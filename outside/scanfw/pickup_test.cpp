@@ -2,10 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include "msgobjects/valuebag/valuebag.h"
+#include "outside/scanfw/bag_testing.h"
 #include "platform/ado/stream.h"
 #include "platform/com/activation.h"
-#include "platform/com/error.h"
 #include "platform/com/safearray.h"
 #include "platform/com/stream.h"
 #include "platform/smtp/pickup.h"
@@ -18,23 +17,10 @@
 namespace {
 
 using com::Variant;
+using scanfw_testing::Array;
+using scanfw_testing::Bag;
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-Variant Array(const std::vector<std::u16string>& texts) {
-  Variant array;
-  array.vt = VT_ARRAY | VT_BSTR;
-  array.parray = SafeArrayCreateVector(VT_BSTR, 0, ULONG(texts.size()));
-  for (LONG i = 0; i < LONG(texts.size()); ++i) SafeArrayPutElement(array.parray, &i, com::Bstr(texts[i]).get());
-  return array;
-}
-
-com::Ptr<IPropertyBag> Bag(const std::vector<std::pair<const char16_t*, Variant>>& values) {
-  com::Ptr<IPropertyBag> bag;
-  com::Check(CreatePropertyHolder(bag.Out()));
-  for (auto [name, value] : values) com::Check(bag->Write(name, &value));
-  return bag;
-}
 
 class PickupSubmitterTest : public testing::Test {
  protected:

@@ -1,0 +1,41 @@
+#include "outside/scanfw/csv_record.h"
+
+#include "platform/system/clock.h"
+#include "platform/text/convert.h"
+#include "platform/text/format.h"
+
+namespace scanfw {
+namespace {
+
+std::string WithoutControls(std::u16string text) {
+  for (char16_t& c : text) {
+    if (c < 0x20 || (c >= 0x7F && c < 0xA0)) c = u' ';
+  }
+  return text::ToUtf8(text);
+}
+
+std::string Quoted(std::string_view text) {
+  std::string field = "\"";
+  for (const char c : text) field.append(c == '"' ? 2 : 1, c);
+  return field + "\",";
+}
+
+}  // namespace
+
+std::string MakeCsvRecord(const Request& request) {
+  const text::DateTime now = sys::LocalTime();
+  std::string recipients;
+  for (const std::string& recipient : request.recipients) recipients += (recipients.empty() ? "" : ", ") + recipient;
+
+  std::string line = text::Format("\"%04d-%02d-%02d\",\"%02d:%02d:%02d\",", now.year, now.month, now.day, now.hour,
+                                  now.minute, now.second);
+  line += Quoted(request.sender) + Quoted(recipients);
+  for (const std::u16string* text : {&request.subject, &request.module_id, &request.block_report}) {
+    line += Quoted(WithoutControls(*text));
+  }
+  // The action comes with its quotes doubled. Global actions have none of their own: they follow a move.
+  const std::u16string action = request.csv_action.empty() ? u"Move to Exchange Folder" : request.csv_action;
+  return line + '"' + WithoutControls(action) + "\"\r\n";
+}
+
+}  // namespace scanfw

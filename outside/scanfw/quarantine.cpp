@@ -1,0 +1,132 @@
+#include "outside/scanfw/quarantine.h"
+
+#include "platform/ado/ado.h"
+#include "platform/ado/collation.h"
+#include "platform/com/error.h"
+#include "platform/com/stream.h"
+#include "platform/system/clock.h"
+#include "platform/system/installation.h"
+#include "platform/system/path.h"
+#include "platform/system/sqlite.h"
+#include "platform/system/successor.h"
+#include "platform/text/convert.h"
+
+namespace scanfw {
+namespace {
+
+constexpr char kTables[] =
+    "CREATE TABLE IF NOT EXISTS mails ("
+    "  id INTEGER PRIMARY KEY,"
+    "  emailid TEXT COLLATE NOCASE,"  // several mails may have one
+    "  processtime DATETIME,"
+    "  pluginid LONG,"
+    "  moduleid TEXT COLLATE NOCASE,"
+    "  blockreport TEXT COLLATE NOCASE,"
+    "  messageid TEXT COLLATE NOCASE,"
+    "  sender TEXT COLLATE NOCASE,"
+    "  recipients TEXT COLLATE NOCASE,"  // separated by ", "
+    "  subject TEXT COLLATE NOCASE,"
+    "  content LONGBINARY)";
+
+constexpr int kPiece = 256 * 1024;
+
+// Read for each mail: the administrator may have moved the store.
+std::string StoreFolder() {
+  const com::Ptr<_Connection> config = ado::NewConnection();
+  const std::string path = sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase);
+  config->Open(u"Data Source=\"" + text::FromUtf8(path) + u"\"");
+  const com::Ptr<_Recordset> settings = config->Execute(u"SELECT DBPath FROM Quarantine");
+  const std::string folder = settings->Eof() ? "" : text::ToUtf8(settings->Field(u"DBPath").Text());
+  return folder.empty() ? sys::JoinPath(sys::InstallationFolder(), "Quarantine") : folder;
+}
+
+void Check(bool done) {
+  if (!done) throw _com_error(HRESULT_FROM_WIN32(sys::LastError()));
+}
+
+class Store {
+ public:
+  explicit Store(const std::string& folder) {
+    Check(sys::MakeLastingFolder(folder) && sys::MakeLastingFolder(sys::JoinPath(folder, "Logs")));
+    const std::string path = sys::JoinPath(folder, "quarantine.edb");
+    if (!sys::FileExists(path)) MakeFile(folder, path);
+    if (sqlite3_open_v2(path.c_str(), &database_, SQLITE_OPEN_READWRITE, nullptr) != SQLITE_OK) {
+      const sqlite::Error error(database_);
+      sqlite3_close(database_);
+      throw error;
+    }
+    sqlite3_busy_handler(database_, WaitForOthers, nullptr);
+    ado::AddTextRules(database_);
+  }
+  ~Store() { sqlite3_close(database_); }
+  Store(const Store&) = delete;
+  Store& operator=(const Store&) = delete;
+
+  void Add(const Request& request, IStream* mail) {
+    // The journal's removal is on the disk, too, before a commit returns: otherwise a crash could undo it.
+    sqlite::Execute(database_, "PRAGMA synchronous = EXTRA");
+    sqlite::Transaction transaction(database_);
+    sqlite::Execute(database_, kTables);
+    AddContent(AddRow(request, mail), mail);
+    transaction.Commit();
+  }
+
+ private:
+  // SQLite would let everybody read a file that it makes. The file must not be opened in its place: closing it would
+  // free the locks that SQLite has there for another thread.
+  static void MakeFile(const std::string& folder, const std::string& path) {
+    sys::Successor file;
+    Check(file.Open(folder, sys::kGroupFile));
+    Check(file.TakePlace(path, false) || sys::LastError() == ERROR_ALREADY_EXISTS);
+  }
+
+  // For some seconds.
+  static int WaitForOthers(void*, int tries) {
+    sys::Sleep(10);
+    return tries < 500;
+  }
+
+  LONGLONG AddRow(const Request& request, IStream* mail) {
+    ULONGLONG size = 0;
+    com::Check(com::SizeOf(mail, &size));
+    std::string recipients;
+    for (const std::string& recipient : request.recipients) {
+      recipients.append(recipients.empty() ? "" : ", ").append(recipient);
+    }
+    const sqlite::Statement statement(
+        database_,
+        "INSERT INTO mails (emailid, pluginid, moduleid, blockreport, messageid, sender, recipients, subject, content,"
+        " processtime) VALUES (?, ?, ?, ?, ?, ?, ?, ?, zeroblob(?), ?)");
+    sqlite3_bind_double(statement.handle(), 10, request.process_time);
+    sqlite::Rows row(statement, text::ToUtf8(request.email_id), request.plugin_id, text::ToUtf8(request.module_id),
+                     text::ToUtf8(request.block_report), text::ToUtf8(request.message_id), request.sender, recipients,
+                     text::ToUtf8(request.subject), LONGLONG(size));
+    row.Next();
+    return sqlite3_last_insert_rowid(database_);
+  }
+
+  void AddContent(LONGLONG row, IStream* mail) {
+    sqlite3_blob* handle = nullptr;
+    const int result = sqlite3_blob_open(database_, "main", "mails", "content", row, 1, &handle);
+    const std::unique_ptr<sqlite3_blob, int (*)(sqlite3_blob*)> content(handle, sqlite3_blob_close);
+    if (result != SQLITE_OK) throw sqlite::Error(database_);
+    com::Check(mail->Seek(0, STREAM_SEEK_SET, nullptr));
+    std::string piece(kPiece, '\0');
+    for (int done = 0, size = sqlite3_blob_bytes(handle); done < size;) {
+      const int count = std::min(size - done, kPiece);
+      com::Check(com::ReadExactly(mail, piece.data(), ULONG(count)));
+      if (sqlite3_blob_write(handle, piece.data(), count, done) != SQLITE_OK) throw sqlite::Error(database_);
+      done += count;
+    }
+  }
+
+  sqlite3* database_ = nullptr;
+};
+
+}  // namespace
+
+void PutIntoQuarantine(const Request& request, IStream* mail) {
+  Store(StoreFolder()).Add(request, mail);
+}
+
+}  // namespace scanfw

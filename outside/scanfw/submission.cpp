@@ -1,0 +1,156 @@
+#include "outside/scanfw/submission.h"
+
+#include "outside/scanfw/csv_record.h"
+#include "outside/scanfw/delivery_report.h"
+#include "outside/scanfw/mail_header.h"
+#include "outside/scanfw/pickup_submitter.h"
+#include "outside/scanfw/quarantine.h"
+#include "platform/com/error.h"
+#include "platform/com/stream.h"
+#include "platform/smtp/mail_file.h"
+#include "platform/smtp/mailbox.h"
+#include "platform/smtp/pickup.h"
+#include "platform/system/append_lines.h"
+#include "platform/system/path.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+
+namespace scanfw {
+namespace {
+
+using com::Check;
+
+constexpr DWORD kCopies = QLS_ACTION_MOVE_TO_QUARANTINE | QLS_ACTION_SAVE_TO_FOLDER |
+                          QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER | QLS_ACTION_FORWARD_EMAIL;
+
+void Require(bool condition, const std::u16string& otherwise) {
+  if (!condition) throw _com_error(E_INVALIDARG, otherwise);
+}
+
+std::u16string Reason(const _com_error& error) {
+  return error.Description().empty() ? error.ErrorMessage() : error.Description();
+}
+
+}  // namespace
+
+void Submission::CarryOut() {
+  if (request_.actions & kCopies) {
+    Must(u"carry out the actions", [&] { RequirePossible(); });
+    Must(u"read the mail", [&] { TakeMail(); });
+  }
+
+  if (request_.Wants(QLS_ACTION_MOVE_TO_QUARANTINE)) {
+    Must(u"put it into the quarantine", [&] { PutIntoQuarantine(request_, mail_.get()); });
+  }
+  if (request_.Wants(QLS_ACTION_SAVE_TO_FOLDER)) {
+    Must(u"save it as " + text::FromUtf8(request_.saved_file), [&] { Save(request_.saved_file); });
+  }
+  if (request_.Wants(QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER)) {
+    Must(u"move it to a mailbox folder", [&] { MoveToMailboxes(); });
+    DoGlobalActions();
+  }
+  if (request_.Wants(QLS_ACTION_FORWARD_EMAIL)) {
+    Must(u"forward it", [&] { Forward(request_.forward); });
+  }
+  if (request_.Wants(QLS_ACTION_SEND_FAKE_NDR)) {
+    May(u"send a delivery report", [&] { SendReport(); });
+  }
+  if (request_.Wants(QLS_ACTION_WRITE_CSV_RECORD)) {
+    May(u"write the CSV record", [&] { AppendCsvRecord(request_.csv_file); });
+  }
+}
+
+// Nothing is stored when it is known beforehand that a copy cannot be made: the mail will reach its recipients.
+void Submission::RequirePossible() const {
+  if (request_.Wants(QLS_ACTION_SAVE_TO_FOLDER)) {
+    const std::string folder = sys::FolderOf(request_.saved_file);
+    Require(sys::FolderExists(folder), u"there is no folder '" + text::FromUtf8(folder) + u"'");
+  }
+  if (request_.Wants(QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER)) {
+    Require(!request_.mailbox_folder.empty(), u"no mailbox folder is named");
+    Require(request_.all_have_mailboxes && !request_.recipients.empty(), u"not all recipients have a mailbox here");
+  }
+  if (request_.Wants(QLS_ACTION_FORWARD_EMAIL)) {
+    Require(!request_.forward.receivers.empty(), u"no address to forward to is named");
+  }
+}
+
+// A copy of our own: nobody else waits for the caller's stream while the quarantine is locked.
+void Submission::TakeMail() {
+  mail_ = com::NewTemporaryStream();
+  Check(message_->Seek(0, STREAM_SEEK_SET, nullptr));
+  Check(message_->CopyTo(mail_.get(), std::numeric_limits<ULONGLONG>::max(), nullptr, nullptr));
+}
+
+void Submission::Save(const std::string& path) const {
+  constexpr std::string_view kEnding = ".eml";
+  std::string_view stem = path;
+  if (stem.ends_with(kEnding)) stem.remove_suffix(kEnding.size());
+
+  smtp::MailFile file;
+  Check(file.Write(sys::FolderOf(path), sys::kGroupFile, "", mail_.get()));
+  HRESULT result = file.TakePlace(path);
+  for (int number = 2; result == HRESULT_FROM_WIN32(ERROR_ALREADY_EXISTS); ++number) {
+    result = file.TakePlace(text::Format("%s_%d%s", stem, number, kEnding));
+  }
+  Check(result);
+}
+
+void Submission::MoveToMailboxes() const {
+  for (const std::string& recipient : request_.recipients) {
+    Check(smtp::StoreInMailbox(recipient, request_.mailbox_folder, mail_.get()));
+  }
+}
+
+void Submission::Forward(const Request::Forward& forward) const {
+  const com::Ptr<IStream> mail = forward.subject.empty() ? mail_ : WithSubject(mail_.get(), forward.subject);
+  Check(smtp::PutIntoPickupFolder({forward.sender, forward.receivers}, mail.get(), kOwnMailPrefix));
+}
+
+// Never in answer to another report: two servers could go on for ever.
+void Submission::SendReport() const {
+  if (request_.sender.empty()) return;
+  const com::Ptr<IStream> report = com::NewMemoryStream(MakeDeliveryReport(request_, ReadHeader(message_.get())));
+  Check(smtp::PutIntoPickupFolder({"", {request_.report_receiver}}, report.get(), kOwnMailPrefix));
+}
+
+void Submission::AppendCsvRecord(const std::string& file) const {
+  if (!sys::AppendLines(file, MakeCsvRecord(request_))) Check(HRESULT_FROM_WIN32(sys::LastError()));
+}
+
+void Submission::DoGlobalActions() const {
+  if (!request_.global_saved_file.empty()) {
+    May(u"save it for all modules", [&] { Save(request_.global_saved_file); });
+  } else if (!request_.global_forward.receivers.empty()) {
+    May(u"forward it for all modules", [&] { Forward(request_.global_forward); });
+  }
+  if (!request_.global_csv_file.empty()) {
+    May(u"write the CSV record for all modules", [&] { AppendCsvRecord(request_.global_csv_file); });
+  }
+}
+
+template <class Action>
+void Submission::Must(const std::u16string& what, Action action) const {
+  const auto fail = [&](HRESULT code, const std::u16string& why) {
+    throw _com_error(code, text::Format(u"Message %s: cannot %s: %s", request_.message_id, what, why));
+  };
+  try {
+    action();
+  } catch (const _com_error& error) {
+    fail(error.Error(), Reason(error));
+  } catch (const std::exception& error) {
+    fail(E_FAIL, text::FromUtf8(error.what()));
+  }
+  if (log_) LogWriteW(log_, kLogInfo, 3, nullptr, 0, u"Message %s: %s: done", request_.message_id, what);
+}
+
+template <class Action>
+void Submission::May(const std::u16string& what, Action action) const {
+  try {
+    Must(what, action);
+  } catch (const _com_error& error) {
+    if (log_) LogWriteW(log_, kLogError, 1, nullptr, 0, u"%s [0x%08X]", error.Description(), error.Error());
+  }
+}
+
+}  // namespace scanfw

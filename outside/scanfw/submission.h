@@ -1,0 +1,40 @@
+// One mail with the actions that a submission asks for.
+#pragma once
+
+#include "common/log/log.h"
+#include "outside/scanfw/request.h"
+
+namespace scanfw {
+
+class Submission {
+ public:
+  // The log may be null.
+  Submission(IPropertyBag* actions, IStream* message, LogContext* log)
+      : request_(actions), message_(message), log_(log) {}
+
+  // A copy that cannot be made ends it with a _com_error, which says what failed. What is stored by then stays.
+  void CarryOut();
+
+ private:
+  void RequirePossible() const;
+  void TakeMail();
+
+  void Save(const std::string& path) const;
+  void MoveToMailboxes() const;
+  void Forward(const Request::Forward& forward) const;
+  void SendReport() const;
+  void AppendCsvRecord(const std::string& file) const;
+  void DoGlobalActions() const;
+
+  template <class Action>
+  void Must(const std::u16string& what, Action action) const;
+  template <class Action>
+  void May(const std::u16string& what, Action action) const;
+
+  const Request request_;
+  const com::Ptr<IStream> message_;
+  com::Ptr<IStream> mail_;
+  LogContext* const log_;
+};
+
+}  // namespace scanfw

@@ -1,0 +1,96 @@
+#include "platform/com/storage/storage.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/com/storage/compound_file.h"
+#include "platform/com/stream.h"
+#include "platform/text/format.h"
+
+namespace {
+
+using testing_support::CompoundFolder;
+using testing_support::WriteCompoundFile;
+
+class MemoryBytes final : public com::Object<ILockBytes> {
+ public:
+  explicit MemoryBytes(std::string content) : content_(std::move(content)) {}
+
+  HRESULT ReadAt(ULONGLONG offset, void* data, ULONG size, ULONG* read) override {
+    if (fails) return E_ACCESSDENIED;
+    // Fewer bytes than asked for, as other streams deliver them.
+    *read = ULONG(content_.copy(static_cast<char*>(data), std::min<ULONG>(size, 300), offset));
+    return S_OK;
+  }
+  HRESULT WriteAt(ULONGLONG, const void*, ULONG, ULONG*) override { return E_NOTIMPL; }
+  HRESULT Flush() override { return E_NOTIMPL; }
+  HRESULT SetSize(ULONGLONG) override { return E_NOTIMPL; }
+  HRESULT LockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
+  HRESULT UnlockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
+  HRESULT Stat(STATSTG* status, DWORD) override {
+    status->cbSize = content_.size();
+    return S_OK;
+  }
+
+  bool fails = false;
+
+ private:
+  const std::string content_;
+};
+
+std::string ReadStream(IStorage& storage, const char16_t* name) {
+  com::Ptr<IStream> stream;
+  std::string content;
+  EXPECT_EQ(storage.OpenStream(name, stream.Out()), S_OK);
+  EXPECT_EQ(com::ReadAll(stream.get(), &content), S_OK);
+  return content;
+}
+
+TEST(StorageTest, ReadsStreamsOfAllSizesInFolders) {
+  const std::string large(100'000, 'x');
+  CompoundFolder root;
+  root.streams = {{"Small", "abc"}, {"Empty", ""}, {"Large", large}};
+  root.folders["Folder"].streams = {{"Inner", "inside"}};
+  const auto bytes = com::Make<MemoryBytes>(WriteCompoundFile(root));
+  com::Ptr<IStorage> storage, folder;
+  ASSERT_EQ(StgOpenStorageOnILockBytes(bytes.get(), storage.Out()), S_OK);
+
+  EXPECT_EQ(ReadStream(*storage, u"SMALL"), "abc");
+  EXPECT_EQ(ReadStream(*storage, u"Empty"), "");
+  EXPECT_EQ(ReadStream(*storage, u"Large"), large);
+  EXPECT_EQ(storage->Names().size(), 4u);
+  ASSERT_EQ(storage->OpenStorage(u"folder", folder.Out()), S_OK);
+  EXPECT_EQ(ReadStream(*folder, u"Inner"), "inside");
+
+  com::Ptr<IStream> stream;
+  EXPECT_EQ(storage->OpenStream(u"Folder", stream.Out()), STG_E_FILENOTFOUND);
+  EXPECT_EQ(storage->OpenStorage(u"Small", folder.Out()), STG_E_FILENOTFOUND);
+  EXPECT_EQ(storage->OpenStream(u"Missing", stream.Out()), STG_E_FILENOTFOUND);
+
+  ASSERT_EQ(storage->OpenStream(u"Large", stream.Out()), S_OK);
+  bytes->fails = true;
+  char byte;
+  EXPECT_EQ(stream->Read(&byte, 1, nullptr), E_ACCESSDENIED);
+}
+
+TEST(StorageTest, RefusesWhatIsNoCompoundFile) {
+  com::Ptr<IStorage> storage;
+  for (const std::string& content : {std::string(), std::string(2000, 'x')}) {
+    const auto bytes = com::Make<MemoryBytes>(content);
+    EXPECT_EQ(StgOpenStorageOnILockBytes(bytes.get(), storage.Out()), STG_E_INVALIDHEADER);
+  }
+  const auto unreadable = com::Make<MemoryBytes>(std::string(2000, 'x'));
+  unreadable->fails = true;
+  EXPECT_EQ(StgOpenStorageOnILockBytes(unreadable.get(), storage.Out()), E_ACCESSDENIED);
+}
+
+TEST(StorageTest, RefusesMoreEntriesThanItCanOpenQuickly) {
+  for (const auto& [count, result] : {std::pair(9'000, S_OK), std::pair(10'500, STG_E_DOCFILECORRUPT)}) {
+    CompoundFolder root;
+    for (int i = 0; i < count; ++i) root.folders[std::to_string(i % 100)].streams[std::to_string(i)] = "x";
+    const auto bytes = com::Make<MemoryBytes>(WriteCompoundFile(root));
+    com::Ptr<IStorage> storage;
+    EXPECT_EQ(StgOpenStorageOnILockBytes(bytes.get(), storage.Out()), result) << count;
+  }
+}
+
+}  // namespace

@@ -11,11 +11,12 @@
 
 namespace scriptstrip {
 
+// Packed, for a hostile document needs very many.
 struct Edit {
   enum Kind : BYTE { kOpenComment, kCloseComment, kPutX, kReplaceByX };
 
-  size_t at;
-  Kind kind;
+  size_t at : 56;
+  Kind kind : 8;
 
   auto operator<=>(const Edit&) const = default;
 };

@@ -37,7 +37,7 @@ class CHTMLParser2 final : public com::Object<com::Dual<IHTMLParser2>> {
   HRESULT CleanStream(std::string_view html, SEC level, BSTR text, VARIANT_BOOL* removed);
 
   CCsvFileLog* log_ = nullptr;
-  com::Bstr cleaned_script_{u""};
+  std::u16string cleaned_script_;
 };
 
 HRESULT CHTMLParser2::Initialize(BSTR product_folder) {
@@ -59,7 +59,7 @@ HRESULT CHTMLParser2::Uninitialize() {
 HRESULT CHTMLParser2::get_CleanedScript(BSTR* html) {
   if (!html) return E_POINTER;
   return com::Guard([&] {
-    *html = com::NewBstr(cleaned_script_.view());
+    *html = com::NewBstr(cleaned_script_);
     return S_OK;
   });
 }
@@ -70,7 +70,7 @@ HRESULT CHTMLParser2::Clean(const char* method, SEC level, BSTR text, VARIANT_BO
   *removed = VARIANT_FALSE;
   const HRESULT result = com::Guard([&] {
     Info("CHTMLParser2::%s", method);
-    cleaned_script_ = com::Bstr(u"");
+    cleaned_script_.clear();
     const std::optional<std::string> html = read();
     if (!html) return E_FAIL;
     const HRESULT cleaned = CleanStream(*html, level, text, removed);
@@ -126,7 +126,7 @@ HRESULT CHTMLParser2::CleanStream(std::string_view html, SEC level, BSTR text, V
   Info("CHTMLParser2::Script removed, saving changes.");
   const std::string cleaned = parser.Rebuild(text::ToAnsi(com::View(text)));
   Info("CHTMLParser2::Stream size: %ld (%ld)", DWORD(cleaned.size()), DWORD(cleaned.size() >> 32));
-  cleaned_script_ = com::Bstr(text::FromAnsi(cleaned));
+  cleaned_script_ = text::FromAnsi(cleaned);
   *removed = VARIANT_TRUE;
   Info("CHTMLParser2::Done filtering");
   return S_OK;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "contentservers/scriptstrip/characters.h"
 #include "contentservers/scriptstrip/keyword_table.h"
+#include "contentservers/scriptstrip/tokens.h"
 #include "platform/text/compare.h"
 
 namespace scriptstrip {
@@ -18,7 +18,7 @@ struct Quote {
 
   void Pass(char before) {
     open = !open;
-    protects = open && (before == '=' || !IsGraphic(before));
+    protects = open && (before == '=' || IsBlank(before));
   }
 };
 
@@ -35,11 +35,12 @@ bool CParser::Filter(FilterLevel level) {
   for (size_t begin = FindTag(0); begin < html_.size();) {
     const size_t end = FindTagEnd(begin);
     if (end == kNone) break;
-    found |= FilterTag(begin, end, level);
+    const CTag tag(html_.substr(0, end), begin, log_);
+    found |= FilterTag(tag, level);
     const size_t edits = edits_.size();
-    if (IsScriptLike(tag_.name())) {
-      begin = EncloseScript(end, tag_.name());
-    } else if (text::EqualNoCaseAscii(tag_.name(), "style")) {
+    if (IsScriptLike(tag.name())) {
+      begin = EncloseScript(end, tag.name());
+    } else if (text::EqualNoCaseAscii(tag.name(), "style")) {
       begin = FilterStyle(end, level);
       found |= edits_.size() > edits;
     } else {
@@ -81,15 +82,15 @@ size_t CParser::FindCommentEnd(size_t begin) const {
   return html_.size();
 }
 
-bool CParser::FilterTag(size_t begin, size_t end, FilterLevel level) {
+bool CParser::FilterTag(const CTag& tag, FilterLevel level) {
   const size_t first = edits_.size();
-  const std::string_view tag = html_.substr(begin, end - begin);
-  for (size_t at = 0; (at = tag.find("&{", at)) != kNone; ++at) edits_.push_back({begin + at, Edit::kReplaceByX});
+  size_t at = tag.begin();
+  while ((at = tag.text().find("&{", at)) != kNone) edits_.push_back({at++, Edit::kReplaceByX});
   const size_t later = edits_.size();
-  tag_.Read(html_, begin, end, level);
-  const bool found = tag_.Filter(level, &edits_);
-  if (later > first) MergeEdits(&edits_, first, later);
-  return found || (later > first && level == FilterLevel::kAll);
+  const bool has_entity = later > first;
+  const bool found = tag.Filter(level, &edits_, &decoded_);
+  MergeEdits(&edits_, first, later);
+  return found || (has_entity && level == FilterLevel::kAll);
 }
 
 // Closing tags count only while nine characters are left.

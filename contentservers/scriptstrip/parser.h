@@ -12,7 +12,7 @@ namespace scriptstrip {
 class CParser {
  public:
   // The document must outlive the parser.
-  CParser(std::string_view html, CCsvFileLog* log) : html_(html), log_(log), tag_(log) {}
+  CParser(std::string_view html, CCsvFileLog* log) : html_(html), log_(log) {}
 
   // True when active content was found.
   bool Filter(FilterLevel level);
@@ -26,14 +26,14 @@ class CParser {
   bool StartsWith(size_t at, std::string_view text) const { return html_.substr(at, text.size()) == text; }
   bool IsClosingTag(size_t at, std::string_view name) const;
 
-  bool FilterTag(size_t begin, size_t end, FilterLevel level);
+  bool FilterTag(const CTag& tag, FilterLevel level);
   size_t EncloseScript(size_t begin, std::string_view name);
   size_t FilterStyle(size_t begin, FilterLevel level);
 
   const std::string_view html_;
   CCsvFileLog* const log_;
-  CTag tag_;
   Edits edits_;
+  DecodedTag decoded_;
 };
 
 }  // namespace scriptstrip

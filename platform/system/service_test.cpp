@@ -48,6 +48,15 @@ class ServiceTest : public testing::Test {
     for (int i = 0; i < 10000 && State() != state; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return State() == state;
   }
+  // The thread sanitizer may hold a signal back for as long as a thread waits, so it is sent again.
+  static bool StopsAfter(int signal) {
+    const pid_t process = std::stoi(Read("arguments"));
+    for (int i = 0; i < 1000 && State() != SERVICE_STOPPED; ++i) {
+      kill(process, signal);
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return State() == SERVICE_STOPPED;
+  }
 
  private:
   testing_support::TestInstallation installation_;
@@ -111,11 +120,11 @@ TEST_F(ServiceTest, RunsUntilItIsStopped) {
 
 TEST_F(ServiceTest, IsStoppedBySignals) {
   Register(Program());
-  for (const int signal : {SIGTERM, SIGKILL}) {
-    ASSERT_EQ(sys::StartService(kName), ERROR_SUCCESS);
-    kill(std::stoi(Read("arguments")), signal);
-    EXPECT_TRUE(Reaches(SERVICE_STOPPED));
-  }
+  ASSERT_EQ(sys::StartService(kName), ERROR_SUCCESS);
+  EXPECT_TRUE(StopsAfter(SIGTERM));
+  EXPECT_EQ(Read("control"), "1");
+  ASSERT_EQ(sys::StartService(kName), ERROR_SUCCESS);
+  EXPECT_TRUE(StopsAfter(SIGKILL));
 }
 
 TEST_F(ServiceTest, TellsWhyItDidNotStart) {
@@ -145,8 +154,7 @@ TEST_F(ServiceTest, DeletedWhileItRunsGoesWhenItHasStopped) {
     EXPECT_EQ(State(), SERVICE_RUNNING);
     EXPECT_EQ(sys::StartService(kName), ERROR_SERVICE_MARKED_FOR_DELETE);
     EXPECT_EQ(sys::CreateService(kName, {}), ERROR_SERVICE_MARKED_FOR_DELETE);
-    kill(std::stoi(Read("arguments")), signal);
-    EXPECT_TRUE(Reaches(SERVICE_STOPPED));
+    EXPECT_TRUE(StopsAfter(signal));
     Register(Program());
   }
 }

@@ -21,7 +21,8 @@ int Run() {
   sys::Event stop(true);
   std::unique_ptr<sys::ServiceHost> host;
   host = std::make_unique<sys::ServiceHost>(u"Test Service", [&](DWORD control) {
-    if (control != SERVICE_CONTROL_STOP) return Write("control", std::to_string(control));
+    Write("control", std::to_string(control));
+    if (control != SERVICE_CONTROL_STOP) return;
     host->Report({.state = SERVICE_STOP_PENDING, .check_point = 7, .wait_hint = 100});
     stop.Set();
   });

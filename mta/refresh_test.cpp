@@ -1,0 +1,58 @@
+// Changed settings reach the modules with the next message after the registry was read again.
+#include <gmock/gmock.h>
+
+#include "mta/module.h"
+#include "mta/properties.h"
+#include "mta/testing/engine.h"
+#include "platform/ado/ado.h"
+#include "platform/system/path.h"
+#include "platform/testing/clock.h"
+#include "platform/text/convert.h"
+
+namespace {
+
+using namespace mta_testing;
+using testing::Contains;
+using testing::Not;
+
+constexpr DWORD kPeriod = 10'000;
+
+class RefreshTest : public testing::Test {
+ protected:
+  DWORD RecipientKindsOf(const char* recipient) {
+    TestMessage message(engine_, {.text = "Message-ID: x\r\n\r\n", .recipients = {recipient}});
+    EXPECT_EQ(message.Process(), S_OK);
+    return message.Get(ORVEL_MTASMTP_MC_Recipients).ulVal;
+  }
+  bool Calls(const char* call) const {
+    const auto& calls = engine_.script().calls;
+    return std::find(calls.begin(), calls.end(), call) != calls.end();
+  }
+
+  const EngineInstallation installation_;
+  testing_support::TestClock clock_;
+  TestEngine engine_{{{.name = "first", .result = kModuleStop}, {.name = "second"}}};
+};
+
+TEST_F(RefreshTest, TellsEachModuleOnce) {
+  EXPECT_EQ(RecipientKindsOf("ann@example.com"), kNoLocalRecipients);
+  const auto connection = ado::NewConnection();
+  connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(installation_.folder(), "config.mdb")));
+  connection->Execute(u"INSERT INTO DOMAIN_LIST (entry) VALUES ('Example.com')");
+  installation_.Refresh();
+  EXPECT_EQ(RecipientKindsOf("ann@example.com"), kNoLocalRecipients);
+  EXPECT_FALSE(Calls("first InitMessage refresh"));
+
+  clock_.Sleep(kPeriod);
+  while (!Calls("first InitMessage refresh")) RecipientKindsOf("ann@example.com");
+  EXPECT_EQ(RecipientKindsOf("ann@example.com"), kOnlyLocalRecipients);
+
+  engine_.script().calls.clear();
+  engine_.script().modules[0].result = 0;
+  RecipientKindsOf("ann@example.com");
+  RecipientKindsOf("ann@example.com");
+  EXPECT_THAT(engine_.script().calls, Not(Contains("first InitMessage refresh")));
+  EXPECT_THAT(engine_.script().calls, Contains("second InitMessage refresh").Times(1));
+}
+
+}  // namespace

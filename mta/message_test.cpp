@@ -11,6 +11,7 @@
 #include "platform/com/stream.h"
 #include "platform/system/file.h"
 #include "platform/system/path.h"
+#include "platform/system/registry.h"
 #include "platform/text/convert.h"
 
 namespace {
@@ -139,6 +140,27 @@ TEST_F(MessageTest, RaisesAnErrorWithoutAStream) {
     FAIL();
   } catch (const _com_error& error) {
     EXPECT_EQ(error.Error(), E_POINTER);
+  }
+}
+
+// Texts from outside are only shown. The setting decides with each message anew how much is logged.
+TEST_F(MessageTest, LogsWhatTheSettingAsksFor) {
+  struct Case {
+    DWORD level;
+    bool is_logged;
+  };
+  TestEngine engine({{.name = "any"}});
+  int number = 0;
+  for (const Case& c : {Case{0, false}, Case{2, true}, Case{7, true}, Case{1, false}, Case{3, true}}) {
+    sys::RegKey config;
+    config.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Config");
+    config.SetNumber(u"MTADebugLevel", c.level);
+    const std::string id = std::to_string(++number);
+    TestMessage message(engine, {.text = "Message-ID: " + id + "%d 100%%" + std::string(2000, 'x') + "\r\n\r\n"});
+    EXPECT_EQ(message.Process(), S_OK);
+    const std::string line =
+        "\\[ID:1\\]\",\"this\\[0x[0-9A-F]+\\],CMTAEngine::PM,Message-ID\\[" + id + "%d 100%x+\"\r\n";
+    EXPECT_EQ(std::regex_search(installation_.Log(), std::regex(line)), c.is_logged) << c.level;
   }
 }
 

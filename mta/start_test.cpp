@@ -4,7 +4,9 @@
 #include <filesystem>
 
 #include "mta/module.h"
+#include "mta/properties.h"
 #include "mta/testing/engine.h"
+#include "platform/ado/stream.h"
 #include "platform/com/handles.h"
 #include "platform/com/stream.h"
 #include "platform/system/file.h"
@@ -78,6 +80,35 @@ TEST_F(StartTest, OrdersTheModulesByTheirIndexes) {
   std::string statistics = ReadFile("log/software_orvel_ql15_engines_inbound.sta");
   std::erase(statistics, '\0');
   EXPECT_THAT(statistics, MatchesRegex("Message-ID,TotalTime,B,A,C\r\n\"a\"\"b cx+\"(,\"[0-9]+\"){3},\"0\"\r\n"));
+}
+
+// They get the mail as a message object, which the caller has to bring. Of several interfaces the newest counts.
+TEST_F(StartTest, RunsModulesOfTheOlderInterfaces) {
+  struct Case {
+    const char16_t* module;
+    LONG started;
+    DWORD flags;
+  };
+  const Case cases[] = {{u"1;old_module1.dll", S_OK, kEngineDelete},
+                        {u"1;old_module2.dll", S_OK, kEngineReject},
+                        {u"1;torn_module.dll", E_FAIL, 0}};
+  { TestEngine clears_the_list({}); }
+  const com::Ptr<IStream> mail = com::NewMemoryStream("Message-ID: 1\r\n\r\n");
+  for (const Case& c : cases) {
+    Key(kInbound).SetText(u"old", c.module);
+    const StartedEngine engine;
+    EXPECT_EQ(engine.result, c.started);
+    if (FAILED(engine.result)) continue;
+    for (const bool is_complete : {false, true}) {
+      MTA_INTERFACE::CMessage message(engine.context);
+      message.SetIStream(mail.get());
+      com::Variant object(ado::NewMessage(mail).get());
+      if (is_complete) message.setProp(ORVEL_MTA_IMessage, &object);
+      DWORD flags = 0;
+      EXPECT_EQ(message.ProcessMessage(&flags), is_complete ? S_OK : E_FAIL);
+      EXPECT_EQ(flags, is_complete ? c.flags : 0);
+    }
+  }
 }
 
 // Something is missing: the start fails and says what, nothing stays behind, and it works as soon as the thing is back.

@@ -26,7 +26,9 @@ sys::RegKey Open(const std::u16string& path) {
 }  // namespace
 
 EngineInstallation::EngineInstallation() {
-  std::filesystem::create_symlink(TEST_MODULE, sys::JoinPath(folder(), "test_module.so"));
+  for (const char* module : {"test_module.so", "old_module1.so", "old_module2.so", "torn_module.so"}) {
+    std::filesystem::create_symlink(sys::JoinPath(TEST_MODULES, module), sys::JoinPath(folder(), module));
+  }
 }
 
 std::string EngineInstallation::Log() const {

@@ -1,0 +1,59 @@
+#include "mta/save_message.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/com/error.h"
+#include "platform/com/stream.h"
+#include "platform/system/path.h"
+#include "platform/testing/full_disk.h"
+#include "platform/testing/installation.h"
+
+namespace {
+
+// Saves a text; fails without one.
+class TextMessage final : public com::Object<IMimeMessage> {
+ public:
+  explicit TextMessage(std::optional<std::string> text) : text_(std::move(text)) {}
+  HRESULT Load(IUnknown*) override { return E_NOTIMPL; }
+  HRESULT Save(IUnknown* stream, VARIANT_BOOL) override {
+    return text_ ? com::WriteAll(com::Ptr<IUnknown>(stream).As<IStream>().get(), *text_) : E_UNEXPECTED;
+  }
+  HRESULT AddAttachment(const char*, const char16_t*, VARIANT_BOOL, IMimeEntity**) override { return E_NOTIMPL; }
+  HRESULT get_MimeFormatted(VARIANT_BOOL*) override { return E_NOTIMPL; }
+  HRESULT put_MimeFormatted(VARIANT_BOOL) override { return E_NOTIMPL; }
+
+ private:
+  const std::optional<std::string> text_;
+};
+
+TEST(SaveMessageTest, ReplacesAllOrNothing) {
+  constexpr rlim_t kDisk = 100;
+  const std::string old(50, 'a');
+  struct Case {
+    std::optional<std::string> saved;
+    HRESULT result;
+  };
+  const Case cases[] = {
+      {std::string(20, 'b'), S_OK},
+      {std::string(50, 'b'), S_OK},
+      {std::string(100, 'b'), S_OK},
+      {std::string(101, 'b'), HRESULT_FROM_WIN32(ERROR_DISK_FULL)},
+      {std::string(90'000, 'b'), HRESULT_FROM_WIN32(ERROR_DISK_FULL)},
+      {"", E_FAIL},
+      {std::nullopt, E_UNEXPECTED},
+  };
+  const testing_support::TestInstallation installation;
+  const std::string path = sys::JoinPath(installation.folder(), "mail");
+  for (const Case& c : cases) {
+    ASSERT_TRUE(sys::ReplaceFile(path, old));
+    com::Ptr<IStream> stream;
+    ASSERT_EQ(com::OpenFileStream(path, {.write = true}, &stream), S_OK);
+    {
+      const testing_support::FullDisk disk(kDisk);
+      EXPECT_EQ(SaveMessage(com::Make<TextMessage>(c.saved).get(), stream.get()), c.result);
+    }
+    EXPECT_EQ(sys::ReadWholeFile(path), c.result == S_OK ? *c.saved : old);
+  }
+}
+
+}  // namespace

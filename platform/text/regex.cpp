@@ -58,13 +58,16 @@ auto GivingUp(Run run) {
 
 }  // namespace
 
-struct Regex::Expression : boost::wregex {};
+struct Regex::Expression : boost::wregex {
+  boost::match_flag_type flags = boost::match_default;
+};
 
 Regex::Regex(std::u16string_view pattern, DWORD options) {
   auto expression = std::make_shared<Expression>();
   boost::wregex::flag_type syntax = boost::wregex::perl;
   syntax |= options & kDotMatchesLineBreaks ? boost::wregex::mod_s : boost::wregex::no_mod_s;
   if (options & kIgnoreCase) syntax |= boost::wregex::icase;
+  if (options & kNeverEmpty) expression->flags |= boost::match_not_null;
   try {
     expression->imbue(std::locale::classic());
     expression->assign(Begin(pattern), End(pattern), syntax);
@@ -79,7 +82,7 @@ bool Regex::Search(std::u16string_view text, RegexMatch* match, size_t from) con
   boost::match_results<UnitIterator> found;
   const UnitIterator begin = Begin(text);
   const bool matched = GivingUp(
-      [&] { return boost::regex_search(begin + from, End(text), found, *expression_, boost::match_default, begin); });
+      [&] { return boost::regex_search(begin + from, End(text), found, *expression_, expression_->flags, begin); });
   if (!matched || !match) return matched;
   match->assign(found.size(), RegexGroup());
   for (size_t i = 0; i < found.size(); ++i) {
@@ -90,7 +93,7 @@ bool Regex::Search(std::u16string_view text, RegexMatch* match, size_t from) con
 }
 
 bool Regex::MatchesWhole(std::u16string_view text) const {
-  return GivingUp([&] { return boost::regex_match(Begin(text), End(text), *expression_); });
+  return GivingUp([&] { return boost::regex_match(Begin(text), End(text), *expression_, expression_->flags); });
 }
 
 std::u16string Regex::ReplaceAll(std::u16string_view text, std::u16string_view replacement, Form form) const {
@@ -98,7 +101,7 @@ std::u16string Regex::ReplaceAll(std::u16string_view text, std::u16string_view r
   std::u16string result;
   GivingUp([&] {
     return boost::regex_replace(std::back_inserter(result), Begin(text), End(text), *expression_, format,
-                                form == Form::kSed ? boost::format_sed : boost::format_perl);
+                                expression_->flags | (form == Form::kSed ? boost::format_sed : boost::format_perl));
   });
   return result;
 }

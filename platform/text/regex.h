@@ -37,7 +37,11 @@ using RegexMatch = std::vector<RegexGroup>;
 
 class PLATFORM_API Regex {
  public:
-  enum Option : DWORD { kIgnoreCase = 1, kDotMatchesLineBreaks = 2 };
+  enum Option : DWORD {
+    kIgnoreCase = 1,
+    kDotMatchesLineBreaks = 2,
+    kNeverEmpty = 4  // a match has at least one character
+  };
 
   // Throws BadPattern.
   explicit Regex(std::u16string_view pattern, DWORD options = 0);

@@ -53,6 +53,15 @@ TEST(Regex, PositionsOfGroupsFromAPlaceInTheText) {
   EXPECT_FALSE(Regex(u"^a|\\ba").Search(u"xa", nullptr, 1));
 }
 
+TEST(Regex, EmptyMatchesCanBeLeftOut) {
+  RegexMatch match;
+  ASSERT_TRUE(Regex(u"a*|b", Regex::kNeverEmpty).Search(u"ccaa", &match));
+  EXPECT_EQ(match[0].begin, 2u);
+  EXPECT_EQ(match[0].end, 4u);
+  EXPECT_FALSE(Regex(u"a*", Regex::kNeverEmpty).Search(u"cc"));
+  EXPECT_FALSE(Regex(u"", Regex::kNeverEmpty).Search(u"cc"));
+}
+
 TEST(Regex, MatchesTheWholeText) {
   EXPECT_TRUE(Regex(u"\\d+").MatchesWhole(u"123"));
   EXPECT_FALSE(Regex(u"\\d+").MatchesWhole(u"123a"));

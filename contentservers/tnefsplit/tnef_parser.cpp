@@ -1,0 +1,250 @@
+// TNEF streams: a row of attributes, each with a checksum. Those of the message come first; the attributes of an
+// attachment follow one that begins it, so an attachment is complete when the next one begins or the stream ends.
+#include "contentservers/tnefsplit/bad_item.h"
+#include "contentservers/tnefsplit/plugin.h"
+#include "contentservers/tnefsplit/property_list.h"
+#include "contentservers/tnefsplit/recipients.h"
+
+namespace {
+
+constexpr DWORD kSignature = 0x223E9F78;
+constexpr BYTE kOfMessage = 1;
+constexpr BYTE kOfAttachment = 2;
+
+enum AttributeId : DWORD {
+  attSubject = 0x00018004,
+  attBody = 0x0002800C,
+  attMAPIProps = 0x00069003,
+  attRecipTable = 0x00069004,
+  attAttachRenddata = 0x00069002,
+  attAttachment = 0x00069005,
+  attAttachData = 0x0006800F,
+  attAttachTitle = 0x00018010,
+};
+
+struct Attribute {
+  BYTE level;
+  DWORD id;
+  Place data;
+
+  ULONGLONG end() const { return data.position + data.length; }  // the checksum follows
+};
+
+bool IsUsed(const Attribute& attribute) {
+  switch (attribute.id) {
+    case attSubject:
+    case attBody:
+    case attMAPIProps:
+    case attRecipTable:
+      return attribute.level == kOfMessage;
+    case attAttachRenddata:
+    case attAttachment:
+    case attAttachData:
+    case attAttachTitle:
+      return attribute.level == kOfAttachment;
+  }
+  return false;
+}
+
+// Nothing, or a line end, with which some programs end the stream, and up to three zeros.
+bool IsCleanEnd(std::string_view rest) {
+  if (rest.starts_with("\r\n")) return rest.size() <= 5 && rest.find_first_not_of('\0', 2) == rest.npos;
+  return rest.empty() || rest == "\r" || rest == "\n";
+}
+
+// Nothing at the end of the stream. The source then stands at the attribute's data.
+std::optional<Attribute> Read_attributeInfo(Source& source) {
+  char start[6];
+  const ULONGLONG position = source.position();
+  const std::string_view rest(start, source.ReadSome(start, sizeof start));
+  if (IsCleanEnd(rest)) return std::nullopt;
+  source.Seek(position + 1);
+  Attribute attribute{BYTE(rest[0]), 0, {}};
+  if (attribute.level != kOfMessage && attribute.level != kOfAttachment) throw BadItem();
+  attribute.id = source.ReadLong();
+  attribute.data.length = source.ReadLong();
+  attribute.data.position = source.position();
+  if (attribute.end() + sizeof(WORD) > source.end()) throw BadItem();
+  return attribute;
+}
+
+// Those that nobody uses still have to be in order.
+constexpr auto kMessageTags =
+    JoinTags(MessageProperties::kTags,
+             std::array<DWORD, 8>{PR_RTF_COMPRESSED, PR_HTML, PR_BODY_HTML, WideTag(PR_BODY_HTML), PR_MESSAGE_CLASS,
+                                  WideTag(PR_MESSAGE_CLASS), PR_PRIORITY, PR_TNEF_CORRELATION_KEY});
+
+}  // namespace
+
+void CTnefsplit::HrTNEF2Parse(Unpacking& item, const com::Ptr<IStream>& stream) {
+  Log(kCsvLogInfo, ">> CTnefsplit::HrTNEF2Parse(%p,%p,%d,%d,%d)\n", item.root.get(), stream.get(), item.bytes_left,
+      item.files_left, item.stop_on_corruption);
+  LogResult("<< CTnefsplit::HrTNEF2Parse() = %#x", [&] {
+    Source source(stream);
+    Log(kCsvLogInfo, "GetPFI stream position: %I64u", source.position());
+    ReadTNEFHeader(item, source);
+    try {
+      LogFailure(kCsvLogError, "FAILED: Parse_TNEFAttribs() = %#x", [&] { Parse_TNEFAttribs(item, source); });
+    } catch (const BadItem&) {
+      com::Variant status;
+      com::Check(item.root->GetProp(PACKITEM_PROP_ERROR, status.Out()));
+      // A step that has told more about it keeps its status.
+      if (status.Number() == PACKITEM_ERROR_NONE) {
+        SetStatus(*item.root, PACKITEM_ERROR_CORRUPT, "FAILED: Corrupted stream data found.");
+      }
+      throw;
+    }
+  });
+}
+
+void CTnefsplit::ReadTNEFHeader(Unpacking& item, Source& source) {
+  DWORD signature = 0;
+  source.ReadSome(&signature, sizeof signature);
+  if (signature != kSignature) {
+    Log(kCsvLogError, "FAILED: ReadTNEFSignature() = %#x", E_UNEXPECTED);
+    SetStatus(*item.root, PACKITEM_ERROR_CORRUPT, "FAILED: ReadTNEFSignature()");
+    throw BadItem(E_UNEXPECTED);
+  }
+  WORD key = 0;
+  if (source.ReadSome(&key, sizeof key) < sizeof key) {
+    Log(kCsvLogError, "FAILED: Corrupted stream header. ReadShort() = %#x", E_FAIL);
+    SetStatus(*item.root, PACKITEM_ERROR_CORRUPT, "FAILED: Corrupted stream header.");
+    throw BadItem();
+  }
+  Log(kCsvLogInfo, "Attachment Key = %d\n", key);
+}
+
+void CTnefsplit::Parse_TNEFAttribs(Unpacking& item, Source& source) {
+  Log(kCsvLogInfo, ">> CTnefsplit::Parse_TNEFAttribs()");
+  Place body;
+  bool has_text = false;
+  std::optional<CollectedAttachment> attachment;
+  const auto finish_attachment = [&] {
+    if (attachment) Parse_AttachmentValues(item, source, *attachment);
+  };
+  const auto read_attribute = [&] { return Read_attributeInfo(source); };
+
+  while (const std::optional<Attribute> attribute =
+             LogFailure(kCsvLogError, "FAILED: Read_attributeInfo() = %#x", read_attribute)) {
+    const Place& data = attribute->data;
+    const ULONGLONG next = attribute->end() + sizeof(WORD);
+    if (!IsUsed(*attribute)) {
+      source.Seek(next);
+      continue;
+    }
+    const WORD sum = source.Checksum(data.length);
+    const WORD checksum = source.ReadShort();
+    if (sum != checksum) {
+      Log(kCsvLogError, "FAILED: checksum\n");
+      throw BadItem();
+    }
+
+    // Lists have to end where their attribute does.
+    const auto read_list = [&](int number, auto read) {
+      source.Seek(data.position);
+      {
+        const Source::Window window(source, data.length);
+        read();
+      }
+      if (source.position() == attribute->end()) return;
+      Log(kCsvLogError, "FAILED: [%d]Unexpected data mismatch (%u/%u)", number, source.ReadShort(), checksum);
+      throw BadItem();
+    };
+    switch (attribute->id) {
+      case attSubject:
+        source.Seek(data.position);
+        TakeSubject(item, source, data.length);
+        break;
+      case attBody:
+        body = data;
+        break;
+      case attMAPIProps:
+        read_list(2, [&] { has_text = Parse_MAPIPropValues(item, source); });
+        break;
+      case attRecipTable:
+        read_list(1, [&] { Parse_RecipTableValues(item, source); });
+        break;
+      case attAttachRenddata:
+        finish_attachment();
+        attachment.emplace();
+        break;
+      case attAttachment:
+        if (attachment) attachment->properties = data;
+        break;
+      case attAttachData:
+        if (attachment) attachment->data = data;
+        break;
+      case attAttachTitle:
+        if (attachment) attachment->title = data;
+        break;
+    }
+    source.Seek(next);
+  }
+  finish_attachment();
+  if (body.length > 0 && !has_text) {
+    source.Seek(body.position);
+    Parse_BodyValue(item, source, body.length);
+  }
+  Log(kCsvLogInfo, "<< CTnefsplit::Parse_TNEFAttribs() = %#x", S_OK);
+}
+
+// The properties of the message may bring a better one later.
+void CTnefsplit::TakeSubject(Unpacking& item, Source& source, DWORD length) {
+  constexpr DWORD kLongest = 2048;
+  com::Variant known;
+  if (item.root->GetProp(PACKITEM_PROP_SUBJECT, known.Out()) == S_OK || length > kLongest + 1) return;
+  const std::optional<std::string> subject = ReadValue(source, {PR_SUBJECT, length}, kLongest);
+  SetProperty(*item.root, PACKITEM_PROP_SUBJECT, TextOf(PR_SUBJECT, subject.value_or("")));
+}
+
+bool CTnefsplit::Parse_MAPIPropValues(Unpacking& item, Source& source) {
+  constexpr DWORD kLongest = 10240;
+  const DWORD count = source.ReadLong();
+  Log(kCsvLogInfo, "Total Properties = %d\n", count);
+  Log(kCsvLogInfo, ">> CTnefsplit::Parse_MAPIPropValues(%d)\n", count);
+  Message message(*item.root);
+  const auto finish = [&] {
+    message.properties.WriteSender();
+    EmitRtfBodies(item, message);
+  };
+  LogResult("<< CTnefsplit::Parse_MAPIPropValues() = %#x", [&] {
+    try {
+      WalkPropertyList(source, count, kMessageTags, [&](const PropertyValue& value) {
+        if (value.tag == PR_RTF_COMPRESSED) {
+          message.rtf = source.stream();
+          message.rtf_place = {source.position(), value.length};
+        } else if (value.tag == PR_BODY_HTML || value.tag == PR_HTML) {
+          AddChild(item, source, value.length, {.content_type = u"text/html"});
+        } else if (const std::optional<std::string> bytes = ReadValue(source, value, kLongest)) {
+          message.properties.Take(value.tag, *bytes);
+        }
+        if (message.properties.code_page()) EmitRtfBodies(item, message);
+      });
+    } catch (const BadItem&) {
+      finish();  // what stands in front of the damage stays
+      throw;
+    }
+    finish();
+  });
+  return message.has_text;
+}
+
+void CTnefsplit::Parse_RecipTableValues(Unpacking& item, Source& source) {
+  constexpr DWORD kLongest = 2048;
+  const DWORD rows = source.ReadLong();
+  Log(kCsvLogInfo, "Row count = %d", rows);
+  Log(kCsvLogInfo, ">> CTnefsplit::Parse_RecipTableValues(%d)\n", rows);
+  LogResult("<< CTnefsplit::Parse_RecipTableValues() = %d\n", [&] {
+    RecipientLists lists;
+    for (DWORD row = 0; row < rows; ++row) {
+      const DWORD count = source.ReadLong();
+      Log(kCsvLogInfo, "Total Properties = %d\n", count);
+      RecipientRecord recipient;
+      WalkPropertyList(source, count, RecipientRecord::kTags, [&](const PropertyValue& value) {
+        if (const auto bytes = ReadValue(source, value, kLongest)) recipient.Take(value.tag, *bytes);
+      });
+      lists.AppendRecipient(recipient);
+    }
+    lists.Write(*item.root);
+  });
+}

@@ -12,8 +12,8 @@
 
 namespace {
 
-constexpr int kLines = 400'000;
-constexpr int kDroppedLines = 40'000'000;
+constexpr int kLines = 200'000;
+constexpr int kDroppedLines = 20'000'000;
 constexpr int kRounds = 7;
 
 // Nanoseconds a line, when `threads` threads share `lines` of them.

@@ -159,7 +159,15 @@ TEST_F(CsvFile, IsMadeAgainWhenSomebodyTakesItAway) {
   EXPECT_TRUE(LogWriteA(log, kLogError, 1, nullptr, 0, "2"));
   EXPECT_EQ(Read(Path("x.csv")), std::string(kHeader) + Row("1 error  ", "2"));
   LogClose(log);
-  EXPECT_FALSE(LogWriteA(Open("no folder/x.csv", 0), kLogError, 1, nullptr, 0, "3"));
+}
+
+TEST_F(CsvFile, IsAskedForAgainWhenItCouldNotBeMade) {
+  LogContext* log = Open("folder/x.csv", 0);
+  EXPECT_FALSE(LogWriteA(log, kLogError, 1, nullptr, 0, "1"));
+  sys::MakeFolder(Path("folder"));
+  EXPECT_TRUE(LogWriteA(log, kLogError, 1, nullptr, 0, "2"));
+  EXPECT_THAT(Entries(Path("folder/x.csv")), ElementsAre("2"));
+  LogClose(log);
 }
 
 struct BufferedCase {

@@ -16,7 +16,7 @@ class Options {
  public:
   Options(std::string_view list, text::Args values);
 
-  // Both work on the cleaned name ("%csvlogpath").
+  // Names are asked for in their plain form ("%csvlogpath").
   bool Has(std::string_view name) const { return Find(name) != nullptr; }
   // `missing` for a name that the list lacks, nothing for a value that is no number.
   std::optional<DWORD> Number(std::string_view name, DWORD missing) const;

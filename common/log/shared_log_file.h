@@ -14,7 +14,6 @@ namespace logging {
 class SharedLogFile {
  public:
   void SetPlace(const std::string& path, DWORD size_limit);
-  const std::string& path() const { return path_; }
 
   // Opens what stands at the path, unless that is open already, and makes a new log where nothing stands.
   bool Open();

@@ -10,6 +10,8 @@
 namespace setup {
 namespace {
 
+constexpr std::string_view kClasses = "HKEY_CLASSES_ROOT\\";
+
 void Check(DWORD error, std::string_view what) {
   if (error == ERROR_SUCCESS) return;
   throw std::runtime_error("The registry refuses " + std::string(what) + ": " + text::ToUtf8(sys::ErrorText(error)));
@@ -56,9 +58,12 @@ void AddRegistryValues(const Seed& seed, const std::string& folder) {
     rest.remove_prefix(std::min(size + 1, rest.size()));
     if (line.empty() || line.front() == '#') continue;
     if (line.front() == '[' && line.back() == ']') {
-      const std::string_view path = line.substr(1, line.size() - 2);
+      std::string_view path = line.substr(1, line.size() - 2);
+      const bool is_class = path.starts_with(kClasses);
+      if (is_class) path.remove_prefix(kClasses.size());
       key.Close();
-      Check(key.Create(sys::RegRoot::kLocalMachine, text::FromUtf8(path)), path);
+      Check(key.Create(is_class ? sys::RegRoot::kClassesRoot : sys::RegRoot::kLocalMachine, text::FromUtf8(path)),
+            path);
     } else if (!AddValue(key, line, folder)) {
       throw std::runtime_error(std::string(seed.file) + ": not a value: " + std::string(line));
     }

@@ -4,7 +4,7 @@
 // installation's place.
 //
 //   *.registry    keys below HKEY_LOCAL_MACHINE in brackets, each followed by its values: name = "text", name = 1.
-//                 A line that begins with # is a comment.
+//                 A line that begins with # is a comment. Keys below HKEY_CLASSES_ROOT are written with that name.
 //   X.mdb/*.sql   tables of the database X.mdb, and their first rows, one file a feature. Several files may name the
 //                 same table and the same row: each brings the key and its own columns. How rows are found again is
 //                 told in database_seed.cpp.

@@ -83,6 +83,8 @@ TEST_F(SetupTest, MakesAnInstallationReadyToRun) {
   EXPECT_EQ(Key(u"SOFTWARE\\Orvel\\QL15").Text(u"Path"), text::FromUtf8(folder_));
   EXPECT_EQ(Key(u"SOFTWARE\\Orvel\\QL15\\Config").Text(u"LogDir"), text::FromUtf8(sys::LogFolder()));
   EXPECT_EQ(Key(u"SOFTWARE\\Orvel\\QL15\\Config").Number(u"Debug"), 0u);
+  EXPECT_EQ(Key(u"SOFTWARE\\Orvel\\QL15\\Config").Text(u"TEMPPATH"), text::FromUtf8(sys::TempFolder()));
+  EXPECT_EQ(sys::RegKey().Open(sys::RegRoot::kClassesRoot, u".doc"), ERROR_SUCCESS);
   EXPECT_THAT(Sql("SELECT entry FROM DOMAIN_LIST"), ElementsAre("localhost"));
   EXPECT_TRUE(com::Create<IPersist>(sys::Guid("{11111111-0000-4000-8000-000000000001}")));
 }

@@ -2,22 +2,22 @@
 
 #include <cmath>
 #include <cstdio>
+#include <ctime>
 
 namespace content_bench {
 namespace {
 
 constexpr size_t kSizes[] = {100'000, 1'000'000, 10'000'000};
-constexpr int kRounds = 7;
+constexpr int kRounds = 9;
 constexpr double kMostGrowth = 13;  // from 1 to 10 MB
 
-// In milliseconds; the fastest round, since all else is what the machine did beside it.
+// Milliseconds of the processor in the fastest round, since all else is what the machine did beside it.
 double Measure(const std::function<void()>& run) {
   double least = HUGE_VAL;
   for (int round = 0; round < kRounds; ++round) {
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     run();
-    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
-    least = std::min(least, time.count());
+    least = std::min(least, double(std::clock() - start) * 1000 / CLOCKS_PER_SEC);
   }
   return least;
 }

@@ -22,8 +22,13 @@ HRESULT ReadConnection(IPropertyBag* bag, com::Ptr<_Connection>* connection) {
   return result == E_NOINTERFACE ? S_OK : result;
 }
 
+// Headers are ASCII with few exceptions, and may be large: such a text is copied once only.
 void PutText(std::string_view text, VARIANT* value) {
-  value->bstrVal = com::NewBstr(text::FromAnsi(text));
+  const bool is_ascii = std::all_of(text.begin(), text.end(), [](char c) { return BYTE(c) < 0x80; });
+  BSTR result = is_ascii ? SysAllocStringLen(nullptr, UINT(text.size())) : com::NewBstr(text::FromAnsi(text));
+  if (!result) throw std::bad_alloc();
+  if (is_ascii) std::copy(text.begin(), text.end(), result);
+  value->bstrVal = result;
   value->vt = VT_BSTR;
 }
 

@@ -39,7 +39,8 @@ constexpr PropertyName QLS_ACTIONS_PROP_MODULE_DISPLAY_NAME = u"/contentsecurity
 constexpr PropertyName QLS_ACTIONS_PROP_REGISTRY = u"/contentsecurity/actions/props/registry/";  // the product's key
 constexpr PropertyName QLS_ACTIONS_PROP_ALK = u"/contentsecurity/actions/props/alk/";
 
-// The message.
+// The message. Sender and recipients come as in its envelope, in arrays with a flags text for each address; the sender
+// may be a mere text.
 constexpr PropertyName QLS_ACTIONS_MAIL_ISTREAM = u"/contentsecurity/actions/mail/istream/";      // VT_UNKNOWN
 constexpr PropertyName QLS_ACTIONS_MAIL_ORVELMIME = u"/contentsecurity/actions/mail/orvelmime/";  // VT_UNKNOWN
 constexpr PropertyName QLS_ACTIONS_PROP_MAIL_SENDER = u"/contentsecurity/actions/mailprops/sender/";

@@ -27,14 +27,14 @@ bool WriteAt(int descriptor, ULONGLONG position, const void* data, size_t size) 
 std::optional<size_t> Spool::Read(ULONGLONG position, void* data, size_t size) {
   if (position >= size_) return 0;
   size = std::min<ULONGLONG>(size, size_ - position);
-  if (!file_.is_open()) {
+  if (!file_) {
     memcpy(data, memory_.data() + position, size);
     return size;
   }
   size_t done = 0;
   while (done < size) {
     char* next = static_cast<char*>(data) + done;
-    const ssize_t count = TEMP_FAILURE_RETRY(pread(file_.descriptor(), next, size - done, position + done));
+    const ssize_t count = TEMP_FAILURE_RETRY(pread(file_->descriptor(), next, size - done, position + done));
     if (count <= 0) {
       SetLastError(ERROR_READ_FAULT);
       return std::nullopt;
@@ -51,14 +51,14 @@ bool Spool::Write(ULONGLONG position, const void* data, size_t size) {
     return false;
   }
   const ULONGLONG end = position + size;
-  if (!file_.is_open() && end > kMemoryLimit && !MoveToFile()) return false;
-  if (!file_.is_open()) {
+  if (!file_ && end > kMemoryLimit && !MoveToFile()) return false;
+  if (!file_) {
     if (end > memory_.size()) memory_.resize(end);
     memcpy(memory_.data() + position, data, size);
-  } else if (!WriteAt(file_.descriptor(), position, data, size)) {
+  } else if (!WriteAt(file_->descriptor(), position, data, size)) {
     // What arrived of it must not show when the content grows over it later.
     const DWORD error = LastError();
-    file_.SetSize(size_);
+    file_->SetSize(size_);
     SetLastError(error);
     return false;
   }
@@ -67,12 +67,12 @@ bool Spool::Write(ULONGLONG position, const void* data, size_t size) {
 }
 
 bool Spool::SetSize(ULONGLONG size) {
-  if (!file_.is_open() && size > kMemoryLimit && !MoveToFile()) return false;
-  if (!file_.is_open()) {
+  if (!file_ && size > kMemoryLimit && !MoveToFile()) return false;
+  if (!file_) {
     memory_.resize(size);
   } else if (size == 0) {
-    file_.Close();
-  } else if (!file_.SetSize(size)) {
+    file_.reset();
+  } else if (!file_->SetSize(size)) {
     return false;
   }
   size_ = size;
@@ -80,9 +80,9 @@ bool Spool::SetSize(ULONGLONG size) {
 }
 
 bool Spool::MoveToFile() {
-  File file;
-  if (!file.OpenUnnamed(folder_.empty() ? TempFolder() : folder_)) return false;
-  if (!WriteAt(file.descriptor(), 0, memory_.data(), memory_.size())) return false;
+  auto file = std::make_unique<File>();
+  if (!file->OpenUnnamed(folder_->empty() ? TempFolder() : *folder_)) return false;
+  if (!WriteAt(file->descriptor(), 0, memory_.data(), memory_.size())) return false;
   file_ = std::move(file);
   memory_ = std::string();
   return true;

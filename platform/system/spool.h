@@ -2,6 +2,7 @@
 // and a mail with a thousand small parts uses no descriptors.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -15,7 +16,8 @@ class PLATFORM_API Spool {
   static constexpr size_t kMemoryLimit = 64 * 1024;
 
   // The file is made in `folder` when the content outgrows the limit; TempFolder() when empty.
-  explicit Spool(std::string folder = {}) : folder_(std::move(folder)) {}
+  explicit Spool(std::string folder = {}) : Spool(std::make_shared<const std::string>(std::move(folder))) {}
+  explicit Spool(std::shared_ptr<const std::string> folder) : folder_(std::move(folder)) {}
 
   // Positions are the caller's. A read brings less than asked only at the end; nothing on an error.
   std::optional<size_t> Read(ULONGLONG position, void* data, size_t size);
@@ -28,9 +30,9 @@ class PLATFORM_API Spool {
  private:
   bool MoveToFile();
 
-  std::string folder_;
+  std::shared_ptr<const std::string> folder_;
   std::string memory_;
-  File file_;
+  std::unique_ptr<File> file_;  // once the content has outgrown the limit
   ULONGLONG size_ = 0;
 };
 

@@ -7,6 +7,7 @@ namespace {
 
 using namespace mime_testing;
 using namespace std::string_literals;
+using mime::CUtils;
 
 TEST(HeaderValue, Decodes) {
   struct Case {
@@ -34,23 +35,21 @@ TEST(HeaderValue, Decodes) {
       {"=?a?q?b", u"=?a?q?b"},
       {"=?a", u"=?a"},
   };
-  const Context context = NewContext();
-  for (const Case& row : kCases) EXPECT_EQ(context->DecodeHeaderValue(row.raw), row.text) << row.raw;
+  for (const Case& row : kCases) EXPECT_EQ(CUtils::DecodeHeaderValue(row.raw), row.text) << row.raw;
 }
 
 // The search for words that never end must not start over at each of them.
 TEST(HeaderValue, ManyOpeningsAreReadInOnePass) {
   std::string raw;
   for (int i = 0; i < 300000; ++i) raw += "=?a?q?x";
-  EXPECT_EQ(NewContext()->DecodeHeaderValue(raw).size(), raw.size());
+  EXPECT_EQ(CUtils::DecodeHeaderValue(raw).size(), raw.size());
 }
 
 TEST(HeaderValue, Encodes) {
-  const Context context = NewContext();
-  EXPECT_EQ(context->EncodeHeaderValue(u""), "");
-  EXPECT_EQ(context->EncodeHeaderValue(std::u16string(200, u'a')), std::string(200, 'a'));
-  EXPECT_EQ(context->EncodeHeaderValue(u"a\r\nb: c"), "=?utf-8?B?YQ0KYjogYw==?=");
-  EXPECT_EQ(context->EncodeHeaderValue(u"\u00E4\U0001F600\xD83D"), "=?utf-8?B?w6Twn5iA77+9?=");
+  EXPECT_EQ(CUtils::EncodeHeaderValue(u"", true), "");
+  EXPECT_EQ(CUtils::EncodeHeaderValue(std::u16string(200, u'a'), true), std::string(200, 'a'));
+  EXPECT_EQ(CUtils::EncodeHeaderValue(u"a\r\nb: c", true), "=?utf-8?B?YQ0KYjogYw==?=");
+  EXPECT_EQ(CUtils::EncodeHeaderValue(u"\u00E4\U0001F600\xD83D", true), "=?utf-8?B?w6Twn5iA77+9?=");
 
   struct Case {
     size_t characters;
@@ -64,9 +63,9 @@ TEST(HeaderValue, Encodes) {
       const std::string utf8 = text::ToUtf8(std::u16string(size, u'\u20AC'));
       expected += (expected.empty() ? "" : " ") + ("=?utf-8?B?" + mime::Base64EncodeString(utf8) + "?=");
     }
-    EXPECT_EQ(context->EncodeHeaderValue(text), expected);
-    EXPECT_EQ(context->DecodeHeaderValue(expected), text);
-    EXPECT_EQ(context->EncodeHeaderValue(text, false),
+    EXPECT_EQ(CUtils::EncodeHeaderValue(text, true), expected);
+    EXPECT_EQ(CUtils::DecodeHeaderValue(expected), text);
+    EXPECT_EQ(CUtils::EncodeHeaderValue(text, false),
               "=?utf-8?B?" + mime::Base64EncodeString(text::ToUtf8(text)) + "?=");
   }
 }
@@ -97,7 +96,9 @@ TEST(Settings, ChangeTheForm) {
   sys::SetTraceSink(nullptr);
   EXPECT_EQ(banners, "::MIME SDK::version 25::::MIME SDK::version 29::");
   EXPECT_EQ(other->Unquote("\\\"a\"b\""), "a\"b");
-  EXPECT_EQ(other->EncodeHeaderValue(std::u16string(130, u'\u20AC')).find(' '), std::string::npos);
+  CMimeMessage message(other);
+  message.AddHeader("Subject", std::u16string(130, u'\u20AC'));
+  EXPECT_EQ(message.FindHeader("Subject")->GetRawValue().find(' '), std::string::npos);
 }
 
 std::string Decoded(const std::string& encoding, const std::string& body) {

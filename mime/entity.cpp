@@ -11,7 +11,7 @@ constexpr std::string_view kContentType = "Content-Type";
 }  // namespace
 
 const std::u16string& CHeaderField::GetValue() {
-  if (!decoded_) decoded_ = context_->DecodeHeaderValue(raw_);
+  if (!decoded_) decoded_ = std::make_unique<const std::u16string>(CUtils::DecodeHeaderValue(raw_));
   return *decoded_;
 }
 
@@ -21,8 +21,8 @@ void CHeaderField::SetRawValue(std::string_view raw) {
 }
 
 void CHeaderField::SetValue(std::u16string_view value) {
-  raw_ = context_->EncodeHeaderValue(value);
-  decoded_ = value;
+  raw_ = CUtils::EncodeHeaderValue(value, splits_words_);
+  decoded_ = std::make_unique<const std::u16string>(value);
 }
 
 bool CHeaderField::IsNamed(std::string_view name) const {
@@ -57,7 +57,7 @@ void CMimeEntity::AddHeader(std::string_view name, std::u16string_view value) {
 }
 
 void CMimeEntity::AddRawHeader(std::string_view name, std::string_view raw_value) {
-  headers_.push_back(std::make_shared<CHeaderField>(context_, name, raw_value));
+  headers_.push_back(std::make_shared<CHeaderField>(*context_, name, raw_value));
 }
 
 void CMimeEntity::SetHeader(std::string_view name, std::u16string_view value) {

@@ -17,8 +17,8 @@ namespace mime {
 // tree stays usable for whoever still holds it.
 class CHeaderField {
  public:
-  CHeaderField(Context context, std::string_view name, std::string_view raw_value)
-      : context_(std::move(context)), name_(name), raw_(raw_value) {}
+  CHeaderField(const CUtils& context, std::string_view name, std::string_view raw_value)
+      : name_(name), raw_(raw_value), splits_words_(context.splits_words()) {}
 
   const std::string& GetName() const { return name_; }
   const std::string& GetRawValue() const { return raw_; }
@@ -33,10 +33,10 @@ class CHeaderField {
   void Write(CLazyStreamWriter& writer) const;
 
  private:
-  Context context_;
-  std::string name_;
+  const std::string name_;
   std::string raw_;
-  std::optional<std::u16string> decoded_;
+  std::unique_ptr<const std::u16string> decoded_;
+  const bool splits_words_;
 };
 
 class CMimeEntity;

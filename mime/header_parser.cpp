@@ -60,7 +60,7 @@ bool ReadHeaderLine(CStreamTextReader& reader, std::string& line) {
   return true;
 }
 
-Header ParseHeaderLine(std::string_view line, const Context& context) {
+Header ParseHeaderLine(std::string_view line, const CUtils& context) {
   const size_t colon = line.find(':');
   if (colon == line.npos) return nullptr;
   const std::string_view name = line.substr(0, colon);

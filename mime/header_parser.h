@@ -14,6 +14,6 @@ namespace mime {
 bool ReadHeaderLine(CStreamTextReader& reader, std::string& line);
 
 // The field that such a line holds, or null when it is none.
-Header ParseHeaderLine(std::string_view line, const Context& context);
+Header ParseHeaderLine(std::string_view line, const CUtils& context);
 
 }  // namespace mime

@@ -44,7 +44,7 @@ class Parser {
     while (true) {
       if (const std::optional<Ending> delimiter = ReadDelimiter()) return delimiter;
       if (!ReadHeaderLine(reader_, line_)) return std::nullopt;
-      if (Header header = ParseHeaderLine(line_, context_)) entity.headers_.push_back(std::move(header));
+      if (Header header = ParseHeaderLine(line_, *context_)) entity.headers_.push_back(std::move(header));
     }
   }
 

@@ -15,13 +15,13 @@ constexpr size_t kCharactersPerWord = 61;
 }  // namespace
 
 CUtils::CUtils(std::u16string_view temporary_folder, const Settings& settings)
-    : temporary_folder_(text::ToUtf8(temporary_folder)), settings_(settings) {}
+    : temporary_folder_(std::make_shared<const std::string>(text::ToUtf8(temporary_folder))), settings_(settings) {}
 
-std::u16string CUtils::DecodeHeaderValue(std::string_view raw) const {
+std::u16string CUtils::DecodeHeaderValue(std::string_view raw) {
   return DecodeWords(raw);
 }
 
-std::string CUtils::EncodeHeaderValue(std::u16string_view text, bool split) const {
+std::string CUtils::EncodeHeaderValue(std::u16string_view text, bool split) {
   const auto is_plain = [](char16_t c) { return c >= 32 && c <= 127; };
   if (std::all_of(text.begin(), text.end(), is_plain)) return text::ToAnsi(text);
   return EncodeWords(text::ToUtf8(text), split ? kCharactersPerWord : 0);

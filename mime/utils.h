@@ -24,15 +24,13 @@ class CUtils {
  public:
   CUtils(std::u16string_view temporary_folder, const Settings& settings);
 
-  const std::string& temporary_folder() const { return temporary_folder_; }
+  const std::shared_ptr<const std::string>& temporary_folder() const { return temporary_folder_; }
+  bool splits_words() const { return settings_.split_encoded_words; }
 
   // A header value as text: RFC 2047 words decoded, everything else read in the ANSI code page.
-  std::u16string DecodeHeaderValue(std::string_view raw) const;
-  // Text as a header value: plain ASCII as it is, else as encoded words.
-  std::string EncodeHeaderValue(std::u16string_view text, bool split) const;
-  std::string EncodeHeaderValue(std::u16string_view text) const {
-    return EncodeHeaderValue(text, settings_.split_encoded_words);
-  }
+  static std::u16string DecodeHeaderValue(std::string_view raw);
+  // Text as a header value: plain ASCII as it is, else as one encoded word or several.
+  static std::string EncodeHeaderValue(std::u16string_view text, bool split);
 
   // The text behind one leading backslash and one leading double quote, up to its closing quote.
   std::string_view Unquote(std::string_view text) const;
@@ -56,7 +54,7 @@ class CUtils {
   };
 
  private:
-  const std::string temporary_folder_;
+  const std::shared_ptr<const std::string> temporary_folder_;
   const Settings settings_;
   mutable std::mutex buffers_lock_;
   mutable std::vector<std::unique_ptr<char[]>> buffers_;

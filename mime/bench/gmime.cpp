@@ -1,6 +1,5 @@
 #include <fcntl.h>
 #include <gmime/gmime.h>
-#include <sys/mman.h>
 
 #include "mime/bench/libraries.h"
 
@@ -13,11 +12,9 @@ struct Unref {
 template <class T>
 using Owned = std::unique_ptr<T, Unref>;
 
-Owned<GMimeStream> Open(const std::string& path, int flags) {
+Owned<GMimeStream> Open(const std::string& path) {
   g_mime_init();
-  GMimeStream* stream = getenv("MM")   ? g_mime_stream_mmap_new(open(path.c_str(), flags), PROT_READ, MAP_PRIVATE)
-                        : getenv("FF") ? g_mime_stream_file_open(path.c_str(), "rb", nullptr)
-                                       : g_mime_stream_fs_open(path.c_str(), flags, 0600, nullptr);
+  GMimeStream* const stream = g_mime_stream_fs_open(path.c_str(), O_RDONLY, 0, nullptr);
   if (!stream) throw std::runtime_error("cannot open " + path);
   return Owned<GMimeStream>(stream);
 }
@@ -71,21 +68,20 @@ void DescribePart(GMimeObject* part, int depth, std::string& text) {
 }  // namespace
 
 void RewriteWithGMime(const std::string& from, const std::string& to) {
-  const Owned<GMimeStream> source = Open(from, O_RDONLY);
+  const Owned<GMimeStream> source = Open(from);
   const Owned<GMimeMessage> message = Load(source.get());
   ReadBodies(g_mime_message_get_mime_part(message.get()));
   g_mime_message_set_subject(message.get(), kSubject, nullptr);
-  FILE* fp = fopen(to.c_str(), "wb");
-  if (getenv("VBUF")) setvbuf(fp, nullptr, _IOFBF, atoi(getenv("VBUF")));
-  const Owned<GMimeStream> target(g_mime_stream_file_new(fp));
-  if (g_mime_object_write_to_stream(GMIME_OBJECT(message.get()), Format(), target.get()) < 0 ||
+  // Through the C library's buffer: GMime's own streams flush a file to the disk.
+  const Owned<GMimeStream> target(g_mime_stream_file_open(to.c_str(), "wb", nullptr));
+  if (!target || g_mime_object_write_to_stream(GMIME_OBJECT(message.get()), Format(), target.get()) < 0 ||
       g_mime_stream_flush(target.get()) < 0) {
     throw std::runtime_error("GMime cannot write " + to);
   }
 }
 
 Description Describe(const std::string& mail) {
-  const Owned<GMimeStream> source = Open(mail, O_RDONLY);
+  const Owned<GMimeStream> source = Open(mail);
   const Owned<GMimeMessage> message = Load(source.get());
   Description description;
   if (const char* subject = g_mime_message_get_subject(message.get())) description.subject = subject;

@@ -1,10 +1,7 @@
 #include "mime/bench/mails.h"
 
-#include <filesystem>
 #include <fstream>
 #include <random>
-
-namespace fs = std::filesystem;
 
 namespace mime_bench {
 namespace {
@@ -129,7 +126,6 @@ const char* NameOf(Kind kind) {
 }
 
 void WriteMails(Kind kind, size_t bytes, const std::string& folder) {
-  fs::create_directories(folder);
   unsigned number = 0;
   for (size_t written = 0; written < bytes; ++number) {
     MailWriter mail(folder + "/" + std::to_string(number) + ".eml", number);

@@ -12,7 +12,7 @@ const char* NameOf(Kind kind);
 // Fills a folder with mails of one kind until they have about that many bytes.
 void WriteMails(Kind kind, size_t bytes, const std::string& folder);
 
-// One mail with a text and one attachment, whose Base64 text has about that many bytes.
+// One mail of about that many bytes: a text and an attachment.
 void WriteMailWithAttachment(size_t bytes, const std::string& path);
 
 // One mail that consists of small parts.

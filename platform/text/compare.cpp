@@ -107,7 +107,7 @@ std::basic_string<Char> MapAscii(std::basic_string_view<Char> text) {
 template <class Char>
 bool EqualAscii(std::basic_string_view<Char> a, std::basic_string_view<Char> b) {
   return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                    [](Char x, Char y) { return ToLowerAscii(x) == ToLowerAscii(y); });
+                    [](Char x, Char y) { return x == y || ToLowerAscii(x) == ToLowerAscii(y); });
 }
 
 }  // namespace

@@ -47,7 +47,7 @@ HRESULT CPropertyBag::Read(const char16_t* name, VARIANT* value, IErrorLog*) {
     HRESULT result;
     {
       std::lock_guard guard(lock_);
-      const auto entry = entries_.find(name);
+      const auto entry = entries_.find(std::u16string_view(name));
       if (entry == entries_.end()) return E_INVALIDARG;
       result = value->vt == VT_EMPTY ? VariantCopy(&found, &entry->second)
                                      : VariantChangeType(&found, &entry->second, 0, value->vt);
@@ -69,7 +69,7 @@ HRESULT CPropertyBag::Write(const char16_t* name, VARIANT* value) {
     if (value) {
       std::swap(entries_[name], changed);
     } else {
-      const auto entry = entries_.find(name);
+      const auto entry = entries_.find(std::u16string_view(name));
       if (entry == entries_.end()) return S_FALSE;
       std::swap(entry->second, changed);
       entries_.erase(entry);

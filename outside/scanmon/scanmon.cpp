@@ -16,8 +16,9 @@ constexpr ULONGLONG kLargestFile = 2 * 1024 * 1024;
 
 struct Monitor {
   std::mutex lock;
-  std::string folder;  // empty while it is closed
-  DWORD messages = 0;  // of this process, as far as they are counted
+  std::string folder;                         // empty while it is closed
+  std::optional<sys::NamedMutex> lines_lock;  // kept open, so that no line has to open it
+  DWORD messages = 0;                         // of this process, as far as they are counted
 };
 
 Monitor& TheMonitor() {
@@ -25,8 +26,12 @@ Monitor& TheMonitor() {
   return monitor;
 }
 
+std::string LinesIn(const std::string& folder) {
+  return sys::JoinPath(folder, "monitor.log");
+}
+
 LONG Append(const std::string& folder, std::string_view lines) {
-  return sys::AppendLines(sys::JoinPath(folder, "monitor.log"), lines, kLargestFile) ? 0 : LONG(sys::LastError());
+  return sys::AppendLines(LinesIn(folder), lines, kLargestFile) ? 0 : LONG(sys::LastError());
 }
 
 // The file holds what all processes have counted.
@@ -51,6 +56,7 @@ LONG MonitorOpen(const char16_t* folder) {
   Monitor& monitor = TheMonitor();
   const std::lock_guard guard(monitor.lock);
   monitor.folder = path;
+  monitor.lines_lock.emplace(text::FromUtf8(LinesIn(path)));
   return 0;
 }
 
@@ -69,6 +75,7 @@ LONG MonitorClose() {
   Monitor& monitor = TheMonitor();
   const std::lock_guard guard(monitor.lock);
   monitor.folder.clear();
+  monitor.lines_lock.reset();
   return 0;
 }
 

@@ -12,6 +12,7 @@
 #include "platform/system/file.h"
 #include "platform/system/path.h"
 #include "platform/system/registry.h"
+#include "platform/testing/clock.h"
 #include "platform/text/convert.h"
 
 namespace {
@@ -149,12 +150,14 @@ TEST_F(MessageTest, LogsWhatTheSettingAsksFor) {
     DWORD level;
     bool is_logged;
   };
+  testing_support::TestClock clock;
   TestEngine engine({{.name = "any"}});
   int number = 0;
   for (const Case& c : {Case{0, false}, Case{2, true}, Case{7, true}, Case{1, false}, Case{3, true}}) {
     sys::RegKey config;
     config.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Config");
     config.SetNumber(u"MTADebugLevel", c.level);
+    clock.Sleep(1000);
     const std::string id = std::to_string(++number);
     TestMessage message(engine, {.text = "Message-ID: " + id + "%d 100%%" + std::string(2000, 'x') + "\r\n\r\n"});
     EXPECT_EQ(message.Process(), S_OK);

@@ -4,6 +4,7 @@
 #include "msgobjects/valuebag/valuebag.h"
 #include "mta/registry_value.h"
 #include "platform/com/handles.h"
+#include "platform/system/clock.h"
 #include "platform/system/installation.h"
 #include "platform/system/loader.h"
 #include "platform/system/path.h"
@@ -21,6 +22,7 @@ constexpr DWORD kLeastLogMegabytes = 5;
 constexpr DWORD kMostLogMegabytes = 1000;
 constexpr DWORD kMegabyte = 1 << 20;
 constexpr DWORD kMostDetailedLevel = 3;
+constexpr DWORD kLevelPeriod = 1000;
 
 }  // namespace
 
@@ -160,6 +162,9 @@ void CModuleContextEx::OpenMonitor() {
 }
 
 std::optional<DWORD> CModuleContextEx::ReadDebugLevel() {
+  const DWORD now = sys::TickCount();
+  if (now - level_read_at_ < kLevelPeriod) return std::nullopt;
+  level_read_at_ = now;
   sys::RegKey config;
   if (config.Open(sys::RegRoot::kLocalMachine, Text(MCXPROP_CONFIGREGKEY)) != ERROR_SUCCESS) return std::nullopt;
   std::optional<DWORD> level = config.Number(u"MTADebugLevel");

@@ -22,7 +22,7 @@ class CModuleContextEx {
   bool initContext();
   void uninitContext();
 
-  // The level that the registry asks for, when it is another one than before.
+  // The level that the registry asks for, when it is another one than before. It is read once a second at most.
   std::optional<DWORD> ReadDebugLevel();
   void SetDebugLevel(DWORD level);
 
@@ -43,6 +43,7 @@ class CModuleContextEx {
   std::mutex references_lock_;
   DWORD references_ = 0;
   std::atomic<DWORD> debug_level_ = 0;
+  std::atomic<DWORD> level_read_at_ = 0;
 };
 
 CModuleContextEx& ModuleContext();

@@ -1,7 +1,14 @@
 #include "mta/monitor.h"
 
 #include "outside/scanmon/scanmon.h"
+#include "platform/system/clock.h"
 #include "platform/text/convert.h"
+
+namespace {
+
+constexpr DWORD kCountPeriod = 1000;  // milliseconds: a dashboard needs it no more often
+
+}  // namespace
 
 LONG Monitor::Open(const std::string& folder) {
   const LONG result = MonitorOpen(text::FromUtf8(folder).c_str());
@@ -10,7 +17,9 @@ LONG Monitor::Open(const std::string& folder) {
 }
 
 void Monitor::Close() {
-  if (is_on_.exchange(false)) MonitorClose();
+  if (!is_on_.exchange(false)) return;
+  SendCount();
+  MonitorClose();
 }
 
 void Monitor::Write(const std::u16string& line) {
@@ -18,6 +27,14 @@ void Monitor::Write(const std::u16string& line) {
 }
 
 void Monitor::CountMessage() {
-  const MonitorCounter counter{0, ++messages_};
+  ++messages_;
+  const DWORD now = sys::TickCount();
+  if (now - sent_at_ < kCountPeriod) return;
+  sent_at_ = now;
+  SendCount();
+}
+
+void Monitor::SendCount() {
+  const MonitorCounter counter{0, messages_};
   MonitorCount(&counter);
 }

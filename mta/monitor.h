@@ -19,6 +19,9 @@ class Monitor {
   void CountMessage();  // also while it is off
 
  private:
+  void SendCount();
+
   std::atomic<bool> is_on_ = false;
   std::atomic<DWORD> messages_ = 0;
+  std::atomic<DWORD> sent_at_ = 0;
 };

@@ -16,6 +16,12 @@ inline std::u16string ReadText(IPropertyBag* bag, const char16_t* name) {
   return value && value->vt == VT_BSTR ? std::u16string(com::View(value->bstrVal)) : std::u16string();
 }
 
+// Of a verdict, which is -1 in a number of 16 or 32 bits.
+inline bool IsTrue(IPropertyBag* bag, const char16_t* name) {
+  const std::optional<com::Variant> value = ReadProperty(bag, name);
+  return value && value->iVal == VARIANT_TRUE;
+}
+
 inline HRESULT WriteProperty(IPropertyBag* bag, const char16_t* name, com::Variant value) {
   return bag->Write(name, &value);
 }

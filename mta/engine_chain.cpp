@@ -35,11 +35,6 @@ bool Acts(DWORD result, IPropertyBag* bag) {
          (result & kModuleStop && ReadProperty(bag, QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME).has_value());
 }
 
-bool IsWhitelisted(IPropertyBag* bag) {
-  const auto value = ReadProperty(bag, ORVEL_ASEMSGPROPS_WHITELISTED);
-  return value && value->iVal == VARIANT_TRUE;
-}
-
 // The first name stays.
 void WriteIfNoText(IPropertyBag* bag, const char16_t* name, const std::u16string& text) {
   const auto value = ReadProperty(bag, name);
@@ -134,7 +129,8 @@ HRESULT CMTAEngine::CarryOutActions(const CMTAModule& module, Message* message, 
 // The bits of a module's result become flags of the engine.
 HRESULT CMTAEngine::ApplyResult(const CMTAModule& module, Message* message, DWORD result) {
   // A trusted sender is not turned away, though the word of an allow list holds the delay bit.
-  const bool is_welcome = context_->GetEngineId() == kSourceEndOfData && IsWhitelisted(message->bag);
+  const bool is_welcome =
+      context_->GetEngineId() == kSourceEndOfData && IsTrue(message->bag, ORVEL_ASEMSGPROPS_WHITELISTED);
   static constexpr struct {
     DWORD bit;
     DWORD flag;

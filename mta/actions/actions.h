@@ -1,6 +1,8 @@
 // The action layer of an engine: what the administrator chose for a module that acts on a message is carried out here.
 #pragma once
 
+#include "mta/actions/action_config.h"
+#include "mta/actions/execution.h"
 #include "mta/imta_context.h"
 #include "platform/com/interfaces.h"
 
@@ -14,4 +16,16 @@ class CMTAActions {
   // Carries out the actions of the module whose id stands in the message's property holder. Changes `engine_flags`,
   // which are bits of EngineFlag, and says in `stop` whether the chain ends here. A failure fails the message.
   HRESULT ExecuteAction(IPropertyBag* message, DWORD* engine_flags, bool* stop);
+
+ private:
+  HRESULT ReadConfigs(const com::Ptr<_Connection>& connection);
+  HRESULT CopyMessage(ActionBag* bag) const;
+  HRESULT RunActions(IPropertyBag* message, const CIMessageInfo& info, const ActionOutcome& outcome);
+  void RecordVerdict(IPropertyBag* message, const CIMessageInfo& info, const ActionExecution& execution);
+  ActionConfig ConfigOf(const std::u16string& module_id) const;  // an empty one when there is no row
+
+  VARIANT* channels_ = nullptr;
+  CIMTAContext* context_ = nullptr;
+  ActionConfigs configs_;
+  bool is_datalog_on_ = true;
 };

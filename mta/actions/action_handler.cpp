@@ -1,0 +1,172 @@
+#include "mta/actions/action_handler.h"
+
+#include "mta/actions/debug_trace.h"
+#include "mta/actions/mail_edits.h"
+#include "mta/bag.h"
+#include "mta/module.h"
+#include "outside/scanfw/middleman.h"
+#include "platform/com/error.h"
+
+namespace ACTIONSLIB {
+namespace {
+
+// Of these the engine's flags tell everything.
+constexpr DWORD kActionsOfTheEngine =
+    QLS_ACTION_DELETE | QLS_ACTION_MOVE_TO_JUNK | QLS_ACTION_WHITELISTED | QLS_ACTION_MOVE_TO_INBOX;
+
+// A failure leaves them over, and the middle layer ignores them.
+constexpr DWORD kTags = QLS_ACTION_TAG_SUBJECT | QLS_ACTION_ADD_BLOCK_REPORT;
+
+// Of a mail that its recipients don't get, only a record is left to write.
+DWORD WithoutUnusedActions(DWORD actions) {
+  if (actions & QLS_ACTION_DELETE) {
+    actions &= QLS_ACTION_DELETE | QLS_ACTION_WRITE_CSV_RECORD;
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] Filtering unused DELETE actions [%u]. ", actions);
+  } else if (actions & QLS_ACTION_MOVE_TO_QUARANTINE) {
+    actions &= QLS_ACTION_MOVE_TO_QUARANTINE | QLS_ACTION_WRITE_CSV_RECORD;
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] Filtering unused QUARANTINE actions [%u]. ", actions);
+  } else if (actions & QLS_ACTION_DELAY_TRANSMISSION) {
+    actions &= QLS_ACTION_DELAY_TRANSMISSION | QLS_ACTION_WRITE_CSV_RECORD;
+  }
+  return actions;
+}
+
+void TraceMessageId(IPropertyBag* bag, DWORD actions) {
+  com::Variant id;
+  if (const HRESULT read = bag->Read(QLS_ACTIONS_PROP_MAIL_MESSAGE_ID, &id, nullptr); FAILED(read)) {
+    DebugTrace(
+        u"[ACTIONSLIB::InvokeAction] Failed to to read Message-ID [QLS_ACTIONS_PROP_MAIL_MESSAGE_ID] from PropertyBag "
+        u"[%#X]",
+        read);
+    id = com::Variant(u"N\\A");
+  }
+  DebugTrace(u"[ACTIONSLIB::InvokeAction] Performing action [%u] on message [%s]", actions, id.Text());
+}
+
+bool Tag(IPropertyBag* bag, const VARIANT* channels, DWORD actions) {
+  const HRESULT result = Act_TagSubject(bag, channels, actions);
+  if (SUCCEEDED(result)) {
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] Modified Stream Data - Added Tab/Subject/BlockReport");
+  } else {
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] Error while tagging subject of email [%#X]", result);
+  }
+  return SUCCEEDED(result);
+}
+
+HRESULT SaveMail(IPropertyBag* bag, bool* is_mail_changed) {
+  const HRESULT saved = SaveIMessageToStream(bag);
+  *is_mail_changed = SUCCEEDED(saved);
+  return saved;
+}
+
+// Without them the forwarded mails keep their subjects.
+void ComposeForwardSubjects(IPropertyBag* bag, DWORD actions) {
+  if (actions & QLS_ACTION_FORWARD_EMAIL) com::Guard([&] { return Act_FrwdToEmail(bag, false); });
+  if (!(actions & QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER)) return;
+  const auto global = ReadProperty(bag, QLS_ACTIONS_PROP_GLOBAL_ACTION);
+  if (global && global->ulVal & QLS_ACTION_FORWARD_EMAIL) com::Guard([&] { return Act_FrwdToEmail(bag, true); });
+}
+
+com::Ptr<IMiddleManTx> MiddleMan(const VARIANT* channels) {
+  const com::Variant channel(channels[QLCHAN_MIDDLEMAN_TX]);
+  if (channel.vt != VT_UNKNOWN) {
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] MiddleMan could not be retreived from dwChannels = [%u]",
+               DWORD(QLCHAN_MIDDLEMAN_TX));
+    return {};
+  }
+  auto middleman = channel.Object<IMiddleManTx>();
+  if (middleman) {
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] MiddleMan retrieved from channels [%#X]", middleman.get());
+  } else {
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] MiddleMan pointer in dwChannels is invalid [%#X]", E_NOINTERFACE);
+  }
+  return middleman;
+}
+
+// An object that leaves the bag for a while.
+class Absent {
+ public:
+  Absent(IPropertyBag* bag, const char16_t* property, std::u16string_view what) : bag_(bag), property_(property) {
+    result_ = bag->Read(property, &value_, nullptr);
+    DebugTrace(SUCCEEDED(result_) ? u"[ACTIONSLIB::InvokeAction] Successfully retrieved %s from propertybag [%#X]"
+                                  : u"[ACTIONSLIB::InvokeAction] Failed to retrieve %s from propertybag [%#X]",
+               what, result_);
+    bag->Write(property, nullptr);
+  }
+  ~Absent() { bag_->Write(property_, &value_); }
+  Absent(const Absent&) = delete;
+  Absent& operator=(const Absent&) = delete;
+
+  HRESULT result() const { return result_; }
+  const com::Variant& value() const { return value_; }
+
+ private:
+  IPropertyBag* const bag_;
+  const char16_t* const property_;
+  com::Variant value_;
+  HRESULT result_;
+};
+
+// The middle layer gets the mail as a stream beside the bag, which holds neither stream nor MIME object meanwhile.
+HRESULT Submit(DWORD actions, IPropertyBag* bag, const VARIANT* channels) {
+  const com::Ptr<IMiddleManTx> middleman = MiddleMan(channels);
+  if (!middleman) return E_FAIL;
+  const Absent stream(bag, QLS_ACTIONS_MAIL_ISTREAM, u"IStream [QLS_ACTIONS_MAIL_ISTREAM]");
+  if (FAILED(stream.result())) return stream.result();
+  const Absent mime_message(bag, QLS_ACTIONS_MAIL_ORVELMIME, u"IMimeMessage [QLS_ACTIONS_MAIL_ORVELMIME]");
+
+  const HRESULT written = WriteProperty(bag, QLS_ACTIONS_PROP_CURRENT_ACTION, com::Variant(LONG(actions)));
+  if (FAILED(written)) {
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] Failed to write [QLS_ACTIONS_PROP_CURRENT_ACTION] to propertybag [%#X]",
+               written);
+  }
+  try {
+    const auto mail = stream.value().Object<IStream>();
+    const HRESULT result = com::Check(middleman->Submit(bag, &*mail));
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] Successfully submitted item to MiddleMan [%#X]", result);
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] Message successfully submitted to MiddleLayer [%#x]", result);
+    return kSubmitted;
+  } catch (const _com_error& error) {
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] Exception when submitting item to MiddleMan [%#X]", error.Error());
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] [%s]", error.ErrorMessage());
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] Failed to submit item to MiddleMan [%#X]", error.Error());
+    return error.Error();
+  }
+}
+
+}  // namespace
+
+HRESULT InvokeAction(DWORD actions, IPropertyBag* bag, const VARIANT* channels, bool* is_mail_changed) {
+  if (actions == QLS_ACTION_DELETE || actions == QLS_ACTION_DELAY_TRANSMISSION) {
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] Action is set to DELETE/DELAY [%u]. Actions library is not required",
+               actions);
+    return S_OK;
+  }
+  actions = WithoutUnusedActions(actions);
+  const bool is_spam = !(actions & (QLS_ACTION_DELETE | QLS_ACTION_WHITELISTED | QLS_ACTION_DELAY_TRANSMISSION));
+  DebugTrace(u"[ACTIONSLIB::InvokeAction] Checking for LBR X-Header [%d]", is_spam);
+  const bool is_marked = is_spam && add_lb_x_header(bag);
+  bag->Write(QLS_ACTIONS_PROP_REGISTRY, nullptr);
+  if (actions == QLS_ACTION_MOVE_TO_JUNK) {
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] Action is set to MOVE TO JUNK [%u]. Actions library is not required",
+               actions);
+    if (!is_marked) return S_OK;
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] IMessage flushed back to IStream [LBR:%d]", is_marked);
+    return SaveMail(bag, is_mail_changed);
+  }
+  TraceMessageId(bag, actions);
+
+  DWORD remaining = actions;
+  const bool is_tagged = actions & kTags && Tag(bag, channels, actions);
+  if (is_tagged) remaining &= ~kTags;
+  ComposeForwardSubjects(bag, remaining);
+  remaining &= ~kActionsOfTheEngine;
+
+  if (is_tagged || is_marked) {
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] IMessage flushed back to IStream [Tag:%d][LBR:%d]", is_tagged, is_marked);
+    if (const HRESULT saved = SaveMail(bag, is_mail_changed); FAILED(saved)) return saved;
+  }
+  return remaining ? Submit(remaining, bag, channels) : S_OK;
+}
+
+}  // namespace ACTIONSLIB

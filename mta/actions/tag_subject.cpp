@@ -1,0 +1,151 @@
+// Marking a mail for its readers.
+#include "mta/actions/debug_trace.h"
+#include "mta/actions/mail_edits.h"
+#include "mta/bag.h"
+#include "mta/mail_parts.h"
+#include "mta/module.h"
+#include "mta/save_message.h"
+#include "outside/scanfw/actions.h"
+#include "platform/com/error.h"
+
+namespace ACTIONSLIB {
+namespace {
+
+struct Marks {
+  std::u16string tag;
+  std::u16string reason;
+  bool are_in_fields = false;  // both, each in a header field of its own
+  bool has_tag = false;        // in the subject
+  bool is_tag_last = false;
+  bool has_reason = false;  // in the subject
+};
+
+bool Read(IPropertyBag* bag, const char16_t* name, std::u16string_view label, com::Variant* value) {
+  if (SUCCEEDED(bag->Read(name, value, nullptr))) return true;
+  DebugTrace(u"[ACTIONSLIB::Act_TagSubject] error reading: %s", label);
+  return false;
+}
+
+std::optional<Marks> ReadMarks(IPropertyBag* bag, DWORD actions) {
+  com::Variant in_fields, position, tag, reason;
+  const bool has_tag = actions & QLS_ACTION_TAG_SUBJECT;
+  if (has_tag && (!Read(bag, QLS_ACTIONS_TAGSUBJECT_PROP_XHEADER, u"QLS_ACTIONS_TAGSUBJECT_PROP_XHEADER", &in_fields) ||
+                  !Read(bag, QLS_ACTIONS_TAGSUBJECT_PROP_TAG_POS, u"QLS_ACTIONS_TAGSUBJECT_PROP_TAG_POS", &position) ||
+                  !Read(bag, QLS_ACTIONS_TAGSUBJECT_PROP_TAG_TEXT, u"QLS_ACTIONS_TAGSUBJECT_PROP_TAG_TEXT", &tag))) {
+    return std::nullopt;
+  }
+  if (!Read(bag, QLS_ACTIONS_PROP_BLOCK_REPORT, u"QLS_ACTIONS_TAGSUBJECT_PROP_BLOCK_REPORT", &reason)) {
+    return std::nullopt;
+  }
+  const bool are_in_fields = has_tag && in_fields.lVal != 0;
+  return Marks{.tag = tag.Text(),
+               .reason = reason.Text(),
+               .are_in_fields = are_in_fields,
+               .has_tag = has_tag && !are_in_fields,
+               .is_tag_last = has_tag && position.lVal != 0,
+               .has_reason = bool(actions & QLS_ACTION_ADD_BLOCK_REPORT)};
+}
+
+void AddFields(IMimeEntity* mail, const Marks& marks) {
+  com::Check(mail->AddHeader("X-ORVELQL-SPAM", marks.tag.c_str()));
+  com::Check(mail->AddHeader("X-ORVELQL-SPAM-REASON", marks.reason.c_str()));
+}
+
+void MarkSubject(IMimeEntity* mail, const Marks& marks) {
+  std::u16string subject = FirstHeader(mail, "Subject").value_or(u"");
+  if (marks.has_tag) {
+    subject = marks.is_tag_last ? subject + u" - [" + marks.tag + u"]" : u"[" + marks.tag + u"] - " + subject;
+  }
+  if (marks.has_reason) subject += u" - " + marks.reason;
+  com::Check(mail->SetHeader("Subject", subject.c_str()));
+}
+
+// Runs a part of the work; what it raises is told and becomes its result.
+template <class Body>
+HRESULT Try(std::u16string_view what, Body body) {
+  try {
+    body();
+    return S_OK;
+  } catch (const _com_error& error) {
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] Exception while updating %s [%#X]", what, error.Error());
+    DebugTrace(u"[ACTIONSLIB::InvokeAction] [%s]", error.ErrorMessage());
+    return error.Error();
+  }
+}
+
+// Tells a failure and passes the result on.
+HRESULT Tell(std::u16string_view format, HRESULT result) {
+  if (FAILED(result)) DebugTrace(format, result);
+  return result;
+}
+
+// The mail that a delivery report encloses.
+HRESULT MarkReturnedMail(IMimeEntity* report, DWORD mime_context, const Marks& marks) {
+  DebugTrace(u"[ACTIONSLIB::Act_TagSubject] processing embedded messages");
+  const auto parts = Children(report);
+  const auto part = std::find_if(parts.begin(), parts.end(),
+                                 [](const auto& child) { return ContentTypeOf(child.get()) == u"message/rfc822"; });
+  if (part == parts.end()) return S_OK;
+  DebugTrace(u"[ACTIONSLIB::Act_TagSubject] found message/rfc822");
+
+  com::Ptr<IUnknown> data;
+  const HRESULT found = (*part)->GetData(data.Out());
+  const auto stream = data.As<IStream>();
+  if (!stream) {
+    DebugTrace(u"[ACTIONSLIB::Act_TagSubject] ERROR GetData IStream[%#X]", found);
+    return S_OK;
+  }
+  com::Ptr<IMimeMessage> message;
+  HRESULT result = Tell(u"[ACTIONSLIB::Act_TagSubject] ERROR: failed CMimeMessage::Create (%#x)",
+                        CreateMimeMessage(mime_context, message.Out()));
+  if (FAILED(result)) return result;
+  result = Tell(u"[ACTIONSLIB::Act_TagSubject] ERROR: failed CMimeMessage::Load (%#x)", message->Load(stream.get()));
+  if (FAILED(result)) return result;
+
+  const auto mail = message.As<IMimeEntity>();
+  Try(u"embedded subject", [&] {
+    if (marks.are_in_fields) AddFields(mail.get(), marks);
+    MarkSubject(mail.get(), marks);
+  });
+  return Tell(u"[ACTIONSLIB::Act_TagSubject] ERROR: failed CMimeMessage::Save (%#x)",
+              SaveMessage(message.get(), stream.get()));
+}
+
+HRESULT Mark(IMimeEntity* mail, const VARIANT& mime_context, const Marks& marks) {
+  if (marks.are_in_fields) {
+    AddFields(mail, marks);
+    if (!marks.has_reason) return S_OK;
+  }
+  HRESULT result = Try(u"subject", [&] { MarkSubject(mail, marks); });
+  if (SUCCEEDED(result) && IsDeliveryReport(mail)) {
+    if (mime_context.vt == VT_EMPTY) {
+      DebugTrace(u"[ACTIONSLIB::Act_TagSubject] ERROR: empty QLCHAN_ORVELMIME_CONTEXT");
+      result = E_FAIL;
+    } else {
+      DebugTrace(u"[ACTIONSLIB::Act_TagSubject] orvelmime_ctx=%#x", mime_context.ulVal);
+      result = MarkReturnedMail(mail, mime_context.ulVal, marks);
+    }
+  }
+  while (mail->RemoveHeader("disposition-notification-to") == S_OK) continue;
+  return result;
+}
+
+}  // namespace
+
+HRESULT Act_TagSubject(IPropertyBag* bag, const VARIANT* channels, DWORD actions) {
+  try {
+    const auto marks = ReadMarks(bag, actions);
+    com::Variant object;
+    if (!marks || !Read(bag, QLS_ACTIONS_MAIL_ORVELMIME, u"QLS_ACTIONS_MAIL_ORVELMIME", &object)) return E_INVALIDARG;
+    const auto mail = object.Object<IMimeEntity>();
+    if (!mail) {
+      return Tell(u"[ACTIONSLIB::Act_TagSubject] Failed to QueryInterface for IMimeEntity [%#X]", E_NOINTERFACE);
+    }
+    return Mark(mail.get(), channels[QLCHAN_ORVELMIME_CONTEXT], *marks);
+  } catch (const _com_error& error) {
+    DebugTrace(u"[ACTIONSLIB::Act_TagSubject] Exception %s", error.ErrorMessage());
+    return error.Error();
+  }
+}
+
+}  // namespace ACTIONSLIB

@@ -10,6 +10,7 @@
 #include "common/log/log.h"
 #include "platform/system/file.h"
 #include "platform/system/path.h"
+#include "platform/system/registry.h"
 #include "platform/testing/installation.h"
 
 namespace logging {
@@ -21,6 +22,12 @@ constexpr std::string_view kHeader =
 
 class LogTest : public testing::Test {
  protected:
+  // A log given by its name lies in the installation's folder until a test names another.
+  LogTest() {
+    sys::RegKey config;
+    if (!config.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Config")) config.DeleteValue(u"LogDir");
+  }
+
   std::string Path(const std::string& name) const { return sys::JoinPath(installation_.folder(), name); }
   static std::string Read(const std::string& path) { return sys::ReadWholeFile(path).value_or("(no file)"); }
   static void Write(const std::string& path, std::string_view content) { sys::ReplaceFile(path, content); }

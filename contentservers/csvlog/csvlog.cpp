@@ -56,9 +56,9 @@ class FileChange {
   std::lock_guard<sys::NamedMutex> guard_;
 };
 
-void StartFile(const std::string& path) {
+bool StartFile(const std::string& path) {
   const FileChange change(path);
-  if (!sys::FileExists(path)) sys::ReplaceFile(path, kHeader, sys::kGroupFile);
+  return sys::FileExists(path) || sys::ReplaceFile(path, kHeader, sys::kGroupFile);
 }
 
 void RollOver(const std::string& path) {
@@ -68,10 +68,13 @@ void RollOver(const std::string& path) {
 }
 
 bool OpenToAppend(const std::string& path, sys::File* file) {
-  if (!sys::FileExists(path)) StartFile(path);
   sys::OpenOptions options;
   options.write = options.append = true;
-  return file->Open(path, options);
+  // The file is missing at first, and for a moment whenever another writer rolls it over.
+  do {
+    if (file->Open(path, options)) return true;
+  } while (sys::LastError() == ERROR_FILE_NOT_FOUND && StartFile(path));
+  return false;
 }
 
 const char* TypeWord(int level) {

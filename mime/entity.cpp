@@ -33,7 +33,7 @@ bool CHeaderField::IsContentField() const {
 }
 
 CMimeEntity::~CMimeEntity() {
-  for (const Entity& child : children_) child->parent_ = nullptr;
+  for (; !children_.empty(); children_.pop_back()) children_.back()->parent_ = nullptr;
 }
 
 std::vector<Header> CMimeEntity::GetHeader(std::string_view name) const {
@@ -47,6 +47,13 @@ std::vector<Header> CMimeEntity::GetHeader(std::string_view name) const {
 CHeaderField* CMimeEntity::FindHeader(std::string_view name) const {
   for (const Header& header : headers_) {
     if (header->IsNamed(name)) return header.get();
+  }
+  return nullptr;
+}
+
+CHeaderField* CMimeEntity::FindLastHeader(std::string_view name) const {
+  for (size_t i = headers_.size(); i-- > 0;) {
+    if (headers_[i]->IsNamed(name)) return headers_[i].get();
   }
   return nullptr;
 }
@@ -106,8 +113,8 @@ const std::u16string& CMimeEntity::GetFileName() {
     if (const CHeaderField* disposition = FindHeader("content-disposition")) {
       file_name_ = context_->GetHeaderParameter(disposition->GetRawValue(), "filename");
     }
-    const std::vector<Header> types = file_name_->empty() ? GetHeader(kContentType) : std::vector<Header>();
-    if (!types.empty()) file_name_ = context_->GetHeaderParameter(types.back()->GetRawValue(), "name");
+    const CHeaderField* type = FindLastHeader(kContentType);
+    if (file_name_->empty() && type) file_name_ = context_->GetHeaderParameter(type->GetRawValue(), "name");
   }
   return *file_name_;
 }
@@ -123,9 +130,9 @@ void CMimeEntity::ParseContentType() {
   boundary_.clear();
   multipart_ = false;
 
-  const std::vector<Header> types = GetHeader(kContentType);
-  if (types.empty() || types.back()->GetRawValue().empty()) return;
-  const std::vector<std::string_view> elements = SplitOutsideQuotes(types.back()->GetRawValue(), ';');
+  const CHeaderField* type = FindLastHeader(kContentType);
+  if (!type || type->GetRawValue().empty()) return;
+  const std::vector<std::string_view> elements = SplitOutsideQuotes(type->GetRawValue(), ';');
   media_type_ = elements.empty() ? "text/plain" : text::Trim(elements[0]);
 
   // The first element that begins with the name, the media type included.
@@ -157,11 +164,10 @@ void CMimeEntity::EnsureBoundary() {
   if (!boundary_.empty()) return;
   const std::string boundary = MakeBoundary();
   const std::string parameter = "; boundary=\"" + boundary + "\"";
-  const std::vector<Header> types = GetHeader(kContentType);
-  if (types.empty()) {
-    AddRawHeader(kContentType, "multipart/mixed" + parameter);
+  if (CHeaderField* type = FindLastHeader(kContentType)) {
+    type->SetRawValue(type->GetRawValue() + parameter);
   } else {
-    types.back()->SetRawValue(types.back()->GetRawValue() + parameter);
+    AddRawHeader(kContentType, "multipart/mixed" + parameter);
   }
   boundary_ = boundary;
 }

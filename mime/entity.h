@@ -55,6 +55,7 @@ class CMimeEntity : public std::enable_shared_from_this<CMimeEntity> {
   const std::vector<Header>& GetHeaders() const { return headers_; }
   std::vector<Header> GetHeader(std::string_view name) const;
   CHeaderField* FindHeader(std::string_view name) const;
+  CHeaderField* FindLastHeader(std::string_view name) const;
   void AddHeader(std::string_view name, std::u16string_view value);
   void AddRawHeader(std::string_view name, std::string_view raw_value);
   void SetHeader(std::string_view name, std::u16string_view value);
@@ -70,7 +71,6 @@ class CMimeEntity : public std::enable_shared_from_this<CMimeEntity> {
 
   // The decoded body, rewound. S_FALSE for a multipart entity; a leaf without a body gets an empty one.
   HRESULT GetData(com::Ptr<IStream>* stream);
-  CStreamOnFile* body() const { return body_.get(); }
 
   CMimeEntity* GetParent() const { return parent_; }
   const std::vector<Entity>& GetChildren() const { return children_; }

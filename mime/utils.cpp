@@ -15,7 +15,9 @@ constexpr size_t kCharactersPerWord = 61;
 }  // namespace
 
 CUtils::CUtils(std::u16string_view temporary_folder, const Settings& settings)
-    : temporary_folder_(std::make_shared<const std::string>(text::ToUtf8(temporary_folder))), settings_(settings) {}
+    : temporary_folder_(std::make_shared<const std::string>(text::ToUtf8(temporary_folder))), settings_(settings) {
+  buffers_.reserve(kBuffersKept);  // so that giving one back cannot fail
+}
 
 std::u16string CUtils::DecodeHeaderValue(std::string_view raw) {
   return DecodeWords(raw);

@@ -14,7 +14,7 @@ Source::Source(com::Ptr<IStream> stream) : stream_(std::move(stream)) {
   com::Check(stream_->Seek(0, STREAM_SEEK_CUR, &position_));
   com::Check(com::SizeOf(stream_.get(), &end_));
   end_ = std::max(end_, position_);
-  buffer_.resize(std::min(kBufferSize, end_ - position_));
+  buffer_.resize(std::min(kBufferSize, end_));
 }
 
 void Source::Seek(ULONGLONG position) {

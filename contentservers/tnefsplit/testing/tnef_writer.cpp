@@ -123,7 +123,7 @@ std::string WriteTnef(const Message& message) {
   if (message.code_page) properties.Add(0x3FDE0003, message.code_page);
   if (!message.rtf.empty()) properties.Add(0x10090102, CompressRtf(message.rtf));
   if (!message.html.empty()) properties.Add(0x10130102, message.html);
-  writer.Add(kMessageProperties, properties.str());
+  if (!properties.empty()) writer.Add(kMessageProperties, properties.str());
 
   for (const Attachment& attachment : message.attachments) {
     const bool is_file = attachment.method == kByValue;

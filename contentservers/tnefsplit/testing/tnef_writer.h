@@ -16,6 +16,7 @@ class PropertyList {
   PropertyList& AddNamed(DWORD tag, std::u16string_view name, DWORD number);
   PropertyList& AddRaw(std::string_view bytes);  // in place of one property
 
+  bool empty() const { return count_ == 0; }
   std::string str() const { return Bytes(count_, 4) + bytes_; }
 
  private:

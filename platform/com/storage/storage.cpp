@@ -1,5 +1,6 @@
 #include "platform/com/storage/storage.h"
 
+#include <gsf/gsf-infile-impl.h>
 #include <gsf/gsf-infile-msole.h>
 #include <gsf/gsf-utils.h>
 
@@ -22,6 +23,13 @@ struct Unref {
 };
 template <class T>
 using Ref = std::unique_ptr<T, Unref>;
+
+// It would write about each fault of a damaged file to the standard error output.
+void InitializeLibrary() {
+  gsf_init();
+  const auto ignore = [](const gchar*, GLogLevelFlags, const gchar*, gpointer) {};
+  for (const char* part : {"libgsf", "libgsf:msole"}) g_log_set_handler(part, G_LOG_LEVEL_MASK, ignore, nullptr);
+}
 
 // The library does not say whether the file is damaged or could not be read.
 HRESULT Failure(const Source& source) {
@@ -74,6 +82,12 @@ class Storage final : public com::Object<IStorage> {
  private:
   GsfInfile* Folder() const { return GSF_INFILE(folder_.get()); }
 
+  // The library's own function for this complains on the standard error output.
+  GsfInput* OpenChild(int index) const {
+    return G_TYPE_INSTANCE_GET_CLASS(folder_.get(), GSF_INFILE_TYPE, GsfInfileClass)
+        ->child_by_index(Folder(), index, nullptr);
+  }
+
   template <class Class, class Interface>
   HRESULT Open(const char16_t* name, bool is_folder, Interface** object) {
     if (!name || !object) return STG_E_INVALIDPOINTER;
@@ -81,7 +95,7 @@ class Storage final : public com::Object<IStorage> {
     return com::Guard([&] {
       const auto entry = entries_.find(text::View(name));
       if (entry == entries_.end()) return STG_E_FILENOTFOUND;
-      Ref<GsfInput> child(gsf_infile_child_by_index(Folder(), entry->second));
+      Ref<GsfInput> child(OpenChild(entry->second));
       if (!child) return Failure(source_);
       // A stream has no children, not even none.
       if ((gsf_infile_num_children(GSF_INFILE(child.get())) >= 0) != is_folder) return STG_E_FILENOTFOUND;
@@ -101,7 +115,7 @@ HRESULT StgOpenStorageOnILockBytes(ILockBytes* bytes, IStorage** storage) {
   *storage = nullptr;
   return com::Guard([&] {
     static std::once_flag initialized;
-    std::call_once(initialized, gsf_init);
+    std::call_once(initialized, InitializeLibrary);
 
     STATSTG status = {};
     com::Check(bytes->Stat(&status, STATFLAG_NONAME));

@@ -34,7 +34,8 @@ std::string MakeCsvRecord(const Request& request) {
     line += Quoted(WithoutControls(*text));
   }
   // The action comes with its quotes doubled. Global actions have none of their own: they follow a move.
-  const std::u16string action = request.csv_action.empty() ? u"Move to Exchange Folder" : request.csv_action;
+  const bool is_move = request.csv_action.empty() && request.Wants(QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER);
+  const std::u16string action = is_move ? u"Move to Exchange Folder" : request.csv_action;
   return line + '"' + WithoutControls(action) + "\"\r\n";
 }
 

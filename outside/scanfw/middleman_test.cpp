@@ -16,6 +16,7 @@
 #include "platform/system/sqlite.h"
 #include "platform/testing/child.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/files.h"
 #include "platform/testing/full_disk.h"
 #include "platform/testing/installation.h"
 #include "platform/text/convert.h"
@@ -31,6 +32,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
+using testing_support::FilesIn;
 
 constexpr char kRawMail[] = "Subject: =?utf-8?Q?a?=\r\n\r\nlone\nline, \xFF and \0 stay\r\n.\r\n";
 const std::string kMail(kRawMail, sizeof kRawMail - 1);
@@ -42,14 +44,6 @@ struct Database {
   ~Database() { sqlite3_close(handle); }
   sqlite3* handle = nullptr;
 };
-
-std::vector<std::string> FilesIn(const std::string& folder, std::string_view pattern = "*") {
-  std::vector<std::string> contents;
-  for (const sys::FoundFile& file : sys::FindFiles(folder, pattern).value_or(std::vector<sys::FoundFile>())) {
-    if (!file.is_folder) contents.push_back(sys::ReadWholeFile(sys::JoinPath(folder, file.name)).value_or(""));
-  }
-  return contents;
-}
 
 // An installation with a middle layer, and a mail to bob and cy that some module has caught.
 class Scene {

@@ -1,0 +1,92 @@
+// How a marked mail looks to its readers.
+#include <gmock/gmock.h>
+
+#include "mta/actions/testing/scene.h"
+#include "mta/module.h"
+#include "outside/scanfw/actions.h"
+#include "platform/system/registry.h"
+#include "platform/text/format.h"
+
+namespace {
+
+using namespace mta_testing;
+
+std::string MailWith(const std::string& header) {
+  return "Message-ID: <1@example.org>\r\nDate: today\r\n" + header + "\r\nbody\r\n";
+}
+
+class MarksTest : public testing::Test {
+ protected:
+  const ActionScene scene_;
+};
+
+TEST_F(MarksTest, MarksMails) {
+  const struct {
+    DWORD actions;
+    const char16_t* options;
+    std::string header;
+    std::string marked;
+  } cases[] = {
+      {0x20, u"tagpos = 0, tagxheader = 0",
+       "Subject: a\r\nDisposition-Notification-To: b\r\ndisposition-notification-to: c\r\n", "Subject: [SPAM] - a\r\n"},
+      {0x420, u"tagpos = -1", "Subject: =?utf-8?Q?=C3=BC?=\r\nX-A: b\r\n",
+       "Subject: =?utf-8?B?w7wgLSBbU1BBTV0gLSBsaXN0ZWQ=?=\r\nX-A: b\r\n"},
+      {0x20, u"tagxheader = 1", "Subject: a\r\nDisposition-Notification-To: b\r\n",
+       "Subject: a\r\nDisposition-Notification-To: b\r\nX-ORVELQL-SPAM: SPAM\r\nX-ORVELQL-SPAM-REASON: listed\r\n"},
+      {0x420, u"tagxheader = 1", "Subject: a\r\nDisposition-Notification-To: b\r\n",
+       "Subject: a - listed\r\nX-ORVELQL-SPAM: SPAM\r\nX-ORVELQL-SPAM-REASON: listed\r\n"},
+  };
+  for (const auto& c : cases) {
+    scene_.ChooseActions(c.actions);
+    scene_.Configure(u"UPDATE actions SET " + std::u16string(c.options));
+    const TestEngine engine({ActionScene::Filter()});
+    TestMessage message(engine, {.text = MailWith(c.header)});
+    EXPECT_EQ(message.Process(), S_OK);
+    EXPECT_EQ(message.flags(), kEngineModified);
+    EXPECT_EQ(message.Text(), MailWith(c.marked));
+  }
+}
+
+// Both the report and the mail that comes back in it.
+TEST_F(MarksTest, MarksReturnedMails) {
+  const auto report = [](const std::string& type, const std::string& subject, const std::string& returned) {
+    return "Message-ID: <1@example.org>\r\nDate: today\r\nSubject: " + subject +
+           "\r\nContent-Type: multipart/report; report-type=delivery-status; boundary=b\r\n\r\n"
+           "This is a multi-part message in MIME format.\r\n\r\n--b\r\n\r\nSorry.\r\n"
+           "--b\r\nContent-Type: message/delivery-status\r\n\r\nReporting-MTA: dns; example.com\r\n"
+           "--b\r\nContent-Type: " +
+           type + "\r\n\r\nSubject: " + returned + "\r\nDate: then\r\n\r\nbody\r\n--b--\r\n";
+  };
+  scene_.ChooseActions(0x420);
+  const TestEngine engine({ActionScene::Filter()});
+  for (const char* type : {"message/rfc822", "Message/RFC822"}) {
+    const bool is_marked = *type == 'm';
+    TestMessage message(engine, {.text = report(type, "failed", "hello")});
+    EXPECT_EQ(message.Process(), S_OK);
+    EXPECT_EQ(message.Text(),
+              report(type, "[SPAM] - failed - listed", is_marked ? "[SPAM] - hello - listed" : "hello"));
+  }
+}
+
+// A field by which archives know spam, also when nothing else about the mail changes.
+TEST_F(MarksTest, MarksSpamForArchives) {
+  const struct {
+    DWORD setting;
+    DWORD actions;
+    bool is_marked;
+  } cases[] = {{1, 0x10, true},  {1, 0x200, true}, {1, 0x40, true}, {1, 0x1, false},
+               {1, 0x41, false}, {0, 0x10, false}, {2, 0x10, false}};
+  for (const auto& c : cases) {
+    sys::RegKey config;
+    config.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Config");
+    config.SetNumber(u"addlbspamxheader", c.setting);
+    scene_.ChooseActions(c.actions);
+    const TestEngine engine({ActionScene::Filter()});
+    TestMessage message(engine, {.text = MailWith("Subject: a\r\n")});
+    EXPECT_EQ(message.Process(), S_OK);
+    EXPECT_EQ(bool(message.flags() & kEngineModified), c.is_marked) << std::hex << c.actions;
+    EXPECT_EQ(message.Text().find("X-ORVELQL-LBSPAM: SPAM\r\n") != std::string::npos, c.is_marked);
+  }
+}
+
+}  // namespace

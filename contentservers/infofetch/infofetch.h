@@ -13,11 +13,10 @@ constexpr PropertyName kDbConnection = u"/contentsecurity/infofetcher/config/dbc
 constexpr PropertyName kStreamType = u"/contentsecurity/infofetcher/streams/streamtype";
 constexpr LONG kAdoStream = 1;  // any other type means an IStream
 
-// What GetProp answers. Without an answer its result is not S_OK.
-constexpr PropertyName kGetReceivedLines =
-    u"/contentsecurity/infofetcher/operations/getreceivedlines";  // CR LF ends each
-constexpr PropertyName kGetAllIps =
-    u"/contentsecurity/infofetcher/operations/getallips";  // the newest first, ";" ends each
+// What GetProp answers. Without an answer its result is not S_OK. In lists the newest comes first, and each line ends
+// with CR LF, each address with ";".
+constexpr PropertyName kGetReceivedLines = u"/contentsecurity/infofetcher/operations/getreceivedlines";
+constexpr PropertyName kGetAllIps = u"/contentsecurity/infofetcher/operations/getallips";
 constexpr PropertyName kGetConnectingIp = u"/contentsecurity/infofetcher/operations/getconnectingip";
 constexpr PropertyName kPerimeterMachine = u"/contentsecurity/infofetcher/info/perimetermachine";  // VT_UI4, 1 or 0
 

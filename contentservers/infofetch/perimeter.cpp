@@ -77,13 +77,10 @@ void Perimeter::ReadHostedOption(const com::Ptr<_Connection>& connection) try {
 
 std::string Perimeter::FindConnectingIP(const std::vector<std::string>& servers) {
   const std::string address = is_this_machine_ && !use_hosted_ ? servers.front() : FindPeerOfPerimeter(servers);
-  if (address.empty()) {
-    log_.Info("No IP sending to a perimeter server found in received lines");
-  } else if (IsLoopback(address)) {
-    log_.Info("Retrieved IP address is local, skipping");
-    return {};
-  }
-  return address;
+  if (address.empty()) log_.Info("No IP sending to a perimeter server found in received lines");
+  if (!IsLoopback(address)) return address;
+  log_.Info("Retrieved IP address is local, skipping");
+  return {};
 }
 
 // Lines further down were written outside. So the first perimeter server counts, with those that follow it directly.

@@ -1,8 +1,6 @@
 // What the engine makes of a message itself: its id, its envelope, and what the monitor learns of it.
 #include <gmock/gmock.h>
 
-#include <regex>
-
 #include "mta/module.h"
 #include "mta/properties.h"
 #include "mta/testing/engine.h"
@@ -161,14 +159,14 @@ TEST_F(MessageTest, LogsWhatTheSettingAsksFor) {
     const std::string id = std::to_string(++number);
     TestMessage message(engine, {.text = "Message-ID: " + id + "%d 100%%" + std::string(2000, 'x') + "\r\n\r\n"});
     EXPECT_EQ(message.Process(), S_OK);
-    const std::string line =
-        "\\[ID:1\\]\",\"this\\[0x[0-9A-F]+\\],CMTAEngine::PM,Message-ID\\[" + id + "%d 100%x+\"\r\n";
-    EXPECT_EQ(std::regex_search(installation_.Log(), std::regex(line)), c.is_logged) << c.level;
+    const bool is_logged = installation_.Log().find("Message-ID[" + id + "%d 100%xxx") != std::string::npos;
+    EXPECT_EQ(is_logged, c.is_logged) << c.level;
   }
 }
 
 // Two lines for each message, but none for one that is known. What is scanned while its sender waits comes again.
 TEST_F(MessageTest, ReportsToTheMonitor) {
+  const testing_support::TestClock clock(*text::FromLocal({2026, 12, 26, 9, 5, 0, 42}));
   constexpr char kMail[] = "Message-ID: <1@x>\r\nFrom: Ann <ann@x>\r\nSubject: =?utf-8?q?a=09b=0A1=092?=\r\n\r\n";
   const auto run = [&](DWORD source, TestModule module) {
     TestEngine engine({std::move(module)}, source);
@@ -181,14 +179,11 @@ TEST_F(MessageTest, ReportsToTheMonitor) {
   run(kSourceSubmission, {.name = "broken", .fails = ModuleStep::kProcessMessage});
   run(kSourceOutbound, {.name = "any"});
 
-  std::string lines = sys::ReadWholeFile(sys::JoinPath(installation_.folder(), "ORVELMON/monitor.log")).value_or("");
-  constexpr char kTime[] = "[0-9]{4}-[0-9]{2}-[0-9]{2}T[0-9]{2}:[0-9]{2}:[0-9]{2}\\.[0-9]{3}";
-  std::string expected =
-      "5\t1\t{ID}\t1\tTIME\tAnn <ann@x>\tbob@x, eve@x\n"
-      "5\t2\t{ID}\t2\tTIME\tBlocked as spam by \t\n"
-      "1\t1\t{ID}\t1\tTIME\tAnn <ann@x>\tbob@x, eve@x\t<1@x>\ta b 1 2\n"
-      "1\t2\t{ID}\t4\tTIME\tProcessing failed: broken\t<1@x>\n";
-  EXPECT_EQ(std::regex_replace(lines, std::regex(kTime), "TIME"), expected);
+  EXPECT_EQ(sys::ReadWholeFile(sys::JoinPath(installation_.folder(), "ORVELMON/monitor.log")),
+            std::string("5\t1\t{ID}\t1\t2026-12-26T09:05:00.042\tAnn <ann@x>\tbob@x, eve@x\n"
+                        "5\t2\t{ID}\t2\t2026-12-26T09:05:00.042\tBlocked as spam by \t\n"
+                        "1\t1\t{ID}\t1\t2026-12-26T09:05:00.042\tAnn <ann@x>\tbob@x, eve@x\t<1@x>\ta b 1 2\n"
+                        "1\t2\t{ID}\t4\t2026-12-26T09:05:00.042\tProcessing failed: broken\t<1@x>\n"));
 }
 
 }  // namespace

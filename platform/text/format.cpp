@@ -109,7 +109,8 @@ std::u16string_view Cut(std::u16string_view text, size_t size) {
 template <class Char>
 class Formatter {
  public:
-  Formatter(Output<Char>& out, Args args) : out_(out), args_(args) {}
+  Formatter(Output<Char>& out, Args args, Missing missing = Missing::kNothing)
+      : out_(out), args_(args), missing_(missing) {}
 
   void Run(std::basic_string_view<Char> format) {
     while (true) {
@@ -129,8 +130,14 @@ class Formatter {
         out_.Put('%');
         continue;
       }
-      format.remove_prefix(at - format.data());
-      if (const Arg* arg = NextArg()) PutArg(spec, *arg);
+      const size_t size = at - format.data();
+      if (const Arg* arg = NextArg()) {
+        PutArg(spec, *arg);
+      } else if (missing_ == Missing::kAsWritten) {
+        out_.Put('%');
+        out_.Put(format.data(), size);
+      }
+      format.remove_prefix(size);
     }
   }
 
@@ -356,28 +363,29 @@ class Formatter {
   }
 
   Output<Char>& out_;
-  Args args_;
+  const Args args_;
+  const Missing missing_;
   size_t next_ = 0;
 };
 
 template <class Char>
-std::basic_string<Char> ToText(std::basic_string_view<Char> format, Args args) {
+std::basic_string<Char> ToText(std::basic_string_view<Char> format, Args args, Missing missing) {
   std::basic_string<Char> result;
   Char buffer[512];
   Output<Char> out(buffer, std::size(buffer), &result);
-  Formatter<Char>(out, args).Run(format);
+  Formatter<Char>(out, args, missing).Run(format);
   out.MakeRoom();
   return result;
 }
 
 }  // namespace
 
-std::string FormatArgs(std::string_view format, Args args) {
-  return ToText(format, args);
+std::string FormatArgs(std::string_view format, Args args, Missing missing) {
+  return ToText(format, args, missing);
 }
 
-std::u16string FormatArgs(std::u16string_view format, Args args) {
-  return ToText(format, args);
+std::u16string FormatArgs(std::u16string_view format, Args args, Missing missing) {
+  return ToText(format, args, missing);
 }
 
 size_t FormatArgsTo(char* buffer, size_t room, std::string_view format, Args args) {

@@ -53,8 +53,12 @@ class Arg {
 
 using Args = std::span<const Arg>;
 
-PLATFORM_API std::string FormatArgs(std::string_view format, Args args);
-PLATFORM_API std::u16string FormatArgs(std::u16string_view format, Args args);
+// What a conversion without an argument shows. A text that people write, as those of string tables, may hold a "%s"
+// that nobody thought of: it stays legible.
+enum class Missing { kNothing, kAsWritten };
+
+PLATFORM_API std::string FormatArgs(std::string_view format, Args args, Missing missing = Missing::kNothing);
+PLATFORM_API std::u16string FormatArgs(std::u16string_view format, Args args, Missing missing = Missing::kNothing);
 
 // Into a buffer of `room` characters: cut when it does not fit, 8-bit text at a whole character, and always terminated.
 // Returns the length written.

@@ -79,6 +79,12 @@ TEST(Format, EveryConversionInBothWidths) {
   }
 }
 
+TEST(Format, TextsForPeopleShowWhatHasNoArgument) {
+  const Arg args[] = {Arg(u"ann"), Arg(5)};
+  EXPECT_EQ(FormatArgs(u"%s: 100%%, %-3d%05ld of %S 20% off", args, Missing::kAsWritten),
+            u"ann: 100%, 5  %05ld of %S 20% off");
+}
+
 TEST(Format, PrecisionCutsEightBitTextAtWholeCharacters) {
   EXPECT_EQ(Format("%.2s|%.2S|%.3s", "a\xC3\xBC", u"aü", "a\xC3\xBC"), "a|a|a\xC3\xBC");
   EXPECT_EQ(Format(u"%.2s|%.2S", u"aüb",

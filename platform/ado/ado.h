@@ -24,7 +24,8 @@ struct _Connection;
 
 namespace ado {
 
-// Codes of the errors that callers tell apart.
+// Codes of the errors that callers tell apart. E_FAIL means the database itself: it is locked, damaged, or its disk is.
+constexpr HRESULT kBadStatement = HRESULT(0x80040E14);  // of no use for this database: it lacks a table, a column
 constexpr HRESULT kInvalidArgument = HRESULT(0x800A0BB9);
 constexpr HRESULT kNoCurrentRecord = HRESULT(0x800A0BCD);
 constexpr HRESULT kNotUpdatable = HRESULT(0x800A0CB3);

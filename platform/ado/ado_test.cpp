@@ -219,7 +219,8 @@ TEST_F(Ado, RaisesWithoutACurrentRecord) {
   EXPECT_EQ(CodeOf([&] { records->Eof(); }), ado::kObjectClosed);
   EXPECT_EQ(CodeOf([&] { records->Close(); }), ado::kObjectClosed);
   EXPECT_EQ(CodeOf([&] { field->Value(); }), ado::kObjectClosed);
-  EXPECT_EQ(CodeOf([&] { Open(u"missing"); }), E_FAIL);
+  EXPECT_EQ(CodeOf([&] { Open(u"missing"); }), ado::kBadStatement);
+  EXPECT_EQ(CodeOf([&] { Open(u"SELECT missing FROM t"); }), ado::kBadStatement);
   connection_->Close();
   EXPECT_EQ(CodeOf([&] { Open(u"t"); }), ado::kObjectClosed);
   connection_.Reset();

@@ -31,7 +31,7 @@ class CConnection final : public Object<_Connection> {
     try {
       return body(database_.get());
     } catch (const sqlite::Error& error) {
-      throw _com_error(E_FAIL, text::FromUtf8(error.what()));
+      throw _com_error(error.code == SQLITE_ERROR ? kBadStatement : E_FAIL, text::FromUtf8(error.what()));
     }
   }
 

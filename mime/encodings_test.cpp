@@ -96,9 +96,9 @@ TEST(Settings, ChangeTheForm) {
   sys::SetTraceSink(nullptr);
   EXPECT_EQ(banners, "::MIME SDK::version 25::::MIME SDK::version 29::");
   EXPECT_EQ(other->Unquote("\\\"a\"b\""), "a\"b");
-  CMimeMessage message(other);
-  message.AddHeader("Subject", std::u16string(130, u'\u20AC'));
-  EXPECT_EQ(message.FindHeader("Subject")->GetRawValue().find(' '), std::string::npos);
+  const Message message = com::Make<CMimeMessage>(other);
+  message->AddHeader("Subject", std::u16string(130, u'\u20AC'));
+  EXPECT_EQ(message->FindHeader("Subject")->GetRawValue().find(' '), std::string::npos);
 }
 
 std::string Decoded(const std::string& encoding, const std::string& body) {

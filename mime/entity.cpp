@@ -11,25 +11,25 @@ constexpr std::string_view kContentType = "Content-Type";
 }  // namespace
 
 const std::u16string& CHeaderField::GetValue() {
-  if (!decoded_) decoded_ = std::make_unique<const std::u16string>(CUtils::DecodeHeaderValue(raw_));
+  if (!decoded_) decoded_ = std::make_unique<const std::u16string>(CUtils::DecodeHeaderValue(GetRawValue()));
   return *decoded_;
 }
 
 void CHeaderField::SetRawValue(std::string_view raw) {
-  raw_ = raw;
+  text_.replace(name_size_ + 2, text_.npos, raw);
   decoded_.reset();
 }
 
 void CHeaderField::SetValue(std::u16string_view value) {
-  raw_ = CUtils::EncodeHeaderValue(value, splits_words_);
+  SetRawValue(CUtils::EncodeHeaderValue(value, splits_words_));
   decoded_ = std::make_unique<const std::u16string>(value);
 }
 
 bool CHeaderField::IsNamed(std::string_view name) const {
-  return text::EqualNoCaseAscii(name_, name);
+  return text::EqualNoCaseAscii(GetName(), name);
 }
 bool CHeaderField::IsContentField() const {
-  return StartsNoCase(name_, "content-");
+  return StartsNoCase(GetName(), "content-");
 }
 
 CMimeEntity::~CMimeEntity() {
@@ -64,7 +64,7 @@ void CMimeEntity::AddHeader(std::string_view name, std::u16string_view value) {
 }
 
 void CMimeEntity::AddRawHeader(std::string_view name, std::string_view raw_value) {
-  headers_.push_back(std::make_shared<CHeaderField>(*context_, name, raw_value));
+  headers_.push_back(com::Make<CHeaderField>(*context_, name, raw_value));
 }
 
 void CMimeEntity::SetHeader(std::string_view name, std::u16string_view value) {
@@ -109,12 +109,12 @@ const std::u16string& CMimeEntity::GetFileName() {
   static const std::u16string kNone;
   if (IsMultipart()) return kNone;
   if (!file_name_) {
-    file_name_.emplace();
+    file_name_ = std::make_unique<std::u16string>();
     if (const CHeaderField* disposition = FindHeader("content-disposition")) {
-      file_name_ = context_->GetHeaderParameter(disposition->GetRawValue(), "filename");
+      *file_name_ = context_->GetHeaderParameter(disposition->GetRawValue(), "filename");
     }
     const CHeaderField* type = FindLastHeader(kContentType);
-    if (file_name_->empty() && type) file_name_ = context_->GetHeaderParameter(type->GetRawValue(), "name");
+    if (file_name_->empty() && type) *file_name_ = context_->GetHeaderParameter(type->GetRawValue(), "name");
   }
   return *file_name_;
 }
@@ -165,7 +165,7 @@ void CMimeEntity::EnsureBoundary() {
   const std::string boundary = MakeBoundary();
   const std::string parameter = "; boundary=\"" + boundary + "\"";
   if (CHeaderField* type = FindLastHeader(kContentType)) {
-    type->SetRawValue(type->GetRawValue() + parameter);
+    type->SetRawValue(std::string(type->GetRawValue()) + parameter);
   } else {
     AddRawHeader(kContentType, "multipart/mixed" + parameter);
   }
@@ -189,10 +189,15 @@ CStreamOnFile* CMimeEntity::MakeBody() {
 
 Entity CMimeEntity::AddBodyPart(std::string_view media_type) {
   if (!IsMultipart()) return nullptr;
-  auto part = std::make_shared<CMimeEntity>(context_, this);
+  auto part = com::Make<CMimeEntity>(context_, this);
   part->AddRawHeader(kContentType, media_type.empty() ? "text/plain" : media_type);
   children_.push_back(part);
   return part;
+}
+
+void CMimeEntity::AddBodyPart(const Entity& removed) {
+  removed->parent_ = this;
+  children_.push_back(removed);
 }
 
 bool CMimeEntity::RemoveBodyPart(size_t index) {
@@ -211,7 +216,7 @@ bool CMimeEntity::RemoveBodyPart(const CMimeEntity* child) {
 Entity CMimeEntity::AddAttachment(std::string_view media_type, std::u16string_view file_name, bool is_inline) {
   if (!IsMultipart() || !text::EqualNoCaseAscii(GetContentType(), "multipart/mixed")) MoveContentToChild();
 
-  auto part = std::make_shared<CMimeEntity>(context_, this);
+  auto part = com::Make<CMimeEntity>(context_, this);
   std::string type(media_type);
   if (!file_name.empty()) {
     // A quote or a backslash would end or change the quoted text, so such a name travels as an encoded word too.
@@ -227,7 +232,7 @@ Entity CMimeEntity::AddAttachment(std::string_view media_type, std::u16string_vi
 }
 
 void CMimeEntity::MoveContentToChild() {
-  auto part = std::make_shared<CMimeEntity>(context_, this);
+  auto part = com::Make<CMimeEntity>(context_, this);
   part->multipart_ = multipart_;
   part->boundary_ = boundary_;
   part->media_type_ = media_type_;

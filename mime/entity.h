@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "mime/body_stream.h"
+#include "mime/counted.h"
 #include "mime/decoders.h"
 #include "mime/utils.h"
 
@@ -15,13 +16,16 @@ namespace mime {
 
 // One header field. Names compare with A to Z folded. Fields and entities are shared: one that was taken out of the
 // tree stays usable for whoever still holds it.
-class CHeaderField {
+class CHeaderField : public Counted<CHeaderField> {
  public:
   CHeaderField(const CUtils& context, std::string_view name, std::string_view raw_value)
-      : name_(name), raw_(raw_value), splits_words_(context.splits_words()) {}
+      : name_size_(name.size()), splits_words_(context.splits_words()) {
+    text_.reserve(name.size() + 2 + raw_value.size());
+    text_.append(name).append(": ").append(raw_value);
+  }
 
-  const std::string& GetName() const { return name_; }
-  const std::string& GetRawValue() const { return raw_; }
+  std::string_view GetName() const { return std::string_view(text_).substr(0, name_size_); }
+  std::string_view GetRawValue() const { return std::string_view(text_).substr(name_size_ + 2); }
   const std::u16string& GetValue();  // decoded; valid until the field changes
   void SetRawValue(std::string_view raw);
   void SetValue(std::u16string_view value);
@@ -33,23 +37,21 @@ class CHeaderField {
   void Write(CLazyStreamWriter& writer) const;
 
  private:
-  const std::string name_;
-  std::string raw_;
-  std::unique_ptr<const std::u16string> decoded_;
+  const DWORD name_size_;
   const bool splits_words_;
+  std::string text_;  // "Name: raw value"
+  std::unique_ptr<const std::u16string> decoded_;
 };
 
 class CMimeEntity;
-using Header = std::shared_ptr<CHeaderField>;
-using Entity = std::shared_ptr<CMimeEntity>;
+using Header = com::Ptr<CHeaderField>;
+using Entity = com::Ptr<CMimeEntity>;
 
-class CMimeEntity : public std::enable_shared_from_this<CMimeEntity> {
+class CMimeEntity : public Counted<CMimeEntity> {
  public:
   explicit CMimeEntity(Context context, CMimeEntity* parent = nullptr)
       : context_(std::move(context)), parent_(parent) {}
   virtual ~CMimeEntity();
-  CMimeEntity(const CMimeEntity&) = delete;
-  CMimeEntity& operator=(const CMimeEntity&) = delete;
 
   // Header fields, in order. The operations for one field take the first of that name.
   const std::vector<Header>& GetHeaders() const { return headers_; }
@@ -75,6 +77,7 @@ class CMimeEntity : public std::enable_shared_from_this<CMimeEntity> {
   CMimeEntity* GetParent() const { return parent_; }
   const std::vector<Entity>& GetChildren() const { return children_; }
   Entity AddBodyPart(std::string_view media_type);  // null when the entity is not multipart
+  void AddBodyPart(const Entity& removed);           // with all below it, from wherever it was
   bool RemoveBodyPart(size_t index);
   bool RemoveBodyPart(const CMimeEntity* child);
 
@@ -105,7 +108,7 @@ class CMimeEntity : public std::enable_shared_from_this<CMimeEntity> {
   std::string media_type_;
   std::string charset_;
   std::string boundary_;
-  std::optional<std::u16string> file_name_;
+  std::unique_ptr<std::u16string> file_name_;
 };
 
 // The text that a boundary of ours consists of; new each time.

@@ -58,12 +58,12 @@ TEST(Failure, OnlyLargeBodiesNeedTheTemporaryFolder) {
   const Context context = ContextFor("/no/such/folder");
   const size_t open_files = OpenFiles();
   {
-    CMimeMessage message(context);
+    const Message message = com::Make<CMimeMessage>(context);
     const Ptr<IStream> mail = com::NewMemoryStream(MailWithAttachment(1'000'000));
-    EXPECT_EQ(message.Load(mail.get()), HRESULT_FROM_WIN32(ERROR_PATH_NOT_FOUND));
+    EXPECT_EQ(message->Load(mail.get()), HRESULT_FROM_WIN32(ERROR_PATH_NOT_FOUND));
   }
   EXPECT_EQ(OpenFiles(), open_files);
-  const Message message = std::make_shared<CMimeMessage>(context);
+  const Message message = com::Make<CMimeMessage>(context);
   EXPECT_EQ(message->Load(com::NewMemoryStream(MailWithAttachment(60'000)).get()), S_OK);
   EXPECT_EQ(message->GetChildren().size(), 2u);
 }
@@ -98,8 +98,8 @@ TEST(Failure, AKilledProcessLeavesNothingBehind) {
   int ends[2];
   ASSERT_EQ(pipe(ends), 0);
   testing_support::Child child([&] {
-    CMimeMessage message(ContextFor(folder));
-    return SUCCEEDED(message.Load(com::Make<EndlessMail>(ends[1]).get()));
+    const Message message = com::Make<CMimeMessage>(ContextFor(folder));
+    return SUCCEEDED(message->Load(com::Make<EndlessMail>(ends[1]).get()));
   });
   char byte;
   EXPECT_EQ(read(ends[0], &byte, 1), 1);
@@ -178,7 +178,7 @@ TEST(Failure, ThreadsShareAContext) {
   for (int number = 0; number < 4; ++number) {
     threads.emplace_back([&, number] {
       for (int round = 0; round < 50; ++round) {
-        const Message message = std::make_shared<CMimeMessage>(context);
+        const Message message = com::Make<CMimeMessage>(context);
         EXPECT_EQ(message->Load(com::NewMemoryStream(mails[(number + round) % 2]).get()), S_OK);
         message->SetHeader("Subject", u"\u00E4");
         message->AddAttachment("a/b", u"c", false);

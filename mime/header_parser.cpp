@@ -67,7 +67,7 @@ Header ParseHeaderLine(std::string_view line, const CUtils& context) {
   if (!std::all_of(name.begin(), name.end(), [](char c) { return c >= 33 && c <= 126; })) return nullptr;
   std::string_view value = line.substr(colon + 1);
   if (!value.empty() && IsBlank(value.front())) value.remove_prefix(1);
-  auto header = std::make_shared<CHeaderField>(context, name, value);
+  auto header = com::Make<CHeaderField>(context, name, value);
   if (header->IsContentField() && value.find('(') != value.npos) header->SetRawValue(WithoutComments(value));
   return header;
 }

@@ -9,8 +9,8 @@
 
 namespace mime {
 
-// Takes the next line together with its continuation lines. False at the end of the block: an empty line, or a line that
-// the end of the input cut off.
+// Takes the next line together with its continuation lines. False at the end of the block: an empty line, or a line
+// that the end of the input cut off.
 bool ReadHeaderLine(CStreamTextReader& reader, std::string& line);
 
 // The field that such a line holds, or null when it is none.

@@ -17,7 +17,7 @@ using mime::CMimeEntity;
 using mime::CMimeMessage;
 using mime::Context;
 using mime::Entity;
-using Message = std::shared_ptr<CMimeMessage>;
+using Message = Ptr<CMimeMessage>;
 
 inline Context NewContext(const mime::Settings& settings = {}) {
   Context context;
@@ -26,7 +26,7 @@ inline Context NewContext(const mime::Settings& settings = {}) {
 }
 
 inline Message NewMessage() {
-  return std::make_shared<CMimeMessage>(NewContext());
+  return com::Make<CMimeMessage>(NewContext());
 }
 
 // Tests write "\n" for the line breaks of a mail.

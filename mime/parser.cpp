@@ -66,7 +66,7 @@ class Parser {
     if (place == 0) followed_root_header_ = true;
     Ending ending;
     do {
-      entity.children_.push_back(std::make_shared<CMimeEntity>(context_, &entity));
+      entity.children_.push_back(com::Make<CMimeEntity>(context_, &entity));
       ending = ParseEntity(*entity.children_.back());
     } while (ending.multipart == place && !ending.is_closing);
     open_.pop_back();
@@ -178,7 +178,7 @@ class Parser {
 
   const Context context_;
   CStreamTextReader reader_;
-  std::string line_;  // of a header
+  std::string line_;               // of a header
   std::vector<std::string> open_;  // boundaries of the multiparts around the current place, the outermost first
   bool followed_root_header_ = false;
 };

@@ -9,7 +9,7 @@ using namespace mime_testing;
 std::string Fields(const CMimeEntity& entity) {
   std::string fields;
   for (const mime::Header& header : entity.GetHeaders()) {
-    fields += header->GetName() + '=' + header->GetRawValue() + ';';
+    fields.append(header->GetName()).append("=").append(header->GetRawValue()).append(";");
   }
   return fields;
 }

@@ -16,21 +16,20 @@ constexpr size_t kKeepTogether = 39;
 }  // namespace
 
 void CHeaderField::Write(CLazyStreamWriter& writer) const {
-  writer.Write(name_);
-  writer.Write(": ");
+  const std::string_view text = text_;
   size_t written = 0;
   size_t column = 0;
   bool quoted = false;
-  for (size_t i = 0; i + kKeepTogether < raw_.size(); ++i) {
-    const char c = raw_[i];
+  for (size_t i = name_size_ + 2; i + kKeepTogether < text.size(); ++i) {
+    const char c = text[i];
     if (c == '"') quoted = !quoted;
     if (column++ <= kFoldBehind || quoted || (c != ' ' && c != '\t' && c != ',')) continue;
-    writer.Write(std::string_view(raw_).substr(written, i - written));
+    writer.Write(text.substr(written, i - written));
     writer.Write(c == ',' ? ",\r\n\t" : "\r\n");
     written = c == ',' ? i + 1 : i;
     column = c == ',' ? 0 : 1;
   }
-  writer.Write(std::string_view(raw_).substr(written));
+  writer.Write(text.substr(written));
 }
 
 std::string MakeBoundary() {

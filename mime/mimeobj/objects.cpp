@@ -88,7 +88,7 @@ HRESULT CIMimeEntity::RemoveHeader(const char* Header) {
 HRESULT CIMimeEntity::get_Parent(IMimeEntity** pVal) {
   return Answer(pVal, [&] {
     mime::CMimeEntity* parent = entity_->GetParent();
-    return parent ? GiveEntity(parent->shared_from_this(), pVal) : S_OK;
+    return parent ? GiveEntity(mime::Entity(parent), pVal) : S_OK;
   });
 }
 

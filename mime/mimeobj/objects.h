@@ -60,7 +60,7 @@ class CIMimeEntity final : public MimeObject<IMimeEntity> {
 
 class CIMimeMessage final : public MimeObject<IMimeMessage> {
  public:
-  explicit CIMimeMessage(mime::Context context) : message_(std::make_shared<mime::CMimeMessage>(std::move(context))) {}
+  explicit CIMimeMessage(mime::Context context) : message_(com::Make<mime::CMimeMessage>(std::move(context))) {}
 
   // Asked for IMimeEntity, a message hands out a new object over its root, with an identity of its own.
   HRESULT QueryInterface(const IID& id, void** object) override;
@@ -72,7 +72,7 @@ class CIMimeMessage final : public MimeObject<IMimeMessage> {
   HRESULT put_MimeFormatted(VARIANT_BOOL newVal) override;
 
  private:
-  const std::shared_ptr<mime::CMimeMessage> message_;
+  const com::Ptr<mime::CMimeMessage> message_;
 };
 
 }  // namespace mimeobj

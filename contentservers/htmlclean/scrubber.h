@@ -1,0 +1,28 @@
+// The scrubbing engine: text outside of tags is copied, and each tag is made anew from what the configuration allows.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "contentservers/htmlclean/scanner.h"
+#include "contentservers/htmlclean/scrub_config.h"
+
+namespace htmlclean {
+
+class CScrubber {
+ public:
+  HRESULT LoadConfig(std::u16string_view path);
+  // Why a configuration was not loaded; empty without a reason.
+  const std::u16string& LastError() const { return last_error_; }
+
+  // E_ABORT when a configured expression is none or too hard: `clean` is then not clean, or empty.
+  HRESULT scrub(Form form, std::u16string_view html, std::u16string* clean) const;
+
+ private:
+  HRESULT Run(Form form, std::u16string_view html, std::u16string* clean) const;
+
+  ScrubConfig config_;
+  std::u16string last_error_;
+};
+
+}  // namespace htmlclean

@@ -44,13 +44,15 @@ void EngineInstallation::Refresh() const {
   key.SetNumber(u"refresh", key.Number(u"refresh").value_or(0) + 1);
 }
 
-TestEngine::TestEngine(std::vector<TestModule> modules, DWORD id) : id_(id) {
+TestEngine::TestEngine(std::vector<TestModule> modules, DWORD id, const std::vector<std::string>& libraries) : id_(id) {
   const std::u16string engine = Open(u"Engines").Text(text::Format(u"%lu", id)).value_or(u"");
   const std::u16string path = kProduct + u"Engines\\" + engine;
   sys::DeleteRegKey(sys::RegRoot::kLocalMachine, path);
   sys::RegKey key;
   key.Create(sys::RegRoot::kLocalMachine, path);
   for (const TestModule& module : modules) key.SetText(text::FromUtf8(module.name), u"20;test_module.dll");
+  for (const std::string& library : libraries)
+    key.SetText(text::FromUtf8(library), text::Format(u"30;%S.dll", library));
   ScriptOf(id) = {.modules = std::move(modules)};
   started_ = MTA_INTERFACE::MTA_Init(&context_, id);
 }

@@ -27,7 +27,9 @@ class EngineInstallation : public testing_support::TestInstallation {
 
 class TestEngine {
  public:
-  explicit TestEngine(std::vector<TestModule> modules, DWORD id = kSourceSubmission);
+  // Behind the modules of the table run those of the libraries, such as "hdrcheck".
+  explicit TestEngine(std::vector<TestModule> modules, DWORD id = kSourceSubmission,
+                      const std::vector<std::string>& libraries = {});
   ~TestEngine();
   TestEngine(const TestEngine&) = delete;
   TestEngine& operator=(const TestEngine&) = delete;

@@ -1,0 +1,174 @@
+// The functions that the engine calls. None of them lets an exception through, and none fails: a module that cannot do
+// its work has no verdict, and says so in its log.
+#include "modules/framework/exception.h"
+#include "modules/framework/file_version.h"
+#include "modules/framework/module_context.h"
+#include "mta/module.h"
+#include "mta/properties.h"
+#include "outside/scanfw/actions.h"
+#include "platform/com/error.h"
+
+namespace framework {
+namespace {
+
+// The module as one engine knows it: its context, and its message as well.
+class Instance {
+ public:
+  Instance() : module_(kModule.log_name) {}
+  ~Instance();
+
+  bool Start(VARIANT* channels);
+  void InitMessage(DWORD flags, IPropertyBag* bag);
+  void ProcessMessage(DWORD* result, VARIANT* channels, IPropertyBag* bag);
+  void UnInitMessage();
+
+ private:
+  template <class... T>
+  void Log(const char16_t* line, const T&... values) {
+    if (*line) module_.logger().WriteInfoF(line, values...);
+  }
+  template <class... T>
+  void Log(const Lines& lines, const T&... values) {
+    for (const char16_t* line : lines) Log(line, values...);
+  }
+  template <class Step>
+  HRESULT Guard(const char16_t* function, Step step, int line = __builtin_LINE());
+  void RefreshConfig();
+
+  CModuleObject module_;
+  std::unique_ptr<CModuleContext> context_;
+  bool needs_refresh_ = false;
+};
+
+// Runs a step. The result is S_OK or the code of what it threw, which the log then tells.
+template <class Step>
+HRESULT Instance::Guard(const char16_t* function, Step step, int line) {
+  const CModuleLogger& log = module_.logger();
+  try {
+    step();
+    return S_OK;
+  } catch (const HResultException& error) {
+    log.WriteErrorF(u"[%s:%d] '%s' [HR: 0x%08lX]", error.function(), error.line(), error.text(), error.code());
+    return error.code();
+  } catch (const Exception& error) {
+    log.WriteErrorF(u"[%s:%d] '%s'", error.function(), error.line(), error.text());
+  } catch (const _com_error& error) {
+    log.WriteErrorF(u"_com_error exception caught in %s:%d -> '%s' (0x%X)", function, line, error.ErrorMessage(),
+                    error.Error());
+    return error.Error();
+  } catch (const std::exception& error) {
+    log.WriteErrorF(u"[%s:%d] '%S'", function, line, error.what());
+  } catch (...) {
+    log.WriteErrorF(u"[%s:%d] 'Unknown exception'", function, line);
+  }
+  return E_UNEXPECTED;
+}
+
+bool Instance::Start(VARIANT* channels) {
+  const HRESULT result = Guard(u"MTAM_InitContext3", [&] {
+    context_ = NewModuleContext(module_);
+    Log(kModule.start, kModule.display_name, CModuleFileVersion().ToString());
+    context_->Init(channels);
+    Log(kModule.started);
+    needs_refresh_ = !context_->RefreshConfig();
+  });
+  return SUCCEEDED(result);
+}
+
+Instance::~Instance() {
+  if (!context_) return;
+  Log(kModule.end, kModule.display_name);
+  context_.reset();
+  Log(kModule.ended);
+}
+
+void Instance::InitMessage(DWORD flags, IPropertyBag* bag) {
+  Guard(u"MTAM_InitMessage3", [&] {
+    Log(kModule.message);
+    com::Variant id;
+    const bool has_id = SUCCEEDED(bag->Read(ORVEL_MTAMSGPROPS_MESSAGE_ID, &id, nullptr)) && !id.Text().empty();
+    Log(has_id ? kModule.message_id : kModule.no_message_id, id.Text());
+  });
+  needs_refresh_ |= (flags & kModuleRefresh) != 0;
+  Log(needs_refresh_ ? kModule.refreshed : kModule.not_refreshed);
+  if (needs_refresh_) RefreshConfig();
+  Guard(u"MTAM_InitMessage3", [&] { context_->BindMessage(bag); });
+  Log(kModule.message_ready);
+}
+
+// As long as the database cannot be read, the old settings hold and the change is not forgotten.
+void Instance::RefreshConfig() {
+  const HRESULT result = Guard(u"MTAM_InitMessage3", [&] {
+    context_->db_config().Refresh();
+    needs_refresh_ = !context_->RefreshConfig();
+  });
+  if (FAILED(result)) needs_refresh_ = IsDatabaseFailure(result);
+}
+
+// A hit is reported whole or not at all: without the module's name no action follows.
+void Instance::ProcessMessage(DWORD* result, VARIANT* channels, IPropertyBag* bag) {
+  Log(kModule.processing);
+  ModuleVerdict verdict;
+  bool is_hit = false;
+  Guard(u"MTAM_ProcessMessage3", [&] { is_hit = context_->ProcessMessage(bag, channels, &verdict); });
+  if (is_hit) {
+    const HRESULT reported = Guard(u"MTAM_ProcessMessage3", [&] {
+      const DWORD bits = context_->WriteVerdict(bag, verdict);
+      context_->MarkMessage(bag, true);
+      *result = bits;
+    });
+    is_hit = SUCCEEDED(reported);
+    if (!is_hit) bag->Write(QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME, nullptr);
+  }
+  if (!is_hit) Guard(u"MTAM_ProcessMessage3", [&] { context_->MarkMessage(bag, false); });
+  Log(kModule.processed);
+}
+
+void Instance::UnInitMessage() {
+  Log(u">> Message Uninitialization");
+  Guard(u"MTAM_UnInitMessage3", [&] { context_->ResetMessage(); });
+  context_->message().Clear();
+  Log(u"<< Message Uninitialization");
+  Log(kDashes);
+}
+
+// A module whose start failed does nothing.
+template <class Step>
+HRESULT Run(void* handle, Step step) {
+  com::Guard([&] {
+    if (handle) step(*static_cast<Instance*>(handle));
+    return S_OK;
+  });
+  return S_OK;
+}
+
+}  // namespace
+}  // namespace framework
+
+using framework::Instance;
+
+HRESULT MTAM_InitContext3(void** context, VARIANT* channels, DWORD, DWORD) {
+  com::Guard([&] {
+    auto instance = std::make_unique<Instance>();
+    if (instance->Start(channels)) *context = instance.release();
+    return S_OK;
+  });
+  return S_OK;
+}
+
+HRESULT MTAM_InitMessage3(void* context, void** message, VARIANT*, DWORD flags, IPropertyBag* bag) {
+  *message = context;
+  return framework::Run(context, [&](Instance& instance) { instance.InitMessage(flags, bag); });
+}
+
+HRESULT MTAM_ProcessMessage3(void* message, DWORD* result, VARIANT* channels, DWORD, IPropertyBag* bag) {
+  return framework::Run(message, [&](Instance& instance) { instance.ProcessMessage(result, channels, bag); });
+}
+
+HRESULT MTAM_UnInitMessage3(void* message, VARIANT*, DWORD, IPropertyBag*) {
+  return framework::Run(message, [](Instance& instance) { instance.UnInitMessage(); });
+}
+
+HRESULT MTAM_UnInitContext3(void* context, VARIANT*, DWORD, DWORD) {
+  return framework::Run(context, [](Instance& instance) { delete &instance; });
+}

@@ -1,0 +1,141 @@
+#include <gmock/gmock.h>
+
+#include "modules/framework/exception.h"
+#include "modules/framework/message_wrapper.h"
+#include "msgobjects/valuebag/valuebag.h"
+#include "mta/mail_parts.h"
+#include "mta/properties.h"
+#include "platform/com/error.h"
+#include "platform/com/safearray.h"
+#include "platform/com/stream.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class MessageTest : public testing::Test {
+ protected:
+  MessageTest() {
+    com::Check(InitW(nullptr, &mime_context_));
+    com::Check(CreatePropertyHolder(bag_.Out()));
+    message_.SetPropertyBag(bag_.get());
+  }
+  ~MessageTest() override { Uninit(mime_context_); }
+
+  void Take(std::string_view mail) {
+    com::Ptr<IMimeMessage> message;
+    com::Check(CreateMimeMessage(mime_context_, message.Out()));
+    com::Check(message->Load(com::NewMemoryStream(mail).get()));
+    message_.SetMimeMessage(message.get());
+  }
+
+  void SetTexts(const char16_t* name, std::vector<SAFEARRAYBOUND> bounds, std::vector<std::u16string_view> texts) {
+    com::Variant array;
+    array.parray = SafeArrayCreate(VT_BSTR, UINT(bounds.size()), bounds.data());
+    array.vt = VT_ARRAY | VT_BSTR;
+    for (LONG i = 0; i < LONG(texts.size()); ++i) {
+      const LONG rows = LONG(bounds[0].cElements);
+      const LONG place[] = {i % rows, i / rows};
+      com::Check(SafeArrayPutElement(array.parray, place, com::Bstr(texts[size_t(i)]).get()));
+    }
+    com::Check(bag_->Write(name, &array));
+  }
+
+  static std::u16string IdOf(const com::Ptr<IMimeEntity>& part) {
+    return part ? FirstHeader(part.get(), "Content-ID").value_or(u"no id") : u"none";
+  }
+
+  DWORD mime_context_ = 0;
+  com::Ptr<IPropertyBag> bag_;
+  framework::CMessageWrapper message_;
+};
+
+TEST_F(MessageTest, HasAnEnvelope) {
+  SetTexts(ORVEL_MTASMTP_SenderEmailAddress, {{2, 0}}, {u"1", u"Ann <ann@x>"});
+  SetTexts(ORVEL_MTASMTP_RecipientList, {{3, 0}, {2, 0}}, {u"1", u"0", u"1", u"<bob@x>", u"nobody", u"cy@x"});
+  com::Variant domain(u"mx.example.com");
+  bag_->Write(ORVEL_MTAMSGPROPS_HELO_DOMAIN, &domain);
+  EXPECT_EQ(*message_.SmtpSender(), u"Ann <ann@x>");
+  EXPECT_THAT(message_.SmtpRecipients(), ElementsAre(u"bob@x", u"", u"cy@x"));
+  EXPECT_EQ(*message_.HeloDomain(), u"mx.example.com");
+
+  // It was read once, and is read again for the next message.
+  SetTexts(ORVEL_MTASMTP_SenderEmailAddress, {{2, 0}}, {u"1", u""});
+  EXPECT_EQ(*message_.SmtpSender(), u"Ann <ann@x>");
+  message_.SetPropertyBag(bag_.get());
+  EXPECT_EQ(*message_.SmtpSender(), u"");
+  message_.Clear();
+  EXPECT_FALSE(message_.SmtpSender() || message_.HeloDomain());
+  EXPECT_THAT(message_.SmtpRecipients(), IsEmpty());
+}
+
+TEST_F(MessageTest, SaysWhatTheEnvelopeLacks) {
+  const auto failure = [](const auto& call) -> std::string {
+    try {
+      call();
+      return "none";
+    } catch (const framework::HResultException& error) {
+      return error.GetDescription();
+    }
+  };
+  const auto sender = [&] { message_.SmtpSender(); };
+  const auto recipients = [&] { message_.SmtpRecipients(); };
+  EXPECT_EQ(failure(sender), "Failed to read sender email address property [HResult: 0x80070057]");
+  EXPECT_EQ(failure(recipients), "The parameter is incorrect. [HResult: 0x80070057]");
+  EXPECT_EQ(*message_.HeloDomain(), u"");
+  com::Variant text(u"ann@x"), nothing;
+  bag_->Write(ORVEL_MTASMTP_SenderEmailAddress, &text);
+  bag_->Write(ORVEL_MTASMTP_RecipientList, &text);
+  EXPECT_EQ(failure(sender), "The type does not match. [HResult: 0x80020005]");
+  EXPECT_EQ(failure(recipients), "Failed to get upper bounds of recipients list [HResult: 0x80020005]");
+  bag_->Write(ORVEL_MTASMTP_SenderEmailAddress, &nothing);
+  EXPECT_EQ(*message_.SmtpSender(), u"");
+}
+
+TEST_F(MessageTest, HasAMail) {
+  Take(
+      "From: Ann <ann@x>\r\nFrom: other@x\r\nSubject: =?utf-8?q?Gr=C3=BC=C3=9Fe?=\r\n"
+      "To: \"B, C\" <b@x>, a@x\r\nTo: no@x\r\nBcc: a@x, Z@x\r\n\r\n");
+  EXPECT_EQ(*message_.MimeFrom(), u"ann@x");
+  EXPECT_EQ(*message_.Subject(), u"Gr\u00FC\u00DFe");
+  EXPECT_THAT(message_.MimeRecipients(), ElementsAre(u"Z@x", u"a@x", u"b@x"));
+  EXPECT_TRUE(message_.MimeMessage<IMimeMessage>());
+
+  Take("\r\n");
+  EXPECT_EQ(*message_.MimeFrom(), u"");
+  EXPECT_EQ(*message_.Subject(), u"");
+  EXPECT_THAT(message_.MimeRecipients(), IsEmpty());
+
+  message_.Clear();
+  EXPECT_FALSE(message_.MimeMessage() || message_.MimeFrom() || message_.Subject());
+  EXPECT_FALSE(message_.text_body() || message_.html_body());
+  EXPECT_THAT(message_.MimeRecipients(), IsEmpty());
+}
+
+TEST_F(MessageTest, HasBodies) {
+  const std::string alternative =
+      "Content-Type: multipart/alternative; boundary=i\r\n\r\n"
+      "--i\r\nContent-ID: text\r\n\r\n\r\n"
+      "--i\r\nContent-Type: text/html\r\nContent-ID: html\r\n\r\n\r\n--i--\r\n";
+  const std::string attached = "Content-Disposition: inline\r\nContent-ID: attached\r\n\r\n\r\n";
+  const struct {
+    std::string mail;
+    std::u16string text, html;
+  } cases[] = {
+      {alternative, u"text", u"html"},
+      {"Content-Type: multipart/mixed; boundary=o\r\n\r\n--o\r\n" + attached + "--o\r\n" + alternative +
+           "\r\n--o\r\nContent-ID: last\r\n\r\n\r\n--o--\r\n",
+       u"text", u"html"},
+      {"Content-ID: root\r\n\r\nbody", u"root", u"none"},
+      {attached, u"none", u"none"},
+      {"Content-Type: TEXT/HTML\r\n\r\nbody", u"none", u"none"},
+  };
+  for (const auto& c : cases) {
+    Take(c.mail);
+    EXPECT_EQ(IdOf(message_.text_body()), c.text) << c.mail;
+    EXPECT_EQ(IdOf(message_.html_body()), c.html) << c.mail;
+  }
+}
+
+}  // namespace

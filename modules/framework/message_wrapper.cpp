@@ -1,0 +1,145 @@
+#include "modules/framework/message_wrapper.h"
+
+#include "modules/framework/address_reader.h"
+#include "modules/framework/exception.h"
+#include "mta/mail_parts.h"
+#include "mta/properties.h"
+#include "platform/com/error.h"
+#include "platform/com/safearray.h"
+
+namespace framework {
+namespace {
+
+// One of the envelope's texts, or the code of the failure.
+HRESULT ReadText(const VARIANT& array, std::initializer_list<LONG> place, std::u16string* text) {
+  VARTYPE type = VT_EMPTY;
+  if (!(array.vt & VT_ARRAY) || SafeArrayGetDim(array.parray) != place.size()) return DISP_E_TYPEMISMATCH;
+  if (FAILED(SafeArrayGetVartype(array.parray, &type)) || type != VT_BSTR) return DISP_E_TYPEMISMATCH;
+  com::Bstr element;
+  const HRESULT result = SafeArrayGetElement(array.parray, place.begin(), element.Out());
+  if (SUCCEEDED(result)) *text = element.str();
+  return result;
+}
+
+void FindIn(IMimeEntity* entity, com::Ptr<IMimeEntity>* text, com::Ptr<IMimeEntity>* html) {
+  const std::u16string type = ContentTypeOf(entity);
+  if (type == u"text/plain" || type == u"text/html") {
+    com::Ptr<IMimeEntity>* const part = type == u"text/html" ? html : text;
+    if (!*part && !FirstHeader(entity, "Content-Disposition")) *part = entity;
+    return;
+  }
+  for (const auto& child : Children(entity)) {
+    if (*text && *html) return;
+    FindIn(child.get(), text, html);
+  }
+}
+
+}  // namespace
+
+void CMessageWrapper::SetMimeMessage(IUnknown* message) {
+  mail_ = {};
+  mail_.message = message;
+}
+
+void CMessageWrapper::SetPropertyBag(IPropertyBag* bag) {
+  envelope_ = {};
+  envelope_.bag = bag;
+}
+
+void CMessageWrapper::Clear() {
+  mail_ = {};
+  envelope_ = {};
+}
+
+const std::vector<std::u16string>& CMessageWrapper::SmtpRecipients() {
+  static const std::vector<std::u16string> kNone;
+  constexpr char16_t kFunction[] = u"CMessageWrapper::SmtpRecipients";
+  if (!envelope_.bag) return kNone;
+  if (envelope_.recipients) return *envelope_.recipients;
+
+  com::Variant list;
+  const HRESULT read = envelope_.bag->Read(ORVEL_MTASMTP_RecipientList, &list, nullptr);
+  if (FAILED(read)) throw HResultException(read, kFunction);
+  LONG last = -1;
+  const HRESULT bound = list.vt & VT_ARRAY ? SafeArrayGetUBound(list.parray, 1, &last) : DISP_E_TYPEMISMATCH;
+  if (FAILED(bound)) throw HResultException(u"Failed to get upper bounds of recipients list", bound, kFunction);
+
+  std::vector<std::u16string> recipients;
+  for (LONG i = 0; i <= last; ++i) {
+    std::u16string address;
+    const HRESULT result = ReadText(list, {i, 1}, &address);
+    if (FAILED(result)) throw HResultException(result, kFunction);
+    recipients.push_back(ExtractInfoFunction(address));
+  }
+  return envelope_.recipients.emplace(std::move(recipients));
+}
+
+const std::u16string* CMessageWrapper::SmtpSender() {
+  static const std::u16string kNone;
+  constexpr char16_t kFunction[] = u"CMessageWrapper::SmtpSender";
+  if (!envelope_.bag) return nullptr;
+  if (envelope_.sender) return &*envelope_.sender;
+
+  com::Variant pair;
+  const HRESULT read = envelope_.bag->Read(ORVEL_MTASMTP_SenderEmailAddress, &pair, nullptr);
+  if (FAILED(read)) throw HResultException(u"Failed to read sender email address property", read, kFunction);
+  if (pair.vt == VT_EMPTY) return &kNone;
+  std::u16string address;
+  const HRESULT result = ReadText(pair, {1}, &address);
+  if (FAILED(result)) throw HResultException(result, kFunction);
+  return &envelope_.sender.emplace(std::move(address));
+}
+
+const std::u16string* CMessageWrapper::HeloDomain() {
+  static const std::u16string kNone;
+  if (!envelope_.bag) return nullptr;
+  com::Variant domain;
+  if (!envelope_.helo_domain) {
+    if (FAILED(envelope_.bag->Read(ORVEL_MTAMSGPROPS_HELO_DOMAIN, &domain, nullptr))) return &kNone;
+    envelope_.helo_domain = domain.Text();
+  }
+  return &*envelope_.helo_domain;
+}
+
+void* CMessageWrapper::QueryMessage(const IID& id) const {
+  void* object = nullptr;
+  const HRESULT result = mail_.message ? mail_.message->QueryInterface(id, &object) : E_NOINTERFACE;
+  if (result != E_NOINTERFACE) com::Check(result);
+  return object;
+}
+
+const std::u16string* CMessageWrapper::MimeFrom() {
+  if (!mail_.message) return nullptr;
+  if (!mail_.from) mail_.from = ExtractInfoFunction(FirstHeader(&*MimeMessage(), "From").value_or(u""));
+  return &*mail_.from;
+}
+
+const std::u16string* CMessageWrapper::Subject() {
+  if (!mail_.message) return nullptr;
+  if (!mail_.subject) mail_.subject = FirstHeader(&*MimeMessage(), "Subject").value_or(u"");
+  return &*mail_.subject;
+}
+
+std::vector<std::u16string> CMessageWrapper::MimeRecipients() {
+  if (!mail_.message) return {};
+  if (!mail_.recipients) ParseMimeAddresses();
+  return {mail_.recipients->begin(), mail_.recipients->end()};
+}
+
+void CMessageWrapper::ParseMimeAddresses() {
+  std::set<std::u16string> addresses;
+  const auto mail = MimeMessage();
+  for (const char* name : {"To", "Cc", "Bcc"}) AddAddresses(FirstHeader(&*mail, name).value_or(u""), &addresses);
+  mail_.recipients = std::move(addresses);
+}
+
+const CMessageWrapper::BodyParts& CMessageWrapper::FindBodyParts() {
+  if (!mail_.bodies) {
+    BodyParts found;
+    if (const auto mail = MimeMessage()) FindIn(mail.get(), &found.text, &found.html);
+    mail_.bodies = std::move(found);
+  }
+  return *mail_.bodies;
+}
+
+}  // namespace framework

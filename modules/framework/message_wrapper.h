@@ -1,0 +1,67 @@
+// The message that a module works on: its envelope, as the engine's properties give it, and the mail itself. What was
+// read is kept until another message comes. One thread at a time uses it.
+#pragma once
+
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "mime/mimeobj/mimeobj.h"
+
+namespace framework {
+
+class CMessageWrapper {
+ public:
+  void SetMimeMessage(IUnknown* message);
+  void SetPropertyBag(IPropertyBag* bag);
+  void Clear();
+
+  // The envelope. Without a bag there are no recipients, and the texts are null. Failures are exceptions.
+  const std::vector<std::u16string>& SmtpRecipients();  // "" for one that is no address
+  const std::u16string* SmtpSender();
+  const std::u16string* HeloDomain();  // "" when it isn't known
+
+  // The mail, as IMimeEntity or IMimeMessage; empty when there is none.
+  template <class Interface = IMimeEntity>
+  com::Ptr<Interface> MimeMessage() const {
+    return com::Ptr<Interface>::Adopt(static_cast<Interface*>(QueryMessage(Interface::kId)));
+  }
+  // The first field of that name: "" when there is none, null without a mail.
+  const std::u16string* MimeFrom();  // its address
+  const std::u16string* Subject();
+  // The addresses of the first To, Cc and Bcc field, each once.
+  std::vector<std::u16string> MimeRecipients();
+
+  // The first part of its kind that has no Content-Disposition field; empty when there is none.
+  const com::Ptr<IMimeEntity>& text_body() { return FindBodyParts().text; }
+  const com::Ptr<IMimeEntity>& html_body() { return FindBodyParts().html; }
+
+ private:
+  struct BodyParts {
+    com::Ptr<IMimeEntity> text;
+    com::Ptr<IMimeEntity> html;
+  };
+  struct Mail {
+    com::Ptr<IUnknown> message;
+    std::optional<std::u16string> from;
+    std::optional<std::u16string> subject;
+    std::optional<std::set<std::u16string>> recipients;
+    std::optional<BodyParts> bodies;
+  };
+  struct Envelope {
+    com::Ptr<IPropertyBag> bag;
+    std::optional<std::u16string> sender;
+    std::optional<std::u16string> helo_domain;
+    std::optional<std::vector<std::u16string>> recipients;
+  };
+
+  void* QueryMessage(const IID& id) const;
+  const BodyParts& FindBodyParts();
+  void ParseMimeAddresses();
+
+  Mail mail_;
+  Envelope envelope_;
+};
+
+}  // namespace framework

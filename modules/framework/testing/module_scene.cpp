@@ -1,0 +1,48 @@
+#include "modules/framework/testing/module_scene.h"
+
+#include <filesystem>
+
+#include "platform/system/file.h"
+#include "platform/system/installation.h"
+#include "platform/system/path.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+
+namespace framework_testing {
+
+ModuleScene::ModuleScene() {
+  std::filesystem::create_symlink(OTHER_MODULE, sys::JoinPath(folder(), "other_module.so"));
+  LogAll();
+}
+
+// A row is: date, time, ..., "warning","source","text".
+std::vector<std::string> ModuleScene::NewLines(const std::string& log_name) {
+  const std::string log = sys::ReadWholeFile(sys::JoinPath(sys::LogFolder(), log_name + ".orvel_log.txt")).value_or("");
+  const std::string separator = "\",\"";
+  const std::string before_text = separator + log_name + separator;
+  std::vector<std::string> lines;
+  size_t& at = read_[log_name];
+  for (size_t end; (end = log.find("\r\n", at)) != log.npos; at = end + 2) {
+    const std::string_view row = std::string_view(log).substr(at, end - at);
+    const size_t text = row.find(before_text);
+    if (text == row.npos) continue;
+    const size_t type = row.rfind(separator, text - 1) + separator.size();
+    const std::string_view word = text::Trim(row.substr(type, text - type));
+    const std::string prefix = word == "info" ? "" : std::string(word) + ": ";
+    lines.push_back(prefix + std::string(row.substr(text + before_text.size())));
+    lines.back().pop_back();  // the closing quote
+  }
+  return lines;
+}
+
+com::Ptr<_Connection> ModuleScene::Connect(const std::string& database) const {
+  auto connection = ado::NewConnection();
+  connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(folder(), database)));
+  return connection;
+}
+
+void ModuleScene::Execute(const std::string& database, std::u16string_view statement) const {
+  Connect(database)->Execute(statement);
+}
+
+}  // namespace framework_testing

@@ -1,0 +1,26 @@
+// An installation for tests of content modules in real engines, with the lines that a module logs.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "mta/testing/engine.h"
+#include "platform/ado/ado.h"
+
+namespace framework_testing {
+
+class ModuleScene : public mta_testing::EngineInstallation {
+ public:
+  ModuleScene();  // everything is logged
+
+  // What was logged since the last call, line by line; warnings and errors begin with "warning: " and "error: ".
+  std::vector<std::string> NewLines(const std::string& log_name);
+  // For the databases of the installation.
+  com::Ptr<_Connection> Connect(const std::string& database) const;
+  void Execute(const std::string& database, std::u16string_view statement) const;
+
+ private:
+  std::map<std::string, size_t> read_;  // how much of each log
+};
+
+}  // namespace framework_testing

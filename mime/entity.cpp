@@ -1,8 +1,5 @@
 #include "mime/entity.h"
 
-#include "mime/encoded_words.h"
-#include "platform/text/convert.h"
-
 namespace mime {
 namespace {
 
@@ -219,10 +216,7 @@ Entity CMimeEntity::AddAttachment(std::string_view media_type, std::u16string_vi
   auto part = com::Make<CMimeEntity>(context_, this);
   std::string type(media_type);
   if (!file_name.empty()) {
-    // A quote or a backslash would end or change the quoted text, so such a name travels as an encoded word too.
-    const bool is_quotable = file_name.find_first_of(u"\"\\") == file_name.npos;
-    const std::string name =
-        is_quotable ? context_->EncodeHeaderValue(file_name, false) : EncodeWords(text::ToUtf8(file_name), 0);
+    const std::string name = CUtils::EncodeFileName(file_name);
     part->AddRawHeader("Content-Disposition", (is_inline ? "inline" : "attachment") + ("; filename=\"" + name + "\""));
     type += "; name=\"" + name + "\"";
   }

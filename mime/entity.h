@@ -77,7 +77,7 @@ class CMimeEntity : public Counted<CMimeEntity> {
   CMimeEntity* GetParent() const { return parent_; }
   const std::vector<Entity>& GetChildren() const { return children_; }
   Entity AddBodyPart(std::string_view media_type);  // null when the entity is not multipart
-  void AddBodyPart(const Entity& removed);           // with all below it, from wherever it was
+  void AddBodyPart(const Entity& removed);          // with all below it, from wherever it was
   bool RemoveBodyPart(size_t index);
   bool RemoveBodyPart(const CMimeEntity* child);
 

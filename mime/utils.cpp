@@ -29,6 +29,12 @@ std::string CUtils::EncodeHeaderValue(std::u16string_view text, bool split) {
   return EncodeWords(text::ToUtf8(text), split ? kCharactersPerWord : 0);
 }
 
+std::string CUtils::EncodeFileName(std::u16string_view name) {
+  // A quote or a backslash would end or change the quoted text, so such a name travels as an encoded word too.
+  const bool is_quotable = name.find_first_of(u"\"\\") == name.npos;
+  return is_quotable ? EncodeHeaderValue(name, false) : EncodeWords(text::ToUtf8(name), 0);
+}
+
 std::string_view CUtils::Unquote(std::string_view text) const {
   if (text.starts_with('\\')) text.remove_prefix(1);
   if (text.starts_with('"')) text.remove_prefix(1);

@@ -31,6 +31,8 @@ class CUtils {
   static std::u16string DecodeHeaderValue(std::string_view raw);
   // Text as a header value: plain ASCII as it is, else as one encoded word or several.
   static std::string EncodeHeaderValue(std::u16string_view text, bool split);
+  // A file name as it stands between the double quotes of a parameter.
+  static std::string EncodeFileName(std::u16string_view name);
 
   // The text behind one leading backslash and one leading double quote, up to its closing quote.
   std::string_view Unquote(std::string_view text) const;

@@ -18,22 +18,17 @@ com::Ptr<IPackedFile> CTnefsplit::AddChild(Unpacking& item, Source& source, DWOR
   CheckLimits(item, length);
   const TempFile file = LogFailure(kCsvLogError, "FAILED: HrData2Stream() (%#x)",
                                    [&] { return HrData2Stream(source, length, temp_folder_); });
-  return AddFile(item, file, length, facts);
-}
-
-com::Ptr<IPackedFile> CTnefsplit::AddFile(Unpacking& item, const TempFile& file, DWORD size, const ChildFacts& facts) {
   const com::Ptr<IPackedFile> child = LogFailure(kCsvLogError, "FAILED: AddPACKITEMNode() = %0#010X\n",
                                                  [&] { return AddPACKITEMNode(*item.root, file, plugin_id_, facts); });
-  item.bytes_left -= size;
+  item.bytes_left -= length;
   --item.files_left;
   return child;
 }
 
 void CTnefsplit::EmitRtfBodies(Unpacking& item, Message& message) {
   if (!message.rtf) return;
-  Source source(std::exchange(message.rtf, nullptr));
-  source.Seek(message.rtf_place.position);
   const DWORD length = message.rtf_place.length;
+  Source source(std::exchange(message.rtf, nullptr), message.rtf_place.position, length);
   CheckLimits(item, length);
   const com::Ptr<IStream> compressed = com::NewTemporaryStream(temp_folder_);
   source.CopyTo(compressed.get(), length);
@@ -48,18 +43,18 @@ void CTnefsplit::EmitRtfBodies(Unpacking& item, Message& message) {
   message.has_text = AddConverted(item, result, body.get(), u"text/plain");
 }
 
-// Damaged RTF has no such body.
+// Damaged RTF has no such body. A mail can be full of it, so it does not cost a file before it has proved good.
 bool CTnefsplit::AddConverted(Unpacking& item, HRESULT opened, IStream* body, std::u16string_view content_type) {
   if (IsDamagedRtf(opened)) return false;
   com::Check(opened);
-  const TempFile file = CreateTempFileStream(temp_folder_);
+  const com::Ptr<IStream> converted = com::NewTemporaryStream(temp_folder_);
   ULONGLONG size = 0;
   // The first byte beyond the limit tells enough.
-  const HRESULT result = body->CopyTo(file.stream.get(), item.bytes_left + 1ULL, nullptr, &size);
+  const HRESULT result = body->CopyTo(converted.get(), item.bytes_left + 1ULL, nullptr, &size);
   if (IsDamagedRtf(result)) return false;
   com::Check(result);
-  CheckLimits(item, size);
-  AddFile(item, file, DWORD(size), {.content_type = content_type});
+  Source source(converted, 0, size);
+  AddChild(item, source, DWORD(size), {.content_type = content_type});
   return true;
 }
 

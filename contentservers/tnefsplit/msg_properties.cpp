@@ -87,6 +87,8 @@ PropValuePtr MsgProperties::ReadPropValue(const PropertyEntry& entry) {
 // The entry may promise more than there is, and for a text it does.
 MsgProperties::Opened MsgProperties::OpenValue(const PropertyEntry& entry) {
   if (entry.size() == 0) throw BadItem(DISP_E_TYPEMISMATCH);
+  if (Contains(opened_, entry.tag)) throw BadItem();
+  opened_.push_back(entry.tag);
   const com::Ptr<IStream> stream = OpenStream(folder_, text::Format(u"__substg1.0_%08X", entry.tag));
   ULONGLONG size = 0;
   com::Check(com::SizeOf(stream.get(), &size));

@@ -34,6 +34,7 @@ class MsgProperties {
 
   // An empty value and a type that is not read are a BadItem with DISP_E_TYPEMISMATCH.
   PropValuePtr ReadPropValue(const PropertyEntry& entry);
+  // An entry that names the same value again is a BadItem, too: a file could be full of them.
   struct Opened {
     com::Ptr<IStream> stream;
     DWORD length;
@@ -44,6 +45,7 @@ class MsgProperties {
   IStorage& folder_;
   Source entries_;
   const std::string header_;
+  std::vector<DWORD> opened_;
 };
 
 // These raise a BadItem for what is missing or damaged.

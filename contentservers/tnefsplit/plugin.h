@@ -114,7 +114,6 @@ class CTnefsplit final : public com::Object<IUnpackingPlugin2> {
   // Fails, with the item's status set, when a child of this size would go beyond the limits.
   void CheckLimits(const Unpacking& item, ULONGLONG size);
   com::Ptr<IPackedFile> AddChild(Unpacking& item, Source& source, DWORD length, const ChildFacts& facts);
-  com::Ptr<IPackedFile> AddFile(Unpacking& item, const TempFile& file, DWORD size, const ChildFacts& facts);
   void EmitRtfBodies(Unpacking& item, Message& message);  // when there is RTF that waits
   bool AddConverted(Unpacking& item, HRESULT opened, IStream* body, std::u16string_view content_type);
   void Parse_BodyValue(Unpacking& item, Source& source, DWORD length);

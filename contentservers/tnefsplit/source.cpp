@@ -8,14 +8,29 @@ namespace {
 
 constexpr ULONGLONG kBufferSize = 64 * 1024;
 
+ULONGLONG PositionOf(IStream& stream) {
+  ULONGLONG position = 0;
+  com::Check(stream.Seek(0, STREAM_SEEK_CUR, &position));
+  return position;
+}
+
+ULONGLONG LengthFrom(IStream& stream, ULONGLONG position) {
+  ULONGLONG size = 0;
+  com::Check(com::SizeOf(&stream, &size));
+  return size - std::min(size, position);
+}
+
 }  // namespace
 
-Source::Source(com::Ptr<IStream> stream) : stream_(std::move(stream)) {
-  com::Check(stream_->Seek(0, STREAM_SEEK_CUR, &position_));
-  com::Check(com::SizeOf(stream_.get(), &end_));
-  end_ = std::max(end_, position_);
-  buffer_.resize(std::min(kBufferSize, end_));
-}
+Source::Source(com::Ptr<IStream> stream)
+    : Source(stream, PositionOf(*stream), LengthFrom(*stream, PositionOf(*stream))) {}
+
+Source::Source(com::Ptr<IStream> stream, ULONGLONG position, ULONGLONG length)
+    : stream_(std::move(stream)),
+      position_(position),
+      end_(position + length),
+      buffer_size_(size_t(std::min(kBufferSize, length))),
+      buffer_(std::make_unique_for_overwrite<char[]>(buffer_size_)) {}
 
 void Source::Seek(ULONGLONG position) {
   if (position > end_) throw BadItem();
@@ -31,7 +46,7 @@ std::string_view Source::NextPiece(ULONGLONG most) {
     buffered_ = 0;
     ULONG read = 0;
     com::Check(stream_->Seek(LONGLONG(position_), STREAM_SEEK_SET, nullptr));
-    const HRESULT result = stream_->Read(buffer_.data(), ULONG(buffer_.size()), &read);
+    const HRESULT result = stream_->Read(buffer_.get(), ULONG(buffer_size_), &read);
     if (result == STG_E_DOCFILECORRUPT) throw BadItem(result);
     com::Check(result);
     buffered_ = read;
@@ -39,7 +54,7 @@ std::string_view Source::NextPiece(ULONGLONG most) {
   const size_t offset = size_t(position_ - buffer_start_);
   const size_t size = size_t(std::min<ULONGLONG>(most, buffered_ - offset));
   position_ += size;
-  return {buffer_.data() + offset, size};
+  return {buffer_.get() + offset, size};
 }
 
 size_t Source::ReadSome(void* data, size_t size) {

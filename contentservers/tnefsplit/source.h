@@ -7,6 +7,7 @@
 class Source {
  public:
   explicit Source(com::Ptr<IStream> stream);  // from its current position on
+  Source(com::Ptr<IStream> stream, ULONGLONG position, ULONGLONG length);
 
   const com::Ptr<IStream>& stream() const { return stream_; }  // for another source over it
   ULONGLONG position() const { return position_; }
@@ -47,7 +48,8 @@ class Source {
   const com::Ptr<IStream> stream_;
   ULONGLONG position_ = 0;
   ULONGLONG end_ = 0;
-  std::vector<char> buffer_;
+  size_t buffer_size_ = 0;
+  std::unique_ptr<char[]> buffer_;
   ULONGLONG buffer_start_ = 0;
   size_t buffered_ = 0;
 };

@@ -15,6 +15,7 @@
 namespace {
 
 using namespace outlook;
+using namespace std::string_literals;
 using testing::ElementsAre;
 
 constexpr IID kMessageObject = sys::Guid("{00020307-0000-0000-C000-000000000046}");
@@ -182,6 +183,49 @@ TEST_F(TnefTest, RtfWaitsForTheCodePage) {
     EXPECT_EQ(unpacked.children[1].data, text);
     EXPECT_EQ(unpacked.Number(PACKITEM_PROP_IMPORTANCE), 2);
   }
+}
+
+TEST_F(TnefTest, ListsAreReadStrictly) {
+  const std::string subject = PropertyList().Add(0x0037001F, u"S").str().substr(4);
+  const auto named = [](std::u16string_view name) {
+    return PropertyList().AddNamed(0x80000003, name, 1).str().substr(4);
+  };
+  const struct {
+    const char* what;
+    std::string first;
+    LONG status;
+  } kCases[] = {
+      {"a number", Bytes(0x00170003, 4) + Bytes(1, 4), PACKITEM_ERROR_NONE},
+      {"two numbers", Bytes(0x12341003, 4) + Bytes(2, 4) + Bytes(0, 8), PACKITEM_ERROR_NONE},
+      {"two texts", Bytes(0x1234101E, 4) + Bytes(2, 4) + Bytes(1, 4) + "a\0\0\0"s + Bytes(0, 4), PACKITEM_ERROR_NONE},
+      {"an object", PropertyList().AddObject(0x1234000D, kMessageObject, "12345").str().substr(4), PACKITEM_ERROR_NONE},
+      {"an object without its kind", Bytes(0x1234000D, 4) + Bytes(1, 4) + Bytes(15, 4) + Bytes(0, 16),
+       PACKITEM_ERROR_CORRUPT},
+      {"an unknown type", Bytes(0x12340063, 4) + Bytes(0, 4), PACKITEM_ERROR_CORRUPT},
+      {"a named number", named(u"name"), PACKITEM_ERROR_NONE},
+      {"a long name", named(std::u16string(512, u'x')), PACKITEM_ERROR_CORRUPT},
+      {"an empty text that is used", Bytes(0x0C1A001E, 4) + Bytes(1, 4) + Bytes(0, 4), PACKITEM_ERROR_CORRUPT},
+      {"an empty text that is not", Bytes(0x0C1B001E, 4) + Bytes(1, 4) + Bytes(0, 4), PACKITEM_ERROR_NONE},
+  };
+  for (const auto& test : kCases) {
+    const std::string list = Bytes(2, 4) + test.first + subject;
+    const Unpacked unpacked = Unpack(TnefWriter().Add(kMessageProperties, list).str(), {.stop_on_corruption = true});
+    EXPECT_EQ(unpacked.status, test.status) << test.what;
+    EXPECT_EQ(unpacked.Text(PACKITEM_PROP_SUBJECT), test.status ? u"" : u"S") << test.what;
+  }
+  const std::string longer = PropertyList().Add(0x0037001F, u"S").str() + "more";
+  EXPECT_EQ(Unpack(TnefWriter().Add(kMessageProperties, longer).str(), {.stop_on_corruption = true}).status,
+            PACKITEM_ERROR_CORRUPT);
+  EXPECT_EQ(Unpack(TnefWriter().Add(kSubject, "").str(), {.stop_on_corruption = true}).status, PACKITEM_ERROR_CORRUPT);
+}
+
+TEST_F(TnefTest, WhatStandsInFrontOfDamageStays) {
+  PropertyList list;
+  list.Add(0x10090102, CompressRtf("{\\rtf1 Hello}")).Add(0x0C1F001F, u"ann@example.com").AddRaw("torn");
+  const Unpacked unpacked = UnpackProperties(list);
+  EXPECT_EQ(unpacked.raw_error, S_OK);
+  EXPECT_EQ(unpacked.Text(PACKITEM_PROP_FROM), u"\"\"<ann@example.com>");
+  EXPECT_THAT(Summary(unpacked), ElementsAre("text/rtf={\\rtf1 Hello}", "text/plain=Hello"));
 }
 
 TEST_F(TnefTest, ThePlainBodyStandsInForRtfWithoutText) {

@@ -96,6 +96,15 @@ std::string TinyRecipients(size_t size) {
   return TnefWriter().Add(kRecipients, Bytes(rows.size() / row.size(), 4) + rows).str();
 }
 
+std::string DamagedRtfs(size_t size) {
+  std::string damaged = CompressRtf("x");
+  damaged.back() ^= 1;
+  const std::string property = PropertyList().Add(0x10090102, damaged).str().substr(4);
+  const std::string list = Repeat(property, size);
+  const std::string code_page = PropertyList().Add(0x3FDE0003, DWORD(1252)).str().substr(4);
+  return TnefWriter().Add(kMessageProperties, Bytes(list.size() / property.size() + 1, 4) + code_page + list).str();
+}
+
 std::string RtfGroups(size_t size) {
   return InRtf("{\\rtf1 ", "{}", size);
 }
@@ -108,4 +117,14 @@ std::string RtfFonts(size_t size) {
 
 std::string RtfFontChanges(size_t size) {
   return InRtf("{\\rtf1{\\fonttbl{\\f1\\fcharset204 A;}}", "\\f1 a\\f2 a", size);
+}
+
+std::string RepeatedEntries(size_t size) {
+  std::string damaged = CompressRtf(std::string(size / 2, 'x'));
+  damaged.back() ^= 1;
+  testing_support::CompoundFolder folder =
+      MsgProperties(MessageHeader(0, 0)).Add(0x3FDE0003, 1252).Add(0x10090102, std::string_view(damaged)).folder();
+  std::string& entries = folder.streams[kPropertyStream];
+  entries += Repeat(entries.substr(entries.size() - 16), size / 2);
+  return testing_support::WriteCompoundFile(folder);
 }

@@ -17,6 +17,10 @@ std::vector<FalseNumber> FalseNumbers();
 std::string TinyAttributes(size_t size);
 std::string TinyProperties(size_t size);
 std::string TinyRecipients(size_t size);
+std::string DamagedRtfs(size_t size);
 std::string RtfGroups(size_t size);
 std::string RtfFonts(size_t size);
 std::string RtfFontChanges(size_t size);
+
+// A message file half of which is a list that names the other half, a damaged body, again and again.
+std::string RepeatedEntries(size_t size);

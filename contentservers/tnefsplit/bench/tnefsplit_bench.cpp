@@ -26,6 +26,12 @@ double Milliseconds(const std::function<void()>& run) {
   return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
 }
 
+double ProcessorTime() {
+  timespec time;
+  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+  return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
+}
+
 class Bench {
  public:
   std::string File(const std::string& content) const {
@@ -34,14 +40,21 @@ class Bench {
     return path;
   }
 
-  // The best of several runs. Taking the files away again is no part of it.
-  double PluginTime(const std::string& path, const outlook::Request& request = {}) const {
-    double best = 1e9;
+  // The best of several runs, by the clock and in processor time, for which other programs on the machine matter less.
+  // Taking the files away again is no part of it.
+  struct Times {
+    double clock = 1e9;
+    double processor = 1e9;
+  };
+  Times PluginTime(const std::string& path, const outlook::Request& request = {}) const {
+    Times best;
     for (int i = 0; i < kRuns; ++i) {
       com::Ptr<IStream> data;
       com::OpenFileStream(path, {}, &data);
       const com::Ptr<IPackedFile> item = outlook::NewItem(data, request);
-      best = std::min(best, Milliseconds([&] { plugin_->GetPFI(item.get()); }));
+      const double before = ProcessorTime();
+      best.clock = std::min(best.clock, Milliseconds([&] { plugin_->GetPFI(item.get()); }));
+      best.processor = std::min(best.processor, ProcessorTime() - before);
     }
     return best;
   }
@@ -100,7 +113,7 @@ void BesideTheTool(const Bench& bench) {
   for (const size_t count : {1, 10}) {
     for (const size_t megabytes : {10, 20, 40}) {
       const std::string path = bench.File(Attachments(count, megabytes * kMegabyte / count));
-      const double plugin = bench.PluginTime(path), tool = bench.ToolTime(path);
+      const double plugin = bench.PluginTime(path).clock, tool = bench.ToolTime(path);
       std::printf("%2zu files, %2zu MB             %6.1f ms %6.1f ms  %.2f\n", count, megabytes, plugin, tool,
                   plugin / tool);
     }
@@ -108,11 +121,11 @@ void BesideTheTool(const Bench& bench) {
 }
 
 void Doubled(const Bench& bench, const char* name, size_t from, size_t to,
-             const std::function<std::string(size_t)>& make) {
+             const std::function<std::string(size_t)>& make, const outlook::Request& request = {}) {
   std::printf("%-22s", name);
   double before = 0;
   for (size_t size = from; size <= to; size *= 2) {
-    const double time = bench.PluginTime(bench.File(make(size)));
+    const double time = bench.PluginTime(bench.File(make(size)), request).processor;
     std::printf(before > 0 ? " %7.1f (%.2f)" : " %7.1f", time, time / before);
     before = time;
   }
@@ -120,12 +133,14 @@ void Doubled(const Bench& bench, const char* name, size_t from, size_t to,
 }
 
 void BySize(const Bench& bench) {
-  std::puts("\nDoubled: ms, and the ratio to the half (at most 2.2)");
+  std::puts("\nDoubled: ms of processor time, and the ratio to the half (at most 2.2)");
   Doubled(bench, "1 to 32 MB", kMegabyte, 32 * kMegabyte, [](size_t size) { return Attachments(1, size); });
   Doubled(bench, "50 to 800 attachments", 50, 800, [](size_t count) { return Attachments(count, 1000); });
   Doubled(bench, "tiny attributes", kMegabyte, 32 * kMegabyte, TinyAttributes);
   Doubled(bench, "tiny properties", kMegabyte, 32 * kMegabyte, TinyProperties);
   Doubled(bench, "tiny recipients", kMegabyte, 32 * kMegabyte, TinyRecipients);
+  Doubled(bench, "damaged RTFs", kMegabyte, 32 * kMegabyte, DamagedRtfs);
+  Doubled(bench, "repeated entries", kMegabyte, 32 * kMegabyte, RepeatedEntries, {.kind = PACKITEM_TYPE_MSG});
   Doubled(bench, "RTF groups", kMegabyte, 32 * kMegabyte, RtfGroups);
   Doubled(bench, "RTF fonts", kMegabyte, 32 * kMegabyte, RtfFonts);
   Doubled(bench, "RTF font changes", kMegabyte, 32 * kMegabyte, RtfFontChanges);
@@ -145,9 +160,9 @@ void False(const Bench& bench) {
   std::puts("\nFalse counts and lengths            honest    false (at most the same)");
   for (const FalseNumber& test : FalseNumbers()) {
     const outlook::Request request{.kind = test.kind};
-    const double honest = bench.PluginTime(bench.File(test.honest), request);
+    const double honest = bench.PluginTime(bench.File(test.honest), request).processor;
     std::printf("%-34s %6.2f ms %6.2f ms\n", test.name.c_str(), honest,
-                bench.PluginTime(bench.File(test.false_one), request));
+                bench.PluginTime(bench.File(test.false_one), request).processor);
   }
 }
 

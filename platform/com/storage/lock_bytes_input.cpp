@@ -35,7 +35,9 @@ GsfInput* Duplicate(GsfInput* input, GError**) {
 }
 
 bool ReadAt(LockBytesSource& source, ULONGLONG offset, guint8* data, size_t size) {
-  if (++source.reads > source.most_reads) return false;
+  if (source.reads_left == 0 || source.bytes_left < size) return false;
+  --source.reads_left;
+  source.bytes_left -= size;
   while (size > 0) {
     ULONG read = 0;
     const HRESULT result = source.bytes->ReadAt(offset, data, ULONG(std::min<size_t>(size, 1 << 30)), &read);

@@ -11,8 +11,9 @@ namespace com {
 struct LockBytesSource {
   Ptr<ILockBytes> bytes;
   HRESULT failure = S_OK;  // the last of the bytes themselves
-  size_t reads = 0;
-  size_t most_reads = SIZE_MAX;  // any further one fails
+  // A read beyond one of these fails.
+  ULONGLONG reads_left = UINT64_MAX;
+  ULONGLONG bytes_left = UINT64_MAX;
 };
 
 GsfInput* NewLockBytesInput(std::shared_ptr<LockBytesSource> source, ULONGLONG size);

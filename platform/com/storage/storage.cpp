@@ -15,7 +15,8 @@ namespace {
 using com::Ptr;
 using Source = std::shared_ptr<com::LockBytesSource>;
 
-constexpr size_t kMostEntries = 10'000;
+constexpr ULONGLONG kMostEntries = 10'000;
+constexpr ULONGLONG kMostReadings = 32;
 constexpr size_t kSpaceOfTableSector = 64 * 1024;  // what one sector of a file's table of sectors describes, at least
 
 struct Unref {
@@ -122,13 +123,14 @@ HRESULT StgOpenStorageOnILockBytes(ILockBytes* bytes, IStorage** storage) {
     const Source source = std::make_shared<com::LockBytesSource>();
     source->bytes = bytes;
     // The library reads once for each entry, and once for each sector of the table.
-    source->most_reads = kMostEntries + status.cbSize / kSpaceOfTableSector;
+    source->reads_left = kMostEntries + status.cbSize / kSpaceOfTableSector;
     const Ref<GsfInput> input(com::NewLockBytesInput(source, status.cbSize));
     Ref<GsfInput> root(GSF_INPUT(gsf_infile_msole_new(input.get(), nullptr)));
     if (FAILED(source->failure)) return source->failure;
-    if (source->reads > source->most_reads) return STG_E_DOCFILECORRUPT;
+    if (source->reads_left == 0) return STG_E_DOCFILECORRUPT;
     if (!root) return STG_E_INVALIDHEADER;
-    source->most_reads = SIZE_MAX;
+    source->reads_left = UINT64_MAX;
+    source->bytes_left = status.cbSize * kMostReadings;
     return com::Give(com::Make<Storage>(std::move(root), source).get(), storage);
   });
 }

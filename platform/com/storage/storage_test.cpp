@@ -93,4 +93,19 @@ TEST(StorageTest, RefusesMoreEntriesThanItCanOpenQuickly) {
   }
 }
 
+TEST(StorageTest, StopsWhoeverReadsTheFileAgainAndAgain) {
+  CompoundFolder root;
+  root.streams["Large"] = std::string(100'000, 'x');
+  const auto bytes = com::Make<MemoryBytes>(WriteCompoundFile(root));
+  com::Ptr<IStorage> storage;
+  com::Ptr<IStream> stream;
+  ASSERT_EQ(StgOpenStorageOnILockBytes(bytes.get(), storage.Out()), S_OK);
+  ASSERT_EQ(storage->OpenStream(u"Large", stream.Out()), S_OK);
+  std::string content;
+  int times = 0;
+  while (com::ReadAll(stream.get(), &content) == S_OK && times < 100) ++times;
+  EXPECT_GT(times, 10);
+  EXPECT_LT(times, 50);
+}
+
 }  // namespace

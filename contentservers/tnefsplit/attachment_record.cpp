@@ -2,6 +2,8 @@
 
 #include "platform/system/registry.h"
 
+namespace tnefsplit {
+
 namespace {
 
 // With its dot; empty without one.
@@ -49,3 +51,5 @@ bool PreferTitleName(std::u16string_view title, std::u16string_view name) {
   if (better.empty() || current.empty()) return !better.empty();
   return !IsRegisteredExtension(current) && IsRegisteredExtension(better);
 }
+
+}  // namespace tnefsplit

@@ -4,6 +4,8 @@
 #include "contentservers/tnefsplit/child_items.h"
 #include "contentservers/tnefsplit/mapi.h"
 
+namespace tnefsplit {
+
 struct AttachmentRecord {
   static constexpr std::array<DWORD, 8> kTags = {
       PR_DISPLAY_NAME,         WideTag(PR_DISPLAY_NAME),         PR_ATTACH_FILENAME,   WideTag(PR_ATTACH_FILENAME),
@@ -26,3 +28,5 @@ struct AttachmentRecord {
 };
 
 bool PreferTitleName(std::u16string_view title, std::u16string_view name);
+
+}  // namespace tnefsplit

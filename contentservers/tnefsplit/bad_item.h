@@ -4,7 +4,11 @@
 
 #include "platform/com/error.h"
 
+namespace tnefsplit {
+
 class BadItem final : public _com_error {
  public:
   explicit BadItem(HRESULT code = E_FAIL) : _com_error(code) {}
 };
+
+}  // namespace tnefsplit

@@ -4,6 +4,8 @@
 
 #include "platform/com/error.h"
 
+namespace tnefsplit {
+
 namespace {
 
 struct FreeMemory {
@@ -49,3 +51,5 @@ HRESULT FreeChainBuffer(void* head) {
   std::lock_guard guard(chains_lock);
   return chains.erase(head) > 0 ? S_OK : E_FAIL;
 }
+
+}  // namespace tnefsplit

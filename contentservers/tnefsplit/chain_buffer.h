@@ -5,6 +5,8 @@
 
 #include "platform/system/error.h"
 
+namespace tnefsplit {
+
 HRESULT AllocateChainBuffer(size_t size, void** buffer);            // the head of a new chain
 HRESULT AllocateChainMore(size_t size, void* head, void** buffer);  // E_INVALIDARG when `head` is none
 HRESULT FreeChainBuffer(void* head);                                // E_FAIL when it is none
@@ -13,3 +15,5 @@ HRESULT FreeChainBuffer(void* head);                                // E_FAIL wh
 struct FreeChain {
   void operator()(void* head) const { FreeChainBuffer(head); }
 };
+
+}  // namespace tnefsplit

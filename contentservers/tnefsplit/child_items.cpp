@@ -8,6 +8,8 @@
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
+namespace tnefsplit {
+
 namespace {
 
 constexpr text::FileTime kDay = 24 * 60 * 60 * 10'000'000ULL;
@@ -76,3 +78,5 @@ void SetProperty(IPackedFile& item, PackedFileProperty id, LONG number) {
 void SetProperty(IPackedFile& item, PackedFileProperty id, std::u16string_view text) {
   com::Check(item.SetProp(id, com::Variant(text)));
 }
+
+}  // namespace tnefsplit

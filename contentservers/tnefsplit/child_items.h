@@ -4,6 +4,8 @@
 #include "contentservers/tnefsplit/source.h"
 #include "outside/packitem/packitem.h"
 
+namespace tnefsplit {
+
 struct TempFile {
   com::Ptr<IStream> stream;
   std::u16string path;
@@ -31,3 +33,5 @@ com::Ptr<IPackedFile> AddPACKITEMNode(IPackedFile& root, const TempFile& data, s
 
 void SetProperty(IPackedFile& item, PackedFileProperty id, LONG number);
 void SetProperty(IPackedFile& item, PackedFileProperty id, std::u16string_view text);
+
+}  // namespace tnefsplit

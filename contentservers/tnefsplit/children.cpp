@@ -5,6 +5,8 @@
 #include "contentservers/tnefsplit/rtf_text.h"
 #include "platform/com/stream.h"
 
+namespace tnefsplit {
+
 namespace {
 
 // The data is at fault, as opposed to reading or writing it.
@@ -14,13 +16,13 @@ bool IsDamagedRtf(HRESULT result) {
 
 }  // namespace
 
-com::Ptr<IPackedFile> CTnefsplit::AddChild(Unpacking& item, Source& source, DWORD length, const ChildFacts& facts) {
+com::Ptr<IPackedFile> CTnefsplit::AddChild(Unpacking& item, Source& source, ULONGLONG length, const ChildFacts& facts) {
   CheckLimits(item, length);
   const TempFile file = LogFailure(kCsvLogError, "FAILED: HrData2Stream() (%#x)",
                                    [&] { return HrData2Stream(source, length, temp_folder_); });
   const com::Ptr<IPackedFile> child = LogFailure(kCsvLogError, "FAILED: AddPACKITEMNode() = %0#010X\n",
                                                  [&] { return AddPACKITEMNode(*item.root, file, plugin_id_, facts); });
-  item.bytes_left -= length;
+  item.bytes_left -= DWORD(length);
   --item.files_left;
   return child;
 }
@@ -54,7 +56,7 @@ bool CTnefsplit::AddConverted(Unpacking& item, HRESULT opened, IStream* body, st
   if (IsDamagedRtf(result)) return false;
   com::Check(result);
   Source source(converted, 0, size);
-  AddChild(item, source, DWORD(size), {.content_type = content_type});
+  AddChild(item, source, size, {.content_type = content_type});
   return true;
 }
 
@@ -69,3 +71,5 @@ void CTnefsplit::SkipAttachment(const Unpacking& item, const char* reason) {
   SetStatus(*item.root, PACKITEM_ERROR_CORRUPT, "FAILED: Invalid/missing attach data.");
   throw BadItem();
 }
+
+}  // namespace tnefsplit

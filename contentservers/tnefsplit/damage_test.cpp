@@ -22,6 +22,8 @@ extern "C" const char* __tsan_default_options() {
 
 namespace {
 
+using namespace tnefsplit;
+
 using namespace outlook;
 using testing::AnyOf;
 

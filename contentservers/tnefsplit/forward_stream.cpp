@@ -2,6 +2,8 @@
 
 #include "platform/com/stream.h"
 
+namespace tnefsplit {
+
 HRESULT ForwardStream::CopyTo(IStream* to, ULONGLONG size, ULONGLONG* read, ULONGLONG* written) {
   if (!to) return E_INVALIDARG;
   const ULONGLONG most = size > 0x7FFFFFFF ? UINT64_MAX : size;
@@ -24,3 +26,5 @@ HRESULT ForwardStream::CopyTo(IStream* to, ULONGLONG size, ULONGLONG* read, ULON
   if (written) *written = done;
   return result;
 }
+
+}  // namespace tnefsplit

@@ -3,6 +3,8 @@
 
 #include "platform/com/interfaces.h"
 
+namespace tnefsplit {
+
 class ForwardStream : public com::Object<IStream> {
  public:
   // Sizes from 2 GB on mean the whole stream. The first failure is the result, else a success code other than S_OK.
@@ -21,3 +23,5 @@ class ForwardStream : public com::Object<IStream> {
   HRESULT Stat(STATSTG*, DWORD) override { return E_NOTIMPL; }
   HRESULT Clone(IStream**) override { return E_NOTIMPL; }
 };
+
+}  // namespace tnefsplit

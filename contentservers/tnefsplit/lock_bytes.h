@@ -3,6 +3,8 @@
 
 #include "platform/com/storage/storage.h"
 
+namespace tnefsplit {
+
 class CLockBytesOnStream final : public com::Object<ILockBytes> {
  public:
   explicit CLockBytesOnStream(com::Ptr<IStream> stream) : stream_(std::move(stream)) {}
@@ -24,3 +26,5 @@ class CLockBytesOnStream final : public com::Object<ILockBytes> {
 
   const com::Ptr<IStream> stream_;
 };
+
+}  // namespace tnefsplit

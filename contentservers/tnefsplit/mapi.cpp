@@ -2,6 +2,8 @@
 
 #include "platform/text/convert.h"
 
+namespace tnefsplit {
+
 std::u16string TextOf(DWORD tag, std::string_view value) {
   if ((tag & 0xFFFF) != PT_UNICODE) return text::FromAnsi(value.substr(0, value.find('\0')));
   // A value lies at any address and may have an odd length.
@@ -10,3 +12,5 @@ std::u16string TextOf(DWORD tag, std::string_view value) {
   text.resize(std::min(text.find(u'\0'), text.size()));
   return text;
 }
+
+}  // namespace tnefsplit

@@ -6,6 +6,8 @@
 
 #include "platform/text/types.h"
 
+namespace tnefsplit {
+
 enum MapiType : WORD {
   PT_UNSPECIFIED = 0,
   PT_NULL = 1,
@@ -90,3 +92,5 @@ Number NumberOf(std::string_view value) {
   value.copy(reinterpret_cast<char*>(&number), sizeof number);
   return number;
 }
+
+}  // namespace tnefsplit

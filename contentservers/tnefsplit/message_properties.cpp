@@ -5,6 +5,8 @@
 #include "platform/text/date.h"
 #include "platform/text/format.h"
 
+namespace tnefsplit {
+
 namespace {
 
 LONG ImportanceOf(BYTE value) {
@@ -64,3 +66,5 @@ std::u16string FormatAddress(std::u16string_view name, std::u16string_view type,
   text.resize(std::min(text.size(), kLongest));
   return text;
 }
+
+}  // namespace tnefsplit

@@ -4,6 +4,8 @@
 #include "contentservers/tnefsplit/mapi.h"
 #include "outside/packitem/packitem.h"
 
+namespace tnefsplit {
+
 class MessageProperties {
  public:
   static constexpr std::array<DWORD, 11> kTags = {PR_IMPORTANCE,
@@ -36,3 +38,5 @@ class MessageProperties {
 
 // "Ann"<SMTP:ann@example.com>, or "Ann"<ann@example.com> without a type.
 std::u16string FormatAddress(std::u16string_view name, std::u16string_view type, std::u16string_view address);
+
+}  // namespace tnefsplit

@@ -4,6 +4,8 @@
 #include "platform/com/stream.h"
 #include "platform/text/format.h"
 
+namespace tnefsplit {
+
 namespace {
 
 constexpr size_t kTerminator = 8;
@@ -94,3 +96,5 @@ MsgProperties::Opened MsgProperties::OpenValue(const PropertyEntry& entry) {
   com::Check(com::SizeOf(stream.get(), &size));
   return {stream, DWORD(std::min<ULONGLONG>(size, entry.size()))};
 }
+
+}  // namespace tnefsplit

@@ -7,6 +7,8 @@
 #include "contentservers/tnefsplit/source.h"
 #include "platform/com/storage/storage.h"
 
+namespace tnefsplit {
+
 struct PropertyEntry {
   DWORD tag;
   DWORD flags;
@@ -51,3 +53,5 @@ class MsgProperties {
 // These raise a BadItem for what is missing or damaged.
 com::Ptr<IStream> OpenStream(IStorage& folder, const std::u16string& name);
 com::Ptr<IStorage> OpenFolder(IStorage& folder, const std::u16string& name);
+
+}  // namespace tnefsplit

@@ -8,6 +8,8 @@
 
 namespace {
 
+using namespace tnefsplit;
+
 using outlook::Bytes;
 
 TEST(ChainBufferTest, FreesWhatHangsTogether) {

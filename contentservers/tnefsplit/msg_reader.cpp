@@ -7,6 +7,18 @@
 #include "platform/text/compare.h"
 #include "platform/text/format.h"
 
+namespace tnefsplit {
+
+// What the message's own properties begin with.
+struct MsgHeader {
+  ULONGLONG reserved;
+  DWORD next_recipient;
+  DWORD next_attachment;
+  DWORD recipients;
+  DWORD attachments;
+  ULONGLONG reserved_too;
+};
+
 namespace {
 
 constexpr size_t kHeaderSize = 8;  // of a recipient's and an attachment's properties
@@ -113,3 +125,5 @@ void CTnefsplit::ReadMsgAttachment(Unpacking& item, IStorage& message, const std
   length = DWORD(std::min<ULONGLONG>(length, data.end()));
   AddChild(item, data, length, {.name = record.name, .content_id = record.content_id, .kind = record.kind});
 }
+
+}  // namespace tnefsplit

@@ -6,6 +6,22 @@
 #include "platform/com/storage/storage.h"
 #include "platform/text/convert.h"
 
+namespace tnefsplit {
+
+// One of the caller's limits for all that is unpacked from a mail, and what is used up of it.
+struct Limit {
+  LONG most;
+  LONG used;
+};
+
+// What the caller has put on the item.
+struct Request {
+  LONG kind;
+  Limit bytes;
+  Limit files;
+  bool stop_on_corruption;
+};
+
 namespace {
 
 LONG ReadNumber(IPackedFile& item, PackedFileProperty id) {
@@ -123,10 +139,12 @@ void CTnefsplit::CheckLimits(const Unpacking& item, ULONGLONG size) {
   throw BadItem();
 }
 
+}  // namespace tnefsplit
+
 namespace {
 
 const com::ClassEntry kClasses[] = {{CLSID_Tnefsplit, u"Tnefsplit Class", u"tnefsplit.Tnefsplit.1",
-                                     u"tnefsplit.Tnefsplit", com::CreateUnknown<CTnefsplit>,
+                                     u"tnefsplit.Tnefsplit", com::CreateUnknown<tnefsplit::CTnefsplit>,
                                      u"{4EEB41EF-AA22-448A-BC6F-230B833D0C22}"}};
 
 }  // namespace

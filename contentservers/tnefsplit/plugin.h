@@ -15,22 +15,13 @@
 #include "contentservers/tnefsplit/source.h"
 #include "contentservers/tnefsplit/tnefsplit.h"
 #include "platform/com/error.h"
+#include "platform/com/storage/storage.h"
 
-struct IStorage;
+namespace tnefsplit {
 
-// One of the caller's limits for all that is unpacked from a mail, and what is used up of it.
-struct Limit {
-  LONG most;
-  LONG used;
-};
-
-// What the caller has put on the item.
-struct Request {
-  LONG kind;
-  Limit bytes;
-  Limit files;
-  bool stop_on_corruption;
-};
+struct Attribute;
+struct MsgHeader;
+struct Request;
 
 // An item that is being unpacked, and what may still come out of it.
 struct Unpacking {
@@ -46,21 +37,18 @@ struct Place {
   DWORD length = 0;
 };
 
-// What the message's own properties begin with.
-struct MsgHeader {
-  ULONGLONG reserved;
-  DWORD next_recipient;
-  DWORD next_attachment;
-  DWORD recipients;
-  DWORD attachments;
-  ULONGLONG reserved_too;
-};
-
 // What the attributes of one attachment bring.
 struct CollectedAttachment {
   Place properties;
   Place data;
   Place title;
+};
+
+// What the attributes so far have brought and is still to be unpacked.
+struct Collected {
+  std::optional<CollectedAttachment> attachment;
+  Place body;
+  bool has_text = false;  // made from RTF, which makes the body superfluous
 };
 
 // A message whose properties are being read.
@@ -100,6 +88,8 @@ class CTnefsplit final : public com::Object<IUnpackingPlugin2> {
   void HrTNEF2Parse(Unpacking& item, const com::Ptr<IStream>& stream);
   void ReadTNEFHeader(Unpacking& item, Source& source);
   void Parse_TNEFAttribs(Unpacking& item, Source& source);
+  void TakeAttribute(Unpacking& item, Source& source, const Attribute& attribute, Collected& collected);
+  void ReadList(Source& source, const Attribute& attribute, const std::function<void()>& read);
   void TakeSubject(Unpacking& item, Source& source, DWORD length);
   bool Parse_MAPIPropValues(Unpacking& item, Source& source);  // whether there is text made from RTF
   void Parse_RecipTableValues(Unpacking& item, Source& source);
@@ -113,7 +103,7 @@ class CTnefsplit final : public com::Object<IUnpackingPlugin2> {
 
   // Fails, with the item's status set, when a child of this size would go beyond the limits.
   void CheckLimits(const Unpacking& item, ULONGLONG size);
-  com::Ptr<IPackedFile> AddChild(Unpacking& item, Source& source, DWORD length, const ChildFacts& facts);
+  com::Ptr<IPackedFile> AddChild(Unpacking& item, Source& source, ULONGLONG length, const ChildFacts& facts);
   void EmitRtfBodies(Unpacking& item, Message& message);  // when there is RTF that waits
   bool AddConverted(Unpacking& item, HRESULT opened, IStream* body, std::u16string_view content_type);
   void Parse_BodyValue(Unpacking& item, Source& source, DWORD length);
@@ -146,3 +136,5 @@ class CTnefsplit final : public com::Object<IUnpackingPlugin2> {
 };
 
 void SetStatus(IPackedFile& root, PackedFileError error, std::string_view text);
+
+}  // namespace tnefsplit

@@ -2,6 +2,8 @@
 
 #include "contentservers/tnefsplit/bad_item.h"
 
+namespace tnefsplit {
+
 namespace {
 
 constexpr DWORD kInterfaceIdSize = 16;
@@ -95,3 +97,5 @@ std::optional<std::string> ReadValue(Source& source, const PropertyValue& value,
   if (value.length > longest) return std::nullopt;
   return source.ReadBytes(value.length);
 }
+
+}  // namespace tnefsplit

@@ -4,6 +4,8 @@
 #include "contentservers/tnefsplit/mapi.h"
 #include "contentservers/tnefsplit/source.h"
 
+namespace tnefsplit {
+
 // The source stands at its first byte.
 struct PropertyValue {
   DWORD tag;
@@ -17,3 +19,5 @@ void WalkPropertyList(Source& source, DWORD count, std::span<const DWORD> tags, 
 
 // Nothing for a longer value. An empty one is a BadItem.
 std::optional<std::string> ReadValue(Source& source, const PropertyValue& value, DWORD longest);
+
+}  // namespace tnefsplit

@@ -3,6 +3,8 @@
 #include "contentservers/tnefsplit/child_items.h"
 #include "contentservers/tnefsplit/message_properties.h"
 
+namespace tnefsplit {
+
 void RecipientRecord::Take(DWORD tag, std::string_view value) {
   switch (tag) {
     case PR_RECIPIENT_TYPE:
@@ -36,3 +38,5 @@ void RecipientLists::Write(IPackedFile& root) const {
   if (!cc_.empty()) SetProperty(root, PACKITEM_PROP_CC, cc_);
   if (!bcc_.empty()) SetProperty(root, PACKITEM_PROP_BCC, bcc_);
 }
+
+}  // namespace tnefsplit

@@ -4,6 +4,8 @@
 #include "contentservers/tnefsplit/mapi.h"
 #include "outside/packitem/packitem.h"
 
+namespace tnefsplit {
+
 struct RecipientRecord {
   static constexpr std::array<DWORD, 7> kTags = {
       PR_EMAIL_ADDRESS, WideTag(PR_EMAIL_ADDRESS), PR_DISPLAY_NAME,  WideTag(PR_DISPLAY_NAME),
@@ -27,3 +29,5 @@ class RecipientLists {
   std::u16string cc_;
   std::u16string bcc_;
 };
+
+}  // namespace tnefsplit

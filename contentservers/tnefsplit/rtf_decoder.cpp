@@ -2,6 +2,8 @@
 
 #include <zlib.h>
 
+namespace tnefsplit {
+
 namespace {
 
 constexpr std::string_view kFirstText =
@@ -111,3 +113,5 @@ HRESULT RtfDecoder::Fill() {
   input_checksum_ = AddToChecksum(input_checksum_, input_.data(), input_size_);
   return input_size_ > 0 ? S_OK : E_ABORT;
 }
+
+}  // namespace tnefsplit

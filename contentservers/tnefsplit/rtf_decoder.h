@@ -3,6 +3,8 @@
 
 #include "platform/com/interfaces.h"
 
+namespace tnefsplit {
+
 constexpr HRESULT MAPI_E_NOT_FOUND = HRESULT(0x8004010F);
 constexpr HRESULT MAPI_E_CORRUPT_DATA = HRESULT(0x8004011B);
 
@@ -54,3 +56,5 @@ class RtfDecoder {
   BYTE flags_ = 0;
   int flags_left_ = 0;
 };
+
+}  // namespace tnefsplit

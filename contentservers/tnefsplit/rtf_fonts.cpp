@@ -1,5 +1,7 @@
 #include "contentservers/tnefsplit/rtf_fonts.h"
 
+namespace tnefsplit {
+
 namespace {
 
 constexpr size_t kLongestName = 10;
@@ -105,3 +107,5 @@ Font FontTable::Find(LONGLONG number) const {
   const auto font = fonts_.find(number);
   return font == fonts_.end() ? Font() : font->second;
 }
+
+}  // namespace tnefsplit

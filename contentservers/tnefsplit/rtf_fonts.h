@@ -7,6 +7,8 @@
 
 #include "platform/text/types.h"
 
+namespace tnefsplit {
+
 enum class FontKind : BYTE { kOrdinary, kWingdings, kSymbolSet, kSymbol, kDoubleByte };
 
 struct Font {
@@ -44,3 +46,5 @@ class FontTable {
   std::string name_;
   bool name_ended_ = false;
 };
+
+}  // namespace tnefsplit

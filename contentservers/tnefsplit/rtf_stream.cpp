@@ -2,6 +2,8 @@
 
 #include "platform/com/error.h"
 
+namespace tnefsplit {
+
 HRESULT CCompressedRtfStream::Open(IStream* compressed, IStream** rtf) {
   if (!compressed || !rtf) return E_INVALIDARG;
   *rtf = nullptr;
@@ -22,3 +24,5 @@ HRESULT CCompressedRtfStream::Read(void* data, ULONG size, ULONG* read) {
   if (read) *read = count;
   return result;
 }
+
+}  // namespace tnefsplit

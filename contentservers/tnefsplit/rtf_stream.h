@@ -4,6 +4,8 @@
 #include "contentservers/tnefsplit/forward_stream.h"
 #include "contentservers/tnefsplit/rtf_decoder.h"
 
+namespace tnefsplit {
+
 class CCompressedRtfStream final : public ForwardStream {
  public:
   static HRESULT Open(IStream* compressed, IStream** rtf);
@@ -13,3 +15,5 @@ class CCompressedRtfStream final : public ForwardStream {
  private:
   RtfDecoder decoder_;
 };
+
+}  // namespace tnefsplit

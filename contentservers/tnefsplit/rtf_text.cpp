@@ -5,6 +5,8 @@
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
+namespace tnefsplit {
+
 namespace {
 
 constexpr int kMostGroups = 10'000;  // open at a time
@@ -324,3 +326,5 @@ void CRtfTextStream::ConvertRun() {
   }
   run_.clear();
 }
+
+}  // namespace tnefsplit

@@ -5,6 +5,8 @@
 #include "contentservers/tnefsplit/rtf_decoder.h"
 #include "contentservers/tnefsplit/rtf_fonts.h"
 
+namespace tnefsplit {
+
 class CRtfTextStream final : public ForwardStream {
  public:
   // Code page 0 is the installation's.
@@ -74,3 +76,5 @@ class CRtfTextStream final : public ForwardStream {
   std::string text_;
   size_t text_position_ = 0;
 };
+
+}  // namespace tnefsplit

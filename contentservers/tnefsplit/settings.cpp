@@ -10,6 +10,8 @@
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
+namespace tnefsplit {
+
 HRESULT CTnefsplit::SetRegKey(BSTR key) {
   return com::Guard([&] {
     const std::u16string_view text = com::View(key);
@@ -134,3 +136,5 @@ std::string CTnefsplit::ConfiguredTempFolder() {
   DeleteOldTempFiles(folder);
   return folder;
 }
+
+}  // namespace tnefsplit

@@ -4,6 +4,8 @@
 #include "platform/com/storage/storage.h"
 #include "platform/com/stream.h"
 
+namespace tnefsplit {
+
 namespace {
 
 constexpr ULONGLONG kBufferSize = 64 * 1024;
@@ -104,3 +106,5 @@ Source::Window::Window(Source& source, ULONGLONG size) : source_(source), end_(s
   if (size > end_ - source.position_) throw BadItem();
   source.end_ = source.position_ + size;
 }
+
+}  // namespace tnefsplit

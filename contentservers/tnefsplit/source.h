@@ -4,6 +4,8 @@
 
 #include "platform/com/interfaces.h"
 
+namespace tnefsplit {
+
 class Source {
  public:
   explicit Source(com::Ptr<IStream> stream);  // from its current position on
@@ -53,3 +55,5 @@ class Source {
   ULONGLONG buffer_start_ = 0;
   size_t buffered_ = 0;
 };
+
+}  // namespace tnefsplit

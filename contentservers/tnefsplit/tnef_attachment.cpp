@@ -4,6 +4,8 @@
 #include "contentservers/tnefsplit/plugin.h"
 #include "contentservers/tnefsplit/property_list.h"
 
+namespace tnefsplit {
+
 namespace {
 
 // Those that nobody uses still have to be in order.
@@ -97,3 +99,5 @@ void CTnefsplit::Parse_AttachmentValues(Unpacking& item, Source& source, const C
   if (attachment.flags) SetProperty(*child, PACKITEM_PROP_ATTACHMENT_FLAGS, LONG(*attachment.flags));
   Log(kCsvLogInfo, "<< CTnefsplit::Parse_AttachmentValues() = %#x", S_OK);
 }
+
+}  // namespace tnefsplit

@@ -5,6 +5,16 @@
 #include "contentservers/tnefsplit/property_list.h"
 #include "contentservers/tnefsplit/recipients.h"
 
+namespace tnefsplit {
+
+struct Attribute {
+  BYTE level;
+  DWORD id;
+  Place data;
+
+  ULONGLONG end() const { return data.position + data.length; }  // its checksum follows
+};
+
 namespace {
 
 constexpr DWORD kSignature = 0x223E9F78;
@@ -20,14 +30,6 @@ enum AttributeId : DWORD {
   attAttachment = 0x00069005,
   attAttachData = 0x0006800F,
   attAttachTitle = 0x00018010,
-};
-
-struct Attribute {
-  BYTE level;
-  DWORD id;
-  Place data;
-
-  ULONGLONG end() const { return data.position + data.length; }  // the checksum follows
 };
 
 bool IsUsed(const Attribute& attribute) {
@@ -116,76 +118,68 @@ void CTnefsplit::ReadTNEFHeader(Unpacking& item, Source& source) {
 
 void CTnefsplit::Parse_TNEFAttribs(Unpacking& item, Source& source) {
   Log(kCsvLogInfo, ">> CTnefsplit::Parse_TNEFAttribs()");
-  Place body;
-  bool has_text = false;
-  std::optional<CollectedAttachment> attachment;
-  const auto finish_attachment = [&] {
-    if (attachment) Parse_AttachmentValues(item, source, *attachment);
-  };
+  Collected collected;
   const auto read_attribute = [&] { return Read_attributeInfo(source); };
-
   while (const std::optional<Attribute> attribute =
              LogFailure(kCsvLogError, "FAILED: Read_attributeInfo() = %#x", read_attribute)) {
-    const Place& data = attribute->data;
-    const ULONGLONG next = attribute->end() + sizeof(WORD);
-    if (!IsUsed(*attribute)) {
-      source.Seek(next);
-      continue;
-    }
-    const WORD sum = source.Checksum(data.length);
-    const WORD checksum = source.ReadShort();
-    if (sum != checksum) {
-      Log(kCsvLogError, "FAILED: checksum\n");
-      throw BadItem();
-    }
-
-    // Lists have to end where their attribute does.
-    const auto read_list = [&](int number, auto read) {
-      source.Seek(data.position);
-      {
-        const Source::Window window(source, data.length);
-        read();
-      }
-      if (source.position() == attribute->end()) return;
-      Log(kCsvLogError, "FAILED: [%d]Unexpected data mismatch (%u/%u)", number, source.ReadShort(), checksum);
-      throw BadItem();
-    };
-    switch (attribute->id) {
-      case attSubject:
-        source.Seek(data.position);
-        TakeSubject(item, source, data.length);
-        break;
-      case attBody:
-        body = data;
-        break;
-      case attMAPIProps:
-        read_list(2, [&] { has_text = Parse_MAPIPropValues(item, source); });
-        break;
-      case attRecipTable:
-        read_list(1, [&] { Parse_RecipTableValues(item, source); });
-        break;
-      case attAttachRenddata:
-        finish_attachment();
-        attachment.emplace();
-        break;
-      case attAttachment:
-        if (attachment) attachment->properties = data;
-        break;
-      case attAttachData:
-        if (attachment) attachment->data = data;
-        break;
-      case attAttachTitle:
-        if (attachment) attachment->title = data;
-        break;
-    }
-    source.Seek(next);
+    if (IsUsed(*attribute)) TakeAttribute(item, source, *attribute, collected);
+    source.Seek(attribute->end() + sizeof(WORD));
   }
-  finish_attachment();
-  if (body.length > 0 && !has_text) {
-    source.Seek(body.position);
-    Parse_BodyValue(item, source, body.length);
+  if (collected.attachment) Parse_AttachmentValues(item, source, *collected.attachment);
+  if (collected.body.length > 0 && !collected.has_text) {
+    source.Seek(collected.body.position);
+    Parse_BodyValue(item, source, collected.body.length);
   }
   Log(kCsvLogInfo, "<< CTnefsplit::Parse_TNEFAttribs() = %#x", S_OK);
+}
+
+void CTnefsplit::TakeAttribute(Unpacking& item, Source& source, const Attribute& attribute, Collected& collected) {
+  const Place& data = attribute.data;
+  if (const WORD sum = source.Checksum(data.length); sum != source.ReadShort()) {
+    Log(kCsvLogError, "FAILED: checksum\n");
+    throw BadItem();
+  }
+  std::optional<CollectedAttachment>& attachment = collected.attachment;
+  switch (attribute.id) {
+    case attSubject:
+      source.Seek(data.position);
+      return TakeSubject(item, source, data.length);
+    case attBody:
+      collected.body = data;
+      return;
+    case attMAPIProps:
+      return ReadList(source, attribute, [&] { collected.has_text = Parse_MAPIPropValues(item, source); });
+    case attRecipTable:
+      return ReadList(source, attribute, [&] { Parse_RecipTableValues(item, source); });
+    case attAttachRenddata:
+      if (attachment) Parse_AttachmentValues(item, source, *attachment);
+      attachment.emplace();
+      return;
+    case attAttachment:
+      if (attachment) attachment->properties = data;
+      return;
+    case attAttachData:
+      if (attachment) attachment->data = data;
+      return;
+    case attAttachTitle:
+      if (attachment) attachment->title = data;
+      return;
+  }
+}
+
+// A list has to end where its attribute does.
+void CTnefsplit::ReadList(Source& source, const Attribute& attribute, const std::function<void()>& read) {
+  source.Seek(attribute.data.position);
+  {
+    const Source::Window window(source, attribute.data.length);
+    read();
+  }
+  if (source.position() == attribute.end()) return;
+  const WORD found = source.ReadShort();
+  source.Seek(attribute.end());
+  Log(kCsvLogError, "FAILED: [%d]Unexpected data mismatch (%u/%u)", attribute.id == attRecipTable ? 1 : 2, found,
+      source.ReadShort());
+  throw BadItem();
 }
 
 // The properties of the message may bring a better one later.
@@ -248,3 +242,5 @@ void CTnefsplit::Parse_RecipTableValues(Unpacking& item, Source& source) {
     lists.Write(*item.root);
   });
 }
+
+}  // namespace tnefsplit

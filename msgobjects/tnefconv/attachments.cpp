@@ -1,5 +1,4 @@
 // Attachments, and the messages inside a message, as parts of a MIME mail.
-#include "mime/encoded_words.h"
 #include "msgobjects/tnefconv/building.h"
 #include "msgobjects/tnefconv/copy.h"
 #include "msgobjects/tnefconv/item.h"
@@ -12,12 +11,8 @@ namespace {
 
 constexpr LONG kUsedByHtml = 4;
 
-// A quote or a backslash would end or change the quoted text, so such a name travels as an encoded word too.
 void SetFileName(CMimeEntity& part, std::u16string_view name) {
-  const bool is_quotable = name.find_first_of(u"\"\\") == name.npos;
-  const std::string value =
-      is_quotable ? mime::CUtils::EncodeHeaderValue(name, false) : mime::EncodeWords(text::ToUtf8(name), 0);
-  part.SetRawHeader("Content-Disposition", "attachment; filename=\"" + value + "\"");
+  part.SetRawHeader("Content-Disposition", "attachment; filename=\"" + mime::CUtils::EncodeFileName(name) + "\"");
 }
 
 // Without control characters, with which the sender could add header fields.

@@ -135,6 +135,7 @@ HRESULT CMTAActions::RunActions(IPropertyBag* message, const CIMessageInfo& info
   ActionExecution execution(context_, channels_, &bag, choice.actions, outcome);
   execution.SetUp(config, ConfigOf(kGlobalActions), std::u16string(choice.csv_action));
   const HRESULT result = execution.Invoke();
+  if (SUCCEEDED(result)) WriteProperty(message, QLS_ACTIONS_PROP_CURRENT_ACTION, com::Variant(execution.actions()));
   RecordVerdict(message, info, execution);
   return result;
 }

@@ -1,6 +1,8 @@
 #include "platform/smtp/mail_file.h"
 
 #include "platform/com/error.h"
+#include "platform/system/guid.h"
+#include "platform/text/convert.h"
 
 namespace smtp {
 namespace {
@@ -12,6 +14,10 @@ HRESULT LastResult() {
 }
 
 }  // namespace
+
+std::string NewFileName() {
+  return text::ToUtf8(sys::GuidText(sys::NewGuid())).substr(1, 36);
+}
 
 HRESULT MailFile::Write(const std::string& folder, DWORD mode, std::string_view head, IStream* message) {
   if (!message) return E_POINTER;

@@ -9,6 +9,9 @@
 
 namespace smtp {
 
+// A name that no other file has.
+PLATFORM_API std::string NewFileName();
+
 class PLATFORM_API MailFile {
  public:
   // Writes the text and then the whole message, whatever the stream's position is. `folder` must exist; the file waits

@@ -3,12 +3,10 @@
 #include "platform/smtp/mail_file.h"
 #include "platform/system/clock.h"
 #include "platform/system/error.h"
-#include "platform/system/guid.h"
 #include "platform/system/installation.h"
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
 #include "platform/text/compare.h"
-#include "platform/text/convert.h"
 #include "platform/text/format.h"
 
 namespace smtp {
@@ -56,8 +54,7 @@ bool MakeMailbox(const std::string& folder) {
 
 std::string NewName() {
   const ULONGLONG seconds = (sys::Now() - sys::FileTimeOf(0, 0)) / 10000000;
-  return text::Format("%I64u.%s.%s", seconds, text::ToUtf8(sys::GuidText(sys::NewGuid())).substr(1, 36),
-                      sys::HostName());
+  return text::Format("%I64u.%s.%s", seconds, NewFileName(), sys::HostName());
 }
 
 }  // namespace

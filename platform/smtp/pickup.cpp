@@ -6,10 +6,8 @@
 
 #include "platform/smtp/mail_file.h"
 #include "platform/system/error.h"
-#include "platform/system/guid.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
-#include "platform/text/convert.h"
 
 namespace smtp {
 namespace {
@@ -33,22 +31,22 @@ std::string PickupFolder() {
   return sys::JoinPath(sys::InstallationFolder(), "pickup");
 }
 
+std::string EnvelopeText(const Envelope& envelope) {
+  std::string text = "x-sender:" + (envelope.sender.empty() ? "<>" : envelope.sender) + "\r\n";
+  for (const std::string& receiver : envelope.receivers) text += "x-receiver:" + receiver + "\r\n";
+  return text += "x-orvel-smtp: end\r\n";
+}
+
 HRESULT PutIntoPickupFolder(const Envelope& envelope, IStream* message, std::string_view name_prefix) {
   const std::string sender = envelope.sender.empty() ? "<>" : envelope.sender;
-  if (!IsAddress(sender) || envelope.receivers.empty()) return E_INVALIDARG;
-  std::string head = "x-sender:" + sender + "\r\n";
-  for (const std::string& receiver : envelope.receivers) {
-    if (!IsAddress(receiver)) return E_INVALIDARG;
-    head += "x-receiver:" + receiver + "\r\n";
-  }
-  head += "x-orvel-smtp: end\r\n";
-
+  const bool is_valid = IsAddress(sender) && !envelope.receivers.empty() &&
+                        std::all_of(envelope.receivers.begin(), envelope.receivers.end(), IsAddress);
+  if (!is_valid) return E_INVALIDARG;
   if (!MakePickupFolder()) return HRESULT_FROM_WIN32(sys::LastError());
   MailFile file;
-  const HRESULT result = file.Write(PickupFolder(), sys::kGroupFile, head, message);
+  const HRESULT result = file.Write(PickupFolder(), sys::kGroupFile, EnvelopeText(envelope), message);
   if (FAILED(result)) return result;
-  const std::string name = text::ToUtf8(sys::GuidText(sys::NewGuid())).substr(1, 36) + ".eml";
-  return file.TakePlace(sys::JoinPath(PickupFolder(), std::string(name_prefix) + name));
+  return file.TakePlace(sys::JoinPath(PickupFolder(), std::string(name_prefix) + NewFileName() + ".eml"));
 }
 
 }  // namespace smtp

@@ -26,6 +26,9 @@ PLATFORM_API bool IsAddress(std::string_view address);
 
 PLATFORM_API std::string PickupFolder();
 
+// What stands in front of the message.
+PLATFORM_API std::string EnvelopeText(const Envelope& envelope);
+
 // The file is complete on the disk when it succeeds. Its name begins with the prefix, by which others recognise it, and
 // never with a dot: such files are still being written.
 PLATFORM_API HRESULT PutIntoPickupFolder(const Envelope& envelope, IStream* message, std::string_view name_prefix = {});

@@ -1,0 +1,194 @@
+#include "platform/smtp/service/mail.h"
+
+#include "platform/smtp/service/failure.h"
+#include "platform/smtp/service/property_ranges.h"
+#include "platform/smtp/service/recipient_list.h"
+#include "platform/system/path.h"
+#include "platform/system/successor.h"
+#include "platform/text/convert.h"
+
+namespace smtp {
+namespace {
+
+MailRecord Load(const std::string& path) {
+  const auto text = sys::ReadWholeFile(path);
+  Check(text.has_value());
+  std::optional<MailRecord> record = ReadMailRecord(*text);
+  if (!record) throw _com_error(HRESULT_FROM_WIN32(ERROR_READ_FAULT));
+  return *std::move(record);
+}
+
+}  // namespace
+
+Mail::Mail(const std::string& folder, const std::string& id, MailRecord record, std::unique_ptr<Content> content)
+    : folder_(folder), id_(id), record_(std::move(record)), content_(std::move(content)) {}
+
+Mail::Mail(const std::string& folder, const std::string& id)
+    : folder_(folder),
+      id_(id),
+      record_(Load(RecordPath())),
+      content_(std::make_unique<Content>(folder, id, record_.content)) {}
+
+std::string Mail::RecordPath() const {
+  return sys::JoinPath(folder_, id_ + kRecordExtension);
+}
+
+void* Mail::FindOther(const IID& id) {
+  return id == IMailMsgRecipientsBase::kId ? static_cast<IMailMsgRecipientsBase*>(this) : nullptr;
+}
+
+DWORD Mail::SpamLevel() {
+  DWORD id = 0, level = 0;
+  com::Check(AllocPropIDRange(SclRange, kSclRangeSize, &id));
+  return GetDWORD(id, &level) == S_OK ? level : 0;
+}
+
+bool Mail::IsRemoved() const {
+  DWORD status = 0;
+  return record_.properties.GetNumber(kMessageStatus, &status) == S_OK && status == kRemoveFromQueue;
+}
+
+void Mail::DropUncommitted() {
+  const std::lock_guard hold(lock_);
+  content_->Drop();
+}
+
+void Mail::Save() {
+  const std::lock_guard hold(lock_);
+  content_->Flush();
+  record_.content = content_->Name();
+  sys::Successor file;
+  Check(file.Open(folder_, 0600) && file.file().Write(WriteMailRecord(record_)));
+  Check(file.TakePlace(RecordPath(), true));
+  content_->Keep();
+}
+
+void Mail::Remove() {
+  const std::lock_guard hold(lock_);
+  Check(sys::DeleteFile(RecordPath()));
+  content_->Remove();
+}
+
+template <class Body>
+HRESULT Mail::Locked(Body body) {
+  return com::Guard([&] {
+    const std::lock_guard hold(lock_);
+    return body();
+  });
+}
+
+template <class Body>
+HRESULT Mail::WithRecipient(DWORD index, Body body) {
+  return Locked(
+      [&] { return index < record_.recipients.size() ? body(record_.recipients[index].properties) : E_INVALIDARG; });
+}
+
+HRESULT Mail::PutProperty(DWORD id, DWORD size, const BYTE* value) {
+  if (!value && size) return E_POINTER;
+  return Locked([&] { return record_.properties.Put(id, {reinterpret_cast<const char*>(value), size}), S_OK; });
+}
+
+HRESULT Mail::GetProperty(DWORD id, DWORD size, DWORD* length, BYTE* value) {
+  return Locked([&] { return record_.properties.Get(id, size, length, value); });
+}
+
+HRESULT Mail::PutStringA(DWORD id, const char* text) {
+  return Locked([&] { return record_.properties.PutText(id, text::View(text)), S_OK; });
+}
+
+HRESULT Mail::GetStringA(DWORD id, DWORD length, char* text) {
+  return Locked([&] { return record_.properties.GetText(id, length, text); });
+}
+
+HRESULT Mail::PutStringW(DWORD id, const char16_t* text) {
+  return Locked([&] { return record_.properties.PutText(id, text::View(text)), S_OK; });
+}
+
+HRESULT Mail::GetStringW(DWORD id, DWORD length, char16_t* text) {
+  return Locked([&] { return record_.properties.GetText(id, length, text); });
+}
+
+HRESULT Mail::PutDWORD(DWORD id, DWORD value) {
+  return Locked([&] { return record_.properties.PutNumber(id, value), S_OK; });
+}
+
+HRESULT Mail::GetDWORD(DWORD id, DWORD* value) {
+  return Locked([&] { return record_.properties.GetNumber(id, value); });
+}
+
+HRESULT Mail::PutBool(DWORD id, DWORD value) {
+  return PutDWORD(id, value != 0);
+}
+
+HRESULT Mail::GetBool(DWORD id, DWORD* value) {
+  return GetDWORD(id, value);
+}
+
+HRESULT Mail::GetContentSize(DWORD* size, IUnknown*) {
+  if (!size) return E_POINTER;
+  return Locked([&] { return *size = DWORD(content_->Size()), S_OK; });
+}
+
+HRESULT Mail::ReadContent(DWORD offset, DWORD size, DWORD* read, BYTE* data, IUnknown*) {
+  if (read) *read = 0;
+  if (!read || (!data && size)) return E_POINTER;
+  return Locked([&] { return *read = DWORD(content_->Read(offset, data, size)), S_OK; });
+}
+
+HRESULT Mail::WriteContent(DWORD offset, DWORD size, DWORD* written, const BYTE* data, IUnknown*) {
+  if (written) *written = 0;
+  if (!data && size) return E_POINTER;
+  // Sizes have 32 bits.
+  if (ULONGLONG(offset) + size > 0xFFFFFFFF) return HRESULT_FROM_WIN32(ERROR_DISK_FULL);
+  return Locked([&] {
+    content_->Write(offset, data, size);
+    if (written) *written = size;
+    return S_OK;
+  });
+}
+
+HRESULT Mail::SetContentSize(DWORD size, IUnknown*) {
+  return Locked([&] { return content_->SetSize(size), S_OK; });
+}
+
+HRESULT Mail::Commit(IUnknown*) {
+  return Locked([&] { return content_->Commit(), S_OK; });
+}
+
+HRESULT Mail::AllocPropIDRange(const GUID& range, DWORD count, DWORD* first) {
+  if (!first) return E_POINTER;
+  return com::Guard([&] { return GetPropertyRange(range, count, first); });
+}
+
+HRESULT Mail::Count(DWORD* count) {
+  if (!count) return E_POINTER;
+  return Locked([&] { return *count = DWORD(record_.recipients.size()), S_OK; });
+}
+
+HRESULT Mail::PutStringA(DWORD index, DWORD id, const char* text) {
+  return WithRecipient(index, [&](Properties& recipient) { return recipient.PutText(id, text::View(text)), S_OK; });
+}
+
+HRESULT Mail::GetStringA(DWORD index, DWORD id, DWORD length, char* text) {
+  return WithRecipient(index, [&](Properties& recipient) { return recipient.GetText(id, length, text); });
+}
+
+HRESULT Mail::PutDWORD(DWORD index, DWORD id, DWORD value) {
+  return WithRecipient(index, [&](Properties& recipient) { return recipient.PutNumber(id, value), S_OK; });
+}
+
+HRESULT Mail::GetDWORD(DWORD index, DWORD id, DWORD* value) {
+  return WithRecipient(index, [&](Properties& recipient) { return recipient.GetNumber(id, value); });
+}
+
+HRESULT Mail::AllocNewList(IMailMsgRecipientsAdd** list) {
+  return com::Guard([&] { return com::Give(com::Make<RecipientList>().get(), list); });
+}
+
+HRESULT Mail::WriteList(IMailMsgRecipientsAdd* list) {
+  const auto* const made = dynamic_cast<RecipientList*>(list);
+  if (!made) return E_INVALIDARG;
+  return Locked([&] { return record_.recipients = made->recipients(), S_OK; });
+}
+
+}  // namespace smtp

@@ -1,0 +1,86 @@
+// A mail in the queue: the object that event handlers get, with the service's own view of it. Whoever works on a mail
+// has the only object for it.
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "platform/smtp/message.h"
+#include "platform/smtp/service/content.h"
+#include "platform/smtp/service/mail_record.h"
+
+namespace smtp {
+
+// Any thread may call the interfaces. The other functions are the service's and throw a _com_error.
+class Mail final : public com::Object<IMailMsgProperties, IMailMsgPropertyManagement, IMailMsgRecipients> {
+ public:
+  // A new mail, which is nowhere until it is saved.
+  Mail(const std::string& folder, const std::string& id, MailRecord record, std::unique_ptr<Content> content);
+  // One that was saved; it fails when it cannot be read.
+  Mail(const std::string& folder, const std::string& id);
+
+  static constexpr char kRecordExtension[] = ".mail";  // of the file that is saved; its name begins with the id
+
+  const std::string& id() const { return id_; }
+  // For the service while no handler runs.
+  MailRecord& record() { return record_; }
+  std::string Sender() const { return record_.properties.Text(kSender); }
+  std::string ContentPath() const { return content_->Path(); }
+  ULONGLONG ContentSize() const { return content_->Size(); }
+  DWORD SpamLevel();       // 0 without one
+  bool IsRemoved() const;  // a handler has taken it out of the queue
+
+  // After an event: content counts as far as it was committed.
+  void DropUncommitted();
+  // All that is known of the mail takes the place of what was saved before, in one moment.
+  void Save();
+  void Remove();
+
+  HRESULT PutProperty(DWORD id, DWORD size, const BYTE* value) override;
+  HRESULT GetProperty(DWORD id, DWORD size, DWORD* length, BYTE* value) override;
+  HRESULT PutStringA(DWORD id, const char* text) override;
+  HRESULT GetStringA(DWORD id, DWORD length, char* text) override;
+  HRESULT PutStringW(DWORD id, const char16_t* text) override;
+  HRESULT GetStringW(DWORD id, DWORD length, char16_t* text) override;
+  HRESULT PutDWORD(DWORD id, DWORD value) override;
+  HRESULT GetDWORD(DWORD id, DWORD* value) override;
+  HRESULT PutBool(DWORD id, DWORD value) override;
+  HRESULT GetBool(DWORD id, DWORD* value) override;
+
+  HRESULT GetContentSize(DWORD* size, IUnknown*) override;
+  HRESULT ReadContent(DWORD offset, DWORD size, DWORD* read, BYTE* data, IUnknown*) override;
+  HRESULT WriteContent(DWORD offset, DWORD size, DWORD* written, const BYTE* data, IUnknown*) override;
+  HRESULT SetContentSize(DWORD size, IUnknown*) override;
+  HRESULT Commit(IUnknown*) override;
+
+  HRESULT AllocPropIDRange(const GUID& range, DWORD count, DWORD* first) override;
+
+  HRESULT Count(DWORD* count) override;
+  HRESULT PutStringA(DWORD index, DWORD id, const char* text) override;
+  HRESULT GetStringA(DWORD index, DWORD id, DWORD length, char* text) override;
+  HRESULT PutDWORD(DWORD index, DWORD id, DWORD value) override;
+  HRESULT GetDWORD(DWORD index, DWORD id, DWORD* value) override;
+  HRESULT AllocNewList(IMailMsgRecipientsAdd** list) override;
+  HRESULT WriteList(IMailMsgRecipientsAdd* list) override;
+
+ private:
+  friend class RecipientList;
+
+  std::string RecordPath() const;
+  void* FindOther(const IID& id) override;
+
+  // Both run the body under the lock, and no exception leaves them.
+  template <class Body>
+  HRESULT Locked(Body body);
+  template <class Body>
+  HRESULT WithRecipient(DWORD index, Body body);
+
+  const std::string folder_;
+  const std::string id_;
+  std::mutex lock_;  // guards all below
+  MailRecord record_;
+  std::unique_ptr<Content> content_;
+};
+
+}  // namespace smtp

@@ -1,0 +1,32 @@
+// What the queue knows of a mail besides its content, and the small file that keeps it.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/smtp/service/properties.h"
+
+namespace smtp {
+
+struct Recipient {
+  Properties properties;
+  bool is_done = false;  // delivered, or reported as undeliverable
+
+  std::string Address() const { return properties.Text(kRecipient); }
+};
+
+struct MailRecord {
+  std::string content;        // name of the file with the mail itself
+  bool is_submitted = false;  // the event at its submission is over
+  DWORD attempts = 0;         // to deliver it
+  Properties properties;
+  std::vector<Recipient> recipients;
+};
+
+// Lines of plain text, which people can read. Nothing when a text isn't a whole record.
+std::string WriteMailRecord(const MailRecord& record);
+std::optional<MailRecord> ReadMailRecord(std::string_view text);
+
+}  // namespace smtp

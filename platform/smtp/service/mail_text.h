@@ -1,0 +1,54 @@
+// The text of a mail on its way in, piece by piece.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "platform/text/types.h"
+
+namespace smtp {
+
+// The text of a DATA command as it came. Only CR LF, dot, CR LF ends it, and only a dot after CR LF is taken out: what
+// another server calls a line of text must never be the end of the mail here.
+class DataReader {
+ public:
+  // Takes from the front of `input`, up to the end of the text, and appends to `text` until that has `limit` bytes.
+  void Take(std::string_view* input, std::string* text, size_t limit);
+  bool is_complete() const { return state_ == State::kComplete; }
+
+ private:
+  enum class State { kLineStart, kDot, kDotCr, kText, kCr, kComplete };
+
+  State state_ = State::kLineStart;
+};
+
+// Gives every lone LF its CR, so that no other server ends a line where this one doesn't.
+class LineEnds {
+ public:
+  std::string Complete(std::string_view piece);
+
+ private:
+  bool is_after_cr_ = false;
+};
+
+// What the service has to know of a header.
+class HeaderReader {
+ public:
+  void Read(std::string_view piece);
+
+  const std::string& message_id() const { return message_id_; }  // as it stands there; empty without one
+  DWORD received_fields() const { return received_fields_; }
+
+ private:
+  void EndLine();
+
+  static constexpr size_t kMostOfLine = 1024;  // more is of no interest
+
+  bool is_in_header_ = true;
+  bool is_message_id_ = false;  // the field that a next line may continue
+  std::string line_;
+  std::string message_id_;
+  DWORD received_fields_ = 0;
+};
+
+}  // namespace smtp

@@ -1,0 +1,46 @@
+#include "platform/smtp/service/new_mail.h"
+
+#include "platform/smtp/mail_file.h"
+#include "platform/system/clock.h"
+
+namespace smtp {
+namespace {
+
+constexpr size_t kLongestHeloName = 255;  // handlers read it into fixed buffers
+
+Properties PropertiesOf(const Origin& origin, const std::string& message_id) {
+  Properties properties;
+  properties.PutText(kSender, origin.sender.empty() ? "<>" : origin.sender);
+  if (!origin.pickup_file.empty()) properties.PutText(kPickupFileName, origin.pickup_file);
+  if (origin.client_address) properties.PutText(kConnectionAddress, *origin.client_address);
+  if (origin.helo_name) properties.PutText(kHeloDomain, origin.helo_name->substr(0, kLongestHeloName));
+  if (origin.is_report) properties.PutNumber(IMMPID_MP_MSGCLASS, MP_MSGCLASS_NONDELIVERY_REPORT);
+  if (!message_id.empty()) properties.PutText(kMessageId, message_id);
+  const text::FileTime now = sys::Now();
+  properties.Put(kArrivalTime, {reinterpret_cast<const char*>(&now), sizeof now});
+  return properties;
+}
+
+}  // namespace
+
+NewMail::NewMail(const std::string& folder)
+    : folder_(folder), id_(NewFileName()), content_(std::make_unique<Content>(folder, id_)) {}
+
+void NewMail::Write(std::string_view piece) {
+  const std::string text = line_ends_.Complete(piece);
+  header_.Read(text);
+  content_->Write(size_, text.data(), text.size());
+  size_ += text.size();
+}
+
+com::Ptr<Mail> NewMail::Finish(const Origin& origin) {
+  content_->Commit();
+  MailRecord record;
+  record.properties = PropertiesOf(origin, header_.message_id());
+  for (const std::string& address : origin.recipients) {
+    record.recipients.emplace_back().properties.PutText(kRecipient, address);
+  }
+  return com::Make<Mail>(folder_, id_, std::move(record), std::move(content_));
+}
+
+}  // namespace smtp

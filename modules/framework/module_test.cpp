@@ -10,7 +10,6 @@
 #include "mta/properties.h"
 #include "outside/scanfw/actions.h"
 #include "platform/system/path.h"
-#include "platform/testing/clock.h"
 
 namespace {
 
@@ -48,19 +47,7 @@ class ModuleTest : public testing::Test {
     spam_ = message.Get(ORVEL_ASEMSGPROPS_SPAM);
     return scene_.NewLines("other_module");
   }
-  // The new settings, and a message that lets the modules read them.
-  void Refresh() {
-    scene_.Refresh();
-    clock_.Sleep(10'000);
-    std::vector<std::string>& calls = engine_->script().calls;
-    do {
-      calls.clear();
-      Send("hello");
-    } while (calls.front() != "first InitMessage refresh");
-  }
-
   framework_testing::ModuleScene scene_;
-  testing_support::TestClock clock_;
   std::optional<TestEngine> engine_;
   std::u16string acted_, report_;
   com::Variant spam_;
@@ -139,8 +126,7 @@ TEST_F(ModuleTest, ReadsSettingsThatCouldNotBeReadWithALaterMessage) {
   scene_.Execute("other_module.mdb", u"UPDATE settings SET word = 'hello'");
   const auto writer = scene_.Connect("other_module.mdb");
   writer->Execute(u"BEGIN EXCLUSIVE");
-  Refresh();
-  EXPECT_EQ(acted_, u"");
+  scene_.RefreshModules(*engine_);
   EXPECT_THAT(Send("cheap watches"), Contains(HasSubstr("'Failed to open recordset' [HR: 0x80004005]")));
   EXPECT_EQ(acted_, u"other_module");
 
@@ -152,7 +138,8 @@ TEST_F(ModuleTest, ReadsSettingsThatCouldNotBeReadWithALaterMessage) {
 
   // What the database lacks waits for the next change.
   scene_.Execute("other_module.mdb", u"ALTER TABLE settings DROP COLUMN word");
-  Refresh();
+  scene_.RefreshModules(*engine_);
+  EXPECT_THAT(scene_.NewLines("other_module"), Contains("error: no such column: word"));
   EXPECT_THAT(Send("hello"), testing::Not(Contains("Refresh Context required")));
   EXPECT_EQ(acted_, u"other_module");
 }

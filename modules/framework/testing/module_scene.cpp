@@ -35,6 +35,17 @@ std::vector<std::string> ModuleScene::NewLines(const std::string& log_name) {
   return lines;
 }
 
+void ModuleScene::RefreshModules(const mta_testing::TestEngine& engine) {
+  constexpr DWORD kPeriod = 10'000;
+  Refresh();
+  clock_.Sleep(kPeriod);
+  std::vector<std::string>& calls = engine.script().calls;
+  do {
+    calls.clear();
+    mta_testing::TestMessage(engine, {.text = "Message-ID: <1@example.com>\r\n\r\n"}).Process();
+  } while (!calls.front().ends_with("refresh"));
+}
+
 com::Ptr<_Connection> ModuleScene::Connect(const std::string& database) const {
   auto connection = ado::NewConnection();
   connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(folder(), database)));

@@ -1,0 +1,152 @@
+// The tests of addresses and of the subject.
+#include <unordered_set>
+
+#include "modules/hdrcheck/checks.h"
+#include "mta/properties.h"
+#include "platform/com/error.h"
+#include "platform/com/safearray.h"
+#include "platform/text/compare.h"
+
+namespace hdrcheck {
+namespace {
+
+std::u16string_view LocalPart(std::u16string_view address) {
+  return address.substr(0, address.find(u'@'));
+}
+
+}  // namespace
+
+bool RunEmptyFromCheck(const IJobInfo& job) {
+  const std::u16string& sender = job.engine.message().sender;
+  job.Info(u"[ID:%2.2d] Number of MIME Senders: %d", 1);  // of several From fields the first counts
+  job.Info(sender.empty() ? u"[ID:%2.2d] No valid MIME Sender found" : u"[ID:%2.2d] Valid MIME Sender found");
+  return sender.empty();
+}
+
+bool RunMalformedAddressCheck(const IJobInfo& job) {
+  constexpr std::u16string_view kLocal = u"abcdefghijklmnopqrstuvwxyz1234567890.!#$%&'*+-/=?^_`{|}~@";
+  constexpr std::u16string_view kDomain = u"abcdefghijklmnopqrstuvwxyz1234567890.-";
+  constexpr int kMostDots = 15;
+  const std::u16string& sender = job.engine.message().sender;
+  job.Info(u"[ID:%2.2d] Checking for malformed email format: %s", sender);
+
+  int dots = 0;
+  bool follows_dot = false, has_at = false, is_invalid = false;
+  const auto refuse = [&](const char16_t* reason, auto... values) {
+    job.Info(reason, values...);
+    is_invalid = true;
+  };
+  for (size_t i = 0; i < sender.size(); ++i) {
+    if (job.engine.has_hit()) return false;
+    const char16_t c = text::ToLowerAscii(sender[i]);
+    if ((has_at ? kDomain : kLocal).find(c) == std::u16string_view::npos) {
+      refuse(u"[ID:%2.2d] Invalid character found in email address: %c", c);
+      break;
+    }
+    if (c == u'.') {
+      ++dots;
+      if (i == 0) refuse(u"[ID:%2.2d] Dot '.' cannot be first character of email address");
+      if (follows_dot) refuse(u"[ID:%2.2d] Two consecutive dots '.' not allowed in email address");
+    }
+    if (c == u'@') {
+      has_at = true;
+      if (follows_dot) refuse(u"[ID:%2.2d] Dot '.' cannot be last character before '@' sign");
+    }
+    follows_dot = c == u'.';
+    if (dots > kMostDots) {
+      refuse(u"[ID:%2.2d] Excessive amounts of dots '.' found in email address");
+      break;
+    }
+  }
+  if (job.engine.has_hit()) return false;
+  if (!has_at && !is_invalid) refuse(u"[ID:%2.2d] No '@' found in email address");
+  const bool is_valid = has_at && !is_invalid;
+  job.Info(is_valid ? u"[ID:%2.2d] %s is a valid email address" : u"[ID:%2.2d] %s is an invalid email address", sender);
+  return !is_valid;
+}
+
+bool RunDigitsCheck(const IJobInfo& job) {
+  const std::u16string& sender = job.engine.message().sender;
+  job.Info(u"[ID:%2.2d] Checking email for numeric characters: %s", sender);
+  const std::u16string_view local = LocalPart(sender);
+  const size_t digits = size_t(std::count_if(local.begin(), local.end(), text::IsDigit<char16_t>));
+  job.Info(u"[ID:%2.2d] Digits found in email address: %d", digits);
+  return digits > job.engine.settings().numaddr;
+}
+
+bool RunRecipientCountCheck(const IJobInfo& job) {
+  const DWORD most = job.engine.settings().maxrecipcount;
+  job.Info(u"[ID:%2.2d] Checking for maximum number of recipients: %d", most);
+  com::Variant list;
+  HRESULT result = job.engine.message().bag->Read(ORVEL_MTASMTP_RecipientList, &list, nullptr);
+  if (SUCCEEDED(result) && !(list.vt & VT_ARRAY)) result = DISP_E_TYPEMISMATCH;
+  if (FAILED(result)) {
+    job.Error(u"[ID:%2.2d] Failed to read recipient list [%#X]", result);
+    return false;
+  }
+  LONG last = -1;
+  result = SafeArrayGetUBound(list.parray, 1, &last);
+  if (FAILED(result)) job.Error(u"[ID:%2.2d] Failed to get SafeArray upper bound [%#X]", result);
+  job.Info(u"[ID:%2.2d] Recipients in this email: %d", last + 1);
+  return DWORD(last + 1) > most;
+}
+
+bool RunMatchingToCheck(const IJobInfo& job) {
+  const std::vector<std::u16string>& in_envelope = job.engine.context().message().SmtpRecipients();
+  const std::vector<std::u16string>& in_mail = job.engine.message().recipients;
+  job.Info(u"[ID:%2.2d] Checking [%d] SMTP and [%d] MIME recipients ", in_envelope.size(), in_mail.size());
+  if (in_envelope.empty() || in_mail.empty()) {
+    job.Info(u"[ID:%2.2d] Neither SMTP [%d] nor MIME [%d] can have zero recipients ", in_envelope.size(),
+             in_mail.size());
+    return true;
+  }
+  std::unordered_set<std::u16string> receivers;
+  for (const std::u16string& address : in_envelope) receivers.insert(text::FoldCase(address));
+  for (const std::u16string& address : in_mail) {
+    if (job.engine.has_hit()) return false;
+    const size_t at = address.find(u'@');
+    if (at == address.npos) continue;
+    const std::u16string domain = u";" + text::ToLower(address.substr(at + 1)) + u";";
+    if (job.engine.settings().local_domains.find(domain) == domain.npos) continue;
+    if (receivers.contains(text::FoldCase(address))) continue;
+    job.Info(u"[ID:%2.2d] Email address [%s] found in MIME but not in SMTP TO", address);
+    return true;
+  }
+  return false;
+}
+
+namespace {
+
+// Whether some recipient is one of those who may stand in a subject.
+bool IsExcluded(const IJobInfo& job) {
+  constexpr char16_t kQuery[] = u"SELECT mime_email FROM antispam2_recinsubjex WHERE mime_email = (@1)";
+  try {
+    const auto query = ado::NewCommand(job.engine.context().db_config().GetConnection(), kQuery);
+    for (const std::u16string& address : job.engine.message().recipients) {
+      if (query->Execute({com::Variant(address)})->RecordCount() == 0) continue;
+      job.Info(u"[ID:%2.2d] Recipient [%s] excluded - skipping check", address);
+      return true;
+    }
+  } catch (const _com_error& error) {
+    LogError(job.engine.context(), u"Error while checking recipient exclusion list: %s [%#X]", error.ErrorMessage(),
+             error.Error());
+    LogError(job.engine.context(), u"SQL Query: %s", kQuery);
+  }
+  return false;
+}
+
+}  // namespace
+
+bool RunRecipientInSubjectCheck(const IJobInfo& job) {
+  if (IsExcluded(job)) return false;
+  const std::u16string subject = text::ToLower(job.engine.message().subject);
+  for (const std::u16string& address : job.engine.message().recipients) {
+    const std::u16string local = text::ToLower(LocalPart(address));
+    if (local.empty() || subject.find(local) == subject.npos) continue;
+    job.Info(u"[ID:%2.2d] Local part of recipient [%s] found in subject [%s]", address, subject);
+    return true;
+  }
+  return false;
+}
+
+}  // namespace hdrcheck

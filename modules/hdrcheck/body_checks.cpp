@@ -1,0 +1,129 @@
+// The tests of the sender's domain and of the bodies.
+#include "modules/hdrcheck/checks.h"
+#include "modules/hdrcheck/searches.h"
+#include "modules/hdrcheck/suspicious_url.h"
+#include "outside/tagstrip/tagstrip.h"
+#include "platform/com/error.h"
+#include "platform/net/dns.h"
+#include "platform/text/charset.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+
+namespace hdrcheck {
+
+bool DomainLookupJob(const IJobInfo& job) {
+  const std::u16string& sender = job.engine.message().sender;
+  const std::string domain = text::ToAnsi(sender.substr(sender.find(u'@') + 1));
+  for (const net::DnsType type : {net::DnsType::kA, net::DnsType::kMx}) {
+    if (job.engine.has_hit()) return false;
+    const net::DnsAnswer answer =
+        net::AskDns(domain, type, {.server = job.engine.settings().dns_server, .time_out = 2000});
+    if (!answer.answered) {
+      job.Warning(u"[ID:%2.2d] Timeout querying domain: %S", domain);
+      return false;
+    }
+    if (!answer.records.empty()) {
+      job.Info(u"[ID:%2.2d] Sending domain exists: %S", domain);
+      return false;
+    }
+  }
+  job.Info(u"[ID:%2.2d] Inexistent sending domain: %S", domain);
+  return true;
+}
+
+namespace {
+
+// Whether a body is written in one of the chosen languages, as far as its charset tells.
+bool IsInChosenLanguage(const IJobInfo& job, const com::Ptr<IMimeEntity>& part, bool is_html) {
+  if (!part) return false;
+  com::Bstr charset;
+  {
+    const std::lock_guard hold(job.engine.mime_lock());
+    com::Check(part->get_Charset(charset.Out()));
+  }
+  if (charset.view().empty()) {
+    job.Info(u"[ID:%2.2d] Text charset is empty [%d]", 0);
+    return false;
+  }
+  constexpr DWORD kWesternEurope = 1252;
+  const auto known = text::FindCharset(text::ToAnsi(charset.view()));
+  const DWORD code_page = known ? known->family : kWesternEurope;
+  job.Info(is_html ? u"[ID:%2.2d] HTML charset [%s]: Codepage [%d]" : u"[ID:%2.2d] Text charset [%s]: Codepage [%d]",
+           charset.view(), code_page);
+  const auto& languages = *job.engine.settings().languages;
+  const auto language = languages.find(code_page);
+  if (language == languages.end()) return false;
+  job.Info(is_html ? u"[ID:%2.2d] Character set for HTML body part [%s] matches selected language group [%s]"
+                   : u"[ID:%2.2d] Character set for text body part [%s] matches selected language group [%s]",
+           charset.view(), language->second);
+  return true;
+}
+
+}  // namespace
+
+bool CharsetJob(const IJobInfo& job) {
+  const CheckedMessage& message = job.engine.message();
+  if (!message.html_part && !message.text_part) {
+    job.Info(u"[ID:%2.2d] No text body parts found - no character sets extracted");
+    return false;
+  }
+  if (!job.engine.settings().languages) return false;
+  const bool html_found = IsInChosenLanguage(job, message.html_part, true);
+  const bool text_found = IsInChosenLanguage(job, message.text_part, false);
+  return (html_found || text_found) == (job.engine.settings().charsets_mode == 0);
+}
+
+bool EncodedIpJob(const IJobInfo& job) {
+  const std::string body = job.engine.message().text_body + ' ' + job.engine.message().html_body;
+  job.Info(u"[ID:%2.2d] Email body length: %d", body.size());
+  Links links;
+  for (Links (*const find)(std::string_view) : {FindAddresses, FindWebLinks, FindLinksWithoutScheme}) {
+    if (job.engine.has_hit()) return false;
+    const Links found = find(body);
+    links.insert(links.end(), found.begin(), found.end());
+  }
+  if (job.engine.has_hit()) return false;
+  job.Info(u"[ID:%2.2d] Urls extracted from body: %d", links.size());
+  for (std::string_view link : links) {
+    if (link.empty()) continue;
+    for (const char slash : {'/', '/', '\\', '\\'}) {
+      if (link.starts_with(slash)) link.remove_prefix(1);
+    }
+    if (!IsSuspiciousUrl(link)) continue;
+    job.Info(u"[ID:%2.2d] Encoded IP found");
+    return true;
+  }
+  return false;
+}
+
+bool RemoteImageJob(const IJobInfo& job) {
+  const std::string& html = job.engine.message().html_body;
+  if (html.empty()) {
+    job.Info(u"[ID:%2.2d] HTML body part is empty - skipping");
+    return false;
+  }
+  std::string text(html.size() + 1, '\0');
+  size_t length = html.size();
+  if (SUCCEEDED(fnTagstrip(text.data(), ULONG(text.size()), html.c_str()))) {
+    job.Info(u"[ID:%2.2d] HTML body tags removed successfully");
+    length = std::strlen(text.c_str());
+  }
+  const DWORD longest = job.engine.settings().remoteimage_bytecount;
+  if (length > longest) {
+    job.Info(u"[ID:%2.2d] HTML body part is exceeded threshhold: %d > %d", length, longest);
+    return false;
+  }
+  if (job.engine.has_hit()) return false;
+  job.Info(u"[ID:%2.2d] Searching for remote images in HTML body part");
+  const std::optional<RemoteImage> image = FindRemoteImage(html);
+  if (!image) {
+    job.Info(u"[ID:%2.2d] No remote images found");
+    return false;
+  }
+  job.Info(image->is_background ? u"[ID:%2.2d] Email loading background image [%S] remotely"
+                                : u"[ID:%2.2d] Email loading image [%S] remotely",
+           image->address);
+  return true;
+}
+
+}  // namespace hdrcheck

@@ -28,10 +28,6 @@ Mail MailAbout(const std::string& subject) {
 class ModuleTest : public testing::Test {
  protected:
   ModuleTest() {
-    const std::string database = sys::JoinPath(scene_.folder(), "other_module.mdb");
-    std::filesystem::copy_file(sys::JoinPath(scene_.folder(), "config.mdb"), database);
-    scene_.Execute("other_module.mdb", u"CREATE TABLE settings (is_on LONG, word TEXT(20) COLLATE NOCASE)");
-    scene_.Execute("other_module.mdb", u"INSERT INTO settings VALUES (1, 'cheap')");
     std::ofstream(sys::JoinPath(scene_.folder(), "m_other_module.strings")) << "ids_word = The word %s, %d times\n";
   }
 

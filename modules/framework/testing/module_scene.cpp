@@ -12,6 +12,9 @@ namespace framework_testing {
 
 ModuleScene::ModuleScene() {
   std::filesystem::create_symlink(OTHER_MODULE, sys::JoinPath(folder(), "other_module.so"));
+  std::filesystem::copy_file(sys::JoinPath(folder(), "config.mdb"), sys::JoinPath(folder(), "other_module.mdb"));
+  Execute("other_module.mdb", u"CREATE TABLE settings (is_on LONG, word TEXT(20) COLLATE NOCASE)");
+  Execute("other_module.mdb", u"INSERT INTO settings VALUES (1, 'cheap')");
   LogAll();
 }
 
@@ -25,7 +28,10 @@ std::vector<std::string> ModuleScene::NewLines(const std::string& log_name) {
   for (size_t end; (end = log.find("\r\n", at)) != log.npos; at = end + 2) {
     const std::string_view row = std::string_view(log).substr(at, end - at);
     const size_t text = row.find(before_text);
-    if (text == row.npos) continue;
+    if (text == row.npos) {
+      if (row.find(separator) != row.npos) lines.push_back("of another module: " + std::string(row));
+      continue;
+    }
     const size_t type = row.rfind(separator, text - 1) + separator.size();
     const std::string_view word = text::Trim(row.substr(type, text - type));
     const std::string prefix = word == "info" ? "" : std::string(word) + ": ";

@@ -12,7 +12,8 @@ namespace framework_testing {
 
 class ModuleScene : public mta_testing::EngineInstallation {
  public:
-  ModuleScene();  // everything is logged
+  // Everything is logged. The module "other_module" takes mail for spam whose subject begins with "cheap".
+  ModuleScene();
 
   // What was logged since the last call, line by line; warnings and errors begin with "warning: " and "error: ".
   std::vector<std::string> NewLines(const std::string& log_name);

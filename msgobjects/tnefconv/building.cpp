@@ -82,12 +82,13 @@ HRESULT MimeBuilder::packitem2mimeEx(IPackedFile& item, CMimeEntity& top, const 
   for (const Entity& text : others.texts) {
     if (!has_body) top.AddBodyPart(text);
   }
-  const Containers containers = MakeContainers(parts, top);
+  const bool is_text_missing = IsTextMissing(parts);
+  const Containers containers = MakeContainers(parts, is_text_missing, top);
   HRESULT first_failure = S_OK;
   for (const Part& part : parts) {
     const HRESULT result = com::Guard([&] {
       if (part.body)
-        AddBody(part, code_page, IsTextMissing(parts), containers.alternative);
+        AddBody(part, code_page, is_text_missing, containers.alternative);
       else
         AddAttachment(*part.item, containers);
       return S_OK;
@@ -162,7 +163,8 @@ bool MimeBuilder::IsTextMissing(const std::vector<Part>& parts) const {
          (parts.size() == 1 || !parts[1].body);
 }
 
-MimeBuilder::Containers MimeBuilder::MakeContainers(const std::vector<Part>& parts, CMimeEntity& top) const {
+MimeBuilder::Containers MimeBuilder::MakeContainers(const std::vector<Part>& parts, bool is_text_missing,
+                                                    CMimeEntity& top) {
   CMimeEntity* related = &top;
   if (std::ranges::any_of(parts, &Part::is_inline)) {
     Log().Info("Adding Related parts");
@@ -171,8 +173,8 @@ MimeBuilder::Containers MimeBuilder::MakeContainers(const std::vector<Part>& par
     Log().Info("No related body parts. bp1 collapsed into bp0");
   }
   CMimeEntity* alternative = related;
-  if (IsTextMissing(parts)) Log().Info("Only HTML bodypart is available but Text bodypart will be generated");
-  if (IsTextMissing(parts) || (parts.size() > 1 && parts[1].body)) {
+  if (is_text_missing) Log().Info("Only HTML bodypart is available but Text bodypart will be generated");
+  if (is_text_missing || (parts.size() > 1 && parts[1].body)) {
     Log().Info("Assigning alternative parts");
     alternative = &NewPart(*related, "multipart/alternative");
   } else {

@@ -52,7 +52,7 @@ class MimeBuilder {
   Part ClassifyChild(const com::Ptr<IPackedFile>& item) const;
   com::Ptr<IStream> HtmlOf(IPackedFile& rtf) const;
   bool IsTextMissing(const std::vector<Part>& parts) const;
-  Containers MakeContainers(const std::vector<Part>& parts, CMimeEntity& top) const;
+  static Containers MakeContainers(const std::vector<Part>& parts, bool is_text_missing, CMimeEntity& top);
 
   void AddBody(const Part& part, std::optional<LONG> code_page, bool is_text_missing, CMimeEntity& parent) const;
   void AddTextOf(IStream& html, const std::string& charset, CMimeEntity& parent, CMimeEntity& text) const;

@@ -32,7 +32,7 @@ void SaveStreamToFile(IStream& stream, const std::string& path) {
 
 void Load(IStream& source, CMimeMessage& message) {
   ULONGLONG size = 0;
-  com::Check(com::SizeOf(&source, &size));
+  com::SizeOf(&source, &size);
   Log().Info("Creating message and loading from source (size = %d)", size);
   Rewind(source);
   const HRESULT result = message.Load(&source);

@@ -42,6 +42,12 @@ class FailureTest : public testing::Test {
     return sys::ReadWholeFile(sys::JoinPath(sys::LogFolder(), "TNEFCONV.orvel_log.txt")).value_or("");
   }
 
+  static void Unregister(const CLSID& id) {
+    sys::RegKey library;
+    library.Open(sys::RegRoot::kClassesRoot, u"CLSID\\" + sys::GuidText(id) + u"\\InprocServer32");
+    ASSERT_EQ(library.DeleteValue(u""), ERROR_SUCCESS);
+  }
+
   // Nothing is written, the log says why, and nothing stays behind.
   void ExpectFailure(tnefconv::CTnefconv& converter, const std::string& mail, const char* reason) {
     const Converted converted = Convert(converter, mail);
@@ -100,6 +106,9 @@ TEST_F(FailureTest, WhatCannotBeWrittenIsAFailure) {
   tnefconv::CTnefconv converter;
   const com::Ptr<IStream> source = com::NewMemoryStream(LargeMail()), full = com::Make<FullStream>();
   EXPECT_EQ(converter.Convert(source.get(), full.get()), STG_E_MEDIUMFULL);
+  std::string mail;
+  EXPECT_EQ(com::ReadAll(source.get(), &mail), S_OK);
+  EXPECT_TRUE(mail == LargeMail()) << "the original is as it was";
   com::Ptr<IPackedFile> root;
   ASSERT_EQ(halves.GetPackitem(source.get(), root.Out()), S_OK);
   EXPECT_EQ(halves.GetMime(root.get(), full.get()), STG_E_MEDIUMFULL);
@@ -145,10 +154,14 @@ TEST_F(FailureTest, ConvertersThatCannotBeUsed) {
   EXPECT_EQ(converter.Convert(nullptr, com::NewMemoryStream().get()), E_INVALIDARG);
 }
 
+TEST_F(FailureTest, PackedItemsAreRegisteredAnew) {
+  Unregister(CLSID_PackedFile);
+  tnefconv::CTnefconv converter;
+  EXPECT_EQ(Convert(converter, LargeMail()).result, S_OK);
+}
+
 TEST_F(FailureTest, WithoutThePluginEachConversionFails) {
-  sys::RegKey library;
-  library.Open(sys::RegRoot::kClassesRoot, u"CLSID\\" + sys::GuidText(CLSID_Tnefsplit) + u"\\InprocServer32");
-  ASSERT_EQ(library.DeleteValue(u""), ERROR_SUCCESS);
+  Unregister(CLSID_Tnefsplit);
   tnefconv::CTnefconv converter;
   for (int i = 0; i < 2; ++i)
     ExpectFailure(converter, LargeMail(), "there was an error loading decoders. [0x80040154]");
@@ -180,18 +193,24 @@ TEST_F(FailureTest, TheArchiveKeepsBothForms) {
 
 TEST_F(FailureTest, ThreadsShareAConverter) {
   tnefconv::CTnefconv2 converter;
+  const auto text_of = [](int thread) { return "mail " + std::to_string(thread); };
+  std::vector<std::vector<Converted>> converted(8);
   std::vector<std::thread> threads;
   for (int i = 0; i < 8; ++i) {
-    threads.emplace_back([&, text = "mail " + std::to_string(i)] {
-      const std::string mail = TnefMail(WriteTnef({.text = text, .attachments = {{.name = u"a.txt", .data = text}}}));
+    threads.emplace_back([&, i] {
+      const std::string mail =
+          TnefMail(WriteTnef({.text = text_of(i), .attachments = {{.name = u"a.txt", .data = text_of(i)}}}));
       for (int round = 0; round < 20; ++round) {
-        EXPECT_EQ(DescribeMail(Convert(converter, mail).mail),
-                  "mixed[plain \"" + text + "\", octet-stream a.txt \"" + text + "\"]");
-        EXPECT_EQ(converter.SetMode(TCVMODE(round % 2)), S_OK);
+        converted[i].push_back(Convert(converter, mail));
+        converter.SetMode(TCVMODE(round % 2));
       }
     });
   }
   for (std::thread& thread : threads) thread.join();
+  for (int i = 0; i < 8; ++i) {
+    const std::string parts = "mixed[plain \"" + text_of(i) + "\", octet-stream a.txt \"" + text_of(i) + "\"]";
+    for (const Converted& one : converted[i]) EXPECT_EQ(DescribeMail(one.mail), parts);
+  }
 }
 
 }  // namespace

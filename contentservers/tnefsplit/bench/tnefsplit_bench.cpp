@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 using outlook::PluginInstallation;
 
 constexpr size_t kMegabyte = 1 << 20;
-constexpr int kRuns = 7;
+constexpr int kRuns = 9;
 
 double Milliseconds(const std::function<void()>& run) {
   const auto start = std::chrono::steady_clock::now();
@@ -32,29 +32,32 @@ double ProcessorTime() {
   return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
 }
 
+struct Times {
+  double clock = 1e9;
+  double processor = 1e9;  // other programs on the machine matter less for it
+};
+
 class Bench {
  public:
-  std::string File(const std::string& content) const {
-    const std::string path = installation_.temp_folder() + "/../input";
+  std::string File(const std::string& content, size_t number = 0) const {
+    const std::string path = installation_.temp_folder() + "/../input" + std::to_string(number);
     std::ofstream(path, std::ios::binary) << content;
     return path;
   }
 
-  // The best of several runs, by the clock and in processor time, for which other programs on the machine matter less.
-  // Taking the files away again is no part of it.
-  struct Times {
-    double clock = 1e9;
-    double processor = 1e9;
-  };
-  Times PluginTime(const std::string& path, const outlook::Request& request = {}) const {
-    Times best;
-    for (int i = 0; i < kRuns; ++i) {
-      com::Ptr<IStream> data;
-      com::OpenFileStream(path, {}, &data);
-      const com::Ptr<IPackedFile> item = outlook::NewItem(data, request);
-      const double before = ProcessorTime();
-      best.clock = std::min(best.clock, Milliseconds([&] { plugin_->GetPFI(item.get()); }));
-      best.processor = std::min(best.processor, ProcessorTime() - before);
+  // The best of several runs for each file. They take turns, so that a busy moment is none of one file alone. Taking
+  // the unpacked files away again is no part of it.
+  std::vector<Times> Measure(const std::vector<std::string>& paths, const outlook::Request& request = {}) const {
+    std::vector<Times> best(paths.size());
+    for (int run = 0; run < kRuns; ++run) {
+      for (size_t i = 0; i < paths.size(); ++i) {
+        com::Ptr<IStream> data;
+        com::OpenFileStream(paths[i], {}, &data);
+        const com::Ptr<IPackedFile> item = outlook::NewItem(data, request);
+        const double before = ProcessorTime();
+        best[i].clock = std::min(best[i].clock, Milliseconds([&] { plugin_->GetPFI(item.get()); }));
+        best[i].processor = std::min(best[i].processor, ProcessorTime() - before);
+      }
     }
     return best;
   }
@@ -62,7 +65,7 @@ class Bench {
   double ToolTime(const std::string& path) const {
     const std::string folder = installation_.temp_folder() + "/../tool";
     double best = 1e9;
-    for (int i = 0; i < kRuns; ++i) {
+    for (int run = 0; run < kRuns; ++run) {
       fs::remove_all(folder);
       fs::create_directory(folder);
       best = std::min(best, Milliseconds([&] { RunTool(path, folder); }));
@@ -113,7 +116,7 @@ void BesideTheTool(const Bench& bench) {
   for (const size_t count : {1, 10}) {
     for (const size_t megabytes : {10, 20, 40}) {
       const std::string path = bench.File(Attachments(count, megabytes * kMegabyte / count));
-      const double plugin = bench.PluginTime(path).clock, tool = bench.ToolTime(path);
+      const double plugin = bench.Measure({path})[0].clock, tool = bench.ToolTime(path);
       std::printf("%2zu files, %2zu MB             %6.1f ms %6.1f ms  %.2f\n", count, megabytes, plugin, tool,
                   plugin / tool);
     }
@@ -122,12 +125,13 @@ void BesideTheTool(const Bench& bench) {
 
 void Doubled(const Bench& bench, const char* name, size_t from, size_t to,
              const std::function<std::string(size_t)>& make, const outlook::Request& request = {}) {
+  std::vector<std::string> paths;
+  for (size_t size = from; size <= to; size *= 2) paths.push_back(bench.File(make(size), paths.size()));
   std::printf("%-22s", name);
   double before = 0;
-  for (size_t size = from; size <= to; size *= 2) {
-    const double time = bench.PluginTime(bench.File(make(size)), request).processor;
-    std::printf(before > 0 ? " %7.1f (%.2f)" : " %7.1f", time, time / before);
-    before = time;
+  for (const Times& times : bench.Measure(paths, request)) {
+    std::printf(before > 0 ? " %7.1f (%.2f)" : " %7.1f", times.processor, times.processor / before);
+    before = times.processor;
   }
   std::puts("");
 }
@@ -151,7 +155,7 @@ void Memory(const Bench& bench) {
   for (const size_t megabytes : {1, 40}) {
     const std::string path = bench.File(Attachments(1, megabytes * kMegabyte));
     ForgetPeak();
-    bench.PluginTime(path);
+    bench.Measure({path});
     std::printf("%2zu MB  %ld KB\n", megabytes, PeakMemory());
   }
 }
@@ -159,10 +163,9 @@ void Memory(const Bench& bench) {
 void False(const Bench& bench) {
   std::puts("\nFalse counts and lengths            honest    false (at most the same)");
   for (const FalseNumber& test : FalseNumbers()) {
-    const outlook::Request request{.kind = test.kind};
-    const double honest = bench.PluginTime(bench.File(test.honest), request).processor;
-    std::printf("%-34s %6.2f ms %6.2f ms\n", test.name.c_str(), honest,
-                bench.PluginTime(bench.File(test.false_one), request).processor);
+    const std::vector<Times> times =
+        bench.Measure({bench.File(test.honest, 0), bench.File(test.false_one, 1)}, {.kind = test.kind});
+    std::printf("%-34s %6.2f ms %6.2f ms\n", test.name.c_str(), times[0].processor, times[1].processor);
   }
 }
 

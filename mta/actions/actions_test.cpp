@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
-#include <regex>
 
 #include "mta/actions/testing/scene.h"
 #include "mta/module.h"
@@ -38,9 +37,15 @@ std::string MailWith(const std::string& subject) {
 
 const Mail kMail = {.text = MailWith("hello"), .recipients = {"bob@localhost", "cy@localhost"}};
 
+std::string Between(const std::string& text, const std::string& before, const std::string& behind) {
+  const size_t begin = text.find(before), end = text.rfind(behind);
+  if (begin == text.npos || end == text.npos) return "";
+  return text.substr(begin + before.size(), end - begin - before.size());
+}
+
 class ActionsTest : public testing::Test {
  protected:
-  // All copies of the mail that lie about, in words: "file bob cy".
+  // What lies about, in words, copies of the mail being whole: "file bob cy".
   std::string Stored(const std::string& subject) const {
     const std::string mail = MailWith(subject), forward = MailWith("bob@localhost, cy@localhost - " + subject);
     const struct {
@@ -54,6 +59,7 @@ class ActionsTest : public testing::Test {
         {"cy", FilesIn(smtp::MailboxFolder("cy@localhost") + "/.Spam.Old/new"), &mail},
         {"forward", SentTo("admin@example.com"), &forward},
         {"global", SentTo("global@example.com"), &forward},
+        {"global-csv", FilesIn(saved_, "global.csv"), nullptr},
         {"report", SentTo("ann@example.org"), nullptr},
     };
     std::string stored;
@@ -88,15 +94,15 @@ class ActionsTest : public testing::Test {
     return mails;
   }
 
-  // What the last CSV record says about the action; "none" without a record.
+  // What the one CSV record says about the action; "none" without a record.
   std::string Recorded() const {
     const std::vector<std::string> files = FilesIn(saved_, "filter.csv");
-    std::smatch found;
-    if (files.empty() || !std::regex_search(files[0], found, std::regex("\"listed\",\"([^\r]*)\"\r\n$"))) return "none";
-    std::string action = found[1];
-    if (std::regex_search(action, found, std::regex("<(.*)>"))) {
-      EXPECT_TRUE(sys::FileExists(found[1])) << found[1];
-      action.replace(size_t(found.position(1)), size_t(found.length(1)), "file");
+    if (files.empty()) return "none";
+    std::string action = Between(files[0], "\"listed\",\"", "\"\r\n");
+    const std::string path = Between(action, "<", ">");
+    if (!path.empty()) {
+      EXPECT_TRUE(sys::FileExists(path)) << path;
+      action.replace(action.find(path), path.size(), "file");
     }
     return action;
   }
@@ -126,7 +132,7 @@ TEST_F(ActionsTest, DoesWhatTheAdministratorChose) {
       {1, 0, false, 0, "hello", "", "none"},
       {1, 0x1, false, kEngineDelete, "hello", "", "none"},
       {1, 0x2, false, kEngineDelete, "hello", "file", "none"},
-      {1, 0x4, false, kEngineDelete, "hello", "bob cy global", "none"},
+      {1, 0x4, false, kEngineDelete, "hello", "bob cy global global-csv", "none"},
       {1, 0x8, false, kEngineDelete, "hello", "forward", "none"},
       {1, 0x10, false, kJunk, "hello", "", "none"},
       {1, 0x20, false, kEngineModified, "[SPAM] - hello", "", "none"},
@@ -139,7 +145,7 @@ TEST_F(ActionsTest, DoesWhatTheAdministratorChose) {
 
       {1, 0xFFF, false, kEngineDelete, "hello", "", "Delete|Send Fake NDR"},
       {1, 0xFFE, false, kEngineDelete, "hello", "quarantine", "Quarantined|Send Fake NDR"},
-      {1, 0x6E, false, kEngineDelete | kEngineModified, "[SPAM] - hello", "file bob cy forward global",
+      {1, 0x6E, false, kEngineDelete | kEngineModified, "[SPAM] - hello", "file bob cy forward global global-csv",
        "Move to Exchange Folder|Save to Folder <file>|Forward to Email|Tag Subject"},
       {1, 0x52, false, kJunk, "hello", "file", "Move to Junk Folder|Save to Folder <file>"},
       {1, 0x20A, false, 0, "hello", "file forward", "none"},

@@ -1,7 +1,6 @@
 // Marking a mail for its readers.
 #include "mta/actions/debug_trace.h"
 #include "mta/actions/mail_edits.h"
-#include "mta/bag.h"
 #include "mta/mail_parts.h"
 #include "mta/module.h"
 #include "mta/save_message.h"

@@ -67,9 +67,12 @@ struct EventHandlers {
   com::Ptr<ISmtpOutCommandSink> outbound;
 };
 
-// Each value of the registry key, below HKEY_LOCAL_MACHINE, names an event and holds the id of a class. `report` gets a
-// line for each class that can't be created; its event then has no handler. Handlers may change the process's
-// environment when they are created, so no other thread may run yet.
-EventHandlers LoadEventHandlers(std::u16string_view registry_key, const std::function<void(std::string_view)>& report);
+// Gets a line for each thing that happens, from any thread.
+using Journal = std::function<void(std::string_view line)>;
+
+// Each value of the registry key, below HKEY_LOCAL_MACHINE, names an event and holds the id of a class. The journal
+// tells of a class that can't be created; its event then has no handler. Handlers may change the process's environment
+// when they are created, so no other thread may run yet.
+EventHandlers LoadEventHandlers(const std::u16string& registry_key, const Journal& journal);
 
 }  // namespace smtp

@@ -10,16 +10,6 @@
 #include "platform/system/path.h"
 
 namespace smtp {
-namespace {
-
-// Who may write here sends unscanned mail, so it is the installation's owner and group only.
-bool MakePickupFolder() {
-  const std::string folder = PickupFolder();
-  if (sys::FolderExists(folder)) return true;
-  return sys::MakeLastingFolder(folder) && (chmod(folder.c_str(), 0770) == 0 || sys::FailWithErrno(folder));
-}
-
-}  // namespace
 
 bool IsAddress(std::string_view address) {
   const auto is_control = [](char c) { return BYTE(c) < 0x20 || c == 0x7F; };
@@ -29,6 +19,12 @@ bool IsAddress(std::string_view address) {
 
 std::string PickupFolder() {
   return sys::JoinPath(sys::InstallationFolder(), "pickup");
+}
+
+bool MakePickupFolder() {
+  const std::string folder = PickupFolder();
+  if (sys::FolderExists(folder)) return true;
+  return sys::MakeLastingFolder(folder) && (chmod(folder.c_str(), 0770) == 0 || sys::FailWithErrno(folder));
 }
 
 std::string EnvelopeText(const Envelope& envelope) {

@@ -25,6 +25,8 @@ constexpr size_t kLongestAddress = 256;
 PLATFORM_API bool IsAddress(std::string_view address);
 
 PLATFORM_API std::string PickupFolder();
+// Who may write there sends mail that nobody judges, so it is for the installation's owner and group only.
+PLATFORM_API bool MakePickupFolder();
 
 // What stands in front of the message.
 PLATFORM_API std::string EnvelopeText(const Envelope& envelope);

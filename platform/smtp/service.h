@@ -2,7 +2,7 @@
 // queue, lets event handlers judge it, and delivers it into mailboxes or to the next hop. Mail that was answered with
 // 250 is safe, whenever the process ends.
 //
-//   smtp::Service service(settings, smtp::LoadEventHandlers(key, report), is_local, report);
+//   smtp::Service service(settings, smtp::LoadEventHandlers(key, journal), is_local, journal);
 //   ... wait until it is asked to stop
 //   service.Stop();
 #pragma once
@@ -26,23 +26,24 @@ struct ServiceSettings {
   DWORD queue_workers = 8;
 };
 
-// From the values below HKEY_LOCAL_MACHINE; the settings above hold where there is none.
-ServiceSettings ReadServiceSettings(std::u16string_view registry_key);
+// From the values Listen, NextHop, RelayNetworks (a text with commas), LargestMessage, Connections and QueueWorkers of
+// a key below HKEY_LOCAL_MACHINE; the settings above hold where there is none.
+ServiceSettings ReadServiceSettings(const std::u16string& registry_key);
 
-// Both are called from many threads.
+// Whether an address has its mailbox here. It is asked from any thread, for each recipient while its client waits, so
+// it has to answer at once.
 using IsLocal = std::function<bool(std::string_view address)>;
-using Report = std::function<void(std::string_view line)>;  // one for each thing that happens to a mail
 
 class Service {
  public:
   // Listens and works when it returns. Otherwise it throws a std::runtime_error that says why in plain words: the
   // address is taken, another service has the queue.
-  Service(const ServiceSettings& settings, const EventHandlers& handlers, IsLocal is_local, Report report);
+  Service(const ServiceSettings& settings, const EventHandlers& handlers, IsLocal is_local, Journal journal);
   ~Service();  // as Stop
   Service(const Service&) = delete;
   Service& operator=(const Service&) = delete;
 
-  std::string address() const;  // where it listens, with the port
+  const std::string& address() const { return address_; }  // where it listens, with the port
 
   // Takes no new mail and returns when the events and deliveries that run have ended.
   void Stop();
@@ -50,6 +51,7 @@ class Service {
  private:
   struct State;
   std::unique_ptr<State> state_;
+  std::string address_;
 };
 
 }  // namespace smtp

@@ -62,6 +62,7 @@ bool ReadLine(std::string_view word, std::string_view value, MailRecord* record)
   if (word == "content") return Unescape(value, &record->content);
   if (word == "attempts") return ReadNumber(value, &record->attempts);
   if (word == "submitted") return record->is_submitted = true;
+  if (word == "failure") return !record->recipients.empty() && Unescape(value, &record->recipients.back().failure);
   if (word != "recipient") return false;
   record->recipients.emplace_back().is_done = value == "done";
   return value == "done" || value == "waiting";
@@ -76,6 +77,7 @@ std::string WriteMailRecord(const MailRecord& record) {
   WriteProperties(record.properties, &text);
   for (const Recipient& recipient : record.recipients) {
     text += recipient.is_done ? "recipient done\n" : "recipient waiting\n";
+    if (!recipient.failure.empty()) text += "failure " + Escape(recipient.failure) + "\n";
     WriteProperties(recipient.properties, &text);
   }
   return text.append(kLastLine);

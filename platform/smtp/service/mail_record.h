@@ -12,7 +12,8 @@ namespace smtp {
 
 struct Recipient {
   Properties properties;
-  bool is_done = false;  // delivered, or reported as undeliverable
+  bool is_done = false;  // delivered, or the sender knows that it cannot be
+  std::string failure;   // why it cannot be delivered, as long as the sender doesn't know
 
   std::string Address() const { return properties.Text(kRecipient); }
 };

@@ -256,6 +256,7 @@ TEST_F(MailTest, ARecordIsReadWholeOrNotAtAll) {
     record.is_submitted = true;
     record.attempts = 3;
     record.recipients[1].is_done = true;
+    record.recipients[2].failure = "550 no";
     return record;
   }());
   const auto record = smtp::ReadMailRecord(text);

@@ -8,6 +8,7 @@
 //   mail->Save();
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -27,6 +28,9 @@ struct Origin {
   std::string pickup_file = {};  // only for mail of the pickup folder: the file's name
   bool is_report = false;        // on other mail that was not delivered
 };
+
+// Saves a mail and lets the queue work on it. It throws when the mail cannot be stored.
+using Accept = std::function<void(com::Ptr<Mail> mail)>;
 
 // Unless it is finished and saved, nothing of it stays. Failures are a _com_error.
 class NewMail {

@@ -1,0 +1,96 @@
+#include "platform/smtp/service/failure_report.h"
+
+#include "platform/smtp/service/failure.h"
+#include "platform/smtp/service/new_mail.h"
+#include "platform/system/clock.h"
+#include "platform/system/machine.h"
+#include "platform/text/compare.h"
+#include "platform/text/format.h"
+#include "platform/text/mail_date.h"
+
+namespace smtp {
+namespace {
+
+constexpr size_t kMostOfReason = 800;  // a line of a mail has 998 characters at the most
+constexpr size_t kPiece = 64 * 1024;
+
+std::string OnOneLine(std::string_view text) {
+  std::string line(text.substr(0, kMostOfReason));
+  std::replace_if(
+      line.begin(), line.end(), [](char c) { return BYTE(c) < ' ' || c == 0x7F; }, ' ');
+  return line;
+}
+
+// The "5.1.1" in "550 5.1.1 No such user".
+std::string_view StatusIn(std::string_view answer) {
+  const std::string_view status = answer.substr(std::min<size_t>(answer.size(), 4));
+  const std::string_view word = status.substr(0, status.find(' '));
+  const bool is_status = word.size() >= 5 && (word[0] == '4' || word[0] == '5') &&
+                         std::count(word.begin(), word.end(), '.') == 2 &&
+                         word.find_first_not_of("0123456789.") == word.npos;
+  return is_status ? word : "5.0.0";
+}
+
+std::string Head(const NewMail& report, const std::string& receiver, const std::string& boundary) {
+  return text::Format(
+      "From: Mail Delivery System <MAILER-DAEMON@%s>\r\n"
+      "To: <%s>\r\n"
+      "Subject: Your mail was not delivered\r\n"
+      "Date: %s\r\n"
+      "Message-ID: <%s@%s>\r\n"
+      "Auto-Submitted: auto-replied\r\n"
+      "MIME-Version: 1.0\r\n"
+      "Content-Type: multipart/report; report-type=delivery-status; boundary=\"%s\"\r\n"
+      "Content-Transfer-Encoding: 8bit\r\n",
+      sys::HostName(), receiver, text::MailDate(sys::Now()), report.id(), sys::HostName(), boundary);
+}
+
+std::string TextFor(const std::vector<Recipient*>& recipients) {
+  std::string text = "These recipients did not get your mail, which is attached:\r\n";
+  for (const Recipient* recipient : recipients) {
+    text += text::Format("\r\n%s\r\n    %s\r\n", recipient->Address(), OnOneLine(recipient->failure));
+  }
+  return text;
+}
+
+std::string StatusOf(const std::vector<Recipient*>& recipients) {
+  std::string status = "Reporting-MTA: dns; " + sys::HostName() + "\r\n";
+  for (const Recipient* recipient : recipients) {
+    status += text::Format("\r\nFinal-Recipient: rfc822; %s\r\nAction: failed\r\nStatus: %s\r\n", recipient->Address(),
+                           StatusIn(recipient->failure));
+    if (text::IsDigit(recipient->failure.front())) {
+      status += "Diagnostic-Code: smtp; " + OnOneLine(recipient->failure) + "\r\n";
+    }
+  }
+  return status;
+}
+
+void Append(const std::string& path, NewMail* report) {
+  sys::File file;
+  Check(file.Open(path, {}));
+  std::string piece(kPiece, '\0');
+  for (;;) {
+    const auto size = file.Read(piece.data(), piece.size());
+    Check(size.has_value());
+    if (*size == 0) return;
+    report->Write({piece.data(), *size});
+  }
+}
+
+}  // namespace
+
+com::Ptr<Mail> MakeFailureReport(const std::string& folder, const Mail& mail,
+                                 const std::vector<Recipient*>& recipients) {
+  NewMail report(folder);
+  const std::string next_part = "\r\n--" + report.id() + "\r\nContent-Type: ";
+  report.Write(Head(report, mail.Sender(), report.id()));
+  report.Write(next_part + "text/plain; charset=utf-8\r\nContent-Transfer-Encoding: 8bit\r\n\r\n" +
+               TextFor(recipients));
+  report.Write(next_part + "message/delivery-status\r\n\r\n" + StatusOf(recipients));
+  report.Write(next_part + "message/rfc822\r\nContent-Transfer-Encoding: 8bit\r\n\r\n");
+  Append(mail.ContentPath(), &report);
+  report.Write("\r\n--" + report.id() + "--\r\n");
+  return report.Finish({.recipients = {mail.Sender()}, .is_report = true});
+}
+
+}  // namespace smtp

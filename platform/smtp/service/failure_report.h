@@ -1,0 +1,16 @@
+// The mail that tells a sender who did not get a mail.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/smtp/service/mail.h"
+
+namespace smtp {
+
+// A new mail of the queue in the standard form, which holds the whole mail it tells of. It is not saved yet. Each of
+// the recipients has its `failure`.
+com::Ptr<Mail> MakeFailureReport(const std::string& folder, const Mail& mail,
+                                 const std::vector<Recipient*>& recipients);
+
+}  // namespace smtp

@@ -1,0 +1,13 @@
+// Sending a mail through the event handlers. A handler that fails changes nothing but what it committed.
+#pragma once
+
+#include "platform/smtp/events.h"
+#include "platform/smtp/service/mail.h"
+
+namespace smtp {
+
+SmtpDataAnswer FireDataEvent(const EventHandlers& handlers, Mail* mail, const Journal& journal);
+void FireSubmissionEvent(const EventHandlers& handlers, Mail* mail, const Journal& journal);
+void FireOutboundEvent(const EventHandlers& handlers, Mail* mail, const Journal& journal);
+
+}  // namespace smtp

@@ -1,0 +1,37 @@
+#include "platform/smtp/service/networks.h"
+
+#include <stdexcept>
+
+namespace smtp {
+namespace {
+
+namespace ip = boost::asio::ip;
+
+template <class Network, class Address>
+bool IsIn(const std::vector<Network>& networks, const Address& address) {
+  return std::any_of(networks.begin(), networks.end(), [&](const Network& network) {
+    return Network(address, network.prefix_length()).canonical() == network;
+  });
+}
+
+}  // namespace
+
+Networks::Networks(const std::vector<std::string>& texts) {
+  for (const std::string& text : texts) {
+    const bool is_v6 = text.find(':') != text.npos;
+    const std::string whole = text.find('/') != text.npos ? text : text + (is_v6 ? "/128" : "/32");
+    boost::system::error_code error;
+    if (is_v6) {
+      v6_.push_back(ip::make_network_v6(whole, error).canonical());
+    } else {
+      v4_.push_back(ip::make_network_v4(whole, error).canonical());
+    }
+    if (error) throw std::runtime_error("\"" + text + "\" is no network.");
+  }
+}
+
+bool Networks::Contain(const ip::address& address) const {
+  return address.is_v4() ? IsIn(v4_, address.to_v4()) : IsIn(v6_, address.to_v6());
+}
+
+}  // namespace smtp

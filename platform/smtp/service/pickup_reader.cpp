@@ -1,0 +1,137 @@
+#include "platform/smtp/service/pickup_reader.h"
+
+#include "platform/smtp/mail_file.h"
+#include "platform/smtp/pickup.h"
+#include "platform/smtp/service/failure.h"
+#include "platform/system/path.h"
+#include "platform/system/successor.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+#include "platform/text/format.h"
+
+namespace smtp {
+namespace {
+
+constexpr DWORD kPeriod = 1000;
+constexpr size_t kPiece = 64 * 1024;
+constexpr ULONGLONG kLargestMail = 0xFFFFFFFF;  // sizes of content have 32 bits
+constexpr char kRejected[] = "rejected";
+
+// A file, read from its start.
+class PickupFile {
+ public:
+  explicit PickupFile(const std::string& path) { Check(file_.Open(path, {})); }
+
+  // Takes the lines in front of the mail.
+  Envelope ReadEnvelope() {
+    Envelope envelope;
+    while (true) {
+      while (rest_.find('\n') == rest_.npos && rest_.size() < kPiece && ReadMore()) continue;
+      const size_t end = rest_.find('\n');
+      const std::string_view line = std::string_view(rest_).substr(0, end);
+      const size_t colon = std::min(line.find(':'), line.size() - !line.empty());
+      const std::string word = text::ToLowerAscii(line.substr(0, colon + 1));
+      const std::string_view value = text::Trim(line.substr(word.size()));
+      const bool is_end = word == "x-orvel-smtp:" && text::EqualNoCaseAscii(value, "end");
+      if (word == "x-sender:") {
+        envelope.sender = value;
+      } else if (word == "x-receiver:") {
+        envelope.receivers.emplace_back(value);
+      } else if (!is_end) {
+        return envelope;
+      }
+      rest_.erase(0, std::min(end, rest_.size() - 1) + 1);
+      if (is_end) return envelope;
+    }
+  }
+
+  // Pieces of the mail; empty at its end.
+  std::string ReadMail() {
+    if (rest_.empty()) ReadMore();
+    return std::exchange(rest_, {});
+  }
+
+ private:
+  bool ReadMore() {
+    const size_t before = rest_.size();
+    rest_.resize(before + kPiece);
+    const auto size = file_.Read(rest_.data() + before, kPiece);
+    Check(size.has_value());
+    rest_.resize(before + *size);
+    return *size > 0;
+  }
+
+  sys::File file_;
+  std::string rest_;
+};
+
+// Why nobody can get the mail, or nothing.
+std::string FaultOf(const Envelope& envelope) {
+  if (!envelope.sender.empty() && !IsAddress(envelope.sender)) return "its sender is no address";
+  if (envelope.receivers.empty()) return "it has no receiver";
+  for (const std::string& receiver : envelope.receivers) {
+    if (!IsAddress(receiver)) return "a receiver is no address";
+  }
+  return "";
+}
+
+}  // namespace
+
+PickupReader::PickupReader(const std::string& queue_folder, Accept accept, Journal journal)
+    : queue_folder_(queue_folder), accept_(std::move(accept)), journal_(std::move(journal)) {
+  if (!MakePickupFolder()) {
+    throw std::runtime_error(text::Format("%s: %S", PickupFolder(), sys::ErrorText(sys::LastError())));
+  }
+  timers_.emplace().Add([this] { Look(); }, 0, kPeriod);
+}
+
+PickupReader::~PickupReader() {
+  is_stopping_ = true;
+  timers_.reset();
+}
+
+void PickupReader::Look() {
+  const auto files = sys::FindFiles(PickupFolder(), "*");
+  if (!files) return;
+  for (const sys::FoundFile& file : *files) {
+    if (is_stopping_) return;
+    if (file.is_folder || file.name.starts_with('.') || left_alone_.contains(file.name)) continue;
+    const HRESULT result = com::Guard([&] { return Take(file.name), S_OK; });
+    std::string trouble;
+    if (FAILED(result)) {
+      trouble = text::Format("%s of the pickup folder waits: %S", file.name, sys::ErrorText(DWORD(result)));
+      if (trouble != last_trouble_) journal_(trouble);
+    }
+    last_trouble_ = trouble;
+  }
+}
+
+void PickupReader::Take(const std::string& name) {
+  const std::string path = sys::JoinPath(PickupFolder(), name);
+  PickupFile file(path);
+  const Envelope envelope = file.ReadEnvelope();
+  if (const std::string fault = FaultOf(envelope); !fault.empty()) return Reject(name, fault);
+  NewMail arriving(queue_folder_);
+  for (std::string piece = file.ReadMail(); !piece.empty(); piece = file.ReadMail()) {
+    arriving.Write(piece);
+    if (arriving.received_fields() > NewMail::kMostReceivedFields) return Reject(name, "it goes in a circle");
+    if (arriving.size() > kLargestMail) return Reject(name, "it is too large");
+  }
+  accept_(arriving.Finish({.sender = envelope.sender, .recipients = envelope.receivers, .pickup_file = name}));
+  if (sys::DeleteFile(path)) return;
+  left_alone_.insert(name);
+  journal_(text::Format("%s was sent, but cannot be removed: %S", path, sys::ErrorText(sys::LastError())));
+}
+
+void PickupReader::Reject(const std::string& name, const std::string& reason) {
+  const std::string folder = sys::JoinPath(PickupFolder(), kRejected);
+  Check(sys::MakeLastingFolder(folder));
+  const bool is_moved =
+      sys::MoveFile(sys::JoinPath(PickupFolder(), name), sys::JoinPath(folder, name), false) ||
+      sys::MoveFile(sys::JoinPath(PickupFolder(), name), sys::JoinPath(folder, NewFileName() + "-" + name), false);
+  Check(is_moved);
+  journal_(text::Format("%s of the pickup folder is not sent, for %s. It lies in the folder \"%s\" there.", name,
+                        reason, kRejected));
+}
+
+}  // namespace smtp

@@ -1,0 +1,34 @@
+// The pickup folder's reader: each file becomes a mail of the queue.
+#pragma once
+
+#include <optional>
+#include <set>
+#include <string>
+
+#include "platform/smtp/events.h"
+#include "platform/smtp/service/new_mail.h"
+#include "platform/system/threads.h"
+
+namespace smtp {
+
+class PickupReader {
+ public:
+  // Looks into the folder every second. Throws a std::runtime_error when there can be none.
+  PickupReader(const std::string& queue_folder, Accept accept, Journal journal);
+  ~PickupReader();
+
+ private:
+  void Look();
+  void Take(const std::string& name);
+  void Reject(const std::string& name, const std::string& reason);
+
+  const std::string queue_folder_;
+  const Accept accept_;
+  const Journal journal_;
+  std::set<std::string> left_alone_;  // files that are done with and cannot be removed
+  std::string last_trouble_;          // told once
+  std::atomic<bool> is_stopping_ = false;
+  std::optional<sys::TimerQueue> timers_;
+};
+
+}  // namespace smtp

@@ -1,0 +1,94 @@
+#include "platform/smtp/service/queue_folder.h"
+
+#include <unistd.h>
+
+#include <fstream>
+#include <set>
+
+#include "platform/com/error.h"
+#include "platform/system/path.h"
+#include "platform/system/successor.h"
+#include "platform/text/convert.h"
+#include "platform/text/format.h"
+
+namespace smtp {
+namespace {
+
+constexpr char kLockFile[] = "lock";
+constexpr char kDamaged[] = "damaged";
+
+std::vector<std::string> Names(const std::string& folder, std::string_view pattern) {
+  std::vector<std::string> names;
+  const auto files = sys::FindFiles(folder, pattern);
+  if (!files) throw std::runtime_error(text::Format("%s: %S", folder, sys::ErrorText(sys::LastError())));
+  for (const sys::FoundFile& file : *files) {
+    if (!file.is_folder) names.push_back(file.name);
+  }
+  return names;
+}
+
+text::FileTime ArrivalOf(const MailRecord& record) {
+  text::FileTime time = 0;
+  record.properties.Get(kArrivalTime, sizeof time, nullptr, &time);
+  return time;
+}
+
+}  // namespace
+
+QueueFolder::QueueFolder(std::string path) : path_(std::move(path)) {
+  const std::string file = sys::JoinPath(path_, kLockFile);
+  const bool is_locked =
+      sys::MakeLastingFolder(path_) &&
+      lock_.Open(file, {.disposition = sys::Disposition::kOpenAlways, .write = true, .share = false});
+  if (!is_locked) {
+    const DWORD error = sys::LastError();
+    std::string holder;
+    std::ifstream(file) >> holder;
+    throw std::runtime_error(error == ERROR_SHARING_VIOLATION
+                                 ? text::Format("Process %s works in the queue %s already.", holder, path_)
+                                 : text::Format("The queue %s cannot be used: %S", path_, sys::ErrorText(error)));
+  }
+  lock_.SetSize(0);
+  lock_.Write(std::to_string(getpid()));
+}
+
+std::vector<std::string> QueueFolder::TakeStock(const Journal& journal) const {
+  std::vector<std::pair<text::FileTime, std::string>> mails;
+  std::set<std::string> contents;
+  for (const std::string& name : Names(path_, std::string("*") + Mail::kRecordExtension)) {
+    if (name.starts_with('.')) continue;
+    const std::string id = name.substr(0, name.size() - std::size(Mail::kRecordExtension) + 1);
+    try {
+      const com::Ptr<Mail> mail = com::Make<Mail>(path_, id);
+      contents.insert(mail->record().content);
+      mails.emplace_back(ArrivalOf(mail->record()), id);
+    } catch (const _com_error& error) {
+      PutAside(id);
+      journal(text::Format("%s: cannot be read and lies in the folder \"%s\" of the queue: %S", id, kDamaged,
+                           error.ErrorMessage()));
+    }
+  }
+  // Files that were being written when a process ended, and contents that no record names.
+  for (const std::string& name : Names(path_, ".{*")) sys::DeleteFile(sys::JoinPath(path_, name));
+  for (const std::string& name : Names(path_, "*.eml")) {
+    if (!contents.contains(name)) sys::DeleteFile(sys::JoinPath(path_, name));
+  }
+  std::sort(mails.begin(), mails.end());
+  std::vector<std::string> ids;
+  for (auto& [time, id] : mails) ids.push_back(std::move(id));
+  return ids;
+}
+
+void QueueFolder::PutAside(const std::string& id) const {
+  const std::string damaged = sys::JoinPath(path_, kDamaged);
+  bool is_moved = sys::MakeLastingFolder(damaged);
+  // The record goes last: without it the contents would be removed.
+  std::vector<std::string> names = Names(path_, id + ".*.eml");
+  names.push_back(id + Mail::kRecordExtension);
+  for (const std::string& name : names) {
+    is_moved = is_moved && sys::MoveFile(sys::JoinPath(path_, name), sys::JoinPath(damaged, name), true);
+  }
+  if (!is_moved) throw std::runtime_error(text::Format("%s: %S", damaged, sys::ErrorText(sys::LastError())));
+}
+
+}  // namespace smtp

@@ -1,0 +1,56 @@
+#include "platform/smtp/service/schedule.h"
+
+namespace smtp {
+namespace {
+
+constexpr DWORD kTick = 1000;  // milliseconds between two looks at the clock
+constexpr text::FileTime kSecond = 10'000'000;
+
+}  // namespace
+
+Schedule::Schedule(Work work) : work_(std::move(work)) {}
+
+Schedule::~Schedule() {
+  Stop();
+}
+
+void Schedule::Start(DWORD threads) {
+  for (DWORD i = 0; i < threads; ++i) threads_.emplace_back([this] { Run(); });
+  const auto wake = [this] {
+    const std::lock_guard hold(lock_);
+    if (IsDue()) changed_.notify_all();
+  };
+  timers_.emplace().Add(wake, kTick, kTick);
+}
+
+void Schedule::Stop() {
+  {
+    const std::lock_guard hold(lock_);
+    is_stopping_ = true;
+    changed_.notify_all();
+  }
+  threads_.clear();
+  timers_.reset();
+}
+
+void Schedule::Add(const std::string& id, DWORD seconds) {
+  const std::lock_guard hold(lock_);
+  mails_.emplace(sys::Now() + seconds * kSecond, id);
+  if (seconds == 0) changed_.notify_one();
+}
+
+void Schedule::Run() {
+  std::unique_lock hold(lock_);
+  while (true) {
+    changed_.wait(hold, [&] { return is_stopping_ || IsDue(); });
+    if (is_stopping_) return;
+    const std::string id = std::move(mails_.begin()->second);
+    mails_.erase(mails_.begin());
+    hold.unlock();
+    const std::optional<DWORD> next = work_(id);
+    if (next) Add(id, *next);
+    hold.lock();
+  }
+}
+
+}  // namespace smtp

@@ -1,0 +1,307 @@
+#include "platform/smtp/service/server.h"
+
+#include <fcntl.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <boost/asio.hpp>
+#include <set>
+
+#include "platform/com/error.h"
+#include "platform/smtp/service/networks.h"
+#include "platform/system/clock.h"
+#include "platform/system/installation.h"
+#include "platform/system/threads.h"
+#include "platform/text/format.h"
+
+namespace smtp {
+namespace {
+
+namespace asio = boost::asio;
+using asio::ip::tcp;
+using asio::local::stream_protocol;
+using Socket = asio::generic::stream_protocol::socket;
+using ErrorCode = boost::system::error_code;
+
+constexpr size_t kInputSize = 32 * 1024;
+constexpr DWORD kLongestSilence = 5 * 60 * 1000;  // in milliseconds
+constexpr DWORD kTick = 1000;
+constexpr std::chrono::milliseconds kPause{200};
+constexpr char kSubmitSocket[] = "submit.sock";
+
+// Files and sockets that a mail may need at a time, its handlers' included, and those that the process has anyway.
+constexpr rlim_t kFilesOfMail = 8;
+constexpr rlim_t kOtherFiles = 200;
+
+size_t MostConnections(DWORD wanted) {
+  rlimit limit = {};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlim_t possible = limit.rlim_cur > 2 * kOtherFiles ? (limit.rlim_cur - kOtherFiles) / kFilesOfMail : 1;
+  return std::min<rlim_t>(wanted, possible);
+}
+
+tcp::endpoint ParseEndpoint(const std::string& text) {
+  const size_t colon = text.rfind(':');
+  std::string host = text.substr(0, colon);
+  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+  ErrorCode error;
+  const asio::ip::address address = asio::ip::make_address(host, error);
+  char* end = nullptr;
+  const std::string port = colon == text.npos ? "" : text.substr(colon + 1);
+  const unsigned long number = strtoul(port.c_str(), &end, 10);
+  if (error || port.empty() || *end || number > 0xFFFF) {
+    throw std::runtime_error("\"" + text + "\" is no address to listen at, such as 127.0.0.1:2525.");
+  }
+  return {address, static_cast<unsigned short>(number)};
+}
+
+}  // namespace
+
+struct Server::State {
+  State(const ServiceSettings& settings, const SessionRules& rules);
+  void ListenAt(const tcp::endpoint& endpoint);
+  void ListenOnSubmitSocket();
+  template <class Acceptor>
+  void AcceptFrom(Acceptor& acceptor);
+  template <class Acceptor>
+  void AcceptLater(Acceptor& acceptor);
+  template <class Peer>
+  void Welcome(Peer peer);
+  Client ClientOf(const tcp::socket& peer) const;
+  Client ClientOf(const stream_protocol::socket&) const { return {.address = {}, .may_relay = true}; }
+  void Remove(const std::shared_ptr<Connection>& connection);
+  void EndSilentConnections();
+  void Close();
+
+  const SessionRules& rules;
+  const Networks relay_networks;
+  const size_t most_connections;
+
+  // Also held by whoever is about to hand something over to it.
+  const std::shared_ptr<asio::io_context> context = std::make_shared<asio::io_context>(1);
+  // One thread serves all connections and is the only one to use what follows.
+  tcp::acceptor network{*context};
+  stream_protocol::acceptor submit_socket{*context};
+  std::set<std::shared_ptr<Connection>> connections;
+  std::optional<asio::executor_work_guard<asio::io_context::executor_type>> keeps_running{context->get_executor()};
+  bool is_closing = false;
+
+  std::optional<sys::Thread> thread;
+  std::optional<sys::TimerQueue> timers;
+};
+
+// Reads, lets the session answer, writes, and reads again. The socket is used by the server's thread only; a session
+// that has to work does so on another one, and then nothing else happens here.
+class Server::Connection : public std::enable_shared_from_this<Connection> {
+ public:
+  Connection(State& server, Socket socket, Client client)
+      : server_(server), socket_(std::move(socket)), session_(server.rules, std::move(client)) {}
+
+  void Start() {
+    output_ = session_.Greeting();
+    Write();
+  }
+  void End(std::string_view farewell);
+  bool is_working() const { return is_working_; }
+  DWORD Silence() const { return sys::TickCount() - last_sign_; }
+
+ private:
+  void Read();
+  void Answer();
+  void Work();
+  void Write();
+
+  State& server_;
+  Socket socket_;
+  Session session_;
+  std::array<char, kInputSize> buffer_;
+  std::string_view input_;
+  std::string output_;
+  bool is_last_ = false;  // the output ends the conversation
+  bool is_working_ = false;
+  DWORD last_sign_ = sys::TickCount();
+};
+
+void Server::Connection::Read() {
+  if (server_.is_closing) return End("421 The service ends\r\n");
+  socket_.async_read_some(asio::buffer(buffer_), [self = shared_from_this()](const ErrorCode& error, size_t size) {
+    if (error) return self->End("");
+    self->last_sign_ = sys::TickCount();
+    self->input_ = {self->buffer_.data(), size};
+    self->Answer();
+  });
+}
+
+void Server::Connection::Answer() {
+  Session::Next next = Session::Next::kClose;
+  const HRESULT result = com::Guard([&] { return next = session_.Take(&input_, &output_), S_OK; });
+  if (FAILED(result)) return End("421 The service has a problem\r\n");
+  if (next == Session::Next::kWork) return Work();
+  is_last_ = next == Session::Next::kClose;
+  if (output_.empty() && !is_last_) return Read();
+  Write();
+}
+
+void Server::Connection::Work() {
+  is_working_ = true;
+  sys::QueueWork([self = shared_from_this()]() mutable {
+    const HRESULT result = com::Guard([&] { return self->session_.Work(&self->output_), S_OK; });
+    const std::shared_ptr<asio::io_context> context = self->server_.context;
+    asio::post(*context, [self = std::move(self), result] {
+      self->is_working_ = false;
+      self->last_sign_ = sys::TickCount();
+      if (FAILED(result)) return self->End("421 The service has a problem\r\n");
+      self->Answer();
+    });
+  });
+}
+
+void Server::Connection::Write() {
+  asio::async_write(socket_, asio::buffer(output_), [self = shared_from_this()](const ErrorCode& error, size_t) {
+    if (error || self->is_last_) return self->End("");
+    self->last_sign_ = sys::TickCount();
+    self->output_.clear();
+    self->Read();
+  });
+}
+
+void Server::Connection::End(std::string_view farewell) {
+  ErrorCode ignored;  // whoever has gone needs no answer
+  if (output_.empty() && !farewell.empty()) {
+    socket_.non_blocking(true, ignored);
+    socket_.write_some(asio::buffer(farewell), ignored);
+  }
+  socket_.close(ignored);
+  server_.Remove(shared_from_this());
+}
+
+Server::State::State(const ServiceSettings& settings, const SessionRules& session_rules)
+    : rules(session_rules),
+      relay_networks(settings.relay_networks),
+      most_connections(MostConnections(settings.connections)) {
+  ListenAt(ParseEndpoint(settings.listen));
+  ListenOnSubmitSocket();
+  AcceptFrom(network);
+  AcceptFrom(submit_socket);
+  thread.emplace([this] { context->run(); });
+  timers.emplace().Add([this] { asio::post(*context, [this] { EndSilentConnections(); }); }, kTick, kTick);
+}
+
+void Server::State::ListenAt(const tcp::endpoint& endpoint) {
+  ErrorCode error;
+  network.open(endpoint.protocol(), error);
+  if (!error) network.set_option(tcp::acceptor::reuse_address(true), error);
+  if (!error) network.set_option(tcp::no_delay(true), error);  // its connections inherit it
+  if (!error && endpoint.address().is_v6()) network.set_option(asio::ip::v6_only(false), error);
+  if (!error) network.bind(endpoint, error);
+  if (!error) network.listen(asio::socket_base::max_listen_connections, error);
+  if (error) {
+    throw std::runtime_error(text::Format("The service cannot listen at %s, port %u: %s",
+                                          endpoint.address().to_string(), endpoint.port(), error.message()));
+  }
+}
+
+// A socket's address has room for a hundred characters only, so the folder is named by its descriptor.
+void Server::State::ListenOnSubmitSocket() {
+  const std::string folder = sys::RunFolder();
+  mkdir(folder.c_str(), 0770);
+  const int descriptor = open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+  const std::string path = "/proc/self/fd/" + std::to_string(descriptor) + "/" + kSubmitSocket;
+  unlink(path.c_str());  // of a service that was killed
+  ErrorCode error;
+  submit_socket.open(stream_protocol(), error);
+  fchmod(submit_socket.native_handle(), 0600);
+  if (!error) submit_socket.bind(stream_protocol::endpoint(path), error);
+  if (!error && chmod(path.c_str(), sys::kGroupFile) != 0) error.assign(errno, boost::system::system_category());
+  if (!error) submit_socket.listen(asio::socket_base::max_listen_connections, error);
+  close(descriptor);
+  if (error) {
+    throw std::runtime_error(
+        text::Format("The service cannot listen on %s/%s: %s", folder, kSubmitSocket, error.message()));
+  }
+}
+
+template <class Acceptor>
+void Server::State::AcceptFrom(Acceptor& acceptor) {
+  acceptor.async_accept([this, &acceptor](const ErrorCode& error, auto peer) {
+    if (!acceptor.is_open()) return;
+    if (error) return AcceptLater(acceptor);
+    Welcome(std::move(peer));
+    AcceptFrom(acceptor);
+  });
+}
+
+// The system is short of something, and asking again at once would only take the processor too.
+template <class Acceptor>
+void Server::State::AcceptLater(Acceptor& acceptor) {
+  const auto pause = std::make_shared<asio::steady_timer>(*context, kPause);
+  pause->async_wait([this, &acceptor, pause](const ErrorCode&) {
+    if (acceptor.is_open()) AcceptFrom(acceptor);
+  });
+}
+
+template <class Peer>
+void Server::State::Welcome(Peer peer) {
+  const Client client = ClientOf(peer);
+  const auto connection = std::make_shared<Connection>(*this, std::move(peer), client);
+  connections.insert(connection);
+  if (connections.size() > most_connections) return connection->End("421 Too many connections, try again later\r\n");
+  connection->Start();
+}
+
+// An IPv4 client of a socket for both kinds has its plain address.
+Client Server::State::ClientOf(const tcp::socket& peer) const {
+  ErrorCode error;
+  asio::ip::address address = peer.remote_endpoint(error).address();
+  if (address.is_v6() && address.to_v6().is_v4_mapped()) {
+    address = asio::ip::make_address_v4(asio::ip::v4_mapped, address.to_v6());
+  }
+  return {.address = address.to_string(), .may_relay = !error && relay_networks.Contain(address)};
+}
+
+void Server::State::Remove(const std::shared_ptr<Connection>& connection) {
+  connections.erase(connection);
+  if (is_closing && connections.empty()) keeps_running.reset();
+}
+
+void Server::State::EndSilentConnections() {
+  for (const auto& connection : std::set(connections)) {
+    if (!connection->is_working() && connection->Silence() > kLongestSilence) {
+      connection->End("421 You said nothing for too long\r\n");
+    }
+  }
+}
+
+void Server::State::Close() {
+  is_closing = true;
+  network.close();
+  submit_socket.close();
+  for (const auto& connection : std::set(connections)) {
+    if (!connection->is_working()) connection->End("421 The service ends\r\n");
+  }
+  if (connections.empty()) keeps_running.reset();
+}
+
+Server::Server(const ServiceSettings& settings, const SessionRules& rules)
+    : state_(std::make_unique<State>(settings, rules)) {}
+
+Server::~Server() {
+  Stop();
+}
+
+std::string Server::address() const {
+  const tcp::endpoint endpoint = state_->network.local_endpoint();
+  const std::string host = endpoint.address().to_string();
+  return (endpoint.address().is_v6() ? "[" + host + "]" : host) + ":" + std::to_string(endpoint.port());
+}
+
+void Server::Stop() {
+  if (!state_->thread) return;
+  state_->timers.reset();
+  asio::post(*state_->context, [this] { state_->Close(); });
+  state_->thread.reset();
+  unlink((sys::RunFolder() + "/" + kSubmitSocket).c_str());
+}
+
+}  // namespace smtp

@@ -1,0 +1,30 @@
+// The network's side of the service: it listens, and leads an SMTP session on each connection.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "platform/smtp/service/session.h"
+
+namespace smtp {
+
+class Server {
+ public:
+  // Listens at the settings' address and on submit.sock when it returns; throws a std::runtime_error otherwise. The
+  // rules must outlive it.
+  Server(const ServiceSettings& settings, const SessionRules& rules);
+  ~Server();  // as Stop
+
+  std::string address() const;
+
+  // Takes no new mail. Mail that has arrived as a whole still gets its answer.
+  void Stop();
+
+ private:
+  class Connection;
+  struct State;
+
+  const std::unique_ptr<State> state_;
+};
+
+}  // namespace smtp

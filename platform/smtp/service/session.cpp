@@ -1,0 +1,243 @@
+#include "platform/smtp/service/session.h"
+
+#include <charconv>
+
+#include "platform/smtp/pickup.h"
+#include "platform/smtp/service/failure.h"
+#include "platform/smtp/service/fire_events.h"
+#include "platform/smtp/service/smtp_path.h"
+#include "platform/system/clock.h"
+#include "platform/system/machine.h"
+#include "platform/text/compare.h"
+#include "platform/text/format.h"
+#include "platform/text/mail_date.h"
+
+namespace smtp {
+namespace {
+
+constexpr size_t kLongestCommand = 2048;
+constexpr size_t kTextInMemory = 64 * 1024;
+constexpr DWORD kMostRecipients = 1000;
+constexpr DWORD kMostFaults = 20;  // then nobody speaks SMTP there
+
+bool IsPlainText(std::string_view line) {
+  return std::none_of(line.begin(), line.end(), [](char c) { return BYTE(c) < ' ' || c == 0x7F; });
+}
+
+// A client must not be able to write an address of its choice in front of its own.
+std::string HostNameIn(std::string_view name) {
+  std::string host;
+  std::copy_if(name.begin(), name.end(), std::back_inserter(host),
+               [](char c) { return text::IsLetter(c) || text::IsDigit(c) || c == '.' || c == '-'; });
+  return host.empty() ? "unknown" : host;
+}
+
+}  // namespace
+
+struct Session::Command {
+  std::string_view name;
+  int states;  // in which it is allowed
+  std::string (Session::*execute)(std::string_view argument);
+};
+
+std::string Session::Greeting() const {
+  return "220 " + sys::HostName() + " ESMTP\r\n";
+}
+
+Session::Next Session::Take(std::string_view* input, std::string* output) {
+  while (!input->empty() && state_ != kEnd) {
+    if (state_ == kText) {
+      reader_.Take(input, &text_, kTextInMemory);
+      if (reader_.is_complete() || text_.size() >= kTextInMemory) return Next::kWork;
+      continue;
+    }
+    const size_t size = std::min(input->find('\n'), input->size() - 1) + 1;
+    line_ += input->substr(0, std::min(size, kLongestCommand + 1));
+    input->remove_prefix(size);
+    if (line_.size() > kLongestCommand) {
+      *output += "500 The line is too long\r\n";
+      state_ = kEnd;
+    } else if (line_.ends_with("\r\n")) {
+      *output += Execute(std::string_view(line_).substr(0, line_.size() - 2)) + "\r\n";
+      line_.clear();
+    }
+  }
+  return state_ == kEnd ? Next::kClose : Next::kInput;
+}
+
+std::string Session::Execute(std::string_view line) {
+  constexpr int kAlways = kStart | kReady | kSender | kRecipients;
+  static constexpr Command kCommands[] = {
+      {"HELO", kAlways, &Session::Hello},    {"EHLO", kAlways, &Session::ExtendedHello},
+      {"MAIL", kReady, &Session::Mail},      {"RCPT", kSender | kRecipients, &Session::Recipient},
+      {"DATA", kRecipients, &Session::Data}, {"RSET", kAlways, &Session::Reset},
+      {"NOOP", kAlways, &Session::Nothing},  {"VRFY", kAlways, &Session::Verify},
+      {"QUIT", kAlways, &Session::Quit},
+  };
+  const size_t blank = std::min(line.find(' '), line.size());
+  std::string answer = "500 The command is unknown";
+  for (const Command& command : kCommands) {
+    if (!text::EqualNoCaseAscii(command.name, line.substr(0, blank)) || !IsPlainText(line)) continue;
+    answer = "503 The command is out of order";
+    if (state_ & command.states) answer = (this->*command.execute)(text::Trim(line.substr(blank)));
+  }
+  if (answer.starts_with("50") && ++faults_ >= kMostFaults) {
+    state_ = kEnd;
+    return "421 Too many commands were wrong";
+  }
+  return answer;
+}
+
+std::string Session::Hello(std::string_view name) {
+  if (name.empty()) return "501 The name of your host is missing";
+  hello_ = name.substr(0, name.find(' '));
+  is_extended_ = false;
+  Reset({});
+  state_ = kReady;
+  return "250 " + sys::HostName();
+}
+
+std::string Session::ExtendedHello(std::string_view name) {
+  const std::string answer = Hello(name);
+  if (!answer.starts_with("250")) return answer;
+  is_extended_ = true;
+  return text::Format("250-%s\r\n250-SIZE %lu\r\n250-8BITMIME\r\n250 PIPELINING", sys::HostName(),
+                      rules_.largest_message);
+}
+
+std::string Session::Mail(std::string_view argument) {
+  const std::optional<Path> path = ParsePath("FROM:", argument);
+  if (!path) return "501 The command is MAIL FROM:<address>";
+  if (!path->address.empty() && !IsAddress(path->address)) return "553 The address is too long";
+  for (std::string_view rest = path->parameters; !rest.empty();) {
+    const std::string parameter = text::ToLowerAscii(rest.substr(0, rest.find(' ')));
+    rest = text::Trim(rest.substr(parameter.size()));
+    if (parameter.starts_with("size=")) {
+      ULONGLONG size = 0;
+      const char* const end = parameter.data() + parameter.size();
+      if (std::from_chars(parameter.data() + 5, end, size).ptr != end) return "501 The size is no number";
+      if (size > rules_.largest_message) return "552 The mail is too large";
+    } else if (parameter != "body=7bit" && parameter != "body=8bitmime") {
+      return "555 The parameter is unknown";
+    }
+  }
+  origin_.sender = path->address;
+  state_ = kSender;
+  return "250 OK";
+}
+
+std::string Session::Recipient(std::string_view argument) {
+  const std::optional<Path> path = ParsePath("TO:", argument);
+  if (!path) return "501 The command is RCPT TO:<address>";
+  if (!path->parameters.empty()) return "555 The parameter is unknown";
+  const std::string& address = path->address;
+  if (!IsAddress(address)) return "553 The address is empty or too long";
+  if (origin_.recipients.size() >= kMostRecipients) return "452 The mail has too many recipients";
+  if (!rules_.is_local(address)) {
+    if (!client_.may_relay) return "550 5.7.1 You cannot send mail to other places from here";
+    if (!rules_.has_next_hop || address.find('@') == address.npos) return "550 5.1.2 There is no way to this address";
+  }
+  origin_.recipients.push_back(address);
+  state_ = kRecipients;
+  return "250 OK";
+}
+
+std::string Session::Data(std::string_view) {
+  state_ = kText;
+  reader_ = {};
+  return "354 End the mail with a line that is a single dot";
+}
+
+std::string Session::Reset(std::string_view) {
+  origin_ = {};
+  refusal_.clear();
+  arriving_.reset();
+  if (state_ != kStart) state_ = kReady;
+  return "250 OK";
+}
+
+std::string Session::Nothing(std::string_view) {
+  return "250 OK";
+}
+
+std::string Session::Verify(std::string_view) {
+  return "252 Send your mail and see";
+}
+
+std::string Session::Quit(std::string_view) {
+  state_ = kEnd;
+  return "221 Goodbye";
+}
+
+void Session::Work(std::string* output) {
+  if (refusal_.empty()) {
+    try {
+      Store(text_);
+    } catch (const _com_error& error) {
+      rules_.journal(text::Format("A mail from %s cannot be stored: %S", origin_.sender, error.ErrorMessage()));
+      arriving_.reset();
+      refusal_ = "452 The mail cannot be stored now";
+    }
+  }
+  text_.clear();
+  if (!reader_.is_complete()) return;
+  *output += Finish() + "\r\n";
+  Reset({});
+}
+
+void Session::Store(std::string_view text) {
+  if (!arriving_) {
+    arriving_.emplace(rules_.folder);
+    arriving_->Write(ReceivedField(arriving_->id()));
+  }
+  arriving_->Write(text);
+  if (arriving_->size() > rules_.largest_message) {
+    refusal_ = "552 The mail is too large";
+  } else if (arriving_->received_fields() > NewMail::kMostReceivedFields) {
+    refusal_ = "554 5.4.6 The mail goes in a circle";
+  }
+  if (!refusal_.empty()) arriving_.reset();
+}
+
+std::string Session::Finish() {
+  if (!refusal_.empty()) return refusal_;
+  try {
+    if (client_.address) {
+      origin_.client_address = client_.address;
+      origin_.helo_name = hello_;
+    }
+    com::Ptr<smtp::Mail> mail = arriving_->Finish(origin_);
+    const std::string id = mail->id();
+    const std::string refusal = client_.address ? Judge(mail.get()) : "";
+    if (!refusal.empty()) return refusal;
+    rules_.accept(std::move(mail));
+    return "250 OK: queued as " + id;
+  } catch (const _com_error& error) {
+    rules_.journal(text::Format("%s: cannot be stored: %S", arriving_->id(), error.ErrorMessage()));
+    return "452 The mail cannot be stored now";
+  }
+}
+
+// What its handler has against the mail; empty when it is welcome.
+std::string Session::Judge(smtp::Mail* mail) const {
+  switch (FireDataEvent(rules_.handlers, mail, rules_.journal)) {
+    case SmtpDataAnswer::kAccept:
+      break;
+    case SmtpDataAnswer::kDelay:
+      rules_.journal(text::Format("%s: from %s, delayed by its handler", mail->id(), mail->Sender()));
+      return "451 4.7.1 Try again later";
+    case SmtpDataAnswer::kReject:
+      rules_.journal(text::Format("%s: from %s, refused by its handler", mail->id(), mail->Sender()));
+      return "550 5.7.1 The mail is refused";
+  }
+  return "";
+}
+
+std::string Session::ReceivedField(const std::string& id) const {
+  const std::string from =
+      client_.address ? "from " + HostNameIn(hello_) + " ([" + *client_.address + "]) " : std::string();
+  return text::Format("Received: %sby %s with %s id %s;\r\n\t%s\r\n", from, sys::HostName(),
+                      is_extended_ ? "ESMTP" : "SMTP", id, text::MailDate(sys::Now()));
+}
+
+}  // namespace smtp

@@ -1,0 +1,81 @@
+// The server's side of an SMTP conversation, without its connection: input goes in, answers come out.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "platform/smtp/service.h"
+#include "platform/smtp/service/new_mail.h"
+
+namespace smtp {
+
+// What all sessions of a service share.
+struct SessionRules {
+  std::string folder;  // of the queue
+  EventHandlers handlers;
+  IsLocal is_local;
+  Journal journal;
+  bool has_next_hop = false;
+  DWORD largest_message = 0;
+  Accept accept;
+};
+
+struct Client {
+  std::optional<std::string> address;  // none without a network between
+  bool may_relay = false;              // send mail to other places
+};
+
+class Session {
+ public:
+  enum class Next {
+    kInput,  // all was taken
+    kWork,   // Work has to run before anything else
+    kClose,  // once the output is sent
+  };
+
+  Session(const SessionRules& rules, Client client) : rules_(rules), client_(std::move(client)) {}
+
+  std::string Greeting() const;
+  // Takes from the front of the input and appends answers to the output.
+  Next Take(std::string_view* input, std::string* output);
+  // Files, events and flushes: it may take long and is not for a thread that serves others.
+  void Work(std::string* output);
+
+ private:
+  enum State { kStart = 1, kReady = 2, kSender = 4, kRecipients = 8, kText = 16, kEnd = 32 };
+  struct Command;
+
+  std::string Execute(std::string_view line);
+  std::string Hello(std::string_view name);
+  std::string ExtendedHello(std::string_view name);
+  std::string Mail(std::string_view argument);
+  std::string Recipient(std::string_view argument);
+  std::string Data(std::string_view argument);
+  std::string Reset(std::string_view argument);
+  std::string Nothing(std::string_view argument);
+  std::string Verify(std::string_view argument);
+  std::string Quit(std::string_view argument);
+
+  void Store(std::string_view text);
+  std::string Finish();
+  std::string Judge(smtp::Mail* mail) const;
+  std::string ReceivedField(const std::string& id) const;
+
+  const SessionRules& rules_;
+  const Client client_;
+  State state_ = kStart;
+  std::string line_;  // a command that is not complete
+  DWORD faults_ = 0;
+  std::string hello_;
+  bool is_extended_ = false;
+
+  Origin origin_;
+  DataReader reader_;
+  std::string text_;  // that is not yet in a file
+  std::optional<NewMail> arriving_;
+  std::string refusal_;  // for the end of the text
+};
+
+}  // namespace smtp

@@ -1,0 +1,18 @@
+// The arguments of MAIL and RCPT: <ann@example.org> SIZE=1000
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace smtp {
+
+struct Path {
+  std::string address;          // without the way to it that old clients name; empty for <>
+  std::string_view parameters;  // of the argument
+};
+
+// Nothing when the argument doesn't begin with the word ("FROM:"), or has no address in angle brackets.
+std::optional<Path> ParsePath(std::string_view word, std::string_view argument);
+
+}  // namespace smtp

@@ -1,0 +1,104 @@
+#include "platform/testing/mail_server.h"
+
+#include <arpa/inet.h>
+
+#include <map>
+#include <mutex>
+
+#include "platform/system/threads.h"
+#include "platform/testing/line_socket.h"
+#include "platform/text/compare.h"
+
+namespace testing_support {
+
+struct MailServer::State {
+  State();
+  void Run();
+  void Talk(LineSocket& client);
+  std::string AnswerTo(const std::string& command) const;
+  bool ReadText(LineSocket& client, std::string* text);
+
+  LineSocket listener{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+  mutable std::mutex lock;  // guards the next two
+  std::map<std::string, std::string> answers;
+  std::vector<TakenMail> mails;
+  sys::Event ends{true};
+  std::optional<sys::Thread> thread;
+};
+
+MailServer::State::State() {
+  sockaddr_in address = {};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  bind(listener.descriptor(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
+  listen(listener.descriptor(), SOMAXCONN);
+  thread.emplace([this] { Run(); });
+}
+
+void MailServer::State::Run() {
+  while (sys::WaitForAny({&ends, &listener}) != 0) {
+    LineSocket client(accept4(listener.descriptor(), nullptr, nullptr, SOCK_CLOEXEC));
+    Talk(client);
+  }
+}
+
+std::string MailServer::State::AnswerTo(const std::string& command) const {
+  const std::lock_guard hold(lock);
+  for (const auto& [begin, answer] : answers) {
+    if (begin.empty() ? command.empty() : command.starts_with(begin)) return answer;
+  }
+  return command.empty() ? "220 test" : command == "DATA" ? "354 Go on" : "250 OK";
+}
+
+void MailServer::State::Talk(LineSocket& client) {
+  TakenMail mail;
+  std::optional<std::string> command = "";
+  do {
+    std::string answer = AnswerTo(*command);
+    if (answer.empty() || !client.Write(answer + "\r\n")) return;
+    if (command->starts_with("MAIL FROM:")) mail = {.sender = command->substr(10, command->find('>') - 9)};
+    if (command->starts_with("RCPT TO:")) mail.recipients.push_back(command->substr(8));
+    if (answer.starts_with("354")) {
+      if (!ReadText(client, &mail.text)) return;
+      answer = AnswerTo(".");
+      const std::lock_guard hold(lock);
+      if (answer.starts_with('2')) mails.push_back(mail);
+      if (answer.empty() || !client.Write(answer + "\r\n")) return;
+    }
+    command = client.ReadLine(&ends);
+  } while (command && *command != "QUIT");
+}
+
+bool MailServer::State::ReadText(LineSocket& client, std::string* text) {
+  while (const auto line = client.ReadLine(&ends)) {
+    if (*line == ".") return true;
+    text->append(*line, line->starts_with('.')).append("\r\n");
+  }
+  return false;
+}
+
+MailServer::MailServer() : state_(std::make_unique<State>()) {}
+
+MailServer::~MailServer() {
+  state_->ends.Set();
+  state_->thread->Join();
+}
+
+std::string MailServer::address() const {
+  sockaddr_in address;
+  socklen_t size = sizeof address;
+  getsockname(state_->listener.descriptor(), reinterpret_cast<sockaddr*>(&address), &size);
+  return "127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+}
+
+void MailServer::Set(const std::string& command, const std::string& answer) {
+  const std::lock_guard hold(state_->lock);
+  state_->answers[command] = answer;
+}
+
+std::vector<TakenMail> MailServer::mails() const {
+  const std::lock_guard hold(state_->lock);
+  return state_->mails;
+}
+
+}  // namespace testing_support

@@ -1,0 +1,91 @@
+#include "platform/testing/smtp_client.h"
+
+#include <arpa/inet.h>
+#include <fcntl.h>
+#include <sys/un.h>
+
+#include <system_error>
+
+#include "platform/system/path.h"
+
+namespace testing_support {
+namespace {
+
+[[noreturn]] void Raise(const std::string& what) {
+  throw std::system_error(errno, std::generic_category(), what);
+}
+
+sockaddr_in Address(const std::string& host, const std::string& port) {
+  sockaddr_in address = {};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(uint16_t(std::stoul(port)));
+  if (inet_pton(AF_INET, host.c_str(), &address.sin_addr) != 1) throw std::invalid_argument(host);
+  return address;
+}
+
+int ConnectToPort(const std::string& server, const std::string& own_address) {
+  const int descriptor = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const sockaddr_in own = Address(own_address.empty() ? "127.0.0.1" : own_address, "0");
+  const size_t colon = server.rfind(':');
+  const sockaddr_in address = Address(server.substr(0, colon), server.substr(colon + 1));
+  const bool is_bound = bind(descriptor, reinterpret_cast<const sockaddr*>(&own), sizeof own) == 0;
+  if (!is_bound || connect(descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) Raise(server);
+  return descriptor;
+}
+
+// The folder is named by its descriptor, for an address has room for a hundred characters only.
+int ConnectToSocket(const std::string& path) {
+  const int folder = open(sys::FolderOf(path).c_str(), O_PATH | O_CLOEXEC);
+  const int descriptor = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  sockaddr_un address = {};
+  address.sun_family = AF_UNIX;
+  const std::string short_path = "/proc/self/fd/" + std::to_string(folder) + "/" + sys::FileNameOf(path);
+  short_path.copy(address.sun_path, sizeof address.sun_path - 1);
+  const int result = connect(descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof address);
+  close(folder);
+  if (result != 0) Raise(path);
+  return descriptor;
+}
+
+}  // namespace
+
+SmtpClient::SmtpClient(const std::string& server, const std::string& own_address)
+    : socket_(server.starts_with('/') ? ConnectToSocket(server) : ConnectToPort(server, own_address)),
+      greeting_(ReadAnswer()) {}
+
+std::string SmtpClient::Ask(std::string_view command) {
+  socket_.Write(std::string(command) + "\r\n");
+  return ReadAnswer();
+}
+
+std::string SmtpClient::ReadAnswer() {
+  std::string answer;
+  while (const auto line = socket_.ReadLine()) {
+    answer.append(answer.empty() ? "" : "\n").append(*line);
+    if (line->size() < 4 || (*line)[3] != '-') return answer;
+  }
+  return "";
+}
+
+std::string SmtpClient::SendMail(const std::string& sender, const std::vector<std::string>& recipients,
+                                 std::string_view text) {
+  std::vector<std::string> commands = {"MAIL FROM:<" + sender + ">"};
+  if (!std::exchange(has_said_hello_, true)) commands.insert(commands.begin(), "EHLO client.example");
+  for (const std::string& recipient : recipients) commands.push_back("RCPT TO:<" + recipient + ">");
+  for (const std::string& command : commands) {
+    if (const std::string answer = Ask(command); !answer.starts_with("250")) return answer;
+  }
+  if (const std::string answer = Ask("DATA"); !answer.starts_with("354")) return answer;
+  std::string stuffed;
+  while (!text.empty()) {
+    const size_t size = std::min(text.find("\r\n"), text.size() - 1) + 1;
+    const size_t end = std::min(size + 1, text.size());
+    if (text.starts_with('.')) stuffed += '.';
+    stuffed += text.substr(0, end);
+    text.remove_prefix(end);
+  }
+  if (!stuffed.ends_with("\r\n")) stuffed += "\r\n";
+  return socket_.Write(stuffed + ".\r\n") ? ReadAnswer() : "";
+}
+
+}  // namespace testing_support

@@ -1,0 +1,82 @@
+// The scan host: a process of its own in which the engine looks at mail. It has two classes, which any program of the
+// installation creates with the local-server context; the first request starts the process, and it ends when nobody
+// holds an object of it any more. Link scanhost_client.
+//
+//   com::Ptr<IScanEngine> engine;
+//   CoCreateInstance(CLSID_ScanEngine, nullptr, CLSCTX_LOCAL_SERVER, IScanEngine::kId, engine.OutVoid());
+//   DWORD context = 0, flags = 0;  // `source` is a property holder with CONTEXT_SOURCEID
+//   engine->Init(source.get(), &context);
+//   engine->Scan(properties.get(), mail.get(), context, &flags);
+//
+// Calls may come from any thread and run side by side. When the process is gone they fail with one of the codes in
+// platform/com/local_server.h; the object is then good for nothing, and a new one starts a new process.
+#pragma once
+
+#include "platform/com/bstr.h"
+#include "platform/com/interfaces.h"
+
+// The ids are defined beside what makes the classes callable from another process, so whoever uses one has both.
+extern const CLSID CLSID_ScanEngine;        // one object for all callers
+extern const CLSID CLSID_ListRouteWrapper;  // a new one for each request
+
+// What is to become of a scanned mail.
+enum ScanFlag : DWORD {
+  kScanDelete = 0x1,
+  kScanModified = 0x2,       // the mail's stream holds the changed mail
+  kScanHasSpamLevel = 0x20,  // it stands in CSEC_PROP_STAMP_SCL
+  kScanNoNdr = 0x40,         // send no non-delivery report
+  kScanReject = 0x80,
+  kScanDelay = 0x100,
+};
+
+struct IScanEngine : IDispatch {
+  static constexpr IID kId = sys::Guid("{59AEEE6A-9AD1-4D97-844E-0C16F57B355E}");
+  // `source` names where the caller's mail comes from; `context` is then what Scan takes.
+  virtual HRESULT Init(IPropertyBag* source, DWORD* context) = 0;
+  virtual HRESULT Uninit(IPropertyBag* source, DWORD context) = 0;
+  // `properties` is a saved property holder, read from the stream's start. With any verdict it is saved there anew, and
+  // the stream then stands at its end. `flags` are bits of ScanFlag.
+  virtual HRESULT Scan(IStream* properties, IStream* mail, DWORD context, DWORD* flags) = 0;
+};
+
+// Of a mail's source.
+constexpr PropertyName CONTEXT_SOURCEID = u"/contentsecurity/item/sourceid";  // VT_I4, an EngineId of mta/mta.h
+
+// Of a mail. Beside these, the scan engine takes those that mta/properties.h lists as coming from the caller.
+constexpr PropertyName CSEC_PROP_ITEMMESSAGEID = u"/contentsecurity/item/messageid";          // VT_BSTR, for the log
+constexpr PropertyName CSEC_PROP_SENDER_EMAIL = u"/contentsecurity/item/senderemailaddress";  // VT_BSTR, needed
+constexpr PropertyName CSEC_PROP_ADDR_TO =
+    u"/contentsecurity/item/addrto";  // VT_BSTR "[SMTP:bob@example.com];", needed
+constexpr PropertyName CSEC_PROP_STAMP_SCL = u"/contentsecurity/item/stampscl";  // VT_I4, 0 to 15, from the engine
+
+// What a caller of ProcessRecipients does next.
+enum FLAGS_PROCESS_RECIPIENTS : DWORD {
+  list_no_further_action = 0,
+  list_inspect = 1,     // ask for each recipient's flags
+  message_process = 2,  // call ProcessMessage
+};
+
+// The kind of an address, and what is to become of the recipient.
+enum FLAGS_RECIPIENT : DWORD {
+  rcpt_no_further_action = 0,
+  rcpt_type_smtp = 1,
+  rcpt_type_exch = 2,
+  rcpt_action_remove = 16,             // take the recipient off the message
+  rcpt_action_submit_to_listsvc = 32,  // the list server serves it
+};
+
+// The list router. Init makes what all objects share. For each mail: CreateListRouteObject, SetSender, AddRecipient for
+// each one, ProcessRecipients, what its result asks for, DestroyListRouteObject. Numbers behind pointers travel both
+// ways.
+struct IListRouteWrapper : IDispatch {
+  static constexpr IID kId = sys::Guid("{6AD4E4FA-E43F-4793-8EA9-4DF63A51172E}");
+  virtual HRESULT Init(DWORD* context) = 0;
+  virtual HRESULT Uninit(DWORD context) = 0;
+  virtual HRESULT SetSender(BSTR sender, DWORD flags) = 0;        // E_FAIL for one that is refused
+  virtual HRESULT AddRecipient(BSTR recipient, DWORD flags) = 0;  // S_FALSE for one that is refused
+  virtual HRESULT ProcessRecipients(DWORD* result) = 0;           // bits of FLAGS_PROCESS_RECIPIENTS
+  virtual HRESULT ProcessMessage(IStream* mail, DWORD* result) = 0;
+  virtual HRESULT GetRecipientFlags(DWORD index, DWORD* flags) = 0;  // in the order of AddRecipient
+  virtual HRESULT CreateListRouteObject(DWORD context) = 0;
+  virtual HRESULT DestroyListRouteObject() = 0;
+};

@@ -12,6 +12,7 @@
 // platform/com/local_server.h; the object is then good for nothing, and a new one starts a new process.
 #pragma once
 
+#include "listrouting/listroute.h"
 #include "platform/com/bstr.h"
 #include "platform/com/interfaces.h"
 
@@ -49,25 +50,9 @@ constexpr PropertyName CSEC_PROP_ADDR_TO =
     u"/contentsecurity/item/addrto";  // VT_BSTR "[SMTP:bob@example.com];", needed
 constexpr PropertyName CSEC_PROP_STAMP_SCL = u"/contentsecurity/item/stampscl";  // VT_I4, 0 to 15, from the engine
 
-// What a caller of ProcessRecipients does next.
-enum FLAGS_PROCESS_RECIPIENTS : DWORD {
-  list_no_further_action = 0,
-  list_inspect = 1,     // ask for each recipient's flags
-  message_process = 2,  // call ProcessMessage
-};
-
-// The kind of an address, and what is to become of the recipient.
-enum FLAGS_RECIPIENT : DWORD {
-  rcpt_no_further_action = 0,
-  rcpt_type_smtp = 1,
-  rcpt_type_exch = 2,
-  rcpt_action_remove = 16,             // take the recipient off the message
-  rcpt_action_submit_to_listsvc = 32,  // the list server serves it
-};
-
-// The list router. Init makes what all objects share. For each mail: CreateListRouteObject, SetSender, AddRecipient for
-// each one, ProcessRecipients, what its result asks for, DestroyListRouteObject. Numbers behind pointers travel both
-// ways.
+// The list router; its flags stand in listrouting/listroute.h. Init makes what all objects share. For each mail:
+// CreateListRouteObject, SetSender, AddRecipient for each one, ProcessRecipients, what its result asks for,
+// DestroyListRouteObject. Numbers behind pointers travel both ways.
 struct IListRouteWrapper : IDispatch {
   static constexpr IID kId = sys::Guid("{6AD4E4FA-E43F-4793-8EA9-4DF63A51172E}");
   virtual HRESULT Init(DWORD* context) = 0;

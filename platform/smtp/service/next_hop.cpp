@@ -46,8 +46,10 @@ class Client {
   const Handle handle_;
   const std::atomic<bool>& is_stopping_;
   std::optional<std::chrono::steady_clock::time_point> end_;  // once it is stopping
+  bool is_leaving_ = false;
   std::string last_command_;
   std::string last_reply_;
+  char error_[CURL_ERROR_SIZE] = "";
 };
 
 Client::Client(const std::string& url, const std::atomic<bool>& is_stopping)
@@ -62,6 +64,7 @@ Client::Client(const std::string& url, const std::atomic<bool>& is_stopping)
   Set(CURLOPT_LOW_SPEED_TIME, kAnswerSeconds);
   Set(CURLOPT_UPLOAD, 1L);
   Set(CURLOPT_READFUNCTION, &Client::ReadMail);
+  Set(CURLOPT_ERRORBUFFER, error_);
   Set(CURLOPT_VERBOSE, 1L);
   Set(CURLOPT_DEBUGFUNCTION, &Client::Watch);
   Set(CURLOPT_DEBUGDATA, this);
@@ -74,10 +77,12 @@ size_t Client::ReadMail(char* data, size_t size, size_t count, void* file) {
   return static_cast<sys::File*>(file)->Read(data, size * count).value_or(CURL_READFUNC_ABORT);
 }
 
-// Keeps the last command's first word, and the last line that the server said.
+// Keeps the last command's first word, and the last line that the server said. Taking leave does not count.
 int Client::Watch(CURL*, curl_infotype type, char* data, size_t size, void* client) {
   auto& self = *static_cast<Client*>(client);
   const std::string_view line = text::Trim(std::string_view(data, size));
+  if (type == CURLINFO_HEADER_OUT) self.is_leaving_ = line == "QUIT";
+  if (self.is_leaving_) return 0;
   if (type == CURLINFO_HEADER_OUT) self.last_command_ = line.substr(0, line.find(' '));
   if (type == CURLINFO_HEADER_IN) self.last_reply_ = line;
   return 0;
@@ -102,6 +107,7 @@ Answer Client::Send(const std::string& sender, std::span<const std::string> reci
     list.release();
     list.reset(longer);
   }
+  is_leaving_ = false;
   last_command_.clear();
   last_reply_.clear();
   Set(CURLOPT_READDATA, &file);
@@ -118,7 +124,8 @@ Answer Client::Judge(CURLcode result) const {
   // A login that fails says nothing about the mail.
   const bool is_final = code >= 500 && code < 600 && result != CURLE_LOGIN_DENIED;
   const bool is_answer = code >= 400 && code < 600 && !last_reply_.empty();
-  return {is_final ? Answer::kRefused : Answer::kLater, is_answer ? last_reply_ : curl_easy_strerror(result)};
+  const std::string error = *error_ ? error_ : curl_easy_strerror(result);
+  return {is_final ? Answer::kRefused : Answer::kLater, is_answer ? last_reply_ : error};
 }
 
 }  // namespace

@@ -1,0 +1,397 @@
+// The whole service, with clients on this machine.
+#include "platform/smtp/service.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/com/stream.h"
+#include "platform/smtp/mailbox.h"
+#include "platform/smtp/pickup.h"
+#include "platform/system/installation.h"
+#include "platform/system/machine.h"
+#include "platform/system/path.h"
+#include "platform/testing/clock.h"
+#include "platform/testing/files.h"
+#include "platform/testing/installation.h"
+#include "platform/testing/mail_server.h"
+#include "platform/testing/smtp_client.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+using testing::StartsWith;
+using testing::UnorderedElementsAre;
+using testing_support::FilesIn;
+using testing_support::SmtpClient;
+
+constexpr ULONGLONG kNow = sys::FileTimeOf(1'800'000'000, 0);
+
+using Handle = std::function<HRESULT(IMailMsgProperties*)>;
+
+class Handler final : public com::Object<IMailTransportSubmission, ISmtpOutCommandSink> {
+ public:
+  explicit Handler(Handle handle) : handle_(std::move(handle)) {}
+  HRESULT OnMessageSubmission(IMailMsgProperties* message, IUnknown*, void*) override { return handle_(message); }
+  HRESULT OnSmtpOutCommand(IUnknown*, IUnknown*, IMailMsgProperties* message,
+                           ISmtpOutCommandContext* context) override {
+    DWORD status = 1;
+    EXPECT_EQ(context->GetCommandStatus(&status), S_OK);
+    EXPECT_EQ(context->SetCommandStatus(0), S_OK);
+    return handle_(message);
+  }
+
+ private:
+  const Handle handle_;
+};
+
+// As a filter puts a line below the text.
+void Append(IMailMsgProperties* message, const std::string& line, bool commits) {
+  DWORD size = 0, written = 0;
+  EXPECT_EQ(message->GetContentSize(&size, nullptr), S_OK);
+  const auto* const data = reinterpret_cast<const BYTE*>(line.data());
+  EXPECT_EQ(message->WriteContent(size, DWORD(line.size()), &written, data, nullptr), S_OK);
+  EXPECT_EQ(commits ? message->Commit(nullptr) : S_OK, S_OK);
+}
+
+class ServiceTest : public testing::Test {
+ protected:
+  ServiceTest() { settings_.listen = "127.0.0.1:0"; }
+
+  void Start() {
+    service_.emplace(
+        settings_, handlers_, [](std::string_view address) { return address.ends_with("@here"); },
+        [this](std::string_view line) {
+          const std::lock_guard hold(lock_);
+          journal_.append(line).append("\n");
+        });
+  }
+  std::string Journal() {
+    const std::lock_guard hold(lock_);
+    return journal_;
+  }
+  // Waits until something has happened; what doesn't within a minute will not.
+  template <class Condition>
+  static bool Happens(Condition condition) {
+    for (int i = 0; i < 6000 && !condition(); ++i) usleep(10'000);
+    return condition();
+  }
+  bool IsTold(const std::string& text) {
+    return Happens([&] { return Journal().find(text) != std::string::npos; });
+  }
+  // But for the lock.
+  static bool IsQueueEmpty() {
+    return Happens([] { return FilesIn(QueueFolder()).size() == 1; });
+  }
+  static std::string QueueFolder() { return sys::InstallationFolder() + "/queue"; }
+  static std::vector<std::string> MailsOf(const std::string& address, const std::string& folder = "") {
+    return FilesIn(smtp::MailboxFolder(address) + folder + "/new");
+  }
+
+  const testing_support::TestInstallation installation_;
+  testing_support::TestClock clock_{kNow};
+  testing_support::MailServer next_hop_;
+  smtp::ServiceSettings settings_;
+  smtp::EventHandlers handlers_;
+  std::mutex lock_;
+  std::string journal_;
+  std::optional<smtp::Service> service_;
+};
+
+TEST_F(ServiceTest, TakesMailFromEachSide) {
+  Start();
+  const std::string text = "Subject: x\r\n\r\n.text\r\n";
+  EXPECT_THAT(SmtpClient(service_->address(), "127.0.0.2").SendMail("ann@there", {"bob@here", "cy@here"}, text),
+              StartsWith("250"));
+  EXPECT_THAT(SmtpClient(sys::RunFolder() + "/submit.sock").SendMail("", {"bob@here", "Postmaster"}, text),
+              StartsWith("250"));
+  ASSERT_EQ(smtp::PutIntoPickupFolder({"ann@there", {"bob@here"}}, com::NewMemoryStream("one\ntwo").get()), S_OK);
+  clock_.Sleep(1000);
+  ASSERT_TRUE(Happens([] { return MailsOf("bob@here").size() == 3; })) << Journal();
+  ASSERT_TRUE(IsQueueEmpty());
+
+  const std::string host = sys::HostName();
+  EXPECT_THAT(
+      MailsOf("cy@here"),
+      ElementsAre(AllOf(StartsWith("Return-Path: <ann@there>\r\nReceived: from client.example ([127.0.0.2]) by " +
+                                   host + " with ESMTP id "),
+                        EndsWith("+0000\r\n" + text))));
+  EXPECT_THAT(MailsOf("postmaster"),
+              ElementsAre(AllOf(StartsWith("Return-Path: <>\r\nReceived: by " + host), EndsWith(text))));
+  EXPECT_THAT(MailsOf("bob@here"), testing::Contains("Return-Path: <ann@there>\r\none\r\ntwo"));
+  EXPECT_THAT(FilesIn(smtp::PickupFolder()), IsEmpty());
+}
+
+TEST_F(ServiceTest, HandlersDecideWhatBecomesOfMail) {
+  const auto put = [](IMailMsgProperties* message, const GUID& range, DWORD value) {
+    DWORD id = 0;
+    const com::Ptr<IMailMsgPropertyManagement> ids = com::Ptr(message).As<IMailMsgPropertyManagement>();
+    EXPECT_EQ(ids->AllocPropIDRange(range, 100, &id), S_OK);
+    EXPECT_EQ(message->PutDWORD(id, value), S_OK);
+    return S_OK;
+  };
+  const auto level = [&](DWORD value) { return [=](IMailMsgProperties* mail) { return put(mail, SclRange, value); }; };
+  const struct {
+    Handle handle;
+    std::string folder;  // of the recipient; "-" when nothing arrives
+    std::string end;
+  } cases[] = {
+      {[](IMailMsgProperties*) { return S_OK; }, "", "text\r\n"},
+      {level(4), "", "text\r\n"},
+      {level(5), "/.Junk", "text\r\n"},
+      {level(14), "/.Junk", "text\r\n"},
+      {level(0xFFFFFFFF), "", "text\r\n"},
+      {[](IMailMsgProperties* mail) { return Append(mail, "added\r\n", true), E_FAIL; }, "", "text\r\nadded\r\n"},
+      {[](IMailMsgProperties* mail) { return Append(mail, "added\r\n", false), S_OK; }, "", "text\r\n"},
+      {[](IMailMsgProperties* mail) { return mail->PutDWORD(0x1014, 2), E_FAIL; }, "-", ""},
+      {[](IMailMsgProperties*) -> HRESULT { throw 1; }, "", "text\r\n"},
+      {[](IMailMsgProperties* mail) {
+         const com::Ptr<IMailMsgRecipients> recipients = com::Ptr(mail).As<IMailMsgRecipients>();
+         com::Ptr<IMailMsgRecipientsAdd> list;
+         recipients->AllocNewList(list.Out());
+         return recipients->WriteList(list.get());
+       },
+       "-", ""},
+  };
+  std::atomic<size_t> current = 0;
+  handlers_.submission =
+      com::Make<Handler>([&](IMailMsgProperties* message) { return cases[current].handle(message); });
+  Start();
+  SmtpClient client(service_->address());
+  for (; current < std::size(cases); ++current) {
+    const std::string bob = "bob" + std::to_string(current) + "@here";
+    ASSERT_THAT(client.SendMail("ann@there", {bob}, "text\r\n"), StartsWith("250"));
+    ASSERT_TRUE(IsQueueEmpty()) << Journal();
+    if (cases[current].folder == "-") {
+      EXPECT_FALSE(sys::FileExists(smtp::MailboxFolder(bob)));
+    } else {
+      EXPECT_THAT(MailsOf(bob, cases[current].folder), ElementsAre(EndsWith(cases[current].end))) << current;
+    }
+  }
+}
+
+TEST_F(ServiceTest, ChangesForOutsidersReachNobodyHere) {
+  handlers_.outbound = com::Make<Handler>([](IMailMsgProperties* message) {
+    DWORD count = 0;
+    EXPECT_EQ(com::Ptr(message).As<IMailMsgRecipients>()->Count(&count), S_OK);
+    EXPECT_EQ(count, 3u);
+    Append(message, ".disclaimer\r\n", true);
+    return S_OK;
+  });
+  settings_.next_hop = "smtp://" + next_hop_.address();
+  Start();
+  const std::string text = ".\r\n..\r\n" + std::string(100'000, '.') + "\r\n.\r\n";
+  EXPECT_THAT(SmtpClient(service_->address()).SendMail("ann@here", {"eve@there", "bob@here", "joe@there"}, text),
+              StartsWith("250"));
+  ASSERT_TRUE(IsQueueEmpty()) << Journal();
+  EXPECT_THAT(MailsOf("bob@here"), ElementsAre(EndsWith("\r\n" + text)));
+  ASSERT_THAT(next_hop_.mails(), SizeIs(1));
+  const testing_support::TakenMail mail = next_hop_.mails()[0];
+  EXPECT_EQ(mail.sender, "<ann@here>");
+  EXPECT_THAT(mail.recipients, ElementsAre("<eve@there>", "<joe@there>"));
+  EXPECT_TRUE(mail.text.ends_with("\r\n" + text + ".disclaimer\r\n"));
+}
+
+TEST_F(ServiceTest, MailWaitsForTheNextHopAlsoAcrossARestart) {
+  settings_.next_hop = "smtp://" + next_hop_.address();
+  next_hop_.Set("", "421 Not now");
+  std::atomic<int> submissions = 0;
+  handlers_.submission = com::Make<Handler>([&](IMailMsgProperties*) { return ++submissions, S_OK; });
+  Start();
+  EXPECT_THAT(SmtpClient(service_->address()).SendMail("ann@here", {"eve@there", "bob@here"}, "text\r\n"),
+              StartsWith("250"));
+  ASSERT_TRUE(IsTold("the next attempt is in 5 minutes"));
+  clock_.Sleep(5 * 60 * 1000);
+  ASSERT_TRUE(IsTold("the next attempt is in 10 minutes"));
+  service_.reset();
+  EXPECT_THAT(next_hop_.mails(), IsEmpty());
+  next_hop_.Set("", "220 Welcome");
+  Start();
+  ASSERT_TRUE(IsQueueEmpty()) << Journal();
+  EXPECT_THAT(next_hop_.mails(), SizeIs(1));
+  EXPECT_THAT(MailsOf("bob@here"), SizeIs(1));
+  EXPECT_EQ(submissions, 1);
+}
+
+TEST_F(ServiceTest, FailuresAreReportedOnce) {
+  settings_.next_hop = "smtp://" + next_hop_.address();
+  const struct {
+    std::string command;  // that the next hop answers so
+    std::string answer;
+    std::string sender;
+    DWORD flags;           // of all recipients
+    std::string reported;  // in the report to the sender; empty when there is none
+    size_t bad_mails;      // that nobody is told of
+    size_t taken;          // by the next hop
+    DWORD days;            // that pass
+  } cases[] = {
+      {"RCPT TO:<eve@there>", "550 5.1.1 No Eve", "ann@here", 0, "Status: 5.1.1\r\nDiagnostic-Code: smtp; 550", 0, 1,
+       0},
+      {"MAIL", "501 5.1.7 No Ann", "ann@here", 0, "Final-Recipient: rfc822; joe@there", 0, 0, 0},
+      {".", "554 Spam", "ann@here", 0x04000000, "Diagnostic-Code: smtp; 554 Spam", 0, 0, 0},
+      {".", "554 Spam", "ann@here", 0x08000000, "", 1, 0, 0},
+      {".", "554 Spam", "", 0, "", 1, 0, 0},
+      {"RCPT TO:<eve@there>", "450 Greylisted", "ann@here", 0, "smtp; 450 Greylisted", 0, 1, 2},
+      {"", "", "ann@here", 0, "Status: 5.0.0", 0, 0, 2},
+  };
+  std::atomic<DWORD> flags = 0;
+  handlers_.outbound = com::Make<Handler>([&](IMailMsgProperties* message) {
+    const com::Ptr<IMailMsgRecipients> recipients = com::Ptr(message).As<IMailMsgRecipients>();
+    for (DWORD i = 0; i < 2; ++i) recipients->PutDWORD(i, 0x200D, flags);
+    return S_OK;
+  });
+  size_t taken = 0, reports = 0, bad_mails = 0;
+  for (const auto& c : cases) {
+    flags = c.flags;
+    next_hop_.Set(c.command, c.answer);
+    Start();
+    const std::string text = "Subject: for " + std::to_string(&c - cases) + "\r\n\r\n";
+    EXPECT_THAT(SmtpClient(service_->address()).SendMail(c.sender, {"eve@there", "joe@there"}, text),
+                StartsWith("250"));
+    if (c.days) {
+      ASSERT_TRUE(IsTold("the next attempt is in 5 minutes"));
+      EXPECT_EQ(MailsOf("ann@here").size(), reports);
+      clock_.Sleep(c.days * 24 * 60 * 60 * 1000 + 1000);
+    }
+    ASSERT_TRUE(IsQueueEmpty()) << Journal();
+    service_.reset();
+    next_hop_.Set(c.command, c.command.empty() ? "220 Hello" : "250 OK");
+    EXPECT_EQ(next_hop_.mails().size(), taken += c.taken) << text;
+    EXPECT_EQ(FilesIn(sys::InstallationFolder() + "/badmail").size(), bad_mails += c.bad_mails) << text;
+    EXPECT_EQ(MailsOf("ann@here").size(), reports += !c.reported.empty()) << text;
+    if (!c.reported.empty()) {
+      EXPECT_THAT(MailsOf("ann@here"),
+                  testing::Contains(AllOf(StartsWith("Return-Path: <>\r\n"), HasSubstr(text), HasSubstr(c.reported))));
+    }
+    journal_.clear();
+  }
+  EXPECT_THAT(FilesIn(sys::InstallationFolder() + "/badmail"),
+              testing::Contains(StartsWith("x-sender:<>\r\nx-receiver:eve@there\r\nx-receiver:joe@there\r\n"
+                                           "x-orvel-smtp: end\r\nReceived: ")));
+}
+
+TEST_F(ServiceTest, PickupFilesAreSentOrPutAside) {
+  settings_.next_hop = "smtp://" + next_hop_.address();
+  std::string circle;
+  for (int i = 0; i < 101; ++i) circle += "Received: x\r\n";
+  const struct {
+    std::string name;
+    std::string content;
+    std::string sender;  // "-" when it is rejected
+    std::string text;
+  } cases[] = {
+      {"a", "X-Sender: ann@here\nx-receiver:eve@there\n.\n..\ntext", "<ann@here>", ".\r\n..\r\ntext\r\n"},
+      {"b", "x-receiver:eve@there\r\nx-orvel-smtp: end\r\nx-receiver:joe@there\r\n\r\n", "<>",
+       "x-receiver:joe@there\r\n\r\n"},
+      {"c", "x-sender:ann@here\r\nSubject: x\r\n\r\n", "-", ""},
+      {"d", "", "-", ""},
+      {"e", "x-receiver:eve@there\r\nx-receiver:\r\n\r\n", "-", ""},
+      {"f", "x-sender:a\x01@here\r\nx-receiver:eve@there\r\n\r\n", "-", ""},
+      {"g", "x-receiver:eve@there\r\n" + circle, "-", ""},
+      {"h", "x-receiver:eve@there\r\n" + std::string(200'000, 'x'), "<>", std::string(200'000, 'x') + "\r\n"},
+  };
+  Start();
+  size_t sent = 0, rejected = 0;
+  for (const auto& c : cases) {
+    ASSERT_TRUE(sys::ReplaceFile(sys::JoinPath(smtp::PickupFolder(), c.name), c.content));
+    clock_.Sleep(1000);
+    ASSERT_TRUE(Happens([&] { return !sys::FileExists(sys::JoinPath(smtp::PickupFolder(), c.name)); })) << Journal();
+    ASSERT_TRUE(IsQueueEmpty());
+    ASSERT_EQ(next_hop_.mails().size(), sent += c.sender != "-") << c.name;
+    EXPECT_EQ(FilesIn(smtp::PickupFolder() + "/rejected").size(), rejected += c.sender == "-") << c.name;
+    if (c.sender == "-") continue;
+    EXPECT_EQ(next_hop_.mails().back().sender, c.sender);
+    EXPECT_THAT(next_hop_.mails().back().recipients, ElementsAre("<eve@there>"));
+    EXPECT_TRUE(next_hop_.mails().back().text == c.text) << c.name;
+  }
+  sys::ReplaceFile(sys::JoinPath(smtp::PickupFolder(), ".hidden"), "x-receiver:eve@there\r\n\r\n");
+  clock_.Sleep(5000);
+  EXPECT_TRUE(sys::FileExists(sys::JoinPath(smtp::PickupFolder(), ".hidden")));
+}
+
+TEST_F(ServiceTest, StartsWithWhatAKilledServiceLeft) {
+  settings_.next_hop = "smtp://" + next_hop_.address();
+  next_hop_.Set("", "421 Not now");
+  Start();
+  for (int i = 0; i < 2; ++i) SmtpClient(service_->address()).SendMail("ann@here", {"eve@there"}, "text\r\n");
+  ASSERT_TRUE(Happens([&] { return Journal().find("next attempt") != Journal().rfind("next attempt"); }));
+  service_.reset();
+  const std::string damaged = sys::FindFiles(QueueFolder(), "*.mail")->front().name;
+  sys::ReplaceFile(sys::JoinPath(QueueFolder(), damaged), "quillon mail 1\ncontent");
+  sys::ReplaceFile(sys::JoinPath(QueueFolder(), "0A.1.eml"), "half a ma");
+  sys::ReplaceFile(sys::JoinPath(QueueFolder(), ".{0B}"), "half a rec");
+  sys::ReplaceFile(sys::JoinPath(QueueFolder(), "notes.txt"), "not ours");
+
+  next_hop_.Set("", "220 Welcome");
+  Start();
+  ASSERT_TRUE(Happens([&] { return next_hop_.mails().size() == 1; })) << Journal();
+  ASSERT_TRUE(Happens([] { return FilesIn(QueueFolder()).size() == 2; }));
+  EXPECT_THAT(FilesIn(QueueFolder() + "/damaged"), UnorderedElementsAre(HasSubstr("text"), HasSubstr("quillon")));
+  EXPECT_THAT(Journal(), HasSubstr(damaged.substr(0, 36) + ": cannot be read"));
+
+  try {
+    smtp::Service second(settings_, {}, nullptr, [](std::string_view) {});
+    ADD_FAILURE() << "two services with one queue";
+  } catch (const std::runtime_error& error) {
+    EXPECT_THAT(error.what(), HasSubstr("Process " + std::to_string(getpid())));
+  }
+}
+
+TEST_F(ServiceTest, ClientsThatMisbehaveDisturbNobody) {
+  settings_.connections = 3;
+  Start();
+  SmtpClient silent(service_->address());
+  SmtpClient half(service_->address());
+  half.Ask("HELO x");
+  half.Ask("MAIL FROM:<>");
+  half.Ask("RCPT TO:<bob@here>");
+  half.Ask("DATA");
+  half.Write(std::string(1'000'000, 'x'));
+  {
+    SmtpClient third(service_->address());
+    EXPECT_THAT(third.greeting(), StartsWith("220"));
+    EXPECT_THAT(SmtpClient(service_->address()).greeting(), StartsWith("421"));
+    EXPECT_THAT(third.SendMail("", {"bob@here"}, ""), StartsWith("250"));
+    third.Write("x");
+  }
+  ASSERT_TRUE(Happens([&] { return SmtpClient(service_->address()).greeting().starts_with("220"); }));
+  ASSERT_TRUE(Happens([] { return MailsOf("bob@here").size() == 1; }));
+  clock_.Sleep(5 * 60 * 1000 + 1000);
+  EXPECT_THAT(silent.ReadAnswer(), StartsWith("421"));
+  EXPECT_THAT(half.ReadAnswer(), StartsWith("421"));
+  EXPECT_TRUE(IsQueueEmpty());
+
+  SmtpClient last(service_->address());
+  service_->Stop();
+  EXPECT_THAT(last.ReadAnswer(), StartsWith("421"));
+  EXPECT_FALSE(sys::FileExists(sys::RunFolder() + "/submit.sock"));
+}
+
+TEST_F(ServiceTest, SaysWhyItCannotStart) {
+  const struct {
+    std::string listen;
+    std::string network;
+    const char* text;
+  } cases[] = {
+      {next_hop_.address(), "::1", "Address already in use"},
+      {"mail.example.org:25", "::1", "no address to listen at"},
+      {"127.0.0.1", "::1", "no address to listen at"},
+      {"127.0.0.1:0", "10.0.0.0/33", "no network"},
+      {"127.0.0.1:0", "", "no network"},
+  };
+  for (const auto& c : cases) {
+    settings_.listen = c.listen;
+    settings_.relay_networks = {c.network};
+    try {
+      Start();
+      ADD_FAILURE() << c.listen << c.network;
+    } catch (const std::runtime_error& error) {
+      EXPECT_THAT(error.what(), HasSubstr(c.text));
+    }
+  }
+}
+
+}  // namespace

@@ -11,18 +11,18 @@ constexpr size_t kSizes[] = {100'000, 1'000'000, 10'000'000};
 constexpr int kRounds = 9;
 constexpr double kMostGrowth = 13;  // from 1 to 10 MB
 
-// Milliseconds of the processor in the fastest round, since all else is what the machine did beside it.
-double Measure(const std::function<void()>& run) {
+}  // namespace
+
+double Measure(const std::function<void()>& run, const std::function<void()>& tidy) {
   double least = HUGE_VAL;
   for (int round = 0; round < kRounds; ++round) {
     const std::clock_t start = std::clock();
     run();
     least = std::min(least, double(std::clock() - start) * 1000 / CLOCKS_PER_SEC);
+    tidy();
   }
   return least;
 }
-
-}  // namespace
 
 std::string Repeat(std::string_view part, size_t size) {
   std::string text;
@@ -49,6 +49,7 @@ bool PrintGrowth(const char* component, std::span<const Shape> shapes, const Pre
 }  // namespace content_bench
 
 int main() {
-  const bool results[] = {content_bench::MeasureRetriever(), content_bench::MeasureScriptCleaner()};
+  const bool results[] = {content_bench::MeasureRetriever(), content_bench::MeasureScriptCleaner(),
+                          content_bench::MeasureScrubber()};
   return std::ranges::all_of(results, std::identity()) ? 0 : 1;
 }

@@ -1,8 +1,6 @@
 // The script cleaner: growth with the size of hostile documents, and its speed against libxml2's HTML parser.
 #include <libxml/HTMLparser.h>
 
-#include <chrono>
-#include <cmath>
 #include <cstdio>
 
 #include "contentservers/bench/content_bench.h"
@@ -75,32 +73,11 @@ void Clean(IHTMLParser2* parser, const com::Bstr& html, SEC level) {
   if (FAILED(parser->CleanString(html.get(), level, nullptr, &removed))) std::abort();
 }
 
-double Milliseconds(std::chrono::steady_clock::duration time) {
-  return std::chrono::duration<double, std::milli>(time).count();
-}
-
-// The fastest parse, without freeing the document.
-double MeasureParser(const std::string& html, int rounds) {
+double MeasureParser(const std::string& html) {
   constexpr int kOptions = HTML_PARSE_RECOVER | HTML_PARSE_NOERROR | HTML_PARSE_NOWARNING | HTML_PARSE_NONET;
-  double least = HUGE_VAL;
-  for (int round = 0; round < rounds; ++round) {
-    const auto start = std::chrono::steady_clock::now();
-    const htmlDocPtr document = htmlReadMemory(html.data(), int(html.size()), nullptr, "utf-8", kOptions);
-    least = std::min(least, Milliseconds(std::chrono::steady_clock::now() - start));
-    xmlFreeDoc(document);
-  }
-  return least;
-}
-
-double MeasureCleaner(IHTMLParser2* parser, const std::string& html, SEC level, int rounds) {
-  const com::Bstr text = TextOf(html);
-  double least = HUGE_VAL;
-  for (int round = 0; round < rounds; ++round) {
-    const auto start = std::chrono::steady_clock::now();
-    Clean(parser, text, level);
-    least = std::min(least, Milliseconds(std::chrono::steady_clock::now() - start));
-  }
-  return least;
+  htmlDocPtr document = nullptr;
+  return Measure([&] { document = htmlReadMemory(html.data(), int(html.size()), nullptr, "utf-8", kOptions); },
+                 [&] { xmlFreeDoc(document); });
 }
 
 bool CompareWithParser(IHTMLParser2* parser) {
@@ -110,10 +87,10 @@ bool CompareWithParser(IHTMLParser2* parser) {
   for (const Shape& shape : kDocuments) {
     for (const size_t size : kSizes) {
       const std::string html = shape.make(size);
-      const int rounds = 10 + int(1'000'000 / size);
-      const double parsed = MeasureParser(html, rounds);
-      const double high = MeasureCleaner(parser, html, HIGH, rounds);
-      const double low = MeasureCleaner(parser, html, LOW, rounds);
+      const com::Bstr text = TextOf(html);
+      const double parsed = MeasureParser(html);
+      const double high = Measure([&] { Clean(parser, text, HIGH); });
+      const double low = Measure([&] { Clean(parser, text, LOW); });
       const bool is_met = high <= parsed && low * 2 <= parsed;
       std::printf("%-27s %9zu KB %7.3f ms %7.3f ms %7.3f ms   %.1f and %.1f times as fast, at least 1 and 2: %s\n",
                   shape.name, size / 1000, parsed, high, low, parsed / high, parsed / low, is_met ? "met" : "MISSED");

@@ -219,13 +219,13 @@ HRESULT CHtmlclean::ScrubContent(std::string* content, size_t banner_length, boo
   const std::u16string html = DecodeContent(*content, is_unicode);
   LogInformation("brace yourself...");
   const DWORD start = sys::TickCount();
-  std::u16string clean;
+  std::u16string clean(banner_length, u' ');
   const HRESULT result = scrubber_.scrub(Form::kStream, html, &clean);
   const DWORD time = sys::TickCount() - start;
   const bool is_cut = is_unicode && content->size() % 2 != 0;
-  *cleaned = is_cut || !text::EqualNoCaseAscii(clean, html);
+  *cleaned = is_cut || !text::EqualNoCaseAscii(std::u16string_view(clean).substr(banner_length), html);
   const size_t size = content->size();
-  *content = EncodeContent(std::u16string(banner_length, u' ') + clean, is_unicode);
+  *content = EncodeContent(clean, is_unicode);
   LogInformation("%s time: %d f:%d b:%u", *cleaned ? "cleaned" : "n/c", time, size, content->size());
   return result;
 }

@@ -127,12 +127,11 @@ HRESULT CScrubber::LoadConfig(View path) {
 
 HRESULT CScrubber::scrub(Form form, View html, std::u16string* clean) const {
   if (form == Form::kStream) return Run(form, html, clean);
-  clean->clear();
   try {
     config_.ignore.get();
     std::u16string scrubbed;
     const HRESULT result = Run(form, ApplyRules(config_.preprocessor, std::u16string(html)), &scrubbed);
-    *clean = ApplyRules(config_.postprocessor, std::move(scrubbed));
+    clean->append(ApplyRules(config_.postprocessor, std::move(scrubbed)));
     return result;
   } catch (const std::runtime_error& error) {
     LogError("[scrub] boost::bad_pattern exception 0x%X <%s>", E_ABORT, error.what());
@@ -142,6 +141,7 @@ HRESULT CScrubber::scrub(Form form, View html, std::u16string* clean) const {
 
 // After a failure the rest stands there as it is.
 HRESULT CScrubber::Run(Form form, View html, std::u16string* clean) const {
+  clean->reserve(clean->size() + html.size());
   Scrubbing scrubbing(html, form, config_, clean);
   try {
     scrubbing.Run();

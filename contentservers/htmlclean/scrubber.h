@@ -15,7 +15,8 @@ class CScrubber {
   // Why a configuration was not loaded; empty without a reason.
   const std::u16string& LastError() const { return last_error_; }
 
-  // E_ABORT when a configured expression is none or too hard: `clean` is then not clean, or empty.
+  // Appends what is let through. E_ABORT when a configured expression is none or too hard: what was appended is then
+  // not clean, or nothing.
   HRESULT scrub(Form form, std::u16string_view html, std::u16string* clean) const;
 
  private:

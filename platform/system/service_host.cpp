@@ -1,11 +1,9 @@
 // The service's side: one thread answers whoever asks, another runs the controls, so that a long one doesn't keep the
 // state from being read.
-#include <fcntl.h>
 #include <signal.h>
 #include <sys/socket.h>
 #include <sys/time.h>
 
-#include <cstdlib>
 #include <deque>
 #include <string>
 #include <thread>
@@ -33,23 +31,6 @@ Event& Termination() {
 
 void OnTermination(int) {
   Termination().Set();
-}
-
-// The descriptor that LaunchService gave to this process, if it did. Children of the service don't get it.
-Socket TakeStarter() {
-  const char* const descriptor = std::getenv(kStartVariable);
-  if (!descriptor) return Socket();
-  Socket starter(std::atoi(descriptor));
-  unsetenv(kStartVariable);
-  fcntl(starter.descriptor(), F_SETFD, FD_CLOEXEC);
-  return starter;
-}
-
-// Tells the one who started the service how that went. Nobody may be listening any more.
-void TellStarter(Socket* starter, DWORD error) {
-  if (!starter->is_open()) return;
-  send(starter->descriptor(), &error, sizeof error, MSG_NOSIGNAL);
-  *starter = Socket();
 }
 
 void Send(const Socket& caller, const ServiceAnswer& answer) {
@@ -101,8 +82,8 @@ struct ServiceHost::State {
   std::mutex lock;  // guards what follows
   ServiceStatus status = {.state = SERVICE_START_PENDING};
   std::deque<Request> requests;
-  File instance;   // open, and so locked, until the service has stopped
-  Socket starter;  // open until the first report
+  File instance;  // open, and so locked, until the service has stopped
+  Starter starter;
 };
 
 void ServiceHost::State::Listen() {
@@ -170,14 +151,14 @@ void ServiceHost::State::Stop() {
 }
 
 ServiceHost::ServiceHost(std::u16string_view name, std::function<void(DWORD)> control) {
-  Socket starter = TakeStarter();
+  Starter starter;
   File instance;
   const bool is_only_one = instance.Open(RunFilePath("instance", text::FoldCase(name)),
                                          {.disposition = Disposition::kOpenAlways, .share = false, .mode = kGroupFile});
   if (!is_only_one && LastError() == ERROR_SHARING_VIOLATION) SetLastError(ERROR_SERVICE_ALREADY_RUNNING);
   Socket socket = is_only_one ? ListenAsService(name) : Socket();
   if (!socket.is_open()) {
-    TellStarter(&starter, LastError());
+    starter.Tell(LastError());
     return;
   }
 
@@ -208,7 +189,7 @@ void ServiceHost::Report(const ServiceStatus& status) {
     const std::lock_guard hold(state_->lock);
     if (!state_->instance.is_open()) return;
     state_->status = status;
-    TellStarter(&state_->starter, ERROR_SUCCESS);
+    state_->starter.Tell(ERROR_SUCCESS);
   }
   if (status.state == SERVICE_STOPPED) state_->Stop();
 }

@@ -9,18 +9,19 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <system_error>
 
 #include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/service.h"
-#include "platform/system/service_socket.h"
 
 namespace sys {
 namespace {
 
-constexpr int kStartDescriptor = 3;  // the first behind standard input, output and error
+constexpr char kStartVariable[] = "QUILLON_SERVICE_START";  // names the socket's descriptor to the program
+constexpr int kStartDescriptor = 3;                         // the first behind standard input, output and error
 
 std::atomic<DWORD> start_time_out = 30000;
 
@@ -131,6 +132,20 @@ DWORD LaunchService(const std::string& command_line) {
   DWORD error;
   const bool reported = recv(own_end.descriptor(), &error, sizeof error, 0) == sizeof error;
   return reported ? error : DWORD(ERROR_SERVICE_REQUEST_TIMEOUT);
+}
+
+Starter::Starter() {
+  const char* const descriptor = std::getenv(kStartVariable);
+  if (!descriptor) return;
+  socket_ = Socket(std::atoi(descriptor));
+  unsetenv(kStartVariable);
+  fcntl(socket_.descriptor(), F_SETFD, FD_CLOEXEC);
+}
+
+void Starter::Tell(DWORD error) {
+  if (!socket_.is_open()) return;
+  send(socket_.descriptor(), &error, sizeof error, MSG_NOSIGNAL);  // nobody may be listening any more
+  socket_ = Socket();
 }
 
 }  // namespace sys

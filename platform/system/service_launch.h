@@ -1,18 +1,26 @@
-// Running a service's program. It inherits a socket, on which its ServiceHost sends one error number: 0 with the first
-// report.
+// Running a program that others wait for: a service, or a server of classes. It inherits a socket, on which it sends
+// one error number when it has started: 0 for success.
 #pragma once
 
 #include <string>
 
+#include "platform/system/local_socket.h"
 #include "platform/text/types.h"
 
 namespace sys {
 
-// Names the socket's descriptor to the program.
-constexpr char kStartVariable[] = "QUILLON_SERVICE_START";
-
-// Waits for the number; 1053 when there is none in time. The command line is the path of a program, which may be
-// quoted, and its arguments.
+// Waits for the number; 1053 when there is none in time, and such a program is ended. The command line is the path of a
+// program, which may be quoted, and its arguments.
 DWORD LaunchService(const std::string& command_line);
+
+// The program's side: takes the socket, if there is one, so that the program's children don't get it.
+class Starter {
+ public:
+  Starter();
+  void Tell(DWORD error);  // only the first counts
+
+ private:
+  Socket socket_;
+};
 
 }  // namespace sys

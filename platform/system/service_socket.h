@@ -1,33 +1,13 @@
 // How a running service is spoken to: a request and its answer through a socket in run/.
 #pragma once
 
-#include <unistd.h>
-
 #include <string_view>
-#include <utility>
 
 #include "platform/system/error.h"
+#include "platform/system/local_socket.h"
 #include "platform/system/service.h"
 
 namespace sys {
-
-class Socket {
- public:
-  explicit Socket(int descriptor = -1) : descriptor_(descriptor) {}
-  Socket(Socket&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
-  Socket& operator=(Socket&& other) noexcept {
-    std::swap(descriptor_, other.descriptor_);
-    return *this;
-  }
-  ~Socket() {
-    if (descriptor_ >= 0) close(descriptor_);
-  }
-  int descriptor() const { return descriptor_; }
-  bool is_open() const { return descriptor_ >= 0; }
-
- private:
-  int descriptor_;
-};
 
 // A request is one number: a control, or this for the status alone.
 constexpr DWORD kAskStatus = 0;

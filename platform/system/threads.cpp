@@ -8,7 +8,9 @@
 namespace sys {
 namespace {
 
-constexpr int kLowestPriority = 19;
+// Clearly below normal, yet not idle: such a thread holds a database's write lock at times, and while all processors
+// are busy an idle one would keep it for up to a second.
+constexpr int kLowestPriority = 10;
 
 }  // namespace
 

@@ -29,7 +29,7 @@ TEST(ThreadTest, CanBeWaitedForBesideOtherThings) {
   EXPECT_EQ(sys::WaitForAny({&stop, &thread}, 1), std::nullopt);
   go.Set();
   EXPECT_EQ(sys::WaitForAny({&stop, &thread}), 1u);
-  EXPECT_EQ(priority, 19);
+  EXPECT_EQ(priority, 10);
 }
 
 TEST(ThreadPoolTest, RunsJobsThatWaitForEachOther) {

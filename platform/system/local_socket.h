@@ -7,6 +7,8 @@
 #include <string>
 #include <utility>
 
+#include "platform/text/types.h"
+
 namespace sys {
 
 class Socket {
@@ -27,10 +29,10 @@ class Socket {
   int descriptor_;
 };
 
-Socket NewLocalSocket(int type);  // SOCK_STREAM or SOCK_SEQPACKET
+PLATFORM_API Socket NewLocalSocket(int type);  // SOCK_STREAM or SOCK_SEQPACKET
 
 // The path may have any length. False, with errno, when they fail.
-bool ConnectTo(const Socket& socket, const std::string& path);
-bool ListenAt(const Socket& socket, const std::string& path);  // in place of a file that a killed process left
+PLATFORM_API bool ConnectTo(const Socket& socket, const std::string& path);
+PLATFORM_API bool ListenAt(const Socket& socket, const std::string& path);  // in place of a killed process's file
 
 }  // namespace sys

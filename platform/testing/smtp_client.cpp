@@ -1,12 +1,10 @@
 #include "platform/testing/smtp_client.h"
 
 #include <arpa/inet.h>
-#include <fcntl.h>
-#include <sys/un.h>
 
 #include <system_error>
 
-#include "platform/system/path.h"
+#include "platform/system/local_socket.h"
 
 namespace testing_support {
 namespace {
@@ -33,18 +31,10 @@ int ConnectToPort(const std::string& server, const std::string& own_address) {
   return descriptor;
 }
 
-// The folder is named by its descriptor, for an address has room for a hundred characters only.
 int ConnectToSocket(const std::string& path) {
-  const int folder = open(sys::FolderOf(path).c_str(), O_PATH | O_CLOEXEC);
-  const int descriptor = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  sockaddr_un address = {};
-  address.sun_family = AF_UNIX;
-  const std::string short_path = "/proc/self/fd/" + std::to_string(folder) + "/" + sys::FileNameOf(path);
-  short_path.copy(address.sun_path, sizeof address.sun_path - 1);
-  const int result = connect(descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof address);
-  close(folder);
-  if (result != 0) Raise(path);
-  return descriptor;
+  const sys::Socket socket = sys::NewLocalSocket(SOCK_STREAM);
+  if (!sys::ConnectTo(socket, path)) Raise(path);
+  return dup(socket.descriptor());
 }
 
 }  // namespace

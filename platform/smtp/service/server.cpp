@@ -1,6 +1,5 @@
 #include "platform/smtp/service/server.h"
 
-#include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -11,7 +10,10 @@
 #include "platform/com/error.h"
 #include "platform/smtp/service/networks.h"
 #include "platform/system/clock.h"
+#include "platform/system/file.h"
 #include "platform/system/installation.h"
+#include "platform/system/local_socket.h"
+#include "platform/system/path.h"
 #include "platform/system/threads.h"
 #include "platform/text/format.h"
 
@@ -202,24 +204,18 @@ void Server::State::ListenAt(const tcp::endpoint& endpoint) {
   }
 }
 
-// A socket's address has room for a hundred characters only, so the folder is named by its descriptor.
 void Server::State::ListenOnSubmitSocket() {
   const std::string folder = sys::RunFolder();
   mkdir(folder.c_str(), 0770);
-  const int descriptor = open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
-  const std::string path = "/proc/self/fd/" + std::to_string(descriptor) + "/" + kSubmitSocket;
-  unlink(path.c_str());  // of a service that was killed
-  ErrorCode error;
-  submit_socket.open(stream_protocol(), error);
-  fchmod(submit_socket.native_handle(), 0600);
-  if (!error) submit_socket.bind(stream_protocol::endpoint(path), error);
-  if (!error && chmod(path.c_str(), sys::kGroupFile) != 0) error.assign(errno, boost::system::system_category());
-  if (!error) submit_socket.listen(asio::socket_base::max_listen_connections, error);
-  close(descriptor);
-  if (error) {
+  const std::string path = sys::JoinPath(folder, kSubmitSocket);
+  const sys::Socket socket = sys::NewLocalSocket(SOCK_STREAM);
+  // Whoever may write to the file may connect, whatever the process's own mask for new files says.
+  if (!sys::ListenAt(socket, path) || chmod(path.c_str(), sys::kGroupFile) != 0) {
+    sys::FailWithErrno(path);
     throw std::runtime_error(
-        text::Format("The service cannot listen on %s/%s: %s", folder, kSubmitSocket, error.message()));
+        text::Format("The service cannot listen on %s: %S", path, sys::ErrorText(sys::LastError())));
   }
+  submit_socket.assign(stream_protocol(), dup(socket.descriptor()));
 }
 
 template <class Acceptor>
@@ -301,7 +297,7 @@ void Server::Stop() {
   state_->timers.reset();
   asio::post(*state_->context, [this] { state_->Close(); });
   state_->thread.reset();
-  unlink((sys::RunFolder() + "/" + kSubmitSocket).c_str());
+  unlink(sys::JoinPath(sys::RunFolder(), kSubmitSocket).c_str());
 }
 
 }  // namespace smtp

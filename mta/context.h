@@ -2,10 +2,10 @@
 // engine's log lines.
 #pragma once
 
+#include "common/context/line_log.h"
 #include "mta/context_strings.h"
 #include "mta/engine.h"
 #include "mta/imta_context.h"
-#include "mta/line_log.h"
 
 class CMTAContext final : public CIMTAContext {
  public:

@@ -88,7 +88,7 @@ bool CModuleContextEx::OpenLog() {
   com::Check(GetProperty(MCXPROP_DEBUGMODE, &debug_mode));
   sys::Trace(text::Format("MTA: Setting debug log file size to: %dMB", log_megabytes_));
   debug_level_ = debug_mode.ulVal;
-  return log.Open(path, log_megabytes_ * kMegabyte, debug_mode.ulVal != 0 ? 2 : 1);
+  return log.Open(u"QL_MTA", path, log_megabytes_ * kMegabyte, debug_mode.ulVal != 0 ? 2 : 1);
 }
 
 bool CModuleContextEx::ReadConfig() {
@@ -191,13 +191,6 @@ std::string EngineLogPath(std::u16string_view engine_path, std::string_view exte
 }
 
 void MTA_HLPS::CoLogError(const _com_error& error) {
-  constexpr std::u16string_view kFrame = u"##########################################################";
-  LineLog& log = ModuleContext().log;
-  log.Write(kLogError, 1, kFrame);
-  log.Write(kLogError, 1, u"# _com_error");
-  log.Write(kLogError, 1, u"# ---------------");
-  log.Write(kLogError, 1, u"# HRESULT       : [0x%X]", error.Error());
-  log.Write(kLogError, 1, u"# Description   : [%s]", error.Description());
-  log.Write(kLogError, 1, u"# Error Message : [%s]", error.ErrorMessage());
-  log.Write(kLogError, 1, kFrame);
+  ModuleContext().log.WriteError(error, u"##########################################################",
+                                 u"# ---------------");
 }

@@ -2,7 +2,7 @@
 // monitor. The log is open as long as anybody holds a reference.
 #pragma once
 
-#include "mta/line_log.h"
+#include "common/context/line_log.h"
 #include "mta/monitor.h"
 #include "platform/com/error.h"
 #include "platform/com/interfaces.h"

@@ -1,11 +1,11 @@
-// A log file of the engine. Lines above its level, and lines written while it is closed, are dropped; long ones are
-// cut.
+// A log file of lines. Those above its level, and those written while it is closed, are dropped; long ones are cut.
 #pragma once
 
 #include <atomic>
 #include <shared_mutex>
 
 #include "common/log/log.h"
+#include "platform/com/error.h"
 
 constexpr size_t kLogLineRoom = 1024;  // with the final zero
 
@@ -16,7 +16,8 @@ class LineLog {
   LineLog(const LineLog&) = delete;
   LineLog& operator=(const LineLog&) = delete;
 
-  bool Open(const std::string& path, DWORD size_limit, DWORD level);
+  // `source` stands in each line.
+  bool Open(std::u16string_view source, const std::string& path, DWORD size_limit, DWORD level);
   void Close();
 
   void SetLevel(DWORD level);
@@ -29,6 +30,8 @@ class LineLog {
     WriteArgs(type, level, format, text::Args(args, sizeof...(T)));
   }
   void WriteArgs(DWORD type, DWORD level, std::u16string_view format, text::Args values);
+  // All that a failed COM call tells. The frame is the first and the last line, the rule stands below the title.
+  void WriteError(const _com_error& error, std::u16string_view frame, std::u16string_view rule);
 
  private:
   std::shared_mutex context_lock_;  // taken alone to open and close, together to write

@@ -137,12 +137,13 @@ bool IsExcluded(const IJobInfo& job) {
 
 }  // namespace
 
+// The database is asked last: few mails come that far.
 bool RunRecipientInSubjectCheck(const IJobInfo& job) {
-  if (IsExcluded(job)) return false;
   const std::u16string subject = text::ToLower(job.engine.message().subject);
   for (const std::u16string& address : job.engine.message().recipients) {
     const std::u16string local = text::ToLower(LocalPart(address));
     if (local.empty() || subject.find(local) == subject.npos) continue;
+    if (IsExcluded(job)) return false;
     job.Info(u"[ID:%2.2d] Local part of recipient [%s] found in subject [%s]", address, subject);
     return true;
   }

@@ -145,14 +145,21 @@ void HeaderCheckEngine::CheckBodies() {
       on.enable_encodedip) {
     CollectBodies(message_.mail);
   }
-  if (on.enable_encodedip) Start(7, kPool);
-  if (on.enable_charsets) Start(6, kPool);
-  if (on.enable_remoteimage) Start(8, kPool);
-  if (on.embeddedgifblocker_enabled) Start(11, kPool);
+  const Place place = IsLarge() ? kPool : kHere;
+  if (on.enable_charsets) Start(6, place);
+  if (on.enable_encodedip) Start(7, place);
+  if (on.enable_remoteimage) Start(8, place);
+  if (on.embeddedgifblocker_enabled) Start(11, place);
   if (on.checkpdfspam_enabled) {
-    Start(12, kPool);
-    Start(13, kPool);
+    Start(12, place);
+    Start(13, place);
   }
+}
+
+bool HeaderCheckEngine::IsLarge() const {
+  constexpr size_t kLargeBodies = 64 << 10;
+  constexpr DWORD kManyParts = 100;
+  return message_.text_body.size() + message_.html_body.size() > kLargeBodies || message_.leaf_parts > kManyParts;
 }
 
 namespace {

@@ -1,5 +1,5 @@
-// The thirteen tests that header checking can make of a mail. The quick ones run in place, the others beside each other
-// on threads of the pool. Any hit makes the mail spam; of several, the test with the lowest number decides.
+// The thirteen tests that header checking can make of a mail. What takes longer than waking a thread runs on those of
+// the pool. Any hit makes the mail spam; of several, the test with the lowest number decides.
 #pragma once
 
 #include <condition_variable>
@@ -121,6 +121,7 @@ class HeaderCheckEngine {
   void CheckBodies();
   bool IsFetchedHere() const;
   void CollectBodies(const com::Ptr<IMimeEntity>& part);
+  bool IsLarge() const;
 
   // Steps of loading.
   template <class Step>

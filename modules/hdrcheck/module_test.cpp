@@ -175,6 +175,23 @@ TEST_F(HdrcheckTest, ReadsItsAttachmentSettings) {
   }
 }
 
+// Whatever runs first or beside it. A large mail is examined on several threads.
+TEST_F(HdrcheckTest, GivesTheReasonOfTheFirstCheckByNumber) {
+  Set(u"UPDATE antispam2 SET enable_charsets = 1, enable_encodedip = 1, enable_remoteimage = 1");
+  Set(u"UPDATE antispam2 SET remoteimage_bytecount = 1000000");
+  Set(u"INSERT INTO antispam2_charsets VALUES (5)");
+  Start();
+  for (const size_t size : {100, 100'000}) {
+    const std::string page = std::string(size, 'x') + "<a href=http://1/> <img src='http://example.com/a.png'>";
+    const std::string header = "From: ann@example.com\r\nContent-Type: text/html; charset=";
+    for (const auto& [charset, reason] : {std::pair("koi8-r", 20010), std::pair("us-ascii", 20011)}) {
+      TestMessage message(*engine_, {.text = header + charset + "\r\n\r\n" + page});
+      EXPECT_EQ(message.Process(), S_OK);
+      EXPECT_EQ(message.Get(QLS_ACTIONS_PROP_DATALOG_REASON_ID).lVal, reason) << size;
+    }
+  }
+}
+
 // Mail keeps flowing, and the log says what is missing.
 TEST_F(HdrcheckTest, WorksWithWhatIsThere) {
   Set(u"UPDATE antispam2 SET enable_charsets = 1, checkdnslookup = 1, enable_recipientinsubject = 1");
@@ -214,7 +231,7 @@ TEST_F(HdrcheckTest, WorksWithWhatIsThere) {
   }
   Set(u"DROP TABLE antispam2_recinsubjex");
   Log();
-  EXPECT_FALSE(IsSpam("From: ann@example.com\r\nSubject: hello\r\n"));
+  EXPECT_TRUE(IsSpam("From: ann@example.com\r\nSubject: Dear Bob\r\n"));
   EXPECT_THAT(Log(), Contains(StartsWith("error: Error while checking recipient exclusion list: ")));
 }
 

@@ -50,7 +50,8 @@ class Mails {
     std::string body;
     for (size_t pieces = random_() % 6; pieces > 0; --pieces) {
       const std::string& piece = Pick(kPieces);
-      for (size_t count = random_() % 3 == 0 ? random_() % 200 : 1; count > 0; --count) body += piece;
+      for (size_t count = random_() % 3 == 0 ? random_() % (random_() % 20 == 0 ? 5'000 : 200) : 1; count > 0; --count)
+        body += piece;
     }
     return body + "\r\n";
   }

@@ -189,7 +189,8 @@ void MimeBuilder::AddBody(const Part& part, std::optional<LONG> code_page, bool 
   CMimeEntity& body = NewPart(parent, part.media_type);
   Log().Info("Body Part encountered");
   Utf8Check check;
-  Step("Copying Data to bodypart", "FAILURE", [&] { CopyStream(*part.body, *BodyOf(body), &check); });
+  Step("Copying Data to bodypart", "FAILURE",
+       [&] { CopyStream(*part.body, *BodyOf(body), code_page ? nullptr : &check); });
 
   const std::string charset = Step("Retrieving charset", "FAILED", [&] {
     return getBodyCharsetFromCodePage(code_page ? DWORD(*code_page) : PageOfUnknownText(check));

@@ -80,6 +80,28 @@ TEST_F(ConversionTest, PartsOfAMail) {
   }
 }
 
+TEST_F(ConversionTest, OnlyMailsWithATnefPartNeedIt) {
+  const std::string inside = "Content-Type: message/rfc822\r\n\r\n" + TnefMail("tnef");
+  const struct {
+    std::string mail;
+    HRESULT has_tnef;
+  } kCases[] = {
+      {TnefMail("tnef"), S_OK},
+      {TnefMailBeside("--b\r\n\r\ntext", "tnef"), S_OK},
+      {"Content-Type: application/octet-stream; name=WinMail.dat\r\n\r\n", S_OK},
+      {"Subject: winmail.dat\r\n\r\napplication/ms-tnef", S_FALSE},
+      {inside, S_FALSE},
+      {"", S_FALSE},
+  };
+  tnefconv::CTnefconv converter;
+  for (const auto& test : kCases) {
+    const com::Ptr<IStream> mail = com::NewMemoryStream(test.mail);
+    mail->Seek(0, STREAM_SEEK_END, nullptr);
+    EXPECT_EQ(converter.HasTnef(mail.get()), test.has_tnef) << test.mail;
+    EXPECT_EQ(Convert(converter, test.mail).result == E_INVALIDARG, test.has_tnef == S_FALSE) << test.mail;
+  }
+}
+
 TEST_F(ConversionTest, TheHeaderGoesOn) {
   const std::string mail = ConvertMail(TnefMail(WriteTnef({.subject = u"not used", .text = "Hello"})));
   EXPECT_THAT(mail, StartsWith("X-ORVEL-TNEFCONV: 1.2\r\nReceived: from a by b\r\nSubject: =?utf-8?B?"));

@@ -145,6 +145,16 @@ HRESULT CTnefconvImpl::Convert(IStream* source, IStream* target) {
   });
 }
 
+HRESULT CTnefconvImpl::HasTnef(IStream* source) const {
+  if (!source) return E_INVALIDARG;
+  if (!builder_.context) return load_status_;
+  return com::Guard([&] {
+    const auto message = com::Make<CMimeMessage>(builder_.context);
+    Load(*source, *message);
+    return HasTnefPart(*message) ? S_OK : S_FALSE;
+  });
+}
+
 HRESULT CTnefconvImpl::GetPackitem(IStream* source, IPackedFile** root) {
   if (!source || !root) return E_POINTER;
   *root = nullptr;

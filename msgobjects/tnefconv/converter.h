@@ -16,6 +16,7 @@ class CTnefconvImpl {
 
   HRESULT SetMode(TCVMODE mode);
   HRESULT Convert(IStream* source, IStream* target);
+  HRESULT HasTnef(IStream* source) const;
   HRESULT GetPackitem(IStream* source, IPackedFile** root);
   HRESULT GetMime(IPackedFile* root, IStream* target);
 

@@ -9,6 +9,10 @@ HRESULT CTnefconv::Convert(IStream* mail, IStream* converted) {
   return converter_->Convert(mail, converted);
 }
 
+HRESULT CTnefconv::HasTnef(IStream* mail) {
+  return converter_->HasTnef(mail);
+}
+
 HRESULT CTnefconv2::SetMode(TCVMODE mode) {
   return converter_->SetMode(mode);
 }

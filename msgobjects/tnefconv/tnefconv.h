@@ -33,6 +33,8 @@ class PLATFORM_API CTnefconv {
   // Reads `mail` from its start and writes from the start of `converted`, which should be empty. E_INVALIDARG for a
   // mail without a TNEF part, and then nothing is written.
   HRESULT Convert(IStream* mail, IStream* converted);
+  // S_FALSE for a mail without a TNEF part, which needs no conversion. Reads it from its start.
+  HRESULT HasTnef(IStream* mail);
 
  protected:
   const std::unique_ptr<CTnefconvImpl> converter_;

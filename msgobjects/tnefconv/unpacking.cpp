@@ -128,6 +128,11 @@ CMimeEntity& FindTnefPart(CMimeMessage& message) {
   throw _com_error(E_INVALIDARG, u"The mail has no TNEF part.");
 }
 
+bool HasTnefPart(CMimeMessage& message) {
+  return IsTnef(message) ||
+         std::ranges::any_of(message.GetChildren(), [](const Entity& part) { return IsTnef(*part); });
+}
+
 com::Ptr<IPackedFile> CreateRootItem(CMimeEntity& tnef) {
   return Step("Creating PACKITEM", "FAILURE [0x%X]", [&] {
     com::Ptr<IStream> data;

@@ -9,6 +9,7 @@ namespace tnefconv {
 
 // The mail itself or one of its direct parts. E_INVALIDARG when there is none.
 mime::CMimeEntity& FindTnefPart(mime::CMimeMessage& message);
+bool HasTnefPart(mime::CMimeMessage& message);
 
 com::Ptr<IPackedFile> CreateRootItem(mime::CMimeEntity& tnef);
 

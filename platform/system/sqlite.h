@@ -4,6 +4,7 @@
 
 #include <sqlite3.h>
 
+#include <span>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -62,8 +63,7 @@ class Rows {
  public:
   template <class... Values>
   explicit Rows(const Statement& statement, const Values&... values) : statement_(statement.handle()) {
-    int index = 0;
-    (Bind(++index, values), ...);
+    (Bind(values), ...);
   }
   ~Rows() {
     sqlite3_reset(statement_);
@@ -88,19 +88,23 @@ class Rows {
   }
 
  private:
-  void Bind(int index, LONGLONG value) { Check(sqlite3_bind_int64(statement_, index, value)); }
-  void Bind(int index, std::string_view text) {
-    Check(sqlite3_bind_text64(statement_, index, text.data() ? text.data() : "", text.size(), SQLITE_TRANSIENT,
+  void Bind(LONGLONG value) { Check(sqlite3_bind_int64(statement_, ++bound_, value)); }
+  void Bind(std::string_view text) {
+    Check(sqlite3_bind_text64(statement_, ++bound_, text.data() ? text.data() : "", text.size(), SQLITE_TRANSIENT,
                               SQLITE_UTF8));
   }
-  void Bind(int index, Blob blob) {
-    Check(sqlite3_bind_blob64(statement_, index, blob.data ? blob.data : "", blob.size, SQLITE_TRANSIENT));
+  void Bind(Blob blob) {
+    Check(sqlite3_bind_blob64(statement_, ++bound_, blob.data ? blob.data : "", blob.size, SQLITE_TRANSIENT));
+  }
+  void Bind(std::span<const std::string> texts) {  // one parameter for each
+    for (const std::string& text : texts) Bind(std::string_view(text));
   }
   void Check(int result) {
     if (result != SQLITE_OK) throw Error(sqlite3_db_handle(statement_));
   }
 
   sqlite3_stmt* statement_;
+  int bound_ = 0;
 };
 
 inline void Execute(sqlite3* database, const std::string& sql) {

@@ -1,0 +1,98 @@
+#include "platform/ese/database_file.h"
+
+#include "platform/ese/failure.h"
+#include "platform/system/error.h"
+#include "platform/system/file.h"
+#include "platform/system/path.h"
+#include "platform/system/successor.h"
+
+namespace ese {
+namespace {
+
+constexpr int kBusyMilliseconds = 5000;
+
+// Stands in the header of our files and tells them from the other databases of an installation.
+constexpr LONGLONG kApplicationId = 0x4A657453;
+
+Database OpenFile(std::string path) {
+  if (!path.starts_with('/')) path.insert(0, "./");  // SQLite has names that stand for something else than their file
+  sqlite3* handle = nullptr;
+  const int result = sqlite3_open_v2(path.c_str(), &handle, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
+  Database database(handle);
+  if (result != SQLITE_OK) throw Failure{ErrorOf(result)};
+  sqlite3_busy_timeout(handle, kBusyMilliseconds);
+  // The name of a missing column is a failure and not a text.
+  sqlite3_db_config(handle, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
+  sqlite3_db_config(handle, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
+  return database;
+}
+
+LONGLONG ReadNumber(sqlite3* database, std::string_view sql) {
+  const sqlite::Statement statement(database, sql);
+  sqlite::Rows rows(statement);
+  return rows.Next() ? rows.Number(0) : 0;
+}
+
+}  // namespace
+
+Database OpenDatabase(const std::string& path) {
+  if (path.empty()) throw Failure{JET_errInvalidName};
+  if (!sys::FileExists(path)) throw Failure{JET_errFileNotFound};
+  Database database = OpenFile(path);
+  if (ReadNumber(database.get(), "PRAGMA application_id") != kApplicationId) throw Failure{JET_errNotADatabase};
+  if (sqlite3_db_readonly(database.get(), "main") == 1) throw Failure{JET_errReadOnly};
+  ReadNumber(database.get(), "SELECT count(*) FROM sqlite_schema");  // a damaged file shows here
+  // The newest rows may be lost when the power fails, but no message waits for the disk.
+  sqlite::Execute(database.get(), "PRAGMA synchronous=NORMAL");
+  return database;
+}
+
+void CreateDatabase(const std::string& path) {
+  if (path.empty()) throw Failure{JET_errInvalidName};
+  if (sys::FileExists(path)) throw Failure{JET_errFileExists};
+  // A log that outlived its database would be played back into the new one.
+  for (const char* rest : {"-wal", "-shm"}) sys::DeleteFile(path + rest);
+  sys::Successor file;
+  if (!file.Open(sys::FolderOf(path), 0600)) throw Failure{JET_errCannotOpenFile};
+  sqlite::Execute(OpenFile(file.file().path()).get(),
+                  "PRAGMA synchronous=OFF;"  // it is flushed before it gets its name
+                  "PRAGMA auto_vacuum=INCREMENTAL;"
+                  "PRAGMA application_id=" +
+                      std::to_string(kApplicationId) +
+                      ";"
+                      "PRAGMA journal_mode=WAL");
+  if (file.TakePlace(path, false)) return;
+  throw Failure{sys::LastError() == ERROR_ALREADY_EXISTS ? JET_errFileExists : JET_errCannotOpenFile};
+}
+
+void WriteLock::lock() {
+  std::unique_lock lock(state_lock_);
+  if (!unlocked_.wait_for(lock, std::chrono::milliseconds(kBusyMilliseconds), [&] { return !is_locked_; }))
+    throw Failure{JET_errDatabaseLocked};
+  is_locked_ = true;
+}
+
+void WriteLock::unlock() {
+  {
+    const std::lock_guard lock(state_lock_);
+    is_locked_ = false;
+  }
+  unlocked_.notify_one();
+}
+
+JET_ERR DatabaseFile::StartDefragmentation(DWORD seconds) {
+  const std::lock_guard lock(defragmentation_lock_);
+  if (defragmentation_ && defragmentation_->is_running()) return JET_wrnDefragAlreadyRunning;
+  defragmentation_.reset();
+  defragmentation_ = std::make_unique<Defragmentation>(*this, seconds);
+  return JET_errSuccess;
+}
+
+JET_ERR DatabaseFile::StopDefragmentation() {
+  const std::lock_guard lock(defragmentation_lock_);
+  if (!defragmentation_ || !defragmentation_->is_running()) return JET_wrnDefragNotRunning;
+  defragmentation_->Stop();
+  return JET_errSuccess;
+}
+
+}  // namespace ese

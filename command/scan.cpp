@@ -79,8 +79,8 @@ class Verdict {
   Verdict(MTA_INTERFACE::CMessage* message, DWORD flags) : message_(*message), flags_(flags) {}
 
   void SayWhoDecided() const {
-    std::string module = Text(QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME);
-    if (module.empty()) module = Text(ORVEL_ASEMSGPROPS_MODULE_NAME);
+    std::string module = Text(ORVEL_ASEMSGPROPS_MODULE_NAME);
+    if (module.empty()) module = Text(QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME);
     const std::string report = Text(QLS_ACTIONS_PROP_BLOCK_REPORT);
     const std::string reason = report.empty() ? "." : ": " + report;
     if (module.empty()) {

@@ -39,21 +39,21 @@ TEST(ScanTest, SaysWhatBecameOfTheMail) {
       {{.name = "any", .result = kModuleStop, .properties = verdict},
        QLS_ACTION_TAG_SUBJECT,
        0,
-       "The module \"spf\" objects to this mail: not permitted\n"
+       "The module \"any\" objects to this mail: not permitted\n"
        "It is delivered with the subject \"[SPAM] - hello\".\n"},
       {{.name = "any", .result = kModuleStop, .properties = verdict},
        QLS_ACTION_MOVE_TO_QUARANTINE,
        0,
-       "The module \"spf\" objects to this mail: not permitted\n"
+       "The module \"any\" objects to this mail: not permitted\n"
        "It was put into the quarantine.\nIts recipients do not get it.\n"},
       {{.name = "any", .result = kModuleStop, .properties = verdict},
        QLS_ACTION_MOVE_TO_JUNK,
        0,
-       "The module \"spf\" objects to this mail: not permitted\nIt is delivered into the folder for junk.\n"},
+       "The module \"any\" objects to this mail: not permitted\nIt is delivered into the folder for junk.\n"},
       {{.name = "any", .result = kModuleStop, .properties = trust},
        0,
        0,
-       "The module \"spf\" trusts this mail: not permitted\nIt is delivered.\n"},
+       "The module \"any\" trusts this mail: not permitted\nIt is delivered.\n"},
   };
   const EngineInstallation installation;
   const auto connection = ado::NewConnection();

@@ -5,6 +5,8 @@
 
 #include "platform/com/error.h"
 #include "platform/com/interfaces.h"
+#include "platform/com/local_server.h"
+#include "platform/com/remote/activation.h"
 #include "platform/system/installation.h"
 #include "platform/system/loader.h"
 #include "platform/system/registry.h"
@@ -102,7 +104,11 @@ HRESULT CoCreateInstance(const CLSID& id, IUnknown* outer, DWORD context, const 
   *object = nullptr;
   return com::Guard([&] {
     const Ptr<IClassFactory> factory = context & CLSCTX_INPROC_SERVER ? Factories().Find(id) : nullptr;
-    return factory ? factory->CreateInstance(outer, interface_id, object) : REGDB_E_CLASSNOTREG;
+    if (factory) return factory->CreateInstance(outer, interface_id, object);
+    if (!(context & CLSCTX_LOCAL_SERVER)) return REGDB_E_CLASSNOTREG;
+    if (outer) return CLASS_E_NOAGGREGATION;
+    const com::ClassObject::Creator own = com::ClassObject::Find(id);
+    return own ? own(interface_id, object) : com::CreateInLocalServer(id, interface_id, object);
   });
 }
 

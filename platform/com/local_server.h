@@ -1,12 +1,60 @@
-// Classes whose objects live in another process of the installation.
+// Classes whose objects live in another process of the installation. Creating one with the local-server context starts
+// the program that `LocalServer32` names, unless it runs. com::RemoteClass makes a class callable from there.
 #pragma once
 
-#include "platform/com/activation.h"
+#include <functional>
+#include <memory>
 
-// What a call into another process can end with, beside the method's own result. The object is then of no more use,
-// except after the first.
+#include "platform/com/activation.h"
+#include "platform/system/wait.h"
+
+// What a call into another process can end with, beside the method's own result. After the last three the object is of
+// no more use.
+constexpr HRESULT RPC_S_SERVER_UNAVAILABLE = HRESULT(0x800706BA);  // nobody listens, and the program can't be started
 constexpr HRESULT RPC_E_SERVERFAULT = HRESULT(0x80010105);         // an exception left the method
 constexpr HRESULT RPC_E_DISCONNECTED = HRESULT(0x80010108);        // the object no longer exists
-constexpr HRESULT RPC_S_SERVER_UNAVAILABLE = HRESULT(0x800706BA);  // nobody listens, and the program can't be started
 constexpr HRESULT RPC_S_CALL_FAILED = HRESULT(0x800706BE);         // the process ended during the call
 constexpr HRESULT RPC_S_CALL_FAILED_DNE = HRESULT(0x800706BF);     // it was gone before the call
+
+namespace com {
+
+// A class that this process offers while the object exists: to itself, and through LocalServer to others.
+class PLATFORM_API ClassObject {
+ public:
+  // Makes an object or hands one out; runs on any thread.
+  using Creator = std::function<HRESULT(const IID& interface_id, void** object)>;
+
+  ClassObject(const CLSID& id, Creator create);
+  ~ClassObject();
+  ClassObject(const ClassObject&) = delete;
+  ClassObject& operator=(const ClassObject&) = delete;
+  static Creator Find(const CLSID& id);  // empty for a class that isn't offered
+
+ private:
+  const CLSID id_;
+  const Creator create_;
+};
+
+// Lets other processes create objects of the classes that this one offers. Only the installation's owner and group can.
+class PLATFORM_API LocalServer {
+ public:
+  enum class Ending { kWithLastClient, kNever };
+
+  // `application` is the AppID under which the program's classes are registered. It throws std::system_error when it
+  // can't listen.
+  LocalServer(const GUID& application, Ending ending);
+  ~LocalServer();  // releases what clients hold, and waits for their calls
+  LocalServer(const LocalServer&) = delete;
+  LocalServer& operator=(const LocalServer&) = delete;
+
+  // Takes no new clients and makes no new objects. Whoever needs one starts another process.
+  void Close();
+  // Signalled when it is closed, also because the last client has gone or none has come in time.
+  sys::Waitable& closed();
+
+ private:
+  struct State;
+  const std::unique_ptr<State> state_;
+};
+
+}  // namespace com

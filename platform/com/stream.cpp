@@ -62,24 +62,7 @@ HRESULT StreamBase::SetSize(ULONGLONG size) {
 }
 
 HRESULT StreamBase::CopyTo(IStream* to, ULONGLONG size, ULONGLONG* read, ULONGLONG* written) {
-  if (read) *read = 0;
-  if (written) *written = 0;
-  if (!to) return STG_E_INVALIDPOINTER;
-  return Guard([&] {
-    std::string piece(size_t(std::min<ULONGLONG>(size, kPiece)), '\0');
-    while (size > 0) {
-      ULONG count = 0;
-      HRESULT result = Read(piece.data(), ULONG(std::min<ULONGLONG>(size, piece.size())), &count);
-      if (FAILED(result)) return result;
-      if (count == 0) break;
-      if (read) *read += count;
-      result = WriteAll(to, std::string_view(piece.data(), count));
-      if (FAILED(result)) return result;
-      if (written) *written += count;
-      size -= count;
-    }
-    return S_OK;
-  });
+  return CopyPieces(this, to, size, read, written);
 }
 
 HRESULT StreamBase::Commit(DWORD) {
@@ -146,6 +129,27 @@ HRESULT SizeOf(IStream* stream, ULONGLONG* size) {
   const HRESULT result = stream->Stat(&status, STATFLAG_NONAME);
   if (SUCCEEDED(result)) *size = status.cbSize;
   return result;
+}
+
+HRESULT CopyPieces(IStream* from, IStream* to, ULONGLONG size, ULONGLONG* read, ULONGLONG* written) {
+  if (read) *read = 0;
+  if (written) *written = 0;
+  if (!to) return STG_E_INVALIDPOINTER;
+  return Guard([&] {
+    std::string piece(size_t(std::min<ULONGLONG>(size, kPiece)), '\0');
+    while (size > 0) {
+      ULONG count = 0;
+      HRESULT result = from->Read(piece.data(), ULONG(std::min<ULONGLONG>(size, piece.size())), &count);
+      if (FAILED(result)) return result;
+      if (count == 0) break;
+      if (read) *read += count;
+      result = WriteAll(to, std::string_view(piece.data(), count));
+      if (FAILED(result)) return result;
+      if (written) *written += count;
+      size -= count;
+    }
+    return S_OK;
+  });
 }
 
 }  // namespace com

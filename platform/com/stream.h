@@ -49,5 +49,7 @@ PLATFORM_API HRESULT ReadExactly(IStream* stream, void* data, ULONG size);  // a
 PLATFORM_API HRESULT ReadAll(IStream* stream, std::string* content);        // from the start to the end
 PLATFORM_API HRESULT WriteAll(IStream* stream, std::string_view content);
 PLATFORM_API HRESULT SizeOf(IStream* stream, ULONGLONG* size);
+// What IStream::CopyTo does, for streams that have no better way.
+PLATFORM_API HRESULT CopyPieces(IStream* from, IStream* to, ULONGLONG size, ULONGLONG* read, ULONGLONG* written);
 
 }  // namespace com

@@ -1,0 +1,16 @@
+// Objects of classes that other processes serve.
+#pragma once
+
+#include <string>
+
+#include "platform/com/unknown.h"
+
+namespace com {
+
+// REGDB_E_CLASSNOTREG for a class without a local server.
+HRESULT CreateInLocalServer(const CLSID& id, const IID& interface_id, void** object);
+
+// The socket on which the application's process listens.
+std::string ServerSocketPath(const GUID& application);
+
+}  // namespace com

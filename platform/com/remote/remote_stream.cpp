@@ -1,0 +1,255 @@
+#include "platform/com/remote/remote_stream.h"
+
+#include <cstring>
+
+#include "platform/com/local_server.h"
+#include "platform/com/stream.h"
+
+namespace com {
+namespace {
+
+constexpr ULONG kPiece = 64 * 1024;
+
+// The operations of a caller's stream that the other process asks for. A request brings the operation and how far back
+// the stream has to go first, since it was read too far.
+enum Operation : ULONGLONG { kRead, kWrite, kSeek, kSetSize, kCommit, kRevert, kStat };
+
+HRESULT ServeRead(IStream* stream, Parcel*, Parcel* answer) {
+  std::string piece(kPiece, '\0');
+  ULONG read = 0;
+  const HRESULT result = stream->Read(piece.data(), kPiece, &read);
+  if (SUCCEEDED(result)) answer->AddBytes({piece.data(), std::min(read, kPiece)});
+  return result;
+}
+
+HRESULT ServeWrite(IStream* stream, Parcel* request, Parcel*) {
+  return WriteAll(stream, request->TakeBytes());
+}
+
+HRESULT ServeSeek(IStream* stream, Parcel* request, Parcel* answer) {
+  const LONGLONG distance = LONGLONG(request->TakeNumber());
+  ULONGLONG position = 0;
+  const HRESULT result = stream->Seek(distance, DWORD(request->TakeNumber()), &position);
+  answer->AddNumber(position);
+  return result;
+}
+
+HRESULT ServeSetSize(IStream* stream, Parcel* request, Parcel*) {
+  return stream->SetSize(request->TakeNumber());
+}
+
+HRESULT ServeCommit(IStream* stream, Parcel* request, Parcel*) {
+  return stream->Commit(DWORD(request->TakeNumber()));
+}
+
+HRESULT ServeRevert(IStream* stream, Parcel*, Parcel*) {
+  return stream->Revert();
+}
+
+HRESULT ServeStat(IStream* stream, Parcel* request, Parcel* answer) {
+  STATSTG status = {};
+  const HRESULT result = stream->Stat(&status, DWORD(request->TakeNumber()));
+  const std::u16string_view name = status.pwcsName ? status.pwcsName : u"";
+  answer->AddBytes({reinterpret_cast<const char*>(&status), sizeof status});
+  answer->AddBytes({reinterpret_cast<const char*>(name.data()), name.size() * sizeof(char16_t)});
+  CoTaskMemFree(status.pwcsName);
+  return result;
+}
+
+// In the order of Operation.
+constexpr HRESULT (*kOperations[])(IStream* stream, Parcel* request, Parcel* answer) = {
+    ServeRead, ServeWrite, ServeSeek, ServeSetSize, ServeCommit, ServeRevert, ServeStat};
+
+HRESULT ServeStream(IStream* stream, Parcel* request, Parcel* answer) {
+  const ULONGLONG operation = request->TakeNumber();
+  const ULONGLONG too_far = request->TakeNumber();
+  if (operation >= std::size(kOperations)) return E_UNEXPECTED;
+  if (too_far > 0) Check(stream->Seek(-LONGLONG(too_far), STREAM_SEEK_CUR, nullptr));
+  return kOperations[operation](stream, request, answer);
+}
+
+}  // namespace
+
+void Argument<IStream*>::Send(IStream* stream, OutgoingCall* call) {
+  if (!stream) return call->arguments.AddNumber(kNoCallBack);
+  call->AddCallBack([stream](Parcel* request, Parcel* answer) { return ServeStream(stream, request, answer); });
+}
+
+Argument<IStream*>::Argument(IncomingCall* call) {
+  const ULONGLONG call_back = call->arguments.TakeNumber();
+  if (call_back != kNoCallBack) stream_ = Make<RemoteStream>(call->caller, call_back);
+}
+
+HRESULT Argument<IStream*>::Return(Parcel*) const {
+  return stream_ ? static_cast<RemoteStream*>(stream_.get())->Finish() : S_OK;
+}
+
+template <class Body>
+HRESULT RemoteStream::Run(Body body) {
+  const std::lock_guard hold(lock_);
+  return caller_->has_ended() ? RPC_E_DISCONNECTED : Guard(body);
+}
+
+// What was read ahead is forgotten with it.
+Parcel RemoteStream::NewRequest(ULONGLONG operation) {
+  Parcel request;
+  request.AddNumber(call_back_);
+  request.AddNumber(operation);
+  request.AddNumber(ahead_.size() - taken_);
+  ahead_.clear();
+  taken_ = 0;
+  is_at_end_ = false;
+  return request;
+}
+
+HRESULT RemoteStream::Ask(ULONGLONG operation, std::initializer_list<ULONGLONG> numbers, Parcel* answer) {
+  const HRESULT result = SendWritten();
+  if (FAILED(result)) return result;
+  Parcel request = NewRequest(operation);
+  for (const ULONGLONG number : numbers) request.AddNumber(number);
+  return caller_->Ask(request, answer);
+}
+
+HRESULT RemoteStream::ReadAhead() {
+  Parcel answer;
+  const HRESULT result = Ask(kRead, {}, &answer);
+  if (FAILED(result)) return result;
+  ahead_ = answer.TakeBytes();
+  is_at_end_ = ahead_.size() < kPiece;
+  return S_OK;
+}
+
+HRESULT RemoteStream::SendWritten() {
+  if (written_.empty()) return S_OK;
+  Parcel request = NewRequest(kWrite), answer;
+  request.AddBytes(std::exchange(written_, {}));
+  const HRESULT result = caller_->Ask(request, &answer);
+  if (FAILED(result)) {
+    failure_ = result;
+    position_.reset();
+  }
+  return result;
+}
+
+HRESULT RemoteStream::Read(void* data, ULONG size, ULONG* read) {
+  if (read) *read = 0;
+  if (!data) return size ? STG_E_INVALIDPOINTER : S_OK;
+  return Run([&] {
+    Check(SendWritten());
+    ULONG done = 0;
+    while (done < size) {
+      if (taken_ == ahead_.size()) {
+        if (is_at_end_) break;
+        Check(ReadAhead());
+      }
+      const size_t count = ahead_.copy(static_cast<char*>(data) + done, size - done, taken_);
+      taken_ += count;
+      done += ULONG(count);
+    }
+    if (position_) *position_ += done;
+    if (read) *read = done;
+    return S_OK;
+  });
+}
+
+HRESULT RemoteStream::Write(const void* data, ULONG size, ULONG* written) {
+  if (written) *written = 0;
+  if (!data) return size ? STG_E_INVALIDPOINTER : S_OK;
+  return Run([&] {
+    std::string_view rest(static_cast<const char*>(data), size);
+    while (!rest.empty()) {
+      const size_t count = std::min(rest.size(), kPiece - written_.size());
+      written_.append(rest.substr(0, count));
+      rest.remove_prefix(count);
+      if (written_.size() == kPiece) Check(SendWritten());
+    }
+    if (position_) *position_ += size;
+    if (written) *written = size;
+    return S_OK;
+  });
+}
+
+// A move for which the caller's stream isn't needed.
+bool RemoteStream::MoveAlone(LONGLONG distance, DWORD origin) {
+  if (!position_ || (origin != STREAM_SEEK_SET && origin != STREAM_SEEK_CUR)) return false;
+  const ULONGLONG target = ULONGLONG(distance) + (origin == STREAM_SEEK_CUR ? *position_ : 0);
+  if (!written_.empty()) return target == *position_;
+  const ULONGLONG start = *position_ - taken_;
+  if (target - start > ahead_.size()) return false;
+  taken_ = target - start;
+  position_ = target;
+  return true;
+}
+
+HRESULT RemoteStream::Seek(LONGLONG distance, DWORD origin, ULONGLONG* position) {
+  return Run([&] {
+    if (!MoveAlone(distance, origin)) {
+      Parcel answer;
+      const HRESULT result = Ask(kSeek, {ULONGLONG(distance), origin}, &answer);
+      if (FAILED(result)) return result;
+      position_ = answer.TakeNumber();
+    }
+    if (position) *position = *position_;
+    return S_OK;
+  });
+}
+
+HRESULT RemoteStream::SetSize(ULONGLONG size) {
+  return Run([&] {
+    position_.reset();  // some streams move when they are cut
+    Parcel answer;
+    return Ask(kSetSize, {size}, &answer);
+  });
+}
+
+HRESULT RemoteStream::CopyTo(IStream* to, ULONGLONG size, ULONGLONG* read, ULONGLONG* written) {
+  return CopyPieces(this, to, size, read, written);
+}
+
+HRESULT RemoteStream::Commit(DWORD flags) {
+  return Run([&] {
+    Parcel answer;
+    return Ask(kCommit, {flags}, &answer);
+  });
+}
+
+HRESULT RemoteStream::Revert() {
+  return Run([&] {
+    position_.reset();
+    Parcel answer;
+    return Ask(kRevert, {}, &answer);
+  });
+}
+
+HRESULT RemoteStream::Stat(STATSTG* status, DWORD flags) {
+  if (!status) return STG_E_INVALIDPOINTER;
+  return Run([&] {
+    Parcel answer;
+    const HRESULT result = Ask(kStat, {flags}, &answer);
+    if (FAILED(result)) return result;
+    answer.TakeBytes().copy(reinterpret_cast<char*>(status), sizeof *status);
+    const std::string_view name = answer.TakeBytes();
+    status->pwcsName = nullptr;
+    if (name.empty()) return S_OK;
+    status->pwcsName = static_cast<char16_t*>(CoTaskMemAlloc(name.size() + sizeof(char16_t)));
+    if (!status->pwcsName) return E_OUTOFMEMORY;
+    std::memset(status->pwcsName, 0, name.size() + sizeof(char16_t));
+    name.copy(reinterpret_cast<char*>(status->pwcsName), name.size());
+    return S_OK;
+  });
+}
+
+HRESULT RemoteStream::Finish() {
+  return Run([&] {
+    HRESULT result = SendWritten();
+    Parcel answer;
+    if (SUCCEEDED(result) && taken_ < ahead_.size()) result = Ask(kSeek, {0, STREAM_SEEK_CUR}, &answer);
+    return FAILED(failure_) ? failure_ : result;
+  });
+}
+
+void* RemoteStream::FindOther(const IID& id) {
+  return id == ISequentialStream::kId ? static_cast<ISequentialStream*>(this) : nullptr;
+}
+
+}  // namespace com

@@ -1,0 +1,55 @@
+// A stream of the process that waits for a call. What is read comes in large pieces, and what is written leaves in such
+// pieces; the position, the size and each result are those of the caller's stream.
+#pragma once
+
+#include <optional>
+
+#include "platform/com/remote_class.h"
+
+namespace com {
+
+class RemoteStream final : public Object<IStream> {
+ public:
+  RemoteStream(std::shared_ptr<Caller> caller, ULONGLONG call_back)
+      : caller_(std::move(caller)), call_back_(call_back) {}
+
+  HRESULT Read(void* data, ULONG size, ULONG* read) override;
+  HRESULT Write(const void* data, ULONG size, ULONG* written) override;
+  HRESULT Seek(LONGLONG distance, DWORD origin, ULONGLONG* position) override;
+  HRESULT SetSize(ULONGLONG size) override;
+  HRESULT CopyTo(IStream* to, ULONGLONG size, ULONGLONG* read, ULONGLONG* written) override;
+  HRESULT Commit(DWORD flags) override;
+  HRESULT Revert() override;
+  HRESULT LockRegion(ULONGLONG, ULONGLONG, DWORD) override { return STG_E_INVALIDFUNCTION; }
+  HRESULT UnlockRegion(ULONGLONG, ULONGLONG, DWORD) override { return STG_E_INVALIDFUNCTION; }
+  HRESULT Stat(STATSTG* status, DWORD flags) override;
+  HRESULT Clone(IStream**) override { return E_NOTIMPL; }
+
+  // Leaves the caller's stream where this one stands. Fails when anything written has not arrived.
+  HRESULT Finish();
+
+ protected:
+  void* FindOther(const IID& id) override;
+
+ private:
+  template <class Body>
+  HRESULT Run(Body body);
+  Parcel NewRequest(ULONGLONG operation);
+  HRESULT Ask(ULONGLONG operation, std::initializer_list<ULONGLONG> numbers, Parcel* answer);
+  HRESULT ReadAhead();
+  HRESULT SendWritten();
+  bool MoveAlone(LONGLONG distance, DWORD origin);
+
+  const std::shared_ptr<Caller> caller_;
+  const ULONGLONG call_back_;
+
+  std::mutex lock_;                    // guards what follows
+  std::optional<ULONGLONG> position_;  // as soon as it is known
+  std::string ahead_;                  // what was read; the caller's stream stands at its end
+  size_t taken_ = 0;                   // of it
+  bool is_at_end_ = false;             // nothing follows it
+  std::string written_;                // what the caller's stream doesn't have yet
+  HRESULT failure_ = S_OK;             // of a write that was reported as done
+};
+
+}  // namespace com

@@ -1,0 +1,74 @@
+// The program that the tests call. It ends with its last client, or when it is told to.
+#include <unistd.h>
+
+#include "platform/com/local_server.h"
+#include "platform/com/remote/test_worker.h"
+#include "platform/com/stream.h"
+#include "platform/system/clock.h"
+
+namespace {
+
+constexpr DWORD kLongestTest = 100'000;  // a failed test leaves no process behind
+
+com::LocalServer* server = nullptr;
+std::atomic<bool> goes_on = false;
+
+class TestWorker final : public com::Object<com::Dual<ITestWorker>> {
+ public:
+  HRESULT Work(DWORD job, IStream* stream, DWORD* result) override {
+    char byte = 0;
+    switch (TestJob(job)) {
+      case TestJob::kTellProcess:
+        *result = DWORD(getpid());
+        return S_OK;
+      case TestJob::kCount:
+        ++*result;
+        return S_OK;
+      case TestJob::kCountAndFail:
+        ++*result;
+        return E_ACCESSDENIED;
+      case TestJob::kThrow:
+        ++*result;
+        throw std::runtime_error("test");
+      case TestJob::kExit:
+        _exit(0);
+      case TestJob::kRead:
+        return stream->Read(&byte, 1, result);
+      case TestJob::kWrite:
+        return stream->Write(std::string(100'000, 'x').data(), 100'000, result);
+      case TestJob::kKeep:
+        kept_ = stream;
+        return S_OK;
+      case TestJob::kUseKept:
+        *result = DWORD(kept_->Write(&byte, 1, nullptr));
+        return S_OK;
+      case TestJob::kClose:
+        goes_on = true;
+        server->Close();
+        return S_OK;
+    }
+    return E_NOTIMPL;
+  }
+  HRESULT RunScript(DWORD seed, IStream* stream, IStream* report) override {
+    return com::WriteAll(report, RunStreamScript(seed, stream));
+  }
+  HRESULT Measure(BSTR text, DWORD* length) override {
+    *length = SysStringLen(text);
+    return text ? S_OK : S_FALSE;
+  }
+
+ private:
+  com::Ptr<IStream> kept_;
+};
+
+}  // namespace
+
+int main() {
+  const com::ClassObject worker(CLSID_TestWorker, [](const IID& id, void** object) {
+    return com::Make<TestWorker>()->QueryInterface(id, object);
+  });
+  com::LocalServer own_server(kTestApplication, com::LocalServer::Ending::kWithLastClient);
+  server = &own_server;
+  WaitFor(server->closed(), kLongestTest);
+  if (goes_on) sys::Sleep(kLongestTest);
+}

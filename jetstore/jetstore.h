@@ -15,12 +15,6 @@ constexpr CLSID CLSID_CDataTable = sys::Guid("{B490875E-2AE2-4201-B38B-C764A710F
 
 namespace jetstore {
 
-// The columns of every table that CreateTable makes, in this order. CreateIndex covers the last three.
-constexpr char16_t kLogTime[] = u"LogTime";
-constexpr char16_t kIP[] = u"IP";
-constexpr char16_t kSender[] = u"Sender";
-constexpr char16_t kRecipient[] = u"Recipient";
-
 // A row with an empty or a longer value is refused. Values are stored in the ANSI code page.
 constexpr size_t kMaxValueBytes = 320;
 
@@ -63,14 +57,14 @@ struct IJetColumn : IUnknown {
 // request for IJetColumn.
 struct ICDataTable : IUnknown {
   static constexpr IID kId = sys::Guid("{DB119392-4C7F-41E6-9448-C84401C9996D}");
-  virtual HRESULT TableExists(BSTR table, BOOL* exists) = 0;  // only while this object has no table open
+  virtual HRESULT TableExists(BSTR table, BOOL* exists) = 0;
   virtual HRESULT OpenTable(BSTR table) = 0;
   virtual HRESULT DeleteTable(BSTR table) = 0;
   virtual HRESULT CloseTable() = 0;
   virtual HRESULT GetNumberOfColumns(ULONG* count) = 0;
-  virtual HRESULT CreateTable(BSTR table) = 0;  // and leaves it open
+  virtual HRESULT CreateTable(BSTR table) = 0;  // with the columns LogTime, IP, Sender and Recipient; it stays open
   virtual HRESULT AddPrimaryKey(BOOL auto_increment) = 0;
-  virtual HRESULT CreateIndex(BSTR index) = 0;
+  virtual HRESULT CreateIndex(BSTR index) = 0;  // over IP, Sender and Recipient
 };
 
 struct IDataStore : IUnknown {

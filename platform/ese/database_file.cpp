@@ -54,13 +54,11 @@ void CreateDatabase(const std::string& path) {
   for (const char* rest : {"-wal", "-shm"}) sys::DeleteFile(path + rest);
   sys::Successor file;
   if (!file.Open(sys::FolderOf(path), 0600)) throw Failure{JET_errCannotOpenFile};
+  // The new file needs no flushes of SQLite's own: it is flushed before it gets its name.
   sqlite::Execute(OpenFile(file.file().path()).get(),
-                  "PRAGMA synchronous=OFF;"  // it is flushed before it gets its name
-                  "PRAGMA auto_vacuum=INCREMENTAL;"
+                  "PRAGMA synchronous=OFF; PRAGMA auto_vacuum=INCREMENTAL; PRAGMA journal_mode=WAL; "
                   "PRAGMA application_id=" +
-                      std::to_string(kApplicationId) +
-                      ";"
-                      "PRAGMA journal_mode=WAL");
+                      std::to_string(kApplicationId));
   if (file.TakePlace(path, false)) return;
   throw Failure{sys::LastError() == ERROR_ALREADY_EXISTS ? JET_errFileExists : JET_errCannotOpenFile};
 }

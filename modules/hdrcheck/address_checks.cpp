@@ -135,19 +135,33 @@ bool IsExcluded(const IJobInfo& job) {
   return false;
 }
 
+// The recipient whose name stands in the subject, or null. Names of one length are sought all at once, so that a long
+// list of recipients does not hold up the mail.
+const std::u16string* FindNamedRecipient(const std::vector<std::u16string>& recipients, std::u16string_view subject) {
+  constexpr size_t kLongestName = 64;  // that a mailbox can have
+  std::vector<std::u16string> names;
+  for (const std::u16string& address : recipients) names.push_back(text::ToLower(LocalPart(address)));
+  std::map<size_t, std::unordered_map<std::u16string_view, const std::u16string*>> by_length;
+  for (size_t i = 0; i < names.size(); ++i) by_length[names[i].size()].emplace(names[i], &recipients[i]);
+  for (const auto& [length, owners] : by_length) {
+    if (length == 0 || length > kLongestName) continue;
+    for (size_t at = 0; at + length <= subject.size(); ++at) {
+      const auto owner = owners.find(subject.substr(at, length));
+      if (owner != owners.end()) return owner->second;
+    }
+  }
+  return nullptr;
+}
+
 }  // namespace
 
 // The database is asked last: few mails come that far.
 bool RunRecipientInSubjectCheck(const IJobInfo& job) {
   const std::u16string subject = text::ToLower(job.engine.message().subject);
-  for (const std::u16string& address : job.engine.message().recipients) {
-    const std::u16string local = text::ToLower(LocalPart(address));
-    if (local.empty() || subject.find(local) == subject.npos) continue;
-    if (IsExcluded(job)) return false;
-    job.Info(u"[ID:%2.2d] Local part of recipient [%s] found in subject [%s]", address, subject);
-    return true;
-  }
-  return false;
+  const std::u16string* const address = FindNamedRecipient(job.engine.message().recipients, subject);
+  if (!address || IsExcluded(job)) return false;
+  job.Info(u"[ID:%2.2d] Local part of recipient [%s] found in subject [%s]", *address, subject);
+  return true;
 }
 
 }  // namespace hdrcheck

@@ -192,6 +192,14 @@ TEST_F(HdrcheckTest, GivesTheReasonOfTheFirstCheckByNumber) {
   }
 }
 
+TEST_F(HdrcheckTest, IsNotHeldUpByEndlessHeaders) {
+  Set(u"UPDATE antispam2 SET enable_recipientinsubject = 1, checkvalidto = 1");
+  Start();
+  std::string recipients;
+  for (int i = 0; i < 30'000; ++i) recipients += std::string(size_t(i) % 50, 'a') + std::to_string(i) + "@x, ";
+  EXPECT_FALSE(IsSpam("From: ann@x\r\nCc: " + recipients + "\r\nSubject: " + std::string(300'000, 'a') + "\r\n"));
+}
+
 // Mail keeps flowing, and the log says what is missing.
 TEST_F(HdrcheckTest, WorksWithWhatIsThere) {
   Set(u"UPDATE antispam2 SET enable_charsets = 1, checkdnslookup = 1, enable_recipientinsubject = 1");

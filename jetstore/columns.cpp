@@ -31,7 +31,7 @@ HRESULT CNameEnumerator::Next(ULONG count, char16_t** texts, ULONG* fetched) {
   if (!texts || (count > 1 && !fetched)) return E_POINTER;
   const size_t available = std::min<size_t>(count, names_->size() - position_);
   for (size_t i = 0; i < available; ++i) {
-    texts[i] = CopyText(text::FromAnsi((*names_)[position_ + i]));
+    texts[i] = CopyText((*names_)[position_ + i]);
     if (texts[i]) continue;
     while (i-- > 0) CoTaskMemFree(texts[i]);
     if (fetched) *fetched = 0;

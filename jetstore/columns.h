@@ -10,12 +10,12 @@
 
 namespace jetstore {
 
-using Names = std::shared_ptr<const std::vector<std::string>>;
+using Names = std::shared_ptr<const std::vector<std::u16string>>;
 
 class CJetColumn final : public com::Object<IJetColumn> {
  public:
-  CJetColumn(com::Ptr<CCDataTable> table, std::vector<std::string> names)
-      : table_(std::move(table)), names_(std::make_shared<const std::vector<std::string>>(std::move(names))) {}
+  CJetColumn(com::Ptr<CCDataTable> table, std::vector<std::u16string> names)
+      : table_(std::move(table)), names_(std::make_shared<const std::vector<std::u16string>>(std::move(names))) {}
 
   HRESULT EnumColumnNames(IEnumString** names) override;
   HRESULT EnumColumnIDs(IEnumString**) override { return S_OK; }

@@ -183,9 +183,9 @@ HRESULT CCDataTable::MakeColumnObject(IJetColumn** object) {
   const JET_ERR result = JetGetTableColumnInfo(table_, &columns);
   if (result < 0) return HResultFromJetError(result);
   if (columns.size() > column_count_) columns.resize(column_count_);
-  std::vector<std::string> names;
+  std::vector<std::u16string> names;
   for (const JET_COLUMNINFO& column : columns) {
-    names.push_back(column.name);
+    names.push_back(text::FromAnsi(column.name));
     if (column.auto_increment) {
       column_ids_.erase(column.name);
     } else {

@@ -34,10 +34,14 @@ class PLATFORM_API Parcel {
  public:
   void AddNumber(ULONGLONG number);
   void AddBytes(std::string_view bytes);
+  void AddText(std::u16string_view text) {
+    AddBytes({reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t)});
+  }
   void AddGuid(const GUID& id) { AddBytes({reinterpret_cast<const char*>(&id), sizeof id}); }
   void AddAll(const Parcel& other) { bytes_ += other.bytes_; }
   ULONGLONG TakeNumber();  // these raise E_UNEXPECTED when nothing is left
   std::string_view TakeBytes();
+  std::u16string TakeText();
   GUID TakeGuid();
   bool is_empty() const { return taken_ == bytes_.size(); }
 
@@ -204,7 +208,7 @@ HRESULT ServeCall(HRESULT (Interface::*method)(T...), IUnknown* object, Incoming
   return std::apply(
       [&](auto&... argument) {
         HRESULT result = (static_cast<Interface*>(object)->*method)(argument.value()...);
-        const auto finish = [&](HRESULT step) {
+        [[maybe_unused]] const auto finish = [&](HRESULT step) {
           if (SUCCEEDED(result) && FAILED(step)) result = step;
         };
         (finish(argument.Return(&call->results)), ...);

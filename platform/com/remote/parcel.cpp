@@ -27,6 +27,13 @@ std::string_view Parcel::TakeBytes() {
   return bytes;
 }
 
+std::u16string Parcel::TakeText() {
+  const std::string_view bytes = TakeBytes();
+  std::u16string text(bytes.size() / sizeof(char16_t), u'\0');
+  bytes.copy(reinterpret_cast<char*>(text.data()), text.size() * sizeof(char16_t));
+  return text;
+}
+
 GUID Parcel::TakeGuid() {
   GUID id;
   TakeBytes().copy(reinterpret_cast<char*>(&id), sizeof id);
@@ -35,16 +42,13 @@ GUID Parcel::TakeGuid() {
 
 void Argument<BSTR>::Send(BSTR text, OutgoingCall* call) {
   call->arguments.AddNumber(text != nullptr);
-  call->arguments.AddBytes({reinterpret_cast<const char*>(text), SysStringByteLen(text)});
+  call->arguments.AddText(View(text));
 }
 
 Argument<BSTR>::Argument(IncomingCall* call) {
   const bool is_given = call->arguments.TakeNumber() != 0;
-  const std::string_view bytes = call->arguments.TakeBytes();
-  if (!is_given) return;
-  std::u16string text(bytes.size() / sizeof(char16_t), u'\0');
-  bytes.copy(reinterpret_cast<char*>(text.data()), text.size() * sizeof(char16_t));
-  text_ = Bstr(text);
+  const std::u16string text = call->arguments.TakeText();
+  if (is_given) text_ = Bstr(text);
 }
 
 }  // namespace com

@@ -51,7 +51,7 @@ HRESULT ServeStat(IStream* stream, Parcel* request, Parcel* answer) {
   const HRESULT result = stream->Stat(&status, DWORD(request->TakeNumber()));
   const std::u16string_view name = status.pwcsName ? status.pwcsName : u"";
   answer->AddBytes({reinterpret_cast<const char*>(&status), sizeof status});
-  answer->AddBytes({reinterpret_cast<const char*>(name.data()), name.size() * sizeof(char16_t)});
+  answer->AddText(name);
   CoTaskMemFree(status.pwcsName);
   return result;
 }
@@ -228,13 +228,13 @@ HRESULT RemoteStream::Stat(STATSTG* status, DWORD flags) {
     const HRESULT result = Ask(kStat, {flags}, &answer);
     if (FAILED(result)) return result;
     answer.TakeBytes().copy(reinterpret_cast<char*>(status), sizeof *status);
-    const std::string_view name = answer.TakeBytes();
+    const std::u16string name = answer.TakeText();
     status->pwcsName = nullptr;
     if (name.empty()) return S_OK;
-    status->pwcsName = static_cast<char16_t*>(CoTaskMemAlloc(name.size() + sizeof(char16_t)));
+    const size_t size = (name.size() + 1) * sizeof(char16_t);
+    status->pwcsName = static_cast<char16_t*>(CoTaskMemAlloc(size));
     if (!status->pwcsName) return E_OUTOFMEMORY;
-    std::memset(status->pwcsName, 0, name.size() + sizeof(char16_t));
-    name.copy(reinterpret_cast<char*>(status->pwcsName), name.size());
+    std::memcpy(status->pwcsName, name.c_str(), size);
     return S_OK;
   });
 }

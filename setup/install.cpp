@@ -57,6 +57,7 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
   sys::SetInstallationFolder(named_folder);
   const std::string folder = sys::InstallationFolder();
   for (const std::string& part : {sys::LogFolder(), sys::TempFolder(), sys::RunFolder()}) MakeFolder(part);
+  for (const char* part : {"listsvc", "listsvc/Incoming"}) MakeFolder(sys::JoinPath(folder, part));
   NameProductKey(folder);
 
   std::map<std::string_view, std::vector<Seed>> databases;

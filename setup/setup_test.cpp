@@ -75,7 +75,8 @@ TEST_F(SetupTest, MakesAnInstallationReadyToRun) {
   setup::Install(folder_, setup::AllSeeds());
 
   EXPECT_EQ(sys::InstallationFolder(), folder_);
-  for (const std::string& part : {sys::LogFolder(), sys::TempFolder(), sys::RunFolder()}) {
+  const std::string for_lists = sys::JoinPath(folder_, "listsvc/Incoming");
+  for (const std::string& part : {sys::LogFolder(), sys::TempFolder(), sys::RunFolder(), for_lists}) {
     EXPECT_TRUE(sys::FolderExists(part)) << part;
   }
   EXPECT_THAT(sys::ReadWholeFile(sys::JoinPath(folder_, "registrykey.ini")).value_or(""),

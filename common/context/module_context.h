@@ -43,6 +43,11 @@ class CModuleContext {
   }
   void CoLogError(const _com_error& error);
 
+  // Runs a step. What it throws is logged as "<name>...EXCEPTION", with all that is known about it, and its code is the
+  // result; else that is S_OK.
+  template <class Step>
+  HRESULT Attempt(std::u16string_view name, Step step);
+
  private:
   void WriteStartBanner();
 
@@ -50,5 +55,20 @@ class CModuleContext {
   com::Ptr<IPropertyBag> settings_;
   LineLog log_;
 };
+
+template <class Step>
+HRESULT CModuleContext::Attempt(std::u16string_view name, Step step) {
+  try {
+    step();
+    return S_OK;
+  } catch (const _com_error& error) {
+    CoLogError(error);
+    Error(u"%s...EXCEPTION of type _com_error", name);
+    return error.Error();
+  } catch (const std::exception& error) {
+    Error(u"%s...EXCEPTION [%S]", name, error.what());
+    return E_FAIL;
+  }
+}
 
 }  // namespace context

@@ -35,6 +35,7 @@ struct IUserEntryEnum : IUnknown {
 };
 
 enum UserLookupKind : LONG {
+  kUserByExchangeAddress = 2,
   kUserByAddress = 4,
   kUserByRecipient = 11,  // an address, too
 };

@@ -21,6 +21,9 @@ class ModuleScene : public mta_testing::EngineInstallation {
   // has to be one of a test's table.
   void RefreshModules(const mta_testing::TestEngine& engine);
 
+  // What the modules' timers go by.
+  testing_support::TestClock& clock() { return clock_; }
+
   // For the databases of the installation.
   com::Ptr<_Connection> Connect(const std::string& database) const;
   void Execute(const std::string& database, std::u16string_view statement) const;

@@ -1,0 +1,59 @@
+#include "listrouting/list_server.h"
+
+#include <unistd.h>
+
+#include "platform/com/stream.h"
+#include "platform/system/path.h"
+#include "platform/text/convert.h"
+
+namespace listroute {
+namespace {
+
+// A line end would add receivers, or text of the sender's.
+std::string Line(std::string_view name, const std::string& address) {
+  if (address.find_first_of(std::string_view("\r\n\0", 3)) != address.npos) {
+    throw _com_error(E_INVALIDARG, u"An address holds a line end.");
+  }
+  return text::Format("%s:%s\r\n", name, address);
+}
+
+}  // namespace
+
+CListsvcSubmitter::CListsvcSubmitter(context::CModuleContext* module)
+    : module_(*module), incoming_(sys::JoinPath(text::ToUtf8(module_.Text(MCXPROP_MODULEDIR)), "listsvc/Incoming")) {
+  module_.Trace(u"CListsvcSubmitter::init,Listsvc Incoming Dir[%S]", incoming_);
+}
+
+void CListsvcSubmitter::Write(const std::string& sender, const std::vector<std::string>& lists, IStream* mail,
+                              smtp::MailFile* file) {
+  module_.Trace(u"CLRouteContext::submit");
+  if (!mail) throw _com_error(E_POINTER, u"The mail has no stream.");
+  ULONGLONG size = 0;
+  com::Check(com::SizeOf(mail, &size));
+  module_.Trace(u"Source stream size: %d", size);
+
+  std::string head = Line("x-sender", sender);
+  for (const std::string& list : lists) head += Line("x-receiver", list);
+  const HRESULT result = file->Write(incoming_, sys::kGroupFile, head, mail);
+  if (FAILED(result)) module_.Error(u"Failed to copy original stream to file stream [0x%x]", result);
+  com::Check(result);
+  module_.Trace(u"Data copied to destination stream ...");
+}
+
+void CListsvcSubmitter::HandOver(smtp::MailFile* file) {
+  constexpr HRESULT kNameIsTaken = HRESULT_FROM_WIN32(ERROR_ALREADY_EXISTS);
+  HRESULT result;
+  do {
+    const std::string path = NextFile();
+    module_.Trace(u"File: %S", path);
+    result = file->TakePlace(path);
+  } while (result == kNameIsTaken);
+  com::Check(result);
+}
+
+std::string CListsvcSubmitter::NextFile() {
+  const DWORD address = DWORD(reinterpret_cast<uintptr_t>(this));
+  return sys::JoinPath(incoming_, text::Format("%x_%x_%x_%015lu.emx", getpid(), gettid(), address, ++files_));
+}
+
+}  // namespace listroute

@@ -1,0 +1,36 @@
+// Handing mail to the list server. It is another program, which watches the folder listsvc/Incoming for files such as
+// 1f2_1f8_4010a8c0_000000000000001.emx:
+//
+//   x-sender:ann@example.com
+//   x-receiver:news@example.com        one line for each list
+//   Received: ...                      the mail begins at once
+#pragma once
+
+#include <atomic>
+#include <string>
+#include <vector>
+
+#include "common/context/module_context.h"
+#include "platform/smtp/mail_file.h"
+
+namespace listroute {
+
+class CListsvcSubmitter {
+ public:
+  explicit CListsvcSubmitter(context::CModuleContext* module);
+
+  // Any number of threads may hand over mails at once. What fails raises a _com_error.
+
+  // Writes a mail where the list server does not see it yet. Unless HandOver follows, nothing of it stays.
+  void Write(const std::string& sender, const std::vector<std::string>& lists, IStream* mail, smtp::MailFile* file);
+  void HandOver(smtp::MailFile* file);
+
+ private:
+  std::string NextFile();
+
+  context::CModuleContext& module_;
+  const std::string incoming_;
+  std::atomic<DWORD> files_ = 0;
+};
+
+}  // namespace listroute

@@ -1,0 +1,109 @@
+#include "listrouting/module_route.h"
+
+#include "listrouting/feedback.h"
+#include "mta/bag.h"
+#include "mta/module.h"
+#include "mta/mta.h"
+#include "mta/properties.h"
+#include "platform/com/safearray.h"
+#include "platform/text/convert.h"
+
+namespace listroute {
+namespace {
+
+// Of an envelope's array: first the flags words, in decimal, and then the addresses.
+std::vector<CLRouteRecipient> ReadAddresses(const std::optional<com::Variant>& value) {
+  std::vector<CLRouteRecipient> addresses;
+  if (!value || value->vt != (VT_ARRAY | VT_BSTR) || !value->parray) return addresses;
+  const size_t count = com::ElementCount(value->parray) / 2;
+  const BSTR* const texts = static_cast<const BSTR*>(value->parray->pvData);
+  for (size_t i = 0; i < count; ++i) {
+    const com::Variant digits(com::View(texts[i]));
+    com::Variant flags;
+    const bool is_number = SUCCEEDED(VariantChangeType(&flags, &digits, 0, VT_UI4));
+    addresses.push_back({text::ToAnsi(com::View(texts[count + i])), is_number ? flags.ulVal : 0});
+  }
+  return addresses;
+}
+
+}  // namespace
+
+DWORD CLRoute2::ProcessRecipients() {
+  log_.Trace(u"CLRoute2::ProcessRecipients... Recipient Count [%d]", envelope_.recipients.size());
+  DWORD result = list_no_further_action;
+  for (CLRouteRecipient& recipient : envelope_.recipients) {
+    log_.Trace(u"CLRoute2::ProcessRecipients...[%S]", recipient.address);
+    if (!context_.IsListAddress(recipient.address)) {
+      log_.Trace(u"CLRoute2::ProcessRecipients...[NotListAddress]");
+      continue;
+    }
+    log_.Trace(u"CLRoute2::ProcessRecipients...[ListAddress]");
+    recipient.flags |= rcpt_action_submit_to_listsvc | rcpt_action_remove;
+    result |= list_inspect | message_process;
+  }
+  log_.Trace(u"CLRoute2::ProcessRecipients...ok");
+  return result;
+}
+
+// The list server sees its file only when the others have their copy. So no failure leaves anybody without the mail,
+// and hardly any sends it twice.
+void CLRoute2::ProcessMessage(const VARIANT* channels, IStream* mail) {
+  std::vector<std::string> lists, others;
+  for (const CLRouteRecipient& recipient : envelope_.recipients) {
+    (recipient.flags & rcpt_action_submit_to_listsvc ? lists : others).push_back(recipient.address);
+  }
+  const std::string& sender = envelope_.sender.address;
+  smtp::MailFile file;
+  context_.submitter().Write(sender, lists, mail, &file);
+  if (!others.empty()) SubmitFeedback(&log_, channels, sender, others, mail);
+  context_.submitter().HandOver(&file);
+}
+
+void CLRouteDriverMTA::initMessage(IPropertyBag* bag) {
+  log_.Trace(u"CLRouteDriverMTA::initMessage");
+  com::Variant stream;
+  const HRESULT read = bag->Read(ORVEL_MTA_IStream, &stream, nullptr);
+  if (FAILED(read)) {
+    log_.Error(
+        u"this[0x%X],CLRouteDriverMTA::initMessage,Failed to read IMessage from pBag,HRESULT[0x%X],return[E_FAIL]",
+        this, read);
+  }
+  mail_ = stream.Object<IStream>();
+}
+
+DWORD CLRouteDriverMTA::processMessage(const VARIANT* channels, IPropertyBag* bag) {
+  log_.Trace(u"CLRouteDriverMTA::processMessage...");
+  CLRoute2 route(context_);
+  route.SetSender(ReadSender(bag));
+  for (CLRouteRecipient& recipient : ReadAddresses(ReadProperty(bag, ORVEL_MTASMTP_RecipientList))) {
+    log_.Trace(u"CLRouteDriverMTA::processMessage...[%S]", recipient.address);
+    log_.Trace(u"CLRouteDriverMTA::processMessage...[%li]", recipient.flags);
+    route.AddRecipient(std::move(recipient));
+  }
+  if (!(route.ProcessRecipients() & message_process)) {
+    log_.Trace(u"CLRouteDriverMTA::processMessage,Routing not required.");
+    return 0;
+  }
+
+  const VARIANT& engine = channels[QLCHAN_ENGINE_ID];
+  if (engine.vt != VT_UI4) throw _com_error(E_FAIL, u"The engine has no id.");
+  // The sender still waits for an answer. The mail comes again once it is accepted.
+  if (engine.ulVal == kSourceEndOfData) {
+    log_.Trace(u"CLRouteDriverMTA::processMessage, Listsvc address, bypassing SMTP processing");
+    return kModuleStop;
+  }
+  log_.Trace(u"CLRouteDriverMTA::processMessage,Routing required.");
+  route.ProcessMessage(channels, mail_.get());
+  log_.Trace(u"CLRouteDriverMTA::processMessage...ok");
+  return kModuleDelete | kModuleStop;
+}
+
+CLRouteRecipient CLRouteDriverMTA::ReadSender(IPropertyBag* bag) {
+  const std::vector<CLRouteRecipient> sender = ReadAddresses(ReadProperty(bag, ORVEL_MTASMTP_SenderEmailAddress));
+  if (!sender.empty()) return {sender.front().address, rcpt_type_smtp};
+  log_.Error(u"CLRouteDriverMTA::processMessage...,Failed to obtain SMTP MAIL FROM.");
+  log_.Warning(u"CLRouteDriverMTA::processMessage...,defaulting SMTP sender to <>.");
+  return {"<>", rcpt_type_smtp};
+}
+
+}  // namespace listroute

@@ -1,0 +1,101 @@
+#include "listrouting/recipient_resolver.h"
+
+#include "listrouting/user_lookup.h"
+#include "platform/system/installation.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+
+namespace listroute {
+namespace {
+
+std::string Lower(std::u16string_view text) {
+  return text::ToLower(text::ToAnsi(text));
+}
+
+// NULL is a failure.
+std::u16string TextOf(_Recordset& records, std::u16string_view column) {
+  return records.Field(column).Value().As(VT_BSTR).Text();
+}
+
+}  // namespace
+
+template <class... T>
+void CRecipientResolver::Trace(std::u16string_view format, const T&... values) const {
+  module_.Trace(u"this[0x%X],CRecipientResolver::refresh,%s", this, text::Format(format, values...));
+}
+
+bool CRecipientResolver::init(com::Ptr<IUserLookups> users) {
+  users_ = std::move(users);
+  return refresh();
+}
+
+bool CRecipientResolver::refresh() {
+  const char16_t* failure = u"Failed to open database connection,HRESULT[0x%X].";
+  bool is_read = false;
+  try {
+    const com::Ptr<_Connection> connection = ado::NewConnection();
+    connection->Open(text::Format(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=\"%s/%S\"",
+                                  module_.Text(MCXPROP_MODULEDIR), sys::kConfigDatabase));
+    failure = u"FAILED to obtain mailbox names from database,HRESULT[0x%X],return[E_FAIL]";
+    const com::Ptr<_Recordset> mailboxes = ReadTable(connection, u"ls_mailbox");
+    if (mailboxes->Eof()) Trace(u"No mailbox names to route emails to.");
+    failure = u"FAILED to obtain ls_settings data from database,HRESULT[0x%X],return[E_FAIL]";
+    const com::Ptr<_Recordset> lists = ReadTable(connection, u"ls_settings");
+    if (lists->Eof()) Trace(u"No lists to route emails to.");
+
+    is_read = true;
+    failure = u"Querying database...EXCEPTION of type _com_error,HRESULT[0x%X]";
+    Addresses addresses = Compose(*lists, *mailboxes);
+    const std::lock_guard hold(addresses_lock_);
+    addresses_.swap(addresses);
+    return true;
+  } catch (const _com_error& error) {
+    module_.CoLogError(error);
+    module_.Error(u"this[0x%X],CRecipientResolver::refresh,%s", this, text::Format(failure, error.Error()));
+    return is_read || error.Error() != E_FAIL;
+  }
+}
+
+com::Ptr<_Recordset> CRecipientResolver::ReadTable(const com::Ptr<_Connection>& connection,
+                                                   std::u16string_view table) const {
+  const std::u16string sql = text::Format(u"SELECT * FROM %s ;", table);
+  Trace(u"SQL[%s]", sql);
+  const com::Ptr<_Recordset> records = ado::NewRecordset();
+  records->Open(sql, connection);
+  return records;
+}
+
+CRecipientResolver::Addresses CRecipientResolver::Compose(_Recordset& lists, _Recordset& mailboxes) const {
+  std::vector<std::u16string> suffixes = {u""};
+  for (; !mailboxes.Eof(); mailboxes.MoveNext()) suffixes.push_back(TextOf(mailboxes, u"mbxname"));
+
+  Addresses addresses;
+  for (; !lists.Eof(); lists.MoveNext()) {
+    const std::u16string name = TextOf(lists, u"listname"), domain = TextOf(lists, u"domain");
+    for (const std::u16string& suffix : suffixes) addresses.push_back(Lower(name + suffix + u"@" + domain));
+    if (!users_) continue;
+    const std::string exchange_address = ExchangeAddressOf(name + u"@" + domain);
+    if (!exchange_address.empty()) addresses.push_back(exchange_address);
+  }
+  std::ranges::sort(addresses);
+  for (const std::string& address : addresses) Trace(u"[%S]", address);
+  return addresses;
+}
+
+// Empty for a list without a user.
+std::string CRecipientResolver::ExchangeAddressOf(const std::u16string& list) const {
+  com::Ptr<IUserEntry> user;
+  const HRESULT found = users_->FindUser(kUserByAddress, list.c_str(), user.Out());
+  if (FAILED(found)) {
+    module_.Error(u"CRecipientResolver::refresh,FindUser on UserLocator...FAILED,HRESULT[0x%X]", found);
+  }
+  return user ? Lower(ReadUser(user.get(), u"legacyExchangeDN")) : std::string();
+}
+
+bool CRecipientResolver::IsListAddress(std::string_view address) const {
+  const std::string wanted = text::ToLower(address);
+  const std::lock_guard hold(addresses_lock_);
+  return std::ranges::binary_search(addresses_, wanted);
+}
+
+}  // namespace listroute

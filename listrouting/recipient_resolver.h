@@ -1,0 +1,43 @@
+// The addresses of the mailing lists: each list's own, those of the list server's command mailboxes ("news-subscribe"),
+// and the Exchange address of the list's user. They come from the tables ls_settings and ls_mailbox of config.mdb.
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "common/context/module_context.h"
+#include "outside/userlocator/userlocator.h"
+#include "platform/ado/ado.h"
+
+namespace listroute {
+
+class CRecipientResolver {
+ public:
+  explicit CRecipientResolver(context::CModuleContext* module) : module_(*module) {}
+
+  // Reads the lists for the first time. Without a user lookup there are no Exchange addresses.
+  bool init(com::Ptr<IUserLookups> users);
+  // Reads them anew; after a failure the old ones stay. False when another attempt may find the database in order.
+  bool refresh();
+
+  // The whole address, without regard to case.
+  bool IsListAddress(std::string_view address) const;
+
+ private:
+  using Addresses = std::vector<std::string>;  // in small letters, sorted
+
+  template <class... T>
+  void Trace(std::u16string_view format, const T&... values) const;
+  com::Ptr<_Recordset> ReadTable(const com::Ptr<_Connection>& connection, std::u16string_view table) const;
+  Addresses Compose(_Recordset& lists, _Recordset& mailboxes) const;
+  std::string ExchangeAddressOf(const std::u16string& list) const;
+
+  context::CModuleContext& module_;
+  com::Ptr<IUserLookups> users_;
+
+  mutable std::mutex addresses_lock_;
+  Addresses addresses_;
+};
+
+}  // namespace listroute

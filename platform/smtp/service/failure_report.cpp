@@ -14,13 +14,6 @@ namespace {
 constexpr size_t kMostOfReason = 800;  // a line of a mail has 998 characters at the most
 constexpr size_t kPiece = 64 * 1024;
 
-std::string OnOneLine(std::string_view text) {
-  std::string line(text.substr(0, kMostOfReason));
-  std::replace_if(
-      line.begin(), line.end(), [](char c) { return BYTE(c) < ' ' || c == 0x7F; }, ' ');
-  return line;
-}
-
 // The "5.1.1" in "550 5.1.1 No such user".
 std::string_view StatusIn(std::string_view answer) {
   const std::string_view status = answer.substr(std::min<size_t>(answer.size(), 4));
@@ -48,7 +41,7 @@ std::string Head(const NewMail& report, const std::string& receiver, const std::
 std::string TextFor(const std::vector<Recipient*>& recipients) {
   std::string text = "These recipients did not get your mail, which is attached:\r\n";
   for (const Recipient* recipient : recipients) {
-    text += text::Format("\r\n%s\r\n    %s\r\n", recipient->Address(), OnOneLine(recipient->failure));
+    text += text::Format("\r\n%s\r\n    %s\r\n", recipient->Address(), recipient->failure.substr(0, kMostOfReason));
   }
   return text;
 }
@@ -59,7 +52,7 @@ std::string StatusOf(const std::vector<Recipient*>& recipients) {
     status += text::Format("\r\nFinal-Recipient: rfc822; %s\r\nAction: failed\r\nStatus: %s\r\n", recipient->Address(),
                            StatusIn(recipient->failure));
     if (text::IsDigit(recipient->failure.front())) {
-      status += "Diagnostic-Code: smtp; " + OnOneLine(recipient->failure) + "\r\n";
+      status += "Diagnostic-Code: smtp; " + recipient->failure.substr(0, kMostOfReason) + "\r\n";
     }
   }
   return status;

@@ -39,8 +39,7 @@ void* Mail::FindOther(const IID& id) {
 
 DWORD Mail::SpamLevel() {
   DWORD id = 0, level = 0;
-  com::Check(AllocPropIDRange(SclRange, kSclRangeSize, &id));
-  return GetDWORD(id, &level) == S_OK ? level : 0;
+  return AllocPropIDRange(SclRange, kSclRangeSize, &id) == S_OK && GetDWORD(id, &level) == S_OK ? level : 0;
 }
 
 bool Mail::IsRemoved() const {

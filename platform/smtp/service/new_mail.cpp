@@ -2,6 +2,10 @@
 
 #include "platform/smtp/mail_file.h"
 #include "platform/system/clock.h"
+#include "platform/system/machine.h"
+#include "platform/text/compare.h"
+#include "platform/text/format.h"
+#include "platform/text/mail_date.h"
 
 namespace smtp {
 namespace {
@@ -21,7 +25,24 @@ Properties PropertiesOf(const Origin& origin, const std::string& message_id) {
   return properties;
 }
 
+// A client must not be able to write an address of its choice in front of its own.
+std::string HostNameIn(std::string_view name) {
+  std::string host;
+  std::copy_if(name.begin(), name.end(), std::back_inserter(host),
+               [](char c) { return text::IsLetter(c) || text::IsDigit(c) || c == '.' || c == '-'; });
+  return host.empty() ? "unknown" : host;
+}
+
 }  // namespace
+
+std::string ReceivedField(const Origin& origin, std::string_view protocol, const std::string& id) {
+  std::string from;
+  if (origin.client_address) {
+    from = text::Format("from %s ([%s]) ", HostNameIn(origin.helo_name.value_or("")), *origin.client_address);
+  }
+  return text::Format("Received: %sby %s with %s id %s;\r\n\t%s\r\n", from, sys::HostName(), protocol, id,
+                      text::MailDate(sys::Now()));
+}
 
 NewMail::NewMail(const std::string& folder)
     : folder_(folder), id_(NewFileName()), content_(std::make_unique<Content>(folder, id_)) {}

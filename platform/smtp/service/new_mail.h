@@ -29,6 +29,9 @@ struct Origin {
   bool is_report = false;        // on other mail that was not delivered
 };
 
+// The field that a server puts on top of mail that it gets with SMTP. It ends in the address of the client.
+std::string ReceivedField(const Origin& origin, std::string_view protocol, const std::string& id);
+
 // Saves a mail and lets the queue work on it. It throws when the mail cannot be stored.
 using Accept = std::function<void(com::Ptr<Mail> mail)>;
 

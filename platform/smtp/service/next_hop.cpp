@@ -84,7 +84,11 @@ int Client::Watch(CURL*, curl_infotype type, char* data, size_t size, void* clie
   if (type == CURLINFO_HEADER_OUT) self.is_leaving_ = line == "QUIT";
   if (self.is_leaving_) return 0;
   if (type == CURLINFO_HEADER_OUT) self.last_command_ = line.substr(0, line.find(' '));
-  if (type == CURLINFO_HEADER_IN) self.last_reply_ = line;
+  if (type == CURLINFO_HEADER_IN) {
+    self.last_reply_ = line;
+    std::replace_if(
+        self.last_reply_.begin(), self.last_reply_.end(), [](char c) { return BYTE(c) < ' '; }, ' ');
+  }
   return 0;
 }
 

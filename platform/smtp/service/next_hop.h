@@ -12,7 +12,7 @@ namespace smtp {
 struct Answer {
   enum Kind { kTaken, kRefused, kLater };
   Kind kind;
-  std::string text;  // what the server said, or why it said nothing
+  std::string text;  // what the server said, or why it said nothing; on one line
 };
 
 class NextHop {

@@ -93,6 +93,8 @@ std::optional<DWORD> Service::State::Deliver(const std::string& id) {
   const HRESULT result = com::Guard([&] { return next = Delivery(delivery_rules, id).Run(), S_OK; });
   if (SUCCEEDED(result)) return next;
   journal(text::Format("%s: waits, for there is a problem: %S", id, sys::ErrorText(DWORD(result))));
+  // Its files may come back before the next start, but not by themselves.
+  if (result == HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND)) return std::nullopt;
   return kPauseAfterTrouble;
 }
 

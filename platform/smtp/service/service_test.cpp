@@ -76,8 +76,11 @@ class ServiceTest : public testing::Test {
   // Waits until something has happened; what doesn't within a minute will not.
   template <class Condition>
   static bool Happens(Condition condition) {
-    for (int i = 0; i < 6000 && !condition(); ++i) usleep(10'000);
-    return condition();
+    for (int i = 0; i < 6000; ++i) {
+      if (condition()) return true;
+      usleep(10'000);
+    }
+    return false;
   }
   bool IsTold(const std::string& text) {
     return Happens([&] { return Journal().find(text) != std::string::npos; });
@@ -102,10 +105,12 @@ class ServiceTest : public testing::Test {
 };
 
 TEST_F(ServiceTest, TakesMailFromEachSide) {
+  // A socket for both kinds of addresses, where the machine has them.
+  if (sys::FileExists("/proc/net/if_inet6")) settings_.listen = "[::]:0";
   Start();
+  const std::string address = "127.0.0.1" + service_->address().substr(service_->address().rfind(':'));
   const std::string text = "Subject: x\r\n\r\n.text\r\n";
-  EXPECT_THAT(SmtpClient(service_->address(), "127.0.0.2").SendMail("ann@there", {"bob@here", "cy@here"}, text),
-              StartsWith("250"));
+  EXPECT_THAT(SmtpClient(address, "127.0.0.2").SendMail("ann@there", {"bob@here", "cy@here"}, text), StartsWith("250"));
   EXPECT_THAT(SmtpClient(sys::RunFolder() + "/submit.sock").SendMail("", {"bob@here", "Postmaster"}, text),
               StartsWith("250"));
   ASSERT_EQ(smtp::PutIntoPickupFolder({"ann@there", {"bob@here"}}, com::NewMemoryStream("one\ntwo").get()), S_OK);
@@ -171,6 +176,7 @@ TEST_F(ServiceTest, HandlersDecideWhatBecomesOfMail) {
       EXPECT_THAT(MailsOf(bob, cases[current].folder), ElementsAre(EndsWith(cases[current].end))) << current;
     }
   }
+  service_.reset();
 }
 
 TEST_F(ServiceTest, ChangesForOutsidersReachNobodyHere) {
@@ -213,6 +219,7 @@ TEST_F(ServiceTest, MailWaitsForTheNextHopAlsoAcrossARestart) {
   ASSERT_TRUE(IsQueueEmpty()) << Journal();
   EXPECT_THAT(next_hop_.mails(), SizeIs(1));
   EXPECT_THAT(MailsOf("bob@here"), SizeIs(1));
+  service_.reset();
   EXPECT_EQ(submissions, 1);
 }
 

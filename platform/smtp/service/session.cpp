@@ -6,11 +6,9 @@
 #include "platform/smtp/service/failure.h"
 #include "platform/smtp/service/fire_events.h"
 #include "platform/smtp/service/smtp_path.h"
-#include "platform/system/clock.h"
 #include "platform/system/machine.h"
 #include "platform/text/compare.h"
 #include "platform/text/format.h"
-#include "platform/text/mail_date.h"
 
 namespace smtp {
 namespace {
@@ -22,14 +20,6 @@ constexpr DWORD kMostFaults = 20;  // then nobody speaks SMTP there
 
 bool IsPlainText(std::string_view line) {
   return std::none_of(line.begin(), line.end(), [](char c) { return BYTE(c) < ' ' || c == 0x7F; });
-}
-
-// A client must not be able to write an address of its choice in front of its own.
-std::string HostNameIn(std::string_view name) {
-  std::string host;
-  std::copy_if(name.begin(), name.end(), std::back_inserter(host),
-               [](char c) { return text::IsLetter(c) || text::IsDigit(c) || c == '.' || c == '-'; });
-  return host.empty() ? "unknown" : host;
 }
 
 }  // namespace
@@ -122,6 +112,8 @@ std::string Session::Mail(std::string_view argument) {
     }
   }
   origin_.sender = path->address;
+  origin_.client_address = client_.address;
+  if (client_.address) origin_.helo_name = hello_;
   state_ = kSender;
   return "250 OK";
 }
@@ -188,7 +180,7 @@ void Session::Work(std::string* output) {
 void Session::Store(std::string_view text) {
   if (!arriving_) {
     arriving_.emplace(rules_.folder);
-    arriving_->Write(ReceivedField(arriving_->id()));
+    arriving_->Write(ReceivedField(origin_, is_extended_ ? "ESMTP" : "SMTP", arriving_->id()));
   }
   arriving_->Write(text);
   if (arriving_->size() > rules_.largest_message) {
@@ -202,10 +194,6 @@ void Session::Store(std::string_view text) {
 std::string Session::Finish() {
   if (!refusal_.empty()) return refusal_;
   try {
-    if (client_.address) {
-      origin_.client_address = client_.address;
-      origin_.helo_name = hello_;
-    }
     com::Ptr<smtp::Mail> mail = arriving_->Finish(origin_);
     const std::string id = mail->id();
     const std::string refusal = client_.address ? Judge(mail.get()) : "";
@@ -231,13 +219,6 @@ std::string Session::Judge(smtp::Mail* mail) const {
       return "550 5.7.1 The mail is refused";
   }
   return "";
-}
-
-std::string Session::ReceivedField(const std::string& id) const {
-  const std::string from =
-      client_.address ? "from " + HostNameIn(hello_) + " ([" + *client_.address + "]) " : std::string();
-  return text::Format("Received: %sby %s with %s id %s;\r\n\t%s\r\n", from, sys::HostName(),
-                      is_extended_ ? "ESMTP" : "SMTP", id, text::MailDate(sys::Now()));
 }
 
 }  // namespace smtp

@@ -61,7 +61,6 @@ class Session {
   void Store(std::string_view text);
   std::string Finish();
   std::string Judge(smtp::Mail* mail) const;
-  std::string ReceivedField(const std::string& id) const;
 
   const SessionRules& rules_;
   const Client client_;

@@ -13,6 +13,7 @@
 // VARIANTs. Several threads may use one connection; a recordset is used by one at a time.
 #pragma once
 
+#include <atomic>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -109,10 +110,27 @@ struct _Command : IDispatch {
   ~_Command() = default;
 };
 
+// The maintenance of database files, which others may have open. They are named by connection strings.
+struct IJetEngine : IDispatch {
+  static constexpr IID kId = sys::Guid("{7A1C6C0E-3C5B-4D0B-9E43-2B8F5D61A9E7}");
+  // Gives the space of deleted rows back. Both strings must name the same file, which keeps its place and name.
+  virtual void CompactDatabase(std::u16string_view source, std::u16string_view destination) = 0;
+  // A file with the database as it is at one moment. A failure may leave a part of it.
+  virtual void CopyDatabase(std::u16string_view source, const std::string& copy) = 0;
+
+ protected:
+  ~IJetEngine() = default;
+};
+
 namespace ado {
+
+// The path that a connection string names; "" without one.
+PLATFORM_API std::u16string DataSourceOf(std::u16string_view connection_string);
 
 PLATFORM_API com::Ptr<_Connection> NewConnection();
 PLATFORM_API com::Ptr<_Recordset> NewRecordset();
 PLATFORM_API com::Ptr<_Command> NewCommand(const com::Ptr<_Connection>& connection, std::u16string_view statement);
+// Its work fails soon after `cancelled`, where there is one, has become true.
+PLATFORM_API com::Ptr<IJetEngine> NewJetEngine(std::atomic<bool>* cancelled = nullptr);
 
 }  // namespace ado

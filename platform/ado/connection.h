@@ -49,7 +49,4 @@ class CConnection final : public Object<_Connection> {
   Database database_;
 };
 
-// The path that a connection string names; "" without one.
-std::u16string DataSourceOf(std::u16string_view connection_string);
-
 }  // namespace ado

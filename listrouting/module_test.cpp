@@ -17,6 +17,7 @@ using namespace mta_testing;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing_support::FilesIn;
+using testing_support::TakeFiles;
 
 constexpr char kMail[] = "Message-ID: <1@example.com>\r\nSubject: hello\r\n\r\nbody\r\n";
 
@@ -50,8 +51,6 @@ class ListMailTest : public testing::Test {
     for (std::string log; log.find(text) == log.npos; log += NewLog()) usleep(1000);
   }
 
-  std::vector<std::string> FilesForLists() const { return FilesIn(incoming_, "*.emx"); }
-
   framework_testing::ModuleScene scene_;
   const std::string incoming_ = scene_.folder() + "/listsvc/Incoming";
   std::optional<TestEngine> engine_;
@@ -79,13 +78,9 @@ TEST_F(ListMailTest, GoesToTheListServerAndToTheOtherRecipients) {
     for (const std::string& address : c.others) for_others += "x-receiver:" + address + "\r\n";
     const bool is_routed = !c.lists.empty();
     EXPECT_EQ(Send(c.recipients), is_routed ? DWORD(kEngineDelete) : 0);
-    EXPECT_EQ(FilesForLists(), std::vector(is_routed, for_lists + kMail));
-    EXPECT_EQ(FilesIn(smtp::PickupFolder(), "ORVELQL*"),
+    EXPECT_EQ(TakeFiles(incoming_, "*.emx"), std::vector(is_routed, for_lists + kMail));
+    EXPECT_EQ(TakeFiles(smtp::PickupFolder(), "ORVELQL*"),
               std::vector(is_routed && !c.others.empty(), for_others + "x-orvel-smtp: end\r\n" + kMail));
-    for (const std::string& folder : {incoming_, smtp::PickupFolder()}) {
-      for (const sys::FoundFile& file : sys::FindFiles(folder, "*").value_or(std::vector<sys::FoundFile>()))
-        sys::DeleteFile(sys::JoinPath(folder, file.name));
-    }
   }
 }
 

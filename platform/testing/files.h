@@ -10,12 +10,29 @@
 
 namespace testing_support {
 
-// The contents of the files whose names match, hidden ones too; nothing without the folder.
+// Hands over each file whose name matches, hidden ones too: its path and its content. None without the folder.
+template <class Use>
+void ForFilesIn(const std::string& folder, std::string_view pattern, Use use) {
+  for (const sys::FoundFile& file : sys::FindFiles(folder, pattern).value_or(std::vector<sys::FoundFile>())) {
+    const std::string path = sys::JoinPath(folder, file.name);
+    if (!file.is_folder) use(path, sys::ReadWholeFile(path).value_or(""));
+  }
+}
+
+// Their contents.
 inline std::vector<std::string> FilesIn(const std::string& folder, std::string_view pattern = "*") {
   std::vector<std::string> contents;
-  for (const sys::FoundFile& file : sys::FindFiles(folder, pattern).value_or(std::vector<sys::FoundFile>())) {
-    if (!file.is_folder) contents.push_back(sys::ReadWholeFile(sys::JoinPath(folder, file.name)).value_or(""));
-  }
+  ForFilesIn(folder, pattern, [&](const std::string&, const std::string& content) { contents.push_back(content); });
+  return contents;
+}
+
+// The same, and the files are then gone.
+inline std::vector<std::string> TakeFiles(const std::string& folder, std::string_view pattern = "*") {
+  std::vector<std::string> contents;
+  ForFilesIn(folder, pattern, [&](const std::string& path, const std::string& content) {
+    contents.push_back(content);
+    sys::DeleteFile(path);
+  });
   return contents;
 }
 

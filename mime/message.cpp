@@ -5,8 +5,7 @@
 #include "platform/com/error.h"
 #include "platform/system/clock.h"
 #include "platform/system/trace.h"
-#include "platform/text/date.h"
-#include "platform/text/format.h"
+#include "platform/text/mail_date.h"
 
 namespace mime {
 
@@ -47,14 +46,7 @@ void CMimeMessage::SetMimeFormatted(bool mime_formatted) {
 
 void CMimeMessage::AddDateIfMissing() {
   if (FindHeader("Date")) return;
-  const text::FileTime now = sys::Now();
-  const text::DateTime local = text::ToLocal(now);
-  const int offset = text::ZoneOffsetMinutes(now);
-  const int distance = offset < 0 ? -offset : offset;
-  AddRawHeader("Date",
-               text::Format("%s, %02d %s %04d %02d:%02d:%02d %c%02d%02d", text::DayName(local.weekday).substr(0, 3),
-                            local.day, text::MonthName(local.month).substr(0, 3), local.year, local.hour, local.minute,
-                            local.second, offset < 0 ? '-' : '+', distance / 60, distance % 60));
+  AddRawHeader("Date", text::MailDate(sys::Now()));
 }
 
 }  // namespace mime

@@ -7,18 +7,13 @@
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
+#include "platform/text/mail_date.h"
 
 namespace scanfw {
 namespace {
 
 constexpr size_t kLongestLine = 76;
 constexpr size_t kMostOfHeader = 32 * 1024;
-
-std::string Date() {
-  const text::DateTime now = text::FromFileTime(sys::Now());
-  return text::Format("%s, %d %s %d %02d:%02d:%02d +0000", text::DayName(now.weekday).substr(0, 3), now.day,
-                      text::MonthName(now.month).substr(0, 3), now.year, now.hour, now.minute, now.second);
-}
 
 // What the administrator wrote, else a text of our own.
 std::string TextOf(const Request& request) {
@@ -79,8 +74,8 @@ std::string MakeDeliveryReport(const Request& request, std::string_view header) 
       "Auto-Submitted: auto-replied\r\n"
       "MIME-Version: 1.0\r\n"
       "Content-Type: multipart/report; report-type=delivery-status; boundary=\"%s\"\r\n",
-      sys::HostName(), request.report_receiver, EncodeHeaderText(u"Undelivered: " + request.subject), Date(), boundary,
-      sys::HostName(), boundary);
+      sys::HostName(), request.report_receiver, EncodeHeaderText(u"Undelivered: " + request.subject),
+      text::MailDate(sys::Now()), boundary, sys::HostName(), boundary);
   mail += next_part + "text/plain; charset=utf-8\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n";
   mail += QuotedPrintable(TextOf(request));
   mail += next_part + "message/delivery-status\r\n\r\n" + StatusOf(request);

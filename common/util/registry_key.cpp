@@ -38,17 +38,6 @@ bool NamesSubkey(std::u16string_view path) {
   return path.find_first_not_of(u'\\') != path.npos;
 }
 
-// A key with subkeys cannot be deleted, so the last step tells whether all of them are gone.
-bool DeleteTree(sys::RegRoot root, const std::u16string& path) {
-  sys::RegKey key;
-  if (key.Open(root, path) != ERROR_SUCCESS) return false;
-  std::vector<std::u16string> subkeys;
-  for (std::u16string name; key.EnumKey(static_cast<DWORD>(subkeys.size()), &name) == ERROR_SUCCESS;)
-    subkeys.push_back(name);
-  for (auto name = subkeys.rbegin(); name != subkeys.rend(); ++name) DeleteTree(root, path + u'\\' + *name);
-  return sys::DeleteRegKey(root, path) == ERROR_SUCCESS;
-}
-
 }  // namespace
 
 int CHlpRegKey::OpenW(std::u16string_view subkey, DWORD access, std::u16string_view machine) {
@@ -104,7 +93,7 @@ int CHlpRegKey::DeleteSubKeyW(std::u16string_view subkey) const {
 }
 
 int CHlpRegKey::DeleteTreeW(std::u16string_view subkey) const {
-  return !key_.is_open() && NamesSubkey(subkey) && DeleteTree(root_, std::u16string(subkey));
+  return !key_.is_open() && NamesSubkey(subkey) && sys::DeleteRegTree(root_, std::u16string(subkey)) == ERROR_SUCCESS;
 }
 
 int CHlpRegKey::NextSubKey(TextOut name) {

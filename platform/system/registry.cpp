@@ -407,6 +407,16 @@ DWORD DeleteRegKey(RegRoot root, std::u16string_view path) {
   });
 }
 
+DWORD DeleteRegTree(RegRoot root, const std::u16string& path) {
+  RegKey key;
+  std::u16string subkey;
+  DWORD error = key.Open(root, path);
+  while (error == ERROR_SUCCESS && key.EnumKey(0, &subkey) == ERROR_SUCCESS) {
+    error = DeleteRegTree(root, path + u'\\' + subkey);
+  }
+  return error == ERROR_SUCCESS ? DeleteRegKey(root, path) : error;
+}
+
 DWORD ChangeRegistryAtOnce(const std::function<void()>& changes) {
   const auto execute = [](const char* sql) {
     return Run(Access::kWrite, [&](Connection& registry) -> DWORD {

@@ -71,6 +71,8 @@ class PLATFORM_API RegKey {
 
 // Fails for a key that has subkeys.
 PLATFORM_API DWORD DeleteRegKey(RegRoot root, std::u16string_view path);
+// With all that lies below it.
+PLATFORM_API DWORD DeleteRegTree(RegRoot root, const std::u16string& path);
 
 // Runs `changes` and keeps all that this process changed in the meantime, or nothing when it throws. Other processes
 // cannot write until it ends: it is for setting up an installation, where thousands of values cost one write.

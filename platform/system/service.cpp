@@ -17,6 +17,7 @@ namespace {
 constexpr RegRoot kRoot = RegRoot::kLocalMachine;
 constexpr char16_t kServices[] = u"SYSTEM\\CurrentControlSet\\Services";
 constexpr char16_t kDeleteFlag[] = u"DeleteFlag";
+constexpr char16_t kExitCode[] = u"ExitCode";
 constexpr DWORD kLastControl = 255;
 
 std::u16string KeyOf(std::u16string_view name) {
@@ -29,16 +30,6 @@ bool IsRunning(std::u16string_view name) {
 
 bool IsMarked(const RegKey& service) {
   return service.Number(kDeleteFlag).value_or(0) != 0;
-}
-
-DWORD DeleteTree(const std::u16string& path) {
-  RegKey key;
-  std::u16string subkey;
-  DWORD error = key.Open(kRoot, path);
-  while (error == ERROR_SUCCESS && key.EnumKey(0, &subkey) == ERROR_SUCCESS) {
-    error = DeleteTree(path + u'\\' + subkey);
-  }
-  return error == ERROR_SUCCESS ? DeleteRegKey(kRoot, path) : error;
 }
 
 DWORD OpenRegistered(std::u16string_view name, RegKey* service) {
@@ -56,7 +47,7 @@ DWORD OpenService(std::u16string_view name, RegKey* service) {
   // By now another process may have removed it, and registered a new one of the same name.
   error = OpenRegistered(name, service);
   if (error != ERROR_SUCCESS || !IsMarked(*service)) return error;
-  DeleteTree(KeyOf(name));
+  DeleteRegTree(kRoot, KeyOf(name));
   return ERROR_SERVICE_DOES_NOT_EXIST;
 }
 
@@ -126,7 +117,7 @@ DWORD CreateService(std::u16string_view name, const ServiceConfig& config) {
   error = service.Create(kRoot, KeyOf(name));
   if (error != ERROR_SUCCESS) return error;
   error = Write(service, config);
-  if (error != ERROR_SUCCESS) DeleteTree(KeyOf(name));
+  if (error != ERROR_SUCCESS) DeleteRegTree(kRoot, KeyOf(name));
   return error;
 }
 
@@ -134,7 +125,7 @@ DWORD DeleteService(std::u16string_view name) {
   RegKey service;
   const DWORD error = OpenUnmarked(name, &service);
   if (error != ERROR_SUCCESS) return error;
-  return IsRunning(name) ? service.SetNumber(kDeleteFlag, 1) : DeleteTree(KeyOf(name));
+  return IsRunning(name) ? service.SetNumber(kDeleteFlag, 1) : DeleteRegTree(kRoot, KeyOf(name));
 }
 
 DWORD QueryServiceConfig(std::u16string_view name, ServiceConfig* config) {
@@ -162,6 +153,7 @@ DWORD QueryServiceStatus(std::u16string_view name, ServiceStatus* status) {
   if (error != ERROR_SUCCESS) return error;
   const ServiceAnswer answer = AskService(name, kAskStatus);
   *status = answer.status;
+  if (status->state == SERVICE_STOPPED) status->exit_code = service.Number(kExitCode).value_or(0);
   return answer.error == ERROR_SERVICE_NOT_ACTIVE ? DWORD(ERROR_SUCCESS) : answer.error;
 }
 
@@ -186,6 +178,12 @@ std::vector<std::u16string> DependentServices(std::u16string_view name) {
   std::vector<std::u16string> found;
   AddDependents(std::u16string(name), &seen, &found);
   return found;
+}
+
+void KeepExitCode(std::u16string_view name, DWORD exit_code) {
+  RegKey service;
+  if (OpenRegistered(name, &service) != ERROR_SUCCESS) return;
+  if (service.Number(kExitCode).value_or(0) != exit_code) service.SetNumber(kExitCode, exit_code);
 }
 
 }  // namespace sys

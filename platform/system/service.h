@@ -37,6 +37,7 @@ struct ServiceStatus {
   DWORD state = SERVICE_STOPPED;
   DWORD check_point = 0;
   DWORD wait_hint = 0;  // milliseconds
+  DWORD exit_code = 0;  // of a stopped one: what it last reported
 };
 
 // Each returns an error number, 0 for success.

@@ -142,6 +142,7 @@ void ServiceHost::State::Stop() {
   {
     const std::lock_guard hold(lock);
     if (!instance.is_open()) return;
+    KeepExitCode(name, status.exit_code);
     status = ServiceStatus();
     RemoveServiceSocket(name);
     instance.Close();

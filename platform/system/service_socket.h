@@ -20,6 +20,9 @@ struct ServiceAnswer {
 // The error is 1062 when the service doesn't run.
 ServiceAnswer AskService(std::u16string_view name, DWORD request);
 
+// For those who ask when the service has stopped.
+void KeepExitCode(std::u16string_view name, DWORD exit_code);
+
 // The socket that a service listens on. The file is left for RemoveServiceSocket.
 Socket ListenAsService(std::u16string_view name);
 void RemoveServiceSocket(std::u16string_view name);

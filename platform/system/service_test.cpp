@@ -177,12 +177,13 @@ TEST_F(ServiceTest, RunsOnceAndAnswersWhileItIsBusy) {
   host.Report({.state = SERVICE_PAUSED, .check_point = 2, .wait_hint = 3});
   ServiceStatus status;
   EXPECT_EQ(sys::QueryServiceStatus(kName, &status), ERROR_SUCCESS);
-  EXPECT_THAT(status, testing::FieldsAre(SERVICE_PAUSED, 2, 3));
+  EXPECT_THAT(status, testing::FieldsAre(SERVICE_PAUSED, 2, 3, 0));
   go_on.Set();
   caller.join();
 
-  host.Report({.state = SERVICE_STOPPED});
-  EXPECT_EQ(State(), SERVICE_STOPPED);
+  host.Report({.state = SERVICE_STOPPED, .exit_code = 1460});
+  EXPECT_EQ(sys::QueryServiceStatus(kName, &status), ERROR_SUCCESS);
+  EXPECT_THAT(status, testing::FieldsAre(SERVICE_STOPPED, 0, 0, 1460));
   EXPECT_TRUE(ServiceHost(kName, nullptr).is_valid()) << "the next instance may start before this process has ended";
 }
 

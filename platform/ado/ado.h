@@ -110,13 +110,13 @@ struct _Command : IDispatch {
   ~_Command() = default;
 };
 
-// The maintenance of database files, which others may have open. They are named by connection strings.
+// The maintenance of database files, which others may have open.
 struct IJetEngine : IDispatch {
   static constexpr IID kId = sys::Guid("{7A1C6C0E-3C5B-4D0B-9E43-2B8F5D61A9E7}");
-  // Gives the space of deleted rows back. Both strings must name the same file, which keeps its place and name.
+  // Gives the space of deleted rows back. Both connection strings must name the same file, which stays in its place.
   virtual void CompactDatabase(std::u16string_view source, std::u16string_view destination) = 0;
-  // A file with the database as it is at one moment. A failure may leave a part of it.
-  virtual void CopyDatabase(std::u16string_view source, const std::string& copy) = 0;
+  // Writes a file with the database as it is at one moment. A failure may leave a part of it.
+  virtual void CopyDatabase(const std::string& path, const std::string& copy) = 0;
 
  protected:
   ~IJetEngine() = default;

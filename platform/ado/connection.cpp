@@ -9,8 +9,6 @@
 namespace ado {
 namespace {
 
-constexpr int kBusyMilliseconds = 5000;
-
 [[noreturn]] void FailToOpen(const std::string& path, std::string_view why) {
   throw _com_error(E_FAIL, text::FromUtf8("Could not open the database '" + path + "': " + std::string(why) + "."));
 }
@@ -44,9 +42,13 @@ std::u16string DataSourceOf(std::u16string_view connection_string) {
 }
 
 void CConnection::Open(std::u16string_view connection_string) {
+  OpenPath(text::ToUtf8(DataSourceOf(connection_string)));
+}
+
+void CConnection::OpenPath(const std::string& path) {
   const std::lock_guard lock(database_lock_);
   if (database_) throw _com_error(kObjectOpen, u"The connection is open already.");
-  database_ = OpenFile(text::ToUtf8(DataSourceOf(connection_string)));
+  database_ = OpenFile(path);
 }
 
 // The check comes first because SQLite has names that stand for a database without a file.

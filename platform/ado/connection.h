@@ -13,12 +13,15 @@
 
 namespace ado {
 
+constexpr int kBusyMilliseconds = 5000;  // how long a statement waits for others
+
 class CConnection final : public Object<_Connection> {
  public:
   // By this id the other objects of this folder know a connection for one of ours.
   static constexpr IID kId = sys::Guid("{0C6A1E0B-6B8E-4C3A-8D3B-5E1D2F9A7C14}");
 
   void Open(std::u16string_view connection_string) override;
+  void OpenPath(const std::string& path);
   void Close() override;
   bool IsOpen() override;
   com::Ptr<_Recordset> Execute(std::u16string_view statement, LONG* affected) override;

@@ -16,6 +16,14 @@ int IsCancelled(void* cancelled) {
   return cancelled && *static_cast<const std::atomic<bool>*>(cancelled);
 }
 
+// As long as every connection waits for a lock, unless the work is cancelled.
+int WaitForLock(void* cancelled, int times) {
+  constexpr int kPauseMilliseconds = 10;
+  if (IsCancelled(cancelled) || times * kPauseMilliseconds >= kBusyMilliseconds) return 0;
+  sqlite3_sleep(kPauseMilliseconds);
+  return 1;
+}
+
 // An empty file that whoever could open the original can open.
 void MakeFile(const std::string& path, const std::string& original) {
   struct stat status = {};
@@ -29,9 +37,9 @@ class CJetEngine final : public Object<IJetEngine> {
  public:
   explicit CJetEngine(std::atomic<bool>* cancelled) : cancelled_(cancelled) {}
 
-  void CopyDatabase(std::u16string_view source, const std::string& copy) override {
-    Use(source, [&](sqlite3* from) {
-      MakeFile(copy, text::ToUtf8(DataSourceOf(source)));
+  void CopyDatabase(const std::string& path, const std::string& copy) override {
+    Use(path, [&](sqlite3* from) {
+      MakeFile(copy, path);
       sqlite3* handle = nullptr;
       sqlite3_open(std::filesystem::absolute(copy).c_str(), &handle);
       const std::unique_ptr<sqlite3, decltype(&sqlite3_close)> to(handle, sqlite3_close);
@@ -40,20 +48,23 @@ class CJetEngine final : public Object<IJetEngine> {
   }
 
   void CompactDatabase(std::u16string_view source, std::u16string_view destination) override {
-    if (DataSourceOf(source) != DataSourceOf(destination))
+    const std::u16string path = DataSourceOf(source);
+    if (path != DataSourceOf(destination))
       throw _com_error(E_NOTIMPL, u"A database can only be compacted in its place.");
     // With a write-ahead log, the file itself becomes shorter only by the second statement.
-    Use(source, [](sqlite3* database) { sqlite::Execute(database, "VACUUM; PRAGMA wal_checkpoint(TRUNCATE)"); });
+    Use(text::ToUtf8(path),
+        [](sqlite3* database) { sqlite::Execute(database, "VACUUM; PRAGMA wal_checkpoint(TRUNCATE)"); });
   }
 
  private:
   template <class Body>
-  void Use(std::u16string_view source, Body body) {
+  void Use(const std::string& path, Body body) {
     if (IsCancelled(cancelled_)) throw _com_error(E_ABORT);
     const com::Ptr<CConnection> connection = com::Make<CConnection>();
-    connection->Open(source);
+    connection->OpenPath(path);
     connection->Use([&](sqlite3* database) {
       sqlite3_progress_handler(database, kInstructionsAtATime, IsCancelled, cancelled_);
+      sqlite3_busy_handler(database, WaitForLock, cancelled_);
       body(database);
     });
   }

@@ -58,7 +58,7 @@ TEST_P(JetEngine, CopiesADatabaseWithItsAccessRights) {
   const com::Ptr<_Connection> user = ado::NewConnection();
   user->Open(source_);
   user->Execute(u"INSERT INTO list VALUES (3, 'new')");  // may stand in the log
-  ado::NewJetEngine()->CopyDatabase(source_, copy_);
+  ado::NewJetEngine()->CopyDatabase(path_, copy_);
   EXPECT_EQ(CountRows(copy_), 3);
   EXPECT_EQ(int(std::filesystem::status(copy_).permissions()), 0640);
   user->Execute(u"INSERT INTO list VALUES (4, 'newer')");
@@ -68,12 +68,12 @@ TEST_P(JetEngine, CopiesADatabaseWithItsAccessRights) {
 TEST_P(JetEngine, FailsWithoutHarm) {
   std::atomic<bool> cancelled = true;
   const com::Ptr<IJetEngine> engine = ado::NewJetEngine(&cancelled);
-  EXPECT_THROW(engine->CopyDatabase(source_, copy_), _com_error);
+  EXPECT_THROW(engine->CopyDatabase(path_, copy_), _com_error);
   EXPECT_THROW(engine->CompactDatabase(source_, source_), _com_error);
   EXPECT_THROW(ado::NewJetEngine()->CompactDatabase(source_, u"Data Source=other"), _com_error);
-  EXPECT_THROW(ado::NewJetEngine()->CopyDatabase(source_, "/missing/copy"), _com_error);
+  EXPECT_THROW(ado::NewJetEngine()->CopyDatabase(path_, "/missing/copy"), _com_error);
   sys::DeleteFile(copy_);
-  EXPECT_THROW(ado::NewJetEngine()->CopyDatabase(u"Data Source=missing", copy_), _com_error);
+  EXPECT_THROW(ado::NewJetEngine()->CopyDatabase("missing", copy_), _com_error);
   EXPECT_FALSE(sys::FileExists(copy_));
   EXPECT_GT(sys::FileSize(path_), 1000000u);
   EXPECT_EQ(CountRows(path_), 2);

@@ -1,7 +1,8 @@
 // Time and memory, as benchmarks measure them.
 #pragma once
 
-#include <algorithm>
+#include <time.h>
+
 #include <chrono>
 #include <fstream>
 #include <string>
@@ -13,6 +14,19 @@ double Milliseconds(Run run) {
   const auto start = std::chrono::steady_clock::now();
   run();
   return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
+// Of this process's own work, so that other programs matter little.
+template <class Run>
+double ProcessorMilliseconds(Run run) {
+  const auto now = [] {
+    timespec time;
+    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+    return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
+  };
+  const double start = now();
+  run();
+  return now() - start;
 }
 
 // The most memory, in kilobytes, that this process has had at a time since the last call of ForgetPeakMemory.

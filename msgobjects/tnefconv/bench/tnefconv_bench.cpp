@@ -1,5 +1,5 @@
 // How long a conversion takes and how much memory, beside loading and saving the converted mail with the MIME library,
-// and by the size of the mail. Each time is the best of several runs, from file to file.
+// and by the size of the mail. Times are the processor's, each the best of several runs from file to file.
 #include <cstdio>
 #include <functional>
 
@@ -38,13 +38,13 @@ class Bench {
   double Convert() {
     const com::Ptr<IStream> from = OpenFile(mail_, sys::Disposition::kOpenExisting);
     const com::Ptr<IStream> to = OpenFile(converted_, sys::Disposition::kCreateAlways);
-    return Milliseconds([&] { com::Check(converter_.Convert(from.get(), to.get())); });
+    return ProcessorMilliseconds([&] { com::Check(converter_.Convert(from.get(), to.get())); });
   }
 
   double Copy() const {
     const com::Ptr<IStream> from = OpenFile(converted_, sys::Disposition::kOpenExisting);
     const com::Ptr<IStream> to = OpenFile(copy_, sys::Disposition::kCreateAlways);
-    return Milliseconds([&] {
+    return ProcessorMilliseconds([&] {
       const auto message = com::Make<mime::CMimeMessage>(mime_);
       com::Check(message->Load(from.get()));
       com::Check(message->Save(to.get(), false));
@@ -153,14 +153,14 @@ void Memory(Bench& bench) {
 void Text() {
   std::puts("\nText of an HTML body, doubled from 1 to 32 MB");
   const auto converters = com::Create<ITextConvertersProxy>(CLSID_TextConvertersProxy);
-  for (const char* part : {"<p>Hello &amp; good bye</p>\r\n", "<i>", "&", "<!--"}) {
+  for (const char* part : {"<p>Hello &amp; good bye</p>\r\n", "&", "<!--"}) {
     std::printf("%-28.*s", int(std::string_view(part).find_last_not_of("\r\n") + 1), part);
     double before = 0;
     for (size_t size = kMegabyte; size <= 32 * kMegabyte; size *= 2) {
       const com::Ptr<IStream> html = com::NewMemoryStream(Repeated(part, size));
       double time = 1e9;
       for (int i = 0; i < 3; ++i) {
-        time = std::min(time, Milliseconds([&] {
+        time = std::min(time, ProcessorMilliseconds([&] {
                           converters->HtmlToText(html.get(), com::NewMemoryStream().get(), kHtmlSource, kTextTarget,
                                                  u"utf-8", u"");
                         }));

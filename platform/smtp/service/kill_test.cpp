@@ -21,6 +21,7 @@ namespace {
 
 constexpr int kRounds = 15;
 constexpr int kClients = 4;
+constexpr int kPickupFiles = 8;  // for each round; the service reads them as soon as it starts
 constexpr char kSeen[] = "seen\r\n";
 
 // Changes each mail once; a second time on the changed mail would show.
@@ -90,13 +91,13 @@ class KillTest : public testing::Test {
 TEST_F(KillTest, NoAcceptedMailIsLost) {
   std::mt19937 random(std::random_device{}());
   for (int round = 0; round < kRounds; ++round) {
+    for (int i = 0; i < kPickupFiles; ++i) Submit();
     testing_support::Child service([] { return Serve(false); });
     while (!sys::FileExists(AddressFile())) usleep(1000);
     const std::string address = *sys::ReadWholeFile(AddressFile());
     sys::DeleteFile(AddressFile());
     std::list<sys::Thread> clients;
     for (int i = 0; i < kClients; ++i) clients.emplace_back([&] { Send(address); });
-    Submit();
     usleep(random() % 200'000);
     service.Kill();
   }

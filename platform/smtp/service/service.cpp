@@ -82,7 +82,10 @@ void Service::State::AcceptMail(com::Ptr<Mail> mail) {
   for (const Recipient& recipient : mail->record().recipients) {
     recipients.append(recipients.empty() ? "" : ", ").append(recipient.Address());
   }
-  journal(text::Format("%s: from %s to %s, %I64u bytes", mail->id(), mail->Sender(), recipients, mail->ContentSize()));
+  const Properties& properties = mail->record().properties;
+  const std::string place = properties.Text(kConnectionAddress) + properties.Text(kPickupFileName);
+  journal(text::Format("%s: from %s%s to %s, %I64u bytes", mail->id(), mail->Sender(),
+                       place.empty() ? "" : " (" + place + ")", recipients, mail->ContentSize()));
   const std::string id = mail->id();
   mail.Reset();
   schedule.Add(id);

@@ -43,11 +43,11 @@ struct IScanEngine : IDispatch {
 // Of a mail's source.
 constexpr PropertyName CONTEXT_SOURCEID = u"/contentsecurity/item/sourceid";  // VT_I4, an EngineId of mta/mta.h
 
-// Of a mail. Beside these, the scan engine takes those that mta/properties.h lists as coming from the caller.
+// Of a mail. Beside these, the scan engine takes those that mta/properties.h lists as coming from the caller. It needs
+// the sender and the recipients; each of these is written as "[SMTP:bob@example.com];".
+constexpr PropertyName CSEC_PROP_SENDER_EMAIL = u"/contentsecurity/item/senderemailaddress";  // VT_BSTR
+constexpr PropertyName CSEC_PROP_ADDR_TO = u"/contentsecurity/item/addrto";                   // VT_BSTR
 constexpr PropertyName CSEC_PROP_ITEMMESSAGEID = u"/contentsecurity/item/messageid";          // VT_BSTR, for the log
-constexpr PropertyName CSEC_PROP_SENDER_EMAIL = u"/contentsecurity/item/senderemailaddress";  // VT_BSTR, needed
-constexpr PropertyName CSEC_PROP_ADDR_TO =
-    u"/contentsecurity/item/addrto";  // VT_BSTR "[SMTP:bob@example.com];", needed
 constexpr PropertyName CSEC_PROP_STAMP_SCL = u"/contentsecurity/item/stampscl";  // VT_I4, 0 to 15, from the engine
 
 // The list router; its flags stand in listrouting/listroute.h. Init makes what all objects share. For each mail:

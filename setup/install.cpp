@@ -1,3 +1,7 @@
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/system/ini_file.h"
@@ -42,6 +46,21 @@ void RegisterClasses(const std::string& folder) {
   }
 }
 
+// So are those of programs. A later registration, such as one as a service, stays.
+void RegisterPrograms(const std::string& folder) {
+  for (const std::string name : {"scanhost"}) {
+    std::string path = sys::JoinPath(folder, name), option = "-RegServer";
+    sys::RegKey registered;
+    const std::u16string key = u"AppID\\" + text::FromUtf8(name) + u".EXE";
+    if (!sys::FileExists(path) || registered.Open(sys::RegRoot::kClassesRoot, key) == ERROR_SUCCESS) continue;
+    char* const arguments[] = {path.data(), option.data(), nullptr};
+    pid_t process;
+    int status = posix_spawn(&process, path.c_str(), nullptr, nullptr, arguments, environ);
+    if (status == 0) waitpid(process, &status, 0);
+    if (status != 0) throw std::runtime_error(path + " cannot register its classes");
+  }
+}
+
 }  // namespace
 
 std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to) {
@@ -79,6 +98,7 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
     RegisterClasses(folder);
   });
   if (result != ERROR_SUCCESS) throw std::runtime_error("The registry: " + text::ToUtf8(sys::ErrorText(result)));
+  RegisterPrograms(folder);
 }
 
 }  // namespace setup

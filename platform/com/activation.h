@@ -62,7 +62,12 @@ PLATFORM_API HRESULT GetClassObject(std::span<const ClassEntry> classes, const C
                                     void** object);
 // Writes the classes' keys below HKEY_CLASSES_ROOT, with `library` as their server.
 PLATFORM_API HRESULT RegisterClasses(std::span<const ClassEntry> classes, std::u16string_view library);
+// With a program as their server, in place of what was registered before. The entries need no `create`.
+PLATFORM_API HRESULT RegisterLocalClasses(std::span<const ClassEntry> classes, std::u16string_view program,
+                                          const GUID& application);
+PLATFORM_API void UnregisterClasses(std::span<const ClassEntry> classes);
 // The same for the library or program as a whole, below AppID. `file` is "infofetch.DLL".
 PLATFORM_API HRESULT RegisterApplication(const GUID& id, std::u16string_view name, const std::u16string& file);
+PLATFORM_API void UnregisterApplication(const GUID& id, const std::u16string& file);
 
 }  // namespace com

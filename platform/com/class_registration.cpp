@@ -43,12 +43,11 @@ class KeyWriter {
   DWORD error_ = ERROR_SUCCESS;
 };
 
-void WriteClass(const ClassEntry& entry, std::u16string_view library, KeyWriter* writer) {
+// All but the server's key.
+void WriteClass(const ClassEntry& entry, KeyWriter* writer) {
   const std::u16string id = sys::GuidText(entry.id);
   const std::u16string class_key = u"CLSID\\" + id;
   writer->Write(class_key, entry.name);
-  writer->Write(class_key + u"\\InprocServer32", library);
-  writer->Write(class_key + u"\\InprocServer32", entry.threading_model, u"ThreadingModel");
   writer->Write(class_key + u"\\Programmable", u"");
   if (entry.type_library) writer->Write(class_key + u"\\TypeLib", entry.type_library);
   if (!entry.prog_id) return;
@@ -80,9 +79,37 @@ HRESULT GetClassObject(std::span<const ClassEntry> classes, const CLSID& id, con
 HRESULT RegisterClasses(std::span<const ClassEntry> classes, std::u16string_view library) {
   return Guard([&] {
     KeyWriter writer;
-    for (const ClassEntry& entry : classes) WriteClass(entry, library, &writer);
+    for (const ClassEntry& entry : classes) {
+      WriteClass(entry, &writer);
+      const std::u16string server_key = u"CLSID\\" + sys::GuidText(entry.id) + u"\\InprocServer32";
+      writer.Write(server_key, library);
+      writer.Write(server_key, entry.threading_model, u"ThreadingModel");
+    }
     return writer.result();
   });
+}
+
+HRESULT RegisterLocalClasses(std::span<const ClassEntry> classes, std::u16string_view program,
+                             const GUID& application) {
+  UnregisterClasses(classes);
+  return Guard([&] {
+    KeyWriter writer;
+    for (const ClassEntry& entry : classes) {
+      WriteClass(entry, &writer);
+      const std::u16string class_key = u"CLSID\\" + sys::GuidText(entry.id);
+      writer.Write(class_key + u"\\LocalServer32", program);
+      writer.Write(class_key, sys::GuidText(application), u"AppID");
+    }
+    return writer.result();
+  });
+}
+
+void UnregisterClasses(std::span<const ClassEntry> classes) {
+  for (const ClassEntry& entry : classes) {
+    sys::DeleteRegTree(sys::RegRoot::kClassesRoot, u"CLSID\\" + sys::GuidText(entry.id));
+    if (entry.prog_id) sys::DeleteRegTree(sys::RegRoot::kClassesRoot, entry.prog_id);
+    if (entry.independent_prog_id) sys::DeleteRegTree(sys::RegRoot::kClassesRoot, entry.independent_prog_id);
+  }
 }
 
 HRESULT RegisterApplication(const GUID& id, std::u16string_view name, const std::u16string& file) {
@@ -92,6 +119,11 @@ HRESULT RegisterApplication(const GUID& id, std::u16string_view name, const std:
     writer.Write(u"AppID\\" + file, sys::GuidText(id), u"AppID");
     return writer.result();
   });
+}
+
+void UnregisterApplication(const GUID& id, const std::u16string& file) {
+  sys::DeleteRegTree(sys::RegRoot::kClassesRoot, u"AppID\\" + sys::GuidText(id));
+  sys::DeleteRegTree(sys::RegRoot::kClassesRoot, u"AppID\\" + file);
 }
 
 }  // namespace com

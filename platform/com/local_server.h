@@ -41,7 +41,7 @@ class PLATFORM_API LocalServer {
   enum class Ending { kWithLastClient, kNever };
 
   // `application` is the AppID under which the program's classes are registered. It throws std::system_error when it
-  // can't listen.
+  // can't listen, or another process takes its clients.
   LocalServer(const GUID& application, Ending ending);
   ~LocalServer();  // releases what clients hold, and waits for their calls
   LocalServer(const LocalServer&) = delete;

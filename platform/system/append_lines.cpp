@@ -1,12 +1,9 @@
 #include "platform/system/append_lines.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
-#include <mutex>
-
 #include "platform/system/error.h"
-#include "platform/system/file.h"
-#include "platform/system/named_mutex.h"
 #include "platform/system/path.h"
 #include "platform/text/convert.h"
 
@@ -25,21 +22,33 @@ bool EndsInsideLine(const File& file, ULONGLONG size) {
 
 }  // namespace
 
-bool AppendLines(const std::string& path, std::string_view lines, ULONGLONG size_limit) {
-  NamedMutex lock(text::FromUtf8(path));
-  const std::lock_guard guard(lock);
+LineFile::LineFile(std::string path, ULONGLONG size_limit)
+    : path_(std::move(path)), size_limit_(size_limit), lock_(text::FromUtf8(path_)) {}
+
+// Another process may have put a new file in the place of the one that is open.
+std::optional<ULONGLONG> LineFile::Open() {
+  struct stat named, open;
+  if (file_.is_open() && stat(path_.c_str(), &named) == 0 && fstat(file_.descriptor(), &open) == 0 &&
+      named.st_ino == open.st_ino && named.st_dev == open.st_dev) {
+    return ULONGLONG(open.st_size);
+  }
   const OpenOptions options = {
       .disposition = Disposition::kOpenAlways, .write = true, .append = true, .mode = kGroupFile};
-  File file;
-  if (!file.Open(path, options)) return false;
-  ULONGLONG size = file.Size().value_or(0);
-  if (size_limit != 0 && size != 0 && size + lines.size() > size_limit) {
-    if (!MoveFile(path, BackupOf(path), true) || !file.Open(path, options)) return false;
-    size = 0;
+  if (!file_.Open(path_, options)) return std::nullopt;
+  return file_.Size();
+}
+
+bool LineFile::Append(std::string_view lines) {
+  const std::lock_guard guard(lock_);
+  std::optional<ULONGLONG> size = Open();
+  if (size && size_limit_ != 0 && *size != 0 && *size + lines.size() > size_limit_) {
+    if (!MoveFile(path_, BackupOf(path_), true)) return false;
+    size = Open();
   }
-  if ((!EndsInsideLine(file, size) || file.Write("\n")) && file.Write(lines)) return true;
+  if (!size) return false;
+  if ((!EndsInsideLine(file_, *size) || file_.Write("\n")) && file_.Write(lines)) return true;
   const DWORD error = LastError();
-  file.SetSize(size);
+  file_.SetSize(*size);
   SetLastError(error);
   return false;
 }

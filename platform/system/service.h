@@ -57,6 +57,9 @@ PLATFORM_API DWORD ControlService(std::u16string_view name, DWORD control);
 // Those that need the service to run, directly or through others; each stands before those that it needs itself.
 PLATFORM_API std::vector<std::u16string> DependentServices(std::u16string_view name);
 
+// Whether StartService started this process. Ask before there is a ServiceHost.
+PLATFORM_API bool WasStartedAsService();
+
 // The service's side: reports to whoever asks and hands controls to `control` on a thread of its own. It is starting
 // until the first report, and over with the report that it has stopped.
 class PLATFORM_API ServiceHost {

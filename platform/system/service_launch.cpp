@@ -134,6 +134,10 @@ DWORD LaunchService(const std::string& command_line) {
   return reported ? error : DWORD(ERROR_SERVICE_REQUEST_TIMEOUT);
 }
 
+bool WasStartedAsService() {
+  return std::getenv(kStartVariable) != nullptr;
+}
+
 Starter::Starter() {
   const char* const descriptor = std::getenv(kStartVariable);
   if (!descriptor) return;

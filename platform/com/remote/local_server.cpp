@@ -9,7 +9,7 @@
 
 #include "platform/com/remote/activation.h"
 #include "platform/com/remote/clients.h"
-#include "platform/com/remote/connection.h"
+#include "platform/com/remote/host_process.h"
 #include "platform/system/service_launch.h"
 #include "platform/system/trace.h"
 #include "platform/text/format.h"
@@ -148,8 +148,9 @@ HRESULT LocalServer::State::Create(Client* client, IncomingCall* call) {
 
 LocalServer::LocalServer(const GUID& application, Ending ending) : state_(std::make_unique<State>(ending)) {
   sys::Starter starter;
-  state_->listener = sys::NewLocalSocket(SOCK_STREAM);
   const std::string path = ServerSocketPath(application);
+  if (HostProcess::Connect(path)) throw std::system_error(EADDRINUSE, std::generic_category(), path);
+  state_->listener = sys::NewLocalSocket(SOCK_STREAM);
   if (!sys::ListenAt(state_->listener, path)) throw std::system_error(errno, std::generic_category(), path);
   state_->listening = std::thread(&State::Listen, state_.get());
   starter.Tell(ERROR_SUCCESS);

@@ -1,0 +1,124 @@
+#include "scanhost/module.h"
+
+#include <signal.h>
+#include <syslog.h>
+
+#include <cstdio>
+#include <system_error>
+
+#include "platform/com/local_server.h"
+#include "platform/system/error.h"
+#include "platform/system/registry.h"
+#include "platform/system/trace.h"
+#include "platform/system/wait.h"
+#include "platform/text/format.h"
+#include "scanhost/active_scans.h"
+#include "scanhost/list_route_wrapper.h"
+#include "scanhost/registration.h"
+#include "scanhost/scan_engine.h"
+
+namespace {
+
+constexpr DWORD kStopWaitHint = 1000;
+constexpr DWORD kLastStandardControl = 5;
+
+// Never destroyed, since a signal can arrive at any moment.
+sys::Event& StopRequest() {
+  static sys::Event& event = *new sys::Event(true);
+  return event;
+}
+
+void StopOnSignals() {
+  StopRequest();
+  struct sigaction action = {};
+  action.sa_handler = [](int) { StopRequest().Set(); };
+  action.sa_flags = SA_RESTART;
+  sigaction(SIGTERM, &action, nullptr);
+  sigaction(SIGINT, &action, nullptr);
+}
+
+template <class Class>
+HRESULT CreateFinished(const IID& id, void** object) {
+  const com::Ptr<Class> created = com::Make<Class>();
+  const HRESULT result = created->FinalConstruct();
+  return FAILED(result) ? result : created->QueryInterface(id, object);
+}
+
+// What clients find here. The scan engine exists before the first one comes; when it can't start, its requests tell
+// why.
+struct Offer {
+  explicit Offer(com::LocalServer::Ending ending)
+      : scan_engine_result(CreateFinished<CScanEngine>(IScanEngine::kId, scan_engine.OutVoid())),
+        server(kScanHostApplication, ending) {}
+
+  com::Ptr<IScanEngine> scan_engine;
+  const HRESULT scan_engine_result;
+  const com::ClassObject scan_engine_class{CLSID_ScanEngine, [this](const IID& id, void** object) {
+                                             return scan_engine ? scan_engine->QueryInterface(id, object)
+                                                                : scan_engine_result;
+                                           }};
+  const com::ClassObject list_route_class{CLSID_ListRouteWrapper, CreateFinished<CListRouteWrapper>};
+  com::LocalServer server;
+};
+
+}  // namespace
+
+DWORD CScanHostModule::Start() {
+  sys::RegKey key;
+  const DWORD error = key.Open(sys::RegRoot::kClassesRoot, ScanHostKeyPath());
+  if (error != ERROR_SUCCESS) return error;
+  StopOnSignals();
+  run_as_service_ = key.Text(kLocalService) && sys::WasStartedAsService();
+  return run_as_service_ ? ServiceMain() : Run();
+}
+
+DWORD CScanHostModule::ServiceMain() {
+  sys::Trace("scanhost: starting as service");
+  service_ = std::make_unique<sys::ServiceHost>(kScanHostService, [this](DWORD control) {
+    if (control == SERVICE_CONTROL_STOP) StopRequest().Set();
+    if (control > kLastStandardControl) LogEvent("Bad service request");
+  });
+  if (!service_->is_valid()) {
+    LogEvent("Handler not installed");
+    return sys::LastError();
+  }
+  status_.exit_code = Run();
+  Report(SERVICE_STOPPED);
+  LogEvent("Service stopped");
+  return status_.exit_code;
+}
+
+DWORD CScanHostModule::Run() {
+  using Ending = com::LocalServer::Ending;
+  auto offer = std::make_unique<Offer>(run_as_service_ ? Ending::kNever : Ending::kWithLastClient);
+  LogEvent("Service started");
+  Report(SERVICE_RUNNING);
+
+  sys::WaitForAny({&StopRequest(), &offer->server.closed()});
+  offer->server.Close();
+  ActiveScan::RequestStop();
+  status_.wait_hint = kStopWaitHint;
+  Report(SERVICE_STOP_PENDING);
+  const bool all_ended = ActiveScan::WaitForAll([this] {
+    ++status_.check_point;
+    sys::Trace(text::Format("scanhost: waithint[%ld]", status_.wait_hint));
+    Report(SERVICE_STOP_PENDING);
+  });
+  if (all_ended) return ERROR_SUCCESS;
+  offer.release();  // scans still run in it; they end with the process
+  return ERROR_TIMEOUT;
+}
+
+void CScanHostModule::Report(DWORD state) {
+  status_.state = state;
+  if (service_) service_->Report(status_);
+}
+
+void CScanHostModule::LogEvent(const char* text) const {
+  if (run_as_service_) {
+    syslog(LOG_DAEMON | LOG_INFO, "%s", text);
+  } else {
+    std::puts(text);
+    std::fflush(stdout);
+  }
+}

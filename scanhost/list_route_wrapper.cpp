@@ -20,6 +20,7 @@ struct ListRouter {
   HRESULT Load() {
     if (create) return S_OK;
     const sys::Module library = sys::Module::Load("listroute.dll");
+    if (!library.is_loaded()) return HRESULT_FROM_WIN32(sys::LastError());
     init = library.Find<decltype(LS_LISTROUTE::LRoute_Init)>("LRoute_Init");
     uninit = library.Find<decltype(LS_LISTROUTE::LRoute_Uninit)>("LRoute_Uninit");
     if (init && uninit) create = library.Find<decltype(LS_LISTROUTE::LRoute_Create)>("LRoute_Create");

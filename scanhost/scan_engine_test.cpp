@@ -18,7 +18,7 @@
 #include "platform/testing/files.h"
 #include "platform/text/convert.h"
 #include "scanhost/active_scans.h"
-#include "scanhost/testing.h"
+#include "scanhost/testing/scanned_mail.h"
 
 namespace {
 

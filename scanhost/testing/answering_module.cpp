@@ -1,0 +1,62 @@
+// A content module that does what the sender's name says, for tests with the real program.
+#include <unistd.h>
+
+#include "mime/mimeobj/mimeobj.h"
+#include "mta/module.h"
+#include "mta/properties.h"
+#include "platform/com/error.h"
+#include "platform/com/safearray.h"
+#include "platform/system/clock.h"
+#include "platform/system/file.h"
+#include "platform/system/installation.h"
+#include "platform/system/path.h"
+
+namespace {
+
+com::Variant Get(IPropertyBag* bag, const char16_t* name) {
+  com::Variant value;
+  com::Check(bag->Read(name, &value, nullptr));
+  return value;
+}
+
+// Until the test removes the file.
+void WaitForTest() {
+  const std::string file = sys::JoinPath(sys::TempFolder(), "scan");
+  sys::ReplaceFile(file, "");
+  while (sys::FileExists(file)) usleep(1000);
+}
+
+}  // namespace
+
+HRESULT MTAM_InitContext3(void** context, VARIANT*, DWORD, DWORD) {
+  static int any;
+  *context = &any;
+  return S_OK;
+}
+
+HRESULT MTAM_InitMessage3(void* context, void** message, VARIANT*, DWORD, IPropertyBag*) {
+  *message = context;
+  return S_OK;
+}
+
+HRESULT MTAM_ProcessMessage3(void*, DWORD* result, VARIANT*, DWORD, IPropertyBag* bag) {
+  const com::Variant sender = Get(bag, ORVEL_MTASMTP_SenderEmailAddress);
+  const std::u16string_view address = com::View(static_cast<const BSTR*>(sender.parray->pvData)[1]);
+  const std::u16string_view name = address.substr(0, address.find(u'@'));
+  if (name == u"delete") *result = kModuleDelete;
+  if (name == u"crash") _exit(1);
+  if (name == u"wait") WaitForTest();
+  if (name == u"change") {
+    com::Check(Get(bag, ORVEL_MTA_IMimeMessage).Object<IMimeEntity>()->SetHeader("X-Changed", u"yes"));
+    *result = kModuleModified;
+  }
+  return S_OK;
+}
+
+HRESULT MTAM_UnInitMessage3(void*, VARIANT*, DWORD, IPropertyBag*) {
+  return S_OK;
+}
+
+HRESULT MTAM_UnInitContext3(void*, VARIANT*, DWORD, DWORD) {
+  return S_OK;
+}

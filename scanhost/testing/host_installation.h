@@ -1,0 +1,67 @@
+// An installation whose scan host runs as a program, with a module that does what a mail's sender says.
+#pragma once
+
+#include <filesystem>
+#include <thread>
+
+#include "platform/com/activation.h"
+#include "platform/system/file.h"
+#include "platform/system/installation.h"
+#include "platform/system/path.h"
+#include "platform/system/registry.h"
+#include "platform/testing/installation.h"
+#include "scanhost/testing/scanned_mail.h"
+
+namespace scanhost_testing {
+
+class HostInstallation : public testing_support::TestInstallation {
+ public:
+  HostInstallation() {
+    std::filesystem::create_symlink(ANSWERING_MODULE, sys::JoinPath(folder(), "answering_module.so"));
+    constexpr char16_t kEngine[] = u"SOFTWARE\\Orvel\\QL15\\Engines\\Inbound";
+    sys::DeleteRegTree(sys::RegRoot::kLocalMachine, kEngine);
+    sys::RegKey engine;
+    engine.Create(sys::RegRoot::kLocalMachine, kEngine);
+    engine.SetText(u"answering", u"20;answering_module.dll");
+  }
+  // A host ends soon after its last client. Until then it writes into the folder.
+  ~HostInstallation() {
+    LetScanEnd();
+    EXPECT_TRUE(Within([this] { return Hosts().empty(); })) << "a process is left";
+  }
+
+  // The scan of a mail from "wait@...".
+  void WaitForScan() const {
+    EXPECT_TRUE(Within([this] { return sys::FileExists(scan_); }));
+  }
+  void LetScanEnd() const { sys::DeleteFile(scan_); }
+
+  // Programs that were started for this installation.
+  std::vector<pid_t> Hosts() const {
+    const std::string home = "QUILLON_HOME=" + folder() + '\0';
+    std::vector<pid_t> processes;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
+      const std::string variables = sys::ReadWholeFile(entry.path() / "environ").value_or("");
+      if (variables.find(home) != variables.npos) processes.push_back(std::stoi(entry.path().filename()));
+    }
+    return processes;
+  }
+
+  template <class Condition>
+  static bool Within(Condition condition) {
+    for (int i = 0; i < 3000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return condition();
+  }
+
+ private:
+  const std::string scan_ = sys::JoinPath(sys::TempFolder(), "scan");
+};
+
+template <class Interface>
+com::Ptr<Interface> CreateRemote(const CLSID& id, HRESULT expected = S_OK) {
+  com::Ptr<Interface> object;
+  EXPECT_EQ(CoCreateInstance(id, nullptr, CLSCTX_LOCAL_SERVER, Interface::kId, object.OutVoid()), expected);
+  return object;
+}
+
+}  // namespace scanhost_testing

@@ -33,3 +33,10 @@ struct IPickupSubmitter : IUnknown {
   virtual HRESULT Reserved5() = 0;
   virtual HRESULT GetProperty(const char16_t* name, VARIANT* value) = 0;
 };
+
+namespace scanfw {
+
+// The service's event sinks let mail pass unscanned whose file in the pickup folder begins so, in any case.
+constexpr char kOwnMailPrefix[] = "ORVELQL";
+
+}  // namespace scanfw

@@ -5,9 +5,6 @@
 
 namespace scanfw {
 
-// The service's event sinks let mail pass unscanned whose file in the pickup folder begins so.
-constexpr char kOwnMailPrefix[] = "ORVELQL";
-
 class PickupSubmitter final : public com::Object<IPickupSubmitter> {
  public:
   HRESULT Init(IPropertyBag* bag) override;

@@ -1,0 +1,240 @@
+#include "sinks/sink.h"
+
+#include <cstdlib>
+
+#include "msgobjects/valuebag/valuebag.h"
+#include "mta/properties.h"
+#include "outside/scanfw/pickup.h"
+#include "platform/com/error.h"
+#include "platform/system/file.h"
+#include "platform/system/ini_file.h"
+#include "platform/system/installation.h"
+#include "platform/system/loader.h"
+#include "platform/system/path.h"
+#include "platform/system/registry.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+#include "sinks/archive.h"
+#include "sinks/item_properties.h"
+#include "sinks/mail_stream.h"
+
+namespace sinks {
+namespace {
+
+constexpr DWORD kLogSizeLimit = 0x640000;
+constexpr DWORD kLongestMessageId = 255;
+constexpr DWORD kLongestAddress = 255;
+constexpr DWORD kLongestHeloDomain = 500;
+
+// What the sink objects of this library share. Never destroyed: objects may go away until the very end of the process.
+struct Library {
+  std::mutex lock;  // held while a sink is made or goes away
+  int sinks = 0;    // the log is open as long as there are any
+  LineLog log;
+  std::atomic<DWORD> last_event = 0;
+};
+Library& TheLibrary() {
+  static Library& library = *new Library;
+  return library;
+}
+
+// Below HKEY_LOCAL_MACHINE; empty when the installation names none.
+std::u16string ProductKey() {
+  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryKeyFile);
+  return text::FromUtf8(sys::ReadIniValue(file, "registrykey", "usekey").value_or(""));
+}
+
+void StartLogging(const SinkTraits& traits, const sys::RegKey& config) {
+  const std::optional<std::u16string> folder = config.Text(u"LogDir");
+  const std::optional<DWORD> debug = config.Number(u"Debug");
+  if (!folder || !debug) return;
+  const std::string file = text::ToUtf8(traits.log_source) + ".orvel_log.txt";
+  const std::string path = sys::JoinPath(text::ToUtf8(*folder), file);
+  if (!TheLog().Open(traits.log_source, path, kLogSizeLimit, *debug != 0 ? 3 : 1)) return;
+  const sys::Module library = sys::Module::Load(text::ToUtf8(traits.library));
+  if (library.Version()) LogInfo(u"Starting '%S' (v%u)", library.path(), library.Version()[3]);
+}
+
+std::string MakeFolder(const std::string& parent, std::string_view name) {
+  const std::string folder = sys::JoinPath(parent, name);
+  sys::MakeFolder(folder);  // it may be there
+  return folder;
+}
+
+void Put(const MailEvent& event, IPropertyBag* properties, const char16_t* name, com::Variant value,
+         std::u16string_view failure) {
+  const HRESULT result = properties->Write(name, &value);
+  if (FAILED(result)) LogWarning(failure, event.number, result);
+}
+
+void PutUniqueEmailId(const MailEvent& event, IPropertyBag* properties) {
+  com::Variant id;
+  id.vt = VT_BSTR;
+  id.bstrVal = com::Bstr(event.unique_email_id).Detach();
+  Put(event, properties, ORVEL_MTAMSGPROPS_UNIQUE_EMAIL_ID, std::move(id),
+      u"[%ld] Failed to set ORVEL_MTAMSGPROPS_UNIQUE_EMAIL_ID (%#X)");
+}
+
+void PutConnection(const MailEvent& event, const Connection& connection, IPropertyBag* properties) {
+  if (connection.helo_domain) {
+    Put(event, properties, ORVEL_MTAMSGPROPS_HELO_DOMAIN, com::Variant(text::FromAnsi(*connection.helo_domain)),
+        u"[%ld] Failed to set connection HELO domain (0x%X)");
+  }
+  if (connection.address) {
+    Put(event, properties, ORVEL_MTAMSGPROPS_CONNECTION_SERVER_IP_ADDRESS,
+        com::Variant(text::FromAnsi(*connection.address)), u"[%ld] Failed to set connection IP Address (0x%X)");
+  }
+  Put(event, properties, ORVEL_ASEMSGPROPS_WHITELISTED, com::Variant(connection.is_whitelisted),
+      u"[%ld] Failed to set ORVEL_ASEMSGPROPS_WHITELISTED (%#X)");
+}
+
+std::optional<std::string> ReadOptional(const MailEvent& event, DWORD id, DWORD longest, std::u16string_view absent,
+                                        std::u16string_view failure) {
+  std::string text;
+  const HRESULT result = ReadText(event.item, id, longest, &text);
+  if (SUCCEEDED(result)) return text;
+  result == STG_E_UNKNOWN ? LogInfo(absent, event.number) : LogWarning(failure, event.number, result);
+  return std::nullopt;
+}
+
+}  // namespace
+
+LineLog& TheLog() {
+  return TheLibrary().log;
+}
+
+std::mutex& SinksLock() {
+  return TheLibrary().lock;
+}
+
+MailEvent::MailEvent(IMailMsgProperties* mail) : item(mail), number(++TheLibrary().last_event) {
+  if (SUCCEEDED(GetUniqueEmailId(item, &unique_email_id))) {
+    LogInfo(u"[%ld] message uid: %s", number, unique_email_id.view());
+  }
+  std::string id;
+  ReadText(item, smtp::kMessageId, kLongestMessageId, &id);
+  message_id = text::FromAnsi(id);
+}
+
+Connection ReadConnection(const MailEvent& event) {
+  DWORD whitelisted = 0;
+  GetWhitelistFlag(event.item, &whitelisted);
+  return {.helo_domain =
+              ReadOptional(event, smtp::kHeloDomain, kLongestHeloDomain, u"[%ld] Connection HELO Domain not present",
+                           u"[%ld] Failed to get HELO domain (0x%X)"),
+          .address =
+              ReadOptional(event, smtp::kConnectionAddress, kLongestAddress, u"[%ld] Connection IP Address not present",
+                           u"[%ld] Failed to get connection IP Address (0x%X)"),
+          .is_whitelisted = whitelisted == 1};
+}
+
+bool IsOwnMail(const MailEvent& event, std::string_view pickup_name) {
+  const std::string_view prefix = scanfw::kOwnMailPrefix;
+  const bool is_own = text::EqualNoCaseAscii(pickup_name.substr(0, prefix.size()), prefix);
+  if (is_own) LogInfo(u"[%ld] Mail will not be processed based on pickup filename.", event.number);
+  return is_own;
+}
+
+Sink::Sink(const SinkTraits& traits) : traits_(traits) {
+  const std::lock_guard hold(TheLibrary().lock);
+  ReadSettings();
+  StartScanSource();
+  ++TheLibrary().sinks;
+}
+
+Sink::~Sink() {
+  const std::lock_guard hold(TheLibrary().lock);
+  const HRESULT result = scan_source_.uninitScanEngine();
+  if (FAILED(result)) LogError(u"Failed to uninitialize scan engine, hr=%#x", result);
+  if (--TheLibrary().sinks == 0) TheLog().Close();
+}
+
+void Sink::ReadSettings() {
+  const std::u16string product = ProductKey();
+  sys::RegKey root, config;
+  if (!product.empty()) {
+    root.Open(sys::RegRoot::kLocalMachine, product);
+    config.Open(sys::RegRoot::kLocalMachine, product + u"\\Config");
+    if (traits_.sets_use_key) setenv("ORVEL_USEKEY", text::ToUtf8(product).c_str(), 1);
+  }
+  if (TheLibrary().sinks == 0) StartLogging(traits_, config);
+
+  std::string place = text::ToUtf8(root.Text(u"PATH").value_or(u""));
+  if (place.empty()) place = sys::InstallationFolder();
+  if (!traits_.archive_folder.empty() && config.Number(u"SinkMailArchive").value_or(0) != 0) {
+    archive_folder_ = MakeFolder(place, "SinkArchive");
+  }
+  const bool is_wanted =
+      traits_.failed_mails == FailedMails::kWhenSet && config.Number(u"SinkMtaFailsArchive").value_or(0) != 0;
+  if (is_wanted || traits_.failed_mails == FailedMails::kAlwaysAFolder) {
+    failed_mails_folder_ = MakeFolder(place, "FailedMails");
+  }
+}
+
+void Sink::StartScanSource() {
+  com::Ptr<IPropertyBag> source;
+  HRESULT result = CreatePropertyHolder(source.Out());
+  if (FAILED(result)) return LogError(u"Failed to create scan engine propertybag, hr=%#x", result);
+  com::Variant id(traits_.source_id);
+  result = source->Write(CONTEXT_SOURCEID, &id);
+  if (FAILED(result)) return LogError(u"Failed to set CONTEXT_SOURCEID, hr=%#x", result);
+  result = scan_source_.initItemSourceContext(source.get());
+  if (FAILED(result)) LogError(u"Failed to initialize scan engine, hr=%#x", result);
+}
+
+std::optional<Scan> Sink::ScanMail(const MailEvent& event, const Connection* connection) {
+  Scan scan;
+  if (FAILED(DuplicateContent(event.item, &scan.mail))) {
+    LogError(u"Invalid Source");
+    return std::nullopt;
+  }
+  com::Ptr<IPropertyBag> properties;
+  const HRESULT result = CreatePropertyHolder(properties.Out());
+  if (FAILED(result)) {
+    LogError(u"Failed to create propertybag, hr=%#x", result);
+    return std::nullopt;
+  }
+  bool has_recipients = false;
+  if (FAILED(BuildItemProperties(event.item, properties.get(), &has_recipients))) return std::nullopt;
+  if (!has_recipients) {
+    LogInfo(u"Skipping mail with no recipients");
+    return std::nullopt;
+  }
+  if (connection) PutConnection(event, *connection, properties.get());
+  PutUniqueEmailId(event, properties.get());
+  CopyAlk(event.item, properties.get(), event.number);
+  if (FAILED(SavePropertiesToStream(properties.get(), &scan.properties))) return std::nullopt;
+
+  Log(traits_.scan_line, u"-->ProcessMessage(%ld)", event.number);
+  scan.result =
+      com::Guard([&] { return scan_source_.processItem(scan.properties.get(), scan.mail.get(), &scan.flags); });
+  Log(traits_.scan_line, u"   ProcessMessage(%ld)<--", event.number);
+  if (FAILED(scan.result)) {
+    Log(Line::kDebugError, u"[%ld] Failed to process message: 0x%X", event.number, scan.result);
+  } else {
+    LogInfo(u"[%ld] Control: 0x%X", event.number, scan.flags);
+  }
+  return scan;
+}
+
+void Sink::Archive(const MailEvent& event, std::string_view prefix) const {
+  if (archive_folder_.empty()) return;
+  const std::string folder = MakeFolder(archive_folder_, traits_.archive_folder);
+  ArchiveMessage(event.item, traits_.sender_kinds, sys::JoinPath(folder, ArchiveName(prefix, event.message_id)));
+}
+
+void Sink::ArchiveFailure(const MailEvent& event) const {
+  if (failed_mails_folder_.empty()) return;
+  const std::string path = sys::JoinPath(failed_mails_folder_, ArchiveName("IF", event.message_id));
+  ArchiveMessage(event.item, traits_.sender_kinds, path);
+}
+
+HRESULT KeepChangedMail(const MailEvent& event, IStream* mail) {
+  LogInfo(u"[%ld] CF_MODIFY_CONTENT", event.number);
+  EnsureTrailingCrlf(mail);
+  const HRESULT result = WriteBackContent(mail, event.item);
+  if (SUCCEEDED(result)) MarkChangedContent(event.item);
+  return result;
+}
+
+}  // namespace sinks

@@ -1,0 +1,119 @@
+// What the event sinks have in common: their settings, and the way of a mail to the scan host. Each sink is a class of
+// its own library, made once and called for every event, from many threads.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "platform/com/activation.h"
+#include "platform/smtp/events.h"
+#include "sinks/item_source_context.h"
+#include "sinks/queue_item.h"
+
+namespace sinks {
+
+enum class FailedMails { kNoFolder, kWhenSet, kAlwaysAFolder };
+
+// What tells the sinks apart.
+struct SinkTraits {
+  CLSID class_id;
+  LONG source_id;  // an EngineId
+  std::u16string_view library;
+  std::u16string_view log_source;   // in each line, and in front of the log file's name
+  std::string_view archive_folder;  // of copies of all mail; a sink without one makes none
+  FailedMails failed_mails = FailedMails::kNoFolder;
+  bool sets_use_key = false;  // tells the process's other components where the settings are
+  AddressKinds sender_kinds = kSmtpAddressFirst;
+  Line scan_line = Line::kInfo;  // before and after a scan
+};
+
+// A mail whose event has begun.
+struct MailEvent {
+  explicit MailEvent(IMailMsgProperties* mail);
+
+  // For the log.
+  std::u16string_view ShownMessageId() const { return message_id.empty() ? u"<No Message ID>" : message_id; }
+
+  IMailMsgProperties* const item;
+  const DWORD number;         // by which the log tells events apart
+  com::Bstr unique_email_id;  // null when there is none
+  std::u16string message_id;  // empty without one
+};
+
+// How a mail came here, as far as it came over the network.
+struct Connection {
+  std::optional<std::string> helo_domain;
+  std::optional<std::string> address;
+  bool is_whitelisted = false;
+};
+Connection ReadConnection(const MailEvent& event);
+
+// Mail that the suite itself has put into the pickup folder is known by the file's name. It passes unscanned.
+bool IsOwnMail(const MailEvent& event, std::string_view pickup_name);
+
+struct Scan {
+  HRESULT result = E_FAIL;
+  DWORD flags = 0;         // bits of ScanFlag
+  com::Ptr<IStream> mail;  // as the scan left it; the mail in the queue is as before
+  com::Ptr<IStream> properties;
+};
+
+class Sink {
+ protected:
+  explicit Sink(const SinkTraits& traits);
+  ~Sink();
+  Sink(const Sink&) = delete;
+  Sink& operator=(const Sink&) = delete;
+
+  // Nothing when there is nothing to scan, or the mail lacks what a scan needs.
+  std::optional<Scan> ScanMail(const MailEvent& event, const Connection* connection);
+
+  // Copies for the archives; nothing when they are off.
+  void ArchiveBefore(const MailEvent& event) const { Archive(event, "IB"); }
+  void ArchiveAfter(const MailEvent& event) const { Archive(event, "IA"); }
+  void ArchiveFailure(const MailEvent& event) const;
+
+ private:
+  void ReadSettings();
+  void StartScanSource();
+  void Archive(const MailEvent& event, std::string_view prefix) const;
+
+  const SinkTraits& traits_;
+  std::string archive_folder_;       // empty: the archive is off
+  std::string failed_mails_folder_;  // the same
+  CItemSourceContext scan_source_;
+};
+
+// Held while a sink is made or goes away.
+std::mutex& SinksLock();
+
+// The changed mail takes the place of the one in the queue, if all of it can be written.
+HRESULT KeepChangedMail(const MailEvent& event, IStream* mail);
+
+struct ISink : IDispatch {
+  static constexpr IID kId = sys::Guid("{EE982ABE-343D-44A2-B908-E4E9C24F322E}");
+};
+
+// The interfaces of every sink. `Event` is that of its event.
+template <class Event>
+class SinkObject : public com::Object<Event, IEventIsCacheable, IPersistPropertyBag, com::Dual<ISink>>, protected Sink {
+ public:
+  HRESULT IsCacheable() override { return S_OK; }
+  HRESULT GetClassID(CLSID* id) override { return id ? (*id = class_id_, S_OK) : E_POINTER; }
+  HRESULT InitNew() override { return S_OK; }
+  HRESULT Load(IPropertyBag*, IErrorLog*) override { return S_OK; }
+  HRESULT Save(IPropertyBag*, BOOL, BOOL) override { return S_OK; }
+
+ protected:
+  explicit SinkObject(const SinkTraits& traits) : Sink(traits), class_id_(traits.class_id) {}
+
+ private:
+  void* FindOther(const IID& id) override {
+    return id == IDispatch::kId ? static_cast<IDispatch*>(static_cast<com::Dual<ISink>*>(this)) : nullptr;
+  }
+
+  const CLSID class_id_;
+};
+
+}  // namespace sinks

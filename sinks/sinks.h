@@ -1,0 +1,23 @@
+// The event sinks: through them the mail of the SMTP service comes to the scan host, and its verdict back to the mail.
+//
+//   library     its event        what it does
+//   datasink    smtpinbounddata  has a mail scanned while its client waits: it may refuse or delay it, nothing else
+//   submitsink  inboundsink      has accepted mail scanned, and mail of the server's own users routed to mailing lists
+//   outsink     outsink          has mail scanned that leaves, each one once
+//
+// Each is bound to its event by its class; see platform/smtp/events.h. A mail that cannot be scanned passes.
+#pragma once
+
+#include "platform/system/guid.h"
+
+constexpr CLSID CLSID_SubmissionSink = sys::Guid("{49A9D70A-885B-49BD-9A45-F04235B5B681}");
+constexpr CLSID CLSID_OutboundSink = sys::Guid("{71A661E5-CF45-4E4A-BA09-40351374D0C3}");
+constexpr CLSID CLSID_DataSink = sys::Guid("{7EC3AF89-610E-41CC-8F55-8B0BEAEFE9A8}");
+
+// Values that the suite keeps on a mail in the queue, each at the first id of its range (IMailMsgPropertyManagement).
+constexpr GUID UniqueEmailIdRange =
+    sys::Guid("{91E6722C-CE2B-4781-A47A-23FEAAFF24F6}");  // wide text; the sinks make it
+constexpr GUID WhitelistFlagRange = sys::Guid("{929B5757-C78E-4A22-B0A9-0D62507D90BB}");  // a number, 1: whitelisted
+constexpr GUID AlkRange = sys::Guid("{CA8F15E1-EA45-4183-A810-2EB302D8C001}");            // text for the actions
+constexpr GUID ProcessedRange =
+    sys::Guid("{5104C569-92C4-4616-AD38-16A07B81D334}");  // a number: scanned on its way out

@@ -36,13 +36,16 @@ bool CRecipientResolver::refresh() {
     const com::Ptr<_Connection> connection = ado::NewConnection();
     connection->Open(text::Format(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=\"%s/%S\"",
                                   module_.Text(MCXPROP_MODULEDIR), sys::kConfigDatabase));
+    Trace(u"Getting list of mailbox names...");
     failure = u"FAILED to obtain mailbox names from database,HRESULT[0x%X],return[E_FAIL]";
     const com::Ptr<_Recordset> mailboxes = ReadTable(connection, u"ls_mailbox");
     if (mailboxes->Eof()) Trace(u"No mailbox names to route emails to.");
+    Trace(u"Getting ls_settings data...");
     failure = u"FAILED to obtain ls_settings data from database,HRESULT[0x%X],return[E_FAIL]";
     const com::Ptr<_Recordset> lists = ReadTable(connection, u"ls_settings");
     if (lists->Eof()) Trace(u"No lists to route emails to.");
 
+    Trace(u"Composing list of SMTP email addresses to route...");
     is_read = true;
     failure = u"Querying database...EXCEPTION of type _com_error,HRESULT[0x%X]";
     Addresses addresses = Compose(*lists, *mailboxes);

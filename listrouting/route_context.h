@@ -44,7 +44,7 @@ class CLRouteContextMTA final : public CLRouteContext {
                                  u"CLRouteContextMTA::initLRouteContextMTA", u"CLRouteContextMTA::callme"};
 
   explicit CLRouteContextMTA(std::shared_ptr<context::CModuleContext> module) : CLRouteContext(module, kFace) {}
-  bool Start() { return initLRouteContext(), true; }
+  void Start() { initLRouteContext(); }
 };
 
 // Makes a face's context and starts it. Empty when that fails; the log tells at which step.
@@ -60,13 +60,12 @@ std::unique_ptr<Context> StartContext() {
   const auto step = [&](std::u16string_view verb, auto body) {
     const std::u16string name = text::Format(u"%s,%s %s", kFace.entry, verb, kFace.context);
     module->Trace(u"%s...", name);
-    bool is_done = false;
-    if (FAILED(module->Attempt(name, [&] { is_done = body(); }))) return false;
-    is_done ? module->Trace(u"%s...ok", name) : module->Error(u"%s...FAILED", name);
+    const bool is_done = SUCCEEDED(module->Attempt(name, body));
+    if (is_done) module->Trace(u"%s...ok", name);
     return is_done;
   };
-  const bool is_started = step(u"Creating", [&] { return bool(context = std::make_unique<Context>(module)); }) &&
-                          step(u"Initializing", [&] { return context->Start(); });
+  const bool is_started = step(u"Creating", [&] { context = std::make_unique<Context>(module); }) &&
+                          step(u"Initializing", [&] { context->Start(); });
   if (is_started) return context;
   module->Error(u"%s,return[E_FAIL]", kFace.entry);
   return nullptr;

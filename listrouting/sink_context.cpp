@@ -36,13 +36,8 @@ CLRouteContextSink::CLRouteContextSink(std::shared_ptr<context::CModuleContext> 
   converter_.SetMode(is_new ? TCVMODE_EXCHANGE : TCVMODE_IIS);
 }
 
-bool CLRouteContextSink::Start() {
-  GetModuleContext().Trace(u"CLRouteContextSink::initLRouteContextSink...");
-  const com::Ptr<IUserLookups> users = OpenUserLookups(&GetModuleContext());
-  if (!users) return false;
-  Start(users);
-  GetModuleContext().Trace(u"CLRouteContextSink::initLRouteContextSink...ok");
-  return true;
+void CLRouteContextSink::Start() {
+  Start(OpenUserLookups(&GetModuleContext()));
 }
 
 void CLRouteContextSink::Start(com::Ptr<IUserLookups> users) {

@@ -14,7 +14,7 @@ class CLRouteContextSink final : public CLRouteContext {
 
   explicit CLRouteContextSink(std::shared_ptr<context::CModuleContext> module);
 
-  bool Start();  // false without a user lookup
+  void Start();  // without a user lookup it raises a _com_error
   void Start(com::Ptr<IUserLookups> users);
 
   // The mail in a form that everyone can open: itself, unless it is packed. What fails raises a _com_error.

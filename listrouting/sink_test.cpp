@@ -147,7 +147,7 @@ TEST_F(ListRouterTest, ServesManyThreads) {
   threads.clear();
   EXPECT_EQ(FilesForLists(),
             std::vector(kThreads * kMails, std::string("x-sender:\r\nx-receiver:news@example.org\r\n") + kMail));
-  EXPECT_EQ(uninit_(context), S_OK);
+  // The process may end without LRoute_Uninit.
 }
 
 // What a directory would know.

@@ -3,23 +3,18 @@
 namespace listroute {
 
 com::Ptr<IUserLookups> OpenUserLookups(context::CModuleContext* module) {
+  const auto check = [&](std::u16string_view step, HRESULT result) {
+    if (FAILED(result)) {
+      module->Error(u"CLRouteContextSink::initLRouteContextSink,%s...FAILED,HRESULT[0x%X]", step, result);
+    }
+    com::Check(result);
+  };
   com::Ptr<IORVELDB> database;
   com::Ptr<IUserLookups> lookups;
-  module->Attempt(u"CLRouteContextSink::initLRouteContextSink", [&] {
-    const HRESULT created = ORVELULGetObject(u"ORVELADCACHE", IORVELDB::kId, database.OutVoid());
-    if (FAILED(created)) {
-      module->Error(u"CLRouteContextSink::initLRouteContextSink,ORVELULGetObject...FAILED,HRESULT[0x%X]", created);
-      return;
-    }
-    com::Check(database->Open(0, u"directoryserver=ad"));
-    const HRESULT found = database->QueryInterface(IUserLookups::kId, lookups.OutVoid());
-    if (FAILED(found)) {
-      module->Error(
-          u"CLRouteContextSink::initLRouteContextSink,QueryInterface on IORVELDB for IORVELUserLocator...FAILED,"
-          u"HRESULT[0x%X]",
-          found);
-    }
-  });
+  check(u"ORVELULGetObject", ORVELULGetObject(u"ORVELADCACHE", IORVELDB::kId, database.OutVoid()));
+  com::Check(database->Open(0, u"directoryserver=ad"));
+  check(u"QueryInterface on IORVELDB for IORVELUserLocator",
+        database->QueryInterface(IUserLookups::kId, lookups.OutVoid()));
   return lookups;
 }
 

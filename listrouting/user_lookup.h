@@ -6,10 +6,9 @@
 
 namespace listroute {
 
-// Empty when there is no user lookup; the log tells why.
+// What fails raises a _com_error.
 com::Ptr<IUserLookups> OpenUserLookups(context::CModuleContext* module);
-
-// A text about a user, such as "mail". A user who cannot be read raises a _com_error.
+// A text about a user, such as "mail".
 std::u16string ReadUser(IUserEntry* user, const char16_t* property);
 
 }  // namespace listroute

@@ -37,7 +37,7 @@ bool RunMalformedAddressCheck(const IJobInfo& job) {
     is_invalid = true;
   };
   for (size_t i = 0; i < sender.size(); ++i) {
-    if (job.engine.has_hit()) return false;
+    if (job.IsDecided()) return false;
     const char16_t c = text::ToLowerAscii(sender[i]);
     if ((has_at ? kDomain : kLocal).find(c) == std::u16string_view::npos) {
       refuse(u"[ID:%2.2d] Invalid character found in email address: %c", c);
@@ -58,7 +58,7 @@ bool RunMalformedAddressCheck(const IJobInfo& job) {
       break;
     }
   }
-  if (job.engine.has_hit()) return false;
+  if (job.IsDecided()) return false;
   if (!has_at && !is_invalid) refuse(u"[ID:%2.2d] No '@' found in email address");
   const bool is_valid = has_at && !is_invalid;
   job.Info(is_valid ? u"[ID:%2.2d] %s is a valid email address" : u"[ID:%2.2d] %s is an invalid email address", sender);
@@ -103,7 +103,7 @@ bool RunMatchingToCheck(const IJobInfo& job) {
   std::unordered_set<std::u16string> receivers;
   for (const std::u16string& address : in_envelope) receivers.insert(text::FoldCase(address));
   for (const std::u16string& address : in_mail) {
-    if (job.engine.has_hit()) return false;
+    if (job.IsDecided()) return false;
     const size_t at = address.find(u'@');
     if (at == address.npos) continue;
     const std::u16string domain = u";" + text::ToLower(address.substr(at + 1)) + u";";

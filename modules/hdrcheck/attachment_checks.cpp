@@ -206,10 +206,10 @@ bool PdfSpamJob(const IJobInfo& job) {
     job.Info(u"[ID:%2.2d] No '.pdf' files found in email");
     return false;
   }
-  if (job.engine.has_hit()) return false;
+  if (job.IsDecided()) return false;
   job.Info(u"[ID:%2.2d] Total '.pdf' files found in email: %d", files->size());
   for (const auto& file : *files) {
-    if (job.engine.has_hit()) return false;
+    if (job.IsDecided()) return false;
     if (!IsOnePicture(text::NarrowToWide(ReadStart(job, file.get())))) continue;
     job.Info(u"[ID:%2.2d] Image found in '.pdf' file - Spam confirmed");
     return true;

@@ -15,7 +15,7 @@ bool DomainLookupJob(const IJobInfo& job) {
   const std::u16string& sender = job.engine.message().sender;
   const std::string domain = text::ToAnsi(sender.substr(sender.find(u'@') + 1));
   for (const net::DnsType type : {net::DnsType::kA, net::DnsType::kMx}) {
-    if (job.engine.has_hit()) return false;
+    if (job.IsDecided()) return false;
     const net::DnsAnswer answer =
         net::AskDns(domain, type, {.server = job.engine.settings().dns_server, .time_out = 2000});
     if (!answer.answered) {
@@ -78,11 +78,11 @@ bool EncodedIpJob(const IJobInfo& job) {
   job.Info(u"[ID:%2.2d] Email body length: %d", body.size());
   Links links;
   for (Links (*const find)(std::string_view) : {FindAddresses, FindWebLinks, FindLinksWithoutScheme}) {
-    if (job.engine.has_hit()) return false;
+    if (job.IsDecided()) return false;
     const Links found = find(body);
     links.insert(links.end(), found.begin(), found.end());
   }
-  if (job.engine.has_hit()) return false;
+  if (job.IsDecided()) return false;
   job.Info(u"[ID:%2.2d] Urls extracted from body: %d", links.size());
   for (std::string_view link : links) {
     if (link.empty()) continue;
@@ -113,7 +113,7 @@ bool RemoteImageJob(const IJobInfo& job) {
     job.Info(u"[ID:%2.2d] HTML body part is exceeded threshhold: %d > %d", length, longest);
     return false;
   }
-  if (job.engine.has_hit()) return false;
+  if (job.IsDecided()) return false;
   job.Info(u"[ID:%2.2d] Searching for remote images in HTML body part");
   const std::optional<RemoteImage> image = FindRemoteImage(html);
   if (!image) {

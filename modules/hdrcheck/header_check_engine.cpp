@@ -14,9 +14,9 @@ void JobRunState::Register() {
   ++running_;
 }
 
-void JobRunState::Complete(bool is_hit) {
+void JobRunState::Complete(DWORD id, bool is_hit) {
   const std::lock_guard hold(lock_);
-  if (is_hit) has_hit_ = true;
+  if (is_hit) first_hit_ = std::min(first_hit_.load(), id);
   if (--running_ == 0) none_left_.notify_all();
 }
 
@@ -52,17 +52,17 @@ void HeaderCheckEngine::CreateJobs() {
       {u"PDF Spam", 20013, u"m_antispam2", u"ids_pdfblocker", PdfSpamJob},
   };
   for (const auto& entry : kJobs) {
-    IJobInfo job{*this, DWORD(jobs_.size() + 1), entry.name, entry.reason_id, entry.check, {}};
-    if (!context_.module().LoadReportString(&job.block_report, entry.section, entry.key)) {
-      LogError(context_, u"Unable to load block report for: %s", job.name);
+    std::u16string report;
+    if (!context_.module().LoadReportString(&report, entry.section, entry.key)) {
+      LogError(context_, u"Unable to load block report for: %s", entry.name);
     }
-    LogInfo(context_, u"[ID:%d] Check: %s - Block Report: %s", job.id, job.name, job.block_report);
-    jobs_.push_back(std::move(job));
+    const DWORD id = DWORD(jobs_.size() + 1);
+    LogInfo(context_, u"[ID:%d] Check: %s - Block Report: %s", id, entry.name, report);
+    jobs_.push_back({*this, id, entry.name, entry.reason_id, entry.check, report});
   }
 }
 
 const IJobInfo* HeaderCheckEngine::Process(IPropertyBag* bag) {
-  for (IJobInfo& job : jobs_) job.has_hit = false;
   message_.bag = bag;
   message_.mail = context_.message().MimeMessage();
   if (!message_.mail) {
@@ -80,18 +80,17 @@ const IJobInfo* HeaderCheckEngine::Process(IPropertyBag* bag) {
     CheckRecipients();
     CheckBodies();
   }
-  const auto first = std::find_if(jobs_.begin(), jobs_.end(), [](const IJobInfo& job) { return job.has_hit; });
-  return first == jobs_.end() ? nullptr : &*first;
+  return has_hit() ? &jobs_[first_hit() - 1] : nullptr;
 }
 
 // Does nothing when some test has hit already.
 void HeaderCheckEngine::Start(DWORD id, Place place) {
   if (has_hit()) return;
-  IJobInfo* const job = &jobs_[id - 1];
+  const IJobInfo& job = jobs_[id - 1];
   run_state_.Register();
   if (place == kPool) {
     try {
-      return sys::QueueWork([this, job] { Run(job); });
+      return sys::QueueWork([this, &job] { Run(job); });
     } catch (const std::exception&) {
       // The system has no thread left: this one does the work.
     }
@@ -99,15 +98,16 @@ void HeaderCheckEngine::Start(DWORD id, Place place) {
   Run(job);
 }
 
-void HeaderCheckEngine::Run(IJobInfo* job) {
-  job->Info(u"[ID:%2.2d] >> %s", job->name);
+void HeaderCheckEngine::Run(const IJobInfo& job) {
+  job.Info(u"[ID:%2.2d] >> %s", job.name);
+  bool is_hit = false;
   try {
-    job->has_hit = job->check(*job);
-    job->Info(u"[ID:%2.2d] << %s [%s]", job->name, job->has_hit ? u"Spam" : u"Ham");
+    is_hit = job.check(job);
+    job.Info(u"[ID:%2.2d] << %s [%s]", job.name, is_hit ? u"Spam" : u"Ham");
   } catch (...) {
-    job->Error(u"[ID:%2.2d] << Thread Exited Unexpectedly");
+    job.Error(u"[ID:%2.2d] << Thread Exited Unexpectedly");
   }
-  run_state_.Complete(job->has_hit);
+  run_state_.Complete(job.id, is_hit);
 }
 
 void HeaderCheckEngine::CheckSender() {

@@ -62,8 +62,10 @@ struct IJobInfo {
   const char16_t* const name;
   const DWORD reason_id;                     // for the data log
   bool (*const check)(const IJobInfo& job);  // true for a hit
-  std::u16string block_report;
-  bool has_hit = false;
+  const std::u16string block_report;
+
+  // Whether a test with a lower number has hit: this one can stop.
+  bool IsDecided() const;
 
   // The formats begin with "[ID:%2.2d]".
   template <class... T>
@@ -77,17 +79,19 @@ struct IJobInfo {
 // How far the tests of a message are.
 class JobRunState {
  public:
-  bool has_hit() const { return has_hit_; }
+  DWORD first_hit() const { return first_hit_; }  // the lowest number of a test that has hit, or kNone
   void Register();
-  void Complete(bool is_hit);
+  void Complete(DWORD id, bool is_hit);
   void WaitForAll();
-  void Reset() { has_hit_ = false; }
+  void Reset() { first_hit_ = kNone; }
+
+  static constexpr DWORD kNone = DWORD(-1);
 
  private:
   std::mutex lock_;
   std::condition_variable none_left_;
   int running_ = 0;
-  std::atomic<bool> has_hit_ = false;
+  std::atomic<DWORD> first_hit_ = kNone;
 };
 
 class HeaderCheckEngine {
@@ -104,16 +108,17 @@ class HeaderCheckEngine {
   framework::CModuleContext& context() const { return context_; }
   const CheckSettings& settings() const { return settings_; }
   const CheckedMessage& message() const { return message_; }
-  bool has_hit() const { return run_state_.has_hit(); }
+  DWORD first_hit() const { return run_state_.first_hit(); }
   // Held by a test while it uses MIME objects: one thread at a time may do so.
   std::mutex& mime_lock() const { return mime_lock_; }
 
  private:
   enum Place { kHere, kPool };
 
+  bool has_hit() const { return first_hit() != JobRunState::kNone; }
   void CreateJobs();
   void Start(DWORD id, Place place);
-  void Run(IJobInfo* job);
+  void Run(const IJobInfo& job);
 
   // Steps of a message, in their order.
   void CheckSender();
@@ -142,6 +147,10 @@ class HeaderCheckEngine {
   JobRunState run_state_;
   mutable std::mutex mime_lock_;
 };
+
+inline bool IJobInfo::IsDecided() const {
+  return engine.first_hit() < id;
+}
 
 template <class... T>
 void IJobInfo::Info(const char16_t* format, const T&... values) const {

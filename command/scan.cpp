@@ -79,8 +79,7 @@ class Verdict {
   Verdict(MTA_INTERFACE::CMessage* message, DWORD flags) : message_(*message), flags_(flags) {}
 
   void SayWhoDecided() const {
-    std::string module = Text(ORVEL_ASEMSGPROPS_MODULE_NAME);
-    if (module.empty()) module = Text(QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME);
+    const std::string module = Module();
     const std::string report = Text(QLS_ACTIONS_PROP_BLOCK_REPORT);
     const std::string reason = report.empty() ? "." : ": " + report;
     if (module.empty()) {
@@ -99,7 +98,9 @@ class Verdict {
       if (actions & action) deeds.append(deeds.empty() ? "" : ", ").append(deed);
     }
     if (!deeds.empty()) Say("It was %s.", deeds);
-    if (flags_ & (kEngineDelete | kEngineReject)) {
+    if (flags_ & kEngineDelete && Module().empty()) {
+      Say("A module has taken it over, as happens with mail for mailing lists.");
+    } else if (flags_ & (kEngineDelete | kEngineReject)) {
       Say("Its recipients do not get it.");
     } else if (flags_ & kEngineDelay) {
       Say("Its sender is asked to send it again later.");
@@ -117,6 +118,11 @@ class Verdict {
     com::Variant value;
     message_.getProp(name, &value);
     return value;
+  }
+  // The one with a verdict, if any.
+  std::string Module() const {
+    const std::string acted = Text(ORVEL_ASEMSGPROPS_MODULE_NAME);
+    return acted.empty() ? Text(QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME) : acted;
   }
   std::string Text(const char16_t* name) const { return text::ToUtf8(Get(name).Text()); }
   DWORD Number(const char16_t* name) const { return Get(name).ulVal; }

@@ -32,6 +32,10 @@ TEST(ScanTest, SaysWhatBecameOfTheMail) {
     const char* text;
   } cases[] = {
       {{.name = "any"}, 0, 0, "No module objects to this mail.\nIt is delivered.\n"},
+      {{.name = "any", .result = kModuleStop | kModuleDelete},
+       0,
+       0,
+       "No module objects to this mail.\nA module has taken it over, as happens with mail for mailing lists.\n"},
       {{.name = "any", .fails = ModuleStep::kProcessMessage},
        0,
        1,

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "platform/system/error.h"
+#include "platform/system/installation.h"
 #include "platform/system/registry.h"
 
 namespace smtp {
@@ -39,10 +40,11 @@ DWORD Allocate(const std::u16string& name, DWORD* first) {
 
 HRESULT GetPropertyRange(const GUID& range, DWORD count, DWORD* first) {
   static std::mutex lock;
-  static std::map<GUID, DWORD> known;
+  static std::map<std::pair<std::string, GUID>, DWORD> known;  // by the installation, too
   if (count > kRangeSize) return E_INVALIDARG;
   const std::lock_guard hold(lock);
-  auto found = known.find(range);
+  const auto place = std::pair(sys::InstallationFolder(), range);
+  auto found = known.find(place);
   if (found == known.end()) {
     const std::u16string name = sys::GuidText(range);
     sys::RegKey key;
@@ -50,7 +52,7 @@ HRESULT GetPropertyRange(const GUID& range, DWORD count, DWORD* first) {
     DWORD id = key.Number(name).value_or(0);
     const DWORD error = id ? ERROR_SUCCESS : Allocate(name, &id);
     if (error != ERROR_SUCCESS) return HRESULT_FROM_WIN32(error);
-    found = known.emplace(range, id).first;
+    found = known.emplace(place, id).first;
   }
   *first = found->second;
   return S_OK;

@@ -33,7 +33,7 @@ struct MailEvent {
   explicit MailEvent(IMailMsgProperties* mail);
 
   // For the log.
-  std::u16string_view ShownMessageId() const { return message_id.empty() ? u"<No Message ID>" : message_id; }
+  std::u16string ShownMessageId() const { return message_id.empty() ? u"<No Message ID>" : message_id; }
 
   IMailMsgProperties* const item;
   const DWORD number;         // by which the log tells events apart

@@ -1,0 +1,294 @@
+// What the sinks do with mail, by its kind, by the scan's verdict and by the scan host's failures.
+#include <thread>
+
+#include "platform/system/file.h"
+#include "platform/text/convert.h"
+#include "sinks/sinks_test.h"
+
+namespace {
+
+using sinks_testing::FakeScanHost;
+using sinks_testing::ScanCall;
+using sinks_testing::SinksTest;
+using testing::ElementsAre;
+
+DWORD NumberAt(smtp::Mail* mail, const GUID& range, DWORD count) {
+  DWORD id = 0, value = 0;
+  com::Check(mail->AllocPropIDRange(range, count, &id));
+  mail->GetDWORD(id, &value);
+  return value;
+}
+DWORD SpamLevel(smtp::Mail* mail) {
+  return NumberAt(mail, SclRange, kSclRangeSize);
+}
+std::string UniqueIdOf(smtp::Mail* mail) {
+  DWORD id = 0;
+  char16_t text[39] = {};
+  com::Check(mail->AllocPropIDRange(UniqueEmailIdRange, 1, &id));
+  mail->GetStringW(id, std::size(text), text);
+  return text::ToUtf8(text);
+}
+
+TEST_F(SinksTest, ScansWhatCameFromOutside) {
+  FakeScanHost host([](const ScanCall&) { return S_OK; });
+  MakeSinks();
+  const struct {
+    const char* kind;
+    smtp::Origin origin;
+    DWORD extra_sender;  // one more address of the sender
+    bool is_scanned, is_scanned_when_it_leaves;
+  } cases[] = {
+      {"network", kFromNetwork, 0, true, true},
+      {"network, without recipients", {.client_address = "192.0.2.7", .helo_name = "x"}, 0, false, false},
+      {"pickup folder", {.recipients = {"bob@x"}, .pickup_file = "orvel.eml"}, 0, true, true},
+      {"the suite's own", {.recipients = {"bob@x"}, .pickup_file = "orvelQL1.eml"}, 0, false, false},
+      {"own users", {.sender = "ann@x", .recipients = {"bob@x"}}, 0, false, true},
+      {"report", {.recipients = {"bob@x"}, .is_report = true}, 0, true, true},
+      {"legacy sender", kFromNetwork, smtp::kSenderLegacyExchange, false, true},
+  };
+  for (const auto& c : cases) {
+    const com::Ptr<smtp::Mail> mail = Receive(c.origin);
+    if (c.extra_sender) mail->PutStringA(c.extra_sender, "/o=x/cn=ann");
+    int before = host.scans();
+    FireSubmission(mail.get());
+    EXPECT_EQ(host.scans() - before, c.is_scanned) << c.kind;
+    before = host.scans();
+    FireOutbound(mail.get());
+    FireOutbound(mail.get());
+    EXPECT_EQ(host.scans() - before, c.is_scanned_when_it_leaves) << c.kind;
+    EXPECT_FALSE(mail->IsRemoved());
+  }
+}
+
+TEST_F(SinksTest, TellTheScanHostWhatTheyKnow) {
+  std::vector<std::string> seen;
+  FakeScanHost host([&](const ScanCall& call) {
+    seen.push_back(std::to_string(call.source));
+    for (const char16_t* name : {u"/contentsecurity/item/addrto", u"/contentsecurity/item/senderemailaddress",
+                                 u"/contentsecurity/item/messageid", u"/quillon/mta/msgprops/helo_domain",
+                                 u"/quillon/mta/msgprops/connect_srv_ip", u"/quillon/mta/msgprops/alk",
+                                 u"/quillon/mta/msgprops/UniqueEmailID"}) {
+      seen.push_back(call.Property((PropertyNamespace + std::u16string(name)).c_str()));
+    }
+    return S_OK;
+  });
+  MakeSinks();
+  const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
+  DWORD id = 0;
+  com::Check(mail->AllocPropIDRange(AlkRange, 1, &id));
+  mail->PutStringA(id, "key");
+  const std::string to = "[SMTP:bob@localhost];[SMTP:eve@localhost];", from = "ann@example.org";
+  FireData(mail.get());
+  const std::string unique_id = UniqueIdOf(mail.get());
+  EXPECT_EQ(unique_id.size(), 38u);
+  EXPECT_THAT(seen, ElementsAre("5", to, from, "<1@example.org>", "mail.example.org", "192.0.2.7", "key", unique_id));
+  seen.clear();
+  FireSubmission(mail.get());
+  EXPECT_THAT(seen, ElementsAre("1", to, from, "<1@example.org>", "mail.example.org", "192.0.2.7", "key", unique_id));
+  seen.clear();
+  FireOutbound(mail.get());
+  EXPECT_THAT(seen, ElementsAre("2", to, from, "<1@example.org>", "(absent)", "(absent)", "key", unique_id));
+}
+
+TEST_F(SinksTest, TheSubmissionSinkCarriesOutTheVerdict) {
+  const struct {
+    DWORD flags;
+    DWORD old_level;
+    LONG level;
+    std::string written;  // by the scan
+    std::string content;  // of the mail afterwards
+    DWORD new_level;
+    bool is_removed;
+  } cases[] = {
+      {0, 0, 0, "", kText, 0, false},
+      {0, 0, 0, "changed", kText, 0, false},
+      {0x2, 0, 0, "changed", "changed\r\n", 0, false},
+      {0x2, 0, 0, "changed\n", "changed\n\r\n", 0, false},
+      {0x2, 0, 0, std::string(200000, 'x') + "\r\n", std::string(200000, 'x') + "\r\n", 0, false},
+      {0x2, 0, 0, "c", "c", 0, false},
+      {0x20, 0, 5, "", kText, 5, false},
+      {0x20, 5, 3, "", kText, 5, false},
+      {0x20, 0xFFFFFFFF, 9, "", kText, 0xFFFFFFFF, false},
+      {0x21, 3, 15, "", kText, 0xFFFFFFFF, true},
+      {0x10, 0, 0, "", kText, 0, true},
+      {0x1C0, 0, 0, "", kText, 0, false},
+  };
+  const auto* current = cases;
+  FakeScanHost host([&](const ScanCall& call) {
+    if (!current->written.empty()) call.WriteMail(current->written);
+    if (current->flags & 0x20) call.SetLevel(current->level);
+    *call.flags = current->flags;
+    return S_OK;
+  });
+  MakeSinks();
+  for (const auto& c : cases) {
+    current = &c;
+    const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
+    DWORD id = 0, has_mark = 0;
+    com::Check(mail->AllocPropIDRange(SclRange, kSclRangeSize, &id));
+    if (c.old_level) mail->PutDWORD(id, c.old_level);
+    FireSubmission(mail.get());
+    EXPECT_EQ(ContentOf(mail.get()), c.content);
+    EXPECT_EQ(SpamLevel(mail.get()), c.new_level) << c.flags;
+    EXPECT_EQ(mail->IsRemoved(), c.is_removed) << c.flags;
+    mail->GetBool(IMMPID_MP_FOUND_EMBEDDED_CRLF_DOT_CRLF, &has_mark);
+    EXPECT_EQ(has_mark, c.flags == 0x2);
+  }
+}
+
+TEST_F(SinksTest, TheDataSinkOnlyAnswers) {
+  HRESULT result = S_OK;
+  DWORD flags = 0;
+  FakeScanHost host([&](const ScanCall& call) {
+    call.WriteMail("changed");
+    *call.flags = flags;
+    return result;
+  });
+  MakeSinks();
+  const struct {
+    HRESULT result;
+    DWORD flags;
+    SmtpDataAnswer answer;
+  } cases[] = {
+      {S_OK, 0, SmtpDataAnswer::kAccept},    {S_OK, 0x80, SmtpDataAnswer::kReject},
+      {S_OK, 0x100, SmtpDataAnswer::kDelay}, {S_OK, 0x180, SmtpDataAnswer::kReject},
+      {S_OK, 0x63, SmtpDataAnswer::kAccept}, {E_FAIL, 0x180, SmtpDataAnswer::kAccept},
+  };
+  for (const auto& c : cases) {
+    result = c.result;
+    flags = c.flags;
+    const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
+    EXPECT_EQ(FireData(mail.get()), c.answer) << c.flags;
+    EXPECT_EQ(ContentOf(mail.get()), kText);
+    EXPECT_EQ(SpamLevel(mail.get()), 0u);
+    EXPECT_FALSE(mail->IsRemoved());
+  }
+}
+
+TEST_F(SinksTest, TheOutboundSinkChangesMailOnce) {
+  DWORD flags = 0x43;
+  HRESULT result = E_FAIL;
+  FakeScanHost host([&](const ScanCall& call) {
+    call.WriteMail(call.Mail() + "-- \r\nlegal notice");
+    *call.flags = flags;
+    return result;
+  });
+  MakeSinks();
+  const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
+  mail->PutDWORD(0, smtp::kRecipientFlags, 0x0F000001);
+  FireOutbound(mail.get());
+  EXPECT_EQ(ContentOf(mail.get()), kText);
+
+  // It failed, so the next transfer tries again, and several may begin together.
+  result = S_OK;
+  std::vector<std::thread> transfers;
+  for (int i = 0; i < 4; ++i) transfers.emplace_back([&] { FireOutbound(mail.get()); });
+  for (std::thread& transfer : transfers) transfer.join();
+  EXPECT_EQ(host.scans(), 2);
+  EXPECT_EQ(ContentOf(mail.get()), std::string(kText) + "-- \r\nlegal notice\r\n");
+  EXPECT_FALSE(mail->IsRemoved());
+  for (const DWORD index : {0, 1}) {
+    DWORD recipient_flags = 0;
+    mail->GetDWORD(index, smtp::kRecipientFlags, &recipient_flags);
+    EXPECT_EQ(recipient_flags, index == 0 ? 0x08000001u : 0x08000000u);
+  }
+}
+
+// Each scan that fails has written half a mail by then.
+TEST_F(SinksTest, AFailedScanLeavesNoTrace) {
+  constexpr HRESULT kException = 1;
+  const struct {
+    std::vector<HRESULT> results;  // of the scans
+    bool is_changed;
+    int new_engines;
+  } cases[] = {
+      {{S_OK}, true, 0},
+      {{E_FAIL}, false, 0},
+      {{RPC_S_CALL_FAILED, S_OK}, true, 1},
+      {{RPC_E_SERVERFAULT, S_OK}, true, 1},
+      {{RPC_E_DISCONNECTED, S_OK}, true, 1},
+      {{RPC_S_SERVER_UNAVAILABLE, S_OK}, true, 1},
+      {{RPC_S_CALL_FAILED_DNE, S_OK}, true, 1},
+      {{kException, S_OK}, true, 1},
+      {{RPC_S_CALL_FAILED, E_FAIL}, false, 1},
+      {{RPC_S_CALL_FAILED, RPC_S_CALL_FAILED}, false, 1},
+      {{RPC_S_CALL_FAILED, kException}, false, 1},
+  };
+  const auto* current = cases;
+  int first = 0;
+  FakeScanHost host([&](const ScanCall& call) {
+    EXPECT_EQ(call.Mail(), kText);
+    EXPECT_EQ(call.Property(CSEC_PROP_SENDER_EMAIL), "ann@example.org");
+    *call.flags = 0x3;
+    const HRESULT result = current->results.at(call.number - first - 1);
+    call.WriteMail(result == S_OK ? "all of it\r\n" : "half");
+    if (result != S_OK) com::Check(call.properties->SetSize(3));
+    if (result == kException) throw std::runtime_error("the test's");
+    return result;
+  });
+  MakeSinks();
+  const auto fire = [&](auto event, const char* sink) {
+    for (const auto& c : cases) {
+      current = &c;
+      first = host.scans();
+      const int engines = host.engines();
+      const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
+      event(mail.get());
+      EXPECT_EQ(host.scans() - first, int(c.results.size())) << sink << &c - cases;
+      EXPECT_EQ(host.engines() - engines, c.new_engines) << sink << &c - cases;
+      EXPECT_EQ(ContentOf(mail.get()), c.is_changed ? "all of it\r\n" : kText) << sink << &c - cases;
+    }
+  };
+  fire([&](smtp::Mail* mail) { FireSubmission(mail); }, "submission ");
+  fire([&](smtp::Mail* mail) { FireOutbound(mail); }, "outbound ");
+}
+
+TEST_F(SinksTest, MailIsScannedAsSoonAsThereIsAScanHost) {
+  MakeSinks();
+  const com::Ptr<smtp::Mail> unscanned = Receive(kFromNetwork);
+  EXPECT_EQ(FireData(unscanned.get()), SmtpDataAnswer::kAccept);
+  FireSubmission(unscanned.get());
+  FireOutbound(unscanned.get());
+  EXPECT_FALSE(unscanned->IsRemoved());
+
+  FakeScanHost host([](const ScanCall& call) { return *call.flags = 0x81, S_OK; });
+  const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
+  EXPECT_EQ(FireData(mail.get()), SmtpDataAnswer::kReject);
+  FireSubmission(mail.get());
+  EXPECT_TRUE(mail->IsRemoved());
+}
+
+TEST_F(SinksTest, MailIsScannedWhileTheScanHostFails) {
+  FakeScanHost host([](const ScanCall& call) {
+    call.WriteMail("changed\r\n");
+    *call.flags = 0x2;
+    return call.number % 3 == 0 ? RPC_S_CALL_FAILED : S_OK;
+  });
+  MakeSinks();
+  std::vector<std::thread> senders;
+  for (int i = 0; i < 6; ++i) {
+    senders.emplace_back([&] {
+      for (int k = 0; k < 20; ++k) {
+        const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
+        FireData(mail.get());
+        FireSubmission(mail.get());
+        FireOutbound(mail.get());
+        const std::string content = ContentOf(mail.get());
+        EXPECT_TRUE(content == kText || content == "changed\r\n") << content;
+      }
+    });
+  }
+  for (std::thread& sender : senders) sender.join();
+}
+
+TEST_F(SinksTest, TheLogLastsAsLongAsThereAreSinks) {
+  FakeScanHost host([](const ScanCall&) { return S_OK; });
+  MakeSinks();
+  com::Create<IMailTransportSubmission>(CLSID_SubmissionSink).Reset();
+  FireSubmission(Receive(kFromNetwork).get());
+  const std::string log = sys::ReadWholeFile(installation_.folder() + "/log/InSink.orvel_log.txt").value_or("");
+  EXPECT_NE(log.find("New Message: <1@example.org>"), log.npos);
+  EXPECT_EQ(log.find("Starting '"), log.rfind("Starting '"));
+}
+
+}  // namespace

@@ -76,7 +76,7 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
   sys::SetInstallationFolder(named_folder);
   const std::string folder = sys::InstallationFolder();
   for (const std::string& part : {sys::LogFolder(), sys::TempFolder(), sys::RunFolder()}) MakeFolder(part);
-  for (const char* part : {"listsvc", "listsvc/Incoming"}) MakeFolder(sys::JoinPath(folder, part));
+  for (const char* part : {"Data", "listsvc", "listsvc/Incoming"}) MakeFolder(sys::JoinPath(folder, part));
   NameProductKey(folder);
 
   std::map<std::string_view, std::vector<Seed>> databases;
@@ -96,6 +96,7 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
       if (seed.file.ends_with(".registry")) AddRegistryValues(seed, folder);
     }
     RegisterClasses(folder);
+    BindSinks(text::FromUtf8(kProductKey));
   });
   if (result != ERROR_SUCCESS) throw std::runtime_error("The registry: " + text::ToUtf8(sys::ErrorText(result)));
   RegisterPrograms(folder);

@@ -95,6 +95,28 @@ TEST_F(SetupTest, GivesEachTestAnInstallationWithItsOwnPaths) {
   EXPECT_EQ(Key(u"SOFTWARE\\Orvel\\QL15\\Config").Text(u"LogDir"), text::FromUtf8(around_.folder() + "/log"));
 }
 
+TEST_F(SetupTest, BindsASinkOnceItsEngineHasAModule) {
+  std::filesystem::create_directory(folder_);
+  for (const std::string library : {"submitsink.so", "outsink.so", "datasink.so"}) {
+    std::filesystem::create_symlink(sys::JoinPath(around_.folder(), library), sys::JoinPath(folder_, library));
+  }
+  const std::string engines =
+      "[SOFTWARE\\Orvel\\QL15\\Engines]\n1 = \"In\"\n2 = \"Out\"\n5 = \"Data\"\n"
+      "[SOFTWARE\\Orvel\\QL15\\Engines\\Out]\n[SOFTWARE\\Orvel\\QL15\\Engines\\In]\na = \"20;a.dll\"\n";
+  Install({{"engines.registry", engines}});
+  const sys::RegKey events = Key(u"SOFTWARE\\Orvel\\QL15\\Smtp\\Events");
+  EXPECT_EQ(events.Text(u"inboundsink"), u"{49A9D70A-885B-49BD-9A45-F04235B5B681}");
+  EXPECT_EQ(events.Text(u"outsink"), std::nullopt);
+  EXPECT_EQ(events.Text(u"smtpinbounddata"), std::nullopt);
+
+  events.SetText(u"inboundsink", u"the user's");
+  Key(u"SOFTWARE\\Orvel\\QL15\\Engines\\Out").SetText(u"a", u"20;a.dll");
+  Install({});
+  EXPECT_EQ(events.Text(u"inboundsink"), u"the user's");
+  EXPECT_EQ(events.Text(u"outsink"), u"{71A661E5-CF45-4E4A-BA09-40351374D0C3}");
+  EXPECT_EQ(events.Text(u"smtpinbounddata"), std::nullopt);
+}
+
 TEST_F(SetupTest, JoinsWhatFeaturesSayAboutOneTable) {
   Install({
       {"config.mdb/a.sql",

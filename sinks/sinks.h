@@ -10,6 +10,9 @@
 
 #include "platform/system/guid.h"
 
+// Below the product's key: the bindings that smtp::LoadEventHandlers reads. Setup writes them.
+constexpr char16_t kEventBindings[] = u"\\Smtp\\Events";
+
 constexpr CLSID CLSID_SubmissionSink = sys::Guid("{49A9D70A-885B-49BD-9A45-F04235B5B681}");
 constexpr CLSID CLSID_OutboundSink = sys::Guid("{71A661E5-CF45-4E4A-BA09-40351374D0C3}");
 constexpr CLSID CLSID_DataSink = sys::Guid("{7EC3AF89-610E-41CC-8F55-8B0BEAEFE9A8}");

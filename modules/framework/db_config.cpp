@@ -3,7 +3,6 @@
 #include "modules/framework/exception.h"
 #include "modules/framework/text.h"
 #include "mta/module.h"
-#include "platform/com/error.h"
 
 namespace framework {
 
@@ -24,10 +23,23 @@ com::Ptr<_Recordset> OrvelQlDbConfig::Open(std::u16string_view statement) const 
   try {
     records->Open(statement, connection_, ado::Lock::kOptimistic);
   } catch (const _com_error& error) {
-    logger_.WriteErrorF(u"%s", error.Description());
-    throw HResultException(u"Failed to open recordset", error.Error(), u"OrvelQlDbConfig::Query");
+    Fail(error);
   }
   return records;
+}
+
+com::Ptr<_Recordset> OrvelQlDbConfig::QueryValues(std::u16string_view statement,
+                                                  const std::vector<com::Variant>& values) const {
+  try {
+    return ado::NewCommand(connection_, statement)->Execute(values);
+  } catch (const _com_error& error) {
+    Fail(error);
+  }
+}
+
+void OrvelQlDbConfig::Fail(const _com_error& error) const {
+  logger_.WriteErrorF(u"%s", error.Description());
+  throw HResultException(u"Failed to open recordset", error.Error(), u"OrvelQlDbConfig::Query");
 }
 
 bool OrvelQlDbConfig::IsModuleEnabled(std::u16string_view column, std::u16string_view table) const {

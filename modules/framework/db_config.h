@@ -6,6 +6,7 @@
 
 #include "modules/framework/module_logger.h"
 #include "platform/ado/ado.h"
+#include "platform/com/error.h"
 #include "platform/text/format.h"
 
 namespace framework {
@@ -23,12 +24,14 @@ class OrvelQlDbConfig {
   OrvelQlDbConfig(const CModuleLogger& logger, com::Ptr<_Connection> connection)
       : logger_(logger), connection_(std::move(connection)) {}
 
-  // The rows that a statement brings, standing on the first. The values are names of tables and columns; what comes
-  // from outside belongs into an ado::NewCommand. Throws an HResultException, and the log tells the reason.
+  // The rows that a statement brings, standing on the first. Both throw an HResultException, and the log tells the
+  // reason. The values are names of tables and columns.
   template <class... T>
   com::Ptr<_Recordset> Query(std::u16string_view format, const T&... values) const {
     return Open(text::Format(format, values...));
   }
+  // Here they are what comes from outside. The statement has a "?" for each.
+  com::Ptr<_Recordset> QueryValues(std::u16string_view statement, const std::vector<com::Variant>& values) const;
 
   // Whether the column, a switch of a feature, is on in some row.
   bool IsModuleEnabled(std::u16string_view column, std::u16string_view table) const;
@@ -42,6 +45,7 @@ class OrvelQlDbConfig {
 
  private:
   com::Ptr<_Recordset> Open(std::u16string_view statement) const;  // empty for an empty statement
+  [[noreturn]] void Fail(const _com_error& error) const;
 
   const CModuleLogger& logger_;
   const com::Ptr<_Connection> connection_;

@@ -38,7 +38,7 @@ TestInstallation::TestInstallation() {
   folder_ = (fs::temp_directory_path() / "quillon-XXXXXX").string();
   if (!mkdtemp(folder_.data())) throw std::system_error(errno, std::generic_category(), folder_);
   const fs::path folder = folder_;
-  for (const char* name : {"log", "temp", "run"}) fs::create_directory(folder / name);
+  for (const char* name : {"log", "temp", "run", "Data"}) fs::create_directory(folder / name);
   LinkPrograms(folder);
   TakeNewSettings(folder_);
   const fs::path settings = folder / sys::kRegistryKeyFile;

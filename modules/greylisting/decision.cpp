@@ -1,0 +1,182 @@
+#include "modules/greylisting/decision.h"
+
+#include <set>
+
+#include "mta/module.h"
+#include "mta/properties.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+
+namespace greylisting {
+namespace {
+
+constexpr char16_t kLine[] = u"---------------------------------------------------------------------------------------";
+
+}  // namespace
+
+bool Decision::AsksForRetry(IPropertyBag* bag, const VARIANT* channels) {
+  const Addresses recipients = LocalRecipients(bag, channels);
+  if (recipients.empty()) return false;
+  com::Variant ip;
+  const HRESULT result = bag->Read(ORVEL_MTAMSGPROPS_CONNECTION_SERVER_IP_ADDRESS, &ip, nullptr);
+  if (FAILED(result)) {
+    LogError(context_, u"Failed to get ORVEL_MTAMSGPROPS_CONNECTION_SERVER_IP_ADDRESS [%#X].", result);
+    return false;
+  }
+  ip_ = ip.Text();
+  if (IsBypassed(text::ToAnsi(ip_))) return false;
+
+  sender_ = SenderOf(context_);
+  if (sender_.empty() || ip_.empty()) return false;
+  triplets_.SetSender(sender_);
+  LogInfo(context_, u"Triplet Sender e-mail address - [%s].", sender_);
+  triplets_.SetIP(ip_);
+  LogInfo(context_, u"Triplet Remote Server IP - [%s].", ip_);
+  LogInfo(context_, u"Number of Local Recipients - [%d].", recipients.size());
+  return IsNotYetKnown(recipients);
+}
+
+Decision::Addresses Decision::LocalRecipients(IPropertyBag* bag, const VARIANT* channels) {
+  com::Variant kinds;
+  const HRESULT result = bag->Read(ORVEL_MTASMTP_MC_Recipients, &kinds, nullptr);
+  if (FAILED(result)) {
+    LogError(context_, u"Failed to extract ORVEL_MTASMTP_MC_Recipients [%#X].", result);
+    return {};
+  }
+  const LONG value = kinds.Number();
+  if (value == kNoLocalRecipients) {
+    LogInfo(context_, u"Message recipients are remote - skipping processing; ORVEL_MTASMTP_MC_Recipients - [%d].",
+            value);
+    return {};
+  }
+  if (value != kLocalAndRemoteRecipients) {
+    LogInfo(context_, u"Message recipients are local - process; ORVEL_MTASMTP_MC_Recipients - [%d].", value);
+    return context_.message().SmtpRecipients();
+  }
+  LogInfo(context_, u"Message recipients are mixed - get local rcpts; ORVEL_MTASMTP_MC_Recipients - [%d].", value);
+  const Addresses local = RecipientsOf(channels[QLCHAN_DOMAINS_LOCALDOMAINS]);
+  if (local.empty()) LogError(context_, u"Message recipients are mixed - No Local recipients extracted.");
+  return local;
+}
+
+// The recordset of local domains is shared: its position says nothing.
+Decision::Addresses Decision::RecipientsOf(const VARIANT& domains) {
+  const auto records = com::Variant(domains).Object<_Recordset>();
+  if (!records) {
+    LogError(context_, domains.vt == VT_EMPTY ? u"QLCHAN_DOMAINS_LOCALDOMAINS channel is empty."
+                                              : u"QLCHAN_DOMAINS_LOCALDOMAINS channel is of wrong type.");
+    return {};
+  }
+  std::set<std::u16string> local_domains;
+  for (records->Requery(); !records->Eof(); records->MoveNext()) {
+    local_domains.insert(text::ToLowerAscii(records->Field(u"entry").Text()));
+  }
+  Addresses local;
+  for (const std::u16string& recipient : context_.message().SmtpRecipients()) {
+    const size_t at = recipient.find(u'@');
+    if (at == recipient.npos) continue;
+    if (local_domains.contains(text::ToLowerAscii(recipient.substr(at + 1)))) local.push_back(recipient);
+  }
+  return local;
+}
+
+bool Decision::IsBypassed(std::string ip) {
+  const auto says = [&](bool is_hit, const char16_t* line) {
+    if (is_hit) LogInfo(context_, line);
+    return is_hit;
+  };
+  const auto finds = [&](const char16_t* what, const auto& check, const char16_t* line) {
+    LogInfo(context_, u"Checking %s...", what);
+    if (says(check(), line)) return true;
+    LogInfo(context_, u"Checking %s...ready", what);
+    return false;
+  };
+
+  const Perimeters& perimeters = settings_.perimeters;
+  if (says(!perimeters.is_only_one && MatchIPList(ip, perimeters.servers),
+           u"Conecting IP is a perimeter SMTP Server forwarding emails to this server , Bypass greylist.") ||
+      says(perimeters.uses_hosted && hosted_.IsPerimeter(ip),
+           u"Conecting IP is a OrvelSkyward Perimeter Server, Bypass greylist.")) {
+    return true;
+  }
+  const auto is_allowed = [&] {
+    ip.erase(std::min(ip.find('%'), ip.size()));  // a zone, which no list has
+    LogInfo(context_, u"Connecting IP: [%S].", ip);
+    return settings_.ip_allow.Execute(ip);
+  };
+  return (settings_.row.uses_ip_allow && finds(u"connecting IP against whitelist exclusion", is_allowed,
+                                               u"IP found in whitelist exclusion list, Bypass greylist.")) ||
+         (settings_.row.uses_email_whitelist &&
+          finds(
+              u"email addresses against whitelist exclusion",
+              [&] { return settings_.whitelist.IsWhitelisted(start_.excludes_only_smtp); },
+              u"Email found in whitelist exclusion list, Bypass greylist.")) ||
+         finds(
+             u"connecting IP against greylist exclusion", [&] { return settings_.exclusions.IsIPExcluded(ip); },
+             u"IP found in greylist exclusion list, Bypass greylist.") ||
+         finds(
+             u"email addresses against greylist exclusion", [&] { return settings_.exclusions.IsEmailExcluded(); },
+             u"Email found in greylist exclusion list, Bypass greylist.");
+}
+
+// New triplets are registered only when the message is refused: otherwise nobody sends it again.
+bool Decision::IsNotYetKnown(const Addresses& recipients) {
+  std::set<std::u16string> newcomers;
+  bool are_all_authorized = true;
+  for (size_t i = 0; i < recipients.size(); ++i) {
+    if (recipients[i].empty()) return false;
+    LogInfo(context_, kLine);
+    LogInfo(context_, u"Triplet Recipient [%d] e-mail address - [%s]", i, recipients[i]);
+    const TripletState state = LookUp(recipients[i]);
+    if (state == TripletState::kFailed) return false;
+    if (state == TripletState::kAuthorized && !start_.needs_all_authorized) return false;
+    if (state == TripletState::kUnknown) newcomers.insert(recipients[i]);
+    are_all_authorized &= state == TripletState::kAuthorized;
+  }
+  LogInfo(context_, kLine);
+  return !are_all_authorized && std::all_of(newcomers.begin(), newcomers.end(),
+                                            [&](const std::u16string& recipient) { return Register(recipient); });
+}
+
+// The state afterwards: a pending triplet is blocked or has become authorised.
+TripletState Decision::LookUp(const std::u16string& recipient) {
+  triplets_.SetRecipient(recipient);
+  const TripletState state = triplets_.SearchTriplet();
+  if (state == TripletState::kPending) return Authorize(recipient);
+  if (state == TripletState::kAuthorized) {
+    status_ = u"ENTRY IN DB AND AUTHORIZED";
+    triplets_.UpdateTriplet();
+    LogTriplet(u"Authorized triplet in db - [%s, %s, %s]", recipient);
+  } else if (state == TripletState::kFailed) {
+    LogError(context_, u"SearchTriplet() failed");
+  }
+  return state;
+}
+
+TripletState Decision::Authorize(const std::u16string& recipient) {
+  status_ = u"ENTRY IN DB AND NOT AUTHORIZED";
+  LogTriplet(u"Authorize triplet - [%s, %s, %s]", recipient);
+  const TripletState state = triplets_.AuthorizeTriplet();
+  if (state == TripletState::kBlocked) {
+    status_ = u"ENTRY BLOCKED";
+    LogTriplet(u"Triplet blocked (BLOCK_PERIOD) -  [%s, %s, %s]", recipient);
+  } else if (state == TripletState::kFailed) {
+    LogError(context_, u"AuthorizedTriplet() failed, hr = [0x%X]", E_FAIL);
+  }
+  return state;
+}
+
+bool Decision::Register(const std::u16string& recipient) {
+  status_ = u"NEW ENTRY";
+  triplets_.SetRecipient(recipient);
+  LogTriplet(u"Register triplet - [%s, %s, %s]", recipient);
+  const HRESULT result = triplets_.RegisterTriplet();
+  if (FAILED(result)) LogError(context_, u"RegisterTriplet() failed, hr = [0x%X]", result);
+  return SUCCEEDED(result);
+}
+
+void Decision::LogTriplet(const char16_t* line, const std::u16string& recipient) const {
+  LogInfo(context_, line, ip_, sender_, recipient);
+}
+
+}  // namespace greylisting

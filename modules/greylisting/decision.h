@@ -1,0 +1,43 @@
+// Whether a message is refused for now. Whatever fails on the way, the message passes, and the log says why.
+#pragma once
+
+#include "modules/greylisting/grey_listing.h"
+#include "modules/greylisting/settings.h"
+#include "modules/greylisting/start_settings.h"
+
+namespace greylisting {
+
+class Decision {
+ public:
+  Decision(framework::CModuleContext& context, const StartSettings& start, const Settings& settings,
+           const HostedPerimeters& hosted, CGreyListing& triplets)
+      : context_(context), start_(start), settings_(settings), hosted_(hosted), triplets_(triplets) {}
+
+  bool AsksForRetry(IPropertyBag* bag, const VARIANT* channels);
+  const char16_t* status() const { return status_; }  // of the last triplet
+
+ private:
+  using Addresses = std::vector<std::u16string>;
+
+  // Those for whom mail is kept here: senders on the way out are not delayed.
+  Addresses LocalRecipients(IPropertyBag* bag, const VARIANT* channels);
+  Addresses RecipientsOf(const VARIANT& domains);
+
+  bool IsBypassed(std::string ip);
+  bool IsNotYetKnown(const Addresses& recipients);
+  TripletState LookUp(const std::u16string& recipient);
+  TripletState Authorize(const std::u16string& recipient);
+  bool Register(const std::u16string& recipient);
+  void LogTriplet(const char16_t* line, const std::u16string& recipient) const;
+
+  framework::CModuleContext& context_;
+  const StartSettings& start_;
+  const Settings& settings_;
+  const HostedPerimeters& hosted_;
+  CGreyListing& triplets_;
+
+  std::u16string ip_, sender_;
+  const char16_t* status_ = u"";
+};
+
+}  // namespace greylisting

@@ -1,0 +1,213 @@
+// Greylisting: a content module that asks the senders of a first message to come again later. Whoever does is known
+// from then on, and whoever never does was probably a spammer.
+#include <chrono>
+
+#include "modules/framework/exception.h"
+#include "modules/greylisting/decision.h"
+#include "modules/greylisting/store.h"
+#include "mta/module.h"
+#include "mta/properties.h"
+#include "outside/scanfw/actions.h"
+#include "platform/com/safearray.h"
+#include "platform/system/path.h"
+#include "platform/text/convert.h"
+
+namespace greylisting {
+namespace {
+
+using framework::kModule;
+
+constexpr DWORD kReason = 120001;  // for the data log
+constexpr LONG kSenderList = 8;
+
+constexpr GreylistState::Texts kStartTexts = {
+    u"Greylist disabled, Maintenance enabled.", u"Greylist enabled, Maintenance enabled.",
+    u"Greylist disabled, Maintenance disabled.",
+    u"Failed to load greylist state from config, disable Greylist & Maintenance"};
+
+const char16_t* TrueFalse(bool value) {
+  return value ? u"true" : u"false";
+}
+
+class Context final : public framework::CModuleContext {
+ public:
+  using CModuleContext::CModuleContext;
+
+  void CustomInit(VARIANT* channels) override;
+  bool RefreshConfig() override;
+  void BindMessage(IPropertyBag* bag) override;
+  bool ProcessMessage(IPropertyBag* bag, VARIANT* channels, framework::ModuleVerdict* verdict) override;
+  DWORD WriteVerdict(IPropertyBag* bag, const framework::ModuleVerdict& verdict) override;
+  void MarkMessage(IPropertyBag* bag, bool is_hit) override {
+    if (is_hit) CModuleContext::MarkMessage(bag, is_hit);
+  }
+
+ private:
+  void OpenAutoAllow();
+  void InitStore();
+  std::unique_ptr<const Settings> ReadSettings();
+  void Take(std::unique_ptr<const Settings> settings);
+
+  std::optional<framework::OrvelQlDbConfig> auto_allow_;
+  std::optional<const StartSettings> start_;
+  HostedPerimeters hosted_;
+  bool is_enabled_ = false;
+  std::unique_ptr<const Settings> settings_;  // null until they could be read
+  std::unique_ptr<Store> store_;              // null when the database cannot be used
+};
+
+void Context::CustomInit(VARIANT*) {
+  OpenAutoAllow();
+  InitStore();
+}
+
+void Context::OpenAutoAllow() {
+  LogInfo(*this, u"Initializing autoallow db configuration ...");
+  const auto connection = ado::NewConnection();
+  const std::string file = sys::JoinPath(framework::CModuleObject::GetModuleFolder(), "autoallow.mdb");
+  connection->Open(text::Format(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=%S;", file));
+  auto_allow_.emplace(module().logger(), connection);
+}
+
+void Context::InitStore() {
+  const GreylistState state(db_config(), *this, kStartTexts);
+  is_enabled_ = state.is_enabled;
+  const GreylistRow row(db_config());
+  if (row.path.empty()) LogError(*this, u"Failed to load database path from config.");
+  LogInfo(*this, u"Greylisting DB Connection source path : %s", row.path);
+  LogInfo(*this, u"UseIPAllow enabled, [%s].", TrueFalse(row.uses_ip_allow));
+  LogInfo(*this, u"UseEmailWhitelist enabled, [%s].", TrueFalse(row.uses_email_whitelist));
+  start_.emplace(*this);
+  try {
+    store_ = std::make_unique<Store>(module().logger(), text::ToUtf8(row.path), *start_);
+  } catch (const StoreFailure& failure) {
+    return LogError(*this, u"%s", failure.text);
+  }
+  LogInfo(*this, u"Initializing maintenance threads & log files...");
+  store_->StartMaintenance(db_config(), *start_, state.is_maintained);
+}
+
+bool Context::RefreshConfig() {
+  LogInfo(*this, u">> CModuleContext::RefreshConfig()");
+  std::unique_ptr<const Settings> settings;
+  if (store_) {
+    settings = ReadSettings();
+  } else {
+    LogError(*this, u"Module failed to initialize successfully.");
+  }
+  const bool is_done = settings || !store_;
+  if (settings) Take(std::move(settings));
+  LogInfo(*this, u"<< CModuleContext::RefreshConfig()");
+  return is_done;
+}
+
+// Null when a part of them cannot be read. The log has told why, or does so here.
+std::unique_ptr<const Settings> Context::ReadSettings() {
+  try {
+    return std::make_unique<const Settings>(*this, *auto_allow_);
+  } catch (const SettingsFailure&) {
+  } catch (const framework::HResultException&) {
+  } catch (const _com_error& error) {
+    LogError(*this, u"_com_error exception caught in %s:%d -> '%s' (0x%X)", u"CModuleContext::RefreshConfig", __LINE__,
+             error.ErrorMessage(), error.Error());
+  }
+  return nullptr;
+}
+
+void Context::Take(std::unique_ptr<const Settings> settings) {
+  const auto tell_change = [&](const char16_t* line, bool GreylistRow::*is_used) {
+    const bool value = settings->row.*is_used;
+    if (settings_ && settings_->row.*is_used != value) LogInfo(*this, line, TrueFalse(value));
+  };
+  tell_change(u"UseIPAllow value changed, new value = [%s].", &GreylistRow::uses_ip_allow);
+  tell_change(u"UseEmailWhitelist value changed, new value = [%s].", &GreylistRow::uses_email_whitelist);
+  settings_ = std::move(settings);
+  is_enabled_ = settings_->state.is_enabled;
+  if (settings_->state.is_maintained) store_->StartMaintenance(db_config(), *start_, true);
+  hosted_.Want(settings_->perimeters.uses_hosted);
+}
+
+void Context::BindMessage(IPropertyBag* bag) {
+  CModuleContext::BindMessage(bag);
+  com::Variant id;
+  const HRESULT result = bag->Read(ORVEL_MTAMSGPROPS_MESSAGE_ID, &id, nullptr);
+  if (FAILED(result)) throw framework::HResultException(u"Failed to retreive Message ID", result, u"MTAM_InitMessage3");
+  if (!id.Text().empty()) LogInfo(*this, u"Message ID, [%s].", id.Text());
+}
+
+bool Context::ProcessMessage(IPropertyBag* bag, VARIANT* channels, framework::ModuleVerdict* verdict) {
+  using Clock = std::chrono::steady_clock;
+  const auto start = Clock::now();
+  LogInfo(*this, u">> CModuleContext::ProcessMessage()");
+  message().SetPropertyBag(bag);  // also when the mail itself could not be had
+  bool asks_for_retry = false;
+  if (!is_enabled_) {
+    LogInfo(*this, u"Greylisting is disabled.");
+  } else if (!store_ || !settings_) {
+    LogError(*this, u"Failed to initialise successfully.");
+  } else {
+    Decision decision(*this, *start_, *settings_, hosted_, store_->triplets());
+    asks_for_retry = decision.AsksForRetry(bag, channels);
+    const auto passed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start);
+    LogInfo(*this, u"Processing complete: %s: <%d>ms", decision.status(), passed.count());
+  }
+  LogInfo(*this, asks_for_retry ? u"Inform ASE to send retry code after DATA command."
+                                : u"<< CModuleContext::ProcessMessage()");
+  if (asks_for_retry) {
+    verdict->reason_id = kReason;
+    module().LoadReportString(&verdict->block_report, u"m_greylist", u"ids_greylist_retried");
+  }
+  return asks_for_retry;
+}
+
+DWORD Context::WriteVerdict(IPropertyBag* bag, const framework::ModuleVerdict& verdict) {
+  LogInfo(*this, u"Setting actions data ...");
+  LogInfo(*this, u"Informing ASE [%d]...", kModuleStop);
+  Write(bag, QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME, com::Variant(kModule.module_id));
+  LogInfo(*this, u"Setting block report to: '%s'", verdict.block_report);
+  Write(bag, QLS_ACTIONS_PROP_BLOCK_REPORT, com::Variant(verdict.block_report));
+  Write(bag, QLS_ACTIONS_PROP_DATALOG_PLUGIN_ID, com::Variant(LONG(kModule.plugin_id)));
+  Write(bag, QLS_ACTIONS_PROP_DATALOG_REASON_ID, com::Variant(LONG(verdict.reason_id)));
+  Write(bag, QLS_ACTIONS_PROP_DATALOG_REASON_DETAILS, com::Variant(LONG(0)));
+  Write(bag, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST_TYPE, com::Variant(kSenderList));
+
+  com::Variant senders;
+  senders.parray = SafeArrayCreateVector(VT_VARIANT, 0, 1);
+  if (!senders.parray) throw std::bad_alloc();
+  senders.vt = VT_ARRAY | VT_VARIANT;
+  const com::Variant sender(SenderOf(*this));
+  const LONG first = 0;
+  com::Check(SafeArrayPutElement(senders.parray, &first, &sender));
+  Write(bag, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST, senders);
+  return kModuleStop;
+}
+
+}  // namespace
+}  // namespace greylisting
+
+namespace framework {
+
+const ModuleForm kModule = {
+    .log_name = "ase_greylisting",
+    .display_name = u"GreyListing",
+    .module_id = u"greylisting",
+    .plugin_id = 12,
+    .start = {kShortDashes, u"%s Version: %s"},
+    .started = {u"Initialization complete ...", kShortDashes},
+    .end = {kShortDashes, u"Unloading %s module ..."},
+    .ended = {kShortDashes},
+    .database = u"Initializing config db configuration ...",
+    .registry = u"Initializing registry configuration ...",
+    .message = {kDashes},
+    .message_id = u">> Message Initialization",
+    .no_message_id = u">> Message Initialization",
+    .message_ready = u"<< Message Initialization",
+    .processing = u">> Message Processing Block",
+    .processed = u"<< Message Processing Block",
+};
+
+std::unique_ptr<CModuleContext> NewModuleContext(CModuleObject& module) {
+  return std::make_unique<greylisting::Context>(module);
+}
+
+}  // namespace framework

@@ -1,0 +1,15 @@
+-- The lists of addresses whose mail is always welcome. All are empty at first.
+CREATE TABLE ipallow (ip TEXT(255) COLLATE NOCASE, mask TEXT(255) COLLATE NOCASE);
+
+-- Types: recipients and senders in the mail's header (0 and 1), in its envelope (2 and 3), in both (4 and 5).
+CREATE TABLE antispam2_whitelist (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  entry TEXT(255) COLLATE NOCASE,
+  type LONG
+);
+CREATE TABLE antispam2 (id LONG PRIMARY KEY, checkwhitelist LONG);
+INSERT INTO antispam2 VALUES (1, 1);
+
+-- Senders are allowed automatically when users write to them; autoallow.mdb has them.
+CREATE TABLE autoallowplugin (id LONG PRIMARY KEY, enable_autoallowfiltering LONG);
+INSERT INTO autoallowplugin VALUES (1, 1);

@@ -16,22 +16,15 @@ constexpr ULONGLONG kLargestFile = 2 * 1024 * 1024;
 
 struct Monitor {
   std::mutex lock;
-  std::string folder;                         // empty while it is closed
-  std::optional<sys::NamedMutex> lines_lock;  // kept open, so that no line has to open it
-  DWORD messages = 0;                         // of this process, as far as they are counted
+  std::string folder;  // empty while it is closed
+  std::optional<sys::LineFile> lines;
+  DWORD messages = 0;  // of this process, as far as they are counted
 };
 
+// Never destroyed: an engine that could not start lets go of it only when the process ends.
 Monitor& TheMonitor() {
-  static Monitor monitor;
+  static Monitor& monitor = *new Monitor;
   return monitor;
-}
-
-std::string LinesIn(const std::string& folder) {
-  return sys::JoinPath(folder, "monitor.log");
-}
-
-LONG Append(const std::string& folder, std::string_view lines) {
-  return sys::AppendLines(LinesIn(folder), lines, kLargestFile) ? 0 : LONG(sys::LastError());
 }
 
 // The file holds what all processes have counted.
@@ -51,12 +44,14 @@ void AddToCount(const std::string& path, DWORD messages) {
 LONG MonitorOpen(const char16_t* folder) {
   const std::string path = text::ToUtf8(text::View(folder));
   if (!sys::FolderExists(path) && !sys::MakeFolder(path) && !sys::FolderExists(path)) return LONG(sys::LastError());
-  const LONG error = Append(path, "");
-  if (error) return error;
   Monitor& monitor = TheMonitor();
   const std::lock_guard guard(monitor.lock);
+  monitor.lines.emplace(sys::JoinPath(path, "monitor.log"), kLargestFile);
+  if (!monitor.lines->Append("")) {
+    monitor.lines.reset();
+    return LONG(sys::LastError());
+  }
   monitor.folder = path;
-  monitor.lines_lock.emplace(text::FromUtf8(LinesIn(path)));
   return 0;
 }
 
@@ -67,15 +62,15 @@ LONG MonitorWrite(const char16_t* line, DWORD) {
   }
   Monitor& monitor = TheMonitor();
   const std::lock_guard guard(monitor.lock);
-  if (monitor.folder.empty()) return ERROR_INVALID_HANDLE;
-  return Append(monitor.folder, text + '\n');
+  if (!monitor.lines) return ERROR_INVALID_HANDLE;
+  return monitor.lines->Append(text + '\n') ? 0 : LONG(sys::LastError());
 }
 
 LONG MonitorClose() {
   Monitor& monitor = TheMonitor();
   const std::lock_guard guard(monitor.lock);
   monitor.folder.clear();
-  monitor.lines_lock.reset();
+  monitor.lines.reset();
   return 0;
 }
 

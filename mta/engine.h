@@ -38,6 +38,7 @@ class CMTAEngine {
   // A message on its way.
   struct Message {
     IPropertyBag* bag = nullptr;
+    const CIMessageInfo* info = nullptr;
     com::Ptr<IStream> stream;
     com::Ptr<IMimeMessage> mime_message;
     std::u16string id;
@@ -59,7 +60,7 @@ class CMTAEngine {
   void NoticeSettingsChange();
   HRESULT TakeMail(Message* message);
   void AttachReturnedMail(const Message& message);
-  HRESULT SplitRecipients(const Message& message);
+  void SplitRecipients(const Message& message);
   void MarkRepeated(Message* message);
   HRESULT LoadRetriever(const Message& message);
   void RefreshActions();

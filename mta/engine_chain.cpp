@@ -93,6 +93,7 @@ HRESULT CMTAEngine::RunModule(CMTAModule* module, const Message& message, DWORD*
 template <class Body>
 HRESULT CMTAEngine::Call(std::u16string_view name, const CMTAModule& module, const Message& message, Body body) {
   const auto trace = [&](std::u16string_view outcome) {
+    if (!context_->LogsLevel(2)) return;
     log_.Trace(u"%s[%s],RefCount[IM:%lu][IS:%lu]...%s", name, module.name(), References(message.mime_message.get()),
                References(message.stream.get()), outcome);
   };

@@ -5,7 +5,7 @@
 #include "mta/mail_parts.h"
 #include "mta/properties.h"
 #include "platform/com/error.h"
-#include "platform/com/safearray.h"
+#include "platform/com/handles.h"
 #include "platform/system/clock.h"
 #include "platform/text/compare.h"
 
@@ -28,7 +28,7 @@ HRESULT CMTAEngine::PM(IPropertyBag* bag, DWORD* flags) {
   NoticeSettingsChange();
   if (const HRESULT result = TakeMail(&message); FAILED(result)) return result;
   AttachReturnedMail(message);
-  if (FAILED(SplitRecipients(message))) return E_FAIL;
+  SplitRecipients(message);
   WriteProperty(bag, ORVEL_MTA_Channels, com::Variant(channels_.handle()));
   *flags = 0;
   MarkRepeated(&message);
@@ -65,7 +65,9 @@ HRESULT CMTAEngine::TakeMail(Message* message) {
     if (!*object) log_.Error(u"Unable to read %s from PropertyBag,return[E_FAIL]", name);
     return bool(*object);
   };
-  const bool is_complete = take(ORVEL_MTA_IStream, u"ORVEL_MTA_IStream", &message->stream) &&
+  const auto info = ReadProperty(message->bag, ORVEL_MTA_MessageInfo);
+  if (info) message->info = static_cast<const CIMessageInfo*>(com::GetHandle(info->ulVal));
+  const bool is_complete = message->info && take(ORVEL_MTA_IStream, u"ORVEL_MTA_IStream", &message->stream) &&
                            take(ORVEL_MTA_IMimeMessage, u"ORVEL_MTA_IMimeMessage", &message->mime_message);
   return is_complete ? S_OK : E_FAIL;
 }
@@ -95,33 +97,24 @@ void CMTAEngine::AttachReturnedMail(const Message& message) {
 }
 
 // Are the recipients our own, others, or both?
-HRESULT CMTAEngine::SplitRecipients(const Message& message) {
-  const auto recipients = ReadProperty(message.bag, ORVEL_MTASMTP_RecipientList);
-  if (!recipients || recipients->vt != (VT_ARRAY | VT_BSTR) || SafeArrayGetDim(recipients->parray) != 2) {
-    log_.Error(u"Failed to Read ORVEL_MTASMTP_RecipientList from pBag,HRESULT[0x%X],return[E_FAIL]", E_INVALIDARG);
-    return E_FAIL;
-  }
+void CMTAEngine::SplitRecipients(const Message& message) {
   try {
     if (!local_domains_.are_current()) local_domains_.Read(channels_.Get<_Recordset>(QLCHAN_DOMAINS_LOCALDOMAINS));
   } catch (const _com_error& error) {
     log_.Error(u"COM Exception caught [%s] [%#X]", error.ErrorMessage(), error.Error());
   }
-
+  if (local_domains_.empty()) log_.Trace(u"Local domain list is empty.");
   bool has_local = false, has_remote = local_domains_.empty();
-  if (has_remote) log_.Trace(u"Local domain list is empty.");
-  // The addresses follow the flags.
-  const LONG count = LONG(com::ElementCount(recipients->parray) / 2);
-  const BSTR* const addresses = static_cast<const BSTR*>(recipients->parray->pvData) + count;
-  log_.Trace(u"cRecipients[%li]", count - 1);
-  for (LONG i = 0; i < count && !(has_local && has_remote) && !local_domains_.empty(); ++i) {
-    const bool is_local = local_domains_.Has(com::View(addresses[i]));
+  log_.Trace(u"cRecipients[%li]", message.info->recipients.size() - 1);
+  for (const std::u16string& recipient : message.info->recipients) {
+    if (local_domains_.empty() || (has_local && has_remote)) break;
+    const bool is_local = local_domains_.Has(recipient);
     log_.Trace(is_local ? u"Local recipient found." : u"Remote recipient found.");
     (is_local ? has_local : has_remote) = true;
   }
   const DWORD kinds = !has_local ? kNoLocalRecipients : has_remote ? kLocalAndRemoteRecipients : kOnlyLocalRecipients;
   WriteProperty(message.bag, ORVEL_MTASMTP_MC_Recipients, com::Variant(kinds));
   log_.Trace(u"ORVEL_MTASMTP_MC_Recipients[%lu]", kinds);
-  return S_OK;
 }
 
 void CMTAEngine::MarkRepeated(Message* message) {

@@ -40,20 +40,18 @@ std::u16string GenerateMessageId() {
                       now.second, random.data2, random.data4[6], random.data4[7], random.data1, sys::ComputerName());
 }
 
-com::Variant AddressArray(SAFEARRAY* array) {
-  if (!array) throw std::bad_alloc();
+// An array of texts, all of which the caller fills in.
+com::Variant NewTexts(UINT dimensions, const SAFEARRAYBOUND* bounds) {
   com::Variant value;
+  value.parray = SafeArrayCreate(VT_BSTR, dimensions, bounds);
+  if (!value.parray) throw std::bad_alloc();
   value.vt = VT_ARRAY | VT_BSTR;
-  value.parray = array;
   return value;
 }
 
-void PutText(SAFEARRAY* array, std::initializer_list<LONG> indices, std::u16string_view text) {
-  com::Check(SafeArrayPutElement(array, indices.begin(), com::Bstr(text).get()));
-}
-
-std::u16string Decimal(DWORD number) {
-  return text::Format(u"%lu", number);
+BSTR NewDecimal(DWORD number) {
+  char16_t digits[11];
+  return com::NewBstr({digits, text::FormatTo(digits, std::size(digits), u"%lu", number)});
 }
 
 }  // namespace
@@ -210,9 +208,11 @@ bool CIMessage::SettleMessageId() {
 }
 
 HRESULT CIMessage::WriteEnvelope() {
-  const com::Variant sender = AddressArray(SafeArrayCreateVector(VT_BSTR, 0, 2));
-  PutText(sender.parray, {0}, Decimal(sender_.flags));
-  PutText(sender.parray, {1}, sender_.address);
+  const SAFEARRAYBOUND one_address = {2, 0};
+  const com::Variant sender = NewTexts(1, &one_address);
+  BSTR* const sender_texts = static_cast<BSTR*>(sender.parray->pvData);
+  sender_texts[0] = NewDecimal(sender_.flags);
+  sender_texts[1] = com::NewBstr(sender_.address);
   HRESULT written = WriteProperty(bag_.get(), ORVEL_MTASMTP_SenderEmailAddress, sender);
   if (FAILED(written)) {
     context_->Error(
@@ -222,11 +222,13 @@ HRESULT CIMessage::WriteEnvelope() {
   }
 
   context_->Trace(u"this[0x%X],CIMessage::PM,cRecipients[%lu]", this, recipients_.size());
-  const SAFEARRAYBOUND bounds[] = {{ULONG(recipients_.size()), 0}, {2, 0}};
-  com::Variant recipients = AddressArray(SafeArrayCreate(VT_BSTR, 2, bounds));
-  for (LONG i = 0; i < LONG(recipients_.size()); ++i) {
-    PutText(recipients.parray, {i, 0}, Decimal(recipients_[size_t(i)].flags));
-    PutText(recipients.parray, {i, 1}, recipients_[size_t(i)].address);
+  const size_t count = recipients_.size();
+  const SAFEARRAYBOUND bounds[] = {{ULONG(count), 0}, {2, 0}};
+  com::Variant recipients = NewTexts(2, bounds);
+  BSTR* const texts = static_cast<BSTR*>(recipients.parray->pvData);  // all flags, and then all addresses
+  for (size_t i = 0; i < count; ++i) {
+    texts[i] = NewDecimal(recipients_[i].flags);
+    texts[count + i] = com::NewBstr(recipients_[i].address);
   }
   written = WriteProperty(bag_.get(), ORVEL_MTASMTP_RecipientList, std::move(recipients));
   if (FAILED(written)) {
@@ -248,6 +250,7 @@ void CIMessage::FillInfo(CIMessageInfo* info) {
   };
   const std::u16string from = header("From").value_or(u"");
   info->senders = {BlankControls(from.empty() ? sender_.address : from)};
+  info->recipients.reserve(recipients_.size());
   for (const Address& recipient : recipients_) info->recipients.push_back(BlankControls(recipient.address));
   const std::u16string unique_id = ReadText(bag_.get(), ORVEL_MTAMSGPROPS_UNIQUE_EMAIL_ID);
   if (!unique_id.empty()) info->unique_id = BlankControls(unique_id);

@@ -1,9 +1,12 @@
 // The outside monitor, which a dashboard reads: a line when a message arrives, a line with its verdict, and how many
-// messages this process has seen. Without it the engine runs on.
+// messages this process has seen. Without it the engine runs on, and no message waits for its disk.
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
+#include <mutex>
 #include <string>
+#include <vector>
 
 #include "platform/text/types.h"
 
@@ -12,16 +15,22 @@ class Monitor {
   ~Monitor() { Close(); }
 
   LONG Open(const std::string& folder);  // 0 for success
-  void Close();
+  void Close();                          // when all lines are written
   bool is_on() const { return is_on_; }
 
-  void Write(const std::u16string& line);
+  void Write(std::u16string line);
   void CountMessage();  // also while it is off
 
  private:
+  void WriteLines();
   void SendCount();
 
   std::atomic<bool> is_on_ = false;
   std::atomic<DWORD> messages_ = 0;
   std::atomic<DWORD> sent_at_ = 0;
+
+  std::mutex lines_lock_;
+  std::vector<std::u16string> lines_;  // that wait
+  bool is_writing_ = false;
+  std::condition_variable changed_;  // closed, or everything is written
 };

@@ -20,23 +20,42 @@ namespace {
 
 using namespace mta_testing;
 
-constexpr int kRounds = 7;
+constexpr int kRounds = 100;
 
 void Print(const char* figure, double value, double target, bool at_least = false) {
   const bool is_met = at_least ? value >= target : value <= target;
   std::printf("%-60s %5.2f, target %.1f: %s\n", figure, value, target, is_met ? "met" : "MISSED");
 }
 
-// Microseconds for each run of the work, the best of several rounds.
-template <class Work>
-double Measure(int runs, const Work& work) {
-  double best = 1e12;
+double Median(std::vector<double> figures) {
+  std::sort(figures.begin(), figures.end());
+  return figures[figures.size() / 2];
+}
+
+struct Work {
+  int runs;
+  std::function<void()> run;
+  std::vector<double> microseconds = {};  // for each run, in each round
+
+  double Time() const { return Median(microseconds); }
+};
+
+// The works take turns in short rounds: what else the machine does disturbs all of them alike.
+void Measure(std::initializer_list<Work*> works) {
   for (int round = 0; round < kRounds; ++round) {
-    const auto start = std::chrono::steady_clock::now();
-    for (int i = 0; i < runs; ++i) work();
-    best = std::min(best, std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count());
+    for (Work* work : works) {
+      const auto start = std::chrono::steady_clock::now();
+      for (int i = 0; i < work->runs; ++i) work->run();
+      const std::chrono::duration<double, std::micro> time = std::chrono::steady_clock::now() - start;
+      work->microseconds.push_back(time.count() / work->runs);
+    }
   }
-  return best / runs;
+}
+
+double Ratio(const Work& work, const Work& beside) {
+  std::vector<double> ratios;
+  for (size_t i = 0; i < work.microseconds.size(); ++i) ratios.push_back(work.microseconds[i] / beside.microseconds[i]);
+  return Median(ratios);
 }
 
 std::vector<TestModule> Modules(int count) {
@@ -67,68 +86,71 @@ std::string NextMail() {
   return text::Format("Message-ID: <%d@example.com>\r\n", ++number) + rest;
 }
 
-void Send(const TestEngine& engine,
-          const std::vector<std::string>& recipients = {"a@localhost", "b@localhost", "c@localhost"}) {
-  TestMessage message(engine, {.text = NextMail(), .recipients = recipients});
+void Send(const TestEngine& engine, Mail* mail) {
+  engine.script().keeps_calls = false;
+  mail->text = NextMail();
+  TestMessage message(engine, *mail);
   com::Check(message.Process());
-  engine.script().calls.clear();
+}
+void Send(const TestEngine& engine) {
+  Mail mail = {.text = "", .recipients = {"a@localhost", "b@localhost", "c@localhost"}};
+  Send(engine, &mail);
 }
 
 void MeasureOwnCost() {
   DWORD context = 0;
   com::Check(InitW(nullptr, &context));
-  const double reading = Measure(500, [&] {
-    const com::Ptr<IStream> stream = com::NewMemoryStream(NextMail());
-    com::Ptr<IMimeMessage> message;
-    com::Check(CreateMimeMessage(context, message.Out()));
-    com::Check(message->Load(stream.get()));
-  });
   const TestEngine engine(Modules(10));
-  const double all = Measure(500, [&] { Send(engine); });
-  std::printf("A mail: %.0f microseconds to read it, %.0f through the engine\n", reading, all);
-  Print("A message through 10 modules, to reading its mail", all / reading, 2);
+  Work reading = {20, [&] {
+                    const com::Ptr<IStream> stream = com::NewMemoryStream(NextMail());
+                    com::Ptr<IMimeMessage> message;
+                    com::Check(CreateMimeMessage(context, message.Out()));
+                    com::Check(message->Load(stream.get()));
+                  }};
+  Work all = {20, [&] { Send(engine); }};
+  Measure({&reading, &all});
+  std::printf("A mail: %.0f microseconds to read it, %.0f through the engine\n", reading.Time(), all.Time());
+  Print("A message through 10 modules, to reading its mail", Ratio(all, reading), 2);
 }
 
 void MeasureModules() {
-  double few = 0;
-  for (const int count : {0, 8, 16, 32, 64}) {
-    const TestEngine engine(Modules(std::max(count, 1)));
-    const double cost = Measure(300, [&] { Send(engine); });
-    std::printf("%d modules: %.0f microseconds\n", std::max(count, 1), cost);
-    if (count == 8) few = cost;
-    if (count == 64) Print("64 modules to 8, for each module", cost / few / 8, 1);
-  }
+  const TestEngine small(Modules(8), kSourceSubmission), large(Modules(64), kSourceOutbound);
+  Work few = {20, [&] { Send(small); }}, many = {20, [&] { Send(large); }};
+  Measure({&few, &many});
+  std::printf("A mail: %.0f microseconds through 8 modules, %.0f through 64\n", few.Time(), many.Time());
+  Print("64 modules to 8, for each module", Ratio(many, few) / 8, 1);
 }
 
 void MeasureRecipients() {
   const TestEngine engine(Modules(1));
-  const auto cost = [&](size_t count) {
-    std::vector<std::string> recipients;
+  const auto work = [&](size_t count) {
+    Mail mail = {.text = "", .recipients = {}};
     for (size_t i = 0; i < count; ++i) {
-      recipients.push_back(text::Format("user%I64u@domain%I64u.example.com", i, i % 1000));
+      mail.recipients.push_back(text::Format("user%I64u@domain%I64u.example.com", i, i % 1000));
     }
-    return Measure(int(50'000 / count), [&] { Send(engine, recipients); });
+    return Work{int(std::max<size_t>(2'000 / count, 1)), [&engine, mail]() mutable { Send(engine, &mail); }};
   };
-  const double none = cost(1);
-  const double few = (cost(100) - none) / 100, many = (cost(10'000) - none) / 10'000;
-  std::printf("A recipient: %.2f microseconds of 100, %.2f of 10,000\n", few, many);
-  Print("A recipient of 10,000 to one of 100", many / few, 1.5);
+  Work one = work(1), few = work(100), many = work(10'000);
+  Measure({&one, &few, &many});
+  const double of_few = (few.Time() - one.Time()) / 99;
+  const double of_many = (many.Time() - one.Time()) / 9'999;
+  std::printf("A recipient: %.2f microseconds of 100, %.2f of 10,000\n", of_few, of_many);
+  Print("A recipient of 10,000 to one of 100", of_many / of_few, 1.5);
 }
 
 void MeasureSources() {
   const TestEngine first(Modules(10), kSourceSubmission), second(Modules(10), kSourceOutbound);
-  constexpr int kMessages = 2'000;
-  const double one = Measure(1, [&] {
-    for (int i = 0; i < kMessages; ++i) Send(first);
-  });
-  const double two = Measure(1, [&] {
-    std::thread other([&] {
-      for (int i = 0; i < kMessages; ++i) Send(second);
-    });
-    for (int i = 0; i < kMessages; ++i) Send(first);
-    other.join();
-  });
-  Print("Messages through two engines to those through one", 2 * one / two, 1.6, true);
+  const auto send = [](const TestEngine& engine) {
+    for (int i = 0; i < 200; ++i) Send(engine);
+  };
+  Work one = {1, [&] { send(first); }};
+  Work two = {1, [&] {
+                std::thread other([&] { send(second); });
+                send(first);
+                other.join();
+              }};
+  Measure({&one, &two});
+  Print("Messages through two engines to those through one", 2 * Ratio(one, two), 1.6, true);
 }
 
 size_t MemoryPages() {

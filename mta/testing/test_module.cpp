@@ -18,7 +18,9 @@ HRESULT Answer(const Context& context, ModuleStep step, std::string_view name) {
   static constexpr const char* kSteps[] = {"InitContext", "InitMessage", "ProcessMessage", "UnInitMessage",
                                            "UnInitContext"};
   const TestModule& module = context.module();
-  context.script->calls.push_back(module.name + ' ' + kSteps[size_t(step)] + std::string(name));
+  if (context.script->keeps_calls) {
+    context.script->calls.push_back(module.name + ' ' + kSteps[size_t(step)] + std::string(name));
+  }
   if (module.raises == step) throw _com_error(E_ACCESSDENIED);
   if (module.throws == step) throw std::runtime_error("test");
   return module.fails == step ? E_FAIL : S_OK;

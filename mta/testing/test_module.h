@@ -28,7 +28,8 @@ struct TestModule {
 struct ModuleScript {
   std::vector<TestModule> modules;      // may be changed between messages, but for their number
   std::vector<std::string> calls = {};  // what the engine called: "spf ProcessMessage", "spf InitMessage refresh"
-  size_t next = 0;                      // the module whose context is made next
+  bool keeps_calls = true;
+  size_t next = 0;  // the module whose context is made next
 };
 
 // Of the engine with this id.

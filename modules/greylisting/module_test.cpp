@@ -62,6 +62,14 @@ class GreylistingTest : public testing::Test {
     key.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Greylisting");
     key.SetNumber(name, number);
   }
+  void UseHostedService(const testing_support::DnsServer& names) {
+    net::SetSystemDnsServer(names.address());
+    sys::RegKey key;
+    key.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Config");
+    key.SetText(u"PerimeterHost", u"hosted.example.com");
+    Set(u"UPDATE edt SET UseSkywardPerimeters = 1");
+    scene_.clock().Sleep(kMinute);
+  }
   std::string Database() const { return sys::JoinPath(scene_.folder(), "Data/greylisting.db"); }
   // Of the greylisting database, as another program sees it.
   LONGLONG Sql(const std::string& sql) const {
@@ -278,6 +286,29 @@ TEST_F(GreylistingTest, CompletesADatabaseThatIsHalfMade) {
   EXPECT_EQ(Sql("SELECT count(*) FROM Perm_Triplets"), 1);
 }
 
+// The message passes, and whoever was pending or known stays so.
+TEST_F(GreylistingTest, LosesNobodyWhenItsDatabaseRefusesToWrite) {
+  Start();
+  const auto log_of_failing = [&](const std::string& action) {
+    Sql("CREATE TRIGGER refusal BEFORE " + action + " BEGIN SELECT RAISE(ABORT, 'no'); END");
+    Log();
+    EXPECT_FALSE(IsDelayed()) << action;
+    Sql("DROP TRIGGER refusal");
+    return Log();
+  };
+  EXPECT_THAT(log_of_failing("INSERT ON Temp_Triplets"),
+              Contains(StartsWith("error: Failed to insert entry in Temporary Table, hr = [0x")));
+  EXPECT_TRUE(IsDelayed());
+  scene_.clock().Sleep(10 * kMinute);
+  EXPECT_THAT(log_of_failing("INSERT ON Perm_Triplets"),
+              Contains(StartsWith("error: Failed to insert entry from Permanent Table, hr = [0x")));
+  EXPECT_THAT(log_of_failing("DELETE ON Temp_Triplets"),
+              Contains(StartsWith("error: Cannot delete row from Temporary Table, hr = [0x")));
+  EXPECT_THAT(log_of_failing("UPDATE ON Perm_Triplets"),
+              Contains(StartsWith("warning: Failed to update entry in Permanent Table, hr = [0x")));
+  EXPECT_EQ(Sql("SELECT count(*) FROM Perm_Triplets"), 1);
+}
+
 TEST_F(GreylistingTest, ReplacesSettingsThatMakeNoSense) {
   SetNumber(u"PassPeriod", 0);
   SetNumber(u"AuthMaintInterval", 0);
@@ -303,12 +334,7 @@ TEST_F(GreylistingTest, LetsTheHostedServicePass) {
   testing_support::DnsServer names;
   names.Set("hosted.example.com", net::DnsType::kTxt,
             {{{"hosted.example.com", net::DnsType::kTxt, 60, {"v=spf1 ip4:192.0.2.0/24 -all"}}}});
-  net::SetSystemDnsServer(names.address());
-  sys::RegKey key;
-  key.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Config");
-  key.SetText(u"PerimeterHost", u"hosted.example.com");
-  Set(u"UPDATE edt SET UseSkywardPerimeters = 1");
-  scene_.clock().Sleep(kMinute);
+  UseHostedService(names);
   {
     const TestEngine other({{.name = "first"}}, kSourceSubmission, {"greylisting"});
     Start();
@@ -316,6 +342,22 @@ TEST_F(GreylistingTest, LetsTheHostedServicePass) {
   for (int i = 0; IsDelayed({.sender = std::to_string(i) + "@example.com"}); ++i) std::this_thread::yield();
   EXPECT_THAT(Log(), Contains("Conecting IP is a OrvelSkyward Perimeter Server, Bypass greylist."));
   engine_.reset();
+  net::SetSystemDnsServer("");
+}
+
+TEST_F(GreylistingTest, EndsPromptlyInTheMiddleOfItsWork) {
+  testing_support::DnsServer names;
+  names.Set("hosted.example.com", net::DnsType::kTxt, {.is_silent = true});
+  UseHostedService(names);
+  Start();
+  Sql("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 200000) INSERT INTO Temp_Triplets "
+      "(LogTime, IP, Sender, Recipient) SELECT '01 01 1601 00:00:00 000', '192.0.2.1', i, 'bob@localhost' FROM n");
+  scene_.clock().Sleep(5 * 24 * kHour);
+  while (names.questions() == 0 || Sql("SELECT count(*) FROM Temp_Triplets") == 200000) std::this_thread::yield();
+  const auto start = std::chrono::steady_clock::now();
+  engine_.reset();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+  EXPECT_GT(Sql("SELECT count(*) FROM Temp_Triplets"), 0);
   net::SetSystemDnsServer("");
 }
 

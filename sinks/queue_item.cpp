@@ -141,4 +141,11 @@ void RemoveFromQueue(IMailMsgProperties* item) {
   item->PutDWORD(smtp::kMessageStatus, smtp::kRemoveFromQueue);
 }
 
+void MarkScanned(IMailMsgProperties* item, HRESULT result, DWORD flags) {
+  DWORD id = 0;
+  if (FAILED(FindFirstId(item, ScanResultRange, 2, &id))) return;
+  item->PutDWORD(id, DWORD(result));
+  item->PutDWORD(id + 1, flags);
+}
+
 }  // namespace sinks

@@ -47,6 +47,7 @@ void CopyAlk(IMailMsgProperties* item, IPropertyBag* properties, DWORD event);
 HRESULT StampScl(IMailMsgProperties* item, DWORD level);
 void MarkChangedContent(IMailMsgProperties* item);
 void RemoveFromQueue(IMailMsgProperties* item);
+void MarkScanned(IMailMsgProperties* item, HRESULT result, DWORD flags);
 HRESULT SuppressNdr(IMailMsgProperties* item);
 
 // A recipient as the list router sees it.

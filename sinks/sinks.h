@@ -24,3 +24,6 @@ constexpr GUID WhitelistFlagRange = sys::Guid("{929B5757-C78E-4A22-B0A9-0D62507D
 constexpr GUID AlkRange = sys::Guid("{CA8F15E1-EA45-4183-A810-2EB302D8C001}");            // text for the actions
 constexpr GUID ProcessedRange =
     sys::Guid("{5104C569-92C4-4616-AD38-16A07B81D334}");  // a number: scanned on its way out
+// How the mail's last scan ended, for those who tell people: two numbers, an HRESULT and bits of ScanFlag. Without a
+// scan it is absent.
+constexpr GUID ScanResultRange = sys::Guid("{5D1F8A52-3C0B-4E5C-9B0E-6D5E2E6C7F41}");

@@ -104,6 +104,10 @@ class SinksTest : public testing::Test {
       const sys::Module module = sys::Module::Load(library);
       com::Check(module.Find<HRESULT()>("DllRegisterServer")());
     }
+    // The test's own scan host is the only one.
+    for (const CLSID& id : {CLSID_ScanEngine, CLSID_ListRouteWrapper}) {
+      sys::DeleteRegTree(sys::RegRoot::kClassesRoot, u"CLSID\\" + sys::GuidText(id));
+    }
     sys::RegKey config;
     config.Create(sys::RegRoot::kLocalMachine, kConfigKey);
     config.SetText(u"LogDir", text::FromUtf8(installation_.folder() + "/log"));

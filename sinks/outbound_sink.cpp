@@ -32,7 +32,8 @@ ItemLockTable item_locks;
 class CItemProcessor {
  public:
   explicit CItemProcessor(const IMailMsgProperties* item)
-      : key_(DWORD(std::hash<const void*>()(item))), lock_(item_locks.LockOf(key_), std::defer_lock) {
+      : key_(DWORD(reinterpret_cast<uintptr_t>(item) / alignof(std::max_align_t))),
+        lock_(item_locks.LockOf(key_), std::defer_lock) {
     Log(Line::kNote, u"CItemProcessor::CItemProcessor [Key:0x%X; Qu:0x%X]", key_, &item_locks);
     lock_.lock();
   }
@@ -59,6 +60,8 @@ class CSECHELPER {
     Log(Line::kNote, u"CSECHELPER:: Unlocking (0x%x) ...", &processed_lock);
     processed_lock.unlock();
   }
+  CSECHELPER(const CSECHELPER&) = delete;
+  CSECHELPER& operator=(const CSECHELPER&) = delete;
 };
 
 // The mark of a mail that was scanned on its way out.

@@ -74,12 +74,13 @@ class Sink {
   void ArchiveAfter(const MailEvent& event) const { Archive(event, "IA"); }
   void ArchiveFailure(const MailEvent& event) const;
 
+  const SinkTraits& traits_;
+
  private:
   void ReadSettings();
   void StartScanSource();
   void Archive(const MailEvent& event, std::string_view prefix) const;
 
-  const SinkTraits& traits_;
   std::string archive_folder_;       // empty: the archive is off
   std::string failed_mails_folder_;  // the same
   CItemSourceContext scan_source_;
@@ -100,20 +101,18 @@ template <class Event>
 class SinkObject : public com::Object<Event, IEventIsCacheable, IPersistPropertyBag, com::Dual<ISink>>, protected Sink {
  public:
   HRESULT IsCacheable() override { return S_OK; }
-  HRESULT GetClassID(CLSID* id) override { return id ? (*id = class_id_, S_OK) : E_POINTER; }
+  HRESULT GetClassID(CLSID* id) override { return id ? (*id = traits_.class_id, S_OK) : E_POINTER; }
   HRESULT InitNew() override { return S_OK; }
   HRESULT Load(IPropertyBag*, IErrorLog*) override { return S_OK; }
   HRESULT Save(IPropertyBag*, BOOL, BOOL) override { return S_OK; }
 
  protected:
-  explicit SinkObject(const SinkTraits& traits) : Sink(traits), class_id_(traits.class_id) {}
+  explicit SinkObject(const SinkTraits& traits) : Sink(traits) {}
 
  private:
   void* FindOther(const IID& id) override {
     return id == IDispatch::kId ? static_cast<IDispatch*>(static_cast<com::Dual<ISink>*>(this)) : nullptr;
   }
-
-  const CLSID class_id_;
 };
 
 }  // namespace sinks

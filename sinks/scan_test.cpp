@@ -91,6 +91,8 @@ TEST_F(SinksTest, TellTheScanHostWhatTheyKnow) {
 }
 
 TEST_F(SinksTest, TheSubmissionSinkCarriesOutTheVerdict) {
+  std::string large(200000, 'x');
+  large += "\r\n";
   const struct {
     DWORD flags;
     DWORD old_level;
@@ -104,7 +106,7 @@ TEST_F(SinksTest, TheSubmissionSinkCarriesOutTheVerdict) {
       {0, 0, 0, "changed", kText, 0, false},
       {0x2, 0, 0, "changed", "changed\r\n", 0, false},
       {0x2, 0, 0, "changed\n", "changed\n\r\n", 0, false},
-      {0x2, 0, 0, std::string(200000, 'x') + "\r\n", std::string(200000, 'x') + "\r\n", 0, false},
+      {0x2, 0, 0, large, large, 0, false},
       {0x2, 0, 0, "c", "c", 0, false},
       {0x20, 0, 5, "", kText, 5, false},
       {0x20, 5, 3, "", kText, 5, false},

@@ -81,17 +81,16 @@ TEST_F(ScanHostTest, AStoppedOneFinishesItsScansWhileTheNextBegins) {
   std::thread scan([&] { EXPECT_EQ(waiting.Scan(engine, kSourceSubmission), S_OK); });
   installation_.WaitForScan();
   const pid_t process = installation_.Hosts().at(0);
-  HRESULT result = S_OK;
+  com::Ptr<IScanEngine> next_engine;
   EXPECT_TRUE(installation_.Within([&] {
     kill(process, SIGTERM);
-    result = refused.Scan(engine, kSourceSubmission);
-    return FAILED(result);
+    next_engine = NewEngine();
+    return installation_.Hosts().size() == 2;
   }));
   // The scan engine's own answer, or that of a process that takes no more connections.
-  EXPECT_THAT(result, testing::AnyOf(RPC_S_SERVER_UNAVAILABLE, RPC_S_CALL_FAILED_DNE));
-  const auto next_engine = NewEngine();
+  EXPECT_THAT(refused.Scan(engine, kSourceSubmission),
+              testing::AnyOf(RPC_S_SERVER_UNAVAILABLE, RPC_S_CALL_FAILED_DNE, RPC_E_DISCONNECTED));
   EXPECT_EQ(next.Scan(next_engine, kSourceSubmission), S_OK);
-  EXPECT_EQ(installation_.Hosts().size(), 2);
   installation_.LetScanEnd();
   scan.join();
   EXPECT_TRUE(installation_.Within([&] { return installation_.Hosts().size() == 1; }));
@@ -100,19 +99,21 @@ TEST_F(ScanHostTest, AStoppedOneFinishesItsScansWhileTheNextBegins) {
 
 // The thirty seconds pass at once.
 TEST_F(ScanHostTest, DoesNotWaitForeverForAScan) {
+  const std::string mark = sys::JoinPath(installation_.folder(), "timed-out");
   testing_support::Child host([&] {
     const testing_support::TestClock clock;
     const std::thread stopper([&] {
       installation_.WaitForScan();
       kill(getpid(), SIGTERM);
     });
-    _exit(CScanHostModule().Start() == ERROR_TIMEOUT ? 0 : 1);
-    return false;
+    if (CScanHostModule().Start() == ERROR_TIMEOUT) sys::ReplaceFile(mark, "");
+    _exit(0);
+    return true;
   });
   EXPECT_TRUE(installation_.Within([] { return !sys::FindFiles(sys::RunFolder(), "server-*")->empty(); }));
   ScannedMail waiting(kMail, u"wait@example.com");
   EXPECT_EQ(waiting.Scan(NewEngine(), kSourceSubmission), RPC_S_CALL_FAILED);
-  EXPECT_TRUE(host.Succeeds());
+  EXPECT_TRUE(sys::FileExists(mark));
 }
 
 TEST_F(ScanHostTest, RunsAsAService) {

@@ -15,7 +15,7 @@
 namespace com {
 namespace {
 
-// The process may be gone, or take no more clients, and the next one has to start.
+// The process may end just then, or take no more clients, and the next one has to start.
 constexpr int kMostAttempts = 3;
 
 constexpr DWORD kServiceStartMilliseconds = 30000;
@@ -122,7 +122,8 @@ HRESULT CreateInLocalServer(const CLSID& id, const IID& interface_id, void** obj
     if (!host) break;
     OutgoingCall call;
     const HRESULT result = host->Call(request, &call);
-    if (result == CO_E_SERVER_STOPPING || result == RPC_S_CALL_FAILED_DNE) continue;
+    const bool has_ended = result == RPC_S_CALL_FAILED || result == RPC_S_CALL_FAILED_DNE;
+    if (has_ended || result == CO_E_SERVER_STOPPING) continue;
     if (FAILED(result)) return result;
     return type->make_proxy(RemoteObject(host, call.results.TakeNumber()))->QueryInterface(interface_id, object);
   }

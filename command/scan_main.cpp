@@ -1,25 +1,88 @@
 // ./quillon scan: the file with the mail stays as it is.
+#include <getopt.h>
+
 #include <cstdio>
 
+#include "command/installation_check.h"
 #include "command/scan.h"
 #include "platform/com/error.h"
+#include "platform/smtp/pickup.h"
 #include "platform/system/file.h"
 #include "platform/text/format.h"
 
+namespace {
+
+constexpr char kUsage[] =
+    "usage: ./quillon scan MAIL.eml [OPTIONS]\n"
+    "  --from ADDRESS   who sends it; \"\" for a mail without a sender\n"
+    "  --to ADDRESS     who gets it; may be repeated\n"
+    "  --ip ADDRESS     of the client that delivers it\n"
+    "  --helo NAME      what that client calls itself\n"
+    "  --save FILE      write the mail to a file, as it would be delivered\n"
+    "What is not given comes from the mail's header.\n";
+
+// Nothing when the command line is no request.
+std::optional<ScanRequest> ReadRequest(int count, char** arguments) {
+  static constexpr option kOptions[] = {
+      {"from", required_argument, nullptr, 'f'}, {"to", required_argument, nullptr, 't'},
+      {"ip", required_argument, nullptr, 'i'},   {"helo", required_argument, nullptr, 'h'},
+      {"save", required_argument, nullptr, 's'}, {},
+  };
+  ScanRequest request;
+  for (int option; (option = getopt_long(count, arguments, "", kOptions, nullptr)) != -1;) {
+    switch (option) {
+      case 'f':
+        request.sender = optarg;
+        break;
+      case 't':
+        request.recipients.push_back(optarg);
+        break;
+      case 'i':
+        request.address = optarg;
+        break;
+      case 'h':
+        request.helo_name = optarg;
+        break;
+      case 's':
+        request.save_as = optarg;
+        break;
+      default:
+        return std::nullopt;
+    }
+  }
+  if (optind + 1 != count) return std::nullopt;
+  request.file = arguments[optind];
+  return request;
+}
+
+int Fail(const std::string& reason) {
+  std::fflush(stdout);
+  std::fputs(("quillon scan: " + reason + "\n").c_str(), stderr);
+  return 1;
+}
+
+}  // namespace
+
 int main(int count, char** arguments) {
-  if (count != 2) {
-    std::fputs("usage: quillon-scan MAIL.eml\n", stderr);
+  const std::optional<ScanRequest> request = ReadRequest(count, arguments);
+  if (!request) {
+    std::fputs(kUsage, stderr);
     return 2;
   }
-  const auto content = sys::ReadWholeFile(arguments[1]);
-  if (!content) {
-    std::fputs(text::Format("%s cannot be read: %S\n", arguments[1], sys::ErrorText(sys::LastError())).c_str(), stderr);
-    return 1;
+  if (sys::File file; sys::FolderExists(request->file) || !file.Open(request->file, {})) {
+    return Fail(text::Format("%s cannot be read: %S", request->file, sys::ErrorText(sys::LastError())));
   }
+  for (const std::string& address : request->recipients) {
+    if (!smtp::IsAddress(address)) return Fail("--to needs an address");
+  }
+  const std::string unusable = FindUnusableFile();
+  if (!unusable.empty()) return Fail("the mail was not scanned: " + unusable);
   try {
-    return ScanMail(*content);
+    return ScanMail(*request);
   } catch (const _com_error& error) {
-    std::fputs(text::Format("The mail could not be scanned: %S\n", error.ErrorMessage()).c_str(), stderr);
-    return 1;
+    return Fail(text::Format("the mail was not scanned: %S",
+                             error.Description().empty() ? error.ErrorMessage() : error.Description()));
+  } catch (const std::exception& error) {
+    return Fail(error.what());
   }
 }

@@ -1,0 +1,36 @@
+#include "command/installation_check.h"
+
+#include <unistd.h>
+
+#include "platform/system/error.h"
+#include "platform/system/file.h"
+#include "platform/system/installation.h"
+#include "platform/system/path.h"
+#include "platform/system/registry.h"
+#include "platform/text/convert.h"
+
+namespace {
+
+std::string Check(const std::string& path, int access_needed) {
+  if (access(path.c_str(), access_needed) == 0) return "";
+  sys::FailWithErrno(path);
+  return path + " cannot be used: " + text::ToUtf8(sys::ErrorText(sys::LastError()));
+}
+
+}  // namespace
+
+std::string FindUnusableFile() {
+  constexpr int kFile = R_OK | W_OK, kFolder = R_OK | W_OK | X_OK;
+  for (const std::string& folder : {sys::InstallationFolder(), sys::RunFolder(), sys::TempFolder(), sys::LogFolder()}) {
+    if (std::string fault = Check(folder, kFolder); !fault.empty()) return fault;
+  }
+  for (const char* name : {sys::kRegistryFile, sys::kConfigDatabase}) {
+    if (std::string fault = Check(sys::JoinPath(sys::InstallationFolder(), name), kFile); !fault.empty()) return fault;
+  }
+  // An engine does not start without its logs, and another account may have made them.
+  for (const sys::FoundFile& log : sys::FindFiles(sys::LogFolder(), "*").value_or(std::vector<sys::FoundFile>())) {
+    if (log.is_folder) continue;
+    if (std::string fault = Check(sys::JoinPath(sys::LogFolder(), log.name), kFile); !fault.empty()) return fault;
+  }
+  return "";
+}

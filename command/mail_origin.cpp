@@ -1,0 +1,86 @@
+#include "command/mail_origin.h"
+
+#include "contentservers/infofetch/infofetch.h"
+#include "msgobjects/valuebag/valuebag.h"
+#include "mta/mail_parts.h"
+#include "outside/scanfw/addresses.h"
+#include "platform/ado/ado.h"
+#include "platform/com/activation.h"
+#include "platform/com/error.h"
+#include "platform/com/stream.h"
+#include "platform/system/installation.h"
+#include "platform/system/path.h"
+#include "platform/text/convert.h"
+
+namespace {
+
+constexpr char kThisMachine[] = "127.0.0.1";
+
+com::Ptr<IStream> Open(const std::string& file) {
+  com::Ptr<IStream> stream;
+  com::Check(com::OpenFileStream(file, {}, &stream));
+  return stream;
+}
+
+com::Ptr<IMimeEntity> Parse(IStream* mail) {
+  static const DWORD context = [] {
+    DWORD made = 0;
+    com::Check(InitW(text::FromUtf8(sys::TempFolder()).c_str(), &made));
+    return made;
+  }();
+  com::Ptr<IMimeMessage> message;
+  com::Check(CreateMimeMessage(context, message.Out()));
+  com::Check(message->Load(mail));
+  return message.As<IMimeEntity>();
+}
+
+com::Ptr<IPropertyBag> BagWith(const char16_t* name, com::Variant value) {
+  com::Ptr<IPropertyBag> bag;
+  com::Check(CreatePropertyHolder(bag.Out()));
+  com::Check(bag->Write(name, &value));
+  return bag;
+}
+
+// The client's address as the mail's newest Received field has it.
+std::string ClientAddress(IStream* mail) {
+  const com::Ptr<_Connection> connection = ado::NewConnection();
+  connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase)));
+  com::Variant database(connection.get());
+  database.vt = VT_DISPATCH;
+  HRESULT result = S_OK;
+  const auto retriever = com::Create<IInfoRetriever>(CLSID_InfoRetriever, &result);
+  com::Check(result);
+  com::Check(retriever->Init(BagWith(infofetch::kDbConnection, database).get()));
+  com::Check(mail->Seek(0, STREAM_SEEK_SET, nullptr));
+  com::Check(retriever->LoadMessage(mail, BagWith(infofetch::kStreamType, com::Variant(ULONG(0))).get()));
+  com::Variant addresses;
+  const std::string list =
+      retriever->GetProp(infofetch::kGetAllIps, &addresses) == S_OK ? text::ToUtf8(addresses.Text()) : "";
+  retriever->UnLoadMessage();
+  retriever->UnInit(nullptr);
+  const std::string newest = list.substr(0, list.find(';'));
+  return newest.empty() ? kThisMachine : newest;
+}
+
+}  // namespace
+
+smtp::Origin OriginOf(const ScanRequest& request) {
+  const com::Ptr<IStream> mail = Open(request.file);
+  const com::Ptr<IMimeEntity> header = Parse(mail.get());
+  const auto field = [&](const char* name) { return FirstHeader(header.get(), name).value_or(u""); };
+  smtp::Origin origin = {.recipients = request.recipients};
+  origin.sender = scanfw::AddressIn(field("Return-Path"));
+  if (origin.sender.empty()) origin.sender = scanfw::AddressIn(field("From"));
+  if (request.sender) origin.sender = *request.sender;
+  if (origin.recipients.empty())
+    origin.recipients = scanfw::AddressesIn(com::Variant(field("To") + u"," + field("Cc")));
+  if (origin.recipients.empty()) throw std::runtime_error("the mail names no recipient. Add one with --to ADDRESS");
+  origin.client_address = request.address ? *request.address : ClientAddress(mail.get());
+  origin.helo_name = request.helo_name.value_or("localhost");
+  return origin;
+}
+
+std::u16string SubjectOf(const std::string& file) {
+  const com::Ptr<IStream> mail = Open(file);
+  return FirstHeader(Parse(mail.get()).get(), "Subject").value_or(u"");
+}

@@ -1,0 +1,12 @@
+// Where the installation's settings stand in the registry.
+#pragma once
+
+#include <string>
+
+#include "mta/mta.h"
+
+// Below HKEY_LOCAL_MACHINE; empty when the installation names none.
+std::u16string ProductKey();
+
+// Whether the engine for this kind of mail has a module.
+bool HasFilters(EngineId source);

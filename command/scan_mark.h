@@ -1,0 +1,21 @@
+// What the sinks noted on a mail about its last scan, and how to tell people why there was none. `source` is the engine
+// for that kind of mail.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "mta/mta.h"
+#include "platform/smtp/message.h"
+
+struct ScanMark {
+  HRESULT result;
+  DWORD flags;  // the bits of ScanFlag that count for mail from this source
+};
+
+// Before an event, so that what is read afterwards comes from this event.
+void ForgetScan(IMailMsgProperties* mail);
+// Nothing when there was nothing to scan.
+std::optional<ScanMark> ReadScanMark(IMailMsgProperties* mail, EngineId source);
+
+std::string WhyNotScanned(EngineId source, HRESULT result);

@@ -1,0 +1,91 @@
+#include "command/scan_notes.h"
+
+#include "command/scan_mark.h"
+#include "platform/smtp/service/mail.h"
+#include "platform/text/format.h"
+#include "scanhost/scanhost.h"
+
+namespace {
+
+std::string Describe(const ScanMark& scan, smtp::Mail* mail) {
+  std::string text;
+  const auto add = [&](std::string_view what) { text.append(text.empty() ? "" : ", ").append(what); };
+  if (scan.flags & kScanModified) add("changed");
+  if (scan.flags & kScanHasSpamLevel) add(text::Format("spam level %ld", LONG(mail->SpamLevel())));
+  if (scan.flags & kScanNoNdr) add("without a report if it cannot be delivered");
+  if (scan.flags & kScanDelete) add("removed");
+  if (scan.flags & kScanReject) add("refused");
+  if (scan.flags & kScanDelay) add("delayed");
+  return text.empty() ? "nothing found" : text;
+}
+
+// Runs a handler, and tells what its scan brought.
+template <class Call>
+HRESULT Noted(IMailMsgProperties* message, const smtp::Journal& journal, EngineId source, std::string_view moment,
+              Call call) {
+  ForgetScan(message);
+  const HRESULT result = call();
+  const std::optional<ScanMark> scan = ReadScanMark(message, source);
+  if (!scan) return result;
+  smtp::Mail* const mail = static_cast<smtp::Mail*>(message);  // the service has no other kind
+  journal(FAILED(scan->result)
+              ? text::Format("%s: not scanned %s: %s", mail->id(), moment, WhyNotScanned(source, scan->result))
+              : text::Format("%s: scanned %s: %s", mail->id(), moment, Describe(*scan, mail)));
+  return result;
+}
+
+class DataNotes final : public com::Object<ISmtpDataSink> {
+ public:
+  DataNotes(com::Ptr<ISmtpDataSink> handler, smtp::Journal journal)
+      : handler_(std::move(handler)), journal_(std::move(journal)) {}
+  HRESULT OnMessageData(IMailMsgProperties* mail, SmtpDataAnswer* answer) override {
+    return Noted(mail, journal_, kSourceEndOfData, "while its sender waits",
+                 [&] { return handler_->OnMessageData(mail, answer); });
+  }
+
+ private:
+  const com::Ptr<ISmtpDataSink> handler_;
+  const smtp::Journal journal_;
+};
+
+class SubmissionNotes final : public com::Object<IMailTransportSubmission> {
+ public:
+  SubmissionNotes(com::Ptr<IMailTransportSubmission> handler, smtp::Journal journal)
+      : handler_(std::move(handler)), journal_(std::move(journal)) {}
+  HRESULT OnMessageSubmission(IMailMsgProperties* mail, IUnknown* notify, void* context) override {
+    return Noted(mail, journal_, kSourceSubmission, "after it was accepted",
+                 [&] { return handler_->OnMessageSubmission(mail, notify, context); });
+  }
+
+ private:
+  const com::Ptr<IMailTransportSubmission> handler_;
+  const smtp::Journal journal_;
+};
+
+class OutboundNotes final : public com::Object<ISmtpOutCommandSink> {
+ public:
+  OutboundNotes(com::Ptr<ISmtpOutCommandSink> handler, smtp::Journal journal)
+      : handler_(std::move(handler)), journal_(std::move(journal)) {}
+  HRESULT OnSmtpOutCommand(IUnknown* server, IUnknown* session, IMailMsgProperties* mail,
+                           ISmtpOutCommandContext* context) override {
+    return Noted(mail, journal_, kSourceOutbound, "before it leaves",
+                 [&] { return handler_->OnSmtpOutCommand(server, session, mail, context); });
+  }
+
+ private:
+  const com::Ptr<ISmtpOutCommandSink> handler_;
+  const smtp::Journal journal_;
+};
+
+template <class Notes, class Handler>
+com::Ptr<Handler> Wrap(const com::Ptr<Handler>& handler, const smtp::Journal& journal) {
+  return handler ? com::Ptr<Handler>(com::Make<Notes>(handler, journal)) : nullptr;
+}
+
+}  // namespace
+
+smtp::EventHandlers WithScanNotes(const smtp::EventHandlers& handlers, const smtp::Journal& journal) {
+  return {.data = Wrap<DataNotes>(handlers.data, journal),
+          .submission = Wrap<SubmissionNotes>(handlers.submission, journal),
+          .outbound = Wrap<OutboundNotes>(handlers.outbound, journal)};
+}

@@ -1,6 +1,7 @@
 // A content module that does what the sender's name says, for tests with the real program.
 #include <unistd.h>
 
+#include "contentservers/infofetch/infofetch.h"
 #include "mime/mimeobj/mimeobj.h"
 #include "mta/module.h"
 #include "mta/properties.h"
@@ -26,6 +27,11 @@ void WaitForTest() {
   while (sys::FileExists(file)) usleep(1000);
 }
 
+void SetHeader(IPropertyBag* bag, const char* name, const std::u16string& value, DWORD* result) {
+  com::Check(Get(bag, ORVEL_MTA_IMimeMessage).Object<IMimeEntity>()->SetHeader(name, value.c_str()));
+  *result = kModuleModified;
+}
+
 }  // namespace
 
 HRESULT MTAM_InitContext3(void** context, VARIANT*, DWORD, DWORD) {
@@ -46,9 +52,14 @@ HRESULT MTAM_ProcessMessage3(void*, DWORD* result, VARIANT*, DWORD, IPropertyBag
   if (name == u"delete") *result = kModuleDelete;
   if (name == u"crash") _exit(1);
   if (name == u"wait") WaitForTest();
-  if (name == u"change") {
-    com::Check(Get(bag, ORVEL_MTA_IMimeMessage).Object<IMimeEntity>()->SetHeader("X-Changed", u"yes"));
-    *result = kModuleModified;
+  if (name == u"refuse") *result = kModuleReject;
+  if (name == u"delay") *result = kModuleDelay;
+  if (name == u"change") SetHeader(bag, "X-Changed", u"yes", result);
+  if (name == u"client") {
+    com::Variant address;
+    com::Check(
+        Get(bag, ORVEL_MTA_InfoRetriever).Object<IInfoRetriever>()->GetProp(infofetch::kGetConnectingIp, &address));
+    SetHeader(bag, "X-Client", address.Text(), result);
   }
   return S_OK;
 }

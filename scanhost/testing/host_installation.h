@@ -18,11 +18,13 @@ class HostInstallation : public testing_support::TestInstallation {
  public:
   HostInstallation() {
     std::filesystem::create_symlink(ANSWERING_MODULE, sys::JoinPath(folder(), "answering_module.so"));
-    constexpr char16_t kEngine[] = u"SOFTWARE\\Orvel\\QL15\\Engines\\Inbound";
-    sys::DeleteRegTree(sys::RegRoot::kLocalMachine, kEngine);
-    sys::RegKey engine;
-    engine.Create(sys::RegRoot::kLocalMachine, kEngine);
-    engine.SetText(u"answering", u"20;answering_module.dll");
+    for (const std::u16string name : {u"Inbound", u"EndOfData"}) {
+      const std::u16string key = u"SOFTWARE\\Orvel\\QL15\\Engines\\" + name;
+      sys::DeleteRegTree(sys::RegRoot::kLocalMachine, key);
+      sys::RegKey engine;
+      engine.Create(sys::RegRoot::kLocalMachine, key);
+      engine.SetText(u"answering", u"20;answering_module.dll");
+    }
   }
   // A host ends soon after its last client. Until then it writes into the folder.
   ~HostInstallation() {

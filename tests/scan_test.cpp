@@ -1,0 +1,114 @@
+// What ./quillon scan tells of a mail, by what the administrator has configured.
+#include <gmock/gmock.h>
+
+#include "outside/scanfw/actions.h"
+#include "platform/ado/ado.h"
+#include "platform/testing/files.h"
+#include "platform/text/convert.h"
+#include "platform/text/format.h"
+#include "scanhost/testing/host_installation.h"
+#include "sinks/sinks.h"
+#include "tests/programs.h"
+
+namespace {
+
+constexpr char16_t kProduct[] = u"SOFTWARE\\Orvel\\QL15";
+constexpr char kOrdinary[] = "From: Ann <ann@example.com>\n";
+constexpr char kMalformed[] = "From: ann..b@example.com\n";
+
+class ScanTest : public testing::Test {
+ protected:
+  ScanTest() {
+    sys::RegKey engine;
+    engine.Create(sys::RegRoot::kLocalMachine, std::u16string(kProduct) + u"\\Engines\\Inbound");
+    engine.SetText(u"hdrcheck", u"200;hdrcheck.dll");
+  }
+
+  void ChooseActions(DWORD actions) const {
+    const auto connection = ado::NewConnection();
+    connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(installation_.folder(), "config.mdb")));
+    connection->Execute(text::Format(u"UPDATE actions SET actionsflag = %lu", actions));
+  }
+  // The result and the output.
+  std::string Scan(const std::string& from, const std::vector<std::string>& options = {}) const {
+    static int last = 0;
+    const std::string file = sys::JoinPath(installation_.folder(), "mail.eml");
+    const std::string id = "Message-ID: <" + std::to_string(++last) + "@x>\nDate: Sat, 26 Dec 2026 09:00:00 +0000\n";
+    sys::ReplaceFile(file,
+                     from + "To: \"Smith, Bob\" <bob@localhost>, cy@localhost\nSubject: hello\n" + id + "\nbody\n");
+    std::vector<std::string> arguments = {"quillon-scan", file};
+    arguments.insert(arguments.end(), options.begin(), options.end());
+    suite_testing::Program program(arguments);
+    const int result = program.End(0);
+    return std::to_string(result) + "\n" + program.Output();
+  }
+
+  const scanhost_testing::HostInstallation installation_;
+};
+
+TEST_F(ScanTest, SaysWhatBecomesOfTheMail) {
+  const std::string kHead = "0\nFrom ann@example.com to bob@localhost, cy@localhost, connected from 127.0.0.1\n";
+  const std::string kSpamHead = "0\nFrom ann..b@example.com to bob@localhost, cy@localhost, connected from 127.0.0.1\n";
+  const std::string kWaiting = "While the sender waits: nothing found.\n";
+  const std::string kBlocked = "After it was accepted: blocked as spam by Header Checking.";
+  const struct {
+    const char* from;
+    DWORD actions;
+    std::vector<std::string> options;
+    std::string output;
+  } cases[] = {
+      {kOrdinary,
+       0,
+       {},
+       kHead + kWaiting + "After it was accepted: nothing found.\n" +
+           "It would be delivered to bob@localhost, cy@localhost.\n"},
+      {kMalformed,
+       QLS_ACTION_TAG_SUBJECT,
+       {},
+       kSpamHead + kWaiting + kBlocked + " The subject was changed to \"[SPAM] - hello\".\n" +
+           "It would be delivered to bob@localhost, cy@localhost.\n"},
+      {kMalformed,
+       QLS_ACTION_MOVE_TO_JUNK,
+       {},
+       kSpamHead + kWaiting + kBlocked + " Spam level 9.\n" +
+           "It would be delivered to bob@localhost, cy@localhost, folder Junk.\n"},
+      {kMalformed,
+       QLS_ACTION_DELETE,
+       {},
+       kSpamHead + kWaiting + kBlocked + "\nIt would not be delivered: it was taken out of the queue.\n"},
+      {kOrdinary,
+       0,
+       {"--from", "refuse@x", "--to", "bob@localhost", "--ip", "192.0.2.7"},
+       "0\nFrom refuse@x to bob@localhost, connected from 192.0.2.7\n" + kWaiting +
+           "It would be refused, and its sender told so.\n"},
+      {"Received: from x ([192.0.2.9]) by y; Sat, 26 Dec 2026 09:00:00 +0000\nFrom: ann@x\n",
+       0,
+       {"--from", "client@x", "--to", "eve@example.org"},
+       "0\nFrom client@x to eve@example.org, connected from 192.0.2.9\n" + kWaiting +
+           "After it was accepted: nothing found. The mail was changed.\n" +
+           "It would not be sent to eve@example.org: no next hop is set.\n"},
+  };
+  for (const auto& c : cases) {
+    ChooseActions(c.actions);
+    EXPECT_EQ(Scan(c.from, c.options), c.output);
+  }
+  EXPECT_TRUE(testing_support::FilesIn(sys::TempFolder()).empty());
+  EXPECT_FALSE(sys::FileExists(sys::JoinPath(installation_.folder(), "mailboxes")));
+}
+
+TEST_F(ScanTest, SaysWhyAMailWasNotScanned) {
+  const std::string program = sys::JoinPath(installation_.folder(), "scanhost");
+  sys::DeleteFile(program);
+  const std::string without_host = Scan(kOrdinary);
+  EXPECT_THAT(without_host, testing::StartsWith("1\n"));
+  EXPECT_THAT(without_host,
+              testing::HasSubstr("After it was accepted: not scanned, for the program " + program + " is missing."));
+
+  sys::DeleteRegTree(sys::RegRoot::kLocalMachine, std::u16string(kProduct) + kEventBindings);
+  EXPECT_EQ(Scan(kOrdinary),
+            "1\nFrom ann@example.com to bob@localhost, cy@localhost, connected from 127.0.0.1\n"
+            "After it was accepted: not scanned, for no filter is configured.\n"
+            "It would be delivered to bob@localhost, cy@localhost.\n");
+}
+
+}  // namespace

@@ -1,0 +1,99 @@
+// Mail on its whole way: from a client through ./quillon serve and the scan host into a mailbox or to another server.
+#include <gmock/gmock.h>
+
+#include "platform/smtp/mailbox.h"
+#include "platform/testing/files.h"
+#include "platform/testing/mail_server.h"
+#include "platform/testing/smtp_client.h"
+#include "platform/text/convert.h"
+#include "scanhost/testing/host_installation.h"
+#include "tests/programs.h"
+
+namespace {
+
+using suite_testing::Service;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+using testing_support::SmtpClient;
+
+constexpr char kMail[] = "Message-ID: <1@example.com>\r\nSubject: hello\r\n\r\ntext\r\n";
+
+class ServeTest : public testing::Test {
+ protected:
+  ServeTest() { Service::Set(u"Listen", u"127.0.0.1:0"); }
+
+  std::vector<std::string> MailOf(const std::string& address) const {
+    return testing_support::FilesIn(sys::JoinPath(smtp::MailboxFolder(address), "new"));
+  }
+  std::string WaitForMail(const std::string& address) const {
+    EXPECT_TRUE(installation_.Within([&] { return !MailOf(address).empty(); })) << address;
+    const std::vector<std::string> mails = MailOf(address);
+    return mails.empty() ? "" : mails[0];
+  }
+  void WaitFor(const Service& service, const std::string& text) const {
+    EXPECT_TRUE(installation_.Within([&] { return service.Output().find(text) != std::string::npos; }))
+        << text << " is missing in\n"
+        << service.Output();
+  }
+
+  const scanhost_testing::HostInstallation installation_;
+};
+
+TEST_F(ServeTest, DeliversAsTheVerdictSays) {
+  Service service;
+  SmtpClient client(service.address(), "127.0.0.2");
+  EXPECT_THAT(client.SendMail("ann@example.com", {"bob@localhost"}, kMail), StartsWith("250"));
+  EXPECT_THAT(client.SendMail("change@example.com", {"eve@LOCALHOST"}, kMail), StartsWith("250"));
+  EXPECT_THAT(client.SendMail("delete@example.com", {"joe@localhost"}, kMail), StartsWith("250"));
+  EXPECT_THAT(client.SendMail("refuse@example.com", {"joe@localhost"}, kMail), StartsWith("550 5.7.1"));
+  EXPECT_THAT(client.SendMail("delay@example.com", {"joe@localhost"}, kMail), StartsWith("451 4.7.1"));
+  EXPECT_THAT(client.SendMail("client@example.com", {"max@localhost"}, kMail), StartsWith("250"));
+  EXPECT_THAT(WaitForMail("bob@localhost"), HasSubstr(std::string("\r\n") + kMail));
+  EXPECT_THAT(WaitForMail("eve@localhost"), HasSubstr("\r\nX-Changed: yes\r\n"));
+  EXPECT_THAT(WaitForMail("max@localhost"), HasSubstr("\r\nX-Client: 127.0.0.2\r\n"));
+  WaitFor(service, "scanned after it was accepted: removed");
+  EXPECT_THAT(MailOf("joe@localhost"), IsEmpty());
+
+  EXPECT_EQ(service.End(SIGINT), 0);
+  EXPECT_TRUE(installation_.Within([this] { return installation_.Hosts().empty(); }));
+}
+
+TEST_F(ServeTest, DeliversUnscannedWithoutAScanHost) {
+  const std::string program = sys::JoinPath(installation_.folder(), "scanhost"), elsewhere = program + ".away";
+  ASSERT_TRUE(sys::MoveFile(program, elsewhere, false));
+  Service service;
+  SmtpClient client(service.address());
+  EXPECT_THAT(client.SendMail("change@example.com", {"bob@localhost"}, kMail), StartsWith("250"));
+  EXPECT_THAT(WaitForMail("bob@localhost"), HasSubstr(std::string("\r\n") + kMail));
+  WaitFor(service, "not scanned after it was accepted: the program " + program + " is missing");
+
+  ASSERT_TRUE(sys::MoveFile(elsewhere, program, false));
+  EXPECT_THAT(client.SendMail("change@example.com", {"eve@localhost"}, kMail), StartsWith("250"));
+  EXPECT_THAT(WaitForMail("eve@localhost"), HasSubstr("\r\nX-Changed: yes\r\n"));
+}
+
+TEST_F(ServeTest, MailForOthersWaitsForTheNextHopAcrossARestart) {
+  testing_support::MailServer next_hop;
+  Service::Set(u"NextHop", u"smtp://" + text::FromUtf8(next_hop.address()));
+  next_hop.Set("", "");
+  next_hop.Set("RCPT TO:<nobody@example.org>", "550 5.1.1 No such user");
+  {
+    Service service;
+    SmtpClient client(service.address());
+    EXPECT_THAT(client.SendMail("change@localhost", {"eve@example.org", "nobody@example.org"}, kMail),
+                StartsWith("250"));
+    WaitFor(service, "not yet delivered to eve@example.org");
+    EXPECT_EQ(service.End(SIGTERM), 0);
+  }
+  next_hop.Set("", "220 welcome");
+  Service service;
+  WaitFor(service, "delivered to eve@example.org");
+  EXPECT_THAT(WaitForMail("change@localhost"), HasSubstr("No such user"));
+  ASSERT_EQ(next_hop.mails().size(), 1u);
+  EXPECT_THAT(next_hop.mails()[0].recipients, ElementsAre("<eve@example.org>"));
+  EXPECT_THAT(next_hop.mails()[0].text, HasSubstr("\r\nX-Changed: yes\r\n"));
+}
+
+}  // namespace

@@ -1,6 +1,5 @@
 #include "modules/greylisting/maintenance.h"
 
-#include "modules/framework/exception.h"
 #include "modules/greylisting/log_time.h"
 #include "platform/system/clock.h"
 #include "platform/text/format.h"
@@ -163,9 +162,7 @@ void Maintenance::StoreLastRun(const PassForm& form) const {
       records->Field(form.column).SetValue(com::Variant(text::FormatDate(now) + u" " + text::FormatTime(now)));
       records->Update();
     }
-  } catch (const framework::HResultException&) {
-    log_.WriteWarningF(u"%s: Failed to update %s field.", form.prefix, form.column);
-  } catch (const _com_error&) {
+  } catch (...) {  // the next pass will try again
     log_.WriteWarningF(u"%s: Failed to update %s field.", form.prefix, form.column);
   }
   log_.WriteInfoF(u"%s: %s() Serviced...", form.prefix, form.thread);
@@ -184,6 +181,8 @@ void Maintenance::Defragment(Job* job) {
       if (SUCCEEDED(session->DefragmentStart())) log_.WriteInfoF(u"DDT: Defragmentation started.");
     } catch (const StoreFailure& failure) {
       log_.WriteErrorF(u"%s", failure.text);
+    } catch (...) {
+      log_.WriteErrorF(u"DDT: Failed to service dbDefragThread()");
     }
     log_.WriteInfoF(u"DDT: dbDefragThread() Serviced...");
   }

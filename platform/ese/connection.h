@@ -12,8 +12,7 @@ namespace ese {
 
 class Connection {
  public:
-  explicit Connection(std::shared_ptr<DatabaseFile> file)
-      : file_(std::move(file)), database_(OpenDatabase(file_->path())) {}
+  explicit Connection(std::shared_ptr<DatabaseFile> file) : file_(std::move(file)), database_(file_->Connect()) {}
   ~Connection() { Rollback(); }
   Connection(const Connection&) = delete;
   Connection& operator=(const Connection&) = delete;

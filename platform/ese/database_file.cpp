@@ -64,18 +64,22 @@ void CreateDatabase(const std::string& path) {
 }
 
 void WriteLock::lock() {
-  std::unique_lock lock(state_lock_);
-  if (!unlocked_.wait_for(lock, std::chrono::milliseconds(kBusyMilliseconds), [&] { return !is_locked_; }))
-    throw Failure{JET_errDatabaseLocked};
-  is_locked_ = true;
+  timespec end;
+  clock_gettime(CLOCK_MONOTONIC, &end);
+  end.tv_sec += kBusyMilliseconds / 1000;
+  while (sem_clockwait(&free_, CLOCK_MONOTONIC, &end) != 0) {
+    if (errno != EINTR) throw Failure{JET_errDatabaseLocked};
+  }
 }
 
-void WriteLock::unlock() {
-  {
-    const std::lock_guard lock(state_lock_);
-    is_locked_ = false;
-  }
-  unlocked_.notify_one();
+Database DatabaseFile::Connect() {
+  Database database = OpenDatabase(path_);
+  const auto tell_pages = [](void* checkpointer, sqlite3*, const char*, int pages) {
+    static_cast<Checkpointer*>(checkpointer)->LogHasGrown(pages);
+    return SQLITE_OK;
+  };
+  sqlite3_wal_hook(database.get(), tell_pages, &checkpointer_);
+  return database;
 }
 
 JET_ERR DatabaseFile::StartDefragmentation(DWORD seconds) {

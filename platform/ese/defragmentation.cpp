@@ -26,7 +26,7 @@ Defragmentation::~Defragmentation() {
 }
 
 void Defragmentation::Run(DWORD seconds) {
-  const Database database = OpenDatabase(file_.path());
+  const Database database = file_.Connect();
   const sqlite::Statement free_pages(database.get(), "PRAGMA freelist_count");
   const auto has_free_pages = [&] {
     sqlite::Rows rows(free_pages);

@@ -83,6 +83,16 @@ TEST_F(WritingTest, SessionsWriteAtTheSameTime) {
   EXPECT_EQ(Count(table), kWriters * kRows * 3 / 4);
 }
 
+TEST_F(WritingTest, TheLogBeginsAnewWhileRowsKeepComing) {
+  const JET_TABLEID table = MakeTable();
+  const std::string_view columns[] = {"Sender"};
+  ASSERT_EQ(JetCreateIndex(table, "Seek", columns), JET_errSuccess);
+  const std::string sender(300, 'x');
+  for (int i = 0; i < 5000; ++i)
+    ASSERT_EQ(Insert(table, "1", std::to_string(i * 7919 % 5000) + sender), JET_errSuccess);
+  EXPECT_LT(sys::FileSize(path_ + "-wal"), 40000000u);  // all that was written is more than twice as much
+}
+
 TEST_F(WritingTest, AFullDiskLosesNothingElse) {
   const JET_TABLEID table = MakeTable();
   ASSERT_EQ(Insert(table, "1", "ann"), JET_errSuccess);

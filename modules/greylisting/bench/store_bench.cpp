@@ -143,20 +143,23 @@ void Fill(const std::string& path, int size) {
   sqlite3_close(database);
 }
 
-// A pass over the pending triplets, as the maintenance thread makes it, for some seconds. Returns its milliseconds.
-double Maintain(const std::string& path, int* visited, int* deleted) {
+// A pass over the pending triplets, as the maintenance thread makes it, for some seconds.
+void Maintain(const std::string& path) {
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  int visited = 0, deleted = 0;
   Store store(path);
   const com::Ptr<IJetRow> rows = OpenRows(store, "Temp_Triplets");
   const com::Bstr log_time(u"LogTime");
-  return Milliseconds([&] {
-    for (HRESULT result = rows->SeekFirstRow(); result == S_OK; result = rows->NextRow(), ++*visited) {
-      com::Variant time;
-      com::Check(rows->ReadRow(log_time.get(), &time));
-      if (time.Text() == text::FromUtf8(kOld) && rows->DeleteRow() == S_OK) ++*deleted;
+  const double time = Milliseconds([&] {
+    for (HRESULT result = rows->SeekFirstRow(); result == S_OK; result = rows->NextRow(), ++visited) {
+      com::Variant value;
+      com::Check(rows->ReadRow(log_time.get(), &value));
+      if (value.Text() == text::FromUtf8(kOld) && rows->DeleteRow() == S_OK) ++deleted;
       if (std::chrono::steady_clock::now() > end) break;
     }
   });
+  std::printf("  a pass over %d rows that deletes %d: %.0f ms, %.1f us a row\n", visited, deleted, time,
+              time * 1000 / visited);
 }
 
 class BusyProcessors {
@@ -182,17 +185,12 @@ void MeasureMessages(const std::string& path, int size, bool busy, bool maintain
   const BusyProcessors processors(busy);
   Greylist greylist(path);
   std::atomic<bool> ended = !maintained;
-  int visited = 0, deleted = 0;
-  double pass = 0;
   std::optional<sys::Thread> maintenance;
-  if (maintained) {
-    maintenance.emplace(
-        [&] {
-          pass = Maintain(path, &visited, &deleted);
-          ended = true;
-        },
-        true);
-  }
+  const auto maintain = [&] {
+    Maintain(path);
+    ended = true;
+  };
+  if (maintained) maintenance.emplace(maintain, true);
   static unsigned next = 1u << 30;
   Times first, known;
   for (int i = 0; i < kRounds || !ended; ++i) {
@@ -207,9 +205,6 @@ void MeasureMessages(const std::string& path, int size, bool busy, bool maintain
   const std::string load = std::string(maintained ? ", maintenance" : "") + (busy ? ", busy" : "");
   first.Print(("first contact" + load).c_str());
   known.Print(("known sender" + load).c_str());
-  if (maintained)
-    std::printf("  pass: %.0f ms for %d rows, %d deleted: %.1f us a row\n", pass, visited, deleted,
-                pass * 1000 / visited);
 }
 
 void MeasureAgainstSqlite(const std::string& path) {
@@ -237,8 +232,11 @@ int main() {
     std::printf("%d triplets in each table (microseconds)  median     99%%   longest\n", size);
     Fill(path, size);
     MeasureAgainstSqlite(path);
+    const std::string alone = path + ".alone";
+    std::filesystem::copy_file(path, alone);
+    Maintain(alone);
     for (const bool busy : {false, true}) {
-      const std::string fresh = path + (busy ? ".busy" : ".quiet");
+      const std::string fresh = path + (busy ? ".busy" : ".idle");
       std::filesystem::copy_file(path, fresh);
       MeasureMessages(fresh, size, busy, false);
       MeasureMessages(fresh, size, busy, true);

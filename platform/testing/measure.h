@@ -2,6 +2,7 @@
 #pragma once
 
 #include <time.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <fstream>
@@ -29,9 +30,9 @@ double ProcessorMilliseconds(Run run) {
   return now() - start;
 }
 
-// The most memory, in kilobytes, that this process has had at a time since the last call of ForgetPeakMemory.
-inline long PeakMemory() {
-  std::ifstream status("/proc/self/status");
+// The most memory, in kilobytes, that a process has had at a time, this one since the last call of ForgetPeakMemory.
+inline long PeakMemory(pid_t process = getpid()) {
+  std::ifstream status("/proc/" + std::to_string(process) + "/status");
   for (std::string line; std::getline(status, line);) {
     if (line.starts_with("VmHWM:")) return std::stol(line.substr(6));
   }

@@ -1,5 +1,7 @@
 #include "command/installation_check.h"
 
+#include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "platform/system/error.h"
@@ -7,14 +9,23 @@
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/system/registry.h"
-#include "platform/text/convert.h"
+#include "platform/text/format.h"
 
 namespace {
 
+std::string OwnerOf(const std::string& path) {
+  struct stat state = {};
+  const passwd* const owner = stat(path.c_str(), &state) == 0 ? getpwuid(state.st_uid) : nullptr;
+  return owner ? owner->pw_name : std::to_string(state.st_uid);
+}
+
 std::string Check(const std::string& path, int access_needed) {
   if (access(path.c_str(), access_needed) == 0) return "";
-  sys::FailWithErrno(path);
-  return path + " cannot be used: " + text::ToUtf8(sys::ErrorText(sys::LastError()));
+  if (errno != EACCES) {
+    sys::FailWithErrno(path);
+    return text::Format("%s cannot be used: %S", path, sys::ErrorText(sys::LastError()));
+  }
+  return text::Format("this account may not use %s, which belongs to %s", path, OwnerOf(path));
 }
 
 }  // namespace

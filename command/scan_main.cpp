@@ -1,6 +1,7 @@
 // ./quillon scan: the file with the mail stays as it is.
 #include <getopt.h>
 
+#include <boost/asio/ip/address.hpp>
 #include <cstdio>
 
 #include "command/installation_check.h"
@@ -55,6 +56,23 @@ std::optional<ScanRequest> ReadRequest(int count, char** arguments) {
   return request;
 }
 
+// Empty without one.
+std::string FaultIn(const ScanRequest& request) {
+  sys::File file;
+  if (sys::FolderExists(request.file)) return request.file + " is a folder";
+  if (!file.Open(request.file, {})) {
+    return text::Format("%s cannot be read: %S", request.file, sys::ErrorText(sys::LastError()));
+  }
+  const bool has_addresses = std::all_of(request.recipients.begin(), request.recipients.end(), smtp::IsAddress);
+  if (!has_addresses) return "--to needs an address such as bob@localhost";
+  if (request.sender && !request.sender->empty() && !smtp::IsAddress(*request.sender)) {
+    return "--from needs an address such as ann@example.org";
+  }
+  boost::system::error_code error;
+  if (request.address) boost::asio::ip::make_address(*request.address, error);
+  return error ? "--ip needs an address such as 192.0.2.7" : "";
+}
+
 int Fail(const std::string& reason) {
   std::fflush(stdout);
   std::fputs(("quillon scan: " + reason + "\n").c_str(), stderr);
@@ -69,12 +87,8 @@ int main(int count, char** arguments) {
     std::fputs(kUsage, stderr);
     return 2;
   }
-  if (sys::File file; sys::FolderExists(request->file) || !file.Open(request->file, {})) {
-    return Fail(text::Format("%s cannot be read: %S", request->file, sys::ErrorText(sys::LastError())));
-  }
-  for (const std::string& address : request->recipients) {
-    if (!smtp::IsAddress(address)) return Fail("--to needs an address");
-  }
+  const std::string fault = FaultIn(*request);
+  if (!fault.empty()) return Fail(fault);
   const std::string unusable = FindUnusableFile();
   if (!unusable.empty()) return Fail("the mail was not scanned: " + unusable);
   try {

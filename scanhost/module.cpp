@@ -2,6 +2,7 @@
 
 #include <signal.h>
 #include <syslog.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <system_error>
@@ -21,6 +22,7 @@ namespace {
 
 constexpr DWORD kStopWaitHint = 1000;
 constexpr DWORD kLastStandardControl = 5;
+constexpr unsigned kMostSecondsToEnd = 30;
 
 // Never destroyed, since a signal can arrive at any moment.
 sys::Event& StopRequest() {
@@ -104,7 +106,10 @@ DWORD CScanHostModule::Run() {
     sys::Trace(text::Format("scanhost: waithint[%ld]", status_.wait_hint));
     Report(SERVICE_STOP_PENDING);
   });
-  if (all_ended) return ERROR_SUCCESS;
+  if (all_ended) {
+    alarm(kMostSecondsToEnd);  // the process then ends whatever else still runs, and the next one can start
+    return ERROR_SUCCESS;
+  }
   offer.release();  // scans still run in it; they end with the process
   return ERROR_TIMEOUT;
 }

@@ -2,12 +2,9 @@
 #include <gmock/gmock.h>
 
 #include "outside/scanfw/actions.h"
-#include "platform/ado/ado.h"
 #include "platform/testing/files.h"
-#include "platform/text/convert.h"
-#include "platform/text/format.h"
-#include "scanhost/testing/host_installation.h"
 #include "sinks/sinks.h"
+#include "tests/filtering_installation.h"
 #include "tests/programs.h"
 
 namespace {
@@ -18,17 +15,6 @@ constexpr char kMalformed[] = "From: ann..b@example.com\n";
 
 class ScanTest : public testing::Test {
  protected:
-  ScanTest() {
-    sys::RegKey engine;
-    engine.Create(sys::RegRoot::kLocalMachine, std::u16string(kProduct) + u"\\Engines\\Inbound");
-    engine.SetText(u"hdrcheck", u"200;hdrcheck.dll");
-  }
-
-  void ChooseActions(DWORD actions) const {
-    const auto connection = ado::NewConnection();
-    connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(installation_.folder(), "config.mdb")));
-    connection->Execute(text::Format(u"UPDATE actions SET actionsflag = %lu", actions));
-  }
   // The result and the output.
   std::string Scan(const std::string& from, const std::vector<std::string>& options = {}) const {
     static int last = 0;
@@ -43,7 +29,7 @@ class ScanTest : public testing::Test {
     return std::to_string(result) + "\n" + program.Output();
   }
 
-  const scanhost_testing::HostInstallation installation_;
+  const suite_testing::FilteringInstallation installation_;
 };
 
 TEST_F(ScanTest, SaysWhatBecomesOfTheMail) {
@@ -89,7 +75,7 @@ TEST_F(ScanTest, SaysWhatBecomesOfTheMail) {
            "It would not be sent to eve@example.org: no next hop is set.\n"},
   };
   for (const auto& c : cases) {
-    ChooseActions(c.actions);
+    installation_.ChooseActions(c.actions);
     EXPECT_EQ(Scan(c.from, c.options), c.output);
   }
   EXPECT_TRUE(testing_support::FilesIn(sys::TempFolder()).empty());

@@ -1,12 +1,12 @@
 // Mail on its whole way: from a client through ./quillon serve and the scan host into a mailbox or to another server.
 #include <gmock/gmock.h>
 
+#include "outside/scanfw/actions.h"
 #include "platform/smtp/mailbox.h"
 #include "platform/testing/files.h"
 #include "platform/testing/mail_server.h"
 #include "platform/testing/smtp_client.h"
-#include "platform/text/convert.h"
-#include "scanhost/testing/host_installation.h"
+#include "tests/filtering_installation.h"
 #include "tests/programs.h"
 
 namespace {
@@ -18,7 +18,10 @@ using testing::IsEmpty;
 using testing::StartsWith;
 using testing_support::SmtpClient;
 
-constexpr char kMail[] = "Message-ID: <1@example.com>\r\nSubject: hello\r\n\r\ntext\r\n";
+constexpr char kMail[] =
+    "From: ann@example.com\r\nMessage-ID: <1@example.com>\r\nDate: Sat, 26 Dec 2026 09:00:00 +0000\r\nSubject: "
+    "hello\r\n"
+    "\r\ntext\r\n";
 
 class ServeTest : public testing::Test {
  protected:
@@ -38,7 +41,7 @@ class ServeTest : public testing::Test {
         << service.Output();
   }
 
-  const scanhost_testing::HostInstallation installation_;
+  const suite_testing::FilteringInstallation installation_;
 };
 
 TEST_F(ServeTest, DeliversAsTheVerdictSays) {
@@ -58,6 +61,16 @@ TEST_F(ServeTest, DeliversAsTheVerdictSays) {
 
   EXPECT_EQ(service.End(SIGINT), 0);
   EXPECT_TRUE(installation_.Within([this] { return installation_.Hosts().empty(); }));
+}
+
+TEST_F(ServeTest, PutsSpamIntoTheJunkFolder) {
+  installation_.ChooseActions(QLS_ACTION_MOVE_TO_JUNK);
+  Service service;
+  SmtpClient client(service.address());
+  EXPECT_THAT(client.SendMail("ann@example.com", {"bob@localhost"}, "From: ann..b@x\r\n\r\ntext\r\n"),
+              StartsWith("250"));
+  WaitFor(service, "delivered to bob@localhost");
+  EXPECT_THAT(testing_support::FilesIn(smtp::MailboxFolder("bob@localhost") + "/.Junk/new"), testing::SizeIs(1));
 }
 
 TEST_F(ServeTest, DeliversUnscannedWithoutAScanHost) {

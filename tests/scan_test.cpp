@@ -58,10 +58,20 @@ TEST_F(ScanTest, SaysWhatBecomesOfTheMail) {
        {},
        kSpamHead + kWaiting + kBlocked + " Spam level 9.\n" +
            "It would be delivered to bob@localhost, cy@localhost, folder Junk.\n"},
-      {kMalformed,
-       QLS_ACTION_DELETE,
-       {},
-       kSpamHead + kWaiting + kBlocked + "\nIt would not be delivered: it was taken out of the queue.\n"},
+      {kMalformed, QLS_ACTION_DELETE, {}, kSpamHead + kWaiting + kBlocked + "\nIt would not be delivered.\n"},
+      {kOrdinary,
+       0,
+       {"--from", "delete@x"},
+       "0\nFrom delete@x to bob@localhost, cy@localhost, connected from 127.0.0.1\n" + kWaiting +
+           "After it was accepted: nothing found.\n" +
+           "A filter has taken it over, as happens with mail for mailing lists.\n"},
+      {kOrdinary,
+       0,
+       {"--from", "fail@x"},
+       "1\nFrom fail@x to bob@localhost, cy@localhost, connected from 127.0.0.1\n"
+       "While the sender waits: not scanned, for processing failed: answering.\n"
+       "After it was accepted: not scanned, for processing failed: answering.\n"
+       "It would be delivered to bob@localhost, cy@localhost.\n"},
       {kOrdinary,
        0,
        {"--from", "refuse@x", "--to", "bob@localhost", "--ip", "192.0.2.7"},

@@ -51,6 +51,7 @@ HRESULT MTAM_ProcessMessage3(void*, DWORD* result, VARIANT*, DWORD, IPropertyBag
   const std::u16string_view name = address.substr(0, address.find(u'@'));
   if (name == u"delete") *result = kModuleDelete;
   if (name == u"crash") _exit(1);
+  if (name == u"fail") return E_FAIL;
   if (name == u"wait") WaitForTest();
   if (name == u"refuse") *result = kModuleReject;
   if (name == u"delay") *result = kModuleDelay;

@@ -1,0 +1,121 @@
+#include "command/journey.h"
+
+#include <cstdio>
+#include <filesystem>
+
+#include "command/engine_verdict.h"
+#include "command/mail_origin.h"
+#include "command/scan_mark.h"
+#include "platform/com/error.h"
+#include "platform/text/convert.h"
+#include "platform/text/format.h"
+#include "scanhost/scanhost.h"
+#include "sinks/sinks.h"
+
+namespace {
+
+constexpr DWORD kFirstJunkLevel = 5;
+constexpr DWORD kLastJunkLevel = 14;
+constexpr DWORD kTrusted = 0xFFFFFFFF;
+
+template <class... T>
+void Say(std::string_view format, const T&... values) {
+  std::puts(text::Format(format, values...).c_str());
+}
+
+std::string Join(const std::vector<std::string>& texts) {
+  std::string joined;
+  for (const std::string& text : texts) joined.append(joined.empty() ? "" : ", ").append(text);
+  return joined;
+}
+
+std::string UniqueIdOf(smtp::Mail* mail) {
+  DWORD id = 0;
+  char16_t text[64] = {};
+  com::Check(mail->AllocPropIDRange(UniqueEmailIdRange, 1, &id));
+  mail->GetStringW(id, std::size(text), text);
+  return text::ToUtf8(text);
+}
+
+// What an event can change of a mail.
+struct Looks {
+  explicit Looks(smtp::Mail* mail) : subject(SubjectOf(mail->ContentPath())), level(mail->SpamLevel()) {}
+
+  std::u16string subject;
+  DWORD level;
+};
+
+// A sentence for each change, with a blank in front.
+std::string DescribeChanges(const Looks& before, const Looks& after, DWORD scan_flags) {
+  std::string changes;
+  if (after.subject != before.subject) {
+    changes = text::Format(" The subject was changed to \"%S\".", after.subject);
+  } else if (scan_flags & kScanModified) {
+    changes = " The mail was changed.";
+  }
+  if (after.level == before.level) return changes;
+  return changes + (after.level == kTrusted ? " It counts as trusted." : text::Format(" Spam level %lu.", after.level));
+}
+
+}  // namespace
+
+Journey::Journey(com::Ptr<smtp::Mail> mail, smtp::IsLocal is_local)
+    : mail_(std::move(mail)), is_local_(std::move(is_local)) {
+  std::vector<std::string> recipients;
+  for (const smtp::Recipient& recipient : mail_->record().recipients) recipients.push_back(recipient.Address());
+  Say("From %s to %s, connected from %s", mail_->Sender(), Join(recipients),
+      mail_->record().properties.Text(smtp::kConnectionAddress));
+}
+
+bool Journey::Pass(EngineId source, std::string_view moment, const std::function<void(smtp::Mail*)>& fire) {
+  const Looks before(mail_.get());
+  ForgetScan(mail_.get());
+  fire(mail_.get());
+  const std::optional<ScanMark> scan = ReadScanMark(mail_.get(), source);
+  if (!scan) {
+    Say("%s: not scanned, for there was nothing to scan.", moment);
+    return false;
+  }
+  const std::optional<EngineVerdict> verdict = FindVerdict(source, UniqueIdOf(mail_.get()));
+  if (FAILED(scan->result)) {
+    Say("%s: not scanned, for %s.", moment, verdict ? verdict->text : WhyNotScanned(source, scan->result));
+    return false;
+  }
+  const std::string changes = DescribeChanges(before, Looks(mail_.get()), scan->flags);
+  has_found_nothing_ = verdict && verdict->has_found_nothing;
+  // Without the engine's own words there is still what it did.
+  const std::string_view deed = changes.empty() && !mail_->IsRemoved() ? "nothing found" : "a filter has acted";
+  Say("%s: %s.%s", moment, verdict ? verdict->text : deed, changes);
+  return true;
+}
+
+bool Journey::LeavesThisServer() const {
+  const std::vector<smtp::Recipient>& recipients = mail_->record().recipients;
+  return !mail_->IsRemoved() &&
+         !std::all_of(recipients.begin(), recipients.end(),
+                      [&](const smtp::Recipient& recipient) { return is_local_(recipient.Address()); });
+}
+
+void Journey::SayWhereItEnds(const std::string& next_hop) const {
+  if (mail_->IsRemoved()) {
+    return Say(has_found_nothing_ ? "A filter has taken it over, as happens with mail for mailing lists."
+                                  : "It would not be delivered.");
+  }
+  std::vector<std::string> here, elsewhere;
+  for (const smtp::Recipient& recipient : mail_->record().recipients) {
+    (is_local_(recipient.Address()) ? here : elsewhere).push_back(recipient.Address());
+  }
+  const DWORD level = mail_->SpamLevel();
+  const bool is_junk = level >= kFirstJunkLevel && level <= kLastJunkLevel;
+  if (!here.empty()) Say("It would be delivered to %s%s.", Join(here), is_junk ? ", folder Junk" : "");
+  if (elsewhere.empty()) return;
+  if (next_hop.empty()) return Say("It would not be sent to %s: no next hop is set.", Join(elsewhere));
+  Say("It would be sent to %s by %s.", Join(elsewhere), next_hop);
+}
+
+void Journey::SaveAs(const std::string& file) const {
+  if (mail_->IsRemoved()) return Say("%s was not written.", file);
+  std::error_code error;
+  std::filesystem::copy_file(mail_->ContentPath(), file, std::filesystem::copy_options::overwrite_existing, error);
+  if (error) throw std::runtime_error(file + " cannot be written: " + error.message());
+}

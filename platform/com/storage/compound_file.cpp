@@ -33,9 +33,9 @@ void WriteFolder(const CompoundFolder& folder, GsfOutfile* to) {
 
 }  // namespace
 
-std::string WriteCompoundFile(const CompoundFolder& root) {
+std::string WriteCompoundFile(const CompoundFolder& root, unsigned sector_size) {
   GsfOutput* const memory = gsf_output_memory_new();
-  GsfOutfile* const file = gsf_outfile_msole_new(memory);
+  GsfOutfile* const file = gsf_outfile_msole_new_full(memory, sector_size, 64);
   WriteFolder(root, file);
   Close(GSF_OUTPUT(file));
   const auto* const bytes = reinterpret_cast<const char*>(gsf_output_memory_get_bytes(GSF_OUTPUT_MEMORY(memory)));

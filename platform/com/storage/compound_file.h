@@ -9,8 +9,10 @@ namespace testing_support {
 struct CompoundFolder {
   std::map<std::string, std::string> streams;
   std::map<std::string, CompoundFolder> folders;
+
+  bool operator==(const CompoundFolder&) const = default;
 };
 
-std::string WriteCompoundFile(const CompoundFolder& root);
+std::string WriteCompoundFile(const CompoundFolder& root, unsigned sector_size = 512);
 
 }  // namespace testing_support

@@ -30,6 +30,6 @@ struct IStorage : IUnknown {
   virtual std::vector<std::u16string> Names() = 0;  // of streams and folders
 };
 
-// More than 10,000 streams and folders are refused as damage: opening takes time with the square of their number. So is
-// reading the file many times over, since thousands of its streams can share one content.
+// Refused as damage: more than 262,144 streams and folders, which bounds the memory that they take, and reading the
+// file many times over, since thousands of its streams can share one content.
 HRESULT StgOpenStorageOnILockBytes(ILockBytes* bytes, IStorage** storage);

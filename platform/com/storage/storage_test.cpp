@@ -4,7 +4,7 @@
 
 #include "platform/com/storage/compound_file.h"
 #include "platform/com/stream.h"
-#include "platform/text/format.h"
+#include "platform/text/convert.h"
 
 namespace {
 
@@ -45,6 +45,37 @@ std::string ReadStream(IStorage& storage, const char16_t* name) {
   return content;
 }
 
+// Everything that a file holds, as far as it can be read.
+CompoundFolder ReadFolder(IStorage& storage) {
+  CompoundFolder folder;
+  for (const std::u16string& name : storage.Names()) {
+    com::Ptr<IStream> stream;
+    com::Ptr<IStorage> inner;
+    std::string content;
+    if (storage.OpenStorage(name.c_str(), inner.Out()) == S_OK) {
+      folder.folders[text::ToUtf8(name)] = ReadFolder(*inner);
+    } else if (storage.OpenStream(name.c_str(), stream.Out()) == S_OK && com::ReadAll(stream.get(), &content) == S_OK) {
+      folder.streams[text::ToUtf8(name)] = content;
+    }
+  }
+  return folder;
+}
+
+std::optional<CompoundFolder> ReadFile(const std::string& content) {
+  com::Ptr<IStorage> storage;
+  const HRESULT result = StgOpenStorageOnILockBytes(com::Make<MemoryBytes>(content).get(), storage.Out());
+  if (result == S_OK) return ReadFolder(*storage);
+  EXPECT_TRUE(result == STG_E_INVALIDHEADER || result == STG_E_DOCFILECORRUPT) << result;
+  return std::nullopt;
+}
+
+CompoundFolder SmallFile() {
+  CompoundFolder root;
+  root.streams = {{"Small", std::string(100, 's')}, {"Large", std::string(5000, 'l')}};
+  root.folders["Folder"].streams = {{"Inner", "inside"}};
+  return root;
+}
+
 TEST(StorageTest, ReadsStreamsOfAllSizesInFolders) {
   const std::string large(100'000, 'x');
   CompoundFolder root;
@@ -72,6 +103,14 @@ TEST(StorageTest, ReadsStreamsOfAllSizesInFolders) {
   EXPECT_EQ(stream->Read(&byte, 1, nullptr), E_ACCESSDENIED);
 }
 
+TEST(StorageTest, ReadsFilesOfManySectorsAndManyEntries) {
+  CompoundFolder root;
+  // So large that the header has no room for the list of its tables.
+  for (int i = 0; i < 9; ++i) root.streams["Large" + std::to_string(i)] = std::string(1 << 20, char('a' + i));
+  for (int i = 0; i < 40'000; ++i) root.folders[std::to_string(i % 1000)].streams[std::to_string(i)] = "x";
+  for (const unsigned sector_size : {512, 4096}) EXPECT_TRUE(ReadFile(WriteCompoundFile(root, sector_size)) == root);
+}
+
 TEST(StorageTest, RefusesWhatIsNoCompoundFile) {
   com::Ptr<IStorage> storage;
   for (const std::string& content : {std::string(), std::string(2000, 'x')}) {
@@ -83,14 +122,23 @@ TEST(StorageTest, RefusesWhatIsNoCompoundFile) {
   EXPECT_EQ(StgOpenStorageOnILockBytes(unreadable.get(), storage.Out()), E_ACCESSDENIED);
 }
 
-TEST(StorageTest, RefusesMoreEntriesThanItCanOpenQuickly) {
-  for (const auto& [count, result] : {std::pair(9'000, S_OK), std::pair(10'500, STG_E_DOCFILECORRUPT)}) {
-    CompoundFolder root;
-    for (int i = 0; i < count; ++i) root.folders[std::to_string(i % 100)].streams[std::to_string(i)] = "x";
-    const auto bytes = com::Make<MemoryBytes>(WriteCompoundFile(root));
-    com::Ptr<IStorage> storage;
-    EXPECT_EQ(StgOpenStorageOnILockBytes(bytes.get(), storage.Out()), result) << count;
+TEST(StorageTest, ComesBackFromFilesCutAnywhere) {
+  const std::string whole = WriteCompoundFile(SmallFile());
+  for (size_t size = 0; size < whole.size(); ++size) ReadFile(whole.substr(0, size));
+  EXPECT_TRUE(ReadFile(whole) == SmallFile());
+}
+
+TEST(StorageTest, ComesBackFromFilesWithAnyByteChanged) {
+  const std::string whole = WriteCompoundFile(SmallFile());
+  int unharmed = 0;
+  for (size_t at = 0; at < whole.size(); ++at) {
+    for (const int change : {0x01, 0x02, 0x80, 0xFF}) {
+      std::string changed = whole;
+      changed[at] = char(changed[at] ^ change);
+      unharmed += ReadFile(changed) == SmallFile();
+    }
   }
+  EXPECT_GT(unharmed, 100);
 }
 
 TEST(StorageTest, StopsWhoeverReadsTheFileAgainAndAgain) {

@@ -3,8 +3,10 @@
 #include "outside/rillset/rillset.h"
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
+#include "platform/com/stream.h"
 #include "platform/system/clock.h"
 #include "platform/system/path.h"
+#include "platform/system/spool.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
@@ -12,6 +14,8 @@ namespace tnefsplit {
 
 namespace {
 
+// A file costs a hundred times as much as a small content, and a mail may have a thousand of them.
+constexpr ULONGLONG kMostInMemory = sys::Spool::kMemoryLimit;
 constexpr text::FileTime kDay = 24 * 60 * 60 * 10'000'000ULL;
 
 // "tnf", a new GUID in braces without its first three characters, ".tmp".
@@ -28,9 +32,7 @@ void SetText(IPackedFile& item, PackedFileProperty id, std::u16string_view text)
   if (!text.empty()) SetProperty(item, id, text);
 }
 
-}  // namespace
-
-TempFile CreateTempFileStream(const std::string& folder) {
+ChildData CreateTempFileStream(const std::string& folder) {
   HRESULT result = S_OK;
   const auto file = com::Create<IStreamOnFile>(CLSID_StreamOnFile, &result);
   com::Check(result);
@@ -40,10 +42,12 @@ TempFile CreateTempFileStream(const std::string& folder) {
   return {file.As<IStream>(), path};
 }
 
-TempFile HrData2Stream(Source& source, ULONGLONG size, const std::string& folder) {
-  TempFile file = CreateTempFileStream(folder);
-  source.CopyTo(file.stream.get(), size);
-  return file;
+}  // namespace
+
+ChildData HrData2Stream(Source& source, ULONGLONG size, const std::string& folder) {
+  ChildData data = size > kMostInMemory ? CreateTempFileStream(folder) : ChildData{com::NewTemporaryStream(folder)};
+  source.CopyTo(data.stream.get(), size);
+  return data;
 }
 
 void DeleteOldTempFiles(const std::string& folder) {
@@ -52,7 +56,7 @@ void DeleteOldTempFiles(const std::string& folder) {
   }
 }
 
-com::Ptr<IPackedFile> AddPACKITEMNode(IPackedFile& root, const TempFile& data, std::u16string_view plugin_id,
+com::Ptr<IPackedFile> AddPACKITEMNode(IPackedFile& root, const ChildData& data, std::u16string_view plugin_id,
                                       const ChildFacts& facts) {
   com::Ptr<IPackedFile> child;
   com::Check(root.AddFile(child.Out()));

@@ -1,4 +1,5 @@
-// Child items: each has its data in a temporary file of its own, which goes with the last reference to its stream.
+// Child items. Small data stays in memory. Larger data lies in a temporary file of the child's own, which goes with the
+// last reference to its stream.
 #pragma once
 
 #include "contentservers/tnefsplit/source.h"
@@ -6,14 +7,13 @@
 
 namespace tnefsplit {
 
-struct TempFile {
+struct ChildData {
   com::Ptr<IStream> stream;
-  std::u16string path;
+  std::u16string path = {};  // of the file; empty for data in memory
 };
 
-// These raise a _com_error when the file cannot be made or written.
-TempFile CreateTempFileStream(const std::string& folder);
-TempFile HrData2Stream(Source& source, ULONGLONG size, const std::string& folder);
+// Raises a _com_error when the file cannot be made or written.
+ChildData HrData2Stream(Source& source, ULONGLONG size, const std::string& folder);
 
 // Files that a crash has left in a folder of the plug-in's own.
 void DeleteOldTempFiles(const std::string& folder);
@@ -28,7 +28,7 @@ struct ChildFacts {
   ChildKind kind = ChildKind::kOther;
 };
 
-com::Ptr<IPackedFile> AddPACKITEMNode(IPackedFile& root, const TempFile& data, std::u16string_view plugin_id,
+com::Ptr<IPackedFile> AddPACKITEMNode(IPackedFile& root, const ChildData& data, std::u16string_view plugin_id,
                                       const ChildFacts& facts);
 
 void SetProperty(IPackedFile& item, PackedFileProperty id, LONG number);

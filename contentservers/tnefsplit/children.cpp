@@ -18,10 +18,10 @@ bool IsDamagedRtf(HRESULT result) {
 
 com::Ptr<IPackedFile> CTnefsplit::AddChild(Unpacking& item, Source& source, ULONGLONG length, const ChildFacts& facts) {
   CheckLimits(item, length);
-  const TempFile file = LogFailure(kCsvLogError, "FAILED: HrData2Stream() (%#x)",
-                                   [&] { return HrData2Stream(source, length, temp_folder_); });
+  const ChildData data = LogFailure(kCsvLogError, "FAILED: HrData2Stream() (%#x)",
+                                    [&] { return HrData2Stream(source, length, temp_folder_); });
   const com::Ptr<IPackedFile> child = LogFailure(kCsvLogError, "FAILED: AddPACKITEMNode() = %0#010X\n",
-                                                 [&] { return AddPACKITEMNode(*item.root, file, plugin_id_, facts); });
+                                                 [&] { return AddPACKITEMNode(*item.root, data, plugin_id_, facts); });
   item.bytes_left -= DWORD(length);
   --item.files_left;
   return child;

@@ -189,8 +189,9 @@ TEST_F(TroubleTest, SourceThatCannotBeRead) {
 }
 
 TEST_F(PluginTest, FindsItsTemporaryFolder) {
+  const std::string tnef = WriteTnef({.attachments = {{.name = u"large", .data = std::string(100'000, 'x')}}});
   const auto path_of_child = [&](IUnpackingPlugin& plugin) {
-    return sys::FolderOf(text::ToUtf8(Unpack(plugin, TwoFiles()).children.at(0).path));
+    return sys::FolderOf(text::ToUtf8(Unpack(plugin, tnef).children.at(0).path));
   };
   sys::RegKey key;
   key.Open(sys::RegRoot::kLocalMachine, kConfig);

@@ -93,17 +93,21 @@ TEST_F(TnefTest, UnpacksAWholeMessage) {
   EXPECT_EQ(unpacked.children[4].kind, PACKITEM_TYPE_MSG);
   EXPECT_EQ(unpacked.children[4].hidden, false);
   EXPECT_EQ(unpacked.children[0].kind, 0);
-  const std::string path = text::ToUtf8(picture.path);
-  EXPECT_EQ(sys::FolderOf(path), installation_.temp_folder());
-  EXPECT_THAT(sys::FileNameOf(path), testing::MatchesRegex("tnf[0-9A-F]{6}-.*\\}\\.tmp"));
-  EXPECT_EQ(sys::FileNameOf(path).size(), 42u);
 }
 
-TEST_F(TnefTest, EachChildsFileGoesWithIt) {
-  std::string path;
+TEST_F(TnefTest, OnlyLargeChildrenHaveFilesWhichGoWithThem) {
+  const std::string large(100'000, 'x');
   {
-    const Unpacked unpacked = Unpack(WriteTnef(WholeMessage()));
-    path = text::ToUtf8(unpacked.children[0].path);
+    const Unpacked unpacked = Unpack(WriteTnef(
+        {.attachments = {{.name = u"small", .data = std::string(60'000, 'x')}, {.name = u"large", .data = large}}}));
+    ASSERT_EQ(unpacked.children.size(), 2u);
+    EXPECT_EQ(unpacked.children[0].path, u"");
+    EXPECT_TRUE(unpacked.children[1].data == large);
+
+    const std::string path = text::ToUtf8(unpacked.children[1].path);
+    EXPECT_EQ(sys::FolderOf(path), installation_.temp_folder());
+    EXPECT_THAT(sys::FileNameOf(path), testing::MatchesRegex("tnf[0-9A-F]{6}-.*\\}\\.tmp"));
+    EXPECT_EQ(sys::FileNameOf(path).size(), 42u);
     EXPECT_EQ(sys::ReadWholeFile(path), std::nullopt) << "shared with nobody";
     EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0600));
     EXPECT_EQ(std::filesystem::status(installation_.temp_folder()).permissions(), std::filesystem::perms(0700));

@@ -6,7 +6,8 @@
 //   plugin->GetPFI(item.get());
 //
 // The item brings its data and the properties PACKITEM_PROP_FILE_TYPE, _BYTE_LIMIT, _BYTE_COUNT, _FILE_LIMIT,
-// _FILE_COUNT and _STOP_ON_CORRUPTION. Each child is in a temporary file that goes with the child's data stream.
+// _FILE_COUNT and _STOP_ON_CORRUPTION. Small children are in memory, and each large one in a temporary file
+// that goes with its data stream.
 // Embedded messages are children of the type PACKITEM_TYPE_TNEF, which the caller hands in as the next item.
 //
 // One thread at a time uses an object.

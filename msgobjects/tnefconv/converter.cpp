@@ -16,8 +16,9 @@ void Rewind(IStream& stream) {
   com::Check(stream.Seek(0, STREAM_SEEK_SET, nullptr));
 }
 
-// The name of a mail's copies in the archive, without their endings.
-std::string NewArchiveName() {
+// The name of a mail's copies in the archive, without their endings; none while there is no archive.
+std::string NewArchiveName(const Settings& settings) {
+  if (settings.archive_folder.empty()) return {};
   return text::ToUtf8(sys::GuidText(sys::NewGuid()));
 }
 
@@ -129,7 +130,7 @@ HRESULT CTnefconvImpl::Convert(IStream* source, IStream* target) {
   Log().Info("Converting from TNEF to MIME%s", host_);
   return Report("Converting from TNEF to MIME", [&] {
     CheckLoaded();
-    const std::string archive_name = NewArchiveName();
+    const std::string archive_name = NewArchiveName(settings_);
     Archive("TNEF", *source, archive_name + "-tnef.eml");
     const auto original = com::Make<CMimeMessage>(builder_.context);
     Load(*source, *original);
@@ -163,7 +164,7 @@ HRESULT CTnefconvImpl::GetPackitem(IStream* source, IPackedFile** root) {
   Log().Info("Converting from TNEF to PACKITEM%s", host_);
   return Report("Converting from TNEF to PACKITEM", [&] {
     CheckLoaded();
-    Archive("TNEF", *source, NewArchiveName() + "-tnef.eml");
+    Archive("TNEF", *source, NewArchiveName(settings_) + "-tnef.eml");
     const auto message = com::Make<CMimeMessage>(builder_.context);
     Load(*source, *message);
 

@@ -78,7 +78,7 @@ TEST_F(FailureTest, WithoutTemporaryFiles) {
 TEST_F(FailureTest, WithoutFreeFileHandles) {
   tnefconv::CTnefconv converter;
   Message message{.text = "Hello"};
-  for (int i = 0; i < 50; ++i) message.attachments.push_back({.name = u"a.doc", .data = "x"});
+  for (int i = 0; i < 50; ++i) message.attachments.push_back({.name = u"a.doc", .data = std::string(70'000, 'x')});
   const std::string mail = TnefMail(WriteTnef(message));
   EXPECT_EQ(Convert(converter, mail).result, S_OK);
 

@@ -16,7 +16,7 @@ enum PackedFileProperty : ULONG {
   PACKITEM_PROP_FILE_TYPE = 106,       // a PackedFileType
   PACKITEM_PROP_UNPACKED_BY = 107,     // class id of the plug-in that unpacked the item
   PACKITEM_PROP_PRODUCED_BY = 108,     // class id of the plug-in that the item comes from
-  PACKITEM_PROP_TEMPORARY_FILE = 109,  // path of the file that holds the data
+  PACKITEM_PROP_TEMPORARY_FILE = 109,  // path of the file that holds the data, if one does
   PACKITEM_PROP_FILE_LIMIT = 110,      // limits and counts are numbers
   PACKITEM_PROP_LEVEL_LIMIT = 111,
   PACKITEM_PROP_LEVEL = 112,

@@ -21,6 +21,7 @@ using namespace testing_support;
 
 constexpr size_t kMegabyte = 1 << 20;
 constexpr int kRuns = 9;
+constexpr double kLeastTime = 100;  // in milliseconds: a small mail needs many runs to show its time
 
 com::Ptr<IStream> OpenFile(const std::string& path, sys::Disposition disposition) {
   com::Ptr<IStream> stream;
@@ -91,12 +92,15 @@ void BesideTheMimeLibrary(Bench& bench) {
     bench.TakeMail(WithAttachments(count, size));
     double convert = bench.Convert(), copy = bench.Copy();
     // In turn, so that other work on this machine disturbs both.
-    for (int i = 1; i < kRuns; ++i) {
-      convert = std::min(convert, bench.Convert());
+    double spent = 0;
+    for (int i = 1; i < kRuns || spent < kLeastTime; ++i) {
+      const double time = bench.Convert();
+      spent += time;
+      convert = std::min(convert, time);
       copy = std::min(copy, bench.Copy());
     }
-    std::printf("%3zu attachments of %8zu bytes                  %7.1f ms %7.1f ms   %.2f\n", count, size, convert,
-                copy, convert / copy);
+    std::printf("%3zu attachments of %8zu bytes                 %7.2f ms %7.2f ms   %.2f\n", count, size, convert, copy,
+                convert / copy);
   }
 }
 
@@ -175,6 +179,7 @@ void Text() {
 }  // namespace
 
 int main() {
+  std::setvbuf(stdout, nullptr, _IOLBF, 0);
   Bench bench;
   Memory(bench);
   BesideTheMimeLibrary(bench);

@@ -134,6 +134,14 @@ Answer Client::Judge(CURLcode result) const {
 
 }  // namespace
 
+NextHop::NextHop(const std::string& url) : url_(url) {
+  const std::string start = text::ToLowerAscii(url.substr(0, url.find("://")));
+  if (!url.empty() && start != "smtp" && start != "smtps") {
+    throw std::runtime_error("The next hop has to be given as smtp://host:port or smtps://host:port.");
+  }
+  curl_global_init(CURL_GLOBAL_DEFAULT);  // while no other thread uses it
+}
+
 std::vector<Answer> NextHop::Transfer(const std::string& sender, const std::vector<std::string>& recipients,
                                       const std::string& mail_file) const {
   Client client(url_, is_stopping_);

@@ -17,8 +17,8 @@ struct Answer {
 
 class NextHop {
  public:
-  // smtp://host:port or smtps://...; empty for none.
-  explicit NextHop(std::string url) : url_(std::move(url)) {}
+  // smtp://host:port or smtps://...; empty for none. Throws a std::runtime_error for anything else.
+  explicit NextHop(const std::string& url);
 
   bool exists() const { return !url_.empty(); }
 

@@ -1,5 +1,6 @@
 #include "platform/smtp/service/server.h"
 
+#include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -41,6 +42,12 @@ size_t MostConnections(DWORD wanted) {
   getrlimit(RLIMIT_NOFILE, &limit);
   const rlim_t possible = limit.rlim_cur > 2 * kOtherFiles ? (limit.rlim_cur - kOtherFiles) / kFilesOfMail : 1;
   return std::min<rlim_t>(wanted, possible);
+}
+
+// A program that is started meanwhile must not hold the port or a connection open.
+template <class Socket>
+void KeepFromChildren(Socket& socket) {
+  fcntl(socket.native_handle(), F_SETFD, FD_CLOEXEC);
 }
 
 tcp::endpoint ParseEndpoint(const std::string& text) {
@@ -186,13 +193,14 @@ Server::State::State(const ServiceSettings& settings, const SessionRules& sessio
   ListenOnSubmitSocket();
   AcceptFrom(network);
   AcceptFrom(submit_socket);
-  thread.emplace([this] { context->run(); });
   timers.emplace().Add([this] { asio::post(*context, [this] { EndSilentConnections(); }); }, kTick, kTick);
+  thread.emplace([this] { context->run(); });
 }
 
 void Server::State::ListenAt(const tcp::endpoint& endpoint) {
   ErrorCode error;
   network.open(endpoint.protocol(), error);
+  KeepFromChildren(network);
   if (!error) network.set_option(tcp::acceptor::reuse_address(true), error);
   if (!error) network.set_option(tcp::no_delay(true), error);  // its connections inherit it
   if (!error && endpoint.address().is_v6()) network.set_option(asio::ip::v6_only(false), error);
@@ -216,6 +224,7 @@ void Server::State::ListenOnSubmitSocket() {
         text::Format("The service cannot listen on %s: %S", path, sys::ErrorText(sys::LastError())));
   }
   submit_socket.assign(stream_protocol(), dup(socket.descriptor()));
+  KeepFromChildren(submit_socket);
 }
 
 template <class Acceptor>
@@ -239,6 +248,7 @@ void Server::State::AcceptLater(Acceptor& acceptor) {
 
 template <class Peer>
 void Server::State::Welcome(Peer peer) {
+  KeepFromChildren(peer);
   const Client client = ClientOf(peer);
   const auto connection = std::make_shared<Connection>(*this, std::move(peer), client);
   connections.insert(connection);

@@ -1,5 +1,7 @@
 #include "platform/smtp/service.h"
 
+#include <csignal>
+
 #include "platform/com/error.h"
 #include "platform/smtp/service/delivery.h"
 #include "platform/smtp/service/pickup_reader.h"
@@ -62,11 +64,12 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
                     .largest_message = settings.largest_message,
                     .accept = delivery_rules.accept},
       schedule([this](const std::string& id) { return Deliver(id); }) {
-  for (const std::string& id : folder.TakeStock(journal)) schedule.Add(id);
   sys::RaiseFileLimit();
+  signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
+  for (const std::string& id : folder.TakeStock(journal)) schedule.Add(id);
   server.emplace(settings, session_rules);
-  schedule.Start(settings.queue_workers);
   pickup.emplace(folder.path(), delivery_rules.accept, journal);
+  schedule.Start(settings.queue_workers);
 }
 
 Service::State::~State() {

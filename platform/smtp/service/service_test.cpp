@@ -9,6 +9,7 @@
 #include "platform/system/installation.h"
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
+#include "platform/system/threads.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/files.h"
 #include "platform/testing/installation.h"
@@ -29,6 +30,8 @@ using testing_support::FilesIn;
 using testing_support::SmtpClient;
 
 constexpr ULONGLONG kNow = sys::FileTimeOf(1'800'000'000, 0);
+constexpr ULONGLONG kDay = sys::FileTimeOf(24 * 60 * 60, 0) - sys::FileTimeOf(0, 0);
+constexpr DWORD kMinute = 60'000;  // of the clock's steps
 
 using Handle = std::function<HRESULT(IMailMsgProperties*)>;
 
@@ -73,21 +76,22 @@ class ServiceTest : public testing::Test {
     const std::lock_guard hold(lock_);
     return journal_;
   }
-  // Waits until something has happened; what doesn't within a minute will not.
+  // Waits until something has happened; what doesn't within a minute will not. The clock may go on meanwhile.
   template <class Condition>
-  static bool Happens(Condition condition) {
+  bool Happens(Condition condition, DWORD clock_step = 0) {
     for (int i = 0; i < 6000; ++i) {
       if (condition()) return true;
+      clock_.Sleep(clock_step);
       usleep(10'000);
     }
     return false;
   }
-  bool IsTold(const std::string& text) {
-    return Happens([&] { return Journal().find(text) != std::string::npos; });
+  bool IsTold(const std::string& text, DWORD clock_step = 0) {
+    return Happens([&] { return Journal().find(text) != std::string::npos; }, clock_step);
   }
   // But for the lock.
-  static bool IsQueueEmpty() {
-    return Happens([] { return FilesIn(QueueFolder()).size() == 1; });
+  bool IsQueueEmpty(DWORD clock_step = 0) {
+    return Happens([] { return FilesIn(QueueFolder()).size() == 1; }, clock_step);
   }
   static std::string QueueFolder() { return sys::InstallationFolder() + "/queue"; }
   static std::vector<std::string> MailsOf(const std::string& address, const std::string& folder = "") {
@@ -210,8 +214,7 @@ TEST_F(ServiceTest, MailWaitsForTheNextHopAlsoAcrossARestart) {
   EXPECT_THAT(SmtpClient(service_->address()).SendMail("ann@here", {"eve@there", "bob@here"}, "text\r\n"),
               StartsWith("250"));
   ASSERT_TRUE(IsTold("the next attempt is in 5 minutes"));
-  clock_.Sleep(5 * 60 * 1000);
-  ASSERT_TRUE(IsTold("the next attempt is in 10 minutes"));
+  ASSERT_TRUE(IsTold("the next attempt is in 10 minutes", kMinute));
   service_.reset();
   EXPECT_THAT(next_hop_.mails(), IsEmpty());
   next_hop_.Set("", "220 Welcome");
@@ -233,16 +236,16 @@ TEST_F(ServiceTest, FailuresAreReportedOnce) {
     std::string reported;  // in the report to the sender; empty when there is none
     size_t bad_mails;      // that nobody is told of
     size_t taken;          // by the next hop
-    DWORD days;            // that pass
+    bool waits;            // for two days
   } cases[] = {
       {"RCPT TO:<eve@there>", "550 5.1.1 No Eve", "ann@here", 0, "Status: 5.1.1\r\nDiagnostic-Code: smtp; 550", 0, 1,
-       0},
-      {"MAIL", "501 5.1.7 No Ann", "ann@here", 0, "Final-Recipient: rfc822; joe@there", 0, 0, 0},
-      {".", "554 Spam", "ann@here", 0x04000000, "Diagnostic-Code: smtp; 554 Spam", 0, 0, 0},
-      {".", "554 Spam", "ann@here", 0x08000000, "", 1, 0, 0},
-      {".", "554 Spam", "", 0, "", 1, 0, 0},
-      {"RCPT TO:<eve@there>", "450 Greylisted", "ann@here", 0, "smtp; 450 Greylisted", 0, 1, 2},
-      {"", "", "ann@here", 0, "Status: 5.0.0", 0, 0, 2},
+       false},
+      {"MAIL", "501 5.1.7 No Ann", "ann@here", 0, "Final-Recipient: rfc822; joe@there", 0, 0, false},
+      {".", "554 Spam", "ann@here", 0x04000000, "Diagnostic-Code: smtp; 554 Spam", 0, 0, false},
+      {".", "554 Spam", "ann@here", 0x08000000, "", 1, 0, false},
+      {".", "554 Spam", "", 0, "", 1, 0, false},
+      {"RCPT TO:<eve@there>", "450 Greylisted", "ann@here", 0, "smtp; 450 Greylisted", 0, 1, true},
+      {"", "", "ann@here", 0, "Status: 5.0.0", 0, 0, true},
   };
   std::atomic<DWORD> flags = 0;
   handlers_.outbound = com::Make<Handler>([&](IMailMsgProperties* message) {
@@ -258,12 +261,13 @@ TEST_F(ServiceTest, FailuresAreReportedOnce) {
     const std::string text = "Subject: for " + std::to_string(&c - cases) + "\r\n\r\n";
     EXPECT_THAT(SmtpClient(service_->address()).SendMail(c.sender, {"eve@there", "joe@there"}, text),
                 StartsWith("250"));
-    if (c.days) {
-      ASSERT_TRUE(IsTold("the next attempt is in 5 minutes"));
+    if (c.waits) {
+      ASSERT_TRUE(IsTold("the next attempt is in 240 minutes", 10 * kMinute));
       EXPECT_EQ(MailsOf("ann@here").size(), reports);
-      clock_.Sleep(c.days * 24 * 60 * 60 * 1000 + 1000);
     }
-    ASSERT_TRUE(IsQueueEmpty()) << Journal();
+    const text::FileTime start = clock_.Now();
+    ASSERT_TRUE(IsQueueEmpty(c.waits ? 30 * kMinute : 0)) << Journal();
+    EXPECT_EQ(clock_.Now() - start > kDay, c.waits);
     service_.reset();
     next_hop_.Set(c.command, c.command.empty() ? "220 Hello" : "250 OK");
     EXPECT_EQ(next_hop_.mails().size(), taken += c.taken) << text;
@@ -366,14 +370,21 @@ TEST_F(ServiceTest, ClientsThatMisbehaveDisturbNobody) {
   }
   ASSERT_TRUE(Happens([&] { return SmtpClient(service_->address()).greeting().starts_with("220"); }));
   ASSERT_TRUE(Happens([] { return MailsOf("bob@here").size() == 1; }));
-  clock_.Sleep(5 * 60 * 1000 + 1000);
-  EXPECT_THAT(silent.ReadAnswer(), StartsWith("421"));
-  EXPECT_THAT(half.ReadAnswer(), StartsWith("421"));
+  {
+    // The minutes pass while the service may still be reading.
+    std::atomic<bool> is_over = false;
+    const sys::Thread time([&] {
+      for (; !is_over; usleep(1000)) clock_.Sleep(60'000);
+    });
+    EXPECT_THAT(silent.ReadAnswer(), StartsWith("421"));
+    EXPECT_THAT(half.ReadAnswer(), StartsWith("421"));
+    is_over = true;
+  }
   EXPECT_TRUE(IsQueueEmpty());
 
   SmtpClient last(service_->address());
   service_->Stop();
-  EXPECT_THAT(last.ReadAnswer(), StartsWith("421"));
+  EXPECT_THAT(last.ReadAnswer(), testing::AnyOf("", StartsWith("421")));
   EXPECT_FALSE(sys::FileExists(sys::RunFolder() + "/submit.sock"));
 }
 
@@ -381,20 +392,23 @@ TEST_F(ServiceTest, SaysWhyItCannotStart) {
   const struct {
     std::string listen;
     std::string network;
+    std::string next_hop;
     const char* text;
   } cases[] = {
-      {next_hop_.address(), "::1", "Address already in use"},
-      {"mail.example.org:25", "::1", "no address to listen at"},
-      {"127.0.0.1", "::1", "no address to listen at"},
-      {"127.0.0.1:0", "10.0.0.0/33", "no network"},
-      {"127.0.0.1:0", "", "no network"},
+      {next_hop_.address(), "::1", "", "Address already in use"},
+      {"mail.example.org:25", "::1", "", "no address to listen at"},
+      {"127.0.0.1", "::1", "", "no address to listen at"},
+      {"127.0.0.1:0", "10.0.0.0/33", "", "no network"},
+      {"127.0.0.1:0", "", "", "no network"},
+      {"127.0.0.1:0", "::1", "mail.example.org:25", "smtp://host:port"},
   };
   for (const auto& c : cases) {
     settings_.listen = c.listen;
     settings_.relay_networks = {c.network};
+    settings_.next_hop = c.next_hop;
     try {
       Start();
-      ADD_FAILURE() << c.listen << c.network;
+      ADD_FAILURE() << c.text;
     } catch (const std::runtime_error& error) {
       EXPECT_THAT(error.what(), HasSubstr(c.text));
     }

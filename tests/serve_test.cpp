@@ -3,6 +3,7 @@
 
 #include "outside/scanfw/actions.h"
 #include "platform/smtp/mailbox.h"
+#include "platform/system/threads.h"
 #include "platform/testing/files.h"
 #include "platform/testing/mail_server.h"
 #include "platform/testing/smtp_client.h"
@@ -39,6 +40,13 @@ class ServeTest : public testing::Test {
     EXPECT_TRUE(installation_.Within([&] { return service.Output().find(text) != std::string::npos; }))
         << text << " is missing in\n"
         << service.Output();
+  }
+  // The mail is scanned twice.
+  void LetScansEnd(const Service& service) const {
+    EXPECT_TRUE(installation_.Within([&] {
+      installation_.LetScanEnd();
+      return service.Output().find("The service has ended.") != std::string::npos;
+    }));
   }
 
   const suite_testing::FilteringInstallation installation_;
@@ -85,6 +93,22 @@ TEST_F(ServeTest, DeliversUnscannedWithoutAScanHost) {
   ASSERT_TRUE(sys::MoveFile(elsewhere, program, false));
   EXPECT_THAT(client.SendMail("change@example.com", {"eve@localhost"}, kMail), StartsWith("250"));
   EXPECT_THAT(WaitForMail("eve@localhost"), HasSubstr("\r\nX-Changed: yes\r\n"));
+}
+
+TEST_F(ServeTest, EndsWithItsLastScanUnlessItIsAskedTwice) {
+  for (const bool is_asked_twice : {false, true}) {
+    Service service;
+    const sys::Thread client([&] {
+      const std::string answer = SmtpClient(service.address()).SendMail("wait@example.com", {"bob@localhost"}, kMail);
+      EXPECT_EQ(answer.substr(0, 3), is_asked_twice ? "" : "250");
+    });
+    installation_.WaitForScan();
+    kill(service.id(), SIGINT);
+    WaitFor(service, "takes no more mail");
+    if (!is_asked_twice) LetScansEnd(service);
+    EXPECT_EQ(service.End(is_asked_twice ? SIGINT : 0), is_asked_twice ? -1 : 0);
+    installation_.LetScanEnd();
+  }
 }
 
 TEST_F(ServeTest, MailForOthersWaitsForTheNextHopAcrossARestart) {

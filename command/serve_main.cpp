@@ -30,7 +30,13 @@ class StopSignals {
  public:
   StopSignals() {
     sigemptyset(&signals_);
-    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&signals_, signal);
+    for (const int number : {SIGINT, SIGTERM}) {
+      signal(number, SIG_DFL);  // a shell's script lets its background programs ignore Ctrl-C
+      sigaddset(&signals_, number);
+    }
+    struct sigaction hang_up = {};
+    sigaction(SIGHUP, nullptr, &hang_up);
+    if (hang_up.sa_handler != SIG_IGN) sigaddset(&signals_, SIGHUP);  // it is, under nohup
     pthread_sigmask(SIG_BLOCK, &signals_, nullptr);
   }
   void Wait() const {

@@ -9,17 +9,22 @@ namespace {
 
 constexpr size_t kSizes[] = {100'000, 1'000'000, 10'000'000};
 constexpr int kRounds = 9;
-constexpr double kMostGrowth = 13;  // from 1 to 10 MB
+constexpr int kFewestRounds = 3;
+constexpr double kLongEnough = 1000;  // in milliseconds
+constexpr double kMostGrowth = 13;    // from 1 to 10 MB
 
 }  // namespace
 
 double Measure(const std::function<void()>& run, const std::function<void()>& tidy) {
   double least = HUGE_VAL;
-  for (int round = 0; round < kRounds; ++round) {
+  double all = 0;
+  for (int round = 0; round < kRounds && (round < kFewestRounds || all < kLongEnough); ++round) {
     const std::clock_t start = std::clock();
     run();
-    least = std::min(least, double(std::clock() - start) * 1000 / CLOCKS_PER_SEC);
+    const double time = double(std::clock() - start) * 1000 / CLOCKS_PER_SEC;
     tidy();
+    all += time;
+    least = std::min(least, time);
   }
   return least;
 }

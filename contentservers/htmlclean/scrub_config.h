@@ -34,7 +34,7 @@ struct ScrubConfig {
   std::vector<Rule> style_rules;
   Pattern ignore;  // is deleted
   // For each tag its attributes, with the names of the patterns that their values must match.
-  std::map<std::u16string, std::map<std::u16string, std::u16string>> allowed;
+  std::map<std::u16string, std::map<std::u16string, std::u16string>, std::less<>> allowed;
   std::map<std::u16string, Pattern> check_patterns;
 };
 

@@ -42,7 +42,7 @@ bool ReadAttribute(View tag, size_t* at, Attribute* attribute) {
   return true;
 }
 
-bool IsAttributeAllowed(const ScrubConfig& config, const std::u16string& tag, const Attribute& attribute) {
+bool IsAttributeAllowed(const ScrubConfig& config, View tag, const Attribute& attribute) {
   // It would open a value that the tag never closed.
   if (attribute.quote.empty() && (attribute.value.starts_with('"') || attribute.value.starts_with('\''))) return false;
   const auto allowed = config.allowed.find(tag);
@@ -105,7 +105,7 @@ FilteredTag FilterTag(View tag, Form form, const ScrubConfig& config) {
   while (!EndsName(tag[at])) ++at;
   const View written_name = tag.substr(1, at - 1);
   FilteredTag result = {text::ToLowerAscii(written_name), {}};
-  const std::u16string element = result.name.substr(result.name.starts_with('/'));
+  const View element = View(result.name).substr(result.name.starts_with('/'));
   if (!config.allowed.contains(element)) return result;
 
   result.text.append(u"<").append(written_name);

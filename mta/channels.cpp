@@ -5,6 +5,7 @@
 #include "mime/mimeobj/mimeobj.h"
 #include "msgobjects/valuebag/valuebag.h"
 #include "mta/bag.h"
+#include "mta/hidden_password.h"
 #include "mta/module_context.h"
 #include "outside/linkspec/linkspec.h"
 #include "outside/scanfw/middleman.h"
@@ -17,7 +18,6 @@
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/system/registry.h"
-#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
 namespace {
@@ -38,18 +38,6 @@ com::Ptr<IPropertyBag> BagWithProductKey(const char16_t* name) {
   com::Check(CreatePropertyHolder(bag.Out()));
   WriteProperty(bag.get(), name, com::Variant(ModuleContext().Text(MCXPROP_BASEREGKEY)));
   return bag;
-}
-
-// What a log may show of a connection text.
-std::u16string WithoutPassword(std::u16string text) {
-  for (const std::u16string_view key : {u"password=", u"pwd="}) {
-    for (size_t at = 0; (at = text::FindNoCase(text, key, at)) != text.npos;) {
-      at += key.size();
-      const size_t end = std::min(text.find(u';', at), text.size());
-      text.replace(at, end - at, u"*****");
-    }
-  }
-  return text;
 }
 
 }  // namespace
@@ -118,7 +106,7 @@ void EngineChannels::AddUserDatabase() {
   const std::u16string connection = UserConnection(user_mode);
   if (const HRESULT opened = database->Open(0, connection.c_str()); FAILED(opened)) {
     log_.Error(u"_com_error exception raised attempting to open IORVELDB connection,_bsORVELUDBParams[%s]",
-               WithoutPassword(connection));
+               HidePassword(connection));
     MTA_HLPS::CoLogError(_com_error(opened));
     log_.Error(u"FAILED to open IORVELDB connection to user database,HRESULT[%lu].", E_FAIL);
     log_.Error(u"FAILED to obtain IORVELUserLocator interface pointer from ORVELUserDB CoClass instance,HRESULT[%lu].",
@@ -139,7 +127,7 @@ std::u16string EngineChannels::UserConnection(std::u16string_view user_mode) {
     log_.Error(u"ULGetConStr FAILED.");
     if (user_mode == u"ADO") connection = u"DBPATH=" + folder + u"/userlist.mdb;PRODUCTDIR=" + folder;
   }
-  log_.Trace(u"linkspec[%s]", WithoutPassword(connection));
+  log_.Trace(u"linkspec[%s]", HidePassword(connection));
   return connection;
 }
 

@@ -48,6 +48,7 @@ HRESULT CMTAEngine::PM(IPropertyBag* bag, DWORD* flags) {
 // Any change of the counter makes every module read its configuration again with its next message.
 void CMTAEngine::NoticeSettingsChange() {
   const DWORD refresh = poller_.refresh();
+  log_.Trace(u"refresh[%lu]", refresh);
   if (refresh == last_refresh_) return;
   log_.Trace(u"Queueing refresh context...");
   last_refresh_ = refresh;

@@ -4,6 +4,7 @@
 #include "mta/module.h"
 #include "mta/properties.h"
 #include "mta/testing/engine.h"
+#include "outside/scanfw/actions.h"
 #include "platform/ado/ado.h"
 #include "platform/system/path.h"
 #include "platform/testing/clock.h"
@@ -24,6 +25,11 @@ class RefreshTest : public testing::Test {
     EXPECT_EQ(message.Process(), S_OK);
     return message.Get(ORVEL_MTASMTP_MC_Recipients).ulVal;
   }
+  com::Ptr<_Connection> OpenDatabase() const {
+    const auto connection = ado::NewConnection();
+    connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(installation_.folder(), "config.mdb")));
+    return connection;
+  }
   bool Calls(const char* call) const {
     const auto& calls = engine_.script().calls;
     return std::find(calls.begin(), calls.end(), call) != calls.end();
@@ -34,10 +40,30 @@ class RefreshTest : public testing::Test {
   TestEngine engine_{{{.name = "first", .result = kModuleStop}, {.name = "second"}}};
 };
 
+// Until the actions can be read again, the old ones hold.
+TEST_F(RefreshTest, TriesAgainToReadTheActions) {
+  TestModule& filter = engine_.script().modules[0];
+  filter.properties = {{QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME, com::Variant(u"spf")},
+                       {QLS_ACTIONS_PROP_BLOCK_REPORT, com::Variant(u"")}};
+  const auto flags = [&] {
+    TestMessage message(engine_, {.text = "Message-ID: x\r\n\r\n"});
+    EXPECT_EQ(message.Process(), S_OK);
+    return message.flags();
+  };
+  EXPECT_EQ(flags(), kEngineModified);
+  const auto connection = OpenDatabase();
+  connection->Execute(u"ALTER TABLE actions RENAME TO hidden");
+  installation_.Refresh();
+  clock_.Sleep(kPeriod);
+  while (!Calls("first InitMessage refresh")) EXPECT_EQ(flags(), kEngineModified);
+  connection->Execute(u"ALTER TABLE hidden RENAME TO actions");
+  connection->Execute(u"UPDATE actions SET actionsflag = 1 WHERE stringid = 'spf'");
+  EXPECT_EQ(flags(), kEngineDelete);
+}
+
 TEST_F(RefreshTest, TellsEachModuleOnce) {
   EXPECT_EQ(RecipientKindsOf("ann@example.com"), kNoLocalRecipients);
-  const auto connection = ado::NewConnection();
-  connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(installation_.folder(), "config.mdb")));
+  const auto connection = OpenDatabase();
   connection->Execute(u"INSERT INTO DOMAIN_LIST (entry) VALUES ('Example.com')");
   installation_.Refresh();
   EXPECT_EQ(RecipientKindsOf("ann@example.com"), kNoLocalRecipients);

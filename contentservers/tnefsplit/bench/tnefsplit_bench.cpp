@@ -9,6 +9,7 @@
 
 #include "contentservers/tnefsplit/bench/hostile.h"
 #include "contentservers/tnefsplit/testing/message.h"
+#include "contentservers/tnefsplit/testing/msg_writer.h"
 #include "contentservers/tnefsplit/testing/unpack.h"
 #include "platform/com/stream.h"
 
@@ -136,6 +137,10 @@ void Doubled(const Bench& bench, const char* name, size_t from, size_t to,
   std::puts("");
 }
 
+std::string FileWithRecipients(size_t count) {
+  return outlook::WriteMsg({.recipients = std::vector(count, outlook::Recipient{1, u"Ann", u"ann@example.com"})});
+}
+
 void BySize(const Bench& bench) {
   std::puts("\nDoubled: ms of processor time, and the ratio to the half (at most 2.2)");
   Doubled(bench, "1 to 32 MB", kMegabyte, 32 * kMegabyte, [](size_t size) { return Attachments(1, size); });
@@ -145,6 +150,7 @@ void BySize(const Bench& bench) {
   Doubled(bench, "tiny recipients", kMegabyte, 32 * kMegabyte, TinyRecipients);
   Doubled(bench, "damaged RTFs", kMegabyte, 32 * kMegabyte, DamagedRtfs);
   Doubled(bench, "repeated entries", kMegabyte, 32 * kMegabyte, RepeatedEntries, {.kind = PACKITEM_TYPE_MSG});
+  Doubled(bench, "1,000+ recipients", 1000, 16'000, FileWithRecipients, {.kind = PACKITEM_TYPE_MSG});
   Doubled(bench, "RTF groups", kMegabyte, 32 * kMegabyte, RtfGroups);
   Doubled(bench, "RTF fonts", kMegabyte, 32 * kMegabyte, RtfFonts);
   Doubled(bench, "RTF font changes", kMegabyte, 32 * kMegabyte, RtfFontChanges);
@@ -172,6 +178,7 @@ void False(const Bench& bench) {
 }  // namespace
 
 int main() {
+  std::setvbuf(stdout, nullptr, _IOLBF, 0);
   const Bench bench;
   Memory(bench);
   BesideTheTool(bench);

@@ -141,6 +141,40 @@ TEST(StorageTest, ComesBackFromFilesWithAnyByteChanged) {
   EXPECT_GT(unharmed, 100);
 }
 
+DWORD NumberAt(const std::string& file, size_t position) {
+  DWORD number = 0;
+  file.copy(reinterpret_cast<char*>(&number), sizeof number, position);
+  return number;
+}
+void PutNumber(std::string& file, size_t position, DWORD number) {
+  file.replace(position, sizeof number, reinterpret_cast<const char*>(&number), sizeof number);
+}
+
+size_t CountOf(const CompoundFolder& folder) {
+  size_t count = folder.streams.size() + folder.folders.size();
+  for (const auto& [name, inner] : folder.folders) count += CountOf(inner);
+  return count;
+}
+
+TEST(StorageTest, LeavesCircles) {
+  const std::string whole = WriteCompoundFile(SmallFile());
+  const DWORD directory = NumberAt(whole, 48);
+  const size_t table = (NumberAt(whole, 76) + 1) * 512, entries = (directory + 1) * 512;
+
+  std::string chain = whole;
+  PutNumber(chain, table + directory * 4, directory);
+  EXPECT_EQ(ReadFile(chain), std::nullopt);
+
+  // Each entry of the directory leads to all the others.
+  std::string tree = whole;
+  for (DWORD i = 0; i < 5; ++i) {
+    for (DWORD link = 0; link < 3; ++link) PutNumber(tree, entries + i * 128 + 68 + link * 4, (i + link + 1) % 5);
+  }
+  const std::optional<CompoundFolder> read = ReadFile(tree);
+  ASSERT_TRUE(read);
+  EXPECT_EQ(CountOf(*read), 4u) << "each is in one folder";
+}
+
 TEST(StorageTest, StopsWhoeverReadsTheFileAgainAndAgain) {
   CompoundFolder root;
   root.streams["Large"] = std::string(100'000, 'x');

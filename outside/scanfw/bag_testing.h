@@ -2,23 +2,15 @@
 #pragma once
 
 #include <string>
-#include <utility>
 #include <vector>
 
-#include "msgobjects/valuebag/valuebag.h"
-#include "platform/com/error.h"
+#include "msgobjects/valuebag/filled_bag.h"
 #include "platform/com/safearray.h"
 
 namespace scanfw_testing {
 
-using Properties = std::vector<std::pair<const char16_t*, com::Variant>>;
-
-inline com::Ptr<IPropertyBag> Bag(const Properties& properties) {
-  com::Ptr<IPropertyBag> bag;
-  com::Check(CreatePropertyHolder(bag.Out()));
-  for (auto [name, value] : properties) com::Check(bag->Write(name, &value));
-  return bag;
-}
+using valuebag_testing::Bag;
+using valuebag_testing::Properties;
 
 inline com::Variant Array(const std::vector<std::u16string>& texts) {
   com::Variant array;

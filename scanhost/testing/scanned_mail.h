@@ -2,24 +2,17 @@
 #pragma once
 
 #include <string>
-#include <utility>
 #include <vector>
 
-#include "msgobjects/valuebag/valuebag.h"
+#include "msgobjects/valuebag/filled_bag.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
 #include "scanhost/scanhost.h"
 
 namespace scanhost_testing {
 
-using Properties = std::vector<std::pair<const char16_t*, com::Variant>>;
-
-inline com::Ptr<IPropertyBag> Bag(const Properties& properties) {
-  com::Ptr<IPropertyBag> bag;
-  com::Check(CreatePropertyHolder(bag.Out()));
-  for (auto [name, value] : properties) com::Check(bag->Write(name, &value));
-  return bag;
-}
+using valuebag_testing::Bag;
+using valuebag_testing::Properties;
 
 inline com::Ptr<IPropertyBag> Source(DWORD id) {
   return Bag({{CONTEXT_SOURCEID, com::Variant(LONG(id))}});

@@ -73,7 +73,11 @@ TEST_F(PickupTest, LeavesNothingWhenItFails) {
 
 TEST_F(PickupTest, KilledWritersLeaveWholeMailsOrNone) {
   const std::string message(300'000, 'x');
-  for (int i = 0; i < 20; ++i) {
+  const auto mails = [] {
+    return sys::FindFiles(smtp::PickupFolder(), "mail*").value_or(std::vector<sys::FoundFile>());
+  };
+  // On a slow machine the first ones don't finish any.
+  for (int i = 0; i < 20 || mails().empty(); ++i) {
     testing_support::Child writer([&] {
       const com::Ptr<IStream> stream = com::NewMemoryStream(message);
       while (PutIntoPickupFolder(envelope_, stream.get(), "mail") == S_OK) continue;
@@ -82,9 +86,7 @@ TEST_F(PickupTest, KilledWritersLeaveWholeMailsOrNone) {
     usleep(1000 + i * 700);
     writer.Kill();
   }
-  const auto mails = sys::FindFiles(smtp::PickupFolder(), "mail*");
-  EXPECT_THAT(*mails, testing::Not(IsEmpty()));
-  for (const sys::FoundFile& mail : *mails) EXPECT_GT(mail.size, message.size());
+  for (const sys::FoundFile& mail : mails()) EXPECT_GT(mail.size, message.size());
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 #include "platform/com/storage/compound_reader.h"
 
-#include <cstring>
 #include <span>
 
 #include "platform/com/error.h"
@@ -191,7 +190,7 @@ template <class Item>
 std::vector<Item> CompoundReader::ReadTable(const Pieces& pieces) const {
   std::vector<Item> table(pieces.size() / sizeof(Item));
   char* const data = reinterpret_cast<char*>(table.data());
-  std::memset(data, 0xFF, pieces.size());
+  std::fill_n(data, pieces.size(), '\xFF');
   for (ULONGLONG position = 0; position < pieces.size();) {
     const Pieces::Place place = pieces.At(position);
     ReadAt(place.offset, data + position, std::min(place.size, size_ - place.offset));

@@ -5,15 +5,19 @@
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 #include "scanhost/testing/host_installation.h"
+#include "setup/setup.h"
 
 namespace suite_testing {
 
 class FilteringInstallation : public scanhost_testing::HostInstallation {
  public:
-  FilteringInstallation() {
-    sys::RegKey engine;
-    engine.Create(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Engines\\Inbound");
-    engine.SetText(u"hdrcheck", u"200;hdrcheck.dll");
+  FilteringInstallation() { Engine(u"Inbound").SetText(u"hdrcheck", u"200;hdrcheck.dll"); }
+
+  // From the engine for accepted mail into the one for mail that leaves, whose event gets its sink.
+  void MoveAnsweringModuleToOutbound() const {
+    Engine(u"Inbound").DeleteValue(u"answering");
+    Engine(u"Outbound").SetText(u"answering", u"20;answering_module.dll");
+    setup::BindSinks(kProduct);
   }
 
   // For mail that header checking objects to, from the next start of the scan host on.
@@ -21,6 +25,15 @@ class FilteringInstallation : public scanhost_testing::HostInstallation {
     const auto connection = ado::NewConnection();
     connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(folder(), "config.mdb")));
     connection->Execute(text::Format(u"UPDATE actions SET actionsflag = %lu", actions));
+  }
+
+ private:
+  static constexpr char16_t kProduct[] = u"SOFTWARE\\Orvel\\QL15";
+
+  static sys::RegKey Engine(const std::u16string& name) {
+    sys::RegKey engine;
+    engine.Create(sys::RegRoot::kLocalMachine, kProduct + (u"\\Engines\\" + name));
+    return engine;
   }
 };
 

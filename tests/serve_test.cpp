@@ -111,6 +111,19 @@ TEST_F(ServeTest, EndsWithItsLastScanUnlessItIsAskedTwice) {
   }
 }
 
+TEST_F(ServeTest, WhatAFilterAddsToMailThatLeavesStaysOutOfMailboxes) {
+  testing_support::MailServer next_hop;
+  Service::Set(u"NextHop", u"smtp://" + text::FromUtf8(next_hop.address()));
+  installation_.MoveAnsweringModuleToOutbound();
+  Service service;
+  SmtpClient client(service.address());
+  EXPECT_THAT(client.SendMail("change@example.com", {"eve@example.org", "bob@localhost"}, kMail), StartsWith("250"));
+  WaitFor(service, "delivered to eve@example.org");
+  EXPECT_THAT(WaitForMail("bob@localhost"), HasSubstr(std::string("\r\n") + kMail));
+  ASSERT_EQ(next_hop.mails().size(), 1u);
+  EXPECT_THAT(next_hop.mails()[0].text, HasSubstr("\r\nX-Changed: yes\r\n"));
+}
+
 TEST_F(ServeTest, MailForOthersWaitsForTheNextHopAcrossARestart) {
   testing_support::MailServer next_hop;
   Service::Set(u"NextHop", u"smtp://" + text::FromUtf8(next_hop.address()));

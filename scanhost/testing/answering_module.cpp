@@ -61,6 +61,7 @@ HRESULT MTAM_ProcessMessage3(void*, DWORD* result, VARIANT*, DWORD, IPropertyBag
     com::Check(
         Get(bag, ORVEL_MTA_InfoRetriever).Object<IInfoRetriever>()->GetProp(infofetch::kGetConnectingIp, &address));
     SetHeader(bag, "X-Client", address.Text(), result);
+    if (address.Text().empty()) *result = kModuleReject;
   }
   return S_OK;
 }

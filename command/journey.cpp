@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr DWORD kFirstJunkLevel = 5;
-constexpr DWORD kLastJunkLevel = 14;
 constexpr DWORD kTrusted = 0xFFFFFFFF;
 
 template <class... T>
@@ -105,9 +103,7 @@ void Journey::SayWhereItEnds(const std::string& next_hop) const {
   for (const smtp::Recipient& recipient : mail_->record().recipients) {
     (is_local_(recipient.Address()) ? here : elsewhere).push_back(recipient.Address());
   }
-  const DWORD level = mail_->SpamLevel();
-  const bool is_junk = level >= kFirstJunkLevel && level <= kLastJunkLevel;
-  if (!here.empty()) Say("It would be delivered to %s%s.", Join(here), is_junk ? ", folder Junk" : "");
+  if (!here.empty()) Say("It would be delivered to %s%s.", Join(here), mail_->IsJunk() ? ", folder Junk" : "");
   if (elsewhere.empty()) return;
   if (next_hop.empty()) return Say("It would not be sent to %s: no next hop is set.", Join(elsewhere));
   Say("It would be sent to %s by %s.", Join(elsewhere), next_hop);

@@ -58,7 +58,7 @@ class ThrowawayQueue {
 int ScanMail(const ScanRequest& request) {
   const std::u16string product = ProductKey();
   const smtp::EventHandlers handlers = smtp::LoadEventHandlers(product + kEventBindings, Complain);
-  const std::string next_hop = smtp::ReadServiceSettings(product + u"\\Smtp").next_hop;
+  const std::string next_hop = smtp::WithoutAccount(smtp::ReadServiceSettings(product + u"\\Smtp").next_hop);
   const smtp::Origin origin = OriginOf(request);
   const OwnDomains domains(Complain);
   const ThrowawayQueue queue;

@@ -73,7 +73,8 @@ void Serve() {
   SayWhatIsScanned(handlers);
   Say("Mail for the domains in DOMAIN_LIST goes to " + sys::JoinPath(sys::InstallationFolder(), "mailboxes") +
       ", other mail " +
-      (settings.next_hop.empty() ? "is refused: no next hop is set." : "to " + settings.next_hop + "."));
+      (settings.next_hop.empty() ? "is refused: no next hop is set."
+                                 : "to " + smtp::WithoutAccount(settings.next_hop) + "."));
   Say("Ctrl-C ends the service.");
   stop_signals.Wait();
   Say("The service takes no more mail and ends what it has begun.");

@@ -30,6 +30,9 @@ struct ServiceSettings {
 // a key below HKEY_LOCAL_MACHINE; the settings above hold where there is none.
 ServiceSettings ReadServiceSettings(const std::u16string& registry_key);
 
+// The next hop as people may see it: without the account and the password that it may hold.
+std::string WithoutAccount(const std::string& next_hop);
+
 // Whether an address has its mailbox here. It is asked from any thread, for each recipient while its client waits, so
 // it has to answer at once.
 using IsLocal = std::function<bool(std::string_view address)>;

@@ -23,8 +23,6 @@ constexpr DWORD kFirstInterval = 5 * 60;  // in seconds; each next one is twice 
 constexpr DWORD kLongestInterval = 4 * 60 * 60;
 
 constexpr char kJunkFolder[] = "Junk";
-constexpr DWORD kFirstJunkLevel = 5;
-constexpr DWORD kLastJunkLevel = 14;
 
 text::FileTime ArrivalOf(const MailRecord& record) {
   text::FileTime time = 0;
@@ -97,8 +95,7 @@ void Delivery::Submit() {
 void Delivery::DeliverHere() {
   const std::vector<Recipient*> recipients = Waiting(true);
   if (recipients.empty()) return;
-  const DWORD level = mail_->SpamLevel();
-  const std::string folder = level >= kFirstJunkLevel && level <= kLastJunkLevel ? kJunkFolder : "";
+  const std::string folder = mail_->IsJunk() ? kJunkFolder : "";
   const com::Ptr<IStream> content = OpenContent(*mail_);
   for (Recipient* const recipient : recipients) DeliverTo(recipient, content.get(), folder);
 }

@@ -10,6 +10,9 @@
 namespace smtp {
 namespace {
 
+constexpr DWORD kFirstJunkLevel = 5;
+constexpr DWORD kLastJunkLevel = 14;
+
 MailRecord Load(const std::string& path) {
   const auto text = sys::ReadWholeFile(path);
   Check(text.has_value());
@@ -40,6 +43,11 @@ void* Mail::FindOther(const IID& id) {
 DWORD Mail::SpamLevel() {
   DWORD id = 0, level = 0;
   return AllocPropIDRange(SclRange, kSclRangeSize, &id) == S_OK && GetDWORD(id, &level) == S_OK ? level : 0;
+}
+
+bool Mail::IsJunk() {
+  const DWORD level = SpamLevel();
+  return level >= kFirstJunkLevel && level <= kLastJunkLevel;
 }
 
 bool Mail::IsRemoved() const {

@@ -29,6 +29,7 @@ class Mail final : public com::Object<IMailMsgProperties, IMailMsgPropertyManage
   std::string ContentPath() const { return content_->Path(); }
   ULONGLONG ContentSize() const { return content_->Size(); }
   DWORD SpamLevel();       // 0 without one
+  bool IsJunk();           // by its level: the recipients find it in their junk folders
   bool IsRemoved() const;  // a handler has taken it out of the queue
 
   // After an event: content counts as far as it was committed.

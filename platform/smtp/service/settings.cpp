@@ -1,3 +1,4 @@
+#include "platform/net/url.h"
 #include "platform/smtp/service.h"
 #include "platform/system/registry.h"
 #include "platform/text/compare.h"
@@ -29,6 +30,12 @@ ServiceSettings ReadServiceSettings(const std::u16string& registry_key) {
   settings.connections = key.Number(u"Connections").value_or(settings.connections);
   settings.queue_workers = key.Number(u"QueueWorkers").value_or(settings.queue_workers);
   return settings;
+}
+
+std::string WithoutAccount(const std::string& next_hop) {
+  const std::string_view host = net::SplitUrl(next_hop).host;
+  if (host.empty()) return next_hop;
+  return next_hop.substr(0, next_hop.find("://") + 3) + next_hop.substr(host.data() - next_hop.data());
 }
 
 }  // namespace smtp

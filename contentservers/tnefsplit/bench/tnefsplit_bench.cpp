@@ -150,7 +150,7 @@ void BySize(const Bench& bench) {
   Doubled(bench, "tiny recipients", kMegabyte, 32 * kMegabyte, TinyRecipients);
   Doubled(bench, "damaged RTFs", kMegabyte, 32 * kMegabyte, DamagedRtfs);
   Doubled(bench, "repeated entries", kMegabyte, 32 * kMegabyte, RepeatedEntries, {.kind = PACKITEM_TYPE_MSG});
-  Doubled(bench, "1,000+ recipients", 1000, 16'000, FileWithRecipients, {.kind = PACKITEM_TYPE_MSG});
+  Doubled(bench, "250 to 4000 recipients", 250, 4000, FileWithRecipients, {.kind = PACKITEM_TYPE_MSG});
   Doubled(bench, "RTF groups", kMegabyte, 32 * kMegabyte, RtfGroups);
   Doubled(bench, "RTF fonts", kMegabyte, 32 * kMegabyte, RtfFonts);
   Doubled(bench, "RTF font changes", kMegabyte, 32 * kMegabyte, RtfFontChanges);

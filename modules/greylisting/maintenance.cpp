@@ -65,7 +65,30 @@ constexpr ULONGLONG kHour = 3'600'000;
 constexpr ULONGLONG kLongestPeriod = 0xFFFFFFFF;
 constexpr ULONGLONG kMinutesOfADay = 1440;
 
+constexpr DWORD kDeletionsAtOnce = 10;
+constexpr DWORD kPause = 1;
+
 }  // namespace
+
+// A message waits while a row is deleted, and for long when the thread loses its processor just then. One that pauses
+// often seldom does.
+PassCounts DeleteOldRows(IJetRow& rows, ULONGLONG minutes, sys::Event& stop,
+                         const std::function<void()>& tell_illegible) {
+  const com::Bstr log_time(u"LogTime");
+  PassCounts counts;
+  DWORD pause = 0;
+  for (HRESULT result = rows.SeekFirstRow(); result == S_OK && !sys::WaitFor(stop, pause); result = rows.NextRow()) {
+    ++counts.visited;
+    pause = 0;
+    com::Variant text;
+    if (FAILED(rows.ReadRow(log_time.get(), &text))) continue;
+    const auto time = ParseLogTime(text.Text());
+    if (!time) tell_illegible();
+    if (time && MinutesSince(*time) < minutes) continue;
+    if (SUCCEEDED(rows.DeleteRow()) && ++counts.deleted % kDeletionsAtOnce == 0) pause = kPause;
+  }
+  return counts;
+}
 
 Maintenance::Maintenance(const framework::CModuleLogger& log, const framework::OrvelQlDbConfig& config,
                          const JetConnection& connection, std::string path, const MaintenancePeriods& periods)
@@ -130,25 +153,15 @@ void Maintenance::DeleteOldTriplets(const PassForm& form, ULONGLONG most_minutes
 void Maintenance::Pass(const PassForm& form, ULONGLONG most_minutes, IJetRow& rows) {
   if (FAILED(rows.SeekFirstRow())) return log_.WriteInfoF(form.empty);
   log_.WriteInfoF(form.deleting);
-  DWORD visited = 1, deleted = 0;  // the row that ends the table counts too
-  do {
-    if (IsOld(form, most_minutes, rows) && SUCCEEDED(rows.DeleteRow())) ++deleted;
-    ++visited;
-  } while (rows.NextRow() == S_OK && !sys::WaitFor(stop_, 0));
-  log_.WriteInfoF(u"%s: Percentage Reduction in entries: [%u]%%", form.prefix, deleted * 100ULL / visited);
-  log_.WriteInfoF(u"%s: Number of deleted entries: [%lu]", form.prefix, deleted);
-  log_.WriteInfoF(u"%s: Approximate number of %s entries (before deletion): [%lu]", form.prefix, form.entries, visited);
+  const PassCounts counts = DeleteOldRows(rows, most_minutes, stop_, [&] {
+    log_.WriteWarningF(u"%s: %s(), Failed to compute interval", form.prefix, form.thread);
+  });
+  const DWORD before = counts.visited + 1;  // the end of the table counts too
+  log_.WriteInfoF(u"%s: Percentage Reduction in entries: [%u]%%", form.prefix, counts.deleted * 100ULL / before);
+  log_.WriteInfoF(u"%s: Number of deleted entries: [%lu]", form.prefix, counts.deleted);
+  log_.WriteInfoF(u"%s: Approximate number of %s entries (before deletion): [%lu]", form.prefix, form.entries, before);
   log_.WriteInfoF(u"%s: Approximate number of %s entries (after deletion): [%lu]", form.prefix, form.entries,
-                  visited - deleted);
-}
-
-// A row without a legible time is of no use to anybody.
-bool Maintenance::IsOld(const PassForm& form, ULONGLONG most_minutes, IJetRow& rows) const {
-  com::Variant text;
-  if (FAILED(rows.ReadRow(com::Bstr(u"LogTime").get(), &text))) return false;
-  const auto time = ParseLogTime(text.Text());
-  if (!time) log_.WriteWarningF(u"%s: %s(), Failed to compute interval", form.prefix, form.thread);
-  return !time || MinutesSince(*time) >= most_minutes;
+                  before - counts.deleted);
 }
 
 void Maintenance::StoreLastRun(const PassForm& form) const {

@@ -18,6 +18,15 @@ struct MaintenancePeriods {
   DWORD temp_hours = 2;
 };
 
+struct PassCounts {
+  DWORD visited = 0;
+  DWORD deleted = 0;
+};
+// Deletes the rows of a table that are that old, until `stop` is signalled. `tell_illegible` is called for each row
+// without a legible time; it goes as well.
+PassCounts DeleteOldRows(IJetRow& rows, ULONGLONG minutes, sys::Event& stop,
+                         const std::function<void()>& tell_illegible);
+
 struct PassForm;
 
 class Maintenance {
@@ -40,7 +49,6 @@ class Maintenance {
 
   void DeleteOldTriplets(const PassForm& form, ULONGLONG most_minutes, Job* job);
   void Pass(const PassForm& form, ULONGLONG most_minutes, IJetRow& rows);
-  bool IsOld(const PassForm& form, ULONGLONG most_minutes, IJetRow& rows) const;
   void StoreLastRun(const PassForm& form) const;
   void Defragment(Job* job);
 

@@ -1,0 +1,52 @@
+#include "command/installation_check.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+
+#include "platform/system/file.h"
+#include "platform/system/path.h"
+#include "platform/testing/child.h"
+#include "platform/testing/installation.h"
+
+namespace {
+
+// What an account without any rights of its own is told.
+std::string AskAsNobody() {
+  constexpr uid_t kNobody = 65534;
+  int ends[2];
+  EXPECT_EQ(pipe(ends), 0);
+  testing_support::Child child([&] {
+    if (setgid(kNobody) != 0 || setuid(kNobody) != 0) return false;
+    const std::string answer = FindUnusableFile();
+    return write(ends[1], answer.data(), answer.size()) == ssize_t(answer.size());
+  });
+  EXPECT_TRUE(child.Succeeds());
+  close(ends[1]);
+  char answer[1000];
+  const ssize_t size = read(ends[0], answer, sizeof answer);
+  close(ends[0]);
+  return std::string(answer, std::max<ssize_t>(size, 0));
+}
+
+TEST(InstallationCheckTest, NamesWhatAnotherAccountMayNotUse) {
+  if (getuid() != 0) GTEST_SKIP() << "only root can become another account";
+  const testing_support::TestInstallation installation;
+  EXPECT_EQ(FindUnusableFile(), "");
+  EXPECT_EQ(AskAsNobody(), "this account may not use " + installation.folder() + ", which belongs to root");
+
+  const std::string log = sys::JoinPath(installation.folder(), "log/mta");
+  ASSERT_TRUE(sys::ReplaceFile(log, ""));
+  chmod(installation.folder().c_str(), 0777);
+  for (const auto& entry : std::filesystem::directory_iterator(installation.folder())) {
+    if (!entry.is_symlink()) chmod(entry.path().c_str(), 0777);
+  }
+  EXPECT_EQ(AskAsNobody(), "this account may not use " + log + ", which belongs to root");
+  chmod(log.c_str(), 0666);
+  EXPECT_EQ(AskAsNobody(), "");
+  sys::DeleteFile(sys::JoinPath(installation.folder(), "registry.db"));
+  EXPECT_THAT(FindUnusableFile(), testing::EndsWith("registry.db cannot be used: The file was not found."));
+}
+
+}  // namespace

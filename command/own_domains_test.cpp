@@ -1,0 +1,46 @@
+#include "command/own_domains.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/ado/ado.h"
+#include "platform/system/installation.h"
+#include "platform/system/path.h"
+#include "platform/testing/clock.h"
+#include "platform/testing/installation.h"
+#include "platform/text/convert.h"
+
+namespace {
+
+TEST(OwnDomainsTest, FollowTheTable) {
+  const testing_support::TestInstallation installation;
+  testing_support::TestClock clock;
+  const std::string file = sys::JoinPath(installation.folder(), sys::kConfigDatabase);
+  const auto execute = [&](std::u16string_view statement) {
+    const com::Ptr<_Connection> connection = ado::NewConnection();
+    connection->Open(u"Data Source=" + text::FromUtf8(file));
+    connection->Execute(statement);
+  };
+  std::vector<std::string> journal;
+  const OwnDomains domains([&](std::string_view line) { journal.emplace_back(line); });
+  for (const char* address : {"bob@localhost", "bob@LocalHost", "\"a@b\"@localhost"}) {
+    EXPECT_TRUE(domains.Has(address)) << address;
+  }
+  for (const char* address : {"bob", "localhost", "bob@sub.localhost", "bob@example.com", "\"bob@localhost\"@x"}) {
+    EXPECT_FALSE(domains.Has(address)) << address;
+  }
+
+  const auto becomes = [&](const char* address, bool expected) {
+    for (int i = 0; i < 1000 && domains.Has(address) != expected; ++i) {
+      clock.Sleep(1000);
+      usleep(1000);
+    }
+    return domains.Has(address) == expected;
+  };
+  execute(u"INSERT INTO DOMAIN_LIST (entry) VALUES ('Example.com')");
+  EXPECT_TRUE(becomes("bob@example.COM", true));
+  execute(u"DELETE FROM DOMAIN_LIST WHERE entry = 'localhost'");
+  EXPECT_TRUE(becomes("bob@localhost", false));
+  EXPECT_THAT(journal, testing::IsEmpty());
+}
+
+}  // namespace

@@ -1,6 +1,6 @@
 // How long a message waits for the greylisting store, as the store grows: a first contact is sought and registered, a
 // known sender is sought and updated. Each is measured quietly and during a maintenance pass that deletes half of the
-// pending triplets, and both again while all processors are busy. Beside the first contact the same statements run on
+// pending triplets, and both again while all processors are busy. Beside the first contact, the same statements run on
 // SQLite alone.
 #include <sqlite3.h>
 
@@ -9,7 +9,10 @@
 #include <thread>
 
 #include "jetstore/testing.h"
-#include "platform/com/error.h"
+#include "modules/greylisting/grey_listing.h"
+#include "modules/greylisting/log_time.h"
+#include "modules/greylisting/maintenance.h"
+#include "platform/system/clock.h"
 #include "platform/system/sqlite.h"
 #include "platform/system/threads.h"
 #include "platform/testing/measure.h"
@@ -17,13 +20,14 @@
 
 namespace {
 
-using jetstore_testing::Store;
+using namespace greylisting;
 using testing_support::Milliseconds;
 
 constexpr int kSizes[] = {10000, 100000, 1000000};
 constexpr int kRounds = 5000;
-constexpr char kOld[] = "01 01 2011 00:00:00 000";
-constexpr char kNew[] = "07 03 2011 14:05:09 007";
+constexpr DWORD kLongestPass = 20'000;      // milliseconds
+constexpr ULONGLONG kYear = 365 * 24 * 60;  // in minutes
+constexpr SessionTexts kTexts = {u"No session [0x%X]", u"No session [0x%X]", u"No file [0x%X]"};
 
 struct Triplet {
   explicit Triplet(unsigned number) {
@@ -32,144 +36,146 @@ struct Triplet {
     sender = text::Format("sender%u@example.org", number);
     recipient = text::Format("user%u@example.com", number % 100);
   }
-  std::string key() const { return text::Format("IP=[%s] Sender=[%s] Recipient=[%s] ", ip, sender, recipient); }
-
   std::string ip, sender, recipient;
 };
 
-struct Times {
-  std::vector<double> values;
-
-  double At(double share) {
-    std::sort(values.begin(), values.end());
-    return values[size_t(share * double(values.size() - 1))] * 1000;
-  }
-  void Print(const char* what) { std::printf("  %-34s %7.0f %7.0f %9.0f\n", what, At(0.5), At(0.99), At(1)); }
-};
-
-com::Ptr<IJetRow> OpenRows(Store& store, const char* name) {
-  const com::Ptr<ICDataTable> table = store.NewTable();
-  ULONG columns = 0;
-  table->OpenTable(jetstore_testing::B(name).get());
-  table->GetNumberOfColumns(&columns);
-  table.As<IJetColumn>();
-  return table.As<IJetRow>();
-}
-
-// What the module does for a message.
-class Greylist {
+class Times {
  public:
-  explicit Greylist(const std::string& path)
-      : store_(path), pending_(OpenRows(store_, "Temp_Triplets")), known_(OpenRows(store_, "Perm_Triplets")) {}
-
-  void FirstContact(const Triplet& triplet) {
-    const com::Bstr key = jetstore_testing::B(triplet.key());
-    if (Seek(known_, u"SeekIndexPerm", key) || Seek(pending_, u"SeekIndexTemp", key)) throw std::logic_error("found");
-    com::Check(pending_->InsertRow(jetstore_testing::B(text::Format("LogTime=[%s] ", kNew) + triplet.key()).get()));
+  void Add(double milliseconds) { values_.push_back(milliseconds * 1000); }
+  double At(double share) {
+    std::sort(values_.begin(), values_.end());
+    return values_[size_t(share * double(values_.size() - 1))];
   }
-  void KnownSender(const Triplet& triplet) {
-    if (!Seek(known_, u"SeekIndexPerm", jetstore_testing::B(triplet.key()))) throw std::logic_error("not found");
-    com::Check(known_->UpdateRow(jetstore_testing::B(text::Format("LogTime=[%s] ", kNew)).get()));
+  void Print(const std::string& what) {
+    std::printf("  %-36s %7.0f %7.0f %9.0f\n", what.c_str(), At(0.5), At(0.99), At(1));
   }
 
  private:
-  static bool Seek(const com::Ptr<IJetRow>& rows, const char16_t* index, const com::Bstr& key) {
-    BOOL exists = 0;
-    com::Check(rows->SeekRow(com::Bstr(index).get(), key.get(), &exists));
-    return SHORT(exists) != 0;
+  std::vector<double> values_;
+};
+
+// The module's store, with its log off.
+class Greylist {
+ public:
+  explicit Greylist(const std::string& path) : session_(connection_, path, kTexts) {
+    if (!session_.Attach()) throw std::runtime_error(path + " is missing");
+    triplets_.emplace(log_, session_, 60);
   }
 
-  Store store_;
-  const com::Ptr<IJetRow> pending_, known_;
+  double FirstContact(const Triplet& triplet) {
+    Name(triplet);
+    return Milliseconds([&] {
+      if (triplets_->SearchTriplet() != TripletState::kUnknown || triplets_->RegisterTriplet() != S_OK)
+        throw std::runtime_error("A first contact was not registered");
+    });
+  }
+  double KnownSender(const Triplet& triplet) {
+    Name(triplet);
+    return Milliseconds([&] {
+      if (triplets_->SearchTriplet() != TripletState::kAuthorized) throw std::runtime_error("A sender was forgotten");
+      triplets_->UpdateTriplet();
+    });
+  }
+
+ private:
+  void Name(const Triplet& triplet) {
+    triplets_->SetIP(text::FromUtf8(triplet.ip));
+    triplets_->SetSender(text::FromUtf8(triplet.sender));
+    triplets_->SetRecipient(text::FromUtf8(triplet.recipient));
+  }
+
+  const framework::CModuleLogger log_{"", "greylisting", false};
+  const JetConnection connection_{""};
+  JetSession session_;
+  std::optional<CGreyListing> triplets_;
 };
 
 // The statements behind a first contact, without the store.
 class PlainSqlite {
  public:
   explicit PlainSqlite(const std::string& path) : database_(Open(path)) {}
-  ~PlainSqlite() {
-    for (sqlite::Statement* statement : {&seek_known_, &seek_pending_, &begin_, &insert_, &commit_}) *statement = {};
-    sqlite3_close(database_);
-  }
 
-  void FirstContact(const Triplet& triplet) {
-    for (const sqlite::Statement* seek : {&seek_known_, &seek_pending_}) {
-      if (sqlite::Rows(*seek, triplet.ip, triplet.sender, triplet.recipient).Next()) throw std::logic_error("found");
-    }
-    sqlite::Rows(begin_).Next();
-    sqlite::Rows(insert_, std::string(kNew), triplet.ip, triplet.sender, triplet.recipient).Next();
-    sqlite::Rows(commit_).Next();
+  double FirstContact(const Triplet& triplet) {
+    return Milliseconds([&] {
+      const std::string time = text::ToUtf8(FormatLogTime(sys::Now()));
+      for (const sqlite::Statement* seek : {&seek_known_, &seek_pending_}) {
+        if (sqlite::Rows(*seek, triplet.ip, triplet.sender, triplet.recipient).Next())
+          throw std::runtime_error("A first contact was known");
+      }
+      sqlite::Rows(begin_).Next();
+      sqlite::Rows(insert_, time, triplet.ip, triplet.sender, triplet.recipient).Next();
+      sqlite::Rows(commit_).Next();
+    });
   }
 
  private:
-  static sqlite3* Open(const std::string& path) {
+  using Database = std::unique_ptr<sqlite3, decltype(&sqlite3_close)>;
+  static Database Open(const std::string& path) {
     sqlite3* database = nullptr;
     sqlite3_open(path.c_str(), &database);
     sqlite::Execute(database, "PRAGMA synchronous=NORMAL");
-    return database;
+    return Database(database, sqlite3_close);
   }
+  sqlite::Statement Prepare(const char* sql) const { return sqlite::Statement(database_.get(), sql); }
 
-  sqlite3* const database_;
-  sqlite::Statement seek_known_{database_, "SELECT rowid FROM Perm_Triplets WHERE IP=? AND Sender=? AND Recipient=?"};
-  sqlite::Statement seek_pending_{database_, "SELECT rowid FROM Temp_Triplets WHERE IP=? AND Sender=? AND Recipient=?"};
-  sqlite::Statement begin_{database_, "BEGIN IMMEDIATE"};
-  sqlite::Statement insert_{database_, "INSERT INTO Temp_Triplets (LogTime, IP, Sender, Recipient) VALUES (?,?,?,?)"};
-  sqlite::Statement commit_{database_, "COMMIT"};
+  const Database database_;
+  const sqlite::Statement seek_known_ =
+      Prepare("SELECT rowid FROM Perm_Triplets WHERE IP = ? AND Sender = ? AND Recipient = ?");
+  const sqlite::Statement seek_pending_ =
+      Prepare("SELECT rowid FROM Temp_Triplets WHERE IP = ? AND Sender = ? AND Recipient = ?");
+  const sqlite::Statement begin_ = Prepare("BEGIN IMMEDIATE");
+  const sqlite::Statement insert_ =
+      Prepare("INSERT INTO Temp_Triplets (LogTime, IP, Sender, Recipient) VALUES (?, ?, ?, ?)");
+  const sqlite::Statement commit_ = Prepare("COMMIT");
 };
 
-// As many known and as many pending triplets; every second pending one is old.
+// As many known triplets as pending ones, of which every second is old.
 void Fill(const std::string& path, int size) {
   {
-    Store store(path);
-    for (const auto& [name, index] :
-         {std::pair("Temp_Triplets", "SeekIndexTemp"), {"Perm_Triplets", "SeekIndexPerm"}}) {
-      const com::Ptr<ICDataTable> table = store.NewTable();
-      com::Check(table->CreateTable(jetstore_testing::B(name).get()));
-      com::Check(table->CreateIndex(jetstore_testing::B(index).get()));
-    }
+    const JetConnection connection("");
+    JetSession session(connection, path, kTexts);
+    session.Create();
+    for (const TripletTable& table : {kTempTriplets, kPermTriplets}) session.CompleteTable(table);
   }
   sqlite3* database = nullptr;
   sqlite3_open(path.c_str(), &database);
   sqlite::Execute(database, "PRAGMA cache_size=-500000; BEGIN");
-  for (const char* table : {"Perm_Triplets", "Temp_Triplets"}) {
-    const std::string sql = std::string("INSERT INTO ") + table + " (LogTime, IP, Sender, Recipient) VALUES (?,?,?,?)";
-    const sqlite::Statement insert(database, sql);
+  const std::string now = text::ToUtf8(FormatLogTime(sys::Now())), old = "07 03 2011 14:05:09 007";
+  for (const bool known : {true, false}) {
+    const sqlite::Statement insert(database, std::string("INSERT INTO ") + (known ? "Perm_Triplets" : "Temp_Triplets") +
+                                                 " (LogTime, IP, Sender, Recipient) VALUES (?, ?, ?, ?)");
     for (int i = 0; i < size; ++i) {
-      const Triplet triplet(unsigned(table[0] == 'P' ? i : i + size));
-      sqlite::Rows(insert, std::string(i % 2 ? kOld : kNew), triplet.ip, triplet.sender, triplet.recipient).Next();
+      const Triplet triplet(unsigned(known ? i : i + size));
+      sqlite::Rows(insert, i % 2 ? old : now, triplet.ip, triplet.sender, triplet.recipient).Next();
     }
   }
-  sqlite::Execute(database, "COMMIT; PRAGMA wal_checkpoint(TRUNCATE)");
+  sqlite::Execute(database, "COMMIT");
   sqlite3_close(database);
 }
 
-// A pass over the pending triplets, as the maintenance thread makes it, for some seconds.
+// A pass over the pending triplets, for some seconds.
 void Maintain(const std::string& path) {
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-  int visited = 0, deleted = 0;
-  Store store(path);
-  const com::Ptr<IJetRow> rows = OpenRows(store, "Temp_Triplets");
-  const com::Bstr log_time(u"LogTime");
-  const double time = Milliseconds([&] {
-    for (HRESULT result = rows->SeekFirstRow(); result == S_OK; result = rows->NextRow(), ++visited) {
-      com::Variant value;
-      com::Check(rows->ReadRow(log_time.get(), &value));
-      if (value.Text() == text::FromUtf8(kOld) && rows->DeleteRow() == S_OK) ++deleted;
-      if (std::chrono::steady_clock::now() > end) break;
-    }
-  });
-  std::printf("  a pass over %d rows that deletes %d: %.0f ms, %.1f us a row\n", visited, deleted, time,
-              time * 1000 / visited);
+  const JetConnection connection("");
+  JetSession session(connection, path, kTexts);
+  session.Attach();
+  const com::Ptr<IJetRow> rows = session.OpenTable(kTempTriplets, kTempTriplets.not_opened);
+  sys::Event stop(true);
+  sys::TimerQueue timers;
+  timers.Add([&] { stop.Set(); }, kLongestPass, 0);
+  PassCounts counts;
+  const double time = Milliseconds([&] { counts = DeleteOldRows(*rows, kYear, stop, [] {}); });
+  std::printf("  a pass over %u rows that deletes %u: %.0f ms, %.1f us a row\n", counts.visited, counts.deleted, time,
+              time * 1000 / counts.visited);
 }
 
 class BusyProcessors {
  public:
   explicit BusyProcessors(bool busy) {
-    for (unsigned i = 0; busy && i < std::thread::hardware_concurrency(); ++i)
-      threads_.emplace_back([this] {
-        while (!stop_) {
-        }
-      });
+    const auto work = [this] {
+      while (!stop_) {
+      }
+    };
+    for (unsigned i = 0; busy && i < std::thread::hardware_concurrency(); ++i) threads_.emplace_back(work);
   }
   ~BusyProcessors() {
     stop_ = true;
@@ -181,46 +187,55 @@ class BusyProcessors {
   std::vector<std::thread> threads_;
 };
 
-void MeasureMessages(const std::string& path, int size, bool busy, bool maintained) {
-  const BusyProcessors processors(busy);
+struct MessageTimes {
+  Times first, known;
+};
+
+MessageTimes MeasureMessages(const std::string& path, int size, bool during_maintenance) {
+  static unsigned next_stranger = 1u << 30;
   Greylist greylist(path);
-  std::atomic<bool> ended = !maintained;
+  std::atomic<bool> ended = !during_maintenance;
   std::optional<sys::Thread> maintenance;
   const auto maintain = [&] {
     Maintain(path);
     ended = true;
   };
-  if (maintained) maintenance.emplace(maintain, true);
-  static unsigned next = 1u << 30;
-  Times first, known;
-  for (int i = 0; i < kRounds || !ended; ++i) {
-    const Triplet stranger(next++), friend_of_ours(unsigned(i * 7919LL % size));
-    const double a = Milliseconds([&] { greylist.FirstContact(stranger); });
-    const double b = Milliseconds([&] { greylist.KnownSender(friend_of_ours); });
-    if (ended && maintained) break;
-    first.values.push_back(a);
-    known.values.push_back(b);
+  if (during_maintenance) maintenance.emplace(maintain, true);
+  MessageTimes times;
+  for (int i = 0; during_maintenance ? !ended : i < kRounds; ++i) {
+    times.first.Add(greylist.FirstContact(Triplet(next_stranger++)));
+    times.known.Add(greylist.KnownSender(Triplet(unsigned(i * 7919LL % size))));
   }
-  maintenance.reset();
-  const std::string load = std::string(maintained ? ", maintenance" : "") + (busy ? ", busy" : "");
-  first.Print(("first contact" + load).c_str());
-  known.Print(("known sender" + load).c_str());
+  return times;
 }
 
-void MeasureAgainstSqlite(const std::string& path) {
-  const std::string copy = path + ".copy";
-  std::filesystem::copy_file(path, copy);
+void CompareWithMaintenance(const std::string& path, int size, bool busy) {
+  const BusyProcessors processors(busy);
+  const std::string load = busy ? ", busy" : "";
+  MessageTimes alone = MeasureMessages(path, size, false);
+  MessageTimes maintained = MeasureMessages(path, size, true);
+  alone.first.Print("first contact" + load);
+  maintained.first.Print("first contact, maintenance" + load);
+  alone.known.Print("known sender" + load);
+  maintained.known.Print("known sender, maintenance" + load);
+  const auto ratio = [](Times& a, Times& b, double share) { return b.At(share) / a.At(share); };
+  std::printf("  maintenance multiplies the median by %.1f and %.1f, the 99%% by %.1f and %.1f (at most 3)\n",
+              ratio(alone.first, maintained.first, 0.5), ratio(alone.known, maintained.known, 0.5),
+              ratio(alone.first, maintained.first, 0.99), ratio(alone.known, maintained.known, 0.99));
+}
+
+void CompareWithSqlite(const std::string& path, const std::string& copy) {
   Greylist greylist(path);
   PlainSqlite plain(copy);
   Times store_times, plain_times;
   for (unsigned i = 0; i < kRounds; ++i) {
     const Triplet triplet(i + (1u << 29));
-    store_times.values.push_back(Milliseconds([&] { greylist.FirstContact(triplet); }));
-    plain_times.values.push_back(Milliseconds([&] { plain.FirstContact(triplet); }));
+    store_times.Add(greylist.FirstContact(triplet));
+    plain_times.Add(plain.FirstContact(triplet));
   }
-  store_times.Print("first contact, in turn with SQLite");
+  store_times.Print("first contact, in turn with");
   plain_times.Print("SQLite alone");
-  std::printf("  ratio of the medians %.2f (at most 1.5)\n", store_times.At(0.5) / plain_times.At(0.5));
+  std::printf("  the store's median is %.2f times SQLite's (at most 1.5)\n", store_times.At(0.5) / plain_times.At(0.5));
 }
 
 }  // namespace
@@ -228,18 +243,16 @@ void MeasureAgainstSqlite(const std::string& path) {
 int main() {
   const jetstore_testing::StoreInstallation installation;
   for (const int size : kSizes) {
-    const std::string path = sys::JoinPath(installation.folder(), std::to_string(size) + ".db");
-    std::printf("%d triplets in each table (microseconds)  median     99%%   longest\n", size);
+    std::printf("%7d triplets in each table, in us    median     99%%   longest\n", size);
+    const std::string path = sys::JoinPath(installation.folder(), std::to_string(size));
     Fill(path, size);
-    MeasureAgainstSqlite(path);
-    const std::string alone = path + ".alone";
-    std::filesystem::copy_file(path, alone);
-    Maintain(alone);
-    for (const bool busy : {false, true}) {
-      const std::string fresh = path + (busy ? ".busy" : ".idle");
-      std::filesystem::copy_file(path, fresh);
-      MeasureMessages(fresh, size, busy, false);
-      MeasureMessages(fresh, size, busy, true);
-    }
+    const auto copy = [&](const char* name) {
+      std::filesystem::copy_file(path, path + name);
+      return path + name;
+    };
+    CompareWithSqlite(copy("store"), copy("plain"));
+    Maintain(copy("pass"));
+    CompareWithMaintenance(copy("idle"), size, false);
+    CompareWithMaintenance(copy("busy"), size, true);
   }
 }

@@ -33,7 +33,9 @@ HRESULT CMTAContext::InitContext(const std::u16string& engine_path, DWORD engine
   const OperationLog log(this, this, u"CMTAContext::InitContext");
   const std::string admin_log = EngineLogPath(engine_path, ".log");
   log.Trace(u"sAdminLogFile[%S]", admin_log);
-  if (!admin_log_.Open(u"QL_MTA", admin_log, kAdminLogSize, 1)) log.Error(u"m_AdminLog.init FAILED, HRESULT[0x%0X]", E_FAIL);
+  if (!admin_log_.Open(u"QL_MTA", admin_log, kAdminLogSize, 1)) {
+    log.Error(u"m_AdminLog.init FAILED, HRESULT[0x%0X]", E_FAIL);
+  }
   if (FAILED(strings_.init())) {
     log.Error(u"ContextStrings.init FAILED");
     return E_FAIL;

@@ -14,11 +14,6 @@ constexpr std::u16string_view kInit = u"MTAM_InitMessage   ";
 constexpr std::u16string_view kProcess = u"MTAM_ProcessMessage";
 constexpr std::u16string_view kUnInit = u"MTAM_UnInitMessage ";
 
-ULONG References(IUnknown* object) {
-  object->AddRef();
-  return object->Release();
-}
-
 // What a module writes when it acts. Nothing of an earlier module's may count for it.
 void RemoveVerdict(IPropertyBag* bag) {
   for (const char16_t* name : {QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME.text, QLS_ACTIONS_PROP_BLOCK_REPORT.text,

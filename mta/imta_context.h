@@ -7,6 +7,7 @@
 #pragma once
 
 #include "common/log/log.h"
+#include "platform/com/unknown.h"
 #include "platform/text/format.h"
 
 class CIMTAContext {
@@ -78,3 +79,9 @@ class OperationLog {
   const void* const object_;
   const std::u16string_view operation_;
 };
+
+// How many references an object has, which only a log wants to know.
+inline ULONG References(IUnknown* object) {
+  object->AddRef();
+  return object->Release();
+}

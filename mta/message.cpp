@@ -21,11 +21,6 @@ namespace {
 
 constexpr char kGeneratedId[] = "x-orvel-ql-message-id";
 
-ULONG References(IUnknown* object) {
-  object->AddRef();
-  return object->Release();
-}
-
 // Without regard to the engine: a message that passes several is reported once. What is scanned at the end of DATA
 // comes again afterwards, and its final verdict counts too.
 SeenMessages& ReportedMessages(DWORD engine_id) {

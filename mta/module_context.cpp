@@ -38,8 +38,8 @@ HRESULT CModuleContextEx::GetProperty(const char16_t* name, VARIANT* value) {
   return settings_->Read(name, value, nullptr);
 }
 
-HRESULT CModuleContextEx::SetProperty(const char16_t* name, VARIANT* value) {
-  return settings_->Write(name, value);
+void CModuleContextEx::SetProperty(const char16_t* name, com::Variant value) {
+  com::Check(settings_->Write(name, &value));
 }
 
 std::u16string CModuleContextEx::Text(const char16_t* name) {
@@ -83,8 +83,8 @@ bool CModuleContextEx::InitModule() {
 
 bool CModuleContextEx::OpenLog() {
   const std::string path = sys::JoinPath(text::ToUtf8(Text(MCXPROP_MODULEDEBUGLOGDIR)), "mta");
-  com::Variant file(text::FromUtf8(path)), debug_mode;
-  com::Check(SetProperty(MCXPROP_MODULEDEBUGLOGFILE, &file));
+  SetProperty(MCXPROP_MODULEDEBUGLOGFILE, com::Variant(text::FromUtf8(path)));
+  com::Variant debug_mode;
   com::Check(GetProperty(MCXPROP_DEBUGMODE, &debug_mode));
   sys::Trace(text::Format("MTA: Setting debug log file size to: %dMB", log_megabytes_));
   debug_level_ = debug_mode.ulVal;
@@ -110,8 +110,7 @@ bool CModuleContextEx::ReadConfig() {
           ReadError(config, kArchiveFails));
     log.Write(kLogWarning, 2, u"DEFAULTING TO NOT STREAMING FAILED ITEMS TO DISK.");
   }
-  com::Variant archive(archive_fails.value_or(0));
-  com::Check(SetProperty(MCXPROP_ARCHIVEFAILEDITEMS, &archive));
+  SetProperty(MCXPROP_ARCHIVEFAILEDITEMS, com::Variant(archive_fails.value_or(0)));
 
   const auto user_mode = config.Text(kUserMode);
   if (!user_mode) {
@@ -119,8 +118,7 @@ bool CModuleContextEx::ReadConfig() {
     error(u"MODULE INITIALIZATION FAILED DUE TO A CRITICAL FAILURE.");
     return false;
   }
-  com::Variant mode(*user_mode);
-  com::Check(SetProperty(MCXPROP_USERMODE, &mode));
+  SetProperty(MCXPROP_USERMODE, com::Variant(*user_mode));
   return true;
 }
 

@@ -14,7 +14,6 @@ class CModuleContextEx {
 
   // The settings by the names of common/context/module_settings.h.
   HRESULT GetProperty(const char16_t* name, VARIANT* value);
-  HRESULT SetProperty(const char16_t* name, VARIANT* value);
   std::u16string Text(const char16_t* name);  // empty for one that is missing
 
   // The first reference reads the settings and opens the log. A failure leaves nothing behind: the next call tries
@@ -30,6 +29,7 @@ class CModuleContextEx {
   Monitor monitor;
 
  private:
+  void SetProperty(const char16_t* name, com::Variant value);
   bool InitModule();
   bool OpenLog();
   bool ReadConfig();
@@ -53,9 +53,6 @@ std::string EngineLogPath(std::u16string_view engine_path, std::string_view exte
 
 inline HRESULT GetModuleContextProperty(const char16_t* name, VARIANT* value) {
   return ModuleContext().GetProperty(name, value);
-}
-inline HRESULT SetModuleContextProperty(const char16_t* name, VARIANT* value) {
-  return ModuleContext().SetProperty(name, value);
 }
 
 namespace MTA_HLPS {

@@ -4,11 +4,11 @@
 
 namespace {
 
-// A module's context and message are the address of one of these.
+// A module's context and message are the addresses of these.
 int context, message;
 
-bool IsGiven(void* handle, const int& expected, IMessage* mail = nullptr) {
-  return handle == &expected && (&expected == &message || mail);
+HRESULT Expect(bool is_given) {
+  return is_given ? S_OK : E_FAIL;
 }
 
 }  // namespace
@@ -21,14 +21,14 @@ PLATFORM_API HRESULT MTAM_InitContext(void** made) {
 }
 PLATFORM_API HRESULT MTAM_InitMessage(void* given, IMessage* mail, void** made, BOOL refresh) {
   *made = &message;
-  return IsGiven(given, context, mail) && !refresh ? S_OK : E_FAIL;
+  return Expect(given == &context && mail && !refresh);
 }
 PLATFORM_API HRESULT MTAM_ProcessMessage(void* given, DWORD* result) {
   *result = kModuleDelete;
-  return IsGiven(given, message) ? S_OK : E_FAIL;
+  return Expect(given == &message);
 }
 PLATFORM_API HRESULT MTAM_UnInitMessage(void* given) {
-  return IsGiven(given, message) ? S_OK : E_FAIL;
+  return Expect(given == &message);
 }
 PLATFORM_API HRESULT MTAM_UnInitContext(void*) {
   return S_OK;
@@ -38,11 +38,12 @@ PLATFORM_API HRESULT MTAM_InitContext2(void** made, VARIANT*) {
   return MTAM_InitContext(made);
 }
 PLATFORM_API HRESULT MTAM_InitMessage2(void* given, IMessage* mail, void** made, BOOL refresh, VARIANT* channels) {
-  return channels[QLCHAN_ENGINE_ID].vt == VT_UI4 ? MTAM_InitMessage(given, mail, made, refresh) : E_FAIL;
+  *made = &message;
+  return Expect(given == &context && mail && !refresh && channels[QLCHAN_ENGINE_ID].vt == VT_UI4);
 }
 PLATFORM_API HRESULT MTAM_ProcessMessage2(void* given, DWORD* result, VARIANT*) {
   *result = kModuleReject;
-  return IsGiven(given, message) ? S_OK : E_FAIL;
+  return Expect(given == &message);
 }
 PLATFORM_API HRESULT MTAM_UnInitMessage2(void* given, VARIANT*) {
   return MTAM_UnInitMessage(given);

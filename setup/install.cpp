@@ -21,6 +21,10 @@ void Check(bool done, const std::string& what) {
   if (!done) throw std::runtime_error(what + ": " + text::ToUtf8(sys::ErrorText(sys::LastError())));
 }
 
+void CheckRegistry(DWORD error) {
+  if (error != ERROR_SUCCESS) throw std::runtime_error("The registry: " + text::ToUtf8(sys::ErrorText(error)));
+}
+
 void MakeFolder(const std::string& path) {
   Check(sys::FolderExists(path) || sys::MakeFolder(path), path);
 }
@@ -98,8 +102,19 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
     RegisterClasses(folder);
     BindSinks(text::FromUtf8(kProductKey));
   });
-  if (result != ERROR_SUCCESS) throw std::runtime_error("The registry: " + text::ToUtf8(sys::ErrorText(result)));
+  CheckRegistry(result);
   RegisterPrograms(folder);
+}
+
+void ChangeSettings(const std::string& file) {
+  const std::optional<std::string> text = sys::ReadWholeFile(file);
+  Check(text.has_value(), file);
+  const std::string registry = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryFile);
+  Check(sys::FileExists(registry), registry);
+  CheckRegistry(sys::ChangeRegistryAtOnce([&] {
+    AddRegistryValues({file, *text}, sys::InstallationFolder(), Existing::kReplace);
+    BindSinks(text::FromUtf8(kProductKey));
+  }));
 }
 
 }  // namespace setup

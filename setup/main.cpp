@@ -1,16 +1,27 @@
-// Makes an installation ready to run, or adds what a newer version needs to one that is there; settings stay.
+// Makes an installation ready to run, or adds what a newer version needs to one that is there; settings stay. With
+// --set it changes them.
 #include <cstdio>
 
 #include "platform/system/installation.h"
 #include "setup/setup.h"
 
+constexpr char kUsage[] =
+    "usage: quillon-setup [FOLDER]     the installation's folder, if it is not the program's own\n"
+    "       quillon-setup --set FILE   change settings; the file has the form of setup/smtp.registry\n";
+
 int main(int count, char** arguments) {
-  if (count > 2 || (count == 2 && *arguments[1] == '-')) {
-    std::fputs("usage: quillon-setup [FOLDER]   the installation's folder, if it is not the program's own\n", stderr);
+  const std::string first = count > 1 ? arguments[1] : "";
+  const bool changes_settings = first == "--set" && count == 3;
+  if (!changes_settings && (count > 2 || first.starts_with('-'))) {
+    std::fputs(kUsage, stderr);
     return 2;
   }
   try {
-    setup::Install(count == 2 ? arguments[1] : sys::InstallationFolder(), setup::AllSeeds());
+    if (changes_settings) {
+      setup::ChangeSettings(arguments[2]);
+    } else {
+      setup::Install(count == 2 ? first : sys::InstallationFolder(), setup::AllSeeds());
+    }
   } catch (const std::exception& error) {
     std::fputs(("quillon-setup: " + std::string(error.what()) + "\n").c_str(), stderr);
     return 1;

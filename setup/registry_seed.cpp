@@ -28,7 +28,7 @@ std::optional<DWORD> ToNumber(std::string_view digits) {
 }
 
 // False for a line that is no value of a key.
-bool AddValue(const sys::RegKey& key, std::string_view line, const std::string& folder) {
+bool AddValue(const sys::RegKey& key, std::string_view line, const std::string& folder, Existing existing) {
   const size_t equals = line.find('=');
   if (equals == line.npos) return false;
   const std::string_view name = text::Trim(line.substr(0, equals));
@@ -39,7 +39,7 @@ bool AddValue(const sys::RegKey& key, std::string_view line, const std::string& 
 
   const std::u16string wide_name = text::FromUtf8(name);
   DWORD error = key.Query(wide_name, nullptr, nullptr, nullptr);
-  if (error == ERROR_FILE_NOT_FOUND) {
+  if (error == ERROR_FILE_NOT_FOUND || existing == Existing::kReplace) {
     const std::string_view quoted = is_text ? value.substr(1, value.size() - 2) : "";
     error = number ? key.SetNumber(wide_name, *number)
                    : key.SetText(wide_name, text::FromUtf8(ReplaceAll(quoted, kFolder, folder)));
@@ -50,7 +50,7 @@ bool AddValue(const sys::RegKey& key, std::string_view line, const std::string& 
 
 }  // namespace
 
-void AddRegistryValues(const Seed& seed, const std::string& folder) {
+void AddRegistryValues(const Seed& seed, const std::string& folder, Existing existing) {
   sys::RegKey key;
   for (std::string_view rest = seed.text; !rest.empty();) {
     const size_t size = std::min(rest.find('\n'), rest.size());
@@ -64,7 +64,7 @@ void AddRegistryValues(const Seed& seed, const std::string& folder) {
       key.Close();
       Check(key.Create(is_class ? sys::RegRoot::kClassesRoot : sys::RegRoot::kLocalMachine, text::FromUtf8(path)),
             path);
-    } else if (!AddValue(key, line, folder)) {
+    } else if (!AddValue(key, line, folder, existing)) {
       throw std::runtime_error(std::string(seed.file) + ": not a value: " + std::string(line));
     }
   }

@@ -30,7 +30,11 @@ std::span<const Seed> AllSeeds();
 // The process works in the installation from then on. The folder is made if only it is missing.
 void Install(const std::string& folder, std::span<const Seed> seeds);
 
-void AddRegistryValues(const Seed& seed, const std::string& folder);
+// The values of a file in the form of the *.registry seeds take the place of the installation's, all or none.
+void ChangeSettings(const std::string& file);
+
+enum class Existing { kKeep, kReplace };
+void AddRegistryValues(const Seed& seed, const std::string& folder, Existing existing = Existing::kKeep);
 
 // Sends the events of the SMTP service to each sink whose engine has a module: without one an engine refuses to start,
 // and every mail would ask for it in vain. What an event is bound to already stays.

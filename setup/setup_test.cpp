@@ -171,6 +171,19 @@ TEST_F(SetupTest, AddsWhatIsMissingAndKeepsWhatTheUserChanged) {
   }
 }
 
+TEST_F(SetupTest, ChangesSettingsAllOrNone) {
+  Install({{"a.registry", "[SOFTWARE\\Test]\nHost = \"old\"\nPort = 1\nOther = 2\n"}});
+  const std::string file = sys::JoinPath(folder_, "my.registry");
+  sys::ReplaceFile(file, "[software\\test]\nhost = \"new\"\nport = many\n");
+  EXPECT_THROW(setup::ChangeSettings(file), std::runtime_error);
+  EXPECT_EQ(Key(u"SOFTWARE\\Test").Text(u"Host"), u"old");
+  sys::ReplaceFile(file, "[software\\test]\r\nhost = \"new\"\r\nport = 3\r\n");
+  setup::ChangeSettings(file);
+  EXPECT_EQ(Key(u"SOFTWARE\\Test").Text(u"Host"), u"new");
+  EXPECT_EQ(Key(u"SOFTWARE\\Test").Number(u"Port"), 3u);
+  EXPECT_EQ(Key(u"SOFTWARE\\Test").Number(u"Other"), 2u);
+}
+
 TEST_F(SetupTest, NamesTheSeedThatCannotBeUsed) {
   const struct {
     Seed seed;

@@ -75,6 +75,7 @@ class GreylistingTest : public testing::Test {
   LONGLONG Sql(const std::string& sql) const {
     sqlite3* database = nullptr;
     sqlite3_open(Database().c_str(), &database);
+    sqlite3_busy_timeout(database, 30'000);
     LONGLONG number = 0;
     {
       const sqlite::Statement statement(database, sql);

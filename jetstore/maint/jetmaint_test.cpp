@@ -61,14 +61,14 @@ class JetManTest : public testing::Test {
   // What lies in the folder beside the database: "" and the endings of its copies.
   std::set<std::string> Endings() const {
     std::set<std::string> endings;
-    const auto files = sys::FindFiles(installation_.folder(), "config.mdb*");
+    const auto files = sys::FindFiles(installation_.folder(), "filled.mdb*");
     for (const sys::FoundFile& file : *files) endings.insert(file.name.substr(10));
     return endings;
   }
   std::string ReadLog() const { return sys::ReadWholeFile(log_path_).value_or(""); }
 
   const testing_support::TestInstallation installation_;
-  const std::string path_ = sys::JoinPath(installation_.folder(), "config.mdb");
+  const std::string path_ = sys::JoinPath(installation_.folder(), "filled.mdb");
   const std::string log_path_ = sys::JoinPath(installation_.folder(), "jetman.orvel_log.txt");
   com::Ptr<IJetMan> man_;
 };

@@ -121,7 +121,12 @@ void Delivery::SendOut() {
     // Who cannot keep in mind what went out must not send it.
     mail_->Save();
   }
+  // A handler may have added someone who can be reached in other ways only.
+  for (Recipient* const recipient : Waiting(false)) {
+    if (recipient->Address().empty()) Settle(recipient, {Answer::kRefused, "the recipient has no SMTP address"});
+  }
   const std::vector<Recipient*> recipients = Waiting(false);
+  if (recipients.empty()) return;
   std::vector<std::string> addresses;
   for (const Recipient* recipient : recipients) addresses.push_back(recipient->Address());
   const std::vector<Answer> answers = rules_.next_hop.exists()
@@ -170,7 +175,8 @@ void Delivery::ReportToSender(const std::vector<Recipient*>& failed) {
 // In the form of the pickup folder, so that it can be sent again.
 void Delivery::KeepAsBadMail(const std::vector<Recipient*>& failed) {
   const std::string folder = sys::JoinPath(sys::InstallationFolder(), "badmail");
-  const std::string path = sys::JoinPath(folder, mail_->id() + ".eml");
+  // Each attempt may add a file.
+  const std::string path = sys::JoinPath(folder, text::Format("%s.%lu.eml", mail_->id(), mail_->record().attempts));
   Envelope envelope = {.sender = mail_->Sender(), .receivers = {}};
   for (const Recipient* recipient : failed) envelope.receivers.push_back(recipient->Address());
   MailFile file;

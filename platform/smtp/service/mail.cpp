@@ -1,5 +1,6 @@
 #include "platform/smtp/service/mail.h"
 
+#include "platform/smtp/pickup.h"
 #include "platform/smtp/service/failure.h"
 #include "platform/smtp/service/property_ranges.h"
 #include "platform/smtp/service/recipient_list.h"
@@ -99,7 +100,9 @@ HRESULT Mail::GetProperty(DWORD id, DWORD size, DWORD* length, BYTE* value) {
   return Locked([&] { return record_.properties.Get(id, size, length, value); });
 }
 
+// Addresses become lines of envelopes and commands to other servers.
 HRESULT Mail::PutStringA(DWORD id, const char* text) {
+  if (id == kSender && !IsAddress(text::View(text))) return E_INVALIDARG;
   return Locked([&] { return record_.properties.PutText(id, text::View(text)), S_OK; });
 }
 
@@ -173,6 +176,7 @@ HRESULT Mail::Count(DWORD* count) {
 }
 
 HRESULT Mail::PutStringA(DWORD index, DWORD id, const char* text) {
+  if (id == kRecipient && !IsAddress(text::View(text))) return E_INVALIDARG;
   return WithRecipient(index, [&](Properties& recipient) { return recipient.PutText(id, text::View(text)), S_OK; });
 }
 

@@ -1,6 +1,7 @@
 #include "platform/smtp/service/recipient_list.h"
 
 #include "platform/com/error.h"
+#include "platform/smtp/pickup.h"
 #include "platform/text/convert.h"
 
 namespace smtp {
@@ -17,7 +18,10 @@ HRESULT RecipientList::AddPrimary(DWORD count, const char* const* addresses, con
       if (from_index >= mail->record_.recipients.size()) return E_INVALIDARG;
       recipient = mail->record_.recipients[from_index];
     }
-    for (DWORD i = 0; i < count; ++i) recipient.properties.PutText(ids[i], text::View(addresses[i]));
+    for (DWORD i = 0; i < count; ++i) {
+      if (ids[i] == kRecipient && !IsAddress(text::View(addresses[i]))) return E_INVALIDARG;
+      recipient.properties.PutText(ids[i], text::View(addresses[i]));
+    }
     recipients_.push_back(std::move(recipient));
     if (index) *index = DWORD(recipients_.size() - 1);
     return S_OK;

@@ -95,21 +95,23 @@ TEST_F(ServeTest, DeliversUnscannedWithoutAScanHost) {
   EXPECT_THAT(WaitForMail("eve@localhost"), HasSubstr("\r\nX-Changed: yes\r\n"));
 }
 
-TEST_F(ServeTest, EndsWithItsLastScanUnlessItIsAskedTwice) {
-  for (const bool is_asked_twice : {false, true}) {
-    Service service;
-    const sys::Thread client([&] {
-      const std::string answer = SmtpClient(service.address()).SendMail("wait@example.com", {"bob@localhost"}, kMail);
-      EXPECT_EQ(answer.substr(0, 3), is_asked_twice ? "" : "250");
-    });
-    installation_.WaitForScan();
-    kill(service.id(), SIGINT);
-    WaitFor(service, "takes no more mail");
-    if (!is_asked_twice) LetScansEnd(service);
-    EXPECT_EQ(service.End(is_asked_twice ? SIGINT : 0), is_asked_twice ? -1 : 0);
-    installation_.LetScanEnd();
-  }
+// Each case has an installation of its own: mail that waits there would be scanned in place of the client's.
+class EndingTest : public ServeTest, public testing::WithParamInterface<bool> {};
+
+TEST_P(EndingTest, ComesWithTheLastScanUnlessTheServiceIsAskedTwice) {
+  const bool is_asked_twice = GetParam();
+  Service service;
+  const sys::Thread client([&] {
+    const std::string answer = SmtpClient(service.address()).SendMail("wait@example.com", {"bob@localhost"}, kMail);
+    EXPECT_EQ(answer.substr(0, 3), is_asked_twice ? "" : "250");
+  });
+  installation_.WaitForScan();
+  kill(service.id(), SIGINT);
+  WaitFor(service, "takes no more mail");
+  if (!is_asked_twice) LetScansEnd(service);
+  EXPECT_EQ(service.End(is_asked_twice ? SIGINT : 0), is_asked_twice ? -1 : 0);
 }
+INSTANTIATE_TEST_SUITE_P(ServeTest, EndingTest, testing::Bool());
 
 TEST_F(ServeTest, WhatAFilterAddsToMailThatLeavesStaysOutOfMailboxes) {
   testing_support::MailServer next_hop;

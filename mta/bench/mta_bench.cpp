@@ -141,7 +141,7 @@ void MeasureRecipients() {
 void MeasureSources() {
   const TestEngine first(Modules(10), kSourceSubmission), second(Modules(10), kSourceOutbound);
   const auto send = [](const TestEngine& engine) {
-    for (int i = 0; i < 200; ++i) Send(engine);
+    for (int i = 0; i < 2'000; ++i) Send(engine);
   };
   Work one = {1, [&] { send(first); }};
   Work two = {1, [&] {

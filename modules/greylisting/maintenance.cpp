@@ -65,7 +65,7 @@ constexpr ULONGLONG kHour = 3'600'000;
 constexpr ULONGLONG kLongestPeriod = 0xFFFFFFFF;
 constexpr ULONGLONG kMinutesOfADay = 1440;
 
-constexpr DWORD kDeletionsAtOnce = 10;
+constexpr DWORD kDeletionsAtOnce = 3;
 constexpr DWORD kPause = 1;
 
 }  // namespace

@@ -47,14 +47,17 @@ constexpr ares_socket_functions kSocketFunctions = {
         },
 };
 
-// In the form in which the library takes a server.
-std::string FirstServer(const ares_addrinfo& found) {
-  if (!found.nodes) return {};
-  char address[NI_MAXHOST], port[NI_MAXSERV];
-  const int flags = NI_NUMERICHOST | NI_NUMERICSERV;
-  getnameinfo(found.nodes->ai_addr, found.nodes->ai_addrlen, address, sizeof address, port, sizeof port, flags);
-  const bool is_ipv6 = found.nodes->ai_family == AF_INET6;
-  return (is_ipv6 ? "[" : "") + std::string(address) + (is_ipv6 ? "]:" : ":") + port;
+// All addresses of a server, in the form in which the library takes them: it may answer at one of them only.
+std::string ServerList(const ares_addrinfo& found) {
+  std::string list;
+  for (const ares_addrinfo_node* node = found.nodes; node; node = node->ai_next) {
+    char address[NI_MAXHOST], port[NI_MAXSERV];
+    const int flags = NI_NUMERICHOST | NI_NUMERICSERV;
+    getnameinfo(node->ai_addr, node->ai_addrlen, address, sizeof address, port, sizeof port, flags);
+    const bool is_ipv6 = node->ai_family == AF_INET6;
+    list += (list.empty() ? "" : ",") + std::string(is_ipv6 ? "[" : "") + address + (is_ipv6 ? "]:" : ":") + port;
+  }
+  return list;
 }
 
 }  // namespace
@@ -88,7 +91,7 @@ int DnsChannel::UseServer(const std::string& server) {
   const std::string port = colon == server.npos ? "53" : server.substr(colon + 1);
   const ares_addrinfo_hints hints = {ARES_AI_NUMERICSERV, AF_UNSPEC, 0, 0};
   const auto take = [](void* call, int status, int, ares_addrinfo* found) {
-    *static_cast<Call*>(call) = {true, status, found ? FirstServer(*found) : ""};
+    *static_cast<Call*>(call) = {true, status, found ? ServerList(*found) : ""};
     ares_freeaddrinfo(found);
   };
   Call call;

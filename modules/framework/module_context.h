@@ -52,6 +52,22 @@ struct ModuleForm {
   const char16_t* processed = u"<< Process Message";
 };
 
+// The other lines in use: dashes in place of equal signs, and words of their own for the steps of a message.
+inline ModuleForm WithDashes(ModuleForm form) {
+  form.start = {kShortDashes, u"%s Version: %s"};
+  form.started = {u"Initialization complete ...", kShortDashes};
+  form.end = {kShortDashes, u"Unloading %s module ..."};
+  form.ended = {kShortDashes};
+  form.database = u"Initializing config db configuration ...";
+  form.registry = u"Initializing registry configuration ...";
+  form.message = {kDashes};
+  form.message_id = u">> Message Initialization";
+  form.message_ready = u"<< Message Initialization";
+  form.processing = u">> Message Processing Block";
+  form.processed = u"<< Message Processing Block";
+  return form;
+}
+
 // Why a module acts on a message.
 struct ModuleVerdict {
   std::u16string block_report;  // for people

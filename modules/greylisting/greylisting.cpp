@@ -187,24 +187,13 @@ DWORD Context::WriteVerdict(IPropertyBag* bag, const framework::ModuleVerdict& v
 
 namespace framework {
 
-const ModuleForm kModule = {
+const ModuleForm kModule = WithDashes({
     .log_name = "ase_greylisting",
     .display_name = u"GreyListing",
     .module_id = u"greylisting",
     .plugin_id = 12,
-    .start = {kShortDashes, u"%s Version: %s"},
-    .started = {u"Initialization complete ...", kShortDashes},
-    .end = {kShortDashes, u"Unloading %s module ..."},
-    .ended = {kShortDashes},
-    .database = u"Initializing config db configuration ...",
-    .registry = u"Initializing registry configuration ...",
-    .message = {kDashes},
-    .message_id = u">> Message Initialization",
     .no_message_id = u">> Message Initialization",
-    .message_ready = u"<< Message Initialization",
-    .processing = u">> Message Processing Block",
-    .processed = u"<< Message Processing Block",
-};
+});
 
 std::unique_ptr<CModuleContext> NewModuleContext(CModuleObject& module) {
   return std::make_unique<greylisting::Context>(module);

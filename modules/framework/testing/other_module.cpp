@@ -82,26 +82,15 @@ class Context final : public CModuleContext {
 
 namespace framework {
 
-const ModuleForm kModule = {
+const ModuleForm kModule = WithDashes({
     .log_name = "other_module",
     .display_name = u"Other Module",
     .module_id = u"spf",
     .plugin_id = 8,
-    .start = {kShortDashes, u"%s Version: %s"},
-    .started = {u"Initialization complete ...", kShortDashes},
-    .end = {kShortDashes, u"Unloading %s module ..."},
-    .ended = {kShortDashes},
-    .database = u"Initializing config db configuration ...",
-    .registry = u"Initializing registry configuration ...",
-    .message = {kDashes},
-    .message_id = u">> Message Initialization",
     .no_message_id = u">> Init Message [no msg id]",
     .refreshed = u"Refresh Context required",
     .not_refreshed = u"",
-    .message_ready = u"<< Message Initialization",
-    .processing = u">> Message Processing Block",
-    .processed = u"<< Message Processing Block",
-};
+});
 
 std::unique_ptr<CModuleContext> NewModuleContext(CModuleObject& module) {
   return std::make_unique<other_module::Context>(module);

@@ -1,6 +1,7 @@
 #include "modules/framework/message_wrapper.h"
 
 #include "modules/framework/address_reader.h"
+#include "modules/framework/connecting_ip.h"
 #include "modules/framework/exception.h"
 #include "mta/mail_parts.h"
 #include "mta/properties.h"
@@ -99,6 +100,12 @@ const std::u16string* CMessageWrapper::HeloDomain() {
     envelope_.helo_domain = domain.Text();
   }
   return &*envelope_.helo_domain;
+}
+
+const std::u16string* CMessageWrapper::ConnectingIP() {
+  if (!envelope_.bag) return nullptr;
+  if (!envelope_.connecting_ip) envelope_.connecting_ip = ExtractConnectingIPW(envelope_.bag.get());
+  return &*envelope_.connecting_ip;
 }
 
 void* CMessageWrapper::QueryMessage(const IID& id) const {

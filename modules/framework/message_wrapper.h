@@ -20,7 +20,8 @@ class CMessageWrapper {
   // The envelope. Without a bag there are no recipients, and the texts are null. Failures are exceptions.
   const std::vector<std::u16string>& SmtpRecipients();  // "" for one that is no address
   const std::u16string* SmtpSender();
-  const std::u16string* HeloDomain();  // "" when it isn't known
+  const std::u16string* HeloDomain();    // "" when it isn't known
+  const std::u16string* ConnectingIP();  // see ExtractConnectingIPW
 
   // The mail, as IMimeEntity or IMimeMessage; empty when there is none.
   template <class Interface = IMimeEntity>
@@ -53,6 +54,7 @@ class CMessageWrapper {
     com::Ptr<IPropertyBag> bag;
     std::optional<std::u16string> sender;
     std::optional<std::u16string> helo_domain;
+    std::optional<std::u16string> connecting_ip;
     std::optional<std::vector<std::u16string>> recipients;
   };
 

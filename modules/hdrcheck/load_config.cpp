@@ -1,5 +1,6 @@
 // How header checking reads its configuration. Nothing is reset before: what cannot be read, and the limits of a check
 // that is off, keep their values.
+#include "modules/framework/dns_server.h"
 #include "modules/framework/exception.h"
 #include "modules/hdrcheck/header_check_engine.h"
 #include "platform/com/error.h"
@@ -225,14 +226,11 @@ void HeaderCheckEngine::LoadLocalDomains() {
 }
 
 void HeaderCheckEngine::LoadDnsServer() {
-  const auto records = Retrieve(u"DNS Server configuration", u"SELECT * FROM dns_server");
-  if (records->Field(u"use_default").Number() != 0) {
-    settings_.dns_server.clear();
-    LogInfo(context_, u"Using default DNS Server");
-  } else {
-    settings_.dns_server = text::ToAnsi(TextOf(*records, u"name"));
-    LogInfo(context_, u"Using DNS Server: %S", settings_.dns_server);
-  }
+  LogInfo(context_, u"Retrieving DNS Server configuration. Executing query [%s]", framework::kDnsServerQuery);
+  const auto setting = framework::ReadDnsServer(context_.db_config().GetConnection());
+  if (!setting) throw _com_error(ado::kNoCurrentRecord);
+  settings_.dns_server = setting->server();
+  LogInfo(context_, setting->use_default ? u"Using default DNS Server" : u"Using DNS Server: %S", setting->name);
 }
 
 }  // namespace hdrcheck

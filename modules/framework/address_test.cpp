@@ -30,9 +30,25 @@ TEST(Address, IsFoundInAFieldsText) {
       {u"<<ann@example.com>", kNone},
       {u"ann@example.com>", kNone},
       {u"Ann ann@example.com", kNone},
-      {u"\"ann\"@example.com", kNone},
-      {u"\"Ann\" <\"a b\"@example.com>", kNone},
-      {u"\"a \\\" <ann@example.com>\" <b@example.com>", u"ann@example.com"},  // an escaped quote ends the quoting
+      {u"root@example.org (Cron Daemon)", u"root@example.org"},
+      {u"(a (nested <no@x>) \\) \"one)\troot@example.org", u"root@example.org"},
+      {u"Ann (<no@x>) <ann(home)@(at)example.com(host)>", u"ann@example.com"},
+      {u"Ann :-( <ann@example.com>", u"ann@example.com"},
+      {u"an(x)n@example.com", kNone},
+      {u"ann@example.com (Ann", kNone},
+      {u"ann@example.com (Ann) x", kNone},
+      {u"(ann@example.com)", kNone},
+      {u"\"Ann 5\\\" disk\" <ann@example.org>", u"ann@example.org"},
+      {u"\"a \\\" <ann@example.com>\" <b@example.com>", u"b@example.com"},
+      {u"\"Ann <ann@example.com>", kNone},
+      {u"\"a\\nn\".b@example.com", u"ann.b@example.com"},
+      {u"\"Ann\" <\"a \\\"b@(c)\"@example.com>", u"\"a \\\"b@(c)\"@example.com"},
+      {u"<\"a..b\"@example.com>", u"\"a..b\"@example.com"},
+      {u"\"ann@example.com\"", kNone},
+      {u"\"Ann\"ann@example.com", kNone},
+      {u"\"Ann\" ann@example.com", kNone},
+      {u"ann@\"example.com\"", kNone},
+      {u"\"a\r\nb\"@example.com", kNone},
       {u"ann@ex\u00E4mple.com", kNone},
       {u"\u00C4nn <ann@example.com>", u"ann@example.com"},
       {u"Ann", kNone},
@@ -67,12 +83,12 @@ std::set<std::u16string> AddressesByPieces(std::u16string_view field) {
 TEST(Address, OfAWholeField) {
   std::set<std::u16string> addresses;
   AddAddresses(u"\"Bob, B.\" <bob@example.com>, ann@example.com,Cy, C. <cy@example.com> , Zoe", &addresses);
-  AddAddresses(u"Ann@example.com, ann@example.com", &addresses);
+  AddAddresses(u"Ann@example.com (A, \"), ann@example.com", &addresses);
   EXPECT_THAT(addresses,
               testing::ElementsAre(u"Ann@example.com", u"ann@example.com", u"bob@example.com", u"cy@example.com"));
 
   std::mt19937 random(1);
-  constexpr std::u16string_view kCharacters = u"aa@.,, \"<>(";
+  constexpr std::u16string_view kCharacters = u"aa@.,, \"<>;";
   for (int i = 0; i < 100'000; ++i) {
     std::u16string field(random() % 20, u' ');
     for (char16_t& c : field) c = kCharacters[random() % kCharacters.size()];
@@ -85,7 +101,7 @@ TEST(Address, OfAWholeField) {
 // Each comma ends a piece that has to be read again with the next one.
 TEST(Address, IsSoughtInALongFieldInNoTime) {
   std::u16string field;
-  for (int i = 0; i < 1'000'000; ++i) field += u"a,";
+  for (int i = 0; i < 1'000'000; ++i) field += u"a,(";
   std::set<std::u16string> addresses;
   AddAddresses(field + u"<b@c>", &addresses);
   EXPECT_EQ(addresses.size(), 1u);

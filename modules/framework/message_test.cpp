@@ -118,7 +118,7 @@ TEST_F(MessageTest, HasBodies) {
       "Content-Type: multipart/alternative; boundary=i\r\n\r\n"
       "--i\r\nContent-ID: text\r\n\r\n\r\n"
       "--i\r\nContent-Type: text/html\r\nContent-ID: html\r\n\r\n\r\n--i--\r\n";
-  const std::string attached = "Content-Disposition: inline\r\nContent-ID: attached\r\n\r\n\r\n";
+  const std::string attached = "Content-Disposition: inline; filename=a.txt\r\nContent-ID: attached\r\n\r\n\r\n";
   const struct {
     std::string mail;
     std::u16string text, html;
@@ -129,7 +129,10 @@ TEST_F(MessageTest, HasBodies) {
        u"text", u"html"},
       {"Content-ID: root\r\n\r\nbody", u"root", u"none"},
       {attached, u"none", u"none"},
-      {"Content-Type: TEXT/HTML\r\n\r\nbody", u"none", u"none"},
+      {"Content-Disposition: attachment\r\n\r\nbody", u"none", u"none"},
+      {"Content-Disposition: Inline ; size=4\r\n\r\nbody", u"no id", u"none"},
+      {"Content-Type: text/plain; name=a.txt\r\nContent-Disposition: inline\r\n\r\nbody", u"none", u"none"},
+      {"Content-Type: TEXT/HTML\r\n\r\nbody", u"none", u"no id"},
   };
   for (const auto& c : cases) {
     Take(c.mail);

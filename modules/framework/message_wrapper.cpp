@@ -7,6 +7,7 @@
 #include "mta/properties.h"
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"
+#include "platform/text/compare.h"
 
 namespace framework {
 namespace {
@@ -22,11 +23,20 @@ HRESULT ReadText(const VARIANT& array, std::initializer_list<LONG> place, std::u
   return result;
 }
 
+bool IsBody(IMimeEntity* part) {
+  const std::optional<std::u16string> disposition = FirstHeader(part, "Content-Disposition");
+  if (!disposition) return true;
+  com::Bstr file_name;
+  com::Check(part->get_FileName(file_name.Out()));
+  const std::u16string kind = disposition->substr(0, disposition->find(u';'));
+  return text::EqualNoCaseAscii(text::Trim(kind), u"inline") && file_name.view().empty();
+}
+
 void FindIn(IMimeEntity* entity, com::Ptr<IMimeEntity>* text, com::Ptr<IMimeEntity>* html) {
-  const std::u16string type = ContentTypeOf(entity);
+  const std::u16string type = text::ToLowerAscii(ContentTypeOf(entity));
   if (type == u"text/plain" || type == u"text/html") {
     com::Ptr<IMimeEntity>* const part = type == u"text/html" ? html : text;
-    if (!*part && !FirstHeader(entity, "Content-Disposition")) *part = entity;
+    if (!*part && IsBody(entity)) *part = entity;
     return;
   }
   for (const auto& child : Children(entity)) {

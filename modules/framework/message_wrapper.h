@@ -34,7 +34,7 @@ class CMessageWrapper {
   // The addresses of the first To, Cc and Bcc field, each once.
   std::vector<std::u16string> MimeRecipients();
 
-  // The first part of its kind that has no Content-Disposition field; empty when there is none.
+  // The first part of its kind that has no Content-Disposition field, or is inline without a file name; else empty.
   const com::Ptr<IMimeEntity>& text_body() { return FindBodyParts().text; }
   const com::Ptr<IMimeEntity>& html_body() { return FindBodyParts().html; }
 

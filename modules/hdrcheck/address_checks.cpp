@@ -11,7 +11,7 @@ namespace hdrcheck {
 namespace {
 
 std::u16string_view LocalPart(std::u16string_view address) {
-  return address.substr(0, address.find(u'@'));
+  return address.substr(0, address.rfind(u'@'));
 }
 
 }  // namespace
@@ -36,7 +36,8 @@ bool RunMalformedAddressCheck(const IJobInfo& job) {
     job.Info(reason, values...);
     is_invalid = true;
   };
-  for (size_t i = 0; i < sender.size(); ++i) {
+  const size_t behind_quotes = sender.rfind(u'"') + 1;  // a quoted local part may hold anything
+  for (size_t i = behind_quotes; i < sender.size(); ++i) {
     if (job.IsDecided()) return false;
     const char16_t c = text::ToLowerAscii(sender[i]);
     if ((has_at ? kDomain : kLocal).find(c) == std::u16string_view::npos) {
@@ -104,7 +105,7 @@ bool RunMatchingToCheck(const IJobInfo& job) {
   for (const std::u16string& address : in_envelope) receivers.insert(text::FoldCase(address));
   for (const std::u16string& address : in_mail) {
     if (job.IsDecided()) return false;
-    const size_t at = address.find(u'@');
+    const size_t at = address.rfind(u'@');
     if (at == address.npos) continue;
     const std::u16string domain = u";" + text::ToLower(address.substr(at + 1)) + u";";
     if (job.engine.settings().local_domains.find(domain) == domain.npos) continue;

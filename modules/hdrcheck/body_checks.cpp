@@ -13,7 +13,7 @@ namespace hdrcheck {
 
 bool DomainLookupJob(const IJobInfo& job) {
   const std::u16string& sender = job.engine.message().sender;
-  const std::string domain = text::ToAnsi(sender.substr(sender.find(u'@') + 1));
+  const std::string domain = text::ToAnsi(sender.substr(sender.rfind(u'@') + 1));
   for (const net::DnsType type : {net::DnsType::kA, net::DnsType::kMx}) {
     if (job.IsDecided()) return false;
     const net::DnsAnswer answer =

@@ -1,5 +1,11 @@
 #include "common/wildcards/wildcards.h"
 
+#include <algorithm>
+
+#include "platform/system/trace.h"
+#include "platform/text/compare.h"
+#include "platform/text/format.h"
+
 namespace {
 
 // One after the other: a star behind a backslash repeats it.
@@ -21,22 +27,52 @@ std::u16string ToPattern(std::u16string_view entry) {
 
 }  // namespace
 
-void AddWildcardPattern(std::u16string_view entry, ExclusionGroup* group) {
+template <class... T>
+void CPatternMatcher::Trace(const char16_t* format, const T&... values) const {
+  if (tracing_ == Tracing::kOn && sys::IsTracing()) sys::Trace(text::Format(format, values...));
+}
+
+void CPatternMatcher::AddPattern(std::u16string_view entry) {
+  const size_t index = entries_++;
   if (entry.empty()) return;
+  Trace(u"[CPatternMatcher::AddPattern] %s", ToPattern(entry));
+  const std::u16string folded = text::FoldCase(entry);
+  const std::u16string ending = folded.substr(std::min(folded.find_first_not_of(u'*'), folded.size()));
+  if (ending.find_first_of(u"*?^$|") == ending.npos) {
+    ending_sizes_.insert(ending.size());
+    endings_.insert(ending);
+    return;
+  }
   try {
-    group->patterns.emplace_back(ToPattern(entry), text::Regex::kIgnoreCase | text::Regex::kDotMatchesLineBreaks);
-  } catch (const text::BadPattern&) {
+    // A line break in an address is not its end.
+    expressions_.push_back({text::Regex(u"(?-m)" + ToPattern(folded), text::Regex::kDotMatchesLineBreaks), index});
+  } catch (const text::BadPattern& error) {
+    Trace(u"[CPatternMatcher::AddPattern] %S", error.what());
   }
 }
 
-bool MatchAnyPattern(const ExclusionGroup& group, std::u16string_view text) {
-  return std::any_of(group.patterns.begin(), group.patterns.end(), [&](const text::Regex& pattern) {
-    try {
-      return pattern.Search(text);
-    } catch (const text::TooComplex&) {
-      return false;
-    }
-  });
+bool CPatternMatcher::IsMatch(std::u16string_view value) const {
+  Trace(u"[CPAtternMatcher::IsMatch] Matching [%s] ...", value);
+  if (entries_ == 0) return false;
+  const std::u16string folded = text::FoldCase(value);
+  return HasKnownEnding(folded) ||
+         std::ranges::any_of(expressions_, [&](const Expression& expression) { return Finds(expression, folded); });
+}
+
+bool CPatternMatcher::HasKnownEnding(std::u16string_view folded) const {
+  return std::any_of(ending_sizes_.begin(), ending_sizes_.upper_bound(folded.size()),
+                     [&](size_t size) { return endings_.contains(folded.substr(folded.size() - size)); });
+}
+
+bool CPatternMatcher::Finds(const Expression& expression, std::u16string_view folded) const {
+  try {
+    return expression.pattern.Search(folded);
+  } catch (const text::TooComplex&) {
+    Trace(u"[CPAtternMatcher::IsMatch] Exception ...");
+    Trace(u"[CPAtternMatcher::IsMatch] value [%s]", folded);
+    Trace(u"[CPAtternMatcher::IsMatch] entryindex [%d]", expression.index);
+    return false;
+  }
 }
 
 std::u16string EscapeSqlText(std::u16string_view text) {

@@ -27,18 +27,26 @@ TEST(Wildcards, AreTiedToTheEnd) {
       {u"\\?", u"anything", true},
       {u"", u"anything", false},
       {u"|*", u"", true},
+      {u"*", u"", true},
+      {u"*@x.org", u"x.org", false},
+      {u"*@BÜCHER.example", u"ann@bücher.EXAMPLE", true},
+      {u"Ä*@BÜCHER.example", u"änn@bücher.EXAMPLE", true},
+      {u"**a\\b", u"xa\\b", true},
+      {u"*.org$", u"ann@x.org", true},
+      {u"a*@x.org", u"ann@x.org\n@y.org", false},
   };
   for (const auto& c : cases) {
-    ExclusionGroup group{u"", 1};
-    AddWildcardPattern(c.entry, &group);
-    EXPECT_EQ(MatchAnyPattern(group, c.address), c.match) << text::ToUtf8(c.entry) << " " << text::ToUtf8(c.address);
+    CPatternMatcher matcher;
+    matcher.AddPattern(u"*@another.example");
+    matcher.AddPattern(c.entry);
+    EXPECT_EQ(matcher.IsMatch(c.address), c.match) << text::ToUtf8(c.entry) << " " << text::ToUtf8(c.address);
   }
 }
 
 TEST(Wildcards, OneBadEntryHarmsNoOther) {
-  ExclusionGroup group{u"", 1};
-  for (const char16_t* entry : {u"**?*?", u"^*@x.org", u"|?"}) AddWildcardPattern(entry, &group);
-  EXPECT_TRUE(MatchAnyPattern(group, u"ann@x.org"));
+  CPatternMatcher matcher;
+  for (const char16_t* entry : {u"**?*?", u"^*@x.org", u"|?"}) matcher.AddPattern(entry);
+  EXPECT_TRUE(matcher.IsMatch(u"ann@x.org"));
 }
 
 TEST(Wildcards, AddressesAreEscapedForTheLog) {

@@ -18,6 +18,7 @@ inline std::u16string_view TrimCopy(std::u16string_view text, char16_t character
 // To the debugger output, cut to a line of 2,047 characters.
 template <class... T>
 void DebugPrint(std::u16string_view format, const T&... values) {
+  if (!sys::IsTracing()) return;
   char16_t line[2048];
   const size_t size = text::FormatTo(line, std::size(line), format, values...);
   sys::Trace(std::u16string_view(line, size));

@@ -38,7 +38,7 @@ bool IsListed(framework::CModuleContext& context, const AddressTable& table, con
   }
   LogInfo(context, u"[%s] Executing Wildcard check [%d]...", group.name, addresses.size());
   for (const std::u16string& address : addresses) {
-    if (!MatchAnyPattern(group, address)) continue;
+    if (!group.patterns.IsMatch(address)) continue;
     LogInfo(context, table.found, group.name, address);
     return true;
   }

@@ -31,6 +31,10 @@ void WriteToStandardError(std::string_view text) {
 
 }  // namespace
 
+bool IsTracing() {
+  return TheState().active;
+}
+
 void Trace(std::string_view text) {
   State& state = TheState();
   if (!state.active) return;
@@ -40,7 +44,7 @@ void Trace(std::string_view text) {
 }
 
 void Trace(std::u16string_view text) {
-  if (TheState().active) Trace(text::ToUtf8(text));
+  if (IsTracing()) Trace(text::ToUtf8(text));
 }
 
 void SetTraceSink(std::function<void(std::string_view)> sink) {

@@ -8,6 +8,8 @@
 
 namespace sys {
 
+// Whether anybody listens: a text that takes time to make is made only then.
+PLATFORM_API bool IsTracing();
 PLATFORM_API void Trace(std::string_view text);
 PLATFORM_API void Trace(std::u16string_view text);
 

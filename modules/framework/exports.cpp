@@ -84,6 +84,7 @@ Instance::~Instance() {
 
 void Instance::InitMessage(DWORD flags, IPropertyBag* bag) {
   Guard(u"MTAM_InitMessage3", [&] {
+    if (!module_.logger().is_enabled()) return;
     Log(kModule.message);
     com::Variant id;
     const bool has_id = SUCCEEDED(bag->Read(ORVEL_MTAMSGPROPS_MESSAGE_ID, &id, nullptr)) && !id.Text().empty();
@@ -107,6 +108,7 @@ void Instance::RefreshConfig() {
 
 // A hit is reported whole or not at all: without the module's name no action follows.
 void Instance::ProcessMessage(DWORD* result, VARIANT* channels, IPropertyBag* bag) {
+  if (context_->SkipsMessage()) return;
   Log(kModule.processing);
   ModuleVerdict verdict;
   bool is_hit = false;

@@ -143,6 +143,18 @@ std::vector<std::u16string> CMessageWrapper::MimeRecipients() {
   return {mail_.recipients->begin(), mail_.recipients->end()};
 }
 
+bool CMessageWrapper::IsDeliveryStatusReport() const {
+  const auto mail = MimeMessage();
+  if (!mail) com::RaiseNullPointer();
+  return IsDeliveryReport(mail.get());
+}
+
+com::Ptr<IMimeEntity> CMessageWrapper::EmbeddedMessage() const {
+  com::Variant returned;
+  if (!envelope_.bag || FAILED(envelope_.bag->Read(ORVEL_MTA_EmbeddedMimeMessage, &returned, nullptr))) return {};
+  return returned.Object<IMimeEntity>();
+}
+
 void CMessageWrapper::ParseMimeAddresses() {
   std::set<std::u16string> addresses;
   const auto mail = MimeMessage();

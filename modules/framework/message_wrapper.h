@@ -34,6 +34,11 @@ class CMessageWrapper {
   // The addresses of the first To, Cc and Bcc field, each once.
   std::vector<std::u16string> MimeRecipients();
 
+  // Whether the mail reports on the delivery of another one. Without a mail that is a COM error.
+  bool IsDeliveryStatusReport() const;
+  // The mail that such a report returns; empty when it has none.
+  com::Ptr<IMimeEntity> EmbeddedMessage() const;
+
   // The first part of its kind that has no Content-Disposition field, or is inline without a file name; else empty.
   const com::Ptr<IMimeEntity>& text_body() { return FindBodyParts().text; }
   const com::Ptr<IMimeEntity>& html_body() { return FindBodyParts().html; }

@@ -1,44 +1,65 @@
 #include "modules/framework/module_context.h"
 
 #include "modules/framework/exception.h"
-#include "mta/module.h"
-#include "mta/properties.h"
 #include "outside/scanfw/actions.h"
 #include "platform/com/error.h"
+#include "platform/com/safearray.h"
 
 namespace framework {
+namespace {
+
+com::Variant ArrayOf(const std::vector<std::u16string>& texts) {
+  com::Variant array;
+  array.parray = SafeArrayCreateVector(VT_VARIANT, 0, ULONG(texts.size()));
+  if (!array.parray) throw std::bad_alloc();
+  array.vt = VT_ARRAY | VT_VARIANT;
+  for (LONG i = 0; i < LONG(texts.size()); ++i) {
+    const com::Variant element(texts[size_t(i)]);
+    com::Check(SafeArrayPutElement(array.parray, &i, &element));
+  }
+  return array;
+}
+
+}  // namespace
 
 void CModuleContext::Init(VARIANT* channels) {
   LogInfo(*this, kModule.database);
   db_config_.emplace(module_.logger(), GetConfigDbConnection(channels));
   db_config_->RefreshAdminEmail();
-  LogInfo(*this, kModule.registry);
+  if (*kModule.registry) LogInfo(*this, kModule.registry);
   reg_config_.emplace();
   CustomInit(channels);
 }
 
 void CModuleContext::BindMessage(IPropertyBag* bag) {
+  message_.SetPropertyBag(bag);
   com::Variant mail;
   const HRESULT result = bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr);
-  if (FAILED(result)) throw HResultException(u"Failed to retrieve MimeMsg", result, u"MTAM_InitMessage3");
-  message_.SetMimeMessage(mail.Object<IUnknown>().get());
-  message_.SetPropertyBag(bag);
+  if (SUCCEEDED(result)) return message_.SetMimeMessage(mail.Object<IUnknown>().get());
+  if (kModule.needs_mail) throw HResultException(u"Failed to retrieve MimeMsg", result, u"MTAM_InitMessage3");
 }
 
 DWORD CModuleContext::WriteVerdict(IPropertyBag* bag, const ModuleVerdict& verdict) {
-  LogInfo(*this, u"Setting actions data ...");
-  LogInfo(*this, u"Spam detected, Stopping ASE Chain [%d]...", kModuleStop);
+  if (*kModule.hit) LogInfo(*this, kModule.hit);
+  if (*kModule.informing) LogInfo(*this, kModule.informing, kModule.result);
   Write(bag, QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME, com::Variant(kModule.module_id));
-  LogInfo(*this, u"Setting block report to: '%s'", verdict.block_report);
+  if (*kModule.block_report) LogInfo(*this, kModule.block_report, verdict.block_report);
   Write(bag, QLS_ACTIONS_PROP_BLOCK_REPORT, com::Variant(verdict.block_report));
-  Write(bag, QLS_ACTIONS_PROP_DATALOG_PLUGIN_ID, Number(VT_INT, kModule.plugin_id));
-  Write(bag, QLS_ACTIONS_PROP_DATALOG_REASON_ID, com::Variant(verdict.reason_id));
-  Write(bag, QLS_ACTIONS_PROP_DATALOG_REASON_DETAILS, Number(VT_INT, 0));
-  return kModuleStop;
+
+  const auto record = [&](const char16_t* name, VARTYPE type, LONG value) {
+    if (type != VT_EMPTY) Write(bag, name, Number(type, value));
+  };
+  record(QLS_ACTIONS_PROP_DATALOG_PLUGIN_ID, kModule.record.plugin_id, kModule.plugin_id);
+  record(QLS_ACTIONS_PROP_DATALOG_REASON_ID, kModule.record.reason_id, LONG(verdict.reason_id));
+  record(QLS_ACTIONS_PROP_DATALOG_REASON_DETAILS, kModule.record.reason_details, verdict.reason_details);
+  record(QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST_TYPE, kModule.record.neutral_list_type, verdict.neutral_list_type);
+  if (!verdict.neutral_list.empty()) Write(bag, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST, ArrayOf(verdict.neutral_list));
+  return kModule.result;
 }
 
 void CModuleContext::MarkMessage(IPropertyBag* bag, bool is_hit) {
-  Write(bag, ORVEL_ASEMSGPROPS_SPAM, Number(VT_I2, is_hit ? VARIANT_TRUE : VARIANT_FALSE));
+  if (!is_hit && kModule.mark.for_hits_only) return;
+  Write(bag, kModule.mark.property, Number(kModule.mark.type, is_hit ? VARIANT_TRUE : VARIANT_FALSE));
 }
 
 void CModuleContext::Write(IPropertyBag* bag, const char16_t* name, com::Variant value) {

@@ -15,63 +15,21 @@
 
 #include "modules/framework/db_config.h"
 #include "modules/framework/message_wrapper.h"
+#include "modules/framework/module_form.h"
 #include "modules/framework/module_object.h"
 #include "modules/framework/reg_config.h"
 
 namespace framework {
 
-// Lines of the module's log. Where modules have different ones, header checking's stand here; an empty text is not
-// written.
-using Lines = std::vector<const char16_t*>;
-constexpr const char16_t* kEqualSigns =
-    u"============================================================================================";
-constexpr const char16_t* kDashes = u"--------------------------------------------------------------------------";
-constexpr const char16_t* kShortDashes = u"-------------------------------------------------------";
-
-struct ModuleForm {
-  const char* log_name;
-  const char16_t* display_name;
-  const char16_t* module_id = u"";  // under which its actions are configured
-  INT plugin_id = 0;                // of the data log
-
-  // These get the display name and the version.
-  Lines start = {kEqualSigns, u">> Init [%s version: %s]"};
-  Lines started = {u"<< Init"};
-  Lines end = {u">> UnInit Context", u"Unloading %s module ...", u"<< UnInit Context", kEqualSigns};
-  Lines ended = {};  // when the module's own objects are gone
-  const char16_t* database = u"Initializing db configuration...";
-  const char16_t* registry = u"Initializing registry configuration...";
-
-  Lines message = {};
-  const char16_t* message_id = u">> Init Message [%s]";
-  const char16_t* no_message_id = u">> Init Message";
-  const char16_t* refreshed = u"Context Refreshed: Yes";
-  const char16_t* not_refreshed = u"Context Refreshed: No";
-  const char16_t* message_ready = u"<< Init Message";
-  const char16_t* processing = u">> Process Message";
-  const char16_t* processed = u"<< Process Message";
-};
-
-// The other lines in use: dashes in place of equal signs, and words of their own for the steps of a message.
-inline ModuleForm WithDashes(ModuleForm form) {
-  form.start = {kShortDashes, u"%s Version: %s"};
-  form.started = {u"Initialization complete ...", kShortDashes};
-  form.end = {kShortDashes, u"Unloading %s module ..."};
-  form.ended = {kShortDashes};
-  form.database = u"Initializing config db configuration ...";
-  form.registry = u"Initializing registry configuration ...";
-  form.message = {kDashes};
-  form.message_id = u">> Message Initialization";
-  form.message_ready = u"<< Message Initialization";
-  form.processing = u">> Message Processing Block";
-  form.processed = u"<< Message Processing Block";
-  return form;
-}
-
 // Why a module acts on a message.
 struct ModuleVerdict {
   std::u16string block_report;  // for people
-  DWORD reason_id = 0;          // for the data log
+
+  // For the data log, as far as the module's RecordForm names them.
+  DWORD reason_id = 0;
+  LONG reason_details = 0;
+  LONG neutral_list_type = 0;
+  std::vector<std::u16string> neutral_list = {};  // not written when it is empty
 };
 
 // One for each engine that runs the module. The functions are called for one message at a time; what they throw is
@@ -93,14 +51,24 @@ class CModuleContext {
 
   // Gives the wrapper what the module looks at: the mail and the envelope.
   virtual void BindMessage(IPropertyBag* bag);
+  // True when neither of the next three is to be called for the message, and their lines stay out of the log.
+  virtual bool SkipsMessage() { return false; }
   // True for a hit.
   virtual bool ProcessMessage(IPropertyBag* bag, VARIANT* channels, ModuleVerdict* verdict) = 0;
-  // Tells the engine of a hit, by properties and by the bits of ModuleResult that it returns.
+  // Tells the engine of a hit, by properties and by the bits of ModuleResult that it returns, as the form says.
   virtual DWORD WriteVerdict(IPropertyBag* bag, const ModuleVerdict& verdict);
   // What stands in the properties of every message afterwards.
   virtual void MarkMessage(IPropertyBag* bag, bool is_hit);
   // Forgets the message. The wrapper does so by itself.
   virtual void ResetMessage() {}
+
+  // A text of the module's string table, or the fallback when that has none, with the values put into it.
+  template <class... T>
+  std::u16string ReportString(const char16_t* section, const char16_t* key, const char16_t* fallback,
+                              const T&... values) const {
+    std::u16string report;
+    return module_.LoadReportString(&report, section, key, values...) ? report : text::Format(fallback, values...);
+  }
 
   CModuleObject& module() const { return module_; }
   OrvelQlDbConfig& db_config() { return *db_config_; }

@@ -16,6 +16,9 @@ class CModuleLogger {
   CModuleLogger(const CModuleLogger&) = delete;
   CModuleLogger& operator=(const CModuleLogger&) = delete;
 
+  // For lines whose values take time to make.
+  bool is_enabled() const { return is_enabled_ && log_; }
+
   template <class... T>
   void WriteErrorF(const char16_t* format, const T&... values) const {
     Write(kLogError, 1, format, values...);
@@ -32,7 +35,7 @@ class CModuleLogger {
  private:
   template <class... T>
   void Write(DWORD type, DWORD level, const char16_t* format, const T&... values) const {
-    if (is_enabled_ && log_) LogWriteW(log_, type, level, nullptr, 0, format, values...);
+    if (is_enabled()) LogWriteW(log_, type, level, nullptr, 0, format, values...);
   }
 
   const bool is_enabled_;

@@ -5,17 +5,12 @@
 #include "modules/framework/exception.h"
 #include "modules/greylisting/decision.h"
 #include "modules/greylisting/store.h"
-#include "mta/module.h"
 #include "mta/properties.h"
-#include "outside/scanfw/actions.h"
-#include "platform/com/safearray.h"
 #include "platform/system/path.h"
 #include "platform/text/convert.h"
 
 namespace greylisting {
 namespace {
-
-using framework::kModule;
 
 constexpr DWORD kReason = 120001;  // for the data log
 constexpr LONG kSenderList = 8;
@@ -37,10 +32,6 @@ class Context final : public framework::CModuleContext {
   bool RefreshConfig() override;
   void BindMessage(IPropertyBag* bag) override;
   bool ProcessMessage(IPropertyBag* bag, VARIANT* channels, framework::ModuleVerdict* verdict) override;
-  DWORD WriteVerdict(IPropertyBag* bag, const framework::ModuleVerdict& verdict) override;
-  void MarkMessage(IPropertyBag* bag, bool is_hit) override {
-    if (is_hit) CModuleContext::MarkMessage(bag, is_hit);
-  }
 
  private:
   void OpenAutoAllow();
@@ -139,7 +130,6 @@ bool Context::ProcessMessage(IPropertyBag* bag, VARIANT* channels, framework::Mo
   using Clock = std::chrono::steady_clock;
   const auto start = Clock::now();
   LogInfo(*this, u">> CModuleContext::ProcessMessage()");
-  message().SetPropertyBag(bag);  // also when the mail itself could not be had
   bool asks_for_retry = false;
   if (!is_enabled_) {
     LogInfo(*this, u"Greylisting is disabled.");
@@ -155,31 +145,11 @@ bool Context::ProcessMessage(IPropertyBag* bag, VARIANT* channels, framework::Mo
                                 : u"<< CModuleContext::ProcessMessage()");
   if (asks_for_retry) {
     verdict->reason_id = kReason;
+    verdict->neutral_list_type = kSenderList;
+    verdict->neutral_list = {SenderOf(*this)};
     module().LoadReportString(&verdict->block_report, u"m_greylist", u"ids_greylist_retried");
   }
   return asks_for_retry;
-}
-
-DWORD Context::WriteVerdict(IPropertyBag* bag, const framework::ModuleVerdict& verdict) {
-  LogInfo(*this, u"Setting actions data ...");
-  LogInfo(*this, u"Informing ASE [%d]...", kModuleStop);
-  Write(bag, QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME, com::Variant(kModule.module_id));
-  LogInfo(*this, u"Setting block report to: '%s'", verdict.block_report);
-  Write(bag, QLS_ACTIONS_PROP_BLOCK_REPORT, com::Variant(verdict.block_report));
-  Write(bag, QLS_ACTIONS_PROP_DATALOG_PLUGIN_ID, com::Variant(LONG(kModule.plugin_id)));
-  Write(bag, QLS_ACTIONS_PROP_DATALOG_REASON_ID, com::Variant(LONG(verdict.reason_id)));
-  Write(bag, QLS_ACTIONS_PROP_DATALOG_REASON_DETAILS, com::Variant(LONG(0)));
-  Write(bag, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST_TYPE, com::Variant(kSenderList));
-
-  com::Variant senders;
-  senders.parray = SafeArrayCreateVector(VT_VARIANT, 0, 1);
-  if (!senders.parray) throw std::bad_alloc();
-  senders.vt = VT_ARRAY | VT_VARIANT;
-  const com::Variant sender(SenderOf(*this));
-  const LONG first = 0;
-  com::Check(SafeArrayPutElement(senders.parray, &first, &sender));
-  Write(bag, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST, senders);
-  return kModuleStop;
 }
 
 }  // namespace
@@ -192,6 +162,10 @@ const ModuleForm kModule = WithDashes({
     .display_name = u"GreyListing",
     .module_id = u"greylisting",
     .plugin_id = 12,
+    .mark = {.for_hits_only = true},
+    .record = {VT_I4, VT_I4, VT_I4, VT_I4},
+    .database = u"Initializing config db configuration ...",
+    .message_id = u">> Message Initialization",
     .no_message_id = u">> Message Initialization",
 });
 

@@ -64,10 +64,6 @@ class Context final : public CModuleContext {
     return kModuleAct;
   }
 
-  void MarkMessage(IPropertyBag* bag, bool is_hit) override {
-    if (is_hit) CModuleContext::MarkMessage(bag, is_hit);
-  }
-
   void ResetMessage() override { LogInfo(*this, u"Forgetting the message"); }
 
  private:
@@ -87,7 +83,9 @@ const ModuleForm kModule = WithDashes({
     .display_name = u"Other Module",
     .module_id = u"spf",
     .plugin_id = 8,
-    .no_message_id = u">> Init Message [no msg id]",
+    .mark = {.for_hits_only = true},
+    .database = u"Initializing config db configuration ...",
+    .message_id = u">> Message Initialization",
     .refreshed = u"Refresh Context required",
     .not_refreshed = u"",
 });

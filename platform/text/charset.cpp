@@ -8,6 +8,7 @@
 #include "platform/text/characters.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/converter.h"
 
 namespace text {
 namespace {
@@ -153,22 +154,13 @@ void ReplaceMalformed(const void*, UConverterToUnicodeArgs* args, const char*, i
   if (!torn) ucnv_cbToUWriteUChars(args, &replacement, 1, 0, error);
 }
 
-icu::LocalUConverterPointer OpenConverter(const Entry& entry) {
-  UErrorCode error = U_ZERO_ERROR;
-  icu::LocalUConverterPointer converter(ucnv_open(entry.converter, &error));
-  ucnv_setToUCallBack(converter.getAlias(), ReplaceMalformed, nullptr, nullptr, nullptr, &error);
-  if (entry.family != 1200) ucnv_setSubstString(converter.getAlias(), u"?", 1, &error);
-  if (U_FAILURE(error)) converter.adoptInstead(nullptr);
-  return converter;
-}
-
 // The calling thread's converter for a code page, kept for its next text. Null for an unknown page.
 UConverter* ConverterFor(DWORD code_page) {
   thread_local std::map<DWORD, icu::LocalUConverterPointer> converters;
   const auto known = converters.find(code_page);
   if (known != converters.end()) return known->second.getAlias();
-  const Entry* entry = FindByEncoding(code_page);
-  return entry ? converters.emplace(code_page, OpenConverter(*entry)).first->second.getAlias() : nullptr;
+  icu::LocalUConverterPointer converter = OpenConverter(code_page);
+  return converter.isValid() ? converters.emplace(code_page, std::move(converter)).first->second.getAlias() : nullptr;
 }
 
 // Runs a conversion into a text of the likely size, and once more when that was too small.
@@ -194,6 +186,17 @@ bool CopyOut(const std::optional<std::basic_string<Char>>& result, Char* buffer,
 }
 
 }  // namespace
+
+icu::LocalUConverterPointer OpenConverter(DWORD code_page) {
+  const Entry* entry = FindByEncoding(code_page);
+  if (!entry) return icu::LocalUConverterPointer();
+  UErrorCode error = U_ZERO_ERROR;
+  icu::LocalUConverterPointer converter(ucnv_open(entry->converter, &error));
+  ucnv_setToUCallBack(converter.getAlias(), ReplaceMalformed, nullptr, nullptr, nullptr, &error);
+  if (entry->family != 1200) ucnv_setSubstString(converter.getAlias(), u"?", 1, &error);
+  if (U_FAILURE(error)) converter.adoptInstead(nullptr);
+  return converter;
+}
 
 std::optional<Charset> FindCharset(std::string_view name) {
   if (name.empty()) return std::nullopt;  // for ICU this means its own default

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "modules/framework/body_text.h"
 #include "modules/framework/exception.h"
 #include "modules/framework/message_wrapper.h"
 #include "msgobjects/valuebag/valuebag.h"
@@ -68,6 +69,35 @@ TEST_F(MessageTest, HasAnEnvelope) {
   message_.Clear();
   EXPECT_FALSE(message_.SmtpSender() || message_.HeloDomain());
   EXPECT_THAT(message_.SmtpRecipients(), IsEmpty());
+}
+
+TEST_F(MessageTest, GivesABodyAsText) {
+  const struct {
+    std::string charset;
+    std::string body;
+    DWORD fallback;
+    std::u16string_view text;
+  } kCases[] = {
+      {"; charset=KOI8-R", "\xCD\xC9\xD2", framework::kUsAscii, u"мир"},
+      {"; charset=utf-8", "a\xFFz\xE2\x82", framework::kUsAscii, u"a_z"},
+      {"; charset=utf-16", "\xFE\xFF\x04\x3C", framework::kUsAscii, u"\uFEFFм"},
+      {"", "caf\xE9", framework::kUsAscii, u"caf_"},
+      {"; charset=unknown", "caf\xE9", framework::kWindows1252, u"café"},
+      {"", "", framework::kUsAscii, u""},
+  };
+  const com::Ptr<IStream> work = com::NewMemoryStream("what a longer body has left");
+  for (const auto& c : kCases) {
+    Take("Content-Type: text/plain" + c.charset + "\r\n\r\n" + c.body);
+    const framework::BodyText body(message_.text_body().get(), c.fallback);
+    EXPECT_EQ(body.Read(), c.text);
+    EXPECT_EQ(body.Read(2), c.text.substr(0, 2));
+
+    body.WriteTo(work.get());
+    char16_t written[20];
+    ULONG size = 0;
+    com::Check(work->Read(written, sizeof written, &size));
+    EXPECT_EQ(std::u16string_view(written, size / 2), c.text);
+  }
 }
 
 TEST_F(MessageTest, SaysWhatTheEnvelopeLacks) {

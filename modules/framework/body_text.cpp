@@ -1,0 +1,85 @@
+#include "modules/framework/body_text.h"
+
+#include "mta/mail_parts.h"
+#include "platform/com/error.h"
+#include "platform/com/stream.h"
+#include "platform/text/block_decoder.h"
+#include "platform/text/charset.h"
+#include "platform/text/convert.h"
+
+namespace framework {
+namespace {
+
+constexpr size_t kBlockSize = 32 * 1024;
+constexpr DWORD kUtf16 = 1200;
+constexpr DWORD kUtf16BigEndian = 1201;
+
+// A text in "utf-16" tells its byte order by its first bytes.
+DWORD WithByteOrder(DWORD encoding, std::string_view start) {
+  return encoding == kUtf16 && start.starts_with("\xFE\xFF") ? kUtf16BigEndian : encoding;
+}
+
+}  // namespace
+
+BodyText::BodyText(IMimeEntity* part, DWORD fallback) : content_type_(ContentTypeOf(part)), fallback_(fallback) {
+  com::Ptr<IUnknown> data;
+  com::Check(part->GetData(data.Out()));
+  if (data) data_ = data.As<IStream>();
+  com::Bstr charset;
+  com::Check(part->get_Charset(charset.Out()));
+  charset_ = charset.str();
+  if (const auto known = text::FindCharset(text::ToUtf8(charset_))) encoding_ = known->encoding;
+}
+
+ULONGLONG BodyText::size() const {
+  ULONGLONG size = 0;
+  if (data_) com::Check(com::SizeOf(data_.get(), &size));
+  return size;
+}
+
+std::u16string BodyText::Read(size_t limit) const {
+  std::u16string text;
+  ForEachBlock([&](std::u16string_view block) {
+    text += block.substr(0, limit - text.size());
+    return text.size() < limit;
+  });
+  return text;
+}
+
+void BodyText::WriteTo(IStream* stream) const {
+  com::Check(stream->SetSize(0));
+  com::Check(stream->Seek(0, STREAM_SEEK_SET, nullptr));
+  ForEachBlock([&](std::u16string_view block) {
+    com::Check(com::WriteAll(stream, {reinterpret_cast<const char*>(block.data()), block.size() * sizeof(char16_t)}));
+    return true;
+  });
+  com::Check(stream->Seek(0, STREAM_SEEK_SET, nullptr));
+}
+
+void BodyText::ForEachBlock(const std::function<bool(std::u16string_view)>& take) const {
+  if (!data_) return;
+  com::Check(data_->Seek(0, STREAM_SEEK_SET, nullptr));
+  std::optional<text::BlockDecoder> decoder;
+  char buffer[kBlockSize];
+  for (bool is_last = false; !is_last;) {
+    ULONG read = 0;
+    com::Check(data_->Read(buffer, sizeof buffer, &read));
+    const std::string_view bytes(buffer, read);
+    is_last = bytes.empty();
+    if (!decoder) decoder.emplace(WithByteOrder(encoding_.value_or(fallback_), bytes));
+    std::u16string block = decoder->Decode(bytes, is_last);
+    std::ranges::replace(block, u'\uFFFD', u'_');
+    if (!block.empty() && !take(block)) return;
+  }
+}
+
+void LogCharset(const CModuleLogger& logger, const BodyText& body) {
+  logger.WriteInfoF(u"MimeEntity Info => CTYPE: [%s], CSET: [%s], LEN: [%d]", body.content_type(), body.charset(),
+                    LONG(body.size()));
+  if (body.charset().empty())
+    logger.WriteWarningF(u"Could not verify email charset, using '%s' as default charset.", u"us-ascii");
+  else if (!body.is_charset_known())
+    logger.WriteInfoF(u"Failed to get charset info for '%s', defaulting to 'us-ascii'", body.charset());
+}
+
+}  // namespace framework

@@ -1,0 +1,51 @@
+// A body part as UTF-16. What cannot be converted becomes "_"; malformed bytes are never a failure. What fails in the
+// part or in a stream raises a _com_error.
+//
+//   const BodyText body(part, kUsAscii);
+//   LogCharset(logger, body);
+//   const std::u16string text = body.Read(1'048'575);
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "mime/mimeobj/mimeobj.h"
+#include "modules/framework/module_logger.h"
+
+namespace framework {
+
+constexpr DWORD kUsAscii = 20127;
+constexpr DWORD kWindows1252 = 1252;
+
+class BodyText {
+ public:
+  // The code page is that of a part which names no charset, or an unknown one.
+  BodyText(IMimeEntity* part, DWORD fallback);
+
+  const com::Ptr<IStream>& data() const { return data_; }  // the bytes; empty for a part without data
+  ULONGLONG size() const;                                  // of the bytes
+  const std::u16string& content_type() const { return content_type_; }
+  const std::u16string& charset() const { return charset_; }  // as the part names it
+  bool is_charset_known() const { return encoding_.has_value(); }
+
+  // The text, or its first units. Nothing behind the limit is decoded.
+  std::u16string Read(size_t limit = std::u16string::npos) const;
+  // Makes the text the stream's whole content, block by block, and leaves the stream at its start.
+  void WriteTo(IStream* stream) const;
+
+ private:
+  // Until the text ends or `take` answers false.
+  void ForEachBlock(const std::function<bool(std::u16string_view)>& take) const;
+
+  com::Ptr<IStream> data_;
+  std::u16string content_type_;
+  std::u16string charset_;
+  std::optional<DWORD> encoding_;
+  DWORD fallback_;
+};
+
+// What modules that fall back on us-ascii log of a part: its type, charset and size, and why they fall back.
+void LogCharset(const CModuleLogger& logger, const BodyText& body);
+
+}  // namespace framework

@@ -5,9 +5,7 @@
 
 namespace textconverters {
 
-constexpr DWORD kAnsi = 0;  // for the installation's ANSI text
-
-// In the same code page. Failures are raised as _com_error.
+// In the same code page, which may be text::kAnsiText. Failures are raised as _com_error.
 void HtmlToText(IStream* html, IStream* text, DWORD code_page);
 
 }  // namespace textconverters

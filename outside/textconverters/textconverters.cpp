@@ -4,6 +4,7 @@
 #include "outside/textconverters/rtf_to_html.h"
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
+#include "platform/text/block_decoder.h"
 #include "platform/text/charset.h"
 #include "platform/text/convert.h"
 
@@ -35,7 +36,7 @@ class TextConvertersProxy final : public com::Object<ITextConvertersProxy> {
       const std::optional<text::Charset> known = text::FindCharset(name);
       if (!name.empty() && (!known || IsWide(*known))) return E_INVALIDARG;
       com::Check(html->Seek(0, STREAM_SEEK_SET, nullptr));
-      textconverters::HtmlToText(html, text, known ? known->encoding : textconverters::kAnsi);
+      textconverters::HtmlToText(html, text, known ? known->encoding : text::kAnsiText);
       return S_OK;
     });
   }

@@ -85,7 +85,7 @@ TEST_F(TextConvertersTest, HtmlBecomesText) {
       {"<html><head><title>T</title><style>p{}</style></head><body><p>One\r\n  two</p><p>Three</p>",
        "One two\r\nThree\r\n"},
       {"a<br>b<br><br>c<script>x()</script> d", "a\r\nb\r\n\r\nc d\r\n"},
-      {"<table><tr><td>a</td><td>b</td></tr><tr><td>c</table>d", "a b\r\nc\r\nd"},
+      {"<table><tr><td>a</td><td>b</td></tr><tr><td>c</table>d", "a b\r\nc\r\nd\r\n"},
       {"<ul><li>a<li><b>b</b> c</ul>", "a\r\nb c\r\n"},
       {"<pre>a\r\n  b</pre>", "a\r\n  b\r\n"},
       {"&lt;&eacute;&nbsp;&#8364;>\xC3\xA9", "<\xC3\xA9 \xE2\x82\xAC>\xC3\xA9\r\n"},
@@ -109,10 +109,10 @@ TEST_F(TextConvertersTest, TextStaysInItsCharset) {
   EXPECT_TRUE(TextOf(lines) == text);
 }
 
-TEST_F(TextConvertersTest, ElementsWithoutEndAreRefused) {
+TEST_F(TextConvertersTest, ElementsWithoutEndHideNothing) {
   std::string html;
   for (int i = 0; i < 1'000'000; ++i) html += "<b>";
-  EXPECT_EQ(TextOf(html), "failed");
+  EXPECT_EQ(TextOf(html + "deep"), "deep\r\n");
 }
 
 }  // namespace

@@ -1,0 +1,82 @@
+// An HTML page as its reader sees it: the text without tags, comments, title, scripts and styles, with character
+// references resolved, and the addresses that the page names. Link the static library html_reader.
+//
+// No page is malformed: markup is told from text as browsers do it, and what is not closed reaches to the end. No tree
+// is built, so the time is in proportion to the page, however deep its elements nest.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "outside/htmlreader/layout.h"
+#include "outside/htmlreader/name.h"
+#include "outside/htmlreader/reference.h"
+
+namespace html {
+
+struct Content {
+  // White space is one blank, outside <pre>; so is the border of a table cell. <br> and the borders of blocks are
+  // "\r\n". Other tags, comments and characters without width part no word. A no-break space is a blank.
+  std::u16string text;
+  // The values of href, src, action and background in the page's order, without the white space that browsers drop.
+  std::vector<std::u16string> links;
+};
+
+Content Read(std::u16string_view page);
+
+// For a page that comes in blocks, which may end anywhere. Each call appends to `content`; the caller may empty that
+// between calls, and the reader then needs no memory but for the address that it is reading.
+class Reader {
+ public:
+  enum class Links { kSkip, kCollect };
+  explicit Reader(Content* content, Links links = Links::kSkip)
+      : content_(*content), layout_(&content->text), wants_links_(links == Links::kCollect) {}
+
+  void Read(std::u16string_view block);
+  void Finish();
+  // Ends the last line of the text, if the page has not.
+  void EndLine() { layout_.StartLine(); }
+
+ private:
+  using Text = std::u16string_view;
+  // A state takes what is its own from the front of a text that is not empty, and names the next state.
+  using State = void (Reader::*)(Text&);
+
+  void InText(Text& rest);
+  void InReference(Text& rest);
+  void AfterBracket(Text& rest);
+  void AfterSlash(Text& rest);
+  void InTagName(Text& rest);
+  void BeforeAttribute(Text& rest);
+  void InAttributeName(Text& rest);
+  void AfterAttributeName(Text& rest);
+  void BeforeValue(Text& rest);
+  void InValue(Text& rest);
+  void AfterExclamationMark(Text& rest);
+  void InComment(Text& rest);
+  void InDeclaration(Text& rest);
+  void InHiddenText(Text& rest);
+
+  void BeginTag(bool is_end);
+  void EndTag();
+  void EndLink();
+
+  Content& content_;
+  Layout layout_;
+  const bool wants_links_;
+  State state_ = &Reader::InText;
+
+  Reference reference_;
+  Name tag_;
+  bool is_end_tag_ = false;
+  bool closes_itself_ = false;
+  Name attribute_;
+  char16_t quote_ = 0;  // around the value, if any
+  bool is_link_ = false;
+  std::u16string link_;
+  std::u16string_view hidden_end_;  // the start of the tag that ends a script, a style or a title
+  size_t matched_ = 0;              // how much of it, or of a comment's start or end, has been read
+};
+
+}  // namespace html

@@ -1,0 +1,82 @@
+#include "outside/htmlreader/html_reader.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/text/convert.h"
+
+namespace html {
+namespace {
+
+using namespace std::string_view_literals;
+using Links = std::vector<std::u16string>;
+
+// The page is read whole and unit by unit, which must give the same.
+Content Checked(std::u16string_view page) {
+  Content pieces;
+  Reader reader(&pieces, Reader::Links::kCollect);
+  for (const char16_t& unit : page) reader.Read({&unit, 1});
+  reader.Finish();
+  Content whole = Read(page);
+  EXPECT_EQ(pieces.text, whole.text);
+  EXPECT_EQ(pieces.links, whole.links);
+  return whole;
+}
+
+TEST(HtmlReader, GivesWhatAReaderSees) {
+  const struct {
+    std::u16string_view page;
+    std::u16string_view text;
+  } kCases[] = {
+      {u"ch<b>ea</b>p <unknown-element>pi<!-- x -->lls", u"cheap pills"},
+      {u" One\r\n\t two <P>Three</P> <div><div>four</div></div>", u"One two\r\nThree\r\nfour\r\n"},
+      {u"a<br>b<br/><br>c<blockquote>d<blockquotes>e", u"a\r\nb\r\n\r\nc\r\nde"},
+      {u"<table><tr><td>a<td>b</td></tr><tr><th>c</table>d", u"a b\r\nc\r\nd"},
+      {u"<pre>a\r\n  b</pre>c  d", u"a\r\n  b\r\nc d"},
+      {u"ch</div></pre>eap</p>x", u"cheap\r\nx"},
+      // What is hidden, and what only seems so.
+      {u"<head><title>T</title><style>p > a {}</STYLE ></head>a<script>'</b></scripts><</script>b", u"ab"},
+      {u"<head>shown<title/> too", u"shown too"},
+      {u"a<!-->b<!--->c<!-- > -- --->d<!-- --!>e<!DOCTYPE x>f<?xml?>g</ x>h<!->i", u"abcdefghi"},
+      {u"a<img alt=\"x > y\" src = '>'>b<p title=it's '>c<i =\">d", u"ab\r\ncd"},
+      {u"1 < 2 <3 <", u"1 < 2 <3 <"},
+      {u"a<!-- open", u"a"},
+      {u"a<style>open", u"a"},
+      {u"a<img src=\"open>b", u"a"},
+      {u"c\0h&shy;e\u200Bap&nbsp;&nbsp;x"sv, u"cheap  x"},
+      // References.
+      {u"&lt;b&gt;&eacute;&euro;&period;&#8364;&#x1F600;&#X41&#0000000000000000066c", u"<b>é€.€😀ABc"},
+      {u"&#128;&#0;&#xD800;&#99999999999999999999;", u"€\uFFFD\uFFFD\uFFFD"},
+      {u"&copy2002 &notit; &euro &amp;amp; &amp", u"©2002 ¬it; &euro &amp; &"},
+      {u"AT&T & &; &#; &#xg &unknown; &", u"AT&T & &; &#; &#xg &unknown; &"},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(text::ToUtf8(c.page));
+    EXPECT_EQ(text::ToUtf8(Checked(c.page).text), text::ToUtf8(c.text));
+  }
+}
+
+TEST(HtmlReader, CollectsAddresses) {
+  const struct {
+    std::u16string_view page;
+    Links links;
+  } kCases[] = {
+      {u"<A title=x HREF = ' http://a.example/\r\nb '><img/src=c.gif><form action=\"d\"><td background=e>",
+       {u"http://a.example/b", u"c.gif", u"d", u"e"}},
+      {u"<a href=\"&#104;ttp&colon;//x/?a&amp;b&copy=1&copyx\">", {u"http://x/?a&b&copy=1&copyx"}},
+      {u"<a href=''><a href><a data-href=x></a href=x><!-- <a href=x> --><script><a href=x></script>", {}},
+      {u"<a href=\"http://cut.exa", {u"http://cut.exa"}},
+  };
+  for (const auto& c : kCases) EXPECT_EQ(Checked(c.page).links, c.links) << text::ToUtf8(c.page);
+}
+
+// A reader that looks back or ahead for each of these pieces would not end within the test's time.
+TEST(HtmlReader, HostilePagesHideNothingAndEnd) {
+  for (const std::u16string_view piece : {u"<b>", u"<div>", u"</i>", u"<", u"&", u"&#1", u"<a b='c' ", u"<!-- - "}) {
+    std::u16string page;
+    for (int i = 0; i < 500'000; ++i) page += piece;
+    EXPECT_TRUE(Read(page + u" -->ch<script>x</script>e&#97;p").text.ends_with(u"cheap")) << text::ToUtf8(piece);
+  }
+}
+
+}  // namespace
+}  // namespace html

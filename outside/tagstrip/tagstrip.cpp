@@ -1,23 +1,23 @@
-// One pass over the page, as a browser reads it: what is not closed reaches to the end.
+// The narrow function keeps bytes of any charset as they are, in one pass: what is not closed reaches to the end.
 #include "outside/tagstrip/tagstrip.h"
 
-#include "platform/system/error.h"
+#include "outside/htmlreader/html_reader.h"
+#include "platform/com/error.h"
 #include "platform/text/compare.h"
 
 namespace {
 
-template <class Char>
 class Page {
  public:
-  using Text = std::basic_string_view<Char>;
+  using Text = std::string_view;
 
   explicit Page(Text rest) : rest_(rest) {}
 
   // The next piece of text, up to a tag or comment; nothing at the end.
   std::optional<Text> TakeText() {
     if (rest_.empty()) return std::nullopt;
-    size_t size = rest_.find(Char('<'));
-    while (size < rest_.size() && !OpensTag(rest_.substr(size))) size = rest_.find(Char('<'), size + 1);
+    size_t size = rest_.find('<');
+    while (size < rest_.size() && !OpensTag(rest_.substr(size))) size = rest_.find('<', size + 1);
     const Text text = Take(size);
     SkipTag();
     return text;
@@ -52,7 +52,7 @@ class Page {
   void SkipAttributes() {
     bool is_value = false;
     while (!rest_.empty()) {
-      const Char c = Take(1)[0];
+      const char c = Take(1)[0];
       if (c == '>') return;
       if (is_value && (c == '"' || c == '\'')) Take(std::min(rest_.find(c), rest_.size()) + 1);
       is_value = c == '=' || (is_value && text::IsSpace(c));
@@ -63,14 +63,14 @@ class Page {
   void SkipElement(std::string_view end) {
     while (!rest_.empty() && !(StartsWith(end) && EndsName(end.size()))) {
       Take(1);
-      Take(std::min(rest_.find(Char('<')), rest_.size()));
+      Take(std::min(rest_.find('<'), rest_.size()));
     }
     SkipAttributes();
   }
 
   bool StartsWith(std::string_view start) const {
     return rest_.size() >= start.size() && std::equal(start.begin(), start.end(), rest_.begin(),
-                                                      [](char a, Char b) { return Char(a) == text::ToLowerAscii(b); });
+                                                      [](char a, char b) { return a == text::ToLowerAscii(b); });
   }
   bool EndsName(size_t at) const {
     return at >= rest_.size() || text::IsSpace(rest_[at]) || rest_[at] == '/' || rest_[at] == '>';
@@ -79,18 +79,21 @@ class Page {
   Text rest_;
 };
 
-template <class Char>
-HRESULT Strip(Char* buffer, size_t room, const Char* html) {
+}  // namespace
+
+HRESULT fnTagstrip(char* buffer, ULONG room, const char* html) {
   if (!buffer || !html || room == 0) return E_INVALIDARG;
-  Page<Char> page(html);
+  Page page(html);
   size_t size = 0;
   while (const auto text = page.TakeText()) size += text->copy(buffer + size, room - 1 - size);
   buffer[size] = 0;
   return S_OK;
 }
 
-}  // namespace
-
-HRESULT fnTagstrip(char* buffer, ULONG room, const char* html) {
-  return Strip(buffer, room, html);
+HRESULT fnTagstripW(char16_t* buffer, ULONG room, const char16_t* html) {
+  if (!buffer || !html || room == 0) return E_INVALIDARG;
+  return com::Guard([&] {
+    buffer[html::Read(html).text.copy(buffer, room - 1)] = 0;
+    return S_OK;
+  });
 }

@@ -42,4 +42,15 @@ TEST(TagStrip, KeepsToTheRoom) {
   EXPECT_STREQ(buffer, "~");
 }
 
+TEST(TagStrip, WideTextIsWhatAReaderSees) {
+  constexpr char16_t kPage[] = u"<head><title>T</title><style>p{}</style></head><p>ADD:&nbsp;a&#64;b;</p>x<br>&eacute;";
+  std::u16string buffer(40, '~');
+  EXPECT_EQ(fnTagstripW(buffer.data(), 40, kPage), S_OK);
+  EXPECT_EQ(std::u16string(buffer.c_str()), u"ADD: a@b;\r\nx\r\né");
+  EXPECT_EQ(fnTagstripW(buffer.data(), 4, kPage), S_OK);
+  EXPECT_LT(fnTagstripW(buffer.data(), 0, kPage), 0);
+  EXPECT_LT(fnTagstripW(buffer.data(), 4, nullptr), 0);
+  EXPECT_EQ(std::u16string(buffer.c_str()), u"ADD");
+}
+
 }  // namespace

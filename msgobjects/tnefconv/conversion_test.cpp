@@ -150,8 +150,8 @@ TEST_F(ConversionTest, MissingTextIsMadeOnDemand) {
   EXPECT_EQ(DescribeMail(ConvertMail(mail)), "mixed[alternative[plain \"Пр\r\n2\r\n\", html \"<p>Пр<p>2\"]]");
   std::string deep;
   while (deep.size() < 10'000) deep += "<b>";
-  EXPECT_EQ(DescribeMail(ConvertMail(TnefMail(WriteTnef({.html = deep})))),
-            "mixed[alternative[html \"" + deep + "\"]]");
+  EXPECT_EQ(DescribeMail(ConvertMail(TnefMail(WriteTnef({.html = deep + "x"})))),
+            "mixed[alternative[plain \"x\r\n\", html \"" + deep + "x\"]]");
   installation_.Set(u"disableTextConverter", 1);
   EXPECT_EQ(DescribeMail(ConvertMail(mail)), "mixed[html \"<p>Пр<p>2\"]");
   EXPECT_THAT(ConvertMail(TnefMail(WriteTnef({.rtf = kPackedHtml}))), HasSubstr("x-orvel-bdy: rtf\r\n"));

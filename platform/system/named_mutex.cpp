@@ -209,8 +209,7 @@ void NamedMutex::State::Free() {
 }
 
 NamedMutex::NamedMutex(std::u16string_view name, bool initially_owned) {
-  constexpr std::u16string_view kGlobal = u"Global\\";
-  if (name.starts_with(kGlobal)) name.remove_prefix(kGlobal.size());
+  name = WithoutGlobal(name);
   state_ = name.empty() ? std::make_shared<State>(std::string(), -1) : OpenLocks::Get().Open(RunFilePath("lock", name));
   if (initially_owned) Lock(0);
 }

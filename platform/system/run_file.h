@@ -1,4 +1,4 @@
-// The files in run/ that stand for named things of the installation: locks and services.
+// The files in run/ that stand for named things of the installation: locks, events and services.
 #pragma once
 
 #include <string>
@@ -9,5 +9,11 @@ namespace sys {
 // Path of the file that stands for `name`, which can be any text. The file's name is short, and shows the end of `name`
 // to whoever looks into the folder. Makes the folder when it is missing.
 std::string RunFilePath(std::string_view kind, std::u16string_view name);
+
+// An installation has one space of names: "Global\X" is "X".
+inline std::u16string_view WithoutGlobal(std::u16string_view name) {
+  constexpr std::u16string_view kGlobal = u"Global\\";
+  return name.starts_with(kGlobal) ? name.substr(kGlobal.size()) : name;
+}
 
 }  // namespace sys

@@ -30,6 +30,7 @@ constexpr HRESULT kBadStatement = HRESULT(0x80040E14);  // of no use for this da
 constexpr HRESULT kInvalidArgument = HRESULT(0x800A0BB9);
 constexpr HRESULT kNoCurrentRecord = HRESULT(0x800A0BCD);
 constexpr HRESULT kNotUpdatable = HRESULT(0x800A0CB3);
+constexpr HRESULT kWrongTransaction = HRESULT(0x8004D00E);  // this thread has none to end, or has begun one already
 constexpr HRESULT kItemNotFound = HRESULT(0x800A0CC1);
 constexpr HRESULT kObjectClosed = HRESULT(0x800A0E78);
 constexpr HRESULT kObjectOpen = HRESULT(0x800A0E79);
@@ -75,6 +76,9 @@ struct _Recordset : IDispatch {
   virtual bool Eof() = 0;
   virtual void MoveFirst() = 0;
   virtual void MoveNext() = 0;
+  // From now on only the records count for which all comparisons hold, such as "entry='ann' AND type<>1"; "" brings
+  // all back. The first of them becomes the current one. Find tells how a value is written.
+  virtual void Filter(std::u16string_view criteria) = 0;
   // Goes to the first record, from `skip` behind the current one on, for which the comparison holds: "entry='o''neil'",
   // "entry=#text#" or "id=5". Stands at the end when there is none.
   virtual void Find(std::u16string_view criterion, ULONG skip = 0) = 0;
@@ -82,6 +86,12 @@ struct _Recordset : IDispatch {
   virtual ado::Field& Field(std::u16string_view name) = 0;
   // Stores the fields that were set in the current record; moving on does so too, Requery and Close drop them.
   virtual void Update() = 0;
+  virtual void CancelUpdate() = 0;  // drops them, and a new record with them
+  // Begins a record whose fields are NULL. Once stored it has its table's defaults, and is the last and the current
+  // one.
+  virtual void AddNew() = 0;
+  // Removes the current record from its table. There is no current one until the next move.
+  virtual void Delete() = 0;
 
  protected:
   ~_Recordset() = default;
@@ -95,6 +105,12 @@ struct _Connection : IDispatch {
   virtual bool IsOpen() = 0;
   // The recordset of a statement that yields no rows is closed. `affected` becomes the number of rows changed.
   virtual com::Ptr<_Recordset> Execute(std::u16string_view statement, LONG* affected = nullptr) = 0;
+
+  // A transaction is a writing one from its start, and belongs to the thread that began it: other threads wait for its
+  // end, as other connections do. After a failed commit it is still there. Closing rolls it back. See ado::Transaction.
+  virtual void BeginTrans() = 0;
+  virtual void CommitTrans() = 0;
+  virtual void RollbackTrans() = 0;
 
  protected:
   ~_Connection() = default;
@@ -123,6 +139,20 @@ struct IJetEngine : IDispatch {
 };
 
 namespace ado {
+
+// All changes between its construction and Commit, or none of them.
+class PLATFORM_API Transaction {
+ public:
+  explicit Transaction(com::Ptr<_Connection> connection);
+  ~Transaction();
+  Transaction(const Transaction&) = delete;
+  Transaction& operator=(const Transaction&) = delete;
+
+  void Commit();
+
+ private:
+  com::Ptr<_Connection> connection_;  // null once it is committed
+};
 
 // The path that a connection string names; "" without one.
 PLATFORM_API std::u16string DataSourceOf(std::u16string_view connection_string);

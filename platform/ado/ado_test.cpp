@@ -68,6 +68,128 @@ class Ado : public testing::Test {
   com::Ptr<_Connection> connection_;
 };
 
+TEST_F(Ado, TopLimitsAQuery) {
+  Execute(u"CREATE TABLE t (top TEXT)");
+  Execute(u"INSERT INTO t VALUES ('a'), ('b'), ('b'), ('select top 1 ')");
+  const std::pair<const char16_t*, std::vector<std::string>> cases[] = {
+      {u"SELECT TOP 1 * FROM t ORDER BY top;", {"a"}},
+      {u"select distinct top 2 top from t where top > 'a' order by top -- no more", {"b", "select top 1 "}},
+      {u"SELECT TOP 3 top FROM t WHERE top IN (SELECT TOP 1 top FROM t WHERE (top > 'a') ORDER BY 1)", {"b", "b"}},
+      {u"SELECT top FROM t WHERE top = 'select top 1 '", {"select top 1 "}},
+  };
+  for (const auto& [query, texts] : cases) EXPECT_EQ(Texts(query, u"top"), texts) << text::ToUtf8(query);
+  EXPECT_EQ(CodeOf([&] { Open(u"SELECT TOP 1 * FROM t UNION SELECT * FROM t"); }), ado::kBadStatement);
+}
+
+TEST_F(Ado, AStatementThatIsUsedAgainSeesNewColumns) {
+  Execute(u"CREATE TABLE t (a TEXT)");
+  Open(u"t");
+  Connect()->Execute(u"ALTER TABLE t ADD b TEXT DEFAULT 'new'");
+  Connect()->Execute(u"INSERT INTO t (a) VALUES ('')");
+  EXPECT_EQ(Open(u"t")->Field(u"b").Text(), u"new");
+}
+
+TEST_F(Ado, AddsRecords) {
+  Execute(u"CREATE TABLE t (id INTEGER PRIMARY KEY AUTOINCREMENT, entry TEXT UNIQUE, kind LONG DEFAULT 7)");
+  const com::Ptr<_Recordset> records = Open(u"t", Lock::kOptimistic);
+  const auto add = [&](const char16_t* entry) {
+    records->AddNew();
+    EXPECT_TRUE(records->Field(u"entry").IsNull());
+    records->Field(u"entry").SetValue(com::Variant(entry));
+  };
+  add(u"stored by the next");
+  add(u"dropped");
+  records->CancelUpdate();
+  add(u"stored by a move");
+  records->MoveFirst();
+  EXPECT_EQ(records->Field(u"kind").Number(), 7);
+  add(u"stored by a move");
+  EXPECT_EQ(CodeOf([&] { records->Update(); }), E_FAIL);
+  records->CancelUpdate();
+
+  records->AddNew();
+  records->Update();
+  EXPECT_EQ(records->Field(u"id").Number(), 3);
+  records->Field(u"entry").SetValue(com::Variant(u"set later"));
+  records->MoveNext();
+  EXPECT_TRUE(records->Eof());
+  EXPECT_EQ(records->RecordCount(), 3);
+  EXPECT_THAT(Texts(u"SELECT * FROM t ORDER BY id", u"entry"),
+              testing::ElementsAre("stored by the next", "stored by a move", "set later"));
+  EXPECT_EQ(CodeOf([&] { Open(u"t")->AddNew(); }), ado::kNotUpdatable);
+}
+
+TEST_F(Ado, DeletesRecordsWhileItWalks) {
+  Execute(u"CREATE TABLE t (n LONG)");
+  Execute(u"INSERT INTO t VALUES (1), (2), (3), (4)");
+  const com::Ptr<_Recordset> records = Open(u"t", Lock::kOptimistic);
+  for (; !records->Eof(); records->MoveNext()) {
+    if (records->Field(u"n").Number() == 3) continue;
+    records->Delete();
+    EXPECT_EQ(CodeOf([&] { records->Field(u"n").Value(); }), ado::kNoCurrentRecord);
+  }
+  EXPECT_EQ(records->RecordCount(), 1);
+  EXPECT_THAT(Texts(u"t", u"n"), testing::ElementsAre("3"));
+  records->MoveFirst();
+  records->Delete();
+  records->MoveNext();
+  EXPECT_TRUE(records->Bof() && records->Eof());
+}
+
+TEST_F(Ado, FiltersRecords) {
+  Execute(u"CREATE TABLE t (id LONG, entry TEXT, type LONG)");
+  Execute(u"INSERT INTO t VALUES (1, 'Ann', 0), (2, 'ann', 1), (3, 'o''neil AND #1', 1), (4, NULL, NULL)");
+  const std::pair<const char16_t*, const char16_t*> cases[] = {
+      {u"entry = 'ANN'", u"12"},
+      {u"[entry]='ann' and type=1", u"2"},
+      {u"entry = 'o''neil AND #1' AND type <> 0", u"3"},
+      {u"id >= 2 AND id < 4", u"23"},
+      {u"type <> 1", u"1"},
+      {u"entry = 'nobody'", u""},
+      {u"", u"1234"},
+  };
+  const com::Ptr<_Recordset> records = Open(u"t");
+  for (const auto& [filter, ids] : cases) {
+    records->Filter(filter);
+    std::u16string found;
+    for (; !records->Eof(); records->MoveNext()) found += records->Field(u"id").Text();
+    EXPECT_EQ(found, ids) << text::ToUtf8(filter);
+    EXPECT_EQ(records->RecordCount(), found.size());
+    EXPECT_EQ(records->Bof(), found.empty());
+  }
+  EXPECT_EQ(CodeOf([&] { records->Filter(u"nothing = 1"); }), ado::kItemNotFound);
+  EXPECT_EQ(CodeOf([&] { records->Filter(u"id = 1 OR id = 2"); }), ado::kInvalidArgument);
+}
+
+TEST_F(Ado, ATransactionDoesNotTakeInAnotherThreadsStatements) {
+  Execute(u"CREATE TABLE t (entry TEXT)");
+  std::jthread other;
+  {
+    const ado::Transaction undone(connection_);
+    Execute(u"INSERT INTO t VALUES ('undone')");
+    EXPECT_EQ(CodeOf([&] { connection_->BeginTrans(); }), ado::kWrongTransaction);
+    other = std::jthread([&] { Execute(u"INSERT INTO t VALUES ('other')"); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  }
+  other.join();
+  ado::Transaction kept(connection_);
+  Execute(u"INSERT INTO t VALUES ('kept')");
+  kept.Commit();
+  EXPECT_THAT(Texts(u"t", u"entry"), testing::ElementsAre("other", "kept"));
+  EXPECT_EQ(CodeOf([&] { connection_->CommitTrans(); }), ado::kWrongTransaction);
+}
+
+TEST_F(Ado, NothingIsStoredOfATransactionThatTheDatabaseHasRolledBack) {
+  Execute(u"CREATE TABLE t (entry TEXT UNIQUE ON CONFLICT ROLLBACK)");
+  {
+    ado::Transaction transaction(connection_);
+    EXPECT_EQ(CodeOf([&] { Execute(u"INSERT INTO t VALUES ('twice'), ('twice')"); }), E_FAIL);
+    EXPECT_EQ(CodeOf([&] { Execute(u"INSERT INTO t VALUES ('rest')"); }), E_FAIL);
+    EXPECT_EQ(CodeOf([&] { transaction.Commit(); }), E_FAIL);
+  }
+  EXPECT_THAT(Texts(u"t", u"entry"), testing::IsEmpty());
+}
+
 TEST_F(Ado, FindsTheFileInAConnectionString) {
   const std::u16string path = text::FromUtf8(path_);
   const std::u16string strings[] = {

@@ -72,9 +72,20 @@ CConnection::Database CConnection::OpenFile(const std::string& path) {
 }
 
 void CConnection::Close() {
-  const std::lock_guard lock(database_lock_);
-  if (!database_) throw _com_error(kObjectClosed, u"The connection is closed.");
+  const std::unique_lock lock = AwaitTurn();
+  statements_.Clear();
   database_.reset();
+  EndTransaction();
+}
+
+std::unique_lock<std::mutex> CConnection::AwaitTurn() {
+  std::unique_lock lock(database_lock_);
+  const auto is_my_turn = [this] { return !IsInTransaction() || transaction_owner_ == std::this_thread::get_id(); };
+  if (!is_my_turn() && !transaction_ended_.wait_for(lock, std::chrono::milliseconds(kBusyMilliseconds), is_my_turn)) {
+    throw _com_error(E_FAIL, u"The database is locked by the transaction of another thread.");
+  }
+  if (!database_) throw _com_error(kObjectClosed, u"The connection is closed.");
+  return lock;
 }
 
 bool CConnection::IsOpen() {
@@ -84,6 +95,53 @@ bool CConnection::IsOpen() {
 
 com::Ptr<_Recordset> CConnection::Execute(std::u16string_view statement, LONG* affected) {
   return RunQuery({.connection = this, .sql = ToSqlite(statement)}, affected);
+}
+
+void CConnection::BeginTrans() {
+  Use([this](sqlite3* database) {
+    if (IsInTransaction()) throw _com_error(kWrongTransaction, u"A transaction has begun already.");
+    sqlite::Execute(database, "BEGIN IMMEDIATE");
+    transaction_owner_ = std::this_thread::get_id();
+  });
+}
+
+void CConnection::CommitTrans() {
+  Use([this](sqlite3* database) {
+    RequireTransaction();
+    sqlite::Execute(database, "COMMIT");
+    EndTransaction();
+  });
+}
+
+// SQLite may have rolled it back already, after a full disk. If it cannot do so now, the journal does at the next read.
+void CConnection::RollbackTrans() {
+  const std::unique_lock lock = AwaitTurn();
+  RequireTransaction();
+  sqlite3_exec(database_.get(), "ROLLBACK", nullptr, nullptr, nullptr);
+  EndTransaction();
+}
+
+void CConnection::RequireTransaction() const {
+  if (!IsInTransaction()) throw _com_error(kWrongTransaction, u"No transaction has begun.");
+}
+
+void CConnection::EndTransaction() {
+  transaction_owner_ = {};
+  transaction_ended_.notify_all();
+}
+
+Transaction::Transaction(com::Ptr<_Connection> connection) : connection_(std::move(connection)) {
+  connection_->BeginTrans();
+}
+
+// Rolling back fails only where the connection was closed, which has done it.
+Transaction::~Transaction() {
+  if (connection_) com::Guard([this] { return connection_->RollbackTrans(), S_OK; });
+}
+
+void Transaction::Commit() {
+  connection_->CommitTrans();
+  connection_ = {};
 }
 
 com::Ptr<_Connection> NewConnection() {

@@ -1,12 +1,15 @@
 // A connection to one database file.
 #pragma once
 
+#include <condition_variable>
 #include <memory>
 #include <mutex>
 #include <string>
+#include <thread>
 
 #include "platform/ado/ado.h"
 #include "platform/ado/object.h"
+#include "platform/ado/statements.h"
 #include "platform/com/error.h"
 #include "platform/system/sqlite.h"
 #include "platform/text/convert.h"
@@ -25,18 +28,25 @@ class CConnection final : public Object<_Connection> {
   void Close() override;
   bool IsOpen() override;
   com::Ptr<_Recordset> Execute(std::u16string_view statement, LONG* affected) override;
+  void BeginTrans() override;
+  void CommitTrans() override;
+  void RollbackTrans() override;
 
   // Lends the database to `body` while no other thread uses it. SQLite's failures become COM errors.
   template <class Body>
   auto Use(Body body) {
-    const std::lock_guard lock(database_lock_);
-    if (!database_) throw _com_error(kObjectClosed, u"The connection is closed.");
+    const std::unique_lock lock = AwaitTurn();
+    if (IsInTransaction() && sqlite3_get_autocommit(database_.get())) {
+      throw _com_error(E_FAIL, u"An earlier failure has rolled the transaction back.");
+    }
     try {
       return body(database_.get());
     } catch (const sqlite::Error& error) {
       throw _com_error(error.code == SQLITE_ERROR ? kBadStatement : E_FAIL, text::FromUtf8(error.what()));
     }
   }
+  // Within Use.
+  StatementInUse Prepared(const std::string& sql) { return statements_.Get(database_.get(), sql); }
 
  protected:
   void* FindOther(const IID& id) override { return id == kId ? this : Object::FindOther(id); }
@@ -48,8 +58,17 @@ class CConnection final : public Object<_Connection> {
   using Database = std::unique_ptr<sqlite3, Closer>;
   static Database OpenFile(const std::string& path);
 
+  // The lock of an open database on which no other thread has a transaction.
+  std::unique_lock<std::mutex> AwaitTurn();
+  bool IsInTransaction() const { return transaction_owner_ != std::thread::id(); }
+  void RequireTransaction() const;
+  void EndTransaction();
+
   std::mutex database_lock_;
   Database database_;
+  Statements statements_;  // end before the database
+  std::thread::id transaction_owner_;
+  std::condition_variable transaction_ended_;
 };
 
 }  // namespace ado

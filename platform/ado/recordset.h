@@ -8,6 +8,7 @@
 
 #include "platform/ado/ado.h"
 #include "platform/ado/connection.h"
+#include "platform/ado/criterion.h"
 #include "platform/ado/object.h"
 #include "platform/ado/rows.h"
 
@@ -43,14 +44,18 @@ class CRecordset final : public Object<_Recordset> {
   void Requery() override;
   void Close() override;
   bool IsOpen() override { return rows_ != nullptr; }
-  LONG RecordCount() override { return LONG(OpenRows().size()); }
-  bool Bof() override { return OpenRows().size() == 0; }
-  bool Eof() override { return current_ == OpenRows().size(); }
+  LONG RecordCount() override;
+  bool Bof() override { return !is_adding_ && FirstShown(0) == OpenRows().size(); }
+  bool Eof() override { return current_ == OpenRows().size() && !is_adding_; }
   void MoveFirst() override;
   void MoveNext() override;
+  void Filter(std::u16string_view criteria) override;
   void Find(std::u16string_view criterion, ULONG skip) override;
   ado::Field& Field(std::u16string_view name) override;
   void Update() override;
+  void CancelUpdate() override;
+  void AddNew() override;
+  void Delete() override;
 
   // Returns how many rows the query changed. One that yields no columns leaves the recordset closed.
   LONG Run(Query query);
@@ -65,10 +70,19 @@ class CRecordset final : public Object<_Recordset> {
   Rows& OpenRows() const;
   size_t CurrentRow() const;
   size_t FindColumn(std::u16string_view name) const;
+  bool IsDeleted(size_t row) const { return row < deleted_.size() && deleted_[row]; }
+  size_t FirstShown(size_t from) const;  // the number of rows when there is none
+  std::string TableToChange() const;
+  void StoreChanges();
+  void StoreNewRecord();
+  std::vector<Value> RunChange(const std::string& sql, std::optional<LONGLONG> row_id);
 
   Query query_;
   std::unique_ptr<Rows> rows_;  // null while the recordset is closed
+  std::vector<bool> deleted_;   // by row, as far as any is
+  std::vector<Criterion> filter_;
   size_t current_ = 0;
+  bool is_adding_ = false;                  // the current record is a new one, and `current_` the one before it
   std::map<size_t, com::Variant> changes_;  // to the current record, by column, until they are stored
   std::deque<CField> fields_;               // by column; a field stays where it is, since callers may hold it
 };

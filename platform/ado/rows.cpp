@@ -5,22 +5,25 @@
 
 namespace ado {
 
-Rows::Rows(sqlite3_stmt* statement, bool row_ids) : width_(sqlite3_column_count(statement)) {
+// The first step comes first: it prepares the statement anew, with other columns, when a table has changed.
+Rows::Rows(sqlite3_stmt* statement, bool row_ids) {
+  int result = sqlite3_step(statement);
+  if (result != SQLITE_ROW && result != SQLITE_DONE) throw sqlite::Error(sqlite3_db_handle(statement));
+  width_ = sqlite3_column_count(statement);
   for (int i = 0; i < int(width_ - row_ids); ++i) {
     columns_.push_back({text::FromUtf8(sqlite3_column_name(statement, i)),
                         TypeOfColumn(text::View(sqlite3_column_decltype(statement, i))),
                         std::string(text::View(sqlite3_column_table_name(statement, i))),
                         std::string(text::View(sqlite3_column_origin_name(statement, i)))});
   }
-  int result;
-  while ((result = sqlite3_step(statement)) == SQLITE_ROW) {
+  for (; result == SQLITE_ROW; result = sqlite3_step(statement)) {
     for (int i = 0; i < int(width_); ++i) values_.push_back(Keep(statement, i));
   }
   if (result != SQLITE_DONE) throw sqlite::Error(sqlite3_db_handle(statement));
 }
 
 std::optional<LONGLONG> Rows::RowId(size_t row) const {
-  if (width_ == columns_.size() || At(row, width_ - 1).kind != Value::kInteger) return std::nullopt;
+  if (!has_row_ids() || At(row, width_ - 1).kind != Value::kInteger) return std::nullopt;
   return At(row, width_ - 1).integer;
 }
 

@@ -25,11 +25,14 @@ class Rows {
   const std::vector<Column>& columns() const { return columns_; }
   size_t size() const { return values_.size() / width_; }
   const Value& At(size_t row, size_t column) const { return values_[row * width_ + column]; }
+  bool has_row_ids() const { return width_ > columns_.size(); }
   // Nothing when the row can't be told apart in its table.
   std::optional<LONGLONG> RowId(size_t row) const;
 
   // A value of the statement's current row, kept as long as these rows.
   Value Keep(sqlite3_stmt* statement, int column);
+  // `row` has a value for each column, and then the row's id.
+  void Append(const std::vector<Value>& row) { values_.insert(values_.end(), row.begin(), row.end()); }
   void Replace(size_t row, size_t column, const Value& value) { values_[row * width_ + column] = value; }
 
  private:

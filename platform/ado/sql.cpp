@@ -1,7 +1,5 @@
 #include "platform/ado/sql.h"
 
-#include "platform/ado/ado.h"
-#include "platform/com/error.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
@@ -40,13 +38,42 @@ std::string_view WithoutEnd(std::string_view sql) {
   return sql;
 }
 
+// Up to the bracket that closes around it; npos when a UNION comes first.
+size_t SizeOfQuery(std::string_view sql) {
+  std::string_view rest = sql;
+  int depth = 0;
+  for (std::string_view token; !(token = TakeToken(&rest)).empty();) {
+    if (token == "(") ++depth;
+    if (token == ")" && --depth < 0) return token.data() - sql.data();
+    if (depth == 0 && IsWord(token, "UNION")) return std::string_view::npos;
+  }
+  return sql.size();
+}
+
+// "SELECT TOP 5 ..." becomes "SELECT ... LIMIT 5", also in brackets. A side of a UNION cannot have a limit, and stays.
+std::string TopToLimit(std::string_view sql) {
+  std::string_view rest = sql, before;
+  for (std::string_view token; !(token = TakeToken(&rest)).empty(); before = token) {
+    if (IsWord(token, "UNION")) break;
+    if (!IsWord(token, "TOP") || !(IsWord(before, "SELECT") || IsWord(before, "DISTINCT"))) continue;
+    std::string_view behind = rest;
+    const std::string_view count = TakeToken(&behind);
+    if (count.empty() || !std::all_of(count.begin(), count.end(), text::IsDigit<char>)) continue;
+    const size_t size = SizeOfQuery(behind);
+    if (size == std::string_view::npos) break;
+    return std::string(sql.data(), token.data()) + TopToLimit(behind.substr(0, size)) + "\nLIMIT " +
+           std::string(count) + TopToLimit(behind.substr(size));
+  }
+  return std::string(sql);
+}
+
 }  // namespace
 
 std::string ToSqlite(std::u16string_view source) {
   const std::string utf8 = text::ToUtf8(source);
   const std::string_view sql = text::Trim(WithoutEnd(utf8));
   const bool is_name = !sql.empty() && std::all_of(sql.begin(), sql.end(), IsWordCharacter);
-  return is_name ? "SELECT * FROM " + Quote(sql) : std::string(sql);
+  return is_name ? "SELECT * FROM " + Quote(sql) : TopToLimit(sql);
 }
 
 std::string Quote(std::string_view name) {
@@ -69,14 +96,6 @@ std::string WithRowId(std::string_view query) {
   }
   if (from == std::string_view::npos) return {};
   return std::string(query.substr(0, from)) + ", _rowid_ " + std::string(query.substr(from));
-}
-
-sqlite::Statement Prepare(sqlite3* database, const std::string& sql) {
-  sqlite::Statement statement(database, sql);
-  if (!statement.handle() || sqlite3_sql(statement.handle()) != sql) {
-    throw _com_error(kInvalidArgument, u"A command holds exactly one SQL statement.");
-  }
-  return statement;
 }
 
 }  // namespace ado

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/system/sqlite.h"
+#include "platform/text/types.h"
 
 namespace ado {
 
@@ -16,8 +16,5 @@ PLATFORM_API std::string Quote(std::string_view name);
 
 // A query with the id of each row as one more column at the end; "" for anything but a plain query.
 std::string WithRowId(std::string_view query);
-
-// Refuses a text of several statements, and one that breaks off at a zero.
-sqlite::Statement Prepare(sqlite3* database, const std::string& sql);
 
 }  // namespace ado

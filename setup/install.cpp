@@ -2,6 +2,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "outside/relayproxy/relayproxy.h"
 #include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/system/ini_file.h"
@@ -104,6 +105,11 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
   });
   CheckRegistry(result);
   RegisterPrograms(folder);
+}
+
+void Refresh() {
+  const HRESULT result = CTriggerRefresh().triggerGlobalRefresh();
+  if (FAILED(result)) throw std::runtime_error("The refresh failed: " + text::ToUtf8(sys::ErrorText(result)));
 }
 
 void ChangeSettings(const std::string& file) {

@@ -1,5 +1,5 @@
 // Makes an installation ready to run, or adds what a newer version needs to one that is there; settings stay. With
-// --set it changes them.
+// --set it changes them, and with --refresh it has the running suite read them again.
 #include <cstdio>
 
 #include "platform/system/installation.h"
@@ -7,18 +7,23 @@
 
 constexpr char kUsage[] =
     "usage: quillon-setup [FOLDER]     the installation's folder, if it is not the program's own\n"
-    "       quillon-setup --set FILE   change settings; the file has the form of setup/smtp.registry\n";
+    "       quillon-setup --set FILE   change settings; the file has the form of setup/smtp.registry\n"
+    "       quillon-setup --refresh    have the running filters read their settings again\n";
 
 int main(int count, char** arguments) {
   const std::string first = count > 1 ? arguments[1] : "";
   const bool changes_settings = first == "--set" && count == 3;
-  if (!changes_settings && (count > 2 || first.starts_with('-'))) {
+  const bool refreshes = first == "--refresh" && count == 2;
+  if (!changes_settings && !refreshes && (count > 2 || first.starts_with('-'))) {
     std::fputs(kUsage, stderr);
     return 2;
   }
   try {
     if (changes_settings) {
       setup::ChangeSettings(arguments[2]);
+      setup::Refresh();
+    } else if (refreshes) {
+      setup::Refresh();
     } else {
       setup::Install(count == 2 ? first : sys::InstallationFolder(), setup::AllSeeds());
     }

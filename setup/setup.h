@@ -33,6 +33,9 @@ void Install(const std::string& folder, std::span<const Seed> seeds);
 // The values of a file in the form of the *.registry seeds take the place of the installation's, all or none.
 void ChangeSettings(const std::string& file);
 
+// Tells the running suite that settings have changed.
+void Refresh();
+
 enum class Existing { kKeep, kReplace };
 void AddRegistryValues(const Seed& seed, const std::string& folder, Existing existing = Existing::kKeep);
 

@@ -2,9 +2,9 @@
 // addresses, which follow the settings.
 #pragma once
 
+#include "common/context/refresh_poller.h"
 #include "listrouting/list_server.h"
 #include "listrouting/recipient_resolver.h"
-#include "listrouting/refresh_poller.h"
 
 namespace listroute {
 
@@ -30,11 +30,14 @@ class CLRouteContext {
   bool IsListAddress(std::string_view address) const { return resolver_.IsListAddress(address); }
 
  private:
+  void FollowSettings(DWORD refresh_before);
+
   const std::shared_ptr<context::CModuleContext> module_;
   const Face face_;
   CListsvcSubmitter submitter_;
   CRecipientResolver resolver_;
-  CPoll_CtxRefresh poller_;
+  bool are_lists_current_ = false;
+  context::CPoll_CtxRefresh poller_;
 };
 
 // The context of an engine that has the list router among its modules.

@@ -9,8 +9,8 @@
 #include "mta/context_strings.h"
 #include "mta/local_domains.h"
 #include "mta/module_list.h"
-#include "mta/refresh_poller.h"
 #include "mta/seen_messages.h"
+#include "mta/settings_watch.h"
 #include "mta/statistics.h"
 
 class CMTAEngine {
@@ -88,7 +88,7 @@ class CMTAEngine {
   std::vector<CMTAModule> modules_;
   com::Ptr<IInfoRetriever> retriever_;
   bool is_retriever_current_ = true;
-  CPoll_CtxRefresh poller_;
+  SettingsWatch poller_;
   DWORD last_refresh_ = 0;
   SeenMessages seen_messages_;
   StatisticsFile statistics_;

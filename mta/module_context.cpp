@@ -73,7 +73,9 @@ void CModuleContextEx::uninitContext() {
 // The settings that are there before any log is open. They are read once.
 bool CModuleContextEx::InitModule() {
   if (log_megabytes_ != 0) return true;
-  if (!context::ReadModuleSettings(module_handle_, kDefaultProductKey, kFallbackLog, settings_.get())) return false;
+  context::ModuleSettings settings;
+  if (!context::ReadModuleSettings(module_handle_, kDefaultProductKey, kFallbackLog, &settings)) return false;
+  for (const auto& [name, value] : settings) SetProperty(name.c_str(), value);
   sys::RegKey config;
   config.Open(sys::RegRoot::kLocalMachine, Text(MCXPROP_CONFIGREGKEY));
   log_megabytes_ =

@@ -1,6 +1,5 @@
 #include "common/context/module_context.h"
 
-#include "msgobjects/valuebag/valuebag.h"
 #include "platform/system/path.h"
 #include "platform/text/convert.h"
 
@@ -12,12 +11,8 @@ constexpr size_t kLineLength = 87;
 
 }  // namespace
 
-CModuleContext::CModuleContext(const ModuleNames& names) : names_(names) {
-  com::Check(CreatePropertyHolder(settings_.Out()));
-}
-
 bool CModuleContext::Init() {
-  if (!ReadModuleSettings(0, names_.base_key, names_.fallback_log, settings_.get())) return false;
+  if (!ReadModuleSettings(0, names_.base_key, names_.fallback_log, &settings_)) return false;
   const std::string path = sys::JoinPath(text::ToUtf8(Text(MCXPROP_MODULEDEBUGLOGDIR)), names_.log);
   const bool logs_everything = Text(MCXPROP_DEBUGMODE) != u"0";
   if (log_.Open(names_.source, path, kLogSize, logs_everything ? 2 : 1)) WriteStartBanner();
@@ -25,9 +20,7 @@ bool CModuleContext::Init() {
 }
 
 std::u16string CModuleContext::Text(const char16_t* name) const {
-  com::Variant value;
-  com::Check(settings_->Read(name, &value, nullptr));
-  return value.Text();
+  return settings_.at(name).Text();
 }
 
 void CModuleContext::CoLogError(const _com_error& error) {

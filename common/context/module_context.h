@@ -20,7 +20,7 @@ struct ModuleNames {
 
 class CModuleContext {
  public:
-  explicit CModuleContext(const ModuleNames& names);
+  explicit CModuleContext(const ModuleNames& names) : names_(names) {}
 
   // False without settings; the fallback log then tells why. Without its log a component works in silence.
   bool Init();
@@ -52,7 +52,7 @@ class CModuleContext {
   void WriteStartBanner();
 
   const ModuleNames names_;
-  com::Ptr<IPropertyBag> settings_;
+  ModuleSettings settings_;
   LineLog log_;
 };
 

@@ -2,8 +2,8 @@
 
 #include <unistd.h>
 
-#include "platform/com/error.h"
 #include "platform/system/clock.h"
+#include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
@@ -16,7 +16,7 @@ namespace {
 
 class SettingsReader {
  public:
-  SettingsReader(const std::string& fallback_log, IPropertyBag* settings)
+  SettingsReader(const std::string& fallback_log, ModuleSettings* settings)
       : fallback_log_(fallback_log), settings_(settings) {}
 
   bool Read(std::u16string_view default_key) {
@@ -43,7 +43,7 @@ class SettingsReader {
     return true;
   }
 
-  void Store(const char16_t* name, com::Variant value) { com::Check(settings_->Write(name, &value)); }
+  void Store(const char16_t* name, com::Variant value) { (*settings_)[name] = std::move(value); }
 
  private:
   std::u16string ReadBaseKey(std::u16string_view default_key) {
@@ -70,13 +70,13 @@ class SettingsReader {
   }
 
   const std::string& fallback_log_;
-  IPropertyBag* const settings_;
+  ModuleSettings* const settings_;
 };
 
 }  // namespace
 
 bool ReadModuleSettings(DWORD module_handle, std::u16string_view base_key, const std::string& fallback_log,
-                        IPropertyBag* settings) {
+                        ModuleSettings* settings) {
   SettingsReader reader(fallback_log, settings);
   reader.Store(MCXPROP_MODULEHANDLE, com::Variant(module_handle));
   return reader.Read(base_key);

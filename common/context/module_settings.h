@@ -1,10 +1,12 @@
 // What a component of the suite finds out about itself when it starts: its folder, its registry keys, whether it logs
-// everything, and where. The settings stand in a property holder, which the component may hand on.
+// everything, and where.
 #pragma once
 
+#include <map>
 #include <string>
 
 #include "platform/com/interfaces.h"
+#include "platform/com/variant.h"
 #include "platform/text/format.h"
 
 // The root of the settings' names, and the names that components share. The values are texts where nothing else is
@@ -24,10 +26,12 @@ constexpr char16_t MCXPROP_USERMODE[] = MODULE_SETTING("user_mode");
 
 namespace context {
 
-// Puts the first six settings into the holder. `base_key` serves when registrykey.ini names none. What is missing is
+using ModuleSettings = std::map<std::u16string, com::Variant>;
+
+// Adds the first six settings. `base_key` serves when registrykey.ini names none. What is missing is
 // told in the fallback log; false when the config key cannot be opened.
 bool ReadModuleSettings(DWORD module_handle, std::u16string_view base_key, const std::string& fallback_log,
-                        IPropertyBag* settings);
+                        ModuleSettings* settings);
 
 // For what happens before a component's own log is open: appends a line to a file of that name in the log folder. False
 // when it cannot be written.

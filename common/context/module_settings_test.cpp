@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "msgobjects/valuebag/valuebag.h"
 #include "platform/com/variant.h"
 #include "platform/system/file.h"
 #include "platform/system/ini_file.h"
@@ -19,13 +18,9 @@ using testing::HasSubstr;
 
 class ModuleSettings : public testing::Test {
  protected:
-  bool Read() { return context::ReadModuleSettings(7, u"software\\default", "part.log", settings_.get()); }
+  bool Read() { return context::ReadModuleSettings(7, u"software\\default", "part.log", &settings_); }
 
-  std::string Setting(const char16_t* name) {
-    com::Variant value;
-    EXPECT_EQ(settings_->Read(name, value.Out(), nullptr), S_OK);
-    return text::ToUtf8(value.Text());
-  }
+  std::string Setting(const char16_t* name) { return text::ToUtf8(settings_.at(name).Text()); }
   void NameBaseKey(const char* key) {
     ASSERT_TRUE(sys::WriteIniValue(sys::JoinPath(folder(), sys::kRegistryKeyFile), "registrykey", "usekey", key));
   }
@@ -33,11 +28,7 @@ class ModuleSettings : public testing::Test {
   std::string FallbackLog() const { return sys::ReadWholeFile(folder() + "/log/part.log").value_or(""); }
 
   const testing_support::TestInstallation installation_;
-  com::Ptr<IPropertyBag> settings_ = [] {
-    com::Ptr<IPropertyBag> bag;
-    CreatePropertyHolder(bag.Out());
-    return bag;
-  }();
+  context::ModuleSettings settings_;
   sys::RegKey config_;
 };
 

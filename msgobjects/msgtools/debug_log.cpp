@@ -2,7 +2,6 @@
 
 #include "common/context/module_settings.h"
 #include "common/log/log.h"
-#include "msgobjects/valuebag/valuebag.h"
 #include "platform/com/error.h"
 #include "platform/com/handles.h"
 #include "platform/system/path.h"
@@ -32,38 +31,31 @@ class DebugLog {
 
  private:
   HRESULT Open();
-  void WriteSettings(IPropertyBag* settings);
+  void WriteSettings(const context::ModuleSettings& settings);
 
   const DWORD module_ = com::PutHandle(this);
   LogContext* context_ = nullptr;
 };
 
-com::Variant Setting(IPropertyBag* settings, const char16_t* name) {
-  com::Variant value;
-  com::Check(settings->Read(name, &value, nullptr));
-  return value;
-}
-
 HRESULT DebugLog::Open() {
-  com::Ptr<IPropertyBag> settings;
-  com::Check(CreatePropertyHolder(settings.Out()));
-  if (!context::ReadModuleSettings(module_, u"software\\orvel\\ql10", "msgtools.log", settings.get())) return E_FAIL;
-  const std::string folder = text::ToUtf8(Setting(settings.get(), MCXPROP_MODULEDEBUGLOGDIR).Text());
+  context::ModuleSettings settings;
+  if (!context::ReadModuleSettings(module_, u"software\\orvel\\ql10", "msgtools.log", &settings)) return E_FAIL;
+  const std::string folder = text::ToUtf8(settings.at(MCXPROP_MODULEDEBUGLOGDIR).Text());
   const std::u16string path = text::FromUtf8(sys::JoinPath(folder, "msgtools"));
-  const DWORD level = Setting(settings.get(), MCXPROP_DEBUGMODE).ulVal;
+  const DWORD level = settings.at(MCXPROP_DEBUGMODE).ulVal;
   if (!LogInitW(&context_, u"%Source; %Output Type; %Log Level; %CSV Log Path; %Locking; %CSV Limit", u"QL_MSGTOOLS",
                 kLogToFile, level, path, 1, kSizeLimit)) {
     return E_FAIL;
   }
   LogSetLevel(context_, level);
-  WriteSettings(settings.get());
+  WriteSettings(settings);
   return S_OK;
 }
 
-void DebugLog::WriteSettings(IPropertyBag* settings) {
+void DebugLog::WriteSettings(const context::ModuleSettings& settings) {
   const std::string frame(87, '=');
   const auto write = [&](const char* format, const char16_t* name) {
-    Write(text::Format(format, Setting(settings, name).Text()).c_str());
+    Write(text::Format(format, settings.at(name).Text()).c_str());
   };
   Write(frame.c_str());
   write("MCXPROP_MODULEDIR: [%S]", MCXPROP_MODULEDIR);

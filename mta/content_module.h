@@ -24,6 +24,7 @@ class CMTAModule {
   HRESULT MTAM_UM(void* message, VARIANT* channels, IPropertyBag* bag);
   HRESULT MTAM_UC(VARIANT* channels);
 
+  bool always_runs = false;    // also after an earlier module has stopped the chain
   bool has_context = false;    // its context was initialised and has to be uninitialised
   bool needs_refresh = false;  // it has to read its configuration again with the next message
 

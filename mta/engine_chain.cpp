@@ -41,8 +41,10 @@ void WriteIfNoText(IPropertyBag* bag, const char16_t* name, const std::u16string
 HRESULT CMTAEngine::RunChain(Message* message) {
   message->times.assign(modules_.size(), 0);
   message->start = sys::TickCount();
+  bool has_ended = false;
   for (size_t i = 0; i < modules_.size(); ++i) {
     CMTAModule& module = modules_[i];
+    if (has_ended && (!module.always_runs || message->flags & kEngineDelete)) continue;
     const DWORD start = sys::TickCount();
     DWORD result = 0;
     if (FAILED(RunModule(&module, *message, &result))) {
@@ -56,11 +58,14 @@ HRESULT CMTAEngine::RunChain(Message* message) {
     if (Acts(result, message->bag)) {
       if (const HRESULT acted = CarryOutActions(module, message, &is_stopped); FAILED(acted)) return acted;
     }
-    if (is_stopped) break;
+    if (is_stopped) {
+      has_ended = true;
+      continue;
+    }
     if (FAILED(ApplyResult(module, message, result))) return E_FAIL;
     if (result & kModuleStop) {
       log_.Trace(u"MTAM_ProcessMessage[%s],STOPPING PROCESSING CHAIN", module.name());
-      break;
+      has_ended = true;
     }
   }
   return S_OK;

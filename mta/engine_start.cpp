@@ -4,6 +4,7 @@
 #include "mta/bag.h"
 #include "mta/engine.h"
 #include "mta/module_context.h"
+#include "mta/mta.h"
 #include "mta/module_list.h"
 #include "mta/registry_value.h"
 #include "platform/com/activation.h"
@@ -58,6 +59,7 @@ void CMTAEngine::LoadModules(const std::vector<CPlugIn>& list, const std::string
     std::string library = text::ToUtf8(entry.library);
     std::replace(library.begin(), library.end(), '\\', '/');
     CMTAModule module(context_, text::FromUtf8(sys::JoinPath(module_folder, library)), entry.name);
+    module.always_runs = entry.index >= kAlwaysRunsFrom && context_->GetEngineId() != kSourceEndOfData;
     start_log_.Trace(u"LOADING[%s]...", entry.name);
     if (module.LoadMTAM()) {
       start_log_.Trace(u"LOADING[%s]...OK", entry.name);

@@ -55,6 +55,29 @@ TEST_F(EngineTest, TurnsTheResultsOfModulesIntoFlags) {
   }
 }
 
+TEST_F(EngineTest, TheLastModulesAlsoSeeMailThatHasStoppedTheChain) {
+  const std::pair<const char16_t*, com::Variant> tagging = {QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME,
+                                                            com::Variant(u"spf")};
+  struct Case {
+    DWORD source;
+    TestModule first;
+    bool last_runs;
+  };
+  const Case cases[] = {
+      {kSourceSubmission, {.name = "allow", .result = kModuleStop}, true},
+      {kSourceSubmission, {.name = "tag", .result = kModuleAct, .properties = {tagging}}, true},
+      {kSourceOutbound, {.name = "allow", .result = kModuleStop}, true},
+      {kSourceSubmission, {.name = "delete", .result = kModuleStop | kModuleDelete}, false},
+      {kSourceEndOfData, {.name = "allow", .result = kModuleStop}, false},
+  };
+  for (const Case& c : cases) {
+    TestEngine engine({c.first, {.name = "filter", .index = 8999}, {.name = "last", .index = 9000}}, c.source);
+    EXPECT_EQ(TestMessage(engine, {.text = kMail}).Process(), S_OK);
+    EXPECT_THAT(engine.script().calls, testing::Contains("filter ProcessMessage").Times(0)) << c.first.name;
+    EXPECT_THAT(engine.script().calls, testing::Contains("last ProcessMessage").Times(c.last_runs)) << c.first.name;
+  }
+}
+
 TEST_F(EngineTest, SavesWhatAModuleChanged) {
   TestEngine engine({{.name = "tagger",
                       .result = kModuleModified,

@@ -8,6 +8,10 @@
 
 #include "mta/context_strings.h"
 
+// From this index on a module also sees mail at which an earlier one has stopped the chain, unless that mail is deleted
+// or its sender still waits for an answer.
+constexpr DWORD kAlwaysRunsFrom = 9000;
+
 struct CPlugIn {
   std::u16string name;  // for people
   std::u16string library;

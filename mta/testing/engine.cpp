@@ -2,6 +2,8 @@
 
 #include <filesystem>
 
+#include "outside/relayproxy/relayproxy.h"
+#include "platform/com/error.h"
 #include "platform/com/stream.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
@@ -40,8 +42,7 @@ void EngineInstallation::LogAll() const {
 }
 
 void EngineInstallation::Refresh() const {
-  const sys::RegKey key = Open(u"Engines\\ENGCFG");
-  key.SetNumber(u"refresh", key.Number(u"refresh").value_or(0) + 1);
+  com::Check(CTriggerRefresh().triggerGlobalRefresh());
 }
 
 TestEngine::TestEngine(std::vector<TestModule> modules, DWORD id, const std::vector<std::string>& libraries) : id_(id) {
@@ -50,7 +51,8 @@ TestEngine::TestEngine(std::vector<TestModule> modules, DWORD id, const std::vec
   sys::DeleteRegKey(sys::RegRoot::kLocalMachine, path);
   sys::RegKey key;
   key.Create(sys::RegRoot::kLocalMachine, path);
-  for (const TestModule& module : modules) key.SetText(text::FromUtf8(module.name), u"20;test_module.dll");
+  for (const TestModule& module : modules)
+    key.SetText(text::FromUtf8(module.name), text::Format(u"%lu;test_module.dll", module.index));
   for (const std::string& library : libraries)
     key.SetText(text::FromUtf8(library), text::Format(u"30;%S.dll", library));
   ScriptOf(id) = {.modules = std::move(modules)};

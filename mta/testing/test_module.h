@@ -23,6 +23,7 @@ struct TestModule {
   std::optional<ModuleStep> throws = {};  // something else
 
   std::function<void(IPropertyBag* bag, VARIANT* channels)> work = {};  // done while it processes a message
+  DWORD index = 20;  // none may be lower than that of the module before
 };
 
 struct ModuleScript {

@@ -1,11 +1,14 @@
 // Services as the registry knows them, and what is asked of running ones.
 #include "platform/system/service.h"
 
+#include <map>
 #include <set>
 
 #include "platform/system/error.h"
+#include "platform/system/file.h"
 #include "platform/system/named_mutex.h"
 #include "platform/system/registry.h"
+#include "platform/system/service_keeping.h"
 #include "platform/system/service_launch.h"
 #include "platform/system/service_socket.h"
 #include "platform/text/compare.h"
@@ -178,6 +181,27 @@ std::vector<std::u16string> DependentServices(std::u16string_view name) {
   std::vector<std::u16string> found;
   AddDependents(std::u16string(name), &seen, &found);
   return found;
+}
+
+std::vector<std::u16string> AutomaticServices() {
+  // Whatever needs a service also needs all that this one needs, so those have more dependents.
+  std::multimap<size_t, std::u16string, std::greater<>> by_dependents;
+  RegKey services;
+  services.Open(kRoot, kServices);
+  std::u16string name;
+  for (DWORD i = 0; services.EnumKey(i, &name) == ERROR_SUCCESS; ++i) {
+    RegKey service;
+    if (OpenRegistered(name, &service) != ERROR_SUCCESS || service.Number(u"Start") != SERVICE_AUTO_START) continue;
+    by_dependents.emplace(DependentServices(name).size(), name);
+  }
+  std::vector<std::u16string> names;
+  for (const auto& entry : by_dependents) names.push_back(entry.second);
+  return names;
+}
+
+// The second look keeps one that somebody starts just now from counting.
+bool HasServiceDied(std::u16string_view name) {
+  return !IsRunning(name) && FileExists(DutyFilePath(name)) && !IsRunning(name);
 }
 
 void KeepExitCode(std::u16string_view name, DWORD exit_code) {

@@ -132,6 +132,7 @@ void ServiceHost::State::RunControls() {
     requests.pop_front();
     if (!requests.empty()) requested.Set();
     hold.unlock();
+    if (request.control == SERVICE_CONTROL_STOP) DeleteFile(DutyFilePath(name));
     control(request.control);
     hold.lock();
     if (request.caller.is_open()) Send(request.caller, {ERROR_SUCCESS, status});
@@ -143,6 +144,7 @@ void ServiceHost::State::Stop() {
     const std::lock_guard hold(lock);
     if (!instance.is_open()) return;
     KeepExitCode(name, status.exit_code);
+    if (status.exit_code == 0 && std::uncaught_exceptions() == 0) DeleteFile(DutyFilePath(name));
     status = ServiceStatus();
     RemoveServiceSocket(name);
     instance.Close();
@@ -163,6 +165,7 @@ ServiceHost::ServiceHost(std::u16string_view name, std::function<void(DWORD)> co
     return;
   }
 
+  File().Open(DutyFilePath(name), {.disposition = Disposition::kOpenAlways, .mode = kGroupFile});
   state_ = std::make_unique<State>(name, std::move(control), std::move(socket));
   state_->instance = std::move(instance);
   state_->starter = std::move(starter);

@@ -6,7 +6,9 @@
 #include <cerrno>
 #include <string>
 
+#include "platform/system/listener_signal.h"
 #include "platform/system/run_file.h"
+#include "platform/system/service_keeping.h"
 #include "platform/text/compare.h"
 
 namespace sys {
@@ -47,6 +49,14 @@ ServiceAnswer AskService(std::u16string_view name, DWORD request) {
   if (size < 0 && errno != ECONNRESET) return {.error = ErrorOfSocket(), .status = {}};
   // It ended before it could answer, which is what it was told to do.
   return {.error = request == SERVICE_CONTROL_STOP ? ERROR_SUCCESS : ERROR_SERVICE_NOT_ACTIVE, .status = {}};
+}
+
+bool SignalService(std::u16string_view name, int signal) {
+  return SignalListener(SocketPath(name), SOCK_SEQPACKET, signal);
+}
+
+std::string DutyFilePath(std::u16string_view name) {
+  return RunFilePath("duty", text::FoldCase(name));
 }
 
 Socket ListenAsService(std::u16string_view name) {

@@ -1,10 +1,15 @@
 #include "platform/com/remote/activation.h"
 
+#include <signal.h>
+#include <sys/socket.h>
+
 #include <map>
 
+#include "platform/com/ending_servers.h"
 #include "platform/com/local_server.h"
 #include "platform/com/remote/host_process.h"
 #include "platform/system/clock.h"
+#include "platform/system/listener_signal.h"
 #include "platform/system/named_mutex.h"
 #include "platform/system/registry.h"
 #include "platform/system/run_file.h"
@@ -20,6 +25,8 @@ constexpr int kMostAttempts = 3;
 
 constexpr DWORD kServiceStartMilliseconds = 30000;
 constexpr DWORD kServiceStartPause = 50;
+
+std::atomic<void (*)(std::string_view)> ending_listener = nullptr;
 
 std::u16string ReadClassesValue(const std::u16string& path, std::u16string_view name) {
   sys::RegKey key;
@@ -105,6 +112,17 @@ std::shared_ptr<HostProcess> HostTable::Reach(const Application& application, co
 
 std::string ServerSocketPath(const GUID& application) {
   return sys::RunFilePath("server", sys::GuidText(application));
+}
+
+bool EndLocalServer(const CLSID& id, std::string_view notice) {
+  const std::optional<Application> application = FindApplication(id);
+  if (!application || !sys::SignalListener(ServerSocketPath(application->id), SOCK_STREAM, SIGKILL)) return false;
+  if (const auto listener = ending_listener.load()) listener(notice);
+  return true;
+}
+
+void TellOfEndedServers(void (*listener)(std::string_view notice)) {
+  ending_listener = listener;
 }
 
 HRESULT CreateInLocalServer(const CLSID& id, const IID& interface_id, void** object) {

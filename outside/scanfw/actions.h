@@ -20,6 +20,10 @@ enum QLS_ACTION : DWORD {
   QLS_ACTION_DELAY_TRANSMISSION = 0x1000,
 };
 
+// Those that store the mail elsewhere.
+constexpr DWORD kCopyingActions = QLS_ACTION_MOVE_TO_QUARANTINE | QLS_ACTION_SAVE_TO_FOLDER |
+                                  QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER | QLS_ACTION_FORWARD_EMAIL;
+
 // All names below: some end with a slash and some don't. Values are VT_BSTR where nothing else is said.
 
 // The verdict, which a module writes into the message's property holder when it acts: its key in the table `actions`,

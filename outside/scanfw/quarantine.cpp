@@ -1,9 +1,13 @@
 #include "outside/scanfw/quarantine.h"
 
+#include <unistd.h>
+
+#include "outside/scanfw/pickup.h"
 #include "platform/ado/ado.h"
 #include "platform/ado/collation.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
+#include "platform/smtp/pickup.h"
 #include "platform/system/clock.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
@@ -16,8 +20,8 @@ namespace {
 
 constexpr char kTables[] =
     "CREATE TABLE IF NOT EXISTS mails ("
-    "  id INTEGER PRIMARY KEY,"
-    "  emailid TEXT COLLATE NOCASE,"  // several mails may have one
+    "  id INTEGER PRIMARY KEY AUTOINCREMENT,"  // a release that is repeated must not meet a newer mail
+    "  emailid TEXT COLLATE NOCASE,"           // several mails may have one
     "  processtime DATETIME,"
     "  pluginid LONG,"
     "  moduleid TEXT COLLATE NOCASE,"
@@ -28,6 +32,8 @@ constexpr char kTables[] =
     "  subject TEXT COLLATE NOCASE,"
     "  content LONGBINARY)";
 
+constexpr char kStoreFile[] = "quarantine.edb";
+constexpr std::string_view kSeparator = ", ";
 constexpr int kPiece = 256 * 1024;
 
 // Read for each mail: the administrator may have moved the store.
@@ -44,11 +50,25 @@ void Check(bool done) {
   if (!done) throw _com_error(HRESULT_FROM_WIN32(sys::LastError()));
 }
 
+// A quoted local part may hold the separator.
+std::vector<std::string> SplitRecipients(std::string_view rest) {
+  std::vector<std::string> recipients;
+  while (!rest.empty()) {
+    size_t at = 0;
+    if (rest.starts_with('"')) {
+      for (at = 1; at < rest.size() && rest[at] != '"';) at += rest[at] == '\\' ? 2 : 1;
+    }
+    recipients.emplace_back(rest.substr(0, rest.find(kSeparator, at < rest.size() ? at : 0)));
+    rest.remove_prefix(std::min(recipients.back().size() + kSeparator.size(), rest.size()));
+  }
+  return recipients;
+}
+
 class Store {
  public:
   explicit Store(const std::string& folder) {
     Check(sys::MakeLastingFolder(folder) && sys::MakeLastingFolder(sys::JoinPath(folder, "Logs")));
-    const std::string path = sys::JoinPath(folder, "quarantine.edb");
+    const std::string path = sys::JoinPath(folder, kStoreFile);
     if (!sys::FileExists(path)) MakeFile(folder, path);
     if (sqlite3_open_v2(path.c_str(), &database_, SQLITE_OPEN_READWRITE, nullptr) != SQLITE_OK) {
       const sqlite::Error error(database_);
@@ -63,12 +83,52 @@ class Store {
   Store& operator=(const Store&) = delete;
 
   void Add(const Request& request, IStream* mail) {
-    // The journal's removal is on the disk, too, before a commit returns: otherwise a crash could undo it.
-    sqlite::Execute(database_, "PRAGMA synchronous = EXTRA");
+    MakeCommitsLast();
     sqlite::Transaction transaction(database_);
     sqlite::Execute(database_, kTables);
     AddContent(AddRow(request, mail), mail);
     transaction.Commit();
+  }
+
+  // The table comes with the first mail.
+  bool has_table() const {
+    const sqlite::Statement statement(database_, "SELECT 1 FROM sqlite_schema WHERE name = 'mails'");
+    return sqlite::Rows(statement).Next();
+  }
+
+  std::vector<QuarantinedMail> List() const {
+    const sqlite::Statement statement(
+        database_, "SELECT id, processtime, sender, recipients, moduleid, subject FROM mails ORDER BY id");
+    std::vector<QuarantinedMail> mails;
+    for (sqlite::Rows rows(statement); rows.Next();) {
+      const auto text = [&](int column) { return std::string(rows.Text(column)); };
+      const text::DateTime time = text::FromOleDate(sqlite3_column_double(statement.handle(), 1));
+      mails.push_back({rows.Number(0), time, text(2), text(3), text(4), text(5)});
+    }
+    return mails;
+  }
+
+  std::optional<std::string> Read(LONGLONG id) const {
+    const sqlite::Statement statement(database_, "SELECT content FROM mails WHERE id = ?");
+    sqlite::Rows row(statement, id);
+    return row.Next() ? std::optional(std::string(row.Bytes(0))) : std::nullopt;
+  }
+
+  // Of two who release a mail at once, the second finds it gone. No reader can hold up the commit once the mail is
+  // sent; without a commit the removal is undone when the store is closed.
+  bool Release(LONGLONG id) {
+    MakeCommitsLast();
+    sqlite::Execute(database_, "BEGIN EXCLUSIVE");
+    const sqlite::Statement statement(database_,
+                                      "DELETE FROM mails WHERE id = ? RETURNING sender, recipients, content");
+    {
+      sqlite::Rows row(statement, id);
+      if (!row.Next()) return false;
+      const smtp::Envelope envelope = {std::string(row.Text(0)), SplitRecipients(row.Text(1))};
+      com::Check(smtp::PutIntoPickupFolder(envelope, com::NewMemoryStream(row.Bytes(2)).get(), kOwnMailPrefix));
+    }
+    sqlite::Execute(database_, "COMMIT");
+    return true;
   }
 
  private:
@@ -79,6 +139,9 @@ class Store {
     Check(file.Open(folder, sys::kGroupFile));
     Check(file.TakePlace(path, false) || sys::LastError() == ERROR_ALREADY_EXISTS);
   }
+
+  // The journal's removal is on the disk, too, before a commit returns: otherwise a crash could undo it.
+  void MakeCommitsLast() { sqlite::Execute(database_, "PRAGMA synchronous = EXTRA"); }
 
   // For some seconds.
   static int WaitForOthers(void*, int tries) {
@@ -91,7 +154,7 @@ class Store {
     com::Check(com::SizeOf(mail, &size));
     std::string recipients;
     for (const std::string& recipient : request.recipients) {
-      recipients.append(recipients.empty() ? "" : ", ").append(recipient);
+      recipients.append(recipients.empty() ? "" : kSeparator).append(recipient);
     }
     const sqlite::Statement statement(
         database_,
@@ -123,10 +186,33 @@ class Store {
   sqlite3* database_ = nullptr;
 };
 
+// Null when no mail was ever put there: looking makes no store.
+std::unique_ptr<Store> OpenUsedStore() {
+  const std::string folder = StoreFolder();
+  if (access(sys::JoinPath(folder, kStoreFile).c_str(), F_OK) != 0 && errno == ENOENT) return nullptr;
+  auto store = std::make_unique<Store>(folder);
+  return store->has_table() ? std::move(store) : nullptr;
+}
+
 }  // namespace
 
 void PutIntoQuarantine(const Request& request, IStream* mail) {
   Store(StoreFolder()).Add(request, mail);
+}
+
+std::vector<QuarantinedMail> ListQuarantine() {
+  const auto store = OpenUsedStore();
+  return store ? store->List() : std::vector<QuarantinedMail>();
+}
+
+std::optional<std::string> ReadQuarantined(LONGLONG id) {
+  const auto store = OpenUsedStore();
+  return store ? store->Read(id) : std::nullopt;
+}
+
+bool ReleaseQuarantined(LONGLONG id) {
+  const auto store = OpenUsedStore();
+  return store && store->Release(id);
 }
 
 }  // namespace scanfw

@@ -1,12 +1,33 @@
 // The quarantine store: one SQLite file, quarantine.edb, with all mails in it. It lies in the folder that config.mdb
-// names, beside a folder Logs; whoever moves the two moves the store.
+// names, beside a folder Logs; whoever moves the two moves the store. Failures are exceptions. Link quarantine_store.
 #pragma once
 
+#include <optional>
+
 #include "outside/scanfw/request.h"
+#include "platform/text/date.h"
 
 namespace scanfw {
 
-// The mail is on the disk when it returns; a failure is an exception. A missing store is made.
+// The mail is on the disk when it returns. A missing store is made.
 void PutIntoQuarantine(const Request& request, IStream* mail);
+
+// Texts are UTF-8, and as the mail has them.
+struct QuarantinedMail {
+  LONGLONG id;
+  text::DateTime time;  // local
+  std::string sender;   // empty for the null sender
+  std::string recipients;
+  std::string module_id;
+  std::string subject;
+};
+std::vector<QuarantinedMail> ListQuarantine();  // the oldest first
+
+// Nothing when there is no such mail.
+std::optional<std::string> ReadQuarantined(LONGLONG id);
+
+// Sends the mail to its recipients, unscanned. It leaves the store when it is safe in the pickup folder. False when
+// there is no such mail.
+bool ReleaseQuarantined(LONGLONG id);
 
 }  // namespace scanfw

@@ -20,9 +20,6 @@ namespace {
 
 using com::Check;
 
-constexpr DWORD kCopies = QLS_ACTION_MOVE_TO_QUARANTINE | QLS_ACTION_SAVE_TO_FOLDER |
-                          QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER | QLS_ACTION_FORWARD_EMAIL;
-
 void Require(bool condition, const std::u16string& otherwise) {
   if (!condition) throw _com_error(E_INVALIDARG, otherwise);
 }
@@ -34,7 +31,7 @@ std::u16string Reason(const _com_error& error) {
 }  // namespace
 
 void Submission::CarryOut() {
-  if (request_.actions & kCopies) {
+  if (request_.actions & kCopyingActions) {
     Must(u"carry out the actions", [&] { RequirePossible(); });
     Must(u"read the mail", [&] { TakeMail(); });
   }

@@ -1,5 +1,7 @@
 // What the modules do with a message, and what follows from it.
+#include "mta/actions/action_handler.h"
 #include "mta/bag.h"
+#include "mta/deeds.h"
 #include "mta/engine.h"
 #include "mta/mta.h"
 #include "mta/properties.h"
@@ -34,6 +36,14 @@ bool Acts(DWORD result, IPropertyBag* bag) {
 void WriteIfNoText(IPropertyBag* bag, const char16_t* name, const std::u16string& text) {
   const auto value = ReadProperty(bag, name);
   if (!value || value->vt != VT_BSTR) WriteProperty(bag, name, com::Variant(text));
+}
+
+// Copies count only when the middle layer has made them.
+void NoteDeed(IPropertyBag* bag, const std::u16string& filter, bool is_submitted) {
+  const auto chosen = ReadProperty(bag, QLS_ACTIONS_PROP_CURRENT_ACTION);
+  const DWORD actions = chosen ? chosen->ulVal & ~(is_submitted ? 0 : kCopyingActions) : 0;
+  const std::u16string line = DeedLine({actions, filter, ReadText(bag, QLS_ACTIONS_PROP_BLOCK_REPORT)});
+  WriteProperty(bag, ORVEL_MTAMSGPROPS_DEEDS, com::Variant(ReadText(bag, ORVEL_MTAMSGPROPS_DEEDS) + line));
 }
 
 }  // namespace
@@ -124,6 +134,7 @@ HRESULT CMTAEngine::CarryOutActions(const CMTAModule& module, Message* message, 
     return result;
   }
   WriteIfNoText(message->bag, ORVEL_ASEMSGPROPS_MODULE_NAME, module.name());
+  NoteDeed(message->bag, module.name(), result == ACTIONSLIB::kSubmitted);
   return result;
 }
 

@@ -1,6 +1,7 @@
 #include "scanhost/mail_scan.h"
 
 #include "msgobjects/valuebag/valuebag.h"
+#include "mta/deeds.h"
 #include "mta/properties.h"
 #include "outside/rillset/rillset.h"
 #include "platform/com/activation.h"
@@ -83,7 +84,8 @@ HRESULT MailScan::ScanInternal(DWORD source_id, DWORD* flags) {
   DWORD engine_flags = 0;
   HRESULT result = ProcessMail(&engine_flags);
   log_.Info(u"MTA returned Flags [0x%X]", engine_flags);
-  if (engine_flags != 0 && SUCCEEDED(result)) result = SaveVerdict(engine_flags);
+  const bool has_deeds = CopyDeeds();
+  if ((engine_flags != 0 || has_deeds) && SUCCEEDED(result)) result = SaveVerdict(engine_flags);
   *flags = Translate(engine_flags);
   log_.Info(u"Translated Flags [0x%X]", *flags);
   return log_.End(result);
@@ -218,6 +220,12 @@ void MailScan::RaiseAgainUnlessTrapped() const {
   if (engine_->traps_exceptions()) return;
   log_.Info(u"invoking exception handlers <<");
   throw;
+}
+
+bool MailScan::CopyDeeds() {
+  com::Variant deeds;
+  return SUCCEEDED(message_->getProp(ORVEL_MTAMSGPROPS_DEEDS, &deeds)) &&
+         SUCCEEDED(bag_->Write(ORVEL_MTAMSGPROPS_DEEDS, &deeds));
 }
 
 HRESULT MailScan::SaveVerdict(DWORD engine_flags) {

@@ -38,6 +38,7 @@ class MailScan {
   void ConvertFromTnef();
   void AttachMail(IStream* mail);
   HRESULT ProcessMail(DWORD* engine_flags);
+  bool CopyDeeds();  // false when there are none
   HRESULT SaveVerdict(DWORD engine_flags);
   HRESULT PersistMessageToSource() const;
   HRESULT SaveProperties() const;

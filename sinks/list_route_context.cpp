@@ -84,7 +84,7 @@ HRESULT CListRouteItemSourceContext::processItem(const std::string& sender, DWOR
     }
     return mail->Seek(0, STREAM_SEEK_SET, nullptr);
   };
-  result = RunWithRestart(0, scan, prepare_again);
+  result = RunWithRestart(getScanEngine().stamp, scan, prepare_again);
   FAILED(result) ? LogError(u"Scanning...FAILED [0x%X]", result) : LogInfo(u"ScanResult[0x%X]", *route_flags);
   if (SUCCEEDED(result)) *recipients = std::move(marked);
   return result;

@@ -141,11 +141,12 @@ void RemoveFromQueue(IMailMsgProperties* item) {
   item->PutDWORD(smtp::kMessageStatus, smtp::kRemoveFromQueue);
 }
 
-void MarkScanned(IMailMsgProperties* item, HRESULT result, DWORD flags) {
+void MarkScanned(IMailMsgProperties* item, HRESULT result, DWORD flags, const std::u16string& deeds) {
   DWORD id = 0;
   if (FAILED(FindFirstId(item, ScanResultRange, 2, &id))) return;
   item->PutDWORD(id, DWORD(result));
   item->PutDWORD(id + 1, flags);
+  if (SUCCEEDED(FindFirstId(item, ScanDeedsRange, 1, &id))) item->PutStringW(id, deeds.c_str());
 }
 
 }  // namespace sinks

@@ -47,7 +47,7 @@ void CopyAlk(IMailMsgProperties* item, IPropertyBag* properties, DWORD event);
 HRESULT StampScl(IMailMsgProperties* item, DWORD level);
 void MarkChangedContent(IMailMsgProperties* item);
 void RemoveFromQueue(IMailMsgProperties* item);
-void MarkScanned(IMailMsgProperties* item, HRESULT result, DWORD flags);
+void MarkScanned(IMailMsgProperties* item, HRESULT result, DWORD flags, const std::u16string& deeds);
 HRESULT SuppressNdr(IMailMsgProperties* item);
 
 // A recipient as the list router sees it.

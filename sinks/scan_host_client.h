@@ -1,13 +1,15 @@
 // An object in the scan host that a sink keeps: made when it is needed, and anew when the scan host has ended. Any
-// thread may use it; each works with a reference of its own.
+// thread may use it; each works with a reference of its own. No call waits for the host longer than its watch allows.
 #pragma once
 
 #include <functional>
 #include <mutex>
+#include <shared_mutex>
 
 #include "platform/com/activation.h"
 #include "platform/com/local_server.h"
 #include "platform/system/clock.h"
+#include "sinks/host_watch.h"
 #include "sinks/log.h"
 
 namespace sinks {
@@ -53,13 +55,14 @@ class ScanHostClient {
   virtual HRESULT InitEngine(Interface* engine, DWORD* context) = 0;
   virtual HRESULT UninitEngine(Interface* engine, DWORD context) = 0;
 
-  HRESULT CreateEngine(com::Ptr<Interface>* engine) const {
+  HRESULT CreateEngine(com::Ptr<Interface>* engine) {
+    const HostWatch::Call watched(&watch_, HostWatch::Call::kOther);
     return CoCreateInstance(class_id_, nullptr, CLSCTX_LOCAL_SERVER, Interface::kId, engine->OutVoid());
   }
 
   using Step = std::function<HRESULT()>;
   // Runs `scan`. When the scan host has failed, starts a new engine in place of the one with the stamp, prepares and
-  // runs it once more.
+  // runs it once more, with no other scan beside it: a mail that ends every host then takes no other one along.
   HRESULT RunWithRestart(DWORD stamp, const Step& scan, const Step& prepare_again);
 
   // The client's name in front of a text of the log.
@@ -68,10 +71,18 @@ class ScanHostClient {
  private:
   HRESULT MakeScanEngine(Current* made);
   HRESULT Restart(DWORD stamp);
+  HRESULT RunAgain(DWORD stamp, const Step& scan, const Step& prepare_again);
+  HRESULT RunWatched(HRESULT exception_result, std::u16string_view exception_text, const Step& scan) {
+    const HostWatch::Call watched(&watch_, HostWatch::Call::kScan);
+    return Attempt(exception_result, Named(exception_text), scan);
+  }
 
   const char16_t* const name_;
   const CLSID class_id_;
-  std::mutex lock_;  // guards what follows
+  HostWatch watch_;
+  std::shared_mutex scans_;  // first scans share it, a second one has it alone
+  std::mutex entry_;         // to `scans_`: new mail doesn't pass a second scan that waits
+  std::mutex lock_;          // guards what follows
   Current current_;
 };
 
@@ -104,6 +115,7 @@ template <class Interface>
 HRESULT ScanHostClient<Interface>::MakeScanEngine(Current* made) {
   constexpr int kMostAttempts = 3;
   constexpr std::u16string_view kException = u"Initializing Scan Engine...EXCEPTION";
+  const HostWatch::Call watched(&watch_, HostWatch::Call::kOther);
   LogInfo(Named(u"::__initScanEngine,"));
   LogInfo(u"Instantiating Scan Engine...");
   HRESULT result = E_FAIL;
@@ -134,6 +146,7 @@ HRESULT ScanHostClient<Interface>::uninitScanEngine() {
   const std::lock_guard hold(lock_);
   HRESULT result = S_OK;
   if (current_.engine) {
+    const HostWatch::Call watched(&watch_, HostWatch::Call::kOther);
     LogInfo(u"Uninitializing Scan Engine...");
     result = Attempt(E_FAIL, u"Uninitializing Scan Engine...EXCEPTION",
                      [&] { return UninitEngine(current_.engine.get(), current_.context); });
@@ -157,14 +170,33 @@ HRESULT ScanHostClient<Interface>::Restart(DWORD stamp) {
 template <class Interface>
 HRESULT ScanHostClient<Interface>::RunWithRestart(DWORD stamp, const Step& scan, const Step& prepare_again) {
   LogInfo(Named(u"::processItem,Scanning..."));
-  HRESULT result = Attempt(RPC_E_SERVERFAULT, Named(u"::processItem,Scanning[1]...EXCEPTION"), scan);
+  std::unique_lock entering(entry_);
+  std::shared_lock beside_others(scans_);
+  entering.unlock();
+  const HRESULT result = RunWatched(RPC_E_SERVERFAULT, u"::processItem,Scanning[1]...EXCEPTION", scan);
+  beside_others.unlock();
   LogInfo(u"Scanning returned %#x", result);
   if (!RpcRestartSet(result)) return result;
   LogError(u"Failure reported,Scan Engine possibly unavailable [0x%X].", result);
-  result = Restart(stamp);
-  if (SUCCEEDED(result)) result = prepare_again();
-  if (FAILED(result)) return result;
-  return Attempt(EVENT_E_INTERNALEXCEPTION, Named(u"::processItem,Scanning[2]...EXCEPTION"), scan);
+  entering.lock();
+  const std::lock_guard alone(scans_);
+  return RunAgain(stamp, scan, prepare_again);
+}
+
+template <class Interface>
+HRESULT ScanHostClient<Interface>::RunAgain(DWORD stamp, const Step& scan, const Step& prepare_again) {
+  const auto run = [&] {
+    const HRESULT prepared = prepare_again();
+    if (FAILED(prepared)) return prepared;
+    return RunWatched(EVENT_E_INTERNALEXCEPTION, u"::processItem,Scanning[2]...EXCEPTION", scan);
+  };
+  // The engine that another mail has started meanwhile serves, unless its host is gone too.
+  if (const Current newer = getScanEngine(); newer.engine && newer.stamp != stamp) {
+    const HRESULT result = run();
+    if (result != RPC_S_CALL_FAILED_DNE) return result;
+  }
+  const HRESULT result = Restart(stamp);
+  return FAILED(result) ? result : run();
 }
 
 }  // namespace sinks

@@ -3,11 +3,12 @@
 #include <cstdlib>
 
 #include "msgobjects/valuebag/valuebag.h"
+#include "mta/bag.h"
+#include "mta/deeds.h"
 #include "mta/properties.h"
 #include "outside/scanfw/pickup.h"
 #include "platform/com/error.h"
 #include "platform/system/file.h"
-#include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
 #include "platform/system/loader.h"
 #include "platform/system/path.h"
@@ -17,6 +18,7 @@
 #include "sinks/archive.h"
 #include "sinks/item_properties.h"
 #include "sinks/mail_stream.h"
+#include "sinks/product_key.h"
 
 namespace sinks {
 namespace {
@@ -36,12 +38,6 @@ struct Library {
 Library& TheLibrary() {
   static Library& library = *new Library;
   return library;
-}
-
-// Below HKEY_LOCAL_MACHINE; empty when the installation names none.
-std::u16string ProductKey() {
-  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryKeyFile);
-  return text::FromUtf8(sys::ReadIniValue(file, "registrykey", "usekey").value_or(""));
 }
 
 void StartLogging(const SinkTraits& traits, const sys::RegKey& config) {
@@ -95,6 +91,12 @@ std::optional<std::string> ReadOptional(const MailEvent& event, DWORD id, DWORD 
   if (SUCCEEDED(result)) return text;
   result == STG_E_UNKNOWN ? LogInfo(absent, event.number) : LogWarning(failure, event.number, result);
   return std::nullopt;
+}
+
+std::u16string DeedsIn(IStream* properties) {
+  com::Ptr<IPropertyBag> verdict;
+  if (FAILED(LoadPropertiesFromStream(properties, &verdict))) return u"";
+  return ::ReadText(verdict.get(), ORVEL_MTAMSGPROPS_DEEDS);
 }
 
 }  // namespace
@@ -209,7 +211,7 @@ std::optional<Scan> Sink::ScanMail(const MailEvent& event, const Connection* con
   scan.result =
       com::Guard([&] { return scan_source_.processItem(scan.properties.get(), scan.mail.get(), &scan.flags); });
   Log(traits_.scan_line, u"   ProcessMessage(%ld)<--", event.number);
-  MarkScanned(event.item, scan.result, scan.flags);
+  MarkScanned(event.item, scan.result, scan.flags, DeedsIn(scan.properties.get()));
   if (FAILED(scan.result)) {
     Log(Line::kDebugError, u"[%ld] Failed to process message: 0x%X", event.number, scan.result);
   } else {

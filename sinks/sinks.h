@@ -27,3 +27,5 @@ constexpr GUID ProcessedRange =
 // How the mail's last scan ended, for those who tell people: two numbers, an HRESULT and bits of ScanFlag. Without a
 // scan it is absent.
 constexpr GUID ScanResultRange = sys::Guid("{5D1F8A52-3C0B-4E5C-9B0E-6D5E2E6C7F41}");
+// Beside it, wide text: what the filters did in that scan, as mta/deeds.h has it.
+constexpr GUID ScanDeedsRange = sys::Guid("{0B7C6E1D-94A3-4F58-8C21-3E5A7D90B6F2}");

@@ -1,0 +1,43 @@
+// What the filters did with a mail, for those who tell people. It travels as a text: a line for each deed, with the
+// actions, the filter and its reason between tabs.
+#pragma once
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "platform/com/interfaces.h"
+#include "platform/text/convert.h"
+#include "platform/text/format.h"
+
+// VT_BSTR, in the message's property holder and in the properties that the scan host gives back. Absent without a deed.
+constexpr PropertyName ORVEL_MTAMSGPROPS_DEEDS = u"/quillon/mta/msgprops/deeds";
+
+struct Deed {
+  DWORD actions = 0;  // bits of QLS_ACTION: those that were carried out
+  std::u16string filter;
+  std::u16string reason;  // may be empty, and may quote the mail
+};
+
+inline std::u16string DeedLine(const Deed& deed) {
+  constexpr size_t kLongestText = 300;
+  const auto field = [&](const std::u16string& whole) {
+    std::u16string text = whole.substr(0, kLongestText);
+    std::replace_if(
+        text.begin(), text.end(), [](char16_t c) { return c < u' '; }, u' ');
+    return text;
+  };
+  return text::Format(u"%lu\t%s\t%s\n", deed.actions, field(deed.filter), field(deed.reason));
+}
+
+inline std::vector<Deed> ReadDeeds(std::u16string_view lines) {
+  const auto take = [&](char16_t end) {
+    const std::u16string field(lines.substr(0, lines.find(end)));
+    lines.remove_prefix(std::min(field.size() + 1, lines.size()));
+    return field;
+  };
+  std::vector<Deed> deeds;
+  while (!lines.empty())
+    deeds.push_back({DWORD(std::atol(text::ToUtf8(take(u'\t')).c_str())), take(u'\t'), take(u'\n')});
+  return deeds;
+}

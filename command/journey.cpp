@@ -1,10 +1,10 @@
 #include "command/journey.h"
 
-#include <cstdio>
 #include <filesystem>
 
 #include "command/engine_verdict.h"
 #include "command/mail_origin.h"
+#include "command/output.h"
 #include "command/scan_mark.h"
 #include "platform/com/error.h"
 #include "platform/text/convert.h"
@@ -18,7 +18,7 @@ constexpr DWORD kTrusted = 0xFFFFFFFF;
 
 template <class... T>
 void Say(std::string_view format, const T&... values) {
-  std::puts(text::Format(format, values...).c_str());
+  ::Say(text::Format(format, values...));
 }
 
 std::string Join(const std::vector<std::string>& texts) {
@@ -80,10 +80,12 @@ bool Journey::Pass(EngineId source, std::string_view moment, const std::function
     return false;
   }
   const std::string changes = DescribeChanges(before, Looks(mail_.get()), scan->flags);
-  has_found_nothing_ = verdict && verdict->has_found_nothing;
+  has_found_nothing_ = verdict && verdict->has_found_nothing && scan->deeds.empty();
   // Without the engine's own words there is still what it did.
-  const std::string_view deed = changes.empty() && !mail_->IsRemoved() ? "nothing found" : "a filter has acted";
-  Say("%s: %s.%s", moment, verdict ? verdict->text : deed, changes);
+  const std::string_view outcome =
+      changes.empty() && scan->deeds.empty() && !mail_->IsRemoved() ? "nothing found" : "a filter has acted";
+  Say("%s: %s.%s", moment, verdict ? verdict->text : outcome, changes);
+  for (const Deed& deed : scan->deeds) Say("  It was %s.", Describe(deed, source));
   return true;
 }
 

@@ -5,6 +5,9 @@
 
 #include "mta/mta.h"
 
+// The service as which ./quillon serve reports.
+constexpr char16_t kMailService[] = u"SMTPSVC";
+
 // Below HKEY_LOCAL_MACHINE; empty when the installation names none.
 std::u16string ProductKey();
 

@@ -4,9 +4,9 @@
 #include <boost/asio/ip/address.hpp>
 #include <cstdio>
 
-#include "command/installation_check.h"
+#include "command/output.h"
 #include "command/scan.h"
-#include "platform/com/error.h"
+#include "platform/com/ending_servers.h"
 #include "platform/smtp/pickup.h"
 #include "platform/system/file.h"
 #include "platform/text/format.h"
@@ -73,12 +73,6 @@ std::string FaultIn(const ScanRequest& request) {
   return error ? "--ip needs an address such as 192.0.2.7" : "";
 }
 
-int Fail(const std::string& reason) {
-  std::fflush(stdout);
-  std::fputs(("quillon scan: " + reason + "\n").c_str(), stderr);
-  return 1;
-}
-
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -88,15 +82,8 @@ int main(int count, char** arguments) {
     return 2;
   }
   const std::string fault = FaultIn(*request);
-  if (!fault.empty()) return Fail(fault);
-  const std::string unusable = FindUnusableFile();
-  if (!unusable.empty()) return Fail("the mail was not scanned: " + unusable);
-  try {
-    return ScanMail(*request);
-  } catch (const _com_error& error) {
-    return Fail(text::Format("the mail was not scanned: %S",
-                             error.Description().empty() ? error.ErrorMessage() : error.Description()));
-  } catch (const std::exception& error) {
-    return Fail(error.what());
-  }
+  if (!fault.empty()) return Fail("scan", fault);
+  com::TellOfEndedServers(Say);
+  return RunCommand(
+      "scan", [&] { return ScanMail(*request); }, "the mail was not scanned: ");
 }

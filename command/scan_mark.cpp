@@ -2,6 +2,7 @@
 
 #include "command/installation_check.h"
 #include "command/product.h"
+#include "outside/scanfw/actions.h"
 #include "platform/com/local_server.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
@@ -27,11 +28,37 @@ DWORD FlagsThatCount(EngineId source) {
   return 0;
 }
 
-DWORD FirstId(IMailMsgProperties* mail) {
+constexpr DWORD kLongestDeeds = 8000;
+
+// What each action is called for mail that was accepted, and while its sender waits; nothing where it has no effect.
+constexpr struct {
+  DWORD actions;
+  std::string_view accepted;
+  std::string_view waiting;
+} kActionWords[] = {
+    {QLS_ACTION_WHITELISTED, "allowed", "allowed"},
+    {QLS_ACTION_DELETE, "deleted", "refused"},
+    {QLS_ACTION_DELAY_TRANSMISSION, "", "delayed"},
+    {QLS_ACTION_TAG_SUBJECT | QLS_ACTION_ADD_BLOCK_REPORT, "tagged", ""},
+    {QLS_ACTION_MOVE_TO_QUARANTINE, "quarantined", ""},
+    {QLS_ACTION_SAVE_TO_FOLDER, "saved", ""},
+    {QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER, "moved", ""},
+    {QLS_ACTION_FORWARD_EMAIL, "forwarded", ""},
+    {QLS_ACTION_MOVE_TO_JUNK, "marked as junk", ""},
+};
+
+// 0 when the mail has no place for the range.
+DWORD FirstId(IMailMsgProperties* mail, const GUID& range = ScanResultRange, DWORD count = 2) {
   com::Ptr<IMailMsgPropertyManagement> ranges;
   mail->QueryInterface(IMailMsgPropertyManagement::kId, ranges.OutVoid());
   DWORD id = 0;
-  return ranges && SUCCEEDED(ranges->AllocPropIDRange(ScanResultRange, 2, &id)) ? id : 0;
+  return ranges && SUCCEEDED(ranges->AllocPropIDRange(range, count, &id)) ? id : 0;
+}
+
+std::vector<Deed> DeedsOn(IMailMsgProperties* mail) {
+  char16_t lines[kLongestDeeds];
+  if (FAILED(mail->GetStringW(FirstId(mail, ScanDeedsRange, 1), kLongestDeeds, lines))) return {};
+  return ReadDeeds(lines);
 }
 
 }  // namespace
@@ -46,7 +73,17 @@ std::optional<ScanMark> ReadScanMark(IMailMsgProperties* mail, EngineId source) 
   DWORD result = kNoScan, flags = 0;
   if (id == 0 || FAILED(mail->GetDWORD(id, &result)) || result == kNoScan) return std::nullopt;
   mail->GetDWORD(id + 1, &flags);
-  return ScanMark{HRESULT(result), flags & FlagsThatCount(source)};
+  return ScanMark{HRESULT(result), flags & FlagsThatCount(source), DeedsOn(mail)};
+}
+
+std::string Describe(const Deed& deed, EngineId source) {
+  std::string done;
+  for (const auto& entry : kActionWords) {
+    const std::string_view word = source == kSourceEndOfData ? entry.waiting : entry.accepted;
+    if (deed.actions & entry.actions && !word.empty()) done.append(done.empty() ? "" : " and ").append(word);
+  }
+  return text::Format(deed.reason.empty() ? "%s by %S" : "%s by %S (%S)", done.empty() ? "noticed" : done, deed.filter,
+                      deed.reason);
 }
 
 std::string WhyNotScanned(EngineId source, HRESULT result) {

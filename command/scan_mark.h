@@ -5,12 +5,14 @@
 #include <optional>
 #include <string>
 
+#include "mta/deeds.h"
 #include "mta/mta.h"
 #include "platform/smtp/message.h"
 
 struct ScanMark {
   HRESULT result;
   DWORD flags;  // the bits of ScanFlag that count for mail from this source
+  std::vector<Deed> deeds;
 };
 
 // Before an event, so that what is read afterwards comes from this event.
@@ -18,4 +20,6 @@ void ForgetScan(IMailMsgProperties* mail);
 // Nothing when there was nothing to scan.
 std::optional<ScanMark> ReadScanMark(IMailMsgProperties* mail, EngineId source);
 
+// Such as "saved and forwarded by Header Checking (its reason)".
+std::string Describe(const Deed& deed, EngineId source);
 std::string WhyNotScanned(EngineId source, HRESULT result);

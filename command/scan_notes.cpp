@@ -1,21 +1,30 @@
 #include "command/scan_notes.h"
 
 #include "command/scan_mark.h"
+#include "outside/scanfw/actions.h"
 #include "platform/smtp/service/mail.h"
 #include "platform/text/format.h"
 #include "scanhost/scanhost.h"
 
 namespace {
 
-std::string Describe(const ScanMark& scan, smtp::Mail* mail) {
+constexpr DWORD kTakingActions = QLS_ACTION_DELETE | kCopyingActions;
+
+std::string Describe(const ScanMark& scan, EngineId source, smtp::Mail* mail) {
   std::string text;
   const auto add = [&](std::string_view what) { text.append(text.empty() ? "" : ", ").append(what); };
-  if (scan.flags & kScanModified) add("changed");
+  DWORD actions = 0;
+  for (const Deed& deed : scan.deeds) {
+    add(Describe(deed, source));
+    actions |= deed.actions;
+  }
+  // What the deeds don't explain.
+  if (scan.flags & kScanModified && scan.deeds.empty()) add("changed");
   if (scan.flags & kScanHasSpamLevel) add(text::Format("spam level %ld", LONG(mail->SpamLevel())));
   if (scan.flags & kScanNoNdr) add("without a report if it cannot be delivered");
-  if (scan.flags & kScanDelete) add("removed");
-  if (scan.flags & kScanReject) add("refused");
-  if (scan.flags & kScanDelay) add("delayed");
+  if (scan.flags & kScanDelete && !(actions & kTakingActions)) add("removed");
+  if (scan.flags & kScanReject && !(actions & QLS_ACTION_DELETE)) add("refused");
+  if (scan.flags & kScanDelay && !(actions & QLS_ACTION_DELAY_TRANSMISSION)) add("delayed");
   return text.empty() ? "nothing found" : text;
 }
 
@@ -30,7 +39,7 @@ HRESULT Noted(IMailMsgProperties* message, const smtp::Journal& journal, EngineI
   smtp::Mail* const mail = static_cast<smtp::Mail*>(message);  // the service has no other kind
   journal(FAILED(scan->result)
               ? text::Format("%s: not scanned %s: %s", mail->id(), moment, WhyNotScanned(source, scan->result))
-              : text::Format("%s: scanned %s: %s", mail->id(), moment, Describe(*scan, mail)));
+              : text::Format("%s: scanned %s: %s", mail->id(), moment, Describe(*scan, source, mail)));
   return result;
 }
 

@@ -14,13 +14,15 @@
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/system/registry.h"
+#include "platform/system/service_keeping.h"
 
 namespace suite_testing {
 
 // A program that runs beside the test, with its output in a file. It is killed at the end of its scope.
 class Program {
  public:
-  explicit Program(std::vector<std::string> arguments) : output_(sys::JoinPath(sys::InstallationFolder(), "output")) {
+  explicit Program(std::vector<std::string> arguments)
+      : output_(sys::JoinPath(sys::InstallationFolder(), "output" + std::to_string(++programs_))) {
     arguments[0] = sys::JoinPath(sys::InstallationFolder(), arguments[0]);
     std::vector<char*> pointers;
     for (std::string& argument : arguments) pointers.push_back(argument.data());
@@ -50,6 +52,7 @@ class Program {
   }
 
  private:
+  static inline std::atomic<int> programs_ = 0;
   const std::string output_;
   pid_t id_ = -1;
 };
@@ -69,6 +72,10 @@ class Service : public Program {
       address_ = output.substr(start, output.find(',', start) - start);
     }
     EXPECT_FALSE(address_.empty()) << Output();
+  }
+  ~Service() {
+    End(SIGKILL);
+    for (const std::u16string& name : sys::AutomaticServices()) sys::SignalService(name, SIGKILL);
   }
   // On a port that the system chooses.
   static void Set(const char16_t* name, const std::u16string& value) {

@@ -37,6 +37,9 @@ TEST_F(ScanTest, SaysWhatBecomesOfTheMail) {
   const std::string kSpamHead = "0\nFrom ann..b@example.com to bob@localhost, cy@localhost, connected from 127.0.0.1\n";
   const std::string kWaiting = "While the sender waits: nothing found.\n";
   const std::string kBlocked = "After it was accepted: blocked as spam by Header Checking.";
+  const auto it_was = [](const std::string& done) {
+    return "  It was " + done + " by Header Checking (The sender's address is not a valid e-mail address).\n";
+  };
   const struct {
     const char* from;
     DWORD actions;
@@ -51,14 +54,21 @@ TEST_F(ScanTest, SaysWhatBecomesOfTheMail) {
       {kMalformed,
        QLS_ACTION_TAG_SUBJECT,
        {},
-       kSpamHead + kWaiting + kBlocked + " The subject was changed to \"[SPAM] - hello\".\n" +
+       kSpamHead + kWaiting + kBlocked + " The subject was changed to \"[SPAM] - hello\".\n" + it_was("tagged") +
            "It would be delivered to bob@localhost, cy@localhost.\n"},
       {kMalformed,
        QLS_ACTION_MOVE_TO_JUNK,
        {},
-       kSpamHead + kWaiting + kBlocked + " Spam level 9.\n" +
+       kSpamHead + kWaiting + kBlocked + " Spam level 9.\n" + it_was("marked as junk") +
            "It would be delivered to bob@localhost, cy@localhost, folder Junk.\n"},
-      {kMalformed, QLS_ACTION_DELETE, {}, kSpamHead + kWaiting + kBlocked + "\nIt would not be delivered.\n"},
+      {kMalformed,
+       QLS_ACTION_DELETE,
+       {},
+       kSpamHead + kWaiting + kBlocked + "\n" + it_was("deleted") + "It would not be delivered.\n"},
+      {kMalformed,
+       QLS_ACTION_MOVE_TO_QUARANTINE | QLS_ACTION_TAG_SUBJECT,
+       {},
+       kSpamHead + kWaiting + kBlocked + "\n" + it_was("quarantined") + "It would not be delivered.\n"},
       {kOrdinary,
        0,
        {"--from", "delete@x"},

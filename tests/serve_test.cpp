@@ -7,11 +7,11 @@
 #include "platform/testing/files.h"
 #include "platform/testing/mail_server.h"
 #include "platform/testing/smtp_client.h"
-#include "tests/filtering_installation.h"
-#include "tests/programs.h"
+#include "tests/serve_test.h"
 
 namespace {
 
+using suite_testing::ServeTest;
 using suite_testing::Service;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -23,34 +23,6 @@ constexpr char kMail[] =
     "From: ann@example.com\r\nMessage-ID: <1@example.com>\r\nDate: Sat, 26 Dec 2026 09:00:00 +0000\r\nSubject: "
     "hello\r\n"
     "\r\ntext\r\n";
-
-class ServeTest : public testing::Test {
- protected:
-  ServeTest() { Service::Set(u"Listen", u"127.0.0.1:0"); }
-
-  std::vector<std::string> MailOf(const std::string& address) const {
-    return testing_support::FilesIn(sys::JoinPath(smtp::MailboxFolder(address), "new"));
-  }
-  std::string WaitForMail(const std::string& address) const {
-    EXPECT_TRUE(installation_.Within([&] { return !MailOf(address).empty(); })) << address;
-    const std::vector<std::string> mails = MailOf(address);
-    return mails.empty() ? "" : mails[0];
-  }
-  void WaitFor(const Service& service, const std::string& text) const {
-    EXPECT_TRUE(installation_.Within([&] { return service.Output().find(text) != std::string::npos; }))
-        << text << " is missing in\n"
-        << service.Output();
-  }
-  // The mail is scanned twice.
-  void LetScansEnd(const Service& service) const {
-    EXPECT_TRUE(installation_.Within([&] {
-      installation_.LetScanEnd();
-      return service.Output().find("The service has ended.") != std::string::npos;
-    }));
-  }
-
-  const suite_testing::FilteringInstallation installation_;
-};
 
 TEST_F(ServeTest, DeliversAsTheVerdictSays) {
   Service service;
@@ -96,7 +68,16 @@ TEST_F(ServeTest, DeliversUnscannedWithoutAScanHost) {
 }
 
 // Each case has an installation of its own: mail that waits there would be scanned in place of the client's.
-class EndingTest : public ServeTest, public testing::WithParamInterface<bool> {};
+class EndingTest : public ServeTest, public testing::WithParamInterface<bool> {
+ protected:
+  // The mail is scanned twice.
+  void LetScansEnd(const Service& service) const {
+    EXPECT_TRUE(installation_.Within([&] {
+      installation_.LetScanEnd();
+      return service.Output().find("The service has ended.") != std::string::npos;
+    }));
+  }
+};
 
 TEST_P(EndingTest, ComesWithTheLastScanUnlessTheServiceIsAskedTwice) {
   const bool is_asked_twice = GetParam();

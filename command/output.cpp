@@ -1,0 +1,45 @@
+#include "command/output.h"
+
+#include <cstdio>
+
+#include "command/installation_check.h"
+#include "platform/com/error.h"
+#include "platform/text/convert.h"
+
+namespace {
+
+bool Steers(char16_t c) {
+  const bool is_control = (c < 0x20 && c != u'\t') || (c >= 0x7F && c < 0xA0);
+  return is_control || (c >= 0x2028 && c <= 0x202E) || (c >= 0x2066 && c <= 0x2069);
+}
+
+}  // namespace
+
+std::string Printable(std::string_view bytes) {
+  std::u16string text = text::FromUtf8(bytes);
+  if (text::ToUtf8(text) != bytes) text = text::FromAnsi(bytes);
+  std::replace_if(text.begin(), text.end(), Steers, u'\uFFFD');
+  return text::ToUtf8(text);
+}
+
+void Say(std::string_view line) {
+  std::fputs((Printable(line) + '\n').c_str(), stdout);
+  std::fflush(stdout);
+}
+
+int Fail(std::string_view command, std::string_view reason) {
+  std::fputs(("quillon " + std::string(command) + ": " + Printable(reason) + '\n').c_str(), stderr);
+  return 1;
+}
+
+int RunCommand(std::string_view command, const std::function<int()>& run, const std::string& lead) {
+  const std::string unusable = FindUnusableFile();
+  if (!unusable.empty()) return Fail(command, lead + unusable);
+  try {
+    return run();
+  } catch (const _com_error& error) {
+    return Fail(command, lead + text::ToUtf8(error.Description().empty() ? error.ErrorMessage() : error.Description()));
+  } catch (const std::exception& error) {
+    return Fail(command, lead + error.what());
+  }
+}

@@ -1,0 +1,87 @@
+// ./quillon quarantine: lists, shows and releases quarantined mail. It needs no running service.
+#include <charconv>
+#include <cstdio>
+
+#include "command/output.h"
+#include "command/product.h"
+#include "outside/scanfw/quarantine.h"
+#include "platform/system/service.h"
+#include "platform/text/format.h"
+
+namespace {
+
+constexpr char kCommand[] = "quarantine";
+constexpr char kUsage[] =
+    "usage: ./quillon quarantine                  list the quarantined mails\n"
+    "       ./quillon quarantine show ID          print one\n"
+    "       ./quillon quarantine release ID...    deliver them to their recipients, without a new scan\n";
+
+// A line for each mail, with tabs between its fields.
+int List() {
+  const std::vector<scanfw::QuarantinedMail> mails = scanfw::ListQuarantine();
+  Say(mails.empty() ? "The quarantine is empty." : "ID\tTime\tSender\tRecipients\tFilter\tSubject");
+  for (const scanfw::QuarantinedMail& mail : mails) {
+    const text::DateTime& time = mail.time;
+    Say(text::Format("%I64d\t%04d-%02d-%02d %02d:%02d\t%s\t%s\t%s\t%s", mail.id, time.year, time.month, time.day,
+                     time.hour, time.minute, mail.sender.empty() ? "<>" : mail.sender, mail.recipients, mail.module_id,
+                     mail.subject));
+  }
+  return 0;
+}
+
+int FailForMissing(LONGLONG id) {
+  return Fail(kCommand, text::Format("there is no mail %I64d", id));
+}
+
+int Show(LONGLONG id) {
+  const std::optional<std::string> mail = scanfw::ReadQuarantined(id);
+  if (!mail) return FailForMissing(id);
+  for (std::string_view rest = *mail; !rest.empty();) {
+    std::string_view line = rest.substr(0, rest.find('\n'));
+    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    std::puts(Printable(line).c_str());
+  }
+  return std::fflush(stdout) == 0 && !std::ferror(stdout) ? 0 : Fail(kCommand, "the output cannot be written");
+}
+
+int Release(LONGLONG id) {
+  if (!scanfw::ReleaseQuarantined(id)) return FailForMissing(id);
+  sys::ServiceStatus server;
+  sys::QueryServiceStatus(kMailService, &server);
+  Say(text::Format("Mail %I64d is released%s.", id,
+                   server.state == SERVICE_RUNNING ? "" : ", and is delivered when ./quillon serve runs"));
+  return 0;
+}
+
+// One that fails doesn't keep the others back.
+int ReleaseAll(const std::vector<LONGLONG>& ids) {
+  int result = 0;
+  for (const LONGLONG id : ids) {
+    result |= RunCommand(
+        kCommand, [id] { return Release(id); }, text::Format("mail %I64d stays: ", id));
+  }
+  return result;
+}
+
+// Empty when one of them is no number.
+std::vector<LONGLONG> ReadIds(std::span<char*> arguments) {
+  std::vector<LONGLONG> ids;
+  for (const std::string_view digits : arguments) {
+    const auto [end, error] = std::from_chars(digits.begin(), digits.end(), ids.emplace_back());
+    if (error != std::errc() || end != digits.end()) return {};
+  }
+  return ids;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count == 1) return RunCommand(kCommand, List);
+  const std::string_view order = arguments[1];
+  const std::vector<LONGLONG> ids = ReadIds({arguments + 2, arguments + count});
+  if (order == "show" && ids.size() == 1) return RunCommand(kCommand, [&] { return Show(ids[0]); });
+  if (order == "release" && !ids.empty()) return ReleaseAll(ids);
+  std::fputs(kUsage, stderr);
+  return 2;
+}

@@ -1,0 +1,88 @@
+// A scan host that doesn't answer holds up neither the mail nor the end of ./quillon serve.
+#include "platform/system/threads.h"
+#include "tests/serve_test.h"
+
+namespace {
+
+using suite_testing::Service;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+using testing_support::SmtpClient;
+
+constexpr char kMail[] = "From: ann@example.com\r\nMessage-ID: <1@example.com>\r\n\r\ntext\r\n";
+constexpr char kScanned[] = "\r\nX-Changed: yes\r\n";
+
+class StalledHostTest : public suite_testing::ServeTest {
+ protected:
+  pid_t HostOf(const Service& service) const {
+    std::vector<pid_t> hosts = installation_.Hosts();
+    std::erase_if(hosts, [&](pid_t process) {
+      std::error_code gone;
+      return process == service.id() ||
+             std::filesystem::read_symlink(text::Format("/proc/%d/exe", process), gone).filename() != "scanhost";
+    });
+    return hosts.empty() ? 0 : hosts[0];
+  }
+  void Freeze(const Service& service) const {
+    const pid_t host = HostOf(service);
+    ASSERT_NE(host, 0);
+    kill(host, SIGSTOP);
+  }
+
+  // The limit is short only for the host that stalls: on a busy machine a healthy one may be slow.
+  void LetTimeRunOut(const Service& service) const {
+    sys::RegKey config;
+    config.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Config");
+    const size_t known = service.Output().size();
+    config.SetNumber(u"ScanTimeLimit", 1);
+    EXPECT_TRUE(installation_.Within([&] {
+      return service.Output().find("has finished no scan for 1 s and is ended", known) != std::string::npos;
+    })) << service.Output();
+    config.SetNumber(u"ScanTimeLimit", 180);
+  }
+};
+
+TEST_F(StalledHostTest, AFrozenHostIsReplaced) {
+  Service service;
+  Freeze(service);
+  const sys::Thread client([&] {
+    EXPECT_THAT(SmtpClient(service.address()).SendMail("change@example.com", {"bob@localhost"}, kMail),
+                StartsWith("250"));
+  });
+  LetTimeRunOut(service);
+  EXPECT_THAT(WaitForMail("bob@localhost"), HasSubstr(kScanned));
+  EXPECT_THAT(service.Output(), Not(HasSubstr("not scanned")));
+}
+
+TEST_F(StalledHostTest, OnlyThePoisonousMailPassesUnscanned) {
+  constexpr const char* kOthers[] = {"a@localhost", "b@localhost", "c@localhost", "d@localhost", "e@localhost"};
+  sys::RegKey events;
+  events.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Smtp\\Events");
+  events.DeleteValue(u"smtpinbounddata");
+  Service service;
+  SmtpClient client(service.address());
+  client.SendMail("wait@example.com", {"bob@localhost"}, kMail);
+  installation_.WaitForScan();
+  for (const char* other : kOthers) client.SendMail("change@example.com", {other}, kMail);
+
+  // The scan's file tells when the mail is in the second host.
+  Freeze(service);
+  installation_.LetScanEnd();
+  LetTimeRunOut(service);
+  installation_.WaitForScan();
+  LetTimeRunOut(service);
+
+  WaitForMail("bob@localhost");
+  WaitFor(service, "not scanned after it was accepted: the scan host ended while it was at work");
+  for (const char* other : kOthers) EXPECT_THAT(WaitForMail(other), HasSubstr(kScanned)) << other;
+}
+
+TEST_F(StalledHostTest, CtrlCEndsTheServiceAndTheHost) {
+  Service service;
+  Freeze(service);
+  EXPECT_EQ(service.End(SIGINT), 0);
+  EXPECT_THAT(service.Output(), HasSubstr("The scan host is ended."));
+}
+
+}  // namespace

@@ -112,15 +112,17 @@ void Refresh() {
   if (FAILED(result)) throw std::runtime_error("The refresh failed: " + text::ToUtf8(sys::ErrorText(result)));
 }
 
-void ChangeSettings(const std::string& file) {
+std::vector<std::string> ChangeSettings(const std::string& file) {
   const std::optional<std::string> text = sys::ReadWholeFile(file);
   Check(text.has_value(), file);
   const std::string registry = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryFile);
   Check(sys::FileExists(registry), registry);
+  std::vector<std::string> unknown;
   CheckRegistry(sys::ChangeRegistryAtOnce([&] {
-    AddRegistryValues({file, *text}, sys::InstallationFolder(), Existing::kReplace);
+    unknown = AddRegistryValues({file, *text}, sys::InstallationFolder(), Existing::kReplace);
     BindSinks(text::FromUtf8(kProductKey));
   }));
+  return unknown;
 }
 
 }  // namespace setup

@@ -20,7 +20,11 @@ int main(int count, char** arguments) {
   }
   try {
     if (changes_settings) {
-      setup::ChangeSettings(arguments[2]);
+      for (const std::string& name : setup::ChangeSettings(arguments[2])) {
+        std::fprintf(stderr,
+                     "quillon-setup: warning: the installation had no value %s. It is set, but is it spelt right?\n",
+                     name.c_str());
+      }
       setup::Refresh();
     } else if (refreshes) {
       setup::Refresh();

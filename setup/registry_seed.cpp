@@ -27,31 +27,40 @@ std::optional<DWORD> ToNumber(std::string_view digits) {
   return number;
 }
 
-// False for a line that is no value of a key.
-bool AddValue(const sys::RegKey& key, std::string_view line, const std::string& folder, Existing existing) {
+struct AddedValue {
+  std::string_view name;
+  bool is_new;
+};
+
+// Nothing for a line that is no value of a key.
+std::optional<AddedValue> AddValue(const sys::RegKey& key, std::string_view line, const std::string& folder,
+                                   Existing existing) {
   const size_t equals = line.find('=');
-  if (equals == line.npos) return false;
+  if (equals == line.npos) return std::nullopt;
   const std::string_view name = text::Trim(line.substr(0, equals));
   const std::string_view value = text::Trim(line.substr(equals + 1));
   const std::optional<DWORD> number = ToNumber(value);
   const bool is_text = value.size() >= 2 && value.front() == '"' && value.back() == '"';
-  if (!key.is_open() || (!number && !is_text)) return false;
+  if (!key.is_open() || (!number && !is_text)) return std::nullopt;
 
   const std::u16string wide_name = text::FromUtf8(name);
   DWORD error = key.Query(wide_name, nullptr, nullptr, nullptr);
-  if (error == ERROR_FILE_NOT_FOUND || existing == Existing::kReplace) {
+  const bool is_new = error == ERROR_FILE_NOT_FOUND;
+  if (is_new || existing == Existing::kReplace) {
     const std::string_view quoted = is_text ? value.substr(1, value.size() - 2) : "";
     error = number ? key.SetNumber(wide_name, *number)
                    : key.SetText(wide_name, text::FromUtf8(ReplaceAll(quoted, kFolder, folder)));
   }
   Check(error, name);
-  return true;
+  return AddedValue{name, is_new};
 }
 
 }  // namespace
 
-void AddRegistryValues(const Seed& seed, const std::string& folder, Existing existing) {
+std::vector<std::string> AddRegistryValues(const Seed& seed, const std::string& folder, Existing existing) {
+  std::vector<std::string> new_values;
   sys::RegKey key;
+  std::string key_name;
   for (std::string_view rest = seed.text; !rest.empty();) {
     const size_t size = std::min(rest.find('\n'), rest.size());
     const std::string_view line = text::Trim(rest.substr(0, size));
@@ -59,15 +68,19 @@ void AddRegistryValues(const Seed& seed, const std::string& folder, Existing exi
     if (line.empty() || line.front() == '#') continue;
     if (line.front() == '[' && line.back() == ']') {
       std::string_view path = line.substr(1, line.size() - 2);
+      key_name = path;
       const bool is_class = path.starts_with(kClasses);
       if (is_class) path.remove_prefix(kClasses.size());
       key.Close();
       Check(key.Create(is_class ? sys::RegRoot::kClassesRoot : sys::RegRoot::kLocalMachine, text::FromUtf8(path)),
             path);
-    } else if (!AddValue(key, line, folder, existing)) {
+    } else if (const std::optional<AddedValue> value = AddValue(key, line, folder, existing)) {
+      if (value->is_new) new_values.push_back(key_name + "\\" + std::string(value->name));
+    } else {
       throw std::runtime_error(std::string(seed.file) + ": not a value: " + std::string(line));
     }
   }
+  return new_values;
 }
 
 }  // namespace setup

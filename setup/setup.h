@@ -14,6 +14,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace setup {
 
@@ -31,13 +32,16 @@ std::span<const Seed> AllSeeds();
 void Install(const std::string& folder, std::span<const Seed> seeds);
 
 // The values of a file in the form of the *.registry seeds take the place of the installation's, all or none.
-void ChangeSettings(const std::string& file);
+// Returns those that it did not have, as KEY\name.
+std::vector<std::string> ChangeSettings(const std::string& file);
 
 // Tells the running suite that settings have changed.
 void Refresh();
 
 enum class Existing { kKeep, kReplace };
-void AddRegistryValues(const Seed& seed, const std::string& folder, Existing existing = Existing::kKeep);
+// Returns the values that were new, as KEY\name.
+std::vector<std::string> AddRegistryValues(const Seed& seed, const std::string& folder,
+                                           Existing existing = Existing::kKeep);
 
 // Sends the events of the SMTP service to each sink whose engine has a module: without one an engine refuses to start,
 // and every mail would ask for it in vain. What an event is bound to already stays.

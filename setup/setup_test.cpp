@@ -177,8 +177,8 @@ TEST_F(SetupTest, ChangesSettingsAllOrNone) {
   sys::ReplaceFile(file, "[software\\test]\nhost = \"new\"\nport = many\n");
   EXPECT_THROW(setup::ChangeSettings(file), std::runtime_error);
   EXPECT_EQ(Key(u"SOFTWARE\\Test").Text(u"Host"), u"old");
-  sys::ReplaceFile(file, "[software\\test]\r\nhost = \"new\"\r\nport = 3\r\n");
-  setup::ChangeSettings(file);
+  sys::ReplaceFile(file, "[software\\test]\r\nhost = \"new\"\r\nport = 3\r\nHostt = 1\r\n");
+  EXPECT_THAT(setup::ChangeSettings(file), testing::ElementsAre("software\\test\\Hostt"));
   EXPECT_EQ(Key(u"SOFTWARE\\Test").Text(u"Host"), u"new");
   EXPECT_EQ(Key(u"SOFTWARE\\Test").Number(u"Port"), 3u);
   EXPECT_EQ(Key(u"SOFTWARE\\Test").Number(u"Other"), 2u);

@@ -8,6 +8,7 @@
 
 #include "platform/system/error.h"
 #include "platform/system/file.h"
+#include "platform/system/folder_flush.h"
 #include "platform/system/guid.h"
 #include "platform/system/path.h"
 #include "platform/system/successor.h"
@@ -15,16 +16,6 @@
 
 namespace sys {
 namespace {
-
-// A renamed file is on the disk for good once its folder is.
-bool FlushFolder(const std::string& path) {
-  const std::string folder = FolderOf(path);
-  const int descriptor = open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  if (descriptor < 0) return FailWithErrno(path);
-  const bool done = fsync(descriptor) == 0 || FailWithErrno();
-  close(descriptor);
-  return done;
-}
 
 // Who could read a file and change it still can, whoever writes its next version.
 bool CopyAccess(const struct stat& from, File& to) {
@@ -74,12 +65,12 @@ bool Successor::TakePlace(const std::string& path, bool replace) {
   file_.Close();
   if (!MoveFile(hidden_, path, replace)) return false;
   hidden_.clear();
-  return FlushFolder(path);
+  return FlushFolder(FolderOf(path));
 }
 
 bool MakeLastingFolder(const std::string& path) {
   if (FolderExists(path)) return true;
-  if (MakeFolder(path)) return FlushFolder(path);
+  if (MakeFolder(path)) return FlushFolder(FolderOf(path));
   return LastError() == ERROR_ALREADY_EXISTS && FolderExists(path);
 }
 

@@ -15,7 +15,8 @@ HRESULT MiddleManTx::Init(IPropertyBag* bag) {
   if (!bag) return E_POINTER;
   return com::Guard([&] {
     UnInit();
-    const std::u16string product = u"HKLM\\" + ReadText(bag, MIDDLEMAN_PROP_CONFIG_REG_ROOT);
+    product_key_ = ReadText(bag, MIDDLEMAN_PROP_CONFIG_REG_ROOT);
+    const std::u16string product = u"HKLM\\" + product_key_;
     // Several accounts may write it.
     if (!LogInitW(&log_, u"%Source; %CSV Log Name; %Product Registry; %Locking; %CSV Limit", u"QL_ACTIONS", u"actions",
                   product, 2, kLogSize)) {
@@ -29,7 +30,7 @@ HRESULT MiddleManTx::Submit(IPropertyBag* actions, IStream* message) {
   if (!actions || !message) return E_POINTER;
   return com::Guard([&] {
     try {
-      Submission(actions, message, log_).CarryOut();
+      Submission(actions, message, product_key_, log_).CarryOut();
       return S_OK;
     } catch (const _com_error& error) {
       if (log_) LogWriteW(log_, kLogError, 1, nullptr, 0, u"%s [0x%08X]", error.Description(), error.Error());

@@ -12,6 +12,7 @@
 #include "platform/smtp/pickup.h"
 #include "platform/system/append_lines.h"
 #include "platform/system/path.h"
+#include "platform/system/registry.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
@@ -93,10 +94,17 @@ void Submission::Save(const std::string& path) const {
   Check(result);
 }
 
+// Where another server has the mailboxes, the SMTP service takes the mail there.
 void Submission::MoveToMailboxes() const {
-  for (const std::string& recipient : request_.recipients) {
-    Check(smtp::StoreInMailbox(recipient, request_.mailbox_folder, mail_.get()));
+  sys::RegKey service;
+  service.Open(sys::RegRoot::kLocalMachine, product_key_ + u"\\Smtp");
+  if (!service.Text(u"MailServer").value_or(u"").empty()) {
+    const smtp::Envelope envelope = {request_.sender, request_.recipients, request_.mailbox_folder};
+    Check(smtp::PutIntoPickupFolder(envelope, mail_.get(), kOwnMailPrefix));
+    return;
   }
+  smtp::MailboxCopies copies(mail_.get());
+  for (const std::string& recipient : request_.recipients) Check(copies.Store(recipient, request_.mailbox_folder));
 }
 
 void Submission::Forward(const Request::Forward& forward) const {

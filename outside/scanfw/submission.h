@@ -9,8 +9,8 @@ namespace scanfw {
 class Submission {
  public:
   // The log may be null.
-  Submission(IPropertyBag* actions, IStream* message, LogContext* log)
-      : request_(actions), message_(message), log_(log) {}
+  Submission(IPropertyBag* actions, IStream* message, std::u16string_view product_key, LogContext* log)
+      : request_(actions), message_(message), product_key_(product_key), log_(log) {}
 
   // A copy that cannot be made ends it with a _com_error, which says what failed. What is stored by then stays.
   void CarryOut();
@@ -34,6 +34,7 @@ class Submission {
   const Request request_;
   const com::Ptr<IStream> message_;
   com::Ptr<IStream> mail_;
+  const std::u16string product_key_;
   LogContext* const log_;
 };
 

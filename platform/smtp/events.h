@@ -4,7 +4,7 @@
 //   event            when
 //   smtpinbounddata  a whole mail has arrived over the network, and the client waits for its answer
 //   inboundsink      a mail is safe in the queue, whatever way it came
-//   outsink          before each transfer of a mail to the next hop
+//   outsink          before each transfer of a mail to the next hop; it gets the copy that leaves
 #pragma once
 
 #include <functional>

@@ -1,5 +1,7 @@
 #include "platform/smtp/mail_file.h"
 
+#include <memory>
+
 #include "platform/com/error.h"
 #include "platform/system/guid.h"
 #include "platform/text/convert.h"
@@ -19,18 +21,25 @@ std::string NewFileName() {
   return text::ToUtf8(sys::GuidText(sys::NewGuid())).substr(1, 36);
 }
 
+void ReadInPieces(IStream* message, const std::function<void(std::string_view piece)>& use) {
+  com::Check(message->Seek(0, STREAM_SEEK_SET, nullptr));
+  const auto piece = std::make_unique_for_overwrite<char[]>(kPiece);
+  for (;;) {
+    ULONG size = 0;
+    com::Check(message->Read(piece.get(), kPiece, &size));
+    if (size == 0) return;
+    use({piece.get(), size});
+  }
+}
+
 HRESULT MailFile::Write(const std::string& folder, DWORD mode, std::string_view head, IStream* message) {
   if (!message) return E_POINTER;
   return com::Guard([&] {
     if (!file_.Open(folder, mode) || !file_.file().Write(head)) return LastResult();
-    com::Check(message->Seek(0, STREAM_SEEK_SET, nullptr));
-    std::string piece(kPiece, '\0');
-    for (;;) {
-      ULONG size = 0;
-      com::Check(message->Read(piece.data(), kPiece, &size));
-      if (size == 0) return S_OK;
-      if (!file_.file().Write(piece.data(), size)) return LastResult();
-    }
+    ReadInPieces(message, [&](std::string_view piece) {
+      if (!file_.file().Write(piece)) throw _com_error(LastResult());
+    });
+    return S_OK;
   });
 }
 

@@ -1,6 +1,7 @@
 // A mail on its way into a folder from which others read: it appears there whole or not at all.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -11,6 +12,9 @@ namespace smtp {
 
 // A name that no other file has.
 PLATFORM_API std::string NewFileName();
+
+// Hands over the whole message, whatever the stream's position is; no piece is empty. Throws a _com_error.
+PLATFORM_API void ReadInPieces(IStream* message, const std::function<void(std::string_view piece)>& use);
 
 class PLATFORM_API MailFile {
  public:

@@ -1,8 +1,13 @@
 #include "platform/smtp/mailbox.h"
 
+#include <unistd.h>
+
+#include <cerrno>
+
 #include "platform/smtp/mail_file.h"
 #include "platform/system/clock.h"
 #include "platform/system/error.h"
+#include "platform/system/folder_flush.h"
 #include "platform/system/installation.h"
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
@@ -44,7 +49,7 @@ bool MakeMaildir(const std::string& folder) {
 
 // The parts of a long name lie in each other.
 bool MakeMailbox(const std::string& folder) {
-  const std::string all = sys::JoinPath(sys::InstallationFolder(), "mailboxes");
+  const std::string all = AllMailboxesFolder();
   if (!sys::MakeLastingFolder(all)) return false;
   for (size_t end = all.size(); (end = folder.find('/', end + 1)) != folder.npos;) {
     if (!sys::MakeLastingFolder(folder.substr(0, end))) return false;
@@ -59,8 +64,12 @@ std::string NewName() {
 
 }  // namespace
 
+std::string AllMailboxesFolder() {
+  return sys::JoinPath(sys::InstallationFolder(), "mailboxes");
+}
+
 std::string MailboxFolder(std::string_view address) {
-  std::string folder = sys::JoinPath(sys::InstallationFolder(), "mailboxes/");
+  std::string folder = AllMailboxesFolder() + "/";
   std::string name = Encode(address);
   // "%-" stands in no encoded name, so the part of a long one is nobody's mailbox.
   for (; name.size() > kLongestName; name.erase(0, kLongestName)) folder.append(name, 0, kLongestName).append("%-/");
@@ -68,6 +77,14 @@ std::string MailboxFolder(std::string_view address) {
 }
 
 HRESULT StoreInMailbox(std::string_view address, std::string_view folder, IStream* message, const MailboxFile& file) {
+  return MailboxCopies(message, file).Store(address, folder);
+}
+
+MailboxCopies::MailboxCopies(IStream* message, MailboxFile file) : message_(message), file_(std::move(file)) {
+  if (file_.name.empty()) file_.name = NewName();
+}
+
+HRESULT MailboxCopies::Store(std::string_view address, std::string_view folder) {
   if (address.empty()) return E_INVALIDARG;
   std::string maildir = MailboxFolder(address);
   bool is_made = MakeMailbox(maildir);
@@ -78,10 +95,18 @@ HRESULT StoreInMailbox(std::string_view address, std::string_view folder, IStrea
   }
   if (!is_made) return HRESULT_FROM_WIN32(sys::LastError());
 
+  const std::string path = maildir + "/new/" + file_.name;
+  if (LinkTo(path)) return sys::FlushFolder(maildir + "/new") ? S_OK : HRESULT_FROM_WIN32(sys::LastError());
   MailFile mail;
-  const HRESULT result = mail.Write(maildir + "/tmp", 0600, file.head, message);
-  if (FAILED(result)) return result;
-  return mail.TakePlace(maildir + "/new/" + (file.name.empty() ? NewName() : file.name), true);
+  HRESULT result = mail.Write(maildir + "/tmp", 0600, file_.head, message_.get());
+  if (SUCCEEDED(result)) result = mail.TakePlace(path, true);
+  if (SUCCEEDED(result)) last_copy_ = path;
+  return result;
+}
+
+// It fails on another disk, and when a reader has moved the last copy. What has the name already is this mail, whole.
+bool MailboxCopies::LinkTo(const std::string& path) const {
+  return !last_copy_.empty() && (link(last_copy_.c_str(), path.c_str()) == 0 || errno == EEXIST);
 }
 
 }  // namespace smtp

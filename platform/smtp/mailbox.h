@@ -8,6 +8,8 @@
 
 namespace smtp {
 
+PLATFORM_API std::string AllMailboxesFolder();
+
 // Named after the address without regard to the case of A to Z. No two other addresses share one, and none lies
 // elsewhere.
 PLATFORM_API std::string MailboxFolder(std::string_view address);
@@ -21,5 +23,21 @@ struct MailboxFile {
 // "Spam/Old", whose levels either slash may part.
 PLATFORM_API HRESULT StoreInMailbox(std::string_view address, std::string_view folder, IStream* message,
                                     const MailboxFile& file = {});
+
+// The same for a mail with several recipients. Its copies are links to one file where the file system allows it, and
+// a mailbox gets it once.
+class PLATFORM_API MailboxCopies {
+ public:
+  explicit MailboxCopies(IStream* message, MailboxFile file = {});
+
+  HRESULT Store(std::string_view address, std::string_view folder);
+
+ private:
+  bool LinkTo(const std::string& path) const;
+
+  const com::Ptr<IStream> message_;
+  MailboxFile file_;
+  std::string last_copy_;
+};
 
 }  // namespace smtp

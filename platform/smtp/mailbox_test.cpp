@@ -83,6 +83,14 @@ TEST_F(MailboxTest, ReplacesAMailThatIsStoredAgain) {
   EXPECT_EQ(Mails("bob"), 3u);
 }
 
+TEST_F(MailboxTest, WritesACopyAnewWhenAReaderHasTakenTheLast) {
+  smtp::MailboxCopies copies(mail_.get(), {"item-1", ""});
+  EXPECT_EQ(copies.Store("bob", ""), S_OK);
+  ASSERT_TRUE(sys::MoveFile(Path("bob/new/item-1"), Path("bob/cur/item-1"), false));
+  EXPECT_EQ(copies.Store("cy", "Junk"), S_OK);
+  EXPECT_EQ(sys::ReadWholeFile(Path("cy/.Junk/new/item-1")), "Subject: a\r\n\r\ntext");
+}
+
 TEST_F(MailboxTest, LeavesNothingWhenItFails) {
   {
     const testing_support::FullDisk full(10);

@@ -43,6 +43,7 @@ enum RecipientProperty : DWORD {
   kRecipientLegacyExchange = 0x200C,  // never set from what a client sends
   kRecipientFlags = 0x200D,           // a number
   kRecipientOther = 0x2013,
+  kRecipientIsTaken = 0x2F00,  // a number; a handler says with 1 that it took what was sent to its address
 };
 constexpr DWORD kNotifyMask = 0x0F000000;  // of kRecipientFlags: when the sender gets a report about this recipient
 constexpr DWORD kNotifyNever = 0x08000000;

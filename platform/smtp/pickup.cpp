@@ -10,11 +10,22 @@
 #include "platform/system/path.h"
 
 namespace smtp {
+namespace {
+
+bool IsControl(char c) {
+  return BYTE(c) < 0x20 || c == 0x7F;
+}
+
+std::string OnOneLine(std::string text) {
+  std::replace_if(text.begin(), text.end(), IsControl, '_');
+  return text;
+}
+
+}  // namespace
 
 bool IsAddress(std::string_view address) {
-  const auto is_control = [](char c) { return BYTE(c) < 0x20 || c == 0x7F; };
   return !address.empty() && address.size() <= kLongestAddress &&
-         std::none_of(address.begin(), address.end(), is_control);
+         std::none_of(address.begin(), address.end(), IsControl);
 }
 
 std::string PickupFolder() {
@@ -27,9 +38,14 @@ bool MakePickupFolder() {
   return sys::MakeLastingFolder(folder) && (chmod(folder.c_str(), 0770) == 0 || sys::FailWithErrno(folder));
 }
 
+std::string BadMailFolder() {
+  return sys::JoinPath(sys::InstallationFolder(), "badmail");
+}
+
 std::string EnvelopeText(const Envelope& envelope) {
   std::string text = "x-sender:" + (envelope.sender.empty() ? "<>" : envelope.sender) + "\r\n";
   for (const std::string& receiver : envelope.receivers) text += "x-receiver:" + receiver + "\r\n";
+  if (!envelope.mailbox_folder.empty()) text += "x-orvel-folder:" + OnOneLine(envelope.mailbox_folder) + "\r\n";
   return text += "x-orvel-smtp: end\r\n";
 }
 

@@ -2,6 +2,7 @@
 //
 //   x-sender:ann@example.com          <> for the null sender
 //   x-receiver:bob@example.com        one line for each receiver
+//   x-orvel-folder:Spam/Old           if local receivers are to find it in this folder of their mailboxes
 //   x-orvel-smtp: end                 what follows is the message, even if its first lines look like these
 //   Received: ...
 #pragma once
@@ -17,6 +18,7 @@ namespace smtp {
 struct Envelope {
   std::string sender;  // empty or "<>": the null sender
   std::vector<std::string> receivers;
+  std::string mailbox_folder = {};
 };
 
 constexpr size_t kLongestAddress = 256;
@@ -27,6 +29,9 @@ PLATFORM_API bool IsAddress(std::string_view address);
 PLATFORM_API std::string PickupFolder();
 // Who may write there sends mail that nobody judges, so it is for the installation's owner and group only.
 PLATFORM_API bool MakePickupFolder();
+
+// Mail that nobody gets, and of which nobody can be told, is kept there in the same form.
+PLATFORM_API std::string BadMailFolder();
 
 // What stands in front of the message.
 PLATFORM_API std::string EnvelopeText(const Envelope& envelope);

@@ -1,6 +1,6 @@
 // The SMTP service: takes mail from clients, from the socket submit.sock and from the pickup folder, keeps it in its
-// queue, lets event handlers judge it, and delivers it into mailboxes or to the next hop. Mail that was answered with
-// 250 is safe, whenever the process ends.
+// queue, lets event handlers judge it, and delivers it into mailboxes, to the mail server that has them, or to the
+// next hop. Mail that was answered with 250 is safe, whenever the process ends.
 //
 //   smtp::Service service(settings, smtp::LoadEventHandlers(key, journal), is_local, journal);
 //   ... wait until it is asked to stop
@@ -20,35 +20,46 @@ namespace smtp {
 struct ServiceSettings {
   std::string listen = "127.0.0.1:2525";  // port 0: the system chooses one. IPv6 as [::1]:2525
   std::string next_hop = {};              // smtp://host:port or smtps://...; without one no mail leaves
+  std::string mail_server = {};           // the same for the server that has the mailboxes; without one they are here
   std::vector<std::string> relay_networks = {"127.0.0.0/8", "::1"};  // whose clients may send mail to anybody
   DWORD largest_message = 50 * 1024 * 1024;
-  DWORD connections = 1000;  // at a time; one more is told to come back later
-  DWORD queue_workers = 8;
+  DWORD connections = 1000;           // at a time; one more is told to come back later
+  DWORD connections_per_client = 50;  // of one address outside the relay networks; in IPv6 of one /64
+  DWORD queue_workers = 8;            // for the queue itself, and as many for each server that gets mail
+  // Beside the service's own: folders into which others write with MailFile. What they left there is removed.
+  std::vector<std::string> swept_folders = {};
 };
 
-// From the values Listen, NextHop, RelayNetworks (a text with commas), LargestMessage, Connections and QueueWorkers of
-// a key below HKEY_LOCAL_MACHINE; the settings above hold where there is none.
+// From the values Listen, NextHop, MailServer, RelayNetworks (a text with commas), LargestMessage, Connections,
+// ConnectionsPerClient and QueueWorkers of a key below HKEY_LOCAL_MACHINE; the settings above hold where there is none.
 ServiceSettings ReadServiceSettings(const std::u16string& registry_key);
 
-// The next hop as people may see it: without the account and the password that it may hold.
+// A server as people may see it: without the account and the password that it may hold.
 std::string WithoutAccount(const std::string& next_hop);
 
-// Whether an address has its mailbox here. It is asked from any thread, for each recipient while its client waits, so
+// Whether an address is one of our own. It is asked from any thread, for each recipient while its client waits, so
 // it has to answer at once.
 using IsLocal = std::function<bool(std::string_view address)>;
+
+// Whether an address that is not local is one whose mail the handler of the submission event takes; asked in the same
+// way. Only clients that may relay can write to it, and the mail goes nowhere for this recipient. Unless the handler
+// removes the mail or sets kRecipientIsTaken, the sender gets a report.
+using IsForHandler = std::function<bool(std::string_view address)>;
 
 class Service {
  public:
   // Listens and works when it returns. Otherwise it throws a std::runtime_error that says why in plain words: the
   // address is taken, another service has the queue.
-  Service(const ServiceSettings& settings, const EventHandlers& handlers, IsLocal is_local, Journal journal);
+  Service(const ServiceSettings& settings, const EventHandlers& handlers, IsLocal is_local, Journal journal,
+          IsForHandler is_for_handler = {});
   ~Service();  // as Stop
   Service(const Service&) = delete;
   Service& operator=(const Service&) = delete;
 
   const std::string& address() const { return address_; }  // where it listens, with the port
 
-  // Takes no new mail and returns when the events and deliveries that run have ended.
+  // Takes no new mail and returns when the events and deliveries that run have ended. Transfers to other servers get a
+  // few seconds.
   void Stop();
 
  private:

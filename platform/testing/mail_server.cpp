@@ -16,6 +16,7 @@ struct MailServer::State {
   void Run();
   void Talk(LineSocket& client);
   std::string AnswerTo(const std::string& command) const;
+  bool Say(LineSocket& client, const std::string& answer);
   bool ReadText(LineSocket& client, std::string* text);
 
   LineSocket listener{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
@@ -55,18 +56,27 @@ void MailServer::State::Talk(LineSocket& client) {
   std::optional<std::string> command = "";
   do {
     std::string answer = AnswerTo(*command);
-    if (answer.empty() || !client.Write(answer + "\r\n")) return;
+    if (!Say(client, answer)) return;
     if (command->starts_with("MAIL FROM:")) mail = {.sender = command->substr(10, command->find('>') - 9)};
-    if (command->starts_with("RCPT TO:")) mail.recipients.push_back(command->substr(8));
+    if (command->starts_with("RCPT TO:") && answer.starts_with('2')) mail.recipients.push_back(command->substr(8));
     if (answer.starts_with("354")) {
       if (!ReadText(client, &mail.text)) return;
       answer = AnswerTo(".");
-      const std::lock_guard hold(lock);
-      if (answer.starts_with('2')) mails.push_back(mail);
-      if (answer.empty() || !client.Write(answer + "\r\n")) return;
+      if (answer.starts_with('2')) {
+        const std::lock_guard hold(lock);
+        mails.push_back(mail);
+      }
+      if (!Say(client, answer)) return;
     }
     command = client.ReadLine(&ends);
   } while (command && *command != "QUIT");
+}
+
+// False when the conversation is over.
+bool MailServer::State::Say(LineSocket& client, const std::string& answer) {
+  if (answer != kSilence) return !answer.empty() && client.Write(answer + "\r\n");
+  while (client.ReadLine(&ends)) continue;
+  return false;
 }
 
 bool MailServer::State::ReadText(LineSocket& client, std::string* text) {

@@ -12,13 +12,16 @@
 namespace testing_support {
 
 struct TakenMail {
-  std::string sender = {};  // with its brackets
-  std::vector<std::string> recipients = {};
+  std::string sender = {};                   // with its brackets
+  std::vector<std::string> recipients = {};  // those that it took
   std::string text = {};
 };
 
 class MailServer {
  public:
+  // As an answer: it says nothing more, and takes no other connection, until the client has gone.
+  static constexpr char kSilence[] = "(silence)";
+
   MailServer();
   ~MailServer();
   MailServer(const MailServer&) = delete;

@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "platform/smtp/service/failure.h"
+#include "platform/system/folder_flush.h"
 #include "platform/system/path.h"
 
 namespace smtp {
@@ -20,6 +21,7 @@ struct Content::StoredFile {
 
   std::string path;
   sys::File file;
+  ULONGLONG size = 0;  // of the content; the file may hold more
   bool is_kept = false;
   bool is_flushed = false;
 };
@@ -28,14 +30,19 @@ Content::Content(const std::string& folder, const std::string& stem) : folder_(f
   working_ = NewFile();
 }
 
-Content::Content(const std::string& folder, const std::string& stem, const std::string& name)
-    : folder_(folder), stem_(stem), saved_(std::make_shared<StoredFile>()) {
-  saved_->is_kept = saved_->is_flushed = true;
-  saved_->path = sys::JoinPath(folder, name);
-  Check(saved_->file.Open(saved_->path, {}));
-  const std::string number = name.substr(std::min(stem.size() + 1, name.size()));
-  std::from_chars(number.data(), number.data() + number.size(), last_number_);
-  committed_ = working_ = saved_;
+Content::Content(const std::string& folder, const std::string& stem, const std::string& name,
+                 std::optional<ULONGLONG> size)
+    : folder_(folder), stem_(stem), committed_(std::make_shared<StoredFile>()), working_(committed_) {
+  committed_->is_kept = committed_->is_flushed = true;
+  committed_->path = sys::JoinPath(folder, name);
+  Check(committed_->file.Open(committed_->path, {}));
+  if (!size) {
+    saved_ = committed_;
+    const std::string number = name.substr(std::min(stem.size() + 1, name.size()));
+    std::from_chars(number.data(), number.data() + number.size(), last_number_);
+    Check((size = saved_->file.Size()).has_value());
+  }
+  committed_->size = *size;
 }
 
 Content::~Content() = default;
@@ -54,24 +61,23 @@ void Content::MakeCopy(ULONGLONG size) {
   if (working_ != committed_) return;
   const FilePtr copy = NewFile();
   std::string piece(kPiece, '\0');
-  for (ULONGLONG offset = 0; offset < size;) {
-    const size_t count = Read(offset, piece.data(), std::min<ULONGLONG>(kPiece, size - offset));
+  while (copy->size < size) {
+    const size_t count = Read(copy->size, piece.data(), std::min<ULONGLONG>(kPiece, size - copy->size));
     if (count == 0) break;
     Check(copy->file.Write(piece.data(), count));
-    offset += count;
+    copy->size += count;
   }
   working_ = copy;
 }
 
 ULONGLONG Content::Size() const {
-  const auto size = working_->file.Size();
-  Check(size.has_value());
-  return *size;
+  return working_->size;
 }
 
 size_t Content::Read(ULONGLONG offset, void* data, size_t size) {
+  if (offset >= Size()) return 0;
   Check(working_->file.Seek(LONGLONG(offset), SEEK_SET).has_value());
-  const auto count = working_->file.Read(data, size);
+  const auto count = working_->file.Read(data, std::min<ULONGLONG>(size, Size() - offset));
   Check(count.has_value());
   return *count;
 }
@@ -79,16 +85,34 @@ size_t Content::Read(ULONGLONG offset, void* data, size_t size) {
 void Content::Write(ULONGLONG offset, const void* data, size_t size) {
   MakeCopy(Size());
   Check(working_->file.Seek(LONGLONG(offset), SEEK_SET) && working_->file.Write(data, size));
+  if (size > 0) working_->size = std::max<ULONGLONG>(Size(), offset + size);
 }
 
 void Content::SetSize(ULONGLONG size) {
   MakeCopy(std::min(size, Size()));
   Check(working_->file.SetSize(size));
+  working_->size = size;
+}
+
+void Content::SaveWith(std::string_view ending, const std::string& name) {
+  StoredFile& stored = *committed_;
+  Check(stored.file.Seek(LONGLONG(stored.size), SEEK_SET) && stored.file.Write(ending));
+  CutAndFlush(stored.size + ending.size());
+  const std::string path = sys::JoinPath(folder_, name);
+  Check(sys::MoveFile(stored.path, path, true));
+  stored.path = path;
+  Check(sys::FlushFolder(folder_));
+  stored.is_kept = true;
 }
 
 void Content::Flush() {
-  if (committed_->is_flushed) return;
-  Check(committed_->file.Flush());
+  if (!committed_->is_flushed) CutAndFlush(committed_->size);
+}
+
+// A write that failed half-way may have left more.
+void Content::CutAndFlush(ULONGLONG size) {
+  sys::File& file = committed_->file;
+  Check((file.Size() == size || file.SetSize(size)) && file.Flush());
   committed_->is_flushed = true;
 }
 
@@ -101,7 +125,7 @@ std::string Content::Path() const {
 }
 
 void Content::Keep() {
-  if (saved_ == committed_) return;
+  if (committed_->is_kept) return;
   committed_->is_kept = true;
   if (saved_) saved_->is_kept = false;
   saved_ = committed_;

@@ -3,7 +3,9 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
+#include <string_view>
 
 #include "platform/system/file.h"
 
@@ -14,8 +16,8 @@ class Content {
  public:
   // The files are `folder`/`stem`.1.eml and so on. Begins empty, and with nothing committed.
   Content(const std::string& folder, const std::string& stem);
-  // With the one that was saved last.
-  Content(const std::string& folder, const std::string& stem, const std::string& name);
+  // With the one that was saved last. A file that SaveWith has made needs the size of the content in it.
+  Content(const std::string& folder, const std::string& stem, const std::string& name, std::optional<ULONGLONG> size);
   ~Content();
 
   ULONGLONG Size() const;
@@ -26,8 +28,12 @@ class Content {
   void Commit() { committed_ = working_; }
   void Drop() { working_ = committed_; }  // what was not committed
 
-  // Saving: the committed content is on the disk after Flush, under this name. It has to stay once a record names it,
-  // and the one before can go.
+  // The first saving: the committed content is on the disk for good as the file `name`, with the ending behind it. That
+  // file is the caller's from then on, and stays.
+  void SaveWith(std::string_view ending, const std::string& name);
+
+  // Later ones: the committed content is on the disk after Flush, under this name. It has to stay once a record names
+  // it, and the one before can go.
   void Flush();
   std::string Name() const;
   std::string Path() const;
@@ -40,11 +46,12 @@ class Content {
 
   FilePtr NewFile();
   void MakeCopy(ULONGLONG size);  // of the committed content, to be changed
+  void CutAndFlush(ULONGLONG size);
 
   const std::string folder_;
   const std::string stem_;
   DWORD last_number_ = 0;
-  FilePtr saved_;
+  FilePtr saved_;  // unless that is the caller's file
   FilePtr committed_;
   FilePtr working_;
 };

@@ -1,13 +1,11 @@
 #include "platform/smtp/service/delivery.h"
 
-#include "platform/com/stream.h"
 #include "platform/smtp/mail_file.h"
 #include "platform/smtp/mailbox.h"
 #include "platform/smtp/pickup.h"
 #include "platform/smtp/service/failure.h"
 #include "platform/smtp/service/fire_events.h"
 #include "platform/system/clock.h"
-#include "platform/system/installation.h"
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
 #include "platform/system/successor.h"
@@ -23,18 +21,11 @@ constexpr DWORD kFirstInterval = 5 * 60;  // in seconds; each next one is twice 
 constexpr DWORD kLongestInterval = 4 * 60 * 60;
 
 constexpr char kJunkFolder[] = "Junk";
+// By these the rules of the mail server file a mail.
+constexpr char kJunkField[] = "X-Spam-Flag: YES\r\n";
+constexpr char kFolderField[] = "X-Quillon-Folder";
 
-text::FileTime ArrivalOf(const MailRecord& record) {
-  text::FileTime time = 0;
-  record.properties.Get(kArrivalTime, sizeof time, nullptr, &time);
-  return time;
-}
-
-com::Ptr<IStream> OpenContent(const Mail& mail) {
-  com::Ptr<IStream> content;
-  com::Check(com::OpenFileStream(mail.ContentPath(), {}, &content));
-  return content;
-}
+constexpr char kNotTaken[] = "the mail was not taken as a command";
 
 }  // namespace
 
@@ -46,11 +37,18 @@ void Delivery::Tell(std::string_view format, const T&... values) const {
   rules_.journal(mail_->id() + ": " + text::Format(format, values...));
 }
 
-std::optional<DWORD> Delivery::Run() {
-  Submit();
-  if (!IsOver()) DeliverHere();
-  if (!IsOver()) SendOut();
+std::optional<Turn> Delivery::Run(Stage stage) {
+  if (stage == Stage::kHere) DoWhatCanBeDoneHere();
+  if (stage == Stage::kMailServer) SendToMailServer();
+  if (stage == Stage::kNextHop) SendToNextHop();
   ReportFailures();
+  if (stage == Stage::kHere && !IsOver()) {
+    if (const std::optional<Stage> transfer = PrepareTransfer()) return Turn{*transfer};
+  }
+  return EndAttempt();
+}
+
+std::optional<Turn> Delivery::EndAttempt() {
   if (IsOver()) {
     mail_->Remove();
     return std::nullopt;
@@ -59,7 +57,7 @@ std::optional<DWORD> Delivery::Run() {
   mail_->Save();
   const DWORD interval = std::min(kFirstInterval << std::min<DWORD>(attempt, 8), kLongestInterval);
   Tell("the next attempt is in %lu minutes", interval / 60);
-  return interval;
+  return Turn{Stage::kHere, interval};
 }
 
 bool Delivery::IsOver() const {
@@ -69,69 +67,130 @@ bool Delivery::IsOver() const {
 }
 
 bool Delivery::IsTooOld() const {
-  return sys::Now() > ArrivalOf(mail_->record()) + kLongestWait;
+  return sys::Now() > mail_->Arrival() + kLongestWait;
 }
 
-std::vector<Recipient*> Delivery::Waiting(bool is_local) {
+Delivery::Kind Delivery::KindOf(const Recipient& recipient) const {
+  if (recipient.is_for_handler) return Kind::kForHandler;
+  return rules_.is_local(recipient.Address()) ? Kind::kLocal : Kind::kRemote;
+}
+
+std::vector<Recipient*> Delivery::Waiting(Kind kind) {
   std::vector<Recipient*> waiting;
   for (Recipient& recipient : mail_->record().recipients) {
-    const bool is_waiting = !recipient.is_done && recipient.failure.empty();
-    if (is_waiting && rules_.is_local(recipient.Address()) == is_local) waiting.push_back(&recipient);
+    if (!recipient.is_done && recipient.failure.empty() && KindOf(recipient) == kind) waiting.push_back(&recipient);
   }
   return waiting;
 }
 
+void Delivery::DoWhatCanBeDoneHere() {
+  Submit();
+  if (IsOver()) return;
+  SettleWithHandler();
+  if (!rules_.mail_server.exists()) StoreInMailboxes();
+  if (rules_.next_hop.exists()) return;
+  for (Recipient* const recipient : Waiting(Kind::kRemote)) Settle(recipient, {Answer::kLater, "no next hop is set"});
+}
+
+// What the event brings is saved only if the mail has to wait. After a crash before that, the event begins again with
+// the mail as it came.
 void Delivery::Submit() {
   if (mail_->record().is_submitted || !rules_.handlers.submission) return;
   FireSubmissionEvent(rules_.handlers, mail_.get(), rules_.journal);
-  if (IsOver()) {
-    Tell("taken out of the queue by its handler");
-  } else {
-    mail_->record().is_submitted = true;
-    mail_->Save();
+  mail_->record().is_submitted = true;
+  if (IsOver()) Tell("taken out of the queue by its handler");
+}
+
+void Delivery::SettleWithHandler() {
+  for (Recipient* const recipient : Waiting(Kind::kForHandler)) {
+    DWORD is_taken = 0;
+    recipient->properties.GetNumber(kRecipientIsTaken, &is_taken);
+    Settle(recipient, is_taken ? Answer{Answer::kTaken, "its handler"} : Answer{Answer::kRefused, kNotTaken});
   }
 }
 
-void Delivery::DeliverHere() {
-  const std::vector<Recipient*> recipients = Waiting(true);
-  if (recipients.empty()) return;
-  const std::string folder = mail_->IsJunk() ? kJunkFolder : "";
-  const com::Ptr<IStream> content = OpenContent(*mail_);
-  for (Recipient* const recipient : recipients) DeliverTo(recipient, content.get(), folder);
-}
-
-// A delivery that is repeated after a crash replaces the first copy: the mailbox belongs to the recipient, and the name
-// to the mail.
-void Delivery::DeliverTo(Recipient* recipient, IStream* content, const std::string& folder) {
-  const ULONGLONG seconds = (ArrivalOf(mail_->record()) - sys::FileTimeOf(0, 0)) / kSecond;
-  const std::string sender = mail_->Sender();
-  const MailboxFile file = {.name = text::Format("%I64u.%s.%s", seconds, mail_->id(), sys::HostName()),
-                            .head = "Return-Path: " + (sender == "<>" ? sender : "<" + sender + ">") + "\r\n"};
-  const HRESULT result = StoreInMailbox(recipient->Address(), folder, content, file);
-  const Answer::Kind kind = SUCCEEDED(result) ? Answer::kTaken : Answer::kLater;
+// A delivery that is repeated after a crash makes no second copy: the mailbox belongs to the recipient, and the name to
+// the mail.
+void Delivery::StoreInMailboxes() {
+  const std::string& named_folder = mail_->record().mailbox_folder;
+  const std::string folder = named_folder.empty() && mail_->IsJunk() ? kJunkFolder : named_folder;
   const std::string place = folder.empty() ? "its mailbox" : "its folder " + folder;
-  Settle(recipient, {kind, kind == Answer::kTaken ? place : text::ToUtf8(sys::ErrorText(DWORD(result)))});
+  const ULONGLONG seconds = (mail_->Arrival() - sys::FileTimeOf(0, 0)) / kSecond;
+  const std::string sender = mail_->Sender();
+  MailboxCopies copies(mail_->OpenContent().get(),
+                       {.name = text::Format("%I64u.%s.%s", seconds, mail_->id(), sys::HostName()),
+                        .head = "Return-Path: " + (sender == "<>" ? sender : "<" + sender + ">") + "\r\n"});
+  for (Recipient* const recipient : Waiting(Kind::kLocal)) {
+    const HRESULT result = copies.Store(recipient->Address(), folder);
+    Settle(recipient, SUCCEEDED(result) ? Answer{Answer::kTaken, place}
+                                        : Answer{Answer::kLater, text::ToUtf8(sys::ErrorText(DWORD(result)))});
+  }
 }
 
-void Delivery::SendOut() {
-  if (Waiting(false).empty()) return;
-  if (rules_.next_hop.exists()) {
+// The stage for the server that is to get the mail now, if there is one. The mail is saved for it; who cannot keep in
+// mind what went out must not send it.
+std::optional<Stage> Delivery::PrepareTransfer() {
+  const std::vector<Recipient*> leaving = rules_.next_hop.exists() ? Waiting(Kind::kRemote) : std::vector<Recipient*>();
+  const bool all_leave = std::ranges::count(mail_->record().recipients, false, &Recipient::is_done) == ssize(leaving);
+  const bool is_for_mail_server = rules_.mail_server.exists() && !Waiting(Kind::kLocal).empty();
+  if (!all_leave && !leaving.empty()) {
+    SplitOff(leaving);
+  } else if (all_leave || is_for_mail_server) {
+    mail_->Save();
+  }
+  if (all_leave) return Stage::kNextHop;
+  return is_for_mail_server ? std::optional(Stage::kMailServer) : std::nullopt;
+}
+
+// The copy that leaves becomes a mail of its own, so that neither its event nor its server concerns those who stay.
+// Both are saved.
+void Delivery::SplitOff(const std::vector<Recipient*>& leaving) {
+  MailRecord record = mail_->record();
+  for (Recipient& recipient : record.recipients) recipient.is_done = true;
+  for (Recipient* const recipient : leaving) {
+    record.recipients[recipient - mail_->record().recipients.data()].is_done = false;
+    recipient->is_done = true;
+  }
+  NewMail text(rules_.folder);
+  ReadInPieces(mail_->OpenContent().get(), [&](std::string_view piece) { text.Write(piece); });
+  const com::Ptr<Mail> copy = text.FinishWith(std::move(record));
+  copy->Save();
+  try {
+    mail_->Save();
+  } catch (const _com_error&) {
+    copy->Remove();
+    throw;
+  }
+  Tell("its copy for other places is %s", copy->id());
+  rules_.plan(copy->id(), {Stage::kNextHop});
+}
+
+void Delivery::SendToMailServer() {
+  FieldChanges changes = {.added = mail_->IsJunk() ? kJunkField : "", .removed = kFolderField};
+  std::string folder = mail_->record().mailbox_folder;
+  std::ranges::replace(folder, '\\', '/');
+  if (!folder.empty()) changes.added += text::Format("%s: %s\r\n", kFolderField, folder);
+  Transfer(rules_.mail_server, Waiting(Kind::kLocal), changes);
+}
+
+void Delivery::SendToNextHop() {
+  if (rules_.handlers.outbound) {
     FireOutboundEvent(rules_.handlers, mail_.get(), rules_.journal);
     if (IsOver()) return Tell("taken out of the queue by its handler");
-    // Who cannot keep in mind what went out must not send it.
     mail_->Save();
   }
   // A handler may have added someone who can be reached in other ways only.
-  for (Recipient* const recipient : Waiting(false)) {
+  for (Recipient* const recipient : Waiting(Kind::kRemote)) {
     if (recipient->Address().empty()) Settle(recipient, {Answer::kRefused, "the recipient has no SMTP address"});
   }
-  const std::vector<Recipient*> recipients = Waiting(false);
+  Transfer(rules_.next_hop, Waiting(Kind::kRemote), {});
+}
+
+void Delivery::Transfer(NextHop& server, const std::vector<Recipient*>& recipients, const FieldChanges& changes) {
   if (recipients.empty()) return;
-  std::vector<std::string> addresses;
-  for (const Recipient* recipient : recipients) addresses.push_back(recipient->Address());
-  const std::vector<Answer> answers = rules_.next_hop.exists()
-                                          ? rules_.next_hop.Transfer(mail_->Sender(), addresses, mail_->ContentPath())
-                                          : std::vector(addresses.size(), Answer{Answer::kLater, "no next hop is set"});
+  OutgoingMail outgoing = {mail_->id(), mail_->Sender(), {}, MakeOutgoingText(mail_->OpenContent().get(), changes)};
+  for (const Recipient* recipient : recipients) outgoing.recipients.push_back(recipient->Address());
+  const std::vector<Answer> answers = server.Transfer(outgoing);
   for (size_t i = 0; i < recipients.size(); ++i) Settle(recipients[i], answers[i]);
 }
 
@@ -174,14 +233,15 @@ void Delivery::ReportToSender(const std::vector<Recipient*>& failed) {
 
 // In the form of the pickup folder, so that it can be sent again.
 void Delivery::KeepAsBadMail(const std::vector<Recipient*>& failed) {
-  const std::string folder = sys::JoinPath(sys::InstallationFolder(), "badmail");
-  // Each attempt may add a file.
-  const std::string path = sys::JoinPath(folder, text::Format("%s.%lu.eml", mail_->id(), mail_->record().attempts));
-  Envelope envelope = {.sender = mail_->Sender(), .receivers = {}};
+  const std::string folder = BadMailFolder();
+  // Other recipients may fail later, and get another file.
+  const size_t first = failed.front() - mail_->record().recipients.data();
+  const std::string path = sys::JoinPath(folder, text::Format("%s.%lu.eml", mail_->id(), DWORD(first)));
+  Envelope envelope = {.sender = mail_->Sender(), .receivers = {}, .mailbox_folder = mail_->record().mailbox_folder};
   for (const Recipient* recipient : failed) envelope.receivers.push_back(recipient->Address());
   MailFile file;
   Check(sys::MakeLastingFolder(folder));
-  com::Check(file.Write(folder, 0600, EnvelopeText(envelope), OpenContent(*mail_).get()));
+  com::Check(file.Write(folder, 0600, EnvelopeText(envelope), mail_->OpenContent().get()));
   com::Check(file.TakePlace(path, true));
   for (Recipient* const recipient : failed) recipient->is_done = true;
   Tell("kept as %s, for nobody can get a report", path);

@@ -1,5 +1,5 @@
-// The way of one mail out of the queue: the event at its submission, mailboxes here, the event before it leaves, the
-// next hop, and a report about those who can't get it.
+// The way of one mail out of the queue: the event at its submission, mailboxes here or the mail server that has them,
+// the event before it leaves, the next hop, and a report about those who can't get it.
 #pragma once
 
 #include <optional>
@@ -10,8 +10,19 @@
 #include "platform/smtp/service/failure_report.h"
 #include "platform/smtp/service/new_mail.h"
 #include "platform/smtp/service/next_hop.h"
+#include "platform/smtp/service/outgoing_text.h"
 
 namespace smtp {
+
+// Each has workers of its own, so that a server which is silent holds up only the mail for itself. An attempt begins
+// with kHere, where no other server is waited for.
+enum class Stage { kHere, kMailServer, kNextHop };
+
+// What comes next for a mail.
+struct Turn {
+  Stage stage = Stage::kHere;
+  DWORD seconds = 0;  // from now
+};
 
 // What all deliveries of a service share.
 struct DeliveryRules {
@@ -19,30 +30,41 @@ struct DeliveryRules {
   EventHandlers handlers;
   IsLocal is_local;
   Journal journal;
-  const NextHop& next_hop;
+  NextHop& mail_server;
+  NextHop& next_hop;
   Accept accept;  // for reports
+  std::function<void(const std::string& id, Turn turn)> plan;
 };
 
 class Delivery {
  public:
   Delivery(const DeliveryRules& rules, const std::string& id);
 
-  // One attempt. Seconds until the next one, or nothing when the mail has left the queue.
-  std::optional<DWORD> Run();
+  // Nothing when the mail has left the queue.
+  std::optional<Turn> Run(Stage stage);
 
  private:
+  enum class Kind { kLocal, kRemote, kForHandler };  // of a recipient
+
+  void DoWhatCanBeDoneHere();
   void Submit();
-  void DeliverHere();
-  void DeliverTo(Recipient* recipient, IStream* content, const std::string& folder);
-  void SendOut();
+  void SettleWithHandler();
+  void StoreInMailboxes();
+  std::optional<Stage> PrepareTransfer();
+  void SplitOff(const std::vector<Recipient*>& leaving);
+  void SendToMailServer();
+  void SendToNextHop();
+  void Transfer(NextHop& server, const std::vector<Recipient*>& recipients, const FieldChanges& changes);
   void Settle(Recipient* recipient, const Answer& answer);
   void ReportFailures();
   void ReportToSender(const std::vector<Recipient*>& failed);
   void KeepAsBadMail(const std::vector<Recipient*>& failed);
+  std::optional<Turn> EndAttempt();
 
   bool IsOver() const;  // nobody waits for it any more
   bool IsTooOld() const;
-  std::vector<Recipient*> Waiting(bool is_local);
+  Kind KindOf(const Recipient& recipient) const;
+  std::vector<Recipient*> Waiting(Kind kind);
   template <class... T>
   void Tell(std::string_view format, const T&... values) const;
 

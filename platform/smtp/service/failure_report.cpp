@@ -1,6 +1,7 @@
 #include "platform/smtp/service/failure_report.h"
 
-#include "platform/smtp/service/failure.h"
+#include "platform/com/error.h"
+#include "platform/smtp/mail_file.h"
 #include "platform/smtp/service/new_mail.h"
 #include "platform/system/clock.h"
 #include "platform/system/machine.h"
@@ -12,7 +13,7 @@ namespace smtp {
 namespace {
 
 constexpr size_t kMostOfReason = 800;  // a line of a mail has 998 characters at the most
-constexpr size_t kPiece = 64 * 1024;
+constexpr ULONG kMostOfHeader = 64 * 1024;
 
 // The "5.1.1" in "550 5.1.1 No such user".
 std::string_view StatusIn(std::string_view answer) {
@@ -58,30 +59,31 @@ std::string StatusOf(const std::vector<Recipient*>& recipients) {
   return status;
 }
 
-void Append(const std::string& path, NewMail* report) {
-  sys::File file;
-  Check(file.Open(path, {}));
-  std::string piece(kPiece, '\0');
-  for (;;) {
-    const auto size = file.Read(piece.data(), piece.size());
-    Check(size.has_value());
-    if (*size == 0) return;
-    report->Write({piece.data(), *size});
-  }
+void AppendHeader(IStream* content, NewMail* report) {
+  std::string start(kMostOfHeader, '\0');
+  ULONG size = 0;
+  com::Check(content->Read(start.data(), kMostOfHeader, &size));
+  start.resize(size);
+  if (!start.starts_with("\r\n")) report->Write(start.substr(0, start.find("\r\n\r\n")) + "\r\n");
 }
 
 }  // namespace
 
-com::Ptr<Mail> MakeFailureReport(const std::string& folder, const Mail& mail,
-                                 const std::vector<Recipient*>& recipients) {
+com::Ptr<Mail> MakeFailureReport(const std::string& folder, Mail& mail, const std::vector<Recipient*>& recipients) {
   NewMail report(folder);
   const std::string next_part = "\r\n--" + report.id() + "\r\nContent-Type: ";
   report.Write(Head(report, mail.Sender(), report.id()));
   report.Write(next_part + "text/plain; charset=utf-8\r\nContent-Transfer-Encoding: 8bit\r\n\r\n" +
                TextFor(recipients));
   report.Write(next_part + "message/delivery-status\r\n\r\n" + StatusOf(recipients));
-  report.Write(next_part + "message/rfc822\r\nContent-Transfer-Encoding: 8bit\r\n\r\n");
-  Append(mail.ContentPath(), &report);
+  const bool is_secret = std::ranges::any_of(mail.record().recipients, &Recipient::is_for_handler);
+  report.Write(next_part + (is_secret ? "text/rfc822-headers" : "message/rfc822") +
+               "\r\nContent-Transfer-Encoding: 8bit\r\n\r\n");
+  if (is_secret) {
+    AppendHeader(mail.OpenContent().get(), &report);
+  } else {
+    ReadInPieces(mail.OpenContent().get(), [&](std::string_view piece) { report.Write(piece); });
+  }
   report.Write("\r\n--" + report.id() + "--\r\n");
   return report.Finish({.recipients = {mail.Sender()}, .is_report = true});
 }

@@ -9,8 +9,7 @@
 namespace smtp {
 
 // A new mail of the queue in the standard form, which holds the whole mail it tells of. It is not saved yet. Each of
-// the recipients has its `failure`.
-com::Ptr<Mail> MakeFailureReport(const std::string& folder, const Mail& mail,
-                                 const std::vector<Recipient*>& recipients);
+// the recipients has its `failure`. What was meant for a handler may hold secrets: of that it has the header only.
+com::Ptr<Mail> MakeFailureReport(const std::string& folder, Mail& mail, const std::vector<Recipient*>& recipients);
 
 }  // namespace smtp

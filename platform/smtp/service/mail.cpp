@@ -1,7 +1,9 @@
 #include "platform/smtp/service/mail.h"
 
+#include "platform/com/stream.h"
 #include "platform/smtp/pickup.h"
 #include "platform/smtp/service/failure.h"
+#include "platform/smtp/service/mail_files.h"
 #include "platform/smtp/service/property_ranges.h"
 #include "platform/smtp/service/recipient_list.h"
 #include "platform/system/path.h"
@@ -14,27 +16,44 @@ namespace {
 constexpr DWORD kFirstJunkLevel = 5;
 constexpr DWORD kLastJunkLevel = 14;
 
-MailRecord Load(const std::string& path) {
-  const auto text = sys::ReadWholeFile(path);
-  Check(text.has_value());
-  std::optional<MailRecord> record = ReadMailRecord(*text);
-  if (!record) throw _com_error(HRESULT_FROM_WIN32(ERROR_READ_FAULT));
-  return *std::move(record);
-}
+class ContentStream final : public com::StreamBase {
+ public:
+  explicit ContentStream(Mail* mail) : mail_(mail) {}
+
+ private:
+  HRESULT ReadAt(ULONGLONG position, void* data, ULONG size, ULONG* read) override {
+    return mail_->ReadContent(DWORD(position), size, read, static_cast<BYTE*>(data), nullptr);
+  }
+  HRESULT WriteAt(ULONGLONG, const void*, ULONG) override { return STG_E_INVALIDFUNCTION; }
+  HRESULT Resize(ULONGLONG) override { return STG_E_INVALIDFUNCTION; }
+  ULONGLONG Size() override { return mail_->ContentSize(); }
+
+  const com::Ptr<Mail> mail_;
+};
 
 }  // namespace
 
 Mail::Mail(const std::string& folder, const std::string& id, MailRecord record, std::unique_ptr<Content> content)
     : folder_(folder), id_(id), record_(std::move(record)), content_(std::move(content)) {}
 
-Mail::Mail(const std::string& folder, const std::string& id)
-    : folder_(folder),
-      id_(id),
-      record_(Load(RecordPath())),
-      content_(std::make_unique<Content>(folder, id, record_.content)) {}
+Mail::Mail(const std::string& folder, const std::string& id) : folder_(folder), id_(id), is_saved_(true) {
+  SavedMail saved = ReadSavedMail(folder, id);
+  record_ = std::move(saved.record);
+  content_ = std::make_unique<Content>(folder, id, record_.content, saved.content_size);
+}
 
-std::string Mail::RecordPath() const {
-  return sys::JoinPath(folder_, id_ + kRecordExtension);
+std::string Mail::PathOf(std::string_view extension) const {
+  return sys::JoinPath(folder_, id_).append(extension);
+}
+
+text::FileTime Mail::Arrival() const {
+  text::FileTime time = 0;
+  record_.properties.Get(kArrivalTime, sizeof time, nullptr, &time);
+  return time;
+}
+
+com::Ptr<IStream> Mail::OpenContent() {
+  return com::Make<ContentStream>(this);
 }
 
 void* Mail::FindOther(const IID& id) {
@@ -63,17 +82,25 @@ void Mail::DropUncommitted() {
 
 void Mail::Save() {
   const std::lock_guard hold(lock_);
+  if (!is_saved_) {
+    record_.content = id_ + kMailExtension;
+    content_->Drop();
+    content_->SaveWith(EndingOf(record_, content_->Size()), record_.content);
+    is_saved_ = true;
+    return;
+  }
   content_->Flush();
   record_.content = content_->Name();
   sys::Successor file;
   Check(file.Open(folder_, 0600) && file.file().Write(WriteMailRecord(record_)));
-  Check(file.TakePlace(RecordPath(), true));
+  Check(file.TakePlace(PathOf(kRecordExtension), true));
   content_->Keep();
 }
 
 void Mail::Remove() {
   const std::lock_guard hold(lock_);
-  Check(sys::DeleteFile(RecordPath()));
+  Check(sys::DeleteFile(PathOf(kMailExtension)));
+  sys::DeleteFile(PathOf(kRecordExtension));  // if there is one
   content_->Remove();
 }
 

@@ -9,6 +9,7 @@
 #include "platform/smtp/message.h"
 #include "platform/smtp/service/content.h"
 #include "platform/smtp/service/mail_record.h"
+#include "platform/text/date.h"
 
 namespace smtp {
 
@@ -20,12 +21,13 @@ class Mail final : public com::Object<IMailMsgProperties, IMailMsgPropertyManage
   // One that was saved; it fails when it cannot be read.
   Mail(const std::string& folder, const std::string& id);
 
-  static constexpr char kRecordExtension[] = ".mail";  // of the file that is saved; its name begins with the id
-
   const std::string& id() const { return id_; }
   // For the service while no handler runs.
   MailRecord& record() { return record_; }
   std::string Sender() const { return record_.properties.Text(kSender); }
+  text::FileTime Arrival() const;
+  com::Ptr<IStream> OpenContent();  // for reading
+  // Once the mail was saved, the file may hold more behind the content.
   std::string ContentPath() const { return content_->Path(); }
   ULONGLONG ContentSize() const { return content_->Size(); }
   DWORD SpamLevel();       // 0 without one
@@ -68,7 +70,7 @@ class Mail final : public com::Object<IMailMsgProperties, IMailMsgPropertyManage
  private:
   friend class RecipientList;
 
-  std::string RecordPath() const;
+  std::string PathOf(std::string_view extension) const;
   void* FindOther(const IID& id) override;
 
   // Both run the body under the lock, and no exception leaves them.
@@ -80,6 +82,7 @@ class Mail final : public com::Object<IMailMsgProperties, IMailMsgPropertyManage
   const std::string folder_;
   const std::string id_;
   std::mutex lock_;  // guards all below
+  bool is_saved_ = false;
   MailRecord record_;
   std::unique_ptr<Content> content_;
 };

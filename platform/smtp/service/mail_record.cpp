@@ -60,9 +60,11 @@ bool ReadLine(std::string_view word, std::string_view value, MailRecord* record)
   Properties& properties = record->recipients.empty() ? record->properties : record->recipients.back().properties;
   if (word == "property") return ReadProperty(value, &properties);
   if (word == "content") return Unescape(value, &record->content);
+  if (word == "folder") return Unescape(value, &record->mailbox_folder);
   if (word == "attempts") return ReadNumber(value, &record->attempts);
   if (word == "submitted") return record->is_submitted = true;
   if (word == "failure") return !record->recipients.empty() && Unescape(value, &record->recipients.back().failure);
+  if (word == "handler") return !record->recipients.empty() && (record->recipients.back().is_for_handler = true);
   if (word != "recipient") return false;
   record->recipients.emplace_back().is_done = value == "done";
   return value == "done" || value == "waiting";
@@ -74,9 +76,11 @@ std::string WriteMailRecord(const MailRecord& record) {
   std::string text(kFirstLine);
   text += text::Format("content %s\nattempts %lu\n", Escape(record.content), record.attempts);
   if (record.is_submitted) text += "submitted yes\n";
+  if (!record.mailbox_folder.empty()) text += "folder " + Escape(record.mailbox_folder) + "\n";
   WriteProperties(record.properties, &text);
   for (const Recipient& recipient : record.recipients) {
     text += recipient.is_done ? "recipient done\n" : "recipient waiting\n";
+    if (recipient.is_for_handler) text += "handler yes\n";
     if (!recipient.failure.empty()) text += "failure " + Escape(recipient.failure) + "\n";
     WriteProperties(recipient.properties, &text);
   }

@@ -1,4 +1,4 @@
-// What the queue knows of a mail besides its content, and the small file that keeps it.
+// What the queue knows of a mail besides its content, and the text in which it is kept.
 #pragma once
 
 #include <optional>
@@ -12,16 +12,18 @@ namespace smtp {
 
 struct Recipient {
   Properties properties;
-  bool is_done = false;  // delivered, or the sender knows that it cannot be
-  std::string failure;   // why it cannot be delivered, as long as the sender doesn't know
+  bool is_done = false;         // delivered, or the sender knows that it cannot be
+  bool is_for_handler = false;  // nobody gets it under this address: a handler takes it, or it fails
+  std::string failure;          // why it cannot be delivered, as long as the sender doesn't know
 
   std::string Address() const { return properties.Text(kRecipient); }
 };
 
 struct MailRecord {
-  std::string content;        // name of the file with the mail itself
-  bool is_submitted = false;  // the event at its submission is over
-  DWORD attempts = 0;         // to deliver it
+  std::string content;         // name of the file with the mail itself
+  bool is_submitted = false;   // the event at its submission is over
+  std::string mailbox_folder;  // for local recipients, in place of their inbox
+  DWORD attempts = 0;          // to deliver it
   Properties properties;
   std::vector<Recipient> recipients;
 };

@@ -169,7 +169,12 @@ TEST_F(MailTest, LeavesNothingWhenItIsNotSavedOrRemoved) {
   EXPECT_EQ(FilesIn(folder_).size(), 1u);
 
   mail->Save();
-  EXPECT_EQ(FilesIn(folder_).size(), 2u);
+  EXPECT_EQ(FilesIn(folder_).size(), 1u);
+  EXPECT_EQ(ContentOf(Again(&mail).get()), std::string(3000, 'x'));
+  Write(mail.get(), 0, "changed");
+  EXPECT_EQ(mail->Commit(nullptr), S_OK);
+  mail->Save();
+  EXPECT_EQ(FilesIn(folder_).size(), 3u);
   mail->Remove();
   mail.Reset();
   EXPECT_THAT(FilesIn(folder_), IsEmpty());
@@ -261,6 +266,8 @@ TEST_F(MailTest, ARecordIsReadWholeOrNotAtAll) {
     record.content = "a.eml";
     record.is_submitted = true;
     record.attempts = 3;
+    record.mailbox_folder = "Spam/Old mail";
+    record.recipients[0].is_for_handler = true;
     record.recipients[1].is_done = true;
     record.recipients[2].failure = "550 no";
     return record;

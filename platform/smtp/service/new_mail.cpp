@@ -55,12 +55,17 @@ void NewMail::Write(std::string_view piece) {
 }
 
 com::Ptr<Mail> NewMail::Finish(const Origin& origin) {
-  content_->Commit();
   MailRecord record;
+  record.mailbox_folder = origin.mailbox_folder;
   record.properties = PropertiesOf(origin, header_.message_id());
   for (const std::string& address : origin.recipients) {
     record.recipients.emplace_back().properties.PutText(kRecipient, address);
   }
+  return FinishWith(std::move(record));
+}
+
+com::Ptr<Mail> NewMail::FinishWith(MailRecord record) {
+  content_->Commit();
   return com::Make<Mail>(folder_, id_, std::move(record), std::move(content_));
 }
 

@@ -25,8 +25,9 @@ struct Origin {
   // Only for mail that came over the network.
   std::optional<std::string> client_address = {};
   std::optional<std::string> helo_name = {};
-  std::string pickup_file = {};  // only for mail of the pickup folder: the file's name
-  bool is_report = false;        // on other mail that was not delivered
+  std::string pickup_file = {};     // only for mail of the pickup folder: the file's name
+  std::string mailbox_folder = {};  // as its envelope may name one
+  bool is_report = false;           // on other mail that was not delivered
 };
 
 // The field that a server puts on top of mail that it gets with SMTP. It ends in the address of the client.
@@ -48,6 +49,7 @@ class NewMail {
 
   void Write(std::string_view piece);  // a lone LF becomes CR LF
   com::Ptr<Mail> Finish(const Origin& origin);
+  com::Ptr<Mail> FinishWith(MailRecord record);
 
  private:
   const std::string folder_;

@@ -1,22 +1,27 @@
 #include "platform/smtp/service/next_hop.h"
 
 #include <curl/curl.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
-#include <chrono>
-#include <memory>
+#include <condition_variable>
+#include <set>
 
-#include "platform/system/error.h"
-#include "platform/system/file.h"
+#include "platform/com/error.h"
+#include "platform/com/stream.h"
+#include "platform/system/clock.h"
+#include "platform/system/threads.h"
 #include "platform/text/compare.h"
-#include "platform/text/convert.h"
 #include "platform/text/format.h"
 
 namespace smtp {
 namespace {
 
 constexpr long kConnectSeconds = 60;
-constexpr long kAnswerSeconds = 600;  // a server may think for ten minutes about a mail
-constexpr std::chrono::seconds kTimeToStop{5};
+constexpr long kAnswerSeconds = 600;       // a server may think for ten minutes about a mail
+constexpr DWORD kNotableSilence = 30'000;  // in milliseconds
+constexpr DWORD kTick = 1000;
+constexpr char kStopped[] = "the service ends";
 
 struct FreeHandle {
   void operator()(CURL* handle) const { curl_easy_cleanup(handle); }
@@ -25,133 +30,248 @@ struct FreeHandle {
 using Handle = std::unique_ptr<CURL, FreeHandle>;
 using List = std::unique_ptr<curl_slist, FreeHandle>;
 
-// One connection, on which mail goes out.
-class Client {
+List ListOf(const std::vector<std::string>& texts) {
+  List list;
+  for (const std::string& text : texts) {
+    curl_slist* const longer = curl_slist_append(list.get(), text.c_str());
+    if (!longer) throw std::bad_alloc();
+    list.release();
+    list.reset(longer);
+  }
+  return list;
+}
+
+bool IsRefusal(std::string_view reply) {
+  return reply.starts_with('4') || reply.starts_with('5');
+}
+
+// Of MAIL, RCPT or DATA. With 530 a server asks for encryption or a login, whatever the mail is.
+Answer RefusalBy(const std::string& reply) {
+  return {reply.starts_with('5') && !reply.starts_with("530") ? Answer::kRefused : Answer::kLater, reply};
+}
+
+// What was said on a connection, as far as it decides what becomes of the mail.
+class Conversation {
  public:
-  Client(const std::string& url, const std::atomic<bool>& is_stopping);
-  Answer Send(const std::string& sender, std::span<const std::string> recipients, const std::string& mail_file);
-  bool was_recipient_refused() const { return last_command_ == "RCPT"; }
+  void NoteCommand(std::string_view line);
+  void NoteReply(std::string_view line);
+  // `failure` is empty when the server has taken the mail.
+  Answer AnswerFor(size_t recipient, const std::string& failure) const;
 
  private:
-  static size_t ReadMail(char* data, size_t size, size_t count, void* file);
+  bool is_leaving_ = false;  // what is said then does not count
+  std::string command_;      // the first word of the last one
+  std::string reply_;        // to that: its last line
+  std::vector<std::string> recipient_replies_;
+};
+
+void Conversation::NoteCommand(std::string_view line) {
+  if ((is_leaving_ = line == "QUIT")) return;
+  command_ = line.substr(0, line.find(' '));
+  reply_.clear();
+  if (command_ == "RCPT") recipient_replies_.emplace_back();
+}
+
+void Conversation::NoteReply(std::string_view line) {
+  if (is_leaving_) return;
+  reply_ = line;
+  std::replace_if(
+      reply_.begin(), reply_.end(), [](char c) { return BYTE(c) < ' '; }, ' ');
+  if (command_ == "RCPT") recipient_replies_.back() = reply_;
+}
+
+Answer Conversation::AnswerFor(size_t recipient, const std::string& failure) const {
+  const std::string own = recipient < recipient_replies_.size() ? recipient_replies_[recipient] : "";
+  if (IsRefusal(own)) return RefusalBy(own);
+  if (failure.empty())
+    return own.starts_with('2') ? Answer{Answer::kTaken, reply_} : Answer{Answer::kLater, "no answer"};
+  if (!IsRefusal(reply_)) return {Answer::kLater, failure};
+  // The greeting, EHLO, the login and another recipient say nothing about this mail.
+  return command_ == "MAIL" || command_ == "DATA" ? RefusalBy(reply_) : Answer{Answer::kLater, reply_};
+}
+
+}  // namespace
+
+// Those that run. The library cannot be asked to give up while it waits for the answer to a mail's end, so they are
+// ended by their sockets.
+struct NextHop::Transfers {
+  struct Running {
+    const std::string& id;
+    std::atomic<DWORD> last_sign = sys::TickCount();
+    bool is_told = false;
+    std::set<int> sockets = {};
+  };
+
+  Transfers(std::string name, Journal journal) : name(std::move(name)), journal(std::move(journal)) {}
+  void TellOfSilence();
+
+  const std::string name;
+  const Journal journal;
+  std::atomic<bool> is_stopped = false;
+  std::mutex lock;  // guards `running` and what it points to
+  std::condition_variable one_ended;
+  std::set<Running*> running;
+  std::optional<sys::TimerQueue> timers;
+};
+
+void NextHop::Transfers::TellOfSilence() {
+  const std::lock_guard hold(lock);
+  for (Running* const transfer : running) {
+    const DWORD last_sign = transfer->last_sign;
+    if (sys::TickCount() - last_sign < kNotableSilence || std::exchange(transfer->is_told, true)) continue;
+    journal(text::Format("%s: waits for the %s, which has said nothing for %lu seconds", transfer->id, name,
+                         kNotableSilence / 1000));
+  }
+}
+
+// One connection, on which one mail goes out.
+class NextHop::Client {
+ public:
+  Client(Transfers& transfers, const OutgoingMail& mail);
+  ~Client();
+  std::vector<Answer> SendTo(const std::string& url);
+
+ private:
+  void SetUp(const std::string& url);
+  static size_t ReadMail(char* data, size_t size, size_t count, void* client);
   static int Watch(CURL*, curl_infotype type, char* data, size_t size, void* client);
-  static int MayGoOn(void* client, curl_off_t, curl_off_t, curl_off_t, curl_off_t);
-  Answer Judge(CURLcode result) const;
+  static int MustEnd(void* client, curl_off_t, curl_off_t, curl_off_t, curl_off_t);
+  static curl_socket_t OpenSocket(void* client, curlsocktype, curl_sockaddr* address);
+  static int CloseSocket(void* client, curl_socket_t socket);
 
   template <class Value>
   void Set(CURLoption option, Value value) {
     if (curl_easy_setopt(handle_.get(), option, value) != CURLE_OK) throw std::bad_alloc();
   }
 
-  const Handle handle_;
-  const std::atomic<bool>& is_stopping_;
-  std::optional<std::chrono::steady_clock::time_point> end_;  // once it is stopping
-  bool is_leaving_ = false;
-  std::string last_command_;
-  std::string last_reply_;
+  Transfers& transfers_;
+  const OutgoingMail& mail_;
+  Transfers::Running state_;
+  Conversation conversation_;
   char error_[CURL_ERROR_SIZE] = "";
+  const List recipients_;
+  Handle handle_;
 };
 
-Client::Client(const std::string& url, const std::atomic<bool>& is_stopping)
-    : handle_(curl_easy_init()), is_stopping_(is_stopping) {
+NextHop::Client::Client(Transfers& transfers, const OutgoingMail& mail)
+    : transfers_(transfers),
+      mail_(mail),
+      state_{.id = mail.id},
+      recipients_(ListOf(mail.recipients)),
+      handle_(curl_easy_init()) {
+  const std::lock_guard hold(transfers_.lock);
+  transfers_.running.insert(&state_);
+}
+
+NextHop::Client::~Client() {
+  handle_.reset();  // it takes leave, and waits for the answer
+  const std::lock_guard hold(transfers_.lock);
+  transfers_.running.erase(&state_);
+  transfers_.one_ended.notify_all();
+}
+
+void NextHop::Client::SetUp(const std::string& url) {
   Set(CURLOPT_URL, url.c_str());
   Set(CURLOPT_PROTOCOLS_STR, "smtp,smtps");
   Set(CURLOPT_PROXY, "");  // whatever the environment says
   Set(CURLOPT_NOSIGNAL, 1L);
+  Set(CURLOPT_QUICK_EXIT, 1L);  // a stop does not wait for a name server
   Set(CURLOPT_CONNECTTIMEOUT, kConnectSeconds);
   Set(CURLOPT_SERVER_RESPONSE_TIMEOUT, kAnswerSeconds);
   Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
   Set(CURLOPT_LOW_SPEED_TIME, kAnswerSeconds);
+  Set(CURLOPT_MAIL_RCPT_ALLLOWFAILS, 1L);
+  Set(CURLOPT_ERRORBUFFER, error_);
   Set(CURLOPT_UPLOAD, 1L);
   Set(CURLOPT_READFUNCTION, &Client::ReadMail);
-  Set(CURLOPT_ERRORBUFFER, error_);
   Set(CURLOPT_VERBOSE, 1L);
   Set(CURLOPT_DEBUGFUNCTION, &Client::Watch);
-  Set(CURLOPT_DEBUGDATA, this);
   Set(CURLOPT_NOPROGRESS, 0L);
-  Set(CURLOPT_XFERINFOFUNCTION, &Client::MayGoOn);
-  Set(CURLOPT_XFERINFODATA, this);
-}
-
-size_t Client::ReadMail(char* data, size_t size, size_t count, void* file) {
-  return static_cast<sys::File*>(file)->Read(data, size * count).value_or(CURL_READFUNC_ABORT);
-}
-
-// Keeps the last command's first word, and the last line that the server said. Taking leave does not count.
-int Client::Watch(CURL*, curl_infotype type, char* data, size_t size, void* client) {
-  auto& self = *static_cast<Client*>(client);
-  const std::string_view line = text::Trim(std::string_view(data, size));
-  if (type == CURLINFO_HEADER_OUT) self.is_leaving_ = line == "QUIT";
-  if (self.is_leaving_) return 0;
-  if (type == CURLINFO_HEADER_OUT) self.last_command_ = line.substr(0, line.find(' '));
-  if (type == CURLINFO_HEADER_IN) {
-    self.last_reply_ = line;
-    std::replace_if(
-        self.last_reply_.begin(), self.last_reply_.end(), [](char c) { return BYTE(c) < ' '; }, ' ');
+  Set(CURLOPT_XFERINFOFUNCTION, &Client::MustEnd);
+  Set(CURLOPT_OPENSOCKETFUNCTION, &Client::OpenSocket);
+  Set(CURLOPT_CLOSESOCKETFUNCTION, &Client::CloseSocket);
+  for (const CURLoption data :
+       {CURLOPT_READDATA, CURLOPT_DEBUGDATA, CURLOPT_XFERINFODATA, CURLOPT_OPENSOCKETDATA, CURLOPT_CLOSESOCKETDATA}) {
+    Set(data, this);
   }
+}
+
+size_t NextHop::Client::ReadMail(char* data, size_t size, size_t count, void* client) {
+  ULONG read = 0;
+  const HRESULT result = static_cast<Client*>(client)->mail_.text->Read(data, ULONG(size * count), &read);
+  return FAILED(result) ? CURL_READFUNC_ABORT : read;
+}
+
+int NextHop::Client::Watch(CURL*, curl_infotype type, char* data, size_t size, void* client) {
+  auto& self = *static_cast<Client*>(client);
+  self.state_.last_sign = sys::TickCount();
+  if (type == CURLINFO_HEADER_OUT) self.conversation_.NoteCommand(text::Trim(std::string_view(data, size)));
+  if (type == CURLINFO_HEADER_IN) self.conversation_.NoteReply(text::Trim(std::string_view(data, size)));
   return 0;
 }
 
-int Client::MayGoOn(void* client, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+int NextHop::Client::MustEnd(void* client, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+  return static_cast<Client*>(client)->transfers_.is_stopped;
+}
+
+curl_socket_t NextHop::Client::OpenSocket(void* client, curlsocktype, curl_sockaddr* address) {
   auto& self = *static_cast<Client*>(client);
-  if (!self.is_stopping_) return 0;
-  const auto now = std::chrono::steady_clock::now();
-  if (!self.end_) self.end_ = now + kTimeToStop;
-  return now >= *self.end_;
+  const std::lock_guard hold(self.transfers_.lock);
+  if (self.transfers_.is_stopped) return CURL_SOCKET_BAD;
+  const int made = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+  if (made >= 0) self.state_.sockets.insert(made);
+  return made;
 }
 
-Answer Client::Send(const std::string& sender, std::span<const std::string> recipients, const std::string& mail_file) {
-  sys::File file;
-  const auto size = file.Open(mail_file, {}) ? file.Size() : std::nullopt;
-  if (!size) return {Answer::kLater, text::ToUtf8(sys::ErrorText(sys::LastError()))};
-  List list;
-  for (const std::string& recipient : recipients) {
-    curl_slist* const longer = curl_slist_append(list.get(), recipient.c_str());
-    if (!longer) throw std::bad_alloc();
-    list.release();
-    list.reset(longer);
-  }
-  is_leaving_ = false;
-  last_command_.clear();
-  last_reply_.clear();
-  Set(CURLOPT_READDATA, &file);
-  Set(CURLOPT_INFILESIZE_LARGE, curl_off_t(*size));
-  Set(CURLOPT_MAIL_FROM, sender == "<>" ? "" : sender.c_str());
-  Set(CURLOPT_MAIL_RCPT, list.get());
-  return Judge(curl_easy_perform(handle_.get()));
+int NextHop::Client::CloseSocket(void* client, curl_socket_t socket) {
+  auto& self = *static_cast<Client*>(client);
+  const std::lock_guard hold(self.transfers_.lock);
+  self.state_.sockets.erase(socket);
+  return close(socket);
 }
 
-Answer Client::Judge(CURLcode result) const {
-  if (result == CURLE_OK) return {Answer::kTaken, last_reply_};
-  long code = 0;
-  curl_easy_getinfo(handle_.get(), CURLINFO_RESPONSE_CODE, &code);
-  // A login that fails says nothing about the mail.
-  const bool is_final = code >= 500 && code < 600 && result != CURLE_LOGIN_DENIED;
-  const bool is_answer = code >= 400 && code < 600 && !last_reply_.empty();
-  const std::string error = *error_ ? error_ : curl_easy_strerror(result);
-  return {is_final ? Answer::kRefused : Answer::kLater, is_answer ? last_reply_ : error};
+std::vector<Answer> NextHop::Client::SendTo(const std::string& url) {
+  ULONGLONG size = 0;
+  com::Check(com::SizeOf(mail_.text.get(), &size));
+  com::Check(mail_.text->Seek(0, STREAM_SEEK_SET, nullptr));
+  SetUp(url);
+  Set(CURLOPT_INFILESIZE_LARGE, curl_off_t(size));
+  Set(CURLOPT_MAIL_FROM, mail_.sender == "<>" ? "" : mail_.sender.c_str());
+  Set(CURLOPT_MAIL_RCPT, recipients_.get());
+  const CURLcode result = curl_easy_perform(handle_.get());
+  std::string failure;
+  if (result != CURLE_OK) failure = transfers_.is_stopped ? kStopped : *error_ ? error_ : curl_easy_strerror(result);
+  std::vector<Answer> answers;
+  for (size_t i = 0; i < mail_.recipients.size(); ++i) answers.push_back(conversation_.AnswerFor(i, failure));
+  return answers;
 }
 
-}  // namespace
-
-NextHop::NextHop(const std::string& url) : url_(url) {
-  const std::string start = text::ToLowerAscii(url.substr(0, url.find("://")));
-  if (!url.empty() && start != "smtp" && start != "smtps") {
-    throw std::runtime_error("The next hop has to be given as smtp://host:port or smtps://host:port.");
+NextHop::NextHop(std::string name, std::string url, Journal journal)
+    : url_(std::move(url)), transfers_(std::make_unique<Transfers>(std::move(name), std::move(journal))) {
+  if (!exists()) return;
+  const std::string start = text::ToLowerAscii(url_.substr(0, url_.find("://")));
+  if (start != "smtp" && start != "smtps") {
+    throw std::runtime_error("The " + transfers_->name + " has to be given as smtp://host:port or smtps://host:port.");
   }
   curl_global_init(CURL_GLOBAL_DEFAULT);  // while no other thread uses it
+  transfers_->timers.emplace().Add([this] { transfers_->TellOfSilence(); }, kTick, kTick);
 }
 
-std::vector<Answer> NextHop::Transfer(const std::string& sender, const std::vector<std::string>& recipients,
-                                      const std::string& mail_file) const {
-  Client client(url_, is_stopping_);
-  const Answer answer = client.Send(sender, recipients, mail_file);
-  if (answer.kind == Answer::kTaken || recipients.size() == 1 || !client.was_recipient_refused()) {
-    return std::vector(recipients.size(), answer);
+NextHop::~NextHop() {
+  transfers_->timers.reset();
+}
+
+std::vector<Answer> NextHop::Transfer(const OutgoingMail& mail) {
+  return Client(*transfers_, mail).SendTo(url_);
+}
+
+void NextHop::Stop(std::chrono::steady_clock::time_point deadline) {
+  std::unique_lock hold(transfers_->lock);
+  transfers_->one_ended.wait_until(hold, deadline, [this] { return transfers_->running.empty(); });
+  transfers_->is_stopped = true;
+  for (const Transfers::Running* transfer : transfers_->running) {
+    for (const int socket : transfer->sockets) shutdown(socket, SHUT_RDWR);
   }
-  std::vector<Answer> answers;
-  for (const std::string& recipient : recipients) answers.push_back(client.Send(sender, {&recipient, 1}, mail_file));
-  return answers;
 }
 
 }  // namespace smtp

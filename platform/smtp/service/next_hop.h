@@ -1,11 +1,12 @@
-// The mail server that takes all mail for other places.
+// A mail server to which the service passes mail on: the one for other places, or the one that has the mailboxes.
 #pragma once
 
-#include <atomic>
+#include <chrono>
+#include <memory>
 #include <string>
 #include <vector>
 
-#include "platform/text/types.h"
+#include "platform/smtp/events.h"
 
 namespace smtp {
 
@@ -15,24 +16,35 @@ struct Answer {
   std::string text;  // what the server said, or why it said nothing; on one line
 };
 
+struct OutgoingMail {
+  std::string id;  // for the journal
+  std::string sender;
+  std::vector<std::string> recipients;
+  com::Ptr<IStream> text;
+};
+
 class NextHop {
  public:
-  // smtp://host:port or smtps://...; empty for none. Throws a std::runtime_error for anything else.
-  explicit NextHop(const std::string& url);
+  // smtp://host:port or smtps://...; empty for none. Throws a std::runtime_error for anything else. `name` is what
+  // people call it, as in "next hop". The journal tells of transfers that it keeps waiting.
+  NextHop(std::string name, std::string url, Journal journal);
+  ~NextHop();
 
   bool exists() const { return !url_.empty(); }
 
-  // One answer for each recipient. The mail goes there once, unless the server refuses one of the recipients: then each
-  // gets a transfer and an answer of its own.
-  std::vector<Answer> Transfer(const std::string& sender, const std::vector<std::string>& recipients,
-                               const std::string& mail_file) const;
+  // One answer for each recipient; the mail goes there once, for all whom the server takes.
+  std::vector<Answer> Transfer(const OutgoingMail& mail);
 
-  // Transfers that still run a while later end, and are to be repeated.
-  void Stop() { is_stopping_ = true; }
+  // Waits for the transfers that run. Those that still do at the deadline end then, and are to be repeated; so is each
+  // later one.
+  void Stop(std::chrono::steady_clock::time_point deadline);
 
  private:
+  class Client;
+  struct Transfers;
+
   const std::string url_;
-  std::atomic<bool> is_stopping_ = false;
+  const std::unique_ptr<Transfers> transfers_;
 };
 
 }  // namespace smtp

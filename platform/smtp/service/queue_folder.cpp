@@ -6,6 +6,7 @@
 #include <set>
 
 #include "platform/com/error.h"
+#include "platform/smtp/service/mail_files.h"
 #include "platform/system/path.h"
 #include "platform/system/successor.h"
 #include "platform/text/convert.h"
@@ -25,12 +26,6 @@ std::vector<std::string> Names(const std::string& folder, std::string_view patte
     if (!file.is_folder) names.push_back(file.name);
   }
   return names;
-}
-
-text::FileTime ArrivalOf(const MailRecord& record) {
-  text::FileTime time = 0;
-  record.properties.Get(kArrivalTime, sizeof time, nullptr, &time);
-  return time;
 }
 
 }  // namespace
@@ -54,24 +49,24 @@ QueueFolder::QueueFolder(std::string path) : path_(std::move(path)) {
 
 std::vector<std::string> QueueFolder::TakeStock(const Journal& journal) const {
   std::vector<std::pair<text::FileTime, std::string>> mails;
-  std::set<std::string> contents;
-  for (const std::string& name : Names(path_, std::string("*") + Mail::kRecordExtension)) {
+  std::set<std::string> in_use;
+  for (const std::string& name : Names(path_, std::string("*") + kMailExtension)) {
     if (name.starts_with('.')) continue;
-    const std::string id = name.substr(0, name.size() - std::size(Mail::kRecordExtension) + 1);
+    const std::string id = name.substr(0, name.size() - std::size(kMailExtension) + 1);
     try {
       const com::Ptr<Mail> mail = com::Make<Mail>(path_, id);
-      contents.insert(mail->record().content);
-      mails.emplace_back(ArrivalOf(mail->record()), id);
+      in_use.insert({mail->record().content, id + kRecordExtension});
+      mails.emplace_back(mail->Arrival(), id);
     } catch (const _com_error& error) {
       PutAside(id);
       journal(text::Format("%s: cannot be read and lies in the folder \"%s\" of the queue: %S", id, kDamaged,
                            error.ErrorMessage()));
     }
   }
-  // Files that were being written when a process ended, and contents that no record names.
-  for (const std::string& name : Names(path_, ".{*")) sys::DeleteFile(sys::JoinPath(path_, name));
-  for (const std::string& name : Names(path_, "*.eml")) {
-    if (!contents.contains(name)) sys::DeleteFile(sys::JoinPath(path_, name));
+  // Files that were being written when a process ended, and those that belong to no mail.
+  for (const std::string& name : Names(path_, "*")) {
+    const bool is_ours = name.starts_with(".{") || name.ends_with(".eml") || name.ends_with(kRecordExtension);
+    if (is_ours && !in_use.contains(name)) sys::DeleteFile(sys::JoinPath(path_, name));
   }
   std::sort(mails.begin(), mails.end());
   std::vector<std::string> ids;
@@ -82,9 +77,10 @@ std::vector<std::string> QueueFolder::TakeStock(const Journal& journal) const {
 void QueueFolder::PutAside(const std::string& id) const {
   const std::string damaged = sys::JoinPath(path_, kDamaged);
   bool is_moved = sys::MakeLastingFolder(damaged);
-  // The record goes last: without it the contents would be removed.
+  // The first file goes last: without it the others would be removed.
   std::vector<std::string> names = Names(path_, id + ".*.eml");
-  names.push_back(id + Mail::kRecordExtension);
+  if (sys::FileExists(sys::JoinPath(path_, id + kRecordExtension))) names.push_back(id + kRecordExtension);
+  names.push_back(id + kMailExtension);
   for (const std::string& name : names) {
     is_moved = is_moved && sys::MoveFile(sys::JoinPath(path_, name), sys::JoinPath(damaged, name), true);
   }

@@ -1,4 +1,4 @@
-// The folder of the queue: a record and a content file for each mail. One service at a time works in it.
+// The folder of the queue: the files of all mails that wait. One service at a time works in it.
 #pragma once
 
 #include <string>

@@ -23,12 +23,14 @@ void Schedule::Start(DWORD threads) {
   timers_.emplace().Add(wake, kTick, kTick);
 }
 
+void Schedule::Close() {
+  const std::lock_guard hold(lock_);
+  is_stopping_ = true;
+  changed_.notify_all();
+}
+
 void Schedule::Stop() {
-  {
-    const std::lock_guard hold(lock_);
-    is_stopping_ = true;
-    changed_.notify_all();
-  }
+  Close();
   threads_.clear();
   timers_.reset();
 }
@@ -47,8 +49,7 @@ void Schedule::Run() {
     const std::string id = std::move(mails_.begin()->second);
     mails_.erase(mails_.begin());
     hold.unlock();
-    const std::optional<DWORD> next = work_(id);
-    if (next) Add(id, *next);
+    work_(id);
     hold.lock();
   }
 }

@@ -16,15 +16,15 @@ namespace smtp {
 
 class Schedule {
  public:
-  // Gets the id of a mail that is due, from one thread at a time for each mail. Seconds until its next turn, or nothing
-  // when it has left the queue. It must not throw.
-  using Work = std::function<std::optional<DWORD>(const std::string& id)>;
+  // Gets the id of a mail that is due, which the schedule then forgets. It must not throw.
+  using Work = std::function<void(const std::string& id)>;
 
   explicit Schedule(Work work);
   ~Schedule();  // as Stop
 
   void Start(DWORD threads);
-  void Stop();  // returns when the work that runs has ended; the other mails wait for the next start
+  void Close();  // no more work begins: the other mails wait for the next start
+  void Stop();   // as Close, and returns when the work that runs has ended
   void Add(const std::string& id, DWORD seconds = 0);
 
  private:

@@ -6,10 +6,11 @@
 #include <unistd.h>
 
 #include <boost/asio.hpp>
-#include <set>
+#include <map>
 
 #include "platform/com/error.h"
 #include "platform/smtp/service/networks.h"
+#include "platform/smtp/service/refusals.h"
 #include "platform/system/clock.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
@@ -28,10 +29,15 @@ using Socket = asio::generic::stream_protocol::socket;
 using ErrorCode = boost::system::error_code;
 
 constexpr size_t kInputSize = 32 * 1024;
-constexpr DWORD kLongestSilence = 5 * 60 * 1000;  // in milliseconds
+// A client has this many milliseconds for a whole command. In the text of a mail each byte gives it some of them back,
+// so it has to keep a pace of 500 bytes a second.
+constexpr DWORD kPatience = 5 * 60 * 1000;
+constexpr DWORD kTimeForByte = 2;
 constexpr DWORD kTick = 1000;
 constexpr std::chrono::milliseconds kPause{200};
+constexpr char kServiceEnds[] = "421 The service ends\r\n";
 constexpr char kSubmitSocket[] = "submit.sock";
+constexpr size_t kSubmitConnections = 100;  // whatever goes on in the network
 
 // Files and sockets that a mail may need at a time, its handlers' included, and those that the process has anyway.
 constexpr rlim_t kFilesOfMail = 8;
@@ -41,7 +47,19 @@ size_t MostConnections(DWORD wanted) {
   rlimit limit = {};
   getrlimit(RLIMIT_NOFILE, &limit);
   const rlim_t possible = limit.rlim_cur > 2 * kOtherFiles ? (limit.rlim_cur - kOtherFiles) / kFilesOfMail : 1;
-  return std::min<rlim_t>(wanted, possible);
+  return std::min<rlim_t>(wanted, std::max(possible / 2, possible - std::min<rlim_t>(possible, kSubmitConnections)));
+}
+
+// A number of places, of which each connection that they are meant for takes one.
+struct Quota {
+  std::string name;
+  size_t places;
+};
+
+// In IPv6 one client has a whole network.
+std::string OwnerOf(const asio::ip::address& address) {
+  if (address.is_v4()) return address.to_string();
+  return asio::ip::network_v6(address.to_v6(), 64).canonical().to_string();
 }
 
 // A program that is started meanwhile must not hold the port or a connection open.
@@ -75,24 +93,27 @@ struct Server::State {
   void AcceptFrom(Acceptor& acceptor);
   template <class Acceptor>
   void AcceptLater(Acceptor& acceptor);
-  template <class Peer>
-  void Welcome(Peer peer);
-  Client ClientOf(const tcp::socket& peer) const;
-  Client ClientOf(const stream_protocol::socket&) const { return {.address = {}, .may_relay = true}; }
+  void Welcome(tcp::socket peer);
+  void Welcome(stream_protocol::socket peer);
+  void Admit(Socket socket, const Client& client, std::vector<Quota> quotas);
   void Remove(const std::shared_ptr<Connection>& connection);
-  void EndSilentConnections();
+  std::vector<std::shared_ptr<Connection>> IdleConnections() const;
+  void EndSlowConnections();
   void Close();
 
   const SessionRules& rules;
   const Networks relay_networks;
   const size_t most_connections;
+  const size_t most_of_client;
+  Refusals refusals{"connections were refused or ended", rules.journal};
 
   // Also held by whoever is about to hand something over to it.
   const std::shared_ptr<asio::io_context> context = std::make_shared<asio::io_context>(1);
   // One thread serves all connections and is the only one to use what follows.
   tcp::acceptor network{*context};
   stream_protocol::acceptor submit_socket{*context};
-  std::set<std::shared_ptr<Connection>> connections;
+  std::map<std::shared_ptr<Connection>, std::vector<Quota>> connections;
+  std::map<std::string, size_t> taken_places;  // by the name of their quota
   std::optional<asio::executor_work_guard<asio::io_context::executor_type>> keeps_running{context->get_executor()};
   bool is_closing = false;
 
@@ -104,16 +125,17 @@ struct Server::State {
 // that has to work does so on another one, and then nothing else happens here.
 class Server::Connection : public std::enable_shared_from_this<Connection> {
  public:
-  Connection(State& server, Socket socket, Client client)
-      : server_(server), socket_(std::move(socket)), session_(server.rules, std::move(client)) {}
+  Connection(State& server, Socket socket, const Client& client)
+      : server_(server), socket_(std::move(socket)), client_name_(client.Name()), session_(server.rules, client) {}
 
   void Start() {
     output_ = session_.Greeting();
     Write();
   }
   void End(std::string_view farewell);
+  const std::string& client_name() const { return client_name_; }
   bool is_working() const { return is_working_; }
-  DWORD Silence() const { return sys::TickCount() - last_sign_; }
+  DWORD Delay() const { return sys::TickCount() - waiting_since_; }  // that its client has caused
 
  private:
   void Read();
@@ -123,20 +145,21 @@ class Server::Connection : public std::enable_shared_from_this<Connection> {
 
   State& server_;
   Socket socket_;
+  const std::string client_name_;
   Session session_;
   std::array<char, kInputSize> buffer_;
   std::string_view input_;
   std::string output_;
   bool is_last_ = false;  // the output ends the conversation
   bool is_working_ = false;
-  DWORD last_sign_ = sys::TickCount();
+  DWORD waiting_since_ = sys::TickCount();
 };
 
 void Server::Connection::Read() {
-  if (server_.is_closing) return End("421 The service ends\r\n");
+  if (server_.is_closing) return End(kServiceEnds);
   socket_.async_read_some(asio::buffer(buffer_), [self = shared_from_this()](const ErrorCode& error, size_t size) {
     if (error) return self->End("");
-    self->last_sign_ = sys::TickCount();
+    if (self->session_.is_in_text()) self->waiting_since_ += std::min(DWORD(size) * kTimeForByte, self->Delay());
     self->input_ = {self->buffer_.data(), size};
     self->Answer();
   });
@@ -154,12 +177,12 @@ void Server::Connection::Answer() {
 
 void Server::Connection::Work() {
   is_working_ = true;
-  sys::QueueWork([self = shared_from_this()]() mutable {
+  sys::QueueWork([self = shared_from_this(), delay = Delay()]() mutable {
     const HRESULT result = com::Guard([&] { return self->session_.Work(&self->output_), S_OK; });
     const std::shared_ptr<asio::io_context> context = self->server_.context;
-    asio::post(*context, [self = std::move(self), result] {
+    asio::post(*context, [self = std::move(self), result, delay] {
       self->is_working_ = false;
-      self->last_sign_ = sys::TickCount();
+      self->waiting_since_ = sys::TickCount() - (self->session_.is_in_text() ? delay : 0);
       if (FAILED(result)) return self->End("421 The service has a problem\r\n");
       self->Answer();
     });
@@ -167,9 +190,10 @@ void Server::Connection::Work() {
 }
 
 void Server::Connection::Write() {
+  if (server_.is_closing) return End(std::exchange(output_, {}) + (is_last_ ? "" : kServiceEnds));
   asio::async_write(socket_, asio::buffer(output_), [self = shared_from_this()](const ErrorCode& error, size_t) {
     if (error || self->is_last_) return self->End("");
-    self->last_sign_ = sys::TickCount();
+    self->waiting_since_ = sys::TickCount();
     self->output_.clear();
     self->Read();
   });
@@ -188,12 +212,13 @@ void Server::Connection::End(std::string_view farewell) {
 Server::State::State(const ServiceSettings& settings, const SessionRules& session_rules)
     : rules(session_rules),
       relay_networks(settings.relay_networks),
-      most_connections(MostConnections(settings.connections)) {
+      most_connections(MostConnections(settings.connections)),
+      most_of_client(settings.connections_per_client) {
   ListenAt(ParseEndpoint(settings.listen));
   ListenOnSubmitSocket();
   AcceptFrom(network);
   AcceptFrom(submit_socket);
-  timers.emplace().Add([this] { asio::post(*context, [this] { EndSilentConnections(); }); }, kTick, kTick);
+  timers.emplace().Add([this] { asio::post(*context, [this] { EndSlowConnections(); }); }, kTick, kTick);
   thread.emplace([this] { context->run(); });
 }
 
@@ -246,36 +271,59 @@ void Server::State::AcceptLater(Acceptor& acceptor) {
   });
 }
 
-template <class Peer>
-void Server::State::Welcome(Peer peer) {
-  KeepFromChildren(peer);
-  const Client client = ClientOf(peer);
-  const auto connection = std::make_shared<Connection>(*this, std::move(peer), client);
-  connections.insert(connection);
-  if (connections.size() > most_connections) return connection->End("421 Too many connections, try again later\r\n");
-  connection->Start();
-}
-
 // An IPv4 client of a socket for both kinds has its plain address.
-Client Server::State::ClientOf(const tcp::socket& peer) const {
+void Server::State::Welcome(tcp::socket peer) {
   ErrorCode error;
   asio::ip::address address = peer.remote_endpoint(error).address();
   if (address.is_v6() && address.to_v6().is_v4_mapped()) {
     address = asio::ip::make_address_v4(asio::ip::v4_mapped, address.to_v6());
   }
-  return {.address = address.to_string(), .may_relay = !error && relay_networks.Contain(address)};
+  const Client client = {.address = address.to_string(), .may_relay = !error && relay_networks.Contain(address)};
+  std::vector<Quota> quotas = {{"the network", most_connections}};
+  if (!client.may_relay) quotas.push_back({OwnerOf(address), most_of_client});
+  Admit(std::move(peer), client, std::move(quotas));
+}
+
+void Server::State::Welcome(stream_protocol::socket peer) {
+  Admit(std::move(peer), {.address = {}, .may_relay = true}, {{kSubmitSocket, kSubmitConnections}});
+}
+
+void Server::State::Admit(Socket socket, const Client& client, std::vector<Quota> quotas) {
+  KeepFromChildren(socket);
+  const auto connection = std::make_shared<Connection>(*this, std::move(socket), client);
+  const Quota* full = nullptr;
+  for (const Quota& quota : connections[connection] = std::move(quotas)) {
+    if (++taken_places[quota.name] > quota.places) full = &quota;
+  }
+  if (!full) return connection->Start();
+  refusals.Tell(text::Format("A connection from %s is refused: there are %lu from %s already", client.Name(),
+                             DWORD(full->places), full->name));
+  connection->End("421 Too many connections, try again later\r\n");
 }
 
 void Server::State::Remove(const std::shared_ptr<Connection>& connection) {
-  connections.erase(connection);
+  if (const auto entry = connections.extract(connection)) {
+    for (const Quota& quota : entry.mapped()) {
+      if (--taken_places[quota.name] == 0) taken_places.erase(quota.name);
+    }
+  }
   if (is_closing && connections.empty()) keeps_running.reset();
 }
 
-void Server::State::EndSilentConnections() {
-  for (const auto& connection : std::set(connections)) {
-    if (!connection->is_working() && connection->Silence() > kLongestSilence) {
-      connection->End("421 You said nothing for too long\r\n");
-    }
+// Those that wait for their clients; ending one does not change the list.
+std::vector<std::shared_ptr<Server::Connection>> Server::State::IdleConnections() const {
+  std::vector<std::shared_ptr<Connection>> idle;
+  for (const auto& [connection, quotas] : connections) {
+    if (!connection->is_working()) idle.push_back(connection);
+  }
+  return idle;
+}
+
+void Server::State::EndSlowConnections() {
+  for (const auto& connection : IdleConnections()) {
+    if (connection->Delay() <= kPatience) continue;
+    refusals.Tell(text::Format("A connection from %s is ended: it is too slow", connection->client_name()));
+    connection->End("421 You are too slow\r\n");
   }
 }
 
@@ -283,9 +331,7 @@ void Server::State::Close() {
   is_closing = true;
   network.close();
   submit_socket.close();
-  for (const auto& connection : std::set(connections)) {
-    if (!connection->is_working()) connection->End("421 The service ends\r\n");
-  }
+  for (const auto& connection : IdleConnections()) connection->End(kServiceEnds);
   if (connections.empty()) keeps_running.reset();
 }
 

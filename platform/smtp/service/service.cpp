@@ -1,13 +1,16 @@
 #include "platform/smtp/service.h"
 
 #include <csignal>
+#include <map>
 
 #include "platform/com/error.h"
 #include "platform/smtp/service/delivery.h"
 #include "platform/smtp/service/pickup_reader.h"
 #include "platform/smtp/service/queue_folder.h"
+#include "platform/smtp/service/refusals.h"
 #include "platform/smtp/service/schedule.h"
 #include "platform/smtp/service/server.h"
+#include "platform/smtp/service/sweeper.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/text/compare.h"
@@ -17,7 +20,8 @@ namespace smtp {
 namespace {
 
 constexpr char kQueueFolder[] = "queue";
-constexpr DWORD kPauseAfterTrouble = 60;  // seconds
+constexpr DWORD kPauseAfterTrouble = 60;              // seconds
+constexpr std::chrono::seconds kTimeForTransfers{3};  // that run when the service is asked to stop
 
 // Every place that has mail has a postmaster.
 IsLocal WithPostmaster(IsLocal is_local) {
@@ -26,60 +30,85 @@ IsLocal WithPostmaster(IsLocal is_local) {
   };
 }
 
+IsForHandler UnlessLocal(IsForHandler is_for_handler, IsLocal is_local) {
+  return [=](std::string_view address) { return is_for_handler && is_for_handler(address) && !is_local(address); };
+}
+
 }  // namespace
 
 struct Service::State {
   State(const ServiceSettings& settings, const EventHandlers& handlers, const IsLocal& is_local,
-        const Journal& journal);
+        const IsForHandler& is_for_handler, const Journal& journal);
   ~State();
   void AcceptMail(com::Ptr<Mail> mail);
-  std::optional<DWORD> Deliver(const std::string& id);
+  void Plan(const std::string& id, Turn turn) { schedules.at(turn.stage).Add(id, turn.seconds); }
+  void Deliver(const std::string& id, Stage stage);
 
   const Journal journal;
   const QueueFolder folder;
+  NextHop mail_server;
   NextHop next_hop;
+  Refusals refused_recipients{"recipients or mails were refused", journal};
   const DeliveryRules delivery_rules;
   const SessionRules session_rules;
-  Schedule schedule;
+  std::map<Stage, Schedule> schedules;
+  std::optional<Sweeper> sweeper;
   std::optional<PickupReader> pickup;
   std::optional<Server> server;
 };
 
 Service::State::State(const ServiceSettings& settings, const EventHandlers& handlers, const IsLocal& is_local,
-                      const Journal& journal)
+                      const IsForHandler& is_for_handler, const Journal& journal)
     : journal(journal),
       folder(sys::JoinPath(sys::InstallationFolder(), kQueueFolder)),
-      next_hop(settings.next_hop),
+      mail_server("mail server", settings.mail_server, journal),
+      next_hop("next hop", settings.next_hop, journal),
       delivery_rules{.folder = folder.path(),
                      .handlers = handlers,
                      .is_local = is_local,
                      .journal = journal,
+                     .mail_server = mail_server,
                      .next_hop = next_hop,
-                     .accept = [this](com::Ptr<Mail> mail) { AcceptMail(std::move(mail)); }},
+                     .accept = [this](com::Ptr<Mail> mail) { AcceptMail(std::move(mail)); },
+                     .plan = [this](const std::string& id, Turn turn) { Plan(id, turn); }},
       session_rules{.folder = folder.path(),
                     .handlers = handlers,
                     .is_local = is_local,
+                    .is_for_handler = UnlessLocal(is_for_handler, is_local),
                     .journal = journal,
+                    .tell_refusal = [this](std::string_view line) { refused_recipients.Tell(line); },
                     .has_next_hop = next_hop.exists(),
                     .largest_message = settings.largest_message,
-                    .accept = delivery_rules.accept},
-      schedule([this](const std::string& id) { return Deliver(id); }) {
+                    .accept = delivery_rules.accept} {
   sys::RaiseFileLimit();
   signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
-  for (const std::string& id : folder.TakeStock(journal)) schedule.Add(id);
+  const auto add = [this](Stage stage) {
+    schedules.try_emplace(stage, [this, stage](const std::string& id) { Deliver(id, stage); });
+  };
+  add(Stage::kHere);
+  if (mail_server.exists()) add(Stage::kMailServer);
+  if (next_hop.exists()) add(Stage::kNextHop);
+  for (const std::string& id : folder.TakeStock(journal)) Plan(id, {});
   server.emplace(settings, session_rules);
   pickup.emplace(folder.path(), delivery_rules.accept, journal);
-  schedule.Start(settings.queue_workers);
+  sweeper.emplace(settings.swept_folders);
+  for (auto& [stage, schedule] : schedules) schedule.Start(settings.queue_workers);
 }
 
 Service::State::~State() {
+  const auto end_of_transfers = std::chrono::steady_clock::now() + kTimeForTransfers;
+  for (auto& [stage, schedule] : schedules) schedule.Close();
   server.reset();
   pickup.reset();
-  next_hop.Stop();
-  schedule.Stop();
+  mail_server.Stop(end_of_transfers);
+  next_hop.Stop(end_of_transfers);
+  for (auto& [stage, schedule] : schedules) schedule.Stop();
 }
 
 void Service::State::AcceptMail(com::Ptr<Mail> mail) {
+  for (Recipient& recipient : mail->record().recipients) {
+    recipient.is_for_handler = session_rules.is_for_handler(recipient.Address());
+  }
   mail->Save();
   std::string recipients;
   for (const Recipient& recipient : mail->record().recipients) {
@@ -91,21 +120,23 @@ void Service::State::AcceptMail(com::Ptr<Mail> mail) {
                        place.empty() ? "" : " (" + place + ")", recipients, mail->ContentSize()));
   const std::string id = mail->id();
   mail.Reset();
-  schedule.Add(id);
+  Plan(id, {});
 }
 
-std::optional<DWORD> Service::State::Deliver(const std::string& id) {
-  std::optional<DWORD> next;
-  const HRESULT result = com::Guard([&] { return next = Delivery(delivery_rules, id).Run(), S_OK; });
-  if (SUCCEEDED(result)) return next;
-  journal(text::Format("%s: waits, for there is a problem: %S", id, sys::ErrorText(DWORD(result))));
-  // Its files may come back before the next start, but not by themselves.
-  if (result == HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND)) return std::nullopt;
-  return kPauseAfterTrouble;
+void Service::State::Deliver(const std::string& id, Stage stage) {
+  std::optional<Turn> next;
+  const HRESULT result = com::Guard([&] { return next = Delivery(delivery_rules, id).Run(stage), S_OK; });
+  if (FAILED(result)) {
+    journal(text::Format("%s: waits, for there is a problem: %S", id, sys::ErrorText(DWORD(result))));
+    // Its files may come back before the next start, but not by themselves.
+    if (result != HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND)) next = {Stage::kHere, kPauseAfterTrouble};
+  }
+  if (next) Plan(id, *next);
 }
 
-Service::Service(const ServiceSettings& settings, const EventHandlers& handlers, IsLocal is_local, Journal journal)
-    : state_(std::make_unique<State>(settings, handlers, WithPostmaster(std::move(is_local)), journal)),
+Service::Service(const ServiceSettings& settings, const EventHandlers& handlers, IsLocal is_local, Journal journal,
+                 IsForHandler is_for_handler)
+    : state_(std::make_unique<State>(settings, handlers, WithPostmaster(std::move(is_local)), is_for_handler, journal)),
       address_(state_->server->address()) {}
 
 Service::~Service() = default;

@@ -1,20 +1,14 @@
 // The whole service, with clients on this machine.
-#include "platform/smtp/service.h"
+#include "platform/smtp/service/service_test.h"
 
-#include <gmock/gmock.h>
+#include <filesystem>
+#include <list>
 
 #include "platform/com/stream.h"
-#include "platform/smtp/mailbox.h"
 #include "platform/smtp/pickup.h"
-#include "platform/system/installation.h"
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
 #include "platform/system/threads.h"
-#include "platform/testing/clock.h"
-#include "platform/testing/files.h"
-#include "platform/testing/installation.h"
-#include "platform/testing/mail_server.h"
-#include "platform/testing/smtp_client.h"
 
 namespace {
 
@@ -28,85 +22,7 @@ using testing::StartsWith;
 using testing::UnorderedElementsAre;
 using testing_support::FilesIn;
 using testing_support::SmtpClient;
-
-constexpr ULONGLONG kNow = sys::FileTimeOf(1'800'000'000, 0);
-constexpr ULONGLONG kDay = sys::FileTimeOf(24 * 60 * 60, 0) - sys::FileTimeOf(0, 0);
-constexpr DWORD kMinute = 60'000;  // of the clock's steps
-
-using Handle = std::function<HRESULT(IMailMsgProperties*)>;
-
-class Handler final : public com::Object<IMailTransportSubmission, ISmtpOutCommandSink> {
- public:
-  explicit Handler(Handle handle) : handle_(std::move(handle)) {}
-  HRESULT OnMessageSubmission(IMailMsgProperties* message, IUnknown*, void*) override { return handle_(message); }
-  HRESULT OnSmtpOutCommand(IUnknown*, IUnknown*, IMailMsgProperties* message,
-                           ISmtpOutCommandContext* context) override {
-    DWORD status = 1;
-    EXPECT_EQ(context->GetCommandStatus(&status), S_OK);
-    EXPECT_EQ(context->SetCommandStatus(0), S_OK);
-    return handle_(message);
-  }
-
- private:
-  const Handle handle_;
-};
-
-// As a filter puts a line below the text.
-void Append(IMailMsgProperties* message, const std::string& line, bool commits) {
-  DWORD size = 0, written = 0;
-  EXPECT_EQ(message->GetContentSize(&size, nullptr), S_OK);
-  const auto* const data = reinterpret_cast<const BYTE*>(line.data());
-  EXPECT_EQ(message->WriteContent(size, DWORD(line.size()), &written, data, nullptr), S_OK);
-  EXPECT_EQ(commits ? message->Commit(nullptr) : S_OK, S_OK);
-}
-
-class ServiceTest : public testing::Test {
- protected:
-  ServiceTest() { settings_.listen = "127.0.0.1:0"; }
-
-  void Start() {
-    service_.emplace(
-        settings_, handlers_, [](std::string_view address) { return address.ends_with("@here"); },
-        [this](std::string_view line) {
-          const std::lock_guard hold(lock_);
-          journal_.append(line).append("\n");
-        });
-  }
-  std::string Journal() {
-    const std::lock_guard hold(lock_);
-    return journal_;
-  }
-  // Waits until something has happened; what doesn't within a minute will not. The clock may go on meanwhile.
-  template <class Condition>
-  bool Happens(Condition condition, DWORD clock_step = 0) {
-    for (int i = 0; i < 6000; ++i) {
-      if (condition()) return true;
-      clock_.Sleep(clock_step);
-      usleep(10'000);
-    }
-    return false;
-  }
-  bool IsTold(const std::string& text, DWORD clock_step = 0) {
-    return Happens([&] { return Journal().find(text) != std::string::npos; }, clock_step);
-  }
-  // But for the lock.
-  bool IsQueueEmpty(DWORD clock_step = 0) {
-    return Happens([] { return FilesIn(QueueFolder()).size() == 1; }, clock_step);
-  }
-  static std::string QueueFolder() { return sys::InstallationFolder() + "/queue"; }
-  static std::vector<std::string> MailsOf(const std::string& address, const std::string& folder = "") {
-    return FilesIn(smtp::MailboxFolder(address) + folder + "/new");
-  }
-
-  const testing_support::TestInstallation installation_;
-  testing_support::TestClock clock_{kNow};
-  testing_support::MailServer next_hop_;
-  smtp::ServiceSettings settings_;
-  smtp::EventHandlers handlers_;
-  std::mutex lock_;
-  std::string journal_;
-  std::optional<smtp::Service> service_;
-};
+using namespace smtp_testing;
 
 TEST_F(ServiceTest, TakesMailFromEachSide) {
   // A socket for both kinds of addresses, where the machine has them.
@@ -264,6 +180,8 @@ TEST_F(ServiceTest, FailuresAreReportedOnce) {
       {".", "554 Spam", "", 0, "", 1, 0, false},
       {"RCPT TO:<eve@there>", "450 Greylisted", "ann@here", 0, "smtp; 450 Greylisted", 0, 1, true},
       {"", "", "ann@here", 0, "Status: 5.0.0", 0, 0, true},
+      {"", "554 Go away", "ann@here", 0, "smtp; 554 Go away", 0, 0, true},
+      {"MAIL", "530 5.7.0 Must issue STARTTLS", "ann@here", 0, "smtp; 530 5.7.0", 0, 0, true},
   };
   std::atomic<DWORD> flags = 0;
   handlers_.outbound = com::Make<Handler>([&](IMailMsgProperties* message) {
@@ -349,7 +267,8 @@ TEST_F(ServiceTest, StartsWithWhatAKilledServiceLeft) {
   ASSERT_TRUE(Happens([&] { return Journal().find("next attempt") != Journal().rfind("next attempt"); }));
   service_.reset();
   const std::string damaged = sys::FindFiles(QueueFolder(), "*.mail")->front().name;
-  sys::ReplaceFile(sys::JoinPath(QueueFolder(), damaged), "quillon mail 1\ncontent");
+  sys::ReplaceFile(sys::JoinPath(QueueFolder(), damaged), "text that was cut before its record");
+  sys::ReplaceFile(sys::JoinPath(QueueFolder(), "0C.record"), "of a mail that has left");
   sys::ReplaceFile(sys::JoinPath(QueueFolder(), "0A.1.eml"), "half a ma");
   sys::ReplaceFile(sys::JoinPath(QueueFolder(), ".{0B}"), "half a rec");
   sys::ReplaceFile(sys::JoinPath(QueueFolder(), "notes.txt"), "not ours");
@@ -404,6 +323,96 @@ TEST_F(ServiceTest, ClientsThatMisbehaveDisturbNobody) {
   service_->Stop();
   EXPECT_THAT(last.ReadAnswer(), testing::AnyOf("", StartsWith("421")));
   EXPECT_FALSE(sys::FileExists(sys::RunFolder() + "/submit.sock"));
+}
+
+TEST_F(ServiceTest, NoClientTakesAllPlaces) {
+  settings_.relay_networks = {"127.0.0.1"};
+  settings_.connections = 6;
+  settings_.connections_per_client = 2;
+  Start();
+  std::list<SmtpClient> clients;
+  const auto greeting = [&](const char* from) { return clients.emplace_back(service_->address(), from).greeting(); };
+  for (int i = 0; i < 100; ++i) EXPECT_THAT(greeting("127.0.0.2"), StartsWith(i < 2 ? "220" : "421")) << i;
+  EXPECT_THAT(greeting("127.0.0.3"), StartsWith("220"));
+  for (int i = 0; i < 4; ++i) EXPECT_THAT(greeting("127.0.0.1"), StartsWith(i < 3 ? "220" : "421")) << i;
+  EXPECT_THAT(SmtpClient(sys::RunFolder() + "/submit.sock").SendMail("", {"bob@here"}, ""), StartsWith("250"));
+
+  SmtpClient& stranger = clients.front();
+  stranger.Ask("HELO x");
+  stranger.Ask("MAIL FROM:<ann@there>");
+  for (int i = 0; i < 30; ++i) stranger.Ask("RCPT TO:<eve@there>");
+  EXPECT_EQ(TimesTold("from 127.0.0.2 is refused: there are 2 from 127.0.0.2 already"), 20u);
+  EXPECT_EQ(TimesTold("The recipient eve@there is refused, from <ann@there> (127.0.0.2): 550 5.7.1"), 20u);
+  clock_.Sleep(kMinute);
+  EXPECT_TRUE(IsTold("79 more connections were refused"));
+  EXPECT_TRUE(IsTold("10 more recipients"));
+
+  clients.clear();
+  EXPECT_TRUE(Happens([&] { return SmtpClient(service_->address(), "127.0.0.2").greeting().starts_with("220"); }));
+}
+
+TEST_F(ServiceTest, ClientsHaveToKeepAPace) {
+  Start();
+  const struct {
+    bool is_in_text;
+    size_t bytes;  // of each minute
+    std::string answer;
+  } cases[] = {{false, 1, "421"}, {true, 1000, "421"}, {true, 60'000, "250"}};
+  for (const auto& c : cases) {
+    SmtpClient client(service_->address());
+    for (const char* command : {"HELO x", "MAIL FROM:<>", "RCPT TO:<bob@here>"}) client.Ask(command);
+    if (c.is_in_text) client.Ask("DATA");
+    for (int minute = 0; minute < 12; ++minute) {
+      client.Write(std::string(c.bytes, 'x'));
+      SmtpClient(service_->address()).Ask("NOOP");  // by then the service has had its turn at the other
+      clock_.Sleep(kMinute);
+    }
+    if (c.answer == "250") client.Write("\r\n.\r\n");
+    if (c.answer == "421") {
+      ASSERT_TRUE(Happens([&] { return TimesTold("is too slow") > size_t(&c - cases); }));
+    }
+    // What was written to a closed connection may destroy its last answer.
+    EXPECT_THAT(client.ReadAnswer(), testing::AnyOf(StartsWith(c.answer), c.answer == "421" ? "" : "-"));
+  }
+}
+
+TEST_F(ServiceTest, TheCopiesOfAMailAreOneFile) {
+  Start();
+  Send("ann@there", {"bob@here", "cy@here", "Bob@here", "di@here"});
+  ASSERT_TRUE(IsQueueEmpty());
+  for (const char* address : {"bob@here", "cy@here", "di@here"}) {
+    EXPECT_THAT(MailsOf(address), ElementsAre(EndsWith("\r\ntext\r\n")));
+    EXPECT_EQ(std::filesystem::directory_iterator(smtp::MailboxFolder(address) + "/new")->hard_link_count(), 3u);
+  }
+}
+
+TEST_F(ServiceTest, RemovesWhatKilledWritersLeftADayAgo) {
+  const std::string bob = smtp::MailboxFolder("bob@here"), other = sys::InstallationFolder() + "/other";
+  settings_.swept_folders = {other};
+  const struct {
+    std::string path;
+    int hours;  // of its age
+    bool stays;
+  } cases[] = {
+      {smtp::PickupFolder() + "/.{A}", 25, false},
+      {smtp::PickupFolder() + "/.{B}", 23, true},
+      {smtp::PickupFolder() + "/.notes", 25, true},
+      {other + "/.{A}", 25, false},
+      {other + "/mail.emx", 25, true},
+      {bob + "/tmp/.{A}", 25, false},
+      {bob + "/cur/.{A}", 25, true},
+      {bob + "/.Junk/tmp/.{A}", 25, false},
+      {smtp::MailboxFolder(std::string(256, 'z')) + "/tmp/.{A}", 25, false},
+  };
+  for (const auto& c : cases) {
+    std::filesystem::create_directories(sys::FolderOf(c.path));
+    ASSERT_TRUE(sys::ReplaceFile(c.path, "half a ma"));
+    std::filesystem::last_write_time(c.path, std::chrono::file_clock::now() - std::chrono::hours(c.hours));
+  }
+  Start();
+  ASSERT_TRUE(Happens([&] { return !sys::FileExists(std::end(cases)[-1].path); }));
+  service_.reset();
+  for (const auto& c : cases) EXPECT_EQ(sys::FileExists(c.path), c.stays) << c.path;
 }
 
 TEST_F(ServiceTest, SaysWhyItCannotStart) {

@@ -124,14 +124,24 @@ std::string Session::Recipient(std::string_view argument) {
   if (!path->parameters.empty()) return "555 The parameter is unknown";
   const std::string& address = path->address;
   if (!IsAddress(address)) return "553 The address is empty or too long";
-  if (origin_.recipients.size() >= kMostRecipients) return "452 The mail has too many recipients";
-  if (!rules_.is_local(address)) {
-    if (!client_.may_relay) return "550 5.7.1 You cannot send mail to other places from here";
-    if (!rules_.has_next_hop || address.find('@') == address.npos) return "550 5.1.2 There is no way to this address";
+  if (const std::string refusal = RefusalOf(address); !refusal.empty()) {
+    rules_.tell_refusal(text::Format("The recipient %s is refused, from <%s> (%s): %s", address, origin_.sender,
+                                     client_.Name(), refusal));
+    return refusal;
   }
   origin_.recipients.push_back(address);
   state_ = kRecipients;
   return "250 OK";
+}
+
+// Empty for one who is welcome.
+std::string Session::RefusalOf(const std::string& recipient) const {
+  if (origin_.recipients.size() >= kMostRecipients) return "452 The mail has too many recipients";
+  if (rules_.is_local(recipient)) return "";
+  if (!client_.may_relay) return "550 5.7.1 You cannot send mail to other places from here";
+  const bool has_way =
+      rules_.is_for_handler(recipient) || (rules_.has_next_hop && recipient.find('@') != recipient.npos);
+  return has_way ? "" : "550 5.1.2 There is no way to this address";
 }
 
 std::string Session::Data(std::string_view) {
@@ -188,7 +198,9 @@ void Session::Store(std::string_view text) {
   } else if (arriving_->received_fields() > NewMail::kMostReceivedFields) {
     refusal_ = "554 5.4.6 The mail goes in a circle";
   }
-  if (!refusal_.empty()) arriving_.reset();
+  if (refusal_.empty()) return;
+  arriving_.reset();
+  rules_.tell_refusal(text::Format("A mail from <%s> (%s) is refused: %s", origin_.sender, client_.Name(), refusal_));
 }
 
 std::string Session::Finish() {

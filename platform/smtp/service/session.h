@@ -16,7 +16,9 @@ struct SessionRules {
   std::string folder;  // of the queue
   EventHandlers handlers;
   IsLocal is_local;
+  IsForHandler is_for_handler;
   Journal journal;
+  Journal tell_refusal;  // for lines of which a client can cause any number
   bool has_next_hop = false;
   DWORD largest_message = 0;
   Accept accept;
@@ -25,6 +27,8 @@ struct SessionRules {
 struct Client {
   std::optional<std::string> address;  // none without a network between
   bool may_relay = false;              // send mail to other places
+
+  std::string Name() const { return address.value_or("submit.sock"); }
 };
 
 class Session {
@@ -38,6 +42,7 @@ class Session {
   Session(const SessionRules& rules, Client client) : rules_(rules), client_(std::move(client)) {}
 
   std::string Greeting() const;
+  bool is_in_text() const { return state_ == kText; }
   // Takes from the front of the input and appends answers to the output.
   Next Take(std::string_view* input, std::string* output);
   // Files, events and flushes: it may take long and is not for a thread that serves others.
@@ -58,6 +63,7 @@ class Session {
   std::string Verify(std::string_view argument);
   std::string Quit(std::string_view argument);
 
+  std::string RefusalOf(const std::string& recipient) const;
   void Store(std::string_view text);
   std::string Finish();
   std::string Judge(smtp::Mail* mail) const;

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/com/error.h"
+#include "platform/com/stream.h"
 #include "platform/smtp/service/session.h"
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
@@ -22,7 +23,8 @@ class SessionTest : public testing::Test {
   SessionTest() {
     rules_.folder = installation_.folder() + "/temp";
     rules_.is_local = [](std::string_view address) { return address.ends_with("@here"); };
-    rules_.journal = [](std::string_view) {};
+    rules_.is_for_handler = [](std::string_view address) { return address.starts_with("robot@"); };
+    rules_.journal = rules_.tell_refusal = [](std::string_view) {};
     rules_.has_next_hop = true;
     rules_.largest_message = 100'000;
     rules_.accept = [this](com::Ptr<smtp::Mail> mail) {
@@ -48,7 +50,8 @@ class SessionTest : public testing::Test {
     Say(&session, "HELO x\r\nMAIL FROM:<a@x>\r\nRCPT TO:<b@here>\r\nDATA\r\n", 1000);
     const std::string answer = Say(&session, data, piece);
     if (!answer.starts_with("250")) return answer;
-    std::string text = sys::ReadWholeFile(mails_.back()->ContentPath()).value_or("");
+    std::string text;
+    com::Check(com::ReadAll(mails_.back()->OpenContent().get(), &text));
     return text.substr(text.find("\r\n", text.find(";\r\n") + 3) + 2);
   }
 
@@ -125,6 +128,8 @@ TEST_F(SessionTest, KnowsWhoMayWriteToWhom) {
       {"b@there", false, true, "550 5.7.1"},
       {"b@there", true, true, "250"},
       {"b@there", true, false, "550 5.1.2"},
+      {"robot@there", true, false, "250"},
+      {"robot@there", false, true, "550 5.7.1"},
       {"bob", true, true, "550 5.1.2"},
       {"@relay:b@here", false, false, "250"},
       {"\"b@there>\"@here", false, false, "250"},

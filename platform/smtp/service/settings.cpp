@@ -25,9 +25,11 @@ ServiceSettings ReadServiceSettings(const std::u16string& registry_key) {
   ServiceSettings settings;
   if (const auto text = key.Text(u"Listen")) settings.listen = text::ToUtf8(*text);
   if (const auto text = key.Text(u"NextHop")) settings.next_hop = text::ToUtf8(*text);
+  if (const auto text = key.Text(u"MailServer")) settings.mail_server = text::ToUtf8(*text);
   if (const auto text = key.Text(u"RelayNetworks")) settings.relay_networks = Words(text::ToUtf8(*text));
   settings.largest_message = key.Number(u"LargestMessage").value_or(settings.largest_message);
   settings.connections = key.Number(u"Connections").value_or(settings.connections);
+  settings.connections_per_client = key.Number(u"ConnectionsPerClient").value_or(settings.connections_per_client);
   settings.queue_workers = key.Number(u"QueueWorkers").value_or(settings.queue_workers);
   return settings;
 }

@@ -1,0 +1,56 @@
+#include "platform/smtp/service/sweeper.h"
+
+#include <ctime>
+
+#include "platform/smtp/mailbox.h"
+#include "platform/smtp/pickup.h"
+#include "platform/system/clock.h"
+#include "platform/system/file.h"
+#include "platform/system/path.h"
+
+namespace smtp {
+namespace {
+
+constexpr DWORD kPeriod = 6 * 60 * 60 * 1000;
+constexpr time_t kDay = 24 * 60 * 60;
+constexpr char kUnfinished[] = ".{*}";  // as sys::Successor names them
+
+std::vector<sys::FoundFile> Find(const std::string& folder, std::string_view pattern) {
+  return sys::FindFiles(folder, pattern).value_or(std::vector<sys::FoundFile>());
+}
+
+void SweepFolder(const std::string& folder) {
+  const text::FileTime limit = sys::FileTimeOf(std::time(nullptr) - kDay, 0);  // by the clock that dates the files
+  for (const sys::FoundFile& file : Find(folder, kUnfinished)) {
+    if (!file.is_folder && file.written < limit) sys::DeleteFile(sys::JoinPath(folder, file.name));
+  }
+}
+
+}  // namespace
+
+Sweeper::Sweeper(std::vector<std::string> other_folders) : folders_(std::move(other_folders)) {
+  folders_.push_back(PickupFolder());
+  folders_.push_back(BadMailFolder());
+  timers_.emplace().Add([this] { Sweep(); }, 0, kPeriod);
+}
+
+Sweeper::~Sweeper() {
+  is_stopping_ = true;
+  timers_.reset();
+}
+
+void Sweeper::Sweep() const {
+  for (const std::string& folder : folders_) SweepFolder(folder);
+  SweepMailboxes(AllMailboxesFolder());
+}
+
+// In a Maildir only the folders with a dot are Maildirs again; the others hold its mail.
+void Sweeper::SweepMailboxes(const std::string& folder) const {
+  const bool is_maildir = folder != AllMailboxesFolder() && sys::FolderExists(folder + "/tmp");
+  if (is_maildir) SweepFolder(folder + "/tmp");
+  for (const sys::FoundFile& file : Find(folder, is_maildir ? ".*" : "*")) {
+    if (file.is_folder && !file.is_link && !is_stopping_) SweepMailboxes(sys::JoinPath(folder, file.name));
+  }
+}
+
+}  // namespace smtp

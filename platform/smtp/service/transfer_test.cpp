@@ -1,0 +1,148 @@
+// The service in front of a mail server, and between it and the next hop.
+#include "platform/com/stream.h"
+#include "platform/smtp/pickup.h"
+#include "platform/smtp/service/service_test.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::SizeIs;
+using testing::StartsWith;
+using testing_support::MailServer;
+using testing_support::TakenMail;
+using namespace smtp_testing;
+
+template <class Text>
+auto IsMail(const std::vector<std::string>& recipients, Text text) {
+  return AllOf(testing::Field(&TakenMail::recipients, recipients), testing::Field(&TakenMail::text, text));
+}
+
+class TransferTest : public ServiceTest {
+ protected:
+  TransferTest() {
+    settings_.mail_server = "smtp://" + mail_server_.address();
+    settings_.next_hop = "smtp://" + next_hop_.address();
+  }
+  ~TransferTest() override { EXPECT_FALSE(sys::FileExists(smtp::AllMailboxesFolder())); }
+};
+
+TEST_F(TransferTest, OwnMailReachesTheMailServerWithItsMarks) {
+  handlers_.outbound =
+      com::Make<Handler>([](IMailMsgProperties*) { return ADD_FAILURE() << "it does not leave", S_OK; });
+  std::atomic<DWORD> level = 0;
+  handlers_.submission = com::Make<Handler>([&](IMailMsgProperties* mail) {
+    DWORD id = 0;
+    com::Ptr(mail).As<IMailMsgPropertyManagement>()->AllocPropIDRange(SclRange, kSclRangeSize, &id);
+    return mail->PutDWORD(id, level);
+  });
+  Start();
+  const std::string rest = "Subject: x\r\n\r\nX-Quillon-Folder: text\r\n", text = "X-Quillon-Folder: Boss\r\n" + rest;
+  Send("ann@there", {"bob@here"}, text);
+  ASSERT_TRUE(IsQueueEmpty());
+  level = 9;
+  Send("ann@there", {"cy@here"}, text);
+  ASSERT_TRUE(IsQueueEmpty());
+  level = 0;
+  ASSERT_EQ(smtp::PutIntoPickupFolder({"ann@there", {"di@here"}, "Spam\\Old\r\nBcc"}, com::NewMemoryStream(text).get()),
+            S_OK);
+  ASSERT_TRUE(IsTold("delivered to di@here", 1000));
+  EXPECT_THAT(mail_server_.mails(),
+              ElementsAre(IsMail({"<bob@here>"}, AllOf(StartsWith("Received: "), EndsWith("+0000\r\n" + rest))),
+                          IsMail({"<cy@here>"}, StartsWith("X-Spam-Flag: YES\r\nReceived: ")),
+                          IsMail({"<di@here>"}, "X-Quillon-Folder: Spam/Old__Bcc\r\n" + rest)));
+  service_.reset();
+}
+
+TEST_F(TransferTest, EachRecipientHasItsOwnAnswer) {
+  mail_server_.Set("RCPT TO:<no@here>", "550-5.1.1 No such\r\n550 5.1.1 user");
+  mail_server_.Set("RCPT TO:<full@here>", "452 4.2.2 Full");
+  Start();
+  Send("ann@there", {"no@here", "bob@here", "full@here", "cy@here"});
+  ASSERT_TRUE(IsTold("the next attempt is in 5 minutes"));
+  mail_server_.Set("RCPT TO:<full@here>", "250 OK");
+  ASSERT_TRUE(IsQueueEmpty(kMinute)) << Journal();
+  EXPECT_THAT(mail_server_.mails(), ElementsAre(IsMail({"<bob@here>", "<cy@here>"}, EndsWith("text\r\n")),
+                                                IsMail({"<full@here>"}, EndsWith("text\r\n"))));
+  EXPECT_THAT(next_hop_.mails(),
+              ElementsAre(IsMail({"<ann@there>"}, AllOf(HasSubstr("no@here\r\nAction: failed\r\nStatus: 5.1.1"),
+                                                        Not(HasSubstr("full@here"))))));
+}
+
+TEST_F(TransferTest, ARefusedHelloOrLoginMeansALaterAttempt) {
+  settings_.mail_server = "smtp://ann:secret@" + mail_server_.address();
+  const struct {
+    const char* hello;
+    const char* told;
+  } cases[] = {{"550 Not you", "550 Not you"}, {"250-test\r\n250 AUTH PLAIN", "535 5.7.8 Wrong"}};
+  mail_server_.Set("HELO", "550 Not you");
+  mail_server_.Set("AUTH", "535 5.7.8 Wrong");
+  for (const auto& c : cases) {
+    mail_server_.Set("EHLO", c.hello);
+    Start();
+    if (&c == cases) Send("ann@there", {"bob@here"});
+    EXPECT_TRUE(IsTold(std::string("not yet delivered to bob@here: ") + c.told)) << Journal();
+    service_.reset();
+  }
+  EXPECT_THAT(next_hop_.mails(), IsEmpty());
+}
+
+TEST_F(TransferTest, TheOutboundEventTouchesOnlyTheCopyThatLeaves) {
+  handlers_.outbound = com::Make<Handler>([](IMailMsgProperties* mail) {
+    char sender[100] = "";
+    mail->GetStringA(smtp::kSender, sizeof sender, sender);
+    Append(mail, "disclaimer\r\n", true);
+    return sender[0] == 'd' ? mail->PutDWORD(smtp::kMessageStatus, smtp::kRemoveFromQueue) : S_OK;
+  });
+  mail_server_.Set("", "421 Not now");
+  Start();
+  for (const char* sender : {"changed@here", "deleted@here"}) Send(sender, {"eve@there", "bob@here"});
+  ASSERT_TRUE(IsTold("delivered to eve@there") && IsTold("taken out of the queue"));
+  service_.reset();
+  mail_server_.Set("", "220 Welcome");
+  Start();
+  ASSERT_TRUE(IsQueueEmpty()) << Journal();
+  EXPECT_THAT(next_hop_.mails(), ElementsAre(IsMail({"<eve@there>"}, EndsWith("text\r\ndisclaimer\r\n"))));
+  EXPECT_THAT(mail_server_.mails(), AllOf(SizeIs(2), testing::Each(IsMail({"<bob@here>"}, EndsWith("\r\ntext\r\n")))));
+}
+
+// Of the next hop, or else of the mail server.
+class SilenceTest : public TransferTest, public testing::WithParamInterface<bool> {};
+
+TEST_P(SilenceTest, HoldsUpNeitherOtherMailNorAStop) {
+  MailServer &silent = GetParam() ? next_hop_ : mail_server_, &other = GetParam() ? mail_server_ : next_hop_;
+  silent.Set(".", MailServer::kSilence);
+  settings_.queue_workers = 2;
+  Start();
+  for (int i = 0; i < 5; ++i) Send("ann@here", {"eve@there", "bob@here"});
+  ASSERT_TRUE(Happens([&] { return other.mails().size() == 5; })) << Journal();
+  EXPECT_TRUE(IsTold(GetParam() ? "waits for the next hop" : "waits for the mail server", kMinute));
+  service_.reset();  // would take ten minutes
+
+  silent.Set(".", "250 OK");
+  Start();
+  ASSERT_TRUE(IsQueueEmpty()) << Journal();
+  EXPECT_THAT(silent.mails(), SizeIs(5));
+  EXPECT_THAT(other.mails(), SizeIs(5));
+}
+INSTANTIATE_TEST_SUITE_P(TransferTest, SilenceTest, testing::Bool());
+
+TEST_F(TransferTest, ACircleEndsWithAReport) {
+  Start();
+  settings_.listen = service_->address();
+  settings_.mail_server = "smtp://" + service_->address();
+  service_.reset();
+  Start();
+  std::string header;
+  for (int i = 0; i < 95; ++i) header += "Received: x\r\n";
+  Send("ann@there", {"bob@here"}, header);
+  ASSERT_TRUE(IsTold("delivered to ann@there")) << Journal();
+  EXPECT_THAT(next_hop_.mails(), ElementsAre(IsMail({"<ann@there>"}, HasSubstr("Status: 5.4.6"))));
+  EXPECT_TRUE(IsQueueEmpty());
+}
+
+}  // namespace

@@ -1,0 +1,187 @@
+#include "modules/tokengen/tokengen.h"
+
+#include "modules/tokengen/log.h"
+#include "modules/tokengen/message_tokens.h"
+#include "mta/mail_parts.h"
+#include "outside/rillset/rillset.h"
+#include "platform/com/activation.h"
+#include "platform/com/error.h"
+#include "platform/system/ini_file.h"
+#include "platform/system/installation.h"
+#include "platform/system/path.h"
+#include "platform/system/registry.h"
+#include "platform/text/characters.h"
+#include "platform/text/charset.h"
+#include "platform/text/convert.h"
+
+namespace tokengen {
+namespace {
+
+constexpr ULONG kBodyBytes = 30'720;
+constexpr char kStars[] = "*  ***********************************************************************  *";
+
+struct Settings {
+  std::string temp_folder;
+  bool enable_bayesian_check;
+};
+
+Settings LoadTokengenSettings() {
+  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryKeyFile);
+  const std::u16string product = text::FromUtf8(sys::ReadIniValue(file, "registrykey", "usekey").value_or(""));
+  sys::RegKey config, attcheck;
+  if (config.Open(sys::RegRoot::kLocalMachine, product + u"\\config") != ERROR_SUCCESS) {
+    Log().Warning("Failed to retrieve temp folder location");
+  }
+  std::string folder = text::ToUtf8(config.Text(u"temppath").value_or(u""));
+  if (folder.empty()) {
+    folder = sys::TempFolder();
+    Log().Warning("Setting temp folder to : %s", folder);
+  }
+  attcheck.Open(sys::RegRoot::kLocalMachine, product + u"\\attcheck");
+  return {folder, attcheck.Number(u"enable_bayesian_check").value_or(1) == 1};
+}
+
+HRESULT CopyAdoStream(IUnknown* source, com::Ptr<IStream>* stream) {
+  HRESULT result = S_OK;
+  const com::Ptr<IStreamOnAdo> copy = com::Create<IStreamOnAdo>(CLSID_StreamOnAdo, &result);
+  com::Check(result);
+  result = copy->Load(source, kLoadAdoStream);
+  if (FAILED(result)) {
+    Log().Error("Error processing input stream: %S", _com_error(result).ErrorMessage());
+    com::Check(copy->Close());
+    return result;
+  }
+  *stream = copy.As<IStream>();
+  return S_OK;
+}
+
+com::Ptr<IMimeMessage> Parse(IStream* stream, std::optional<DWORD> mime_context) {
+  com::Ptr<IMimeMessage> mail;
+  if (!mime_context || FAILED(CreateMimeMessage(*mime_context, mail.Out()))) {
+    Log().Error("Failed to create MIME message");
+    return {};
+  }
+  com::Check(stream->Seek(0, STREAM_SEEK_SET, nullptr));
+  com::Check(mail->Load(stream));
+  return mail;
+}
+
+HRESULT OpenMail(const com::Ptr<IUnknown>& input, StreamOption option, std::optional<DWORD> mime_context,
+                 com::Ptr<IMimeMessage>* mail) {
+  com::Ptr<IStream> stream;
+  switch (option) {
+    case StreamOption::kStream:
+      stream = input.As<IStream>();
+      break;
+    case StreamOption::kAdoStream:
+      if (const HRESULT result = CopyAdoStream(input.get(), &stream); FAILED(result)) return result;
+      break;
+    case StreamOption::kMimeMessage:
+      *mail = input.As<IMimeMessage>();
+      break;
+  }
+  if (stream) *mail = Parse(stream.get(), mime_context);
+  if (*mail) return S_OK;
+  Log().Error("No input format detected, returning failure");
+  return E_FAIL;
+}
+
+// Bytes in a charset that is not known stay as they are.
+std::string ToUtf8(std::string bytes, const std::u16string& charset_name) {
+  const std::optional<text::Charset> charset = text::FindCharset(text::ToUtf8(charset_name));
+  if (!charset || charset->encoding == text::kUtf8) return bytes;
+  if (const std::optional<std::u16string> decoded = text::Decode(charset->encoding, bytes))
+    return text::ToUtf8(*decoded);
+  Log().Warning("Conversion from %S (codepage[%d];internetencoding[%d]) to UTF-8 not supported [%#X]", charset_name,
+                charset->family, charset->encoding, S_FALSE);
+  return bytes;
+}
+
+std::string BodyText(const CMessageTokens& parts) {
+  std::string bytes(kBodyBytes, '\0');
+  ULONG read = 0;
+  com::Check(parts.body()->Seek(0, STREAM_SEEK_SET, nullptr));
+  com::Check(parts.body()->Read(bytes.data(), kBodyBytes, &read));
+  if (read == 0) {
+    Log().Info("No body to copy");
+    return {};
+  }
+  bytes.resize(read);
+  const std::string body = ToUtf8(std::move(bytes), parts.body_charset());
+  return body.substr(0, body.find('\0'));
+}
+
+CMessageTokens Decompose(const com::Ptr<IMimeEntity>& mail) {
+  if (!mail) throw _com_error(E_POINTER);
+  CMessageTokens parts;
+  if (const std::optional<std::u16string> subject = FirstHeader(mail.get(), "subject")) parts.ProcessSubject(*subject);
+  Log().Info(">> ProcessMessage");
+  parts.ProcessMessage(mail.get());
+  Log().Info("<< ProcessMessage [0x%X]", S_OK);
+  return parts;
+}
+
+}  // namespace
+}  // namespace tokengen
+
+using tokengen::Log;
+
+CTokengen::~CTokengen() {
+  if (!mime_context_) return;
+  Log().Warning("[~CTokengen] CTokengen not UnInitialized");
+  UnInit();
+}
+
+HRESULT CTokengen::Init() {
+  if (mime_context_) UnInit();
+  Log().Info(tokengen::kStars);
+  Log().Info(" *  *                    Spamcore Token Generator - v6                   *  *");
+  Log().Info(tokengen::kStars);
+  Log().Info(">> Init");
+  const tokengen::Settings settings = tokengen::LoadTokengenSettings();
+  enable_bayesian_check_ = settings.enable_bayesian_check;
+  DWORD context = 0;
+  const HRESULT result = InitW(text::FromUtf8(settings.temp_folder).c_str(), &context);
+  if (SUCCEEDED(result)) {
+    mime_context_ = context;
+    Log().Info("Orvel MIME initialized successfully");
+  } else {
+    Log().Error("Failed to initialize Orvel MIME");
+  }
+  Log().Info("<< Init [0x%X]", result);
+  return result;
+}
+
+HRESULT CTokengen::UnInit() {
+  Log().Info(">> UnInit");
+  const HRESULT result = mime_context_ ? Uninit(*mime_context_) : S_OK;
+  mime_context_.reset();
+  Log().Info("<< UnInit [0x%X]", result);
+  return result;
+}
+
+HRESULT CTokengen::Generate(IUnknown* message, char** tokens, ULONG* length, StreamOption option, bool includeBody) {
+  if (!tokens || !length) return E_POINTER;
+  Log().Info(">> Generate");
+  *tokens = nullptr;
+  *length = 0;
+  com::Ptr<IMimeMessage> mail;
+  const HRESULT result = tokengen::OpenMail(com::Ptr<IUnknown>(message), option, mime_context_, &mail);
+  if (SUCCEEDED(result)) {
+    const tokengen::CMessageTokens parts = tokengen::Decompose(mail.As<IMimeEntity>());
+    std::string text = (enable_bayesian_check_ ? parts.GetTokens() : parts.subject()) + ' ';
+    if (includeBody && parts.body()) {
+      text += tokengen::BodyText(parts);
+      *length = ULONG(text.size() + 1);
+      *tokens = static_cast<char*>(std::memcpy(new char[*length], text.c_str(), *length));
+    }
+  }
+  Log().Info("Buffer filled [%lu bytes]", *length);
+  Log().Info("<< Generate [0x%X]", result);
+  return result;
+}
+
+HRESULT CTokengen::FreeBuffer(char* tokens, ULONG) {
+  delete[] tokens;
+  return S_OK;
+}

@@ -1,0 +1,40 @@
+// The token generator: turns a mail into the text that the Bayesian filter learns from and judges. That is a few tokens
+// for the mail's shape, the subject, and the beginning of one body, in UTF-8:
+//
+//   bt5$9 bt5$9$1 bt5$9$1.pdf btA.pdf btB.pdf6 Our offer for you today Dear customer, ...
+//
+// An object serves one thread at a time.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "platform/com/interfaces.h"
+
+// In which form a mail is handed over.
+enum class StreamOption : DWORD {
+  kStream = 0,       // an IStream with the whole mail
+  kAdoStream = 1,    // a _Stream with the whole mail
+  kMimeMessage = 2,  // an IMimeMessage
+};
+
+class PLATFORM_API CTokengen {
+ public:
+  CTokengen() = default;
+  ~CTokengen();
+  CTokengen(const CTokengen&) = delete;
+  CTokengen& operator=(const CTokengen&) = delete;
+
+  HRESULT Init();
+  HRESULT UnInit();
+
+  // The length counts the final zero. A mail without a text body gives S_OK, null and 0. An object of another kind than
+  // the option says gives E_FAIL; what fails while the mail is read raises a _com_error.
+  HRESULT Generate(IUnknown* message, char** tokens, ULONG* length, StreamOption option, bool includeBody);
+  // The only way to free what Generate gave.
+  HRESULT FreeBuffer(char* tokens, ULONG length);
+
+ private:
+  std::optional<DWORD> mime_context_;
+  bool enable_bayesian_check_ = true;  // whether the text has the tokens for the shape
+};

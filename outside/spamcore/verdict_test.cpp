@@ -1,0 +1,59 @@
+// What the filter says after it was taught.
+#include <gtest/gtest.h>
+
+#include "outside/spamcore/testing/training.h"
+#include "platform/testing/installation.h"
+
+namespace spamcore_testing {
+namespace {
+
+class Verdict : public testing::Test {
+ protected:
+  void Learn(const std::vector<std::string>& spam, const std::vector<std::string>& good) {
+    ASSERT_EQ(Teach(files_.spam, spam), S_OK);
+    ASSERT_EQ(Teach(files_.good, good), S_OK);
+    ASSERT_EQ(MakeWeights(), S_OK);
+  }
+
+  testing_support::TestInstallation installation_;
+  const Files files_;
+};
+
+TEST_F(Verdict, ThereIsNoneBeforeAHundredMailsOfEachKind) {
+  Learn(Texts(SpamText, 500), Texts(GoodText, 99));
+  EXPECT_EQ(VerdictOn(SpamText(1)), 0);
+  ASSERT_EQ(Teach(files_.good, {"", " ... "}), S_OK);
+  EXPECT_EQ(MakeWeights(), S_FALSE);
+  EXPECT_EQ(VerdictOn(SpamText(1)), 0);
+  Learn({}, {GoodText(99)});
+  EXPECT_LT(VerdictOn(SpamText(1000)), 0);
+  EXPECT_GT(VerdictOn(GoodText(1000)), 0);
+}
+
+TEST_F(Verdict, InDoubtAMailIsNotSpam) {
+  Learn(Texts(SpamText, 100), Texts(GoodText, 100));
+  for (const std::string& text : {std::string(), std::string("cheap pills"), std::string("Wörter, die keiner kennt"),
+                                  GoodText(1000) + " " + SpamText(1000), std::string("\0", 1) + SpamText(1000)}) {
+    EXPECT_GT(VerdictOn(text), 0) << text;
+  }
+}
+
+TEST_F(Verdict, MadeUpWordsDoNotHideSpam) {
+  Learn(Texts(SpamText, 100), Texts(GoodText, 100));
+  std::string text = SpamText(1000);
+  for (int i = 0; i < 3000; ++i) text += " x" + std::to_string(i);
+  EXPECT_LT(VerdictOn(text), 0);
+}
+
+TEST_F(Verdict, AWordOfSomeSpamSaysLittleWhileLittleGoodMailIsKnown) {
+  const std::string newsletter =
+      "our autumn catalogue has arrived with coats boots scarves gloves and hats in warm colours for cold days";
+  Learn(Texts(SpamText, 2000), Texts(GoodText, 100));
+  Learn(std::vector(5, newsletter), {});
+  EXPECT_GT(VerdictOn(newsletter), 0);
+  Learn({}, Texts(GoodText, 2000, 100));
+  EXPECT_LT(VerdictOn(newsletter), 0);
+}
+
+}  // namespace
+}  // namespace spamcore_testing

@@ -1,0 +1,21 @@
+// What the filter sees of a text. Files hold the hashes that are made here: a change of any of them makes installations
+// forget what they have learnt.
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "outside/spamcore/shares.h"
+
+namespace Spamcore {
+
+// Each token once, in the order of the text. There are tokens for
+// - what the token generator says of the mail's shape;
+// - words without their case, pairs of neighbouring words, and words with capitals as they stand. Where a script has no
+//   blanks between its words, each character is a word;
+// - runs of a sign, such as "!!!", and the forms of numbers, such as "$999";
+// - the hosts of links, their domains, and the words in their paths.
+// None for a text without a letter or a digit.
+std::vector<Token> TokensOf(std::string_view text);
+
+}  // namespace Spamcore

@@ -1,0 +1,106 @@
+// Which texts are the same to the filter, and which tokens a text has.
+#include "outside/spamcore/words.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <set>
+
+namespace Spamcore {
+namespace {
+
+std::set<Token> SetOf(std::string_view text) {
+  const std::vector<Token> tokens = TokensOf(text);
+  const std::set<Token> set(tokens.begin(), tokens.end());
+  EXPECT_EQ(set.size(), tokens.size()) << text;
+  return set;
+}
+
+size_t Common(std::string_view a, std::string_view b) {
+  const std::set<Token> of_a = SetOf(a);
+  return size_t(std::ranges::count_if(SetOf(b), [&](Token token) { return of_a.contains(token); }));
+}
+
+TEST(Words, TextsWithTheSameTokens) {
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {"buy now buy now buy now", "buy now buy"},
+      {"gr\xFC\xDF \x9Akoda", "grüß škoda"},
+      {"ch<!-- x -->ea<b></b>p pills", "cheap pills"},
+      {"<html><style>p {color: red}</style><td>cheap<td>p&#105;lls", "cheap pills"},
+      {"che\u200Bap pil\u00ADls", "cheap pills"},
+      {"don’t", "don't"},
+      {"now!!!", "now!!!!!!"},
+      {"<a href='HTTP://Shop.Example.com/Buy'></a>", "<img src=https://shop.example.com./buy>"},
+      {"", "<html> <!-- nothing --> ... </html>"},
+  };
+  for (const auto& [a, b] : cases) EXPECT_EQ(SetOf(a), SetOf(b)) << a;
+}
+
+TEST(Words, TokensThatTextsHaveInCommon) {
+  const struct {
+    std::string_view a;
+    std::string_view b;
+    size_t common;
+  } cases[] = {
+      {"cheap pills", "CHEAP Pills", 3},
+      {"cheap pills", "pills cheap", 2},
+      {"ДЁШЕВО", "дёшево", 1},
+      {"FREE", "FREE", 2},
+      {"$499", "$120", 1},
+      {"免费发票代开", "提供发票", 3},
+      {"無料のメール", "メールです", 5},
+      {"torn \xE5\x85", "torn", 1},
+      {"bt5$9 bt5$9$1.pdf btB.pdf6 Hi", "bt5$9$1.pdf btB.pdf6", 2},
+      {"bt5$9 bt5$9$1.pdf btB.pdf6", "pdf pdf6 bt5 9 $9 .", 0},
+      // Brackets in a plain text hide nothing.
+      {"write to <ann@example.com> if a < b", "ann", 1},
+      {"hello <!-- cheap", "cheap", 1},
+      // The host and its domains, however the link is written.
+      {"see http://a.example.com/x.", "<a href=\"http://bank.org@a.example.com:81\">", 4},
+      {"(www.example.com)", "http://shop.example.com", 3},
+      {"<a href=http://192.0.2.1>", "<a href=http://198.51.100.7>", 1},
+      {"http://example.com发票", "发票", 3},
+  };
+  for (const auto& [a, b, common] : cases) EXPECT_EQ(Common(a, b), common) << a;
+}
+
+// What installations have learnt and sent each other is lost when these change.
+TEST(Words, HashesStayTheSame) {
+  EXPECT_EQ(TokensOf("bt0$0 Hi 12!"),
+            std::vector<Token>({0x0AF250D3B6F138F9, 0x4A2DDAE786DD11CC, 0x0D79339AD075E7FF, 0x6925A85678367177,
+                                0x4986953717267D62, 0x9670EC4032ADA4D9, 0x674CA92BFEF10152}));
+}
+
+TEST(Words, AnyBytesCanBeRead) {
+  constexpr std::string_view kPieces[] = {"<a href=",
+                                          "http://",
+                                          "www.",
+                                          "bt1$",
+                                          "btA",
+                                          "@",
+                                          ".",
+                                          "/",
+                                          ":",
+                                          "'",
+                                          "$",
+                                          "1",
+                                          "<!--",
+                                          "-->",
+                                          "&#",
+                                          ">",
+                                          " ",
+                                          "a",
+                                          "\xF0\x9F\x98\x80",
+                                          "\xF0\x9F",
+                                          "发",
+                                          "\u200B"};
+  std::minstd_rand random;
+  for (int round = 0; round < 20'000; ++round) {
+    std::string text;
+    for (int i = round % 12; i > 0; --i) text += kPieces[random() % std::size(kPieces)];
+    SetOf(text);
+  }
+}
+
+}  // namespace
+}  // namespace Spamcore

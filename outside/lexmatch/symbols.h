@@ -1,0 +1,39 @@
+// Words and texts as they are compared: one symbol for each unit, with case folded and each run of white space one
+// blank.
+//
+// Where whole words count, a letter or digit that follows another one is a symbol of its own. A word's first symbol
+// then equals none within a word of the text, and only the word's end is left to be looked at.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace lexmatch {
+
+using Symbol = char32_t;
+using Symbols = std::u32string;
+using SymbolsView = std::u32string_view;
+
+constexpr bool ContinuesWord(Symbol symbol) {
+  return symbol & 1;
+}
+
+// For one text, which may come in blocks.
+class SymbolReader {
+ public:
+  explicit SymbolReader(bool whole_words) : whole_words_(whole_words) {}
+
+  // The result holds until the next call. Half a surrogate pair at a block's end waits for the next block.
+  SymbolsView Read(std::u16string_view block, bool is_last);
+
+ private:
+  const bool whole_words_;
+  char16_t waiting_ = 0;
+  unsigned previous_kind_ = 0;
+  Symbols symbols_;
+};
+
+// Whether there is nothing but white space.
+bool IsBlank(std::u16string_view word);
+
+}  // namespace lexmatch

@@ -1,6 +1,8 @@
 #include "modules/framework/body_text.h"
 
 #include "mta/mail_parts.h"
+#include "outside/rillset/rillset.h"
+#include "platform/com/activation.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
 #include "platform/text/block_decoder.h"
@@ -46,14 +48,18 @@ std::u16string BodyText::Read(size_t limit) const {
   return text;
 }
 
-void BodyText::WriteTo(IStream* stream) const {
+ULONGLONG BodyText::WriteTo(IStream* stream) const {
   com::Check(stream->SetSize(0));
   com::Check(stream->Seek(0, STREAM_SEEK_SET, nullptr));
+  ULONGLONG size = 0;
   ForEachBlock([&](std::u16string_view block) {
-    com::Check(com::WriteAll(stream, {reinterpret_cast<const char*>(block.data()), block.size() * sizeof(char16_t)}));
+    const std::string_view bytes(reinterpret_cast<const char*>(block.data()), block.size() * sizeof(char16_t));
+    com::Check(com::WriteAll(stream, bytes));
+    size += bytes.size();
     return true;
   });
   com::Check(stream->Seek(0, STREAM_SEEK_SET, nullptr));
+  return size;
 }
 
 void BodyText::ForEachBlock(const std::function<bool(std::u16string_view)>& take) const {
@@ -71,6 +77,14 @@ void BodyText::ForEachBlock(const std::function<bool(std::u16string_view)>& take
     std::ranges::replace(block, u'\uFFFD', u'_');
     if (!block.empty() && !take(block)) return;
   }
+}
+
+com::Ptr<IStream> OpenWorkFile(const std::string& path) {
+  const auto file = com::Create<IStreamOnFile>(CLSID_StreamOnFile);
+  if (!file) return {};
+  const HRESULT opened = file->InitFile(text::FromUtf8(path).c_str(), GENERIC_READ | GENERIC_WRITE, 0, nullptr,
+                                        CREATE_ALWAYS, FILE_ATTRIBUTE_TEMPORARY | FILE_FLAG_DELETE_ON_CLOSE, nullptr);
+  return SUCCEEDED(opened) ? file.As<IStream>() : nullptr;
 }
 
 void LogCharset(const CModuleLogger& logger, const BodyText& body) {

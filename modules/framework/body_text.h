@@ -31,8 +31,9 @@ class BodyText {
 
   // The text, or its first units. Nothing behind the limit is decoded.
   std::u16string Read(size_t limit = std::u16string::npos) const;
-  // Makes the text the stream's whole content, block by block, and leaves the stream at its start.
-  void WriteTo(IStream* stream) const;
+  // Makes the text the stream's whole content, block by block, and leaves the stream at its start. The result is
+  // the stream's size.
+  ULONGLONG WriteTo(IStream* stream) const;
 
  private:
   // Until the text ends or `take` answers false.
@@ -44,6 +45,10 @@ class BodyText {
   std::optional<DWORD> encoding_;
   DWORD fallback_;
 };
+
+// A stream for WriteTo in a file that nobody else may open, and that goes with the stream. Empty when the file cannot
+// be opened.
+com::Ptr<IStream> OpenWorkFile(const std::string& path);
 
 // What modules that fall back on us-ascii log of a part: its type, charset and size, and why they fall back.
 void LogCharset(const CModuleLogger& logger, const BodyText& body);

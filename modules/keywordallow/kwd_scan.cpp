@@ -1,0 +1,159 @@
+#include "modules/keywordallow/kwd_scan.h"
+
+#include "modules/framework/body_text.h"
+#include "modules/framework/exception.h"
+#include "platform/com/activation.h"
+#include "platform/com/stream.h"
+#include "platform/system/path.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+
+namespace keywordallow {
+namespace {
+
+using framework::HResultException;
+
+const char16_t* StateOf(bool is_on) {
+  return is_on ? u"Enabled" : u"Disabled";
+}
+
+}  // namespace
+
+CKwdScan::CKwdScan(framework::CModuleContext& context) : context_(context) {
+  HRESULT result = S_OK;
+  scanner_ = com::Create<LexmatchScanner>(CLSID_LexmatchScanner, &result);
+  if (!scanner_) throw HResultException(result, u"CKwdScan::Initialize");
+}
+
+HRESULT CKwdScan::LoadSettings() {
+  Settings settings = settings_;
+  HRESULT result = S_OK;
+  try {
+    ReadSettings(&settings);
+  } catch (const _com_error& error) {
+    result = error.Error();
+  } catch (const HResultException& error) {
+    result = error.code();
+  }
+  if (FAILED(result)) LogComError(u"CKwdScan::LoadSettings", _com_error(result));
+  if (!framework::IsDatabaseFailure(result)) settings_ = std::move(settings);
+  return result;
+}
+
+void CKwdScan::ReadSettings(Settings* settings) const {
+  LogInfo(context_, u"Loading Settings ...");
+  const auto row = context_.db_config().Query(u"SELECT * FROM keywordallow");
+  settings->scans_body = row->Field(u"chkbody").Number() == 1;
+  settings->scans_subject = row->Field(u"chksubject").Number() == 1;
+  settings->whole_words = row->Field(u"chkrunonwords").Number() == 1;
+  LogInfo(context_, u"Subject Scan: %s", StateOf(settings->scans_subject));
+  LogInfo(context_, u"Body Scan: %s", StateOf(settings->scans_body));
+  LogInfo(context_, u"Whole Words Scan: %s", StateOf(settings->whole_words));
+
+  LogInfo(context_, u"Loading body words...");
+  settings->body_list = CreateWordList(u"keywordallowbody");
+  LogInfo(context_, u"Loading subject words...");
+  settings->subject_list = CreateWordList(u"keywordallowsubject");
+  LogInfo(context_, u"Settings loaded");
+}
+
+CKwdScan::WordList CKwdScan::CreateWordList(const char16_t* table) const {
+  const auto rows = context_.db_config().Query(u"SELECT * FROM %s", table);
+  HRESULT created = S_OK;
+  const WordList list = com::Create<LexmatchExpression>(CLSID_LexmatchExpression, &created);
+  if (!list) {
+    LogError(context_, u"Failed to create expression object (0x%X)", created);
+    throw HResultException(created, u"CKwdScan::LoadSettings");
+  }
+  try {
+    for (; !rows->Eof(); rows->MoveNext()) {
+      const com::Variant word = rows->Field(u"word").Value().As(VT_BSTR);  // NULL ends the list
+      LogInfo(context_, u"Word: %s", com::View(word.bstrVal));
+      list->Add(0, word.bstrVal);
+    }
+  } catch (const _com_error& error) {
+    LogComError(u"CKwdScan::CreateWordList", error);
+  }
+  LogInfo(context_, u"Word list done");
+  LogInfo(context_, u"ID: %s", lexmatch::IdOf(*list));
+  return list;
+}
+
+std::optional<Hit> CKwdScan::ScanMessage() {
+  if (!settings_.scans_subject && !settings_.scans_body) {
+    LogInfo(context_, u"Keyword whitelist scan is disabled ...");
+    return std::nullopt;
+  }
+  if (settings_.scans_subject && settings_.subject_list && ScanSubject()) return CollectResults(true);
+  if (settings_.scans_body && settings_.body_list && ScanBodies()) return CollectResults(false);
+  return std::nullopt;
+}
+
+void CKwdScan::ResetMessage() {
+  if (work_stream_) com::Check(work_stream_->SetSize(0));
+}
+
+bool CKwdScan::ScanSubject() {
+  LogInfo(context_, u"Scanning subject ...");
+  const std::u16string* const subject = context_.message().Subject();
+  return subject && lexmatch::Scan(*scanner_, settings_.subject_list, lexmatch::kText, com::Variant(*subject),
+                                   settings_.whole_words);
+}
+
+bool CKwdScan::ScanBodies() {
+  LogInfo(context_, u"Scanning message body (TEXT)");
+  if (ScanEntity(context_.message().text_body().get()).value_or(false)) return true;
+  LogInfo(context_, u"Scanning message body (HTML)");
+  const std::optional<bool> found = ScanEntity(context_.message().html_body().get());
+  if (!found) LogError(context_, u"Scan on body failed ...");
+  return found.value_or(false);
+}
+
+std::optional<bool> CKwdScan::ScanEntity(IMimeEntity* part) {
+  if (!part) return false;
+  try {
+    if (!work_stream_) InitIntlStream();
+    const framework::BodyText body(part, framework::kUsAscii);
+    if (body.size() == 0) {
+      LogInfo(context_, u"Body stream is empty");
+      return false;
+    }
+    LogCharset(context_.module().logger(), body);
+    LogInfo(context_, u"Intl Stream Size: [%d]", LONG(body.WriteTo(work_stream_.get())));
+
+    LogInfo(context_, u"Scanning body ...");
+    const bool is_html = text::EqualNoCaseAscii(body.content_type(), u"text/html");
+    return lexmatch::Scan(*scanner_, settings_.body_list, is_html ? lexmatch::kHtmlUtf16 : lexmatch::kPlainUtf16,
+                          com::Variant(work_stream_.get()), settings_.whole_words);
+  } catch (const _com_error& error) {
+    LogComError(u"CKwdScan::ScanEntity", error);
+    return std::nullopt;
+  }
+}
+
+// A second context finds the file taken.
+void CKwdScan::InitIntlStream() {
+  LogInfo(context_, u">> InitIntlStream");
+  const std::string path = sys::JoinPath(framework::CModuleObject::GetModuleFolder(), "temp/keywordallow.tmp");
+  LogInfo(context_, u"Temp File Path: [%s]", text::FromUtf8(path));
+  work_stream_ = framework::OpenWorkFile(path);
+  LogInfo(context_, work_stream_ ? u"Creating intl. stream on FILE " : u"Creating intl. stream on HGLOBAL (2)");
+  if (!work_stream_) work_stream_ = com::NewMemoryStream();
+  LogInfo(context_, u"<< InitIntlStream");
+}
+
+Hit CKwdScan::CollectResults(bool is_in_subject) const {
+  LexmatchExpression& list = *(is_in_subject ? settings_.subject_list : settings_.body_list);
+  Hit hit = {is_in_subject, lexmatch::FoundText(list)};
+  // Counting them is a walk over the whole list.
+  if (context_.module().logger().is_enabled())
+    LogInfo(context_, u"Found %ld words: [%s]", LONG(lexmatch::FoundWords(list).size()), hit.words);
+  return hit;
+}
+
+void CKwdScan::LogComError(const char16_t* function, const _com_error& error, int line) const {
+  LogError(context_, u"_com_error exception caught in %s:%d -> '%s' (0x%X)", function, line, error.ErrorMessage(),
+           error.Error());
+}
+
+}  // namespace keywordallow

@@ -1,0 +1,52 @@
+// Looks for the allowed words in a mail: in its subject, then in its text, then in its HTML body.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "modules/framework/module_context.h"
+#include "outside/lexmatch/lexmatch.h"
+
+namespace keywordallow {
+
+struct Hit {
+  bool is_in_subject;
+  std::u16string words;  // joined by blanks
+};
+
+class CKwdScan {
+ public:
+  // Throws an HResultException when there is no scanner.
+  explicit CKwdScan(framework::CModuleContext& context);
+
+  // After a failure of the database itself all stays as it was; after any other, what was read before it counts.
+  HRESULT LoadSettings();
+  std::optional<Hit> ScanMessage();
+  void ResetMessage();
+
+ private:
+  using WordList = com::Ptr<LexmatchExpression>;
+  struct Settings {
+    bool scans_body = false;
+    bool scans_subject = false;
+    bool whole_words = false;
+    WordList body_list;
+    WordList subject_list;
+  };
+
+  void ReadSettings(Settings* settings) const;
+  WordList CreateWordList(const char16_t* table) const;
+  bool ScanSubject();
+  bool ScanBodies();
+  std::optional<bool> ScanEntity(IMimeEntity* part);  // nothing after a failure
+  void InitIntlStream();
+  Hit CollectResults(bool is_in_subject) const;
+  void LogComError(const char16_t* function, const _com_error& error, int line = __builtin_LINE()) const;
+
+  framework::CModuleContext& context_;
+  com::Ptr<LexmatchScanner> scanner_;
+  Settings settings_;
+  com::Ptr<IStream> work_stream_;  // from the first body on
+};
+
+}  // namespace keywordallow

@@ -1,0 +1,176 @@
+#include "modules/keywordcheck/keyword_checker.h"
+
+#include "modules/framework/body_text.h"
+#include "mta/mail_parts.h"
+#include "platform/com/stream.h"
+#include "platform/text/compare.h"
+
+namespace keywordcheck {
+
+struct CKeywordChecker::BodyKind {
+  const char16_t* step;
+  const char16_t* name;
+  lexmatch::Content converted;
+  lexmatch::Content unconverted;
+  Place place;
+};
+
+namespace {
+
+constexpr Place kSubject = {30001, u"askc_subj"};
+constexpr Place kDisplayName = {30001, u"askc_display_name"};
+constexpr Place kTextBody = {30002, u"askc_text"};
+constexpr Place kHtmlBody = {30003, u"askc_html"};
+
+// The character in front of the address is taken for a blank.
+std::u16string_view ExtractDisplayName(std::u16string_view from) {
+  const size_t address = from.rfind('<');
+  return address == from.npos ? from : from.substr(0, std::max<size_t>(address, 1) - 1);
+}
+
+bool HasFileName(IMimeEntity* entity) {
+  com::Bstr name;
+  com::Check(entity->get_FileName(name.Out()));
+  return !name.view().empty();
+}
+
+}  // namespace
+
+CKeywordChecker::CKeywordChecker(framework::CModuleContext& context, const std::string& scratch_path)
+    : context_(context), scratch_(framework::OpenWorkFile(scratch_path)) {
+  if (scratch_)
+    sys::DeleteFile(scratch_path);  // nobody needs its name, and a process that is killed would leave it behind
+  else
+    scratch_ = com::NewMemoryStream();
+}
+
+HRESULT CKeywordChecker::ScanMessage() {
+  hit_.reset();
+  HRESULT status = S_OK;
+  if (settings_.checks_subject && settings_.subject_list && !ScanHeader()) status = E_FAIL;
+  if (settings_.checks_body && settings_.body_list && !hit_) ScanBodies();
+  if (hit_) LogInfo(context_, u"Found %ld words: [%s]", LONG(hit_->words.size()), hit_->words_text);
+  return status;
+}
+
+void CKeywordChecker::ResetMessage() {
+  hit_.reset();
+  if (std::exchange(is_scratch_used_, false)) com::Check(scratch_->SetSize(0));
+}
+
+bool CKeywordChecker::ScanHeader() {
+  const bool has_subject = ScanSubject();
+  if (!has_subject) LogError(context_, u"Failed to scan subject");
+  if (hit_) LogInfo(context_, u"Found word(s) in subject");
+  if (hit_ || !settings_.checks_display_name) return has_subject;
+
+  const bool has_name = ScanDisplayName();
+  if (!has_name) LogError(context_, u"Failed to scan display name");
+  if (hit_) LogInfo(context_, u"Found word(s) in display name");
+  return has_subject && has_name;
+}
+
+bool CKeywordChecker::ScanSubject() {
+  LogInfo(context_, u">> ScanSubject");
+  try {
+    const std::u16string* const subject = context_.message().Subject();
+    if (!subject) com::RaiseNullPointer();
+    Scan(settings_.subject_list, lexmatch::kText, com::Variant(*subject), kSubject, u"Subject");
+  } catch (const _com_error& error) {
+    LogError(context_, u"COM Exception while scanning subject: [%s]", error.ErrorMessage());
+    LogError(context_, u"<< ScanSubject [%#X]", error.Error());
+    return false;
+  }
+  LogInfo(context_, u"<< ScanSubject");
+  return true;
+}
+
+bool CKeywordChecker::ScanDisplayName() {
+  LogInfo(context_, u">> ScanDisplayName");
+  try {
+    const std::optional<std::u16string> from = FirstHeader(&*context_.message().MimeMessage(), "From");
+    if (!from)
+      LogError(context_, u"No FROM header available");
+    else if (const std::u16string_view name = ExtractDisplayName(*from); name.empty())
+      LogInfo(context_, u"No display name available");
+    else
+      Scan(settings_.subject_list, lexmatch::kText, com::Variant(name), kDisplayName, u"Display name");
+  } catch (const _com_error& error) {
+    LogError(context_, u"COM Exception while scanning display name: [%s]", error.ErrorMessage());
+    LogError(context_, u"<< ScanDisplayName [%#X]", error.Error());
+    return false;
+  }
+  LogInfo(context_, u"<< ScanDisplayName");
+  return true;
+}
+
+void CKeywordChecker::ScanBodies() {
+  static constexpr BodyKind kText = {u"ScanTextBody", u"text", lexmatch::kPlainUtf16, lexmatch::kPlainBytes, kTextBody};
+  static constexpr BodyKind kHtml = {u"ScanHTMLBody", u"HTML", lexmatch::kHtmlUtf16, lexmatch::kHtmlBytes, kHtmlBody};
+  Parts parts;
+  if (const auto mail = context_.message().MimeMessage()) FindScanParts(mail.get(), &parts);
+  if (parts.text) ScanBody(parts.text.get(), kText);
+  if (parts.html && !hit_) ScanBody(parts.html.get(), kHtml);
+}
+
+// The first of each kind that has no file name.
+void CKeywordChecker::FindScanParts(IMimeEntity* entity, Parts* parts) const {
+  try {
+    const std::u16string type = text::ToLowerAscii(ContentTypeOf(entity));
+    if (!parts->text && type == u"text/plain" && !HasFileName(entity)) parts->text = entity;
+    if (!parts->html && type == u"text/html" && !HasFileName(entity)) parts->html = entity;
+    for (const auto& child : Children(entity)) {
+      if (parts->text && parts->html) return;
+      FindScanParts(child.get(), parts);
+    }
+  } catch (const _com_error& error) {
+    LogError(context_, u"COM Exception enumerating body parts [%#X]", error.Error());
+  }
+}
+
+void CKeywordChecker::ScanBody(IMimeEntity* part, const BodyKind& kind) {
+  LogInfo(context_, u">> %s", kind.step);
+  if (ScanBodyStream(part, kind))
+    LogInfo(context_, u"<< %s", kind.step);
+  else
+    LogError(context_, u"<< %s", kind.step);
+}
+
+bool CKeywordChecker::ScanBodyStream(IMimeEntity* part, const BodyKind& kind) {
+  try {
+    const framework::BodyText body(part, framework::kWindows1252);
+    if (!body.data()) {
+      LogInfo(context_, u"Input IStream for %s bodypart is NULL", kind.name);
+      return false;
+    }
+    if (body.size() == 0) LogInfo(context_, u"Input IStream for %s bodypart empty", kind.name);
+
+    is_scratch_used_ = true;
+    const HRESULT converted = com::Guard([&] {
+      body.WriteTo(scratch_.get());
+      return S_OK;
+    });
+    if (SUCCEEDED(converted)) {
+      Scan(settings_.body_list, kind.converted, com::Variant(scratch_.get()), kind.place, u"IStream");
+    } else {
+      LogError(context_, u"Failed to convert string to UTF-16 [%#X]", converted);
+      Scan(settings_.body_list, kind.unconverted, com::Variant(body.data().get()), kind.place, u"IStream");
+    }
+    return true;
+  } catch (const _com_error& error) {
+    LogError(context_, u"COM Exception while scanning IStream: [%s] [%#X]", error.ErrorMessage(), error.Error());
+    return false;
+  }
+}
+
+void CKeywordChecker::Scan(const WordList& list, lexmatch::Content content, const VARIANT& text, Place place,
+                           const char16_t* name) {
+  const bool found = lexmatch::Scan(*settings_.scanner, list, content, text, settings_.whole_words);
+  LogInfo(context_, u"%s scanned successfully [%d]", name, int(found));
+  if (!found) return;
+  LogInfo(context_, u">> CollectResults");
+  hit_ = {place, lexmatch::FoundWords(*list), lexmatch::FoundText(*list)};
+  LogInfo(context_, u"<< CollectResults");
+}
+
+}  // namespace keywordcheck

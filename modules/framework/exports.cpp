@@ -1,7 +1,7 @@
 // The functions that the engine calls. None of them lets an exception through, and none fails: a module that cannot do
 // its work has no verdict, and says so in its log.
-#include "modules/framework/exception.h"
 #include "modules/framework/file_version.h"
+#include "modules/framework/guard.h"
 #include "modules/framework/module_context.h"
 #include "mta/module.h"
 #include "mta/properties.h"
@@ -32,37 +32,15 @@ class Instance {
     for (const char16_t* line : lines) Log(line, values...);
   }
   template <class Step>
-  HRESULT Guard(const char16_t* function, Step step, int line = __builtin_LINE());
+  HRESULT Guard(const char16_t* function, Step step, int line = __builtin_LINE()) {
+    return framework::Guard(module_.logger(), function, step, line);
+  }
   void RefreshConfig();
 
   CModuleObject module_;
   std::unique_ptr<CModuleContext> context_;
   bool needs_refresh_ = false;
 };
-
-// Runs a step. The result is S_OK or the code of what it threw, which the log then tells.
-template <class Step>
-HRESULT Instance::Guard(const char16_t* function, Step step, int line) {
-  const CModuleLogger& log = module_.logger();
-  try {
-    step();
-    return S_OK;
-  } catch (const HResultException& error) {
-    log.WriteErrorF(u"[%s:%d] '%s' [HR: 0x%08lX]", error.function(), error.line(), error.text(), error.code());
-    return error.code();
-  } catch (const Exception& error) {
-    log.WriteErrorF(u"[%s:%d] '%s'", error.function(), error.line(), error.text());
-  } catch (const _com_error& error) {
-    log.WriteErrorF(u"_com_error exception caught in %s:%d -> '%s' (0x%X)", function, line, error.ErrorMessage(),
-                    error.Error());
-    return error.Error();
-  } catch (const std::exception& error) {
-    log.WriteErrorF(u"[%s:%d] '%S'", function, line, error.what());
-  } catch (...) {
-    log.WriteErrorF(u"[%s:%d] 'Unknown exception'", function, line);
-  }
-  return E_UNEXPECTED;
-}
 
 bool Instance::Start(VARIANT* channels) {
   const HRESULT result = Guard(u"MTAM_InitContext3", [&] {

@@ -36,6 +36,18 @@ void NameProductKey(const std::string& folder) {
   Check(sys::WriteIniValue(file, "registrykey", "usekey", kProductKey), file);
 }
 
+// A file that is there may have come with an update.
+void AddRules(const std::string& seed_path, std::string_view rules) {
+  const std::string parent = sys::FolderOf(seed_path);
+  MakeFolder(parent);
+  for (const char* name : {"core", "updates"}) {
+    const std::string folder = sys::JoinPath(parent, name);
+    const std::string path = sys::JoinPath(folder, sys::FileNameOf(seed_path));
+    MakeFolder(folder);
+    Check(sys::FileExists(path) || sys::ReplaceFile(path, rules, sys::kGroupFile), path);
+  }
+}
+
 // Classes are registered by the libraries that have them.
 void RegisterClasses(const std::string& folder) {
   const auto libraries = sys::FindFiles(folder, "*.so");
@@ -87,13 +99,14 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
   std::map<std::string_view, std::vector<Seed>> databases;
   for (const Seed& seed : seeds) {
     const size_t separator = seed.file.find('/');
-    if (separator != seed.file.npos) databases[seed.file.substr(0, separator)].push_back(seed);
+    if (seed.file.ends_with(".sql")) databases[seed.file.substr(0, separator)].push_back(seed);
   }
   for (const auto& [name, files] : databases) AddTables(sys::JoinPath(folder, name), files, folder);
 
   for (const Seed& seed : seeds) {
     const std::string path = sys::JoinPath(folder, seed.file);
     if (seed.file.ends_with(".strings")) Check(sys::ReplaceFile(path, seed.text, sys::kGroupFile), path);
+    if (seed.file.ends_with(".rules")) AddRules(path, seed.text);
   }
 
   const DWORD result = sys::ChangeRegistryAtOnce([&] {

@@ -9,6 +9,7 @@
 //                 same table and the same row: each brings the key and its own columns. How rows are found again is
 //                 told in database_seed.cpp.
 //   *.strings     string tables. They are texts of the suite, not settings: a newer version replaces them.
+//   spamscore/*.rules   the scoring rules to start with, for the folder of those in use and that of their updates.
 #pragma once
 
 #include <span>

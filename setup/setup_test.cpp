@@ -69,6 +69,16 @@ class SetupTest : public testing::Test {
   const std::string folder_ = sys::JoinPath(around_.folder(), "it's new");
 };
 
+TEST_F(SetupTest, LeavesScoringRulesThatAreThere) {
+  const std::string in_use = sys::JoinPath(folder_, "spamscore/core/sc1.rules");
+  const std::string update = sys::JoinPath(folder_, "spamscore/updates/sc1.rules");
+  Install({{"spamscore/sc1.rules", "first"}});
+  sys::DeleteFile(update);
+  Install({{"spamscore/sc1.rules", "second"}});
+  EXPECT_EQ(sys::ReadWholeFile(in_use), "first");
+  EXPECT_EQ(sys::ReadWholeFile(update), "second");
+}
+
 TEST_F(SetupTest, MakesAnInstallationReadyToRun) {
   std::filesystem::create_directory(folder_);
   std::filesystem::create_symlink(TEST_LIBRARY, sys::JoinPath(folder_, "activation_test_classes.so"));

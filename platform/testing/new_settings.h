@@ -5,8 +5,8 @@
 
 namespace testing_support {
 
-// Copies registrykey.ini, the registry and the databases, and names `folder` in them as the installation's place. There
-// are none until the build's target "installation" has made them.
+// Copies registrykey.ini, the registry, the databases and the scoring rules, and names `folder` in them as the
+// installation's place. There are none until the build's target "installation" has made them.
 void TakeNewSettings(const std::string& folder);
 
 }  // namespace testing_support

@@ -1,0 +1,59 @@
+// The score of one mail, and its reasons.
+#include "outside/scoring/engine.h"
+#include "outside/scoring/words.h"
+#include "platform/text/format.h"
+
+using namespace scoring;
+
+namespace {
+
+std::string_view HeloDomainOf(std::string_view envelope) {
+  return TakeWord(&envelope) == "HELO" ? TakeUntil(&envelope, "\n") : "";
+}
+
+}  // namespace
+
+int MailshellMsg::setSmtpEnvelope(std::string_view envelope) {
+  envelope_ = envelope;
+  return kSuccess;
+}
+
+int MailshellMsg::setSmtpIPaddr(std::string_view address) {
+  address_ = address;
+  return kSuccess;
+}
+
+int MailshellMsg::computeScore(const char* mail, size_t size, unsigned* score) {
+  summary_.clear();
+  explanation_.clear();
+  if (!score || (!mail && size > 0)) return kInvalidArgument;
+  *score = 0;
+  return engine_.Guard("computeScore", [&] {
+    const auto now = engine_.Current();
+    if (!now->rules) throw Failure(kInvalidArgument, "The engine is not initialized");
+    const Settings& settings = now->settings;
+    if (MatchIPList(address_, settings.approved_addresses) ||
+        settings.approved_domains.Contains(HeloDomainOf(envelope_))) {
+      summary_ = "The sending server is approved";
+      return kSuccess;
+    }
+    std::vector<const Rule*> matched;
+    if (settings.enable_rules) matched = now->rules->set.Match(engine_.reader.Read({mail, size}, envelope_));
+
+    LONGLONG sum = 0;
+    for (const Rule* rule : matched) {
+      sum += rule->weight;
+      explanation_ += text::Format("%s%s\t(%d)", explanation_.empty() ? "" : "\n", rule->name, rule->weight);
+    }
+    *score = unsigned(std::clamp<LONGLONG>(sum, 0, kHighestScore));
+    summary_ = text::Format("Rules matched: %d, sum of their weights: %I64d", matched.size(), sum);
+    for (const Rule* rule : matched) summary_ += ", " + rule->name;
+    return kSuccess;
+  });
+}
+
+int MailshellMsg::getExtraInfo(std::string_view key, char* buffer, size_t* length) const {
+  if (key == "scoring_summary") return CopyOut(summary_, buffer, length);
+  if (key == "scoring_explanation") return CopyOut(explanation_, buffer, length);
+  return kInvalidKey;
+}

@@ -1,0 +1,59 @@
+#include "outside/scoring/rule_set.h"
+
+#include "outside/scoring/failure.h"
+
+namespace scoring {
+namespace {
+
+// For each place. Most of it is for the states of the automaton, which are made as mail needs them; when it is used up
+// they are made anew.
+constexpr int64_t kMemory = 64 << 20;
+constexpr std::string_view kAnchorsAtLines = "(?m)";
+
+RE2::Options PatternOptions() {
+  RE2::Options options(RE2::Quiet);
+  options.set_case_sensitive(false);
+  options.set_max_mem(kMemory);
+  return options;
+}
+
+}  // namespace
+
+RuleSet::Search::Search() : patterns(PatternOptions(), RE2::UNANCHORED) {}
+
+RuleSet::RuleSet(std::span<const RuleFile> files) {
+  for (const RuleFile& file : files) {
+    for (const Rule& rule : file.rules) {
+      Search& search = searches_[rule.place];
+      std::string error;
+      if (search.patterns.Add(std::string(kAnchorsAtLines) + rule.pattern, &error) < 0) {
+        RefuseLine(file.path, rule.line, error);
+      }
+      search.rules.push_back(rule);
+    }
+  }
+  for (size_t place = 0; place < kPlaceCount; ++place) {
+    if (searches_[place].rules.empty() || searches_[place].patterns.Compile()) continue;
+    throw Failure(kBadRules, "The patterns for the place " + std::string(kPlaceNames[place]) + " are too large");
+  }
+}
+
+std::vector<const Rule*> RuleSet::Match(const Places& places) const {
+  std::vector<const Rule*> matched;
+  std::vector<int> found;
+  for (size_t place = 0; place < kPlaceCount; ++place) {
+    const Search& search = searches_[place];
+    if (search.rules.empty()) continue;
+    RE2::Set::ErrorInfo error = {RE2::Set::kNoError};
+    search.patterns.Match(places[place], &found, &error);
+    if (error.kind != RE2::Set::kNoError) {
+      throw Failure(kNotEnoughMemory, "The search in the place " + std::string(kPlaceNames[place]) + " failed");
+    }
+    for (const int index : found) matched.push_back(&search.rules[size_t(index)]);
+  }
+  std::ranges::sort(matched, {},
+                    [](const Rule* rule) { return std::pair(-rule->weight, std::string_view(rule->name)); });
+  return matched;
+}
+
+}  // namespace scoring

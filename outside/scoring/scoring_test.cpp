@@ -1,0 +1,210 @@
+#include "outside/scoring/scoring.h"
+
+#include <gmock/gmock.h>
+
+#include "outside/scoring/option_names.h"
+#include "outside/scoring/rule_file.h"
+#include "platform/system/installation.h"
+#include "platform/testing/files.h"
+#include "platform/testing/installation.h"
+
+namespace scoring {
+namespace {
+
+using testing::HasSubstr;
+
+constexpr char kEnvelope[] = "HELO mx.example.com\r\nMAIL FROM: ann@example.com\r\nRCPT TO: bob@localhost";
+
+// Nothing in it stands as it reads.
+constexpr std::string_view kMail =
+    "From: =?koi8-r?B?6dfBzg==?= <ivan@example.com>\r\n"
+    "Subject: =?utf-8?Q?G=C3=BCnstig?=\r\n =?utf-8?Q?_kaufen=0AX-Forged:_1?=\r\n"
+    "Content-Type: multipart/mixed; boundary=b\r\n\r\n"
+    "--b\r\nContent-Type: text/plain; charset=koi8-r\r\nContent-Transfer-Encoding: base64\r\n\r\n"
+    "xMXbxdfPDQogICDe\r\nwdPZIHd3dy5leGFtcGxlLm5ldC9hLg==\r\n"
+    "--b\r\nContent-Type: TEXT/HTML\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n"
+    "<p>ch<!-- x -->e=\r\nap&nbsp;<b>pills</b> caf=E9 <a\r\n href=3D'http://&#49;92.0.2.1/'>here</a>\r\n"
+    "--b\r\nContent-Type: application/octet-stream\r\n\r\nbinary\r\n--b--\r\n";
+
+class ScoringTest : public testing::Test {
+ protected:
+  ScoringTest() { sys::MakeFolder(folder_); }
+
+  void Write(const std::string& name, std::string_view content) {
+    ASSERT_TRUE(sys::ReplaceFile(sys::JoinPath(folder_, name), content));
+  }
+  int Load(const std::string& rules) {
+    Write("sc1.rules", "v1\n" + rules);
+    return engine_.initialize();
+  }
+  unsigned Score(std::string_view mail, std::string_view address = "192.0.2.7") {
+    MailshellMsg message(engine_);
+    message.setSmtpEnvelope(kEnvelope);
+    message.setSmtpIPaddr(address);
+    unsigned score = 999;
+    EXPECT_EQ(message.computeScore(mail.data(), mail.size(), &score), kSuccess);
+    char buffer[4096];
+    size_t length = sizeof buffer;
+    EXPECT_EQ(message.getExtraInfo("scoring_explanation", buffer, &length), kSuccess);
+    explanation_ = buffer;
+    return score;
+  }
+  std::string Version(int number) {
+    char version[kVersionSize] = "?";
+    EXPECT_EQ(engine_.getRuleVersion(number, version), kSuccess);
+    return version;
+  }
+  std::string Log() const { return testing_support::FilesIn(sys::LogFolder(), "scoring*").at(0); }
+
+  const testing_support::TestInstallation installation_;
+  const std::string folder_ = sys::JoinPath(installation_.folder(), "règles");
+  Mailshell engine_{folder_};
+  std::string explanation_;
+};
+
+TEST_F(ScoringTest, EachPlaceHoldsItsPartOfTheMailDecoded) {
+  const std::pair<const char*, bool> kCases[] = {
+      {"header ^from: иван <", true},
+      {"header ^X-Forged", false},
+      {"header text/html", false},
+      {"subject ^GÜNSTIG kaufen", true},
+      {"subject (?-i)GÜNSTIG", false},
+      {"subject ^$", false},
+      {"text ^дешево часы ", true},
+      {"text cheap pills café here$", true},
+      {"text <b>|binary|kaufen", false},
+      {"html ch<!-- x -->eap&nbsp;.*<a href=", true},
+      {"html часы", false},
+      {"links ^http://192\\.0\\.2\\.1/$", true},
+      {"links ^www\\.example\\.net/a$", true},
+      {"links here", false},
+      {"envelope ^MAIL FROM: ann@example\\.com$", true},
+  };
+  for (const auto& [rule, matches] : kCases) {
+    ASSERT_EQ(Load(std::string("R 10 ") + rule), kSuccess) << rule;
+    EXPECT_EQ(Score(kMail), matches ? 10u : 0u) << rule;
+  }
+}
+
+TEST_F(ScoringTest, AMailMayBeCutAnywhere) {
+  ASSERT_EQ(Load("A 1 subject günstig\nB 2 text дешево\nC 4 text cheap"), kSuccess);
+  for (size_t size = 0; size < kMail.size(); ++size) Score(kMail.substr(0, size));
+  EXPECT_EQ(Score(kMail.substr(0, kMail.find("wdPZ") + 3)), 3u);
+  EXPECT_EQ(Score(kMail.substr(0, kMail.find("&nbsp;") + 3)), 7u);
+  EXPECT_EQ(Score("Content-Type: multipart/mixed; boundary=never\r\n\r\ncheap"), 4u);
+}
+
+TEST_F(ScoringTest, WeightsAddUpOnceEachBetweenZeroAndAHundred) {
+  ASSERT_EQ(Load("# comment\r\n\r\n SMALL\t30  text  a b \r\nLARGE 80 text c\r\nKIND -50 text d\r\n"), kSuccess);
+  EXPECT_EQ(Score("\r\na b a b"), 30u);
+  EXPECT_EQ(Score("\r\na b c"), 100u);
+  EXPECT_EQ(Score("\r\na b d"), 0u);
+  EXPECT_EQ(Score("\r\nd a b c"), 60u);
+  EXPECT_EQ(explanation_, "LARGE\t(80)\nSMALL\t(30)\nKIND\t(-50)");
+}
+
+TEST_F(ScoringTest, AFileThatDoesNotParseIsNamedWithItsLineAndLeavesTheRules) {
+  ASSERT_EQ(Load("A 10 text a"), kSuccess);
+  const std::pair<std::string, const char*> kCases[] = {
+      {"", "line 1: this is no version"},
+      {"B 10 text b", "line 1: this is no version"},
+      {std::string(50, 'v'), "line 1: this is no version"},
+      {"v\n\n<b> 1 text b", "line 3: a name"},
+      {"v\nB 1x text b", "line 2: the weight"},
+      {"v\nB 1 body b", "line 2: there is no such place"},
+      {"v\nB 1 text", "line 2: the pattern is missing"},
+      {"v\nB 1 text (b", "line 2: missing )"},
+      {"v\nB 1 text \xFF", "line 2: invalid UTF-8"},
+  };
+  for (const auto& [content, reason] : kCases) {
+    Write("sc100.rules", content);
+    const size_t before = Log().size();
+    EXPECT_EQ(engine_.reloadRules(folder_), kBadRules) << content;
+    EXPECT_THAT(Log().substr(before), HasSubstr(std::string("/sc100.rules, ") + reason));
+    EXPECT_EQ(Score("\r\na b"), 10u);
+  }
+  EXPECT_EQ(Mailshell(folder_).initialize(), kBadRules);
+
+  Write("sc100.rules", "\xEF\xBB\xBF" + std::string(49, 'v') + "\nB 1 text b");
+  EXPECT_EQ(engine_.reloadRules(folder_), kSuccess);
+  EXPECT_EQ(Score("\r\na b"), 11u);
+  EXPECT_EQ(Version(100), std::string(49, 'v'));
+  EXPECT_EQ(Version(2), "");
+}
+
+TEST_F(ScoringTest, WorksWithoutRuleFilesButNotWithoutAFolder) {
+  for (const char* name : {"sc0.rules", "sc101.rules", "sc01.rules", "sc.rules", "sc1.rules~"}) Write(name, "?\n?");
+  Write("own", "1\nOWN 5 text a");
+  engine_.setOption("custom_rules_list", "règles/own");
+  EXPECT_EQ(engine_.initialize(), kNoRules);
+  EXPECT_EQ(Score("\r\na"), 5u);
+  EXPECT_EQ(Mailshell(folder_ + "/none").initialize(), kInvalidFolder);
+}
+
+TEST_F(ScoringTest, OptionsAreCheckedAndKept) {
+  for (const std::string_view name : kPublicOptions) EXPECT_NE(engine_.setOption(name, "1"), kInvalidKey);
+  EXPECT_EQ(engine_.setOption("Spam_Threshold", "50"), kInvalidKey);
+  EXPECT_EQ(engine_.setOption("spam_threshold", "100"), kSuccess);
+  for (const char* value : {"0", "101", "", "5x"}) EXPECT_EQ(engine_.setOption("spam_threshold", value), kInvalidValue);
+  EXPECT_EQ(engine_.setOption("blocked_ip_list", "192.0.2.1, nonsense"), kInvalidValue);
+  EXPECT_EQ(engine_.setOption("blocked_domain_list", "*.example.com"), kInvalidValue);
+
+  char buffer[4];
+  size_t length = 3;
+  EXPECT_EQ(engine_.getOption("spam_threshold", buffer, &length), kBufferTooSmall);
+  ASSERT_EQ(length++, 3u);
+  EXPECT_EQ(engine_.getOption("spam_threshold", buffer, &length), kSuccess);
+  EXPECT_STREQ(buffer, "100");
+}
+
+TEST_F(ScoringTest, ListsAndSwitchesCountFromTheNextReloadOfOptions) {
+  ASSERT_EQ(Load("A 95 text a"), kSuccess);
+  const auto repute = [&](auto ask, const char* name) {
+    unsigned score = 999;
+    EXPECT_EQ((engine_.*ask)(name, &score), kSuccess);
+    return score;
+  };
+  engine_.setOption("blocked_ip_list", "198.51.100.0/24, 2001:db8::1");
+  engine_.setOption("blocked_domain_list", "Example.org example.net");
+  engine_.setOption("approved_ip_list", "192.0.2.7");
+  EXPECT_EQ(Score("\r\na"), 95u);
+  ASSERT_EQ(engine_.reloadOptions(), kSuccess);
+  EXPECT_EQ(Score("\r\na"), 0u);
+  EXPECT_EQ(Score("\r\na", "192.0.2.8"), 95u);
+  EXPECT_EQ(repute(&Mailshell::getReputeIP, "198.51.100.9"), 100u);
+  EXPECT_EQ(repute(&Mailshell::getReputeIP, "2001:DB8:0::1"), 100u);
+  EXPECT_EQ(repute(&Mailshell::getReputeIP, "198.51.101.9"), 0u);
+  EXPECT_EQ(repute(&Mailshell::getReputeDomain, "mx.example.ORG."), 100u);
+  EXPECT_EQ(repute(&Mailshell::getReputeDomain, "myexample.org"), 0u);
+
+  const auto score_with = [&](const char* name, const std::string& value) {
+    engine_.setOption(name, value);
+    EXPECT_EQ(engine_.reloadOptions(), kSuccess);
+    return Score("\r\na", "192.0.2.8");
+  };
+  Write("own", "1\nOWN -5 text a");
+  EXPECT_EQ(score_with("custom_rules_list", folder_ + "/own"), 90u);
+  EXPECT_EQ(score_with("approved_domain_list", "example.com"), 0u);
+  EXPECT_EQ(score_with("approved_domain_list", ""), 90u);
+  EXPECT_EQ(score_with("enable_rules", "no"), 0u);
+}
+
+TEST_F(ScoringTest, StarterRulesTakeSeveralSignsForSpamAndLeaveANewsletterAlone) {
+  const std::string core = sys::JoinPath(installation_.folder(), "spamscore/core");
+  for (const Rule& rule : ReadRuleFile(core + "/sc12.rules").rules) {
+    EXPECT_LT(rule.weight, int(kDefaultThreshold)) << rule.name;
+  }
+  ASSERT_EQ(engine_.reloadRules(core), kSuccess);
+  EXPECT_GE(
+      Score("Subject: Hello\r\n\r\nDear friend, I got your contact from a chamber. My late husband left the sum\r\n"
+            "of US$ 12 million. Keep this in the utmost confidence."),
+      kDefaultThreshold);
+  EXPECT_LT(Score("From: news@shop.example\r\nSubject: 20% off this week!\r\nContent-Type: text/html\r\n\r\n"
+                  "<p>Our spring sale, for a limited time. <a href='https://shop.example/u'>Click here</a> to "
+                  "unsubscribe."),
+            kDefaultThreshold)
+      << explanation_;
+}
+
+}  // namespace
+}  // namespace scoring

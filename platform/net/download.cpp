@@ -25,8 +25,6 @@ DownloadResult::Outcome OutcomeOf(CURLcode code) {
     case CURLE_REMOTE_ACCESS_DENIED:
     case CURLE_REMOTE_FILE_NOT_FOUND:
       return DownloadResult::kRefused;
-    case CURLE_FILESIZE_EXCEEDED:
-      return DownloadResult::kTooLarge;
     default:
       return DownloadResult::kNetworkError;
   }
@@ -86,7 +84,6 @@ Transfer::Transfer(const std::string& url, const DownloadOptions& options, const
     Set(CURLOPT_PROXYAUTH, SchemesOf(options.proxy.scheme));
   }
   Set(CURLOPT_NOSIGNAL, 1L);
-  Set(CURLOPT_MAXFILESIZE_LARGE, curl_off_t(options.size_limit));
   Set(CURLOPT_ERRORBUFFER, error_);
   Set(CURLOPT_HEADERFUNCTION, &Transfer::OnHeader);
   Set(CURLOPT_HEADERDATA, this);

@@ -1,8 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "outside/scoring/rule_server_testing.h"
 #include "outside/scoring/scoring.h"
-#include "platform/system/installation.h"
+#include "outside/scoring/scoring_testing.h"
 #include "platform/testing/files.h"
 #include "platform/testing/full_disk.h"
 #include "platform/testing/installation.h"
@@ -27,7 +26,6 @@ class RetrievalTest : public testing::Test {
     return engine_.retrieveRules(folder_, abort);
   }
   int Retrieve() { return Retrieve(server_.livefeed()); }
-  std::string Log() const { return FilesIn(sys::LogFolder(), "scoring*").at(0); }
 
   const testing_support::TestInstallation installation_;
   const std::string folder_ = sys::JoinPath(installation_.folder(), "fetched");
@@ -73,12 +71,12 @@ TEST_F(RetrievalTest, ABadUpdateChangesNoFile) {
       {"The index, line 1", [&] { server_.Publish("index.txt", "<html>Please log in</html>"); }},
       {"The index is empty", [&] { server_.Publish("index.txt", ""); }},
   };
+  scoring_testing::EngineLog log;
   for (const auto& [reason, spoil] : cases) {
     server_.PublishRules("sc2.rules", kSecond);
     spoil();
-    const size_t before = Log().size();
     EXPECT_EQ(Retrieve(), kNotRetrieved) << reason;
-    EXPECT_THAT(Log().substr(before), HasSubstr(reason));
+    EXPECT_THAT(log.NewText(), HasSubstr(reason));
     EXPECT_THAT(FilesIn(folder_), ElementsAre(kFirst)) << reason;
   }
 

@@ -4,7 +4,7 @@
 
 #include "outside/scoring/option_names.h"
 #include "outside/scoring/rule_file.h"
-#include "platform/system/installation.h"
+#include "outside/scoring/scoring_testing.h"
 #include "platform/testing/files.h"
 #include "platform/testing/installation.h"
 
@@ -54,7 +54,6 @@ class ScoringTest : public testing::Test {
     EXPECT_EQ(engine_.getRuleVersion(number, version), kSuccess);
     return version;
   }
-  std::string Log() const { return testing_support::FilesIn(sys::LogFolder(), "scoring*").at(0); }
 
   const testing_support::TestInstallation installation_;
   const std::string folder_ = sys::JoinPath(installation_.folder(), "règles");
@@ -116,11 +115,11 @@ TEST_F(ScoringTest, AFileThatDoesNotParseIsNamedWithItsLineAndLeavesTheRules) {
       {"v\nB 1 text (b", "line 2: missing )"},
       {"v\nB 1 text \xFF", "line 2: invalid UTF-8"},
   };
+  scoring_testing::EngineLog log;
   for (const auto& [content, reason] : kCases) {
     Write("sc100.rules", content);
-    const size_t before = Log().size();
     EXPECT_EQ(engine_.reloadRules(folder_), kBadRules) << content;
-    EXPECT_THAT(Log().substr(before), HasSubstr(std::string("/sc100.rules, ") + reason));
+    EXPECT_THAT(log.NewText(), HasSubstr(std::string("/sc100.rules, ") + reason));
     EXPECT_EQ(Score("\r\na b"), 10u);
   }
   EXPECT_EQ(Mailshell(folder_).initialize(), kBadRules);

@@ -1,12 +1,27 @@
-// For tests: rule files on a web server, published with the commands of docs/scoring.md.
+// For tests of the scoring engine and of its callers.
 #pragma once
 
 #include <gtest/gtest.h>
 
+#include "platform/system/installation.h"
+#include "platform/testing/files.h"
 #include "platform/testing/web_server.h"
 
 namespace scoring_testing {
 
+class EngineLog {
+ public:
+  // What was written since the last call.
+  std::string NewText() {
+    const std::vector<std::string> files = testing_support::FilesIn(sys::LogFolder(), "scoring*");
+    return files.empty() ? "" : files[0].substr(std::exchange(read_, files[0].size()));
+  }
+
+ private:
+  size_t read_ = 0;
+};
+
+// Rule files on a web server, published with the commands of docs/scoring.md.
 class RuleServer : public testing_support::WebServer {
  public:
   std::string livefeed() const { return Url("index.txt"); }

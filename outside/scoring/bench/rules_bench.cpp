@@ -80,7 +80,13 @@ void MeasureVerdicts(const std::string& folder, const RuleFile& file, const std:
   for (const Sample& sample : samples) {
     std::string explanation;
     const bool is_taken = Score(engine, sample, &explanation) >= kDefaultThreshold;
-    for (std::string_view line : Split(explanation, "\n")) hits[std::string(TakeWord(&line))].Count(sample);
+    std::string names;
+    for (std::string_view line : Split(explanation, "\n")) {
+      const std::string name(TakeWord(&line));
+      hits[name].Count(sample);
+      names += " " + name;
+    }
+    if (is_taken && !sample.is_spam && !sample.is_later) printf("An older good mail is lost by%s\n", names.c_str());
     for (const char* sets : {sample.is_later ? "later" : "older", "all"}) {
       all[sets].Count(sample);
       if (is_taken) taken[sets].Count(sample);
@@ -120,21 +126,22 @@ std::string NineTimesAsMany(const RuleFile& file, const std::vector<Sample>& sam
   return rules;
 }
 
-// The search learns its way as mail comes, so the first pass is the slowest.
+// The search learns its way as mail comes. So every other mail meets a new engine, and the rest one that has seen
+// those.
 std::array<double, 2> MeasureTime(const std::string& folder, size_t rules, const std::vector<Sample>& samples) {
   using testing_support::ProcessorMilliseconds;
   Mailshell engine(folder);
   const double loading = ProcessorMilliseconds([&] { Initialize(engine); });
-  std::array<double, 2> passes;
-  for (double& pass : passes) {
-    pass = ProcessorMilliseconds([&] {
-      for (const Sample& sample : samples) Score(engine, sample);
+  std::array<double, 2> times;
+  for (const size_t half : {0, 1}) {
+    times[half] = ProcessorMilliseconds([&] {
+      for (size_t i = half; i < samples.size(); i += 2) Score(engine, samples[i]);
     });
-    pass /= double(samples.size());
+    times[half] /= double(samples.size() / 2);
   }
-  printf("%4zu rules: loaded in %.0f ms; a mail takes %.3f ms in the first pass, %.3f ms in the second\n", rules,
-         loading, passes[0], passes[1]);
-  return passes;
+  printf("%4zu rules: loaded in %.0f ms; a mail takes %.3f ms in the first half, %.3f ms in the second\n", rules,
+         loading, times[0], times[1]);
+  return times;
 }
 
 void Run(std::vector<std::string> arguments) {

@@ -1,0 +1,54 @@
+// Keeps a scoring engine ready for one context of the module. A thread of its own loads the first one, and then waits
+// for updates of the rules: for each it makes a new engine beside the one in use, so no message waits.
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "modules/framework/db_config.h"
+#include "modules/scorvane/shared/au_profile.h"
+#include "outside/scoring/scoring.h"
+#include "platform/system/named_event.h"
+#include "platform/system/threads.h"
+
+namespace scorvane {
+
+class MailshellContext {
+ public:
+  MailshellContext(const framework::CModuleLogger& log, const framework::OrvelQlDbConfig& database);
+  ~MailshellContext();
+
+  // The engine in use; null when none could be loaded. While the first is being loaded, this waits ten seconds at most.
+  std::shared_ptr<Mailshell> AwaitEngine();
+  // Gives the engine in use, if there is one yet, the settings that count without a new load.
+  void RefreshConfig();
+
+ private:
+  void ScorvaneInitJob();
+  void ScorvaneUpdateJob();
+  void Init();
+  void LoadUpdates();
+  bool ReloadEngine();
+  void Record(bool is_loaded);
+
+  std::shared_ptr<Mailshell> CreateEngine() const;
+  void ApplySdkOptions(Mailshell& engine) const;
+  void ApplyProxySettings(Mailshell& engine) const;
+  std::shared_ptr<Mailshell> engine() const;
+  void Install(std::shared_ptr<Mailshell> engine);
+
+  const framework::CModuleLogger& log_;
+  const framework::OrvelQlDbConfig& database_;
+  const std::string data_path_;
+  AuProfile profile_;
+
+  mutable std::mutex engine_lock_;
+  std::shared_ptr<Mailshell> engine_;
+
+  const std::unique_ptr<sys::NamedEvent> update_event_;
+  sys::Event stop_event_{true};
+  sys::Event init_complete_{true};
+  std::optional<sys::Thread> thread_;
+};
+
+}  // namespace scorvane

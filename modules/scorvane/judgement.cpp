@@ -1,0 +1,128 @@
+#include "modules/scorvane/judgement.h"
+
+#include <charconv>
+
+#include "modules/framework/guard.h"
+#include "modules/scorvane/shared/sdk.h"
+#include "platform/text/convert.h"
+
+namespace scorvane {
+namespace {
+
+using framework::Guard;
+
+constexpr char16_t kFunction[] = u"CModuleContext::ProcessMessage";
+constexpr size_t kLongestReport = 512;  // no further line is begun behind it
+
+std::string Narrow(const std::u16string* text) {
+  return text ? text::ToUtf8(*text) : "";
+}
+
+template <size_t kSize>
+std::optional<std::string> ExtraInfo(const MailshellMsg& scored, std::string_view key) {
+  char info[kSize] = "";
+  size_t length = kSize;
+  return CheckStatus(scored.getExtraInfo(key, info, &length)) ? std::nullopt : std::optional<std::string>(info);
+}
+
+std::u16string BuildBlockReport(const MailshellMsg& scored) {
+  const std::optional<std::string> explanation = ExtraInfo<4096>(scored, "scoring_explanation");
+  if (!explanation) return u"Message was found to be spam";
+  std::u16string lines = text::FromUtf8(*explanation);
+  const bool is_full_at_comma = lines.size() >= kLongestReport && lines[kLongestReport - 1] == '\n';
+  lines = lines.substr(0, is_full_at_comma ? kLongestReport : lines.find('\n', kLongestReport));
+  std::ranges::replace(lines, '\n', ',');
+  std::ranges::replace(lines, '\t', ' ');
+  return u"Message was found to be spam: " + lines;
+}
+
+}  // namespace
+
+Judgement::Judgement(const framework::CModuleLogger& log, const Mailshell& engine, framework::CMessageWrapper& message)
+    : log_(log), engine_(engine), message_(message) {
+  try {
+    address_ = Narrow(message_.ConnectingIP());
+  } catch (const framework::HResultException& error) {  // no error: mail from the pickup folder has none
+    log_.WriteWarningF(u"[%s:%d] '%s' [HR: 0x%08lX]", error.function(), error.line(), error.text(), error.code());
+  }
+  Guard(log_, kFunction, [&] { helo_domain_ = Narrow(message_.HeloDomain()); });
+}
+
+bool Judgement::IsSpam(IStream* stream, std::span<char> buffer) {
+  return HasBadReputation() || ScoreMessage(stream, buffer) >= GetSpamThreshold();
+}
+
+bool Judgement::HasBadReputation() const {
+  if (address_.empty() || helo_domain_.empty()) {
+    log_.WriteInfoF(u"(IPRep) IP reputation did not execute (invalid parameters [%S] [%S])", address_, helo_domain_);
+    return false;
+  }
+  for (const auto& [check, ask, name] : {std::tuple(u"IPcheck", &Mailshell::getReputeIP, &address_),
+                                         std::tuple(u"DOMAINcheck", &Mailshell::getReputeDomain, &helo_domain_)}) {
+    log_.WriteInfoF(u"(IPRep) Executing %s ...", check);
+    unsigned score = 0;
+    if (const int status = (engine_.*ask)(*name, &score); CheckStatus(status)) {
+      log_.WriteWarningF(u"(IPRep) %s failed [%s]", check, StatusText(status));
+      return false;
+    }
+    const unsigned threshold = GetSpamThreshold();
+    log_.WriteInfoF(u"(IPRep) [0x%X] %s succeeded [Score: %d, Threshold: %d]", &engine_, check, score, threshold);
+    if (score >= threshold) return true;
+  }
+  log_.WriteInfoF(u"(IPRep) IP reputation did not determine if msg is spam");
+  return false;
+}
+
+std::optional<unsigned> Judgement::ScoreMessage(IStream* stream, std::span<char> buffer) {
+  MailshellMsg scored(engine_);
+  TellOrigin(scored);
+  if (FAILED(stream->Seek(0, STREAM_SEEK_SET, nullptr))) {
+    log_.WriteWarningF(u"(Score) [0x%X] Failed to reset Stream position to start ...", &engine_);
+  }
+  log_.WriteInfoF(u"(Score) [0x%X] Trying to read [%d] bytes of message", &engine_, buffer.size());
+  ULONG size = 0;
+  com::Check(stream->Read(buffer.data(), ULONG(buffer.size()), &size));
+  log_.WriteInfoF(u"(Score) [0x%X] # bytes read: %d", &engine_, size);
+
+  unsigned score = 0;
+  if (const int status = scored.computeScore(buffer.data(), size, &score); CheckStatus(status)) {
+    log_.WriteErrorF(u"(Score) [0x%X] Score computaton failed with error: [%s]", &engine_, StatusText(status));
+    return std::nullopt;
+  }
+  log_.WriteInfoF(u"(Score) [0x%X] Message scanned [score: %d]", &engine_, score);
+  log_.WriteInfoF(u"(Score) [0x%X] %S", &engine_, ExtraInfo<2048>(scored, "scoring_summary").value_or(""));
+  if (score >= GetSpamThreshold()) block_report_ = BuildBlockReport(scored);
+  return score;
+}
+
+void Judgement::TellOrigin(MailshellMsg& scored) const {
+  std::string envelope;
+  Guard(log_, kFunction, [&] { envelope = BuildSmtpEnvelope(); });
+  if (envelope.empty()) {
+    log_.WriteWarningF(u"(Score) [0x%X] Smtp Envelop: [not set]", &engine_);
+  } else {
+    log_.WriteInfoF(u"(Score) [0x%X] Smtp Envelop: [%S]", &engine_, envelope);
+    scored.setSmtpEnvelope(envelope);
+  }
+  log_.WriteInfoF(u"(Score) [0x%X] Connecting IP: [%S]", &engine_, address_.empty() ? "not set" : address_);
+  if (!address_.empty()) scored.setSmtpIPaddr(address_);
+}
+
+// Empty when a piece of it is missing.
+std::string Judgement::BuildSmtpEnvelope() const {
+  const std::vector<std::u16string>& recipients = message_.SmtpRecipients();
+  const std::string sender = Narrow(message_.SmtpSender());
+  if (helo_domain_.empty() || sender.empty() || recipients.empty()) return "";
+  std::string envelope = "HELO " + helo_domain_ + "\r\nMAIL FROM: " + sender;
+  for (const std::u16string& recipient : recipients) envelope += "\r\nRCPT TO: " + text::ToUtf8(recipient);
+  return envelope;
+}
+
+unsigned Judgement::GetSpamThreshold() const {
+  const std::string value = GetOption(engine_, "spam_threshold").value_or("");
+  unsigned threshold = scoring::kDefaultThreshold;
+  std::from_chars(value.data(), value.data() + value.size(), threshold);
+  return threshold;
+}
+
+}  // namespace scorvane

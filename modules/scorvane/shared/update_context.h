@@ -1,0 +1,27 @@
+// How whoever has fetched rules into the update folder tells the module: by a file there with their versions, and then
+// by an event.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <string>
+
+#include "outside/scoring/scoring.h"
+#include "platform/system/named_event.h"
+
+namespace scorvane {
+
+constexpr char kUpdateContextFile[] = ".vanecontext";
+
+// Rule file 1 comes first; empty for one that is not there.
+using RuleVersions = std::array<std::string, scoring::kLastRuleFile>;
+
+// With the versions of the rules that the engine has loaded. LastError tells why it failed.
+bool CreateUpdateContextFile(const std::string& folder, const Mailshell& engine);
+// What a missing or short file does not tell is empty.
+RuleVersions ReadUpdateContextFile(const std::string& folder);
+
+// It resets by itself. Throws an Exception.
+std::unique_ptr<sys::NamedEvent> CreateUpdateEvent();
+
+}  // namespace scorvane

@@ -14,6 +14,17 @@ bool IsLineStart(Dots dots, char before_last, char last) {
   return before_last == '\r' && last == '\n';
 }
 
+bool IsPlain(char c) {
+  return (c >= 32 && c <= 126 && c != '=') || c == '\t';
+}
+
+void WriteEscaped(char c, CLazyStreamWriter& writer) {
+  constexpr char kDigits[] = "0123456789ABCDEF";
+  writer.Put('=');
+  writer.Put(kDigits[BYTE(c) >> 4]);
+  writer.Put(kDigits[BYTE(c) & 15]);
+}
+
 // The text of a body as quoted-printable lines; keeps its place between blocks.
 class QuotedPrintableEncoder {
  public:
@@ -47,8 +58,6 @@ class QuotedPrintableEncoder {
   }
 
  private:
-  static bool IsPlain(char c) { return (c >= 32 && c <= 126 && c != '=') || c == '\t'; }
-
   static size_t CountPlain(std::string_view text) {
     return size_t(std::find_if_not(text.begin(), text.end(), IsPlain) - text.begin());
   }
@@ -82,10 +91,7 @@ class QuotedPrintableEncoder {
   }
 
   void Escape(char c) {
-    constexpr char kDigits[] = "0123456789ABCDEF";
-    writer_.Put('=');
-    writer_.Put(kDigits[BYTE(c) >> 4]);
-    writer_.Put(kDigits[BYTE(c) & 15]);
+    WriteEscaped(c, writer_);
     column_ += 3;
   }
 
@@ -94,6 +100,49 @@ class QuotedPrintableEncoder {
   const std::span<const std::string> delimiters_;
   size_t column_ = 0;
   bool after_cr_ = false;
+};
+
+// Each byte is written when the next one is known.
+class StrictQuotedPrintableEncoder {
+ public:
+  explicit StrictQuotedPrintableEncoder(CLazyStreamWriter& writer) : writer_(writer) {}
+
+  void Take(char next) {
+    if (holds_ && held_ == '\r' && next == '\n') {
+      writer_.Write("\r\n");
+      column_ = 0;
+      holds_ = false;
+      return;
+    }
+    if (holds_) Put(held_, next == '\r');
+    held_ = next;
+    holds_ = true;
+  }
+
+  void Finish() {
+    if (holds_) Put(held_, true);
+  }
+
+ private:
+  void Put(char c, bool may_end_line) {
+    bool is_plain = IsPlain(c) && !(may_end_line && (c == ' ' || c == '\t'));
+    if (column_ + (is_plain ? 1 : 3) >= kQuotedPrintableColumns) {
+      writer_.Write("=\r\n");
+      column_ = 0;
+    }
+    is_plain &= column_ > 0 || c != '-';
+    if (is_plain) {
+      writer_.Put(c);
+    } else {
+      WriteEscaped(c, writer_);
+    }
+    column_ += is_plain ? 1 : 3;
+  }
+
+  CLazyStreamWriter& writer_;
+  bool holds_ = false;
+  char held_ = '\0';
+  size_t column_ = 0;
 };
 
 }  // namespace
@@ -121,6 +170,14 @@ void QuotedPrintableEncodeBody(const CUtils& context, CStreamOnFile& body, CLazy
                                std::span<const std::string> delimiters) {
   QuotedPrintableEncoder encoder(writer, dot_stuffing, delimiters);
   body.ForEachBlock(context, [&](std::string_view block) { encoder.Encode(block); });
+  encoder.Finish();
+}
+
+void StrictQuotedPrintableEncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer) {
+  StrictQuotedPrintableEncoder encoder(writer);
+  body.ForEachBlock(context, [&](std::string_view block) {
+    for (const char c : block) encoder.Take(c);
+  });
   encoder.Finish();
 }
 

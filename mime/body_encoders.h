@@ -16,6 +16,8 @@ void CopyBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& wri
 // No line will begin like one of the delimiters, whatever the body holds.
 void QuotedPrintableEncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer, bool dot_stuffing,
                                std::span<const std::string> delimiters);
+// To the letter of RFC 2045: no line is longer than 76 characters or ends in a blank. None begins with a hyphen.
+void StrictQuotedPrintableEncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer);
 void Base64EncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer);
 void UUEncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer, bool dot_stuffing);
 

@@ -12,10 +12,12 @@ HRESULT CStreamOnFile::ReadAt(ULONGLONG position, void* data, ULONG size, ULONG*
 }
 
 HRESULT CStreamOnFile::WriteAt(ULONGLONG position, const void* data, ULONG size) {
+  is_changed_ = true;
   return content_.Write(position, data, size) ? S_OK : HRESULT_FROM_WIN32(sys::LastError());
 }
 
 HRESULT CStreamOnFile::Resize(ULONGLONG size) {
+  is_changed_ = true;
   return content_.SetSize(size) ? S_OK : HRESULT_FROM_WIN32(sys::LastError());
 }
 

@@ -22,6 +22,10 @@ class CStreamOnFile final : public com::StreamBase {
   HRESULT LockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
   HRESULT UnlockRegion(ULONGLONG, ULONGLONG, DWORD) override { return S_OK; }
 
+  // Whether it was written to since it was loaded.
+  bool is_changed() const { return is_changed_; }
+  void SetLoaded() { is_changed_ = false; }
+
   // Gives the whole content in order to `use`, block by block; the position stays. Every block but the last has a size
   // that whole lines of Base64 and of uuencode fit into.
   template <class Use>
@@ -50,6 +54,7 @@ class CStreamOnFile final : public com::StreamBase {
   size_t ReadBlock(ULONGLONG position, char* buffer);
 
   sys::Spool content_;
+  bool is_changed_ = false;
 };
 
 }  // namespace mime

@@ -13,6 +13,7 @@ const std::u16string& CHeaderField::GetValue() {
 }
 
 void CHeaderField::SetRawValue(std::string_view raw) {
+  is_changed_ |= raw != GetRawValue();
   text_.replace(name_size_ + 2, text_.npos, raw);
   decoded_.reset();
 }
@@ -85,6 +86,10 @@ bool CMimeEntity::RemoveHeader(std::string_view name) {
   if (header == headers_.end()) return false;
   headers_.erase(header);
   return true;
+}
+
+void CMimeEntity::RemoveHeaders(std::string_view name) {
+  std::erase_if(headers_, [&](const Header& header) { return header->IsNamed(name); });
 }
 
 bool CMimeEntity::IsMultipart() {
@@ -184,6 +189,21 @@ CStreamOnFile* CMimeEntity::MakeBody() {
   return body_.get();
 }
 
+void CMimeEntity::ForgetOrigin() {
+  header_origin_.reset();
+  content_origin_.reset();
+  for (const Entity& child : children_) child->ForgetOrigin();
+}
+
+std::vector<Header> CMimeEntity::FieldsOfContent() const {
+  std::vector<Header> fields;
+  for (const Header& header : headers_) {
+    if (header->IsContentField()) fields.push_back(header);
+  }
+  for (const Entity& child : children_) fields.insert(fields.end(), child->headers_.begin(), child->headers_.end());
+  return fields;
+}
+
 Entity CMimeEntity::AddBodyPart(std::string_view media_type) {
   if (!IsMultipart()) return nullptr;
   auto part = com::Make<CMimeEntity>(context_, this);
@@ -193,6 +213,7 @@ Entity CMimeEntity::AddBodyPart(std::string_view media_type) {
 }
 
 void CMimeEntity::AddBodyPart(const Entity& removed) {
+  removed->ForgetOrigin();  // which may lie in another mail
   removed->parent_ = this;
   children_.push_back(removed);
 }
@@ -231,6 +252,7 @@ void CMimeEntity::MoveContentToChild() {
   part->boundary_ = boundary_;
   part->media_type_ = media_type_;
   part->body_ = std::move(body_);
+  part->content_origin_ = std::move(content_origin_);
   part->children_ = std::move(children_);
   for (const Entity& child : part->children_) child->parent_ = part.get();
 

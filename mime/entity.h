@@ -10,6 +10,7 @@
 #include "mime/body_stream.h"
 #include "mime/counted.h"
 #include "mime/decoders.h"
+#include "mime/origin.h"
 #include "mime/utils.h"
 
 namespace mime {
@@ -30,6 +31,8 @@ class CHeaderField : public Counted<CHeaderField> {
   void SetRawValue(std::string_view raw);
   void SetValue(std::u16string_view value);
 
+  bool is_changed() const { return is_changed_; }  // since it was loaded
+
   bool IsNamed(std::string_view name) const;
   bool IsContentField() const;  // the name begins with "Content-"
 
@@ -37,9 +40,14 @@ class CHeaderField : public Counted<CHeaderField> {
   void Write(CLazyStreamWriter& writer) const;
 
  private:
+  friend class Parser;
+
   const DWORD name_size_;
   const bool splits_words_;
+  bool is_changed_ = false;
   std::string text_;  // "Name: raw value"
+  // What an endless field has behind the value that its readers get. It is written with every value.
+  com::Ptr<IStream> excess_;
   std::unique_ptr<const std::u16string> decoded_;
 };
 
@@ -63,6 +71,7 @@ class CMimeEntity : public Counted<CMimeEntity> {
   void SetHeader(std::string_view name, std::u16string_view value);
   void SetRawHeader(std::string_view name, std::string_view raw_value);
   bool RemoveHeader(std::string_view name);
+  void RemoveHeaders(std::string_view name);  // all of that name
 
   bool IsMultipart();
   std::string GetContentType();     // "text/plain" when no field names one
@@ -86,9 +95,13 @@ class CMimeEntity : public Counted<CMimeEntity> {
   Entity AddAttachment(std::string_view media_type, std::u16string_view file_name, bool is_inline);
   bool HasNamedPart();
 
+ protected:
+  const CUtils& context() const { return *context_; }
+
  private:
   friend class Parser;
   friend class MimeWriter;
+  friend class ChangeWriter;
   friend bool ParseMessage(CMimeEntity& root, IStream* stream);
 
   void ParseContentType();
@@ -96,12 +109,19 @@ class CMimeEntity : public Counted<CMimeEntity> {
   void EnsureBoundary();  // before it is written
   void MoveContentToChild();
   CStreamOnFile* MakeBody();
+  void ForgetOrigin();
+  std::vector<Header> FieldsOfContent() const;  // its own Content fields, and all of its children
 
   Context context_;
   CMimeEntity* parent_;
   std::vector<Header> headers_;
   std::vector<Entity> children_;
   com::Ptr<CStreamOnFile> body_;
+  bool is_unparsed_ = false;  // the body is all the rest of a mail with too many parts, beginning with a header
+
+  // Null for what was not loaded.
+  std::unique_ptr<HeaderOrigin> header_origin_;
+  std::unique_ptr<ContentOrigin> content_origin_;
 
   // What the last Content-Type field says; read anew as long as the media type is empty.
   bool multipart_ = false;

@@ -1,5 +1,4 @@
 // What becomes of a mail when the disk is full, the process dies, the mail is damaged or many threads work at once.
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -159,15 +158,55 @@ TEST(Failure, DamagedMailsNeverHarmTheProcess) {
   }
 }
 
-TEST(Failure, TinyPartsAndFilesTakeMemoryInProportion) {
-  std::string parts = kHeader, files = "\r\n";
-  while (parts.size() < 1'000'000) parts += "--b\r\n";
-  while (files.size() < 1'000'000) files += "begin 644 a\r\n`\r\nend\r\n";
-  EXPECT_GT(LoadBytes(parts)->GetChildren().size(), 100'000u);
-  EXPECT_GT(LoadBytes(files)->GetChildren().size(), 40'000u);
-  rusage usage;
-  getrusage(RUSAGE_SELF, &usage);
-  EXPECT_LT(usage.ru_maxrss, 1024 * 1024);  // KB
+TEST(Failure, DamagedMailsAreSavedAsTheyCame) {
+  const std::string sound[] = {Mail(kRichMail), Mail(kPlainMail)};
+  std::mt19937 random(1);
+  for (int round = 0; round < 5000; ++round) {
+    const std::string mail = Damaged(sound[round % 4 == 0], random);
+    const Message message = LoadBytes(mail);
+    const std::string tree = Tree(*message);
+    ASSERT_EQ(SavedChanges(message, mail), mail);
+    message->SetHeader("Subject", u"new");
+    const Message saved = LoadBytes(SavedChanges(message, mail));
+    ASSERT_TRUE(saved->FindHeader("Subject")) << mail;
+    ASSERT_EQ(Tree(*saved), tree) << mail;
+  }
+}
+
+std::string Repeated(std::string_view text, size_t times) {
+  std::string repeated;
+  while (times-- > 0) repeated += text;
+  return repeated;
+}
+
+TEST(Failure, EndlessPartsAndFilesAreNotAllKeptApart) {
+  const std::string last = "--b\r\nA: 1\r\n\r\nthe end";
+  for (const std::string& mail : {kHeader + Repeated("A: 1\r\n\r\n--b\r\n", 50'000) + last,
+                                  "\r\n" + Repeated("begin 644 a\r\n`\r\nend\r\n", 50'000) + last}) {
+    const Message message = LoadBytes(mail);
+    EXPECT_EQ(message->GetChildren().size(), 5'000u);
+    EXPECT_TRUE(SavedChanges(message, mail) == mail);
+    EXPECT_NE(SavedBytes(message).find(last), std::string::npos);
+  }
+}
+
+TEST(Failure, EndlessFieldsHideNoneThatMatter) {
+  const std::string filler = Repeated("a:\r\n", 100'000), rest = "Content-Transfer-Encoding: base64\r\n\r\naGk=";
+  const std::string mail = filler + "subject: 1\r\nSubject: 2\r\n" + rest;
+  const Message message = LoadBytes(mail);
+  EXPECT_EQ(message->GetHeaders().size(), 20'002u);
+  EXPECT_EQ(BodyOf(*message), "hi");
+  message->SetHeader("Subject", u"new");
+  EXPECT_TRUE(SavedChanges(message, mail) == filler + "subject: new\r\nSubject: 2\r\n" + rest);
+}
+
+TEST(Failure, AnEndlessFieldIsReadInPartAndSavedWhole) {
+  const std::string value = Repeated("a", 1'000'000) + "\r\n\tb\r\n\r\nbody", mail = "Subject: " + value;
+  const Message message = LoadBytes(mail);
+  const std::u16string subject = message->FindHeader("Subject")->GetValue();
+  EXPECT_LT(subject.size(), 300'000u);
+  message->SetHeader("Subject", u"tag" + subject);
+  EXPECT_TRUE(SavedChanges(message, mail) == "Subject: tag" + value);
 }
 
 TEST(Failure, ThreadsShareAContext) {

@@ -12,25 +12,6 @@ bool IsBlank(char c) {
 // A line that long, ending in a comma, was folded by our own writer, which puts a tab where nothing stood.
 constexpr size_t kOwnCommaFold = 80;
 
-// Appends the continuation lines that follow.
-void Unfold(CStreamTextReader& reader, std::string& line) {
-  size_t last_length = line.size();
-  while (true) {
-    const std::string_view ahead = reader.Peek(1);
-    if (ahead.empty() || !IsBlank(ahead.front())) return;
-    std::string_view next = reader.ReadLine();
-    const size_t length = next.size();
-    if (next.front() == '\t') {
-      next.remove_prefix(1);
-      if (next.empty()) continue;
-      const bool is_own_fold = last_length >= kOwnCommaFold && line.back() == ',';
-      if (!IsBlank(line.back()) && !IsBlank(next.front()) && !is_own_fold) line += ' ';
-    }
-    line += next;
-    last_length = length;
-  }
-}
-
 // Drops the comments, which may nest. Parentheses in quotes, escaped ones and an unmatched ")" stay.
 std::string WithoutComments(std::string_view value) {
   std::string result;
@@ -53,11 +34,55 @@ std::string WithoutComments(std::string_view value) {
 
 }  // namespace
 
-bool ReadHeaderLine(CStreamTextReader& reader, std::string& line) {
-  line = reader.ReadLine();
-  if (line.empty() || reader.met_end()) return false;
-  Unfold(reader, line);
+bool HeaderLine::Read(CStreamTextReader& reader) {
+  text_.clear();
+  excess_.Reset();
+  excess_writer_.reset();
+  AppendLine(reader);
+  if (text_.empty() || reader.met_end()) return false;
+  Unfold(reader);
   return true;
+}
+
+com::Ptr<IStream> HeaderLine::TakeExcess() {
+  if (excess_) excess_writer_->Flush();
+  return std::move(excess_);
+}
+
+void HeaderLine::AppendLine(CStreamTextReader& reader) {
+  CStreamTextReader::Piece piece;
+  do {
+    piece = reader.ReadPiece();
+    const size_t room = excess_ ? 0 : kLongest - text_.size();
+    text_ += piece.bytes.substr(0, room);
+    if (piece.bytes.size() > room) AddExcess(piece.bytes.substr(room));
+  } while (!piece.ends_line);
+}
+
+// Appends the continuation lines that follow.
+void HeaderLine::Unfold(CStreamTextReader& reader) {
+  size_t last_length = text_.size();
+  while (!reader.IsAtEnd() && IsBlank(reader.Peek(1).front())) {
+    const size_t start = text_.size();
+    if (excess_ || start == kLongest) AddExcess("\r\n");
+    AppendLine(reader);
+    const size_t length = text_.size() - start;
+    if (length > 0 && text_[start] == '\t') {
+      const bool is_own_fold = last_length >= kOwnCommaFold && text_[start - 1] == ',';
+      const bool needs_blank = length > 1 && !IsBlank(text_[start - 1]) && !IsBlank(text_[start + 1]) && !is_own_fold;
+      text_.replace(start, 1, needs_blank ? " " : "");
+      if (length == 1) continue;
+    }
+    last_length = length;
+  }
+}
+
+void HeaderLine::AddExcess(std::string_view bytes) {
+  if (!excess_) {
+    excess_ = com::Make<CStreamOnFile>(context_);
+    excess_writer_ = std::make_unique<CLazyStreamWriter>(context_, excess_.get());
+  }
+  excess_writer_->Write(bytes);
 }
 
 Header ParseHeaderLine(std::string_view line, const CUtils& context) {

@@ -9,9 +9,29 @@
 
 namespace mime {
 
-// Takes the next line together with its continuation lines. False at the end of the block: an empty line, or a line
-// that the end of the input cut off.
-bool ReadHeaderLine(CStreamTextReader& reader, std::string& line);
+// A line together with its continuation lines.
+class HeaderLine {
+ public:
+  static constexpr size_t kLongest = 256 * 1024;
+
+  explicit HeaderLine(const CUtils& context) : context_(context) {}
+
+  // Takes the next one. False at the end of the block: an empty line, or a line that the end of the input cut off.
+  bool Read(CStreamTextReader& reader);
+
+  std::string_view text() const { return text_; }  // unfolded, and no longer than kLongest
+  com::Ptr<IStream> TakeExcess();                  // all the rest, with its line breaks; null without one
+
+ private:
+  void AppendLine(CStreamTextReader& reader);
+  void Unfold(CStreamTextReader& reader);
+  void AddExcess(std::string_view bytes);
+
+  const CUtils& context_;
+  std::string text_;
+  com::Ptr<IStream> excess_;
+  std::unique_ptr<CLazyStreamWriter> excess_writer_;
+};
 
 // The field that such a line holds, or null when it is none.
 Header ParseHeaderLine(std::string_view line, const CUtils& context);

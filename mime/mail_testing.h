@@ -69,6 +69,14 @@ inline std::string Saved(const Message& message, bool dot_stuffing = false) {
   return Shown(SavedBytes(message, dot_stuffing));
 }
 
+inline std::string SavedChanges(const Message& message, std::string_view loaded) {
+  const Ptr<IStream> stream = com::NewMemoryStream();
+  EXPECT_EQ(message->SaveChanges(com::NewMemoryStream(loaded).get(), stream.get()), S_OK);
+  std::string bytes;
+  EXPECT_EQ(com::ReadAll(stream.get(), &bytes), S_OK);
+  return bytes;
+}
+
 inline std::string BodyOf(CMimeEntity& entity) {
   Ptr<IStream> stream;
   EXPECT_EQ(entity.GetData(&stream), S_OK);
@@ -79,6 +87,7 @@ inline std::string BodyOf(CMimeEntity& entity) {
 inline void SetBody(CMimeEntity& entity, std::string_view body) {
   Ptr<IStream> stream;
   EXPECT_EQ(entity.GetData(&stream), S_OK);
+  EXPECT_EQ(stream->SetSize(0), S_OK);
   EXPECT_EQ(com::WriteAll(stream.get(), body), S_OK);
 }
 

@@ -1,5 +1,6 @@
 #include "mime/message.h"
 
+#include "mime/change_writer.h"
 #include "mime/parser.h"
 #include "mime/writer.h"
 #include "platform/com/error.h"
@@ -12,7 +13,10 @@ namespace mime {
 HRESULT CMimeMessage::Load(IStream* stream) {
   if (!stream) return E_POINTER;
   const HRESULT result = com::Guard([&] {
+    const bool was_empty = !has_one_origin_ && !original_ && GetHeaders().empty() && GetChildren().empty();
+    has_one_origin_ = false;
     needs_mime_form_ = ParseMessage(*this, stream);
+    has_one_origin_ = was_empty;
     mime_formatted_ = FindHeader("MIME-Version") != nullptr;
     return S_OK;
   });
@@ -33,12 +37,26 @@ HRESULT CMimeMessage::Save(IStream* stream, bool dot_stuffing) {
   });
 }
 
+HRESULT CMimeMessage::SaveChanges(IStream* loaded, IStream* stream) {
+  if (!loaded || !stream) return E_POINTER;
+  if (!has_one_origin_) return Save(stream, false);
+  return com::Guard([&] {
+    if (!original_) {
+      const com::Ptr<IStream> copy = com::Make<CStreamOnFile>(context());
+      com::Check(loaded->Seek(0, STREAM_SEEK_SET, nullptr));
+      com::Check(com::CopyPieces(loaded, copy.get(), Stretch::kStreamEnd, nullptr, nullptr));
+      original_ = copy;
+    }
+    WriteChanges(*this, original_.get(), stream);
+    return S_OK;
+  });
+}
+
 void CMimeMessage::SetMimeFormatted(bool mime_formatted) {
   if (mime_formatted) {
     SetRawHeader("MIME-Version", "1.0");
   } else {
-    while (RemoveHeader("MIME-Version")) {
-    }
+    RemoveHeaders("MIME-Version");
   }
   mime_formatted_ = mime_formatted;
   needs_mime_form_ = false;

@@ -106,6 +106,12 @@ CStreamTextReader::Piece CStreamTextReader::ReadPiece() {
   return piece;
 }
 
+std::string_view CStreamTextReader::ReadBlock() {
+  const std::string_view block = Peek(1);
+  Take(block.size());
+  return block;
+}
+
 std::string_view CStreamTextReader::Peek(size_t size) {
   while (ahead_.size() < size && Fill()) {
   }
@@ -139,9 +145,20 @@ void CLazyStreamWriter::Write(std::string_view bytes) {
   }
 }
 
+ULONGLONG CLazyStreamWriter::Copy(IStream& from, ULONGLONG position, ULONGLONG size) {
+  com::Check(from.Seek(LONGLONG(position), STREAM_SEEK_SET, nullptr));
+  ULONGLONG copied = 0;
+  for (ULONG read = 1; read > 0 && copied < size; copied += read, fill_ += read) {
+    if (fill_ == CUtils::kBufferSize) Flush();
+    const ULONG room = ULONG(std::min<ULONGLONG>(size - copied, CUtils::kBufferSize - fill_));
+    com::Check(from.Read(buffer_.data() + fill_, room, &read));
+  }
+  return copied;
+}
+
 void CLazyStreamWriter::Flush() {
   com::Check(com::WriteAll(stream_.get(), std::string_view(buffer_.data(), fill_)));
-  last_flushed_ = last_byte();
+  if (fill_ > 0) last_flushed_ = last_byte();
   fill_ = 0;
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -27,6 +28,9 @@ class CStreamTextReader {
     bool ends_line;
   };
   Piece ReadPiece();
+
+  // What is at hand, whatever lines it holds; empty at the end of the input.
+  std::string_view ReadBlock();
 
   // True once a line was ended by the end of the input.
   bool met_end() const { return met_end_; }
@@ -68,9 +72,12 @@ class CLazyStreamWriter {
 
   void Put(char byte) { *Reserve(1) = byte, fill_ += 1; }
   void Write(std::string_view bytes);
+  // Up to `size` bytes of a stream from a position on; returns how many it had.
+  ULONGLONG Copy(IStream& from, ULONGLONG position, ULONGLONG size = ULONGLONG(-1));
   void Flush();
 
-  char last_byte() const { return fill_ > 0 ? buffer_.data()[fill_ - 1] : last_flushed_; }
+  bool is_empty() const { return fill_ == 0 && !last_flushed_; }
+  char last_byte() const { return fill_ > 0 ? buffer_.data()[fill_ - 1] : last_flushed_.value_or('\0'); }
 
   // Room for up to `size` bytes (a few kilobytes at most); Advance tells how many were put there.
   char* Reserve(size_t size) {
@@ -83,7 +90,7 @@ class CLazyStreamWriter {
   com::Ptr<IStream> stream_;
   CUtils::Buffer buffer_;
   size_t fill_ = 0;
-  char last_flushed_ = '\0';
+  std::optional<char> last_flushed_;
 };
 
 }  // namespace mime

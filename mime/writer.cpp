@@ -30,6 +30,7 @@ void CHeaderField::Write(CLazyStreamWriter& writer) const {
     column = c == ',' ? 0 : 1;
   }
   writer.Write(text.substr(written));
+  if (excess_) writer.Copy(*excess_, 0);
 }
 
 std::string MakeBoundary() {
@@ -75,7 +76,7 @@ class MimeWriter {
     if (is_multipart && entity.children_.empty()) return;
     if (is_multipart) entity.EnsureBoundary();
     if (!delimiters_.empty()) WriteDelimiter("\r\n");
-    WriteHeaders(entity);
+    if (!entity.is_unparsed_) WriteHeaders(entity);
     if (!is_multipart) {
       if (entity.body_) WriteEncoded(entity);
       return;

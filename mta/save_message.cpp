@@ -1,5 +1,6 @@
 #include "mta/save_message.h"
 
+#include "mime/mimeobj/mail_editing.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
 
@@ -19,7 +20,7 @@ HRESULT SaveMessage(IMimeMessage* message, IStream* stream) {
   if (!message || !stream) return E_POINTER;
   return com::Guard([&] {
     const com::Ptr<IStream> saved = com::NewTemporaryStream();
-    com::Check(message->Save(saved.get(), VARIANT_FALSE));
+    com::Check(com::Ptr<IMimeMessage>(message).As<IMailEditing>()->SaveChanges(stream, saved.get()));
     ULONGLONG size = 0, old_size = 0;
     com::Check(com::SizeOf(saved.get(), &size));
     com::Check(com::SizeOf(stream, &old_size));

@@ -3,6 +3,6 @@
 
 #include "mime/mimeobj/mimeobj.h"
 
-// The stream's content becomes the message. Whatever fails leaves the stream as it was: the mail in it may be the only
-// copy.
+// The stream's content becomes the message; every field and part that nobody changed keeps its bytes and its place.
+// Whatever fails leaves the stream as it was: the mail in it may be the only copy.
 HRESULT SaveMessage(IMimeMessage* message, IStream* stream);

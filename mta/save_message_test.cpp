@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "mime/mimeobj/mail_editing.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
 #include "platform/system/path.h"
@@ -11,13 +12,15 @@
 namespace {
 
 // Saves a text; fails without one.
-class TextMessage final : public com::Object<IMimeMessage> {
+class TextMessage final : public com::Object<IMimeMessage, IMailEditing> {
  public:
   explicit TextMessage(std::optional<std::string> text) : text_(std::move(text)) {}
   HRESULT Load(IUnknown*) override { return E_NOTIMPL; }
-  HRESULT Save(IUnknown* stream, VARIANT_BOOL) override {
-    return text_ ? com::WriteAll(com::Ptr<IUnknown>(stream).As<IStream>().get(), *text_) : E_UNEXPECTED;
+  HRESULT Save(IUnknown*, VARIANT_BOOL) override { return E_NOTIMPL; }
+  HRESULT SaveChanges(IStream*, IStream* stream) override {
+    return text_ ? com::WriteAll(stream, *text_) : E_UNEXPECTED;
   }
+  HRESULT RemoveHeaders(const char*) override { return E_NOTIMPL; }
   HRESULT AddAttachment(const char*, const char16_t*, VARIANT_BOOL, IMimeEntity**) override { return E_NOTIMPL; }
   HRESULT get_MimeFormatted(VARIANT_BOOL*) override { return E_NOTIMPL; }
   HRESULT put_MimeFormatted(VARIANT_BOOL) override { return E_NOTIMPL; }

@@ -152,4 +152,9 @@ HRESULT CIMimeMessage::put_MimeFormatted(VARIANT_BOOL newVal) {
   });
 }
 
+HRESULT CIMimeMessage::RemoveHeaders(const char* name) {
+  message_->RemoveHeaders(text::View(name));
+  return S_OK;
+}
+
 }  // namespace mimeobj

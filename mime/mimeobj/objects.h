@@ -2,6 +2,7 @@
 #pragma once
 
 #include "mime/message.h"
+#include "mime/mimeobj/mail_editing.h"
 #include "mime/mimeobj/mimeobj.h"
 #include "platform/com/error.h"
 #include "platform/com/unknown.h"
@@ -58,7 +59,7 @@ class CIMimeEntity final : public MimeObject<IMimeEntity> {
   const mime::Entity entity_;
 };
 
-class CIMimeMessage final : public MimeObject<IMimeMessage> {
+class CIMimeMessage final : public MimeObject<IMimeMessage, IMailEditing> {
  public:
   explicit CIMimeMessage(mime::Context context) : message_(com::Make<mime::CMimeMessage>(std::move(context))) {}
 
@@ -70,6 +71,8 @@ class CIMimeMessage final : public MimeObject<IMimeMessage> {
                         IMimeEntity** ppEntity) override;
   HRESULT get_MimeFormatted(VARIANT_BOOL* pVal) override;
   HRESULT put_MimeFormatted(VARIANT_BOOL newVal) override;
+  HRESULT SaveChanges(IStream* original, IStream* stream) override { return message_->SaveChanges(original, stream); }
+  HRESULT RemoveHeaders(const char* name) override;
 
  private:
   const com::Ptr<mime::CMimeMessage> message_;

@@ -1,4 +1,5 @@
 // Marking a mail for its readers.
+#include "mime/mimeobj/mail_editing.h"
 #include "mta/actions/debug_trace.h"
 #include "mta/actions/mail_edits.h"
 #include "mta/mail_parts.h"
@@ -110,7 +111,7 @@ HRESULT MarkReturnedMail(IMimeEntity* report, DWORD mime_context, const Marks& m
               SaveMessage(message.get(), stream.get()));
 }
 
-HRESULT Mark(IMimeEntity* mail, const VARIANT& mime_context, const Marks& marks) {
+HRESULT Mark(IMimeEntity* mail, IMailEditing& editing, const VARIANT& mime_context, const Marks& marks) {
   if (marks.are_in_fields) {
     AddFields(mail, marks);
     if (!marks.has_reason) return S_OK;
@@ -125,7 +126,7 @@ HRESULT Mark(IMimeEntity* mail, const VARIANT& mime_context, const Marks& marks)
       result = MarkReturnedMail(mail, mime_context.ulVal, marks);
     }
   }
-  while (mail->RemoveHeader("disposition-notification-to") == S_OK) continue;
+  com::Check(editing.RemoveHeaders("disposition-notification-to"));
   return result;
 }
 
@@ -140,7 +141,7 @@ HRESULT Act_TagSubject(IPropertyBag* bag, const VARIANT* channels, DWORD actions
     if (!mail) {
       return Tell(u"[ACTIONSLIB::Act_TagSubject] Failed to QueryInterface for IMimeEntity [%#X]", E_NOINTERFACE);
     }
-    return Mark(mail.get(), channels[QLCHAN_ORVELMIME_CONTEXT], *marks);
+    return Mark(mail.get(), *object.Object<IMailEditing>(), channels[QLCHAN_ORVELMIME_CONTEXT], *marks);
   } catch (const _com_error& error) {
     DebugTrace(u"[ACTIONSLIB::Act_TagSubject] Exception %s", error.ErrorMessage());
     return error.Error();

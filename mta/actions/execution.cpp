@@ -14,6 +14,8 @@ constexpr DWORD kJunkLevel = 9, kWelcomeLevel = 15;
 constexpr DWORD kActionsBesideLoss =
     QLS_ACTION_WRITE_CSV_RECORD | QLS_ACTION_SEND_FAKE_NDR | QLS_ACTION_DELAY_TRANSMISSION;
 
+constexpr DWORD kMoves = kCopyingActions & ~DWORD(QLS_ACTION_MOVE_TO_QUARANTINE);
+
 // A file's path within a quoted field.
 std::u16string DoubleQuotes(std::u16string text) {
   for (size_t at = 0; (at = text.find(u'"', at)) != text.npos; at += 2) text.insert(at, 1, u'"');
@@ -35,7 +37,7 @@ void ActionExecution::SetUp(const ActionConfig& config, const ActionConfig& glob
     if (Begin(QLS_ACTION_WHITELISTED)) {
       SetSCLFlag(false);
       // The recipients get the mail, and nobody else does.
-      actions_ &= ~DWORD(QLS_ACTION_SAVE_TO_FOLDER | QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER | QLS_ACTION_FORWARD_EMAIL);
+      actions_ &= ~kMoves;
     } else {
       SetUpDelivery(config, global);
     }
@@ -55,12 +57,14 @@ bool ActionExecution::Begin(QLS_ACTION action) {
   return true;
 }
 
-// Only a sender who still waits can be asked to come again.
+// Only a sender who still waits can be asked to come again. Beside a delay the handler makes no such copy as would let
+// the original go.
 void ActionExecution::SetUpDelay() {
   if (!(actions_ & QLS_ACTION_DELAY_TRANSMISSION)) return;
   if (context_->GetEngineId() == kSourceEndOfData && Begin(QLS_ACTION_DELAY_TRANSMISSION)) {
     engine_flags_ |= kEngineDelay;
   }
+  actions_ &= ~kMoves;
   stop_ = true;
 }
 

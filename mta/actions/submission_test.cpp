@@ -7,6 +7,7 @@
 #include "outside/scanfw/middleman.h"
 #include "platform/com/safearray.h"
 #include "platform/com/stream.h"
+#include "platform/text/format.h"
 
 namespace {
 
@@ -64,6 +65,32 @@ TEST_F(SubmissionTest, LendsTheMailBesideTheBag) {
     const auto actions = ReadProperty(receiver_->bag.get(), QLS_ACTIONS_PROP_CURRENT_ACTION);
     EXPECT_EQ(actions->vt, VT_I4);
     EXPECT_EQ(actions->lVal, 0x4A);
+  }
+}
+
+TEST_F(SubmissionTest, LosesNoMailWhateverIsChosen) {
+  constexpr DWORD kAllActions = 0x1FFF;
+  scene_.Configure(
+      text::Format(u"WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 2 FROM n WHERE i + 2 <= %lu) "
+                   u"INSERT INTO actions (stringid, actionsflag) SELECT i, i FROM n",
+                   kAllActions));
+  for (const DWORD source : {1, 2}) {
+    const TestEngine engine({Filter()}, source);
+    engine.script().keeps_calls = false;
+    int moved = 0;
+    for (DWORD actions = 0; actions <= kAllActions; ++actions) {
+      if (actions & QLS_ACTION_DELETE) continue;
+      engine.script().modules[0].properties[0].second = com::Variant(text::Format(u"%lu", actions));
+      receiver_->bag.Reset();
+      TestMessage message(engine, {.text = "Message-ID: <1@x>\r\n\r\n"});
+      ASSERT_EQ(message.Process(), S_OK);
+      if (!(message.flags() & (kEngineDelete | kEngineReject))) continue;
+      ++moved;
+      ASSERT_TRUE(receiver_->bag &&
+                  ReadProperty(receiver_->bag.get(), QLS_ACTIONS_PROP_CURRENT_ACTION)->lVal & kCopyingActions)
+          << "source " << source << ", actions 0x" << std::hex << actions;
+    }
+    EXPECT_GT(moved, 2048);  // more than those with the quarantine
   }
 }
 

@@ -59,7 +59,32 @@ Texts BareAddresses(std::u16string_view list) {
   return parts;
 }
 
+// Words of letters, digits and the given characters, with single dots between them.
+bool IsDotted(std::string_view text, std::string_view others) {
+  const auto fits = [&](char c) {
+    return text::IsLetter(c) || text::IsDigit(c) || c == '.' || others.find(c) != others.npos;
+  };
+  return !text.empty() && !text.starts_with('.') && !text.ends_with('.') && text.find("..") == text.npos &&
+         std::all_of(text.begin(), text.end(), fits);
+}
+
+bool IsQuoted(std::string_view text) {
+  if (!text.starts_with('"')) return false;
+  size_t i = 1;
+  while (i < text.size() && text[i] != '"') i += text[i] == '\\' ? 2 : 1;
+  return i + 1 == text.size() && std::all_of(text.begin(), text.end(), [](char c) { return c >= ' ' && c <= '~'; });
+}
+
 }  // namespace
+
+bool IsMailbox(std::string_view address) {
+  const size_t at = address.rfind('@');
+  if (at == address.npos) return false;
+  const std::string_view local = address.substr(0, at), domain = address.substr(at + 1);
+  const bool is_literal = domain.starts_with('[') && domain.ends_with(']');
+  return (IsDotted(local, "!#$%&'*+-/=?^_`{|}~") || IsQuoted(local)) &&
+         (is_literal ? IsDotted(domain.substr(1, domain.size() - 2), ":") : IsDotted(domain, "-"));
+}
 
 // A name in front may hold a comma without being quoted.
 std::string AddressIn(std::u16string_view text) {

@@ -13,6 +13,9 @@ namespace scanfw {
 // The first address in the text; empty without one.
 std::string AddressIn(std::u16string_view text);
 
+// Whether the strictest server takes the address in an envelope: a local part and a domain as RFC 5321 has them.
+bool IsMailbox(std::string_view address);
+
 // From a text with commas, an array with an address in each text, or the receivers of a message's envelope, which are
 // bare already. Each address comes once, whatever the case of its letters. `all_usable` tells whether none was left
 // out.

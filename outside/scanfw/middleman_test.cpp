@@ -247,6 +247,29 @@ TEST(MiddleLayerTest, NeverOverwritesASavedMail) {
   }
 }
 
+TEST(MiddleLayerTest, ForwardsFromAnAddressThatEveryServerTakes) {
+  const struct {
+    const char16_t* from;
+    const char16_t* envelope;
+    std::string sender;
+  } cases[] = {
+      {u"Sales <\"a b\"@example.net>", u"ann@example.org", "\"a b\"@example.net"},
+      {u"Sales Desk", u"ann@example.org", "ann@example.org"},
+      {u"Sales desk@example.net", u"ann@example.org", "ann@example.org"},
+      {u"<desk@example..net>", u"ann@[192.0.2.1]", "ann@[192.0.2.1]"},
+      {u"Sales Desk", u"", "<>"},
+      {u"Sales Desk", u"root", "<>"},
+  };
+  for (const auto& c : cases) {
+    Scene scene;
+    EXPECT_EQ(scene.Submit(0x8, {{QLS_ACTIONS_FORWARD_PROP_SMTP_FROM, Variant(c.from)},
+                                 {QLS_ACTIONS_PROP_MAIL_SENDER, Array({u"1", c.envelope})}}),
+              S_OK);
+    EXPECT_THAT(FilesIn(smtp::PickupFolder(), "ORVELQL*.eml"),
+                ElementsAre(testing::StartsWith("x-sender:" + c.sender + "\r\n")));
+  }
+}
+
 TEST(MiddleLayerTest, ExchangesOnlyTheSubjectOfAForward) {
   const std::u16string many(300, u'\u00FC');
   const struct {

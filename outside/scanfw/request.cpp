@@ -50,6 +50,11 @@ Request::Request(IPropertyBag* bag)
                      ReadText(bag, QLS_ACTIONS_GLOBAL_PROP_FORWARD_SUBJECT)},
       global_csv_file(ReadPath(bag, QLS_ACTIONS_GLOBAL_PROP_LOG_FILE)) {
   if (ReadNumber(bag, QLS_ACTIONS_PROP_MAIL_RECIPIENTS_MC) != kOnlyLocalRecipients) all_have_mailboxes = false;
+  // These come from the mail's From field, which may hold anything.
+  for (std::string* const address : {&forward.sender, &global_forward.sender}) {
+    if (!IsMailbox(*address)) *address = IsMailbox(sender) ? sender : "";
+  }
+  if (!report_receiver.empty() && !IsMailbox(report_receiver)) report_receiver = sender;
   if (report_recipients.empty()) report_recipients = AddressesIn(Read(bag, QLS_ACTIONS_FAKENDR_PROP_RECIPIENT));
 }
 

@@ -5,7 +5,6 @@
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
-#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 
@@ -26,10 +25,9 @@ void OwnDomains::Read() {
   const com::Ptr<_Connection> connection = ado::NewConnection();
   connection->Open(u"Data Source=" + text::FromUtf8(file_));
   const com::Ptr<_Recordset> records = ado::NewRecordset();
-  std::unordered_set<std::u16string> domains;
-  for (records->Open(u"SELECT entry FROM DOMAIN_LIST", connection); !records->Eof(); records->MoveNext()) {
-    domains.insert(text::FoldCase(text::Trim(records->Field(u"entry").Text())));
-  }
+  records->Open(u"SELECT entry FROM DOMAIN_LIST", connection);
+  LocalDomains domains;
+  domains.Read(records);
   const std::lock_guard hold(lock_);
   domains_ = std::move(domains);
 }
@@ -45,9 +43,6 @@ void OwnDomains::NoticeChange() {
 }
 
 bool OwnDomains::Has(std::string_view address) const {
-  const size_t at = address.rfind('@');
-  if (at == address.npos) return false;
-  const std::u16string domain = text::FoldCase(text::FromUtf8(address.substr(at + 1)));
   const std::lock_guard hold(lock_);
-  return domains_.contains(domain);
+  return domains_.Has(text::FromUtf8(address));
 }

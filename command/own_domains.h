@@ -3,8 +3,8 @@
 
 #include <string>
 #include <string_view>
-#include <unordered_set>
 
+#include "mta/local_domains.h"
 #include "platform/smtp/events.h"
 #include "platform/system/threads.h"
 #include "platform/text/date.h"
@@ -24,6 +24,6 @@ class OwnDomains {
   const smtp::Journal journal_;
   text::FileTime read_state_ = 0;  // the file's last change before it was read
   mutable std::mutex lock_;        // guards what follows
-  std::unordered_set<std::u16string> domains_;
+  LocalDomains domains_;
   sys::TimerQueue timers_;
 };

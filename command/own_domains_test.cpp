@@ -25,7 +25,8 @@ TEST(OwnDomainsTest, FollowTheTable) {
   for (const char* address : {"bob@localhost", "bob@LocalHost", "\"a@b\"@localhost"}) {
     EXPECT_TRUE(domains.Has(address)) << address;
   }
-  for (const char* address : {"bob", "localhost", "bob@sub.localhost", "bob@example.com", "\"bob@localhost\"@x"}) {
+  for (const char* address :
+       {"bob", "localhost", "bob@sub.localhost", "bob@localho\u017Ft", "bob@example.com", "\"bob@localhost\"@x"}) {
     EXPECT_FALSE(domains.Has(address)) << address;
   }
 

@@ -5,11 +5,13 @@
 void LocalDomains::Read(const com::Ptr<_Recordset>& records) {
   records->Requery();
   std::unordered_set<std::u16string> domains;
-  for (; !records->Eof(); records->MoveNext()) domains.insert(text::FoldCase(records->Field(u"entry").Text()));
+  for (; !records->Eof(); records->MoveNext())
+    domains.insert(text::ToLowerAscii(text::Trim(records->Field(u"entry").Text())));
   domains_ = std::move(domains);
   are_current_ = true;
 }
 
 bool LocalDomains::Has(std::u16string_view address) const {
-  return domains_.contains(text::FoldCase(DomainOf(address)));
+  if (address.find(u'@') == address.npos) return text::EqualNoCaseAscii(address, u"postmaster");
+  return domains_.contains(text::ToLowerAscii(DomainOf(address)));
 }

@@ -1,4 +1,5 @@
-// Which recipients are the installation's own: those in the domains of the table DOMAIN_LIST.
+// Which recipients are the installation's own: those in the domains of the table DOMAIN_LIST, and the postmaster.
+// Only A to Z have two forms in a domain: a letter that merely folds to one of them makes another name.
 #pragma once
 
 #include <string>
@@ -18,7 +19,7 @@ class LocalDomains {
   bool Has(std::u16string_view address) const;
 
  private:
-  std::unordered_set<std::u16string> domains_;  // with their case folded
+  std::unordered_set<std::u16string> domains_;  // in small letters
   bool are_current_ = false;
 };
 

@@ -46,6 +46,17 @@ DWORD Translate(DWORD engine_flags) {
   return flags;
 }
 
+// At the next semicolon that no quoted name holds.
+size_t EndOfItem(std::string_view list, size_t start) {
+  bool is_quoted = false;
+  for (size_t i = start; i < list.size(); ++i) {
+    if (list[i] == ';' && !is_quoted) return i;
+    if (list[i] == '"') is_quoted = !is_quoted;
+    if (list[i] == '\\') ++i;
+  }
+  return is_quoted ? std::min(list.find(';', start), list.size()) : list.size();
+}
+
 // The address of an item "[SMTP:bob@example.com]"; nothing for any other.
 std::optional<std::string> AddressOf(std::string_view item) {
   constexpr std::string_view kPrefix = "[SMTP:";
@@ -159,7 +170,7 @@ void MailScan::SetSender() {
 void MailScan::AddRecipients() {
   const std::string list = ReadAddresses(CSEC_PROP_ADDR_TO, u"CSEC_PROP_ADDR_TO");
   for (size_t start = 0; start < list.size();) {
-    const size_t end = std::min(list.find(';', start), list.size());
+    const size_t end = EndOfItem(list, start);
     const std::optional<std::string> address = AddressOf(std::string_view(list).substr(start, end - start));
     start = end + 1;
     if (!address) continue;

@@ -123,11 +123,9 @@ TEST_F(ScanEngineTest, HandsOnTheEnvelope) {
   TestEngine engine({{.name = "any", .work = look}});
   ASSERT_EQ(Init(kSourceSubmission), S_OK);
   const std::pair<const char16_t*, std::vector<std::u16string>> lists[] = {
-      {u"[SMTP:bob@x];[SMTP:cy@x];", {u"bob@x", u"cy@x"}},
-      {u";;[SMTP:bob@[IPv6:::1]]", {u"bob@[IPv6:::1]"}},
-      {u"[smtp:bob@x];bob@x;[SMTP:bob@x]x;[SMTP:", {}},
-      {u"[SMTP:];[SMTP:\"a;b\"@x];", {u""}},
-      {u"", {}},
+      {u"[SMTP:bob@x];[SMTP:cy@x];", {u"bob@x", u"cy@x"}}, {u";;[SMTP:bob@[IPv6:::1]]", {u"bob@[IPv6:::1]"}},
+      {u"[smtp:bob@x];bob@x;[SMTP:bob@x]x;[SMTP:", {}},    {u"[SMTP:];[SMTP:\"a;b\"@x];", {u"", u"\"a;b\"@x"}},
+      {u"[SMTP:a\"@x];[SMTP:b@x];", {u"a\"@x", u"b@x"}},   {u"", {}},
   };
   for (const auto& [list, expected] : lists) {
     ScannedMail mail(kMail, u"ann@example.com", list);

@@ -2,9 +2,9 @@
 
 #include <set>
 
+#include "mta/local_domains.h"
 #include "mta/module.h"
 #include "mta/properties.h"
-#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
 namespace greylisting {
@@ -67,16 +67,10 @@ Decision::Addresses Decision::RecipientsOf(const VARIANT& domains) {
                                               : u"QLCHAN_DOMAINS_LOCALDOMAINS channel is of wrong type.");
     return {};
   }
-  std::set<std::u16string> local_domains;
-  for (records->Requery(); !records->Eof(); records->MoveNext()) {
-    local_domains.insert(text::ToLowerAscii(records->Field(u"entry").Text()));
-  }
-  Addresses local;
-  for (const std::u16string& recipient : context_.message().SmtpRecipients()) {
-    const size_t at = recipient.find(u'@');
-    if (at == recipient.npos) continue;
-    if (local_domains.contains(text::ToLowerAscii(recipient.substr(at + 1)))) local.push_back(recipient);
-  }
+  LocalDomains local_domains;
+  local_domains.Read(records);
+  Addresses local = context_.message().SmtpRecipients();
+  std::erase_if(local, [&](const std::u16string& recipient) { return !local_domains.Has(recipient); });
   return local;
 }
 
@@ -124,7 +118,7 @@ bool Decision::IsNotYetKnown(const Addresses& recipients) {
   std::set<std::u16string> newcomers;
   bool are_all_authorized = true;
   for (size_t i = 0; i < recipients.size(); ++i) {
-    if (recipients[i].empty()) return false;
+    if (recipients[i].empty()) continue;  // no address, and no pass for the others
     LogInfo(context_, kLine);
     LogInfo(context_, u"Triplet Recipient [%d] e-mail address - [%s]", i, recipients[i]);
     const TripletState state = LookUp(recipients[i]);

@@ -175,6 +175,17 @@ TEST_F(GreylistingTest, KnowsSendersWithOddAddresses) {
   EXPECT_FALSE(IsDelayed({.sender = odd[0]}));
 }
 
+TEST_F(GreylistingTest, IsNotPassedByOddRecipients) {
+  Start();
+  for (const char* odd : {"\"x\"@localhost", "\"x@y z\"@localhost"}) {
+    EXPECT_TRUE(IsDelayed({.recipients = {odd}})) << odd;
+    EXPECT_TRUE(IsDelayed({.recipients = {odd, "eve@elsewhere.net"}})) << odd;
+  }
+  for (const char* odd : {"postmaster", "b\u00F6b@localhost", "bob@localho\u017Ft", "a b@localhost"}) {
+    EXPECT_TRUE(IsDelayed({.recipients = {odd, "bob@localhost"}})) << odd;
+  }
+}
+
 // Each way around greylisting takes effect with the next refresh, and the log names it.
 TEST_F(GreylistingTest, LetsPassWhomTheConfigurationNames) {
   Start();

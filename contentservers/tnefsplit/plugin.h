@@ -88,6 +88,7 @@ class CTnefsplit final : public com::Object<IUnpackingPlugin2> {
   void HrTNEF2Parse(Unpacking& item, const com::Ptr<IStream>& stream);
   void ReadTNEFHeader(Unpacking& item, Source& source);
   void Parse_TNEFAttribs(Unpacking& item, Source& source);
+  std::optional<Attribute> NextSoundAttribute(Unpacking& item, Source& source, const Collected& collected);
   void TakeAttribute(Unpacking& item, Source& source, const Attribute& attribute, Collected& collected);
   void ReadList(Source& source, const Attribute& attribute, const std::function<void()>& read);
   void TakeSubject(Unpacking& item, Source& source, DWORD length);

@@ -96,16 +96,16 @@ TEST_F(PluginTest, RefusesAnIncompleteRequest) {
 
 TEST_F(PluginTest, DamageIsAnErrorOnlyForThoseWhoStopThere) {
   std::string damaged = TwoFiles();
-  damaged.back() ^= 1;
+  damaged.back() ^= 1;  // behind the content of the second
   const Unpacked stopped = Unpack(*plugin_, damaged, {.stop_on_corruption = true});
   EXPECT_EQ(stopped.status, PACKITEM_ERROR_CORRUPT);
   EXPECT_EQ(stopped.status_text, u"FAILED: Corrupted stream data found.");
-  EXPECT_EQ(stopped.children.size(), 1u);
+  EXPECT_EQ(stopped.children.size(), 2u);
   const Unpacked went_on = Unpack(*plugin_, damaged);
   EXPECT_EQ(went_on.status, PACKITEM_ERROR_NONE);
   EXPECT_EQ(went_on.status_text, u"");
   EXPECT_EQ(went_on.raw_error, S_OK);
-  EXPECT_EQ(went_on.children.size(), 1u);
+  EXPECT_EQ(went_on.children.size(), 2u);
   EXPECT_EQ(Unpack(*plugin_, "%PDF", {.stop_on_corruption = true}).status_text, u"FAILED: ReadTNEFSignature()");
 }
 

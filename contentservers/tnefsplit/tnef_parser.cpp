@@ -119,9 +119,7 @@ void CTnefsplit::ReadTNEFHeader(Unpacking& item, Source& source) {
 void CTnefsplit::Parse_TNEFAttribs(Unpacking& item, Source& source) {
   Log(kCsvLogInfo, ">> CTnefsplit::Parse_TNEFAttribs()");
   Collected collected;
-  const auto read_attribute = [&] { return Read_attributeInfo(source); };
-  while (const std::optional<Attribute> attribute =
-             LogFailure(kCsvLogError, "FAILED: Read_attributeInfo() = %#x", read_attribute)) {
+  while (const std::optional<Attribute> attribute = NextSoundAttribute(item, source, collected)) {
     if (IsUsed(*attribute)) TakeAttribute(item, source, *attribute, collected);
     source.Seek(attribute->end() + sizeof(WORD));
   }
@@ -133,12 +131,25 @@ void CTnefsplit::Parse_TNEFAttribs(Unpacking& item, Source& source) {
   Log(kCsvLogInfo, "<< CTnefsplit::Parse_TNEFAttribs() = %#x", S_OK);
 }
 
-void CTnefsplit::TakeAttribute(Unpacking& item, Source& source, const Attribute& attribute, Collected& collected) {
-  const Place& data = attribute.data;
-  if (const WORD sum = source.Checksum(data.length); sum != source.ReadShort()) {
+// Damage does not take along an attachment whose content stands whole in front of it.
+std::optional<Attribute> CTnefsplit::NextSoundAttribute(Unpacking& item, Source& source, const Collected& collected) {
+  try {
+    const std::optional<Attribute> attribute =
+        LogFailure(kCsvLogError, "FAILED: Read_attributeInfo() = %#x", [&] { return Read_attributeInfo(source); });
+    if (!attribute || !IsUsed(*attribute)) return attribute;
+    if (const WORD sum = source.Checksum(attribute->data.length); sum == source.ReadShort()) return attribute;
     Log(kCsvLogError, "FAILED: checksum\n");
     throw BadItem();
+  } catch (const BadItem&) {
+    if (const auto& last = collected.attachment; last && (last->data.position > 0 || last->properties.length > 0)) {
+      Parse_AttachmentValues(item, source, *last);
+    }
+    throw;
   }
+}
+
+void CTnefsplit::TakeAttribute(Unpacking& item, Source& source, const Attribute& attribute, Collected& collected) {
+  const Place& data = attribute.data;
   std::optional<CollectedAttachment>& attachment = collected.attachment;
   switch (attribute.id) {
     case attSubject:

@@ -232,6 +232,16 @@ TEST_F(TnefTest, WhatStandsInFrontOfDamageStays) {
   EXPECT_THAT(Summary(unpacked), ElementsAre("text/rtf={\\rtf1 Hello}", "text/plain=Hello"));
 }
 
+TEST_F(TnefTest, TheLastAttachmentStaysInFrontOfGarbage) {
+  const std::string whole = WriteTnef({.attachments = {{.name = u"a", .data = "one"}, {.name = u"b", .data = "two"}}});
+  const std::string wrong_checksum = "\2" + Bytes(0x00069002, 4) + Bytes(1, 4) + "x" + Bytes(0, 2);
+  for (const std::string& garbage : {"garbage"s, "\2torn"s, wrong_checksum}) {
+    const Unpacked unpacked = Unpack(whole + garbage, {.stop_on_corruption = true});
+    EXPECT_EQ(unpacked.status, PACKITEM_ERROR_CORRUPT);
+    EXPECT_THAT(Summary(unpacked), ElementsAre("a=one", "b=two"));
+  }
+}
+
 TEST_F(TnefTest, ThePlainBodyStandsInForRtfWithoutText) {
   PropertyList list;
   std::string damaged = CompressRtf("{\\rtf1 Hello}");

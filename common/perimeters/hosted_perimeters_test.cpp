@@ -29,10 +29,11 @@ TEST(SpfRecord, NamesRangesOfAddresses) {
   std::string ranges;
   for (const AddressRange& range :
        ReadIp4Ranges("v=spf1  ip4:192.0.2.0/24 -ip4:198.51.100.7 ?ip4:10.0.0.0/0 ip6:2001:db8::/32 mx IP4:1.1.1.1 "
-                     "ip4:1.1.1.1/33 ip4:1.1.1.1/ ip4:1.1.1.1/x ip4:::1 ip4: ip4 ip4:a.example.com include:b.c ~all")) {
+                     "ip4:1.1.1.1/33 ip4:1.1.1.1/ ip4:1.1.1.1/x ip4:::1 ip4:203.0.113.0/24:x ip4: ip4 "
+                     "ip4:a.example.com include:b.c ~all")) {
     ranges += range.address + "/" + std::to_string(range.prefix) + " ";
   }
-  EXPECT_EQ(ranges, "192.0.2.0/24 198.51.100.7/32 10.0.0.0/0 ");
+  EXPECT_EQ(ranges, "192.0.2.0/24 198.51.100.7/32 10.0.0.0/0 203.0.113.0/24 ");
   EXPECT_THAT(ReadIp4Ranges("v=spf1"), IsEmpty());
 }
 

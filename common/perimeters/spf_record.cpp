@@ -26,8 +26,9 @@ std::vector<AddressRange> ReadIp4Ranges(std::string_view record) {
     std::string_view term = record.substr(0, record.find(' '));
     record.remove_prefix(std::min(term.size() + 1, record.size()));
     if (!term.empty() && std::string_view("+-?~").find(term[0]) != std::string_view::npos) term.remove_prefix(1);
-    AddressRange range;
-    if (term.starts_with(kIp4) && ParseIp4Range(term.substr(kIp4.size()), &range)) ranges.push_back(range);
+    if (!term.starts_with(kIp4)) continue;
+    term.remove_prefix(std::min(term.find_first_not_of(':', kIp4.size()), term.size()));
+    if (AddressRange range; ParseIp4Range(term.substr(0, term.find(':')), &range)) ranges.push_back(range);
   }
   return ranges;
 }

@@ -29,6 +29,14 @@ std::u16string SenderOf(framework::CModuleContext& context) {
   return sender ? *sender : std::u16string();
 }
 
+void AddEntry(const framework::CModuleContext& context, const std::u16string& entry, ExclusionGroup* group) {
+  try {
+    group->patterns.AddPattern(entry);
+  } catch (const std::exception&) {
+    LogWarning(context, u"Failed to add entry [%s] [%d]", entry, group->type);
+  }
+}
+
 bool IsListed(framework::CModuleContext& context, const AddressTable& table, const ExclusionGroup& group,
               const std::vector<std::u16string>& addresses) {
   LogInfo(context, u"[%s] Processing [%d] items", group.name, addresses.size());

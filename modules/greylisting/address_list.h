@@ -25,6 +25,9 @@ std::u16string SenderOf(framework::CModuleContext& context);
 bool IsListed(framework::CModuleContext& context, const AddressTable& table, const ExclusionGroup& group,
               const std::vector<std::u16string>& addresses);
 
+// An entry that cannot be added is left out, with a warning.
+void AddEntry(const framework::CModuleContext& context, const std::u16string& entry, ExclusionGroup* group);
+
 // Thrown when the settings cannot be read and the log has told why.
 struct SettingsFailure {};
 

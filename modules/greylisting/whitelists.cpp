@@ -44,7 +44,7 @@ void CDomainWhitelist::ReadWildcards() {
   LogInfo(context_, u"Wildcard entries in whitelist: [%d]", records->RecordCount());
   ReadRows(context_, records, u"CDomainWhitelist::RefreshConfig", [&](_Recordset& record) {
     const ULONG type = record.Field(kTable.type).Number(-1);
-    if (type < lists_.size()) lists_[type].patterns.AddPattern(record.Field(kTable.entry).Text());
+    if (type < lists_.size()) AddEntry(context_, record.Field(kTable.entry).Text(), &lists_[type]);
   });
 }
 

@@ -77,13 +77,15 @@ bool EncodedIpJob(const IJobInfo& job) {
   const std::string body = job.engine.message().text_body + ' ' + job.engine.message().html_body;
   job.Info(u"[ID:%2.2d] Email body length: %d", body.size());
   Links links;
+  size_t count = 0;  // a plain address counts twice: once for the form that it has, once for the other
   for (Links (*const find)(std::string_view) : {FindAddresses, FindWebLinks, FindLinksWithoutScheme}) {
     if (job.IsDecided()) return false;
     const Links found = find(body);
     links.insert(links.end(), found.begin(), found.end());
+    count += found.size() * (find == FindAddresses ? 2 : 1);
   }
   if (job.IsDecided()) return false;
-  job.Info(u"[ID:%2.2d] Urls extracted from body: %d", links.size());
+  job.Info(u"[ID:%2.2d] Urls extracted from body: %d", count);
   for (std::string_view link : links) {
     if (link.empty()) continue;
     for (const char slash : {'/', '/', '\\', '\\'}) {

@@ -77,7 +77,9 @@ HRESULT SetSenderProperty(IMailMsgProperties* item, IPropertyBag* properties) {
 void SetMessageId(IMailMsgProperties* item, IPropertyBag* properties) {
   std::string id;
   const HRESULT result = ReadText(item, smtp::kMessageId, kLongestAddress, &id);
-  if (FAILED(result)) return LogError(u"Failed to get message id, hr=%#x", result);
+  constexpr char16_t kFailed[] = u"Failed to get message id, hr=%#x";
+  if (result == STG_E_UNKNOWN) return LogInfo(kFailed, result);  // the mail has none
+  if (FAILED(result)) return LogError(kFailed, result);
   Put(properties, CSEC_PROP_ITEMMESSAGEID, com::Variant(text::FromAnsi(id)), u"Failed to set message id, hr=%#x");
 }
 

@@ -105,9 +105,11 @@ HRESULT CInfoRetriever::UnLoadMessage() {
 
 HRESULT CInfoRetriever::GetProp(const char16_t* name, VARIANT* value) {
   log_.Info(">> GetProp");
+  is_lacking_ = false;
   const HRESULT result = com::Guard([&] { return value ? Answer(text::View(name), value) : E_POINTER; });
   if (result > S_OK) log_.Info("Property could not be retreived");
-  log_.Result("<< GetProp [0x%X]", result);
+  constexpr char kLeaving[] = "<< GetProp [0x%X]";
+  is_lacking_ ? log_.Info(kLeaving, result) : log_.Result(kLeaving, result);
   return result;
 }
 
@@ -135,7 +137,8 @@ HRESULT CInfoRetriever::GetReceivedLines(VARIANT* value) {
   const HRESULT result = ExtractReceivedLines();
   if (FAILED(result)) return E_INVALIDARG;
   VariantInit(value);
-  if (message_.received_lines.empty()) return E_POINTER;
+  is_lacking_ = message_.received_lines.empty();
+  if (is_lacking_) return E_POINTER;
   PutText(message_.received_lines, value);
   return result;
 }
@@ -195,8 +198,8 @@ HRESULT CInfoRetriever::ExtractIPs() {
   for (std::string_view lines = message_.received_lines; !lines.empty();) {
     if (auto address = FindSendingIP(TakeReceivedLine(&lines), log_)) servers.push_back(std::move(*address));
   }
-  const bool has_address = std::any_of(servers.begin(), servers.end(), [](const auto& ip) { return !ip.empty(); });
-  if (!has_address) return E_FAIL;
+  is_lacking_ = std::all_of(servers.begin(), servers.end(), [](const auto& ip) { return ip.empty(); });
+  if (is_lacking_) return E_FAIL;
   message_.servers = std::move(servers);
   return S_OK;
 }
@@ -208,7 +211,8 @@ HRESULT CInfoRetriever::FindConnectingIP() {
   }
   const HRESULT result = message_.servers.empty() ? ExtractIPs() : S_OK;
   if (FAILED(result)) {
-    log_.Error("Failed to extract received lines");
+    constexpr char kFailed[] = "Failed to extract received lines";
+    is_lacking_ ? log_.Info(kFailed) : log_.Error(kFailed);
     return result;
   }
   message_.connecting_ip = perimeter_.FindConnectingIP(message_.servers);

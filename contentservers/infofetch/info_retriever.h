@@ -47,6 +47,7 @@ class CInfoRetriever final : public com::Object<IInfoRetriever> {
   const Log& log_;
   Perimeter perimeter_;
   Message message_;
+  bool is_lacking_ = false;  // the message has nothing of what was last asked for, which is no error
 };
 
 }  // namespace infofetch

@@ -10,6 +10,7 @@
 #include "platform/system/path.h"
 #include "platform/system/registry.h"
 #include "platform/testing/installation.h"
+#include "platform/testing/processes.h"
 #include "scanhost/testing/scanned_mail.h"
 
 namespace scanhost_testing {
@@ -39,15 +40,7 @@ class HostInstallation : public testing_support::TestInstallation {
   void LetScanEnd() const { sys::DeleteFile(scan_); }
 
   // Programs that were started for this installation.
-  std::vector<pid_t> Hosts() const {
-    const std::string home = "QUILLON_HOME=" + folder() + '\0';
-    std::vector<pid_t> processes;
-    for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
-      const std::string variables = sys::ReadWholeFile(entry.path() / "environ").value_or("");
-      if (variables.find(home) != variables.npos) processes.push_back(std::stoi(entry.path().filename()));
-    }
-    return processes;
-  }
+  std::vector<pid_t> Hosts() const { return testing_support::ProcessesOf(folder()); }
 
   template <class Condition>
   static bool Within(Condition condition) {

@@ -1,12 +1,12 @@
 // Files, locks and merges: nothing that was learnt is lost, and nothing is counted twice.
 #include <gmock/gmock.h>
 #include <sys/stat.h>
-#include <zlib.h>
 
 #include <filesystem>
 #include <fstream>
 #include <future>
 
+#include "outside/spamcore/checksum.h"
 #include "outside/spamcore/testing/training.h"
 #include "platform/system/installation.h"
 #include "platform/testing/child.h"
@@ -205,16 +205,18 @@ TEST_F(TokenFiles, ABadFileChangesNothingAndIsNotOverwritten) {
   }
 }
 
-TEST_F(TokenFiles, AForgedFileIsRefusedOrDoesNoHarm) {
+TEST_F(TokenFiles, EveryChangedByteShowsAndAForgedChecksumDoesNoHarm) {
   Teach(files_.spam, std::vector<std::string>(100, "a b c"));
   Teach(files_.good, std::vector<std::string>(100, "c d e"));
   MakeWeights();
   const std::string whole = BytesOf(files_.weights);
-  for (size_t at = 16; at < whole.size(); ++at) {
+  for (size_t at = 24; at < whole.size(); ++at) {
     std::string forged = whole;
     forged[at] ^= '\x81';
-    const auto checksum = std::uint32_t(crc32_z(0, reinterpret_cast<Bytef*>(&forged[16]), forged.size() - 16));
-    std::memcpy(&forged[12], &checksum, sizeof checksum);
+    std::ofstream(files_.weights) << forged;
+    EXPECT_EQ(CSpamFilter().Load(FromUtf8(files_.weights), 0), kFileDamaged);
+    const std::uint64_t checksum = ChecksumOf(forged.substr(24));
+    std::memcpy(&forged[16], &checksum, sizeof checksum);
     std::ofstream(files_.weights) << forged;
     CSpamFilter filter;
     EXPECT_THAT(filter.Load(FromUtf8(files_.weights), 0), testing::AnyOf(S_OK, kFileDamaged));

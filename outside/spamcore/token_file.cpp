@@ -1,11 +1,10 @@
 #include "outside/spamcore/token_file.h"
 
-#include <zlib.h>
-
 #include <bit>
 #include <filesystem>
 #include <numeric>
 
+#include "outside/spamcore/checksum.h"
 #include "outside/spamcore/failure.h"
 #include "outside/spamcore/spamcore.h"
 #include "platform/system/file.h"
@@ -14,25 +13,19 @@ namespace Spamcore {
 namespace {
 
 constexpr std::array<char, 8> kMark = {'Q', 'L', 'T', 'O', 'K', 'E', 'N', 'S'};
-constexpr std::uint32_t kVersion = 1;
+constexpr std::uint64_t kVersion = 1;
 
 struct Header {
   std::array<char, 8> mark;
-  std::uint32_t version;
-  std::uint32_t checksum;
+  std::uint64_t version;
+  std::uint64_t checksum;
   std::uint32_t shares;
-  std::uint32_t bucket_bits;  // 1 to 32
-  std::uint64_t weights;
+  std::uint32_t weights;
 };
 constexpr size_t kCheckedFrom = offsetof(Header, shares);
 
 static_assert(std::endian::native == std::endian::little);
 static_assert(sizeof(Header) == 32 && sizeof(ShareHead) == 32 && sizeof(Weight) == 16 && sizeof(Count) == 12);
-
-std::uint32_t ChecksumOf(std::string_view file) {
-  file.remove_prefix(kCheckedFrom);
-  return std::uint32_t(crc32_z(0, reinterpret_cast<const Bytef*>(file.data()), file.size()));
-}
 
 size_t BucketOf(Token token, std::uint32_t bits) {
   return token >> (64 - bits);
@@ -43,7 +36,8 @@ std::uint32_t BucketBitsFor(size_t weights) {
   return std::max<std::uint32_t>(1, std::uint32_t(std::bit_width(weights / 4)));
 }
 
-std::vector<std::uint32_t> BucketsOf(std::span<const Weight> weights, std::uint32_t bits) {
+std::vector<std::uint32_t> BucketsOf(std::span<const Weight> weights) {
+  const std::uint32_t bits = BucketBitsFor(weights.size());
   std::vector<std::uint32_t> buckets((size_t(1) << bits) + 1);
   for (const Weight& weight : weights) ++buckets[BucketOf(weight.token, bits) + 1];
   std::partial_sum(buckets.begin(), buckets.end(), buckets.begin());
@@ -95,8 +89,8 @@ bool AreOfKind(Kind kind, const Shares& shares) {
 
 TokenFile::Ptr TokenFile::Of(const Shares& shares) {
   const std::vector<Weight> weights = AreOfKind(Kind::kWeights, shares) ? AddUp(shares) : std::vector<Weight>();
-  Header header = {kMark, kVersion, 0, std::uint32_t(shares.size()), BucketBitsFor(weights.size()), weights.size()};
-  const std::vector<std::uint32_t> buckets = BucketsOf(weights, header.bucket_bits);
+  Header header = {kMark, kVersion, 0, std::uint32_t(shares.size()), std::uint32_t(weights.size())};
+  const std::vector<std::uint32_t> buckets = BucketsOf(weights);
 
   std::vector<std::string_view> sections = {BytesOf<Header>({&header, 1})};
   for (const Share& share : shares) sections.push_back(BytesOf<ShareHead>({&share.head, 1}));
@@ -109,7 +103,7 @@ TokenFile::Ptr TokenFile::Of(const Shares& shares) {
   std::string bytes;
   bytes.reserve(size);
   for (const std::string_view section : sections) bytes += section;
-  header.checksum = ChecksumOf(bytes);
+  header.checksum = ChecksumOf(std::string_view(bytes).substr(kCheckedFrom));
   std::memcpy(bytes.data(), &header, sizeof header);
   return std::make_shared<TokenFile>(std::move(bytes), "");
 }
@@ -140,13 +134,13 @@ TokenFile::TokenFile(std::string bytes, const std::string& path) : bytes_(std::m
   Sections sections(bytes_, path);
   const Header& header = sections.Take<Header>(1).front();
   if (header.version != kVersion) throw Failure{kFileOfAnotherKind, path, "is of another version"};
-  if (header.bucket_bits < 1 || header.bucket_bits > 32) throw Damaged(path, "its header makes no sense");
-  bucket_bits_ = header.bucket_bits;
+  bucket_bits_ = BucketBitsFor(header.weights);
   const auto heads = sections.Take<ShareHead>(header.shares);
   weights_ = sections.Take<Weight>(header.weights);
   buckets_ = sections.Take<std::uint32_t>((size_t(1) << bucket_bits_) + 1);
   for (const ShareHead& head : heads) shares_.push_back({head, sections.Take<Count>(head.tokens)});
-  if (header.checksum != ChecksumOf(bytes_)) throw Damaged(path, "its checksum is wrong");
+  if (header.checksum != ChecksumOf(std::string_view(bytes_).substr(kCheckedFrom)))
+    throw Damaged(path, "its checksum is wrong");
   // Files come from other machines too, and a checksum is easily made.
   const bool has_kind = AreOfKind(Kind::kTokens, shares_) || AreOfKind(Kind::kWeights, shares_);
   if (!sections.at_end() || !has_kind || !std::ranges::is_sorted(buckets_) || buckets_.back() != weights_.size()) {

@@ -30,21 +30,24 @@ DWORD FlagsThatCount(EngineId source) {
 
 constexpr DWORD kLongestDeeds = 8000;
 
-// What each action is called for mail that was accepted, and while its sender waits; nothing where it has no effect.
-constexpr struct {
+// What each action is called for the mail of each source; nothing where it has no effect.
+constexpr struct ActionWords {
   DWORD actions;
-  std::string_view accepted;
-  std::string_view waiting;
+  std::string_view waiting, accepted, leaving;
+
+  std::string_view For(EngineId source) const {
+    return source == kSourceEndOfData ? waiting : source == kSourceSubmission ? accepted : leaving;
+  }
 } kActionWords[] = {
-    {QLS_ACTION_WHITELISTED, "allowed", "allowed"},
-    {QLS_ACTION_DELETE, "deleted", "refused"},
-    {QLS_ACTION_DELAY_TRANSMISSION, "", "delayed"},
-    {QLS_ACTION_TAG_SUBJECT | QLS_ACTION_ADD_BLOCK_REPORT, "tagged", ""},
-    {QLS_ACTION_MOVE_TO_QUARANTINE, "quarantined", ""},
-    {QLS_ACTION_SAVE_TO_FOLDER, "saved", ""},
-    {QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER, "moved", ""},
-    {QLS_ACTION_FORWARD_EMAIL, "forwarded", ""},
-    {QLS_ACTION_MOVE_TO_JUNK, "marked as junk", ""},
+    {QLS_ACTION_WHITELISTED, "allowed", "allowed", "allowed"},
+    {QLS_ACTION_DELETE, "refused", "deleted", ""},
+    {QLS_ACTION_DELAY_TRANSMISSION, "delayed", "", ""},
+    {QLS_ACTION_TAG_SUBJECT | QLS_ACTION_ADD_BLOCK_REPORT, "", "tagged", "tagged"},
+    {QLS_ACTION_MOVE_TO_QUARANTINE, "", "quarantined", "copied to the quarantine"},
+    {QLS_ACTION_SAVE_TO_FOLDER, "", "saved", "saved"},
+    {QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER, "", "moved", "copied to a mailbox folder"},
+    {QLS_ACTION_FORWARD_EMAIL, "", "forwarded", "forwarded"},
+    {QLS_ACTION_MOVE_TO_JUNK, "", "marked as junk", ""},
 };
 
 // 0 when the mail has no place for the range.
@@ -77,13 +80,13 @@ std::optional<ScanMark> ReadScanMark(IMailMsgProperties* mail, EngineId source) 
 }
 
 std::string Describe(const Deed& deed, EngineId source) {
-  std::string done;
-  for (const auto& entry : kActionWords) {
-    const std::string_view word = source == kSourceEndOfData ? entry.waiting : entry.accepted;
-    if (deed.actions & entry.actions && !word.empty()) done.append(done.empty() ? "" : " and ").append(word);
+  std::vector<std::string_view> words;
+  for (const ActionWords& entry : kActionWords) {
+    if (deed.actions & entry.actions && !entry.For(source).empty()) words.push_back(entry.For(source));
   }
-  return text::Format(deed.reason.empty() ? "%s by %S" : "%s by %S (%S)", done.empty() ? "noticed" : done, deed.filter,
-                      deed.reason);
+  std::string done(words.empty() ? "noticed" : words[0]);
+  for (size_t i = 1; i < words.size(); ++i) done.append(i + 1 < words.size() ? ", " : " and ").append(words[i]);
+  return text::Format(deed.reason.empty() ? "%s by %S" : "%s by %S (%S)", done, deed.filter, deed.reason);
 }
 
 std::string WhyNotScanned(EngineId source, HRESULT result) {

@@ -1,5 +1,6 @@
 // ./quillon serve and the installation's other services.
 #include "command/product.h"
+#include "platform/system/error.h"
 #include "tests/serve_test.h"
 
 namespace {
@@ -48,6 +49,14 @@ TEST_F(ServicesTest, OneThatDiedComesBackLaterEachTime) {
   EXPECT_EQ(service.End(SIGINT), 0);
   EXPECT_EQ(StateOf(kName), SERVICE_STOPPED);
   EXPECT_THAT(service.Output(), Not(HasSubstr("killed")));
+}
+
+TEST_F(ServicesTest, TheErrorOfOneThatGivesUpIsTold) {
+  sys::DeleteService(kName);
+  Register(kName, SERVICE_TEST_PROGRAM " fail");
+  const Service service;
+  WaitFor(service, text::Format("The service Test Service has ended with the error \"%S\". It is started again in 2 s",
+                                sys::ErrorText(ERROR_ACCESS_DENIED)));
 }
 
 TEST_F(ServicesTest, OneThatWasStoppedStaysSoAndIsEndedWhoeverStartsIt) {

@@ -28,6 +28,12 @@ class StalledHostTest : public suite_testing::ServeTest {
     const pid_t host = HostOf(service);
     ASSERT_NE(host, 0);
     kill(host, SIGSTOP);
+    const auto is_stopped = [](const std::filesystem::path& thread) {
+      return sys::ReadWholeFile(thread / "stat").value_or("").find(") T ") != std::string::npos;
+    };
+    EXPECT_TRUE(installation_.Within([&] {
+      return std::all_of(std::filesystem::directory_iterator(text::Format("/proc/%d/task", host)), {}, is_stopped);
+    }));
   }
 
   // The limit is short only for the host that stalls: on a busy machine a healthy one may be slow.

@@ -40,6 +40,10 @@ int main(int count, char** arguments) {
   for (int i = 1; i < count; ++i) list.append(1, '\n').append(arguments[i]);
   Write("arguments", list);
   if (behaviour == "quit") return 0;
+  if (behaviour == "fail") {
+    sys::ServiceHost(u"Test Service", [](DWORD) {}).Report({.exit_code = ERROR_ACCESS_DENIED});
+    return 1;
+  }
   if (behaviour == "hang") {
     const sys::NamedMutex hanging(u"hanging", true);
     return int(sleep(60));

@@ -25,7 +25,12 @@ bool CPoll_CtxRefresh::initPolling(const std::u16string& product_key) {
     return false;
   }
   refresh_ = *counter;
+  reads_at_once_ = settings_.Number(kRefreshPeriod) == 0u;
   return true;
+}
+
+DWORD CPoll_CtxRefresh::refresh() const {
+  return reads_at_once_ ? settings_.Number(kRefreshCounter).value_or(refresh_) : refresh_.load();
 }
 
 void CPoll_CtxRefresh::Start(std::function<void(DWORD)> polled) {

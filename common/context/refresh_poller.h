@@ -22,11 +22,13 @@ class CPoll_CtxRefresh {
   void Start(std::function<void(DWORD before)> polled);
   void uninitPolling() { timers_.reset(); }  // waits for a call that is under way
 
-  DWORD refresh() const { return refresh_; }
+  // As it was last read. With a period of 0 it is read now.
+  DWORD refresh() const;
 
  private:
   const std::function<void(const std::u16string&)> log_error_;
   sys::RegKey settings_;
+  bool reads_at_once_ = false;
   std::atomic<DWORD> refresh_ = 0;
   std::unique_ptr<sys::TimerQueue> timers_;  // ends first
 };

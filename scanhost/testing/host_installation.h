@@ -2,20 +2,18 @@
 #pragma once
 
 #include <filesystem>
-#include <thread>
 
 #include "platform/com/activation.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/system/registry.h"
-#include "platform/testing/installation.h"
-#include "platform/testing/processes.h"
+#include "scanhost/testing/program_installation.h"
 #include "scanhost/testing/scanned_mail.h"
 
 namespace scanhost_testing {
 
-class HostInstallation : public testing_support::TestInstallation {
+class HostInstallation : public ProgramInstallation {
  public:
   HostInstallation() {
     std::filesystem::create_symlink(ANSWERING_MODULE, sys::JoinPath(folder(), "answering_module.so"));
@@ -27,26 +25,13 @@ class HostInstallation : public testing_support::TestInstallation {
       engine.SetText(u"answering", u"20;answering_module.dll");
     }
   }
-  // A host ends soon after its last client. Until then it writes into the folder.
-  ~HostInstallation() {
-    LetScanEnd();
-    EXPECT_TRUE(Within([this] { return Hosts().empty(); })) << "a process is left";
-  }
+  ~HostInstallation() { LetScanEnd(); }
 
   // The scan of a mail from "wait@...".
   void WaitForScan() const {
     EXPECT_TRUE(Within([this] { return sys::FileExists(scan_); }));
   }
   void LetScanEnd() const { sys::DeleteFile(scan_); }
-
-  // Programs that were started for this installation.
-  std::vector<pid_t> Hosts() const { return testing_support::ProcessesOf(folder()); }
-
-  template <class Condition>
-  static bool Within(Condition condition) {
-    for (int i = 0; i < 3000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    return condition();
-  }
 
  private:
   const std::string scan_ = sys::JoinPath(sys::TempFolder(), "scan");

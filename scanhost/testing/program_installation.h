@@ -1,0 +1,30 @@
+// An installation in which programs run beside the test.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "platform/testing/installation.h"
+#include "platform/testing/processes.h"
+
+namespace scanhost_testing {
+
+class ProgramInstallation : public testing_support::TestInstallation {
+ public:
+  // A host ends soon after its last client. Until then it writes into the folder.
+  ~ProgramInstallation() {
+    EXPECT_TRUE(Within([this] { return Hosts().empty(); })) << "a process is left";
+  }
+
+  // Programs that were started for this installation.
+  std::vector<pid_t> Hosts() const { return testing_support::ProcessesOf(folder()); }
+
+  template <class Condition>
+  static bool Within(Condition condition) {
+    for (int i = 0; i < 3000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return condition();
+  }
+};
+
+}  // namespace scanhost_testing

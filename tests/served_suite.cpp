@@ -1,0 +1,100 @@
+#include "tests/served_suite.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/smtp/mailbox.h"
+#include "platform/testing/files.h"
+#include "platform/testing/smtp_client.h"
+#include "platform/text/convert.h"
+#include "setup/setup.h"
+
+namespace suite_testing {
+
+std::string Letter::NewId() {
+  static std::atomic<int> last = 0;
+  return "<" + std::to_string(++last) + "@example.com>";
+}
+
+std::string Letter::Text() const {
+  return "From: " + from + "\r\nTo: " + to + "\r\nSubject: " + subject + "\r\nMessage-ID: " + id +
+         "\r\nDate: Sat, 26 Dec 2026 09:00:00 +0000\r\n" + fields + "\r\n" + body;
+}
+
+bool IsTagged(const std::string& mail) {
+  return mail.find("\nSubject: [SPAM]") != mail.npos;
+}
+
+ServedSuite::ServedSuite() {
+  Service::Set(u"Listen", u"127.0.0.1:0");
+  Key(u"Engines\\ENGCFG").SetNumber(u"RefreshPeriod", 0);
+}
+
+com::Ptr<_Connection> ServedSuite::Connect(const std::string& database) const {
+  auto connection = ado::NewConnection();
+  connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(folder(), database)));
+  return connection;
+}
+
+sys::RegKey ServedSuite::Key(const std::u16string& name) {
+  sys::RegKey key;
+  key.Create(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\" + name);
+  return key;
+}
+
+void ServedSuite::Refresh() const {
+  setup::Refresh();
+}
+
+std::string ServedSuite::Log(const std::string& name) {
+  return sys::ReadWholeFile(sys::JoinPath(sys::LogFolder(), name + ".orvel_log.txt")).value_or("");
+}
+
+void ServedSuite::Stop() {
+  EXPECT_EQ(service_->End(SIGINT), 0) << service_->Output();
+  EXPECT_TRUE(Within([this] { return Hosts().empty(); }));
+}
+
+void ServedSuite::WaitFor(const std::string& text, size_t times) const {
+  const auto is_written = [&] {
+    const std::string output = service_->Output();
+    size_t count = 0;
+    for (size_t at = output.find(text); at != output.npos; at = output.find(text, at + 1)) ++count;
+    return count >= times;
+  };
+  EXPECT_TRUE(Within(is_written)) << text << " is missing in\n" << service_->Output();
+}
+
+std::string ServedSuite::Send(const Letter& letter) const {
+  testing_support::SmtpClient client(service_->address(), letter.client);
+  return client.SendMail(letter.sender.value_or(letter.from), {letter.to}, letter.Text());
+}
+
+std::string ServedSuite::Receive(const std::string& address) const {
+  const std::string inbox = sys::JoinPath(smtp::MailboxFolder(address), "new");
+  EXPECT_TRUE(Within([&] { return !testing_support::FilesIn(inbox).empty(); })) << service_->Output();
+  const std::vector<std::string> mails = testing_support::TakeFiles(inbox);
+  EXPECT_EQ(mails.size(), 1u) << "for " << address;
+  return mails.empty() ? "" : mails[0];
+}
+
+std::string ServedSuite::Deliver(const Letter& letter) const {
+  const std::string answer = Send(letter);
+  EXPECT_THAT(answer, testing::StartsWith("250"));
+  return answer.starts_with("250") ? Receive(letter.to) : "";
+}
+
+std::string ServedSuite::Run(std::vector<std::string> arguments) {
+  Program program(std::move(arguments));
+  EXPECT_EQ(program.End(0), 0) << program.Output();
+  return program.Output();
+}
+
+std::string ServedSuite::Scan(const Letter& letter, std::vector<std::string> options) const {
+  const std::string file = sys::JoinPath(folder(), "letter.eml");
+  sys::ReplaceFile(file, letter.Text());
+  options.insert(options.begin(), {"quillon-scan", file});
+  if (letter.sender) options.insert(options.end(), {"--from", *letter.sender});
+  return Run(std::move(options));
+}
+
+}  // namespace suite_testing

@@ -42,6 +42,7 @@ class OrvelQlDbConfig {
   const std::u16string& admin_email() const { return admin_email_; }
 
   const com::Ptr<_Connection>& GetConnection() const { return connection_; }
+  const CModuleLogger& logger() const { return logger_; }
 
  private:
   com::Ptr<_Recordset> Open(std::u16string_view statement) const;  // empty for an empty statement

@@ -35,22 +35,32 @@ class Instance {
   HRESULT Guard(const char16_t* function, Step step, int line = __builtin_LINE()) {
     return framework::Guard(module_.logger(), function, step, line);
   }
+  void ReadSettings();
   void RefreshConfig();
 
   CModuleObject module_;
   std::unique_ptr<CModuleContext> context_;
+  bool has_settings_ = false;  // until then the context sees no message
   bool needs_refresh_ = false;
 };
 
+// A database that is locked at the start must not cost the module its life: it waits for its settings.
 bool Instance::Start(VARIANT* channels) {
-  const HRESULT result = Guard(u"MTAM_InitContext3", [&] {
+  HRESULT result = Guard(u"MTAM_InitContext3", [&] {
     context_ = NewModuleContext(module_);
     Log(kModule.start, kModule.display_name, CModuleFileVersion().ToString());
     context_->Init(channels);
     Log(kModule.started);
-    needs_refresh_ = !context_->RefreshConfig();
   });
-  return SUCCEEDED(result);
+  if (FAILED(result)) return false;
+  result = Guard(u"MTAM_InitContext3", [&] { ReadSettings(); });
+  if (IsDatabaseFailure(result)) needs_refresh_ = true;
+  return has_settings_ || needs_refresh_;
+}
+
+void Instance::ReadSettings() {
+  needs_refresh_ = !context_->RefreshConfig();
+  has_settings_ = true;
 }
 
 Instance::~Instance() {
@@ -71,7 +81,7 @@ void Instance::InitMessage(DWORD flags, IPropertyBag* bag) {
   needs_refresh_ |= (flags & kModuleRefresh) != 0;
   Log(needs_refresh_ ? kModule.refreshed : kModule.not_refreshed);
   if (needs_refresh_) RefreshConfig();
-  Guard(u"MTAM_InitMessage3", [&] { context_->BindMessage(bag); });
+  if (has_settings_) Guard(u"MTAM_InitMessage3", [&] { context_->BindMessage(bag); });
   Log(kModule.message_ready);
 }
 
@@ -79,14 +89,14 @@ void Instance::InitMessage(DWORD flags, IPropertyBag* bag) {
 void Instance::RefreshConfig() {
   const HRESULT result = Guard(u"MTAM_InitMessage3", [&] {
     context_->db_config().Refresh();
-    needs_refresh_ = !context_->RefreshConfig();
+    ReadSettings();
   });
   if (FAILED(result)) needs_refresh_ = IsDatabaseFailure(result);
 }
 
 // A hit is reported whole or not at all: without the module's name no action follows.
 void Instance::ProcessMessage(DWORD* result, VARIANT* channels, IPropertyBag* bag) {
-  if (context_->SkipsMessage()) return;
+  if (!has_settings_ || context_->SkipsMessage()) return;
   Log(kModule.processing);
   ModuleVerdict verdict;
   bool is_hit = false;
@@ -106,7 +116,7 @@ void Instance::ProcessMessage(DWORD* result, VARIANT* channels, IPropertyBag* ba
 
 void Instance::UnInitMessage() {
   Log(u">> Message Uninitialization");
-  Guard(u"MTAM_UnInitMessage3", [&] { context_->ResetMessage(); });
+  if (has_settings_) Guard(u"MTAM_UnInitMessage3", [&] { context_->ResetMessage(); });
   context_->message().Clear();
   Log(u"<< Message Uninitialization");
   Log(kDashes);

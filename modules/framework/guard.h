@@ -7,7 +7,13 @@
 
 namespace framework {
 
-// Runs a step. The result is S_OK or the code of what it threw, which the log then tells.
+inline void LogComError(const CModuleLogger& log, const char16_t* function, const _com_error& error,
+                        int line = __builtin_LINE()) {
+  log.WriteErrorF(u"_com_error exception caught in %s:%d -> '%s' (0x%X)", function, line, error.ErrorMessage(),
+                  error.Error());
+}
+
+// Runs a step of the function that is named. The result is S_OK or the code of what it threw, which the log then tells.
 template <class Step>
 HRESULT Guard(const CModuleLogger& log, const char16_t* function, Step step, int line = __builtin_LINE()) {
   try {
@@ -19,8 +25,7 @@ HRESULT Guard(const CModuleLogger& log, const char16_t* function, Step step, int
   } catch (const Exception& error) {
     log.WriteErrorF(u"[%s:%d] '%s'", error.function(), error.line(), error.text());
   } catch (const _com_error& error) {
-    log.WriteErrorF(u"_com_error exception caught in %s:%d -> '%s' (0x%X)", function, line, error.ErrorMessage(),
-                    error.Error());
+    LogComError(log, function, error, line);
     return error.Error();
   } catch (const std::exception& error) {
     log.WriteErrorF(u"[%s:%d] '%S'", function, line, error.what());

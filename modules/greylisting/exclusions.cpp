@@ -1,12 +1,13 @@
 #include "modules/greylisting/exclusions.h"
 
+#include "modules/greylisting/settings_failure.h"
 #include "platform/text/convert.h"
 
 namespace greylisting {
 namespace {
 
-constexpr AddressTable kTable = {u"GREYLISTING_EXCLUSIONS", u"Type", u"String", u"[%s] '%s' is excluded",
-                                 u"[%s] Wildcards did not excluded any entries ..."};
+constexpr char16_t kTable[] = u"GREYLISTING_EXCLUSIONS";
+constexpr lists::ListWording kExcluded = {u"[%s] '%s' is excluded", u"[%s] Wildcards did not excluded any entries ..."};
 constexpr LONG kIPEntry = 0;
 constexpr LONG kNoType = 255;
 
@@ -14,22 +15,21 @@ constexpr LONG kNoType = 255;
 
 CExclusions::CExclusions(framework::CModuleContext& context) : context_(context) {
   LogInfo(context, u"Greylist Exclusions RefreshConfig >>");
-  const com::Ptr<_Recordset> records =
-      context.db_config().Query(u"SELECT %s,%s FROM %s", kTable.entry, kTable.type, kTable.name);
+  const com::Ptr<_Recordset> records = context.db_config().Query(u"SELECT String,Type FROM %s", kTable);
   const LONG count = records->RecordCount();
   LogInfo(
       context,
       count == 0 ? u"No domain entries found in greylist exclusions" : u"Wildcard entries in greylist exclusions: [%d]",
       count);
-  ReadRows(context, records, u"CExclusions::RefreshConfig", [&](_Recordset& record) {
-    Add(record.Field(kTable.entry).Text(), record.Field(kTable.type).Number(kNoType));
-  });
+  Require(lists::ReadRows(context, *records, u"CExclusions::RefreshConfig", [&](_Recordset& record) {
+    Add(record.Field(u"String").Text(), record.Field(u"Type").Number(kNoType));
+  }));
 }
 
 void CExclusions::Add(const std::u16string& entry, LONG type) {
   if (type == kIPEntry) AddIPEntry(text::ToAnsi(entry), &ips_);
   for (ExclusionGroup* const group : {&senders_, &recipients_}) {
-    if (group->type == type) AddEntry(context_, entry, group);
+    if (group->type == type) lists::AddEntry(context_, entry, group);
   }
 }
 
@@ -40,8 +40,13 @@ bool CExclusions::IsIPExcluded(const std::string& ip) const {
 }
 
 bool CExclusions::IsEmailExcluded() const {
-  return IsListed(context_, kTable, senders_, {SenderOf(context_)}) ||
-         IsListed(context_, kTable, recipients_, context_.message().SmtpRecipients());
+  return IsListed(senders_, std::vector{lists::SenderOf(context_)}) ||
+         IsListed(recipients_, context_.message().SmtpRecipients());
+}
+
+bool CExclusions::IsListed(const ExclusionGroup& group, lists::Addresses addresses) const {
+  const lists::EntryQuery query = {text::Format(u"SELECT id FROM %s WHERE Type=%d AND String", kTable, group.type)};
+  return lists::IsListed(context_, group, &query, kExcluded, addresses);
 }
 
 }  // namespace greylisting

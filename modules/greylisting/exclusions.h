@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/ipaddress/ip_list.h"
-#include "modules/greylisting/address_list.h"
+#include "modules/lists/address_list.h"
 
 namespace greylisting {
 
@@ -15,6 +15,7 @@ class CExclusions {
 
  private:
   void Add(const std::u16string& entry, LONG type);
+  bool IsListed(const ExclusionGroup& group, lists::Addresses addresses) const;
 
   framework::CModuleContext& context_;
   IPList ips_;

@@ -6,7 +6,6 @@
 #include "modules/greylisting/decision.h"
 #include "modules/greylisting/store.h"
 #include "mta/properties.h"
-#include "platform/system/path.h"
 #include "platform/text/convert.h"
 
 namespace greylisting {
@@ -34,12 +33,11 @@ class Context final : public framework::CModuleContext {
   bool ProcessMessage(IPropertyBag* bag, VARIANT* channels, framework::ModuleVerdict* verdict) override;
 
  private:
-  void OpenAutoAllow();
   void InitStore();
   std::unique_ptr<const Settings> ReadSettings();
   void Take(std::unique_ptr<const Settings> settings);
 
-  std::optional<framework::OrvelQlDbConfig> auto_allow_;
+  lists::AutoAllowDatabase auto_allow_{module().logger()};
   std::optional<const StartSettings> start_;
   HostedPerimeters hosted_;
   bool is_enabled_ = false;
@@ -48,16 +46,9 @@ class Context final : public framework::CModuleContext {
 };
 
 void Context::CustomInit(VARIANT*) {
-  OpenAutoAllow();
-  InitStore();
-}
-
-void Context::OpenAutoAllow() {
   LogInfo(*this, u"Initializing autoallow db configuration ...");
-  const auto connection = ado::NewConnection();
-  const std::string file = sys::JoinPath(framework::CModuleObject::GetModuleFolder(), "autoallow.mdb");
-  connection->Open(text::Format(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=%S;", file));
-  auto_allow_.emplace(module().logger(), connection);
+  auto_allow_.Open();
+  InitStore();
 }
 
 void Context::InitStore() {
@@ -95,12 +86,11 @@ bool Context::RefreshConfig() {
 // Null when a part of them cannot be read. The log has told why, or does so here.
 std::unique_ptr<const Settings> Context::ReadSettings() {
   try {
-    return std::make_unique<const Settings>(*this, *auto_allow_);
+    return std::make_unique<const Settings>(*this, auto_allow_);
   } catch (const SettingsFailure&) {
   } catch (const framework::HResultException&) {
   } catch (const _com_error& error) {
-    LogError(*this, u"_com_error exception caught in %s:%d -> '%s' (0x%X)", u"CModuleContext::RefreshConfig", __LINE__,
-             error.ErrorMessage(), error.Error());
+    framework::LogComError(module().logger(), u"CModuleContext::RefreshConfig", error);
   }
   return nullptr;
 }
@@ -146,7 +136,7 @@ bool Context::ProcessMessage(IPropertyBag* bag, VARIANT* channels, framework::Mo
   if (asks_for_retry) {
     verdict->reason_id = kReason;
     verdict->neutral_list_type = kSenderList;
-    verdict->neutral_list = {SenderOf(*this)};
+    verdict->neutral_list = {lists::SenderOf(*this)};
     module().LoadReportString(&verdict->block_report, u"m_greylist", u"ids_greylist_retried");
   }
   return asks_for_retry;

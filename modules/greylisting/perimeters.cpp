@@ -1,7 +1,7 @@
 #include "modules/greylisting/perimeters.h"
 
 #include "common/perimeters/hosted_perimeters.h"
-#include "modules/greylisting/address_list.h"
+#include "modules/greylisting/settings_failure.h"
 #include "platform/text/convert.h"
 
 namespace greylisting {

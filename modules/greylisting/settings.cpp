@@ -34,7 +34,7 @@ GreylistRow::GreylistRow(const framework::OrvelQlDbConfig& config) {
   uses_email_whitelist = records->Field(u"UseEmailWhitelist").Number(0) == VARIANT_TRUE;
 }
 
-Settings::Settings(framework::CModuleContext& context, const framework::OrvelQlDbConfig& auto_allow)
+Settings::Settings(framework::CModuleContext& context, lists::AutoAllowDatabase& auto_allow)
     : state(context.db_config(), context, kTexts),
       row(context.db_config()),
       ip_allow(context),

@@ -4,6 +4,7 @@
 
 #include "modules/greylisting/exclusions.h"
 #include "modules/greylisting/perimeters.h"
+#include "modules/greylisting/settings_failure.h"
 #include "modules/greylisting/whitelists.h"
 
 namespace greylisting {
@@ -33,7 +34,7 @@ struct GreylistRow {
 };
 
 struct Settings {
-  Settings(framework::CModuleContext& context, const framework::OrvelQlDbConfig& auto_allow);
+  Settings(framework::CModuleContext& context, lists::AutoAllowDatabase& auto_allow);
 
   GreylistState state;
   GreylistRow row;

@@ -1,51 +1,26 @@
 #include "modules/greylisting/whitelists.h"
 
-#include "platform/text/convert.h"
+#include "modules/greylisting/settings_failure.h"
 
 namespace greylisting {
 namespace {
 
-constexpr AddressTable kTable = {u"antispam2_whitelist", u"type", u"entry", u"[%s] '%s' is whitelisted",
-                                 u"[%s] Wildcards did not whitelist any entries ..."};
-enum ListType : LONG { kMimeTo, kMimeFrom, kSmtpTo, kSmtpFrom, kAllTo, kAllFrom };
+using namespace lists;
+
 constexpr const char16_t* kListNames[] = {u"MIMEToWhitelist",   u"MIMEFromWhitelist", u"SMTPToWhitelist",
                                           u"SMTPFromWhitelist", u"ALLToWhitelist",    u"ALLFromWhitelist"};
 
-const char16_t* Enabled(bool is_on) {
-  return is_on ? u"Enabled" : u"Disabled";
-}
-
-std::u16string TextOr(ado::Field& field, const char16_t* if_null) {
-  return field.IsNull() ? if_null : field.Text();
-}
-
 }  // namespace
 
-CDomainWhitelist::CDomainWhitelist(framework::CModuleContext& context, const framework::OrvelQlDbConfig& auto_allow)
+CDomainWhitelist::CDomainWhitelist(framework::CModuleContext& context, AutoAllowDatabase& auto_allow)
     : context_(context), auto_allow_(auto_allow) {
   LogInfo(context, u"Domain Whitelist RefreshConfig >>");
   for (const char16_t* name : kListNames) lists_.push_back({name, LONG(lists_.size())});
-  ReadSwitches();
-  ReadWildcards();
-}
-
-void CDomainWhitelist::ReadSwitches() {
-  is_enabled_ = context_.db_config().IsModuleEnabled(u"checkwhitelist", u"antispam2");
-  LogInfo(context_, u"Whitelist Status: [%s]", Enabled(is_enabled_));
-  const com::Ptr<_Recordset> plugin = context_.db_config().Query(u"select * from %s", u"autoallowplugin");
-  is_auto_allow_enabled_ = plugin->Field(u"enable_autoallowfiltering").Number(1) == 1;
-  LogInfo(context_, u"Autoallow Status: [%s]", Enabled(is_auto_allow_enabled_));
-}
-
-void CDomainWhitelist::ReadWildcards() {
-  const com::Ptr<_Recordset> records =
-      context_.db_config().Query(u"SELECT entry,type FROM antispam2_whitelist WHERE entry LIKE '%%[*?]%%'");
-  if (records->Eof()) return LogInfo(context_, u"No entries found in domain whitelist");
-  LogInfo(context_, u"Wildcard entries in whitelist: [%d]", records->RecordCount());
-  ReadRows(context_, records, u"CDomainWhitelist::RefreshConfig", [&](_Recordset& record) {
-    const ULONG type = record.Field(kTable.type).Number(-1);
-    if (type < lists_.size()) AddEntry(context_, record.Field(kTable.entry).Text(), &lists_[type]);
-  });
+  is_enabled_ = IsWhitelistOn(context);
+  is_auto_allow_enabled_ = IsAutoAllowOn(context);
+  LogInfo(context, u"Autoallow Status: [%s]", Enabled(is_auto_allow_enabled_));
+  Require(ReadWhitelistWildcards(
+      context, [&](const std::u16string& entry, ListType type) { AddEntry(context, entry, &lists_[type]); }));
 }
 
 bool CDomainWhitelist::IsWhitelisted(bool smtp_only) const {
@@ -58,7 +33,8 @@ bool CDomainWhitelist::IsWhitelisted(bool smtp_only) const {
   LogInfo(context_, u"Checking against manual whitelists ...");
   const std::vector<std::u16string>& recipients = context_.message().SmtpRecipients();
   const auto is_in = [&](ListType type, const std::vector<std::u16string>& addresses) {
-    return IsListed(context_, kTable, lists_[type], addresses);
+    const EntryQuery query = {text::Format(u"SELECT id FROM %s WHERE type=%d AND entry", kWhitelist, type)};
+    return IsListed(context_, lists_[type], &query, kWhitelisted, addresses);
   };
   if (!smtp_only && (is_in(kMimeTo, recipients) || is_in(kMimeFrom, sender))) return true;
   return is_in(kSmtpFrom, sender) || is_in(kSmtpTo, recipients) || is_in(kAllTo, recipients) || is_in(kAllFrom, sender);
@@ -66,9 +42,7 @@ bool CDomainWhitelist::IsWhitelisted(bool smtp_only) const {
 
 bool CDomainWhitelist::IsAutoAllowed(const std::u16string& sender) const {
   LogInfo(context_, u"Checking [%s] against Autoallow ...", sender);
-  if (sender.empty()) return false;
-  const com::Variant address(sender);
-  return auto_allow_.QueryValues(u"SELECT * FROM autoallow WHERE entry = ?", {address})->RecordCount() > 0;
+  return auto_allow_.Has(sender);
 }
 
 CIPAllow::CIPAllow(framework::CModuleContext& context) : context_(context) {
@@ -76,21 +50,16 @@ CIPAllow::CIPAllow(framework::CModuleContext& context) : context_(context) {
   LogInfo(context, u"IPAllow Status: [%s]", Enabled(context.db_config().IsModuleEnabled(u"ipallow", u"edt")));
   LogInfo(context, u"Refreshing whitelisted IPs from db ...");
   const com::Ptr<_Recordset> records = context.db_config().Query(u"SELECT * FROM %s", u"ipallow");
-  ReadRows(context, records, u"CIPAllow::RefreshConfig", [&](_Recordset& record) {
-    const std::string ip = text::ToAnsi(TextOr(record.Field(u"ip"), u"n/a"));
-    const std::string mask = text::ToAnsi(TextOr(record.Field(u"mask"), u"n/a"));
-    AddIPEntry(ip.find('/') == ip.npos ? ip + "\\" + mask : ip, &entries_);
-    LogInfo(context, u"Added entry: %S [%S]", ip, mask);
-  });
+  Require(ReadRows(context, *records, u"CIPAllow::RefreshConfig", [&](_Recordset& record) {
+    const IPAllowRow row(record);
+    AddIPEntry(row.entry(), &entries_);
+    LogInfo(context, u"Added entry: %S [%S]", row.ip, row.mask);
+  }));
   LogInfo(context, u"Loaded %d entries from db ...", records->RecordCount());
 }
 
 bool CIPAllow::Execute(const std::string& ip) const {
-  LogInfo(context_, u"CIPAllow::Execute()");
-  LogInfo(context_, u"Checking address [%S]", ip);
-  const bool is_allowed = MatchIPList(ip, entries_);
-  LogInfo(context_, is_allowed ? u"Address [%S] is whitelisted" : u"Address [%S] is not whitelisted", ip);
-  return is_allowed;
+  return IsAllowedIP(context_, entries_, ip);
 }
 
 }  // namespace greylisting

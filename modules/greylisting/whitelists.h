@@ -2,27 +2,25 @@
 // automatically, and connecting addresses.
 #pragma once
 
-#include "common/ipaddress/ip_list.h"
-#include "modules/greylisting/address_list.h"
+#include "modules/lists/allow_lists.h"
+#include "modules/lists/auto_allow_database.h"
 
 namespace greylisting {
 
 class CDomainWhitelist {
  public:
   // Reads the switches and the entries with wildcards. `auto_allow` is the database of automatically allowed senders.
-  CDomainWhitelist(framework::CModuleContext& context, const framework::OrvelQlDbConfig& auto_allow);
+  CDomainWhitelist(framework::CModuleContext& context, lists::AutoAllowDatabase& auto_allow);
 
   // Whether the current message's envelope is. "SMTP only" leaves out the lists of addresses in the mail's header and
   // the automatically allowed ones.
   bool IsWhitelisted(bool smtp_only) const;
 
  private:
-  void ReadSwitches();
-  void ReadWildcards();
   bool IsAutoAllowed(const std::u16string& sender) const;
 
   framework::CModuleContext& context_;
-  const framework::OrvelQlDbConfig& auto_allow_;
+  lists::AutoAllowDatabase& auto_allow_;
   bool is_enabled_ = false;
   bool is_auto_allow_enabled_ = false;
   std::vector<ExclusionGroup> lists_;  // by type

@@ -5,3 +5,5 @@ CREATE TABLE autoallow (
   ccounter LONG,
   tstamp DATETIME
 );
+CREATE INDEX autoallow_entry ON autoallow (entry);
+CREATE INDEX autoallow_age ON autoallow (tstamp, ccounter);

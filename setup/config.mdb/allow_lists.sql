@@ -5,11 +5,20 @@ CREATE TABLE ipallow (ip TEXT(255) COLLATE NOCASE, mask TEXT(255) COLLATE NOCASE
 CREATE TABLE antispam2_whitelist (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   entry TEXT(255) COLLATE NOCASE,
-  type LONG
+  type LONG,
+  description TEXT(255) COLLATE NOCASE
 );
+CREATE INDEX antispam2_whitelist_entry ON antispam2_whitelist (entry);
 CREATE TABLE antispam2 (id LONG PRIMARY KEY, checkwhitelist LONG);
 INSERT INTO antispam2 VALUES (1, 1);
 
 -- Senders are allowed automatically when users write to them; autoallow.mdb has them.
-CREATE TABLE autoallowplugin (id LONG PRIMARY KEY, enable_autoallowfiltering LONG);
-INSERT INTO autoallowplugin VALUES (1, 1);
+CREATE TABLE autoallowplugin (
+  id LONG PRIMARY KEY,
+  enable_autoallowfiltering LONG,  -- whether their mail is welcome
+  enable_autoallow LONG,           -- whether more are learnt
+  max_records LONG,                -- how many are kept
+  max_cachesize LONG,              -- they are saved when more than so many wait,
+  max_cacheelapsed LONG            -- or more than so many milliseconds have passed
+);
+INSERT INTO autoallowplugin VALUES (1, 1, 1, 30000, 20, 30000);

@@ -1,0 +1,126 @@
+// Auto-allow: a content module that learns whom the organisation writes to, so that the whitelist welcomes their
+// answers. It has no verdict, and leaves the message as it is.
+#include "modules/autoallow/awl_cache.h"
+#include "modules/autoallow/local_domains.h"
+#include "modules/framework/out_of_office.h"
+#include "mta/bag.h"
+#include "platform/text/compare.h"
+
+namespace autoallow {
+namespace {
+
+constexpr size_t kLoggedAddresses = 10;  // of one message
+
+class Context final : public framework::CModuleContext {
+ public:
+  using CModuleContext::CModuleContext;
+  ~Context() override {
+    framework::Guard(module().logger(), u"MTAM_UnInitContext3", [&] { cache_.Flush(); });
+  }
+
+  void CustomInit(VARIANT* channels) override;
+  bool RefreshConfig() override;
+  bool ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict*) override;
+
+ private:
+  void ReadSettings(_Recordset& row);
+  const char16_t* FindReasonToSkip(IPropertyBag* bag);
+  void CountRecipients();
+  bool IsOutside(const std::u16string& address) const;
+
+  VARIANT* channels_ = nullptr;
+  bool is_enabled_ = false;
+  OrvelLocalDomains local_domains_{module().logger()};
+  framework::OOParser out_of_office_{module().logger()};
+  lists::AutoAllowDatabase database_{module().logger()};
+  CAwlCache cache_{module().logger(), database_};
+};
+
+void Context::CustomInit(VARIANT* channels) {
+  channels_ = channels;
+  framework::Guard(module().logger(), u"CModuleContext::CustomInit", [&] { database_.Open(); });
+  LogInfo(*this, u"AutoallowMode: PerformanceTimer Mode");
+}
+
+bool Context::RefreshConfig() {
+  if (!local_domains_.Refresh(channels_)) LogWarning(*this, u"Failed to refresh local domains cache");
+  if (!out_of_office_.Refresh(reg_config())) LogWarning(*this, u"Failed to refresh Out-Of-Office strings");
+  const com::Ptr<_Recordset> rows = db_config().Query(u"SELECT * FROM %s", u"autoallowplugin");
+  rows->Eof() ? LogError(*this, u"Failed to load configuration information from db...") : ReadSettings(*rows);
+  return true;
+}
+
+void Context::ReadSettings(_Recordset& row) {
+  const auto number = [&](const char16_t* column, LONG usual) {
+    const com::Variant value = row.Field(column).Value();
+    return value.vt == VT_I4 ? value.lVal : usual;
+  };
+  const Limits usual;
+  const Limits limits = {number(u"max_records", usual.max_records), number(u"max_cachesize", usual.max_cachesize),
+                         number(u"max_cacheelapsed", usual.max_cacheelapsed)};
+  is_enabled_ = number(u"enable_autoallow", 0) == 1;
+  cache_.set_limits(limits);
+  LogInfo(*this, u"AWL Enabled: [%s]", is_enabled_ ? u"yes" : u"no");
+  LogInfo(*this, u"AWL Max Records: [%d]", limits.max_records);
+  LogInfo(*this, u"AWLCache Max Items: [%d]", limits.max_cachesize);
+  LogInfo(*this, u"AWLCache Max TTL: [%d]", limits.max_cacheelapsed);
+}
+
+bool Context::ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict*) {
+  if (const char16_t* const reason = FindReasonToSkip(bag)) {
+    LogInfo(*this, reason);
+    return false;
+  }
+  CountRecipients();
+  LogInfo(*this, u"Elapsed time since last flush: [%d ms ago]", cache_.elapsed());
+  LogInfo(*this, u"Flush Failsafe: [enabled] ...");
+  if (cache_.IsFlushRequired()) cache_.Flush();
+  return false;
+}
+
+// A line for the log, or null. Automatic answers go to spammers too.
+const char16_t* Context::FindReasonToSkip(IPropertyBag* bag) {
+  if (!is_enabled_) return u"Autoallow is disabled ...";
+  const auto kinds = ReadProperty(bag, ORVEL_MTASMTP_MC_Recipients);
+  if (kinds && kinds->ulVal == kOnlyLocalRecipients) return u"All recipients are local, skipping ...";
+  const bool is_automatic = message().IsDeliveryStatusReport() || out_of_office_.IsOutOfOffice(*message().Subject());
+  return is_automatic ? u"Message is NDR/Out-of-Office, skipping ..." : nullptr;
+}
+
+void Context::CountRecipients() {
+  size_t counted = 0;
+  for (const std::u16string& recipient : message().SmtpRecipients()) {
+    const std::u16string address = text::ToLowerAscii(recipient);
+    if (!IsOutside(address)) continue;
+    cache_.Add(address);
+    if (++counted <= kLoggedAddresses) LogInfo(*this, u"[%s] added to cache ...", address);
+    if (counted == kLoggedAddresses + 1) LogInfo(*this, u"more emails present ...");
+  }
+}
+
+bool Context::IsOutside(const std::u16string& address) const {
+  const size_t at = address.find(u'@');
+  if (at == address.npos) {
+    LogWarning(*this, u"[%s] is not a valid email address", address);
+    return false;
+  }
+  const std::u16string_view domain = std::u16string_view(address).substr(at + 1);
+  LogInfo(*this, u"Processing [%s] [domain: %s]", address, domain);
+  if (!local_domains_.IsLocalDomain(domain)) return true;
+  LogInfo(*this, u"Local domain detected ... skipping");
+  return false;
+}
+
+}  // namespace
+}  // namespace autoallow
+
+const framework::ModuleForm framework::kModule = WithDashes({
+    .log_name = "autoallow",
+    .display_name = u"Autoallowing Module",
+    .needs_mail = false,
+    .mark = {.for_hits_only = true},
+});
+
+std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
+  return std::make_unique<autoallow::Context>(module);
+}

@@ -1,0 +1,66 @@
+// Lists of addresses in a table that holds several kinds of them. Plain entries are looked up in the database, and so
+// count at once; only those with wildcards are kept in memory.
+#pragma once
+
+#include <span>
+#include <string>
+
+#include "common/wildcards/wildcards.h"
+#include "modules/framework/guard.h"
+#include "modules/framework/module_context.h"
+
+namespace lists {
+
+using Addresses = std::span<const std::u16string>;
+
+// Which addresses of a message an entry of the whitelist or the blacklist is for: those in the mail's header, those in
+// its envelope, or both.
+enum ListType : LONG { kMimeTo, kMimeFrom, kSmtpTo, kSmtpFrom, kAllTo, kAllFrom, kListTypes };
+
+// The current message's senders; "" for one that it lacks, as a bounce's envelope does.
+std::u16string SenderOf(framework::CModuleContext& context);
+std::u16string MimeSenderOf(framework::CModuleContext& context);
+
+// A look-up of addresses among plain entries.
+struct EntryQuery {
+  std::u16string start;               // of the statement; " IN (...)" follows
+  const char16_t* line = u"SQL: %s";  // shows the statement in the log, with the addresses as `escape` writes them
+  std::u16string (*escape)(std::u16string_view) = EscapeSqlText;
+};
+// For the entries of a type from kMimeTo to kSmtpFrom, and those of the type that includes it.
+EntryQuery QueryOfType(const char16_t* table, ListType type);
+
+// Whether it finds one of the addresses, of which there may be any number. An empty one is never found.
+bool HasAnyOf(const framework::OrvelQlDbConfig& database, const EntryQuery& query, Addresses addresses);
+
+// The last lines of the log for a list's wildcards.
+struct ListWording {
+  const char16_t* found;
+  const char16_t* not_found;
+};
+// Whether one of the addresses is in the list of that kind. Without a query only its wildcards count.
+bool IsListed(framework::CModuleContext& context, const ExclusionGroup& group, const EntryQuery* query,
+              const ListWording& wording, Addresses addresses);
+
+// An entry that cannot be added is left out, with a warning.
+void AddEntry(const framework::CModuleContext& context, const std::u16string& entry, ExclusionGroup* group);
+
+// Reads all rows of a query. False when a database error has ended that, with the name of the function in the log.
+template <class Use>
+bool ReadRows(const framework::CModuleContext& context, _Recordset& records, const char16_t* function, Use use) {
+  try {
+    for (; !records.Eof(); records.MoveNext()) use(records);
+    return true;
+  } catch (const _com_error& error) {
+    framework::LogComError(context.module().logger(), function, error);
+    return false;
+  }
+}
+
+// The rows of the whitelist or the blacklist that have wildcards, and a walk through those of them that have a type.
+com::Ptr<_Recordset> QueryWildcards(framework::CModuleContext& context, const char16_t* table);
+using UseEntry = std::function<void(const std::u16string& entry, ListType type)>;
+bool ReadWildcards(const framework::CModuleContext& context, _Recordset& records, const char16_t* function,
+                   const UseEntry& use);
+
+}  // namespace lists

@@ -1,0 +1,32 @@
+// The allow lists in the configuration database, which their own modules and greylisting read alike.
+#pragma once
+
+#include "common/ipaddress/ip_list.h"
+#include "modules/lists/address_list.h"
+
+namespace lists {
+
+constexpr char16_t kWhitelist[] = u"antispam2_whitelist";
+constexpr ListWording kWhitelisted = {u"[%s] '%s' is whitelisted", u"[%s] Wildcards did not whitelist any entries ..."};
+
+// A switch, as these lists' log lines have it.
+constexpr const char16_t* Enabled(bool is_on) {
+  return is_on ? u"Enabled" : u"Disabled";
+}
+
+bool IsWhitelistOn(framework::CModuleContext& context);
+bool IsAutoAllowOn(framework::CModuleContext& context);  // whether learnt addresses are welcome
+bool ReadWhitelistWildcards(framework::CModuleContext& context, const UseEntry& use);  // see ReadRows
+
+// A row of the table ipallow.
+struct IPAllowRow {
+  explicit IPAllowRow(_Recordset& record);
+  std::string entry() const { return ip.find('/') == ip.npos ? ip + "\\" + mask : ip; }  // for ParseIPEntry
+
+  std::string ip;
+  std::string mask;
+};
+
+bool IsAllowedIP(const framework::CModuleContext& context, const IPList& ranges, const std::string& ip);
+
+}  // namespace lists

@@ -1,0 +1,89 @@
+#include "modules/lists/auto_allow_database.h"
+
+#include "modules/framework/text.h"
+#include "platform/system/clock.h"
+#include "platform/system/path.h"
+
+namespace lists {
+namespace {
+
+constexpr int kPatience = 2000;          // milliseconds; another engine's flush takes a few
+constexpr DWORD kOpeningPause = 60'000;  // between a reader's attempts, each of which may wait
+
+std::u16string AsPlainPattern(std::u16string_view text) {
+  std::u16string pattern;
+  for (const char16_t c : text) {
+    c == u'%' || c == u'_' || c == u'[' ? pattern.append({u'[', c, u']'}) : pattern.append(1, c);
+  }
+  return pattern;
+}
+
+}  // namespace
+
+void AutoAllowDatabase::Open() {
+  const std::string file = sys::JoinPath(framework::CModuleObject::GetModuleFolder(), "autoallow.mdb");
+  const std::u16string source = text::Format(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=%S;", file);
+  framework::DebugPrint(u"%s", source);
+  locked_at_.reset();
+  try {
+    database_.GetConnection()->Open(source);
+    SetPatience(true);
+  } catch (const _com_error& error) {
+    database_.logger().WriteErrorF(u"%s", error.Description());
+    if (!error.Description().ends_with(u"is locked.")) throw;
+    locked_at_ = sys::TickCount();
+  }
+}
+
+template <class Body>
+auto AutoAllowDatabase::Use(Body body) {
+  if (locked_at_ && sys::TickCount() - *locked_at_ >= kOpeningPause) Open();
+  try {
+    const auto result = body();
+    SetPatience(true);
+    return result;
+  } catch (...) {
+    SetPatience(false);
+    throw;
+  }
+}
+
+void AutoAllowDatabase::SetPatience(bool is_patient) {
+  if (is_patient == is_patient_ || !is_open()) return;
+  database_.GetConnection()->Execute(text::Format(u"PRAGMA busy_timeout = %d", is_patient ? kPatience : 0));
+  is_patient_ = is_patient;
+}
+
+bool AutoAllowDatabase::Has(const std::u16string& address) {
+  return !address.empty() && Use([&] {
+    return !database_.QueryValues(u"SELECT TOP 1 id FROM autoallow WHERE entry = ?", {com::Variant(address)})->Eof();
+  });
+}
+
+bool AutoAllowDatabase::HasAnyOf(Addresses addresses, const char16_t* line) {
+  return Use([&] {
+    return lists::HasAnyOf(database_, {u"SELECT TOP 1 id FROM autoallow WHERE entry", line}, addresses);
+  });
+}
+
+bool AutoAllowDatabase::HasAnyWith(std::u16string_view part) {
+  return !part.empty() && Use([&] {
+    const com::Variant pattern(u"%" + AsPlainPattern(part) + u"%");
+    return !database_.QueryValues(u"SELECT TOP 1 id FROM autoallow WHERE entry like ?", {pattern})->Eof();
+  });
+}
+
+void AutoAllowDatabase::Change(const std::function<void(const com::Ptr<_Connection>&)>& write) {
+  if (locked_at_) Open();
+  Use([&] {
+    try {
+      write(database_.GetConnection());
+      return true;
+    } catch (const _com_error& error) {
+      database_.logger().WriteErrorF(u"%s", error.Description());
+      throw;
+    }
+  });
+}
+
+}  // namespace lists

@@ -1,0 +1,100 @@
+#include "modules/whitelist/domain_whitelist.h"
+
+#include <algorithm>
+
+namespace whitelist {
+namespace {
+
+using namespace lists;
+
+std::vector<std::u16string> Merge(std::vector<std::u16string> any, const std::vector<std::u16string>& sorted) {
+  std::ranges::sort(any);
+  const auto added = any.insert(any.end(), sorted.begin(), sorted.end());
+  std::inplace_merge(any.begin(), added, any.end());
+  return any;
+}
+
+}  // namespace
+
+// Without the learnt addresses the administrator's list still works.
+void CDomainWhitelist::CustomInit(VARIANT*) {
+  framework::Guard(module().logger(), u"CDomainWhitelist::Init", [&] { auto_allow_.Open(); });
+}
+
+bool CDomainWhitelist::RefreshConfig() {
+  LogInfo(*this, u"RefreshConfig >>");
+  is_enabled_ = IsWhitelistOn(*this);
+  is_auto_allow_enabled_ = IsAutoAllowOn(*this);
+  LogInfo(*this, u"AutoAllow Status: [%s]", Enabled(is_auto_allow_enabled_));
+  kinds_ = ReadKinds();
+  if (!out_of_office_.Refresh(reg_config())) LogWarning(*this, u"Failed to refresh Out-Of-Office strings");
+  return true;
+}
+
+std::vector<CDomainWhitelist::WhitelistKind> CDomainWhitelist::ReadKinds() {
+  std::vector<WhitelistKind> kinds = {
+      {u"MIMEToWhitelist", kMimeTo},     {u"MIMEFromWhitelist", kMimeFrom}, {u"SMTPToWhitelist", kSmtpTo},
+      {u"SMTPFromWhitelist", kSmtpFrom}, {u"SMPTMIMEToWhitelist", kAllTo},  {u"SMPTMIMEFromWhitelist", kAllFrom},
+      {u"AllDomainWhitelists", -1},
+  };
+  ReadWhitelistWildcards(*this, [&](const std::u16string& entry, ListType type) {
+    AddEntry(*this, entry, &kinds[type]);
+    AddEntry(*this, entry, &kinds[kAllTypes]);
+  });
+  return kinds;
+}
+
+bool CDomainWhitelist::ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) {
+  if (!CheckMessage()) return false;
+  verdict->block_report = ReportString(u"m_whitelist", u"ids_domain_whitelist", u"Email address whitelisted");
+  return true;
+}
+
+void CDomainWhitelist::MarkMessage(IPropertyBag* bag, bool is_hit) {
+  CModuleContext::MarkMessage(bag, is_hit);
+  if (!report_) return;
+  Write(bag, ORVEL_ASEMSGPROPS_WHITELISTED_NDR, Number(VT_INT, *report_));
+  LogInfo(*this, u"NDR flag set to [%d]", *report_);
+}
+
+bool CDomainWhitelist::CheckMessage() {
+  LogInfo(*this, u"Whitelist Check is [%s]", is_enabled_ ? u"enabled" : u"disabled");
+  LogInfo(*this, u"AutoAllow Check is [%s]", is_auto_allow_enabled_ ? u"enabled" : u"disabled");
+  if (!is_enabled_ && !is_auto_allow_enabled_) return false;
+
+  if (message().IsDeliveryStatusReport() || out_of_office_.IsOutOfOffice(*message().Subject())) {
+    report_ = kReportUnknown;  // which stays when the check fails
+    report_ = CheckReport();
+    return report_ != kReportUnknown;
+  }
+  LogInfo(*this, u"Normal message detected ...");
+  return (is_enabled_ && CheckManualLists()) || (is_auto_allow_enabled_ && CheckAutoAllow());
+}
+
+bool CDomainWhitelist::CheckManualLists() {
+  LogInfo(*this, u"Checking against manual whitelists ...");
+  const std::vector<std::u16string> mime_to = message().MimeRecipients(), mime_from = {MimeSenderOf(*this)};
+  const std::vector<std::u16string> smtp_to = message().SmtpRecipients(), smtp_from = {SenderOf(*this)};
+  return CheckAddresses(mime_to, kMimeTo) || CheckAddresses(smtp_to, kSmtpTo) || CheckAddresses(smtp_from, kSmtpFrom) ||
+         CheckAddresses(mime_from, kMimeFrom) || CheckAddresses(Merge(smtp_from, mime_from), kAllFrom) ||
+         CheckAddresses(Merge(smtp_to, mime_to), kAllTo);
+}
+
+bool CDomainWhitelist::CheckAutoAllow() {
+  const std::u16string sender = MimeSenderOf(*this);
+  LogInfo(*this, u"Checking [%s] against Autoallow ...", sender);
+  if (!auto_allow_.Has(sender)) return false;
+  LogInfo(*this, u"MIME From (%s) address is in AWL ...", sender);
+  return true;
+}
+
+// The exact entries of the two combined kinds are found by the queries of the others.
+bool CDomainWhitelist::CheckAddresses(Addresses addresses, size_t kind) {
+  if (kind == kAllTo || kind == kAllFrom) return IsListed(*this, kinds_[kind], nullptr, kWhitelisted, addresses);
+  const EntryQuery query = kind == kAllTypes
+                               ? EntryQuery{text::Format(u"SELECT TOP 1 id FROM %s WHERE entry", kWhitelist)}
+                               : QueryOfType(kWhitelist, ListType(kind));
+  return IsListed(*this, kinds_[kind], &query, kWhitelisted, addresses);
+}
+
+}  // namespace whitelist

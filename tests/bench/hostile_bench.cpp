@@ -69,7 +69,8 @@ const Shape kShapes[] = {
 };
 
 struct Run {
-  double milliseconds = 1e9;  // from MAIL until the first recipient has it
+  double milliseconds = 1e9;                   // from MAIL until the first recipient has it
+  double service_work = 1e9, host_work = 1e9;  // milliseconds of the processor, to which other programs matter little
   double host_megabytes = 0;
   bool is_whole = true;
 };
@@ -93,10 +94,17 @@ size_t Deliver(const Service& service, int recipients, const std::string& mail) 
   return 0;
 }
 
-double HostMegabytes(const std::string& folder) {
+double ProcessorMilliseconds(pid_t process) {
+  clockid_t clock;
+  timespec time = {};
+  if (clock_getcpuclockid(process, &clock) == 0) clock_gettime(clock, &time);
+  return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
+}
+
+pid_t ScanHost(const std::string& folder) {
   for (const pid_t process : testing_support::ProcessesOf(folder)) {
     const std::string command = sys::ReadWholeFile("/proc/" + std::to_string(process) + "/cmdline").value_or("");
-    if (command.find("scanhost") != command.npos) return double(testing_support::PeakMemory(process)) * 1024 / 1e6;
+    if (command.find("scanhost") != command.npos) return process;
   }
   throw std::runtime_error("no scan host runs");
 }
@@ -111,38 +119,49 @@ Run Measure(const Shape& shape, size_t size, bool is_tagged) {
   {
     Service service;
     Deliver(service, 1, header + "\r\nThe modules are loaded now.\r\n");
+    const pid_t host = ScanHost(installation.folder());
     for (int i = 0; i < kRuns; ++i) {
+      const double service_before = ProcessorMilliseconds(service.id()), host_before = ProcessorMilliseconds(host);
       size_t arrived = 0;
       const auto deliver = [&] { arrived = Deliver(service, shape.recipients, mail); };
       run.milliseconds = std::min(run.milliseconds, testing_support::Milliseconds(deliver));
+      run.service_work = std::min(run.service_work, ProcessorMilliseconds(service.id()) - service_before);
+      run.host_work = std::min(run.host_work, ProcessorMilliseconds(host) - host_before);
       run.is_whole &= arrived > mail.size() - (is_tagged ? 400'000 : 0);  // less the requests for a receipt
     }
-    run.host_megabytes = HostMegabytes(installation.folder());
+    run.host_megabytes = double(testing_support::PeakMemory(host)) * 1024 / 1e6;
     service.End(SIGINT);
   }
   for (int i = 0; i < 1000 && !testing_support::ProcessesOf(installation.folder()).empty(); ++i) usleep(10'000);
   return run;
 }
 
+// True when the targets are met.
+bool Report(const Shape& shape, bool is_tagged) {
+  const Run small = Measure(shape, kSmall, is_tagged), large = Measure(shape, kLarge, is_tagged);
+  std::printf("%-22s %-6s", shape.name, is_tagged ? "tagged" : "");
+  for (const double Run::*time : {&Run::milliseconds, &Run::service_work, &Run::host_work}) {
+    std::printf(" | %5.0f %6.0f %5.1f", small.*time, large.*time, large.*time / small.*time);
+  }
+  const bool is_linear = large.milliseconds <= kMostGrowth * small.milliseconds;
+  const bool is_small =
+      small.host_megabytes * 1e6 < kMostMemory * kSmall && large.host_megabytes * 1e6 < kMostMemory * kLarge;
+  const bool is_whole = small.is_whole && large.is_whole;
+  std::printf(" | %4.0f %4.0f%s%s%s\n", small.host_megabytes, large.host_megabytes, is_linear ? "" : "  too slow",
+              is_small ? "" : "  too large", is_whole ? "" : "  not delivered whole");
+  std::fflush(stdout);
+  return is_linear && is_small && is_whole;
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
-  std::printf("%-22s %-7s %9s %9s %7s %13s %13s\n", "", "", "5 MB", "50 MB", "growth", "host at 5 MB", "at 50 MB");
+  std::printf("%-29s | %-18s | %-18s | %-18s | %s\n", "At 5 MB, at 50 MB, the ratio", "ms until delivered",
+              "ms of the service", "ms of the host", "MB of the host");
   bool is_all_met = true;
   for (const Shape& shape : kShapes) {
     if (count > 1 && !std::strstr(shape.name, arguments[1])) continue;
-    for (const bool is_tagged : {false, true}) {
-      const Run small = Measure(shape, kSmall, is_tagged), large = Measure(shape, kLarge, is_tagged);
-      const double growth = large.milliseconds / small.milliseconds;
-      const bool is_whole = small.is_whole && large.is_whole;
-      const bool is_met = growth <= kMostGrowth && small.host_megabytes * 1e6 < kMostMemory * kSmall &&
-                          large.host_megabytes * 1e6 < kMostMemory * kLarge;
-      std::printf("%-22s %-7s %6.0f ms %6.0f ms %7.1f %10.0f MB %10.0f MB%s%s\n", shape.name, is_tagged ? "tagged" : "",
-                  small.milliseconds, large.milliseconds, growth, small.host_megabytes, large.host_megabytes,
-                  is_met ? "" : "  missed", is_whole ? "" : "  not delivered whole");
-      std::fflush(stdout);
-      is_all_met &= is_met && is_whole;
-    }
+    for (const bool is_tagged : {false, true}) is_all_met &= Report(shape, is_tagged);
   }
   return is_all_met ? 0 : 1;
 }

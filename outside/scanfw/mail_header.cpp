@@ -10,6 +10,7 @@ namespace scanfw {
 namespace {
 
 constexpr size_t kPiece = 16 * 1024;
+constexpr size_t kLongestHeader = 1024 * 1024;
 constexpr size_t kLineLength = 66;    // the first line has the field's name, too
 constexpr size_t kLongestWord = 900;  // a line holds 998 characters at the most
 
@@ -23,6 +24,13 @@ size_t EndOfHeader(std::string_view text, size_t from) {
     line = end + 1;
   }
   return text.npos;
+}
+
+size_t StartOfLastField(std::string_view header) {
+  for (size_t i = header.size() - 1; i > 0; --i) {
+    if (header[i - 1] == '\n' && header[i] != ' ' && header[i] != '\t') return i;
+  }
+  return 0;
 }
 
 struct Field {
@@ -105,6 +113,7 @@ std::string ReadHeader(IStream* mail) {
     header.resize(before + read);
     const size_t end = EndOfHeader(header, line);
     if (end != header.npos) return header.substr(0, end);
+    if (header.size() >= kLongestHeader) return header.substr(0, StartOfLastField(header));
     line = header.rfind('\n') + 1;
   }
   return header;

@@ -8,7 +8,8 @@
 
 namespace scanfw {
 
-// All in front of the body, with the blank line if there is one.
+// All in front of the body, with the blank line if there is one. Of an endless header, the fields of its first
+// megabyte.
 std::string ReadHeader(IStream* mail);
 
 // A copy of the mail in which the first Subject field has this text; one without such a field gets one on top.

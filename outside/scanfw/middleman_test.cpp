@@ -272,6 +272,7 @@ TEST(MiddleLayerTest, ForwardsFromAnAddressThatEveryServerTakes) {
 
 TEST(MiddleLayerTest, ExchangesOnlyTheSubjectOfAForward) {
   const std::u16string many(300, u'\u00FC');
+  const std::string endless = std::string(2'000'000, 'a').insert(0, "To: x\r\nSubject: a\r\n ");
   const struct {
     const char16_t* subject;
     std::string mail;
@@ -281,6 +282,7 @@ TEST(MiddleLayerTest, ExchangesOnlyTheSubjectOfAForward) {
       {u"b - a", "To: x\r\nSUBJECT : a\r\n b\r\n\tc\r\nX-Subject: d\r\nSubject: e\r\n\r\nSubject: f",
        "To: x\r\nSubject: b - a\r\nX-Subject: d\r\nSubject: e\r\n\r\nSubject: f"},
       {u"line\r\nBcc: eve@example.com", "Subject:", "Subject: line  Bcc: eve@example.com\r\n"},
+      {u"b", endless, "Subject: b\r\n" + endless},
       {u"=?", "\r\nSubject: body", "Subject: =?utf-8?Q?=3D=3F?=\r\n\r\nSubject: body"},
       {u"Gr\u00FC\u00DFe 1", "From: x\nSubject: a\nTo: y\n\n",
        "From: x\nSubject: =?utf-8?Q?Gr=C3=BC=C3=9Fe_1?=\r\nTo: y\n\n"},

@@ -1,18 +1,21 @@
 // Mails of hostile shapes go through ./quillon serve of a new installation, small and ten times as large, tagged and
 // not. Time has to grow with the size and no faster, and the scan host has to stay small.
 //
-//   hostile_bench [WORD]   only the shapes whose name holds the word
+//   hostile_bench [WORD [SQL...]]   only the shapes whose name holds the word; the statements change config.mdb first
 #include <gtest/gtest.h>
 
 #include <cstdio>
 #include <filesystem>
 #include <functional>
+#include <span>
 
+#include "platform/ado/ado.h"
 #include "platform/smtp/mailbox.h"
 #include "platform/testing/installation.h"
 #include "platform/testing/measure.h"
 #include "platform/testing/processes.h"
 #include "platform/testing/smtp_client.h"
+#include "platform/text/convert.h"
 #include "tests/programs.h"
 
 namespace {
@@ -109,9 +112,18 @@ pid_t ScanHost(const std::string& folder) {
   throw std::runtime_error("no scan host runs");
 }
 
+using Statements = std::span<char*>;
+
+void Configure(Statements statements) {
+  const auto connection = ado::NewConnection();
+  connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase)));
+  for (const char* statement : statements) connection->Execute(text::FromUtf8(statement));
+}
+
 // A mail without a sender in its header is tagged.
-Run Measure(const Shape& shape, size_t size, bool is_tagged) {
+Run Measure(const Shape& shape, size_t size, bool is_tagged, Statements statements) {
   const testing_support::TestInstallation installation;
+  Configure(statements);
   Service::Set(u"Listen", u"127.0.0.1:0");
   const std::string header = std::string(is_tagged ? "" : "From: ann@localhost\r\n") + "Message-ID: <1@localhost>\r\n";
   const std::string mail = header + shape.rest(size);
@@ -137,8 +149,9 @@ Run Measure(const Shape& shape, size_t size, bool is_tagged) {
 }
 
 // True when the targets are met.
-bool Report(const Shape& shape, bool is_tagged) {
-  const Run small = Measure(shape, kSmall, is_tagged), large = Measure(shape, kLarge, is_tagged);
+bool Report(const Shape& shape, bool is_tagged, Statements statements) {
+  const Run small = Measure(shape, kSmall, is_tagged, statements),
+            large = Measure(shape, kLarge, is_tagged, statements);
   std::printf("%-22s %-6s", shape.name, is_tagged ? "tagged" : "");
   for (const double Run::*time : {&Run::milliseconds, &Run::service_work, &Run::host_work}) {
     std::printf(" | %5.0f %6.0f %5.1f", small.*time, large.*time, large.*time / small.*time);
@@ -158,10 +171,11 @@ bool Report(const Shape& shape, bool is_tagged) {
 int main(int count, char** arguments) {
   std::printf("%-29s | %-18s | %-18s | %-18s | %s\n", "At 5 MB, at 50 MB, the ratio", "ms until delivered",
               "ms of the service", "ms of the host", "MB of the host");
+  const Statements statements(arguments + std::min(count, 2), arguments + count);
   bool is_all_met = true;
   for (const Shape& shape : kShapes) {
     if (count > 1 && !std::strstr(shape.name, arguments[1])) continue;
-    for (const bool is_tagged : {false, true}) is_all_met &= Report(shape, is_tagged);
+    for (const bool is_tagged : {false, true}) is_all_met &= Report(shape, is_tagged, statements);
   }
   return is_all_met ? 0 : 1;
 }

@@ -52,7 +52,7 @@ class HostedPerimetersTest : public testing::Test {
   }
   void Publish(const std::vector<std::string>& texts) {
     testing_support::DnsReply reply;
-    for (const std::string& text : texts) reply.records.push_back({"hosted.example.com", DnsType::kTxt, 60, {text}});
+    for (const std::string& text : texts) reply.records.push_back({"hosted.example.com", DnsType::kTxt, 30, {text}});
     server_.Set("hosted.example.com", DnsType::kTxt, reply);
   }
   void FallSilent() { server_.Set("hosted.example.com", DnsType::kTxt, {.is_silent = true}); }

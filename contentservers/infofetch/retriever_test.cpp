@@ -287,7 +287,7 @@ class HostedListTest : public ConfigurationTest {
 
   void Publish(const std::string& text) {
     server_.Set("hosted.example.com", net::DnsType::kTxt,
-                {{{"hosted.example.com", net::DnsType::kTxt, 60, {"v=spf1 " + text + " -all"}}}});
+                {{{"hosted.example.com", net::DnsType::kTxt, 30, {"v=spf1 " + text + " -all"}}}});
   }
   void FallSilent() { server_.Set("hosted.example.com", net::DnsType::kTxt, {.is_silent = true}); }
   void Use(bool use) {

@@ -345,7 +345,7 @@ TEST_F(GreylistingTest, ReplacesSettingsThatMakeNoSense) {
 TEST_F(GreylistingTest, LetsTheHostedServicePass) {
   testing_support::DnsServer names;
   names.Set("hosted.example.com", net::DnsType::kTxt,
-            {{{"hosted.example.com", net::DnsType::kTxt, 60, {"v=spf1 ip4:192.0.2.0/24 -all"}}}});
+            {{{"hosted.example.com", net::DnsType::kTxt, 30, {"v=spf1 ip4:192.0.2.0/24 -all"}}}});
   UseHostedService(names);
   {
     const TestEngine other({{.name = "first"}}, kSourceSubmission, {"greylisting"});

@@ -2,14 +2,17 @@
 
 #include <ares.h>
 
+#include "platform/net/dns_cache.h"
 #include "platform/net/dns_channel.h"
 #include "platform/net/dns_reply.h"
+#include "platform/text/compare.h"
 
 namespace net {
 namespace {
 
 constexpr size_t kLongestName = 253;
 constexpr size_t kLongestLabel = 63;
+constexpr DWORD kLongestNegativeSeconds = 15 * 60;
 
 struct SystemServer {
   std::mutex lock;
@@ -21,22 +24,10 @@ SystemServer& TheSystemServer() {
   return server;
 }
 
-std::string ServerOf(const DnsOptions& options) {
-  if (!options.server.empty()) return options.server;
+std::string SystemServerName() {
   SystemServer& server = TheSystemServer();
   const std::lock_guard hold(server.lock);
   return server.name;
-}
-
-bool CanExist(std::string_view name) {
-  if (name.ends_with('.')) name.remove_suffix(1);
-  if (name.size() > kLongestName || name.find('\0') != name.npos) return false;
-  for (size_t start = 0; start <= name.size();) {
-    const size_t end = std::min(name.find('.', start), name.size());
-    if (end == start || end - start > kLongestLabel) return false;
-    start = end + 1;
-  }
-  return true;
 }
 
 // A backslash would change the meaning of what follows it.
@@ -67,24 +58,67 @@ DnsAnswer Failure(int status) {
   return {.error = ErrorOf(status), .error_text = ares_strerror(status)};
 }
 
+// The addresses of a server's name stand in the cache like an answer, under a type that no question has.
+int UseServer(DnsChannel& channel, const std::string& server, bool bypass_cache) {
+  int status = channel.UseServers(server);
+  if (status != ARES_EBADSTR) return status;
+  const DnsCache::Key key = {SystemServerName(), text::ToLowerAscii(server), DnsType(0)};
+  if (const auto known = bypass_cache ? std::nullopt : DnsCache::OfProcess().Find(key)) {
+    return channel.UseServers(known->records.front().fields.front());
+  }
+  std::string addresses;
+  DWORD seconds = 0;
+  channel.UseServers(key.server);
+  status = channel.FindAddresses(server, &addresses, &seconds);
+  if (status != ARES_SUCCESS) return status;
+  DnsCache::OfProcess().Keep(key, {.records = {{server, key.type, seconds, {addresses}}}}, seconds);
+  return channel.UseServers(addresses);
+}
+
+// An alias that leads to no record of the type is a negative answer, too.
+DWORD SecondsToKeep(const DnsReply& reply, DnsType type) {
+  const auto is_wanted = [&](const DnsRecord& record) { return record.type == type || type == DnsType::kAny; };
+  DWORD seconds = sys::kInfinite;
+  if (std::ranges::none_of(reply.records, is_wanted))
+    seconds = std::min(reply.negative_seconds, kLongestNegativeSeconds);
+  for (const DnsRecord& record : reply.records) seconds = std::min(seconds, record.time_to_live);
+  return seconds;
+}
+
 }  // namespace
+
+bool CanBeDnsName(std::string_view name) {
+  if (name.ends_with('.')) name.remove_suffix(1);
+  if (name.size() > kLongestName || name.find('\0') != name.npos) return false;
+  for (size_t start = 0; start <= name.size();) {
+    const size_t end = std::min(name.find('.', start), name.size());
+    if (end == start || end - start > kLongestLabel) return false;
+    start = end + 1;
+  }
+  return true;
+}
 
 DnsAnswer AskDns(std::string_view name, DnsType type, const DnsOptions& options) {
   if (name.empty()) return Failure(ARES_EBADNAME);
-  if (!CanExist(name)) return {.answered = true};
+  if (!CanBeDnsName(name)) return {.answered = true};
+  const DnsCache::Key key = {options.server.empty() ? SystemServerName() : options.server, text::ToLowerAscii(name),
+                             type};
+  if (auto known = options.bypass_cache ? std::nullopt : DnsCache::OfProcess().Find(key)) return std::move(*known);
 
   DnsChannel channel(options);
-  int status = channel.UseServer(ServerOf(options));
+  int status = UseServer(channel, key.server, options.bypass_cache);
   if (status != ARES_SUCCESS) return Failure(status);
-  std::string reply;
-  status = channel.Ask(Escape(name), type, &reply);
+  std::string bytes;
+  status = channel.Ask(Escape(name), type, &bytes);
   // Without records of the type, and without the name, the question is answered all the same.
   const bool exists = status == ARES_SUCCESS || status == ARES_ENODATA;
   if (!exists && status != ARES_ENOTFOUND) return Failure(status);
-  if (reply.empty()) return {.answered = true};  // a name that is never asked for
-  auto records = ReadDnsRecords(reply);
-  if (!records) return Failure(ARES_EBADRESP);
-  return {.answered = true, .exists = exists, .records = std::move(*records)};
+  if (bytes.empty()) return {.answered = true};  // a name that is never asked for
+  const std::optional<DnsReply> reply = ReadDnsReply(bytes);
+  if (!reply) return Failure(ARES_EBADRESP);
+  DnsAnswer answer = {.answered = true, .exists = exists, .records = reply->records};
+  DnsCache::OfProcess().Keep(key, answer, SecondsToKeep(*reply, type));
+  return answer;
 }
 
 void SetSystemDnsServer(const std::string& name) {

@@ -48,9 +48,14 @@ struct DnsOptions {
   std::string server = {};       // an address or a name, with or without ":port"; the system's servers when empty
   DWORD time_out = 5000;         // for everything together, in milliseconds
   sys::Event* cancel = nullptr;  // ends the call when it is signalled
+  bool bypass_cache = false;     // the server is asked in any case
 };
 
-// Asks for exactly this name: there is no search list and no hosts file.
+// False when it is too long, or one of its labels is empty or too long. No server is asked for such a name.
+PLATFORM_API bool CanBeDnsName(std::string_view name);
+
+// Asks for exactly this name: there is no search list and no hosts file. The process keeps answers for their time
+// to live, at most a day; those without records as long as the zone allows, at most 15 minutes; failures never.
 PLATFORM_API DnsAnswer AskDns(std::string_view name, DnsType type, const DnsOptions& options = {});
 
 // For tests: takes the place of the system's servers; with "" they are back.

@@ -5,6 +5,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <climits>
+
 namespace net {
 namespace {
 
@@ -60,12 +62,22 @@ std::string ServerList(const ares_addrinfo& found) {
   return list;
 }
 
+DWORD TimeToLive(const ares_addrinfo& found) {
+  int seconds = INT_MAX;
+  for (const ares_addrinfo_node* node = found.nodes; node; node = node->ai_next)
+    seconds = std::min(seconds, node->ai_ttl);
+  for (const ares_addrinfo_cname* alias = found.cnames; alias; alias = alias->next)
+    seconds = std::min(seconds, alias->ttl);
+  return DWORD(std::max(seconds, 0));
+}
+
 }  // namespace
 
 struct DnsChannel::Call {
   bool has_ended = false;
   int status = ARES_SUCCESS;
   std::string result;
+  DWORD seconds = 0;
 };
 
 DnsChannel::DnsChannel(const DnsOptions& options)
@@ -83,21 +95,25 @@ DnsChannel::~DnsChannel() {
   if (channel_) ares_destroy(channel_);
 }
 
-int DnsChannel::UseServer(const std::string& server) {
-  if (status_ != ARES_SUCCESS || server.empty()) return status_;
-  if (ares_set_servers_ports_csv(channel_, server.c_str()) == ARES_SUCCESS) return ARES_SUCCESS;
+int DnsChannel::UseServers(const std::string& addresses) {
+  if (status_ != ARES_SUCCESS || addresses.empty()) return status_;
+  return ares_set_servers_ports_csv(channel_, addresses.c_str());
+}
 
+int DnsChannel::FindAddresses(const std::string& server, std::string* addresses, DWORD* seconds) {
   const size_t colon = server.find(':');
   const std::string port = colon == server.npos ? "53" : server.substr(colon + 1);
   const ares_addrinfo_hints hints = {ARES_AI_NUMERICSERV, AF_UNSPEC, 0, 0};
   const auto take = [](void* call, int status, int, ares_addrinfo* found) {
-    *static_cast<Call*>(call) = {true, status, found ? ServerList(*found) : ""};
+    *static_cast<Call*>(call) = {true, status, found ? ServerList(*found) : "", found ? TimeToLive(*found) : 0};
     ares_freeaddrinfo(found);
   };
   Call call;
   ares_getaddrinfo(channel_, server.substr(0, colon).c_str(), port.c_str(), &hints, take, &call);
   const int status = Finish(call);
-  return status == ARES_SUCCESS ? ares_set_servers_ports_csv(channel_, call.result.c_str()) : status;
+  *addresses = std::move(call.result);
+  *seconds = call.seconds;
+  return status;
 }
 
 int DnsChannel::Ask(const std::string& name, DnsType type, std::string* reply) {

@@ -18,8 +18,10 @@ class DnsChannel {
   DnsChannel(const DnsChannel&) = delete;
   DnsChannel& operator=(const DnsChannel&) = delete;
 
-  // "host" or "host:port"; the system's servers look up the address of a name.
-  int UseServer(const std::string& server);
+  // Addresses with or without ports, between commas; "" leaves the servers as they are. ARES_EBADSTR for a name.
+  int UseServers(const std::string& addresses);
+  // Asks the present servers for those of "host" or "host:port". They are valid for so many seconds.
+  int FindAddresses(const std::string& server, std::string* addresses, DWORD* seconds);
   int Ask(const std::string& name, DnsType type, std::string* reply);
 
  private:

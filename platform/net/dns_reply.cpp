@@ -6,6 +6,8 @@
 namespace net {
 namespace {
 
+constexpr DnsType kSoa = DnsType(6);
+
 struct Broken {};
 
 // Reads from the front on. What lies beyond the end is broken.
@@ -23,6 +25,8 @@ class Reader {
     for (const char byte : Take(size)) number = number << 8 | BYTE(byte);
     return number;
   }
+  // One with its highest bit set counts as 0 (RFC 2181, 8).
+  DWORD TimeToLive() { return DWORD(std::max(LONG(Number(4)), 0)); }
   // Names may refer to what stands further in front.
   std::string Name() {
     const auto* const start = reinterpret_cast<const unsigned char*>(reply_.data());
@@ -70,12 +74,17 @@ std::vector<std::string> ReadFields(DnsType type, size_t size, Reader* reader) {
   }
 }
 
-DnsRecord ReadRecord(Reader* reader) {
+DnsRecord ReadHead(Reader* reader) {
   DnsRecord record;
   record.name = reader->Name();
   record.type = DnsType(reader->Number(2));
   reader->Take(2);  // its class
-  record.time_to_live = reader->Number(4);
+  record.time_to_live = reader->TimeToLive();
+  return record;
+}
+
+DnsRecord ReadRecord(Reader* reader) {
+  DnsRecord record = ReadHead(reader);
   const size_t size = reader->Number(2);
   const size_t end = reader->position() + size;
   record.fields = ReadFields(record.type, size, reader);
@@ -83,21 +92,40 @@ DnsRecord ReadRecord(Reader* reader) {
   return record;
 }
 
+// Of the authority section (RFC 2308, 5). The answer is good without it.
+DWORD ReadNegativeSeconds(DWORD records, Reader* reader) try {
+  for (DWORD i = 0; i < records; ++i) {
+    const DnsRecord record = ReadHead(reader);
+    const size_t size = reader->Number(2);
+    if (record.type == kSoa) {
+      reader->Name();
+      reader->Name();
+      reader->Take(16);  // the serial number, and three times for secondary servers
+      return std::min(record.time_to_live, reader->TimeToLive());
+    }
+    reader->Take(size);
+  }
+  return 0;
+} catch (const Broken&) {
+  return 0;
+}
+
 }  // namespace
 
-std::optional<std::vector<DnsRecord>> ReadDnsRecords(std::string_view reply) try {
+std::optional<DnsReply> ReadDnsReply(std::string_view reply) try {
   Reader reader(reply);
   reader.Take(4);
   const DWORD questions = reader.Number(2);
   const DWORD answers = reader.Number(2);
-  reader.Take(4);
+  const DWORD authorities = reader.Number(2);
+  reader.Take(2);
   for (DWORD i = 0; i < questions; ++i) {
     reader.Name();
     reader.Take(4);
   }
   std::vector<DnsRecord> records;
   for (DWORD i = 0; i < answers; ++i) records.push_back(ReadRecord(&reader));
-  return records;
+  return DnsReply{std::move(records), ReadNegativeSeconds(authorities, &reader)};
 } catch (const Broken&) {
   return std::nullopt;
 }

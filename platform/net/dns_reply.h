@@ -9,7 +9,12 @@
 
 namespace net {
 
-// The records of the answer section; nothing when the reply is broken.
-std::optional<std::vector<DnsRecord>> ReadDnsRecords(std::string_view reply);
+struct DnsReply {
+  std::vector<DnsRecord> records;  // of the answer section
+  DWORD negative_seconds = 0;      // how long it holds that something is missing, by the SOA record; 0 without one
+};
+
+// Nothing when the reply is broken.
+std::optional<DnsReply> ReadDnsReply(std::string_view reply);
 
 }  // namespace net

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "platform/testing/clock.h"
 #include "platform/testing/dns_server.h"
 
 namespace {
@@ -107,6 +108,90 @@ TEST(Dns, FindsItsServer) {
 
   const DnsAnswer answer = AskDns("example.com", DnsType::kA, {.server = "127.0.0.1:1", .time_out = 300});
   EXPECT_EQ(answer.error, net::kDnsNoServer) << answer.error_text;
+}
+
+DnsRecord Address(const std::string& name, DWORD time_to_live) {
+  return {name, DnsType::kA, time_to_live, {"192.0.2.7"}};
+}
+
+bool IsAsked(const DnsServer& server, const std::string& name, DnsType type = DnsType::kA, bool bypass = false) {
+  const int before = server.questions();
+  AskDns(name, type, {.server = server.address(), .bypass_cache = bypass});
+  return server.questions() > before;
+}
+
+TEST(DnsCache, KeepsAnAnswerAsLongAsItIsValid) {
+  testing_support::TestClock clock;
+  DnsServer server;
+  const DnsRecord alias = {"a.test", DnsType::kCname, 30, {"b.test"}};
+  const struct {
+    testing_support::DnsReply reply;
+    DWORD negative_time;
+    DWORD seconds;
+  } cases[] = {
+      {{{Address("a.test", 90), Address("a.test", 60)}}, 0, 60},
+      {{{alias, Address("b.test", 60)}}, 0, 30},
+      {{{Address("a.test", 1'000'000)}}, 0, 86400},
+      {{{Address("a.test", 0)}}, 0, 0},
+      {{{Address("a.test", 0x80000000)}}, 0, 0},
+      {{.code = 3}, 300, 300},
+      {{}, 300, 300},
+      {{.code = 3}, 3600, 900},
+      {{.code = 3}, 0, 0},
+      {{{alias}}, 0, 0},
+      {{.code = 2}, 300, 0},
+      {{.code = 5}, 300, 0},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    server.Set("a.test", DnsType::kA, c.reply);
+    server.SetNegativeTime(c.negative_time);
+    clock.Sleep(100'000'000);
+    EXPECT_TRUE(IsAsked(server, "a.test"));
+    if (c.seconds > 0) {
+      clock.Sleep(c.seconds * 1000 - 1);
+      EXPECT_FALSE(IsAsked(server, "A.Test"));
+      clock.Sleep(1);
+    }
+    EXPECT_TRUE(IsAsked(server, "a.test"));
+  }
+}
+
+TEST(DnsCache, TellsServersAndTypesApartAndCanBePassedBy) {
+  testing_support::TestClock clock;
+  DnsServer server, other;
+  server.Set("a.test", DnsType::kA, {{Address("a.test", 60)}});
+  EXPECT_TRUE(IsAsked(server, "a.test"));
+  clock.Sleep(10'000);
+  const DnsAnswer kept = AskDns("a.test", DnsType::kA, {.server = server.address()});
+  EXPECT_TRUE(kept.answered && kept.exists && kept.records == std::vector{Address("a.test", 50)});
+  EXPECT_TRUE(IsAsked(other, "a.test"));
+  EXPECT_TRUE(IsAsked(server, "a.test", DnsType::kAaaa));
+  EXPECT_TRUE(IsAsked(server, "a.test", DnsType::kA, true));
+}
+
+TEST(DnsCache, DropsWhatWasNotUsedForLongest) {
+  DnsServer server;
+  server.SetBelow("test", {{{{"a.test", DnsType::kTxt, 600, {std::string(60'000, 'x')}}}}});
+  for (int i = 0; i < 200; ++i) {
+    EXPECT_EQ(IsAsked(server, "used.test", DnsType::kTxt), i == 0);
+    IsAsked(server, std::to_string(i) + ".test", DnsType::kTxt);
+  }
+  EXPECT_FALSE(IsAsked(server, "150.test", DnsType::kTxt));
+  EXPECT_TRUE(IsAsked(server, "0.test", DnsType::kTxt));
+}
+
+TEST(DnsCache, KeepsTheAddressesOfAServer) {
+  DnsServer system, server;
+  system.Set("ns.example.com", DnsType::kA, {{{"ns.example.com", DnsType::kA, 60, {"127.0.0.1"}}}});
+  net::SetSystemDnsServer(system.address());
+  const std::string named = "ns.example.com" + server.address().substr(server.address().find(':'));
+  EXPECT_TRUE(AskDns("a.test", DnsType::kA, {.server = named}).answered);
+  const int questions = system.questions();
+  EXPECT_TRUE(AskDns("b.test", DnsType::kA, {.server = named}).answered);
+  EXPECT_EQ(system.questions(), questions);
+  EXPECT_EQ(server.names(), (std::vector<std::string>{"a.test", "b.test"}));
+  net::SetSystemDnsServer("");
 }
 
 TEST(Dns, EndsAtOnceWhenItIsCancelled) {

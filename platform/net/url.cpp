@@ -1,26 +1,29 @@
 #include "platform/net/url.h"
 
-#include <charconv>
+#include "platform/text/compare.h"
 
 namespace net {
 namespace {
 
-// The text in front of the first of these characters, or all of it.
-std::string_view UpTo(std::string_view text, std::string_view ends) {
-  return text.substr(0, text.find_first_of(ends));
+template <class Char>
+using View = std::basic_string_view<Char>;
+
+template <class Char>
+int HexValue(Char c) {
+  if (text::IsDigit(c)) return c - '0';
+  const Char lower = text::ToLowerAscii(c);
+  return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
 }
 
-}  // namespace
-
-std::string UnescapeUrl(std::string_view url) {
-  std::string text;
+template <class Char>
+std::basic_string<Char> Unescape(View<Char> url) {
+  std::basic_string<Char> text;
   text.reserve(url.size());
   while (!url.empty()) {
-    BYTE byte = 0;
-    const char* const digits = url.data() + 1;
-    if (url.size() > 2 && url[0] == '%' && std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2) {
-      if (byte == 0) break;
-      text += char(byte);
+    if (url.size() > 2 && url[0] == '%' && HexValue(url[1]) >= 0 && HexValue(url[2]) >= 0) {
+      const int value = HexValue(url[1]) << 4 | HexValue(url[2]);
+      if (value == 0) break;
+      text += Char(value);
       url.remove_prefix(3);
     } else {
       text += url[0];
@@ -30,21 +33,42 @@ std::string UnescapeUrl(std::string_view url) {
   return text;
 }
 
-UrlParts SplitUrl(std::string_view url) {
-  constexpr std::string_view kBehindScheme = "://";
-  UrlParts parts;
+template <class Char>
+BasicUrlParts<Char> Split(View<Char> url) {
+  static constexpr Char kBehindScheme[] = {':', '/', '/', 0};
+  static constexpr Char kBehindHost[] = {'/', '?', '#', 0};
+  BasicUrlParts<Char> parts;
   const size_t scheme = url.find(kBehindScheme);
-  if (scheme == url.npos || UpTo(url, "/?#").size() <= scheme) return parts;
-  parts.host = UpTo(url.substr(scheme + kBehindScheme.size()), "/?#");
+  if (scheme == url.npos || url.find_first_of(kBehindHost) <= scheme) return parts;
+  url.remove_prefix(scheme + View<Char>(kBehindScheme).size());
+  parts.host = url.substr(0, url.find_first_of(kBehindHost));
   if (const size_t at = parts.host.rfind('@'); at != parts.host.npos) {
-    const std::string_view account = parts.host.substr(0, at);
-    parts.user = UpTo(account, ":");
+    const View<Char> account = parts.host.substr(0, at);
+    parts.user = account.substr(0, account.find(':'));
     parts.password = account.substr(std::min(parts.user.size() + 1, account.size()));
     parts.host.remove_prefix(at + 1);
   }
   const size_t bracket = parts.host.starts_with('[') ? parts.host.find(']') : parts.host.npos;
   parts.host = parts.host.substr(0, parts.host.find(':', bracket == parts.host.npos ? 0 : bracket));
   return parts;
+}
+
+}  // namespace
+
+std::string UnescapeUrl(std::string_view url) {
+  return Unescape(url);
+}
+
+std::u16string UnescapeUrl(std::u16string_view url) {
+  return Unescape(url);
+}
+
+UrlParts SplitUrl(std::string_view url) {
+  return Split(url);
+}
+
+BasicUrlParts<char16_t> SplitUrl(std::u16string_view url) {
+  return Split(url);
 }
 
 }  // namespace net

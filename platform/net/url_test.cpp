@@ -49,4 +49,10 @@ TEST(Url, NamesAccountAndHost) {
   }
 }
 
+TEST(Url, IsReadInUtf16Too) {
+  EXPECT_TRUE(net::UnescapeUrl(u"я%C3%a4%4я%00x") == u"я\u00C3\u00A4%4я");
+  EXPECT_TRUE(net::SplitUrl(u"http://я:b@пример.рф:80/x").host == u"пример.рф");
+  EXPECT_TRUE(net::SplitUrl(u"shop.example.com:8080/x").host.empty());
+}
+
 }  // namespace

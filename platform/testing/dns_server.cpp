@@ -92,15 +92,25 @@ Question ReadQuestion(std::string_view packet) {
   return question;
 }
 
-std::string Packet(std::string_view id, int flags, std::string_view question, const DnsReply& reply) {
+std::string RecordBytes(const net::DnsRecord& record, const std::string& data) {
+  return NameBytes(record.name) + Number(size_t(record.type), 2) + Number(1, 2) + Number(record.time_to_live, 4) +
+         Number(data.size(), 2) + data;
+}
+
+std::string SoaBytes(DWORD negative_time) {
+  const std::string data =
+      NameBytes("ns.test") + NameBytes("admin.test") + std::string(16, '\1') + Number(negative_time, 4);
+  return RecordBytes({"", net::DnsType(6), 86400, {}}, data);
+}
+
+std::string Packet(std::string_view id, int flags, std::string_view question, const DnsReply& reply,
+                   DWORD negative_time) {
+  const bool has_soa = reply.records.empty() && negative_time != 0;
   std::string packet(id);
-  packet += Number(flags | reply.code, 2) + Number(1, 2) + Number(reply.records.size(), 2) + Number(0, 4);
-  packet += question;
-  for (const net::DnsRecord& record : reply.records) {
-    const std::string data = DataBytes(record);
-    packet += NameBytes(record.name) + Number(size_t(record.type), 2) + Number(1, 2) + Number(record.time_to_live, 4);
-    packet += Number(data.size(), 2) + data;
-  }
+  packet += Number(flags | reply.code, 2) + Number(1, 2) + Number(reply.records.size(), 2) + Number(has_soa, 2);
+  packet += Number(0, 2).append(question);
+  for (const net::DnsRecord& record : reply.records) packet += RecordBytes(record, DataBytes(record));
+  if (has_soa) packet += SoaBytes(negative_time);
   if (reply.is_broken) packet.pop_back();
   return packet;
 }
@@ -128,13 +138,20 @@ struct DnsServer::State {
   void Run();
   void AnswerDatagram();
   void AnswerConnection();
-  std::string Answer(std::string_view packet, size_t longest);
+  using Send = std::function<void(const std::string& answer)>;
+  void Answer(std::string_view packet, size_t longest, Send send);
+  DnsReply FindReply(const Question& question) const;
+  DWORD SendWhatIsDue();
 
   std::unique_ptr<Socket> datagrams;
   std::unique_ptr<Socket> connections;  // at the same port
   std::mutex lock;
   std::map<std::pair<std::string, net::DnsType>, DnsReply> replies;
-  int questions = 0;
+  std::map<std::string, DnsReply> replies_below;  // by the end of a name
+  DWORD delay = 0;
+  DWORD negative_time = 0;
+  std::vector<std::string> names;
+  std::multimap<std::chrono::steady_clock::time_point, std::function<void()>> due;  // the thread's own
   sys::Event ends{true};
   std::optional<sys::Thread> thread;
 };
@@ -149,11 +166,23 @@ DnsServer::State::State() {
 }
 
 void DnsServer::State::Run() {
-  while (const auto ready = sys::WaitForAny({&ends, datagrams.get(), connections.get()})) {
+  while (true) {
+    const auto ready = sys::WaitForAny({&ends, datagrams.get(), connections.get()}, SendWhatIsDue());
     if (ready == 0) return;
     if (ready == 1) AnswerDatagram();
     if (ready == 2) AnswerConnection();
   }
+}
+
+// The result is the time until the next answer is due.
+DWORD DnsServer::State::SendWhatIsDue() {
+  for (; !due.empty(); due.erase(due.begin())) {
+    const auto left =
+        std::chrono::ceil<std::chrono::milliseconds>(due.begin()->first - std::chrono::steady_clock::now());
+    if (left.count() > 0) return DWORD(left.count());
+    due.begin()->second();
+  }
+  return sys::kInfinite;
 }
 
 void DnsServer::State::AnswerDatagram() {
@@ -163,41 +192,48 @@ void DnsServer::State::AnswerDatagram() {
   auto* const address = reinterpret_cast<sockaddr*>(&client);
   const ssize_t size = recvfrom(datagrams->descriptor(), packet, sizeof packet, 0, address, &client_size);
   if (size < 0) return;
-  const std::string answer = Answer({packet, size_t(size)}, kLongestDatagram);
-  if (!answer.empty()) sendto(datagrams->descriptor(), answer.data(), answer.size(), 0, address, client_size);
+  Answer({packet, size_t(size)}, kLongestDatagram, [this, client](const std::string& answer) {
+    sendto(datagrams->descriptor(), answer.data(), answer.size(), 0, reinterpret_cast<const sockaddr*>(&client),
+           sizeof client);
+  });
 }
 
 // The packets of a connection have their size in front.
 void DnsServer::State::AnswerConnection() {
-  const Socket client(accept(connections->descriptor(), nullptr, nullptr));
+  const auto client = std::make_shared<Socket>(accept(connections->descriptor(), nullptr, nullptr));
   BYTE size[2];
-  if (recv(client.descriptor(), size, sizeof size, MSG_WAITALL) != sizeof size) return;
+  if (recv(client->descriptor(), size, sizeof size, MSG_WAITALL) != sizeof size) return;
   std::string packet(size[0] << 8 | size[1], '\0');
-  if (recv(client.descriptor(), packet.data(), packet.size(), MSG_WAITALL) != ssize_t(packet.size())) return;
-  const std::string answer = Answer(packet, 0xFFFF);
-  const std::string sent = Number(answer.size(), 2) + answer;
-  if (!answer.empty()) send(client.descriptor(), sent.data(), sent.size(), MSG_NOSIGNAL);
+  if (recv(client->descriptor(), packet.data(), packet.size(), MSG_WAITALL) != ssize_t(packet.size())) return;
+  Answer(packet, 0xFFFF, [client](const std::string& answer) {
+    const std::string sent = Number(answer.size(), 2) + answer;
+    send(client->descriptor(), sent.data(), sent.size(), MSG_NOSIGNAL);
+  });
 }
 
-std::string DnsServer::State::Answer(std::string_view packet, size_t longest) {
+DnsReply DnsServer::State::FindReply(const Question& question) const {
+  const std::string name = text::ToLowerAscii(question.name);
+  for (const auto& [end, reply] : replies_below) {
+    if (name.ends_with(end)) return reply;
+  }
+  if (const auto row = replies.find({name, question.type}); row != replies.end()) return row->second;
+  const auto same_name = replies.lower_bound({name, {}});
+  return {.code = same_name == replies.end() || same_name->first.first != name ? 3 : 0};
+}
+
+void DnsServer::State::Answer(std::string_view packet, size_t longest, Send send) {
   const Question question = ReadQuestion(packet);
   const std::lock_guard hold(lock);
-  ++questions;
-  const std::string name = text::ToLowerAscii(question.name);
-  const auto row = replies.find({name, question.type});
-  const auto same_name = replies.lower_bound({name, {}});
-  DnsReply reply;
-  if (row != replies.end()) {
-    reply = row->second;
-  } else if (same_name == replies.end() || same_name->first.first != name) {
-    reply.code = 3;
-  }
-  if (reply.is_silent) return {};
+  names.push_back(question.name);
+  const DnsReply reply = FindReply(question);
+  if (reply.is_silent) return;
 
   constexpr int kAnswer = 0x8180, kTruncated = 0x0200;
   const std::string_view id = packet.substr(0, 2);
-  const std::string answer = Packet(id, kAnswer, question.bytes, reply);
-  return answer.size() <= longest ? answer : Packet(id, kAnswer | kTruncated, question.bytes, {});
+  std::string answer = Packet(id, kAnswer, question.bytes, reply, negative_time);
+  if (answer.size() > longest) answer = Packet(id, kAnswer | kTruncated, question.bytes, {}, 0);
+  due.emplace(std::chrono::steady_clock::now() + std::chrono::milliseconds(delay + reply.delay),
+              std::bind_front(std::move(send), std::move(answer)));
 }
 
 DnsServer::DnsServer() : state_(std::make_unique<State>()) {}
@@ -216,9 +252,36 @@ void DnsServer::Set(const std::string& name, net::DnsType type, DnsReply reply) 
   state_->replies[{text::ToLowerAscii(name), type}] = std::move(reply);
 }
 
+void DnsServer::Add(const std::string& name, net::DnsType type, std::vector<std::string> fields) {
+  const std::lock_guard hold(state_->lock);
+  state_->replies[{text::ToLowerAscii(name), type}].records.push_back({name, type, 3600, std::move(fields)});
+}
+
+void DnsServer::SetBelow(const std::string& domain, std::optional<DnsReply> reply) {
+  const std::lock_guard hold(state_->lock);
+  const std::string end = domain.empty() ? "" : "." + text::ToLowerAscii(domain);
+  state_->replies_below.erase(end);
+  if (reply) state_->replies_below.emplace(end, std::move(*reply));
+}
+
+void DnsServer::SetDelay(DWORD milliseconds) {
+  const std::lock_guard hold(state_->lock);
+  state_->delay = milliseconds;
+}
+
+void DnsServer::SetNegativeTime(DWORD seconds) {
+  const std::lock_guard hold(state_->lock);
+  state_->negative_time = seconds;
+}
+
 int DnsServer::questions() const {
   const std::lock_guard hold(state_->lock);
-  return state_->questions;
+  return int(state_->names.size());
+}
+
+std::vector<std::string> DnsServer::names() const {
+  const std::lock_guard hold(state_->lock);
+  return state_->names;
 }
 
 }  // namespace testing_support

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -18,6 +19,7 @@ struct DnsReply {
   int code = 0;                              // 2: server failure, 3: no such name, 5: refused
   bool is_silent = false;
   bool is_broken = false;  // it ends in its last record
+  DWORD delay = 0;         // in milliseconds; other questions are answered meanwhile
 };
 
 class DnsServer {
@@ -31,7 +33,16 @@ class DnsServer {
 
   // At any time, also in place of an earlier reply. A name without any reply does not exist.
   void Set(const std::string& name, net::DnsType type, DnsReply reply);
-  int questions() const;  // how many have come in
+  // One more record for the name, valid for an hour.
+  void Add(const std::string& name, net::DnsType type, std::vector<std::string> fields);
+  // For all names below a domain, or with "" for all, whatever else was set. Without a reply that ends.
+  void SetBelow(const std::string& domain, std::optional<DnsReply> reply);
+  void SetDelay(DWORD milliseconds);  // of all replies, besides their own
+  // Replies without records then have an SOA record, by which they hold for so long.
+  void SetNegativeTime(DWORD seconds);
+
+  int questions() const;                   // how many have come in
+  std::vector<std::string> names() const;  // that they asked for, in their order
 
  private:
   struct State;

@@ -8,6 +8,8 @@
 
 namespace framework {
 
+class CModuleContext;
+
 constexpr char16_t kDnsServerQuery[] = u"SELECT * FROM dns_server";  // for logs
 
 struct DnsServerSetting {
@@ -19,5 +21,8 @@ struct DnsServerSetting {
 
 // Nothing when the table has no row. A failure is a _com_error.
 std::optional<DnsServerSetting> ReadDnsServer(const com::Ptr<_Connection>& database);
+
+// The same for a module that tells its log which server it is, and takes an empty table for a failure.
+std::string LoadDnsServer(CModuleContext& context);
 
 }  // namespace framework

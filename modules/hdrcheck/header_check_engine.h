@@ -137,7 +137,6 @@ class HeaderCheckEngine {
   void LoadAttachmentSettings();
   void LoadLanguageGroups();
   void LoadLocalDomains();
-  void LoadDnsServer();
 
   framework::CModuleContext& context_;
   CheckSettings settings_;

@@ -85,7 +85,8 @@ bool HeaderCheckEngine::LoadConfig() {
     LoadLocalDomains();
   });
   if (settings_.checkdnslookup) {
-    Load(u"COM exception while retrieving DNS Server configuration: %s [%#X]", [&] { LoadDnsServer(); });
+    Load(u"COM exception while retrieving DNS Server configuration: %s [%#X]",
+         [&] { settings_.dns_server = framework::LoadDnsServer(context_); });
   }
   LogInfo(context_, u"<< Load Config");
   return is_database_read_;
@@ -223,14 +224,6 @@ void HeaderCheckEngine::LoadLocalDomains() {
     for (; !records->Eof(); records->MoveNext()) domains += TextOf(*records, u"entry") + u";";
     settings_.local_domains = text::ToLower(domains + u";");
   });
-}
-
-void HeaderCheckEngine::LoadDnsServer() {
-  LogInfo(context_, u"Retrieving DNS Server configuration. Executing query [%s]", framework::kDnsServerQuery);
-  const auto setting = framework::ReadDnsServer(context_.db_config().GetConnection());
-  if (!setting) throw _com_error(ado::kNoCurrentRecord);
-  settings_.dns_server = setting->server();
-  LogInfo(context_, setting->use_default ? u"Using default DNS Server" : u"Using DNS Server: %S", setting->name);
 }
 
 }  // namespace hdrcheck

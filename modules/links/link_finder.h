@@ -1,0 +1,42 @@
+// Searches text for links, in a time that is proportional to its length whatever it holds.
+#pragma once
+
+#include <algorithm>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace re2 {
+class RE2;
+}
+
+namespace links {
+
+// A regular expression without regard to case, for any number of threads. In it, \w stands only inside brackets, and
+// is a letter or digit of any script, or the underscore.
+class Expression {
+ public:
+  explicit Expression(std::string pattern);
+  ~Expression();
+
+  // Adds the matches, each behind the one before.
+  void FindAll(std::u16string_view text, std::vector<std::u16string_view>* matches) const;
+  bool MatchesWhole(std::u16string_view text) const;
+
+ private:
+  std::unique_ptr<const re2::RE2> compiled_;
+};
+
+// The pattern of a link. Behind a scheme, the last label of a host is any word that begins with a letter, or one of the
+// endings. A link without a scheme begins with `start`, and its host has one of the endings.
+std::string LinkPattern(const std::string& start, const std::string& endings);
+
+// Each text once, ordered by units.
+template <class Text>
+void MakeSet(std::vector<Text>* texts) {
+  std::ranges::sort(*texts);
+  texts->erase(std::unique(texts->begin(), texts->end()), texts->end());
+}
+
+}  // namespace links

@@ -1,0 +1,20 @@
+// Where the links of a text lead.
+#pragma once
+
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace links {
+
+// The links, each whole and once, ordered by units. "&amp;" and escapes are undone in all but very long ones.
+std::vector<std::u16string> ExtractUrls(std::u16string_view text);
+
+// The hosts of the first links in that order, as block lists are asked for them: an IPv4 address is reversed.
+std::set<std::u16string> ExtractUrlHosts(std::u16string_view text, size_t most_hosts);
+
+// Adds the host and its parents, down to the domain that somebody has registered.
+void AddDomainCandidates(std::u16string_view host, std::vector<std::u16string_view>* candidates);
+
+}  // namespace links

@@ -1,0 +1,110 @@
+#include "modules/links/links.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "modules/links/link_finder.h"
+#include "platform/testing/measure.h"
+#include "platform/text/convert.h"
+#include "platform/text/regex.h"
+
+namespace {
+
+template <class Texts>
+std::string Joined(const Texts& texts) {
+  std::string all;
+  for (const auto& text : texts) all += (all.empty() ? "" : " ") + text::ToUtf8(text);
+  return all;
+}
+
+struct Case {
+  std::string text;
+  std::string found;
+};
+
+TEST(Links, AreFoundWhole) {
+  const std::string long_link = "http://a.com/?x&amp;" + std::string(500, 'y');
+  const Case cases[] = {
+      {"nothing. here", ""},
+      {"<a href=\"http://a.com/x?y=1&amp;z=2\">http://a.com/x?y=1&z=2</a>", "http://a.com/x?y=1&z=2"},
+      {"http://a.com/?&amp;amp;", "http://a.com/?&amp;"},
+      {"HTTPS://ann:secret@B.org:8080/%41%e4 ~/a.net/", "HTTPS://ann:secret@B.org:8080/Aä ~/a.net/"},
+      {"http://192.0.2.1/login 192.0.2.300/x", "192.0.2.30 http://192.0.2.1/login"},
+      {"http://www.example.club/a", "http://www.example.club/a"},
+      {"www.example.club/a", "www.example.cl"},
+      {"«http://пример.рф/вход» http://𠀀.com/x—", "http://пример.рф/вход http://𠀀.com/x"},
+      {"ｚ.com 𠀀.com", "𠀀.com ｚ.com"},
+      {std::string("a.com\0b.com", 11), "a.com b.com"},
+      {long_link, long_link},
+  };
+  for (const Case& c : cases) EXPECT_EQ(Joined(links::ExtractUrls(text::FromUtf8(c.text))), c.found) << c.text;
+}
+
+TEST(Links, AreReducedToTheirFirstHosts) {
+  const Case cases[] = {
+      {"http://a.com/x http://a.com/y http://A.com", "A.com a.com"},
+      {"shop.example.com:8080/x?u=http%3A%2F%2Fb", "shop.example.com"},
+      {"ftp://ann:secret@a.org/ ann@b.net", "a.org b.net"},
+      {"http://192.0.2.10/", "10.2.0.192"},
+      {"http://192.0.2.10/index.html", "10.2.0.192 index.ht"},
+      {"http://www.example.club/a", "www.example.club"},
+      {"shop.example.com/a http://z.com http://y.com a.com", "a.com y.com z.com"},
+      {"http://a.com/" + std::string(3000, 'x'), "a.com"},
+  };
+  for (const Case& c : cases) EXPECT_EQ(Joined(links::ExtractUrlHosts(text::FromUtf8(c.text), 3)), c.found) << c.text;
+  EXPECT_TRUE(links::ExtractUrlHosts(u"http://a.com", 0).empty());
+}
+
+TEST(Links, HaveParentsDownToTheRegisteredDomain) {
+  const Case cases[] = {
+      {"host.example.COM", "host.example.COM example.COM"},
+      {"a.host.example.co.uk", "a.host.example.co.uk host.example.co.uk example.co.uk"},
+      {"example.com.au", "example.com.au"},
+      {"mail.example.travel", "mail.example.travel example.travel"},
+      {"localhost", "localhost"},
+      {"10.2.0.192", "10.2.0.192 2.0.192 0.192 192"},
+      {"a.b", "a.b b"},
+  };
+  for (const Case& c : cases) {
+    const std::u16string host = text::FromUtf8(c.text);
+    std::vector<std::u16string_view> candidates;
+    links::AddDomainCandidates(host, &candidates);
+    EXPECT_EQ(Joined(candidates), c.found);
+  }
+}
+
+TEST(Links, AreThoseThatABacktrackingSearchFinds) {
+  const std::string pattern = links::LinkPattern("(?:~/|/)?", R"(com|info|[a-z]{2}|[01]?\d?\d)");
+  const links::Expression linear(pattern);
+  const text::Regex backtracking(text::FromUtf8(pattern), text::Regex::kIgnoreCase);
+  const char16_t* const pieces[] = {u"http://", u"a", u"Bc", u".", u".", u".com", u".info", u"/", u"~", u":",
+                                    u"@",       u"1", u"80", u"?", u"#", u"%4",   u"-",     u" ", u"&", u"_"};
+  std::mt19937 random(1);
+  for (int round = 0; round < 3000; ++round) {
+    std::u16string text;
+    for (int i = 0; i < 20; ++i) text += pieces[random() % std::size(pieces)];
+    std::vector<std::u16string_view> found, expected;
+    linear.FindAll(text, &found);
+    text::RegexMatch match;
+    for (size_t at = 0; backtracking.Search(text, &match, at); at = match[0].end) expected.push_back(match[0].In(text));
+    ASSERT_EQ(Joined(found), Joined(expected)) << text::ToUtf8(text);
+  }
+}
+
+// A search whose time grew with the square of the length would take hours.
+TEST(Links, AreFoundBehindAMillionHostileCharacters) {
+  for (const std::u16string_view piece :
+       {u"a", u"я", u"1.", u"a:", u"a.co/", u"a.co:", u"-.", u"http://", u"a:b@", u"x.co%"}) {
+    std::u16string text;
+    while (text.size() < 1'000'000) text += piece;
+    text += u" http://last.com/x";
+    const double time = testing_support::ProcessorMilliseconds([&] {
+      EXPECT_TRUE(links::ExtractUrlHosts(text, 5).contains(u"last.com"));
+      EXPECT_EQ(std::ranges::count(links::ExtractUrls(text), u"http://last.com/x"), 1);
+    });
+    EXPECT_LT(time, 20'000) << text::ToUtf8(piece);
+  }
+}
+
+}  // namespace

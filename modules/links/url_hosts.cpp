@@ -1,0 +1,51 @@
+#include "common/ipaddress/ip_address.h"
+#include "modules/links/link_finder.h"
+#include "modules/links/links.h"
+#include "platform/net/url.h"
+#include "platform/text/convert.h"
+#include "platform/text/format.h"
+
+namespace links {
+namespace {
+
+const std::string kNames = "tel|pro|coop|cat|com|org|net|gov|mil|biz|info|mobi|name|aero|jobs|museum|travel";
+constexpr char kAddressUrl[] = R"((?:ht|f)tps?://[0-2]?[0-9]{0,2}(?:\.[0-2]?[0-9]{0,2}){3})";
+constexpr size_t kLongestUrl = 2083;
+
+std::u16string HostOf(std::u16string_view found) {
+  std::u16string url = net::UnescapeUrl(found.substr(0, kLongestUrl));
+  if (net::SplitUrl(url).host.empty()) url.insert(0, u"http://");
+  const std::u16string_view host = net::SplitUrl(url).host;
+  IPParts parts;
+  if (!SplitIPv4(text::WideToNarrow(host), &parts)) return std::u16string(host);
+  return text::Format(u"%S.%S.%S.%S", parts[3], parts[2], parts[1], parts[0]);
+}
+
+}  // namespace
+
+std::set<std::u16string> ExtractUrlHosts(std::u16string_view text, size_t most_hosts) {
+  static const Expression kUrl(LinkPattern("", kNames + "|[a-z]{2}"));
+  static const Expression kAddress(kAddressUrl);
+  std::vector<std::u16string_view> urls;
+  kUrl.FindAll(text, &urls);
+  kAddress.FindAll(text, &urls);
+  MakeSet(&urls);
+
+  std::set<std::u16string> hosts;
+  for (auto url = urls.begin(); url != urls.end() && hosts.size() < most_hosts; ++url) {
+    if (std::u16string host = HostOf(*url); !host.empty()) hosts.insert(std::move(host));
+  }
+  return hosts;
+}
+
+void AddDomainCandidates(std::u16string_view host, std::vector<std::u16string_view>* candidates) {
+  static const Expression kPublicSuffix("(?:" + kNames + R"(|edu|co)*\.*(?:)" + kNames + "|edu|[a-z]{2})");
+  while (!host.empty() && !kPublicSuffix.MatchesWhole(host)) {
+    candidates->push_back(host);
+    const size_t dot = host.find(u'.');
+    if (dot == host.npos) return;
+    host.remove_prefix(dot + 1);
+  }
+}
+
+}  // namespace links

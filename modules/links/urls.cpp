@@ -1,0 +1,35 @@
+#include "modules/links/link_finder.h"
+#include "modules/links/links.h"
+#include "platform/net/url.h"
+
+namespace links {
+namespace {
+
+constexpr char kEndings[] =
+    R"(com|org|net|gov|mil|biz|edu|info|mobi|name|aero|jobs|museum|travel|[a-z]{2}|2[0-4]\d|25[0-5]|[01]?\d?\d)";
+constexpr size_t kLongestUnescaped = 511;
+
+std::u16string UnescapeUrl(std::u16string_view url) {
+  constexpr std::u16string_view kAmpersand = u"&amp;";
+  std::u16string plain;
+  std::u16string_view rest = url;
+  for (size_t at; (at = rest.find(kAmpersand)) != rest.npos; rest.remove_prefix(at + kAmpersand.size())) {
+    plain += rest.substr(0, at + 1);
+  }
+  plain = net::UnescapeUrl(plain.append(rest));
+  return plain.size() <= kLongestUnescaped ? plain : std::u16string(url);
+}
+
+}  // namespace
+
+std::vector<std::u16string> ExtractUrls(std::u16string_view text) {
+  static const Expression kUrl(LinkPattern("(?:~/|/)?", kEndings));
+  std::vector<std::u16string_view> found;
+  kUrl.FindAll(text, &found);
+  std::vector<std::u16string> urls;
+  for (const std::u16string_view url : found) urls.push_back(UnescapeUrl(url));
+  MakeSet(&urls);
+  return urls;
+}
+
+}  // namespace links

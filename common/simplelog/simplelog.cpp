@@ -1,5 +1,6 @@
 #include "common/simplelog/simplelog.h"
 
+#include "common/log/context.h"
 #include "common/log/log.h"
 
 namespace {
@@ -58,6 +59,10 @@ void basicEnableLogging(DWORD flag, LogContext* log) {
 
 void basicRefreshLogging(LogContext* log) {
   if (log) LogSetLevel(log, kLogDebugSetting);
+}
+
+int basicIsLogging(const LogContext* log, DWORD type) {
+  return log && !log->Drops(type + 1);
 }
 
 int basicAddLogEntryArgsA(LogContext* log, DWORD type, const char* format, text::Args values) {

@@ -24,6 +24,7 @@ PLATFORM_API void basicTermLogging(LogContext* log);
 // A flag silences the log; 0 returns to what the "debug" setting says.
 PLATFORM_API void basicEnableLogging(DWORD flag, LogContext* log);
 PLATFORM_API void basicRefreshLogging(LogContext* log);
+PLATFORM_API int basicIsLogging(const LogContext* log, DWORD type);  // entries of that type
 
 PLATFORM_API int basicAddLogEntryArgsA(LogContext* log, DWORD type, const char* format, text::Args values);
 PLATFORM_API int basicAddLogEntryArgsW(LogContext* log, DWORD type, const char16_t* format, text::Args values);

@@ -1,8 +1,8 @@
 #include "modules/greylisting/perimeters.h"
 
 #include "common/perimeters/hosted_perimeters.h"
+#include "common/perimeters/perimeter_servers.h"
 #include "modules/greylisting/settings_failure.h"
-#include "platform/text/convert.h"
 
 namespace greylisting {
 namespace {
@@ -23,14 +23,11 @@ const char16_t* YesNo(bool value) {
 
 IPList LoadGateways(const framework::CModuleContext& context, const com::Ptr<_Connection>& database) {
   LogInfo(context, u">> Load Gateways.");
-  const char16_t* const query = u"SELECT ip FROM perimetersmtpservers";
-  LogInfo(context, u"IP Perimeter server list SQL Query: %s.", query);
+  LogInfo(context, u"IP Perimeter server list SQL Query: %s.", kPerimeterServersQuery);
   IPList servers;
   try {
-    const auto records = ado::NewRecordset();
-    records->Open(query, database);
-    if (records->Eof()) LogInfo(context, u"No entries found as Perimeter servers.");
-    for (; !records->Eof(); records->MoveNext()) AddIPEntry(text::ToAnsi(records->Field(u"ip").Text()), &servers);
+    servers = ReadPerimeterServers(database);
+    if (servers.empty()) LogInfo(context, u"No entries found as Perimeter servers.");
   } catch (const _com_error& error) {
     LogError(context, u"Exception while loading perimeter servers: %s.", error.Description());
     throw SettingsFailure();

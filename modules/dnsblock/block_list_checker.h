@@ -1,0 +1,45 @@
+// Whether a block list names one of a mail's addresses: by what earlier mails have brought to light, or else by asking.
+#pragma once
+
+#include "modules/dnsblock/lookup_pass.h"
+#include "modules/dnsfailsafe/dns_fail_safe.h"
+#include "platform/text/date.h"
+
+namespace dnsblock {
+
+struct Listing {
+  ListType type;
+  std::optional<std::string> zone;  // nothing for one that was remembered
+};
+
+class CBlockListChecker {
+ public:
+  explicit CBlockListChecker(framework::CModuleContext& context) : context_(context), fail_safe_(context) {}
+
+  bool LoadConfig();  // false when the database itself could not be read
+  const Settings& settings() const { return settings_; }
+
+  // The bag and the channels are for a notice to the administrator.
+  std::optional<Listing> Check(const std::vector<std::string>& addresses, IPropertyBag* bag, const VARIANT* channels);
+
+ private:
+  struct BlockListCacheEntry {
+    ListType type;
+    text::FileTime stored_at;  // the tick count would make an entry fresh again after seven weeks
+  };
+  using Cache = std::map<std::string, BlockListCacheEntry>;
+
+  void SetUpThreads();
+  const Cache::value_type* SearchInCache(const std::vector<std::string>& addresses) const;
+  void CleanupCache();
+  std::optional<Listing> PerformLookups(std::span<const Address> addresses);
+  Listing TakeListing(const DnsLookupJob& job);
+
+  framework::CModuleContext& context_;
+  Settings settings_;
+  std::vector<BlockList> lists_;  // that are asked, in the order in which they count
+  Cache cache_;
+  dnsfailsafe::PassFailSafe fail_safe_;
+};
+
+}  // namespace dnsblock

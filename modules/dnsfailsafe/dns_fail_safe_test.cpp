@@ -1,0 +1,73 @@
+#include <gmock/gmock.h>
+
+#include "modules/dnsfailsafe/testing/reputation_scene.h"
+#include "platform/system/path.h"
+#include "platform/testing/files.h"
+
+namespace {
+
+using namespace reputation_testing;
+using namespace testing;
+
+class FailSafeTest : public Test, protected ReputationScene {
+ protected:
+  FailSafeTest() {
+    Set("UPDATE antispam2 SET checkopenrelay = 1");
+    Set("UPDATE edt SET surbl = 1");
+    Set("INSERT INTO antispam2_openrelay VALUES (1, 'list.test', 1, 1)");
+    Set("INSERT INTO surbl (entry, enabled) VALUES ('list.test', 1)");
+    Set("UPDATE administrator SET Object_ID = 'admin@localhost'");
+    Config().SetNumber(u"DNSBLOCK_FailCount", 2);
+    Config().SetNumber(u"DNSBLOCK_RetryRate", 3);
+  }
+
+  // A letter for each mail. In: the server is "d"own or "u"p, or the mail leads to "n"o question.
+  // Out: it was "a"sked for or "-" not; "A" and "=" when a notice went out.
+  std::string Run(std::string_view mails) {
+    std::string seen;
+    for (const char state : mails) {
+      names.SetBelow("", {{.code = state == 'u' ? 3 : 2}});
+      Mail mail = WithText(state == 'n' ? "hello" : "example.com");
+      if (state == 'n') mail.ip = "2001:db8::1";
+      EXPECT_EQ(Judge(mail), "");
+      const auto notices = testing_support::TakeFiles(sys::JoinPath(folder(), "pickup"));
+      if (!notices.empty()) notice_ = notices[0];
+      seen += (NewQuestions().empty() ? "-=" : "aA")[notices.size()];
+    }
+    return seen;
+  }
+
+  std::string notice_;
+};
+
+TEST_F(FailSafeTest, PausesTheListsOfServers) {
+  Start("dnsblock");
+  EXPECT_EQ(Run("dudnddddddduuuuddd"), "aaa-a=-a--a--aaaa=");
+  EXPECT_THAT(notice_, AllOf(HasSubstr("Subject: Quillon: the DNS block lists do not answer\r\n"),
+                             HasSubstr("To: admin@localhost\r\n"), HasSubstr("Encoding: quoted-printable\r\n"),
+                             HasSubstr("\r\n\r\nQuillon got no answer")));
+}
+
+TEST_F(FailSafeTest, PausesTheListsOfLinks) {
+  Start("SURBL");
+  EXPECT_EQ(Run("dudnddddddduuuudd"), "aaa-aAa--a--aaaaA");
+  EXPECT_THAT(notice_, AllOf(HasSubstr("Subject: Quillon: the URL block lists do not answer\r\n"),
+                             HasSubstr("Encoding: base64\r\n"), HasSubstr("\r\n\r\nUXVpbGxvbiBnb3Qg")));
+}
+
+TEST_F(FailSafeTest, CanBeSwitchedOff) {
+  Config().SetNumber(u"DNSBLOCK_RetryRate", 0);
+  for (const char* library : {"dnsblock", "SURBL"}) {
+    Start(library);
+    EXPECT_EQ(Run("ddddd"), "aaaaa") << library;
+  }
+}
+
+TEST_F(FailSafeTest, WorksWithoutAnAdministrator) {
+  Set("UPDATE administrator SET Object_ID = ''");
+  Start("dnsblock");
+  EXPECT_EQ(Run("ddddd"), "aa--a");
+  EXPECT_THAT(NewLines("ase_dnsbl"), Contains("warning: Failed to send Notification email").Times(1));
+}
+
+}  // namespace

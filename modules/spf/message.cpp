@@ -1,0 +1,179 @@
+#include "modules/spf/message.h"
+
+#include "contentservers/infofetch/infofetch.h"
+#include "mta/bag.h"
+#include "mta/module.h"
+#include "mta/properties.h"
+#include "outside/scanfw/actions.h"
+#include "platform/com/error.h"
+#include "platform/com/safearray.h"
+#include "platform/text/convert.h"
+
+namespace spf {
+namespace {
+
+constexpr LONG kPluginId = 6;
+constexpr char kSeparator[] = "---------------------------------------------------------";
+
+// One of the envelope's addresses, or a _com_error.
+std::string AddressAt(const VARIANT& array, std::initializer_list<LONG> place) {
+  if (array.vt != (VT_ARRAY | VT_BSTR) || SafeArrayGetDim(array.parray) != place.size()) {
+    throw _com_error(DISP_E_TYPEMISMATCH);
+  }
+  com::Bstr address;
+  com::Check(SafeArrayGetElement(array.parray, place.begin(), address.Out()));
+  return text::ToAnsi(address.str());
+}
+
+}  // namespace
+
+HRESULT CSPFMessage::InitMessage(const VARIANT* channels, DWORD flags, IPropertyBag* bag) {
+  log_.Info("InitMessage (0x%X)", this);
+  const std::u16string id = bag ? ::ReadText(bag, ORVEL_MTAMSGPROPS_MESSAGE_ID) : u"";
+  log_.Info(kSeparator);
+  log_.Info("Message ID: %S", id.empty() ? u"N\\A" : id.c_str());
+  log_.Info(kSeparator);
+  if (flags & kModuleRefresh) {
+    log_.Info("Refresh Context");
+    if (const HRESULT result = context_.RefreshContext(channels); FAILED(result)) return result;
+  }
+  is_on_ = context_.core().settings().rejection_level != 0;
+  if (!is_on_) log_.Info("Rejection level set to NEVER - switching processing off");
+  return S_OK;
+}
+
+DWORD CSPFMessage::ProcessMessage(IPropertyBag* bag) {
+  log_.Info("ProcessMessage (0x%X)", this);
+  if (!is_on_ || !bag) {
+    is_on_ ? log_.Error("NULL property bag.") : log_.Info("ProcessMessage Exiting, rejection level set to never ");
+    return 0;
+  }
+  bag_ = bag;
+  std::optional<Result> verdict;
+  try {
+    Query query;
+    if (!GetSMTPRecips(&query) || !ReadClient(&query) || !ReadSender(&query)) return 0;
+    if (!IsSenderExcluded(query.sender)) verdict = Check(std::move(query));
+    if (verdict) WriteVerdict(*verdict);
+  } catch (const _com_error& error) {
+    log_.Error("processMessage COM exception 0x%X [%S]", error.Error(), error.Description());
+  } catch (const std::exception&) {
+    log_.Error("processMessage general exception %d", sys::LastError());
+  }
+  log_.Info("writing SpamFlag: %d", verdict ? VARIANT_TRUE : VARIANT_FALSE);
+  WriteProperty(bag_, ORVEL_ASEMSGPROPS_SPAM, com::Variant(verdict.has_value()));
+  return verdict ? DWORD(kModuleStop) : 0;
+}
+
+bool CSPFMessage::GetSMTPRecips(Query* query) const {
+  log_.Info("Getting SMTP recipients");
+  com::Variant list;
+  HRESULT result = bag_->Read(ORVEL_MTASMTP_RecipientList, &list, nullptr);
+  if (FAILED(result)) {
+    log_.Error("GetSMTPRecips FAILED pBag->Read( ORVEL_MTASMTP_RecipientList) (0x%x)", result);
+  } else {
+    result = com::Guard([&] {
+      LONG last = -1;
+      com::Check(list.vt & VT_ARRAY ? SafeArrayGetUBound(list.parray, 1, &last) : DISP_E_TYPEMISMATCH);
+      for (LONG i = 0; i <= last; ++i) query->recipients.push_back(AddressAt(list, {i, 1}));
+      std::erase(query->recipients, "");
+      return S_OK;
+    });
+    if (FAILED(result)) log_.Error("GetSMTPRecips GENERAL EXCEPTION");
+  }
+  FAILED(result) ? log_.Error("Failed to get SMTP recipients")
+                 : log_.Info("SMTP Recipients [%ld]", query->recipients.size());
+  return SUCCEEDED(result);
+}
+
+// The HELO name is that of the connection, and so says nothing about a server that the Received lines name.
+bool CSPFMessage::ReadClient(Query* query) const {
+  query->ip = AskRetriever().value_or("");
+  if (!query->ip.empty()) return true;
+  log_.Info("Getting IP from ASE");
+  if (!ReadText(ORVEL_MTAMSGPROPS_CONNECTION_SERVER_IP_ADDRESS, "CONNECTION_SERVER_IP_ADDRESS", &query->ip))
+    return false;
+  log_.Info("Getting HELO");
+  return ReadText(ORVEL_MTAMSGPROPS_HELO_DOMAIN, "HELO_DOMAIN", &query->helo);
+}
+
+bool CSPFMessage::ReadText(const char16_t* property, const char* name, std::string* text) const {
+  com::Variant value;
+  const HRESULT result = bag_->Read(property, &value, nullptr);
+  if (FAILED(result)) log_.Info("ORVEL_MTAMSGPROPS_%s is not available (0x%X)", name, result);
+  *text = text::ToAnsi(value.Text());
+  return SUCCEEDED(result);
+}
+
+std::optional<std::string> CSPFMessage::AskRetriever() const {
+  com::Variant value;
+  if (const HRESULT result = bag_->Read(ORVEL_MTA_InfoRetriever, &value, nullptr); FAILED(result)) {
+    log_.Error("Failed to Email InfoRetriever from Propertybag (%#x)", result);
+    return std::nullopt;
+  }
+  log_.Info("Successfully retrieved Email InfoRetriever from Propertybag");
+  const com::Ptr<IInfoRetriever> retriever = value.Object<IInfoRetriever>();
+  if (!retriever) {
+    log_.Error("Failed QI IID_IInfoRetriever (%#x)", E_NOINTERFACE);
+    return std::nullopt;
+  }
+  log_.Info("Getting connecting IP from InfoRetiever");
+  if (retriever->GetProp(infofetch::kGetConnectingIp, value.Out()) != S_OK) {
+    log_.Info("Failed while Getting connecting IP from InfoRetriever");
+    return std::nullopt;
+  }
+  log_.Info("Non-gateway machine: %S", value.Text());
+  return text::ToAnsi(value.Text());
+}
+
+bool CSPFMessage::ReadSender(Query* query) const {
+  log_.Info("Getting Sender email ...");
+  com::Variant pair;
+  if (const HRESULT result = bag_->Read(ORVEL_MTASMTP_SenderEmailAddress, &pair, nullptr); FAILED(result)) {
+    log_.Info("ORVEL_MTASMTP_SenderEmailAddress is not available (0x%X)", result);
+    return false;
+  }
+  try {
+    query->sender = AddressAt(pair, {1});
+  } catch (const _com_error& error) {
+    log_.Error("Failed to extract ORVEL_MTASMTP_SenderEmailAddress from variant using postmaster. (0x%X)",
+               error.Error());
+    query->sender = "postmaster";
+  }
+  log_.Info("Getting Sender email ... ok [%s]", query->sender);
+  return true;
+}
+
+bool CSPFMessage::IsSenderExcluded(const std::string& sender) const {
+  if (!context_.core().settings().excludes_addresses) return false;
+  log_.Info("Checking sender against whitelist ...");
+  if (!context_.IsSenderExcluded(text::FromAnsi(sender))) return false;
+  log_.Info("Sender is whitelisted, setting SpamFlag and exiting [%d]", VARIANT_FALSE);
+  return true;
+}
+
+std::optional<Result> CSPFMessage::Check(Query query) const {
+  context_.ApplyTestValues(&query);
+  log_.Info("Processing SPF. IP:%s, Helo:%s, MailFrom:%s", query.ip, query.helo, query.sender);
+  std::optional<Result> verdict;
+  if (context_.core().Check(query, &verdict)) {
+    log_.Info("SPF tested. [%s]", verdict ? "Performing action" : "Not performing action");
+  } else {
+    log_.Info("SPF processing failed.");
+  }
+  return verdict;
+}
+
+void CSPFMessage::WriteVerdict(Result verdict) const {
+  const auto write = [&](const char16_t* name, com::Variant value) { com::Check(bag_->Write(name, &value)); };
+  const Reason& reason = context_.ReasonOf(verdict);
+  log_.Info("Setting actions data ...");
+  log_.Info("Informing ASE of spam [%d]...", kModuleStop);
+  write(QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME, com::Variant(u"spf"));
+  write(QLS_ACTIONS_PROP_DATALOG_PLUGIN_ID, com::Variant(kPluginId).As(VT_INT));
+  write(QLS_ACTIONS_PROP_DATALOG_REASON_ID, com::Variant(reason.id));
+  log_.Info("Setting block report to: '%S'", reason.block_report);
+  write(QLS_ACTIONS_PROP_BLOCK_REPORT, com::Variant(reason.block_report));
+}
+
+}  // namespace spf

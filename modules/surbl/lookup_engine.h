@@ -1,0 +1,66 @@
+// Asks the block lists about the domains in a mail's texts, ten questions at a time. The first listing decides: the
+// mail goes on, and the questions that are under way end by themselves.
+#pragma once
+
+#include <condition_variable>
+#include <set>
+#include <span>
+
+#include "modules/surbl/settings.h"
+#include "modules/surbl/url_cache.h"
+#include "platform/system/work_group.h"
+
+namespace surbl {
+
+enum class Status { kNotListed = 1, kListed = 2, kFailed = 3 };  // of a text: failed when all its look-ups did
+
+struct Finding {
+  Status status = Status::kNotListed;
+  std::u16string domain = {};  // of a listing
+  std::u16string zone = {};
+};
+
+class lookup_engine {
+ public:
+  lookup_engine(const framework::CModuleContext& context, const Settings& settings)
+      : context_(context), settings_(settings) {}
+  ~lookup_engine() { ending_.Set(); }
+
+  // The texts of one mail share their time, and no question is put twice for them.
+  void StartMessage() { message_ = {}; }
+  Finding CheckText(std::u16string_view text);
+
+ private:
+  using Domains = std::span<const std::u16string_view>;
+  struct Batch;
+  struct lookup_executor;
+  struct Message {
+    std::optional<DWORD> first_batch_at;
+    std::set<std::string> asked;
+  };
+
+  std::optional<Finding> SearchCache(Domains domains, DWORD now);
+  Finding AskProviders(Domains domains, DWORD now);
+  void QueueLookups(const std::shared_ptr<Batch>& batch, Domains domains, std::unique_lock<std::mutex>& hold);
+  bool WaitUntil(std::unique_lock<std::mutex>& hold, const std::function<bool()>& is_ready);
+  void dnsQueryJob(const lookup_executor& lookup);
+  Status Fetch(const lookup_executor& lookup);
+  void OnLookupFinished(const lookup_executor& lookup, Status status);
+
+  const framework::CModuleContext& context_;
+
+  // These belong to the thread of the messages.
+  const Settings& settings_;
+  Message message_;
+  DWORD batches_ = 0;
+
+  std::mutex results_lock_;  // for the next two, and for every batch
+  UrlCache cache_;
+  size_t running_ = 0;  // of all batches
+  std::condition_variable lookup_finished_;
+
+  sys::Event ending_{true};
+  sys::WorkGroup lookups_;  // the last member: it waits for those who use the others
+};
+
+}  // namespace surbl

@@ -1,0 +1,82 @@
+// URL block lists: a content module that takes mail for spam when a list names a domain that one of its links leads to.
+#include "modules/dnsfailsafe/dns_fail_safe.h"
+#include "modules/links/link_text.h"
+#include "modules/surbl/lookup_engine.h"
+
+namespace surbl {
+namespace {
+
+constexpr DWORD kReasonListed = 80001;
+
+class Context final : public framework::CModuleContext {
+ public:
+  using CModuleContext::CModuleContext;
+
+  bool RefreshConfig() override {
+    LogInfo(*this, u">> Config loading");
+    settings_.Load(*this);
+    fail_safe_.LoadDNSFailSafeOptions();
+    LogInfo(*this, u"<< Config loading");
+    return true;
+  }
+
+  bool ProcessMessage(IPropertyBag* bag, VARIANT* channels, framework::ModuleVerdict* verdict) override {
+    if (!settings_.is_enabled || !fail_safe_.AllowsScan()) return false;
+    engine_.StartMessage();
+    Finding finding = ScanReturnedMessage();
+    if (finding.status == Status::kNotListed) finding = ScanBodies(message(), u"message body");
+    fail_safe_.CountScan(finding.status == Status::kFailed, bag, channels);
+    if (finding.status != Status::kListed) return false;
+
+    std::u16string report;
+    module().LoadReportString(&report, u"m_surbl", u"ids_checksurbl");
+    *verdict = {report + u" \"" + finding.zone + u"\"", kReasonListed};
+    return true;
+  }
+
+ private:
+  Finding ScanReturnedMessage() {
+    if (!message().MimeMessage() || !message().IsDeliveryStatusReport()) return {};
+    LogInfo(*this, u"Non-Delivery Receipt detected");
+    const com::Ptr<IMimeEntity> mail = message().EmbeddedMessage();
+    if (!mail) {
+      LogWarning(*this, u"No Embedded message was detected");
+      return {};
+    }
+    framework::CMessageWrapper returned;
+    returned.SetMimeMessage(mail.get());
+    return ScanBodies(returned, u"NDR's embedded message");
+  }
+
+  Finding ScanBodies(framework::CMessageWrapper& mail, const char16_t* name) {
+    Finding finding;
+    const auto scan = [&](const com::Ptr<IMimeEntity>& part, const char16_t* kind) {
+      if (!part || finding.status != Status::kNotListed) return;
+      LogInfo(*this, u"Working on %s (%s) ...", name, kind);
+      links::ScanText(*this, part.get(), [&](std::u16string_view text) { finding = engine_.CheckText(text); });
+    };
+    scan(mail.text_body(), u"TEXT");
+    scan(mail.html_body(), u"HTML");
+    return finding;
+  }
+
+  Settings settings_;
+  dnsfailsafe::ScanFailSafe fail_safe_{*this};
+  lookup_engine engine_{*this, settings_};
+};
+
+}  // namespace
+}  // namespace surbl
+
+const framework::ModuleForm framework::kModule = WithDashes({
+    .log_name = "ase_surbl",
+    .display_name = u"Spam URI Realtime Blocklist",
+    .module_id = u"surbl",
+    .plugin_id = 8,
+    .record = {.reason_id = VT_INT, .reason_details = VT_EMPTY},
+    .informing = u"Informing ASE of spam [%d]...",
+});
+
+std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
+  return std::make_unique<surbl::Context>(module);
+}

@@ -11,22 +11,23 @@
 namespace Spamcore {
 
 inline std::uint64_t ChecksumOf(std::string_view bytes) {
-  using Words = std::array<std::uint64_t, 8>;
-  const auto add = [](std::uint64_t sum, std::uint64_t word) {
-    return std::rotl((sum ^ word) * 0x9E3779B97F4A7C15, 29);
+  using Pair = std::array<std::uint64_t, 2>;
+  const auto add = [](std::uint64_t sum, Pair words) {
+    return std::rotl((sum ^ words[0]) * 0x9E3779B97F4A7C15 + words[1], 29);
   };
   std::uint64_t total = bytes.size();
-  Words sums = {};
-  for (; bytes.size() >= sizeof(Words); bytes.remove_prefix(sizeof(Words))) {
+  std::array<std::uint64_t, 8> sums = {};
+  constexpr size_t kRound = sums.size() * sizeof(Pair);
+  for (; bytes.size() >= kRound; bytes.remove_prefix(kRound)) {
 #pragma GCC unroll 8
     for (size_t i = 0; i < sums.size(); ++i) {
-      std::uint64_t word;
-      std::memcpy(&word, bytes.data() + i * sizeof word, sizeof word);
-      sums[i] = add(sums[i], word);
+      Pair words;
+      std::memcpy(&words, bytes.data() + i * sizeof words, sizeof words);
+      sums[i] = add(sums[i], words);
     }
   }
-  for (const std::uint64_t sum : sums) total = add(total, sum);
-  for (const char byte : bytes) total = add(total, std::uint8_t(byte));
+  for (const std::uint64_t sum : sums) total = add(total, {sum, 0});
+  for (const char byte : bytes) total = add(total, {std::uint8_t(byte), 0});
   return total;
 }
 

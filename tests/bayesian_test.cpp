@@ -1,0 +1,79 @@
+// Training changes the verdicts of a running service.
+#include <gmock/gmock.h>
+
+#include "modules/tokengen/tokengen.h"
+#include "outside/spamcore/testing/training.h"
+#include "platform/com/error.h"
+#include "platform/com/stream.h"
+#include "tests/served_suite.h"
+
+namespace {
+
+using namespace spamcore_testing;
+using namespace suite_testing;
+using testing::HasSubstr;
+
+Letter LetterOf(std::string (*make)(int), int number) {
+  const std::string text = make(number);
+  return {.subject = text.substr(0, text.find('.')), .body = text + "\r\n"};
+}
+
+// The letters from `first` on, as a trainer reads them.
+std::vector<std::string> TokenTexts(std::string (*make)(int), int count, int first = 0) {
+  CTokengen generator;
+  com::Check(generator.Init());
+  std::vector<std::string> texts;
+  for (int number = first; number < first + count; ++number) {
+    char* tokens = nullptr;
+    ULONG length = 0;
+    const auto mail = com::NewMemoryStream(LetterOf(make, number).Text());
+    com::Check(generator.Generate(mail.get(), &tokens, &length, StreamOption::kStream, true));
+    texts.push_back(tokens);
+    generator.FreeBuffer(tokens, length);
+  }
+  generator.UnInit();
+  return texts;
+}
+
+class BayesianFilter : public testing::Test, protected ServedSuite {
+ protected:
+  bool Tags(std::string (*make)(int)) const { return IsTagged(Deliver(LetterOf(make, 1000))); }
+
+  bool WeightsKnow(DWORD mails_of_each_kind) const {
+    DWORD filterable, spam, good, tokens;
+    SpamcoreLW::FilterableWeightsFile(files_.weights.c_str(), &filterable, &spam, &good, &tokens);
+    return spam == mails_of_each_kind && good == mails_of_each_kind;
+  }
+
+  const Files files_;
+};
+
+TEST_F(BayesianFilter, LearnsWhileTheServiceRuns) {
+  Configure(u"UPDATE antispam2_spamfilter SET enable = 1, merge_interval = 1000");
+  LogAll();
+  Start();
+  EXPECT_FALSE(Tags(SpamText));
+
+  ASSERT_EQ(Teach(files_.spam, TokenTexts(SpamText, 99)), S_OK);
+  ASSERT_EQ(Teach(files_.good, TokenTexts(GoodText, 99)), S_OK);
+  EXPECT_TRUE(Within([&] { return WeightsKnow(99); }));
+  EXPECT_TRUE(Within([&] { return !Tags(SpamText) && Log("ase_bayesian").find("[HAM]") != std::string::npos; }));
+  EXPECT_THAT(Log("ase_bayesian"), testing::Not(HasSubstr("[SPAM]")));
+
+  ASSERT_EQ(Teach(files_.spam, TokenTexts(SpamText, 1, 99)), S_OK);
+  ASSERT_EQ(Teach(files_.good, TokenTexts(GoodText, 1, 99)), S_OK);
+  EXPECT_TRUE(Within([&] { return Tags(SpamText); }));
+  EXPECT_FALSE(Tags(GoodText));
+
+  Stop();
+  EXPECT_THAT(Scan(LetterOf(SpamText, 1000)), HasSubstr("tagged by Bayesian Filter (The mail resembles the spam"));
+  EXPECT_THAT(Scan(LetterOf(GoodText, 1000)), testing::Not(HasSubstr("tagged")));
+  EXPECT_TRUE(Within([&] { return Hosts().empty(); }));
+  Start();
+  EXPECT_TRUE(Tags(SpamText));
+
+  ASSERT_EQ(Teach(files_.good, std::vector(50, TokenTexts(SpamText, 1, 1000)[0])), S_OK);
+  EXPECT_TRUE(Within([&] { return !Tags(SpamText); }));
+}
+
+}  // namespace

@@ -5,6 +5,7 @@
 #include "command/engine_verdict.h"
 #include "command/mail_origin.h"
 #include "command/output.h"
+#include "command/robot_mail.h"
 #include "command/scan_mark.h"
 #include "platform/com/error.h"
 #include "platform/text/convert.h"
@@ -57,10 +58,13 @@ std::string DescribeChanges(const Looks& before, const Looks& after, DWORD scan_
 
 }  // namespace
 
-Journey::Journey(com::Ptr<smtp::Mail> mail, smtp::IsLocal is_local)
+Journey::Journey(com::Ptr<smtp::Mail> mail, smtp::IsLocal is_local, const smtp::IsForHandler& is_robot)
     : mail_(std::move(mail)), is_local_(std::move(is_local)) {
   std::vector<std::string> recipients;
-  for (const smtp::Recipient& recipient : mail_->record().recipients) recipients.push_back(recipient.Address());
+  for (smtp::Recipient& recipient : mail_->record().recipients) {
+    recipients.push_back(recipient.Address());
+    recipient.is_for_handler = is_robot(recipients.back()) && !is_local_(recipients.back());
+  }
   Say("From %s to %s, connected from %s", mail_->Sender(), Join(recipients),
       mail_->record().properties.Text(smtp::kConnectionAddress));
 }
@@ -79,6 +83,7 @@ bool Journey::Pass(EngineId source, std::string_view moment, const std::function
     Say("%s: not scanned, for %s.", moment, verdict ? verdict->text : WhyNotScanned(source, scan->result));
     return false;
   }
+  if (source == kSourceSubmission) is_command_ = NoteWhetherRobotTook(mail_.get(), *scan);
   const std::string changes = DescribeChanges(before, Looks(mail_.get()), scan->flags);
   has_found_nothing_ = verdict && verdict->has_found_nothing && scan->deeds.empty();
   // Without the engine's own words there is still what it did.
@@ -89,26 +94,39 @@ bool Journey::Pass(EngineId source, std::string_view moment, const std::function
   return true;
 }
 
-bool Journey::LeavesThisServer() const {
-  const std::vector<smtp::Recipient>& recipients = mail_->record().recipients;
-  return !mail_->IsRemoved() &&
-         !std::all_of(recipients.begin(), recipients.end(),
-                      [&](const smtp::Recipient& recipient) { return is_local_(recipient.Address()); });
+std::vector<std::string> Journey::Recipients(bool are_local) const {
+  std::vector<std::string> addresses;
+  for (const smtp::Recipient& recipient : mail_->record().recipients) {
+    if (!recipient.is_for_handler && is_local_(recipient.Address()) == are_local)
+      addresses.push_back(recipient.Address());
+  }
+  return addresses;
 }
 
-void Journey::SayWhereItEnds(const std::string& next_hop) const {
+bool Journey::LeavesThisServer() const {
+  return !mail_->IsRemoved() && !Recipients(false).empty();
+}
+
+void Journey::SayWhereItEnds(const smtp::ServiceSettings& settings) const {
+  if (is_command_) Say("The robot has taken it as a command.");
   if (mail_->IsRemoved()) {
+    if (is_command_) return;
     return Say(has_found_nothing_ ? "A filter has taken it over, as happens with mail for mailing lists."
                                   : "It would not be delivered.");
   }
-  std::vector<std::string> here, elsewhere;
-  for (const smtp::Recipient& recipient : mail_->record().recipients) {
-    (is_local_(recipient.Address()) ? here : elsewhere).push_back(recipient.Address());
+  if (!is_command_ && std::ranges::any_of(mail_->record().recipients, &smtp::Recipient::is_for_handler)) {
+    Say("The robot has not taken it as a command, and its sender would be told so.");
   }
-  if (!here.empty()) Say("It would be delivered to %s%s.", Join(here), mail_->IsJunk() ? ", folder Junk" : "");
+  const std::string here = Join(Recipients(true)), elsewhere = Join(Recipients(false));
+  if (!here.empty() && settings.mail_server.empty()) {
+    Say("It would be delivered to %s%s.", here, mail_->IsJunk() ? ", folder Junk" : "");
+  } else if (!here.empty()) {
+    Say("It would be delivered to %s by %s%s.", here, smtp::WithoutAccount(settings.mail_server),
+        mail_->IsJunk() ? ", marked as junk" : "");
+  }
   if (elsewhere.empty()) return;
-  if (next_hop.empty()) return Say("It would not be sent to %s: no next hop is set.", Join(elsewhere));
-  Say("It would be sent to %s by %s.", Join(elsewhere), next_hop);
+  if (settings.next_hop.empty()) return Say("It would not be sent to %s: no next hop is set.", elsewhere);
+  Say("It would be sent to %s by %s.", elsewhere, smtp::WithoutAccount(settings.next_hop));
 }
 
 void Journey::SaveAs(const std::string& file) const {

@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "mta/mta.h"
 #include "platform/smtp/service.h"
@@ -11,17 +12,20 @@
 
 class Journey {
  public:
-  Journey(com::Ptr<smtp::Mail> mail, smtp::IsLocal is_local);
+  Journey(com::Ptr<smtp::Mail> mail, smtp::IsLocal is_local, const smtp::IsForHandler& is_robot);
 
   // Fires an event and tells what it brought. False when the mail was not scanned.
   bool Pass(EngineId source, std::string_view moment, const std::function<void(smtp::Mail*)>& fire);
 
   bool LeavesThisServer() const;  // for one of its recipients
-  void SayWhereItEnds(const std::string& next_hop) const;
+  void SayWhereItEnds(const smtp::ServiceSettings& settings) const;
   void SaveAs(const std::string& file) const;
 
  private:
+  std::vector<std::string> Recipients(bool are_local) const;  // but for the robot
+
   const com::Ptr<smtp::Mail> mail_;
   const smtp::IsLocal is_local_;
   bool has_found_nothing_ = false;  // the last engine
+  bool is_command_ = false;
 };

@@ -7,6 +7,7 @@
 #include "command/mail_origin.h"
 #include "command/own_domains.h"
 #include "command/product.h"
+#include "command/robot_mail.h"
 #include "platform/com/error.h"
 #include "platform/smtp/service.h"
 #include "platform/smtp/service/fire_events.h"
@@ -58,11 +59,13 @@ class ThrowawayQueue {
 int ScanMail(const ScanRequest& request) {
   const std::u16string product = ProductKey();
   const smtp::EventHandlers handlers = smtp::LoadEventHandlers(product + kEventBindings, Complain);
-  const std::string next_hop = smtp::WithoutAccount(smtp::ReadServiceSettings(product + u"\\Smtp").next_hop);
   const smtp::Origin origin = OriginOf(request);
   const OwnDomains domains(Complain);
+  const RobotAddress robot(Complain);
   const ThrowawayQueue queue;
-  Journey journey(queue.Receive(request.file, origin), [&](std::string_view address) { return domains.Has(address); });
+  Journey journey(
+      queue.Receive(request.file, origin), [&](std::string_view address) { return domains.Has(address); },
+      [&](std::string_view address) { return robot.Is(address); });
 
   SmtpDataAnswer answer = SmtpDataAnswer::kAccept;
   if (handlers.data) {
@@ -87,7 +90,7 @@ int ScanMail(const ScanRequest& request) {
     journey.Pass(kSourceOutbound, "Before it leaves",
                  [&](smtp::Mail* mail) { smtp::FireOutboundEvent(handlers, mail, Complain); });
   }
-  journey.SayWhereItEnds(next_hop);
+  journey.SayWhereItEnds(smtp::ReadServiceSettings(product + u"\\Smtp"));
   if (!request.save_as.empty()) journey.SaveAs(request.save_as);
   return is_scanned ? 0 : 1;
 }

@@ -15,13 +15,13 @@ namespace {
 
 constexpr DWORD kNoScan = DWORD(S_FALSE);
 
-// The sinks leave the others alone.
+// Nobody acts on the others.
 DWORD FlagsThatCount(EngineId source) {
   switch (source) {
     case kSourceEndOfData:
       return kScanReject | kScanDelay;
     case kSourceSubmission:
-      return kScanDelete | kScanModified | kScanHasSpamLevel;
+      return kScanDelete | kScanModified | kScanHasSpamLevel | kScanNoNdr;
     case kSourceOutbound:
       return kScanModified | kScanNoNdr;
   }

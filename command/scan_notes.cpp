@@ -1,5 +1,6 @@
 #include "command/scan_notes.h"
 
+#include "command/robot_mail.h"
 #include "command/scan_mark.h"
 #include "outside/scanfw/actions.h"
 #include "platform/smtp/service/mail.h"
@@ -10,7 +11,7 @@ namespace {
 
 constexpr DWORD kTakingActions = QLS_ACTION_DELETE | kCopyingActions;
 
-std::string Describe(const ScanMark& scan, EngineId source, smtp::Mail* mail) {
+std::string Describe(const ScanMark& scan, EngineId source, smtp::Mail* mail, bool is_command) {
   std::string text;
   const auto add = [&](std::string_view what) { text.append(text.empty() ? "" : ", ").append(what); };
   DWORD actions = 0;
@@ -18,11 +19,12 @@ std::string Describe(const ScanMark& scan, EngineId source, smtp::Mail* mail) {
     add(Describe(deed, source));
     actions |= deed.actions;
   }
+  if (is_command) add("taken as a command");
   // What the deeds don't explain.
   if (scan.flags & kScanModified && scan.deeds.empty()) add("changed");
   if (scan.flags & kScanHasSpamLevel) add(text::Format("spam level %ld", LONG(mail->SpamLevel())));
-  if (scan.flags & kScanNoNdr) add("without a report if it cannot be delivered");
-  if (scan.flags & kScanDelete && !(actions & kTakingActions)) add("removed");
+  if (scan.flags & kScanNoNdr && source == kSourceOutbound) add("without a report if it cannot be delivered");
+  if (scan.flags & kScanDelete && !(actions & kTakingActions) && !is_command) add("removed");
   if (scan.flags & kScanReject && !(actions & QLS_ACTION_DELETE)) add("refused");
   if (scan.flags & kScanDelay && !(actions & QLS_ACTION_DELAY_TRANSMISSION)) add("delayed");
   return text.empty() ? "nothing found" : text;
@@ -37,9 +39,10 @@ HRESULT Noted(IMailMsgProperties* message, const smtp::Journal& journal, EngineI
   const std::optional<ScanMark> scan = ReadScanMark(message, source);
   if (!scan) return result;
   smtp::Mail* const mail = static_cast<smtp::Mail*>(message);  // the service has no other kind
+  const bool is_command = source == kSourceSubmission && NoteWhetherRobotTook(mail, *scan);
   journal(FAILED(scan->result)
               ? text::Format("%s: not scanned %s: %s", mail->id(), moment, WhyNotScanned(source, scan->result))
-              : text::Format("%s: scanned %s: %s", mail->id(), moment, Describe(*scan, source, mail)));
+              : text::Format("%s: scanned %s: %s", mail->id(), moment, Describe(*scan, source, mail, is_command)));
   return result;
 }
 

@@ -6,9 +6,12 @@
 #include "command/output.h"
 #include "command/own_domains.h"
 #include "command/product.h"
+#include "command/robot_mail.h"
 #include "command/scan_notes.h"
 #include "command/service_keeper.h"
+#include "listrouting/list_folder.h"
 #include "platform/com/ending_servers.h"
+#include "platform/smtp/mailbox.h"
 #include "platform/smtp/service.h"
 #include "platform/system/error.h"
 #include "platform/system/installation.h"
@@ -36,7 +39,8 @@ void SayWhatIsScanned(const smtp::EventHandlers& handlers) {
 }
 
 void SayWhereMailGoes(const smtp::ServiceSettings& settings) {
-  Say("Mail for the domains in DOMAIN_LIST goes to " + sys::JoinPath(sys::InstallationFolder(), "mailboxes") +
+  Say("Mail for the domains in DOMAIN_LIST goes to " +
+      (settings.mail_server.empty() ? smtp::AllMailboxesFolder() : smtp::WithoutAccount(settings.mail_server)) +
       ", other mail " +
       (settings.next_hop.empty() ? "is refused: no next hop is set."
                                  : "to " + smtp::WithoutAccount(settings.next_hop) + "."));
@@ -52,11 +56,14 @@ void GiveUp() {
 // The other services outlast the last scan, which may need them.
 void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
   std::optional<ServiceKeeper> services;
-  const smtp::ServiceSettings settings = smtp::ReadServiceSettings(ProductKey() + u"\\Smtp");
+  smtp::ServiceSettings settings = smtp::ReadServiceSettings(ProductKey() + u"\\Smtp");
+  settings.swept_folders = {sys::JoinPath(sys::InstallationFolder(), listroute::kIncomingFolder)};
   const smtp::EventHandlers handlers = smtp::LoadEventHandlers(ProductKey() + kEventBindings, Say);
   const OwnDomains domains(Say);
+  const RobotAddress robot(Say);
   smtp::Service service(
-      settings, WithScanNotes(handlers, Say), [&](std::string_view address) { return domains.Has(address); }, Say);
+      settings, WithScanNotes(handlers, Say), [&](std::string_view address) { return domains.Has(address); }, Say,
+      [&](std::string_view address) { return robot.Is(address); });
   status->Report({.state = SERVICE_RUNNING});
 
   Say("Quillon listens at " + service.address() + ", and for this machine's own users on " +

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include "listrouting/list_folder.h"
 #include "platform/com/stream.h"
 #include "platform/system/path.h"
 #include "platform/text/convert.h"
@@ -20,7 +21,7 @@ std::string Line(std::string_view name, const std::string& address) {
 }  // namespace
 
 CListsvcSubmitter::CListsvcSubmitter(context::CModuleContext* module)
-    : module_(*module), incoming_(sys::JoinPath(text::ToUtf8(module_.Text(MCXPROP_MODULEDIR)), "listsvc/Incoming")) {
+    : module_(*module), incoming_(sys::JoinPath(text::ToUtf8(module_.Text(MCXPROP_MODULEDIR)), kIncomingFolder)) {
   module_.Trace(u"CListsvcSubmitter::init,Listsvc Incoming Dir[%S]", incoming_);
 }
 

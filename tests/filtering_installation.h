@@ -21,10 +21,12 @@ class FilteringInstallation : public scanhost_testing::HostInstallation {
   }
 
   // For mail that header checking objects to, from the next start of the scan host on.
-  void ChooseActions(DWORD actions) const {
+  void ChooseActions(DWORD actions) const { Configure(text::Format(u"UPDATE actions SET actionsflag = %lu", actions)); }
+
+  void Configure(const std::u16string& statement) const {
     const auto connection = ado::NewConnection();
     connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(folder(), "config.mdb")));
-    connection->Execute(text::Format(u"UPDATE actions SET actionsflag = %lu", actions));
+    connection->Execute(statement);
   }
 
  private:

@@ -32,6 +32,12 @@ void SetHeader(IPropertyBag* bag, const char* name, const std::u16string& value,
   *result = kModuleModified;
 }
 
+// A command mail stays only for its other recipients. The list has two texts for each.
+DWORD AnswerAsRobot(IPropertyBag* bag) {
+  const bool is_alone = com::ElementCount(Get(bag, ORVEL_MTASMTP_RecipientList).parray) == 2;
+  return kModuleStop | kModuleNoNdr | (is_alone ? DWORD(kModuleDelete) : 0);
+}
+
 }  // namespace
 
 HRESULT MTAM_InitContext3(void** context, VARIANT*, DWORD, DWORD) {
@@ -50,6 +56,7 @@ HRESULT MTAM_ProcessMessage3(void*, DWORD* result, VARIANT*, DWORD, IPropertyBag
   const std::u16string_view address = com::View(static_cast<const BSTR*>(sender.parray->pvData)[1]);
   const std::u16string_view name = address.substr(0, address.find(u'@'));
   if (name == u"delete") *result = kModuleDelete;
+  if (name == u"command") *result = AnswerAsRobot(bag);
   if (name == u"crash") _exit(1);
   if (name == u"fail") return E_FAIL;
   if (name == u"wait") WaitForTest();

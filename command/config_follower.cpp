@@ -1,0 +1,43 @@
+#include "command/config_follower.h"
+
+#include "platform/com/error.h"
+#include "platform/system/file.h"
+#include "platform/system/installation.h"
+#include "platform/system/path.h"
+#include "platform/text/convert.h"
+#include "platform/text/format.h"
+
+namespace {
+
+constexpr DWORD kPeriod = 1000;  // milliseconds
+
+}  // namespace
+
+ConfigFollower::ConfigFollower(std::string what, std::u16string query, Read read, smtp::Journal journal)
+    : file_(sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase)),
+      what_(std::move(what)),
+      query_(std::move(query)),
+      read_(std::move(read)),
+      journal_(std::move(journal)) {
+  Query();
+  timers_.Add([this] { NoticeChange(); }, kPeriod, kPeriod);
+}
+
+void ConfigFollower::Query() {
+  read_state_ = sys::LastWriteTime(file_).value_or(0);
+  const com::Ptr<_Connection> connection = ado::NewConnection();
+  connection->Open(u"Data Source=" + text::FromUtf8(file_));
+  const com::Ptr<_Recordset> records = ado::NewRecordset();
+  records->Open(query_, connection);
+  read_(records);
+}
+
+void ConfigFollower::NoticeChange() {
+  if (sys::LastWriteTime(file_).value_or(0) == read_state_) return;
+  try {
+    Query();
+  } catch (const _com_error& error) {
+    journal_(text::Format("The service cannot read %s in %s, and keeps what it knows: %S", what_, file_,
+                          error.Description().empty() ? error.ErrorMessage() : error.Description()));
+  }
+}

@@ -1,0 +1,31 @@
+// Keeps something that was read from config.mdb up to date: it is read again within a second when the file changes.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "platform/ado/ado.h"
+#include "platform/smtp/events.h"
+#include "platform/system/threads.h"
+#include "platform/text/date.h"
+
+class ConfigFollower {
+ public:
+  using Read = std::function<void(const com::Ptr<_Recordset>& records)>;
+
+  // Hands the query's rows to `read`: at once, and later on a thread of its own. The first failure is a _com_error. A
+  // later one is told, as that of "the domains" or whatever `what` is, and changes nothing.
+  ConfigFollower(std::string what, std::u16string query, Read read, smtp::Journal journal);
+
+ private:
+  void Query();
+  void NoticeChange();
+
+  const std::string file_;
+  const std::string what_;
+  const std::u16string query_;
+  const Read read_;
+  const smtp::Journal journal_;
+  text::FileTime read_state_ = 0;  // the file's last change before it was read
+  sys::TimerQueue timers_;
+};

@@ -1,0 +1,45 @@
+// ./quillon serve in front of the server that has the mailboxes.
+#include "platform/testing/mail_server.h"
+
+#include "outside/scanfw/actions.h"
+#include "tests/serve_test.h"
+
+namespace {
+
+using suite_testing::Service;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+struct Marking {
+  DWORD action;
+  const char* field;
+};
+
+class MailServerTest : public suite_testing::ServeTest, public testing::WithParamInterface<Marking> {};
+
+TEST_P(MailServerTest, GetsSpamWithTheMarkOfItsAction) {
+  testing_support::MailServer mail_server;
+  Service::Set(u"MailServer", u"smtp://" + text::FromUtf8(mail_server.address()));
+  installation_.ChooseActions(GetParam().action);
+  installation_.Configure(u"UPDATE actions SET movetoexchangefolder = 'Spam/Old'");
+  Service service;
+  EXPECT_THAT(testing_support::SmtpClient(service.address())
+                  .SendMail("ann@example.com", {"bob@localhost", "cy@localhost"},
+                            "From: ann..b@x\r\nX-Quillon-Folder: Boss\r\n\r\ntext\r\n"),
+              StartsWith("250"));
+  WaitFor(service, "delivered to cy@localhost");
+  ASSERT_EQ(mail_server.mails().size(), 1u);
+  const testing_support::TakenMail mail = mail_server.mails()[0];
+  EXPECT_EQ(mail.sender, "<ann@example.com>");
+  EXPECT_THAT(mail.recipients, testing::ElementsAre("<bob@localhost>", "<cy@localhost>"));
+  EXPECT_THAT(mail.text, AllOf(StartsWith(GetParam().field), Not(HasSubstr("Boss"))));
+  EXPECT_FALSE(sys::FileExists(smtp::AllMailboxesFolder()));
+}
+INSTANTIATE_TEST_SUITE_P(ServeTest, MailServerTest,
+                         testing::Values(Marking{QLS_ACTION_MOVE_TO_JUNK, "X-Spam-Flag: YES\r\n"},
+                                         Marking{QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER, "X-Quillon-Folder: Spam/Old\r\n"}),
+                         [](const auto& test) { return test.index ? "Folder" : "Junk"; });
+
+}  // namespace

@@ -43,8 +43,14 @@ std::string Subfolder(std::string_view name) {
 }
 
 bool MakeMaildir(const std::string& folder) {
-  return sys::MakeLastingFolder(folder) && sys::MakeLastingFolder(folder + "/tmp") &&
-         sys::MakeLastingFolder(folder + "/cur") && sys::MakeLastingFolder(folder + "/new");
+  if (!sys::MakeLastingFolder(folder)) return false;
+  bool is_new = false;
+  for (const char* part : {"/tmp", "/cur", "/new"}) {
+    if (sys::FolderExists(folder + part)) continue;
+    if (!sys::MakeFolder(folder + part) && sys::LastError() != ERROR_ALREADY_EXISTS) return false;
+    is_new = true;
+  }
+  return !is_new || sys::FlushFolder(folder);
 }
 
 // The parts of a long name lie in each other.

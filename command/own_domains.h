@@ -1,13 +1,11 @@
 // The domains whose mail is delivered here: those in the table DOMAIN_LIST of config.mdb, also when it changes.
 #pragma once
 
-#include <string>
+#include <mutex>
 #include <string_view>
 
+#include "command/config_follower.h"
 #include "mta/local_domains.h"
-#include "platform/smtp/events.h"
-#include "platform/system/threads.h"
-#include "platform/text/date.h"
 
 class OwnDomains {
  public:
@@ -17,13 +15,9 @@ class OwnDomains {
   bool Has(std::string_view address) const;  // at once, from any thread
 
  private:
-  void Read();
-  void NoticeChange();
+  void Read(const com::Ptr<_Recordset>& records);
 
-  const std::string file_;
-  const smtp::Journal journal_;
-  text::FileTime read_state_ = 0;  // the file's last change before it was read
-  mutable std::mutex lock_;        // guards what follows
+  mutable std::mutex lock_;  // guards the domains
   LocalDomains domains_;
-  sys::TimerQueue timers_;
+  ConfigFollower follower_;
 };

@@ -1,8 +1,11 @@
 #include "modules/lists/auto_allow_database.h"
 
+#include <algorithm>
+
 #include "modules/framework/text.h"
 #include "platform/system/clock.h"
 #include "platform/system/path.h"
+#include "platform/text/compare.h"
 
 namespace lists {
 namespace {
@@ -66,11 +69,13 @@ bool AutoAllowDatabase::HasAnyOf(Addresses addresses, const char16_t* line) {
   });
 }
 
+// It reads the whole table. LIKE knows the case of every script, and takes several times as long as a plain search.
 bool AutoAllowDatabase::HasAnyWith(std::u16string_view part) {
-  return !part.empty() && Use([&] {
-    const com::Variant pattern(u"%" + AsPlainPattern(part) + u"%");
-    return !database_.QueryValues(u"SELECT TOP 1 id FROM autoallow WHERE entry like ?", {pattern})->Eof();
-  });
+  const bool is_ascii = std::ranges::all_of(part, [](char16_t c) { return c < 0x80; });
+  const char16_t* const statement = is_ascii ? u"SELECT TOP 1 id FROM autoallow WHERE instr(lower(entry), ?)"
+                                             : u"SELECT TOP 1 id FROM autoallow WHERE entry like ?";
+  const com::Variant value(is_ascii ? text::ToLowerAscii(part) : u"%" + AsPlainPattern(part) + u"%");
+  return !part.empty() && Use([&] { return !database_.QueryValues(statement, {value})->Eof(); });
 }
 
 void AutoAllowDatabase::Change(const std::function<void(const com::Ptr<_Connection>&)>& write) {

@@ -102,6 +102,18 @@ TEST_F(ModuleTest, DoesNothingWhenItCouldNotStart) {
   EXPECT_EQ(acted_, u"");
 }
 
+TEST_F(ModuleTest, WaitsForSettingsThatItCouldNotReadAtTheStart) {
+  // A view that fails as a damaged or a locked file does.
+  scene_.Execute("other_module.mdb", u"ALTER TABLE settings RENAME TO later");
+  scene_.Execute("other_module.mdb", u"CREATE VIEW settings AS SELECT zeroblob(2000000000) AS is_on");
+  Start();
+  EXPECT_THAT(Send("cheap watches"), testing::Not(Contains(">> Message Processing Block")));
+  scene_.Execute("other_module.mdb", u"DROP VIEW settings");
+  scene_.Execute("other_module.mdb", u"ALTER TABLE later RENAME TO settings");
+  Send("cheap watches");
+  EXPECT_EQ(acted_, u"other_module");
+}
+
 TEST_F(ModuleTest, LooksAtNoMailOfBefore) {
   bool takes_mail = false;
   Start({.name = "first", .work = [&](IPropertyBag* bag, VARIANT*) {

@@ -1,0 +1,132 @@
+#include <filesystem>
+
+#include "modules/lists/testing/list_scene.h"
+#include "platform/system/path.h"
+#include "platform/text/convert.h"
+
+namespace {
+
+using namespace lists_testing;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::IsEmpty;
+using testing::Not;
+using testing::SizeIs;
+
+class AutoAllowTest : public ListTest {
+ protected:
+  AutoAllowTest() : ListTest("autoallow", "autoallow") {}
+
+  void Set(const std::string& settings) const { Configure("UPDATE autoallowplugin SET " + settings); }
+  void WriteTo(std::vector<std::string> recipients) { Send({.recipients = std::move(recipients)}); }
+  // Each with its count.
+  std::vector<std::string> Learnt() const {
+    std::vector<std::string> rows;
+    const auto records = scene_.Connect("autoallow.mdb")
+                             ->Execute(u"SELECT entry || ' ' || ccounter AS line FROM autoallow ORDER BY entry");
+    for (; !records->Eof(); records->MoveNext()) rows.push_back(text::ToUtf8(records->Field(u"line").Text()));
+    return rows;
+  }
+};
+
+TEST_F(AutoAllowTest, CountsTheOutsideRecipientsOfWhatPeopleWrite) {
+  Set("max_cachesize = 0");
+  WriteTo({"Ann@Example.ORG", "bob@LOCALHOST", "cy@sub.localhost", "nobody", "o'neil@example.org", "ann@example.org"});
+  WriteTo({"ann@example.org"});
+  Send({.recipients = {"spammer@example.net"}, .returned_to = "bob@localhost"});
+  Send({.recipients = {"spammer@example.net"}, .subject = "Out of Office AutoReply: Hello"});
+  EXPECT_THAT(Learnt(), ElementsAre("ann@example.org 3", "cy@sub.localhost 1", "o'neil@example.org 1"));
+  EXPECT_EQ(Get(ORVEL_ASEMSGPROPS_SPAM).vt, VT_EMPTY);
+  EXPECT_EQ(Get(ORVEL_ASEMSGPROPS_WHITELISTED).vt, VT_EMPTY);
+
+  Configure("INSERT INTO DOMAIN_LIST (entry) VALUES ('Example.org')");
+  Refresh();
+  WriteTo({"dan@example.org", "cy@sub.localhost"});
+  Set("enable_autoallow = 0");
+  Refresh();
+  WriteTo({"eve@example.net"});
+  EXPECT_THAT(Learnt(), ElementsAre("ann@example.org 3", "cy@sub.localhost 2", "o'neil@example.org 1"));
+}
+
+TEST_F(AutoAllowTest, TellsTextsWithTheSameHashApart) {
+  Configure("INSERT INTO DOMAIN_LIST (entry) VALUES ('d4322.example')");
+  WriteTo({"u228@example.org", "u340@example.org", "a@d4322.example", "a@d4460.example"});
+  Unload();
+  EXPECT_THAT(Learnt(), ElementsAre("a@d4460.example 1", "u228@example.org 1", "u340@example.org 1"));
+}
+
+TEST_F(AutoAllowTest, WarnsWhenThereAreNoLocalDomains) {
+  Configure("DELETE FROM DOMAIN_LIST");
+  Refresh();
+  EXPECT_THAT(scene_.NewLines("autoallow"), Contains("warning: [LoadLocalDomains] No local domains found"));
+}
+
+TEST_F(AutoAllowTest, SavesWhenEnoughAddressesOrSecondsHaveGathered) {
+  std::vector<std::string> twenty;
+  for (int i = 0; i < 20; ++i) twenty.push_back(std::to_string(i) + "@example.org");
+  WriteTo(twenty);
+  EXPECT_THAT(lines(), Contains(EndsWith("added to cache ...")).Times(10));
+  EXPECT_THAT(lines(), Contains("more emails present ...").Times(1));
+  EXPECT_THAT(Learnt(), IsEmpty());
+  WriteTo({"a@example.org"});
+  EXPECT_THAT(Learnt(), SizeIs(21));
+
+  scene_.clock().Sleep(30'900);
+  WriteTo({"b@example.org"});
+  EXPECT_THAT(Learnt(), SizeIs(21));
+  scene_.clock().Sleep(100);
+  WriteTo({"c@example.org"});
+  EXPECT_THAT(Learnt(), SizeIs(23));
+}
+
+TEST_F(AutoAllowTest, AFullTableLosesThoseWhoWereNotWrittenToForLongest) {
+  testing_support::TestClock clock(sys::FileTimeOf(1'800'000'000, 0));  // dates before 1900 count their hours backwards
+  Set("max_cachesize = 0, max_records = 3");
+  for (const auto& recipients :
+       std::vector<std::vector<std::string>>{{"a@x"}, {"b@x", "b@x", "c@x"}, {"a@x"}, {"d@x"}}) {
+    WriteTo(recipients);
+    clock.Sleep(2000);
+  }
+  EXPECT_THAT(Learnt(), ElementsAre("a@x 2", "b@x 2", "d@x 1"));
+  EXPECT_THAT(lines(), Contains("Cleanup query returned [4] records"));
+  EXPECT_THAT(lines(), Contains("Cleanup Query trashed [1] records"));
+}
+
+TEST_F(AutoAllowTest, AFlushThatFailsChangesNothingAndIsRepeatedInTime) {
+  Set("max_cachesize = 0, max_records = 4");
+  WriteTo({"a@x"});
+  scene_.Execute("autoallow.mdb",
+                 u"CREATE TRIGGER refusal BEFORE INSERT ON autoallow WHEN (SELECT count(*) FROM autoallow) > 1 "
+                 u"BEGIN SELECT RAISE(FAIL, 'no room'); END");
+  WriteTo({"a@x", "b@x", "c@x"});
+  EXPECT_THAT(lines(), Contains("error: no room"));
+  scene_.Execute("autoallow.mdb", u"DROP TRIGGER refusal");
+  WriteTo({"d@x", "e@x", "b@x"});
+  EXPECT_THAT(Learnt(), ElementsAre("a@x 1"));
+
+  scene_.clock().Sleep(31'000);
+  WriteTo({"c@x"});
+  EXPECT_THAT(Learnt(), ElementsAre("a@x 2", "b@x 2", "c@x 2", "d@x 1"));
+  EXPECT_THAT(lines(), Contains("[Flush] 4 items to save to db"));
+}
+
+TEST_F(AutoAllowTest, KeepsCountsForAFileThatWasLockedAtTheStart) {
+  {
+    const Lock lock(scene_, "autoallow.mdb");
+    WriteTo({"a@x"});
+  }
+  Unload();
+  EXPECT_THAT(Learnt(), ElementsAre("a@x 1"));
+}
+
+TEST_F(AutoAllowTest, DropsItsCountsWithoutADatabase) {
+  std::filesystem::remove(sys::JoinPath(scene_.folder(), "autoallow.mdb"));
+  Set("max_cachesize = 0");
+  WriteTo({"a@x"});
+  EXPECT_THAT(lines(), Contains("[Flush] Failed to update record for [a@x] ..."));
+  WriteTo({"b@x"});
+  EXPECT_THAT(lines(), Not(Contains("[Flush] Failed to update record for [a@x] ...")));
+}
+
+}  // namespace

@@ -56,7 +56,9 @@ int Mailshell::getVersion(char* buffer, size_t* length) const {
 
 int Mailshell::setOption(std::string_view name, std::string_view value) {
   const std::lock_guard hold(engine_->lock);
-  return engine_->options.Set(name, value);
+  const Status status = engine_->options.Set(name, value);
+  if (status == kInvalidValue) engine_->log.Error("setOption: %s cannot have the value %s", name, value);
+  return status;
 }
 
 int Mailshell::getOption(std::string_view name, char* buffer, size_t* length) const {

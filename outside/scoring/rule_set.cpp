@@ -27,7 +27,7 @@ RuleSet::RuleSet(std::span<const RuleFile> files) {
       Search& search = searches_[rule.place];
       std::string error;
       if (search.patterns.Add(std::string(kAnchorsAtLines) + rule.pattern, &error) < 0) {
-        RefuseLine(file.path, rule.line, error);
+        RefuseLine(file.path, rule.line, error.substr(0, error.find(": " + std::string(kAnchorsAtLines))));
       }
       search.rules.push_back(rule);
     }

@@ -17,6 +17,7 @@ namespace {
 using framework::Guard;
 
 constexpr DWORD kLongestWait = 10'000;
+constexpr DWORD kPauseBeforeRetry = 1000;  // when the database was locked at the start
 
 // The contexts of a process share the folder of rules. A signal of the update event wakes only one of them, which then
 // reloads them all.
@@ -42,9 +43,8 @@ MailshellContext::MailshellContext(const framework::CModuleLogger& log, const fr
       data_path_(sys::JoinPath(framework::CModuleObject::GetModuleFolder(), "spamscore/core")),
       profile_(database),
       update_event_(CreateUpdateEvent()) {
-  profile_.Refresh();
   thread_.emplace([this] {
-    ScorvaneInitJob();
+    while (framework::IsDatabaseFailure(ScorvaneInitJob()) && !sys::WaitFor(stop_event_, kPauseBeforeRetry)) continue;
     ScorvaneUpdateJob();
   });
 }
@@ -79,18 +79,20 @@ void MailshellContext::RefreshConfig() {
   log_.WriteInfoF(u"----------------------------");
 }
 
-void MailshellContext::ScorvaneInitJob() {
+HRESULT MailshellContext::ScorvaneInitJob() {
   log_.WriteInfoF(u">> ScorvaneInitJob ");
   log_.WriteInfoF(u"Initializing Scorvane SDK (Async) ...");
-  Guard(log_, u"ScorvaneInitJob", [&] {
+  const HRESULT result = Guard(log_, u"ScorvaneInitJob", [&] {
     const std::lock_guard hold(TheContexts().lock);
     TheContexts().all.insert(this);
+    profile_.Refresh();
     Init();
     DumpEngineConf(log_, engine().get());
   });
   log_.WriteInfoF(u"Setting Initialization Complete Event to [Set]");
   init_complete_.Set();
   log_.WriteInfoF(u"<< ScorvaneInitJob ");
+  return result;
 }
 
 // An update that was signalled before the stop is still loaded: nobody would signal it again.

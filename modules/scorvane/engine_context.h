@@ -24,7 +24,7 @@ class MailshellContext {
   void RefreshConfig();
 
  private:
-  void ScorvaneInitJob();
+  HRESULT ScorvaneInitJob();  // the code of what it threw
   void ScorvaneUpdateJob();
   void Init();
   void LoadUpdates();

@@ -1,27 +1,32 @@
 #include "platform/ado/recordset.h"
-#include "platform/ado/sql.h"
+#include "platform/text/convert.h"
 
 namespace ado {
 namespace {
 
 class CCommand final : public Object<_Command> {
  public:
-  CCommand(com::Ptr<CConnection> connection, std::u16string_view statement)
-      : connection_(std::move(connection)), sql_(ToSqlite(statement)) {}
+  CCommand(const com::Ptr<_Connection>& connection, std::u16string_view text, Request::Kind kind)
+      : connection_(connection.As<CConnection>()), text_(text::ToUtf8(text)), kind_(kind) {}
 
   com::Ptr<_Recordset> Execute(const std::vector<com::Variant>& values, LONG* affected) override {
-    return RunQuery({.connection = connection_, .sql = sql_, .values = values}, affected);
+    return RunQuery(connection_, {.text = text_, .values = values, .kind = kind_}, affected);
   }
 
  private:
   const com::Ptr<CConnection> connection_;
-  const std::string sql_;
+  const std::string text_;
+  const Request::Kind kind_;
 };
 
 }  // namespace
 
 com::Ptr<_Command> NewCommand(const com::Ptr<_Connection>& connection, std::u16string_view statement) {
-  return com::Make<CCommand>(connection.As<CConnection>(), statement);
+  return com::Make<CCommand>(connection, statement, Request::kStatement);
+}
+
+com::Ptr<_Command> NewProcedureCall(const com::Ptr<_Connection>& connection, std::u16string_view name) {
+  return com::Make<CCommand>(connection, name, Request::kProcedure);
 }
 
 }  // namespace ado

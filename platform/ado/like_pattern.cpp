@@ -1,8 +1,34 @@
 #include "platform/ado/like_pattern.h"
 
+#include <set>
+
 #include "platform/text/compare.h"
+#include "platform/text/format.h"
 
 namespace ado {
+namespace {
+
+bool IsSurrogate(char16_t unit) {
+  return (unit & 0xF800) == 0xD800;
+}
+
+char16_t Folded(char16_t unit) {
+  return text::FoldCase({&unit, 1}).front();
+}
+
+// The characters that folding changes, each with what it becomes.
+const std::vector<std::pair<char16_t, char16_t>>& OtherForms() {
+  static const auto forms = [] {
+    std::vector<std::pair<char16_t, char16_t>> all;
+    for (char16_t unit = 1; unit != 0; ++unit) {
+      if (Folded(unit) != unit) all.emplace_back(unit, Folded(unit));
+    }
+    return all;
+  }();
+  return forms;
+}
+
+}  // namespace
 
 LikePattern::LikePattern(std::u16string_view pattern) {
   const std::u16string folded = text::FoldCase(pattern);
@@ -62,6 +88,54 @@ bool LikePattern::Matches(std::u16string_view text) const {
   }
   while (item < items_.size() && items_[item].any_text) ++item;
   return item == items_.size();
+}
+
+std::optional<std::u16string> LikePattern::OnlyText() const {
+  std::u16string text;
+  for (const Item& item : items_) {
+    if (!item.IsOneCharacter()) return std::nullopt;
+    text += item.ranges[0];
+  }
+  return text;
+}
+
+std::string LikePattern::AsExpression() const {
+  std::string expression = "^";
+  for (auto item = items_.begin(); item != items_.end(); ++item) {
+    const auto is_half = [&](auto at) {
+      return at != items_.end() && at->IsOneCharacter() && IsSurrogate(at->ranges[0]);
+    };
+    if (is_half(item) && is_half(item + 1)) {
+      const DWORD high = item->ranges[0] & 0x3FF, low = (++item)->ranges[0] & 0x3FF;
+      expression += text::Format("\\U%08X", 0x10000 + (high << 10 | low));
+    } else {
+      expression += item->AsExpression();
+    }
+  }
+  return expression + "$";
+}
+
+std::string LikePattern::Item::AsExpression() const {
+  if (any_text) return ".*";
+  std::set<DWORD> members;
+  for (size_t at = 0; at < ranges.size(); at += 2) {
+    for (DWORD unit = ranges[at]; unit <= ranges[at + 1]; ++unit) members.insert(unit);
+  }
+  for (const auto& [unit, folded] : OtherForms()) {
+    if (Matches(folded) == outside) {
+      members.erase(unit);
+    } else {
+      members.insert(unit);
+    }
+  }
+  if (members.empty()) return outside ? "." : "(?!.).";
+
+  std::string set = outside ? "[^" : "[";
+  for (const DWORD unit : members) {
+    if (!members.contains(unit - 1)) set += text::Format("\\u%04X-", unit);
+    if (!members.contains(unit + 1)) set += text::Format("\\u%04X", unit);
+  }
+  return set + "]";
 }
 
 }  // namespace ado

@@ -2,6 +2,7 @@
 // for one outside it. Case doesn't count. A wildcard in brackets stands for itself.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,6 +14,11 @@ class LikePattern {
   explicit LikePattern(std::u16string_view pattern);
   bool Matches(std::u16string_view text) const;
 
+  // In folded case, when the pattern matches no other text.
+  std::optional<std::u16string> OnlyText() const;
+  // A regular expression that matches the same texts, with each letter in all its forms and written as \uXXXX.
+  std::string AsExpression() const;
+
  private:
   struct Item {
     bool any_text = false;
@@ -20,6 +26,8 @@ class LikePattern {
     std::u16string ranges = {};  // first and last character of each
 
     bool Matches(char16_t character) const;
+    bool IsOneCharacter() const { return !outside && ranges.size() == 2 && ranges[0] == ranges[1]; }
+    std::string AsExpression() const;
   };
   static Item SetItem(std::u16string_view set);
 

@@ -1,69 +1,42 @@
 #include "platform/ado/recordset.h"
 
-#include "platform/ado/sql.h"
+#include "platform/com/safearray.h"
 #include "platform/text/compare.h"
+#include "platform/text/convert.h"
 
 namespace ado {
 namespace {
 
-// The query with the ids of its rows, by which they can be changed; null when it has none.
-StatementInUse PrepareToChange(const Query& query) {
-  const std::string with_row_id = WithRowId(query.sql);
-  if (with_row_id.empty()) return {};
-  try {
-    return query.connection->Prepared(with_row_id);
-  } catch (const sqlite::Error&) {
-    return {};  // a join or a view; any other fault shows again in the query as it was given
-  }
-}
-
-// Null for a statement that yields no columns.
-std::unique_ptr<Rows> Fetch(const Query& query) {
-  StatementInUse statement;
-  if (query.lock != Lock::kReadOnly) statement = PrepareToChange(query);
-  const bool row_ids = statement != nullptr;
-  if (!row_ids) statement = query.connection->Prepared(query.sql);
-
-  BindParameters(statement.get(), query.values);
-  auto rows = std::make_unique<Rows>(statement.get(), row_ids);
-  if (rows->columns().empty()) rows.reset();
-  return rows;
-}
-
-void AddToList(std::string* list, std::string_view item) {
-  list->append(list->empty() ? "" : ",").append(item);
-}
-
-[[noreturn]] void FailForLostRecord() {
-  throw _com_error(E_FAIL, u"The record is no longer in its table.");
+Records& RecordsOf(Provider& provider) {
+  if (!provider.records()) throw _com_error(kNotUpdatable, u"The records of this database cannot be changed.");
+  return *provider.records();
 }
 
 }  // namespace
 
 void CRecordset::Open(std::u16string_view source, const com::Ptr<_Connection>& connection, Lock lock) {
   if (rows_) throw _com_error(kObjectOpen, u"The recordset is open already.");
-  Run({.connection = connection.As<CConnection>(), .sql = ToSqlite(source), .lock = lock});
+  Run(connection.As<CConnection>(), {.text = text::ToUtf8(source), .lock = lock});
 }
 
 void CRecordset::Requery() {
   OpenRows();
-  Run(query_);
+  if (request_.lock == Lock::kAppendOnly) return CancelUpdate();
+  Run(connection_, request_);
 }
 
-LONG CRecordset::Run(Query query) {
-  if (!query.connection) throw _com_error(kInvalidConnection, u"The recordset has no connection to a database.");
-  const LONG changed = query.connection->Use([&](sqlite3* database) {
-    const int before = sqlite3_total_changes(database);
-    rows_ = Fetch(query);
-    return sqlite3_total_changes(database) - before;
-  });
-  query_ = std::move(query);
+LONG CRecordset::Run(com::Ptr<CConnection> connection, Request request) {
+  if (!connection) throw _com_error(kInvalidConnection, u"The recordset has no connection to a database.");
+  Outcome outcome = connection->Use([&](Provider& provider) { return provider.Run(request); });
+  rows_ = std::move(outcome.rows);
+  connection_ = std::move(connection);
+  request_ = std::move(request);
   deleted_.clear();
   is_adding_ = false;
   changes_.clear();
-  current_ = rows_ ? FirstShown(0) : 0;
+  MoveTo(rows_ ? FirstShown(0) : 0);
   while (rows_ && fields_.size() < rows_->columns().size()) fields_.emplace_back(*this, fields_.size());
-  return changed;
+  return outcome.affected;
 }
 
 void CRecordset::Close() {
@@ -89,15 +62,20 @@ size_t CRecordset::FirstShown(size_t row) const {
   return row;
 }
 
+void CRecordset::MoveTo(size_t row) {
+  current_ = row;
+  next_chunk_ = {};
+}
+
 void CRecordset::MoveFirst() {
   Update();
-  current_ = FirstShown(0);
+  MoveTo(FirstShown(0));
   CurrentRow();
 }
 
 void CRecordset::MoveNext() {
   Update();
-  current_ = FirstShown((IsDeleted(current_) ? current_ : CurrentRow()) + 1);
+  MoveTo(FirstShown((IsDeleted(current_) ? current_ : CurrentRow()) + 1));
 }
 
 void CRecordset::Filter(std::u16string_view text) {
@@ -105,7 +83,7 @@ void CRecordset::Filter(std::u16string_view text) {
   std::vector<Criterion> criteria = SplitCriteria(text);
   for (const Criterion& criterion : criteria) FindColumn(criterion.column());
   filter_ = std::move(criteria);
-  current_ = FirstShown(0);
+  MoveTo(FirstShown(0));
 }
 
 void CRecordset::Find(std::u16string_view text, ULONG skip) {
@@ -135,12 +113,19 @@ size_t CRecordset::FindColumn(std::u16string_view name) const {
 
 void CRecordset::Update() {
   OpenRows();
-  if (is_adding_) {
-    StoreNewRecord();
-  } else if (!changes_.empty()) {
-    StoreChanges();
-  }
+  if (!is_adding_ && changes_.empty()) return;
+  connection_->Use([this](Provider& provider) { Store(provider); });
   CancelUpdate();
+}
+
+void CRecordset::Store(Provider& provider) {
+  if (request_.lock == Lock::kAppendOnly) return provider.Append(*rows_, changes_);
+  for (auto& [column, change] : changes_) {
+    if (change.chunks) change = {com::BytesToVariant(change.chunks->Whole()), nullptr};
+  }
+  if (!is_adding_) return RecordsOf(provider).Update(rows_.get(), current_, changes_);
+  RecordsOf(provider).Insert(rows_.get(), changes_);
+  MoveTo(rows_->size() - 1);
 }
 
 void CRecordset::CancelUpdate() {
@@ -151,7 +136,7 @@ void CRecordset::CancelUpdate() {
 
 void CRecordset::AddNew() {
   Update();
-  TableToChange();
+  RequireChangeable();
   is_adding_ = true;
 }
 
@@ -159,67 +144,16 @@ void CRecordset::Delete() {
   const bool is_stored = !is_adding_;
   CancelUpdate();
   if (!is_stored) return;
-  const std::string sql = "DELETE FROM " + TableToChange() + " WHERE _rowid_=? RETURNING 1";
-  if (RunChange(sql, rows_->RowId(CurrentRow())).empty()) FailForLostRecord();
+  RequireChangeable();
+  connection_->Use([this](Provider& provider) { RecordsOf(provider).Delete(*rows_, CurrentRow()); });
   deleted_.resize(std::max(deleted_.size(), current_ + 1));
   deleted_[current_] = true;
 }
 
-std::string CRecordset::TableToChange() const {
-  for (const Column& column : OpenRows().columns()) {
-    if (rows_->has_row_ids() && !column.table.empty()) return Quote(column.table);
+void CRecordset::RequireChangeable() const {
+  if (OpenRows().Table().empty() || !(rows_->has_row_ids() || request_.lock == Lock::kAppendOnly)) {
+    throw _com_error(kNotUpdatable, u"The records of this recordset cannot be changed.");
   }
-  throw _com_error(kNotUpdatable, u"The records of this recordset cannot be changed.");
-}
-
-// The statement gives back what was stored, which may differ from what was set by the column's rules.
-void CRecordset::StoreChanges() {
-  std::string assignments, names;
-  for (const auto& [column, value] : changes_) {
-    const std::string name = Quote(ColumnAt(column).in_table);
-    AddToList(&assignments, name + "=?");
-    AddToList(&names, name);
-  }
-  const std::string table = Quote(ColumnAt(changes_.begin()->first).table);
-  const std::vector<Value> stored = RunChange(
-      "UPDATE " + table + " SET " + assignments + " WHERE _rowid_=? RETURNING " + names, rows_->RowId(current_));
-  if (stored.empty()) FailForLostRecord();
-  auto value = stored.begin();
-  for (const auto& change : changes_) rows_->Replace(current_, change.first, *value++);
-}
-
-void CRecordset::StoreNewRecord() {
-  std::string names, places, all_names;
-  for (const auto& [column, value] : changes_) {
-    AddToList(&names, Quote(ColumnAt(column).in_table));
-    AddToList(&places, "?");
-  }
-  for (const Column& column : rows_->columns()) {
-    AddToList(&all_names, column.table.empty() ? "NULL" : Quote(column.in_table));
-  }
-  const std::string values = names.empty() ? " DEFAULT VALUES" : "(" + names + ") VALUES (" + places + ")";
-  const std::vector<Value> stored =
-      RunChange("INSERT INTO " + TableToChange() + values + " RETURNING " + all_names + ",_rowid_", std::nullopt);
-  if (stored.empty()) throw _com_error(E_FAIL, u"The table did not take the record.");
-  current_ = rows_->size();
-  rows_->Append(stored);
-}
-
-// The parameters are the fields that were set, and then the id. Gives the values that the statement returns.
-std::vector<Value> CRecordset::RunChange(const std::string& sql, std::optional<LONGLONG> row_id) {
-  return query_.connection->Use([&](sqlite3* database) {
-    const StatementInUse statement = query_.connection->Prepared(sql);
-    int index = 0, result;
-    for (const auto& [column, value] : changes_) Bind(statement.get(), ++index, value);
-    if (row_id) sqlite3_bind_int64(statement.get(), ++index, *row_id);
-    std::vector<Value> returned;
-    while ((result = sqlite3_step(statement.get())) == SQLITE_ROW) {
-      for (int i = 0; i < sqlite3_column_count(statement.get()); ++i)
-        returned.push_back(rows_->Keep(statement.get(), i));
-    }
-    if (result != SQLITE_DONE) throw sqlite::Error(database);
-    return returned;
-  });
 }
 
 Rows& CRecordset::OpenRows() const {
@@ -242,8 +176,29 @@ const Column& CRecordset::ColumnAt(size_t column) const {
 
 com::Variant CRecordset::ValueAt(size_t column) const {
   const VARTYPE type = ColumnAt(column).type;
-  if (const auto change = changes_.find(column); change != changes_.end()) return change->second;
-  return ToVariant(is_adding_ ? Value() : rows_->At(CurrentRow(), column), type);
+  if (const auto change = changes_.find(column); change != changes_.end()) {
+    return change->second.chunks ? com::BytesToVariant(change->second.chunks->Whole()) : change->second.value;
+  }
+  const Value value = is_adding_ ? Value() : rows_->At(CurrentRow(), column);
+  return value.kind == Value::kLeftOut ? com::BytesToVariant(BytesAt(column, 0, value.size)) : ToVariant(value, type);
+}
+
+// Of the stored value.
+std::string CRecordset::BytesAt(size_t column, size_t offset, size_t most) const {
+  const Value& value = rows_->At(CurrentRow(), column);
+  const size_t size = std::min(most, value.size - std::min<size_t>(offset, value.size));
+  if (size == 0) return {};
+  if (value.kind != Value::kLeftOut) return std::string(value.View().substr(offset, size));
+  return connection_->Use(
+      [&](Provider& provider) { return RecordsOf(provider).Read(*rows_, current_, column, offset, size); });
+}
+
+com::Variant CRecordset::ChunkAt(size_t column, size_t most) {
+  ColumnAt(column);
+  if (column != next_chunk_.column) next_chunk_ = {.column = column};
+  const std::string bytes = BytesAt(column, next_chunk_.offset, most);
+  next_chunk_.offset += bytes.size();
+  return bytes.empty() ? ToVariant(Value(), kBytesType) : com::BytesToVariant(bytes);
 }
 
 std::u16string CRecordset::TextAt(size_t column) const {
@@ -253,12 +208,24 @@ std::u16string CRecordset::TextAt(size_t column) const {
   return value.kind == Value::kText ? text::FromUtf8(value.View()) : ValueAt(column).Text();
 }
 
-void CRecordset::SetValueAt(size_t column, const VARIANT& value) {
+NewValue& CRecordset::ChangeAt(size_t column) {
   const Column& target = ColumnAt(column);
   if (target.table.empty() || !(is_adding_ || rows_->RowId(CurrentRow()))) {
     throw _com_error(kNotUpdatable, u"The field \"" + target.name + u"\" cannot be changed in this recordset.");
   }
-  changes_[column] = ConvertTo(target.type, com::Variant(value));
+  return changes_[column];
+}
+
+void CRecordset::SetValueAt(size_t column, const VARIANT& value) {
+  com::Variant converted = ConvertTo(ColumnAt(column).type, com::Variant(value));
+  ChangeAt(column) = {std::move(converted), nullptr};
+}
+
+void CRecordset::AppendChunkAt(size_t column, std::string_view bytes) {
+  if (ColumnAt(column).type != kBytesType) throw _com_error(kInvalidArgument, u"Only a field of bytes takes chunks.");
+  NewValue& change = ChangeAt(column);
+  if (!change.chunks) change.chunks = std::make_unique<Chunks>();
+  change.chunks->Append(bytes);
 }
 
 CField::CField(CRecordset& recordset, size_t column) : InnerObject(recordset), recordset_(recordset), column_(column) {}
@@ -275,10 +242,16 @@ std::u16string CField::Text() {
 void CField::SetValue(const VARIANT& value) {
   recordset_.SetValueAt(column_, value);
 }
+com::Variant CField::GetChunk(size_t most) {
+  return recordset_.ChunkAt(column_, most);
+}
+void CField::AppendChunk(std::string_view bytes) {
+  recordset_.AppendChunkAt(column_, bytes);
+}
 
-com::Ptr<_Recordset> RunQuery(Query query, LONG* affected) {
+com::Ptr<_Recordset> RunQuery(com::Ptr<CConnection> connection, Request request, LONG* affected) {
   const com::Ptr<CRecordset> recordset = com::Make<CRecordset>();
-  const LONG changed = recordset->Run(std::move(query));
+  const LONG changed = recordset->Run(std::move(connection), std::move(request));
   if (affected) *affected = changed;
   return recordset;
 }

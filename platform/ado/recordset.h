@@ -2,7 +2,6 @@
 #pragma once
 
 #include <deque>
-#include <map>
 #include <memory>
 #include <vector>
 
@@ -14,14 +13,6 @@
 
 namespace ado {
 
-// What a recordset was opened with, so that it can ask again.
-struct Query {
-  com::Ptr<CConnection> connection;
-  std::string sql;
-  std::vector<com::Variant> values = {};  // of its parameters
-  Lock lock = Lock::kReadOnly;
-};
-
 class CRecordset;
 
 class CField final : public InnerObject<Field> {
@@ -32,6 +23,8 @@ class CField final : public InnerObject<Field> {
   com::Variant Value() override;
   std::u16string Text() override;
   void SetValue(const VARIANT& value) override;
+  com::Variant GetChunk(size_t most) override;
+  void AppendChunk(std::string_view bytes) override;
 
  private:
   CRecordset& recordset_;
@@ -58,13 +51,15 @@ class CRecordset final : public Object<_Recordset> {
   void Delete() override;
 
   // Returns how many rows the query changed. One that yields no columns leaves the recordset closed.
-  LONG Run(Query query);
+  LONG Run(com::Ptr<CConnection> connection, Request request);
 
   // For the fields.
   const Column& ColumnAt(size_t column) const;
   com::Variant ValueAt(size_t column) const;
   std::u16string TextAt(size_t column) const;
   void SetValueAt(size_t column, const VARIANT& value);
+  com::Variant ChunkAt(size_t column, size_t most);
+  void AppendChunkAt(size_t column, std::string_view bytes);
 
  private:
   Rows& OpenRows() const;
@@ -72,21 +67,26 @@ class CRecordset final : public Object<_Recordset> {
   size_t FindColumn(std::u16string_view name) const;
   bool IsDeleted(size_t row) const { return row < deleted_.size() && deleted_[row]; }
   size_t FirstShown(size_t from) const;  // the number of rows when there is none
-  std::string TableToChange() const;
-  void StoreChanges();
-  void StoreNewRecord();
-  std::vector<Value> RunChange(const std::string& sql, std::optional<LONGLONG> row_id);
+  void MoveTo(size_t row);
+  void RequireChangeable() const;
+  NewValue& ChangeAt(size_t column);
+  void Store(Provider& provider);
+  std::string BytesAt(size_t column, size_t offset, size_t most) const;
 
-  Query query_;
+  com::Ptr<CConnection> connection_;
+  Request request_;             // so that it can ask again
   std::unique_ptr<Rows> rows_;  // null while the recordset is closed
   std::vector<bool> deleted_;   // by row, as far as any is
   std::vector<Criterion> filter_;
   size_t current_ = 0;
-  bool is_adding_ = false;                  // the current record is a new one, and `current_` the one before it
-  std::map<size_t, com::Variant> changes_;  // to the current record, by column, until they are stored
-  std::deque<CField> fields_;               // by column; a field stays where it is, since callers may hold it
+  bool is_adding_ = false;  // the current record is a new one, and `current_` the one before it
+  Changes changes_;         // to the current record, until they are stored
+  struct {
+    size_t column = 0, offset = 0;
+  } next_chunk_;
+  std::deque<CField> fields_;  // by column; a field stays where it is, since callers may hold it
 };
 
-com::Ptr<_Recordset> RunQuery(Query query, LONG* affected);
+com::Ptr<_Recordset> RunQuery(com::Ptr<CConnection> connection, Request request, LONG* affected);
 
 }  // namespace ado

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory_resource>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,15 +13,15 @@ namespace ado {
 
 struct Column {
   std::u16string name;
-  VARTYPE type;          // see TypeOfColumn
-  std::string table;     // where it is stored; "" for a computed one
-  std::string in_table;  // its name there
+  VARTYPE type;               // in which its values are read and written
+  std::string table = {};     // where it is stored, as SQL writes that; "" for a computed one
+  std::string in_table = {};  // its name there
 };
 
 class Rows {
  public:
-  // Runs the statement to its end. With `row_ids` its last column holds the ids of the rows and isn't shown.
-  Rows(sqlite3_stmt* statement, bool row_ids);
+  // With `row_ids` each row has one more value, its id, which isn't shown.
+  Rows(std::vector<Column> columns, bool row_ids) : columns_(std::move(columns)), width_(columns_.size() + row_ids) {}
 
   const std::vector<Column>& columns() const { return columns_; }
   size_t size() const { return values_.size() / width_; }
@@ -28,17 +29,17 @@ class Rows {
   bool has_row_ids() const { return width_ > columns_.size(); }
   // Nothing when the row can't be told apart in its table.
   std::optional<LONGLONG> RowId(size_t row) const;
+  std::string_view Table() const;  // of the first column that has one
 
-  // A value of the statement's current row, kept as long as these rows.
-  Value Keep(sqlite3_stmt* statement, int column);
-  // `row` has a value for each column, and then the row's id.
-  void Append(const std::vector<Value>& row) { values_.insert(values_.end(), row.begin(), row.end()); }
+  // Text or bytes, copied to last as long as these rows.
+  Value Keep(Value::Kind kind, std::string_view data);
+  void Add(const Value& value) { values_.push_back(value); }  // row after row
   void Replace(size_t row, size_t column, const Value& value) { values_[row * width_ + column] = value; }
 
  private:
-  std::vector<Column> columns_;
-  size_t width_;
-  std::vector<Value> values_;  // row after row
+  const std::vector<Column> columns_;
+  const size_t width_;
+  std::vector<Value> values_;
   std::pmr::monotonic_buffer_resource data_;
 };
 

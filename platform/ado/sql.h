@@ -1,4 +1,4 @@
-// Statements in the suite's dialect, as SQLite takes them.
+// Names in SQL.
 #pragma once
 
 #include <string>
@@ -8,13 +8,7 @@
 
 namespace ado {
 
-// The one step of translation. `source` is a statement or the name of a table, which stands for all its rows.
-std::string ToSqlite(std::u16string_view source);
-
-// A name as SQL writes it, whatever characters it has.
+// A name as SQL writes it, whatever characters it has. It keeps its case on a server too.
 PLATFORM_API std::string Quote(std::string_view name);
-
-// A query with the id of each row as one more column at the end; "" for anything but a plain query.
-std::string WithRowId(std::string_view query);
 
 }  // namespace ado

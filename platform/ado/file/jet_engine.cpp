@@ -1,28 +1,20 @@
-// The maintenance of database files that others have open.
+// Making database files, and the maintenance of those that others have open.
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 
-#include "platform/ado/connection.h"
+#include "platform/ado/file/file_provider.h"
+#include "platform/ado/object.h"
+#include "platform/com/error.h"
 #include "platform/system/file.h"
+#include "platform/text/convert.h"
+#include "platform/text/format.h"
 
 namespace ado {
 namespace {
 
 constexpr int kPagesAtATime = 1000;
-constexpr int kInstructionsAtATime = 1000;
-
-int IsCancelled(void* cancelled) {
-  return cancelled && *static_cast<const std::atomic<bool>*>(cancelled);
-}
-
-// As long as every connection waits for a lock, unless the work is cancelled.
-int WaitForLock(void* cancelled, int times) {
-  constexpr int kPauseMilliseconds = 10;
-  if (IsCancelled(cancelled) || times * kPauseMilliseconds >= kBusyMilliseconds) return 0;
-  sqlite3_sleep(kPauseMilliseconds);
-  return 1;
-}
 
 // An empty file that whoever could open the original can open.
 void MakeFile(const std::string& path, const std::string& original) {
@@ -57,16 +49,17 @@ class CJetEngine final : public Object<IJetEngine> {
   }
 
  private:
+  bool IsCancelled() const { return cancelled_ && *cancelled_; }
+
   template <class Body>
   void Use(const std::string& path, Body body) {
-    if (IsCancelled(cancelled_)) throw _com_error(E_ABORT);
-    const com::Ptr<CConnection> connection = com::Make<CConnection>();
-    connection->OpenPath(path);
-    connection->Use([&](sqlite3* database) {
-      sqlite3_progress_handler(database, kInstructionsAtATime, IsCancelled, cancelled_);
-      sqlite3_busy_handler(database, WaitForLock, cancelled_);
-      body(database);
-    });
+    if (IsCancelled()) throw _com_error(E_ABORT);
+    const FileProvider file(path, {.is_cancelled = [this] { return IsCancelled(); }});
+    try {
+      body(file.database());
+    } catch (const sqlite::Error& error) {
+      throw _com_error(E_FAIL, text::FromUtf8(error.what()));
+    }
   }
 
   void Copy(sqlite3* from, sqlite3* to) {
@@ -75,7 +68,7 @@ class CJetEngine final : public Object<IJetEngine> {
     sqlite3_backup* const backup = sqlite3_backup_init(to, "main", from, "main");
     if (!backup) throw sqlite::Error(to);
     int result = SQLITE_OK;
-    while (result == SQLITE_OK && !IsCancelled(cancelled_)) result = sqlite3_backup_step(backup, kPagesAtATime);
+    while (result == SQLITE_OK && !IsCancelled()) result = sqlite3_backup_step(backup, kPagesAtATime);
     sqlite3_backup_finish(backup);
     if (result == SQLITE_DONE) return;
     if (result == SQLITE_OK) throw _com_error(E_ABORT);
@@ -88,6 +81,31 @@ class CJetEngine final : public Object<IJetEngine> {
 };
 
 }  // namespace
+
+// SQLite takes an empty file for a database, which we do not: it could be what a crash has left of one.
+void CreateDatabase(const std::string& path) {
+  const auto check = [&](bool is_done) {
+    if (is_done) return;
+    const DWORD error = sys::LastError();
+    throw _com_error(HRESULT_FROM_WIN32(error),
+                     u"Could not create the database '" + text::FromUtf8(path) + u"': " + sys::ErrorText(error));
+  };
+  sqlite3* handle = nullptr;
+  sqlite3_open(":memory:", &handle);
+  const std::unique_ptr<sqlite3, decltype(&sqlite3_close)> empty(handle, sqlite3_close);
+  sqlite::Execute(handle, "PRAGMA user_version=0");
+  sqlite3_int64 size = 0;
+  const std::unique_ptr<BYTE, decltype(&sqlite3_free)> bytes(sqlite3_serialize(handle, "main", &size, 0), sqlite3_free);
+  if (!bytes) throw std::bad_alloc();
+
+  const std::string beside = text::Format("%s.%lu.new", path, gettid());
+  sys::File file;
+  check(file.Open(beside, {.disposition = sys::Disposition::kCreateAlways,
+                           .write = true,
+                           .delete_on_close = true,
+                           .mode = sys::kGroupFile}));
+  check(file.Write(bytes.get(), size) && file.Flush() && sys::MoveFile(beside, path, false));
+}
 
 com::Ptr<IJetEngine> NewJetEngine(std::atomic<bool>* cancelled) {
   return com::Make<CJetEngine>(cancelled);

@@ -1,6 +1,7 @@
-#include "platform/ado/statements.h"
+#include "platform/ado/file/statements.h"
 
 #include "platform/ado/ado.h"
+#include "platform/ado/file/values.h"
 #include "platform/com/error.h"
 
 namespace ado {
@@ -14,7 +15,12 @@ void StatementReset::operator()(sqlite3_stmt* statement) const {
 
 StatementInUse Statements::Get(sqlite3* database, const std::string& sql) {
   if (const auto kept = by_text_.find(sql); kept != by_text_.end()) return StatementInUse(kept->second.handle());
-  sqlite::Statement statement(database, sql);
+  sqlite::Statement statement;
+  try {
+    statement = sqlite::Statement(database, sql);
+  } catch (const sqlite::Error&) {
+    Fail(database);
+  }
   if (!statement.handle() || sqlite3_sql(statement.handle()) != sql) {
     throw _com_error(kInvalidArgument, u"A command holds exactly one SQL statement.");
   }

@@ -1,0 +1,31 @@
+// Bytes as hexadecimal digits, two for each, and back.
+#pragma once
+
+#include <charconv>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace text {
+
+// In small letters.
+inline std::string ToHex(std::string_view bytes) {
+  constexpr char kDigits[] = "0123456789abcdef";
+  std::string digits;
+  for (const unsigned char byte : bytes) digits.append({kDigits[byte >> 4], kDigits[byte & 15]});
+  return digits;
+}
+
+// In either case. Nothing for any other text.
+inline std::optional<std::string> FromHex(std::string_view digits) {
+  if (digits.size() % 2) return std::nullopt;
+  std::string bytes;
+  for (const char* at = digits.data(); at != digits.data() + digits.size(); at += 2) {
+    unsigned char byte = 0;
+    if (std::from_chars(at, at + 2, byte, 16).ptr != at + 2) return std::nullopt;
+    bytes += char(byte);
+  }
+  return bytes;
+}
+
+}  // namespace text

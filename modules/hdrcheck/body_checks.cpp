@@ -59,6 +59,14 @@ bool IsInChosenLanguage(const IJobInfo& job, const com::Ptr<IMimeEntity>& part, 
   return true;
 }
 
+bool HidesItsHost(std::string_view link) {
+  if (link.empty()) return false;
+  for (const char slash : {'/', '/', '\\', '\\'}) {
+    if (link.starts_with(slash)) link.remove_prefix(1);
+  }
+  return IsSuspiciousUrl(link);
+}
+
 }  // namespace
 
 bool CharsetJob(const IJobInfo& job) {
@@ -74,28 +82,23 @@ bool CharsetJob(const IJobInfo& job) {
 }
 
 bool EncodedIpJob(const IJobInfo& job) {
-  const std::string body = job.engine.message().text_body + ' ' + job.engine.message().html_body;
+  const CheckedMessage& message = job.engine.message();
+  std::string body;
+  body.reserve(message.text_body.size() + 1 + message.html_body.size());
+  body.append(message.text_body).append(" ").append(message.html_body);
   job.Info(u"[ID:%2.2d] Email body length: %d", body.size());
-  Links links;
   size_t count = 0;  // a plain address counts twice: once for the form that it has, once for the other
+  bool is_found = false;
   for (Links (*const find)(std::string_view) : {FindAddresses, FindWebLinks, FindLinksWithoutScheme}) {
     if (job.IsDecided()) return false;
-    const Links found = find(body);
-    links.insert(links.end(), found.begin(), found.end());
-    count += found.size() * (find == FindAddresses ? 2 : 1);
+    const Links links = find(body);
+    count += links.size() * (find == FindAddresses ? 2 : 1);
+    is_found = is_found || std::any_of(links.begin(), links.end(), HidesItsHost);
   }
   if (job.IsDecided()) return false;
   job.Info(u"[ID:%2.2d] Urls extracted from body: %d", count);
-  for (std::string_view link : links) {
-    if (link.empty()) continue;
-    for (const char slash : {'/', '/', '\\', '\\'}) {
-      if (link.starts_with(slash)) link.remove_prefix(1);
-    }
-    if (!IsSuspiciousUrl(link)) continue;
-    job.Info(u"[ID:%2.2d] Encoded IP found");
-    return true;
-  }
-  return false;
+  if (is_found) job.Info(u"[ID:%2.2d] Encoded IP found");
+  return is_found;
 }
 
 bool RemoteImageJob(const IJobInfo& job) {
@@ -104,11 +107,11 @@ bool RemoteImageJob(const IJobInfo& job) {
     job.Info(u"[ID:%2.2d] HTML body part is empty - skipping");
     return false;
   }
-  std::string text(html.size() + 1, '\0');
+  const auto text = std::make_unique_for_overwrite<char[]>(html.size() + 1);
   size_t length = html.size();
-  if (SUCCEEDED(fnTagstrip(text.data(), ULONG(text.size()), html.c_str()))) {
+  if (SUCCEEDED(fnTagstrip(text.get(), ULONG(html.size() + 1), html.c_str()))) {
     job.Info(u"[ID:%2.2d] HTML body tags removed successfully");
-    length = std::strlen(text.c_str());
+    length = std::strlen(text.get());
   }
   const DWORD longest = job.engine.settings().remoteimage_bytecount;
   if (length > longest) {

@@ -3,6 +3,7 @@
 #include "modules/hdrcheck/checks.h"
 #include "mta/mail_parts.h"
 #include "platform/com/error.h"
+#include "platform/com/stream.h"
 #include "platform/system/machine.h"
 #include "platform/system/threads.h"
 #include "platform/text/compare.h"
@@ -169,7 +170,10 @@ std::string ReadBody(IMimeEntity* part) {
   com::Ptr<IUnknown> data;
   com::Check(part->GetData(data.Out()));
   const auto stream = data.As<IStream>();
+  ULONGLONG whole = 0;
+  com::Check(com::SizeOf(stream.get(), &whole));
   std::string body;
+  body.reserve(whole);
   char piece[5120];
   ULONG size = 0;
   do {

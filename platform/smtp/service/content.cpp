@@ -3,8 +3,10 @@
 #include <charconv>
 
 #include "platform/smtp/service/failure.h"
+#include "platform/smtp/service/mail_files.h"
 #include "platform/system/folder_flush.h"
 #include "platform/system/path.h"
+#include "platform/system/work_group.h"
 
 namespace smtp {
 namespace {
@@ -94,26 +96,34 @@ void Content::SetSize(ULONGLONG size) {
   working_->size = size;
 }
 
-void Content::SaveWith(std::string_view ending, const std::string& name) {
+// A client waits for this, so the file and its name go to the disk at the same time.
+void Content::SaveWith(std::string_view record, const std::string& name) {
   StoredFile& stored = *committed_;
-  Check(stored.file.Seek(LONGLONG(stored.size), SEEK_SET) && stored.file.Write(ending));
-  CutAndFlush(stored.size + ending.size());
+  Cut();
+  WriteEnding(&stored.file, stored.size, record);
   const std::string path = sys::JoinPath(folder_, name);
   Check(sys::MoveFile(stored.path, path, true));
   stored.path = path;
-  Check(sys::FlushFolder(folder_));
-  stored.is_kept = true;
+  DWORD folder_error = ERROR_SUCCESS;
+  const auto flush_folder = [&] { folder_error = sys::FlushFolder(folder_) ? ERROR_SUCCESS : sys::LastError(); };
+  sys::WorkGroup beside;
+  if (!beside.Queue(flush_folder)) flush_folder();
+  Check(stored.file.Flush());
+  beside.Wait();
+  com::Check(HRESULT_FROM_WIN32(folder_error));
+  stored.is_kept = stored.is_flushed = true;
 }
 
 void Content::Flush() {
-  if (!committed_->is_flushed) CutAndFlush(committed_->size);
+  if (committed_->is_flushed) return;
+  Cut();
+  Check(committed_->file.Flush());
+  committed_->is_flushed = true;
 }
 
-// A write that failed half-way may have left more.
-void Content::CutAndFlush(ULONGLONG size) {
-  sys::File& file = committed_->file;
-  Check((file.Size() == size || file.SetSize(size)) && file.Flush());
-  committed_->is_flushed = true;
+// A write that failed half-way may have left more than the content.
+void Content::Cut() {
+  Check(committed_->file.Size() == committed_->size || committed_->file.SetSize(committed_->size));
 }
 
 std::string Content::Name() const {

@@ -28,9 +28,9 @@ class Content {
   void Commit() { committed_ = working_; }
   void Drop() { working_ = committed_; }  // what was not committed
 
-  // The first saving: the committed content is on the disk for good as the file `name`, with the ending behind it. That
+  // The first saving: the committed content is on the disk for good as the file `name`, with the record behind it. That
   // file is the caller's from then on, and stays.
-  void SaveWith(std::string_view ending, const std::string& name);
+  void SaveWith(std::string_view record, const std::string& name);
 
   // Later ones: the committed content is on the disk after Flush, under this name. It has to stay once a record names
   // it, and the one before can go.
@@ -46,7 +46,7 @@ class Content {
 
   FilePtr NewFile();
   void MakeCopy(ULONGLONG size);  // of the committed content, to be changed
-  void CutAndFlush(ULONGLONG size);
+  void Cut();
 
   const std::string folder_;
   const std::string stem_;

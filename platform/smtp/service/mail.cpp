@@ -85,7 +85,7 @@ void Mail::Save() {
   if (!is_saved_) {
     record_.content = id_ + kMailExtension;
     content_->Drop();
-    content_->SaveWith(EndingOf(record_, content_->Size()), record_.content);
+    content_->SaveWith(WriteMailRecord(record_), record_.content);
     is_saved_ = true;
     return;
   }

@@ -1,16 +1,18 @@
 #include "platform/smtp/service/mail_files.h"
 
+#include <zlib.h>
+
 #include <charconv>
 
 #include "platform/smtp/service/failure.h"
-#include "platform/system/file.h"
 #include "platform/system/path.h"
 #include "platform/text/format.h"
 
 namespace smtp {
 namespace {
 
-constexpr size_t kLastLine = 21;  // 20 digits and the line's end
+constexpr size_t kLastLine = 30;  // 20 digits, a blank, 8 digits, and the line's end
+constexpr size_t kPiece = 64 * 1024;
 
 void Require(bool makes_sense) {
   if (!makes_sense) throw _com_error(HRESULT_FROM_WIN32(ERROR_READ_FAULT));
@@ -23,28 +25,57 @@ std::string ReadAt(sys::File* file, ULONGLONG offset, size_t size) {
   return text;
 }
 
+// Of the file's first `size` bytes.
+std::string LastLine(sys::File* file, ULONGLONG size, ULONGLONG mail_size) {
+  uLong checksum = 0;
+  for (ULONGLONG offset = 0; offset < size; offset += kPiece) {
+    const std::string piece = ReadAt(file, offset, std::min<ULONGLONG>(kPiece, size - offset));
+    checksum = crc32_z(checksum, reinterpret_cast<const Bytef*>(piece.data()), piece.size());
+  }
+  return text::Format("%020I64u %08lX\n", mail_size, DWORD(checksum));
+}
+
+struct FirstFile {
+  FirstFile(const std::string& folder, const std::string& id) {
+    Check(file.Open(sys::JoinPath(folder, id + kMailExtension), {}));
+    const ULONGLONG size = file.Size().value_or(0);
+    Require(size >= kLastLine);
+    record_end = size - kLastLine;
+    last_line = ReadAt(&file, record_end, kLastLine);
+    const auto [end, error] = std::from_chars(last_line.data(), &last_line.back(), mail_size);
+    Require(error == std::errc() && *end == ' ' && mail_size < record_end);
+  }
+  std::string Record() { return ReadAt(&file, mail_size, record_end - mail_size); }
+
+  sys::File file;
+  ULONGLONG mail_size = 0;
+  ULONGLONG record_end = 0;
+  std::string last_line;
+};
+
 }  // namespace
 
-std::string EndingOf(const MailRecord& record, ULONGLONG mail_size) {
-  return WriteMailRecord(record) + text::Format("%020I64u\n", mail_size);
+void WriteEnding(sys::File* file, ULONGLONG mail_size, std::string_view record) {
+  Check(file->Seek(LONGLONG(mail_size), SEEK_SET) && file->Write(record));
+  const ULONGLONG record_end = mail_size + record.size();
+  const std::string last_line = LastLine(file, record_end, mail_size);
+  Check(file->Seek(LONGLONG(record_end), SEEK_SET) && file->Write(last_line));
+}
+
+void RequireWholeMail(const std::string& folder, const std::string& id) {
+  if (sys::FileExists(sys::JoinPath(folder, id + kRecordExtension))) return;  // that was written after the flush
+  FirstFile first(folder, id);
+  Require(first.last_line == LastLine(&first.file, first.record_end, first.mail_size));
 }
 
 SavedMail ReadSavedMail(const std::string& folder, const std::string& id) {
-  sys::File file;
-  Check(file.Open(sys::JoinPath(folder, id + kMailExtension), {}));
-  const ULONGLONG file_size = file.Size().value_or(0);
-  Require(file_size >= kLastLine);
-  const ULONGLONG record_end = file_size - kLastLine;
-  const std::string line = ReadAt(&file, record_end, kLastLine);
-  ULONGLONG mail_size = 0;
-  Require(std::from_chars(line.data(), &line.back(), mail_size).ptr == &line.back() && mail_size < record_end);
-
+  FirstFile first(folder, id);
   std::optional<std::string> text = sys::ReadWholeFile(sys::JoinPath(folder, id + kRecordExtension));
   Check(text || sys::LastError() == ERROR_FILE_NOT_FOUND);
-  std::optional<MailRecord> record = ReadMailRecord(text ? *text : ReadAt(&file, mail_size, record_end - mail_size));
+  std::optional<MailRecord> record = ReadMailRecord(text ? *text : first.Record());
   Require(record.has_value());
   SavedMail saved = {*std::move(record), std::nullopt};
-  if (saved.record.content == id + kMailExtension) saved.content_size = mail_size;
+  if (saved.record.content == id + kMailExtension) saved.content_size = first.mail_size;
   return saved;
 }
 

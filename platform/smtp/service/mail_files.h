@@ -1,29 +1,37 @@
 // The files of a mail in the queue. To accept a mail takes one file and one flush of it; most never need more.
 //
-//   ID.mail      the mail as it was accepted, its first record, and a last line with the size of the mail.
-//                A mail is in the queue as long as this file is there
+//   ID.mail      the mail as it was accepted, its first record, and a last line with the size of the mail and a
+//                checksum of all before. A mail is in the queue as long as this file is there
 //   ID.record    the record that counts, once it was saved again
 //   ID.1.eml …   a mail that is arriving, or content that a handler has changed
 #pragma once
 
+#include <optional>
 #include <string>
+#include <string_view>
 
 #include "platform/smtp/service/mail_record.h"
+#include "platform/system/file.h"
 
 namespace smtp {
 
 constexpr char kMailExtension[] = ".mail";
 constexpr char kRecordExtension[] = ".record";
 
-// What stands behind the mail in its first file.
-std::string EndingOf(const MailRecord& record, ULONGLONG mail_size);
+// The functions throw a _com_error when files cannot be used, or make no sense.
+
+// Writes what stands behind the mail in its first file.
+void WriteEnding(sys::File* file, ULONGLONG mail_size, std::string_view record);
+
+// A first file has its name before it is on the disk, so a power failure can leave it with holes. That mail was not
+// answered with 250, and must not be delivered.
+void RequireWholeMail(const std::string& folder, const std::string& id);
 
 struct SavedMail {
   MailRecord record;
   std::optional<ULONGLONG> content_size;  // when the content is still that of the first file
 };
 
-// Throws a _com_error when the files cannot be read, or make no sense.
 SavedMail ReadSavedMail(const std::string& folder, const std::string& id);
 
 }  // namespace smtp

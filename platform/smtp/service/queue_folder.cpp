@@ -54,6 +54,7 @@ std::vector<std::string> QueueFolder::TakeStock(const Journal& journal) const {
     if (name.starts_with('.')) continue;
     const std::string id = name.substr(0, name.size() - std::size(kMailExtension) + 1);
     try {
+      RequireWholeMail(path_, id);
       const com::Ptr<Mail> mail = com::Make<Mail>(path_, id);
       in_use.insert({mail->record().content, id + kRecordExtension});
       mails.emplace_back(mail->Arrival(), id);

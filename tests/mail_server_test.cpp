@@ -17,6 +17,10 @@ struct Marking {
   const char* field;
 };
 
+void PrintTo(const Marking& marking, std::ostream* name) {
+  *name << marking.action;
+}
+
 class MailServerTest : public suite_testing::ServeTest, public testing::WithParamInterface<Marking> {};
 
 TEST_P(MailServerTest, GetsSpamWithTheMarkOfItsAction) {
@@ -39,7 +43,7 @@ TEST_P(MailServerTest, GetsSpamWithTheMarkOfItsAction) {
 }
 INSTANTIATE_TEST_SUITE_P(ServeTest, MailServerTest,
                          testing::Values(Marking{QLS_ACTION_MOVE_TO_JUNK, "X-Spam-Flag: YES\r\n"},
-                                         Marking{QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER, "X-Quillon-Folder: Spam/Old\r\n"}),
-                         [](const auto& test) { return test.index ? "Folder" : "Junk"; });
+                                         Marking{QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER,
+                                                 "X-Quillon-Folder: Spam/Old\r\n"}));
 
 }  // namespace

@@ -54,8 +54,9 @@ TEST_F(ConnectingIPTest, IsThatOfTheTopmostLineOnAPerimeterMachine) {
       {"from helo [198.51.100.7] by mx.example.com", "198.51.100.7"},
       {"from 198.51.100.7 by mx.example.com", "198.51.100.7"},
       {"from [198.51.100.7]", "198.51.100.7"},
+      {"from x (x [IPv6:2001:db8::7]) by mx.example.com", "2001:0db8:0000:0000:0000:0000:0000:0007"},
       // No answer: an address that is refused, and a message from this machine.
-      {"from mail.example.org (mail.example.org [IPv6:2001:db8::7]) by mx.example.com", kNone},
+      {"from mail.example.org (mail.example.org [198.51.100]) by mx.example.com", kNone},
       {"from localhost (localhost [127.0.0.1]) by mx.example.com", kNone},
       {"from localhost (::1) by mx.example.com", kNone},
   };
@@ -80,7 +81,7 @@ TEST_F(ConnectingIPTest, IsThatOfThePerimetersPeerBehindIt) {
   const std::string second = "from mx2.example.com (mx2.example.com [192.0.2.2]) by mx1.example.com";
   const std::string ipv6 = "from mx3.example.com ([2001:db8::25]) by hub.example.com";
   const std::string filter = "from localhost (localhost [127.0.0.1]) by mx1.example.com";
-  const std::string refused = "from x (x [IPv6:2001:db8::7]) by mx1.example.com";
+  const std::string refused = "from x (x [198.51.100]) by mx1.example.com";
   const std::string peer = "from mail.example.org (mail.example.org [198.51.100.7]) by mx1.example.com";
   const std::string older = "from pc (pc [203.0.113.1]) by mail.example.org";
   const struct {

@@ -86,7 +86,7 @@ TEST_F(RetrieverTest, TellsWhatAMessageLacks) {
       {std::string(1, '\0') + "\r\n" + line, E_POINTER, E_INVALIDARG, E_FAIL},
       {"Subject: x\r\n\r\n" + line, E_POINTER, E_INVALIDARG, E_FAIL},
       {"Received: from A by B\r\n\r\n", S_OK, E_INVALIDARG, E_FAIL},
-      {"Received: from [IPv6:::1] by B\r\n\r\n", S_OK, E_INVALIDARG, E_FAIL},
+      {"Received: from [1.2.3] by B\r\n\r\n", S_OK, E_INVALIDARG, E_FAIL},
       {"Received: from [127.0.0.1] by B\r\n\r\n", S_OK, S_OK, S_FALSE},
   };
   EXPECT_EQ(retriever_->Init(Configuration().get()), S_FALSE);
@@ -119,7 +119,7 @@ TEST_F(RetrieverTest, NormalizesAddresses) {
       {":2:3:4:5:6:7:8", "0000:0002:0003:0004:0005:0006:0007:0008"},
       {"1::", "0001:0000:0000:0000:0000:0000:0000:0000"},
       {"::ffff:192.0.2.7", ""},
-      {"IPv6:2001:db8::1", ""},
+      {"IPv6:2001:db8::1", "2001:0db8:0000:0000:0000:0000:0000:0001"},
   };
   for (const auto& c : cases) {
     Load("Received: from x ([" + std::string(c.text) + "]) by y\r\n\r\n");

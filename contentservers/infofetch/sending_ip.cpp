@@ -88,6 +88,8 @@ std::string NormalizeIPv6(std::string_view text, const Log& log) {
 
 // "" for a text that is no address.
 std::string Normalize(std::string_view text, const Log& log) {
+  constexpr std::string_view kTag = "IPv6:";  // as SMTP writes such an address
+  if (text::EqualNoCaseAscii(text.substr(0, kTag.size()), kTag)) return NormalizeIPv6(text.substr(kTag.size()), log);
   return text.find('.') < 5 ? NormalizeIPv4(text, log) : NormalizeIPv6(text, log);
 }
 

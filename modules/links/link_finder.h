@@ -1,7 +1,6 @@
 // Searches text for links, in a time that is proportional to its length whatever it holds.
 #pragma once
 
-#include <algorithm>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -31,12 +30,5 @@ class Expression {
 // The pattern of a link. Behind a scheme, the last label of a host is any word that begins with a letter, or one of the
 // endings. A link without a scheme begins with `start`, and its host has one of the endings.
 std::string LinkPattern(const std::string& start, const std::string& endings);
-
-// Each text once, ordered by units.
-template <class Text>
-void MakeSet(std::vector<Text>* texts) {
-  std::ranges::sort(*texts);
-  texts->erase(std::unique(texts->begin(), texts->end()), texts->end());
-}
 
 }  // namespace links

@@ -1,3 +1,5 @@
+#include <queue>
+
 #include "common/ipaddress/ip_address.h"
 #include "modules/links/link_finder.h"
 #include "modules/links/links.h"
@@ -29,11 +31,11 @@ std::set<std::u16string> ExtractUrlHosts(std::u16string_view text, size_t most_h
   std::vector<std::u16string_view> urls;
   kUrl.FindAll(text, &urls);
   kAddress.FindAll(text, &urls);
-  MakeSet(&urls);
 
   std::set<std::u16string> hosts;
-  for (auto url = urls.begin(); url != urls.end() && hosts.size() < most_hosts; ++url) {
-    if (std::u16string host = HostOf(*url); !host.empty()) hosts.insert(std::move(host));
+  std::priority_queue in_order(std::greater{}, std::move(urls));  // mostly the first few are enough
+  for (; !in_order.empty() && hosts.size() < most_hosts; in_order.pop()) {
+    if (std::u16string host = HostOf(in_order.top()); !host.empty()) hosts.insert(std::move(host));
   }
   return hosts;
 }

@@ -28,7 +28,8 @@ std::vector<std::u16string> ExtractUrls(std::u16string_view text) {
   kUrl.FindAll(text, &found);
   std::vector<std::u16string> urls;
   for (const std::u16string_view url : found) urls.push_back(UnescapeUrl(url));
-  MakeSet(&urls);
+  std::ranges::sort(urls);
+  urls.erase(std::unique(urls.begin(), urls.end()), urls.end());
   return urls;
 }
 

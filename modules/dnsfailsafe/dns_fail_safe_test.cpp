@@ -45,7 +45,7 @@ TEST_F(FailSafeTest, PausesTheListsOfServers) {
   EXPECT_EQ(Run("dudnddddddduuuuddd"), "aaa-a=-a--a--aaaa=");
   EXPECT_THAT(notice_, AllOf(HasSubstr("Subject: Quillon: the DNS block lists do not answer\r\n"),
                              HasSubstr("To: admin@localhost\r\n"), HasSubstr("Encoding: quoted-printable\r\n"),
-                             HasSubstr("\r\n\r\nQuillon got no answer")));
+                             HasSubstr("\r\n\r\nQuillon got no answer"), HasSubstr(".\r\n\r\nQuillon tries")));
 }
 
 TEST_F(FailSafeTest, PausesTheListsOfLinks) {

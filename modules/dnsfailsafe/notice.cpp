@@ -20,6 +20,11 @@ struct Notice {
   std::u16string body = {};
 };
 
+std::string WithMailLineEnds(std::string text) {
+  for (size_t at = 0; (at = text.find('\n', at)) != text.npos; at += 2) text.insert(at, 1, '\r');
+  return text;
+}
+
 com::Ptr<IStream> Compose(const Notice& notice, const VARIANT& mime_context) {
   if (mime_context.vt != VT_UI4 || mime_context.ulVal == 0) throw _com_error(E_FAIL);
   com::Ptr<IMimeMessage> message;
@@ -28,12 +33,13 @@ com::Ptr<IStream> Compose(const Notice& notice, const VARIANT& mime_context) {
   const std::pair<const char*, const char16_t*> fields[] = {{"To", notice.address.c_str()},
                                                             {"From", notice.address.c_str()},
                                                             {"Subject", notice.subject.c_str()},
+                                                            {"MIME-Version", u"1.0"},
                                                             {"Content-type", u"text/plain; charset=\"utf-8\""},
                                                             {"Content-Transfer-Encoding", notice.encoding}};
   for (const auto& [name, value] : fields) com::Check(entity->SetHeader(name, value));
   com::Ptr<IUnknown> body;
   com::Check(entity->GetData(body.Out()));
-  com::Check(com::WriteAll(&*body.As<IStream>(), text::ToUtf8(notice.body)));
+  com::Check(com::WriteAll(&*body.As<IStream>(), WithMailLineEnds(text::ToUtf8(notice.body))));
 
   com::Ptr<IStream> mail = com::NewMemoryStream();
   com::Check(message->Save(mail.get(), VARIANT_FALSE));

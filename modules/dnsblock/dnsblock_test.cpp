@@ -103,6 +103,7 @@ TEST_F(DnsblockTest, RemembersAListingForItsTimeAndItsCheck) {
 }
 
 TEST_F(DnsblockTest, ForgetsTheOldestListingsWhenThereAreTooMany) {
+  Config().SetNumber(u"Debug", 0);
   StartWith({"list.test"});
   names.SetBelow("list.test", {{{{"x", net::DnsType::kA, 0, {"127.0.0.2"}}}}});
   const auto server = [](int i) { return From(text::Format("10.0.%d.%d", i / 256, i % 256)); };

@@ -1,5 +1,6 @@
 #include "outside/scanfw/middleman_tx.h"
 #include "outside/scanfw/pickup_submitter.h"
+#include "outside/scanfw/product_rules.h"
 #include "platform/com/activation.h"
 
 namespace {
@@ -7,6 +8,7 @@ namespace {
 const com::ClassEntry kClasses[] = {
     {CLSID_MiddleManTx, u"MiddleManTx Class", nullptr, nullptr, com::CreateUnknown<scanfw::MiddleManTx>},
     {CLSID_PickupSubmitter, u"PickupSubmitter Class", nullptr, nullptr, com::CreateUnknown<scanfw::PickupSubmitter>},
+    {CLSID_REGDB, u"ProductRules Class", nullptr, nullptr, com::CreateUnknown<scanfw::ProductRules>},
 };
 
 }  // namespace

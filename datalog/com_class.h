@@ -37,6 +37,15 @@ template <class... T>
   throw Failure{E_FAIL, text::Format(format, values...)};
 }
 
+// A method's result argument is 0 until it has succeeded.
+inline void ClearResult(const CDatalogLogContext& log, LONG* result) {
+  if (!result) {
+    log.Info(kNullResult);
+    throw Failure{E_POINTER, kNullResult};
+  }
+  *result = 0;
+}
+
 template <class Interface>
 class ComClass : public com::Object<com::Dual<Interface>, ISupportErrorInfo> {
  public:

@@ -85,13 +85,11 @@ TEST_F(ReputationTest, ANewInstallationAsksNothing) {
 
 TEST_F(ReputationTest, ARealNameServerTellsSpamFromGoodMail) {
   testing_support::ServerProcess server;
-  // With the test's environment it would count as one of the installation's programs.
-  server.Start({"/usr/bin/env", "-i", "/usr/sbin/dnsmasq", "--no-daemon", "--conf-file=/dev/null", "--no-resolv",
-                "--no-hosts", "--bind-interfaces", "--listen-address=127.0.0.1",
-                "--port=" + std::to_string(server.port()), "--local=/#/",
-                "--txt-record=example.com,v=spf1 mx ip4:192.0.2.0/24 -all", "--mx-host=example.com,mx.example.com",
-                "--host-record=mx.example.com,2001:db8::25", "--host-record=66.2.0.192.servers.test,127.0.0.2",
-                "--host-record=bad.com.links.test,127.0.0.2"});
+  server.Start({"/usr/sbin/dnsmasq", "--no-daemon", "--conf-file=/dev/null", "--no-resolv", "--no-hosts",
+                "--bind-interfaces", "--listen-address=127.0.0.1", "--port=" + std::to_string(server.port()),
+                "--local=/#/", "--txt-record=example.com,v=spf1 mx ip4:192.0.2.0/24 -all",
+                "--mx-host=example.com,mx.example.com", "--host-record=mx.example.com,2001:db8::25",
+                "--host-record=66.2.0.192.servers.test,127.0.0.2", "--host-record=bad.com.links.test,127.0.0.2"});
   UseServer(server.address());
   SwitchAllOn();
   const struct {

@@ -124,14 +124,6 @@ void ServerProcess::Stop() {
   waitpid(std::exchange(server_, -1), nullptr, 0);
 }
 
-void ServerProcess::Freeze() const {
-  if (server_ > 0 && kill(server_, SIGSTOP) == 0) waitpid(server_, nullptr, WUNTRACED);
-}
-
-void ServerProcess::Thaw() const {
-  if (server_ > 0) kill(server_, SIGCONT);
-}
-
 std::string ServerProcess::Output() const {
   return sys::ReadWholeFile(sys::JoinPath(folder_, kOutput)).value_or("");
 }
@@ -142,6 +134,11 @@ pid_t ServerProcess::Launch(const Command& command) const {
   std::vector<char*> arguments;
   for (const std::string& argument : command) arguments.push_back(const_cast<char*>(argument.c_str()));
   arguments.push_back(nullptr);
+  std::vector<char*> variables;  // with the test's installation among them, it would count as one of its programs
+  for (char** variable = environ; *variable; ++variable) {
+    if (!std::string_view(*variable).starts_with("QUILLON_HOME=")) variables.push_back(*variable);
+  }
+  variables.push_back(nullptr);
 
   const pid_t child = fork();
   if (child < 0) Fail(command[0] + " cannot be started");
@@ -151,7 +148,7 @@ pid_t ServerProcess::Launch(const Command& command) const {
   const int output = open(kOutput, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
   dup2(output, STDOUT_FILENO);
   dup2(output, STDERR_FILENO);
-  execv(arguments[0], arguments.data());
+  execve(arguments[0], arguments.data(), variables.data());
   _exit(127);
 }
 

@@ -83,6 +83,8 @@ class CMimeEntity : public Counted<CMimeEntity> {
   // The decoded body, rewound. S_FALSE for a multipart entity; a leaf without a body gets an empty one.
   HRESULT GetData(com::Ptr<IStream>* stream);
 
+  ULONGLONG GetSizeInMail() const { return content_origin_ ? content_origin_->size : 0; }
+
   CMimeEntity* GetParent() const { return parent_; }
   const std::vector<Entity>& GetChildren() const { return children_; }
   Entity AddBodyPart(std::string_view media_type);  // null when the entity is not multipart

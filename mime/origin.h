@@ -38,6 +38,7 @@ struct ContentOrigin {
   };
 
   Stretch lines;
+  ULONGLONG size = 0;      // without the break in front of a delimiter
   bool ends_part = false;  // its last break is that of a delimiter
   TransferEncoding encoding = TransferEncoding::kNone;
 

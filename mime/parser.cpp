@@ -62,6 +62,7 @@ class Parser {
     content->encoding = entity.GetTransferEncoding();
     if (!ending) ending = ParseContent(entity, *content);
     content->lines = {header->lines.end, ending->line.begin};
+    content->size = SizeOf(content->lines);
     content->ends_part = !open_.empty();
 
     // What the parser itself has altered is no change.
@@ -69,6 +70,12 @@ class Parser {
     entity.header_origin_ = std::move(header);
     entity.content_origin_ = std::move(content);
     return *ending;
+  }
+
+  // Of lines that have just been read.
+  ULONGLONG SizeOf(const Stretch& lines) {
+    const ULONGLONG end = lines.end == Stretch::kStreamEnd ? reader_.GetPosition() : lines.end - 2;
+    return end - std::min(lines.begin, end);
   }
 
   Ending ParseContent(CMimeEntity& entity, ContentOrigin& origin) {
@@ -217,6 +224,7 @@ class Parser {
     file->body_->SetLoaded();
     file->content_origin_ = std::make_unique<ContentOrigin>();
     file->content_origin_->lines = {start, reader_.GetPosition()};
+    file->content_origin_->size = reader_.GetPosition() - start;
     file->content_origin_->encoding = TransferEncoding::kUuencode;
     return true;
   }

@@ -4,6 +4,7 @@
 #include "mime/message.h"
 #include "mime/mimeobj/mail_editing.h"
 #include "mime/mimeobj/mimeobj.h"
+#include "mime/mimeobj/part_size.h"
 #include "platform/com/error.h"
 #include "platform/com/unknown.h"
 
@@ -36,7 +37,7 @@ class CIHeaderField final : public MimeObject<IHeaderField> {
   const mime::Header header_;
 };
 
-class CIMimeEntity final : public MimeObject<IMimeEntity> {
+class CIMimeEntity final : public MimeObject<IMimeEntity, IPartSize> {
  public:
   explicit CIMimeEntity(mime::Entity entity) : entity_(std::move(entity)) {}
 
@@ -54,6 +55,7 @@ class CIMimeEntity final : public MimeObject<IMimeEntity> {
   HRESULT GetHeaders(IHeaderCollection** ppout) override;
   HRESULT get_Children(IMimeEntityCollection** pVal) override;
   HRESULT GetData(IUnknown** ppout) override;
+  ULONGLONG SizeInMail() override { return entity_->GetSizeInMail(); }
 
  private:
   const mime::Entity entity_;

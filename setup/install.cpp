@@ -2,7 +2,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "datalog/catalogue.h"
 #include "outside/relayproxy/relayproxy.h"
+#include "platform/com/error.h"
 #include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/system/ini_file.h"
@@ -46,6 +48,19 @@ void AddRules(const std::string& seed_path, std::string_view rules) {
     MakeFolder(folder);
     Check(sys::FileExists(path) || sys::ReplaceFile(path, rules, sys::kGroupFile), path);
   }
+}
+
+// It appears in its place when it is complete.
+void AddCacheTemplate(const std::string& path) {
+  if (sys::FileExists(path)) return;
+  const std::string beside = path + ".new";
+  sys::DeleteFile(beside);
+  try {
+    datalog::CreateCacheTemplate(beside);
+  } catch (const _com_error& error) {
+    throw std::runtime_error(path + ": " + text::ToUtf8(error.Description()));
+  }
+  Check(sys::MoveFile(beside, path, false), path);
 }
 
 // Classes are registered by the libraries that have them.
@@ -107,7 +122,10 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
     const std::string path = sys::JoinPath(folder, seed.file);
     if (seed.file.ends_with(".strings")) Check(sys::ReplaceFile(path, seed.text, sys::kGroupFile), path);
     if (seed.file.ends_with(".rules")) AddRules(path, seed.text);
+    if (seed.file.ends_with(".xml"))
+      Check(sys::FileExists(path) || sys::ReplaceFile(path, seed.text, sys::kGroupFile), path);
   }
+  AddCacheTemplate(sys::JoinPath(folder, "Data/tmp.chc"));
 
   const DWORD result = sys::ChangeRegistryAtOnce([&] {
     for (const Seed& seed : seeds) {

@@ -10,6 +10,7 @@
 //                 told in database_seed.cpp.
 //   *.strings     string tables. They are texts of the suite, not settings: a newer version replaces them.
 //   spamscore/*.rules   the scoring rules to start with, for the folder of those in use and that of their updates.
+//   Data/*.xml    files that an administrator may change.
 #pragma once
 
 #include <span>

@@ -45,9 +45,7 @@ class NewInstallationTest : public testing::Test {
     for (const std::string& log : testing_support::FilesIn(sys::LogFolder())) {
       std::istringstream lines(log);
       for (std::string line; std::getline(lines, line);) {
-        const bool misses_data_log =
-            line.find("CreateInstance on DatalogLog FAILED") != line.npos;  // there is none yet
-        if (line.find(",\"error") != line.npos && !misses_data_log) errors.push_back(line);
+        if (line.find(",\"error") != line.npos) errors.push_back(line);
       }
     }
     return errors;

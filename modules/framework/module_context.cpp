@@ -1,26 +1,11 @@
 #include "modules/framework/module_context.h"
 
+#include "datalog/record_values.h"
 #include "modules/framework/exception.h"
 #include "outside/scanfw/actions.h"
 #include "platform/com/error.h"
-#include "platform/com/safearray.h"
 
 namespace framework {
-namespace {
-
-com::Variant ArrayOf(const std::vector<std::u16string>& texts) {
-  com::Variant array;
-  array.parray = SafeArrayCreateVector(VT_VARIANT, 0, ULONG(texts.size()));
-  if (!array.parray) throw std::bad_alloc();
-  array.vt = VT_ARRAY | VT_VARIANT;
-  for (LONG i = 0; i < LONG(texts.size()); ++i) {
-    const com::Variant element(texts[size_t(i)]);
-    com::Check(SafeArrayPutElement(array.parray, &i, &element));
-  }
-  return array;
-}
-
-}  // namespace
 
 void CModuleContext::Init(VARIANT* channels) {
   LogInfo(*this, kModule.database);
@@ -53,7 +38,8 @@ DWORD CModuleContext::WriteVerdict(IPropertyBag* bag, const ModuleVerdict& verdi
   record(QLS_ACTIONS_PROP_DATALOG_REASON_ID, kModule.record.reason_id, LONG(verdict.reason_id));
   record(QLS_ACTIONS_PROP_DATALOG_REASON_DETAILS, kModule.record.reason_details, verdict.reason_details);
   record(QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST_TYPE, kModule.record.neutral_list_type, verdict.neutral_list_type);
-  if (!verdict.neutral_list.empty()) Write(bag, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST, ArrayOf(verdict.neutral_list));
+  if (!verdict.neutral_list.empty())
+    Write(bag, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST, datalog::TextList(verdict.neutral_list));
   return kModule.result;
 }
 

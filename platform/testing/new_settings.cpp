@@ -64,7 +64,8 @@ void TakeNewSettings(const std::string& folder) {
   std::error_code missing;
   for (const fs::directory_entry& entry : fs::directory_iterator(QUILLON_NEW_INSTALLATION, missing)) {
     const fs::path file = folder / entry.path().filename();
-    if (file.filename() == "spamscore") fs::copy(entry.path(), file, fs::copy_options::recursive);
+    if (file.filename() == "spamscore" || file.filename() == "Data")
+      fs::copy(entry.path(), file, fs::copy_options::recursive);
     if (!entry.is_regular_file() || entry.is_symlink()) continue;
     fs::copy_file(entry.path(), file);
     if (file.filename() == sys::kRegistryFile) Copy(file).ReplaceInRegistry(QUILLON_NEW_INSTALLATION, folder);

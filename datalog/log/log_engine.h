@@ -1,0 +1,83 @@
+// What the DatalogLog objects of a process share: the open cache, the lock under which records are written into it, and
+// the service thread that changes to the other cache when a transfer asks for this one.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "datalog/log/cache.h"
+#include "datalog/log/grouping_tags.h"
+#include "datalog/log/hand_shake.h"
+#include "platform/system/threads.h"
+
+namespace datalog {
+
+class LogEngine {
+ public:
+  LogEngine() = default;
+  ~LogEngine();
+  LogEngine(const LogEngine&) = delete;
+  LogEngine& operator=(const LogEngine&) = delete;
+
+  // One object sets it up and the others wait for that. Both throw a Failure.
+  void SetUp(const char16_t* ini_path, LONG instance);
+  void AwaitSetUp();
+
+  bool is_serving() const { return is_serving_; }
+  const CDatalogLogContext& log() const { return log_; }
+  const GroupingTags& tags() const { return tags_; }
+
+  // The log lock, and what may be done while it is held.
+  class Access {
+   public:
+    explicit Access(LogEngine& engine);
+    ~Access();
+
+    const Cache& cache() const;  // raises a _com_error while it is closed
+    double MakeRecordId();
+
+   private:
+    LogEngine& engine_;
+  };
+
+  // Before a record: after a failure the cache may still be closed.
+  void ReOpenIfClosed();
+  // After a record. False when the cache was due to be opened anew, and that failed.
+  bool CountRecord();
+
+ private:
+  enum class Stage { kSettingUp, kSetUp, kFailed };
+
+  void Start();
+  void ResetRunningValue();
+  std::unique_ptr<Cache> CheckAndOpen(const std::string& path);
+  bool ReOpenCache();
+  void Serve();
+  void SwitchCache();
+
+  CDatalogLogContext log_;
+  std::optional<CachePaths> paths_;
+  GroupingTags tags_;
+
+  std::mutex stage_lock_;
+  std::condition_variable stage_changed_;
+  Stage stage_ = Stage::kSettingUp;
+
+  std::mutex cache_lock_;  // the log lock; also for the counters
+  std::string cache_path_;
+  std::unique_ptr<Cache> cache_;
+  DWORD total_records_ = 0;
+  DWORD records_since_opened_ = 0;
+  DWORD id_counter_ = 0;
+
+  std::optional<AttendantSignals> signals_;
+  std::unique_ptr<sys::NamedEvent> sign_of_life_;
+  sys::Event shutdown_{true};
+  std::atomic<bool> is_serving_ = false;
+  std::optional<sys::Thread> service_thread_;
+};
+
+}  // namespace datalog

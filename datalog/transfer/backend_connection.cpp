@@ -1,0 +1,114 @@
+#include "datalog/transfer/backend_connection.h"
+
+#include "datalog/backend_file.h"
+#include "datalog/log/cache.h"
+#include "datalog/schema/manage_backend_database.h"
+#include "platform/system/file.h"
+#include "platform/system/path.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+
+namespace datalog {
+namespace {
+
+constexpr ULONGLONG kFullFileSize = 1825361101;  // 1.7 GB
+
+// "reports.mdb" becomes "repo_20261226090500.mdb". Nothing for another extension.
+std::optional<std::string> SetAsideName(const std::string& path) {
+  if (!text::EqualNoCaseAscii(sys::ExtensionOf(path), "mdb")) return std::nullopt;
+  std::u16string name = text::FromUtf8(sys::FileNameOf(path));
+  name.resize(name.size() - std::min(name.size(), std::u16string_view(u"rts.mdb").size()));
+  return sys::JoinPath(sys::FolderOf(path), text::ToUtf8(name) + "_" + TimeStamp() + ".mdb");
+}
+
+}  // namespace
+
+Backend BackendConnector::GetBackendDBConnection(LONG database_id) {
+  log_.Info(u"GetBackendDBConnection called...");
+  try {
+    const std::optional<BackendSettings> settings = GetBackendDBSettings(log_, database_id);
+    if (!settings || (settings->kind == BackendKind::kFile && !PrepareFile(database_id, *settings))) return {};
+    if (!PrepareSchema(database_id, *settings)) return {};
+    log_.Info(u"Opening database.");
+    Backend backend = {Connect(*settings), settings->kind};
+    log_.Info(u"DBConnection opened.");
+    log_.Info(u"GetBackendDBConnection succeeded.");
+    return backend;
+  } catch (const _com_error& error) {
+    log_.LogComError(error);
+    log_.Error(u"General exception in GetBackendDBConnection.");
+    return {};
+  }
+}
+
+bool BackendConnector::BackendSettingsChanged(LONG database_id) {
+  const std::optional<BackendSettings> settings = GetBackendDBSettings(log_, database_id);
+  if (!settings) return false;
+  const auto [last, is_new] = last_settings_.try_emplace(database_id);
+  return std::exchange(last->second, *settings) != *settings || is_new;
+}
+
+bool BackendConnector::PrepareFile(LONG database_id, const BackendSettings& settings) {
+  const std::string path = BackendFilePath(settings.path);
+  if (const std::optional<ULONGLONG> size = sys::FileSize(path)) {
+    log_.Info(u"Backend database [%s] for database ID [%u] was found.", text::FromUtf8(path), database_id);
+    log_.Info(u"File size is [%I64u].", *size);
+    if (*size < kFullFileSize || !SetAside(path, settings)) return true;
+  }
+  return BackendFileExists(log_, database_id, settings.path) || CreateBackendFile(log_, settings.path);
+}
+
+// The exclusive connection keeps all others out until the file has moved.
+bool BackendConnector::SetAside(const std::string& path, const BackendSettings& settings) {
+  log_.Info(u"Need to rename backend mdb file...");
+  log_.Info(u"Check that we have exclusive access on backend mdb file...");
+  const com::Ptr<_Connection> exclusive = ado::NewConnection({.is_exclusive = true});
+  try {
+    exclusive->Open(settings.ConnectionString());
+  } catch (const _com_error&) {
+    log_.Error(u"Exception caught... cannot rename.");
+    return false;
+  }
+  log_.Info(u"Backend mdb database opened in exclusive access.");
+
+  const std::u16string old_name = text::FromUtf8(path);
+  const std::optional<std::string> aside = SetAsideName(path);
+  if (!aside) return log_.Error(u"Failed to find backend database file extension in [%s]", old_name), false;
+  const std::u16string new_name = text::FromUtf8(*aside);
+  log_.Info(u"Backend database will be renamed to [%s]", new_name);
+  if (!sys::MoveFile(path, *aside, false)) {
+    log_.Error(u"Renaming of backend database from [%s] to [%s] failed [%u]", old_name, new_name, sys::LastError());
+    return false;
+  }
+  renamed_ += u"\n\n" + old_name + u"\n" + new_name + u"\n\n";
+  return true;
+}
+
+// The schema of the mail archive is its own product's business, unless the file is one that was made here.
+bool BackendConnector::PrepareSchema(LONG database_id, const BackendSettings& settings) const {
+  const CManageBackendDatabase schema(log_, options_);
+  const bool is_archive = log_.instance() == kArchiveInstance;
+  const bool creates = !is_archive || (settings.kind == BackendKind::kFile && !HasTables(settings));
+  if (creates && schema.CreateTables(database_id, settings) == Creation::kFailed) {
+    return log_.Error(u"CreateTables function failed."), false;
+  }
+  const std::optional<Versions> versions = schema.CheckVersion(database_id, settings);
+  if (!versions || !versions->IsCurrent()) {
+    log_.Error(u"CheckVersion function failed.");
+    return is_archive && versions;
+  }
+  if (is_archive || schema.CheckSchema(database_id, settings)) return true;
+  return log_.Error(u"CheckSchema function failed."), false;
+}
+
+bool BackendConnector::HasTables(const BackendSettings& settings) const {
+  return !Connect(settings)->OpenSchema(ado::Schema::kTables)->Eof();
+}
+
+com::Ptr<_Connection> BackendConnector::Connect(const BackendSettings& settings) const {
+  com::Ptr<_Connection> connection = ado::NewConnection(options_);
+  connection->Open(settings.ConnectionString());
+  return connection;
+}
+
+}  // namespace datalog

@@ -1,0 +1,45 @@
+// Moving the rows of one table from a cache into a logging database, 50 at a time. A batch leaves the cache only when
+// the database has committed it: a crash between the two repeats it, and loses none. Nothing locks the cache while the
+// database is waited for.
+#pragma once
+
+#include <atomic>
+#include <vector>
+
+#include "datalog/transfer/backend_connection.h"
+
+namespace datalog {
+
+class TableTransfer {
+ public:
+  TableTransfer(const CDatalogLogContext& log, const Table& table, const com::Ptr<_Connection>& cache,
+                const Backend& backend, const std::atomic<bool>& is_killed);
+
+  // Raises a _com_error: E_ABORT when it is killed. The open batch is then rolled back.
+  void Run();
+
+ private:
+  struct ColumnCopy {
+    Copy copy;
+    ado::Field& from;
+    ado::Field& to;
+  };
+
+  void OpenBackendTable();
+  LONG MoveBatch();
+  void CopyColumn(const ColumnCopy& column) const;
+  void CopyPieces(const ColumnCopy& column, const char16_t* start, const char16_t* end) const;
+
+  const CDatalogLogContext& log_;
+  const Table& table_;
+  const com::Ptr<_Connection>& cache_;
+  const Backend& backend_;
+  const std::atomic<bool>& is_killed_;
+  const com::Ptr<_Recordset> batch_ = ado::NewRecordset();  // the cache's first rows
+  const com::Ptr<_Recordset> target_ = ado::NewRecordset();
+  com::Ptr<_Command> removal_;
+  std::vector<ColumnCopy> columns_;
+  ULONG moved_ = 0;
+};
+
+}  // namespace datalog

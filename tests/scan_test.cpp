@@ -92,7 +92,7 @@ TEST_F(ScanTest, SaysWhatBecomesOfTheMail) {
        {"--from", "client@x", "--to", "eve@example.org"},
        "0\nFrom client@x to eve@example.org, connected from 192.0.2.9\n" + kWaiting +
            "After it was accepted: nothing found. The mail was changed.\n" +
-           "It would not be sent to eve@example.org: no next hop is set.\n"},
+           "Before it leaves: nothing found.\nIt would not be sent to eve@example.org: no next hop is set.\n"},
   };
   for (const auto& c : cases) {
     installation_.ChooseActions(c.actions);

@@ -19,6 +19,11 @@ class ComponentLog {
   ComponentLog(const ComponentLog&) = delete;
   ComponentLog& operator=(const ComponentLog&) = delete;
 
+  // In place of what the "debug" setting says: 2 is for errors and warnings.
+  void SetLevel(DWORD level) const {
+    if (context_) LogSetLevel(context_, level);
+  }
+
   template <class... T>
   void Error(const char* format, const T&... values) const {
     Write(kLogError, 1, format, values...);

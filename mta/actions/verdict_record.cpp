@@ -1,35 +1,21 @@
 #include "mta/actions/verdict_record.h"
 
 #include "datalog/datalog.h"
+#include "datalog/record_values.h"
 #include "mta/bag.h"
 #include "mta/module.h"
+#include "mta/verdict_counted.h"
 #include "outside/scanfw/actions.h"
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
-#include "platform/com/safearray.h"
-#include "platform/system/clock.h"
 
 namespace {
 
+constexpr LONG kNewSenders = 9;
+
 // A record always names somebody.
 com::Variant ReceiversOf(const CIMessageInfo& info) {
-  const std::vector<std::u16string> nobody = {u" "};
-  const std::vector<std::u16string>& receivers = info.recipients.empty() ? nobody : info.recipients;
-  com::Variant array;
-  array.parray = SafeArrayCreateVector(VT_VARIANT, 0, ULONG(receivers.size()));
-  if (!array.parray) throw std::bad_alloc();
-  array.vt = VT_ARRAY | VT_VARIANT;
-  for (LONG i = 0; i < LONG(receivers.size()); ++i) {
-    const com::Variant receiver(receivers[size_t(i)]);
-    com::Check(SafeArrayPutElement(array.parray, &i, &receiver));
-  }
-  return array;
-}
-
-com::Variant LocalTime(const OperationLog& log) {
-  const auto date = text::ToOleDate(sys::LocalTime());
-  if (!date) log.Warning(u"VarDateFromUdate failed [%#X]", E_INVALIDARG);
-  return com::Variant(date.value_or(0)).As(VT_DATE);
+  return info.recipients.empty() ? datalog::TextList({u" "}) : datalog::TextList(info.recipients);
 }
 
 // The same 32 bits, whatever type of number the module chose.
@@ -65,7 +51,7 @@ HRESULT LogToDatalog(const OperationLog& log, const VARIANT* channels, IProperty
 
   const auto write = [&](const char16_t* name, com::Variant value) { record->Write(name, &value); };
   write(DATALOG_PROP_ID, Number(module_number));
-  write(DATALOG_AS_PROP_DATE, LocalTime(log));
+  write(DATALOG_AS_PROP_DATE, datalog::DateOfNow());
   write(DATALOG_AS_PROP_FROM, com::Variant(info.senders.empty() ? std::u16string() : info.senders[0]));
   write(DATALOG_AS_PROP_TO, ReceiversOf(info));
   write(DATALOG_AS_PROP_SUBJECT, com::Variant(info.subject));
@@ -73,14 +59,15 @@ HRESULT LogToDatalog(const OperationLog& log, const VARIANT* channels, IProperty
   write(DATALOG_AS_PROP_ACTION_DETAILS, com::Variant(details));
   write(DATALOG_AS_PROP_REASON_ID, Number(reason));
   write(DATALOG_AS_PROP_REASON_DETAILS_ID, Number(ReadProperty(message, QLS_ACTIONS_PROP_DATALOG_REASON_DETAILS)));
-  com::Variant none;
-  none.vt = VT_NULL;
   write(DATALOG_AS_PROP_NEUTRAL_LIST,
-        ReadProperty(message, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST).value_or(std::move(none)));
+        ReadProperty(message, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST).value_or(datalog::NullValue()));
   write(DATALOG_AS_PROP_NEUTRAL_LIST_TYPE, Number(ReadProperty(message, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST_TYPE)));
 
   const auto data_log = channel.Object<IDatalogLog>();
   result = data_log ? data_log->Log(record.get()) : E_POINTER;
   if (FAILED(result)) log.Error(u"Submitting to DATALOG failed [%#X]", result);
+  if (SUCCEEDED(result) && !(actions & QLS_ACTION_MOVE_TO_INBOX) && module_number.lVal != kNewSenders) {
+    WriteProperty(message, ORVEL_ASEMSGPROPS_VERDICT_COUNTED, com::Variant(true));
+  }
   return result;
 }

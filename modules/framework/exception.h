@@ -15,13 +15,13 @@ class Exception : public std::exception {
       : text_(std::move(text)), function_(function), line_(line) {}
 
   const std::u16string& text() const { return text_; }
-  const char16_t* function() const { return function_; }
+  const std::u16string& function() const { return function_; }
   int line() const { return line_; }
   virtual std::string GetDescription() const;
 
  private:
   std::u16string text_;
-  const char16_t* function_;
+  std::u16string function_;
   int line_;
 };
 

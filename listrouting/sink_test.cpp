@@ -158,6 +158,7 @@ class User final : public com::Object<IUserEntry> {
   HRESULT GetId(BSTR*) override { return E_NOTIMPL; }
   HRESULT Open() override { return name_ == u"broken" ? E_ACCESSDENIED : S_OK; }
   HRESULT GetProperty(const char16_t* property, VARIANT* value) override {
+    if (name_ == u"plain" && text::View(property) != u"mail") return kUserPropertyMissing;
     com::Variant text(text::View(property) == u"mail" ? name_ + u"@example.org" : u"/o=Org/cn=" + name_);
     return VariantCopy(value, &text);
   }
@@ -182,6 +183,7 @@ class Directory final : public com::Object<IUserLookups> {
     if (wanted == u"failing") return E_FAIL;
     return com::Give(com::Make<User>(std::u16string(wanted)).get(), user);
   }
+  HRESULT FindUsers(LONG, const char16_t*, IUserEntryEnum**) override { return E_NOTIMPL; }
 };
 
 TEST_F(ListRouterTest, FindsOutWhoStandsBehindExchangeAddresses) {
@@ -200,6 +202,9 @@ TEST_F(ListRouterTest, FindsOutWhoStandsBehindExchangeAddresses) {
       context::ModuleNames{u"software\\none", "fallback.log", u"TEST", "test"});
   ASSERT_TRUE(module->Init());
   const auto context = std::make_shared<listroute::CLRouteContextSink>(module);
+  const auto connection = ado::NewConnection();
+  connection->Open(u"Data Source=" + text::FromUtf8(installation_.folder() + "/config.mdb"));
+  connection->Execute(u"INSERT INTO ls_settings VALUES ('plain', 'example.org')");  // without an Exchange address
   context->Start(com::Make<Directory>());
   for (const auto& c : cases) {
     listroute::CILRoute route(context);

@@ -1,14 +1,21 @@
 // Looking up the users of the mail server. By its mode the user database is the suite's own list of addresses ("ADO")
-// or a directory ("AD", "ORVELADCACHE"). No directory is connected yet: it opens, and each look-up in it fails.
+// or the directory of the table ldap_settings ("AD" and "ORVELADCACHE", which are the same). The class LDAPUL is a
+// directory of the caller's choice. All are safe on several threads, and none keeps what it has found.
 //
 //   com::Ptr<IORVELDB> database;
 //   com::Check(ORVELULGetObject(u"ADO", IORVELDB::kId, database.OutVoid()));
 //   com::Check(database->Open(0, connection));  // the text comes from ULGetConStr
 //   com::Ptr<IUserEntry> user;
-//   com::Check(database.As<IUserLookups>()->FindUser(kUserByAddress, address, user.Out()));
+//   com::CheckDescribed(database.As<IUserLookups>()->FindUser(kUserByAddress, address, user.Out()));
+//
+// A failure leaves its description for GetErrorInfo. Each step of a directory takes five seconds at most. One that did
+// not answer, or refused the account, is left alone for thirty seconds by the whole process: calls then fail at once.
 #pragma once
 
 #include "platform/com/interfaces.h"
+
+// For its connection text see ldap_settings.h. When its Open has failed, it goes on trying with that text.
+constexpr CLSID CLSID_LDAPUL = sys::Guid("{A3FA5E24-3D9F-4672-A8F1-2C6536DDA6BD}");
 
 struct IORVELDB : IUnknown {
   static constexpr IID kId = sys::Guid("{7A3DF365-1EB0-4DF8-ABAE-B3D8714913B7}");
@@ -18,14 +25,20 @@ struct IORVELDB : IUnknown {
 
 struct IUserEntryEnum;
 
+constexpr HRESULT kUserPropertyMissing = HRESULT(0x8000500D);
+constexpr LONG kGroupsOfUser = 2;
+
+// A user or a group. One of the own list has the property "mail" alone, and no groups.
 struct IUserEntry : IUnknown {
   static constexpr IID kId = sys::Guid("{AB796E0E-AACB-44B4-A1B9-262AE035E148}");
+  // In a directory it survives a renaming: 32 hexadecimal digits, or for a Windows group "SID=" and such digits.
   virtual HRESULT GetId(BSTR* id) = 0;
-  // A directory's users have these; others answer E_NOTIMPL.
-  virtual HRESULT Open() = 0;  // before the next ones
+  virtual HRESULT Open() = 0;  // reads the properties, once
+  // The first value as text, or kUserPropertyMissing. Windows names such as "company" work in any directory.
   virtual HRESULT GetProperty(const char16_t* name, VARIANT* value) = 0;
   virtual HRESULT Reserved4() = 0;
-  virtual HRESULT GetAssociatedUOs(LONG kind, IUserEntryEnum** entries) = 0;  // 2: the user's groups
+  // kGroupsOfUser: those of which it is a direct member, by name.
+  virtual HRESULT GetAssociatedUOs(LONG kind, IUserEntryEnum** entries) = 0;
 };
 
 struct IUserEntryEnum : IUnknown {
@@ -35,9 +48,16 @@ struct IUserEntryEnum : IUnknown {
 };
 
 enum UserLookupKind : LONG {
-  kUserByExchangeAddress = 2,
-  kUserByAddress = 4,
-  kUserByRecipient = 11,  // an address, too
+  kUserById = 0,
+  kUserByExchangeAddress = 2,    // in a directory only
+  kUserByAddress = 4,            // its owner: of several the one whose "mail" it is
+  kUserByDistinguishedName = 5,  // in a directory only
+  kUserByRecipient = 11,         // anybody with the address; a failure where nobody has any
+};
+
+enum UserSearchOption : LONG {
+  kFindUsers = 8,
+  kFindGroups = 16,
 };
 
 // The user database answers it.
@@ -45,6 +65,8 @@ struct IUserLookups : IUnknown {
   static constexpr IID kId = sys::Guid("{D1F69F99-8027-4820-96A6-9571EF75D532}");
   // Nobody with that name is S_OK and null; a failure means that it isn't known.
   virtual HRESULT FindUser(LONG kind, const char16_t* name, IUserEntry** user) = 0;
+  // Those whose name or address holds the pattern; all for a blank one. S_FALSE when the server kept some back.
+  virtual HRESULT FindUsers(LONG options, const char16_t* pattern, IUserEntryEnum** users) = 0;
 };
 
 extern "C" {

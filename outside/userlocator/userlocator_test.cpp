@@ -53,6 +53,7 @@ TEST_F(UserLookupTest, FindsAddressesOfTheOwnList) {
       {kUserByRecipient, u"bob@example.com", nullptr},
       {kUserByAddress, u"' OR ''='", nullptr},
       {kUserByAddress, nullptr, nullptr},
+      {kUserById, u"2D", u"2d"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(lookups->FindUser(c.kind, c.name, user.Out()), S_OK);
@@ -66,7 +67,38 @@ TEST_F(UserLookupTest, FindsAddressesOfTheOwnList) {
   EXPECT_TRUE(FAILED(lookups->FindUser(kUserByAddress, u"ann@example.com", user.Out())));
 }
 
+TEST_F(UserLookupTest, ListsTheOwnUsersWithAnAddressAndNoGroups) {
+  MakeUserList();
+  const com::Ptr<IORVELDB> database = Database(u"ADO");
+  ASSERT_EQ(database->Open(0, Connection().c_str()), S_OK);
+  const auto addresses = [&](LONG options, const char16_t* pattern) {
+    com::Ptr<IUserEntryEnum> users, groups;
+    EXPECT_EQ(database.As<IUserLookups>()->FindUsers(options, pattern, users.Out()), S_OK);
+    std::u16string all;
+    for (com::Ptr<IUserEntry> user, group; users->Next(1, user.Out(), nullptr) == S_OK;) {
+      com::Variant value;
+      EXPECT_EQ(user->Open(), S_OK);
+      EXPECT_EQ(user->GetProperty(u"cn", &value), kUserPropertyMissing);
+      EXPECT_EQ(user->GetProperty(u"mail", &value), S_OK);
+      EXPECT_EQ(user->GetAssociatedUOs(kGroupsOfUser, groups.Out()), S_OK);
+      EXPECT_EQ(groups->Next(1, group.Out(), nullptr), S_FALSE);
+      all += value.Text() + u" ";
+    }
+    return all;
+  };
+  EXPECT_EQ(addresses(kFindUsers, u" "), u"Ann@example.com o'neil@example.com ");
+  EXPECT_EQ(addresses(kFindUsers, u"'NEIL"), u"o'neil@example.com ");
+  EXPECT_EQ(addresses(kFindGroups, u" "), u"");
+}
+
 TEST_F(UserLookupTest, NeverTakesAFailureForNobody) {
+  {
+    const com::Ptr<IORVELDB> empty = Database(u"ADO");
+    ASSERT_EQ(empty->Open(0, Connection().c_str()), S_OK);
+    com::Ptr<IUserEntry> user;
+    EXPECT_TRUE(FAILED(empty.As<IUserLookups>()->FindUser(kUserByRecipient, u"ann@example.com", user.Out())));
+    EXPECT_EQ(empty.As<IUserLookups>()->FindUser(kUserByAddress, u"ann@example.com", user.Out()), S_OK);
+  }
   sys::DeleteFile(installation_.folder() + "/userlist.mdb");
   EXPECT_TRUE(FAILED(Database(u"ADO")->Open(0, Connection().c_str())));
   for (const char16_t* mode : {u"AD", u"ORVELADCACHE"}) {

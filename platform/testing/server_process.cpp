@@ -124,6 +124,14 @@ void ServerProcess::Stop() {
   waitpid(std::exchange(server_, -1), nullptr, 0);
 }
 
+void ServerProcess::Freeze() const {
+  if (server_ > 0 && kill(server_, SIGSTOP) == 0) waitpid(server_, nullptr, WUNTRACED);
+}
+
+void ServerProcess::Thaw() const {
+  if (server_ > 0) kill(server_, SIGCONT);
+}
+
 std::string ServerProcess::Output() const {
   return sys::ReadWholeFile(sys::JoinPath(folder_, kOutput)).value_or("");
 }

@@ -58,6 +58,9 @@ class ServerProcess {
   // Returns when the port takes TCP connections. After Stop the server can be started again, on the same port.
   void Start(const Command& server);
   void Stop();
+  // A running server of one process stands still: connections are taken, and nothing is answered.
+  void Freeze() const;
+  void Thaw() const;
 
   std::string Output() const;  // of all programs so far
 

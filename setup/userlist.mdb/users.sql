@@ -3,3 +3,5 @@ CREATE TABLE usertable (
   ID TEXT(50) COLLATE NOCASE,
   mail TEXT(255) COLLATE NOCASE
 );
+CREATE INDEX usertable_mail ON usertable (mail);
+CREATE INDEX usertable_id ON usertable (ID);

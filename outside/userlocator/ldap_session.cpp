@@ -1,0 +1,242 @@
+#include "outside/userlocator/ldap_session.h"
+
+#include <ldap.h>
+#include <openldap.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include "outside/userlocator/tcp.h"
+#include "platform/text/convert.h"
+#include "platform/text/format.h"
+#include "platform/text/hex.h"
+
+namespace userlocator {
+namespace {
+
+using Kind = DirectoryError::Kind;
+using Reach = Query::Reach;
+
+constexpr timeval kTimeLimit = {.tv_sec = 5, .tv_usec = 0};
+constexpr int kPageSize = 250;
+
+template <class T, auto kFree>
+using Owned = std::unique_ptr<T, decltype([](T* object) { kFree(object); })>;
+
+// A write to a server that has gone raises SIGPIPE, which would end the process.
+class WithoutPipeSignal {
+ public:
+  WithoutPipeSignal() {
+    sigemptyset(&pipe_);
+    sigaddset(&pipe_, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &pipe_, &before_);
+  }
+  ~WithoutPipeSignal() {
+    constexpr timespec kAtOnce = {};
+    sigtimedwait(&pipe_, nullptr, &kAtOnce);
+    pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+  }
+
+ private:
+  sigset_t pipe_;
+  sigset_t before_;
+};
+
+void RequireUsable(const LdapSettings& settings) {
+  const auto refuse = [](std::string_view reason) { throw DirectoryError(Kind::kRefused, reason); };
+  if (settings.server.empty()) refuse("No directory server is set");
+  if (settings.bind == "anonymous") return;
+  if (settings.bind != "simple") refuse("The bind method '" + settings.bind + "' is not supported");
+  // A server would take it for an anonymous one.
+  if (settings.password.empty()) refuse("A simple bind needs a password");
+}
+
+std::string TextOption(LDAP* handle, int option) {
+  char* value = nullptr;
+  ldap_get_option(handle, option, &value);
+  return std::string(text::View(Owned<char, ldap_memfree>(value).get()));
+}
+
+Record ReadRecord(LDAP* handle, LDAPMessage* entry) {
+  Record record;
+  BerElement* element = nullptr;
+  berval name = {};
+  int code = ldap_get_dn_ber(handle, entry, &element, &name);
+  const std::unique_ptr<BerElement, void (*)(BerElement*)> owned(element, [](BerElement* it) { ber_free(it, 0); });
+  if (code == LDAP_SUCCESS) record.name.assign(name.bv_val, name.bv_len);
+  while (code == LDAP_SUCCESS) {
+    berval* values = nullptr;
+    code = ldap_get_attribute_ber(handle, entry, element, &name, &values);
+    if (code != LDAP_SUCCESS) break;
+    if (!name.bv_val) return record;
+    const Owned<berval, ber_memfree> owned_values(values);
+    std::vector<std::string>& texts = record.attributes[std::string(name.bv_val, name.bv_len)];
+    for (; values && values->bv_val; ++values) texts.emplace_back(values->bv_val, values->bv_len);
+  }
+  throw DirectoryError(Kind::kLost, "The directory's answer cannot be read");
+}
+
+Owned<LDAPControl, ldap_control_free> PageControl(LDAP* handle, std::string cookie) {
+  berval value = {cookie.size(), cookie.data()};
+  LDAPControl* control = nullptr;
+  ldap_create_page_control(handle, kPageSize, &value, false, &control);
+  return Owned<LDAPControl, ldap_control_free>(control);
+}
+
+std::string NextCookie(LDAP* handle, LDAPMessage* answer) {
+  LDAPControl** controls = nullptr;
+  ldap_parse_result(handle, answer, nullptr, nullptr, nullptr, nullptr, &controls, false);
+  const Owned<LDAPControl*, ldap_controls_free> owned(controls);
+  LDAPControl* const page = ldap_control_find(LDAP_CONTROL_PAGEDRESULTS, controls, nullptr);
+  ber_int_t count = 0;
+  berval cookie = {};
+  if (!page || ldap_parse_pageresponse_control(handle, page, &count, &cookie) != LDAP_SUCCESS) return {};
+  const Owned<char, ber_memfree> bytes(cookie.bv_val);
+  return bytes ? std::string(bytes.get(), cookie.bv_len) : std::string();
+}
+
+}  // namespace
+
+DirectoryError::DirectoryError(Kind kind, std::string_view description)
+    : _com_error(E_FAIL, text::FromUtf8(description)), kind(kind) {}
+
+std::span<const std::string> Record::Values(std::string_view attribute) const {
+  const auto found = attributes.find(attribute);
+  return found == attributes.end() ? std::span<const std::string>() : found->second;
+}
+
+bool Record::Has(std::string_view attribute, std::string_view value) const {
+  return std::ranges::any_of(Values(attribute), [&](std::string_view own) { return text::EqualNoCase(own, value); });
+}
+
+std::string Escaped(std::string_view value) {
+  std::string escaped;
+  for (const char c : value) {
+    if (text::IsLetter(c) || text::IsDigit(c) || c == '@' || c == '.') {
+      escaped += c;
+    } else {
+      escaped += '\\' + text::ToHex({&c, 1});
+    }
+  }
+  return escaped;
+}
+
+void LdapSession::Unbind::operator()(ldap* handle) const {
+  const WithoutPipeSignal quiet;
+  ldap_unbind_ext(handle, nullptr, nullptr);
+}
+
+LdapSession::LdapSession(const LdapSettings& settings) {
+  RequireUsable(settings);
+  const WithoutPipeSignal quiet;
+  Connect(settings);
+  if (settings.is_encrypted()) Encrypt();
+  Bind(settings);
+  base_ = settings.base.empty() ? FirstNamingContext() : settings.base;
+}
+
+void LdapSession::Connect(const LdapSettings& settings) {
+  const std::string port = !settings.port.empty() ? settings.port : settings.is_encrypted() ? "636" : "389";
+  const bool is_ipv6 = settings.server.find(':') != std::string::npos;
+  url_ = text::Format(is_ipv6 ? "%s://[%s]:%s" : "%s://%s:%s", settings.is_encrypted() ? "ldaps" : "ldap",
+                      settings.server, port);
+  int socket = -1;
+  try {
+    socket = ConnectWithin(std::chrono::seconds(kTimeLimit.tv_sec), settings.server, port);
+  } catch (const std::runtime_error& error) {
+    throw DirectoryError(Kind::kLost, url_ + ", connecting: " + error.what());
+  }
+  // libldap sets itself up at its first call, which no other may overlap.
+  [[maybe_unused]] static const std::string first_call = TextOption(nullptr, LDAP_OPT_URI);
+  LDAP* handle = nullptr;
+  const int code = ldap_init_fd(socket, LDAP_PROTO_TCP, url_.c_str(), &handle);
+  if (code != LDAP_SUCCESS) close(socket);
+  Check(code, "connecting");
+  handle_.reset(handle);
+
+  const int version = settings.version == "2" ? LDAP_VERSION2 : LDAP_VERSION3;
+  ldap_set_option(handle, LDAP_OPT_PROTOCOL_VERSION, &version);
+  ldap_set_option(handle, LDAP_OPT_REFERRALS, LDAP_OPT_OFF);
+  ldap_set_option(handle, LDAP_OPT_RESTART, LDAP_OPT_ON);
+  ldap_set_option(handle, LDAP_OPT_NETWORK_TIMEOUT, &kTimeLimit);
+  ldap_set_option(handle, LDAP_OPT_TIMEOUT, &kTimeLimit);
+}
+
+// With the authorities that libldap trusts, but never without the check, whatever its settings say.
+void LdapSession::Encrypt() {
+  // libldap does not tell which of the two has failed.
+  constexpr std::string_view kStep = "in the TLS handshake, which needs a trusted certificate with the server's name";
+  LDAP* const handle = handle_.get();
+  for (const int option : {LDAP_OPT_X_TLS_CACERTFILE, LDAP_OPT_X_TLS_CACERTDIR, LDAP_OPT_X_TLS_CRLFILE}) {
+    const std::string path = TextOption(nullptr, option);
+    if (!path.empty()) ldap_set_option(handle, option, path.c_str());
+  }
+  const int demand = LDAP_OPT_X_TLS_HARD, as_client = 0;
+  ldap_set_option(handle, LDAP_OPT_X_TLS_REQUIRE_CERT, &demand);
+  Check(ldap_set_option(handle, LDAP_OPT_X_TLS_NEWCTX, &as_client) == 0 ? LDAP_SUCCESS : LDAP_LOCAL_ERROR, kStep);
+  // Only so does the handshake keep to the time limit.
+  ldap_set_option(handle, LDAP_OPT_CONNECT_ASYNC, LDAP_OPT_ON);
+  const int code = ldap_install_tls(handle);
+  ldap_set_option(handle, LDAP_OPT_CONNECT_ASYNC, LDAP_OPT_OFF);
+  Check(code, kStep);
+}
+
+void LdapSession::Bind(const LdapSettings& settings) {
+  const bool is_simple = settings.bind == "simple";
+  std::string password = is_simple ? settings.password : "";
+  berval credentials = {password.size(), password.data()};
+  const char* const user = is_simple ? settings.user.c_str() : "";
+  Check(ldap_sasl_bind_s(handle_.get(), user, LDAP_SASL_SIMPLE, &credentials, nullptr, nullptr, nullptr), "binding");
+}
+
+std::string LdapSession::FirstNamingContext() {
+  constexpr const char* kContexts[] = {"namingContexts", nullptr};
+  for (const Record& root : Search({Reach::kEntry, kContexts}).records) {
+    for (const std::string& context : root.Values(kContexts[0])) return context;
+  }
+  throw DirectoryError(Kind::kRefused, url_ + " names no base, and none is set");
+}
+
+Found LdapSession::Search(const Query& query) {
+  const WithoutPipeSignal quiet;
+  Found found;
+  std::string cookie;
+  do {
+    SearchOnce(query, &cookie, &found);
+  } while (!cookie.empty());
+  return found;
+}
+
+void LdapSession::SearchOnce(const Query& query, std::string* cookie, Found* found) {
+  LDAP* const handle = handle_.get();
+  const bool is_entry = query.reach == Reach::kEntry;
+  int version = 0;
+  ldap_get_option(handle, LDAP_OPT_PROTOCOL_VERSION, &version);
+  const bool is_paged = query.reach == Reach::kPaged && version >= LDAP_VERSION3;
+  const auto page = is_paged ? PageControl(handle, std::exchange(*cookie, {})) : nullptr;
+  LDAPControl* controls[] = {page.get(), nullptr};
+  const std::string& base = is_entry ? query.name : base_;
+  timeval limit = kTimeLimit;
+  LDAPMessage* answer = nullptr;
+  const int code = ldap_search_ext_s(handle, base.c_str(), is_entry ? LDAP_SCOPE_BASE : LDAP_SCOPE_SUBTREE,
+                                     query.filter.c_str(), const_cast<char**>(query.attributes), false, controls,
+                                     nullptr, &limit, query.reach == Reach::kFirst ? 1 : LDAP_NO_LIMIT, &answer);
+  const Owned<LDAPMessage, ldap_msgfree> owned(answer);
+  if (is_entry && (code == LDAP_NO_SUCH_OBJECT || code == LDAP_INVALID_DN_SYNTAX || code == LDAP_REFERRAL)) return;
+  found->is_whole = code != LDAP_SIZELIMIT_EXCEEDED;
+  if (found->is_whole && code != LDAP_SUCCESS) Check(code, "searching '" + base + "'");
+  for (LDAPMessage* entry = ldap_first_entry(handle, answer); entry; entry = ldap_next_entry(handle, entry)) {
+    found->records.push_back(ReadRecord(handle, entry));
+  }
+  if (is_paged && found->is_whole) *cookie = NextCookie(handle, answer);
+}
+
+void LdapSession::Check(int code, std::string_view step) const {
+  if (code == LDAP_SUCCESS) return;
+  std::string description = text::Format("%s, %s: %s", url_, step, ldap_err2string(code));
+  const std::string words = handle_ ? TextOption(handle_.get(), LDAP_OPT_DIAGNOSTIC_MESSAGE) : "";
+  if (!words.empty() && words != "(unknown error code)") description += " (" + words + ")";
+  if (code == LDAP_TIMEOUT || code == LDAP_TIMELIMIT_EXCEEDED) throw DirectoryError(Kind::kSilent, description);
+  throw DirectoryError(LDAP_API_ERROR(code) || code == LDAP_UNAVAILABLE ? Kind::kLost : Kind::kRefused, description);
+}
+
+}  // namespace userlocator

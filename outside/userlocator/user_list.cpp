@@ -1,0 +1,90 @@
+// The suite's own list of users: the table usertable, in the file that the connection text names as DBPATH.
+#include "outside/userlocator/user_database.h"
+#include "platform/ado/ado.h"
+#include "platform/com/error.h"
+#include "platform/text/compare.h"
+
+namespace userlocator {
+namespace {
+
+class ListEntry final : public UserEntry {
+ public:
+  explicit ListEntry(_Recordset& row) : id_(row.Field(u"ID").Text()), mail_(row.Field(u"mail").Text()) {}
+
+ private:
+  std::u16string Id() override { return id_; }
+  std::optional<std::u16string> Property(std::u16string_view name) override {
+    if (mail_.empty() || !text::EqualNoCaseAscii(name, u"mail")) return std::nullopt;
+    return mail_;
+  }
+
+  const std::u16string id_;
+  const std::u16string mail_;
+};
+
+// The value of a key in "KEY=value;KEY=value".
+std::u16string ValueOf(std::u16string_view connection, std::u16string_view key) {
+  while (!connection.empty()) {
+    const std::u16string_view entry = connection.substr(0, connection.find(u';'));
+    const size_t equals = entry.find(u'=');
+    if (equals != entry.npos && text::EqualNoCaseAscii(text::Trim(entry.substr(0, equals)), key)) {
+      return std::u16string(text::Trim(entry.substr(equals + 1)));
+    }
+    connection.remove_prefix(std::min(entry.size() + 1, connection.size()));
+  }
+  return {};
+}
+
+class UserList final : public UserDatabase {
+  void Connect(std::u16string_view connection) override {
+    const com::Ptr<_Connection> opened = ado::NewConnection();
+    opened->Open(u"Data Source=\"" + ValueOf(connection, u"DBPATH") + u"\"");
+    const std::lock_guard guard(connection_lock_);
+    connection_ = opened;
+  }
+  void Disconnect() override {
+    const std::lock_guard guard(connection_lock_);
+    connection_.Reset();
+  }
+
+  com::Ptr<IUserEntry> Find(LONG kind, std::u16string_view name) override {
+    if (kind != kUserById && kind != kUserByAddress && kind != kUserByRecipient) throw _com_error(E_INVALIDARG);
+    const char16_t* const query = kind == kUserById ? u"SELECT ID, mail FROM usertable WHERE ID = ? COLLATE NOCASE"
+                                                    : u"SELECT ID, mail FROM usertable WHERE mail = ? COLLATE NOCASE";
+    const com::Ptr<_Connection> connection = Connection();
+    const com::Ptr<_Recordset> found = ado::NewCommand(connection, query)->Execute({com::Variant(name)});
+    if (!found->Eof()) return com::Make<ListEntry>(*found);
+    if (kind == kUserByRecipient && connection->Execute(u"SELECT TOP 1 mail FROM usertable WHERE mail > ''")->Eof()) {
+      throw _com_error(E_FAIL, u"The user list holds no address");
+    }
+    return {};
+  }
+
+  bool FindAll(LONG options, std::u16string_view pattern, Users* users) override {
+    if (!(options & kFindUsers)) return true;
+    const com::Ptr<_Recordset> rows = Connection()->Execute(u"SELECT ID, mail FROM usertable ORDER BY mail");
+    for (; !rows->Eof(); rows->MoveNext()) {
+      if (pattern.empty() || text::FindNoCase(rows->Field(u"mail").Text(), pattern) != pattern.npos) {
+        users->push_back(com::Make<ListEntry>(*rows));
+      }
+    }
+    return true;
+  }
+
+  com::Ptr<_Connection> Connection() {
+    const std::lock_guard guard(connection_lock_);
+    if (!connection_) throw _com_error(ado::kObjectClosed);
+    return connection_;
+  }
+
+  std::mutex connection_lock_;
+  com::Ptr<_Connection> connection_;
+};
+
+}  // namespace
+
+com::Ptr<IORVELDB> NewUserList() {
+  return com::Make<UserList>();
+}
+
+}  // namespace userlocator

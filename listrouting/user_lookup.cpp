@@ -21,7 +21,7 @@ com::Ptr<IUserLookups> OpenUserLookups(context::CModuleContext* module) {
 std::u16string ReadUser(IUserEntry* user, const char16_t* property) {
   com::Variant value;
   com::Check(user->Open());
-  com::Check(user->GetProperty(property, &value));
+  if (const HRESULT read = user->GetProperty(property, &value); read != kUserPropertyMissing) com::Check(read);
   return value.Text();
 }
 

@@ -8,7 +8,7 @@ namespace listroute {
 
 // What fails raises a _com_error.
 com::Ptr<IUserLookups> OpenUserLookups(context::CModuleContext* module);
-// A text about a user, such as "mail".
+// A text about a user, such as "mail"; empty when he has none.
 std::u16string ReadUser(IUserEntry* user, const char16_t* property);
 
 }  // namespace listroute

@@ -3,7 +3,7 @@
 #include <cstdio>
 
 #include "command/installation_check.h"
-#include "platform/com/error.h"
+#include "platform/com/described.h"
 #include "platform/text/convert.h"
 
 namespace {
@@ -38,7 +38,7 @@ int RunCommand(std::string_view command, const std::function<int()>& run, const 
   try {
     return run();
   } catch (const _com_error& error) {
-    return Fail(command, lead + text::ToUtf8(error.Description().empty() ? error.ErrorMessage() : error.Description()));
+    return Fail(command, lead + text::ToUtf8(com::ReasonOf(error)));
   } catch (const std::exception& error) {
     return Fail(command, lead + error.what());
   }

@@ -1,0 +1,66 @@
+#include "modules/disclaimer/part_fields.h"
+
+#include "mta/mail_parts.h"
+#include "platform/com/error.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+
+namespace disclaimer {
+namespace {
+
+constexpr char kType[] = "Content-Type";
+constexpr char kTransferEncoding[] = "Content-Transfer-Encoding";
+
+// The last field of a name stays.
+void RemoveRepeated(IMimeEntity& part, const char* name) {
+  com::Ptr<IHeaderCollection> fields;
+  com::Check(part.GetHeader(name, fields.Out()));
+  LONG count = 0;
+  com::Check(fields->get_Length(&count));
+  while (--count > 0) com::Check(part.RemoveHeader(name));
+}
+
+// Of a value such as `text/plain; format="flowed"`.
+std::vector<std::u16string_view> Parameters(std::u16string_view value) {
+  std::vector<std::u16string_view> parameters;
+  bool is_quoted = false;
+  for (size_t start = value.find(u';'), i = start + 1; start < value.size(); ++i) {
+    if (i >= value.size() || (value[i] == u';' && !is_quoted)) {
+      parameters.push_back(text::Trim(value.substr(start + 1, i - start - 1)));
+      start = i;
+    } else if (value[i] == u'"') {
+      is_quoted = !is_quoted;
+    } else if (value[i] == u'\\' && is_quoted) {
+      ++i;
+    }
+  }
+  return parameters;
+}
+
+}  // namespace
+
+TransferLimits LimitsOf(IMimeEntity& part) {
+  const std::u16string name = text::ToLowerAscii(text::Trim(FirstHeader(&part, kTransferEncoding).value_or(u"")));
+  const bool has_seven_bits = name.empty() || name.find(u"7bit") != name.npos;
+  return {.has_short_lines = has_seven_bits || name.find(u"8bit") != name.npos, .has_seven_bits = has_seven_bits};
+}
+
+void SetCharset(IMimeEntity& part, std::string_view charset) {
+  std::u16string value = ContentTypeOf(&part) + u"; charset=\"" + text::NarrowToWide(charset) + u"\"";
+  RemoveRepeated(part, kType);
+  const std::u16string old = FirstHeader(&part, kType).value_or(u"");
+  for (const std::u16string_view parameter : Parameters(old)) {
+    const std::u16string_view name = text::Trim(parameter.substr(0, parameter.find_first_of(u"=*")));
+    if (!name.empty() && !text::EqualNoCaseAscii(name, u"charset")) (value += u"; ") += parameter;
+  }
+  // Any other character would make the whole value an encoded word, which no reader takes for a type.
+  for (char16_t& c : value) c = c < u' ' ? u' ' : c > u'~' ? u'_' : c;
+  com::Check(part.SetHeader(kType, value.c_str()));
+}
+
+void SetQuotedPrintable(IMimeEntity& part) {
+  RemoveRepeated(part, kTransferEncoding);
+  com::Check(part.SetHeader(kTransferEncoding, u"quoted-printable"));
+}
+
+}  // namespace disclaimer

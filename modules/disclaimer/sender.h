@@ -1,0 +1,29 @@
+// Who sent a mail: the domain of the envelope's address, and the user whom the directory knows by that address.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "modules/disclaimer/log.h"
+#include "outside/userlocator/lookup_time.h"
+#include "outside/userlocator/userlocator.h"
+
+namespace disclaimer {
+
+struct Sender {
+  std::u16string domain;  // empty without one
+  com::Ptr<IUserLookups> lookups;
+  userlocator::LookupTime lookup_time;
+  com::Ptr<IUserEntry> user;  // null for a stranger, and while the directory is down
+  std::u16string user_id;
+  std::vector<std::u16string> group_ids;
+};
+
+// Nothing when the envelope cannot be read. Trouble with the directory is only logged.
+std::optional<Sender> ResolveEntities(IPropertyBag* bag, VARIANT* channels, const Log& log);
+
+// Empty when the entry lacks the attribute; other failures are raised as a _com_error.
+std::u16string AttributeOf(IUserEntry& entry, const char16_t* name);
+
+}  // namespace disclaimer

@@ -18,6 +18,18 @@ bool IsPlain(char c) {
   return (c >= 32 && c <= 126 && c != '=') || c == '\t';
 }
 
+// Groups without a branch in them, so that the compiler tests all their bytes at once.
+size_t CountPlain(std::string_view text) {
+  constexpr size_t kGroup = 16;
+  size_t count = 0;
+  for (; count + kGroup <= text.size(); count += kGroup) {
+    BYTE has_other = 0;
+    for (size_t i = 0; i < kGroup; ++i) has_other |= (BYTE(text[count + i] - 32) > 94) | (text[count + i] == '=');
+    if (has_other) break;
+  }
+  return size_t(std::find_if_not(text.begin() + count, text.end(), IsPlain) - text.begin());
+}
+
 void WriteEscaped(char c, CLazyStreamWriter& writer) {
   constexpr char kDigits[] = "0123456789ABCDEF";
   writer.Put('=');
@@ -58,10 +70,6 @@ class QuotedPrintableEncoder {
   }
 
  private:
-  static size_t CountPlain(std::string_view text) {
-    return size_t(std::find_if_not(text.begin(), text.end(), IsPlain) - text.begin());
-  }
-
   // True also when the rest of a delimiter might follow in the next block.
   bool BeginsLikeDelimiter(std::string_view text) const {
     if (text.front() != '-') return false;
@@ -107,6 +115,19 @@ class StrictQuotedPrintableEncoder {
  public:
   explicit StrictQuotedPrintableEncoder(CLazyStreamWriter& writer) : writer_(writer) {}
 
+  void Encode(std::string_view block) {
+    while (!block.empty()) {
+      Take(block.front());
+      block.remove_prefix(1);
+      block.remove_prefix(TakePlain(block));
+    }
+  }
+
+  void Finish() {
+    if (holds_) Put(held_, true);
+  }
+
+ private:
   void Take(char next) {
     if (holds_ && held_ == '\r' && next == '\n') {
       writer_.Write("\r\n");
@@ -119,11 +140,17 @@ class StrictQuotedPrintableEncoder {
     holds_ = true;
   }
 
-  void Finish() {
-    if (holds_) Put(held_, true);
+  // In one go, as many as continue the line without an escape.
+  size_t TakePlain(std::string_view text) {
+    if (!holds_ || column_ == 0 || !IsPlain(held_)) return 0;
+    const size_t count = CountPlain(text.substr(0, kQuotedPrintableColumns - 1 - column_));
+    if (count == 0) return 0;
+    writer_.Put(std::exchange(held_, text[count - 1]));
+    writer_.Write(text.substr(0, count - 1));
+    column_ += count;
+    return count;
   }
 
- private:
   void Put(char c, bool may_end_line) {
     bool is_plain = IsPlain(c) && !(may_end_line && (c == ' ' || c == '\t'));
     if (column_ + (is_plain ? 1 : 3) >= kQuotedPrintableColumns) {
@@ -175,9 +202,7 @@ void QuotedPrintableEncodeBody(const CUtils& context, CStreamOnFile& body, CLazy
 
 void StrictQuotedPrintableEncodeBody(const CUtils& context, CStreamOnFile& body, CLazyStreamWriter& writer) {
   StrictQuotedPrintableEncoder encoder(writer);
-  body.ForEachBlock(context, [&](std::string_view block) {
-    for (const char c : block) encoder.Take(c);
-  });
+  body.ForEachBlock(context, [&](std::string_view block) { encoder.Encode(block); });
   encoder.Finish();
 }
 

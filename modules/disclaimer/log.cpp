@@ -2,6 +2,7 @@
 
 #include "common/context/line_log.h"
 #include "common/context/module_settings.h"
+#include "platform/system/clock.h"
 #include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
 #include "platform/system/loader.h"
@@ -19,6 +20,7 @@ constexpr char kFallbackLog[] = "disclaimer.log";
 constexpr char16_t kSource[] = u"QL_Disclaimer";
 constexpr DWORD kLogSize = 0x280000;
 constexpr DWORD kHighestLevel = 3;
+constexpr DWORD kLevelPeriod = 1000;  // milliseconds
 
 std::optional<DWORD> ReadDebugLevel(const sys::RegKey& config) {
   const std::optional<DWORD> own = config.Number(u"DisclaimerDebugLevel");
@@ -103,6 +105,7 @@ struct Globals {
   std::string log_folder = sys::InstallationFolder();
   std::u16string local_domain;
   std::atomic<DWORD> debug_level = kHighestLevel;
+  std::atomic<DWORD> level_read_at = sys::TickCount();
   LineLog log;
   bool is_open = true;
 };
@@ -144,6 +147,13 @@ void Log::FollowDebugLevel() const {
   Info(u"CMTAMMessage::IM,Setting ldebuglevel[%lu]...", *level);
   Module().debug_level = *level;
   Info(u"CMTAMMessage::IM,Setting ldebuglevel[%lu]...ok", *level);
+}
+
+bool IsDebugLevelDue() {
+  const DWORD now = sys::TickCount();
+  if (now - Module().level_read_at < kLevelPeriod) return false;
+  Module().level_read_at = now;
+  return true;
 }
 
 void LogComError(const _com_error& error) {

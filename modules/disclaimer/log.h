@@ -69,6 +69,9 @@ class Log {
   const void* owner_;
 };
 
+// At most once a second, for reading the registry takes as long as stamping a mail.
+bool IsDebugLevelDue();
+
 void LogComError(const _com_error& error);
 void LogProviderError(const _com_error& error);  // of a database
 

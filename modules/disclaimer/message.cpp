@@ -59,7 +59,7 @@ HRESULT CMTAMMessage::IM(CMTAMContext* context, VARIANT* channels, DWORD flags, 
 }
 
 void CMTAMMessage::Refresh(bool is_asked_for) const {
-  log_.FollowDebugLevel();
+  if (is_asked_for || IsDebugLevelDue()) log_.FollowDebugLevel();
   log_.Detail(u"Calling parent context RefreshContext Method.");
   if (is_asked_for || m_pCx->is_out_of_date()) m_pCx->RefreshContext();
 }

@@ -128,6 +128,9 @@ TEST_F(DisclaimerTest, ChangesNoMoreOfAPartThanItMust) {
       {{.html = "€", .encoding = 2},
        type("html; charset=latin1") + "\r\n</body></body>",
        type("html; charset=latin1") + "\r\n</body>&#8364;" + Marker() + "</body>"},
+      {{.text = "€", .position = 1},
+       mime + eight + type("plain; charset=gb2312") + "\r\n\xD6\xD0",
+       mime + eight + type("plain; charset=\"utf-8\"") + "\r\n€\r\n\r\n中"},
       // Other parameters stay, in one field.
       {{.text = "€", .position = 1},
        mime + eight + type("html") + type("plain;\r\n\tformat=flowed; CHARSET=latin1; x=\"a;\tcharset=b\"") +

@@ -18,6 +18,7 @@ constexpr DWORD kUsAscii = 20127;
 constexpr DWORD kLatin1 = 28591;
 constexpr DWORD kWindows1252 = 1252;
 constexpr DWORD kIso2022Jp = 50220;
+constexpr DWORD kGb2312 = 936;
 constexpr DWORD kUtf16 = 1200;
 constexpr DWORD kUtf16Be = 1201;
 constexpr DWORD kUtf32 = 12000;
@@ -148,7 +149,10 @@ std::string Body::charset() const {
 }
 
 text::Encoded Body::Encode(std::u16string_view text, text::Lacking lacking) const {
-  return Converted(text::EncodeExactly(code_page_, text, lacking));
+  text::Encoded encoded = Converted(text::EncodeExactly(code_page_, text, lacking));
+  // The code page has a euro sign, but many readers of gb2312 have none.
+  if (code_page_ == kGb2312 && text.find(u'€') != kNowhere) encoded.is_exact = false;
+  return encoded;
 }
 
 void Body::SwitchToUtf8() {

@@ -93,6 +93,7 @@ TEST_F(ServedDisclaimersTest, ALaterAttemptChangesNothing) {
   suite_.Start();
   EXPECT_EQ(DescribeMail(MailAt(next_hop_, 0)), kStamped);
   EXPECT_THAT(MailAt(mail_server, 0), EndsWith(kLetter.body));
+  suite_.Stop();
 }
 
 TEST_F(ServedDisclaimersTest, ASignedMailStillVerifies) {

@@ -5,6 +5,7 @@
 #include "platform/system/trace.h"
 #include "platform/text/compare.h"
 #include "platform/text/format.h"
+#include "platform/text/glob.h"
 
 namespace {
 
@@ -43,6 +44,9 @@ void CPatternMatcher::AddPattern(std::u16string_view entry) {
     endings_.insert(ending);
     return;
   }
+  // As an expression, "*@*.org" would keep the filters busy for minutes with one mail's long addresses.
+  const std::u16string glob = folded.starts_with(u'^') ? folded.substr(1) : u'*' + folded;
+  if (glob.find_first_of(u"^$|\\") == glob.npos) return globs_.push_back(glob);
   try {
     // A line break in an address is not its end.
     expressions_.push_back({text::Regex(u"(?-m)" + ToPattern(folded), text::Regex::kDotMatchesLineBreaks), index});
@@ -56,6 +60,7 @@ bool CPatternMatcher::IsMatch(std::u16string_view value) const {
   if (entries_ == 0) return false;
   const std::u16string folded = text::FoldCase(value);
   return HasKnownEnding(folded) ||
+         std::ranges::any_of(globs_, [&](const std::u16string& glob) { return text::MatchesGlob(folded, glob); }) ||
          std::ranges::any_of(expressions_, [&](const Expression& expression) { return Finds(expression, folded); });
 }
 

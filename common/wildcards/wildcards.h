@@ -38,8 +38,9 @@ class CPatternMatcher {
 
   Tracing tracing_ = Tracing::kOff;
   size_t entries_ = 0;
-  std::unordered_set<std::u16string, Hash, std::equal_to<>> endings_;  // with their case folded, like the expressions
+  std::unordered_set<std::u16string, Hash, std::equal_to<>> endings_;  // with their case folded, like all entries
   std::set<size_t> ending_sizes_;
+  std::vector<std::u16string> globs_;  // for the whole text
   std::vector<Expression> expressions_;
 };
 

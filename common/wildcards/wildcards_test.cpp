@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "platform/text/convert.h"
 
 namespace {
@@ -41,6 +43,33 @@ TEST(Wildcards, AreTiedToTheEnd) {
     matcher.AddPattern(c.entry);
     EXPECT_EQ(matcher.IsMatch(c.address), c.match) << text::ToUtf8(c.entry) << " " << text::ToUtf8(c.address);
   }
+}
+
+// A "$" at its end changes nothing of an entry's meaning, but makes it an expression.
+TEST(Wildcards, MeanWhatTheirExpressionsMean) {
+  std::minstd_rand random;
+  const auto draw = [&](std::u16string_view alphabet) {
+    std::u16string text(1 + random() % 6, u' ');
+    for (char16_t& c : text) c = alphabet[random() % alphabet.size()];
+    return text;
+  };
+  for (int round = 0; round < 3000; ++round) {
+    const std::u16string entry = (round % 3 == 0 ? u"^" : u"") + draw(u"aA.@**?"), address = draw(u"aab.@\n");
+    CPatternMatcher plain, expression;
+    plain.AddPattern(entry);
+    expression.AddPattern(entry + u'$');
+    EXPECT_EQ(plain.IsMatch(address), expression.IsMatch(address)) << text::ToUtf8(entry + u' ' + address);
+  }
+}
+
+// A search with an expression would give up, and a listed sender pass.
+TEST(Wildcards, NoAddressIsTooLong) {
+  CPatternMatcher matcher;
+  matcher.AddPattern(u"*a*b*c*");
+  std::u16string address = u"abc";
+  for (int i = 0; i < 100'000; ++i) address += u"ab";
+  EXPECT_TRUE(matcher.IsMatch(address));
+  EXPECT_FALSE(matcher.IsMatch(address.substr(3)));
 }
 
 TEST(Wildcards, OneBadEntryHarmsNoOther) {

@@ -11,41 +11,13 @@
 #include "platform/system/file.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/glob.h"
 
 namespace sys {
 namespace {
 
-// Units of the character that starts at `position`.
-size_t CharacterLength(std::u16string_view text, size_t position) {
-  const bool pair =
-      (text[position] & 0xFC00) == 0xD800 && position + 1 < text.size() && (text[position + 1] & 0xFC00) == 0xDC00;
-  return pair ? 2 : 1;
-}
-
-// Both texts are folded. When a character doesn't fit, the last "*" takes one more, so no text needs exponential time.
 bool MatchesFolded(std::u16string_view name, std::u16string_view pattern) {
-  if (pattern == u"*.*") return true;
-  size_t at = 0, in_pattern = 0;
-  size_t star = pattern.npos, star_end = 0;  // the last "*", and the end of what it has taken
-  while (at < name.size()) {
-    if (in_pattern < pattern.size() && pattern[in_pattern] == '*') {
-      star = in_pattern++;
-      star_end = at;
-    } else if (in_pattern < pattern.size() && pattern[in_pattern] == '?') {
-      at += CharacterLength(name, at);
-      ++in_pattern;
-    } else if (in_pattern < pattern.size() && pattern[in_pattern] == name[at]) {
-      ++at;
-      ++in_pattern;
-    } else if (star != pattern.npos) {
-      star_end += CharacterLength(name, star_end);
-      at = star_end;
-      in_pattern = star + 1;
-    } else {
-      return false;
-    }
-  }
-  return pattern.find_first_not_of('*', in_pattern) == pattern.npos;
+  return pattern == u"*.*" || text::MatchesGlob(name, pattern);
 }
 
 text::FileTime TimeOf(const statx_timestamp& time) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "modules/framework/text.h"
+#include "platform/ado/locked_error.h"
 #include "platform/system/clock.h"
 #include "platform/system/path.h"
 #include "platform/text/compare.h"
@@ -31,10 +32,12 @@ void AutoAllowDatabase::Open() {
   try {
     database_.GetConnection()->Open(source);
     SetPatience(true);
+  } catch (const ado::LockedError& error) {
+    database_.logger().WriteErrorF(u"%s", error.Description());
+    locked_at_ = sys::TickCount();
   } catch (const _com_error& error) {
     database_.logger().WriteErrorF(u"%s", error.Description());
-    if (!error.Description().ends_with(u"is locked.")) throw;
-    locked_at_ = sys::TickCount();
+    throw;
   }
 }
 

@@ -141,4 +141,15 @@ TEST_F(WhitelistTest, OpensAFileLaterThatWasLockedAtTheStart) {
   EXPECT_TRUE(IsWelcome());
 }
 
+TEST_F(WhitelistTest, OpensAFileLaterThatWasInExclusiveUseAtTheStart) {
+  Learn("from@header.example");
+  {
+    const std::shared_ptr<void> use = ado::TryExclusiveUse(sys::JoinPath(scene_.folder(), "autoallow.mdb"));
+    ASSERT_TRUE(use);
+    EXPECT_FALSE(IsWelcome());
+  }
+  scene_.clock().Sleep(60'000);
+  EXPECT_TRUE(IsWelcome());
+}
+
 }  // namespace

@@ -5,6 +5,7 @@
 #include "platform/ado/collation.h"
 #include "platform/ado/file/dialect.h"
 #include "platform/ado/file/values.h"
+#include "platform/ado/locked_error.h"
 #include "platform/ado/sql.h"
 #include "platform/com/error.h"
 #include "platform/text/convert.h"
@@ -15,9 +16,12 @@ namespace {
 constexpr int kInstructionsAtATime = 1000;
 constexpr int kLongestPauseMilliseconds = 10;
 
+std::u16string CouldNotOpen(const std::string& path, std::u16string_view why) {
+  return u"Could not open the database '" + text::FromUtf8(path) + u"': " + std::u16string(why) + u".";
+}
+
 [[noreturn]] void FailToOpen(const std::string& path, std::u16string_view why) {
-  throw _com_error(E_FAIL,
-                   u"Could not open the database '" + text::FromUtf8(path) + u"': " + std::u16string(why) + u".");
+  throw _com_error(E_FAIL, CouldNotOpen(path, why));
 }
 
 void TypeIndicator(sqlite3_context* context, int, sqlite3_value** arguments) noexcept {
@@ -67,6 +71,8 @@ FileProvider::FileProvider(const std::string& path, Options options) : options_(
     // Reads the schema, so that a damaged file shows here.
     const StatementInUse pages = Prepared("PRAGMA page_count");
     if (!Step(pages.get()) || sqlite3_column_int64(pages.get(), 0) == 0) throw _com_error(E_FAIL, u"the file is empty");
+  } catch (const LockedError& error) {
+    throw LockedError(CouldNotOpen(path, error.Description()));
   } catch (const _com_error& error) {
     FailToOpen(path, error.Description());
   }
@@ -74,7 +80,7 @@ FileProvider::FileProvider(const std::string& path, Options options) : options_(
 
 void FileProvider::AwaitUse(const std::string& path) {
   for (int pauses = 0; !(options_.is_exclusive ? use_.TryExclusive() : use_.TryShared()); ++pauses) {
-    if (options_.is_exclusive || !PauseForOthers(pauses)) FailToOpen(path, u"it is in use");
+    if (options_.is_exclusive || !PauseForOthers(pauses)) throw LockedError(CouldNotOpen(path, u"it is in use"));
   }
 }
 

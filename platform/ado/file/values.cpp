@@ -1,6 +1,7 @@
 #include "platform/ado/file/values.h"
 
 #include "platform/ado/ado.h"
+#include "platform/ado/locked_error.h"
 #include "platform/ado/sql.h"
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"
@@ -42,8 +43,10 @@ LONG IndicatorOfColumn(std::string_view declaration) {
 }
 
 void Fail(sqlite3* database) {
-  const bool is_statements_fault = sqlite3_errcode(database) == SQLITE_ERROR;
-  throw _com_error(is_statements_fault ? kBadStatement : E_FAIL, text::FromUtf8(sqlite3_errmsg(database)));
+  const int code = sqlite3_errcode(database);
+  const std::u16string why = text::FromUtf8(sqlite3_errmsg(database));
+  if (code == SQLITE_BUSY) throw LockedError(why);
+  throw _com_error(code == SQLITE_ERROR ? kBadStatement : E_FAIL, why);
 }
 
 bool Step(sqlite3_stmt* statement) {

@@ -88,6 +88,8 @@ HRESULT MailshellContext::ScorvaneInitJob() {
     profile_.Refresh();
     Init();
     DumpEngineConf(log_, engine().get());
+    // The signal for an update is lost when it comes while no module runs.
+    if (engine() && OffersOtherRules(profile_.local_path(), *engine())) MergeAndReload();
   });
   log_.WriteInfoF(u"Setting Initialization Complete Event to [Set]");
   init_complete_.Set();
@@ -95,7 +97,7 @@ HRESULT MailshellContext::ScorvaneInitJob() {
   return result;
 }
 
-// An update that was signalled before the stop is still loaded: nobody would signal it again.
+// An update that was signalled before the stop is still loaded: the other contexts would not hear of it.
 void MailshellContext::ScorvaneUpdateJob() {
   log_.WriteInfoF(u"Starting Update Loading thread ...");
   do {
@@ -122,6 +124,10 @@ void MailshellContext::Init() {
 void MailshellContext::LoadUpdates() {
   log_.WriteInfoF(u"[LoadUpdates] Update event triggered");
   const std::lock_guard hold(TheContexts().lock);
+  MergeAndReload();
+}
+
+void MailshellContext::MergeAndReload() {
   std::optional<Merge> merge(std::in_place, log_, data_path_);
   if (merge->MergeUpdates(profile_.local_path(), engine().get())) {
     const bool is_loaded = ReloadEngine();

@@ -28,6 +28,7 @@ class MailshellContext {
   void ScorvaneUpdateJob();
   void Init();
   void LoadUpdates();
+  void MergeAndReload();  // under the lock of all contexts
   bool ReloadEngine();
   void Record(bool is_loaded);
 

@@ -34,6 +34,16 @@ int RuleFileNumber(std::string_view name) {
 
 }  // namespace
 
+bool OffersOtherRules(const std::string& update_folder, const Mailshell& engine) {
+  if (update_folder.empty()) return false;
+  int number = 0;
+  for (const std::string& offered : ReadUpdateContextFile(update_folder)) {
+    ++number;
+    if (!offered.empty() && offered != RuleVersion(&engine, number)) return true;
+  }
+  return false;
+}
+
 Merge::~Merge() {
   for (const auto& [path, content] : replaced_) {
     if (content ? sys::ReplaceFile(path, *content) : sys::DeleteFile(path)) continue;

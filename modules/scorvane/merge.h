@@ -11,6 +11,9 @@
 
 namespace scorvane {
 
+// Whether the update folder's context file names a version of a rule file that is not the engine's.
+bool OffersOtherRules(const std::string& update_folder, const Mailshell& engine);
+
 // Unless it is kept, its end puts back what it has replaced: the next start must find rules that load.
 class Merge {
  public:

@@ -59,18 +59,33 @@ TEST_F(ScorvaneUpdateTest, OneSignalBringsNewRulesToEveryContextWhileMailFlows) 
 }
 
 TEST_F(ScorvaneUpdateTest, RulesThatDoNotLoadLeaveThoseInUseAlsoForTheNextStart) {
-  Fetch("sc12.rules", kSecondRules);
-  Fetch("sc13.rules", kSecondRules);
-  sys::ReplaceFile(updates_ + "/sc13.rules", "second\nLOANS 90 te");
-  for (int start = 0; start < 2; ++start) {
-    const Chain chain;
-    EXPECT_TRUE(chain.Judge({"pills"}));
-    EXPECT_EQ(Signal(), "2");
-    EXPECT_TRUE(chain.Judge({"pills"}));
-    EXPECT_FALSE(chain.Judge({"loans"}));
+  for (const bool is_first_start : {true, false}) {
+    {
+      const Chain chain;
+      EXPECT_TRUE(chain.Judge({"pills"}));
+      if (is_first_start) {
+        Fetch("sc12.rules", kSecondRules);
+        Fetch("sc13.rules", kSecondRules);
+        sys::ReplaceFile(updates_ + "/sc13.rules", "second\nLOANS 90 te");
+      }
+      EXPECT_EQ(Signal(), "2");
+      EXPECT_TRUE(chain.Judge({"pills"}));
+      EXPECT_FALSE(chain.Judge({"loans"}));
+    }
     EXPECT_EQ(Profile(u"currentversion"), "first");
     EXPECT_THAT(FilesIn(core_), ElementsAre(kFirstRules));
   }
+}
+
+TEST_F(ScorvaneUpdateTest, RulesFetchedWhileNoModuleRanAreMergedAtTheNextStartOnly) {
+  Fetch("sc12.rules", kSecondRules);
+  for (const char* result : {"0", "-1"}) {
+    Configure(u"UPDATE au_profiles SET lastattemptresult = -1");
+    EXPECT_TRUE(Chain().Judge({"pills"}));  // its end waits for the merge
+    EXPECT_EQ(Profile(u"currentversion"), "second");
+    EXPECT_EQ(Profile(u"lastattemptresult"), result);
+  }
+  EXPECT_TRUE(Chain().Judge({"loans"}));
 }
 
 TEST_F(ScorvaneUpdateTest, AnUpdateMendsAFailedStart) {

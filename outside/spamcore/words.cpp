@@ -30,7 +30,8 @@ enum class Role : std::uint64_t {
   kDisguise
 };
 
-constexpr size_t kLongestRun = 3;  // of a sign: more of it says no more
+constexpr size_t kLongestRun = 3;        // of a sign: more of it says no more
+constexpr size_t kWordsOfASentence = 6;  // tags and styles seldom have so many in a row
 
 // The text does not say whether it is HTML, and "<ann@example.com>" in a plain one is no tag. These elements tell.
 constexpr Text kCommonElements[] = {u"a", u"b",    u"body", u"br", u"center", u"div",   u"font",  u"head", u"html",
@@ -164,6 +165,31 @@ bool IsHtml(Text text) {
     }
   }
   return false;
+}
+
+size_t CountWords(Text text) {
+  size_t words = 0;
+  Class before = Class::kBlank;
+  for (Character next; !text.empty(); text.remove_prefix(next.units)) {
+    next = First(text);
+    words += next.is == Class::kSingle || (IsInWord(next.is) && before == Class::kBlank);
+    before = next.is;
+  }
+  return words;
+}
+
+// The stretches of a page's source that read like sentences, wherever they stand.
+std::u16string RunningText(Text source) {
+  const auto is_markup = [](char16_t c) {
+    return c == u'<' || c == u'>' || c == u'{' || c == u'}' || c == u'=' || c == u';';
+  };
+  std::u16string running;
+  for (auto at = source.begin(); at != source.end(); at = std::find_if_not(at, source.end(), is_markup)) {
+    const Text stretch(at, std::find_if(at, source.end(), is_markup));
+    if (CountWords(stretch) >= kWordsOfASentence) running.append(stretch).append(1, u' ');
+    at += stretch.size();
+  }
+  return running;
 }
 
 // Drops repeats. The table's order differs from process to process, so that no sender can make its entries collide.
@@ -320,6 +346,10 @@ std::vector<Token> TokensOf(std::string_view bytes) {
     const html::Content page = html::Read(text);
     tokenizer.AddText(page.text);
     for (const std::u16string& link : page.links) tokenizer.AddLink(link);
+    // Markup in a subject or a plain body hides nothing from the recipient. That may be so when the source has more to
+    // read than the page.
+    const std::u16string running = RunningText(text);
+    if (CountWords(running) > CountWords(page.text)) tokenizer.AddText(running);
   } else {
     tokenizer.AddText(text);
   }

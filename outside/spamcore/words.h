@@ -15,6 +15,7 @@ namespace Spamcore {
 //   blanks between its words, each character is a word;
 // - runs of a sign, such as "!!!", and the forms of numbers, such as "$999";
 // - the hosts of links, their domains, and the words in their paths.
+// Markup is left out, but sentences in it count when it hides much of the text.
 // None for a text without a letter or a digit.
 std::vector<Token> TokensOf(std::string_view text);
 

@@ -53,11 +53,16 @@ void GiveUp() {
   com::EndLocalServer(CLSID_ScanEngine, "The scan host is ended.");
 }
 
+// Where a list's mail, a trainer or an update leaves a hidden file when its process is killed.
+constexpr const char* kSweptFolders[] = {listroute::kIncomingFolder, "Data", "spamscore/core", "spamscore/updates"};
+
 // The other services outlast the last scan, which may need them.
 void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
   std::optional<ServiceKeeper> services;
   smtp::ServiceSettings settings = smtp::ReadServiceSettings(ProductKey() + u"\\Smtp");
-  settings.swept_folders = {sys::JoinPath(sys::InstallationFolder(), listroute::kIncomingFolder)};
+  for (const char* folder : kSweptFolders) {
+    settings.swept_folders.push_back(sys::JoinPath(sys::InstallationFolder(), folder));
+  }
   const smtp::EventHandlers handlers = smtp::LoadEventHandlers(ProductKey() + kEventBindings, Say);
   const OwnDomains domains(Say);
   const RobotAddress robot(Say);

@@ -1,10 +1,13 @@
 // Training changes the verdicts of a running service.
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "modules/tokengen/tokengen.h"
 #include "outside/spamcore/testing/training.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
+#include "platform/system/file.h"
 #include "tests/served_suite.h"
 
 namespace {
@@ -74,6 +77,14 @@ TEST_F(BayesianFilter, LearnsWhileTheServiceRuns) {
 
   ASSERT_EQ(Teach(files_.good, std::vector(50, TokenTexts(SpamText, 1, 1000)[0])), S_OK);
   EXPECT_TRUE(Within([&] { return !Tags(SpamText); }));
+}
+
+TEST_F(BayesianFilter, TheServiceRemovesWhatAKilledTrainerLeft) {
+  const std::filesystem::path left = std::filesystem::path(files_.spam).replace_filename(".{A}");
+  ASSERT_TRUE(sys::ReplaceFile(left, "half a token file"));
+  std::filesystem::last_write_time(left, std::chrono::file_clock::now() - std::chrono::days(2));
+  Start();
+  EXPECT_TRUE(Within([&] { return !std::filesystem::exists(left); }));
 }
 
 }  // namespace

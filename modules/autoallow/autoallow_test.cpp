@@ -81,7 +81,8 @@ TEST_F(AutoAllowTest, SavesWhenEnoughAddressesOrSecondsHaveGathered) {
 }
 
 TEST_F(AutoAllowTest, AFullTableLosesThoseWhoWereNotWrittenToForLongest) {
-  testing_support::TestClock clock(sys::FileTimeOf(1'800'000'000, 0));  // dates before 1900 count their hours backwards
+  // Dates before 1900 count their hours backwards. The clock has to outlive the engine, whose timers read it.
+  static testing_support::TestClock clock(sys::FileTimeOf(1'800'000'000, 0));
   Set("max_cachesize = 0, max_records = 3");
   for (const auto& recipients :
        std::vector<std::vector<std::string>>{{"a@x"}, {"b@x", "b@x", "c@x"}, {"a@x"}, {"d@x"}}) {

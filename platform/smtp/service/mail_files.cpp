@@ -40,14 +40,17 @@ struct FirstFile {
     Check(file.Open(sys::JoinPath(folder, id + kMailExtension), {}));
     const ULONGLONG size = file.Size().value_or(0);
     Require(size >= kLastLine);
-    record_end = size - kLastLine;
-    last_line = ReadAt(&file, record_end, kLastLine);
+    last_line = ReadAt(&file, size - kLastLine, kLastLine);
+    is_record_alone = last_line.ends_with("\nend\n") && ReadMailRecord(ReadAt(&file, 0, size));
+    record_end = is_record_alone ? size : size - kLastLine;
+    if (is_record_alone) return;
     const auto [end, error] = std::from_chars(last_line.data(), &last_line.back(), mail_size);
     Require(error == std::errc() && *end == ' ' && mail_size < record_end);
   }
   std::string Record() { return ReadAt(&file, mail_size, record_end - mail_size); }
 
   sys::File file;
+  bool is_record_alone = false;
   ULONGLONG mail_size = 0;
   ULONGLONG record_end = 0;
   std::string last_line;
@@ -65,6 +68,7 @@ void WriteEnding(sys::File* file, ULONGLONG mail_size, std::string_view record) 
 void RequireWholeMail(const std::string& folder, const std::string& id) {
   if (sys::FileExists(sys::JoinPath(folder, id + kRecordExtension))) return;  // that was written after the flush
   FirstFile first(folder, id);
+  if (first.is_record_alone) return;  // that got its name after the flush
   Require(first.last_line == LastLine(&first.file, first.record_end, first.mail_size));
 }
 

@@ -4,6 +4,8 @@
 //                checksum of all before. A mail is in the queue as long as this file is there
 //   ID.record    the record that counts, once it was saved again
 //   ID.1.eml …   a mail that is arriving, or content that a handler has changed
+//
+// An older version may have left an ID.mail that holds only the record, which then names an ID.1.eml as the content.
 #pragma once
 
 #include <optional>

@@ -9,6 +9,7 @@
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
 #include "platform/system/threads.h"
+#include "platform/text/format.h"
 
 namespace {
 
@@ -286,6 +287,30 @@ TEST_F(ServiceTest, StartsWithWhatAKilledServiceLeft) {
   } catch (const std::runtime_error& error) {
     EXPECT_THAT(error.what(), HasSubstr("Process " + std::to_string(getpid())));
   }
+}
+
+TEST_F(ServiceTest, DeliversWhatAnOlderVersionLeftInTheQueue) {
+  ASSERT_TRUE(sys::MakeFolder(QueueFolder()));
+  sys::ReplaceFile(sys::JoinPath(QueueFolder(), "0A.2.eml"), "Subject: old\r\n\r\ntext\r\n");
+  const std::string arrival(reinterpret_cast<const char*>(&smtp_testing::kNow), sizeof smtp_testing::kNow);
+  std::string record = "quillon mail 1\ncontent 0A.2.eml\nattempts 1\nproperty 1002 ann@here%00\nproperty 1019 ";
+  for (const char c : arrival) record += text::Format("%%%02X", BYTE(c));
+  sys::ReplaceFile(sys::JoinPath(QueueFolder(), "0A.mail"), record +
+                                                                "\n"
+                                                                "recipient done\nproperty 2009 cy@here%00\n"
+                                                                "recipient waiting\nproperty 2009 bob@here%00\n"
+                                                                "recipient waiting\nproperty 2009 eve@there%00\nend\n");
+  Start();
+  ASSERT_TRUE(IsTold("next attempt")) << Journal();
+  service_.reset();
+
+  settings_.next_hop = "smtp://" + next_hop_.address();
+  Start();
+  ASSERT_TRUE(IsQueueEmpty()) << Journal();
+  EXPECT_THAT(MailsOf("bob@here"), ElementsAre("Return-Path: <ann@here>\r\nSubject: old\r\n\r\ntext\r\n"));
+  EXPECT_THAT(MailsOf("cy@here"), IsEmpty());
+  ASSERT_EQ(next_hop_.mails().size(), 1u);
+  EXPECT_EQ(next_hop_.mails()[0].text, "Subject: old\r\n\r\ntext\r\n");
 }
 
 TEST_F(ServiceTest, ClientsThatMisbehaveDisturbNobody) {

@@ -137,6 +137,7 @@ std::string Session::Recipient(std::string_view argument) {
 // Empty for one who is welcome.
 std::string Session::RefusalOf(const std::string& recipient) const {
   if (origin_.recipients.size() >= kMostRecipients) return "452 The mail has too many recipients";
+  if (!IsOneAddress(recipient)) return "553 5.1.3 The address is malformed";
   if (rules_.is_local(recipient)) return "";
   if (!client_.may_relay) return "550 5.7.1 You cannot send mail to other places from here";
   const bool has_way =

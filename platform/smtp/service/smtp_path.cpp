@@ -38,4 +38,13 @@ std::optional<Path> ParsePath(std::string_view word, std::string_view argument) 
   return Path{std::string(address), text::Trim(rest)};
 }
 
+bool IsOneAddress(std::string_view address) {
+  size_t plain = 0;
+  if (address.starts_with('"')) {
+    for (plain = 1; plain < address.size() && address[plain] != '"';) plain += address[plain] == '\\' ? 2 : 1;
+    ++plain;
+  }
+  return address.find_first_of(" ,;<>()\"\\", plain) == address.npos;
+}
+
 }  // namespace smtp

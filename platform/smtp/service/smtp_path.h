@@ -15,4 +15,8 @@ struct Path {
 // Nothing when the argument doesn't begin with the word ("FROM:"), or has no address in angle brackets.
 std::optional<Path> ParsePath(std::string_view word, std::string_view argument);
 
+// Whether it is still one address, and the same, when it stands in a list: what parts or brackets addresses there may
+// only stand in a quoted local part.
+bool IsOneAddress(std::string_view address);
+
 }  // namespace smtp

@@ -43,7 +43,7 @@ std::u16string ListOf(const std::vector<std::string>& recipients) {
 }  // namespace
 
 void SubmitFeedback(context::CModuleContext* module, const VARIANT* channels, const std::string& sender,
-                    const std::vector<std::string>& recipients, IStream* mail) {
+                    const std::vector<std::string>& recipients, IStream* mail, bool is_junk) {
   const auto trace = [&]<class... T>(std::u16string_view format, const T&... values) {
     module->Trace(u"CLRoute2::ProcessMessage, Listsvc Feedback ... %s", text::Format(format, values...));
   };
@@ -63,6 +63,7 @@ void SubmitFeedback(context::CModuleContext* module, const VARIANT* channels, co
   const std::u16string list = ListOf(recipients);
   write(PSM_PROP_OPERATIONS_ADD_SKIP_QL, com::Variant(1));
   write(PSM_PROP_OPERATIONS_ADD_TICKET, com::Variant(1));
+  if (is_junk) write(PSM_PROP_OPERATIONS_MARK_AS_JUNK, com::Variant(1));
   if (is_new) write(PSM_PROP_OPERATIONS_USE_REPLAY_PICKUP_DIR, com::Variant(0));
   write(PSM_PROP_OPERATIONS_USE_SIMPLE_PICKUP_DIR, com::Variant(is_new ? 1 : 0));
   write(PSM_PROP_STREAMS_STREAM_TYPE, com::Variant(0));

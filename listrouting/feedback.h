@@ -12,6 +12,6 @@ namespace listroute {
 // `channels` are those of the engine. Success means that the copy lies in the pickup folder, complete; a failure raises
 // a _com_error, and there is none.
 void SubmitFeedback(context::CModuleContext* module, const VARIANT* channels, const std::string& sender,
-                    const std::vector<std::string>& recipients, IStream* mail);
+                    const std::vector<std::string>& recipients, IStream* mail, bool is_junk);
 
 }  // namespace listroute

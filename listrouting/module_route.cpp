@@ -2,9 +2,11 @@
 
 #include "listrouting/feedback.h"
 #include "mta/bag.h"
+#include "mta/deeds.h"
 #include "mta/module.h"
 #include "mta/mta.h"
 #include "mta/properties.h"
+#include "outside/scanfw/actions.h"
 #include "platform/com/safearray.h"
 #include "platform/text/convert.h"
 
@@ -24,6 +26,12 @@ std::vector<CLRouteRecipient> ReadAddresses(const std::optional<com::Variant>& v
     addresses.push_back({text::ToAnsi(com::View(texts[count + i])), is_number ? flags.ulVal : 0});
   }
   return addresses;
+}
+
+// That mark is not in the mail's text, so a copy doesn't have it by itself.
+bool IsMarkedAsJunk(IPropertyBag* bag) {
+  return std::ranges::any_of(ReadDeeds(ReadText(bag, ORVEL_MTAMSGPROPS_DEEDS)),
+                             [](const Deed& deed) { return deed.actions & QLS_ACTION_MOVE_TO_JUNK; });
 }
 
 }  // namespace
@@ -47,7 +55,7 @@ DWORD CLRoute2::ProcessRecipients() {
 
 // The list server sees its file only when the others have their copy. So no failure leaves anybody without the mail,
 // and hardly any sends it twice.
-void CLRoute2::ProcessMessage(const VARIANT* channels, IStream* mail) {
+void CLRoute2::ProcessMessage(const VARIANT* channels, IStream* mail, bool is_junk) {
   std::vector<std::string> lists, others;
   for (const CLRouteRecipient& recipient : envelope_.recipients) {
     (recipient.flags & rcpt_action_submit_to_listsvc ? lists : others).push_back(recipient.address);
@@ -55,7 +63,7 @@ void CLRoute2::ProcessMessage(const VARIANT* channels, IStream* mail) {
   const std::string& sender = envelope_.sender.address;
   smtp::MailFile file;
   context_.submitter().Write(sender, lists, mail, &file);
-  if (!others.empty()) SubmitFeedback(&log_, channels, sender, others, mail);
+  if (!others.empty()) SubmitFeedback(&log_, channels, sender, others, mail, is_junk);
   context_.submitter().HandOver(&file);
 }
 
@@ -93,7 +101,7 @@ DWORD CLRouteDriverMTA::processMessage(const VARIANT* channels, IPropertyBag* ba
     return kModuleStop;
   }
   log_.Trace(u"CLRouteDriverMTA::processMessage,Routing required.");
-  route.ProcessMessage(channels, mail_.get());
+  route.ProcessMessage(channels, mail_.get(), IsMarkedAsJunk(bag));
   log_.Trace(u"CLRouteDriverMTA::processMessage...ok");
   return kModuleDelete | kModuleStop;
 }

@@ -17,7 +17,7 @@ class CLRoute2 {
   DWORD ProcessRecipients();  // bits of FLAGS_PROCESS_RECIPIENTS
   // Both the list server and the other recipients have the mail when it returns. A failure raises a _com_error; the
   // mail then has to go its usual way.
-  void ProcessMessage(const VARIANT* channels, IStream* mail);
+  void ProcessMessage(const VARIANT* channels, IStream* mail, bool is_junk);
 
  private:
   CLRouteContextMTA& context_;

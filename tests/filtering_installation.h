@@ -20,6 +20,8 @@ class FilteringInstallation : public scanhost_testing::HostInstallation {
     setup::BindSinks(kProduct);
   }
 
+  void AddListRouting() const { Engine(u"Inbound").SetText(u"listroute", u"10000;listroute.dll"); }
+
   // For mail that header checking objects to, from the next start of the scan host on.
   void ChooseActions(DWORD actions) const { Configure(text::Format(u"UPDATE actions SET actionsflag = %lu", actions)); }
 

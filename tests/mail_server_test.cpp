@@ -46,4 +46,22 @@ INSTANTIATE_TEST_SUITE_P(ServeTest, MailServerTest,
                                          Marking{QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER,
                                                  "X-Quillon-Folder: Spam/Old\r\n"}));
 
+using ListAndUserTest = suite_testing::ServeTest;
+
+TEST_F(ListAndUserTest, TheUsersCopyOfJunkKeepsItsMark) {
+  testing_support::MailServer mail_server;
+  Service::Set(u"MailServer", u"smtp://" + text::FromUtf8(mail_server.address()));
+  installation_.ChooseActions(QLS_ACTION_MOVE_TO_JUNK);
+  installation_.AddListRouting();
+  std::filesystem::create_directories(sys::JoinPath(installation_.folder(), "listsvc/Incoming"));
+  installation_.Configure(u"INSERT INTO ls_settings VALUES ('club', 'localhost')");
+  Service service;
+  testing_support::SmtpClient(service.address())
+      .SendMail("ann@example.com", {"club@localhost", "bob@localhost"}, "From: ann..b@x\r\n\r\ntext\r\n");
+  WaitFor(service, "delivered to bob@localhost");
+  ASSERT_EQ(mail_server.mails().size(), 1u);
+  EXPECT_THAT(mail_server.mails()[0].recipients, testing::ElementsAre("<bob@localhost>"));
+  EXPECT_THAT(mail_server.mails()[0].text, StartsWith("X-Spam-Flag: YES\r\n"));
+}
+
 }  // namespace

@@ -18,6 +18,8 @@ constexpr PropertyName PSM_PROP_RECIPIENTS_RECEIVERS =
 constexpr PropertyName PSM_PROP_STREAMS_STREAM_TYPE = u"/contentsecurity/psm/streams/streamtype";  // 1: an ADO stream
 constexpr PropertyName PSM_PROP_OPERATIONS_ADD_SKIP_QL =
     u"/contentsecurity/psm/operations/add-skip-ql";  // other than 0: the mail is not scanned
+constexpr PropertyName PSM_PROP_OPERATIONS_MARK_AS_JUNK =
+    u"/contentsecurity/psm/operations/mark-as-junk";  // other than 0: it is delivered as junk
 constexpr PropertyName PSM_PROP_OPERATIONS_ADD_TICKET = u"/contentsecurity/psm/operations/add-ticket";
 constexpr PropertyName PSM_PROP_OPERATIONS_USE_ALK = u"/contentsecurity/psm/operations/use-alk";
 constexpr PropertyName PSM_PROP_OPERATIONS_USE_REPLAY_PICKUP_DIR = u"/contentsecurity/psm/operations/replaypickupdir";

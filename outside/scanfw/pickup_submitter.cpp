@@ -22,8 +22,9 @@ HRESULT PickupSubmitter::SubmitPickupStreamEx(IPropertyBag* bag, IUnknown* messa
   return com::Guard([&] {
     const com::Ptr<IStream> stream = com::Ptr<IUnknown>(message).As<IStream>();
     const bool is_own = ReadNumber(bag, PSM_PROP_OPERATIONS_ADD_SKIP_QL) != 0;
-    const smtp::Envelope envelope = {AddressIn(ReadText(bag, PSM_PROP_RECIPIENTS_SENDER)),
-                                     AddressesIn(Read(bag, PSM_PROP_RECIPIENTS_RECEIVERS))};
+    const smtp::Envelope envelope = {.sender = AddressIn(ReadText(bag, PSM_PROP_RECIPIENTS_SENDER)),
+                                     .receivers = AddressesIn(Read(bag, PSM_PROP_RECIPIENTS_RECEIVERS)),
+                                     .is_junk = ReadNumber(bag, PSM_PROP_OPERATIONS_MARK_AS_JUNK) != 0};
     return smtp::PutIntoPickupFolder(envelope, stream.get(), is_own ? kOwnMailPrefix : "");
   });
 }

@@ -46,6 +46,7 @@ std::string EnvelopeText(const Envelope& envelope) {
   std::string text = "x-sender:" + (envelope.sender.empty() ? "<>" : envelope.sender) + "\r\n";
   for (const std::string& receiver : envelope.receivers) text += "x-receiver:" + receiver + "\r\n";
   if (!envelope.mailbox_folder.empty()) text += "x-orvel-folder:" + OnOneLine(envelope.mailbox_folder) + "\r\n";
+  if (envelope.is_junk) text += "x-orvel-junk:yes\r\n";
   return text += "x-orvel-smtp: end\r\n";
 }
 

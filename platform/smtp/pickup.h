@@ -3,6 +3,7 @@
 //   x-sender:ann@example.com          <> for the null sender
 //   x-receiver:bob@example.com        one line for each receiver
 //   x-orvel-folder:Spam/Old           if local receivers are to find it in this folder of their mailboxes
+//   x-orvel-junk:yes                  if it is to be delivered as junk
 //   x-orvel-smtp: end                 what follows is the message, even if its first lines look like these
 //   Received: ...
 #pragma once
@@ -19,6 +20,7 @@ struct Envelope {
   std::string sender;  // empty or "<>": the null sender
   std::vector<std::string> receivers;
   std::string mailbox_folder = {};
+  bool is_junk = false;
 };
 
 constexpr size_t kLongestAddress = 256;

@@ -237,7 +237,10 @@ void Delivery::KeepAsBadMail(const std::vector<Recipient*>& failed) {
   // Other recipients may fail later, and get another file.
   const size_t first = failed.front() - mail_->record().recipients.data();
   const std::string path = sys::JoinPath(folder, text::Format("%s.%lu.eml", mail_->id(), DWORD(first)));
-  Envelope envelope = {.sender = mail_->Sender(), .receivers = {}, .mailbox_folder = mail_->record().mailbox_folder};
+  Envelope envelope = {.sender = mail_->Sender(),
+                       .receivers = {},
+                       .mailbox_folder = mail_->record().mailbox_folder,
+                       .is_junk = mail_->IsJunk()};
   for (const Recipient* recipient : failed) envelope.receivers.push_back(recipient->Address());
   MailFile file;
   Check(sys::MakeLastingFolder(folder));

@@ -70,6 +70,12 @@ bool Mail::IsJunk() {
   return level >= kFirstJunkLevel && level <= kLastJunkLevel;
 }
 
+void Mail::MarkAsJunk() {
+  DWORD id = 0;
+  com::Check(AllocPropIDRange(SclRange, kSclRangeSize, &id));
+  com::Check(PutDWORD(id, kFirstJunkLevel));
+}
+
 bool Mail::IsRemoved() const {
   DWORD status = 0;
   return record_.properties.GetNumber(kMessageStatus, &status) == S_OK && status == kRemoveFromQueue;

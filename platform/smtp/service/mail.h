@@ -30,8 +30,9 @@ class Mail final : public com::Object<IMailMsgProperties, IMailMsgPropertyManage
   // Once the mail was saved, the file may hold more behind the content.
   std::string ContentPath() const { return content_->Path(); }
   ULONGLONG ContentSize() const { return content_->Size(); }
-  DWORD SpamLevel();       // 0 without one
-  bool IsJunk();           // by its level: the recipients find it in their junk folders
+  DWORD SpamLevel();  // 0 without one
+  bool IsJunk();      // by its level: the recipients find it in their junk folders
+  void MarkAsJunk();
   bool IsRemoved() const;  // a handler has taken it out of the queue
 
   // After an event: content counts as far as it was committed.

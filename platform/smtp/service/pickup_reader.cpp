@@ -39,6 +39,8 @@ class PickupFile {
         envelope.receivers.emplace_back(value);
       } else if (word == "x-orvel-folder:") {
         envelope.mailbox_folder = value;
+      } else if (word == "x-orvel-junk:") {
+        envelope.is_junk = text::EqualNoCaseAscii(value, "yes");
       } else if (!is_end) {
         return envelope;
       }
@@ -119,10 +121,12 @@ void PickupReader::Take(const std::string& name) {
     if (arriving.received_fields() > NewMail::kMostReceivedFields) return Reject(name, "it goes in a circle");
     if (arriving.size() > kLargestMail) return Reject(name, "it is too large");
   }
-  accept_(arriving.Finish({.sender = envelope.sender,
-                           .recipients = envelope.receivers,
-                           .pickup_file = name,
-                           .mailbox_folder = envelope.mailbox_folder}));
+  com::Ptr<Mail> mail = arriving.Finish({.sender = envelope.sender,
+                                         .recipients = envelope.receivers,
+                                         .pickup_file = name,
+                                         .mailbox_folder = envelope.mailbox_folder});
+  if (envelope.is_junk) mail->MarkAsJunk();
+  accept_(std::move(mail));
   if (sys::DeleteFile(path)) return;
   left_alone_.insert(name);
   journal_(text::Format("%s was sent, but cannot be removed: %S", path, sys::ErrorText(sys::LastError())));

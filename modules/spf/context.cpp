@@ -1,6 +1,7 @@
 #include "modules/spf/context.h"
 
 #include "common/perimeters/perimeter_servers.h"
+#include "modules/framework/db_config.h"
 #include "mta/module.h"
 #include "outside/scanfw/strings.h"
 #include "platform/com/error.h"
@@ -54,12 +55,9 @@ HRESULT CSPFContext::InitContext(const VARIANT* channels) {
     log_.Error("Channel is empty! Fail.");
     return E_FAIL;
   }
-  if (const HRESULT result = RefreshContext(channels); FAILED(result)) {
-    log_.Error("RefreshContext Failed (0x%X)", result);
-    return result;
-  }
-  core_.CreateResolver();
-  return S_OK;
+  const HRESULT result = RefreshContext(channels);
+  if (FAILED(result)) log_.Error("RefreshContext Failed (0x%X)", result);
+  return result;
 }
 
 bool CSPFContext::LoadReasons() {
@@ -74,16 +72,22 @@ bool CSPFContext::LoadReasons() {
 }
 
 HRESULT CSPFContext::RefreshContext(const VARIANT* channels) {
-  const auto database = com::Variant(channels[QLCHAN_CONFIGDB_CONN]).Object<_Connection>();
+  const HRESULT result = ReadSettings(com::Variant(channels[QLCHAN_CONFIGDB_CONN]).Object<_Connection>());
+  needs_refresh_ = framework::IsDatabaseFailure(result);
+  if (SUCCEEDED(result) && !core_.has_resolver()) core_.CreateResolver();
+  return SUCCEEDED(result) || needs_refresh_ ? S_OK : E_FAIL;
+}
+
+HRESULT CSPFContext::ReadSettings(const com::Ptr<_Connection>& database) {
   log_.Info("RefreshContext (0x%X)", this);
   log_.Info("Loading settings ...");
-  if (!database || !core_.LoadSettings(database)) {
+  if (const HRESULT result = database ? core_.LoadSettings(database) : E_NOINTERFACE; FAILED(result)) {
     log_.Error("RefreshContext: Database failed");
-    return E_FAIL;
+    return result;
   }
-  if (!LoadGateways(database)) {
+  if (const HRESULT result = LoadGateways(database); FAILED(result)) {
     log_.Error("RefreshContext: Retrieving gateways failed");
-    return E_FAIL;
+    return result;
   }
   LoadSenderPatterns(database);
   LoadTestValues();
@@ -92,14 +96,14 @@ HRESULT CSPFContext::RefreshContext(const VARIANT* channels) {
 }
 
 // For the log alone: it is the information retriever that looks behind them.
-bool CSPFContext::LoadGateways(const com::Ptr<_Connection>& database) const try {
+HRESULT CSPFContext::LoadGateways(const com::Ptr<_Connection>& database) const try {
   log_.Info("RefreshContext: loading gateways");
   const IPList gateways = ReadPerimeterServers(database);
   log_.Info("perimeter ips:");
   for (const IPEntry& gateway : gateways) log_.Info("  %s", FormatIPEntry(gateway));
-  return true;
-} catch (const _com_error&) {
-  return false;
+  return S_OK;
+} catch (const _com_error& error) {
+  return error.Error();
 }
 
 void CSPFContext::LoadSenderPatterns(const com::Ptr<_Connection>& database) try {

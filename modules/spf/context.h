@@ -16,7 +16,9 @@ class CSPFContext {
   CSPFContext() { log_.Info("SPF plug-in logging system started"); }
 
   HRESULT InitContext(const VARIANT* channels);
+  // A locked database is no failure: the old settings hold, or none, and the refresh is to be repeated.
   HRESULT RefreshContext(const VARIANT* channels);
+  bool needs_refresh() const { return needs_refresh_; }
 
   const Log& log() const { return log_; }
   CSPFCore& core() { return core_; }
@@ -27,7 +29,8 @@ class CSPFContext {
 
  private:
   bool LoadReasons();
-  bool LoadGateways(const com::Ptr<_Connection>& database) const;
+  HRESULT ReadSettings(const com::Ptr<_Connection>& database);
+  HRESULT LoadGateways(const com::Ptr<_Connection>& database) const;
   void LoadSenderPatterns(const com::Ptr<_Connection>& database);
   void LoadTestValues();
 
@@ -36,6 +39,7 @@ class CSPFContext {
   std::map<Result, Reason> reasons_;
   CPatternMatcher sender_patterns_;
   Query test_values_;  // once read, they stay
+  bool needs_refresh_ = false;
 };
 
 }  // namespace spf

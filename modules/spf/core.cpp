@@ -70,10 +70,10 @@ bool IsVerdict(Result result, LONG rejection_level) {
 
 }  // namespace
 
-bool CSPFCore::LoadSettings(const com::Ptr<_Connection>& database) {
-  if (FAILED(settings_.LoadMain(database, log_))) return false;
-  LoadMxLimit();
-  return true;
+HRESULT CSPFCore::LoadSettings(const com::Ptr<_Connection>& database) {
+  const HRESULT result = settings_.LoadMain(database, log_);
+  if (SUCCEEDED(result)) LoadMxLimit();
+  return result;
 }
 
 // A limit stays when its value is removed.

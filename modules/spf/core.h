@@ -22,9 +22,10 @@ class CSPFCore {
  public:
   explicit CSPFCore(const Log& log) : log_(log) {}
 
-  bool LoadSettings(const com::Ptr<_Connection>& database);
+  HRESULT LoadSettings(const com::Ptr<_Connection>& database);
   // Once, after the first settings: their name server holds from then on.
   void CreateResolver();
+  bool has_resolver() const { return server_ != nullptr; }
   const CSPFSettings& settings() const { return settings_; }
 
   // False when the library refuses the query. `verdict` becomes the result if the rejection level acts on that.

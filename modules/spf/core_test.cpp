@@ -17,7 +17,7 @@ class SpfCoreTest : public testing::Test, protected reputation_testing::Reputati
     Load();
     core_.CreateResolver();
   }
-  void Load() { ASSERT_TRUE(core_.LoadSettings(Connect("config.mdb"))); }
+  void Load() { ASSERT_EQ(core_.LoadSettings(Connect("config.mdb")), S_OK); }
 
   // Each record has a domain of its own, for the library keeps what it has seen.
   std::optional<Result> Evaluate(const std::string& terms, const std::string& ip = "192.0.2.1") {

@@ -33,11 +33,11 @@ HRESULT CSPFMessage::InitMessage(const VARIANT* channels, DWORD flags, IProperty
   log_.Info(kSeparator);
   log_.Info("Message ID: %S", id.empty() ? u"N\\A" : id.c_str());
   log_.Info(kSeparator);
-  if (flags & kModuleRefresh) {
+  if (flags & kModuleRefresh || context_.needs_refresh()) {
     log_.Info("Refresh Context");
     if (const HRESULT result = context_.RefreshContext(channels); FAILED(result)) return result;
   }
-  is_on_ = context_.core().settings().rejection_level != 0;
+  is_on_ = context_.core().has_resolver() && context_.core().settings().rejection_level != 0;
   if (!is_on_) log_.Info("Rejection level set to NEVER - switching processing off");
   return S_OK;
 }
@@ -135,6 +135,7 @@ bool CSPFMessage::ReadSender(Query* query) const {
   }
   try {
     query->sender = AddressAt(pair, {1});
+    if (query->sender == "<>") query->sender.clear();
   } catch (const _com_error& error) {
     log_.Error("Failed to extract ORVEL_MTASMTP_SenderEmailAddress from variant using postmaster. (0x%X)",
                error.Error());

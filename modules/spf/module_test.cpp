@@ -54,7 +54,7 @@ TEST_F(SpfTest, BelievesTheReceivedLinesBeforeTheConnection) {
   Start("spf");
   const std::string received = "Received: from x ([198.51.100.1]) by y\r\n\r\n";
   EXPECT_FALSE(IsSpam({.text = received}));
-  EXPECT_TRUE(IsSpam({.sender = "", .helo = "example.com"}));
+  for (const char* nobody : {"", "<>"}) EXPECT_TRUE(IsSpam({.sender = nobody, .helo = "example.com"})) << nobody;
   EXPECT_FALSE(IsSpam({.text = "Received: from x ([192.0.2.1]) by y\r\n\r\n", .sender = "", .helo = "example.com"}));
 }
 
@@ -97,6 +97,16 @@ TEST_F(SpfTest, TellsTheEngineOfSettingsThatItCannotRead) {
   Start("spf");
   EXPECT_FALSE(IsSpam({}));
   EXPECT_THAT(Log(), HasSubstr("RefreshContext Failed (0x80004005)"));
+}
+
+TEST_F(SpfTest, TakesAChangeOnceTheDatabaseIsNoLongerLocked) {
+  Start("spf");
+  Set("UPDATE spfmain SET rejlevel = 0");
+  const auto writer = Connect("config.mdb");
+  writer->Execute(u"BEGIN EXCLUSIVE");
+  Refresh();
+  writer->Execute(u"ROLLBACK TRANSACTION");
+  EXPECT_EQ(Judge({}), "");
 }
 
 }  // namespace

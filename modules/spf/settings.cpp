@@ -7,9 +7,9 @@
 namespace spf {
 namespace {
 
-// Nothing when the list cannot be read, or has a NULL.
-std::optional<std::vector<std::string>> ReadList(const com::Ptr<_Connection>& database, const char16_t* table,
-                                                 const char* kind, const Log& log) try {
+// A NULL is a failure.
+std::vector<std::string> ReadList(const com::Ptr<_Connection>& database, const char16_t* table, const char* kind,
+                                  const Log& log) try {
   std::vector<std::string> entries;
   const auto records = ado::NewRecordset();
   for (records->Open(text::Format(u"SELECT * FROM %s", table), database); !records->Eof(); records->MoveNext()) {
@@ -19,38 +19,30 @@ std::optional<std::vector<std::string>> ReadList(const com::Ptr<_Connection>& da
   return entries;
 } catch (const _com_error& error) {
   log.Error("Error loading SPF %s whitelist (0x%X)", kind, error.Error());
-  return std::nullopt;
+  throw;
 }
 
-bool LoadIPList(const com::Ptr<_Connection>& database, const Log& log, IPList* list) {
-  const auto entries = ReadList(database, u"spfipwlist", "IP", log);
-  if (!entries) return false;
-  list->clear();
-  for (const std::string& entry : *entries) {
-    if (!AddIPEntry(entry, list)) log.Error("IP whitelist entry [%s] is no address, leaving it out", entry);
+IPList LoadIPList(const com::Ptr<_Connection>& database, const Log& log) {
+  IPList list;
+  for (const std::string& entry : ReadList(database, u"spfipwlist", "IP", log)) {
+    if (!AddIPEntry(entry, &list)) log.Error("IP whitelist entry [%s] is no address, leaving it out", entry);
   }
-  return true;
+  return list;
 }
 
-bool LoadRecipientList(const com::Ptr<_Connection>& database, const Log& log, std::vector<std::string>* list) {
-  auto entries = ReadList(database, u"spfrecwlist", "recipient", log);
-  if (entries) *list = std::move(*entries);
-  return entries.has_value();
-}
-
-bool LoadDNSServer(const com::Ptr<_Connection>& database, const Log& log, std::string* server) try {
+HRESULT LoadDNSServer(const com::Ptr<_Connection>& database, const Log& log, std::string* server) try {
   log.Info("[CSPFSettings::LoadDNSServer] SQL: %S", framework::kDnsServerQuery);
   const auto setting = framework::ReadDnsServer(database);
   if (!setting) {
     log.Error("[CAntiSpamContext::LoadPhishcheckConfig] records = 0");
-    return false;
+    return E_UNEXPECTED;
   }
   *server = setting->server();
   log.Info("DNS Server: %s", *server);
-  return true;
-} catch (const _com_error&) {
+  return S_OK;
+} catch (const _com_error& error) {
   log.Error("[CAntiSpamContext::LoadPhishcheckConfig] failed to open: %S", framework::kDnsServerQuery);
-  return false;
+  return error.Error();
 }
 
 }  // namespace
@@ -67,9 +59,11 @@ HRESULT CSPFSettings::LoadMain(const com::Ptr<_Connection>& database, const Log&
     log.Error("Error loading spf settings (0x%X)", error.Error());
     return error.Error();
   }
-  if (excludes_ips && !LoadIPList(database, log, &excluded_ips)) return E_FAIL;
-  if (excludes_addresses && !LoadRecipientList(database, log, &excluded_recipients)) return E_FAIL;
-  return LoadDNSServer(database, log, &dns_server) ? S_OK : E_FAIL;
+  return com::Guard([&] {
+    if (excludes_ips) excluded_ips = LoadIPList(database, log);
+    if (excludes_addresses) excluded_recipients = ReadList(database, u"spfrecwlist", "recipient", log);
+    return LoadDNSServer(database, log, &dns_server);
+  });
 }
 
 }  // namespace spf

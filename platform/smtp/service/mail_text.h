@@ -8,20 +8,6 @@
 
 namespace smtp {
 
-// The text of a DATA command as it came. Only CR LF, dot, CR LF ends it, and only a dot after CR LF is taken out: what
-// another server calls a line of text must never be the end of the mail here.
-class DataReader {
- public:
-  // Takes from the front of `input`, up to the end of the text, and appends to `text` until that has `limit` bytes.
-  void Take(std::string_view* input, std::string* text, size_t limit);
-  bool is_complete() const { return state_ == State::kComplete; }
-
- private:
-  enum class State { kLineStart, kDot, kDotCr, kText, kCr, kComplete };
-
-  State state_ = State::kLineStart;
-};
-
 // Gives every lone LF its CR, so that no other server ends a line where this one doesn't.
 class LineEnds {
  public:

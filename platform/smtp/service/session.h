@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "platform/smtp/data_reader.h"
 #include "platform/smtp/service.h"
 #include "platform/smtp/service/new_mail.h"
 

@@ -22,8 +22,8 @@ bool EndsInsideLine(const File& file, ULONGLONG size) {
 
 }  // namespace
 
-LineFile::LineFile(std::string path, ULONGLONG size_limit)
-    : path_(std::move(path)), size_limit_(size_limit), lock_(text::FromUtf8(path_)) {}
+LineFile::LineFile(std::string path, ULONGLONG size_limit, DWORD mode)
+    : path_(std::move(path)), size_limit_(size_limit), mode_(mode), lock_(text::FromUtf8(path_)) {}
 
 // Another process may have put a new file in the place of the one that is open.
 std::optional<ULONGLONG> LineFile::Open() {
@@ -32,8 +32,7 @@ std::optional<ULONGLONG> LineFile::Open() {
       named.st_ino == open.st_ino && named.st_dev == open.st_dev) {
     return ULONGLONG(open.st_size);
   }
-  const OpenOptions options = {
-      .disposition = Disposition::kOpenAlways, .write = true, .append = true, .mode = kGroupFile};
+  const OpenOptions options = {.disposition = Disposition::kOpenAlways, .write = true, .append = true, .mode = mode_};
   if (!file_.Open(path_, options)) return std::nullopt;
   return file_.Size();
 }

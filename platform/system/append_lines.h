@@ -14,8 +14,8 @@ namespace sys {
 class PLATFORM_API LineFile {
  public:
   // A file that would grow beyond the limit becomes X.bak, in place of an earlier one, and a new one begins. 0 means no
-  // limit.
-  explicit LineFile(std::string path, ULONGLONG size_limit = 0);
+  // limit. `mode` is that of a new file.
+  explicit LineFile(std::string path, ULONGLONG size_limit = 0, DWORD mode = kGroupFile);
 
   // Appends whole lines, or nothing when it fails; the file is made when it is missing.
   bool Append(std::string_view lines);
@@ -26,6 +26,7 @@ class PLATFORM_API LineFile {
 
   const std::string path_;
   const ULONGLONG size_limit_;
+  const DWORD mode_;
   NamedMutex lock_;
   File file_;
 };

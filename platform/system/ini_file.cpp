@@ -8,6 +8,7 @@
 
 #include "platform/system/error.h"
 #include "platform/system/file.h"
+#include "platform/system/ini_sections.h"
 #include "platform/system/path.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
@@ -148,6 +149,18 @@ std::optional<std::string> ReadIniValue(const std::string& path, std::string_vie
   const Place place = FindKey(*content, section, text::Trim(key));
   if (place.length == 0) return std::nullopt;
   return std::string(EntryOf(LineAt(*content, place.begin))->value);
+}
+
+std::optional<std::vector<std::string>> ReadIniSections(const std::string& path) {
+  const std::optional<std::string> content = ReadWholeFile(path);
+  if (!content) return std::nullopt;
+  std::vector<std::string> names;
+  for (size_t begin = 0; begin < content->size();) {
+    const std::string_view line = LineAt(*content, begin);
+    if (const auto name = SectionOf(line)) names.emplace_back(*name);
+    begin += line.size();
+  }
+  return names;
 }
 
 bool WriteIniValue(const std::string& path, std::string_view section, std::string_view key, std::string_view value) {

@@ -25,21 +25,6 @@ constexpr int kStartDescriptor = 3;                         // the first behind 
 
 std::atomic<DWORD> start_time_out = 30000;
 
-// Blanks separate arguments, except between double quotes. No shell sees the text.
-std::vector<std::string> SplitCommandLine(const std::string& text) {
-  if (FileExists(text)) return {text};  // a path with blanks
-  std::vector<std::string> arguments;
-  bool inside = false, quoted = false;
-  for (const char c : text) {
-    if (c == '"') quoted = !quoted;
-    const bool separates = c == ' ' && !quoted;
-    if (!separates && !inside) arguments.emplace_back();
-    inside = !separates;
-    if (inside && c != '"') arguments.back() += c;
-  }
-  return arguments;
-}
-
 // The service begins as a session of its own, in the installation's folder, with nothing open but the socket.
 class Surroundings {
  public:
@@ -108,6 +93,20 @@ Started Spawn(std::vector<std::string> arguments, const Socket& service_end, con
 }
 
 }  // namespace
+
+std::vector<std::string> SplitCommandLine(const std::string& text) {
+  if (FileExists(text)) return {text};  // a path with blanks
+  std::vector<std::string> arguments;
+  bool inside = false, quoted = false;
+  for (const char c : text) {
+    if (c == '"') quoted = !quoted;
+    const bool separates = c == ' ' && !quoted;
+    if (!separates && !inside) arguments.emplace_back();
+    inside = !separates;
+    if (inside && c != '"') arguments.back() += c;
+  }
+  return arguments;
+}
 
 void SetServiceStartTimeOut(DWORD milliseconds) {
   start_time_out = milliseconds;

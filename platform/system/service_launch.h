@@ -3,11 +3,15 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "platform/system/local_socket.h"
 #include "platform/text/types.h"
 
 namespace sys {
+
+// Blanks separate arguments, except between double quotes. No shell sees the text.
+std::vector<std::string> SplitCommandLine(const std::string& text);
 
 // Waits for the number; 1053 when there is none in time, and such a program is ended. The command line is the path of a
 // program, which may be quoted, and its arguments.

@@ -1,0 +1,156 @@
+// ./quillon pop3: names a mailbox whose mail is fetched, and asks for a round.
+#include <termios.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <iostream>
+
+#include "command/output.h"
+#include "outside/scanfw/addresses.h"
+#include "platform/smtp/pickup.h"
+#include "platform/system/error.h"
+#include "platform/system/named_mutex.h"
+#include "platform/system/path.h"
+#include "platform/system/service.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+#include "pullsvc/monitor_logger.h"
+#include "pullsvc/server_address.h"
+#include "pullsvc/service_setup.h"
+
+namespace {
+
+using pullsvc::CDownConf;
+using pullsvc::CScheme;
+using pullsvc::Mailbox;
+
+constexpr char kCommand[] = "pop3";
+constexpr std::string_view kByHeader = "--by-header";
+constexpr char kUsage[] =
+    "usage: ./quillon pop3 add SERVER LOGIN ADDRESS [--by-header]\n"
+    "           fetch the mail of that mailbox for ADDRESS, or for the local recipients in its header;\n"
+    "           SERVER is HOST, HOST:PORT or pop3s://HOST; the password is asked for\n"
+    "       ./quillon pop3 now\n"
+    "           look for new mail at once\n";
+
+void Require(bool condition, const std::string& otherwise) {
+  if (!condition) throw std::runtime_error(otherwise);
+}
+
+termios terminal_before;
+
+void RestoreTerminal() {
+  tcsetattr(STDIN_FILENO, TCSANOW, &terminal_before);
+}
+
+std::string ReadPassword() {
+  const bool is_terminal = tcgetattr(STDIN_FILENO, &terminal_before) == 0;
+  if (is_terminal) {
+    std::signal(SIGINT, [](int signal) {
+      RestoreTerminal();
+      _exit(128 + signal);
+    });
+    termios silent = terminal_before;
+    silent.c_lflag = (silent.c_lflag & ~ECHO) | ECHONL;
+    tcsetattr(STDIN_FILENO, TCSAFLUSH, &silent);
+    std::fputs("Password: ", stderr);
+  }
+  std::string password;
+  std::getline(std::cin, password);
+  if (is_terminal) RestoreTerminal();
+  return password;
+}
+
+void CheckParameter(const std::string& name, const std::string& value) {
+  Require(!value.empty(), "the " + name + " is empty");
+  Require(std::ranges::none_of(value, [](char c) { return BYTE(c) < ' ' || c == '\x7F'; }),
+          "the " + name + " holds a control character");
+  Require(value.size() <= pullsvc::kLongestParameter, "the " + name + " is too long");
+}
+
+// It has to come back from the file as it went in.
+void CheckText(const std::string& name, const std::string& value) {
+  CheckParameter(name, value);
+  const std::u16string wide = text::FromUtf8(value);
+  Require(text::ToUtf8(wide) == value && wide.find_first_of(u"\xFFFE\xFFFF") == wide.npos,
+          "the " + name + " is no text in UTF-8");
+  Require(text::Trim(value) == value, "the " + name + " begins or ends with a blank");
+}
+
+void CheckNames(const Mailbox& mailbox) {
+  CheckText("server", mailbox.pop_server);
+  CheckText("login", mailbox.login);
+  CheckText("address", mailbox.alternate_address);
+  Require(pullsvc::ParseServerAddress(mailbox.pop_server).has_value(),
+          mailbox.pop_server + " is not of the form HOST, HOST:PORT or pop3s://HOST");
+  Require(scanfw::IsMailbox(mailbox.alternate_address) && smtp::IsAddress(mailbox.alternate_address),
+          mailbox.alternate_address + " is no address such as bob@localhost");
+}
+
+// True when it has taken the place of another.
+bool Store(const CScheme& scheme, const Mailbox& mailbox) {
+  sys::NamedMutex file_lock(u"fetchwell.xml");
+  const std::lock_guard guard(file_lock);
+  CDownConf configuration;
+  if (const std::optional<std::string> error = configuration.ReadConfData(scheme)) {
+    throw std::runtime_error(configuration.FilePath() + " stays as it is, for it cannot be read: " + *error);
+  }
+  const auto known = std::ranges::find_if(configuration.mailboxes, [&](const Mailbox& other) {
+    return text::EqualNoCaseAscii(other.pop_server, mailbox.pop_server) && other.login == mailbox.login;
+  });
+  const bool is_known = known != configuration.mailboxes.end();
+  (is_known ? *known : configuration.mailboxes.emplace_back()) = mailbox;
+  configuration.pop_enabled = true;
+  configuration.WriteConfData(scheme);
+  return is_known;
+}
+
+void SayWhereToLook(const CScheme& scheme) {
+  Say("The outcome shows in " + sys::JoinPath(pullsvc::MonitorFolder(scheme), "monitor.log"));
+}
+
+int Add(const CScheme& scheme, Mailbox mailbox) {
+  CheckNames(mailbox);
+  mailbox.password = ReadPassword();
+  CheckParameter("password", mailbox.password);
+  const bool is_replaced = Store(scheme, mailbox);
+  Say(text::Format("The mailbox %s at %s is %s.", mailbox.login, mailbox.pop_server,
+                   is_replaced ? "replaced" : "added"));
+  if (pullsvc::StopRunningService(scheme.service_name())) {
+    const DWORD error = sys::StartService(scheme.service_name());
+    Require(error == ERROR_SUCCESS || error == ERROR_SERVICE_ALREADY_RUNNING,
+            text::Format("the service does not start again: %S", sys::ErrorText(error)));
+    Say("Its mail is being fetched.");
+  } else {
+    Say("Its mail is fetched when ./quillon serve is started.");
+  }
+  SayWhereToLook(scheme);
+  return 0;
+}
+
+int Now(const CScheme& scheme) {
+  Require(pullsvc::IsServiceRunning(scheme.service_name()), "the service is not running; ./quillon serve starts it");
+  const DWORD error = scheme.ServiceKey().SetNumber(pullsvc::kDownloadNow, 1);
+  Require(error == ERROR_SUCCESS, text::Format("the request cannot be stored: %S", sys::ErrorText(error)));
+  Say("The service looks for new mail.");
+  SayWhereToLook(scheme);
+  return 0;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  std::vector<std::string> words(arguments + 1, arguments + count);
+  const bool by_header = std::erase(words, kByHeader) > 0;
+  const bool adds = words.size() == 4 && words[0] == "add";
+  if (!adds && (count != 2 || by_header || words[0] != "now")) {
+    std::fputs(kUsage, stderr);
+    return 2;
+  }
+  return RunCommand(kCommand, [&] {
+    CScheme scheme;
+    Require(scheme.Init(), "the settings cannot be read; log/PopService.log tells why");
+    return adds ? Add(scheme, {words[1], words[2], "", words[3], !by_header}) : Now(scheme);
+  });
+}

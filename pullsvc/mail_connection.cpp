@@ -1,0 +1,204 @@
+#include "pullsvc/mail_connection.h"
+
+#include "pullsvc/debug_log.h"
+
+namespace pullsvc {
+namespace {
+
+constexpr DWORD kDefaultTimeOut = 300;
+constexpr ULONGLONG kKilobyte = 1024;
+
+std::chrono::seconds GetTimeOutPeriod(const CScheme& scheme) {
+  const sys::RegKey settings = scheme.ServiceKey();
+  const std::optional<DWORD> seconds = settings.Number(u"Timeout");
+  if (!settings.is_open()) {
+    DebugLog(kAlways, "CMailConnection::GetTimeOutPeriod: could not open fetchwell registry key");
+  } else if (!seconds) {
+    DebugLog(kAlways, "CMailConnection::GetTimeOutPeriod: could not read registry key Timeout");
+  }
+  return std::chrono::seconds(seconds.value_or(kDefaultTimeOut));
+}
+
+}  // namespace
+
+// Who chooses a mail's recipients, and the debug lines for the steps that can fail on its way.
+struct CMailConnection::Route {
+  void (CMailConnection::*address)(COrvelMessage*);
+  const char* not_downloaded;
+  const char* not_deleted;
+};
+
+CMailConnection::CMailConnection(ServiceContext& service, const Mailbox& mailbox, const LocalAddresses& local,
+                                 bool& is_known_as_plain)
+    : service_(service),
+      monitor_(service.monitor),
+      mailbox_(mailbox),
+      local_(local),
+      is_known_as_plain_(is_known_as_plain),
+      log_(mailbox),
+      client_({.timeout = GetTimeOutPeriod(service.scheme), .stop = &service.stop}, log_) {}
+
+int CMailConnection::Run() {
+  DebugLogF(kInDebugMode, ">>> Entered CMailConnection::Run(): mailbox %s", mailbox_.Name());
+  int result = POP3_E_UNEXPECTED;
+  try {
+    if (const int error = Login()) return error;
+    result = FetchAll();
+    if (client_.Logout() == 0) monitor_.LogPop(u"ids_log_pop3_logout", mailbox_.login, mailbox_.pop_server);
+  } catch (...) {
+    LogException("CMailConnection::Run()", " - Alternate address = " + mailbox_.alternate_address);
+  }
+  DebugLogF(kInDebugMode, "<<< Exiting CMailConnection::Run(): mailbox %s", mailbox_.Name());
+  return result;
+}
+
+int CMailConnection::Login() {
+  const int result = client_.Login(mailbox_.pop_server, mailbox_.login, mailbox_.password);
+  if (client_.has_sent_plain_login() && !std::exchange(is_known_as_plain_, true)) {
+    monitor_.LogPop(u"ids_log_no_tls", mailbox_.login, mailbox_.pop_server);
+  }
+  if (result != 0) return Fail(result, "could not log in");
+  DebugLogF(kInDebugMode, "==TRACE== Logged in to mailbox %s", mailbox_.Name());
+  monitor_.LogPop(u"ids_log_pop3_logged_ok", mailbox_.login, mailbox_.pop_server);
+  return 0;
+}
+
+int CMailConnection::FetchAll() {
+  int count = 0;
+  if (const int error = client_.GetMessageCount(&count)) {
+    MakeLog(error);
+    return error;
+  }
+  Trace("number of messages : " + std::to_string(count));
+  if (count == 0) monitor_.LogPop(u"ids_log_no_mail", mailbox_.login, mailbox_.pop_server);
+  for (int number = 1; number <= count; ++number) {
+    if (const int error = Fetch(number)) return error;
+    if (sys::WaitFor(service_.stop, 0)) return POP3_E_STOPPED;
+  }
+  return 0;
+}
+
+int CMailConnection::Fetch(int number) {
+  static constexpr Route kToAdministrator = {&CMailConnection::SendToQLAdministrator,
+                                             "error while downloading the message", "error while deleting the message"};
+  static constexpr Route kToAlternate = {&CMailConnection::SendToAlternate, "error (2) while downloading the message",
+                                         "error while deleting the message (3)"};
+  static constexpr Route kByHeader = {&CMailConnection::SendMail, "error (2) while downloading the message",
+                                      "error while deleting the message (4)"};
+  ULONGLONG size = 0;
+  if (const int error = client_.GetMessageSize(number, &size)) {
+    return Fail(error, "error while getting the size of the message");
+  }
+  const CDownConf& configuration = service_.configuration;
+  if (size <= ULONGLONG(configuration.max_size) * kKilobyte) {
+    Trace("mail size ok => download mail");
+    Trace(mailbox_.send_to_alternate ? "send to alternate address" : "should send to 'To:' field");
+    return Download(number, size, mailbox_.send_to_alternate ? kToAlternate : kByHeader);
+  }
+  Trace("mail size exceeds maximum limit");
+  monitor_.LogPop(u"ids_log_pop_mail_larger", configuration.max_size, mailbox_.login, mailbox_.pop_server);
+  if (!configuration.inform_if_larger) return DeleteUnread(number);
+  Trace("size greater the allowed => inform postmaster");
+  return Download(number, size, kToAdministrator);
+}
+
+int CMailConnection::DeleteUnread(int number) {
+  Trace("size greater the allowed => delete mail");
+  if (const int error = client_.DeleteMessage(number)) return Fail(error, "error (2) while deleting the message");
+  monitor_.LogPop(u"ids_log_pop_deleted");
+  return 0;
+}
+
+// A mail that cannot be submitted stays on the server, and holds up no other.
+int CMailConnection::Download(int number, ULONGLONG size, const Route& route) {
+  monitor_.LogPop(u"ids_log_downloading", mailbox_.login, mailbox_.pop_server, size);
+  COrvelMessage message;
+  if (const int error = client_.GetMessage(number, &message)) return Fail(error, route.not_downloaded);
+  log_.LogMessageStart(message);
+  const bool is_safe = Submit(route, &message);
+  monitor_.LogPop(is_safe ? u"ids_put2pickup" : u"ids_notput2pickup");
+  if (const int error = is_safe ? client_.DeleteMessage(number) : 0) return Fail(error, route.not_deleted);
+  log_.LogMessageEnd(message);
+  return 0;
+}
+
+bool CMailConnection::Submit(const Route& route, COrvelMessage* message) {
+  try {
+    message->TagMessage();
+    message->SetSender(message->header().GetFieldValue("from"));
+    (this->*route.address)(message);
+  } catch (...) {
+    LogException("CMailConnection::SendMail");
+    return false;
+  }
+  if (!message->recipients().empty()) return service_.smtp.Put2PickupDir(*message, mailbox_.substitute_sender);
+  DebugLogF(kAlways, "CMailConnection::Run() - a message has no recipient and stays on the server: mailbox %s",
+            mailbox_.Name());
+  monitor_.LogPop(u"ids_log_no_recipient", mailbox_.login, mailbox_.pop_server);
+  return false;
+}
+
+void CMailConnection::SendMail(COrvelMessage* message) {
+  const COrvelMsgHeader& header = message->header();
+  AddLocalRecipients(ParseList(header.GetFieldValue("to")), message);
+  AddLocalRecipients(ParseList(header.GetFieldValue("cc")), message);
+  if (!message->recipients().empty()) return;
+
+  Trace("none of header addresses are in local domains list");
+  const COrvelAddressesList clauses = header.GetForClauseList();
+  Trace("number of for clauses: " + std::to_string(clauses.size()));
+  AddLocalRecipients(clauses, message);
+  for (const std::string& address : message->recipients()) {
+    DebugLogF(kInDebugMode,
+              "CMailConnection::SendMail() - email address from 'for' clause added to recipients list: %s", address);
+  }
+  if (!message->recipients().empty()) return monitor_.LogPop(u"ids_log_forclause");
+
+  monitor_.LogPop(u"ids_log_none_indomain");
+  Trace("none of header addresses or for clause addresses are in local domains list => send to alernate address");
+  message->AddRecipient(mailbox_.alternate_address);
+}
+
+void CMailConnection::SendToAlternate(COrvelMessage* message) {
+  message->AddRecipient(mailbox_.alternate_address);
+  if (!message->recipients().empty()) monitor_.LogPop(u"ids_log_pop_to_alternate");
+}
+
+void CMailConnection::SendToQLAdministrator(COrvelMessage* message) {
+  if (local_.administrator.empty()) return SendToAlternate(message);
+  message->AddRecipient(local_.administrator);
+  monitor_.LogPop(u"ids_log_sent_to_postmaster");
+}
+
+void CMailConnection::AddLocalRecipients(const COrvelAddressesList& entries, COrvelMessage* message) const {
+  for (const std::string& entry : entries) message->AddRecipient(CVirtualSMTP::LocalAddressIn(entry, local_.domains));
+}
+
+void CMailConnection::MakeLog(int code) const {
+  const std::string& server = mailbox_.pop_server;
+  switch (code) {
+    case POP3_E_HOST_NOT_FOUND:
+      return monitor_.LogPop(u"ids_log_host_not_found", server);
+    case POP3_E_CONNECTION_REFUSED:
+      return monitor_.LogPop(u"ids_log_connection_refused", server);
+    case POP3_E_AUTHENTICATION:
+    case POP3_E_SOCKET:
+      return monitor_.LogPop(u"ids_log_pop_authentification", server, mailbox_.login);
+    case POP3_E_TIMEOUT:
+      return monitor_.LogPop(u"ids_log_timeout", mailbox_.login, server);
+    case POP3_E_TLS:
+      return monitor_.LogPop(u"ids_log_tls_failed", server, client_.tls_failure());
+  }
+}
+
+int CMailConnection::Fail(int code, const char* what) const {
+  MakeLog(code);
+  if (code != POP3_E_STOPPED) DebugLogF(kInDebugMode, "CMailConnection::Run() - %s: mailbox %s", what, mailbox_.Name());
+  return code;
+}
+
+void CMailConnection::Trace(std::string_view what) const {
+  DebugLogF(kInDebugMode, "==TRACE== Mailbox %s@%s; %s", mailbox_.login, mailbox_.pop_server, what);
+}
+
+}  // namespace pullsvc

@@ -1,0 +1,39 @@
+#include "pullsvc/message.h"
+
+#include "platform/system/file.h"
+#include "platform/system/machine.h"
+#include "platform/text/convert.h"
+#include "pullsvc/debug_log.h"
+
+namespace pullsvc {
+
+void COrvelMessage::SetMessage(std::string text) {
+  const size_t size = HeaderSize(text);
+  if (size == text.size() && size > 2 && !text.ends_with("\r\n\r\n")) {
+    DebugLog(kAlways, "COrvelMessage::ParseMessage() - Did not find end of header chars 0xd0xa0xd0xa");
+  }
+  header_ = COrvelMsgHeader(text.substr(0, size));
+  text.erase(0, size);
+  body_ = text.empty() ? std::string() : std::move(text);
+}
+
+void COrvelMessage::TagMessage() {
+  header_.InsertField("X-ORVEL-FETCHWELL", text::ToUtf8(sys::ComputerName()));
+}
+
+void COrvelMessage::AddRecipient(std::string address) {
+  if (!address.empty()) recipients_.insert(std::move(address));
+}
+
+bool COrvelMessage::Save(const std::string& path) const {
+  sys::File file;
+  if (!file.Open(path, {.disposition = sys::Disposition::kCreateAlways, .write = true})) {
+    DebugLog(kAlways, "COrvelMessage:Save() - can not open file");
+    return false;
+  }
+  if (file.Write(header_.GetHeader()) && file.Write(body_)) return true;
+  DebugLog(kAlways, "COrvelMessage:Save() - can not write file");
+  return false;
+}
+
+}  // namespace pullsvc

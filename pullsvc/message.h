@@ -1,0 +1,33 @@
+// A downloaded mail, as bytes, and the envelope that the session gives it.
+#pragma once
+
+#include <set>
+#include <string>
+
+#include "pullsvc/message_header.h"
+
+namespace pullsvc {
+
+class COrvelMessage {
+ public:
+  // The text has lost the dots that POP3 adds.
+  void SetMessage(std::string text);
+  const COrvelMsgHeader& header() const { return header_; }
+  // Marks it as fetched by this machine, which the header checks want to know.
+  void TagMessage();
+
+  void SetSender(std::string sender) { sender_ = std::move(sender); }
+  const std::string& sender() const { return sender_; }  // as the From field has it
+  void AddRecipient(std::string address);                // in UTF-8; an empty one is none
+  const std::set<std::string>& recipients() const { return recipients_; }
+
+  bool Save(const std::string& path) const;
+
+ private:
+  COrvelMsgHeader header_;
+  std::string body_;
+  std::string sender_;
+  std::set<std::string> recipients_;
+};
+
+}  // namespace pullsvc

@@ -1,0 +1,122 @@
+#include "pullsvc/message_header.h"
+
+#include "platform/system/trace.h"
+#include "platform/text/compare.h"
+#include "pullsvc/debug_log.h"
+
+namespace pullsvc {
+namespace {
+
+constexpr size_t kLongestList = 256 * 1024;  // as much of a field as the filters see
+constexpr size_t kLongestEntry = 1023;
+constexpr std::string_view kFor = "for";
+
+bool IsBlank(char c) {
+  return c == ' ' || c == '\t';
+}
+
+std::string_view Trim(std::string_view text) {
+  while (!text.empty() && IsBlank(text.front())) text.remove_prefix(1);
+  while (!text.empty() && IsBlank(text.back())) text.remove_suffix(1);
+  return text;
+}
+
+// Without its line end. A lone LF is one too, as it will be for the SMTP service.
+std::string_view TakeLine(std::string_view* text) {
+  std::string_view line = text->substr(0, text->find('\n'));
+  text->remove_prefix(std::min(line.size() + 1, text->size()));
+  if (line.ends_with('\r')) line.remove_suffix(1);
+  return line;
+}
+
+// The value of the next field of that name.
+std::optional<std::string> TakeField(std::string_view* header, std::string_view name) {
+  while (!header->empty()) {
+    const std::string_view line = TakeLine(header);
+    const size_t colon = line.find(':');
+    if (colon != name.size() || !text::EqualNoCaseAscii(line.substr(0, colon), name)) continue;
+    std::string value(line.substr(std::min(line.find_first_not_of(" \t\r", colon + 1), line.size())));
+    while (!header->empty() && IsBlank(header->front())) value += TakeLine(header);
+    return value;
+  }
+  return std::nullopt;
+}
+
+// False for a broken clause.
+bool AddForClause(std::string_view value, COrvelAddressesList* addresses) {
+  const std::string lowered = text::ToLowerAscii(value);
+  for (size_t at = lowered.find(kFor); at != lowered.npos; at = lowered.find(kFor, at + kFor.size())) {
+    const size_t behind = at + kFor.size();
+    if (at == 0 || behind >= value.size()) {
+      DebugLog(kAlways,
+               "COrvelMsgHeader::GetForClauseList() - error: 'for' clause is first or last in Received: field");
+      return false;
+    }
+    if (!IsBlank(value[at - 1]) || !IsBlank(value[behind])) continue;
+    const size_t start = behind + 1, end = value.find_first_of("; ", start + 1);
+    if (end == value.npos) {
+      DebugLog(kAlways, "COrvelMsgHeader::GetForClauseList() - error: ';' does not appear in Received field");
+      return false;
+    }
+    addresses->emplace_back(Trim(value.substr(start, end - start)));
+    break;
+  }
+  return true;
+}
+
+std::string Entry(std::string_view piece) {
+  if (piece.size() > kLongestEntry + 1 && sys::IsTracing()) {
+    sys::Trace(text::Format("Fetchwell: ParseList buffer overflow (%d) %s", int(piece.size()), piece.substr(0, 4)));
+  }
+  return std::string(Trim(piece.substr(0, kLongestEntry)));
+}
+
+}  // namespace
+
+// A comment is kept whole like a quoted name, for the address beside half a comment would be of no use.
+COrvelAddressesList ParseList(std::string_view value) {
+  value = value.substr(0, kLongestList);
+  COrvelAddressesList entries;
+  const size_t last_comment_end = value.rfind(')') + 1;
+  bool is_quoted = false;
+  size_t start = 0;
+  for (size_t i = 0; i < value.size(); ++i) {
+    if (value[i] == '"' && (i == 0 || value[i - 1] != '\\')) is_quoted = !is_quoted;
+    if (is_quoted) continue;
+    if (value[i] == '(' && i < last_comment_end) i = value.find(')', i);
+    if (value[i] != ',' && value[i] != ';') continue;
+    entries.push_back(Entry(value.substr(start, i - start)));
+    start = i + 1;
+  }
+  if (std::string last = Entry(value.substr(start)); !last.empty()) entries.push_back(std::move(last));
+  return entries;
+}
+
+size_t HeaderSize(std::string_view mail) {
+  std::string_view rest = mail;
+  while (!TakeLine(&rest).empty()) continue;
+  return mail.size() - rest.size();
+}
+
+std::string COrvelMsgHeader::GetFieldValue(std::string_view name) const {
+  std::string_view rest = text_;
+  return TakeField(&rest, name).value_or("");
+}
+
+COrvelAddressesList COrvelMsgHeader::GetForClauseList() const {
+  COrvelAddressesList addresses;
+  std::string_view rest = text_;
+  while (const std::optional<std::string> value = TakeField(&rest, "received")) {
+    if (!AddForClause(*value, &addresses)) break;
+  }
+  return addresses;
+}
+
+void COrvelMsgHeader::InsertField(std::string_view name, std::string_view value) {
+  if (!text_.empty() && !text_.ends_with('\n')) text_ += "\r\n";
+  size_t end = 0;  // of the last line that is not empty
+  for (std::string_view rest = text_; !TakeLine(&rest).empty();) end = text_.size() - rest.size();
+  text_.insert(end, std::string(name).append(": ").append(value).append("\r\n"));
+}
+
+}  // namespace pullsvc

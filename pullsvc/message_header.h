@@ -1,0 +1,36 @@
+// The header of a downloaded mail. It stays the bytes that have arrived: fields are looked up in them, and a new one is
+// put in behind the last.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace pullsvc {
+
+// Entries as they are written, with names, comments and brackets. Some may be empty.
+using COrvelAddressesList = std::vector<std::string>;
+
+// Splits a field's value at its commas and semicolons.
+COrvelAddressesList ParseList(std::string_view value);
+
+// With the empty line that ends it; all of the mail when it has none.
+size_t HeaderSize(std::string_view mail);
+
+class COrvelMsgHeader {
+ public:
+  explicit COrvelMsgHeader(std::string text = {}) : text_(std::move(text)) {}
+
+  const std::string& GetHeader() const { return text_; }
+  // Of the first field with that name, in any case; unfolded. Empty without one.
+  std::string GetFieldValue(std::string_view name) const;
+  // From each Received field the address behind "for", with its brackets. A broken clause ends the list.
+  COrvelAddressesList GetForClauseList() const;
+
+  void InsertField(std::string_view name, std::string_view value);
+
+ private:
+  std::string text_;
+};
+
+}  // namespace pullsvc

@@ -1,0 +1,322 @@
+// Rounds against servers that behave, and against those that don't.
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/stat.h>
+
+#include <sstream>
+
+#include "platform/system/machine.h"
+#include "platform/testing/dovecot.h"
+#include "platform/testing/full_disk.h"
+#include "pullsvc/service_test.h"
+
+namespace pullsvc {
+namespace {
+
+using namespace std::string_literals;
+using testing::Contains;
+using testing::EndsWith;
+using testing::StartsWith;
+using testing_support::Dovecot;
+using Next = ScriptedPopServer::Next;
+
+ScriptedPopServer::Script Answers(std::string command, std::string reply, Next next = ScriptedPopServer::kAnswered) {
+  return [=](const std::string& asked, LineSocket& client) {
+    if (asked != command) return ScriptedPopServer::kAnswerAsUsual;
+    client.Write(reply);
+    return next;
+  };
+}
+
+std::string ReceiversOf(const std::string& submitted) {
+  std::string receivers;
+  std::istringstream lines(submitted);
+  for (std::string line; std::getline(lines, line, '\r') && !line.starts_with("x-orvel"); lines.ignore()) {
+    if (line.starts_with("x-receiver:")) receivers += (receivers.empty() ? "" : " ") + line.substr(11);
+  }
+  return receivers;
+}
+
+size_t Count(const std::string& text, const std::string& part) {
+  size_t count = 0;
+  for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++count;
+  return count;
+}
+
+TEST_F(RoundTest, AVisitAsksInOrderAndTellsOfAPlainLoginOnce) {
+  ScriptedPopServer server;
+  server.Put("ann", kMail);
+  Add(server.address());
+  manager_.Run();
+  EXPECT_THAT(server.Commands(),
+              ElementsAre("CAPA", "USER ann", "PASS s3cret", "STAT", "LIST 1", "LIST 1", "RETR 1", "DELE 1", "QUIT"));
+  EXPECT_THAT(testing_support::FilesIn(smtp::PickupFolder(), "ORVELQL*"), IsEmpty());
+  EXPECT_THAT(TakeSubmitted(), ElementsAre(StartsWith("x-sender:cy@example.com\r\nx-receiver:bob@localhost\r\n")));
+  EXPECT_THAT(testing_support::FilesIn(Path("temp/fetchwell")), IsEmpty());
+  manager_.Run();
+  EXPECT_EQ(Count(Monitor(), "is not encrypted"), 1u);
+  EXPECT_THAT(Monitor(), HasSubstr("There is no mail for ann at " + server.address()));
+  EXPECT_THAT(Monitor(), Not(HasSubstr("<<ERROR")));
+}
+
+TEST_F(RoundTest, TheTagEndsTheHeaderAndNothingElseChanges) {
+  std::string many_fields;
+  for (int i = 0; i < 250; ++i) many_fields += "X-Field:\tfolded\r\n  again\r\n";
+  const std::pair<std::string, std::string> kHeadersAndRests[] = {
+      {"", ""},
+      {"", "\r\nno header\r\n"},
+      {"Subject: alone\r\n", ""},
+      {".odd line\r\nA :\0b\rc\r\n"s, "\r\n.\r\n..\r\n.a\n.\n\xFF\r\n\r\n"},
+      {"Subject: lone line ends\n", "\nbody\r\n\r\n"},
+      {many_fields, "\r\n"},
+  };
+  ScriptedPopServer server;
+  Add(server.address());
+  for (const auto& [header, rest] : kHeadersAndRests) {
+    server.Put("ann", header + rest);
+    manager_.Run();
+    const std::string tag = "X-ORVEL-FETCHWELL: " + text::ToUtf8(sys::ComputerName()) + "\r\n";
+    EXPECT_THAT(TakeSubmitted(),
+                ElementsAre(smtp::EnvelopeText({"substitute@localhost", {"bob@localhost"}}) + header + tag + rest));
+  }
+}
+
+TEST_F(RoundTest, AReplyMayComeInAnyPieces) {
+  ScriptedPopServer server([](const std::string& command, LineSocket& client) {
+    if (command != "RETR 1") return ScriptedPopServer::kAnswerAsUsual;
+    const int on = 1;
+    setsockopt(client.descriptor(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    for (const char c : "+OK\r\nA: b\r\n\r\n..c\r\n.\r\n"s) {
+      client.Write({&c, 1});
+      usleep(2000);
+    }
+    return ScriptedPopServer::kAnswered;
+  });
+  server.Put("ann", kMail);
+  Add(server.address());
+  manager_.Run();
+  EXPECT_THAT(TakeSubmitted(), ElementsAre(EndsWith("\r\n\r\n.c\r\n")));
+  EXPECT_THAT(server.Mails("ann"), IsEmpty());
+}
+
+TEST_F(RoundTest, RecipientsAreLocalWhateverTheHeaderSays) {
+  const std::pair<std::string, const char*> kCases[] = {
+      {"To: Z <z@LOCALHOST>; \"Roe, A\" <a@localhost>,, x@example.com\r\ncc: c@localhost,\r\n\td@localhost (Doe, D)\r\n"
+       "Bcc: e@localhost\r\nReceived: by x for <f@localhost>; now",
+       "a@localhost c@localhost d@localhost z@LOCALHOST"},
+      {"To: \"Team: 1\": a@localhost, b@localhost;", "a@localhost b@localhost"},
+      {"no field\r\nX: " + std::string(100'000, 'x') + "\r\nTo: a@localhost", "a@localhost"},
+      {"To: x@example.com\r\nReceived: by before\r\n\tFOR <a@localhost>; now\r\nReceived: by y for x@example.com; "
+       "now\r\n"
+       "Received: by z for b@localhost now",
+       "a@localhost b@localhost"},
+      {"Received: for <a@localhost>; now\r\nReceived: by y for <b@localhost>; now", "bob@localhost"},
+      {"To: a@sub.localhost, postmaster, undisclosed-recipients:;\r\nTo : b@localhost", "bob@localhost"},
+      {"To: <x@example.com> (a@localhost )", "bob@localhost"},
+      {"To: x@example.com (a@localhost>)", "bob@localhost"},
+      {"To: \"<x@example.com>\"@localhost", "bob@localhost"},
+      {"To: x@example.com a@localhost", "bob@localhost"},
+      {"Received: by y for <x@example.com,a@localhost>; now", "bob@localhost"},
+  };
+  ScriptedPopServer server;
+  Add(server.address()).send_to_alternate = false;
+  const auto receivers = [&](const std::string& header) {
+    server.Put("ann", header + "\r\n\r\nTo: body@localhost\r\n");
+    manager_.Run();
+    return ReceiversOf(TakeSubmitted().at(0));
+  };
+  for (const auto& [header, expected] : kCases) EXPECT_EQ(receivers(header), expected) << header.substr(0, 200);
+  Configure(u"DELETE FROM domain_list");
+  EXPECT_EQ(receivers("To: x@example.com, nobody"), "x@example.com");
+}
+
+TEST_F(RoundTest, UnreadableDomainsMakeNoAddressLocal) {
+  ScriptedPopServer server;
+  Add(server.address()).send_to_alternate = false;
+  manager_.Run();
+  Configure(u"DROP TABLE domain_list");
+  server.Put("ann", "To: x@example.com, a@localhost\r\n");
+  CDownloadManager(service_).Run();
+  EXPECT_THAT(server.Mails("ann"), SizeIs(1));
+  EXPECT_THAT(Log(), HasSubstr("the local domains are not known"));
+  manager_.Run();
+  EXPECT_EQ(ReceiversOf(TakeSubmitted().at(0)), "a@localhost");
+}
+
+TEST_F(RoundTest, AnOversizedMailFollowsTheSetting) {
+  ScriptedPopServer server;
+  Add(server.address()).send_to_alternate = false;
+  const auto receivers = [&](size_t size) {
+    server.Put("ann", kMail + std::string(size - sizeof kMail - 1, 'x') + "\r\n");
+    manager_.Run();
+    EXPECT_THAT(server.Mails("ann"), IsEmpty());
+    const std::vector<std::string> mails = TakeSubmitted();
+    return mails.empty() ? "nobody" : ReceiversOf(mails[0]);
+  };
+  configuration_.max_size = 1;
+  EXPECT_EQ(receivers(1024), "dee@localhost");
+  EXPECT_EQ(receivers(1025), "bob@localhost");
+  Configure(u"UPDATE administrator SET object_id = 'admin@localhost'");
+  EXPECT_EQ(receivers(1025), "admin@localhost");
+  configuration_.inform_if_larger = false;
+  EXPECT_EQ(receivers(1025), "nobody");
+  configuration_.max_size = 4 * 1024 * 1024;
+  EXPECT_EQ(receivers(1025), "dee@localhost");
+}
+
+TEST_F(RoundTest, WhatCannotBeSubmittedStaysAndHoldsUpNoOther) {
+  const std::string large = kMail + std::string(2'000'000, 'x') + "\r\n", unaddressed = "Subject: none\r\n";
+  ScriptedPopServer server;
+  for (const std::string& mail : {large, unaddressed, std::string(kMail)}) server.Put("ann", mail);
+  Mailbox& mailbox = Add(server.address());
+  sys::ReplaceFile(smtp::PickupFolder(), "no folder");
+  manager_.Run();
+  EXPECT_THAT(server.Mails("ann"), SizeIs(3));
+
+  sys::DeleteFile(smtp::PickupFolder());
+  mailbox.send_to_alternate = false;
+  mailbox.alternate_address.clear();
+  const testing_support::FullDisk disk(1'000'000);
+  manager_.Run();
+  EXPECT_TRUE(server.Mails("ann") == (std::vector{large, unaddressed}));
+  EXPECT_THAT(TakeSubmitted(), SizeIs(1));
+  EXPECT_THAT(Monitor(), HasSubstr("has no recipient"));
+  EXPECT_THAT(testing_support::FilesIn(Path("temp/fetchwell")), IsEmpty());
+}
+
+TEST_F(RoundTest, AFailureEndsTheVisitAtThatMail) {
+  const struct {
+    const char *command, *reply;
+    Next next;
+    size_t submitted, left;
+  } kCases[] = {
+      {"", "-ERR busy\r\n", ScriptedPopServer::kAnswered, 0, 3},
+      {"STAT", "-ERR\r\n", ScriptedPopServer::kAnswered, 0, 3},
+      {"LIST 2", "-ERR\r\n", ScriptedPopServer::kAnswered, 1, 2},
+      {"LIST 2", "+OK 2\r\n", ScriptedPopServer::kAnswered, 1, 2},
+      {"LIST 2", "+OK 2 many\r\n", ScriptedPopServer::kAnswered, 1, 2},
+      {"RETR 2", "-ERR gone\r\n", ScriptedPopServer::kAnswered, 1, 2},
+      {"RETR 2", "+OK\r\nSubject: torn\r\n\r\n.\r", ScriptedPopServer::kHangUp, 1, 3},
+      {"DELE 2", "-ERR\r\n", ScriptedPopServer::kAnswered, 3, 1},
+      {"DELE 2", "", ScriptedPopServer::kHangUp, 2, 3},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.command + " "s + test.reply);
+    ScriptedPopServer server(Answers(test.command, test.reply, test.next));
+    for (int i = 0; i < 3; ++i) server.Put("ann", kMail);
+    configuration_.mailboxes = {MailboxAt(server.address())};
+    manager_.Run();
+    EXPECT_THAT(TakeSubmitted(), SizeIs(test.submitted));
+    EXPECT_THAT(server.Mails("ann"), SizeIs(test.left));
+  }
+  EXPECT_THAT(Log(), HasSubstr("DeleteMessage: POP3 server error in reply"));
+}
+
+TEST_F(RoundTest, NoLoginFollowsAFailedStartOfTls) {
+  for (const char* reply : {"-ERR not now\r\n", "+OK\r\n+OK as if encrypted\r\n"}) {
+    ScriptedPopServer server([&](const std::string& command, LineSocket& client) {
+      client.Write(command.empty() ? "+OK\r\n" : command == "CAPA" ? "+OK\r\nUSER\r\nstls\r\n.\r\n" : reply);
+      return command == "STLS" ? ScriptedPopServer::kHangUp : ScriptedPopServer::kAnswered;
+    });
+    configuration_.mailboxes = {MailboxAt(server.address())};
+    manager_.Run();
+    EXPECT_THAT(server.Commands(), ElementsAre("CAPA", "STLS"));
+    EXPECT_THAT(Monitor(), HasSubstr("No login was sent to the POP3 server " + server.address()));
+  }
+}
+
+TEST_F(RoundTest, DovecotIsVisitedWithTlsOrNotAtAll) {
+  Dovecot server({.users = {"ann", "cy", "dee"}});
+  for (const char* user : {"ann", "cy", "dee"}) server.Put(user, kMail);
+  Add(server.address(), "ann").password = Dovecot::kPassword;
+  Add(server.tls_address(), "cy").password = Dovecot::kPassword;
+  Add("localhost:" + std::to_string(server.port()), "dee").password = Dovecot::kPassword;
+  manager_.Run();
+  EXPECT_EQ(Count(Monitor(), "TLS has failed: the certificate is refused: self"), 3u) << Monitor();
+  EXPECT_THAT(TakeSubmitted(), IsEmpty());
+
+  server.Trust();
+  Add(server.address(), "dee");
+  manager_.Run();
+  EXPECT_THAT(TakeSubmitted(), SizeIs(2));
+  EXPECT_THAT(Monitor(), HasSubstr("the certificate is refused: hostname mismatch"));
+  EXPECT_THAT(Monitor(), HasSubstr(server.address() + " has refused the login of dee"));
+  EXPECT_THAT(Monitor(), Not(HasSubstr("not encrypted")));
+  EXPECT_TRUE(Within([&] { return Count(server.Log(), "Login: ") == 2; })) << server.Log();
+  EXPECT_THAT(server.Log(), testing::ContainsRegex("Login: user=<ann>[^\n]* TLS"));
+  EXPECT_THAT(server.Log(), testing::ContainsRegex("Login: user=<cy>[^\n]* TLS"));
+}
+
+TEST_F(RoundTest, EachFailureHasItsTextAndTheOthersAreServed) {
+  const testing_support::ReservedPort closed;
+  const std::string refusing = "127.0.0.1:" + std::to_string(closed.number());
+  const ScriptedPopServer silent(Answers("", ""));
+  ScriptedPopServer good;
+  good.Put("ann", kMail);
+  for (const std::string& server : {"no..name"s, refusing, silent.address(), good.address()}) Add(server);
+  Add(good.address(), "eve\r\nDELE 1");
+  scheme_.ServiceKey().SetNumber(u"Timeout", 3);
+  scheme_.ServiceKey().SetNumber(u"SimDownloads", 1);
+  CDownloadManager(service_).Run();
+  EXPECT_THAT(Monitor(), HasSubstr("no..name cannot be found"));
+  EXPECT_THAT(Monitor(), HasSubstr(refusing + " takes no connection"));
+  EXPECT_THAT(Monitor(), HasSubstr(silent.address() + " has ended: the server did not answer in time"));
+  EXPECT_THAT(TakeSubmitted(), SizeIs(1));
+  EXPECT_THAT(good.Commands(), Not(Contains("USER eve")));
+}
+
+TEST_F(RoundTest, OnlySoManyMailboxesAreVisitedAtATimeAndNoneAfterTheStop) {
+  const ScriptedPopServer server(Answers("STAT", ""));
+  for (int i = 0; i < 8; ++i) Add(server.address());
+  sys::Thread round([&] { manager_.Run(); });
+  EXPECT_TRUE(Within([&] { return std::ranges::count(server.Commands(), "STAT") >= 5; }));
+  manager_.Stop();
+  round.Join();
+  manager_.Run();
+  EXPECT_EQ(std::ranges::count(server.Commands(), "CAPA"), 5);
+}
+
+TEST_F(RoundTest, AStopLetsTheDeletionsCount) {
+  for (const char* moment : {"DELE 1", "RETR 2"}) {
+    service_.stop.Reset();
+    ScriptedPopServer server([&](const std::string& command, LineSocket&) {
+      if (command == moment) manager_.Stop();
+      return ScriptedPopServer::kAnswerAsUsual;
+    });
+    for (int i = 0; i < 3; ++i) server.Put("ann", kMail);
+    configuration_.mailboxes = {MailboxAt(server.address())};
+    manager_.Run();
+    EXPECT_THAT(TakeSubmitted(), SizeIs(1));
+    EXPECT_TRUE(Within([&] { return server.Mails("ann").size() == 2; })) << moment;
+  }
+}
+
+TEST_F(RoundTest, NoLogHasThePasswordAndTheSessionLogIsTheOwners) {
+  SwitchDebugOn();
+  const ScriptedPopServer parrot(Answers("PASS s3cret", "-ERR what is \"PASS s3cret\"?\r\n"));
+  ScriptedPopServer server;
+  server.Put("../a/b", "Subject: Lunch\r\nMessage-ID: <1@x>\r\n\r\nAt noon?\r\n");
+  Add(parrot.address());
+  Add(server.address(), "../a/b");
+  manager_.Run();
+  const std::string name = "log/fetchwell_.._a_b@" + server.address() + ".log";
+  for (const char* line : {"client> PASS *****\r\n", "At noon?", "with Subject: 'Lunch' and Message-Id: <1@x>"}) {
+    EXPECT_THAT(Content(name), HasSubstr(line));
+  }
+  struct stat file = {};
+  stat(Path(name).c_str(), &file);
+  EXPECT_EQ(file.st_mode & 0777, 0600u);
+  EXPECT_THAT(Log(), HasSubstr("server replied: -ERR what is"));
+  EXPECT_THAT(testing_support::FilesIn(sys::LogFolder()), testing::Each(Not(HasSubstr("s3cret"))));
+}
+
+TEST_F(RoundTest, WithoutDownloadingNothingIsSaid) {
+  SwitchDebugOn();
+  configuration_.pop_enabled = false;
+  Add("no..name");
+  manager_.Run();
+  EXPECT_EQ(Monitor() + Log(), "");
+}
+
+}  // namespace
+}  // namespace pullsvc

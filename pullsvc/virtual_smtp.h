@@ -1,0 +1,38 @@
+// The way of a downloaded mail to the SMTP service, which scans and delivers it; and which addresses are that
+// service's. Any number of threads use it at once.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "mta/local_domains.h"
+#include "pullsvc/message.h"
+#include "pullsvc/scheme.h"
+
+namespace pullsvc {
+
+class CVirtualSMTP {
+ public:
+  explicit CVirtualSMTP(const CScheme& scheme);
+
+  // Nothing when the table cannot be read.
+  static std::optional<LocalDomains> GetLocalDomains();
+  // Without any domain every address is local.
+  static bool IsLocalAddress(std::string_view address, const LocalDomains& domains);
+  // The bare address in an entry of a header's list, if it is local; else empty. It is what the envelope will hold.
+  static std::string LocalAddressIn(std::string_view entry, const LocalDomains& domains);
+
+  // True when the mail is safe on the disk. The debug log tells why it is not.
+  bool Put2PickupDir(const COrvelMessage& message, const std::string& substitute_sender) const;
+  // Of what a killed service has left.
+  void EmptyWorkFolder() const;
+
+ private:
+  void Submit(const std::string& file, const COrvelMessage& message, const std::string& substitute_sender) const;
+
+  const CScheme& scheme_;
+  const std::string work_folder_;
+};
+
+}  // namespace pullsvc

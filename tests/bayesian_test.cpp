@@ -85,6 +85,7 @@ TEST_F(BayesianFilter, TheServiceRemovesWhatAKilledTrainerLeft) {
   std::filesystem::last_write_time(left, std::chrono::file_clock::now() - std::chrono::days(2));
   Start();
   EXPECT_TRUE(Within([&] { return !std::filesystem::exists(left); }));
+  Stop();
 }
 
 }  // namespace

@@ -10,8 +10,9 @@ namespace logging {
 class ComponentLog {
  public:
   // The name is that of the file and of the source in it.
-  explicit ComponentLog(const char* name) {
-    LogInitA(&context_, "%source;%csvlogname;%locking;%csvlimit", name, name, 2, 5242880);
+  explicit ComponentLog(const char* name) : ComponentLog(name, name, 5242880) {}
+  ComponentLog(const char* name, const char* source, DWORD most_bytes) {
+    LogInitA(&context_, "%source;%csvlogname;%locking;%csvlimit", source, name, 2, most_bytes);
   }
   ~ComponentLog() {
     if (context_) LogClose(context_);
@@ -31,6 +32,11 @@ class ComponentLog {
   template <class... T>
   void Warning(const char* format, const T&... values) const {
     Write(kLogWarning, 2, format, values...);
+  }
+  // A warning that is always written.
+  template <class... T>
+  void Alert(const char* format, const T&... values) const {
+    Write(kLogWarning, 1, format, values...);
   }
   template <class... T>
   void Info(const char* format, const T&... values) const {

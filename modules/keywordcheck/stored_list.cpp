@@ -29,11 +29,12 @@ void WriteColumn(ado::Field& field, const Values& values) {
 
 }  // namespace
 
-bool StoredList::HasKeyword(std::u16string_view word) const {
+std::unordered_set<std::u16string> StoredList::PlainKeywords() const {
+  std::unordered_set<std::u16string> plain;
   for (size_t i = 0; i < size(); ++i) {
-    if (operands[i] <= lexmatch::kWordIndex && text::EqualNoCase(words[i], word)) return true;
+    if (operands[i] <= lexmatch::kWordIndex) plain.insert(text::FoldCase(words[i]));
   }
-  return false;
+  return plain;
 }
 
 std::vector<KeywordCondition> StoredList::Conditions() const {

@@ -2,11 +2,12 @@
 // of operands, 32 bits each, low byte first. All who read or write it do so through this; the library is keyword_list.
 //
 //   keywords::StoredList list = keywords::ReadList(*row, keywords::kSubject);
-//   if (!list.HasKeyword(word) && list.Append({{.word = word}})) keywords::WriteList(*row, keywords::kSubject, list);
+//   if (list.Append({{.word = word}})) keywords::WriteList(*row, keywords::kSubject, list);
 //   row->Update();
 #pragma once
 
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "platform/ado/ado.h"
@@ -35,8 +36,8 @@ struct StoredList {
   std::vector<DWORD> operands;
 
   size_t size() const { return std::min(words.size(), operands.size()); }
-  // Whether the word is there by itself, in any case.
-  bool HasKeyword(std::u16string_view word) const;
+  // The words that are there by themselves, as text::FoldCase gives them.
+  std::unordered_set<std::u16string> PlainKeywords() const;
   // Each term has the word that its operand names; one that names none is left out.
   std::vector<KeywordCondition> Conditions() const;
   // False, with nothing changed, when the list has no room for all terms. A word ends at a zero.

@@ -41,8 +41,8 @@ TEST_F(StoredListTest, HasItsForm) {
 
   list = ReadList(*Row(), kBody);
   EXPECT_EQ(list.Conditions(), conditions);
-  EXPECT_TRUE(list.HasKeyword(u"É B"));
-  EXPECT_FALSE(list.HasKeyword(u"c"));
+  EXPECT_TRUE(list.PlainKeywords().contains(u"é b"));
+  EXPECT_FALSE(list.PlainKeywords().contains(u"c"));
   Store({});
   EXPECT_EQ(ReadList(*Row(), kBody).size(), 0u);
 }

@@ -1,0 +1,83 @@
+#include "modules/teaching/teaching.h"
+
+#include "platform/com/error.h"
+#include "platform/text/compare.h"
+#include "platform/text/format.h"
+
+namespace teaching {
+namespace {
+
+void LoadAndSave(Spamcore::CSpamFilter* filter, const std::u16string& path, const Progress& tell) {
+  tell(u"Acquiring mutex for tok file '" + path + u"'...");
+  Spamcore::LockHandle lock;
+  if (FAILED(Spamcore::CSpamFilter::_lock(path, &lock))) {
+    throw _com_error(kTokenFileLocked, u"The token file cannot be locked");
+  }
+  tell(u"Acquiring mutex for tok file '" + path + u"'...ok");
+  tell(u"Calling Filter->Load...");
+  const HRESULT loaded = filter->Load(path, 0);
+  if (FAILED(loaded) && loaded != Spamcore::kFileMissing) {
+    throw _com_error(loaded, u"The token file is damaged or cannot be read");
+  }
+  tell(u"Calling Filter->Load...ok");
+  tell(u"Calling Filter->Save...");
+  if (const HRESULT saved = filter->Save(path); FAILED(saved)) {
+    throw _com_error(saved, u"The token file cannot be written");
+  }
+  tell(u"Calling Filter->Save...ok");
+}
+
+}  // namespace
+
+bool HasEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry) {
+  const std::u16string query = text::Format(u"SELECT TOP 1 id FROM %s WHERE entry = ? AND type = ?", entry.table);
+  return !ado::NewCommand(configuration, query)
+              ->Execute({com::Variant(entry.address), com::Variant(entry.type)})
+              ->Eof();
+}
+
+void AddEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry, std::u16string_view description) {
+  ado::Transaction transaction(configuration);
+  if (HasEntry(configuration, entry)) return;
+  ado::NewCommand(configuration,
+                  text::Format(u"INSERT INTO %s (entry, type, description) VALUES (?, ?, ?)", entry.table))
+      ->Execute({com::Variant(entry.address), com::Variant(entry.type), com::Variant(description)});
+  transaction.Commit();
+}
+
+KeywordChange AddKeywords(const com::Ptr<_Connection>& configuration, keywords::Columns columns,
+                          std::span<const std::u16string> words) {
+  ado::Transaction transaction(configuration);
+  const com::Ptr<_Recordset> row = ado::NewRecordset();
+  row->Open(keywords::kTable, configuration, ado::Lock::kOptimistic);
+  keywords::StoredList list = keywords::ReadList(*row, columns);
+  std::unordered_set<std::u16string> present = list.PlainKeywords();
+  KeywordChange change;
+  for (const std::u16string& word : words) {
+    if (!present.insert(text::FoldCase(word)).second) {
+      change.known.push_back(word);
+    } else if (!list.Append({{.word = word}})) {
+      throw _com_error(E_FAIL, u"The keyword list is full");
+    }
+  }
+  change.list_size = list.size();
+  if (change.known.size() == words.size()) return change;
+  keywords::WriteList(*row, columns, list);
+  row->Update();
+  transaction.Commit();
+  return change;
+}
+
+void AddToTokenFile(Spamcore::CSpamFilter* filter, const std::u16string& path, const Progress& tell) {
+  try {
+    LoadAndSave(filter, path, tell);
+  } catch (...) {
+    filter->ClearTokens();
+    throw;
+  }
+  tell(u"Calling Filter->ClearTokens...");
+  filter->ClearTokens();
+  tell(u"Calling Filter->ClearTokens...ok");
+}
+
+}  // namespace teaching

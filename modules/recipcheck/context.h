@@ -1,0 +1,51 @@
+// The recipient check as one engine has it: its settings, and its own way to the directory.
+#pragma once
+
+#include "common/log/component_log.h"
+#include "modules/framework/string_section.h"
+#include "mta/local_domains.h"
+#include "outside/userlocator/userlocator.h"
+
+namespace recipcheck {
+
+struct Settings {
+  bool is_enabled = false;
+  LONG threshold = 1;
+  std::u16string test_file;  // whose words take the place of every mail's recipients
+};
+
+class CRecipientCheckContext {
+ public:
+  CRecipientCheckContext();
+
+  // Settings that cannot be read are no failure: they are asked for again.
+  HRESULT InitContext(const VARIANT* channels);
+  void UninitContext();
+  // What cannot be read stays as it was, and the context is not current until a later call has read it.
+  HRESULT RefreshContext(const VARIANT* channels);
+  bool is_current() const { return is_current_; }
+
+  const logging::ComponentLog& log() const { return log_; }
+  const framework::StringSection& strings() const { return strings_; }
+  const Settings& settings() const { return settings_; }
+  const com::Ptr<IUserLookups>& ldap_lookups() const { return ldap_lookups_; }  // while the directory is switched on
+  LocalDomains& local_domains() { return local_domains_; }
+
+ private:
+  HRESULT LoadSettings(const com::Ptr<_Connection>& configuration);
+  void ReadTestFileName();
+  HRESULT SetupLDAP(const com::Ptr<_Connection>& configuration);
+  bool IsLdapEnabled(_Recordset& row) const;
+  std::u16string BuildConnectionText(_Recordset& row) const;
+  void OpenLdap(const std::u16string& connection);
+
+  const logging::ComponentLog log_{"ase_dirharvest", "ase_dirharvest", 6'553'600};
+  framework::StringSection strings_;
+  bool is_current_ = false;
+  Settings settings_;
+  LocalDomains local_domains_;
+  com::Ptr<IUserLookups> ldap_lookups_;
+  std::u16string last_connection_;  // with which they were opened
+};
+
+}  // namespace recipcheck

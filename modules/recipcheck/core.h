@@ -1,0 +1,30 @@
+// The check itself: whether too many of a mail's local recipients are unknown.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "common/log/component_log.h"
+#include "outside/userlocator/userlocator.h"
+
+namespace recipcheck {
+
+using Recipients = std::vector<std::u16string>;
+
+struct Verdict {
+  bool is_spam = false;
+  std::u16string recipient;  // the one that decided
+};
+
+struct CRecipientCheckCore {
+  const logging::ComponentLog& log;
+  IUserLookups& lookups;
+  LONG threshold;  // so many unknown recipients make a mail spam; so does one without a known recipient
+  bool is_test;    // all are looked up, and one whose look-up fails is unknown
+
+  // Nothing when a look-up has failed.
+  std::optional<Verdict> CheckRecipients(const Recipients& recipients) const;
+};
+
+}  // namespace recipcheck

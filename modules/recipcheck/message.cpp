@@ -1,0 +1,156 @@
+#include "modules/recipcheck/message.h"
+
+#include <sstream>
+
+#include "modules/framework/address_reader.h"
+#include "mta/bag.h"
+#include "mta/module.h"
+#include "mta/mta.h"
+#include "mta/properties.h"
+#include "outside/scanfw/actions.h"
+#include "platform/com/described.h"
+#include "platform/com/safearray.h"
+#include "platform/system/file.h"
+
+namespace recipcheck {
+namespace {
+
+constexpr char kHyphens[] = "---------------------------------------------------------";
+constexpr char16_t kModuleId[] = u"recipchk";
+constexpr LONG kPluginId = 7;
+constexpr LONG kReasonId = 70001;
+
+}  // namespace
+
+HRESULT CRecipientCheckMessage::InitMessage(const VARIANT* channels, DWORD flags, IPropertyBag* bag) {
+  log_.Info("InitMessage (0x%X)", this);
+  if (!channels || channels[QLCHAN_ENGINE_ID].vt == VT_EMPTY) {
+    log_.Error(channels ? "QLCHAN_ENGINE_ID is empty" : "Initmessage: Channel is empty! Fail.");
+    return E_FAIL;
+  }
+  const DWORD engine = channels[QLCHAN_ENGINE_ID].ulVal;
+  log_.Info("Engine id [%d]", engine);
+  if (engine != kSourceEndOfData && bag) LogMessageId(bag);
+  if (flags & kModuleRefresh || !context_.is_current()) {
+    log_.Info("Refresh Context");
+    context_.RefreshContext(channels);
+  }
+  if (context_.is_current()) ChooseLookups(channels);
+  return S_OK;
+}
+
+void CRecipientCheckMessage::LogMessageId(IPropertyBag* bag) const {
+  com::Variant id;
+  const HRESULT read = bag->Read(ORVEL_MTAMSGPROPS_MESSAGE_ID, &id, nullptr);
+  if (FAILED(read)) return log_.Error("No message ID is available(0x%X)", read);
+  log_.Info(kHyphens);
+  log_.Info("Message ID: %S", id.Text());
+  log_.Info(kHyphens);
+}
+
+void CRecipientCheckMessage::ChooseLookups(const VARIANT* channels) {
+  if ((lookups_ = context_.ldap_lookups())) return log_.Info("Setting LDAP for lookups...");
+  lookups_ = com::Variant(channels[QLCHAN_USERS_UL]).Object<IUserLookups>();
+  lookups_ ? log_.Info("Setting MTA UL for lookups...") : log_.Error("QLCHAN_USERS_UL is NULL!");
+}
+
+HRESULT CRecipientCheckMessage::ProcessMessage(DWORD* result, const VARIANT* channels, IPropertyBag* bag) {
+  log_.Info("ProcessMessage (0x%X)", this);
+  *result = 0;
+  if (!bag) {
+    log_.Error("NULL property bag.");
+    return E_FAIL;
+  }
+  if (!context_.settings().is_enabled) {
+    log_.Info("ProcessMessage Exiting, plug-in is disabled from the configuration");
+    return S_OK;
+  }
+  com::Variant kinds;
+  if (const HRESULT read = bag->Read(ORVEL_MTASMTP_MC_Recipients, &kinds, nullptr); FAILED(read)) {
+    log_.Error("Failed to get ORVEL_MTASMTP_MC_Recipients (0x%X)", read);
+    return read;
+  }
+  if (DWORD(kinds.Number()) == kNoLocalRecipients) {
+    log_.Info("Message has remote recipients only, ignoring");
+    return S_OK;
+  }
+  if (!lookups_ || !ReadLocalDomains(channels)) return S_OK;
+
+  log_.Info("Getting SMTP recipients");
+  std::optional<Recipients> recipients = GetSmtpRecipients(bag);
+  if (!recipients) {
+    log_.Error("Failed to get SMTP recipients");
+    return E_FAIL;
+  }
+  log_.Info("SMTP Recipients [%ld]", recipients->size());
+  if (!context_.settings().test_file.empty()) LoadTestRecipients(&*recipients);
+  Judge(*recipients, result, bag);
+  return S_OK;
+}
+
+bool CRecipientCheckMessage::ReadLocalDomains(const VARIANT* channels) const {
+  if (context_.local_domains().are_current()) return true;
+  const auto records = com::Variant(channels[QLCHAN_DOMAINS_LOCALDOMAINS]).Object<_Recordset>();
+  try {
+    records ? context_.local_domains().Read(records) : log_.Error("Local domains channel is empty");
+  } catch (const _com_error& error) {
+    log_.Error("Failed to retrieve local domains[0x%X, %S]", error.Error(), com::ReasonOf(error));
+  }
+  return context_.local_domains().are_current();
+}
+
+// Those in a local domain and those without one, with no more quotes than they need.
+std::optional<Recipients> CRecipientCheckMessage::GetSmtpRecipients(IPropertyBag* bag) const {
+  const std::optional<com::Variant> list = ReadProperty(bag, ORVEL_MTASMTP_RecipientList);
+  if (!list || list->vt != (VT_ARRAY | VT_BSTR) || SafeArrayGetDim(list->parray) != 2) return std::nullopt;
+  LONG last = -1;
+  SafeArrayGetUBound(list->parray, 1, &last);
+  Recipients recipients;
+  for (LONG place[] = {0, 1}; place[0] <= last; ++place[0]) {
+    com::Bstr written;
+    if (FAILED(SafeArrayGetElement(list->parray, place, written.Out()))) return std::nullopt;
+    const std::u16string_view address = written.view();
+    if (address.empty() || (address.find(u'@') != address.npos && !context_.local_domains().Has(address))) continue;
+    const std::u16string unquoted = address.starts_with(u'"') ? framework::ExtractInfoFunction(address) : u"";
+    recipients.emplace_back(unquoted.empty() ? address : unquoted);
+  }
+  return recipients;
+}
+
+void CRecipientCheckMessage::LoadTestRecipients(Recipients* recipients) const {
+  log_.Error("TEST FACILITY: Loading recipient file %S", context_.settings().test_file);
+  const std::optional<std::string> content = sys::ReadWholeFile(text::ToUtf8(context_.settings().test_file));
+  if (!content) return log_.Error("TEST FACILITY: Failed to open recipient test file using standard recipients");
+  recipients->clear();
+  std::istringstream words(*content);
+  for (std::string word; words >> word;) recipients->push_back(text::FromAnsi(word));
+  log_.Error("TEST FACILITY: %ld SMTP recipients loaded", recipients->size());
+}
+
+void CRecipientCheckMessage::Judge(const Recipients& recipients, DWORD* result, IPropertyBag* bag) const {
+  const Settings& settings = context_.settings();
+  log_.Info("A.Processing Recipcheck");
+  const std::optional<Verdict> verdict =
+      CRecipientCheckCore{log_, *lookups_, settings.threshold, !settings.test_file.empty()}.CheckRecipients(recipients);
+  if (!verdict) return log_.Info("Recipcheck processing failed.");
+  log_.Info("B.Recipcheck Processed");
+  log_.Info("Recipcheck tested. [%s]", verdict->is_spam ? "Performing action" : "Not performing action");
+  const HRESULT written = WriteProperty(bag, ORVEL_ASEMSGPROPS_SPAM, com::Variant(verdict->is_spam));
+  if (FAILED(written)) log_.Error("Failed to write ASEMSGPROPS_SPAM flag to the property bag[0x%X]", written);
+  if (!verdict->is_spam) return;
+  *result |= kModuleStop;
+  WriteVerdict(bag, verdict->recipient);
+}
+
+void CRecipientCheckMessage::WriteVerdict(IPropertyBag* bag, const std::u16string& recipient) const {
+  WriteProperty(bag, QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME, com::Variant(kModuleId));
+  WriteProperty(bag, QLS_ACTIONS_PROP_BLOCK_REPORT, com::Variant(context_.strings().Text(u"ids_spamdetected")));
+  WriteProperty(bag, QLS_ACTIONS_PROP_DATALOG_PLUGIN_ID, com::Variant(kPluginId));
+  WriteProperty(bag, QLS_ACTIONS_PROP_DATALOG_REASON_ID, com::Variant(kReasonId));
+  WriteProperty(bag, QLS_ACTIONS_PROP_DATALOG_REASON_DETAILS, com::Variant(LONG(0)));
+  WriteProperty(bag, QLS_ACTIONS_PROP_MAIL_ALTERNATE_RECIPIENT, com::Variant(recipient));
+  bag->Write(QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST, nullptr);
+  bag->Write(QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST_TYPE, nullptr);
+}
+
+}  // namespace recipcheck

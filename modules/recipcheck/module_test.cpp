@@ -1,0 +1,144 @@
+#include <gmock/gmock.h>
+
+#include "modules/framework/testing/module_scene.h"
+#include "modules/recipcheck/core.h"
+#include "mta/properties.h"
+#include "outside/scanfw/actions.h"
+#include "platform/system/file.h"
+#include "platform/system/registry.h"
+#include "platform/testing/directory_server.h"
+#include "platform/text/convert.h"
+
+namespace {
+
+using testing::Contains;
+using testing::HasSubstr;
+using testing::Not;
+using testing_support::DirectoryServer;
+
+constexpr char kPassed[] = "passed", kNoVerdict[] = "no verdict";
+
+class RecipientCheckTest : public testing::Test, protected framework_testing::ModuleScene {
+ protected:
+  RecipientCheckTest() {
+    Execute("userlist.mdb", u"INSERT INTO usertable VALUES ('a', 'a@localhost'), ('b', 'b@localhost')");
+    Execute("config.mdb", u"UPDATE recipcheck SET enabled = 1, threshold = 3");
+  }
+  void Start() { engine_.emplace(std::vector<mta_testing::TestModule>{{"first"}}, kSourceEndOfData, kLibraries); }
+  void Configure(std::u16string_view statement) {
+    Execute("config.mdb", statement);
+    RefreshModules(*engine_);
+  }
+
+  // The recipient for which the mail is refused, or one of the two words.
+  std::string Verdict(std::vector<std::string> recipients) {
+    mta_testing::TestMessage message(*engine_,
+                                     {.text = "Message-ID: <x@y>\r\n\r\n", .recipients = std::move(recipients)});
+    EXPECT_EQ(message.Process(), S_OK);
+    const com::Variant spam = message.Get(ORVEL_ASEMSGPROPS_SPAM);
+    EXPECT_EQ(message.flags(), spam.vt == VT_BOOL && spam.boolVal ? DWORD(kEngineReject) : 0u);
+    if (!message.flags()) return spam.vt == VT_BOOL ? kPassed : kNoVerdict;
+    EXPECT_EQ(message.Get(QLS_ACTIONS_PROP_DATALOG_REASON_ID).Number(), 70001);
+    return text::ToUtf8(message.Get(QLS_ACTIONS_PROP_MAIL_ALTERNATE_RECIPIENT).Text());
+  }
+  std::vector<std::string> Lines() { return NewLines("ase_dirharvest"); }
+
+  const std::vector<std::string> kLibraries = {"recipcheck"};
+  std::optional<mta_testing::TestEngine> engine_;
+};
+
+TEST_F(RecipientCheckTest, RefusesAtTheThresholdOrWhenNobodyIsKnown) {
+  Start();
+  const std::pair<std::vector<std::string>, const char*> cases[] = {
+      {{"A@LocalHost"}, kPassed},
+      {{"\"a\"@localhost"}, kPassed},
+      {{"x@localhost", "y@localhost"}, "x@localhost"},
+      {{"x@localhost", "a@localhost", "y@localhost"}, kPassed},
+      {{"a@localhost", "x@localhost", "y@localhost", "z@localhost", "b@localhost"}, "z@localhost"},
+      {{"x@example.org"}, kNoVerdict},
+      {{"a@localhost", "x@example.org", "y@sub.localhost", "\"z@localhost\"@example.org"}, kPassed},
+      {{"x@example.org", "\"a@example.org\"@localhost"}, "\"a@example.org\"@localhost"},
+      {{"postmaster"}, "postmaster"},
+  };
+  for (const auto& [recipients, verdict] : cases) EXPECT_EQ(Verdict(recipients), verdict) << recipients.back();
+
+  Configure(u"UPDATE recipcheck SET threshold = -1");
+  EXPECT_EQ(Verdict({"a@localhost", "x@localhost"}), "x@localhost");
+  Configure(u"INSERT INTO DOMAIN_LIST (entry) VALUES ('example.org')");
+  EXPECT_EQ(Verdict({"x@example.org"}), "x@example.org");
+  Configure(u"UPDATE recipcheck SET enabled = 2");
+  EXPECT_EQ(Verdict({"x@localhost"}), kNoVerdict);
+}
+
+TEST_F(RecipientCheckTest, GivesNoVerdictUntilItsSettingsCanBeRead) {
+  Execute("config.mdb", u"UPDATE recipcheck SET id = 2");
+  Start();
+  EXPECT_EQ(Verdict({"x@localhost"}), kNoVerdict);
+  Execute("config.mdb", u"UPDATE recipcheck SET id = 1");
+  EXPECT_EQ(Verdict({"x@localhost"}), "x@localhost");
+  Configure(u"DROP TABLE ldap_settings");
+  EXPECT_EQ(Verdict({"x@localhost"}), kNoVerdict);
+  EXPECT_THAT(Lines(), Contains(HasSubstr("error: SetupLDAP: failed to query")));
+}
+
+TEST_F(RecipientCheckTest, GivesNoVerdictWithoutAUserDatabase) {
+  sys::DeleteFile(folder() + "/userlist.mdb");
+  Start();
+  EXPECT_EQ(Verdict({"x@localhost"}), kNoVerdict);
+  EXPECT_THAT(Lines(), Contains("error: QLCHAN_USERS_UL is NULL!"));
+}
+
+TEST_F(RecipientCheckTest, TakesTheRecipientsOfATestFileWhileOneIsNamed) {
+  const std::string file = folder() + "/recipients";
+  sys::RegKey product;
+  product.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15");
+  product.SetText(u"testrecipfile", text::FromUtf8(file));
+  Start();
+  sys::ReplaceFile(file, "x@far y@far\tz@far\r\na@localhost\n");
+  EXPECT_EQ(Verdict({"a@localhost"}), "");
+  EXPECT_THAT(Lines(), Contains("1.Checking if user a@localhost exists"));
+  sys::ReplaceFile(file, "\n");
+  EXPECT_EQ(Verdict({"x@localhost"}), kPassed);
+  product.DeleteValue(u"testrecipfile");
+  RefreshModules(*engine_);
+  EXPECT_EQ(Verdict({"x@localhost"}), "x@localhost");
+}
+
+TEST_F(RecipientCheckTest, FollowsTheDirectorysSettingsAndItsReturn) {
+  DirectoryServer directory({.entries = DirectoryServer::User("d", "mail: d@localhost\n")});
+  Start();
+  Configure(directory.SettingsStatement() + u", enabled = 1, [password] = '#)#)'");
+  EXPECT_EQ(Verdict({"a@localhost"}), "a@localhost");
+  EXPECT_THAT(Lines(), Contains(HasSubstr(";password=*****], hr[0x0]")));
+
+  Configure(u"UPDATE ldap_settings SET bind_method = 2");
+  EXPECT_EQ(Verdict({"a@localhost"}), kNoVerdict);
+  Configure(u"UPDATE ldap_settings SET bind_method = 0");
+  EXPECT_EQ(Verdict({"d@localhost"}), kPassed);
+
+  directory.Stop();
+  EXPECT_EQ(Verdict({"a@localhost"}), kNoVerdict);
+  directory.Start();
+  clock().Sleep(30'000);
+  Lines();
+  EXPECT_EQ(Verdict({"a@localhost"}), "a@localhost");
+  EXPECT_THAT(Lines(), Not(Contains("Refresh Context")));
+
+  Configure(u"UPDATE ldap_settings SET enabled = 0");
+  EXPECT_EQ(Verdict({"a@localhost"}), kPassed);
+}
+
+TEST_F(RecipientCheckTest, StartsNoLookUpAfterThirtySeconds) {
+  struct Slow final : com::Object<IUserLookups> {
+    HRESULT FindUser(LONG, const char16_t*, IUserEntry**) override { return ++calls, sys::Sleep(4000), S_OK; }
+    HRESULT FindUsers(LONG, const char16_t*, IUserEntryEnum**) override { return E_NOTIMPL; }
+    int calls = 0;
+  };
+  const auto slow = com::Make<Slow>();
+  const logging::ComponentLog log("test");
+  const recipcheck::CRecipientCheckCore core = {log, *slow, 100, false};
+  EXPECT_FALSE(core.CheckRecipients(recipcheck::Recipients(20, u"x@localhost")));
+  EXPECT_EQ(slow->calls, 8);
+}
+
+}  // namespace

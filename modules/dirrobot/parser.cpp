@@ -1,0 +1,141 @@
+#include "modules/dirrobot/parser.h"
+
+#include "modules/dirrobot/characters.h"
+#include "modules/dirrobot/extract_email.h"
+#include "platform/text/compare.h"
+
+namespace dirrobot {
+namespace {
+
+constexpr std::u16string_view kCommands[] = {kAddBlist,  kAddWlist,      kAddBody, kAddSubject,
+                                             kAddAsSpam, kAddAsGoodMail, kPassword};
+
+bool IsInCommandWord(char16_t c) {
+  return IsNameCharacter(c) || c == u'@' || c == u'<' || c == u'>';
+}
+
+bool IsInValue(char16_t c) {
+  return !IsSpace(c) && !IsQuote(c) && c != u',' && c != u';' && c != u':';
+}
+
+}  // namespace
+
+bool BeginsWithCommand(std::u16string_view text) {
+  return std::ranges::any_of(kCommands, [&](std::u16string_view command) { return text.starts_with(command); });
+}
+
+bool CCmdParser::Parse(std::u16string_view text) {
+  *this = {};
+  text_ = text.substr(0, text.find(u'\0'));
+  for (SkipSpaces(); Current(); SkipSpaces()) {
+    if (!ParseCommand()) return false;
+    if (commands_.training != Training::kNone) return true;
+    SkipSpaces();
+    if (Current() && !Take(u';')) return Fail(u"ids_expectedeol");
+  }
+  return true;
+}
+
+bool CCmdParser::ParseCommand() {
+  const std::u16string_view word = ReadWhile(IsInCommandWord);
+  SkipSpaces();
+  if (word.empty()) return Fail(u"ids_commandsyntax");
+  if (word == kAddBlist) return ParseColon() && ParseAddress(&commands_.blocked);
+  if (word == kAddWlist) return ParseColon() && ParseAddress(&commands_.allowed);
+  if (word == kAddBody) return ParseColon() && ParseValueList(&commands_.body_words);
+  if (word == kAddSubject) return ParseColon() && ParseValueList(&commands_.subject_words);
+  if (word == kPassword) return ParseColon() && ParseValue(&commands_.password);
+  if (word != kAddAsSpam && word != kAddAsGoodMail) return Fail(u"ids_unknowncommand", word);
+  commands_.training = word == kAddAsSpam ? Training::kSpam : Training::kGoodMail;
+  return true;
+}
+
+bool CCmdParser::ParseColon() {
+  if (!Take(u':')) return Fail(u"ids_expectedcolon");
+  SkipSpaces();
+  return true;
+}
+
+bool CCmdParser::ParseAddress(std::vector<std::u16string>* addresses) {
+  addresses->push_back(ParseEmail());
+  return !addresses->back().empty() || Fail(u"ids_invalidemail");
+}
+
+bool CCmdParser::ParseValueList(std::vector<std::u16string>* values) {
+  do {
+    SkipSpaces();
+    if (!ParseValue(&values->emplace_back())) return false;
+    SkipSpaces();
+  } while (Take(u','));
+  return true;
+}
+
+bool CCmdParser::ParseValue(std::u16string* value) {
+  if (IsQuote(Current())) {
+    ++at_;
+    *value = ReadWhile([](char16_t c) { return !IsQuote(c); });
+    if (!Current()) return Fail(u"ids_expectedquote");
+    ++at_;
+  } else {
+    *value = ReadWhile(IsInValue);
+    SkipSpaces();
+  }
+  return !value->empty() || Fail(u"");
+}
+
+std::u16string CCmdParser::ParseEmail() {
+  if (Take(u'<')) return ParseEmailInAngles();
+  std::u16string value;
+  if (!ParseValue(&value)) return {};
+  const std::vector<std::u16string> addresses = extractemail(value);
+  return addresses.size() == 1 ? addresses.front() : u"";
+}
+
+std::u16string CCmdParser::ParseEmailInAngles() {
+  std::u16string_view local_part = ReadLocalPart();
+  if (text::EqualNoCaseAscii(local_part, u"mailto")) {
+    SkipSpaces();
+    if (!Take(u':')) return {};
+    local_part = ReadLocalPart();
+  }
+  if (local_part.empty() || !Take(u'@')) return {};
+  const std::u16string_view domain = ReadDomainWord();
+  if (domain.empty()) return {};
+  SkipSpaces();
+  if (!Take(u'>')) return {};
+  return std::u16string(local_part).append(u"@").append(domain);
+}
+
+std::u16string_view CCmdParser::ReadLocalPart() {
+  SkipSpaces();
+  return Take(u'*') ? u"*" : ReadDomainWord();
+}
+
+std::u16string_view CCmdParser::ReadDomainWord() {
+  return Current() == u'.' ? u"" : ReadWhile(IsNameCharacter);
+}
+
+std::u16string_view CCmdParser::ReadWhile(bool (*belongs)(char16_t)) {
+  const size_t start = at_;
+  while (at_ < text_.size() && belongs(text_[at_])) ++at_;
+  return text_.substr(start, at_ - start);
+}
+
+void CCmdParser::SkipSpaces() {
+  ReadWhile(IsSpace);
+}
+
+bool CCmdParser::Take(char16_t c) {
+  if (Current() != c) return false;
+  ++at_;
+  return true;
+}
+
+bool CCmdParser::Fail(const char16_t* key, std::u16string_view word) {
+  const std::u16string_view read = text_.substr(0, at_);
+  const size_t line_start = read.rfind(u'\n') + 1;
+  error_ = {key, word, 1 + int(std::ranges::count(read, u'\n')), 1 + int(at_ - line_start)};
+  return false;
+}
+
+}  // namespace dirrobot

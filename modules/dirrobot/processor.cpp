@@ -1,0 +1,142 @@
+#include "modules/dirrobot/processor.h"
+
+#include "common/passwords/passwords.h"
+#include "modules/dirrobot/archive.h"
+#include "modules/dirrobot/password_mask.h"
+#include "modules/dirrobot/reply.h"
+#include "modules/dirrobot/rights.h"
+#include "mta/module.h"
+#include "mta/properties.h"
+#include "platform/com/described.h"
+#include "platform/text/compare.h"
+
+namespace dirrobot {
+namespace {
+
+constexpr size_t kLongestInsert = 300;  // of an unknown word or a description in a reply
+
+}  // namespace
+
+CMessageProcessor::CMessageProcessor(const CContext& context, IPropertyBag* bag) : context_(context), bag_(bag) {
+  com::Variant id;
+  if (const HRESULT read = bag_->Read(ORVEL_MTAMSGPROPS_MESSAGE_ID, &id, nullptr); FAILED(read)) {
+    log().Error("CMsgProcessor::CMsgProcessor: failed to read message id from the bag with hr = 0x%X", read);
+  }
+  message_id_ = id.Text();
+}
+
+HRESULT CMessageProcessor::Process(DWORD* result, const VARIANT* channels) {
+  channels_ = channels;
+  log().Info("CMessageProcessor::Process: enter, message-id[%S]", message_id_);
+  if (channels[QLCHAN_PICKUP_SUBMITTER].vt == VT_EMPTY) {
+    log().Error("CMessageProcessor::Process: PSM channel is empty");
+    return E_FAIL;
+  }
+  log().Info("CMessageProcessor::Process: PSM obtained [0x%X]", channels[QLCHAN_PICKUP_SUBMITTER].punkVal);
+  bool is_obeyed = false;
+  const HRESULT ended = com::Guard([&] {
+    mail_ = Recognize(context_, bag_.get());
+    if (!mail_) return S_OK;
+    *result = kModuleStop | kModuleNoNdr | (mail_->has_other_recipients ? DWORD(0) : kModuleDelete);
+    is_obeyed = Obey();
+    return S_OK;
+  });
+  if (FAILED(ended)) log().Error("CMessageProcessor::Process: exception occured ( hr = 0x%X )", ended);
+  if (mail_) SaveProcessedMessage(log(), *mail_->mime, mail_->sender, is_obeyed ? "SUCCESS" : "FAILED");
+  if (is_obeyed) log().Info("CMessageProcessor::Process: leave");
+  return S_OK;
+}
+
+bool CMessageProcessor::Obey() {
+  if (context_.settings().is_disabled) {
+    log().Info("CMessageProcessor::Process: processing is disabled, exiting...");
+    NotifyUser(context_.strings().Text(u"ids_plugindisabled"));
+    return false;
+  }
+  rights_ = RightsOf(context_, channels_[QLCHAN_USERS_UL], mail_->sender);
+  if (!rights_) return false;
+  bodies_ = ReadBodies(log(), &*mail_->mime.As<IMimeEntity>());
+  CCmdParser parser;
+  if (!parser.Parse(bodies_.text)) {
+    ReportSyntaxError(parser.error());
+    return false;
+  }
+  const Commands& commands = parser.commands();
+  return IsPasswordRight(commands.password) && AddAddress(kBlockCommand, commands.blocked) &&
+         AddAddress(kAllowCommand, commands.allowed) && AddKeywords(kBodyCommand, commands.body_words) &&
+         AddKeywords(kSubjectCommand, commands.subject_words) && Train(commands.training);
+}
+
+bool CMessageProcessor::IsPasswordRight(const std::u16string& password) const {
+  const Settings& settings = context_.settings();
+  if (!settings.needs_password || (!password.empty() && passwords::IsPassword(password, settings.password)))
+    return true;
+  log().Info("Missing or incorrect password, exiting...");
+  return false;
+}
+
+bool CMessageProcessor::AddAddress(const AddressCommand& command, const std::vector<std::u16string>& addresses) {
+  if (addresses.empty()) return true;
+  if (addresses.size() > 1) {
+    NotifyUser(context_.strings().Text(command.repeated));
+    return false;
+  }
+  return Perform(command.name, command.right, [&] {
+    PerformAddress(context_, channels_[QLCHAN_CONFIGDB_CONN], command, addresses.front());
+    log().Info("CMessageProcessor::Process: %S: <%S> command processed", command.name, addresses.front());
+    has_changed_list_ = true;
+  });
+}
+
+bool CMessageProcessor::AddKeywords(const KeywordCommand& command, const std::vector<std::u16string>& words) {
+  if (words.empty()) return true;
+  return Perform(command.name, kMayAddKeywords, [&] {
+    log().Info("CMessageProcessor::Process: processing %S command...", command.name);
+    PerformKeywords(context_, channels_[QLCHAN_CONFIGDB_CONN], command, words);
+    log().Info("CMessageProcessor::Process: processing %S command...ok", command.name);
+    has_changed_list_ = true;
+  });
+}
+
+bool CMessageProcessor::Train(Training training) {
+  if (training == Training::kNone) return true;
+  return Perform(NameOf(training), kMayTrain, [&] {
+    log().Info("CMessageProcessor::Process: processing %S command...", NameOf(training));
+    PerformTraining(context_, training, bodies_);
+    log().Info("CMessageProcessor::Process: processing %S command...ok", NameOf(training));
+  });
+}
+
+bool CMessageProcessor::Perform(const char16_t* command, Right right, const std::function<void()>& work) {
+  if (!(rights_ & right)) {
+    NotifyUser(context_.strings().Text(u"ids_notallowedcommand", command));
+    return true;
+  }
+  try {
+    work();
+    return true;
+  } catch (const _com_error& error) {
+    NotifyUser(context_.strings().Text(u"ids_errorexecutingcmd", command, error.Error(),
+                                       com::ReasonOf(error).substr(0, kLongestInsert)));
+    return false;
+  }
+}
+
+void CMessageProcessor::ReportSyntaxError(const SyntaxError& error) const {
+  const std::u16string word = MaskPasswords(bodies_.text, error.word.substr(0, kLongestInsert));
+  const std::u16string reason = context_.strings().Text(error.key, word);
+  NotifyUser(context_.strings().Text(u"ids_syntaxerror", reason, error.line, error.column));
+  log().Warning("CMessageProcessor::Process: email contains syntactic errors ( %S ), sender is notified", reason);
+}
+
+void CMessageProcessor::NotifyUser(const std::u16string& message) const {
+  const std::u16string& robot = context_.settings().address;
+  if (text::EqualNoCase(mail_->sender, robot)) {
+    log().Warning("NotifyUser: the recipient is the robot itself, ignoring");
+    return SaveProcessedMessage(log(), *mail_->mime, robot, "LOOP");
+  }
+  log().Info("NotifyUser: the recipient[%S] and robot[%S] are different, proceeding...", mail_->sender, robot);
+  SendReply(context_, channels_, bag_.get(), {mail_->sender, message, bodies_});
+}
+
+}  // namespace dirrobot

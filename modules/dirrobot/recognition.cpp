@@ -1,0 +1,99 @@
+#include "modules/dirrobot/recognition.h"
+
+#include "modules/dirrobot/extract_email.h"
+#include "modules/framework/message_wrapper.h"
+#include "mta/mail_parts.h"
+#include "mta/properties.h"
+#include "platform/com/error.h"
+#include "platform/text/compare.h"
+
+namespace dirrobot {
+namespace {
+
+using Log = logging::ComponentLog;
+
+bool Read(const Log& log, IPropertyBag* bag, const char16_t* property, const char* name, com::Variant* value) {
+  const HRESULT result = bag->Read(property, value->Out(), nullptr);
+  if (FAILED(result)) log.Error("CMessageProcessor::Process: Failed to read %s with hr = 0x%X", name, result);
+  return SUCCEEDED(result);
+}
+
+bool Has(const std::vector<std::u16string>& addresses, std::u16string_view wanted) {
+  return !wanted.empty() && std::ranges::any_of(addresses, [&](std::u16string_view address) {
+    return text::EqualNoCase(address, wanted);
+  });
+}
+
+std::u16string FirstAddressIn(std::u16string_view text) {
+  std::vector<std::u16string> addresses = extractemail(text);
+  return addresses.empty() ? u"" : std::move(addresses.front());
+}
+
+// Empty unless the envelope and the From field agree.
+std::u16string SenderOf(const Log& log, std::u16string_view envelope_sender, IMimeEntity* mime) {
+  const auto leave = [&](const char* line) { return log.Info(line), std::u16string(); };
+  log.Info("CMessageProcessor::Process: extracting SMTP sender...");
+  const std::u16string smtp_sender = FirstAddressIn(envelope_sender);
+  if (smtp_sender.empty())
+    return leave("CMessageProcessor::Process: failed to extract SMTP sender address, exiting...");
+  log.Info("CMessageProcessor::Process: extracting SMTP sender...ok");
+  log.Info("CMessageProcessor::Process: extracting MIME sender...");
+  const std::optional<std::u16string> from = FirstHeader(mime, "From");
+  if (!from) return leave("MIME sender is empty, exiting...");
+  const std::u16string mime_sender = FirstAddressIn(*from);
+  log.Info("CMessageProcessor::Process: extracting MIME sender...ok");
+  if (!text::EqualNoCase(smtp_sender, mime_sender)) {
+    return leave("CMessageProcessor::Process: SMTP sender doesn't match MIME sender, exiting...");
+  }
+  log.Info("CMessageProcessor::Process: MIME sender match SMTP sender, proceed with processing...");
+  return mime_sender;
+}
+
+bool IsInToField(IMimeEntity* mime, std::u16string_view address) {
+  com::Ptr<IHeaderCollection> fields;
+  com::Check(mime->GetHeader("To", fields.Out()));
+  com::Ptr<IHeaderField> field;
+  for (LONG i = 0; fields && (com::Check(fields->get_Item(i, field.Out())), field); ++i) {
+    com::Bstr value;
+    com::Check(field->get_Value(value.Out()));
+    if (Has(extractemail(value.view()), address)) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+std::optional<CommandMail> Recognize(const CContext& context, IPropertyBag* bag) {
+  const Log& log = context.log();
+  const auto leave = [&](const char* line) { return log.Info(line), std::nullopt; };
+  com::Variant value;
+  if (!Read(log, bag, ORVEL_MTASMTP_MC_Recipients, "MTASMTP_MC_Recipients", &value)) return std::nullopt;
+  if (DWORD(value.Number()) == kOnlyLocalRecipients) {
+    return leave("CMessageProcessor::Process: recipient list contains only local recipients, exiting...");
+  }
+  if (!Read(log, bag, ORVEL_MTASMTP_RecipientList, "MTASMTP_RecipientList", &value) ||
+      !Read(log, bag, ORVEL_MTASMTP_SenderEmailAddress, "MTASMTP_SenderEmailAddress", &value) ||
+      !Read(log, bag, ORVEL_MTA_IMimeMessage, "MTA_IMessage", &value)) {
+    return std::nullopt;
+  }
+  const com::Ptr<IMimeEntity> mime = value.Object<IMimeEntity>();
+  framework::CMessageWrapper envelope;
+  envelope.SetPropertyBag(bag);
+  const std::u16string sender = SenderOf(log, *envelope.SmtpSender(), &*mime);
+  if (sender.empty()) return std::nullopt;
+
+  const std::u16string& robot = context.settings().address;
+  if (!Has(envelope.SmtpRecipients(), robot)) {
+    return leave("CMessageProcessor::Process: email recipient list doesn't contain robot address, exiting...");
+  }
+  log.Info("CMessageProcessor::Process: found robot address in SMTP recipient list");
+  if (!IsInToField(mime.get(), robot)) {
+    return leave("CMessageProcessor::Process: MIME To field doesn't contain robot address, exiting...");
+  }
+  log.Info(
+      "CMessageProcessor::Process: both SMTP and MIME headers contain robot address, starting processing the "
+      "message...");
+  return CommandMail{value.Object<IMimeMessage>(), sender, envelope.SmtpRecipients().size() > 1};
+}
+
+}  // namespace dirrobot

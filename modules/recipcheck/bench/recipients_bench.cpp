@@ -26,10 +26,11 @@ void Compare(const char* figure, const Step& step, const Step& base, double targ
   double best[] = {1e12, 1e12};
   for (int round = 0; round < kRounds; ++round) {
     for (const int side : {0, 1}) {
+      const int steps = side ? kSteps : kSteps / parts_of_step;
       const double milliseconds = testing_support::Milliseconds([&] {
-        for (int i = 0; i < kSteps; ++i) (side ? base : step)(round * kSteps + i);
+        for (int i = 0; i < steps; ++i) (side ? base : step)(round * kSteps + i);
       });
-      best[side] = std::min(best[side], milliseconds * 1000 / kSteps / (side ? 1 : parts_of_step));
+      best[side] = std::min(best[side], milliseconds * 1000 / kSteps);
     }
   }
   std::printf("%-56s %7.1f us / %7.1f us = %4.2f, target %.1f: %s\n", figure, best[0], best[1], best[0] / best[1],

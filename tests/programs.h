@@ -76,7 +76,7 @@ class Service : public Program {
   }
   ~Service() {
     End(SIGKILL);
-    for (const std::u16string& name : sys::AutomaticServices()) Kill(name);
+    testing_support::KillServicesOf(sys::InstallationFolder());
   }
   // On a port that the system chooses.
   static void Set(const char16_t* name, const std::u16string& value) {
@@ -88,16 +88,6 @@ class Service : public Program {
   const std::string& address() const { return address_; }
 
  private:
-  // One that is only just starting does not answer to its name yet.
-  static void Kill(const std::u16string& service) {
-    sys::ServiceConfig config;
-    if (sys::SignalService(service, SIGKILL) || sys::QueryServiceConfig(service, &config) != 0) return;
-    for (const pid_t process : testing_support::ProcessesOf(sys::InstallationFolder())) {
-      const std::string command = sys::ReadWholeFile("/proc/" + std::to_string(process) + "/cmdline").value_or("");
-      if (command.c_str() == config.program) kill(process, SIGKILL);
-    }
-  }
-
   std::string address_;
 };
 

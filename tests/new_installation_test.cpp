@@ -66,7 +66,9 @@ TEST_F(NewInstallationTest, LogsNoErrors) {
   config.SetNumber(u"Debug", 1);
   testing_support::MailServer next_hop;
   Service::Set(u"NextHop", text::FromUtf8("smtp://" + next_hop.address()));
-  const std::string mail = "From: ann@localhost (Ann)\r\nTo: bob@localhost\r\nSubject: Lunch\r\n\r\nAt noon?\r\n";
+  const std::string mail =
+      "Received: from pc (192.0.2.7/pc.example.org) by mx.example.org\r\n"
+      "From: ann@localhost (Ann)\r\nTo: bob@localhost\r\nSubject: Lunch\r\n\r\nAt noon?\r\n";
   Service service;
   for (const char* sender : {"ann@localhost", ""}) {
     EXPECT_THAT(Deliver(service, sender, mail), HasSubstr("Subject: Lunch\r\n"));

@@ -55,6 +55,8 @@ TEST_F(ConnectingIPTest, IsThatOfTheTopmostLineOnAPerimeterMachine) {
       {"from 198.51.100.7 by mx.example.com", "198.51.100.7"},
       {"from [198.51.100.7]", "198.51.100.7"},
       {"from x (x [IPv6:2001:db8::7]) by mx.example.com", "2001:0db8:0000:0000:0000:0000:0000:0007"},
+      {"from x (x [::ffff:198.51.100.7]) by mx.example.com", "198.51.100.7"},
+      {"from x (x [IPv6:::ffff:198.51.100.7]) by mx.example.com", "198.51.100.7"},
       // No answer: an address that is refused, and a message from this machine.
       {"from mail.example.org (mail.example.org [198.51.100]) by mx.example.com", kNone},
       {"from localhost (localhost [127.0.0.1]) by mx.example.com", kNone},

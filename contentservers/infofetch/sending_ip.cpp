@@ -1,7 +1,9 @@
 #include "contentservers/infofetch/sending_ip.h"
 
 #include "common/ipaddress/ip_address.h"
+#include "common/ipaddress/ipv4.h"
 #include "platform/text/compare.h"
+#include "platform/text/format.h"
 
 namespace infofetch {
 namespace {
@@ -71,18 +73,20 @@ std::string_view WordInFrontOfBy(std::string_view line) {
 std::string NormalizeIPv4(std::string_view text, const Log& log) {
   IPParts parts;
   if (SplitIPv4(text, &parts)) return std::string(text.substr(0, text.size() - text.ends_with('.')));
-  log.Error("IP address supplied is invalid [%s]", text);
+  log.Info("IP address supplied is invalid [%s]", text);
   return {};
 }
 
 std::string NormalizeIPv6(std::string_view text, const Log& log) {
   if (text.find(':') == text.npos) return {};
   log.Info("IPv6 Detected (%s)", text);
+  // As a server that listens for both kinds writes an IPv4 client.
+  if (const auto v4 = ReadIPv4(text)) return text::Format("%d.%d.%d.%d", (*v4)[0], (*v4)[1], (*v4)[2], (*v4)[3]);
   IPParts parts;
   std::string_view reason;
   if (SplitIPv6(text, &parts, &reason)) return CanonicalIPText(parts);
-  log.Error("IP address supplied is invalid [%s]", text);
-  log.Error("Error: %s", reason);
+  log.Info("IP address supplied is invalid [%s]", text);
+  log.Info("Error: %s", reason);
   return {};
 }
 

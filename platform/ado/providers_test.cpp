@@ -282,6 +282,16 @@ TEST_F(Database, AServerSaysWhyItRefusesAndNeverThePassword) {
   }
 }
 
+TEST_F(Database, ACancelledCallerStillHearsThatTheServerHasCommitted) {
+  Create(true);
+  bool is_cancelled = false;
+  connection_ = Connect({.command_timeout = 1min, .is_cancelled = [&] { return is_cancelled; }});
+  ado::Transaction transaction(connection_);
+  connection_->ExecuteNative("SET LOCAL synchronous_commit = off; DELETE FROM log");
+  is_cancelled = true;
+  EXPECT_NO_THROW(transaction.Commit());
+}
+
 TEST_F(Database, NoWaitForAFrozenServerIsEndless) {
   Create(true);
   std::atomic<bool> is_cancelled = false;

@@ -2,6 +2,9 @@
 
 #include <poll.h>
 
+#include <future>
+#include <thread>
+
 #include "platform/com/error.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
@@ -10,6 +13,7 @@ namespace ado::postgres {
 namespace {
 
 constexpr int kMillisecondsBetweenLooks = 50;  // at whether the wait is cancelled
+constexpr std::chrono::seconds kGraceOfCommit(2);
 
 // Without the rest of the server's message, which may repeat the values of a record.
 [[noreturn]] void Fail(const PGresult* result) {
@@ -20,19 +24,33 @@ constexpr int kMillisecondsBetweenLooks = 50;  // at whether the wait is cancell
                    text::FromUtf8(text::Trim(text::View(words ? words : PQresultErrorMessage(result)))));
 }
 
+// libpq asks the name servers here, and nothing ends its wait for them. So it has a thread that can be left behind.
+std::future<std::unique_ptr<PGconn, Closer>> StartToConnect(std::vector<std::pair<const char*, std::string>> settings) {
+  std::packaged_task start([settings = std::move(settings)] {
+    std::vector<const char*> keywords, values;
+    for (const auto& [keyword, value] : settings) {
+      keywords.push_back(keyword);
+      values.push_back(value.c_str());
+    }
+    keywords.push_back(nullptr);
+    values.push_back(nullptr);
+    return std::unique_ptr<PGconn, Closer>(PQconnectStartParams(keywords.data(), values.data(), false));
+  });
+  auto started = start.get_future();
+  std::thread(std::move(start)).detach();
+  return started;
+}
+
 }  // namespace
 
 Link::Link(const std::vector<std::pair<const char*, std::string>>& settings, Options options)
     : options_(std::move(options)) {
   const Deadline deadline = std::chrono::steady_clock::now() + options_.connection_timeout;
-  std::vector<const char*> keywords, values;
-  for (const auto& [keyword, value] : settings) {
-    keywords.push_back(keyword);
-    values.push_back(value.c_str());
+  auto started = StartToConnect(settings);
+  while (started.wait_for(std::chrono::milliseconds(kMillisecondsBetweenLooks)) != std::future_status::ready) {
+    GiveUpIfOver(deadline);
   }
-  keywords.push_back(nullptr);
-  values.push_back(nullptr);
-  connection_.reset(PQconnectStartParams(keywords.data(), values.data(), false));
+  connection_ = started.get();
   if (!connection_) throw std::bad_alloc();
   PQsetNoticeProcessor(
       connection(), [](void*, const char*) {}, nullptr);
@@ -62,6 +80,13 @@ Result Link::RunScript(const std::string& statements) {
   return TakeResults(PQsendQuery(connection(), statements.c_str()));
 }
 
+// The server commits whether or not we hear it, and a caller who doesn't would store the same rows again.
+void Link::Commit() {
+  cancellable_from_ = std::chrono::steady_clock::now() + kGraceOfCommit;
+  RunScript("COMMIT");
+  cancellable_from_ = {};
+}
+
 void Link::PutCopyData(std::string_view data) {
   if (PQputCopyData(connection(), data.data(), int(data.size())) != 1) GiveUp(E_FAIL, PQerrorMessage(connection()));
   Flush(CommandDeadline());
@@ -85,10 +110,17 @@ PGconn* Link::connection() const {
   return connection_.get();
 }
 
+void Link::GiveUpIfOver(Deadline deadline) {
+  const Deadline now = std::chrono::steady_clock::now();
+  if (now >= cancellable_from_ && options_.is_cancelled && options_.is_cancelled()) {
+    GiveUp(E_ABORT, "The wait for the server was cancelled.");
+  }
+  if (now >= deadline) GiveUp(E_FAIL, "The server did not answer in time.");
+}
+
 void Link::Await(short events, Deadline deadline) {
   for (pollfd socket = {PQsocket(connection()), events, 0};;) {
-    if (options_.is_cancelled && options_.is_cancelled()) GiveUp(E_ABORT, "The wait for the server was cancelled.");
-    if (std::chrono::steady_clock::now() >= deadline) GiveUp(E_FAIL, "The server did not answer in time.");
+    GiveUpIfOver(deadline);
     if (poll(&socket, 1, kMillisecondsBetweenLooks) > 0) return;
   }
 }

@@ -28,6 +28,7 @@ class Link {
 
   Result Run(const std::string& statement, const Parameters& parameters);
   Result RunScript(const std::string& statements);  // the last one's result
+  void Commit();
 
   // After a statement COPY ... FROM STDIN.
   void PutCopyData(std::string_view data);
@@ -41,6 +42,7 @@ class Link {
 
   PGconn* connection() const;
   Deadline CommandDeadline() const { return std::chrono::steady_clock::now() + options_.command_timeout; }
+  void GiveUpIfOver(Deadline deadline);
   void Await(short events, Deadline deadline);
   void Flush(Deadline deadline);
   Result TakeResults(int was_sent);
@@ -48,6 +50,7 @@ class Link {
 
   const Options options_;
   std::unique_ptr<PGconn, Closer> connection_;
+  Deadline cancellable_from_;
 };
 
 }  // namespace ado::postgres

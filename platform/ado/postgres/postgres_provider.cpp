@@ -134,7 +134,8 @@ class ServerProvider final : public Provider {
   }
 
   void Commit() override {
-    RunNative("COMMIT");
+    EndCopy();
+    link_.Commit();
     is_in_transaction_ = false;
   }
 

@@ -9,6 +9,7 @@
 #include "datalog/catalogue.h"
 #include "datalog/log_context.h"
 #include "platform/ado/ado.h"
+#include "platform/com/error.h"
 
 namespace datalog {
 
@@ -34,12 +35,21 @@ class Cache {
   std::vector<std::pair<const Table*, com::Ptr<_Recordset>>> recordsets_;
 };
 
+// Whether the failure says that somebody else has the file.
+bool IsLocked(const _com_error& error);
+
 // Whether the file is there. A missing one is copied from the template beside it.
 bool CheckDatalogCache(const CDatalogLogContext& log, const std::string& path);
 
-// Whether the file opens. One that doesn't for a minute is set aside and replaced, unless it is only locked.
+// Whether the file opens. One that doesn't for a minute is set aside and replaced, unless it is only locked or
+// the disk is full.
 bool CheckDatalogCacheForCorruption(const CDatalogLogContext& log, const std::string& path,
                                     const std::function<bool()>& is_cancelled);
+
+// Damage deep in a file shows only to whoever reads all its rows. Sets the cache aside and replaces it, if that is what
+// the failure came from. Nobody may have it open.
+void ReplaceIfDamaged(const CDatalogLogContext& log, const std::string& path, const _com_error& failure,
+                      const std::function<bool()>& is_cancelled);
 
 // Local time as "20261226090500", for the names of files that are set aside.
 std::string TimeStamp();

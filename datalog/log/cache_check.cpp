@@ -66,7 +66,29 @@ bool Restore(const CDatalogLogContext& log, const std::string& path) {
   return true;
 }
 
-enum class Finding { kSound, kLocked, kDamaged };
+bool Says(const _com_error& error, const char16_t* words) {
+  return error.Description().find(words) != std::u16string::npos;
+}
+
+// The second is what opening says when there is no room for the files beside the cache.
+bool IsDiskFull(const _com_error& error) {
+  return Says(error, u"disk is full") || Says(error, u"disk I/O error");
+}
+
+bool IsMalformed(const _com_error& error) {
+  return Says(error, u"malformed");
+}
+
+bool HasDamagedPages(const std::string& path, const std::function<bool()>& is_cancelled) {
+  try {
+    const com::Ptr<_Connection> cache = ConnectToCache(path, {.is_cancelled = is_cancelled});
+    return cache->Execute(u"PRAGMA quick_check(1)")->Field(u"quick_check").Text() != u"ok";
+  } catch (const _com_error& error) {
+    return IsMalformed(error);
+  }
+}
+
+enum class Finding { kSound, kUnavailable, kDamaged };
 
 Finding TryToOpen(const CDatalogLogContext& log, const std::string& path) {
   try {
@@ -75,21 +97,20 @@ Finding TryToOpen(const CDatalogLogContext& log, const std::string& path) {
     return Finding::kSound;
   } catch (const _com_error& error) {
     log.LogComError(error);
-    const auto says = [&](const char16_t* words) { return error.Description().find(words) != std::u16string::npos; };
-    return says(u"database is locked") || says(u"it is in use") ? Finding::kLocked : Finding::kDamaged;
+    return IsLocked(error) || IsDiskFull(error) ? Finding::kUnavailable : Finding::kDamaged;
   }
 }
 
 // A check that was cancelled has proved no damage.
 Finding Examine(const CDatalogLogContext& log, const std::string& path, const std::function<bool()>& is_cancelled) {
-  Finding finding = Finding::kLocked;
+  Finding finding = Finding::kUnavailable;
   for (int attempt = 0; attempt < kTries; ++attempt) {
     log.Info(u"Try [%i]...", attempt);
     const DWORD start = sys::TickCount();
     finding = TryToOpen(log, path);
     if (finding == Finding::kSound) break;
     for (DWORD passed; (passed = sys::TickCount() - start) < kMillisecondsOfTry;) {
-      if (is_cancelled()) return Finding::kLocked;
+      if (is_cancelled()) return Finding::kUnavailable;
       sys::Sleep(std::min(kPauseStep, kMillisecondsOfTry - passed));
     }
   }
@@ -100,7 +121,7 @@ bool SetAside(const CDatalogLogContext& log, const std::string& path) {
   const std::string folder = sys::FolderOf(path);
   if (folder.empty()) return log.Error(u"Failed to find back slash in [%s]", text::FromUtf8(path)), false;
   const std::string aside = sys::JoinPath(folder, TimeStamp() + ".chc.crp");
-  log.Info(u"Corrupt cache to be renamed to [%s]", text::FromUtf8(aside));
+  log.Warning(u"Corrupt cache to be renamed to [%s]", text::FromUtf8(aside));
   const std::shared_ptr<void> exclusive = ado::TryExclusiveUse(path);
   if (!exclusive || !sys::MoveFile(path, aside, false)) {
     log.Error(u"Renaming of corrupt cache from [%s] to [%s] failed [%u]", text::FromUtf8(path), text::FromUtf8(aside),
@@ -126,6 +147,10 @@ std::string TimeStamp() {
   return text::Format("%d%02d%02d%02d%02d%02d", now.year, now.month, now.day, now.hour, now.minute, now.second);
 }
 
+bool IsLocked(const _com_error& error) {
+  return Says(error, u"database is locked") || Says(error, u"it is in use");
+}
+
 bool CheckDatalogCache(const CDatalogLogContext& log, const std::string& path) {
   log.Info(u"CheckDatalogCache([%s])", text::FromUtf8(path));
   const bool is_there = !path.empty() && (sys::FileExists(path) || Restore(log, path));
@@ -141,6 +166,11 @@ bool CheckDatalogCacheForCorruption(const CDatalogLogContext& log, const std::st
   const bool opens = finding == Finding::kSound || (finding == Finding::kDamaged && Replace(log, path));
   log.Info(u"CheckDatalogCacheForCorruption returning [%s]", opens ? u"true" : u"false");
   return opens;
+}
+
+void ReplaceIfDamaged(const CDatalogLogContext& log, const std::string& path, const _com_error& failure,
+                      const std::function<bool()>& is_cancelled) {
+  if (IsMalformed(failure) && HasDamagedPages(path, is_cancelled)) Replace(log, path);
 }
 
 }  // namespace datalog

@@ -10,6 +10,8 @@ namespace {
 constexpr DWORD kRecordsUntilReopen = 10000;
 constexpr DWORD kIdCounterEnd = 99999;
 constexpr std::chrono::seconds kLongestSetUp(120);
+constexpr std::chrono::seconds kLockWait(1), kNoWait(0);
+constexpr char16_t kCachesMissing[] = u"Datalog caches are missing.";
 constexpr char16_t kSetUpFailed[] = u"Common data could not be initialized.";
 
 }  // namespace
@@ -66,7 +68,7 @@ void LogEngine::Start() {
     if (!tags) LogAndFail(log_, u"Loading of grouping tags failed.");
     tags_ = *tags;
   }
-  cache_ = CheckAndOpen(cache_path_);
+  const bool has_own_cache = OpenFirstCache();
 
   signals_.emplace(log_);
   sign_of_life_ = HoldSignOfLife(log_);
@@ -75,7 +77,7 @@ void LogEngine::Start() {
   }
   log_.Info(u"ServiceThreadRunning key value set to 1.");
   is_serving_ = true;
-  service_thread_.emplace([this] { Serve(); });
+  service_thread_.emplace([this, has_own_cache] { Serve(has_own_cache); });
 }
 
 void LogEngine::ResetRunningValue() {
@@ -88,13 +90,23 @@ void LogEngine::ResetRunningValue() {
   log_.Info(u"ServiceThreadRunning key value reset to 0.");
 }
 
+// Mail waits for the set-up, and the check of a cache that doesn't open takes a minute. So that is left to the service
+// thread, and records go into the other cache meanwhile: a transfer deletes only the rows that it has copied.
+bool LogEngine::OpenFirstCache() {
+  if (!CheckDatalogCache(log_, cache_path_)) LogAndFail(log_, kCachesMissing);
+  if (ReOpenCache(kLockWait)) return true;
+  cache_path_ = cache_path_ == paths_->first ? paths_->second : paths_->first;
+  if (CheckDatalogCache(log_, cache_path_)) ReOpenCache(kLockWait);
+  return false;
+}
+
 std::unique_ptr<Cache> LogEngine::CheckAndOpen(const std::string& path) {
-  if (!CheckDatalogCache(log_, path)) LogAndFail(log_, u"Datalog caches are missing.");
+  if (!CheckDatalogCache(log_, path)) LogAndFail(log_, kCachesMissing);
   if (!CheckDatalogCacheForCorruption(log_, path, [this] { return sys::WaitFor(shutdown_, 0); })) {
     LogAndFail(log_, u"Datalog cache corruption.");
   }
   try {
-    return std::make_unique<Cache>(log_, path);
+    return std::make_unique<Cache>(log_, path, ado::Options{.command_timeout = kLockWait});
   } catch (const _com_error& error) {
     log_.LogComError(error);
     log_.Error(u"Failed to open recordsets for Datalog instance [%i].", log_.instance());
@@ -128,21 +140,21 @@ double LogEngine::Access::MakeRecordId() {
 
 void LogEngine::ReOpenIfClosed() {
   const std::lock_guard lock(cache_lock_);
-  if (!cache_) ReOpenCache();
+  if (!cache_) ReOpenCache(kNoWait);
 }
 
 bool LogEngine::CountRecord() {
   const Access access(*this);
   ++total_records_;
-  return ++records_since_opened_ < kRecordsUntilReopen || ReOpenCache();
+  return ++records_since_opened_ < kRecordsUntilReopen || ReOpenCache(kLockWait);
 }
 
-bool LogEngine::ReOpenCache() {
+bool LogEngine::ReOpenCache(std::chrono::seconds lock_wait) {
   log_.Info(u"ReOpenCache called...");
   if (cache_) log_.Info(u"Closing current Datalog database cache connection.");
   cache_.reset();
   try {
-    cache_ = std::make_unique<Cache>(log_, cache_path_);
+    cache_ = std::make_unique<Cache>(log_, cache_path_, ado::Options{.command_timeout = lock_wait});
   } catch (const _com_error& error) {
     log_.LogComError(error);
     log_.Error(u"Failed to open Datalog recordsets for instance [%i]", log_.instance());
@@ -154,8 +166,9 @@ bool LogEngine::ReOpenCache() {
 }
 
 // A switch that fails ends it, and the logging with it.
-void LogEngine::Serve() {
+void LogEngine::Serve(bool has_own_cache) {
   try {
+    if (!has_own_cache) SwitchCache();
     for (;;) {
       log_.Info(u"Entering wait state [%d]", 0);
       const size_t event = sys::WaitForAny({signals_->from_attendant.get(), &shutdown_}).value();

@@ -38,12 +38,14 @@ class LogEngine {
 
     const Cache& cache() const;  // raises a _com_error while it is closed
     double MakeRecordId();
+    void CloseCache() { engine_.cache_.reset(); }
 
    private:
     LogEngine& engine_;
   };
 
-  // Before a record: after a failure the cache may still be closed.
+  // Before a record: after a failure the cache may still be closed. It is then opened so that it waits for no lock:
+  // behind each record stands a mail, and all others behind that.
   void ReOpenIfClosed();
   // After a record. False when the cache was due to be opened anew, and that failed.
   bool CountRecord();
@@ -54,8 +56,9 @@ class LogEngine {
   void Start();
   void ResetRunningValue();
   std::unique_ptr<Cache> CheckAndOpen(const std::string& path);
-  bool ReOpenCache();
-  void Serve();
+  bool OpenFirstCache();
+  bool ReOpenCache(std::chrono::seconds lock_wait);
+  void Serve(bool has_own_cache);
   void SwitchCache();
 
   CDatalogLogContext log_;

@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "datalog/testing/log_scene.h"
 #include "platform/testing/clock.h"
@@ -9,6 +10,7 @@
 namespace datalog_testing {
 namespace {
 
+using namespace std::chrono_literals;
 using datalog::ErrorText;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -176,14 +178,36 @@ TEST_F(LogTest, ADamagedCacheIsSetAsideWithItsLog) {
   const testing_support::TestClock clock;
   sys::ReplaceFile(DataFile("cache1.chc"), std::string(5000, 'x'));
   sys::ReplaceFile(DataFile("cache1.chc-journal"), "");
-  LogTimes(NewLog(), Verdict());
+  const auto log = NewLog();
+  while (!sys::FileExists(DataFile("cache1.chc-wal")) || FilesIn(DataFile(""), "*.crp").empty()) {
+    std::this_thread::sleep_for(5ms);
+  }
   EXPECT_EQ(sys::TickCount(), 60'000u);
   EXPECT_THAT(FilesIn(DataFile(""), "*.chc.crp"), testing::ElementsAre(std::string(5000, 'x')));
   EXPECT_EQ(FilesIn(DataFile(""), "*.chc.crp-journal").size(), 1u);
-  EXPECT_EQ(CountOf(Cache(), "log_as"), 1);
+  EXPECT_EQ(CountOf(Cache(), "log_as"), 0);
   struct stat status;
   stat(DataFile("cache1.chc").c_str(), &status);
   EXPECT_EQ(status.st_mode & S_IRWXO, 0u);
+}
+
+TEST_F(LogTest, NoRecordWaitsForTheCheckOfADamagedCache) {
+  sys::ReplaceFile(DataFile("cache1.chc"), std::string(5000, 'x'));
+  LogTimes(NewLog(), Verdict());
+  EXPECT_THAT(FilesIn(DataFile(""), "*.crp"), IsEmpty());
+  EXPECT_EQ(CountOf(OpenFile(DataFile("cache2.chc")), "log_as"), 1);
+}
+
+TEST_F(LogTest, OnlyTheFirstRecordWaitsForALockedCache) {
+  const auto log = NewLog();
+  const auto holder = Cache();
+  holder->ExecuteNative("BEGIN IMMEDIATE");
+  const auto end = std::chrono::steady_clock::now() + 30s;
+  for (int i = 0; i < 40; ++i) EXPECT_EQ(log->Log(Verdict().Bag().get()), E_FAIL);
+  EXPECT_LT(std::chrono::steady_clock::now(), end);
+  holder->ExecuteNative("COMMIT");
+  LogTimes(log, Verdict());
+  EXPECT_EQ(CountOf(holder, "log_as"), 1);
 }
 
 TEST_F(LogTest, AnOldLogIsNotPlayedIntoANewCache) {
@@ -203,7 +227,9 @@ TEST_F(LogTest, ALockedCacheIsNotSetAside) {
   const testing_support::TestClock clock;
   const auto holder = Cache();
   holder->ExecuteNative("PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
-  EXPECT_EQ(FailureOfSetUp(), "Datalog cache corruption.");
+  const auto log = NewLog();
+  while (InstanceKey().Number(u"ServiceThreadRunning") != 0u) std::this_thread::sleep_for(5ms);
+  EXPECT_THAT(Logs(), HasSubstr("Datalog cache corruption."));
   EXPECT_THAT(Logs(), testing::Not(HasSubstr("Renaming")));
   EXPECT_THAT(FilesIn(DataFile(""), "*.crp"), IsEmpty());
 }

@@ -163,6 +163,7 @@ void Record::Store(const std::function<void()>& write) {
     write();
   } catch (const _com_error& error) {
     log().LogComError(error);
+    if (IsLocked(error)) access.CloseCache();
     LogAndFail(log(), u"COM exception in between critical sections.");
   } catch (...) {
     LogAndFail(log(), u"Unknown exception in between critical sections.");

@@ -180,6 +180,7 @@ bool CDatalogManage::TransferDatabaseTables(const Group& group, const std::strin
     if (is_killed_) return log_.Info(kKilled), true;
     log_.LogComError(error);
     log_.Error(u"COM exception in TransferDatabaseTables.");
+    ReplaceIfDamaged(log_, cache_path, error, [this] { return is_killed_.load(); });
   } catch (...) {
     log_.Error(u"Unhandled exception...");
     log_.Error(u"Unhandled exception in TransferDatabaseTables.");

@@ -220,6 +220,28 @@ TEST_F(FileTransferTest, RecordsThatComeDuringTransfersArriveOnce) {
   EXPECT_EQ(Count("(SELECT DISTINCT id FROM log_as)"), 3000);
 }
 
+TEST_F(FileTransferTest, ACacheWithDamagedPagesIsSetAsideButNotForThoseOfTheDatabase) {
+  const auto damage_verdicts = [](const std::string& path) {
+    const auto number = [&](const char16_t* query) { return OpenFile(path)->Execute(query)->Field(u"n").Number(); };
+    const size_t size = number(u"SELECT page_size AS n FROM pragma_page_size");
+    const size_t page = number(u"SELECT rootpage AS n FROM sqlite_schema WHERE name = 'log_as'");
+    sys::ReplaceFile(path, sys::ReadWholeFile(path)->replace((page - 1) * size, size, size, 'x'));
+  };
+  TransferBothCaches();
+  LogTimes(NewLog(), Verdict());
+  const std::string database = text::ToUtf8(backend_.path);
+  damage_verdicts(database);
+  TransferBothCaches();
+  EXPECT_EQ(Waiting("log_as"), 1);
+
+  sys::DeleteFile(database);
+  damage_verdicts(DataFile("cache1.chc"));
+  TransferBothCaches();
+  EXPECT_EQ(testing_support::FilesIn(DataFile(""), "*.crp").size(), 1u);
+  Pass({Verdict()});
+  EXPECT_EQ(Count("log_as"), 1);
+}
+
 TEST_F(FileTransferTest, AnEngineThatDoesNotAnswerIsGivenUp) {
   LogTimes(NewLog(), Verdict());
   InstanceKey().SetNumber(u"ServiceThreadRunning", 1);

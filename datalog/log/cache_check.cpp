@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "datalog/log/cache.h"
+#include "platform/ado/locked_error.h"
 #include "platform/system/clock.h"
 #include "platform/system/file.h"
 #include "platform/system/path.h"
@@ -148,7 +149,7 @@ std::string TimeStamp() {
 }
 
 bool IsLocked(const _com_error& error) {
-  return Says(error, u"database is locked") || Says(error, u"it is in use");
+  return dynamic_cast<const ado::LockedError*>(&error);
 }
 
 bool CheckDatalogCache(const CDatalogLogContext& log, const std::string& path) {

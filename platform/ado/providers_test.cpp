@@ -1,5 +1,6 @@
 // What a file and a server must do alike, and what each has to bear.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <thread>
 
@@ -290,6 +291,18 @@ TEST_F(Database, ACancelledCallerStillHearsThatTheServerHasCommitted) {
   connection_->ExecuteNative("SET LOCAL synchronous_commit = off; DELETE FROM log");
   is_cancelled = true;
   EXPECT_NO_THROW(transaction.Commit());
+}
+
+// A file of settings that nobody writes holds libpq up at the same step as a silent name server does.
+TEST_F(Database, TheWaitForANameServerEndsToo) {
+  ASSERT_EQ(mkfifo(path_.c_str(), 0600), 0);
+  const auto connect = [&] {
+    setenv("PGSERVICEFILE", path_.c_str(), true);
+    setenv("PGSERVICE", "silent", true);
+    source_ = u"Provider=SQLOLEDB;Data Source=127.0.0.1:1";
+    _exit(!FailureOf([&] { Connect({.connection_timeout = 100ms}); }).ends_with("in time."));
+  };
+  EXPECT_EXIT(connect(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Database, NoWaitForAFrozenServerIsEndless) {

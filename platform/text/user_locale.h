@@ -1,0 +1,10 @@
+// The locale in which dates and numbers are shown to people.
+#pragma once
+
+#include <string>
+
+namespace text {
+
+const std::string& UserLocale();  // "en-US" unless the installation's settings name another
+
+}  // namespace text

@@ -1,6 +1,7 @@
 // DatalogAcquire: one open connection to a logging database, on which the reports run their statements.
 #include "datalog/backend_settings.h"
 #include "datalog/com_class.h"
+#include "platform/com/described.h"
 
 namespace datalog {
 namespace {
@@ -33,7 +34,7 @@ class CDatalogAcquire final : public ComClass<IDatalogAcquire> {
         Connect(ReadBackend(DatabaseID), timeouts);
       } catch (const _com_error& error) {
         log_.LogComError(error);
-        throw Failure{E_FAIL, u"General exception in initialize method."};
+        throw Failure{E_FAIL, u"General exception in initialize method. " + com::ReasonOf(error)};
       }
     });
   }
@@ -94,7 +95,7 @@ class CDatalogAcquire final : public ComClass<IDatalogAcquire> {
       if (rows->IsOpen() && !rows->Eof()) return rows;
     } catch (const _com_error& error) {
       log_.LogComError(error);
-      throw Failure();
+      throw Failure{E_FAIL, com::ReasonOf(error)};
     }
     log_.Info(u"Recordset returned is empty.");
     return nullptr;

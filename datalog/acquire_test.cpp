@@ -142,7 +142,7 @@ TEST_F(LoggingDatabase, TheQueryClassCanBeInitializedAgainUntilItSucceeds) {
   EXPECT_EQ(initialize(4), E_INVALIDARG);
   StoreSettings();
   EXPECT_EQ(initialize(1), E_FAIL);
-  EXPECT_EQ(ErrorText(), "General exception in initialize method.");
+  EXPECT_THAT(ErrorText(), testing::StartsWith("General exception in initialize method. "));
   com::Variant result;
   EXPECT_EQ(acquire->Query(u"SELECT 123", &result), E_FAIL);
   EXPECT_THAT(ErrorText(), HasSubstr("not yet initialized"));

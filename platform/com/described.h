@@ -24,13 +24,18 @@ HRESULT GuardDescribed(Body body) noexcept {
   });
 }
 
-// Check for the result of such a method.
-inline HRESULT CheckDescribed(HRESULT result) {
-  if (SUCCEEDED(result)) return result;
+// What the thread's last call has left, which is then gone; empty without a description.
+inline std::u16string TakeDescription() {
   Ptr<IErrorInfo> info;
   Bstr description;
   if (GetErrorInfo(0, info.Out()) == S_OK) info->GetDescription(description.Out());
-  throw _com_error(result, description.str());
+  return description.str();
+}
+
+// Check for the result of such a method.
+inline HRESULT CheckDescribed(HRESULT result) {
+  if (FAILED(result)) throw _com_error(result, TakeDescription());
+  return result;
 }
 
 }  // namespace com

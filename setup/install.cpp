@@ -13,6 +13,7 @@
 #include "platform/system/path.h"
 #include "platform/system/registry.h"
 #include "platform/text/convert.h"
+#include "reports/reports.h"
 #include "setup/setup.h"
 
 namespace setup {
@@ -61,6 +62,14 @@ void AddCacheTemplate(const std::string& path) {
     throw std::runtime_error(path + ": " + text::ToUtf8(error.Description()));
   }
   Check(sys::MoveFile(beside, path, false), path);
+}
+
+void AddStylesheet(const std::string& folder, const Seed& seed) {
+  const std::string templates = sys::JoinPath(folder, reports::kTemplatesFolder);
+  MakeFolder(sys::FolderOf(templates));
+  MakeFolder(templates);
+  const std::string path = sys::JoinPath(templates, sys::FileNameOf(seed.file));
+  Check(sys::ReadWholeFile(path) == seed.text || sys::ReplaceFile(path, seed.text, sys::kGroupFile), path);
 }
 
 // Classes are registered by the libraries that have them.
@@ -124,6 +133,7 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
     if (seed.file.ends_with(".rules")) AddRules(path, seed.text);
     if (seed.file.ends_with(".xml"))
       Check(sys::FileExists(path) || sys::ReplaceFile(path, seed.text, sys::kGroupFile), path);
+    if (seed.file.ends_with(".xsl")) AddStylesheet(folder, seed);
   }
   AddCacheTemplate(sys::JoinPath(folder, "Data/tmp.chc"));
 

@@ -11,6 +11,8 @@
 //   *.strings     string tables. They are texts of the suite, not settings: a newer version replaces them.
 //   spamscore/*.rules   the scoring rules to start with, for the folder of those in use and that of their updates.
 //   Data/*.xml    files that an administrator may change.
+//   *.xsl         the stylesheets of reports and digests, which stand in the folders of their code. They go into
+//                 reporter/templates/, and a newer version replaces them.
 #pragma once
 
 #include <span>

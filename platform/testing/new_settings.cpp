@@ -64,7 +64,7 @@ void TakeNewSettings(const std::string& folder) {
   std::error_code missing;
   for (const fs::directory_entry& entry : fs::directory_iterator(QUILLON_NEW_INSTALLATION, missing)) {
     const fs::path file = folder / entry.path().filename();
-    if (file.filename() == "spamscore" || file.filename() == "Data")
+    if (file.filename() == "spamscore" || file.filename() == "Data" || file.filename() == "reporter")
       fs::copy(entry.path(), file, fs::copy_options::recursive);
     if (!entry.is_regular_file() || entry.is_symlink()) continue;
     fs::copy_file(entry.path(), file);

@@ -1,0 +1,27 @@
+#include "reports/config_readers.h"
+
+#include "platform/ado/ado.h"
+#include "platform/com/described.h"
+#include "platform/system/installation.h"
+#include "platform/text/convert.h"
+
+namespace reports {
+
+void ConfigEntries::OpenDB() {
+  entries_.clear();
+  const std::u16string path = text::FromUtf8(CHelper::InProductFolder(sys::kConfigDatabase));
+  helper_.Info(u"Configuration database location [%s]", path);
+  try {
+    const com::Ptr<_Connection> config = ado::NewConnection();
+    config->Open(u"Provider=Microsoft.Jet.OLEDB.4.0; Data Source=" + ado::ConnectionValue(path));
+    const com::Ptr<_Recordset> rows = config->Execute(text::Format(u"SELECT * FROM %s ORDER BY entry", table_));
+    for (; !rows->Eof(); rows->MoveNext()) entries_.insert(rows->Field(u"entry").Text());
+  } catch (const _com_error& error) {
+    helper_.LogComError(error);
+    const std::u16string line = text::Format(u"Error while opening %s table in config.db", text::ToUpper(table_));
+    helper_.Error(u"%s", line);
+    throw Failure{line + u": " + com::ReasonOf(error)};
+  }
+}
+
+}  // namespace reports

@@ -1,0 +1,75 @@
+#include "reports/spam/day_totals.h"
+
+#include "reports/series.h"
+
+namespace reports {
+namespace {
+
+constexpr LONGLONG kNotProcessed = 512;  // a bit of `action_id`
+constexpr char16_t kByDate[] = u" ORDER BY [date]";
+
+}  // namespace
+
+void DayTotals::CountVerdict(LONGLONG module, LONGLONG action) {
+  if (IsModule(module)) ++modules[module - 1];
+  if (module == kFirstSender) return;
+  ++spam;
+  const LONGLONG upper_bits = action / kNotProcessed;
+  if (upper_bits >= 0 && upper_bits % 2 == 0) ++processed;
+}
+
+void DayTotals::operator+=(const DayTotals& more) {
+  processed += more.processed;
+  spam += more.spam;
+  for (size_t i = 0; i < modules.size(); ++i) modules[i] += more.modules[i];
+}
+
+double DayTotals::Percentage() const {
+  return processed > 0 && spam <= processed ? double(spam) / double(processed) * 100 : 0;
+}
+
+Days CountInboundDays(const Records& records, const Selection& selection) {
+  Days days;
+  records.Read(kInboundStep, {u"SELECT [date] FROM log_in", u"mto", kByDate}, selection, [&](_Recordset& rows) {
+    for (ado::Field& date = rows.Field(u"date"); !rows.Eof(); rows.MoveNext()) {
+      ++RecordOfDay(&days, DateIn(date)).processed;
+    }
+  });
+  return days;
+}
+
+Days CountSpamDays(const Records& records, const Selection& selection, std::vector<SpamItem>* list) {
+  const Statement statement = {list ? u"SELECT [date], [module_id], [mfrom], [subject], [action_id] FROM log_as"
+                                    : u"SELECT [date], [module_id], [action_id] FROM log_as",
+                               u"mto", kByDate};
+  Days days;
+  records.Read(kVerdictStep, statement, selection, [&](_Recordset& rows) {
+    ado::Field &date = rows.Field(u"date"), &module = rows.Field(u"module_id"), &action = rows.Field(u"action_id");
+    for (; !rows.Eof(); rows.MoveNext()) {
+      RecordOfDay(&days, DateIn(date)).CountVerdict(NumberIn(module), NumberIn(action));
+      if (!list || NumberIn(module) == kFirstSender) continue;
+      list->push_back({DateIn(date), rows.Field(u"mfrom").Text(), rows.Field(u"subject").Text(), NumberIn(module)});
+    }
+  });
+  if (list) std::sort(list->begin(), list->end());  // no database says how it orders rows of the same date
+  return days;
+}
+
+Days ComposeDays(const CHelper& helper, const Days& inbound, const Days& verdicts) {
+  helper.Info(u"Initializing composite data structure.");
+  helper.Info(u"Compositing inbound and anti-spam data into composite data structure.");
+  Days days;
+  Merge(inbound, verdicts, kCompareDays, [&](const DayTotals* received, const DayTotals* caught) {
+    days.push_back(received ? *received : *caught);
+    if (received && caught) days.back() += *caught;
+  });
+  return days;
+}
+
+DayTotals SumOf(const Days& days) {
+  DayTotals sum;
+  for (const DayTotals& day : days) sum += day;
+  return sum;
+}
+
+}  // namespace reports

@@ -1,0 +1,58 @@
+#include "reports/spam/totals.h"
+
+namespace reports {
+namespace {
+
+constexpr char16_t kUnmarkedOnServer[] = u"(CAST(([action_id] / 512) AS int) % 2) = 0";
+constexpr char16_t kUnmarkedInFile[] = u"(([action_id] \\ 512) MOD 2) = 0";
+
+LONG AtMost32Bits(LONGLONG count) {
+  return LONG(std::min<LONGLONG>(count, std::numeric_limits<LONG>::max()));
+}
+
+}  // namespace
+
+const Records& CGetTotals::InitAcquire() {
+  if (!records_) {
+    records_.emplace(helper_, u"Cannot create m_pIDatalogAcquire instance.");
+    helper_.Info(u"m_pDatalogAcquire initialized successfully.");
+  }
+  return *records_;
+}
+
+LONGLONG CGetTotals::QueryTotal(const std::u16string& sql) {
+  helper_.Info(u"Query [%s]...", sql);
+  const com::Ptr<_Recordset> rows = InitAcquire().Query(sql);
+  helper_.Info(u"Query executed ok.");
+  const LONGLONG total = rows ? NumberIn(rows->Field(u"total")) : 0;
+  helper_.Info(rows ? u"Returned value = %d" : u"Query returned empty recordset.", total);
+  return total;
+}
+
+HRESULT CGetTotals::Get_InOut_Antispam_Totals(LONG* processed, LONG* spam) {
+  helper_.Info(u"CGetTotals::Get_InOut_Antispam_Totals() invoked.");
+  *processed = *spam = 0;
+  if (FAILED(helper_.Guard([&] { InitAcquire(); }))) return S_OK;
+  return helper_.Guard([&] {
+    helper_.Info(u"Constructing inbound SQL query...");
+    LONGLONG count = QueryTotal(u"SELECT COUNT(1) AS [total] FROM log_in");
+    helper_.Info(u"Constructing outbound SQL query...");
+    count += QueryTotal(u"SELECT COUNT(1) AS total FROM log_out");
+    helper_.Info(u"Constructing anti-spam SQL query...");
+    count += QueryTotal(text::Format(u"SELECT COUNT(1) AS total FROM log_as WHERE %s AND [module_id] <> %d",
+                                     records_->is_server() ? kUnmarkedOnServer : kUnmarkedInFile, kFirstSender));
+    *processed = AtMost32Bits(count);
+    helper_.Info(u"Total Processed emails = %d", *processed);
+    helper_.Info(u"Constructing anti-spam SQL query for total spam...");
+    *spam = AtMost32Bits(
+        QueryTotal(text::Format(u"SELECT COUNT(1) AS total FROM log_as WHERE [module_id] <> %d", kFirstSender)));
+    helper_.Info(u"Total AntiSpam = %d", *spam);
+  });
+}
+
+}  // namespace reports
+
+HRESULT GetStatistics(LONG* processed, LONG* spam) {
+  if (!processed || !spam) return E_POINTER;
+  return com::Guard([&] { return reports::CGetTotals().Get_InOut_Antispam_Totals(processed, spam); });
+}

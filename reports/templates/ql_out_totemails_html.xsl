@@ -1,0 +1,8 @@
+<?xml version="1.0" encoding="utf-8"?>
+<!-- Sent mail, as a page. -->
+<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
+  <xsl:import href="shared_traffic.xsl"/>
+
+  <xsl:variable name="title">Sent mail</xsl:variable>
+  <xsl:variable name="subtitle">What each user sent</xsl:variable>
+</xsl:stylesheet>

@@ -1,0 +1,52 @@
+<?xml version="1.0" encoding="utf-8"?>
+<!-- A report as CSV by RFC 4180: one head line, then a line for each row. -->
+<xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
+  <xsl:import href="shared_rows.xsl"/>
+  <xsl:output method="text" encoding="utf-8"/>
+
+  <xsl:variable name="line-end" select="'&#13;&#10;'"/>
+
+  <xsl:template match="/">
+    <xsl:call-template name="head"/>
+    <xsl:value-of select="$line-end"/>
+    <xsl:call-template name="rows"/>
+  </xsl:template>
+
+  <xsl:template name="head">
+    <xsl:for-each select="$labels">
+      <xsl:if test="position() > 1">,</xsl:if>
+      <xsl:apply-templates select="." mode="field"/>
+    </xsl:for-each>
+  </xsl:template>
+
+  <xsl:template match="*" mode="row">
+    <xsl:apply-templates select="*[1]" mode="field"/>
+    <xsl:for-each select="*[@Limit]">,<xsl:value-of select="."/></xsl:for-each>
+    <xsl:value-of select="$line-end"/>
+  </xsl:template>
+
+  <xsl:template match="*" mode="field">
+    <xsl:variable name="needs-quotes" select="translate(., ',&quot;&#13;&#10;', '') != ."/>
+    <xsl:if test="$needs-quotes">"</xsl:if>
+    <!-- Strangers write the subjects, and spreadsheets run formulas. -->
+    <xsl:if test="normalize-space() and contains('=+-@', substring(normalize-space(), 1, 1))">'</xsl:if>
+    <xsl:choose>
+      <xsl:when test="contains(., '&quot;')"><xsl:call-template name="quotes-doubled"/></xsl:when>
+      <xsl:otherwise><xsl:apply-templates select="." mode="text"/></xsl:otherwise>
+    </xsl:choose>
+    <xsl:if test="$needs-quotes">"</xsl:if>
+  </xsl:template>
+
+  <xsl:template name="quotes-doubled">
+    <xsl:param name="rest" select="string()"/>
+    <xsl:choose>
+      <xsl:when test="contains($rest, '&quot;')">
+        <xsl:value-of select="concat(substring-before($rest, '&quot;'), '&quot;&quot;')"/>
+        <xsl:call-template name="quotes-doubled">
+          <xsl:with-param name="rest" select="substring-after($rest, '&quot;')"/>
+        </xsl:call-template>
+      </xsl:when>
+      <xsl:otherwise><xsl:value-of select="$rest"/></xsl:otherwise>
+    </xsl:choose>
+  </xsl:template>
+</xsl:stylesheet>

@@ -1,20 +1,20 @@
 #include "outside/attendant/attendant.h"
 
+#include "outside/attendant/digests.h"
+#include "outside/attendant/retention.h"
 #include "platform/com/activation.h"
 #include "platform/com/described.h"
-#include "platform/system/installation.h"
-#include "platform/system/path.h"
 #include "platform/text/compare.h"
-#include "platform/text/convert.h"
 
 namespace attendant {
+
+constexpr LONG kMailInstance = 1;
 
 Attendant::Attendant(const logging::ComponentLog& log, LONG instance) : log_(log), instance_(instance) {
   HRESULT created = S_OK;
   manager_ = com::Create<IDatalogManage2>(CLSID_DatalogManage, &created);
   com::Check(created);
-  const std::string settings = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryKeyFile);
-  com::CheckDescribed(manager_->Initialize(text::FromUtf8(settings).c_str(), instance));
+  com::CheckDescribed(manager_->Initialize(SettingsFile().c_str(), instance));
   LONG seconds = 0;
   com::CheckDescribed(manager_->get_Interval(&seconds));
   pause_ = std::clamp<DWORD>(DWORD(seconds), 1, INT32_MAX / 1000) * 1000;
@@ -31,9 +31,18 @@ void Attendant::Stop() {
 }
 
 void Attendant::Run() {
+  const auto is_stopping = [this] { return sys::WaitFor(stop_, 0); };
+  Digest administrators_digest(Digest::kAdministrator, log_, is_stopping);
+  Digest users_digest(Digest::kUsers, log_, is_stopping);
+  Retention retention(log_, is_stopping);
   do {
     try {
+      const Moment began = LocalNow();
       Transfer();
+      if (instance_ != kMailInstance || is_stopping()) continue;
+      administrators_digest.AfterTransfer(began);
+      users_digest.AfterTransfer(began);
+      retention.AfterTransfer();
     } catch (const _com_error& error) {
       log_.Error("The transfer of instance %ld failed: %S", instance_, com::ReasonOf(error));
     }

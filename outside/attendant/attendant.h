@@ -1,5 +1,6 @@
 // The attendant of one instance of the data log: has its records moved into the logging databases, at once and then
 // after each interval. Each instance has a thread, so that a server which is away holds up only its own records.
+// After each transfer of the mail engine's records it sees to the digests and to retention.
 #pragma once
 
 #include <optional>

@@ -2,14 +2,11 @@
 #include <list>
 
 #include "outside/attendant/attendant.h"
+#include "outside/attendant/chore.h"
 #include "platform/com/described.h"
 #include "platform/system/file.h"
-#include "platform/system/ini_file.h"
-#include "platform/system/installation.h"
-#include "platform/system/path.h"
 #include "platform/system/registry.h"
 #include "platform/system/service.h"
-#include "platform/text/convert.h"
 
 namespace {
 
@@ -17,10 +14,8 @@ constexpr char16_t kService[] = u"quillon-attendant";
 
 // The keys below Datalog, each of which is named by the number of its instance.
 std::vector<std::u16string> InstanceKeys() {
-  const std::string settings = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryKeyFile);
-  const std::string product = sys::ReadIniValue(settings, "registrykey", "usekey").value_or("");
   sys::RegKey datalog;
-  datalog.Open(sys::RegRoot::kLocalMachine, text::FromUtf8(product) + u"\\Datalog");
+  datalog.Open(sys::RegRoot::kLocalMachine, attendant::ProductKey() + u"\\Datalog");
   std::vector<std::u16string> keys;
   for (std::u16string name; datalog.EnumKey(DWORD(keys.size()), &name) == ERROR_SUCCESS;) keys.push_back(name);
   return keys;

@@ -1,8 +1,8 @@
 #include "modules/disclaimer/message.h"
 
-#include "modules/disclaimer/envelope.h"
 #include "modules/disclaimer/insertion.h"
 #include "modules/disclaimer/tags.h"
+#include "mta/envelope.h"
 #include "mta/mail_parts.h"
 #include "mta/module.h"
 #include "mta/properties.h"
@@ -107,7 +107,7 @@ HRESULT CMTAMMessage::ReadRecipients(IPropertyBag* bag) {
     return log_.Fail(u"CMTAMMessage::IM,Cannot get UBound for recipients safearray.");
   }
   log_.Info(u"CMTAMMessage::IM,[%li] recipients in safearray.", last + 1);
-  for (LONG i = 0; i <= last; ++i) com::Check(ReadElement(list, {i, 1}, &recipients_.emplace_back()));
+  for (LONG i = 0; i <= last; ++i) com::Check(ReadEnvelopeText(list, {i, 1}, &recipients_.emplace_back()));
   return S_OK;
 }
 

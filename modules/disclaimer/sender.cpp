@@ -1,6 +1,6 @@
 #include "modules/disclaimer/sender.h"
 
-#include "modules/disclaimer/envelope.h"
+#include "mta/envelope.h"
 #include "mta/local_domains.h"
 #include "mta/module.h"
 #include "mta/properties.h"
@@ -47,13 +47,13 @@ class Resolver {
       return log_.Fail(
           u"CMTAMMessage::ResolveEntities,FAILED to recover SMTP MAIL FROM from property bag,HRESULT[0x%X]", result);
     }
-    if (FAILED(result = ReadElement(array, {1}, &address_))) {
+    if (FAILED(result = ReadEnvelopeText(array, {1}, &address_))) {
       return log_.Fail(u"CMTAMMessage::ResolveEntities,Failed to obtain SMTP MAIL FROM element,HRESULT[%lu/0x%X]",
                        result, result);
     }
     log_.Info(u"CMTAMMessage::ResolveEntities,SMTP MAIL FROM[%s]", address_);
     std::u16string type;
-    if (FAILED(result = ReadElement(array, {0}, &type))) {
+    if (FAILED(result = ReadEnvelopeText(array, {0}, &type))) {
       return log_.Fail(u"CMTAMMessage::ResolveEntities,Failed to obtain SMTP MAIL FROM TYPE element,HRESULT[%lu/0X%X]",
                        result, result);
     }

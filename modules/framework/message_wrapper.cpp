@@ -3,6 +3,7 @@
 #include "modules/framework/address_reader.h"
 #include "modules/framework/connecting_ip.h"
 #include "modules/framework/exception.h"
+#include "mta/envelope.h"
 #include "mta/mail_parts.h"
 #include "mta/properties.h"
 #include "platform/com/error.h"
@@ -11,17 +12,6 @@
 
 namespace framework {
 namespace {
-
-// One of the envelope's texts, or the code of the failure.
-HRESULT ReadText(const VARIANT& array, std::initializer_list<LONG> place, std::u16string* text) {
-  VARTYPE type = VT_EMPTY;
-  if (!(array.vt & VT_ARRAY) || SafeArrayGetDim(array.parray) != place.size()) return DISP_E_TYPEMISMATCH;
-  if (FAILED(SafeArrayGetVartype(array.parray, &type)) || type != VT_BSTR) return DISP_E_TYPEMISMATCH;
-  com::Bstr element;
-  const HRESULT result = SafeArrayGetElement(array.parray, place.begin(), element.Out());
-  if (SUCCEEDED(result)) *text = element.str();
-  return result;
-}
 
 bool IsBody(IMimeEntity* part) {
   const std::optional<std::u16string> disposition = FirstHeader(part, "Content-Disposition");
@@ -78,7 +68,7 @@ const std::vector<std::u16string>& CMessageWrapper::SmtpRecipients() {
   std::vector<std::u16string> recipients;
   for (LONG i = 0; i <= last; ++i) {
     std::u16string address;
-    const HRESULT result = ReadText(list, {i, 1}, &address);
+    const HRESULT result = ReadEnvelopeText(list, {i, 1}, &address);
     if (FAILED(result)) throw HResultException(result, kFunction);
     recipients.push_back(ExtractInfoFunction(address));
   }
@@ -96,7 +86,7 @@ const std::u16string* CMessageWrapper::SmtpSender() {
   if (FAILED(read)) throw HResultException(u"Failed to read sender email address property", read, kFunction);
   if (pair.vt == VT_EMPTY) return &kNone;
   std::u16string address;
-  const HRESULT result = ReadText(pair, {1}, &address);
+  const HRESULT result = ReadEnvelopeText(pair, {1}, &address);
   if (FAILED(result)) throw HResultException(result, kFunction);
   return &envelope_.sender.emplace(std::move(address));
 }

@@ -2,6 +2,7 @@
 
 #include "contentservers/infofetch/infofetch.h"
 #include "mta/bag.h"
+#include "mta/envelope.h"
 #include "mta/module.h"
 #include "mta/properties.h"
 #include "outside/scanfw/actions.h"
@@ -17,12 +18,9 @@ constexpr char kSeparator[] = "-------------------------------------------------
 
 // One of the envelope's addresses, or a _com_error.
 std::string AddressAt(const VARIANT& array, std::initializer_list<LONG> place) {
-  if (array.vt != (VT_ARRAY | VT_BSTR) || SafeArrayGetDim(array.parray) != place.size()) {
-    throw _com_error(DISP_E_TYPEMISMATCH);
-  }
-  com::Bstr address;
-  com::Check(SafeArrayGetElement(array.parray, place.begin(), address.Out()));
-  return text::ToAnsi(address.str());
+  std::u16string address;
+  com::Check(ReadEnvelopeText(array, place, &address));
+  return text::ToAnsi(address);
 }
 
 }  // namespace

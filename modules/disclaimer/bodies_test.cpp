@@ -119,6 +119,9 @@ TEST_F(DisclaimerTest, ChangesNoMoreOfAPartThanItMust) {
        "\r\nHi\r\n",
        type("plain; charset=\"utf-8\"") + quoted + mime + "\r\n=C3=A9\r\n\r\nHi\r\n"},
       {{.text = "é", .position = 1},
+       "Content-Transfer-Encoding: 7-bit\r\n\r\nHi\r\n",
+       quoted + type("plain; charset=\"utf-8\"") + mime + "\r\n=C3=A9\r\n\r\nHi\r\n"},
+      {{.text = "é", .position = 1},
        eight + "\r\n\xFC",
        eight + type("plain; charset=\"windows-1252\"") + mime + "\r\n\xE9\r\n\r\n\xFC"},
       {{.text = "a", .position = 1}, "", "\r\na\r\n\r\n"},
@@ -184,7 +187,11 @@ TEST_F(DisclaimerTest, OnlyBodiesAreStamped) {
       Send(Multipart("mixed", {file, enclosed, digest, kPlain + "1", kHtml + "<p>", kPlain + "2", kHtml + "<p>"})),
       Multipart("mixed", {file, enclosed, digest, kPlain + "T\r\n\r\n1", page, kPlain + "2", page}));
 
-  for (const std::string& mail : {Multipart("mixed", {file}), Multipart("encrypted", {kPlain + "1"}),
+  const std::string nameless = "Content-Disposition: Attachment\r\n";
+  const auto encoded = [](const std::string& name) { return "Content-Transfer-Encoding: " + name + "\r\n" + kPlain; };
+  for (const std::string& mail : {Multipart("mixed", {file, nameless + kPlain + "1", nameless + kHtml + "2"}),
+                                  Multipart("mixed", {encoded("x-uuencode") + "begin 644 a\r\n\"2&D`\r\n`\r\nend"}),
+                                  encoded("x-gzip64") + "SGk=\r\n", Multipart("encrypted", {kPlain + "1"}),
                                   Multipart("mixed", {kPlain + "1", Multipart("Signed", {kHtml + "2"})})}) {
     EXPECT_EQ(Send(mail), mail);
     EXPECT_FALSE(is_modified_);

@@ -9,15 +9,6 @@
 #include "platform/text/compare.h"
 
 namespace disclaimer {
-namespace {
-
-bool HasFileName(IMimeEntity& entity) {
-  com::Bstr name;
-  com::Check(entity.get_FileName(name.Out()));
-  return !name.view().empty();
-}
-
-}  // namespace
 
 void CMTAMMessage::DisclaimerAccumulator::Add(Position position, const std::u16string& disclaimer,
                                               EncodingSetting encoding) {
@@ -136,12 +127,19 @@ HRESULT CMTAMMessage::PM(DWORD* result) {
 void CMTAMMessage::CollectBodyParts(const com::Ptr<IMimeEntity>& entity) {
   const std::u16string type = text::ToLowerAscii(ContentTypeOf(entity.get()));
   if (type.starts_with(u"multipart/signed") || type.starts_with(u"multipart/encrypted")) is_sealed_ = true;
-  if (type == u"text/plain" && !text_part_ && !HasFileName(*entity)) text_part_ = entity;
-  if (type == u"text/html" && !HasFileName(*entity)) html_parts_.push_back(entity);
+  if (type == u"text/plain" && !text_part_ && IsBody(*entity)) text_part_ = entity;
+  if (type == u"text/html" && IsBody(*entity)) html_parts_.push_back(entity);
   for (const com::Ptr<IMimeEntity>& child : Children(entity.get())) {
     const bool is_enclosed_mail = type == u"multipart/digest" && !FirstHeader(child.get(), "Content-Type");
     if (!is_enclosed_mail) CollectBodyParts(child);
   }
+}
+
+bool CMTAMMessage::IsBody(IMimeEntity& part) const {
+  if (IsAttachment(part)) return false;
+  if (HasKnownEncoding(part)) return true;
+  log_.Warning(u"CMTAMMessage::PM,Body part has an unknown transfer encoding,will not add disclaimer");
+  return false;
 }
 
 void CMTAMMessage::ApplyRules() {

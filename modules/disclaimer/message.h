@@ -38,6 +38,7 @@ class CMTAMMessage {
   HRESULT ReadRecipients(IPropertyBag* bag);
 
   void CollectBodyParts(const com::Ptr<IMimeEntity>& entity);
+  bool IsBody(IMimeEntity& part) const;
   void ApplyRules();
   void ApplyDisclaimerRule(const std::u16string& entity);
   bool IsExcluded(const Rule& rule, const std::u16string& entity) const;

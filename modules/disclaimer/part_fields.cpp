@@ -37,12 +37,32 @@ std::vector<std::u16string_view> Parameters(std::u16string_view value) {
   return parameters;
 }
 
+std::u16string EncodingOf(IMimeEntity& part) {
+  return text::ToLowerAscii(text::Trim(FirstHeader(&part, kTransferEncoding).value_or(u"")));
+}
+
+// Also in spellings such as "7-bit" and "8bits".
+bool IsUnencoded(std::u16string_view encoding) {
+  return encoding.empty() || encoding.find(u"bit") != encoding.npos;
+}
+
 }  // namespace
 
+bool IsAttachment(IMimeEntity& part) {
+  com::Bstr name;
+  com::Check(part.get_FileName(name.Out()));
+  const std::u16string disposition = text::ToLowerAscii(FirstHeader(&part, "Content-Disposition").value_or(u""));
+  return !name.view().empty() || text::Trim(disposition).starts_with(u"attachment");
+}
+
+bool HasKnownEncoding(IMimeEntity& part) {
+  const std::u16string name = EncodingOf(part);
+  return IsUnencoded(name) || name == u"quoted-printable" || name == u"base64" || name == u"binary";
+}
+
 TransferLimits LimitsOf(IMimeEntity& part) {
-  const std::u16string name = text::ToLowerAscii(text::Trim(FirstHeader(&part, kTransferEncoding).value_or(u"")));
-  const bool has_seven_bits = name.empty() || name.find(u"7bit") != name.npos;
-  return {.has_short_lines = has_seven_bits || name.find(u"8bit") != name.npos, .has_seven_bits = has_seven_bits};
+  const std::u16string name = EncodingOf(part);
+  return {.has_short_lines = IsUnencoded(name), .has_seven_bits = IsUnencoded(name) && name.find(u'8') == name.npos};
 }
 
 void SetCharset(IMimeEntity& part, std::string_view charset) {

@@ -1,4 +1,4 @@
-// The fields of a text part that tell how its body is written.
+// The fields of a text part that tell what it is and how its body is written.
 #pragma once
 
 #include <string_view>
@@ -6,6 +6,11 @@
 #include "mime/mimeobj/mimeobj.h"
 
 namespace disclaimer {
+
+bool IsAttachment(IMimeEntity& part);
+
+// Whether it is one of MIME's own. Text that is added to a body in any other would ruin it.
+bool HasKnownEncoding(IMimeEntity& part);
 
 // What a part's transfer encoding forbids its body.
 struct TransferLimits {

@@ -31,6 +31,11 @@ class Log {
   void Warning(std::u16string_view format, const T&... values) const {
     Write(kLogWarning, 1, format, values...);
   }
+  // A warning that is always written.
+  template <class... T>
+  void Alert(std::u16string_view format, const T&... values) const {
+    Write(kLogWarning, 0, format, values...);
+  }
   template <class... T>
   void Info(std::u16string_view format, const T&... values) const {
     Write(kLogInfo, 1, format, values...);

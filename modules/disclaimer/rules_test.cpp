@@ -143,6 +143,7 @@ TEST_F(RulesTest, TheDirectoryBringsTheUserHerGroupsAndHerTitle) {
   SetRules({{.html = "[ad_jobtitle]"}});
   EXPECT_THAT(Send(kHtml), HasSubstr("Head of R&amp;D"));
 
+  Key(u"Config").SetNumber(u"DisclaimerDebugLevel", 0);
   SetRules(rules);
   directory.Stop();
   EXPECT_EQ(Stamp(to), "D([ad_manager])");

@@ -101,8 +101,8 @@ class Resolver {
       if (!user) return;
       sender_.user_id = IdOf(*user);
     } catch (const _com_error& error) {
-      return log_.Warning(u"CMTAMMessage::ResolveEntities,FindUser FAILED for [%s],HRESULT[0x%X],%s", address_,
-                          error.Error(), com::ReasonOf(error));
+      return log_.Alert(u"CMTAMMessage::ResolveEntities,FindUser FAILED for [%s],HRESULT[0x%X],%s", address_,
+                        error.Error(), com::ReasonOf(error));
     }
     log_.Info(u"CMTAMMessage::ResolveEntities,SenderUID[%s].", sender_.user_id);
     sender_.user = std::move(user);

@@ -92,6 +92,7 @@ std::optional<std::u16string> Tags::ReplaceDisclaimerTag(std::u16string_view tag
     const text::DateTime today = sys::LocalTime();
     value = text::Format(u"%hu/%hu/%hu", today.day, today.month, today.year);
   } else if (MeansAllRecipients(tag)) {
+    if (to_.empty()) log_.Warning(u"MIME To not available...replace tag with value in registry.");
     value = Get_varRecipients();
     if (!value) log_.Warning(u"Get_varRecipients failed, Will not replace %s tag.", tag);
   } else if ((value = ValueFromOutside(tag))) {

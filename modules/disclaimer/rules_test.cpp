@@ -1,6 +1,8 @@
 // Which rules apply to a mail, and what becomes of their tags.
 #include "modules/disclaimer/disclaimer_test.h"
+#include "mta/module.h"
 #include "platform/system/clock.h"
+#include "platform/system/loader.h"
 #include "platform/testing/directory_server.h"
 #include "platform/text/format.h"
 
@@ -168,6 +170,33 @@ TEST_F(RulesTest, RulesCountFromARefreshOnAndHoldWhileTheyCannotBeRead) {
   EXPECT_EQ(Stamp(), "old");
   database_->ExecuteNative("ALTER TABLE away RENAME TO disclaimers");
   EXPECT_EQ(Stamp(), "new");
+}
+
+// The engine has its connection, and the lock comes before the module's turn.
+TEST_F(RulesTest, ADatabaseThatIsLockedAtTheStartIsReadWithALaterMail) {
+  SetRules({Top("example.org", "text")});
+  const sys::Module library = sys::Module::Load("Disclaimer");
+  const auto impatient = ado::NewConnection({.command_timeout = std::chrono::milliseconds(200)});
+  impatient->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(scene_.folder(), "config.mdb")));
+  const com::Variant connection(static_cast<IUnknown*>(impatient.get()));
+  DWORD result = 0;
+  const auto start_and_stamp = [&](IPropertyBag* bag, VARIANT* channels) {
+    const auto begin = library.Find<decltype(MTAM_InitMessage3)>("MTAM_InitMessage3");
+    void *context = nullptr, *message = nullptr;
+    VariantCopy(&channels[QLCHAN_CONFIGDB_CONN], &connection);
+    database_->Execute(u"BEGIN EXCLUSIVE");
+    const HRESULT started = library.Find<decltype(MTAM_InitContext3)>("MTAM_InitContext3")(&context, channels, 0, 0);
+    EXPECT_EQ(begin(context, &message, channels, 0, bag), E_FAIL);
+    database_->Execute(u"ROLLBACK TRANSACTION");
+    ASSERT_EQ(started, S_OK) << Log();
+    EXPECT_EQ(begin(context, &message, channels, 0, bag), S_OK);
+    library.Find<decltype(MTAM_ProcessMessage3)>("MTAM_ProcessMessage3")(message, &result, channels, 0, bag);
+    library.Find<decltype(MTAM_UnInitMessage3)>("MTAM_UnInitMessage3")(message, channels, 0, bag);
+    library.Find<decltype(MTAM_UnInitContext3)>("MTAM_UnInitContext3")(context, channels, 0, 0);
+  };
+  engine_.emplace(std::vector<mta_testing::TestModule>{{.name = "caller", .work = start_and_stamp}}, kSourceOutbound);
+  Send(kPlain + "Hello");
+  EXPECT_EQ(result, kModuleModified);
 }
 
 TEST_F(RulesTest, TheModuleDoesNotLoadWithoutItsColumns) {

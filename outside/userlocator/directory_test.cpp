@@ -1,3 +1,4 @@
+#include <arpa/inet.h>
 #include <gmock/gmock.h>
 
 #include <thread>
@@ -10,6 +11,7 @@
 #include "platform/testing/clock.h"
 #include "platform/testing/directory_server.h"
 #include "platform/testing/installation.h"
+#include "platform/testing/line_socket.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 
@@ -79,9 +81,10 @@ std::vector<std::string> Names(const com::Ptr<IUserEntryEnum>& entries) {
 class DirectoryTest : public testing::Test {
  protected:
   // A new object, which is asked from then on.
-  std::string Open(const Server& server, const std::string& more = "") {
+  std::string Open(const Server& server, const std::string& more = "") { return Open(server.port(), more); }
+  std::string Open(int port, const std::string& more) {
     lookups_ = com::Create<IUserLookups>(CLSID_LDAPUL);
-    const std::u16string connection = text::Format(u"server=127.0.0.1;port=%d%S", server.port(), more);
+    const std::u16string connection = text::Format(u"server=127.0.0.1;port=%d%S", port, more);
     return Outcome([&] { return com::CheckDescribed(lookups_.As<IORVELDB>()->Open(0, connection.c_str())), "open"; });
   }
 
@@ -246,6 +249,26 @@ TEST_F(DirectoryTest, SpeaksTlsAndGivesUpASilentHandshake) {
   EXPECT_EQ(Find(), "ann");
   server.Freeze();
   EXPECT_THAT(Open(server, ";ssl=1"), HasSubstr("handshake"));
+}
+
+TEST_F(DirectoryTest, GivesUpATlsRecordThatComesInPart) {
+  const testing_support::LineSocket listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  sockaddr_in address = {};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(listener.descriptor(), reinterpret_cast<sockaddr*>(&address), size), 0);
+  getsockname(listener.descriptor(), reinterpret_cast<sockaddr*>(&address), &size);
+  listen(listener.descriptor(), 1);
+  const std::jthread server([&] {
+    const testing_support::LineSocket client(accept4(listener.descriptor(), nullptr, nullptr, SOCK_CLOEXEC));
+    // The head of a record, and then its bytes too slowly for all to come.
+    std::string_view next = "\x16\x03\x03\x01\x01";
+    for (; send(client.descriptor(), next.data(), next.size(), MSG_NOSIGNAL) > 0; next = "x") {
+      std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    }
+  });
+  EXPECT_THAT(Open(ntohs(address.sin_port), ";ssl=1"), AllOf(HasSubstr("handshake"), HasSubstr("Timed out")));
 }
 
 TEST_F(DirectoryTest, ChecksTheCertificateEvenWhereLibldapWouldNot) {

@@ -3,6 +3,7 @@
 #include <ldap.h>
 #include <openldap.h>
 #include <signal.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include "outside/userlocator/tcp.h"
@@ -40,6 +41,28 @@ class WithoutPipeSignal {
   sigset_t pipe_;
   sigset_t before_;
 };
+
+// libldap makes the socket a blocking one during the TLS handshake, and would then wait without any limit for the rest
+// of a record that has come in part. This layer below TLS leaves all waiting to the calls that have a limit.
+void NeverBlockInReads(LDAP* handle) {
+  static Sockbuf_IO layer = {
+      .sbi_setup = nullptr,
+      .sbi_remove = nullptr,
+      .sbi_ctrl = [](Sockbuf_IO_Desc* self, int option,
+                     void* value) { return LBER_SBIOD_CTRL_NEXT(self, option, value); },
+      .sbi_read = [](Sockbuf_IO_Desc* self, void* bytes, ber_len_t size) -> ber_slen_t {
+        ber_socket_t socket = -1;
+        ber_sockbuf_ctrl(self->sbiod_sb, LBER_SB_OPT_GET_FD, &socket);
+        return recv(socket, bytes, size, MSG_DONTWAIT);
+      },
+      .sbi_write = [](Sockbuf_IO_Desc* self, void* bytes,
+                      ber_len_t size) { return LBER_SBIOD_WRITE_NEXT(self, bytes, size); },
+      .sbi_close = nullptr,
+  };
+  Sockbuf* buffer = nullptr;
+  ldap_get_option(handle, LDAP_OPT_SOCKBUF, &buffer);
+  ber_sockbuf_add_io(buffer, &layer, LBER_SBIOD_LEVEL_PROVIDER + 1, nullptr);
+}
 
 void RequireUsable(const LdapSettings& settings) {
   const auto refuse = [](std::string_view reason) { throw DirectoryError(Kind::kRefused, reason); };
@@ -173,6 +196,7 @@ void LdapSession::Encrypt() {
   const int demand = LDAP_OPT_X_TLS_HARD, as_client = 0;
   ldap_set_option(handle, LDAP_OPT_X_TLS_REQUIRE_CERT, &demand);
   Check(ldap_set_option(handle, LDAP_OPT_X_TLS_NEWCTX, &as_client) == 0 ? LDAP_SUCCESS : LDAP_LOCAL_ERROR, kStep);
+  NeverBlockInReads(handle);
   // Only so does the handshake keep to the time limit.
   ldap_set_option(handle, LDAP_OPT_CONNECT_ASYNC, LDAP_OPT_ON);
   const int code = ldap_install_tls(handle);

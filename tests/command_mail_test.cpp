@@ -57,6 +57,7 @@ TEST_F(CommandMailTest, EndsSilentlyOrWithAReportAndNeverLeaves) {
       {service.address(), "command@localhost", {"bob@localhost", kRobot}, true},
       {service.address(), "ann@localhost", {kRobot, "cy@localhost"}, false},
       {service.address(), "di@localhost", {"\"robot\"@quillon.invalid"}, false},
+      {service.address(), "ed@localhost", {"robot@quillon.invalid."}, false},
       {service.address(), "crash@localhost", {kRobot}, false},
       {socket, "command@localhost", {kRobot}, false},
   };

@@ -77,6 +77,8 @@ TEST(CommandLanguage, MasksWhatMayBeAPassword) {
       {u"PASSWORD:\r\n se;cret;ADDBODY: a;password:x", "PASSWORD:\r\n *****;ADDBODY: a;password:*****"},
       {u"PASSWORD: “a; b\nc”; more", "PASSWORD: *****; more"},
       {u"PASSWORD: \"open; b\nc", "PASSWORD: *****"},
+      {u"PASSWORD; secret; ADDBODY: a", "PASSWORD*****; ADDBODY: a"},
+      {u"PASSWORD =\r\nsecret\r\nmore", "PASSWORD *****\r\nmore"},
       {u"PASSWORD: ", "PASSWORD: "},
   };
   for (const auto& [text, shown] : cases) EXPECT_EQ(text::ToUtf8(MaskPasswords(text)), shown);

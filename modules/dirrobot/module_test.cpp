@@ -178,6 +178,8 @@ TEST_F(RobotTest, DemandsThePasswordAndShowsItNowhere) {
     EXPECT_FALSE(Obeys(mail));
     EXPECT_THAT(replies_, ElementsAre(AllOf(HasSubstr("syntactic"), HasSubstr("text/plain"), Not(HasSubstr("Xyzzy")))));
   }
+  EXPECT_FALSE(Obeys(Command("Xyzzy; ADDBLIST: a@x")));
+  EXPECT_THAT(RobotLog(), HasSubstr("Unknown command"));
   EXPECT_EQ(Blacklist(), "");
   RefreshModules(*engine_);
   EXPECT_TRUE(Obeys(Command("ADDBLIST: a@x; PASSWORD: \"my;Xyzzy\"")));

@@ -20,7 +20,9 @@ bool EndsCommand(std::u16string_view rest) {
   return rest[0] == u';' && (rest.size() == 1 || IsSpace(rest[1]) || BeginsWithCommand(rest.substr(1)));
 }
 
+// A semicolon or an equals sign in front of it is a mistyped colon, and ends nothing.
 size_t EndOfValue(std::u16string_view text, size_t at) {
+  while (at < text.size() && (IsSpace(text[at]) || text[at] == u';' || text[at] == u'=')) ++at;
   for (bool is_quoted = false; at < text.size(); ++at) {
     if (IsQuote(text[at])) is_quoted = !is_quoted;
     if (!is_quoted && (text[at] == u'\r' || text[at] == u'\n' || EndsCommand(text.substr(at)))) break;

@@ -126,7 +126,9 @@ void CMessageProcessor::ReportSyntaxError(const SyntaxError& error) const {
   const std::u16string word = MaskPasswords(bodies_.text, error.word.substr(0, kLongestInsert));
   const std::u16string reason = context_.strings().Text(error.key, word);
   NotifyUser(context_.strings().Text(u"ids_syntaxerror", reason, error.line, error.column));
-  log().Warning("CMessageProcessor::Process: email contains syntactic errors ( %S ), sender is notified", reason);
+  // The unknown word may be the password, written without its command.
+  log().Warning("CMessageProcessor::Process: email contains syntactic errors ( %S ), sender is notified",
+                context_.strings().Text(error.key, u"..."));
 }
 
 void CMessageProcessor::NotifyUser(const std::u16string& message) const {

@@ -200,10 +200,15 @@ TEST_F(LoggingTest, EachFiltersHitGivesItsRow) {
   Refresh();
   EXPECT_TRUE(
       Within([&] { return suite_testing::IsTagged(Deliver({.body = spamcore_testing::SpamText(1000) + "\r\n"})); }));
+  Connect("userlist.mdb")->Execute(u"INSERT INTO usertable VALUES ('bob', 'bob@localhost')");
+  Configure(u"UPDATE recipcheck SET enabled = 1");
+  Refresh();
+  EXPECT_THAT(Send({.to = "nobody@localhost"}), StartsWith("550"));
   Configure(u"UPDATE edt SET greylist = 1");
   Refresh();
   EXPECT_THAT(Send({.client = "127.0.1.8"}), StartsWith("451"));
-  ExpectRows("module_id", "(SELECT DISTINCT module_id FROM log_as WHERE module_id IN (4, 12)) ORDER BY 1", "4;12;");
+  ExpectRows("module_id", "(SELECT DISTINCT module_id FROM log_as WHERE module_id IN (4, 7, 12)) ORDER BY 1",
+             "4;7;12;");
   EXPECT_THAT(Log("dataloglog1"), Not(HasSubstr(",\"error")));
 }
 

@@ -9,6 +9,7 @@ namespace {
 using net::ConnectionError;
 
 constexpr std::chrono::seconds kLastReplyTime{2};  // a service has four to stop
+constexpr size_t kHeadway = 64 * 1024;             // bytes of a text for each time-out
 
 struct Failure {
   ConnectionError::Kind kind;
@@ -43,6 +44,7 @@ template <class Step>
 int COrvelClientSocket::Try(const char* function, Step step) {
   const FunctionTrace trace(function);
   try {
+    if (connection_) connection_->StartCountdown();
     step();
     return 0;
   } catch (const ConnectionError& error) {
@@ -84,6 +86,7 @@ int COrvelClientSocket::Read(std::string* reply, std::string_view secret) {
 int COrvelClientSocket::ReadText(std::string* text, size_t limit) {
   if (!connection_) return POP3_E_INVALID_SOCKET;
   return Try("COrvelClientSocket::Read", [&] {
+    size_t next_mark = kHeadway;
     for (smtp::DataReader reader; !reader.is_complete();) {
       if (text->size() >= limit) throw ConnectionError(ConnectionError::kBroken, "a reply has no end");
       const std::string_view arrived = connection_->Peek();
@@ -92,6 +95,9 @@ int COrvelClientSocket::ReadText(std::string* text, size_t limit) {
       const std::string_view taken = arrived.substr(0, arrived.size() - rest.size());
       log_.WriteLine("server> ", taken);
       connection_->Skip(taken.size());
+      if (text->size() < next_mark) continue;
+      next_mark = text->size() + kHeadway;
+      connection_->StartCountdown();
     }
   });
 }

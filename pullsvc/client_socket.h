@@ -1,4 +1,5 @@
 // The connection to a POP3 server. Its operations return the result codes, and copy the dialogue into the session log.
+// Each has the time-out as a whole; a long text gets it anew as long as it makes headway.
 #pragma once
 
 #include <optional>
@@ -25,8 +26,8 @@ class COrvelClientSocket {
   // the server repeat it, neither the log nor the reply has it.
   int Write(const std::string& command, std::string_view secret = {});
   int Read(std::string* reply, std::string_view secret = {});
-  // What follows that line, up to the lone dot and without the dots that were added.
-  int ReadText(std::string* text, size_t limit = std::string::npos);
+  // What follows that line, up to the lone dot and without the dots that were added. It fails at `limit` bytes.
+  int ReadText(std::string* text, size_t limit);
   // The reply to the last command of a visit, for which the stop waits a moment. When another reply was left unread,
   // it waits until the server hangs up, and fails.
   int ReadLastReply();

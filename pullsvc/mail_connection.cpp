@@ -7,6 +7,16 @@ namespace {
 
 constexpr DWORD kDefaultTimeOut = 300;
 constexpr ULONGLONG kKilobyte = 1024;
+constexpr ULONGLONG kMegabyte = 1024 * kKilobyte;
+constexpr ULONGLONG kLargestOversizedMail = 256 * kMegabyte;  // a mail is held in memory
+constexpr size_t kMostRecipients = 1000;                      // as over SMTP
+// A round waits for all its visits, so one that never ends would keep the mail of every other mailbox away.
+constexpr int kTimeOutsPerVisit = 6;
+
+// Servers count in ways of their own, but what is this far beyond their word is no mail.
+size_t MostBytesFor(ULONGLONG told_size) {
+  return told_size + told_size / 2 + 64 * kMegabyte;
+}
 
 std::chrono::seconds GetTimeOutPeriod(const CScheme& scheme) {
   const sys::RegKey settings = scheme.ServiceKey();
@@ -35,8 +45,9 @@ CMailConnection::CMailConnection(ServiceContext& service, const Mailbox& mailbox
       mailbox_(mailbox),
       local_(local),
       is_known_as_plain_(is_known_as_plain),
+      timeout_(GetTimeOutPeriod(service.scheme)),
       log_(mailbox),
-      client_({.timeout = GetTimeOutPeriod(service.scheme), .stop = &service.stop}, log_) {}
+      client_({.timeout = timeout_, .stop = &service.stop}, log_) {}
 
 int CMailConnection::Run() {
   DebugLogF(kInDebugMode, ">>> Entered CMailConnection::Run(): mailbox %s", mailbox_.Name());
@@ -71,7 +82,12 @@ int CMailConnection::FetchAll() {
   }
   Trace("number of messages : " + std::to_string(count));
   if (count == 0) monitor_.LogPop(u"ids_log_no_mail", mailbox_.login, mailbox_.pop_server);
+  const auto start = std::chrono::steady_clock::now();
   for (int number = 1; number <= count; ++number) {
+    if ((std::chrono::steady_clock::now() - start) / kTimeOutsPerVisit > timeout_) {
+      monitor_.LogPop(u"ids_log_long_visit", mailbox_.login, mailbox_.pop_server);
+      break;
+    }
     if (const int error = Fetch(number)) return error;
     if (sys::WaitFor(service_.stop, 0)) return POP3_E_STOPPED;
   }
@@ -98,6 +114,12 @@ int CMailConnection::Fetch(int number) {
   Trace("mail size exceeds maximum limit");
   monitor_.LogPop(u"ids_log_pop_mail_larger", configuration.max_size, mailbox_.login, mailbox_.pop_server);
   if (!configuration.inform_if_larger) return DeleteUnread(number);
+  if (size > kLargestOversizedMail) {
+    DebugLogF(kAlways, "CMailConnection::Run() - a message is too large and stays on the server: mailbox %s",
+              mailbox_.Name());
+    monitor_.LogPop(u"ids_log_too_large");
+    return 0;
+  }
   Trace("size greater the allowed => inform postmaster");
   return Download(number, size, kToAdministrator);
 }
@@ -113,7 +135,8 @@ int CMailConnection::DeleteUnread(int number) {
 int CMailConnection::Download(int number, ULONGLONG size, const Route& route) {
   monitor_.LogPop(u"ids_log_downloading", mailbox_.login, mailbox_.pop_server, size);
   COrvelMessage message;
-  if (const int error = client_.GetMessage(number, &message)) return Fail(error, route.not_downloaded);
+  if (const int error = client_.GetMessage(number, MostBytesFor(size), &message))
+    return Fail(error, route.not_downloaded);
   log_.LogMessageStart(message);
   const bool is_safe = Submit(route, &message);
   monitor_.LogPop(is_safe ? u"ids_put2pickup" : u"ids_notput2pickup");
@@ -139,6 +162,19 @@ bool CMailConnection::Submit(const Route& route, COrvelMessage* message) {
 }
 
 void CMailConnection::SendMail(COrvelMessage* message) {
+  AddHeaderRecipients(message);
+  if (message->recipients().size() > kMostRecipients) {
+    monitor_.LogPop(u"ids_log_too_many_recipients");
+    message->ClearRecipients();
+    return SendToAlternate(message);
+  }
+  if (!message->recipients().empty()) return;
+  monitor_.LogPop(u"ids_log_none_indomain");
+  Trace("none of header addresses or for clause addresses are in local domains list => send to alernate address");
+  message->AddRecipient(mailbox_.alternate_address);
+}
+
+void CMailConnection::AddHeaderRecipients(COrvelMessage* message) {
   const COrvelMsgHeader& header = message->header();
   AddLocalRecipients(ParseList(header.GetFieldValue("to")), message);
   AddLocalRecipients(ParseList(header.GetFieldValue("cc")), message);
@@ -152,11 +188,7 @@ void CMailConnection::SendMail(COrvelMessage* message) {
     DebugLogF(kInDebugMode,
               "CMailConnection::SendMail() - email address from 'for' clause added to recipients list: %s", address);
   }
-  if (!message->recipients().empty()) return monitor_.LogPop(u"ids_log_forclause");
-
-  monitor_.LogPop(u"ids_log_none_indomain");
-  Trace("none of header addresses or for clause addresses are in local domains list => send to alernate address");
-  message->AddRecipient(mailbox_.alternate_address);
+  if (!message->recipients().empty()) monitor_.LogPop(u"ids_log_forclause");
 }
 
 void CMailConnection::SendToAlternate(COrvelMessage* message) {
@@ -171,7 +203,10 @@ void CMailConnection::SendToQLAdministrator(COrvelMessage* message) {
 }
 
 void CMailConnection::AddLocalRecipients(const COrvelAddressesList& entries, COrvelMessage* message) const {
-  for (const std::string& entry : entries) message->AddRecipient(CVirtualSMTP::LocalAddressIn(entry, local_.domains));
+  for (const std::string& entry : entries) {
+    if (message->recipients().size() > kMostRecipients) return;
+    message->AddRecipient(CVirtualSMTP::LocalAddressIn(entry, local_.domains));
+  }
 }
 
 void CMailConnection::MakeLog(int code) const {

@@ -35,6 +35,7 @@ class CMailConnection {
   bool Submit(const Route& route, COrvelMessage* message);
 
   void SendMail(COrvelMessage* message);
+  void AddHeaderRecipients(COrvelMessage* message);
   void SendToAlternate(COrvelMessage* message);
   void SendToQLAdministrator(COrvelMessage* message);
   void AddLocalRecipients(const COrvelAddressesList& entries, COrvelMessage* message) const;
@@ -48,6 +49,7 @@ class CMailConnection {
   const Mailbox& mailbox_;
   const LocalAddresses& local_;
   bool& is_known_as_plain_;
+  const std::chrono::seconds timeout_;
   CSessionLog log_;
   COrvelPopClient client_;
 };

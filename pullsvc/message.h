@@ -19,6 +19,7 @@ class COrvelMessage {
   void SetSender(std::string sender) { sender_ = std::move(sender); }
   const std::string& sender() const { return sender_; }  // as the From field has it
   void AddRecipient(std::string address);                // in UTF-8; an empty one is none
+  void ClearRecipients() { recipients_.clear(); }
   const std::set<std::string>& recipients() const { return recipients_; }
 
   bool Save(const std::string& path) const;

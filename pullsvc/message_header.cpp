@@ -7,7 +7,7 @@
 namespace pullsvc {
 namespace {
 
-constexpr size_t kLongestList = 256 * 1024;  // as much of a field as the filters see
+constexpr size_t kLongestValue = 256 * 1024;  // as much of a field as the filters see
 constexpr size_t kLongestEntry = 1023;
 constexpr std::string_view kFor = "for";
 
@@ -37,7 +37,7 @@ std::optional<std::string> TakeField(std::string_view* header, std::string_view 
     if (colon != name.size() || !text::EqualNoCaseAscii(line.substr(0, colon), name)) continue;
     std::string value(line.substr(std::min(line.find_first_not_of(" \t\r", colon + 1), line.size())));
     while (!header->empty() && IsBlank(header->front())) value += TakeLine(header);
-    return value;
+    return value.substr(0, kLongestValue);
   }
   return std::nullopt;
 }
@@ -75,7 +75,6 @@ std::string Entry(std::string_view piece) {
 
 // A comment is kept whole like a quoted name, for the address beside half a comment would be of no use.
 COrvelAddressesList ParseList(std::string_view value) {
-  value = value.substr(0, kLongestList);
   COrvelAddressesList entries;
   const size_t last_comment_end = value.rfind(')') + 1;
   bool is_quoted = false;

@@ -22,7 +22,7 @@ class COrvelMsgHeader {
   explicit COrvelMsgHeader(std::string text = {}) : text_(std::move(text)) {}
 
   const std::string& GetHeader() const { return text_; }
-  // Of the first field with that name, in any case; unfolded. Empty without one.
+  // Of the first field with that name, in any case; unfolded, and cut where the filters cut it. Empty without one.
   std::string GetFieldValue(std::string_view name) const;
   // From each Received field the address behind "for", with its brackets. A broken clause ends the list.
   COrvelAddressesList GetForClauseList() const;

@@ -186,7 +186,7 @@ int COrvelPopClient::GetMessageSize(int number, ULONGLONG* size) {
   return 0;
 }
 
-int COrvelPopClient::GetMessage(int number, COrvelMessage* message) {
+int COrvelPopClient::GetMessage(int number, size_t limit, COrvelMessage* message) {
   constexpr Lines kLines = {"COrvelPopClient::GetMessage() error writing",
                             "COrvelPopClient::GetMessage() error reading"};
   if (const int error = CheckNumber("GetMessage", number)) return error;
@@ -200,7 +200,7 @@ int COrvelPopClient::GetMessage(int number, COrvelMessage* message) {
     DebugLog(kAlways, "COrvelPopClient::GetMessage() error while retrieving the message; dumping server's reply:");
     return Fail(POP3_E_BAD_RETR_REPLY, kAlways, reply);
   }
-  if (const int error = socket_.ReadText(&text)) return Fail(error, kInDebugMode, kLines.reading);
+  if (const int error = socket_.ReadText(&text, limit)) return Fail(error, kInDebugMode, kLines.reading);
   message->SetMessage(std::move(text));
   return 0;
 }

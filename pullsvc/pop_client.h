@@ -22,9 +22,9 @@ class COrvelPopClient {
   int Logout();
 
   int GetMessageCount(int* count);
-  int GetMessageSize(int number, ULONGLONG* size);  // as the server tells it, which is not exact
-  int GetMessage(int number, COrvelMessage* message);
-  int DeleteMessage(int number);  // a refusal is no failure
+  int GetMessageSize(int number, ULONGLONG* size);                   // as the server tells it, which is not exact
+  int GetMessage(int number, size_t limit, COrvelMessage* message);  // fails at `limit` bytes
+  int DeleteMessage(int number);                                     // a refusal is no failure
 
  private:
   // The debug lines for a command that cannot be sent, and for a reply that does not come.

@@ -100,7 +100,11 @@ TEST_F(RoundTest, AReplyMayComeInAnyPieces) {
 }
 
 TEST_F(RoundTest, RecipientsAreLocalWhateverTheHeaderSays) {
+  std::string crowd;
+  for (int i = 0; i <= 1000; ++i) crowd += "a" + std::to_string(i) + "@localhost,";
   const std::pair<std::string, const char*> kCases[] = {
+      {"To: " + crowd, "bob@localhost"},
+      {"x-receiver: x@example.com", "bob@localhost"},
       {"To: Z <z@LOCALHOST>; \"Roe, A\" <a@localhost>,, x@example.com\r\ncc: c@localhost,\r\n\td@localhost (Doe, D)\r\n"
        "Bcc: e@localhost\r\nReceived: by x for <f@localhost>; now",
        "a@localhost c@localhost d@localhost z@LOCALHOST"},
@@ -212,6 +216,70 @@ TEST_F(RoundTest, AFailureEndsTheVisitAtThatMail) {
   EXPECT_THAT(Log(), HasSubstr("DeleteMessage: POP3 server error in reply"));
 }
 
+TEST_F(RoundTest, OnlyTheStartOfAHugeFromFieldIsRead) {
+  ScriptedPopServer server;
+  server.Put("ann", "From: " + std::string(300'000, ',') + "cy@example.com\r\n\r\n");
+  Add(server.address());
+  manager_.Run();
+  EXPECT_TRUE(TakeSubmitted().at(0).starts_with("x-sender:substitute@localhost\r\n"));
+}
+
+TEST_F(RoundTest, AMailThatWouldFillTheMemoryStaysOnTheServer) {
+  ScriptedPopServer honest(Answers("LIST 1", "+OK 1 300000000\r\n"));
+  ScriptedPopServer liar(Answers("RETR 2", "+OK\r\n\r\n" + std::string(70 << 20, 'x') + "\r\n.\r\n"));
+  for (ScriptedPopServer* server : {&honest, &liar}) {
+    for (int i = 0; i < 2; ++i) server->Put("ann", kMail);
+    configuration_.mailboxes = {MailboxAt(server->address())};
+    manager_.Run();
+    EXPECT_EQ(TakeSubmitted().size(), 1u);
+    EXPECT_THAT(server->Mails("ann"), SizeIs(1));
+  }
+  EXPECT_THAT(Monitor(), HasSubstr("too large even for the administrator"));
+}
+
+TEST_F(RoundTest, AServerThatIsNeverSilentAndNeverDoneIsLeft) {
+  const auto drips = [](std::string command, std::string start) {
+    return [=](const std::string& asked, LineSocket& client) {
+      if (asked != command) return ScriptedPopServer::kAnswerAsUsual;
+      for (client.Write(start); client.Write("x");) usleep(20'000);
+      return ScriptedPopServer::kHangUp;
+    };
+  };
+  ScriptedPopServer in_a_line(drips("", "+OK ")), in_a_mail(drips("RETR 1", "+OK\r\n"));
+  ScriptedPopServer bottomless([](const std::string& command, LineSocket& client) {
+    if (command != "STAT" && !command.starts_with("LIST")) return ScriptedPopServer::kAnswerAsUsual;
+    usleep(20'000);
+    client.Write("+OK 2000000000 2000000000\r\n");
+    return ScriptedPopServer::kAnswered;
+  });
+  in_a_mail.Put("ann", kMail);
+  for (const ScriptedPopServer* server : {&in_a_line, &in_a_mail, &bottomless}) Add(server->address());
+  scheme_.ServiceKey().SetNumber(u"Timeout", 1);
+  sys::Thread round([&] { manager_.Run(); });
+  EXPECT_TRUE(sys::WaitFor(round, 120'000));
+  manager_.Stop();
+  EXPECT_THAT(Monitor(), HasSubstr(in_a_line.address() + " has ended: the server did not answer in time"));
+  EXPECT_THAT(in_a_mail.Mails("ann"), SizeIs(1));
+}
+
+TEST_F(RoundTest, ASlowMailMayOutlastTheTimeOut) {
+  ScriptedPopServer server([](const std::string& command, LineSocket& client) {
+    if (command != "RETR 1") return ScriptedPopServer::kAnswerAsUsual;
+    client.Write("+OK\r\n\r\n");
+    for (int i = 0; i < 60; ++i) {
+      client.Write(std::string(100'000, 'x') + "\r\n");
+      usleep(100'000);
+    }
+    client.Write(".\r\n");
+    return ScriptedPopServer::kAnswered;
+  });
+  server.Put("ann", kMail);
+  Add(server.address());
+  scheme_.ServiceKey().SetNumber(u"Timeout", 5);
+  manager_.Run();
+  EXPECT_EQ(TakeSubmitted().size(), 1u);
+}
+
 TEST_F(RoundTest, NoLoginFollowsAFailedStartOfTls) {
   for (const char* reply : {"-ERR not now\r\n", "+OK\r\n+OK as if encrypted\r\n"}) {
     ScriptedPopServer server([&](const std::string& command, LineSocket& client) {
@@ -245,6 +313,17 @@ TEST_F(RoundTest, DovecotIsVisitedWithTlsOrNotAtAll) {
   EXPECT_TRUE(Within([&] { return Count(server.Log(), "Login: ") == 2; })) << server.Log();
   EXPECT_THAT(server.Log(), testing::ContainsRegex("Login: user=<ann>[^\n]* TLS"));
   EXPECT_THAT(server.Log(), testing::ContainsRegex("Login: user=<cy>[^\n]* TLS"));
+}
+
+TEST_F(RoundTest, AServerMayHaveAnIpv6Address) {
+  Dovecot server({.certificate_name = "IP:::1", .listens_at = "127.0.0.1, ::1"});
+  server.Trust();
+  server.Put("ann", kMail);
+  Add("[::1]:" + std::to_string(server.port())).password = Dovecot::kPassword;
+  manager_.Run();
+  EXPECT_THAT(TakeSubmitted(), SizeIs(1)) << Monitor();
+  EXPECT_TRUE(Within([&] { return Count(server.Log(), "Login: ") == 1; }));
+  EXPECT_THAT(server.Log(), testing::ContainsRegex("Login: [^\n]*rip=::1[^\n]* TLS"));
 }
 
 TEST_F(RoundTest, EachFailureHasItsTextAndTheOthersAreServed) {

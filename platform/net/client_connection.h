@@ -39,6 +39,8 @@ class ClientConnection {
   std::string_view Peek();
   void Skip(size_t count) { read_ += count; }
 
+  // Against a server that is never silent and never done: until the next call, all waits together have one time-out.
+  void StartCountdown() { waiter_.StartCountdown(); }
   // For a last exchange: from now on the stop ends the waits only when this time has passed too.
   void OutlastStop(std::chrono::milliseconds time) { waiter_.OutlastStop(time); }
 

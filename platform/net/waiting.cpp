@@ -25,7 +25,10 @@ void Waiter::Wait(std::vector<pollfd>* sockets, Clock::time_point deadline, Cloc
 
 void Waiter::Wait(int socket, short events) {
   std::vector<pollfd> sockets = {{socket, events, 0}};
-  Wait(&sockets, Deadline());
+  Wait(&sockets, countdown_end_.value_or(Deadline()));
+  if (countdown_end_ && Clock::now() >= *countdown_end_) {
+    throw ConnectionError(ConnectionError::kTimedOut, "an answer has not ended in time");
+  }
 }
 
 }  // namespace net

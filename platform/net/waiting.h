@@ -43,6 +43,7 @@ class Waiter {
 
   explicit Waiter(const Patience& patience) : patience_(patience) {}
   void OutlastStop(std::chrono::milliseconds time) { time_after_stop_ = time; }
+  void StartCountdown() { countdown_end_ = Deadline(); }
 
   Clock::time_point Deadline() const { return Clock::now() + patience_.timeout; }
   // Returns when one of the sockets is ready, or at `pause_end`; throws at the deadline and at the stop.
@@ -54,6 +55,7 @@ class Waiter {
   const Patience patience_;
   std::optional<std::chrono::milliseconds> time_after_stop_;
   std::optional<Clock::time_point> last_moment_;  // once the stop is being outlasted
+  std::optional<Clock::time_point> countdown_end_;
 };
 
 }  // namespace net

@@ -19,7 +19,7 @@ namespace {
 
 // Without the penalty, a wrong password slows down no later login.
 constexpr char kSettings[] = R"(protocols = pop3
-listen = 127.0.0.1
+listen = {addresses}
 base_dir = {folder}/run
 state_dir = {folder}/state
 log_path = {folder}/log
@@ -85,6 +85,7 @@ Dovecot::Dovecot(const DovecotOptions& options) : process_("nobody", SIGTERM) {
       Filled(kSettings, {{"{folder}", process_.folder()},
                          {"{user}", getpwuid(owner.st_uid)->pw_name},
                          {"{group}", getgrgid(owner.st_gid)->gr_name},
+                         {"{addresses}", options.listens_at},
                          {"{port}", std::to_string(port())},
                          {"{tls_port}", std::to_string(has_tls ? tls_port() : 0)},
                          {"{tls}", has_tls ? MakeCertificate(options.certificate_name) : "ssl = no"}});

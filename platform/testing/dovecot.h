@@ -14,6 +14,7 @@ struct DovecotOptions {
   std::vector<std::string> users = {"ann"};
   // The subjectAltName of its certificate. Without one it offers no TLS.
   std::string certificate_name = "IP:127.0.0.1";
+  std::string listens_at = "127.0.0.1";  // further addresses follow after commas
 };
 
 class Dovecot {

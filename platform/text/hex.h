@@ -11,8 +11,12 @@ namespace text {
 // In small letters.
 inline std::string ToHex(std::string_view bytes) {
   constexpr char kDigits[] = "0123456789abcdef";
-  std::string digits;
-  for (const unsigned char byte : bytes) digits.append({kDigits[byte >> 4], kDigits[byte & 15]});
+  std::string digits(2 * bytes.size(), '\0');
+  char* at = digits.data();
+  for (const unsigned char byte : bytes) {
+    *at++ = kDigits[byte >> 4];
+    *at++ = kDigits[byte & 15];
+  }
   return digits;
 }
 

@@ -8,6 +8,7 @@
 #include "platform/ado/sql_text.h"
 #include "platform/com/error.h"
 #include "platform/text/convert.h"
+#include "platform/text/hex.h"
 
 namespace ado::postgres {
 namespace {
@@ -159,7 +160,7 @@ class ServerProvider final : public Provider {
       if (change.chunks) {
         unsent_ += "\\\\x";
         change.chunks->ForEachPiece([&](std::string_view piece) {
-          AddAsHex(&unsent_, piece);
+          unsent_ += text::ToHex(piece);
           if (unsent_.size() >= kBytesAtATime) Send();
         });
       } else if (const std::optional<std::string> text = ToText(change.value)) {

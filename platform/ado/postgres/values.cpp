@@ -8,19 +8,15 @@
 #include "platform/text/convert.h"
 #include "platform/text/date.h"
 #include "platform/text/format.h"
+#include "platform/text/hex.h"
 
 namespace ado::postgres {
 namespace {
 
 template <class Number>
-std::optional<Number> Parse(std::string_view text, int base = 10) {
+std::optional<Number> Parse(std::string_view text) {
   Number number;
-  std::from_chars_result end;
-  if constexpr (std::is_integral_v<Number>) {
-    end = std::from_chars(text.begin(), text.end(), number, base);
-  } else {
-    end = std::from_chars(text.begin(), text.end(), number);
-  }
+  const std::from_chars_result end = std::from_chars(text.begin(), text.end(), number);
   return end.ec == std::errc() && end.ptr == text.end() ? std::optional(number) : std::nullopt;
 }
 
@@ -51,9 +47,9 @@ Value ReadDate(std::string_view text, Rows* rows) {
 
 // "\x", then two digits a byte.
 Value ReadBytes(std::string_view text, Rows* rows) {
-  std::string bytes;
-  for (size_t at = 2; at + 1 < text.size(); at += 2) bytes += char(Parse<BYTE>(text.substr(at, 2), 16).value_or(0));
-  return rows->Keep(Value::kBytes, bytes);
+  const std::optional<std::string> bytes = text.starts_with("\\x") ? text::FromHex(text.substr(2)) : std::nullopt;
+  if (!bytes) throw _com_error(E_FAIL, u"The server has sent bytes in an unknown form.");
+  return rows->Keep(Value::kBytes, *bytes);
 }
 
 struct Type {
@@ -104,19 +100,7 @@ std::optional<std::string> ToText(const com::Variant& value) {
   if (value.vt == VT_DATE) return DateToText(value.date);
   if (value.vt != kBytesType)
     return IsReal(value.vt) ? Shortest(value.As(VT_R8).dblVal) : Shortest(value.As(VT_I8).llVal);
-  std::string text = "\\x";
-  AddAsHex(&text, com::BytesOf(value));
-  return text;
-}
-
-void AddAsHex(std::string* text, std::string_view bytes) {
-  constexpr char kDigits[] = "0123456789abcdef";
-  size_t at = text->size();
-  text->resize(at + 2 * bytes.size());
-  for (const BYTE byte : bytes) {
-    (*text)[at++] = kDigits[byte >> 4];
-    (*text)[at++] = kDigits[byte & 15];
-  }
+  return "\\x" + text::ToHex(com::BytesOf(value));
 }
 
 std::unique_ptr<Rows> RowsOf(const PGresult* result, const std::string& table) {

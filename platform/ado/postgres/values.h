@@ -6,14 +6,12 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <string_view>
 
 #include "platform/ado/rows.h"
 
 namespace ado::postgres {
 
 std::optional<std::string> ToText(const com::Variant& value);  // nothing for NULL
-void AddAsHex(std::string* text, std::string_view bytes);
 
 // `table` is where the columns are stored, for rows to which records will be appended.
 std::unique_ptr<Rows> RowsOf(const PGresult* result, const std::string& table);

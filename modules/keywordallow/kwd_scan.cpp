@@ -2,6 +2,7 @@
 
 #include "modules/framework/body_text.h"
 #include "modules/framework/exception.h"
+#include "modules/framework/guard.h"
 #include "platform/com/activation.h"
 #include "platform/com/stream.h"
 #include "platform/system/path.h"
@@ -35,7 +36,7 @@ HRESULT CKwdScan::LoadSettings() {
   } catch (const HResultException& error) {
     result = error.code();
   }
-  if (FAILED(result)) LogComError(u"CKwdScan::LoadSettings", _com_error(result));
+  if (FAILED(result)) framework::LogComError(context_.module().logger(), u"CKwdScan::LoadSettings", _com_error(result));
   if (!framework::IsDatabaseFailure(result)) settings_ = std::move(settings);
   return result;
 }
@@ -72,7 +73,7 @@ CKwdScan::WordList CKwdScan::CreateWordList(const char16_t* table) const {
       list->Add(0, word.bstrVal);
     }
   } catch (const _com_error& error) {
-    LogComError(u"CKwdScan::CreateWordList", error);
+    framework::LogComError(context_.module().logger(), u"CKwdScan::CreateWordList", error);
   }
   LogInfo(context_, u"Word list done");
   LogInfo(context_, u"ID: %s", lexmatch::IdOf(*list));
@@ -126,7 +127,7 @@ std::optional<bool> CKwdScan::ScanEntity(IMimeEntity* part) {
     return lexmatch::Scan(*scanner_, settings_.body_list, is_html ? lexmatch::kHtmlUtf16 : lexmatch::kPlainUtf16,
                           com::Variant(work_stream_.get()), settings_.whole_words);
   } catch (const _com_error& error) {
-    LogComError(u"CKwdScan::ScanEntity", error);
+    framework::LogComError(context_.module().logger(), u"CKwdScan::ScanEntity", error);
     return std::nullopt;
   }
 }
@@ -149,11 +150,6 @@ Hit CKwdScan::CollectResults(bool is_in_subject) const {
   if (context_.module().logger().is_enabled())
     LogInfo(context_, u"Found %ld words: [%s]", LONG(lexmatch::FoundWords(list).size()), hit.words);
   return hit;
-}
-
-void CKwdScan::LogComError(const char16_t* function, const _com_error& error, int line) const {
-  LogError(context_, u"_com_error exception caught in %s:%d -> '%s' (0x%X)", function, line, error.ErrorMessage(),
-           error.Error());
 }
 
 }  // namespace keywordallow

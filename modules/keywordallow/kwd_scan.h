@@ -41,7 +41,6 @@ class CKwdScan {
   std::optional<bool> ScanEntity(IMimeEntity* part);  // nothing after a failure
   void InitIntlStream();
   Hit CollectResults(bool is_in_subject) const;
-  void LogComError(const char16_t* function, const _com_error& error, int line = __builtin_LINE()) const;
 
   framework::CModuleContext& context_;
   com::Ptr<LexmatchScanner> scanner_;

@@ -10,6 +10,7 @@
 #include "platform/system/path.h"
 #include "platform/system/successor.h"
 #include "platform/text/format.h"
+#include "platform/text/hex.h"
 
 namespace scoring {
 namespace {
@@ -27,9 +28,7 @@ struct IndexEntry {
 std::string Sha256(std::string_view content) {
   BYTE hash[SHA256_DIGEST_LENGTH];
   SHA256(reinterpret_cast<const BYTE*>(content.data()), content.size(), hash);
-  std::string digits;
-  for (const BYTE byte : hash) digits += text::Format("%02x", byte);
-  return digits;
+  return text::ToHex({reinterpret_cast<const char*>(hash), sizeof hash});
 }
 
 std::vector<IndexEntry> ParseIndex(std::string_view index) {

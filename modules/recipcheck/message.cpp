@@ -4,6 +4,7 @@
 
 #include "modules/framework/address_reader.h"
 #include "mta/bag.h"
+#include "mta/envelope.h"
 #include "mta/module.h"
 #include "mta/mta.h"
 #include "mta/properties.h"
@@ -106,10 +107,9 @@ std::optional<Recipients> CRecipientCheckMessage::GetSmtpRecipients(IPropertyBag
   LONG last = -1;
   SafeArrayGetUBound(list->parray, 1, &last);
   Recipients recipients;
-  for (LONG place[] = {0, 1}; place[0] <= last; ++place[0]) {
-    com::Bstr written;
-    if (FAILED(SafeArrayGetElement(list->parray, place, written.Out()))) return std::nullopt;
-    const std::u16string_view address = written.view();
+  for (LONG i = 0; i <= last; ++i) {
+    std::u16string address;
+    if (FAILED(ReadEnvelopeText(*list, {i, 1}, &address))) return std::nullopt;
     if (address.empty() || (address.find(u'@') != address.npos && !context_.local_domains().Has(address))) continue;
     const std::u16string unquoted = address.starts_with(u'"') ? framework::ExtractInfoFunction(address) : u"";
     recipients.emplace_back(unquoted.empty() ? address : unquoted);

@@ -1,7 +1,5 @@
 #include "outside/attendant/digest_mail.h"
 
-#include <ranges>
-
 #include "mime/mimeobj/mimeobj.h"
 #include "msgobjects/valuebag/valuebag.h"
 #include "mta/bag.h"
@@ -14,6 +12,7 @@
 #include "platform/system/path.h"
 #include "platform/text/convert.h"
 #include "platform/text/mail_date.h"
+#include "reports/digest/addresses.h"
 #include "reports/reports.h"
 
 namespace attendant {
@@ -164,11 +163,8 @@ std::vector<std::u16string> UsersToAsk(DigestUsers choice, const std::u16string&
   if (only_listed && listed.empty()) return {};  // the engine would give everybody
   const std::unique_ptr<char16_t, void (*)(char16_t*)> list(GetUserList(only_listed, listed.c_str()), FreeUserList);
   if (const std::u16string reason = com::TakeDescription(); !list && !reason.empty()) throw _com_error(E_FAIL, reason);
-  std::vector<std::u16string> users;
-  for (const auto user : std::views::split(text::View(list.get()), u';')) {
-    if (!user.empty()) users.emplace_back(user.begin(), user.end());
-  }
-  return users;
+  const std::vector<std::u16string_view> users = reports::SplitAddresses(text::View(list.get()));
+  return {users.begin(), users.end()};
 }
 
 void RequireLoggingDatabase() {

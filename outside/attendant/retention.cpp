@@ -90,7 +90,8 @@ void Retention::RemoveBefore(local_days first_kept) const {
   const Database database;
   const text::OleDate limit = ToOleDate(first_kept);
   for (const Table& table : kTables) {
-    for (text::OleDate end = 0; end < limit && !is_stopping_();) {
+    for (text::OleDate end = 0; end < limit;) {
+      if (is_stopping_()) return;
       const std::optional<text::OleDate> oldest = database.OldestBefore(table, limit);
       if (!oldest) break;
       end = std::min(std::max(std::floor(*oldest), end) + 1, limit);

@@ -1,6 +1,6 @@
 #include "command/config_follower.h"
 
-#include "platform/com/error.h"
+#include "platform/com/described.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
@@ -38,6 +38,6 @@ void ConfigFollower::NoticeChange() {
     Query();
   } catch (const _com_error& error) {
     journal_(text::Format("The service cannot read %s in %s, and keeps what it knows: %S", what_, file_,
-                          error.Description().empty() ? error.ErrorMessage() : error.Description()));
+                          com::ReasonOf(error)));
   }
 }

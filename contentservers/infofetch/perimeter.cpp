@@ -1,6 +1,6 @@
 #include "contentservers/infofetch/perimeter.h"
 
-#include "platform/com/error.h"
+#include "platform/com/described.h"
 #include "platform/text/convert.h"
 
 namespace infofetch {
@@ -13,10 +13,6 @@ com::Ptr<_Recordset> Query(std::u16string_view sql, const com::Ptr<_Connection>&
 }
 
 // The code's own text says little about a database.
-const std::u16string& ReasonOf(const _com_error& error) {
-  return error.Description().empty() ? error.ErrorMessage() : error.Description();
-}
-
 bool IsLoopback(std::string_view address) {
   return address == "0000:0000:0000:0000:0000:0000:0000:0001" || address == "::1" || address == "127.0.0.1";
 }
@@ -36,7 +32,7 @@ HRESULT Perimeter::ReadServers(const com::Ptr<_Connection>& connection) try {
   log_.Info("[RefreshContext] Local machine is perimeter: %s ", is_this_machine_ ? "yes" : "no");
   return LoadGateways(connection);
 } catch (const _com_error& error) {
-  log_.Error("COM Exception when loading Gateways: %S [0x%X]", ReasonOf(error), error.Error());
+  log_.Error("COM Exception when loading Gateways: %S [0x%X]", com::ReasonOf(error), error.Error());
   return S_OK;
 }
 
@@ -54,7 +50,7 @@ HRESULT Perimeter::LoadGateways(const com::Ptr<_Connection>& connection) try {
   log_.Info("<< Load Gateways");
   return S_OK;
 } catch (const _com_error& error) {
-  log_.Error("Exception while loading perimeter servers: %S", ReasonOf(error));
+  log_.Error("Exception while loading perimeter servers: %S", com::ReasonOf(error));
   return S_OK;
 }
 
@@ -71,7 +67,7 @@ void Perimeter::ReadHostedOption(const com::Ptr<_Connection>& connection) try {
   use_hosted_ = use;
   log_.Info("Updated Orvel Skyward Perimeters Check: %s", text());
 } catch (const _com_error& error) {
-  log_.Error("COM Exception when getting state for Orvel Skyward perimeters: %S [0x%X]", ReasonOf(error),
+  log_.Error("COM Exception when getting state for Orvel Skyward perimeters: %S [0x%X]", com::ReasonOf(error),
              error.Error());
 }
 

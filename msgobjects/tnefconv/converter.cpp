@@ -5,6 +5,7 @@
 #include "msgobjects/tnefconv/log.h"
 #include "outside/rillset/rillset.h"
 #include "platform/com/activation.h"
+#include "platform/com/described.h"
 #include "platform/com/stream.h"
 #include "platform/system/path.h"
 #include "platform/text/convert.h"
@@ -104,8 +105,7 @@ HRESULT Report(const char* operation, Run run) {
     try {
       run();
     } catch (const _com_error& error) {
-      const std::u16string& reason = error.Description().empty() ? error.ErrorMessage() : error.Description();
-      Log().Error("%s...FAILED [0x%X] %S", operation, error.Error(), reason);
+      Log().Error("%s...FAILED [0x%X] %S", operation, error.Error(), com::ReasonOf(error));
       throw;
     }
     Log().Info("%s...SUCCESS", operation);

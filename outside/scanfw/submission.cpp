@@ -5,7 +5,7 @@
 #include "outside/scanfw/mail_header.h"
 #include "outside/scanfw/pickup_submitter.h"
 #include "outside/scanfw/quarantine.h"
-#include "platform/com/error.h"
+#include "platform/com/described.h"
 #include "platform/com/stream.h"
 #include "platform/smtp/mail_file.h"
 #include "platform/smtp/mailbox.h"
@@ -23,10 +23,6 @@ using com::Check;
 
 void Require(bool condition, const std::u16string& otherwise) {
   if (!condition) throw _com_error(E_INVALIDARG, otherwise);
-}
-
-std::u16string Reason(const _com_error& error) {
-  return error.Description().empty() ? error.ErrorMessage() : error.Description();
 }
 
 }  // namespace
@@ -142,7 +138,7 @@ void Submission::Must(const std::u16string& what, Action action) const {
   try {
     action();
   } catch (const _com_error& error) {
-    fail(error.Error(), Reason(error));
+    fail(error.Error(), com::ReasonOf(error));
   } catch (const std::exception& error) {
     fail(E_FAIL, text::FromUtf8(error.what()));
   }

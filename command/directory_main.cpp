@@ -1,10 +1,9 @@
 // ./quillon directory: what an administrator cannot do with SQL. It stores the directory's password, and shows users
 // and groups with their identifiers.
-#include <unistd.h>
-
-#include <iostream>
+#include <cstdio>
 
 #include "command/output.h"
+#include "command/password_prompt.h"
 #include "common/passwords/passwords.h"
 #include "outside/relayproxy/relayproxy.h"
 #include "outside/userlocator/ldap_settings.h"
@@ -21,15 +20,10 @@ constexpr char kUsage[] =
     "       ./quillon directory password       ask for the account's password, and store it\n";
 constexpr size_t kLongestPassword = 249;
 
-std::string ReadPassword() {
-  if (isatty(STDIN_FILENO)) return std::string(text::View(getpass("Password: ")));
-  std::string line;
-  if (!std::getline(std::cin, line)) throw std::runtime_error("the standard input holds no password");
-  return line;
-}
-
 int StorePassword() {
-  const std::u16string password = text::FromAnsi(ReadPassword());
+  const std::optional<std::string> line = ReadPassword();
+  if (!line) return Fail(kCommand, "the standard input holds no password");
+  const std::u16string password = text::FromAnsi(*line);
   if (password.size() > kLongestPassword || std::ranges::any_of(password, [](char16_t c) { return c > 0xFF; })) {
     return Fail(kCommand, text::Format("a password can have up to %d characters, those of Latin-1", kLongestPassword));
   }

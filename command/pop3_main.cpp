@@ -1,12 +1,8 @@
 // ./quillon pop3: names a mailbox whose mail is fetched, and asks for a round.
-#include <termios.h>
-#include <unistd.h>
-
-#include <csignal>
 #include <cstdio>
-#include <iostream>
 
 #include "command/output.h"
+#include "command/password_prompt.h"
 #include "outside/scanfw/addresses.h"
 #include "platform/smtp/pickup.h"
 #include "platform/system/error.h"
@@ -36,30 +32,6 @@ constexpr char kUsage[] =
 
 void Require(bool condition, const std::string& otherwise) {
   if (!condition) throw std::runtime_error(otherwise);
-}
-
-termios terminal_before;
-
-void RestoreTerminal() {
-  tcsetattr(STDIN_FILENO, TCSANOW, &terminal_before);
-}
-
-std::string ReadPassword() {
-  const bool is_terminal = tcgetattr(STDIN_FILENO, &terminal_before) == 0;
-  if (is_terminal) {
-    std::signal(SIGINT, [](int signal) {
-      RestoreTerminal();
-      _exit(128 + signal);
-    });
-    termios silent = terminal_before;
-    silent.c_lflag = (silent.c_lflag & ~ECHO) | ECHONL;
-    tcsetattr(STDIN_FILENO, TCSAFLUSH, &silent);
-    std::fputs("Password: ", stderr);
-  }
-  std::string password;
-  std::getline(std::cin, password);
-  if (is_terminal) RestoreTerminal();
-  return password;
 }
 
 void CheckParameter(const std::string& name, const std::string& value) {
@@ -112,7 +84,7 @@ void SayWhereToLook(const CScheme& scheme) {
 
 int Add(const CScheme& scheme, Mailbox mailbox) {
   CheckNames(mailbox);
-  mailbox.password = ReadPassword();
+  mailbox.password = ReadPassword().value_or("");
   CheckParameter("password", mailbox.password);
   const bool is_replaced = Store(scheme, mailbox);
   Say(text::Format("The mailbox %s at %s is %s.", mailbox.login, mailbox.pop_server,

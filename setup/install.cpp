@@ -7,6 +7,7 @@
 #include "platform/com/error.h"
 #include "platform/system/error.h"
 #include "platform/system/file.h"
+#include "platform/system/guid.h"
 #include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
 #include "platform/system/loader.h"
@@ -20,6 +21,7 @@ namespace setup {
 namespace {
 
 constexpr char kProductKey[] = "SOFTWARE\\Orvel\\QL15";
+constexpr DWORD kBuild = 1;  // each release raises it: patches are announced for builds up to a number
 
 void Check(bool done, const std::string& what) {
   if (!done) throw std::runtime_error(what + ": " + text::ToUtf8(sys::ErrorText(sys::LastError())));
@@ -37,6 +39,14 @@ void NameProductKey(const std::string& folder) {
   const std::string file = sys::JoinPath(folder, sys::kRegistryKeyFile);
   if (sys::ReadIniValue(file, "registrykey", "usekey")) return;
   Check(sys::WriteIniValue(file, "registrykey", "usekey", kProductKey), file);
+}
+
+// What update servers are told: the build is that of the program, and the id stays for good.
+void Identify() {
+  sys::RegKey product;
+  CheckRegistry(product.Create(sys::RegRoot::kLocalMachine, text::FromUtf8(kProductKey)));
+  CheckRegistry(product.SetNumber(u"Build", kBuild));
+  if (!product.Text(u"ID")) CheckRegistry(product.SetText(u"ID", sys::GuidText(sys::NewGuid())));
 }
 
 // A file that is there may have come with an update.
@@ -141,6 +151,7 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
     for (const Seed& seed : seeds) {
       if (seed.file.ends_with(".registry")) AddRegistryValues(seed, folder);
     }
+    Identify();
     RegisterClasses(folder);
     BindSinks(text::FromUtf8(kProductKey));
   });

@@ -6,7 +6,7 @@ CREATE TABLE proxy_Settings (
   proxy_port LONG,
   use_credentials LONG,
   proxy_username TEXT(255) COLLATE NOCASE,
-  proxy_password TEXT(255) COLLATE NOCASE,  -- scrambled
+  proxy_password TEXT(255) COLLATE NOCASE,  -- encrypted by SimpleEncryptW, with the setting ProxyPasswordKey
   proxytype LONG
 );
 INSERT INTO proxy_Settings VALUES (1, 0, '', 8080, 0, '', '', 0);

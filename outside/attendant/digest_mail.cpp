@@ -1,6 +1,6 @@
 #include "outside/attendant/digest_mail.h"
 
-#include "mime/mimeobj/mimeobj.h"
+#include "mime/mimeobj/library.h"
 #include "msgobjects/valuebag/valuebag.h"
 #include "mta/bag.h"
 #include "outside/scanfw/pickup.h"
@@ -49,23 +49,6 @@ std::u16string DayOf(Moment moment) {
 std::u16string Shown(Moment moment) {
   return DayOf(moment) + u' ' + text::FormatTimeForUser(text::FromOleDate(ToOleDate(moment)));
 }
-
-class MimeLibrary {
- public:
-  MimeLibrary() { com::Check(InitA(sys::TempFolder().c_str(), &context_)); }
-  ~MimeLibrary() { Uninit(context_); }
-  MimeLibrary(const MimeLibrary&) = delete;
-  MimeLibrary& operator=(const MimeLibrary&) = delete;
-
-  com::Ptr<IMimeMessage> NewMessage() const {
-    com::Ptr<IMimeMessage> message;
-    com::Check(CreateMimeMessage(context_, message.Out()));
-    return message;
-  }
-
- private:
-  DWORD context_ = 0;
-};
 
 void Fill(IMimeEntity& part, const char16_t* subtype, std::string_view content) {
   com::Check(part.SetHeader("Content-Type", text::Format(u"text/%s; charset=\"utf-8\"", subtype).c_str()));

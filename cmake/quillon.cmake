@@ -81,12 +81,8 @@ function(quillon_library name)
   set(texts "")
   if(ARG_TEXTS)
     set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${ARG_TEXTS})
-    file(STRINGS ${ARG_TEXTS} lines)
-    foreach(line IN LISTS lines)
-      if(line MATCHES "^([0-9]+) (.*)$")
-        string(APPEND texts "    {${CMAKE_MATCH_1}, R\"text(${CMAKE_MATCH_2})text\"},\n")
-      endif()
-    endforeach()
+    file(READ ${ARG_TEXTS} lines)  # never as a list, which would take ";" and "[" for its own
+    string(REGEX REPLACE "([0-9]+) ([^\n]*)\n" "    {\\1, R\"text(\\2)text\"},\n" texts "${lines}")
   endif()
 
   set(record ${CMAKE_CURRENT_BINARY_DIR}/${name}_record.cpp)
@@ -108,6 +104,37 @@ extern "C" PLATFORM_API const sys::ModuleRecord quillon_module = {{@version@}, k
   target_link_options(${name} PRIVATE -Wl,--version-script=${script} ${QUILLON_NO_UNDEFINED})
   set_target_properties(${name} PROPERTIES LINK_DEPENDS ${script})
   set_property(GLOBAL APPEND PROPERTY QUILLON_DELIVERABLES ${name})
+endfunction()
+
+# A library that holds files as they are, for platform/ui/resources.h.
+#   quillon_resources(name file ...)
+function(quillon_resources name)
+  set(data "")
+  set(table "")
+  set(files "")
+  foreach(file IN LISTS ARGN)
+    cmake_path(ABSOLUTE_PATH file)
+    cmake_path(RELATIVE_PATH file BASE_DIRECTORY ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE path)
+    list(LENGTH files n)
+    list(APPEND files ${file})
+    string(APPEND data "QUILLON_EMBED(${n}, \"${file}\")\n")
+    string(APPEND table "    {\"${path}\", begin${n}, end${n}},\n")
+  endforeach()
+  set(source ${CMAKE_CURRENT_BINARY_DIR}/${name}_files.cpp)
+  file(CONFIGURE OUTPUT ${source} @ONLY CONTENT [[
+#include "platform/text/types.h"
+#include "platform/ui/resource_file.h"
+
+#define QUILLON_EMBED(n, file)                                                          \
+  asm(".pushsection .rodata; begin" #n ": .incbin \"" file "\"; end" #n ": .popsection"); \
+  extern "C" __attribute__((visibility("hidden"))) const char begin##n[], end##n[];
+@data@
+extern "C" PLATFORM_API const ui::ResourceFile quillon_resources[] = {
+@table@    {nullptr, nullptr, nullptr}};
+]])
+  set_source_files_properties(${source} PROPERTIES OBJECT_DEPENDS "${files}")
+  quillon_library(${name} SOURCES ${source} EXPORTS quillon_resources)
+  set_target_properties(${name} PROPERTIES CXX_COMPILER_LAUNCHER "")  # a cache can't know that a file has changed
 endfunction()
 
 # A program of the suite.

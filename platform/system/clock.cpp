@@ -3,6 +3,8 @@
 #include <ctime>
 #include <thread>
 
+#include "platform/system/uptime.h"
+
 namespace sys {
 namespace {
 
@@ -29,11 +31,15 @@ text::DateTime LocalTime() {
   return text::ToLocal(Now());
 }
 
-DWORD TickCount() {
-  if (Clock* clock = test_clock) return DWORD(clock->Milliseconds());
+ULONGLONG Uptime() {
+  if (Clock* clock = test_clock) return clock->Milliseconds();
   timespec now;
   clock_gettime(CLOCK_MONOTONIC, &now);
-  return DWORD(now.tv_sec * 1000ull + now.tv_nsec / 1000000);
+  return now.tv_sec * 1000ull + now.tv_nsec / 1000000;
+}
+
+DWORD TickCount() {
+  return DWORD(Uptime());
 }
 
 void Sleep(DWORD milliseconds) {

@@ -53,6 +53,8 @@ TEST_F(LoaderTest, ReadsWhatALibrarySaysAboutItself) {
   EXPECT_EQ(module.Find("malloc"), nullptr) << "another library's function";
   EXPECT_EQ(module.Text(7), R"(Says "%s"; [a\b] and ${c})");
   EXPECT_EQ(module.Text(12), "");
+  EXPECT_EQ(module.Text(13), "An open [ and an ellipsis…");
+  EXPECT_EQ(module.Text(14), "Behind it");
   EXPECT_EQ(module.Text(8), std::nullopt);
   EXPECT_THAT(std::vector<WORD>(module.Version(), module.Version() + 4), testing::ElementsAre(2, 1, 0, 65535));
 }

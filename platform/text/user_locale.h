@@ -3,8 +3,10 @@
 
 #include <string>
 
+#include "platform/text/types.h"
+
 namespace text {
 
-const std::string& UserLocale();  // "en-US" unless the installation's settings name another
+PLATFORM_API const std::string& UserLocale();  // "en-US" unless the installation's settings name another
 
 }  // namespace text

@@ -1,0 +1,147 @@
+#include "platform/ui/loop.h"
+
+#include <deque>
+#include <future>
+
+#include "platform/system/clock.h"
+#include "platform/system/threads.h"
+#include "platform/system/uptime.h"
+#include "platform/ui/host.h"
+#include "platform/ui/scope.h"
+
+namespace ui {
+namespace {
+
+constexpr DWORD kLookAtTestClock = 10;  // milliseconds; nothing tells when it is put forward
+
+struct Queue {
+  std::mutex lock;
+  std::deque<std::function<void()>> posted;
+  sys::Event wake{true};
+  std::vector<Timer*> timers;  // only of the loop's thread
+};
+
+Queue& queue() {
+  static Queue the_queue;
+  return the_queue;
+}
+
+// One at a time, for the work may run a loop of its own, which has to see the rest.
+std::function<void()> TakePosted() {
+  const std::lock_guard guard(queue().lock);
+  std::function<void()> work;
+  if (!queue().posted.empty()) {
+    work = std::move(queue().posted.front());
+    queue().posted.pop_front();
+  }
+  if (queue().posted.empty()) queue().wake.Reset();
+  return work;
+}
+
+size_t CountPosted() {
+  const std::lock_guard guard(queue().lock);
+  return queue().posted.size();
+}
+
+DWORD Until(ULONGLONG moment) {
+  const ULONGLONG now = sys::Uptime();
+  const DWORD left = moment > now ? DWORD(std::min<ULONGLONG>(moment - now, sys::kInfinite - 1)) : 0;
+  return sys::HasTestClock() ? std::min(left, kLookAtTestClock) : left;
+}
+
+class Waiting {
+ public:
+  Waiting() { host().SetWaiting(true); }
+  ~Waiting() { host().SetWaiting(false); }
+};
+
+}  // namespace
+
+void Loop::Post(std::function<void()> work) {
+  const std::lock_guard guard(queue().lock);
+  queue().posted.push_back(std::move(work));
+  queue().wake.Set();
+}
+
+void Loop::Send(std::function<void()> work) {
+  const auto task = std::make_shared<std::packaged_task<void()>>(std::move(work));
+  std::future<void> done = task->get_future();
+  Post([task] { (*task)(); });
+  done.get();
+}
+
+int Loop::descriptor() {
+  return queue().wake.descriptor();
+}
+
+// What is posted meanwhile waits for the next call: a busy worker must not starve the windows.
+DWORD Loop::Dispatch() {
+  for (size_t left = std::max<size_t>(CountPosted(), 1); left > 0; --left) {
+    if (const std::function<void()> work = TakePosted()) work();
+  }
+  std::vector<Timer*>& timers = queue().timers;
+  const auto next = [&] { return *std::ranges::min_element(timers, {}, &Timer::due_); };
+  if (!timers.empty() && next()->due_ <= sys::Uptime()) {
+    const std::function<void()> work = std::move(next()->work_);
+    next()->Stop();
+    work();
+  }
+  return timers.empty() ? sys::kInfinite : Until(next()->due_);
+}
+
+void Loop::Pump() {
+  Dispatch();
+  host().WaitForEvents({}, 0);
+}
+
+void Loop::RunUntil(const std::function<bool()>& over) {
+  const int wake = descriptor();
+  while (!over()) {
+    const DWORD next_timer = Dispatch();
+    if (!over()) host().WaitForEvents({&wake, 1}, next_timer);
+  }
+}
+
+bool Loop::Wait(sys::Waitable& object, DWORD milliseconds) {
+  const Waiting waiting;
+  const ULONGLONG end = sys::Uptime() + milliseconds;
+  const int descriptors[] = {descriptor(), object.descriptor()};
+  while (!sys::WaitFor(object, 0)) {
+    const DWORD left = milliseconds == sys::kInfinite ? milliseconds : Until(end);
+    if (left == 0) return false;
+    host().WaitForEvents(descriptors, std::min(left, Dispatch()));
+  }
+  return true;
+}
+
+void Loop::Await(std::function<void()> work) {
+  std::exception_ptr fault, meanwhile;
+  sys::Thread thread([&] { fault = Caught(work); });
+  // The work may be waiting in Send, so the loop has to go on whatever a handler throws.
+  while (const std::exception_ptr thrown = Caught([&] { Wait(thread); })) meanwhile = thrown;
+  thread.Join();
+  if (fault || meanwhile) std::rethrow_exception(fault ? fault : meanwhile);
+}
+
+void Loop::Pause(DWORD milliseconds) {
+  if (sys::HasTestClock()) {
+    sys::Sleep(milliseconds);
+    return Pump();
+  }
+  sys::Event never(true);
+  Wait(never, milliseconds);
+}
+
+void Timer::Start(DWORD milliseconds, std::function<void()> work) {
+  Stop();
+  due_ = sys::Uptime() + milliseconds;
+  work_ = std::move(work);
+  queue().timers.push_back(this);
+  queue().wake.Set();
+}
+
+void Timer::Stop() {
+  std::erase(queue().timers, this);
+}
+
+}  // namespace ui

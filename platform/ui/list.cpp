@@ -110,19 +110,23 @@ void ListControl::Register(std::optional<std::u16string> key, bool ticked) {
   marks_.push_back({.ticked = ticked});
 }
 
+bool ListControl::KeepsOrder() const {
+  return rules_.new_row == Place::kInOrder || (rules_.new_row == Place::kLastUntilSorted && sorted_);
+}
+
 void ListControl::Insert(Slot first_new) {
   std::vector<Slot> added(marks_.size() - first_new);
   std::iota(added.begin(), added.end(), first_new);
   if (rules_.new_row == Place::kFirst) {
     order_.insert(order_.begin(), added.rbegin(), added.rend());
-  } else if (rules_.new_row == Place::kInOrder && added.size() == 1) {
+  } else if (KeepsOrder() && added.size() == 1) {
     const auto before = [this, by = InOrder()](Slot a, Slot b) {
       return (by.direction == Direction::kAscending ? CompareRows(a, b, by.column) : CompareRows(b, a, by.column)) < 0;
     };
     order_.insert(std::ranges::upper_bound(order_, first_new, before), first_new);
   } else {
     order_.insert(order_.end(), added.begin(), added.end());
-    if (rules_.new_row == Place::kInOrder) SortSlots(InOrder());
+    if (KeepsOrder()) SortSlots(InOrder());
   }
   Refill();
 }
@@ -130,7 +134,7 @@ void ListControl::Insert(Slot first_new) {
 void ListControl::Rekey(Slot slot, const std::optional<std::u16string>& old_key) {
   if (old_key) keys_.erase(*old_key);
   if (std::optional<std::u16string> key = KeyOf(slot)) keys_.emplace(std::move(*key), slot);
-  if (rules_.new_row == Place::kInOrder) SortSlots(InOrder());
+  if (KeepsOrder()) SortSlots(InOrder());
   Refill();
 }
 

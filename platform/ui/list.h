@@ -18,7 +18,7 @@ namespace ui {
 enum class Order { kCodeUnits, kNoCase, kLanguage /* of the installation, without case */ };
 enum class Direction { kAscending, kDescending };
 enum class Sorting { kNoColumn, kFirstColumn, kEveryColumn };
-enum class Place { kLast, kFirst, kInOrder };
+enum class Place { kLast, kFirst, kInOrder, kLastUntilSorted /* and then in order */ };
 enum class Typing { kFindsNothing, kExactCase, kAnyCase };
 
 struct ListRules {
@@ -99,6 +99,7 @@ class PLATFORM_API ListControl : public Control {
 
   void Reset() override;
   Sorted InOrder() const { return sorted_.value_or(Sorted{0, rules_.before_click}); }
+  bool KeepsOrder() const;
   int CompareRows(Slot a, Slot b, int column) const;
   void SortSlots(Sorted by);
   void Refill();

@@ -1,0 +1,195 @@
+#include "console/common/address_dialogs.h"
+
+#include "console/common/validation.h"
+#include "platform/com/error.h"
+#include "platform/system/guid.h"
+#include "platform/text/compare.h"
+
+namespace console {
+namespace {
+
+using Text = std::u16string_view;
+
+enum Field {
+  kAddress = 216,
+  kFirstName = 1022,
+  kLastName = 1023,
+  kCompany = 1024,
+  kTestData = 1046,
+  kAnyAddress = 1074,
+  kEntry = 1182,
+  kDescription = 1183,
+  kRecipient = 1507,
+  kListType = 1523,
+};
+enum Message { kNoAddress = 128, kNoListEntry = 312, kNoPattern = 313, kNoSubscriber = 314, kNoDomainPattern = 316 };
+
+constexpr char16_t kEverybody[] = u"*@*";
+
+// Whoever has typed this as a subscriber's address gets a button that makes up subscribers, until the console ends.
+constexpr Text kTestCode = u"_vqzkaw_";
+bool g_offersTestData = false;
+
+bool Holds(Text text, Text part) {
+  return text.find(part) != text.npos;
+}
+
+bool IsAddressOrDomainPattern(std::u16string text) {
+  std::ranges::replace(text, u'*', u'X');
+  return IsValidEmailOrDomainW(text);
+}
+
+bool IsListEntry(Text text) {
+  const auto is_allowed = [](char16_t c) {
+    return text::IsLetter(c) || text::IsDigit(c) || Holds(u"*.@-_?#$%&'()!^+", Text(&c, 1));
+  };
+  return !text.starts_with(u'@') && !text.starts_with(u'.') && std::ranges::all_of(text, is_allowed) &&
+         HasSingleAtSignW(text);
+}
+
+bool HasShapeOfAddress(Text text) {
+  return HasSingleAtSignW(text) && !text.starts_with(u'@') && !text.starts_with(u'.') && !text.ends_with(u'.') &&
+         !Holds(text, u"..") && !Holds(text, u"@.") && !Holds(text, u".@");
+}
+
+// Of a text that has the shape of an address: *@example.com or *@*.example.com.
+bool CoversDomain(Text text) {
+  if (!text.starts_with(u"*@")) return false;
+  const Text domain = text.substr(text.starts_with(u"*@*.") ? 4 : 2);
+  return Holds(domain, u".") && !Holds(domain, u"*");
+}
+
+}  // namespace
+
+CEmailEntryDlg::CEmailEntryDlg() : EntryDialog(10022) {
+  Bind(kAddress, address);
+}
+
+bool CEmailEntryDlg::Accept() {
+  return IsValidEmailAddressW(Trim(kAddress)) || Refuse(refusal, kAddress);
+}
+
+CAddressEntryDlg::CAddressEntryDlg() : EntryDialog(10023) {
+  Bind(kAddress, address);
+  Bind(kDescription, description);
+}
+
+bool CAddressEntryDlg::Accept() {
+  std::u16string plain = Trim(kAddress);
+  std::erase(plain, u'*');
+  if (plain.starts_with(u'@')) plain.insert(0, u"X");
+  if (!Holds(plain, u"@")) plain += u"@com";
+  return IsValidEmailAddressW(plain) || Refuse(kNoAddress, kAddress);
+}
+
+CMMExceptionDlg::CMMExceptionDlg() : EntryDialog(10038) {
+  Bind(kAddress, address);
+}
+
+bool CMMExceptionDlg::Accept() {
+  return IsAddressOrDomainPattern(Trim(kAddress)) || Refuse(kNoPattern, kAddress);
+}
+
+CGreylistingExclusionDlg::CGreylistingExclusionDlg() : EntryDialog(1257) {
+  Bind(kAddress, address);
+}
+
+void CGreylistingExclusionDlg::Prepare() {
+  Button(kRecipient).Choose();
+}
+
+bool CGreylistingExclusionDlg::Accept() {
+  if (!IsAddressOrDomainPattern(Trim(kAddress))) return Refuse(kNoPattern, kAddress);
+  type_ = Button(kRecipient).checked() ? 2 : 1;
+  return true;
+}
+
+CListEntryDlg::CListEntryDlg() : EntryDialog(129) {
+  Bind(kEntry, entry);
+  Bind(kDescription, description);
+}
+
+void CListEntryDlg::Prepare() {
+  Combo(kListType).Select(1);
+}
+
+bool CListEntryDlg::Accept() {
+  constexpr int kTypes[] = {4, 5, 0, 1, 2, 3};  // of the box's items
+  if (!IsListEntry(Trim(kEntry))) return Refuse(kNoListEntry, kEntry);
+  type = kTypes[Combo(kListType).selected()];
+  return true;
+}
+
+CMMRuleObjectDlg::CMMRuleObjectDlg() : EntryDialog(10043) {
+  Bind(kAddress, object);
+  On(ui::Event::kClicked, {kAnyAddress}, [this] {
+    if (Button(kAnyAddress).checked()) Edit(kAddress).SetText(kEverybody);
+    Edit(kAddress).SetReadOnly(Button(kAnyAddress).checked());
+  });
+}
+
+bool CMMRuleObjectDlg::IsValidObject(Text text) {
+  return text == kEverybody || (HasShapeOfAddress(text) && (!Holds(text, u"*") || CoversDomain(text)));
+}
+
+bool CMMRuleObjectDlg::Accept() {
+  return IsValidObject(Edit(kAddress).text()) || Refuse(kNoPattern, kAddress);
+}
+
+CLocalDomainPickerDlg::CLocalDomainPickerDlg() : EntryDialog(10037) {
+  On(ui::Event::kClicked, {kAnyAddress}, [this] {
+    if (Button(kAnyAddress).checked()) Combo(kAddress).SetText(kEverybody);
+    Combo(kAddress).Enable(!Button(kAnyAddress).checked());
+  });
+}
+
+bool CLocalDomainPickerDlg::IsValidPattern(Text text) {
+  const auto is_allowed = [](char16_t c) {
+    return c > 0xFF || text::IsLetter(c) || text::IsDigit(c) || Holds(u"-._#'()`*@", Text(&c, 1));
+  };
+  return text == kEverybody || (HasShapeOfAddress(text) && CoversDomain(text) && std::ranges::all_of(text, is_allowed));
+}
+
+void CLocalDomainPickerDlg::Prepare() {
+  std::vector<std::u16string> patterns;
+  try {
+    for (const auto rows = connection_->Execute(u"SELECT entry FROM domain_list"); !rows->Eof(); rows->MoveNext())
+      patterns.push_back(u"*@" + rows->Field(u"entry").Text());
+  } catch (const _com_error&) {
+  }
+  Combo(kAddress).SetItems(patterns);
+  Combo(kAddress).SetText(pattern);
+}
+
+bool CLocalDomainPickerDlg::Accept() {
+  const ui::ComboControl& box = Combo(kAddress);
+  const bool fits = std::ssize(box.text()) <= box.element().Number("limit");  // also a pattern that was chosen
+  if (!fits || !IsValidPattern(box.text())) return Refuse(kNoDomainPattern, kAddress);
+  pattern = box.text();
+  return true;
+}
+
+CSubscriberEntryDlg::CSubscriberEntryDlg() : EntryDialog(130) {
+  Bind(kEntry, address);
+  Bind(kFirstName, first_name);
+  Bind(kLastName, last_name);
+  Bind(kCompany, company);
+  On(ui::Event::kClicked, {kTestData}, [this] {
+    const std::u16string unique = text::ToLowerAscii(sys::GuidText(sys::NewGuid()).substr(1, 36));
+    for (const int edit : {kEntry, kFirstName, kLastName, kCompany}) Edit(edit).SetText(unique);
+  });
+}
+
+void CSubscriberEntryDlg::Prepare() {
+  Edit(kEntry).SetReadOnly(is_address_read_only);
+  Item(kTestData).Show(g_offersTestData);
+}
+
+bool CSubscriberEntryDlg::Accept() {
+  g_offersTestData |= Edit(kEntry).text() == kTestCode;
+  // An address that cannot be changed is the key of a stored row, and stays as it is.
+  return IsValidEmailAddressW(is_address_read_only ? Edit(kEntry).text() : Trim(kEntry)) ||
+         Refuse(kNoSubscriber, kEntry);
+}
+
+}  // namespace console

@@ -1,0 +1,36 @@
+#include "console/common/entry_dialog.h"
+
+#include "console/common/validation.h"
+
+namespace console {
+
+EntryDialog::EntryDialog(int id) : Dialog(id) {
+  OnEvery([this](const ui::Report& report) {
+    const bool is_tick = report.event == ui::Event::kClicked && Item(report.id).kind() != ui::Kind::kButton;
+    modified_ |= is_tick || report.event == ui::Event::kChanged || report.event == ui::Event::kSelectionChanged;
+  });
+}
+
+const std::u16string& EntryDialog::Trim(int edit) {
+  Edit(edit).SetText(std::u16string(TrimBlanks(Edit(edit).text())));
+  return Edit(edit).text();
+}
+
+void EntryDialog::OnInitDialog() {
+  for (const auto& [edit, member] : fields_) Edit(edit).SetText(*member);
+  Prepare();
+  modified_ = false;
+}
+
+void EntryDialog::OnOK() {
+  if (!Accept()) return;
+  for (const auto& [edit, member] : fields_) *member = Edit(edit).text();
+  EndDialog(ui::kOk);
+}
+
+void EntryDialog::OnCancel() {
+  modified_ = false;
+  EndDialog(ui::kCancel);
+}
+
+}  // namespace console

@@ -1,0 +1,168 @@
+#include "console/common/host_dialogs.h"
+
+#include "console/common/ip_address.h"
+#include "console/common/validation.h"
+
+namespace console {
+namespace {
+
+enum Field {
+  kHost = 216,
+  kIp = 1013,
+  kPassword = 1171,
+  kDescription = 1183,
+  kHint = 1199,
+  kSingle = 1216,
+  kNetwork = 1219,
+  kUseProxy = 1263,
+  kAddress = 1381,
+  kSubnet = 1406,
+  kMask = 1407,
+  kPort = 1430,
+  kUseCredentials = 1431,
+  kUser = 1432,
+  kProxyType = 1461,
+};
+enum Message {
+  kNoDomain = 103,
+  kNoPassword = 457,
+  kNoPort = 471,
+  kNoProxy = 472,
+  kNoUser = 473,
+  kNoIp = 513,
+  kPrefixAndMask = 725,
+  kOtherKindOfMask = 20500,
+};
+
+constexpr char16_t kHostMaskV4[] = u"255.255.255.255";
+constexpr char16_t kHostMaskV6[] = u"ffff:ffff:ffff:ffff:ffff:ffff:ffff:ffff";
+constexpr int kAsTheProxyAsks = 2;
+
+// Of a valid address.
+bool HasPrefix(std::u16string_view address) {
+  return address.find(u'/') != address.npos;
+}
+bool IsV6(std::u16string_view address) {
+  return address.find(u':') != address.npos;
+}
+
+}  // namespace
+
+CHostEntryDlg::CHostEntryDlg() : EntryDialog(10021) {
+  Bind(kHost, host);
+  Bind(kDescription, description);
+}
+
+void CHostEntryDlg::Prepare() {
+  Item(kDescription).Show(shows_description);
+  if (!hint_.empty()) Label(kHint).SetText(hint_);
+}
+
+bool CHostEntryDlg::Accept() {
+  return IsValidDomainW(Trim(kHost)) || Refuse(kNoDomain, kHost);
+}
+
+CIPEntryDlg::CIPEntryDlg() : EntryDialog(19286) {
+  Bind(kIp, address);
+  Bind(kDescription, description);
+}
+
+void CIPEntryDlg::Prepare() {
+  Item(kDescription).Show(shows_description);
+}
+
+bool CIPEntryDlg::Accept() {
+  return IsValidIPAddress(Edit(kIp).text()) || Refuse(kNoIp, kIp);
+}
+
+CIPSubnetInput::CIPSubnetInput() : EntryDialog(1126) {
+  Bind(kDescription, description);
+  On(ui::Event::kClicked, {kSingle, kNetwork}, [this] { UpdateControls(); });
+}
+
+void CIPSubnetInput::InitAddress(int index, const std::u16string& text) {
+  constexpr int kEdits[] = {kAddress, kSubnet, kMask};
+  Edit(kEdits[index]).SetText(text);
+}
+
+void CIPSubnetInput::Prepare() {
+  InitAddress(0, address);
+  InitAddress(1, subnet);
+  InitAddress(2, mask);
+  const bool is_single = mask.empty() || mask == kHostMaskV4 || mask == kHostMaskV6;
+  Button(is_single ? kSingle : kNetwork).Choose();
+  UpdateControls();
+  Item(is_single ? kAddress : kSubnet).Focus();
+}
+
+void CIPSubnetInput::UpdateControls() {
+  Enable({kAddress}, Button(kSingle).checked());
+  Enable({kSubnet, kMask}, Button(kNetwork).checked());
+}
+
+bool CIPSubnetInput::Accept() {
+  return Button(kSingle).checked() ? AcceptAddress() : AcceptSubnet();
+}
+
+bool CIPSubnetInput::AcceptAddress() {
+  if (!IsValidIPAddress(Edit(kAddress).text())) return Refuse(kNoIp, kAddress);
+  address = Edit(kAddress).text();
+  subnet.clear();
+  mask = HasPrefix(address) ? u"" : IsV6(address) ? kHostMaskV6 : kHostMaskV4;
+  return true;
+}
+
+bool CIPSubnetInput::AcceptSubnet() {
+  const std::u16string& new_subnet = Edit(kSubnet).text();
+  const std::u16string& new_mask = Edit(kMask).text();
+  if (new_subnet.empty()) return Refuse(kNoIp, kSubnet);
+  if (new_mask.empty()) return Refuse(kNoIp, kMask);
+  if (HasPrefix(new_subnet)) return Refuse(kPrefixAndMask, kSubnet);
+  if (!IsValidIPAddress(new_subnet)) return Refuse(kNoIp, kSubnet);
+  if (!IsValidIPAddress(new_mask)) return Refuse(kNoIp, kMask);
+  if (IsV6(new_subnet) != IsV6(new_mask)) return Refuse(kOtherKindOfMask, kMask);
+  address.clear();
+  subnet = new_subnet;
+  mask = new_mask;
+  return true;
+}
+
+CUpdateServerDlg::CUpdateServerDlg() : EntryDialog(1181) {
+  Bind(kAddress, address);
+  Bind(kPort, port);
+  Bind(kUser, user);
+  Bind(kPassword, password);
+  On(ui::Event::kClicked, {kUseProxy, kUseCredentials}, [this] { UpdateControls(); });
+}
+
+void CUpdateServerDlg::Prepare() {
+  Button(kUseProxy).SetChecked(uses_proxy);
+  Button(kUseCredentials).SetChecked(uses_credentials);
+  Combo(kProxyType).Select(proxy_type == 0 || proxy_type == 1 ? proxy_type : kAsTheProxyAsks);
+  UpdateControls();
+}
+
+void CUpdateServerDlg::UpdateControls() {
+  Enable({kAddress, kPort, kUseCredentials}, Button(kUseProxy).checked());
+  Enable({kUser, kPassword, kProxyType}, Button(kUseProxy).checked() && Button(kUseCredentials).checked());
+}
+
+bool CUpdateServerDlg::IsProxyValid() {
+  if (!IsValidDomainW(Trim(kAddress))) return Refuse(kNoProxy, kAddress);
+  const long long number = Edit(kPort).number().value_or(0);
+  if (number < 1 || number > 65535) return Refuse(kNoPort, kPort);
+  if (!Button(kUseCredentials).checked()) return true;
+  if (Edit(kUser).text().empty()) return Refuse(kNoUser, kUser);
+  return !Edit(kPassword).text().empty() || Refuse(kNoPassword, kPassword);
+}
+
+bool CUpdateServerDlg::Accept() {
+  if (!IsModified()) return true;
+  if (Button(kUseProxy).checked() && !IsProxyValid()) return false;
+  uses_proxy = Button(kUseProxy).checked();
+  uses_credentials = Button(kUseCredentials).checked();
+  if (uses_proxy && uses_credentials) proxy_type = Combo(kProxyType).selected();
+  return true;
+}
+
+}  // namespace console

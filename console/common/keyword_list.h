@@ -1,0 +1,52 @@
+// The list in which a page shows and edits keywords and conditions. It answers keys, double clicks and its menu itself;
+// the page hands it the clicks of its buttons.
+//
+//   CSortListCtrl keywords_{*this, 4046, [this] { Changed(); }};
+//   keywords_.LoadEncoded(keywords::ReadList(*row, keywords::kBody));
+#pragma once
+
+#include "console/common/condition_dialog.h"
+
+namespace console {
+
+// The text is the row's identity, in any case.
+struct KeywordRow {
+  KeywordCondition condition;
+  std::u16string text;
+};
+
+class CSortListCtrl final : public ui::List<KeywordRow> {
+ public:
+  // `changed` is called whenever a person has changed the rows.
+  CSortListCtrl(ui::Dialog& page, int id, std::function<void()> changed);
+  void SetMinWordLength(int length) { min_word_length_ = length; }
+  // The ids of texts for the two dialogs; -1 leaves a dialog its own.
+  void SetDialogLabels(int condition_label, int entry_label);
+
+  void LoadEncoded(const keywords::StoredList& stored);
+  keywords::StoredList SaveEncoded() const;
+
+  // These ask the person, and tell whether the rows have changed.
+  bool AddWord();
+  bool AddCondition();
+  bool EditRow(size_t position);
+  bool DeleteSelected();
+  bool ImportFromFile();
+
+  bool ExportToFile();  // whether a file was chosen
+
+ private:
+  void OnKey(ui::KeyCode key);
+  void OnMenu();
+  std::optional<KeywordCondition> AskForWord(KeywordCondition condition) const;
+  std::optional<KeywordCondition> AskForCondition(KeywordCondition condition) const;
+  bool Put(std::optional<KeywordCondition> condition, std::optional<size_t> position);
+  bool AddWhatFits(std::vector<KeywordCondition> conditions);
+  size_t CountTerms() const;
+
+  const std::function<void()> changed_;
+  int min_word_length_ = kNoMinimum;
+  int condition_label_ = -1, entry_label_ = -1;
+};
+
+}  // namespace console

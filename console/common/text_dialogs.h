@@ -1,0 +1,64 @@
+// The dialogs that ask for a keyword, a folder's name or a tag.
+#pragma once
+
+#include "console/common/entry_dialog.h"
+
+namespace console {
+
+constexpr int kNoMinimum = -1;  // for the length of a word
+
+// A word or phrase of a keyword list. OK without a change ends as Cancel.
+class CEntryEditDlg final : public EntryDialog {
+ public:
+  // The ids of texts for the title and the field; with 0 and -1 the dialog keeps its own.
+  explicit CEntryEditDlg(int caption = 0, int label = -1);
+  void SetMinLength(int length) { min_length_ = length; }
+
+  std::u16string text;
+
+ private:
+  void Prepare() override;
+  bool Accept() override;
+  void OnOK() override;
+
+  int label_;
+  int min_length_ = kNoMinimum;
+};
+
+// A keyword that gives a link away as phishing.
+class CPhishcheckKeywordDlg final : public EntryDialog {
+ public:
+  CPhishcheckKeywordDlg();
+
+  std::u16string keyword;
+
+ private:
+  bool Accept() override;
+};
+
+// The folder of a mailbox that spam is moved to.
+class CFolderNameDlg final : public EntryDialog {
+ public:
+  CFolderNameDlg();
+
+  std::u16string name;
+
+ private:
+  bool Accept() override;
+};
+
+// The tag that spam gets, and where. The members are the columns tagtext, tagpos and tagxheader.
+class CTextInputDlg final : public EntryDialog {
+ public:
+  CTextInputDlg();
+
+  std::u16string m_tagText;
+  LONG m_tagPosFlag = 0;
+  LONG m_xHeaderFlag = 0;
+
+ private:
+  void Prepare() override;
+  bool Accept() override;
+};
+
+}  // namespace console

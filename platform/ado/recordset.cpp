@@ -1,5 +1,6 @@
 #include "platform/ado/recordset.h"
 
+#include "platform/ado/saved/types.h"
 #include "platform/com/safearray.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
@@ -28,15 +29,19 @@ void CRecordset::Requery() {
 LONG CRecordset::Run(com::Ptr<CConnection> connection, Request request) {
   if (!connection) throw _com_error(kInvalidConnection, u"The recordset has no connection to a database.");
   Outcome outcome = connection->Use([&](Provider& provider) { return provider.Run(request); });
-  rows_ = std::move(outcome.rows);
   connection_ = std::move(connection);
   request_ = std::move(request);
+  Show(std::move(outcome.rows));
+  return outcome.affected;
+}
+
+void CRecordset::Show(std::unique_ptr<Rows> rows) {
+  rows_ = std::move(rows);
   deleted_.clear();
   is_adding_ = false;
   changes_.clear();
   MoveTo(rows_ ? FirstShown(0) : 0);
   while (rows_ && fields_.size() < rows_->columns().size()) fields_.emplace_back(*this, fields_.size());
-  return outcome.affected;
 }
 
 void CRecordset::Close() {
@@ -114,8 +119,18 @@ size_t CRecordset::FindColumn(std::u16string_view name) const {
 void CRecordset::Update() {
   OpenRows();
   if (!is_adding_ && changes_.empty()) return;
-  connection_->Use([this](Provider& provider) { Store(provider); });
+  connection_ ? connection_->Use([this](Provider& provider) { Store(provider); }) : StoreInMemory();
   CancelUpdate();
+}
+
+void CRecordset::StoreInMemory() {
+  if (is_adding_) {
+    for (size_t i = 0; i < rows_->columns().size(); ++i) rows_->Add({});
+    rows_->Add({.integer = 0, .kind = Value::kInteger});  // its id
+    MoveTo(rows_->size() - 1);
+  }
+  for (const auto& [column, change] : changes_)
+    rows_->Replace(current_, column, saved::Keep(change.value, rows_.get()));
 }
 
 void CRecordset::Store(Provider& provider) {
@@ -145,7 +160,8 @@ void CRecordset::Delete() {
   CancelUpdate();
   if (!is_stored) return;
   RequireChangeable();
-  connection_->Use([this](Provider& provider) { RecordsOf(provider).Delete(*rows_, CurrentRow()); });
+  const size_t row = CurrentRow();
+  if (connection_) connection_->Use([&](Provider& provider) { RecordsOf(provider).Delete(*rows_, row); });
   deleted_.resize(std::max(deleted_.size(), current_ + 1));
   deleted_[current_] = true;
 }

@@ -52,6 +52,11 @@ class CRecordset final : public Object<_Recordset> {
 
   // Returns how many rows the query changed. One that yields no columns leaves the recordset closed.
   LONG Run(com::Ptr<CConnection> connection, Request request);
+  // Without a connection the rows are changed in memory alone.
+  void Show(std::unique_ptr<Rows> rows);
+
+  Rows& OpenRows() const;
+  size_t FirstShown(size_t from) const;  // the number of rows when there is none
 
   // For the fields.
   const Column& ColumnAt(size_t column) const;
@@ -62,15 +67,14 @@ class CRecordset final : public Object<_Recordset> {
   void AppendChunkAt(size_t column, std::string_view bytes);
 
  private:
-  Rows& OpenRows() const;
   size_t CurrentRow() const;
   size_t FindColumn(std::u16string_view name) const;
   bool IsDeleted(size_t row) const { return row < deleted_.size() && deleted_[row]; }
-  size_t FirstShown(size_t from) const;  // the number of rows when there is none
   void MoveTo(size_t row);
   void RequireChangeable() const;
   NewValue& ChangeAt(size_t column);
   void Store(Provider& provider);
+  void StoreInMemory();
   std::string BytesAt(size_t column, size_t offset, size_t most) const;
 
   com::Ptr<CConnection> connection_;

@@ -97,7 +97,7 @@ void ListControl::SetTicked(size_t position, bool ticked) {
 
 std::optional<ListControl::Slot> ListControl::Holder(const std::optional<std::u16string>& key) const {
   const auto found = key ? keys_.find(*key) : keys_.end();
-  return found == keys_.end() ? std::nullopt : std::optional(found->second);
+  return found == keys_.end() || marks_[found->second].removed ? std::nullopt : std::optional(found->second);
 }
 
 std::optional<size_t> ListControl::PositionOf(Slot slot) const {
@@ -106,7 +106,7 @@ std::optional<size_t> ListControl::PositionOf(Slot slot) const {
 }
 
 void ListControl::Register(std::optional<std::u16string> key, bool ticked) {
-  if (key) keys_.emplace(std::move(*key), Slot(marks_.size()));
+  if (key) keys_.insert_or_assign(std::move(*key), Slot(marks_.size()));
   marks_.push_back({.ticked = ticked});
 }
 
@@ -133,17 +133,13 @@ void ListControl::Insert(Slot first_new) {
 
 void ListControl::Rekey(Slot slot, const std::optional<std::u16string>& old_key) {
   if (old_key) keys_.erase(*old_key);
-  if (std::optional<std::u16string> key = KeyOf(slot)) keys_.emplace(std::move(*key), slot);
+  if (std::optional<std::u16string> key = KeyOf(slot)) keys_.insert_or_assign(std::move(*key), slot);
   if (KeepsOrder()) SortSlots(InOrder());
   Refill();
 }
 
 size_t ListControl::RemoveSlots(const std::function<bool(Slot)>& goes) {
-  const size_t removed = std::erase_if(order_, [&](Slot slot) {
-    if (!goes(slot)) return false;
-    if (const std::optional<std::u16string> key = KeyOf(slot)) keys_.erase(*key);
-    return true;
-  });
+  const size_t removed = std::erase_if(order_, [&](Slot slot) { return marks_[slot].removed = goes(slot); });
   Refill();
   return removed;
 }

@@ -88,13 +88,14 @@ class PLATFORM_API ListControl : public Control {
   void SelectSlot(Slot slot);                                     // if it is shown
   void Register(std::optional<std::u16string> key, bool ticked);  // the next slot
   void Insert(Slot first_new);                                    // all from this one on
+  void ReserveKeys(size_t count) { keys_.reserve(count); }
   void Rekey(Slot slot, const std::optional<std::u16string>& old_key);
   size_t RemoveSlots(const std::function<bool(Slot)>& goes);
 
  private:
   friend struct Person;
   struct Marks {
-    bool selected = false, ticked = false;
+    bool selected = false, ticked = false, removed = false;
   };
 
   void Reset() override;
@@ -107,7 +108,7 @@ class PLATFORM_API ListControl : public Control {
   ListRules rules_;
   std::vector<Marks> marks_;  // by slot
   std::vector<Slot> order_, shown_;
-  std::unordered_map<std::u16string, Slot> keys_;
+  std::unordered_map<std::u16string, Slot> keys_;  // also of removed rows: taking them out would cost far more
   size_t selected_count_ = 0;
   std::optional<Sorted> sorted_;
   std::u16string search_;
@@ -150,6 +151,10 @@ class List : public ListControl {
   // Many at once, as if added one by one. Returns how many were no duplicates. Each call takes time for the whole list.
   size_t AddAll(std::vector<Row> rows) {
     const size_t first_new = rows_.size();
+    if (rows.size() > first_new) {
+      rows_.reserve(first_new + rows.size());
+      ReserveKeys(first_new + rows.size());
+    }
     for (Row& row : rows) {
       std::optional<std::u16string> key = Key(row);
       if (Holder(key)) continue;

@@ -54,11 +54,11 @@ class MessageTest : public testing::Test {
 
 TEST_F(MessageTest, HasAnEnvelope) {
   SetTexts(ORVEL_MTASMTP_SenderEmailAddress, {{2, 0}}, {u"1", u"Ann <ann@x>"});
-  SetTexts(ORVEL_MTASMTP_RecipientList, {{3, 0}, {2, 0}}, {u"1", u"0", u"1", u"<bob@x>", u"nobody", u"cy@x"});
+  SetTexts(ORVEL_MTASMTP_RecipientList, {{3, 0}, {2, 0}}, {u"1", u"0", u"1", u"<bob@x>", u"nobody", u"çy@x"});
   com::Variant domain(u"mx.example.com");
   bag_->Write(ORVEL_MTAMSGPROPS_HELO_DOMAIN, &domain);
   EXPECT_EQ(*message_.SmtpSender(), u"Ann <ann@x>");
-  EXPECT_THAT(message_.SmtpRecipients(), ElementsAre(u"bob@x", u"", u"cy@x"));
+  EXPECT_THAT(message_.SmtpRecipients(), ElementsAre(u"bob@x", u"", u"çy@x"));
   EXPECT_EQ(*message_.HeloDomain(), u"mx.example.com");
 
   // It was read once, and is read again for the next message.

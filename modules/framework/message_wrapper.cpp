@@ -52,6 +52,13 @@ void CMessageWrapper::Clear() {
   envelope_ = {};
 }
 
+// The mail server also delivers to addresses that no header may hold, such as those with letters beyond ASCII.
+static std::u16string RecipientOf(std::u16string text) {
+  std::u16string address = ExtractInfoFunction(text);
+  const bool is_bare = text.find(u'@') != text.npos && text.find_first_of(u" \t<>") == text.npos;
+  return address.empty() && is_bare ? text : address;
+}
+
 const std::vector<std::u16string>& CMessageWrapper::SmtpRecipients() {
   static const std::vector<std::u16string> kNone;
   constexpr char16_t kFunction[] = u"CMessageWrapper::SmtpRecipients";
@@ -70,7 +77,7 @@ const std::vector<std::u16string>& CMessageWrapper::SmtpRecipients() {
     std::u16string address;
     const HRESULT result = ReadEnvelopeText(list, {i, 1}, &address);
     if (FAILED(result)) throw HResultException(result, kFunction);
-    recipients.push_back(ExtractInfoFunction(address));
+    recipients.push_back(RecipientOf(std::move(address)));
   }
   return envelope_.recipients.emplace(std::move(recipients));
 }

@@ -148,6 +148,15 @@ TEST_F(ChoresTest, EachRecordIsInOneDigestOfItsOwnUser) {
   EXPECT_THAT(Rounds(2), ElementsAre(HasSubstr("3/2/2026 7:00:00 AM to 3/9/2026 7:00:00 AM")));
 }
 
+TEST_F(ChoresTest, ALookAlikeGetsNobodysDigest) {
+  Transfer({.verdicts = {{.date = At(0, 8), .to = "ſam@localhost"},
+                         {.date = At(0, 9), .to = "sam@localhost", .subject = "Private"}}});
+  Set(u"recips_enabled = 1");
+  Rounds(3);
+  MoveClockTo(At(1, 7));
+  EXPECT_THAT(Rounds(2), ElementsAre(AllOf(To("sam@localhost"), HasSubstr("Private"))));
+}
+
 TEST_F(ChoresTest, AStoppedRunGoesOnWhereItWas) {
   Records records = {.verdicts = std::vector<Verdict>(1000, {.to = "c@localhost"})};
   for (const char* user : {"a", "b", "c", "c"}) {

@@ -27,6 +27,16 @@ std::u16string PatternFor(std::u16string_view address) {
   return CHelper::EscapeQuotes(pattern);
 }
 
+bool IsAscii(const std::u16string& address) {
+  return std::ranges::all_of(address, [](char16_t unit) { return unit < 0x80; });
+}
+
+// The records of a look-alike such as "ſam" count as those of "sam", so it must not stand in for him.
+std::u16string UsualSpelling(const std::u16string& address) {
+  const std::u16string folded = text::FoldCase(address);
+  return IsAscii(folded) ? folded : text::ToLower(address);
+}
+
 // In lower case, and only those that can stand in a list.
 Addresses QueryAddresses(const CHelper& helper, const Records& records, const char16_t* sql) {
   helper.Info(u"SQL Query [%s]...", sql);
@@ -38,14 +48,10 @@ Addresses QueryAddresses(const CHelper& helper, const Records& records, const ch
     if (BeginsWithQuote(address) || text::Trim(address).empty() || address.find(u';') != address.npos) {
       helper.Info(u"User <%s> removed from list.", address);
     } else {
-      addresses.insert(text::ToLower(address));
+      addresses.insert(UsualSpelling(address));
     }
   }
   return addresses;
-}
-
-bool IsAscii(const std::u16string& address) {
-  return std::ranges::all_of(address, [](char16_t unit) { return unit < 0x80; });
 }
 
 // Those whom the recipient check has refused, and who never got a mail.

@@ -26,7 +26,7 @@
   </xsl:template>
 
   <xsl:template match="*" mode="field">
-    <xsl:variable name="needs-quotes" select="translate(., ',&quot;&#13;&#10;', '') != ."/>
+    <xsl:variable name="needs-quotes" select="translate(., ',;&#9;&quot;&#13;&#10;', '') != ."/>
     <xsl:if test="$needs-quotes">"</xsl:if>
     <!-- Strangers write the subjects, and spreadsheets run formulas. -->
     <xsl:if test="normalize-space() and contains('=+-@', substring(normalize-space(), 1, 1))">'</xsl:if>

@@ -4,9 +4,7 @@
 #include <string>
 
 #include "mta/mta.h"
-
-// The service as which ./quillon serve reports.
-constexpr char16_t kMailService[] = u"SMTPSVC";
+#include "outside/svcctl/svcctl.h"
 
 // Below HKEY_LOCAL_MACHINE; empty when the installation names none.
 std::u16string ProductKey();

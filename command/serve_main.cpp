@@ -1,5 +1,7 @@
 // ./quillon serve: the mail server and the suite's services, in the foreground until Ctrl-C. Each thing that happens to
 // a mail is one line of its output.
+#include <unistd.h>
+
 #include <cstdio>
 
 #include "command/ending.h"
@@ -46,11 +48,26 @@ void SayWhereMailGoes(const smtp::ServiceSettings& settings) {
                                  : "to " + smtp::WithoutAccount(settings.next_hop) + "."));
 }
 
+constexpr sys::ServiceStatus kStopping = {.state = SERVICE_STOP_PENDING,
+                                          .wait_hint = kTimeToEnd + kLastTimeForServices};
+
+std::atomic<bool> is_restarting = false;
+
+// As the same process, for whoever has started this one goes on waiting for it. Returns only if that is not asked.
+void StartAgainIfAsked() {
+  if (!is_restarting) return;
+  Say("The service starts again.");
+  const std::string program = sys::ProgramPath();
+  execl(program.c_str(), program.c_str(), nullptr);
+  _exit(Fail("serve", program + " can't be started again: " + std::strerror(errno)));
+}
+
 // The scan host goes last: mail whose scan fails for that has no time to pass unscanned.
 void GiveUp() {
   Say("The service waits no longer for what it has begun. Accepted mail stays in the queue until the next start.");
   EndServices(kLastTimeForServices, Say);
   com::EndLocalServer(CLSID_ScanEngine, "The scan host is ended.");
+  StartAgainIfAsked();
 }
 
 // Where a list's mail, a trainer or an update leaves a hidden file when its process is killed.
@@ -78,7 +95,7 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
   Say("Ctrl-C ends the service.");
   services.emplace(stop, Say);
   sys::WaitFor(*stop);
-  status->Report({.state = SERVICE_STOP_PENDING, .wait_hint = kTimeToEnd + kLastTimeForServices});
+  status->Report(kStopping);
   Say("The service takes no more mail and ends what it has begun.");
   service.Stop();
 }
@@ -86,7 +103,11 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
 int Serve() {
   Ending ending(kTimeToEnd, GiveUp);
   sys::ServiceHost status(kMailService, [&](DWORD control) {
-    if (control == SERVICE_CONTROL_STOP) ending.request().Set();
+    if (control == kRestartControl && !sys::WaitFor(ending.request(), 0)) {
+      is_restarting = true;
+      status.Report(kStopping);
+    }
+    if (control == SERVICE_CONTROL_STOP || control == kRestartControl) ending.request().Set();
   });
   if (!status.is_valid()) {
     const DWORD error = sys::LastError();
@@ -106,5 +127,7 @@ int main(int count, char**) {
     std::fputs("usage: quillon-serve\n", stderr);
     return 2;
   }
-  return RunCommand("serve", Serve);
+  const int result = RunCommand("serve", Serve);
+  StartAgainIfAsked();
+  return result;
 }

@@ -51,6 +51,20 @@ TEST_F(ServicesTest, OneThatDiedComesBackLaterEachTime) {
   EXPECT_THAT(service.Output(), Not(HasSubstr("killed")));
 }
 
+TEST_F(ServicesTest, ARestartGoesThroughAnOrderlyEndAndKeepsTheProcess) {
+  EXPECT_EQ(SVCDoRestart(kMailServiceHost), ERROR_SERVICE_NOT_ACTIVE);
+  Service service;
+  pid_t process = WaitUntilItRuns();
+  for (int round = 0; round < 2; ++round) {
+    ASSERT_EQ(SVCDoRestart(kMailServiceHost), 0u);
+    process = WaitUntilItRuns(process);
+  }
+  EXPECT_THAT(service.Output(), HasSubstr("The service has ended.\nThe service starts again.\n"));
+  EXPECT_EQ(service.End(SIGINT), 0);
+  EXPECT_EQ(StateOf(kMailService), SERVICE_STOPPED);
+  EXPECT_EQ(StateOf(kName), SERVICE_STOPPED);
+}
+
 TEST_F(ServicesTest, TheErrorOfOneThatGivesUpIsTold) {
   sys::DeleteService(kName);
   Register(kName, SERVICE_TEST_PROGRAM " fail");

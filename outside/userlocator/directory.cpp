@@ -97,7 +97,8 @@ class DirectoryEntry final : public UserEntry {
   std::optional<std::u16string> Property(std::u16string_view wide_name) override {
     const std::string name = text::ToUtf8(wide_name);
     if (text::EqualNoCaseAscii(name, "distinguishedName")) return text::FromUtf8(identity_.name);
-    std::string value = FirstOf(Properties(), name);
+    const bool is_known = text::EqualNoCaseAscii(name, "cn") || text::EqualNoCaseAscii(name, "mail");
+    std::string value = FirstOf(is_known ? identity_ : Properties(), name);  // a list of users asks no more than that
     for (const auto& [windows, usual] : kOtherNames) {
       if (value.empty() && text::EqualNoCaseAscii(name, windows)) value = FirstOf(Properties(), usual);
     }

@@ -1,4 +1,5 @@
 // The suite's own list of users: the table usertable, in the file that the connection text names as DBPATH.
+#include "outside/linkspec/database_path.h"
 #include "outside/userlocator/user_database.h"
 #include "platform/ado/ado.h"
 #include "platform/com/error.h"
@@ -22,23 +23,10 @@ class ListEntry final : public UserEntry {
   const std::u16string mail_;
 };
 
-// The value of a key in "KEY=value;KEY=value".
-std::u16string ValueOf(std::u16string_view connection, std::u16string_view key) {
-  while (!connection.empty()) {
-    const std::u16string_view entry = connection.substr(0, connection.find(u';'));
-    const size_t equals = entry.find(u'=');
-    if (equals != entry.npos && text::EqualNoCaseAscii(text::Trim(entry.substr(0, equals)), key)) {
-      return std::u16string(text::Trim(entry.substr(equals + 1)));
-    }
-    connection.remove_prefix(std::min(entry.size() + 1, connection.size()));
-  }
-  return {};
-}
-
 class UserList final : public UserDatabase {
   void Connect(std::u16string_view connection) override {
     const com::Ptr<_Connection> opened = ado::NewConnection();
-    opened->Open(u"Data Source=\"" + ValueOf(connection, u"DBPATH") + u"\"");
+    opened->Open(u"Data Source=" + ado::ConnectionValue(UserDatabasePath(connection)));
     const std::lock_guard guard(connection_lock_);
     connection_ = opened;
   }

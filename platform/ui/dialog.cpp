@@ -65,7 +65,7 @@ Control& Dialog::Make(const Element& element, Control* parent, int& radio_group)
 void Dialog::DropControls() {
   for (const auto& [id, list] : own_lists_) {
     Control& control = *list;
-    control.dialog_ = nullptr;
+    if (!std::exchange(control.dialog_, nullptr)) continue;
     control.parent_ = nullptr;
     control.watcher_ = nullptr;
     control.children_.clear();

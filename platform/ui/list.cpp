@@ -26,22 +26,28 @@ ListControl::ListControl(Dialog& dialog, int id, const ListRules& rules) : rules
 }
 
 void ListControl::Reset() {
+  Empty();
+  single_ = element().Has("single");
+  sorted_.reset();
+  search_.clear();
+}
+
+void ListControl::SetSingle(bool single) {
+  single_ = single;
+  Notify(Change::kState);
+}
+
+void ListControl::Empty() {
   DropRows();
   marks_ = {};
   order_ = shown_ = {};
   keys_ = {};
   selected_count_ = 0;
-  sorted_.reset();
-  search_.clear();
 }
 
 void ListControl::Clear() {
   const bool had_selection = selected_count_ != 0;
-  const std::optional<Sorted> sorted = sorted_;
-  const std::u16string search = search_;
-  Reset();
-  sorted_ = sorted;
-  search_ = search;
+  Empty();
   Notify(Change::kItems);
   if (had_selection) Tell(Event::kSelectionChanged);
 }
@@ -67,7 +73,7 @@ void ListControl::Select(std::span<const Range> ranges) {
   bool changed = false;
   selected_count_ = 0;
   for (size_t i = 0; i < size(); ++i) {
-    const bool select = wanted[i] && !(selected_count_ == 1 && element().Has("single"));
+    const bool select = wanted[i] && !(selected_count_ == 1 && single_);
     changed |= std::exchange(marks_[shown_[i]].selected, select) != select;
     selected_count_ += select;
   }

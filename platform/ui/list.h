@@ -48,6 +48,8 @@ class PLATFORM_API ListControl : public Control {
   std::u16string text(size_t position, int column = 0) const { return TextOf(shown_.at(position), column); }
   std::string icon(size_t position) const { return IconOf(shown_.at(position)); }
 
+  bool single() const { return single_; }  // one row can be selected at most
+  void SetSingle(bool single);
   bool selected(size_t position) const { return marks_[shown_.at(position)].selected; }
   size_t selected_count() const { return selected_count_; }
   std::vector<size_t> selection() const;
@@ -99,6 +101,7 @@ class PLATFORM_API ListControl : public Control {
   };
 
   void Reset() override;
+  void Empty();
   Sorted InOrder() const { return sorted_.value_or(Sorted{0, rules_.before_click}); }
   bool KeepsOrder() const;
   int CompareRows(Slot a, Slot b, int column) const;
@@ -110,6 +113,7 @@ class PLATFORM_API ListControl : public Control {
   std::vector<Slot> order_, shown_;
   std::unordered_map<std::u16string, Slot> keys_;  // also of removed rows: taking them out would cost far more
   size_t selected_count_ = 0;
+  bool single_ = false;
   std::optional<Sorted> sorted_;
   std::u16string search_;
 };

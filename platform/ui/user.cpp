@@ -210,7 +210,7 @@ bool Key(ListControl& list, KeyCode key) {
     Person::Tell(list, Event::kDoubleClicked, *selected);
     return true;
   }
-  if (key == KeyCode::kSelectAll && !list.element().Has("single")) list.SelectAll();
+  if (key == KeyCode::kSelectAll && !list.single()) list.SelectAll();
   Person::Tell(list, Event::kKey, selected.value_or(0), key);
   return true;
 }

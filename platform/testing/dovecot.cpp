@@ -93,9 +93,7 @@ Dovecot::Dovecot(const DovecotOptions& options) : process_("nobody", SIGTERM) {
 }
 
 std::string Dovecot::MakeCertificate(const std::string& name) const {
-  process_.Run({"/usr/bin/openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes",
-                "-subj", "/CN=Test server", "-addext", "subjectAltName=" + name, "-keyout", "key.pem", "-out",
-                certificate_file()});
+  process_.MakeCertificate(name);
   return text::Format("ssl = yes\nssl_cert = <%s\nssl_key = <%s/key.pem", certificate_file(), process_.folder());
 }
 

@@ -27,14 +27,20 @@ class LineSocket final : public sys::Waitable {
     size_t size;
     while ((size = input_.find("\r\n")) == input_.npos) {
       if (end && sys::WaitForAny({end, this}) == 0) return std::nullopt;
-      char piece[16 * 1024];
-      const ssize_t count = recv(descriptor_, piece, sizeof piece, 0);
-      if (count <= 0) return std::nullopt;
-      input_.append(piece, count);
+      if (!Receive()) return std::nullopt;
     }
     std::string line = input_.substr(0, size);
     input_.erase(0, size + 2);
     return line;
+  }
+
+  // Fewer bytes when the other side has gone.
+  std::string Read(size_t size) {
+    while (input_.size() < size && Receive()) {
+    }
+    std::string bytes = input_.substr(0, size);
+    input_.erase(0, size);
+    return bytes;
   }
 
   bool Write(std::string_view bytes) {
@@ -47,6 +53,13 @@ class LineSocket final : public sys::Waitable {
   }
 
  private:
+  bool Receive() {
+    char piece[16 * 1024];
+    const ssize_t count = recv(descriptor_, piece, sizeof piece, 0);
+    if (count > 0) input_.append(piece, count);
+    return count > 0;
+  }
+
   const int descriptor_;
   std::string input_;
 };

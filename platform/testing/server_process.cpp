@@ -105,6 +105,11 @@ void ServerProcess::Run(const Command& tool) const {
   if (status != 0) Fail(tool[0] + " failed");
 }
 
+void ServerProcess::MakeCertificate(const std::string& name) const {
+  Run({"/usr/bin/openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes", "-subj",
+       "/CN=Test server", "-addext", "subjectAltName=" + name, "-keyout", "key.pem", "-out", "certificate.pem"});
+}
+
 void ServerProcess::Start(const Command& server) {
   server_ = Launch(server);
   const auto end = std::chrono::steady_clock::now() + kTimeToStart;

@@ -54,6 +54,8 @@ class ServerProcess {
   std::string Write(const std::string& name, std::string_view content) const;
   // Runs a tool that prepares the server's data, and waits for its success.
   void Run(const Command& tool) const;
+  // Makes certificate.pem and key.pem in the folder. `name` is as in "IP:127.0.0.1" or "DNS:localhost".
+  void MakeCertificate(const std::string& name) const;
 
   // Returns when the port takes TCP connections. After Stop the server can be started again, on the same port.
   void Start(const Command& server);

@@ -18,7 +18,18 @@ server.port = %d
 server.document-root = "%s"
 server.stat-cache-engine = "disable"
 %s
+%s
 )";
+constexpr char kTls[] = R"(server.modules += ("mod_openssl")
+ssl.engine = "enable"
+ssl.pemfile = "certificate.pem"
+ssl.privkey = "key.pem")";
+constexpr char kAuthentication[] = R"(server.modules += ("mod_auth", "mod_authn_file")
+auth.backend = "plain"
+auth.backend.plain.userfile = "users"
+auth.require = ("/" => ("method" => "%s", "realm" => "test", "require" => "valid-user"))
+)";
+constexpr size_t kLongestBody = 4096;
 
 WORD Listen(const LineSocket& listener) {
   sockaddr_in address = {.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
@@ -31,13 +42,29 @@ WORD Listen(const LineSocket& listener) {
   return ntohs(address.sin_port);
 }
 
+size_t BodySizeOf(const std::string& head) {
+  constexpr std::string_view kField = "\nContent-Length:";
+  const size_t at = head.find(kField);
+  return at == head.npos ? 0 : strtoul(head.c_str() + at + kField.size(), nullptr, 10);
+}
+
 }  // namespace
 
-WebServer::WebServer(std::string_view settings) {
+WebServer::WebServer(std::string_view settings, bool has_tls) : scheme_(has_tls ? "https://" : "http://") {
   std::filesystem::create_directory(folder());
-  const std::string file =
-      process_.Write("lighttpd.conf", text::Format(kSettings, process_.port(), folder(), settings));
+  process_.Write("users", text::Format("%s:%s\n", kUser, kPassword));
+  if (has_tls) process_.MakeCertificate("IP:127.0.0.1");
+  const std::string file = process_.Write(
+      "lighttpd.conf", text::Format(kSettings, process_.port(), folder(), settings, has_tls ? kTls : ""));
   process_.Start({"/usr/sbin/lighttpd", "-D", "-f", file});
+}
+
+std::string WebServer::WithPassword(std::string_view scheme) {
+  return text::Format(kAuthentication, scheme);
+}
+
+void WebServer::Trust() const {
+  setenv("SSL_CERT_FILE", sys::JoinPath(process_.folder(), "certificate.pem").c_str(), true);
 }
 
 std::string WebServer::folder() const {
@@ -59,7 +86,11 @@ void ScriptedWebServer::Serve(const Script& script) {
     std::string request;
     std::optional<std::string> line;
     while ((line = client.ReadLine(&ends_)) && !line->empty()) request += *line + "\r\n";
-    if (line) script(request, client);
+    if (!line) continue;
+    const bool is_held_back = request.find("\nExpect:") != request.npos;
+    const size_t size = is_held_back ? 0 : BodySizeOf(request);
+    if (size > 0 && size <= kLongestBody) request += "\r\n" + client.Read(size);
+    script(request, client);
   }
 }
 

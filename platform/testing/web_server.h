@@ -14,18 +14,27 @@ namespace testing_support {
 class WebServer {
  public:
   // `settings` are further lines of lighttpd's configuration.
-  explicit WebServer(std::string_view settings = "");
+  explicit WebServer(std::string_view settings = "", bool has_tls = false);
 
-  std::string Url(const std::string& name = "") const { return "http://" + process_.address() + "/" + name; }
+  // Settings with which it asks for kUser and kPassword. The scheme is "basic" or "digest".
+  static std::string WithPassword(std::string_view scheme = "basic");
+  static constexpr char kUser[] = "ann";
+  static constexpr char kPassword[] = "web p%41ss:word";
+
+  WORD port() const { return process_.port(); }
+  std::string Url(const std::string& name = "") const { return scheme_ + process_.address() + "/" + name; }
   std::string folder() const;  // what it publishes
   void Publish(const std::string& name, std::string_view content) const;
   void Stop() { process_.Stop(); }
+  // With TLS: this process, and those that it starts from now on, trust its certificate, which is for 127.0.0.1.
+  void Trust() const;
 
  private:
   ServerProcess process_;
+  const std::string scheme_;
 };
 
-// It takes one connection at a time, reads the request's head, and leaves the rest to a function.
+// It takes one connection at a time, reads the request's head and a short body, and leaves the rest to a function.
 class ScriptedWebServer {
  public:
   // The connection is closed when the function returns.
@@ -36,6 +45,7 @@ class ScriptedWebServer {
   // A script: it says nothing until the client leaves.
   static void KeepSilent(const std::string&, LineSocket& client) { client.ReadLine(); }
 
+  WORD port() const { return port_; }
   std::string address() const { return "127.0.0.1:" + std::to_string(port_); }
   std::string Url(const std::string& name = "") const { return "http://" + address() + "/" + name; }
 

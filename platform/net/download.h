@@ -1,5 +1,4 @@
-// Fetches one file by http, https or ftp. A server's certificate has to be one that the system trusts. Whoever calls it
-// links the static library "download": processes that fetch nothing need not load libcurl.
+// Fetches one file by http, https or ftp, for those who need no more of the client. The library is `download`.
 #pragma once
 
 #include <chrono>

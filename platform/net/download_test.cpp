@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/testing/proxy_server.h"
 #include "platform/testing/web_server.h"
 
 namespace net {
@@ -80,12 +81,19 @@ TEST(Download, GoesThroughAProxy) {
   EXPECT_THAT(fetched.content, HasSubstr("Proxy-Authorization: Basic YW5uOmE6JTQx\r\n"));
 }
 
+TEST(Download, GivesItsPasswordToAProxyThatAsksForIt) {
+  const WebServer server;
+  server.Publish("file", "content");
+  using testing_support::ProxyServer;
+  const ProxyServer proxy;
+  const std::string user = ProxyServer::kUser + std::string(":");
+  EXPECT_EQ(Fetched(server.Url("file"), {.proxy = {proxy.address(), user + ProxyServer::kPassword}}).content,
+            "content");
+  EXPECT_EQ(Fetched(server.Url("file"), {.proxy = {proxy.address(), user}}).result.outcome, DownloadResult::kRefused);
+}
+
 TEST(Download, RefusesACertificateThatNobodyVouchesFor) {
-  ServerProcess server;
-  server.Run({"/usr/bin/openssl", "req", "-x509", "-newkey", "ed25519", "-nodes", "-subj", "/CN=127.0.0.1", "-addext",
-              "subjectAltName=IP:127.0.0.1", "-keyout", "server.key", "-out", "server.pem"});
-  server.Start({"/usr/bin/openssl", "s_server", "-www", "-key", "server.key", "-accept", server.address()});
-  const Fetched fetched("https://" + server.address());
+  const Fetched fetched(WebServer("", true).Url());
   EXPECT_EQ(fetched.result.outcome, DownloadResult::kNetworkError);
   EXPECT_THAT(fetched.result.reason, HasSubstr("certificate"));
 }

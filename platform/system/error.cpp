@@ -12,6 +12,10 @@ namespace {
 
 thread_local DWORD last_error = ERROR_SUCCESS;
 
+constexpr DWORD kBadConfiguration = 1610;
+constexpr DWORD kAddressInUse = 10048;
+constexpr DWORD kAddressNotAvailable = 10049;
+
 struct ErrnoEntry {
   int value;
   DWORD error;
@@ -41,6 +45,8 @@ constexpr ErrnoEntry kErrnoTable[] = {
     {ENOTEMPTY, ERROR_DIR_NOT_EMPTY},
     {ENAMETOOLONG, ERROR_FILENAME_EXCED_RANGE},
     {ETIMEDOUT, ERROR_TIMEOUT},
+    {EADDRINUSE, kAddressInUse},
+    {EADDRNOTAVAIL, kAddressNotAvailable},
 };
 
 struct TextEntry {
@@ -81,6 +87,9 @@ constexpr TextEntry kTexts[] = {
     {ERROR_SERVICE_MARKED_FOR_DELETE, u"The service is marked for deletion."},
     {ERROR_SERVICE_EXISTS, u"The service exists already."},
     {ERROR_TIMEOUT, u"The time-out passed."},
+    {kBadConfiguration, u"The settings are incomplete or not valid; the log says more."},
+    {kAddressInUse, u"The port is in use already."},
+    {kAddressNotAvailable, u"The address is not one of this machine."},
     {DWORD(E_NOTIMPL), u"Not implemented."},
     {DWORD(E_NOINTERFACE), u"The interface is not supported."},
     {DWORD(E_POINTER), u"Invalid pointer."},

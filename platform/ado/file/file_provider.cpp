@@ -6,6 +6,7 @@
 #include "platform/ado/file/dialect.h"
 #include "platform/ado/file/values.h"
 #include "platform/ado/locked_error.h"
+#include "platform/ado/native_error.h"
 #include "platform/ado/sql.h"
 #include "platform/com/error.h"
 #include "platform/text/convert.h"
@@ -86,7 +87,7 @@ void FileProvider::AwaitUse(const std::string& path) {
 
 // The check comes first because SQLite has names that stand for a database without a file.
 void FileProvider::OpenFile(const std::string& path) {
-  if (!sys::FileExists(path)) FailToOpen(path, u"there is no such file");
+  if (!sys::FileExists(path)) throw NativeError(kNativeMissingFile, CouldNotOpen(path, u"there is no such file"));
   sqlite3* handle = nullptr;
   const int result = sqlite3_open_v2(path.c_str(), &handle, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
   database_.reset(handle);

@@ -1,0 +1,68 @@
+#include "platform/ui/frame/open_sheets.h"
+
+#include "platform/com/handles.h"
+
+HRESULT MMCPropertyChangeNotify(DWORD handle, MMC_COOKIE node) {
+  const auto* sheets = static_cast<ui::OpenSheets*>(com::GetHandle(handle));
+  return sheets ? sheets->snapin().Notify(nullptr, MMCN_PROPERTY_CHANGE, node) : E_INVALIDARG;
+}
+
+namespace ui {
+
+OpenSheets::OpenSheets(com::Ptr<IComponentData> snapin) : snapin_(std::move(snapin)), handle_(com::PutHandle(this)) {}
+
+OpenSheets::~OpenSheets() {
+  CloseAll();
+  com::RemoveHandle(handle_);
+}
+
+Sheet* OpenSheets::Open(MMC_COOKIE node, const std::u16string& title, int first_page) {
+  const auto index_of_first = [first_page](const Sheet& sheet, size_t otherwise) {
+    for (size_t i = 0; i < sheet.pages().size(); ++i)
+      if (sheet.pages()[i]->id() == first_page) return i;
+    return otherwise;
+  };
+  if (Sheet* sheet = Find(node)) {
+    sheet->Raise();
+    if (const size_t index = index_of_first(*sheet, sheet->current()); index != sheet->current()) sheet->Turn(index);
+    return sheet;
+  }
+
+  com::Ptr<IDataObject> object;
+  snapin_->QueryDataObject(node, object.Out());
+  const auto extension = snapin_.As<IExtendPropertySheet2>();
+  auto entry = std::make_unique<Entry>();
+  if (extension->QueryPagesFor(object.get()) != S_OK ||
+      extension->CreatePropertyPages(entry.get(), handle_, object.get()) != S_OK || entry->pages.empty())
+    return nullptr;
+
+  std::vector<Page*> pages;
+  for (const auto& page : entry->pages) pages.push_back(page.get());
+  entry->sheet = std::make_unique<Sheet>(title, std::move(pages));
+  Sheet& sheet = *entry->sheet;
+  open_[node] = std::move(entry);
+  sheet.Open([this, node] { closed_.push_back(std::move(open_.extract(node).mapped())); }, index_of_first(sheet, 0));
+  return Find(node);
+}
+
+Sheet* OpenSheets::Find(MMC_COOKIE node) const {
+  const auto found = open_.find(node);
+  return found == open_.end() ? nullptr : found->second->sheet.get();
+}
+
+bool OpenSheets::modified() const {
+  return std::ranges::any_of(open_, [](const auto& entry) { return entry.second->sheet->modified(); });
+}
+
+bool OpenSheets::CloseAll() {
+  for (const auto& [node, entry] : open_) {
+    if (!entry->sheet->busy()) continue;
+    entry->sheet->Raise();
+    return false;
+  }
+  while (!open_.empty())
+    if (!open_.begin()->second->sheet->Cancel()) return false;
+  return true;
+}
+
+}  // namespace ui

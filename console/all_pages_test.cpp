@@ -1,0 +1,170 @@
+// What ConfigPage promises, for every page that can be reached through the tree.
+#include "console/framework/config_page.h"
+#include "console/testing/console_test.h"
+#include "platform/system/file.h"
+#include "platform/text/convert.h"
+
+namespace console {
+namespace {
+
+using testing::IsEmpty;
+
+// One row for each folder of items, so that their pages are found too.
+constexpr const char16_t* kSampleItems[] = {
+    u"INSERT INTO disclaimers (id, displayname, object_id, object_type, text_disclaimer, encoding_text, encoding_html) "
+    u"VALUES (1, 'Sample', 'localhost', 1, 'Sent in confidence', 1, 1)",
+};
+
+// The boxes that belong to a page of a new installation, and the answer that changes nothing.
+struct Said {
+  int page, text;
+  size_t button = ui::kYes;
+};
+const std::vector<Said> kSaidOnOpening = {};
+const std::vector<Said> kSaidOnLeaving = {};  // or applying, changed or not
+const std::vector<Said> kSaidBeforeSaving = {};
+const std::vector<Said> kSaidAfterSaving = {};
+
+// All that a person sees in the fields.
+std::u16string StateOf(const ui::Control& control) {
+  std::u16string state;
+  if (const auto* button = dynamic_cast<const ui::ButtonControl*>(&control)) state = button->checked() ? u"x" : u"o";
+  if (const auto* edit = dynamic_cast<const ui::EditControl*>(&control)) state = edit->text();
+  if (const auto* combo = dynamic_cast<const ui::ComboControl*>(&control)) state = combo->text();
+  if (const auto* range = dynamic_cast<const ui::RangeControl*>(&control))
+    state = text::Format(u"%d", range->position());
+  if (const auto* week = dynamic_cast<const ui::WeekControl*>(&control))
+    state = text::FromUtf8(week->hours().to_string());
+  if (const auto* list = dynamic_cast<const ui::ListControl*>(&control)) {
+    std::multiset<std::u16string> rows;
+    for (size_t i = 0; i < list->size(); ++i) rows.insert(list->text(i) + (list->ticked(i) ? u" x," : u","));
+    for (const std::u16string& row : rows) state += row;
+  }
+  if (!state.empty()) state = text::Format(u"%d=%s\n", control.id(), state);
+  for (const ui::Control* child : control.children()) state += StateOf(*child);
+  return state;
+}
+
+class AllPagesTest : public ConsoleTest {
+ protected:
+  struct Place {
+    std::string path;
+    int page;
+  };
+
+  AllPagesTest() {
+    for (const char16_t* statement : kSampleItems) config_->Execute(statement);
+  }
+
+  // `check` gets each page alone in front of a sheet that has just opened.
+  void ForEachPage(const std::function<void(const Place&, ConfigPage&)>& check) {
+    std::vector<Place> places;
+    for (const auto& child : frame().root().children) Collect(*child, "", &places);
+    ASSERT_FALSE(places.empty());
+    for (const Place& place : places) {
+      SCOPED_TRACE(place.path + ", page " + std::to_string(place.page));
+      check(place, Open(place));
+      if (frame().sheet()) frame().sheet()->Cancel();
+      host_.Verify();
+    }
+  }
+
+  ConfigPage& Open(const Place& place) {
+    const int first = first_pages_[place.path];
+    Expect(kSaidOnOpening, first);
+    if (first != place.page) {
+      Expect(kSaidOnLeaving, first);
+      Expect(kSaidOnOpening, place.page);
+    }
+    return dynamic_cast<ConfigPage&>(OpenPage(place.path, place.page));
+  }
+
+  void Expect(const std::vector<Said>& boxes, int page) {
+    for (const Said& said : boxes)
+      if (said.page == page) host_.ExpectBox(said.text, said.button);
+  }
+
+ private:
+  // While the pages are only counted, nobody minds what the first one says.
+  struct Indifferent : ui::ScriptedHost {
+    size_t ShowBox(const ui::Box& box) override { return box.buttons.empty() ? 0 : box.buttons.size() - 1; }
+    void Open(ui::Dialog& dialog, bool) override { ui::user::Key(dialog, ui::KeyCode::kEscape); }
+    using ScriptedHost::Open;
+  };
+
+  void Collect(const ui::TreeItem& item, const std::string& above, std::vector<Place>* places) {
+    const std::string path = above + text::ToUtf8(item.name);
+    {
+      const Indifferent host;
+      std::vector<std::string> paths = {path};
+      frame().Select(item);
+      for (const ui::Pane::Row& row : frame().pane().rows)
+        if (!row.item) paths.push_back(path + "/" + text::ToUtf8(row.cells[0]));
+      for (const std::string& each : paths) CollectPages(each, places);
+    }
+    ui::SetHost(&host_);
+    for (const auto& child : item.children) Collect(*child, path + "/", places);
+  }
+
+  void CollectPages(const std::string& path, std::vector<Place>* places) {
+    Select(path);
+    frame().Do(MMC_VERB_PROPERTIES);
+    if (!frame().sheet()) return;
+    first_pages_[path] = frame().sheet()->page().id();
+    for (const ui::Page* page : frame().sheet()->pages()) places->push_back({path, page->id()});
+    frame().sheet()->Cancel();
+  }
+
+  std::map<std::string, int> first_pages_;
+};
+
+TEST_F(AllPagesTest, NoDialogFileHasAFlaw) {
+  frame();
+  EXPECT_THAT(ui::FindFlaws(ui::DefaultResources()), IsEmpty());
+}
+
+TEST_F(AllPagesTest, EachOpensSilentlyAndItsOkChangesNothing) {
+  frame();
+  const auto settings = [this] { return std::pair(Refreshes(), sys::ReadWholeFile(folder() + "/config.mdb")); };
+  const auto before = settings();
+  ForEachPage([&](const Place& place, ConfigPage& page) {
+    EXPECT_TRUE(page.ready());
+    EXPECT_FALSE(page.modified());
+    Expect(kSaidOnLeaving, place.page);
+    EXPECT_TRUE(page.sheet()->Ok());
+    EXPECT_TRUE(settings() == before);
+  });
+  EXPECT_THAT(ErrorLines(), IsEmpty());
+}
+
+TEST_F(AllPagesTest, EachShowsAgainWhatItHasSaved) {
+  ForEachPage([&](const Place& place, ConfigPage& page) {
+    const std::string state = text::ToUtf8(StateOf(page.root()));
+    const DWORD refreshes = Refreshes();
+    page.SetModified();
+    for (const auto* boxes : {&kSaidOnLeaving, &kSaidBeforeSaving, &kSaidAfterSaving}) Expect(*boxes, place.page);
+    ASSERT_TRUE(page.sheet()->Ok());
+    EXPECT_EQ(Refreshes(), refreshes + 1);
+    EXPECT_EQ(text::ToUtf8(StateOf(Open(place).root())), state);
+  });
+  EXPECT_THAT(ErrorLines(), IsEmpty());
+}
+
+TEST_F(AllPagesTest, ALockedDatabaseRefusesEachAndItLosesNothing) {
+  ForEachPage([&](const Place& place, ConfigPage& page) {
+    const std::string state = text::ToUtf8(StateOf(page.root()));
+    const DWORD refreshes = Refreshes();
+    const auto lock = LockDatabase();
+    page.SetModified();
+    for (const auto* boxes : {&kSaidOnLeaving, &kSaidBeforeSaving}) Expect(*boxes, place.page);
+    host_.ExpectBox(20005);
+    ASSERT_FALSE(page.sheet()->Ok());
+    EXPECT_TRUE(page.modified());
+    EXPECT_EQ(text::ToUtf8(StateOf(page.root())), state);
+    EXPECT_EQ(Refreshes(), refreshes);
+  });
+  EXPECT_THAT(ErrorLines(), testing::Not(IsEmpty()));
+}
+
+}  // namespace
+}  // namespace console

@@ -1,0 +1,35 @@
+#include "console/common/config_database.h"
+
+#include "console/common/settings.h"
+#include "platform/com/error.h"
+
+namespace console {
+namespace {
+
+const com::Ptr<_Connection>& Connection() {
+  if (!g_spConfigConnection) throw _com_error(ado::kInvalidConnection, u"The configuration database is not open.");
+  return g_spConfigConnection;
+}
+
+}  // namespace
+
+com::Ptr<_Connection> g_spConfigConnection;
+
+com::Ptr<_Recordset> OpenConfig(std::u16string_view query, ado::Lock lock) {
+  com::Ptr<_Recordset> records = ado::NewRecordset();
+  records->Open(query, Connection(), lock);
+  return records;
+}
+
+com::Ptr<_Recordset> ExecuteConfig(std::u16string_view statement, const std::vector<com::Variant>& values) {
+  return ado::NewCommand(Connection(), statement)->Execute(values);
+}
+
+void ChangeConfig(const std::function<void()>& change) {
+  ado::Transaction transaction(Connection());
+  change();
+  transaction.Commit();
+  g_consoleSettings.m_refreshTrigger.triggerGlobalRefresh();
+}
+
+}  // namespace console

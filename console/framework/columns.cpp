@@ -1,0 +1,89 @@
+#include "console/framework/columns.h"
+
+#include "platform/text/compare.h"
+#include "platform/ui/dialog.h"
+
+namespace console::column {
+namespace {
+
+using ado::Field;
+using com::Variant;
+using ui::Dialog;
+
+constexpr int kOutOfLimits = 20006;
+
+std::optional<LONG> NumberWithin(const ui::EditControl& edit, LONG lowest, LONG highest) {
+  const std::optional<long long> number = edit.number();
+  return number && *number >= lowest && *number <= highest ? std::optional(LONG(*number)) : std::nullopt;
+}
+
+}  // namespace
+
+Column Tick(int check, const char16_t* name) {
+  return {name, [=](Dialog& page, Field& field) { page.Button(check).SetChecked(field.Number(0) != 0); },
+          [=](Dialog& page, Field&) { return Variant(LONG(page.Button(check).checked())); }};
+}
+
+Column TickAtOne(int check, const char16_t* name) {
+  Column column = Tick(check, name);
+  column.show = [=](Dialog& page, Field& field) { page.Button(check).SetChecked(field.Number(0) == 1); };
+  return column;
+}
+
+Column Bits(int check, const char16_t* name, DWORD mask) {
+  return {name, [=](Dialog& page, Field& field) { page.Button(check).SetChecked(field.Number(0) & mask); },
+          [=](Dialog& page, Field& stored) {
+            return Variant(LONG((stored.Number(0) & ~mask) | (page.Button(check).checked() ? mask : 0)));
+          }};
+}
+
+Column Text(int edit, const char16_t* name) {
+  return {name, [=](Dialog& page, Field& field) { page.Edit(edit).SetText(field.Text()); },
+          [=](Dialog& page, Field&) { return Variant(page.Edit(edit).text()); }};
+}
+
+Column Trimmed(int edit, const char16_t* name) {
+  Column column = Text(edit, name);
+  column.value = [=](Dialog& page, Field&) { return Variant(text::Trim(page.Edit(edit).text())); };
+  return column;
+}
+
+Column Number(int edit, const char16_t* name, Limits limits) {
+  return {name, [=](Dialog& page, Field& field) { page.Edit(edit).SetNumber(field.Number(0)); },
+          [=](Dialog& page, Field& stored) {
+            const std::optional<LONG> number = NumberWithin(page.Edit(edit), INT32_MIN, INT32_MAX);
+            return number ? Variant(*number) : stored.Value();
+          },
+          [=](Dialog& page) {
+            return !page.Edit(edit).enabled() || NumberWithin(page.Edit(edit), limits.lowest, limits.highest) ||
+                   page.Refuse(limits.refusal ? limits.refusal : kOutOfLimits, edit, limits.lowest, limits.highest);
+          }};
+}
+
+Column Radios(std::vector<Radio> buttons, const char16_t* name) {
+  return {name,
+          [=](Dialog& page, Field& field) {
+            const auto found = std::ranges::find(buttons, field.Number(0), &Radio::value);
+            page.Button(found == buttons.end() ? buttons.back().button : found->button).Choose();
+          },
+          [=](Dialog& page, Field& stored) {
+            for (const Radio& radio : buttons)
+              if (page.Button(radio.button).checked()) return Variant(radio.value);
+            return stored.Value();
+          }};
+}
+
+Column Choice(int combo, const char16_t* name) {
+  return {name, [=](Dialog& page, Field& field) { page.Combo(combo).SelectValue(field.Number(0)); },
+          [=](Dialog& page, Field& stored) {
+            const std::optional<int> value = page.Combo(combo).value();
+            return value ? Variant(LONG(*value)) : stored.Value();
+          }};
+}
+
+Column Slider(int slider, const char16_t* name) {
+  return {name, [=](Dialog& page, Field& field) { page.Slider(slider).SetPosition(field.Number(0)); },
+          [=](Dialog& page, Field&) { return Variant(LONG(page.Slider(slider).position())); }};
+}
+
+}  // namespace console::column

@@ -1,0 +1,56 @@
+// How a control shows a column of a page's row of settings, and what it stores there. See ConfigPage::Bind.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "platform/ado/ado.h"
+
+namespace ui {
+class Dialog;
+}
+
+namespace console {
+
+// A page that needs another kind fills one in itself.
+struct Column {
+  const char16_t* name;
+  std::function<void(ui::Dialog&, ado::Field&)> show;
+  std::function<com::Variant(ui::Dialog&, ado::Field& stored)> value;
+  std::function<bool(ui::Dialog&)> check = {};  // says why it refuses
+};
+
+namespace column {
+
+// A check box, stored as 1 or 0. It is ticked by anything but 0 and NULL; for a reader that takes only 1, by only 1.
+Column Tick(int check, const char16_t* name);
+Column TickAtOne(int check, const char16_t* name);
+// A check box for some bits of a number; the others stay as they are stored.
+Column Bits(int check, const char16_t* name, DWORD mask);
+
+// An edit, as it is typed or without the blanks around it.
+Column Text(int edit, const char16_t* name);
+Column Trimmed(int edit, const char16_t* name);
+
+// While the edit is enabled, anything but a number within the limits is refused: by the text with this id, or by one
+// that names the limits. While it is not, any number is stored, and anything else leaves the column as it is.
+struct Limits {
+  LONG lowest = 0;
+  LONG highest = INT32_MAX;
+  int refusal = 0;
+};
+Column Number(int edit, const char16_t* name, Limits limits = {});
+
+// The last button is also chosen by any value that no other has.
+struct Radio {
+  int button;
+  LONG value;
+};
+Column Radios(std::vector<Radio> buttons, const char16_t* name);
+
+// The value of a combo box's item. A stored one that no item has selects none, and stays.
+Column Choice(int combo, const char16_t* name);
+Column Slider(int slider, const char16_t* name);
+
+}  // namespace column
+}  // namespace console

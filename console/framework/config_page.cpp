@@ -1,0 +1,121 @@
+#include "console/framework/config_page.h"
+
+#include "platform/ui/host.h"
+
+namespace console {
+namespace {
+
+constexpr int kLoadFailed = 20004, kSaveFailed = 20005;
+
+void Note(const char16_t* line) {
+  if (line) g_consoleSettings.Log(kInfo, u"%s", line);
+}
+
+bool IsInput(const ui::Dialog& page, const ui::Report& report) {
+  const ui::Kind kind = page.Item(report.id).kind();
+  switch (report.event) {
+    case ui::Event::kClicked:
+      return kind == ui::Kind::kCheck || kind == ui::Kind::kRadio;
+    case ui::Event::kChanged:
+      return kind != ui::Kind::kEdit || !page.Edit(report.id).read_only();
+    case ui::Event::kSelectionChanged:
+      return kind == ui::Kind::kCombo;
+    case ui::Event::kTickChanged:
+      return true;
+    default:
+      return false;
+  }
+}
+
+}  // namespace
+
+ConfigPage::ConfigPage(int dialog_id, const LogTexts& log_texts) : CMMCPropertyPage(dialog_id), log_texts_(log_texts) {
+  OnEvery([this](const ui::Report& report) { Hear(report); });
+}
+
+void ConfigPage::Bind(std::u16string query, std::vector<Column> columns) {
+  const auto load = [=, this] {
+    const com::Ptr<_Recordset> row = Open(query);
+    for (const Column& column : columns) column.show(*this, row->Field(column.name));
+  };
+  const auto save = [=, this] {
+    const com::Ptr<_Recordset> row = Open(query, ado::Lock::kOptimistic);
+    for (const Column& column : columns) {
+      ado::Field& field = row->Field(column.name);
+      field.SetValue(column.value(*this, field));
+    }
+    row->Update();
+  };
+  const auto check = [=, this] {
+    return std::ranges::all_of(columns, [this](const Column& column) { return !column.check || column.check(*this); });
+  };
+  AddBinding({.load = load, .save = save, .check = check});
+}
+
+void ConfigPage::Hear(const ui::Report& report) {
+  if (!ready_ || !Has(report.id)) return;
+  const bool is_input = IsInput(*this, report);
+  if (is_input && std::ranges::find(not_stored_, report.id) == not_stored_.end())
+    Changed();
+  else if (is_input || report.event == ui::Event::kSelectionChanged)
+    UpdateControls();
+}
+
+void ConfigPage::Changed() {
+  if (!ready_) return;
+  SetModified();
+  UpdateControls();
+}
+
+void ConfigPage::OnInitDialog() {
+  ready_ = false;
+  Note(log_texts_.loading);
+  const std::optional<Failure> failure = FailureOf([this] {
+    for (const Binding& binding : bindings_) binding.load();
+    Load();
+    UpdateControls();
+  });
+  if (failure) return ShowLoadFailure(*failure);
+  Note(log_texts_.loaded);
+  ready_ = true;
+  Loaded();
+}
+
+// In place of the guide, which alone stays legible.
+void ConfigPage::ShowLoadFailure(const Failure& failure) {
+  g_consoleSettings.Log(kError, log_texts_.load_failed, failure.code);
+  for (ui::Control* control : root().children()) {
+    if (control->kind() == ui::Kind::kGuide)
+      control->SetCaption(ui::Text(kLoadFailed, failure.reason));
+    else
+      control->Enable(false);
+  }
+}
+
+bool ConfigPage::OnKillActive() {
+  const auto passes = [](const Binding& binding) { return !binding.check || binding.check(); };
+  return !ready_ || (std::ranges::all_of(bindings_, passes) && Validate());
+}
+
+bool ConfigPage::OnApply() {
+  return !ready_ || !modified() || SaveNow();
+}
+
+bool ConfigPage::SaveNow() {
+  if (!ready_ || !BeforeSave()) return false;
+  Note(log_texts_.saving);
+  const auto save = [this] {
+    for (const Binding& binding : bindings_) binding.save();
+    Save();
+  };
+  if (!Attempt(log_texts_.save_failed, kSaveFailed, [&] { ChangeConfig(save); })) return false;
+  for (const Binding& binding : bindings_)
+    if (binding.committed) binding.committed();
+  Note(log_texts_.saved);
+  AfterSave();
+  if (!CMMCPropertyPage::OnApply()) return false;
+  SetModified(false);
+  return true;
+}
+
+}  // namespace console

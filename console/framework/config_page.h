@@ -1,0 +1,76 @@
+// The base of every page of settings. It promises that a page is not changed by being opened, that it saves all or
+// nothing and says why not, and that one which could not be read never saves. console/admin/dns_server_page.cpp is an
+// example; ListPage (list_page.h) adds what pages with lists need.
+#pragma once
+
+#include "console/common/config_database.h"
+#include "console/common/failure.h"
+#include "console/common/settings.h"
+#include "console/framework/columns.h"
+#include "console/framework/property_page.h"
+
+namespace console {
+
+// The first two take the failure's code. The others are information, and may be left out.
+struct LogTexts {
+  const char16_t* load_failed;
+  const char16_t* save_failed;
+  const char16_t* loading = nullptr;
+  const char16_t* loaded = nullptr;
+  const char16_t* saving = nullptr;
+  const char16_t* saved = nullptr;
+};
+
+class ConfigPage : public CMMCPropertyPage {
+ public:
+  bool ready() const { return ready_; }  // it has been loaded
+
+ protected:
+  ConfigPage(int dialog_id, const LogTexts& log_texts);
+
+  // For the constructor. The first row of the query is shown before Load, and stored before Save: these columns only.
+  void Bind(std::u16string query, std::vector<Column> columns);
+  // Whatever a person ticks, chooses, types or slides changes the page, but for these controls and read-only edits.
+  void NotStored(std::initializer_list<int> ids) { not_stored_.insert(not_stored_.end(), ids); }
+  void OnClick(int button, std::function<void()> handler) { On(ui::Event::kClicked, {button}, std::move(handler)); }
+
+  // What a page may add. Load and Save fail by an exception.
+  virtual void Load() {}
+  virtual void Loaded() {}                    // the page is ready: boxes may be shown, and Changed counts
+  virtual void UpdateControls() {}            // after the load, and after every change and every selection in a list
+  virtual bool Validate() { return true; }    // when the page is left, changed or not; see Refuse
+  virtual bool BeforeSave() { return true; }  // the last moment for a box; false refuses the apply
+  virtual void Save() {}                      // within the transaction: no box, no dialog, no wait
+  virtual void AfterSave() {}                 // committed, and the suite has been told
+
+  void Changed();  // for what the page changes itself
+  // What Apply does, for this page alone; also for one that is not changed.
+  bool SaveNow();
+
+  static com::Ptr<_Recordset> Open(std::u16string_view query, ado::Lock lock = ado::Lock::kReadOnly) {
+    return OpenConfig(query, lock);
+  }
+
+  // A part of what the page stores, besides Load and Save.
+  struct Binding {
+    std::function<void()> load, save;
+    std::function<void()> committed = {};
+    std::function<bool()> check = {};
+  };
+  void AddBinding(Binding binding) { bindings_.push_back(std::move(binding)); }
+
+ private:
+  void OnInitDialog() final;
+  bool OnKillActive() final;
+  bool OnApply() final;
+
+  void Hear(const ui::Report& report);
+  void ShowLoadFailure(const Failure& failure);
+
+  const LogTexts log_texts_;
+  std::vector<Binding> bindings_;
+  std::vector<int> not_stored_;
+  bool ready_ = false;
+};
+
+}  // namespace console

@@ -1,0 +1,57 @@
+// The frame with the console's nodes: the tree, the pane, and sheets.
+#include "console/framework/config_page.h"
+#include "console/testing/console_test.h"
+
+namespace console {
+namespace {
+
+constexpr char kPath[] = "Anti-spam/Settings";
+
+// Only for its controls, it has the dialog file of the DNS server's page.
+struct PlainPage final : ConfigPage {
+  PlainPage() : ConfigPage(1134, {u"load (0x%X)", u"save (0x%X)"}) {}
+};
+
+class FrameTest : public ConsoleTest {
+ protected:
+  void HangIn() { PagePlace(SheetId::kAntiSpamSettings, 1, MakePage<PlainPage>); }
+};
+
+TEST_F(FrameTest, AFolderListsItsChildrenAndLeadsToThem) {
+  Select("Anti-spam");
+  const ui::TreeItem& folder = frame().selected();
+  ASSERT_EQ(frame().pane().kind, ui::Pane::Kind::kList);
+  ASSERT_EQ(frame().pane().rows.size(), folder.children.size());
+  frame().SelectRow(folder.children.size() - 1);
+  frame().DoDefault();
+  EXPECT_EQ(&frame().selected(), folder.children.back().get());
+  EXPECT_EQ(frame().pane().kind, ui::Pane::Kind::kMessage);
+}
+
+TEST_F(FrameTest, ANodeHasOneSheetAndNoneWithoutPages) {
+  Select(kPath);
+  EXPECT_FALSE(frame().actions().Has(MMC_VERB_PROPERTIES));
+  HangIn();
+  ui::Sheet& sheet = OpenSheet(kPath);
+  EXPECT_EQ(&OpenSheet(kPath), &sheet);
+  EXPECT_EQ(host_.sheets.size(), 1u);
+  sheet.Cancel();
+  EXPECT_EQ(frame().sheet(), nullptr);
+}
+
+TEST_F(FrameTest, ClosingAsksOnlyAboutUnsavedChanges) {
+  HangIn();
+  OpenSheet(kPath);
+  EXPECT_TRUE(frame().Close());
+
+  ui::user::Click(OpenSheet(kPath).page().Button(1280));
+  host_.ExpectBox(ui::Frame::kDiscardQuestion, ui::kNo);
+  EXPECT_FALSE(frame().Close());
+  EXPECT_EQ(host_.sheets.size(), 1u);
+  host_.ExpectBox(ui::Frame::kDiscardQuestion, ui::kYes);
+  EXPECT_TRUE(frame().Close());
+  EXPECT_TRUE(host_.sheets.empty());
+}
+
+}  // namespace
+}  // namespace console

@@ -1,0 +1,69 @@
+#include "console/framework/list_page.h"
+
+#include "platform/system/file.h"
+#include "platform/system/guid.h"
+#include "platform/text/convert.h"
+
+namespace console {
+namespace {
+
+constexpr int kImportFailed = 20010, kNothingToImport = 20011, kImported = 20012, kImportedSome = 20013;
+constexpr int kExportFailed = 20014, kExported = 20015;
+
+void WriteBeside(const std::string& path, const std::function<void(const std::string&)>& write) {
+  const std::string beside = path + "." + text::ToUtf8(sys::GuidText(sys::NewGuid())).substr(1, 8) + ".tmp";
+  try {
+    write(beside);
+    sys::File file;
+    if (!file.Open(beside, {}) || !file.Flush() || !sys::MoveFile(beside, path, true)) RaiseLastError();
+  } catch (...) {
+    sys::DeleteFile(beside);
+    throw;
+  }
+}
+
+}  // namespace
+
+void ListPage::BindRemove(int list, int button, int question) {
+  const auto update = [=, this] { Button(button).Enable(Rows(list).selected_count() > 0); };
+  const auto remove = [=, this] {
+    if (Rows(list).selected_count() == 0 || (question && !ui::Ask(question))) return;
+    Rows(list).RemoveSelected();
+    update();
+    Changed();
+  };
+  AddBinding({.load = update, .save = [] {}});
+  On(ui::Event::kSelectionChanged, {list}, update);
+  OnClick(button, remove);
+  On(ui::Event::kKey, {list}, [remove](const ui::Report& report) {
+    if (report.key == ui::KeyCode::kDelete) remove();
+  });
+}
+
+bool ListPage::Took(bool taken, int duplicate) {
+  taken ? Changed() : ui::Inform(duplicate);
+  return taken;
+}
+
+bool ListPage::ReadImport(const std::function<size_t()>& read) {
+  size_t count = 0;
+  if (!Attempt(u"Error importing a list (0x%X)", kImportFailed, [&] { ui::Loop::Await([&] { count = read(); }); }))
+    return false;
+  if (count == 0) ui::Warn(kNothingToImport);
+  return count > 0;
+}
+
+void ListPage::EndImport(size_t read, size_t added, bool replaced) {
+  if (added > 0 || replaced) Changed();
+  ui::Inform(added == read ? kImported : kImportedSome, DWORD(added), DWORD(read - added));
+}
+
+bool ListPage::Export(const std::string& path, size_t count, const std::function<void(const std::string&)>& write) {
+  if (!Attempt(u"Error exporting a list (0x%X)", kExportFailed,
+               [&] { ui::Loop::Await([&] { WriteBeside(path, write); }); }))
+    return false;
+  ui::Inform(kExported, text::FromUtf8(path), DWORD(count));
+  return true;
+}
+
+}  // namespace console

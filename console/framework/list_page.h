@@ -1,0 +1,140 @@
+// A page of settings with lists: their tables, adding and removing rows, import and export.
+// console/admin/local_domains_page.cpp is an example.
+#pragma once
+
+#include <unordered_set>
+
+#include "console/framework/config_page.h"
+#include "console/framework/list_table.h"
+#include "platform/ui/host.h"
+#include "platform/ui/list.h"
+#include "platform/ui/loop.h"
+
+namespace console {
+
+class ListPage : public ConfigPage {
+ protected:
+  using ConfigPage::ConfigPage;
+
+  static constexpr int kRemoveQuestion = 127, kDuplicate = 200;
+
+  // For the constructor. The list is filled before Load; before Save its table is written anew, if it has changed.
+  template <class Row>
+  void BindList(ui::List<Row>& list, ListTable<Row> table);
+  // For the constructor. The button, which is on while rows are selected, and the Delete key remove them after the
+  // question; without one for 0.
+  void BindRemove(int list, int button, int question = kRemoveQuestion);
+
+  // One row that a person has entered, or the message that it is there already.
+  template <class Row>
+  bool AddRow(ui::List<Row>& list, Row row, int duplicate = kDuplicate) {
+    return Took(list.Add(std::move(row)), duplicate);
+  }
+  template <class Row>
+  bool ReplaceRow(ui::List<Row>& list, size_t position, Row row, int duplicate = kDuplicate) {
+    return Took(list.Replace(position, std::move(row)), duplicate);
+  }
+
+  // Both end in one message. `read` and `write` run on a worker while the window waits, and fail by an exception.
+  // The list is touched only when the file has given rows.
+  template <class Row>
+  bool Import(ui::List<Row>& list, bool replace, const std::function<std::type_identity_t<std::vector<Row>>()>& read);
+  // `write` gets the name of a file beside `path`, which takes its place when it is complete.
+  bool Export(const std::string& path, size_t count, const std::function<void(const std::string& file)>& write);
+
+  // Also those that the search hides.
+  template <class Row>
+  static std::vector<Row> AllRows(const ui::List<Row>& list) {
+    std::vector<Row> rows;
+    rows.reserve(list.total());
+    list.ForEach([&](const Row& row) { rows.push_back(row); });
+    return rows;
+  }
+
+ private:
+  template <class Row>
+  class BoundList;
+
+  bool Took(bool taken, int duplicate);
+  static bool ReadImport(const std::function<size_t()>& read);
+  void EndImport(size_t read, size_t added, bool replaced);
+};
+
+template <class Row>
+class ListPage::BoundList {
+ public:
+  BoundList(ui::List<Row>& list, ListTable<Row> table) : list_(list), table_(std::move(table)) {}
+
+  void Load() {
+    std::vector<Row> rows = ReadTable();
+    const size_t count = rows.size();
+    if (table_.keep_others) known_ = SignaturesOf(rows);
+    if (list_.AddAll(std::move(rows)) < count && table_.duplicate_log)
+      g_consoleSettings.Log(kError, table_.duplicate_log);
+    stored_ = AllRows(list_);
+  }
+
+  void Save() {
+    written_.reset();
+    std::vector<Row> rows = AllRows(list_);
+    if (rows == stored_) return;
+    if (table_.keep_others && AddOthers()) rows = AllRows(list_);
+    table_.rows.DeleteAll();
+    const auto insert = table_.rows.Inserter();
+    for (size_t i = 0; i < rows.size(); ++i) insert(table_.write(rows[table_.last_first ? rows.size() - 1 - i : i]));
+    written_ = std::move(rows);
+  }
+
+  void Committed() {
+    if (!written_) return;
+    stored_ = *std::exchange(written_, std::nullopt);
+    if (table_.keep_others) known_ = SignaturesOf(stored_);
+  }
+
+ private:
+  std::vector<Row> ReadTable() const {
+    std::vector<Row> rows;
+    for (const com::Ptr<_Recordset> records = table_.rows.Read(); !records->Eof(); records->MoveNext())
+      if (std::optional<Row> row = table_.read(*records)) rows.push_back(std::move(*row));
+    return rows;
+  }
+
+  std::unordered_set<std::u16string> SignaturesOf(const std::vector<Row>& rows) const {
+    std::unordered_set<std::u16string> signatures(rows.size());
+    for (const Row& row : rows) signatures.insert(SignatureOf(table_.write(row)));
+    return signatures;
+  }
+
+  bool AddOthers() {
+    std::vector<Row> others = ReadTable();
+    std::erase_if(others, [this](const Row& row) { return !known_.insert(SignatureOf(table_.write(row))).second; });
+    return !others.empty() && list_.AddAll(std::move(others)) > 0;
+  }
+
+  ui::List<Row>& list_;
+  const ListTable<Row> table_;
+  std::vector<Row> stored_;                   // the list when it last agreed with the table
+  std::optional<std::vector<Row>> written_;   // within the transaction
+  std::unordered_set<std::u16string> known_;  // the table's rows that the list has or had
+};
+
+template <class Row>
+void ListPage::BindList(ui::List<Row>& list, ListTable<Row> table) {
+  const auto bound = std::make_shared<BoundList<Row>>(list, std::move(table));
+  AddBinding({.load = [bound] { bound->Load(); },
+              .save = [bound] { bound->Save(); },
+              .committed = [bound] { bound->Committed(); }});
+}
+
+template <class Row>
+bool ListPage::Import(ui::List<Row>& list, bool replace,
+                      const std::function<std::type_identity_t<std::vector<Row>>()>& read) {
+  std::vector<Row> rows;
+  if (!ReadImport([&] { return (rows = read()).size(); })) return false;
+  const size_t count = rows.size();
+  if (replace) list.Clear();
+  EndImport(count, list.AddAll(std::move(rows)), replace);
+  return true;
+}
+
+}  // namespace console

@@ -1,0 +1,46 @@
+#include "console/framework/list_table.h"
+
+#include "console/common/config_database.h"
+
+namespace console {
+namespace {
+
+std::u16string Where(const TableRows& rows) {
+  return rows.owner_column.empty() ? u"" : u" WHERE [" + rows.owner_column + u"] = ?";
+}
+
+Values OwnerOf(const TableRows& rows) {
+  return rows.owner_column.empty() ? Values() : Values{rows.owner};
+}
+
+}  // namespace
+
+com::Ptr<_Recordset> TableRows::Read() const {
+  const std::u16string order = order_by.empty() ? u"" : u" ORDER BY " + order_by;
+  return ExecuteConfig(u"SELECT * FROM " + table + Where(*this) + order, OwnerOf(*this));
+}
+
+void TableRows::DeleteAll() const {
+  ExecuteConfig(u"DELETE FROM " + table + Where(*this), OwnerOf(*this));
+}
+
+std::function<void(Values)> TableRows::Inserter() const {
+  const com::Ptr<_Recordset> records = OpenConfig(u"SELECT * FROM " + table + u" WHERE 1 = 0", ado::Lock::kAppendOnly);
+  std::vector<ado::Field*> fields;
+  for (const std::u16string& column : columns) fields.push_back(&records->Field(column));
+  ado::Field* const owner_field = owner_column.empty() ? nullptr : &records->Field(owner_column);
+  return [=, owner = owner](const Values& values) {
+    records->AddNew();
+    for (size_t i = 0; i < fields.size(); ++i) fields[i]->SetValue(values.at(i));
+    if (owner_field) owner_field->SetValue(owner);
+    records->Update();
+  };
+}
+
+std::u16string SignatureOf(const Values& values) {
+  std::u16string signature;
+  for (const com::Variant& value : values) (signature += value.Text()) += u'\0';
+  return signature;
+}
+
+}  // namespace console

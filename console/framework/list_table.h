@@ -1,0 +1,46 @@
+// The rows of a table that a list of a page shows, and writes anew when it has changed. See ListPage::BindList.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/ado/ado.h"
+
+namespace console {
+
+using Values = std::vector<com::Variant>;
+
+// Which rows and columns of a table of config.mdb. Everything here fails with a _com_error.
+struct TableRows {
+  com::Ptr<_Recordset> Read() const;
+  // Within the caller's transaction.
+  void DeleteAll() const;
+  std::function<void(Values)> Inserter() const;
+
+  std::u16string table;
+  std::vector<std::u16string> columns;
+  // Where the table is shared: only the rows with this value in this column, which new rows get too.
+  std::u16string owner_column = {};
+  com::Variant owner = {};
+  std::u16string order_by = {};
+};
+
+// Row needs an operator==.
+template <class Row>
+struct ListTable {
+  TableRows rows;
+  std::function<std::optional<Row>(_Recordset&)> read;  // nothing leaves the row out; the next rewrite drops it
+  std::function<Values(const Row&)> write;              // in the order of the columns
+  // Rows that others have added to the table since it was read join the list before it is written.
+  bool keep_others = false;
+  // For a list whose new rows go first, so that a rewrite does not turn the table round.
+  bool last_first = false;
+  const char16_t* duplicate_log = nullptr;  // an error line, once, for a table that holds duplicates
+};
+
+// The same text for rows of the same values.
+std::u16string SignatureOf(const Values& values);
+
+}  // namespace console

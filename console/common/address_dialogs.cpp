@@ -1,5 +1,6 @@
 #include "console/common/address_dialogs.h"
 
+#include "console/common/settings.h"
 #include "console/common/validation.h"
 #include "platform/com/error.h"
 #include "platform/system/guid.h"
@@ -155,7 +156,9 @@ void CLocalDomainPickerDlg::Prepare() {
   try {
     for (const auto rows = connection_->Execute(u"SELECT entry FROM domain_list"); !rows->Eof(); rows->MoveNext())
       patterns.push_back(u"*@" + rows->Field(u"entry").Text());
-  } catch (const _com_error&) {
+  } catch (const _com_error& error) {
+    g_consoleSettings.Log(kError, u"Error opening domain_list (0x%X)", error.Error());
+    g_consoleSettings.Log(kError, u"Error opening local domain table (0x%X)", error.Error());
   }
   Combo(kAddress).SetItems(patterns);
   Combo(kAddress).SetText(pattern);

@@ -1,6 +1,7 @@
 #include "console/common/host_dialogs.h"
 
 #include "console/common/ip_address.h"
+#include "console/common/settings.h"
 #include "console/common/validation.h"
 
 namespace console {
@@ -82,7 +83,9 @@ CIPSubnetInput::CIPSubnetInput() : EntryDialog(1126) {
 
 void CIPSubnetInput::InitAddress(int index, const std::u16string& text) {
   constexpr int kEdits[] = {kAddress, kSubnet, kMask};
+  g_consoleSettings.Log(kInfo, u"CIPSubnetInput::InitAddress(%d, %s) >> ", index, text);
   Edit(kEdits[index]).SetText(text);
+  g_consoleSettings.Log(kInfo, u"CIPSubnetInput::InitAddress() << ");
 }
 
 void CIPSubnetInput::Prepare() {

@@ -24,7 +24,7 @@ PLATFORM_API HRESULT APC_Deinit(PatchProbe* probe);
 
 // A list that cannot be had or read is a failure, never a count of 0; com::TakeDescription tells why.
 PLATFORM_API HRESULT APC_CheckPatchUpdates(PatchProbe* probe, const char* product_id, DWORD build, DWORD* count);
-// From any thread. The handle's running check, or else its next one, ends at once with E_ABORT.
+// From any thread. The handle's running check ends at once with E_ABORT, and so do its later ones.
 PLATFORM_API HRESULT APC_CancelRequest(PatchProbe* probe);
 
 // Of the patches that the last check counted, from 0. It overwrites `*value`, which the caller clears afterwards.

@@ -1,0 +1,116 @@
+#include "outside/patchprobe/patchprobe.h"
+
+#include "outside/cryptolib/cryptolib.h"
+#include "outside/patchprobe/patch_list.h"
+#include "platform/ado/ado.h"
+#include "platform/com/described.h"
+#include "platform/net/download.h"
+#include "platform/system/file.h"
+#include "platform/system/product_key.h"
+#include "platform/system/registry.h"
+#include "platform/text/format.h"
+
+struct PatchProbe {
+  sys::File only_one;
+  sys::Event cancelled{true};
+  std::vector<patchprobe::Patch> patches;
+};
+
+namespace {
+
+constexpr ULONGLONG kLargestList = 1 << 20;
+
+net::Proxy ReadProxy() {
+  const com::Ptr<_Connection> database = ado::NewConnection();
+  const std::string path = sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase);
+  database->Open(u"Data Source=" + ado::ConnectionValue(text::FromUtf8(path)));
+  const com::Ptr<_Recordset> row = database->Execute(u"SELECT * FROM proxy_settings");
+  net::Proxy proxy;
+  if (row->Field(u"proxy_enabled").Number(0) == 0) return proxy;
+  proxy.address =
+      text::Format("%s:%ld", text::ToUtf8(row->Field(u"proxy_address").Text()), row->Field(u"proxy_port").Number());
+  if (row->Field(u"use_credentials").Number(0) == 0) return proxy;
+
+  std::u16string password;
+  if (const int result = cryptolib::DecryptProxyPassword(row->Field(u"proxy_password").Text(), &password)) {
+    throw _com_error(E_FAIL, text::Format(u"Failed to decrypt proxy password (%d)", result));
+  }
+  proxy.credentials = text::ToUtf8(row->Field(u"proxy_username").Text() + u':' + password);
+  const LONG type = row->Field(u"proxytype").Number(0);
+  if (type == 0) proxy.scheme = net::Proxy::Scheme::kBasic;
+  if (type == 1) proxy.scheme = net::Proxy::Scheme::kDigest;
+  return proxy;
+}
+
+std::string FetchList(sys::Event& cancelled) {
+  sys::RegKey config;
+  config.Open(sys::RegRoot::kLocalMachine, sys::ProductKey() + u"\\Config");
+  const std::string url = text::ToUtf8(config.Text(u"PatchListUrl").value_or(u""));
+  if (url.empty()) throw _com_error(E_FAIL, u"The setting PatchListUrl is empty");
+
+  std::string list;
+  const net::DownloadOptions options = {.proxy = ReadProxy(), .size_limit = kLargestList, .abort = &cancelled};
+  const net::DownloadResult result = net::Download(url, options, [&](std::string_view piece) {
+    list += piece;
+    return true;
+  });
+  if (result.outcome == net::DownloadResult::kAborted) throw _com_error(E_ABORT);
+  if (result.outcome != net::DownloadResult::kDone) {
+    throw _com_error(E_FAIL, u"The patch list cannot be fetched: " + text::FromUtf8(result.reason));
+  }
+  return list;
+}
+
+}  // namespace
+
+HRESULT APC_Init(PatchProbe** probe) {
+  if (!probe) return E_POINTER;
+  *probe = nullptr;
+  return com::Guard([&] {
+    auto made = std::make_unique<PatchProbe>();
+    const sys::OpenOptions alone = {
+        .disposition = sys::Disposition::kOpenAlways, .write = true, .share = false, .mode = sys::kGroupFile};
+    if (!made->only_one.Open(sys::JoinPath(sys::RunFolder(), "patchprobe"), alone)) {
+      const DWORD error = sys::LastError();
+      return error == ERROR_SHARING_VIOLATION ? APC_E_ALREADY_RUNNING : HRESULT_FROM_WIN32(error);
+    }
+    *probe = made.release();
+    return S_OK;
+  });
+}
+
+HRESULT APC_Deinit(PatchProbe* probe) {
+  if (!probe) return E_POINTER;
+  delete probe;
+  return S_OK;
+}
+
+HRESULT APC_CheckPatchUpdates(PatchProbe* probe, const char* product_id, DWORD build, DWORD* count) {
+  if (!probe || !count) return E_POINTER;
+  *count = 0;
+  probe->patches.clear();
+  return com::GuardDescribed([&] {
+    probe->patches = patchprobe::ReadPatchList(FetchList(probe->cancelled));
+    std::erase_if(probe->patches, [&](const patchprobe::Patch& patch) {
+      return build > patch.last_build || (!patch.product.empty() && patch.product != text::View(product_id));
+    });
+    *count = DWORD(probe->patches.size());
+    return S_OK;
+  });
+}
+
+HRESULT APC_CancelRequest(PatchProbe* probe) {
+  if (!probe) return E_POINTER;
+  probe->cancelled.Set();
+  return S_OK;
+}
+
+HRESULT APC_GetPatchField(const PatchProbe* probe, DWORD index, const char* field, VARIANT* value) {
+  if (!probe || !value) return E_POINTER;
+  if (index >= probe->patches.size()) return E_INVALIDARG;
+  const auto& fields = probe->patches[index].fields;
+  const auto found = fields.find(text::View(field));
+  if (found == fields.end()) return E_INVALIDARG;
+  VariantInit(value);
+  return VariantCopy(value, &found->second);
+}

@@ -16,7 +16,7 @@ namespace {
 
 constexpr size_t kLongestPlainLine = 78;
 
-void Require(HRESULT result, const char16_t* step) {
+void RequireStep(HRESULT result, const char16_t* step) {
   if (FAILED(result)) throw _com_error(result, text::Format(u"Failed %s (%#x)", step, result));
 }
 
@@ -52,7 +52,7 @@ std::u16string NewMessageId() {
 
 com::Ptr<IPropertyBag> NewHolder() {
   com::Ptr<IPropertyBag> holder;
-  Require(CreatePropertyHolder(holder.Out()), u"CreatePropertyHolder");
+  RequireStep(CreatePropertyHolder(holder.Out()), u"CreatePropertyHolder");
   return holder;
 }
 
@@ -88,11 +88,11 @@ std::string ComposeMail(const std::u16string& address, const std::u16string& sub
 Notifier::Notifier(const std::u16string& registry_root) {
   HRESULT created = S_OK;
   submitter_ = com::Create<IPickupSubmitter>(CLSID_PickupSubmitter, &created);
-  Require(created, u"CoCreateInstance(CLSID_PickupSubmitter)");
+  RequireStep(created, u"CoCreateInstance(CLSID_PickupSubmitter)");
   const com::Ptr<IPropertyBag> holder = NewHolder();
-  Require(WriteProperty(holder.get(), PSM_PROP_CONFIG_REG_ROOT, com::Variant(registry_root)),
-          u"IPropertyBag::Write(PSM_PROP_CONFIG_REG_ROOT)");
-  Require(submitter_->Init(holder.get()), u"IPickupSubmitter::Init");
+  RequireStep(WriteProperty(holder.get(), PSM_PROP_CONFIG_REG_ROOT, com::Variant(registry_root)),
+              u"IPropertyBag::Write(PSM_PROP_CONFIG_REG_ROOT)");
+  RequireStep(submitter_->Init(holder.get()), u"IPickupSubmitter::Init");
 }
 
 void Notifier::Send(const std::u16string& address, const std::u16string& subject, const std::u16string& body,
@@ -101,12 +101,12 @@ void Notifier::Send(const std::u16string& address, const std::u16string& subject
   const com::Ptr<IStream> mail = com::NewMemoryStream(ComposeMail(address, subject, body));
   const com::Ptr<IPropertyBag> holder = NewHolder();
   const auto write = [&](const char16_t* name, const com::Variant& value) {
-    Require(WriteProperty(holder.get(), name, value), u"IPropertyBag::Write");
+    RequireStep(WriteProperty(holder.get(), name, value), u"IPropertyBag::Write");
   };
   write(PSM_PROP_RECIPIENTS_SENDER, com::Variant(address));
   write(PSM_PROP_RECIPIENTS_RECEIVERS, com::Variant(address));
   for (const SubmissionOption& option : options) write(option.name, com::Variant(option.value));
-  Require(submitter_->SubmitPickupStreamEx(holder.get(), mail.get()), u"IPickupSubmitter::SubmitPickupStreamEx");
+  RequireStep(submitter_->SubmitPickupStreamEx(holder.get(), mail.get()), u"IPickupSubmitter::SubmitPickupStreamEx");
 }
 
 }  // namespace update

@@ -1,0 +1,73 @@
+#include "console/view/help_topics.h"
+
+namespace view {
+namespace {
+
+constexpr HelpTopic kTopics[] = {
+    {0, "console.md"},
+    {1010, "reports.md#digests"},
+    {1020, "logging.md"},
+    {1050, "scoring.md"},
+    {1060, "reputation.md#anti-phishing"},
+    {1080, "lists.md#whitelist-and-blacklist"},
+    {1090, "reputation.md#dns-block-lists"},
+    {1110, "reputation.md#spf"},
+    {1120, "greylisting.md"},
+    {1130, "header-checks.md"},
+    {1140, "keywords.md"},
+    {1150, "bayesian.md"},
+    {1170, "lists.md#new-senders"},
+    {1190, "actions.md"},
+    {1200, "actions.md"},
+    {1210, "quarantine.md"},
+    {1230, "console.md#what-other-programs-do"},
+    {1270, "console.md#what-other-programs-do"},
+    {1280, "serving.md#your-domains"},
+    {1290, "console.md#the-first-steps"},
+    {1300, "reputation.md#before-you-switch-one-on"},
+    {1310, "mail-server.md#or-behind-a-server-that-meets-the-senders"},
+    {1320, "console.md"},
+    {1340, "serving.md"},
+    {1350, "robot.md"},
+};
+
+constexpr HelpPage kPages[] = {
+    {"console.md", "The console", "quillon"},
+    {"serving.md", "Serving mail", "mail"},
+    {"mail-server.md", "Your mail server", "server"},
+    {"pop3.md", "Fetching mail", "import"},
+    {"directory.md", "Your users", "group"},
+    {"actions.md", "Actions", "anti-spam"},
+    {"quarantine.md", "Quarantine", "quarantine"},
+    {"lists.md", "Allow and block lists", "whitelist"},
+    {"reputation.md", "Reputation checks", "spf"},
+    {"header-checks.md", "Header checks", "header-check"},
+    {"keywords.md", "Keyword checking", "keywords"},
+    {"scoring.md", "Scoring", "scoring"},
+    {"bayesian.md", "Bayesian filter", "bayesian"},
+    {"recipients.md", "Recipient check", "recipients"},
+    {"greylisting.md", "Greylisting", "greylisting"},
+    {"robot.md", "Robot", "auto-reply"},
+    {"disclaimers.md", "Disclaimers", "disclaimer"},
+    {"mailing-lists.md", "Mailing lists", "mailing-list"},
+    {"logging.md", "Logging", "database"},
+    {"reports.md", "Reports and digests", "reporting"},
+    {"installation.md", "The installation", "folder"},
+};
+
+}  // namespace
+
+std::span<const HelpTopic> HelpTopics() {
+  return kTopics;
+}
+
+std::span<const HelpPage> HelpPages() {
+  return kPages;
+}
+
+const char* HelpPlace(int number) {
+  const auto topic = std::ranges::find(kTopics, number, &HelpTopic::number);
+  return (topic == std::end(kTopics) ? kTopics : topic)->place;
+}
+
+}  // namespace view

@@ -1,0 +1,273 @@
+#include "console/view/pane_view.h"
+
+#include <QBoxLayout>
+#include <QHeaderView>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPainter>
+#include <QPushButton>
+#include <QScopedValueRollback>
+#include <QStyledItemDelegate>
+#include <QTimer>
+#include <QTreeWidget>
+
+#include "console/view/document.h"
+#include "console/view/flat_style.h"
+#include "console/view/guard.h"
+#include "console/view/help_window.h"
+#include "console/view/icons.h"
+#include "console/view/parts.h"
+#include "console/view/texts.h"
+
+namespace view {
+namespace {
+
+using Target = ui::Frame::Target;
+
+constexpr int kPaneMargin = 32;   // pixels
+constexpr int kLongestLine = 96;  // characters
+
+// The rows of a folder of features, which lead to nodes of the tree.
+bool HasCards(const ui::Pane& pane) {
+  return !pane.rows.empty() && std::ranges::all_of(pane.rows, &ui::Pane::Row::item);
+}
+
+// A row as a card: its icon, its name, and below that its description.
+class Cards final : public QStyledItemDelegate {
+ public:
+  using QStyledItemDelegate::QStyledItemDelegate;
+
+ private:
+  QSize sizeHint(const QStyleOptionViewItem&, const QModelIndex&) const override { return {0, Lines(2.3) + 26}; }
+
+  void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& row) const override {
+    const QRect card = option.rect.adjusted(0, 0, -2, -6);
+    const bool is_chosen = option.state & QStyle::State_Selected;
+    const QColor base = option.palette.base().color();
+    const bool is_lit = is_chosen || (option.state & QStyle::State_MouseOver);
+    PaintBox(*painter, card, is_lit ? Mix(base, ColourOf(Tone::kAccent), 0.06) : base,
+             ColourOf(is_chosen ? Tone::kAccent : Tone::kLine), 7);
+    const QRect inside = card.adjusted(10, 10, -12, -10);
+    PaintTile(*painter, QRect(inside.topLeft(), QSize(inside.height(), inside.height())),
+              row.data(Qt::DecorationRole).value<QIcon>());
+    Icon("chevron-right", Tone::kMuted).paint(painter, QRect(inside.right() - 16, inside.center().y() - 7, 16, 16));
+
+    const QRect text = inside.adjusted(inside.height() + 12, 0, -24, 0);
+    const auto write = [&](int column, Tone tone, Qt::Alignment place) {
+      QFont font = option.font;
+      font.setBold(column == 0);
+      painter->setFont(font);
+      painter->setPen(ColourOf(tone));
+      const QString words = row.siblingAtColumn(column).data().toString();
+      painter->drawText(text, int(place), QFontMetrics(font).elidedText(words, Qt::ElideRight, text.width()));
+    };
+    painter->save();
+    write(0, Tone::kText, Qt::AlignTop);
+    write(1, Tone::kMuted, Qt::AlignBottom);
+    painter->restore();
+  }
+};
+
+// Rows whose name can be typed over. The new name is only handed on.
+class Names final : public QStyledItemDelegate {
+ public:
+  Names(QObject* owner, std::function<void(const QString&)> rename)
+      : QStyledItemDelegate(owner), rename_(std::move(rename)) {}
+
+ private:
+  QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem&, const QModelIndex&) const override {
+    return new QLineEdit(parent);
+  }
+  void setModelData(QWidget* editor, QAbstractItemModel*, const QModelIndex& row) const override {
+    if (const QString name = static_cast<QLineEdit*>(editor)->text(); name != row.data().toString()) rename_(name);
+  }
+
+  const std::function<void(const QString&)> rename_;
+};
+
+}  // namespace
+
+PaneView::PaneView(ui::Frame& frame)
+    : frame_(frame),
+      picture_(new Picture(Lines(3.8), true)),
+      title_(NewLabel({}, TextRole::kTitle)),
+      body_(NewLabel({})),
+      note_(new Note),
+      buttons_(NewRow()),
+      header_(NewHeader()),
+      rows_holder_(new QWidget),
+      rows_(new QTreeWidget),
+      empty_(AddEmptyText(*rows_, Say(Word::kEmptyFolder))),
+      page_(new Document),
+      cards_(new Cards(this)),
+      // Not at once: the rows are filled anew, and the field that was typed in is among them.
+      names_(new Names(this, [this](const QString& name) {
+        QTimer::singleShot(0, this, [this, name, row = frame_.pane().selected_row, node = frame_.selected().id] {
+          if (frame_.selected().id != node) return;
+          Guard([&] { frame_.SelectRow(row), frame_.Rename(name.toStdU16String()); });
+        });
+      })) {
+  setBackgroundRole(QPalette::Base);
+  setAutoFillBackground(true);
+  rows_->setRootIsDecorated(false);
+  rows_->setUniformRowHeights(true);
+  rows_->setAllColumnsShowFocus(true);
+  rows_->setEditTriggers(QTreeWidget::NoEditTriggers);
+  rows_->setVerticalScrollMode(QTreeWidget::ScrollPerPixel);
+  rows_->setContextMenuPolicy(Qt::CustomContextMenu);
+  rows_->viewport()->setAttribute(Qt::WA_Hover);
+  QBoxLayout* const holder = NewColumn(rows_holder_);
+  holder->setContentsMargins(kPaneMargin, 0, kPaneMargin, kMargin);
+  holder->addWidget(rows_);
+
+  QBoxLayout* const column = NewColumn(this, 0);
+  column->addWidget(header_);
+  column->addWidget(rows_holder_, 1);
+  column->addWidget(page_, 1);
+  column->addStretch();
+  Listen();
+}
+
+QWidget* PaneView::NewHeader() {
+  auto* const words = new QWidget;
+  words->setMaximumWidth(Characters(kLongestLine));
+  QBoxLayout* const column = NewColumn(words, 10);
+  for (QWidget* const part : std::initializer_list<QWidget*>{title_, body_, note_}) column->addWidget(part);
+  body_->setTextFormat(Qt::RichText);
+  body_->setTextInteractionFlags(Qt::TextSelectableByMouse);
+  body_->setFocusPolicy(Qt::NoFocus);
+  buttons_->setContentsMargins(0, 6, 0, 0);
+  column->addLayout(buttons_);
+
+  auto* const header = new QWidget;
+  QBoxLayout* const row = NewRow(header, kMargin);
+  row->setContentsMargins(kPaneMargin, kPaneMargin - 4, kPaneMargin, kMargin);
+  row->addWidget(picture_, 0, Qt::AlignTop);
+  row->addWidget(words, 1);
+  row->addStretch();
+  return header;
+}
+
+void PaneView::Listen() {
+  page_->follow = [this](const QString& link) { Guard([&] { Follow(link); }); };
+  connect(rows_, &QTreeWidget::itemSelectionChanged, this, [this] {
+    if (filling_) return;
+    const QModelIndexList chosen = rows_->selectionModel()->selectedRows();
+    Guard([&] { frame_.SelectRow(chosen.empty() ? std::nullopt : std::optional<size_t>(chosen.front().row())); });
+  });
+  // Queued, for the rows go while it is done.
+  const auto open = [this](bool only_a_card) {
+    return [this, only_a_card] {
+      if (!frame_.pane().selected_row || (only_a_card && !HasCards(frame_.pane()))) return;
+      Guard([this] { frame_.DoDefault(); });
+    };
+  };
+  connect(rows_, &QTreeWidget::clicked, this, open(true), Qt::QueuedConnection);
+  connect(rows_, &QTreeWidget::activated, this, open(false), Qt::QueuedConnection);
+}
+
+void PaneView::Show() {
+  const ui::Pane& pane = frame_.pane();
+  const bool is_local_page = pane.kind == ui::Pane::Kind::kPage && !IsOnTheWeb(ToQt(pane.address));
+  header_->setVisible(!is_local_page);
+  page_->setVisible(is_local_page);
+  rows_holder_->setVisible(pane.kind == ui::Pane::Kind::kList);
+  if (is_local_page) page_->Show(ToQt(pane.address));
+  ShowText(pane);
+  ShowButtons(pane);
+  ShowRows(pane);
+}
+
+void PaneView::ShowText(const ui::Pane& pane) {
+  picture_->Set(IconName(frame_.selected().image));
+  title_->setText(ToQt(pane.title));
+  const bool is_web = pane.kind == ui::Pane::Kind::kPage;
+  const bool is_alarm = pane.icon == Icon_Warning || pane.icon == Icon_Error;
+  QString body = is_web ? Say(Word::kOnTheWeb) : ToQt(pane.body).remove(u'\r');
+  QString html;
+  for (const QString& paragraph : body.split("\n\n")) {
+    html += QString("<p style='line-height:125%; margin:%1px 0 0 0'>").arg(html.isEmpty() ? 0 : kSpacing) +
+            paragraph.toHtmlEscaped().replace(u'\n', "<br>") + "</p>";
+  }
+  body_->setText(html);
+  body_->setVisible(!body.isEmpty() && !is_alarm);
+  note_->Set(is_web ? ToQt(pane.address) : body, is_web ? "domain" : pane.icon == Icon_Error ? "error" : "warning");
+  note_->setVisible(is_web || is_alarm);
+}
+
+void PaneView::ShowButtons(const ui::Pane& pane) {
+  while (const std::unique_ptr<QLayoutItem> item{buttons_->takeAt(0)}) {
+    if (!item->widget()) continue;
+    item->widget()->hide();
+    item->widget()->deleteLater();  // it may be the one that was pressed
+  }
+  const ui::Actions& actions = frame_.actions(Target::kNode);
+  if (pane.kind == ui::Pane::Kind::kPage) {
+    AddButton(Say(Word::kOpenInBrowser), "open-link", [address = ToQt(pane.address)] { OpenInBrowser(address); });
+  }
+  for (const CONTEXTMENUITEM& command : actions.commands) {
+    const char* const icon = command.lInsertionPointID == CCM_INSERTIONPOINTID_PRIMARY_NEW ? "add" : "";
+    AddButton(ToQt(command.strName), icon, [this, id = command.lCommandID] { frame_.DoCommand(id, Target::kNode); });
+  }
+  if (actions.Has(MMC_VERB_PROPERTIES)) {
+    AddButton(Say(Word::kSettings), "properties", [this] { frame_.Do(MMC_VERB_PROPERTIES, Target::kNode); });
+  }
+  if (pane.kind == ui::Pane::Kind::kMessage) AddButton(Say(Word::kReadMore), "book", [this] { frame_.Help(); });
+  buttons_->addStretch();
+}
+
+// The first one stands out, unless it only leads to the help.
+void PaneView::AddButton(const QString& caption, const char* icon, std::function<void()> deed) {
+  const bool is_prominent = buttons_->count() == 0 && icon != std::string_view("book");
+  QPushButton* const button = NewButton(caption, is_prominent);
+  button->setIcon(Icon(icon, is_prominent ? Tone::kOnAccent : Tone::kText));
+  connect(button, &QPushButton::clicked, this, [deed = std::move(deed)] { Guard(deed); });
+  buttons_->addWidget(button);
+  button->show();
+}
+
+void PaneView::ShowRows(const ui::Pane& pane) {
+  const QScopedValueRollback filling(filling_, true);
+  const bool has_cards = HasCards(pane);
+  QStringList titles;
+  for (const std::u16string& column : pane.columns) titles.append(ToQt(column));
+  rows_->clear();
+  rows_->setColumnCount(std::max(has_cards ? 2 : 1, int(titles.size())));
+  rows_->setHeaderLabels(titles);
+  rows_->setHeaderHidden(has_cards || titles.empty());
+  rows_->setFrameShape(has_cards ? QFrame::NoFrame : QFrame::StyledPanel);
+  rows_->setProperty(kSidebar, has_cards);
+  rows_->setItemDelegate(has_cards ? cards_ : names_);
+  rows_->setAccessibleName(ToQt(pane.title));
+  rows_->header()->setSectionResizeMode(QHeaderView::Stretch);
+  for (const ui::Pane::Row& row : pane.rows) {
+    auto* const item = new QTreeWidgetItem(rows_);
+    for (int column = 0; const std::u16string& cell : row.cells) item->setText(column++, ToQt(cell));
+    item->setIcon(0, Icon(IconName(row.image), Tone::kAccent));
+    item->setFlags(item->flags() | Qt::ItemIsEditable);
+  }
+  for (int column = 1; column < rows_->columnCount(); ++column) rows_->setColumnHidden(column, has_cards);
+  empty_->setVisible(pane.rows.empty());
+  ShowSelection();
+}
+
+void PaneView::ShowSelection() {
+  const QScopedValueRollback filling(filling_, true);
+  const std::optional<size_t> row = frame_.pane().selected_row;
+  if (!row) return rows_->clearSelection();
+  rows_->setCurrentItem(rows_->topLevelItem(int(*row)), 0,
+                        QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
+}
+
+void PaneView::BeginRename() {
+  if (frame_.pane().selected_row) rows_->editItem(rows_->currentItem());
+}
+
+void PaneView::Follow(const QString& link) {
+  if (frame_.FollowLink(link.toStdU16String())) return;
+  if (link.startsWith("help:")) return ui::host().ShowHelp(link.section(u':', 1).toInt());
+  if (link.section(u'#', 0, 0) == page_->file()) return void(page_->Show(link));
+  ShowHelp(link, window());
+}
+
+}  // namespace view

@@ -1,0 +1,4 @@
+INSERT INTO domain_list (entry, description) VALUES
+  ('example.com', 'Our company'),
+  ('shop.example.com', 'Orders and invoices'),
+  ('example.org', '');

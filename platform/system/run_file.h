@@ -4,11 +4,13 @@
 #include <string>
 #include <string_view>
 
+#include "platform/text/types.h"
+
 namespace sys {
 
 // Path of the file that stands for `name`, which can be any text. The file's name is short, and shows the end of `name`
 // to whoever looks into the folder. Makes the folder when it is missing.
-std::string RunFilePath(std::string_view kind, std::u16string_view name);
+PLATFORM_API std::string RunFilePath(std::string_view kind, std::u16string_view name);
 
 // An installation has one space of names: "Global\X" is "X".
 inline std::u16string_view WithoutGlobal(std::u16string_view name) {

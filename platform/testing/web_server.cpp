@@ -17,6 +17,7 @@ constexpr char kSettings[] = R"(server.bind = "127.0.0.1"
 server.port = %d
 server.document-root = "%s"
 server.stat-cache-engine = "disable"
+index-file.names = ("index.html")
 %s
 %s
 )";

@@ -10,8 +10,7 @@
 
 namespace update_testing {
 
-UpdateServer::UpdateServer(std::string_view settings)
-    : WebServer(std::string(settings) + "\nindex-file.names = (\"index.html\")") {
+UpdateServer::UpdateServer(std::string_view settings) : WebServer(settings) {
   Publish("quillon/index.html", "");
 }
 

@@ -29,7 +29,8 @@ bool IsInput(const ui::Dialog& page, const ui::Report& report) {
 
 }  // namespace
 
-ConfigPage::ConfigPage(int dialog_id, const LogTexts& log_texts) : CMMCPropertyPage(dialog_id), log_texts_(log_texts) {
+ConfigPage::ConfigPage(int dialog_id, const LogTexts& log_texts, const ui::Resources& resources)
+    : CMMCPropertyPage(dialog_id, resources), log_texts_(log_texts) {
   OnEvery([this](const ui::Report& report) { Hear(report); });
 }
 

@@ -26,7 +26,7 @@ class ConfigPage : public CMMCPropertyPage {
   bool ready() const { return ready_; }  // it has been loaded
 
  protected:
-  ConfigPage(int dialog_id, const LogTexts& log_texts);
+  ConfigPage(int dialog_id, const LogTexts& log_texts, const ui::Resources& resources = ui::DefaultResources());
 
   // For the constructor. The first row of the query is shown before Load, and stored before Save: these columns only.
   void Bind(std::u16string query, std::vector<Column> columns);

@@ -8,7 +8,7 @@ namespace console {
 
 class CMMCPropertyPage : public ui::Page {
  public:
-  explicit CMMCPropertyPage(int dialog_id) : Page(dialog_id) {}
+  using Page::Page;
 
   CSnapinNode* m_pNode = nullptr;  // set after the construction
 

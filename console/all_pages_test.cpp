@@ -13,6 +13,8 @@ using testing::IsEmpty;
 constexpr const char16_t* kSampleItems[] = {
     u"INSERT INTO disclaimers (id, displayname, object_id, object_type, text_disclaimer, encoding_text, encoding_html) "
     u"VALUES (1, 'Sample', 'localhost', 1, 'Sent in confidence', 1, 1)",
+    u"INSERT INTO mm_profiles VALUES (1, 'Sample', 0, 1, 'boss@localhost', 1)",
+    u"INSERT INTO autoreplies VALUES (1, 'info@localhost', '', 0, 'info@localhost', 'Thank you', 'Soon.', '', 1, 0)",
 };
 
 // The boxes that belong to a page of a new installation, and the answer that changes nothing.

@@ -1,6 +1,7 @@
 // The top of the tree, which opens the configuration database.
 #include "console/common/config_database.h"
 #include "console/common/settings.h"
+#include "console/framework/item_folders.h"
 #include "console/framework/snapin_ids.h"
 #include "console/framework/snapin_node.h"
 
@@ -19,6 +20,18 @@ class SettingsFolder final : public CSnapinNode {
   const SheetId sheet_;
 };
 
+class CMailManagementNode final : public CSnapinNode {
+ public:
+  CMailManagementNode() : CSnapinNode({.icon = 1085}) {}
+
+ private:
+  void CreateChildren() override {
+    AddChild(NewDisclaimersNode());
+    AddChild(NewMonitoringNode());
+    AddChild(NewAutoRepliesNode());
+  }
+};
+
 class CRootNode final : public CSnapinNode {
  public:
   CRootNode() : CSnapinNode({.type = CLSID_Snapin, .icon = 1065}) {}
@@ -30,6 +43,7 @@ class CRootNode final : public CSnapinNode {
     g_spConfigConnection->Open(u"Data Source=" +
                                ado::ConnectionValue(g_consoleSettings.m_moduleFolder + u"/config.mdb"));
     AddChild(std::make_unique<SettingsFolder>(1168, SheetId::kAntiSpamSettings), u"Anti-spam");
+    AddChild(std::make_unique<CMailManagementNode>(), u"Mail management");
     AddChild(std::make_unique<SettingsFolder>(1093, SheetId::kGeneralSettings), u"General");
   }
 };

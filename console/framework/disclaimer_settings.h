@@ -1,0 +1,30 @@
+// One disclaimer, as the pages of its sheet share it.
+#pragma once
+
+#include <string>
+
+#include "platform/text/types.h"
+
+namespace console {
+
+struct DisclaimerSettings {
+  static constexpr LONG kTop = 1, kBottom = 2;
+  static constexpr LONG kUtf8 = 1;  // the encoding that switches to it where a mail's own lacks a character
+
+  DisclaimerSettings();
+
+  // The row of `id`; they fail with a _com_error. Save is for a page's transaction.
+  void Load();
+  void Save() const;
+  bool IsValid() const;  // says why not
+
+  LONG id = 0;
+  std::u16string text_disclaimer, html_disclaimer;
+  std::u16string object_id;
+  LONG object_type = 0;
+  LONG disclaimer_pos = 0;
+  LONG encoding_text = kUtf8, encoding_html = 2;
+  std::u16string blank_html;  // what the editor starts with; it is no disclaimer
+};
+
+}  // namespace console

@@ -44,7 +44,9 @@ class CPageLocalDomains final : public ListPage {
     dialog.SetTitle(ui::Text(kAddTitle));
     dialog.SetHint(ui::Text(kExample));
     dialog.shows_description = true;
-    if (dialog.DoModal() == ui::kOk) AddRow(domains_, {dialog.host, dialog.description}, kListedAlready);
+    if (dialog.DoModal() != ui::kOk) return;
+    if (dialog.host.ends_with('.')) dialog.host.pop_back();  // no address would match it
+    AddRow(domains_, {dialog.host, dialog.description}, kListedAlready);
   }
 
   ui::List<Domain> domains_{

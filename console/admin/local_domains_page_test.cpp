@@ -45,7 +45,7 @@ class LocalDomainsTest : public ConsoleTest {
 TEST_F(LocalDomainsTest, ANewDomainIsShownFirstAndStoredLast) {
   Store(u"('a.example', NULL), ('b.example', 'B')");
   ui::Page& page = Open();
-  Add(page, u"c.example");
+  Add(page, u"c.example.");
   EXPECT_THAT(Shown(page.Rows(kList)), ElementsAre("c.example", "b.example", "a.example"));
   EXPECT_TRUE(page.sheet()->Ok());
   EXPECT_THAT(Table(), ElementsAre("a.example|", "b.example|B", "c.example|New"));

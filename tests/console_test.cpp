@@ -1,0 +1,87 @@
+// What is set in the console changes the next mail: how a row of the table is played, and its first rows.
+#include "tests/console_changes.h"
+
+namespace suite_testing {
+
+using namespace ui::user;
+
+void Refused(Scene& scene, const Letter& letter) {
+  EXPECT_THAT(scene.Send(letter), testing::StartsWith("5"));
+}
+
+void Clean(Scene& scene, const Letter& letter) {
+  EXPECT_THAT(scene.Deliver(letter), testing::EndsWith("\r\n" + letter.Text()));
+}
+
+void Tagged(Scene& scene, const Letter& letter) {
+  EXPECT_PRED1(IsTagged, scene.Deliver(letter));
+}
+
+Fate ArrivesWith(std::string text) {
+  return [text](Scene& scene, const Letter& letter) { EXPECT_THAT(scene.Deliver(letter), testing::HasSubstr(text)); };
+}
+
+TEST_P(ConsoleChangeTest, ChangesTheNextMail) {
+  const Change& row = GetParam();
+  Scene scene;
+  const auto close_sheets = [&] {
+    while (!scene.host_.sheets.empty() && scene.host_.sheets.back()->Ok()) continue;
+    return scene.host_.sheets.empty();
+  };
+  if (row.prepare) row.prepare(scene);
+  ASSERT_TRUE(close_sheets());
+  scene.Start();
+  row.before(scene, row.mail);
+
+  row.change(scene);
+  ASSERT_TRUE(close_sheets());
+  Letter next = row.mail;
+  next.id = Letter::NewId();
+  row.after(scene, next);
+  EXPECT_THAT(scene.ErrorLines(), testing::IsEmpty());
+  scene.Stop();
+}
+
+namespace {
+
+void AddDomain(Scene& scene) {
+  scene.host_.ExpectDialog(10021, [](ui::Dialog& dialog) {
+    Type(dialog.Edit(216), u"example.org");
+    Click(dialog.Button(ui::kOk));
+  });
+  Click(scene.OpenPage("General/Settings", 10036).Button(1120));
+}
+
+void RemoveDomain(Scene& scene) {
+  ui::Page& page = scene.OpenPage("General/Settings", 10036);
+  Type(page.Rows(1056), u"example.org");
+  scene.host_.ExpectBox(127);
+  Click(page.Button(1121));
+}
+
+// The SMTP service, unlike the filters, takes up to a second to notice.
+std::function<void(Scene&)> Noticed(void (*change)(Scene&), const char* answer) {
+  return [=](Scene& scene) {
+    change(scene);
+    scene.frame().sheet()->Ok();
+    scene.Within([&] { return scene.Send({.to = "probe@example.org"}).starts_with(answer); });
+  };
+}
+
+const Change kChanges[] = {
+    {.name = "ANewDomainIsAccepted",
+     .change = Noticed(AddDomain, "250"),
+     .mail = {.to = "bob@example.org"},
+     .before = Refused,
+     .after = Clean},
+    {.name = "ARemovedDomainIsRefused",
+     .prepare = AddDomain,
+     .change = Noticed(RemoveDomain, "550"),
+     .mail = {.to = "bob@example.org"},
+     .before = Clean,
+     .after = Refused},
+};
+INSTANTIATE_TEST_SUITE_P(General, ConsoleChangeTest, testing::ValuesIn(kChanges), testing::PrintToStringParamName());
+
+}  // namespace
+}  // namespace suite_testing

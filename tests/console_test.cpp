@@ -1,4 +1,6 @@
 // What is set in the console changes the next mail: how a row of the table is played, and its first rows.
+#include "platform/testing/dns_server.h"
+#include "platform/text/convert.h"
 #include "tests/console_changes.h"
 
 namespace suite_testing {
@@ -31,6 +33,7 @@ TEST_P(ConsoleChangeTest, ChangesTheNextMail) {
   if (row.prepare) row.prepare(scene);
   ASSERT_TRUE(close_sheets());
   scene.Start();
+  Service::Set(u"Listen", text::FromUtf8(scene.service().address()));  // also after a restart
   row.before(scene, row.mail);
 
   row.change(scene);
@@ -68,6 +71,23 @@ std::function<void(Scene&)> Noticed(void (*change)(Scene&), const char* answer) 
   };
 }
 
+struct ListingDnsServer : testing_support::DnsServer {
+  ListingDnsServer() { Add("spam.example.links.test", net::DnsType::kA, {"127.0.0.2"}); }
+};
+
+template <class Server>
+void ChooseDnsServer(Scene& scene) {
+  ui::Page& page = scene.OpenPage("Anti-spam/Settings", 1134);
+  Click(page.Button(1280));
+  Type(page.Edit(1281), text::FromUtf8(scene.The<Server>().address()));
+}
+
+void AskAboutLinks(Scene& scene) {
+  scene.Configure(u"UPDATE edt SET surbl = 1");
+  scene.Configure(u"INSERT INTO surbl (entry, enabled) VALUES ('links.test', 1)");
+  ChooseDnsServer<testing_support::DnsServer>(scene);
+}
+
 const Change kChanges[] = {
     {.name = "ANewDomainIsAccepted",
      .change = Noticed(AddDomain, "250"),
@@ -80,6 +100,12 @@ const Change kChanges[] = {
      .mail = {.to = "bob@example.org"},
      .before = Clean,
      .after = Refused},
+    {.name = "TheFiltersAskAnotherDnsServer",
+     .prepare = AskAboutLinks,
+     .change = ChooseDnsServer<ListingDnsServer>,
+     .mail = {.body = "See http://spam.example/\r\n"},
+     .before = Clean,
+     .after = Tagged},
 };
 INSTANTIATE_TEST_SUITE_P(General, ConsoleChangeTest, testing::ValuesIn(kChanges), testing::PrintToStringParamName());
 

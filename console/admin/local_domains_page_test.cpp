@@ -129,7 +129,7 @@ TEST_F(LocalDomainsTest, AKillDuringTheSaveLeavesTheOldListOrTheNew) {
   StoreMany(kCount);
   const std::string journal = folder() + "/config.mdb-journal";
   int killed_within = 0;
-  for (int round = 0; round < 5; ++round) {
+  for (int round = 0; round < 100 && (round < 5 || killed_within == 0); ++round) {
     const size_t before = Table().size();
     const pid_t child = fork();
     if (child == 0) {
@@ -141,7 +141,7 @@ TEST_F(LocalDomainsTest, AKillDuringTheSaveLeavesTheOldListOrTheNew) {
     bool ended = false;
     while (!sys::FileExists(journal) && !ended) ended = waitpid(child, nullptr, WNOHANG) == child;
     if (!ended) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(round * round * 4));
+      std::this_thread::sleep_for(std::chrono::milliseconds(round % 5 * 10));
       kill(child, SIGKILL);
       waitpid(child, nullptr, 0);
     }

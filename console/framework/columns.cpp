@@ -55,7 +55,8 @@ Column Number(int edit, const char16_t* name, Limits limits) {
             return number ? Variant(*number) : stored.Value();
           },
           [=](Dialog& page) {
-            return !page.Edit(edit).enabled() || NumberWithin(page.Edit(edit), limits.lowest, limits.highest) ||
+            return !page.Edit(edit).enabled() || !page.Edit(edit).visible() ||
+                   NumberWithin(page.Edit(edit), limits.lowest, limits.highest) ||
                    page.Refuse(limits.refusal ? limits.refusal : kOutOfLimits, edit, limits.lowest, limits.highest);
           }};
 }

@@ -32,8 +32,8 @@ Column Bits(int check, const char16_t* name, DWORD mask);
 Column Text(int edit, const char16_t* name);
 Column Trimmed(int edit, const char16_t* name);
 
-// While the edit is enabled, anything but a number within the limits is refused: by the text with this id, or by one
-// that names the limits. While it is not, any number is stored, and anything else leaves the column as it is.
+// While the edit can be used, anything but a number within the limits is refused: by the text with this id, or by one
+// that names the limits. While it cannot, any number is stored, and anything else leaves the column as it is.
 struct Limits {
   LONG lowest = 0;
   LONG highest = INT32_MAX;

@@ -14,7 +14,9 @@ struct PlainPage final : ConfigPage {
 
 class FrameTest : public ConsoleTest {
  protected:
-  void HangIn() { PagePlace(SheetId::kAntiSpamSettings, 1, MakePage<PlainPage>); }
+  void HangIn() { place_.emplace(SheetId::kAntiSpamSettings, 1, MakePage<PlainPage>); }
+
+  std::optional<PagePlace> place_;
 };
 
 TEST_F(FrameTest, AFolderListsItsChildrenAndLeadsToThem) {

@@ -227,8 +227,12 @@ HRESULT CMailMonitorItemNode::GetResultDisplayInfo(RESULTDATAITEM* item) const {
   return item->nCol > 2 ? S_FALSE : S_OK;
 }
 
-NewItemDialog::NewItemDialog(SheetId item_sheet, Ask ask) {
+NewItemDialog::NewItemDialog(SheetId item_sheet, Ask ask) : item_sheet_(item_sheet) {
   NewItemDialogs()[item_sheet] = std::move(ask);
+}
+
+NewItemDialog::~NewItemDialog() {
+  NewItemDialogs().erase(item_sheet_);
 }
 
 const NewItemDialog::Ask& NewItemDialog::Of(SheetId item_sheet) {

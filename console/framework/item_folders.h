@@ -45,7 +45,12 @@ class NewItemDialog {
   using Ask = std::function<std::optional<ChosenObject>()>;  // nothing when the person cancels
 
   NewItemDialog(SheetId item_sheet, Ask ask);
+  ~NewItemDialog();
+
   static const Ask& Of(SheetId item_sheet);
+
+ private:
+  const SheetId item_sheet_;
 };
 
 }  // namespace console

@@ -20,11 +20,6 @@ struct PlainPage final : ConfigPage {
 
 class ItemFoldersTest : public ConsoleTest {
  protected:
-  ItemFoldersTest() {
-    for (const SheetId sheet : {SheetId::kDisclaimer, SheetId::kMonitoringRule})
-      NewItemDialog(sheet, [this] { return chosen_; });
-  }
-
   void New(const char* folder, LONG command = 2) {
     Select(folder);
     frame().DoCommand(command, ui::Frame::Target::kNode);
@@ -39,6 +34,8 @@ class ItemFoldersTest : public ConsoleTest {
   }
 
   std::optional<ChosenObject> chosen_ = ChosenObject{u"localhost", 1};
+  const NewItemDialog new_disclaimer_{SheetId::kDisclaimer, [this] { return chosen_; }};
+  const NewItemDialog new_rule_{SheetId::kMonitoringRule, [this] { return chosen_; }};
 };
 
 TEST_F(ItemFoldersTest, NewItemsGetFreeNamesAndIdsAndInheritNothing) {
@@ -111,7 +108,7 @@ TEST_F(ItemFoldersTest, WhatTheDatabaseRefusesIsShownAndChangesNothing) {
 }
 
 TEST_F(ItemFoldersTest, ANewAutoReplyOpensItsSheetAndIsNotDeletedUnderIt) {
-  PagePlace(SheetId::kAutoReply, 1, MakePage<PlainPage>);
+  const PagePlace place(SheetId::kAutoReply, 1, MakePage<PlainPage>);
   host_.ExpectDialog(10022, [](ui::Dialog& dialog) {
     ui::user::Type(dialog.Edit(216), u"sales@localhost");
     ui::user::Click(dialog.Button(ui::kOk));
@@ -134,7 +131,7 @@ TEST_F(ItemFoldersTest, ANewAutoReplyOpensItsSheetAndIsNotDeletedUnderIt) {
 }
 
 TEST_F(ItemFoldersTest, ADeletedSwitchRowIsMadeAgain) {
-  PagePlace(SheetId::kAutoReplies, 1, MakePage<PlainPage>);
+  const PagePlace place(SheetId::kAutoReplies, 1, MakePage<PlainPage>);
   config_->Execute(u"DELETE FROM autoreplies_settings");
   OpenSheet(kReplies);
   EXPECT_THAT(Stored(u"SELECT * FROM autoreplies_settings", {u"enabled"}), ElementsAre("1"));

@@ -1,25 +1,31 @@
 #include "console/framework/page_place.h"
 
-#include <map>
+#include <algorithm>
 
 namespace console {
 namespace {
 
-// Places are entered while the library is loaded, in no particular order.
-std::map<SheetId, std::multimap<int, PagePlace::Maker>>& Places() {
-  static std::map<SheetId, std::multimap<int, PagePlace::Maker>> places;
+// By their tabs. They are entered while the library is loaded, in no particular order.
+std::vector<const PagePlace*>& Places() {
+  static std::vector<const PagePlace*> places;
   return places;
 }
 
 }  // namespace
 
-PagePlace::PagePlace(std::initializer_list<SheetId> sheets, int tab, Maker make) {
-  for (const SheetId sheet : sheets) Places()[sheet].emplace(tab, make);
+PagePlace::PagePlace(std::initializer_list<SheetId> sheets, int tab, Maker make)
+    : sheets_(sheets), tab_(tab), make_(std::move(make)) {
+  Places().insert(std::ranges::upper_bound(Places(), tab, {}, &PagePlace::tab_), this);
+}
+
+PagePlace::~PagePlace() {
+  std::erase(Places(), this);
 }
 
 std::vector<PagePlace::Maker> PagePlace::MakersOf(SheetId sheet) {
   std::vector<Maker> makers;
-  for (const auto& [tab, make] : Places()[sheet]) makers.push_back(make);
+  for (const PagePlace* place : Places())
+    if (std::ranges::count(place->sheets_, sheet)) makers.push_back(place->make_);
   return makers;
 }
 

@@ -59,8 +59,16 @@ class PagePlace {
   // The tabs stand in the order of their numbers, which may have gaps.
   PagePlace(SheetId sheet, int tab, Maker make) : PagePlace({sheet}, tab, std::move(make)) {}
   PagePlace(std::initializer_list<SheetId> sheets, int tab, Maker make);
+  ~PagePlace();
+  PagePlace(const PagePlace&) = delete;
+  PagePlace& operator=(const PagePlace&) = delete;
 
   static std::vector<Maker> MakersOf(SheetId sheet);
+
+ private:
+  const std::vector<SheetId> sheets_;
+  const int tab_;
+  const Maker make_;
 };
 
 template <class Page>

@@ -15,7 +15,10 @@ class orvelBDB {
   // A later line replaces an earlier one, and one without a value removes its key. False when the file cannot be read,
   // which sets sys::LastError, and when `stop` has become true.
   bool Load(const std::string& path, const std::atomic<bool>& stop = false);
+  // Replaces the file whole, with the entries in the order of their keys' bytes. A failure sets sys::LastError.
+  bool Save(const std::string& path) const;
 
+  void SetValue(std::string key, std::string value) { entries_[std::move(key)] = std::move(value); }
   const std::string* Get(const std::string& key) const;  // null without the key
   size_t size() const { return entries_.size(); }
 

@@ -1,0 +1,200 @@
+#include "update/phishupdate/block_list_update.h"
+
+#include <charconv>
+#include <fstream>
+
+#include "common/blocklist/file_lock.h"
+#include "common/blocklist/store.h"
+#include "platform/system/file.h"
+#include "platform/text/compare.h"
+#include "update/frame/download.h"
+#include "update/frame/worker.h"
+
+namespace phishupdate {
+namespace {
+
+using orvelBerkelyDB::kRevisionKey;
+using update::Fail;
+
+constexpr DWORD kRevisionsForFullList = 100;
+constexpr size_t kLongestNumberLine = 99;
+
+// The number at the start of a text; nothing without digits or beyond 32 bits.
+std::optional<DWORD> RevisionIn(std::string_view line) {
+  line = text::Trim(line);
+  if (line.starts_with('+')) line.remove_prefix(1);
+  DWORD revision = 0;
+  if (std::from_chars(line.data(), line.data() + line.size(), revision).ec != std::errc()) return std::nullopt;
+  return revision;
+}
+
+// An error page is not a revision that changes nothing, as an empty file is.
+bool HasTextButNoEntry(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  file.ignore(std::numeric_limits<std::streamsize>::max(), '\t');
+  return file.eof() && file.gcount() > 0;
+}
+
+HRESULT LastResult() {
+  return HRESULT_FROM_WIN32(sys::LastError());
+}
+
+// One update. Each step fails by an exception, having said in `outcome_` what kind of failure that is.
+class BlockListUpdate {
+ public:
+  BlockListUpdate(const update::Log& log, UpdateConfig& config, const UpdateRequest& request)
+      : log_(log),
+        config_(config),
+        request_(request),
+        list_path_(text::ToUtf8(request.blocklist_path)),
+        downloader_("Failed to create context state", request.progress, request.progress_data) {}
+
+  void Run();
+  void Stop();  // from any thread
+  Outcome outcome() const { return is_stopped_ && outcome_ == kUpdateFailed ? kDownloadFailed : outcome_; }
+
+ private:
+  void LoadList();
+  void SaveList();
+  DWORD ReadRemoteRevision();
+  void ApplyRevisionFile(DWORD revision);
+  void ApplyFullList(DWORD revision);
+  void LoadRevisionFile(const std::string& path, DWORD revision);
+  std::string Want(const std::u16string& name);
+  bool HasCome(const update::DownloadEnd& end) const;
+
+  const update::Log& log_;
+  UpdateConfig& config_;
+  const UpdateRequest& request_;
+  const std::string list_path_;
+  update::Downloader downloader_;  // it keeps other updates out until this one has saved
+  orvelBerkelyDB::orvelBDB list_;
+  Outcome outcome_ = kDownloadFailed;
+  std::atomic<bool> is_stopped_ = false;
+};
+
+void BlockListUpdate::Run() {
+  LoadList();
+  const std::string* const entry = list_.Get(kRevisionKey);
+  const DWORD local = entry ? RevisionIn(*entry).value_or(0) : 0;
+  log_.Info("Local version: %lu", local);
+  DWORD remote = 0;
+  if (!update::Attempt(log_, [&] { remote = ReadRemoteRevision(); })) Fail("Failed to get remote version");
+  log_.Info("Remote version: %lu", remote);
+
+  if (remote < local) Fail("Local version more recent than remote version");
+  if (remote == local) {
+    outcome_ = kNothingToDo;
+    return log_.Info("Local block list version up to date");
+  }
+  if (remote - local >= kRevisionsForFullList) return ApplyFullList(remote);
+  for (DWORD revision = local; revision < remote;) ApplyRevisionFile(++revision);
+  SaveList();
+}
+
+void BlockListUpdate::Stop() {
+  is_stopped_ = true;
+  downloader_.Stop();
+}
+
+void BlockListUpdate::LoadList() {
+  outcome_ = kUpdateFailed;
+  orvelBerkelyDB::libORVELBDBds lock;
+  HRESULT result = lock._lock(list_path_, is_stopped_);
+  if (SUCCEEDED(result) && !list_.Load(list_path_, is_stopped_)) result = is_stopped_ ? E_ABORT : LastResult();
+  const bool is_missing =
+      result == HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND) || result == HRESULT_FROM_WIN32(ERROR_PATH_NOT_FOUND);
+  if (FAILED(result) && !is_missing) Fail("Failed to load blocklst '%s' (%#x)", list_path_, result);
+}
+
+void BlockListUpdate::SaveList() {
+  outcome_ = kUpdateFailed;
+  orvelBerkelyDB::libORVELBDBds lock;
+  HRESULT result = lock._lock(list_path_, is_stopped_);
+  if (is_stopped_) result = E_ABORT;
+  if (SUCCEEDED(result) && !list_.Save(list_path_)) result = LastResult();
+  if (FAILED(result)) Fail("Failed to save blocklst '%s' (%#x)", list_path_, result);
+  lock._unlock();
+  outcome_ = kApplied;
+  update::TriggerRefresh(log_, request_.application_folder);
+}
+
+// Makes a file that of the next download, and gives the path that it will have.
+std::string BlockListUpdate::Want(const std::u16string& name) {
+  outcome_ = kDownloadFailed;
+  update::SetProperty(config_, UPTL_VALUEID_FILENAME, com::Variant(name), "Failed to set file name, hr=%#x");
+  update::SetProperty(config_, UPTL_VALUEID_LOCALPATH, com::Variant(request_.local_path),
+                      "Failed to set local path, hr=%#x");
+  return sys::JoinPath(text::ToUtf8(request_.local_path), text::ToUtf8(name));
+}
+
+bool BlockListUpdate::HasCome(const update::DownloadEnd& end) const {
+  if (end.is(updfetch::Downloaded)) return true;
+  log_.Error("%s", end.StatusText());
+  return false;
+}
+
+DWORD BlockListUpdate::ReadRemoteRevision() {
+  const std::string path = Want(request_.file_name);
+  const update::DownloadEnd end = downloader_.File(config_);
+  if (!HasCome(end)) Fail("Failed to download version information, hr=%#x", end.result);
+
+  std::ifstream file(path, std::ios::binary);
+  if (!file) Fail("Failed to open local version file");
+  char line[kLongestNumberLine + 1] = {};
+  file.get(line, sizeof line);
+  if (!sys::DeleteFile(path)) log_.Error("Failed to delete %s, err=%lu", path, sys::LastError());
+  if (const std::optional<DWORD> revision = RevisionIn(line)) return *revision;
+  Fail("Failed to read from local version file");
+}
+
+void BlockListUpdate::ApplyRevisionFile(DWORD revision) {
+  const std::string path = Want(text::Format(u"%s%lu", request_.revision_prefix, revision));
+  if (!HasCome(downloader_.File(config_))) Fail("Failed to download one list");
+  const auto remove = [this](const std::string* file) {
+    if (!sys::DeleteFile(*file)) log_.Error("Failed to delete temp update file, err=%lu", sys::LastError());
+  };
+  const std::unique_ptr<const std::string, decltype(remove)> remover(&path, remove);
+  LoadRevisionFile(path, revision);
+  log_.Info("Applied update: rev%lu", revision);
+}
+
+void BlockListUpdate::ApplyFullList(DWORD revision) {
+  const std::string archive = Want(request_.file_name + u".zip");
+  const update::ArchiveVersion version(archive);
+  const update::DownloadEnd end = downloader_.Archive(config_);
+  if (end.is(updfetch::UpToDate)) {
+    outcome_ = kNothingToDo;
+    return log_.Info("No update available");
+  }
+  if (!HasCome(end)) Fail("Failed to download full list");
+  LoadRevisionFile(sys::JoinPath(updfetch::UnpackFolder(archive), text::ToUtf8(request_.file_name)), revision);
+  SaveList();
+  version.MarkApplied();
+  log_.Info("Applied full update");
+}
+
+void BlockListUpdate::LoadRevisionFile(const std::string& path, DWORD revision) {
+  outcome_ = kUpdateFailed;
+  if (HasTextButNoEntry(path) || !list_.Load(path, is_stopped_)) {
+    log_.Error("Failed to load blocklist : %s", path);
+    Fail("Failed to update block list rev=%lu, hr=%#x", revision, E_FAIL);
+  }
+  list_.SetValue(kRevisionKey, std::to_string(revision));
+}
+
+}  // namespace
+
+Outcome UpdateBlockList(UpdateConfig& config, const UpdateRequest& request, sys::Waitable& stop) {
+  const update::Log log(kLogFile, kLogSource, update::kLogLimit);
+  std::optional<BlockListUpdate> update;
+  update::Attempt(log, [&] {
+    update.emplace(log, config, request);
+    if (sys::WaitFor(stop, 0)) update->Stop();
+    update::RunWorker(
+        log, stop, [&] { update->Run(); }, [&] { update->Stop(); });
+  });
+  return update ? update->outcome() : kDownloadFailed;
+}
+
+}  // namespace phishupdate

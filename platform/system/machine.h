@@ -8,6 +8,8 @@
 namespace sys {
 
 PLATFORM_API std::string HostName();
+// As the hosts file gives it, else the host name. No name server is asked.
+PLATFORM_API std::string FullyQualifiedName(const std::string& hosts_file = "/etc/hosts");
 PLATFORM_API std::u16string ComputerName();  // first label of the host name, upper case, at most 15 characters
 
 struct PlatformVersion {

@@ -38,15 +38,17 @@ sys::Socket ConnectTo(const SocketAddress& address, Waiter& waiter) {
 
 }  // namespace
 
-ClientConnection::ClientConnection(std::string host, WORD port, const Patience& patience)
+ClientConnection::ClientConnection(std::string host, WORD port, const Patience& patience,
+                                   const std::function<void()>& on_found)
     : host_(std::move(host)), waiter_(patience), piece_(kPiece, '\0') {
-  Connect(port);
+  Connect(port, on_found);
 }
 
 ClientConnection::~ClientConnection() = default;
 
-void ClientConnection::Connect(WORD port) {
+void ClientConnection::Connect(WORD port, const std::function<void()>& on_found) {
   const std::vector<SocketAddress> addresses = AddressesOf(host_, port, waiter_);
+  if (on_found) on_found();
   for (const SocketAddress& address : addresses) {
     try {
       socket_ = ConnectTo(address, waiter_);
@@ -67,16 +69,20 @@ void ClientConnection::StartTls() {
   Send(tls_->TakeOutgoing());
 }
 
+CertificateNames ClientConnection::Certificate() const {
+  return {tls_->Subject(), tls_->Issuer()};
+}
+
 void ClientConnection::Write(std::string_view bytes) {
   if (!tls_) return Send(bytes);
   tls_->Encrypt(bytes);
   Send(tls_->TakeOutgoing());
 }
 
-std::string ClientConnection::ReadLine() {
+std::string ClientConnection::ReadLine(size_t longest) {
   std::string line;
   while (!line.ends_with('\n')) {
-    if (line.size() > kLongestLine) throw ConnectionError(ConnectionError::kBroken, "a line has no end");
+    if (line.size() > longest) throw ConnectionError(ConnectionError::kBroken, "a line has no end");
     const std::string_view input = Peek();
     const size_t size = std::min(input.find('\n'), input.size() - 1) + 1;
     line += input.substr(0, size);

@@ -6,6 +6,7 @@
 //   const std::string greeting = server.ReadLine();
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -17,23 +18,30 @@ namespace net {
 
 class TlsSession;
 
+struct CertificateNames {
+  std::string subject;
+  std::string issuer;
+};
+
 class ClientConnection {
  public:
   static constexpr size_t kLongestLine = 64 * 1024;
 
-  // Tries every address of the host, which is a name or an IPv4 or IPv6 address.
-  ClientConnection(std::string host, WORD port, const Patience& patience);
+  // Tries every address of the host, which is a name or an IPv4 or IPv6 address. `on_found` is called once they
+  // are known.
+  ClientConnection(std::string host, WORD port, const Patience& patience, const std::function<void()>& on_found = {});
   ~ClientConnection();
 
   // The certificate has to come from an authority of the system's store, and to name the host. What has arrived but
   // has not been read is dropped: anybody on the way could have written it.
   void StartTls();
   bool is_encrypted() const { return tls_ != nullptr; }
+  CertificateNames Certificate() const;  // of an encrypted connection
 
   // What the system takes without a wait is sent even after the stop.
   void Write(std::string_view bytes);
 
-  std::string ReadLine();  // without its line end
+  std::string ReadLine(size_t longest = kLongestLine);  // without its line end
   std::string ReadBytes(size_t count);
   // For other forms: what has arrived and has not been read, at least one byte; and how much of that counts as read.
   std::string_view Peek();
@@ -45,7 +53,7 @@ class ClientConnection {
   void OutlastStop(std::chrono::milliseconds time) { waiter_.OutlastStop(time); }
 
  private:
-  void Connect(WORD port);
+  void Connect(WORD port, const std::function<void()>& on_found);
   void Send(std::string_view bytes);
   std::string_view Receive();
 

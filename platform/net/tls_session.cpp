@@ -26,6 +26,12 @@ bool Expect(SSL* ssl, std::string host) {
   return !host.empty() && SSL_set1_host(ssl, host.c_str()) && SSL_set_tlsext_host_name(ssl, host.c_str());
 }
 
+std::string TextOf(const X509_NAME* name) {
+  char text[512] = {};
+  X509_NAME_oneline(name, text, sizeof text);
+  return text;
+}
+
 }  // namespace
 
 TlsSession::TlsSession(const std::string& host) : ssl_(NewClient(), SSL_free) {
@@ -62,6 +68,14 @@ void TlsSession::Encrypt(std::string_view text) {
   if (!SSL_write_ex(ssl_.get(), text.data(), text.size(), &count)) {
     throw ConnectionError(ConnectionError::kBroken, Reason());
   }
+}
+
+std::string TlsSession::Subject() const {
+  return TextOf(X509_get_subject_name(SSL_get0_peer_certificate(ssl_.get())));
+}
+
+std::string TlsSession::Issuer() const {
+  return TextOf(X509_get_issuer_name(SSL_get0_peer_certificate(ssl_.get())));
 }
 
 void TlsSession::PutReceived(std::string_view bytes) {

@@ -18,6 +18,10 @@ class TlsSession {
   bool Decrypt(std::string* text);  // appends
   void Encrypt(std::string_view text);
 
+  // Of the server's certificate, after the handshake.
+  std::string Subject() const;
+  std::string Issuer() const;
+
   void PutReceived(std::string_view bytes);
   std::string TakeOutgoing();
 

@@ -5,6 +5,7 @@
 #include <cerrno>
 
 #include "platform/smtp/mail_file.h"
+#include "platform/smtp/maildir.h"
 #include "platform/system/clock.h"
 #include "platform/system/error.h"
 #include "platform/system/folder_flush.h"
@@ -29,28 +30,14 @@ std::string Encode(std::string_view address) {
   return name;
 }
 
-// Folders below a Maildir stand beside each other, with a dot in front of each level's name.
 std::string Subfolder(std::string_view name) {
   std::string folder;
-  bool is_inside = false;
-  for (const char c : name) {
-    const bool is_separator = c == '/' || c == '\\';
-    if (!is_separator && !is_inside) folder += '.';
-    is_inside = !is_separator;
-    if (!is_separator) folder += c == '.' || BYTE(c) < 0x20 || c == 0x7F ? '_' : c;
+  while (!name.empty()) {
+    const std::string_view level = name.substr(0, name.find_first_of("/\\"));
+    if (!level.empty()) folder += MaildirLevel(level);
+    name.remove_prefix(std::min(level.size() + 1, name.size()));
   }
   return folder;
-}
-
-bool MakeMaildir(const std::string& folder) {
-  if (!sys::MakeLastingFolder(folder)) return false;
-  bool is_new = false;
-  for (const char* part : {"/tmp", "/cur", "/new"}) {
-    if (sys::FolderExists(folder + part)) continue;
-    if (!sys::MakeFolder(folder + part) && sys::LastError() != ERROR_ALREADY_EXISTS) return false;
-    is_new = true;
-  }
-  return !is_new || sys::FlushFolder(folder);
 }
 
 // The parts of a long name lie in each other.

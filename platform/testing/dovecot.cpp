@@ -18,7 +18,7 @@ namespace testing_support {
 namespace {
 
 // Without the penalty, a wrong password slows down no later login.
-constexpr char kSettings[] = R"(protocols = pop3
+constexpr char kSettings[] = R"(protocols = {protocol}
 listen = {addresses}
 base_dir = {folder}/run
 state_dir = {folder}/state
@@ -43,17 +43,31 @@ service anvil {
     mode = 0
   }
 }
-service pop3-login {
+service {protocol}-login {
   chroot =
-  inet_listener pop3 {
+  inet_listener {protocol} {
     port = {port}
   }
-  inet_listener pop3s {
+  inet_listener {protocol}s {
     port = {tls_port}
   }
 }
 {tls}
+{namespaces}
 )";
+
+constexpr char kNamespaces[] = R"(namespace inbox {
+  inbox = yes
+  separator = /
+}
+namespace {
+  type = public
+  separator = /
+  prefix = Public/
+  location = maildir:%s
+  subscriptions = no
+  list = children
+})";
 
 std::string Filled(std::string text, const std::map<std::string, std::string>& values) {
   for (const auto& [name, value] : values) {
@@ -75,7 +89,7 @@ Dovecot::Dovecot(const DovecotOptions& options) : process_("nobody", SIGTERM) {
   std::string users;
   ServerProcess::Command make_folders = {"/bin/mkdir", "-p"};
   for (const std::string& user : options.users) {
-    users += user + ":{PLAIN}" + kPassword + "\n";
+    users += user + ":{PLAIN}" + (options.password.empty() ? kPassword : options.password) + "\n";
     for (const char* part : {"cur", "new", "tmp"}) make_folders.push_back(sys::JoinPath(Maildir(user), part));
   }
   process_.Write("users", users);
@@ -86,6 +100,8 @@ Dovecot::Dovecot(const DovecotOptions& options) : process_("nobody", SIGTERM) {
                          {"{user}", getpwuid(owner.st_uid)->pw_name},
                          {"{group}", getgrgid(owner.st_gid)->gr_name},
                          {"{addresses}", options.listens_at},
+                         {"{protocol}", options.protocol == DovecotOptions::kImap ? "imap" : "pop3"},
+                         {"{namespaces}", MakeNamespaces(options)},
                          {"{port}", std::to_string(port())},
                          {"{tls_port}", std::to_string(has_tls ? tls_port() : 0)},
                          {"{tls}", has_tls ? MakeCertificate(options.certificate_name) : "ssl = no"}});
@@ -95,6 +111,18 @@ Dovecot::Dovecot(const DovecotOptions& options) : process_("nobody", SIGTERM) {
 std::string Dovecot::MakeCertificate(const std::string& name) const {
   process_.MakeCertificate(name);
   return text::Format("ssl = yes\nssl_cert = <%s\nssl_key = <%s/key.pem", certificate_file(), process_.folder());
+}
+
+std::string Dovecot::MakeNamespaces(const DovecotOptions& options) {
+  if (options.protocol != DovecotOptions::kImap || !options.has_shared_namespace) return {};
+  shared_maildir_ = options.shared_maildir.empty() ? process_.folder() + "/public" : options.shared_maildir;
+  fs::create_directory(shared_maildir_);
+  if (chown(shared_maildir_.c_str(), -1, StatusOf(process_.folder()).st_gid) != 0) {
+    throw std::runtime_error(shared_maildir_ + " cannot be shared");
+  }
+  fs::permissions(shared_maildir_, fs::perms(02770));
+  fs::permissions(sys::FolderOf(shared_maildir_), fs::perms::others_exec, fs::perm_options::add);
+  return text::Format(kNamespaces, shared_maildir_);
 }
 
 std::string Dovecot::certificate_file() const {

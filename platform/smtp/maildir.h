@@ -1,0 +1,24 @@
+// Naming and making the folders of a Maildir, for the mailboxes and the public store.
+#pragma once
+
+#include <sys/types.h>
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace smtp {
+
+// Folders below a Maildir stand beside each other: a folder's name is made of one of these for each level.
+std::string MaildirLevel(std::string_view name);
+
+struct FolderRights {
+  mode_t mode;
+  gid_t group;
+};
+
+// Makes what is missing of the folder and its three parts; without `rights` for the owner alone. A failure sets
+// sys::LastError.
+bool MakeMaildir(const std::string& folder, const std::optional<FolderRights>& rights = {});
+
+}  // namespace smtp

@@ -368,8 +368,23 @@ bool Frame::FollowLink(std::u16string_view address) {
   const TreeItem* item = Find(path);
   if (!item) return true;
   Select(*item);
-  if (actions().Has(MMC_VERB_PROPERTIES)) console_->OpenSheet(item->cookie, page);
+  OpenPage(page);
   return true;
+}
+
+std::vector<PageSummary> Frame::pages() const {
+  std::vector<PageSummary> summaries;
+  if (!actions(Target::kNode).Has(MMC_VERB_PROPERTIES)) return summaries;
+  console_->sheets->VisitPages(selected().cookie, [&](const Page& page) {
+    const std::vector<Element>& lines = page.element().children;
+    const auto guide = std::ranges::find(lines, Kind::kGuide, &Element::kind);
+    summaries.push_back({page.id(), page.title(), guide == lines.end() ? u"" : guide->text});
+  });
+  return summaries;
+}
+
+void Frame::OpenPage(int id) {
+  if (actions(Target::kNode).Has(MMC_VERB_PROPERTIES)) console_->OpenSheet(selected().cookie, id);
 }
 
 Sheet* Frame::sheet(Target target) const {

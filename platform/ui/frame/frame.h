@@ -57,6 +57,13 @@ struct Actions {
   std::vector<CONTEXTMENUITEM> commands;
 };
 
+// A page of a node's sheet.
+struct PageSummary {
+  int id = 0;
+  std::u16string title;
+  std::u16string guide;
+};
+
 struct About {
   std::u16string name;
   std::u16string description;
@@ -107,6 +114,10 @@ class PLATFORM_API Frame {
   // For the links of local pages. "console:General/Settings#10036" selects that node and opens its settings, if it has
   // any, at that page, if one is named. False for any other kind of address.
   bool FollowLink(std::u16string_view address);
+
+  // What the settings of the selected node consist of, and the way straight to one of them.
+  std::vector<PageSummary> pages() const;
+  void OpenPage(int id);
 
   Sheet* sheet(Target target = Target::kSelection) const;  // null unless it is open
   // Closes all sheets, after asking if one has unsaved changes. False when one stays, and the window with it.

@@ -28,13 +28,8 @@ Sheet* OpenSheets::Open(MMC_COOKIE node, const std::u16string& title, int first_
     return sheet;
   }
 
-  com::Ptr<IDataObject> object;
-  snapin_->QueryDataObject(node, object.Out());
-  const auto extension = snapin_.As<IExtendPropertySheet2>();
   auto entry = std::make_unique<Entry>();
-  if (extension->QueryPagesFor(object.get()) != S_OK ||
-      extension->CreatePropertyPages(entry.get(), handle_, object.get()) != S_OK || entry->pages.empty())
-    return nullptr;
+  if (!MakePages(node, *entry)) return nullptr;
 
   std::vector<Page*> pages;
   for (const auto& page : entry->pages) pages.push_back(page.get());
@@ -43,6 +38,21 @@ Sheet* OpenSheets::Open(MMC_COOKIE node, const std::u16string& title, int first_
   open_[node] = std::move(entry);
   sheet.Open([this, node] { closed_.push_back(std::move(open_.extract(node).mapped())); }, index_of_first(sheet, 0));
   return Find(node);
+}
+
+bool OpenSheets::MakePages(MMC_COOKIE node, Entry& entry) const {
+  com::Ptr<IDataObject> object;
+  snapin_->QueryDataObject(node, object.Out());
+  const auto extension = snapin_.As<IExtendPropertySheet2>();
+  return extension->QueryPagesFor(object.get()) == S_OK &&
+         extension->CreatePropertyPages(&entry, handle_, object.get()) == S_OK && !entry.pages.empty();
+}
+
+void OpenSheets::VisitPages(MMC_COOKIE node, const std::function<void(const Page&)>& visit) const {
+  Entry unshown;
+  const auto open = open_.find(node);
+  if (open == open_.end() && !MakePages(node, unshown)) return;
+  for (const auto& page : (open == open_.end() ? unshown : *open->second).pages) visit(*page);
 }
 
 Sheet* OpenSheets::Find(MMC_COOKIE node) const {

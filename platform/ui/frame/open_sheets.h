@@ -17,6 +17,8 @@ class OpenSheets {
   // Raises the node's sheet if it is open already. Null when the node has given no page.
   Sheet* Open(MMC_COOKIE node, const std::u16string& title, int first_page);
   Sheet* Find(MMC_COOKIE node) const;
+  // Those of its open sheet, or else ones that are made for the purpose and never shown.
+  void VisitPages(MMC_COOKIE node, const std::function<void(const Page&)>& visit) const;
   bool modified() const;
   bool CloseAll();  // false when one is busy; that one is raised, and all stay
   // The pages of a closed sheet may still be in a call when it closes. They must go before their node does.
@@ -31,6 +33,7 @@ class OpenSheets {
     std::vector<std::unique_ptr<Page>> pages;
     std::unique_ptr<Sheet> sheet;
   };
+  bool MakePages(MMC_COOKIE node, Entry& entry) const;
 
   com::Ptr<IComponentData> snapin_;
   const DWORD handle_;

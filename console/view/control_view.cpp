@@ -27,6 +27,8 @@ namespace {
 using ui::Change;
 using ui::Kind;
 
+constexpr int kOneLine = 60;  // characters that every dialog has room for
+
 // A view whose control and widget are of known classes.
 template <class Model, class Widget>
 class ViewOf : public ControlView {
@@ -92,7 +94,14 @@ class TextView final : public ViewOf<ui::LabelControl, QWidget> {
 
   void Update(Change) override {
     const QString text = ToQt(model_.text());
-    label_->setText(model_.kind() == Kind::kLink ? "<a href='#'>" + text.toHtmlEscaped() + "</a>" : text);
+    if (model_.kind() == Kind::kLink) {
+      label_->setText("<a href='#'>" + text.toHtmlEscaped() + "</a>");
+    } else if (model_.kind() == Kind::kGuide || text.size() > kOneLine) {
+      SetParagraphs(*label_, text);
+    } else {
+      label_->setTextFormat(Qt::PlainText);
+      label_->setText(text);
+    }
     picture_->Set(model_.icon());
   }
 
@@ -321,6 +330,7 @@ class ComboView final : public FieldView<ui::ComboControl, Combo> {
 class SliderView final : public ViewOf<ui::RangeControl, QSlider> {
  public:
   explicit SliderView(ui::Control& control) : ViewOf(control, new QSlider(Qt::Horizontal)) {
+    shown_.setMinimumHeight(RowHeight());
     const auto slide = [this] { ui::user::Slide(model_, shown_.value(), !shown_.isSliderDown()); };
     On(&shown_, &QSlider::valueChanged, slide);
     On(&shown_, &QSlider::sliderReleased, slide);

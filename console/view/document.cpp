@@ -74,7 +74,7 @@ void SetParagraph(const QTextBlock& block) {
     format.setBackground(Shaded());
     format.setNonBreakableLines(false);
     format.setTextIndent(kSpacing);
-    format.setLineHeight(0, QTextBlockFormat::SingleHeight);
+    format.setLineHeight(Lines(1.35), QTextBlockFormat::MinimumHeight);
     format.setBottomMargin(IsCode(block.next()) ? 0 : Lines(0.9));
   }
   cursor.setBlockFormat(format);
@@ -86,13 +86,16 @@ void SetTable(QTextTable& table) {
   format.setBorderCollapse(true);
   format.setCellSpacing(0);
   format.setCellPadding(6);
-  format.setBottomMargin(Lines(1));
+  format.setTopMargin(Lines(0.5));
+  format.setBottomMargin(Lines(0.5));
   format.setWidth(QTextLength(QTextLength::PercentageLength, 100));
   table.setFormat(format);
   for (int row = 0; row < table.rows(); ++row) {
     for (int column = 0; column < table.columns(); ++column) {
       QTextTableCell cell = table.cellAt(row, column);
       QTextTableCellFormat look = cell.format().toTableCellFormat();
+      look.setTopPadding(9);
+      look.setBottomPadding(5);
       look.setBottomBorder(1);
       look.setBottomBorderStyle(QTextFrameFormat::BorderStyle_Solid);
       look.setBottomBorderBrush(ColourOf(Tone::kLine));

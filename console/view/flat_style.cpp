@@ -128,7 +128,7 @@ class FlatStyle final : public QProxyStyle {
         return PaintBox(*painter, option->rect, {}, BorderOf(*option), 2);
       case PE_FrameFocusRect:
         if (Has(*option, State_KeyboardFocusChange) && widget && !widget->inherits("QPushButton") &&
-            !Is(widget, kSidebar)) {
+            !widget->inherits("QAbstractItemView")) {
           PaintBox(*painter, option->rect, {}, ColourOf(Tone::kAccent), 3);
         }
         return;
@@ -172,6 +172,14 @@ class FlatStyle final : public QProxyStyle {
                     "chevron-down", 14, Tone::kText, IsOn(*option));
         }
         if (!label.icon.isNull() && !label.text.isEmpty()) label.text.prepend(u' ');
+        return QProxyStyle::drawControl(element, &label, painter, widget);
+      }
+      case CE_ToolButtonLabel: {
+        QStyleOptionToolButton label = *static_cast<const QStyleOptionToolButton*>(option);
+        if (label.toolButtonStyle == Qt::ToolButtonTextBesideIcon) {
+          label.rect.adjust(6, 0, 0, 0);
+          label.text.prepend(u' ');
+        }
         return QProxyStyle::drawControl(element, &label, painter, widget);
       }
       case CE_TabBarTabShape:
@@ -258,6 +266,8 @@ class FlatStyle final : public QProxyStyle {
         return {size.width(), height + 10};
       case CT_ToolButton:
         return size + QSize(10, 6);
+      case CT_MenuBarItem:
+        return size + QSize(4, 6);
       case CT_MenuItem:
         return size + QSize(0, size.height() > 12 ? 6 : 0);
       default:
@@ -278,9 +288,15 @@ class FlatStyle final : public QProxyStyle {
       case PM_RadioButtonLabelSpacing:
         return kIndent - kBox;
       case PM_SmallIconSize:
+      case PM_ListViewIconSize:
       case PM_ButtonIconSize:
       case PM_ToolBarIconSize:
         return Lines(1.2);
+      case PM_MenuBarHMargin:
+      case PM_ToolBarItemMargin:
+        return 4;
+      case PM_FocusFrameHMargin:
+        return widget && widget->inherits("QAbstractItemView") ? 5 : 2;
       case PM_ScrollBarExtent:
         return 12;
       case PM_HeaderMargin:

@@ -13,6 +13,7 @@ using ui::Kind;
 
 constexpr size_t kLongCaption = 34;  // characters; a longer one lines up with no other
 constexpr size_t kShortText = 40;    // one that is no longer stays on its line in a row
+constexpr long kWideField = 24;      // one of this width fills its line
 constexpr int kCaptionGap = 4;       // above a list
 constexpr int kTakesTheRoom = 1000;  // as a stretch factor
 
@@ -25,7 +26,7 @@ bool IsTall(const ui::Control& control) {
   return kind == Kind::kList || kind == Kind::kHtml || (kind == Kind::kEdit && control.element().Number("lines") > 1);
 }
 
-// In characters; 0 for a field that takes the whole line.
+// In characters; 0 when the file does not tell.
 long WidthOf(const ui::Element& field) {
   if (field.kind != Kind::kEdit || field.Number("lines") > 1) return 0;
   if (field.Has("width")) return field.Number("width") + (field.Has("spin") ? 3 : 0);
@@ -34,7 +35,7 @@ long WidthOf(const ui::Element& field) {
 }
 
 bool IsWide(const ui::Element& field) {
-  return field.kind == Kind::kCombo ? field.Has("editable") : WidthOf(field) == 0;
+  return field.kind == Kind::kCombo ? field.Has("editable") : WidthOf(field) == 0 || WidthOf(field) >= kWideField;
 }
 
 bool HasCaptionAbove(const ui::Control& control) {
@@ -52,10 +53,18 @@ void SetSize(QWidget& widget, const ui::Control& field) {
                           is_list ? int(lines + !element.children.empty()) * RowHeight() + 4 : Lines(lines) + 14);
     widget.setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
   } else if (const long width = WidthOf(element)) {
-    widget.setFixedWidth(Characters(double(width) * 1.1) + 18);
+    widget.setMinimumWidth(Characters(double(width) * 1.1) + 18);
+    if (!IsWide(element)) widget.setMaximumWidth(widget.minimumWidth());
   } else if (field.kind() != Kind::kWeek && IsWide(element)) {
     widget.setMinimumWidth(Characters(18));
   }
+}
+
+// A short text in a row takes no more room than it needs, unless nothing else would fill the row.
+bool StaysOnItsLine(const ui::Control& text, bool is_crowded) {
+  if (text.kind() != Kind::kText && text.kind() != Kind::kLink && text.kind() != Kind::kPicture) return false;
+  if (text.caption().empty()) return text.kind() == Kind::kPicture;
+  return is_crowded && text.caption().size() <= kShortText;
 }
 
 QLabel* NewCaption(QWidget& field) {
@@ -65,10 +74,11 @@ QLabel* NewCaption(QWidget& field) {
   return caption;
 }
 
-// More room above a heading, and between a guide and the rest.
+// More room above a heading, and below a guide, a group or a note.
 int GapBetween(const ui::Control& above, const ui::Control& below) {
   if (below.kind() == Kind::kGroup || below.kind() == Kind::kHeading) return kGroupGap;
-  return above.kind() == Kind::kGuide || above.kind() == Kind::kGroup ? kGroupGap / 2 : 0;
+  const bool is_apart = above.kind() == Kind::kGuide || above.kind() == Kind::kGroup || above.kind() == Kind::kNote;
+  return is_apart ? kGroupGap / 2 : 0;
 }
 
 // The margin belongs to the widget, so that it is hidden with it.
@@ -107,10 +117,10 @@ void Form::TakeFocus() {
   }
 }
 
-Form::Piece Form::Make(ui::Control& control) {
+Form::Piece Form::Make(ui::Control& control, bool fills) {
   ControlView& view = *views_.emplace_back(NewControlView(control));
   if (&control == dialog_.focused()) asked_for_ = &view.widget();
-  if (IsField(control.kind())) return MakeField(control, view);
+  if (IsField(control.kind())) return MakeField(control, view, fills);
   switch (control.kind()) {
     case Kind::kButton:
     case Kind::kCheck:
@@ -129,11 +139,11 @@ Form::Piece Form::Make(ui::Control& control) {
   }
 }
 
-Form::Piece Form::MakeField(ui::Control& control, ControlView& view) {
+Form::Piece Form::MakeField(ui::Control& control, ControlView& view, bool fills) {
   const ui::Element& element = control.element();
   QWidget& field = view.widget();
   SetSize(field, control);
-  Piece piece = {.whole = new QWidget, .tall = IsTall(control), .wide = IsWide(element)};
+  Piece piece = {.whole = new QWidget, .tall = IsTall(control), .wide = fills || IsWide(element)};
   QLabel* const caption = control.caption().empty() ? nullptr : NewCaption(field);
   QBoxLayout* const column = NewColumn(piece.whole, kCaptionGap);
   QBoxLayout* const line = NewRow();
@@ -197,9 +207,7 @@ Form::Piece Form::MakeRow(ui::Control& control, ControlView& view) {
   std::vector<Piece> pieces;
   for (ui::Control* const child : children) {
     Piece& piece = pieces.emplace_back(Make(*child));
-    const bool is_short = !child->caption().empty() && child->caption().size() <= kShortText;
-    if ((child->kind() == Kind::kText || child->kind() == Kind::kLink || child->kind() == Kind::kPicture) &&
-        (is_short ? child != children.back() : child->kind() == Kind::kPicture && child->caption().empty())) {
+    if (StaysOnItsLine(*child, row.wide || child != children.back())) {
       piece.whole->findChild<QLabel*>()->setWordWrap(false);
       piece.wide = false;
     }
@@ -230,10 +238,13 @@ Form::Piece Form::MakeRow(ui::Control& control, ControlView& view) {
 // One below the other, with the captions in one column.
 Form::Piece Form::Flow(const std::vector<ui::Control*>& controls, QBoxLayout& column) {
   const bool only_buttons = std::ranges::all_of(controls, [](auto* one) { return one->kind() == Kind::kButton; });
+  // A combo box among fields that fill their lines ends where they do.
+  const bool has_wide_edit = std::ranges::any_of(
+      controls, [](auto* one) { return one->kind() == Kind::kEdit && !IsTall(*one) && IsWide(one->element()); });
   Piece all;
   std::vector<QLabel*> captions;
   for (const ui::Control* above = nullptr; ui::Control* const control : controls) {
-    const Piece piece = Make(*control);
+    const Piece piece = Make(*control, has_wide_edit && control->kind() == Kind::kCombo && !control->caption().empty());
     // Buttons in a stack of their own have one width; among other controls a button keeps its own.
     const bool keeps_width = control->kind() == Kind::kButton && (!only_buttons || column.contentsMargins().left());
     if (above && control->kind() != Kind::kNote) Lowered(piece.whole, GapBetween(*above, *control));

@@ -32,8 +32,8 @@ class Form final : public QWidget {
     bool tall = false, wide = false;  // it takes what room there is
   };
 
-  Piece Make(ui::Control& control);
-  Piece MakeField(ui::Control& control, ControlView& view);
+  Piece Make(ui::Control& control, bool fills = false);
+  Piece MakeField(ui::Control& control, ControlView& view, bool fills);
   Piece MakeSwitch(ui::Control& control, ControlView& view);
   Piece MakeGroup(ui::Control& control, ControlView& view);
   Piece MakeRow(ui::Control& control, ControlView& view);

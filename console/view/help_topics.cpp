@@ -20,13 +20,14 @@ constexpr HelpTopic kTopics[] = {
     {1190, "actions.md"},
     {1200, "actions.md"},
     {1210, "quarantine.md"},
+    {1220, "disclaimers.md"},
     {1230, "console.md#what-other-programs-do"},
     {1270, "console.md#what-other-programs-do"},
     {1280, "serving.md#your-domains"},
     {1290, "console.md#the-first-steps"},
     {1300, "reputation.md#before-you-switch-one-on"},
     {1310, "mail-server.md#or-behind-a-server-that-meets-the-senders"},
-    {1320, "console.md"},
+    {1320, "updates.md"},
     {1340, "serving.md"},
     {1350, "robot.md"},
 };
@@ -52,6 +53,7 @@ constexpr HelpPage kPages[] = {
     {"mailing-lists.md", "Mailing lists", "mailing-list"},
     {"logging.md", "Logging", "database"},
     {"reports.md", "Reports and digests", "reporting"},
+    {"updates.md", "Updates", "update"},
     {"installation.md", "The installation", "folder"},
 };
 

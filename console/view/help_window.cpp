@@ -30,7 +30,10 @@ class HelpWindow final : public QDialog {
     column->addWidget(NewRule());
     QBoxLayout* const row = NewRow(nullptr, 0);
     column->addLayout(row, 1);
-    row->addWidget(contents_);
+    QBoxLayout* const side = NewColumn();
+    side->setContentsMargins(kSpacing, kSpacing, 0, 0);
+    side->addWidget(contents_);
+    row->addLayout(side);
     row->addWidget(page_, 1);
     FillContents();
     page_->follow = [this](const QString& place) { Go(place); };
@@ -46,7 +49,6 @@ class HelpWindow final : public QDialog {
  private:
   QWidget* NewTools() {
     auto* const tools = new QToolBar;
-    tools->setContentsMargins(kSpacing, 4, kSpacing, 4);
     back_ = tools->addAction(Icon("back"), Say(Word::kBack), QKeySequence::Back, this, [this] { Step(-1); });
     forward_ = tools->addAction(Icon("forward"), Say(Word::kForward), QKeySequence::Forward, this, [this] { Step(1); });
     auto* const gap = new QWidget;

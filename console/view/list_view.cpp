@@ -89,8 +89,7 @@ class Rows final : public QAbstractTableModel {
 class Cells final : public QStyledItemDelegate {
   void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& cell) const override {
     QStyledItemDelegate::initStyleOption(option, cell);
-    if (option->state & QStyle::State_Selected) option->state &= ~QStyle::State_HasFocus;
-    option->rect.adjust(cell.column() == 0 ? 2 : 0, 0, 0, 0);
+    option->state &= ~QStyle::State_HasFocus;
   }
 };
 
@@ -221,7 +220,12 @@ class ListView final : public ControlView {
 
   bool TakeKey(const QKeyEvent& event) {
     const ui::KeyCode code = CodeOf(event);
-    if (code == ui::KeyCode::kEnter && list_.selected_count() == 0) return false;
+    if (code == ui::KeyCode::kEnter && (list_.selected_count() == 0 || (event.modifiers() & Qt::ControlModifier))) {
+      return false;
+    }
+    if (event.key() == Qt::Key_Down && list_.selected_count() == 0) {
+      return Act([this] { ui::user::Select(list_, {size_t(0)}); }), true;
+    }
     if (code != ui::KeyCode::kNone) return Act([&] { ui::user::Key(list_, code); }), true;
     const bool is_letter = !event.text().isEmpty() && event.text().front().isPrint();
     if (!is_letter || (event.modifiers() & (Qt::ControlModifier | Qt::AltModifier))) return false;

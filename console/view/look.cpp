@@ -119,6 +119,17 @@ QLabel* NewLabel(const QString& text, TextRole role) {
   return label;
 }
 
+void SetParagraphs(QLabel& label, const QString& text) {
+  QString html;
+  for (const QString& paragraph : QString(text).remove(u'\r').split("\n\n", Qt::SkipEmptyParts)) {
+    html += QString("<p style='line-height:120%; white-space:pre-wrap; margin:%1px 0 0 0'>")
+                .arg(html.isEmpty() ? 0 : kSpacing) +
+            paragraph.toHtmlEscaped().replace(u'\n', "<br>") + "</p>";
+  }
+  label.setTextFormat(Qt::RichText);
+  label.setText(html);
+}
+
 QWidget* NewRule() {
   return new Rule;
 }

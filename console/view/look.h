@@ -34,6 +34,8 @@ void PaintBox(QPainter& painter, const QRectF& box, const QColor& fill, const QC
 enum class TextRole { kBody, kMuted, kHeading, kTitle };
 // Shows plain text, and breaks it into lines.
 QLabel* NewLabel(const QString& text, TextRole role = TextRole::kBody);
+// Gives a label a longer plain text, with more room between its lines.
+void SetParagraphs(QLabel& label, const QString& text);
 QWidget* NewRule();
 // Lines and average characters of the console's font, in pixels.
 int Lines(double count);

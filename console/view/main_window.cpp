@@ -27,6 +27,15 @@ namespace {
 
 using Change = ui::Frame::Change;
 
+// A deed may open a dialog, which must wait until the tree or menu is through with the click.
+void Later(const std::function<void()>& deed) {
+  ui::Loop::Post([deed] { Guard(deed); });
+}
+
+QString TitleOf(const ui::TreeItem& node) {
+  return ToQt(node.parent && node.parent->parent ? node.parent->name + u" – " + node.name : node.name);
+}
+
 const ui::TreeItem& NodeOf(const QTreeWidgetItem& item) {
   return *static_cast<const ui::TreeItem*>(item.data(0, Qt::UserRole).value<void*>());
 }
@@ -39,7 +48,6 @@ MainWindow::MainWindow(ui::Frame& frame, QtHost& host)
       pane_(new PaneView(frame)),
       notices_(NewColumn()),
       status_(NewLabel({}, TextRole::kMuted)) {
-  setWindowTitle(QApplication::applicationDisplayName());
   setContextMenuPolicy(Qt::NoContextMenu);
   MakeMenus();
   MakeTree();
@@ -66,8 +74,7 @@ QAction* MainWindow::NewAction(const char* icon, const QString& text, const QKey
                                std::function<void()> deed) {
   auto* const action = new QAction(Icon(icon), text, this);
   action->setShortcut(keys);
-  connect(
-      action, &QAction::triggered, this, [deed = std::move(deed)] { Guard(deed); }, Qt::QueuedConnection);
+  connect(action, &QAction::triggered, this, [deed] { Later(deed); });
   return action;
 }
 
@@ -95,7 +102,6 @@ void MainWindow::MakeMenus() {
   tools_ = addToolBar(Say(Word::kActionMenu));
   tools_->setMovable(false);
   tools_->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
-  tools_->setContentsMargins(kSpacing, 0, kSpacing, 4);
   tools_->addActions(verbs);
   auto* const gap = new QWidget;
   gap->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
@@ -112,20 +118,15 @@ void MainWindow::MakeTree() {
   tree_->setContextMenuPolicy(Qt::CustomContextMenu);
   connect(tree_, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem* item) {
     if (following_ || !item) return;
-    // Not at once: selecting may open a dialog, while the tree still waits for the button to be released.
-    ui::Loop::Post([this, node = &NodeOf(*item)] {
-      if (items_.contains(node) && node != &frame_.selected()) Guard([&] { frame_.Select(*node); });
+    Later([this, node = &NodeOf(*item)] {
+      if (items_.contains(node) && node != &frame_.selected()) frame_.Select(*node);
     });
   });
-  const auto open = [this] {
-    ui::Loop::Post([this] { Guard([this] { frame_.DoDefault(ui::Frame::Target::kNode); }); });
-  };
-  connect(tree_, &QTreeWidget::activated, this, open);
+  connect(tree_, &QTreeWidget::pressed, this, [this] { Later([this] { frame_.SelectRow(std::nullopt); }); });
+  connect(tree_, &QTreeWidget::activated, this,
+          [this] { Later([this] { frame_.DoDefault(ui::Frame::Target::kNode); }); });
   connect(tree_, &QWidget::customContextMenuRequested, this, [this](const QPoint& place) {
-    ui::Loop::Post([this, place] {
-      Guard([this] { frame_.SelectRow(std::nullopt); });
-      action_menu_->popup(tree_->viewport()->mapToGlobal(place));
-    });
+    Later([this, place] { action_menu_->popup(tree_->viewport()->mapToGlobal(place)); });
   });
   connect(&pane_->rows(), &QWidget::customContextMenuRequested, this,
           [this](const QPoint& place) { action_menu_->popup(pane_->rows().viewport()->mapToGlobal(place)); });
@@ -175,6 +176,7 @@ void MainWindow::Follow(Change change) {
   if (const auto item = items_.find(&frame_.selected()); item != items_.end()) tree_->setCurrentItem(item->second);
   if (change == Change::kTree) return;
   if (change == Change::kPane) pane_->Show();
+  setWindowTitle(TitleOf(frame_.selected()));
   pane_->ShowSelection();
   ShowActions();
   status_->setText(ToQt(frame_.status()));

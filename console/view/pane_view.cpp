@@ -27,11 +27,6 @@ using Target = ui::Frame::Target;
 constexpr int kPaneMargin = 32;   // pixels
 constexpr int kLongestLine = 96;  // characters
 
-// The rows of a folder of features, which lead to nodes of the tree.
-bool HasCards(const ui::Pane& pane) {
-  return !pane.rows.empty() && std::ranges::all_of(pane.rows, &ui::Pane::Row::item);
-}
-
 // A row as a card: its icon, its name, and below that its description.
 class Cards final : public QStyledItemDelegate {
  public:
@@ -42,17 +37,18 @@ class Cards final : public QStyledItemDelegate {
 
   void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& row) const override {
     const QRect card = option.rect.adjusted(0, 0, -2, -6);
-    const bool is_chosen = option.state & QStyle::State_Selected;
+    const bool is_chosen =
+        option.widget->hasFocus() && static_cast<const QTreeView*>(option.widget)->currentIndex() == row;
     const QColor base = option.palette.base().color();
     const bool is_lit = is_chosen || (option.state & QStyle::State_MouseOver);
     PaintBox(*painter, card, is_lit ? Mix(base, ColourOf(Tone::kAccent), 0.06) : base,
              ColourOf(is_chosen ? Tone::kAccent : Tone::kLine), 7);
     const QRect inside = card.adjusted(10, 10, -12, -10);
-    PaintTile(*painter, QRect(inside.topLeft(), QSize(inside.height(), inside.height())),
-              row.data(Qt::DecorationRole).value<QIcon>());
+    const QIcon icon = row.data(Qt::DecorationRole).value<QIcon>();
+    if (!icon.isNull()) PaintTile(*painter, QRect(inside.topLeft(), QSize(inside.height(), inside.height())), icon);
     Icon("chevron-right", Tone::kMuted).paint(painter, QRect(inside.right() - 16, inside.center().y() - 7, 16, 16));
 
-    const QRect text = inside.adjusted(inside.height() + 12, 0, -24, 0);
+    const QRect text = inside.adjusted(icon.isNull() ? 6 : inside.height() + 12, 0, -24, 0);
     const auto write = [&](int column, Tone tone, Qt::Alignment place) {
       QFont font = option.font;
       font.setBold(column == 0);
@@ -133,7 +129,6 @@ QWidget* PaneView::NewHeader() {
   words->setMaximumWidth(Characters(kLongestLine));
   QBoxLayout* const column = NewColumn(words, 10);
   for (QWidget* const part : std::initializer_list<QWidget*>{title_, body_, note_}) column->addWidget(part);
-  body_->setTextFormat(Qt::RichText);
   body_->setTextInteractionFlags(Qt::TextSelectableByMouse);
   body_->setFocusPolicy(Qt::NoFocus);
   buttons_->setContentsMargins(0, 6, 0, 0);
@@ -156,14 +151,10 @@ void PaneView::Listen() {
     Guard([&] { frame_.SelectRow(chosen.empty() ? std::nullopt : std::optional<size_t>(chosen.front().row())); });
   });
   // Queued, for the rows go while it is done.
-  const auto open = [this](bool only_a_card) {
-    return [this, only_a_card] {
-      if (!frame_.pane().selected_row || (only_a_card && !HasCards(frame_.pane()))) return;
-      Guard([this] { frame_.DoDefault(); });
-    };
-  };
-  connect(rows_, &QTreeWidget::clicked, this, open(true), Qt::QueuedConnection);
-  connect(rows_, &QTreeWidget::activated, this, open(false), Qt::QueuedConnection);
+  const auto open = [this] { Guard([this] { OpenRow(); }); };
+  connect(rows_, &QTreeWidget::activated, this, open, Qt::QueuedConnection);
+  const auto open_card = [this, open] { HasCards() ? open() : void(); };
+  connect(rows_, &QTreeWidget::clicked, this, open_card, Qt::QueuedConnection);
 }
 
 void PaneView::Show() {
@@ -171,7 +162,8 @@ void PaneView::Show() {
   const bool is_local_page = pane.kind == ui::Pane::Kind::kPage && !IsOnTheWeb(ToQt(pane.address));
   header_->setVisible(!is_local_page);
   page_->setVisible(is_local_page);
-  rows_holder_->setVisible(pane.kind == ui::Pane::Kind::kList);
+  pages_ = pane.kind == ui::Pane::Kind::kMessage ? frame_.pages() : std::vector<ui::PageSummary>();
+  rows_holder_->setVisible(pane.kind == ui::Pane::Kind::kList || !pages_.empty());
   if (is_local_page) page_->Show(ToQt(pane.address));
   ShowText(pane);
   ShowButtons(pane);
@@ -183,13 +175,8 @@ void PaneView::ShowText(const ui::Pane& pane) {
   title_->setText(ToQt(pane.title));
   const bool is_web = pane.kind == ui::Pane::Kind::kPage;
   const bool is_alarm = pane.icon == Icon_Warning || pane.icon == Icon_Error;
-  QString body = is_web ? Say(Word::kOnTheWeb) : ToQt(pane.body).remove(u'\r');
-  QString html;
-  for (const QString& paragraph : body.split("\n\n")) {
-    html += QString("<p style='line-height:125%; margin:%1px 0 0 0'>").arg(html.isEmpty() ? 0 : kSpacing) +
-            paragraph.toHtmlEscaped().replace(u'\n', "<br>") + "</p>";
-  }
-  body_->setText(html);
+  const QString body = is_web ? Say(Word::kOnTheWeb) : ToQt(pane.body);
+  SetParagraphs(*body_, body);
   body_->setVisible(!body.isEmpty() && !is_alarm);
   note_->Set(is_web ? ToQt(pane.address) : body, is_web ? "domain" : pane.icon == Icon_Error ? "error" : "warning");
   note_->setVisible(is_web || is_alarm);
@@ -224,14 +211,23 @@ void PaneView::AddButton(const QString& caption, const char* icon, std::function
   connect(button, &QPushButton::clicked, this, [deed = std::move(deed)] { Guard(deed); });
   buttons_->addWidget(button);
   button->show();
+  setTabOrder(button, rows_);
 }
 
 void PaneView::ShowRows(const ui::Pane& pane) {
   const QScopedValueRollback filling(filling_, true);
-  const bool has_cards = HasCards(pane);
+  rows_->clear();
+  for (const ui::Pane::Row& row : pane.rows) {
+    auto* const item = new QTreeWidgetItem(rows_);
+    for (int column = 0; const std::u16string& cell : row.cells) item->setText(column++, ToQt(cell));
+    item->setIcon(0, Icon(IconName(row.image), Tone::kAccent));
+    item->setFlags(item->flags() | Qt::ItemIsEditable);
+  }
+  for (const ui::PageSummary& page : pages_) new QTreeWidgetItem(rows_, {ToQt(page.title), ToQt(page.guide)});
+
+  const bool has_cards = HasCards();
   QStringList titles;
   for (const std::u16string& column : pane.columns) titles.append(ToQt(column));
-  rows_->clear();
   rows_->setColumnCount(std::max(has_cards ? 2 : 1, int(titles.size())));
   rows_->setHeaderLabels(titles);
   rows_->setHeaderHidden(has_cards || titles.empty());
@@ -240,15 +236,21 @@ void PaneView::ShowRows(const ui::Pane& pane) {
   rows_->setItemDelegate(has_cards ? cards_ : names_);
   rows_->setAccessibleName(ToQt(pane.title));
   rows_->header()->setSectionResizeMode(QHeaderView::Stretch);
-  for (const ui::Pane::Row& row : pane.rows) {
-    auto* const item = new QTreeWidgetItem(rows_);
-    for (int column = 0; const std::u16string& cell : row.cells) item->setText(column++, ToQt(cell));
-    item->setIcon(0, Icon(IconName(row.image), Tone::kAccent));
-    item->setFlags(item->flags() | Qt::ItemIsEditable);
-  }
   for (int column = 1; column < rows_->columnCount(); ++column) rows_->setColumnHidden(column, has_cards);
-  empty_->setVisible(pane.rows.empty());
+  empty_->setVisible(rows_->topLevelItemCount() == 0);
   ShowSelection();
+}
+
+// Rows that lead somewhere else: to a node of the tree, or to a page of the settings.
+bool PaneView::HasCards() const {
+  const std::vector<ui::Pane::Row>& rows = frame_.pane().rows;
+  return !pages_.empty() || (!rows.empty() && std::ranges::all_of(rows, &ui::Pane::Row::item));
+}
+
+void PaneView::OpenRow() {
+  const size_t row = size_t(rows_->currentIndex().row());
+  if (row < pages_.size()) return frame_.OpenPage(pages_[row].id);
+  if (frame_.pane().selected_row) frame_.DoDefault();
 }
 
 void PaneView::ShowSelection() {

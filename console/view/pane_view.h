@@ -32,6 +32,8 @@ class PaneView final : public QWidget {
   void ShowButtons(const ui::Pane& pane);
   void AddButton(const QString& caption, const char* icon, std::function<void()> deed);
   void ShowRows(const ui::Pane& pane);
+  bool HasCards() const;
+  void OpenRow();
   void Follow(const QString& link);
 
   ui::Frame& frame_;
@@ -44,6 +46,7 @@ class PaneView final : public QWidget {
   QLabel* const empty_;
   Document* const page_;
   QStyledItemDelegate *const cards_, *const names_;
+  std::vector<ui::PageSummary> pages_;  // that stand in place of rows
   bool filling_ = false;
 };
 

@@ -65,6 +65,9 @@ class DialogWindow final : public Window {
     form_->Detach();
   }
   void OnEnter() override { ui::user::Key(dialog_, ui::KeyCode::kEnter); }
+  void OnAccept() override {
+    if (dialog_.Has(ui::kOk)) ui::user::Click(dialog_.Button(ui::kOk));
+  }
   void OnEscape() override { ui::user::Key(dialog_, ui::KeyCode::kEscape); }
   void OnHelp() override { ui::user::Key(dialog_, ui::KeyCode::kF1); }
 
@@ -178,7 +181,9 @@ class SheetWindow final : public Window {
   }
 
   void OnEnter() override {
-    if (ui::user::Key(sheet_.page(), ui::KeyCode::kEnter)) return;
+    if (!ui::user::Key(sheet_.page(), ui::KeyCode::kEnter)) OnAccept();
+  }
+  void OnAccept() override {
     if (!sheet_.is_wizard()) return void(sheet_.Ok());
     buttons_[sheet_.wizard_buttons().next ? Word::kNext : Word::kFinish]->click();
   }
@@ -201,6 +206,7 @@ Window::Window(QWidget* parent, int width)
       footer_widget_(new QWidget),
       footer_(NewRow(footer_widget_)),
       least_width_(Characters(width)) {
+  footer_widget_->installEventFilter(this);
   area_->setFrameShape(QFrame::NoFrame);
   area_->setWidgetResizable(true);
   area_->setFocusPolicy(Qt::NoFocus);
@@ -236,6 +242,9 @@ void Window::SetContent(QWidget* content, int spare_lines) {
 
 void Window::Fit() {
   const QWidget& content = *area_->widget();
+  const auto is_there = [this](const QWidget* button) { return button->isVisibleTo(footer_widget_); };
+  footer_widget_->setMaximumHeight(
+      std::ranges::any_of(footer_widget_->findChildren<QPushButton*>(), is_there) ? QWIDGETSIZE_MAX : 0);
   QSize wanted(std::max({width(), least_width_, content.minimumSizeHint().width()}), 0);
   for (int i = 0; i < layout()->count(); ++i) {
     const QLayoutItem& part = *layout()->itemAt(i);
@@ -276,6 +285,7 @@ void Window::keyPressEvent(QKeyEvent* event) {
   switch (event->key()) {
     case Qt::Key_Return:
     case Qt::Key_Enter:
+      if (event->modifiers() & Qt::ControlModifier) return Guard([this] { OnAccept(); });
       if (auto* const button = qobject_cast<QPushButton*>(focusWidget())) return button->click();
       return Guard([this] { OnEnter(); });
     case Qt::Key_Escape:
@@ -292,8 +302,8 @@ void Window::closeEvent(QCloseEvent* event) {
   if (!dismissed_) Guard([this] { OnEscape(); });
 }
 
-bool Window::eventFilter(QObject* watched, QEvent* event) {
-  if (event->type() == QEvent::LayoutRequest && watched == area_->widget() && isVisible()) Fit();
+bool Window::eventFilter(QObject*, QEvent* event) {
+  if (event->type() == QEvent::LayoutRequest && isVisible()) Fit();
   return false;
 }
 
@@ -315,7 +325,8 @@ BoxWindow::BoxWindow(const ui::Box& box, QWidget* parent) : Window(parent, kBoxW
   auto* const icon = new Picture(Lines(is_about ? 4 : 2.4), is_about);
   icon->Set(is_about ? "quillon" : IconName(box.icon));
   row->addWidget(icon, 0, Qt::AlignTop);
-  QLabel* const text = NewLabel(ToQt(box.text));
+  QLabel* const text = NewLabel({});
+  SetParagraphs(*text, ToQt(box.text));
   text->setTextInteractionFlags(Qt::TextSelectableByMouse);
   text->setFocusPolicy(Qt::NoFocus);
   row->addWidget(text, 1);

@@ -30,7 +30,8 @@ class Window : public QDialog {
 
   virtual void Detach() {}
   virtual void OnEnter() = 0;
-  virtual void OnEscape() = 0;  // and the close box
+  virtual void OnAccept() { OnEnter(); }  // Ctrl+Enter, which no control keeps for itself
+  virtual void OnEscape() = 0;            // and the close box
   virtual void OnHelp() {}
 
  private:

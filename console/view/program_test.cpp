@@ -1,0 +1,50 @@
+// quillon-console itself, as a person starts it.
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+
+#include <filesystem>
+
+#include "platform/ado/ado.h"
+#include "platform/system/file.h"
+#include "platform/testing/installation.h"
+#include "platform/text/convert.h"
+
+namespace {
+
+class ConsoleProgramTest : public testing::Test, protected testing_support::TestInstallation {
+ protected:
+  // The exit code of a command of the shell.
+  int Run(const std::string& command) {
+    const int status = std::system(("XDG_RUNTIME_DIR=$QUILLON_HOME; export XDG_RUNTIME_DIR; "
+                                    "unset DISPLAY WAYLAND_DISPLAY QT_QPA_PLATFORM; " +
+                                    command + " >\"$QUILLON_HOME/output\" 2>&1")
+                                       .c_str());
+    output_ = sys::ReadWholeFile(folder() + "/output").value();
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  }
+
+  std::string output_;
+};
+
+TEST_F(ConsoleProgramTest, ADomainIsAddedByKeyboardAlone) {
+  ASSERT_EQ(Run("LC_ALL=C.UTF-8 xvfb-run -a '" KEYBOARD_SCRIPT "' typed.example"), 0) << output_;
+  const com::Ptr<_Connection> config = ado::NewConnection();
+  config->Open(u"Data Source=" + text::FromUtf8(folder() + "/config.mdb"));
+  EXPECT_EQ(
+      config->Execute(u"SELECT COUNT(*) AS n FROM domain_list WHERE entry = 'typed.example'")->Field(u"n").Number(), 1);
+}
+
+TEST_F(ConsoleProgramTest, WithoutADisplayItNamesTheWayToGetOne) {
+  for (const std::string display : {"", "DISPLAY=:54321 "}) {
+    EXPECT_EQ(Run(display + "\"$QUILLON_HOME/quillon-console\""), 1);
+    EXPECT_THAT(output_, testing::MatchesRegex("quillon console: [^\n]*ssh -X[^\n]*\n"));
+  }
+}
+
+TEST_F(ConsoleProgramTest, WithoutItsDatabaseItSaysSo) {
+  std::filesystem::remove(folder() + "/config.mdb");
+  EXPECT_EQ(Run("QT_QPA_PLATFORM=offscreen \"$QUILLON_HOME/quillon-console\""), 1);
+  EXPECT_THAT(output_, testing::MatchesRegex("quillon console: [^\n]*config.mdb[^\n]*\n"));
+}
+
+}  // namespace

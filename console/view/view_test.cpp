@@ -1,0 +1,195 @@
+// What a person does to the widgets reaches the model, and what the model says is shown.
+#include <gmock/gmock.h>
+
+#include <QAbstractButton>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QTabBar>
+#include <QTableView>
+#include <QTextBrowser>
+
+#include "console/view/qt_host.h"
+#include "console/view/shots/stage.h"
+#include "console/view/windows.h"
+#include "platform/ui/list.h"
+#include "platform/ui/loop.h"
+#include "platform/ui/sheet.h"
+
+namespace view {
+namespace {
+
+using testing::ElementsAre;
+
+constexpr std::string_view kDialog = R"(dialog 10 "All kinds"
+  edit 11 "&Name:" limit 5
+  edit 12 "&Days:" digits spin 1 30
+  edit 13 "&Text:" lines 3
+  radio 14 first "&One"
+  radio 15 "T&wo"
+  list 16 "&Rows:" ticks
+    column "Word"
+  week 17 "&Hours:"
+  html 18 "&Preview:" lines 2
+)";
+constexpr std::string_view kFirstPage = "page 20 \"First\"\n  edit 21 \"&Apple:\"\n";
+constexpr std::string_view kSecondPage = "page 30 \"Second\"\n  edit 31 \"&Name:\"\n";
+constexpr ui::ResourceFile kFiles[] = {{"a.dialog", kDialog.begin(), kDialog.end()},
+                                       {"b.dialog", kFirstPage.begin(), kFirstPage.end()},
+                                       {"c.dialog", kSecondPage.begin(), kSecondPage.end()}};
+
+void Press(QWidget& widget, int key, Qt::KeyboardModifiers modifiers = {}, const QString& text = {}) {
+  for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease}) {
+    QKeyEvent event(type, key, modifiers, text);
+    QApplication::sendEvent(&widget, &event);
+  }
+}
+
+void Type(QWidget& widget, const QString& text) {
+  for (const QChar letter : text) Press(widget, letter.toUpper().unicode(), {}, letter);
+}
+
+class NotingHost : public QtHost {
+ public:
+  size_t ShowBox(const ui::Box& box) override { return boxes.push_back(box.text), 0; }
+  std::vector<std::u16string> boxes;
+};
+
+class ViewTest : public testing::Test {
+ protected:
+  ViewTest() {
+    dialog_.Open();
+    rows_.AddAll({u"ant", u"bee", u"cat", u"cow"});
+    Settle();
+  }
+  ~ViewTest() override { dialog_.EndDialog(ui::kCancel); }
+
+  template <class Widget = QWidget>
+  Widget& Shown(int id, const void* model = nullptr) {
+    return *host_.WindowOf(model ? model : &dialog_)->findChild<Widget*>(QString::number(id));
+  }
+
+  Stage stage_;
+  NotingHost host_;
+  const ui::Resources resources_{kFiles};
+  ui::Dialog dialog_{10, resources_};
+  ui::List<std::u16string> rows_{dialog_, 16, {.text = [](const std::u16string& row, int) { return row; }}};
+};
+
+TEST_F(ViewTest, TypingGoesOnAtTheCaretAndEndsAtTheLimit) {
+  auto& name = Shown<QLineEdit>(11);
+  name.setFocus();
+  Type(name, "ad");
+  Press(name, Qt::Key_Left);
+  Type(name, "bcxyz");
+  EXPECT_EQ(dialog_.Edit(11).text(), u"abcxd");
+  EXPECT_EQ(dialog_.Edit(11).selection().first, 4U);
+
+  dialog_.Edit(11).SetText(u"stored and too long");
+  EXPECT_EQ(name.text(), "stored and too long");
+  dialog_.Edit(11).SelectAll();
+  EXPECT_EQ(name.selectedText(), name.text());
+}
+
+TEST_F(ViewTest, ASpinShowsOnlyWhatTheModelHasTaken) {
+  Shown(12).setFocus();
+  Type(Shown(12), "2x9");
+  EXPECT_EQ(Shown(12).property("text"), "29");
+  for (int i = 0; i < 3; ++i) Press(Shown(12), Qt::Key_Up);
+  EXPECT_EQ(dialog_.Edit(12).text(), u"30");
+  EXPECT_EQ(Shown(12).property("text"), "30");
+}
+
+TEST_F(ViewTest, LinesEndInCrLfAndATextIsNotChangedByBeingShown) {
+  auto& text = Shown<QPlainTextEdit>(13);
+  dialog_.Edit(13).SetText(u"a\u00A0b\nc\r\nd");
+  text.moveCursor(QTextCursor::End);
+  EXPECT_EQ(dialog_.Edit(13).text(), u"a\u00A0b\nc\r\nd");
+
+  Press(text, Qt::Key_Return);
+  Type(text, "e");
+  Press(text, Qt::Key_Left);
+  dialog_.Edit(13).ReplaceSelection(u"[]");
+  EXPECT_EQ(dialog_.Edit(13).text(), u"a\u00A0b\r\nc\r\nd\r\n[]e");
+  EXPECT_EQ(text.toPlainText(), "a b\nc\nd\n[]e");
+}
+
+TEST_F(ViewTest, OneRadioButtonStaysChosen) {
+  for (const int id : {14, 15, 15}) Shown<QAbstractButton>(id).click();
+  EXPECT_FALSE(Shown<QAbstractButton>(14).isChecked());
+  EXPECT_TRUE(Shown<QAbstractButton>(15).isChecked());
+  EXPECT_TRUE(dialog_.Button(15).checked());
+}
+
+TEST_F(ViewTest, AListIsWorkedByKeysAndFollowsItsModel) {
+  auto& table = Shown<QTableView>(16);
+  Type(table, "co");
+  Press(table, Qt::Key_Space);
+  EXPECT_TRUE(rows_.ticked(3));
+  Press(table, Qt::Key_Up, Qt::ShiftModifier);
+  EXPECT_THAT(rows_.selection(), ElementsAre(2, 3));
+
+  rows_.Sort({0, ui::Direction::kDescending});
+  EXPECT_EQ(table.model()->index(0, 0).data(), "cow");
+  EXPECT_TRUE(table.selectionModel()->isRowSelected(0));
+  EXPECT_FALSE(table.selectionModel()->isRowSelected(3));
+  rows_.RemoveSelected();
+  EXPECT_EQ(table.model()->rowCount(), 2);
+}
+
+TEST_F(ViewTest, ABlockOfHoursIsSwitchedByKeys) {
+  Press(Shown(17), Qt::Key_Right);
+  for (const int key : {Qt::Key_Right, Qt::Key_Down}) Press(Shown(17), key, Qt::ShiftModifier);
+  Press(Shown(17), Qt::Key_Space);
+  EXPECT_EQ(dialog_.Week(17).hours(), ui::WeekControl::Hours(0b110UL << 24 | 0b110));
+}
+
+TEST_F(ViewTest, ThePreviewLoadsNoFile) {
+  const QString file = ToQt(stage_.folder()) + "/red.png";
+  QImage red(200, 200, QImage::Format_RGB32);
+  red.fill(Qt::red);
+  ASSERT_TRUE(red.save(file));
+  dialog_.Html(18).SetHtml(QString("<img src='%1'><img src='file://%1'>").arg(file).toStdU16String());
+  const QImage picture = Shown(18).grab().toImage();
+  for (int x = 0; x < picture.width(); ++x) ASSERT_NE(picture.pixelColor(x, 14), Qt::red);
+}
+
+TEST_F(ViewTest, WhatAHandlerThrowsIsShown) {
+  dialog_.On(ui::Event::kClicked, {14}, [] { throw std::runtime_error("no such luck"); });
+  Shown<QAbstractButton>(14).click();
+  EXPECT_THAT(host_.boxes, ElementsAre(u"That could not be done: no such luck"));
+}
+
+TEST_F(ViewTest, AWaitKeepsThePersonOutAndServesAWorker) {
+  ui::Loop::Await([this] {
+    ui::Loop::Send([this] {
+      Type(Shown(11), "no");
+      host_.WindowOf(&dialog_)->close();
+    });
+  });
+  ASSERT_TRUE(dialog_.is_open());
+  Type(Shown(11), "yes");
+  EXPECT_EQ(dialog_.Edit(11).text(), u"yes");
+}
+
+TEST_F(ViewTest, TheTabOfAPageThatRefusesStaysInFront) {
+  struct Stubborn : ui::Page {
+    using Page::Page;
+    bool OnKillActive() override { return !Edit(21).text().empty(); }
+  } first(20, resources_);
+  ui::Page second(30, resources_);
+  ui::Sheet sheet(u"Sheet", {&first, &second});
+  sheet.Open();
+  QTabBar& tabs = *host_.WindowOf(&sheet)->findChild<QTabBar*>();
+  tabs.setCurrentIndex(1);
+  EXPECT_EQ(tabs.currentIndex(), 0);
+
+  Type(Shown(21, &sheet), "a");
+  tabs.setCurrentIndex(1);
+  EXPECT_FALSE(Shown(21, &sheet).isVisible());
+  Press(Shown(31, &sheet), Qt::Key_Return);
+  EXPECT_FALSE(sheet.is_open());
+}
+
+}  // namespace
+}  // namespace view

@@ -4,11 +4,16 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
+#include "platform/system/layout.h"
 #include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/system/registry.h"
+#include "platform/text/convert.h"
 #include "platform/text/format.h"
 
 namespace {
@@ -28,6 +33,17 @@ std::string Check(const std::string& path, int access_needed) {
   return text::Format("this account may not use %s, which belongs to %s", path, OwnerOf(path));
 }
 
+// Its settings would have it write into the old place.
+std::string CheckPlace() {
+  sys::RegKey product;
+  product.Open(sys::RegRoot::kLocalMachine, sys::ProductKey());
+  const std::string named = text::ToUtf8(product.Text(u"Path").value_or(u""));
+  std::error_code missing;
+  if (named.empty() || std::filesystem::equivalent(named, sys::InstallationFolder(), missing)) return "";
+  return text::Format("this installation was made in %s. To use it here, run %s", named,
+                      sys::JoinPath(sys::ProgramFolder(), "quillon-setup"));
+}
+
 }  // namespace
 
 std::string FindUnusableFile() {
@@ -43,5 +59,5 @@ std::string FindUnusableFile() {
     if (log.is_folder) continue;
     if (std::string fault = Check(sys::JoinPath(sys::LogFolder(), log.name), kFile); !fault.empty()) return fault;
   }
-  return "";
+  return CheckPlace();
 }

@@ -10,6 +10,7 @@
 #include "platform/system/guid.h"
 #include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
+#include "platform/system/layout.h"
 #include "platform/system/loader.h"
 #include "platform/system/path.h"
 #include "platform/system/registry.h"
@@ -46,6 +47,7 @@ void Identify() {
   sys::RegKey product;
   CheckRegistry(product.Create(sys::RegRoot::kLocalMachine, text::FromUtf8(kProductKey)));
   CheckRegistry(product.SetNumber(u"Build", kBuild));
+  CheckRegistry(product.SetText(u"Programs", text::FromUtf8(sys::ProgramFolder())));  // for a later move
   if (!product.Text(u"ID")) CheckRegistry(product.SetText(u"ID", sys::GuidText(sys::NewGuid())));
 }
 
@@ -129,6 +131,7 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
   for (const std::string& part : {sys::LogFolder(), sys::TempFolder(), sys::RunFolder()}) MakeFolder(part);
   for (const char* part : {"Data", "listsvc", "listsvc/Incoming"}) MakeFolder(sys::JoinPath(folder, part));
   NameProductKey(folder);
+  Relocate(text::FromUtf8(kProductKey));
 
   std::map<std::string_view, std::vector<Seed>> databases;
   for (const Seed& seed : seeds) {
@@ -152,11 +155,11 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
       if (seed.file.ends_with(".registry")) AddRegistryValues(seed, folder);
     }
     Identify();
-    RegisterClasses(folder);
+    RegisterClasses(sys::ProgramFolder());
     BindSinks(text::FromUtf8(kProductKey));
   });
   CheckRegistry(result);
-  RegisterPrograms(folder);
+  RegisterPrograms(sys::ProgramFolder());
 }
 
 void Refresh() {

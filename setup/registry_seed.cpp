@@ -2,6 +2,7 @@
 #include <charconv>
 
 #include "platform/system/error.h"
+#include "platform/system/layout.h"
 #include "platform/system/registry.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
@@ -48,8 +49,8 @@ std::optional<AddedValue> AddValue(const sys::RegKey& key, std::string_view line
   const bool is_new = error == ERROR_FILE_NOT_FOUND;
   if (is_new || existing == Existing::kReplace) {
     const std::string_view quoted = is_text ? value.substr(1, value.size() - 2) : "";
-    error = number ? key.SetNumber(wide_name, *number)
-                   : key.SetText(wide_name, text::FromUtf8(ReplaceAll(quoted, kFolder, folder)));
+    const std::string placed = ReplaceAll(ReplaceAll(quoted, kFolder, folder), kPrograms, sys::ProgramFolder());
+    error = number ? key.SetNumber(wide_name, *number) : key.SetText(wide_name, text::FromUtf8(placed));
   }
   Check(error, name);
   return AddedValue{name, is_new};

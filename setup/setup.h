@@ -1,7 +1,7 @@
 // Making an installation, or adding to one what it lacks: what is there stays as it is.
 //
 // What an installation starts with stands in the seeds, the text files of this folder. In all of them {folder} is the
-// installation's place.
+// installation's place, and in the registry's {programs} is that of its programs.
 //
 //   *.registry    keys below HKEY_LOCAL_MACHINE in brackets, each followed by its values: name = "text", name = 1.
 //                 A line that begins with # is a comment. Keys below HKEY_CLASSES_ROOT are written with that name.
@@ -35,6 +35,10 @@ std::span<const Seed> AllSeeds();
 // The process works in the installation from then on. The folder is made if only it is missing.
 void Install(const std::string& folder, std::span<const Seed> seeds);
 
+// Where the installation's folder is not the one that its registry names, paths inside that one come to lie inside
+// this.
+void Relocate(const std::u16string& product_key);
+
 // The values of a file in the form of the *.registry seeds take the place of the installation's, all or none.
 // Returns those that it did not have, as KEY\name.
 std::vector<std::string> ChangeSettings(const std::string& file);
@@ -55,6 +59,6 @@ void BindSinks(const std::u16string& product_key);
 void AddTables(const std::string& database, std::span<const Seed> seeds, const std::string& folder);
 
 std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to);
-constexpr std::string_view kFolder = "{folder}";
+constexpr std::string_view kFolder = "{folder}", kPrograms = "{programs}";
 
 }  // namespace setup

@@ -107,8 +107,8 @@ TEST_F(SetupTest, GivesEachTestAnInstallationWithItsOwnPaths) {
 
 TEST_F(SetupTest, BindsASinkOnceItsEngineHasAModule) {
   std::filesystem::create_directory(folder_);
-  for (const std::string library : {"submitsink.so", "outsink.so", "datasink.so"}) {
-    std::filesystem::create_symlink(sys::JoinPath(around_.folder(), library), sys::JoinPath(folder_, library));
+  for (const auto& entry : std::filesystem::directory_iterator(around_.folder())) {
+    if (entry.path().extension() == ".so") std::filesystem::create_symlink(entry, folder_ / entry.path().filename());
   }
   const std::string engines =
       "[SOFTWARE\\Orvel\\QL15\\Engines]\n1 = \"In\"\n2 = \"Out\"\n5 = \"Data\"\n"

@@ -10,6 +10,7 @@
 #include "platform/system/clock.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
+#include "platform/system/layout.h"
 #include "platform/system/path.h"
 
 namespace util {
@@ -27,7 +28,7 @@ bool IsRealFolder(const sys::FoundFile& entry) {
 
 void DeleteContent(const std::string& folder) {
   // Nothing can be deleted from a folder that is read-only.
-  chmod(folder.c_str(), 0700);
+  if (access(folder.c_str(), R_OK | W_OK | X_OK) != 0) chmod(folder.c_str(), sys::ModeOfNewFile(0700));
   for (const sys::FoundFile& entry : sys::FindFiles(folder, "*").value_or(std::vector<sys::FoundFile>())) {
     const std::string path = sys::JoinPath(folder, entry.name);
     if (IsRealFolder(entry)) {

@@ -1,6 +1,7 @@
 #include "common/util/path.h"
 
 #include "platform/system/installation.h"
+#include "platform/system/path.h"
 
 namespace util {
 namespace {
@@ -8,7 +9,8 @@ namespace {
 template <class Char>
 int SiblingPath(const Char* file_name, const Char* extension, std::basic_string<Char>& path, const TextArg& module) {
   std::basic_string<Char> sibling;
-  TextOut(&sibling).SetNative(module.empty() ? sys::ProgramPath() : sys::ModulePath(module.Native()));
+  const std::string file = module.empty() ? sys::ProgramPath() : sys::ModulePath(module.Native());
+  TextOut(&sibling).SetNative(sys::JoinPath(sys::InstallationFolder(), sys::FileNameOf(file)));
   if (!HlpReplacePathParts(sibling, file_name, extension)) return 0;
   path = std::move(sibling);
   return 1;

@@ -35,7 +35,10 @@ std::string PickupFolder() {
 bool MakePickupFolder() {
   const std::string folder = PickupFolder();
   if (sys::FolderExists(folder)) return true;
-  return sys::MakeLastingFolder(folder) && (chmod(folder.c_str(), 0770) == 0 || sys::FailWithErrno(folder));
+  struct stat made;
+  if (!sys::MakeLastingFolder(folder)) return false;
+  return (stat(folder.c_str(), &made) == 0 && chmod(folder.c_str(), made.st_mode | S_IRWXG) == 0) ||
+         sys::FailWithErrno(folder);
 }
 
 std::string BadMailFolder() {

@@ -9,6 +9,7 @@
 #include <cerrno>
 
 #include "platform/system/error.h"
+#include "platform/system/layout.h"
 
 namespace sys {
 namespace {
@@ -89,10 +90,12 @@ bool File::Open(const std::string& path, const OpenOptions& options) {
     SetLastError(ERROR_INVALID_PARAMETER);
     return false;
   }
+  const int flags = OpenFlags(options);
+  const DWORD mode = flags & O_CREAT ? ModeOfNewFile(options.mode) : 0;
   File file;
   do {
     file.Close();
-    file.descriptor_ = TEMP_FAILURE_RETRY(open(path.c_str(), OpenFlags(options), options.mode));
+    file.descriptor_ = TEMP_FAILURE_RETRY(open(path.c_str(), flags, mode));
     if (!file.is_open() || !Lock(file.descriptor_, options.share)) return FailWithErrno(path);
     // Somebody may have removed or replaced the file before it was locked: what lies at the path then counts.
   } while (!IsNameOf(path, file.descriptor_));

@@ -8,6 +8,7 @@
 #include "platform/system/clock.h"
 #include "platform/system/error.h"
 #include "platform/system/file.h"
+#include "platform/system/layout.h"
 
 namespace sys {
 namespace {
@@ -64,7 +65,7 @@ bool DeleteFile(const std::string& path) {
 }
 
 bool MakeFolder(const std::string& path) {
-  if (mkdir(path.c_str(), 0700) == 0) return true;
+  if (mkdir(path.c_str(), ModeOfNewFile(0700)) == 0) return true;
   FailWithErrno(path);
   if (errno == EEXIST) SetLastError(ERROR_ALREADY_EXISTS);
   return false;

@@ -1,11 +1,14 @@
 #include "platform/system/installation.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <climits>
 #include <cstdlib>
 #include <filesystem>
 
+#include "platform/system/file.h"
+#include "platform/system/layout.h"
 #include "platform/system/path.h"
 #include "platform/text/compare.h"
 
@@ -13,10 +16,13 @@ namespace sys {
 namespace {
 
 constexpr char kHomeVariable[] = "QUILLON_HOME";
+constexpr char kData[] = "data", kPrograms[] = "programs";
 
 struct State {
   std::mutex lock;
   std::string folder;  // empty until it is asked for
+  std::string programs;
+  bool is_shared = false;
 };
 
 // Never destroyed: logs and registry still ask while the process ends.
@@ -42,16 +48,44 @@ std::string Absolute(const std::string& folder) {
   return path;
 }
 
-}  // namespace
+// The folder `other` beside one that is named `name`, or else that folder itself.
+std::string Beside(const std::string& folder, std::string_view name, std::string_view other) {
+  const std::string sibling = JoinPath(FolderOf(folder), other);
+  return FileNameOf(folder) == name && FolderExists(sibling) ? sibling : folder;
+}
 
-std::string InstallationFolder() {
+void Enter(State& state, std::string folder) {
+  struct stat status = {};
+  state.is_shared =
+      stat(folder.c_str(), &status) == 0 && (status.st_mode & (S_ISGID | S_IRWXG | S_IRWXO)) == (S_ISGID | S_IRWXG);
+  if (state.is_shared) umask(S_IRWXO);
+  state.programs = Beside(folder, kData, kPrograms);
+  state.folder = std::move(folder);
+}
+
+template <class Value>
+Value Known(Value State::*member) {
   State& state = TheState();
   std::lock_guard guard(state.lock);
   if (state.folder.empty()) {
     const char* home = std::getenv(kHomeVariable);
-    state.folder = home && *home ? Absolute(home) : FolderOf(ProgramFile());
+    Enter(state, home && *home ? Absolute(home) : Beside(FolderOf(ProgramFile()), kPrograms, kData));
   }
-  return state.folder;
+  return state.*member;
+}
+
+}  // namespace
+
+std::string InstallationFolder() {
+  return Known(&State::folder);
+}
+
+std::string ProgramFolder() {
+  return Known(&State::programs);
+}
+
+DWORD ModeOfNewFile(DWORD mode) {
+  return Known(&State::is_shared) ? mode | (mode & S_IRWXU) >> 3 : mode;
 }
 
 void SetInstallationFolder(const std::string& folder) {
@@ -61,7 +95,7 @@ void SetInstallationFolder(const std::string& folder) {
     state.folder.clear();
     unsetenv(kHomeVariable);
   } else {
-    state.folder = Absolute(folder);
+    Enter(state, Absolute(folder));
     setenv(kHomeVariable, state.folder.c_str(), 1);
   }
 }
@@ -85,13 +119,13 @@ std::string ModulePath(std::string_view library) {
       text::EqualNoCaseAscii(library.substr(library.size() - kOldEnding.size()), kOldEnding)) {
     library.remove_suffix(kOldEnding.size());
   }
-  std::string path = JoinPath(InstallationFolder(), library);
+  std::string path = JoinPath(ProgramFolder(), library);
   if (!path.ends_with(kEnding)) path += kEnding;
   return path;
 }
 
 std::string ProgramPath() {
-  return JoinPath(InstallationFolder(), FileNameOf(ProgramFile()));
+  return JoinPath(ProgramFolder(), FileNameOf(ProgramFile()));
 }
 
 }  // namespace sys

@@ -16,8 +16,9 @@ namespace {
 
 // Settings written on another system may spell a library's name in another case than its file.
 std::string FileOf(std::string_view library) {
-  std::string path = ModulePath(library);
-  if (library.starts_with('/')) path = JoinPath(FolderOf(library), FileNameOf(path));
+  std::string path = ModulePath(library.starts_with('/') ? FileNameOf(library) : library);
+  if (library.starts_with('/') && FolderOf(library) != InstallationFolder())
+    path = JoinPath(FolderOf(library), FileNameOf(path));
   if (FileExists(path)) return path;
   const auto found = FindFiles(FolderOf(path), FileNameOf(path));
   return found && !found->empty() ? JoinPath(FolderOf(path), found->front().name) : path;

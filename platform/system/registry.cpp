@@ -15,6 +15,7 @@
 
 #include "platform/system/error.h"
 #include "platform/system/installation.h"
+#include "platform/system/layout.h"
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
 #include "platform/system/sqlite.h"
@@ -137,7 +138,7 @@ enum class Access { kRead, kWrite };
 // Null when there is no registry yet; writing makes one.
 std::unique_ptr<Connection> Connect(const std::string& file, Access access) {
   if (access == Access::kWrite) {
-    const int descriptor = open(file.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600);
+    const int descriptor = open(file.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, ModeOfNewFile(0600));
     if (descriptor >= 0) close(descriptor);
   } else if (::access(file.c_str(), F_OK) != 0 && errno == ENOENT) {
     return nullptr;

@@ -1,0 +1,128 @@
+#!/usr/bin/env bash
+# ./quillon install: puts the programs of a build into a folder of their own, and makes an installation beside them or
+# brings the one that is there up to date. As root it adds an account, a group and a systemd unit.
+#
+#   FOLDER/quillon   the command      FOLDER/programs/   what only root may change      FOLDER/data/   mail and settings
+set -euo pipefail
+build=$1
+shift
+checkout=$(dirname "$(dirname "$(readlink -f "$0")")")
+
+fail() {
+  echo "quillon install: $1" >&2
+  exit 1
+}
+
+has_account() {
+  [ -g "$data" ] && [ "$(stat -c %U "$data")" = "$(stat -c %G "$data")" ] && [ "$(stat -c %u "$data")" != 0 ]
+}
+
+read_arguments() {
+  folder='' account=''
+  local plain=''
+  while [ $# != 0 ]; do
+    case $1 in
+      --no-account) plain=yes ;;
+      --account) account=${2-} && [ -n "$account" ] && shift || fail "--account needs a name" ;;
+      -*) fail "there is no option $1" ;;
+      *) [ -z "$folder" ] && folder=$(realpath -m -- "$1") || fail "name one folder" ;;
+    esac
+    shift
+  done
+  [ -n "$folder" ] || fail "name the folder: ./quillon install [--account NAME | --no-account] FOLDER"
+  [[ $folder =~ ^[[:alnum:]/._+\ -]+$ ]] || fail "the folder's path may hold letters, digits, blanks and . _ + - only"
+  data=$folder/data programs=$folder/programs
+
+  # An installation that has an account keeps it.
+  if has_account; then
+    [ -z "$plain" ] && [ "${account:=$(stat -c %U "$data")}" = "$(stat -c %U "$data")" ] ||
+      fail "$folder belongs to the account $(stat -c %U "$data")"
+  elif [ "$(id -u)" = 0 ] && [ -z "$plain" ]; then
+    : "${account:=quillon}"
+  fi
+  [ -z "$account" ] || [ "$(id -u)" = 0 ] || fail "only root can install for the account $account"
+  [[ $account =~ ^([a-z][a-z0-9_-]*)?$ ]] && [ "$account" != root ] || fail "$account is no name for the account"
+  unit=/etc/systemd/system/$account.service
+}
+
+check_folder() {
+  [ "$folder" != "$(realpath "$build/installation")" ] || fail "$folder is the build's own installation; copy it first"
+  if [ -e "$folder" ] && [ ! -f "$programs/.installed" ] && [ ! -f "$folder/registry.db" ]; then
+    [ -d "$folder" ] && [ -z "$(ls -A "$folder")" ] || fail "$folder holds something else than an installation"
+  fi
+  local running
+  running=$(find /proc/[0-9]*/exe -maxdepth 0 -lname "$folder/*" -printf '%l\n' 2>/dev/null | sort -u | xargs -d '\n') || true
+  [ -z "$running" ] || fail "stop what still runs in $folder: $running"
+  [ -n "$account" ] || return 0
+  # The unit of an installation that was moved leads nowhere, and may be replaced.
+  local other
+  other=$(sed -n 's|^ExecStart="\(.*\)"$|\1|p' "$unit" 2>/dev/null) || return 0
+  [ "$other" = "$programs/quillon-serve" ] || { [ -n "$other" ] && [ ! -e "$other" ]; } ||
+    fail "$unit belongs to something else; choose another name with --account"
+}
+
+add_account() {
+  id "$account" &>/dev/null ||
+    useradd --system --user-group --no-create-home --home-dir /nonexistent --shell /usr/sbin/nologin "$account"
+  [ "$(id -gn "$account")" = "$account" ] || fail "the account $account is there, but has no group of its own"
+  as_account test -x "$(dirname "$folder")" || fail "the account $account can't reach $(dirname "$folder")"
+}
+
+as_account() {
+  if [ -z "$account" ]; then "$@"; else setpriv --reuid "$account" --regid "$account" --clear-groups "$@"; fi
+}
+
+# A copy of a build's installation has programs and data in one folder. The registry goes last, for it marks such a one.
+move_data_apart() {
+  [ -f "$folder/registry.db" ] || return 0
+  local entry
+  for entry in "$folder"/* "$folder"/.[!.]*; do
+    case ${entry##*/} in data | programs | quillon | registry.db) continue ;; esac
+    [ -e "$entry" ] || continue
+    if grep -qxF -- "${entry##*/}" "$build/deliverables.txt"; then rm "$entry"; else mv "$entry" "$data/"; fi
+  done
+  mv "$folder/registry.db" "$data/"
+}
+
+# The new programs take the place of all the old ones.
+copy_programs() {
+  rm -rf "$programs.new"
+  mkdir "$programs.new"
+  (cd "$build/installation" && xargs -a "$build/deliverables.txt" install -m 755 -t "$programs.new")
+  touch "$programs.new/.installed"
+  sync -f "$programs.new"
+  find "$programs" -mindepth 1 ! -name .installed -delete
+  mv -f "$programs.new"/* "$programs/"
+  rm -r "$programs.new"
+  install -m 755 "$checkout/quillon" "$folder/quillon"
+}
+
+give_data_to_account() {
+  chown root:root "$folder" "$programs"
+  chmod 755 "$folder"
+  ! has_account || return 0
+  chown -hR "$account:$account" "$data"
+  as_account chmod -R g=u,o= "$data"
+  as_account find "$data" -depth -type d -exec chmod g+s {} +
+}
+
+write_unit() {
+  sed "s|@ACCOUNT@|$account|g; s|@FOLDER@|$folder|g" "$checkout/setup/quillon.service" >"$unit"
+  echo "To start it now and with the machine:     systemctl daemon-reload && systemctl enable --now $account"
+  echo "To let somebody administer it:            usermod --append --groups $account NAME"
+}
+
+read_arguments "$@"
+check_folder
+umask 022
+mkdir -p "$(dirname "$folder")"
+[ -z "$account" ] || add_account
+mkdir -p "$programs"
+touch "$programs/.installed"
+[ -d "$data" ] || mkdir -m 700 "$data"
+move_data_apart
+copy_programs
+[ -z "$account" ] || give_data_to_account
+(cd / && as_account env -u QUILLON_HOME "$programs/quillon-setup")
+echo "Quillon is installed in $folder. Its commands:   $folder/quillon"
+[ -z "$account" ] || write_unit

@@ -1,0 +1,80 @@
+#!/usr/bin/env bash
+# ./quillon install, without account and unit: install_test.sh BUILD_FOLDER
+set -euo pipefail
+build=$1
+checkout=$(dirname "$(dirname "$(readlink -f "$0")")")
+work=$(realpath "$(mktemp -d)")
+server=''
+trap '[ -z "$server" ] || stop; rm -rf "$work"' EXIT
+trap 'echo "Failed in line $LINENO: $BASH_COMMAND"; cat "$work"/output' ERR
+set -o errtrace
+unset QUILLON_HOME
+cd "$work"
+
+install() { "$checkout/setup/install.sh" "$build" --no-account "$@"; }
+says() { grep -qF -- "$1" <<<"$("${@:2}" 2>&1 || true)"; }
+soon() {
+  for _ in {1..1200}; do "$@" && return || sleep 0.05; done
+  "$@"
+}
+is_quiet() { [ -z "$(find /proc/[0-9]*/exe -maxdepth 0 -lname "$work/*" 2>/dev/null)" ]; }
+start() {
+  : >output
+  "$@" >>output 2>&1 &
+  server=$!
+  soon grep -q 'Ctrl-C ends' output
+}
+stop() {
+  kill "$server" && wait "$server"
+  server=''
+  soon is_quiet
+}
+send() {
+  printf 'From: %s\r\nTo: %s\r\nSubject: %s\r\n\r\nHello.\r\n' "$1" "$2" "$3" >mail.eml
+  curl -sS "smtp://$(sed -n 's/^Quillon listens at \([^,]*\),.*/\1/p' output)" --mail-from "$1" --mail-rcpt "$2" -T mail.eml
+  soon grep -q "$4" output
+}
+
+mkdir other && touch other/letter output
+says "holds something else" install other
+[ "$(ls other)" = letter ]
+
+# Like that of a build: programs and data in one folder, with mail in its quarantine and its queue.
+mkdir old
+(cd "$build/installation" && xargs -a "$build/deliverables.txt" cp -t "$work/old")
+old/quillon-setup
+printf '%s\n' '[SOFTWARE\Orvel\QL15\Smtp]' 'Listen = "127.0.0.1:0"' 'NextHop = "smtp://127.0.0.1:1"' >my.registry
+old/quillon-setup --set my.registry
+sqlite3 old/config.mdb "INSERT INTO antispam2_blacklist (entry, type) VALUES ('*@example.net', 5);
+  UPDATE actions SET actionsflag = 2048; UPDATE DOMAIN_LIST SET description = 'Not $work/older'"
+start old/quillon-serve
+send eve@example.net bob@localhost Kept quarantine
+send bob@localhost far@example.org Waiting 'the next attempt'
+says "stop what still runs" install old
+stop
+
+install old
+[ "$(ls old | xargs)" = "data programs quillon" ]
+says "$build" ldd old/programs/* && false
+says Kept old/quillon quarantine
+grep -rq 'Subject: Waiting' old/data/queue
+
+# A copy stays out of the original, and out of use until it has been told its place.
+cp -a old "new place"
+says "was made in $work/old/data" "new place/quillon" serve
+"new place/quillon" setup
+says "Not $work/older" sqlite3 "new place/data/config.mdb" 'SELECT description FROM DOMAIN_LIST'
+mv old away
+install "new place"
+
+# What is made in an installation that a group shares stays usable for all of it.
+chmod -R g=u,o= "new place/data"
+chmod g+s "new place/data"
+umask 077
+start "new place/quillon" serve
+send eve@example.net bob@localhost Second quarantine
+send ann@example.org bob@localhost Good 'delivered to bob@localhost'
+stop
+[ "$("new place/quillon" quarantine | grep -c eve@example.net)" = 2 ]
+[ -z "$(find "new place/data" ! -perm -g=rw -o -perm /o=rwx | tee -a output)" ]
+[ ! -e old ]

@@ -34,12 +34,15 @@ std::string Sha256(std::string_view content) {
 std::vector<IndexEntry> ParseIndex(std::string_view index) {
   std::vector<IndexEntry> entries;
   for (int line = 1; !index.empty(); ++line) {
+    const auto refuse = [&](const char* reason) {
+      throw Failure(kNotRetrieved, text::Format("The index, line %d: %s", line, reason));
+    };
     const auto words = Split(TakeUntil(&index, "\n"), kBlanks);
     if (words.empty()) continue;
     const std::optional<int> size = words.size() == 4 ? NumberIn(words[2], 1, kLargestRuleFile) : std::nullopt;
-    if (!size) RefuseLine("The index", line, "this is not a name, a version, a size of at most 16 MB and a hash");
-    if (!NumberOfRuleFile(words[0])) RefuseLine("The index", line, "the name is not a rule file's");
-    if (std::ranges::count(entries, words[0], &IndexEntry::name)) RefuseLine("The index", line, "the name comes twice");
+    if (!size) refuse("this is not a name, a version, a size of at most 16 MB and a hash");
+    if (!NumberOfRuleFile(words[0])) refuse("the name is not a rule file's");
+    if (std::ranges::count(entries, words[0], &IndexEntry::name)) refuse("the name comes twice");
     entries.push_back({std::string(words[0]), std::string(words[1]), size_t(*size), text::ToLowerAscii(words[3])});
   }
   if (entries.empty()) throw Failure(kNotRetrieved, "The index is empty");
@@ -132,5 +135,6 @@ void Retrieval::PutInPlace() {
 int Mailshell::retrieveRules(std::string_view folder, sys::Waitable* abort) {
   using namespace scoring;
   const int status = engine_->Guard("retrieveRules", [&] { return Retrieval(*engine_, folder, abort).Run(); });
-  return status == kSuccess || status == kUpToDate || status == kNetworkError ? status : kNotRetrieved;
+  const bool is_told = status == kSuccess || status == kUpToDate || status == kNetworkError || status == kBadRules;
+  return is_told ? status : kNotRetrieved;
 }

@@ -75,7 +75,7 @@ TEST_F(RetrievalTest, ABadUpdateChangesNoFile) {
   for (const auto& [reason, spoil] : cases) {
     server_.PublishRules("sc2.rules", kSecond);
     spoil();
-    EXPECT_EQ(Retrieve(), kNotRetrieved) << reason;
+    EXPECT_EQ(Retrieve(), std::string_view(reason).starts_with("sc2.rules") ? kBadRules : kNotRetrieved) << reason;
     EXPECT_THAT(log.NewText(), HasSubstr(reason));
     EXPECT_THAT(FilesIn(folder_), ElementsAre(kFirst)) << reason;
   }

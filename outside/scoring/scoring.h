@@ -66,7 +66,8 @@ class Mailshell {
   int getRuleVersion(int number, char* buffer) const;
 
   // Brings the folder's rule files up to date from the address "livefeed": all of them or none. The result is kSuccess,
-  // kUpToDate, kNetworkError or kNotRetrieved, which is also that of a call ended by a signal of `abort`.
+  // kUpToDate, kNetworkError, kBadRules for files that have come whole and do not load, or kNotRetrieved, which is also
+  // that of a call ended by a signal of `abort`.
   int retrieveRules(std::string_view folder, sys::Waitable* abort = nullptr);
 
   int getReputeIP(std::string_view address, unsigned* score) const;

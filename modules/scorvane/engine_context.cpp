@@ -89,7 +89,7 @@ HRESULT MailshellContext::ScorvaneInitJob() {
     Init();
     DumpEngineConf(log_, engine().get());
     // The signal for an update is lost when it comes while no module runs.
-    if (engine() && OffersOtherRules(profile_.local_path(), *engine())) MergeAndReload();
+    if (engine() && OffersOtherRules(profile_.row().local_path, *engine())) MergeAndReload();
   });
   log_.WriteInfoF(u"Setting Initialization Complete Event to [Set]");
   init_complete_.Set();
@@ -129,8 +129,9 @@ void MailshellContext::LoadUpdates() {
 
 void MailshellContext::MergeAndReload() {
   std::optional<Merge> merge(std::in_place, log_, data_path_);
-  if (merge->MergeUpdates(profile_.local_path(), engine().get())) {
-    const bool is_loaded = ReloadEngine();
+  const Merge::Result merged = merge->MergeUpdates(profile_.row().local_path, engine().get());
+  if (merged != Merge::kNothingToLoad) {
+    const bool is_loaded = merged == Merge::kMerged && ReloadEngine();
     if (is_loaded) merge->Keep();
     merge.reset();
     for (MailshellContext* other : TheContexts().all) {
@@ -171,10 +172,7 @@ void MailshellContext::Record(bool is_loaded) {
 std::shared_ptr<Mailshell> MailshellContext::CreateEngine() const {
   log_.WriteInfoF(u"Mailshell Data Path [%S]", data_path_);
   auto created = std::make_shared<Mailshell>(data_path_);
-  char version[65] = "";
-  size_t length = sizeof version;
-  created->getVersion(version, &length);
-  log_.WriteInfoF(u"SDK engine version [%S][ptr: 0x%X]", version, created.get());
+  log_.WriteInfoF(u"SDK engine version [%S][ptr: 0x%X]", EngineVersion(*created), created.get());
   return created;
 }
 

@@ -51,10 +51,10 @@ Merge::~Merge() {
   }
 }
 
-bool Merge::MergeUpdates(const std::string& update_folder, const Mailshell* engine) {
+Merge::Result Merge::MergeUpdates(const std::string& update_folder, const Mailshell* engine) {
   if (update_folder.empty()) {
     log_.WriteErrorF(u"Supplied updates location is either null or empty");
-    return false;
+    return kNothingToLoad;
   }
   log_.WriteInfoF(u"Starting merge of updates from AUTEMP to CORE");
   log_.WriteInfoF(u"Context file in use: %S", sys::JoinPath(update_folder, kUpdateContextFile));
@@ -62,16 +62,16 @@ bool Merge::MergeUpdates(const std::string& update_folder, const Mailshell* engi
 
   const auto files = sys::FindFiles(update_folder, "sc*");
   if (!files) log_.WriteInfoF(u"[MailshellContext::MergeUpdates] Failed to find&copy all files from temp path");
-  if (!files || files->empty()) return false;
+  if (!files || files->empty()) return kNothingToLoad;
   for (const sys::FoundFile& file : *files) {
     const char16_t* const database = DatabaseOf(file.name);
     if (database) log_.WriteInfoF(u"Copying \"%s\"", database);
-    if (file.size > 0 && (database || changed.contains(RuleFileNumber(file.name))))
-      CopyUpdateFile(update_folder, file.name);
+    const bool is_wanted = file.size > 0 && (database || changed.contains(RuleFileNumber(file.name)));
+    if (is_wanted && !CopyUpdateFile(update_folder, file.name)) return kCopyFailed;
   }
   log_.WriteInfoF(u"merge successful...");
   log_.WriteInfoF(u"--- end merge ------");
-  return true;
+  return kMerged;
 }
 
 std::set<int> Merge::ChangedRuleFiles(const std::string& update_folder, const Mailshell* engine) const {
@@ -86,16 +86,17 @@ std::set<int> Merge::ChangedRuleFiles(const std::string& update_folder, const Ma
   return changed;
 }
 
-void Merge::CopyUpdateFile(const std::string& update_folder, const std::string& name) {
+bool Merge::CopyUpdateFile(const std::string& update_folder, const std::string& name) {
   const std::string target = sys::JoinPath(data_folder_, name);
   std::optional<std::string> former = sys::ReadWholeFile(target);
   const bool can_be_undone = former || !sys::FileExists(target);
   const auto content = can_be_undone ? sys::ReadWholeFile(sys::JoinPath(update_folder, name)) : std::nullopt;
   if (content && sys::MakeLastingFolder(data_folder_) && sys::ReplaceFile(target, *content, sys::kGroupFile)) {
     replaced_.emplace(target, std::move(former));
-  } else {
-    log_.WriteErrorF(u"Failed to copy file %S (err: %d)", name, sys::LastError());
+    return true;
   }
+  log_.WriteErrorF(u"Failed to copy file %S (err: %d)", name, sys::LastError());
+  return false;
 }
 
 }  // namespace scorvane

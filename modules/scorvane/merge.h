@@ -17,20 +17,21 @@ bool OffersOtherRules(const std::string& update_folder, const Mailshell& engine)
 // Unless it is kept, its end puts back what it has replaced: the next start must find rules that load.
 class Merge {
  public:
+  enum Result { kMerged, kNothingToLoad, kCopyFailed };
+
   Merge(const framework::CModuleLogger& log, std::string data_folder)
       : log_(log), data_folder_(std::move(data_folder)) {}
   ~Merge();
   Merge(const Merge&) = delete;
   Merge& operator=(const Merge&) = delete;
 
-  // Copies the rule files whose versions are not the engine's; all of them without an engine. False when the folder has
-  // nothing to load.
-  bool MergeUpdates(const std::string& update_folder, const Mailshell* engine);
+  // Copies the rule files whose versions are not the engine's; all of them without an engine.
+  Result MergeUpdates(const std::string& update_folder, const Mailshell* engine);
   void Keep() { replaced_.clear(); }
 
  private:
   std::set<int> ChangedRuleFiles(const std::string& update_folder, const Mailshell* engine) const;
-  void CopyUpdateFile(const std::string& update_folder, const std::string& name);
+  bool CopyUpdateFile(const std::string& update_folder, const std::string& name);
 
   const framework::CModuleLogger& log_;
   const std::string data_folder_;

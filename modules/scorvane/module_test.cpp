@@ -91,10 +91,10 @@ TEST_F(ScorvaneTest, TheProfileIsNotWrittenWithoutItsLock) {
   AuProfile profile(database);
   ConfigMutex held;
   ASSERT_TRUE(held.Lock());
-  EXPECT_FALSE(std::async(std::launch::async, [&] { return profile.SetCurrentVersion("1"); }).get());
+  std::async(std::launch::async, [&] { profile.SetCurrentVersion("1"); }).get();
   EXPECT_EQ(Profile(u"currentversion"), "0");
   held.Release();
-  EXPECT_TRUE(profile.SetCurrentVersion(""));
+  profile.SetCurrentVersion("");
   EXPECT_EQ(Profile(u"currentversion"), "n/a");
 }
 

@@ -6,6 +6,7 @@
 #include "modules/scorvane/shared/update_context.h"
 #include "outside/scoring/scoring_testing.h"
 #include "platform/testing/files.h"
+#include "platform/testing/full_disk.h"
 
 namespace scorvane {
 namespace {
@@ -75,6 +76,21 @@ TEST_F(ScorvaneUpdateTest, RulesThatDoNotLoadLeaveThoseInUseAlsoForTheNextStart)
     EXPECT_EQ(Profile(u"currentversion"), "first");
     EXPECT_THAT(FilesIn(core_), ElementsAre(kFirstRules));
   }
+}
+
+TEST_F(ScorvaneUpdateTest, AFileThatCannotBeCopiedFailsTheWholeMerge) {
+  const Chain chain;
+  EXPECT_TRUE(chain.Judge({"pills"}));
+  Fetch("sc12.rules", kSecondRules);
+  Fetch("sc13.rules", "third\nWATCHES 90 text watches\n" + std::string(2'000'000, '#'));
+  {
+    const testing_support::FullDisk full(1'500'000);
+    EXPECT_EQ(Signal(), "2");
+  }
+  EXPECT_FALSE(chain.Judge({"loans"}));
+  EXPECT_THAT(FilesIn(core_), ElementsAre(kFirstRules));
+  EXPECT_EQ(Signal(), "0");
+  EXPECT_TRUE(chain.Judge({"watches"}));
 }
 
 TEST_F(ScorvaneUpdateTest, RulesFetchedWhileNoModuleRanAreMergedAtTheNextStartOnly) {

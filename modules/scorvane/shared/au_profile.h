@@ -1,5 +1,5 @@
 // The scoring engine's row of au_profiles: where its updates arrive, and what became of them. What happens here is told
-// to the debugger output, not to a log.
+// to the debugger output; a write that fails also to the database's log.
 #pragma once
 
 #include <mutex>
@@ -7,6 +7,7 @@
 
 #include "modules/framework/db_config.h"
 #include "platform/system/named_mutex.h"
+#include "platform/text/date.h"
 
 namespace scorvane {
 
@@ -22,7 +23,16 @@ class ConfigMutex {
   sys::NamedMutex mutex_{u"Global\\OrvelConfigMutex"};
 };
 
-enum AttemptResult : LONG { kAttemptSucceeded = 0, kRulesNotLoaded = 2 };
+enum AttemptResult : LONG { kAttemptSucceeded = 0, kDownloadFailed = 1, kRulesNotLoaded = 2 };
+
+// As it stands here until a row has been read.
+struct ProfileRow {
+  std::string local_path;
+  bool enabled = false;
+  LONG interval = 5;  // minutes
+  bool notify_on_fail = true;
+  bool notify_on_success = false;
+};
 
 // Several threads may use it.
 class AuProfile {
@@ -31,20 +41,21 @@ class AuProfile {
 
   // Throws an HResultException when the table cannot be opened.
   void Refresh();
-  std::string local_path() const;
+  ProfileRow row() const;
 
-  // False when nothing was written.
-  bool SetCurrentVersion(std::string_view version);  // "n/a" for an empty one
-  bool SetLastAttemptResult(AttemptResult result);
+  void SetCurrentVersion(std::string_view version);  // "n/a" for an empty one
+  void SetLastAttemptResult(AttemptResult result);
+  void SetLastDownloadAttempt(text::FileTime local_time);
 
  private:
   struct Column;
-  bool Write(const Column& column, const com::Variant& value);
+  void Write(const Column& column, const com::Variant& value);
+  HRESULT Update(const Column& column, const com::Variant& value);  // S_FALSE without the row
 
   const framework::OrvelQlDbConfig& database_;
   ConfigMutex config_mutex_;
-  mutable std::mutex local_path_lock_;
-  std::string local_path_;
+  mutable std::mutex row_lock_;
+  ProfileRow row_;
 };
 
 }  // namespace scorvane

@@ -1,6 +1,7 @@
 #include "modules/scorvane/shared/sdk.h"
 
 #include "outside/scoring/option_names.h"
+#include "platform/net/url.h"
 
 namespace scorvane {
 namespace {
@@ -40,6 +41,13 @@ const char16_t* StatusText(int status) {
   return MeaningOf(status).text;
 }
 
+std::string EngineVersion(const Mailshell& engine) {
+  char version[65] = "";
+  size_t length = sizeof version;
+  engine.getVersion(version, &length);
+  return version;
+}
+
 std::optional<std::string> GetOption(const Mailshell& engine, std::string_view name) {
   for (std::string value;;) {
     size_t length = value.size() + 1;
@@ -56,11 +64,17 @@ std::string RuleVersion(const Mailshell* engine, int number) {
   return version;
 }
 
+std::string ShownValue(std::string value) {
+  const std::string_view password = net::SplitUrl(value).password;
+  return password.empty() ? value : value.replace(password.data() - value.data(), password.size(), "***");
+}
+
 void DumpEngineConf(const framework::CModuleLogger& log, const Mailshell* engine) {
   log.WriteInfoF(u">> DumpEngineConf");
   if (!engine) log.WriteInfoF(kNoEngine);
   for (const std::string_view name : scoring::kPublicOptions) {
-    if (const auto value = engine ? GetOption(*engine, name) : std::nullopt) log.WriteInfoF(u"%S = %S", name, *value);
+    if (const auto value = engine ? GetOption(*engine, name) : std::nullopt)
+      log.WriteInfoF(u"%S = %S", name, ShownValue(*value));
   }
   log.WriteInfoF(u"<< DumpEngineConf");
 }

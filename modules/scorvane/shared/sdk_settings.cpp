@@ -59,7 +59,7 @@ void ApplySdkOverrides(const CModuleLogger& log, const OrvelQlDbConfig& database
     const std::string name = text::ToUtf8(records->Field(u"settingName").Text());
     const std::string value = text::ToUtf8(records->Field(u"settingValue").Text());
     if (std::ranges::count(scoring::kPublicOptions, name) == 0) continue;
-    log.WriteInfoF(u"[SSLoadConf] Reading [%S] from db (value: [%S])", name, value);
+    log.WriteInfoF(u"[SSLoadConf] Reading [%S] from db (value: [%S])", name, ShownValue(value));
     if (CheckStatus(engine.setOption(name, value))) log.WriteErrorF(u"[SSLoadConf] Failed to set value for [%S]", name);
   }
   log.WriteInfoF(u"Setting SDK options override from db ... ok");

@@ -23,7 +23,7 @@ struct ProxySettings {
   std::u16string address;
   LONG port = 8080;
   std::u16string user_name;
-  std::u16string password;  // scrambled
+  std::u16string password;  // encrypted
   LONG type = 0;
 };
 

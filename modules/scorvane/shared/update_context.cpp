@@ -14,6 +14,12 @@ constexpr size_t kRecordSize = kNumberSize + scoring::kVersionSize;
 
 }  // namespace
 
+RuleVersions VersionsOf(const Mailshell& engine) {
+  RuleVersions versions;
+  for (int number = 1; number <= scoring::kLastRuleFile; ++number) versions[number - 1] = RuleVersion(&engine, number);
+  return versions;
+}
+
 bool CreateUpdateContextFile(const std::string& folder, const Mailshell& engine) {
   std::string records;
   for (int number = 1; number <= scoring::kLastRuleFile; ++number) {
@@ -32,10 +38,14 @@ RuleVersions ReadUpdateContextFile(const std::string& folder) {
   return versions;
 }
 
-std::unique_ptr<sys::NamedEvent> CreateUpdateEvent() {
-  auto event = sys::NamedEvent::Create(u"Global\\SpamCatcherUpdateEvent", false);
-  if (!event) throw framework::Exception(u"Failed to initialize Event", u"CreateUpdateEvent");
+std::unique_ptr<sys::NamedEvent> CreateSharedEvent(std::u16string_view name, bool manual_reset) {
+  auto event = sys::NamedEvent::Create(name, manual_reset);
+  if (!event) throw framework::Exception(u"Failed to initialize Event", u"CreateSharedEvent");
   return event;
+}
+
+std::unique_ptr<sys::NamedEvent> CreateUpdateEvent() {
+  return CreateSharedEvent(u"Global\\SpamCatcherUpdateEvent");
 }
 
 }  // namespace scorvane

@@ -16,12 +16,15 @@ constexpr char kUpdateContextFile[] = ".vanecontext";
 // Rule file 1 comes first; empty for one that is not there.
 using RuleVersions = std::array<std::string, scoring::kLastRuleFile>;
 
+RuleVersions VersionsOf(const Mailshell& engine);
+
 // With the versions of the rules that the engine has loaded. LastError tells why it failed.
 bool CreateUpdateContextFile(const std::string& folder, const Mailshell& engine);
 // What a missing or short file does not tell is empty.
 RuleVersions ReadUpdateContextFile(const std::string& folder);
 
-// It resets by itself. Throws an Exception.
+// Both throw an Exception.
+std::unique_ptr<sys::NamedEvent> CreateSharedEvent(std::u16string_view name, bool manual_reset = false);
 std::unique_ptr<sys::NamedEvent> CreateUpdateEvent();
 
 }  // namespace scorvane

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "common/blocklist/testing/records.h"
+#include "outside/scoring/scoring_testing.h"
 #include "outside/spamcore/testing/training.h"
 #include "outside/taskhost/task.h"
 #include "platform/system/service.h"
@@ -11,6 +12,7 @@
 #include "platform/testing/measure.h"
 #include "platform/text/convert.h"
 #include "tests/served_suite.h"
+#include "update/engineupdate/engineupdate.h"
 #include "update/testing/tasks.h"
 #include "update/testing/update_server.h"
 
@@ -46,6 +48,11 @@ class UpdatesTest : public testing::Test {
     StartTasks();
   }
 
+  static void FetchRulesFrom(const std::string& url) {
+    Configure("REPLACE INTO antispam2_spamscore VALUES ('livefeed', '" + url + "')");
+    Configure("UPDATE au_profiles SET enabled = 1 WHERE Id = 'spamscore'");
+  }
+
   bool Catches(const std::string& text) const { return IsTagged(suite_.Deliver({.body = text + "\r\n"})); }
 
   ServedSuite suite_;
@@ -60,6 +67,7 @@ TEST_F(UpdatesTest, ANewInstallationsTasksRunAndDoNothing) {
   suite_.LogAll();
   suite_.Start();
   for (const Task& task : {kPhishUpdate, kSpamUpdate, kPatchCheck}) WaitForLine(task, "Update disabled");
+  WaitForLine(kEngineUpdate, "skipped [not enabled]");
   suite_.Stop();
   EXPECT_FALSE(is_asked);
   EXPECT_EQ(ServedSuite::Log("taskhost").find("error"), std::string::npos);
@@ -108,6 +116,59 @@ TEST_F(UpdatesTest, PublishedTokensTeachTheBayesianFilterAndAreFetchedOnce) {
   WaitForLine(kSpamUpdate, "Local files already up to date");
 }
 
+TEST_F(UpdatesTest, NewRulesReachTheRunningFilterAndBadOnesLeaveTheOldAtWork) {
+  const auto has_version = [&](const char16_t* version) {
+    return suite_.Within([&] {
+      return !suite_.Connect()
+                  ->Execute(u"SELECT * FROM au_profiles WHERE currentversion = '" + std::u16string(version) + u"'")
+                  ->Eof();
+    });
+  };
+  const scoring_testing::RuleServer rules;
+  Configure("UPDATE edt SET spamscore = 1");
+  Configure(std::string("UPDATE administrator SET Object_ID = '") + kAdministrator + "'");
+  Configure("UPDATE au_settings SET consec_failures = 1");
+  Key(taskhost::kTasksKey + std::u16string(u"\\engineupdate")).SetNumber(taskhost::kTickValue, 100);
+  suite_.Start();
+  EXPECT_FALSE(Catches("watches"));
+
+  rules.PublishRules("sc12.rules", "one\nWATCHES 90 text watches\n");
+  FetchRulesFrom(rules.livefeed());
+  RestartTasks();
+  EXPECT_TRUE(has_version(u"one"));
+  EXPECT_TRUE(Catches("watches"));
+
+  rules.PublishRules("sc12.rules", "two\nCLOCKS 90 text (clocks\n");
+  EXPECT_TRUE(engineupdate::TriggerUpdate());
+  const std::string mail = suite_.Receive(kAdministrator);
+  EXPECT_THAT(mail, HasSubstr("\nSubject: The scoring rules could not be loaded\r\n"));
+  EXPECT_THAT(ServedSuite::Log("scoring"), HasSubstr("sc12.rules, line 2"));
+  EXPECT_TRUE(Catches("watches"));
+
+  rules.PublishRules("sc12.rules", "three\nCLOCKS 90 text clocks\n");
+  EXPECT_TRUE(engineupdate::TriggerUpdate());
+  EXPECT_TRUE(has_version(u"three"));
+  EXPECT_TRUE(Catches("clocks"));
+  EXPECT_FALSE(Catches("watches"));
+}
+
+TEST_F(UpdatesTest, RulesFetchedByAKilledTaskHostStillArrive) {
+  const scoring_testing::RuleServer rules;
+  constexpr char kRules[] = "one\nWATCHES 90 text watches\n";
+  rules.PublishRules("sc12.rules", kRules);
+  Configure("UPDATE edt SET spamscore = 1");
+  FetchRulesFrom(rules.livefeed());
+  const sys::RegKey task = Key(taskhost::kTasksKey + std::u16string(u"\\engineupdate"));
+  task.SetNumber(taskhost::kTickValue, 3'600'000);  // it pauses between fetching and telling
+  StartTasks();
+  ASSERT_TRUE(suite_.Within([&] { return FileOf("spamscore/updates/sc12.rules") == kRules; }));
+  ASSERT_TRUE(suite_.Within([&] { return testing_support::KillServicesOf(suite_.folder()), suite_.Hosts().empty(); }));
+
+  task.SetNumber(taskhost::kTickValue, 100);
+  suite_.Start();
+  EXPECT_TRUE(suite_.Within([&] { return Catches("watches"); }));
+}
+
 TEST_F(UpdatesTest, AnnouncedPatchesAreMailedAlsoWhenAnotherTaskCannotStart) {
   SwitchUpdatesOn();
   Configure("DELETE FROM au_profiles WHERE Id = 'phishupdate'");
@@ -133,17 +194,19 @@ TEST_F(UpdatesTest, CtrlCEndsTasksThatWaitForASilentServer) {
     ++waiting;
     ScriptedWebServer::KeepSilent(request, client);
   };
-  const ScriptedWebServer lists(keep_silent), tokens(keep_silent), patches(keep_silent);
+  const ScriptedWebServer lists(keep_silent), tokens(keep_silent), patches(keep_silent), rules(keep_silent);
   SwitchUpdatesOn();
+  FetchRulesFrom(rules.Url());
   UseServer(tokens.port());
   Configure("INSERT INTO au_servers (server, port, type, preferred) VALUES ('127.0.0.1', " +
             std::to_string(lists.port()) + ", 0, 1)");
   Key(u"\\Config").SetText(u"PatchListUrl", text::FromUtf8(patches.Url()));
   suite_.Start();
-  EXPECT_TRUE(suite_.Within([&] { return waiting == 3; }));
+  EXPECT_TRUE(suite_.Within([&] { return waiting == 4; }));
   suite_.Stop();
   EXPECT_THAT(suite_.service().Output(), Not(HasSubstr("killed")));
   for (const Task& task : {kPhishUpdate, kSpamUpdate, kPatchCheck}) EXPECT_THAT(LogOf(task), HasSubstr("*** Ending"));
+  EXPECT_THAT(LogOf(kEngineUpdate), HasSubstr("Ending update thread"));
 }
 
 TEST_F(UpdatesTest, AKilledTaskHostLeavesWholeFilesAndLosesNoUpdate) {

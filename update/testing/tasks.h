@@ -19,10 +19,11 @@ struct Task {
 constexpr Task kPhishUpdate = {"phishupdate", "vozizozar2.txt"};
 constexpr Task kSpamUpdate = {"spamupdate", "spamupdate.txt"};
 constexpr Task kPatchCheck = {"patchcheck", "patchcheck.txt"};
+constexpr Task kEngineUpdate = {"engineupdate", "AuScorvane.orvel_log.txt"};
 
 constexpr char kAdministrator[] = "root@localhost";
 
-// These three, with all logs and the administrator's address, and with intervals that no test sees the end of.
+// The first three, with all logs and the administrator's address, and with intervals that no test sees the end of.
 void SwitchUpdatesOn();
 void UseServer(WORD port);  // as the only one
 void Configure(const std::string& statement);

@@ -5,6 +5,7 @@
 #include "console/framework/snapin_ids.h"
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
+#include "platform/system/loader.h"
 #include "platform/system/registry.h"
 #include "platform/ui/resources.h"
 
@@ -49,6 +50,9 @@ std::u16string SnapInKey() {
 }
 
 HRESULT RegisterSnapIn() {
+  // The product's name comes from a class of this library, whose turn a new installation may not have reached.
+  const sys::Module rules = sys::Module::Load("scanfw.dll");
+  if (rules.is_loaded()) rules.Find<HRESULT()>("DllRegisterServer")();
   CConsoleSettings settings;
   settings.SetModulePath();
   settings.LoadProductKey();

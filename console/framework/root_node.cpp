@@ -1,51 +1,101 @@
-// The top of the tree, which opens the configuration database.
+// The top of the tree. It opens what all nodes and pages share, and finds out beside which mail server the suite works.
 #include "console/common/config_database.h"
+#include "console/common/failure.h"
 #include "console/common/settings.h"
-#include "console/framework/item_folders.h"
+#include "console/common/user_directory.h"
+#include "console/framework/nodes.h"
+#include "console/framework/service_check.h"
 #include "console/framework/snapin_ids.h"
-#include "console/framework/snapin_node.h"
+#include "console/framework/web_nodes.h"
+#include "platform/com/error.h"
+#include "platform/ui/host.h"
 
 namespace console {
 namespace {
 
-class SettingsFolder final : public CSnapinNode {
- public:
-  SettingsFolder(int icon, SheetId sheet) : CSnapinNode({.icon = icon}), sheet_(sheet) {}
+constexpr NodeValues kRoot = {.type = CLSID_Snapin, .icon = 1065, .description = 20205};
+constexpr int kNoDatabase = 107;
 
- private:
-  void CreateChildren() override {
-    AddChild(std::make_unique<CSnapinNode>(NodeValues{.icon = 1225, .sheet = sheet_}), u"Settings");
-  }
+// By the value of modexch.
+constexpr const char16_t* kPlatforms[] = {u"IIS", u"Exchange2000", u"Exchange2003", u"Exchange2007", u"Exchange2010"};
+constexpr LONG kExchange2007 = 3, kExchange2010 = 4;
 
-  const SheetId sheet_;
-};
+// Logs a failure by a format that takes its code.
+bool Try(const char16_t* log_format, const std::function<void()>& work) {
+  const std::optional<Failure> failure = FailureOf(work);
+  if (failure) g_consoleSettings.Log(kError, log_format, failure->code);
+  return !failure;
+}
 
-class CMailManagementNode final : public CSnapinNode {
- public:
-  CMailManagementNode() : CSnapinNode({.icon = 1085}) {}
-
- private:
-  void CreateChildren() override {
-    AddChild(NewDisclaimersNode());
-    AddChild(NewMonitoringNode());
-    AddChild(NewAutoRepliesNode());
-  }
-};
+void ReadExchangeEnvironment(CConsoleSettings& settings) {
+  com::Ptr<_Recordset> row;
+  if (!Try(u"Failed to open T_EXCHENV recordset (0x%X)", [&] { row = OpenConfig(u"SELECT * FROM tb_exchenv"); }))
+    return;
+  Try(u"ERROR: Failed to read F_EXCHENV_MODEXCH (0x%X)", [&] {
+    const LONG mode = row->Field(u"modexch").Number();
+    if (size_t(mode) < std::size(kPlatforms))
+      settings.Log(kInfo, u"T_EXCHENV - Installed on %s", kPlatforms[mode]);
+    else
+      settings.Log(kError, u"T_EXCHENV - No valid F_EXCHENV_MODEXCH value");
+    settings.m_isExchange2007 = mode == kExchange2007;
+    settings.m_isExchange2010 = mode == kExchange2010;
+  });
+  Try(u"ERROR: Failed to read F_EXCHENV_ISMAILBOXSERVER (0x%X)", [&] {
+    settings.m_isMailboxServer = row->Field(u"ismailboxserver").Number() != 0;
+    settings.Log(kInfo, u"T_EXCHENV - ISMAILBOXSERVER %s", settings.m_isMailboxServer ? u"True" : u"False");
+  });
+}
 
 class CRootNode final : public CSnapinNode {
  public:
-  CRootNode() : CSnapinNode({.type = CLSID_Snapin, .icon = 1065}) {}
-  ~CRootNode() override { g_spConfigConnection.Reset(); }
+  CRootNode() : CSnapinNode(kRoot) {}
+  ~CRootNode() override {
+    g_spUserDirectory.Reset();
+    g_spConfigConnection.Reset();
+  }
+
+  HRESULT OnShow(const ResultView& view) override {
+    if (home_page_) return std::exchange(home_page_, nullptr)->Select(), S_OK;
+    const HRESULT result = CSnapinNode::OnShow(view);
+    if (!failure_.empty()) {
+      view.message.SetBodyText(failure_);
+      view.message.SetIcon(Icon_Error);
+    }
+    return result;
+  }
 
  private:
+  // The database comes first: a directory's settings lie in it, and one message is enough.
   void CreateChildren() override {
-    g_spConfigConnection = ado::NewConnection();
-    g_spConfigConnection->Open(u"Data Source=" +
-                               ado::ConnectionValue(g_consoleSettings.m_moduleFolder + u"/config.mdb"));
-    AddChild(std::make_unique<SettingsFolder>(1168, SheetId::kAntiSpamSettings), u"Anti-spam");
-    AddChild(std::make_unique<CMailManagementNode>(), u"Mail management");
-    AddChild(std::make_unique<SettingsFolder>(1093, SheetId::kGeneralSettings), u"General");
+    if (!OpenConfigurationDatabase(g_consoleSettings.m_moduleFolder + u"/config.mdb")) return;
+    if (const HRESULT result = OpenUserDirectory(); FAILED(result))
+      g_consoleSettings.Log(kError, u"Failed on lookups (0x%X)", result);
+    ReadExchangeEnvironment(g_consoleSettings);
+    CheckServices();
+
+    AddChild(NewAntiSpamFolder());
+    home_page_ = &AddChild<CHomePageNode>();
+    AddChild(NewMailManagementFolder());
+    AddChild(NewGeneralFolder());
+    AddChild(NewWebFolder());
+    AddChild(NewFeedbackNode());
   }
+
+  bool OpenConfigurationDatabase(const std::u16string& path) {
+    const std::optional<Failure> failure = FailureOf([&] {
+      const com::Ptr<_Connection> connection = ado::NewConnection();
+      connection->Open(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=" + ado::ConnectionValue(path));
+      g_spConfigConnection = connection;
+    });
+    if (!failure) return true;
+    g_consoleSettings.Log(kError, u"Error opening database %s (0x%X)", path, failure->code);
+    failure_ = ui::Text(kNoDatabase, path, failure->reason);
+    ui::ShowError(kNoDatabase, path, failure->reason);
+    return false;
+  }
+
+  CHomePageNode* home_page_ = nullptr;  // until the console has opened on it
+  std::u16string failure_;              // why there is no tree
 };
 
 }  // namespace

@@ -30,6 +30,12 @@ constexpr HelpTopic kTopics[] = {
     {1320, "updates.md"},
     {1340, "serving.md"},
     {1350, "robot.md"},
+    {20201, "recipients.md"},
+    {20202, "reputation.md#url-block-lists"},
+    {20203, "lists.md"},
+    {20204, "updates.md"},
+    {20205, "updates.md#patches"},
+    {20206, "console.md#the-order-of-the-filters"},
 };
 
 constexpr HelpPage kPages[] = {

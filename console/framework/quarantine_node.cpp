@@ -1,0 +1,88 @@
+#include "console/framework/quarantine_node.h"
+
+#include "console/common/config_database.h"
+#include "console/common/failure.h"
+#include "console/common/settings.h"
+#include "console/framework/web_nodes.h"
+#include "outside/virtualdir/virtualdir.h"
+#include "platform/com/activation.h"
+#include "platform/com/error.h"
+#include "platform/ui/resources.h"
+
+namespace console {
+namespace {
+
+// clang-format off
+constexpr NodeValues
+    kQuarantine = {sys::Guid("{4321CB4B-113E-4C5F-803B-688E8ED8B26F}"), 1273, 704, 703, 528, 529, SheetId::kNone, 1210},
+    kSettings   = {sys::Guid("{EA76D496-B582-4232-B344-A33C6256271B}"), 1267, 706, 20230, 20231, 20232, SheetId::kQuarantine};
+// clang-format on
+constexpr int kPublished = 20233;
+constexpr LONG kNoSite = -1;
+
+// Empty when the site is not known.
+std::u16string PublishedAddress(LONG site, const std::u16string& name) {
+  HRESULT created;
+  const com::Ptr<IVirtualDirectory> sites = com::Create<IVirtualDirectory>(CLSID_VirtualDirectory, &created);
+  com::Check(created);
+  g_consoleSettings.Log(kInfo, u"CQuarantineNode::getQuarantineVirtualDirectory IVirtualDirectory Ptr created");
+  com::Bstr base, encoded;
+  VARIANT_BOOL ok = VARIANT_FALSE;
+  if (FAILED(sites->GetSiteUrl(site, base.Out(), &ok)) || !ok) return {};
+  if (FAILED(sites->EncodeURI(name.c_str(), encoded.Out(), &ok)) || !ok) {
+    g_consoleSettings.Log(kError, u"getQuarantineVirtualDirectory - EncodeURI failed");
+    return base.str() + u"/";
+  }
+  const std::u16string address = base.str() + u"/" + encoded.str() + u"/";
+  g_consoleSettings.Log(kInfo, u"getQuarantineVirtualDirectory - Setting URL to %s", address);
+  return address;
+}
+
+std::u16string getQuarantineVirtualDirectory() {
+  g_consoleSettings.Log(kInfo, u"getQuarantineVirtualDirectory() >>");
+  std::u16string address;
+  const std::optional<Failure> failure = FailureOf([&] {
+    const com::Ptr<_Recordset> row = OpenConfig(u"SELECT * FROM Quarantine");
+    const LONG site = row->Field(u"SiteId").Number();
+    address = site == kNoSite
+                  ? text::Format(u"%s/%S/NoQuarantine.html", g_consoleSettings.m_moduleFolder, kQuarantineWebFolder)
+                  : PublishedAddress(site, row->Field(u"VirtualDirName").Text());
+  });
+  if (failure) {
+    g_consoleSettings.Log(kError, u"Error loading quarantine advanced settings (0x%X) %s", failure->code,
+                          failure->reason);
+  }
+  g_consoleSettings.Log(kInfo, u"getQuarantineVirtualDirectory() <<");
+  return address;
+}
+
+}  // namespace
+
+CQuarantineNode::CQuarantineNode() : CMessageFolder(kQuarantine) {
+  g_consoleSettings.m_quarantineWebNode = this;
+}
+
+CQuarantineNode::~CQuarantineNode() {
+  if (g_consoleSettings.m_quarantineWebNode == this) g_consoleSettings.m_quarantineWebNode = nullptr;
+}
+
+void CQuarantineNode::RefreshUrl() {
+  m_url = getQuarantineVirtualDirectory();
+  m_urlValid = IsWebAddress(m_url);
+}
+
+std::u16string CQuarantineNode::GetResultViewType() {
+  return m_urlValid ? m_url : CMessageFolder::GetResultViewType();
+}
+
+HRESULT CQuarantineNode::OnShow(const ResultView& view) {
+  const HRESULT result = CMessageFolder::OnShow(view);
+  if (m_urlValid) view.message.SetBodyText(ui::Text(kPublished));
+  return result;
+}
+
+void CQuarantineNode::CreateChildren() {
+  AddChild<CSnapinNode>(kSettings);
+}
+
+}  // namespace console

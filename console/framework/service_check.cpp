@@ -1,0 +1,58 @@
+#include "console/framework/service_check.h"
+
+#include "console/common/services.h"
+#include "console/framework/page_conditions.h"
+#include "platform/ui/host.h"
+
+namespace console {
+namespace {
+
+constexpr int kMailServerStopped = 521;
+
+struct ServiceCheck {
+  const char16_t* service;
+  // What the log calls it: before the two queries, and in the two findings.
+  const char16_t *asking_type, *asking_state, *disabled, *stopped;
+  int disabled_notice, stopped_notice;
+  int missing_notice = 0;
+};
+
+// clang-format off
+constexpr ServiceCheck kAttendant = {kAttendantService,
+    u"Orvel Managed Attendant service", u"Orvel Managed Attendant service",
+    u"Orvel Managed Attendant Service", u"Orvel Managed Attendant service", 609, 610};
+constexpr ServiceCheck kTasks = {kTaskService,
+    u"Orvel Legacy Attendant service", kTaskService, kTaskService, kTaskService, 611, 612};
+constexpr ServiceCheck kScanHost = {kScanService,
+    u"Orvel Quillon Scan Engine service", u"Orvel Quillon Scan Engine Service",
+    u"Orvel Quillon Scan Engine service", u"Orvel Quillon Scan Engine service", 613, 614};
+constexpr ServiceCheck kMailServer = {kMailService,
+    u"SMTPSVC service", u"SMTPSVC service", u"SMTPSVC service", u"SMTPSVC service", 520, kMailServerStopped, 523};
+// clang-format on
+
+void Check(const ServiceCheck& check, std::vector<int>* notices) {
+  const auto find = [notices](const char16_t* name, const char16_t* finding, int notice) {
+    g_consoleSettings.Log(kInfo, u"%s %s - informing user", name, finding);
+    notices->push_back(notice);
+  };
+  g_consoleSettings.Log(kInfo, u"Checking %s startup type (enabled/disabled)...", check.asking_type);
+  if (GetServiceStartupType(check.service) == SERVICE_DISABLED)
+    find(check.disabled, u"is disabled", check.disabled_notice);
+  g_consoleSettings.Log(kInfo, u"Checking %s status (started/stopped)...", check.asking_state);
+  const int state = GetServiceStatus(check.service);
+  if (state == SERVICE_STOPPED) find(check.stopped, u"is stopped", check.stopped_notice);
+  if (state == kUnknownServiceState && check.missing_notice)
+    find(check.stopped, u"cannot be found (not installed?)", check.missing_notice);
+}
+
+}  // namespace
+
+void CheckServices() {
+  std::vector<int> notices;
+  for (const ServiceCheck& check : {kAttendant, kTasks, RunsInTransport() ? kScanHost : kMailServer})
+    Check(check, &notices);
+  if (std::ranges::count(notices, kMailServerStopped)) notices = {kMailServerStopped};
+  for (const int notice : notices) ui::host().ShowNotice(ui::MakeBox(notice, ui::Icon::kWarning));
+}
+
+}  // namespace console

@@ -1,0 +1,65 @@
+#include "console/framework/web_nodes.h"
+
+#include "console/common/settings.h"
+#include "platform/net/client.h"
+#include "platform/text/convert.h"
+#include "platform/ui/address.h"
+
+namespace console {
+namespace {
+
+constexpr GUID kWebPageType = sys::Guid("{4321CB4B-113E-4C5F-803B-688E8ED8B26F}");
+
+// clang-format off
+constexpr NodeValues
+    kHomePage    = {sys::Guid("{249B7BD3-2181-4305-8D7F-BD5EC01996A1}"), 1241, 615, 618},
+    kWebFolder   = {sys::Guid("{A9C68D43-1442-4944-9577-41DAF60D6DBD}"), 1226, 716, 20210},
+    kFeedback    = {kWebPageType, 20002, 717, 20211},
+    kArchivePage = {kWebPageType, 1108, 589, 20212},
+    kHelpPage    = {kWebPageType, 20004, 0, 20213},
+    kWebSite     = {kWebPageType, 1108, 0, 20214};
+// clang-format on
+
+class CStaticWebFolderNode final : public CSnapinNode {
+ public:
+  CStaticWebFolderNode() : CSnapinNode(kWebFolder) {}
+
+ private:
+  void CreateChildren() override {
+    for (const auto& [name, url] : g_consoleSettings.m_productInfo.m_webSites)
+      if (!url.empty()) AddChild(std::make_unique<CWebPageNode>(IsWebAddress(url) ? kWebSite : kHelpPage, url), name);
+  }
+};
+
+std::u16string FeedbackAddress() {
+  const std::u16string host = g_consoleSettings.ReadRegString(u"Config", u"FeedbackHost").value_or(u"");
+  if (host.empty()) return u"feedback.md";
+  const std::string revision = text::ToUtf8(g_consoleSettings.ReadRootString(u"Revision").value_or(u""));
+  return text::Format(u"%s%s/app/productfeedback/?pid=QL15&vid=%s&build=%d", IsWebAddress(host) ? u"" : u"https://",
+                      host, text::FromUtf8(net::EscapePath(revision)),
+                      g_consoleSettings.ReadRootDword(u"Build").value_or(0));
+}
+
+}  // namespace
+
+CHomePageNode::CHomePageNode() : CWebPageNode(kHomePage, u"start.md") {}
+
+std::unique_ptr<CSnapinNode> NewWebFolder() {
+  return std::make_unique<CStaticWebFolderNode>();
+}
+
+std::unique_ptr<CSnapinNode> NewFeedbackNode() {
+  return std::make_unique<CWebPageNode>(kFeedback, FeedbackAddress());
+}
+
+std::unique_ptr<CSnapinNode> NewArchivePageNode() {
+  const std::u16string address =
+      g_consoleSettings.ReadRegString(u"StandardSchema\\QL\\NodeWebsites", u"Orvel Ledgerbox").value_or(u"");
+  return std::make_unique<CWebPageNode>(kArchivePage, IsWebAddress(address) ? address : u"archive.md");
+}
+
+bool IsWebAddress(std::u16string_view address) {
+  return ui::MayOpenAddress(address) && text::EqualNoCaseAscii(address.substr(0, 4), u"http");
+}
+
+}  // namespace console

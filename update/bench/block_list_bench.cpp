@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr int kRounds = 7;
+constexpr int kRounds = 5;
 constexpr DWORD kRevisions = 50;
 
 // Keys and values have the sizes of real records.
@@ -39,6 +39,13 @@ class Scene {
     for (DWORD revision = 1; revision <= kRevisions; ++revision) server_.PublishRevision(revision, Records(10));
   }
 
+  double BestTime(const std::string& list, DWORD revisions) const {
+    double best = Update(list, revisions);
+    for (int round = 1; round < kRounds; ++round) best = std::min(best, Update(list, revisions));
+    return best;
+  }
+
+ private:
   double Update(const std::string& list, DWORD revisions) const {
     server_.PublishNumber(std::to_string(revisions));
     const std::string path = installation_.folder() + "/Data/blocklist.txt";
@@ -56,7 +63,6 @@ class Scene {
     return *time_;
   }
 
- private:
   const testing_support::TestInstallation installation_;
   const update_testing::UpdateServer server_;
   double* const time_ =
@@ -67,13 +73,9 @@ class Scene {
 
 int main() {
   const Scene scene;
-  const std::string small_list = Records(100'000), large_list = Records(1'000'000);
-  double small = 1e9, large = 1e9, many = 1e9;
-  for (int round = 0; round < kRounds; ++round) {
-    small = std::min(small, scene.Update(small_list, 1));
-    large = std::min(large, scene.Update(large_list, 1));
-    many = std::min(many, scene.Update(large_list, kRevisions));
-  }
+  const double small = scene.BestTime(Records(100'000), 1);
+  const std::string large_list = Records(1'000'000);
+  const double large = scene.BestTime(large_list, 1), many = scene.BestTime(large_list, kRevisions);
   std::printf("100,000 entries, one revision:    %6.0f ms\n", small);
   std::printf("1,000,000 entries, one revision:  %6.0f ms, %.1f times as long (target: 13)\n", large, large / small);
   std::printf("1,000,000 entries, 50 revisions:  %6.0f ms, %.2f times as long as one (target: 1.5)\n", many,

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <random>
 #include <thread>
 
 #include "common/blocklist/file_lock.h"
@@ -25,7 +26,9 @@ class BlocklistTest : public testing::Test {
     sys::ReplaceFile(path_, content);
     ASSERT_TRUE(store_.Load(path_));
   }
-  std::string Value(const std::string& key) const { return store_.Get(key) ? *store_.Get(key) : "missing"; }
+  std::string Value(const std::string& key) const {
+    return store_.Get(key).empty() ? "missing" : std::string(store_.Get(key));
+  }
 
   const testing_support::TestInstallation installation_;
   const std::string path_ = sys::JoinPath(installation_.folder(), "blocklist.txt");
@@ -43,6 +46,29 @@ TEST_F(BlocklistTest, ReadsItsFileLineByLine) {
   EXPECT_FALSE(store_.Load(installation_.folder()));
   EXPECT_FALSE(store_.Load(path_ + ".missing"));
   EXPECT_EQ(sys::LastError(), ERROR_FILE_NOT_FOUND);
+}
+
+TEST_F(BlocklistTest, SavesWhatManyChangesHaveLeft) {
+  std::map<std::string, std::string> expected;
+  std::minstd_rand random;
+  for (int file = 0; file < 4; ++file) {
+    std::string lines;
+    for (int line = 0; line < 2000; ++line) {
+      const std::string key = std::to_string(random() % 3000), value = random() % 3 ? std::to_string(line) : "";
+      lines += key + "\t" + value + "\n";
+      expected[key] = value;
+    }
+    Load(lines);
+  }
+  std::erase_if(expected, [](const auto& entry) { return entry.second.empty(); });
+  std::string saved;
+  for (const auto& [key, value] : expected) {
+    EXPECT_EQ(Value(key), value);
+    saved += key + "\t" + value + "\r\n";
+  }
+  EXPECT_EQ(store_.size(), expected.size());
+  ASSERT_TRUE(store_.Save(path_));
+  EXPECT_EQ(sys::ReadWholeFile(path_), saved);
 }
 
 TEST(BlocklistHost, IsCleanedAndSplit) {

@@ -49,11 +49,11 @@ BlocklistLookup::Patterns BlocklistLookup::CollectPatterns(const Labels& labels)
   Patterns patterns;
   for (size_t i = 0; i < labels.size(); ++i) {
     const std::string host = JoinLabels(labels, i);
-    const std::string* const value = store_.Get(RecordKey(key_string_, host));
-    if (!value) continue;
+    const std::string_view value = store_.Get(RecordKey(key_string_, host));
+    if (value.empty()) continue;
     const auto [record, is_new] = records_.try_emplace(host);
     if (is_new) {
-      for (const std::string& text : ReadRecord(key_string_, host, *value)) {
+      for (const std::string& text : ReadRecord(key_string_, host, value)) {
         record->second.push_back({StripInlineCaseFlag(text)});
       }
     }

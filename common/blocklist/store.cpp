@@ -1,10 +1,7 @@
 #include "common/blocklist/store.h"
 
-#include <endian.h>
+#include <algorithm>
 
-#include <fstream>
-
-#include "platform/system/error.h"
 #include "platform/system/file.h"
 
 namespace orvelBerkelyDB {
@@ -12,58 +9,86 @@ namespace {
 
 constexpr size_t kLongestLine = 6142;  // a longer one counts as several
 
+DWORD HashOf(std::string_view key) {
+  return DWORD(std::hash<std::string_view>()(key));
+}
+
 }  // namespace
 
 bool orvelBDB::Load(const std::string& path, const std::atomic<bool>& stop) {
-  std::ifstream file(path, std::ios::binary);
-  for (std::string line; std::getline(file, line);) {
+  std::optional<std::string> text = sys::ReadWholeFile(path);
+  if (!text) return false;
+  for (std::string_view rest = texts_.emplace_back(std::move(*text)); !rest.empty();) {
     if (stop) return false;
-    if (!file.eof() && line.ends_with('\r')) line.pop_back();
-    for (size_t at = 0; at < line.size(); at += kLongestLine) TakeLine(std::string_view(line).substr(at, kLongestLine));
+    std::string_view line = rest.substr(0, rest.find('\n'));
+    const bool has_end = line.size() < rest.size();
+    rest.remove_prefix(line.size() + has_end);
+    if (has_end && line.ends_with('\r')) line.remove_suffix(1);
+    for (size_t at = 0; at < line.size(); at += kLongestLine) TakeLine(line.substr(at, kLongestLine));
   }
-  return file.eof() || sys::FailWithErrno(path);
+  return true;
 }
 
-// The keys are sorted by their first bytes as a number, which mostly spares the way to their text.
+// What comes from a saved file is sorted already.
 bool orvelBDB::Save(const std::string& path) const {
-  struct Line {
-    ULONGLONG start;
-    const decltype(entries_)::value_type* entry;
-  };
-  std::vector<Line> lines;
-  lines.reserve(entries_.size());
-  size_t size = 0;
-  for (const auto& entry : entries_) {
-    ULONGLONG start = 0;
-    entry.first.copy(reinterpret_cast<char*>(&start), sizeof start);
-    lines.push_back({be64toh(start), &entry});
-    size += entry.first.size() + entry.second.size() + 3;
-  }
-  std::ranges::sort(lines, [](const Line& a, const Line& b) {
-    return a.start != b.start ? a.start < b.start : a.entry->first < b.entry->first;
-  });
+  std::vector<Entry> sorted;
+  sorted.reserve(size_);
+  std::ranges::copy_if(entries_, std::back_inserter(sorted), &Entry::value_size);
+  const auto unsorted = std::ranges::is_sorted_until(sorted, {}, &Entry::key);
+  std::ranges::sort(unsorted, sorted.end(), {}, &Entry::key);
+  std::ranges::inplace_merge(sorted, unsorted, {}, &Entry::key);
 
+  size_t bytes = 0;
+  for (const Entry& entry : sorted) bytes += entry.key_size + entry.value_size + 3;
   std::string content;
-  content.reserve(size);
-  for (const Line& line : lines)
-    content.append(line.entry->first).append(1, '\t').append(line.entry->second).append("\r\n");
+  content.reserve(bytes);
+  for (const Entry& entry : sorted) content.append(entry.line, entry.key_size + 1 + entry.value_size).append("\r\n");
   return sys::ReplaceFile(path, content, sys::kGroupFile);
+}
+
+void orvelBDB::SetValue(const std::string& key, const std::string& value) {
+  TakeLine(texts_.emplace_back(key + '\t' + value));
+}
+
+std::string_view orvelBDB::Get(std::string_view key) const {
+  const DWORD number = slots_[FindSlot(key, HashOf(key))].number;
+  return number == 0 ? std::string_view() : entries_[number - 1].value();
 }
 
 void orvelBDB::TakeLine(std::string_view line) {
   const size_t tab = line.find('\t');
   if (tab == line.npos) return;
-  std::string key(line.substr(0, tab));
-  if (const std::string_view value = line.substr(tab + 1); value.empty()) {
-    entries_.erase(key);
-  } else {
-    entries_[std::move(key)] = value;
+  const Entry entry = {line.data(), DWORD(tab), DWORD(line.size() - tab - 1)};
+  const DWORD hash = HashOf(entry.key());
+  Slot& slot = slots_[FindSlot(entry.key(), hash)];
+  if (slot.number != 0) {
+    const Entry replaced = std::exchange(entries_[slot.number - 1], entry);
+    size_ = size_ - (replaced.value_size > 0) + (entry.value_size > 0);
+  } else if (entry.value_size > 0) {
+    entries_.push_back(entry);
+    slot = {hash, DWORD(entries_.size())};
+    ++size_;
+    if (entries_.size() > slots_.size() / 2) GrowSlots();
   }
 }
 
-const std::string* orvelBDB::Get(const std::string& key) const {
-  const auto entry = entries_.find(key);
-  return entry == entries_.end() ? nullptr : &entry->second;
+size_t orvelBDB::FindSlot(std::string_view key, DWORD hash) const {
+  const size_t mask = slots_.size() - 1;
+  for (size_t at = hash & mask;; at = (at + 1) & mask) {
+    const Slot& slot = slots_[at];
+    if (slot.number == 0 || (slot.hash == hash && entries_[slot.number - 1].key() == key)) return at;
+  }
+}
+
+void orvelBDB::GrowSlots() {
+  const std::vector<Slot> old = std::exchange(slots_, std::vector<Slot>(2 * slots_.size()));
+  const size_t mask = slots_.size() - 1;
+  for (const Slot& slot : old) {
+    if (slot.number == 0) continue;
+    size_t at = slot.hash & mask;
+    while (slots_[at].number != 0) at = (at + 1) & mask;
+    slots_[at] = slot;
+  }
 }
 
 }  // namespace orvelBerkelyDB

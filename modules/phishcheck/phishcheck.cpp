@@ -44,9 +44,8 @@ class Context final : public framework::CModuleContext {
   const orvelBerkelyDB::orvelBDB* CurrentStore() {
     const orvelBerkelyDB::orvelBDB* const store = loader_.TakeStore().get();
     if (store) {
-      const std::string* const revision = store->Get(orvelBerkelyDB::kRevisionKey);
       LogInfo(*this, u"[0x%x] _revision [%.510S]\n", static_cast<const void*>(store),
-              revision ? revision->c_str() : "");
+              store->Get(orvelBerkelyDB::kRevisionKey));
     } else {
       LogWarning(*this, u"Blocklist database was not loaded yet ");
     }

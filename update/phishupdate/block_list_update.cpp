@@ -75,8 +75,7 @@ class BlockListUpdate {
 
 void BlockListUpdate::Run() {
   LoadList();
-  const std::string* const entry = list_.Get(kRevisionKey);
-  const DWORD local = entry ? RevisionIn(*entry).value_or(0) : 0;
+  const DWORD local = RevisionIn(list_.Get(kRevisionKey)).value_or(0);
   log_.Info("Local version: %lu", local);
   DWORD remote = 0;
   if (!update::Attempt(log_, [&] { remote = ReadRemoteRevision(); })) Fail("Failed to get remote version");

@@ -82,6 +82,15 @@ void ConfigPage::OnInitDialog() {
   Loaded();
 }
 
+void ConfigPage::Reload() {
+  for (ui::Control* control : root().children()) {
+    if (control->kind() == ui::Kind::kGuide) control->SetCaption(control->element().text);
+    control->Enable();
+  }
+  OnInitDialog();
+  SetModified(false);
+}
+
 // In place of the guide, which alone stays legible.
 void ConfigPage::ShowLoadFailure(const Failure& failure) {
   g_consoleSettings.Log(kError, log_texts_.load_failed, failure.code);

@@ -46,6 +46,8 @@ class ConfigPage : public CMMCPropertyPage {
   void Changed();  // for what the page changes itself
   // What Apply does, for this page alone; also for one that is not changed.
   bool SaveNow();
+  // Drops what was changed and loads the page anew, also after a failed load. Load has to empty the lists.
+  void Reload();
 
   static com::Ptr<_Recordset> Open(std::u16string_view query, ado::Lock lock = ado::Lock::kReadOnly) {
     return OpenConfig(query, lock);

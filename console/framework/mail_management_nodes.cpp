@@ -2,6 +2,7 @@
 #include "console/common/config_database.h"
 #include "console/common/failure.h"
 #include "console/framework/item_folders.h"
+#include "console/framework/node_place.h"
 #include "console/framework/nodes.h"
 #include "console/framework/page_conditions.h"
 #include "console/framework/web_nodes.h"
@@ -81,6 +82,7 @@ class CMailManagementNode final : public CSnapinNode {
 
  private:
   void CreateChildren() override {
+    if (auto lists = NodePlace::Make(kMailingList)) AddChild(std::move(lists));
     AddChild(NewDisclaimersNode());
     if (has_archive_) AddChild<CArchivingFolderNode>();
     AddChild(NewMonitoringNode());

@@ -9,7 +9,7 @@
 
 #include "outside/publisher/publisher.h"
 #include "platform/system/error.h"
-#include "platform/system/path.h"
+#include "platform/system/folders.h"
 #include "platform/text/convert.h"
 
 namespace publisher {
@@ -57,8 +57,7 @@ Upload::Upload(const Shelf& shelf, std::string name, ULONGLONG announced_size) :
     Refuse(kNameTaken);
   } else if (announced_size > shelf_.largest_upload_) {
     Refuse(kTooLarge);
-  } else if (!sys::MakeLastingFolder(shelf_.folder_) || !sys::MakeLastingFolder(shelf_.incoming_) ||
-             !file_.emplace().Open(shelf_.incoming_, 0600)) {
+  } else if (!sys::MakeLastingFolders(shelf_.incoming_) || !file_.emplace().Open(shelf_.incoming_, 0600)) {
     Refuse(RefusalOfLastError());
   }
 }

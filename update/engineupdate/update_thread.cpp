@@ -1,14 +1,12 @@
 #include "update/engineupdate/update_thread.h"
 
-#include <filesystem>
-
 #include "modules/framework/guard.h"
 #include "modules/framework/reg_config.h"
 #include "modules/scorvane/shared/sdk.h"
 #include "modules/scorvane/shared/update_context.h"
 #include "outside/relayproxy/relayproxy.h"
 #include "platform/system/clock.h"
-#include "platform/system/file.h"
+#include "platform/system/folders.h"
 #include "platform/system/path.h"
 #include "update/engineupdate/engineupdate.h"
 
@@ -28,12 +26,6 @@ LONG ReadRefreshCounter() {
   return LONG(key.Number(relayproxy::kRefreshCounter).value_or(DWORD(-1)));
 }
 
-// What fails here shows when the folder is used.
-void MakeFolders(const std::string& path) {
-  std::error_code unused;
-  std::filesystem::create_directories(path, unused);
-}
-
 }  // namespace
 
 UpdateThread::UpdateThread(framework::CModuleObject& module, com::Ptr<_Connection> connection, DWORD tick)
@@ -49,7 +41,7 @@ UpdateThread::UpdateThread(framework::CModuleObject& module, com::Ptr<_Connectio
       update_event_(scorvane::CreateUpdateEvent()) {
   database_.Refresh();
   profile_.Refresh();
-  MakeFolders(profile().local_path);
+  sys::MakeLastingFolders(profile().local_path);
   context_.emplace(database_, profile().local_path).Init();
   profile_.SetCurrentVersion(scorvane::RuleVersion(&context_->engine(), scorvane::kMainRuleFile));
   thread_.emplace([this] { Run(); });
@@ -108,7 +100,7 @@ void UpdateThread::SetUpdateRunning(bool is_running) {
 void UpdateThread::Update() {
   const std::string lock_path = sys::JoinPath(framework::CModuleObject::GetModuleFolder(), kLockFile);
   log_.WriteInfoF(u"D/L Lock file in use: %S", lock_path);
-  MakeFolders(sys::FolderOf(lock_path));
+  sys::MakeLastingFolders(sys::FolderOf(lock_path));
   sys::File lock;
   if (!lock.Open(
           lock_path,
@@ -132,7 +124,7 @@ int UpdateThread::DownloadRules(const std::string& folder) {
   log_.WriteInfoF(u"Setting last download attempt value in config");
   profile_.SetLastDownloadAttempt(text::ToFileTime(sys::LocalTime()).value());
   log_.WriteInfoF(u"Lock obtained, checking for updates ...");
-  MakeFolders(folder);
+  sys::MakeLastingFolders(folder);
   return context_->engine().retrieveRules(folder, &kill_requested_);
 }
 

@@ -1,9 +1,7 @@
 #include "update/updfetch/target.h"
 
-#include <filesystem>
-
 #include "platform/system/folder_flush.h"
-#include "platform/system/successor.h"
+#include "platform/system/folders.h"
 #include "platform/text/compare.h"
 #include "platform/zip/archive.h"
 
@@ -63,11 +61,10 @@ void Target::KeepVersion() {
 
 // Only a stop leaves a part of the file: one that is too large, or has filled the disk, would hold up the mail.
 void Target::Receive(Source& source, Fetch fetch, const std::string& path) {
-  std::error_code shows_below;
-  std::filesystem::create_directories(sys::FolderOf(path), shows_below);
   sys::DeleteFile(path);
   sys::File file;
-  if (!file.Open(path, {.disposition = sys::Disposition::kCreateNew, .write = true})) {
+  if (!sys::MakeLastingFolders(sys::FolderOf(path)) ||
+      !file.Open(path, {.disposition = sys::Disposition::kCreateNew, .write = true})) {
     context_.Error(u"Failed to open temporary version file: %d", errno);
     throw Failure{OtherError};
   }

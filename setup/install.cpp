@@ -129,13 +129,14 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
   sys::SetInstallationFolder(named_folder);
   const std::string folder = sys::InstallationFolder();
   for (const std::string& part : {sys::LogFolder(), sys::TempFolder(), sys::RunFolder()}) MakeFolder(part);
-  for (const char* part : {"Data", "listsvc", "listsvc/Incoming"}) MakeFolder(sys::JoinPath(folder, part));
+  for (const char* part : {"Data", "Data/transfer", "Data/published", "listsvc", "listsvc/Incoming"})
+    MakeFolder(sys::JoinPath(folder, part));
   NameProductKey(folder);
   Relocate(text::FromUtf8(kProductKey));
 
   std::map<std::string_view, std::vector<Seed>> databases;
   for (const Seed& seed : seeds) {
-    const size_t separator = seed.file.find('/');
+    const size_t separator = seed.file.rfind('/');
     if (seed.file.ends_with(".sql")) databases[seed.file.substr(0, separator)].push_back(seed);
   }
   for (const auto& [name, files] : databases) AddTables(sys::JoinPath(folder, name), files, folder);

@@ -7,7 +7,7 @@
 //                 A line that begins with # is a comment. Keys below HKEY_CLASSES_ROOT are written with that name.
 //   X.mdb/*.sql   tables of the database X.mdb, and their first rows, one file a feature. Several files may name the
 //                 same table and the same row: each brings the key and its own columns. How rows are found again is
-//                 told in database_seed.cpp.
+//                 told in database_seed.cpp. Data/X.mdb/*.sql is for a database in Data/.
 //   *.strings     string tables. They are texts of the suite, not settings: a newer version replaces them.
 //   spamscore/*.rules   the scoring rules to start with, for the folder of those in use and that of their updates.
 //   Data/*.xml    files that an administrator may change.

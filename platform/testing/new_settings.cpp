@@ -30,6 +30,9 @@ void TakeNewSettings(const std::string& folder) {
       fs::copy(entry.path(), file, fs::copy_options::recursive);
     if (!entry.is_regular_file() || entry.is_symlink()) continue;
     fs::copy_file(entry.path(), file);
+  }
+  for (const fs::directory_entry& entry : fs::recursive_directory_iterator(folder)) {
+    const fs::path& file = entry.path();
     if (file.filename() == sys::kRegistryFile || file.extension() == ".mdb") NameNewPlace(file, folder);
   }
 }

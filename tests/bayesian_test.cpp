@@ -3,11 +3,9 @@
 
 #include <filesystem>
 
-#include "modules/tokengen/tokengen.h"
 #include "outside/spamcore/testing/training.h"
-#include "platform/com/error.h"
-#include "platform/com/stream.h"
 #include "platform/system/file.h"
+#include "tests/learnt_letters.h"
 #include "tests/served_suite.h"
 
 namespace {
@@ -15,28 +13,6 @@ namespace {
 using namespace spamcore_testing;
 using namespace suite_testing;
 using testing::HasSubstr;
-
-Letter LetterOf(std::string (*make)(int), int number) {
-  const std::string text = make(number);
-  return {.subject = text.substr(0, text.find('.')), .body = text + "\r\n"};
-}
-
-// The letters from `first` on, as a trainer reads them.
-std::vector<std::string> TokenTexts(std::string (*make)(int), int count, int first = 0) {
-  CTokengen generator;
-  com::Check(generator.Init());
-  std::vector<std::string> texts;
-  for (int number = first; number < first + count; ++number) {
-    char* tokens = nullptr;
-    ULONG length = 0;
-    const auto mail = com::NewMemoryStream(LetterOf(make, number).Text());
-    com::Check(generator.Generate(mail.get(), &tokens, &length, StreamOption::kStream, true));
-    texts.push_back(tokens);
-    generator.FreeBuffer(tokens, length);
-  }
-  generator.UnInit();
-  return texts;
-}
 
 class BayesianFilter : public testing::Test, protected ServedSuite {
  protected:

@@ -1,0 +1,184 @@
+#include "jobs/jobslib/list_jobs.h"
+
+#include <ranges>
+#include <span>
+#include <unordered_map>
+
+#include "jobs/jobslib/files.h"
+#include "jobs/jobslib/log.h"
+#include "jobs/jobslib/settings.h"
+#include "platform/com/described.h"
+#include "platform/system/path.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+
+namespace jobs {
+namespace {
+
+// The filters wait while a transaction is written, and others who write get their turn in the pause behind it.
+constexpr size_t kRowsOfATransaction = 500;
+constexpr DWORD kPauseMilliseconds = 1;
+
+// A list's table, as it takes merged rows.
+class Table {
+ public:
+  Table(const List& list, const com::Ptr<_Connection>& database)
+      : list_(list),
+        database_(database),
+        find_(Command(list.is_counted ? u"SELECT id, ccounter FROM %s WHERE entry = ?"
+                                      : u"SELECT id FROM %s WHERE entry = ? AND type = ?")),
+        raise_(Command(u"UPDATE %s SET ccounter = ? WHERE id = ?")),
+        appender_(list, ForAppending()) {}
+
+  // Whether they have changed anything.
+  bool Take(std::span<const Row> rows) const {
+    ado::Transaction transaction(database_);
+    bool is_changed = false;
+    for (const Row& row : rows) is_changed |= Take(row);
+    transaction.Commit();
+    return is_changed;
+  }
+
+ private:
+  com::Ptr<_Command> Command(const char16_t* statement) const {
+    return ado::NewCommand(database_, text::Format(statement, list_.table));
+  }
+
+  com::Ptr<_Recordset> ForAppending() const {
+    com::Ptr<_Recordset> records = ado::NewRecordset();
+    records->Open(SchemaQuery(list_), database_, ado::Lock::kAppendOnly);
+    return records;
+  }
+
+  bool Take(const Row& row) const {
+    std::vector values = {com::Variant(row.entry)};
+    if (!list_.is_counted) values.emplace_back(row.number);
+    const com::Ptr<_Recordset> local = find_->Execute(values);
+    if (local->Eof()) {
+      appender_.Append(row);
+    } else if (list_.is_counted && local->Field(u"ccounter").Number(0) < row.number) {
+      raise_->Execute({com::Variant(row.number), local->Field(u"id").Value()});
+    } else {
+      return false;
+    }
+    return true;
+  }
+
+  const List& list_;
+  const com::Ptr<_Connection> database_;
+  const com::Ptr<_Command> find_, raise_;
+  const RowAppender appender_;
+};
+
+class MergedRows {
+ public:
+  // Rows that repeat within the base stay.
+  MergedRows(const List& list, std::vector<Row> base) : list_(list), rows_(std::move(base)) {
+    for (size_t i = 0; i < rows_.size(); ++i) places_.try_emplace(KeyOf(rows_[i]), i);
+  }
+
+  void Add(std::vector<Row> rows) {
+    for (Row& row : rows) {
+      const auto [place, is_new] = places_.try_emplace(KeyOf(row), rows_.size());
+      if (is_new) {
+        rows_.push_back(std::move(row));
+      } else if (LONG& number = rows_[place->second].number; list_.is_counted) {
+        number = std::max(number, row.number);
+      }
+    }
+  }
+
+  const std::vector<Row>& rows() const { return rows_; }
+
+ private:
+  std::u16string KeyOf(const Row& row) const {
+    std::u16string key = text::FoldCase(row.entry);
+    if (!list_.is_counted) key += {char16_t(row.number), char16_t(row.number >> 16)};
+    return key;
+  }
+
+  const List& list_;
+  std::vector<Row> rows_;
+  std::unordered_map<std::u16string, size_t> places_;  // of the first row with each key
+};
+
+}  // namespace
+
+CListJob::CListJob(const char* kind, std::string name, const List& list)
+    : CAbstractJob(text::Format("%s%s", list.title, kind), std::move(name)), list_(list) {}
+
+bool CListJob::IsStopped(const CJobParameters& parameters) const {
+  if (!parameters.IsStopEventSignalled()) return false;
+  LogInfo("%s::Execute [%s] - stop event signalled! Exiting", kind(), GetName());
+  return true;
+}
+
+bool CListExportJob::Run(CJobParameters& parameters) {
+  const std::string path = sys::JoinPath(parameters.work_dir, WithHostName(parameters.*list_.file_name));
+  LogInfo("%s::Execute [%s] - export filename [%s]", kind(), GetName(), path);
+  const com::Ptr<_Recordset> records =
+      (parameters.*list_.database)->Execute(text::Format(u"SELECT %s FROM %s", list_.file_columns, list_.table));
+  const std::vector<Row> rows = ReadRows(list_, *records.get(), text::ToUtf8(list_.table));
+  if (IsStopped(parameters)) return false;
+  if (rows.empty()) LogError("%s::Execute [%s] - failed move_first (no records to export)", kind(), GetName());
+  WriteExchangeFile(list_, rows, path, parameters);
+  LogInfo("%s::Execute [%s] - data exported", kind(), GetName());
+  return true;
+}
+
+bool CListImportJob::Run(CJobParameters& parameters) {
+  const std::string path = sys::JoinPath(parameters.work_dir, parameters.*list_.file_name);
+  LogInfo("%s::Execute [%s] - importing from %s", kind(), GetName(), path);
+  const std::vector<Row> rows = ReadExchangeFile(list_, path);
+  if (rows.empty()) {
+    LogWarning("%s::Execute [%s] - failed to move to first entry (%s)", kind(), GetName(), list_.without_rows);
+    return true;
+  }
+  LogInfo("%s::Execute [%s] - start importing!", kind(), GetName());
+  const Table table(list_, parameters.*list_.database);
+  for (size_t first = 0; first < rows.size(); first += kRowsOfATransaction) {
+    if (IsStopped(parameters)) return false;
+    if (table.Take(std::span(rows).subspan(first, std::min(kRowsOfATransaction, rows.size() - first)))) {
+      sys::WaitFor(parameters.GetStopEvent(), kPauseMilliseconds);
+    }
+  }
+  LogInfo("%s::Execute [%s] - import done", kind(), GetName());
+  return true;
+}
+
+bool CListMergeJob::Run(CJobParameters& parameters) {
+  const std::string& folder = parameters.PublishedFolder();
+  LogInfo("%s::Execute - listing files in directory", kind());
+  const std::vector<sys::FoundFile> files = ListFiles(folder, list_.pattern);
+  if (files.empty()) return LogError("%s::Execute - no files found!", kind());
+  LogInfo("%s::Execute - found %d files", kind(), files.size());
+
+  std::optional<MergedRows> merged;
+  for (const sys::FoundFile& file : files | std::views::reverse) {
+    if (IsStopped(parameters)) return false;
+    std::optional<std::vector<Row>> rows = TakeFile(sys::JoinPath(folder, file.name));
+    if (rows) merged ? merged->Add(std::move(*rows)) : void(merged.emplace(list_, std::move(*rows)));
+  }
+  if (!merged) return LogError("%s::Execute - merge operation failed!", kind());
+
+  const std::string path = sys::JoinPath(folder, parameters.*list_.file_name);
+  WriteExchangeFile(list_, merged->rows(), path, parameters);
+  LogInfo("%s::MergeFiles - final recordset saved as [%s]", kind(), path);
+  LogInfo("%s::Execute - merge operation succeeded", kind());
+  return true;
+}
+
+std::optional<std::vector<Row>> CListMergeJob::TakeFile(const std::string& path) const {
+  LogInfo("%s::MergeFiles - processing [%s]", kind(), path);
+  std::optional<std::vector<Row>> rows;
+  try {
+    rows = ReadExchangeFile(list_, path);
+    if (rows->empty()) LogError("%s::MergeFiles [%s] - failed move_first (no records to merge)", kind(), path);
+  } catch (const _com_error& error) {
+    LogError("%s::MergeFiles [%s] - skipped, for it cannot be read: %S", kind(), path, com::ReasonOf(error));
+  }
+  sys::DeleteFile(path);
+  return rows;
+}
+
+}  // namespace jobs

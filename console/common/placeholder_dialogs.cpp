@@ -72,4 +72,16 @@ void CFieldPickerDlg::OnInitDialog() {
   Offer(MessageFields());
 }
 
+std::optional<std::u16string> PickPlaceholder(std::vector<Placeholder> entries) {
+  CPlaceholderDlg dialog;
+  dialog.entries = std::move(entries);
+  return dialog.Pick();
+}
+
+void InsertPlaceholder(ui::EditControl& edit, const std::optional<std::u16string>& picked) {
+  if (!picked) return;
+  edit.ReplaceSelection(*picked);
+  edit.Focus();
+}
+
 }  // namespace console

@@ -15,6 +15,8 @@ std::vector<Placeholder> MessageFields();
 
 class PlaceholderPicker : public ui::Dialog {
  public:
+  std::optional<std::u16string> Pick() { return DoModal() == ui::kOk ? std::optional(result) : std::nullopt; }
+
   std::u16string result;  // after OK, with its brackets
 
  protected:
@@ -45,5 +47,10 @@ class CFieldPickerDlg final : public PlaceholderPicker {
  private:
   void OnInitDialog() override;
 };
+
+// CPlaceholderDlg with these entries. Nothing when the person cancels.
+std::optional<std::u16string> PickPlaceholder(std::vector<Placeholder> entries);
+// Puts what was picked in place of the edit's selection, and lets the person type on behind it.
+void InsertPlaceholder(ui::EditControl& edit, const std::optional<std::u16string>& picked);
 
 }  // namespace console

@@ -1,0 +1,33 @@
+#include "console/common/user_picker.h"
+
+#include "console/common/settings.h"
+#include "console/common/user_directory.h"
+#include "platform/ui/host.h"
+#include "platform/ui/loop.h"
+
+namespace console {
+namespace {
+
+constexpr int kNoAddressBook = 23801;
+
+}  // namespace
+
+std::optional<PickedUser> PickUser(DWORD flags, const char16_t* failure_log) {
+  COrvelAddrBook book;
+  if (!book.Initialize(flags, g_consoleSettings.m_userMode)) {
+    g_consoleSettings.Log(kError, u"%s", failure_log);
+    ui::ShowError(kNoAddressBook);
+    return std::nullopt;
+  }
+  if (!book.Launch() || book.GetNumEntries() != 1 || !book.GetID(0)) return std::nullopt;
+  const std::u16string id = *book.GetID(0), shown = book.GetDisplay(0).value_or(u"");
+  return PickedUser{id, shown.empty() ? ShownNameOf(id) : shown};
+}
+
+std::u16string ShownNameOf(const std::u16string& id) {
+  std::u16string shown;
+  ui::Loop::Await([&] { LookupUserMail(g_spUserDirectory.get(), id, &shown); });
+  return shown.empty() ? id : shown;
+}
+
+}  // namespace console

@@ -1,0 +1,22 @@
+// Users and groups on a page: picked in the address book, stored by their identifier, and shown by their address.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "console/addrbook/address_book.h"
+
+namespace console {
+
+struct PickedUser {
+  std::u16string id, shown;
+};
+
+// One entry, from the installation's source of users. Nothing when the person cancels, or has been told that the
+// address book cannot be opened; `failure_log` is the error line for that.
+std::optional<PickedUser> PickUser(DWORD flags, const char16_t* failure_log = u"Error initializing address book");
+
+// The identifier itself, when nobody has it. It may ask the directory, while the window waits.
+std::u16string ShownNameOf(const std::u16string& id);
+
+}  // namespace console

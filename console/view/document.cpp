@@ -2,12 +2,14 @@
 
 #include <QAbstractTextDocumentLayout>
 #include <QFile>
+#include <QPainter>
 #include <QRegularExpression>
 #include <QScrollBar>
 #include <QTextBlock>
 #include <QTextTable>
 
 #include "console/view/icons.h"
+#include "console/view/parts.h"
 #include "console/view/texts.h"
 #include "platform/ui/address.h"
 
@@ -16,6 +18,18 @@ namespace {
 
 constexpr int kPageMargin = 32;    // pixels
 constexpr int kLongestLine = 112;  // characters
+
+// For pages in HTML. Qt takes no size for an h1 or h2 from a style sheet.
+constexpr char kStyleSheet[] = R"(
+  .title { font-size: %1pt; font-weight: bold; margin-bottom: 6px }
+  .heading { font-size: %2pt; font-weight: bold; margin-top: 20px; margin-bottom: 8px }
+  a { color: %3; text-decoration: none }
+  p { margin: 0; line-height: 120% }
+  .muted { color: %4 }
+  td { padding-right: 14px }
+  .steps { border-collapse: collapse }
+  .steps td { border-top: 1px solid %5; padding-top: 9px; padding-bottom: 8px; vertical-align: middle }
+)";
 
 std::optional<QByteArray> Read(const QString& file) {
   if (QFile on_disk(file); file.startsWith(u'/') && on_disk.open(QFile::ReadOnly)) return on_disk.readAll();
@@ -105,6 +119,22 @@ void SetTable(QTextTable& table) {
   }
 }
 
+QImage Tile(const QString& icon, int size, qreal ratio) {
+  QImage tile(QSize(size, size) * ratio, QImage::Format_ARGB32_Premultiplied);
+  tile.setDevicePixelRatio(ratio);
+  tile.fill(Qt::transparent);
+  QPainter painter(&tile);
+  PaintTile(painter, {0, 0, size, size}, Icon(icon.toStdString(), Tone::kAccent));
+  return tile;
+}
+
+QString StyleSheet(double size) {
+  return QString(kStyleSheet)
+      .arg(size * 1.6)
+      .arg(size * 1.2)
+      .arg(ColourOf(Tone::kAccent).name(), ColourOf(Tone::kMuted).name(), ColourOf(Tone::kLine).name());
+}
+
 // Qt's own setting of Markdown is cramped.
 void SetForReading(QTextDocument& document) {
   QTextCursor whole(&document);
@@ -127,6 +157,7 @@ Document::Document() {
   document()->setUndoRedoEnabled(false);
   document()->setDocumentMargin(kPageMargin);
   document()->setIndentWidth(kIndent);
+  document()->setDefaultStyleSheet(StyleSheet(font().pointSizeF()));
   connect(this, &QTextBrowser::anchorClicked, this, [this](const QUrl& link) {
     const QString address = QUrl::fromPercentEncoding(link.toEncoded());
     if (IsOnTheWeb(address)) return OpenInBrowser(link.toString(QUrl::FullyEncoded));
@@ -165,10 +196,7 @@ bool Document::ScrollToHeading() {
 
 QVariant Document::loadResource(int, const QUrl& name) {
   const qreal ratio = devicePixelRatioF();
-  if (name.scheme() == "icon") {
-    QPixmap icon = Icon(name.path().toStdString(), Tone::kAccent).pixmap(QSize(Lines(1.6), Lines(1.6)), ratio);
-    return icon.toImage();
-  }
+  if (name.scheme() == "icon") return Tile(name.path(), Lines(name.hasFragment() ? 3.8 : 2.5), ratio);
   QImage picture = QImage::fromData(Read(name.fileName()).value_or(QByteArray()));
   if (picture.isNull()) return {};
   picture = picture.scaledToWidth(std::min(picture.width(), int(Characters(80) * ratio)), Qt::SmoothTransformation);

@@ -1,4 +1,5 @@
-// Shows a page of the help or of the console, written in Markdown or HTML, set for reading.
+// Shows a page of the help or of the console, written in Markdown or HTML, set for reading. The picture
+// "icon:NAME" is that icon on a tile, and "icon:NAME#large" on one as large as a node's.
 #pragma once
 
 #include <QTextBrowser>

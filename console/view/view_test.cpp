@@ -1,13 +1,14 @@
 // What a person does to the widgets reaches the model, and what the model says is shown.
 #include <gmock/gmock.h>
 
-#include <QAbstractButton>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QFileDialog>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QTabBar>
 #include <QTableView>
-#include <QTextBrowser>
 
 #include "console/view/qt_host.h"
 #include "console/view/shots/stage.h"
@@ -31,6 +32,9 @@ constexpr std::string_view kDialog = R"(dialog 10 "All kinds"
     column "Word"
   week 17 "&Hours:"
   html 18 "&Preview:" lines 2
+  combo 19 "&Server:" editable
+    item "one"
+    item "two"
 )";
 constexpr std::string_view kFirstPage = "page 20 \"First\"\n  edit 21 \"&Apple:\"\n";
 constexpr std::string_view kSecondPage = "page 30 \"Second\"\n  edit 31 \"&Name:\"\n";
@@ -114,6 +118,18 @@ TEST_F(ViewTest, LinesEndInCrLfAndATextIsNotChangedByBeingShown) {
   EXPECT_EQ(text.toPlainText(), "a b\nc\nd\n[]e");
 }
 
+TEST_F(ViewTest, AComboBoxTakesAChoiceOrAText) {
+  auto& server = Shown<QComboBox>(19);
+  Press(server, Qt::Key_Down);
+  Press(server, Qt::Key_Down);
+  EXPECT_EQ(dialog_.Combo(19).selected(), 1);
+  Type(server, "s");
+  dialog_.Combo(19).SetItems({u"three"});
+  EXPECT_EQ(dialog_.Combo(19).text(), u"twos");
+  EXPECT_EQ(server.currentText(), "twos");
+  EXPECT_EQ(server.count(), 1);
+}
+
 TEST_F(ViewTest, OneRadioButtonStaysChosen) {
   for (const int id : {14, 15, 15}) Shown<QAbstractButton>(id).click();
   EXPECT_FALSE(Shown<QAbstractButton>(14).isChecked());
@@ -189,6 +205,32 @@ TEST_F(ViewTest, TheTabOfAPageThatRefusesStaysInFront) {
   EXPECT_FALSE(Shown(21, &sheet).isVisible());
   Press(Shown(31, &sheet), Qt::Key_Return);
   EXPECT_FALSE(sheet.is_open());
+}
+
+TEST_F(ViewTest, EnterLeadsThroughAWizard) {
+  ui::Page first(20, resources_), second(30, resources_);
+  ui::Sheet wizard(u"Wizard", {&first, &second});
+  ui::Loop::Post([&] {
+    Press(Shown(21, &wizard), Qt::Key_Return);
+    EXPECT_EQ(host_.WindowOf(&wizard)->focusWidget(), &Shown(31, &wizard));
+    Press(Shown(31, &wizard), Qt::Key_Return);
+    wizard.Cancel();
+  });
+  EXPECT_EQ(wizard.DoModal(), ui::kOk);
+}
+
+TEST_F(ViewTest, TheFileChooserAddsTheExtensionAndHasItsCheckBox) {
+  ui::Loop::Post([this] {
+    auto& chooser = *host_.WindowOf(&dialog_)->findChild<QFileDialog*>();
+    chooser.findChild<QCheckBox*>()->click();
+    chooser.findChild<QLineEdit*>()->setText("words");
+    static_cast<QDialog&>(chooser).accept();
+  });
+  const std::optional<ui::FileChoice> choice = host_.ChooseFile(
+      {.purpose = ui::FileRequest::For::kSaving, .start = stage_.folder(), .extension = "txt", .tick_caption = u"All"});
+  ASSERT_TRUE(choice);
+  EXPECT_EQ(choice->path, stage_.folder() + "/words.txt");
+  EXPECT_TRUE(choice->ticked);
 }
 
 }  // namespace

@@ -30,7 +30,7 @@ Stage::Stage(const StageOptions& options) {
     std::ofstream(screen) << kScreen;
     qputenv("QT_QPA_PLATFORM", ("offscreen:configfile=" + screen).c_str());
   }
-  qputenv("XDG_RUNTIME_DIR", folder().c_str());
+  for (const char* const place : {"XDG_RUNTIME_DIR", "XDG_CONFIG_HOME"}) qputenv(place, folder().c_str());
   qInstallMessageHandler(SayUnlessRoutine);
   application_.emplace(argument_count_, arguments_);
   QFont font("DejaVu Sans");

@@ -42,7 +42,7 @@ std::u16string FeedbackAddress() {
 
 }  // namespace
 
-CHomePageNode::CHomePageNode() : CWebPageNode(kHomePage, u"start.md") {}
+CHomePageNode::CHomePageNode() : CWebPageNode(kHomePage, u"start.html") {}
 
 std::unique_ptr<CSnapinNode> NewWebFolder() {
   return std::make_unique<CStaticWebFolderNode>();

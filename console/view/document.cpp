@@ -27,7 +27,7 @@ constexpr char kStyleSheet[] = R"(
   p { margin: 0; line-height: 120% }
   .muted { color: %4 }
   td { padding-right: 14px }
-  .steps { border-collapse: collapse }
+  .steps { margin-top: 4px; border-collapse: collapse }
   .steps td { border-top: 1px solid %5; padding-top: 9px; padding-bottom: 8px; vertical-align: middle }
 )";
 
@@ -207,7 +207,7 @@ QVariant Document::loadResource(int, const QUrl& name) {
 void Document::resizeEvent(QResizeEvent* event) {
   const int spare = std::max(0, width() - 2 * kPageMargin - Characters(kLongestLine));
   setLineWrapColumnOrWidth(viewport()->width() - spare);
-  setLineWrapMode(FixedPixelWidth);
+  setLineWrapMode(spare > kPageMargin ? FixedPixelWidth : WidgetWidth);
   QTextBrowser::resizeEvent(event);
 }
 

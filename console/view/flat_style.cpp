@@ -152,6 +152,8 @@ class FlatStyle final : public QProxyStyle {
         if (!Is(widget, kSidebar)) return QProxyStyle::drawPrimitive(element, option, painter, widget);
         if (element == PE_PanelItemViewItem) PaintSidebarRow(*option, *painter, *widget);
         return;
+      case PE_PanelScrollAreaCorner:
+        return painter->fillRect(option->rect, option->palette.base());
       case PE_FrameTabBarBase:
       case PE_FrameStatusBarItem:
         return;

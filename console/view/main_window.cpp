@@ -113,6 +113,7 @@ void MainWindow::MakeTree() {
   MakeSidebar(*tree_);
   tree_->setHeaderHidden(true);
   tree_->setRootIsDecorated(false);
+  tree_->setExpandsOnDoubleClick(false);  // being chosen opens a folder
   tree_->setIndentation(Lines(1.2));
   tree_->setAccessibleName(Say(Word::kFeatures));
   tree_->setContextMenuPolicy(Qt::CustomContextMenu);
@@ -171,9 +172,12 @@ void MainWindow::Follow(Change change) {
     items_.clear();
     tree_->clear();
     AddToTree(frame_.root(), tree_->invisibleRootItem());
-    tree_->expandAll();
+    tree_->expandToDepth(1);
   }
-  if (const auto item = items_.find(&frame_.selected()); item != items_.end()) tree_->setCurrentItem(item->second);
+  if (const auto item = items_.find(&frame_.selected()); item != items_.end()) {
+    tree_->setCurrentItem(item->second);
+    if (change == Change::kPane) item->second->setExpanded(true);
+  }
   if (change == Change::kTree) return;
   if (change == Change::kPane) pane_->Show();
   setWindowTitle(TitleOf(frame_.selected()));

@@ -101,7 +101,11 @@ HRESULT NodeRouter<Main>::QueryPagesFor(IDataObject* object) {
 
 template <class Main>
 HRESULT NodeRouter<Main>::CreatePropertyPages(IPropertySheetCallback* sheet, DWORD handle, IDataObject* object) {
-  return Call(NodeFromDataObject(object), [&](CSnapinNode& node) { return node.CreatePropertyPages(*sheet, handle); });
+  return Call(NodeFromDataObject(object), [&](CSnapinNode& node) {
+    // What a node does for the opening of its sheet is left out when none opens.
+    if (handle == IExtendPropertySheet2::kNoSheet) return node.CSnapinNode::CreatePropertyPages(*sheet, handle);
+    return node.CreatePropertyPages(*sheet, handle);
+  });
 }
 
 template <class Main>

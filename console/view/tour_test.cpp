@@ -5,10 +5,13 @@
 #include "console/view/document.h"
 #include "console/view/help_topics.h"
 #include "console/view/icons.h"
+#include "console/view/main_window.h"
 #include "console/view/shots/flaws.h"
 #include "console/view/shots/stage.h"
 #include "console/view/shots/tour.h"
 #include "console/view/texts.h"
+#include "scanhost/testing/program_installation.h"
+#include "tests/programs.h"
 
 namespace view {
 namespace {
@@ -32,6 +35,44 @@ TEST(TourTest, NoControlIsMissingOverlapsOrIsCutOff) {
 
 TEST(TourTest, NorWithAFontHalfAsLargeAgain) {
   ExpectNoFlaws(1.5);
+}
+
+class UndisturbedHost : public QtHost {
+  void Open(ui::Dialog& dialog, bool) override {
+    ADD_FAILURE() << "dialog " << dialog.id();
+    dialog.EndDialog(ui::kCancel);
+  }
+  size_t ShowBox(const ui::Box& box) override {
+    ADD_FAILURE() << "box " << box.id;
+    return 0;
+  }
+  void ShowNotice(const ui::Box& notice) override { ADD_FAILURE() << "notice " << notice.id; }
+};
+
+void SelectAll(ui::Frame& frame, const ui::TreeItem& node) {
+  frame.Select(node);
+  Settle();
+  for (const auto& child : node.children) SelectAll(frame, *child);
+}
+
+TEST(TourTest, BesideARunningServerNoNodeDisturbsByBeingChosen) {
+  const Stage stage;
+  suite_testing::Service::Set(u"Listen", u"127.0.0.1:0");
+  const suite_testing::Service serve;
+  const auto runs = [](const std::u16string& service) {
+    sys::ServiceStatus status;
+    return sys::QueryServiceStatus(service, &status) == 0 && status.state == SERVICE_RUNNING;
+  };
+  ASSERT_TRUE(scanhost_testing::ProgramInstallation::Within(
+      [&] { return std::ranges::all_of(sys::AutomaticServices(), runs); }));
+
+  UndisturbedHost host;
+  ui::Frame frame(CLSID_Snapin);
+  MainWindow window(frame, host);
+  window.show();
+  SelectAll(frame, frame.root());
+  EXPECT_THAT(sys::ReadWholeFile(sys::LogFolder() + "/cfgconsole.txt").value_or(""),
+              testing::Not(testing::HasSubstr("\"error")));
 }
 
 void ExpectIcons(const ui::TreeItem& node) {

@@ -29,7 +29,7 @@ Sheet* OpenSheets::Open(MMC_COOKIE node, const std::u16string& title, int first_
   }
 
   auto entry = std::make_unique<Entry>();
-  if (!MakePages(node, *entry)) return nullptr;
+  if (!MakePages(node, handle_, *entry)) return nullptr;
 
   std::vector<Page*> pages;
   for (const auto& page : entry->pages) pages.push_back(page.get());
@@ -40,18 +40,18 @@ Sheet* OpenSheets::Open(MMC_COOKIE node, const std::u16string& title, int first_
   return Find(node);
 }
 
-bool OpenSheets::MakePages(MMC_COOKIE node, Entry& entry) const {
+bool OpenSheets::MakePages(MMC_COOKIE node, DWORD handle, Entry& entry) const {
   com::Ptr<IDataObject> object;
   snapin_->QueryDataObject(node, object.Out());
   const auto extension = snapin_.As<IExtendPropertySheet2>();
   return extension->QueryPagesFor(object.get()) == S_OK &&
-         extension->CreatePropertyPages(&entry, handle_, object.get()) == S_OK && !entry.pages.empty();
+         extension->CreatePropertyPages(&entry, handle, object.get()) == S_OK && !entry.pages.empty();
 }
 
 void OpenSheets::VisitPages(MMC_COOKIE node, const std::function<void(const Page&)>& visit) const {
   Entry unshown;
   const auto open = open_.find(node);
-  if (open == open_.end() && !MakePages(node, unshown)) return;
+  if (open == open_.end() && !MakePages(node, IExtendPropertySheet2::kNoSheet, unshown)) return;
   for (const auto& page : (open == open_.end() ? unshown : *open->second).pages) visit(*page);
 }
 

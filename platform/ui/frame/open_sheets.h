@@ -33,7 +33,7 @@ class OpenSheets {
     std::vector<std::unique_ptr<Page>> pages;
     std::unique_ptr<Sheet> sheet;
   };
-  bool MakePages(MMC_COOKIE node, Entry& entry) const;
+  bool MakePages(MMC_COOKIE node, DWORD handle, Entry& entry) const;
 
   com::Ptr<IComponentData> snapin_;
   const DWORD handle_;

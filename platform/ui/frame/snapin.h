@@ -172,7 +172,8 @@ struct IComponentData : IUnknown {
 struct IExtendPropertySheet2 : IUnknown {
   static constexpr IID kId = sys::Guid("{6B0E5C11-52A7-4D3E-8C19-7F40A1D2E313}");
   virtual HRESULT QueryPagesFor(IDataObject* node) = 0;  // S_OK when it has any
-  // A sheet opens only after S_OK, and only with pages.
+  // A sheet opens only after S_OK, and only with pages. With kNoSheet they are only read, and nothing else may happen.
+  static constexpr DWORD kNoSheet = 0;
   virtual HRESULT CreatePropertyPages(IPropertySheetCallback* sheet, DWORD handle, IDataObject* node) = 0;
 };
 

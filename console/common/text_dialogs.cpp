@@ -68,9 +68,7 @@ CFolderNameDlg::CFolderNameDlg() : EntryDialog(1219) {
 }
 
 bool CFolderNameDlg::Accept() {
-  const std::u16string& typed = Edit(kFolder).text();
-  const bool is_name = !typed.empty() && typed.find_first_of(u":*?\"<>|") == typed.npos;
-  return !IsModified() || is_name || Refuse(kNoFolderName, kFolder);
+  return !IsModified() || IsValidMailboxFolder(Edit(kFolder).text()) || Refuse(kNoFolderName, kFolder);
 }
 
 CTextInputDlg::CTextInputDlg() : EntryDialog(1220) {

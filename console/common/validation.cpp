@@ -80,6 +80,10 @@ bool IsValidPathCharsW(Text text) {
       text, [](char16_t c) { return c == u'/' || c == u'\\' || c == u':' || IsValidFileNameCharW(c); });
 }
 
+bool IsValidMailboxFolder(std::u16string_view name) {
+  return !name.empty() && name.find_first_of(u":*?\"<>|") == name.npos;
+}
+
 bool IsValidHostNameA(std::string_view text) {
   const auto is_alphanumeric = [](char c) { return text::IsLetter(c) || text::IsDigit(c); };
   return !text.empty() && is_alphanumeric(text.front()) && is_alphanumeric(text.back()) &&

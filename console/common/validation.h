@@ -17,6 +17,8 @@ bool HasSingleAtSignW(std::u16string_view text);
 bool IsValidFileNameCharW(char16_t c);
 // Characters of file names, slashes of both kinds and colons; also none at all.
 bool IsValidPathCharsW(std::u16string_view text);
+// The name of a folder of a mailbox; a slash leads to a folder within.
+bool IsValidMailboxFolder(std::u16string_view name);
 
 // ASCII letters and digits, with dots and hyphens between them.
 bool IsValidHostNameA(std::string_view text);

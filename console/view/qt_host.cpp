@@ -37,10 +37,12 @@ bool IsInput(QEvent::Type type) {
 
 void Describe(QFileDialog& chooser, const ui::FileRequest& request) {
   using For = ui::FileRequest::For;
-  chooser.setAcceptMode(request.purpose == For::kSaving ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
-  chooser.setFileMode(request.purpose == For::kFolder   ? QFileDialog::Directory
-                      : request.purpose == For::kSaving ? QFileDialog::AnyFile
-                                                        : QFileDialog::ExistingFile);
+  const bool writes = request.purpose == For::kSaving || request.purpose == For::kAppending;
+  chooser.setOption(QFileDialog::DontConfirmOverwrite, request.purpose == For::kAppending);
+  chooser.setAcceptMode(writes ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+  chooser.setFileMode(request.purpose == For::kFolder ? QFileDialog::Directory
+                      : writes                        ? QFileDialog::AnyFile
+                                                      : QFileDialog::ExistingFile);
   chooser.setOption(QFileDialog::ShowDirsOnly, request.purpose == For::kFolder);
   chooser.setDefaultSuffix(ToQt(request.extension));
   QStringList filters;

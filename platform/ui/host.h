@@ -22,7 +22,7 @@ struct Box {
 };
 
 struct FileRequest {
-  enum class For { kOpening, kSaving, kFolder };
+  enum class For { kOpening, kSaving, kAppending /* a file that may exist */, kFolder };
   struct Filter {
     std::u16string name, patterns;  // as in "*.txt *.xml"
   };

@@ -1,0 +1,116 @@
+#include "console/antispam/action_page.h"
+
+#include "console/common/file_prompts.h"
+#include "console/common/validation.h"
+#include "platform/system/file.h"
+#include "platform/text/convert.h"
+
+namespace console {
+namespace {
+
+enum Message {
+  kNoAddress = 128,
+  kChooseLogFile = 167,
+  kBadPath = 168,
+  kNoFolder = 170,
+  kMissingFolder = 171,
+  kIsAFolder = 172,
+  kChooseFolder = 175,
+  kBadLogFile = 338,
+};
+
+// The services work in another folder than the console, so only a whole path means the same to both.
+bool IsFolder(const std::string& path) {
+  return path.starts_with('/') && sys::FolderExists(path);
+}
+
+int ObjectToAddress(const std::u16string& address) {
+  return IsValidEmailAddressW(address) ? 0 : kNoAddress;
+}
+
+int ObjectToFolder(const std::u16string& path) {
+  if (path.empty()) return kNoFolder;
+  if (!IsValidPathCharsW(path)) return kBadPath;
+  return IsFolder(text::ToUtf8(path)) ? 0 : kMissingFolder;
+}
+
+int ObjectToLogFile(const std::u16string& path) {
+  if (IsFolder(text::ToUtf8(path))) return kIsAFolder;
+  const size_t name = path.rfind('/') + 1;
+  const bool is_name = path.find_first_of(u"\\:*?\"<>|", name) == path.npos;
+  return is_name && IsFolder(text::ToUtf8(path.substr(0, name))) ? 0 : kBadLogFile;
+}
+
+}  // namespace
+
+void ActionPage::BindActions(std::u16string_view module_key, ActionFlags& mask, std::vector<ActionButton> buttons,
+                             std::vector<Column> columns) {
+  const auto show = [=, this, &mask](ui::Dialog&, ado::Field& field) {
+    mask.Load(DWORD(field.Number(0)));
+    for (const ActionButton& button : buttons) Button(button.id).SetChecked(mask.Has(button.action));
+  };
+  const auto chosen = [=, this, &mask] {
+    ActionFlags actions = mask;
+    for (const auto& [id, action, only_while_enabled] : buttons)
+      actions.Set(action, Button(id).checked() && (!only_while_enabled || Button(id).enabled()));
+    return actions;
+  };
+  const auto value = [=](ui::Dialog&, ado::Field&) { return com::Variant(LONG(chosen().Value())); };
+  columns.push_back({u"actionsflag", show, value});
+  Bind(text::Format(u"SELECT * FROM actions WHERE stringid = '%s'", module_key), std::move(columns));
+  AddBinding({.load = [] {}, .save = [] {}, .committed = [=, &mask] { mask = chosen(); }});
+}
+
+void ActionPage::BindAddress(int check, int edit) {
+  BindField({check, edit, 0}, ObjectToAddress);
+}
+
+void ActionPage::BindFolder(int check, int edit, int browse) {
+  BindField({check, edit, browse}, ObjectToFolder);
+  OnClick(browse,
+          [=, this] { Browse(edit, {.purpose = ui::FileRequest::For::kFolder, .title = ui::Text(kChooseFolder)}); });
+}
+
+void ActionPage::BindLogFile(int check, int edit, int browse) {
+  BindField({check, edit, browse}, ObjectToLogFile);
+  OnClick(browse, [=, this] {
+    const FileKind kind = TextFiles();
+    Browse(edit, {.purpose = ui::FileRequest::For::kAppending,
+                  .title = ui::Text(kChooseLogFile),
+                  .filters = kind.filters,
+                  .extension = kind.extension});
+  });
+}
+
+void ActionPage::BindField(Field field, int (*objection)(const std::u16string&)) {
+  fields_.push_back(field);
+  OnClick(field.check, [=, this] { FocusOn(field.edit); });
+  const auto check = [=, this] {
+    const int message = Edit(field.edit).enabled() ? objection(Edit(field.edit).text()) : 0;
+    return message == 0 || Refuse(message, field.edit);
+  };
+  AddBinding({.load = [] {}, .save = [] {}, .check = check});
+}
+
+void ActionPage::UpdateControls() {
+  for (const auto& [check, edit, browse] : fields_) {
+    Edit(edit).Enable(Button(check).checked());
+    if (browse) Button(browse).Enable(Button(check).checked());
+  }
+}
+
+void ActionPage::Browse(int edit, ui::FileRequest request) {
+  request.start = text::ToUtf8(Edit(edit).text());
+  const std::optional<ui::FileChoice> choice = ui::host().ChooseFile(request);
+  if (!choice) return;
+  Edit(edit).SetText(text::FromUtf8(choice->path));
+  FocusOn(edit);
+}
+
+void ActionPage::FocusOn(int edit) {
+  if (!Edit(edit).enabled()) return;
+  Edit(edit).Focus();
+  Edit(edit).SelectAll();
+}
+
+}  // namespace console

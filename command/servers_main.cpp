@@ -10,13 +10,13 @@
 #include "common/passwords/passwords.h"
 #include "jobs/jobslib/settings.h"
 #include "outside/publisher/publisher.h"
+#include "platform/system/clock.h"
 #include "platform/system/error.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/system/service.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
-#include "pullsvc/service_setup.h"
 
 namespace {
 
@@ -31,6 +31,8 @@ constexpr char kUsage[] =
     "The password that master and slaves share is asked for.\n";
 constexpr char kUser[] = "quillon";
 constexpr size_t kLongestPassword = 127;  // scrambled it takes twice the room
+constexpr DWORD kTimeToStart = 30'000;
+constexpr DWORD kLookPeriod = 10;
 
 void Require(bool condition, const std::string& otherwise) {
   if (!condition) throw std::runtime_error(otherwise);
@@ -99,17 +101,38 @@ void SetPublisher(std::initializer_list<std::pair<const char16_t*, std::u16strin
   Check(sys::ChangeRegistryAtOnce(store), kFailure);
 }
 
+bool IsRunning(const char16_t* service) {
+  sys::ServiceStatus status;
+  return sys::QueryServiceStatus(service, &status) == ERROR_SUCCESS && status.state != SERVICE_STOPPED;
+}
+
 void TellTransferService() {
   if (sys::ControlService(jobs::kService, jobs::SERVICE_CONTROL_REFRESH) == ERROR_SUCCESS) return;
   Say("This takes effect when ./quillon serve is started.");
 }
 
-// Beside a running suite it is started also when its old settings had kept it from running.
+// Once it is no longer starting.
+sys::ServiceStatus StatusOfWebServer() {
+  sys::ServiceStatus status;
+  for (const DWORD start = sys::TickCount(); sys::TickCount() - start < kTimeToStart; sys::Sleep(kLookPeriod)) {
+    Check(sys::QueryServiceStatus(publisher::kService, &status), "the web server cannot be asked");
+    if (status.state != SERVICE_START_PENDING) break;
+  }
+  return status;
+}
+
+// One that is not running is left to ./quillon serve: from here it would get this command's account.
 void RestartWebServer() {
-  if (!pullsvc::StopRunningService(publisher::kService) && !pullsvc::IsServiceRunning(kMailService)) return;
-  const DWORD error = sys::StartService(publisher::kService);
-  if (error != ERROR_SERVICE_ALREADY_RUNNING)
-    Check(error, "the settings are stored, but the web server does not start");
+  constexpr char kFailure[] = "the settings are stored, but the web server does not start";
+  if (StatusOfWebServer().state == SERVICE_STOPPED) {
+    if (IsRunning(kMailService))
+      Say("The web server is not running. Start ./quillon serve anew, or wait for its next try.");
+    return;
+  }
+  Check(sys::ControlService(publisher::kService, publisher::kControlRestart), kFailure);
+  const sys::ServiceStatus status = StatusOfWebServer();
+  if (status.state != SERVICE_RUNNING)
+    Check(status.exit_code ? status.exit_code : DWORD(ERROR_SERVICE_REQUEST_TIMEOUT), kFailure);
 }
 
 void BecomeMaster(const std::string& address, const Words& slaves) {
@@ -174,7 +197,7 @@ bool HasRole(_Recordset& row, const std::string& role) {
 
 void Request(const std::string& step, DWORD control, const std::string& role) {
   Require(HasRole(*jobs::SettingsRow(OpenSettings()).get(), role), "this server is no " + role);
-  Require(pullsvc::IsServiceRunning(jobs::kService), "the service is not running; ./quillon serve starts it");
+  Require(IsRunning(jobs::kService), "the service is not running; ./quillon serve starts it");
   Check(sys::ControlService(jobs::kService, control), "the service does not take the request");
   Say("The " + step + " begins, unless another step is still running.");
   Say("The outcome shows in " + sys::JoinPath(sys::LogFolder(), jobs::kLibraryLog) + ".orvel_log.txt");

@@ -20,6 +20,7 @@ class Server : public BasicServer<ServedSuite> {
     Enter().Configure(u"UPDATE antispam2_spamfilter SET enable = 1, merge_interval = 1000");
     Start();
     StartService(jobs::kService);
+    StartService(publisher::kService);
   }
   bool Tags(const Letter& letter) { return IsTagged(Enter().Deliver(letter)); }
 
@@ -108,6 +109,10 @@ TEST(Servers, TheCommandStoresSettingsAndRefusesBadOnes) {
   EXPECT_EQ(server.Command("slave http://a --name b", "").exit_code, 1);
   EXPECT_TRUE(database() == before);
   EXPECT_THAT(server.Command("").text, Not(HasSubstr("Name: b\n")));
+
+  const testing_support::ScriptedWebServer other(testing_support::ScriptedWebServer::KeepSilent);
+  server.StartService(publisher::kService);
+  EXPECT_THAT(server.Command("master " + other.address() + " a"), FieldsAre(1, HasSubstr("web server does not start")));
 
   server.Set("upload_period_hrs = 6");
   EXPECT_THAT(server.Command("slave https://[::1]:8443/lists/ --name b").text, HasSubstr("under the name b\n"));

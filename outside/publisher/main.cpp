@@ -15,19 +15,23 @@ namespace {
 
 constexpr DWORD kUsualLargestUpload = 1 << 30;
 
-DWORD Idle(sys::ServiceHost& host, sys::Event& stop) {
+struct Requests {
+  sys::Event stop{true};
+  sys::Event restart{false};
+};
+
+DWORD Idle(sys::ServiceHost& host, Requests& requests) {
   host.Report({.state = SERVICE_RUNNING});
-  sys::WaitFor(stop);
-  host.Report({.state = SERVICE_STOP_PENDING});
+  if (sys::WaitForAny({&requests.stop, &requests.restart}) == 0u) host.Report({.state = SERVICE_STOP_PENDING});
   return ERROR_SUCCESS;
 }
 
-DWORD Serve(sys::ServiceHost& host, sys::Event& stop) {
+DWORD Serve(sys::ServiceHost& host, Requests& requests) {
   sys::RegKey key;
   key.Open(sys::RegRoot::kLocalMachine, sys::ProductKey() + u"\\" + kKey);
   const auto setting = [&](const char16_t* name) { return key.Text(name).value_or(u""); };
   const std::string address = text::ToUtf8(setting(kListen));
-  if (address.empty()) return Idle(host, stop);
+  if (address.empty()) return Idle(host, requests);
 
   const logging::ComponentLog log("publisher");
   log.SetLevel(3);
@@ -49,7 +53,7 @@ DWORD Serve(sys::ServiceHost& host, sys::Event& stop) {
   const WebServer server(listener, account, shelf, log);
   if (!server.is_running()) return refuse(ERROR_GEN_FAILURE, u"its threads cannot be started.");
   log.Info("The web server listens on %s", address);
-  return Idle(host, stop);
+  return Idle(host, requests);
 }
 
 }  // namespace
@@ -57,12 +61,16 @@ DWORD Serve(sys::ServiceHost& host, sys::Event& stop) {
 
 int main() {
   signal(SIGXFSZ, SIG_IGN);  // an upload beyond the limit for files meets a full disk
-  sys::Event stop(true);
+  publisher::Requests requests;
   sys::ServiceHost host(publisher::kService, [&](DWORD control) {
-    if (control == SERVICE_CONTROL_STOP) stop.Set();
+    if (control == SERVICE_CONTROL_STOP) requests.stop.Set();
+    if (control != publisher::kControlRestart) return;
+    host.Report({.state = SERVICE_START_PENDING});
+    requests.restart.Set();
   });
   if (!host.is_valid()) return int(sys::LastError());
-  const DWORD error = publisher::Serve(host, stop);
+  DWORD error = ERROR_SUCCESS;
+  while (error == ERROR_SUCCESS && !sys::WaitFor(requests.stop, 0)) error = publisher::Serve(host, requests);
   host.Report({.state = SERVICE_STOPPED, .exit_code = error});
   return error == ERROR_SUCCESS ? 0 : 1;
 }

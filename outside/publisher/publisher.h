@@ -5,6 +5,8 @@
 namespace publisher {
 
 constexpr char16_t kService[] = u"ORVELQLWEB";
+// It starts anew within its process, and so keeps its account, whoever asks. Until then it reports that it is starting.
+constexpr unsigned kControlRestart = 128;
 
 constexpr char16_t kKey[] = u"Publisher";
 constexpr char16_t kListen[] = u"Listen";  // "192.0.2.1:8025" or "[::]:8025"; empty for nowhere

@@ -1,5 +1,7 @@
 // What the exchange between servers costs: whole rounds by the size of lists and token files, an import beside the
 // tools that do the same and beside mail, and the transfer of a large file.
+//
+//   jobs_bench [transfer|rounds|import]
 #include <filesystem>
 
 #include "jobs/jobslib/jobslib.h"
@@ -155,11 +157,12 @@ void MeasureTransfer() {
 
 }  // namespace
 
-int main() {
+int main(int count, char** arguments) {
+  const auto is_wanted = [&](std::string_view part) { return count == 1 || part == arguments[1]; };
   try {
-    MeasureTransfer();
-    MeasureRounds();
-    MeasureImport();
+    if (is_wanted("transfer")) MeasureTransfer();
+    if (is_wanted("rounds")) MeasureRounds();
+    if (is_wanted("import")) MeasureImport();
   } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());
     return 1;

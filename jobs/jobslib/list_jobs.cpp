@@ -16,7 +16,7 @@ namespace jobs {
 namespace {
 
 // The filters wait while a transaction is written, and others who write get their turn in the pause behind it.
-constexpr size_t kRowsOfATransaction = 500;
+constexpr size_t kRowsOfATransaction = 800;
 constexpr DWORD kPauseMilliseconds = 1;
 
 // A list's table, as it takes merged rows.
@@ -28,7 +28,10 @@ class Table {
         find_(Command(list.is_counted ? u"SELECT id, ccounter FROM %s WHERE entry = ?"
                                       : u"SELECT id FROM %s WHERE entry = ? AND type = ?")),
         raise_(Command(u"UPDATE %s SET ccounter = ? WHERE id = ?")),
-        appender_(list, ForAppending()) {}
+        appender_(list, ForAppending()) {
+    // A transaction whose pages do not fit into the cache shuts readers out long before its end.
+    database_->ExecuteNative("PRAGMA cache_size = -32768");
+  }
 
   // Whether they have changed anything.
   bool Take(std::span<const Row> rows) const {

@@ -8,7 +8,7 @@ namespace view {
 
 // clang-format off
 enum class Word {
-  kOk = 20700, kCancel, kApply, kHelp, kBack, kNext, kFinish, kClose, kStep,
+  kOk = 20700, kCancel, kApply, kHelp, kBack, kNext, kFinish, kStep,
   kFileMenu = 20710, kActionMenu, kHelpMenu, kQuit, kSettings, kProduct, kRename, kRemove, kHelpOnThis, kContents, kAbout,
   kVersion, kFeatures, kForward, kHelpTitle, kFind, kEmptyFolder, kOnTheWeb, kOpenInBrowser, kUnreadable, kNoBrowser,
   kFailed, kDays, kWeekTip, kDismiss, kReadMore,

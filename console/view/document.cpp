@@ -88,13 +88,25 @@ void SetParagraph(const QTextBlock& block) {
     format.setBackground(Shaded());
     format.setNonBreakableLines(false);
     format.setTextIndent(kSpacing);
-    format.setLineHeight(Lines(1.35), QTextBlockFormat::MinimumHeight);
+    format.setLineHeight(0, QTextBlockFormat::SingleHeight);
     format.setBottomMargin(IsCode(block.next()) ? 0 : Lines(0.9));
   }
   cursor.setBlockFormat(format);
 }
 
+// Of a table that follows lines of code, Qt begins the first cell with an empty line, and forgets that it is a heading.
+void MendFirstCell(const QTextTableCell& cell) {
+  QTextCursor cursor = cell.firstCursorPosition();
+  if (!cursor.block().text().isEmpty() || cursor == cell.lastCursorPosition()) return;
+  cursor.deleteChar();
+  cursor.setPosition(cell.lastPosition(), QTextCursor::KeepAnchor);
+  QTextCharFormat bold;
+  bold.setFontWeight(QFont::Bold);
+  cursor.mergeCharFormat(bold);
+}
+
 void SetTable(QTextTable& table) {
+  MendFirstCell(table.cellAt(0, 0));
   QTextTableFormat format = table.format();
   format.setBorder(0);
   format.setBorderCollapse(true);

@@ -5,9 +5,9 @@
 #include "console/framework/snapin_ids.h"
 #include "console/view/help_topics.h"
 #include "console/view/help_window.h"
-#include "console/view/look.h"
 #include "console/view/main_window.h"
 #include "console/view/shots/stage.h"
+#include "console/view/texts.h"
 #include "console/view/windows.h"
 #include "platform/net/dns.h"
 #include "platform/ui/loop.h"
@@ -89,7 +89,9 @@ void Tour::VisitWizard(ui::Sheet& wizard) {
 
 void Tour::VisitDialog(ui::Dialog& dialog) {
   if (!seen_.contains(&dialog.element())) {
-    Look(QString(is_bare_ ? "bare-%1" : "dialog-%1").arg(dialog.id()), *WindowOf(&dialog), &dialog);
+    // The two libraries have some ids in common.
+    const char* const library = &dialog.resources() == &Library() ? "" : "addrbook-";
+    Look(QString("%1-%2%3").arg(is_bare_ ? "bare" : "dialog", library).arg(dialog.id()), *WindowOf(&dialog), &dialog);
     Explore(dialog.root());
   }
   ui::user::Key(dialog, ui::KeyCode::kEscape);

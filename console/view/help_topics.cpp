@@ -61,6 +61,7 @@ constexpr HelpPage kPages[] = {
     {"logging.md", "Logging", "database"},
     {"reports.md", "Reports and digests", "reporting"},
     {"updates.md", "Updates", "update"},
+    {"servers.md", "Several servers", "network"},
     {"installation.md", "The installation", "folder"},
 };
 

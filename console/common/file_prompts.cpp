@@ -3,7 +3,7 @@
 namespace console {
 namespace {
 
-enum Message { kTextFiles = 140, kAllFiles = 141, kReplaceEntries = 20501 };
+enum Message { kTextFiles = 140, kAllFiles = 141, kReplaceEntries = 20501, kXmlFiles = 22900 };
 
 ui::FileRequest Request(ui::FileRequest::For purpose, const FileKind& kind, int title) {
   return {.purpose = purpose, .title = ui::Text(title), .filters = kind.filters, .extension = kind.extension};
@@ -13,6 +13,10 @@ ui::FileRequest Request(ui::FileRequest::For purpose, const FileKind& kind, int 
 
 FileKind TextFiles() {
   return {{{ui::Text(kTextFiles), u"*.txt"}, {ui::Text(kAllFiles), u"*"}}, "txt"};
+}
+
+FileKind XmlFiles() {
+  return {{{ui::Text(kXmlFiles), u"*.xml"}, {ui::Text(kAllFiles), u"*"}}, "xml"};
 }
 
 std::optional<std::string> PromptOpenFileName(const FileKind& kind, bool* replace, int title) {

@@ -10,6 +10,7 @@ struct FileKind {
   std::string extension;  // without the dot, for a name that is typed without one
 };
 FileKind TextFiles();
+FileKind XmlFiles();
 
 // `replace` is the check box by which the file takes the place of the list's entries. `title` is the id of a text.
 std::optional<std::string> PromptOpenFileName(const FileKind& kind, bool* replace, int title = 356);

@@ -36,12 +36,20 @@ bool HasEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry
               ->Eof();
 }
 
+void InsertEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry,
+                 std::optional<std::u16string_view> description) {
+  com::Variant text_or_null;
+  text_or_null.vt = VT_NULL;
+  if (description) text_or_null = com::Variant(*description);
+  ado::NewCommand(configuration,
+                  text::Format(u"INSERT INTO %s (entry, type, description) VALUES (?, ?, ?)", entry.table))
+      ->Execute({com::Variant(entry.address), com::Variant(entry.type), text_or_null});
+}
+
 void AddEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry, std::u16string_view description) {
   ado::Transaction transaction(configuration);
   if (HasEntry(configuration, entry)) return;
-  ado::NewCommand(configuration,
-                  text::Format(u"INSERT INTO %s (entry, type, description) VALUES (?, ?, ?)", entry.table))
-      ->Execute({com::Variant(entry.address), com::Variant(entry.type), com::Variant(description)});
+  InsertEntry(configuration, entry, description);
   transaction.Commit();
 }
 

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -23,6 +24,9 @@ constexpr char16_t kBlacklist[] = u"antispam2_blacklist";
 constexpr char16_t kWhitelist[] = u"antispam2_whitelist";
 
 bool HasEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry);
+// Also when it is there: for a caller with a transaction of its own. Without a description that column stays null.
+void InsertEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry,
+                 std::optional<std::u16string_view> description);
 // Unless it is there.
 void AddEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry, std::u16string_view description = {});
 

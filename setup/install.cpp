@@ -5,6 +5,7 @@
 #include "datalog/catalogue.h"
 #include "outside/relayproxy/relayproxy.h"
 #include "platform/com/error.h"
+#include "platform/smtp/public_store.h"
 #include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/system/guid.h"
@@ -76,6 +77,14 @@ void AddCacheTemplate(const std::string& path) {
   Check(sys::MoveFile(beside, path, false), path);
 }
 
+void AddPublicStore() {
+  try {
+    smtp::MakePublicStore();
+  } catch (const _com_error& error) {
+    throw std::runtime_error("The public folders: " + text::ToUtf8(error.Description()));
+  }
+}
+
 void AddStylesheet(const std::string& folder, const Seed& seed) {
   const std::string templates = sys::JoinPath(folder, reports::kTemplatesFolder);
   MakeFolder(sys::FolderOf(templates));
@@ -131,6 +140,7 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
   for (const std::string& part : {sys::LogFolder(), sys::TempFolder(), sys::RunFolder()}) MakeFolder(part);
   for (const char* part : {"Data", "Data/transfer", "Data/published", "listsvc", "listsvc/Incoming"})
     MakeFolder(sys::JoinPath(folder, part));
+  AddPublicStore();
   NameProductKey(folder);
   Relocate(text::FromUtf8(kProductKey));
 

@@ -1,0 +1,102 @@
+// The three folders that fill the blacklist and the whitelist.
+#include "modules/teaching/teaching.h"
+#include "platform/text/compare.h"
+#include "platform/text/regex.h"
+#include "tasks/training/addresses.h"
+#include "tasks/training/commands.h"
+
+namespace training {
+
+struct ListHandler {
+  const char* name;
+  const char16_t* table;
+  LONG type;
+  std::optional<std::u16string_view> description;
+
+  std::string Line(std::string_view text) const { return std::string(name).append(": ").append(text); }
+};
+
+namespace {
+
+constexpr LONG kRecipientType = 0;
+constexpr LONG kSenderType = 1;
+constexpr ListHandler kBlockedSenders = {"ProcessBList", teaching::kBlacklist, kSenderType, u""};
+constexpr ListHandler kAllowedSenders = {"ProcessWList", teaching::kWhitelist, kSenderType, u""};
+constexpr ListHandler kNewsletters = {"ProcessNewsLetters", teaching::kWhitelist, kRecipientType, std::nullopt};
+
+constexpr size_t kLongestEntry = 255;
+
+bool Extract(std::u16string_view field, std::vector<std::u16string>* addresses) {
+  try {
+    extractemailsfromfields(field, addresses);
+    return true;
+  } catch (const text::TooComplex&) {
+    return false;
+  }
+}
+
+// With a wildcard, a stranger could have a whole domain allowed or blocked.
+bool IsStrange(std::u16string_view address) {
+  return address.size() > kLongestEntry || address.find_first_of(u"*?") != address.npos;
+}
+
+void AddUnlessListed(const Log& log, const com::Ptr<_Connection>& connection, const ListHandler& handler,
+                     const std::u16string& address) {
+  if (IsStrange(address)) return log.Warning("%s: strange address[%S]", handler.name, Shortened(address));
+  const teaching::ListEntry entry = {handler.table, address, handler.type};
+  try {
+    if (teaching::HasEntry(connection, entry)) return;
+  } catch (const _com_error& error) {
+    return log.Error("%s: failed to filter the recordset[%S], error[0x%X, %S]", handler.name, address, error.Error(),
+                     com::ReasonOf(error));
+  }
+  Attempt(log, handler.Line("failed to update record[0x%X, %s]"),
+          [&] { teaching::InsertEntry(connection, entry, handler.description); });
+}
+
+}  // namespace
+
+HRESULT CPFCommands::ProcessBList(const Mail& mail) {
+  return ListSenders(kBlockedSenders, mail);
+}
+
+HRESULT CPFCommands::ProcessWList(const Mail& mail) {
+  return ListSenders(kAllowedSenders, mail);
+}
+
+HRESULT CPFCommands::ListSenders(const ListHandler& handler, const Mail& mail) {
+  std::vector<std::u16string> addresses;
+  if (!mail.fields.from || !Extract(*mail.fields.from, &addresses)) {
+    log_.Error("%s: general exception while calling extractemailsfromfields", handler.name);
+    return E_FAIL;
+  }
+  if (!addresses.empty()) return AddToList(handler, addresses);
+  log_.Warning("%s: no emails were found in MIME FROM field[%S]", handler.name, Shortened(*mail.fields.from));
+  return S_OK;
+}
+
+HRESULT CPFCommands::ProcessNewsLetters(const Mail& mail) {
+  std::vector<std::u16string> addresses;
+  for (const auto& [name, field] : {std::pair("TO", &mail.fields.to), std::pair("CC", &mail.fields.cc)}) {
+    if (Extract(*field, &addresses)) continue;
+    log_.Error("ProcessNewsLetters: general exception while calling extractemailsfromfields for MIME %s", name);
+    return E_FAIL;
+  }
+  std::erase_if(addresses, [&](const std::u16string& address) {
+    return local_domains_.contains(text::ToLowerAscii(address.substr(address.rfind(u'@') + 1)));
+  });
+  return AddToList(kNewsletters, addresses);
+}
+
+// One transaction for a mail, however many addresses it has.
+HRESULT CPFCommands::AddToList(const ListHandler& handler, std::span<const std::u16string> addresses) {
+  std::optional<ado::Transaction> transaction;
+  const HRESULT begun =
+      Attempt(log_, handler.Line("failed to open " + text::ToUtf8(handler.table) + " table[0x%X, %s]"),
+              [&] { transaction.emplace(connection_); });
+  if (FAILED(begun)) return begun;
+  for (const std::u16string& address : addresses) AddUnlessListed(log_, connection_, handler, address);
+  return Attempt(log_, handler.Line("failed to update record[0x%X, %s]"), [&] { transaction->Commit(); });
+}
+
+}  // namespace training

@@ -1,0 +1,55 @@
+// The folders for spam and for good mail. Their tokens are collected during a pass, and reach the files at its end.
+#include "modules/teaching/teaching.h"
+#include "tasks/training/commands.h"
+
+namespace training {
+
+// A mail that gives no tokens counts as handled.
+HRESULT CPFCommands::Learn(const std::string& handler, const Mail& mail, Lesson& lesson) {
+  com::Ptr<IStream> content;
+  const HRESULT opened = mail.open_content(handler, &content);
+  if (!content) return opened;
+
+  char* tokens = nullptr;
+  ULONG length = 0;
+  Attempt(log_, handler + ": failed to generate tokens with bayesian preprocessor[0x%X]",
+          [&] { com::Check(tokengen_.Generate(content.get(), &tokens, &length, StreamOption::kStream, true)); });
+  if (!tokens) return S_OK;
+  Attempt(log_, handler + ": ExtractTokens failed[0x%X, %s]",
+          [&] { com::Check(lesson.collected.ExtractTokens(tokens, length)); });
+  tokengen_.FreeBuffer(tokens, length);
+  return S_OK;
+}
+
+HRESULT CPFCommands::BayesianFlush() {
+  if (road_.logs_flush_borders) log_.Info("BayesianFlush: >>");
+  const bool is_saved = Save(spam_) && Save(ham_);
+  if (road_.logs_flush_borders) log_.Info("BayesianFlush: <<");
+  return is_saved ? S_OK : E_FAIL;
+}
+
+// A copy is saved, so that after a failure the tokens are still there, and nothing else is.
+bool CPFCommands::Save(Lesson& lesson) {
+  if (lesson.collected.Empty()) {
+    log_.Info("BayesianFlush: no %s tokens to save", lesson.kind);
+    return true;
+  }
+  try {
+    Spamcore::CSpamFilter copy = lesson.collected;
+    teaching::AddToTokenFile(&copy, lesson.file, [](std::u16string_view) {});
+  } catch (const _com_error& error) {
+    if (error.Error() == teaching::kTokenFileLocked) {
+      log_.Error("BayesianFlush: failed to lock %stokfile[%S], winerr[%ld]", lesson.kind, lesson.file,
+                 sys::LastError());
+    } else {
+      log_.Error("BayesianFlush: failed to update %stokfile[%S][0x%X, %S]", lesson.kind, lesson.file, error.Error(),
+                 com::ReasonOf(error));
+    }
+    return false;
+  }
+  lesson.collected.ClearTokens();
+  needs_refresh_ = true;
+  return true;
+}
+
+}  // namespace training

@@ -33,7 +33,7 @@ class KillTest : public testing::Test {
     std::filesystem::create_directories(incoming_);
     const auto connection = ado::NewConnection();
     connection->Open(u"Data Source=" + text::FromUtf8(installation_.folder() + "/config.mdb"));
-    connection->Execute(u"INSERT INTO ls_settings VALUES ('news', 'example.org')");
+    connection->Execute(u"INSERT INTO ls_settings (listname, domain) VALUES ('news', 'example.org')");
   }
 
   // Until it is killed.

@@ -25,8 +25,10 @@ class ListMailTest : public testing::Test {
  protected:
   ListMailTest() {
     std::filesystem::create_directories(incoming_);
-    scene_.Execute("config.mdb", u"INSERT INTO ls_settings VALUES ('News', 'Example.org'), ('Büro', 'example.org')");
-    scene_.Execute("config.mdb", u"INSERT INTO ls_mailbox VALUES ('-Subscribe')");
+    scene_.Execute(
+        "config.mdb",
+        u"INSERT INTO ls_settings (listname, domain) VALUES ('News', 'Example.org'), ('Büro', 'example.org')");
+    scene_.Execute("config.mdb", u"UPDATE ls_mailbox SET mbxname = '-Subscribe' WHERE mbxname = '-subscribe'");
   }
 
   void Start(DWORD source = kSourceSubmission) {
@@ -157,13 +159,14 @@ TEST_F(ListMailTest, StaysInTheChainWhenTheListServersFileCannotBeWritten) {
 TEST_F(ListMailTest, FollowsTheSettings) {
   Start();
   EXPECT_EQ(Send({"jobs@example.org"}), 0);
-  scene_.Execute("config.mdb", u"INSERT INTO ls_settings VALUES ('jobs', 'example.org')");
+  scene_.Execute("config.mdb", u"INSERT INTO ls_settings (listname, domain) VALUES ('jobs', 'example.org')");
   scene_.RefreshModules(*engine_);
   WaitForList("jobs@example.org");
   EXPECT_THAT(NewLog(), HasSubstr("refresh[0][1]"));
 
   // What the tables hold is wrong until somebody changes it, and the lists stay as they are.
-  scene_.Execute("config.mdb", u"INSERT INTO ls_settings VALUES ('late', 'example.org'), ('half', NULL)");
+  scene_.Execute("config.mdb",
+                 u"INSERT INTO ls_settings (listname, domain) VALUES ('late', 'example.org'), ('half', NULL)");
   scene_.RefreshModules(*engine_);
   WaitForLog("Querying database...EXCEPTION of type _com_error");
   EXPECT_EQ(Send({"late@example.org"}), 0);
@@ -177,7 +180,7 @@ TEST_F(ListMailTest, FollowsTheSettings) {
 TEST_F(ListMailTest, TriesAgainAsLongAsTheDatabaseCannotBeRead) {
   const std::string database = scene_.folder() + "/config.mdb", away = database + ".away";
   Start();
-  scene_.Execute("config.mdb", u"INSERT INTO ls_settings VALUES ('jobs', 'example.org')");
+  scene_.Execute("config.mdb", u"INSERT INTO ls_settings (listname, domain) VALUES ('jobs', 'example.org')");
   sys::MoveFile(database, away, false);
   scene_.RefreshModules(*engine_);
   WaitForLog("Failed to open database connection");

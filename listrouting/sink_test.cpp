@@ -31,7 +31,8 @@ class ListRouterTest : public testing::Test {
     std::filesystem::create_directories(incoming_);
     const auto connection = ado::NewConnection();
     connection->Open(u"Data Source=" + text::FromUtf8(installation_.folder() + "/config.mdb"));
-    connection->Execute(u"INSERT INTO ls_settings VALUES ('news', 'example.org'), ('jobs', 'example.org')");
+    connection->Execute(
+        u"INSERT INTO ls_settings (listname, domain) VALUES ('news', 'example.org'), ('jobs', 'example.org')");
   }
 
   static HRESULT Process(CLRoute& route, const std::string& mail) {
@@ -204,7 +205,8 @@ TEST_F(ListRouterTest, FindsOutWhoStandsBehindExchangeAddresses) {
   const auto context = std::make_shared<listroute::CLRouteContextSink>(module);
   const auto connection = ado::NewConnection();
   connection->Open(u"Data Source=" + text::FromUtf8(installation_.folder() + "/config.mdb"));
-  connection->Execute(u"INSERT INTO ls_settings VALUES ('plain', 'example.org')");  // without an Exchange address
+  connection->Execute(
+      u"INSERT INTO ls_settings (listname, domain) VALUES ('plain', 'example.org')");  // without an Exchange address
   context->Start(com::Make<Directory>());
   for (const auto& c : cases) {
     listroute::CILRoute route(context);

@@ -22,7 +22,7 @@ class ListRouteWrapperTest : public testing::Test {
     std::filesystem::create_directories(incoming_);
     const auto connection = ado::NewConnection();
     connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(installation_.folder(), "config.mdb")));
-    connection->Execute(u"INSERT INTO ls_settings VALUES ('news', 'example.org')");
+    connection->Execute(u"INSERT INTO ls_settings (listname, domain) VALUES ('news', 'example.org')");
   }
 
   static com::Ptr<IListRouteWrapper> NewWrapper() { return CreateRemote<IListRouteWrapper>(CLSID_ListRouteWrapper); }

@@ -135,7 +135,7 @@ TEST_F(ListsTest, OnlyStrangersAreNewSenders) {
   suite_.Configure(u"UPDATE actions SET actionsflag = 0x20, tagtext = 'SPAM' WHERE stringid = 'firstsender'");
   suite_.Configure(u"INSERT INTO firstsender_mimeexceptionlist VALUES (1, 'sales@localhost')");
   suite_.Configure(u"UPDATE autoallowplugin SET max_cachesize = 0");
-  suite_.Configure(u"INSERT INTO ls_settings VALUES ('news', 'localhost')");
+  suite_.Configure(u"INSERT INTO ls_settings (listname, domain) VALUES ('news', 'localhost')");
   List(u"whitelist", u"friend@example.org");
   suite_.Start();
   EXPECT_TRUE(IsTagged(suite_.Deliver({.from = "pat@partner.example"})));

@@ -54,7 +54,7 @@ TEST_F(ListAndUserTest, TheUsersCopyOfJunkKeepsItsMark) {
   installation_.ChooseActions(QLS_ACTION_MOVE_TO_JUNK);
   installation_.AddListRouting();
   std::filesystem::create_directories(sys::JoinPath(installation_.folder(), "listsvc/Incoming"));
-  installation_.Configure(u"INSERT INTO ls_settings VALUES ('club', 'localhost')");
+  installation_.Configure(u"INSERT INTO ls_settings (listname, domain) VALUES ('club', 'localhost')");
   Service service;
   testing_support::SmtpClient(service.address())
       .SendMail("ann@example.com", {"club@localhost", "bob@localhost"}, "From: ann..b@x\r\n\r\ntext\r\n");

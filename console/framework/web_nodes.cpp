@@ -52,9 +52,12 @@ std::unique_ptr<CSnapinNode> NewFeedbackNode() {
   return std::make_unique<CWebPageNode>(kFeedback, FeedbackAddress());
 }
 
+std::u16string ArchiveProductAddress() {
+  return g_consoleSettings.ReadRegString(u"StandardSchema\\QL\\NodeWebsites", u"Orvel Ledgerbox").value_or(u"");
+}
+
 std::unique_ptr<CSnapinNode> NewArchivePageNode() {
-  const std::u16string address =
-      g_consoleSettings.ReadRegString(u"StandardSchema\\QL\\NodeWebsites", u"Orvel Ledgerbox").value_or(u"");
+  const std::u16string address = ArchiveProductAddress();
   return std::make_unique<CWebPageNode>(kArchivePage, IsWebAddress(address) ? address : u"archive.md");
 }
 

@@ -27,6 +27,8 @@ std::unique_ptr<CSnapinNode> NewWebFolder();
 std::unique_ptr<CSnapinNode> NewFeedbackNode();
 std::unique_ptr<CSnapinNode> NewArchivePageNode();
 
+std::u16string ArchiveProductAddress();  // empty at first
+
 // Whether it is an http or https address. The pane would take anything else for the name of a file.
 bool IsWebAddress(std::u16string_view address);
 

@@ -6,7 +6,9 @@ namespace {
 constexpr HelpTopic kTopics[] = {
     {0, "console.md"},
     {1010, "reports.md#digests"},
-    {1020, "logging.md"},
+    {1020, "logging.md#choosing-the-database"},
+    {1021, "reports.md#clearing-old-records-away"},
+    {1022, "reports.md"},
     {1050, "scoring.md"},
     {1060, "reputation.md#anti-phishing"},
     {1080, "lists.md#whitelist-and-blacklist"},
@@ -23,6 +25,7 @@ constexpr HelpTopic kTopics[] = {
     {1210, "quarantine.md"},
     {1220, "disclaimers.md"},
     {1230, "console.md#what-other-programs-do"},
+    {1240, "mailing-lists.md"},
     {1270, "console.md#what-other-programs-do"},
     {1280, "serving.md#your-domains"},
     {1290, "console.md#the-first-steps"},

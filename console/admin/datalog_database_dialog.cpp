@@ -1,0 +1,62 @@
+#include "console/admin/datalog_database_dialog.h"
+
+#include "console/common/config_database.h"
+#include "console/common/settings.h"
+#include "platform/ui/host.h"
+
+namespace console {
+namespace {
+
+enum Control { kTest = 1046, kKind = 1048, kLocation = 1053, kPicture = 1054 };
+enum Message { kFile = 17, kServer = 18, kWorks = 413, kNotTaken = 419, kNone = 440, kReporting = 23501 };
+constexpr passwords::Kind kKey = passwords::Kind::kLogDatabase;
+constexpr char16_t kRow[] = u"SELECT * FROM datalogdb WHERE id = 1";
+
+}  // namespace
+
+CDatalogDatabaseDlg::CDatalogDatabaseDlg() : Dialog(10061) {
+  On(ui::Event::kClicked, {kTest}, [this] {
+    if (TestDatabase()) ui::Inform(kWorks);
+  });
+}
+
+void CDatalogDatabaseDlg::Initalize() {
+  if (OpenConfig(kRow)->Eof()) ChangeConfig([] { OpenDatalogRow(kDatabaseId); });
+}
+
+void CDatalogDatabaseDlg::LoadSettings() {
+  g_consoleSettings.Log(kInfo, u"CDatalogDatabaseDlg::Loading settings");
+  settings_ = CDBSettingsRecord::Read(*OpenConfig(kRow), kKey);
+}
+
+void CDatalogDatabaseDlg::Commit() const {
+  const com::Ptr<_Recordset> row = OpenDatalogRow(kDatabaseId);
+  settings_.Write(*row, kKey);
+  row->Update();
+}
+
+void CDatalogDatabaseDlg::Describe(ui::Dialog& dialog, int picture, int kind, int location) const {
+  const bool is_file = settings_.backend == CDBSettingsRecord::kFile;
+  const std::u16string place = is_file ? settings_.path : settings_.is_server() ? settings_.server : u"";
+  dialog.Label(picture).SetIcon(is_file ? "file" : "database");
+  dialog.Label(kind).SetText(ui::Text(is_file ? kFile : settings_.is_server() ? kServer : kNone));
+  dialog.Label(location).SetText(place.empty() ? ui::Text(kNone) : place);
+}
+
+void CDatalogDatabaseDlg::OnInitDialog() {
+  fields_.Show(settings_);
+  Describe(*this, kPicture, kKind, kLocation);
+}
+
+void CDatalogDatabaseDlg::OnOK() {
+  if (!fields_.CheckPassword()) return;
+  if (!TestDatabase()) return ui::Warn(kNotTaken);
+  settings_ = fields_.Read();
+  EndDialog(ui::kOk);
+}
+
+bool CDatalogDatabaseDlg::TestDatabase() const {
+  return fields_.TestDatabase({{kDatabaseId, u"reporting", kReporting}});
+}
+
+}  // namespace console

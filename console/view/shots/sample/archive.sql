@@ -1,0 +1,1 @@
+INSERT INTO archive_exceptions VALUES ('doctor@example.com'), ('newsletters.example.org');

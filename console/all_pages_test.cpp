@@ -13,6 +13,12 @@ using testing::IsEmpty;
 constexpr const char16_t* kSampleItems[] = {
     u"INSERT INTO disclaimers (id, displayname, object_id, object_type, text_disclaimer, encoding_text, encoding_html) "
     u"VALUES (1, 'Sample', 'localhost', 1, 'Sent in confidence', 1, 1)",
+    u"CREATE TABLE subscribers (email TEXT, firstname TEXT, lastname TEXT, company TEXT, unsubscribed LONG)",
+    u"INSERT INTO ls_settings (listid, listname, domain, listmode, dbtype, jettable, dbpath) SELECT kind, 'list' || "
+    u"kind, "
+    u"'localhost', 1, kind, 'subscribers', file FROM (SELECT 0 AS kind UNION SELECT 1), pragma_database_list WHERE seq "
+    u"= 0",
+    u"INSERT INTO ls_mappings (listid, email, unsubscribed) VALUES ('1', 'email', 'unsubscribed')",
     u"INSERT INTO mm_profiles VALUES (1, 'Sample', 0, 1, 'boss@localhost', 1)",
     u"INSERT INTO autoreplies VALUES (1, 'info@localhost', '', 0, 'info@localhost', 'Thank you', 'Soon.', '', 1, 0)",
 };
@@ -23,7 +29,7 @@ struct Said {
   size_t button = ui::kYes;
 };
 const std::vector<Said> kSaidOnOpening = {};
-const std::vector<Said> kSaidOnLeaving = {};  // or applying, changed or not
+const std::vector<Said> kSaidOnLeaving = {{10033, 468}};  // or applying, changed or not
 const std::vector<Said> kSaidBeforeSaving = {};
 const std::vector<Said> kSaidAfterSaving = {};
 

@@ -1,0 +1,120 @@
+// The page with a list's name and domain, and the addresses that follow from them.
+#include "console/common/validation.h"
+#include "console/framework/config_page.h"
+#include "console/lists/list_server_node.h"
+#include "console/lists/list_wizard.h"
+#include "platform/text/convert.h"
+#include "platform/ui/host.h"
+
+namespace console {
+namespace {
+
+constexpr LogTexts kLogTexts = {.load_failed = u"CLSGeneralDlg::LoadSettings failed to load settings (0x%X)",
+                                .save_failed = u"CLSGeneralDlg::SaveSettings Error saving settings (0x%X)"};
+
+// It is the first part of an address, and of a file's name.
+bool IsListName(std::u16string_view name) {
+  return IsValidEmailAddressW(std::u16string(name) + u"@example.com") &&
+         std::ranges::all_of(name, IsValidFileNameCharW);
+}
+
+class CLSGeneralDlg final : public ConfigPage {
+ public:
+  explicit CLSGeneralDlg(NewList& list) : ConfigPage(10060, kLogTexts), kind_(list.kind), new_list_(&list) {}
+
+  explicit CLSGeneralDlg(const CLSItem& list)
+      : ConfigPage(10060, kLogTexts), kind_(list.kind()), list_id_(list.list_id()) {
+    Bind(RowsOfList(u"ls_settings", list_id_),
+         {column::Trimmed(kName, u"listname"),
+          column::Tick(kUnsubscribe, u"unsubndr"),
+          column::Trimmed(kFolder, u"ndrfolder"),
+          {u"domain", [this](ui::Dialog&, ado::Field& stored) { OfferDomains(stored.Text()); },
+           [this](ui::Dialog&, ado::Field&) { return com::Variant(Combo(kDomain).text()); }}});
+    OnClick(kBrowse, [this] { Browse(); });
+  }
+
+ private:
+  enum { kDomain = 1001, kName = 1006, kAddresses = 1007, kReturnedMail = 1022, kUnsubscribe = 1023, kFolder = 1024 };
+  enum { kBrowse = 1133 };
+  enum { kNameTaken = 462, kNotRead = 20003, kBadName = 23601, kNoDomain, kBadFolder, kChooserTitle, kExample };
+
+  void Load() override {
+    if (!new_list_) return;
+    OfferDomains(u"");
+    Item(kReturnedMail).Show(false);
+  }
+
+  // The list's own stays, also when it is no local domain any more.
+  void OfferDomains(const std::u16string& own) {
+    std::vector<std::u16string> domains;
+    for (const com::Ptr<_Recordset> rows = Open(u"SELECT * FROM domain_list"); !rows->Eof(); rows->MoveNext())
+      domains.push_back(rows->Field(u"entry").Text());
+    if (std::ranges::count(domains, own) == 0) domains.push_back(own);
+    std::erase(domains, u"");
+    Combo(kDomain).SetItems(domains);
+    own.empty() ? Combo(kDomain).Select(0) : Combo(kDomain).SetText(own);
+  }
+
+  std::u16string Name() const { return std::u16string(TrimBlanks(Edit(kName).text())); }
+
+  void UpdateControls() override {
+    Enable({kFolder, kBrowse}, Button(kUnsubscribe).checked());
+    const std::u16string name = Name().empty() ? ui::Text(kExample) : Name();
+    Label(kAddresses).SetText(BuildListWelcomeText(kind_, name, Combo(kDomain).text()).plain);
+  }
+
+  void OnSetActive() override {
+    if (ready()) UpdateControls();
+  }
+
+  void Browse() {
+    const std::optional<ui::FileChoice> choice = ui::host().ChooseFile({.purpose = ui::FileRequest::For::kFolder,
+                                                                        .title = ui::Text(kChooserTitle),
+                                                                        .start = text::ToUtf8(Edit(kFolder).text())});
+    if (choice) Edit(kFolder).SetText(text::FromUtf8(choice->path));
+  }
+
+  bool Validate() override {
+    if (!IsListName(Name())) return Refuse(kBadName, kName);
+    if (DoesListExist(Name())) return false;
+    if (Combo(kDomain).text().empty()) return Refuse(kNoDomain, kDomain);
+    const std::u16string_view folder = TrimBlanks(Edit(kFolder).text());
+    return !Button(kUnsubscribe).checked() || (folder.starts_with('/') && IsValidPathCharsW(folder)) ||
+           Refuse(kBadFolder, kFolder);
+  }
+
+  // Or whether that cannot be told. The person has been told either.
+  bool DoesListExist(const std::u16string& name) {
+    bool exists = false;
+    const auto look = [&] {
+      exists = !ExecuteConfig(u"SELECT listid FROM ls_settings WHERE listname = ? AND listid IS NOT ?",
+                              {com::Variant(name), com::Variant(list_id_)})
+                    ->Eof();
+    };
+    if (!Attempt(u"CLSGeneralDlg::DoesListExist failed (0x%X)", kNotRead, look)) return true;
+    if (!exists) return false;
+    g_consoleSettings.Log(kInfo, u"List %s already exists", name);
+    return !Refuse(kNameTaken, kName, name);
+  }
+
+  int OnWizardNext() override {
+    if (!ready()) return kStay;
+    new_list_->name = Name();
+    new_list_->domain = Combo(kDomain).text();
+    return kNeighbour;
+  }
+
+  const ListKind& kind_;
+  const std::u16string list_id_;
+  NewList* const new_list_ = nullptr;  // in the wizard
+};
+
+const PagePlace kPlace(SheetId::kMailingList, 1, MakeListPage<CLSGeneralDlg>());
+
+}  // namespace
+
+std::unique_ptr<ui::Page> NewGeneralStep(NewList& list) {
+  return std::make_unique<CLSGeneralDlg>(list);
+}
+
+}  // namespace console

@@ -1,0 +1,35 @@
+// The page with the addresses that may send a newsletter.
+#include "console/common/address_dialogs.h"
+#include "console/common/sorted_string_list.h"
+#include "console/framework/list_page.h"
+#include "console/framework/text_table.h"
+#include "console/lists/list_server_node.h"
+
+namespace console {
+namespace {
+
+constexpr LogTexts kLogTexts = {.load_failed = u"CLSPermissionsDlg::LoadSettings failed to load settings (0x%X)",
+                                .save_failed = u"CLSPermissionsDlg::SaveSettings Error saving settings (0x%X)"};
+
+class CLSPermissionsDlg final : public ListPage {
+ public:
+  explicit CLSPermissionsDlg(const CLSItem& list) : ListPage(23602, kLogTexts) {
+    BindList(senders_, TextTable({u"ls_permissions", {u"email"}, u"listid", com::Variant(list.list_id())}));
+    BindRemove(kList, kRemove);
+    OnClick(kAdd, [this] {
+      CEmailEntryDlg dialog;
+      if (dialog.DoModal() == ui::kOk) AddRow(senders_, dialog.address);
+    });
+  }
+
+ private:
+  enum { kList = 1056, kAdd = 1120, kRemove = 1121 };
+
+  SortedStringList senders_{*this, kList, SortedStringList::Mode::kAscending};
+};
+
+const PagePlace kPlace(SheetId::kMailingList, 5,
+                       MakeListPage<CLSPermissionsDlg>([](const ListKind& kind) { return kind.is_newsletter(); }));
+
+}  // namespace
+}  // namespace console

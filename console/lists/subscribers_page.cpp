@@ -1,0 +1,85 @@
+// The page with a list's subscribers. They are not in config.mdb, and a list server changes them too.
+#include "console/common/address_dialogs.h"
+#include "console/lists/list_server_node.h"
+#include "console/lists/table_page.h"
+#include "platform/text/compare.h"
+
+namespace console {
+namespace {
+
+constexpr LogTexts kLogTexts = {.load_failed = u"CLSSubscribersDlg::LoadSettings failed to load settings (0x%X)",
+                                .save_failed = u"CLSSubscribersDlg::SaveSettings Error saving settings (0x%X)"};
+constexpr int kSaveFailed = 20005, kSubscribed = 23630, kUnsubscribed = 23631;
+
+std::u16string Cell(const Subscriber& row, int column) {
+  const std::u16string* const texts[] = {&row.address, &row.first_name, &row.last_name, &row.company};
+  return column < std::ssize(texts) ? *texts[column] : ui::Text(row.unsubscribed ? kUnsubscribed : kSubscribed);
+}
+
+class CLSSubscribersDlg final : public TablePage {
+ public:
+  explicit CLSSubscribersDlg(const CLSItem& list) : TablePage(23603, kLogTexts), list_id_(list.list_id()) {
+    BindRemove(kList, kRemove);
+    OnClick(kAdd, [this] { OnAdd(); });
+    OnClick(kEdit, [this] { OnEdit(); });
+    On(ui::Event::kDoubleClicked, {kList}, [this] { OnEdit(); });
+  }
+
+ private:
+  enum { kList = 1056, kAdd = 1120, kRemove = 1121, kEdit = 1122 };
+
+  void Load() override {
+    subscribers_.Clear();
+    table_ = LoadSubscriberTable(list_id_);
+    std::vector<Subscriber> rows;
+    ui::Loop::Await([&] { rows = table_.Read(); });
+    subscribers_.AddAll(std::move(rows));
+    stored_ = AllRows(subscribers_);
+  }
+
+  void UpdateControls() override { Button(kEdit).Enable(subscribers_.selected_count() == 1); }
+
+  void OnAdd() {
+    CSubscriberEntryDlg dialog;
+    if (dialog.DoModal() == ui::kOk)
+      AddRow(subscribers_, {dialog.address, dialog.first_name, dialog.last_name, dialog.company});
+  }
+
+  void OnEdit() {
+    if (subscribers_.selected_count() != 1) return;
+    const size_t position = *subscribers_.first_selected();
+    const Subscriber row = subscribers_.row(position);
+    CSubscriberEntryDlg dialog;
+    std::tie(dialog.address, dialog.first_name, dialog.last_name, dialog.company) =
+        std::tie(row.address, row.first_name, row.last_name, row.company);
+    dialog.is_address_read_only = true;
+    if (dialog.DoModal() != ui::kOk || !dialog.IsModified()) return;
+    ReplaceRow(subscribers_, position,
+               {row.address, dialog.first_name, dialog.last_name, dialog.company, row.unsubscribed});
+  }
+
+  // A server may take its time, which nothing may within the transaction of config.mdb.
+  bool BeforeSave() override {
+    std::vector<Subscriber> rows = AllRows(subscribers_);
+    if (rows == stored_) return true;
+    const auto write = [&] { ui::Loop::Await([&] { table_.Write(stored_, rows); }); };
+    if (!Attempt(kLogTexts.save_failed, kSaveFailed, write)) return false;
+    stored_ = std::move(rows);
+    return true;
+  }
+
+  const std::u16string list_id_;
+  SubscriberTable table_;
+  std::vector<Subscriber> stored_;  // the list when it last agreed with the table
+  ui::List<Subscriber> subscribers_{*this,
+                                    kList,
+                                    {.text = Cell,
+                                     .key = [](const Subscriber& row) { return text::FoldCase(row.address); },
+                                     .rules = {.order = ui::Order::kNoCase, .new_row = ui::Place::kLastUntilSorted}}};
+};
+
+const PagePlace kPlace(SheetId::kMailingList, 6,
+                       MakeListPage<CLSSubscribersDlg>([](const ListKind& kind) { return !kind.is_mapped(); }));
+
+}  // namespace
+}  // namespace console

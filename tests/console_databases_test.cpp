@@ -97,7 +97,7 @@ class ConsoleReportsTest : public testing::Test, public Scene {
 
   void ExpectACaughtMailInAReport() {
     Tagged(*this, {.from = "eve@example.net"});
-    ASSERT_TRUE(Within([] { return Run({"quillon-report", "totals"}).ends_with("Spam: 1\n"); }));
+    ASSERT_TRUE(Within([] { return ServedSuite::Run({"quillon-report", "totals"}).ends_with("Spam: 1\n"); }));
     const std::string file = folder() + "/my rules #1.";
     MakeReport(23517, [&](ui::Dialog& dialog) {
       Choose(dialog.Combo(kReport), 1);

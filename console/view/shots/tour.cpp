@@ -25,6 +25,13 @@ QString PathOf(const ui::TreeItem& node) {
   return node.parent && node.parent->parent ? PathOf(*node.parent) + u'-' + name : name;
 }
 
+// A wizard goes on only with a name.
+void FillEmptyEdits(ui::Control& control) {
+  auto* const edit = dynamic_cast<ui::EditControl*>(&control);
+  if (edit && edit->text().empty()) ui::user::Type(*edit, u"sample");
+  for (ui::Control* const child : control.children()) FillEmptyEdits(*child);
+}
+
 }  // namespace
 
 void Tour::Run() {
@@ -82,6 +89,7 @@ void Tour::VisitSheet(ui::Sheet* sheet) {
 void Tour::VisitWizard(ui::Sheet& wizard) {
   do {
     Look(QString("wizard-%1").arg(wizard.page().id()), *WindowOf(&wizard), &wizard.page());
+    FillEmptyEdits(wizard.page().root());
   } while (wizard.Next());
   ui::Loop::RunUntil([&wizard] { return !wizard.busy(); });
   wizard.Cancel();

@@ -153,8 +153,9 @@ class SheetWindow final : public Window {
       return;
     }
     title_->setText(ToQt(sheet_.page().title()));
-    step_->setText(Say(Word::kStep, int(sheet_.current() + 1), int(sheet_.pages().size())));
     const auto [back, next, finish] = sheet_.wizard_buttons();
+    const int step = int(sheet_.current() + 1);
+    step_->setText(Say(Word::kStep, step, finish && !next ? step : int(sheet_.pages().size())));
     buttons_[Word::kBack]->setEnabled(back);
     buttons_[Word::kNext]->setEnabled(next);
     buttons_[Word::kNext]->setVisible(next || !finish);

@@ -24,7 +24,7 @@ struct DisclaimerSettings {
   LONG object_type = 0;
   LONG disclaimer_pos = 0;
   LONG encoding_text = kUtf8, encoding_html = 2;
-  std::u16string blank_html;  // what the editor starts with; it is no disclaimer
+  std::u16string blank_html;  // a document with nothing in it, which is no disclaimer
 };
 
 }  // namespace console

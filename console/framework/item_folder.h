@@ -62,6 +62,12 @@ class ItemNode : public CSnapinNode {
   bool enabled_ = true;
 };
 
+// For the PagePlace of a page whose constructor takes its item.
+template <class Page, class Item = ItemNode>
+std::unique_ptr<CMMCPropertyPage> MakeItemPage(CSnapinNode& item) {
+  return std::make_unique<Page>(dynamic_cast<Item&>(item));
+}
+
 class ItemFolder : public CSnapinNode {
  public:
   ItemFolder(const NodeValues& values, ItemKind kind) : CSnapinNode(values), kind_(std::move(kind)) {}

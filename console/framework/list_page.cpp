@@ -2,6 +2,7 @@
 
 #include "platform/system/file.h"
 #include "platform/system/guid.h"
+#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
 namespace console {
@@ -43,6 +44,12 @@ void ListPage::BindRemove(int list, int button, int question) {
 bool ListPage::Took(bool taken, int duplicate) {
   taken ? Changed() : ui::Inform(duplicate);
   return taken;
+}
+
+bool ListPage::SelectShown(ui::ListControl& list, std::u16string_view shown) {
+  for (size_t position = 0; position < list.size(); ++position)
+    if (text::EqualNoCase(list.text(position), shown)) return list.Select(position), true;
+  return false;
 }
 
 bool ListPage::ReadImport(const std::function<size_t()>& read) {

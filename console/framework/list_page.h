@@ -30,6 +30,11 @@ class ListPage : public ConfigPage {
   bool AddRow(ui::List<Row>& list, Row row, int duplicate = kDuplicate) {
     return Took(list.Add(std::move(row)), duplicate);
   }
+  // The same for a list that keeps all stored rows, but takes no new one whose first column it shows in any case.
+  template <class Row>
+  bool AddRowUnlessShown(ui::List<Row>& list, std::u16string_view shown, Row row) {
+    return Took(!SelectShown(list, shown) && list.Add(std::move(row)), kDuplicate);
+  }
   template <class Row>
   bool ReplaceRow(ui::List<Row>& list, size_t position, Row row, int duplicate = kDuplicate) {
     return Took(list.Replace(position, std::move(row)), duplicate);
@@ -56,6 +61,7 @@ class ListPage : public ConfigPage {
   class BoundList;
 
   bool Took(bool taken, int duplicate);
+  static bool SelectShown(ui::ListControl& list, std::u16string_view shown);
   static bool ReadImport(const std::function<size_t()>& read);
   void EndImport(size_t read, size_t added, bool replaced);
 };

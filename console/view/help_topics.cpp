@@ -40,6 +40,8 @@ constexpr HelpTopic kTopics[] = {
     {20204, "updates.md"},
     {20205, "updates.md#patches"},
     {20206, "console.md#the-order-of-the-filters"},
+    {23801, "disclaimers.md#tags"},
+    {23802, "disclaimers.md#exclusions"},
 };
 
 constexpr HelpPage kPages[] = {

@@ -23,7 +23,7 @@ Text TakeLine(Text& rest) {
     piece.remove_suffix(1);  // the first half of a character
   }
   rest.remove_prefix(piece.size());
-  return piece.substr(0, piece.find_first_of(Text(u"\r\n\0", 3)));
+  return piece.substr(0, piece.find_first_of(u"\r\n"));
 }
 
 }  // namespace
@@ -32,7 +32,7 @@ bool CListData::ImportTextFile(const std::string& path, RowProgress* progress) {
   rows.clear();
   dropped = false;
   const std::optional<std::u16string> text = ReadTextFile(path);
-  if (!text) {
+  if (!text || !IsWholeText(*text)) {
     ui::Warn(kCannotRead);
     return false;
   }

@@ -30,6 +30,12 @@ std::optional<std::u16string> ReadTextFile(const std::string& path) {
   return text::FromAnsi(bytes);
 }
 
+bool IsWholeText(std::u16string_view text) {
+  constexpr std::u16string_view kLayout = u"\t\n\v\f\r\x1A";
+  const auto is_control = [&](char16_t c) { return c < u' ' && kLayout.find(c) == kLayout.npos; };
+  return !text.ends_with(u'\uFFFD') && std::ranges::none_of(text, is_control);
+}
+
 std::u16string_view LineReader::ReadLine() {
   if (at_end()) return {};
   const std::u16string_view rest = std::u16string_view(text_).substr(position_);

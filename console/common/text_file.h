@@ -13,6 +13,8 @@ namespace console {
 
 // All of it, without the mark.
 std::optional<std::u16string> ReadTextFile(const std::string& path);
+// Whether what was read is text: it has no control characters but those of layout, and does not end within a letter.
+bool IsWholeText(std::u16string_view text);
 
 class LineReader {
  public:

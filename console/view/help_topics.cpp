@@ -22,6 +22,7 @@ constexpr HelpTopic kTopics[] = {
     {1190, "actions.md"},
     {1200, "actions.md#global-actions"},
     {22001, "actions.md#the-log-file"},
+    {22002, "header-checks.md#languages"},
     {1210, "quarantine.md"},
     {1220, "disclaimers.md"},
     {1230, "console.md#what-other-programs-do"},

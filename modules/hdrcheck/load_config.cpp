@@ -3,6 +3,7 @@
 #include "modules/framework/dns_server.h"
 #include "modules/framework/exception.h"
 #include "modules/hdrcheck/header_check_engine.h"
+#include "modules/hdrcheck/language_groups.h"
 #include "platform/com/error.h"
 #include "platform/text/charset.h"
 #include "platform/text/compare.h"
@@ -10,28 +11,6 @@
 
 namespace hdrcheck {
 namespace {
-
-const char16_t* LanguageGroupName(DWORD id) {
-  static constexpr const char16_t* kNames[] = {u"",
-                                               u"Western Europe and United States",
-                                               u"Central Europe",
-                                               u"Baltic",
-                                               u"Greek",
-                                               u"Cyrillic",
-                                               u"Turkish",
-                                               u"Japanese",
-                                               u"Korean",
-                                               u"Traditional Chinese",
-                                               u"Simplified Chinese",
-                                               u"Thai",
-                                               u"Hebrew",
-                                               u"Arabic",
-                                               u"Vietnamese",
-                                               u"Indic",
-                                               u"Georgian",
-                                               u"Armenian"};
-  return id < std::size(kNames) ? kNames[id] : u"";
-}
 
 // The pieces between semicolons that are not empty.
 std::vector<std::u16string> Split(std::u16string_view list) {

@@ -1,0 +1,144 @@
+// The second page of the header checks, and its dialog with the recipients who may stand in a subject.
+#include "console/common/address_dialogs.h"
+#include "console/common/host_check.h"
+#include "console/framework/config_page.h"
+#include "console/framework/list_table.h"
+#include "platform/text/compare.h"
+#include "platform/ui/host.h"
+#include "platform/ui/list.h"
+
+namespace console {
+namespace {
+
+constexpr LogTexts kLogTexts = {.load_failed = u"3) Error OpenAntispam2Record (0x%X)",
+                                .save_failed = u"3) Error SaveAntispam2Record (0x%X)"};
+
+// OK puts the addresses into `entries` in the order in which they are shown.
+class CSubjExListDlg final : public ui::Dialog {
+ public:
+  CSubjExListDlg() : Dialog(1049) {
+    On(ui::Event::kClicked, {kAdd}, [this] { OnAdd(); });
+    On(ui::Event::kClicked, {kRemove}, [this] { OnRemove(); });
+    On(ui::Event::kSelectionChanged, {kList}, [this] { OnItemChanged(); });
+    On(ui::Event::kKey, {kList}, [this](const ui::Report& report) {
+      if (report.key == ui::KeyCode::kDelete) OnRemove();
+    });
+  }
+
+  std::vector<std::u16string> entries;
+
+ private:
+  enum { kList = 1001, kAdd = 1120, kRemove = 1121 };
+  enum { kRemoveQuestion = 127, kListedAlready = 230 };
+
+  void OnInitDialog() override {
+    list_.AddAll(entries);
+    OnItemChanged();
+  }
+
+  void OnOK() override {
+    entries.clear();
+    list_.ForEach([this](const std::u16string& address) { entries.push_back(address); });
+    Dialog::OnOK();
+  }
+
+  void OnItemChanged() { Button(kRemove).Enable(list_.selected_count() > 0); }
+
+  void OnAdd() {
+    CEmailEntryDlg dialog;
+    if (dialog.DoModal() == ui::kOk && !list_.Add(dialog.address)) ui::Inform(kListedAlready);
+  }
+
+  void OnRemove() {
+    if (list_.selected_count() > 0 && ui::Ask(kRemoveQuestion)) list_.RemoveSelected();
+    OnItemChanged();
+  }
+
+  ui::List<std::u16string> list_{*this,
+                                 kList,
+                                 {.text = [](const std::u16string& address, int) { return address; },
+                                  .key = [](const std::u16string& address) { return text::FoldCase(address); },
+                                  .rules = {.order = ui::Order::kLanguage}}};
+};
+
+class CPageAntiSpam3 final : public ConfigPage {
+ public:
+  CPageAntiSpam3() : ConfigPage(10046, kLogTexts) {
+    Bind(u"SELECT * FROM antispam2",
+         {column::Tick(kDnsLookup, u"checkdnslookup"), column::Tick(kManyDigits, u"enable_numaddr"),
+          column::Number(kMostDigits, u"numaddr", {.lowest = 1, .refusal = kBadCount}),
+          column::Tick(kRecipientInSubject, u"enable_recipientinsubject"),
+          column::Tick(kEncodedIp, u"enable_encodedip")});
+    Bind(u"SELECT * FROM edt",
+         {column::Tick(kEmbeddedGif, u"embeddedgifblocker_enabled"), column::Tick(kFileSpam, u"checkpdfspam_enabled")});
+    OnClick(kExceptions, [this] { OnBtExceptions(); });
+    OnClick(kTest, [this] { OnBtDNSTest(); });
+  }
+
+ private:
+  enum {
+    kDnsLookup = 1044,
+    kTest = 1192,
+    kManyDigits = 1020,
+    kMostDigits = 1022,
+    kRecipientInSubject = 1079,
+    kExceptions = 1082,
+    kEncodedIp = 1045,
+    kEmbeddedGif = 1332,
+    kFileSpam = 1383,
+  };
+  enum { kBadCount = 255 };
+
+  void Load() override {
+    is_lookup_stored_ = Button(kDnsLookup).checked();
+    for (const com::Ptr<_Recordset> rows = table_.Read(); !rows->Eof(); rows->MoveNext()) {
+      std::u16string address = rows->Field(u"mime_email").Text();
+      if (!address.empty()) exceptions_.entries.push_back(std::move(address));
+    }
+  }
+
+  void UpdateControls() override {
+    Edit(kMostDigits).Enable(Button(kManyDigits).checked());
+    Button(kExceptions).Enable(Button(kRecipientInSubject).checked());
+    Button(kTest).Enable(is_lookup_stored_ && Button(kDnsLookup).checked());
+  }
+
+  void Save() override {
+    table_.DeleteAll();
+    const auto insert = table_.Inserter();
+    for (const std::u16string& address : exceptions_.entries) insert({com::Variant(address)});
+  }
+
+  void AfterSave() override {
+    is_lookup_stored_ = Button(kDnsLookup).checked();
+    UpdateControls();
+  }
+
+  void OnBtExceptions() {
+    if (exceptions_.DoModal() == ui::kOk) Changed();
+  }
+
+  void OnBtDNSTest() {
+    // In the order of HostCheckOutcome.
+    constexpr const char16_t* kOutcomes[] = {u"- thread returned, test success", u"- thread returned, test failed",
+                                             u"- thread returned, test failed (thread timed out)",
+                                             u"- thread timed out", u"- unable to create thread"};
+    const auto log = [](bool level, const char16_t* line) {
+      g_consoleSettings.Log(level, u"CPageAntiSpam3::OnBtDNSTest() %s", line);
+    };
+    for (const char16_t* step : {u">>", u"- preparing dns params structure", u"- creating dns checker thread"})
+      log(kInfo, step);
+    const HostCheckOutcome outcome = RunHostCheck(hostcheck::kSenderDomain, Button(kTest));
+    log(outcome == HostCheckOutcome::kPassed ? kInfo : kError, kOutcomes[size_t(outcome)]);
+    log(kInfo, u"<<");
+  }
+
+  const TableRows table_ = {u"antispam2_recinsubjex", {u"mime_email"}};
+  CSubjExListDlg exceptions_;
+  bool is_lookup_stored_ = false;
+};
+
+const PagePlace kPlace(SheetId::kHeaderCheck, 2, MakePage<CPageAntiSpam3>);
+
+}  // namespace
+}  // namespace console

@@ -83,6 +83,20 @@ TEST_F(ReportingPagesTest, AServerListsItsDatabasesAndTellsAWrongPassword) {
   EXPECT_FALSE(page.modified());
 }
 
+TEST_F(ReportingPagesTest, ClosingTheDialogEndsAReportThatHangs) {
+  const std::string program = folder() + "/quillon-report";
+  sys::DeleteFile(program);
+  sys::ReplaceFile(program, "#!/bin/sh\nexec sleep 600\n", 0700);
+  ui::Page& page = Open();
+  host_.ExpectDialog(23501, [](ui::Dialog& dialog) {
+    Click(dialog.Button(ui::kOk));
+    EXPECT_TRUE(dialog.working());
+    Key(dialog, ui::KeyCode::kEscape);
+  });
+  Click(page.Button(1121));
+  EXPECT_THAT(ErrorLines(), testing::IsEmpty());
+}
+
 TEST_F(ReportingPagesTest, AMissingRowIsMade) {
   config_->Execute(u"DELETE FROM datalogdb");
   EXPECT_TRUE(Open(1277).Button(1522).checked());

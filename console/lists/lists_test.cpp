@@ -142,10 +142,10 @@ TEST_P(BothDatabasesTest, OnlyChangedSubscribersAreWritten) {
     AddSubscriber(*this, page, address);
   ASSERT_TRUE(page.sheet()->Ok());
 
-  EXPECT_THAT(Shown(Open(kSubscribers).Rows(kList), 5),
-              UnorderedElementsAre("ann@a.example|Zoë|||Unsubscribed", "bob@a.example||||Unsubscribed",
-                                   "dee@a.example||||Subscribed", "late@a.example||||Subscribed",
-                                   "both@a.example||||Subscribed", "o'neil@a.example||||Subscribed"));
+  EXPECT_THAT(Shown(Open(kSubscribers).Rows(kList), 4),
+              UnorderedElementsAre("ann@a.example|Zoë||Unsubscribed", "bob@a.example|||Unsubscribed",
+                                   "dee@a.example|||Subscribed", "late@a.example|||Subscribed",
+                                   "both@a.example|||Subscribed", "o'neil@a.example|||Subscribed"));
 }
 
 TEST_P(BothDatabasesTest, NoTableIsReplaced) {

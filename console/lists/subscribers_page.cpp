@@ -12,8 +12,16 @@ constexpr LogTexts kLogTexts = {.load_failed = u"CLSSubscribersDlg::LoadSettings
 constexpr int kSaveFailed = 20005, kSubscribed = 23630, kUnsubscribed = 23631;
 
 std::u16string Cell(const Subscriber& row, int column) {
-  const std::u16string* const texts[] = {&row.address, &row.first_name, &row.last_name, &row.company};
-  return column < std::ssize(texts) ? *texts[column] : ui::Text(row.unsubscribed ? kUnsubscribed : kSubscribed);
+  switch (column) {
+    case 0:
+      return row.address;
+    case 1:
+      return std::u16string(text::Trim(row.first_name + u" " + row.last_name));
+    case 2:
+      return row.company;
+    default:
+      return ui::Text(row.unsubscribed ? kUnsubscribed : kSubscribed);
+  }
 }
 
 class CLSSubscribersDlg final : public TablePage {

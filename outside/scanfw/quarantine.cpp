@@ -1,54 +1,22 @@
 #include "outside/scanfw/quarantine.h"
 
-#include <unistd.h>
-
 #include "outside/scanfw/pickup.h"
-#include "platform/ado/ado.h"
-#include "platform/ado/collation.h"
+#include "outside/scanfw/quarantine_file.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
 #include "platform/smtp/pickup.h"
-#include "platform/system/clock.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
-#include "platform/system/sqlite.h"
 #include "platform/system/successor.h"
 #include "platform/text/convert.h"
 
 namespace scanfw {
 namespace {
 
-constexpr char kTables[] =
-    "CREATE TABLE IF NOT EXISTS mails ("
-    "  id INTEGER PRIMARY KEY AUTOINCREMENT,"  // a release that is repeated must not meet a newer mail
-    "  emailid TEXT COLLATE NOCASE,"           // several mails may have one
-    "  processtime DATETIME,"
-    "  pluginid LONG,"
-    "  moduleid TEXT COLLATE NOCASE,"
-    "  blockreport TEXT COLLATE NOCASE,"
-    "  messageid TEXT COLLATE NOCASE,"
-    "  sender TEXT COLLATE NOCASE,"
-    "  recipients TEXT COLLATE NOCASE,"  // separated by ", "
-    "  subject TEXT COLLATE NOCASE,"
-    "  content LONGBINARY)";
+using store::CheckSystem;
 
-constexpr char kStoreFile[] = "quarantine.edb";
 constexpr std::string_view kSeparator = ", ";
 constexpr int kPiece = 256 * 1024;
-
-// Read for each mail: the administrator may have moved the store.
-std::string StoreFolder() {
-  const com::Ptr<_Connection> config = ado::NewConnection();
-  const std::string path = sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase);
-  config->Open(u"Data Source=\"" + text::FromUtf8(path) + u"\"");
-  const com::Ptr<_Recordset> settings = config->Execute(u"SELECT DBPath FROM Quarantine");
-  const std::string folder = settings->Eof() ? "" : text::ToUtf8(settings->Field(u"DBPath").Text());
-  return folder.empty() ? sys::JoinPath(sys::InstallationFolder(), "Quarantine") : folder;
-}
-
-void Check(bool done) {
-  if (!done) throw _com_error(HRESULT_FROM_WIN32(sys::LastError()));
-}
 
 // A quoted local part may hold the separator.
 std::vector<std::string> SplitRecipients(std::string_view rest) {
@@ -66,35 +34,17 @@ std::vector<std::string> SplitRecipients(std::string_view rest) {
 
 class Store {
  public:
-  explicit Store(const std::string& folder) {
-    Check(sys::MakeLastingFolder(folder) && sys::MakeLastingFolder(sys::JoinPath(folder, "Logs")));
-    const std::string path = sys::JoinPath(folder, kStoreFile);
-    if (!sys::FileExists(path)) MakeFile(folder, path);
-    if (sqlite3_open_v2(path.c_str(), &database_, SQLITE_OPEN_READWRITE, nullptr) != SQLITE_OK) {
-      const sqlite::Error error(database_);
-      sqlite3_close(database_);
-      throw error;
-    }
-    sqlite3_busy_handler(database_, WaitForOthers, nullptr);
-    ado::AddTextRules(database_);
-  }
-  ~Store() { sqlite3_close(database_); }
-  Store(const Store&) = delete;
-  Store& operator=(const Store&) = delete;
+  explicit Store(const std::string& folder) : database_(MakeFile(folder)) {}
 
   void Add(const Request& request, IStream* mail) {
     MakeCommitsLast();
     sqlite::Transaction transaction(database_);
-    sqlite::Execute(database_, kTables);
+    sqlite::Execute(database_, store::kTables);
     AddContent(AddRow(request, mail), mail);
     transaction.Commit();
   }
 
-  // The table comes with the first mail.
-  bool has_table() const {
-    const sqlite::Statement statement(database_, "SELECT 1 FROM sqlite_schema WHERE name = 'mails'");
-    return sqlite::Rows(statement).Next();
-  }
+  bool has_table() const { return database_.HasTable("mails"); }
 
   std::vector<QuarantinedMail> List() const {
     const sqlite::Statement statement(
@@ -134,20 +84,18 @@ class Store {
  private:
   // SQLite would let everybody read a file that it makes. The file must not be opened in its place: closing it would
   // free the locks that SQLite has there for another thread.
-  static void MakeFile(const std::string& folder, const std::string& path) {
+  static std::string MakeFile(const std::string& folder) {
+    CheckSystem(sys::MakeLastingFolder(folder) && sys::MakeLastingFolder(sys::JoinPath(folder, store::kLogsFolder)));
+    const std::string path = sys::JoinPath(folder, kQuarantineFile);
+    if (sys::FileExists(path)) return path;
     sys::Successor file;
-    Check(file.Open(folder, sys::kGroupFile));
-    Check(file.TakePlace(path, false) || sys::LastError() == ERROR_ALREADY_EXISTS);
+    CheckSystem(file.Open(folder, sys::kGroupFile));
+    CheckSystem(file.TakePlace(path, false) || sys::LastError() == ERROR_ALREADY_EXISTS);
+    return path;
   }
 
   // The journal's removal is on the disk, too, before a commit returns: otherwise a crash could undo it.
   void MakeCommitsLast() { sqlite::Execute(database_, "PRAGMA synchronous = EXTRA"); }
-
-  // For some seconds.
-  static int WaitForOthers(void*, int tries) {
-    sys::Sleep(10);
-    return tries < 500;
-  }
 
   LONGLONG AddRow(const Request& request, IStream* mail) {
     ULONGLONG size = 0;
@@ -183,21 +131,30 @@ class Store {
     }
   }
 
-  sqlite3* database_ = nullptr;
+  const store::Database database_;
 };
 
 // Null when no mail was ever put there: looking makes no store.
 std::unique_ptr<Store> OpenUsedStore() {
-  const std::string folder = StoreFolder();
-  if (access(sys::JoinPath(folder, kStoreFile).c_str(), F_OK) != 0 && errno == ENOENT) return nullptr;
+  const store::Lock lock;
+  const std::string folder = QuarantineFolder();
+  if (!store::MayExist(sys::JoinPath(folder, kQuarantineFile))) return nullptr;
   auto store = std::make_unique<Store>(folder);
   return store->has_table() ? std::move(store) : nullptr;
 }
 
 }  // namespace
 
+std::string QuarantineFolder() {
+  const com::Ptr<_Connection> config = store::OpenSettings();
+  const com::Ptr<_Recordset> settings = config->Execute(u"SELECT DBPath FROM Quarantine");
+  const std::string folder = settings->Eof() ? "" : text::ToUtf8(settings->Field(u"DBPath").Text());
+  return folder.empty() ? sys::JoinPath(sys::InstallationFolder(), "Quarantine") : folder;
+}
+
 void PutIntoQuarantine(const Request& request, IStream* mail) {
-  Store(StoreFolder()).Add(request, mail);
+  const store::Lock lock;
+  Store(QuarantineFolder()).Add(request, mail);
 }
 
 std::vector<QuarantinedMail> ListQuarantine() {
@@ -211,6 +168,7 @@ std::optional<std::string> ReadQuarantined(LONGLONG id) {
 }
 
 bool ReleaseQuarantined(LONGLONG id) {
+  const store::Lock lock;
   const auto store = OpenUsedStore();
   return store && store->Release(id);
 }

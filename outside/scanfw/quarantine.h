@@ -1,5 +1,5 @@
 // The quarantine store: one SQLite file, quarantine.edb, with all mails in it. It lies in the folder that config.mdb
-// names, beside a folder Logs; whoever moves the two moves the store. Failures are exceptions. Link quarantine_store.
+// names, beside a folder Logs; quarantine_move.h moves the two. Failures are exceptions. Link quarantine_store.
 #pragma once
 
 #include <optional>
@@ -8,6 +8,11 @@
 #include "platform/text/date.h"
 
 namespace scanfw {
+
+constexpr char kQuarantineFile[] = "quarantine.edb";
+
+// As config.mdb names it at this moment.
+std::string QuarantineFolder();
 
 // The mail is on the disk when it returns. A missing store is made.
 void PutIntoQuarantine(const Request& request, IStream* mail);

@@ -68,6 +68,11 @@ bool Successor::TakePlace(const std::string& path, bool replace) {
   return FlushFolder(FolderOf(path));
 }
 
+bool CopyAccess(const std::string& from, File& to) {
+  struct stat status;
+  return stat(from.c_str(), &status) == 0 ? CopyAccess(status, to) : FailWithErrno(from);
+}
+
 bool MakeLastingFolder(const std::string& path) {
   if (FolderExists(path)) return true;
   if (MakeFolder(path)) return FlushFolder(FolderOf(path));

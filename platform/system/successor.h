@@ -28,6 +28,9 @@ class PLATFORM_API Successor {
   std::string hidden_;  // empty when there is nothing to clean up
 };
 
+// Gives an open file the group and mode of another, and its owner where that is allowed.
+PLATFORM_API bool CopyAccess(const std::string& from, File& to);
+
 // As MakeFolder, and a success when it exists.
 PLATFORM_API bool MakeLastingFolder(const std::string& path);
 

@@ -1,0 +1,204 @@
+#include "outside/scanfw/quarantine_move.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <mutex>
+
+#include "outside/scanfw/quarantine.h"
+#include "outside/scanfw/quarantine_copy.h"
+#include "platform/com/error.h"
+#include "platform/system/folder_flush.h"
+#include "platform/system/installation.h"
+#include "platform/system/path.h"
+#include "platform/system/successor.h"
+#include "platform/text/convert.h"
+
+namespace scanfw {
+namespace {
+
+namespace fs = std::filesystem;
+using store::CheckSystem;
+using sys::JoinPath;
+
+constexpr DWORD kPatience = 60'000;
+constexpr int kRounds = 10;  // after so many, mail waits while the whole store is compared
+
+struct Place {
+  const std::string folder;
+  const std::string file = JoinPath(folder, kQuarantineFile);
+  const std::string journal = file + "-journal";
+  const std::string unfinished = file + ".moving";
+  const std::string logs = JoinPath(folder, store::kLogsFolder);
+};
+
+void Require(bool condition, const char16_t* otherwise) {
+  if (!condition) throw _com_error(E_INVALIDARG, otherwise);
+}
+
+bool IsSame(const std::string& a, const std::string& b) {
+  std::error_code missing;
+  return fs::equivalent(a, b, missing);
+}
+
+// The mail server may run under another account than the caller: that of the installation, or one of its group.
+bool SuiteCanWrite(const std::string& folder) {
+  struct stat home, it;
+  if (stat(sys::InstallationFolder().c_str(), &home) != 0 || stat(folder.c_str(), &it) != 0) return false;
+  const mode_t rights = it.st_uid == home.st_uid ? S_IRWXU : it.st_gid == home.st_gid ? S_IRWXG : S_IRWXO;
+  return (it.st_mode & rights) == rights && access(folder.c_str(), R_OK | W_OK | X_OK) == 0;
+}
+
+std::vector<std::string> FilesIn(const std::string& folder) {
+  std::vector<std::string> names;
+  for (const sys::FoundFile& found : sys::FindFiles(folder, "*").value_or(std::vector<sys::FoundFile>()))
+    if (!found.is_folder) names.push_back(found.name);
+  return names;
+}
+
+// The new folder as a setting that is written but not committed. Whoever else writes config.mdb is waited for here,
+// before mail has to wait.
+class NewSetting {
+ public:
+  explicit NewSetting(const std::string& folder) {
+    config_->Execute(u"INSERT INTO Quarantine (id, enabled) SELECT 1, 0 WHERE NOT EXISTS (SELECT 1 FROM Quarantine)");
+    ado::NewCommand(config_, u"UPDATE Quarantine SET DBPath = ?")->Execute({com::Variant(text::FromUtf8(folder))});
+  }
+  void Commit() { transaction_.Commit(); }
+
+ private:
+  const com::Ptr<_Connection> config_ = store::OpenSettings();
+  ado::Transaction transaction_{config_};
+};
+
+class Move {
+ public:
+  Move(const std::string& folder, const MoveWatcher& watcher) : to_{folder}, watcher_(watcher) {}
+
+  std::vector<LeftOver> Run() {
+    if (TakeFolderWithoutStore()) return {};
+    try {
+      CopyLogs();
+      CopyMails();
+      for (int round = 1; !TryToSwitch(round == kRounds);) ++round;
+    } catch (...) {
+      TakeBack();
+      throw;
+    }
+    return DeleteOldStore();
+  }
+
+ private:
+  bool TakeFolderWithoutStore() {
+    if (store::MayExist(from_.file)) return false;
+    NewSetting setting(to_.folder);
+    const store::Lock lock(kPatience);
+    if (store::MayExist(from_.file)) return false;
+    setting.Commit();
+    return true;
+  }
+
+  void CopyLogs() {
+    CheckSystem(sys::MakeLastingFolder(to_.logs));
+    for (const std::string& name : FilesIn(from_.logs)) {
+      const std::string path = JoinPath(to_.logs, name);
+      fs::copy_file(JoinPath(from_.logs, name), path, fs::copy_options::overwrite_existing);
+      sys::File file;
+      CheckSystem(file.Open(path, {}) && file.Flush());
+    }
+    CheckSystem(sys::FlushFolder(to_.logs));
+  }
+
+  void CopyMails() {
+    sys::DeleteFile(to_.unfinished);  // of a move that was killed
+    CheckSystem(file_.Open(to_.unfinished, {.disposition = sys::Disposition::kCreateNew, .write = true}));
+    CheckSystem(sys::CopyAccess(from_.file, file_));
+    copy_.emplace(from_.file, to_.unfinished);
+    const ULONGLONG total = sys::FileSize(from_.file).value_or(0);
+    copy_->CatchUp([&] {
+      WriteBehind();
+      watcher_.copying(std::min(file_.Size().value_or(0), total), total);
+    });
+    copy_->CheckFile();
+    watcher_.done(MoveStep::kCopied);
+  }
+
+  // The disk gets the copy bit by bit: a mail's own flush would have to queue behind all of it.
+  void WriteBehind() { sync_file_range(file_.descriptor(), 0, 0, SYNC_FILE_RANGE_WRITE); }
+
+  bool TryToSwitch(bool is_last_round) {
+    for (int i = 0; i < 2; ++i) {  // the second time for what came during the first, which may be long
+      copy_->CatchUp();
+      CheckSystem(file_.Flush());
+    }
+    NewSetting setting(to_.folder);
+    const store::Lock lock(kPatience);
+    if (!is_last_round && !copy_->OnlyMailCame()) return false;
+    Require(QuarantineFolder() == from_.folder, u"Somebody else has changed the quarantine's folder meanwhile.");
+    copy_->Complete();
+    CheckSystem(file_.Flush());
+    file_.Close();
+    watcher_.done(MoveStep::kEvenedOut);
+    CheckSystem(is_named_ = sys::MoveFile(to_.unfinished, to_.file, false));
+    CheckSystem(sys::FlushFolder(to_.folder));
+    watcher_.done(MoveStep::kNamed);
+    setting.Commit();
+    watcher_.done(MoveStep::kStored);
+    return true;
+  }
+
+  void TakeBack() {
+    copy_.reset();
+    if (QuarantineFolder() == to_.folder) return;  // a commit that failed may have counted all the same
+    sys::DeleteFile(is_named_ ? to_.file : to_.unfinished);
+    sys::RemoveFolder(to_.logs);
+  }
+
+  std::vector<LeftOver> DeleteOldStore() {
+    copy_.reset();
+    std::vector<LeftOver> left;
+    const auto remove = [&](const std::string& path, bool (*how)(const std::string&)) {
+      if (store::MayExist(path) && !how(path)) left.push_back({path, sys::LastError()});
+    };
+    remove(from_.file, sys::DeleteFile);
+    remove(from_.journal, sys::DeleteFile);
+    watcher_.done(MoveStep::kOldStoreDeleted);
+    for (const std::string& name : FilesIn(from_.logs)) remove(JoinPath(from_.logs, name), sys::DeleteFile);
+    remove(from_.logs, sys::RemoveFolder);
+    return left;
+  }
+
+  const Place from_{QuarantineFolder()}, to_;
+  const MoveWatcher& watcher_;
+  sys::File file_;  // of the copy
+  std::optional<store::Copy> copy_;
+  bool is_named_ = false;
+};
+
+}  // namespace
+
+void RequireFitForQuarantine(const std::string& folder) {
+  const Place from{QuarantineFolder()}, to{folder};
+  Require(folder.starts_with('/') && sys::FolderExists(folder), u"There is no such folder.");
+  Require(!IsSame(folder, from.folder) && !IsSame(folder, from.logs), u"The quarantine uses this folder already.");
+  Require(SuiteCanWrite(folder),
+          u"You or the mail server may not write into it. Give it the owner or the group of "
+          u"the installation.");
+  // A journal that another store has left would be played into this one.
+  Require(!store::MayExist(to.file) && !store::MayExist(to.journal),
+          u"It holds a quarantine already. Choose another folder, or take quarantine.edb out of this one.");
+  Require(fs::space(folder).available + sys::FileSize(to.unfinished).value_or(0) > sys::FileSize(from.file).value_or(0),
+          u"Its disk has too little room for the quarantined mail.");
+}
+
+std::vector<LeftOver> MoveQuarantine(const std::string& folder, const MoveWatcher& watcher) {
+  sys::NamedMutex moving(u"QuarantineMove");
+  Require(moving.Lock(0), u"The quarantine is being moved already.");
+  const std::lock_guard one_at_a_time(moving, std::adopt_lock);
+  RequireFitForQuarantine(folder);
+  return Move(folder, watcher).Run();
+}
+
+}  // namespace scanfw

@@ -13,25 +13,13 @@ namespace {
 
 enum Message { kPublishQuestion = 711, kNotPublished = 712, kPublished = 713 };
 
-constexpr char16_t kSettings[] = u"SELECT * FROM Quarantine";
-constexpr LONG kNoSite = -1;
-
-struct VirtualDirectory {
-  LONG site = 1;
-  std::u16string name = u"SpamQuarantine";
-};
-
 void Note(const char16_t* what) {
   g_consoleSettings.Log(kInfo, u"CPageAntispamActions OnQuarantine %s", what);
 }
 
 VirtualDirectory ConfiguredDirectory() {
   VirtualDirectory directory;
-  const std::optional<Failure> failure = FailureOf([&] {
-    const com::Ptr<_Recordset> row = OpenConfig(kSettings);
-    const LONG site = row->Field(u"SiteId").Number();
-    if (site != kNoSite) directory = {site, row->Field(u"VirtualDirName").Text()};
-  });
+  const std::optional<Failure> failure = FailureOf([&] { directory = StoredVirtualDirectory().value_or(directory); });
   if (failure) {
     g_consoleSettings.Log(kError, u"CPageAntispamActions::isQuarantineConfigured Error loading settings (0x%X)",
                           failure->code);
@@ -39,26 +27,9 @@ VirtualDirectory ConfiguredDirectory() {
   return directory;
 }
 
-// The node makes the address from what is stored.
-void StoreDirectory(const VirtualDirectory& directory) {
-  const com::Ptr<_Recordset> row = OpenConfig(kSettings, ado::Lock::kOptimistic);
-  if (row->Eof()) {
-    row->AddNew();
-    row->Field(u"id").SetValue(com::Variant(LONG(1)));
-    row->Field(u"enabled").SetValue(com::Variant(LONG(0)));
-  }
-  row->Field(u"SiteId").SetValue(com::Variant(directory.site));
-  row->Field(u"VirtualDirName").SetValue(com::Variant(directory.name));
-  row->Update();
-
-  auto* const node = dynamic_cast<CQuarantineNode*>(g_consoleSettings.m_quarantineWebNode);
-  if (node) node->RefreshUrl();
-  ExecuteConfig(u"UPDATE Quarantine SET QuarURL = ?", {com::Variant(node ? node->m_url : u"")});
-}
-
 bool SaveVirDir(const VirtualDirectory& directory) {
   g_consoleSettings.Log(kInfo, u"CPageAntispamActions::SaveVirDir() >>");
-  const std::optional<Failure> failure = FailureOf([&] { ChangeConfig([&] { StoreDirectory(directory); }); });
+  const std::optional<Failure> failure = FailureOf([&] { ChangeConfig([&] { StoreVirtualDirectory(directory); }); });
   if (failure) {
     g_consoleSettings.Log(kError, u"Error saving quarantine SaveVirDir settings (0x%X) %s", failure->code,
                           failure->reason);

@@ -31,7 +31,7 @@ std::optional<Failure> FailureOf(const std::function<void()>& work) {
 bool Attempt(const char16_t* log_format, int text_id, const std::function<void()>& work) {
   const std::optional<Failure> failure = FailureOf(work);
   if (!failure) return true;
-  g_consoleSettings.Log(kError, log_format, failure->code);
+  g_consoleSettings.Log(kError, log_format, failure->code, failure->reason);
   ui::ShowError(text_id, failure->reason);
   return false;
 }

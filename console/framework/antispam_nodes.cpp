@@ -1,5 +1,6 @@
 // The anti-spam branch of the tree: the filters, and what else decides about spam.
 #include "console/framework/filter_node.h"
+#include "console/framework/node_place.h"
 #include "console/framework/nodes.h"
 #include "console/framework/quarantine_node.h"
 
@@ -59,6 +60,7 @@ class CStaticNodeSPAM final : public CSnapinNode {
     AddChild<CWhitelistNode>(kWhitelists);
     AddChild<CFilterNode>(kFirstSenders);
     AddChild<CQuarantineNode>().RefreshUrl();
+    if (auto digests = NodePlace::Make(kDigest)) AddChild(std::move(digests));
     AddChild(NewFilterOrderNode());
     AddChild<CSnapinNode>(kSettings);
   }

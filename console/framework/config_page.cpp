@@ -93,7 +93,7 @@ void ConfigPage::Reload() {
 
 // In place of the guide, which alone stays legible.
 void ConfigPage::ShowLoadFailure(const Failure& failure) {
-  g_consoleSettings.Log(kError, log_texts_.load_failed, failure.code);
+  g_consoleSettings.Log(kError, log_texts_.load_failed, failure.code, failure.reason);
   for (ui::Control* control : root().children()) {
     if (control->kind() == ui::Kind::kGuide)
       control->SetCaption(ui::Text(kLoadFailed, failure.reason));

@@ -11,7 +11,7 @@
 
 namespace console {
 
-// The first two take the failure's code. The others are information, and may be left out.
+// The first two take the failure's code, and may take its reason. The others are information, and may be left out.
 struct LogTexts {
   const char16_t* load_failed;
   const char16_t* save_failed;

@@ -19,6 +19,7 @@ constexpr NodeValues
 // clang-format on
 constexpr int kPublished = 20233;
 constexpr LONG kNoSite = -1;
+constexpr char16_t kRow[] = u"SELECT * FROM Quarantine";
 
 // Empty when the site is not known.
 std::u16string PublishedAddress(LONG site, const std::u16string& name) {
@@ -42,7 +43,7 @@ std::u16string getQuarantineVirtualDirectory() {
   g_consoleSettings.Log(kInfo, u"getQuarantineVirtualDirectory() >>");
   std::u16string address;
   const std::optional<Failure> failure = FailureOf([&] {
-    const com::Ptr<_Recordset> row = OpenConfig(u"SELECT * FROM Quarantine");
+    const com::Ptr<_Recordset> row = OpenConfig(kRow);
     const LONG site = row->Field(u"SiteId").Number();
     address = site == kNoSite
                   ? text::Format(u"%s/%S/NoQuarantine.html", g_consoleSettings.m_moduleFolder, kQuarantineWebFolder)
@@ -57,6 +58,30 @@ std::u16string getQuarantineVirtualDirectory() {
 }
 
 }  // namespace
+
+std::optional<VirtualDirectory> StoredVirtualDirectory() {
+  const com::Ptr<_Recordset> row = OpenConfig(kRow);
+  const LONG site = row->Field(u"SiteId").Number(kNoSite);
+  return site == kNoSite ? std::nullopt : std::optional(VirtualDirectory{site, row->Field(u"VirtualDirName").Text()});
+}
+
+std::u16string StoreVirtualDirectory(const VirtualDirectory& directory) {
+  const com::Ptr<_Recordset> row = OpenConfig(kRow, ado::Lock::kOptimistic);
+  if (row->Eof()) {
+    row->AddNew();
+    row->Field(u"id").SetValue(com::Variant(LONG(1)));
+    row->Field(u"enabled").SetValue(com::Variant(LONG(0)));
+  }
+  row->Field(u"SiteId").SetValue(com::Variant(directory.site));
+  row->Field(u"VirtualDirName").SetValue(com::Variant(directory.name));
+  row->Update();
+
+  auto* const node = dynamic_cast<CQuarantineNode*>(g_consoleSettings.m_quarantineWebNode);
+  if (node) node->RefreshUrl();
+  const std::u16string address = node ? node->m_url : u"";
+  ExecuteConfig(u"UPDATE Quarantine SET QuarURL = ?", {com::Variant(address)});
+  return address;
+}
 
 CQuarantineNode::CQuarantineNode() : CMessageFolder(kQuarantine) {
   g_consoleSettings.m_quarantineWebNode = this;

@@ -2,9 +2,21 @@
 // settings.
 #pragma once
 
+#include <optional>
+
 #include "console/framework/nodes.h"
 
 namespace console {
+
+// Where the quarantine's web folder is published.
+struct VirtualDirectory {
+  LONG site = 1;
+  std::u16string name = u"SpamQuarantine";
+  bool operator==(const VirtualDirectory&) const = default;
+};
+// Both fail by an exception. Storing belongs into a transaction; it also stores the address, and returns it.
+std::optional<VirtualDirectory> StoredVirtualDirectory();
+std::u16string StoreVirtualDirectory(const VirtualDirectory& directory);
 
 // g_consoleSettings.m_quarantineWebNode is the one that lives.
 class CQuarantineNode final : public CMessageFolder {

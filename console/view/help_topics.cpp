@@ -43,6 +43,7 @@ constexpr HelpTopic kTopics[] = {
     {20206, "console.md#the-order-of-the-filters"},
     {23801, "disclaimers.md#tags"},
     {23802, "disclaimers.md#exclusions"},
+    {24100, "quarantine.md#a-web-site-for-the-quarantine"},
 };
 
 constexpr HelpPage kPages[] = {

@@ -160,6 +160,24 @@ TEST_F(ViewTest, ABlockOfHoursIsSwitchedByKeys) {
   EXPECT_EQ(dialog_.Week(17).hours(), ui::WeekControl::Hours(0b110UL << 24 | 0b110));
 }
 
+TEST_F(ViewTest, TheWeekIsMarkedByClickAndByDragging) {
+  QWidget& grid = Shown(17);
+  const auto drag = [&](QPoint from, QPoint to) {
+    for (const auto& [type, at] :
+         {std::pair(QEvent::MouseButtonPress, from), {QEvent::MouseMove, to}, {QEvent::MouseButtonRelease, to}}) {
+      QMouseEvent event(type, at, grid.mapToGlobal(at), Qt::LeftButton, Qt::LeftButton, {});
+      QApplication::sendEvent(&grid, &event);
+    }
+    return dialog_.Week(17).hours();
+  };
+  const QPoint last_hour = grid.rect().bottomRight() - QPoint(3, 3), sunday(1, last_hour.y());
+  const ui::WeekControl::Hours one(1), day(0xFFFFFF);
+  EXPECT_EQ(drag(last_hour, last_hour), one << 167);
+  EXPECT_EQ(drag(sunday, sunday), day << 144);
+  EXPECT_EQ(drag(last_hour, last_hour - QPoint(grid.width() / 24, grid.height() / 8)), day >> 2 << 144);
+  EXPECT_EQ(drag(last_hour, last_hour - QPoint(0, grid.height() / 8)), day >> 2 << 144 | one << 167 | one << 143);
+}
+
 TEST_F(ViewTest, ThePreviewLoadsNoFile) {
   const QString file = ToQt(stage_.folder()) + "/red.png";
   QImage red(200, 200, QImage::Format_RGB32);

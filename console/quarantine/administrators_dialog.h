@@ -1,0 +1,30 @@
+// The dialog with the users and groups that may administer the quarantine on its web site. OK stores them.
+#pragma once
+
+#include "platform/ui/dialog.h"
+#include "platform/ui/list.h"
+
+namespace console {
+
+struct QuarantineAdminEntry {
+  std::u16string account;  // as in corp.example.com\alee
+  bool is_group;
+};
+
+class CQuarantineAccessControl final : public ui::Dialog {
+ public:
+  CQuarantineAccessControl();
+
+ private:
+  void OnInitDialog() override;
+  void OnOK() override;
+  void LoadSettings();
+  void SaveSettings();
+  void OnAdd();
+  void OnRemove();
+
+  ui::List<QuarantineAdminEntry> entries_;
+  bool changed_ = false;
+};
+
+}  // namespace console

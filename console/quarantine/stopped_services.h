@@ -1,0 +1,23 @@
+// A service and all that depend on it, stopped for some work and started again. It blocks: for a worker.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace console {
+
+class StoppedServices {
+ public:
+  // The name of one that has not stopped; the rest are then left running. One that is not installed counts as stopped.
+  std::optional<std::u16string> StopServiceWithDependants(const std::u16string& name);
+  // Those that ran, each before those that depend on it. The names of those that have not come back.
+  std::vector<std::u16string> StartAgain();
+
+ private:
+  bool Stop(const std::u16string& name);
+
+  std::vector<std::u16string> stopped_;
+};
+
+}  // namespace console

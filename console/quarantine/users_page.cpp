@@ -1,0 +1,74 @@
+// The page that says which users another program is to mail about their quarantined mail.
+#include "console/common/address_dialogs.h"
+#include "console/common/file_prompts.h"
+#include "console/common/list_xml.h"
+#include "console/common/user_picker.h"
+#include "console/common/validation.h"
+#include "console/quarantine/address_list_page.h"
+#include "platform/text/compare.h"
+
+namespace console {
+namespace {
+
+constexpr LogTexts kLogTexts = {.load_failed = u"Error loading user selection quarantine settings (0x%X) %s",
+                                .save_failed = u"Error saving user selection quarantine settings (0x%X) %s",
+                                .loading = u"CPageQuarantineUserSelection::LoadSettings() >>",
+                                .loaded = u"CPageQuarantineUserSelection::LoadSettings() <<",
+                                .saving = u"CPageQuarantineUserSelection::SaveSettings() >>",
+                                .saved = u"CPageQuarantineUserSelection::SaveSettings() <<"};
+
+std::optional<std::u16string> ReadValidAddress(_Recordset& record) {
+  std::u16string address = record.Field(u"email").Text();
+  return IsValidEmailAddressW(address) ? std::optional(std::move(address)) : std::nullopt;
+}
+
+std::optional<std::u16string> AskForAddress() {
+  if (text::EqualNoCase(g_consoleSettings.m_userMode, u"ADO")) {
+    CEmailEntryDlg dialog;
+    return dialog.DoModal() == ui::kOk ? std::optional(dialog.address) : std::nullopt;
+  }
+  const std::optional<PickedUser> user = PickUser(COrvelAddrBook::kUsers | COrvelAddrBook::kGroups);
+  return user ? std::optional(user->shown) : std::nullopt;
+}
+
+class CPageQuarantineUserSelection final : public AddressListPage {
+ public:
+  CPageQuarantineUserSelection() : AddressListPage(1249, kLogTexts) {
+    Bind(u"SELECT * FROM Quarantine", {column::Radios({{kListed, 1}, {kAll, 0}}, u"UserQuarUseUsersInList")});
+    BindAddresses(users_, u"QuarantineUserList", ReadValidAddress, kImport);
+    BindRemove(kList, kRemove);
+    OnClick(kAdd, [this] { OnAdd(); });
+    OnClick(kExport, [this] { OnExport(); });
+  }
+
+ private:
+  enum { kListed = 1495, kAll = 1496, kList = 1497, kAdd = 1120, kRemove = 1121, kImport = 1103, kExport = 4049 };
+  enum { kNoAddress = 24112 };
+
+  void OnAdd() {
+    const std::optional<std::u16string> address = AskForAddress();
+    if (!address) return;
+    if (!IsValidEmailAddressW(*address)) return ui::Warn(kNoAddress, *address);
+    AddRow(users_, *address);
+  }
+
+  // The list as it is shown, applied or not.
+  void OnExport() {
+    const std::optional<std::string> path = PromptSaveFileName(XmlFiles());
+    if (!path) return;
+    const std::vector<std::u16string> rows = AllRows(users_);
+    Export(*path, rows.size(), [&](const std::string& file) {
+      WriteXmlList(file, u"SELECT email FROM QuarantineUserList", {u"email"}, rows, ValuesOf);
+    });
+  }
+
+  Addresses users_{*this,
+                   kList,
+                   {.text = [](const std::u16string& address, int) { return address; },
+                    .key = [](const std::u16string& address) { return address; }}};
+};
+
+const PagePlace kPlace(SheetId::kQuarantine, 3, MakePage<CPageQuarantineUserSelection>);
+
+}  // namespace
+}  // namespace console

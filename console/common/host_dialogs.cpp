@@ -1,8 +1,10 @@
 #include "console/common/host_dialogs.h"
 
+#include "common/ipaddress/ip_list.h"
 #include "console/common/ip_address.h"
 #include "console/common/settings.h"
 #include "console/common/validation.h"
+#include "platform/text/convert.h"
 
 namespace console {
 namespace {
@@ -124,6 +126,7 @@ bool CIPSubnetInput::AcceptSubnet() {
   if (!IsValidIPAddress(new_subnet)) return Refuse(kNoIp, kSubnet);
   if (!IsValidIPAddress(new_mask)) return Refuse(kNoIp, kMask);
   if (IsV6(new_subnet) != IsV6(new_mask)) return Refuse(kOtherKindOfMask, kMask);
+  if (IPEntry entry; !ParseIPEntry(text::ToAnsi(new_subnet + u'\\' + new_mask), &entry)) return Refuse(kNoIp, kMask);
   address.clear();
   subnet = new_subnet;
   mask = new_mask;

@@ -4,6 +4,7 @@
 
 #include "common/ipaddress/ip_address.h"
 #include "platform/system/error.h"
+#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
 namespace console {
@@ -27,6 +28,10 @@ bool IPAddress::IsValidV6() const {
 }
 
 bool IsValidIPAddress(std::u16string_view text) {
+  if (const size_t slash = text.find('/'); slash != text.npos) {
+    const std::u16string_view prefix = text.substr(slash + 1);
+    if (prefix.empty() || !std::ranges::all_of(prefix, text::IsDigit<char16_t>)) return false;
+  }
   IPAddress address;
   return SUCCEEDED(address.Parse(text::ToAnsi(text))) && (address.IsValidV4() || address.IsValidV6());
 }

@@ -21,7 +21,7 @@ class IPAddress {
   LONGLONG prefix_ = -1;
 };
 
-// Of either kind.
+// Of either kind, and as the filters can read it: a prefix length is digits alone.
 bool IsValidIPAddress(std::u16string_view text);
 
 }  // namespace console

@@ -6,7 +6,8 @@ namespace console {
 namespace {
 
 std::u16string Where(const TableRows& rows) {
-  return rows.owner_column.empty() ? u"" : u" WHERE [" + rows.owner_column + u"] = ?";
+  if (!rows.owner_column.empty()) return u" WHERE [" + rows.owner_column + u"] = ?";
+  return rows.condition.empty() ? u"" : u" WHERE " + rows.condition;
 }
 
 Values OwnerOf(const TableRows& rows) {

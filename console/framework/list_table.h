@@ -25,6 +25,7 @@ struct TableRows {
   std::u16string owner_column = {};
   com::Variant owner = {};
   std::u16string order_by = {};
+  std::u16string condition = {};  // in SQL, for a share of the table that no one owner names
 };
 
 // Row needs an operator==.

@@ -72,7 +72,7 @@ class CPageAntiSpam3 final : public ConfigPage {
     Bind(u"SELECT * FROM edt",
          {column::Tick(kEmbeddedGif, u"embeddedgifblocker_enabled"), column::Tick(kFileSpam, u"checkpdfspam_enabled")});
     OnClick(kExceptions, [this] { OnBtExceptions(); });
-    OnClick(kTest, [this] { OnBtDNSTest(); });
+    OnClick(kTest, [this] { RunHostCheck(hostcheck::kSenderDomain, Button(kTest)); });
   }
 
  private:
@@ -116,21 +116,6 @@ class CPageAntiSpam3 final : public ConfigPage {
 
   void OnBtExceptions() {
     if (exceptions_.DoModal() == ui::kOk) Changed();
-  }
-
-  void OnBtDNSTest() {
-    // In the order of HostCheckOutcome.
-    constexpr const char16_t* kOutcomes[] = {u"- thread returned, test success", u"- thread returned, test failed",
-                                             u"- thread returned, test failed (thread timed out)",
-                                             u"- thread timed out", u"- unable to create thread"};
-    const auto log = [](bool level, const char16_t* line) {
-      g_consoleSettings.Log(level, u"CPageAntiSpam3::OnBtDNSTest() %s", line);
-    };
-    for (const char16_t* step : {u">>", u"- preparing dns params structure", u"- creating dns checker thread"})
-      log(kInfo, step);
-    const HostCheckOutcome outcome = RunHostCheck(hostcheck::kSenderDomain, Button(kTest));
-    log(outcome == HostCheckOutcome::kPassed ? kInfo : kError, kOutcomes[size_t(outcome)]);
-    log(kInfo, u"<<");
   }
 
   const TableRows table_ = {u"antispam2_recinsubjex", {u"mime_email"}};

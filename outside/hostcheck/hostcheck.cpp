@@ -41,6 +41,8 @@ class Checker {
       options_.server = text::ToAnsi(row->Field(u"name").Text());
   }
 
+  const std::string& server() const { return options_.server; }
+
   // What is wrong, a line each.
   std::u16string Check(int kind, sys::Event* cancel) {
     options_.cancel = cancel;
@@ -130,6 +132,11 @@ int HOSTCHKCheck(int kind, int handle, sys::Event* cancel, std::u16string* findi
   const std::u16string found = checker->Check(kind, cancel);
   if (findings) *findings = found;
   return found.empty() ? kPassed : kFailed;
+}
+
+std::u16string HOSTCHKServer(int handle) {
+  const auto* checker = static_cast<Checker*>(com::GetHandle(handle));
+  return checker ? text::FromAnsi(checker->server()) : u"";
 }
 
 void HOSTCHKUninit(int handle) {

@@ -22,4 +22,5 @@ constexpr int kFailed = 1;
 int HOSTCHKInit(IUnknown* connection);
 // Fails soon after `cancel` is signalled. `findings` gets a line for each thing that is wrong.
 int HOSTCHKCheck(int kind, int handle, sys::Event* cancel = nullptr, std::u16string* findings = nullptr);
+std::u16string HOSTCHKServer(int handle);  // which its checks ask; empty for those of the system
 void HOSTCHKUninit(int handle);

@@ -1,0 +1,194 @@
+// The zones of the DNS block lists, which name servers, and of the URL block lists, which name the domains of links.
+#include "console/common/host_check.h"
+#include "console/common/host_dialogs.h"
+#include "console/common/validation.h"
+#include "console/filters/perimeter_notice.h"
+#include "console/framework/list_page.h"
+#include "platform/text/compare.h"
+
+namespace console {
+namespace {
+
+constexpr LogTexts kOpenRelayLog = {
+    .load_failed = u"CPageOpenRelay::OnInitDialog() - Error LoadSettings (0x%X)",
+    .save_failed = u"Error setting CHECKOPENRELAY (0x%X)",
+    .loading = u"CPageopenRelay::LoadSettings() >>",
+    .loaded = u"CPageopenRelay::LoadSettings() <<",
+    .saving = u"CPageopenRelay::SaveSettings() >>",
+};
+constexpr LogTexts kSurblLog = {.load_failed = u"CPageSURBL::LoadSettings() failed (0x%X)",
+                                .save_failed = u"CPageSURBL::SaveSettings() failed (0x%X)"};
+
+struct Zone {
+  enum { kOn = 571, kOff = 572 };
+
+  std::u16string Cell(int column) const { return column == 0 ? name : ui::Text(enabled ? kOn : kOff); }
+  std::u16string Key() const { return text::FoldCase(name); }
+
+  LONG id;
+  std::u16string name;
+  bool enabled;
+};
+
+class ZonesPage : public ListPage {
+ protected:
+  enum { kEnable = 1015, kZones = 1185, kList = 1186, kAdd = 1188, kEdit = 1189, kRemove = 1190 };
+
+  ZonesPage(int dialog_id, const LogTexts& log_texts, const char16_t* table, int test_button, hostcheck::Kind kind)
+      : ListPage(dialog_id, log_texts),
+        table_{.table = table, .columns = {u"id", u"entry", u"enabled", u"priority"}, .order_by = u"priority"},
+        test_button_(test_button) {
+    OnClick(kAdd, [this] { OnAddDNS(); });
+    OnClick(kEdit, [this] { OnEditDNS(); });
+    On(ui::Event::kDoubleClicked, {kList}, [this] { OnEditDNS(); });
+    OnClick(kRemove, [this] { OnDeleteDNS(); });
+    On(ui::Event::kKey, {kList}, [this](const ui::Report& report) {
+      if (report.key == ui::KeyCode::kDelete) OnDeleteDNS();
+    });
+    On(ui::Event::kTickChanged, {kList}, [this](const ui::Report& report) { FollowTick(report.index); });
+    OnClick(test_button, [=, this] { RunHostCheck(kind, Button(test_button)); });
+  }
+
+  void UpdateControls() override {
+    Item(kZones).Enable(Button(kEnable).checked());
+    Enable({kEdit, kRemove}, zones_.selected_count() > 0);
+    Button(test_button_).Enable(!modified() && IsAnyZoneAsked());  // the test reads what is stored
+  }
+
+  bool Validate() override {
+    return !Button(kEnable).checked() || IsAnyZoneAsked() || Refuse(zones_.size() ? kNoneTicked : kNoZone, kList);
+  }
+
+  ui::List<Zone> zones_{
+      *this,
+      kList,
+      {.text = &Zone::Cell, .key = &Zone::Key, .rules = {.sorting = ui::Sorting::kNoColumn}, .ticked = &Zone::enabled}};
+
+ private:
+  enum { kNoZone = 533, kNoneTicked = 534, kEntryTitle = 22620, kEntryHint = 22621 };
+
+  void Load() override {
+    std::vector<Zone> zones;
+    for (const com::Ptr<_Recordset> rows = table_.Read(); !rows->Eof(); rows->MoveNext()) {
+      Zone zone{rows->Field(u"id").Number(0), rows->Field(u"entry").Text(), rows->Field(u"enabled").Number(0) != 0};
+      highest_id_ = std::max(highest_id_, zone.id);
+      if (!zone.name.empty()) zones.push_back(std::move(zone));
+    }
+    for (Zone& zone : zones)
+      if (zone.id == 0) zone.id = ++highest_id_;
+    zones_.AddAll(std::move(zones));
+  }
+
+  void Save() override {
+    table_.DeleteAll();
+    const auto insert = table_.Inserter();
+    LONG priority = 0;
+    zones_.ForEach([&](const Zone& zone) {
+      insert(
+          {com::Variant(zone.id), com::Variant(zone.name), com::Variant(LONG(zone.enabled)), com::Variant(priority++)});
+    });
+  }
+
+  void AfterSave() override { Button(test_button_).Enable(IsAnyZoneAsked()); }
+
+  bool IsAnyZoneAsked() const {
+    return Button(kEnable).checked() && std::ranges::any_of(AllRows(zones_), &Zone::enabled);
+  }
+
+  void FollowTick(size_t position) {
+    Zone zone = zones_.row(position);
+    zone.enabled = zones_.ticked(position);
+    zones_.Replace(position, std::move(zone));
+  }
+
+  static bool AskForName(Zone* zone) {
+    CHostEntryDlg dialog;
+    dialog.SetTitle(ui::Text(kEntryTitle));
+    dialog.SetHint(ui::Text(kEntryHint));
+    dialog.host = zone->name;
+    if (dialog.DoModal() != ui::kOk) return false;
+    zone->name = dialog.host;
+    return true;
+  }
+
+  void OnAddDNS() {
+    Zone zone{highest_id_ + 1, u"", true};
+    if (AskForName(&zone) && AddRow(zones_, zone)) ++highest_id_;
+  }
+
+  void OnEditDNS() {
+    const std::optional<size_t> position = zones_.first_selected();
+    if (!position) return;
+    Zone zone = zones_.row(*position);
+    if (!AskForName(&zone) || zone.Key() == zones_.row(*position).Key()) return;
+    if (zones_.Contains(zone))
+      AddRow(zones_, zone);  // which refuses it, and shows the other row
+    else
+      ReplaceRow(zones_, *position, zone);
+  }
+
+  void OnDeleteDNS() {
+    const std::optional<size_t> position = zones_.first_selected();
+    if (!position || !ui::Ask(kRemoveQuestion)) return;
+    zones_.Remove(*position);
+    if (zones_.size() > 0) zones_.Select(std::min(*position, zones_.size() - 1));
+    Changed();
+  }
+
+  const TableRows table_;
+  const int test_button_;
+  LONG highest_id_ = 1;
+};
+
+class CPageOpenRelay final : public ZonesPage {
+ public:
+  CPageOpenRelay() : ZonesPage(10035, kOpenRelayLog, u"antispam2_openrelay", 1192, hostcheck::kDnsBlockLists) {
+    Bind(u"SELECT * FROM antispam2", {column::Tick(kEnable, u"checkopenrelay")});
+    Bind(u"SELECT * FROM edt",
+         {column::Tick(kDynamic, u"dynipcheck_enabled"), column::Trimmed(kDynamicZone, u"dynip_server")});
+    OnClick(kUp, [this] { MoveZone(-1); });
+    OnClick(kDown, [this] { MoveZone(1); });
+  }
+
+ private:
+  enum { kUp = 1090, kDown = 1187, kDynamic = 1331, kDynamicZone = 1332 };
+  enum { kNoDynamicZone = 22622 };
+
+  void UpdateControls() override {
+    ZonesPage::UpdateControls();
+    const std::optional<size_t> position = zones_.first_selected();
+    Button(kUp).Enable(position && *position > 0);
+    Button(kDown).Enable(position && *position + 1 < zones_.size());
+    Edit(kDynamicZone).Enable(Button(kDynamic).checked());
+  }
+
+  bool Validate() override {
+    return ZonesPage::Validate() && (!Button(kDynamic).checked() || IsValidDomainW(Edit(kDynamicZone).text()) ||
+                                     Refuse(kNoDynamicZone, kDynamicZone));
+  }
+
+  bool BeforeSave() override {
+    if (Button(kDynamic).checked())
+      ShowPerimeterNotice({.page = u"CPageOpenRelay", .behind_others = 597, .at_perimeter = 598});
+    return true;
+  }
+
+  void MoveZone(int step) {
+    const size_t position = zones_.first_selected().value();
+    zones_.Move(position, position + step);
+    Changed();
+  }
+};
+
+class CPageSURBL final : public ZonesPage {
+ public:
+  CPageSURBL() : ZonesPage(22600, kSurblLog, u"surbl", 1214, hostcheck::kUrlBlockLists) {
+    Bind(u"SELECT * FROM edt", {column::Tick(kEnable, u"surbl")});
+  }
+};
+
+const PagePlace kOpenRelayPlace(SheetId::kDnsBlocklists, 1, MakePage<CPageOpenRelay>);
+const PagePlace kSurblPlace(SheetId::kUrlBlocklists, 1, MakePage<CPageSURBL>);
+
+}  // namespace
+}  // namespace console

@@ -1,0 +1,154 @@
+// The pages of the SPF check: how strict it is, and which mail it spares.
+#include <arpa/inet.h>
+
+#include "console/common/address_dialogs.h"
+#include "console/common/host_check.h"
+#include "console/common/host_dialogs.h"
+#include "console/filters/perimeter_notice.h"
+#include "console/framework/list_page.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+
+namespace console {
+namespace {
+
+constexpr LogTexts kGeneralLog = {
+    .load_failed = u"CPageSPFGeneral::LoadSettings() - Error loading spf settings (0x%X)",
+    .save_failed = u"CPageSPFGeneral::SaveSettings() - Error saving spf settings (0x%X)",
+    .loading = u"CPageSPFGeneral::LoadSettings() >>",
+    .loaded = u"CPageSPFGeneral::LoadSettings() <<",
+    .saving = u"CPageSPFGeneral::SaveSettings() >>",
+    .saved = u"CPageSPFGeneral::SaveSettings() <<",
+};
+constexpr LogTexts kExceptionsLog = {.load_failed = u"Error loading wlist settings (0x%X)",
+                                     .save_failed = u"Error saving spf wlist settings (0x%X)"};
+
+constexpr char16_t kSettingsRow[] = u"SELECT * FROM spfmain WHERE id = 1";
+
+// Without the row the check is off, and so is each of its switches.
+LONG ReadSetting(const char16_t* column) {
+  const com::Ptr<_Recordset> row = OpenConfig(kSettingsRow);
+  return row->Eof() ? 0 : row->Field(column).Number(0);
+}
+
+void WriteSetting(const std::u16string& column, LONG value) {
+  if (OpenConfig(kSettingsRow)->Eof())
+    ExecuteConfig(
+        u"INSERT INTO spfmain (id, rejlevel, trustedforwarder, ipallow, recipwhitelist) VALUES (1, 0, 1, 0, 0)");
+  ExecuteConfig(u"UPDATE spfmain SET " + column + u" = ? WHERE id = 1", {com::Variant(value)});
+}
+
+class CPageSPFGeneral final : public ConfigPage {
+ public:
+  CPageSPFGeneral() : ConfigPage(19287, kGeneralLog) {
+    OnClick(kTest, [this] { RunHostCheck(hostcheck::kSpf, Button(kTest)); });
+  }
+
+ private:
+  enum { kTest = 1090, kLevelName = 1479, kSlider = 4178, kLevelDescription = 4180 };
+  enum { kFirstDescription = 8, kFirstName = 44 };  // of level 0; the others follow
+  static constexpr LONG kStrictest = 3;
+
+  LONG level() const { return Slider(kSlider).position(); }
+
+  void Load() override {
+    const LONG stored = ReadSetting(u"rejlevel");
+    Slider(kSlider).SetPosition(stored >= 0 && stored <= kStrictest ? stored : kStrictest);
+  }
+
+  void UpdateControls() override {
+    Label(kLevelName).SetText(ui::Text(kFirstName + level()));
+    Label(kLevelDescription).SetText(ui::Text(kFirstDescription + level()));
+    Button(kTest).Enable(!modified() && level() > 0);
+  }
+
+  bool BeforeSave() override {
+    if (level() > 0) ShowPerimeterNotice({.page = u"CPageSPFGeneral", .behind_others = 535, .at_perimeter = 511});
+    return true;
+  }
+  void Save() override { WriteSetting(u"rejlevel", level()); }
+  void AfterSave() override { Button(kTest).Enable(level() > 0); }
+};
+
+struct Exception {
+  static std::optional<Exception> Read(_Recordset& record) {
+    Exception row{record.Field(u"entry").Text(), record.Field(u"description").Text()};
+    return row.entry.empty() ? std::nullopt : std::optional(std::move(row));
+  }
+  Values Write() const { return {com::Variant(entry), com::Variant(description)}; }
+  std::u16string Cell(int column) const { return column == 0 ? entry : description; }
+  std::u16string Key() const { return text::FoldCase(entry); }
+  bool operator==(const Exception&) const = default;
+
+  std::u16string entry, description;
+};
+
+// The last number of an IPv4 address weighs most. Networks and IPv6 addresses come behind all of them.
+int CompareIP(const Exception& a, const Exception& b, int) {
+  const auto value = [](const Exception& row) { return le32toh(inet_addr(text::ToAnsi(row.entry).c_str())); };
+  const DWORD first = value(a), second = value(b);
+  return (first > second) - (first < second);
+}
+
+class CPageSPFWList final : public ListPage {
+ public:
+  CPageSPFWList() : ListPage(19288, kExceptionsLog) {
+    BindExceptions(servers_, u"spfipwlist", u"CPageSPFWList::Cannot add list item ip (dupe)");
+    BindExceptions(addresses_, u"spfrecwlist", u"CPageSPFWList::Cannot add list item rec (dupe)");
+    BindRemove(kServers, kRemoveServer);
+    BindRemove(kAddresses, kRemoveAddress);
+    OnClick(kAddServer, [this] { OnAddIP(); });
+    OnClick(kAddAddress, [this] { OnAddRec(); });
+  }
+
+ private:
+  enum { kServersPart = 1001, kServers = 1003, kAddServer = 1005, kRemoveServer = 1006, kUseServers = 1009 };
+  enum { kAddressesPart = 1002, kAddresses = 1004, kAddAddress = 1007, kRemoveAddress = 1008, kUseAddresses = 1010 };
+  enum { kTrustForwarders = 1011 };
+
+  static constexpr std::pair<int, const char16_t*> kSwitches[] = {
+      {kUseServers, u"ipallow"}, {kUseAddresses, u"recipwhitelist"}, {kTrustForwarders, u"trustedforwarder"}};
+  static constexpr ui::ListRules kRules = {
+      .order = ui::Order::kLanguage, .sorting = ui::Sorting::kFirstColumn, .new_row = ui::Place::kFirst};
+
+  void BindExceptions(ui::List<Exception>& list, const char16_t* table, const char16_t* duplicate_log) {
+    BindList(list, {.rows = {table, {u"entry", u"description"}},
+                    .read = Exception::Read,
+                    .write = &Exception::Write,
+                    .last_first = true,
+                    .duplicate_log = duplicate_log});
+  }
+
+  void Load() override {
+    for (const auto& [check, column] : kSwitches) Button(check).SetChecked(ReadSetting(column) == 1);
+  }
+  void Save() override {
+    for (const auto& [check, column] : kSwitches) WriteSetting(column, Button(check).checked());
+  }
+  void UpdateControls() override {
+    Item(kServersPart).Enable(Button(kUseServers).checked());
+    Item(kAddressesPart).Enable(Button(kUseAddresses).checked());
+  }
+
+  void OnAddIP() {
+    CIPEntryDlg dialog;
+    dialog.shows_description = true;
+    if (dialog.DoModal() == ui::kOk) AddRow(servers_, {dialog.address, dialog.description});
+  }
+
+  void OnAddRec() {
+    CAddressEntryDlg dialog;
+    if (dialog.DoModal() == ui::kOk) AddRow(addresses_, {dialog.address, dialog.description});
+  }
+
+  ui::List<Exception> servers_{
+      *this, kServers, {.text = &Exception::Cell, .key = &Exception::Key, .rules = kRules, .compare = CompareIP}};
+  ui::List<Exception> addresses_{
+      *this, kAddresses, {.text = &Exception::Cell, .key = &Exception::Key, .rules = kRules}};
+};
+
+const PagePlace kGeneralPlace(SheetId::kSpf, 1, MakePage<CPageSPFGeneral>);
+const PagePlace kExceptionsPlace(SheetId::kSpf, 2, MakePage<CPageSPFWList>);
+
+}  // namespace
+}  // namespace console

@@ -183,6 +183,7 @@ std::vector<std::string> ChangeSettings(const std::string& file) {
   Check(text.has_value(), file);
   const std::string registry = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryFile);
   Check(sys::FileExists(registry), registry);
+  Relocate(text::FromUtf8(kProductKey));
   std::vector<std::string> unknown;
   CheckRegistry(sys::ChangeRegistryAtOnce([&] {
     unknown = AddRegistryValues({file, *text}, sys::InstallationFolder(), Existing::kReplace);

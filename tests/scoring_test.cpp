@@ -18,6 +18,9 @@ Letter TypicalSpam() {
 TEST(ServedScoring, TagsSpamOnlyWhileItIsSwitchedOn) {
   ServedSuite suite;
   suite.Start();
+  EXPECT_TRUE(IsTagged(suite.Deliver(TypicalSpam())));
+  suite.Configure(u"UPDATE edt SET spamscore = 0");
+  suite.Refresh();
   EXPECT_FALSE(IsTagged(suite.Deliver(TypicalSpam())));
   suite.Configure(u"UPDATE edt SET spamscore = 1");
   suite.Refresh();
@@ -31,7 +34,6 @@ TEST(ServedScoring, TagsSpamOnlyWhileItIsSwitchedOn) {
 TEST(ServedScoring, AnOwnRuleAndABlockedAddressCountFromTheFirstMail) {
   ServedSuite suite;
   sys::ReplaceFile(suite.folder() + "/spamscore/own.rules", "own-1\nWATCHES 90 text \\bcheap (watches|clocks)\\b\n");
-  suite.Configure(u"UPDATE edt SET spamscore = 1");
   suite.Configure(u"REPLACE INTO antispam2_spamscore VALUES ('custom_rules_list', 'spamscore/own.rules')");
   suite.Configure(u"REPLACE INTO antispam2_spamscore VALUES ('blocked_ip_list', '192.0.2.7, 127.0.0.2')");
   suite.Start();

@@ -73,8 +73,8 @@ class CRootNode final : public CSnapinNode {
     ReadExchangeEnvironment(g_consoleSettings);
     CheckServices();
 
-    AddChild(NewAntiSpamFolder());
     home_page_ = &AddChild<CHomePageNode>();
+    AddChild(NewAntiSpamFolder());
     AddChild(NewMailManagementFolder());
     AddChild(NewGeneralFolder());
     AddChild(NewWebFolder());

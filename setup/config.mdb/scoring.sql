@@ -1,9 +1,9 @@
--- The scoring engine. spamscore 1 switches it on.
+-- The scoring engine. spamscore 0 switches it off.
 CREATE TABLE edt (
   id LONG PRIMARY KEY,
   spamscore LONG
 );
-INSERT INTO edt VALUES (1, 0);
+INSERT INTO edt VALUES (1, 1);
 
 -- Its options, a row each.
 CREATE TABLE antispam2_spamscore (

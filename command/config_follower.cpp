@@ -1,10 +1,10 @@
 #include "command/config_follower.h"
 
+#include "platform/ado/open_file.h"
 #include "platform/com/described.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
-#include "platform/text/convert.h"
 #include "platform/text/format.h"
 
 namespace {
@@ -25,8 +25,7 @@ ConfigFollower::ConfigFollower(std::string what, std::u16string query, Read read
 
 void ConfigFollower::Query() {
   read_state_ = sys::LastWriteTime(file_).value_or(0);
-  const com::Ptr<_Connection> connection = ado::NewConnection();
-  connection->Open(u"Data Source=" + text::FromUtf8(file_));
+  const com::Ptr<_Connection> connection = ado::OpenFile(file_);
   const com::Ptr<_Recordset> records = ado::NewRecordset();
   records->Open(query_, connection);
   read_(records);

@@ -8,6 +8,7 @@
 #include "outside/relayproxy/relayproxy.h"
 #include "outside/userlocator/ldap_settings.h"
 #include "outside/userlocator/userlocator.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/described.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
@@ -28,7 +29,7 @@ int StorePassword() {
     return Fail(kCommand, text::Format("a password can have up to %d characters, those of Latin-1", kLongestPassword));
   }
   const std::u16string stored = passwords::ScramblePassword(ScrambleKey(passwords::Kind::kLdap), password);
-  ado::NewCommand(userlocator::OpenConfiguration(), u"UPDATE ldap_settings SET [password] = ? WHERE id = 1")
+  ado::NewCommand(ado::OpenConfiguration(), u"UPDATE ldap_settings SET [password] = ? WHERE id = 1")
       ->Execute({com::Variant(stored)});
   com::Check(CTriggerRefresh().triggerGlobalRefresh());
   Say("The password is stored.");

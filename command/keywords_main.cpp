@@ -5,10 +5,9 @@
 #include "command/output.h"
 #include "modules/keywordcheck/condition_line.h"
 #include "outside/relayproxy/relayproxy.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/error.h"
 #include "platform/system/file.h"
-#include "platform/system/installation.h"
-#include "platform/system/path.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
@@ -21,8 +20,7 @@ constexpr char kUsage[] =
     "       ./quillon keywords subject|body FILE    replace it: each line is a word, a phrase or a condition\n";
 
 com::Ptr<_Recordset> OpenSettings() {
-  const com::Ptr<_Connection> connection = ado::NewConnection();
-  connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase)));
+  const com::Ptr<_Connection> connection = ado::OpenConfiguration();
   com::Ptr<_Recordset> row = ado::NewRecordset();
   row->Open(keywords::kTable, connection, ado::Lock::kOptimistic);
   return row;

@@ -5,11 +5,11 @@
 #include "mta/mail_parts.h"
 #include "outside/scanfw/addresses.h"
 #include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
 #include "platform/system/installation.h"
-#include "platform/system/path.h"
 #include "platform/text/convert.h"
 
 namespace {
@@ -43,8 +43,7 @@ com::Ptr<IPropertyBag> BagWith(const char16_t* name, com::Variant value) {
 
 // The client's address as the mail's newest Received field has it.
 std::string ClientAddress(IStream* mail) {
-  const com::Ptr<_Connection> connection = ado::NewConnection();
-  connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase)));
+  const com::Ptr<_Connection> connection = ado::OpenConfiguration();
   com::Variant database(connection.get());
   database.vt = VT_DISPATCH;
   HRESULT result = S_OK;

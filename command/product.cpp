@@ -1,19 +1,11 @@
 #include "command/product.h"
 
-#include "platform/system/ini_file.h"
-#include "platform/system/installation.h"
-#include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/system/registry.h"
-#include "platform/text/convert.h"
 #include "platform/text/format.h"
 
-std::u16string ProductKey() {
-  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryKeyFile);
-  return text::FromUtf8(sys::ReadIniValue(file, "registrykey", "usekey").value_or(""));
-}
-
 bool HasFilters(EngineId source) {
-  const std::u16string engines_key = ProductKey() + u"\\Engines";
+  const std::u16string engines_key = sys::ProductKey() + u"\\Engines";
   sys::RegKey engines, modules;
   engines.Open(sys::RegRoot::kLocalMachine, engines_key);
   const std::u16string engine = engines.Text(text::Format(u"%lu", source)).value_or(u"");

@@ -6,8 +6,5 @@
 #include "mta/mta.h"
 #include "outside/svcctl/svcctl.h"
 
-// Below HKEY_LOCAL_MACHINE; empty when the installation names none.
-std::u16string ProductKey();
-
 // Whether the engine for this kind of mail has a module.
 bool HasFilters(EngineId source);

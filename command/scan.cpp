@@ -14,6 +14,7 @@
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/text/convert.h"
 #include "sinks/sinks.h"
 
@@ -57,7 +58,7 @@ class ThrowawayQueue {
 }  // namespace
 
 int ScanMail(const ScanRequest& request) {
-  const std::u16string product = ProductKey();
+  const std::u16string product = sys::ProductKey();
   const smtp::EventHandlers handlers = smtp::LoadEventHandlers(product + kEventBindings, Complain);
   const smtp::Origin origin = OriginOf(request);
   const OwnDomains domains(Complain);

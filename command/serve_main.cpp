@@ -18,6 +18,7 @@
 #include "platform/system/error.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/system/service.h"
 #include "platform/text/convert.h"
 #include "scanhost/scanhost.h"
@@ -76,11 +77,11 @@ constexpr const char* kSweptFolders[] = {listroute::kIncomingFolder, "Data", "sp
 // The other services outlast the last scan, which may need them.
 void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
   std::optional<ServiceKeeper> services;
-  smtp::ServiceSettings settings = smtp::ReadServiceSettings(ProductKey() + u"\\Smtp");
+  smtp::ServiceSettings settings = smtp::ReadServiceSettings(sys::ProductKey() + u"\\Smtp");
   for (const char* folder : kSweptFolders) {
     settings.swept_folders.push_back(sys::JoinPath(sys::InstallationFolder(), folder));
   }
-  const smtp::EventHandlers handlers = smtp::LoadEventHandlers(ProductKey() + kEventBindings, Say);
+  const smtp::EventHandlers handlers = smtp::LoadEventHandlers(sys::ProductKey() + kEventBindings, Say);
   const OwnDomains domains(Say);
   const RobotAddress robot(Say);
   smtp::Service service(

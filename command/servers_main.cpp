@@ -14,6 +14,7 @@
 #include "platform/system/error.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/system/service.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
@@ -95,7 +96,7 @@ void SetPublisher(std::initializer_list<std::pair<const char16_t*, std::u16strin
   constexpr char kFailure[] = "the web server's settings cannot be stored";
   const auto store = [&] {
     sys::RegKey key;
-    Check(key.Create(sys::RegRoot::kLocalMachine, ProductKey() + u"\\" + publisher::kKey), kFailure);
+    Check(key.Create(sys::RegRoot::kLocalMachine, sys::ProductKey() + u"\\" + publisher::kKey), kFailure);
     for (const auto& [name, value] : values) Check(key.SetText(name, value), kFailure);
   };
   Check(sys::ChangeRegistryAtOnce(store), kFailure);

@@ -2,9 +2,7 @@
 
 #include "listrouting/user_lookup.h"
 #include "platform/com/stream.h"
-#include "platform/system/ini_file.h"
-#include "platform/system/installation.h"
-#include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/text/convert.h"
 
 namespace listroute {
@@ -12,10 +10,9 @@ namespace {
 
 // Which mail server the product was installed for.
 std::optional<DWORD> ReadExchangeMode() {
-  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryKeyFile);
-  const std::string key = sys::ReadIniValue(file, "registrykey", "usekey").value_or("");
+  const std::u16string key = sys::ProductKey();
   sys::RegKey config;
-  if (key.empty() || config.Open(sys::RegRoot::kLocalMachine, text::FromUtf8(key) + u"\\config") != ERROR_SUCCESS) {
+  if (key.empty() || config.Open(sys::RegRoot::kLocalMachine, key + u"\\config") != ERROR_SUCCESS) {
     return std::nullopt;
   }
   return config.Number(u"modexch");

@@ -12,6 +12,7 @@
 #include "outside/scanfw/pickup.h"
 #include "outside/userlocator/userlocator.h"
 #include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/activation.h"
 #include "platform/com/handles.h"
 #include "platform/system/file.h"
@@ -73,8 +74,7 @@ void EngineChannels::Add(EngineChannel channel, com::Variant value) {
 void EngineChannels::AddConfigDatabase() {
   const std::string file = sys::JoinPath(module_folder_, sys::kConfigDatabase);
   try {
-    const com::Ptr<_Connection> connection = ado::NewConnection();
-    connection->Open(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=" + text::FromUtf8(file));
+    const com::Ptr<_Connection> connection = ado::OpenFile(file);
     Add(QLCHAN_CONFIGDB_CONN, Dispatch(connection.get()));
   } catch (const _com_error& error) {
     log_.Error(u"_com_error exception raised attempting to open connection");

@@ -1,8 +1,7 @@
 #include "pullsvc/lookups.h"
 
+#include "platform/ado/open_file.h"
 #include "platform/com/error.h"
-#include "platform/system/installation.h"
-#include "platform/system/path.h"
 #include "platform/text/convert.h"
 #include "pullsvc/debug_log.h"
 
@@ -54,9 +53,7 @@ std::optional<com::Variant> Find(const Lookup& lookup) {
 }  // namespace
 
 com::Ptr<_Recordset> OpenConfigRecords(std::u16string_view source) {
-  const com::Ptr<_Connection> connection = ado::NewConnection();
-  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase);
-  connection->Open(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=" + text::FromUtf8(file));
+  const com::Ptr<_Connection> connection = ado::OpenConfiguration();
   com::Ptr<_Recordset> records = ado::NewRecordset();
   records->Open(source, connection);
   return records;

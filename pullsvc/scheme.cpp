@@ -2,9 +2,8 @@
 
 #include "outside/scanfw/product_info.h"
 #include "platform/com/activation.h"
-#include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
-#include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/text/convert.h"
 #include "pullsvc/debug_log.h"
 
@@ -31,8 +30,7 @@ sys::RegKey CScheme::ServiceKey() const {
 }
 
 bool CScheme::GetRegistryHome() {
-  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryKeyFile);
-  registry_root_ = text::FromUtf8(sys::ReadIniValue(file, "registrykey", "usekey").value_or(""));
+  registry_root_ = sys::ProductKey();
   if (registry_root_.empty()) DebugLog(kAlways, "CScheme::GetRegistryHome: can not read ini file");
   return !registry_root_.empty();
 }

@@ -1,6 +1,7 @@
 #include "reports/config_readers.h"
 
 #include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/described.h"
 #include "platform/system/installation.h"
 #include "platform/text/convert.h"
@@ -12,8 +13,7 @@ void ConfigEntries::OpenDB() {
   const std::u16string path = text::FromUtf8(CHelper::InProductFolder(sys::kConfigDatabase));
   helper_.Info(u"Configuration database location [%s]", path);
   try {
-    const com::Ptr<_Connection> config = ado::NewConnection();
-    config->Open(u"Provider=Microsoft.Jet.OLEDB.4.0; Data Source=" + ado::ConnectionValue(path));
+    const com::Ptr<_Connection> config = ado::OpenFile(text::ToUtf8(path));
     const com::Ptr<_Recordset> rows = config->Execute(text::Format(u"SELECT * FROM %s ORDER BY entry", table_));
     for (; !rows->Eof(); rows->MoveNext()) entries_.insert(rows->Field(u"entry").Text());
   } catch (const _com_error& error) {

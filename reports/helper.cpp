@@ -4,10 +4,10 @@
 #include "platform/com/activation.h"
 #include "platform/com/described.h"
 #include "platform/com/error_info.h"
-#include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
 #include "platform/system/loader.h"
 #include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/system/registry.h"
 #include "platform/text/convert.h"
 #include "platform/text/user_number.h"
@@ -34,8 +34,7 @@ CHelper::~CHelper() {
 }
 
 void CHelper::ReadSettings(const char16_t* log_name) {
-  registry_root_ =
-      text::FromUtf8(sys::ReadIniValue(InProductFolder(sys::kRegistryKeyFile), "registrykey", "usekey").value_or(""));
+  registry_root_ = sys::ProductKey();
   sys::RegKey config;
   if (config.Open(sys::RegRoot::kLocalMachine, registry_root_ + u"\\CONFIG") != 0) return;
   const std::optional<std::u16string> folder = config.Text(u"LOGDIR");

@@ -3,9 +3,8 @@
 #include "mta/mta.h"
 #include "platform/com/error.h"
 #include "platform/system/clock.h"
-#include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
-#include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/system/registry.h"
 #include "platform/text/convert.h"
 #include "scanhost/mail_scan.h"
@@ -17,9 +16,8 @@ constexpr DWORD kRefreshMilliseconds = 60000;
 
 // Below HKEY_LOCAL_MACHINE; empty when the installation names no key.
 std::u16string ConfigKeyPath() {
-  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryKeyFile);
-  const std::string root = sys::ReadIniValue(file, "registrykey", "usekey").value_or("");
-  return root.empty() ? u"" : text::FromUtf8(root) + u"\\config";
+  const std::u16string root = sys::ProductKey();
+  return root.empty() ? u"" : root + u"\\config";
 }
 
 }  // namespace

@@ -2,11 +2,11 @@
 
 #include "platform/com/ending_servers.h"
 #include "platform/system/clock.h"
+#include "platform/system/product_key.h"
 #include "platform/system/registry.h"
 #include "platform/text/format.h"
 #include "scanhost/scanhost.h"
 #include "sinks/log.h"
-#include "sinks/product_key.h"
 
 namespace sinks {
 namespace {
@@ -17,7 +17,7 @@ constexpr DWORD kUsualLimit = 180;
 // In seconds; 0 for none.
 DWORD ReadTimeLimit() {
   sys::RegKey config;
-  config.Open(sys::RegRoot::kLocalMachine, ProductKey() + u"\\Config");
+  config.Open(sys::RegRoot::kLocalMachine, sys::ProductKey() + u"\\Config");
   return config.Number(u"ScanTimeLimit").value_or(kUsualLimit);
 }
 

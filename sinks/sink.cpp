@@ -12,13 +12,13 @@
 #include "platform/system/installation.h"
 #include "platform/system/loader.h"
 #include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/system/registry.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "sinks/archive.h"
 #include "sinks/item_properties.h"
 #include "sinks/mail_stream.h"
-#include "sinks/product_key.h"
 
 namespace sinks {
 namespace {
@@ -152,7 +152,7 @@ Sink::~Sink() {
 }
 
 void Sink::ReadSettings() {
-  const std::u16string product = ProductKey();
+  const std::u16string product = sys::ProductKey();
   sys::RegKey root, config;
   if (!product.empty()) {
     root.Open(sys::RegRoot::kLocalMachine, product);

@@ -4,11 +4,8 @@
 
 #include "common/passwords/passwords.h"
 #include "platform/com/error.h"
-#include "platform/system/ini_file.h"
-#include "platform/system/installation.h"
-#include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/system/registry.h"
-#include "platform/text/convert.h"
 
 namespace passwords {
 namespace {
@@ -27,8 +24,7 @@ BYTE KeyByte(std::u16string_view key, size_t position) {
 }  // namespace
 
 std::u16string ScrambleKey(Kind kind) {
-  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryKeyFile);
-  const std::u16string product = text::FromUtf8(sys::ReadIniValue(file, "registrykey", "usekey").value_or(""));
+  const std::u16string product = sys::ProductKey();
   const std::u16string path = product + u"\\ScrambleKeys";
   const char16_t* const name = kKeyNames[size_t(kind)];
   sys::RegKey keys;

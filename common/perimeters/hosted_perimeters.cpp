@@ -4,9 +4,7 @@
 
 #include "platform/net/dns.h"
 #include "platform/system/clock.h"
-#include "platform/system/ini_file.h"
-#include "platform/system/installation.h"
-#include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/system/registry.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
@@ -17,10 +15,9 @@ constexpr DWORD kPause = 2000;
 constexpr DWORD kRefreshAfter = 30000;
 
 std::string HostedDomain() {
-  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryKeyFile);
-  const std::string product = sys::ReadIniValue(file, "registrykey", "usekey").value_or("");
+  const std::u16string product = sys::ProductKey();
   sys::RegKey key;
-  key.Open(sys::RegRoot::kLocalMachine, text::FromUtf8(product + "\\Config"));
+  key.Open(sys::RegRoot::kLocalMachine, product + u"\\Config");
   return text::ToUtf8(key.Text(u"PerimeterHost").value_or(u""));
 }
 

@@ -5,6 +5,7 @@
 #include "outside/linkspec/database_path.h"
 #include "outside/linkspec/linkspec.h"
 #include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/described.h"
 #include "platform/system/installation.h"
 #include "platform/text/compare.h"
@@ -170,8 +171,7 @@ bool CUserpicker::Insert(const std::u16string& address) {
   log_.Info("User database: %S", database_path_);
   const char* failure = "Error opening database for user addition (0x%X)";
   try {
-    const com::Ptr<_Connection> connection = ado::NewConnection();
-    connection->Open(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=" + ado::ConnectionValue(database_path_));
+    const com::Ptr<_Connection> connection = ado::OpenFile(text::ToUtf8(database_path_));
     failure = "Error adding user to database (0x%X)";
     ado::Transaction transaction(connection);
     const auto run = [&](const char16_t* statement, std::vector<com::Variant> values) {

@@ -2,10 +2,10 @@
 #include "contentservers/tnefsplit/plugin.h"
 #include "outside/rillset/rillset.h"
 #include "platform/com/activation.h"
-#include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
 #include "platform/system/loader.h"
 #include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/system/registry.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
@@ -108,8 +108,7 @@ HRESULT CTnefsplit::InitSettings() {
 }
 
 bool CTnefsplit::ReadProductKey() {
-  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryKeyFile);
-  product_key_ = text::FromUtf8(sys::ReadIniValue(file, "registrykey", "usekey").value_or(""));
+  product_key_ = sys::ProductKey();
   if (!product_key_.empty() && sys::RegKey().Open(sys::RegRoot::kLocalMachine, product_key_) == ERROR_SUCCESS) {
     return true;
   }

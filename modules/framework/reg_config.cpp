@@ -1,9 +1,7 @@
 #include "modules/framework/reg_config.h"
 
 #include "platform/system/error.h"
-#include "platform/system/ini_file.h"
-#include "platform/system/installation.h"
-#include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/text/convert.h"
 
 namespace framework {
@@ -18,9 +16,8 @@ bool Read(const sys::RegKey& key, std::u16string_view name, void* data, DWORD si
 }  // namespace
 
 OrvelRegConfig::OrvelRegConfig() {
-  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryKeyFile);
-  const std::string named = sys::ReadIniValue(file, "registrykey", "usekey").value_or("");
-  base_path_ = text::FromUtf8(named.empty() ? kDefaultKey : named);
+  const std::u16string named = sys::ProductKey();
+  base_path_ = named.empty() ? text::FromUtf8(kDefaultKey) : named;
   config_key_.Open(sys::RegRoot::kLocalMachine, base_path_ + u"\\Config");
 }
 

@@ -26,7 +26,8 @@ std::u16string AsPlainPattern(std::u16string_view text) {
 
 void AutoAllowDatabase::Open() {
   const std::string file = sys::JoinPath(framework::CModuleObject::GetModuleFolder(), "autoallow.mdb");
-  const std::u16string source = text::Format(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=%S;", file);
+  const std::u16string source =
+      text::Format(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=%s;", ado::ConnectionValue(text::FromUtf8(file)));
   framework::DebugPrint(u"%s", source);
   locked_at_.reset();
   try {

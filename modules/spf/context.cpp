@@ -5,8 +5,7 @@
 #include "mta/module.h"
 #include "outside/scanfw/strings.h"
 #include "platform/com/error.h"
-#include "platform/system/ini_file.h"
-#include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/system/registry.h"
 #include "platform/text/convert.h"
 
@@ -125,9 +124,8 @@ void CSPFContext::LoadSenderPatterns(const com::Ptr<_Connection>& database) try 
 }
 
 void CSPFContext::LoadTestValues() {
-  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryKeyFile);
   sys::RegKey key;
-  key.Open(sys::RegRoot::kLocalMachine, text::FromUtf8(sys::ReadIniValue(file, "registrykey", "usekey").value_or("")));
+  key.Open(sys::RegRoot::kLocalMachine, sys::ProductKey());
   for (const auto& test : kTestValues) {
     const std::optional<std::u16string> value = key.Text(test.name);
     if (!value || value->size() > test.longest) continue;

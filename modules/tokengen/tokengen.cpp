@@ -6,9 +6,8 @@
 #include "outside/rillset/rillset.h"
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
-#include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
-#include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/system/registry.h"
 #include "platform/text/characters.h"
 #include "platform/text/charset.h"
@@ -26,8 +25,7 @@ struct Settings {
 };
 
 Settings LoadTokengenSettings() {
-  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryKeyFile);
-  const std::u16string product = text::FromUtf8(sys::ReadIniValue(file, "registrykey", "usekey").value_or(""));
+  const std::u16string product = sys::ProductKey();
   sys::RegKey config, attcheck;
   if (config.Open(sys::RegRoot::kLocalMachine, product + u"\\config") != ERROR_SUCCESS) {
     Log().Warning("Failed to retrieve temp folder location");

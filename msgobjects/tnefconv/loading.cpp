@@ -6,6 +6,7 @@
 #include "platform/system/installation.h"
 #include "platform/system/loader.h"
 #include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/system/service.h"
 #include "platform/text/convert.h"
 
@@ -66,7 +67,7 @@ CTnefconvImpl::~CTnefconvImpl() {
 void CTnefconvImpl::LoadTnefDecoder() {
   HRESULT result = S_OK;
   if (const auto decoder = com::Create<IUnpackingPlugin2>(CLSID_Tnefsplit)) {
-    decoder->SetRegKey(com::Bstr(ReadProductKey()).get());
+    decoder->SetRegKey(com::Bstr(sys::ProductKey()).get());
     decoder_ = decoder;
   } else {
     decoder_ = com::Create<IUnpackingPlugin>(CLSID_Tnefsplit, &result);

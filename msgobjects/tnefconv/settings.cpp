@@ -1,9 +1,9 @@
 #include "msgobjects/tnefconv/settings.h"
 
 #include "msgobjects/tnefconv/log.h"
-#include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/system/registry.h"
 #include "platform/text/convert.h"
 
@@ -14,7 +14,7 @@ constexpr DWORD kMostBytes = 200 << 20;
 
 sys::RegKey OpenConfiguration() {
   Log().Info("Opening registrkey.ini");
-  const std::u16string path = ReadProductKey() + u"\\config";
+  const std::u16string path = sys::ProductKey() + u"\\config";
   Log().Info("Opening registrkey.ini...SUCCESS");
   Log().Info("Opening Registry key: %S", path);
   sys::RegKey key;
@@ -50,11 +50,6 @@ std::string ReadArchiveFolder(const sys::RegKey& key, const std::string& temp_fo
 }
 
 }  // namespace
-
-std::u16string ReadProductKey() {
-  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryKeyFile);
-  return text::FromUtf8(sys::ReadIniValue(file, "registrykey", "usekey").value_or(""));
-}
 
 Settings ReadSettings() {
   const sys::RegKey key = OpenConfiguration();

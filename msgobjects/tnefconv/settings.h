@@ -15,9 +15,6 @@ struct Settings {
   DWORD maximum_bytes = 50 << 20;
 };
 
-// The product's key below HKEY_LOCAL_MACHINE; empty when the installation names none.
-std::u16string ReadProductKey();
-
 // What cannot be read keeps its default.
 Settings ReadSettings();
 

@@ -4,7 +4,6 @@
 
 #include "platform/com/described.h"
 #include "platform/system/clock.h"
-#include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/text/convert.h"
@@ -35,18 +34,8 @@ Moment ToMoment(text::OleDate date) {
   return kOleStart + std::chrono::seconds(std::llround(date * kSecondsOfDay));
 }
 
-com::Ptr<_Connection> OpenConfig() {
-  com::Ptr<_Connection> config = ado::NewConnection();
-  config->Open(u"Data Source=" + ado::ConnectionValue(text::FromUtf8(InInstallation(sys::kConfigDatabase))));
-  return config;
-}
-
 std::u16string SettingsFile() {
   return text::FromUtf8(InInstallation(sys::kRegistryKeyFile));
-}
-
-std::u16string ProductKey() {
-  return text::FromUtf8(sys::ReadIniValue(InInstallation(sys::kRegistryKeyFile), "registrykey", "usekey").value_or(""));
 }
 
 std::string CurrentReason() {

@@ -16,10 +16,7 @@ Moment LocalNow();
 text::OleDate ToOleDate(Moment moment);
 Moment ToMoment(text::OleDate date);
 
-com::Ptr<_Connection> OpenConfig();
-std::u16string SettingsFile();  // registrykey.ini
-std::u16string ProductKey();
-
+std::u16string SettingsFile();
 // The reason of the exception that is being handled.
 std::string CurrentReason();
 

@@ -10,6 +10,7 @@
 #include "platform/system/clock.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/text/convert.h"
 #include "platform/text/mail_date.h"
 #include "reports/digest/addresses.h"
@@ -88,7 +89,7 @@ com::Ptr<IStream> Addressed(IMimeMessage& message, const std::u16string& own_dom
 void Submit(const com::Ptr<IStream>& mail, const std::u16string& address) {
   com::Ptr<IPropertyBag> bag;
   com::Check(CreatePropertyHolder(bag.Out()));
-  com::Check(WriteProperty(bag.get(), PSM_PROP_CONFIG_REG_ROOT, com::Variant(ProductKey())));
+  com::Check(WriteProperty(bag.get(), PSM_PROP_CONFIG_REG_ROOT, com::Variant(sys::ProductKey())));
   com::Check(WriteProperty(bag.get(), PSM_PROP_RECIPIENTS_RECEIVERS, com::Variant(address)));
   com::Check(WriteProperty(bag.get(), PSM_PROP_OPERATIONS_ADD_SKIP_QL, com::Variant(1)));
   const com::Ptr<IPickupSubmitter> submitter = com::Create<IPickupSubmitter>(CLSID_PickupSubmitter);

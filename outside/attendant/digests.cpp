@@ -4,7 +4,9 @@
 
 #include "mta/local_domains.h"
 #include "outside/scanfw/addresses.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/error.h"
+#include "platform/system/product_key.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
@@ -97,9 +99,9 @@ void Digest::AfterTransfer(Moment transfer_began) {
 }
 
 std::string Digest::Attend(Moment transfer_began) {
-  const com::Ptr<_Connection> config = OpenConfig();
+  const com::Ptr<_Connection> config = ado::OpenConfiguration();
   const std::optional<DigestSettings> settings = ReadSettings(*config, kind_);
-  const std::u16string key = ProductKey() + kKinds[kind_].key;
+  const std::u16string key = sys::ProductKey() + kKinds[kind_].key;
   sys::RegKey state;
   const bool was_on = state.Open(sys::RegRoot::kLocalMachine, key) == ERROR_SUCCESS;
   if (!settings) {

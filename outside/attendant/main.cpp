@@ -5,6 +5,7 @@
 #include "outside/attendant/chore.h"
 #include "platform/com/described.h"
 #include "platform/system/file.h"
+#include "platform/system/product_key.h"
 #include "platform/system/registry.h"
 #include "platform/system/service.h"
 
@@ -15,7 +16,7 @@ constexpr char16_t kService[] = u"quillon-attendant";
 // The keys below Datalog, each of which is named by the number of its instance.
 std::vector<std::u16string> InstanceKeys() {
   sys::RegKey datalog;
-  datalog.Open(sys::RegRoot::kLocalMachine, attendant::ProductKey() + u"\\Datalog");
+  datalog.Open(sys::RegRoot::kLocalMachine, sys::ProductKey() + u"\\Datalog");
   std::vector<std::u16string> keys;
   for (std::u16string name; datalog.EnumKey(DWORD(keys.size()), &name) == ERROR_SUCCESS;) keys.push_back(name);
   return keys;

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "datalog/datalog.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/activation.h"
 #include "platform/com/described.h"
 
@@ -22,7 +23,7 @@ constexpr Table kTables[] = {
 
 // Nothing while retention is off.
 std::optional<local_days> FirstKeptDay(local_days today) {
-  const com::Ptr<_Recordset> row = OpenConfig()->Execute(u"SELECT * FROM datalogdb WHERE id = 1");
+  const com::Ptr<_Recordset> row = ado::OpenConfiguration()->Execute(u"SELECT * FROM datalogdb WHERE id = 1");
   const LONG period = row->Field(u"retentionperiod").Number(0);
   if (row->Field(u"enableretention").Number(0) != 1 || period < 1) return std::nullopt;
   const year_month_day date = year_month_day(today) - months(std::min(period, kMostMonths));

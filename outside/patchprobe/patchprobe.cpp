@@ -3,6 +3,7 @@
 #include "outside/cryptolib/cryptolib.h"
 #include "outside/patchprobe/patch_list.h"
 #include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/described.h"
 #include "platform/net/download.h"
 #include "platform/system/file.h"
@@ -21,9 +22,7 @@ namespace {
 constexpr ULONGLONG kLargestList = 1 << 20;
 
 net::Proxy ReadProxy() {
-  const com::Ptr<_Connection> database = ado::NewConnection();
-  const std::string path = sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase);
-  database->Open(u"Data Source=" + ado::ConnectionValue(text::FromUtf8(path)));
+  const com::Ptr<_Connection> database = ado::OpenConfiguration();
   const com::Ptr<_Recordset> row = database->Execute(u"SELECT * FROM proxy_settings");
   net::Proxy proxy;
   if (row->Field(u"proxy_enabled").Number(0) == 0) return proxy;

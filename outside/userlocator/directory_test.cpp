@@ -6,6 +6,7 @@
 #include "common/passwords/passwords.h"
 #include "outside/userlocator/ldap_settings.h"
 #include "outside/userlocator/userlocator.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/activation.h"
 #include "platform/com/described.h"
 #include "platform/testing/clock.h"
@@ -285,12 +286,11 @@ TEST_F(DirectoryTest, TheModesAskTheConfiguredServerOnAnyThread) {
   ASSERT_EQ(lookups_.As<IORVELDB>()->Open(0, u"directoryserver=ad"), S_OK);
   EXPECT_THAT(Find(), HasSubstr("No directory server is set"));
 
-  userlocator::OpenConfiguration()->Execute(server.SettingsStatement());
+  ado::OpenConfiguration()->Execute(server.SettingsStatement());
   EXPECT_THAT(Find(), StartsWith("failed"));
   const std::u16string stored =
       passwords::ScramblePassword(ScrambleKey(passwords::Kind::kLdap), text::FromUtf8(Server::kPassword));
-  ado::NewCommand(userlocator::OpenConfiguration(),
-                  u"UPDATE ldap_settings SET bind_method = 1, [user] = ?, [password] = ?")
+  ado::NewCommand(ado::OpenConfiguration(), u"UPDATE ldap_settings SET bind_method = 1, [user] = ?, [password] = ?")
       ->Execute({com::Variant(text::FromUtf8(Server::kReader)), com::Variant(stored)});
   std::vector<std::jthread> threads;
   for (const std::string name : {"bob", "staff", "bob", "staff"}) {
@@ -303,8 +303,8 @@ TEST_F(DirectoryTest, TheModesAskTheConfiguredServerOnAnyThread) {
 TEST_F(DirectoryTest, WritesAndReadsConnectionTexts) {
   using namespace userlocator;
   const auto text_after = [&](std::u16string_view change) {
-    userlocator::OpenConfiguration()->Execute(change);
-    return ConnectionTextOf(*QueryLdapSettings(userlocator::OpenConfiguration()), [](auto, auto&) { ADD_FAILURE(); });
+    ado::OpenConfiguration()->Execute(change);
+    return ConnectionTextOf(*QueryLdapSettings(ado::OpenConfiguration()), [](auto, auto&) { ADD_FAILURE(); });
   };
   const std::u16string path = u";productpath=" + text::FromUtf8(installation_.folder());
   EXPECT_EQ(text_after(u"UPDATE ldap_settings SET server = 's', port = NULL, [user] = NULL, bind_method = 7").text,

@@ -1,8 +1,8 @@
 #include "outside/userlocator/ldap_settings.h"
 
 #include "common/passwords/passwords.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/installation.h"
-#include "platform/system/path.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
@@ -40,13 +40,6 @@ size_t EndOfValue(std::string_view text) {
 }
 
 }  // namespace
-
-com::Ptr<_Connection> OpenConfiguration() {
-  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase);
-  const com::Ptr<_Connection> configuration = ado::NewConnection();
-  configuration->Open(u"Data Source=" + ado::ConnectionValue(text::FromUtf8(file)));
-  return configuration;
-}
 
 com::Ptr<_Recordset> QueryLdapSettings(const com::Ptr<_Connection>& configuration) {
   return configuration->Execute(u"select * from ldap_settings where id =1");
@@ -99,7 +92,7 @@ LdapSettings ReadConnectionText(std::u16string_view text) {
 
 LdapSettings ConfiguredLdapSettings() {
   const auto raise = [](std::u16string_view, const _com_error& error) { throw error; };
-  return ReadConnectionText(ConnectionTextOf(*QueryLdapSettings(OpenConfiguration()), raise).text);
+  return ReadConnectionText(ConnectionTextOf(*QueryLdapSettings(ado::OpenConfiguration()), raise).text);
 }
 
 }  // namespace userlocator

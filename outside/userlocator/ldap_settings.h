@@ -14,7 +14,6 @@
 
 namespace userlocator {
 
-com::Ptr<_Connection> OpenConfiguration();  // the installation's config.mdb
 com::Ptr<_Recordset> QueryLdapSettings(const com::Ptr<_Connection>& configuration);
 
 struct ConnectionText {

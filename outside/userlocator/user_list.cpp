@@ -2,6 +2,7 @@
 #include "outside/linkspec/database_path.h"
 #include "outside/userlocator/user_database.h"
 #include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/error.h"
 #include "platform/text/compare.h"
 
@@ -25,8 +26,7 @@ class ListEntry final : public UserEntry {
 
 class UserList final : public UserDatabase {
   void Connect(std::u16string_view connection) override {
-    const com::Ptr<_Connection> opened = ado::NewConnection();
-    opened->Open(u"Data Source=" + ado::ConnectionValue(UserDatabasePath(connection)));
+    const com::Ptr<_Connection> opened = ado::OpenFile(text::ToUtf8(UserDatabasePath(connection)));
     const std::lock_guard guard(connection_lock_);
     connection_ = opened;
   }

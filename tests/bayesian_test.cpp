@@ -29,6 +29,7 @@ class BayesianFilter : public testing::Test, protected ServedSuite {
 
 TEST_F(BayesianFilter, LearnsWhileTheServiceRuns) {
   Configure(u"UPDATE antispam2_spamfilter SET enable = 1, merge_interval = 1000");
+  Configure(u"UPDATE edt SET spamscore = 0");  // which knows such spam untaught
   LogAll();
   Start();
   EXPECT_FALSE(Tags(SpamText));

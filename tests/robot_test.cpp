@@ -120,6 +120,7 @@ TEST_F(Robot, TeachesTheBayesianFilter) {
   ASSERT_EQ(Teach(files.spam, Texts(SpamText, Spamcore::kLeastMails - 1)), S_OK);
   ASSERT_EQ(Teach(files.good, Texts(GoodText, Spamcore::kLeastMails)), S_OK);
   Configure(u"UPDATE antispam2_spamfilter SET enable = 1, merge_interval = 1000");
+  Configure(u"UPDATE edt SET spamscore = 0");  // which knows such spam untaught
   Start();
   const std::string text = SpamText(1000);
   const Letter spam = {.subject = text.substr(0, text.find('.')), .body = text + "\r\n"};

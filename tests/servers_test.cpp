@@ -18,6 +18,7 @@ class Server : public BasicServer<ServedSuite> {
  public:
   void Serve() {
     Enter().Configure(u"UPDATE antispam2_spamfilter SET enable = 1, merge_interval = 1000");
+    Enter().Configure(u"UPDATE edt SET spamscore = 0");  // which knows such spam untaught
     Start();
     StartService(jobs::kService);
     StartService(publisher::kService);

@@ -50,6 +50,7 @@ class DraggedMail : public testing::TestWithParam<Road>, protected ServedSuite {
         ->Execute({com::Variant(password), com::Variant(LONG(server_.tls_port()))});
     Configure(text::Format(u"UPDATE pf_config SET enabled = 1, select_pf = %d", GetParam()));
     Configure(u"UPDATE antispam2_spamfilter SET enable = 1, merge_interval = 1000");
+    Configure(u"UPDATE edt SET spamscore = 0");  // which knows such spam untaught
     Key(u"Config").SetNumber(u"pfinitialwait", 0);
     Start();
     EXPECT_TRUE(Within([&] { return fs::exists(server_.shared_maildir() + "/.Spam filter.Allow this newsletter"); }))

@@ -99,6 +99,7 @@ TEST_F(UpdatesTest, AFullPhishingListAndItsRevisionsReachTheRunningFilter) {
 TEST_F(UpdatesTest, PublishedTokensTeachTheBayesianFilterAndAreFetchedOnce) {
   SwitchUpdatesOn();
   Configure("UPDATE antispam2_spamfilter SET enable = 1");
+  Configure("UPDATE edt SET spamscore = 0");  // which knows such spam untaught
   ASSERT_EQ(Teach(Files().good, Texts(GoodText, 100)), S_OK);
   suite_.Start();
   EXPECT_FALSE(Catches(SpamText(1000)));

@@ -7,6 +7,7 @@
 #include "platform/system/clock.h"
 #include "platform/system/path.h"
 #include "platform/text/compare.h"
+#include "platform/text/convert.h"
 
 namespace lists {
 namespace {

@@ -48,11 +48,11 @@ UpdateThread::UpdateThread(framework::CModuleObject& module, com::Ptr<_Connectio
 }
 
 UpdateThread::~UpdateThread() {
-  log_.WriteErrorF(u"[TerminateDownloadThread] Sending kill notice to download thread ...");
+  log_.WriteInfoF(u"[TerminateDownloadThread] Sending kill notice to download thread ...");
   kill_requested_.Set();
-  log_.WriteErrorF(u"[TerminateDownloadThread] waiting for thread to die ...");
+  log_.WriteInfoF(u"[TerminateDownloadThread] waiting for thread to die ...");
   thread_.reset();
-  log_.WriteErrorF(u"[TerminateDownloadThread] ... successfully ");
+  log_.WriteInfoF(u"[TerminateDownloadThread] ... successfully ");
 }
 
 void UpdateThread::Run() {

@@ -112,6 +112,7 @@ void UpdateThread::Update() {
   const int result = DownloadRules(row.local_path);
   if (!IsKilled()) {
     const Outcome outcome = ProcessDownloadResult(result, row.local_path);
+    if (outcome == Outcome::kFailedUpdate) profile_.SetLastAttemptResult(scorvane::kRulesNotLoaded);
     sys::WaitFor(kill_requested_, tick_ / 2);  // lets the module take the rules before it meets the mail
     messenger_.Tell(outcome, row);
   }

@@ -52,6 +52,7 @@ class BlockListUpdate {
   void Run();
   void Stop();  // from any thread
   Outcome outcome() const { return is_stopped_ && outcome_ == kUpdateFailed ? kDownloadFailed : outcome_; }
+  LONG last_status() const { return last_status_; }
 
  private:
   void LoadList();
@@ -61,7 +62,7 @@ class BlockListUpdate {
   void ApplyFullList(DWORD revision);
   void LoadRevisionFile(const std::string& path, DWORD revision);
   std::string Want(const std::u16string& name);
-  bool HasCome(const update::DownloadEnd& end) const;
+  bool HasCome(const update::DownloadEnd& end);
 
   const update::Log& log_;
   UpdateConfig& config_;
@@ -70,6 +71,7 @@ class BlockListUpdate {
   update::Downloader downloader_;  // it keeps other updates out until this one has saved
   orvelBerkelyDB::orvelBDB list_;
   Outcome outcome_ = kDownloadFailed;
+  LONG last_status_ = updfetch::OtherError;
   std::atomic<bool> is_stopped_ = false;
 };
 
@@ -127,7 +129,8 @@ std::string BlockListUpdate::Want(const std::u16string& name) {
   return sys::JoinPath(text::ToUtf8(request_.local_path), text::ToUtf8(name));
 }
 
-bool BlockListUpdate::HasCome(const update::DownloadEnd& end) const {
+bool BlockListUpdate::HasCome(const update::DownloadEnd& end) {
+  last_status_ = end.result != S_OK && end.status == updfetch::Downloaded ? updfetch::OtherError : end.status;
   if (end.is(updfetch::Downloaded)) return true;
   log_.Error("%s", end.StatusText());
   return false;
@@ -184,7 +187,7 @@ void BlockListUpdate::LoadRevisionFile(const std::string& path, DWORD revision) 
 
 }  // namespace
 
-Outcome UpdateBlockList(UpdateConfig& config, const UpdateRequest& request, sys::Waitable& stop) {
+Outcome UpdateBlockList(UpdateConfig& config, const UpdateRequest& request, sys::Waitable& stop, LONG* last_status) {
   const update::Log log(kLogFile, kLogSource, update::kLogLimit);
   std::optional<BlockListUpdate> update;
   update::Attempt(log, [&] {
@@ -193,6 +196,7 @@ Outcome UpdateBlockList(UpdateConfig& config, const UpdateRequest& request, sys:
     update::RunWorker(
         log, stop, [&] { update->Run(); }, [&] { update->Stop(); });
   });
+  if (update && last_status) *last_status = update->last_status();
   return update ? update->outcome() : kDownloadFailed;
 }
 

@@ -33,7 +33,8 @@ enum Outcome : LONG {
 
 // `config` has the source, the remote path and the servers; its file name and local path are set here. Unless the
 // outcome is kApplied the list's file is as it was, and the log tells the reason of a failure. It ends promptly when
-// `stop` is signalled.
-Outcome UpdateBlockList(UpdateConfig& config, const UpdateRequest& request, sys::Waitable& stop);
+// `stop` is signalled. `last_status` becomes the updfetch::DownloadStatus of the last download.
+Outcome UpdateBlockList(UpdateConfig& config, const UpdateRequest& request, sys::Waitable& stop,
+                        LONG* last_status = nullptr);
 
 }  // namespace phishupdate

@@ -33,10 +33,6 @@ constexpr int kMostSearches = 20;  // for an item whose file is renamed again an
   RaiseLastError();
 }
 
-std::string StorePath() {
-  return sys::JoinPath(sys::InstallationFolder(), "public");
-}
-
 std::vector<std::string_view> SplitAtSlashes(std::string_view url) {
   if (url.ends_with('/')) url.remove_suffix(1);
   std::vector<std::string_view> parts;
@@ -69,7 +65,7 @@ std::string PathOf(std::string_view url) {
     folder += MaildirLevel(name);
   }
   if (!has_names || folder.empty()) throw _com_error(E_INVALIDARG, u"A public folder needs a name");
-  return sys::JoinPath(StorePath(), folder);
+  return sys::JoinPath(PublicStoreFolder(), folder);
 }
 
 sys::Socket OpenFolder(int parent, const std::string& name) {
@@ -121,8 +117,12 @@ void ReadWithCrLf(int file, Use use) {
 
 }  // namespace
 
+std::string PublicStoreFolder() {
+  return sys::JoinPath(sys::InstallationFolder(), "public");
+}
+
 std::string MakePublicStore() {
-  const std::string store = StorePath();
+  const std::string store = PublicStoreFolder();
   if (mkdir(store.c_str(), kStoreMode) == 0 ? chmod(store.c_str(), kStoreMode) != 0 : errno != EEXIST) RaiseErrno();
   return store;
 }

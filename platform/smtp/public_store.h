@@ -18,6 +18,7 @@
 
 namespace smtp {
 
+PLATFORM_API std::string PublicStoreFolder();
 // Makes public/, for the installation's account and group, unless it is there. The result is its path.
 PLATFORM_API std::string MakePublicStore();
 

@@ -30,7 +30,7 @@ CREATE TABLE au_servers (
   type LONG DEFAULT 1
 );
 
--- source is the type of the servers that the console uses, mode 1 asks for passive FTP, and consec_failures is the
+-- source is the type of the servers that the console uses, mode 1 asks for active FTP, and consec_failures is the
 -- number of failed checks after which the administrator gets a mail.
 CREATE TABLE au_settings (id LONG PRIMARY KEY, source LONG, mode LONG, consec_failures LONG);
 INSERT INTO au_settings VALUES (1, 1, 0, 3);

@@ -1,0 +1,90 @@
+#include "console/filters/access_dialogs.h"
+
+#include "console/common/config_database.h"
+#include "console/common/imap_probe_dialog.h"
+#include "console/framework/password_column.h"
+#include "platform/smtp/public_store.h"
+#include "platform/text/compare.h"
+#include "platform/text/convert.h"
+#include "platform/ui/host.h"
+
+namespace console {
+namespace {
+
+enum Field { kTest = 1046, kPort = 1153, kServer = 1401, kUser, kPassword, kTls, kFolder = 1411 };
+enum Message { kNoServer = 22935, kNoUser = 22936 };
+
+}  // namespace
+
+CPFBaseDlg::CPFBaseDlg(ui::Dialog& page, int id, std::u16string_view table, std::vector<Column> columns)
+    : page_(page),
+      id_(id),
+      query_(text::Format(u"SELECT * FROM %s WHERE id = 1", table)),
+      columns_(std::move(columns)) {}
+
+void CPFBaseDlg::LoadSettings() {
+  if (columns_.empty()) return;
+  const com::Ptr<_Recordset> row = OpenConfig(query_);
+  for (const Column& column : columns_) column.show(page_, row->Field(column.name));
+}
+
+void CPFBaseDlg::SaveSettings() {
+  if (columns_.empty()) return;
+  const com::Ptr<_Recordset> row = OpenConfig(query_, ado::Lock::kOptimistic);
+  for (const Column& column : columns_) row->Field(column.name).SetValue(column.value(page_, row->Field(column.name)));
+  row->Update();
+}
+
+bool CPFBaseDlg::ValidateSettings() {
+  return std::ranges::all_of(columns_, [this](const Column& column) { return !column.check || column.check(page_); });
+}
+
+void CPFMAPIDlg::ShowFolder() {
+  page_.Edit(kFolder).SetText(text::FromUtf8(smtp::PublicStoreFolder()));
+}
+
+CPFIMAPDlg::CPFIMAPDlg(ui::Dialog& page)
+    : CPFBaseDlg(page, 1150, u"imap_settings",
+                 {column::Trimmed(kServer, u"server"), column::Number(kPort, u"port", {1, 65535}),
+                  column::Text(kUser, u"username"), column::Scrambled(kPassword, u"password", passwords::Kind::kImap),
+                  column::Tick(kTls, u"usessl")}) {
+  page.On(ui::Event::kClicked, {kTest}, [this] { OnTest(); });
+}
+
+ImapSettings CPFIMAPDlg::Shown() const {
+  return {.server = std::u16string(text::Trim(page_.Edit(kServer).text())),
+          .user = page_.Edit(kUser).text(),
+          .password = page_.Edit(kPassword).text(),
+          .port = int(page_.Edit(kPort).number().value_or(0)),
+          .use_ssl = page_.Button(kTls).checked()};
+}
+
+bool CPFIMAPDlg::ValidateSettings() {
+  const ImapSettings shown = Shown();
+  if (shown.server.empty()) return page_.Refuse(kNoServer, kServer);
+  if (shown.user.empty()) return page_.Refuse(kNoUser, kUser);
+  return CPFBaseDlg::ValidateSettings();
+}
+
+void CPFIMAPDlg::OnTest() {
+  if (!ValidateSettings()) return;
+  const ImapSettings shown = Shown();
+  CImapProbeDlg dialog;
+  dialog.server = shown.server;
+  dialog.user = shown.user;
+  dialog.password = shown.password;
+  dialog.port = shown.port;
+  dialog.use_ssl = shown.use_ssl;
+  dialog.DoModal();
+}
+
+CPFWebDlg::CPFWebDlg(ui::Dialog& page, int id, std::u16string_view table, int address)
+    : CPFBaseDlg(page, id, table,
+                 {column::Trimmed(address, u"url"), column::Text(address + 1, u"username"),
+                  column::Scrambled(address + 2, u"password", passwords::Kind::kImap)}) {}
+
+void CPFWebDlg::ScanNow() {
+  ui::ShowError(kTaskNotReached);
+}
+
+}  // namespace console

@@ -1,0 +1,164 @@
+// The pages of anti-phishing: its switch, its keywords, and the updates of its block list.
+#include "console/common/file_prompts.h"
+#include "console/common/list_xml.h"
+#include "console/common/text_dialogs.h"
+#include "console/filters/download_config.h"
+#include "console/filters/update_schedule_page.h"
+#include "console/framework/list_page.h"
+#include "outside/updui/updui.h"
+#include "platform/text/convert.h"
+
+namespace console {
+namespace {
+
+constexpr char16_t kSwitches[] = u"SELECT * FROM edt";
+
+class CPagePhishcheck final : public ConfigPage {
+ public:
+  CPagePhishcheck() : ConfigPage(1133, kLogTexts) {
+    Column blocklist = column::TickAtOne(kEnabled, u"blocklist");
+    blocklist.show = [](ui::Dialog&, ado::Field&) {};
+    Bind(kSwitches, {column::TickAtOne(kEnabled, u"phishcheck"), blocklist});
+  }
+
+ private:
+  enum { kEnabled = 1263 };
+  static constexpr LogTexts kLogTexts = {
+      .load_failed = u"CPagePhishcheck::OnInitDialog() - Error LoadSettings CPagePhishcheck (0x%X)",
+      .save_failed = u"CPagePhishcheck::OnApply() - Error SaveSettings CPagePhishcheck (0x%X)",
+      .loading = u"CPagePhishcheck::LoadSettings() - loading T_EDT settings...",
+      .loaded = u"CPagePhishcheck::LoadSettings() - loading T_EDT settings...ok",
+      .saving = u"CPagePhishcheck::SaveSettings() - saving T_EDT settings...",
+      .saved = u"CPagePhishcheck::SaveSettings() - saving T_EDT settings...ok"};
+};
+
+struct Keyword {
+  static std::optional<Keyword> Read(_Recordset& record) {
+    Keyword keyword{record.Field(u"entry").Text()};
+    return keyword.text.empty() ? std::nullopt : std::optional(std::move(keyword));
+  }
+  Values Write() const { return {com::Variant(text)}; }
+  std::u16string Cell(int) const { return text; }
+  bool operator==(const Keyword&) const = default;
+
+  std::u16string text;
+};
+
+class CPagePhishcheckKeywords final : public ListPage {
+ public:
+  CPagePhishcheckKeywords() : ListPage(1141, kLogTexts) {
+    Bind(kSwitches, {column::TickAtOne(kEnabled, u"phishing_keywords")});
+    BindList(keywords_, {.rows = {u"phishing_keywords", {u"entry"}}, .read = Keyword::Read, .write = &Keyword::Write});
+    BindRemove(kList, kRemove);
+    OnClick(kAdd, [this] { OnAdd(); });
+    OnClick(kEdit, [this] { OnEdit(); });
+    On(ui::Event::kDoubleClicked, {kList}, [this] { OnEdit(); });
+    OnClick(kImport, [this] { OnImport(); });
+    OnClick(kExport, [this] { OnExport(); });
+  }
+
+ private:
+  enum { kAdd = 1090, kEnabled = 1285, kBelow, kList = 1307, kEdit, kRemove, kImport, kExport };
+  enum { kNoKeywords = 594 };
+  static constexpr LogTexts kLogTexts = {
+      .load_failed = u"CPagePhishcheckKeywords::OnInitDialog() - Error LoadSettings CPagePhishcheckKeywords (0x%X)",
+      .save_failed = u"Error saving CPagePhishcheckKeywords settings (0x%X)",
+      .loading = u"CPagePhishcheckKeywords::LoadSettings() >>",
+      .loaded = u"CPagePhishcheckKeywords::LoadSettings() <<",
+      .saving = u"CPagePhishcheckKeywords::SaveSettings() >>",
+      .saved = u"CPagePhishcheckKeywords::SaveSettings() <<"};
+
+  void UpdateControls() override {
+    Item(kBelow).Enable(Button(kEnabled).checked());
+    Button(kEdit).Enable(keywords_.selected_count() > 0);
+  }
+
+  bool Validate() override { return !Button(kEnabled).checked() || keywords_.total() > 0 || Refuse(kNoKeywords, kAdd); }
+
+  void OnAdd() {
+    CPhishcheckKeywordDlg dialog;
+    if (dialog.DoModal() == ui::kOk) AddRow(keywords_, {dialog.keyword});
+  }
+
+  void OnEdit() {
+    const std::optional<size_t> position = keywords_.first_selected();
+    if (!position) return;
+    CPhishcheckKeywordDlg dialog;
+    dialog.keyword = keywords_.row(*position).text;
+    if (dialog.DoModal() == ui::kOk) ReplaceRow(keywords_, *position, {dialog.keyword});
+  }
+
+  void OnImport() {
+    bool replace = false;
+    const std::optional<std::string> path = PromptOpenFileName(XmlFiles(), &replace);
+    if (!path) return;
+    g_consoleSettings.Log(kInfo, u"CPagePhishcheckKeywords::Import - importing from [%s]", text::FromUtf8(*path));
+    Import(keywords_, replace, [&] { return ReadXmlList(*path, Keyword::Read); });
+  }
+
+  void OnExport() {
+    const std::optional<std::string> path = PromptSaveFileName(XmlFiles());
+    if (!path) return;
+    const std::vector<Keyword> rows = AllRows(keywords_);
+    Export(*path, rows.size(), [&](const std::string& file) {
+      WriteXmlList(file, u"SELECT * FROM phishing_keywords", {u"entry"}, rows, &Keyword::Write);
+    });
+  }
+
+  ui::List<Keyword> keywords_{*this,
+                              kList,
+                              {.text = &Keyword::Cell,
+                               .key = &Keyword::text,
+                               .rules = {.first_click = ui::Direction::kDescending,
+                                         .new_row = ui::Place::kInOrder,
+                                         .typing = ui::Typing::kExactCase},
+                               .icon = [](const Keyword&) { return "keyword"; }}};
+};
+
+class CPagePhishcheckUpdates final : public UpdateSchedulePage {
+ public:
+  CPagePhishcheckUpdates() : UpdateSchedulePage(1142, kLogTexts, kProfile, kMinutes) {}
+
+ private:
+  static constexpr char16_t kProfile[] = u"phishupdate";
+  static constexpr LogTexts kLogTexts = {
+      .load_failed = u"CPagePhishcheckUpdates::LoadSettings - failed to load AUP (0x%X)",
+      .save_failed = u"CPagePhishcheckUpdates::SaveSettings - failed to save AUP (0x%X)",
+      .loading = u"CPagePhishcheckUpdates::LoadSettings >>",
+      .loaded = u"CPagePhishcheckUpdates::LoadSettings <<",
+      .saving = u"CPagePhishcheckUpdates::SaveSettings >>",
+      .saved = u"CPagePhishcheckUpdates::SaveSettings <<"};
+
+  static updui::PhishingDownloadRequest InitPhishingParams(DownloadConfig& config) {
+    const com::Ptr<_Recordset> profile = Open(ProfileQuery(kProfile));
+    config.SetFiles(*profile.get());
+    config.SetSource(UPTL_SOURCE_HTTP);
+    config.AddServers(*Open(u"SELECT * FROM au_servers").get());
+    config.SetIdentity();
+    return {.files = {.blocklist_path = Open(kSwitches)->Field(u"blocklistpath").Text(),
+                      .file_name = profile->Field(u"filename").Text(),
+                      .revision_prefix = profile->Field(u"filename2").Text(),
+                      .local_path = profile->Field(u"localpath").Text(),
+                      .application_folder = g_consoleSettings.m_moduleFolder},
+            .config = &config.get()};
+  }
+
+  void OnBtDownloadNow() override {
+    Attempt(u"CPagePhishcheckUpdates::InitPhishingParams - failed to load phishing params (0x%X)", kDownloadNotMade,
+            [] {
+              DownloadConfig config;
+              updui::PhishingDownloadRequest request = InitPhishingParams(config);
+              if (config.RequireServer()) updui::DownloadBlockList(request);
+              g_consoleSettings.Log(kInfo, u"CPagePhishcheckUpdates::OnBtDownloadNow - %s",
+                                    request.result == updui::kUpdated ? u"downlooaded and updated"
+                                                                      : u"no downloads or updates were performed");
+            });
+  }
+};
+
+const PagePlace kSwitchPlace(SheetId::kPhishing, 1, MakePage<CPagePhishcheck>);
+const PagePlace kKeywordsPlace(SheetId::kPhishing, 2, MakePage<CPagePhishcheckKeywords>);
+const PagePlace kUpdatesPlace(SheetId::kPhishing, 3, MakePage<CPagePhishcheckUpdates>);
+
+}  // namespace
+}  // namespace console

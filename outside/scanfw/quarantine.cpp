@@ -136,7 +136,6 @@ class Store {
 
 // Null when no mail was ever put there: looking makes no store.
 std::unique_ptr<Store> OpenUsedStore() {
-  const store::Lock lock;
   const std::string folder = QuarantineFolder();
   if (!store::MayExist(sys::JoinPath(folder, kQuarantineFile))) return nullptr;
   auto store = std::make_unique<Store>(folder);
@@ -158,11 +157,13 @@ void PutIntoQuarantine(const Request& request, IStream* mail) {
 }
 
 std::vector<QuarantinedMail> ListQuarantine() {
+  const store::Lock lock;
   const auto store = OpenUsedStore();
   return store ? store->List() : std::vector<QuarantinedMail>();
 }
 
 std::optional<std::string> ReadQuarantined(LONGLONG id) {
+  const store::Lock lock;
   const auto store = OpenUsedStore();
   return store ? store->Read(id) : std::nullopt;
 }

@@ -28,8 +28,7 @@ com::Ptr<_Connection> OpenSettings();
 bool MayExist(const std::string& path);  // also where that cannot be told
 void CheckSystem(bool done);             // raises sys::LastError
 
-// While it is held the store stays where it is. Whoever changes the store holds it from reading its folder until the
-// commit, and whoever only reads, until the file is open.
+// While it is held the store stays where it is. Whoever uses the store holds it from reading its folder to the end.
 class Lock {
  public:
   explicit Lock(DWORD milliseconds = 5000);

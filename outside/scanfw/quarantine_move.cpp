@@ -10,6 +10,7 @@
 #include "outside/scanfw/quarantine.h"
 #include "outside/scanfw/quarantine_copy.h"
 #include "platform/com/error.h"
+#include "platform/system/error.h"
 #include "platform/system/folder_flush.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
@@ -24,7 +25,8 @@ using store::CheckSystem;
 using sys::JoinPath;
 
 constexpr DWORD kPatience = 60'000;
-constexpr int kRounds = 10;  // after so many, mail waits while the whole store is compared
+constexpr LONGLONG kDiskPortion = 16 << 20;  // the most that a mail's flush is to queue behind
+constexpr int kRounds = 10;                  // after so many, mail waits while the whole store is compared
 
 struct Place {
   const std::string folder;
@@ -56,6 +58,18 @@ std::vector<std::string> FilesIn(const std::string& folder) {
   for (const sys::FoundFile& found : sys::FindFiles(folder, "*").value_or(std::vector<sys::FoundFile>()))
     if (!found.is_folder) names.push_back(found.name);
   return names;
+}
+
+// Freeing a large file at once holds up all other flushes on its disk.
+bool DeleteInPortions(const std::string& path) {
+  sys::File file;
+  file.Open(path, {.write = true});
+  if (!sys::DeleteFile(path)) return false;
+  struct stat status;
+  if (fstat(file.descriptor(), &status) != 0 || status.st_nlink > 0) return true;  // it lives on under another name
+  for (LONGLONG size = status.st_size - kDiskPortion; size > 0 && file.SetSize(size) && file.Flush();)
+    size -= kDiskPortion;
+  return true;
 }
 
 // The new folder as a setting that is written but not committed. Whoever else writes config.mdb is waited for here,
@@ -118,15 +132,22 @@ class Move {
     copy_.emplace(from_.file, to_.unfinished);
     const ULONGLONG total = sys::FileSize(from_.file).value_or(0);
     copy_->CatchUp([&] {
-      WriteBehind();
-      watcher_.copying(std::min(file_.Size().value_or(0), total), total);
+      const ULONGLONG size = file_.Size().value_or(0);
+      WriteBehind(LONGLONG(size));
+      watcher_.copying(std::min(size, total), total);
     });
     copy_->CheckFile();
     watcher_.done(MoveStep::kCopied);
   }
 
-  // The disk gets the copy bit by bit: a mail's own flush would have to queue behind all of it.
-  void WriteBehind() { sync_file_range(file_.descriptor(), 0, 0, SYNC_FILE_RANGE_WRITE); }
+  // A failed write is told only once, here or by the flush.
+  void WriteBehind(LONGLONG size) {
+    const auto sync = [this](LONGLONG bytes, unsigned how) {
+      CheckSystem(sync_file_range(file_.descriptor(), 0, bytes, how) == 0 || errno == ENOSYS || sys::FailWithErrno());
+    };
+    sync(size, SYNC_FILE_RANGE_WRITE);
+    if (size > kDiskPortion) sync(size - kDiskPortion, SYNC_FILE_RANGE_WAIT_BEFORE);
+  }
 
   bool TryToSwitch(bool is_last_round) {
     for (int i = 0; i < 2; ++i) {  // the second time for what came during the first, which may be long
@@ -162,7 +183,7 @@ class Move {
     const auto remove = [&](const std::string& path, bool (*how)(const std::string&)) {
       if (store::MayExist(path) && !how(path)) left.push_back({path, sys::LastError()});
     };
-    remove(from_.file, sys::DeleteFile);
+    remove(from_.file, DeleteInPortions);
     remove(from_.journal, sys::DeleteFile);
     watcher_.done(MoveStep::kOldStoreDeleted);
     for (const std::string& name : FilesIn(from_.logs)) remove(JoinPath(from_.logs, name), sys::DeleteFile);

@@ -172,6 +172,17 @@ TEST_F(QuarantineFolderTest, WithoutAStoreItIsJustStored) {
   EXPECT_THAT(Names(new_), ElementsAre("Logs", "quarantine.edb"));
 }
 
+TEST_F(QuarantineFolderTest, AnotherNameOfTheOldStoreKeepsItWhole) {
+  Put("a", 20'000'000);
+  const std::string backup = folder() + "/backup";
+  fs::create_hard_link(old_ + "/quarantine.edb", backup);
+  const auto size = fs::file_size(backup);
+  EXPECT_EQ(RefusalOf(new_), "");
+  EXPECT_EQ(fs::file_size(backup), size);
+  EXPECT_EQ(RefusalOf(old_), "");
+  EXPECT_TRUE(HasAllOnce());
+}
+
 TEST_F(QuarantineFolderTest, SomeAreRefused) {
   Put("a");
   fs::create_directory_symlink(old_, folder() + "/link");

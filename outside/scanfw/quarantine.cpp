@@ -2,6 +2,7 @@
 
 #include "outside/scanfw/pickup.h"
 #include "outside/scanfw/quarantine_file.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
 #include "platform/smtp/pickup.h"
@@ -145,7 +146,7 @@ std::unique_ptr<Store> OpenUsedStore() {
 }  // namespace
 
 std::string QuarantineFolder() {
-  const com::Ptr<_Connection> config = store::OpenSettings();
+  const com::Ptr<_Connection> config = ado::OpenConfiguration();
   const com::Ptr<_Recordset> settings = config->Execute(u"SELECT DBPath FROM Quarantine");
   const std::string folder = settings->Eof() ? "" : text::ToUtf8(settings->Field(u"DBPath").Text());
   return folder.empty() ? sys::JoinPath(sys::InstallationFolder(), "Quarantine") : folder;

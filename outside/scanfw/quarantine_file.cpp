@@ -5,9 +5,6 @@
 #include "platform/ado/collation.h"
 #include "platform/com/error.h"
 #include "platform/system/clock.h"
-#include "platform/system/installation.h"
-#include "platform/system/path.h"
-#include "platform/text/convert.h"
 
 namespace scanfw::store {
 namespace {
@@ -19,13 +16,6 @@ int WaitForOthers(void*, int tries) {
 }
 
 }  // namespace
-
-com::Ptr<_Connection> OpenSettings() {
-  const com::Ptr<_Connection> config = ado::NewConnection();
-  const std::string path = sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase);
-  config->Open(u"Data Source=\"" + text::FromUtf8(path) + u"\"");
-  return config;
-}
 
 bool MayExist(const std::string& path) {
   return access(path.c_str(), F_OK) == 0 || errno != ENOENT;

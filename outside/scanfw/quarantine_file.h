@@ -1,7 +1,6 @@
 // What the quarantine's store and its move share: where the file lies, who may change it, and how it is opened.
 #pragma once
 
-#include "platform/ado/ado.h"
 #include "platform/system/named_mutex.h"
 #include "platform/system/sqlite.h"
 
@@ -24,7 +23,6 @@ constexpr char kTables[] =
     "  subject TEXT COLLATE NOCASE,"
     "  content LONGBINARY)";
 
-com::Ptr<_Connection> OpenSettings();
 bool MayExist(const std::string& path);  // also where that cannot be told
 void CheckSystem(bool done);             // raises sys::LastError
 

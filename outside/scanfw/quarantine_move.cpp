@@ -9,6 +9,7 @@
 
 #include "outside/scanfw/quarantine.h"
 #include "outside/scanfw/quarantine_copy.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/error.h"
 #include "platform/system/error.h"
 #include "platform/system/folder_flush.h"
@@ -83,7 +84,7 @@ class NewSetting {
   void Commit() { transaction_.Commit(); }
 
  private:
-  const com::Ptr<_Connection> config_ = store::OpenSettings();
+  const com::Ptr<_Connection> config_ = ado::OpenConfiguration();
   ado::Transaction transaction_{config_};
 };
 

@@ -112,5 +112,8 @@ int main() {
   TeachAndSwitchOn();
   const bool learns = Report("Taught every second mail, of the others it", HalfOf(testing_support::kGoodSets, 1),
                              HalfOf(testing_support::kSpamSets, 1), 90);
+  std::fflush(stdout);
+  if (std::system(("'" PEER_SCRIPT "' '" + testing_support::CorpusFolder() + "'").c_str()) != 0)
+    std::puts("rspamd could not be asked.");
   return altered == 0 && is_useful_at_once && learns ? 0 : 1;
 }

@@ -2,7 +2,6 @@
 #include <arpa/inet.h>
 
 #include <cstdio>
-#include <regex>
 
 #include "command/output.h"
 #include "command/password_prompt.h"
@@ -18,6 +17,7 @@
 #include "platform/system/service.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
+#include "platform/text/regex.h"
 
 namespace {
 
@@ -53,23 +53,32 @@ LONG PortOf(const std::string& digits) {
   return port;
 }
 
+// The whole text and its groups; nothing unless it has that form.
+std::vector<std::string> PartsOf(const std::string& text, std::u16string_view form) {
+  const std::u16string wide = text::FromUtf8(text);
+  text::RegexMatch match;
+  std::vector<std::string> parts;
+  if (!text::Regex(u"\\A" + std::u16string(form) + u"\\z").Search(wide, &match)) return parts;
+  for (const text::RegexGroup& group : match) parts.push_back(text::ToUtf8(group.In(wide)));
+  return parts;
+}
+
 void CheckListenAddress(const std::string& address) {
-  std::smatch parts;
+  const auto parts = PartsOf(address, uR"((?:([0-9.]{1,15})|\[([^\]]{1,45})\]):(\d{1,5}))");
   in6_addr bytes;
-  Require(std::regex_match(address, parts, std::regex(R"((?:([0-9.]{1,15})|\[([^\]]{1,45})\]):(\d{1,5}))")) &&
-              (inet_pton(AF_INET, parts.str(1).c_str(), &bytes) || inet_pton(AF_INET6, parts.str(2).c_str(), &bytes)),
-          address + " is not of the form 192.0.2.1:8025 or [::]:8025");
+  Require(
+      !parts.empty() && (inet_pton(AF_INET, parts[1].c_str(), &bytes) || inet_pton(AF_INET6, parts[2].c_str(), &bytes)),
+      address + " is not of the form 192.0.2.1:8025 or [::]:8025");
   PortOf(parts[3]);
 }
 
 // Into the address without its port, and the port.
 std::pair<std::string, LONG> SplitUrl(const std::string& url) {
-  const std::regex form(R"((http(s?)://(?:[\w.-]+|\[[0-9A-Fa-f:.]+\]))(?::(\d{1,5}))?((?:/[\w.~%-]+)*)/?)");
-  std::smatch parts;
+  constexpr char16_t kForm[] = uR"((http(s?)://(?:[\w.-]+|\[[0-9A-Fa-f:.]+\]))(?::(\d{1,5}))?((?:/[\w.~%-]+)*)/?)";
+  const auto parts = PartsOf(url.size() <= 255 ? url : "", kForm);
   // It is not repeated, for it may hold a password.
-  Require(url.size() <= 255 && std::regex_match(url, parts, form),
-          "the master's URL is not of the form http://HOST:PORT");
-  return {parts.str(1) + parts.str(4), parts[3].matched ? PortOf(parts[3]) : parts[2].length() ? 443 : 80};
+  Require(!parts.empty(), "the master's URL is not of the form http://HOST:PORT");
+  return {parts[1] + parts[4], !parts[3].empty() ? PortOf(parts[3]) : parts[2].empty() ? 80 : 443};
 }
 
 std::string AskPassword() {

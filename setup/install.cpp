@@ -18,6 +18,7 @@
 #include "platform/text/convert.h"
 #include "reports/reports.h"
 #include "setup/setup.h"
+#include "setup/sink_bindings.h"
 
 namespace setup {
 namespace {

@@ -51,10 +51,6 @@ enum class Existing { kKeep, kReplace };
 std::vector<std::string> AddRegistryValues(const Seed& seed, const std::string& folder,
                                            Existing existing = Existing::kKeep);
 
-// Sends the events of the SMTP service to each sink whose engine has a module: without one an engine refuses to start,
-// and every mail would ask for it in vain. What an event is bound to already stays.
-void BindSinks(const std::u16string& product_key);
-
 // A new database appears in its place when it is complete.
 void AddTables(const std::string& database, std::span<const Seed> seeds, const std::string& folder);
 

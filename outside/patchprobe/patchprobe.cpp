@@ -1,9 +1,7 @@
 #include "outside/patchprobe/patchprobe.h"
 
-#include "outside/cryptolib/cryptolib.h"
 #include "outside/patchprobe/patch_list.h"
-#include "platform/ado/ado.h"
-#include "platform/ado/open_file.h"
+#include "outside/patchprobe/stored_proxy.h"
 #include "platform/com/described.h"
 #include "platform/net/download.h"
 #include "platform/system/file.h"
@@ -21,26 +19,6 @@ namespace {
 
 constexpr ULONGLONG kLargestList = 1 << 20;
 
-net::Proxy ReadProxy() {
-  const com::Ptr<_Connection> database = ado::OpenConfiguration();
-  const com::Ptr<_Recordset> row = database->Execute(u"SELECT * FROM proxy_settings");
-  net::Proxy proxy;
-  if (row->Field(u"proxy_enabled").Number(0) == 0) return proxy;
-  proxy.address =
-      text::Format("%s:%ld", text::ToUtf8(row->Field(u"proxy_address").Text()), row->Field(u"proxy_port").Number());
-  if (row->Field(u"use_credentials").Number(0) == 0) return proxy;
-
-  std::u16string password;
-  if (const int result = cryptolib::DecryptProxyPassword(row->Field(u"proxy_password").Text(), &password)) {
-    throw _com_error(E_FAIL, text::Format(u"Failed to decrypt proxy password (%d)", result));
-  }
-  proxy.credentials = text::ToUtf8(row->Field(u"proxy_username").Text() + u':' + password);
-  const LONG type = row->Field(u"proxytype").Number(0);
-  if (type == 0) proxy.scheme = net::Proxy::Scheme::kBasic;
-  if (type == 1) proxy.scheme = net::Proxy::Scheme::kDigest;
-  return proxy;
-}
-
 std::string FetchList(sys::Event& cancelled) {
   sys::RegKey config;
   config.Open(sys::RegRoot::kLocalMachine, sys::ProductKey() + u"\\Config");
@@ -48,7 +26,8 @@ std::string FetchList(sys::Event& cancelled) {
   if (url.empty()) throw _com_error(E_FAIL, u"The setting PatchListUrl is empty");
 
   std::string list;
-  const net::DownloadOptions options = {.proxy = ReadProxy(), .size_limit = kLargestList, .abort = &cancelled};
+  const net::DownloadOptions options = {
+      .proxy = patchprobe::ReadProxy(), .size_limit = kLargestList, .abort = &cancelled};
   const net::DownloadResult result = net::Download(url, options, [&](std::string_view piece) {
     list += piece;
     return true;

@@ -1,11 +1,8 @@
 #include "update/engineupdate/messenger.h"
 
-#include <arpa/inet.h>
-#include <ifaddrs.h>
-#include <net/if.h>
-
 #include "modules/framework/exception.h"
 #include "modules/framework/reg_config.h"
+#include "platform/net/own_addresses.h"
 #include "platform/system/machine.h"
 
 namespace engineupdate {
@@ -40,16 +37,8 @@ update::Notifier CreatePickupSubmitter(const framework::CModuleLogger& log) {
 
 // From the interfaces: the name servers may be the very thing that fails.
 std::string LocalAddress() {
-  ifaddrs* first = nullptr;
-  if (getifaddrs(&first) != 0) return "n/a";
-  char address[INET_ADDRSTRLEN] = "n/a";
-  for (const ifaddrs* each = first; each; each = each->ifa_next) {
-    if (!each->ifa_addr || each->ifa_addr->sa_family != AF_INET || !(each->ifa_flags & IFF_UP)) continue;
-    inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in*>(each->ifa_addr)->sin_addr, address, sizeof address);
-    if (!(each->ifa_flags & IFF_LOOPBACK)) break;
-  }
-  freeifaddrs(first);
-  return address;
+  const std::vector<std::string> addresses = net::OwnAddresses();
+  return addresses.empty() ? "n/a" : addresses.front();
 }
 
 }  // namespace

@@ -205,9 +205,8 @@ TEST_F(EntryDialogTest, AProxyIsJudgedAsFarAsItIsUsed) {
     Type(dialog.Edit(1432), u"ann");
     ExpectRefusal(dialog, 457, 1171);
     Type(dialog.Edit(1171), u"secret");
-    Choose(dialog.Combo(1461), 1);
   });
-  EXPECT_TRUE(dialog.uses_credentials && dialog.password == u"secret" && dialog.proxy_type == 1);
+  EXPECT_TRUE(dialog.uses_credentials && dialog.password == u"secret");
 }
 
 TEST_F(EntryDialogTest, TheTestCodeBringsTheButtonForMadeUpSubscribers) {

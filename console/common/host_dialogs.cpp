@@ -39,7 +39,6 @@ enum Message {
 
 constexpr char16_t kHostMaskV4[] = u"255.255.255.255";
 constexpr char16_t kHostMaskV6[] = u"ffff:ffff:ffff:ffff:ffff:ffff:ffff:ffff";
-constexpr int kAsTheProxyAsks = 2;
 
 // Of a valid address.
 bool HasPrefix(std::u16string_view address) {
@@ -144,7 +143,7 @@ CUpdateServerDlg::CUpdateServerDlg() : EntryDialog(1181) {
 void CUpdateServerDlg::Prepare() {
   Button(kUseProxy).SetChecked(uses_proxy);
   Button(kUseCredentials).SetChecked(uses_credentials);
-  Combo(kProxyType).Select(proxy_type == 0 || proxy_type == 1 ? proxy_type : kAsTheProxyAsks);
+  Combo(kProxyType).Select(0);
   UpdateControls();
 }
 
@@ -167,7 +166,6 @@ bool CUpdateServerDlg::Accept() {
   if (Button(kUseProxy).checked() && !IsProxyValid()) return false;
   uses_proxy = Button(kUseProxy).checked();
   uses_credentials = Button(kUseCredentials).checked();
-  if (uses_proxy && uses_credentials) proxy_type = Combo(kProxyType).selected();
   return true;
 }
 

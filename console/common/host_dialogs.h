@@ -60,7 +60,6 @@ class CUpdateServerDlg final : public EntryDialog {
   std::u16string address, port;
   bool uses_credentials = false;
   std::u16string user, password;
-  int proxy_type = 0;  // how to log in: 0 basic, 1 digest, 2 as the proxy asks
 
  private:
   void Prepare() override;

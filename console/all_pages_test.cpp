@@ -31,7 +31,7 @@ struct Said {
 const std::vector<Said> kSaidOnOpening = {};
 const std::vector<Said> kSaidOnLeaving = {{10033, 468}};  // or applying, changed or not
 const std::vector<Said> kSaidBeforeSaving = {};
-const std::vector<Said> kSaidAfterSaving = {};
+const std::vector<Said> kSaidAfterSaving = {{10042, 20200}};
 
 // All that a person sees in the fields.
 std::u16string StateOf(const ui::Control& control) {

@@ -1,8 +1,9 @@
-// How the steps of the digest's recipients and of the quarantine's users grow with their lists. Each figure is the best
-// of several rounds.
+// How the steps of the digest's recipients, the quarantine's users and the suite's own users grow with their lists.
+// Each figure is the best of several rounds.
 #include <cstdio>
 
 #include "console/testing/console_driver.h"
+#include "platform/ado/open_file.h"
 #include "platform/testing/installation.h"
 #include "platform/testing/measure.h"
 
@@ -10,15 +11,19 @@ namespace console {
 namespace {
 
 constexpr int kRounds = 9;
+constexpr double kNotMeasured = 1e9;
 constexpr int kFew = 10'000, kMany = 100'000;
 
 struct AddressPage {
   const char *node, *table;
-  int dialog, list, add, remove, import, export_button;
+  int dialog, list, add, remove, import = 0, export_button = 0;  // 0: the page has none
+  const char *database = "config.mdb", *columns = "email", *further_values = "";
 };
 constexpr AddressPage kPages[] = {
     {"Anti-spam/Spam digests", "digest_recipients", 1190, 1453, 1090, 1454, 1310, 1311},
-    {"Anti-spam/Quarantine/Settings", "QuarantineUserList", 1249, 1497, 1120, 1121, 1103, 4049}};
+    {"Anti-spam/Quarantine/Settings", "QuarantineUserList", 1249, 1497, 1120, 1121, 1103, 4049},
+    {"General/Settings", "usertable", 10040, 1059, 1120, 1121, 0, 0, "userlist.mdb", "mail, ID",
+     ", lower(hex(randomblob(18)))"}};
 
 enum Step { kOpen, kExport, kAddOne, kRemove, kApply, kImport, kSteps };
 constexpr const char* kNames[kSteps] = {"open", "export", "add one", "remove half", "apply", "import"};
@@ -28,7 +33,7 @@ class Bench : testing_support::TestInstallation, ConsoleDriver {
  public:
   Bench(const AddressPage& ids, int entries) : ids_(ids), entries_(entries) {
     config_->Execute(u"UPDATE digest SET recips_enabled = 1");
-    best_.fill(1e9);
+    best_.fill(kNotMeasured);
   }
 
   Times Run() {
@@ -38,18 +43,20 @@ class Bench : testing_support::TestInstallation, ConsoleDriver {
 
  private:
   void RunRound() {
-    config_->ExecuteNative(
+    database_->ExecuteNative(
         text::Format("DELETE FROM %s; WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < %d) "
-                     "INSERT INTO %s (email) SELECT lower(hex(randomblob(3))) || i || '@example.com' FROM n",
-                     ids_.table, entries_, ids_.table));
+                     "INSERT INTO %s (%s) SELECT lower(hex(randomblob(3))) || i || '@example.com'%s FROM n",
+                     ids_.table, entries_, ids_.table, ids_.columns, ids_.further_values));
     Select(ids_.node);
     ui::Page* page = nullptr;
     Measure(kOpen, [&] { page = &OpenPage(ids_.node, ids_.dialog); });
     const auto click = [&](Step step, int button) { Measure(step, [&] { ui::user::Click(page->Button(button)); }); };
     ui::ListControl& list = page->Rows(ids_.list);
 
-    ExpectFile(20015);
-    click(kExport, ids_.export_button);
+    if (ids_.export_button) {
+      ExpectFile(20015);
+      click(kExport, ids_.export_button);
+    }
     host_.ExpectDialog(10022, [](ui::Dialog& dialog) {
       ui::user::Type(dialog.Edit(216), u"one-more@example.com");
       ui::user::Click(dialog.Button(ui::kOk));
@@ -64,9 +71,11 @@ class Bench : testing_support::TestInstallation, ConsoleDriver {
     Measure(kApply, [&] { page->sheet()->Apply(); });
     if (page->modified() || std::ssize(list) != entries_ / 2) throw std::runtime_error("The apply has failed");
 
-    ExpectFile(20013);
-    click(kImport, ids_.import);
-    if (std::ssize(list) < entries_) throw std::runtime_error("The import has failed");
+    if (ids_.import) {
+      ExpectFile(20013);
+      click(kImport, ids_.import);
+      if (std::ssize(list) < entries_) throw std::runtime_error("The import has failed");
+    }
     page->sheet()->Cancel();
     CloseConsole();
   }
@@ -81,6 +90,7 @@ class Bench : testing_support::TestInstallation, ConsoleDriver {
 
   const AddressPage& ids_;
   const int entries_;
+  const com::Ptr<_Connection> database_ = ado::OpenFile(folder() + "/" + ids_.database);
   Times best_;
 };
 
@@ -94,6 +104,7 @@ int main() {
     const Times many = Bench(page, kMany).Run();
     std::printf("%-18s %9d %9d   growth (at most 15)\n", page.table, kFew, kMany);
     for (int step = 0; step < kSteps; ++step)
-      std::printf("%-18s %9.3f %9.3f %8.1f\n", kNames[step], few[step], many[step], many[step] / few[step]);
+      if (few[step] < kNotMeasured)
+        std::printf("%-18s %9.3f %9.3f %8.1f\n", kNames[step], few[step], many[step], many[step] / few[step]);
   }
 }

@@ -1,0 +1,103 @@
+// The page with the suite's own list of users, which lies in userlist.mdb. It writes only what was added and removed,
+// since the address book adds users too.
+#include <deque>
+
+#include "console/common/address_dialogs.h"
+#include "console/common/validation.h"
+#include "console/framework/list_page.h"
+#include "console/framework/page_conditions.h"
+#include "platform/ado/open_file.h"
+#include "platform/system/guid.h"
+
+namespace console {
+namespace {
+
+constexpr LogTexts kLogTexts = {.load_failed = u"Error LoadUserTable (0x%X)",
+                                .save_failed = u"Error SaveUserTable (0x%X)"};
+
+struct UserEntry {
+  std::u16string Cell(int) const { return mail; }
+  std::u16string Key() const { return text::FoldCase(mail); }
+
+  std::u16string id, mail;
+  size_t serial = 0;  // among all that the page has had
+};
+
+class CPageUserManager final : public ListPage {
+ public:
+  CPageUserManager() : ListPage(10040, kLogTexts) {
+    BindRemove(kList, kRemove);
+    OnClick(kAdd, [this] { OnAdd(); });
+  }
+
+ private:
+  enum { kList = 1059, kAdd = 1120, kRemove = 1121, kListedAlready = 252 };
+
+  struct Known {
+    UserEntry user;
+    bool is_stored;
+  };
+
+  void OpenUserDatabase() {
+    database_ = ado::OpenFile(sys::JoinPath(sys::InstallationFolder(), "userlist.mdb"));
+    // Up to 64 MB: removing many users touches every page of both indexes again and again.
+    database_->ExecuteNative("PRAGMA cache_size = -65536");
+  }
+
+  void Load() override {
+    OpenUserDatabase();
+    std::vector<UserEntry> rows;
+    const com::Ptr<_Recordset> records = database_->Execute(u"SELECT ID, mail FROM usertable");
+    for (; !records->Eof(); records->MoveNext()) {
+      UserEntry user{records->Field(u"ID").Text(), records->Field(u"mail").Text(), rows.size()};
+      if (!user.mail.empty()) rows.push_back(std::move(user));
+    }
+    known_.assign(rows.size(), {});
+    if (users_.AddAll(std::move(rows)) < known_.size()) g_consoleSettings.Log(kError, u"Cannot add user (dupe)");
+    users_.ForEach([this](const UserEntry& user) { known_[user.serial] = {user, true}; });
+  }
+
+  void OnAdd() {
+    CEmailEntryDlg dialog;
+    if (dialog.DoModal() != ui::kOk) return;
+    const std::u16string id = text::ToLowerAscii(sys::GuidText(sys::NewGuid()).substr(1, 36));
+    const UserEntry user{id, std::u16string(TrimBlanks(dialog.address)), known_.size()};
+    if (AddRow(users_, user, kListedAlready)) known_.push_back({user, false});
+  }
+
+  void Save() override {
+    std::vector<bool> is_listed(known_.size());
+    users_.ForEach([&](const UserEntry& user) { is_listed[user.serial] = true; });
+
+    ado::Transaction transaction(database_);
+    const auto remove = ado::NewCommand(database_, u"DELETE FROM usertable WHERE mail = ? COLLATE NOCASE");
+    const auto find = ado::NewCommand(database_, u"SELECT ID FROM usertable WHERE mail = ? COLLATE NOCASE");
+    const auto insert = ado::NewCommand(database_, u"INSERT INTO usertable (ID, mail) VALUES (?, ?)");
+    for (size_t serial = 0; serial < known_.size(); ++serial) {
+      const auto& [user, is_stored] = known_[serial];
+      if (is_stored == is_listed[serial]) continue;
+      const com::Variant mail(user.mail);
+      if (is_stored)
+        remove->Execute({mail});
+      else if (find->Execute({mail})->Eof())
+        insert->Execute({com::Variant(user.id), mail});
+    }
+    transaction.Commit();
+    for (size_t serial = 0; serial < known_.size(); ++serial) known_[serial].is_stored = is_listed[serial];
+  }
+
+  com::Ptr<_Connection> database_;
+  std::deque<Known> known_;  // by serial
+  ui::List<UserEntry> users_{
+      *this,
+      kList,
+      {.text = &UserEntry::Cell,
+       .key = &UserEntry::Key,
+       .rules = {
+           .order = ui::Order::kLanguage, .new_row = ui::Place::kInOrder, .before_click = ui::Direction::kDescending}}};
+};
+
+const PagePlace kPlace(SheetId::kGeneralSettings, 4, MakePageIf<CPageUserManager, HasOwnUserList>);
+
+}  // namespace
+}  // namespace console

@@ -67,12 +67,12 @@ bool Context::RefreshConfig() {
   const bool is_enabled = db_config().IsModuleEnabled(u"checkblacklist", u"antispam2");
   LogEntryCount();
   std::vector<CPatternMatcher> wildcards(kListTypes, CPatternMatcher(CPatternMatcher::Tracing::kOn));
-  ReadWildcards(*this, *QueryWildcards(*this, kTable), u"CModuleContext::RefreshConfig",
-                [&](const std::u16string& entry, ListType type) {
-                  wildcards[type].AddPattern(entry);
-                  LogInfo(*this, u"Wildcard Blacklist Entry: %s", entry);
-                });
-  wildcards_ = std::move(wildcards);
+  const bool is_whole = ReadWildcards(*this, *QueryWildcards(*this, kTable), u"CModuleContext::RefreshConfig",
+                                      [&](const std::u16string& entry, ListType type) {
+                                        wildcards[type].AddPattern(entry);
+                                        LogInfo(*this, u"Wildcard Blacklist Entry: %s", entry);
+                                      });
+  if (is_whole || wildcards_.empty()) wildcards_ = std::move(wildcards);  // at the start a part is better than none
   is_enabled_ = is_enabled;
   LogInfo(*this, u"Loading configuration ...ok");
   return true;

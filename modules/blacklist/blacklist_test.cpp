@@ -32,6 +32,18 @@ TEST_F(BlacklistTest, EachTypeIsForItsOwnAddresses) {
   }
 }
 
+TEST_F(BlacklistTest, AFailedReadKeepsTheOldWildcards) {
+  List("'*@header.example', 1");
+  Refresh();
+  EXPECT_EQ(ReasonOf(), kSender);
+  List("'*@other.example', 'unreadable'");
+  Refresh();
+  EXPECT_EQ(ReasonOf(), kSender);
+  List("'*@other.example', 1");
+  Refresh();
+  EXPECT_EQ(ReasonOf(), 0);
+}
+
 TEST_F(BlacklistTest, AnExactEntryCountsAtOnceAndOnlyForItself) {
   const struct {
     const char* row;

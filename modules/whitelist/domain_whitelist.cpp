@@ -26,22 +26,22 @@ bool CDomainWhitelist::RefreshConfig() {
   is_enabled_ = IsWhitelistOn(*this);
   is_auto_allow_enabled_ = IsAutoAllowOn(*this);
   LogInfo(*this, u"AutoAllow Status: [%s]", Enabled(is_auto_allow_enabled_));
-  kinds_ = ReadKinds();
+  ReadKinds();
   if (!out_of_office_.Refresh(reg_config())) LogWarning(*this, u"Failed to refresh Out-Of-Office strings");
   return true;
 }
 
-std::vector<CDomainWhitelist::WhitelistKind> CDomainWhitelist::ReadKinds() {
+void CDomainWhitelist::ReadKinds() {
   std::vector<WhitelistKind> kinds = {
       {u"MIMEToWhitelist", kMimeTo},     {u"MIMEFromWhitelist", kMimeFrom}, {u"SMTPToWhitelist", kSmtpTo},
       {u"SMTPFromWhitelist", kSmtpFrom}, {u"SMPTMIMEToWhitelist", kAllTo},  {u"SMPTMIMEFromWhitelist", kAllFrom},
       {u"AllDomainWhitelists", -1},
   };
-  ReadWhitelistWildcards(*this, [&](const std::u16string& entry, ListType type) {
+  const bool is_whole = ReadWhitelistWildcards(*this, [&](const std::u16string& entry, ListType type) {
     AddEntry(*this, entry, &kinds[type]);
     AddEntry(*this, entry, &kinds[kAllTypes]);
   });
-  return kinds;
+  if (is_whole || kinds_.empty()) kinds_ = std::move(kinds);  // at the start a part is better than none
 }
 
 bool CDomainWhitelist::ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) {

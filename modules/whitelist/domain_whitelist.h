@@ -23,7 +23,7 @@ class CDomainWhitelist final : public framework::CModuleContext {
   using WhitelistKind = ExclusionGroup;
   static constexpr size_t kAllTypes = lists::kListTypes;  // the place of the kind that has every entry
 
-  std::vector<WhitelistKind> ReadKinds();
+  void ReadKinds();
   bool CheckMessage();
   bool CheckManualLists();
   bool CheckAutoAllow();

@@ -34,6 +34,18 @@ class WhitelistTest : public ListTest {
   }
 };
 
+TEST_F(WhitelistTest, AFailedReadKeepsTheOldWildcards) {
+  List("'*@header.example', 1");
+  Refresh();
+  EXPECT_TRUE(IsWelcome());
+  List("'*@other.example', 'unreadable'");
+  Refresh();
+  EXPECT_TRUE(IsWelcome());
+  List("'*@other.example', 1");
+  Refresh();
+  EXPECT_FALSE(IsWelcome());
+}
+
 TEST_F(WhitelistTest, EachTypeIsForItsOwnAddresses) {
   for (const TypedRow& row : RowsOfAllTypes()) {
     List(row.entry_and_type);

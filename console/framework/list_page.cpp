@@ -41,6 +41,20 @@ void ListPage::BindRemove(int list, int button, int question) {
   });
 }
 
+void ListPage::BindEdit(int list, int button, std::function<void(size_t)> edit) {
+  const auto update = [=, this] { Button(button).Enable(Rows(list).selected_count() == 1); };
+  const auto run = [=, this] {
+    if (Rows(list).selected_count() == 1) edit(*Rows(list).first_selected());
+  };
+  AddBinding({.load = update, .save = [] {}});
+  On(ui::Event::kSelectionChanged, {list}, update);
+  OnClick(button, run);
+  On(ui::Event::kDoubleClicked, {list}, run);
+  On(ui::Event::kKey, {list}, [run](const ui::Report& report) {
+    if (report.key == ui::KeyCode::kF2) run();
+  });
+}
+
 bool ListPage::Took(bool taken, int duplicate) {
   taken ? Changed() : ui::Inform(duplicate);
   return taken;

@@ -24,6 +24,8 @@ class ListPage : public ConfigPage {
   // For the constructor. The button, which is on while rows are selected, and the Delete key remove them after the
   // question; without one for 0.
   void BindRemove(int list, int button, int question = kRemoveQuestion);
+  // For the constructor. The button, which is on while one row is selected, a double click and F2 edit that row.
+  void BindEdit(int list, int button, std::function<void(size_t position)> edit);
 
   // One row that a person has entered, or the message that it is there already.
   template <class Row>
@@ -77,14 +79,14 @@ class ListPage::BoundList {
     if (table_.keep_others) known_ = SignaturesOf(rows);
     if (list_.AddAll(std::move(rows)) < count && table_.duplicate_log)
       g_consoleSettings.Log(kError, table_.duplicate_log);
-    stored_ = AllRows(list_);
+    stored_ = OwnRows();
   }
 
   void Save() {
     written_.reset();
-    std::vector<Row> rows = AllRows(list_);
+    std::vector<Row> rows = OwnRows();
     if (rows == stored_) return;
-    if (table_.keep_others && AddOthers()) rows = AllRows(list_);
+    if (table_.keep_others && AddOthers()) rows = OwnRows();
     table_.rows.DeleteAll();
     const auto insert = table_.rows.Inserter();
     for (size_t i = 0; i < rows.size(); ++i) insert(table_.write(rows[table_.last_first ? rows.size() - 1 - i : i]));
@@ -98,6 +100,12 @@ class ListPage::BoundList {
   }
 
  private:
+  std::vector<Row> OwnRows() const {
+    std::vector<Row> rows = AllRows(list_);
+    if (table_.belongs) std::erase_if(rows, std::not_fn(table_.belongs));
+    return rows;
+  }
+
   std::vector<Row> ReadTable() const {
     std::vector<Row> rows;
     for (const com::Ptr<_Recordset> records = table_.rows.Read(); !records->Eof(); records->MoveNext())

@@ -34,6 +34,8 @@ struct ListTable {
   TableRows rows;
   std::function<std::optional<Row>(_Recordset&)> read;  // nothing leaves the row out; the next rewrite drops it
   std::function<Values(const Row&)> write;              // in the order of the columns
+  // For a list that also shows rows from elsewhere: only those for which this is true are the table's.
+  std::function<bool(const Row&)> belongs = {};
   // Rows that others have added to the table since it was read join the list before it is written.
   bool keep_others = false;
   // For a list whose new rows go first, so that a rewrite does not turn the table round.

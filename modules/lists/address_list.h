@@ -8,14 +8,11 @@
 #include "common/wildcards/wildcards.h"
 #include "modules/framework/guard.h"
 #include "modules/framework/module_context.h"
+#include "modules/lists/list_type.h"
 
 namespace lists {
 
 using Addresses = std::span<const std::u16string>;
-
-// Which addresses of a message an entry of the whitelist or the blacklist is for: those in the mail's header, those in
-// its envelope, or both.
-enum ListType : LONG { kMimeTo, kMimeFrom, kSmtpTo, kSmtpFrom, kAllTo, kAllFrom, kListTypes };
 
 // The current message's senders; "" for one that it lacks, as a bounce's envelope does.
 std::u16string SenderOf(framework::CModuleContext& context);

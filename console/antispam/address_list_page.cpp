@@ -1,0 +1,155 @@
+#include "console/antispam/address_list_page.h"
+
+#include "console/common/address_dialogs.h"
+#include "console/common/file_prompts.h"
+#include "console/common/list_xml.h"
+#include "console/common/text_file.h"
+#include "console/common/validation.h"
+#include "modules/keywordcheck/condition_line.h"
+#include "platform/com/error.h"
+#include "platform/text/compare.h"
+
+namespace console {
+namespace {
+
+enum { kFirstTypeName = 22300, kUnknownType = 22306, kLearnt = 22307, kNoListFile = 22308 };
+
+const std::vector<std::u16string> kColumns = {u"entry", u"type", u"description"};
+constexpr size_t kLongestText = 255;  // of those columns
+
+std::u16string DescriptionOf(_Recordset& record) {
+  try {
+    return record.Field(u"description").Text();
+  } catch (const _com_error&) {  // a file need not have the column
+    return {};
+  }
+}
+
+// One sender a line, with or without quotes. Lines of several words are no entries, though they may hold an at sign.
+std::vector<AddressEntry> ReadLines(std::u16string text) {
+  std::vector<AddressEntry> entries;
+  for (LineReader reader(std::move(text)); !reader.at_end();) {
+    const keywords::KeywordCondition words = keywords::ReadConditionLine(reader.ReadLine()).condition;
+    if (words.size() == 1 && HasSingleAtSignW(words[0].word) && std::ranges::none_of(words[0].word, IsBlank))
+      entries.push_back({text::ToLowerAscii(words[0].word)});
+  }
+  return entries;
+}
+
+std::vector<AddressEntry> ReadXmlOrLines(const std::string& path) {
+  try {
+    return ReadXmlList(path, AddressEntry::Read);
+  } catch (const _com_error& error) {
+    if (error.Error() != ado::kNotASavedRecordset) throw;
+  }
+  std::optional<std::u16string> text = ReadTextFile(path);
+  if (!text) RaiseLastError();
+  // The rows of a cut-off export would pass for lines.
+  if (!IsWholeText(*text) || TrimBlanks(*text).starts_with(u'<'))
+    throw _com_error(ado::kNotASavedRecordset, ui::Text(kNoListFile));
+  return ReadLines(std::move(*text));
+}
+
+// One text that the table refuses would keep the whole list from being saved.
+std::vector<AddressEntry> ThoseThatFit(std::vector<AddressEntry> entries) {
+  std::erase_if(entries, [](const AddressEntry& row) { return row.entry.size() > kLongestText; });
+  for (AddressEntry& row : entries) row.description.resize(std::min(row.description.size(), kLongestText));
+  return entries;
+}
+
+bool IsKnown(LONG type) {
+  return type >= 0 && type < lists::kListTypes;
+}
+
+}  // namespace
+
+std::optional<AddressEntry> AddressEntry::Read(_Recordset& record) {
+  const std::u16string entry = record.Field(u"entry").Text();
+  if (!HasSingleAtSignW(entry)) return std::nullopt;
+  return AddressEntry{text::ToLowerAscii(entry), record.Field(u"type").Number(), DescriptionOf(record)};
+}
+
+Values AddressEntry::Write() const {
+  return {com::Variant(entry), com::Variant(type), com::Variant(description)};
+}
+
+std::u16string AddressEntry::Cell(int column) const {
+  if (column == 0) return entry;
+  if (column == 2) return description;
+  return ui::Text(is_learnt ? kLearnt : IsKnown(type) ? kFirstTypeName + type : kUnknownType);
+}
+
+std::u16string AddressEntry::Key() const {
+  return std::u16string{char16_t(is_learnt), char16_t(type)} + entry;
+}
+
+std::string AddressEntry::Icon() const {
+  if (is_learnt) return "clock";
+  const bool is_sender = type == lists::kMimeFrom || type == lists::kSmtpFrom || type == lists::kAllFrom;
+  return !IsKnown(type) ? "warning" : is_sender ? "mail-from" : "mail-to";
+}
+
+AddressListPage::AddressListPage(const Kind& kind)
+    : ListPage(kind.dialog_id, kind.log_texts),
+      entries_(*this, kList,
+               {.text = &AddressEntry::Cell,
+                .key = &AddressEntry::Key,
+                .rules = {.sorting = ui::Sorting::kFirstColumn,
+                          .first_click = ui::Direction::kDescending,
+                          .new_row = ui::Place::kInOrder},
+                .icon = &AddressEntry::Icon}),
+      table_(kind.table) {
+  const auto read = [log = kind.bad_row_log](_Recordset& record) -> std::optional<AddressEntry> {
+    try {
+      return AddressEntry::Read(record);
+    } catch (const _com_error& error) {  // it has no type, so the filter has no use for it either
+      g_consoleSettings.Log(kError, log, error.Error());
+      return std::nullopt;
+    }
+  };
+  Bind(u"SELECT * FROM antispam2", {column::Tick(kOn, kind.switch_column)});
+  BindList(entries_, {.rows = {table_, kColumns},
+                      .read = read,
+                      .write = &AddressEntry::Write,
+                      .belongs = &AddressEntry::IsListed,
+                      .keep_others = true});
+  BindRemove(kList, kRemove);
+  NotStored({kSearch});
+  On(ui::Event::kChanged, {kSearch}, [this] { entries_.Search(Edit(kSearch).text()); });
+  OnClick(kAdd, [this] { OnAdd(); });
+  OnClick(kImport, [this] { OnImport(); });
+  OnClick(kExport, [this] { OnExport(); });
+}
+
+void AddressListPage::UpdateControls() {
+  Enable({kListAndButtons, kAdd, kImport, kExport}, Button(kOn).checked());
+}
+
+void AddressListPage::OnAdd() {
+  CListEntryDlg dialog;
+  if (dialog.DoModal() != ui::kOk) return;
+  // The new row is to be seen.
+  if (text::FindNoCase(dialog.entry, Edit(kSearch).text()) == std::u16string::npos) Edit(kSearch).SetText({});
+  AddRow(entries_, {text::ToLowerAscii(dialog.entry), dialog.type, dialog.description});
+}
+
+void AddressListPage::OnImport() {
+  bool replace = false;
+  if (const std::optional<std::string> path = PromptOpenFileName(XmlFiles(), &replace)) ImportFile(*path, replace);
+}
+
+void AddressListPage::ImportFile(const std::string& path, bool replace) {
+  if (Import(entries_, replace, [&] { return ThoseThatFit(ReadXmlOrLines(path)); })) Edit(kSearch).SetText({});
+}
+
+void AddressListPage::OnExport() {
+  const std::optional<std::string> path = PromptSaveFileName(XmlFiles());
+  if (!path) return;
+  std::vector<AddressEntry> rows = AllRows(entries_);
+  std::erase_if(rows, std::mem_fn(&AddressEntry::is_learnt));
+  Export(*path, rows.size(), [&](const std::string& file) {
+    WriteXmlList(file, u"SELECT entry, type, description FROM " + table_, kColumns, rows, &AddressEntry::Write);
+  });
+}
+
+}  // namespace console

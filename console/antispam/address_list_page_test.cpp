@@ -1,0 +1,144 @@
+// The blacklist's page, and with it what the whitelist's shares.
+#include "console/testing/console_test.h"
+#include "platform/system/file.h"
+#include "platform/text/convert.h"
+
+namespace console {
+namespace {
+
+using namespace ui::user;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+enum { kList = 1001, kOn = 1052, kImport = 1103, kAdd = 1120, kRemove = 1121, kSearch = 1381, kExport = 4049 };
+enum { kImportFailed = 20010, kNothingToImport = 20011, kImported = 20012, kImportedSome = 20013, kExported = 20015 };
+
+class BlacklistPageTest : public ConsoleTest {
+ protected:
+  void Store(const std::u16string& rows) const {
+    config_->Execute(u"INSERT INTO antispam2_blacklist (entry, type, description) VALUES " + rows);
+  }
+  std::vector<std::string> Table() const {
+    return Stored(u"SELECT * FROM antispam2_blacklist", {u"entry", u"type", u"description"});
+  }
+  ui::Page& page() { return *(page_ ? page_ : page_ = &OpenPage("Anti-spam/Filters/Blacklist", 222)); }
+  ui::ListControl& list() { return page().Rows(kList); }
+
+  void Add(std::u16string entry, int choice = 1, int box = 0) {
+    ui::Page& shown = page();
+    host_.ExpectDialog(129, [=](ui::Dialog& dialog) {
+      Type(dialog.Edit(1182), entry);
+      Choose(dialog.Combo(1523), choice);
+      Click(dialog.Button(ui::kOk));
+    });
+    if (box) host_.ExpectBox(box);
+    Click(shown.Button(kAdd));
+  }
+  void RemoveShown() {
+    ui::user::Select(list(), std::array{ui::ListControl::Range{0, list().size()}});
+    host_.ExpectBox(127);
+    Key(list(), ui::KeyCode::kDelete);
+  }
+  void UseFile(int button, bool replace, int box) {
+    host_.ExpectFile({{file_, replace}});
+    host_.ExpectBox(box);
+    Click(page().Button(button));
+    host_.Verify();
+  }
+
+  const std::string file_ = folder() + "/list.xml";
+  ui::Page* page_ = nullptr;
+};
+
+TEST_F(BlacklistPageTest, EntriesAreLoweredAndKeptInOrderAndOnlyAddressesStay) {
+  Store(
+      u"('ÉVE@Example.net', 5, NULL), ('example.net', 5, ''), ('no@type.example', NULL, ''), ('m@x.example', 3, 'M')");
+  Add(u"Bob@x.example");
+  Add(u"BOB@x.example", 1, 200);
+  Add(u"bob@x.example", 0);
+  EXPECT_THAT(Shown(list(), 2), ElementsAre("bob@x.example|Sender", "bob@x.example|Recipients",
+                                            "m@x.example|Sender in the envelope", "Éve@example.net|Sender"));
+  ClickHeader(list(), 2);
+  ClickHeader(list(), 0);
+  Add(u"n@x.example");
+  ASSERT_TRUE(page().sheet()->Apply());
+  EXPECT_THAT(Table(), ElementsAre("Éve@example.net|5|", "n@x.example|5|", "m@x.example|3|M", "bob@x.example|5|",
+                                   "bob@x.example|4|"));
+}
+
+TEST_F(BlacklistPageTest, TheSearchChangesNothingAndRemovingTakesOnlyWhatItShows) {
+  Store(u"('a@one.example', 5, ''), ('b@two.example', 5, ''), ('c@one.example', 5, '')");
+  Type(page().Edit(kSearch), u"ONE");
+  EXPECT_FALSE(page().modified());
+  RemoveShown();
+  Add(u"d@three.example");
+  EXPECT_THAT(Shown(list()), ElementsAre("b@two.example", "d@three.example"));
+
+  Click(page().Button(kOn));
+  for (const int id : {kList, kAdd, kRemove, kImport, kExport}) EXPECT_FALSE(page().Item(id).enabled()) << id;
+  EXPECT_TRUE(page().Item(kSearch).enabled());
+}
+
+TEST_F(BlacklistPageTest, AnExportComesBackUnchangedWithWhatTheSearchHid) {
+  Store(
+      uR"(('"o''neil\x"@müller.example', 3, 'Says "<&>" \\ 日本 😀'), ('*@example.net', 0, ''), ('*@example.net', 5, ' '))");
+  const std::vector<std::string> before = Table();
+  Type(page().Edit(kSearch), u"neil");
+  UseFile(kExport, false, kExported);
+  Add(u"gone@example.org");
+  UseFile(kImport, false, kImportedSome);
+  EXPECT_EQ(list().size(), 4u);
+
+  RemoveShown();
+  Add(u"gone@example.org");
+  ASSERT_TRUE(page().sheet()->Apply());
+  UseFile(kImport, true, kImported);
+  ASSERT_TRUE(page().sheet()->Apply());
+  EXPECT_THAT(Table(), testing::UnorderedElementsAreArray(before));
+}
+
+TEST_F(BlacklistPageTest, ATextFileGivesSendersOfTheHeader) {
+  sys::ReplaceFile(file_, "Eve@example.net\r\n\"*@spam.example\"\n\nexample.org\nWrite to ann@example.com\n" +
+                              std::string(300, 'x') + "@example.net\n");
+  UseFile(kImport, false, kImported);
+  ASSERT_TRUE(page().sheet()->Apply());
+  EXPECT_THAT(Table(), ElementsAre("*@spam.example|1|", "eve@example.net|1|"));
+}
+
+TEST_F(BlacklistPageTest, ABadFileGivesOneMessageAndReplacesNothing) {
+  Store(u"('a@example.net', 5, ''), ('b@example.net', 5, ''), ('c@example.net', 5, '')");
+  UseFile(kExport, false, kExported);
+  const std::string whole = sys::ReadWholeFile(file_).value();
+  const struct {
+    std::optional<std::string> content;
+    int box;
+  } cases[] = {
+      {std::nullopt, kImportFailed},
+      {"", kNothingToImport},
+      {"No address here\n", kNothingToImport},
+      {whole.substr(0, whole.find("c@example.net")), kImportFailed},
+      {std::string("\177ELF\2\0\0\nx@y.example\n\1", 21), kImportFailed},
+  };
+  for (const auto& c : cases) {
+    c.content ? sys::ReplaceFile(file_, *c.content) : sys::DeleteFile(file_);
+    UseFile(kImport, true, c.box);
+    EXPECT_EQ(list().size(), 3u);
+    EXPECT_FALSE(page().modified());
+  }
+}
+
+TEST_F(BlacklistPageTest, WhatOthersAddMeanwhileStaysUntilItIsRemovedHere) {
+  Store(u"('old@example.net', 5, '')");
+  RemoveShown();
+  Store(u"('other@example.net', 1, 'Robot')");
+  Add(u"new@example.net");
+  ASSERT_TRUE(page().sheet()->Apply());
+  EXPECT_THAT(Table(), UnorderedElementsAre("new@example.net|5|", "other@example.net|1|Robot"));
+  RemoveShown();
+  ASSERT_TRUE(page().sheet()->Apply());
+  EXPECT_THAT(Table(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace console

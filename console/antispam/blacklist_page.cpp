@@ -1,0 +1,24 @@
+// The page with the senders and recipients whose mail is spam.
+#include "console/antispam/address_list_page.h"
+
+namespace console {
+namespace {
+
+class CPageBlacklist final : public AddressListPage {
+ public:
+  CPageBlacklist()
+      : AddressListPage({.dialog_id = 222,
+                         .table = u"antispam2_blacklist",
+                         .switch_column = u"checkblacklist",
+                         .log_texts = {.load_failed = u"Error LoadList (blacklist) (0x%X)",
+                                       .save_failed = u"Error SaveList (blacklist) (0x%X)"},
+                         .bad_row_log = u"Error getting a blacklist entry (0x%X)"}) {}
+
+ private:
+  void Load() override { g_consoleSettings.Log(kInfo, u"Blacklist records: %d", entries_.total()); }
+};
+
+const PagePlace kPlace(SheetId::kBlacklist, 1, MakePage<CPageBlacklist>);
+
+}  // namespace
+}  // namespace console

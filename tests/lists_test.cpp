@@ -93,7 +93,7 @@ TEST_F(ListsTest, WelcomeMailPassesAllFilters) {
   List(u"whitelist", u"friend@example.org");
   ExpectUntouched(Suspect({.from = "friend@example.org"}));
 
-  suite_.Configure(u"INSERT INTO ipallow VALUES ('127.0.1.0', '255.255.255.0')");
+  suite_.Configure(u"INSERT INTO ipallow (ip, mask) VALUES ('127.0.1.0', '255.255.255.0')");
   suite_.Configure(u"UPDATE edt SET ipallow = 1");
   suite_.Refresh();
   ExpectUntouched(Suspect({.client = "127.0.1.7"}));
@@ -101,7 +101,7 @@ TEST_F(ListsTest, WelcomeMailPassesAllFilters) {
 }
 
 TEST_F(ListsTest, AnAllowedAddressIsNotGreylisted) {
-  suite_.Configure(u"INSERT INTO ipallow VALUES ('127.0.1.7/32', NULL)");
+  suite_.Configure(u"INSERT INTO ipallow (ip, mask) VALUES ('127.0.1.7/32', NULL)");
   suite_.Configure(u"UPDATE edt SET ipallow = 1, greylist = 1");
   suite_.Configure(u"UPDATE GREYLISTING SET UseIPAllow = 0");
   suite_.Start();

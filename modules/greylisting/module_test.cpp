@@ -197,7 +197,7 @@ TEST_F(GreylistingTest, LetsPassWhomTheConfigurationNames) {
     const char* line;
   } cases[] = {
       {u"UPDATE edt SET greylist = 0", u"UPDATE edt SET greylist = 1", "Greylisting is disabled."},
-      {u"INSERT INTO ipallow VALUES ('192.0.2.0', '255.255.255.0')", u"DELETE FROM ipallow",
+      {u"INSERT INTO ipallow (ip, mask) VALUES ('192.0.2.0', '255.255.255.0')", u"DELETE FROM ipallow",
        "IP found in whitelist exclusion list, Bypass greylist."},
       {u"INSERT INTO antispam2_whitelist (entry, type) VALUES ('o''neil%\"x@example.com', 3)",
        u"DELETE FROM antispam2_whitelist", "Email found in whitelist exclusion list, Bypass greylist."},
@@ -233,7 +233,7 @@ TEST_F(GreylistingTest, LetsPassWhomTheConfigurationNames) {
 }
 
 TEST_F(GreylistingTest, ComparesAnAddressWithoutItsZone) {
-  Set(u"INSERT INTO ipallow VALUES ('fe80::1/128', NULL), ('192.0.2.1', NULL)");
+  Set(u"INSERT INTO ipallow (ip, mask) VALUES ('fe80::1/128', NULL), ('192.0.2.1', NULL)");
   Start();
   EXPECT_FALSE(IsDelayed({.ip = "fe80::1%11"}));
   EXPECT_TRUE(IsDelayed({.ip = "fe80::2%11"}));

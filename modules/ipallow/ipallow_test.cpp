@@ -13,7 +13,8 @@ class IPAllowTest : public ListTest {
   IPAllowTest() : ListTest("ipallow", "ase_ipallow") {
     Configure("UPDATE edt SET ipallow = 1");
     Configure(
-        "INSERT INTO ipallow VALUES ('192.0.2.0/25', NULL), ('198.51.100.0', '255.255.255.0'), ('203.0.113.7', NULL), "
+        "INSERT INTO ipallow (ip, mask) VALUES ('192.0.2.0/25', NULL), ('198.51.100.0', '255.255.255.0'), "
+        "('203.0.113.7', NULL), "
         "(NULL, NULL), ('2001:db8::/32', '')");
   }
 

@@ -43,7 +43,7 @@ class TogetherTest : public testing::Test {
          {u"UPDATE edt SET ipallow = 1, firstsender = 1", u"UPDATE autoallowplugin SET max_cachesize = 3",
           u"UPDATE keywordallow SET chkbody = 1, chksubject = 1",
           u"INSERT INTO keywordallowsubject VALUES ('password')", u"INSERT INTO keywordallowbody VALUES ('parole')",
-          u"INSERT INTO ipallow VALUES ('192.0.2.0/24', '')",
+          u"INSERT INTO ipallow (ip, mask) VALUES ('192.0.2.0/24', '')",
           u"INSERT INTO antispam2_whitelist (entry, type) VALUES ('*@good.example', 5)",
           u"INSERT INTO antispam2_blacklist (entry, type) VALUES ('e?e@bad.example', 5)"}) {
       scene_.Execute("config.mdb", statement);

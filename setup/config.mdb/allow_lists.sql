@@ -1,5 +1,5 @@
 -- The lists of addresses whose mail is always welcome. All are empty at first.
-CREATE TABLE ipallow (ip TEXT(255) COLLATE NOCASE, mask TEXT(255) COLLATE NOCASE);
+CREATE TABLE ipallow (ip TEXT(255) COLLATE NOCASE, mask TEXT(255) COLLATE NOCASE, description TEXT(255) COLLATE NOCASE);
 
 -- Types: recipients and senders in the mail's header (0 and 1), in its envelope (2 and 3), in both (4 and 5).
 CREATE TABLE antispam2_whitelist (

@@ -2,7 +2,7 @@
 #include "platform/smtp/mailbox.h"
 #include "platform/testing/files.h"
 #include "platform/text/convert.h"
-#include "tests/console_changes.h"
+#include "tests/console_steps.h"
 
 namespace suite_testing {
 namespace {
@@ -10,28 +10,8 @@ namespace {
 using namespace ui::user;
 using testing::HasSubstr;
 using testing_support::FilesIn;
-using Step = std::function<void(Scene&)>;
 
 constexpr char kKeywords[] = "Anti-spam/Filters/Keyword checking", kHeaders[] = "Anti-spam/Filters/Header checks";
-
-// One that asks for a single text.
-void ExpectEntry(Scene& scene, int dialog_id, int edit, std::u16string text) {
-  scene.host_.ExpectDialog(dialog_id, [=](ui::Dialog& dialog) {
-    Type(dialog.Edit(edit), text);
-    Click(dialog.Button(ui::kOk));
-  });
-}
-
-Step Tick(const char* node, int page_id, std::vector<int> buttons) {
-  return [=](Scene& scene) {
-    ui::Page& page = scene.OpenPage(node, page_id);
-    for (const int button : buttons) EXPECT_TRUE(Click(page.Button(button))) << button;
-  };
-}
-
-Step Both(Step first, Step second) {
-  return [=](Scene& scene) { first(scene), second(scene); };
-}
 
 Step AddKeyword(int page_id) {
   return [=](Scene& scene) {

@@ -46,7 +46,6 @@ constexpr HelpTopic kTopics[] = {
     {22301, "lists.md#learnt-addresses"},
     {22302, "lists.md#the-keyword-whitelist"},
     {22304, "lists.md#the-ip-whitelist"},
-    {20204, "updates.md"},
     {20205, "updates.md#patches"},
     {23200, "directory.md#the-own-list"},
     {20206, "console.md#the-order-of-the-filters"},

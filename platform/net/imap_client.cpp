@@ -10,6 +10,11 @@
 namespace net {
 namespace {
 
+// No more is asked for: a mail beyond what a response may hold would end the connection, each time that it is fetched.
+constexpr DWORD kMostOfFields = 4 << 20;
+constexpr DWORD kMostOfSection = 64 << 20;
+static_assert(kMostOfSection < ImapResponse::kLongestLiteral);
+
 bool Is(std::string_view word, std::string_view expected) {
   return text::EqualNoCaseAscii(word, expected);
 }
@@ -235,7 +240,7 @@ DWORD ImapClient::Select(std::string_view mailbox) {
   return selected_count_;
 }
 
-ImapClient::Items ImapClient::Fetch(DWORD message, std::string_view what) {
+ImapClient::Items ImapClient::Fetch(DWORD message, std::string_view what, DWORD most_bytes) {
   Items items;
   const auto listen = [&](ImapResponse& answer, std::optional<DWORD> number) {
     if (!number || number != PresentNumber(message) || !TakeWord(answer, "FETCH") || !answer.Take('(')) return;
@@ -244,7 +249,7 @@ ImapClient::Items ImapClient::Fetch(DWORD message, std::string_view what) {
       if (name == "flags" || name.starts_with("body[")) items[name.substr(0, name.find('['))] = std::move(value);
     }
   };
-  Execute({text::Format("FETCH %lu (%s)", NumberFor(message), what), {}, listen});
+  Execute({text::Format("FETCH %lu (%s<0.%lu>)", NumberFor(message), what, most_bytes), {}, listen});
   return items;
 }
 
@@ -254,17 +259,17 @@ std::string ImapClient::TakeBody(Items& items) {
 }
 
 ImapMessageInfo ImapClient::FetchInfo(DWORD message) {
-  Items items = Fetch(message, "FLAGS BODY.PEEK[HEADER.FIELDS (From To Cc Subject Content-Type)]");
+  Items items = Fetch(message, "FLAGS BODY.PEEK[HEADER.FIELDS (From To Cc Subject Content-Type)]", kMostOfFields);
   return {Holds(items["flags"].value_or(""), "\\deleted"), TakeBody(items)};
 }
 
 std::string ImapClient::FetchHeader(DWORD message) {
-  Items items = Fetch(message, "BODY.PEEK[HEADER]");
+  Items items = Fetch(message, "BODY.PEEK[HEADER]", kMostOfSection);
   return TakeBody(items);
 }
 
 std::string ImapClient::FetchText(DWORD message) {
-  Items items = Fetch(message, "BODY.PEEK[TEXT]");
+  Items items = Fetch(message, "BODY.PEEK[TEXT]", kMostOfSection);
   return TakeBody(items);
 }
 

@@ -78,6 +78,7 @@ class ImapClient {
 
   DWORD Select(std::string_view mailbox);  // the number of its messages; fails unless it can be changed
   std::optional<DWORD> PresentNumber(DWORD message) const;  // nothing for one that is gone
+  // Of fields beyond 4 MB, and of a header or text beyond 64 MB, these three give the beginning.
   ImapMessageInfo FetchInfo(DWORD message);
   std::string FetchHeader(DWORD message);  // with its empty line
   std::string FetchText(DWORD message);
@@ -103,7 +104,7 @@ class ImapClient {
   void ReadUntagged(ImapResponse& answer, const Request& request);
   void NoteExpunge(DWORD present_number);
   DWORD NumberFor(DWORD message);
-  Items Fetch(DWORD message, std::string_view what);
+  Items Fetch(DWORD message, std::string_view what, DWORD most_bytes);  // of the section at the end of `what`
   std::string TakeBody(Items& items);
   std::string WithoutPassword(std::string line) const;
 

@@ -89,6 +89,15 @@ TEST_F(ImapTraining, MarksNothingThatHasNoCopy) {
   }
 }
 
+TEST_F(ImapTraining, GetsPastAMailThatNoResponseCouldHold) {
+  TrainingFolders folders(kImap);
+  std::filesystem::resize_file(folders.Put(kSpam, MailOf("a large one")), 257 << 20);
+  folders.Put(kSpam, MailOf("the next one"));
+  folders.Pass();
+  EXPECT_EQ(folders.Processed(kSpam), 2u) << folders.Log();
+  EXPECT_EQ(Learnt().spam, 2u);
+}
+
 TEST_F(ImapTraining, DoesNotTakeTheLastSenderForAMailThatItCannotFetch) {
   const ScriptedImapServer server({{"FETCH 1", "* 1 FETCH (BODY[HEADER] \"From: *@example.com\")\r\nTAG OK\r\n"},
                                    {"FETCH 2", "TAG NO broken\r\n"}});

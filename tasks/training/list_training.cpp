@@ -35,9 +35,11 @@ bool Extract(std::u16string_view field, std::vector<std::u16string>* addresses) 
   }
 }
 
-// With a wildcard, a stranger could have a whole domain allowed or blocked.
+// With a wildcard, a stranger could have a whole domain allowed or blocked. An encoded word can also hold a zero, at
+// which the readers of the list would end the entry.
 bool IsStrange(std::u16string_view address) {
-  return address.size() > kLongestEntry || address.find_first_of(u"*?") != address.npos;
+  return address.size() > kLongestEntry ||
+         std::ranges::any_of(address, [](char16_t c) { return c == u'*' || c == u'?' || c < u' '; });
 }
 
 void AddUnlessListed(const Log& log, const com::Ptr<_Connection>& connection, const ListHandler& handler,

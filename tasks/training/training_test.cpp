@@ -81,9 +81,13 @@ INSTANTIATE_TEST_SUITE_P(Roads, Training, testing::Values(kStore, kImap));
 TEST_P(Training, FillsTheLists) {
   Configure("INSERT INTO domain_list (entry) VALUES ('Ours.example')");
   TrainingFolders folders(GetParam());
-  const std::string kSenders[] = {"\"boss@example.com\" <o'neil@example.net>", "O'NEIL@example.NET",
-                                  "=?utf-8?Q?ann=40b=C3=BCcher.example?=",     "*@example.org, a?c@example.org",
-                                  std::string(250, 'x') + "@example.org",      "nobody"};
+  const std::string kSenders[] = {"\"boss@example.com\" <o'neil@example.net>",
+                                  "O'NEIL@example.NET",
+                                  "=?utf-8?Q?ann=40b=C3=BCcher.example?=",
+                                  "*@example.org, a?c@example.org",
+                                  std::string(250, 'x') + "@example.org",
+                                  "nobody",
+                                  "=?utf-8?Q?=00x@example.org?="};
   for (const std::string& from : kSenders) folders.Put(kBlock, "From: " + from + "\n\ntext\n");
   folders.Put(kAllow, "From: news@example.com\n\ntext\n");
   folders.Put(kNewsletter,

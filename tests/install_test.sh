@@ -67,14 +67,14 @@ says "Not $work/older" sqlite3 "new place/data/config.mdb" 'SELECT description F
 mv old away
 install "new place"
 
-# What is made in an installation that a group shares stays usable for all of it.
+# What is made in an installation that a group shares stays usable for all of it, also where an IMAP server may pass.
 chmod -R g=u,o= "new place/data"
-chmod g+s "new place/data"
+chmod g+s,o+x "new place/data"
 umask 077
 start "new place/quillon" serve
 send eve@example.net bob@localhost Second quarantine
 send ann@example.org bob@localhost Good 'delivered to bob@localhost'
 stop
 [ "$("new place/quillon" quarantine | grep -c eve@example.net)" = 2 ]
-[ -z "$(find "new place/data" ! -perm -g=rw -o -perm /o=rwx | tee -a output)" ]
+[ -z "$(find "new place/data" -mindepth 1 ! -perm -g=rw -o -perm /o=rwx | tee -a output)" ]
 [ ! -e old ]

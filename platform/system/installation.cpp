@@ -56,8 +56,8 @@ std::string Beside(const std::string& folder, std::string_view name, std::string
 
 void Enter(State& state, std::string folder) {
   struct stat status = {};
-  state.is_shared =
-      stat(folder.c_str(), &status) == 0 && (status.st_mode & (S_ISGID | S_IRWXG | S_IRWXO)) == (S_ISGID | S_IRWXG);
+  state.is_shared = stat(folder.c_str(), &status) == 0 &&
+                    (status.st_mode & (S_ISGID | S_IRWXG | S_IROTH | S_IWOTH)) == (S_ISGID | S_IRWXG);
   if (state.is_shared) umask(S_IRWXO);
   state.programs = Beside(folder, kData, kPrograms);
   state.folder = std::move(folder);

@@ -11,7 +11,8 @@ namespace sys {
 // Where the programs and libraries lie: "programs" beside an installation folder named "data", else that folder itself.
 PLATFORM_API std::string ProgramFolder();
 
-// In an installation whose folder has the mode 2770 the group gets what the owner has, whatever the umask was.
+// In an installation whose folder has the mode 2770, or 2771 to let an IMAP server pass, the group gets what the owner
+// has, whatever the umask was.
 PLATFORM_API DWORD ModeOfNewFile(DWORD mode);
 
 }  // namespace sys

@@ -74,11 +74,15 @@ void ServiceKeeper::PlanRestart(const std::u16string& name, Kept* service, const
 void EndServices(DWORD milliseconds, const smtp::Journal& journal) {
   const DWORD start = sys::TickCount();
   const std::vector<std::u16string> names = sys::AutomaticServices();
+  std::vector<std::u16string> asked;  // one that comes up only afterwards knows of no stop, and is not waited for
   for (const std::u16string& name : names | std::views::reverse) {
-    // That of another account takes no signal from this one.
-    if (!sys::SignalService(name, SIGTERM)) sys::ControlService(name, SERVICE_CONTROL_STOP);
+    if (sys::SignalService(name, SIGTERM)) {
+      asked.push_back(name);
+    } else {
+      sys::ControlService(name, SERVICE_CONTROL_STOP);  // that of another account takes no signal from this one
+    }
   }
-  for (const std::u16string& name : names) {
+  for (const std::u16string& name : asked) {
     while (sys::SignalService(name, 0) && sys::TickCount() - start < milliseconds) sys::Sleep(kStopLookPeriod);
     if (!sys::SignalService(name, SIGKILL)) continue;
     journal(text::Format("The service %S has not stopped in time and is killed.", name));

@@ -1,6 +1,8 @@
 // ./quillon serve and the installation's other services.
 #include "command/product.h"
 #include "platform/system/error.h"
+#include "platform/system/named_event.h"
+#include "platform/system/service_keeping.h"
 #include "tests/serve_test.h"
 
 namespace {
@@ -98,6 +100,26 @@ TEST_F(ServicesTest, TheNextServerTakesOverAndKillsOneThatHangs) {
   EXPECT_EQ(second.End(SIGINT), 0);
   EXPECT_THAT(second.Output(), HasSubstr("The service Test Service has not stopped in time and is killed."));
   EXPECT_EQ(StateOf(kName), SERVICE_STOPPED);
+}
+
+TEST_F(ServicesTest, OneThatComesUpWhileTheOthersEndIsAskedToStopToo) {
+  sys::DeleteService(kName);
+  Register(kName, SERVICE_TEST_PROGRAM " late");
+  const auto begin = sys::NamedEvent::Create(u"begin", true);
+  const std::vector<std::u16string> names = sys::AutomaticServices();
+  const std::u16string &slow = names.at(0), &quick = names.at(1);
+  Service service;
+  ASSERT_TRUE(installation_.Within([] { return sys::FileExists(sys::JoinPath(sys::TempFolder(), "arguments")); }));
+
+  ASSERT_TRUE(sys::SignalService(slow, SIGSTOP));
+  EXPECT_EQ(sys::ControlService(kMailService, SERVICE_CONTROL_STOP), 0u);
+  EXPECT_TRUE(installation_.Within([&] { return !sys::SignalService(quick, 0); }));
+  begin->Set();
+  const auto was_stopped = [] { return sys::FileExists(sys::JoinPath(sys::TempFolder(), "control")); };
+  EXPECT_TRUE(installation_.Within([&] { return StateOf(kName) == SERVICE_RUNNING || was_stopped(); }));
+  sys::SignalService(slow, SIGCONT);
+  service.End(0);
+  EXPECT_TRUE(was_stopped());
 }
 
 TEST_F(ServicesTest, TheServerIsOneItself) {

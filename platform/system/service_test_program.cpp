@@ -5,6 +5,7 @@
 #include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
+#include "platform/system/named_event.h"
 #include "platform/system/named_mutex.h"
 #include "platform/system/path.h"
 #include "platform/system/service.h"
@@ -12,12 +13,13 @@
 
 namespace {
 
+constexpr DWORD kLongestTest = 60000;  // a failed test leaves no process behind
+
 void Write(const char* file, const std::string& text) {
   sys::ReplaceFile(sys::JoinPath(sys::TempFolder(), file), text);
 }
 
 int Run() {
-  constexpr DWORD kLongestTest = 60000;  // a failed test leaves no process behind
   sys::Event stop(true);
   std::unique_ptr<sys::ServiceHost> host;
   host = std::make_unique<sys::ServiceHost>(u"Test Service", [&](DWORD control) {
@@ -48,5 +50,6 @@ int main(int count, char** arguments) {
     const sys::NamedMutex hanging(u"hanging", true);
     return int(sleep(60));
   }
+  if (behaviour == "late") WaitFor(*sys::NamedEvent::Create(u"begin", true), kLongestTest);
   return Run();
 }

@@ -9,6 +9,7 @@
 #include "common/passwords/passwords.h"
 #include "jobs/jobslib/settings.h"
 #include "outside/publisher/publisher.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/clock.h"
 #include "platform/system/error.h"
 #include "platform/system/installation.h"
@@ -92,7 +93,7 @@ std::string AskPassword() {
 }
 
 com::Ptr<_Connection> OpenSettings() {
-  return jobs::OpenDatabase(sys::JoinPath(sys::InstallationFolder(), jobs::kSettingsDatabase));
+  return ado::OpenFile(sys::JoinPath(sys::InstallationFolder(), jobs::kSettingsDatabase));
 }
 
 void SetPeriodIfUnset(const com::Ptr<_Connection>& settings, const char16_t* column, LONG period) {

@@ -5,6 +5,7 @@
 #include "jobs/jobslib/log.h"
 #include "jobs/jobslib/settings.h"
 #include "jobs/jobslib/svc_parameters.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/error.h"
 #include "platform/net/client.h"
 #include "platform/system/installation.h"
@@ -79,7 +80,7 @@ com::Ptr<_Connection> CJobParameters::Connect(const char* method, const char* fi
   const std::string path = sys::JoinPath(base_dir, file);
   LogInfo("CJobParameters::%s [true] - database [%s]", method, path);
   try {
-    return OpenDatabase(path, std::move(options));
+    return ado::OpenFile(path, std::move(options));
   } catch (const _com_error& error) {
     LogError("CJobParameters::%s [true] - opening connection...failed! [%S]", method, error.Description());
     return {};

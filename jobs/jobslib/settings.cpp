@@ -18,12 +18,6 @@ std::u16string TransferKey() {
 
 }  // namespace
 
-com::Ptr<_Connection> OpenDatabase(const std::string& path, ado::Options options) {
-  com::Ptr<_Connection> connection = ado::NewConnection(std::move(options));
-  connection->Open(u"Data Source=" + ado::ConnectionValue(text::FromUtf8(path)));
-  return connection;
-}
-
 com::Ptr<_Recordset> SettingsRow(const com::Ptr<_Connection>& settings, ado::Lock lock) {
   com::Ptr<_Recordset> row = ado::NewRecordset();
   row->Open(u"SELECT * FROM jobsvc WHERE id = 1", settings, lock);

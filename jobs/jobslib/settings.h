@@ -23,7 +23,6 @@ constexpr char kLibraryLog[] = "jobslib";
 
 constexpr char kSettingsDatabase[] = "Data/qlstrx.mdb";
 // These fail with a _com_error.
-com::Ptr<_Connection> OpenDatabase(const std::string& path, ado::Options options = {});
 com::Ptr<_Recordset> SettingsRow(const com::Ptr<_Connection>& settings, ado::Lock lock = ado::Lock::kReadOnly);
 std::vector<std::string> RegisteredServers(const com::Ptr<_Connection>& settings);
 // The user name and the password of the master's account, to and from what the table holds.

@@ -2,6 +2,7 @@
 
 #include "jobs/jobslib/log.h"
 #include "jobs/jobslib/settings.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/error.h"
 #include "platform/system/product_key.h"
 
@@ -31,7 +32,7 @@ bool CSvcParameters::Initialize(bool load) {
   const std::optional<std::string> base_dir = ReadBaseDir("CSvcParameters::InitBaseDir");
   if (!base_dir) return LogError("CSvcParameters::Initialize - unable to initialise basedir!");
   try {
-    const com::Ptr<_Recordset> row = SettingsRow(OpenDatabase(sys::JoinPath(*base_dir, kSettingsDatabase)));
+    const com::Ptr<_Recordset> row = SettingsRow(ado::OpenFile(sys::JoinPath(*base_dir, kSettingsDatabase)));
     *this = {row->Field(u"autotrx_enabled").Number() == 1, row->Field(u"upload_period_hrs").Number(),
              row->Field(u"download_period_hrs").Number(), row->Field(u"merge_period_mins").Number()};
   } catch (const _com_error& error) {

@@ -6,6 +6,7 @@
 
 #include "jobs/jobslib/settings.h"
 #include "outside/publisher/publisher.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/system/service_keeping.h"
@@ -100,7 +101,7 @@ class BasicServer : public Installation {
   std::vector<std::string> Sql(const std::string& database, const std::string& statement,
                                const std::vector<std::u16string>& columns = {}) {
     Enter();
-    const auto rows = jobs::OpenDatabase(Path(database))->Execute(text::FromUtf8(statement));
+    const auto rows = ado::OpenFile(Path(database))->Execute(text::FromUtf8(statement));
     std::vector<std::string> lines;
     for (; !columns.empty() && !rows->Eof(); rows->MoveNext()) {
       std::u16string line;
@@ -148,7 +149,7 @@ class BasicServer : public Installation {
  private:
   void Native(const std::string& database, const std::string& script) {
     Enter();
-    jobs::OpenDatabase(Path(database))->ExecuteNative(script);
+    ado::OpenFile(Path(database))->ExecuteNative(script);
   }
   void Add(const std::string& database, const std::string& table, const std::string& values) {
     Native(database, "INSERT INTO " + table + " VALUES " + values);

@@ -6,6 +6,7 @@
 #include "platform/text/format.h"
 #include "scanhost/testing/host_installation.h"
 #include "setup/setup.h"
+#include "setup/sink_bindings.h"
 
 namespace suite_testing {
 

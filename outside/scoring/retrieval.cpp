@@ -61,6 +61,7 @@ class Retrieval {
   std::string Fetch(const std::string& url, const std::string& what, size_t size_limit);
   bool IsThere(const IndexEntry& entry) const;
   void FetchRuleFile(const IndexEntry& entry);
+  std::vector<RuleFile> WithThoseThatStay() const;
   void PutInPlace();
 
   const logging::ComponentLog& log_;
@@ -76,7 +77,7 @@ Status Retrieval::Run() {
     if (!IsThere(entry)) FetchRuleFile(entry);
   }
   if (fetched_.empty()) return kUpToDate;
-  const RuleSet patterns_are_sound(fetched_);
+  const RuleSet patterns_are_sound(WithThoseThatStay());
   PutInPlace();
   return kSuccess;
 }
@@ -118,6 +119,19 @@ void Retrieval::FetchRuleFile(const IndexEntry& entry) {
       !file.file().Flush()) {
     throw FileFailure(kNotRetrieved, folder_);
   }
+}
+
+// Files that load by themselves may be too much together, and no engine could start on that folder again.
+std::vector<RuleFile> Retrieval::WithThoseThatStay() const {
+  std::vector<RuleFile> files = fetched_;
+  for (int number = 1; number <= kLastRuleFile; ++number) {
+    const std::string name = text::Format("sc%d.rules", number), path = sys::JoinPath(folder_, name);
+    if (!std::ranges::count(fetched_, name, &RuleFile::path) && sys::FileExists(path)) {
+      files.push_back(ReadRuleFile(path));
+    }
+  }
+  for (const std::string& path : settings_.custom_rule_files) files.push_back(ReadRuleFile(path));
+  return files;
 }
 
 void Retrieval::PutInPlace() {

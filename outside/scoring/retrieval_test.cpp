@@ -5,6 +5,7 @@
 #include "platform/testing/files.h"
 #include "platform/testing/full_disk.h"
 #include "platform/testing/installation.h"
+#include "platform/text/format.h"
 
 namespace scoring {
 namespace {
@@ -87,6 +88,19 @@ TEST_F(RetrievalTest, ABadUpdateChangesNoFile) {
   }
   EXPECT_THAT(FilesIn(folder_), ElementsAre(kFirst));
   EXPECT_EQ(Retrieve(), kSuccess);
+}
+
+TEST_F(RetrievalTest, AFileThatIsTooMuchBesideTheOthersIsNotKept) {
+  const auto publish_half = [&](int number) {
+    std::string rules = "1\n";
+    for (int i = 0; i < 450; ++i) rules += text::Format("R%d 1 text %d-%da{1000}\n", i, number, i);
+    server_.PublishRules(text::Format("sc%d.rules", number), rules);
+  };
+  publish_half(1);
+  ASSERT_EQ(Retrieve(), kSuccess);
+  publish_half(2);
+  EXPECT_EQ(Retrieve(), kBadRules);
+  EXPECT_EQ(engine_.initialize(), kSuccess);
 }
 
 TEST_F(RetrievalTest, TellsAFailedNetworkFromAMissingAddress) {

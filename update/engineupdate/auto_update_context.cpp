@@ -34,7 +34,7 @@ com::Ptr<_Connection> AutoUpdateContext::OpenDbConnection() const {
       text::Format(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=%s;", ado::ConnectionValue(text::FromUtf8(path)));
   framework::DebugPrint(u"[OrvelQlDbConfig::OpenDbConnection] Connection string for db: %s", source);
   const com::Ptr<_Connection> connection = ado::NewConnection();
-  framework::Guard(log(), u"OrvelQlDbConfig::OpenDbConnection", [&] { connection->Open(source); });
+  framework::Guard(FailureLog(), u"OrvelQlDbConfig::OpenDbConnection", [&] { connection->Open(source); });
   return connection;
 }
 

@@ -1,7 +1,7 @@
 // The task: on the host's thread it counts the time and asks for updates, which its update thread carries out.
 #pragma once
 
-#include "modules/framework/module_object.h"
+#include "update/engineupdate/failure_log.h"
 #include "update/engineupdate/update_thread.h"
 
 namespace engineupdate {
@@ -12,18 +12,18 @@ class AutoUpdateContext {
  public:
   AutoUpdateContext();
   ~AutoUpdateContext();
-  const framework::CModuleLogger& log() const { return module_.logger(); }
 
   // Throws when the task cannot work. From then on the update thread runs. `tick` is in milliseconds.
   void Start(DWORD tick);
   void Run(sys::Event& stop);
 
  private:
+  const framework::CModuleLogger& log() const { return module_.logger(); }
   com::Ptr<_Connection> OpenDbConnection() const;
   void Tick();
   void StartDownload();
 
-  framework::CModuleObject module_{"AuScorvane"};
+  framework::CModuleObject module_{kModuleName};
   DWORD tick_ = 0;
   LONGLONG elapsed_seconds_ = 0;  // since the last update that the loop has asked for
   std::optional<UpdateThread> updater_;

@@ -5,6 +5,7 @@
 #include "outside/cryptolib/cryptolib.h"
 #include "platform/system/clock.h"
 #include "platform/text/convert.h"
+#include "update/engineupdate/failure_log.h"
 
 namespace engineupdate {
 namespace {
@@ -97,7 +98,7 @@ void MailshellContext::LogProxySettings(const ProxySettings& proxy) const {
 std::string MailshellContext::CredentialsOf(const ProxySettings& proxy) const {
   std::u16string password;
   if (const int result = cryptolib::DecryptProxyPassword(proxy.password, &password)) {
-    log_.WriteErrorF(u"[SSLoadConf] The proxy password cannot be decrypted (%d)", result);
+    FailureLog().WriteErrorF(u"[SSLoadConf] The proxy password cannot be decrypted (%d)", result);
   }
   return text::ToUtf8(proxy.user_name + u':' + password);
 }

@@ -14,7 +14,7 @@ LONG ProcessInit(void** task, const char16_t*, const char16_t*, const char16_t* 
     key.Open(sys::RegRoot::kLocalMachine, text::View(plugin_key));
     auto context = std::make_unique<AutoUpdateContext>();
     const DWORD tick = key.Number(taskhost::kTickValue).value_or(engineupdate::kSecondsPerTick * 1000);
-    com::Check(framework::Guard(context->log(), u"ProcessInit", [&] { context->Start(tick); }));
+    com::Check(framework::Guard(engineupdate::FailureLog(), u"ProcessInit", [&] { context->Start(tick); }));
     *task = context.release();
     return S_OK;
   });

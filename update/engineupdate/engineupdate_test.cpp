@@ -135,6 +135,20 @@ TEST_F(EngineUpdateTest, RulesOfWhichTheModuleCouldNotBeToldAreHandedOverLater) 
   EXPECT_EQ(Offered(), "second");
 }
 
+TEST_F(EngineUpdateTest, WithoutDebugItsLogHasTheFailuresAndNothingElse) {
+  Key(u"\\Config").SetNumber(u"Debug", 0);
+  server_.PublishRules("sc12.rules", kRules);
+  Configure("UPDATE administrator SET Object_ID = ''");
+  {
+    const RunningTask task(kEngineUpdate);
+    sys::MakeFolder(PathOf(std::string("spamscore/updates/") + scorvane::kUpdateContextFile));
+    TriggerUpdate();
+    WaitForLine(kEngineUpdate, "Failed to create update context file in " + PathOf("spamscore/updates"));
+    WaitForLine(kEngineUpdate, "No administrator address is set");
+  }
+  EXPECT_THAT(LogOf(kEngineUpdate), Not(HasSubstr("thread")));
+}
+
 TEST_F(EngineUpdateTest, AHeldLockFileCostsOneUpdate) {
   server_.PublishRules("sc12.rules", kRules);
   const RunningTask task(kEngineUpdate);
@@ -197,10 +211,12 @@ TEST_F(EngineUpdateTest, AColumnThatCannotBeWrittenIsLoggedAndTheUpdateGoesOn) {
 }
 
 TEST_F(EngineUpdateTest, WithoutItsDatabaseItDoesNotStart) {
+  Key(u"\\Config").SetNumber(u"Debug", 0);
   sys::DeleteFile(PathOf(sys::kConfigDatabase));
   const sys::Module plug_in = sys::Module::Load("engineupdate");
   void* task = nullptr;
   EXPECT_EQ(plug_in.Find<decltype(ProcessInit)>("ProcessInit")(&task, u"", u"", u""), E_FAIL);
+  EXPECT_THAT(LogOf(kEngineUpdate), HasSubstr("OpenDbConnection"));
   sys::Event stop(true);
   EXPECT_EQ(plug_in.Find<decltype(ProcessMain)>("ProcessMain")(&stop, &task), taskhost::kNoTask);
   EXPECT_EQ(plug_in.Find<decltype(ProcessMain)>("ProcessMain")(&stop, nullptr), taskhost::kNoTaskVariable);

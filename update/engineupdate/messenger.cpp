@@ -2,8 +2,10 @@
 
 #include "modules/framework/exception.h"
 #include "modules/framework/reg_config.h"
+#include "platform/com/described.h"
 #include "platform/net/own_addresses.h"
 #include "platform/system/machine.h"
+#include "update/engineupdate/failure_log.h"
 
 namespace engineupdate {
 namespace {
@@ -73,16 +75,17 @@ void Messenger::Tell(Outcome outcome, const scorvane::ProfileRow& profile) {
   const std::u16string subject_key = u"ids_subject_" + KindOf(outcome), body_key = u"ids_body_" + KindOf(outcome);
   std::u16string subject, body;
   if (!module_.LoadReportString(&subject, kStringTable, subject_key)) {
-    return log_.WriteErrorF(u"(ZOR) Failed to get '%s'", subject_key);
+    return FailureLog().WriteErrorF(u"(ZOR) Failed to get '%s'", subject_key);
   }
   if (!module_.LoadReportString(&body, kStringTable, body_key, sys::ComputerName(), LocalAddress())) {
-    return log_.WriteErrorF(u"(ZOR)Failed to get '%s' string", body_key);
+    return FailureLog().WriteErrorF(u"(ZOR)Failed to get '%s' string", body_key);
   }
   log_.WriteInfoF(u"Sending email notification to admin ...");
   try {
     SubmitNotificationMail(subject, body);
   } catch (const _com_error& error) {
-    log_.WriteErrorF(u"Sending of 'Failed download notification' did not succeed: 0x%x", error.Error());
+    FailureLog().WriteErrorF(u"%s", com::ReasonOf(error));
+    FailureLog().WriteErrorF(u"Sending of 'Failed download notification' did not succeed: 0x%x", error.Error());
   }
 }
 

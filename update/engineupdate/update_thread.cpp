@@ -9,6 +9,7 @@
 #include "platform/system/folders.h"
 #include "platform/system/path.h"
 #include "update/engineupdate/engineupdate.h"
+#include "update/engineupdate/failure_log.h"
 
 namespace engineupdate {
 namespace {
@@ -68,7 +69,8 @@ void UpdateThread::Run() {
     Guard(log_, u"ReloadConfigIfChanged", [&] { ReloadConfigIfChanged(); });
     if (!is_triggered) continue;
     SetUpdateRunning(true);
-    if (FAILED(Guard(log_, u"UpdateThread", [&] { Update(); }))) log_.WriteWarningF(u"General exception caught  ");
+    if (FAILED(Guard(FailureLog(), u"UpdateThread", [&] { Update(); })))
+      log_.WriteWarningF(u"General exception caught  ");
     SetUpdateRunning(false);
   }
   log_.WriteInfoF(u"[UpdateThread] Ending update thread ...");
@@ -80,7 +82,7 @@ void UpdateThread::ReloadConfigIfChanged() {
   if (counter == before) return;
   log_.WriteInfoF(kStars);
   log_.WriteInfoF(u"Configuration changed (%d / %d) ... ", counter, before);
-  const HRESULT result = Guard(log_, u"ReloadConfigIfChanged", [&] {
+  const HRESULT result = Guard(FailureLog(), u"ReloadConfigIfChanged", [&] {
     database_.Refresh();
     context_->ReloadConfig();
     profile_.Refresh();
@@ -105,7 +107,7 @@ void UpdateThread::Update() {
   if (!lock.Open(
           lock_path,
           {.disposition = sys::Disposition::kCreateAlways, .write = true, .share = false, .mode = sys::kGroupFile})) {
-    return log_.WriteErrorF(u"Cannot lock download process");
+    return FailureLog().WriteErrorF(u"Cannot lock download process");
   }
   log_.WriteInfoF(u"---- begining update and download ----");
   const scorvane::ProfileRow row = profile();
@@ -174,7 +176,8 @@ Outcome UpdateThread::FinishEarlierUpdate(const std::string& folder) {
 Outcome UpdateThread::HandOver(const std::string& folder) {
   log_.WriteInfoF(u"Update complete.  Creating context file ...");
   if (!scorvane::CreateUpdateContextFile(folder, context_->engine())) {
-    log_.WriteErrorF(u"Failed to create update context file");
+    const DWORD error = sys::LastError();
+    FailureLog().WriteErrorF(u"Failed to create update context file in %S: %s", folder, sys::ErrorText(error));
     return Outcome::kFailedUpdate;
   }
   scorvane::DumpRuleFileVersion(log_, &context_->engine());

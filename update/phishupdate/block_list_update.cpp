@@ -57,6 +57,7 @@ class BlockListUpdate {
  private:
   void LoadList();
   void SaveList();
+  [[noreturn]] void FailAtList(const char* step, HRESULT result) const;
   DWORD ReadRemoteRevision();
   void ApplyRevisionFile(DWORD revision);
   void ApplyFullList(DWORD revision);
@@ -105,7 +106,7 @@ void BlockListUpdate::LoadList() {
   if (SUCCEEDED(result) && !list_.Load(list_path_, is_stopped_)) result = is_stopped_ ? E_ABORT : LastResult();
   const bool is_missing =
       result == HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND) || result == HRESULT_FROM_WIN32(ERROR_PATH_NOT_FOUND);
-  if (FAILED(result) && !is_missing) Fail("Failed to load blocklst '%s' (%#x)", list_path_, result);
+  if (FAILED(result) && !is_missing) FailAtList("load", result);
 }
 
 void BlockListUpdate::SaveList() {
@@ -114,10 +115,14 @@ void BlockListUpdate::SaveList() {
   HRESULT result = lock._lock(list_path_, is_stopped_);
   if (is_stopped_) result = E_ABORT;
   if (SUCCEEDED(result) && !list_.Save(list_path_)) result = LastResult();
-  if (FAILED(result)) Fail("Failed to save blocklst '%s' (%#x)", list_path_, result);
+  if (FAILED(result)) FailAtList("save", result);
   lock._unlock();
   outcome_ = kApplied;
   update::TriggerRefresh(log_, request_.application_folder);
+}
+
+void BlockListUpdate::FailAtList(const char* step, HRESULT result) const {
+  Fail("Failed to %s blocklst '%s' (%#x): %S", step, list_path_, result, _com_error(result).ErrorMessage());
 }
 
 // Makes a file that of the next download, and gives the path that it will have.
@@ -147,6 +152,7 @@ DWORD BlockListUpdate::ReadRemoteRevision() {
   file.get(line, sizeof line);
   if (!sys::DeleteFile(path)) log_.Error("Failed to delete %s, err=%lu", path, sys::LastError());
   if (const std::optional<DWORD> revision = RevisionIn(line)) return *revision;
+  log_.Error("The server's %S does not begin with a revision's number", request_.file_name);
   Fail("Failed to read from local version file");
 }
 
@@ -178,7 +184,9 @@ void BlockListUpdate::ApplyFullList(DWORD revision) {
 
 void BlockListUpdate::LoadRevisionFile(const std::string& path, DWORD revision) {
   outcome_ = kUpdateFailed;
-  if (HasTextButNoEntry(path) || !list_.Load(path, is_stopped_)) {
+  const bool is_no_list = HasTextButNoEntry(path);
+  if (is_no_list || !list_.Load(path, is_stopped_)) {
+    if (!is_stopped_) log_.Error("%s: %S", path, is_no_list ? u"No line has a tab." : sys::ErrorText(sys::LastError()));
     log_.Error("Failed to load blocklist : %s", path);
     Fail("Failed to update block list rev=%lu, hr=%#x", revision, E_FAIL);
   }

@@ -104,6 +104,10 @@ TEST_F(UpdfetchTest, AFileThatCannotTakeItsPlaceLeavesNoVersion) {
   std::filesystem::create_directories(Path("spam.zip/in the way"));
   EXPECT_EQ(Fetch({{{server.port()}}}), Outcome{OtherError});
   EXPECT_FALSE(sys::FileExists(Path("spam.txt")));
+
+  std::filesystem::create_directories(Path("rev.tmp/in the way"));
+  EXPECT_EQ(Fetch({{{server.port()}}, "rev"}, UPDL_DownloadFile), Outcome{OtherError});
+  EXPECT_THAT(NewLog(), HasSubstr("Failed to create '" + Path("rev.tmp")));
 }
 
 TEST_F(UpdfetchTest, ASingleFileNeedsNoVersionAndIsTestedOnlyAsAnArchive) {
@@ -133,6 +137,7 @@ TEST_F(UpdfetchTest, ATargetBelongsToItsContextUntilThatIsReleased) {
 TEST_F(UpdfetchTest, NoFailureLeavesTheStatusOfASuccess) {
   for (const auto call : {UPDL_Download, UPDL_DownloadFile}) {
     EXPECT_EQ(Fetch({}, call), Outcome{OtherError});
+    EXPECT_THAT(NewLog(), HasSubstr("No update server is named"));
     EXPECT_EQ(Fetch({}, call, nullptr).result, E_POINTER);
     EXPECT_EQ(Fetch({.servers = {}, .source = 2}, call).result, E_INVALIDARG);
     const updconfig::Config uneven = TestOrder().NewConfig();

@@ -25,7 +25,7 @@ class FtpSource final : public Source {
 
 void FtpSource::Connect() {
   try {
-    if (config_.servers.empty()) throw Failure{OtherError};
+    link_.RequireServer(config_);
     net::Request login = NewRequest("");
     login.method = net::Request::kHead;
     const net::Response response = link_.Send(server(), login, [](std::string_view) { return true; });

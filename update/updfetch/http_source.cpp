@@ -67,6 +67,7 @@ class HttpSource final : public Source {
 void HttpSource::Connect() {
   context_.Info(u"ConnectHttp()");
   try {
+    link_.RequireServer(config_);
     FindServer();
   } catch (const Failure&) {
     context_.Error(u"Failed conecting to HTTP");
@@ -77,7 +78,6 @@ void HttpSource::Connect() {
 // When none can be reached, the last one stays, and the next request tells the failure.
 void HttpSource::FindServer() {
   const size_t count = config_.servers.size();
-  if (count == 0) throw Failure{OtherError};
   for (size_t i = 0; i < count; ++i) {
     server_ = &config_.servers[(config_.preferred_server + i) % count];
     if (Probe()) return;
@@ -95,6 +95,7 @@ bool HttpSource::Probe() {
     return true;
   });
   if (response.status == 200) return true;
+  context_.Error(u"Failed to fetch the folder's page %S/ from %S", config_.remote_path, server_->server);
   if (response.outcome == Response::kAnswered || is_reading) link_.Fail(response);
   link_.LogFailure(response);
   return !IsUnreachable(response);

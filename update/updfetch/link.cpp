@@ -61,6 +61,12 @@ Link::Link(DownloadStateContext& context, const DownloadConfig& config, Progress
                .abort = &context.stop(),
                .on_event = std::bind_front(&Link::OnEvent, this)}) {}
 
+void Link::RequireServer(const DownloadConfig& config) const {
+  if (!config.servers.empty()) return;
+  context_.Error(u"No update server is named");
+  throw Failure{OtherError};
+}
+
 Response Link::Send(const ServerEntry& entry, net::Request request, const net::Client::Take& take) {
   ULONGLONG size = 0;
   const net::Client::Take take_within_limit = [&](std::string_view piece) {

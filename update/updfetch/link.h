@@ -18,6 +18,9 @@ class Link {
  public:
   Link(DownloadStateContext& context, const DownloadConfig& config, Progress progress, ULONGLONG size_limit);
 
+  // Fails when the configuration names none.
+  void RequireServer(const DownloadConfig& config) const;
+
   // Sends until nobody asks for a password any more, and fails at the third time that the server or the proxy does. A
   // stop and a body beyond the limit are failures too; anything else is the caller's to judge.
   net::Response Send(const ServerEntry& entry, net::Request request, const net::Client::Take& take);

@@ -46,6 +46,16 @@ TEST_F(UpdfetchTest, PasswordsOpenServerAndProxyAndReachNoLog) {
                               Not(HasSubstr(ProxyServer::kPassword))));
 }
 
+TEST_F(UpdfetchTest, AProxyThatAsksForADigestGetsOne) {
+  const ScriptedWebServer proxy([](const std::string& request, LineSocket& client) {
+    EXPECT_THAT(request, Not(HasSubstr("Basic")));
+    const bool has_digest = request.find("Proxy-Authorization: Digest username=\"ann\"") != request.npos;
+    client.Write(has_digest ? kOk : "HTTP/1.1 407 No\r\nProxy-Authenticate: Digest realm=\"a\", nonce=\"1\"\r\n\r\n");
+  });
+  const TestServer account = {proxy.port(), "127.0.0.1", "ann", "secret"};
+  EXPECT_EQ(Fetch({.servers = {{1}}, .file = "rev7", .proxy = account}, UPDL_DownloadFile), Outcome{Downloaded});
+}
+
 TEST_F(UpdfetchTest, TheNextServerIsTriedOnlyWhenOneCannotBeReached) {
   const WebServer good, without_index;
   Publish(good);
@@ -55,6 +65,7 @@ TEST_F(UpdfetchTest, TheNextServerIsTriedOnlyWhenOneCannotBeReached) {
   EXPECT_EQ(FetchAnew({.servers = {up, {without_index.port()}, down}, .preferred = 2}), Outcome{Downloaded});
   EXPECT_EQ(FetchAnew({.servers = {up, {without_index.port()}}, .preferred = 3}), Outcome{Downloaded});
   EXPECT_EQ(FetchAnew({.servers = {up, {without_index.port()}}, .preferred = 1}), Outcome{ConnectionError});
+  EXPECT_THAT(NewLog(), HasSubstr("Failed to fetch the folder's page /quillon/ from 127.0.0.1"));
   EXPECT_EQ(FetchAnew({{down, unknown}}), Outcome{ConnectionError});
   EXPECT_EQ(FetchAnew({{{80, good.Url()}}}), Outcome{Downloaded});
 }

@@ -65,7 +65,9 @@ void Target::Receive(Source& source, Fetch fetch, const std::string& path) {
   sys::File file;
   if (!sys::MakeLastingFolders(sys::FolderOf(path)) ||
       !file.Open(path, {.disposition = sys::Disposition::kCreateNew, .write = true})) {
-    context_.Error(u"Failed to open temporary version file: %d", errno);
+    const int number = errno;
+    context_.Error(u"Failed to create '%S': %s", path, sys::ErrorText(sys::LastError()));
+    context_.Error(u"Failed to open temporary version file: %d", number);
     throw Failure{OtherError};
   }
   const auto written = [&](bool is_written) {

@@ -18,6 +18,8 @@ using Clock = std::chrono::steady_clock;
 
 constexpr long kMostRedirections = 5;
 constexpr long kBufferSize = 256 << 10;
+// After an FTP server's very quick answer to EPSV, libcurl has the data connection to open and asks for no wake-up.
+constexpr std::chrono::milliseconds kLongestPoll(200);
 
 Response::Outcome OutcomeOf(CURLcode code, bool has_sent) {
   switch (code) {
@@ -245,7 +247,7 @@ Response Client::Session::Run() {
         std::chrono::ceil<std::chrono::milliseconds>(exchange_->last_heard + options_.timeout - Clock::now());
     if (left.count() <= 0 && exchange_->has_sent) return {Response::kTimedOut, 0, 0, "The server is silent"};
     if (left.count() <= 0) return {Response::kNoConnection, 0, 0, "No connection came about in time"};
-    curl_multi_poll(loop_.get(), &abort, options_.abort ? 1 : 0, int(left.count()), nullptr);
+    curl_multi_poll(loop_.get(), &abort, options_.abort ? 1 : 0, int(std::min(left, kLongestPoll).count()), nullptr);
   }
 }
 

@@ -30,7 +30,9 @@ if(CCACHE)
 endif()
 find_program(MOLD mold)
 if(MOLD)
-  add_link_options(-fuse-ld=mold)
+  # Without a page for each segment, mold 1.10 now and then lets thread-local data begin in the gap before its segment,
+  # and such a program can't be loaded.
+  add_link_options(-fuse-ld=mold LINKER:-z,separate-loadable-segments)
 endif()
 
 file(WRITE ${CMAKE_BINARY_DIR}/precompiled.cpp.new "")

@@ -1,4 +1,6 @@
 // Marking a mail for its readers.
+#include <algorithm>
+
 #include "mime/mimeobj/mail_editing.h"
 #include "mta/actions/debug_trace.h"
 #include "mta/actions/mail_edits.h"
@@ -53,6 +55,7 @@ void AddFields(IMimeEntity* mail, const Marks& marks) {
 
 void MarkSubject(IMimeEntity* mail, const Marks& marks) {
   std::u16string subject = FirstHeader(mail, "Subject").value_or(u"");
+  std::ranges::replace(subject, u'\0', u' ');  // it would end the text, and cut off the marks behind it
   if (marks.has_tag) {
     subject = marks.is_tag_last ? subject + u" - [" + marks.tag + u"]" : u"[" + marks.tag + u"] - " + subject;
   }

@@ -164,6 +164,32 @@ TEST_F(MessageTest, LogsWhatTheSettingAsksFor) {
   }
 }
 
+// As at a start: the switch adds the steps to the errors, and never takes the errors away.
+TEST_F(MessageTest, FollowsTheDebugSwitch) {
+  testing_support::TestClock clock;
+  TestEngine engine({{.name = "broken", .fails = ModuleStep::kProcessMessage}});
+  for (const DWORD debug : {0, 1, 0}) {
+    sys::RegKey config;
+    config.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Config");
+    config.SetNumber(u"Debug", debug);
+    clock.Sleep(1000);
+    const size_t before = installation_.Log().size();
+    EXPECT_EQ(TestMessage(engine, {.text = "Message-ID: <1@x>\r\n\r\n"}).Process(), E_FAIL);
+    const std::string lines = installation_.Log().substr(before);
+    EXPECT_THAT(lines, HasSubstr("MTAM_ProcessMessage[broken]...FAILED")) << debug;
+    EXPECT_EQ(lines.find("Message-ID[<1@x>]") != lines.npos, debug == 1) << debug;
+  }
+}
+
+// Also the last ones before a pause, and those that get no lines.
+TEST_F(MessageTest, CountsForTheMonitorWhileItRuns) {
+  TestEngine engine({{.name = "any"}});
+  for (int i = 0; i < 3; ++i) TestMessage(engine, {.text = "Message-ID: <1@x>\r\n\r\n"}).Process();
+  const std::string count = sys::JoinPath(installation_.folder(), "ORVELMON/processed.txt");
+  for (int look = 0; look < 2000 && sys::ReadWholeFile(count) != "3\n"; ++look) sys::Sleep(10);
+  EXPECT_EQ(sys::ReadWholeFile(count), "3\n");
+}
+
 // Two lines for each message, but none for one that is known. What is scanned while its sender waits comes again.
 TEST_F(MessageTest, ReportsToTheMonitor) {
   const testing_support::TestClock clock(*text::FromLocal({2026, 12, 26, 9, 5, 0, 42}));

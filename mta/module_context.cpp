@@ -24,6 +24,11 @@ constexpr DWORD kMegabyte = 1 << 20;
 constexpr DWORD kMostDetailedLevel = 3;
 constexpr DWORD kLevelPeriod = 1000;
 
+// Errors are logged whatever the setting "debug" says.
+DWORD LevelOfDebugMode(DWORD debug_mode) {
+  return debug_mode != 0 ? 2 : 1;
+}
+
 }  // namespace
 
 CModuleContextEx::CModuleContextEx() : module_handle_(com::PutHandle(this)) {
@@ -89,8 +94,8 @@ bool CModuleContextEx::OpenLog() {
   com::Variant debug_mode;
   com::Check(GetProperty(MCXPROP_DEBUGMODE, &debug_mode));
   sys::Trace(text::Format("MTA: Setting debug log file size to: %dMB", log_megabytes_));
-  debug_level_ = debug_mode.ulVal;
-  return log.Open(u"QL_MTA", path, log_megabytes_ * kMegabyte, debug_mode.ulVal != 0 ? 2 : 1);
+  debug_level_ = LevelOfDebugMode(debug_mode.ulVal);
+  return log.Open(u"QL_MTA", path, log_megabytes_ * kMegabyte, debug_level_);
 }
 
 bool CModuleContextEx::ReadConfig() {
@@ -168,7 +173,7 @@ std::optional<DWORD> CModuleContextEx::ReadDebugLevel() {
   sys::RegKey config;
   if (config.Open(sys::RegRoot::kLocalMachine, Text(MCXPROP_CONFIGREGKEY)) != ERROR_SUCCESS) return std::nullopt;
   std::optional<DWORD> level = config.Number(u"MTADebugLevel");
-  if (!level) level = config.Number(u"debug");
+  if (const auto debug_mode = level ? std::nullopt : config.Number(u"debug")) level = LevelOfDebugMode(*debug_mode);
   return level && *level != debug_level_ && *level <= kMostDetailedLevel ? level : std::nullopt;
 }
 

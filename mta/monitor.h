@@ -22,15 +22,15 @@ class Monitor {
   void CountMessage();  // also while it is off
 
  private:
-  void WriteLines();
-  void SendCount();
+  void Announce();
+  void WriteNews();
 
   std::atomic<bool> is_on_ = false;
-  std::atomic<DWORD> messages_ = 0;
-  std::atomic<DWORD> sent_at_ = 0;
 
   std::mutex lines_lock_;
   std::vector<std::u16string> lines_;  // that wait
+  DWORD messages_ = 0;
+  bool has_news_ = false;  // lines or messages, since they were last written
   bool is_writing_ = false;
   std::condition_variable changed_;  // closed, or everything is written
 };

@@ -1,3 +1,4 @@
+// The helpers for registry, INI files, locks, modules and checksums, and the small ones beside them.
 #include <gtest/gtest.h>
 
 #include <filesystem>

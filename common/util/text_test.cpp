@@ -1,3 +1,4 @@
+// The helpers for texts: string buffers, changes in place, lists, switches and UTF-8.
 #include <gtest/gtest.h>
 
 #include "common/util/lists.h"

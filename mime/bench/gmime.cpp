@@ -1,3 +1,4 @@
+// The benchmark's work as GMime does it, to compare with.
 #include <fcntl.h>
 #include <gmime/gmime.h>
 

@@ -1,3 +1,4 @@
+// The benchmark's work through our own MIME objects.
 #include "mime/bench/libraries.h"
 #include "mime/mimeobj/mimeobj.h"
 #include "platform/com/error.h"

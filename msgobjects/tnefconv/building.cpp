@@ -4,6 +4,7 @@
 #include "msgobjects/tnefconv/item.h"
 #include "msgobjects/tnefconv/log.h"
 #include "platform/com/stream.h"
+#include "platform/text/characters.h"
 #include "platform/text/charset.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
@@ -14,7 +15,6 @@ namespace {
 constexpr char kPlainText[] = "text/plain";
 constexpr char kHtml[] = "text/html";
 constexpr char kRtf[] = "text/rtf";
-constexpr DWORD kUtf8 = 65001;
 constexpr DWORD kWestern = 1252;
 
 // Empty for an unknown code page.
@@ -28,7 +28,7 @@ std::string getBodyCharsetFromCodePage(DWORD code_page) {
 // 8-bit text of an unknown code page is ANSI text.
 DWORD PageOfUnknownText(const Utf8Check& check) {
   const DWORD page = text::AnsiCodePage();
-  return page == kUtf8 && !check.is_valid() ? kWestern : page;
+  return page == text::kUtf8 && !check.is_valid() ? kWestern : page;
 }
 
 void DescribeText(CMimeEntity& part, std::string_view media_type, const std::string& charset) {

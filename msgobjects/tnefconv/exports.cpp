@@ -1,3 +1,4 @@
+// The exported classes: each hands its calls on to a converter object of its own.
 #include "msgobjects/tnefconv/converter.h"
 
 namespace tnefconv {

@@ -1,3 +1,4 @@
+// Writes a bag's entries in their stream form.
 #include "msgobjects/valuebag/bag_format.h"
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"

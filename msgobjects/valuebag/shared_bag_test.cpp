@@ -1,3 +1,4 @@
+// One bag in the hands of several threads.
 #include <thread>
 
 #include "msgobjects/valuebag/bag_testing.h"

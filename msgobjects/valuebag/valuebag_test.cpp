@@ -1,3 +1,4 @@
+// What a bag does with its values, and the bytes in which it travels.
 #include <sys/wait.h>
 #include <unistd.h>
 

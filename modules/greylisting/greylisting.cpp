@@ -38,7 +38,7 @@ class Context final : public framework::CModuleContext {
   void Take(std::unique_ptr<const Settings> settings);
 
   lists::AutoAllowDatabase auto_allow_{module().logger()};
-  std::optional<const StartSettings> start_;
+  std::optional<const StartSettings> start_;  // nothing until the configuration has told where the store is
   HostedPerimeters hosted_;
   bool is_enabled_ = false;
   std::unique_ptr<const Settings> settings_;  // null until they could be read
@@ -48,7 +48,11 @@ class Context final : public framework::CModuleContext {
 void Context::CustomInit(VARIANT*) {
   LogInfo(*this, u"Initializing autoallow db configuration ...");
   auto_allow_.Open();
-  InitStore();
+  try {
+    InitStore();
+  } catch (const framework::HResultException& error) {
+    if (!framework::IsDatabaseFailure(error.code())) throw;  // else the store is made when the settings can be read
+  }
 }
 
 void Context::InitStore() {
@@ -70,6 +74,7 @@ void Context::InitStore() {
 }
 
 bool Context::RefreshConfig() {
+  if (!start_) InitStore();
   LogInfo(*this, u">> CModuleContext::RefreshConfig()");
   std::unique_ptr<const Settings> settings;
   if (store_) {

@@ -160,6 +160,7 @@ TEST_F(GreylistingTest, JudgesByTheRecipientsWhoseMailIsKeptHere) {
 
   EXPECT_FALSE(IsDelayed({.recipients = {"eve@elsewhere.net"}}));
   EXPECT_FALSE(IsDelayed({.sender = "", .recipients = {"new@localhost"}}));
+  EXPECT_FALSE(IsDelayed({.sender = "<>", .recipients = {"new@localhost"}}));
   EXPECT_FALSE(IsDelayed({.ip = "", .recipients = {"other@localhost"}}));
 }
 
@@ -258,6 +259,17 @@ TEST_F(GreylistingTest, KeepsItsSettingsWhileTheNewOnesCannotBeRead) {
   EXPECT_THAT(Log(), Contains("Context Refreshed: Yes"));
   IsDelayed();
   EXPECT_THAT(Log(), Not(Contains("Context Refreshed: Yes")));
+}
+
+TEST_F(GreylistingTest, WaitsForSettingsThatItCouldNotReadAtTheStart) {
+  // A view that fails as a locked file does.
+  Set(u"ALTER TABLE GREYLISTING RENAME TO later");
+  Set(u"CREATE VIEW GREYLISTING AS SELECT zeroblob(2000000000) AS greylist_db");
+  Start();
+  EXPECT_FALSE(IsDelayed());
+  Set(u"DROP VIEW GREYLISTING");
+  Set(u"ALTER TABLE later RENAME TO GREYLISTING");
+  EXPECT_TRUE(IsDelayed());
 }
 
 // Mail is delivered, the log has one error, and what lies in the database's place stays as it is.

@@ -1,3 +1,4 @@
+// The classes of the data store, and the functions by which they are created and registered.
 #include "jetstore/connection.h"
 #include "jetstore/data_store.h"
 #include "jetstore/data_table.h"
@@ -28,4 +29,14 @@ extern "C" PLATFORM_API HRESULT DllGetClassObject(const CLSID& id, const IID& in
 extern "C" PLATFORM_API HRESULT DllRegisterServer() {
   const HRESULT result = com::RegisterClasses(kClasses, u"jetstore.dll");
   return FAILED(result) ? result : com::RegisterApplication(kApplication, u"jetstore", u"jetstore.DLL");
+}
+
+extern "C" PLATFORM_API HRESULT DllUnregisterServer() {
+  com::UnregisterClasses(kClasses);
+  com::UnregisterApplication(kApplication, u"jetstore.DLL");
+  return S_OK;
+}
+
+extern "C" PLATFORM_API HRESULT DllCanUnloadNow() {
+  return S_FALSE;  // libraries stay loaded
 }

@@ -1,3 +1,4 @@
+// The data store as its callers have it: databases, tables, rows and columns.
 #include "jetstore/jetstore.h"
 
 #include "jetstore/result.h"
@@ -197,6 +198,15 @@ TEST(JetStoreResults, CarryTheEnginesNumber) {
   };
   for (const auto& [error, result] : {Case{0, 0}, {-1011, 0x8007000E}, {1004, 0x000405EC}, {-1603, 0x80040843}})
     EXPECT_EQ(DWORD(jetstore::HResultFromJetError(error)), result) << error;
+}
+
+TEST_F(JetStoreTest, LeavesTheRegistryWhenAsked) {
+  CLSID id;
+  ASSERT_EQ(CLSIDFromProgID(u"jetstore.Connection", &id), S_OK);
+  const auto unregister = sys::Module::Load("jetstore.dll").Find<HRESULT()>("DllUnregisterServer");
+  ASSERT_TRUE(unregister);
+  EXPECT_EQ(unregister(), S_OK);
+  EXPECT_NE(CLSIDFromProgID(u"jetstore.Connection", &id), S_OK);
 }
 
 }  // namespace

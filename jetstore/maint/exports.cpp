@@ -1,3 +1,4 @@
+// The class that compacts databases, and the functions by which it is created and registered.
 #include "jetstore/maint/jet_man.h"
 #include "platform/com/activation.h"
 
@@ -16,4 +17,13 @@ extern "C" PLATFORM_API HRESULT DllGetClassObject(const CLSID& id, const IID& in
 
 extern "C" PLATFORM_API HRESULT DllRegisterServer() {
   return com::RegisterClasses(kClasses, u"jetmaint.dll");
+}
+
+extern "C" PLATFORM_API HRESULT DllUnregisterServer() {
+  com::UnregisterClasses(kClasses);
+  return S_OK;
+}
+
+extern "C" PLATFORM_API HRESULT DllCanUnloadNow() {
+  return S_FALSE;  // libraries stay loaded
 }

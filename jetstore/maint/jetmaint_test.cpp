@@ -139,4 +139,13 @@ TEST_F(JetManTest, CompactsOnAThreadThatCanBeAbandoned) {
   EXPECT_EQ(Endings(), (std::set<std::string>{"", ".bak"}));
 }
 
+TEST_F(JetManTest, LeavesTheRegistryWhenAsked) {
+  CLSID id;
+  ASSERT_EQ(CLSIDFromProgID(u"jetmaint2.JetMan", &id), S_OK);
+  const auto unregister = sys::Module::Load("jetmaint.dll").Find<HRESULT()>("DllUnregisterServer");
+  ASSERT_TRUE(unregister);
+  EXPECT_EQ(unregister(), S_OK);
+  EXPECT_NE(CLSIDFromProgID(u"jetmaint2.JetMan", &id), S_OK);
+}
+
 }  // namespace

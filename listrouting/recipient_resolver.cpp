@@ -1,7 +1,7 @@
 #include "listrouting/recipient_resolver.h"
 
 #include "listrouting/user_lookup.h"
-#include "platform/system/installation.h"
+#include "platform/ado/open_file.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
@@ -33,9 +33,7 @@ bool CRecipientResolver::refresh() {
   const char16_t* failure = u"Failed to open database connection,HRESULT[0x%X].";
   bool is_read = false;
   try {
-    const com::Ptr<_Connection> connection = ado::NewConnection();
-    connection->Open(text::Format(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=\"%s/%S\"",
-                                  module_.Text(MCXPROP_MODULEDIR), sys::kConfigDatabase));
+    const com::Ptr<_Connection> connection = ado::OpenConfiguration();
     Trace(u"Getting list of mailbox names...");
     failure = u"FAILED to obtain mailbox names from database,HRESULT[0x%X],return[E_FAIL]";
     const com::Ptr<_Recordset> mailboxes = ReadTable(connection, u"ls_mailbox");

@@ -19,8 +19,6 @@ const SinkTraits kTraits = {
 
 namespace {
 
-constexpr DWORD kLongestPickupName = 260;
-
 // One lock for each mail in work, found by the mail's address. Unrelated mails may share one, so a thread can take it
 // twice.
 struct ItemLockTable {
@@ -71,6 +69,7 @@ class ProcessedMark {
     constexpr RangeTexts kTexts = {Line::kError, u"Failed to query prop management interface[0x%X]",
                                    u"Failed to allocate property range[0x%X]"};
     has_place_ = SUCCEEDED(FindFirstId(item, ProcessedRange, 1, &id_, kTexts));
+    if (has_place_) LogInfo(u"Property range starts at [%ld]", id_);
   }
 
   bool IsSet() const {

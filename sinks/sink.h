@@ -49,6 +49,7 @@ struct Connection {
 };
 Connection ReadConnection(const MailEvent& event);
 
+constexpr DWORD kLongestPickupName = 260;
 // Mail that the suite itself has put into the pickup folder is known by the file's name. It passes unscanned.
 bool IsOwnMail(const MailEvent& event, std::string_view pickup_name);
 

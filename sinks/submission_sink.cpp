@@ -27,7 +27,6 @@ const SinkTraits kTraits = {
 
 namespace {
 
-constexpr DWORD kLongestPickupName = 260;
 constexpr DWORD kScanQuarantine = 0x10;  // the mail was put elsewhere; this scan host says kScanDelete then
 
 void RemoveMail(const MailEvent& event, std::u16string_view reason) {

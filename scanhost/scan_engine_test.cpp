@@ -1,3 +1,4 @@
+// What the scan engine answers, and what it leaves in the streams of its caller.
 #include "scanhost/scan_engine.h"
 
 #include <gmock/gmock.h>

@@ -1,5 +1,5 @@
-// The access rights of a class in the old platform's binary form, as its registry values have them. Nothing here reads
-// them: whoever may enter the folder of the host's socket may use its classes.
+// The access rights of a class in the binary form that its registry values have. Nothing here reads them:
+// whoever may enter the folder of the host's socket may use its classes.
 #pragma once
 
 #include <string>

@@ -1,3 +1,4 @@
+// Which texts are IP addresses and entries of a list, and what lies in an entry.
 #include <gtest/gtest.h>
 
 #include <random>

@@ -1,3 +1,4 @@
+// Which addresses are read out of the text of a field.
 #include <gmock/gmock.h>
 
 #include <random>

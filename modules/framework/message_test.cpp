@@ -1,3 +1,4 @@
+// What a module sees of a mail and of its envelope.
 #include <gmock/gmock.h>
 
 #include "modules/framework/body_text.h"

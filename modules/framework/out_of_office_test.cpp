@@ -1,3 +1,4 @@
+// The markers of automatic replies, as the setting lists them.
 #include "modules/framework/out_of_office.h"
 
 #include <gtest/gtest.h>

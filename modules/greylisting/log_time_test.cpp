@@ -1,3 +1,4 @@
+// The times in the greylisting database, and the age of a row.
 #include "modules/greylisting/log_time.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// The searches in a body, beside the regular expressions whose matches they have to give.
 #include "modules/hdrcheck/searches.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Which links count as hiding where they lead.
 #include "modules/hdrcheck/suspicious_url.h"
 
 #include <gtest/gtest.h>

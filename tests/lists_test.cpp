@@ -192,6 +192,21 @@ TEST_F(ListsTest, ALockedDatabaseCostsNeitherMailNorCounts) {
   EXPECT_TRUE(suite_.Within([&] { return WriteTo("sam@partner.example"), IsLearnt(u"pat@partner.example"); }));
 }
 
+// Each of some twenty readers of the settings would wait five seconds for them.
+TEST_F(ListsTest, LockedSettingsHoldAMailUpOnlyOnceAndTheirChangeIsNotForgotten) {
+  suite_.Start();
+  ExpectUntouched({});
+  List(u"blacklist", u"eve@example.net");
+  suite_.Configure(u"UPDATE actions SET tagtext = 'LISTED'");
+  {
+    const auto holder = suite_.Connect();
+    holder->Execute(u"BEGIN EXCLUSIVE");
+    suite_.Refresh();
+    EXPECT_TRUE(IsTagged(suite_.Deliver({.from = "", .sender = "ann@example.com"})));
+  }
+  EXPECT_THAT(suite_.Deliver({.from = "eve@example.net"}), HasSubstr("Subject: [LISTED]"));
+}
+
 TEST_F(ListsTest, ACrowdOfRecipientsHidesNoSender) {
   List(u"blacklist", u"eve@example.net");
   suite_.Start();

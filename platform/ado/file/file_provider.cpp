@@ -4,6 +4,7 @@
 
 #include "platform/ado/collation.h"
 #include "platform/ado/file/dialect.h"
+#include "platform/ado/file/vain_waits.h"
 #include "platform/ado/file/values.h"
 #include "platform/ado/locked_error.h"
 #include "platform/ado/native_error.h"
@@ -65,13 +66,27 @@ std::unique_ptr<Rows> ReadRows(sqlite3_stmt* statement, bool row_ids, std::vecto
 
 }  // namespace
 
+// Readers share their waits. Writers do not, for they also wait for locks that keep no reader out.
+template <class Query>
+auto FileProvider::AsReader(Query query) {
+  const auto leave = [](bool* is_reader) { *is_reader = false; };
+  const std::unique_ptr<bool, decltype(leave)> reading(&is_reader_);
+  is_reader_ = true;
+  auto result = query();
+  vain_waits::Forget(sqlite3_db_filename(database(), "main"));
+  return result;
+}
+
 FileProvider::FileProvider(const std::string& path, Options options) : options_(std::move(options)), use_(path) {
   AwaitUse(path);
   OpenFile(path);
   try {
     // Reads the schema, so that a damaged file shows here.
-    const StatementInUse pages = Prepared("PRAGMA page_count");
-    if (!Step(pages.get()) || sqlite3_column_int64(pages.get(), 0) == 0) throw _com_error(E_FAIL, u"the file is empty");
+    const bool has_pages = AsReader([this] {
+      const StatementInUse pages = Prepared("PRAGMA page_count");
+      return Step(pages.get()) && sqlite3_column_int64(pages.get(), 0) != 0;
+    });
+    if (!has_pages) throw _com_error(E_FAIL, u"the file is empty");
   } catch (const LockedError& error) {
     throw LockedError(CouldNotOpen(path, error.Description()));
   } catch (const _com_error& error) {
@@ -107,7 +122,13 @@ void FileProvider::OpenFile(const std::string& path) {
 bool FileProvider::PauseForOthers(int pauses_so_far) {
   const auto now = std::chrono::steady_clock::now();
   if (pauses_so_far == 0) waiting_since_ = now;
-  if (IsCancelled() || now - waiting_since_ >= options_.command_timeout) return false;
+  if (IsCancelled()) return false;
+  const char* const read_file = is_reader_ ? sqlite3_db_filename(database(), "main") : nullptr;
+  if (read_file && vain_waits::IsKnown(read_file, options_.command_timeout)) return false;
+  if (now - waiting_since_ >= options_.command_timeout) {
+    if (read_file) vain_waits::Note(read_file, options_.command_timeout);
+    return false;
+  }
   std::this_thread::sleep_for(std::chrono::milliseconds(std::min(pauses_so_far + 1, kLongestPauseMilliseconds)));
   return true;
 }
@@ -132,7 +153,8 @@ Outcome FileProvider::Run(const Request& request) {
   if (sql.Is(0, "DROP") && sql.Is(1, "PROCEDURE")) return DropProcedure(sql.NameAt(2)), Outcome();
 
   const sqlite3_int64 changes_before = sqlite3_total_changes64(database());
-  std::unique_ptr<Rows> rows = Fetch(ToSqlite(std::move(sql)), request);
+  const auto fetch = [&] { return Fetch(ToSqlite(std::move(sql)), request); };
+  std::unique_ptr<Rows> rows = sql.Is(0, "SELECT") || sql.IsName() ? AsReader(fetch) : fetch();
   return {std::move(rows), LONG(sqlite3_total_changes64(database()) - changes_before)};
 }
 

@@ -38,6 +38,8 @@ class FileProvider final : public Provider, private Records {
   void OpenFile(const std::string& path);
   bool IsCancelled() const { return options_.is_cancelled && options_.is_cancelled(); }
   bool PauseForOthers(int pauses_so_far);
+  template <class Query>
+  auto AsReader(Query query);
   StatementInUse Prepared(const std::string& sql) const;
   void Execute(const std::string& sql, const std::vector<com::Variant>& values = {});
   std::unique_ptr<Rows> Fetch(const std::string& sql, const Request& request);
@@ -62,6 +64,7 @@ class FileProvider final : public Provider, private Records {
   std::unique_ptr<sqlite3, Closer> database_;
   mutable Statements statements_;
   std::chrono::steady_clock::time_point waiting_since_;
+  bool is_reader_ = false;  // within AsReader
   // The value that is being read piece by piece: opened anew, it would be searched from its start for each piece.
   mutable struct {
     LargeValue value;

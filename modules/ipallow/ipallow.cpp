@@ -57,7 +57,13 @@ bool CIPAllowContext::SkipsMessage() {
 }
 
 bool CIPAllowContext::ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict* verdict) {
-  const std::u16string with_zone = ConnectingAddress(bag);
+  std::u16string with_zone;
+  try {
+    with_zone = ConnectingAddress(bag);
+  } catch (const framework::HResultException& error) {  // no error: mail from the pickup folder has none
+    LogWarning(*this, u"[%s:%d] '%s' [HR: 0x%08lX]", error.function(), error.line(), error.text(), error.code());
+    return false;
+  }
   const std::u16string address = with_zone.substr(0, with_zone.find(u'%'));
   LogInfo(*this, u"Connecting IP: %s", address);
   if (!lists::IsAllowedIP(*this, ranges_, text::ToAnsi(address))) {

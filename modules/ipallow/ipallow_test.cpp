@@ -1,4 +1,6 @@
 #include "modules/lists/testing/list_scene.h"
+#include "platform/system/file.h"
+#include "platform/system/installation.h"
 #include "platform/text/convert.h"
 
 namespace {
@@ -52,6 +54,7 @@ TEST_F(IPAllowTest, LeavesNoMarkWhenItFailsOrIsOff) {
   Send();
   EXPECT_EQ(Get(ORVEL_ASEMSGPROPS_WHITELISTED).vt, VT_EMPTY);
   EXPECT_THAT(lines(), Contains(HasSubstr("Failed to get connecting IP address")));
+  EXPECT_THAT(sys::ReadWholeFile(sys::LogFolder() + "/ase_ipallow.orvel_log.txt").value(), Not(HasSubstr(",\"error")));
 
   Configure("UPDATE edt SET ipallow = 0");
   Refresh();

@@ -12,6 +12,7 @@
 
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
+#include "platform/system/layout.h"
 #include "platform/system/path.h"
 #include "platform/system/registry.h"
 #include "platform/system/service_keeping.h"
@@ -24,7 +25,7 @@ class Program {
  public:
   explicit Program(std::vector<std::string> arguments)
       : output_(sys::JoinPath(sys::InstallationFolder(), "output" + std::to_string(++programs_))) {
-    arguments[0] = sys::JoinPath(sys::InstallationFolder(), arguments[0]);
+    arguments[0] = sys::JoinPath(sys::ProgramFolder(), arguments[0]);
     std::vector<char*> pointers;
     for (std::string& argument : arguments) pointers.push_back(argument.data());
     pointers.push_back(nullptr);

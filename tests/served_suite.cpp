@@ -24,73 +24,73 @@ bool IsTagged(const std::string& mail) {
   return mail.find("\nSubject: [SPAM]") != mail.npos;
 }
 
-ServedSuite::ServedSuite() {
+SuiteDriver::SuiteDriver() {
   Service::Set(u"Listen", u"127.0.0.1:0");
   Key(u"Engines\\ENGCFG").SetNumber(u"RefreshPeriod", 0);
 }
 
-com::Ptr<_Connection> ServedSuite::Connect(const std::string& database) const {
+com::Ptr<_Connection> SuiteDriver::Connect(const std::string& database) const {
   auto connection = ado::NewConnection();
-  connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(folder(), database)));
+  connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(sys::InstallationFolder(), database)));
   return connection;
 }
 
-sys::RegKey ServedSuite::Key(const std::u16string& name) {
+sys::RegKey SuiteDriver::Key(const std::u16string& name) {
   sys::RegKey key;
   key.Create(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\" + name);
   return key;
 }
 
-void ServedSuite::Refresh() const {
+void SuiteDriver::Refresh() const {
   setup::Refresh();
 }
 
-std::string ServedSuite::Log(const std::string& name) {
+std::string SuiteDriver::Log(const std::string& name) {
   return sys::ReadWholeFile(sys::JoinPath(sys::LogFolder(), name + ".orvel_log.txt")).value_or("");
 }
 
-void ServedSuite::Stop() {
+void SuiteDriver::Stop() {
   EXPECT_EQ(service_->End(SIGINT), 0) << service_->Output();
-  EXPECT_TRUE(Within([this] { return Hosts().empty(); }));
+  EXPECT_TRUE(ServedSuite::Within([] { return testing_support::ProcessesOf(sys::InstallationFolder()).empty(); }));
 }
 
-void ServedSuite::WaitFor(const std::string& text, size_t times) const {
+void SuiteDriver::WaitFor(const std::string& text, size_t times) const {
   const auto is_written = [&] {
     const std::string output = service_->Output();
     size_t count = 0;
     for (size_t at = output.find(text); at != output.npos; at = output.find(text, at + 1)) ++count;
     return count >= times;
   };
-  EXPECT_TRUE(Within(is_written)) << text << " is missing in\n" << service_->Output();
+  EXPECT_TRUE(ServedSuite::Within(is_written)) << text << " is missing in\n" << service_->Output();
 }
 
-std::string ServedSuite::Send(const Letter& letter) const {
+std::string SuiteDriver::Send(const Letter& letter) const {
   testing_support::SmtpClient client(service_->address(), letter.client);
   return client.SendMail(letter.sender.value_or(letter.from), {letter.to}, letter.Text());
 }
 
-std::string ServedSuite::Receive(const std::string& address) const {
+std::string SuiteDriver::Receive(const std::string& address) const {
   const std::string inbox = sys::JoinPath(smtp::MailboxFolder(address), "new");
-  EXPECT_TRUE(Within([&] { return !testing_support::FilesIn(inbox).empty(); })) << service_->Output();
+  EXPECT_TRUE(ServedSuite::Within([&] { return !testing_support::FilesIn(inbox).empty(); })) << service_->Output();
   const std::vector<std::string> mails = testing_support::TakeFiles(inbox);
   EXPECT_EQ(mails.size(), 1u) << "for " << address;
   return mails.empty() ? "" : mails[0];
 }
 
-std::string ServedSuite::Deliver(const Letter& letter) const {
+std::string SuiteDriver::Deliver(const Letter& letter) const {
   const std::string answer = Send(letter);
   EXPECT_THAT(answer, testing::StartsWith("250"));
   return answer.starts_with("250") ? Receive(letter.to) : "";
 }
 
-std::string ServedSuite::Run(std::vector<std::string> arguments) {
+std::string SuiteDriver::Run(std::vector<std::string> arguments) {
   Program program(std::move(arguments));
   EXPECT_EQ(program.End(0), 0) << program.Output();
   return program.Output();
 }
 
-std::string ServedSuite::Scan(const Letter& letter, std::vector<std::string> options) const {
-  const std::string file = sys::JoinPath(folder(), "letter.eml");
+std::string SuiteDriver::Scan(const Letter& letter, std::vector<std::string> options) const {
+  const std::string file = sys::JoinPath(sys::InstallationFolder(), "letter.eml");
   sys::ReplaceFile(file, letter.Text());
   options.insert(options.begin(), {"quillon-scan", file});
   if (letter.sender) options.insert(options.end(), {"--from", *letter.sender});

@@ -37,9 +37,10 @@ struct Letter {
 // Whether the subject of a mail has the tag that a new installation gives to spam.
 bool IsTagged(const std::string& mail);
 
-class ServedSuite : public scanhost_testing::ProgramInstallation {
+// Of the installation that the process works in.
+class SuiteDriver {
  public:
-  ServedSuite();
+  SuiteDriver();
 
   com::Ptr<_Connection> Connect(const std::string& database = "config.mdb") const;
   void Configure(std::u16string_view statement) const { Connect()->Execute(statement); }
@@ -71,5 +72,7 @@ class ServedSuite : public scanhost_testing::ProgramInstallation {
  private:
   std::optional<Service> service_;
 };
+
+class ServedSuite : public scanhost_testing::ProgramInstallation, public SuiteDriver {};
 
 }  // namespace suite_testing

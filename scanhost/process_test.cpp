@@ -57,6 +57,26 @@ TEST_F(ScanHostTest, ScansMailOfOtherProcesses) {
   EXPECT_EQ(installation_.Hosts().size(), 1);
 }
 
+TEST_F(ScanHostTest, ABurstOfScansLeavesNoThreadsForEachOfThem) {
+  constexpr long kScans = 100;
+  const auto engine = NewEngine();
+  const std::string tasks = "/proc/" + std::to_string(installation_.Hosts().at(0)) + "/task";
+  const auto threads = [&] { return std::distance(std::filesystem::directory_iterator(tasks), {}); };
+  const auto scan = [&](const char16_t* sender) {
+    EXPECT_EQ(ScannedMail("Subject: x\r\n\r\n", sender).Scan(engine, kSourceSubmission), S_OK);
+  };
+  const long before = threads();
+  {
+    std::vector<std::jthread> callers;
+    callers.emplace_back(scan, u"wait@example.com");
+    installation_.WaitForScan();
+    while (callers.size() < kScans) callers.emplace_back(scan, u"ann@example.com");
+    EXPECT_TRUE(installation_.Within([&] { return threads() >= kScans; }));
+    installation_.LetScanEnd();
+  }
+  EXPECT_TRUE(installation_.Within([&] { return threads() < before + kScans / 2; })) << threads();
+}
+
 TEST_F(ScanHostTest, FailsInWaysThatCallersKnow) {
   const auto engine = NewEngine();
   ScannedMail none(kMail), crash(kMail, u"crash@example.com"), next(kMail);

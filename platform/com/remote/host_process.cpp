@@ -6,6 +6,9 @@
 
 namespace com {
 
+// Each holds a thread of the host. Those that a burst of calls has needed beyond these are closed again.
+constexpr size_t kMostIdleConnections = 32;
+
 std::shared_ptr<HostProcess> HostProcess::Connect(const std::string& path) {
   sys::Socket socket = sys::NewLocalSocket(SOCK_STREAM);
   if (!sys::ConnectTo(socket, path)) return nullptr;
@@ -43,7 +46,7 @@ HRESULT HostProcess::Call(const Parcel& request, OutgoingCall* call) {
       const HRESULT result = HRESULT(asked.TakeNumber());
       call->results = std::move(asked);
       const std::lock_guard hold(lock_);
-      idle_.push_back(std::move(*connection));
+      if (idle_.size() < kMostIdleConnections) idle_.push_back(std::move(*connection));
       return result;
     }
     Parcel done, answer;

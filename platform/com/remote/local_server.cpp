@@ -34,6 +34,7 @@ struct LocalServer::State {
   explicit State(Ending ending) : clients(ending) {}
 
   void Listen();
+  void ForgetEndedLines();
   void Accept();
   void Serve(const Connection& connection);
   void ServeClient(const Connection& connection);
@@ -52,17 +53,22 @@ void LocalServer::State::Listen() {
   while (true) {
     const int ready = poll(entries, std::size(entries), kIdleMilliseconds);
     if (ready > 0 && entries[0].revents) break;
+    ForgetEndedLines();
     if (ready == 0) clients.CloseWithoutClients();
     if (ready > 0) Accept();
   }
   listener = sys::Socket();  // whoever has just connected finds that nobody listens
 }
 
-void LocalServer::State::Accept() {
+void LocalServer::State::ForgetEndedLines() {
   lines.remove_if([](Line& line) {
-    if (line.has_ended) line.thread.join();
-    return line.has_ended.load();
+    if (!line.has_ended) return false;
+    line.thread.join();
+    return true;
   });
+}
+
+void LocalServer::State::Accept() {
   sys::Socket socket(accept4(listener.descriptor(), nullptr, nullptr, SOCK_CLOEXEC));
   if (!socket.is_open()) {
     WaitFor(clients.closed(), kPauseMilliseconds);  // too many files are open

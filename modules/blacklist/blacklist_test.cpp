@@ -65,6 +65,12 @@ TEST_F(BlacklistTest, AnExactEntryCountsAtOnceAndOnlyForItself) {
   }
 }
 
+TEST_F(BlacklistTest, NoPatternCoversTheMissingSenderOfABounce) {
+  List("'*', 3");
+  EXPECT_EQ(ReasonOf(), kSender);
+  for (const char* nobody : {"", "<>"}) EXPECT_EQ(ReasonOf({.sender = nobody}), 0) << nobody;
+}
+
 TEST_F(BlacklistTest, TellsTheEngineAndTheLogWhy) {
   List("'o''neil%1@example.net', 5");
   EXPECT_EQ(ReasonOf({.from = "o'neil%1@example.net"}), kSender);

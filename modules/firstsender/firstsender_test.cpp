@@ -27,7 +27,7 @@ class FirstSenderTest : public ListTest {
     return Text(QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME) == "firstsender";
   }
 
-  const Sample bounce_ = {.sender = "", .returned_to = "nobody@example.org"};
+  const Sample bounce_ = {.sender = "<>", .returned_to = "nobody@example.org"};
 };
 
 TEST_F(FirstSenderTest, GoesByTheMarksOfOtherModules) {

@@ -27,8 +27,7 @@ bool Decision::AsksForRetry(IPropertyBag* bag, const VARIANT* channels) {
   if (IsBypassed(text::ToAnsi(ip_))) return false;
 
   sender_ = lists::SenderOf(context_);
-  const bool is_bounce = sender_.empty() || sender_ == u"<>";
-  if (is_bounce || ip_.empty()) return false;
+  if (sender_.empty() || ip_.empty()) return false;
   triplets_.SetSender(sender_);
   LogInfo(context_, u"Triplet Sender e-mail address - [%s].", sender_);
   triplets_.SetIP(ip_);

@@ -28,7 +28,7 @@ bool HasAnyOfBatch(const framework::OrvelQlDbConfig& database, const EntryQuery&
 
 std::u16string SenderOf(framework::CModuleContext& context) {
   const std::u16string* const sender = context.message().SmtpSender();
-  return sender ? *sender : std::u16string();
+  return sender && *sender != u"<>" ? *sender : std::u16string();
 }
 
 std::u16string MimeSenderOf(framework::CModuleContext& context) {

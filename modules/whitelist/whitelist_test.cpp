@@ -30,7 +30,7 @@ class WhitelistTest : public ListTest {
   std::optional<LONG> outcome() { return Number(ORVEL_ASEMSGPROPS_WHITELISTED_NDR, VT_INT); }
 
   static Sample Bounce(const std::string& postmaster, const std::string& returned_to) {
-    return {.from = postmaster, .sender = "", .returned_to = returned_to};
+    return {.from = postmaster, .sender = "<>", .returned_to = returned_to};
   }
 };
 

@@ -2,6 +2,7 @@
 
 #include "modules/dirrobot/password_mask.h"
 #include "modules/framework/body_text.h"
+#include "modules/framework/text.h"
 #include "msgobjects/valuebag/valuebag.h"
 #include "mta/bag.h"
 #include "mta/module.h"
@@ -32,24 +33,16 @@ std::u16string AsHtml(std::u16string_view text) {
   return html;
 }
 
-std::u16string WithCrLf(std::u16string_view text) {
-  std::u16string lines;
-  for (const char16_t c : text) {
-    if (c == u'\n' && !lines.ends_with(u'\r')) lines += u'\r';
-    lines += c;
-  }
-  return lines;
-}
-
 // In HTML a password cannot be told from the markup around and within it.
 Content ContentOf(const CContext& context, const Reply& reply) {
   const std::u16string delimiter = context.strings().Text(u"ids_msgdelimiter");
   const auto& [text, html] = reply.quoted;
   if (html.empty() || MentionsPassword(text) || MentionsPassword(html) ||
       MentionsPassword(ConvertHtmlToText(context.log(), html))) {
-    return {"text/plain; charset=\"utf-8\"", WithCrLf(delimiter + reply.message + MaskPasswords(text))};
+    return {"text/plain; charset=\"utf-8\"", framework::WithCrLf(delimiter + reply.message + MaskPasswords(text))};
   }
-  return {"text/html; charset=\"utf-8\"", WithCrLf(delimiter + u"<P>" + AsHtml(reply.message) + u"<P>" + html)};
+  return {"text/html; charset=\"utf-8\"",
+          framework::WithCrLf(delimiter + u"<P>" + AsHtml(reply.message) + u"<P>" + html)};
 }
 
 com::Ptr<IMimeMessage> Compose(const CContext& context, DWORD library, const Reply& reply, const std::u16string& id) {

@@ -1,5 +1,6 @@
 #include "modules/dnsfailsafe/notice.h"
 
+#include "modules/framework/text.h"
 #include "msgobjects/valuebag/valuebag.h"
 #include "mta/bag.h"
 #include "mta/module.h"
@@ -20,11 +21,6 @@ struct Notice {
   std::u16string body = {};
 };
 
-std::string WithMailLineEnds(std::string text) {
-  for (size_t at = 0; (at = text.find('\n', at)) != text.npos; at += 2) text.insert(at, 1, '\r');
-  return text;
-}
-
 com::Ptr<IStream> Compose(const Notice& notice, const VARIANT& mime_context) {
   if (mime_context.vt != VT_UI4 || mime_context.ulVal == 0) throw _com_error(E_FAIL);
   com::Ptr<IMimeMessage> message;
@@ -39,7 +35,7 @@ com::Ptr<IStream> Compose(const Notice& notice, const VARIANT& mime_context) {
   for (const auto& [name, value] : fields) com::Check(entity->SetHeader(name, value));
   com::Ptr<IUnknown> body;
   com::Check(entity->GetData(body.Out()));
-  com::Check(com::WriteAll(&*body.As<IStream>(), WithMailLineEnds(text::ToUtf8(notice.body))));
+  com::Check(com::WriteAll(&*body.As<IStream>(), text::ToUtf8(framework::WithCrLf(notice.body))));
 
   com::Ptr<IStream> mail = com::NewMemoryStream();
   com::Check(message->Save(mail.get(), VARIANT_FALSE));

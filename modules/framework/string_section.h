@@ -20,12 +20,16 @@ class StringSection {
     return true;
   }
 
-  // With the values in it, however long they are. Empty for a key that the table lacks.
+  // As it stands in the table. Empty for a key that the table lacks.
+  std::u16string Plain(const char16_t* key) const {
+    char16_t stored[4096] = {};
+    VeskLoadStringW(table_.get(), key, stored, std::size(stored));
+    return stored;
+  }
+  // With the values in it, however long they are.
   template <class... T>
   std::u16string Text(const char16_t* key, const T&... values) const {
-    char16_t format[4096] = {};
-    VeskLoadStringW(table_.get(), key, format, std::size(format));
-    return text::Format(format, values...);
+    return text::Format(Plain(key), values...);
   }
 
  private:

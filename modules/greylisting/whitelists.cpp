@@ -1,5 +1,6 @@
 #include "modules/greylisting/whitelists.h"
 
+#include "modules/framework/text.h"
 #include "modules/greylisting/settings_failure.h"
 
 namespace greylisting {
@@ -18,7 +19,7 @@ CDomainWhitelist::CDomainWhitelist(framework::CModuleContext& context, AutoAllow
   for (const char16_t* name : kListNames) lists_.push_back({name, LONG(lists_.size())});
   is_enabled_ = IsWhitelistOn(context);
   is_auto_allow_enabled_ = IsAutoAllowOn(context);
-  LogInfo(context, u"Autoallow Status: [%s]", Enabled(is_auto_allow_enabled_));
+  LogInfo(context, u"Autoallow Status: [%s]", framework::Enabled(is_auto_allow_enabled_));
   Require(ReadWhitelistWildcards(
       context, [&](const std::u16string& entry, ListType type) { AddEntry(context, entry, &lists_[type]); }));
 }
@@ -47,7 +48,8 @@ bool CDomainWhitelist::IsAutoAllowed(const std::u16string& sender) const {
 
 CIPAllow::CIPAllow(framework::CModuleContext& context) : context_(context) {
   LogInfo(context, u"IP Whitelist RefreshConfig >>");
-  LogInfo(context, u"IPAllow Status: [%s]", Enabled(context.db_config().IsModuleEnabled(u"ipallow", u"edt")));
+  LogInfo(context, u"IPAllow Status: [%s]",
+          framework::Enabled(context.db_config().IsModuleEnabled(u"ipallow", u"edt")));
   LogInfo(context, u"Refreshing whitelisted IPs from db ...");
   const com::Ptr<_Recordset> records = context.db_config().Query(u"SELECT * FROM %s", u"ipallow");
   Require(ReadRows(context, *records, u"CIPAllow::RefreshConfig", [&](_Recordset& record) {

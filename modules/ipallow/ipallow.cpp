@@ -1,5 +1,6 @@
 // The IP whitelist: a content module that welcomes all mail from servers in the networks of the table ipallow.
 #include "modules/framework/connecting_ip.h"
+#include "modules/framework/text.h"
 #include "modules/lists/allow_form.h"
 #include "modules/lists/allow_lists.h"
 #include "platform/text/convert.h"
@@ -30,7 +31,7 @@ class CIPAllowContext final : public framework::CModuleContext {
 
 bool CIPAllowContext::RefreshConfig() {
   is_enabled_ = db_config().IsModuleEnabled(u"ipallow", u"edt");
-  LogInfo(*this, u"IP Whitelist Status: %s", lists::Enabled(is_enabled_));
+  LogInfo(*this, u"IP Whitelist Status: %s", framework::Enabled(is_enabled_));
   if (const auto choice = reg_config().ReadNumber(u"IPFromHeaders")) takes_connection_ = LONG(*choice) >= 1;
   const HRESULT result = framework::Guard(module().logger(), u"CIPAllow::RefreshConfig", [&] { ReadRanges(); });
   return !framework::IsDatabaseFailure(result);

@@ -3,6 +3,7 @@
 #include "modules/framework/body_text.h"
 #include "modules/framework/exception.h"
 #include "modules/framework/guard.h"
+#include "modules/framework/text.h"
 #include "platform/com/activation.h"
 #include "platform/com/stream.h"
 #include "platform/system/path.h"
@@ -10,15 +11,9 @@
 #include "platform/text/convert.h"
 
 namespace keywordallow {
-namespace {
 
+using framework::Enabled;
 using framework::HResultException;
-
-const char16_t* StateOf(bool is_on) {
-  return is_on ? u"Enabled" : u"Disabled";
-}
-
-}  // namespace
 
 CKwdScan::CKwdScan(framework::CModuleContext& context) : context_(context) {
   HRESULT result = S_OK;
@@ -47,9 +42,9 @@ void CKwdScan::ReadSettings(Settings* settings) const {
   settings->scans_body = row->Field(u"chkbody").Number() == 1;
   settings->scans_subject = row->Field(u"chksubject").Number() == 1;
   settings->whole_words = row->Field(u"chkrunonwords").Number() == 1;
-  LogInfo(context_, u"Subject Scan: %s", StateOf(settings->scans_subject));
-  LogInfo(context_, u"Body Scan: %s", StateOf(settings->scans_body));
-  LogInfo(context_, u"Whole Words Scan: %s", StateOf(settings->whole_words));
+  LogInfo(context_, u"Subject Scan: %s", Enabled(settings->scans_subject));
+  LogInfo(context_, u"Body Scan: %s", Enabled(settings->scans_body));
+  LogInfo(context_, u"Whole Words Scan: %s", Enabled(settings->whole_words));
 
   LogInfo(context_, u"Loading body words...");
   settings->body_list = CreateWordList(u"keywordallowbody");

@@ -1,5 +1,6 @@
 #include "modules/lists/allow_lists.h"
 
+#include "modules/framework/text.h"
 #include "platform/text/convert.h"
 
 namespace lists {
@@ -13,7 +14,7 @@ std::string TextOf(ado::Field& field) {
 
 bool IsWhitelistOn(framework::CModuleContext& context) {
   const bool is_on = context.db_config().IsModuleEnabled(u"checkwhitelist", u"antispam2");
-  LogInfo(context, u"Whitelist Status: [%s]", Enabled(is_on));
+  LogInfo(context, u"Whitelist Status: [%s]", framework::Enabled(is_on));
   return is_on;
 }
 

@@ -9,11 +9,6 @@ namespace lists {
 constexpr char16_t kWhitelist[] = u"antispam2_whitelist";
 constexpr ListWording kWhitelisted = {u"[%s] '%s' is whitelisted", u"[%s] Wildcards did not whitelist any entries ..."};
 
-// A switch, as these lists' log lines have it.
-constexpr const char16_t* Enabled(bool is_on) {
-  return is_on ? u"Enabled" : u"Disabled";
-}
-
 bool IsWhitelistOn(framework::CModuleContext& context);
 bool IsAutoAllowOn(framework::CModuleContext& context);  // whether learnt addresses are welcome
 bool ReadWhitelistWildcards(framework::CModuleContext& context, const UseEntry& use);  // see ReadRows

@@ -1,5 +1,6 @@
 #include "modules/phishcheck/settings.h"
 
+#include "modules/framework/text.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
@@ -31,10 +32,9 @@ void Settings::Load(framework::CModuleContext& context) {
   if (!row->Eof()) blocklist_path = text::ToUtf8(row->Field(u"blocklistpath").Text());
   key_string = text::ToUtf8(context.reg_config().ReadString(u"PhishKeyString").value_or(u""));
 
-  const auto status = [](bool is_on) { return is_on ? u"Enabled" : u"Disabled"; };
-  LogInfo(context, u"Phishcheck AP Status: [%s]", status(is_enabled));
-  LogInfo(context, u"Phishcheck (Keywords) AP Status: [%s]", status(checks_keywords));
-  LogInfo(context, u"Phishcheck (Blocklist) AP Status: [%s]", status(checks_blocklist));
+  LogInfo(context, u"Phishcheck AP Status: [%s]", framework::Enabled(is_enabled));
+  LogInfo(context, u"Phishcheck (Keywords) AP Status: [%s]", framework::Enabled(checks_keywords));
+  LogInfo(context, u"Phishcheck (Blocklist) AP Status: [%s]", framework::Enabled(checks_blocklist));
   LogInfo(context, u"Phishcheck (Blocklist) Path: [%s]", text::FromUtf8(blocklist_path));
   LogInfo(context, u"Phishcheck (Blocklist) CacheTTL: [%d]",
           row->Eof() ? 0 : row->Field(u"phishcheckcachettl").Number(kDefaultCacheLife));

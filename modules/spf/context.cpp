@@ -2,8 +2,8 @@
 
 #include "common/perimeters/perimeter_servers.h"
 #include "modules/framework/db_config.h"
+#include "modules/framework/string_section.h"
 #include "mta/module.h"
-#include "outside/scanfw/strings.h"
 #include "platform/com/error.h"
 #include "platform/system/product_key.h"
 #include "platform/system/registry.h"
@@ -11,6 +11,8 @@
 
 namespace spf {
 namespace {
+
+constexpr size_t kLongestReport = 255;
 
 constexpr struct {
   Result result;
@@ -34,12 +36,6 @@ constexpr struct {
     {u"spftesthelo", &Query::helo, 255, "Using test helo [%s]", "Note: Using helo [%s] instead of helo [%s]"},
 };
 
-std::unique_ptr<StringTable, decltype(&VeskUninit)> OpenStrings(const char16_t* name) {
-  StringTable* table = nullptr;
-  VeskInitW(&table, name, text::FromUtf8(sys::InstallationFolder()).c_str());
-  return {table, VeskUninit};
-}
-
 }  // namespace
 
 HRESULT CSPFContext::InitContext(const VARIANT* channels) {
@@ -60,13 +56,9 @@ HRESULT CSPFContext::InitContext(const VARIANT* channels) {
 }
 
 bool CSPFContext::LoadReasons() {
-  const auto reports = OpenStrings(u"m_reportstrings");
-  if (!reports || !OpenStrings(u"m_spf")) return false;
-  for (const auto& [result, id, key] : kReasons) {
-    char16_t report[256] = {};
-    VeskLoadStringW(reports.get(), key, report, std::size(report));
-    reasons_[result] = {id, report};
-  }
+  framework::StringSection own, reports;
+  if (!own.Open(u"m_spf") || !reports.Open(u"m_reportstrings")) return false;
+  for (const auto& [result, id, key] : kReasons) reasons_[result] = {id, reports.Plain(key).substr(0, kLongestReport)};
   return true;
 }
 

@@ -14,7 +14,6 @@ namespace spf {
 
 struct Free {
   void operator()(SPF_dns_server_t* top_layer) const { SPF_dns_free(top_layer); }  // and those below it
-  void operator()(SPF_dns_rr_t* answer) const { SPF_dns_rr_free(answer); }
   void operator()(SPF_server_t* server) const { SPF_server_free(server); }
   void operator()(SPF_request_t* request) const { SPF_request_free(request); }
   void operator()(SPF_response_t* response) const { SPF_response_free(response); }

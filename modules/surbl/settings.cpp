@@ -1,6 +1,7 @@
 #include "modules/surbl/settings.h"
 
 #include "modules/framework/dns_server.h"
+#include "modules/framework/text.h"
 
 namespace surbl {
 namespace {
@@ -43,7 +44,7 @@ std::map<LONG, std::u16string> ReadProviders(CModuleContext& context) {
 
 void Settings::Load(CModuleContext& context) {
   is_enabled = context.db_config().IsModuleEnabled(u"surbl", u"edt");
-  LogInfo(context, u"SURBL status: %s", is_enabled ? u"Enabled" : u"Disabled");
+  LogInfo(context, u"SURBL status: %s", framework::Enabled(is_enabled));
   cache_life = ReadCacheLife(context);
   LogInfo(context, u"SURBL Cache TTL: %d", cache_life);
   dns_server = ReadServer(context);

@@ -1,5 +1,7 @@
 #include "modules/whitelist/domain_whitelist.h"
 
+#include "modules/framework/text.h"
+
 #include <algorithm>
 
 namespace whitelist {
@@ -25,7 +27,7 @@ bool CDomainWhitelist::RefreshConfig() {
   LogInfo(*this, u"RefreshConfig >>");
   is_enabled_ = IsWhitelistOn(*this);
   is_auto_allow_enabled_ = IsAutoAllowOn(*this);
-  LogInfo(*this, u"AutoAllow Status: [%s]", Enabled(is_auto_allow_enabled_));
+  LogInfo(*this, u"AutoAllow Status: [%s]", framework::Enabled(is_auto_allow_enabled_));
   ReadKinds();
   if (!out_of_office_.Refresh(reg_config())) LogWarning(*this, u"Failed to refresh Out-Of-Office strings");
   return true;

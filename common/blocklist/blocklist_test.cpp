@@ -1,3 +1,4 @@
+// The phishing block list's file, records and lock.
 #include <gmock/gmock.h>
 
 #include <random>

@@ -1,3 +1,4 @@
+// Which addresses an entry with wildcards covers.
 #include "common/wildcards/wildcards.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Which addresses are learnt, when they are saved, and which go from a full table.
 #include <filesystem>
 
 #include "modules/lists/testing/list_scene.h"

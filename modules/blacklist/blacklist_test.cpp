@@ -1,3 +1,4 @@
+// The blacklist in a real engine: which entries cover which addresses, and the reasons that it gives.
 #include "modules/lists/testing/list_scene.h"
 
 namespace {

@@ -1,3 +1,4 @@
+// The DNS block lists in a real engine: what is asked, which list decides, and what is remembered.
 #include <gmock/gmock.h>
 
 #include <thread>

@@ -1,3 +1,4 @@
+// When the two block list modules step aside, tell the administrator, and come back.
 #include <gmock/gmock.h>
 
 #include "modules/dnsfailsafe/testing/reputation_scene.h"

@@ -1,3 +1,4 @@
+// New senders, by the marks that earlier modules have left.
 #include "modules/lists/testing/list_scene.h"
 #include "platform/com/safearray.h"
 

@@ -1,3 +1,4 @@
+// The IP whitelist in a real engine: its networks, and the address that it judges.
 #include "modules/lists/testing/list_scene.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"

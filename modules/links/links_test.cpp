@@ -1,3 +1,4 @@
+// Which links and hosts are found in a text, also in a hostile one.
 #include "modules/links/links.h"
 
 #include <gtest/gtest.h>

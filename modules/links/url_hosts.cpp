@@ -1,3 +1,4 @@
+// The hosts of links and their parent domains, as URL block lists are asked for them.
 #include <queue>
 
 #include "common/ipaddress/ip_address.h"

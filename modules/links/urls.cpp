@@ -1,3 +1,4 @@
+// Whole links, as the anti-phishing checks judge them.
 #include "modules/links/link_finder.h"
 #include "modules/links/links.h"
 #include "platform/net/url.h"

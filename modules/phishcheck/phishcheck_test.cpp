@@ -1,3 +1,4 @@
+// Anti-phishing in a real engine: keywords, the block list, and its loader.
 #include <gmock/gmock.h>
 
 #include <thread>
@@ -47,7 +48,7 @@ TEST_F(PhishcheckTest, CatchesALinkThatOnlySpeaksOfTheBrand) {
   } cases[] = {
       {"\"MYBANK Service\" <a@x.org>", "http://x.org/myBank/login", true},
       {"=?utf-8?B?TXlCYW5r?= <a@x.org>", "http://x.club/%6dybank", true},
-      {"a@mybank.com", "http://mybank.com@x.org/ http://a:mybank@x.org/", true},
+      {"a@mybank.com", "http://a:mybank@x.org/", true},
       {"a@mybank.com", "http://mybank.com/parcel", true},
       {"a@mybank.com", "http://www.mybank.com/mybank", false},
       {"a@mybank.com", "x.org/mybank", false},

@@ -1,3 +1,4 @@
+// SPF results by the records that a name server gives, and the rule for exempt recipients.
 #include "modules/spf/core.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Which recipients an entry of the exceptions covers.
 #include "modules/spf/core.h"
 #include "platform/text/compare.h"
 

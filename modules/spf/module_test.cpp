@@ -1,3 +1,4 @@
+// The SPF module in a real engine: levels, exceptions, and settings that cannot be read.
 #include <gmock/gmock.h>
 
 #include "modules/dnsfailsafe/testing/reputation_scene.h"
@@ -97,6 +98,17 @@ TEST_F(SpfTest, TellsTheEngineOfSettingsThatItCannotRead) {
   Start("spf");
   EXPECT_FALSE(IsSpam({}));
   EXPECT_THAT(Log(), HasSubstr("RefreshContext Failed (0x80004005)"));
+}
+
+TEST_F(SpfTest, WaitsForSettingsThatItCouldNotReadAtTheStart) {
+  // A view that fails as a locked file does.
+  Set("ALTER TABLE spfmain RENAME TO later");
+  Set("CREATE VIEW spfmain AS SELECT id, zeroblob(2000000000) AS rejlevel FROM later");
+  Start("spf");
+  EXPECT_EQ(Judge({}), "");
+  Set("DROP VIEW spfmain");
+  Set("ALTER TABLE later RENAME TO spfmain");
+  EXPECT_TRUE(IsSpam({}));
 }
 
 TEST_F(SpfTest, TakesAChangeOnceTheDatabaseIsNoLongerLocked) {

@@ -1,3 +1,4 @@
+// The URL block lists in a real engine: what is asked, what is remembered, and how long a mail waits.
 #include <gmock/gmock.h>
 
 #include <thread>

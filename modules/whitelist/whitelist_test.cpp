@@ -1,3 +1,4 @@
+// The whitelist in a real engine: entries, learnt addresses, bounces, and databases that fail.
 #include <filesystem>
 
 #include "modules/lists/testing/list_scene.h"

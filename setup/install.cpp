@@ -66,7 +66,7 @@ void AddRules(const std::string& seed_path, std::string_view rules) {
 }
 
 // It appears in its place when it is complete.
-void AddCacheTemplate(const std::string& path) {
+void AddEmptyCache(const std::string& path) {
   if (sys::FileExists(path)) return;
   const std::string beside = path + ".new";
   sys::DeleteFile(beside);
@@ -76,6 +76,15 @@ void AddCacheTemplate(const std::string& path) {
     throw std::runtime_error(path + ": " + text::ToUtf8(error.Description()));
   }
   Check(sys::MoveFile(beside, path, false), path);
+}
+
+// The data log's two caches, and their template. A cache that goes missing later is the data log's to restore: it warns
+// of the loss, and clears away what the old one left.
+void AddCaches(const std::string& folder) {
+  const std::string pattern = sys::JoinPath(folder, "tmp.chc");
+  if (sys::FileExists(pattern)) return;
+  for (const char* name : {"cache1.chc", "cache2.chc"}) AddEmptyCache(sys::JoinPath(folder, name));
+  AddEmptyCache(pattern);
 }
 
 void AddPublicStore() {
@@ -160,7 +169,7 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
       Check(sys::FileExists(path) || sys::ReplaceFile(path, seed.text, sys::kGroupFile), path);
     if (seed.file.ends_with(".xsl")) AddStylesheet(folder, seed);
   }
-  AddCacheTemplate(sys::JoinPath(folder, "Data/tmp.chc"));
+  AddCaches(sys::JoinPath(folder, "Data"));
 
   const DWORD result = sys::ChangeRegistryAtOnce([&] {
     for (const Seed& seed : seeds) {

@@ -152,6 +152,7 @@ TEST_F(LogTest, ObjectsShareTheEngineOfTheFirst) {
 }
 
 TEST_F(LogTest, NobodyWaitsForASetUpThatHasFailed) {
+  sys::DeleteFile(DataFile("cache1.chc"));
   std::filesystem::rename(DataFile("tmp.chc"), DataFile("away"));
   auto first = com::Create<IDatalogLog>(CLSID_DatalogLog);
   EXPECT_EQ(first->Initialize(ini_.c_str(), 1), E_FAIL);
@@ -210,6 +211,17 @@ TEST_F(LogTest, OnlyTheFirstRecordWaitsForALockedCache) {
   EXPECT_EQ(CountOf(holder, "log_as"), 1);
 }
 
+TEST_F(LogTest, OnlyACacheThatWasLostIsWarnedOf) {
+  const auto log = NewLog();
+  const auto manager = NewManager();
+  EXPECT_EQ(manager->Transfer(), S_OK);
+  EXPECT_THAT(Logs(), testing::Not(HasSubstr("Missing cache")));
+  sys::DeleteFile(DataFile("cache1.chc"));
+  EXPECT_EQ(manager->Transfer(), S_OK);
+  EXPECT_THAT(Logs(), HasSubstr("Missing cache"));
+  LogTimes(log, Verdict());
+}
+
 TEST_F(LogTest, AnOldLogIsNotPlayedIntoANewCache) {
   {
     const auto log = NewLog();
@@ -236,6 +248,7 @@ TEST_F(LogTest, ALockedCacheIsNotSetAside) {
 
 TEST_F(LogTest, AFailedSwitchEndsTheLogging) {
   const auto log = NewLog();
+  sys::DeleteFile(DataFile("cache2.chc"));
   sys::DeleteFile(DataFile("tmp.chc"));
   EXPECT_EQ(NewManager()->Transfer(), S_OK);
   EXPECT_EQ(log->Log(Verdict().Bag().get()), E_FAIL);

@@ -50,7 +50,6 @@ class ReportScene : public datalog::LoggingDatabase {
   void Transfer(const Records& records) {
     StoreSettings();
     const std::string cache = datalog_testing::DataFile("cache1.chc");
-    if (!sys::FileExists(cache)) std::filesystem::copy_file(datalog_testing::DataFile("tmp.chc"), cache);
     Fill(datalog_testing::OpenFile(cache), records);
     const auto manager = datalog_testing::NewManager();
     for (int i = 0; i < 2; ++i) com::CheckDescribed(manager->Transfer());

@@ -1,3 +1,4 @@
+// The library's entry points: its six classes, and how they are registered.
 #include "datalog/com_class.h"
 #include "platform/com/activation.h"
 

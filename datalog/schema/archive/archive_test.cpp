@@ -1,3 +1,4 @@
+// The mail archive's stored queries, its threads and its upgrades.
 #include <thread>
 
 #include "datalog/schema/schema_test.h"

@@ -1,5 +1,6 @@
 #include "contentservers/infofetch/perimeter.h"
 
+#include "common/perimeters/perimeter_servers.h"
 #include "platform/com/described.h"
 #include "platform/text/convert.h"
 
@@ -12,7 +13,6 @@ com::Ptr<_Recordset> Query(std::u16string_view sql, const com::Ptr<_Connection>&
   return records;
 }
 
-// The code's own text says little about a database.
 bool IsLoopback(std::string_view address) {
   return address == "0000:0000:0000:0000:0000:0000:0000:0001" || address == "::1" || address == "127.0.0.1";
 }
@@ -42,7 +42,7 @@ HRESULT Perimeter::LoadGateways(const com::Ptr<_Connection>& connection) try {
     log_.Info("This is a perimeter machine");
     return S_FALSE;
   }
-  const com::Ptr<_Recordset> records = Query(u"SELECT ip FROM perimetersmtpservers", connection);
+  const com::Ptr<_Recordset> records = Query(kPerimeterServersQuery, connection);
   IPList gateways;
   for (; !records->Eof(); records->MoveNext()) AddIPEntry(text::ToAnsi(records->Field(u"ip").Text()), &gateways);
   gateways_ = std::move(gateways);

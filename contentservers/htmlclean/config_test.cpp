@@ -4,6 +4,7 @@
 
 #include "contentservers/htmlclean/htmlclean_testing.h"
 #include "platform/system/file.h"
+#include "platform/system/loader.h"
 #include "platform/system/registry.h"
 
 namespace htmlclean {
@@ -130,6 +131,11 @@ TEST_F(HtmlcleanTest, IsWhatItsCallersExpect) {
   sys::RegKey key;
   ASSERT_EQ(key.Open(sys::RegRoot::kClassesRoot, u"CLSID\\{5DEE16A7-6DED-4BD0-85D3-EEC8002D4C74}"), ERROR_SUCCESS);
   EXPECT_EQ(key.Text(u"AppID"), u"");
+
+  const auto unregister = sys::Module::Load("htmlclean.dll").Find<HRESULT()>("DllUnregisterServer");
+  ASSERT_TRUE(unregister);
+  EXPECT_EQ(unregister(), S_OK);
+  EXPECT_NE(key.Open(sys::RegRoot::kClassesRoot, u"Htmlclean.scrubber"), ERROR_SUCCESS);
 }
 
 }  // namespace

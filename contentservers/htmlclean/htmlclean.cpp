@@ -248,3 +248,8 @@ extern "C" PLATFORM_API HRESULT DllRegisterServer() {
   const DWORD error = key.Create(sys::RegRoot::kClassesRoot, u"CLSID\\" + sys::GuidText(CLSID_Htmlclean));
   return HRESULT_FROM_WIN32(error != ERROR_SUCCESS ? error : key.SetText(u"AppID", u""));
 }
+
+extern "C" PLATFORM_API HRESULT DllUnregisterServer() {
+  com::UnregisterClasses(htmlclean::kClasses);
+  return S_OK;
+}

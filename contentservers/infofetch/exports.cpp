@@ -1,3 +1,4 @@
+// The library's entry points: its class, and how that is registered.
 #include "contentservers/infofetch/info_retriever.h"
 #include "platform/com/activation.h"
 
@@ -18,4 +19,10 @@ extern "C" PLATFORM_API HRESULT DllGetClassObject(const CLSID& id, const IID& in
 extern "C" PLATFORM_API HRESULT DllRegisterServer() {
   const HRESULT result = com::RegisterClasses(kClasses, u"infofetch.dll");
   return FAILED(result) ? result : com::RegisterApplication(kApplication, u"infofetch", u"infofetch.DLL");
+}
+
+extern "C" PLATFORM_API HRESULT DllUnregisterServer() {
+  com::UnregisterClasses(kClasses);
+  com::UnregisterApplication(kApplication, u"infofetch.DLL");
+  return S_OK;
 }

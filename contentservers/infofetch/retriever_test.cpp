@@ -1,3 +1,4 @@
+// The retriever's answers, its configuration, and the hosted service's list.
 #include <gmock/gmock.h>
 
 #include <cstdlib>
@@ -7,6 +8,7 @@
 #include "platform/ado/stream.h"
 #include "platform/net/dns.h"
 #include "platform/system/file.h"
+#include "platform/system/loader.h"
 #include "platform/system/registry.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/dns_server.h"
@@ -35,6 +37,13 @@ TEST_F(RetrieverTest, IsRegisteredAsAnApplication) {
   EXPECT_EQ(key.Text(u"AppID"), u"{1EB41A8D-2DB5-4A94-9BCD-61A89FFCC220}");
   EXPECT_EQ(key.Open(sys::RegRoot::kClassesRoot, u"AppID\\{1EB41A8D-2DB5-4A94-9BCD-61A89FFCC220}"), ERROR_SUCCESS);
   EXPECT_EQ(key.Text(u""), u"infofetch");
+
+  const auto unregister = sys::Module::Load("infofetch.dll").Find<HRESULT()>("DllUnregisterServer");
+  ASSERT_TRUE(unregister);
+  EXPECT_EQ(unregister(), S_OK);
+  for (const char16_t* name : {u"AppID\\infofetch.DLL", u"infofetch.InfoRetriever"}) {
+    EXPECT_NE(key.Open(sys::RegRoot::kClassesRoot, name), ERROR_SUCCESS);
+  }
 }
 
 TEST_F(RetrieverTest, AnswersForTheLoadedMessage) {

@@ -146,3 +146,8 @@ extern "C" PLATFORM_API HRESULT DllGetClassObject(const CLSID& id, const IID& in
 extern "C" PLATFORM_API HRESULT DllRegisterServer() {
   return com::RegisterClasses(scriptstrip::kClasses, u"scriptstrip.dll");
 }
+
+extern "C" PLATFORM_API HRESULT DllUnregisterServer() {
+  com::UnregisterClasses(scriptstrip::kClasses);
+  return S_OK;
+}

@@ -1,3 +1,4 @@
+// What the script cleaner breaks and what it leaves, as its callers see it.
 #include "contentservers/scriptstrip/scriptstrip.h"
 
 #include <gmock/gmock.h>
@@ -9,6 +10,7 @@
 #include "platform/com/activation.h"
 #include "platform/system/error.h"
 #include "platform/system/file.h"
+#include "platform/system/loader.h"
 #include "platform/system/registry.h"
 #include "platform/testing/installation.h"
 #include "platform/text/convert.h"
@@ -243,6 +245,11 @@ TEST_F(ScriptStrip, IsRegisteredAsCallersExpect) {
   ASSERT_TRUE(dispatch);
   EXPECT_EQ(dispatch->GetTypeInfoCount(&types), S_OK);
   EXPECT_EQ(types, 0u);
+
+  const auto unregister = sys::Module::Load("scriptstrip.dll").Find<HRESULT()>("DllUnregisterServer");
+  ASSERT_TRUE(unregister);
+  EXPECT_EQ(unregister(), S_OK);
+  EXPECT_EQ(value(u""), "(missing)");
 }
 
 }  // namespace

@@ -61,6 +61,11 @@ bool IsKnown(LONG type) {
   return type >= 0 && type < lists::kListTypes;
 }
 
+// The filters also take patterns that the page does not show, such as *.example.net. A row without a type stops them.
+bool HasType(_Recordset& record) {
+  return !FailureOf([&] { record.Field(u"type").Number(); });
+}
+
 }  // namespace
 
 std::optional<AddressEntry> AddressEntry::Read(_Recordset& record) {
@@ -112,7 +117,8 @@ AddressListPage::AddressListPage(const Kind& kind)
                       .read = read,
                       .write = &AddressEntry::Write,
                       .belongs = &AddressEntry::IsListed,
-                      .keep_others = true});
+                      .keep_others = true,
+                      .keep_unread = HasType});
   BindRemove(kList, kRemove);
   NotStored({kSearch});
   On(ui::Event::kChanged, {kSearch}, [this] { entries_.Search(Edit(kSearch).text()); });

@@ -51,7 +51,7 @@ class BlacklistPageTest : public ConsoleTest {
   ui::Page* page_ = nullptr;
 };
 
-TEST_F(BlacklistPageTest, EntriesAreLoweredAndKeptInOrderAndOnlyAddressesStay) {
+TEST_F(BlacklistPageTest, EntriesAreLoweredAndKeptInOrderAndOnlyAddressesAreShown) {
   Store(
       u"('ÉVE@Example.net', 5, NULL), ('example.net', 5, ''), ('no@type.example', NULL, ''), ('m@x.example', 3, 'M')");
   Add(u"Bob@x.example");
@@ -64,7 +64,17 @@ TEST_F(BlacklistPageTest, EntriesAreLoweredAndKeptInOrderAndOnlyAddressesStay) {
   Add(u"n@x.example");
   ASSERT_TRUE(page().sheet()->Apply());
   EXPECT_THAT(Table(), ElementsAre("Éve@example.net|5|", "n@x.example|5|", "m@x.example|3|M", "bob@x.example|5|",
-                                   "bob@x.example|4|"));
+                                   "bob@x.example|4|", "example.net|5|"));
+}
+
+TEST_F(BlacklistPageTest, PatternsThatThePageDoesNotShowOutlastEveryApply) {
+  Store(u"('*.Example.net', 5, 'Subdomains'), ('old@example.org', 5, '')");
+  RemoveShown();
+  Store(u"('^a*@x.example|b@y.example', 1, NULL)");
+  ASSERT_TRUE(page().sheet()->Apply());
+  Add(u"new@example.org");
+  ASSERT_TRUE(page().sheet()->Apply());
+  EXPECT_THAT(Table(), ElementsAre("new@example.org|5|", "*.Example.net|5|Subdomains", "^a*@x.example|b@y.example|1|"));
 }
 
 TEST_F(BlacklistPageTest, TheSearchChangesNothingAndRemovingTakesOnlyWhatItShows) {

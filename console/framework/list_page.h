@@ -86,10 +86,12 @@ class ListPage::BoundList {
     written_.reset();
     std::vector<Row> rows = OwnRows();
     if (rows == stored_) return;
-    if (table_.keep_others && AddOthers()) rows = OwnRows();
+    std::vector<Values> unread;
+    if (table_.keep_others && AddOthers(ReadTable(&unread))) rows = OwnRows();
     table_.rows.DeleteAll();
     const auto insert = table_.rows.Inserter();
     for (size_t i = 0; i < rows.size(); ++i) insert(table_.write(rows[table_.last_first ? rows.size() - 1 - i : i]));
+    for (const Values& values : unread) insert(values);
     written_ = std::move(rows);
   }
 
@@ -106,10 +108,14 @@ class ListPage::BoundList {
     return rows;
   }
 
-  std::vector<Row> ReadTable() const {
+  std::vector<Row> ReadTable(std::vector<Values>* unread = nullptr) const {
     std::vector<Row> rows;
-    for (const com::Ptr<_Recordset> records = table_.rows.Read(); !records->Eof(); records->MoveNext())
-      if (std::optional<Row> row = table_.read(*records)) rows.push_back(std::move(*row));
+    for (const com::Ptr<_Recordset> records = table_.rows.Read(); !records->Eof(); records->MoveNext()) {
+      if (std::optional<Row> row = table_.read(*records))
+        rows.push_back(std::move(*row));
+      else if (unread && table_.keep_unread && table_.keep_unread(*records))
+        unread->push_back(table_.rows.ValuesOf(*records));
+    }
     return rows;
   }
 
@@ -119,8 +125,7 @@ class ListPage::BoundList {
     return signatures;
   }
 
-  bool AddOthers() {
-    std::vector<Row> others = ReadTable();
+  bool AddOthers(std::vector<Row> others) {
     std::erase_if(others, [this](const Row& row) { return !known_.insert(SignatureOf(table_.write(row))).second; });
     return !others.empty() && list_.AddAll(std::move(others)) > 0;
   }

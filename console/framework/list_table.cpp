@@ -21,6 +21,12 @@ com::Ptr<_Recordset> TableRows::Read() const {
   return ExecuteConfig(u"SELECT * FROM " + table + Where(*this) + order, OwnerOf(*this));
 }
 
+Values TableRows::ValuesOf(_Recordset& record) const {
+  Values values;
+  for (const std::u16string& column : columns) values.push_back(record.Field(column).Value());
+  return values;
+}
+
 void TableRows::DeleteAll() const {
   ExecuteConfig(u"DELETE FROM " + table + Where(*this), OwnerOf(*this));
 }

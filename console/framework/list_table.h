@@ -15,6 +15,7 @@ using Values = std::vector<com::Variant>;
 // Which rows and columns of a table of config.mdb. Everything here fails with a _com_error.
 struct TableRows {
   com::Ptr<_Recordset> Read() const;
+  Values ValuesOf(_Recordset& record) const;
   // Within the caller's transaction.
   void DeleteAll() const;
   std::function<void(Values)> Inserter() const;
@@ -38,6 +39,8 @@ struct ListTable {
   std::function<bool(const Row&)> belongs = {};
   // Rows that others have added to the table since it was read join the list before it is written.
   bool keep_others = false;
+  // With keep_others: which of the rows that `read` leaves out a rewrite keeps as they are.
+  std::function<bool(_Recordset&)> keep_unread = {};
   // For a list whose new rows go first, so that a rewrite does not turn the table round.
   bool last_first = false;
   const char16_t* duplicate_log = nullptr;  // an error line, once, for a table that holds duplicates

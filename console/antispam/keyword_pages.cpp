@@ -1,6 +1,8 @@
 // The two pages of keyword checking: the words for a mail's text, and those for its subject.
 #include "console/common/keyword_list.h"
 #include "console/framework/config_page.h"
+#include "platform/com/error.h"
+#include "platform/ui/host.h"
 
 namespace console {
 namespace {
@@ -59,10 +61,14 @@ class KeywordPage : public ConfigPage {
 
  private:
   enum { kDependants = 1000, kAddWord = 1120, kAddCondition = 1096, kEdit = 4050 };
-  static constexpr int kConditionLabel = 164, kShortestWord = 3;
+  static constexpr int kConditionLabel = 164, kShortestWord = 3, kFull = 20502;
   static constexpr char16_t kRow[] = u"SELECT * FROM antispam";
 
-  void Load() override { keywords_.LoadEncoded(keywords::ReadList(*Open(kRow), place_.columns)); }
+  void Load() override {
+    seen_ = keywords::ReadList(*Open(kRow), place_.columns);
+    keywords_.LoadEncoded(seen_);
+    is_list_changed_ = false;
+  }
 
   void UpdateControls() override {
     Item(kDependants).Enable(Button(place_.main_switch).checked());
@@ -71,14 +77,20 @@ class KeywordPage : public ConfigPage {
     Button(place_.export_file).Enable(keywords_.size() > 0);
   }
 
-  // The robot adds keywords too: a list that nobody has touched here is left alone.
+  // The robot adds keywords too: they join a list that was changed here, and any other is left alone.
   void Save() override {
     if (!is_list_changed_) return;
     const com::Ptr<_Recordset> row = Open(kRow, ado::Lock::kOptimistic);
+    keywords::StoredList stored = keywords::ReadList(*row, place_.columns);
+    if (!keywords_.AddNewOf(stored, seen_)) throw _com_error(E_FAIL, ui::Text(kFull));
+    seen_ = std::move(stored);
     keywords::WriteList(*row, place_.columns, keywords_.SaveEncoded());
     row->Update();
   }
-  void AfterSave() override { is_list_changed_ = false; }
+
+  void AfterSave() override {
+    if (std::exchange(is_list_changed_, false)) seen_ = keywords_.SaveEncoded();
+  }
 
   void OnListChanged() {
     is_list_changed_ = true;
@@ -87,6 +99,7 @@ class KeywordPage : public ConfigPage {
 
   const KeywordPlace& place_;
   CSortListCtrl keywords_{*this, place_.list, [this] { OnListChanged(); }};
+  keywords::StoredList seen_;  // what the table held at the last look
   bool is_list_changed_ = false;
 };
 

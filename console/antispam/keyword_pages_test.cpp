@@ -81,5 +81,20 @@ TEST_F(KeywordPagesTest, ASwitchAloneLeavesWhatTheRobotHasAddedMeanwhile) {
   EXPECT_THAT(Shown(OpenBody().Rows(4046)), ElementsAre("abc"));
 }
 
+TEST_F(KeywordPagesTest, WhatTheRobotAddsMeanwhileJoinsAChangedListUntilItIsRemovedHere) {
+  config_->Execute(u"UPDATE antispam SET body = x'6F006C0064000000', bodyoperand = x'00000000'");
+  ui::Page& page = OpenBody();
+  Import(page, "mine\n");
+  config_->Execute(
+      u"UPDATE antispam SET body = x'6F006C00640000006100620063000000', bodyoperand = x'0000000001000000'");
+  ASSERT_TRUE(page.sheet()->Apply());
+  EXPECT_THAT(Shown(page.Rows(4046)), ElementsAre("mine", "abc"));
+  EXPECT_EQ(Hex(u"body"), "6D0069006E00650000006100620063000000");
+
+  Import(page, "xyz\n");
+  ASSERT_TRUE(page.sheet()->Apply());
+  EXPECT_EQ(Hex(u"body"), "780079007A000000");
+}
+
 }  // namespace
 }  // namespace console

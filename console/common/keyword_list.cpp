@@ -72,6 +72,14 @@ keywords::StoredList CSortListCtrl::SaveEncoded() const {
   return stored;
 }
 
+bool CSortListCtrl::AddNewOf(const keywords::StoredList& now, const keywords::StoredList& before) {
+  std::unordered_set<std::u16string> known;
+  for (const KeywordCondition& condition : before.Conditions()) known.insert(FormatKeywordCondition(condition));
+  std::vector<KeywordCondition> added = now.Conditions();
+  std::erase_if(added, [&](const KeywordCondition& each) { return known.contains(FormatKeywordCondition(each)); });
+  return AddWhatFits(std::move(added));
+}
+
 bool CSortListCtrl::AddWord() {
   return Put(AskForWord({KeywordTerm()}), std::nullopt);
 }

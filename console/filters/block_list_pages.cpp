@@ -39,8 +39,7 @@ class ZonesPage : public ListPage {
         table_{.table = table, .columns = {u"id", u"entry", u"enabled", u"priority"}, .order_by = u"priority"},
         test_button_(test_button) {
     OnClick(kAdd, [this] { OnAddDNS(); });
-    OnClick(kEdit, [this] { OnEditDNS(); });
-    On(ui::Event::kDoubleClicked, {kList}, [this] { OnEditDNS(); });
+    BindEdit(kList, kEdit, [this](size_t position) { OnEditDNS(position); });
     OnClick(kRemove, [this] { OnDeleteDNS(); });
     On(ui::Event::kKey, {kList}, [this](const ui::Report& report) {
       if (report.key == ui::KeyCode::kDelete) OnDeleteDNS();
@@ -116,15 +115,13 @@ class ZonesPage : public ListPage {
     if (AskForName(&zone) && AddRow(zones_, zone)) ++highest_id_;
   }
 
-  void OnEditDNS() {
-    const std::optional<size_t> position = zones_.first_selected();
-    if (!position) return;
-    Zone zone = zones_.row(*position);
-    if (!AskForName(&zone) || zone.Key() == zones_.row(*position).Key()) return;
+  void OnEditDNS(size_t position) {
+    Zone zone = zones_.row(position);
+    if (!AskForName(&zone) || zone.Key() == zones_.row(position).Key()) return;
     if (zones_.Contains(zone))
       AddRow(zones_, zone);  // which refuses it, and shows the other row
     else
-      ReplaceRow(zones_, *position, zone);
+      ReplaceRow(zones_, position, zone);
   }
 
   void OnDeleteDNS() {

@@ -96,6 +96,9 @@ TEST_F(ChecksTest, ZonesAreAddedEditedMovedAndRemoved) {
   Key(zones, ui::KeyCode::kSpace);
   EXPECT_TRUE(page.modified());
   EnterThrough(host_, page.Button(1189), 10021, 216, u"d.test");
+  host_.ExpectDialog(10021, [](ui::Dialog& dialog) { Click(dialog.Button(ui::kOk)); });
+  Key(zones, ui::KeyCode::kF2);
+  host_.Verify();
   EXPECT_THAT(Shown(zones, 2), ElementsAre("a.test|On", "d.test|Off", "b.test|On"));
   host_.ExpectDialog(10021, [](ui::Dialog& dialog) {
     Type(dialog.Edit(216), u"A.TEST");

@@ -51,8 +51,7 @@ class CPagePhishcheckKeywords final : public ListPage {
     BindList(keywords_, {.rows = {u"phishing_keywords", {u"entry"}}, .read = Keyword::Read, .write = &Keyword::Write});
     BindRemove(kList, kRemove);
     OnClick(kAdd, [this] { OnAdd(); });
-    OnClick(kEdit, [this] { OnEdit(); });
-    On(ui::Event::kDoubleClicked, {kList}, [this] { OnEdit(); });
+    BindEdit(kList, kEdit, [this](size_t position) { OnEdit(position); });
     OnClick(kImport, [this] { OnImport(); });
     OnClick(kExport, [this] { OnExport(); });
   }
@@ -68,10 +67,7 @@ class CPagePhishcheckKeywords final : public ListPage {
       .saving = u"CPagePhishcheckKeywords::SaveSettings() >>",
       .saved = u"CPagePhishcheckKeywords::SaveSettings() <<"};
 
-  void UpdateControls() override {
-    Item(kBelow).Enable(Button(kEnabled).checked());
-    Button(kEdit).Enable(keywords_.selected_count() > 0);
-  }
+  void UpdateControls() override { Item(kBelow).Enable(Button(kEnabled).checked()); }
 
   bool Validate() override { return !Button(kEnabled).checked() || keywords_.total() > 0 || Refuse(kNoKeywords, kAdd); }
 
@@ -80,12 +76,10 @@ class CPagePhishcheckKeywords final : public ListPage {
     if (dialog.DoModal() == ui::kOk) AddRow(keywords_, {dialog.keyword});
   }
 
-  void OnEdit() {
-    const std::optional<size_t> position = keywords_.first_selected();
-    if (!position) return;
+  void OnEdit(size_t position) {
     CPhishcheckKeywordDlg dialog;
-    dialog.keyword = keywords_.row(*position).text;
-    if (dialog.DoModal() == ui::kOk) ReplaceRow(keywords_, *position, {dialog.keyword});
+    dialog.keyword = keywords_.row(position).text;
+    if (dialog.DoModal() == ui::kOk) ReplaceRow(keywords_, position, {dialog.keyword});
   }
 
   void OnImport() {

@@ -57,6 +57,8 @@ TEST_F(PhishingPagesTest, KeywordsAreKeptInOrderAndOnlyExactRepeatsAreRefused) {
   Enter(page.Button(kEdit), u"Bank", 200);
   Click(page.Rows(kList), 0);
   Enter(page.Button(kEdit), u"post");
+  host_.ExpectDialog(1144, [](ui::Dialog& dialog) { Click(dialog.Button(ui::kCancel)); });
+  Key(page.Rows(kList), ui::KeyCode::kF2);
   EXPECT_TRUE(page.sheet()->Apply());
   EXPECT_THAT(Stored(u"SELECT * FROM phishing_keywords", {u"entry"}), ElementsAre("post", "bank", "Bank"));
 }

@@ -51,6 +51,11 @@ void GreylistButForTheWhitelist(Scene& scene) {
   Greylist(scene);
 }
 
+void GreylistButForTheIpWhitelist(Scene& scene) {
+  scene.Configure(u"INSERT INTO ipallow (ip, mask) VALUES ('127.0.1.8/32', '')");  // which is switched off
+  Greylist(scene);
+}
+
 // It has something against the server 192.0.2.7, and against links to spam.example.
 struct Accuser : testing_support::DnsServer {
   Accuser() {
@@ -58,6 +63,7 @@ struct Accuser : testing_support::DnsServer {
       Add(name, DnsType::kA, {"127.0.0.2"});
     Add("example.com", DnsType::kTxt, {"v=spf1 ip4:198.51.100.1 -all"});
     Add("doubt.example", DnsType::kTxt, {"v=spf1 ip4:198.51.100.1 ~all"});
+    Add("spf.trusted-forwarder.org", DnsType::kTxt, {"v=spf1 ip4:192.0.2.7 -all"});
   }
 };
 
@@ -149,6 +155,8 @@ const Change kChanges[] = {
     {"GreylistingSparesANetwork", Greylist, NeverDelayTheNetwork, kStranger, Delayed, Clean},
     {"GreylistingIgnoresTheWhitelist", GreylistButForTheWhitelist,
      [](Scene& scene) { Click(Open(scene, "Greylisting", 1255).Button(1511)); }, kStranger, Clean, Delayed},
+    {"GreylistingIgnoresTheIpWhitelist", GreylistButForTheIpWhitelist,
+     [](Scene& scene) { Click(Open(scene, "Greylisting", 1259).Button(1512)); }, kStranger, Clean, Delayed},
     {"ADnsListCatches", AskTheAccuser, AskZone("DNS block lists", 10035, u"servers.test"), Accused(), Clean, Tagged},
     {"APrivateConnectionIsCaught", AskTheAccuser, AskAboutPrivateConnections, Accused(), Clean, Tagged},
     {"AUrlListCatches", AskTheAccuser, AskZone("URL block lists", 22600, u"links.test"), Accused(), Clean, Tagged},
@@ -157,6 +165,8 @@ const Change kChanges[] = {
     {"SpfSparesANetwork", kLowSpf, SpareTheNetwork, Accused(), Tagged, Clean},
     {"SpfSparesASender", kLowSpf, Spare(u"example.com"), Accused(), Tagged, Clean},
     {"SpfSparesRecipients", kLowSpf, Spare(u"@localhost"), Accused(), Tagged, Clean},
+    {"SpfSparesAForwarder", kLowSpf,
+     [](Scene& scene) { Click(Open(scene, "SPF", 19288).Button(1011)); }, Accused(), Tagged, Clean},
     {"AnUnlistedRecipientIsRefused", ListAnn, CheckRecipients, {}, Clean, Refused},
     {"TheDirectoryIsAskedForRecipients", CheckRecipients, AskTheDirectory, {}, Clean, Refused},
 };

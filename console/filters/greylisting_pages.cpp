@@ -51,7 +51,7 @@ struct ExclusionEntry {
     return column == 0 ? text : ui::Text(kind == kRecipient ? kMailToIt : kMailFromIt);
   }
   std::u16string Key() const { return SignatureOf(Write()); }
-  std::string Icon() const { return kind == kIP ? "" : kind == kRecipient ? "mail-to" : "mail-from"; }
+  std::string Icon() const { return kind == kIP ? "network" : kind == kRecipient ? "mail-to" : "mail-from"; }
   bool operator==(const ExclusionEntry&) const = default;
 
   std::u16string text;

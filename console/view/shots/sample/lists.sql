@@ -1,7 +1,7 @@
 INSERT INTO antispam2_blacklist (entry, type, description) VALUES
   ('*@offers.example', 5, 'Never stops'),
   ('eve@example.net', 1, ''),
-  ('*@*.lottery.example', 3, 'And its subdomains'),
+  ('*@*.lottery.example', 3, 'All its subdomains'),
   ('old-sales@example.com', 2, 'Only spam comes here');
 INSERT INTO antispam2_whitelist (entry, type, description) VALUES
   ('*@partner.example', 5, 'Our supplier'),

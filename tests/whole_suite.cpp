@@ -124,7 +124,7 @@ WholeSuite::WholeSuite() {
 
 void WholeSuite::SwitchListsOn() const {
   Configure(u"UPDATE edt SET greylist = 1, ipallow = 1, firstsender = 1");
-  Configure(u"INSERT INTO ipallow VALUES ('203.0.113.7', '255.255.255.255')");
+  Configure(u"INSERT INTO ipallow (ip, mask) VALUES ('203.0.113.7', '255.255.255.255')");
   Configure(u"INSERT INTO antispam2_whitelist (entry, type) VALUES ('friend@example.net', 5)");
   Configure(u"INSERT INTO antispam2_blacklist (entry, type) VALUES ('*@example.net', 5)");
   Configure(u"UPDATE autoallowplugin SET max_cachesize = 0");

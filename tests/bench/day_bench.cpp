@@ -195,7 +195,7 @@ void Day::DoChores() {
 
 // One of those that were killed least often.
 void Day::KillOne(Victims victims) {
-  std::vector<std::pair<std::string, pid_t>> running;
+  std::vector<Process> running;
   std::ranges::copy_if(RunningPrograms(), std::back_inserter(running),
                        [&](const auto& program) { return victims == kAll || program.first != kServe; });
   if (running.empty()) return;

@@ -31,13 +31,12 @@ long NumberBehind(const std::string& status, std::string_view name) {
 
 }  // namespace
 
-std::map<std::string, pid_t> RunningPrograms() {
-  std::map<std::string, pid_t> programs;
+std::vector<Process> RunningPrograms() {
+  std::vector<Process> programs;
   for (const pid_t process : testing_support::ProcessesOf(sys::InstallationFolder())) {
     std::error_code gone;
     const fs::path file = fs::read_symlink(FolderOf(process) / "exe", gone);
-    // Of two, the later is about to become another program.
-    if (file.parent_path() == sys::ProgramFolder()) programs.emplace(file.filename(), process);
+    if (file.parent_path() == sys::ProgramFolder()) programs.emplace_back(file.filename(), process);
   }
   return programs;
 }
@@ -57,10 +56,11 @@ void ProcessWatch::Sample() {
 }
 
 bool ProcessWatch::Report() const {
-  bool is_steady = true;
+  bool is_steady = true, has_one_lasted = false;
   for (const auto& [program, samples] : samples_) {
     const size_t third = samples.size() / 3;
     if (third == 0 || samples.size() < rounds_) continue;
+    has_one_lasted = true;
     std::printf("  %-18s", program.first.c_str());
     for (size_t i = 0; i < std::size(kMeasures); ++i) {
       const auto range = [i](std::span<const Usage> part) {
@@ -75,7 +75,7 @@ bool ProcessWatch::Report() const {
     }
     std::puts("");
   }
-  return is_steady;
+  return is_steady && has_one_lasted;
 }
 
 }  // namespace suite_testing

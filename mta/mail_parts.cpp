@@ -30,6 +30,24 @@ std::u16string ContentTypeOf(IMimeEntity* entity) {
   return type.str();
 }
 
+bool IsMultipart(IMimeEntity* entity) {
+  VARIANT_BOOL is_multipart = VARIANT_FALSE;
+  com::Check(entity->get_IsMultipart(&is_multipart));
+  return is_multipart;
+}
+
+std::u16string FileNameOf(IMimeEntity* part) {
+  com::Bstr name;
+  com::Check(part->get_FileName(name.Out()));
+  return name.str();
+}
+
+com::Ptr<IStream> DataOf(IMimeEntity* part) {
+  com::Ptr<IUnknown> data;
+  com::Check(part->GetData(data.Out()));
+  return data.As<IStream>();
+}
+
 bool IsDeliveryReport(IMimeEntity* mail) {
   const std::u16string type = text::ToLowerAscii(FirstHeader(mail, "content-type").value_or(u""));
   for (const std::u16string_view word : {u"multipart/report", u"report-type", u"delivery-status"}) {

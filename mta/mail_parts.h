@@ -13,6 +13,11 @@ std::optional<std::u16string> FirstHeader(IMimeEntity* entity, const char* name)
 
 std::vector<com::Ptr<IMimeEntity>> Children(IMimeEntity* entity);
 std::u16string ContentTypeOf(IMimeEntity* entity);
+bool IsMultipart(IMimeEntity* entity);
+std::u16string FileNameOf(IMimeEntity* part);  // empty without one
+
+// The decoded body, from its start; null for a part that holds other parts.
+com::Ptr<IStream> DataOf(IMimeEntity* part);
 
 // Whether the mail says that it reports on the delivery of another one, and has a part that does.
 bool IsDeliveryReport(IMimeEntity* mail);

@@ -12,17 +12,13 @@ namespace {
 constexpr ULONG kTextRoom = 65'536;
 
 com::Ptr<IMimeEntity> FindBodyPart(IMimeEntity* entity, std::u16string_view type) {
-  VARIANT_BOOL is_multipart = VARIANT_FALSE;
-  com::Check(entity->get_IsMultipart(&is_multipart));
-  if (is_multipart) {
+  if (IsMultipart(entity)) {
     for (const com::Ptr<IMimeEntity>& child : Children(entity)) {
       if (auto found = FindBodyPart(child.get(), type)) return found;
     }
     return {};
   }
-  com::Bstr file_name;
-  com::Check(entity->get_FileName(file_name.Out()));
-  return text::EqualNoCaseAscii(ContentTypeOf(entity), type) && file_name.view().empty() ? entity : nullptr;
+  return text::EqualNoCaseAscii(ContentTypeOf(entity), type) && FileNameOf(entity).empty() ? entity : nullptr;
 }
 
 std::u16string ConvertToText(const logging::ComponentLog& log, const com::Ptr<IMimeEntity>& part) {

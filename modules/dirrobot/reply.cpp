@@ -5,6 +5,7 @@
 #include "modules/framework/text.h"
 #include "msgobjects/valuebag/valuebag.h"
 #include "mta/bag.h"
+#include "mta/mail_parts.h"
 #include "mta/module.h"
 #include "mta/properties.h"
 #include "outside/scanfw/pickup.h"
@@ -66,9 +67,7 @@ com::Ptr<IMimeMessage> Compose(const CContext& context, DWORD library, const Rep
   com::Ptr<IMimeEntity> part;
   com::Check(root->AddBodyPart(content.type, part.Out()));
   com::Check(part->SetHeader("Content-Transfer-Encoding", u"quoted-printable"));
-  com::Ptr<IUnknown> data;
-  com::Check(part->GetData(data.Out()));
-  const com::Ptr<IStream> stream = data.As<IStream>();
+  const com::Ptr<IStream> stream = DataOf(part.get());
   com::Check(com::WriteAll(&*stream, text::ToUtf8(content.text)));
   com::Check(stream->Commit(0));
   return mail;

@@ -83,16 +83,10 @@ std::optional<text::Charset> CharsetInPage(std::string_view page) {
 }  // namespace
 
 Body::Body(com::Ptr<IMimeEntity> part) : part_(std::move(part)), limits_(LimitsOf(*part_)) {
-  com::Check(com::ReadAll(Data().get(), &bytes_));
+  com::Check(com::ReadAll(DataOf(part_.get()).get(), &bytes_));
   ChooseCodePage();
   code_page_ = WithByteOrder(code_page_, bytes_);
   if (!KeepsAscii(code_page_)) SwitchToUtf8();
-}
-
-com::Ptr<IStream> Body::Data() const {
-  com::Ptr<IUnknown> data;
-  com::Check(part_->GetData(data.Out()));
-  return data.As<IStream>();
 }
 
 // "us-ascii" over other bytes says as little as no label.
@@ -188,7 +182,7 @@ bool Body::BreaksLimits(std::string_view added, std::string_view lines) const {
 
 void Body::Store(IMimeMessage& mail) const {
   if (!is_changed_) return;
-  const com::Ptr<IStream> data = Data();
+  const com::Ptr<IStream> data = DataOf(part_.get());
   com::Check(com::WriteAll(data.get(), bytes_));
   com::Check(data->SetSize(bytes_.size()));
   if (label_ == Label::kDue) SetCharset(*part_, charset());

@@ -44,7 +44,6 @@ class Body {
 
   void ChooseCodePage();
   DWORD GuessCodePage() const;
-  com::Ptr<IStream> Data() const;
   bool BreaksLimits(std::string_view added, std::string_view lines) const;
 
   com::Ptr<IMimeEntity> part_;

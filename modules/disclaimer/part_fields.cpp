@@ -49,10 +49,8 @@ bool IsUnencoded(std::u16string_view encoding) {
 }  // namespace
 
 bool IsAttachment(IMimeEntity& part) {
-  com::Bstr name;
-  com::Check(part.get_FileName(name.Out()));
   const std::u16string disposition = text::ToLowerAscii(FirstHeader(&part, "Content-Disposition").value_or(u""));
-  return !name.view().empty() || text::Trim(disposition).starts_with(u"attachment");
+  return !FileNameOf(&part).empty() || text::Trim(disposition).starts_with(u"attachment");
 }
 
 bool HasKnownEncoding(IMimeEntity& part) {

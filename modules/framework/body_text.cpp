@@ -24,9 +24,7 @@ DWORD WithByteOrder(DWORD encoding, std::string_view start) {
 }  // namespace
 
 BodyText::BodyText(IMimeEntity* part, DWORD fallback) : content_type_(ContentTypeOf(part)), fallback_(fallback) {
-  com::Ptr<IUnknown> data;
-  com::Check(part->GetData(data.Out()));
-  if (data) data_ = data.As<IStream>();
+  data_ = DataOf(part);
   com::Bstr charset;
   com::Check(part->get_Charset(charset.Out()));
   charset_ = charset.str();

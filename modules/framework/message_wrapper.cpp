@@ -16,10 +16,8 @@ namespace {
 bool IsBody(IMimeEntity* part) {
   const std::optional<std::u16string> disposition = FirstHeader(part, "Content-Disposition");
   if (!disposition) return true;
-  com::Bstr file_name;
-  com::Check(part->get_FileName(file_name.Out()));
   const std::u16string kind = disposition->substr(0, disposition->find(u';'));
-  return text::EqualNoCaseAscii(text::Trim(kind), u"inline") && file_name.view().empty();
+  return text::EqualNoCaseAscii(text::Trim(kind), u"inline") && FileNameOf(part).empty();
 }
 
 void FindIn(IMimeEntity* entity, com::Ptr<IMimeEntity>* text, com::Ptr<IMimeEntity>* html) {

@@ -39,9 +39,7 @@ bool IsGif(IMimeEntity* part) {
 
 // Adds the parts of a kind, in the order of the mail.
 void FindParts(const com::Ptr<IMimeEntity>& part, bool (*is_wanted)(IMimeEntity*), Parts* found) {
-  VARIANT_BOOL is_multipart = VARIANT_FALSE;
-  com::Check(part->get_IsMultipart(&is_multipart));
-  if (is_multipart) {
+  if (IsMultipart(part.get())) {
     for (const auto& child : Children(part.get())) FindParts(child, is_wanted, found);
   } else if (is_wanted(part.get())) {
     found->push_back(part);
@@ -74,9 +72,8 @@ bool EmbeddedGifJob(const IJobInfo& job) {
   job.Info(u"[ID:%2.2d] Total '.gif' images found in email: %d", images->size());
   const std::lock_guard hold(job.engine.mime_lock());
   for (const auto& image : *images) {
-    com::Bstr file_name;
-    com::Check(image->get_FileName(file_name.Out()));
-    const std::u16string_view name = file_name.view().empty() ? u"N\\A" : file_name.view();
+    std::u16string name = FileNameOf(image.get());
+    if (name.empty()) name = u"N\\A";
     if (FirstHeader(image.get(), "content-id")) {
       job.Info(u"[ID:%2.2d] Attachment '%s' contains 'Content-ID' header - Embedded image confirmed", name);
       return true;
@@ -170,9 +167,7 @@ namespace {
 std::string ReadStart(const IJobInfo& job, IMimeEntity* part) {
   constexpr ULONGLONG kLargestSpam = 5242880;
   const std::lock_guard hold(job.engine.mime_lock());
-  com::Ptr<IUnknown> data;
-  com::Check(part->GetData(data.Out()));
-  const auto stream = data.As<IStream>();
+  const auto stream = DataOf(part);
   STATSTG status = {};
   com::Check(stream->Stat(&status, STATFLAG_NONAME));
   if (status.cbSize > kLargestSpam) {

@@ -167,9 +167,7 @@ namespace {
 
 // The decoded content, in pieces each of which ends at its first NUL.
 std::string ReadBody(IMimeEntity* part) {
-  com::Ptr<IUnknown> data;
-  com::Check(part->GetData(data.Out()));
-  const auto stream = data.As<IStream>();
+  const auto stream = DataOf(part);
   ULONGLONG whole = 0;
   com::Check(com::SizeOf(stream.get(), &whole));
   std::string body;
@@ -187,9 +185,7 @@ std::string ReadBody(IMimeEntity* part) {
 
 void HeaderCheckEngine::CollectBodies(const com::Ptr<IMimeEntity>& part) {
   if (has_hit()) return;
-  VARIANT_BOOL is_multipart = VARIANT_FALSE;
-  com::Check(part->get_IsMultipart(&is_multipart));
-  if (is_multipart) {
+  if (IsMultipart(part.get())) {
     for (const auto& child : Children(part.get())) CollectBodies(child);
     return;
   }
@@ -197,10 +193,9 @@ void HeaderCheckEngine::CollectBodies(const com::Ptr<IMimeEntity>& part) {
   const std::u16string type = ContentTypeOf(part.get());
   const bool is_text = !message_.text_part && text::EqualNoCaseAscii(type, u"text/plain");
   const bool is_html = !message_.html_part && text::EqualNoCaseAscii(type, u"text/html");
-  com::Bstr file_name;
-  com::Check(part->get_FileName(file_name.Out()));
-  if (!file_name.view().empty() || (!is_text && !is_html)) {
-    message_.attachment_name = file_name.view();
+  const std::u16string file_name = FileNameOf(part.get());
+  if (!file_name.empty() || (!is_text && !is_html)) {
+    message_.attachment_name = file_name;
     return;
   }
   (is_text ? message_.text_part : message_.html_part) = part;

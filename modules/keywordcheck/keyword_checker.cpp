@@ -28,12 +28,6 @@ std::u16string_view ExtractDisplayName(std::u16string_view from) {
   return address == from.npos ? from : from.substr(0, std::max<size_t>(address, 1) - 1);
 }
 
-bool HasFileName(IMimeEntity* entity) {
-  com::Bstr name;
-  com::Check(entity->get_FileName(name.Out()));
-  return !name.view().empty();
-}
-
 }  // namespace
 
 CKeywordChecker::CKeywordChecker(framework::CModuleContext& context, const std::string& scratch_path)
@@ -117,8 +111,8 @@ void CKeywordChecker::ScanBodies() {
 void CKeywordChecker::FindScanParts(IMimeEntity* entity, Parts* parts) const {
   try {
     const std::u16string type = text::ToLowerAscii(ContentTypeOf(entity));
-    if (!parts->text && type == u"text/plain" && !HasFileName(entity)) parts->text = entity;
-    if (!parts->html && type == u"text/html" && !HasFileName(entity)) parts->html = entity;
+    if (!parts->text && type == u"text/plain" && FileNameOf(entity).empty()) parts->text = entity;
+    if (!parts->html && type == u"text/html" && FileNameOf(entity).empty()) parts->html = entity;
     for (const auto& child : Children(entity)) {
       if (parts->text && parts->html) return;
       FindScanParts(child.get(), parts);

@@ -40,18 +40,6 @@ DWORD CountWords(std::u16string_view subject) {
   return count;
 }
 
-std::u16string FileNameOf(IMimeEntity* part) {
-  com::Bstr name;
-  com::Check(part->get_FileName(name.Out()));
-  return name.str();
-}
-
-com::Ptr<IStream> DataOf(IMimeEntity* part) {
-  com::Ptr<IUnknown> data;
-  com::Check(part->GetData(data.Out()));
-  return data.As<IStream>();
-}
-
 DWORD SizeOf(IStream* stream) {
   ULONGLONG size = 0;
   com::Check(com::SizeOf(stream, &size));
@@ -95,9 +83,7 @@ void CMessageTokens::ProcessSubject(std::u16string_view subject) {
 
 void CMessageTokens::ProcessMessage(IMimeEntity* entity) {
   if (!entity) throw _com_error(E_POINTER);
-  VARIANT_BOOL is_multipart = VARIANT_FALSE;
-  com::Check(entity->get_IsMultipart(&is_multipart));
-  if (is_multipart) {
+  if (IsMultipart(entity)) {
     for (const com::Ptr<IMimeEntity>& child : Children(entity)) ProcessMessage(child.get());
     return;
   }

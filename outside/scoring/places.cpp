@@ -61,10 +61,8 @@ void ReadHeader(IMimeEntity* mail, Places* places) {
 }
 
 std::u16string TextOf(IMimeEntity* part) {
-  com::Ptr<IUnknown> data;
-  com::Check(part->GetData(data.Out()));
   std::string bytes;
-  if (data) com::Check(com::ReadAll(data.As<IStream>().get(), &bytes));
+  if (const com::Ptr<IStream> data = DataOf(part)) com::Check(com::ReadAll(data.get(), &bytes));
 
   com::Bstr name;
   com::Check(part->get_Charset(name.Out()));

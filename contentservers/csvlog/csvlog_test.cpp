@@ -1,3 +1,4 @@
+// The CSV log: its lines, its levels, where it lies, and how it rolls over among several writers.
 #include "contentservers/csvlog/csvlog.h"
 
 #include <gmock/gmock.h>

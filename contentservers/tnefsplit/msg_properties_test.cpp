@@ -1,3 +1,4 @@
+// The values of a message file's properties, and the chains of buffers that hold them.
 #include "contentservers/tnefsplit/msg_properties.h"
 
 #include <gtest/gtest.h>

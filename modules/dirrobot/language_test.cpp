@@ -1,3 +1,4 @@
+// The language of command mail: its commands, its addresses, and the masking of its password.
 #include <gtest/gtest.h>
 
 #include "modules/dirrobot/extract_email.h"

@@ -1,3 +1,4 @@
+// The robot in a real engine: which mail it takes, what it does for whom, its replies and its archive.
 #include <gmock/gmock.h>
 
 #include <filesystem>

@@ -1,3 +1,4 @@
+// The stored form of a keyword list, and its conditions as lines of text.
 #include "modules/keywordcheck/stored_list.h"
 
 #include <gmock/gmock.h>

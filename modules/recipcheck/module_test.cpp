@@ -1,3 +1,4 @@
+// The recipient check in a real engine, against the own list and a directory.
 #include <gmock/gmock.h>
 
 #include "modules/framework/testing/module_scene.h"

@@ -1,3 +1,4 @@
+// The tree of packed items: properties, data and children.
 #include "outside/packitem/packitem.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Fetching newer rules from a real web server, and all that can go wrong with it.
 #include <gmock/gmock.h>
 
 #include "outside/scoring/scoring.h"

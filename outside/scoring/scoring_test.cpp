@@ -1,3 +1,4 @@
+// The scoring engine: rule files, options, the places of a mail, and the starter rules.
 #include "outside/scoring/scoring.h"
 
 #include <gmock/gmock.h>

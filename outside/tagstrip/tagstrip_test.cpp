@@ -1,3 +1,4 @@
+// The text of HTML, in the narrow and the wide form.
 #include "outside/tagstrip/tagstrip.h"
 
 #include <gtest/gtest.h>

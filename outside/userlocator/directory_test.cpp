@@ -1,3 +1,4 @@
+// Look-ups in a real LDAP server, and in servers that are dead, silent or not to be trusted.
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
 

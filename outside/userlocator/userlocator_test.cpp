@@ -1,3 +1,4 @@
+// Look-ups in the suite's own list of users.
 #include "outside/userlocator/userlocator.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Writes the compressed RTF that the tests unpack.
 #include <zlib.h>
 
 #include "contentservers/tnefsplit/testing/message.h"

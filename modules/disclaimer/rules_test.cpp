@@ -150,6 +150,10 @@ TEST_F(RulesTest, TheDirectoryBringsTheUserHerGroupsAndHerTitle) {
   directory.Stop();
   EXPECT_EQ(Stamp(to), "D([ad_manager])");
   EXPECT_THAT(Log(), HasSubstr("FindUser FAILED for [ann@example.org]"));
+
+  // Nobody is looked up for a delivery report.
+  EXPECT_EQ(Stamp(to, "<>"), "");
+  EXPECT_THAT(Log(), testing::Not(HasSubstr("FindUser FAILED for [<>]")));
 }
 
 TEST_F(RulesTest, RulesCountFromARefreshOnAndHoldWhileTheyCannotBeRead) {

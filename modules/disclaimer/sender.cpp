@@ -94,7 +94,7 @@ class Resolver {
           u"HRESULT[%lu/0x%X]]",
           result, result);
     }
-    if (address_.empty()) return;  // a delivery report
+    if (address_.empty() || address_ == u"<>") return;  // a delivery report
     com::Ptr<IUserEntry> user;
     try {
       com::CheckDescribed(sender_.lookups->FindUser(kUserByAddress, address_.c_str(), user.Out()));

@@ -156,3 +156,12 @@ extern "C" PLATFORM_API HRESULT DllGetClassObject(const CLSID& id, const IID& in
 extern "C" PLATFORM_API HRESULT DllRegisterServer() {
   return com::RegisterClasses(kClasses, u"tnefsplit.dll");
 }
+
+extern "C" PLATFORM_API HRESULT DllUnregisterServer() {
+  com::UnregisterClasses(kClasses);
+  return S_OK;
+}
+
+extern "C" PLATFORM_API HRESULT DllCanUnloadNow() {
+  return S_FALSE;  // libraries stay loaded
+}

@@ -13,6 +13,7 @@
 #include "platform/com/stream.h"
 #include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
+#include "platform/system/loader.h"
 #include "platform/system/path.h"
 #include "platform/system/registry.h"
 #include "platform/testing/full_disk.h"
@@ -46,6 +47,14 @@ TEST_F(PluginTest, AnswersForBothInterfaces) {
   EXPECT_EQ(id, CLSID_Tnefsplit);
   EXPECT_EQ(plugin_->GetPFI(nullptr), E_POINTER);
   EXPECT_EQ(plugin_->CleanPFI(nullptr), S_OK);
+}
+
+TEST_F(PluginTest, LeavesTheRegistryWhenAsked) {
+  const auto unregister = sys::Module::Load("tnefsplit.dll").Find<HRESULT()>("DllUnregisterServer");
+  ASSERT_TRUE(unregister);
+  EXPECT_EQ(unregister(), S_OK);
+  CLSID id;
+  EXPECT_NE(CLSIDFromProgID(u"tnefsplit.Tnefsplit", &id), S_OK);
 }
 
 TEST_F(PluginTest, StopsAtTheLimits) {

@@ -161,11 +161,11 @@ struct PLATFORM_API Argument<BSTR> {
 template <>
 struct PLATFORM_API Argument<IStream*> {
   static void Send(IStream* stream, OutgoingCall* call);
-  static void Finish(IStream*, OutgoingCall*) {}
+  static void Finish(IStream* stream, OutgoingCall* call);
 
   explicit Argument(IncomingCall* call);
   IStream* value() const { return stream_.get(); }
-  HRESULT Return(Parcel*) const;  // what was written has arrived, or it fails
+  HRESULT Return(Parcel* results) const;  // what was written has arrived, or it fails
 
  private:
   Ptr<IStream> stream_;

@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <random>
 #include <thread>
 
 #include "platform/com/remote/test_worker.h"
@@ -100,7 +101,13 @@ TEST_F(LocalServerTest, PassesValuesBothWays) {
 TEST_F(LocalServerTest, StreamsBehaveAsTheirOwn) {
   const Ptr<ITestWorker> worker = NewWorker();
   for (DWORD seed = 0; seed < 20; ++seed) {
-    const Ptr<IStream> own = com::NewMemoryStream("content"), given = com::NewMemoryStream("content");
+    // Shorter and longer than what comes with the call, and standing within that, at its end or behind it.
+    std::string content(std::array{7, 0, 65'536, 100'000}[seed % 4], '\0');
+    std::ranges::generate(content, std::minstd_rand(seed));
+    const Ptr<IStream> own = com::NewMemoryStream(content), given = com::NewMemoryStream(content);
+    for (const auto& stream : {own, given}) {
+      stream->Seek(std::array{0, 3, 7, 65'536, 70'000}[seed % 5], STREAM_SEEK_SET, nullptr);
+    }
     const Ptr<IStream> report = com::NewMemoryStream();
     ASSERT_EQ(worker->RunScript(seed, given.get(), report.get()), S_OK);
     const std::string expected_report = RunStreamScript(seed, own.get());

@@ -10,9 +10,14 @@ namespace {
 
 constexpr ULONG kPiece = 64 * 1024;
 
-// The operations of a caller's stream that the other process asks for. A request brings the operation and how far back
-// the stream has to go first, since it was read too far.
-enum Operation : ULONGLONG { kRead, kWrite, kSeek, kSetSize, kCommit, kRevert, kStat };
+// The operations of a caller's stream that the other process asks for. A request brings the operation, how far back the
+// stream has to go first, since it was read too far, and what is to be written before the operation. The answer begins
+// with the result of that writing.
+enum Operation : ULONGLONG { kNothing, kRead, kSeek, kSetSize, kCommit, kRevert, kStat };
+
+HRESULT ServeNothing(IStream*, Parcel*, Parcel*) {
+  return S_OK;
+}
 
 HRESULT ServeRead(IStream* stream, Parcel*, Parcel* answer) {
   std::string piece(kPiece, '\0');
@@ -20,10 +25,6 @@ HRESULT ServeRead(IStream* stream, Parcel*, Parcel* answer) {
   const HRESULT result = stream->Read(piece.data(), kPiece, &read);
   if (SUCCEEDED(result)) answer->AddBytes({piece.data(), std::min(read, kPiece)});
   return result;
-}
-
-HRESULT ServeWrite(IStream* stream, Parcel* request, Parcel*) {
-  return WriteAll(stream, request->TakeBytes());
 }
 
 HRESULT ServeSeek(IStream* stream, Parcel* request, Parcel* answer) {
@@ -58,14 +59,35 @@ HRESULT ServeStat(IStream* stream, Parcel* request, Parcel* answer) {
 
 // In the order of Operation.
 constexpr HRESULT (*kOperations[])(IStream* stream, Parcel* request, Parcel* answer) = {
-    ServeRead, ServeWrite, ServeSeek, ServeSetSize, ServeCommit, ServeRevert, ServeStat};
+    ServeNothing, ServeRead, ServeSeek, ServeSetSize, ServeCommit, ServeRevert, ServeStat};
 
 HRESULT ServeStream(IStream* stream, Parcel* request, Parcel* answer) {
   const ULONGLONG operation = request->TakeNumber();
   const ULONGLONG too_far = request->TakeNumber();
   if (operation >= std::size(kOperations)) return E_UNEXPECTED;
   if (too_far > 0) Check(stream->Seek(-LONGLONG(too_far), STREAM_SEEK_CUR, nullptr));
-  return kOperations[operation](stream, request, answer);
+  const std::string_view bytes = request->TakeBytes();
+  const HRESULT written = bytes.empty() ? S_OK : WriteAll(stream, bytes);
+  answer->AddNumber(ULONGLONG(written));
+  return FAILED(written) ? written : kOperations[operation](stream, request, answer);
+}
+
+// The stream's status, its position and its first piece, behind which it then stands. Nothing when the position lies
+// elsewhere, or anything fails: the other process then asks for itself, and learns why.
+std::optional<Parcel> ReadStart(IStream* stream) {
+  STATSTG status = {};
+  ULONGLONG position = 0;
+  if (FAILED(stream->Stat(&status, STATFLAG_NONAME)) || FAILED(stream->Seek(0, STREAM_SEEK_CUR, &position)) ||
+      status.cbSize == 0 || position > std::min<ULONGLONG>(status.cbSize, kPiece)) {
+    return std::nullopt;
+  }
+  Parcel start;
+  start.AddBytes({reinterpret_cast<const char*>(&status), sizeof status});
+  start.AddNumber(position);
+  if (SUCCEEDED(stream->Seek(0, STREAM_SEEK_SET, nullptr)) && SUCCEEDED(ServeRead(stream, nullptr, &start)))
+    return start;
+  stream->Seek(LONGLONG(position), STREAM_SEEK_SET, nullptr);
+  return std::nullopt;
 }
 
 }  // namespace
@@ -73,15 +95,32 @@ HRESULT ServeStream(IStream* stream, Parcel* request, Parcel* answer) {
 void Argument<IStream*>::Send(IStream* stream, OutgoingCall* call) {
   if (!stream) return call->arguments.AddNumber(kNoCallBack);
   call->AddCallBack([stream](Parcel* request, Parcel* answer) { return ServeStream(stream, request, answer); });
+  const std::optional<Parcel> start = ReadStart(stream);
+  call->arguments.AddNumber(start.has_value());
+  if (start) call->arguments.AddAll(*start);
+}
+
+void Argument<IStream*>::Finish(IStream* stream, OutgoingCall* call) {
+  if (!stream || call->results.is_empty()) return;
+  if (const ULONGLONG too_far = call->results.TakeNumber()) stream->Seek(-LONGLONG(too_far), STREAM_SEEK_CUR, nullptr);
 }
 
 Argument<IStream*>::Argument(IncomingCall* call) {
   const ULONGLONG call_back = call->arguments.TakeNumber();
-  if (call_back != kNoCallBack) stream_ = Make<RemoteStream>(call->caller, call_back);
+  if (call_back != kNoCallBack) stream_ = Make<RemoteStream>(call->caller, call_back, &call->arguments);
 }
 
-HRESULT Argument<IStream*>::Return(Parcel*) const {
-  return stream_ ? static_cast<RemoteStream*>(stream_.get())->Finish() : S_OK;
+HRESULT Argument<IStream*>::Return(Parcel* results) const {
+  return stream_ ? static_cast<RemoteStream*>(stream_.get())->Finish(results) : S_OK;
+}
+
+RemoteStream::RemoteStream(std::shared_ptr<Caller> caller, ULONGLONG call_back, Parcel* arguments)
+    : caller_(std::move(caller)), call_back_(call_back) {
+  if (arguments->TakeNumber() == 0) return;
+  arguments->TakeBytes().copy(reinterpret_cast<char*>(&status_.emplace()), sizeof(STATSTG));
+  position_ = arguments->TakeNumber();
+  TakePiece(arguments);
+  taken_ = std::min<size_t>(*position_, ahead_.size());
 }
 
 template <class Body>
@@ -90,45 +129,45 @@ HRESULT RemoteStream::Run(Body body) {
   return caller_->has_ended() ? RPC_E_DISCONNECTED : Guard(body);
 }
 
-// What was read ahead is forgotten with it.
-Parcel RemoteStream::NewRequest(ULONGLONG operation) {
+// What was written leaves with the request, and what was read ahead is forgotten.
+HRESULT RemoteStream::Ask(ULONGLONG operation, std::initializer_list<ULONGLONG> numbers, Parcel* answer) {
   Parcel request;
   request.AddNumber(call_back_);
   request.AddNumber(operation);
   request.AddNumber(ahead_.size() - taken_);
+  request.AddBytes(written_);
+  for (const ULONGLONG number : numbers) request.AddNumber(number);
+  const bool writes = !written_.empty();
+  written_.clear();
   ahead_.clear();
   taken_ = 0;
   is_at_end_ = false;
-  return request;
-}
 
-HRESULT RemoteStream::Ask(ULONGLONG operation, std::initializer_list<ULONGLONG> numbers, Parcel* answer) {
-  const HRESULT result = SendWritten();
-  if (FAILED(result)) return result;
-  Parcel request = NewRequest(operation);
-  for (const ULONGLONG number : numbers) request.AddNumber(number);
-  return caller_->Ask(request, answer);
+  const HRESULT result = caller_->Ask(request, answer);
+  const HRESULT written = answer->is_empty() ? result : HRESULT(answer->TakeNumber());
+  if (writes && FAILED(written)) {
+    failure_ = written;
+    position_.reset();
+  }
+  return result;
 }
 
 HRESULT RemoteStream::ReadAhead() {
   Parcel answer;
   const HRESULT result = Ask(kRead, {}, &answer);
   if (FAILED(result)) return result;
-  ahead_ = answer.TakeBytes();
-  is_at_end_ = ahead_.size() < kPiece;
+  TakePiece(&answer);
   return S_OK;
 }
 
+void RemoteStream::TakePiece(Parcel* parcel) {
+  ahead_ = parcel->TakeBytes();
+  is_at_end_ = ahead_.size() < kPiece;
+}
+
 HRESULT RemoteStream::SendWritten() {
-  if (written_.empty()) return S_OK;
-  Parcel request = NewRequest(kWrite), answer;
-  request.AddBytes(std::exchange(written_, {}));
-  const HRESULT result = caller_->Ask(request, &answer);
-  if (FAILED(result)) {
-    failure_ = result;
-    position_.reset();
-  }
-  return result;
+  Parcel answer;
+  return written_.empty() ? S_OK : Ask(kNothing, {}, &answer);
 }
 
 HRESULT RemoteStream::Read(void* data, ULONG size, ULONG* read) {
@@ -156,6 +195,7 @@ HRESULT RemoteStream::Write(const void* data, ULONG size, ULONG* written) {
   if (written) *written = 0;
   if (!data) return size ? STG_E_INVALIDPOINTER : S_OK;
   return Run([&] {
+    status_.reset();
     std::string_view rest(static_cast<const char*>(data), size);
     while (!rest.empty()) {
       const size_t count = std::min(rest.size(), kPiece - written_.size());
@@ -196,6 +236,7 @@ HRESULT RemoteStream::Seek(LONGLONG distance, DWORD origin, ULONGLONG* position)
 
 HRESULT RemoteStream::SetSize(ULONGLONG size) {
   return Run([&] {
+    status_.reset();
     position_.reset();  // some streams move when they are cut
     Parcel answer;
     return Ask(kSetSize, {size}, &answer);
@@ -215,6 +256,7 @@ HRESULT RemoteStream::Commit(DWORD flags) {
 
 HRESULT RemoteStream::Revert() {
   return Run([&] {
+    status_.reset();
     position_.reset();
     Parcel answer;
     return Ask(kRevert, {}, &answer);
@@ -224,6 +266,10 @@ HRESULT RemoteStream::Revert() {
 HRESULT RemoteStream::Stat(STATSTG* status, DWORD flags) {
   if (!status) return STG_E_INVALIDPOINTER;
   return Run([&] {
+    if (status_ && flags == STATFLAG_NONAME) {
+      *status = *status_;
+      return S_OK;
+    }
     Parcel answer;
     const HRESULT result = Ask(kStat, {flags}, &answer);
     if (FAILED(result)) return result;
@@ -239,13 +285,15 @@ HRESULT RemoteStream::Stat(STATSTG* status, DWORD flags) {
   });
 }
 
-HRESULT RemoteStream::Finish() {
-  return Run([&] {
-    HRESULT result = SendWritten();
-    Parcel answer;
-    if (SUCCEEDED(result) && taken_ < ahead_.size()) result = Ask(kSeek, {0, STREAM_SEEK_CUR}, &answer);
-    return FAILED(failure_) ? failure_ : result;
+HRESULT RemoteStream::Finish(Parcel* results) {
+  size_t too_far = 0;
+  const HRESULT result = Run([&] {
+    SendWritten();
+    too_far = ahead_.size() - taken_;
+    return failure_;
   });
+  results->AddNumber(too_far);
+  return result;
 }
 
 void* RemoteStream::FindOther(const IID& id) {

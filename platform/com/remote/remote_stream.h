@@ -1,5 +1,6 @@
 // A stream of the process that waits for a call. What is read comes in large pieces, and what is written leaves in such
-// pieces; the position, the size and each result are those of the caller's stream.
+// pieces; the position, the size and each result are those of the caller's stream. Its size and its first piece come
+// with the call, so whoever only reads a short stream never waits for the other process.
 #pragma once
 
 #include <optional>
@@ -10,8 +11,8 @@ namespace com {
 
 class RemoteStream final : public Object<IStream> {
  public:
-  RemoteStream(std::shared_ptr<Caller> caller, ULONGLONG call_back)
-      : caller_(std::move(caller)), call_back_(call_back) {}
+  // Takes from `arguments` what the caller has sent along.
+  RemoteStream(std::shared_ptr<Caller> caller, ULONGLONG call_back, Parcel* arguments);
 
   HRESULT Read(void* data, ULONG size, ULONG* read) override;
   HRESULT Write(const void* data, ULONG size, ULONG* written) override;
@@ -25,8 +26,8 @@ class RemoteStream final : public Object<IStream> {
   HRESULT Stat(STATSTG* status, DWORD flags) override;
   HRESULT Clone(IStream**) override { return E_NOTIMPL; }
 
-  // Leaves the caller's stream where this one stands. Fails when anything written has not arrived.
-  HRESULT Finish();
+  // Tells the caller where this stream stands. Fails when anything written has not arrived.
+  HRESULT Finish(Parcel* results);
 
  protected:
   void* FindOther(const IID& id) override;
@@ -34,9 +35,9 @@ class RemoteStream final : public Object<IStream> {
  private:
   template <class Body>
   HRESULT Run(Body body);
-  Parcel NewRequest(ULONGLONG operation);
   HRESULT Ask(ULONGLONG operation, std::initializer_list<ULONGLONG> numbers, Parcel* answer);
   HRESULT ReadAhead();
+  void TakePiece(Parcel* parcel);
   HRESULT SendWritten();
   bool MoveAlone(LONGLONG distance, DWORD origin);
 
@@ -45,6 +46,7 @@ class RemoteStream final : public Object<IStream> {
 
   std::mutex lock_;                    // guards what follows
   std::optional<ULONGLONG> position_;  // as soon as it is known
+  std::optional<STATSTG> status_;      // without a name; as it came with the call, until anything changes
   std::string ahead_;                  // what was read; the caller's stream stands at its end
   size_t taken_ = 0;                   // of it
   bool is_at_end_ = false;             // nothing follows it

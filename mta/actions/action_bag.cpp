@@ -1,13 +1,12 @@
 #include "mta/actions/action_bag.h"
 
-#include "common/context/module_settings.h"
 #include "msgobjects/valuebag/valuebag.h"
 #include "mta/actions/saved_file.h"
 #include "mta/bag.h"
 #include "mta/local_domains.h"
-#include "mta/module_context.h"
 #include "mta/properties.h"
 #include "outside/scanfw/actions.h"
+#include "platform/com/error.h"
 #include "platform/com/safearray.h"
 
 namespace {
@@ -57,10 +56,6 @@ void ActionBag::CopyMessageProperties() {
   Copy(ORVEL_MTAMSGPROPS_ALK, QLS_ACTIONS_PROP_ALK);
   Copy(ORVEL_MTA_IStream, QLS_ACTIONS_MAIL_ISTREAM);
   Copy(ORVEL_MTA_IMimeMessage, QLS_ACTIONS_MAIL_ORVELMIME);
-  com::Variant product_key;
-  if (SUCCEEDED(GetModuleContextProperty(MCXPROP_BASEREGKEY, &product_key))) {
-    Write(QLS_ACTIONS_PROP_REGISTRY, std::move(product_key));
-  }
 }
 
 HRESULT ActionBag::DoSendToQuarantine() {

@@ -136,7 +136,8 @@ HRESULT Submit(DWORD actions, IPropertyBag* bag, const VARIANT* channels) {
 
 }  // namespace
 
-HRESULT InvokeAction(DWORD actions, IPropertyBag* bag, const VARIANT* channels, bool* is_mail_changed) {
+HRESULT InvokeAction(DWORD actions, bool marks_for_archives, IPropertyBag* bag, const VARIANT* channels,
+                     bool* is_mail_changed) {
   if (actions == QLS_ACTION_DELETE || actions == QLS_ACTION_DELAY_TRANSMISSION) {
     DebugTrace(u"[ACTIONSLIB::InvokeAction] Action is set to DELETE/DELAY [%u]. Actions library is not required",
                actions);
@@ -145,8 +146,7 @@ HRESULT InvokeAction(DWORD actions, IPropertyBag* bag, const VARIANT* channels, 
   actions = WithoutUnusedActions(actions);
   const bool is_spam = !(actions & (QLS_ACTION_DELETE | QLS_ACTION_WHITELISTED | QLS_ACTION_DELAY_TRANSMISSION));
   DebugTrace(u"[ACTIONSLIB::InvokeAction] Checking for LBR X-Header [%d]", is_spam);
-  const bool is_marked = is_spam && add_lb_x_header(bag);
-  bag->Write(QLS_ACTIONS_PROP_REGISTRY, nullptr);
+  const bool is_marked = is_spam && marks_for_archives && add_lb_x_header(bag);
   if (actions == QLS_ACTION_MOVE_TO_JUNK) {
     DebugTrace(u"[ACTIONSLIB::InvokeAction] Action is set to MOVE TO JUNK [%u]. Actions library is not required",
                actions);

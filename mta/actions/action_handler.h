@@ -9,6 +9,7 @@ namespace ACTIONSLIB {
 constexpr HRESULT kSubmitted = 1;  // the middle layer has carried out its part
 
 // `actions` are bits of QLS_ACTION. `is_mail_changed` becomes true when the mail's stream has new content.
-HRESULT InvokeAction(DWORD actions, IPropertyBag* bag, const VARIANT* channels, bool* is_mail_changed);
+HRESULT InvokeAction(DWORD actions, bool marks_for_archives, IPropertyBag* bag, const VARIANT* channels,
+                     bool* is_mail_changed);
 
 }  // namespace ACTIONSLIB

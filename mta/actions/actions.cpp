@@ -12,12 +12,6 @@
 
 namespace {
 
-bool IsDatalogOn() {
-  sys::RegKey config;
-  config.Open(sys::RegRoot::kLocalMachine, ModuleContext().Text(MCXPROP_CONFIGREGKEY));
-  return config.Number(u"ASDATALOG_LogDisable").value_or(0) == 0;
-}
-
 struct Choice {
   DWORD actions;  // bits of QLS_ACTION
   std::u16string_view csv_action;
@@ -56,9 +50,16 @@ HRESULT CMTAActions::RefreshContext() {
   }
   const HRESULT result = ReadConfigs(channel.Object<_Connection>());
   if (FAILED(result)) return result;
-  is_datalog_on_ = IsDatalogOn();
+  ReadSwitches();
   log.Trace(u"RefreshContext performed successfully [%#X]", result);
   return result;
+}
+
+void CMTAActions::ReadSwitches() {
+  sys::RegKey config;
+  config.Open(sys::RegRoot::kLocalMachine, ModuleContext().Text(MCXPROP_CONFIGREGKEY));
+  is_datalog_on_ = config.Number(u"ASDATALOG_LogDisable").value_or(0) == 0;
+  marks_for_archives_ = config.Number(u"addlbspamxheader") == 1u;
 }
 
 HRESULT CMTAActions::ReadConfigs(const com::Ptr<_Connection>& connection) {
@@ -134,7 +135,7 @@ HRESULT CMTAActions::RunActions(IPropertyBag* message, const CIMessageInfo& info
   const Choice choice = ChooseActions(context_->GetEngineId(), config.actions, is_welcome);
   ActionExecution execution(context_, channels_, &bag, choice.actions, outcome);
   execution.SetUp(config, ConfigOf(kGlobalActions), std::u16string(choice.csv_action));
-  const HRESULT result = execution.Invoke();
+  const HRESULT result = execution.Invoke(marks_for_archives_);
   if (SUCCEEDED(result)) WriteProperty(message, QLS_ACTIONS_PROP_CURRENT_ACTION, com::Variant(execution.actions()));
   RecordVerdict(message, info, execution);
   return result;

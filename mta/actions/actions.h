@@ -18,6 +18,7 @@ class CMTAActions {
   HRESULT ExecuteAction(IPropertyBag* message, DWORD* engine_flags, bool* stop);
 
  private:
+  void ReadSwitches();
   HRESULT ReadConfigs(const com::Ptr<_Connection>& connection);
   HRESULT CopyMessage(ActionBag* bag) const;
   HRESULT RunActions(IPropertyBag* message, const CIMessageInfo& info, const ActionOutcome& outcome);
@@ -28,4 +29,5 @@ class CMTAActions {
   CIMTAContext* context_ = nullptr;
   ActionConfigs configs_;
   bool is_datalog_on_ = true;
+  bool marks_for_archives_ = false;  // spam gets a header field by which archives know it
 };

@@ -136,13 +136,14 @@ void ActionExecution::MoveTo(const std::u16string& place) {
   details_ += place;
 }
 
-HRESULT ActionExecution::Invoke() {
+HRESULT ActionExecution::Invoke(bool marks_for_archives) {
   if (!is_set_up_ || actions_ == 0) return S_OK;
   log_.Trace(u"Successfully set up action properties");
   WriteProperty(bag_.get(), QLS_ACTIONS_PROP_CURRENT_ACTION, com::Variant(actions_));
   log_.Trace(u"Invoking action handler [%u]", actions_);
   bool is_mail_changed = false;
-  const HRESULT result = ACTIONSLIB::InvokeAction(actions_, bag_.get(), channels_, &is_mail_changed);
+  const HRESULT result =
+      ACTIONSLIB::InvokeAction(actions_, marks_for_archives, bag_.get(), channels_, &is_mail_changed);
   if (FAILED(result)) {
     log_.Trace(u"Failure while invoking action [%#X]", result);
   } else if (result == ACTIONSLIB::kSubmitted) {

@@ -27,7 +27,7 @@ class ActionExecution {
   // `csv_action` is what the CSV record says; when it is empty, a list of the actions.
   void SetUp(const ActionConfig& config, const ActionConfig& global, std::u16string csv_action);
   // Calls the handler, unless there is nothing to do or something could not be prepared.
-  HRESULT Invoke();
+  HRESULT Invoke(bool marks_for_archives);
 
   DWORD actions() const { return actions_; }                  // those that SetUp left over
   const std::u16string& details() const { return details_; }  // where the mail goes to

@@ -3,7 +3,6 @@
 #include "mta/actions/debug_trace.h"
 #include "mta/bag.h"
 #include "mta/mail_parts.h"
-#include "mta/registry_value.h"
 #include "mta/save_message.h"
 #include "outside/scanfw/actions.h"
 #include "platform/com/error.h"
@@ -55,29 +54,7 @@ HRESULT Act_FrwdToEmail(IPropertyBag* bag, bool is_global) {
   return sender ? WriteProperty(bag, QLS_ACTIONS_GLOBAL_PROP_FORWARD_SENDER, *sender) : S_OK;
 }
 
-bool set_lb_x_header(IPropertyBag* bag) {
-  com::Variant product_key;
-  if (const HRESULT read = bag->Read(QLS_ACTIONS_PROP_REGISTRY, &product_key, nullptr); FAILED(read)) {
-    DebugTrace(u"[ACTIONSLIB::set_lb_x_header] Unable to retrieve registry base path [%#X]", read);
-    return false;
-  }
-  constexpr char16_t kSetting[] = u"addlbspamxheader";
-  const std::u16string path = product_key.Text() + u"\\config";
-  sys::RegKey config;
-  if (const DWORD opened = config.Open(sys::RegRoot::kLocalMachine, path); opened != ERROR_SUCCESS) {
-    DebugTrace(u"[ACTIONSLIB::set_lb_x_header] failed RegOpenKeyEx(%s) [%ld]", path, opened);
-    return false;
-  }
-  const auto setting = config.Number(kSetting);
-  if (!setting) {
-    DebugTrace(u"[ACTIONSLIB::set_lb_x_header] failed RegQueryValueEx(%s) [%ld]", kSetting,
-               ReadError(config, kSetting));
-  }
-  return setting == 1u;
-}
-
 bool add_lb_x_header(IPropertyBag* bag) {
-  if (!set_lb_x_header(bag)) return false;
   const auto object = ReadProperty(bag, QLS_ACTIONS_MAIL_ORVELMIME);
   if (!object) {
     DebugTrace(u"[ACTIONSLIB::add_lb_x_header] Error reading: QLS_ACTIONS_MAIL_ORVELMIME");

@@ -13,8 +13,7 @@ HRESULT Act_TagSubject(IPropertyBag* bag, const VARIANT* channels, DWORD actions
 // The subject under which the mail is forwarded, for the module's or the global forward.
 HRESULT Act_FrwdToEmail(IPropertyBag* bag, bool is_global);
 
-// A header field by which archives know spam, when the settings ask for it.
-bool set_lb_x_header(IPropertyBag* bag);
+// A header field by which archives know spam.
 bool add_lb_x_header(IPropertyBag* bag);
 
 // After a failure the stream is as it was.

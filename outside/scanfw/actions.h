@@ -40,7 +40,6 @@ constexpr PropertyName QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST_TYPE = u"/contentse
 constexpr PropertyName QLS_ACTIONS_PROP_CURRENT_ACTION =
     u"/contentsecurity/actions/config/currentaction/";  // a number, QLS_ACTION
 constexpr PropertyName QLS_ACTIONS_PROP_MODULE_DISPLAY_NAME = u"/contentsecurity/actions/config/modulename/";
-constexpr PropertyName QLS_ACTIONS_PROP_REGISTRY = u"/contentsecurity/actions/props/registry/";  // the product's key
 constexpr PropertyName QLS_ACTIONS_PROP_ALK = u"/contentsecurity/actions/props/alk/";
 
 // The message. Sender and recipients come as in its envelope, in arrays with a flags text for each address; the sender

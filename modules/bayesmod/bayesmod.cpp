@@ -111,14 +111,11 @@ HRESULT CBayesianFilter::MakeTokenText(IPropertyBag* bag, std::string* text) {
 }
 
 bool CBayesianFilter::IsSpam(const std::string& text) const {
-  Spamcore::LockHandle swap_lock;
-  Spamcore::CSpamFilter::_lock(kSwapLock, &swap_lock);  // without it the working set is still this thread's alone
   LONG verdict = E_FAIL;
   if (const HRESULT result = sets_.working().Filter(text.data(), ULONG(text.size()), &verdict); FAILED(result)) {
     LogError(context_, u"ERROR: Filtering message failed! Throwing Exception");
     throw framework::HResultException(u"Filtering message failed", result, u"CBayesianFilter::Scan");
   }
-  swap_lock.reset();
   LogInfo(context_, u"Bayesian Scan completed [%s]", verdict < 0 ? u"SPAM" : u"HAM");
   return verdict < 0;
 }

@@ -132,14 +132,7 @@ CSpamFilterSet::Outcome CSpamFilterSet::SlaveSwitch() {
     return IsBadFile(result) || settings_.weights_file.empty() ? Outcome::kSettled : Outcome::kTryAgain;
   }
   LogInfo(context_, u"[SS] Tokens loaded...");
-  Spamcore::LockHandle swap_lock;
-  if (const HRESULT result = CSpamFilter::_lock(kSwapLock, &swap_lock); FAILED(result)) {
-    LogError(context_, u"[SS] QL_FILTERSWAP_LOCK lock failed: %d: %d", result, sys::LastError());
-    LogError(context_, u"[SS] Safe switching of data not possible - skipping switch");
-    return Outcome::kTryAgain;
-  }
   if (SetPending(std::move(set))) loaded_.emplace(look);
-  swap_lock.reset();
   LogInfo(context_, u"[SS] << Slave switch completed");
   return Outcome::kSettled;
 }

@@ -12,9 +12,6 @@
 
 namespace bayesmod {
 
-// Held while a message is judged, and while a new set is handed over.
-constexpr char kSwapLock[] = "ORVEL_QL_FILTERSWAP_LOCK";
-
 struct Settings {
   bool is_on = false;
   bool makes_weights = false;

@@ -25,6 +25,7 @@ class BodyText {
 
   const com::Ptr<IStream>& data() const { return data_; }  // the bytes; empty for a part without data
   ULONGLONG size() const;                                  // of the bytes
+  bool is_short() const { return size() <= 32 * 1024; }    // then its text needs no work file
   const std::u16string& content_type() const { return content_type_; }
   const std::u16string& charset() const { return charset_; }  // as the part names it
   bool is_charset_known() const { return encoding_.has_value(); }

@@ -86,7 +86,7 @@ std::optional<Hit> CKwdScan::ScanMessage() {
 }
 
 void CKwdScan::ResetMessage() {
-  if (work_stream_) com::Check(work_stream_->SetSize(0));
+  if (std::exchange(is_work_stream_used_, false)) com::Check(work_stream_->SetSize(0));
 }
 
 bool CKwdScan::ScanSubject() {
@@ -115,12 +115,14 @@ std::optional<bool> CKwdScan::ScanEntity(IMimeEntity* part) {
       return false;
     }
     LogCharset(context_.module().logger(), body);
-    LogInfo(context_, u"Intl Stream Size: [%d]", LONG(body.WriteTo(work_stream_.get())));
+    const com::Ptr<IStream> converted = body.is_short() ? com::NewMemoryStream() : work_stream_;
+    is_work_stream_used_ |= !body.is_short();
+    LogInfo(context_, u"Intl Stream Size: [%d]", LONG(body.WriteTo(converted.get())));
 
     LogInfo(context_, u"Scanning body ...");
     const bool is_html = text::EqualNoCaseAscii(body.content_type(), u"text/html");
     return lexmatch::Scan(*scanner_, settings_.body_list, is_html ? lexmatch::kHtmlUtf16 : lexmatch::kPlainUtf16,
-                          com::Variant(work_stream_.get()), settings_.whole_words);
+                          com::Variant(converted.get()), settings_.whole_words);
   } catch (const _com_error& error) {
     framework::LogComError(context_.module().logger(), u"CKwdScan::ScanEntity", error);
     return std::nullopt;

@@ -45,7 +45,8 @@ class CKwdScan {
   framework::CModuleContext& context_;
   com::Ptr<LexmatchScanner> scanner_;
   Settings settings_;
-  com::Ptr<IStream> work_stream_;  // from the first body on
+  com::Ptr<IStream> work_stream_;  // from the first body on; only long ones are written there
+  bool is_work_stream_used_ = false;
 };
 
 }  // namespace keywordallow

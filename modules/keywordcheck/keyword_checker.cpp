@@ -139,13 +139,14 @@ bool CKeywordChecker::ScanBodyStream(IMimeEntity* part, const BodyKind& kind) {
     }
     if (body.size() == 0) LogInfo(context_, u"Input IStream for %s bodypart empty", kind.name);
 
-    is_scratch_used_ = true;
+    const com::Ptr<IStream> text = body.is_short() ? com::NewMemoryStream() : scratch_;
+    is_scratch_used_ |= !body.is_short();
     const HRESULT converted = com::Guard([&] {
-      body.WriteTo(scratch_.get());
+      body.WriteTo(text.get());
       return S_OK;
     });
     if (SUCCEEDED(converted)) {
-      Scan(settings_.body_list, kind.converted, com::Variant(scratch_.get()), kind.place, u"IStream");
+      Scan(settings_.body_list, kind.converted, com::Variant(text.get()), kind.place, u"IStream");
     } else {
       LogError(context_, u"Failed to convert string to UTF-16 [%#X]", converted);
       Scan(settings_.body_list, kind.unconverted, com::Variant(body.data().get()), kind.place, u"IStream");

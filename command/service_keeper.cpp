@@ -11,7 +11,8 @@
 namespace {
 
 constexpr DWORD kSecond = 1000;
-constexpr DWORD kLookPeriod = 500;
+constexpr DWORD kLookPeriod = kSecond;  // each look wakes every service
+constexpr DWORD kLooksAtOneList = 5;    // before the registry is asked again which services there are
 constexpr DWORD kFirstPause = kSecond;
 constexpr DWORD kLongestPause = 300 * kSecond;  // one that has run so long begins with the first pause again
 constexpr DWORD kTimeToStop = 4 * kSecond;
@@ -39,8 +40,11 @@ ServiceKeeper::~ServiceKeeper() {
 
 void ServiceKeeper::Run() {
   std::map<std::u16string, Kept> services;
+  std::vector<std::u16string> names;
+  DWORD looks = 0;
   do {
-    for (const std::u16string& name : sys::AutomaticServices()) {
+    if (looks++ % kLooksAtOneList == 0) names = sys::AutomaticServices();
+    for (const std::u16string& name : names) {
       if (sys::WaitFor(stop_, 0)) return;
       Look(name, &services[name]);
     }

@@ -59,6 +59,8 @@ void ServiceKeeper::Look(const std::u16string& name, Kept* service) {
     if (sys::TickCount() - service->since >= kLongestPause) service->pause = 0;
     PlanRestart(name, service, HowItDied(name));
     service->is_due_for_death = true;
+  } else if (sys::IsServiceBreakOver(name)) {
+    Start(name, service);
   }
 }
 

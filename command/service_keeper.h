@@ -1,5 +1,6 @@
 // Runs the installation's automatic services while the mail server runs. Those that run already, because a server was
-// killed, are taken over. One that died is started again after a growing pause; one that was asked to stop stays so.
+// killed, are taken over. One that died is started again after a growing pause; one that was asked to stop stays so,
+// unless that was for a sys::ServiceBreak.
 #pragma once
 
 #include <optional>

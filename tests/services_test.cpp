@@ -90,6 +90,24 @@ TEST_F(ServicesTest, OneThatWasStoppedStaysSoAndIsEndedWhoeverStartsIt) {
   EXPECT_EQ(StateOf(kName), SERVICE_STOPPED);
 }
 
+TEST_F(ServicesTest, OneThatWasStoppedForABreakComesBackWhenThatIsOver) {
+  const Service service;
+  const pid_t process = WaitUntilItRuns();
+  {
+    const sys::ServiceBreak work(kName);
+    EXPECT_EQ(sys::ControlService(kName, SERVICE_CONTROL_STOP), 0u);
+    Register(u"Missing", "/missing");
+    WaitFor(service, "It is started again in 2 s");
+    EXPECT_EQ(StateOf(kName), SERVICE_STOPPED);
+  }
+  WaitUntilItRuns(process);
+  EXPECT_THAT(service.Output(), Not(HasSubstr("Test Service")));
+
+  EXPECT_EQ(sys::ControlService(kName, SERVICE_CONTROL_STOP), 0u);
+  WaitFor(service, "It is started again in 4 s");
+  EXPECT_EQ(StateOf(kName), SERVICE_STOPPED);
+}
+
 TEST_F(ServicesTest, TheNextServerTakesOverAndKillsOneThatHangs) {
   Service first;
   const pid_t process = WaitUntilItRuns();

@@ -10,7 +10,7 @@
 namespace console {
 namespace {
 
-constexpr DWORD kPatience = 120'000, kLookPeriod = 20;
+constexpr DWORD kPatience = 120'000, kLookPeriod = 100;
 
 // The state in which the service comes to rest; at the end of the patience, whichever it has.
 int StateAfter(const std::u16string& name, const std::function<bool(int state)>& is_passing) {
@@ -25,6 +25,11 @@ bool IsPending(int state) {
   return state == SERVICE_START_PENDING || state == SERVICE_STOP_PENDING;
 }
 
+// The mail server starts it when its break is over, under the right account.
+bool IsKept(const std::u16string& name) {
+  return GetServiceStartupType(name) == SERVICE_AUTO_START && GetServiceStatus(kMailService) == SERVICE_RUNNING;
+}
+
 bool StartServiceAndWait(const std::u16string& name) {
   g_consoleSettings.Log(kInfo, u"Starting service %s", name);
   if (GetServiceStatus(name) == SERVICE_RUNNING) {
@@ -34,7 +39,8 @@ bool StartServiceAndWait(const std::u16string& name) {
   // The process of a service that has reported its end may take a moment to go.
   DWORD error = ERROR_SUCCESS;
   StateAfter(name, [&](int state) {
-    return state != SERVICE_RUNNING && (error = sys::StartService(name)) == ERROR_SERVICE_ALREADY_RUNNING;
+    if (state != SERVICE_STOPPED) return state != SERVICE_RUNNING;
+    return IsKept(name) || (error = sys::StartService(name)) == ERROR_SERVICE_ALREADY_RUNNING;
   });
   if (error != ERROR_SUCCESS && error != ERROR_SERVICE_ALREADY_RUNNING) {
     g_consoleSettings.Log(kError, u"StartService failed (%d)", error);
@@ -66,6 +72,7 @@ bool StoppedServices::Stop(const std::u16string& name) {
     return true;
   }
   stopped_.push_back(name);  // also if it seems to refuse: it may stop all the same
+  breaks_.emplace_back(name);
   if (sys::ControlService(name, SERVICE_CONTROL_STOP) != ERROR_SUCCESS && GetServiceStatus(name) == SERVICE_RUNNING)
     return false;
   if (StateAfter(name, [](int state) { return state != SERVICE_STOPPED; }) != SERVICE_STOPPED) return false;
@@ -75,8 +82,10 @@ bool StoppedServices::Stop(const std::u16string& name) {
 
 std::vector<std::u16string> StoppedServices::StartAgain() {
   std::vector<std::u16string> failed;
-  for (const std::u16string& name : stopped_ | std::views::reverse)
+  for (const std::u16string& name : stopped_ | std::views::reverse) {
+    breaks_.pop_back();
     if (!StartServiceAndWait(name)) failed.push_back(name);
+  }
   stopped_.clear();
   g_consoleSettings.Log(kInfo, u"Services started");
   return failed;

@@ -1,9 +1,12 @@
 // A service and all that depend on it, stopped for some work and started again. It blocks: for a worker.
 #pragma once
 
+#include <list>
 #include <optional>
 #include <string>
 #include <vector>
+
+#include "platform/system/service_keeping.h"
 
 namespace console {
 
@@ -18,6 +21,7 @@ class StoppedServices {
   bool Stop(const std::u16string& name);
 
   std::vector<std::u16string> stopped_;
+  std::list<sys::ServiceBreak> breaks_;  // one for each of them
 };
 
 }  // namespace console

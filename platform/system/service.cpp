@@ -31,6 +31,10 @@ bool IsRunning(std::u16string_view name) {
   return AskService(name, kAskStatus).error != ERROR_SERVICE_NOT_ACTIVE;
 }
 
+std::u16string BreakOf(std::u16string_view name) {
+  return u"Break of " + text::FoldCase(name);
+}
+
 bool IsMarked(const RegKey& service) {
   return service.Number(kDeleteFlag).value_or(0) != 0;
 }
@@ -202,6 +206,15 @@ std::vector<std::u16string> AutomaticServices() {
 // The second look keeps one that somebody starts just now from counting.
 bool HasServiceDied(std::u16string_view name) {
   return !IsRunning(name) && FileExists(DutyFilePath(name)) && !IsRunning(name);
+}
+
+ServiceBreak::ServiceBreak(std::u16string_view name) : held_(BreakOf(name)) {
+  held_.Lock();
+  File().Open(BreakFilePath(name), {.disposition = Disposition::kOpenAlways, .mode = kGroupFile});
+}
+
+bool IsServiceBreakOver(std::u16string_view name) {
+  return FileExists(BreakFilePath(name)) && !IsRunning(name) && NamedMutex(BreakOf(name)).Lock(0);
 }
 
 void KeepExitCode(std::u16string_view name, DWORD exit_code) {

@@ -166,6 +166,7 @@ ServiceHost::ServiceHost(std::u16string_view name, std::function<void(DWORD)> co
   }
 
   File().Open(DutyFilePath(name), {.disposition = Disposition::kOpenAlways, .mode = kGroupFile});
+  DeleteFile(BreakFilePath(name));
   state_ = std::make_unique<State>(name, std::move(control), std::move(socket));
   state_->instance = std::move(instance);
   state_->starter = std::move(starter);

@@ -59,6 +59,10 @@ std::string DutyFilePath(std::u16string_view name) {
   return RunFilePath("duty", text::FoldCase(name));
 }
 
+std::string BreakFilePath(std::u16string_view name) {
+  return RunFilePath("break", text::FoldCase(name));
+}
+
 Socket ListenAsService(std::u16string_view name) {
   Socket socket = NewLocalSocket(SOCK_SEQPACKET);
   const std::string path = SocketPath(name);

@@ -26,6 +26,9 @@ void KeepExitCode(std::u16string_view name, DWORD exit_code);
 // The file is there from a service's start until it is asked to stop, or has ended well.
 std::string DutyFilePath(std::u16string_view name);
 
+// The file is there from the beginning of a ServiceBreak until the service starts.
+std::string BreakFilePath(std::u16string_view name);
+
 // The socket that a service listens on. The file is left for RemoveServiceSocket.
 Socket ListenAsService(std::u16string_view name);
 void RemoveServiceSocket(std::u16string_view name);

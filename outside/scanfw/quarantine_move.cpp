@@ -46,12 +46,34 @@ bool IsSame(const std::string& a, const std::string& b) {
   return fs::equivalent(a, b, missing);
 }
 
+// Zeroes for a missing one.
+struct stat StatusOf(const fs::path& path) {
+  struct stat status = {};
+  stat(path.c_str(), &status);
+  return status;
+}
+
 // The mail server may run under another account than the caller: that of the installation, or one of its group.
-bool SuiteCanWrite(const std::string& folder) {
-  struct stat home, it;
-  if (stat(sys::InstallationFolder().c_str(), &home) != 0 || stat(folder.c_str(), &it) != 0) return false;
-  const mode_t rights = it.st_uid == home.st_uid ? S_IRWXU : it.st_gid == home.st_gid ? S_IRWXG : S_IRWXO;
-  return (it.st_mode & rights) == rights && access(folder.c_str(), R_OK | W_OK | X_OK) == 0;
+bool SuiteMay(mode_t rights, const fs::path& folder) {
+  const struct stat home = StatusOf(sys::InstallationFolder()), it = StatusOf(folder);
+  const int shift = it.st_uid == home.st_uid ? 6 : it.st_gid == home.st_gid ? 3 : 0;
+  return (it.st_mode >> shift & rights) == rights;
+}
+
+bool SuiteCanReach(const std::string& folder) {
+  const uid_t owner = StatusOf(sys::InstallationFolder()).st_uid;
+  if (owner == 0 || owner == geteuid()) return true;
+  for (fs::path path : {fs::path(folder), fs::canonical(folder)}) {
+    for (; path.has_relative_path(); path = path.parent_path())
+      if (!SuiteMay(X_OK, path)) return false;
+  }
+  return true;
+}
+
+// Where a group shares the installation, the journal that one of its members leaves has to open for the mail server.
+bool HandsGroupOn(const std::string& folder) {
+  const struct stat home = StatusOf(sys::InstallationFolder()), it = StatusOf(folder);
+  return !(home.st_mode & S_ISGID) || (it.st_mode & S_ISGID && it.st_gid == home.st_gid);
 }
 
 std::vector<std::string> FilesIn(const std::string& folder) {
@@ -205,9 +227,13 @@ void RequireFitForQuarantine(const std::string& folder) {
   const Place from{QuarantineFolder()}, to{folder};
   Require(folder.starts_with('/') && sys::FolderExists(folder), u"There is no such folder.");
   Require(!IsSame(folder, from.folder) && !IsSame(folder, from.logs), u"The quarantine uses this folder already.");
-  Require(SuiteCanWrite(folder),
+  constexpr int kAll = R_OK | W_OK | X_OK;
+  Require(SuiteMay(kAll, folder) && access(folder.c_str(), kAll) == 0,
           u"You or the mail server may not write into it. Give it the owner or the group of "
           u"the installation.");
+  Require(SuiteCanReach(folder), u"The mail server may not pass through one of the folders above it.");
+  Require(HandsGroupOn(folder),
+          u"New files in it would not belong to the installation's group. Give it that group and the mode 2770.");
   // A journal that another store has left would be played into this one.
   Require(!store::MayExist(to.file) && !store::MayExist(to.journal),
           u"It holds a quarantine already. Choose another folder, or take quarantine.edb out of this one.");

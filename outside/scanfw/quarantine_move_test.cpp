@@ -2,6 +2,8 @@
 #include "outside/scanfw/quarantine_move.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <thread>
@@ -181,6 +183,22 @@ TEST_F(QuarantineFolderTest, AnotherNameOfTheOldStoreKeepsItWhole) {
   EXPECT_EQ(fs::file_size(backup), size);
   EXPECT_EQ(RefusalOf(old_), "");
   EXPECT_TRUE(HasAllOnce());
+}
+
+TEST_F(QuarantineFolderTest, ItHasToServeTheAccountOfTheInstallation) {
+  constexpr uid_t kAccount = 64999;
+  const auto give = [](const std::string& path, mode_t mode) {
+    return chown(path.c_str(), kAccount, kAccount) == 0 && chmod(path.c_str(), mode) == 0;
+  };
+  const std::string behind = NewFolder("private/store");
+  fs::permissions(folder() + "/private", fs::perms::owner_all);
+  fs::create_directory_symlink(behind, folder() + "/link");
+  if (!give(behind, 02770) || !give(new_, 0770) || !give(folder(), 02770)) GTEST_SKIP() << "only root gives files away";
+  EXPECT_THAT(RefusalOf(behind), HasSubstr("pass through"));
+  EXPECT_THAT(RefusalOf(folder() + "/link"), HasSubstr("pass through"));
+  EXPECT_THAT(RefusalOf(new_), HasSubstr("2770"));
+  give(new_, 02770);
+  EXPECT_EQ(RefusalOf(new_), "");
 }
 
 TEST_F(QuarantineFolderTest, SomeAreRefused) {

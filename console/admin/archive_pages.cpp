@@ -2,6 +2,7 @@
 // address of its search page.
 #include "console/common/address_dialogs.h"
 #include "console/common/database_fields.h"
+#include "console/common/file_prompts.h"
 #include "console/common/hyper_link.h"
 #include "console/common/sorted_string_list.h"
 #include "console/framework/list_page.h"
@@ -49,10 +50,7 @@ class CMailArcDlg final : public EntryDialog {
   enum { kChooserTitle = 23522, kBadFolder };
 
   void Browse(int edit) {
-    const std::optional<ui::FileChoice> choice = ui::host().ChooseFile({.purpose = ui::FileRequest::For::kFolder,
-                                                                        .title = ui::Text(kChooserTitle),
-                                                                        .start = text::ToUtf8(Edit(edit).text())});
-    if (choice) Edit(edit).SetText(text::FromUtf8(choice->path));
+    if (const auto folder = PromptFolder(kChooserTitle, Edit(edit).text())) Edit(edit).SetText(text::FromUtf8(*folder));
   }
 
   bool Accept() override {

@@ -121,10 +121,7 @@ class CPagePerimeterSMTP final : public ListPage {
   void OnBtAutoLookup() {
     g_consoleSettings.Log(kInfo, u"CPagePerimeterSMTP::OnBtAutoLookup() >>");
     std::vector<std::u16string> domains;
-    const auto read = [&] {
-      for (const com::Ptr<_Recordset> rows = Open(u"SELECT * FROM domain_list"); !rows->Eof(); rows->MoveNext())
-        domains.push_back(rows->Field(u"entry").Text());
-    };
+    const auto read = [&] { domains = ReadLocalDomains(); };
     if (Attempt(u"CPagePerimeterSMTP::OnBtAutoLookup() - dnsmxerror (0x%X)", kDomainsUnread, read))
       ProcessConfiguredDomains(domains);
     g_consoleSettings.Log(kInfo, u"CPagePerimeterSMTP::OnBtAutoLookup() <<");

@@ -25,6 +25,13 @@ com::Ptr<_Recordset> ExecuteConfig(std::u16string_view statement, const std::vec
   return ado::NewCommand(Connection(), statement)->Execute(values);
 }
 
+std::vector<std::u16string> ReadLocalDomains() {
+  std::vector<std::u16string> domains;
+  for (const auto rows = OpenConfig(u"SELECT entry FROM domain_list"); !rows->Eof(); rows->MoveNext())
+    if (std::u16string domain = rows->Field(u"entry").Text(); !domain.empty()) domains.push_back(std::move(domain));
+  return domains;
+}
+
 void ChangeConfig(const std::function<void()>& change) {
   ado::Transaction transaction(Connection());
   change();

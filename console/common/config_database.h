@@ -14,6 +14,7 @@ extern com::Ptr<_Connection> g_spConfigConnection;
 // All of these fail with a _com_error.
 com::Ptr<_Recordset> OpenConfig(std::u16string_view query, ado::Lock lock = ado::Lock::kReadOnly);
 com::Ptr<_Recordset> ExecuteConfig(std::u16string_view statement, const std::vector<com::Variant>& values = {});
+std::vector<std::u16string> ReadLocalDomains();
 // Makes all the changes or none, and then has the suite read its settings anew. `change` shows nothing.
 void ChangeConfig(const std::function<void()>& change);
 

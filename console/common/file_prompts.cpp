@@ -1,5 +1,7 @@
 #include "console/common/file_prompts.h"
 
+#include "platform/text/convert.h"
+
 namespace console {
 namespace {
 
@@ -32,6 +34,12 @@ std::optional<std::string> PromptOpenFileName(const FileKind& kind, bool* replac
 std::optional<std::string> PromptSaveFileName(const FileKind& kind, int title) {
   const std::optional<ui::FileChoice> choice =
       ui::host().ChooseFile(Request(ui::FileRequest::For::kSaving, kind, title));
+  return choice ? std::optional(choice->path) : std::nullopt;
+}
+
+std::optional<std::string> PromptFolder(int title, std::u16string_view start) {
+  const std::optional<ui::FileChoice> choice = ui::host().ChooseFile(
+      {.purpose = ui::FileRequest::For::kFolder, .title = ui::Text(title), .start = text::ToUtf8(start)});
   return choice ? std::optional(choice->path) : std::nullopt;
 }
 

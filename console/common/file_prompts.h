@@ -1,4 +1,5 @@
-// Asking for the file that a list is imported from or exported to. Each gives nothing when the person cancels.
+// Asking for a folder, or for the file that a list is imported from or exported to. Each gives nothing when the person
+// cancels.
 #pragma once
 
 #include "platform/ui/host.h"
@@ -15,5 +16,6 @@ FileKind XmlFiles();
 // `replace` is the check box by which the file takes the place of the list's entries. `title` is the id of a text.
 std::optional<std::string> PromptOpenFileName(const FileKind& kind, bool* replace, int title = 356);
 std::optional<std::string> PromptSaveFileName(const FileKind& kind, int title = 357);
+std::optional<std::string> PromptFolder(int title, std::u16string_view start);
 
 }  // namespace console

@@ -9,13 +9,6 @@ namespace {
 enum Field { kOfDomain = 1001, kDomain, kOfUser, kUser, kChoose };
 enum Message { kNoDomain = 23810, kNoUser = 23811 };
 
-std::vector<std::u16string> LocalDomains() {
-  std::vector<std::u16string> domains;
-  for (const auto rows = OpenConfig(u"SELECT entry FROM domain_list"); !rows->Eof(); rows->MoveNext())
-    if (std::u16string domain = rows->Field(u"entry").Text(); !domain.empty()) domains.push_back(std::move(domain));
-  return domains;
-}
-
 }  // namespace
 
 DisclaimerSenders::DisclaimerSenders(ui::Dialog& dialog, std::function<void()> picked) : dialog_(dialog) {
@@ -27,7 +20,7 @@ DisclaimerSenders::DisclaimerSenders(ui::Dialog& dialog, std::function<void()> p
 
 // A row that was not made here may lack its type, and a domain may have ceased to be local.
 void DisclaimerSenders::Show(const ChosenObject& stored) {
-  std::vector<std::u16string> domains = LocalDomains();
+  std::vector<std::u16string> domains = ReadLocalDomains();
   const auto local = std::ranges::find_if(domains, [&](const auto& one) { return text::EqualNoCase(one, stored.id); });
   const bool is_user = !stored.id.empty() && local == domains.end() && stored.type != Party::kTyped;
   const bool is_domain = !stored.id.empty() && !is_user;

@@ -1,10 +1,10 @@
 // The page with a list's name and domain, and the addresses that follow from them.
+#include "console/common/file_prompts.h"
 #include "console/common/validation.h"
 #include "console/framework/config_page.h"
 #include "console/lists/list_server_node.h"
 #include "console/lists/list_wizard.h"
 #include "platform/text/convert.h"
-#include "platform/ui/host.h"
 
 namespace console {
 namespace {
@@ -46,11 +46,8 @@ class CLSGeneralDlg final : public ConfigPage {
 
   // The list's own stays, also when it is no local domain any more.
   void OfferDomains(const std::u16string& own) {
-    std::vector<std::u16string> domains;
-    for (const com::Ptr<_Recordset> rows = Open(u"SELECT * FROM domain_list"); !rows->Eof(); rows->MoveNext())
-      domains.push_back(rows->Field(u"entry").Text());
-    if (std::ranges::count(domains, own) == 0) domains.push_back(own);
-    std::erase(domains, u"");
+    std::vector<std::u16string> domains = ReadLocalDomains();
+    if (!own.empty() && std::ranges::count(domains, own) == 0) domains.push_back(own);
     Combo(kDomain).SetItems(domains);
     own.empty() ? Combo(kDomain).Select(0) : Combo(kDomain).SetText(own);
   }
@@ -68,10 +65,8 @@ class CLSGeneralDlg final : public ConfigPage {
   }
 
   void Browse() {
-    const std::optional<ui::FileChoice> choice = ui::host().ChooseFile({.purpose = ui::FileRequest::For::kFolder,
-                                                                        .title = ui::Text(kChooserTitle),
-                                                                        .start = text::ToUtf8(Edit(kFolder).text())});
-    if (choice) Edit(kFolder).SetText(text::FromUtf8(choice->path));
+    if (const auto folder = PromptFolder(kChooserTitle, Edit(kFolder).text()))
+      Edit(kFolder).SetText(text::FromUtf8(*folder));
   }
 
   bool Validate() override {

@@ -1,6 +1,7 @@
 // The page that shows where quarantined mail is kept, and moves it to another folder.
 #include <filesystem>
 
+#include "console/common/file_prompts.h"
 #include "console/common/progress_dialog.h"
 #include "console/common/services.h"
 #include "console/framework/config_page.h"
@@ -128,18 +129,15 @@ class CPageQuarantineGeneral final : public ConfigPage {
   }
 
   void OnBrowse() {
-    const std::optional<ui::FileChoice> choice = ui::host().ChooseFile({.purpose = ui::FileRequest::For::kFolder,
-                                                                        .title = ui::Text(kChooserTitle),
-                                                                        .start = text::ToUtf8(Edit(kFolder).text())});
-    if (!choice) return;
-    const std::u16string path = text::FromUtf8(choice->path);
+    const std::optional<std::string> folder = PromptFolder(kChooserTitle, Edit(kFolder).text());
+    if (!folder) return;
+    const std::u16string path = text::FromUtf8(*folder);
     if (!IsAllowedPath(path)) return RefuseFolder(u"Path contains non-ascii characters", kBadPath);
     if (!ui::Ask(kMoveQuestion, path)) return;
-    if (FreeSpaceOf(choice->path) <= kTooLittleRoom)
-      return RefuseFolder(u"Partition size is less than 2GB", kLittleRoom);
-    if (const auto unfit = FailureOf([&] { scanfw::RequireFitForQuarantine(choice->path); }))
+    if (FreeSpaceOf(*folder) <= kTooLittleRoom) return RefuseFolder(u"Partition size is less than 2GB", kLittleRoom);
+    if (const auto unfit = FailureOf([&] { scanfw::RequireFitForQuarantine(*folder); }))
       return RefuseFolder(unfit->reason, kUnfit, path, unfit->reason);
-    target_ = choice->path;
+    target_ = folder;
     UpdateStoreInfo();
     Changed();
   }

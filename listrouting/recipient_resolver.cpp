@@ -87,7 +87,7 @@ CRecipientResolver::Addresses CRecipientResolver::Compose(_Recordset& lists, _Re
 std::string CRecipientResolver::ExchangeAddressOf(const std::u16string& list) const {
   com::Ptr<IUserEntry> user;
   const HRESULT found = users_->FindUser(kUserByAddress, list.c_str(), user.Out());
-  if (FAILED(found)) {
+  if (FAILED(found) && IsDirectoryNamed()) {
     module_.Error(u"CRecipientResolver::refresh,FindUser on UserLocator...FAILED,HRESULT[0x%X]", found);
   }
   return user ? Lower(ReadUser(user.get(), u"legacyExchangeDN")) : std::string();

@@ -129,6 +129,14 @@ TEST_F(ListRouterTest, LastsAsLongAsItsMessages) {
               HasSubstr("MODULE INITIALIZATION FAILED DUE TO A CRITICAL FAILURE."));
 }
 
+TEST_F(ListRouterTest, ListsWithoutADirectoryAreNoError) {
+  DWORD context = 0;
+  ASSERT_EQ(init_(&context), S_OK);
+  EXPECT_EQ(uninit_(context), S_OK);
+  for (const auto& log : std::filesystem::directory_iterator(installation_.folder() + "/log"))
+    EXPECT_THAT(sys::ReadWholeFile(log.path()).value_or(""), Not(HasSubstr("FAILED"))) << log.path();
+}
+
 TEST_F(ListRouterTest, ServesManyThreads) {
   constexpr size_t kThreads = 8, kMails = 25;
   DWORD context = 0;

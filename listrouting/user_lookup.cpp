@@ -1,5 +1,7 @@
 #include "listrouting/user_lookup.h"
 
+#include "outside/userlocator/ldap_settings.h"
+
 namespace listroute {
 
 com::Ptr<IUserLookups> OpenUserLookups(context::CModuleContext* module) {
@@ -16,6 +18,14 @@ com::Ptr<IUserLookups> OpenUserLookups(context::CModuleContext* module) {
   check(u"QueryInterface on IORVELDB for IORVELUserLocator",
         database->QueryInterface(IUserLookups::kId, lookups.OutVoid()));
   return lookups;
+}
+
+bool IsDirectoryNamed() {
+  try {
+    return !userlocator::ConfiguredLdapSettings().server.empty();
+  } catch (const _com_error&) {
+    return true;
+  }
 }
 
 std::u16string ReadUser(IUserEntry* user, const char16_t* property) {

@@ -8,6 +8,7 @@ namespace listroute {
 
 // What fails raises a _com_error.
 com::Ptr<IUserLookups> OpenUserLookups(context::CModuleContext* module);
+bool IsDirectoryNamed();  // without one every look-up fails; true where that cannot be told
 // A text about a user, such as "mail"; empty when he has none.
 std::u16string ReadUser(IUserEntry* user, const char16_t* property);
 

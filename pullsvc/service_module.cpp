@@ -62,7 +62,7 @@ int CServiceModule::Start() {
 
 void CServiceModule::Handler(DWORD control) {
   DebugLog(kInDebugMode, ">> Entered CServiceModule::Handler");
-  if (control == SERVICE_CONTROL_STOP) {
+  if (control == SERVICE_CONTROL_STOP || control == SERVICE_CONTROL_SHUTDOWN) {
     DebugLog(kInDebugMode, "Before CServiceModule::Handler - SetServiceStatus()");
     Report(SERVICE_STOP_PENDING);
     DebugLog(kInDebugMode, "Before CServiceModule::Handler - Stop()");

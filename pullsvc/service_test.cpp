@@ -60,6 +60,16 @@ TEST_F(ServiceTest, AnErrorOfTheFileReachesTheMonitor) {
   EXPECT_THAT(Monitor(), HasSubstr("fetchwell.xml: Missing node 'fetchwell/logs'"));
 }
 
+TEST_F(ServiceTest, StopAndShutdownEndIt) {
+  for (const DWORD control : {SERVICE_CONTROL_STOP, SERVICE_CONTROL_SHUTDOWN}) {
+    CServiceModule service(scheme_);
+    sys::Thread main([&] { service.Start(); });
+    EXPECT_TRUE(Within([&] { return sys::ControlService(u"Fetchwell", control) == 0; }));
+    EXPECT_TRUE(sys::WaitFor(main, 30'000)) << control;
+    scheme_.ServiceKey().SetNumber(kStopNow, 1);  // so that a failure does not hang
+  }
+}
+
 TEST(CommandLineTest, WordsAndDependencies) {
   const std::pair<std::string, CommandLine> kCases[] = {
       {"", {}},

@@ -1,3 +1,4 @@
+// Reports, totals and the data of digests, from records that have come through the real transfer.
 #include "platform/com/handles.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/full_disk.h"

@@ -78,6 +78,7 @@ constexpr HelpPage kPages[] = {
     {"reports.md", "Reports and digests", "reporting"},
     {"updates.md", "Updates", "update"},
     {"servers.md", "Several servers", "network"},
+    {"performance.md", "Speed and size", "server"},
     {"installation.md", "The installation", "folder"},
 };
 

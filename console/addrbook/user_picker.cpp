@@ -42,7 +42,7 @@ class CUserpicker final : public Picker, ui::Dialog {
   bool Launch() override { return DoModal() == ui::kOk; }
 
  private:
-  enum { kFound = 2000, kChosen = 2001, kAdd = 2002, kRemove = 2003, kNew = 2004 };
+  enum { kFound = 2000, kChosen = 2001, kAdd = 2002, kRemove = 2003, kNew = 2004, kChosenPart = 2006 };
 
   void OnInitDialog() override;
   void OnOK() override;
@@ -86,7 +86,7 @@ bool CUserpicker::Init() {
 void CUserpicker::OnInitDialog() {
   log_.Info("CUserpicker::OnInitDialog() ");
   found_.SetSingle(!several_);
-  for (const int id : {kChosen, kAdd, kRemove}) Item(id).Show(several_);
+  for (const int id : {kChosenPart, kAdd}) Item(id).Show(several_);
   if (const HRESULT result = PolulateUserList(); FAILED(result)) {
     log_.Error("Failed to polulate user list (0x%X)", result);
   } else {

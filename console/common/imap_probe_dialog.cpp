@@ -1,6 +1,7 @@
 #include "console/common/imap_probe_dialog.h"
 
 #include "console/common/settings.h"
+#include "platform/system/clock.h"
 #include "platform/text/convert.h"
 #include "platform/ui/host.h"
 #include "platform/ui/loop.h"
@@ -64,10 +65,8 @@ void CImapProbeDlg::Test() {
 }
 
 int CImapProbeDlg::OnStart(void*) {
-  ui::Loop::Send([this] {
-    ShowStep(ui::Text(kStarting));
-    ui::Loop::Pause(kTimeToRead);
-  });
+  ui::Loop::Send([this] { ShowStep(ui::Text(kStarting)); });
+  sys::Sleep(kTimeToRead);  // on the worker, so that Cancel is heard meanwhile
   return 0;
 }
 

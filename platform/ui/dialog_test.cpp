@@ -83,9 +83,11 @@ TEST_F(DialogTest, WaitsKeepTheLoopGoingAndGoByTheClock) {
   int fired = 0;
   Timer timer;
   timer.Start(60'000, [&] { ++fired; });
-  Loop::Pause(59'999);
+  clock.Sleep(59'999);
+  Loop::Pump();
   EXPECT_EQ(fired, 0);
-  Loop::Pause(1);
+  clock.Sleep(1);
+  Loop::Pump();
   EXPECT_EQ(fired, 1);
 
   sys::Event never(true);

@@ -123,15 +123,6 @@ void Loop::Await(std::function<void()> work) {
   if (fault || meanwhile) std::rethrow_exception(fault ? fault : meanwhile);
 }
 
-void Loop::Pause(DWORD milliseconds) {
-  if (sys::HasTestClock()) {
-    sys::Sleep(milliseconds);
-    return Pump();
-  }
-  sys::Event never(true);
-  Wait(never, milliseconds);
-}
-
 void Timer::Start(DWORD milliseconds, std::function<void()> work) {
   Stop();
   due_ = sys::Uptime() + milliseconds;

@@ -21,7 +21,6 @@ class PLATFORM_API Loop {
   // These keep the windows drawn, and the person out of them.
   static bool Wait(sys::Waitable& object, DWORD milliseconds = sys::kInfinite);  // false when the time is up
   static void Await(std::function<void()> work);  // runs it on a thread, and throws what it has thrown
-  static void Pause(DWORD milliseconds);          // costs no time under a test's clock
 
   // For a host that runs loops of its own: it calls Dispatch when the descriptor is readable, and after the
   // milliseconds that the last call returned.

@@ -6,10 +6,12 @@
 #include "console/common/settings.h"
 #include "console/common/sql_server_enumerator.h"
 #include "console/common/user_directory.h"
+#include "console/common/user_picker.h"
 #include "console/testing/console_test.h"
 #include "platform/system/file.h"
 #include "platform/system/product_key.h"
 #include "platform/system/registry.h"
+#include "platform/testing/directory_server.h"
 
 namespace console {
 namespace {
@@ -88,6 +90,31 @@ TEST_F(QueriesTest, AUserIsShownByHisAddressAndAStrangerByHisIdentifier) {
   EXPECT_TRUE(FAILED(LookupUserMail(g_spUserDirectory.get(), u"4711", &shown)));
   EXPECT_EQ(shown, u"4711");
   EXPECT_THAT(ErrorLines(), ElementsAre(HasSubstr("Error finding/opening user 4711")));
+}
+
+TEST_F(QueriesTest, WhoIsPickedFromTheDirectoryIsFoundAgainByHisIdentifier) {
+  using testing_support::DirectoryServer;
+  DirectoryServer directory({.entries = DirectoryServer::User("ann", "mail: ann@example.org\n") +
+                                        DirectoryServer::User("bob") + DirectoryServer::Group("staff", {"ann"})});
+  config_->Execute(directory.SettingsStatement());
+  sys::RegKey key;
+  key.Create(sys::RegRoot::kLocalMachine, sys::ProductKey() + u"\\Config");
+  key.SetText(u"usermode", u"AD");
+  frame();
+
+  std::u16string shown, id;
+  for (const auto& [name, expected] : {std::pair(u"ann", u"ann@example.org"), {u"bob", u"bob"}, {u"staff", u"staff"}}) {
+    host_.ExpectDialog(20001, [=](ui::Dialog& picker) {
+      ui::user::Type(picker.Edit(10), name);
+      ui::user::Key(picker, ui::KeyCode::kEnter);
+      ui::user::Click(picker.Button(ui::kOk));
+    });
+    id = PickUser(COrvelAddrBook::kUsers | COrvelAddrBook::kGroups).value().id;
+    EXPECT_EQ(LookupUserMail(g_spUserDirectory.get(), id, &shown), S_OK);
+    EXPECT_EQ(shown, expected);
+  }
+  directory.Stop();
+  EXPECT_EQ(ShownNameOf(id), id);
 }
 
 TEST_F(QueriesTest, WhatIsNotInstalledIsNeitherStoppedNorDisabled) {

@@ -138,6 +138,7 @@ class ButtonView final : public ViewOf<ui::ButtonControl, QAbstractButton> {
   explicit ButtonView(ui::Control& control) : ViewOf(control, NewWidget(control)) {
     shown_.setAutoExclusive(false);
     On(&shown_, &QAbstractButton::clicked, [this] { ui::user::Click(model_); });
+    if (control.kind() == Kind::kRadio) shown_.installEventFilter(this);
   }
 
  private:
@@ -158,6 +159,15 @@ class ButtonView final : public ViewOf<ui::ButtonControl, QAbstractButton> {
   void Update(Change) override {
     shown_.setText(ToQt(model_.caption()));
     shown_.setChecked(model_.checked());
+  }
+
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() != QEvent::KeyPress) return false;
+    const int key = static_cast<QKeyEvent*>(event)->key();
+    const bool goes_on = key == Qt::Key_Down || key == Qt::Key_Right;
+    if (!goes_on && key != Qt::Key_Up && key != Qt::Key_Left) return false;
+    Act([&] { ui::user::Step(model_, goes_on); });
+    return true;
   }
 };
 

@@ -20,17 +20,11 @@
 #include "console/view/qt_host.h"
 #include "console/view/texts.h"
 #include "console/view/windows.h"
-#include "platform/ui/loop.h"
 
 namespace view {
 namespace {
 
 using Change = ui::Frame::Change;
-
-// A deed may open a dialog, which must wait until the tree or menu is through with the click.
-void Later(const std::function<void()>& deed) {
-  ui::Loop::Post([deed] { Guard(deed); });
-}
 
 QString TitleOf(const ui::TreeItem& node) {
   return ToQt(node.parent && node.parent->parent ? node.parent->name + u" – " + node.name : node.name);
@@ -88,9 +82,10 @@ void MainWindow::MakeMenus() {
   QAction* const help = NewAction("help", Say(Word::kHelpOnThis), Qt::Key_F1, [this] { frame_.Help(); });
   help->setIconText(Say(Word::kHelp));
 
-  menuBar()->addMenu(Say(Word::kFileMenu))->addAction(NewAction("", Say(Word::kQuit), Qt::CTRL | Qt::Key_Q, [this] {
-    close();
-  }));
+  QAction* const quit = NewAction("", Say(Word::kQuit), Qt::CTRL | Qt::Key_Q, [this] { close(); });
+  quit->setShortcutContext(Qt::ApplicationShortcut);
+
+  menuBar()->addMenu(Say(Word::kFileMenu))->addAction(quit);
   action_menu_ = menuBar()->addMenu(Say(Word::kActionMenu));
   action_menu_->addActions(verbs);
   action_menu_->addSeparator();

@@ -1,6 +1,7 @@
 #include "console/view/pane_view.h"
 
 #include <QBoxLayout>
+#include <QEvent>
 #include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
@@ -8,7 +9,6 @@
 #include <QPushButton>
 #include <QScopedValueRollback>
 #include <QStyledItemDelegate>
-#include <QTimer>
 #include <QTreeWidget>
 
 #include "console/view/document.h"
@@ -96,13 +96,7 @@ PaneView::PaneView(ui::Frame& frame)
       empty_(AddEmptyText(*rows_, Say(Word::kEmptyFolder))),
       page_(new Document),
       cards_(new Cards(this)),
-      // Not at once: the rows are filled anew, and the field that was typed in is among them.
-      names_(new Names(this, [this](const QString& name) {
-        QTimer::singleShot(0, this, [this, name, row = frame_.pane().selected_row, node = frame_.selected().id] {
-          if (frame_.selected().id != node) return;
-          Guard([&] { frame_.SelectRow(row), frame_.Rename(name.toStdU16String()); });
-        });
-      })) {
+      names_(new Names(this, [this](const QString& name) { Rename(name); })) {
   setBackgroundRole(QPalette::Base);
   setAutoFillBackground(true);
   rows_->setRootIsDecorated(false);
@@ -150,11 +144,15 @@ void PaneView::Listen() {
     const QModelIndexList chosen = rows_->selectionModel()->selectedRows();
     Guard([&] { frame_.SelectRow(chosen.empty() ? std::nullopt : std::optional<size_t>(chosen.front().row())); });
   });
-  // Queued, for the rows go while it is done.
-  const auto open = [this] { Guard([this] { OpenRow(); }); };
-  connect(rows_, &QTreeWidget::activated, this, open, Qt::QueuedConnection);
-  const auto open_card = [this, open] { HasCards() ? open() : void(); };
-  connect(rows_, &QTreeWidget::clicked, this, open_card, Qt::QueuedConnection);
+  const auto open = [this] { Later([this] { OpenRow(); }); };
+  connect(rows_, &QTreeWidget::activated, this, open);
+  connect(rows_, &QTreeWidget::clicked, this, [this, open] { HasCards() ? open() : void(); });
+  rows_->viewport()->installEventFilter(this);
+}
+
+// The first click has opened the card, and the second would open the one that lies in its place now.
+bool PaneView::eventFilter(QObject*, QEvent* event) {
+  return event->type() == QEvent::MouseButtonDblClick && HasCards();
 }
 
 void PaneView::Show() {
@@ -208,7 +206,7 @@ void PaneView::AddButton(const QString& caption, const char* icon, std::function
   const bool is_prominent = buttons_->count() == 0 && icon != std::string_view("book");
   QPushButton* const button = NewButton(caption, is_prominent);
   button->setIcon(Icon(icon, is_prominent ? Tone::kOnAccent : Tone::kText));
-  connect(button, &QPushButton::clicked, this, [deed = std::move(deed)] { Guard(deed); });
+  connect(button, &QPushButton::clicked, this, [deed = std::move(deed)] { Later(deed); });
   buttons_->addWidget(button);
   button->show();
   setTabOrder(button, rows_);
@@ -263,6 +261,21 @@ void PaneView::ShowSelection() {
 
 void PaneView::BeginRename() {
   if (frame_.pane().selected_row) rows_->editItem(rows_->currentItem());
+}
+
+// Not at once: the rows are filled anew, and the field that was typed in is among them. The click that ends the typing
+// may have chosen another row by then.
+void PaneView::Rename(const QString& name) {
+  const ui::Pane& pane = frame_.pane();
+  if (!pane.selected_row) return;
+  Later([this, &pane, name, item = pane.rows[*pane.selected_row].cookie] {
+    const std::optional<size_t> chosen = pane.selected_row;
+    const auto row = std::ranges::find(pane.rows, item, &ui::Pane::Row::cookie);
+    if (row == pane.rows.end()) return;
+    frame_.SelectRow(row - pane.rows.begin());
+    frame_.Rename(name.toStdU16String());
+    frame_.SelectRow(chosen);
+  });
 }
 
 void PaneView::Follow(const QString& link) {

@@ -34,7 +34,9 @@ class PaneView final : public QWidget {
   void ShowRows(const ui::Pane& pane);
   bool HasCards() const;
   void OpenRow();
+  void Rename(const QString& name);
   void Follow(const QString& link);
+  bool eventFilter(QObject*, QEvent* event) override;
 
   ui::Frame& frame_;
   Picture* const picture_;

@@ -71,8 +71,7 @@ void QtHost::SetMainWindow(QWidget* window, std::function<void(const ui::Box&)> 
 
 QWidget* QtHost::Front() const {
   if (QWidget* const modal = QApplication::activeModalWidget()) return modal;
-  QWidget* const active = QApplication::activeWindow();
-  return active && active->isVisible() && dynamic_cast<Window*>(active) ? active : main_window_.data();
+  return in_use_ ? in_use_ : main_window_;
 }
 
 void QtHost::Open(ui::Dialog& dialog, bool) {
@@ -192,9 +191,17 @@ void QtHost::SetWaiting(bool waiting) {
   }
 }
 
+void QtHost::NoteUse(QWidget& window, const QEvent& event) {
+  if (event.type() == QEvent::HideToParent && &window == in_use_) in_use_ = window.parentWidget();
+  if (event.type() != QEvent::WindowActivate || !window.isVisible()) return;
+  if (&window == main_window_ || dynamic_cast<Window*>(&window)) in_use_ = &window;
+}
+
 bool QtHost::eventFilter(QObject* receiver, QEvent* event) {
-  if (deaf_.empty() || !receiver->isWidgetType() || !IsInput(event->type())) return false;
-  if (!deaf_.back().contains(static_cast<QWidget*>(receiver)->window())) return false;
+  if (!receiver->isWidgetType()) return false;
+  auto& widget = static_cast<QWidget&>(*receiver);
+  if (widget.isWindow()) NoteUse(widget, *event);
+  if (deaf_.empty() || !IsInput(event->type()) || !deaf_.back().contains(widget.window())) return false;
   event->setAccepted(event->type() != QEvent::Close);
   return true;
 }

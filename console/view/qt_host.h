@@ -43,9 +43,11 @@ class QtHost : public ui::Host, private QObject {
 
  private:
   void Dismiss(const void* model);
+  void NoteUse(QWidget& window, const QEvent& event);
   bool eventFilter(QObject* receiver, QEvent* event) override;
 
   QPointer<QWidget> main_window_;
+  QPointer<QWidget> in_use_;  // Qt's active window would be one that has just closed, or none
   std::function<void(const ui::Box&)> show_notice_;
   std::vector<ui::Box> early_notices_;
   std::map<const void*, Window*> windows_;

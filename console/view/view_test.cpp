@@ -4,12 +4,12 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFileDialog>
-#include <QKeyEvent>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QTabBar>
 #include <QTableView>
 
+#include "console/view/keys_testing.h"
 #include "console/view/qt_host.h"
 #include "console/view/shots/stage.h"
 #include "console/view/windows.h"
@@ -41,17 +41,6 @@ constexpr std::string_view kSecondPage = "page 30 \"Second\"\n  edit 31 \"&Name:
 constexpr ui::ResourceFile kFiles[] = {{"a.dialog", kDialog.begin(), kDialog.end()},
                                        {"b.dialog", kFirstPage.begin(), kFirstPage.end()},
                                        {"c.dialog", kSecondPage.begin(), kSecondPage.end()}};
-
-void Press(QWidget& widget, int key, Qt::KeyboardModifiers modifiers = {}, const QString& text = {}) {
-  for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease}) {
-    QKeyEvent event(type, key, modifiers, text);
-    QApplication::sendEvent(&widget, &event);
-  }
-}
-
-void Type(QWidget& widget, const QString& text) {
-  for (const QChar letter : text) Press(widget, letter.toUpper().unicode(), {}, letter);
-}
 
 class NotingHost : public QtHost {
  public:
@@ -135,6 +124,15 @@ TEST_F(ViewTest, OneRadioButtonStaysChosen) {
   EXPECT_FALSE(Shown<QAbstractButton>(14).isChecked());
   EXPECT_TRUE(Shown<QAbstractButton>(15).isChecked());
   EXPECT_TRUE(dialog_.Button(15).checked());
+}
+
+TEST_F(ViewTest, AnArrowKeyChoosesTheNextRadioButton) {
+  Press(Shown(15), Qt::Key_Down);
+  EXPECT_TRUE(dialog_.Button(14).checked());
+  EXPECT_TRUE(Shown(14).hasFocus());
+  dialog_.Button(15).Enable(false);
+  Press(Shown(14), Qt::Key_Up);
+  EXPECT_TRUE(dialog_.Button(14).checked());
 }
 
 TEST_F(ViewTest, AListIsWorkedByKeysAndFollowsItsModel) {

@@ -258,13 +258,34 @@ void Window::Fit() {
   wanted.rheight() += Lines(std::exchange(spare_lines_, 0));
   if (wanted.height() > room.height()) wanted.rwidth() = std::max(width(), content.minimumSizeHint().width() + 12);
   setMinimumSize(QSize(content.minimumSizeHint().width(), Lines(8)).boundedTo(room));
-  if (!isMaximized()) resize(wanted.expandedTo(size()).boundedTo(isVisible() ? room.expandedTo(size()) : room));
+  if (isMaximized()) return;
+  const QSize before = size();
+  resize(wanted.expandedTo(before).boundedTo(isVisible() ? room.expandedTo(before) : room));
+  if (isVisible() && size() != before) MoveWithinScreen(pos());
+}
+
+// Sheets have one size, and would all open in the same place: the last would hide the others.
+void Window::StepAside() {
+  if (isModal() || !parentWidget()) return;
+  const QWidget* last = nullptr;
+  for (const QDialog* const other : parentWidget()->findChildren<QDialog*>(Qt::FindDirectChildrenOnly)) {
+    if (other->isVisible() && dynamic_cast<const Window*>(other)) last = other;
+  }
+  if (last) MoveWithinScreen(last->pos() + QPoint(kTitleBar, kTitleBar));
+}
+
+void Window::MoveWithinScreen(QPoint place) {
+  const QRect room = screen()->availableGeometry();
+  place.setX(std::max(room.left(), std::min(place.x(), room.right() - width())));
+  place.setY(std::max(room.top(), std::min(place.y(), room.bottom() - height() - kTitleBar)));
+  if (place != pos()) move(place);
 }
 
 void Window::Present() {
   if (!isVisible()) {
     ensurePolished();
     Fit();
+    StepAside();
   }
   setWindowState(windowState() & ~Qt::WindowMinimized);
   show();

@@ -35,6 +35,8 @@ class Window : public QDialog {
   virtual void OnHelp() {}
 
  private:
+  void StepAside();
+  void MoveWithinScreen(QPoint place);
   void keyPressEvent(QKeyEvent* event) override;
   void closeEvent(QCloseEvent* event) override;
   bool eventFilter(QObject*, QEvent* event) override;

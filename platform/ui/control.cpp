@@ -60,14 +60,20 @@ void LabelControl::SetIcon(std::string icon) {
   Notify(Change::kValue);
 }
 
+std::vector<ButtonControl*> ButtonControl::group() const {
+  std::vector<ButtonControl*> radios;
+  for (const std::unique_ptr<Control>& control : dialog().owned_) {
+    if (control->kind() != Kind::kRadio) continue;
+    auto& radio = static_cast<ButtonControl&>(*control);
+    if (radio.radio_group_ == radio_group_) radios.push_back(&radio);
+  }
+  return radios;
+}
+
 void ButtonControl::SetChecked(bool checked) {
   if (checked_ == checked) return;
   if (checked && kind() == Kind::kRadio) {
-    for (const std::unique_ptr<Control>& control : dialog().owned_) {
-      if (control->kind() != Kind::kRadio) continue;
-      auto& other = static_cast<ButtonControl&>(*control);
-      if (other.radio_group_ == radio_group_) other.SetChecked(false);
-    }
+    for (ButtonControl* other : group()) other->SetChecked(false);
   }
   checked_ = checked;
   Notify(Change::kValue);

@@ -106,6 +106,7 @@ class PLATFORM_API ButtonControl final : public Control {
   bool checked() const { return checked_; }
   void SetChecked(bool checked);  // a radio button clears the others of its group
   void Choose() { SetChecked(true); }
+  std::vector<ButtonControl*> group() const;  // of a radio button, with itself
 
  private:
   friend class Dialog;

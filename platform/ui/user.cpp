@@ -56,6 +56,16 @@ bool Click(ButtonControl& button) {
   return true;
 }
 
+bool Step(ButtonControl& radio, bool forwards) {
+  if (!Reachable(radio)) return false;
+  std::vector<ButtonControl*> group = radio.group();
+  std::erase_if(group, [](const ButtonControl* other) { return !Reachable(*other); });
+  const size_t at = std::ranges::find(group, &radio) - group.begin();
+  ButtonControl& next = *group[(at + (forwards ? 1 : group.size() - 1)) % group.size()];
+  next.Focus();
+  return Click(next);
+}
+
 bool Click(LabelControl& link) {
   if (!Reachable(link)) return false;
   Person::Tell(link, Event::kClicked);

@@ -8,6 +8,7 @@
 namespace ui::user {
 
 PLATFORM_API bool Click(ButtonControl& button);
+PLATFORM_API bool Step(ButtonControl& radio, bool forwards);  // an arrow key: clicks the next one of its group
 PLATFORM_API bool Click(LabelControl& link);
 
 // The whole new text of the field. It is cut to the limit, and a field for digits keeps only those.

@@ -7,6 +7,8 @@
 
 #include <climits>
 
+#include "platform/net/dns_sockets.h"
+
 namespace net {
 namespace {
 
@@ -142,28 +144,15 @@ int DnsChannel::Finish(const Call& call) {
 }
 
 void DnsChannel::WaitForServers(int longest) {
-  ares_socket_t sockets[ARES_GETSOCK_MAXNUM];
-  const int wanted = ares_getsock(channel_, sockets, ARES_GETSOCK_MAXNUM);
-  std::vector<pollfd> entries;
-  for (int i = 0; i < ARES_GETSOCK_MAXNUM; ++i) {
-    const int events =
-        (ARES_GETSOCK_READABLE(wanted, i) ? POLLIN : 0) | (ARES_GETSOCK_WRITABLE(wanted, i) ? POLLOUT : 0);
-    if (events) entries.push_back({sockets[i], short(events), 0});
-  }
-  const size_t servers = entries.size();
+  std::vector<pollfd> entries = SocketsOf(channel_);
   if (cancel_) entries.push_back({cancel_->descriptor(), POLLIN, 0});
 
   timeval most = {longest / 1000, longest % 1000 * 1000}, time;
   const timeval* const next = ares_timeout(channel_, &most, &time);
   poll(entries.data(), entries.size(), int(next->tv_sec * 1000 + (next->tv_usec + 999) / 1000));
 
-  for (size_t i = 0; i < servers; ++i) {
-    const pollfd& entry = entries[i];
-    if (entry.revents == 0) continue;
-    const bool readable = entry.revents & ~POLLOUT, writable = entry.revents & POLLOUT;
-    ares_process_fd(channel_, readable ? entry.fd : ARES_SOCKET_BAD, writable ? entry.fd : ARES_SOCKET_BAD);
-  }
-  ares_process_fd(channel_, ARES_SOCKET_BAD, ARES_SOCKET_BAD);  // tries again what had no answer in time
+  if (cancel_) entries.pop_back();
+  ServeSockets(channel_, entries);
 }
 
 }  // namespace net

@@ -2,6 +2,8 @@
 
 #include <ares.h>
 
+#include "platform/net/dns_sockets.h"
+
 namespace net {
 namespace {
 
@@ -22,17 +24,6 @@ void TakeAnswer(void* argument, int status, int, ares_addrinfo* found) {
   ares_freeaddrinfo(found);
 }
 
-std::vector<pollfd> SocketsOf(ares_channel channel) {
-  ares_socket_t descriptors[ARES_GETSOCK_MAXNUM];
-  const unsigned bits = ares_getsock(channel, descriptors, ARES_GETSOCK_MAXNUM);
-  std::vector<pollfd> sockets;
-  for (int i = 0; i < ARES_GETSOCK_MAXNUM; ++i) {
-    const short events = (bits >> i & 1 ? POLLIN : 0) | (bits >> (i + ARES_GETSOCK_MAXNUM) & 1 ? POLLOUT : 0);
-    if (events) sockets.push_back({descriptors[i], events, 0});
-  }
-  return sockets;
-}
-
 // Until a name server has answered, or the question is to be repeated.
 void Proceed(ares_channel channel, Waiter& waiter, Waiter::Clock::time_point deadline) {
   timeval longest = {.tv_sec = 1, .tv_usec = 0}, room;
@@ -40,11 +31,7 @@ void Proceed(ares_channel channel, Waiter& waiter, Waiter::Clock::time_point dea
   std::vector<pollfd> sockets = SocketsOf(channel);
   waiter.Wait(&sockets, deadline,
               Waiter::Clock::now() + std::chrono::seconds(pause.tv_sec) + std::chrono::microseconds(pause.tv_usec));
-  for (const pollfd& socket : sockets) {
-    ares_process_fd(channel, socket.revents & ~POLLOUT ? socket.fd : ARES_SOCKET_BAD,
-                    socket.revents & POLLOUT ? socket.fd : ARES_SOCKET_BAD);
-  }
-  ares_process_fd(channel, ARES_SOCKET_BAD, ARES_SOCKET_BAD);
+  ServeSockets(channel, sockets);
 }
 
 }  // namespace

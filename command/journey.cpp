@@ -10,6 +10,7 @@
 #include "platform/com/error.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
+#include "platform/text/join.h"
 #include "scanhost/scanhost.h"
 #include "sinks/sinks.h"
 
@@ -20,12 +21,6 @@ constexpr DWORD kTrusted = 0xFFFFFFFF;
 template <class... T>
 void Say(std::string_view format, const T&... values) {
   ::Say(text::Format(format, values...));
-}
-
-std::string Join(const std::vector<std::string>& texts) {
-  std::string joined;
-  for (const std::string& text : texts) joined.append(joined.empty() ? "" : ", ").append(text);
-  return joined;
 }
 
 std::string UniqueIdOf(smtp::Mail* mail) {
@@ -65,7 +60,7 @@ Journey::Journey(com::Ptr<smtp::Mail> mail, smtp::IsLocal is_local, const smtp::
     recipients.push_back(recipient.Address());
     recipient.is_for_handler = is_robot(recipients.back()) && !is_local_(recipients.back());
   }
-  Say("From %s to %s, connected from %s", mail_->Sender(), Join(recipients),
+  Say("From %s to %s, connected from %s", mail_->Sender(), text::Join(recipients, ", "),
       mail_->record().properties.Text(smtp::kConnectionAddress));
 }
 
@@ -117,7 +112,7 @@ void Journey::SayWhereItEnds(const smtp::ServiceSettings& settings) const {
   if (!is_command_ && std::ranges::any_of(mail_->record().recipients, &smtp::Recipient::is_for_handler)) {
     Say("The robot has not taken it as a command, and its sender would be told so.");
   }
-  const std::string here = Join(Recipients(true)), elsewhere = Join(Recipients(false));
+  const std::string here = text::Join(Recipients(true), ", "), elsewhere = text::Join(Recipients(false), ", ");
   if (!here.empty() && settings.mail_server.empty()) {
     Say("It would be delivered to %s%s.", here, mail_->IsJunk() ? ", folder Junk" : "");
   } else if (!here.empty()) {

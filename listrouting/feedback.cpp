@@ -7,6 +7,7 @@
 #include "outside/scanfw/pickup.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/join.h"
 
 namespace listroute {
 namespace {
@@ -29,8 +30,7 @@ com::Ptr<IPickupSubmitter> FindSubmitter(context::CModuleContext* module, const 
 // The submitter reads the list as people write one, and leaves out what it takes for no address. Nobody may get lost
 // so.
 std::u16string ListOf(const std::vector<std::string>& recipients) {
-  std::u16string list;
-  for (const std::string& recipient : recipients) list += (list.empty() ? u"" : u", ") + text::FromAnsi(recipient);
+  const std::u16string list = text::Join(recipients, u", ", [](const auto& one) { return text::FromAnsi(one); });
   const std::vector<std::string> read = scanfw::AddressesIn(com::Variant(list));
   for (const std::string& recipient : recipients) {
     const std::string wanted = text::ToUtf8(text::FromAnsi(recipient));

@@ -3,8 +3,6 @@
 #include <array>
 #include <cstring>
 
-#include "platform/text/compare.h"
-
 namespace mime {
 namespace {
 
@@ -69,12 +67,6 @@ char* DecodeBase64Groups(std::string_view* text, char* bytes) {
 
 bool IsBase64(char c) {
   return c == '=' || kPlaces[0][BYTE(c)] != kForeign;
-}
-
-int HexDigit(char c) {
-  if (text::IsDigit(c)) return c - '0';
-  const char lower = text::ToLowerAscii(c);
-  return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
 }
 
 }  // namespace mime

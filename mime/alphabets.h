@@ -24,9 +24,6 @@ char* DecodeBase64Groups(std::string_view* text, char* bytes);
 // Whether a character belongs to the alphabet or is the padding.
 bool IsBase64(char c);
 
-// The value of a hexadecimal digit in either case, or -1.
-int HexDigit(char c);
-
 constexpr BYTE UuValue(char c) {
   return BYTE(c - 32) & 63;
 }

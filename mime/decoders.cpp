@@ -2,6 +2,7 @@
 
 #include "mime/alphabets.h"
 #include "platform/text/compare.h"
+#include "platform/text/hex.h"
 
 namespace mime {
 namespace {
@@ -75,8 +76,8 @@ class CQDecoder final : public CBaseDecoder {
  private:
   void DecodeEscape() {
     if (escape_ != "=\r\n") {
-      const int high = HexDigit(escape_[1]);
-      const int low = HexDigit(escape_[2]);
+      const int high = text::HexDigit(escape_[1]);
+      const int low = text::HexDigit(escape_[2]);
       if (high >= 0 && low >= 0) {
         writer_.Put(char(high << 4 | low));
       } else {

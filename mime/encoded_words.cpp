@@ -6,6 +6,7 @@
 #include "platform/text/charset.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/hex.h"
 
 namespace mime {
 namespace {
@@ -37,8 +38,8 @@ std::string DecodeQ(std::string_view text) {
   bytes.reserve(text.size());
   for (size_t i = 0; i < text.size(); ++i) {
     if (text[i] == '=' && i + 2 < text.size()) {
-      const int high = HexDigit(text[i + 1]);
-      const int low = HexDigit(text[i + 2]);
+      const int high = text::HexDigit(text[i + 1]);
+      const int low = text::HexDigit(text[i + 2]);
       if (high >= 0 && low >= 0) {
         bytes += char(high << 4 | low);
         i += 2;

@@ -4,14 +4,12 @@
 #include "platform/system/clock.h"
 #include "platform/system/guid.h"
 #include "platform/text/format.h"
+#include "platform/text/join.h"
 
 namespace {
 
-std::u16string Join(const std::vector<std::u16string>& items) {
-  if (items.empty()) return u"N\\A";
-  std::u16string joined = items[0];
-  for (size_t i = 1; i < items.size(); ++i) joined += u", " + items[i];
-  return joined;
+std::u16string ListOf(const std::vector<std::u16string>& items) {
+  return items.empty() ? u"N\\A" : text::Join(items, u", ");
 }
 
 std::u16string FormatMoment(const text::DateTime& time) {
@@ -26,7 +24,7 @@ CIMessageInfo::CIMessageInfo(DWORD engine_id)
 
 std::u16string CIMessageInfo::GetArrivalLine() const {
   std::u16string line = text::Format(u"%d\t1\t%s\t1\t%s\t%s\t%s", source_id, unique_id, FormatMoment(arrival_time),
-                                     Join(senders), Join(recipients));
+                                     ListOf(senders), ListOf(recipients));
   if (source_id != kSourceEndOfData) line += u'\t' + message_id + u'\t' + subject;
   return line;
 }

@@ -12,6 +12,7 @@
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
+#include "platform/text/join.h"
 #include "setup/setup.h"
 
 namespace setup {
@@ -39,9 +40,7 @@ Columns Only(Columns columns, Condition condition) {
 }
 
 std::string Names(const Columns& columns) {
-  std::string names;
-  for (const Column& column : columns) names += (names.empty() ? "" : ", ") + column.name;
-  return names;
+  return text::Join(columns, ", ", &Column::name);
 }
 
 // What would go wrong only later: at a comparison, or in an installation that has the table already.

@@ -1,6 +1,7 @@
 #include "contentservers/htmlclean/rewriting.h"
 
 #include "platform/text/compare.h"
+#include "platform/text/hex.h"
 
 namespace htmlclean {
 namespace {
@@ -12,17 +13,14 @@ struct Escape {
   char16_t character = 0;
 };
 
-int DigitValue(char16_t c) {
-  const char16_t lower = text::ToLowerAscii(c);
-  return text::IsDigit(c) ? c - '0' : lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : 16;
-}
-
 // Reads one to six digits behind `start`.
 Escape ReadNumber(std::u16string_view text, size_t start, int base) {
   DWORD value = 0;
   size_t at = start;
-  for (; at < text.size() && at < start + 6 && DigitValue(text[at]) < base; ++at) {
-    value = value * base + DigitValue(text[at]);
+  for (; at < text.size() && at < start + 6; ++at) {
+    const int digit = text::HexDigit(text[at]);
+    if (digit < 0 || digit >= base) break;
+    value = value * base + digit;
   }
   if (at == start) return {};
   return {at, value == 0 ? u' ' : char16_t(value)};

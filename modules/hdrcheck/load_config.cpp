@@ -8,6 +8,7 @@
 #include "platform/text/charset.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/join.h"
 
 namespace hdrcheck {
 namespace {
@@ -21,12 +22,6 @@ std::vector<std::u16string> Split(std::u16string_view list) {
     list.remove_prefix(std::min(end + 1, list.size()));
   }
   return pieces;
-}
-
-std::u16string Join(const std::vector<std::u16string>& pieces) {
-  std::u16string list;
-  for (const std::u16string& piece : pieces) list.append(list.empty() ? u"" : u",").append(piece);
-  return list;
 }
 
 // A NULL is an error, as in every field that has to hold something.
@@ -177,7 +172,7 @@ void HeaderCheckEngine::LoadAttachmentSettings() {
   LogInfo(context_, u" Min Text Body length: [%lu]", attachment.text_size.value_or(kOff));
   const DWORD file_size = key.Number(u"check_filesize").value_or(0);
   if (file_size != 0 && file_size != kOff) LogInfo(context_, u"Min File Size: [%lu]", file_size);
-  LogInfo(context_, u" File List: [%s]", Join(attachment.file_list));
+  LogInfo(context_, u" File List: [%s]", text::Join(attachment.file_list, u","));
 }
 
 // With only some of the chosen languages, mail in the others would be judged wrongly: all of them count, or those of

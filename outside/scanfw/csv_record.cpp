@@ -3,6 +3,7 @@
 #include "platform/system/clock.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
+#include "platform/text/join.h"
 
 namespace scanfw {
 namespace {
@@ -24,12 +25,9 @@ std::string Quoted(std::string_view text) {
 
 std::string MakeCsvRecord(const Request& request) {
   const text::DateTime now = sys::LocalTime();
-  std::string recipients;
-  for (const std::string& recipient : request.recipients) recipients += (recipients.empty() ? "" : ", ") + recipient;
-
   std::string line = text::Format("\"%04d-%02d-%02d\",\"%02d:%02d:%02d\",", now.year, now.month, now.day, now.hour,
                                   now.minute, now.second);
-  line += Quoted(request.sender) + Quoted(recipients);
+  line += Quoted(request.sender) + Quoted(text::Join(request.recipients, ", "));
   for (const std::u16string* text : {&request.subject, &request.module_id, &request.block_report}) {
     line += Quoted(WithoutControls(*text));
   }

@@ -2,17 +2,12 @@
 
 #include "platform/com/error.h"
 #include "platform/text/compare.h"
+#include "platform/text/hex.h"
 
 namespace textconverters {
 namespace {
 
 constexpr int kHighestNumber = 100'000'000;
-
-int DigitOf(int c) {
-  if (text::IsDigit(c)) return c - '0';
-  const int letter = text::ToLowerAscii(c);
-  return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
-}
 
 }  // namespace
 
@@ -62,8 +57,8 @@ std::optional<RtfReader::Token> RtfReader::ReadEscape() {
     case '}':
       return Token{.kind = kByte, .byte = char(c)};
     case '\'': {
-      const int high = DigitOf(Take());
-      const int low = DigitOf(Take());
+      const int high = text::HexDigit(Take());
+      const int low = text::HexDigit(Take());
       if (high < 0 || low < 0) return std::nullopt;
       return Token{.kind = kByte, .byte = char(high * 16 + low)};
     }

@@ -2,19 +2,9 @@
 
 #include "platform/ese/failure.h"
 #include "platform/ese/schema.h"
+#include "platform/text/join.h"
 
 namespace ese {
-namespace {
-
-// The items' texts with commas between them.
-template <class Items, class ToText>
-std::string Join(const Items& items, ToText to_text) {
-  std::string list;
-  for (const auto& item : items) list.append(list.empty() ? "" : ", ").append(to_text(item));
-  return list;
-}
-
-}  // namespace
 
 Cursor::Cursor(std::shared_ptr<Connection> connection, std::string_view table)
     : connection_(std::move(connection)), table_(table), quoted_table_(Quote(table)) {
@@ -163,8 +153,9 @@ void Cursor::Update() {
 void Cursor::Insert() {
   std::vector<std::string> values;
   for (const auto& [column, value] : new_values_) values.push_back(value);
-  const std::string names = Join(new_values_, [&](const auto& entry) { return Quote(ColumnName(entry.first)); });
-  const std::string marks = Join(new_values_, [](const auto&) { return "?"; });
+  const std::string names =
+      text::Join(new_values_, ", ", [&](const auto& entry) { return Quote(ColumnName(entry.first)); });
+  const std::string marks = text::Join(new_values_, ", ", [](const auto&) { return "?"; });
   connection_->Write("INSERT INTO " + quoted_table_ + " (" + names + ") VALUES (" + marks + ")", values);
 }
 
@@ -172,7 +163,7 @@ void Cursor::Replace() {
   std::vector<std::string> values;
   for (const auto& [column, value] : new_values_) values.push_back(value);
   const std::string changes =
-      Join(new_values_, [&](const auto& entry) { return Quote(ColumnName(entry.first)) + " = ?"; });
+      text::Join(new_values_, ", ", [&](const auto& entry) { return Quote(ColumnName(entry.first)) + " = ?"; });
   const std::string sql = "UPDATE " + quoted_table_ + " SET " + changes + " WHERE rowid = ?";
   if (connection_->Write(sql, values, CurrentRow()) == 0) throw Failure{JET_errNoCurrentRecord};
   for (size_t i = 0; i < key_.size(); ++i) {

@@ -1,6 +1,7 @@
 #include "platform/ese/schema.h"
 
 #include "platform/ese/failure.h"
+#include "platform/text/join.h"
 
 namespace ese {
 namespace {
@@ -66,8 +67,7 @@ void CreateIndex(Connection& connection, std::string_view table, std::string_vie
                  std::span<const std::string_view> columns) {
   const std::string name = QualifiedIndex(table, index);
   if (Exists(connection, "index", name)) throw Failure{JET_errObjectExists};
-  std::string list;
-  for (const std::string_view column : columns) list += (list.empty() ? "" : ", ") + Quote(column);
+  const std::string list = text::Join(columns, ", ", Quote);
   connection.Write("CREATE INDEX " + Quote(name) + " ON " + Quote(table) + " (" + list + ")");
 }
 

@@ -1,6 +1,7 @@
 #include "platform/net/url.h"
 
 #include "platform/text/compare.h"
+#include "platform/text/hex.h"
 
 namespace net {
 namespace {
@@ -9,19 +10,12 @@ template <class Char>
 using View = std::basic_string_view<Char>;
 
 template <class Char>
-int HexValue(Char c) {
-  if (text::IsDigit(c)) return c - '0';
-  const Char lower = text::ToLowerAscii(c);
-  return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
-}
-
-template <class Char>
 std::basic_string<Char> Unescape(View<Char> url) {
   std::basic_string<Char> text;
   text.reserve(url.size());
   while (!url.empty()) {
-    if (url.size() > 2 && url[0] == '%' && HexValue(url[1]) >= 0 && HexValue(url[2]) >= 0) {
-      const int value = HexValue(url[1]) << 4 | HexValue(url[2]);
+    if (url.size() > 2 && url[0] == '%' && text::HexDigit(url[1]) >= 0 && text::HexDigit(url[2]) >= 0) {
+      const int value = text::HexDigit(url[1]) << 4 | text::HexDigit(url[2]);
       if (value == 0) break;
       text += Char(value);
       url.remove_prefix(3);

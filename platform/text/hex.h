@@ -8,6 +8,14 @@
 
 namespace text {
 
+// The value of one digit in either case, or -1.
+template <class Char>
+constexpr int HexDigit(Char c) {
+  if (c >= '0' && c <= '9') return c - '0';
+  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+  return c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
+}
+
 // In small letters.
 inline std::string ToHex(std::string_view bytes) {
   constexpr char kDigits[] = "0123456789abcdef";

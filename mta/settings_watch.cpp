@@ -4,9 +4,9 @@
 #include <unistd.h>
 
 #include "platform/system/error.h"
-#include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/text/convert.h"
 
 constexpr DWORD kLogSize = 0x280000;
@@ -20,8 +20,8 @@ SettingsWatch::~SettingsWatch() {
 }
 
 HRESULT SettingsWatch::initPolling(const std::string& product_folder) {
-  const std::string ini = sys::JoinPath(product_folder, sys::kRegistryKeyFile);
-  const std::u16string product_key = text::FromUtf8(sys::ReadIniValue(ini, "registrykey", "usekey").value_or("FAILED"));
+  const std::u16string product_key = sys::ProductKey(product_folder);
+  if (product_key.empty()) return E_FAIL;
   sys::RegKey config;
   if (config.Open(sys::RegRoot::kLocalMachine, product_key + u"\\config") != ERROR_SUCCESS) return E_FAIL;
   if (!OpenLog(product_folder, config.Number(u"debug").value_or(1))) return E_FAIL;

@@ -7,10 +7,10 @@
 #include "platform/system/clock.h"
 #include "platform/system/error.h"
 #include "platform/system/file.h"
-#include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
 #include "platform/system/named_mutex.h"
 #include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/system/registry.h"
 #include "platform/text/convert.h"
 
@@ -35,8 +35,7 @@ std::string Trimmed(std::string_view text) {
 std::string ProductKey(const util::TextArg& given, const util::TextArg& folder) {
   if (!given.empty()) return Trimmed(given.Narrow());
   const std::string place = folder.empty() ? sys::InstallationFolder() : folder.Native();
-  const std::string file = sys::JoinPath(place, sys::kRegistryKeyFile);
-  std::string key = Trimmed(sys::ReadIniValue(file, "registrykey", "usekey").value_or(""));
+  std::string key = Trimmed(text::ToUtf8(sys::ProductKey(place)));
   if (key.empty() && folder.empty()) key = text::View(std::getenv("ORVEL_USEKEY"));
   return key;
 }

@@ -4,6 +4,7 @@
 
 #include "modules/framework/text.h"
 #include "platform/ado/locked_error.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/clock.h"
 #include "platform/system/path.h"
 #include "platform/text/compare.h"
@@ -27,8 +28,7 @@ std::u16string AsPlainPattern(std::u16string_view text) {
 
 void AutoAllowDatabase::Open() {
   const std::string file = sys::JoinPath(framework::CModuleObject::GetModuleFolder(), "autoallow.mdb");
-  const std::u16string source =
-      text::Format(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=%s;", ado::ConnectionValue(text::FromUtf8(file)));
+  const std::u16string source = ado::FileSource(text::FromUtf8(file));
   framework::DebugPrint(u"%s", source);
   locked_at_.reset();
   try {

@@ -1,10 +1,10 @@
 #include "outside/relayproxy/relayproxy.h"
 
 #include "platform/system/error.h"
-#include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
 #include "platform/system/named_mutex.h"
 #include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/system/registry.h"
 #include "platform/text/convert.h"
 
@@ -18,10 +18,10 @@ void CTriggerRefresh::init(std::u16string_view product_folder) {
 
 HRESULT CTriggerRefresh::triggerGlobalRefresh() const {
   const std::string folder = product_folder_.empty() ? sys::InstallationFolder() : product_folder_;
-  const auto product_key = sys::ReadIniValue(sys::JoinPath(folder, sys::kRegistryKeyFile), "registrykey", "usekey");
-  if (!product_key) return HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND);
+  const std::u16string product_key = sys::ProductKey(folder);
+  if (product_key.empty()) return HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND);
   sys::RegKey key;
-  const DWORD error = key.Open(sys::RegRoot::kLocalMachine, text::FromUtf8(*product_key) + kRefreshKey);
+  const DWORD error = key.Open(sys::RegRoot::kLocalMachine, product_key + kRefreshKey);
   if (error != ERROR_SUCCESS) return HRESULT_FROM_WIN32(error);
 
   sys::NamedMutex counter_lock(u"refresh counter");

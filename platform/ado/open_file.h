@@ -8,9 +8,14 @@
 
 namespace ado {
 
+// The connection string, for a connection that exists already or a log that shows it.
+inline std::u16string FileSource(std::u16string_view path) {
+  return u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=" + ConnectionValue(path) + u";";
+}
+
 inline com::Ptr<_Connection> OpenFile(const std::string& path, Options options = {}) {
   com::Ptr<_Connection> connection = NewConnection(std::move(options));
-  connection->Open(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=" + ConnectionValue(text::FromUtf8(path)));
+  connection->Open(FileSource(text::FromUtf8(path)));
   return connection;
 }
 

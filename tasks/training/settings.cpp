@@ -1,4 +1,5 @@
 // The settings that both training tasks read.
+#include "platform/ado/open_file.h"
 #include "platform/system/path.h"
 #include "platform/text/compare.h"
 #include "tasks/training/commands.h"
@@ -16,9 +17,8 @@ void CPFCommands::OpenConfiguration() {
       text::FromUtf8(sys::JoinPath(text::ToUtf8(place_.application_folder), sys::kConfigDatabase));
   log_.Info("Init: connection string[%S]", path);
   connection_ = ado::NewConnection();
-  com::Check(Attempt(log_, "Init: failed to open connection[0x%X, %s]", [&] {
-    connection_->Open(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=" + ado::ConnectionValue(path));
-  }));
+  com::Check(
+      Attempt(log_, "Init: failed to open connection[0x%X, %s]", [&] { connection_->Open(ado::FileSource(path)); }));
 }
 
 void CPFCommands::ReadInitialWait() {

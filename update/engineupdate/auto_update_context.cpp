@@ -2,6 +2,7 @@
 
 #include "modules/framework/guard.h"
 #include "modules/framework/text.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/text/convert.h"
@@ -30,8 +31,7 @@ void AutoUpdateContext::Start(DWORD tick) {
 
 com::Ptr<_Connection> AutoUpdateContext::OpenDbConnection() const {
   const std::string path = sys::JoinPath(module_.GetModuleFolder(), sys::kConfigDatabase);
-  const std::u16string source =
-      text::Format(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=%s;", ado::ConnectionValue(text::FromUtf8(path)));
+  const std::u16string source = ado::FileSource(text::FromUtf8(path));
   framework::DebugPrint(u"[OrvelQlDbConfig::OpenDbConnection] Connection string for db: %s", source);
   const com::Ptr<_Connection> connection = ado::NewConnection();
   framework::Guard(FailureLog(), u"OrvelQlDbConfig::OpenDbConnection", [&] { connection->Open(source); });

@@ -2,6 +2,7 @@
 
 #include "outside/relayproxy/relayproxy.h"
 #include "outside/scanfw/product_info.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/activation.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
@@ -44,7 +45,7 @@ bool UpdateTask::OpenConfigDb() {
   log_.Info("Using MDB: %S", path);
   try {
     database_ = ado::NewConnection();
-    database_->Open(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=" + ado::ConnectionValue(path) + u";");
+    database_->Open(ado::FileSource(path));
   } catch (const _com_error& error) {
     log_.Alert("COM error 0x%lx", error.Error());
   }

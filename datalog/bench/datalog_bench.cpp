@@ -13,6 +13,7 @@
 #include "platform/ado/collation.h"
 #include "platform/smtp/mailbox.h"
 #include "platform/system/sqlite.h"
+#include "platform/testing/loopback.h"
 #include "platform/testing/measure.h"
 #include "platform/testing/smtp_client.h"
 #include "tests/served_suite.h"
@@ -225,13 +226,7 @@ void MeasureTransfer() {
 class Relay {
  public:
   explicit Relay(WORD server_port) : server_port_(server_port) {
-    sockaddr_in address = Loopback(0);
-    socklen_t size = sizeof address;
-    auto* const plain = reinterpret_cast<sockaddr*>(&address);
-    if (bind(listener_, plain, size) || listen(listener_, 4) || getsockname(listener_, plain, &size)) {
-      throw std::runtime_error("The relay has no port.");
-    }
-    address_ = "127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+    address_ = "127.0.0.1:" + std::to_string(testing_support::ListenOnLoopback(listener_));
     thread_ = std::jthread([this] {
       for (int client; (client = accept(listener_, nullptr, nullptr)) >= 0; close(client)) Serve(client);
     });
@@ -246,10 +241,8 @@ class Relay {
   int TakeTrips() { return trips_.exchange(0); }
 
  private:
-  static sockaddr_in Loopback(WORD port) { return {AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}}; }
-
   void Serve(int client) {
-    const sockaddr_in address = Loopback(server_port_);
+    const sockaddr_in address = testing_support::Loopback(server_port_);
     pollfd ends[] = {{client, POLLIN, 0}, {socket(AF_INET, SOCK_STREAM, 0), POLLIN, 0}};
     bool is_open = connect(ends[1].fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
     for (bool was_answer = true; is_open && poll(ends, 2, -1) > 0;) {

@@ -10,6 +10,7 @@
 #include "platform/system/registry.h"
 #include "platform/testing/files.h"
 #include "platform/testing/full_disk.h"
+#include "platform/testing/loopback.h"
 #include "platform/testing/web_server.h"
 #include "scanhost/testing/program_installation.h"
 
@@ -55,7 +56,7 @@ class PublisherTest : public testing::Test {
   }
   std::unique_ptr<LineSocket> Say(const std::string& request) {
     auto client = std::make_unique<LineSocket>(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    const sockaddr_in address = {AF_INET, htons(port_.number()), {htonl(INADDR_LOOPBACK)}, {}};
+    const sockaddr_in address = testing_support::Loopback(port_.number());
     EXPECT_EQ(connect(client->descriptor(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
     client->Write(request);
     return client;

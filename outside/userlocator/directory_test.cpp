@@ -14,6 +14,7 @@
 #include "platform/testing/directory_server.h"
 #include "platform/testing/installation.h"
 #include "platform/testing/line_socket.h"
+#include "platform/testing/loopback.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 
@@ -255,13 +256,7 @@ TEST_F(DirectoryTest, SpeaksTlsAndGivesUpASilentHandshake) {
 
 TEST_F(DirectoryTest, GivesUpATlsRecordThatComesInPart) {
   const testing_support::LineSocket listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-  sockaddr_in address = {};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  socklen_t size = sizeof address;
-  ASSERT_EQ(bind(listener.descriptor(), reinterpret_cast<sockaddr*>(&address), size), 0);
-  getsockname(listener.descriptor(), reinterpret_cast<sockaddr*>(&address), &size);
-  listen(listener.descriptor(), 1);
+  const WORD port = testing_support::ListenOnLoopback(listener.descriptor());
   const std::jthread server([&] {
     const testing_support::LineSocket client(accept4(listener.descriptor(), nullptr, nullptr, SOCK_CLOEXEC));
     // The head of a record, and then its bytes too slowly for all to come.
@@ -270,7 +265,7 @@ TEST_F(DirectoryTest, GivesUpATlsRecordThatComesInPart) {
       std::this_thread::sleep_for(std::chrono::milliseconds(200));
     }
   });
-  EXPECT_THAT(Open(ntohs(address.sin_port), ";ssl=1"), AllOf(HasSubstr("handshake"), HasSubstr("Timed out")));
+  EXPECT_THAT(Open(port, ";ssl=1"), AllOf(HasSubstr("handshake"), HasSubstr("Timed out")));
 }
 
 TEST_F(DirectoryTest, ChecksTheCertificateEvenWhereLibldapWouldNot) {

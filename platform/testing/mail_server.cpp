@@ -7,6 +7,7 @@
 
 #include "platform/system/threads.h"
 #include "platform/testing/line_socket.h"
+#include "platform/testing/loopback.h"
 #include "platform/text/compare.h"
 
 namespace testing_support {
@@ -28,11 +29,7 @@ struct MailServer::State {
 };
 
 MailServer::State::State() {
-  sockaddr_in address = {};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  bind(listener.descriptor(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
-  listen(listener.descriptor(), SOMAXCONN);
+  ListenOnLoopback(listener.descriptor());
   thread.emplace([this] { Run(); });
 }
 

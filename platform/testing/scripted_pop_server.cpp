@@ -4,8 +4,8 @@
 
 #include <list>
 #include <set>
-#include <system_error>
 
+#include "platform/testing/loopback.h"
 #include "platform/text/format.h"
 
 namespace testing_support {
@@ -13,13 +13,9 @@ namespace {
 
 int ListenAt(WORD port) {
   const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  const sockaddr_in address = {AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
   const int on = 1;
   setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-  if (bind(listener, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
-      listen(listener, SOMAXCONN) != 0) {
-    throw std::system_error(errno, std::generic_category(), "The port is taken");
-  }
+  ListenOnLoopback(listener, port);
   return listener;
 }
 

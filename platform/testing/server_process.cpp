@@ -12,6 +12,7 @@
 
 #include "platform/system/file.h"
 #include "platform/system/path.h"
+#include "platform/testing/loopback.h"
 
 namespace fs = std::filesystem;
 
@@ -20,10 +21,6 @@ namespace {
 
 constexpr char kOutput[] = "output";
 constexpr std::chrono::seconds kTimeToStart{60};
-
-sockaddr_in Loopback(WORD port) {
-  return {.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
-}
 
 bool Connect(int socket, WORD port) {
   const sockaddr_in address = Loopback(port);

@@ -6,6 +6,7 @@
 #include <system_error>
 
 #include "platform/system/path.h"
+#include "platform/testing/loopback.h"
 #include "platform/text/format.h"
 
 namespace testing_support {
@@ -31,17 +32,6 @@ auth.backend.plain.userfile = "users"
 auth.require = ("/" => ("method" => "%s", "realm" => "test", "require" => "valid-user"))
 )";
 constexpr size_t kLongestBody = 4096;
-
-WORD Listen(const LineSocket& listener) {
-  sockaddr_in address = {.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
-  auto* const name = reinterpret_cast<sockaddr*>(&address);
-  socklen_t size = sizeof address;
-  const int socket = listener.descriptor();
-  if (bind(socket, name, size) != 0 || listen(socket, SOMAXCONN) != 0 || getsockname(socket, name, &size) != 0) {
-    throw std::system_error(errno, std::generic_category(), "No free port");
-  }
-  return ntohs(address.sin_port);
-}
 
 size_t BodySizeOf(const std::string& head) {
   constexpr std::string_view kField = "\nContent-Length:";
@@ -78,7 +68,7 @@ void WebServer::Publish(const std::string& name, std::string_view content) const
 
 ScriptedWebServer::ScriptedWebServer(Script script)
     : listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)),
-      port_(Listen(listener_)),
+      port_(ListenOnLoopback(listener_.descriptor())),
       thread_([this, script = std::move(script)] { Serve(script); }) {}
 
 void ScriptedWebServer::Serve(const Script& script) {

@@ -12,26 +12,19 @@
 #include "contentservers/tnefsplit/testing/msg_writer.h"
 #include "contentservers/tnefsplit/testing/unpack.h"
 #include "platform/com/stream.h"
+#include "platform/testing/measure.h"
 
 namespace {
 
 namespace fs = std::filesystem;
 using outlook::PluginInstallation;
+using testing_support::ForgetPeakMemory;
+using testing_support::Milliseconds;
+using testing_support::PeakMemory;
+using testing_support::ProcessorMilliseconds;
 
 constexpr size_t kMegabyte = 1 << 20;
 constexpr int kRuns = 9;
-
-double Milliseconds(const std::function<void()>& run) {
-  const auto start = std::chrono::steady_clock::now();
-  run();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-}
-
-double ProcessorTime() {
-  timespec time;
-  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
-  return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
-}
 
 struct Times {
   double clock = 1e9;
@@ -55,9 +48,9 @@ class Bench {
         com::Ptr<IStream> data;
         com::OpenFileStream(paths[i], {}, &data);
         const com::Ptr<IPackedFile> item = outlook::NewItem(data, request);
-        const double before = ProcessorTime();
-        best[i].clock = std::min(best[i].clock, Milliseconds([&] { plugin_->GetPFI(item.get()); }));
-        best[i].processor = std::min(best[i].processor, ProcessorTime() - before);
+        const double processor = ProcessorMilliseconds(
+            [&] { best[i].clock = std::min(best[i].clock, Milliseconds([&] { plugin_->GetPFI(item.get()); })); });
+        best[i].processor = std::min(best[i].processor, processor);
       }
     }
     return best;
@@ -98,18 +91,6 @@ std::string Attachments(size_t count, size_t size) {
         {.name = u"file" + std::u16string(i + 1, u'x').substr(0, 20), .data = std::move(data)});
   }
   return outlook::WriteTnef(message);
-}
-
-// In kilobytes, since the last call of ForgetPeak.
-long PeakMemory() {
-  std::ifstream status("/proc/self/status");
-  for (std::string line; std::getline(status, line);) {
-    if (line.starts_with("VmHWM:")) return std::stol(line.substr(6));
-  }
-  return 0;
-}
-void ForgetPeak() {
-  std::ofstream("/proc/self/clear_refs") << 5;
 }
 
 void BesideTheTool(const Bench& bench) {
@@ -160,7 +141,7 @@ void Memory(const Bench& bench) {
   std::puts("\nPeak memory with one attachment");
   for (const size_t megabytes : {1, 40}) {
     const std::string path = bench.File(Attachments(1, megabytes * kMegabyte));
-    ForgetPeak();
+    ForgetPeakMemory();
     bench.Measure({path});
     std::printf("%2zu MB  %ld KB\n", megabytes, PeakMemory());
   }

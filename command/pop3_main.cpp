@@ -4,11 +4,13 @@
 #include "command/output.h"
 #include "command/password_prompt.h"
 #include "outside/scanfw/addresses.h"
+#include "outside/svcctl/svcctl.h"
 #include "platform/smtp/pickup.h"
+#include "platform/system/clock.h"
 #include "platform/system/error.h"
 #include "platform/system/named_mutex.h"
 #include "platform/system/path.h"
-#include "platform/system/service.h"
+#include "platform/system/service_keeping.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "pullsvc/monitor_logger.h"
@@ -23,6 +25,7 @@ using pullsvc::Mailbox;
 
 constexpr char kCommand[] = "pop3";
 constexpr std::string_view kByHeader = "--by-header";
+constexpr DWORD kTimeToStart = 30'000, kLookPeriod = 50;
 constexpr char kUsage[] =
     "usage: ./quillon pop3 add SERVER LOGIN ADDRESS [--by-header]\n"
     "           fetch the mail of that mailbox for ADDRESS, or for the local recipients in its header;\n"
@@ -82,6 +85,28 @@ void SayWhereToLook(const CScheme& scheme) {
   Say("The outcome shows in " + sys::JoinPath(pullsvc::MonitorFolder(scheme), "monitor.log"));
 }
 
+// The mail server starts it when its break is over, under the right account.
+bool IsKept(const std::u16string& name) {
+  return std::ranges::count(sys::AutomaticServices(), name) != 0 && pullsvc::IsServiceRunning(kMailService);
+}
+
+// False when it does not run.
+bool Restart(const std::u16string& name) {
+  if (!pullsvc::IsServiceRunning(name)) return false;
+  {
+    const sys::ServiceBreak pause(name);
+    pullsvc::StopRunningService(name);
+  }
+  for (const DWORD start = sys::TickCount(); IsKept(name); sys::Sleep(kLookPeriod)) {
+    if (pullsvc::IsServiceRunning(name)) return true;
+    Require(sys::TickCount() - start < kTimeToStart, "the mail server has not started the service again");
+  }
+  const DWORD error = sys::StartService(name);
+  Require(error == ERROR_SUCCESS || error == ERROR_SERVICE_ALREADY_RUNNING,
+          text::Format("the service does not start again: %S", sys::ErrorText(error)));
+  return true;
+}
+
 int Add(const CScheme& scheme, Mailbox mailbox) {
   CheckNames(mailbox);
   mailbox.password = ReadPassword().value_or("");
@@ -89,14 +114,8 @@ int Add(const CScheme& scheme, Mailbox mailbox) {
   const bool is_replaced = Store(scheme, mailbox);
   Say(text::Format("The mailbox %s at %s is %s.", mailbox.login, mailbox.pop_server,
                    is_replaced ? "replaced" : "added"));
-  if (pullsvc::StopRunningService(scheme.service_name())) {
-    const DWORD error = sys::StartService(scheme.service_name());
-    Require(error == ERROR_SUCCESS || error == ERROR_SERVICE_ALREADY_RUNNING,
-            text::Format("the service does not start again: %S", sys::ErrorText(error)));
-    Say("Its mail is being fetched.");
-  } else {
-    Say("Its mail is fetched when ./quillon serve is started.");
-  }
+  Say(Restart(scheme.service_name()) ? "Its mail is being fetched."
+                                     : "Its mail is fetched when ./quillon serve is started.");
   SayWhereToLook(scheme);
   return 0;
 }

@@ -17,8 +17,12 @@ has_account() {
   [ -g "$data" ] && [ "$(stat -c %U "$data")" = "$(stat -c %G "$data")" ] && [ "$(stat -c %u "$data")" != 0 ]
 }
 
+program_of_unit() {
+  sed -n 's|^ExecStart="\(.*\)"$|\1|p' "/etc/systemd/system/$1.service" 2>/dev/null
+}
+
 read_arguments() {
-  folder='' account=''
+  folder='' account='' owner=''
   local plain=''
   while [ $# != 0 ]; do
     case $1 in
@@ -33,10 +37,12 @@ read_arguments() {
   [[ $folder =~ ^[[:alnum:]/._+\ -]+$ ]] || fail "the folder's path may hold letters, digits, blanks and . _ + - only"
   data=$folder/data programs=$folder/programs
 
-  # An installation that has an account keeps it.
+  # An installation that has an account keeps it. Only a copy, which that account's unit does not run, can get another.
   if has_account; then
-    [ -z "$plain" ] && [ "${account:=$(stat -c %U "$data")}" = "$(stat -c %U "$data")" ] ||
-      fail "$folder belongs to the account $(stat -c %U "$data")"
+    owner=$(stat -c %U "$data")
+    : "${account:=$owner}"
+    [ -z "$plain" ] && { [ "$account" = "$owner" ] || [ "$(program_of_unit "$owner")" != "$programs/quillon-serve" ]; } ||
+      fail "$folder belongs to the account $owner"
   elif [ "$(id -u)" = 0 ] && [ -z "$plain" ]; then
     : "${account:=quillon}"
   fi
@@ -47,6 +53,7 @@ read_arguments() {
 
 check_folder() {
   [ "$folder" != "$(realpath "$build/installation")" ] || fail "$folder is the build's own installation; copy it first"
+  [ ! -f "$(dirname "$folder")/programs/.installed" ] || fail "$folder lies in the installation $(dirname "$folder"); name that"
   if [ -e "$folder" ] && [ ! -f "$programs/.installed" ] && [ ! -f "$folder/registry.db" ]; then
     [ -d "$folder" ] && [ -z "$(ls -A "$folder")" ] || fail "$folder holds something else than an installation"
   fi
@@ -56,7 +63,7 @@ check_folder() {
   [ -n "$account" ] || return 0
   # The unit of an installation that was moved leads nowhere, and may be replaced.
   local other
-  other=$(sed -n 's|^ExecStart="\(.*\)"$|\1|p' "$unit" 2>/dev/null) || return 0
+  other=$(program_of_unit "$account") || return 0
   [ "$other" = "$programs/quillon-serve" ] || { [ -n "$other" ] && [ ! -e "$other" ]; } ||
     fail "$unit belongs to something else; choose another name with --account"
 }
@@ -100,7 +107,7 @@ copy_programs() {
 give_data_to_account() {
   chown root:root "$folder" "$programs"
   chmod 755 "$folder"
-  ! has_account || return 0
+  [ "$owner" != "$account" ] || return 0
   chown -hR "$account:$account" "$data"
   as_account chmod -R g=u,o= "$data"
   as_account find "$data" -depth -type d -exec chmod g+s {} +

@@ -55,6 +55,7 @@ stop
 
 install old
 [ "$(ls old | xargs)" = "data programs quillon" ]
+says "lies in the installation" install old/data
 says "$build" ldd old/programs/* && false
 says Kept old/quillon quarantine
 grep -rq 'Subject: Waiting' old/data/queue
@@ -74,6 +75,12 @@ umask 077
 start "new place/quillon" serve
 send eve@example.net bob@localhost Second quarantine
 send ann@example.org bob@localhost Good 'delivered to bob@localhost'
+
+# The fetching service comes back as the mail server's, and not with the account and surroundings of the command.
+soon says "looks for new mail" "new place/quillon" pop3 now
+CALLER=member says "is being fetched" "new place/quillon" pop3 add 127.0.0.1:1 ann bob@localhost <<<secret
+fetcher=$(find /proc/[0-9]*/exe -maxdepth 0 -lname "$work/*/pullsvc" -printf %h 2>/dev/null || true)
+[ "$(grep -zc ^CALLER= "$fetcher/environ" || true)" = 0 ]
 stop
 [ "$("new place/quillon" quarantine | grep -c eve@example.net)" = 2 ]
 [ -z "$(find "new place/data" -mindepth 1 ! -perm -g=rw -o -perm /o=rwx | tee -a output)" ]

@@ -2,12 +2,11 @@
 
 #include <gmock/gmock.h>
 
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/installation.h"
-#include "platform/text/convert.h"
 
 namespace {
 
@@ -16,8 +15,7 @@ TEST(OwnDomainsTest, FollowTheTable) {
   testing_support::TestClock clock;
   const std::string file = sys::JoinPath(installation.folder(), sys::kConfigDatabase);
   const auto execute = [&](std::u16string_view statement) {
-    const com::Ptr<_Connection> connection = ado::NewConnection();
-    connection->Open(u"Data Source=" + text::FromUtf8(file));
+    const com::Ptr<_Connection> connection = ado::OpenFile(file);
     connection->Execute(statement);
   };
   std::vector<std::string> journal;

@@ -9,11 +9,10 @@
 #include <set>
 
 #include "mta/testing/engine.h"
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/smtp/pickup.h"
 #include "platform/testing/child.h"
 #include "platform/testing/files.h"
-#include "platform/text/convert.h"
 
 namespace {
 
@@ -31,9 +30,8 @@ class KillTest : public testing::Test {
  protected:
   KillTest() {
     std::filesystem::create_directories(incoming_);
-    const auto connection = ado::NewConnection();
-    connection->Open(u"Data Source=" + text::FromUtf8(installation_.folder() + "/config.mdb"));
-    connection->Execute(u"INSERT INTO ls_settings (listname, domain) VALUES ('news', 'example.org')");
+    ado::OpenFile(installation_.folder() + "/config.mdb")
+        ->Execute(u"INSERT INTO ls_settings (listname, domain) VALUES ('news', 'example.org')");
   }
 
   // Until it is killed.

@@ -6,6 +6,7 @@
 
 #include "listrouting/sink_route.h"
 #include "msgobjects/tnefconv/testing/mails.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/stream.h"
 #include "platform/system/loader.h"
 #include "platform/testing/files.h"
@@ -29,8 +30,7 @@ class ListRouterTest : public testing::Test {
  protected:
   ListRouterTest() {
     std::filesystem::create_directories(incoming_);
-    const auto connection = ado::NewConnection();
-    connection->Open(u"Data Source=" + text::FromUtf8(installation_.folder() + "/config.mdb"));
+    const auto connection = ado::OpenFile(installation_.folder() + "/config.mdb");
     connection->Execute(
         u"INSERT INTO ls_settings (listname, domain) VALUES ('news', 'example.org'), ('jobs', 'example.org')");
   }
@@ -211,8 +211,7 @@ TEST_F(ListRouterTest, FindsOutWhoStandsBehindExchangeAddresses) {
       context::ModuleNames{u"software\\none", "fallback.log", u"TEST", "test"});
   ASSERT_TRUE(module->Init());
   const auto context = std::make_shared<listroute::CLRouteContextSink>(module);
-  const auto connection = ado::NewConnection();
-  connection->Open(u"Data Source=" + text::FromUtf8(installation_.folder() + "/config.mdb"));
+  const auto connection = ado::OpenFile(installation_.folder() + "/config.mdb");
   connection->Execute(
       u"INSERT INTO ls_settings (listname, domain) VALUES ('plain', 'example.org')");  // without an Exchange address
   context->Start(com::Make<Directory>());

@@ -5,10 +5,9 @@
 #include "mta/properties.h"
 #include "mta/testing/engine.h"
 #include "outside/scanfw/actions.h"
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/path.h"
 #include "platform/testing/clock.h"
-#include "platform/text/convert.h"
 
 namespace {
 
@@ -26,9 +25,7 @@ class RefreshTest : public testing::Test {
     return message.Get(ORVEL_MTASMTP_MC_Recipients).ulVal;
   }
   com::Ptr<_Connection> OpenDatabase() const {
-    const auto connection = ado::NewConnection();
-    connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(installation_.folder(), "config.mdb")));
-    return connection;
+    return ado::OpenFile(sys::JoinPath(installation_.folder(), "config.mdb"));
   }
   bool Calls(const char* call) const {
     const auto& calls = engine_.script().calls;

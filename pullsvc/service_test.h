@@ -5,6 +5,7 @@
 
 #include <thread>
 
+#include "platform/ado/open_file.h"
 #include "platform/smtp/pickup.h"
 #include "platform/system/installation.h"
 #include "platform/testing/files.h"
@@ -70,11 +71,7 @@ class RoundTest : public InstallationTest {
   Mailbox& Add(const std::string& server, const std::string& login = "ann") {
     return configuration_.mailboxes.emplace_back(MailboxAt(server, login));
   }
-  void Configure(std::u16string_view statement) const {
-    const auto connection = ado::NewConnection();
-    connection->Open(u"Data Source=" + text::FromUtf8(Path("config.mdb")));
-    connection->Execute(statement);
-  }
+  void Configure(std::u16string_view statement) const { ado::OpenFile(Path("config.mdb"))->Execute(statement); }
 
   ServiceContext service_{scheme_};
   CDownConf& configuration_ = service_.configuration;

@@ -4,9 +4,8 @@
 #include <filesystem>
 
 #include "msgobjects/tnefconv/testing/mails.h"
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/testing/files.h"
-#include "platform/text/convert.h"
 #include "scanhost/testing/host_installation.h"
 
 namespace {
@@ -20,9 +19,8 @@ class ListRouteWrapperTest : public testing::Test {
  protected:
   ListRouteWrapperTest() {
     std::filesystem::create_directories(incoming_);
-    const auto connection = ado::NewConnection();
-    connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(installation_.folder(), "config.mdb")));
-    connection->Execute(u"INSERT INTO ls_settings (listname, domain) VALUES ('news', 'example.org')");
+    ado::OpenFile(sys::JoinPath(installation_.folder(), "config.mdb"))
+        ->Execute(u"INSERT INTO ls_settings (listname, domain) VALUES ('news', 'example.org')");
   }
 
   static com::Ptr<IListRouteWrapper> NewWrapper() { return CreateRemote<IListRouteWrapper>(CLSID_ListRouteWrapper); }

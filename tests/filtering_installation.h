@@ -1,7 +1,7 @@
 // An installation in which header checking looks at accepted mail, behind the module that does what the sender says.
 #pragma once
 
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 #include "scanhost/testing/host_installation.h"
@@ -27,9 +27,7 @@ class FilteringInstallation : public scanhost_testing::HostInstallation {
   void ChooseActions(DWORD actions) const { Configure(text::Format(u"UPDATE actions SET actionsflag = %lu", actions)); }
 
   void Configure(const std::u16string& statement) const {
-    const auto connection = ado::NewConnection();
-    connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(folder(), "config.mdb")));
-    connection->Execute(statement);
+    ado::OpenFile(sys::JoinPath(folder(), "config.mdb"))->Execute(statement);
   }
 
  private:

@@ -2,10 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/ado/open_file.h"
 #include "platform/smtp/mailbox.h"
 #include "platform/testing/files.h"
 #include "platform/testing/smtp_client.h"
-#include "platform/text/convert.h"
 #include "setup/setup.h"
 
 namespace suite_testing {
@@ -30,9 +30,7 @@ SuiteDriver::SuiteDriver() {
 }
 
 com::Ptr<_Connection> SuiteDriver::Connect(const std::string& database) const {
-  auto connection = ado::NewConnection();
-  connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(sys::InstallationFolder(), database)));
-  return connection;
+  return ado::OpenFile(sys::JoinPath(sys::InstallationFolder(), database));
 }
 
 sys::RegKey SuiteDriver::Key(const std::u16string& name) {

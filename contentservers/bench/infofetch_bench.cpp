@@ -2,13 +2,12 @@
 #include "contentservers/bench/content_bench.h"
 #include "contentservers/infofetch/infofetch.h"
 #include "msgobjects/valuebag/valuebag.h"
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/activation.h"
 #include "platform/com/stream.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/testing/installation.h"
-#include "platform/text/convert.h"
 
 namespace content_bench {
 namespace {
@@ -38,8 +37,7 @@ constexpr Shape kShapes[] = {
 };
 
 com::Ptr<IPropertyBag> ConfigurationOf(const std::string& database) {
-  const com::Ptr<_Connection> connection = ado::NewConnection();
-  connection->Open(u"Data Source=" + text::FromUtf8(database));
+  const com::Ptr<_Connection> connection = ado::OpenFile(database);
   connection->Execute(u"UPDATE edt SET notperimetersmtp = 1");
   connection->Execute(u"INSERT INTO perimetersmtpservers (ip) VALUES ('192.0.2.0/28'), ('203.0.113.25')");
   com::Ptr<IPropertyBag> bag;

@@ -6,7 +6,7 @@
 
 #include <thread>
 
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/activation.h"
 #include "platform/system/file.h"
 #include "platform/system/loader.h"
@@ -47,11 +47,7 @@ class JetManTest : public testing::Test {
                  nullptr, nullptr, nullptr);
     sqlite3_close(database);
   }
-  com::Ptr<_Connection> Connect(const std::string& path) const {
-    const com::Ptr<_Connection> connection = ado::NewConnection();
-    connection->Open(u"Data Source=" + text::FromUtf8(path));
-    return connection;
-  }
+  com::Ptr<_Connection> Connect(const std::string& path) const { return ado::OpenFile(path); }
   HRESULT Compact(std::string_view path, std::u16string_view provider = u"Microsoft.Jet.OLEDB.4.0") const {
     return man_.As<IJetManCompact>()->compact(com::Bstr(provider).get(), com::Bstr(text::FromUtf8(path)).get());
   }

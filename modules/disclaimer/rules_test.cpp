@@ -1,6 +1,7 @@
 // Which rules apply to a mail, and what becomes of their tags.
 #include "modules/disclaimer/disclaimer_test.h"
 #include "mta/module.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/clock.h"
 #include "platform/system/loader.h"
 #include "platform/testing/directory_server.h"
@@ -180,8 +181,8 @@ TEST_F(RulesTest, RulesCountFromARefreshOnAndHoldWhileTheyCannotBeRead) {
 TEST_F(RulesTest, ADatabaseThatIsLockedAtTheStartIsReadWithALaterMail) {
   SetRules({Top("example.org", "text")});
   const sys::Module library = sys::Module::Load("Disclaimer");
-  const auto impatient = ado::NewConnection({.command_timeout = std::chrono::milliseconds(200)});
-  impatient->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(scene_.folder(), "config.mdb")));
+  const auto impatient =
+      ado::OpenFile(sys::JoinPath(scene_.folder(), "config.mdb"), {.command_timeout = std::chrono::milliseconds(200)});
   const com::Variant connection(static_cast<IUnknown*>(impatient.get()));
   DWORD result = 0;
   const auto start_and_stamp = [&](IPropertyBag* bag, VARIANT* channels) {

@@ -6,13 +6,13 @@
 #include "modules/framework/module_object.h"
 #include "modules/framework/reg_config.h"
 #include "mta/module.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/error.h"
 #include "platform/system/file.h"
 #include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/testing/installation.h"
-#include "platform/text/convert.h"
 
 namespace {
 
@@ -96,8 +96,7 @@ TEST_F(SettingsTest, ComeFromTheDatabase) {
   channels[QLCHAN_CONFIGDB_CONN].vt = VT_I4;
   EXPECT_EQ(failure(take_connection), u"Failed to get Configuration DB channel (2)");
 
-  const auto connection = ado::NewConnection();
-  connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(installation_.folder(), "config.mdb")));
+  const auto connection = ado::OpenFile(sys::JoinPath(installation_.folder(), "config.mdb"));
   channels[QLCHAN_CONFIGDB_CONN].vt = VT_DISPATCH;
   channels[QLCHAN_CONFIGDB_CONN].pdispVal = connection.get();
   framework::OrvelQlDbConfig config(module.logger(), framework::GetConfigDbConnection(channels));

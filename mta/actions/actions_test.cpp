@@ -8,7 +8,7 @@
 #include "mta/module.h"
 #include "mta/properties.h"
 #include "outside/scanfw/actions.h"
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/safearray.h"
 #include "platform/com/stream.h"
 #include "platform/smtp/mailbox.h"
@@ -16,7 +16,6 @@
 #include "platform/system/registry.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/files.h"
-#include "platform/text/convert.h"
 
 namespace {
 
@@ -76,8 +75,7 @@ class ActionsTest : public testing::Test {
     const std::string store = scene_.folder() + "/Quarantine/quarantine.edb";
     std::vector<std::string> copies;
     if (!sys::FileExists(store)) return copies;
-    const auto connection = ado::NewConnection();
-    connection->Open(u"Data Source=" + text::FromUtf8(store));
+    const auto connection = ado::OpenFile(store);
     const auto mails = connection->Execute(u"SELECT content FROM mails");
     for (; !mails->Eof(); mails->MoveNext()) copies.push_back(com::BytesOf(mails->Field(u"content").Value()));
     return copies;

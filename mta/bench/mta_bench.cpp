@@ -9,7 +9,7 @@
 
 #include "mime/mimeobj/mimeobj.h"
 #include "mta/testing/engine.h"
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
 #include "platform/system/path.h"
@@ -173,8 +173,7 @@ void MeasureMemory() {
 }
 
 void AddLocalDomains(const std::string& folder) {
-  const auto connection = ado::NewConnection();
-  connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(folder, "config.mdb")));
+  const auto connection = ado::OpenFile(sys::JoinPath(folder, "config.mdb"));
   connection->Execute(
       u"WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < 999) "
       u"INSERT INTO DOMAIN_LIST (entry) SELECT 'domain' || i || '.example.com' FROM n");

@@ -13,8 +13,8 @@
 #include "common/passwords/passwords.h"
 #include "datalog/testing/records.h"
 #include "outside/reportviewer/catalogue.h"
-#include "platform/ado/ado.h"
 #include "platform/ado/collation.h"
+#include "platform/ado/open_file.h"
 #include "platform/testing/database_server.h"
 #include "platform/testing/files.h"
 #include "platform/testing/installation.h"
@@ -132,8 +132,7 @@ class Bench {
  private:
   void UseServer() {
     const std::u16string key = passwords::ScrambleKey(passwords::Kind::kLogDatabase);
-    const auto config = ado::NewConnection();
-    config->Open(u"Data Source=" + text::FromUtf8(installation_.folder() + "/config.mdb"));
+    const auto config = ado::OpenFile(installation_.folder() + "/config.mdb");
     const auto value = [](const std::string& text) { return com::Variant(text::FromUtf8(text)); };
     ado::NewCommand(
         config,

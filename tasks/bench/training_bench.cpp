@@ -2,7 +2,7 @@
 #include <cstdio>
 
 #include "modules/bayesmod/bench/filters.h"
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/testing/corpus.h"
 #include "platform/testing/installation.h"
 #include "platform/testing/measure.h"
@@ -50,8 +50,7 @@ double TimeToLearn(Road road, size_t step, double* bogofilter_time = nullptr) {
 
 double TimeToBlock(int rows) {
   const TestInstallation installation;
-  const com::Ptr<_Connection> configuration = ado::NewConnection();
-  configuration->Open(u"Data Source=" + text::FromUtf8(installation.folder() + "/config.mdb"));
+  const com::Ptr<_Connection> configuration = ado::OpenFile(installation.folder() + "/config.mdb");
   configuration->ExecuteNative(text::Format(
       "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < %d) "
       "INSERT INTO antispam2_blacklist (entry, type) SELECT hex(randomblob(6)) || '@example.com', 1 FROM n",

@@ -5,7 +5,7 @@
 
 #include "outside/spamcore/testing/training.h"
 #include "outside/taskhost/task.h"
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/file.h"
 #include "platform/system/loader.h"
 #include "platform/testing/full_disk.h"
@@ -26,8 +26,7 @@ using testing::Not;
 using testing_support::TestInstallation;
 
 std::vector<std::string> RowsOf(const std::u16string& list) {
-  const com::Ptr<_Connection> connection = ado::NewConnection();
-  connection->Open(u"Data Source=" + text::FromUtf8(PathOf("config.mdb")));
+  const com::Ptr<_Connection> connection = ado::OpenFile(PathOf("config.mdb"));
   std::vector<std::string> rows;
   for (auto row = connection->Execute(u"SELECT * FROM antispam2_" + list + u" ORDER BY id"); !row->Eof();
        row->MoveNext()) {

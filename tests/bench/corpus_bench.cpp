@@ -7,7 +7,7 @@
 #include "mime/mail_testing.h"
 #include "modules/tokengen/tokengen.h"
 #include "outside/spamcore/testing/training.h"
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
 #include "platform/smtp/mailbox.h"
@@ -86,9 +86,7 @@ void TeachAndSwitchOn() {
   Teach(files.good, HalfOf(testing_support::kGoodSets, 0));
   Teach(files.spam, HalfOf(testing_support::kSpamSets, 0));
   com::Check(spamcore_testing::MakeWeights());
-  const com::Ptr<_Connection> config = ado::NewConnection();
-  config->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase)));
-  config->Execute(u"UPDATE antispam2_spamfilter SET enable = 1");
+  ado::OpenConfiguration()->Execute(u"UPDATE antispam2_spamfilter SET enable = 1");
 }
 
 // Whether both targets are met.

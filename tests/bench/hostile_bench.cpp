@@ -9,7 +9,7 @@
 #include <functional>
 #include <span>
 
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/smtp/mailbox.h"
 #include "platform/testing/installation.h"
 #include "platform/testing/measure.h"
@@ -115,8 +115,7 @@ pid_t ScanHost(const std::string& folder) {
 using Statements = std::span<char*>;
 
 void Configure(Statements statements) {
-  const auto connection = ado::NewConnection();
-  connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase)));
+  const auto connection = ado::OpenConfiguration();
   for (const char* statement : statements) connection->Execute(text::FromUtf8(statement));
 }
 

@@ -6,7 +6,7 @@
 #include "outside/cryptolib/cryptolib.h"
 #include "outside/scoring/scoring_testing.h"
 #include "outside/taskhost/task.h"
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/loader.h"
 #include "platform/testing/proxy_server.h"
 #include "platform/text/convert.h"
@@ -42,8 +42,7 @@ class EngineUpdateTest : public testing::Test, protected scanhost_testing::Progr
     Configure("REPLACE INTO antispam2_spamscore VALUES ('livefeed', '" + url + "')");
   }
   static std::string Profile(const char16_t* column) {
-    const com::Ptr<_Connection> database = ado::NewConnection();
-    database->Open(u"Data Source=" + text::FromUtf8(PathOf(sys::kConfigDatabase)));
+    const com::Ptr<_Connection> database = ado::OpenFile(PathOf(sys::kConfigDatabase));
     return text::ToUtf8(database->Execute(u"SELECT * FROM au_profiles WHERE Id = 'spamscore'")->Field(column).Text());
   }
   static size_t Count(const std::string& line) {

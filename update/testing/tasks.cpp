@@ -2,7 +2,7 @@
 
 #include "outside/relayproxy/relayproxy.h"
 #include "outside/taskhost/task.h"
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/smtp/pickup.h"
 #include "platform/system/loader.h"
 #include "platform/system/product_key.h"
@@ -25,9 +25,7 @@ void UseServer(WORD port) {
 }
 
 void Configure(const std::string& statement) {
-  const com::Ptr<_Connection> database = ado::NewConnection();
-  database->Open(u"Data Source=" + text::FromUtf8(PathOf(sys::kConfigDatabase)));
-  database->Execute(text::FromUtf8(statement));
+  ado::OpenFile(PathOf(sys::kConfigDatabase))->Execute(text::FromUtf8(statement));
 }
 
 sys::RegKey Key(const std::u16string& below_product) {

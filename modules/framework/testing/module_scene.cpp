@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "platform/ado/open_file.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
@@ -53,9 +54,7 @@ void ModuleScene::RefreshModules(const mta_testing::TestEngine& engine) {
 }
 
 com::Ptr<_Connection> ModuleScene::Connect(const std::string& database) const {
-  auto connection = ado::NewConnection();
-  connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(folder(), database)));
-  return connection;
+  return ado::OpenFile(sys::JoinPath(folder(), database));
 }
 
 void ModuleScene::Execute(const std::string& database, std::u16string_view statement) const {

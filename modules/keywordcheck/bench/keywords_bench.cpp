@@ -11,6 +11,7 @@
 #include "modules/keywordcheck/stored_list.h"
 #include "mta/testing/engine.h"
 #include "outside/lexmatch/lexmatch.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/activation.h"
 #include "platform/com/stream.h"
 #include "platform/system/path.h"
@@ -140,8 +141,7 @@ double ModuleTime(std::span<const std::u16string> words, const std::vector<std::
                   const std::string& folder) {
   keywords::StoredList list;
   for (const std::u16string& word : words) list.Append({{.word = word + u'q'}});
-  const auto connection = ado::NewConnection();
-  connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(folder, "config.mdb")));
+  const auto connection = ado::OpenFile(sys::JoinPath(folder, "config.mdb"));
   const auto row = ado::NewRecordset();
   row->Open(keywords::kTable, connection, ado::Lock::kOptimistic);
   for (const keywords::Columns columns : {keywords::kSubject, keywords::kBody}) WriteList(*row, columns, list);

@@ -8,7 +8,7 @@
 #include <numeric>
 
 #include "mta/testing/engine.h"
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/path.h"
 #include "platform/testing/child.h"
 #include "platform/testing/corpus.h"
@@ -50,9 +50,7 @@ class Scene {
   static inline const std::u16string kAddress = kName + u" || '@host' || i || '.example'";
 
   void Execute(const char* database, std::u16string_view statement) const {
-    const auto connection = ado::NewConnection();
-    connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(installation_.folder(), database)));
-    connection->Execute(statement);
+    ado::OpenFile(sys::JoinPath(installation_.folder(), database))->Execute(statement);
   }
   void Fill(const char* database, std::u16string_view table, int rows, std::u16string_view values) const {
     Execute(database, text::Format(u"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < %d) "

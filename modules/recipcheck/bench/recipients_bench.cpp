@@ -6,7 +6,7 @@
 
 #include "mta/testing/engine.h"
 #include "outside/userlocator/userlocator.h"
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/activation.h"
 #include "platform/com/described.h"
 #include "platform/testing/directory_server.h"
@@ -50,9 +50,7 @@ std::string Entries(int users) {
 }
 
 com::Ptr<_Connection> Connect(const std::string& file) {
-  const auto connection = ado::NewConnection();
-  connection->Open(u"Data Source=" + text::FromUtf8(file));
-  return connection;
+  return ado::OpenFile(file);
 }
 
 com::Ptr<IUserLookups> UserList(const std::string& folder, int users) {

@@ -2,7 +2,7 @@
 
 #include "mta/module.h"
 #include "outside/scanfw/actions.h"
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/file.h"
 #include "platform/system/path.h"
 #include "platform/text/convert.h"
@@ -26,9 +26,7 @@ ActionScene::ActionScene() {
 }
 
 void ActionScene::Configure(std::u16string_view statement) const {
-  const auto connection = ado::NewConnection();
-  connection->Open(u"Data Source=" + text::FromUtf8(sys::JoinPath(folder(), "config.mdb")));
-  connection->Execute(statement);
+  ado::OpenFile(sys::JoinPath(folder(), "config.mdb"))->Execute(statement);
 }
 
 void ActionScene::ChooseActions(DWORD actions) const {

@@ -8,6 +8,7 @@
 #include "platform/system/machine.h"
 #include "platform/testing/dovecot.h"
 #include "platform/testing/full_disk.h"
+#include "platform/testing/occurrences.h"
 #include "pullsvc/service_test.h"
 
 namespace pullsvc {
@@ -37,11 +38,7 @@ std::string ReceiversOf(const std::string& submitted) {
   return receivers;
 }
 
-size_t Count(const std::string& text, const std::string& part) {
-  size_t count = 0;
-  for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++count;
-  return count;
-}
+using testing_support::Occurrences;
 
 TEST_F(RoundTest, AVisitAsksInOrderAndTellsOfAPlainLoginOnce) {
   ScriptedPopServer server;
@@ -54,7 +51,7 @@ TEST_F(RoundTest, AVisitAsksInOrderAndTellsOfAPlainLoginOnce) {
   EXPECT_THAT(TakeSubmitted(), ElementsAre(StartsWith("x-sender:cy@example.com\r\nx-receiver:bob@localhost\r\n")));
   EXPECT_THAT(testing_support::FilesIn(Path("temp/fetchwell")), IsEmpty());
   manager_.Run();
-  EXPECT_EQ(Count(Monitor(), "is not encrypted"), 1u);
+  EXPECT_EQ(Occurrences(Monitor(), "is not encrypted"), 1u);
   EXPECT_THAT(Monitor(), HasSubstr("There is no mail for ann at " + server.address()));
   EXPECT_THAT(Monitor(), Not(HasSubstr("<<ERROR")));
 }
@@ -300,7 +297,7 @@ TEST_F(RoundTest, DovecotIsVisitedWithTlsOrNotAtAll) {
   Add(server.tls_address(), "cy").password = Dovecot::kPassword;
   Add("localhost:" + std::to_string(server.port()), "dee").password = Dovecot::kPassword;
   manager_.Run();
-  EXPECT_EQ(Count(Monitor(), "TLS has failed: the certificate is refused: self"), 3u) << Monitor();
+  EXPECT_EQ(Occurrences(Monitor(), "TLS has failed: the certificate is refused: self"), 3u) << Monitor();
   EXPECT_THAT(TakeSubmitted(), IsEmpty());
 
   server.Trust();
@@ -310,7 +307,7 @@ TEST_F(RoundTest, DovecotIsVisitedWithTlsOrNotAtAll) {
   EXPECT_THAT(Monitor(), HasSubstr("the certificate is refused: hostname mismatch"));
   EXPECT_THAT(Monitor(), HasSubstr(server.address() + " has refused the login of dee"));
   EXPECT_THAT(Monitor(), Not(HasSubstr("not encrypted")));
-  EXPECT_TRUE(Within([&] { return Count(server.Log(), "Login: ") == 2; })) << server.Log();
+  EXPECT_TRUE(Within([&] { return Occurrences(server.Log(), "Login: ") == 2; })) << server.Log();
   EXPECT_THAT(server.Log(), testing::ContainsRegex("Login: user=<ann>[^\n]* TLS"));
   EXPECT_THAT(server.Log(), testing::ContainsRegex("Login: user=<cy>[^\n]* TLS"));
 }
@@ -322,7 +319,7 @@ TEST_F(RoundTest, AServerMayHaveAnIpv6Address) {
   Add("[::1]:" + std::to_string(server.port())).password = Dovecot::kPassword;
   manager_.Run();
   EXPECT_THAT(TakeSubmitted(), SizeIs(1)) << Monitor();
-  EXPECT_TRUE(Within([&] { return Count(server.Log(), "Login: ") == 1; }));
+  EXPECT_TRUE(Within([&] { return Occurrences(server.Log(), "Login: ") == 1; }));
   EXPECT_THAT(server.Log(), testing::ContainsRegex("Login: [^\n]*rip=::1[^\n]* TLS"));
 }
 

@@ -5,6 +5,7 @@
 #include "platform/ado/open_file.h"
 #include "platform/smtp/mailbox.h"
 #include "platform/testing/files.h"
+#include "platform/testing/occurrences.h"
 #include "platform/testing/smtp_client.h"
 #include "setup/setup.h"
 
@@ -55,8 +56,7 @@ void SuiteDriver::Stop() {
 void SuiteDriver::WaitFor(const std::string& text, size_t times) const {
   const auto is_written = [&] {
     const std::string output = service_->Output();
-    size_t count = 0;
-    for (size_t at = output.find(text); at != output.npos; at = output.find(text, at + 1)) ++count;
+    const size_t count = testing_support::Occurrences(output, text);
     return count >= times;
   };
   EXPECT_TRUE(ServedSuite::Within(is_written)) << text << " is missing in\n" << service_->Output();

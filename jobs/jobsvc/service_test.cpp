@@ -6,6 +6,7 @@
 #include "jobs/testing/group.h"
 #include "platform/system/named_event.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/occurrences.h"
 
 namespace {
 
@@ -47,10 +48,7 @@ class TimedService : public Test {
   void Control(DWORD control) { EXPECT_EQ(sys::ControlService(kService, control), 0u); }
   void PassMinutes(DWORD minutes) { clock_->Sleep(minutes * 60'000); }
   size_t Times(const std::string& log, const std::string& text) const {
-    const std::string lines = server_.LogOf(log);
-    size_t count = 0;
-    for (size_t at = lines.find(text); at != lines.npos; at = lines.find(text, at + 1)) ++count;
-    return count;
+    return testing_support::Occurrences(server_.LogOf(log), text);
   }
   void Await(const std::string& log, const std::string& text, size_t times) const {
     EXPECT_TRUE(server_.Within([&] { return Times(log, text) >= times; })) << text << server_.LogOf(log);

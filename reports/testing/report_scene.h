@@ -5,6 +5,7 @@
 
 #include "datalog/testing/log_scene.h"
 #include "outside/reportviewer/catalogue.h"
+#include "platform/testing/occurrences.h"
 
 namespace reports_testing {
 
@@ -36,11 +37,7 @@ struct Records {
   std::vector<Verdict> verdicts = {};
 };
 
-inline size_t Occurrences(std::string_view text, std::string_view part) {
-  size_t count = 0;
-  for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++count;
-  return count;
-}
+using testing_support::Occurrences;
 
 class ReportScene : public datalog::LoggingDatabase {
  protected:

@@ -1,3 +1,4 @@
+// Tests of what a command says of an installation that its account may not use.
 #include "command/installation_check.h"
 
 #include <gmock/gmock.h>

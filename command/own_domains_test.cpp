@@ -1,3 +1,4 @@
+// Tests of the domains whose mail is delivered here, as their table changes.
 #include "command/own_domains.h"
 
 #include <gmock/gmock.h>

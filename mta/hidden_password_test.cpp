@@ -1,3 +1,4 @@
+// Tests of how a password is hidden while all around it is shown.
 #include "mta/hidden_password.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of saving a changed message, which replaces all or nothing.
 #include "mta/save_message.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Makes an installation, or brings one up to date.
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>

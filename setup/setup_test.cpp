@@ -1,3 +1,4 @@
+// Tests of making an installation and bringing it up to date.
 #include "setup/setup.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of a module's context: its settings, and what it logs at each level.
 #include "common/context/module_context.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of the settings that a module reads from the product's key, and their defaults.
 #include "common/context/module_settings.h"
 
 #include <gmock/gmock.h>

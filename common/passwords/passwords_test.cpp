@@ -1,3 +1,4 @@
+// Tests of how passwords are stored: scrambled, or as a salted hash.
 #include "common/passwords/passwords.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of the address ranges of hosted perimeters, and how they follow the published record.
 #include "common/perimeters/hosted_perimeters.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of where the simple log is placed, and what its level lets through.
 #include "common/simplelog/simplelog.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of the helpers for paths and files.
 #include "common/util/files.h"
 
 #include <gmock/gmock.h>

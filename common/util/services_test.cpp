@@ -1,3 +1,4 @@
+// Tests of the helpers that start, stop and configure services.
 #include "common/util/services.h"
 
 #include <gtest/gtest.h>

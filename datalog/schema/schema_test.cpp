@@ -1,3 +1,4 @@
+// Tests of how the tables of a logging database are created, checked and deleted.
 #include "datalog/schema/schema_test.h"
 
 #include <fstream>

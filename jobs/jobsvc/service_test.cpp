@@ -1,3 +1,4 @@
+// Tests of the service that runs the jobs: its timers, its requests and its installation.
 #include "jobs/jobsvc/service.h"
 
 #include <random>

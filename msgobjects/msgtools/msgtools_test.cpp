@@ -1,3 +1,4 @@
+// Tests of the tools that hide a mail's address fields and open and close gaps in it.
 #include "msgobjects/msgtools/msgtools.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of the names under which mail is saved as files.
 #include "mta/actions/saved_file.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of the encryption of passwords as printable texts.
 #include "outside/cryptolib/cryptolib.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of the check that a name server answers for the block lists.
 #include "outside/hostcheck/hostcheck.h"
 
 #include "platform/ado/ado.h"

@@ -1,3 +1,4 @@
+// Tests of the text and the addresses that are read out of HTML, hostile pages included.
 #include "outside/htmlreader/html_reader.h"
 
 #include <gtest/gtest.h>

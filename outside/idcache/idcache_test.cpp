@@ -1,3 +1,4 @@
+// Tests of the cache of the last ids.
 #include "outside/idcache/idcache.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of the probe of an IMAP server: which step it blames, and how it is cancelled.
 #include "outside/imapprobe/imapprobe.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of the search for words and phrases, and of the conditions made of them.
 #include "outside/lexmatch/lexmatch.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of the publisher's web server: who may deliver and fetch, and which files.
 #include "outside/publisher/publisher.h"
 
 #include <gmock/gmock.h>

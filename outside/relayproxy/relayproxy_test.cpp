@@ -1,3 +1,4 @@
+// Tests of how a refresh is asked for, also by several processes at once.
 #include "outside/relayproxy/relayproxy.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of the streams over files, temporary and lasting.
 #include "outside/rillset/rillset.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// The classes that the library serves, and their registration.
 #include "outside/scanfw/middleman_tx.h"
 #include "outside/scanfw/pickup_submitter.h"
 #include "outside/scanfw/product_rules.h"

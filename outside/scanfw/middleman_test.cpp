@@ -1,3 +1,4 @@
+// Tests of how the actions on a mail are carried out, and what a failure of each means.
 #include "outside/scanfw/middleman.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of how mail is submitted through the pickup folder.
 #include "outside/scanfw/pickup.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of the rules that are read below a product's key.
 #include "outside/scanfw/product_info.h"
 
 #include <gmock/gmock.h>

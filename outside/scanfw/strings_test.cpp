@@ -1,3 +1,4 @@
+// Tests of the tables of texts, and of finding a text by its key.
 #include "outside/scanfw/strings.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of the monitor's lines and count, which several processes write.
 #include "outside/scanmon/scanmon.h"
 
 #include <gmock/gmock.h>

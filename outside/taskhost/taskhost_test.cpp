@@ -1,3 +1,4 @@
+// Tests of the host that runs the tasks, when some of them fail.
 #include <gmock/gmock.h>
 
 #include "outside/taskhost/task.h"

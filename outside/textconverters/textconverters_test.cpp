@@ -1,3 +1,4 @@
+// Tests of the conversions from RTF to HTML and from HTML to text.
 #include "outside/textconverters/textconverters.h"
 
 #include <gtest/gtest.h>

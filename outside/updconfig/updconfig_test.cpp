@@ -1,3 +1,4 @@
+// Tests of the objects that describe a download.
 #include "outside/updconfig/updconfig.h"
 
 #include <gtest/gtest.h>

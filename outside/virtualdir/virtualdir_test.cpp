@@ -1,3 +1,4 @@
+// Tests of the directories that are added to a web site and taken out of it.
 #include "outside/virtualdir/virtualdir.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of connections, commands and record sets.
 #include "platform/ado/ado.h"
 
 #include <gmock/gmock.h>

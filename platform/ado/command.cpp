@@ -1,3 +1,4 @@
+// A command: a statement or a procedure that is run with values, as often as wanted.
 #include "platform/ado/recordset.h"
 #include "platform/text/convert.h"
 

@@ -1,3 +1,4 @@
+// Tests of record sets that are saved to a file and opened from it.
 #include "platform/ado/saved_recordset.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of the stream object: bytes, lines of text and a message's content.
 #include "platform/ado/stream.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of how registered classes are found and created.
 #include "platform/com/activation.h"
 
 #include <gtest/gtest.h>

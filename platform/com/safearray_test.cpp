@@ -1,3 +1,4 @@
+// Tests of arrays with bounds: the order and the copying of their elements.
 #include "platform/com/safearray.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of reading, writing and copying streams.
 #include "platform/com/stream.h"
 
 #include <gtest/gtest.h>

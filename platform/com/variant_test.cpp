@@ -1,3 +1,4 @@
+// Tests of how variants are converted and copied.
 #include "platform/com/variant.h"
 
 #include <gtest/gtest.h>

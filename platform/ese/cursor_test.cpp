@@ -1,3 +1,4 @@
+// Tests of moving, seeking and storing in a table.
 #include "platform/ese/testing.h"
 
 namespace {

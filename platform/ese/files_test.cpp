@@ -1,3 +1,4 @@
+// Tests of creating, attaching and detaching the store's databases.
 #include <sqlite3.h>
 
 #include <filesystem>

@@ -1,3 +1,4 @@
+// Tests of the store's transactions, also on a full disk and when the process is killed.
 #include <sqlite3.h>
 
 #include <thread>

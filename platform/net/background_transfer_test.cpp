@@ -1,3 +1,4 @@
+// Tests of downloads and uploads that run in the background.
 #include "platform/net/background_transfer.h"
 
 #include <gmock/gmock.h>

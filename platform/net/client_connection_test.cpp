@@ -1,3 +1,4 @@
+// Tests of a connection that talks in lines: its limits, its waits and TLS.
 #include "platform/net/client_connection.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of the client's requests, its credentials and how it tells failures apart.
 #include "platform/net/client.h"
 
 #include <gmock/gmock.h>

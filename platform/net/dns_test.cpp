@@ -1,3 +1,4 @@
+// Tests of DNS questions and of the cache of their answers.
 #include "platform/net/dns.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of downloading a file: directly, through a proxy and from a server that misbehaves.
 #include "platform/net/download.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of the IMAP client, the names of mailboxes and the namespaces.
 #include "platform/net/imap_client.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of how URLs are unescaped and taken apart.
 #include "platform/net/url.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of storing mail in the mailboxes' folders.
 #include "platform/smtp/mailbox.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of writing mail into the pickup folder, whole or not at all.
 #include "platform/smtp/pickup.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of the public folders: their names, their rights and the mail in them.
 #include "platform/smtp/public_store.h"
 
 #include <gmock/gmock.h>

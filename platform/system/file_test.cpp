@@ -1,3 +1,4 @@
+// Tests of how files are opened, shared and replaced.
 #include "platform/system/file.h"
 
 #include <fcntl.h>

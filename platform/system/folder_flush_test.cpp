@@ -1,3 +1,4 @@
+// Tests of the flush of a folder that several threads share.
 #include "platform/system/folder_flush.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of reading and changing INI files.
 #include "platform/system/ini_file.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of how libraries are found and loaded.
 #include "platform/system/loader.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of the memory that processes share by name.
 #include "platform/system/named_area.h"
 
 #include <gtest/gtest.h>

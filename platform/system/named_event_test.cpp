@@ -1,3 +1,4 @@
+// Tests of the events that processes share by name.
 #include "platform/system/named_event.h"
 
 #include <gtest/gtest.h>

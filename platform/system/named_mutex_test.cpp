@@ -1,3 +1,4 @@
+// Tests of the mutexes that processes share by name.
 #include "platform/system/named_mutex.h"
 
 #include <gtest/gtest.h>

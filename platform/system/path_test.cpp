@@ -1,3 +1,4 @@
+// Tests of joining and splitting paths, and of the installation's folder.
 #include "platform/system/path.h"
 
 #include <gtest/gtest.h>

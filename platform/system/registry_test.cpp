@@ -1,3 +1,4 @@
+// Tests of the registry's keys and values.
 #include "platform/system/registry.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of how services are configured, started, stopped and deleted.
 #include "platform/system/service.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of the spool, which holds content in memory or in a file.
 #include "platform/system/spool.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of threads, queued work and the timer queue.
 #include "platform/system/threads.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// The timer queue, which calls back once or periodically.
 #include <chrono>
 #include <condition_variable>
 #include <thread>

@@ -1,3 +1,4 @@
+// Tests of waiting for events and timers.
 #include "platform/system/wait.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of decoding text that comes in blocks.
 #include "platform/text/block_decoder.h"
 
 #include <gtest/gtest.h>

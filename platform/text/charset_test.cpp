@@ -1,3 +1,4 @@
+// Tests of charsets: their names, and decoding and encoding with them.
 #include "platform/text/charset.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of comparing and finding text without regard to case.
 #include "platform/text/compare.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of the conversions between UTF-8, UTF-16 and ANSI text.
 #include "platform/text/convert.h"
 
 #include <gtest/gtest.h>

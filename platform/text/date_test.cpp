@@ -1,3 +1,4 @@
+// Tests of dates as fields, as numbers and as text.
 #include "platform/text/date.h"
 
 #include <gtest/gtest.h>

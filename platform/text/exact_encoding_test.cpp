@@ -1,3 +1,4 @@
+// Tests of the encoding that tells what a code page lacks.
 #include "platform/text/exact_encoding.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of the formatter of message texts.
 #include "platform/text/format.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tests of searching, matching and replacing by regular expressions.
 #include "platform/text/regex.h"
 
 #include <gtest/gtest.h>

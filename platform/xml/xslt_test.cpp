@@ -1,3 +1,4 @@
+// Tests of transformations by style sheets, and of escaping text for XML.
 #include "platform/xml/xslt.h"
 
 #include <gmock/gmock.h>

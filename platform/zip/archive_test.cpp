@@ -1,3 +1,4 @@
+// Tests of writing and unpacking ZIP archives, also damaged ones.
 #include "platform/zip/archive.h"
 
 #include <gmock/gmock.h>

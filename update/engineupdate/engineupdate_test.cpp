@@ -1,3 +1,4 @@
+// Tests of the task that updates the scoring engine's rules.
 #include "update/engineupdate/engineupdate.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of the mail that tells the administrator of an update.
 #include "update/frame/notifier.h"
 
 #include <gmock/gmock.h>

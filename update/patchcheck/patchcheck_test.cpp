@@ -1,3 +1,4 @@
+// Tests of the check for patches, and of its mail to the administrator.
 #include "update/patchcheck/patchcheck.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// Tests of the task that fetches and merges the phishing list.
 #include <gmock/gmock.h>
 
 #include "platform/system/file.h"

@@ -1,3 +1,4 @@
+// Tests of compacting and copying a database file.
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 #include <sys/stat.h>

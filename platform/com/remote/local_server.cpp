@@ -1,3 +1,4 @@
+// The server's side of calls from other processes: it listens, creates objects and runs their calls.
 #include "platform/com/local_server.h"
 
 #include <poll.h>

@@ -1,3 +1,4 @@
+// Tests of calls to an object in another process, and of how they fail.
 #include "platform/com/local_server.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// The parcel in which the values of a call go to another process.
 #include "platform/com/remote_class.h"
 
 namespace com {

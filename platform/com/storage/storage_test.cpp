@@ -1,3 +1,4 @@
+// Tests of reading compound files, whole and damaged.
 #include "platform/com/storage/storage.h"
 
 #include <gtest/gtest.h>

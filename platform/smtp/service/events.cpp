@@ -1,3 +1,4 @@
+// Loads the handlers that are bound to the service's events, and calls them.
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
 #include "platform/smtp/service/fire_events.h"

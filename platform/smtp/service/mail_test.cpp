@@ -1,3 +1,4 @@
+// Tests of a mail in the queue: its properties, its recipients and when its content counts.
 #include <gmock/gmock.h>
 
 #include "platform/com/error.h"

@@ -1,3 +1,4 @@
+// Tests of how a mail's text is prepared for sending.
 #include "platform/smtp/service/outgoing_text.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// The SMTP service as a whole: it starts and stops its parts, and takes accepted mail to its delivery.
 #include "platform/smtp/service.h"
 
 #include <csignal>

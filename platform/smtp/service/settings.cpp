@@ -1,3 +1,4 @@
+// Reads the SMTP service's settings from the registry.
 #include "platform/net/url.h"
 #include "platform/smtp/service.h"
 #include "platform/system/registry.h"

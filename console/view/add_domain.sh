@@ -1,6 +1,9 @@
 #!/usr/bin/env bash
 # For program_test.cpp, under xvfb-run: starts the console, adds a local domain by keyboard alone, and quits.
 set -eu
+# For the sanitizer's build: the library of the desktop's message bus keeps a buffer for good.
+echo 'leak:libdbus-1' >"$QUILLON_HOME/temp/known_leaks"
+export LSAN_OPTIONS=suppressions=$QUILLON_HOME/temp/known_leaks:print_suppressions=0
 "$QUILLON_HOME/quillon-console" &
 console=$!
 trap 'kill $console 2>/dev/null || true' EXIT

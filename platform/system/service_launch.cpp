@@ -5,6 +5,7 @@
 #include <signal.h>
 #include <spawn.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -79,12 +80,15 @@ Started Spawn(std::vector<std::string> arguments, const Socket& service_end, con
   for (std::string& argument : arguments) pointers.push_back(argument.data());
   pointers.push_back(nullptr);
 
-  const pid_t between = fork();
+  // It gets none of our threads, so it may call nothing that could need one of their locks: no handlers of fork, and
+  // nothing that a sanitizer stands in for.
+  const pid_t between = _Fork();
   if (between < 0) return {errno, 0};
   if (between == 0) {
     Started started = {};
     started.error = surroundings.Spawn(pointers.data(), &started.process);
-    _exit(send(service_end.descriptor(), &started, sizeof started, MSG_NOSIGNAL) < 0);
+    syscall(SYS_sendto, service_end.descriptor(), &started, sizeof started, MSG_NOSIGNAL, nullptr, 0);
+    syscall(SYS_exit_group, 0);
   }
   TEMP_FAILURE_RETRY(waitpid(between, nullptr, 0));
   Started started = {EIO, 0};

@@ -1,3 +1,4 @@
+// Picking users and groups, from the own list and from a real directory.
 #include "console/addrbook/address_book.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+// The pages that store the settings of a mail archive.
 #include "console/testing/console_test.h"
 #include "platform/system/file.h"
 #include "platform/text/convert.h"

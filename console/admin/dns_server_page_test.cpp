@@ -1,3 +1,4 @@
+// The page that chooses the filters' name server, and its test button.
 #include "console/testing/console_test.h"
 #include "platform/net/dns.h"
 #include "platform/testing/dns_server.h"

@@ -1,3 +1,4 @@
+// Choosing the reporting database, and making a report from the console.
 #include "console/testing/console_test.h"
 #include "console/testing/database_typing.h"
 #include "platform/system/file.h"

@@ -1,3 +1,4 @@
+// The Bayesian filter's page.
 #include "console/testing/console_test.h"
 #include "outside/spamcore/testing/training.h"
 #include "platform/system/file.h"

@@ -1,3 +1,4 @@
+// The pages of the check for new senders.
 #include "console/testing/console_test.h"
 
 namespace console {

@@ -1,3 +1,4 @@
+// The test of a connection to a database.
 #include "console/common/database_helper.h"
 
 #include "console/testing/console_test.h"

@@ -1,3 +1,4 @@
+// What the dialogs for one entry take, and what they refuse.
 #include "console/common/address_dialogs.h"
 #include "console/common/dialogs_testing.h"
 #include "console/common/host_dialogs.h"

@@ -1,3 +1,4 @@
+// The editor for HTML texts.
 #include "console/common/html_editor.h"
 
 #include "console/common/dialogs_testing.h"

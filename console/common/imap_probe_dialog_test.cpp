@@ -1,3 +1,4 @@
+// The dialog that tries an IMAP server.
 #include "console/common/imap_probe_dialog.h"
 
 #include "console/common/dialogs_testing.h"

@@ -1,3 +1,4 @@
+// The list of keywords and conditions, with its import and export.
 #include "console/common/keyword_list.h"
 
 #include "console/common/dialogs_testing.h"

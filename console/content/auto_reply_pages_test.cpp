@@ -1,3 +1,4 @@
+// The pages of auto-replies.
 #include "console/testing/console_test.h"
 
 namespace console {

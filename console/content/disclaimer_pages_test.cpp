@@ -1,3 +1,4 @@
+// Making a disclaimer, and its pages.
 #include "console/common/settings.h"
 #include "console/content/content_testing.h"
 #include "console/testing/console_test.h"

@@ -1,3 +1,4 @@
+// The pages of mail monitoring and its rules.
 #include "console/content/content_testing.h"
 #include "console/testing/console_test.h"
 

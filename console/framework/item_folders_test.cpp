@@ -1,3 +1,4 @@
+// The folders whose items are rows of a table: adding, renaming, switching and removing.
 #include "console/framework/item_folders.h"
 
 #include "console/framework/config_page.h"

@@ -1,3 +1,4 @@
+// The wizard and the pages of mailing lists, in a file and on a server.
 #include "console/common/database_settings.h"
 #include "console/lists/list_driving.h"
 #include "console/testing/console_test.h"

@@ -1,3 +1,4 @@
+// The pages of the whitelists.
 #include "console/testing/console_test.h"
 #include "platform/system/file.h"
 #include "platform/text/convert.h"

@@ -1,3 +1,4 @@
+// Controls, dialogs, the loop, sheets and wizards, under the scripted host.
 #include <gmock/gmock.h>
 
 #include "platform/testing/clock.h"

@@ -1,3 +1,4 @@
+// The list class: order, duplicates, search and keys.
 #include <gmock/gmock.h>
 
 #include "platform/text/compare.h"

@@ -1,3 +1,4 @@
+// Reading dialog files and texts, and finding their flaws.
 #include <gmock/gmock.h>
 
 #include "platform/ui/host.h"

@@ -79,8 +79,9 @@ send ann@example.org bob@localhost Good 'delivered to bob@localhost'
 # The fetching service comes back as the mail server's, and not with the account and surroundings of the command.
 soon says "looks for new mail" "new place/quillon" pop3 now
 CALLER=member says "is being fetched" "new place/quillon" pop3 add 127.0.0.1:1 ann bob@localhost <<<secret
-fetcher=$(find /proc/[0-9]*/exe -maxdepth 0 -lname "$work/*/pullsvc" -printf %h 2>/dev/null || true)
-[ "$(grep -zc ^CALLER= "$fetcher/environ" || true)" = 0 ]
+fetchers=$(find /proc/[0-9]*/exe -maxdepth 0 -lname "$work/*/pullsvc" -printf '%h/environ ' 2>/dev/null || true)
+[ -n "$fetchers" ]  # the old one may still be ending
+[ -z "$(grep -zls ^CALLER= $fetchers || true)" ]
 stop
 [ "$("new place/quillon" quarantine | grep -c eve@example.net)" = 2 ]
 [ -z "$(find "new place/data" -mindepth 1 ! -perm -g=rw -o -perm /o=rwx | tee -a output)" ]

@@ -1,6 +1,5 @@
 #include "tests/whole_suite.h"
 
-#include <regex>
 #include <sstream>
 
 #include "common/blocklist/testing/records.h"
@@ -12,6 +11,7 @@
 #include "platform/testing/files.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
+#include "platform/text/regex.h"
 #include "tasks/testing/training_folders.h"
 #include "tests/learnt_letters.h"
 
@@ -211,13 +211,13 @@ void WholeSuite::PutIntoTrainingFolder(const std::string& name, const Letter& le
 
 std::vector<std::string> WholeSuite::LoggedErrors() {
   // Most logs have a column for the kind of a line; those of the POP3 service are prose.
-  const std::regex in_prose("error|fail|exception|cannot|could not", std::regex::icase);
+  const text::Regex in_prose(u"error|fail|exception|cannot|could not", text::Regex::kIgnoreCase);
   std::vector<std::string> errors;
   const auto search = [&](const std::string& path, const std::string& log) {
     const bool has_kinds = !path.ends_with(".log");
     std::istringstream lines(log);
     for (std::string line; std::getline(lines, line);) {
-      if (has_kinds ? line.find(",\"error") != line.npos : std::regex_search(line, in_prose))
+      if (has_kinds ? line.find(",\"error") != line.npos : in_prose.Search(text::FromUtf8(line)))
         errors.push_back(std::string(sys::FileNameOf(path)) + ": " + line);
     }
   };

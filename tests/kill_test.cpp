@@ -43,6 +43,11 @@ class KillTest : public testing::Test {
     }
   }
 
+  size_t CountAccepted() {
+    const std::lock_guard hold(lock_);
+    return accepted_.size();
+  }
+
   bool IsQueueEmpty() const {
     return testing_support::FilesIn(sys::JoinPath(installation_.folder(), "queue"), "*.mail").empty();
   }
@@ -60,6 +65,9 @@ TEST_F(KillTest, NoAcceptedMailIsLost) {
     Service service;
     std::list<sys::Thread> clients;
     for (int i = 0; i < kClients; ++i) clients.emplace_back([&] { Send(service.address()); });
+    // Every other round lets mail flow first, however slow the machine is; the rest are hit while they start.
+    if (round % 2)
+      installation_.Within([this, before = CountAccepted()] { return CountAccepted() > before + kClients; });
     for (int i = 0; i < 4; ++i) {
       usleep(random() % 400'000);
       for (const pid_t host : installation_.Hosts()) {

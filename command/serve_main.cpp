@@ -13,6 +13,7 @@
 #include "command/service_keeper.h"
 #include "listrouting/list_folder.h"
 #include "platform/com/ending_servers.h"
+#include "platform/com/own_servers.h"
 #include "platform/smtp/mailbox.h"
 #include "platform/smtp/service.h"
 #include "platform/system/error.h"
@@ -116,6 +117,7 @@ int Serve() {
                                                                 : text::ToUtf8(sys::ErrorText(error)));
   }
   com::TellOfEndedServers(Say);
+  com::UseOnlyOwnServers();  // a scan host that a command has started runs under its caller's account
   ServeMail(&status, &ending.request());
   Say("The service has ended.");
   return 0;

@@ -11,6 +11,8 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <map>
+#include <mutex>
 #include <system_error>
 
 #include "platform/system/error.h"
@@ -25,6 +27,17 @@ constexpr char kStartVariable[] = "QUILLON_SERVICE_START";  // names the socket'
 constexpr int kStartDescriptor = 3;                         // the first behind standard input, output and error
 
 std::atomic<DWORD> start_time_out = 30000;
+
+struct Launches {
+  std::mutex lock;
+  std::map<std::string, pid_t> last;  // by command line
+};
+
+// It is never destroyed: programs may be launched until the very end of the process.
+Launches& OwnLaunches() {
+  static Launches& launches = *new Launches;
+  return launches;
+}
 
 // The service begins as a session of its own, in the installation's folder, with nothing open but the socket.
 class Surroundings {
@@ -96,6 +109,11 @@ Started Spawn(std::vector<std::string> arguments, const Socket& service_end, con
   return started;
 }
 
+void NoteLaunch(const std::string& command_line, pid_t process) {
+  const std::lock_guard hold(OwnLaunches().lock);
+  OwnLaunches().last[command_line] = process;
+}
+
 }  // namespace
 
 std::vector<std::string> SplitCommandLine(const std::string& text) {
@@ -125,6 +143,7 @@ DWORD LaunchService(const std::string& command_line) {
   Socket service_end(ends[1]);
   const Started started = Spawn(arguments, service_end, own_end);
   if (started.error != 0) return ErrorOfErrno(started.error, arguments[0]);
+  NoteLaunch(command_line, started.process);
   service_end = Socket();  // so that the service's end is noticed
 
   pollfd first_report = {own_end.descriptor(), POLLIN, 0};
@@ -135,6 +154,12 @@ DWORD LaunchService(const std::string& command_line) {
   DWORD error;
   const bool reported = recv(own_end.descriptor(), &error, sizeof error, 0) == sizeof error;
   return reported ? error : DWORD(ERROR_SERVICE_REQUEST_TIMEOUT);
+}
+
+bool WasLaunchedHere(pid_t process) {
+  const pid_t session = process > 0 ? getsid(process) : -1;
+  const std::lock_guard hold(OwnLaunches().lock);
+  return std::ranges::any_of(OwnLaunches().last, [&](const auto& launch) { return launch.second == session; });
 }
 
 bool WasStartedAsService() {

@@ -2,6 +2,8 @@
 // one error number when it has started: 0 for success.
 #pragma once
 
+#include <sys/types.h>
+
 #include <string>
 #include <vector>
 
@@ -16,6 +18,9 @@ std::vector<std::string> SplitCommandLine(const std::string& text);
 // Waits for the number; 1053 when there is none in time, and such a program is ended. The command line is the path of a
 // program, which may be quoted, and its arguments.
 DWORD LaunchService(const std::string& command_line);
+
+// Whether it is the one that this process has launched last for some command line, or a descendant of that.
+bool WasLaunchedHere(pid_t process);
 
 // The program's side: takes the socket, if there is one, so that the program's children don't get it.
 class Starter {

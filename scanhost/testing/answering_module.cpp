@@ -11,6 +11,7 @@
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
+#include "platform/text/convert.h"
 
 namespace {
 
@@ -63,6 +64,7 @@ HRESULT MTAM_ProcessMessage3(void*, DWORD* result, VARIANT*, DWORD, IPropertyBag
   if (name == u"refuse") *result = kModuleReject;
   if (name == u"delay") *result = kModuleDelay;
   if (name == u"change") SetHeader(bag, "X-Changed", u"yes", result);
+  if (name == u"process") SetHeader(bag, "X-Process", text::FromUtf8(std::to_string(getpid())), result);
   if (name == u"client") {
     com::Variant address;
     com::Check(

@@ -2,11 +2,13 @@
 
 #include <signal.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <map>
 
 #include "platform/com/ending_servers.h"
 #include "platform/com/local_server.h"
+#include "platform/com/own_servers.h"
 #include "platform/com/remote/host_process.h"
 #include "platform/system/clock.h"
 #include "platform/system/listener_signal.h"
@@ -27,6 +29,7 @@ constexpr DWORD kServiceStartMilliseconds = 30000;
 constexpr DWORD kServiceStartPause = 50;
 
 std::atomic<void (*)(std::string_view)> ending_listener = nullptr;
+std::atomic<bool> uses_only_own_servers = false;
 
 std::u16string ReadClassesValue(const std::u16string& path, std::u16string_view name) {
   sys::RegKey key;
@@ -50,19 +53,47 @@ std::optional<Application> FindApplication(const CLSID& class_id) {
   return Application{*id, text::ToUtf8(program), ReadClassesValue(u"AppID\\" + text, u"LocalService")};
 }
 
+// Waits while it has this state. The one that it has then.
+DWORD StateAfter(const std::u16string& service, DWORD passing) {
+  sys::ServiceStatus status;
+  for (DWORD waited = 0; waited < kServiceStartMilliseconds; waited += kServiceStartPause) {
+    if (sys::QueryServiceStatus(service, &status) != ERROR_SUCCESS) return SERVICE_STOPPED;
+    if (status.state != passing) break;
+    sys::Sleep(kServiceStartPause);
+  }
+  return status.state;
+}
+
 // True when it listens.
 bool Start(const Application& application) {
   if (application.service.empty()) return sys::LaunchService(application.program) == ERROR_SUCCESS;
   const DWORD error = sys::StartService(application.service);
   if (error != ERROR_SERVICE_ALREADY_RUNNING) return error == ERROR_SUCCESS;
   // Somebody else has started it, or it is about to stop.
-  sys::ServiceStatus status;
-  for (DWORD waited = 0; waited < kServiceStartMilliseconds; waited += kServiceStartPause) {
-    if (sys::QueryServiceStatus(application.service, &status) != ERROR_SUCCESS) return false;
-    if (status.state != SERVICE_START_PENDING) break;
-    sys::Sleep(kServiceStartPause);
-  }
-  return status.state == SERVICE_RUNNING;
+  return StateAfter(application.service, SERVICE_START_PENDING) == SERVICE_RUNNING;
+}
+
+// Whether a server listens there that this process won't use.
+bool IsStrangerAt(const std::string& path) {
+  if (!uses_only_own_servers) return false;
+  const std::optional<pid_t> listener = sys::ListenerAt(path, SOCK_STREAM);
+  return listener && !sys::WasLaunchedHere(*listener);
+}
+
+// The second look is for one that has taken the socket meanwhile.
+std::shared_ptr<HostProcess> Connect(const std::string& path) {
+  if (IsStrangerAt(path)) return nullptr;
+  const std::shared_ptr<HostProcess> host = HostProcess::Connect(path);
+  return IsStrangerAt(path) ? nullptr : host;
+}
+
+// It may belong to another account, and take no signal from this one.
+void Displace(const Application& application, const std::string& path) {
+  unlink(path.c_str());
+  if (application.service.empty()) return;
+  sys::ControlService(application.service, SERVICE_CONTROL_STOP);
+  StateAfter(application.service, SERVICE_RUNNING);
+  StateAfter(application.service, SERVICE_STOP_PENDING);
 }
 
 // The processes that this one has objects of, by their sockets.
@@ -97,12 +128,13 @@ std::shared_ptr<HostProcess> HostTable::Reach(const Application& application, co
   const std::lock_guard hold_entry(entry.lock);
   std::shared_ptr<HostProcess> host = entry.host.lock();
   if (host && host.get() != given_up && !host->is_lost()) return host;
-  host = HostProcess::Connect(path);
+  host = Connect(path);
   if (!host) {
     sys::NamedMutex starter(u"start of " + sys::GuidText(application.id));
     const std::lock_guard only_one(starter);
-    host = HostProcess::Connect(path);
-    if (!host && Start(application)) host = HostProcess::Connect(path);
+    if (IsStrangerAt(path)) Displace(application, path);
+    host = Connect(path);
+    if (!host && Start(application)) host = Connect(path);
   }
   entry.host = host;
   return host;
@@ -123,6 +155,10 @@ bool EndLocalServer(const CLSID& id, std::string_view notice) {
 
 void TellOfEndedServers(void (*listener)(std::string_view notice)) {
   ending_listener = listener;
+}
+
+void UseOnlyOwnServers() {
+  uses_only_own_servers = true;
 }
 
 HRESULT CreateInLocalServer(const CLSID& id, const IID& interface_id, void** object) {

@@ -85,22 +85,24 @@ void SayWhereToLook(const CScheme& scheme) {
   Say("The outcome shows in " + sys::JoinPath(pullsvc::MonitorFolder(scheme), "monitor.log"));
 }
 
-// The mail server starts it when its break is over, under the right account.
-bool IsKept(const std::u16string& name) {
-  return std::ranges::count(sys::AutomaticServices(), name) != 0 && pullsvc::IsServiceRunning(kMailService);
+// False when the mail server does not run.
+bool WaitUntilServerStarts(const std::u16string& name) {
+  for (const DWORD start = sys::TickCount(); pullsvc::IsServiceRunning(kMailService); sys::Sleep(kLookPeriod)) {
+    if (pullsvc::IsServiceRunning(name)) return true;
+    Require(sys::TickCount() - start < kTimeToStart, "the mail server has not started the service again");
+  }
+  return false;
 }
 
-// False when it does not run.
+// False when it does not run. An automatic one is left to the mail server, now or at its next start: else it would run
+// on under this account.
 bool Restart(const std::u16string& name) {
   if (!pullsvc::IsServiceRunning(name)) return false;
   {
     const sys::ServiceBreak pause(name);
     pullsvc::StopRunningService(name);
   }
-  for (const DWORD start = sys::TickCount(); IsKept(name); sys::Sleep(kLookPeriod)) {
-    if (pullsvc::IsServiceRunning(name)) return true;
-    Require(sys::TickCount() - start < kTimeToStart, "the mail server has not started the service again");
-  }
+  if (std::ranges::count(sys::AutomaticServices(), name) != 0) return WaitUntilServerStarts(name);
   const DWORD error = sys::StartService(name);
   Require(error == ERROR_SUCCESS || error == ERROR_SERVICE_ALREADY_RUNNING,
           text::Format("the service does not start again: %S", sys::ErrorText(error)));

@@ -192,6 +192,15 @@ TEST_F(Pop3Test, TheToolChangesNothingAfterAnError) {
   EXPECT_EQ(Content("Data/fetchwell.xml"), file.substr(0, 500));
 }
 
+// The next server would take it over, with the account of the tool's caller.
+TEST_F(Pop3Test, TheToolLeavesTheStartOfTheServiceToTheServer) {
+  ASSERT_EQ(sys::StartService(kService), 0u);
+  ASSERT_TRUE(suite_.Within([] { return State() == SERVICE_RUNNING; }));
+  EXPECT_THAT(Tool("add 127.0.0.1:1 ann bob@localhost"), HasSubstr("is fetched when ./quillon serve is started"));
+  EXPECT_EQ(State(), SERVICE_STOPPED);
+  Serve();
+}
+
 TEST_F(Pop3Test, TheProgramInstallsAndRemovesItsService) {
   sys::ServiceConfig config;
   ASSERT_EQ(sys::StartService(kService), 0u);

@@ -117,6 +117,16 @@ TEST_F(StorePageTest, AfterAFailedMoveThePageShowsTheFolderInUse) {
   EXPECT_TRUE(fs::is_empty(new_));
 }
 
+// The next server would take it over, with the account of the console's user.
+TEST_F(StorePageTest, TheStartOfTheAttendantIsLeftToTheMailServer) {
+  ASSERT_EQ(sys::StartService(kAttendantService), 0u);
+  ui::Page& page = Open(1247);
+  Browse(page, new_);
+  EXPECT_TRUE(page.sheet()->Ok());
+  EXPECT_EQ(Setting(u"DBPath"), new_);
+  EXPECT_EQ(GetServiceStatus(kAttendantService), SERVICE_STOPPED);
+}
+
 TEST_F(StorePageTest, NothingIsCopiedWhileAServiceDoesNotStop) {
   const testing_support::TestClock clock;
   sys::CreateService(u"deaf", {.program = "/bin/false", .depends_on = {kAttendantService}});

@@ -25,11 +25,7 @@ bool IsPending(int state) {
   return state == SERVICE_START_PENDING || state == SERVICE_STOP_PENDING;
 }
 
-// The mail server starts it when its break is over, under the right account.
-bool IsKept(const std::u16string& name) {
-  return GetServiceStartupType(name) == SERVICE_AUTO_START && GetServiceStatus(kMailService) == SERVICE_RUNNING;
-}
-
+// An automatic one is left to the mail server, now or at its next start: else it would run on under this account.
 bool StartServiceAndWait(const std::u16string& name) {
   g_consoleSettings.Log(kInfo, u"Starting service %s", name);
   if (GetServiceStatus(name) == SERVICE_RUNNING) {
@@ -38,10 +34,13 @@ bool StartServiceAndWait(const std::u16string& name) {
   }
   // The process of a service that has reported its end may take a moment to go.
   DWORD error = ERROR_SUCCESS;
+  const bool is_kept = GetServiceStartupType(name) == SERVICE_AUTO_START;
+  const auto has_keeper = [] { return GetServiceStatus(kMailService) == SERVICE_RUNNING; };
   StateAfter(name, [&](int state) {
     if (state != SERVICE_STOPPED) return state != SERVICE_RUNNING;
-    return IsKept(name) || (error = sys::StartService(name)) == ERROR_SERVICE_ALREADY_RUNNING;
+    return is_kept ? has_keeper() : (error = sys::StartService(name)) == ERROR_SERVICE_ALREADY_RUNNING;
   });
+  if (is_kept && !has_keeper()) return true;
   if (error != ERROR_SUCCESS && error != ERROR_SERVICE_ALREADY_RUNNING) {
     g_consoleSettings.Log(kError, u"StartService failed (%d)", error);
     return false;

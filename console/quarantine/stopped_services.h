@@ -14,7 +14,8 @@ class StoppedServices {
  public:
   // The name of one that has not stopped; the rest are then left running. One that is not installed counts as stopped.
   std::optional<std::u16string> StopServiceWithDependants(const std::u16string& name);
-  // Those that ran, each before those that depend on it. The names of those that have not come back.
+  // Those that ran, each before those that depend on it. The names of those that have not come back,
+  // but for those that wait for the mail server's next start.
   std::vector<std::u16string> StartAgain();
 
  private:

@@ -7,9 +7,11 @@
 #include "outside/scoring/scoring_testing.h"
 #include "outside/spamcore/testing/training.h"
 #include "outside/taskhost/task.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/service.h"
 #include "platform/testing/files.h"
 #include "platform/testing/measure.h"
+#include "platform/testing/occurrences.h"
 #include "platform/text/convert.h"
 #include "tests/served_suite.h"
 #include "update/engineupdate/engineupdate.h"
@@ -58,6 +60,28 @@ class UpdatesTest : public testing::Test {
   ServedSuite suite_;
   UpdateServer server_;
 };
+
+TEST_F(UpdatesTest, TasksThatFindTheSettingsLockedComeUpAfterwards) {
+  suite_.LogAll();
+  com::Ptr<_Connection> holder = ado::OpenConfiguration();
+  holder->Execute(u"BEGIN EXCLUSIVE");
+  const auto have_met_the_lock = [](size_t times) {
+    const auto has = [&](const char* task) {
+      return ServedSuite::Within(
+          [&] { return testing_support::Occurrences(ServedSuite::Log("taskhost"), task) >= times; });
+    };
+    return has("phishupdate") && has("spamupdate") && has("patchcheck") && has("engineupdate");
+  };
+  StartTasks();
+  EXPECT_TRUE(have_met_the_lock(1));
+  RestartTasks();  // the wait does not keep them from stopping
+  EXPECT_TRUE(have_met_the_lock(2));
+  holder.Reset();
+
+  for (const Task& task : {kPhishUpdate, kSpamUpdate, kPatchCheck}) WaitForLine(task, "Update disabled");
+  WaitForLine(kEngineUpdate, "skipped [not enabled]");
+  EXPECT_THAT(ServedSuite::Log("taskhost"), Not(HasSubstr("does not run")));
+}
 
 TEST_F(UpdatesTest, ANewInstallationsTasksRunAndDoNothing) {
   std::atomic<bool> is_asked = false;

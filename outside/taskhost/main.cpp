@@ -3,6 +3,8 @@
 
 #include "common/log/component_log.h"
 #include "outside/taskhost/task.h"
+#include "platform/ado/locked_error.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/described.h"
 #include "platform/system/loader.h"
 #include "platform/system/product_key.h"
@@ -13,6 +15,8 @@
 
 namespace taskhost {
 namespace {
+
+constexpr DWORD kLookPeriod = 500;  // milliseconds
 
 std::vector<std::u16string> TaskNames(const std::u16string& product_key) {
   sys::RegKey tasks;
@@ -33,7 +37,30 @@ sys::Module LoadPlugIn(const std::u16string& task_key) {
   return plug_in;
 }
 
-void RunPlugIn(const std::u16string& product_key, const std::u16string& task_key, sys::Event& stop) {
+bool AreSettingsLocked() {
+  try {
+    ado::OpenFile(sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase),
+                  {.command_timeout = std::chrono::milliseconds(kLookPeriod)});
+    return false;
+  } catch (const ado::LockedError&) {
+    return true;
+  } catch (const _com_error&) {
+    return false;  // waiting mends no other fault, and each task tells it in its own log
+  }
+}
+
+// Until they can be read, or the stop. False when there was nothing to wait for.
+bool WaitForSettings(const logging::ComponentLog& log, const std::u16string& name, sys::Event& stop) {
+  if (!AreSettingsLocked()) return false;
+  log.Alert("The task %S waits: %s is locked", name, sys::kConfigDatabase);
+  while (!sys::WaitFor(stop, kLookPeriod) && AreSettingsLocked()) {
+  }
+  return true;
+}
+
+void RunPlugIn(const logging::ComponentLog& log, const std::u16string& product_key, const std::u16string& name,
+               sys::Event& stop) {
+  const std::u16string task_key = product_key + kTasksKey + u'\\' + name;
   const sys::Module plug_in = LoadPlugIn(task_key);
   const auto init = plug_in.Find<decltype(ProcessInit)>("ProcessInit");
   const auto run = plug_in.Find<decltype(ProcessMain)>("ProcessMain");
@@ -41,7 +68,13 @@ void RunPlugIn(const std::u16string& product_key, const std::u16string& task_key
 
   void* task = nullptr;
   const std::u16string folder = text::FromUtf8(sys::InstallationFolder());
-  if (const LONG result = init(&task, product_key.c_str(), folder.c_str(), task_key.c_str())) {
+  // The lock that has failed a start may be gone before it is looked for, so there is always a second attempt.
+  for (bool is_first = true;; is_first = false) {
+    const bool has_waited = WaitForSettings(log, name, stop);
+    if (has_waited && sys::WaitFor(stop, 0)) return;
+    const LONG result = init(&task, product_key.c_str(), folder.c_str(), task_key.c_str());
+    if (result == 0) break;
+    if (is_first || has_waited || AreSettingsLocked()) continue;
     throw std::runtime_error(text::Format("it could not start (%#x); its own log tells why", result));
   }
   if (const LONG result = run(&stop, &task)) throw std::runtime_error(text::Format("it ended with %#x", result));
@@ -58,7 +91,7 @@ class Task {
   void Run(const logging::ComponentLog& log, const std::u16string& product_key, const std::u16string& name) {
     const auto tell = [&](const std::u16string& reason) { log.Error("The task %S does not run: %S", name, reason); };
     try {
-      RunPlugIn(product_key, product_key + kTasksKey + u'\\' + name, stop_);
+      RunPlugIn(log, product_key, name, stop_);
     } catch (const _com_error& error) {
       tell(com::ReasonOf(error));
     } catch (const std::exception& error) {

@@ -7,6 +7,9 @@
 // The host gives each task a thread. There it calls ProcessInit and, after a result of 0, ProcessMain. A task that
 // fails or throws leaves a line in the host's log, and the others run on. Once the stop event is set, all tasks
 // together have four seconds to return.
+//
+// No task is started while config.mdb is locked. After a failed ProcessInit the host asks for a new instance: once in
+// any case, and further as long as it finds the file locked.
 #pragma once
 
 #include "platform/system/wait.h"

@@ -15,33 +15,33 @@ TEST(TaskHostTest, TasksThatFailLeaveALineEachAndTheOthersRunUntilTheStop) {
   const scanhost_testing::ProgramInstallation installation;
   const std::u16string tasks = sys::ProductKey() + taskhost::kTasksKey;
   sys::DeleteRegTree(sys::RegRoot::kLocalMachine, tasks);
-  const std::pair<const char16_t*, const char*> kTasks[] = {{u"first", TEST_TASK},       {u"missing", "missing.dll"},
-                                                            {u"other", "updconfig.dll"}, {u"refusing", TEST_TASK},
-                                                            {u"throwing", TEST_TASK},    {u"last", TEST_TASK}};
+  const std::pair<const char16_t*, const char*> kTasks[] = {
+      {u"first", TEST_TASK},    {u"missing", "missing.dll"}, {u"other", "updconfig.dll"}, {u"refusing", TEST_TASK},
+      {u"throwing", TEST_TASK}, {u"unlucky", TEST_TASK},     {u"last", TEST_TASK}};
   for (const auto& [name, library] : kTasks) {
     sys::RegKey key;
     key.Create(sys::RegRoot::kLocalMachine, tasks + u'\\' + name);
     key.SetText(taskhost::kLibraryValue, text::FromUtf8(library));
   }
-  const auto both_are = [](const char* state) {
+  const auto all_are = [](const char* state) {
     const auto is = [&](const char* name) {
       return sys::ReadWholeFile(sys::JoinPath(sys::TempFolder(), name)) == state;
     };
-    return is("first") && is("last");
+    return is("first") && is("unlucky") && is("last");
   };
 
   ASSERT_EQ(sys::StartService(taskhost::kService), 0u);
-  EXPECT_TRUE(installation.Within([&] { return both_are("runs"); }));
+  EXPECT_TRUE(installation.Within([&] { return all_are("runs"); }));
   ASSERT_EQ(sys::ControlService(taskhost::kService, SERVICE_CONTROL_STOP), 0u);
   EXPECT_TRUE(installation.Within([&] { return installation.Hosts().empty(); }));
-  EXPECT_TRUE(both_are("stopped"));
+  EXPECT_TRUE(all_are("stopped"));
 
   const std::string log = sys::ReadWholeFile(sys::JoinPath(sys::LogFolder(), "taskhost.orvel_log.txt")).value_or("");
   for (const char* line : {"missing does not run: ", "is no task plug-in", "refusing does not run: it could not start",
                            "throwing does not run: out of luck"}) {
     EXPECT_THAT(log, HasSubstr(line));
   }
-  EXPECT_THAT(log, testing::Not(testing::ContainsRegex("task (first|last)")));
+  EXPECT_THAT(log, testing::Not(testing::ContainsRegex("task (first|unlucky|last)")));
 }
 
 }  // namespace

@@ -9,6 +9,8 @@ LONG ProcessInit(void** task, const char16_t*, const char16_t*, const char16_t* 
   const std::string key = text::ToUtf8(plugin_key);
   const std::string name = key.substr(key.rfind('\\') + 1);
   if (name == "refusing") return -1;
+  static bool has_failed = false;
+  if (name == "unlucky" && !std::exchange(has_failed, true)) return -1;
   *task = new std::string(name);
   return 0;
 }

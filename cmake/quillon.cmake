@@ -40,6 +40,12 @@ file(COPY_FILE ${CMAKE_BINARY_DIR}/precompiled.cpp.new ${CMAKE_BINARY_DIR}/preco
 add_library(precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cpp)
 target_precompile_headers(precompiled PRIVATE ${CMAKE_SOURCE_DIR}/cmake/precompiled.h)
 
+# The sanitizer looks for its options in the program alone, not in libraries.
+if(CMAKE_CXX_FLAGS MATCHES "-fsanitize=address")
+  add_library(leak_checker_options OBJECT ${CMAKE_SOURCE_DIR}/cmake/leak_checker_options.cpp)
+  link_libraries($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:$<TARGET_OBJECTS:leak_checker_options>>)
+endif()
+
 # What every target of the suite has in common.
 function(quillon_target name)
   target_precompile_headers(${name} REUSE_FROM precompiled)

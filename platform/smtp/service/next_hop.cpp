@@ -50,6 +50,14 @@ Answer RefusalBy(const std::string& reply) {
   return {reply.starts_with('5') && !reply.starts_with("530") ? Answer::kRefused : Answer::kLater, reply};
 }
 
+// Without a path the library greets with the first label of the machine's name, for which strict servers refuse mail.
+std::string WithGreeting(std::string url, const std::string& own_name) {
+  const size_t scheme_end = url.find("://");
+  if (scheme_end == url.npos) return url;
+  if (url.find('/', scheme_end + 3) == url.npos) url += '/';
+  return url.ends_with('/') ? url + own_name : url;
+}
+
 // What was said on a connection, as far as it decides what becomes of the mail.
 class Conversation {
  public:
@@ -246,8 +254,9 @@ std::vector<Answer> NextHop::Client::SendTo(const std::string& url) {
   return answers;
 }
 
-NextHop::NextHop(std::string name, std::string url, Journal journal)
-    : url_(std::move(url)), transfers_(std::make_unique<Transfers>(std::move(name), std::move(journal))) {
+NextHop::NextHop(std::string name, std::string url, Journal journal, const std::string& own_name)
+    : url_(WithGreeting(std::move(url), own_name)),
+      transfers_(std::make_unique<Transfers>(std::move(name), std::move(journal))) {
   if (!exists()) return;
   const std::string start = text::ToLowerAscii(url_.substr(0, url_.find("://")));
   if (start != "smtp" && start != "smtps") {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/smtp/events.h"
+#include "platform/system/machine.h"
 
 namespace smtp {
 
@@ -26,8 +27,9 @@ struct OutgoingMail {
 class NextHop {
  public:
   // smtp://host:port or smtps://...; empty for none. Throws a std::runtime_error for anything else. `name` is what
-  // people call it, as in "next hop". The journal tells of transfers that it keeps waiting.
-  NextHop(std::string name, std::string url, Journal journal);
+  // people call it, as in "next hop". The journal tells of transfers that it keeps waiting. The server is greeted as
+  // `own_name`, unless the address has another name for its path.
+  NextHop(std::string name, std::string url, Journal journal, const std::string& own_name = sys::FullyQualifiedName());
   ~NextHop();
 
   bool exists() const { return !url_.empty(); }

@@ -1,6 +1,7 @@
 // The service in front of a mail server, and between it and the next hop.
 #include "platform/com/stream.h"
 #include "platform/smtp/pickup.h"
+#include "platform/smtp/service/next_hop.h"
 #include "platform/smtp/service/service_test.h"
 
 namespace {
@@ -89,6 +90,22 @@ TEST_F(TransferTest, ARefusedHelloOrLoginMeansALaterAttempt) {
     service_.reset();
   }
   EXPECT_THAT(next_hop_.mails(), IsEmpty());
+}
+
+TEST(NextHopTest, GreetsWithTheWholeNameOfTheMachineOrTheOneInItsAddress) {
+  const struct {
+    const char* path;
+    const char* name;
+  } cases[] = {{"", "mx.example.com"}, {"/", "mx.example.com"}, {"/out.example.com", "out.example.com"}};
+  for (const auto& c : cases) {
+    MailServer server;
+    for (const std::string verb : {"EHLO ", "HELO "}) server.Set(verb + c.name, "421 I know you");
+    smtp::NextHop hop(
+        "next hop", "smtp://" + server.address() + c.path, [](const auto&) {}, "mx.example.com");
+    EXPECT_THAT(hop.Transfer({"id", "ann@here", {"eve@there"}, com::NewMemoryStream("text\r\n")}),
+                ElementsAre(testing::Field(&smtp::Answer::text, "421 I know you")))
+        << c.path;
+  }
 }
 
 TEST_F(TransferTest, TheOutboundEventTouchesOnlyTheCopyThatLeaves) {

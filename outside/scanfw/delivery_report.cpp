@@ -47,7 +47,7 @@ std::string QuotedPrintable(std::string_view text) {
 }
 
 std::string StatusOf(const Request& request) {
-  std::string status = "Reporting-MTA: dns; " + sys::HostName() + "\r\n";
+  std::string status = "Reporting-MTA: dns; " + sys::FullyQualifiedName() + "\r\n";
   for (const std::string& recipient : request.report_recipients) {
     status += "\r\nFinal-Recipient: rfc822; " + recipient + "\r\nAction: failed\r\nStatus: 5.0.0\r\n";
   }
@@ -74,8 +74,8 @@ std::string MakeDeliveryReport(const Request& request, std::string_view header) 
       "Auto-Submitted: auto-replied\r\n"
       "MIME-Version: 1.0\r\n"
       "Content-Type: multipart/report; report-type=delivery-status; boundary=\"%s\"\r\n",
-      sys::HostName(), request.report_receiver, EncodeHeaderText(u"Undelivered: " + request.subject),
-      text::MailDate(sys::Now()), boundary, sys::HostName(), boundary);
+      sys::FullyQualifiedName(), request.report_receiver, EncodeHeaderText(u"Undelivered: " + request.subject),
+      text::MailDate(sys::Now()), boundary, sys::FullyQualifiedName(), boundary);
   mail += next_part + "text/plain; charset=utf-8\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n";
   mail += QuotedPrintable(TextOf(request));
   mail += next_part + "message/delivery-status\r\n\r\n" + StatusOf(request);

@@ -36,7 +36,8 @@ std::string Head(const NewMail& report, const std::string& receiver, const std::
       "MIME-Version: 1.0\r\n"
       "Content-Type: multipart/report; report-type=delivery-status; boundary=\"%s\"\r\n"
       "Content-Transfer-Encoding: 8bit\r\n",
-      sys::HostName(), receiver, text::MailDate(sys::Now()), report.id(), sys::HostName(), boundary);
+      sys::FullyQualifiedName(), receiver, text::MailDate(sys::Now()), report.id(), sys::FullyQualifiedName(),
+      boundary);
 }
 
 std::string TextFor(const std::vector<Recipient*>& recipients) {
@@ -48,7 +49,7 @@ std::string TextFor(const std::vector<Recipient*>& recipients) {
 }
 
 std::string StatusOf(const std::vector<Recipient*>& recipients) {
-  std::string status = "Reporting-MTA: dns; " + sys::HostName() + "\r\n";
+  std::string status = "Reporting-MTA: dns; " + sys::FullyQualifiedName() + "\r\n";
   for (const Recipient* recipient : recipients) {
     status += text::Format("\r\nFinal-Recipient: rfc822; %s\r\nAction: failed\r\nStatus: %s\r\n", recipient->Address(),
                            StatusIn(recipient->failure));

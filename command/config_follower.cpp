@@ -1,5 +1,8 @@
 #include "command/config_follower.h"
 
+#include <utility>
+
+#include "platform/ado/locked_error.h"
 #include "platform/ado/open_file.h"
 #include "platform/com/described.h"
 #include "platform/system/file.h"
@@ -32,11 +35,19 @@ void ConfigFollower::Query() {
 }
 
 void ConfigFollower::NoticeChange() {
-  if (sys::LastWriteTime(file_).value_or(0) == read_state_) return;
+  const bool was_locked = std::exchange(is_locked_, false);
+  if (!was_locked && sys::LastWriteTime(file_).value_or(0) == read_state_) return;
   try {
     Query();
+  } catch (const ado::LockedError& error) {
+    is_locked_ = true;
+    if (!was_locked) Tell(error);
   } catch (const _com_error& error) {
-    journal_(text::Format("The service cannot read %s in %s, and keeps what it knows: %S", what_, file_,
-                          com::ReasonOf(error)));
+    Tell(error);
   }
+}
+
+void ConfigFollower::Tell(const _com_error& error) const {
+  journal_(text::Format("The service cannot read %s in %s, and keeps what it knows: %S", what_, file_,
+                        com::ReasonOf(error)));
 }

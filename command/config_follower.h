@@ -5,6 +5,7 @@
 #include <string>
 
 #include "platform/ado/ado.h"
+#include "platform/com/error.h"
 #include "platform/smtp/events.h"
 #include "platform/system/threads.h"
 #include "platform/text/date.h"
@@ -20,6 +21,7 @@ class ConfigFollower {
  private:
   void Query();
   void NoticeChange();
+  void Tell(const _com_error& error) const;
 
   const std::string file_;
   const std::string what_;
@@ -27,5 +29,6 @@ class ConfigFollower {
   const Read read_;
   const smtp::Journal journal_;
   text::FileTime read_state_ = 0;  // the file's last change before it was read
+  bool is_locked_ = false;         // then it is tried again, for a lock may end without a change
   sys::TimerQueue timers_;
 };

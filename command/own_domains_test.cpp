@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "platform/ado/open_file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
@@ -41,6 +43,30 @@ TEST(OwnDomainsTest, FollowTheTable) {
   execute(u"DELETE FROM DOMAIN_LIST WHERE entry = 'localhost'");
   EXPECT_TRUE(becomes("bob@localhost", false));
   EXPECT_THAT(journal, testing::IsEmpty());
+}
+
+TEST(OwnDomainsTest, AChangeThatALockHasHiddenIsReadWhenTheLockEnds) {
+  const testing_support::TestInstallation installation;
+  testing_support::TestClock clock;
+  const auto comes_true = [&](const auto& condition) {
+    for (int i = 0; i < 6000 && !condition(); ++i) {
+      clock.Sleep(1000);
+      usleep(10'000);
+    }
+    return condition();
+  };
+  // So that the change shows in the file's time, however soon it comes.
+  std::filesystem::last_write_time(sys::JoinPath(installation.folder(), sys::kConfigDatabase),
+                                   std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  std::atomic<int> complaints = 0;
+  const OwnDomains domains([&](std::string_view) { ++complaints; });
+  const com::Ptr<_Connection> holder = ado::OpenConfiguration();
+  holder->Execute(u"INSERT INTO DOMAIN_LIST (entry) VALUES ('example.com')");
+  holder->Execute(u"BEGIN EXCLUSIVE");
+  ASSERT_TRUE(comes_true([&] { return complaints > 0; }));
+  holder->Close();
+  EXPECT_TRUE(comes_true([&] { return domains.Has("bob@example.com"); }));
+  EXPECT_EQ(complaints, 1);
 }
 
 }  // namespace

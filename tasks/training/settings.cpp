@@ -47,9 +47,9 @@ void CPFCommands::PollRefreshContext(bool logs_change) {
   }
   if (counter == last_refresh_) return;
   if (logs_change) log_.Info("PollRefreshContext: refresh is needed[%ld][%ld]", counter, last_refresh_);
-  last_refresh_ = counter;
   const HRESULT result = RefreshContext();
-  if (FAILED(result)) log_.Warning("PollRefreshContext: RefreshContext failed[0x%X]", result);
+  if (FAILED(result)) return log_.Warning("PollRefreshContext: RefreshContext failed[0x%X]", result);
+  last_refresh_ = counter;
 }
 
 HRESULT CPFCommands::RefreshContext() {

@@ -212,6 +212,21 @@ TEST_F(TrainingOfTheStore, RunsTimedPassesAsItsSettingsSay) {
   }
 }
 
+TEST_F(TrainingOfTheStore, ARefreshThatMeetsLockedSettingsIsNotForgotten) {
+  TrainingFolders folders(kStore);
+  Configure("INSERT INTO domain_list (entry) VALUES ('ours.example')");
+  {
+    const com::Ptr<_Connection> holder = ado::OpenConfiguration();
+    holder->Execute(u"BEGIN EXCLUSIVE");
+    Refresh();
+    folders.Pass();
+    EXPECT_THAT(folders.Log(), HasSubstr("RefreshContext: failed to execute query"));
+  }
+  folders.Put(kNewsletter, "To: bob@ours.example, news@example.com\n\ntext\n");
+  folders.Pass();
+  EXPECT_THAT(RowsOf(u"whitelist"), ElementsAre("0 news@example.com"));
+}
+
 TEST_F(TrainingOfTheStore, ReachesItsFoldersByTheFileFormToo) {
   Key(u"\\Tasks\\folderscan").SetNumber(u"UrlType", 1);
   Key(u"\\Tasks\\folderscan").SetText(u"SMTPDomain", u"example.com");

@@ -97,6 +97,18 @@ TEST_F(EngineUpdateTest, ARefreshSwitchesItOnAndOffAlsoWhenItIsNeverIdle) {
   WaitForLine(kEngineUpdate, "AutoUpdating State: Disabled");
 }
 
+TEST_F(EngineUpdateTest, ARefreshThatMeetsLockedSettingsIsNotForgotten) {
+  const RunningTask task(kEngineUpdate);
+  SetProfile("enabled = 1");
+  {
+    const com::Ptr<_Connection> holder = ado::OpenConfiguration();
+    holder->Execute(u"BEGIN EXCLUSIVE");
+    Refresh();
+    WaitForLine(kEngineUpdate, "General exception caught while reloading config");
+  }
+  WaitForLine(kEngineUpdate, "AutoUpdating State: Enabled");
+}
+
 TEST_F(EngineUpdateTest, EverySoManyFailuresGiveAMailWhateverLiesBetween) {
   Configure("UPDATE au_settings SET consec_failures = 3");
   SetProfile("enablenotifyonsuccess = 0");

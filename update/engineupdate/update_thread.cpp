@@ -91,6 +91,7 @@ void UpdateThread::ReloadConfigIfChanged() {
     log_.WriteInfoF(u"Configuration reloading complete ... ");
   });
   if (FAILED(result)) log_.WriteErrorF(u"General exception caught while reloading config ... ");
+  if (framework::IsDatabaseFailure(result)) refresh_counter_ = before;  // a lock passes: again at the next tick
   log_.WriteInfoF(kStars);
 }
 

@@ -4,6 +4,7 @@
 #include "outside/cryptolib/cryptolib.h"
 #include "outside/spamcore/testing/training.h"
 #include "outside/updconfig/updconfig.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/clock.h"
 #include "platform/testing/files.h"
 #include "platform/testing/installation.h"
@@ -77,6 +78,19 @@ TEST_F(TasksTest, EachTakesItsOwnSwitchAndIntervalAfterARefresh) {
     Refresh();
     WaitForLine(task, line);
   }
+}
+
+TEST_F(TasksTest, ARefreshThatMeetsLockedSettingsIsNotForgotten) {
+  const RunningTask running(kPatchCheck);
+  WaitForLine(kPatchCheck, "PatchUpdate() called");
+  Configure("UPDATE administrator SET Object_ID = 'new@localhost'");
+  {
+    const com::Ptr<_Connection> holder = ado::OpenConfiguration();
+    holder->Execute(u"BEGIN EXCLUSIVE");
+    Refresh();
+    WaitForLine(kPatchCheck, "Failed to get patchcheck table");
+  }
+  WaitForLine(kPatchCheck, "adminemail: new@localhost");
 }
 
 TEST_F(TasksTest, TheyPassAProxyAndThePreferredServersPasswordAndLogNeither) {

@@ -148,12 +148,13 @@ void UpdateTask::RunCheck(sys::Event& stop) {
 
 // The address too: a new installation has none, and whoever switches an update on expects its mail.
 bool UpdateTask::TakeChangedSettings() {
-  const DWORD seen = refresh_counter_;
-  Attempt(log_, [this] { refresh_counter_ = ReadRefreshCounter(); });
-  if (refresh_counter_ == seen) return false;
+  DWORD counter = refresh_counter_;
+  Attempt(log_, [&] { counter = ReadRefreshCounter(); });
+  if (counter == refresh_counter_) return false;
   log_.Info("Configuration changed");
-  Attempt(log_, [this] { ReadAdministratorEmail(); });
-  Attempt(log_, [this] { ReadSettings(); });
+  const bool has_address = Attempt(log_, [this] { ReadAdministratorEmail(); });
+  const bool has_settings = Attempt(log_, [this] { ReadSettings(); });
+  if (has_address && has_settings) refresh_counter_ = counter;  // else they are read again in a minute
   return true;
 }
 

@@ -65,7 +65,7 @@ TEST_F(KeywordAllowTest, LooksAtSubjectTextAndHtml) {
       {"orders", "\r\norder", ""},
       {"project blue", "\r\n", ""},
       {"", Bodies(std::string(100'000, '.').append("Project\r\nBlue"), "\xCD\xC9\xD2"), in_body + "project blue"},
-      {"", "\r\nnothing of the longer body is left", ""},
+      {"", "\r\nnothing of the longer body is left" + std::string(40'000, '.'), ""},  // too long for memory, too
       {"", Bodies("", "\xED<b>\xC9</b>\xD2"), in_body + "мир"},
       {"", Bodies("", "<a title='project blue'>"), ""},
       {"", "Content-Type: text/plain; charset=unknown\r\n\r\n\xFFproject blue", in_body + "project blue"},

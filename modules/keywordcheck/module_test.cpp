@@ -76,6 +76,7 @@ class KeywordCheckTest : public testing::Test {
 TEST_F(KeywordCheckTest, NamesTheWordsAndTheFirstPlaceThatHasSome) {
   StartWithWords();
   const std::string attached = "Content-Type: text/plain; name=a.txt\r\n\r\nfree money";
+  const std::string padding(40'000, ' ');  // short bodies never get into the scratch file
   const std::pair<std::string, const char*> kCases[] = {
       {"From: Pills <a@x>\r\nSubject: Lottery pills\r\n\r\nloan", "30001 pills lottery in the subject"},
       {"From: \"Best Pills\" <a@x>\r\n\r\nloan", "30001 pills in the sender's name"},
@@ -89,9 +90,10 @@ TEST_F(KeywordCheckTest, NamesTheWordsAndTheFirstPlaceThatHasSome) {
       {Parts({attached, "\r\nfirst", "\r\nloan"}), ""},
       {"\r\na loan from the library", ""},
       // Each body is judged by itself, whatever the one before it has left in the scratch file.
-      {Parts({"\r\nand now the library's loan", Html("loan")}), "30003 loan in the HTML text"},
+      {Parts({"\r\n" + padding + "and now the library's loan", Html("loan " + padding)}),
+       "30003 loan in the HTML text"},
   };
-  for (const auto& [mail, verdict] : kCases) EXPECT_EQ(Verdict(mail), verdict) << mail;
+  for (const auto& [mail, verdict] : kCases) EXPECT_EQ(Verdict(mail), verdict) << mail.substr(0, 200);
 }
 
 TEST_F(KeywordCheckTest, GivesTheDataLogItsRecord) {
@@ -161,7 +163,7 @@ TEST_F(KeywordCheckTest, MakesItsFolderAndLeavesNoFileThere) {
   config.Create(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Config");
   config.SetText(u"Temp", folder.u16string());
   StartWithWords();
-  EXPECT_NE(Verdict("\r\nloan"), "");
+  EXPECT_NE(Verdict("\r\nloan" + std::string(40'000, ' ')), "");
   EXPECT_TRUE(std::filesystem::is_empty(folder));
 }
 

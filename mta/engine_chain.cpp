@@ -161,6 +161,8 @@ HRESULT CMTAEngine::ApplyResult(const CMTAModule& module, Message* message, DWOR
   const HRESULT saved = SaveMessage(message->mime_message.get(), message->stream.get());
   if (FAILED(saved)) {
     log_.Error(u"MTAM_ProcessMessage[%s],Error while saving IMimeMessage to IStream [%#X]", module.name(), saved);
+  } else {
+    log_.Trace(u"PersistIMessage,Successfully saved IMimeMessage to IStream [hr=%#X] [ds:%d]", saved, 0);
   }
   return saved;
 }

@@ -89,6 +89,7 @@ void CMTAEngine::InitModuleContexts() {
     start_log_.Error(u"MTAM_InitContext[%s]...%s", module.name(), failure);
     context_->WriteAdminLog(kLogError, 1, u"this[0x%X],CMTAEngine::IE,MTAM_InitContext[%s]...%s", this, module.name(),
                             failure);
+    start_log_.Trace(u"Removing [%s] from the plug-in chain.", module.name());
     module.UnLoadMTAM();
   };
   std::for_each(modules_.begin(), modules_.end(), init_context);

@@ -95,6 +95,7 @@ LONG MTA_Init(DWORD* context, DWORD engine_id) {
     }
     if (SUCCEEDED(result)) {
       LogSuccess(u"INITIALIZED");
+      Trace(u"**  MTA_Init() returning context pointer = %lu", handle);
       created.release();
     } else {
       com::RemoveHandle(handle);

@@ -112,6 +112,9 @@ HRESULT CIMessage::PM(DWORD* flags) {
 
   const bool has_new_id = SettleMessageId();
   const bool is_new = ReportedMessages(info.source_id).Add(message_id_);
+  context_->Trace(
+      is_new ? u"this[0x%X],CIMessage::PM,Not found, Caching Message-ID[%s]" : u"this[0x%X],CIMessage::PM,Found.", this,
+      message_id_);
   if (FAILED(WriteEnvelope())) return E_FAIL;
   Monitor& monitor = ModuleContext().monitor;
   monitor.CountMessage();

@@ -38,7 +38,9 @@ std::string CheckDuplicateArchives(const std::string& folder, const std::string&
   LogInfo("CFilterArchivesJob::CheckDuplicateArchives - checking for duplicate archives from server [%s]", server);
   const std::string& newest = std::ranges::max_element(archives, {}, &sys::FoundFile::written)->name;
   for (const sys::FoundFile& archive : archives) {
-    if (archive.name != newest) sys::DeleteFile(sys::JoinPath(folder, archive.name));
+    if (archive.name == newest) continue;
+    LogInfo("CFilterArchivesJob::CheckDuplicateArchives - deleting [%s], since [%s] is newer", archive.name, newest);
+    sys::DeleteFile(sys::JoinPath(folder, archive.name));
   }
   return sys::JoinPath(folder, newest);
 }

@@ -110,6 +110,7 @@ bool CArchiveJob::Unpack(const std::string& path, CJobParameters& parameters) co
   LogInfo("%s - uncompression in progress...", method_);
   try {
     zipfile::Archive archive(path, &parameters.GetStopEvent());
+    LogInfo("%s - Number of files in archive: %d", method_, archive.count());
     Test(archive, parameters);
     for (size_t i = 0; i < archive.count(); ++i) archive.Extract(i, sys::FolderOf(path), archive.Name(i));
   } catch (const zipfile::Error& error) {

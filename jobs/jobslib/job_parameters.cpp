@@ -131,6 +131,9 @@ void CJobParameters::LogSettings(_Recordset& row) const {
   log("AutoTrx", number(u"autotrx_enabled") == "1" ? "true" : "false");
   log("WorkDir", work_dir);
   log("DataDir", data_dir);
+  log("BLExportFile", sys::JoinPath(work_dir, blacklistxmlfile));
+  log("WLExportFile", sys::JoinPath(work_dir, whitelistxmlfile));
+  log("AWLExportFile", sys::JoinPath(work_dir, autoallowxmlfile));
   log("BSPFile", bspfile);
   log_presence("RemoteURL", !remote_url.empty());
   log_presence("Port", remote_port != 0);

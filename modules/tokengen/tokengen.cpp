@@ -114,7 +114,12 @@ CMessageTokens Decompose(const com::Ptr<IMimeEntity>& mail) {
   CMessageTokens parts;
   if (const std::optional<std::u16string> subject = FirstHeader(mail.get(), "subject")) parts.ProcessSubject(*subject);
   Log().Info(">> ProcessMessage");
-  parts.ProcessMessage(mail.get());
+  try {
+    parts.ProcessMessage(mail.get());
+  } catch (const _com_error& error) {
+    Log().Error("Failed to decompose message to create tokens [0x%X]", error.Error());
+    throw;
+  }
   Log().Info("<< ProcessMessage [0x%X]", S_OK);
   return parts;
 }

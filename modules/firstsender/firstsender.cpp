@@ -2,6 +2,7 @@
 // It goes by the marks that they left.
 #include "modules/lists/address_list.h"
 #include "modules/lists/report_outcome.h"
+#include "platform/ado/look_up.h"
 
 namespace firstsender {
 namespace {
@@ -154,7 +155,7 @@ bool Context::HasException(lists::Addresses recipients) {
     LogInfo(*this, u"Command Name: @%d", values.size());
     LogInfo(*this, u"Mime Recipient: %s", recipient);
   }
-  return !ado::NewCommand(db_config().GetConnection(), query)->Execute(values)->Eof();
+  return !ado::LookUp(db_config().GetConnection(), query, values)->Eof();
 }
 
 bool Context::IsNewSender(IPropertyBag* bag) const {

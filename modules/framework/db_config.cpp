@@ -3,6 +3,7 @@
 #include "modules/framework/exception.h"
 #include "modules/framework/text.h"
 #include "mta/module.h"
+#include "platform/ado/look_up.h"
 
 namespace framework {
 
@@ -31,7 +32,7 @@ com::Ptr<_Recordset> OrvelQlDbConfig::Open(std::u16string_view statement) const 
 com::Ptr<_Recordset> OrvelQlDbConfig::QueryValues(std::u16string_view statement,
                                                   const std::vector<com::Variant>& values) const {
   try {
-    return ado::NewCommand(connection_, statement)->Execute(values);
+    return ado::LookUp(connection_, statement, values);
   } catch (const _com_error& error) {
     Fail(error);
   }

@@ -3,6 +3,7 @@
 
 #include "modules/hdrcheck/checks.h"
 #include "mta/properties.h"
+#include "platform/ado/look_up.h"
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"
 #include "platform/text/compare.h"
@@ -122,9 +123,9 @@ namespace {
 bool IsExcluded(const IJobInfo& job) {
   constexpr char16_t kQuery[] = u"SELECT mime_email FROM antispam2_recinsubjex WHERE mime_email = (@1)";
   try {
-    const auto query = ado::NewCommand(job.engine.context().db_config().GetConnection(), kQuery);
+    const auto& connection = job.engine.context().db_config().GetConnection();
     for (const std::u16string& address : job.engine.message().recipients) {
-      if (query->Execute({com::Variant(address)})->RecordCount() == 0) continue;
+      if (ado::LookUp(connection, kQuery, {com::Variant(address)})->RecordCount() == 0) continue;
       job.Info(u"[ID:%2.2d] Recipient [%s] excluded - skipping check", address);
       return true;
     }

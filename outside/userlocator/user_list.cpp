@@ -1,7 +1,7 @@
 // The suite's own list of users: the table usertable, in the file that the connection text names as DBPATH.
 #include "outside/linkspec/database_path.h"
 #include "outside/userlocator/user_database.h"
-#include "platform/ado/ado.h"
+#include "platform/ado/look_up.h"
 #include "platform/ado/open_file.h"
 #include "platform/com/error.h"
 #include "platform/text/compare.h"
@@ -40,9 +40,10 @@ class UserList final : public UserDatabase {
     const char16_t* const query = kind == kUserById ? u"SELECT ID, mail FROM usertable WHERE ID = ? COLLATE NOCASE"
                                                     : u"SELECT ID, mail FROM usertable WHERE mail = ? COLLATE NOCASE";
     const com::Ptr<_Connection> connection = Connection();
-    const com::Ptr<_Recordset> found = ado::NewCommand(connection, query)->Execute({com::Variant(name)});
+    const com::Ptr<_Recordset> found = ado::LookUp(connection, query, {com::Variant(name)});
     if (!found->Eof()) return com::Make<ListEntry>(*found);
-    if (kind == kUserByRecipient && connection->Execute(u"SELECT TOP 1 mail FROM usertable WHERE mail > ''")->Eof()) {
+    if (kind == kUserByRecipient &&
+        ado::LookUp(connection, u"SELECT TOP 1 mail FROM usertable WHERE mail > ''", {})->Eof()) {
       throw _com_error(E_FAIL, u"The user list holds no address");
     }
     return {};

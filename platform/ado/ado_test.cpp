@@ -7,6 +7,7 @@
 
 #include <thread>
 
+#include "platform/ado/look_up.h"
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"
 #include "platform/system/file.h"
@@ -497,6 +498,38 @@ TEST_F(Ado, TravelsInAVariant) {
   EXPECT_EQ(copy.Object<_Recordset>()->RecordCount(), 0);
   EXPECT_FALSE(copy.Object<_Connection>());
   EXPECT_EQ(copy.Object<IDispatch>().As<IUnknown>(), copy.Object<_Recordset>().As<IUnknown>());
+}
+
+TEST_F(Ado, LookUpsSeeEveryChangeAtOnce) {
+  // Asked often enough for the answer to be remembered.
+  const auto count = [&](const char16_t* first, const char16_t* second = u"") {
+    std::set<LONG> counts;
+    for (int i = 0; i < 3; ++i) {
+      const std::vector values = {com::Variant(first), com::Variant(second)};
+      counts.insert(ado::LookUp(connection_, u"SELECT entry FROM list WHERE entry IN (?, ?)", values)->RecordCount());
+    }
+    return counts.size() == 1 ? *counts.begin() : -1;
+  };
+  Execute(u"CREATE TABLE list (entry TEXT(50))");
+  const auto other = Connect();
+  for (const char* journal : {"DELETE", "WAL"}) {
+    SCOPED_TRACE(journal);
+    other->ExecuteNative(std::string("PRAGMA journal_mode = ") + journal);
+    EXPECT_EQ(count(u"ann"), 0);
+    other->Execute(u"INSERT INTO list VALUES ('ann')");
+    EXPECT_EQ(count(u"ann"), 1);
+    EXPECT_EQ(count(u"an", u"n"), 0);
+    EXPECT_EQ(count(u"bob"), 0);
+
+    connection_->BeginTrans();
+    Execute(u"INSERT INTO list VALUES ('bob')");
+    EXPECT_EQ(count(u"bob"), 1);
+    connection_->RollbackTrans();
+    EXPECT_EQ(count(u"bob"), 0);
+
+    Execute(u"DELETE FROM list");
+    EXPECT_EQ(count(u"ann"), 0);
+  }
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 // A command: a statement or a procedure that is run with values, as often as wanted.
+#include "platform/ado/look_up.h"
 #include "platform/ado/recordset.h"
 #include "platform/text/convert.h"
 
@@ -28,6 +29,12 @@ com::Ptr<_Command> NewCommand(const com::Ptr<_Connection>& connection, std::u16s
 
 com::Ptr<_Command> NewProcedureCall(const com::Ptr<_Connection>& connection, std::u16string_view name) {
   return com::Make<CCommand>(connection, name, Request::kProcedure);
+}
+
+com::Ptr<_Recordset> LookUp(const com::Ptr<_Connection>& connection, std::u16string_view statement,
+                            const std::vector<com::Variant>& values) {
+  return RunQuery(connection.As<CConnection>(), {.text = text::ToUtf8(statement), .values = values, .is_look_up = true},
+                  nullptr);
 }
 
 }  // namespace ado

@@ -19,10 +19,11 @@ struct Request {
   std::vector<com::Variant> values = {};  // of its parameters
   Lock lock = Lock::kReadOnly;
   Kind kind = kStatement;
+  bool is_look_up = false;  // see look_up.h
 };
 
 struct Outcome {
-  std::unique_ptr<Rows> rows;  // null for a statement that yields no columns
+  std::shared_ptr<Rows> rows;  // null for a statement that yields no columns
   LONG affected = 0;
 };
 

@@ -35,7 +35,7 @@ LONG CRecordset::Run(com::Ptr<CConnection> connection, Request request) {
   return outcome.affected;
 }
 
-void CRecordset::Show(std::unique_ptr<Rows> rows) {
+void CRecordset::Show(std::shared_ptr<Rows> rows) {
   rows_ = std::move(rows);
   deleted_.clear();
   is_adding_ = false;

@@ -53,7 +53,7 @@ class CRecordset final : public Object<_Recordset> {
   // Returns how many rows the query changed. One that yields no columns leaves the recordset closed.
   LONG Run(com::Ptr<CConnection> connection, Request request);
   // Without a connection the rows are changed in memory alone.
-  void Show(std::unique_ptr<Rows> rows);
+  void Show(std::shared_ptr<Rows> rows);
 
   Rows& OpenRows() const;
   size_t FirstShown(size_t from) const;  // the number of rows when there is none
@@ -79,7 +79,7 @@ class CRecordset final : public Object<_Recordset> {
 
   com::Ptr<CConnection> connection_;
   Request request_;             // so that it can ask again
-  std::unique_ptr<Rows> rows_;  // null while the recordset is closed
+  std::shared_ptr<Rows> rows_;  // null while the recordset is closed; shared only when they can't be changed
   std::vector<bool> deleted_;   // by row, as far as any is
   std::vector<Criterion> filter_;
   size_t current_ = 0;

@@ -146,6 +146,11 @@ void FileProvider::Execute(const std::string& sql, const std::vector<com::Varian
 }
 
 Outcome FileProvider::Run(const Request& request) {
+  if (!request.is_look_up) return RunAnew(request);
+  return {answers_.Get(database(), request, [&] { return RunAnew(request).rows; })};
+}
+
+Outcome FileProvider::RunAnew(const Request& request) {
   const std::string text = request.kind == Request::kProcedure ? QueryOfProcedure(request.text) : request.text;
   SqlText sql(text);
   if (sql.IsSetting()) return {};

@@ -3,6 +3,7 @@
 
 #include <chrono>
 
+#include "platform/ado/file/answers.h"
 #include "platform/ado/file/statements.h"
 #include "platform/ado/file/use_lock.h"
 #include "platform/ado/provider.h"
@@ -42,6 +43,7 @@ class FileProvider final : public Provider, private Records {
   auto AsReader(Query query);
   StatementInUse Prepared(const std::string& sql) const;
   void Execute(const std::string& sql, const std::vector<com::Variant>& values = {});
+  Outcome RunAnew(const Request& request);
   std::unique_ptr<Rows> Fetch(const std::string& sql, const Request& request);
   std::unique_ptr<Rows> FetchForChanging(const std::string& sql, const Request& request);
 
@@ -63,6 +65,7 @@ class FileProvider final : public Provider, private Records {
   UseLock use_;
   std::unique_ptr<sqlite3, Closer> database_;
   mutable Statements statements_;
+  Answers answers_;
   std::chrono::steady_clock::time_point waiting_since_;
   bool is_reader_ = false;  // within AsReader
   // The value that is being read piece by piece: opened anew, it would be searched from its start for each piece.

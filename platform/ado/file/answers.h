@@ -1,0 +1,40 @@
+// The answers that a database file gave to look-ups, for as long as it stays as it is. To learn that takes one call of
+// the system, where the smallest query takes nine.
+#pragma once
+
+#include <array>
+#include <functional>
+#include <unordered_map>
+
+#include "platform/ado/provider.h"
+
+struct sqlite3;
+
+namespace ado {
+
+class Answers {
+ public:
+  // The earlier answer to the request, or what `ask` brings.
+  std::shared_ptr<Rows> Get(sqlite3* database, const Request& request,
+                            const std::function<std::shared_ptr<Rows>()>& ask);
+
+ private:
+  // The bytes of a file's header from its journal's kind to those by which SQLite itself notices a commit.
+  using Version = std::array<char, 22>;
+
+  struct OfStatement {
+    std::unordered_map<std::u16string, std::shared_ptr<Rows>> by_values;
+    std::shared_ptr<Rows> none;  // the commonest answer stands only once
+  };
+
+  std::shared_ptr<Rows> Find(const std::string& statement, const std::u16string& values) const;
+  void Keep(const std::string& statement, std::u16string values, std::shared_ptr<Rows> rows);
+  void Forget();
+  bool IsUnchanged(sqlite3* database);  // since the last call; otherwise all answers are forgotten
+
+  Version version_ = {};
+  std::unordered_map<std::string, OfStatement> by_statement_;
+  size_t count_ = 0;
+};
+
+}  // namespace ado

@@ -26,6 +26,17 @@ Shares WithoutOwn(Shares shares) {
   return shares;
 }
 
+Shares SharesOfWeights(const Shares& old, const Shares& spam, const Shares& good) {
+  return Newest(WithoutOwn(old), Newest(PutOn(Side::kSpam, spam), PutOn(Side::kGood, good)));
+}
+
+// As at nearly every start, where the first mail waits for the answer.
+bool AreWeightsCurrent(const std::string& weights, const std::string& spam, const std::string& good) {
+  const auto old = ReadHeads(Kind::kWeights, weights);
+  const auto spam_heads = ReadHeads(Kind::kTokens, spam), good_heads = ReadHeads(Kind::kTokens, good);
+  return old && spam_heads && good_heads && AreSame(SharesOfWeights(*old, *spam_heads, *good_heads), *old);
+}
+
 // Null for a damaged one, which can be made again.
 TokenFile::Ptr ReadOldWeights(const std::string& path) {
   try {
@@ -91,11 +102,11 @@ HRESULT MakeWeightsFile(std::u16string_view weights, std::u16string_view spam, s
   const auto make = [&] {
     const std::string path = text::ToUtf8(weights);
     const LockHandle lock = TakeLock(path);
+    if (AreWeightsCurrent(path, text::ToUtf8(spam), text::ToUtf8(good))) return S_FALSE;
     const TokenFile::Ptr spam_file = TokenFile::ReadOrTakeForEmpty(Kind::kTokens, text::ToUtf8(spam));
     const TokenFile::Ptr good_file = TokenFile::ReadOrTakeForEmpty(Kind::kTokens, text::ToUtf8(good));
     const TokenFile::Ptr old = ReadOldWeights(path);
-    const Shares learnt = Newest(PutOn(Side::kSpam, spam_file->shares()), PutOn(Side::kGood, good_file->shares()));
-    const Shares shares = old ? Newest(WithoutOwn(old->shares()), learnt) : learnt;
+    const Shares shares = SharesOfWeights(old ? old->shares() : Shares(), spam_file->shares(), good_file->shares());
     if (old && AreSame(shares, old->shares())) return S_FALSE;
     TokenFile::Of(shares)->Write(path);
     return S_OK;

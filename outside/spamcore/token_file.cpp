@@ -171,6 +171,27 @@ std::vector<Weight> TokenFile::Find(std::span<const Token> tokens) const {
   return found;
 }
 
+std::optional<Shares> ReadHeads(Kind kind, const std::string& path) {
+  sys::File file;
+  std::array<char, kCheckedFrom> unchecked;
+  std::string piece(512 * Checksum::kRound, '\0');
+  if (!file.Open(path, {}) || file.Read(unchecked.data(), kCheckedFrom) != kCheckedFrom) return std::nullopt;
+  std::optional<size_t> size = file.Read(piece.data(), piece.size());
+  const std::string start = std::string(unchecked.data(), kCheckedFrom).append(piece, 0, size.value_or(0));
+  if (start.size() < sizeof(Header)) return std::nullopt;
+  Sections sections(start, path);
+  const Header& header = sections.Take<Header>(1).front();
+  const bool has_all_heads = header.shares <= (start.size() - sizeof header) / sizeof(ShareHead);
+  if (header.mark != kMark || header.version != kVersion || !has_all_heads) return std::nullopt;
+  Shares shares;
+  for (const ShareHead& head : sections.Take<ShareHead>(header.shares)) shares.push_back({head, {}});
+
+  Checksum checksum;
+  for (; size == piece.size(); size = file.Read(piece.data(), piece.size())) checksum.Add(piece);
+  const bool is_sound = size && checksum.Finish({piece.data(), *size}) == header.checksum && AreOfKind(kind, shares);
+  return is_sound ? std::optional(std::move(shares)) : std::nullopt;
+}
+
 std::string RealPath(const std::string& path) {
   std::error_code error;
   const std::filesystem::path absolute = std::filesystem::absolute(path, error).lexically_normal();

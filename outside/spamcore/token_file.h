@@ -10,6 +10,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "outside/spamcore/shares.h"
@@ -50,6 +51,10 @@ class TokenFile {
   std::span<const std::uint32_t> buckets_;
   std::uint32_t bucket_bits_ = 0;
 };
+
+// The shares of a file without their counts. The file is checked piece by piece and not held, which takes a fraction of
+// the time. Nothing for one that is missing, of another kind or damaged; TokenFile tells which.
+std::optional<Shares> ReadHeads(Kind kind, const std::string& path);
 
 // The one spelling of a path: absolute, and without links.
 std::string RealPath(const std::string& path);

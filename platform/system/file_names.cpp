@@ -1,9 +1,11 @@
 // Operations on files and folders by name.
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <memory>
 
 #include "platform/system/clock.h"
 #include "platform/system/error.h"
@@ -20,13 +22,26 @@ std::optional<struct stat> StatusOf(const std::string& path) {
   return std::nullopt;
 }
 
+// To get megabytes of memory page by page takes several times as long as to fill them, above all in a virtual machine.
+std::string RoomFor(size_t size) {
+  constexpr size_t kLargePage = 2 << 20;
+  std::string room;
+  room.reserve(size);
+  void* start = room.data();
+  if (size_t rest = size; std::align(kLargePage, kLargePage, start, rest)) {
+    madvise(start, rest / kLargePage * kLargePage, MADV_HUGEPAGE);
+  }
+  room.resize(size);
+  return room;
+}
+
 }  // namespace
 
 std::optional<std::string> ReadWholeFile(const std::string& path) {
   File file;
   if (!file.Open(path, {})) return std::nullopt;
   // One byte more than the size tells that the end was reached; what has no size, such as a pipe, goes on.
-  std::string content(file.Size().value_or(0) + 1, '\0');
+  std::string content = RoomFor(file.Size().value_or(0) + 1);
   size_t length = 0;
   for (;;) {
     const std::optional<size_t> count = file.Read(content.data() + length, content.size() - length);

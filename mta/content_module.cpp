@@ -1,6 +1,7 @@
 #include "mta/content_module.h"
 
 #include "mta/bag.h"
+#include "mta/look_ahead.h"
 #include "mta/properties.h"
 #include "platform/ado/stream.h"
 #include "platform/text/convert.h"
@@ -65,6 +66,7 @@ bool CMTAModule::BindFunctions() {
     if (!functions_[kInitContext]) continue;
     log_->Trace(u"this[0x%X],%S%S function export found", this, kNames[kInitContext], suffix);
     interface_ = version;
+    look_ahead_ = library_.Find("MTAM_LookAhead");
     if (std::find(functions_.begin(), functions_.end(), nullptr) == functions_.end()) return true;
     ReportError(text::Format(u"Failed to find one of the plug-in interface v%d export functions.", version));
     return false;
@@ -84,6 +86,13 @@ void CMTAModule::UnLoadMTAM() {
   library_ = {};
   interface_ = 0;
   functions_ = {};
+  look_ahead_ = nullptr;
+}
+
+com::Ptr<IUnknown> CMTAModule::LookAhead(IPropertyBag* bag) const {
+  com::Ptr<IUnknown> findings;
+  if (look_ahead_) reinterpret_cast<decltype(MTAM_LookAhead)*>(look_ahead_)(context_, bag, findings.Out());
+  return findings;
 }
 
 HRESULT CMTAModule::MTAM_IC(VARIANT* channels) {

@@ -17,6 +17,8 @@ class CMTAModule {
   bool LoadMTAM();
   void UnLoadMTAM();
 
+  com::Ptr<IUnknown> LookAhead(IPropertyBag* bag) const;  // on any thread; empty without findings
+
   // The module's own results, and whatever it throws.
   HRESULT MTAM_IC(VARIANT* channels);
   HRESULT MTAM_IM(void** message, VARIANT* channels, DWORD flags, IPropertyBag* bag);
@@ -45,5 +47,6 @@ class CMTAModule {
   sys::Module library_;
   int interface_ = 0;  // 1, 2 or 3; 0 while no library is loaded
   std::array<void*, kFunctionCount> functions_ = {};
+  void* look_ahead_ = nullptr;
   void* context_ = nullptr;  // the module's own
 };

@@ -6,22 +6,11 @@ namespace {
 
 constexpr DWORD kAdminLogSize = 2621440;
 
-// Holds a lock, and tells the debug log so.
+// Tells the debug log when a message begins to wait for its turn, and when that is over.
 class AutoCritSec {
  public:
-  explicit AutoCritSec(std::recursive_mutex& lock) : lock_(lock) {
-    ModuleContext().log.Write(kLogInfo, 2, u"this[0x%X],AutoCritSec[CMTAContext]::AutoCritSec", this);
-    lock_.lock();
-  }
-  ~AutoCritSec() {
-    ModuleContext().log.Write(kLogInfo, 2, u"this[0x%X],AutoCritSec[CMTAContext]::~AutoCritSec", this);
-    lock_.unlock();
-  }
-  AutoCritSec(const AutoCritSec&) = delete;
-  AutoCritSec& operator=(const AutoCritSec&) = delete;
-
- private:
-  std::recursive_mutex& lock_;
+  AutoCritSec() { ModuleContext().log.Write(kLogInfo, 2, u"this[0x%X],AutoCritSec[CMTAContext]::AutoCritSec", this); }
+  ~AutoCritSec() { ModuleContext().log.Write(kLogInfo, 2, u"this[0x%X],AutoCritSec[CMTAContext]::~AutoCritSec", this); }
 };
 
 }  // namespace
@@ -59,9 +48,12 @@ HRESULT CMTAContext::UnInitContext() {
 HRESULT CMTAContext::ProcessMessage(IPropertyBag* bag, DWORD, DWORD* flags) {
   Trace(u"this[0x%X],CMTAContext::ProcessMessage", this);
   if (!is_initialised_) return E_FAIL;
-  const AutoCritSec hold(message_lock_);
+  const AutoCritSec turn;
   try {
-    return engine_.PM(bag, flags);
+    const CMTAEngine::Findings findings = engine_.LookAhead(bag);
+    HRESULT result = E_FAIL;
+    turnstile_.Pass([&] { result = engine_.PM(bag, findings, flags); });
+    return result;
   } catch (...) {
     Error(u"this[0x%X],Exception caught.", this);
     return E_FAIL;

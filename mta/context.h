@@ -6,6 +6,7 @@
 #include "mta/context_strings.h"
 #include "mta/engine.h"
 #include "mta/imta_context.h"
+#include "mta/turnstile.h"
 
 class CMTAContext final : public CIMTAContext {
  public:
@@ -35,5 +36,5 @@ class CMTAContext final : public CIMTAContext {
   CContextStrings strings_;
   CMTAEngine engine_;
   bool is_initialised_ = false;
-  std::recursive_mutex message_lock_;  // held while a message is in work
+  Turnstile turnstile_;  // before the engine
 };

@@ -29,8 +29,12 @@ class CMTAEngine {
   HRESULT IE(const std::u16string& engine_path);
   HRESULT UE();
 
+  // What the modules can work out before the message's turn, in their order. Any number of threads may ask.
+  using Findings = std::vector<com::Ptr<IUnknown>>;
+  Findings LookAhead(IPropertyBag* bag) const;
+
   // Runs a message through the chain. The flags are set to bits of EngineFlag, or to 0 when that fails.
-  HRESULT PM(IPropertyBag* bag, DWORD* flags);
+  HRESULT PM(IPropertyBag* bag, const Findings& findings, DWORD* flags);
 
   DWORD mime_context() const { return channels_.mime_context(); }
 
@@ -64,12 +68,12 @@ class CMTAEngine {
   void MarkRepeated(Message* message);
   HRESULT LoadRetriever(const Message& message);
   void RefreshActions();
-  HRESULT RunChain(Message* message);
+  HRESULT RunChain(Message* message, const Findings& findings);
   void UnloadRetriever();
   void WriteStatistics(const Message& message);
 
   // What one module does with a message, and what follows from it.
-  HRESULT RunModule(CMTAModule* module, const Message& message, DWORD* result);
+  HRESULT RunModule(CMTAModule* module, const Message& message, IUnknown* findings, DWORD* result);
   template <class Body>
   HRESULT Call(std::u16string_view name, const CMTAModule& module, const Message& message, Body body);
   HRESULT CarryOutActions(const CMTAModule& module, Message* message, bool* is_stopped);

@@ -3,6 +3,7 @@
 #include "mta/bag.h"
 #include "mta/deeds.h"
 #include "mta/engine.h"
+#include "mta/look_ahead.h"
 #include "mta/mta.h"
 #include "mta/properties.h"
 #include "mta/save_message.h"
@@ -48,7 +49,7 @@ void NoteDeed(IPropertyBag* bag, const std::u16string& filter, bool is_submitted
 
 }  // namespace
 
-HRESULT CMTAEngine::RunChain(Message* message) {
+HRESULT CMTAEngine::RunChain(Message* message, const Findings& findings) {
   message->times.assign(modules_.size(), 0);
   message->start = sys::TickCount();
   bool has_ended = false;
@@ -57,7 +58,7 @@ HRESULT CMTAEngine::RunChain(Message* message) {
     if (has_ended && (!module.always_runs || message->flags & kEngineDelete)) continue;
     const DWORD start = sys::TickCount();
     DWORD result = 0;
-    if (FAILED(RunModule(&module, *message, &result))) {
+    if (FAILED(RunModule(&module, *message, findings[i].get(), &result))) {
       log_.Error(u"return[E_FAIL]");
       RecordFailure(*message, module.name());
       return E_FAIL;
@@ -82,7 +83,7 @@ HRESULT CMTAEngine::RunChain(Message* message) {
 }
 
 // The three calls of a module for a message. A failure of the last one is only recorded.
-HRESULT CMTAEngine::RunModule(CMTAModule* module, const Message& message, DWORD* result) {
+HRESULT CMTAEngine::RunModule(CMTAModule* module, const Message& message, IUnknown* findings, DWORD* result) {
   const DWORD flags = std::exchange(module->needs_refresh, false) ? kModuleRefresh : 0;
   if (flags) log_.Trace(u"MTAM_InitMessage   [%s],REFRESHCONTEXT.", module->name());
   void* handle = nullptr;
@@ -91,7 +92,9 @@ HRESULT CMTAEngine::RunModule(CMTAModule* module, const Message& message, DWORD*
 
   RemoveVerdict(message.bag);
   const auto process = [&] { return module->MTAM_PM(handle, result, channels_.data(), message.bag); };
+  if (findings) WriteProperty(message.bag, ORVEL_MTA_Findings, com::Variant(findings));
   const HRESULT processed = Call(kProcess, *module, message, process);
+  if (findings) message.bag->Write(ORVEL_MTA_Findings, nullptr);
   log_.Trace(u"MTAM_ProcessMessage[%s],dwModuleResult[%lu]", module->name(), *result);
 
   const auto uninit = [&] { return module->MTAM_UM(handle, channels_.data(), message.bag); };

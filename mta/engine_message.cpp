@@ -17,7 +17,13 @@ static_assert(kSeparator.size() == 87);
 
 }  // namespace
 
-HRESULT CMTAEngine::PM(IPropertyBag* bag, DWORD* flags) {
+CMTAEngine::Findings CMTAEngine::LookAhead(IPropertyBag* bag) const {
+  Findings findings;
+  for (const CMTAModule& module : modules_) findings.push_back(module.LookAhead(bag));
+  return findings;
+}
+
+HRESULT CMTAEngine::PM(IPropertyBag* bag, const Findings& findings, DWORD* flags) {
   if (!is_initialised_) {
     log_.Error(u"CMTAEngine not initialized");
     log_.Error(u"return[E_FAIL]");
@@ -34,7 +40,7 @@ HRESULT CMTAEngine::PM(IPropertyBag* bag, DWORD* flags) {
   MarkRepeated(&message);
   if (FAILED(LoadRetriever(message))) return E_FAIL;
   RefreshActions();
-  if (const HRESULT result = RunChain(&message); FAILED(result)) return result;
+  if (const HRESULT result = RunChain(&message, findings); FAILED(result)) return result;
   UnloadRetriever();
   WriteStatistics(message);
   *flags = message.flags;

@@ -9,6 +9,7 @@
 #include "mta/properties.h"
 #include "mta/save_message.h"
 #include "mta/seen_messages.h"
+#include "mta/working_copy.h"
 #include "platform/com/handles.h"
 #include "platform/com/safearray.h"
 #include "platform/com/stream.h"
@@ -122,7 +123,7 @@ HRESULT CIMessage::PM(DWORD* flags) {
   const bool is_reported = is_new && monitor.is_on();
   if (is_reported) monitor.Write(info.GetArrivalLine());
 
-  const HRESULT result = RunThroughEngine(&info, flags);
+  const HRESULT result = SaveChanges(RunThroughEngine(&info, flags), flags);
   if (has_new_id && SUCCEEDED(result)) SaveMessageId(flags);
   if (is_reported) {
     Classify(result, &info);
@@ -152,9 +153,10 @@ HRESULT CIMessage::LoadMail() {
     return created;
   }
 
-  WriteProperty(bag_.get(), ORVEL_MTA_IStream, com::Variant(stream_.get()));
-  HRESULT loaded = stream_->Seek(0, STREAM_SEEK_SET, nullptr);
-  if (SUCCEEDED(loaded)) loaded = mime_message_->Load(stream_.get());
+  working_copy_ = WorkingCopyOf(stream_.get());
+  WriteProperty(bag_.get(), ORVEL_MTA_IStream, com::Variant(working_copy_.get()));
+  HRESULT loaded = working_copy_->Seek(0, STREAM_SEEK_SET, nullptr);
+  if (SUCCEEDED(loaded)) loaded = mime_message_->Load(working_copy_.get());
   if (FAILED(loaded)) {
     context_->Error(
         u"this[0x%X],CMTAEngine::PM,Loading of IStream [0x%X] in IMimeMessage [0x%X] FAILED,HRESULT[0x%X],"
@@ -265,8 +267,18 @@ HRESULT CIMessage::RunThroughEngine(CIMessageInfo* info, DWORD* flags) {
   return result;
 }
 
+// A change that can't be saved fails the message, as it would have within the chain.
+HRESULT CIMessage::SaveChanges(HRESULT result, DWORD* flags) {
+  const HRESULT saved = WriteBack(working_copy_.get());
+  if (SUCCEEDED(saved)) return result;
+  context_->Error(u"this[0x%X],CIMessage::PM,ID[%s], Saving...FAILED,HRESULT[0x%X]", this, message_id_, saved);
+  *flags = 0;
+  return FAILED(result) ? result : saved;
+}
+
 void CIMessage::SaveMessageId(DWORD* flags) {
-  const HRESULT saved = SaveMessage(mime_message_.get(), stream_.get());
+  HRESULT saved = SaveMessage(mime_message_.get(), working_copy_.get());
+  if (SUCCEEDED(saved)) saved = WriteBack(working_copy_.get());
   if (SUCCEEDED(saved)) {
     *flags |= kEngineModified;
   } else {
@@ -304,4 +316,5 @@ void CIMessage::UnloadMail(HRESULT result) {
   bag_->Write(ORVEL_MTA_IStream, nullptr);
   context_->Trace(u"this[0x%X],CIMessage::PM,Unloading Message IStream [%d]", this, References(stream_.get()));
   bag_->Write(ORVEL_MTA_EmbeddedMimeMessage, nullptr);
+  working_copy_.Reset();
 }

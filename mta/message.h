@@ -37,6 +37,7 @@ class CIMessage {
   HRESULT WriteEnvelope();
   void FillInfo(CIMessageInfo* info);
   HRESULT RunThroughEngine(CIMessageInfo* info, DWORD* flags);
+  HRESULT SaveChanges(HRESULT result, DWORD* flags);
   void SaveMessageId(DWORD* flags);
   void Classify(HRESULT result, CIMessageInfo* info);
   void UnloadMail(HRESULT result);
@@ -44,6 +45,7 @@ class CIMessage {
   CMTAContext* const context_;
   com::Ptr<IPropertyBag> bag_;
   com::Ptr<IStream> stream_;
+  com::Ptr<IStream> working_copy_;  // of the stream, while it is loaded
   com::Ptr<IMimeMessage> mime_message_;
   Address sender_;
   std::vector<Address> recipients_;

@@ -21,20 +21,26 @@ HRESULT SaveMessage(IMimeMessage* message, IStream* stream) {
   return com::Guard([&] {
     const com::Ptr<IStream> saved = com::NewTemporaryStream();
     com::Check(com::Ptr<IMimeMessage>(message).As<IMailEditing>()->SaveChanges(stream, saved.get()));
+    return ReplaceContent(saved.get(), stream);
+  });
+}
+
+HRESULT ReplaceContent(IStream* saved, IStream* stream) {
+  return com::Guard([&] {
     ULONGLONG size = 0, old_size = 0;
-    com::Check(com::SizeOf(saved.get(), &size));
+    com::Check(com::SizeOf(saved, &size));
     com::Check(com::SizeOf(stream, &old_size));
     if (size == 0) return E_FAIL;
 
     // What goes behind the old content comes first: a full disk shows before a byte of it is overwritten.
     if (size > old_size) {
-      const HRESULT grown = com::Guard([&] { return CopyPart(saved.get(), stream, old_size, size), S_OK; });
+      const HRESULT grown = com::Guard([&] { return CopyPart(saved, stream, old_size, size), S_OK; });
       if (FAILED(grown)) {
         stream->SetSize(old_size);
         return grown;
       }
     }
-    CopyPart(saved.get(), stream, 0, std::min(size, old_size));
+    CopyPart(saved, stream, 0, std::min(size, old_size));
     com::Check(stream->SetSize(size));
     return com::Check(stream->Commit(0));
   });

@@ -6,3 +6,5 @@
 // The stream's content becomes the message; every field and part that nobody changed keeps its bytes and its place.
 // Whatever fails leaves the stream as it was: the mail in it may be the only copy.
 HRESULT SaveMessage(IMimeMessage* message, IStream* stream);
+// Its second half: the stream gets the content of `saved`, which must have some.
+HRESULT ReplaceContent(IStream* saved, IStream* stream);

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "mime/mimeobj/mail_editing.h"
+#include "mta/working_copy.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
 #include "platform/system/path.h"
@@ -58,6 +59,23 @@ TEST(SaveMessageTest, ReplacesAllOrNothing) {
     }
     EXPECT_EQ(sys::ReadWholeFile(path), c.result == S_OK ? *c.saved : old);
   }
+}
+
+TEST(WorkingCopyTest, GivesTheOriginalAllChangesOrNone) {
+  const testing_support::TestInstallation installation;
+  const std::string path = sys::JoinPath(installation.folder(), "mail"), old(50, 'a'), changed(200, 'b');
+  ASSERT_TRUE(sys::ReplaceFile(path, old));
+  com::Ptr<IStream> original;
+  ASSERT_EQ(com::OpenFileStream(path, {.write = true}, &original), S_OK);
+  const com::Ptr<IStream> copy = WorkingCopyOf(original.get());
+  ASSERT_EQ(SaveMessage(com::Make<TextMessage>(changed).get(), copy.get()), S_OK);
+  {
+    const testing_support::FullDisk disk(100);
+    EXPECT_EQ(WriteBack(copy.get()), HRESULT_FROM_WIN32(ERROR_DISK_FULL));
+  }
+  EXPECT_EQ(sys::ReadWholeFile(path), old);
+  EXPECT_EQ(WriteBack(copy.get()), S_OK);
+  EXPECT_EQ(sys::ReadWholeFile(path), changed);
 }
 
 }  // namespace

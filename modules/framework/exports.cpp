@@ -2,6 +2,7 @@
 // its work has no verdict, and says so in its log.
 #include "modules/framework/file_version.h"
 #include "modules/framework/guard.h"
+#include "modules/framework/look_ahead.h"
 #include "modules/framework/module_context.h"
 #include "mta/module.h"
 #include "mta/properties.h"
@@ -18,6 +19,9 @@ class Instance {
   ~Instance();
 
   bool Start(VARIANT* channels);
+  com::Ptr<Findings> LookAhead(IPropertyBag* bag) const {
+    return looks_ahead_ ? looks_ahead_->LookAhead(bag) : nullptr;
+  }
   void InitMessage(DWORD flags, IPropertyBag* bag);
   void ProcessMessage(DWORD* result, VARIANT* channels, IPropertyBag* bag);
   void UnInitMessage();
@@ -40,7 +44,8 @@ class Instance {
 
   CModuleObject module_;
   std::unique_ptr<CModuleContext> context_;
-  bool has_settings_ = false;  // until then the context sees no message
+  LooksAhead* looks_ahead_ = nullptr;  // the context, if it does
+  bool has_settings_ = false;          // until then the context sees no message
   bool needs_refresh_ = false;
 };
 
@@ -48,6 +53,7 @@ class Instance {
 bool Instance::Start(VARIANT* channels) {
   HRESULT result = Guard(u"MTAM_InitContext3", [&] {
     context_ = NewModuleContext(module_);
+    looks_ahead_ = dynamic_cast<LooksAhead*>(context_.get());
     Log(kModule.start, kModule.display_name, CModuleFileVersion().ToString());
     context_->Init(channels);
     Log(kModule.started);
@@ -144,6 +150,10 @@ HRESULT MTAM_InitContext3(void** context, VARIANT* channels, DWORD, DWORD) {
     return S_OK;
   });
   return S_OK;
+}
+
+void MTAM_LookAhead(void* context, IPropertyBag* bag, IUnknown** findings) {
+  framework::Run(context, [&](Instance& instance) { *findings = instance.LookAhead(bag).Detach(); });
 }
 
 HRESULT MTAM_InitMessage3(void* context, void** message, VARIANT*, DWORD flags, IPropertyBag* bag) {

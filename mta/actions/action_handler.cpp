@@ -4,6 +4,7 @@
 #include "mta/actions/mail_edits.h"
 #include "mta/bag.h"
 #include "mta/module.h"
+#include "mta/working_copy.h"
 #include "outside/scanfw/middleman.h"
 #include "platform/com/error.h"
 
@@ -122,6 +123,7 @@ HRESULT Submit(DWORD actions, IPropertyBag* bag, const VARIANT* channels) {
   }
   try {
     const auto mail = stream.value().Object<IStream>();
+    com::Check(WriteBack(mail.get()));  // no copy is made of a mail whose scan would still fail
     const HRESULT result = com::Check(middleman->Submit(bag, &*mail));
     DebugTrace(u"[ACTIONSLIB::InvokeAction] Successfully submitted item to MiddleMan [%#X]", result);
     DebugTrace(u"[ACTIONSLIB::InvokeAction] Message successfully submitted to MiddleLayer [%#x]", result);

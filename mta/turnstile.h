@@ -1,0 +1,33 @@
+// Lets one piece of work through at a time, in the order of arrival. Whoever finds the way free does his work himself.
+// What has to wait is done by a thread of the turnstile's own, one piece right after the other: behind a plain lock
+// each would begin only when its thread has woken up, on a core that has none of the filters in its caches.
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <future>
+#include <mutex>
+#include <thread>
+
+class Turnstile {
+ public:
+  Turnstile() : thread_([this] { ServeWaiting(); }) {}
+  ~Turnstile();  // when nobody is passing
+
+  // Returns when the work is done, and throws what that has thrown. Work may pass again from within.
+  void Pass(const std::function<void()>& work);
+
+ private:
+  using Task = std::packaged_task<void()>;
+
+  void ServeWaiting();
+  void Run(Task* task, std::unique_lock<std::mutex>* hold);
+  bool is_free() const { return passing_ == std::thread::id(); }
+
+  std::mutex lock_;  // guards the next three
+  std::thread::id passing_;
+  std::deque<Task> waiting_;
+  bool ends_ = false;
+  std::condition_variable changed_;
+  std::thread thread_;
+};

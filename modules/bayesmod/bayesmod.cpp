@@ -1,6 +1,7 @@
 // The Bayesian filter as a content module: it has a mail's token text judged by what spamcore was taught.
 #include "modules/bayesmod/spam_filter_set.h"
 #include "modules/framework/exception.h"
+#include "modules/framework/look_ahead.h"
 #include "modules/tokengen/tokengen.h"
 #include "platform/text/convert.h"
 
@@ -9,6 +10,13 @@ namespace {
 
 constexpr DWORD kReasonId = 40001;
 
+// What a set makes of a token text.
+struct EarlyVerdict final : framework::Findings {
+  std::shared_ptr<const Spamcore::CSpamFilter> set;
+  std::string text;
+  LONG verdict = 0;
+};
+
 class CBayesianFilter {
  public:
   explicit CBayesianFilter(framework::CModuleContext& context);
@@ -16,12 +24,14 @@ class CBayesianFilter {
 
   HRESULT LoadConfig();
   bool is_on() const { return is_on_; }
+  com::Ptr<EarlyVerdict> JudgeEarly(IPropertyBag* bag);  // on any thread
   HRESULT Scan(IPropertyBag* bag, bool* is_spam);
 
  private:
   Settings ReadSettings() const;
   HRESULT MakeTokenText(IPropertyBag* bag, std::string* text);
-  bool IsSpam(const std::string& text) const;
+  HRESULT Generate(const com::Variant& mail, std::string* text);
+  bool IsSpam(const std::string& text, const EarlyVerdict* early) const;
 
   framework::CModuleContext& context_;
   CSpamFilterSet sets_;
@@ -76,6 +86,18 @@ Settings CBayesianFilter::ReadSettings() const {
           .spam_file = row->Field(u"spam_tok_file").Text()};
 }
 
+com::Ptr<EarlyVerdict> CBayesianFilter::JudgeEarly(IPropertyBag* bag) {
+  auto set = sets_.ShareWorking();
+  if (set->Empty()) return {};
+  const auto early = com::Make<EarlyVerdict>();
+  early->set = std::move(set);
+  com::Variant mail;
+  com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr));
+  com::Check(Generate(mail, &early->text));
+  com::Check(early->set->Filter(early->text.data(), ULONG(early->text.size()), &early->verdict));
+  return early;
+}
+
 HRESULT CBayesianFilter::Scan(IPropertyBag* bag, bool* is_spam) {
   sets_.SwitchIfPending();
   const DWORD count = sets_.working().TokenCount(nullptr, nullptr);
@@ -86,7 +108,7 @@ HRESULT CBayesianFilter::Scan(IPropertyBag* bag, bool* is_spam) {
   }
   std::string text;
   const HRESULT result = MakeTokenText(bag, &text);
-  if (!text.empty()) *is_spam = IsSpam(text);
+  if (!text.empty()) *is_spam = IsSpam(text, framework::FindingsIn<EarlyVerdict>(bag));
   return result;
 }
 
@@ -100,19 +122,26 @@ HRESULT CBayesianFilter::MakeTokenText(IPropertyBag* bag, std::string* text) {
     LogError(context_, u"Unable to extract a message source");
     return result;
   }
+  const HRESULT result = Generate(mail, text);
+  if (text->empty()) LogWarning(context_, FAILED(result) ? u"Token generation failed" : u"Invalid tokens returned");
+  return result;
+}
+
+HRESULT CBayesianFilter::Generate(const com::Variant& mail, std::string* text) {
   char* tokens = nullptr;
   ULONG length = 0;
   const HRESULT result =
       tokengen_.Generate(mail.Object<IUnknown>().get(), &tokens, &length, StreamOption::kMimeMessage, true);
-  if (!tokens) LogWarning(context_, FAILED(result) ? u"Token generation failed" : u"Invalid tokens returned");
   *text = text::View(tokens);
   tokengen_.FreeBuffer(tokens, length);
   return result;
 }
 
-bool CBayesianFilter::IsSpam(const std::string& text) const {
+bool CBayesianFilter::IsSpam(const std::string& text, const EarlyVerdict* early) const {
   LONG verdict = E_FAIL;
-  if (const HRESULT result = sets_.working().Filter(text.data(), ULONG(text.size()), &verdict); FAILED(result)) {
+  if (early && early->set.get() == &sets_.working() && early->text == text) {
+    verdict = early->verdict;
+  } else if (const HRESULT result = sets_.working().Filter(text.data(), ULONG(text.size()), &verdict); FAILED(result)) {
     LogError(context_, u"ERROR: Filtering message failed! Throwing Exception");
     throw framework::HResultException(u"Filtering message failed", result, u"CBayesianFilter::Scan");
   }
@@ -120,7 +149,7 @@ bool CBayesianFilter::IsSpam(const std::string& text) const {
   return verdict < 0;
 }
 
-class Context final : public framework::CModuleContext {
+class Context final : public framework::CModuleContext, public framework::LooksAhead {
  public:
   using CModuleContext::CModuleContext;
 
@@ -129,6 +158,8 @@ class Context final : public framework::CModuleContext {
     filter_.emplace(*this);
   }
   bool RefreshConfig() override { return !framework::IsDatabaseFailure(filter_->LoadConfig()); }
+
+  com::Ptr<framework::Findings> LookAhead(IPropertyBag* bag) override { return filter_->JudgeEarly(bag); }
 
   bool ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict* verdict) override {
     if (!filter_->is_on()) {

@@ -31,7 +31,7 @@ void CSpamFilterSet::Configure(const Settings& settings) {
     ++switching_;
     awaits_first_load_ = settings.is_on;
     pending_.reset();
-    working_->ClearTokens();
+    working_ = std::make_shared<CSpamFilter>();
   }
   timers_.Add([this, settings, switching = switching_] { Restart(settings, switching); }, 0, 0);
 }
@@ -48,6 +48,11 @@ void CSpamFilterSet::SwitchIfPending() {
   working_.swap(pending_);
   LogInfo(context_, u"Current working set: %p  New data: %p", working_.get(), pending_.get());
   pending_.reset();
+}
+
+std::shared_ptr<const CSpamFilter> CSpamFilterSet::ShareWorking() {
+  const std::lock_guard hold(pending_lock_);
+  return working_;
 }
 
 // False when the module was switched in the meantime: the set is then nobody's.
@@ -127,7 +132,7 @@ CSpamFilterSet::Outcome CSpamFilterSet::SlaveSwitch() {
   if (!MayLoad(loading)) return Outcome::kTryAgain;
   const std::lock_guard hold(loading, std::adopt_lock);
 
-  Set set = std::make_unique<CSpamFilter>();
+  Set set = std::make_shared<CSpamFilter>();
   if (const HRESULT result = LoadWeights(set.get()); FAILED(result)) {
     return IsBadFile(result) || settings_.weights_file.empty() ? Outcome::kSettled : Outcome::kTryAgain;
   }

@@ -21,7 +21,7 @@ struct Settings {
   std::u16string spam_file;
 };
 
-// All operations are for the scanning thread.
+// All operations but the last are for the scanning thread.
 class CSpamFilterSet {
  public:
   explicit CSpamFilterSet(const framework::CModuleContext& context) : context_(context) {}
@@ -32,9 +32,10 @@ class CSpamFilterSet {
   // Waits for the first load since the module was switched on, ten seconds at most, and for no later one.
   void SwitchIfPending();
   const Spamcore::CSpamFilter& working() const { return *working_; }
+  std::shared_ptr<const Spamcore::CSpamFilter> ShareWorking();
 
  private:
-  using Set = std::unique_ptr<Spamcore::CSpamFilter>;
+  using Set = std::shared_ptr<Spamcore::CSpamFilter>;
   using Looks = std::array<FileLook, 3>;
   // Whether a step has to be tried again although no file changes.
   enum class Outcome { kSettled, kTryAgain };
@@ -57,8 +58,8 @@ class CSpamFilterSet {
   const framework::CModuleContext& context_;
   std::atomic<bool> ends_ = false;
 
-  // The scanning thread's own.
-  Set working_ = std::make_unique<Spamcore::CSpamFilter>();
+  // The scanning thread's own; it holds the lock below to change them.
+  Set working_ = std::make_shared<Spamcore::CSpamFilter>();
   bool is_on_ = false;
 
   std::mutex pending_lock_;

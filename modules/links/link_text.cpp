@@ -4,9 +4,14 @@
 
 namespace links {
 
+constexpr size_t kLongestText = 1'048'575;
+
+std::u16string TextOf(IMimeEntity* part) {
+  return framework::BodyText(part, framework::kUsAscii).Read(kLongestText);
+}
+
 void ScanText(const framework::CModuleContext& context, IMimeEntity* part,
               const std::function<void(std::u16string_view text)>& scan) {
-  constexpr size_t kLongestText = 1'048'575;
   const framework::BodyText body(part, framework::kUsAscii);
   if (body.size() == 0) return LogInfo(context, u"Stream is empty ...");
   LogInfo(context, u">>");

@@ -9,4 +9,7 @@ namespace links {
 void ScanText(const framework::CModuleContext& context, IMimeEntity* part,
               const std::function<void(std::u16string_view text)>& scan);
 
+// The same text, without a word in the log.
+std::u16string TextOf(IMimeEntity* part);
+
 }  // namespace links

@@ -1,6 +1,5 @@
 #include "modules/phishcheck/link_check.h"
 
-#include "modules/links/links.h"
 #include "platform/net/url.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
@@ -27,8 +26,7 @@ LinkCheck::LinkCheck(const framework::CModuleContext& context, const Settings& s
   if (settings.checks_blocklist && store) lookup_.emplace(*store, settings.key_string);
 }
 
-Hit LinkCheck::CheckText(std::u16string_view text) {
-  const std::vector<std::u16string> urls = links::ExtractUrls(text);
+Hit LinkCheck::CheckUrls(const std::vector<std::u16string>& urls) {
   LogInfo(context_, u"URLs Extracted [%d]", urls.size());
   LogInfo(context_, u"Phishing Keywords Check [%s]", settings_.checks_keywords ? u"enabled" : u"disabled");
   LogInfo(context_, u"Phishing Blocklist Check [%s]", settings_.checks_blocklist ? u"enabled" : u"disabled");

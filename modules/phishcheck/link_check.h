@@ -16,7 +16,7 @@ class LinkCheck {
   LinkCheck(const framework::CModuleContext& context, const Settings& settings, std::u16string_view from,
             const orvelBerkelyDB::orvelBDB* store);
 
-  Hit CheckText(std::u16string_view text);  // that of the first link that has one
+  Hit CheckUrls(const std::vector<std::u16string>& urls);  // that of the first link that has one
 
  private:
   bool CheckKeywords(std::u16string_view url) const;

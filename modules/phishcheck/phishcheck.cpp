@@ -1,5 +1,7 @@
 // Anti-phishing: a content module that takes mail for spam when one of its links is a known or likely phishing address.
+#include "modules/framework/look_ahead.h"
 #include "modules/links/link_text.h"
+#include "modules/links/links.h"
 #include "modules/phishcheck/blocklist_loader.h"
 #include "modules/phishcheck/link_check.h"
 #include "mta/mail_parts.h"
@@ -9,18 +11,48 @@ namespace {
 
 constexpr DWORD kReasonPhishing = 100001;
 
-class Context final : public framework::CModuleContext {
+using Urls = std::vector<std::u16string>;
+
+struct EarlyLinks final : framework::Findings {
+  std::map<std::u16string, Urls, std::less<>> by_text;  // of the bodies
+};
+
+Urls UrlsOf(std::u16string_view text, const EarlyLinks* early) {
+  if (early) {
+    if (const auto known = early->by_text.find(text); known != early->by_text.end()) return known->second;
+  }
+  return links::ExtractUrls(text);
+}
+
+class Context final : public framework::CModuleContext, public framework::LooksAhead {
  public:
   using CModuleContext::CModuleContext;
 
   bool RefreshConfig() override {
     settings_.Load(*this);
+    is_on_ = settings_.is_enabled && (settings_.checks_keywords || settings_.checks_blocklist);
     loader_.QueueLoad(settings_.blocklist_path);
     return true;
   }
 
-  bool ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) override {
-    if (!settings_.is_enabled || (!settings_.checks_keywords && !settings_.checks_blocklist)) {
+  com::Ptr<framework::Findings> LookAhead(IPropertyBag* bag) override {
+    if (!is_on_) return {};
+    com::Variant mail;
+    com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr));
+    framework::CMessageWrapper bodies;
+    bodies.SetMimeMessage(mail.Object<IUnknown>().get());
+    const auto early = com::Make<EarlyLinks>();
+    for (const auto& part : {bodies.text_body(), bodies.html_body()}) {
+      if (!part) continue;
+      std::u16string text = links::TextOf(part.get());
+      Urls urls = links::ExtractUrls(text);
+      early->by_text.emplace(std::move(text), std::move(urls));
+    }
+    return early;
+  }
+
+  bool ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict* verdict) override {
+    if (!is_on_) {
       LogInfo(*this, u"Phishcheck is not enabled ...");
       return false;
     }
@@ -28,8 +60,9 @@ class Context final : public framework::CModuleContext {
     const std::u16string from = mail ? FirstHeader(mail.get(), "From").value_or(u"") : u"";
     LogInfo(*this, u"MIME Sender: %s", from);
     LinkCheck check(*this, settings_, from, CurrentStore());
-    Hit hit = ScanEntity(message().text_body(), u"TEXT", check);
-    if (hit == Hit::kNone) hit = ScanEntity(message().html_body(), u"HTML", check);
+    const auto* const early = framework::FindingsIn<EarlyLinks>(bag);
+    Hit hit = ScanEntity(message().text_body(), u"TEXT", early, check);
+    if (hit == Hit::kNone) hit = ScanEntity(message().html_body(), u"HTML", early, check);
     if (hit == Hit::kNone) return false;
 
     const auto detected = [&](Hit kind) { return hit == kind ? u"detected" : u"not detected"; };
@@ -52,15 +85,17 @@ class Context final : public framework::CModuleContext {
     return store;
   }
 
-  Hit ScanEntity(const com::Ptr<IMimeEntity>& part, const char16_t* kind, LinkCheck& check) const {
+  Hit ScanEntity(const com::Ptr<IMimeEntity>& part, const char16_t* kind, const EarlyLinks* early,
+                 LinkCheck& check) const {
     if (!part) return Hit::kNone;
     LogInfo(*this, u"Scanning %s body part", kind);
     Hit hit = Hit::kNone;
-    links::ScanText(*this, part.get(), [&](std::u16string_view text) { hit = check.CheckText(text); });
+    links::ScanText(*this, part.get(), [&](std::u16string_view text) { hit = check.CheckUrls(UrlsOf(text, early)); });
     return hit;
   }
 
   Settings settings_;
+  std::atomic<bool> is_on_ = false;
   BlocklistLoader loader_{*this};
 };
 

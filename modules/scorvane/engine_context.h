@@ -20,6 +20,7 @@ class MailshellContext {
 
   // The engine in use; null when none could be loaded. While the first is being loaded, this waits ten seconds at most.
   std::shared_ptr<Mailshell> AwaitEngine();
+  std::shared_ptr<Mailshell> engine() const;  // the same without waiting, on any thread
   // Gives the engine in use, if there is one yet, the settings that count without a new load.
   void RefreshConfig();
 
@@ -35,7 +36,6 @@ class MailshellContext {
   std::shared_ptr<Mailshell> CreateEngine() const;
   void ApplySdkOptions(Mailshell& engine) const;
   void ApplyProxySettings(Mailshell& engine) const;
-  std::shared_ptr<Mailshell> engine() const;
   void Install(std::shared_ptr<Mailshell> engine);
 
   const framework::CModuleLogger& log_;

@@ -38,6 +38,15 @@ std::u16string BuildBlockReport(const MailshellMsg& scored) {
 
 }  // namespace
 
+std::string BuildSmtpEnvelope(framework::CMessageWrapper& message) {
+  const std::vector<std::u16string>& recipients = message.SmtpRecipients();
+  const std::string sender = Narrow(message.SmtpSender()), helo_domain = Narrow(message.HeloDomain());
+  if (helo_domain.empty() || sender.empty() || recipients.empty()) return "";
+  std::string envelope = "HELO " + helo_domain + "\r\nMAIL FROM: " + sender;
+  for (const std::u16string& recipient : recipients) envelope += "\r\nRCPT TO: " + text::ToUtf8(recipient);
+  return envelope;
+}
+
 Judgement::Judgement(const framework::CModuleLogger& log, const Mailshell& engine, framework::CMessageWrapper& message)
     : log_(log), engine_(engine), message_(message) {
   try {
@@ -48,8 +57,8 @@ Judgement::Judgement(const framework::CModuleLogger& log, const Mailshell& engin
   Guard(log_, kFunction, [&] { helo_domain_ = Narrow(message_.HeloDomain()); });
 }
 
-bool Judgement::IsSpam(IStream* stream, std::span<char> buffer) {
-  return HasBadReputation() || ScoreMessage(stream, buffer) >= GetSpamThreshold();
+bool Judgement::IsSpam(MailshellMsg& scored, IStream* stream, std::span<char> buffer) {
+  return HasBadReputation() || ScoreMessage(scored, stream, buffer) >= GetSpamThreshold();
 }
 
 bool Judgement::HasBadReputation() const {
@@ -73,8 +82,7 @@ bool Judgement::HasBadReputation() const {
   return false;
 }
 
-std::optional<unsigned> Judgement::ScoreMessage(IStream* stream, std::span<char> buffer) {
-  MailshellMsg scored(engine_);
+std::optional<unsigned> Judgement::ScoreMessage(MailshellMsg& scored, IStream* stream, std::span<char> buffer) {
   TellOrigin(scored);
   if (FAILED(stream->Seek(0, STREAM_SEEK_SET, nullptr))) {
     log_.WriteWarningF(u"(Score) [0x%X] Failed to reset Stream position to start ...", &engine_);
@@ -97,7 +105,7 @@ std::optional<unsigned> Judgement::ScoreMessage(IStream* stream, std::span<char>
 
 void Judgement::TellOrigin(MailshellMsg& scored) const {
   std::string envelope;
-  Guard(log_, kFunction, [&] { envelope = BuildSmtpEnvelope(); });
+  Guard(log_, kFunction, [&] { envelope = BuildSmtpEnvelope(message_); });
   if (envelope.empty()) {
     log_.WriteWarningF(u"(Score) [0x%X] Smtp Envelop: [not set]", &engine_);
   } else {
@@ -106,16 +114,6 @@ void Judgement::TellOrigin(MailshellMsg& scored) const {
   }
   log_.WriteInfoF(u"(Score) [0x%X] Connecting IP: [%S]", &engine_, address_.empty() ? "not set" : address_);
   if (!address_.empty()) scored.setSmtpIPaddr(address_);
-}
-
-// Empty when a piece of it is missing.
-std::string Judgement::BuildSmtpEnvelope() const {
-  const std::vector<std::u16string>& recipients = message_.SmtpRecipients();
-  const std::string sender = Narrow(message_.SmtpSender());
-  if (helo_domain_.empty() || sender.empty() || recipients.empty()) return "";
-  std::string envelope = "HELO " + helo_domain_ + "\r\nMAIL FROM: " + sender;
-  for (const std::u16string& recipient : recipients) envelope += "\r\nRCPT TO: " + text::ToUtf8(recipient);
-  return envelope;
 }
 
 unsigned Judgement::GetSpamThreshold() const {

@@ -11,19 +11,21 @@
 
 namespace scorvane {
 
+// The commands with which the mail came, as the engine takes them. Empty when one is missing.
+std::string BuildSmtpEnvelope(framework::CMessageWrapper& message);
+
 class Judgement {
  public:
   Judgement(const framework::CModuleLogger& log, const Mailshell& engine, framework::CMessageWrapper& message);
 
   // As much of the stream is scored as fits into the buffer. What cannot be scored is not spam.
-  bool IsSpam(IStream* stream, std::span<char> buffer);
+  bool IsSpam(MailshellMsg& scored, IStream* stream, std::span<char> buffer);
   const std::u16string& block_report() const { return block_report_; }  // empty when the reputation was enough
 
  private:
   bool HasBadReputation() const;
-  std::optional<unsigned> ScoreMessage(IStream* stream, std::span<char> buffer);
+  std::optional<unsigned> ScoreMessage(MailshellMsg& scored, IStream* stream, std::span<char> buffer);
   void TellOrigin(MailshellMsg& scored) const;
-  std::string BuildSmtpEnvelope() const;
   unsigned GetSpamThreshold() const;
 
   const framework::CModuleLogger& log_;

@@ -1,5 +1,6 @@
 // Scorvane: a content module that has the scoring engine weigh each mail against its rules.
 #include "modules/framework/exception.h"
+#include "modules/framework/look_ahead.h"
 #include "modules/framework/module_context.h"
 #include "modules/scorvane/engine_context.h"
 #include "modules/scorvane/judgement.h"
@@ -11,7 +12,14 @@ namespace {
 constexpr DWORD kReasonId = 110001;
 constexpr size_t kReadSize = 20'000;  // how much of a mail is scored
 
-class Context final : public framework::CModuleContext {
+struct PreparedScore final : framework::Findings {
+  explicit PreparedScore(std::shared_ptr<const Mailshell> by) : engine(std::move(by)), scored(*engine) {}
+
+  const std::shared_ptr<const Mailshell> engine;
+  MailshellMsg scored;
+};
+
+class Context final : public framework::CModuleContext, public framework::LooksAhead {
  public:
   using CModuleContext::CModuleContext;
   ~Context() override {
@@ -29,6 +37,23 @@ class Context final : public framework::CModuleContext {
     return true;
   }
 
+  com::Ptr<framework::Findings> LookAhead(IPropertyBag* bag) override {
+    const std::shared_ptr<const Mailshell> engine = is_enabled_ ? engines_->engine() : nullptr;
+    if (!engine) return {};
+    const com::Ptr<IStream> stream = StreamOf(bag);
+    std::array<char, kReadSize> start;
+    ULONG size = 0;
+    com::Check(stream->Seek(0, STREAM_SEEK_SET, nullptr));
+    com::Check(stream->Read(start.data(), kReadSize, &size));
+    framework::CMessageWrapper envelope;
+    envelope.SetPropertyBag(bag);
+
+    const auto prepared = com::Make<PreparedScore>(engine);
+    prepared->scored.setSmtpEnvelope(BuildSmtpEnvelope(envelope));
+    prepared->scored.prepareScore({start.data(), size});
+    return prepared;
+  }
+
   bool ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict* verdict) override {
     const std::shared_ptr<const Mailshell> engine = is_enabled_ ? engines_->AwaitEngine() : nullptr;
     if (!engine) {
@@ -36,14 +61,18 @@ class Context final : public framework::CModuleContext {
       return false;
     }
     const com::Ptr<IStream> stream = StreamOf(bag);
+    ULONGLONG size = 0;
+    if (SUCCEEDED(com::SizeOf(stream.get(), &size))) LogInfo(*this, u"Stream Retrieved [size: %d]", DWORD(size));
+    const auto* const prepared = framework::FindingsIn<PreparedScore>(bag);
+    MailshellMsg scored = prepared && prepared->engine == engine ? prepared->scored : MailshellMsg(*engine);
     Judgement judgement(module().logger(), *engine, message());
-    if (!judgement.IsSpam(stream.get(), buffer_)) return false;
+    if (!judgement.IsSpam(scored, stream.get(), buffer_)) return false;
     *verdict = {judgement.block_report(), kReasonId};
     return true;
   }
 
  private:
-  com::Ptr<IStream> StreamOf(IPropertyBag* bag) const {
+  static com::Ptr<IStream> StreamOf(IPropertyBag* bag) {
     com::Variant property;
     const HRESULT result = bag->Read(ORVEL_MTA_IStream, &property, nullptr);
     auto stream = SUCCEEDED(result) ? property.Object<IStream>() : nullptr;
@@ -51,12 +80,10 @@ class Context final : public framework::CModuleContext {
       throw framework::HResultException(u"Failed to retrieve Istream", FAILED(result) ? result : E_NOINTERFACE,
                                         u"CModuleContext::ProcessMessage");
     }
-    ULONGLONG size = 0;
-    if (SUCCEEDED(com::SizeOf(stream.get(), &size))) LogInfo(*this, u"Stream Retrieved [size: %d]", DWORD(size));
     return stream;
   }
 
-  bool is_enabled_ = false;
+  std::atomic<bool> is_enabled_ = false;
   std::optional<MailshellContext> engines_;
   std::array<char, kReadSize> buffer_;
 };

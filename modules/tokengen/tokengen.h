@@ -3,7 +3,7 @@
 //
 //   bt5$9 bt5$9$1 bt5$9$1.pdf btA.pdf btB.pdf6 Our offer for you today Dear customer, ...
 //
-// An object serves one thread at a time.
+// An object serves one thread at a time; between Init and UnInit any number may hand it an IMimeMessage.
 #pragma once
 
 #include <optional>

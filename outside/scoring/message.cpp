@@ -13,6 +13,13 @@ std::string_view HeloDomainOf(std::string_view envelope) {
 
 }  // namespace
 
+struct MailshellMsg::Prepared {
+  std::string mail;
+  std::string envelope;
+  std::shared_ptr<const LoadedRules> rules;
+  std::vector<const Rule*> matched;
+};
+
 int MailshellMsg::setSmtpEnvelope(std::string_view envelope) {
   envelope_ = envelope;
   return kSuccess;
@@ -21,6 +28,16 @@ int MailshellMsg::setSmtpEnvelope(std::string_view envelope) {
 int MailshellMsg::setSmtpIPaddr(std::string_view address) {
   address_ = address;
   return kSuccess;
+}
+
+void MailshellMsg::prepareScore(std::string_view mail) {
+  const auto now = engine_.Current();
+  if (!now->rules || !now->settings.enable_rules) return;
+  com::Guard([&] {  // computeScore meets the same failure, and tells of it
+    prepared_ = std::make_shared<Prepared>(std::string(mail), envelope_, now->rules,
+                                           now->rules->set.Match(engine_.reader.Read(mail, envelope_)));
+    return S_OK;
+  });
 }
 
 int MailshellMsg::computeScore(const char* mail, size_t size, unsigned* score) {
@@ -38,7 +55,12 @@ int MailshellMsg::computeScore(const char* mail, size_t size, unsigned* score) {
       return kSuccess;
     }
     std::vector<const Rule*> matched;
-    if (settings.enable_rules) matched = now->rules->set.Match(engine_.reader.Read({mail, size}, envelope_));
+    if (settings.enable_rules) {
+      const std::string_view text(mail, size);
+      const bool is_prepared =
+          prepared_ && prepared_->rules == now->rules && prepared_->envelope == envelope_ && prepared_->mail == text;
+      matched = is_prepared ? prepared_->matched : now->rules->set.Match(engine_.reader.Read(text, envelope_));
+    }
 
     LONGLONG sum = 0;
     for (const Rule* rule : matched) {

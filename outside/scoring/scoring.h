@@ -89,12 +89,17 @@ class MailshellMsg {
 
   // The mail may be cut anywhere.
   int computeScore(const char* mail, size_t size, unsigned* score);
+  // Does most of that work in advance, and silently. It counts if mail, envelope and rules are then still the same.
+  void prepareScore(std::string_view mail);
   // Of the last score: "scoring_summary" is one line; "scoring_explanation" has one for each rule that matched, the
   // heaviest first, with its name, a tab and its weight in brackets.
   int getExtraInfo(std::string_view key, char* buffer, size_t* length) const;
 
  private:
+  struct Prepared;
+
   const scoring::Engine& engine_;
+  std::shared_ptr<const Prepared> prepared_;
   std::string envelope_;
   std::string address_;
   std::string summary_;

@@ -62,6 +62,25 @@ class ScoringTest : public testing::Test {
   std::string explanation_;
 };
 
+TEST_F(ScoringTest, WhatWasPreparedCountsOnlyWhileNothingHasChanged) {
+  constexpr std::string_view kCheap = "Subject: cheap\r\n\r\n", kDear = "Subject: dear\r\n\r\n";
+  ASSERT_EQ(Load("CHEAP 10 subject cheap\nANN 5 envelope ann@\n"), kSuccess);
+  MailshellMsg message(engine_);
+  const auto score = [&](std::string_view mail) {
+    unsigned points = 999;
+    EXPECT_EQ(message.computeScore(mail.data(), mail.size(), &points), kSuccess);
+    return points;
+  };
+  message.prepareScore(kCheap);
+  EXPECT_EQ(score(kCheap), 10u);
+  EXPECT_EQ(score(kDear), 0u);
+  message.setSmtpEnvelope(kEnvelope);
+  EXPECT_EQ(score(kCheap), 15u);
+  message.prepareScore(kCheap);
+  ASSERT_EQ(Load("CHEAP 30 subject cheap\n"), kSuccess);
+  EXPECT_EQ(score(kCheap), 30u);
+}
+
 TEST_F(ScoringTest, EachPlaceHoldsItsPartOfTheMailDecoded) {
   const std::pair<const char*, bool> kCases[] = {
       {"header ^from: иван <", true},

@@ -6,6 +6,7 @@
 #include "platform/com/local_server.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
+#include "platform/system/layout.h"
 #include "platform/system/path.h"
 #include "platform/text/format.h"
 #include "scanhost/scanhost.h"
@@ -91,7 +92,7 @@ std::string Describe(const Deed& deed, EngineId source) {
 
 std::string WhyNotScanned(EngineId source, HRESULT result) {
   if (!HasFilters(source)) return "no filter is configured for it";
-  const std::string program = sys::JoinPath(sys::InstallationFolder(), "scanhost");
+  const std::string program = sys::JoinPath(sys::ProgramFolder(), "scanhost");
   const std::string unusable = FindUnusableFile();
   if (!unusable.empty()) return unusable;
   if (!sys::FileExists(program)) return "the program " + program + " is missing";

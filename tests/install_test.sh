@@ -86,3 +86,9 @@ stop
 [ "$("new place/quillon" quarantine | grep -c eve@example.net)" = 2 ]
 [ -z "$(find "new place/data" -mindepth 1 ! -perm -g=rw -o -perm /o=rwx | tee -a output)" ]
 [ ! -e old ]
+
+# A scan that fails is not blamed on the programs' lying apart from the data.
+sqlite3 "new place/data/config.mdb" "UPDATE Quarantine SET DBPath = '$work/other/letter'"
+start "new place/quillon" serve
+send eve@example.net bob@localhost Third 'not scanned after it was accepted: the engine reports'
+stop

@@ -20,10 +20,10 @@ HRESULT ServeNothing(IStream*, Parcel*, Parcel*) {
 }
 
 HRESULT ServeRead(IStream* stream, Parcel*, Parcel* answer) {
-  std::string piece(kPiece, '\0');
+  char piece[kPiece];
   ULONG read = 0;
-  const HRESULT result = stream->Read(piece.data(), kPiece, &read);
-  if (SUCCEEDED(result)) answer->AddBytes({piece.data(), std::min(read, kPiece)});
+  const HRESULT result = stream->Read(piece, kPiece, &read);
+  if (SUCCEEDED(result)) answer->AddBytes({piece, std::min(read, kPiece)});
   return result;
 }
 

@@ -1,5 +1,13 @@
 #include "mta/turnstile.h"
 
+// It lies on the stack of the thread that waits for it.
+struct Turnstile::Turn {
+  const std::function<void()>& work;
+  std::exception_ptr failure = {};
+  bool is_over = false;
+  std::condition_variable ended = {};
+};
+
 Turnstile::~Turnstile() {
   std::unique_lock hold(lock_);
   ends_ = true;
@@ -9,21 +17,20 @@ Turnstile::~Turnstile() {
 }
 
 void Turnstile::Pass(const std::function<void()>& work) {
-  Task task(std::cref(work));
-  std::future<void> done = task.get_future();
   std::unique_lock hold(lock_);
   if (passing_ == std::this_thread::get_id()) {
     hold.unlock();
     return work();
   }
+  Turn turn{work};
   if (is_free() && waiting_.empty()) {
-    Run(&task, &hold);
+    Run(&turn, &hold);
     if (!waiting_.empty()) changed_.notify_one();
   } else {
-    waiting_.push_back(std::move(task));
+    waiting_.push_back(&turn);
+    turn.ended.wait(hold, [&] { return turn.is_over; });
   }
-  hold.unlock();
-  done.get();
+  if (turn.failure) std::rethrow_exception(turn.failure);
 }
 
 void Turnstile::ServeWaiting() {
@@ -31,16 +38,22 @@ void Turnstile::ServeWaiting() {
   while (true) {
     changed_.wait(hold, [this] { return ends_ || (is_free() && !waiting_.empty()); });
     if (ends_) return;
-    Task task = std::move(waiting_.front());
+    Turn* const turn = waiting_.front();
     waiting_.pop_front();
-    Run(&task, &hold);
+    Run(turn, &hold);
+    turn->is_over = true;
+    turn->ended.notify_one();
   }
 }
 
-void Turnstile::Run(Task* task, std::unique_lock<std::mutex>* hold) {
+void Turnstile::Run(Turn* turn, std::unique_lock<std::mutex>* hold) {
   passing_ = std::this_thread::get_id();
   hold->unlock();
-  (*task)();
+  try {
+    turn->work();
+  } catch (...) {
+    turn->failure = std::current_exception();
+  }
   hold->lock();
   passing_ = {};
 }

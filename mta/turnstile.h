@@ -5,7 +5,7 @@
 
 #include <condition_variable>
 #include <deque>
-#include <future>
+#include <functional>
 #include <mutex>
 #include <thread>
 
@@ -18,15 +18,15 @@ class Turnstile {
   void Pass(const std::function<void()>& work);
 
  private:
-  using Task = std::packaged_task<void()>;
+  struct Turn;
 
   void ServeWaiting();
-  void Run(Task* task, std::unique_lock<std::mutex>* hold);
+  void Run(Turn* turn, std::unique_lock<std::mutex>* hold);
   bool is_free() const { return passing_ == std::thread::id(); }
 
-  std::mutex lock_;  // guards the next three
+  std::mutex lock_;  // guards the next three, and whether a turn is over
   std::thread::id passing_;
-  std::deque<Task> waiting_;
+  std::deque<Turn*> waiting_;
   bool ends_ = false;
   std::condition_variable changed_;
   std::thread thread_;

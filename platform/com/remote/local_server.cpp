@@ -114,7 +114,9 @@ void LocalServer::State::ServeClient(const Connection& connection) {
 }
 
 void LocalServer::State::ServeCalls(const Connection& connection, const GUID& id) {
-  for (IncomingCall call; connection.Receive(&call.arguments); call = {}) {
+  while (true) {
+    IncomingCall call;  // an emptied one would keep the room of the largest call while the thread waits
+    if (!connection.Receive(&call.arguments)) return;
     call.caller = std::make_shared<Caller>(&connection);
     const std::shared_ptr<Client> client = clients.Find(id);
     const HRESULT result = client ? Run(client.get(), &call) : RPC_E_DISCONNECTED;

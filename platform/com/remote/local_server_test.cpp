@@ -98,6 +98,15 @@ TEST_F(LocalServerTest, PassesValuesBothWays) {
   EXPECT_TRUE(com::Create<ITestWorker>(CLSID_TestWorker));
 }
 
+TEST_F(LocalServerTest, KeepsNoMemoryOfALargeCall) {
+  const Ptr<ITestWorker> worker = NewWorker();
+  DWORD before = 0, length = 0, after = 0;
+  EXPECT_EQ(Work(worker, TestJob::kTellMemory, &before), S_OK);
+  EXPECT_EQ(worker->Measure(com::Bstr(std::u16string(1'000'000, u'x')).get(), &length), S_OK);
+  EXPECT_EQ(Work(worker, TestJob::kTellMemory, &after), S_OK);
+  EXPECT_LT(after, before + 500'000);
+}
+
 // The same script runs over a stream of this process and, from the other one, over another that holds the same.
 TEST_F(LocalServerTest, StreamsBehaveAsTheirOwn) {
   const Ptr<ITestWorker> worker = NewWorker();

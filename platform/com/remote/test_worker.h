@@ -6,6 +6,7 @@
 
 enum class TestJob : DWORD {
   kTellProcess,  // the result becomes the process's id
+  kTellMemory,   // the bytes that it has allocated
   kCount,        // adds one to the result
   kCountAndFail,
   kThrow,

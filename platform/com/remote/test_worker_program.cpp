@@ -1,4 +1,5 @@
 // The program that the tests call. It ends with its last client, or when it is told to.
+#include <malloc.h>
 #include <unistd.h>
 
 #include "platform/com/local_server.h"
@@ -20,6 +21,9 @@ class TestWorker final : public com::Object<com::Dual<ITestWorker>> {
     switch (TestJob(job)) {
       case TestJob::kTellProcess:
         *result = DWORD(getpid());
+        return S_OK;
+      case TestJob::kTellMemory:
+        *result = DWORD(mallinfo2().uordblks + mallinfo2().hblkhd);
         return S_OK;
       case TestJob::kCount:
         ++*result;

@@ -1,5 +1,6 @@
 #include "scanhost/module.h"
 
+#include <malloc.h>
 #include <signal.h>
 #include <syslog.h>
 #include <unistd.h>
@@ -23,6 +24,10 @@ namespace {
 constexpr DWORD kStopWaitHint = 1000;
 constexpr DWORD kLastStandardControl = 5;
 constexpr unsigned kMostSecondsToEnd = 30;
+// Else each thread gets a heap of its own, and each heap grows to hold the filters' tables once a refresh falls to its
+// thread. With fewer than these, the threads that prepare their mail at the same time would wait for each other.
+constexpr int kMostHeaps = 8;
+constexpr DWORD kTrimPeriod = 5000;  // milliseconds
 
 // Never destroyed, since a signal can arrive at any moment.
 sys::Event& StopRequest() {
@@ -66,6 +71,7 @@ struct Offer {
 }  // namespace
 
 DWORD CScanHostModule::Start() {
+  mallopt(M_ARENA_MAX, kMostHeaps);
   sys::RegKey key;
   const DWORD error = key.Open(sys::RegRoot::kClassesRoot, ScanHostKeyPath());
   if (error != ERROR_SUCCESS) return error;
@@ -96,7 +102,8 @@ DWORD CScanHostModule::Run() {
   LogEvent("Service started");
   Report(SERVICE_RUNNING);
 
-  sys::WaitForAny({&StopRequest(), &offer->server.closed()});
+  // What a burst of mail or a refresh has needed goes back to the system.
+  while (!sys::WaitForAny({&StopRequest(), &offer->server.closed()}, kTrimPeriod)) malloc_trim(0);
   offer->server.Close();
   ActiveScan::RequestStop();
   status_.wait_hint = kStopWaitHint;

@@ -24,7 +24,6 @@ class LineReader {
   // is empty. The result lives as long as the reader.
   std::u16string_view ReadLine();
   bool at_end() const { return position_ > text_.size(); }
-  bool is_empty() const { return text_.empty(); }
 
  private:
   std::u16string text_;

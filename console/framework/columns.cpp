@@ -30,13 +30,6 @@ Column TickAtOne(int check, const char16_t* name) {
   return column;
 }
 
-Column Bits(int check, const char16_t* name, DWORD mask) {
-  return {name, [=](Dialog& page, Field& field) { page.Button(check).SetChecked(field.Number(0) & mask); },
-          [=](Dialog& page, Field& stored) {
-            return Variant(LONG((stored.Number(0) & ~mask) | (page.Button(check).checked() ? mask : 0)));
-          }};
-}
-
 Column Text(int edit, const char16_t* name) {
   return {name, [=](Dialog& page, Field& field) { page.Edit(edit).SetText(field.Text()); },
           [=](Dialog& page, Field&) { return Variant(page.Edit(edit).text()); }};

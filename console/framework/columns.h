@@ -25,8 +25,6 @@ namespace column {
 // A check box, stored as 1 or 0. It is ticked by anything but 0 and NULL; for a reader that takes only 1, by only 1.
 Column Tick(int check, const char16_t* name);
 Column TickAtOne(int check, const char16_t* name);
-// A check box for some bits of a number; the others stay as they are stored.
-Column Bits(int check, const char16_t* name, DWORD mask);
 
 // An edit, as it is typed or without the blanks around it.
 Column Text(int edit, const char16_t* name);

@@ -26,13 +26,21 @@ constexpr std::string_view kTexts = "20006 From %d to %d.";
 constexpr ui::ResourceFile kFiles[] = {{"sample.dialog", kDialog.begin(), kDialog.end()},
                                        {"strings.txt", kTexts.begin(), kTexts.end()}};
 
+// A column whose new value depends on the stored one.
+Column Bits(int check, const char16_t* name, LONG mask) {
+  return {name, [=](ui::Dialog& page, ado::Field& field) { page.Button(check).SetChecked(field.Number() & mask); },
+          [=](ui::Dialog& page, ado::Field& stored) {
+            return com::Variant((stored.Number() & ~mask) | (page.Button(check).checked() ? mask : 0));
+          }};
+}
+
 class SamplePage final : public ListPage {
  public:
   enum { kOn = 10, kAtOne, kBit, kNumber, kChoice, kSearch, kWords };
 
   explicit SamplePage(const ui::Resources& resources) : ListPage(1, {u"load (0x%X)", u"save (0x%X)"}, resources) {
     Bind(u"SELECT * FROM sample",
-         {column::Tick(kOn, u"is_on"), column::TickAtOne(kAtOne, u"at_one"), column::Bits(kBit, u"bits", 4),
+         {column::Tick(kOn, u"is_on"), column::TickAtOne(kAtOne, u"at_one"), Bits(kBit, u"bits", 4),
           column::Number(kNumber, u"number", {1, 99}), column::Choice(kChoice, u"choice")});
     BindList(words, {.rows = {u"words", {u"word"}, u"kind", com::Variant(7)},
                      .read = [](_Recordset& record) { return record.Field(u"word").Text(); },

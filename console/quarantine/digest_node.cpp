@@ -10,11 +10,6 @@ constexpr NodeValues kDigests = {
 class CSpamDigestNode final : public CSnapinNode {
  public:
   CSpamDigestNode() : CSnapinNode(kDigests) {}
-
-  HRESULT OnShow(const ResultView& view) override {
-    view.message.SetIcon(Icon_Information);
-    return CSnapinNode::OnShow(view);
-  }
 };
 
 const NodePlace kPlace(SheetId::kDigest, [] { return std::make_unique<CSpamDigestNode>(); });

@@ -40,27 +40,16 @@ class ViewOf : public ControlView {
   Widget& shown_;
 };
 
-// Tells the model when the person leaves the field.
+// Code is typed in a font of fixed width.
 template <class Model, class Widget>
 class FieldView : public ViewOf<Model, Widget> {
  protected:
   explicit FieldView(ui::Control& control, Widget* widget = new Widget) : ViewOf<Model, Widget>(control, widget) {
-    widget->installEventFilter(this);
     if (control.element().Has("code")) {
       QFont font = QFontDatabase::systemFont(QFontDatabase::FixedFont);
       font.setPointSizeF(widget->font().pointSizeF());
       widget->setFont(font);
     }
-  }
-
- private:
-  bool eventFilter(QObject*, QEvent* event) override {
-    if (event->type() != QEvent::FocusOut) return false;
-    const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
-    if (reason != Qt::ActiveWindowFocusReason && reason != Qt::PopupFocusReason) {
-      this->Act([this] { ui::user::Leave(this->model_); });
-    }
-    return false;
   }
 };
 
@@ -341,9 +330,7 @@ class SliderView final : public ViewOf<ui::RangeControl, QSlider> {
  public:
   explicit SliderView(ui::Control& control) : ViewOf(control, new QSlider(Qt::Horizontal)) {
     shown_.setMinimumHeight(RowHeight());
-    const auto slide = [this] { ui::user::Slide(model_, shown_.value(), !shown_.isSliderDown()); };
-    On(&shown_, &QSlider::valueChanged, slide);
-    On(&shown_, &QSlider::sliderReleased, slide);
+    On(&shown_, &QSlider::valueChanged, [this] { ui::user::Slide(model_, shown_.value()); });
   }
 
  private:

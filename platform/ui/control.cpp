@@ -108,11 +108,6 @@ void EditControl::SetNumber(long long number) {
   SetText(text::FromUtf8(std::to_string(number)));
 }
 
-void EditControl::SetLimit(size_t limit) {
-  limit_ = limit;
-  Notify(Change::kState);
-}
-
 void EditControl::SetReadOnly(bool read_only) {
   read_only_ = read_only;
   Notify(Change::kState);

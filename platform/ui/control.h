@@ -20,12 +20,9 @@ enum class Event {
   kChanged,           // an edit's text (also from code); typing in a combo box; a slider's step; the week grid
   kSelectionChanged,  // a choice in a combo box; a list's selection (also from code)
   kDropDown,          // combo box
-  kMoved,             // the end of a slider's move
-  kLeft,              // an edit or combo box lost the focus
   kTickChanged,       // list (also from code)
   kTickClicked,       // list: by mouse or space bar, after kTickChanged
   kDoubleClicked,     // list: also Enter on a row
-  kHeaderClicked,     // list: after it has sorted itself
   kKey,               // list
 };
 enum class KeyCode { kNone, kEnter, kEscape, kF1, kF2, kDelete, kSpace, kSelectAll, kMenu /* or a right click */ };
@@ -33,7 +30,7 @@ enum class KeyCode { kNone, kEnter, kEscape, kF1, kF2, kDelete, kSpace, kSelectA
 struct Report {
   Event event;
   int id = 0;
-  size_t index = 0;  // a list's row, or for kHeaderClicked its column
+  size_t index = 0;  // a list's row
   KeyCode key = KeyCode::kNone;
 };
 
@@ -123,7 +120,6 @@ class PLATFORM_API EditControl final : public Control {
   void SetNumber(long long number);
 
   size_t limit() const { return limit_; }  // of what a person types, in UTF-16 units; 0 is none
-  void SetLimit(size_t limit);
   bool read_only() const { return read_only_; }
   void SetReadOnly(bool read_only);
   const std::u16string& hint() const { return hint_; }  // shown while it is empty

@@ -81,16 +81,6 @@ TEST_F(DialogTest, ADialogOutlastsItsWorker) {
 TEST_F(DialogTest, WaitsKeepTheLoopGoingAndGoByTheClock) {
   testing_support::TestClock clock;
   clock.Sleep(0xFFFFFFF0);
-  int fired = 0;
-  Timer timer;
-  timer.Start(60'000, [&] { ++fired; });
-  clock.Sleep(59'999);
-  Loop::Pump();
-  EXPECT_EQ(fired, 0);
-  clock.Sleep(1);
-  Loop::Pump();
-  EXPECT_EQ(fired, 1);
-
   sys::Event never(true);
   Loop::Post([&] { clock.Sleep(3'600'000); });
   EXPECT_FALSE(Loop::Wait(never, 3'600'000));

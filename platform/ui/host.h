@@ -94,14 +94,10 @@ void ShowError(int text_id, const T&... values) {
   host().ShowBox(MakeBox(text_id, Icon::kError, values...));
 }
 
-enum Answer : size_t { kYes, kNo, kNeither };  // the first, second and third button
-template <class... T>
-Answer Choose(int text_id, const T&... values) {
-  return Answer(host().ShowBox(MakeBox(text_id, Icon::kQuestion, values...)));
-}
+enum Answer : size_t { kYes, kNo };  // the first and the second button
 template <class... T>
 bool Ask(int text_id, const T&... values) {
-  return Choose(text_id, values...) == kYes;
+  return host().ShowBox(MakeBox(text_id, Icon::kQuestion, values...)) == kYes;
 }
 
 // A menu of the resources at a control; the chosen item's id, or 0.

@@ -20,10 +20,6 @@ const UCollator* Collator() {
 
 }  // namespace
 
-int CompareByLanguage(std::u16string_view a, std::u16string_view b) {
-  return ucol_strcoll(Collator(), a.data(), int32_t(a.size()), b.data(), int32_t(b.size()));
-}
-
 std::string LanguageKey(std::u16string_view text) {
   std::string key(2 * text.size() + 16, '\0');
   const auto fill = [&] {

@@ -8,7 +8,6 @@
 
 namespace ui {
 
-PLATFORM_API int CompareByLanguage(std::u16string_view a, std::u16string_view b);
 PLATFORM_API std::string LanguageKey(std::u16string_view text);  // bytes that sort in the same order
 
 }  // namespace ui

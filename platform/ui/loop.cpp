@@ -18,7 +18,6 @@ struct Queue {
   std::mutex lock;
   std::deque<std::function<void()>> posted;
   sys::Event wake{true};
-  std::vector<Timer*> timers;  // only of the loop's thread
 };
 
 Queue& queue() {
@@ -41,6 +40,13 @@ std::function<void()> TakePosted() {
 size_t CountPosted() {
   const std::lock_guard guard(queue().lock);
   return queue().posted.size();
+}
+
+// What is posted meanwhile waits for the next call: a busy worker must not starve the windows.
+void Dispatch() {
+  for (size_t left = std::max<size_t>(CountPosted(), 1); left > 0; --left) {
+    if (const std::function<void()> work = TakePosted()) work();
+  }
 }
 
 DWORD Until(ULONGLONG moment) {
@@ -70,46 +76,28 @@ void Loop::Send(std::function<void()> work) {
   done.get();
 }
 
-int Loop::descriptor() {
-  return queue().wake.descriptor();
-}
-
-// What is posted meanwhile waits for the next call: a busy worker must not starve the windows.
-DWORD Loop::Dispatch() {
-  for (size_t left = std::max<size_t>(CountPosted(), 1); left > 0; --left) {
-    if (const std::function<void()> work = TakePosted()) work();
-  }
-  std::vector<Timer*>& timers = queue().timers;
-  const auto next = [&] { return *std::ranges::min_element(timers, {}, &Timer::due_); };
-  if (!timers.empty() && next()->due_ <= sys::Uptime()) {
-    const std::function<void()> work = std::move(next()->work_);
-    next()->Stop();
-    work();
-  }
-  return timers.empty() ? sys::kInfinite : Until(next()->due_);
-}
-
 void Loop::Pump() {
   Dispatch();
   host().WaitForEvents({}, 0);
 }
 
 void Loop::RunUntil(const std::function<bool()>& over) {
-  const int wake = descriptor();
+  const int wake = queue().wake.descriptor();
   while (!over()) {
-    const DWORD next_timer = Dispatch();
-    if (!over()) host().WaitForEvents({&wake, 1}, next_timer);
+    Dispatch();
+    if (!over()) host().WaitForEvents({&wake, 1}, sys::kInfinite);
   }
 }
 
 bool Loop::Wait(sys::Waitable& object, DWORD milliseconds) {
   const Waiting waiting;
   const ULONGLONG end = sys::Uptime() + milliseconds;
-  const int descriptors[] = {descriptor(), object.descriptor()};
+  const int descriptors[] = {queue().wake.descriptor(), object.descriptor()};
   while (!sys::WaitFor(object, 0)) {
     const DWORD left = milliseconds == sys::kInfinite ? milliseconds : Until(end);
     if (left == 0) return false;
-    host().WaitForEvents(descriptors, std::min(left, Dispatch()));
+    Dispatch();
+    host().WaitForEvents(descriptors, left);
   }
   return true;
 }
@@ -121,18 +109,6 @@ void Loop::Await(std::function<void()> work) {
   while (const std::exception_ptr thrown = Caught([&] { Wait(thread); })) meanwhile = thrown;
   thread.Join();
   if (fault || meanwhile) std::rethrow_exception(fault ? fault : meanwhile);
-}
-
-void Timer::Start(DWORD milliseconds, std::function<void()> work) {
-  Stop();
-  due_ = sys::Uptime() + milliseconds;
-  work_ = std::move(work);
-  queue().timers.push_back(this);
-  queue().wake.Set();
-}
-
-void Timer::Stop() {
-  std::erase(queue().timers, this);
 }
 
 }  // namespace ui

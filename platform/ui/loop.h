@@ -1,4 +1,4 @@
-// The one thread on which windows live: what other threads hand to it, its timers, and waits that keep it going.
+// The one thread on which windows live: what other threads hand to it, and waits that keep it going.
 // Time is that of sys::Clock.
 #pragma once
 
@@ -21,27 +21,6 @@ class PLATFORM_API Loop {
   // These keep the windows drawn, and the person out of them.
   static bool Wait(sys::Waitable& object, DWORD milliseconds = sys::kInfinite);  // false when the time is up
   static void Await(std::function<void()> work);  // runs it on a thread, and throws what it has thrown
-
-  // For a host that runs loops of its own: it calls Dispatch when the descriptor is readable, and after the
-  // milliseconds that the last call returned.
-  static int descriptor();
-  static DWORD Dispatch();
-};
-
-class PLATFORM_API Timer {
- public:
-  Timer() = default;
-  ~Timer() { Stop(); }
-  Timer(const Timer&) = delete;
-  Timer& operator=(const Timer&) = delete;
-
-  void Start(DWORD milliseconds, std::function<void()> work);  // once; the work may start it again
-  void Stop();
-
- private:
-  friend class Loop;
-  ULONGLONG due_ = 0;
-  std::function<void()> work_;
 };
 
 }  // namespace ui

@@ -119,9 +119,6 @@ bool Sheet::Ok() {
 
 bool Sheet::Cancel() {
   if (!open_ || busy()) return false;
-  for (Page* page : pages_) {
-    if (page->has_controls()) page->OnReset();
-  }
   Close(kCancel);
   return true;
 }
@@ -162,10 +159,8 @@ void Sheet::SetWizardButtons(WizardButtons buttons) {
 
 bool Sheet::Back() {
   if (!open_ || busy() || !buttons_.back || trail_.empty()) return false;
-  const int id = page().OnWizardBack();
-  if (id == Page::kStay) return false;
-  const size_t index = id == Page::kNeighbour ? trail_.back() : IndexOf(id);
-  trail_.erase(std::ranges::find(trail_, index), trail_.end());
+  const size_t index = trail_.back();
+  trail_.pop_back();
   Activate(index);
   return true;
 }

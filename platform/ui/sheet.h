@@ -22,12 +22,10 @@ class PLATFORM_API Page : public Dialog {
   virtual void OnSetActive() {}
   virtual bool OnKillActive() { return true; }  // false: the page stays in front
   virtual bool OnApply() { return true; }       // of every page that was shown, modified or not; false refuses
-  virtual void OnReset() {}                     // the sheet was cancelled
 
-  // In a wizard: the dialog id of the page to go to, kNeighbour or kStay. Going back asks no OnKillActive.
+  // In a wizard: the dialog id of the page to go to, kNeighbour or kStay. Going back asks the page nothing.
   virtual int OnWizardNext() { return kNeighbour; }
-  virtual int OnWizardBack() { return kNeighbour; }  // the neighbour is the page from which this one was reached
-  virtual bool OnWizardFinish() { return true; }     // of the last page only; no OnApply runs
+  virtual bool OnWizardFinish() { return true; }  // of the last page only; no OnApply runs
 
  private:
   friend class Sheet;

@@ -95,12 +95,6 @@ bool Select(EditControl& edit, size_t from, size_t to) {
   return true;
 }
 
-bool Leave(Control& field) {
-  if (!Reachable(field)) return false;
-  Person::Tell(field, Event::kLeft);
-  return true;
-}
-
 bool Type(ComboControl& combo, std::u16string_view text) {
   if (!Reachable(combo) || !combo.element().Has("editable")) return false;
   combo.SetText(Within(text, combo.element().Number("limit")));
@@ -125,12 +119,11 @@ bool Choose(ComboControl& combo, std::u16string_view text) {
   return Choose(combo, int(std::ranges::find(combo.items(), text, &ComboControl::Item::text) - combo.items().begin()));
 }
 
-bool Slide(RangeControl& slider, int position, bool released) {
+bool Slide(RangeControl& slider, int position) {
   if (!Reachable(slider)) return false;
   const int before = slider.position();
   slider.SetPosition(position);
   if (slider.position() != before) Person::Tell(slider, Event::kChanged);
-  if (released) Person::Tell(slider, Event::kMoved);
   return true;
 }
 
@@ -191,7 +184,6 @@ bool ClickHeader(ListControl& list, int column) {
       direction = list.sorted()->direction == Direction::kAscending ? Direction::kDescending : Direction::kAscending;
     list.Sort({column, direction});
   }
-  Person::Tell(list, Event::kHeaderClicked, column);
   return true;
 }
 

@@ -15,14 +15,13 @@ PLATFORM_API bool Click(LabelControl& link);
 PLATFORM_API bool Type(EditControl& edit, std::u16string_view text);
 PLATFORM_API bool Step(EditControl& edit, int steps);  // its spin
 PLATFORM_API bool Select(EditControl& edit, size_t from, size_t to);
-PLATFORM_API bool Leave(Control& field);
 
 PLATFORM_API bool Type(ComboControl& combo, std::u16string_view text);
 PLATFORM_API bool DropDown(ComboControl& combo);
 PLATFORM_API bool Choose(ComboControl& combo, int index);
 PLATFORM_API bool Choose(ComboControl& combo, std::u16string_view text);  // false when no item has it
 
-PLATFORM_API bool Slide(RangeControl& slider, int position, bool released = true);
+PLATFORM_API bool Slide(RangeControl& slider, int position);
 
 // A block of the week grid, given by two opposite corners.
 PLATFORM_API bool Mark(WeekControl& week, int day, int hour, int other_day, int other_hour, bool on);

@@ -3,6 +3,7 @@
 #include "console/testing/console_test.h"
 #include "platform/system/file.h"
 #include "platform/text/convert.h"
+#include "platform/ui/testing/resource_flaws.h"
 
 namespace console {
 namespace {

@@ -11,6 +11,7 @@
 #include "platform/testing/directory_server.h"
 #include "platform/testing/installation.h"
 #include "platform/text/convert.h"
+#include "platform/ui/testing/resource_flaws.h"
 #include "platform/ui/testing/scripted_host.h"
 #include "platform/ui/user.h"
 

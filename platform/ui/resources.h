@@ -74,7 +74,4 @@ std::u16string Text(int id, const T&... values) {
   return text::Format(DefaultResources().Text(id), values...);
 }
 
-// What is wrong with the dialogs, a line each: a mnemonic twice, a page without a guide, a field without a caption.
-PLATFORM_API std::vector<std::string> FindFlaws(const Resources& resources);
-
 }  // namespace ui

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/ui/host.h"
+#include "platform/ui/testing/resource_flaws.h"
 #include "platform/ui/testing/test_resources.h"
 
 namespace ui {

@@ -1,4 +1,5 @@
-// What keeps a dialog from being understood, or used by keyboard.
+#include "platform/ui/testing/resource_flaws.h"
+
 #include <set>
 
 #include "platform/text/compare.h"

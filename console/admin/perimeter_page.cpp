@@ -62,8 +62,7 @@ class CPagePerimeterSMTP final : public ListPage {
     BindRemove(kList, kRemove);
     OnClick(kListed, [this] { AdviseOnGreylisting(); });
     OnClick(kAdd, [this] { OnAdd(); });
-    OnClick(kEdit, [this] { OnEdit(); });
-    On(ui::Event::kDoubleClicked, {kList}, [this] { OnEdit(); });
+    BindEdit(kList, kEdit, [this](size_t position) { OnEdit(position); });
     OnClick(kLookUp, [this] { OnBtAutoLookup(); });
   }
 
@@ -80,10 +79,7 @@ class CPagePerimeterSMTP final : public ListPage {
     help_.SetURL(u"help:1310");
   }
 
-  void UpdateControls() override {
-    Item(kServers).Enable(Button(kListed).checked());
-    Button(kEdit).Enable(servers_.selected_count() > 0);
-  }
+  void UpdateControls() override { Item(kServers).Enable(Button(kListed).checked()); }
 
   bool Validate() override {
     return !Button(kListed).checked() || servers_.size() > 0 || Button(kHosted).checked() || Refuse(kNoServer, kAdd);
@@ -107,15 +103,13 @@ class CPagePerimeterSMTP final : public ListPage {
       ++highest_id_;
   }
 
-  void OnEdit() {
-    const std::optional<size_t> position = servers_.first_selected();
-    if (!position) return;
-    const Server server = servers_.row(*position);
+  void OnEdit(size_t position) {
+    const Server server = servers_.row(position);
     CIPEntryDlg dialog;
     dialog.shows_description = true;
     dialog.address = server.address;
     dialog.description = server.description;
-    if (dialog.DoModal() == ui::kOk) ReplaceRow(servers_, *position, {dialog.address, dialog.description, server.id});
+    if (dialog.DoModal() == ui::kOk) ReplaceRow(servers_, position, {dialog.address, dialog.description, server.id});
   }
 
   void OnBtAutoLookup() {

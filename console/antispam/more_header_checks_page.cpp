@@ -20,9 +20,7 @@ class CSubjExListDlg final : public ui::Dialog {
     On(ui::Event::kClicked, {kAdd}, [this] { OnAdd(); });
     On(ui::Event::kClicked, {kRemove}, [this] { OnRemove(); });
     On(ui::Event::kSelectionChanged, {kList}, [this] { OnItemChanged(); });
-    On(ui::Event::kKey, {kList}, [this](const ui::Report& report) {
-      if (report.key == ui::KeyCode::kDelete) OnRemove();
-    });
+    OnKey(kList, ui::KeyCode::kDelete, [this] { OnRemove(); });
   }
 
   std::vector<std::u16string> entries;

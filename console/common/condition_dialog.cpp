@@ -75,9 +75,7 @@ CKeywordConditionDlg::CKeywordConditionDlg(int label)
   On(ui::Event::kClicked, {kRemove}, [this] { OnRemove(); });
   On(ui::Event::kClicked, {kUp}, [this] { Swap(*list_.first_selected() - 1, *list_.first_selected() - 1); });
   On(ui::Event::kClicked, {kDown}, [this] { Swap(*list_.first_selected(), *list_.first_selected() + 1); });
-  On(ui::Event::kKey, {kList}, [this](const ui::Report& report) {
-    if (report.key == ui::KeyCode::kDelete) OnRemove();
-  });
+  OnKey(kList, ui::KeyCode::kDelete, [this] { OnRemove(); });
 }
 
 void CKeywordConditionDlg::OnInitDialog() {

@@ -41,9 +41,7 @@ class ZonesPage : public ListPage {
     OnClick(kAdd, [this] { OnAddDNS(); });
     BindEdit(kList, kEdit, [this](size_t position) { OnEditDNS(position); });
     OnClick(kRemove, [this] { OnDeleteDNS(); });
-    On(ui::Event::kKey, {kList}, [this](const ui::Report& report) {
-      if (report.key == ui::KeyCode::kDelete) OnDeleteDNS();
-    });
+    OnKey(kList, ui::KeyCode::kDelete, [this] { OnDeleteDNS(); });
     On(ui::Event::kTickChanged, {kList}, [this](const ui::Report& report) { FollowTick(report.index); });
     OnClick(test_button, [=, this] { RunHostCheck(kind, Button(test_button)); });
   }

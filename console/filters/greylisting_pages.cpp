@@ -80,8 +80,8 @@ class ExclusionsPage : public ListPage {
         {.rows = {.table = u"GREYLISTING_EXCLUSIONS", .columns = {u"String", u"Type"}, .condition = layout.own_rows},
          .read = ExclusionEntry::Read,
          .write = &ExclusionEntry::Write});
-    On(ui::Event::kKey, {layout.list}, [this](const ui::Report& report) {
-      if (report.key == ui::KeyCode::kDelete && entries_.selected_count() == 0) ui::Inform(kNothingSelected);
+    OnKey(layout.list, ui::KeyCode::kDelete, [this] {
+      if (entries_.selected_count() == 0) ui::Inform(kNothingSelected);
     });
     BindRemove(layout.list, layout.remove);
     OnClick(layout.add, [this] {

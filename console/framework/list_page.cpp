@@ -36,9 +36,7 @@ void ListPage::BindRemove(int list, int button, int question) {
   AddBinding({.load = update, .save = [] {}});
   On(ui::Event::kSelectionChanged, {list}, update);
   OnClick(button, remove);
-  On(ui::Event::kKey, {list}, [remove](const ui::Report& report) {
-    if (report.key == ui::KeyCode::kDelete) remove();
-  });
+  OnKey(list, ui::KeyCode::kDelete, remove);
 }
 
 void ListPage::BindEdit(int list, int button, std::function<void(size_t)> edit) {
@@ -50,9 +48,7 @@ void ListPage::BindEdit(int list, int button, std::function<void(size_t)> edit) 
   On(ui::Event::kSelectionChanged, {list}, update);
   OnClick(button, run);
   On(ui::Event::kDoubleClicked, {list}, run);
-  On(ui::Event::kKey, {list}, [run](const ui::Report& report) {
-    if (report.key == ui::KeyCode::kF2) run();
-  });
+  OnKey(list, ui::KeyCode::kF2, run);
 }
 
 bool ListPage::Took(bool taken, int duplicate) {

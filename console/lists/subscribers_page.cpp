@@ -29,8 +29,7 @@ class CLSSubscribersDlg final : public TablePage {
   explicit CLSSubscribersDlg(const CLSItem& list) : TablePage(23603, kLogTexts), list_id_(list.list_id()) {
     BindRemove(kList, kRemove);
     OnClick(kAdd, [this] { OnAdd(); });
-    OnClick(kEdit, [this] { OnEdit(); });
-    On(ui::Event::kDoubleClicked, {kList}, [this] { OnEdit(); });
+    BindEdit(kList, kEdit, [this](size_t position) { OnEdit(position); });
   }
 
  private:
@@ -45,17 +44,13 @@ class CLSSubscribersDlg final : public TablePage {
     stored_ = AllRows(subscribers_);
   }
 
-  void UpdateControls() override { Button(kEdit).Enable(subscribers_.selected_count() == 1); }
-
   void OnAdd() {
     CSubscriberEntryDlg dialog;
     if (dialog.DoModal() == ui::kOk)
       AddRow(subscribers_, {dialog.address, dialog.first_name, dialog.last_name, dialog.company});
   }
 
-  void OnEdit() {
-    if (subscribers_.selected_count() != 1) return;
-    const size_t position = *subscribers_.first_selected();
+  void OnEdit(size_t position) {
     const Subscriber row = subscribers_.row(position);
     CSubscriberEntryDlg dialog;
     std::tie(dialog.address, dialog.first_name, dialog.last_name, dialog.company) =

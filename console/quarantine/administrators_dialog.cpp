@@ -51,9 +51,7 @@ CQuarantineAccessControl::CQuarantineAccessControl()
                 .icon = [](const Entry& entry) { return entry.is_group ? "group" : "user"; }}) {
   On(ui::Event::kClicked, {kAdd}, [this] { OnAdd(); });
   On(ui::Event::kClicked, {kRemove}, [this] { OnRemove(); });
-  On(ui::Event::kKey, {kList}, [this](const ui::Report& report) {
-    if (report.key == ui::KeyCode::kDelete) OnRemove();
-  });
+  OnKey(kList, ui::KeyCode::kDelete, [this] { OnRemove(); });
   On(ui::Event::kSelectionChanged, {kList}, [this] { Button(kRemove).Enable(entries_.selected_count() > 0); });
 }
 

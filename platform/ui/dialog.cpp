@@ -154,6 +154,12 @@ void Dialog::On(Event event, std::initializer_list<int> ids, std::function<void(
   handlers_.push_back({event, ids, std::move(handler)});
 }
 
+void Dialog::OnKey(int list, KeyCode key, std::function<void()> handler) {
+  On(Event::kKey, {list}, [key, handler = std::move(handler)](const Report& report) {
+    if (report.key == key) handler();
+  });
+}
+
 void Dialog::OnEvery(std::function<void(const Report&)> handler) {
   handlers_.push_back({std::nullopt, {}, std::move(handler)});
 }

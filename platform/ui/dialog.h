@@ -59,6 +59,7 @@ class PLATFORM_API Dialog {
   // Handlers last as long as the object, so constructors add them. They run in the order in which they were added.
   void On(Event event, std::initializer_list<int> ids, std::function<void()> handler);
   void On(Event event, std::initializer_list<int> ids, std::function<void(const Report&)> handler);
+  void OnKey(int list, KeyCode key, std::function<void()> handler);
   void OnEvery(std::function<void(const Report&)> handler);
 
   // Runs `work` on a thread, which may touch no control, and then `done` on the loop, with what the work has thrown.

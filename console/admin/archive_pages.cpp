@@ -87,11 +87,9 @@ class CPageMailArc final : public ConfigPage {
 
   void BindDirection(const std::u16string& table, int check, std::u16string& folder) {
     Bind(u"SELECT * FROM " + table,
-         {column::TickAtOne(check, u"enabled"),
-          column::TickAtOne(kAttachments, u"archive_attachments"),
+         {column::TickAtOne(check, u"enabled"), column::TickAtOne(kAttachments, u"archive_attachments"),
           column::Radios({{kToDatabase, 1}, {kToFolders, 0}}, u"archive_to_database"),
-          {u"archive_path", [&folder](ui::Dialog&, ado::Field& stored) { folder = stored.Text(); },
-           [&folder](ui::Dialog&, ado::Field&) { return com::Variant(folder); }}});
+          column::Held(folder, u"archive_path")});
   }
 
   void Load() override {

@@ -46,7 +46,7 @@ class CPageReportingMaint final : public ConfigPage {
   CPageReportingMaint()
       : ConfigPage(1277, {.load_failed = u"CPageReportingMaint::LoadSettings failed to load settings (0x%X)",
                           .save_failed = u"CPageReportingMaint::SaveSettings Error saving settings (0x%X)"}) {
-    AddBinding({.load = CDatalogDatabaseDlg::Initalize, .save = [] {}});
+    AddBinding({.load = CDatalogDatabaseDlg::Initalize});
     Column period = column::Choice(kPeriod, u"retentionperiod");
     period.show = [this](ui::Dialog&, ado::Field& stored) { ShowPeriod(stored.Number(0)); };
     Bind(u"SELECT * FROM datalogdb WHERE ID = 1", {column::Radios({{kOn, 1}, {kOff, 0}}, u"enableretention"), period});

@@ -58,7 +58,7 @@ void ActionPage::BindActions(std::u16string_view module_key, ActionFlags& mask, 
   const auto value = [=](ui::Dialog&, ado::Field&) { return com::Variant(LONG(chosen().Value())); };
   columns.push_back({u"actionsflag", show, value});
   Bind(text::Format(u"SELECT * FROM actions WHERE stringid = '%s'", module_key), std::move(columns));
-  AddBinding({.load = [] {}, .save = [] {}, .committed = [=, &mask] { mask = chosen(); }});
+  AddBinding({.committed = [=, &mask] { mask = chosen(); }});
 }
 
 void ActionPage::BindAddress(int check, int edit) {
@@ -89,7 +89,7 @@ void ActionPage::BindField(Field field, int (*objection)(const std::u16string&))
     const int message = Edit(field.edit).enabled() ? objection(Edit(field.edit).text()) : 0;
     return message == 0 || Refuse(message, field.edit);
   };
-  AddBinding({.load = [] {}, .save = [] {}, .check = check});
+  AddBinding({.check = check});
 }
 
 void ActionPage::UpdateControls() {

@@ -12,17 +12,6 @@ constexpr LogTexts kLogTexts = {
     .load_failed = u"CPageAntispamActions::LoadSettings Error loading settings (0x%X)",
     .save_failed = u"CPageAntispamActions::SaveSettings: Error Actions page updating action record (0x%X)"};
 
-// Columns that a dialog edits; the page only holds them.
-Column Held(std::u16string& text, const char16_t* name) {
-  return {name, [&text](ui::Dialog&, ado::Field& field) { text = field.Text(); },
-          [&text](ui::Dialog&, ado::Field&) { return com::Variant(text); }};
-}
-
-Column Held(LONG& number, const char16_t* name) {
-  return {name, [&number](ui::Dialog&, ado::Field& field) { number = field.Number(0); },
-          [&number](ui::Dialog&, ado::Field&) { return com::Variant(number); }};
-}
-
 bool HasJunkFolder() {
   return RunsInTransport() || g_consoleSettings.m_exchangeMode == 2;
 }
@@ -45,9 +34,9 @@ class CPageAntispamActions final : public ActionPage {
                  {kForward, QLS_ACTION_FORWARD_EMAIL},
                  {kTag, QLS_ACTION_TAG_SUBJECT},
                  {kBlockReport, QLS_ACTION_ADD_BLOCK_REPORT}},
-                {Held(mailbox_folder_, u"movetoexchangefolder"), column::Text(kFolder, u"movetofolder"),
-                 column::Trimmed(kAddress, u"forwardtoemail"), Held(tag_, u"tagtext"), Held(is_tag_last_, u"tagpos"),
-                 Held(is_tag_in_header_, u"tagxheader")});
+                {column::Held(mailbox_folder_, u"movetoexchangefolder"), column::Text(kFolder, u"movetofolder"),
+                 column::Trimmed(kAddress, u"forwardtoemail"), column::Held(tag_, u"tagtext"),
+                 column::Held(is_tag_last_, u"tagpos"), column::Held(is_tag_in_header_, u"tagxheader")});
     BindAddress(kForward, kAddress);
     BindFolder(kSave, kFolder, kBrowse);
     OnClick(kQuarantine, OfferToPublishQuarantine);

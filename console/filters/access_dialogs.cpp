@@ -23,20 +23,15 @@ CPFBaseDlg::CPFBaseDlg(ui::Dialog& page, int id, std::u16string_view table, std:
       columns_(std::move(columns)) {}
 
 void CPFBaseDlg::LoadSettings() {
-  if (columns_.empty()) return;
-  const com::Ptr<_Recordset> row = OpenConfig(query_);
-  for (const Column& column : columns_) column.show(page_, row->Field(column.name));
+  if (!columns_.empty()) ShowColumns(page_, query_, columns_);
 }
 
 void CPFBaseDlg::SaveSettings() {
-  if (columns_.empty()) return;
-  const com::Ptr<_Recordset> row = OpenConfig(query_, ado::Lock::kOptimistic);
-  for (const Column& column : columns_) row->Field(column.name).SetValue(column.value(page_, row->Field(column.name)));
-  row->Update();
+  if (!columns_.empty()) StoreColumns(page_, query_, columns_);
 }
 
 bool CPFBaseDlg::ValidateSettings() {
-  return std::ranges::all_of(columns_, [this](const Column& column) { return !column.check || column.check(page_); });
+  return CheckColumns(page_, columns_);
 }
 
 void CPFMAPIDlg::ShowFolder() {

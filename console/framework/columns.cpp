@@ -1,9 +1,30 @@
 #include "console/framework/columns.h"
 
+#include "console/common/config_database.h"
 #include "platform/text/compare.h"
 #include "platform/ui/dialog.h"
 
-namespace console::column {
+namespace console {
+
+void ShowColumns(ui::Dialog& page, std::u16string_view query, const std::vector<Column>& columns) {
+  const com::Ptr<_Recordset> row = OpenConfig(query);
+  for (const Column& column : columns) column.show(page, row->Field(column.name));
+}
+
+void StoreColumns(ui::Dialog& page, std::u16string_view query, const std::vector<Column>& columns) {
+  const com::Ptr<_Recordset> row = OpenConfig(query, ado::Lock::kOptimistic);
+  for (const Column& column : columns) {
+    ado::Field& field = row->Field(column.name);
+    field.SetValue(column.value(page, field));
+  }
+  row->Update();
+}
+
+bool CheckColumns(ui::Dialog& page, const std::vector<Column>& columns) {
+  return std::ranges::all_of(columns, [&](const Column& column) { return !column.check || column.check(page); });
+}
+
+namespace column {
 namespace {
 
 using ado::Field;
@@ -80,4 +101,15 @@ Column Slider(int slider, const char16_t* name) {
           [=](Dialog& page, Field&) { return Variant(LONG(page.Slider(slider).position())); }};
 }
 
-}  // namespace console::column
+Column Held(std::u16string& text, const char16_t* name) {
+  return {name, [&text](Dialog&, Field& field) { text = field.Text(); },
+          [&text](Dialog&, Field&) { return Variant(text); }};
+}
+
+Column Held(LONG& number, const char16_t* name) {
+  return {name, [&number](Dialog&, Field& field) { number = field.Number(0); },
+          [&number](Dialog&, Field&) { return Variant(number); }};
+}
+
+}  // namespace column
+}  // namespace console

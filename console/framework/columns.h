@@ -20,6 +20,11 @@ struct Column {
   std::function<bool(ui::Dialog&)> check = {};  // says why it refuses
 };
 
+// Of the first row of a query on config.mdb, and only these columns. Both fail by an exception.
+void ShowColumns(ui::Dialog& page, std::u16string_view query, const std::vector<Column>& columns);
+void StoreColumns(ui::Dialog& page, std::u16string_view query, const std::vector<Column>& columns);
+bool CheckColumns(ui::Dialog& page, const std::vector<Column>& columns);  // says why it refuses
+
 namespace column {
 
 // A check box, stored as 1 or 0. It is ticked by anything but 0 and NULL; for a reader that takes only 1, by only 1.
@@ -49,6 +54,10 @@ Column Radios(std::vector<Radio> buttons, const char16_t* name);
 // The value of a combo box's item. A stored one that no item has selects none, and stays.
 Column Choice(int combo, const char16_t* name);
 Column Slider(int slider, const char16_t* name);
+
+// No control shows it: the page holds it in a member, for a dialog to edit.
+Column Held(std::u16string& text, const char16_t* name);
+Column Held(LONG& number, const char16_t* name);
 
 }  // namespace column
 }  // namespace console

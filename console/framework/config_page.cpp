@@ -35,22 +35,9 @@ ConfigPage::ConfigPage(int dialog_id, const LogTexts& log_texts, const ui::Resou
 }
 
 void ConfigPage::Bind(std::u16string query, std::vector<Column> columns) {
-  const auto load = [=, this] {
-    const com::Ptr<_Recordset> row = Open(query);
-    for (const Column& column : columns) column.show(*this, row->Field(column.name));
-  };
-  const auto save = [=, this] {
-    const com::Ptr<_Recordset> row = Open(query, ado::Lock::kOptimistic);
-    for (const Column& column : columns) {
-      ado::Field& field = row->Field(column.name);
-      field.SetValue(column.value(*this, field));
-    }
-    row->Update();
-  };
-  const auto check = [=, this] {
-    return std::ranges::all_of(columns, [this](const Column& column) { return !column.check || column.check(*this); });
-  };
-  AddBinding({.load = load, .save = save, .check = check});
+  AddBinding({.load = [=, this] { ShowColumns(*this, query, columns); },
+              .save = [=, this] { StoreColumns(*this, query, columns); },
+              .check = [=, this] { return CheckColumns(*this, columns); }});
 }
 
 void ConfigPage::Hear(const ui::Report& report) {
@@ -103,7 +90,7 @@ void ConfigPage::ShowLoadFailure(const Failure& failure) {
 }
 
 bool ConfigPage::OnKillActive() {
-  const auto passes = [](const Binding& binding) { return !binding.check || binding.check(); };
+  const auto passes = [](const Binding& binding) { return binding.check(); };
   return !ready_ || (std::ranges::all_of(bindings_, passes) && Validate());
 }
 
@@ -119,8 +106,7 @@ bool ConfigPage::SaveNow() {
     Save();
   };
   if (!Attempt(log_texts_.save_failed, kSaveFailed, [&] { ChangeConfig(save); })) return false;
-  for (const Binding& binding : bindings_)
-    if (binding.committed) binding.committed();
+  for (const Binding& binding : bindings_) binding.committed();
   Note(log_texts_.saved);
   AfterSave();
   if (!CMMCPropertyPage::OnApply()) return false;

@@ -55,9 +55,10 @@ class ConfigPage : public CMMCPropertyPage {
 
   // A part of what the page stores, besides Load and Save.
   struct Binding {
-    std::function<void()> load, save;
-    std::function<void()> committed = {};
-    std::function<bool()> check = {};
+    std::function<void()> load = [] {};
+    std::function<void()> save = [] {};
+    std::function<void()> committed = [] {};
+    std::function<bool()> check = [] { return true; };
   };
   void AddBinding(Binding binding) { bindings_.push_back(std::move(binding)); }
 

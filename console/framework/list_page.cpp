@@ -33,7 +33,7 @@ void ListPage::BindRemove(int list, int button, int question) {
     update();
     Changed();
   };
-  AddBinding({.load = update, .save = [] {}});
+  AddBinding({.load = update});
   On(ui::Event::kSelectionChanged, {list}, update);
   OnClick(button, remove);
   OnKey(list, ui::KeyCode::kDelete, remove);
@@ -44,7 +44,7 @@ void ListPage::BindEdit(int list, int button, std::function<void(size_t)> edit) 
   const auto run = [=, this] {
     if (Rows(list).selected_count() == 1) edit(*Rows(list).first_selected());
   };
-  AddBinding({.load = update, .save = [] {}});
+  AddBinding({.load = update});
   On(ui::Event::kSelectionChanged, {list}, update);
   OnClick(button, run);
   On(ui::Event::kDoubleClicked, {list}, run);

@@ -38,7 +38,7 @@ std::vector<AddressEntry> ReadLines(std::u16string text) {
 
 std::vector<AddressEntry> ReadXmlOrLines(const std::string& path) {
   try {
-    return ReadXmlList(path, AddressEntry::Read);
+    return ReadXmlList<AddressEntry>(path, AddressEntry::Read);
   } catch (const _com_error& error) {
     if (error.Error() != ado::kNotASavedRecordset) throw;
   }

@@ -10,7 +10,7 @@ namespace console {
 
 // `read` makes a row of a record, or leaves it out: as ListTable::read.
 template <class Row>
-std::vector<Row> ReadXmlList(const std::string& path, std::optional<Row> (*read)(_Recordset&)) {
+std::vector<Row> ReadXmlList(const std::string& path, const std::function<std::optional<Row>(_Recordset&)>& read) {
   std::vector<Row> rows;
   for (const com::Ptr<_Recordset> records = ado::OpenSavedRecordset(path); !records->Eof(); records->MoveNext())
     if (std::optional<Row> row = read(*records)) rows.push_back(std::move(*row));

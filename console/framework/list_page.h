@@ -4,6 +4,8 @@
 
 #include <unordered_set>
 
+#include "console/common/file_prompts.h"
+#include "console/common/list_xml.h"
 #include "console/framework/config_page.h"
 #include "console/framework/list_table.h"
 #include "platform/ui/host.h"
@@ -26,6 +28,16 @@ class ListPage : public ConfigPage {
   void BindRemove(int list, int button, int question = kRemoveQuestion);
   // For the constructor. The button, which is on while one row is selected, a double click and F2 edit that row.
   void BindEdit(int list, int button, std::function<void(size_t position)> edit);
+
+  // For the constructor. The button asks for an XML file, and imports the rows that `table` would read of it.
+  template <class Row>
+  void BindXmlImport(ui::List<Row>& list, int button, const ListTable<Row>& table) {
+    OnClick(button, [this, &list, read = table.read] {
+      bool replace = false;
+      if (const std::optional<std::string> path = PromptOpenFileName(XmlFiles(), &replace))
+        Import(list, replace, [&] { return ReadXmlList(*path, read); });
+    });
+  }
 
   // One row that a person has entered, or the message that it is there already.
   template <class Row>

@@ -2,7 +2,8 @@
 #include "console/common/address_dialogs.h"
 #include "console/common/file_prompts.h"
 #include "console/common/sorted_string_list.h"
-#include "console/quarantine/address_list_page.h"
+#include "console/framework/list_page.h"
+#include "console/framework/text_table.h"
 #include "outside/attendant/digest_settings.h"
 #include "platform/ado/saved_recordset.h"
 
@@ -19,18 +20,15 @@ constexpr LogTexts kLogTexts = {
     .saving = u"CSpamDigestRecipList::SaveSettings() >>",
     .saved = u"CSpamDigestRecipList::SaveSettings() <<"};
 
-std::optional<std::u16string> ReadAddress(_Recordset& record) {
-  std::u16string address = record.Field(u"email").Text();
-  return address.empty() ? std::nullopt : std::optional(std::move(address));
-}
-
-class CSpamDigestRecipList final : public AddressListPage {
+class CSpamDigestRecipList final : public ListPage {
  public:
-  CSpamDigestRecipList() : AddressListPage(1190, kLogTexts) {
+  CSpamDigestRecipList() : ListPage(1190, kLogTexts) {
     Bind(u"SELECT * FROM digest",
          {column::Radios({{kOnly, LONG(DigestUsers::kOnlyListed)}, {kAllBut, LONG(DigestUsers::kAllButListed)}},
                          u"recips_reciplist")});
-    BindAddresses(recipients_, u"digest_recipients", ReadAddress, kImport);
+    const ListTable<std::u16string> table = TextTable({u"digest_recipients", {u"email"}});
+    BindList(recipients_, table);
+    BindXmlImport(recipients_, kImport, table);
     BindRemove(kList, kRemove);
     OnClick(kAdd, [this] { OnAdd(); });
     OnClick(kExport, [this] { OnExport(); });

@@ -4,7 +4,9 @@
 #include "console/common/list_xml.h"
 #include "console/common/user_picker.h"
 #include "console/common/validation.h"
-#include "console/quarantine/address_list_page.h"
+#include "console/framework/list_page.h"
+#include "console/framework/page_conditions.h"
+#include "console/framework/text_table.h"
 #include "platform/text/compare.h"
 
 namespace console {
@@ -22,8 +24,8 @@ std::optional<std::u16string> ReadValidAddress(_Recordset& record) {
   return IsValidEmailAddressW(address) ? std::optional(std::move(address)) : std::nullopt;
 }
 
-std::optional<std::u16string> AskForAddress() {
-  if (text::EqualNoCase(g_consoleSettings.m_userMode, u"ADO")) {
+std::optional<std::u16string> AskForAddress(bool has_own_list) {
+  if (has_own_list) {
     CEmailEntryDlg dialog;
     return dialog.DoModal() == ui::kOk ? std::optional(dialog.address) : std::nullopt;
   }
@@ -31,11 +33,14 @@ std::optional<std::u16string> AskForAddress() {
   return user ? std::optional(user->shown) : std::nullopt;
 }
 
-class CPageQuarantineUserSelection final : public AddressListPage {
+class CPageQuarantineUserSelection final : public ListPage {
  public:
-  CPageQuarantineUserSelection() : AddressListPage(1249, kLogTexts) {
+  CPageQuarantineUserSelection() : ListPage(1249, kLogTexts) {
     Bind(u"SELECT * FROM Quarantine", {column::Radios({{kListed, 1}, {kAll, 0}}, u"UserQuarUseUsersInList")});
-    BindAddresses(users_, u"QuarantineUserList", ReadValidAddress, kImport);
+    const ListTable<std::u16string> table = {
+        .rows = {u"QuarantineUserList", {u"email"}}, .read = ReadValidAddress, .write = TextValues};
+    BindList(users_, table);
+    BindXmlImport(users_, kImport, table);
     BindRemove(kList, kRemove);
     OnClick(kAdd, [this] { OnAdd(); });
     OnClick(kExport, [this] { OnExport(); });
@@ -46,7 +51,7 @@ class CPageQuarantineUserSelection final : public AddressListPage {
   enum { kNoAddress = 24112 };
 
   void OnAdd() {
-    const std::optional<std::u16string> address = AskForAddress();
+    const std::optional<std::u16string> address = AskForAddress(HasOwnUserList(*m_pNode));
     if (!address) return;
     if (!IsValidEmailAddressW(*address)) return ui::Warn(kNoAddress, *address);
     AddRow(users_, *address);
@@ -58,14 +63,14 @@ class CPageQuarantineUserSelection final : public AddressListPage {
     if (!path) return;
     const std::vector<std::u16string> rows = AllRows(users_);
     Export(*path, rows.size(), [&](const std::string& file) {
-      WriteXmlList(file, u"SELECT email FROM QuarantineUserList", {u"email"}, rows, ValuesOf);
+      WriteXmlList(file, u"SELECT email FROM QuarantineUserList", {u"email"}, rows, TextValues);
     });
   }
 
-  Addresses users_{*this,
-                   kList,
-                   {.text = [](const std::u16string& address, int) { return address; },
-                    .key = [](const std::u16string& address) { return address; }}};
+  ui::List<std::u16string> users_{*this,
+                                  kList,
+                                  {.text = [](const std::u16string& address, int) { return address; },
+                                   .key = [](const std::u16string& address) { return address; }}};
 };
 
 const PagePlace kPlace(SheetId::kQuarantine, 3, MakePage<CPageQuarantineUserSelection>);

@@ -1,5 +1,6 @@
 // The page with the domains that the server takes mail for.
 #include "console/common/host_dialogs.h"
+#include "console/framework/described_entry.h"
 #include "console/framework/list_page.h"
 #include "platform/text/compare.h"
 
@@ -9,28 +10,11 @@ namespace {
 constexpr LogTexts kLogTexts = {.load_failed = u"Error LoadLocalDomainSettings (0x%X)",
                                 .save_failed = u"Error SaveLocalDomainSettings (0x%X)"};
 
-struct Domain {
-  static std::optional<Domain> Read(_Recordset& record) {
-    Domain domain{record.Field(u"entry").Text(), record.Field(u"description").Text()};
-    return domain.name.empty() ? std::nullopt : std::optional(std::move(domain));
-  }
-  Values Write() const { return {com::Variant(name), com::Variant(description)}; }
-  std::u16string Cell(int column) const { return column == 0 ? name : description; }
-  std::u16string Key() const { return text::FoldCase(name); }
-  bool operator==(const Domain&) const = default;
-
-  std::u16string name, description;
-};
-
 class CPageLocalDomains final : public ListPage {
  public:
   CPageLocalDomains() : ListPage(10036, kLogTexts) {
     // The order of the table matters: digests are sent from its first domain.
-    BindList(domains_, {.rows = {u"domain_list", {u"entry", u"description"}},
-                        .read = Domain::Read,
-                        .write = &Domain::Write,
-                        .last_first = true,
-                        .duplicate_log = u"Cannot add list item (dupe)"});
+    BindList(domains_, DescribedEntry::Table(u"domain_list", u"Cannot add list item (dupe)"));
     BindRemove(kList, kRemove);
     OnClick(kAdd, [this] { OnAdd(); });
   }
@@ -49,12 +33,7 @@ class CPageLocalDomains final : public ListPage {
     AddRow(domains_, {dialog.host, dialog.description}, kListedAlready);
   }
 
-  ui::List<Domain> domains_{
-      *this,
-      kList,
-      {.text = &Domain::Cell,
-       .key = &Domain::Key,
-       .rules = {.order = ui::Order::kLanguage, .sorting = ui::Sorting::kFirstColumn, .new_row = ui::Place::kFirst}}};
+  ui::List<DescribedEntry> domains_{*this, kList, DescribedEntry::Switches()};
 };
 
 const PagePlace kPlace(SheetId::kGeneralSettings, 3, MakePage<CPageLocalDomains>);

@@ -5,6 +5,7 @@
 #include "console/filters/download_config.h"
 #include "console/filters/update_schedule_page.h"
 #include "console/framework/list_page.h"
+#include "console/framework/text_table.h"
 #include "outside/updui/updui.h"
 #include "platform/text/convert.h"
 
@@ -32,23 +33,11 @@ class CPagePhishcheck final : public ConfigPage {
       .saved = u"CPagePhishcheck::SaveSettings() - saving T_EDT settings...ok"};
 };
 
-struct Keyword {
-  static std::optional<Keyword> Read(_Recordset& record) {
-    Keyword keyword{record.Field(u"entry").Text()};
-    return keyword.text.empty() ? std::nullopt : std::optional(std::move(keyword));
-  }
-  Values Write() const { return {com::Variant(text)}; }
-  std::u16string Cell(int) const { return text; }
-  bool operator==(const Keyword&) const = default;
-
-  std::u16string text;
-};
-
 class CPagePhishcheckKeywords final : public ListPage {
  public:
   CPagePhishcheckKeywords() : ListPage(1141, kLogTexts) {
     Bind(kSwitches, {column::TickAtOne(kEnabled, u"phishing_keywords")});
-    BindList(keywords_, {.rows = {u"phishing_keywords", {u"entry"}}, .read = Keyword::Read, .write = &Keyword::Write});
+    BindList(keywords_, Table());
     BindRemove(kList, kRemove);
     OnClick(kAdd, [this] { OnAdd(); });
     BindEdit(kList, kEdit, [this](size_t position) { OnEdit(position); });
@@ -67,19 +56,21 @@ class CPagePhishcheckKeywords final : public ListPage {
       .saving = u"CPagePhishcheckKeywords::SaveSettings() >>",
       .saved = u"CPagePhishcheckKeywords::SaveSettings() <<"};
 
+  static ListTable<std::u16string> Table() { return TextTable({u"phishing_keywords", {u"entry"}}); }
+
   void UpdateControls() override { Item(kBelow).Enable(Button(kEnabled).checked()); }
 
   bool Validate() override { return !Button(kEnabled).checked() || keywords_.total() > 0 || Refuse(kNoKeywords, kAdd); }
 
   void OnAdd() {
     CPhishcheckKeywordDlg dialog;
-    if (dialog.DoModal() == ui::kOk) AddRow(keywords_, {dialog.keyword});
+    if (dialog.DoModal() == ui::kOk) AddRow(keywords_, dialog.keyword);
   }
 
   void OnEdit(size_t position) {
     CPhishcheckKeywordDlg dialog;
-    dialog.keyword = keywords_.row(position).text;
-    if (dialog.DoModal() == ui::kOk) ReplaceRow(keywords_, position, {dialog.keyword});
+    dialog.keyword = keywords_.row(position);
+    if (dialog.DoModal() == ui::kOk) ReplaceRow(keywords_, position, dialog.keyword);
   }
 
   void OnImport() {
@@ -87,26 +78,26 @@ class CPagePhishcheckKeywords final : public ListPage {
     const std::optional<std::string> path = PromptOpenFileName(XmlFiles(), &replace);
     if (!path) return;
     g_consoleSettings.Log(kInfo, u"CPagePhishcheckKeywords::Import - importing from [%s]", text::FromUtf8(*path));
-    Import(keywords_, replace, [&] { return ReadXmlList(*path, Keyword::Read); });
+    Import(keywords_, replace, [&] { return ReadXmlList(*path, Table().read); });
   }
 
   void OnExport() {
     const std::optional<std::string> path = PromptSaveFileName(XmlFiles());
     if (!path) return;
-    const std::vector<Keyword> rows = AllRows(keywords_);
+    const std::vector<std::u16string> rows = AllRows(keywords_);
     Export(*path, rows.size(), [&](const std::string& file) {
-      WriteXmlList(file, u"SELECT * FROM phishing_keywords", {u"entry"}, rows, &Keyword::Write);
+      WriteXmlList(file, u"SELECT * FROM phishing_keywords", {u"entry"}, rows, TextValues);
     });
   }
 
-  ui::List<Keyword> keywords_{*this,
-                              kList,
-                              {.text = &Keyword::Cell,
-                               .key = &Keyword::text,
-                               .rules = {.first_click = ui::Direction::kDescending,
-                                         .new_row = ui::Place::kInOrder,
-                                         .typing = ui::Typing::kExactCase},
-                               .icon = [](const Keyword&) { return "keyword"; }}};
+  ui::List<std::u16string> keywords_{*this,
+                                     kList,
+                                     {.text = [](const std::u16string& word, int) { return word; },
+                                      .key = std::identity(),
+                                      .rules = {.first_click = ui::Direction::kDescending,
+                                                .new_row = ui::Place::kInOrder,
+                                                .typing = ui::Typing::kExactCase},
+                                      .icon = [](const std::u16string&) { return "keyword"; }}};
 };
 
 class CPagePhishcheckUpdates final : public UpdateSchedulePage {

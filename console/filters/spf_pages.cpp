@@ -5,6 +5,7 @@
 #include "console/common/host_check.h"
 #include "console/common/host_dialogs.h"
 #include "console/filters/perimeter_notice.h"
+#include "console/framework/described_entry.h"
 #include "console/framework/list_page.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
@@ -70,22 +71,9 @@ class CPageSPFGeneral final : public ConfigPage {
   void AfterSave() override { Button(kTest).Enable(level() > 0); }
 };
 
-struct Exception {
-  static std::optional<Exception> Read(_Recordset& record) {
-    Exception row{record.Field(u"entry").Text(), record.Field(u"description").Text()};
-    return row.entry.empty() ? std::nullopt : std::optional(std::move(row));
-  }
-  Values Write() const { return {com::Variant(entry), com::Variant(description)}; }
-  std::u16string Cell(int column) const { return column == 0 ? entry : description; }
-  std::u16string Key() const { return text::FoldCase(entry); }
-  bool operator==(const Exception&) const = default;
-
-  std::u16string entry, description;
-};
-
 // The last number of an IPv4 address weighs most. Networks and IPv6 addresses come behind all of them.
-int CompareIP(const Exception& a, const Exception& b, int) {
-  const auto value = [](const Exception& row) { return le32toh(inet_addr(text::ToAnsi(row.entry).c_str())); };
+int CompareIP(const DescribedEntry& a, const DescribedEntry& b, int) {
+  const auto value = [](const DescribedEntry& row) { return le32toh(inet_addr(text::ToAnsi(row.entry).c_str())); };
   const DWORD first = value(a), second = value(b);
   return (first > second) - (first < second);
 }
@@ -93,8 +81,8 @@ int CompareIP(const Exception& a, const Exception& b, int) {
 class CPageSPFWList final : public ListPage {
  public:
   CPageSPFWList() : ListPage(19288, kExceptionsLog) {
-    BindExceptions(servers_, u"spfipwlist", u"CPageSPFWList::Cannot add list item ip (dupe)");
-    BindExceptions(addresses_, u"spfrecwlist", u"CPageSPFWList::Cannot add list item rec (dupe)");
+    BindList(servers_, DescribedEntry::Table(u"spfipwlist", u"CPageSPFWList::Cannot add list item ip (dupe)"));
+    BindList(addresses_, DescribedEntry::Table(u"spfrecwlist", u"CPageSPFWList::Cannot add list item rec (dupe)"));
     BindRemove(kServers, kRemoveServer);
     BindRemove(kAddresses, kRemoveAddress);
     OnClick(kAddServer, [this] { OnAddIP(); });
@@ -108,16 +96,6 @@ class CPageSPFWList final : public ListPage {
 
   static constexpr std::pair<int, const char16_t*> kSwitches[] = {
       {kUseServers, u"ipallow"}, {kUseAddresses, u"recipwhitelist"}, {kTrustForwarders, u"trustedforwarder"}};
-  static constexpr ui::ListRules kRules = {
-      .order = ui::Order::kLanguage, .sorting = ui::Sorting::kFirstColumn, .new_row = ui::Place::kFirst};
-
-  void BindExceptions(ui::List<Exception>& list, const char16_t* table, const char16_t* duplicate_log) {
-    BindList(list, {.rows = {table, {u"entry", u"description"}},
-                    .read = Exception::Read,
-                    .write = &Exception::Write,
-                    .last_first = true,
-                    .duplicate_log = duplicate_log});
-  }
 
   void Load() override {
     for (const auto& [check, column] : kSwitches) Button(check).SetChecked(ReadSetting(column) == 1);
@@ -141,10 +119,8 @@ class CPageSPFWList final : public ListPage {
     if (dialog.DoModal() == ui::kOk) AddRow(addresses_, {dialog.address, dialog.description});
   }
 
-  ui::List<Exception> servers_{
-      *this, kServers, {.text = &Exception::Cell, .key = &Exception::Key, .rules = kRules, .compare = CompareIP}};
-  ui::List<Exception> addresses_{
-      *this, kAddresses, {.text = &Exception::Cell, .key = &Exception::Key, .rules = kRules}};
+  ui::List<DescribedEntry> servers_{*this, kServers, DescribedEntry::Switches(CompareIP)};
+  ui::List<DescribedEntry> addresses_{*this, kAddresses, DescribedEntry::Switches()};
 };
 
 const PagePlace kGeneralPlace(SheetId::kSpf, 1, MakePage<CPageSPFGeneral>);

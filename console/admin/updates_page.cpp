@@ -1,6 +1,7 @@
 // The page with the preferred update server, and the proxy through which all updates are fetched.
 #include "console/common/host_dialogs.h"
 #include "console/common/hyper_link.h"
+#include "console/common/validation.h"
 #include "console/framework/config_page.h"
 #include "outside/cryptolib/cryptolib.h"
 #include "platform/text/convert.h"
@@ -78,8 +79,7 @@ class CPageUpdates final : public ConfigPage {
 
   bool BeforeSave() override {
     if (!proxy_changed_) return true;
-    if (!std::ranges::all_of(proxy_.password, [](char16_t c) { return c >= 33 && c <= 254; }))
-      return Refuse(kBadPassword, kProxy);
+    if (!IsStorablePassword(proxy_.password)) return Refuse(kBadPassword, kProxy);
     char16_t encrypted[256];
     DWORD size = 250;
     if (SimpleEncryptW(cryptolib::ProxyPasswordKey().c_str(), proxy_.password.c_str(), encrypted, &size) != 0)

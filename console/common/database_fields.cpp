@@ -4,6 +4,7 @@
 #include "console/common/failure.h"
 #include "console/common/settings.h"
 #include "console/common/sql_server_enumerator.h"
+#include "console/common/validation.h"
 #include "datalog/datalog.h"
 #include "platform/ado/native_error.h"
 #include "platform/com/activation.h"
@@ -209,8 +210,7 @@ void DatabaseFields::Offer(int combo, const std::vector<std::u16string>& names) 
 }
 
 bool DatabaseFields::CheckPassword() const {
-  return std::ranges::all_of(dialog_.Edit(kPassword).text(), [](char16_t c) { return c >= 33 && c <= 254; }) ||
-         dialog_.Refuse(kBadPassword, kPassword);
+  return IsStorablePassword(dialog_.Edit(kPassword).text()) || dialog_.Refuse(kBadPassword, kPassword);
 }
 
 bool DatabaseFields::CheckFields() const {

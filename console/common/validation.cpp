@@ -90,6 +90,10 @@ bool IsValidHostNameA(std::string_view text) {
          std::ranges::all_of(text, [&](char c) { return is_alphanumeric(c) || c == '.' || c == '-'; });
 }
 
+bool IsStorablePassword(Text password) {
+  return std::ranges::all_of(password, [](char16_t c) { return c >= 33 && c <= 254; });
+}
+
 bool IsBlank(char16_t c) {
   return u_isspace(c);
 }

@@ -23,6 +23,9 @@ bool IsValidMailboxFolder(std::u16string_view name);
 // ASCII letters and digits, with dots and hyphens between them.
 bool IsValidHostNameA(std::string_view text);
 
+// What the stored form of a password for a database or a proxy can hold: no blank, and nothing beyond Latin-1.
+bool IsStorablePassword(std::u16string_view password);
+
 // Of all scripts.
 bool IsBlank(char16_t c);
 std::u16string_view TrimBlanks(std::u16string_view text);

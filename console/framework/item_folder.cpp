@@ -40,9 +40,12 @@ HRESULT ItemNode::OnSelect(IConsoleVerb& verbs) {
   return S_OK;
 }
 
+com::Ptr<_Recordset> ItemNode::OpenRow(ado::Lock lock) const {
+  return OpenConfig(text::Format(u"SELECT * FROM %s WHERE id = %ld", folder_.kind_.table, id_), lock);
+}
+
 void ItemNode::Store(const char16_t* column, const Variant& value) const {
-  const com::Ptr<_Recordset> row =
-      OpenConfig(text::Format(u"SELECT * FROM %s WHERE id = %ld", folder_.kind_.table, id_), ado::Lock::kOptimistic);
+  const com::Ptr<_Recordset> row = OpenRow(ado::Lock::kOptimistic);
   if (row->Eof()) {
     g_consoleSettings.Log(kError, u"Failed to find record %ld (0x%X)", id_, E_FAIL);
     throw _com_error(E_FAIL, ui::Text(kGone));
@@ -95,8 +98,7 @@ HRESULT ItemNode::OnMenuCommand(LONG command) {
 // A page may have changed what the row shows.
 HRESULT ItemNode::OnPropertyChange() {
   const auto read = [this] {
-    const com::Ptr<_Recordset> row =
-        OpenConfig(text::Format(u"SELECT * FROM %s WHERE id = %ld", folder_.kind_.table, id_));
+    const com::Ptr<_Recordset> row = OpenRow(ado::Lock::kReadOnly);
     if (!row->Eof()) Read(*row);
   };
   if (const std::optional<Failure> failure = FailureOf(read))

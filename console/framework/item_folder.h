@@ -55,6 +55,7 @@ class ItemNode : public CSnapinNode {
   bool enabled() const { return enabled_; }
 
  private:
+  com::Ptr<_Recordset> OpenRow(ado::Lock lock) const;
   void Store(const char16_t* column, const com::Variant& value) const;
 
   ItemFolder& folder_;

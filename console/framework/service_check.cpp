@@ -47,6 +47,13 @@ void Check(const ServiceCheck& check, std::vector<int>* notices) {
 
 }  // namespace
 
+std::vector<int> FindingsOn(const char16_t* service, int disabled, int stopped) {
+  const std::u16string name = text::Format(u"%s service", service);
+  std::vector<int> findings;
+  Check({service, name.c_str(), name.c_str(), name.c_str(), name.c_str(), disabled, stopped}, &findings);
+  return findings;
+}
+
 void CheckServices() {
   std::vector<int> notices;
   for (const ServiceCheck& check : {kAttendant, kTasks, RunsInTransport() ? kScanHost : kMailServer})

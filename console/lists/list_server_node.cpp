@@ -5,6 +5,7 @@
 #include "console/common/services.h"
 #include "console/common/settings.h"
 #include "console/framework/node_place.h"
+#include "console/framework/service_check.h"
 #include "console/lists/list_wizard.h"
 #include "platform/text/compare.h"
 #include "platform/ui/host.h"
@@ -29,19 +30,6 @@ enum Message {
 };
 enum Command { kNewNewsletter, kNewDiscussionList };
 constexpr int kIcon = 1091, kHelp = 1240;
-
-void CheckService(const char16_t* name, int disabled, int stopped) {
-  g_consoleSettings.Log(kInfo, u"Checking %s service startup type (enabled/disabled)...", name);
-  if (GetServiceStartupType(name) == SERVICE_DISABLED) {
-    g_consoleSettings.Log(kInfo, u"%s service is disabled - informing user", name);
-    ui::Warn(disabled);
-  }
-  g_consoleSettings.Log(kInfo, u"Checking %s service status (started/stopped)...", name);
-  if (GetServiceStatus(name) == SERVICE_STOPPED) {
-    g_consoleSettings.Log(kInfo, u"%s service is stopped - informing user", name);
-    ui::Warn(stopped);
-  }
-}
 
 // The router needs only a list's name and domain, so a row that was entered by hand may have nothing else.
 void NameListsWithoutId() {
@@ -120,8 +108,8 @@ CLSNode::CLSNode()
 }
 
 HRESULT CLSNode::OnShow(const ResultView& view) {
-  CheckService(kQueuingService, 518, 519);
-  CheckService(kListService, 526, 527);
+  for (const int finding : FindingsOn(kQueuingService, 518, 519)) ui::Warn(finding);
+  for (const int finding : FindingsOn(kListService, 526, 527)) ui::Warn(finding);
   view.message.SetBodyText(ui::Text(m_values.body));
   for (const int header : {kNameHeader, kKindHeader}) view.header.InsertColumn(ui::Text(header));
   if (const std::optional<Failure> failure = FailureOf([this] { LoadList(); })) {

@@ -6,6 +6,7 @@
 #include "outside/linkspec/linkspec.h"
 #include "outside/userlocator/userlocator.h"
 #include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/error.h"
 #include "platform/com/variant.h"
 #include "platform/testing/directory_server.h"
@@ -24,8 +25,7 @@ using testing_support::DirectoryServer;
 class AddressBookTest : public testing::Test {
  protected:
   com::Ptr<_Connection> Connect(const std::string& file) const {
-    const com::Ptr<_Connection> connection = ado::NewConnection();
-    connection->Open(u"Data Source=" + text::FromUtf8(installation_.folder() + "/" + file));
+    const com::Ptr<_Connection> connection = ado::OpenFile(installation_.folder() + "/" + file);
     return connection;
   }
 

@@ -1,5 +1,6 @@
 // The pages that store the settings of a mail archive.
 #include "console/testing/console_test.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/file.h"
 #include "platform/text/convert.h"
 
@@ -50,8 +51,7 @@ TEST_F(ArchivePagesTest, LeavingMakesTheTablesOfTheDirectionsThatAreOn) {
   host_.ExpectBox(418);
   ASSERT_TRUE(page.sheet()->Ok());
 
-  const com::Ptr<_Connection> archive = ado::NewConnection();
-  archive->Open(u"Data Source=" + text::FromUtf8(file));
+  const com::Ptr<_Connection> archive = ado::OpenFile(file);
   EXPECT_FALSE(archive->OpenSchema(ado::Schema::kTables, u"arc_out")->Eof());
   EXPECT_TRUE(archive->OpenSchema(ado::Schema::kTables, u"arc_in")->Eof());
   EXPECT_THAT(Direction(u"archive_in"), ElementsAre("0|1|1|"));

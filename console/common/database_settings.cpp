@@ -1,6 +1,7 @@
 #include "console/common/database_settings.h"
 
 #include "console/common/config_database.h"
+#include "platform/ado/open_file.h"
 #include "platform/text/format.h"
 
 namespace console {
@@ -28,7 +29,7 @@ void CDBSettingsRecord::Write(_Recordset& row, passwords::Kind key) const {
 
 std::u16string CDBSettingsRecord::ConnectString() const {
   if (is_server()) return ServerConnectString() + text::Format(u"Initial Catalog=%s;", ConnectionValue(database));
-  return text::Format(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=%s;", ConnectionValue(path));
+  return ado::FileSource(path);
 }
 
 std::u16string CDBSettingsRecord::ServerConnectString() const {

@@ -4,6 +4,7 @@
 #include "console/common/host_dialogs.h"
 #include "console/common/placeholder_dialogs.h"
 #include "console/common/text_dialogs.h"
+#include "platform/ado/open_file.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
@@ -243,8 +244,7 @@ TEST_F(EntryDialogTest, PatternsOfDomains) {
   });
   EXPECT_EQ(dialog.pattern, u"*@*");
 
-  const com::Ptr<_Connection> config = ado::NewConnection();
-  config->Open(u"Data Source=" + text::FromUtf8(installation.folder()) + u"/config.mdb");
+  const com::Ptr<_Connection> config = ado::OpenFile(installation.folder() + "/config.mdb");
   config->Execute(u"INSERT INTO domain_list (entry) VALUES ('ours.example')");
   dialog.InitConnection(config);
   Run(dialog, [&] { Choose(dialog.Combo(216), u"*@ours.example"); });

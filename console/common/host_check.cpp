@@ -1,10 +1,8 @@
 #include "console/common/host_check.h"
 
 #include "console/common/settings.h"
-#include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/described.h"
-#include "platform/system/installation.h"
-#include "platform/system/path.h"
 #include "platform/system/threads.h"
 #include "platform/text/convert.h"
 #include "platform/ui/host.h"
@@ -58,10 +56,9 @@ struct HostCheckRequest {
 };
 
 void HostCheckThread(HostCheckRequest& request) {
-  const com::Ptr<_Connection> connection = ado::NewConnection();
+  com::Ptr<_Connection> connection;
   try {
-    const std::string path = sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase);
-    connection->Open(u"Data Source=" + ado::ConnectionValue(text::FromUtf8(path)));
+    connection = ado::OpenConfiguration();
   } catch (const _com_error& error) {
     request.findings = com::ReasonOf(error);
     return;

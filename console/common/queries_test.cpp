@@ -8,6 +8,7 @@
 #include "console/common/user_directory.h"
 #include "console/common/user_picker.h"
 #include "console/testing/console_test.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/file.h"
 #include "platform/system/product_key.h"
 #include "platform/system/registry.h"
@@ -74,8 +75,7 @@ TEST_F(QueriesTest, ProductInfoPutsSupportFirstAndKeepsWhatItHasRead) {
 }
 
 TEST_F(QueriesTest, AUserIsShownByHisAddressAndAStrangerByHisIdentifier) {
-  const com::Ptr<_Connection> users = ado::NewConnection();
-  users->Open(u"Data Source=" + ado::ConnectionValue(text::FromUtf8(folder() + "/userlist.mdb")));
+  const com::Ptr<_Connection> users = ado::OpenFile(folder() + "/userlist.mdb");
   users->Execute(u"INSERT INTO usertable (ID, mail) VALUES ('17', 'ann@example.com')");
   frame();
   com::Ptr<IUserEntry> ann;

@@ -2,13 +2,13 @@
 #pragma once
 
 #include "console/testing/console_driver.h"
+#include "platform/ado/open_file.h"
 #include "platform/text/convert.h"
 
 namespace console {
 
 inline void AddAnnAndBob(const std::string& installation) {
-  const com::Ptr<_Connection> users = ado::NewConnection();
-  users->Open(u"Data Source=" + text::FromUtf8(installation + "/userlist.mdb"));
+  const com::Ptr<_Connection> users = ado::OpenFile(installation + "/userlist.mdb");
   users->Execute(u"INSERT INTO usertable VALUES ('id-ann', 'ann@localhost'), ('id-bob', 'bob@localhost')");
 }
 

@@ -2,6 +2,7 @@
 #include "console/common/settings.h"
 #include "console/filters/checks_testing.h"
 #include "console/testing/console_test.h"
+#include "platform/ado/open_file.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/directory_server.h"
 #include "platform/testing/dns_server.h"
@@ -180,8 +181,7 @@ TEST_F(ChecksTest, TheRecipientCheckSaysThatAnEmptyListDecidesNothing) {
   Type(page.Edit(30), u"ann@localhost");
   EXPECT_THAT(Answer(page.Button(31), 22636), HasSubstr("holds no address"));
 
-  const com::Ptr<_Connection> users = ado::NewConnection();
-  users->Open(u"Data Source=" + text::FromUtf8(folder()) + u"/userlist.mdb");
+  const com::Ptr<_Connection> users = ado::OpenFile(folder() + "/userlist.mdb");
   users->Execute(u"INSERT INTO usertable (ID, mail) VALUES ('ann', 'ann@localhost')");
   Answer(page.Button(31), 22634);
   EXPECT_FALSE(page.modified());

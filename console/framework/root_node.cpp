@@ -7,6 +7,7 @@
 #include "console/framework/service_check.h"
 #include "console/framework/snapin_ids.h"
 #include "console/framework/web_nodes.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/error.h"
 #include "platform/ui/host.h"
 
@@ -82,11 +83,7 @@ class CRootNode final : public CSnapinNode {
   }
 
   bool OpenConfigurationDatabase(const std::u16string& path) {
-    const std::optional<Failure> failure = FailureOf([&] {
-      const com::Ptr<_Connection> connection = ado::NewConnection();
-      connection->Open(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=" + ado::ConnectionValue(path));
-      g_spConfigConnection = connection;
-    });
+    const std::optional<Failure> failure = FailureOf([&] { g_spConfigConnection = ado::OpenFile(text::ToUtf8(path)); });
     if (!failure) return true;
     g_consoleSettings.Log(kError, u"Error opening database %s (0x%X)", path, failure->code);
     failure_ = ui::Text(kNoDatabase, path, failure->reason);

@@ -5,6 +5,7 @@
 #include "console/common/config_database.h"
 #include "console/framework/component_data.h"
 #include "outside/relayproxy/relayproxy.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/file.h"
 #include "platform/system/product_key.h"
 #include "platform/system/registry.h"
@@ -13,10 +14,7 @@ namespace console {
 namespace {
 
 com::Ptr<_Connection> Connect(ado::Options options = {}) {
-  const std::string path = sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase);
-  com::Ptr<_Connection> connection = ado::NewConnection(std::move(options));
-  connection->Open(u"Data Source=" + ado::ConnectionValue(text::FromUtf8(path)));
-  return connection;
+  return ado::OpenFile(sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase), std::move(options));
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/file.h"
 #include "platform/testing/installation.h"
 #include "platform/text/convert.h"
@@ -28,8 +29,7 @@ class ConsoleProgramTest : public testing::Test, protected testing_support::Test
 
 TEST_F(ConsoleProgramTest, ADomainIsAddedByKeyboardAlone) {
   ASSERT_EQ(Run("LC_ALL=C.UTF-8 xvfb-run -a '" KEYBOARD_SCRIPT "' typed.example"), 0) << output_;
-  const com::Ptr<_Connection> config = ado::NewConnection();
-  config->Open(u"Data Source=" + text::FromUtf8(folder() + "/config.mdb"));
+  const com::Ptr<_Connection> config = ado::OpenFile(folder() + "/config.mdb");
   EXPECT_EQ(
       config->Execute(u"SELECT COUNT(*) AS n FROM domain_list WHERE entry = 'typed.example'")->Field(u"n").Number(), 1);
 }

@@ -4,6 +4,7 @@
 #include "console/antispam/address_list_page.h"
 #include "console/common/feature_switch.h"
 #include "platform/ado/ado.h"
+#include "platform/ado/open_file.h"
 #include "platform/text/compare.h"
 
 namespace console {
@@ -40,10 +41,7 @@ class CPageWhitelist2 final : public ConfigPage {
 };
 
 com::Ptr<_Connection> OpenLearnt() {
-  com::Ptr<_Connection> connection = ado::NewConnection();
-  connection->Open(u"Provider=Microsoft.Jet.OLEDB.4.0;Data Source=" +
-                   ado::ConnectionValue(g_consoleSettings.m_moduleFolder + u"/autoallow.mdb"));
-  return connection;
+  return ado::OpenFile(sys::JoinPath(sys::InstallationFolder(), "autoallow.mdb"));
 }
 
 AddressEntry Learnt(std::u16string address) {

@@ -1,5 +1,6 @@
 // The pages of the whitelists.
 #include "console/testing/console_test.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/file.h"
 #include "platform/text/convert.h"
 
@@ -19,8 +20,7 @@ class WhitelistPagesTest : public ConsoleTest {
   bool Apply() { return frame().sheet()->Apply(); }
 
   com::Ptr<_Recordset> OfLearnt(std::u16string_view statement) const {
-    const com::Ptr<_Connection> learnt = ado::NewConnection();
-    learnt->Open(u"Data Source=" + text::FromUtf8(folder() + "/autoallow.mdb"));
+    const com::Ptr<_Connection> learnt = ado::OpenFile(folder() + "/autoallow.mdb");
     return learnt->Execute(statement);
   }
   void Fill() const {

@@ -15,7 +15,7 @@ constexpr char kKeywords[] = "Anti-spam/Filters/Keyword checking", kHeaders[] = 
 
 Step AddKeyword(int page_id) {
   return [=](Scene& scene) {
-    ExpectEntry(scene, 4032, 1015, u"lottery");
+    scene.host_.ExpectEntry(4032, 1015, u"lottery");
     Click(scene.OpenPage(kKeywords, page_id).Button(1120));
   };
 }
@@ -30,7 +30,7 @@ void ImportCondition(Scene& scene) {
 
 void SpareBob(Scene& scene) {
   scene.host_.ExpectDialog(1049, [&](ui::Dialog& list) {
-    ExpectEntry(scene, 10022, 216, u"bob@localhost");
+    scene.host_.ExpectEntry(10022, 216, u"bob@localhost");
     Click(list.Button(1120));
     Click(list.Button(ui::kOk));
   });
@@ -117,7 +117,7 @@ void ChooseJunk(Scene& scene) {
 }
 
 void ChooseMailboxFolder(Scene& scene) {
-  ExpectEntry(scene, 1219, 4005, u"Suspect");
+  scene.host_.ExpectEntry(1219, 4005, u"Suspect");
   Choose({1099, 1103, 1091})(scene);
 }
 

@@ -51,7 +51,7 @@ void SetUpServer(Scene& scene) {
 
 void Write(Scene& scene, std::function<void(ui::Dialog&)> choose) {
   ui::Sheet& sheet = *console::NewItem(scene, "Mail management/Disclaimers", 1036, std::move(choose));
-  console::ExpectEntry(scene.host_, 23800, u"<i>Sent by [SenderName]</i>");
+  scene.host_.ExpectEntry(23800, 216, u"<i>Sent by [SenderName]</i>");
   Click(sheet.Show(1235).Button(1120));
   Type(sheet.Show(1238).Edit(216), u"Sent by [SenderName]");
 }
@@ -74,7 +74,7 @@ void SetUpDisclaimer(Scene& scene) {
 }
 
 void ExcludeEve(Scene& scene) {
-  console::ExpectEntry(scene.host_, 10022, u"eve@example.com");
+  scene.host_.ExpectEntry(10022, 216, u"eve@example.com");
   Click(scene.OpenPage(kDisclaimer, 1262).Button(1120));
 }
 

@@ -21,7 +21,7 @@ constexpr Asked kRecipient = {1090, 10022, 216};
 
 Step Add(const char* node, int page_id, Asked asked, const char16_t* text) {
   return [=](Scene& scene) {
-    ExpectEntry(scene, asked.dialog, asked.edit, text);
+    scene.host_.ExpectEntry(asked.dialog, asked.edit, text);
     EXPECT_TRUE(Click(scene.OpenPage(node, page_id).Button(asked.button)));
   };
 }

@@ -12,7 +12,7 @@ using namespace ui::user;
 
 void AddUser(Scene& scene, const char16_t* address) {
   ui::Page& page = scene.OpenPage("General/Settings", 10040);
-  console::ExpectEntry(scene.host_, 10022, address);
+  scene.host_.ExpectEntry(10022, 216, address);
   Click(page.Button(1120));
   page.sheet()->Ok();
 }

@@ -7,14 +7,6 @@ namespace suite_testing {
 
 using Step = std::function<void(Scene&)>;
 
-// A dialog that asks for a single text.
-inline void ExpectEntry(Scene& scene, int dialog_id, int edit, std::u16string text) {
-  scene.host_.ExpectDialog(dialog_id, [=](ui::Dialog& dialog) {
-    ui::user::Type(dialog.Edit(edit), text);
-    ui::user::Click(dialog.Button(ui::kOk));
-  });
-}
-
 inline Step Tick(const char* node, int page_id, std::vector<int> buttons) {
   return [=](Scene& scene) {
     ui::Page& page = scene.OpenPage(node, page_id);

@@ -32,7 +32,7 @@ class ServerPagesTest : public ConsoleTest {
     return ids;
   }
   void AddUser(ui::Page& page, std::u16string address, int box = 0) {
-    ExpectEntry(host_, 10022, address);
+    host_.ExpectEntry(10022, 216, address);
     if (box) host_.ExpectBox(box);
     Click(page.Button(1120));
   }
@@ -62,7 +62,7 @@ TEST_F(ServerPagesTest, TheAdministratorIsTypedOrPickedButNeverCut) {
   EXPECT_FALSE(page.sheet()->Apply());
 
   host_.ExpectMenu(32786);
-  ExpectEntry(host_, 10022, u"eve@example.org");
+  host_.ExpectEntry(10022, 216, u"eve@example.org");
   Click(page.Button(1061));
   host_.ExpectMenu(32785);
   ExpectPick(host_, u"xxx");

@@ -52,7 +52,7 @@ class Bench : public Desk {
     window.Open();
     Store(stored_);
     Measure(kLoad, [&] { list.LoadEncoded(keywords::ReadList(*OpenRow(), keywords::kBody)); });
-    ExpectEntry(4032, 1015, u"one more");
+    host.ExpectEntry(4032, 1015, u"one more");
     Measure(kAddOne, [&] { list.AddWord(); });
     host.ExpectFile({{file_, true}});
     host.ExpectBox(146);

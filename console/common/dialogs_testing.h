@@ -11,14 +11,6 @@ class Desk {
  public:
   Desk() { ui::SetDefaultResources(&ui::Resources::Of("cfgconsoleres.dll")); }
 
-  // The next dialog has this id, and gets this text into one field and then OK.
-  void ExpectEntry(int dialog_id, int edit, std::u16string text) {
-    host.ExpectDialog(dialog_id, [=](ui::Dialog& dialog) {
-      ui::user::Type(dialog.Edit(edit), text);
-      ui::user::Click(dialog.Button(ui::kOk));
-    });
-  }
-
   testing_support::TestInstallation installation;
   ui::ScriptedHost host;
 };

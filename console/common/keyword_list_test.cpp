@@ -65,15 +65,15 @@ TEST_F(KeywordListTest, AWordIsThereOnceInAnyCase) {
   LoadWords({u"zebra", u"ZEBRA", u"Übel"});
   host.ExpectDialog(4032, [](ui::Dialog& dialog) { Key(dialog, ui::KeyCode::kEscape); });
   EXPECT_FALSE(list_.AddWord());
-  ExpectEntry(4032, 1015, u"üBEL");
+  host.ExpectEntry(4032, 1015, u"üBEL");
   host.ExpectBox(200);
   EXPECT_FALSE(list_.AddWord());
-  ExpectEntry(4032, 1015, u"Zebra");
+  host.ExpectEntry(4032, 1015, u"Zebra");
   host.ExpectBox(200);
   EXPECT_FALSE(list_.EditRow(0));
   EXPECT_EQ(changes_, 0);
 
-  ExpectEntry(4032, 1015, u" apple ");
+  host.ExpectEntry(4032, 1015, u" apple ");
   EXPECT_TRUE(list_.AddWord());
   EXPECT_THAT(Shown(), ElementsAre("zebra", "Übel", "apple"));
   EXPECT_EQ(changes_, 1);
@@ -88,7 +88,7 @@ TEST_F(KeywordListTest, RemovingEditingAndSavingGoByTheShownRows) {
   Key(list_, ui::KeyCode::kDelete);
   host.ExpectBox(127, ui::kYes);
   Key(list_, ui::KeyCode::kDelete);
-  ExpectEntry(4032, 1015, u"one");
+  host.ExpectEntry(4032, 1015, u"one");
   DoubleClick(list_, 1);
 
   const keywords::StoredList stored = list_.SaveEncoded();
@@ -214,12 +214,12 @@ TEST_F(KeywordListTest, NoRowIsTakenThatCouldNotBeStored) {
   for (size_t i = 0; i + 1 < kMostTerms; ++i) file += "word" + std::to_string(i) + "\n";
   EXPECT_TRUE(Import(file + "word0\none AND two\n", {20503}));
   EXPECT_EQ(list_.size(), kMostTerms - 1);
-  ExpectEntry(4032, 1015, u"last");
+  host.ExpectEntry(4032, 1015, u"last");
   EXPECT_TRUE(list_.AddWord());
-  ExpectEntry(4032, 1015, u"too many");
+  host.ExpectEntry(4032, 1015, u"too many");
   host.ExpectBox(20502);
   EXPECT_FALSE(list_.AddWord());
-  ExpectEntry(4032, 1015, u"changed");
+  host.ExpectEntry(4032, 1015, u"changed");
   EXPECT_TRUE(list_.EditRow(0));
   EXPECT_EQ(list_.SaveEncoded().words.back(), u"last");
 }

@@ -20,14 +20,6 @@ inline void ExpectPick(ui::ScriptedHost& host, std::u16string address) {
   });
 }
 
-// In a dialog with one field.
-inline void ExpectEntry(ui::ScriptedHost& host, int dialog_id, std::u16string entry) {
-  host.ExpectDialog(dialog_id, [entry](ui::Dialog& dialog) {
-    ui::user::Type(dialog.Edit(216), entry);
-    ui::user::Click(dialog.Button(ui::kOk));
-  });
-}
-
 // The sheet of the new item; null when `fill` has cancelled its dialog.
 inline ui::Sheet* NewItem(ConsoleDriver& console, const char* folder, int dialog_id,
                           std::function<void(ui::Dialog&)> fill, LONG command = 2) {

@@ -88,7 +88,7 @@ TEST_F(DisclaimerPagesTest, ThePageThatSavesFirstJudgesWhatAllThreeShow) {
                                                u"encoding_text", u"encoding_html"};
   EXPECT_THAT(Disclaimers(columns), ElementsAre("2|Old||1|1"));
 
-  ExpectEntry(host_, 23800, u"<P class=x>Sent in <b>confidence");
+  host_.ExpectEntry(23800, 216, u"<P class=x>Sent in <b>confidence");
   Click(sheet.Show(1235).Button(1120));
   EXPECT_EQ(sheet.page().Html(500).html(), u"<P class=x>Sent in <b>confidence");
   EXPECT_TRUE(sheet.Ok());
@@ -97,7 +97,7 @@ TEST_F(DisclaimerPagesTest, ThePageThatSavesFirstJudgesWhatAllThreeShow) {
 
 TEST_F(DisclaimerPagesTest, CancelLeavesNothingForTheNextOpeningAndNumericReferencesStay) {
   config_->Execute(u"UPDATE disclaimers SET encoding_text = 0, encoding_html = 2");
-  ExpectEntry(host_, 23800, u"<p>Dropped</p>");
+  host_.ExpectEntry(23800, 216, u"<p>Dropped</p>");
   Click(OpenPage(kNotice, 1235).Button(1120));
   frame().sheet()->Cancel();
 
@@ -123,7 +123,7 @@ TEST_F(DisclaimerPagesTest, ExclusionsKeepUnknownUsersEverySpellingAndThoseOfOth
   config_->Execute(
       u"INSERT INTO Disclaimers_Exclusions VALUES (7, 'id-gone'), (7, 'id-ann'), (7, 'fax@example.com'), (8, 'other')");
   ui::Page& page = OpenPage(kNotice, 1262);
-  ExpectEntry(host_, 10022, u"Fax@example.com");
+  host_.ExpectEntry(10022, 216, u"Fax@example.com");
   Click(page.Button(1120));
   ExpectPick(host_, u"bob");
   Click(page.Button(1122));

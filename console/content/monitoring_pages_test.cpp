@@ -81,9 +81,9 @@ TEST_F(MonitoringPagesTest, ARulePairsUsersAndPatterns) {
 TEST_F(MonitoringPagesTest, TheDirectionSaysWhichSideOfTheExceptionsIsPicked) {
   for (const auto& [rule, typed, picked] : {std::tuple(kInbound, 1024, 1032), std::tuple(kOutbound, 1032, 1024)}) {
     ui::Page& page = OpenPage(rule, 10039);
-    ExpectEntry(host_, 10038, u"*.example.com");
+    host_.ExpectEntry(10038, 216, u"*.example.com");
     Click(page.Button(typed));
-    ExpectEntry(host_, 10038, u"*.EXAMPLE.com");
+    host_.ExpectEntry(10038, 216, u"*.EXAMPLE.com");
     host_.ExpectBox(200);
     Click(page.Button(typed));
     ExpectPick(host_, u"ann");

@@ -24,10 +24,7 @@ inline void MakeList(ConsoleDriver& console, Command command, const std::u16stri
 }
 
 inline void AddSubscriber(ConsoleDriver& console, ui::Page& page, const std::u16string& address) {
-  console.host_.ExpectDialog(130, [&](ui::Dialog& dialog) {
-    ui::user::Type(dialog.Edit(1182), address);
-    ui::user::Click(dialog.Button(ui::kOk));
-  });
+  console.host_.ExpectEntry(130, 1182, address);
   ui::user::Click(page.Button(1120));
 }
 

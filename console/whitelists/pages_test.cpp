@@ -39,12 +39,6 @@ class WhitelistPagesTest : public ConsoleTest {
     host_.ExpectBox(127);
     Click(page.Button(kRemove));
   }
-  void ExpectEntry(int dialog_id, int edit, std::u16string text) {
-    host_.ExpectDialog(dialog_id, [=](ui::Dialog& dialog) {
-      Type(dialog.Edit(edit), text);
-      Click(dialog.Button(ui::kOk));
-    });
-  }
 };
 
 TEST_F(WhitelistPagesTest, RemovingALearntAddressDeletesThatRowAloneAndOnlyOnApply) {
@@ -56,7 +50,7 @@ TEST_F(WhitelistPagesTest, RemovingALearntAddressDeletesThatRowAloneAndOnlyOnApp
   Remove(page, 0);
   OfLearnt(u"INSERT INTO autoallow (entry) VALUES ('d@x.example')");
   EXPECT_EQ(LearntAddresses(), u"A@x.example,b@ü.example,c@x.example,d@x.example");
-  ExpectEntry(129, 1182, u"e@x.example");
+  host_.ExpectEntry(129, 1182, u"e@x.example");
   Click(page.Button(kAdd));
   config_->Execute(u"INSERT INTO antispam2_whitelist (entry, type) VALUES ('robot@x.example', 1)");
   ASSERT_TRUE(Apply());
@@ -103,7 +97,7 @@ TEST_F(WhitelistPagesTest, WithoutTheLearntAddressesTheEntriesCanStillBeChanged)
   sys::ReplaceFile(folder() + "/autoallow.mdb", "damaged, and long enough not to pass for an empty database");
   ui::Page& page = Show(kAddresses);
   EXPECT_TRUE(page.Item(1003).visible());
-  ExpectEntry(129, 1182, u"e@x.example");
+  host_.ExpectEntry(129, 1182, u"e@x.example");
   Click(page.Button(kAdd));
   ASSERT_TRUE(Apply());
   EXPECT_THAT(Entries(), ElementsAre("e@x.example|5|"));
@@ -125,10 +119,10 @@ TEST_F(WhitelistPagesTest, AWordIsEditedButNotIntoAnother) {
   config_->Execute(u"INSERT INTO keywordallowsubject VALUES ('blue'), ('red')");
   ui::Page& page = Show(kSubjectWords);
   Click(page.Button(kOn));
-  ExpectEntry(4032, 1015, u"RED");
+  host_.ExpectEntry(4032, 1015, u"RED");
   host_.ExpectBox(200);
   DoubleClick(page.Rows(kList), 0);
-  ExpectEntry(4032, 1015, u"yellow");
+  host_.ExpectEntry(4032, 1015, u"yellow");
   Key(page.Rows(kList), ui::KeyCode::kF2);
   ASSERT_TRUE(Apply());
   EXPECT_THAT(Stored(u"SELECT * FROM keywordallowsubject", {u"word"}), ElementsAre("red", "yellow"));
@@ -142,14 +136,14 @@ TEST_F(WhitelistPagesTest, NetworksAreJudgedAsTheFilterReadsThem) {
   EXPECT_THAT(Shown(page.Rows(kList), 2), ElementsAre("192.0.2.7|Not valid, so ignored", "198.51.100.0|255.255.255.0"));
   for (const size_t position : {0, 1}) {
     ui::user::Select(page.Rows(kList), {position});
-    ExpectEntry(1126, 1183, u"Ours");
+    host_.ExpectEntry(1126, 1183, u"Ours");
     Click(page.Button(kEdit));
   }
 
-  ExpectEntry(1126, 1381, u"198.51.100.0/24");
+  host_.ExpectEntry(1126, 1381, u"198.51.100.0/24");
   host_.ExpectBox(200);
   Click(page.Button(kAdd));
-  ExpectEntry(1126, 1381, u"2001:db8::/32");
+  host_.ExpectEntry(1126, 1381, u"2001:db8::/32");
   Click(page.Button(kAdd));
   host_.ExpectDialog(1126, [](ui::Dialog& dialog) {
     Click(dialog.Button(1219));

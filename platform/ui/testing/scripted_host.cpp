@@ -6,6 +6,7 @@
 #include "platform/system/wait.h"
 #include "platform/text/convert.h"
 #include "platform/ui/sheet.h"
+#include "platform/ui/user.h"
 
 namespace ui {
 namespace {
@@ -43,6 +44,13 @@ void ScriptedHost::ExpectBox(int text_id, size_t button) {
 
 void ScriptedHost::ExpectDialog(int id, std::function<void(Dialog&)> script) {
   Expect({.what = Named("dialog", id), .dialog = std::move(script)});
+}
+
+void ScriptedHost::ExpectEntry(int dialog_id, int edit, std::u16string text) {
+  ExpectDialog(dialog_id, [=](Dialog& dialog) {
+    user::Type(dialog.Edit(edit), text);
+    user::Click(dialog.Button(kOk));
+  });
 }
 
 void ScriptedHost::ExpectWizard(std::function<void(Sheet&)> script) {

@@ -19,6 +19,7 @@ class ScriptedHost : public Host {
   // The script runs when the dialog is up, and ends it; a dialog whose worker runs may end itself later. A dialog that
   // only accompanies work need not be expected. What a script causes is expected before it, or in it.
   void ExpectDialog(int id, std::function<void(Dialog&)> script);
+  void ExpectEntry(int dialog_id, int edit, std::u16string text);  // it is typed into that field, and then OK
   void ExpectWizard(std::function<void(Sheet&)> script);
   void ExpectFile(std::optional<FileChoice> choice);  // nothing: cancelled
   void ExpectMenu(int item_id);

@@ -7,6 +7,7 @@
 #include "platform/ado/ado.h"
 #include "platform/ado/open_file.h"
 #include "platform/com/described.h"
+#include "platform/system/bare_guid.h"
 #include "platform/system/installation.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
@@ -178,7 +179,7 @@ bool CUserpicker::Insert(const std::u16string& address) {
       return ado::NewCommand(connection, statement)->Execute(values);
     };
     if (run(u"SELECT ID FROM usertable WHERE mail = ? COLLATE NOCASE", {com::Variant(address)})->Eof()) {
-      const std::u16string id = text::ToLowerAscii(sys::GuidText(sys::NewGuid()).substr(1, 36));
+      const std::u16string id = text::ToLowerAscii(sys::BareGuidText(sys::NewGuid()));
       run(u"INSERT INTO usertable (ID, mail) VALUES (?, ?)", {com::Variant(id), com::Variant(address)});
       transaction.Commit();
       return true;

@@ -7,7 +7,7 @@
 #include "console/framework/list_page.h"
 #include "console/framework/page_conditions.h"
 #include "platform/ado/open_file.h"
-#include "platform/system/guid.h"
+#include "platform/system/bare_guid.h"
 
 namespace console {
 namespace {
@@ -60,7 +60,7 @@ class CPageUserManager final : public ListPage {
   void OnAdd() {
     CEmailEntryDlg dialog;
     if (dialog.DoModal() != ui::kOk) return;
-    const std::u16string id = text::ToLowerAscii(sys::GuidText(sys::NewGuid()).substr(1, 36));
+    const std::u16string id = text::ToLowerAscii(sys::BareGuidText(sys::NewGuid()));
     const UserEntry user{id, std::u16string(TrimBlanks(dialog.address)), known_.size()};
     if (AddRow(users_, user, kListedAlready)) known_.push_back({user, false});
   }

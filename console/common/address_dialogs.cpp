@@ -3,7 +3,7 @@
 #include "console/common/settings.h"
 #include "console/common/validation.h"
 #include "platform/com/error.h"
-#include "platform/system/guid.h"
+#include "platform/system/bare_guid.h"
 #include "platform/text/compare.h"
 
 namespace console {
@@ -178,7 +178,7 @@ CSubscriberEntryDlg::CSubscriberEntryDlg() : EntryDialog(130) {
   Bind(kLastName, last_name);
   Bind(kCompany, company);
   On(ui::Event::kClicked, {kTestData}, [this] {
-    const std::u16string unique = text::ToLowerAscii(sys::GuidText(sys::NewGuid()).substr(1, 36));
+    const std::u16string unique = text::ToLowerAscii(sys::BareGuidText(sys::NewGuid()));
     for (const int edit : {kEntry, kFirstName, kLastName, kCompany}) Edit(edit).SetText(unique);
   });
 }

@@ -2,7 +2,7 @@
 
 #include "console/common/config_database.h"
 #include "platform/com/error.h"
-#include "platform/system/guid.h"
+#include "platform/system/bare_guid.h"
 #include "platform/text/compare.h"
 #include "platform/ui/resources.h"
 
@@ -59,7 +59,7 @@ com::Ptr<_Recordset> OpenListRow(std::u16string_view list_id) {
 }
 
 std::u16string NewListId() {
-  return text::ToLowerAscii(sys::GuidText(sys::NewGuid()).substr(1, 36));
+  return text::ToLowerAscii(sys::BareGuidText(sys::NewGuid()));
 }
 
 void AddList(const std::u16string& list_id, const NewList& list) {

@@ -1,6 +1,7 @@
 #include "jobs/jobslib/transfer_jobs.h"
 
 #include "jobs/jobslib/log.h"
+#include "platform/system/bare_guid.h"
 #include "platform/system/path.h"
 #include "platform/system/threads.h"
 #include "platform/text/convert.h"
@@ -128,7 +129,7 @@ com::Ptr<IBackgroundCopyJob> CTransferJob::Create(CJobParameters& parameters) co
   if (!Step("creating job", parameters.transfers->CreateJob(text::FromUtf8(name), type_, &id, job.Out()))) return {};
   LogInfo("CTransferJob::Create() - transfer name [%s]", name);
   LogInfo("CTransferJob::Create() - transfer guid [%S]", sys::GuidText(id));
-  parameters.current_transfer_guid = sys::GuidText(id).substr(1, 36);
+  parameters.current_transfer_guid = sys::BareGuidText(id);
   parameters.WriteCurrentJobGuidInDB();
 
   const std::string url = parameters.RemoteUrl(name), path = sys::JoinPath(parameters.work_dir, name);

@@ -7,6 +7,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/described.h"
 #include "platform/com/stream.h"
+#include "platform/system/bare_guid.h"
 #include "platform/system/clock.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
@@ -71,7 +72,7 @@ void AddAlternative(IMimeEntity& mail, const char16_t* subtype, std::string_view
 }
 
 std::u16string UniqueWord() {
-  return sys::GuidText(sys::NewGuid()).substr(1, 36);
+  return sys::BareGuidText(sys::NewGuid());
 }
 
 // The fields with addresses are put in front as they are: the library would make encoded words of what is not ASCII.

@@ -1,6 +1,7 @@
 #include "outside/scanfw/delivery_report.h"
 
 #include "outside/scanfw/mail_header.h"
+#include "platform/system/bare_guid.h"
 #include "platform/system/clock.h"
 #include "platform/system/file.h"
 #include "platform/system/machine.h"
@@ -63,7 +64,7 @@ std::string_view StartOf(std::string_view header) {
 }  // namespace
 
 std::string MakeDeliveryReport(const Request& request, std::string_view header) {
-  const std::string boundary = text::ToUtf8(sys::GuidText(sys::NewGuid())).substr(1, 36);
+  const std::string boundary = text::ToUtf8(sys::BareGuidText(sys::NewGuid()));
   const std::string next_part = "\r\n--" + boundary + "\r\nContent-Type: ";
   std::string mail = text::Format(
       "From: Mail Delivery System <MAILER-DAEMON@%s>\r\n"

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "platform/com/error.h"
-#include "platform/system/guid.h"
+#include "platform/system/bare_guid.h"
 #include "platform/text/convert.h"
 
 namespace smtp {
@@ -18,7 +18,7 @@ HRESULT LastResult() {
 }  // namespace
 
 std::string NewFileName() {
-  return text::ToUtf8(sys::GuidText(sys::NewGuid())).substr(1, 36);
+  return text::ToUtf8(sys::BareGuidText(sys::NewGuid()));
 }
 
 void ReadInPieces(IStream* message, const std::function<void(std::string_view piece)>& use) {

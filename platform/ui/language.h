@@ -8,6 +8,6 @@
 
 namespace ui {
 
-PLATFORM_API std::string LanguageKey(std::u16string_view text);  // bytes that sort in the same order
+PLATFORM_API std::string LanguageKey(std::u16string_view text);  // bytes that sort in that order
 
 }  // namespace ui

@@ -5,6 +5,7 @@
 #include "mta/bag.h"
 #include "platform/com/activation.h"
 #include "platform/com/stream.h"
+#include "platform/system/bare_guid.h"
 #include "platform/system/clock.h"
 #include "platform/system/machine.h"
 #include "platform/text/convert.h"
@@ -47,7 +48,7 @@ bool IsAsciiInShortLines(std::string_view lines) {
 }
 
 std::u16string NewMessageId() {
-  return text::Format(u"<%s@%s>", sys::GuidText(sys::NewGuid()).substr(1, 36), sys::ComputerName());
+  return text::Format(u"<%s@%s>", sys::BareGuidText(sys::NewGuid()), sys::ComputerName());
 }
 
 com::Ptr<IPropertyBag> NewHolder() {

@@ -41,6 +41,19 @@ TEST_F(FrameTest, ANodeHasOneSheetAndNoneWithoutPages) {
   EXPECT_EQ(frame().sheet(), nullptr);
 }
 
+TEST_F(FrameTest, ASheetThatFailsToOpenLeavesNothingBehind) {
+  struct FailingPage final : ConfigPage {
+    FailingPage() : ConfigPage(1134, {u"load (0x%X)", u"save (0x%X)"}) {}
+    void Loaded() override { throw std::range_error("no such luck"); }
+  };
+  place_.emplace(SheetId::kAntiSpamSettings, 1, MakePage<FailingPage>);
+  EXPECT_THROW(OpenSheet(kPath), std::range_error);
+  EXPECT_TRUE(frame().Close());
+
+  HangIn();
+  EXPECT_TRUE(OpenSheet(kPath).is_open());
+}
+
 TEST_F(FrameTest, ClosingAsksOnlyAboutUnsavedChanges) {
   HangIn();
   OpenSheet(kPath);

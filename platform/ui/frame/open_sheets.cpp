@@ -36,7 +36,12 @@ Sheet* OpenSheets::Open(MMC_COOKIE node, const std::u16string& title, int first_
   entry->sheet = std::make_unique<Sheet>(title, std::move(pages));
   Sheet& sheet = *entry->sheet;
   open_[node] = std::move(entry);
-  sheet.Open([this, node] { closed_.push_back(std::move(open_.extract(node).mapped())); }, index_of_first(sheet, 0));
+  try {
+    sheet.Open([this, node] { closed_.push_back(std::move(open_.extract(node).mapped())); }, index_of_first(sheet, 0));
+  } catch (...) {
+    open_.erase(node);  // it could be neither raised nor closed
+    throw;
+  }
   return Find(node);
 }
 

@@ -1,7 +1,10 @@
 #include "console/common/config_database.h"
 
 #include "console/common/settings.h"
+#include "platform/ado/locked_error.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/error.h"
+#include "platform/ui/loop.h"
 
 namespace console {
 namespace {
@@ -9,6 +12,16 @@ namespace {
 const com::Ptr<_Connection>& Connection() {
   if (!g_spConfigConnection) throw _com_error(ado::kInvalidConnection, u"The configuration database is not open.");
   return g_spConfigConnection;
+}
+
+// When somebody else is writing, a worker does the waiting, so that the windows are drawn meanwhile.
+void AwaitOtherWriters() {
+  try {
+    const std::string path = sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase);
+    const ado::Transaction at_once(ado::OpenFile(path, {.command_timeout = {}}));
+  } catch (const ado::LockedError&) {
+    ui::Loop::Await([] { const ado::Transaction in_time(Connection()); });
+  }
 }
 
 }  // namespace
@@ -33,6 +46,7 @@ std::vector<std::u16string> ReadLocalDomains() {
 }
 
 void ChangeConfig(const std::function<void()>& change) {
+  AwaitOtherWriters();
   ado::Transaction transaction(Connection());
   change();
   transaction.Commit();

@@ -16,6 +16,7 @@ com::Ptr<_Recordset> OpenConfig(std::u16string_view query, ado::Lock lock = ado:
 com::Ptr<_Recordset> ExecuteConfig(std::u16string_view statement, const std::vector<com::Variant>& values = {});
 std::vector<std::u16string> ReadLocalDomains();
 // Makes all the changes or none, and then has the suite read its settings anew. `change` shows nothing.
+// Before it begins, the loop may run while somebody else holds the database.
 void ChangeConfig(const std::function<void()>& change);
 
 }  // namespace console

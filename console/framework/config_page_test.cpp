@@ -3,6 +3,7 @@
 #include "console/testing/console_test.h"
 #include "platform/system/file.h"
 #include "platform/testing/files.h"
+#include "platform/ui/loop.h"
 
 namespace console {
 namespace {
@@ -116,6 +117,14 @@ TEST_F(ConfigPageTest, ARewriteKeepsTheRowsOfOtherOwnersAndThoseThatOthersHaveAd
   config_->Execute(u"INSERT INTO words VALUES ('a', 7)");
   EXPECT_TRUE(sheet_.Apply());
   EXPECT_THAT(Words(), ElementsAre("foreign|8", "b|7", "c|7", "a|7"));
+}
+
+TEST_F(ConfigPageTest, TheWindowsGoOnWhileASaveWaitsForAnotherWriter) {
+  Click(page_.Button(page_.kAtOne));
+  const auto other = std::make_shared<std::optional<ado::Transaction>>(config_);
+  ui::Loop::Post([other] { other->reset(); });
+  EXPECT_TRUE(sheet_.Apply());
+  EXPECT_EQ(Row(), "-1|1|4101|50|9|1");
 }
 
 TEST_F(ConfigPageTest, OneFailedRowUndoesTheWholeSave) {

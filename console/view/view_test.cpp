@@ -8,11 +8,13 @@
 #include <QPlainTextEdit>
 #include <QTabBar>
 #include <QTableView>
+#include <QTextBrowser>
 
 #include "console/view/keys_testing.h"
 #include "console/view/qt_host.h"
 #include "console/view/shots/stage.h"
 #include "console/view/windows.h"
+#include "platform/system/file.h"
 #include "platform/ui/list.h"
 #include "platform/ui/loop.h"
 #include "platform/ui/sheet.h"
@@ -184,6 +186,21 @@ TEST_F(ViewTest, ThePreviewLoadsNoFile) {
   dialog_.Html(18).SetHtml(QString("<img src='%1'><img src='file://%1'>").arg(file).toStdU16String());
   const QImage picture = Shown(18).grab().toImage();
   for (int x = 0; x < picture.width(); ++x) ASSERT_NE(picture.pixelColor(x, 14), Qt::red);
+}
+
+TEST_F(ViewTest, ThePreviewStaysOnItsText) {
+  const std::string other = stage_.folder() + "/other.html";
+  ASSERT_TRUE(sys::ReplaceFile(other, "Elsewhere"));
+  dialog_.Html(18).SetHtml(QString("<a href='file://%1'>A long link</a>").arg(ToQt(other)).toStdU16String());
+  auto& preview = Shown<QTextBrowser>(18);
+  const QPoint place = preview.cursorRect(preview.document()->find("lo")).center();
+  ASSERT_FALSE(preview.anchorAt(place).isEmpty());
+  for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+    QMouseEvent click(type, place, preview.viewport()->mapToGlobal(place), Qt::LeftButton, {}, {});
+    QApplication::sendEvent(preview.viewport(), &click);
+  }
+  Type(preview, "x");
+  EXPECT_EQ(preview.toPlainText().toStdString(), "A long link");
 }
 
 TEST_F(ViewTest, WhatAHandlerThrowsIsShown) {

@@ -40,10 +40,10 @@ file(COPY_FILE ${CMAKE_BINARY_DIR}/precompiled.cpp.new ${CMAKE_BINARY_DIR}/preco
 add_library(precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cpp)
 target_precompile_headers(precompiled PRIVATE ${CMAKE_SOURCE_DIR}/cmake/precompiled.h)
 
-# The sanitizer looks for its options in the program alone, not in libraries.
-if(CMAKE_CXX_FLAGS MATCHES "-fsanitize=address")
-  add_library(leak_checker_options OBJECT ${CMAKE_SOURCE_DIR}/cmake/leak_checker_options.cpp)
-  link_libraries($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:$<TARGET_OBJECTS:leak_checker_options>>)
+# A sanitizer looks for its options in the program alone, not in libraries.
+if(CMAKE_CXX_FLAGS MATCHES "-fsanitize=")
+  add_library(sanitizer_options OBJECT ${CMAKE_SOURCE_DIR}/cmake/sanitizer_options.cpp)
+  link_libraries($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:$<TARGET_OBJECTS:sanitizer_options>>)
 endif()
 
 # What every target of the suite has in common.

@@ -12,11 +12,6 @@
 
 namespace fs = std::filesystem;
 
-// The thread sanitizer does not see into Boost's library, which hands the memory of searches from thread to thread.
-extern "C" PLATFORM_API const char* __tsan_default_suppressions() {
-  return "race:boost::re_detail";
-}
-
 namespace testing_support {
 namespace {
 

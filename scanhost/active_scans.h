@@ -10,12 +10,17 @@
 class ActiveScan {
  public:
   ActiveScan() { ++count_; }
-  ~ActiveScan() { --count_; }
+  ~ActiveScan() {
+    has_one_ended_ = true;
+    --count_;
+  }
   ActiveScan(const ActiveScan&) = delete;
   ActiveScan& operator=(const ActiveScan&) = delete;
 
   // A scan asks after it was counted: whoever stops the process knows of it, or it knows of the stop.
   static bool MayRun() { return !stop_requested_; }
+
+  static bool HasOneEnded() { return has_one_ended_.exchange(false); }  // since the last call
 
   static void RequestStop() { stop_requested_ = true; }
   // Gives the scans thirty seconds, and calls back in each; false when some still run then.
@@ -23,5 +28,6 @@ class ActiveScan {
 
  private:
   static inline std::atomic<bool> stop_requested_ = false;
+  static inline std::atomic<bool> has_one_ended_ = false;
   static inline std::atomic<LONG> count_ = 0;
 };

@@ -103,7 +103,9 @@ DWORD CScanHostModule::Run() {
   Report(SERVICE_RUNNING);
 
   // What a burst of mail or a refresh has needed goes back to the system.
-  while (!sys::WaitForAny({&StopRequest(), &offer->server.closed()}, kTrimPeriod)) malloc_trim(0);
+  while (!sys::WaitForAny({&StopRequest(), &offer->server.closed()}, kTrimPeriod)) {
+    if (ActiveScan::HasOneEnded()) malloc_trim(0);
+  }
   offer->server.Close();
   ActiveScan::RequestStop();
   status_.wait_hint = kStopWaitHint;

@@ -1,6 +1,5 @@
 #include "platform/com/safearray.h"
 
-#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <limits>
@@ -103,7 +102,6 @@ SAFEARRAY* SafeArrayCreateVector(VARTYPE type, LONG lower_bound, ULONG elements)
 
 HRESULT SafeArrayDestroy(SAFEARRAY* array) {
   if (!array) return S_OK;
-  if (std::atomic_ref(array->cLocks) != 0) return DISP_E_ARRAYISLOCKED;
   if (!IsPlain(array->vt)) {
     char* element = static_cast<char*>(array->pvData);
     for (ULONG left = com::ElementCount(array); left > 0; --left, element += array->cbElements)
@@ -141,26 +139,8 @@ HRESULT SafeArrayCopy(const SAFEARRAY* from, SAFEARRAY** to) {
   return S_OK;
 }
 
-HRESULT SafeArrayGetVartype(const SAFEARRAY* array, VARTYPE* type) {
-  if (!array || !type) return E_INVALIDARG;
-  *type = array->vt;
-  return S_OK;
-}
-
 UINT SafeArrayGetDim(const SAFEARRAY* array) {
   return array ? array->cDims : 0;
-}
-
-UINT SafeArrayGetElemsize(const SAFEARRAY* array) {
-  return array ? array->cbElements : 0;
-}
-
-HRESULT SafeArrayGetLBound(const SAFEARRAY* array, UINT dimension, LONG* bound) {
-  if (!array || !bound) return E_INVALIDARG;
-  const SAFEARRAYBOUND* found = BoundOf(array, dimension);
-  if (!found) return DISP_E_BADINDEX;
-  *bound = found->lLbound;
-  return S_OK;
 }
 
 HRESULT SafeArrayGetUBound(const SAFEARRAY* array, UINT dimension, LONG* bound) {
@@ -194,20 +174,6 @@ HRESULT SafeArrayPutElement(SAFEARRAY* array, const LONG* indices, const void* e
   std::memcpy(old, place, array->cbElements);
   std::memcpy(place, copy, array->cbElements);
   FreeElement(array->vt, old);
-  return S_OK;
-}
-
-HRESULT SafeArrayAccessData(SAFEARRAY* array, void** data) {
-  if (!array || !data) return E_INVALIDARG;
-  ++std::atomic_ref(array->cLocks);
-  *data = array->pvData;
-  return S_OK;
-}
-
-HRESULT SafeArrayUnaccessData(SAFEARRAY* array) {
-  if (!array) return E_INVALIDARG;
-  if (std::atomic_ref(array->cLocks) == 0) return E_UNEXPECTED;
-  --std::atomic_ref(array->cLocks);
   return S_OK;
 }
 

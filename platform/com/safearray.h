@@ -12,9 +12,7 @@ struct SAFEARRAYBOUND {
 
 struct SAFEARRAY {
   USHORT cDims;
-  USHORT fFeatures;
   ULONG cbElements;
-  ULONG cLocks;
   void* pvData;
   VARTYPE vt;
   SAFEARRAYBOUND rgsabound[1];  // cDims of them, the last dimension first
@@ -23,20 +21,15 @@ struct SAFEARRAY {
 // `bounds` lists dimension 1 first.
 PLATFORM_API SAFEARRAY* SafeArrayCreate(VARTYPE type, UINT dimensions, const SAFEARRAYBOUND* bounds);
 PLATFORM_API SAFEARRAY* SafeArrayCreateVector(VARTYPE type, LONG lower_bound, ULONG elements);
-PLATFORM_API HRESULT SafeArrayDestroy(SAFEARRAY* array);  // fails while the data is being accessed
+PLATFORM_API HRESULT SafeArrayDestroy(SAFEARRAY* array);
 PLATFORM_API HRESULT SafeArrayCopy(const SAFEARRAY* from, SAFEARRAY** to);
-PLATFORM_API HRESULT SafeArrayGetVartype(const SAFEARRAY* array, VARTYPE* type);
 PLATFORM_API UINT SafeArrayGetDim(const SAFEARRAY* array);
-PLATFORM_API UINT SafeArrayGetElemsize(const SAFEARRAY* array);
-PLATFORM_API HRESULT SafeArrayGetLBound(const SAFEARRAY* array, UINT dimension, LONG* bound);
 PLATFORM_API HRESULT SafeArrayGetUBound(const SAFEARRAY* array, UINT dimension, LONG* bound);  // -1 without elements
 // Elements go in and out as copies. One index for each dimension; an index outside the bounds fails. `element` points
 // to the value, except that texts and objects are put as the pointers that they are. A VARIANT to get one into must
 // have been initialised.
 PLATFORM_API HRESULT SafeArrayGetElement(const SAFEARRAY* array, const LONG* indices, void* element);
 PLATFORM_API HRESULT SafeArrayPutElement(SAFEARRAY* array, const LONG* indices, const void* element);
-PLATFORM_API HRESULT SafeArrayAccessData(SAFEARRAY* array, void** data);
-PLATFORM_API HRESULT SafeArrayUnaccessData(SAFEARRAY* array);
 
 namespace com {
 

@@ -18,19 +18,15 @@ TEST(SafeArray, FirstIndexVariesFastest) {
       EXPECT_EQ(SafeArrayPutElement(array, indices, &value), S_OK);
     }
   }
-  void* data;
-  ASSERT_EQ(SafeArrayAccessData(array, &data), S_OK);
-  const LONG* numbers = static_cast<const LONG*>(data);
+  const LONG* numbers = static_cast<const LONG*>(array->pvData);
   EXPECT_EQ(std::vector<LONG>(numbers, numbers + 6), (std::vector<LONG>{999, 1099, 1000, 1100, 1001, 1101}));
-  EXPECT_EQ(SafeArrayDestroy(array), DISP_E_ARRAYISLOCKED);
-  EXPECT_EQ(SafeArrayUnaccessData(array), S_OK);
 
   LONG bound;
   EXPECT_EQ(SafeArrayGetUBound(array, 1, &bound), S_OK);
   EXPECT_EQ(bound, 11);
-  EXPECT_EQ(SafeArrayGetLBound(array, 2, &bound), S_OK);
-  EXPECT_EQ(bound, -1);
-  EXPECT_EQ(SafeArrayGetLBound(array, 3, &bound), DISP_E_BADINDEX);
+  EXPECT_EQ(SafeArrayGetUBound(array, 2, &bound), S_OK);
+  EXPECT_EQ(bound, 1);
+  EXPECT_EQ(SafeArrayGetUBound(array, 3, &bound), DISP_E_BADINDEX);
 
   LONG value;
   for (const auto& indices : {std::array<LONG, 2>{9, 0}, {12, 0}, {10, -2}, {10, 2}})

@@ -59,7 +59,6 @@ constexpr DWORD kSclRangeSize = 100;
 // handler left without a commit is dropped when its event ends. Nobody is ever notified: `notify` is null.
 struct IMailMsgProperties : IUnknown {
   static constexpr IID kId = sys::Guid("{3A81ADDC-AEE6-4711-98DF-F94CE71DD34F}");
-  virtual HRESULT PutProperty(DWORD id, DWORD size, const BYTE* value) = 0;
   virtual HRESULT GetProperty(DWORD id, DWORD size, DWORD* length, BYTE* value) = 0;
   virtual HRESULT PutStringA(DWORD id, const char* text) = 0;
   virtual HRESULT GetStringA(DWORD id, DWORD length, char* text) = 0;

@@ -177,14 +177,6 @@ std::optional<std::basic_string<Char>> Collect(size_t likely_size, Run run) {
   }
 }
 
-template <class Char>
-bool CopyOut(const std::optional<std::basic_string<Char>>& result, Char* buffer, size_t* length) {
-  if (!result || (buffer && result->size() > *length)) return false;
-  if (buffer) std::copy(result->begin(), result->end(), buffer);
-  *length = result->size();
-  return true;
-}
-
 }  // namespace
 
 icu::LocalUConverterPointer OpenConverter(DWORD code_page) {
@@ -227,14 +219,6 @@ std::optional<std::string> Encode(DWORD code_page, std::u16string_view text) {
   return Collect<char>(text.size() * 2, [&](char* out, int32_t room, UErrorCode* error) {
     return ucnv_fromUChars(converter, out, room, text.data(), static_cast<int32_t>(text.size()), error);
   });
-}
-
-bool DecodeTo(DWORD code_page, std::string_view bytes, char16_t* buffer, size_t* length) {
-  return CopyOut(Decode(code_page, bytes), buffer, length);
-}
-
-bool EncodeTo(DWORD code_page, std::u16string_view text, char* buffer, size_t* length) {
-  return CopyOut(Encode(code_page, text), buffer, length);
 }
 
 std::span<const LanguageGroup> LanguageGroups() {

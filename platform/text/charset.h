@@ -28,11 +28,6 @@ PLATFORM_API std::optional<std::string> CharsetOfCodePage(DWORD code_page);
 PLATFORM_API std::optional<std::u16string> Decode(DWORD code_page, std::string_view bytes);
 PLATFORM_API std::optional<std::string> Encode(DWORD code_page, std::u16string_view text);
 
-// The two-call form: with no buffer, `*length` becomes the size needed; with one, it is the room and then the size
-// used. False for an unknown code page or too small a buffer.
-PLATFORM_API bool DecodeTo(DWORD code_page, std::string_view bytes, char16_t* buffer, size_t* length);
-PLATFORM_API bool EncodeTo(DWORD code_page, std::u16string_view text, char* buffer, size_t* length);
-
 struct LanguageGroup {
   DWORD id;  // 1 to 17
   DWORD ansi;

@@ -108,18 +108,5 @@ TEST(Charset, CodePagesAndNamesAgree) {
   EXPECT_EQ(CharsetOfCodePage(0), std::nullopt);
 }
 
-TEST(Charset, SizeFirst) {
-  size_t length = 0;
-  ASSERT_TRUE(DecodeTo(932, "\x82\xA0", nullptr, &length));
-  EXPECT_EQ(length, 1u);
-  char bytes[3];
-  length = 1;
-  EXPECT_FALSE(EncodeTo(932, u"あ", bytes, &length));
-  length = 3;
-  ASSERT_TRUE(EncodeTo(932, u"あ", bytes, &length));
-  EXPECT_EQ(std::string_view(bytes, length), "\x82\xA0");
-  EXPECT_FALSE(DecodeTo(4711, "a", nullptr, &length));
-}
-
 }  // namespace
 }  // namespace text

@@ -124,11 +124,6 @@ HRESULT Mail::WithRecipient(DWORD index, Body body) {
       [&] { return index < record_.recipients.size() ? body(record_.recipients[index].properties) : E_INVALIDARG; });
 }
 
-HRESULT Mail::PutProperty(DWORD id, DWORD size, const BYTE* value) {
-  if (!value && size) return E_POINTER;
-  return Locked([&] { return record_.properties.Put(id, {reinterpret_cast<const char*>(value), size}), S_OK; });
-}
-
 HRESULT Mail::GetProperty(DWORD id, DWORD size, DWORD* length, BYTE* value) {
   return Locked([&] { return record_.properties.Get(id, size, length, value); });
 }

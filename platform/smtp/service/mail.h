@@ -41,7 +41,6 @@ class Mail final : public com::Object<IMailMsgProperties, IMailMsgPropertyManage
   void Save();
   void Remove();
 
-  HRESULT PutProperty(DWORD id, DWORD size, const BYTE* value) override;
   HRESULT GetProperty(DWORD id, DWORD size, DWORD* length, BYTE* value) override;
   HRESULT PutStringA(DWORD id, const char* text) override;
   HRESULT GetStringA(DWORD id, DWORD length, char* text) override;

@@ -6,7 +6,7 @@
 #include "mta/module.h"
 #include "mta/properties.h"
 #include "mta/testing/engine.h"
-#include "platform/ado/stream.h"
+#include "platform/ado/testing/streams.h"
 #include "platform/com/handles.h"
 #include "platform/com/stream.h"
 #include "platform/system/file.h"

@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "contentservers/infofetch/retriever_testing.h"
-#include "platform/ado/stream.h"
+#include "platform/ado/testing/streams.h"
 #include "platform/net/dns.h"
 #include "platform/system/file.h"
 #include "platform/system/loader.h"

@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "mime/mimeobj/mimeobj.h"
-#include "platform/ado/stream.h"
+#include "platform/ado/testing/streams.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
 #include "platform/system/installation.h"

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "platform/ado/testing/streams.h"
 #include "platform/com/safearray.h"
 #include "platform/com/stream.h"
 #include "platform/system/file.h"

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/ado/stream.h"
+#include "platform/ado/testing/streams.h"
 #include "platform/com/activation.h"
 #include "platform/com/safearray.h"
 #include "platform/com/stream.h"

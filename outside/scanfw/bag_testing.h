@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "msgobjects/valuebag/filled_bag.h"
+#include "msgobjects/valuebag/testing/filled_bag.h"
 #include "platform/com/safearray.h"
 
 namespace scanfw_testing {

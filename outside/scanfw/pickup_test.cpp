@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "outside/scanfw/bag_testing.h"
-#include "platform/ado/stream.h"
+#include "platform/ado/testing/streams.h"
 #include "platform/com/activation.h"
 #include "platform/com/safearray.h"
 #include "platform/com/stream.h"

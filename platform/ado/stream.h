@@ -1,9 +1,5 @@
 // Content as a stream object of bytes or text, and a mail as a message object over its raw bytes.
-//
-//   com::Ptr<_Stream> stream = ado::NewStream();
-//   stream->Open();
-//   stream->SetType(ado::StreamType::kBinary);
-//   stream->Write(com::BytesToVariant(bytes));
+// The suite takes such objects from its callers, and makes none itself.
 //
 // A failing call raises a _com_error with a description. An object is used by one thread at a time.
 #pragma once
@@ -59,10 +55,3 @@ struct IMessage : IDispatch {
  protected:
   ~IMessage() = default;
 };
-
-namespace ado {
-
-PLATFORM_API com::Ptr<_Stream> NewStream();
-PLATFORM_API com::Ptr<IMessage> NewMessage(const com::Ptr<IStream>& raw_mail);
-
-}  // namespace ado

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/ado/ado.h"
+#include "platform/ado/testing/streams.h"
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"
 #include "platform/com/stream.h"

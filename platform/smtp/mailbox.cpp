@@ -69,10 +69,6 @@ std::string MailboxFolder(std::string_view address) {
   return folder + name;
 }
 
-HRESULT StoreInMailbox(std::string_view address, std::string_view folder, IStream* message, const MailboxFile& file) {
-  return MailboxCopies(message, file).Store(address, folder);
-}
-
 MailboxCopies::MailboxCopies(IStream* message, MailboxFile file) : message_(message), file_(std::move(file)) {
   if (file_.name.empty()) file_.name = NewName();
 }

@@ -19,17 +19,14 @@ struct MailboxFile {
   std::string head;  // text in front of the message, such as a Return-Path field
 };
 
-// The mail is complete on the disk when it succeeds. It is new mail of the inbox, or of a folder such as "Junk" or
-// "Spam/Old", whose levels either slash may part.
-PLATFORM_API HRESULT StoreInMailbox(std::string_view address, std::string_view folder, IStream* message,
-                                    const MailboxFile& file = {});
-
-// The same for a mail with several recipients. Its copies are links to one file where the file system allows it, and
-// a mailbox gets it once.
+// Stores one mail for its recipients. Its copies are links to one file where the file system allows it, and a mailbox
+// gets it once.
 class PLATFORM_API MailboxCopies {
  public:
   explicit MailboxCopies(IStream* message, MailboxFile file = {});
 
+  // The mail is complete on the disk when it succeeds. It is new mail of the inbox, or of a folder such as "Junk" or
+  // "Spam/Old", whose levels either slash may part.
   HRESULT Store(std::string_view address, std::string_view folder);
 
  private:

@@ -13,7 +13,10 @@
 
 namespace {
 
-using smtp::StoreInMailbox;
+HRESULT StoreInMailbox(std::string_view address, std::string_view folder, IStream* message,
+                       const smtp::MailboxFile& file = {}) {
+  return smtp::MailboxCopies(message, file).Store(address, folder);
+}
 
 class MailboxTest : public testing::Test {
  protected:

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "contentservers/tnefsplit/testing/message.h"
-#include "platform/com/storage/compound_file.h"
+#include "platform/com/storage/testing/compound_file.h"
 
 namespace outlook {
 

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/com/storage/compound_file.h"
+#include "platform/com/storage/testing/compound_file.h"
 #include "platform/com/stream.h"
 #include "platform/text/convert.h"
 

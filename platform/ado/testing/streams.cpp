@@ -1,4 +1,4 @@
-#include "platform/ado/stream.h"
+#include "platform/ado/testing/streams.h"
 
 #include "platform/ado/ado.h"
 #include "platform/ado/object.h"

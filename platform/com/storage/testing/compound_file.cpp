@@ -1,4 +1,4 @@
-#include "platform/com/storage/compound_file.h"
+#include "platform/com/storage/testing/compound_file.h"
 
 #include <gsf/gsf-outfile-msole.h>
 #include <gsf/gsf-outfile.h>

@@ -10,6 +10,7 @@
 #include "platform/system/product_key.h"
 #include "platform/system/registry.h"
 #include "platform/text/convert.h"
+#include "platform/text/escape.h"
 #include "platform/text/user_number.h"
 
 namespace reports {
@@ -161,9 +162,7 @@ std::u16string CHelper::FormatMoment(text::OleDate date) {
 }
 
 std::u16string CHelper::EscapeQuotes(std::u16string_view text) {
-  std::u16string doubled;
-  for (const char16_t unit : text) doubled.append(unit == u'\'' ? 2 : 1, unit);
-  return doubled;
+  return text::Doubled(text, u"'");
 }
 
 std::u16string CHelper::UnescapeQuotes(std::u16string_view text) {

@@ -4,6 +4,7 @@
 
 #include "platform/system/trace.h"
 #include "platform/text/compare.h"
+#include "platform/text/escape.h"
 #include "platform/text/format.h"
 #include "platform/text/glob.h"
 
@@ -81,7 +82,5 @@ bool CPatternMatcher::Finds(const Expression& expression, std::u16string_view fo
 }
 
 std::u16string EscapeSqlText(std::u16string_view text) {
-  std::u16string escaped;
-  for (const char16_t c : text) escaped.append(c == u'"' || c == u'%' || c == u'\'' ? 2 : 1, c);
-  return escaped;
+  return text::Doubled(text, u"\"%'");
 }

@@ -7,6 +7,7 @@
 #include "platform/system/path.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/escape.h"
 #include "platform/ui/host.h"
 
 namespace console {
@@ -52,12 +53,7 @@ std::optional<text::OleDate> DayOf(const std::u16string& typed) {
 }
 
 std::u16string AddressOf(std::string_view path) {
-  std::u16string address = u"file://";
-  for (const char c : path) {
-    const bool is_plain = text::IsLetter(c) || text::IsDigit(c) || std::string_view("/.-_").find(c) != path.npos;
-    address += is_plain ? std::u16string(1, c) : text::Format(u"%%%02X", int(BYTE(c)));
-  }
-  return address;
+  return u"file://" + text::FromUtf8(text::PercentEncoded(path, "/.-_"));
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "platform/com/error.h"
 #include "platform/system/bare_guid.h"
 #include "platform/text/compare.h"
+#include "platform/text/escape.h"
 #include "platform/ui/resources.h"
 
 namespace console {
@@ -47,9 +48,7 @@ WelcomeText BuildListWelcomeText(const ListKind& kind, const std::u16string& nam
 }
 
 std::u16string RowsOfList(std::u16string_view table, std::u16string_view list_id) {
-  std::u16string query = text::Format(u"SELECT * FROM %s WHERE listid = '", table);
-  for (const char16_t c : list_id) query.append(c == '\'' ? 2 : 1, c);
-  return query + u"'";
+  return text::Format(u"SELECT * FROM %s WHERE listid = '", table) + text::Doubled(list_id, u"'") + u"'";
 }
 
 com::Ptr<_Recordset> OpenListRow(std::u16string_view list_id) {

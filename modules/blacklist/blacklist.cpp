@@ -2,6 +2,8 @@
 // of its recipients.
 #include "modules/lists/address_list.h"
 
+#include "platform/text/escape.h"
+
 namespace blacklist {
 namespace {
 
@@ -38,9 +40,7 @@ constexpr Stage kStages[] = {
 };
 
 std::u16string DoubleQuotes(std::u16string_view address) {
-  std::u16string doubled;
-  for (const char16_t c : address) doubled.append(c == u'"' || c == u'\'' ? 2 : 1, c);
-  return doubled;
+  return text::Doubled(address, u"\"'");
 }
 
 class Context final : public framework::CModuleContext {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "modules/framework/text.h"
+#include "platform/ado/like_pattern.h"
 #include "platform/ado/locked_error.h"
 #include "platform/ado/open_file.h"
 #include "platform/system/clock.h"
@@ -15,14 +16,6 @@ namespace {
 
 constexpr int kPatience = 2000;          // milliseconds; another engine's flush takes a few
 constexpr DWORD kOpeningPause = 60'000;  // between a reader's attempts, each of which may wait
-
-std::u16string AsPlainPattern(std::u16string_view text) {
-  std::u16string pattern;
-  for (const char16_t c : text) {
-    c == u'%' || c == u'_' || c == u'[' ? pattern.append({u'[', c, u']'}) : pattern.append(1, c);
-  }
-  return pattern;
-}
 
 }  // namespace
 
@@ -79,7 +72,7 @@ bool AutoAllowDatabase::HasAnyWith(std::u16string_view part) {
   const bool is_ascii = std::ranges::all_of(part, [](char16_t c) { return c < 0x80; });
   const char16_t* const statement = is_ascii ? u"SELECT TOP 1 id FROM autoallow WHERE instr(lower(entry), ?)"
                                              : u"SELECT TOP 1 id FROM autoallow WHERE entry like ?";
-  const com::Variant value(is_ascii ? text::ToLowerAscii(part) : u"%" + AsPlainPattern(part) + u"%");
+  const com::Variant value(is_ascii ? text::ToLowerAscii(part) : u"%" + ado::PlainPattern(part) + u"%");
   return !part.empty() && Use([&] { return !database_.QueryValues(statement, {value})->Eof(); });
 }
 

@@ -5,6 +5,7 @@
 #include "mta/bag.h"
 #include "mta/module.h"
 #include "mta/mta.h"
+#include "platform/text/escape.h"
 
 namespace {
 
@@ -15,12 +16,6 @@ constexpr DWORD kActionsBesideLoss =
     QLS_ACTION_WRITE_CSV_RECORD | QLS_ACTION_SEND_FAKE_NDR | QLS_ACTION_DELAY_TRANSMISSION;
 
 constexpr DWORD kMoves = kCopyingActions & ~DWORD(QLS_ACTION_MOVE_TO_QUARANTINE);
-
-// A file's path within a quoted field.
-std::u16string DoubleQuotes(std::u16string text) {
-  for (size_t at = 0; (at = text.find(u'"', at)) != text.npos; at += 2) text.insert(at, 1, u'"');
-  return text;
-}
 
 }  // namespace
 
@@ -114,7 +109,7 @@ void ActionExecution::SetUpCsvRecord(const std::u16string& file, std::u16string 
   constexpr std::u16string_view kSavedFile = u"@1";
   const size_t at = action.find(kSavedFile);
   if (actions_ & QLS_ACTION_SAVE_TO_FOLDER && at != action.npos) {
-    action.replace(at, kSavedFile.size(), DoubleQuotes(saved_file_));
+    action.replace(at, kSavedFile.size(), text::Doubled(saved_file_, u"\""));  // within a quoted field
   }
   bag_.DoWriteCsvRecord(file, action);
 }

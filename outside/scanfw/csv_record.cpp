@@ -2,6 +2,7 @@
 
 #include "platform/system/clock.h"
 #include "platform/text/convert.h"
+#include "platform/text/escape.h"
 #include "platform/text/format.h"
 #include "platform/text/join.h"
 
@@ -16,9 +17,7 @@ std::string WithoutControls(std::u16string text) {
 }
 
 std::string Quoted(std::string_view text) {
-  std::string field = "\"";
-  for (const char c : text) field.append(c == '"' ? 2 : 1, c);
-  return field + "\",";
+  return '"' + text::Doubled(text, "\"") + "\",";
 }
 
 }  // namespace

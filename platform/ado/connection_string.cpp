@@ -2,6 +2,7 @@
 
 #include "platform/ado/ado.h"
 #include "platform/text/compare.h"
+#include "platform/text/escape.h"
 
 namespace ado {
 namespace {
@@ -50,9 +51,7 @@ std::u16string DataSourceOf(std::u16string_view connection_string) {
 
 std::u16string ConnectionValue(std::u16string_view value) {
   if (value.find_first_of(u";\"'") == value.npos && text::Trim(value) == value) return std::u16string(value);
-  std::u16string quoted = u"\"";
-  for (const char16_t unit : value) quoted.append(unit == '"' ? 2 : 1, unit);
-  return quoted + u'"';
+  return u'"' + text::Doubled(value, u"\"") + u'"';
 }
 
 }  // namespace ado

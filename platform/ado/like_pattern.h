@@ -9,6 +9,15 @@
 
 namespace ado {
 
+// The pattern that matches that text and no other.
+inline std::u16string PlainPattern(std::u16string_view text) {
+  std::u16string pattern;
+  for (const char16_t c : text) {
+    c == u'%' || c == u'_' || c == u'[' ? pattern.append({u'[', c, u']'}) : pattern.append(1, c);
+  }
+  return pattern;
+}
+
 class LikePattern {
  public:
   explicit LikePattern(std::u16string_view pattern);

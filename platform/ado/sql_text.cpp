@@ -2,6 +2,7 @@
 
 #include "platform/ado/sql.h"
 #include "platform/text/compare.h"
+#include "platform/text/escape.h"
 
 namespace ado {
 namespace {
@@ -40,9 +41,7 @@ std::string Inside(std::string_view token) {
 }  // namespace
 
 std::string Quote(std::string_view name) {
-  std::string quoted = "\"";
-  for (const char c : name) quoted.append(c == '"' ? 2 : 1, c);
-  return quoted + '"';
+  return '"' + text::Doubled(name, "\"") + '"';
 }
 
 SqlText::SqlText(std::string_view rest) {

@@ -1,6 +1,7 @@
 #include "platform/ese/schema.h"
 
 #include "platform/ese/failure.h"
+#include "platform/text/escape.h"
 #include "platform/text/join.h"
 
 namespace ese {
@@ -21,9 +22,7 @@ std::string QualifiedIndex(std::string_view table, std::string_view index) {
 
 std::string Quote(std::string_view name) {
   if (name.empty() || name.find('\0') != name.npos) throw Failure{JET_errInvalidName};
-  std::string quoted = "\"";
-  for (const char c : name) quoted.append(c == '"' ? 2 : 1, c);
-  return quoted + '"';
+  return '"' + text::Doubled(name, "\"") + '"';
 }
 
 void CreateTable(Connection& connection, std::string_view table) {

@@ -9,6 +9,7 @@
 #include "platform/net/answer_head.h"
 #include "platform/net/url.h"
 #include "platform/text/compare.h"
+#include "platform/text/escape.h"
 #include "platform/text/format.h"
 
 namespace net {
@@ -345,13 +346,7 @@ Response Client::Send(const Request& request, const Take& take) {
 }
 
 std::string EscapePath(std::string_view path) {
-  constexpr std::string_view kPlain = "/-._~";
-  std::string escaped;
-  for (const BYTE c : path) {
-    const bool is_plain = (c < 0x80 && isalnum(c)) || kPlain.find(c) != kPlain.npos;
-    escaped += is_plain ? std::string(1, c) : text::Format("%%%02X", int(c));
-  }
-  return escaped;
+  return text::PercentEncoded(path, "/-._~");
 }
 
 }  // namespace net

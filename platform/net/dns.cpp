@@ -6,6 +6,7 @@
 #include "platform/net/dns_channel.h"
 #include "platform/net/dns_reply.h"
 #include "platform/text/compare.h"
+#include "platform/text/escape.h"
 
 namespace net {
 namespace {
@@ -32,9 +33,7 @@ std::string SystemServerName() {
 
 // A backslash would change the meaning of what follows it.
 std::string Escape(std::string_view name) {
-  std::string escaped;
-  for (const char c : name) escaped.append(c == '\\' ? 2 : 1, c);
-  return escaped;
+  return text::Doubled(name, "\\");
 }
 
 DnsError ErrorOf(int status) {

@@ -13,6 +13,7 @@
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
 #include "platform/text/compare.h"
+#include "platform/text/escape.h"
 #include "platform/text/format.h"
 
 namespace smtp {
@@ -21,12 +22,8 @@ namespace {
 constexpr size_t kLongestName = 250;  // of a folder; file systems take 255
 
 std::string Encode(std::string_view address) {
-  std::string name;
-  for (const char c : text::ToLowerAscii(address)) {
-    const bool is_plain = text::IsLetter(c) || text::IsDigit(c) ||
-                          std::string_view("-_+=").find(c) != std::string_view::npos || (c == '.' && !name.empty());
-    name += is_plain ? std::string(1, c) : text::Format("%%%02X", BYTE(c));
-  }
+  std::string name = text::PercentEncoded(text::ToLowerAscii(address), "-_+=.");
+  if (name.starts_with('.')) name.replace(0, 1, "%2E");
   return name;
 }
 

@@ -1,6 +1,7 @@
 // What CGetTotals finds out for the digests: their numbers, and who gets one.
 #include <set>
 
+#include "platform/ado/like_pattern.h"
 #include "platform/text/compare.h"
 #include "reports/digest/addresses.h"
 #include "reports/spam/totals.h"
@@ -19,12 +20,7 @@ constexpr char16_t kAllUsers[] =
 
 // A pattern that matches no other address: else one user could read another's senders and subjects.
 std::u16string PatternFor(std::u16string_view address) {
-  std::u16string pattern;
-  for (const char16_t unit : address) {
-    const bool is_wildcard = unit == u'%' || unit == u'_' || unit == u'[';
-    pattern += is_wildcard ? std::u16string{u'[', unit, u']'} : std::u16string{unit};
-  }
-  return CHelper::EscapeQuotes(pattern);
+  return CHelper::EscapeQuotes(ado::PlainPattern(address));
 }
 
 bool IsAscii(const std::u16string& address) {

@@ -4,6 +4,7 @@
 #include "platform/system/file.h"
 #include "platform/system/path.h"
 #include "platform/text/compare.h"
+#include "platform/text/escape.h"
 #include "reports/output/output.h"
 
 namespace reports {
@@ -17,15 +18,6 @@ std::string RowMarker(size_t row) {
   return "<tr ID=\"" + std::to_string(row) + "\"";
 }
 
-std::string PercentEncoded(std::string_view name) {
-  std::string encoded;
-  for (const char c : name) {
-    const bool is_plain = text::IsLetter(c) || text::IsDigit(c) || c == '-' || c == '.' || c == '_' || c == '~';
-    encoded += is_plain ? std::string(1, c) : text::Format("%%%02X", BYTE(c));
-  }
-  return encoded;
-}
-
 // report.html, report1.html, report2.html
 std::string PathOfPage(std::string path, size_t page) {
   const size_t extension = std::min(path.find('.', path.size() - sys::FileNameOf(path).size()), path.size());
@@ -34,7 +26,8 @@ std::string PathOfPage(std::string path, size_t page) {
 
 std::string NavigationRow(const std::string& path, size_t page, size_t pages) {
   const auto link = [&](size_t to, const char* words) {
-    return text::Format("<a href='%s'>%s</a>", PercentEncoded(sys::FileNameOf(PathOfPage(path, to))), words);
+    return text::Format("<a href='%s'>%s</a>", text::PercentEncoded(sys::FileNameOf(PathOfPage(path, to)), "-._~"),
+                        words);
   };
   std::string row = "<tr><td height='15' align='right' valign='bottom' class='normal' colspan='5' bgcolor='#ffffff'>";
   if (page > 1) row += link(1, "First Page") + " " + link(page - 1, "Previous Page");

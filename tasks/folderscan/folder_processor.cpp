@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "platform/system/guid.h"
+#include "platform/text/escape.h"
 
 namespace folderscan {
 namespace {
@@ -16,11 +17,7 @@ constexpr char kQueryLine[] =
     R"( AND "DAV:isfolder"=false])";
 
 std::string EscapeUrlText(std::string_view utf8) {
-  std::string escaped;
-  for (const char c : utf8) {
-    escaped += BYTE(c) >= 0x20 && BYTE(c) <= 0x7E && c != '%' ? std::string(1, c) : text::Format("%%%02X", BYTE(c));
-  }
-  return escaped;
+  return text::PercentEncodedUnless(utf8, [](BYTE c) { return c >= ' ' && c < 0x7F && c != '%'; });
 }
 
 }  // namespace

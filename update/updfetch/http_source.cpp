@@ -1,6 +1,7 @@
 // Files from a web server. A file is asked for by a form that tells who asks; it goes to the file's own address, so
 // that a server of plain files will do.
 #include "platform/text/convert.h"
+#include "platform/text/escape.h"
 #include "platform/text/format.h"
 #include "update/updfetch/source.h"
 
@@ -12,12 +13,8 @@ using net::Response;
 
 std::string FormValue(const std::string& value) {
   constexpr std::string_view kSpecial = "%&+=#;";
-  std::string encoded;
-  for (const BYTE c : text::ToAnsi(text::FromUtf8(value))) {
-    const bool is_plain = c > ' ' && c < 0x7F && kSpecial.find(c) == kSpecial.npos;
-    encoded += is_plain ? std::string(1, c) : text::Format("%%%02X", int(c));
-  }
-  return encoded;
+  const auto is_plain = [&](BYTE c) { return c > ' ' && c < 0x7F && kSpecial.find(c) == kSpecial.npos; };
+  return text::PercentEncodedUnless(text::ToAnsi(text::FromUtf8(value)), is_plain);
 }
 
 // The number by which the log knows a failure of the network.

@@ -3,6 +3,7 @@
 #include "platform/ado/like_pattern.h"
 #include "platform/ado/sql.h"
 #include "platform/text/convert.h"
+#include "platform/text/escape.h"
 
 namespace ado {
 namespace {
@@ -13,9 +14,7 @@ void LikeToEquality(SqlText* sql, size_t like) {
   if (!pattern || !sql->RtrimBefore(like) || sql->Is(like + 2, "|")) return;
   const std::optional<std::u16string> only_text = LikePattern(text::FromUtf8(*pattern)).OnlyText();
   if (!only_text) return;
-  std::string equality = "COLLATE NOCASE = '";
-  for (const char c : text::ToUtf8(*only_text)) equality.append(c == '\'' ? 2 : 1, c);
-  sql->Replace(like, like + 1, equality + "'");
+  sql->Replace(like, like + 1, "COLLATE NOCASE = '" + text::Doubled(text::ToUtf8(*only_text), "'") + "'");
 }
 
 }  // namespace

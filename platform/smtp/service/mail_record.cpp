@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "platform/text/escape.h"
 #include "platform/text/format.h"
 
 namespace smtp {
@@ -12,16 +13,7 @@ constexpr std::string_view kFirstLine = "quillon mail 1\n";
 constexpr std::string_view kLastLine = "end\n";
 
 std::string Escape(std::string_view bytes) {
-  constexpr char kDigits[] = "0123456789ABCDEF";
-  std::string text;
-  for (const char c : bytes) {
-    if (c > ' ' && c < 0x7F && c != '%') {
-      text += c;
-    } else {
-      text.append(1, '%').append(1, kDigits[BYTE(c) >> 4]).append(1, kDigits[c & 15]);
-    }
-  }
-  return text;
+  return text::PercentEncodedUnless(bytes, [](BYTE c) { return c > ' ' && c < 0x7F && c != '%'; });
 }
 
 template <class Number>

@@ -1,5 +1,6 @@
 #include "datalog/log_context.h"
 
+#include "common/log/com_error_lines.h"
 #include "platform/system/ini_file.h"
 #include "platform/system/registry.h"
 #include "platform/text/convert.h"
@@ -67,11 +68,7 @@ bool CDatalogLogContext::ReadSettings(const char16_t* ini_path, const char16_t* 
 }
 
 void CDatalogLogContext::LogComError(const _com_error& error) const {
-  Error(u"_com_error");
-  Error(u"::Error()\t\t= [%08lx]", error.Error());
-  Error(u"::ErrorMessage()\t= [%s]", error.ErrorMessage());
-  Error(u"::Source()\t\t= [%s]", error.Source());
-  Error(u"::Description()\t= [%s]", error.Description());
+  logging::WriteComError(*this, error);
 }
 
 std::optional<std::u16string> CDatalogLogContext::ReadRegistryString(const char16_t* name) const {

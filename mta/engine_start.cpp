@@ -6,9 +6,9 @@
 #include "mta/module_context.h"
 #include "mta/module_list.h"
 #include "mta/mta.h"
-#include "mta/registry_value.h"
 #include "platform/com/activation.h"
 #include "platform/system/path.h"
+#include "platform/system/read_error.h"
 #include "platform/text/convert.h"
 
 namespace {
@@ -129,7 +129,7 @@ void CMTAEngine::OpenStatistics(std::u16string_view engine_path) {
     context_->Trace(u"RegOpenKeyEx FAILED opening registry key [%s], winerr[%li]", key, opened);
   } else if (!is_wanted) {
     context_->Trace(u"RegQueryValueEx FAILED querying registry value [%s], winerr[%li]", kSetting,
-                    ReadError(config, kSetting));
+                    sys::ReadError(config, kSetting));
   }
   if (!is_wanted) context_->Trace(kDefault);
   if (is_wanted.value_or(0) == 0) return;

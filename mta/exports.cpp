@@ -4,8 +4,8 @@
 #include "mta/message.h"
 #include "mta/module_context.h"
 #include "mta/mta.h"
-#include "mta/registry_value.h"
 #include "platform/com/handles.h"
+#include "platform/system/read_error.h"
 #include "platform/text/convert.h"
 
 using MTA_HLPS::kStarLine;
@@ -52,7 +52,7 @@ HRESULT GetEnginePath(DWORD engine_id, std::u16string* path) {
   const auto engine = key.Text(id);
   if (!engine) {
     Error(u"::InputEnginePlugInList,Failed to get Engine ID Value [%s] in [%s],GetLastError[%lu],return[E_FAIL]", id,
-          engines, ReadError(key, id));
+          engines, sys::ReadError(key, id));
     return E_FAIL;
   }
   *path = engines + u'\\' + *engine;

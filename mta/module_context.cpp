@@ -2,12 +2,12 @@
 
 #include "common/context/module_settings.h"
 #include "msgobjects/valuebag/valuebag.h"
-#include "mta/registry_value.h"
 #include "platform/com/handles.h"
 #include "platform/system/clock.h"
 #include "platform/system/installation.h"
 #include "platform/system/loader.h"
 #include "platform/system/path.h"
+#include "platform/system/read_error.h"
 #include "platform/system/trace.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
@@ -114,14 +114,15 @@ bool CModuleContextEx::ReadConfig() {
   const auto archive_fails = config.Number(kArchiveFails);
   if (!archive_fails) {
     error(u"RegQueryValueEx FAILED querying registry value [%s], winerr[%li]", kArchiveFails,
-          ReadError(config, kArchiveFails));
+          sys::ReadError(config, kArchiveFails));
     log.Write(kLogWarning, 2, u"DEFAULTING TO NOT STREAMING FAILED ITEMS TO DISK.");
   }
   SetProperty(MCXPROP_ARCHIVEFAILEDITEMS, com::Variant(archive_fails.value_or(0)));
 
   const auto user_mode = config.Text(kUserMode);
   if (!user_mode) {
-    error(u"RegQueryValueEx FAILED querying registry value [%s], winerr[%li]", kUserMode, ReadError(config, kUserMode));
+    error(u"RegQueryValueEx FAILED querying registry value [%s], winerr[%li]", kUserMode,
+          sys::ReadError(config, kUserMode));
     error(u"MODULE INITIALIZATION FAILED DUE TO A CRITICAL FAILURE.");
     return false;
   }

@@ -1,5 +1,6 @@
 #include "reports/helper.h"
 
+#include "common/log/com_error_lines.h"
 #include "outside/scanfw/product_info.h"
 #include "platform/com/activation.h"
 #include "platform/com/described.h"
@@ -53,11 +54,7 @@ void CHelper::Log(LogEntryType type, const std::u16string& line) const {
 }
 
 void CHelper::LogComError(const _com_error& error) const {
-  Error(u"_com_error");
-  Error(u"::Error()\t\t= [%08lx]", error.Error());
-  Error(u"::ErrorMessage()\t= [%s]", error.ErrorMessage());
-  Error(u"::Source()\t\t= [%s]", error.Source());
-  Error(u"::Description()\t= [%s]", error.Description());
+  logging::WriteComError(*this, error);
 }
 
 void CHelper::Fail(const std::u16string& reason, HRESULT code) const {

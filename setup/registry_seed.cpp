@@ -3,6 +3,7 @@
 
 #include "platform/system/error.h"
 #include "platform/system/layout.h"
+#include "platform/system/read_error.h"
 #include "platform/system/registry.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
@@ -45,7 +46,7 @@ std::optional<AddedValue> AddValue(const sys::RegKey& key, std::string_view line
   if (!key.is_open() || (!number && !is_text)) return std::nullopt;
 
   const std::u16string wide_name = text::FromUtf8(name);
-  DWORD error = key.Query(wide_name, nullptr, nullptr, nullptr);
+  DWORD error = sys::ReadError(key, wide_name);
   const bool is_new = error == ERROR_FILE_NOT_FOUND;
   if (is_new || existing == Existing::kReplace) {
     const std::string_view quoted = is_text ? value.substr(1, value.size() - 2) : "";

@@ -8,6 +8,7 @@
 #include "platform/system/ini_file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
+#include "platform/system/read_error.h"
 #include "platform/system/registry.h"
 #include "platform/text/convert.h"
 
@@ -58,9 +59,7 @@ class SettingsReader {
   }
 
   void LogMissing(const sys::RegKey& key, std::u16string_view name, const char* consequence) {
-    DWORD type = 0, size = 0;
-    const DWORD error = key.Query(name, &type, nullptr, &size);
-    Log("RegQueryValueEx FAILED querying registry value [%S], winerr[%lu]", name, error);
+    Log("RegQueryValueEx FAILED querying registry value [%S], winerr[%lu]", name, sys::ReadError(key, name));
     Log(consequence);
   }
 

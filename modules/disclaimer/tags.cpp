@@ -1,6 +1,7 @@
 #include "modules/disclaimer/tags.h"
 
 #include "platform/system/clock.h"
+#include "platform/system/read_error.h"
 #include "platform/system/registry.h"
 
 namespace disclaimer {
@@ -159,7 +160,7 @@ std::optional<std::u16string> Tags::Get_varRecipients() const {
     return std::nullopt;
   }
   if (std::optional<std::u16string> words = config.Text(kName)) return words;
-  if (const DWORD error = config.Query(kName, nullptr, nullptr, nullptr)) {
+  if (const DWORD error = sys::ReadError(config, kName)) {
     Log().Error(u"Failed to query varRecipients registry value, lWinErr[%li]", error);
   } else {
     Log().Error(u"varRecipients value in registry must be of type REG_SZ.");

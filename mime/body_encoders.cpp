@@ -1,6 +1,7 @@
 #include "mime/body_encoders.h"
 
 #include "mime/alphabets.h"
+#include "platform/text/starts.h"
 
 namespace mime {
 namespace {
@@ -74,7 +75,7 @@ class QuotedPrintableEncoder {
   bool BeginsLikeDelimiter(std::string_view text) const {
     if (text.front() != '-') return false;
     return std::any_of(delimiters_.begin(), delimiters_.end(), [&](std::string_view delimiter) {
-      return StartsNoCase(text, delimiter.substr(0, text.size()));
+      return text::StartsNoCaseAscii(text, delimiter.substr(0, text.size()));
     });
   }
 

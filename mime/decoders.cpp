@@ -3,6 +3,7 @@
 #include "mime/alphabets.h"
 #include "platform/text/compare.h"
 #include "platform/text/hex.h"
+#include "platform/text/starts.h"
 
 namespace mime {
 namespace {
@@ -140,7 +141,7 @@ TransferEncoding ParseTransferEncoding(std::string_view value) {
   value = text::Trim(value);
   if (value.empty()) return TransferEncoding::kNone;
   for (const Name& entry : kNames) {
-    if (text::EqualNoCaseAscii(entry.name.substr(0, value.size()), value)) return entry.encoding;
+    if (text::StartsNoCaseAscii(entry.name, value)) return entry.encoding;
   }
   return TransferEncoding::kNone;
 }

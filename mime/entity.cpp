@@ -1,5 +1,7 @@
 #include "mime/entity.h"
 
+#include "platform/text/starts.h"
+
 namespace mime {
 namespace {
 
@@ -27,7 +29,7 @@ bool CHeaderField::IsNamed(std::string_view name) const {
   return text::EqualNoCaseAscii(GetName(), name);
 }
 bool CHeaderField::IsContentField() const {
-  return StartsNoCase(GetName(), "content-");
+  return text::StartsNoCaseAscii(GetName(), "content-");
 }
 
 CMimeEntity::~CMimeEntity() {
@@ -141,16 +143,16 @@ void CMimeEntity::ParseContentType() {
   const auto parameter = [&](std::string_view name) -> std::string {
     for (const std::string_view element : elements) {
       const std::string_view trimmed = text::Trim(element);
-      if (!StartsNoCase(trimmed, name)) continue;
+      if (!text::StartsNoCaseAscii(trimmed, name)) continue;
       const size_t equals = trimmed.find('=');
       return equals == trimmed.npos ? "" : std::string(context_->Unquote(text::Trim(trimmed.substr(equals + 1))));
     }
     return {};
   };
-  if (StartsNoCase(media_type_, "multipart")) {
+  if (text::StartsNoCaseAscii(media_type_, "multipart")) {
     multipart_ = true;
     boundary_ = parameter("boundary");
-  } else if (StartsNoCase(media_type_, "text")) {
+  } else if (text::StartsNoCaseAscii(media_type_, "text")) {
     charset_ = parameter("charset");
   }
 }

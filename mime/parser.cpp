@@ -5,6 +5,7 @@
 
 #include "mime/header_parser.h"
 #include "platform/com/error.h"
+#include "platform/text/starts.h"
 
 namespace mime {
 
@@ -115,7 +116,8 @@ class Parser {
   static bool IsNewTellingField(std::string_view line, TellingFields* told) {
     for (size_t i = 0; i < told->size(); ++i) {
       const size_t colon = kTellingFields[i].size() - 1;
-      if (line.size() <= colon || line[colon] != ':' || (*told)[i] || !StartsNoCase(line, kTellingFields[i])) continue;
+      if (line.size() <= colon || line[colon] != ':' || (*told)[i] || !text::StartsNoCaseAscii(line, kTellingFields[i]))
+        continue;
       told->set(i);
       return true;
     }
@@ -199,7 +201,7 @@ class Parser {
 
   // Takes a block from "begin 644 name" to "end" when one starts here.
   bool ParseUuencodedFile(CMimeEntity& holder) {
-    if (!StartsNoCase(reader_.Peek(6), "begin ")) return false;
+    if (!text::StartsNoCaseAscii(reader_.Peek(6), "begin ")) return false;
     const ULONGLONG start = reader_.GetPosition();
     const std::string begin(reader_.ReadLine().substr(0, HeaderLine::kLongest));
     const ULONGLONG data = reader_.GetPosition();
@@ -253,7 +255,7 @@ class Parser {
   std::optional<Ending> ReadDelimiter() {
     if (open_.empty() || !reader_.Peek(2).starts_with("--")) return std::nullopt;
     const auto starts_line = [&](const std::string& boundary) {
-      return StartsNoCase(reader_.Peek(2 + boundary.size()).substr(2), boundary);
+      return text::StartsNoCaseAscii(reader_.Peek(2 + boundary.size()).substr(2), boundary);
     };
     if (std::none_of(open_.begin(), open_.end(), starts_line)) return std::nullopt;
 
@@ -261,7 +263,7 @@ class Parser {
     const std::string_view line = reader_.ReadLine().substr(2);
     const size_t length = line.find_last_not_of(" \t") + 1;
     for (size_t i = open_.size(); i-- > 0;) {
-      if (!StartsNoCase(line, open_[i])) continue;
+      if (!text::StartsNoCaseAscii(line, open_[i])) continue;
       const size_t size = open_[i].size();
       const bool is_closing = line.substr(size).starts_with("--");
       if (length > size + (is_closing ? 2 : 0)) continue;

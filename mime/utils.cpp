@@ -5,6 +5,7 @@
 #include "platform/system/trace.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
+#include "platform/text/starts.h"
 
 namespace mime {
 namespace {
@@ -48,7 +49,7 @@ std::u16string CUtils::GetHeaderParameter(std::string_view value, std::string_vi
   for (size_t i = 1; i < elements.size(); ++i) {
     const std::string_view element = text::Trim(elements[i]);
     const size_t equals = element.find('=');
-    if (equals == element.npos || !StartsNoCase(element, name)) continue;
+    if (equals == element.npos || !text::StartsNoCaseAscii(element, name)) continue;
     result = DecodeHeaderValue(Unquote(text::Trim(element.substr(equals + 1))));
   }
   return result;

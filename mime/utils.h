@@ -65,11 +65,6 @@ using Context = std::shared_ptr<const CUtils>;
 
 HRESULT MimeLibInitW(const char16_t* temporary_folder, Context* context, const Settings& settings = {});
 
-// Whether a text begins so, with A to Z folded.
-inline bool StartsNoCase(std::string_view text, std::string_view start) {
-  return text::EqualNoCaseAscii(text.substr(0, start.size()), start);
-}
-
 // The elements of a value between separators that stand outside double quotes. A trailing separator adds none.
 std::vector<std::string_view> SplitOutsideQuotes(std::string_view text, char separator);
 

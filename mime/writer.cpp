@@ -5,6 +5,7 @@
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
+#include "platform/text/starts.h"
 
 namespace mime {
 namespace {
@@ -117,7 +118,7 @@ class MimeWriter {
     if (!entity.body_) return;
     const CHeaderField* type = entity.FindHeader("Content-Type");
     const std::string_view media_type = type ? text::Trim(type->GetRawValue()) : "text/plain";
-    if (text::EqualNoCaseAscii(media_type.substr(0, 5), "text/")) {
+    if (text::StartsNoCaseAscii(media_type, "text/")) {
       return CopyBody(context_, *entity.body_, writer_, dot_stuffing_ ? Dots::kDoubledBehindCrLf : Dots::kKept);
     }
     if (writer_.last_byte() != '\n') writer_.Write("\r\n");

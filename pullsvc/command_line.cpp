@@ -4,6 +4,7 @@
 
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/starts.h"
 
 namespace pullsvc {
 namespace {
@@ -15,10 +16,6 @@ constexpr std::pair<std::string_view, CommandLine::Action> kWords[] = {
     {"install", CommandLine::kInstall},  {"service", CommandLine::kInstall},    {"deinstall", CommandLine::kRemove},
     {"uninstall", CommandLine::kRemove}, {"UnRegServer", CommandLine::kRemove}, {"reinstall", CommandLine::kReinstall},
 };
-
-bool BeginsWith(std::string_view text, std::string_view word) {
-  return text::EqualNoCaseAscii(text.substr(0, word.size()), word);
-}
 
 bool AddDependencies(std::string_view list, std::vector<std::u16string>* names) {
   for (const auto item : std::views::split(list, ',')) {
@@ -36,12 +33,12 @@ CommandLine ParseCommandLine(std::string_view arguments) {
   for (size_t sign; (sign = arguments.find_first_of(kSigns)) != arguments.npos;) {
     arguments.remove_prefix(sign + 1);
     const std::string_view option = arguments.substr(0, arguments.find_first_of(kSigns));
-    if (BeginsWith(option, kDependencies) &&
+    if (text::StartsNoCaseAscii(option, kDependencies) &&
         !AddDependencies(option.substr(kDependencies.size()), &line.dependencies)) {
       return {CommandLine::kInvalid};
     }
     for (const auto& [word, action] : kWords) {
-      if (!BeginsWith(option, word)) continue;
+      if (!text::StartsNoCaseAscii(option, word)) continue;
       line.action = line.action == CommandLine::kRun || line.action == action ? action : CommandLine::kIncompatible;
     }
   }

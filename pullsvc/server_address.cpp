@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "platform/text/compare.h"
+#include "platform/text/starts.h"
 
 namespace pullsvc {
 namespace {
@@ -14,7 +14,7 @@ constexpr WORD kTlsPort = 995;
 }  // namespace
 
 std::optional<ServerAddress> ParseServerAddress(std::string_view text) {
-  const bool has_scheme = text::EqualNoCaseAscii(text.substr(0, kTlsScheme.size()), kTlsScheme);
+  const bool has_scheme = text::StartsNoCaseAscii(text, kTlsScheme);
   if (has_scheme) text.remove_prefix(kTlsScheme.size());
 
   const bool is_bracketed = text.starts_with('[');

@@ -1,16 +1,13 @@
 #include "sinks/mail_stream.h"
 
 #include "platform/com/error.h"
+#include "platform/com/last_error.h"
 #include "sinks/log.h"
 
 namespace sinks {
 namespace {
 
 constexpr DWORD kPiece = 64 * 1024;
-
-HRESULT LastFailure() {
-  return HRESULT_FROM_WIN32(sys::LastError());
-}
 
 }  // namespace
 
@@ -37,7 +34,7 @@ HRESULT CMailMsgStream::Revert() {
 HRESULT CMailMsgStream::ReadAt(ULONGLONG position, void* data, ULONG size, ULONG* read) {
   if (!copy_) return item_->ReadContent(DWORD(position), size, read, static_cast<BYTE*>(data), nullptr);
   const std::optional<size_t> count = copy_->Read(position, data, size);
-  if (!count) return LastFailure();
+  if (!count) return com::LastResult();
   *read = ULONG(*count);
   return S_OK;
 }
@@ -45,13 +42,13 @@ HRESULT CMailMsgStream::ReadAt(ULONGLONG position, void* data, ULONG size, ULONG
 HRESULT CMailMsgStream::WriteAt(ULONGLONG position, const void* data, ULONG size) {
   const HRESULT result = MakeCopy();
   if (FAILED(result)) return result;
-  return copy_->Write(position, data, size) ? S_OK : LastFailure();
+  return copy_->Write(position, data, size) ? S_OK : com::LastResult();
 }
 
 HRESULT CMailMsgStream::Resize(ULONGLONG size) {
   const HRESULT result = MakeCopy();
   if (FAILED(result)) return result;
-  return copy_->SetSize(size) ? S_OK : LastFailure();
+  return copy_->SetSize(size) ? S_OK : com::LastResult();
 }
 
 ULONGLONG CMailMsgStream::Size() {
@@ -71,7 +68,7 @@ HRESULT CMailMsgStream::MakeCopy() {
     const HRESULT result = ReadAt(copy.size(), piece.data(), ULONG(piece.size()), &read);
     if (FAILED(result)) return result;
     if (read == 0) return E_FAIL;
-    if (!copy.Write(copy.size(), piece.data(), read)) return LastFailure();
+    if (!copy.Write(copy.size(), piece.data(), read)) return com::LastResult();
   }
   copy_ = std::move(copy);
   return S_OK;

@@ -14,8 +14,8 @@
 #include "platform/system/path.h"
 #include "platform/system/product_key.h"
 #include "platform/system/registry.h"
-#include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/starts.h"
 #include "sinks/archive.h"
 #include "sinks/item_properties.h"
 #include "sinks/mail_stream.h"
@@ -132,7 +132,7 @@ Connection ReadConnection(const MailEvent& event) {
 
 bool IsOwnMail(const MailEvent& event, std::string_view pickup_name) {
   const std::string_view prefix = scanfw::kOwnMailPrefix;
-  const bool is_own = text::EqualNoCaseAscii(pickup_name.substr(0, prefix.size()), prefix);
+  const bool is_own = text::StartsNoCaseAscii(pickup_name, prefix);
   if (is_own) LogInfo(u"[%ld] Mail will not be processed based on pickup filename.", event.number);
   return is_own;
 }

@@ -4,6 +4,7 @@
 #include "contentservers/htmlclean/rewriting.h"
 #include "platform/text/compare.h"
 #include "platform/text/format.h"
+#include "platform/text/starts.h"
 
 namespace htmlclean {
 namespace {
@@ -128,8 +129,7 @@ std::u16string FilterStyleSheet(View element, const ScrubConfig& config) {
   const View sheet = *rewritten;
   const size_t tag_end = sheet.find('>');
   const bool is_element = tag_end != kNone && tag_end + 1 + kEnd.size() <= sheet.size() &&
-                          text::EqualNoCaseAscii(sheet.substr(0, kBegin.size()), kBegin) &&
-                          EndsName(sheet[kBegin.size()]) &&
+                          text::StartsNoCaseAscii(sheet, kBegin) && EndsName(sheet[kBegin.size()]) &&
                           text::EqualNoCaseAscii(sheet.substr(sheet.size() - kEnd.size()), kEnd);
   if (!is_element) return {};
   std::u16string result = FilterStyleTag(sheet.substr(0, tag_end + 1), config);

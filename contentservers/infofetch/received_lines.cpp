@@ -1,6 +1,7 @@
 #include "contentservers/infofetch/received_lines.h"
 
 #include "platform/text/compare.h"
+#include "platform/text/starts.h"
 
 namespace infofetch {
 namespace {
@@ -15,7 +16,7 @@ class Collector {
   void Add(std::string_view piece, bool ends_line) {
     const bool is_folded = piece.starts_with(' ') || piece.starts_with('\t');
     if (at_line_start_ && !is_folded) {
-      keeps_ = text::EqualNoCaseAscii(piece.substr(0, kReceived.size()), kReceived);
+      keeps_ = text::StartsNoCaseAscii(piece, kReceived);
     }
     if (keeps_) lines_ += text::ToLowerAscii(piece);
     if (keeps_ && ends_line) lines_ += kLineEnd;

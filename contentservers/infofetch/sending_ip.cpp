@@ -4,6 +4,7 @@
 #include "common/ipaddress/ipv4.h"
 #include "platform/text/compare.h"
 #include "platform/text/format.h"
+#include "platform/text/starts.h"
 
 namespace infofetch {
 namespace {
@@ -93,7 +94,7 @@ std::string NormalizeIPv6(std::string_view text, const Log& log) {
 // "" for a text that is no address.
 std::string Normalize(std::string_view text, const Log& log) {
   constexpr std::string_view kTag = "IPv6:";  // as SMTP writes such an address
-  if (text::EqualNoCaseAscii(text.substr(0, kTag.size()), kTag)) return NormalizeIPv6(text.substr(kTag.size()), log);
+  if (text::StartsNoCaseAscii(text, kTag)) return NormalizeIPv6(text.substr(kTag.size()), log);
   return text.find('.') < 5 ? NormalizeIPv4(text, log) : NormalizeIPv6(text, log);
 }
 

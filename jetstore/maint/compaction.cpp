@@ -1,5 +1,6 @@
 #include "jetstore/maint/compaction.h"
 
+#include "platform/com/last_error.h"
 #include "platform/system/file.h"
 #include "platform/text/convert.h"
 
@@ -8,10 +9,6 @@ namespace {
 
 constexpr HRESULT kException = HRESULT(0x80040205);
 constexpr size_t kLongestConnectionString = 1024;
-
-void Check(bool done) {
-  if (!done) throw _com_error(HRESULT_FROM_WIN32(sys::LastError()));
-}
 
 }  // namespace
 
@@ -46,7 +43,8 @@ HRESULT Compaction::RunSteps(std::atomic<bool>* abandoned) {
 
   // The new backup takes the old one's place in one step, and the compacted database has its name already.
   Step(u"Purging old backup", [] {});
-  result = Step(u"Renaming uncompacted database", [&] { Check(sys::MoveFile(copy_, file_ + ".bak", true)); });
+  result =
+      Step(u"Renaming uncompacted database", [&] { com::CheckSystem(sys::MoveFile(copy_, file_ + ".bak", true)); });
   return FAILED(result) ? result : Step(u"Renaming compacted database", [] {});
 }
 
@@ -87,7 +85,7 @@ void Compaction::DeleteCopy() {
   if (!sys::FileExists(copy_) || sys::DeleteFile(copy_)) {
     log_.Trace(u"CJetMan::compact,Deleting .src database...ok");
   } else {
-    log_.Error(u"CJetMan::compact,Deleting .src database...FAILED [0x%X]", HRESULT_FROM_WIN32(sys::LastError()));
+    log_.Error(u"CJetMan::compact,Deleting .src database...FAILED [0x%X]", com::LastResult());
   }
 }
 

@@ -5,6 +5,7 @@
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
+#include "platform/text/starts.h"
 
 namespace scanfw {
 namespace {
@@ -44,7 +45,7 @@ Field FindField(std::string_view header, std::string_view name) {
     size_t end = std::min(header.find('\n', line), header.size() - 1) + 1;
     const std::string_view start = header.substr(line, end - line);
     const std::string_view value = text::Trim(start.substr(std::min(name.size(), start.size())));
-    if (text::EqualNoCaseAscii(start.substr(0, name.size()), name) && value.starts_with(':')) {
+    if (text::StartsNoCaseAscii(start, name) && value.starts_with(':')) {
       while (end < header.size() && (header[end] == ' ' || header[end] == '\t')) {
         end = std::min(header.find('\n', end), header.size() - 1) + 1;
       }

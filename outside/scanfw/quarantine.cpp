@@ -4,6 +4,7 @@
 #include "outside/scanfw/quarantine_file.h"
 #include "platform/ado/open_file.h"
 #include "platform/com/error.h"
+#include "platform/com/last_error.h"
 #include "platform/com/stream.h"
 #include "platform/smtp/pickup.h"
 #include "platform/system/installation.h"
@@ -13,8 +14,6 @@
 
 namespace scanfw {
 namespace {
-
-using store::CheckSystem;
 
 constexpr std::string_view kSeparator = ", ";
 constexpr int kPiece = 256 * 1024;
@@ -86,12 +85,13 @@ class Store {
   // SQLite would let everybody read a file that it makes. The file must not be opened in its place: closing it would
   // free the locks that SQLite has there for another thread.
   static std::string MakeFile(const std::string& folder) {
-    CheckSystem(sys::MakeLastingFolder(folder) && sys::MakeLastingFolder(sys::JoinPath(folder, store::kLogsFolder)));
+    com::CheckSystem(sys::MakeLastingFolder(folder) &&
+                     sys::MakeLastingFolder(sys::JoinPath(folder, store::kLogsFolder)));
     const std::string path = sys::JoinPath(folder, kQuarantineFile);
     if (sys::FileExists(path)) return path;
     sys::Successor file;
-    CheckSystem(file.Open(folder, sys::kGroupFile));
-    CheckSystem(file.TakePlace(path, false) || sys::LastError() == ERROR_ALREADY_EXISTS);
+    com::CheckSystem(file.Open(folder, sys::kGroupFile));
+    com::CheckSystem(file.TakePlace(path, false) || sys::LastError() == ERROR_ALREADY_EXISTS);
     return path;
   }
 

@@ -4,6 +4,7 @@
 
 #include "platform/ado/collation.h"
 #include "platform/com/error.h"
+#include "platform/com/last_error.h"
 #include "platform/system/clock.h"
 
 namespace scanfw::store {
@@ -21,12 +22,8 @@ bool MayExist(const std::string& path) {
   return access(path.c_str(), F_OK) == 0 || errno != ENOENT;
 }
 
-void CheckSystem(bool done) {
-  if (!done) throw _com_error(HRESULT_FROM_WIN32(sys::LastError()));
-}
-
 Lock::Lock(DWORD milliseconds) {
-  CheckSystem(mutex_.is_valid());
+  com::CheckSystem(mutex_.is_valid());
   if (!mutex_.Lock(milliseconds))
     throw _com_error(HRESULT_FROM_WIN32(ERROR_TIMEOUT), u"Another program keeps the quarantine locked.");
 }

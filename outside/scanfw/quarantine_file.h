@@ -24,7 +24,6 @@ constexpr char kTables[] =
     "  content LONGBINARY)";
 
 bool MayExist(const std::string& path);  // also where that cannot be told
-void CheckSystem(bool done);             // raises sys::LastError
 
 // While it is held the store stays where it is. Whoever uses the store holds it from reading its folder to the end.
 class Lock {

@@ -11,6 +11,7 @@
 #include "outside/scanfw/quarantine_copy.h"
 #include "platform/ado/open_file.h"
 #include "platform/com/error.h"
+#include "platform/com/last_error.h"
 #include "platform/system/error.h"
 #include "platform/system/folder_flush.h"
 #include "platform/system/installation.h"
@@ -22,7 +23,6 @@ namespace scanfw {
 namespace {
 
 namespace fs = std::filesystem;
-using store::CheckSystem;
 using sys::JoinPath;
 
 constexpr DWORD kPatience = 60'000;
@@ -138,20 +138,20 @@ class Move {
   }
 
   void CopyLogs() {
-    CheckSystem(sys::MakeLastingFolder(to_.logs));
+    com::CheckSystem(sys::MakeLastingFolder(to_.logs));
     for (const std::string& name : FilesIn(from_.logs)) {
       const std::string path = JoinPath(to_.logs, name);
       fs::copy_file(JoinPath(from_.logs, name), path, fs::copy_options::overwrite_existing);
       sys::File file;
-      CheckSystem(file.Open(path, {}) && file.Flush());
+      com::CheckSystem(file.Open(path, {}) && file.Flush());
     }
-    CheckSystem(sys::FlushFolder(to_.logs));
+    com::CheckSystem(sys::FlushFolder(to_.logs));
   }
 
   void CopyMails() {
     sys::DeleteFile(to_.unfinished);  // of a move that was killed
-    CheckSystem(file_.Open(to_.unfinished, {.disposition = sys::Disposition::kCreateNew, .write = true}));
-    CheckSystem(sys::CopyAccess(from_.file, file_));
+    com::CheckSystem(file_.Open(to_.unfinished, {.disposition = sys::Disposition::kCreateNew, .write = true}));
+    com::CheckSystem(sys::CopyAccess(from_.file, file_));
     copy_.emplace(from_.file, to_.unfinished);
     const ULONGLONG total = sys::FileSize(from_.file).value_or(0);
     copy_->CatchUp([&] {
@@ -166,7 +166,8 @@ class Move {
   // A failed write is told only once, here or by the flush.
   void WriteBehind(LONGLONG size) {
     const auto sync = [this](LONGLONG bytes, unsigned how) {
-      CheckSystem(sync_file_range(file_.descriptor(), 0, bytes, how) == 0 || errno == ENOSYS || sys::FailWithErrno());
+      com::CheckSystem(sync_file_range(file_.descriptor(), 0, bytes, how) == 0 || errno == ENOSYS ||
+                       sys::FailWithErrno());
     };
     sync(size, SYNC_FILE_RANGE_WRITE);
     if (size > kDiskPortion) sync(size - kDiskPortion, SYNC_FILE_RANGE_WAIT_BEFORE);
@@ -175,18 +176,18 @@ class Move {
   bool TryToSwitch(bool is_last_round) {
     for (int i = 0; i < 2; ++i) {  // the second time for what came during the first, which may be long
       copy_->CatchUp();
-      CheckSystem(file_.Flush());
+      com::CheckSystem(file_.Flush());
     }
     NewSetting setting(to_.folder);
     const store::Lock lock(kPatience);
     if (!is_last_round && !copy_->OnlyMailCame()) return false;
     Require(QuarantineFolder() == from_.folder, u"Somebody else has changed the quarantine's folder meanwhile.");
     copy_->Complete();
-    CheckSystem(file_.Flush());
+    com::CheckSystem(file_.Flush());
     file_.Close();
     watcher_.done(MoveStep::kEvenedOut);
-    CheckSystem(is_named_ = sys::MoveFile(to_.unfinished, to_.file, false));
-    CheckSystem(sys::FlushFolder(to_.folder));
+    com::CheckSystem(is_named_ = sys::MoveFile(to_.unfinished, to_.file, false));
+    com::CheckSystem(sys::FlushFolder(to_.folder));
     watcher_.done(MoveStep::kNamed);
     setting.Commit();
     watcher_.done(MoveStep::kStored);

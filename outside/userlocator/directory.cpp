@@ -7,6 +7,7 @@
 #include "outside/userlocator/user_database.h"
 #include "platform/text/convert.h"
 #include "platform/text/hex.h"
+#include "platform/text/starts.h"
 
 namespace userlocator {
 namespace {
@@ -52,7 +53,7 @@ std::string WithAddress(const std::string& address) {
 
 // Nothing for a text that is no identifier.
 std::optional<std::string> WithId(std::string_view id) {
-  const bool is_sid = text::EqualNoCaseAscii(id.substr(0, kSidMark.size()), kSidMark);
+  const bool is_sid = text::StartsNoCaseAscii(id, kSidMark);
   const std::optional<std::string> bytes = text::FromHex(id.substr(is_sid ? kSidMark.size() : 0));
   if (!bytes || bytes->empty()) return std::nullopt;
   if (is_sid) return Equals("objectSid", *bytes);

@@ -3,8 +3,8 @@
 #include "common/passwords/passwords.h"
 #include "platform/ado/open_file.h"
 #include "platform/system/installation.h"
-#include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/starts.h"
 
 namespace userlocator {
 namespace {
@@ -28,7 +28,7 @@ constexpr Key kKeys[] = {
 
 const Key* KeyAtStart(std::string_view text) {
   for (const Key& key : kKeys) {
-    if (text::EqualNoCaseAscii(text.substr(0, key.start.size()), key.start)) return &key;
+    if (text::StartsNoCaseAscii(text, key.start)) return &key;
   }
   return nullptr;
 }

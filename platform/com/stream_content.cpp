@@ -1,14 +1,11 @@
 // Where the content of a stream lies: in memory, in temporary content, in a file.
+#include "platform/com/last_error.h"
 #include "platform/com/stream.h"
 #include "platform/system/spool.h"
 #include "platform/text/convert.h"
 
 namespace com {
 namespace {
-
-HRESULT LastResult() {
-  return HRESULT_FROM_WIN32(sys::LastError());
-}
 
 class MemoryStream final : public StreamBase {
  public:

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/text/compare.h"
+#include "platform/text/starts.h"
 
 namespace net {
 
@@ -14,7 +15,7 @@ bool CNamespaceInfo::Parse(std::string_view answer) {
 
 bool CNamespaceInfo::ReadList(std::vector<ImapNamespace>* list) {
   SkipSpace();
-  if (text::EqualNoCaseAscii(rest_.substr(0, 3), "NIL")) {
+  if (text::StartsNoCaseAscii(rest_, "NIL")) {
     rest_.remove_prefix(3);
     return true;
   }

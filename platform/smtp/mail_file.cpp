@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "platform/com/error.h"
+#include "platform/com/last_error.h"
 #include "platform/system/bare_guid.h"
 #include "platform/text/convert.h"
 
@@ -10,10 +11,6 @@ namespace smtp {
 namespace {
 
 constexpr ULONG kPiece = 64 * 1024;
-
-HRESULT LastResult() {
-  return HRESULT_FROM_WIN32(sys::LastError());
-}
 
 }  // namespace
 
@@ -35,16 +32,16 @@ void ReadInPieces(IStream* message, const std::function<void(std::string_view pi
 HRESULT MailFile::Write(const std::string& folder, DWORD mode, std::string_view head, IStream* message) {
   if (!message) return E_POINTER;
   return com::Guard([&] {
-    if (!file_.Open(folder, mode) || !file_.file().Write(head)) return LastResult();
+    if (!file_.Open(folder, mode) || !file_.file().Write(head)) return com::LastResult();
     ReadInPieces(message, [&](std::string_view piece) {
-      if (!file_.file().Write(piece)) throw _com_error(LastResult());
+      if (!file_.file().Write(piece)) throw _com_error(com::LastResult());
     });
     return S_OK;
   });
 }
 
 HRESULT MailFile::TakePlace(const std::string& path, bool replace) {
-  return file_.TakePlace(path, replace) ? S_OK : LastResult();
+  return file_.TakePlace(path, replace) ? S_OK : com::LastResult();
 }
 
 }  // namespace smtp

@@ -5,6 +5,7 @@
 
 #include "common/blocklist/file_lock.h"
 #include "common/blocklist/store.h"
+#include "platform/com/last_error.h"
 #include "platform/system/file.h"
 #include "platform/text/compare.h"
 #include "update/frame/download.h"
@@ -33,10 +34,6 @@ bool HasTextButNoEntry(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
   file.ignore(std::numeric_limits<std::streamsize>::max(), '\t');
   return file.eof() && file.gcount() > 0;
-}
-
-HRESULT LastResult() {
-  return HRESULT_FROM_WIN32(sys::LastError());
 }
 
 // One update. Each step fails by an exception, having said in `outcome_` what kind of failure that is.
@@ -103,7 +100,7 @@ void BlockListUpdate::LoadList() {
   outcome_ = kUpdateFailed;
   orvelBerkelyDB::libORVELBDBds lock;
   HRESULT result = lock._lock(list_path_, is_stopped_);
-  if (SUCCEEDED(result) && !list_.Load(list_path_, is_stopped_)) result = is_stopped_ ? E_ABORT : LastResult();
+  if (SUCCEEDED(result) && !list_.Load(list_path_, is_stopped_)) result = is_stopped_ ? E_ABORT : com::LastResult();
   const bool is_missing =
       result == HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND) || result == HRESULT_FROM_WIN32(ERROR_PATH_NOT_FOUND);
   if (FAILED(result) && !is_missing) FailAtList("load", result);
@@ -114,7 +111,7 @@ void BlockListUpdate::SaveList() {
   orvelBerkelyDB::libORVELBDBds lock;
   HRESULT result = lock._lock(list_path_, is_stopped_);
   if (is_stopped_) result = E_ABORT;
-  if (SUCCEEDED(result) && !list_.Save(list_path_)) result = LastResult();
+  if (SUCCEEDED(result) && !list_.Save(list_path_)) result = com::LastResult();
   if (FAILED(result)) FailAtList("save", result);
   lock._unlock();
   outcome_ = kApplied;

@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "platform/smtp/service/failure.h"
+#include "platform/com/last_error.h"
 #include "platform/smtp/service/mail_files.h"
 #include "platform/system/folder_flush.h"
 #include "platform/system/path.h"
@@ -37,12 +37,12 @@ Content::Content(const std::string& folder, const std::string& stem, const std::
     : folder_(folder), stem_(stem), committed_(std::make_shared<StoredFile>()), working_(committed_) {
   committed_->is_kept = committed_->is_flushed = true;
   committed_->path = sys::JoinPath(folder, name);
-  Check(committed_->file.Open(committed_->path, {}));
+  com::CheckSystem(committed_->file.Open(committed_->path, {}));
   if (!size) {
     saved_ = committed_;
     const std::string number = name.substr(std::min(stem.size() + 1, name.size()));
     std::from_chars(number.data(), number.data() + number.size(), last_number_);
-    Check((size = saved_->file.Size()).has_value());
+    com::CheckSystem((size = saved_->file.Size()).has_value());
   }
   committed_->size = *size;
 }
@@ -53,7 +53,7 @@ Content::FilePtr Content::NewFile() {
   auto made = std::make_shared<StoredFile>();
   const std::string path = sys::JoinPath(folder_, stem_ + "." + std::to_string(++last_number_) + kExtension);
   made->is_kept = true;  // as long as it may be another's
-  Check(made->file.Open(path, {.disposition = sys::Disposition::kCreateNew, .write = true}));
+  com::CheckSystem(made->file.Open(path, {.disposition = sys::Disposition::kCreateNew, .write = true}));
   made->path = path;
   made->is_kept = false;
   return made;
@@ -66,7 +66,7 @@ void Content::MakeCopy(ULONGLONG size) {
   while (copy->size < size) {
     const size_t count = Read(copy->size, piece.data(), std::min<ULONGLONG>(kPiece, size - copy->size));
     if (count == 0) break;
-    Check(copy->file.Write(piece.data(), count));
+    com::CheckSystem(copy->file.Write(piece.data(), count));
     copy->size += count;
   }
   working_ = copy;
@@ -78,21 +78,21 @@ ULONGLONG Content::Size() const {
 
 size_t Content::Read(ULONGLONG offset, void* data, size_t size) {
   if (offset >= Size()) return 0;
-  Check(working_->file.Seek(LONGLONG(offset), SEEK_SET).has_value());
+  com::CheckSystem(working_->file.Seek(LONGLONG(offset), SEEK_SET).has_value());
   const auto count = working_->file.Read(data, std::min<ULONGLONG>(size, Size() - offset));
-  Check(count.has_value());
+  com::CheckSystem(count.has_value());
   return *count;
 }
 
 void Content::Write(ULONGLONG offset, const void* data, size_t size) {
   MakeCopy(Size());
-  Check(working_->file.Seek(LONGLONG(offset), SEEK_SET) && working_->file.Write(data, size));
+  com::CheckSystem(working_->file.Seek(LONGLONG(offset), SEEK_SET) && working_->file.Write(data, size));
   if (size > 0) working_->size = std::max<ULONGLONG>(Size(), offset + size);
 }
 
 void Content::SetSize(ULONGLONG size) {
   MakeCopy(std::min(size, Size()));
-  Check(working_->file.SetSize(size));
+  com::CheckSystem(working_->file.SetSize(size));
   working_->size = size;
 }
 
@@ -102,13 +102,13 @@ void Content::SaveWith(std::string_view record, const std::string& name) {
   Cut();
   WriteEnding(&stored.file, stored.size, record);
   const std::string path = sys::JoinPath(folder_, name);
-  Check(sys::MoveFile(stored.path, path, true));
+  com::CheckSystem(sys::MoveFile(stored.path, path, true));
   stored.path = path;
   DWORD folder_error = ERROR_SUCCESS;
   const auto flush_folder = [&] { folder_error = sys::FlushFolder(folder_) ? ERROR_SUCCESS : sys::LastError(); };
   sys::WorkGroup beside;
   if (!beside.Queue(flush_folder)) flush_folder();
-  Check(stored.file.Flush());
+  com::CheckSystem(stored.file.Flush());
   beside.Wait();
   com::Check(HRESULT_FROM_WIN32(folder_error));
   stored.is_kept = stored.is_flushed = true;
@@ -117,13 +117,13 @@ void Content::SaveWith(std::string_view record, const std::string& name) {
 void Content::Flush() {
   if (committed_->is_flushed) return;
   Cut();
-  Check(committed_->file.Flush());
+  com::CheckSystem(committed_->file.Flush());
   committed_->is_flushed = true;
 }
 
 // A write that failed half-way may have left more than the content.
 void Content::Cut() {
-  Check(committed_->file.Size() == committed_->size || committed_->file.SetSize(committed_->size));
+  com::CheckSystem(committed_->file.Size() == committed_->size || committed_->file.SetSize(committed_->size));
 }
 
 std::string Content::Name() const {

@@ -1,9 +1,9 @@
 #include "platform/smtp/service/delivery.h"
 
+#include "platform/com/last_error.h"
 #include "platform/smtp/mail_file.h"
 #include "platform/smtp/mailbox.h"
 #include "platform/smtp/pickup.h"
-#include "platform/smtp/service/failure.h"
 #include "platform/smtp/service/fire_events.h"
 #include "platform/system/clock.h"
 #include "platform/system/machine.h"
@@ -243,7 +243,7 @@ void Delivery::KeepAsBadMail(const std::vector<Recipient*>& failed) {
                        .is_junk = mail_->IsJunk()};
   for (const Recipient* recipient : failed) envelope.receivers.push_back(recipient->Address());
   MailFile file;
-  Check(sys::MakeLastingFolder(folder));
+  com::CheckSystem(sys::MakeLastingFolder(folder));
   com::Check(file.Write(folder, 0600, EnvelopeText(envelope), mail_->OpenContent().get()));
   com::Check(file.TakePlace(path, true));
   for (Recipient* const recipient : failed) recipient->is_done = true;

@@ -1,8 +1,8 @@
 #include "platform/smtp/service/mail.h"
 
+#include "platform/com/last_error.h"
 #include "platform/com/stream.h"
 #include "platform/smtp/pickup.h"
-#include "platform/smtp/service/failure.h"
 #include "platform/smtp/service/mail_files.h"
 #include "platform/smtp/service/property_ranges.h"
 #include "platform/smtp/service/recipient_list.h"
@@ -98,14 +98,14 @@ void Mail::Save() {
   content_->Flush();
   record_.content = content_->Name();
   sys::Successor file;
-  Check(file.Open(folder_, 0600) && file.file().Write(WriteMailRecord(record_)));
-  Check(file.TakePlace(PathOf(kRecordExtension), true));
+  com::CheckSystem(file.Open(folder_, 0600) && file.file().Write(WriteMailRecord(record_)));
+  com::CheckSystem(file.TakePlace(PathOf(kRecordExtension), true));
   content_->Keep();
 }
 
 void Mail::Remove() {
   const std::lock_guard hold(lock_);
-  Check(sys::DeleteFile(PathOf(kMailExtension)));
+  com::CheckSystem(sys::DeleteFile(PathOf(kMailExtension)));
   sys::DeleteFile(PathOf(kRecordExtension));  // if there is one
   content_->Remove();
 }

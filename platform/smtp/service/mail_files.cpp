@@ -4,7 +4,7 @@
 
 #include <charconv>
 
-#include "platform/smtp/service/failure.h"
+#include "platform/com/last_error.h"
 #include "platform/system/path.h"
 #include "platform/text/format.h"
 
@@ -20,7 +20,7 @@ void Require(bool makes_sense) {
 
 std::string ReadAt(sys::File* file, ULONGLONG offset, size_t size) {
   std::string text(size, '\0');
-  Check(file->Seek(LONGLONG(offset), SEEK_SET).has_value());
+  com::CheckSystem(file->Seek(LONGLONG(offset), SEEK_SET).has_value());
   Require(file->Read(text.data(), size) == size);
   return text;
 }
@@ -37,7 +37,7 @@ std::string LastLine(sys::File* file, ULONGLONG size, ULONGLONG mail_size) {
 
 struct FirstFile {
   FirstFile(const std::string& folder, const std::string& id) {
-    Check(file.Open(sys::JoinPath(folder, id + kMailExtension), {}));
+    com::CheckSystem(file.Open(sys::JoinPath(folder, id + kMailExtension), {}));
     const ULONGLONG size = file.Size().value_or(0);
     Require(size >= kLastLine);
     last_line = ReadAt(&file, size - kLastLine, kLastLine);
@@ -59,10 +59,10 @@ struct FirstFile {
 }  // namespace
 
 void WriteEnding(sys::File* file, ULONGLONG mail_size, std::string_view record) {
-  Check(file->Seek(LONGLONG(mail_size), SEEK_SET) && file->Write(record));
+  com::CheckSystem(file->Seek(LONGLONG(mail_size), SEEK_SET) && file->Write(record));
   const ULONGLONG record_end = mail_size + record.size();
   const std::string last_line = LastLine(file, record_end, mail_size);
-  Check(file->Seek(LONGLONG(record_end), SEEK_SET) && file->Write(last_line));
+  com::CheckSystem(file->Seek(LONGLONG(record_end), SEEK_SET) && file->Write(last_line));
 }
 
 void RequireWholeMail(const std::string& folder, const std::string& id) {
@@ -75,7 +75,7 @@ void RequireWholeMail(const std::string& folder, const std::string& id) {
 SavedMail ReadSavedMail(const std::string& folder, const std::string& id) {
   FirstFile first(folder, id);
   std::optional<std::string> text = sys::ReadWholeFile(sys::JoinPath(folder, id + kRecordExtension));
-  Check(text || sys::LastError() == ERROR_FILE_NOT_FOUND);
+  com::CheckSystem(text || sys::LastError() == ERROR_FILE_NOT_FOUND);
   std::optional<MailRecord> record = ReadMailRecord(text ? *text : first.Record());
   Require(record.has_value());
   SavedMail saved = {*std::move(record), std::nullopt};

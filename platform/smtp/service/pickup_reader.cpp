@@ -1,8 +1,8 @@
 #include "platform/smtp/service/pickup_reader.h"
 
+#include "platform/com/last_error.h"
 #include "platform/smtp/mail_file.h"
 #include "platform/smtp/pickup.h"
-#include "platform/smtp/service/failure.h"
 #include "platform/system/path.h"
 #include "platform/system/successor.h"
 #include "platform/text/compare.h"
@@ -20,7 +20,7 @@ constexpr char kRejected[] = "rejected";
 // A file, read from its start.
 class PickupFile {
  public:
-  explicit PickupFile(const std::string& path) { Check(file_.Open(path, {})); }
+  explicit PickupFile(const std::string& path) { com::CheckSystem(file_.Open(path, {})); }
 
   // Takes the lines in front of the mail.
   Envelope ReadEnvelope() {
@@ -60,7 +60,7 @@ class PickupFile {
     const size_t before = rest_.size();
     rest_.resize(before + kPiece);
     const auto size = file_.Read(rest_.data() + before, kPiece);
-    Check(size.has_value());
+    com::CheckSystem(size.has_value());
     rest_.resize(before + *size);
     return *size > 0;
   }
@@ -134,11 +134,11 @@ void PickupReader::Take(const std::string& name) {
 
 void PickupReader::Reject(const std::string& name, const std::string& reason) {
   const std::string folder = sys::JoinPath(PickupFolder(), kRejected);
-  Check(sys::MakeLastingFolder(folder));
+  com::CheckSystem(sys::MakeLastingFolder(folder));
   const bool is_moved =
       sys::MoveFile(sys::JoinPath(PickupFolder(), name), sys::JoinPath(folder, name), false) ||
       sys::MoveFile(sys::JoinPath(PickupFolder(), name), sys::JoinPath(folder, NewFileName() + "-" + name), false);
-  Check(is_moved);
+  com::CheckSystem(is_moved);
   journal_(text::Format("%s of the pickup folder is not sent, for %s. It lies in the folder \"%s\" there.", name,
                         reason, kRejected));
 }

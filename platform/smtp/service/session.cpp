@@ -2,8 +2,8 @@
 
 #include <charconv>
 
+#include "platform/com/error.h"
 #include "platform/smtp/pickup.h"
-#include "platform/smtp/service/failure.h"
 #include "platform/smtp/service/fire_events.h"
 #include "platform/smtp/service/smtp_path.h"
 #include "platform/system/machine.h"

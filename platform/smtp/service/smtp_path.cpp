@@ -1,6 +1,7 @@
 #include "platform/smtp/service/smtp_path.h"
 
 #include "platform/text/compare.h"
+#include "platform/text/starts.h"
 
 namespace smtp {
 namespace {
@@ -23,7 +24,7 @@ size_t FindPlain(std::string_view text, char wanted) {
 }  // namespace
 
 std::optional<Path> ParsePath(std::string_view word, std::string_view argument) {
-  if (!text::EqualNoCaseAscii(argument.substr(0, word.size()), word)) return std::nullopt;
+  if (!text::StartsNoCaseAscii(argument, word)) return std::nullopt;
   argument = text::Trim(argument.substr(word.size()));
   const size_t end = FindPlain(argument, '>');
   if (!argument.starts_with('<') || end == argument.npos) return std::nullopt;

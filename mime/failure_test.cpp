@@ -9,10 +9,13 @@
 #include "platform/testing/child.h"
 #include "platform/testing/full_disk.h"
 #include "platform/testing/installation.h"
+#include "platform/testing/repeat.h"
 
 namespace fs = std::filesystem;
 
 namespace {
+
+using testing_support::Repeat;
 
 using namespace mime_testing;
 
@@ -173,16 +176,10 @@ TEST(Failure, DamagedMailsAreSavedAsTheyCame) {
   }
 }
 
-std::string Repeated(std::string_view text, size_t times) {
-  std::string repeated;
-  while (times-- > 0) repeated += text;
-  return repeated;
-}
-
 TEST(Failure, EndlessPartsAndFilesAreNotAllKeptApart) {
   const std::string last = "--b\r\nA: 1\r\n\r\nthe end";
-  for (const std::string& mail : {kHeader + Repeated("A: 1\r\n\r\n--b\r\n", 50'000) + last,
-                                  "\r\n" + Repeated("begin 644 a\r\n`\r\nend\r\n", 50'000) + last}) {
+  for (const std::string& mail : {kHeader + Repeat("A: 1\r\n\r\n--b\r\n", 50'000) + last,
+                                  "\r\n" + Repeat("begin 644 a\r\n`\r\nend\r\n", 50'000) + last}) {
     const Message message = LoadBytes(mail);
     EXPECT_EQ(message->GetChildren().size(), 5'000u);
     EXPECT_TRUE(SavedChanges(message, mail) == mail);
@@ -191,7 +188,7 @@ TEST(Failure, EndlessPartsAndFilesAreNotAllKeptApart) {
 }
 
 TEST(Failure, EndlessFieldsHideNoneThatMatter) {
-  const std::string filler = Repeated("a:\r\n", 100'000), rest = "Content-Transfer-Encoding: base64\r\n\r\naGk=";
+  const std::string filler = Repeat("a:\r\n", 100'000), rest = "Content-Transfer-Encoding: base64\r\n\r\naGk=";
   const std::string mail = filler + "subject: 1\r\nSubject: 2\r\n" + rest;
   const Message message = LoadBytes(mail);
   EXPECT_EQ(message->GetHeaders().size(), 20'002u);
@@ -201,7 +198,7 @@ TEST(Failure, EndlessFieldsHideNoneThatMatter) {
 }
 
 TEST(Failure, AnEndlessFieldIsReadInPartAndSavedWhole) {
-  const std::string value = Repeated("a", 1'000'000) + "\r\n\tb\r\n\r\nbody", mail = "Subject: " + value;
+  const std::string value = Repeat("a", 1'000'000) + "\r\n\tb\r\n\r\nbody", mail = "Subject: " + value;
   const Message message = LoadBytes(mail);
   const std::u16string subject = message->FindHeader("Subject")->GetValue();
   EXPECT_LT(subject.size(), 300'000u);

@@ -4,8 +4,11 @@
 
 #include "mime/mail_testing.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/repeat.h"
 
 namespace {
+
+using testing_support::Repeat;
 
 using namespace mime_testing;
 
@@ -15,12 +18,6 @@ std::string Written(const std::string& raw) {
   message->AddRawHeader("Date", raw);
   const std::string mail = Saved(message);
   return mail.substr(6, mail.size() - 8);
-}
-
-std::string Repeat(const std::string& text, int count) {
-  std::string result;
-  for (; count > 0; --count) result += text;
-  return result;
 }
 
 TEST(Writer, FoldsLongFields) {

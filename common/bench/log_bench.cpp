@@ -9,8 +9,11 @@
 #include "common/log/log.h"
 #include "platform/system/path.h"
 #include "platform/testing/installation.h"
+#include "platform/testing/measure.h"
 
 namespace {
+
+using testing_support::Median;
 
 constexpr int kLines = 200'000;
 constexpr int kDroppedLines = 20'000'000;
@@ -28,11 +31,6 @@ double Measure(int threads, int lines, const Write& write) {
   }
   for (std::thread& writer : writers) writer.join();
   return std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() / lines;
-}
-
-double Median(std::vector<double> figures) {
-  std::ranges::sort(figures);
-  return figures[figures.size() / 2];
 }
 
 void Print(const char* what, double figure, double beside, double target) {

@@ -29,13 +29,6 @@ double Measure(const std::function<void()>& run, const std::function<void()>& ti
   return least;
 }
 
-std::string Repeat(std::string_view part, size_t size) {
-  std::string text;
-  text.reserve(size + part.size());
-  while (text.size() < size) text += part;
-  return text;
-}
-
 bool PrintGrowth(const char* component, std::span<const Shape> shapes, const Prepare& prepare) {
   std::printf("%-40s %9s %9s %9s   10 MB / 1 MB\n", component, "0.1 MB", "1 MB", "10 MB");
   bool all_met = true;

@@ -5,6 +5,8 @@
 #include <span>
 #include <string>
 
+#include "platform/testing/repeat.h"
+
 namespace content_bench {
 
 struct Shape {
@@ -23,8 +25,7 @@ double Measure(
 // Prints the time for 0.1, 1 and 10 MB of each shape. False when it grows faster than it should.
 bool PrintGrowth(const char* component, std::span<const Shape> shapes, const Prepare& prepare);
 
-// `part` again and again, up to the size.
-std::string Repeat(std::string_view part, size_t size);
+using testing_support::RepeatUpTo;
 
 // Each component prints its figures, and returns whether they are as they should be.
 bool MeasureRetriever();

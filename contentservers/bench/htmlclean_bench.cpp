@@ -22,7 +22,7 @@ constexpr char kRules[] =
 constexpr Shape kShapes[] = {
     {"newsletter",
      [](size_t size) {
-       return Repeat(
+       return RepeatUpTo(
            "<table width=\"600\" border=\"0\">\r\n<tr><td style=\"padding:10px 20px\" width=100>\r\n"
            "<a href=\"https://news.example.com/c/1234567890abcdef?utm_source=newsletter\" target=\"_blank\">"
            "<img src=\"https://img.example.com/a.jpg\" alt=\"Our winter offers\"></a>\r\n"
@@ -30,22 +30,22 @@ constexpr Shape kShapes[] = {
            "</td></tr></table><!-- footer -->\r\n",
            size);
      }},
-    {"one tag of attributes", [](size_t size) { return "<p" + Repeat(" class=a", size) + ">"; }},
-    {"one tag of words", [](size_t size) { return "<p" + Repeat(" a", size) + ">"; }},
+    {"one tag of attributes", [](size_t size) { return "<p" + RepeatUpTo(" class=a", size) + ">"; }},
+    {"one tag of words", [](size_t size) { return "<p" + RepeatUpTo(" a", size) + ">"; }},
     {"one endless word", [](size_t size) { return "<p " + std::string(size, 'a') + ">"; }},
     {"one endless name", [](size_t size) { return "<" + std::string(size, 'a') + ">"; }},
     {"one endless value", [](size_t size) { return "<p class=\"" + std::string(size, 'a') + "\">"; }},
-    {"one endless style", [](size_t size) { return "<p style=\"" + Repeat("/*&#97;\\61", size) + "\">"; }},
+    {"one endless style", [](size_t size) { return "<p style=\"" + RepeatUpTo("/*&#97;\\61", size) + "\">"; }},
     {"blanks", [](size_t size) { return "<p a=" + std::string(size, ' ') + ">"; }},
-    {"tags without an end", [](size_t size) { return Repeat("<a ", size); }},
-    {"one open quote", [](size_t size) { return Repeat("<a ", size) + " = ' > "; }},
-    {"tags in quotes that never close", [](size_t size) { return Repeat("<a = \"<b\" ", size) + "= '"; }},
-    {"open quotes", [](size_t size) { return Repeat("<a title='\" ", size) + ">"; }},
-    {"open comments", [](size_t size) { return Repeat("<!-- a", size); }},
-    {"open style sheets", [](size_t size) { return Repeat("<style>a", size); }},
-    {"open style tags", [](size_t size) { return Repeat("<style ", size); }},
-    {"open Japanese text", [](size_t size) { return Repeat("\x1B$B", size); }},
-    {"declarations", [](size_t size) { return Repeat("<?<!--x", size) + "-->"; }},
+    {"tags without an end", [](size_t size) { return RepeatUpTo("<a ", size); }},
+    {"one open quote", [](size_t size) { return RepeatUpTo("<a ", size) + " = ' > "; }},
+    {"tags in quotes that never close", [](size_t size) { return RepeatUpTo("<a = \"<b\" ", size) + "= '"; }},
+    {"open quotes", [](size_t size) { return RepeatUpTo("<a title='\" ", size) + ">"; }},
+    {"open comments", [](size_t size) { return RepeatUpTo("<!-- a", size); }},
+    {"open style sheets", [](size_t size) { return RepeatUpTo("<style>a", size); }},
+    {"open style tags", [](size_t size) { return RepeatUpTo("<style ", size); }},
+    {"open Japanese text", [](size_t size) { return RepeatUpTo("\x1B$B", size); }},
+    {"declarations", [](size_t size) { return RepeatUpTo("<?<!--x", size) + "-->"; }},
     {"open brackets", [](size_t size) { return std::string(size, '<'); }},
 };
 

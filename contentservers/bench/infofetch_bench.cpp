@@ -19,21 +19,23 @@ constexpr char kReceived[] =
 constexpr Shape kShapes[] = {
     {"ordinary header",
      [](size_t size) {
-       return Repeat(kReceived, 1500) +
-              Repeat("X-Report: score=0.1 required=5.0 tests=NONE autolearn=ham version=4.0.0\r\n", size) +
+       return RepeatUpTo(kReceived, 1500) +
+              RepeatUpTo("X-Report: score=0.1 required=5.0 tests=NONE autolearn=ham version=4.0.0\r\n", size) +
               "\r\nThe text.\r\n";
      }},
     {"header without an end", [](size_t size) { return kReceived + std::string(size, 'x'); }},
-    {"header of line ends without an end", [](size_t size) { return kReceived + Repeat("\r\r\n", size); }},
+    {"header of line ends without an end", [](size_t size) { return kReceived + RepeatUpTo("\r\r\n", size); }},
     {"one endless folded line",
-     [](size_t size) { return "Received: from relay" + Repeat("\r\n\tx", size) + " by mx\r\n\r\n"; }},
-    {"very many Received lines", [](size_t size) { return Repeat(kReceived, size) + "\r\n"; }},
-    {"very many short Received lines", [](size_t size) { return Repeat("Received: [1.1.1.1]\r\n", size) + "\r\n"; }},
-    {"a line of open brackets", [](size_t size) { return "Received: from " + Repeat("[", size) + " by mx\r\n\r\n"; }},
-    {"a line of addresses", [](size_t size) { return "Received: from " + Repeat("1.1.1.1 ", size) + "\r\n\r\n"; }},
+     [](size_t size) { return "Received: from relay" + RepeatUpTo("\r\n\tx", size) + " by mx\r\n\r\n"; }},
+    {"very many Received lines", [](size_t size) { return RepeatUpTo(kReceived, size) + "\r\n"; }},
+    {"very many short Received lines",
+     [](size_t size) { return RepeatUpTo("Received: [1.1.1.1]\r\n", size) + "\r\n"; }},
+    {"a line of open brackets",
+     [](size_t size) { return "Received: from " + RepeatUpTo("[", size) + " by mx\r\n\r\n"; }},
+    {"a line of addresses", [](size_t size) { return "Received: from " + RepeatUpTo("1.1.1.1 ", size) + "\r\n\r\n"; }},
     {"a line of one endless address",
-     [](size_t size) { return "Received: from [" + Repeat("1:", size) + "] by\r\n\r\n"; }},
-    {"a line of \"by\"", [](size_t size) { return "Received: from" + Repeat(" by", size) + "\r\n\r\n"; }},
+     [](size_t size) { return "Received: from [" + RepeatUpTo("1:", size) + "] by\r\n\r\n"; }},
+    {"a line of \"by\"", [](size_t size) { return "Received: from" + RepeatUpTo(" by", size) + "\r\n\r\n"; }},
 };
 
 com::Ptr<IPropertyBag> ConfigurationOf(const std::string& database) {

@@ -44,24 +44,24 @@ constexpr char kReply[] =
     "</div>\n";
 
 constexpr Shape kDocuments[] = {
-    {"newsletter", [](size_t size) { return "<html><body>" + Repeat(kNewsletter, size) + "</body></html>\n"; }},
-    {"plain page", [](size_t size) { return "<html><body>" + Repeat(kPage, size) + "</body></html>\n"; }},
-    {"reply chain", [](size_t size) { return "<html><body>" + Repeat(kReply, size) + "</body></html>\n"; }},
+    {"newsletter", [](size_t size) { return "<html><body>" + RepeatUpTo(kNewsletter, size) + "</body></html>\n"; }},
+    {"plain page", [](size_t size) { return "<html><body>" + RepeatUpTo(kPage, size) + "</body></html>\n"; }},
+    {"reply chain", [](size_t size) { return "<html><body>" + RepeatUpTo(kReply, size) + "</body></html>\n"; }},
 };
 
 constexpr Shape kShapes[] = {
     kDocuments[0],
-    {"one tag of handlers", [](size_t size) { return "<p" + Repeat(" onclick=a\nb", size) + ">"; }},
-    {"one tag of quotes", [](size_t size) { return "<p a=\"" + Repeat("' url \" ", size) + ">"; }},
-    {"one tag of script URLs", [](size_t size) { return "<a href=" + Repeat("javascript:", size) + ">"; }},
-    {"one tag of references", [](size_t size) { return "<a href=" + Repeat("&#106;", size) + ">"; }},
+    {"one tag of handlers", [](size_t size) { return "<p" + RepeatUpTo(" onclick=a\nb", size) + ">"; }},
+    {"one tag of quotes", [](size_t size) { return "<p a=\"" + RepeatUpTo("' url \" ", size) + ">"; }},
+    {"one tag of script URLs", [](size_t size) { return "<a href=" + RepeatUpTo("javascript:", size) + ">"; }},
+    {"one tag of references", [](size_t size) { return "<a href=" + RepeatUpTo("&#106;", size) + ">"; }},
     {"one endless word", [](size_t size) { return "<p " + std::string(size, 'o') + ">"; }},
-    {"one endless escaped word", [](size_t size) { return "<p " + Repeat("%jav", size) + ">"; }},
-    {"open quotes", [](size_t size) { return Repeat("<a title=\"", size); }},
-    {"open comments", [](size_t size) { return Repeat("<!--", size); }},
+    {"one endless escaped word", [](size_t size) { return "<p " + RepeatUpTo("%jav", size) + ">"; }},
+    {"open quotes", [](size_t size) { return RepeatUpTo("<a title=\"", size); }},
+    {"open comments", [](size_t size) { return RepeatUpTo("<!--", size); }},
     {"dashes", [](size_t size) { return "<script>" + std::string(size, '-'); }},
-    {"scripts of open comments", [](size_t size) { return Repeat("<script><!--a--></script", size); }},
-    {"open style sheets", [](size_t size) { return Repeat("<style>url ", size); }},
+    {"scripts of open comments", [](size_t size) { return RepeatUpTo("<script><!--a--></script", size); }},
+    {"open style sheets", [](size_t size) { return RepeatUpTo("<style>url ", size); }},
 };
 
 com::Bstr TextOf(const std::string& html) {

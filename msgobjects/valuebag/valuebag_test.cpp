@@ -1,11 +1,10 @@
 // What a bag does with its values, and the bytes in which it travels.
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <thread>
 
 #include "msgobjects/valuebag/bag_testing.h"
 #include "platform/system/path.h"
+#include "platform/testing/child.h"
 #include "platform/testing/installation.h"
 
 namespace {
@@ -194,15 +193,12 @@ TEST(SavedBag, StandsAnywhereInAStream) {
 TEST(SavedBag, ReachesAnotherProcessWhole) {
   testing_support::TestInstallation installation;
   const std::string path = sys::JoinPath(installation.folder(), "bag");
-  const pid_t child = fork();
-  if (child == 0) {
+  testing_support::Child saver([&] {
     Ptr<IStream> stream;
     com::OpenFileStream(path, {.disposition = sys::Disposition::kCreateNew, .write = true}, &stream);
-    _exit(BagOfEverything().As<IPersistStream>()->Save(stream.get(), true) == S_OK ? 0 : 1);
-  }
-  int status = -1;
-  waitpid(child, &status, 0);
-  ASSERT_EQ(status, 0);
+    return BagOfEverything().As<IPersistStream>()->Save(stream.get(), true) == S_OK;
+  });
+  ASSERT_TRUE(saver.Succeeds());
 
   Ptr<IStream> stream;
   ASSERT_EQ(com::OpenFileStream(path, {}, &stream), S_OK);

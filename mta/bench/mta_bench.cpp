@@ -13,10 +13,13 @@
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
 #include "platform/system/path.h"
+#include "platform/testing/measure.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 
 namespace {
+
+using testing_support::Median;
 
 using namespace mta_testing;
 
@@ -25,11 +28,6 @@ constexpr int kRounds = 100;
 void Print(const char* figure, double value, double target, bool at_least = false) {
   const bool is_met = at_least ? value >= target : value <= target;
   std::printf("%-60s %5.2f, target %.1f: %s\n", figure, value, target, is_met ? "met" : "MISSED");
-}
-
-double Median(std::vector<double> figures) {
-  std::sort(figures.begin(), figures.end());
-  return figures[figures.size() / 2];
 }
 
 struct Work {

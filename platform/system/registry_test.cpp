@@ -2,9 +2,7 @@
 #include "platform/system/registry.h"
 
 #include <gmock/gmock.h>
-#include <signal.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <functional>
@@ -14,6 +12,7 @@
 #include "platform/system/installation.h"
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
+#include "platform/testing/child.h"
 #include "platform/testing/full_disk.h"
 #include "platform/testing/installation.h"
 #include "platform/text/convert.h"
@@ -39,16 +38,8 @@ class RegistryTest : public testing::Test {
   testing_support::TestInstallation installation_;
 };
 
-pid_t StartChild(const std::function<bool()>& run) {
-  const pid_t child = fork();
-  if (child == 0) _exit(run() ? 0 : 1);
-  return child;
-}
-
 bool RunInChild(const std::function<bool()>& run) {
-  int status = -1;
-  waitpid(StartChild(run), &status, 0);
-  return status == 0;
+  return testing_support::Child(run).Succeeds();
 }
 
 std::vector<std::u16string> Subkeys(const RegKey& key) {
@@ -202,12 +193,11 @@ TEST_F(RegistryTest, KeepsTheOldOrTheNewValueWhenAWriterIsKilled) {
   const RegKey key = Made(u"Killed");
   key.SetText(u"value", values[0]);
   for (int round = 0; round < 25; ++round) {
-    const pid_t writer = StartChild([&]() -> bool {
+    testing_support::Child writer([&]() -> bool {
       for (int i = 0;; ++i) key.SetText(u"value", values[i % 2]);
     });
     usleep(2000 + round * 397);
-    kill(writer, SIGKILL);
-    waitpid(writer, nullptr, 0);
+    writer.Kill();
     const auto value = key.Text(u"value");
     ASSERT_TRUE(value == values[0] || value == values[1]) << "round " << round;
   }

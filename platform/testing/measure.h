@@ -4,9 +4,11 @@
 #include <time.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <fstream>
 #include <string>
+#include <vector>
 
 namespace testing_support {
 
@@ -28,6 +30,18 @@ double ProcessorMilliseconds(Run run) {
   const double start = now();
   run();
   return now() - start;
+}
+
+template <class Run>
+double LeastProcessorMilliseconds(int rounds, Run run) {
+  double least = ProcessorMilliseconds(run);
+  while (--rounds > 0) least = std::min(least, ProcessorMilliseconds(run));
+  return least;
+}
+
+inline double Median(std::vector<double> figures) {
+  std::ranges::sort(figures);
+  return figures[figures.size() / 2];
 }
 
 // The most memory, in kilobytes, that a process has had at a time, this one since the last call of ForgetPeakMemory.

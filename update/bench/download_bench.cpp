@@ -12,6 +12,7 @@
 
 namespace {
 
+using testing_support::Median;
 using testing_support::Milliseconds;
 using testing_support::WebServer;
 using updfetch::TestOrder;
@@ -44,11 +45,6 @@ long PeakMemoryOf(WORD port, const std::string& name) {
   long peak = 0;
   if (fscanf(child.get(), "%ld", &peak) != 1) throw std::runtime_error(command + " failed");
   return peak;
-}
-
-double Median(std::vector<double> times) {
-  std::ranges::sort(times);
-  return times[times.size() / 2];
 }
 
 }  // namespace

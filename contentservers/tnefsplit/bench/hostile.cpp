@@ -3,22 +3,19 @@
 #include "contentservers/tnefsplit/testing/msg_writer.h"
 #include "contentservers/tnefsplit/testing/tnef_writer.h"
 #include "outside/packitem/packitem.h"
+#include "platform/testing/repeat.h"
 
 using namespace outlook;
 
 namespace {
 
-constexpr DWORD kFalse = 0xFFFFFFF0;
+using testing_support::RepeatUpTo;
 
-std::string Repeat(std::string_view part, size_t size) {
-  std::string text;
-  while (text.size() < size) text += part;
-  return text;
-}
+constexpr DWORD kFalse = 0xFFFFFFF0;
 
 std::string InRtf(std::string_view start, std::string_view part, size_t size) {
   Message message;
-  message.rtf = std::string(start) + Repeat(part, size) + "}";
+  message.rtf = std::string(start) + RepeatUpTo(part, size) + "}";
   return WriteTnef(message);
 }
 
@@ -81,7 +78,7 @@ std::vector<FalseNumber> FalseNumbers() {
 std::string TinyAttributes(size_t size) {
   TnefWriter writer;
   std::string attribute = writer.Add(kBody, "x").str().substr(6);
-  return TnefWriter().str() + Repeat(attribute, size);
+  return TnefWriter().str() + RepeatUpTo(attribute, size);
 }
 
 std::string TinyProperties(size_t size) {
@@ -92,7 +89,7 @@ std::string TinyProperties(size_t size) {
 
 std::string TinyRecipients(size_t size) {
   const std::string row = PropertyList().Add(0x3003001E, std::string_view("a")).str();
-  const std::string rows = Repeat(row, size);
+  const std::string rows = RepeatUpTo(row, size);
   return TnefWriter().Add(kRecipients, Bytes(rows.size() / row.size(), 4) + rows).str();
 }
 
@@ -100,7 +97,7 @@ std::string DamagedRtfs(size_t size) {
   std::string damaged = CompressRtf("x");
   damaged.back() ^= 1;
   const std::string property = PropertyList().Add(0x10090102, damaged).str().substr(4);
-  const std::string list = Repeat(property, size);
+  const std::string list = RepeatUpTo(property, size);
   const std::string code_page = PropertyList().Add(0x3FDE0003, DWORD(1252)).str().substr(4);
   return TnefWriter().Add(kMessageProperties, Bytes(list.size() / property.size() + 1, 4) + code_page + list).str();
 }
@@ -125,6 +122,6 @@ std::string RepeatedEntries(size_t size) {
   testing_support::CompoundFolder folder =
       MsgProperties(MessageHeader(0, 0)).Add(0x3FDE0003, 1252).Add(0x10090102, std::string_view(damaged)).folder();
   std::string& entries = folder.streams[kPropertyStream];
-  entries += Repeat(entries.substr(entries.size() - 16), size / 2);
+  entries += RepeatUpTo(entries.substr(entries.size() - 16), size / 2);
   return testing_support::WriteCompoundFile(folder);
 }

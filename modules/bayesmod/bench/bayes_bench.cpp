@@ -212,9 +212,7 @@ class Comparison {
 
 template <class Run>
 double Best(Run run) {
-  double best = 1e12;
-  for (int round = 0; round < 9; ++round) best = std::min(best, testing_support::ProcessorMilliseconds(run));
-  return best;
+  return testing_support::LeastProcessorMilliseconds(9, run);
 }
 
 struct Costs {

@@ -19,20 +19,17 @@
 #include "platform/system/path.h"
 #include "platform/testing/installation.h"
 #include "platform/testing/measure.h"
+#include "platform/testing/repeat.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 
 namespace {
 
+using testing_support::RepeatUpTo;
+
 constexpr char kDisclaimer[] =
     "This mail is confidential and meant for its addressee alone.\r\nIf it has reached you by mistake, please tell us "
     "and delete it.";
-
-std::string Repeated(std::string_view line, size_t size) {
-  std::string text;
-  while (text.size() < size) text += line;
-  return text;
-}
 
 std::string MakeMail(size_t bodies, size_t attachment) {
   const auto part = [](const char* boundary, const char* type, const char* encoding) {
@@ -43,12 +40,12 @@ std::string MakeMail(size_t bodies, size_t attachment) {
       "From: Ann <ann@example.org>\r\nTo: Bob <bob@example.com>\r\nSubject: Figures\r\nMessage-ID: <1@example.org>\r\n"
       "MIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=\"outer\"\r\n\r\n"
       "--outer\r\nContent-Type: multipart/alternative; boundary=\"inner\"\r\n\r\n" +
-      part("inner", "text/plain; charset=utf-8", "quoted-printable") + Repeated(line, bodies / 2) +
+      part("inner", "text/plain; charset=utf-8", "quoted-printable") + RepeatUpTo(line, bodies / 2) +
       part("inner", "text/html; charset=utf-8", "quoted-printable") + "<html><body>\r\n" +
-      Repeated("<p>" + line, bodies / 2) + "</body></html>\r\n--inner--\r\n";
+      RepeatUpTo("<p>" + line, bodies / 2) + "</body></html>\r\n--inner--\r\n";
   if (attachment) {
     mail += part("outer", "application/pdf; name=\"a.pdf\"", "base64") +
-            Repeated(Repeated("UXVp", 76) + "\r\n", attachment / 57 * 78);
+            RepeatUpTo(RepeatUpTo("UXVp", 76) + "\r\n", attachment / 57 * 78);
   }
   return mail + "--outer--\r\n";
 }

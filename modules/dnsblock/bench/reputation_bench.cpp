@@ -33,8 +33,7 @@ void Print(const std::string& name, double value, double target) {
 double Median(int runs, const std::function<double()>& measure) {
   std::vector<double> times(runs);
   std::ranges::generate(times, measure);
-  std::ranges::sort(times);
-  return times[times.size() / 2];
+  return testing_support::Median(times);
 }
 
 std::string Links(int count, int mail) {

@@ -21,10 +21,13 @@
 #include "platform/testing/child.h"
 #include "platform/testing/dns_server.h"
 #include "platform/testing/measure.h"
+#include "platform/testing/repeat.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 
 namespace {
+
+using testing_support::RepeatUpTo;
 
 using namespace mta_testing;
 
@@ -47,12 +50,6 @@ double Best(int rounds, const Run& run, clockid_t clock = CLOCK_PROCESS_CPUTIME_
 
 void Print(const std::string& figure, double value, double target) {
   std::printf("%-62s %6.2f, target %.1f: %s\n", figure.c_str(), value, target, value <= target ? "met" : "MISSED");
-}
-
-std::string Repeat(std::string_view piece, size_t size) {
-  std::string text;
-  while (text.size() < size) text += piece;
-  return text;
 }
 
 std::string Link(int number) {
@@ -86,10 +83,10 @@ const struct {
     {"newsletter with 100 links", HtmlMail(Newsletter(100)), 500},
     {"attachment of 10 MB",
      MailWith("Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\n" +
-              Repeat("This is the report on last year. ", 200) +
+              RepeatUpTo("This is the report on last year. ", 200) +
               "\r\n--b\r\nContent-Type: "
               "application/pdf; name=a.pdf\r\nContent-Transfer-Encoding: base64\r\n\r\n" +
-              Repeat(std::string(76, 'Q') + "\r\n", 10'000'000) + "--b--\r\n"),
+              RepeatUpTo(std::string(76, 'Q') + "\r\n", 10'000'000) + "--b--\r\n"),
      5},
 };
 
@@ -188,19 +185,20 @@ struct Shape {
 };
 
 const Shape kShapes[] = {
-    {"ordinary text", [](size_t size) { return "<html><body>" + Repeat(Link(1), size) + "</body></html>"; }},
-    {"\"www.\"", [](size_t size) { return Repeat("www.", size); }},
-    {"\"www.\" and a blank", [](size_t size) { return Repeat("www.a", size) + " "; }},
-    {"\"href\" with line ends", [](size_t size) { return Repeat("href" + std::string(40, '\n'), size); }},
-    {"\"href =\" with line ends", [](size_t size) { return Repeat("href" + std::string(40, '\n') + "=\n\n", size); }},
-    {"\"<img\"", [](size_t size) { return Repeat("<img", size); }},
-    {"\"<body\"", [](size_t size) { return Repeat("<body", size); }},
-    {"\"<img\" and \"src=\"", [](size_t size) { return "<img " + Repeat("src=", size); }},
+    {"ordinary text", [](size_t size) { return "<html><body>" + RepeatUpTo(Link(1), size) + "</body></html>"; }},
+    {"\"www.\"", [](size_t size) { return RepeatUpTo("www.", size); }},
+    {"\"www.\" and a blank", [](size_t size) { return RepeatUpTo("www.a", size) + " "; }},
+    {"\"href\" with line ends", [](size_t size) { return RepeatUpTo("href" + std::string(40, '\n'), size); }},
+    {"\"href =\" with line ends",
+     [](size_t size) { return RepeatUpTo("href" + std::string(40, '\n') + "=\n\n", size); }},
+    {"\"<img\"", [](size_t size) { return RepeatUpTo("<img", size); }},
+    {"\"<body\"", [](size_t size) { return RepeatUpTo("<body", size); }},
+    {"\"<img\" and \"src=\"", [](size_t size) { return "<img " + RepeatUpTo("src=", size); }},
     {"pictures without an end",
-     [](size_t size) { return "<img src=" + Repeat("http", size / 2) + Repeat(".png", size / 2); }},
-    {"backgrounds without an end", [](size_t size) { return Repeat("<td background=http ", size); }},
+     [](size_t size) { return "<img src=" + RepeatUpTo("http", size / 2) + RepeatUpTo(".png", size / 2); }},
+    {"backgrounds without an end", [](size_t size) { return RepeatUpTo("<td background=http ", size); }},
     {"one line without a blank", [](size_t size) { return std::string(size, 'x'); }},
-    {"open quotes", [](size_t size) { return Repeat("<a title=\"", size); }},
+    {"open quotes", [](size_t size) { return RepeatUpTo("<a title=\"", size); }},
 };
 
 // What the tests of links and pictures do with a page.

@@ -27,9 +27,7 @@ constexpr int kRounds = 7;
 
 template <class Run>
 double Best(const Run& run, int rounds = kRounds) {
-  double best = 1e12;
-  while (rounds-- > 0) best = std::min(best, testing_support::ProcessorMilliseconds(run));
-  return best;
+  return testing_support::LeastProcessorMilliseconds(rounds, run);
 }
 
 void Compare(const char* figure, double milliseconds, double base, double target) {

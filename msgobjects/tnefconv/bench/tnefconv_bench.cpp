@@ -12,11 +12,13 @@
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/testing/measure.h"
+#include "platform/testing/repeat.h"
 #include "platform/text/convert.h"
 
 namespace {
 
 using outlook::Message;
+using testing_support::RepeatUpTo;
 using namespace testing_support;
 
 constexpr size_t kMegabyte = 1 << 20;
@@ -116,13 +118,8 @@ void Doubled(Bench& bench, const char* name, size_t from, size_t to, const std::
   std::puts("");
 }
 
-std::string Repeated(std::string_view part, size_t size) {
-  std::string text;
-  while (text.size() < size) text += part;
-  return text;
-}
 Message PackedHtml(const std::string& fonts, std::string_view part, size_t size) {
-  return {.rtf = "{\\rtf1\\fromhtml1 {\\fonttbl" + fonts + "}" + Repeated(part, size) + "}"};
+  return {.rtf = "{\\rtf1\\fromhtml1 {\\fonttbl" + fonts + "}" + RepeatUpTo(part, size) + "}"};
 }
 
 void BySize(Bench& bench) {
@@ -130,7 +127,7 @@ void BySize(Bench& bench) {
   Doubled(bench, "1 to 32 MB", kMegabyte, 32 * kMegabyte, [](size_t size) { return WithAttachments(1, size); });
   Doubled(bench, "50 to 800 attachments", 50, 800, [](size_t count) { return WithAttachments(count, 1000); });
   Doubled(bench, "HTML body, 1 to 32 MB", kMegabyte, 32 * kMegabyte,
-          [](size_t size) { return Message{.html = Repeated("<p>Hello &amp; good bye</p>\r\n", size)}; });
+          [](size_t size) { return Message{.html = RepeatUpTo("<p>Hello &amp; good bye</p>\r\n", size)}; });
   // The RTF and its two other forms count against the limit together.
   Doubled(bench, "packed HTML, 1 to 16 MB", kMegabyte, 16 * kMegabyte,
           [](size_t size) { return PackedHtml("", "{\\*\\htmltag64 <p>}Hello\\par", size); });
@@ -161,7 +158,7 @@ void Text() {
     std::printf("%-28.*s", int(std::string_view(part).find_last_not_of("\r\n") + 1), part);
     double before = 0;
     for (size_t size = kMegabyte; size <= 32 * kMegabyte; size *= 2) {
-      const com::Ptr<IStream> html = com::NewMemoryStream(Repeated(part, size));
+      const com::Ptr<IStream> html = com::NewMemoryStream(RepeatUpTo(part, size));
       double time = 1e9;
       for (int i = 0; i < 3; ++i) {
         time = std::min(time, ProcessorMilliseconds([&] {

@@ -114,6 +114,10 @@ extern "C" PLATFORM_API const sys::ModuleRecord quillon_module = {{@version@}, k
   set_property(GLOBAL APPEND PROPERTY QUILLON_DELIVERABLES ${name})
 endfunction()
 
+# The functions by which the engine calls a module (mta/module.h).
+set(QUILLON_MODULE_EXPORTS
+  MTAM_InitContext3 MTAM_InitMessage3 MTAM_ProcessMessage3 MTAM_UnInitMessage3 MTAM_UnInitContext3)
+
 # A library that holds files as they are, for platform/ui/resources.h.
 #   quillon_resources(name file ...)
 function(quillon_resources name)

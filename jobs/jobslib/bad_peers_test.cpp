@@ -83,7 +83,8 @@ TEST_F(BadPeers, ADamagedUploadIsDeletedAndCostsNoOtherOne) {
   for (const std::string& archive : DamagedArchives("blacklist_mx_2.xml")) {
     Put("mx_2_1.zip", archive);
     EXPECT_THAT(master_.Merge(), FailsAt("archive_uncompress")) << archive;
-    EXPECT_THAT(master_.Published(), Not(Contains(HasSubstr("mx_2")))) << archive;
+    // The upload of mx has a random number behind its "_", which may begin with 2.
+    EXPECT_THAT(master_.Published(), Not(Contains(ContainsRegex("mx_2[_.]")))) << archive;
   }
   EXPECT_TRUE(testing_support::FilesIn(master_.Path("Data")) == data);
 

@@ -9,6 +9,7 @@
 #include "mta/properties.h"
 #include "mta/save_message.h"
 #include "mta/seen_messages.h"
+#include "mta/worked_out.h"
 #include "mta/working_copy.h"
 #include "platform/com/handles.h"
 #include "platform/com/safearray.h"
@@ -153,6 +154,7 @@ HRESULT CIMessage::LoadMail() {
     return created;
   }
 
+  WriteProperty(bag_.get(), ORVEL_MTA_WorkedOut, com::Variant(com::Make<WorkedOut>().get()));
   working_copy_ = WorkingCopyOf(stream_.get());
   WriteProperty(bag_.get(), ORVEL_MTA_IStream, com::Variant(working_copy_.get()));
   HRESULT loaded = working_copy_->Seek(0, STREAM_SEEK_SET, nullptr);
@@ -316,5 +318,6 @@ void CIMessage::UnloadMail(HRESULT result) {
   bag_->Write(ORVEL_MTA_IStream, nullptr);
   context_->Trace(u"this[0x%X],CIMessage::PM,Unloading Message IStream [%d]", this, References(stream_.get()));
   bag_->Write(ORVEL_MTA_EmbeddedMimeMessage, nullptr);
+  bag_->Write(ORVEL_MTA_WorkedOut, nullptr);
   working_copy_.Reset();
 }

@@ -1,6 +1,7 @@
 #include "modules/framework/body_text.h"
 
 #include "mta/mail_parts.h"
+#include "mta/worked_out.h"
 #include "outside/rillset/rillset.h"
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
@@ -21,9 +22,16 @@ DWORD WithByteOrder(DWORD encoding, std::string_view start) {
   return encoding == kUtf16 && start.starts_with("\xFE\xFF") ? kUtf16BigEndian : encoding;
 }
 
+std::u16string Decode(text::BlockDecoder* decoder, std::string_view bytes, bool is_last) {
+  std::u16string text = decoder->Decode(bytes, is_last);
+  std::ranges::replace(text, u'\uFFFD', u'_');
+  return text;
+}
+
 }  // namespace
 
-BodyText::BodyText(IMimeEntity* part, DWORD fallback) : content_type_(ContentTypeOf(part)), fallback_(fallback) {
+BodyText::BodyText(IMimeEntity* part, DWORD fallback, IPropertyBag* bag)
+    : content_type_(ContentTypeOf(part)), fallback_(fallback), bag_(bag) {
   data_ = DataOf(part);
   com::Bstr charset;
   com::Check(part->get_Charset(charset.Out()));
@@ -62,6 +70,10 @@ ULONGLONG BodyText::WriteTo(IStream* stream) const {
 
 void BodyText::ForEachBlock(const std::function<bool(std::u16string_view)>& take) const {
   if (!data_) return;
+  if (WorkedOut* const shared = WorkedOut::In(bag_); shared && size() <= WorkedOut::kLongestInput) {
+    if (const std::u16string& text = SharedText(shared); !text.empty()) take(text);
+    return;
+  }
   com::Check(data_->Seek(0, STREAM_SEEK_SET, nullptr));
   std::optional<text::BlockDecoder> decoder;
   char buffer[kBlockSize];
@@ -71,10 +83,22 @@ void BodyText::ForEachBlock(const std::function<bool(std::u16string_view)>& take
     const std::string_view bytes(buffer, read);
     is_last = bytes.empty();
     if (!decoder) decoder.emplace(WithByteOrder(encoding_.value_or(fallback_), bytes));
-    std::u16string block = decoder->Decode(bytes, is_last);
-    std::ranges::replace(block, u'\uFFFD', u'_');
+    const std::u16string block = Decode(&*decoder, bytes, is_last);
     if (!block.empty() && !take(block)) return;
   }
+}
+
+// The modules fall back on different code pages, but these agree on ASCII.
+const std::u16string& BodyText::SharedText(WorkedOut* shared) const {
+  std::pair<DWORD, std::string> input;
+  auto& [encoding, bytes] = input;
+  com::Check(com::ReadAll(data_.get(), &bytes));
+  const bool is_ascii = !encoding_ && std::ranges::all_of(bytes, [](unsigned char byte) { return byte < 0x80; });
+  encoding = is_ascii ? kUsAscii : WithByteOrder(encoding_.value_or(fallback_), bytes);
+  return WorkOutOnce(&shared->text_by_encoding_and_bytes, input, [&] {
+    text::BlockDecoder decoder(input.first);
+    return Decode(&decoder, input.second, true);
+  });
 }
 
 com::Ptr<IStream> OpenWorkFile(const std::string& path) {

@@ -13,6 +13,8 @@
 #include "mime/mimeobj/mimeobj.h"
 #include "modules/framework/module_logger.h"
 
+struct WorkedOut;
+
 namespace framework {
 
 constexpr DWORD kUsAscii = 20127;
@@ -20,8 +22,9 @@ constexpr DWORD kWindows1252 = 1252;
 
 class BodyText {
  public:
-  // The code page is that of a part which names no charset, or an unknown one.
-  BodyText(IMimeEntity* part, DWORD fallback);
+  // The code page is that of a part which names no charset, or an unknown one. With the message's bag, a short text
+  // is decoded once for all modules.
+  BodyText(IMimeEntity* part, DWORD fallback, IPropertyBag* bag = nullptr);
 
   const com::Ptr<IStream>& data() const { return data_; }  // the bytes; empty for a part without data
   ULONGLONG size() const;                                  // of the bytes
@@ -30,7 +33,7 @@ class BodyText {
   const std::u16string& charset() const { return charset_; }  // as the part names it
   bool is_charset_known() const { return encoding_.has_value(); }
 
-  // The text, or its first units. Nothing behind the limit is decoded.
+  // The text, or its first units. Of a long one nothing behind the limit is decoded.
   std::u16string Read(size_t limit = std::u16string::npos) const;
   // Makes the text the stream's whole content, block by block, and leaves the stream at its start. The result is
   // the stream's size.
@@ -39,12 +42,14 @@ class BodyText {
  private:
   // Until the text ends or `take` answers false.
   void ForEachBlock(const std::function<bool(std::u16string_view)>& take) const;
+  const std::u16string& SharedText(WorkedOut* shared) const;
 
   com::Ptr<IStream> data_;
   std::u16string content_type_;
   std::u16string charset_;
   std::optional<DWORD> encoding_;
   DWORD fallback_;
+  IPropertyBag* bag_;
 };
 
 // A stream for WriteTo in a file that nobody else may open, and that goes with the stream. Empty when the file cannot

@@ -7,6 +7,7 @@
 #include "msgobjects/valuebag/valuebag.h"
 #include "mta/mail_parts.h"
 #include "mta/properties.h"
+#include "mta/worked_out.h"
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"
 #include "platform/com/stream.h"
@@ -21,6 +22,8 @@ class MessageTest : public testing::Test {
   MessageTest() {
     com::Check(InitW(nullptr, &mime_context_));
     com::Check(CreatePropertyHolder(bag_.Out()));
+    com::Variant shared(shared_.get());
+    com::Check(bag_->Write(ORVEL_MTA_WorkedOut, &shared));
     message_.SetPropertyBag(bag_.get());
   }
   ~MessageTest() override { Uninit(mime_context_); }
@@ -50,6 +53,7 @@ class MessageTest : public testing::Test {
 
   DWORD mime_context_ = 0;
   com::Ptr<IPropertyBag> bag_;
+  const com::Ptr<WorkedOut> shared_ = com::Make<WorkedOut>();
   framework::CMessageWrapper message_;
 };
 
@@ -92,6 +96,7 @@ TEST_F(MessageTest, GivesABodyAsText) {
     const framework::BodyText body(message_.text_body().get(), c.fallback);
     EXPECT_EQ(body.Read(), c.text);
     EXPECT_EQ(body.Read(2), c.text.substr(0, 2));
+    EXPECT_EQ(framework::BodyText(message_.text_body().get(), c.fallback, bag_.get()).Read(), c.text);
 
     body.WriteTo(work.get());
     char16_t written[20];
@@ -99,6 +104,22 @@ TEST_F(MessageTest, GivesABodyAsText) {
     com::Check(work->Read(written, sizeof written, &size));
     EXPECT_EQ(std::u16string_view(written, size / 2), c.text);
   }
+}
+
+TEST_F(MessageTest, TakesWhatAnotherModuleHasWorkedOutUnlessTheMailHasChanged) {
+  const auto look_at = [&](std::string_view mail, DWORD fallback) {
+    Take(mail);
+    return std::vector{*message_.MimeFrom(), message_.MimeRecipients().at(0),
+                       framework::BodyText(message_.text_body().get(), fallback, bag_.get()).Read()};
+  };
+  constexpr char kMail[] = "From: Ann <ann@x>\r\nTo: bob@x\r\n\r\nHello";
+  EXPECT_THAT(look_at(kMail, framework::kUsAscii), ElementsAre(u"ann@x", u"bob@x", u"Hello"));
+  for (auto& [text, address] : shared_->address_by_text) address = u"kept";
+  for (auto& [field, addresses] : shared_->addresses_by_field) addresses = {u"kept"};
+  for (auto& [input, text] : shared_->text_by_encoding_and_bytes) text = u"kept";
+  EXPECT_THAT(look_at(kMail, framework::kWindows1252), testing::Each(u"kept"));
+  EXPECT_THAT(look_at("From: eve@x\r\nTo: cy@x\r\n\r\nBye", framework::kUsAscii),
+              ElementsAre(u"eve@x", u"cy@x", u"Bye"));
 }
 
 TEST_F(MessageTest, SaysWhatTheEnvelopeLacks) {

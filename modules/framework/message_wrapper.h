@@ -16,6 +16,7 @@ class CMessageWrapper {
   void SetMimeMessage(IUnknown* message);
   void SetPropertyBag(IPropertyBag* bag);
   void Clear();
+  IPropertyBag* bag() const { return envelope_.bag.get(); }
 
   // The envelope. Without a bag there are no recipients, and the texts are null. Failures are exceptions.
   const std::vector<std::u16string>& SmtpRecipients();  // "" for one that is no address

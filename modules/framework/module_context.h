@@ -74,6 +74,7 @@ class CModuleContext {
   OrvelQlDbConfig& db_config() { return *db_config_; }
   const OrvelRegConfig& reg_config() const { return *reg_config_; }
   CMessageWrapper& message() { return message_; }
+  const CMessageWrapper& message() const { return message_; }
 
  protected:
   // A helper for verdicts: a failure is a COM error.

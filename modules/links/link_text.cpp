@@ -6,13 +6,13 @@ namespace links {
 
 constexpr size_t kLongestText = 1'048'575;
 
-std::u16string TextOf(IMimeEntity* part) {
-  return framework::BodyText(part, framework::kUsAscii).Read(kLongestText);
+std::u16string TextOf(IMimeEntity* part, IPropertyBag* bag) {
+  return framework::BodyText(part, framework::kUsAscii, bag).Read(kLongestText);
 }
 
 void ScanText(const framework::CModuleContext& context, IMimeEntity* part,
               const std::function<void(std::u16string_view text)>& scan) {
-  const framework::BodyText body(part, framework::kUsAscii);
+  const framework::BodyText body(part, framework::kUsAscii, context.message().bag());
   if (body.size() == 0) return LogInfo(context, u"Stream is empty ...");
   LogInfo(context, u">>");
   LogCharset(context.module().logger(), body);

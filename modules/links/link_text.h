@@ -10,6 +10,6 @@ void ScanText(const framework::CModuleContext& context, IMimeEntity* part,
               const std::function<void(std::u16string_view text)>& scan);
 
 // The same text, without a word in the log.
-std::u16string TextOf(IMimeEntity* part);
+std::u16string TextOf(IMimeEntity* part, IPropertyBag* bag);
 
 }  // namespace links

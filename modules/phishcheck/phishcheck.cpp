@@ -44,7 +44,7 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     const auto early = com::Make<EarlyLinks>();
     for (const auto& part : {bodies.text_body(), bodies.html_body()}) {
       if (!part) continue;
-      std::u16string text = links::TextOf(part.get());
+      std::u16string text = links::TextOf(part.get(), bag);
       Urls urls = links::ExtractUrls(text);
       early->by_text.emplace(std::move(text), std::move(urls));
     }

@@ -25,8 +25,8 @@ constexpr DWORD kStopWaitHint = 1000;
 constexpr DWORD kLastStandardControl = 5;
 constexpr unsigned kMostSecondsToEnd = 30;
 // Else each thread gets a heap of its own, and each heap grows to hold the filters' tables once a refresh falls to its
-// thread. With fewer than these, the threads that prepare their mail at the same time would wait for each other.
-constexpr int kMostHeaps = 8;
+// thread. Eight still grew for minutes; with fewer than these, threads wait for each other more often.
+constexpr int kMostHeaps = 4;
 constexpr DWORD kTrimPeriod = 5000;  // milliseconds
 
 // Never destroyed, since a signal can arrive at any moment.

@@ -158,7 +158,8 @@ class Server::Connection : public std::enable_shared_from_this<Connection> {
 void Server::Connection::Read() {
   if (server_.is_closing) return End(kServiceEnds);
   socket_.async_read_some(asio::buffer(buffer_), [self = shared_from_this()](const ErrorCode& error, size_t size) {
-    if (error) return self->End("");
+    // What was read before the connection was ended could complete a mail, of which its client would never hear.
+    if (error || !self->socket_.is_open()) return self->End("");
     if (self->session_.is_in_text()) self->waiting_since_ += std::min(DWORD(size) * kTimeForByte, self->Delay());
     self->input_ = {self->buffer_.data(), size};
     self->Answer();

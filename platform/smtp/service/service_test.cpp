@@ -350,6 +350,25 @@ TEST_F(ServiceTest, ClientsThatMisbehaveDisturbNobody) {
   EXPECT_FALSE(sys::FileExists(sys::RunFolder() + "/submit.sock"));
 }
 
+// Its sender would bring it again. The text takes two reads, so that the stop can come between them.
+TEST_F(ServiceTest, AStopAcceptsNoMailWithoutSayingSo) {
+  const std::string text = "\r\n" + std::string(40'000, 'x') + "\r\n.\r\n";
+  size_t confirmed = 0;
+  for (int round = 0; round < 10; ++round) {
+    Start();
+    std::list<SmtpClient> clients;
+    while (clients.size() < 16) {
+      SmtpClient& client = clients.emplace_back(service_->address());
+      for (const char* command : {"HELO client", "MAIL FROM:<ann@there>", "RCPT TO:<bob@here>"}) client.Ask(command);
+      ASSERT_THAT(client.Ask("DATA"), StartsWith("354"));
+    }
+    for (SmtpClient& client : clients) client.Write(text);
+    service_.reset();
+    for (SmtpClient& client : clients) confirmed += client.ReadAnswer().starts_with("250");
+  }
+  EXPECT_EQ(TimesTold(": from ann@there"), confirmed);
+}
+
 TEST_F(ServiceTest, NoClientTakesAllPlaces) {
   settings_.relay_networks = {"127.0.0.1"};
   settings_.connections = 6;

@@ -1,5 +1,7 @@
 // A scan host runs under the account of whoever has started it, so ./quillon serve gives its mail only to its own.
 #include "mta/mta.h"
+#include "platform/system/named_mutex.h"
+#include "scanhost/registration.h"
 #include "tests/serve_test.h"
 
 namespace {
@@ -63,6 +65,15 @@ TEST_F(HostOwnerTest, OneThatACommandStartsAfterADeathGetsNoMail) {
   ASSERT_TRUE(Ends(first));
   const com::Ptr<IScanEngine> held = HoldHost();
   const pid_t stranger = HostOfCommand();
+  EXPECT_NE(HostOf(service), stranger);
+}
+
+TEST_F(HostOwnerTest, ACommandThatIsSuspendedWhileItStartsOneHoldsUpNoMail) {
+  const com::Ptr<IScanEngine> held = HoldHost();
+  const pid_t stranger = HostOfCommand();
+  sys::NamedMutex starter(u"start of " + sys::GuidText(kScanHostApplication));
+  const std::lock_guard suspended(starter);
+  const Service service;
   EXPECT_NE(HostOf(service), stranger);
 }
 

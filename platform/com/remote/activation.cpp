@@ -27,6 +27,8 @@ constexpr int kMostAttempts = 3;
 
 constexpr DWORD kServiceStartMilliseconds = 30000;
 constexpr DWORD kServiceStartPause = 50;
+// A command may be suspended while it starts a server. Who would not use that one anyway does not wait long for it.
+constexpr DWORD kPatienceWithStrangers = 3000;
 
 std::atomic<void (*)(std::string_view)> ending_listener = nullptr;
 std::atomic<bool> uses_only_own_servers = false;
@@ -131,7 +133,10 @@ std::shared_ptr<HostProcess> HostTable::Reach(const Application& application, co
   host = Connect(path);
   if (!host) {
     sys::NamedMutex starter(u"start of " + sys::GuidText(application.id));
-    const std::lock_guard only_one(starter);
+    std::unique_lock<sys::NamedMutex> only_one;
+    if (starter.Lock(uses_only_own_servers ? kPatienceWithStrangers : sys::kInfinite)) {
+      only_one = std::unique_lock(starter, std::adopt_lock);
+    }
     if (IsStrangerAt(path)) Displace(application, path);
     host = Connect(path);
     if (!host && Start(application)) host = Connect(path);

@@ -193,7 +193,7 @@ TEST_F(MessageTest, CountsForTheMonitorWhileItRuns) {
 // Two lines for each message, but none for one that is known. What is scanned while its sender waits comes again.
 TEST_F(MessageTest, ReportsToTheMonitor) {
   const testing_support::TestClock clock(*text::FromLocal({2026, 12, 26, 9, 5, 0, 42}));
-  constexpr char kMail[] = "Message-ID: <1@x>\r\nFrom: Ann <ann@x>\r\nSubject: =?utf-8?q?a=09b=0A1=092?=\r\n\r\n";
+  constexpr char kMail[] = "Message-ID: <m@x>\r\nFrom: Ann <ann@x>\r\nSubject: =?utf-8?q?a=09b=0A1=092?=\r\n\r\n";
   const auto run = [&](DWORD source, TestModule module) {
     TestEngine engine({std::move(module)}, source);
     TestMessage message(engine, {.text = kMail, .recipients = {"bob@x", "eve@x"}});
@@ -208,8 +208,8 @@ TEST_F(MessageTest, ReportsToTheMonitor) {
   EXPECT_EQ(sys::ReadWholeFile(sys::JoinPath(installation_.folder(), "ORVELMON/monitor.log")),
             std::string("5\t1\t{ID}\t1\t2026-12-26T09:05:00.042\tAnn <ann@x>\tbob@x, eve@x\n"
                         "5\t2\t{ID}\t2\t2026-12-26T09:05:00.042\tBlocked as spam by \t\n"
-                        "1\t1\t{ID}\t1\t2026-12-26T09:05:00.042\tAnn <ann@x>\tbob@x, eve@x\t<1@x>\ta b 1 2\n"
-                        "1\t2\t{ID}\t4\t2026-12-26T09:05:00.042\tProcessing failed: broken\t<1@x>\n"));
+                        "1\t1\t{ID}\t1\t2026-12-26T09:05:00.042\tAnn <ann@x>\tbob@x, eve@x\t<m@x>\ta b 1 2\n"
+                        "1\t2\t{ID}\t4\t2026-12-26T09:05:00.042\tProcessing failed: broken\t<m@x>\n"));
 }
 
 }  // namespace

@@ -75,9 +75,9 @@ void CModuleContextEx::uninitContext() {
   debug_level_ = 0;
 }
 
-// The settings that are there before any log is open. They are read once.
+// The settings that are there before any log is open. They are read once for an installation.
 bool CModuleContextEx::InitModule() {
-  if (log_megabytes_ != 0) return true;
+  if (log_megabytes_ != 0 && Text(MCXPROP_MODULEDIR) == text::FromUtf8(sys::InstallationFolder())) return true;
   context::ModuleSettings settings;
   if (!context::ReadModuleSettings(module_handle_, kDefaultProductKey, kFallbackLog, &settings)) return false;
   for (const auto& [name, value] : settings) SetProperty(name.c_str(), value);

@@ -43,7 +43,6 @@ struct Resources {
   size_t threads = Count("/proc/self/task");
   size_t files = Count("/proc/self/fd");
 
-  bool operator==(const Resources&) const = default;
   static size_t Count(const char* folder) {
     const std::filesystem::directory_iterator entries(folder);
     return size_t(std::distance(begin(entries), end(entries)));
@@ -154,7 +153,9 @@ TEST_F(StartTest, SaysWhatIsMissing) {
       EXPECT_FALSE(message.AddRecipient("ann@localhost", 1));
     }
     EXPECT_THAT(ReadFile(kLog), HasSubstr(c.log));
-    EXPECT_EQ(Resources(), before) << c.log;
+    const Resources after;
+    EXPECT_LE(after.threads, before.threads) << c.log;  // an idle one of the pool may have ended meanwhile
+    EXPECT_EQ(after.files, before.files) << c.log;
     c.restore();
     EXPECT_EQ(StartedEngine().result, S_OK) << c.log;
   }

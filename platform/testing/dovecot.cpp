@@ -10,6 +10,7 @@
 
 #include "platform/system/file.h"
 #include "platform/system/path.h"
+#include "platform/testing/loopback.h"
 #include "platform/text/format.h"
 
 namespace fs = std::filesystem;
@@ -106,6 +107,11 @@ Dovecot::Dovecot(const DovecotOptions& options) : process_("nobody", SIGTERM) {
                          {"{tls_port}", std::to_string(has_tls ? tls_port() : 0)},
                          {"{tls}", has_tls ? MakeCertificate(options.certificate_name) : "ssl = no"}});
   process_.Start({"/usr/sbin/dovecot", "-F", "-c", process_.Write("dovecot.conf", settings)});
+  // It opens its ports one after the other, and on a busy machine a client can come in between.
+  for (int looks = 0; has_tls && !TakesConnections(tls_port()); ++looks) {
+    if (looks == 30'000) throw std::runtime_error("Dovecot does not listen for TLS\n" + Log());
+    usleep(2000);
+  }
 }
 
 std::string Dovecot::MakeCertificate(const std::string& name) const {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <arpa/inet.h>
+#include <unistd.h>
 
 #include <system_error>
 
@@ -22,6 +23,18 @@ inline WORD ListenOnLoopback(int socket, WORD port = 0) {
     throw std::system_error(errno, std::generic_category(), "No free port");
   }
   return ntohs(address.sin_port);
+}
+
+inline bool ConnectToLoopback(int socket, WORD port) {
+  const sockaddr_in address = Loopback(port);
+  return connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+}
+
+inline bool TakesConnections(WORD port) {
+  const int descriptor = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const bool is_connected = ConnectToLoopback(descriptor, port);
+  close(descriptor);
+  return is_connected;
 }
 
 }  // namespace testing_support

@@ -22,11 +22,6 @@ namespace {
 constexpr char kOutput[] = "output";
 constexpr std::chrono::seconds kTimeToStart{60};
 
-bool Connect(int socket, WORD port) {
-  const sockaddr_in address = Loopback(port);
-  return connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
-}
-
 // Takes a port that nobody has, and then allows a server to share it. -1 when it is taken.
 int Reserve(int type, WORD port) {
   const int descriptor = socket(AF_INET, type | SOCK_CLOEXEC, 0);
@@ -40,13 +35,6 @@ int Reserve(int type, WORD port) {
   return -1;
 }
 
-bool TakesConnections(WORD port) {
-  const int descriptor = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  const bool is_connected = Connect(descriptor, port);
-  close(descriptor);
-  return is_connected;
-}
-
 }  // namespace
 
 ReservedPort::ReservedPort() {
@@ -57,7 +45,7 @@ ReservedPort::ReservedPort() {
     if (getsockname(tcp_, reinterpret_cast<sockaddr*>(&address), &size) != 0) break;
     number_ = ntohs(address.sin_port);
     udp_ = Reserve(SOCK_DGRAM, number_);
-    if (Connect(udp_, number_)) return;  // to itself, so that it gets none of the server's datagrams
+    if (ConnectToLoopback(udp_, number_)) return;  // to itself, so that it gets none of the server's datagrams
     close(tcp_);
   }
   throw std::system_error(errno, std::generic_category(), "No free port");

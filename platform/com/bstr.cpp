@@ -16,12 +16,6 @@ char* BlockOf(BSTR text) {
 
 }  // namespace
 
-BSTR SysAllocString(const char16_t* text) {
-  if (!text) return nullptr;
-  const size_t length = std::char_traits<char16_t>::length(text);
-  return length > std::numeric_limits<UINT>::max() ? nullptr : SysAllocStringLen(text, UINT(length));
-}
-
 BSTR SysAllocStringLen(const char16_t* text, UINT length) {
   const size_t bytes = size_t(length) * sizeof(char16_t);
   if (bytes + sizeof(char16_t) > std::numeric_limits<UINT>::max()) return nullptr;

@@ -11,7 +11,6 @@
 
 using BSTR = char16_t*;
 
-PLATFORM_API BSTR SysAllocString(const char16_t* text);
 PLATFORM_API BSTR SysAllocStringLen(const char16_t* text, UINT length);  // uninitialised without a text
 PLATFORM_API void SysFreeString(BSTR text);
 PLATFORM_API UINT SysStringLen(BSTR text);

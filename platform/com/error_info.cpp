@@ -14,8 +14,6 @@ class ErrorInfo final : public com::Object<IErrorInfo> {
   HRESULT GetGUID(GUID* id) override { return id ? (*id = id_, S_OK) : E_POINTER; }
   HRESULT GetSource(BSTR* source) override { return Copy(source_, source); }
   HRESULT GetDescription(BSTR* description) override { return Copy(description_, description); }
-  HRESULT GetHelpFile(BSTR* file) override { return Copy({}, file); }
-  HRESULT GetHelpContext(DWORD* context) override { return context ? (*context = 0, S_OK) : E_POINTER; }
 
  private:
   static HRESULT Copy(std::u16string_view text, BSTR* copy) {

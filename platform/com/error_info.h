@@ -11,8 +11,6 @@ struct IErrorInfo : IUnknown {
   virtual HRESULT GetGUID(GUID* id) = 0;  // of the interface that failed
   virtual HRESULT GetSource(BSTR* source) = 0;
   virtual HRESULT GetDescription(BSTR* description) = 0;
-  virtual HRESULT GetHelpFile(BSTR* file) = 0;
-  virtual HRESULT GetHelpContext(DWORD* context) = 0;
 };
 
 PLATFORM_API HRESULT SetErrorInfo(ULONG reserved, IErrorInfo* info);

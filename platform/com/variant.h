@@ -40,7 +40,6 @@ enum : VARTYPE {
   VT_UINT = 23,
   VT_ARRAY = 0x2000,
   VT_BYREF = 0x4000,
-  VT_TYPEMASK = 0xFFF,
 };
 
 struct IDispatch;

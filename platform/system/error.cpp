@@ -102,7 +102,6 @@ constexpr TextEntry kTexts[] = {
     {DWORD(DISP_E_BADVARTYPE), u"The variable type is invalid."},
     {DWORD(DISP_E_OVERFLOW), u"The value is out of range."},
     {DWORD(DISP_E_BADINDEX), u"The index is invalid."},
-    {DWORD(DISP_E_ARRAYISLOCKED), u"The array is locked."},
     {DWORD(STG_E_INVALIDFUNCTION), u"The operation is invalid here."},
     {DWORD(STG_E_FILENOTFOUND), u"The stored file was not found."},
     {DWORD(STG_E_ACCESSDENIED), u"Access to the storage is denied."},

@@ -2,7 +2,6 @@
 
 #include <poll.h>
 #include <sys/eventfd.h>
-#include <sys/timerfd.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -15,18 +14,14 @@ namespace sys {
 namespace {
 
 int Valid(int descriptor) {
-  if (descriptor < 0) throw std::system_error(errno, std::generic_category(), "event or timer");
+  if (descriptor < 0) throw std::system_error(errno, std::generic_category(), "event");
   return descriptor;
 }
 
-// Events and timers hold a count, which reading takes back to 0.
+// An event holds a count, which reading takes back to 0.
 bool TakeCount(int descriptor) {
   uint64_t count;
   return read(descriptor, &count, sizeof count) == sizeof count;
-}
-
-timespec ToTimespec(DWORD milliseconds) {
-  return {.tv_sec = time_t(milliseconds / 1000), .tv_nsec = long(milliseconds % 1000) * 1000000};
 }
 
 }  // namespace
@@ -50,27 +45,6 @@ void Event::Reset() {
 bool Event::Take() {
   was_set_.load();
   return manual_reset_ || TakeCount(descriptor_);
-}
-
-WaitableTimer::WaitableTimer() : descriptor_(Valid(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK))) {}
-
-WaitableTimer::~WaitableTimer() {
-  close(descriptor_);
-}
-
-void WaitableTimer::Set(DWORD first_milliseconds, DWORD period_milliseconds) {
-  itimerspec time = {.it_interval = ToTimespec(period_milliseconds), .it_value = ToTimespec(first_milliseconds)};
-  if (first_milliseconds == 0) time.it_value.tv_nsec = 1;  // 0 would stop the timer
-  timerfd_settime(descriptor_, 0, &time, nullptr);
-}
-
-void WaitableTimer::Cancel() {
-  const itimerspec never = {};
-  timerfd_settime(descriptor_, 0, &never, nullptr);
-}
-
-bool WaitableTimer::Take() {
-  return TakeCount(descriptor_);
 }
 
 std::optional<size_t> WaitForAny(std::span<Waitable* const> objects, DWORD milliseconds) {

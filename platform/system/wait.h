@@ -1,5 +1,5 @@
-// Things a thread can wait for. Each has a descriptor that is readable while it is signalled. Time-outs and timers go
-// by real time, also under a test's clock. Making an object throws std::system_error when the system has none left.
+// Things a thread can wait for. Each has a descriptor that is readable while it is signalled. Time-outs go by
+// real time, also under a test's clock. Making an object throws std::system_error when the system has none left.
 #pragma once
 
 #include <atomic>
@@ -36,21 +36,6 @@ class PLATFORM_API Event final : public Waitable {
   int descriptor_;
   bool manual_reset_;
   std::atomic<bool> was_set_ = false;  // hands on what the setting thread wrote before
-};
-
-class PLATFORM_API WaitableTimer final : public Waitable {
- public:
-  WaitableTimer();
-  ~WaitableTimer() override;
-  WaitableTimer(const WaitableTimer&) = delete;
-  WaitableTimer& operator=(const WaitableTimer&) = delete;
-  void Set(DWORD first_milliseconds, DWORD period_milliseconds = 0);  // a period of 0 fires once
-  void Cancel();
-  int descriptor() const override { return descriptor_; }
-  bool Take() override;
-
- private:
-  int descriptor_;
 };
 
 // The lowest index that is signalled, or nothing after the time-out.

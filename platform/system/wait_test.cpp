@@ -48,16 +48,4 @@ TEST(WaitTest, WakesOneThreadForEachSignal) {
   for (std::thread& thread : threads) thread.join();
 }
 
-TEST(WaitTest, TimersFireOnceOrPeriodically) {
-  sys::WaitableTimer timer;
-  EXPECT_FALSE(WaitFor(timer, 0));
-  timer.Set(0);
-  EXPECT_TRUE(WaitFor(timer, 10000));
-  EXPECT_FALSE(WaitFor(timer, 5));
-  timer.Set(1, 1);
-  for (int i = 0; i < 3; ++i) EXPECT_TRUE(WaitFor(timer, 10000));
-  timer.Cancel();
-  EXPECT_FALSE(WaitFor(timer, 5));
-}
-
 }  // namespace

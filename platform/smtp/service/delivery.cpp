@@ -198,7 +198,7 @@ void Delivery::Settle(Recipient* recipient, const Answer& answer) {
   if (answer.kind == Answer::kTaken) {
     recipient->is_done = true;
     Tell("delivered to %s: %s", recipient->Address(), answer.text);
-  } else if (answer.kind == Answer::kLater && !IsTooOld()) {
+  } else if (answer.kind == Answer::kStopped || (answer.kind == Answer::kLater && !IsTooOld())) {
     Tell("not yet delivered to %s: %s", recipient->Address(), answer.text);
   } else {
     recipient->failure = answer.text;

@@ -250,7 +250,11 @@ std::vector<Answer> NextHop::Client::SendTo(const std::string& url) {
   std::string failure;
   if (result != CURLE_OK) failure = transfers_.is_stopped ? kStopped : *error_ ? error_ : curl_easy_strerror(result);
   std::vector<Answer> answers;
-  for (size_t i = 0; i < mail_.recipients.size(); ++i) answers.push_back(conversation_.AnswerFor(i, failure));
+  for (size_t i = 0; i < mail_.recipients.size(); ++i) {
+    Answer answer = conversation_.AnswerFor(i, failure);
+    if (answer.kind == Answer::kLater && transfers_.is_stopped) answer.kind = Answer::kStopped;
+    answers.push_back(std::move(answer));
+  }
   return answers;
 }
 

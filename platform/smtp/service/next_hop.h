@@ -12,7 +12,7 @@
 namespace smtp {
 
 struct Answer {
-  enum Kind { kTaken, kRefused, kLater };
+  enum Kind { kTaken, kRefused, kLater, kStopped };  // the last: by Stop, which says nothing about the mail
   Kind kind;
   std::string text;  // what the server said, or why it said nothing; on one line
 };

@@ -138,7 +138,8 @@ TEST_P(SilenceTest, HoldsUpNeitherOtherMailNorAStop) {
   for (int i = 0; i < 5; ++i) Send("ann@here", {"eve@there", "bob@here"});
   ASSERT_TRUE(Happens([&] { return other.mails().size() == 5; })) << Journal();
   EXPECT_TRUE(IsTold(GetParam() ? "waits for the next hop" : "waits for the mail server", kMinute));
-  service_.reset();  // would take ten minutes
+  clock_.Sleep(3 * 24 * 60 * kMinute);  // the attempt that the stop cuts off is not the last one
+  service_.reset();                     // would take ten minutes
 
   silent.Set(".", "250 OK");
   Start();

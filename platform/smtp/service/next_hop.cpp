@@ -9,6 +9,8 @@
 
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
+#include "platform/net/url.h"
+#include "platform/smtp/service.h"
 #include "platform/system/clock.h"
 #include "platform/system/threads.h"
 #include "platform/text/compare.h"
@@ -56,6 +58,11 @@ std::string WithGreeting(std::string url, const std::string& own_name) {
   if (scheme_end == url.npos) return url;
   if (url.find('/', scheme_end + 3) == url.npos) url += '/';
   return url.ends_with('/') ? url + own_name : url;
+}
+
+bool IsValid(const std::string& url) {
+  const std::unique_ptr<CURLU, void (*)(CURLU*)> address(curl_url(), curl_url_cleanup);
+  return curl_url_set(address.get(), CURLUPART_URL, WithoutAccount(url).c_str(), 0) == CURLUE_OK;
 }
 
 // What was said on a connection, as far as it decides what becomes of the mail.
@@ -179,9 +186,17 @@ NextHop::Client::~Client() {
 }
 
 void NextHop::Client::SetUp(const std::string& url) {
-  Set(CURLOPT_URL, url.c_str());
+  Set(CURLOPT_URL, WithoutAccount(url).c_str());
   Set(CURLOPT_PROTOCOLS_STR, "smtp,smtps");
   Set(CURLOPT_PROXY, "");  // whatever the environment says
+  // As for every other TLS connection of the suite.
+  if (const char* const trusted = getenv("SSL_CERT_FILE")) Set(CURLOPT_CAINFO, trusted);
+  if (const net::UrlParts account = net::SplitUrl(url); !account.user.empty()) {
+    // Not within the address, where the library takes the first @ for the end of the account.
+    Set(CURLOPT_USERNAME, net::UnescapeUrl(account.user).c_str());
+    Set(CURLOPT_PASSWORD, net::UnescapeUrl(account.password).c_str());
+    Set(CURLOPT_USE_SSL, long(CURLUSESSL_TRY));  // many servers offer a login only behind STARTTLS
+  }
   Set(CURLOPT_NOSIGNAL, 1L);
   Set(CURLOPT_QUICK_EXIT, 1L);  // a stop does not wait for a name server
   Set(CURLOPT_CONNECTTIMEOUT, kConnectSeconds);
@@ -263,8 +278,10 @@ NextHop::NextHop(std::string name, std::string url, Journal journal, const std::
       transfers_(std::make_unique<Transfers>(std::move(name), std::move(journal))) {
   if (!exists()) return;
   const std::string start = text::ToLowerAscii(url_.substr(0, url_.find("://")));
-  if (start != "smtp" && start != "smtps") {
-    throw std::runtime_error("The " + transfers_->name + " has to be given as smtp://host:port or smtps://host:port.");
+  if ((start != "smtp" && start != "smtps") || !IsValid(url_)) {
+    throw std::runtime_error(
+        "The " + transfers_->name +
+        " has to be given as smtp://host:port or smtps://name:password@host:port, with %2F for a / in the password.");
   }
   curl_global_init(CURL_GLOBAL_DEFAULT);  // while no other thread uses it
   transfers_->timers.emplace().Add([this] { transfers_->TellOfSilence(); }, kTick, kTick);

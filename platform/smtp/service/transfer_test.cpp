@@ -92,6 +92,13 @@ TEST_F(TransferTest, ARefusedHelloOrLoginMeansALaterAttempt) {
   EXPECT_THAT(next_hop_.mails(), IsEmpty());
 }
 
+// What a mail gets from a next hop, which is greeted as mx.example.com.
+std::string AnswerTo(const std::string& address) {
+  smtp::NextHop hop(
+      "next hop", address, [](const auto&) {}, "mx.example.com");
+  return hop.Transfer({"id", "ann@here", {"eve@there"}, com::NewMemoryStream("text\r\n")}).at(0).text;
+}
+
 TEST(NextHopTest, GreetsWithTheWholeNameOfTheMachineOrTheOneInItsAddress) {
   const struct {
     const char* path;
@@ -100,11 +107,26 @@ TEST(NextHopTest, GreetsWithTheWholeNameOfTheMachineOrTheOneInItsAddress) {
   for (const auto& c : cases) {
     MailServer server;
     for (const std::string verb : {"EHLO ", "HELO "}) server.Set(verb + c.name, "421 I know you");
-    smtp::NextHop hop(
-        "next hop", "smtp://" + server.address() + c.path, [](const auto&) {}, "mx.example.com");
-    EXPECT_THAT(hop.Transfer({"id", "ann@here", {"eve@there"}, com::NewMemoryStream("text\r\n")}),
-                ElementsAre(testing::Field(&smtp::Answer::text, "421 I know you")))
-        << c.path;
+    EXPECT_EQ(AnswerTo("smtp://" + server.address() + c.path), "421 I know you") << c.path;
+  }
+}
+
+TEST(NextHopTest, LogsInWithTheAccountInItsAddress) {
+  MailServer server;
+  server.Set("EHLO", "250-test\r\n250 AUTH PLAIN");
+  server.Set("AUTH PLAIN", "334 ");
+  server.Set("AGFubkBleGFtcGxlLmNvbQBwQHNzLw==", "421 I know you");  // "ann@example.com" and "p@ss/"
+  EXPECT_EQ(AnswerTo("smtp://ann@example.com:p@ss%2F@" + server.address()), "421 I know you");
+
+  // Where the server offers it, encryption comes first.
+  server.Set("EHLO", "250-test\r\n250-STARTTLS\r\n250 AUTH PLAIN");
+  server.Set("STARTTLS", "");
+  EXPECT_NE(AnswerTo("smtp://ann@example.com:p@ss%2F@" + server.address()), "421 I know you");
+}
+
+TEST(NextHopTest, RefusesAnAddressThatIsNone) {
+  for (const char* address : {"mail.example.com:25", "http://mail.example.com", "smtps://ann:p/ss@mail.example.com"}) {
+    EXPECT_THROW(smtp::NextHop("next hop", address, [](const auto&) {}), std::runtime_error) << address;
   }
 }
 

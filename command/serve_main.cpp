@@ -43,7 +43,7 @@ void SayWhatIsScanned(const smtp::EventHandlers& handlers) {
 }
 
 void SayWhereMailGoes(const smtp::ServiceSettings& settings) {
-  Say("Mail for the domains in DOMAIN_LIST goes to " +
+  Say("Mail for your domains goes to " +
       (settings.mail_server.empty() ? smtp::AllMailboxesFolder() : smtp::WithoutAccount(settings.mail_server)) +
       ", other mail " +
       (settings.next_hop.empty() ? "is refused: no next hop is set."

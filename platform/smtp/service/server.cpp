@@ -83,6 +83,15 @@ tcp::endpoint ParseEndpoint(const std::string& text) {
   return {address, static_cast<unsigned short>(number)};
 }
 
+// What the administrator can do about it.
+const char* AdviceFor(const ErrorCode& error) {
+  if (error == asio::error::address_in_use) return ". As root, \"ss -ltnp\" names the program that has it.";
+  if (error == asio::error::access_denied) {
+    return ". A port below 1024 is only for root and for services with CAP_NET_BIND_SERVICE.";
+  }
+  return "";
+}
+
 }  // namespace
 
 struct Server::State {
@@ -233,8 +242,9 @@ void Server::State::ListenAt(const tcp::endpoint& endpoint) {
   if (!error) network.bind(endpoint, error);
   if (!error) network.listen(asio::socket_base::max_listen_connections, error);
   if (error) {
-    throw std::runtime_error(text::Format("The service cannot listen at %s, port %u: %s",
-                                          endpoint.address().to_string(), endpoint.port(), error.message()));
+    throw std::runtime_error(text::Format("The service cannot listen at %s, port %u: %s%s",
+                                          endpoint.address().to_string(), endpoint.port(), error.message(),
+                                          AdviceFor(error)));
   }
 }
 

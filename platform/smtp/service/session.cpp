@@ -142,7 +142,7 @@ std::string Session::RefusalOf(const std::string& recipient) const {
   if (!client_.may_relay) return "550 5.7.1 You cannot send mail to other places from here";
   const bool has_way =
       rules_.is_for_handler(recipient) || (rules_.has_next_hop && recipient.find('@') != recipient.npos);
-  return has_way ? "" : "550 5.1.2 There is no way to this address";
+  return has_way ? "" : "550 5.1.2 The address is in none of this server's domains, and there is no next hop for it";
 }
 
 std::string Session::Data(std::string_view) {

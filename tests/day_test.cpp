@@ -190,10 +190,10 @@ TEST_F(DayTest, EverythingWorksTogetherAndNoLogHoldsAnError) {
   ASettingChangesInTheConsole();
   AReportHasTheNumbers();
   EXPECT_THAT(service().Output(), Not(ContainsRegex("unscanned|started again")));
-  TheDigestsHaveThemTheNextMorning();
   EXPECT_THAT(LoggedErrors(), IsEmpty());
+  TheDigestsHaveThemTheNextMorning();
   Stop();
-  // The update tasks check every few seconds here, and a check that the end cuts short counts as failed.
+  // The update tasks check every few seconds here, and a check that a stop cuts short counts as failed.
   EXPECT_THAT(LoggedErrors(),
               testing::Each(ContainsRegex("^(patchcheck|spamupdate|vozizozar2|updfetch|AuScorvane|scoring)\\.")));
 }

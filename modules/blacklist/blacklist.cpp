@@ -1,6 +1,7 @@
 // The custom blacklist: a content module that takes a mail for spam when the administrator has listed its sender or one
 // of its recipients.
-#include "modules/lists/address_list.h"
+#include "modules/framework/look_ahead.h"
+#include "modules/lists/early_look_ups.h"
 
 #include "platform/text/escape.h"
 
@@ -43,11 +44,15 @@ std::u16string DoubleQuotes(std::u16string_view address) {
   return text::Doubled(address, u"\"'");
 }
 
-class Context final : public framework::CModuleContext {
+class Context final : public framework::CModuleContext, public framework::LooksAhead {
  public:
   using CModuleContext::CModuleContext;
 
   bool RefreshConfig() override;
+  com::Ptr<framework::Findings> LookAhead(IPropertyBag* bag) override {
+    if (is_enabled_) early_look_ups_.AskFor(bag, kTable);
+    return {};
+  }
   bool ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) override;
 
  private:
@@ -58,7 +63,8 @@ class Context final : public framework::CModuleContext {
   bool MatchWildcards(const Stage& stage, Addresses addresses) const;
   bool FindInDatabase(const Stage& stage, Addresses addresses);
 
-  bool is_enabled_ = false;
+  std::atomic<bool> is_enabled_ = false;
+  lists::EarlyLookUps early_look_ups_;
   std::vector<CPatternMatcher> wildcards_;  // by type
 };
 
@@ -109,9 +115,9 @@ bool Context::HasListed(const Stage& stage) {
     case kMimeTo:
       return AreRecipientsListed(stage, message().MimeRecipients());
     case kMimeFrom:
-      return IsSenderListed(stage, MimeSenderOf(*this));
+      return IsSenderListed(stage, MimeSenderOf(message()));
     case kSmtpFrom:
-      return IsSenderListed(stage, SenderOf(*this));
+      return IsSenderListed(stage, SenderOf(message()));
     default:
       return AreRecipientsListed(stage, message().SmtpRecipients());
   }

@@ -185,7 +185,7 @@ Mark Context::ReadMark(IPropertyBag* bag, const MarkName& name) const {
 
 std::vector<std::u16string> Context::NeutralList() {
   try {
-    return {lists::SenderOf(*this)};
+    return {lists::SenderOf(message())};
   } catch (const framework::HResultException&) {
     LogInfo(*this, u"Cannot get SMTP Sender");
     return {};

@@ -26,7 +26,7 @@ bool Decision::AsksForRetry(IPropertyBag* bag, const VARIANT* channels) {
   ip_ = ip.Text();
   if (IsBypassed(text::ToAnsi(ip_))) return false;
 
-  sender_ = lists::SenderOf(context_);
+  sender_ = lists::SenderOf(context_.message());
   if (sender_.empty() || ip_.empty()) return false;
   triplets_.SetSender(sender_);
   LogInfo(context_, u"Triplet Sender e-mail address - [%s].", sender_);

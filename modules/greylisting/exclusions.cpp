@@ -40,7 +40,7 @@ bool CExclusions::IsIPExcluded(const std::string& ip) const {
 }
 
 bool CExclusions::IsEmailExcluded() const {
-  return IsListed(senders_, std::vector{lists::SenderOf(context_)}) ||
+  return IsListed(senders_, std::vector{lists::SenderOf(context_.message())}) ||
          IsListed(recipients_, context_.message().SmtpRecipients());
 }
 

@@ -29,7 +29,7 @@ bool CDomainWhitelist::IsWhitelisted(bool smtp_only) const {
     LogWarning(context_, u"Autoallow & Whitelist are both disabled, cannot be checked for exclusions");
     return false;
   }
-  const std::vector<std::u16string> sender = {SenderOf(context_)};
+  const std::vector<std::u16string> sender = {SenderOf(context_.message())};
   if (!smtp_only && IsAutoAllowed(sender[0])) return true;
   LogInfo(context_, u"Checking against manual whitelists ...");
   const std::vector<std::u16string>& recipients = context_.message().SmtpRecipients();

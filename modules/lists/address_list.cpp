@@ -26,13 +26,13 @@ bool HasAnyOfBatch(const framework::OrvelQlDbConfig& database, const EntryQuery&
 
 }  // namespace
 
-std::u16string SenderOf(framework::CModuleContext& context) {
-  const std::u16string* const sender = context.message().SmtpSender();
+std::u16string SenderOf(framework::CMessageWrapper& message) {
+  const std::u16string* const sender = message.SmtpSender();
   return sender && *sender != u"<>" ? *sender : std::u16string();
 }
 
-std::u16string MimeSenderOf(framework::CModuleContext& context) {
-  const std::u16string* const sender = context.message().MimeFrom();
+std::u16string MimeSenderOf(framework::CMessageWrapper& message) {
+  const std::u16string* const sender = message.MimeFrom();
   return sender ? *sender : std::u16string();
 }
 

@@ -14,9 +14,9 @@ namespace lists {
 
 using Addresses = std::span<const std::u16string>;
 
-// The current message's senders; "" for one that it lacks, as a bounce's envelope does.
-std::u16string SenderOf(framework::CModuleContext& context);
-std::u16string MimeSenderOf(framework::CModuleContext& context);
+// A message's senders; "" for one that it lacks, as a bounce's envelope does.
+std::u16string SenderOf(framework::CMessageWrapper& message);
+std::u16string MimeSenderOf(framework::CMessageWrapper& message);
 
 // A look-up of addresses among plain entries.
 struct EntryQuery {

@@ -46,6 +46,12 @@ void CDomainWhitelist::ReadKinds() {
   if (is_whole || kinds_.empty()) kinds_ = std::move(kinds);  // at the start a part is better than none
 }
 
+com::Ptr<framework::Findings> CDomainWhitelist::LookAhead(IPropertyBag* bag) {
+  if (is_enabled_) early_look_ups_.AskFor(bag, kWhitelist);
+  if (is_auto_allow_enabled_) early_look_ups_.AskForLearnt(bag);
+  return {};
+}
+
 bool CDomainWhitelist::ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) {
   if (!CheckMessage()) return false;
   verdict->block_report = ReportString(u"m_whitelist", u"ids_domain_whitelist", u"Email address whitelisted");
@@ -75,15 +81,15 @@ bool CDomainWhitelist::CheckMessage() {
 
 bool CDomainWhitelist::CheckManualLists() {
   LogInfo(*this, u"Checking against manual whitelists ...");
-  const std::vector<std::u16string> mime_to = message().MimeRecipients(), mime_from = {MimeSenderOf(*this)};
-  const std::vector<std::u16string> smtp_to = message().SmtpRecipients(), smtp_from = {SenderOf(*this)};
+  const std::vector<std::u16string> mime_to = message().MimeRecipients(), mime_from = {MimeSenderOf(message())};
+  const std::vector<std::u16string> smtp_to = message().SmtpRecipients(), smtp_from = {SenderOf(message())};
   return CheckAddresses(mime_to, kMimeTo) || CheckAddresses(smtp_to, kSmtpTo) || CheckAddresses(smtp_from, kSmtpFrom) ||
          CheckAddresses(mime_from, kMimeFrom) || CheckAddresses(Merge(smtp_from, mime_from), kAllFrom) ||
          CheckAddresses(Merge(smtp_to, mime_to), kAllTo);
 }
 
 bool CDomainWhitelist::CheckAutoAllow() {
-  const std::u16string sender = MimeSenderOf(*this);
+  const std::u16string sender = MimeSenderOf(message());
   LogInfo(*this, u"Checking [%s] against Autoallow ...", sender);
   if (!auto_allow_.Has(sender)) return false;
   LogInfo(*this, u"MIME From (%s) address is in AWL ...", sender);

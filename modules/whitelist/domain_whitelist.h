@@ -2,19 +2,21 @@
 // local user has written to its sender. Bounces and out-of-office replies are judged by whom they answer for.
 #pragma once
 
+#include "modules/framework/look_ahead.h"
 #include "modules/framework/out_of_office.h"
 #include "modules/lists/allow_lists.h"
-#include "modules/lists/auto_allow_database.h"
+#include "modules/lists/early_look_ups.h"
 #include "modules/lists/report_outcome.h"
 
 namespace whitelist {
 
-class CDomainWhitelist final : public framework::CModuleContext {
+class CDomainWhitelist final : public framework::CModuleContext, public framework::LooksAhead {
  public:
   using CModuleContext::CModuleContext;
 
   void CustomInit(VARIANT*) override;
   bool RefreshConfig() override;
+  com::Ptr<framework::Findings> LookAhead(IPropertyBag* bag) override;
   bool ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) override;
   void MarkMessage(IPropertyBag* bag, bool is_hit) override;
   void ResetMessage() override { report_.reset(); }
@@ -35,8 +37,9 @@ class CDomainWhitelist final : public framework::CModuleContext {
   bool CheckPostmaster();
   bool CheckPostmasterDomains(std::u16string_view of_envelope, std::u16string_view of_header);
 
-  bool is_enabled_ = false;
-  bool is_auto_allow_enabled_ = false;
+  std::atomic<bool> is_enabled_ = false;
+  std::atomic<bool> is_auto_allow_enabled_ = false;
+  lists::EarlyLookUps early_look_ups_;
   std::vector<WhitelistKind> kinds_;  // by type
   lists::AutoAllowDatabase auto_allow_{module().logger()};
   framework::OOParser out_of_office_{module().logger()};

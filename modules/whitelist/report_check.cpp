@@ -75,8 +75,8 @@ bool CDomainWhitelist::CheckPostmaster() {
     if (domain) postmasters.push_back(sender);
     return std::u16string(domain.value_or(u""));
   };
-  const std::u16string of_envelope = take(lists::SenderOf(*this), kOfEnvelope);
-  const std::u16string of_header = take(lists::MimeSenderOf(*this), kOfHeader);
+  const std::u16string of_envelope = take(lists::SenderOf(message()), kOfEnvelope);
+  const std::u16string of_header = take(lists::MimeSenderOf(message()), kOfHeader);
   if (postmasters.empty()) {
     LogWarning(*this, u"(NDRCheck-post) Postmaster check won't execute");
     return false;

@@ -500,6 +500,22 @@ TEST_F(Ado, TravelsInAVariant) {
   EXPECT_EQ(copy.Object<IDispatch>().As<IUnknown>(), copy.Object<_Recordset>().As<IUnknown>());
 }
 
+TEST_F(Ado, ConnectionsShareTheAnswersOfLookUps) {
+  Execute(u"CREATE TABLE list (entry TEXT(50))");
+  Execute(u"INSERT INTO list VALUES ('ann')");
+  const auto count = [](const com::Ptr<_Connection>& connection, const char16_t* entry) {
+    return ado::LookUp(connection, u"SELECT entry FROM list WHERE entry = ?", {com::Variant(entry)})->RecordCount();
+  };
+  const auto other = Connect();
+  other->ExecuteNative("PRAGMA busy_timeout = 0");
+  EXPECT_EQ(count(connection_, u"ann"), 1);
+  connection_->ExecuteNative("BEGIN EXCLUSIVE");
+  EXPECT_EQ(count(other, u"ann"), 1);
+  EXPECT_THROW(count(other, u"bob"), _com_error);
+  connection_->ExecuteNative("ROLLBACK");
+  EXPECT_EQ(count(other, u"bob"), 0);
+}
+
 TEST_F(Ado, LookUpsSeeEveryChangeAtOnce) {
   // Asked often enough for the answer to be remembered.
   const auto count = [&](const char16_t* first, const char16_t* second = u"") {

@@ -1,6 +1,7 @@
 #include "platform/ado/file/answers.h"
 
 #include <sqlite3.h>
+#include <sys/stat.h>
 
 namespace ado {
 namespace {
@@ -25,51 +26,75 @@ std::optional<std::u16string> ValuesOf(const Request& request) {
 
 }  // namespace
 
+std::shared_ptr<Answers> Answers::Of(const std::string& path) {
+  static std::mutex files_lock;
+  static std::map<std::pair<dev_t, ino_t>, std::weak_ptr<Answers>> files;
+  struct stat file = {};
+  if (stat(path.c_str(), &file) != 0) return std::make_shared<Answers>();
+  const std::lock_guard hold(files_lock);
+  std::erase_if(files, [](const auto& entry) { return entry.second.expired(); });
+  std::weak_ptr<Answers>& known = files[{file.st_dev, file.st_ino}];
+  std::shared_ptr<Answers> answers = known.lock();
+  if (!answers) known = answers = std::make_shared<Answers>();
+  return answers;
+}
+
 std::shared_ptr<Rows> Answers::Get(sqlite3* database, const Request& request,
                                    const std::function<std::shared_ptr<Rows>()>& ask) {
   std::optional<std::u16string> values = ValuesOf(request);
   if (!values || !sqlite3_get_autocommit(database)) return ask();
-  std::shared_ptr<Rows> rows = Find(request.text, *values);
-  if (rows && IsUnchanged(database)) return rows;
+  const std::optional<Version> version = VersionOf(database);
+  if (!version) return ask();
+  std::shared_ptr<Rows> rows = Find(*version, request.text, *values);
+  if (rows) return rows;
   try {
     rows = ask();
   } catch (...) {
+    const std::lock_guard hold(lock_);
     Forget();  // or the next answer would pretend that the trouble is over
     throw;
   }
-  // Unchanged since before the question, so the answer is that of this version.
-  if (IsUnchanged(database) && rows && rows->size() <= kMostRows) Keep(request.text, std::move(*values), rows);
+  if (rows && rows->size() <= kMostRows && VersionOf(database) == version)
+    Keep(*version, request.text, std::move(*values), rows);
   return rows;
 }
 
-std::shared_ptr<Rows> Answers::Find(const std::string& statement, const std::u16string& values) const {
+// Through SQLite's own descriptor: to close another one would drop the locks that this process has on the file.
+std::optional<Answers::Version> Answers::VersionOf(sqlite3* database) {
+  sqlite3_file* file = nullptr;
+  Version version = {};
+  const bool is_read = sqlite3_file_control(database, "main", SQLITE_FCNTL_FILE_POINTER, &file) == SQLITE_OK &&
+                       file->pMethods->xRead(file, version.data(), int(version.size()), kPlaceOfVersion) == SQLITE_OK;
+  return is_read && version[0] == kRollbackJournal ? std::optional(version) : std::nullopt;
+}
+
+std::shared_ptr<Rows> Answers::Find(const Version& version, const std::string& statement,
+                                    const std::u16string& values) {
+  const std::lock_guard hold(lock_);
+  ForgetOthers(version);
   const auto answers = by_statement_.find(statement);
   if (answers == by_statement_.end()) return nullptr;
   const auto answer = answers->second.by_values.find(values);
   return answer == answers->second.by_values.end() ? nullptr : answer->second;
 }
 
-void Answers::Keep(const std::string& statement, std::u16string values, std::shared_ptr<Rows> rows) {
+void Answers::Keep(const Version& version, const std::string& statement, std::u16string values,
+                   std::shared_ptr<Rows> rows) {
+  const std::lock_guard hold(lock_);
+  ForgetOthers(version);
   if (count_ == kMostAnswers) Forget();
   OfStatement& answers = by_statement_[statement];
   if (rows->size() == 0) rows = answers.none ? answers.none : answers.none = rows;
   count_ += answers.by_values.emplace(std::move(values), std::move(rows)).second;
 }
 
+void Answers::ForgetOthers(const Version& version) {
+  if (std::exchange(version_, version) != version) Forget();
+}
+
 void Answers::Forget() {
   by_statement_.clear();
   count_ = 0;
-}
-
-// Through SQLite's own descriptor: to close another one would drop the locks that this process has on the file.
-bool Answers::IsUnchanged(sqlite3* database) {
-  sqlite3_file* file = nullptr;
-  Version now = {};
-  const bool is_read = sqlite3_file_control(database, "main", SQLITE_FCNTL_FILE_POINTER, &file) == SQLITE_OK &&
-                       file->pMethods->xRead(file, now.data(), int(now.size()), kPlaceOfVersion) == SQLITE_OK;
-  if (std::exchange(version_, now) == now && is_read && now[0] == kRollbackJournal) return true;
-  Forget();
-  return false;
 }
 
 }  // namespace ado

@@ -1,9 +1,10 @@
 // The answers that a database file gave to look-ups, for as long as it stays as it is. To learn that takes one call of
-// the system, where the smallest query takes nine.
+// the system, where the smallest query takes nine. All connections of the process to the file share them.
 #pragma once
 
 #include <array>
 #include <functional>
+#include <mutex>
 #include <unordered_map>
 
 #include "platform/ado/provider.h"
@@ -14,6 +15,9 @@ namespace ado {
 
 class Answers {
  public:
+  // Those of the file that is there now.
+  static std::shared_ptr<Answers> Of(const std::string& path);
+
   // The earlier answer to the request, or what `ask` brings.
   std::shared_ptr<Rows> Get(sqlite3* database, const Request& request,
                             const std::function<std::shared_ptr<Rows>()>& ask);
@@ -27,12 +31,14 @@ class Answers {
     std::shared_ptr<Rows> none;  // the commonest answer stands only once
   };
 
-  std::shared_ptr<Rows> Find(const std::string& statement, const std::u16string& values) const;
-  void Keep(const std::string& statement, std::u16string values, std::shared_ptr<Rows> rows);
+  static std::optional<Version> VersionOf(sqlite3* database);  // nothing when the version doesn't show in the file
+  std::shared_ptr<Rows> Find(const Version& version, const std::string& statement, const std::u16string& values);
+  void Keep(const Version& version, const std::string& statement, std::u16string values, std::shared_ptr<Rows> rows);
+  void ForgetOthers(const Version& version);
   void Forget();
-  bool IsUnchanged(sqlite3* database);  // since the last call; otherwise all answers are forgotten
 
-  Version version_ = {};
+  std::mutex lock_;       // guards what follows
+  Version version_ = {};  // to which the answers belong
   std::unordered_map<std::string, OfStatement> by_statement_;
   size_t count_ = 0;
 };

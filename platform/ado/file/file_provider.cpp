@@ -107,6 +107,7 @@ void FileProvider::OpenFile(const std::string& path) {
   const int result = sqlite3_open_v2(path.c_str(), &handle, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
   database_.reset(handle);
   if (result != SQLITE_OK) FailToOpen(path, text::FromUtf8(sqlite3_errstr(result)));
+  answers_ = Answers::Of(path);
 
   const auto pause = [](void* self, int pauses) -> int {
     return static_cast<FileProvider*>(self)->PauseForOthers(pauses);
@@ -147,7 +148,7 @@ void FileProvider::Execute(const std::string& sql, const std::vector<com::Varian
 
 Outcome FileProvider::Run(const Request& request) {
   if (!request.is_look_up) return RunAnew(request);
-  return {answers_.Get(database(), request, [&] { return RunAnew(request).rows; })};
+  return {answers_->Get(database(), request, [&] { return RunAnew(request).rows; })};
 }
 
 Outcome FileProvider::RunAnew(const Request& request) {

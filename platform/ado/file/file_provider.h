@@ -65,7 +65,7 @@ class FileProvider final : public Provider, private Records {
   UseLock use_;
   std::unique_ptr<sqlite3, Closer> database_;
   mutable Statements statements_;
-  Answers answers_;
+  std::shared_ptr<Answers> answers_;
   std::chrono::steady_clock::time_point waiting_since_;
   bool is_reader_ = false;  // within AsReader
   // The value that is being read piece by piece: opened anew, it would be searched from its start for each piece.

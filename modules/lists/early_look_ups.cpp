@@ -1,0 +1,43 @@
+#include "modules/lists/early_look_ups.h"
+
+#include "mta/properties.h"
+#include "platform/ado/open_file.h"
+
+namespace lists {
+namespace {
+
+constexpr size_t kMostAddresses = 10;  // the answer about many is not remembered
+
+framework::CMessageWrapper MessageIn(IPropertyBag* bag) {
+  framework::CMessageWrapper message;
+  com::Variant mail;
+  com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr));
+  message.SetPropertyBag(bag);
+  message.SetMimeMessage(mail.Object<IUnknown>().get());
+  return message;
+}
+
+}  // namespace
+
+void EarlyLookUps::AskFor(IPropertyBag* bag, const char16_t* table) {
+  framework::CMessageWrapper message = MessageIn(bag);
+  const std::pair<ListType, std::vector<std::u16string>> kinds[] = {{kMimeTo, message.MimeRecipients()},
+                                                                    {kMimeFrom, {MimeSenderOf(message)}},
+                                                                    {kSmtpTo, message.SmtpRecipients()},
+                                                                    {kSmtpFrom, {SenderOf(message)}}};
+  const std::lock_guard hold(lock_);
+  if (!configuration_) configuration_.emplace(silent_, ado::OpenConfiguration());
+  for (const auto& [type, addresses] : kinds) {
+    if (addresses.size() <= kMostAddresses) HasAnyOf(*configuration_, QueryOfType(table, type), addresses);
+  }
+}
+
+void EarlyLookUps::AskForLearnt(IPropertyBag* bag) {
+  framework::CMessageWrapper message = MessageIn(bag);
+  const std::u16string sender = MimeSenderOf(message);
+  const std::lock_guard hold(lock_);
+  if (!auto_allow_.is_usable()) auto_allow_.Open();
+  auto_allow_.Has(sender);
+}
+
+}  // namespace lists

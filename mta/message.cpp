@@ -3,6 +3,7 @@
 #include "msgobjects/valuebag/valuebag.h"
 #include "mta/bag.h"
 #include "mta/context.h"
+#include "mta/late_records.h"
 #include "mta/mail_parts.h"
 #include "mta/module_context.h"
 #include "mta/mta.h"
@@ -263,8 +264,15 @@ void CIMessage::FillInfo(CIMessageInfo* info) {
 HRESULT CIMessage::RunThroughEngine(CIMessageInfo* info, DWORD* flags) {
   const DWORD handle = com::PutHandle(info);
   WriteProperty(bag_.get(), ORVEL_MTA_MessageInfo, com::Variant(handle));
+  const auto late = com::Make<LateRecords>();
+  WriteProperty(bag_.get(), ORVEL_MTA_LateRecords, com::Variant(late.get()));
   const HRESULT result = context_->ProcessMessage(bag_.get(), 0, flags);
+  bag_->Write(ORVEL_MTA_LateRecords, nullptr);
   com::RemoveHandle(handle);
+  for (const auto& [log, content] : late->records) {
+    const HRESULT logged = log->Log(content.get());
+    if (FAILED(logged)) context_->Error(u"this[0x%X],CIMessage::PM,Submitting to DATALOG failed [%#X]", this, logged);
+  }
   context_->Trace(u"this[0x%X],CIMessage::PM,dwResult[%lu]", this, *flags);
   return result;
 }

@@ -5,6 +5,7 @@
 #include "mime/mimeobj/part_size.h"
 #include "modules/framework/module_context.h"
 #include "mta/bag.h"
+#include "mta/late_records.h"
 #include "mta/local_domains.h"
 #include "mta/mail_parts.h"
 #include "mta/mta.h"
@@ -109,7 +110,7 @@ void Context::Record(IPropertyBag* bag, const std::vector<std::u16string>& recip
   write(u"AttachCount", com::Variant(LONG(attachments.size())));
   write(u"Attachments", datalog::EntryList(attachments));
 
-  if (const HRESULT result = data_log_->Log(record.get()); FAILED(result)) {
+  if (const HRESULT result = LogLate(bag, {data_log_, record}); FAILED(result)) {
     return LogError(*this, u"Submitting to DATALOG failed [%#X]", result);
   }
   LogInfo(*this, u"Recorded for %u recipient(s), with %u attachment(s)", recipients.size(), attachments.size());

@@ -3,6 +3,7 @@
 #include "datalog/datalog.h"
 #include "datalog/record_values.h"
 #include "mta/bag.h"
+#include "mta/late_records.h"
 #include "mta/module.h"
 #include "mta/verdict_counted.h"
 #include "outside/scanfw/actions.h"
@@ -64,7 +65,7 @@ HRESULT LogToDatalog(const OperationLog& log, const VARIANT* channels, IProperty
   write(DATALOG_AS_PROP_NEUTRAL_LIST_TYPE, Number(ReadProperty(message, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST_TYPE)));
 
   const auto data_log = channel.Object<IDatalogLog>();
-  result = data_log ? data_log->Log(record.get()) : E_POINTER;
+  result = data_log ? LogLate(message, {data_log, record}) : E_POINTER;
   if (FAILED(result)) log.Error(u"Submitting to DATALOG failed [%#X]", result);
   if (SUCCEEDED(result) && !(actions & QLS_ACTION_MOVE_TO_INBOX) && module_number.lVal != kNewSenders) {
     WriteProperty(message, ORVEL_ASEMSGPROPS_VERDICT_COUNTED, com::Variant(true));

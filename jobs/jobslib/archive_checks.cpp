@@ -1,5 +1,8 @@
 #include "jobs/jobslib/archive_checks.h"
 
+#include <ranges>
+
+#include "jobs/jobslib/archive_job.h"
 #include "jobs/jobslib/log.h"
 #include "jobs/jobslib/settings.h"
 #include "jobs/jobslib/updates_file.h"
@@ -33,16 +36,22 @@ std::map<std::string, Archives> CheckUnregisteredArchives(const std::string& fol
   return registered;
 }
 
-// Gives the path of the one that stays: a file is last written when its upload ends.
-std::string CheckDuplicateArchives(const std::string& folder, const std::string& server, const Archives& archives) {
-  LogInfo("CFilterArchivesJob::CheckDuplicateArchives - checking for duplicate archives from server [%s]", server);
-  const std::string& newest = std::ranges::max_element(archives, {}, &sys::FoundFile::written)->name;
-  for (const sys::FoundFile& archive : archives) {
-    if (archive.name == newest) continue;
-    LogInfo("CFilterArchivesJob::CheckDuplicateArchives - deleting [%s], since [%s] is newer", archive.name, newest);
-    sys::DeleteFile(sys::JoinPath(folder, archive.name));
+// Gives the path of the one that stays: the newest, by the end of its upload, unless it is damaged. A single one is
+// read only when it is unpacked.
+std::string CheckDuplicateArchives(const std::string& server, Archives archives, CJobParameters& parameters) {
+  const std::string method = "CFilterArchivesJob::CheckDuplicateArchives";
+  const auto path_of = [&](const sys::FoundFile& file) {
+    return sys::JoinPath(parameters.PublishedFolder(), file.name);
+  };
+  LogInfo("%s - checking for duplicate archives from server [%s]", method, server);
+  std::ranges::sort(archives, std::greater(), &sys::FoundFile::written);
+  while (archives.size() > 1 && !CheckArchive(path_of(archives.front()), method, parameters))
+    archives.erase(archives.begin());
+  for (const sys::FoundFile& archive : archives | std::views::drop(1)) {
+    LogInfo("%s - deleting [%s], since [%s] is newer", method, archive.name, archives.front().name);
+    sys::DeleteFile(path_of(archive));
   }
-  return sys::JoinPath(folder, newest);
+  return path_of(archives.front());
 }
 
 }  // namespace
@@ -52,16 +61,21 @@ bool CCheckArchivesJob::Run(CJobParameters& parameters) {
   const std::vector<std::string> servers = RegisteredServers(parameters.settings);
   if (servers.empty()) return LogError("CheckArchivesJob::Execute [%s] - failed move first!", GetName());
   LogInfo("CheckArchivesJob::Execute [%s] - checking for archives...", GetName());
+  bool is_complete = true;
   for (const std::string& server : servers) {
     if (server.empty()) return LogError("CheckArchivesJob::Execute - server not specified in db!");
     LogInfo("CheckArchivesJob::Execute [%s] - checking for archive from server [%s]", GetName(), server);
-    if (std::ranges::none_of(archives, [&](const auto& archive) { return IsArchiveOf(server, archive.name); })) {
-      return LogError("CheckArchivesJob::Execute [%s] - archive for this server not received yet", GetName());
+    Archives own = archives;
+    std::erase_if(own, [&](const auto& archive) { return !IsArchiveOf(server, archive.name); });
+    if (own.empty()) {
+      is_complete = LogError("CheckArchivesJob::Execute [%s] - archive for this server not received yet", GetName());
+      continue;
     }
     LogInfo("CheckArchivesJob::Execute [%s] - archive for this server received", GetName());
+    CheckDuplicateArchives(server, std::move(own), parameters);  // they would pile up until the last slave delivers
   }
   LogInfo("CheckArchivesJob::Execute [%s] - checking for archives...done", GetName());
-  return true;
+  return is_complete;
 }
 
 bool CDeleteOldArchiveJob::Run(CJobParameters& parameters) {
@@ -103,7 +117,7 @@ bool CFilterArchivesJob::Run(CJobParameters& parameters) {
   if (archives.empty()) return LogError("CFilterArchivesJob::CheckUnregisteredArchives - Error: no archives found!");
   for (const auto& [server, own] :
        CheckUnregisteredArchives(folder, archives, RegisteredServers(parameters.settings))) {
-    parameters.archives_to_merge.push_back(CheckDuplicateArchives(folder, server, own));
+    parameters.archives_to_merge.push_back(CheckDuplicateArchives(server, own, parameters));
   }
   return true;
 }

@@ -5,7 +5,7 @@
 
 namespace jobs {
 
-// Fails unless every registered slave has delivered.
+// Fails unless every registered slave has delivered. Of each one's archives only the newest is kept.
 class CCheckArchivesJob final : public CAbstractJob {
  public:
   explicit CCheckArchivesJob(std::string name) : CAbstractJob("CCheckArchivesJob", std::move(name)) {}

@@ -12,6 +12,7 @@ namespace {
 
 // Far more than lists and tokens take, and no small archive can fill the disk on which the mail lies.
 constexpr ULONGLONG kMostUnpackedBytes = ULONGLONG(4) << 30;
+constexpr char kFailure[] = "%s - Error while processing an archive: %s";
 
 // What is in a folder for the exchange's own sake, and so in no archive.
 bool IsEnvelope(std::string_view name, const CJobParameters& parameters) {
@@ -38,6 +39,20 @@ bool DeletePrevious(const std::string& folder, const std::string& extension) {
 }
 
 }  // namespace
+
+bool CheckArchive(const std::string& path, const std::string& method, CJobParameters& parameters) {
+  try {
+    zipfile::Archive archive(path, &parameters.GetStopEvent());
+    LogInfo("%s - Number of files in archive: %d", method, archive.count());
+    Test(archive, parameters);
+    return true;
+  } catch (const zipfile::Error& error) {
+    LogError(kFailure, method, error.what());
+    if (error.cause() != zipfile::Error::kDamaged && error.cause() != zipfile::Error::kTooLarge) return false;
+  }
+  sys::DeleteFile(path);
+  return LogError("%s - damaged archive [%s] deleted", method, sys::FileNameOf(path));
+}
 
 CArchiveJob::CArchiveJob(std::string name, ARCHIVE_CMD command, EXEC_MODE mode)
     : CAbstractJob("CArchiveJob", std::move(name)),
@@ -100,7 +115,7 @@ bool CArchiveJob::Pack(const std::string& folder, CJobParameters& parameters) co
   try {
     zipfile::Archive::Create(sys::JoinPath(folder, parameters.remote_file), files, &parameters.GetStopEvent());
   } catch (const zipfile::Error& error) {
-    return LogError("%s - Error while processing an archive: %s", method_, error.what());
+    return LogError(kFailure, method_, error.what());
   }
   LogInfo("%s - compression successful", method_);
   return true;
@@ -108,16 +123,12 @@ bool CArchiveJob::Pack(const std::string& folder, CJobParameters& parameters) co
 
 bool CArchiveJob::Unpack(const std::string& path, CJobParameters& parameters) const {
   LogInfo("%s - uncompression in progress...", method_);
+  if (!CheckArchive(path, method_, parameters)) return false;
   try {
     zipfile::Archive archive(path, &parameters.GetStopEvent());
-    LogInfo("%s - Number of files in archive: %d", method_, archive.count());
-    Test(archive, parameters);
     for (size_t i = 0; i < archive.count(); ++i) archive.Extract(i, sys::FolderOf(path), archive.Name(i));
   } catch (const zipfile::Error& error) {
-    LogError("%s - Error while processing an archive: %s", method_, error.what());
-    if (error.cause() != zipfile::Error::kDamaged && error.cause() != zipfile::Error::kTooLarge) return false;
-    sys::DeleteFile(path);
-    return LogError("%s - damaged archive [%s] deleted", method_, sys::FileNameOf(path));
+    return LogError(kFailure, method_, error.what());
   }
   LogInfo("%s - uncompression successful", method_);
   return true;

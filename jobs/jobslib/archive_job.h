@@ -6,6 +6,10 @@
 
 namespace jobs {
 
+// Reads all of an archive. One that is damaged is deleted; false then, and when it cannot be read now. `method` is what
+// the lines of the log begin with.
+bool CheckArchive(const std::string& path, const std::string& method, CJobParameters& parameters);
+
 class CArchiveJob final : public CAbstractJob {
  public:
   enum ARCHIVE_CMD { kCompress, kUncompress };
@@ -20,7 +24,7 @@ class CArchiveJob final : public CAbstractJob {
   bool UnpackUploads(CJobParameters& parameters) const;
 
   bool Pack(const std::string& folder, CJobParameters& parameters) const;
-  // Nothing of a damaged archive is used, and it is deleted.
+  // Nothing of a damaged archive is used.
   bool Unpack(const std::string& path, CJobParameters& parameters) const;
 
   const ARCHIVE_CMD command_;

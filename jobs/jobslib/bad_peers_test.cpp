@@ -91,6 +91,7 @@ TEST_F(BadPeers, ADamagedUploadIsDeletedAndCostsNoOtherOne) {
   Put("mx_2_1.zip", Zipped({{"weights_mx_2.bsp", "no tokens"}}));
   EXPECT_THAT(master_.Merge(), FailsAt("bspmerge"));
   two_.Upload();
+  Put("mx_2_1.zip", Zipped({}));  // the sound one before it is merged
   MergeAndDownloads();
   EXPECT_THAT(two_.Blocked(), ElementsAre("good@example.net|5|"));
 }

@@ -80,9 +80,10 @@ TEST_F(Rounds, WhatIsLearntBetweenUploadAndDownloadStays) {
 }
 
 TEST_F(Rounds, TheMasterWaitsForEverySlave) {
-  two_.Upload();
+  for (int i = 0; i < 3; ++i) two_.Upload();
   sys::ReplaceFile(master_.Path("Data/published/mx_left.over"), "");
   EXPECT_THAT(master_.Merge(), FailsAt("check_archives"));
+  EXPECT_THAT(master_.Published(), ElementsAre(StartsWith("mx_2_"), "mx_left.over"));
   EXPECT_THAT(master_.Command("").text, HasSubstr("missing: mx\n"));
   one_.Upload();
   MergeAndDownloads();

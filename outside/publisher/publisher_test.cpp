@@ -55,8 +55,11 @@ class PublisherTest : public testing::Test {
     file.Write(content);
     return net::Client({}).Send({"http://" + address_ + path, net::Request::kPut, {}, {}, &file, login}).status;
   }
-  std::unique_ptr<LineSocket> Say(const std::string& request) {
+  std::unique_ptr<LineSocket> Say(const std::string& request, const char* own_address = "127.0.0.1") {
     auto client = std::make_unique<LineSocket>(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_in source = testing_support::Loopback(0);
+    inet_pton(AF_INET, own_address, &source.sin_addr);
+    EXPECT_EQ(bind(client->descriptor(), reinterpret_cast<const sockaddr*>(&source), sizeof source), 0);
     const sockaddr_in address = testing_support::Loopback(port_.number());
     EXPECT_EQ(connect(client->descriptor(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
     client->Write(request);
@@ -138,6 +141,15 @@ TEST_F(PublisherTest, AnUploadThatIsNotFinishedLeavesNothing) {
   slower->Write("half");
   EXPECT_THAT(slower->ReadLine().value_or(""), HasSubstr(" 409 "));
   EXPECT_THAT(FilesIn(folder_), ElementsAre("faster"));
+}
+
+TEST_F(PublisherTest, OneIdleClientLeavesRoomForTheOthers) {
+  ASSERT_EQ(sys::StartService(kService), 0u);
+  std::vector<std::unique_ptr<LineSocket>> idle;
+  for (int i = 0; i < 300; ++i) idle.push_back(Say(""));
+  const auto slave = Say("GET /a.zip HTTP/1.1\r\n" + kAuthorization + "\r\n", "127.0.0.2");
+  ASSERT_TRUE(sys::WaitFor(*slave, 15'000));  // the idle ones are dropped after 20 seconds
+  EXPECT_THAT(slave->ReadLine().value_or(""), HasSubstr(" 404 "));
 }
 
 TEST_F(PublisherTest, SaysWhyItDoesNotListen) {

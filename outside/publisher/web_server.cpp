@@ -10,7 +10,8 @@ namespace publisher {
 namespace {
 
 constexpr unsigned kMostConnections = 256;
-constexpr unsigned kSecondsForStrangers = 20;  // of silence
+constexpr unsigned kMostFromOneAddress = kMostConnections / 2;  // so that no single stranger shuts the slaves out
+constexpr unsigned kSecondsForStrangers = 20;                   // of silence
 constexpr unsigned kSecondsForSlaves = 180;
 constexpr size_t kMemoryPerConnection = 256 << 10;
 constexpr size_t kLongestLoggedRequest = 300;
@@ -152,6 +153,7 @@ WebServer::WebServer(int listener, Account& account, const Shelf& shelf, const l
       MHD_USE_POLL_INTERNAL_THREAD | MHD_USE_THREAD_PER_CONNECTION | MHD_USE_ITC, 0, nullptr, nullptr, on_call, this,
       MHD_OPTION_LISTEN_SOCKET, listener,
       MHD_OPTION_CONNECTION_LIMIT, kMostConnections,
+      MHD_OPTION_PER_IP_CONNECTION_LIMIT, kMostFromOneAddress,
       MHD_OPTION_CONNECTION_TIMEOUT, kSecondsForStrangers,
       MHD_OPTION_CONNECTION_MEMORY_LIMIT, kMemoryPerConnection,
       MHD_OPTION_NOTIFY_COMPLETED, on_completed, nullptr,

@@ -119,7 +119,8 @@ HRESULT CDatalogManage::get_BackendMDBRenamedDetails(BSTR* pVal) {
 }
 
 HRESULT CDatalogManage::Transfer() {
-  return Method([&] {
+  bool is_complete = false;
+  const HRESULT result = Method([&] {
     RequireInitialized();
     log_.Info(u"CDatalogManage::Transfer called");
     backends_->ForgetRenamed();
@@ -128,14 +129,19 @@ HRESULT CDatalogManage::Transfer() {
     if (RequiredNumber(log_, kServiceThreadRunning) == 1 && !AwaitSwitch()) return;
     if (!CheckDatalogCache(log_, cache)) LogAndFail(log_, u"Datalog caches are missing.");
 
+    is_complete = true;
     for (const Group& group : Groups()) {
       if (group.instance != log_.instance()) continue;
-      if (!TransferDatabaseTables(group, cache)) log_.Error(u"TransferDatabaseTables failed.");
+      if (!TransferDatabaseTables(group, cache)) {
+        log_.Error(u"TransferDatabaseTables failed.");
+        is_complete = false;
+      }
       if (is_killed_) return log_.Info(kKilled);
     }
     if (!CompactDatabaseCache(cache)) log_.Error(u"CompactDatabaseCache failed.");
     log_.Info(is_killed_ ? kKilled : u"CDatalogManage::Transfer succeeded");
   });
+  return result == S_OK && (!is_complete || is_killed_) ? S_FALSE : result;
 }
 
 // The one that is the engine's until now.

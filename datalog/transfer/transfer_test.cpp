@@ -29,9 +29,11 @@ class TransferScene : public Base {
         u"(SELECT dbbackend, dbpath, dbserver, dbdatabase, dbuser, dbpass FROM datalogdb WHERE id = 1)");
   }
 
-  static void TransferBothCaches(LONG instance = 1) {
-    const auto manager = NewManager(instance);
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(manager->Transfer(), S_OK);
+  static void TransferBothCaches(bool leaves_some = false) {
+    const auto manager = NewManager();
+    const HRESULT results[] = {manager->Transfer(), manager->Transfer()};
+    EXPECT_EQ(std::ranges::count(results, S_FALSE), leaves_some);
+    EXPECT_EQ(std::ranges::count_if(results, [](HRESULT result) { return FAILED(result); }), 0);
   }
   static void Pass(const std::vector<Sample>& records) {
     const auto log = NewLog(records[0].instance);
@@ -168,7 +170,7 @@ TEST_P(RecordTransferTest, ARefusedRowHoldsBackItsBatchAndTheLaterTables) {
     LogTimes(log, Verdict());
     LogTimes(log, ArchivedMail(com::BytesToVariant("x")));
   }
-  TransferBothCaches();
+  TransferBothCaches(true);
   EXPECT_EQ(std::tuple(Count("log_in"), Waiting("log_in"), Count("log_as"), Count("arc_in")), std::tuple(50, 96, 0, 1));
   Database()->ExecuteNative("DROP INDEX once");
   const ULONGLONG size = *sys::FileSize(DataFile("cache1.chc"));
@@ -231,12 +233,12 @@ TEST_F(FileTransferTest, ACacheWithDamagedPagesIsSetAsideButNotForThoseOfTheData
   LogTimes(NewLog(), Verdict());
   const std::string database = text::ToUtf8(backend_.path);
   damage_verdicts(database);
-  TransferBothCaches();
+  TransferBothCaches(true);
   EXPECT_EQ(Waiting("log_as"), 1);
 
   sys::DeleteFile(database);
   damage_verdicts(DataFile("cache1.chc"));
-  TransferBothCaches();
+  TransferBothCaches(true);
   EXPECT_EQ(testing_support::FilesIn(DataFile(""), "*.crp").size(), 1u);
   Pass({Verdict()});
   EXPECT_EQ(Count("log_as"), 1);
@@ -248,18 +250,18 @@ TEST_F(FileTransferTest, AnEngineThatDoesNotAnswerIsGivenUp) {
   auto alive = sys::NamedEvent::Create(u"ORVELDATALOGServing1", true);
   testing_support::TestClock clock;
   const auto manager = NewManager();
-  const auto transfer_until = [&](const auto& step) {
+  const auto transfer_until = [&](HRESULT end, const auto& step) {
     auto result = std::async([&] { return manager->Transfer(); });
     while (result.wait_for(20ms) != std::future_status::ready) step();
-    EXPECT_EQ(result.get(), S_OK);
+    EXPECT_EQ(result.get(), end);
   };
-  transfer_until([&] { clock.Sleep(50'000); });
+  transfer_until(S_FALSE, [&] { clock.Sleep(50'000); });
   EXPECT_THAT(Logs(), HasSubstr("to reply to event Signal From Attendant timed out."));
   EXPECT_EQ(std::pair(Waiting("log_as"), InstanceKey().Number(u"Managing")), std::pair(1, std::optional(1u)));
-  transfer_until([&] { manager->put_KillTransfer(1); });
+  transfer_until(S_FALSE, [&] { manager->put_KillTransfer(1); });
 
   manager->put_KillTransfer(0);
-  transfer_until([&] { alive.reset(); });
+  transfer_until(S_OK, [&] { alive.reset(); });
   EXPECT_EQ(Count("log_as"), 1);
 }
 
@@ -273,7 +275,7 @@ TEST_F(FileTransferTest, KillTransferEndsTheWaitForALockedDatabase) {
   auto result = std::async([&] { return manager->Transfer(); });
   while (Logs().find("GetBackendDBSettings succeeded.") == std::string::npos) std::this_thread::sleep_for(5ms);
   manager->put_KillTransfer(1);
-  EXPECT_EQ(result.get(), S_OK);
+  EXPECT_EQ(result.get(), S_FALSE);
   EXPECT_EQ(Waiting("log_as"), 1);
   EXPECT_THAT(Logs(), Not(HasSubstr(",\"error")));
 }

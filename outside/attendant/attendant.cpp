@@ -2,6 +2,7 @@
 
 #include "outside/attendant/digests.h"
 #include "outside/attendant/retention.h"
+#include "platform/ado/cancellation.h"
 #include "platform/com/activation.h"
 #include "platform/com/described.h"
 #include "platform/text/compare.h"
@@ -38,10 +39,11 @@ void Attendant::Run() {
   do {
     try {
       const Moment began = LocalNow();
-      Transfer();
+      const bool is_complete = Transfer();
       if (instance_ != kMailInstance || is_stopping()) continue;
-      administrators_digest.AfterTransfer(began);
-      users_digest.AfterTransfer(began);
+      const ado::Cancellation cancellation(is_stopping);
+      administrators_digest.AfterTransfer(began, is_complete);
+      users_digest.AfterTransfer(began, is_complete);
       retention.AfterTransfer();
     } catch (const _com_error& error) {
       log_.Error("The transfer of instance %ld failed: %S", instance_, com::ReasonOf(error));
@@ -49,8 +51,8 @@ void Attendant::Run() {
   } while (!sys::WaitFor(stop_, pause_));
 }
 
-void Attendant::Transfer() {
-  com::CheckDescribed(manager_->Transfer());
+bool Attendant::Transfer() {
+  const bool is_complete = com::CheckDescribed(manager_->Transfer()) == S_OK;
   com::Bstr details;
   com::CheckDescribed(manager_->get_BackendMDBRenamedDetails(details.Out()));
   for (std::u16string_view rest = text::Trim(details.view()); !rest.empty();) {
@@ -62,6 +64,7 @@ void Attendant::Transfer() {
     const std::u16string_view old_name = take_line(), new_name = take_line();
     log_.Warning("The logging database %S was full and has been set aside as %S.", old_name, new_name);
   }
+  return is_complete;
 }
 
 }  // namespace attendant

@@ -21,7 +21,7 @@ class Attendant {
 
  private:
   void Run();
-  void Transfer();
+  bool Transfer();  // false when it has left records behind
 
   const logging::ComponentLog& log_;
   const LONG instance_;

@@ -2,6 +2,7 @@
 #include "mime/mimeobj/mimeobj.h"
 #include "outside/attendant/digests.h"
 #include "outside/attendant/retention.h"
+#include "platform/ado/cancellation.h"
 #include "platform/com/stream.h"
 #include "platform/testing/clock.h"
 #include "reports/testing/report_scene.h"
@@ -75,7 +76,7 @@ class ChoresTest : public ReportScene {
   // The mails that go out after so many transfers, by their recipients.
   std::vector<std::string> Rounds(int count) {
     for (int i = 0; i < count; ++i) {
-      for (Digest& digest : digests_) digest.AfterTransfer(LocalNow());
+      for (Digest& digest : digests_) digest.AfterTransfer(LocalNow(), is_complete_);
     }
     std::vector<std::string> mails = testing_support::TakeFiles(installation_.folder() + "/pickup");
     for (std::string& mail : mails) mail = Readable(mail);
@@ -89,6 +90,7 @@ class ChoresTest : public ReportScene {
   std::optional<testing_support::TestClock> clock_;
   std::vector<Digest> digests_;
   int users_until_stop_ = 1000;
+  bool is_complete_ = true;
 };
 
 TEST(DigestSettingsTest, KnowsItsLastMoment) {
@@ -213,6 +215,40 @@ TEST_F(ChoresTest, DigestsWaitForTheDatabase) {
   MoveClockTo(At(1));
   EXPECT_THAT(Rounds(1), IsEmpty()) << "one cache is still full";
   EXPECT_THAT(Rounds(1), ElementsAre(To("bob@localhost"), To("root@localhost")));
+}
+
+TEST_F(ChoresTest, DigestsWaitForRecordsThatATransferHasLeftBehind) {
+  Transfer({.verdicts = {{}}});
+  Set(u"admin_enabled = 1");
+  Rounds(1);
+  MoveClockTo(At(1));
+  Rounds(1);
+  is_complete_ = false;
+  EXPECT_THAT(Rounds(2), IsEmpty());
+  EXPECT_EQ(Occurrences(Logs(), "records are still waiting"), 1u);
+  is_complete_ = true;
+  EXPECT_THAT(Rounds(1), IsEmpty()) << "the other cache may be full";
+  EXPECT_THAT(Rounds(1), ElementsAre(To("root@localhost")));
+}
+
+TEST_F(ChoresTest, AStopEndsTheWaitForAFrozenServer) {
+  clock_.reset();
+  UseServer();
+  Transfer({.verdicts = {{}}});
+  MoveClockTo(At(0));
+  Set(u"admin_enabled = 1");
+  Rounds(1);
+  MoveClockTo(At(1));
+  server_->Freeze();
+  users_until_stop_ = 0;
+  const auto start = std::chrono::steady_clock::now();
+  const auto passed = [&] { return std::chrono::steady_clock::now() - start; };
+  const ado::Cancellation stop([&] { return passed() > std::chrono::milliseconds(200); });
+  EXPECT_THAT(Rounds(1), IsEmpty());
+  EXPECT_LT(passed(), std::chrono::seconds(4));  // which a service has to stop
+  EXPECT_THAT(Logs(), Not(HasSubstr("is not sent")));
+  clock_.reset();
+  server_->Thaw();
 }
 
 void ChoresTest::CheckRetention() {

@@ -88,17 +88,17 @@ std::set<std::u16string, text::LessNoCase> LocalUsers(_Connection& config, Diges
 
 }  // namespace
 
-void Digest::AfterTransfer(Moment transfer_began) {
+void Digest::AfterTransfer(Moment transfer_began, bool is_complete) {
   const std::string lead = std::string(kKinds[kind_].name) + " is not sent: ";
   try {
-    const std::string obstacle = Attend(transfer_began);
+    const std::string obstacle = Attend(transfer_began, is_complete);
     obstacle.empty() ? trouble_.End() : trouble_.Warning(lead + obstacle);
   } catch (...) {
-    trouble_.Error(lead + CurrentReason());
+    if (!is_stopping_()) trouble_.Error(lead + CurrentReason());
   }
 }
 
-std::string Digest::Attend(Moment transfer_began) {
+std::string Digest::Attend(Moment transfer_began, bool is_complete) {
   const com::Ptr<_Connection> config = ado::OpenConfiguration();
   const std::optional<DigestSettings> settings = ReadSettings(*config, kind_);
   const std::u16string key = sys::ProductKey() + kKinds[kind_].key;
@@ -118,7 +118,7 @@ std::string Digest::Attend(Moment transfer_began) {
   if (domains.empty()) return "the table DOMAIN_LIST has no domain to send it from.";
   if (kind_ == kAdministrator && administrator.empty()) return "the table administrator has no address.";
 
-  const std::optional<Period> period = DuePeriod(*settings, state, transfer_began);
+  const std::optional<Period> period = DuePeriod(*settings, state, transfer_began, is_complete);
   if (!period) return "";
   const DigestMailer mailer(*settings, *period, domains.front());
   if (kind_ == kAdministrator) {
@@ -131,8 +131,8 @@ std::string Digest::Attend(Moment transfer_began) {
   return "";
 }
 
-std::optional<Period> Digest::DuePeriod(const DigestSettings& settings, const sys::RegKey& state,
-                                        Moment transfer_began) {
+std::optional<Period> Digest::DuePeriod(const DigestSettings& settings, const sys::RegKey& state, Moment transfer_began,
+                                        bool is_complete) {
   const Moment since = ReadMoment(state, kSince).value();
   const Moment start = ReadMoment(state, kEnd).value_or(settings.LastMoment(since));
   if (const std::optional<Moment> running = ReadMoment(state, kRunning); running > start)
@@ -141,8 +141,8 @@ std::optional<Period> Digest::DuePeriod(const DigestSettings& settings, const sy
   const Moment scheduled = settings.LastMoment(transfer_began);
   const std::optional<Moment> end = std::exchange(first_transfer_, std::nullopt);
   if (scheduled <= std::max(start, since)) return std::nullopt;
-  // A transfer succeeds also when the database was away, but then it has emptied no cache and doesn't count.
   RequireLoggingDatabase();
+  if (!is_complete) throw std::runtime_error("records are still waiting for the logging database.");
   if (!end) {
     first_transfer_ = scheduled;
     return std::nullopt;
@@ -161,6 +161,7 @@ bool Digest::SendToUsers(const DigestMailer& mailer, DigestUsers choice, _Connec
     try {
       if (!mailer.SendToUser(*user)) continue;
     } catch (...) {
+      if (is_stopping_()) return false;
       const std::string reason = CurrentReason();
       RequireLoggingDatabase();  // without it, he and all behind him wait for the next round
       log_.Error("The digest for %S is not sent: %s", *user, reason);

@@ -23,13 +23,14 @@ class Digest {
   Digest(Kind kind, const logging::ComponentLog& log, std::function<bool()> is_stopping)
       : kind_(kind), log_(log), trouble_(log), is_stopping_(std::move(is_stopping)) {}
 
-  // A failure is logged, and later calls try again.
-  void AfterTransfer(Moment transfer_began);
+  // A failure is logged, and later calls try again. A transfer is complete when it has emptied its cache.
+  void AfterTransfer(Moment transfer_began, bool is_complete);
 
  private:
   // What keeps the digest from being sent until the administrator mends it; else empty.
-  std::string Attend(Moment transfer_began);
-  std::optional<Period> DuePeriod(const DigestSettings& settings, const sys::RegKey& state, Moment transfer_began);
+  std::string Attend(Moment transfer_began, bool is_complete);
+  std::optional<Period> DuePeriod(const DigestSettings& settings, const sys::RegKey& state, Moment transfer_began,
+                                  bool is_complete);
   bool SendToUsers(const DigestMailer& mailer, DigestUsers choice, _Connection& config, const sys::RegKey& state) const;
 
   const Kind kind_;

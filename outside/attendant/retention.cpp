@@ -82,7 +82,7 @@ void Retention::AfterTransfer() {
     }
     trouble_.End();
   } catch (...) {
-    trouble_.Error("Old records cannot be removed: " + CurrentReason());
+    if (!is_stopping_()) trouble_.Error("Old records cannot be removed: " + CurrentReason());
   }
 }
 

@@ -1,5 +1,6 @@
 #include "platform/ado/connection.h"
 
+#include "platform/ado/cancellation.h"
 #include "platform/ado/connection_string.h"
 #include "platform/ado/file/file_provider.h"
 #include "platform/ado/postgres/postgres_provider.h"
@@ -9,6 +10,8 @@
 
 namespace ado {
 namespace {
+
+thread_local std::function<bool()> cancellation_of_thread;
 
 std::unique_ptr<Provider> OpenProvider(std::u16string_view connection_string, const Options& options) {
   const std::u16string provider = text::ToLowerAscii(ValueOf(connection_string, u"Provider").value_or(u""));
@@ -104,7 +107,16 @@ void Transaction::Commit() {
   connection_ = {};
 }
 
+Cancellation::Cancellation(std::function<bool()> is_cancelled) {
+  cancellation_of_thread = std::move(is_cancelled);
+}
+
+Cancellation::~Cancellation() {
+  cancellation_of_thread = {};
+}
+
 com::Ptr<_Connection> NewConnection(Options options) {
+  if (!options.is_cancelled) options.is_cancelled = cancellation_of_thread;
   return com::Make<CConnection>(std::move(options));
 }
 

@@ -68,6 +68,8 @@ TEST_F(ArchivePagesTest, TypingAServerChangesThePage) {
   EXPECT_TRUE(page.modified());
   host_.ExpectBox(557);
   EXPECT_FALSE(page.sheet()->Ok());
+  EXPECT_THAT(ErrorLines(), testing::Not(testing::Contains(testing::HasSubstr("CreateDB()"))))
+      << "a server that is away is asked once";
 }
 
 TEST_F(ArchivePagesTest, ExceptionsComeBack) {

@@ -249,8 +249,8 @@ bool DatabaseFields::TestDatabase(const std::vector<Tables>& all_tables) const {
   for (const Tables& tables : all_tables) {
     const std::u16string creating = text::Format(u" - creating %s db...", tables.name_in_log);
     log(kInfo, creating);
-    bool is_created = false;
-    ui::Loop::Await([&] { is_created = TableMaker(owner_, settings).CreateDB(tables.id); });
+    bool is_created = is_connected || is_new_file;  // else each further try would keep the person waiting as long
+    if (is_created) ui::Loop::Await([&] { is_created = TableMaker(owner_, settings).CreateDB(tables.id); });
     if (!log(is_created, creating + (is_created ? u"ok" : u"failed!"))) {
       ui::ShowError(kTablesFailed, ui::Text(tables.name),
                     is_connected || is_new_file ? ui::Text(kSeeTheLog) : helper.m_errorText);

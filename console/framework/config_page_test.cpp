@@ -105,7 +105,7 @@ TEST_F(ConfigPageTest, BoundControlsShowAndStoreTheirOwnColumnsOnly) {
   EXPECT_EQ(Words().size(), 4u) << "a list that has not changed is not written";
 }
 
-TEST_F(ConfigPageTest, ARewriteKeepsTheRowsOfOtherOwnersAndThoseThatOthersHaveAdded) {
+TEST_F(ConfigPageTest, ARewriteKeepsTheRowsOfOtherOwnersAndWhatOthersHaveChanged) {
   page_.words.Remove(0);
   page_.AddRow(page_.words, std::u16string(u"c"));
   config_->Execute(u"INSERT INTO words VALUES ('c', 7), ('robot', 7)");
@@ -117,6 +117,12 @@ TEST_F(ConfigPageTest, ARewriteKeepsTheRowsOfOtherOwnersAndThoseThatOthersHaveAd
   config_->Execute(u"INSERT INTO words VALUES ('a', 7)");
   EXPECT_TRUE(sheet_.Apply());
   EXPECT_THAT(Words(), ElementsAre("foreign|8", "b|7", "c|7", "a|7"));
+
+  page_.AddRow(page_.words, std::u16string(u"d"));
+  config_->Execute(u"DELETE FROM words WHERE word = 'b'");
+  EXPECT_TRUE(sheet_.Apply());
+  EXPECT_THAT(Words(), ElementsAre("foreign|8", "c|7", "a|7", "d|7"));
+  EXPECT_THAT(Shown(page_.words), ElementsAre("c", "a", "d"));
 }
 
 TEST_F(ConfigPageTest, TheWindowsGoOnWhileASaveWaitsForAnotherWriter) {

@@ -99,7 +99,7 @@ class ListPage::BoundList {
     std::vector<Row> rows = OwnRows();
     if (rows == stored_) return;
     std::vector<Values> unread;
-    if (table_.keep_others && AddOthers(ReadTable(&unread))) rows = OwnRows();
+    if (table_.keep_others && FollowOthers(ReadTable(&unread))) rows = OwnRows();
     table_.rows.DeleteAll();
     const auto insert = table_.rows.Inserter();
     for (size_t i = 0; i < rows.size(); ++i) insert(table_.write(rows[table_.last_first ? rows.size() - 1 - i : i]));
@@ -137,9 +137,16 @@ class ListPage::BoundList {
     return signatures;
   }
 
-  bool AddOthers(std::vector<Row> others) {
-    std::erase_if(others, [this](const Row& row) { return !known_.insert(SignatureOf(table_.write(row))).second; });
-    return !others.empty() && list_.AddAll(std::move(others)) > 0;
+  // Takes the rows that the table has now. True when the list has changed.
+  bool FollowOthers(std::vector<Row> present) {
+    const std::unordered_set<std::u16string> signatures = SignaturesOf(present);
+    const size_t removed = list_.RemoveIf([&](const Row& row) {
+      if (table_.belongs && !table_.belongs(row)) return false;
+      const std::u16string signature = SignatureOf(table_.write(row));
+      return known_.contains(signature) && !signatures.contains(signature);
+    });
+    std::erase_if(present, [this](const Row& row) { return !known_.insert(SignatureOf(table_.write(row))).second; });
+    return (!present.empty() && list_.AddAll(std::move(present)) > 0) || removed > 0;
   }
 
   ui::List<Row>& list_;

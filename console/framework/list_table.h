@@ -37,7 +37,7 @@ struct ListTable {
   std::function<Values(const Row&)> write;              // in the order of the columns
   // For a list that also shows rows from elsewhere: only those for which this is true are the table's.
   std::function<bool(const Row&)> belongs = {};
-  // Rows that others have added to the table since it was read join the list before it is written.
+  // Before the table is written, the list follows what others have added to it and removed from it since it was read.
   bool keep_others = false;
   // With keep_others: which of the rows that `read` leaves out a rewrite keeps as they are.
   std::function<bool(_Recordset&)> keep_unread = {};

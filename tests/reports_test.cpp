@@ -54,6 +54,13 @@ TEST_F(ServedReportsTest, FromMailToPage) {
   Send({.from = "bob@localhost", .to = "dee@example.org", .subject = "Offer"});
   WaitForTotals(5, 1);
   Stop();
+  // All on one day, also around midnight: the first mail that was received comes at six in the morning.
+  for (const char16_t* table : {u"log_as", u"log_out", u"log_in"}) {
+    Connect("Data/reports.mdb")
+        ->Execute(text::Format(
+            u"UPDATE %s SET [date] = [date] - (SELECT MIN([date]) - CAST(MIN([date]) AS INTEGER) - 0.25 FROM log_in)",
+            table));
+  }
 
   const std::string size = "[0-9]{3}", lunch = "bob@localhost,lunch,received,ann@example.com,[^\n]*\n",
                     reply = "bob@localhost,lunch,sent,ann@example.com,[^\n]*\n",

@@ -30,7 +30,7 @@ TEST_F(ServiceTest, TakesMailFromEachSide) {
   if (sys::FileExists("/proc/net/if_inet6")) settings_.listen = "[::]:0";
   Start();
   const std::string address = "127.0.0.1" + service_->address().substr(service_->address().rfind(':'));
-  const std::string text = "Subject: x\r\n\r\n.text\r\n";
+  const std::string text = "Subject: x\r\n\r\n.text\r\n", date = text::MailDate(clock_.Now());
   EXPECT_THAT(SmtpClient(address, "127.0.0.2").SendMail("ann@there", {"bob@here", "cy@here"}, text), StartsWith("250"));
   EXPECT_THAT(SmtpClient(sys::RunFolder() + "/submit.sock").SendMail("", {"bob@here", "Postmaster"}, text),
               StartsWith("250"));
@@ -44,7 +44,7 @@ TEST_F(ServiceTest, TakesMailFromEachSide) {
       MailsOf("cy@here"),
       ElementsAre(AllOf(StartsWith("Return-Path: <ann@there>\r\nReceived: from client.example ([127.0.0.2]) by " +
                                    host + " with ESMTP id "),
-                        EndsWith("+0000\r\n" + text))));
+                        EndsWith("\t" + date + "\r\n" + text))));
   EXPECT_THAT(MailsOf("postmaster"),
               ElementsAre(AllOf(StartsWith("Return-Path: <>\r\nReceived: by " + host), EndsWith(text))));
   EXPECT_THAT(MailsOf("bob@here"), testing::Contains("Return-Path: <ann@there>\r\none\r\ntwo"));

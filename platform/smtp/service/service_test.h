@@ -11,6 +11,7 @@
 #include "platform/testing/installation.h"
 #include "platform/testing/mail_server.h"
 #include "platform/testing/smtp_client.h"
+#include "platform/text/mail_date.h"
 
 namespace smtp_testing {
 

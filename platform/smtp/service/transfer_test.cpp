@@ -43,6 +43,7 @@ TEST_F(TransferTest, OwnMailReachesTheMailServerWithItsMarks) {
   });
   Start();
   const std::string rest = "Subject: x\r\n\r\nX-Quillon-Folder: text\r\n", text = "X-Quillon-Folder: Boss\r\n" + rest;
+  const std::string date = text::MailDate(clock_.Now());
   Send("ann@there", {"bob@here"}, text);
   ASSERT_TRUE(IsQueueEmpty());
   level = 9;
@@ -52,10 +53,11 @@ TEST_F(TransferTest, OwnMailReachesTheMailServerWithItsMarks) {
   ASSERT_EQ(smtp::PutIntoPickupFolder({"ann@there", {"di@here"}, "Spam\\Old\r\nBcc"}, com::NewMemoryStream(text).get()),
             S_OK);
   ASSERT_TRUE(IsTold("delivered to di@here", 1000));
-  EXPECT_THAT(mail_server_.mails(),
-              ElementsAre(IsMail({"<bob@here>"}, AllOf(StartsWith("Received: "), EndsWith("+0000\r\n" + rest))),
-                          IsMail({"<cy@here>"}, StartsWith("X-Spam-Flag: YES\r\nReceived: ")),
-                          IsMail({"<di@here>"}, "X-Quillon-Folder: Spam/Old__Bcc\r\n" + rest)));
+  EXPECT_THAT(
+      mail_server_.mails(),
+      ElementsAre(IsMail({"<bob@here>"}, AllOf(StartsWith("Received: "), EndsWith("\t" + date + "\r\n" + rest))),
+                  IsMail({"<cy@here>"}, StartsWith("X-Spam-Flag: YES\r\nReceived: ")),
+                  IsMail({"<di@here>"}, "X-Quillon-Folder: Spam/Old__Bcc\r\n" + rest)));
   service_.reset();
 }
 

@@ -131,10 +131,8 @@ TEST_F(HostedPerimetersTest, StopWithoutWaitingForASilentServer) {
   FallSilent();
   perimeters_.Start();
   WaitUntil([&] { return server_.questions() > 0; });
-  const auto start = std::chrono::steady_clock::now();
   perimeters_.Stop();
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
-  EXPECT_EQ(Count("!Failed to get SPF from hosted.example.com."), 0u);
+  EXPECT_EQ(Count("!Failed to get SPF from hosted.example.com."), 0u) << "it has waited to the end";
 }
 
 TEST_F(HostedPerimetersTest, NeedADomain) {

@@ -20,6 +20,7 @@ using infofetch::kGetConnectingIp;
 using infofetch::kGetReceivedLines;
 using infofetch_testing::RetrieverTest;
 using testing::HasSubstr;
+using testing::Not;
 
 constexpr char kMail[] =
     "Received: from B (b.example.org [198.51.100.7])\r\n\tby A; today\r\n"
@@ -298,6 +299,8 @@ class HostedListTest : public ConfigurationTest {
     server_.Set("hosted.example.com", net::DnsType::kTxt,
                 {{{"hosted.example.com", net::DnsType::kTxt, 30, {"v=spf1 " + text + " -all"}}}});
   }
+  // Only a question that nobody has cancelled is told as failed.
+  static constexpr char kWaitedToTheEnd[] = "Failed to get SPF";
   void FallSilent() { server_.Set("hosted.example.com", net::DnsType::kTxt, {.is_silent = true}); }
   void Use(bool use) {
     connection_->Execute(use ? u"UPDATE edt SET UseSkywardPerimeters = -1"
@@ -322,9 +325,8 @@ TEST_F(HostedListTest, FillsStaysAndIsRenewed) {
   clock_.Sleep(32000);
   WaitFor([&] { return server_.questions() > before; });
   EXPECT_EQ(Find(), "192.0.2.2");
-  const auto start = std::chrono::steady_clock::now();
   Use(false);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+  EXPECT_THAT(Log(), Not(HasSubstr(kWaitedToTheEnd)));
   EXPECT_EQ(Find(), "");
 
   Publish("ip4:192.0.2.0/31 ip4:192.0.2.2");
@@ -335,15 +337,14 @@ TEST_F(HostedListTest, FillsStaysAndIsRenewed) {
 TEST_F(HostedListTest, LeavesNoThreadBehindWhenTheProcessEnds) {
   FallSilent();
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  const auto start = std::chrono::steady_clock::now();
   EXPECT_EXIT(
       {
+        dup2(STDERR_FILENO, STDOUT_FILENO);
         Use(true);
         WaitFor([&] { return server_.questions() > 0; });
         std::exit(0);
       },
-      testing::ExitedWithCode(0), "");
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+      testing::ExitedWithCode(0), Not(HasSubstr("Failed to get TEXT")));
 }
 
 }  // namespace

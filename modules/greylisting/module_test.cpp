@@ -378,9 +378,8 @@ TEST_F(GreylistingTest, EndsPromptlyInTheMiddleOfItsWork) {
       "(LogTime, IP, Sender, Recipient) SELECT '01 01 1601 00:00:00 000', '192.0.2.1', i, 'bob@localhost' FROM n");
   scene_.clock().Sleep(5 * 24 * kHour);
   while (names.questions() == 0 || Sql("SELECT count(*) FROM Temp_Triplets") == 200000) std::this_thread::yield();
-  const auto start = std::chrono::steady_clock::now();
   engine_.reset();
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+  EXPECT_THAT(Log(), Not(Contains(HasSubstr("Failed to get SPF")))) << "it has waited for the silent server";
   EXPECT_GT(Sql("SELECT count(*) FROM Temp_Triplets"), 0);
   net::SetSystemDnsServer("");
 }

@@ -38,6 +38,27 @@ TEST_F(Verdict, InDoubtAMailIsNotSpam) {
   }
 }
 
+// In some of a hundred mails of each kind.
+TEST_F(Verdict, WordsOfBothKindsExcuseSoonerThanTheyConvict) {
+  std::string excuse, charge;
+  for (int i = 0; i < 300; ++i) {
+    excuse += " good" + std::to_string(i);
+    charge += " bad" + std::to_string(i);
+  }
+  const auto mails = [&](std::string (*make)(int), int with_excuse, int with_charge) {
+    std::vector<std::string> texts = Texts(make, 100);
+    for (int i = 0; i < with_excuse; ++i) texts[i] += excuse;
+    for (int i = 0; i < with_charge; ++i) texts[99 - i] += charge;
+    return texts;
+  };
+  Learn(mails(SpamText, 20, 60), mails(GoodText, 60, 20));
+  EXPECT_GT(VerdictOn(charge), 0);
+  EXPECT_LT(VerdictOn(SpamText(1000)), 0);
+  EXPECT_GT(VerdictOn(SpamText(1000) + excuse), 0);
+  Learn(mails(SpamText, 0, 100), mails(GoodText, 0, 0));
+  EXPECT_LT(VerdictOn(charge), 0);
+}
+
 TEST_F(Verdict, MadeUpWordsDoNotHideSpam) {
   Learn(Texts(SpamText, 100), Texts(GoodText, 100));
   std::string text = SpamText(1000);

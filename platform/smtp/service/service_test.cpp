@@ -420,6 +420,17 @@ TEST_F(ServiceTest, ClientsHaveToKeepAPace) {
   }
 }
 
+TEST_F(ServiceTest, MailThatAMailboxCannotTakeNowWaits) {
+  ASSERT_TRUE(sys::ReplaceFile(smtp::AllMailboxesFolder(), "no folder"));
+  Start();
+  Send("ann@there", {"bob@here"});
+  ASSERT_TRUE(IsTold("not yet delivered to bob@here: "));
+  ASSERT_TRUE(IsTold("the next attempt is in 5 minutes"));
+  sys::DeleteFile(smtp::AllMailboxesFolder());
+  ASSERT_TRUE(IsQueueEmpty(kMinute)) << Journal();
+  EXPECT_THAT(MailsOf("bob@here"), ElementsAre(EndsWith("\r\ntext\r\n")));
+}
+
 TEST_F(ServiceTest, TheCopiesOfAMailAreOneFile) {
   Start();
   Send("ann@there", {"bob@here", "cy@here", "Bob@here", "di@here"});

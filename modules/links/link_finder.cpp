@@ -6,6 +6,9 @@
 #include <unicode/uchar.h>
 #include <unicode/utf16.h>
 
+#include "outside/htmlreader/reference.h"
+#include "platform/net/url.h"
+
 namespace links {
 namespace {
 
@@ -13,7 +16,10 @@ constexpr char kOtherLetter = '\x80';
 constexpr char kOtherDigit = '\x81';
 constexpr char kOtherSign = '\x82';
 constexpr char kWordCharacters[] = R"(0-9a-z_\x80\x81)";
-constexpr char kWordFromLetter[] = R"([a-z\x80][-\w]*)";
+const std::string kScheme = "(?:ht|f)tps?://";
+const std::string kAccount = R"((?:[\w]+:[\w]+@)?)";
+// Behind a scheme the characters of a host may be escaped. These escapes are those of letters, digits and "-".
+const std::string kEscaped = R"(%(?:2d|3\d|[46][1-9a-f]|[57][\da]|[89a-f][a-f\d]))";
 
 std::string KindsOf(std::u16string_view text) {
   std::string kinds(text.size(), kOtherSign);
@@ -58,14 +64,42 @@ bool Expression::MatchesWhole(std::u16string_view text) const {
 }
 
 std::string LinkPattern(const std::string& start, const std::string& endings) {
-  const std::string scheme = "(?:ht|f)tps?://";
-  const std::string account_and_labels = R"((?:[\w]+:[\w]+@)?(?:[-\w]+\.)+)";
+  const std::string character = R"((?:[-\w]|)" + kEscaped + ")";
+  const std::string labels = "(?:" + character + R"(+(?:\.|%2e))+)";
+  const std::string word_from_letter = R"((?:[a-z\x80]|)" + kEscaped + ")" + character + "*";
   const std::string port = R"((?::\d{1,5})?)";
   const std::string path = R"((?:(?:(?:/(?:[-\w~!$+|.,=]|%[a-f\d]{2})+)+|/)+|\?|#)?)";
   const std::string query = R"((?:\?[-\w~!$+|.,*:@=&%;]*)?)";
-  const std::string with_scheme = scheme + account_and_labels + "(?:" + kWordFromLetter + "|" + endings + ")";
-  const std::string without_scheme = start + account_and_labels + "(?:" + endings + ")";
+  const std::string with_scheme = kScheme + kAccount + labels + "(?:" + word_from_letter + "|" + endings + ")";
+  const std::string without_scheme = start + kAccount + R"((?:[-\w]+\.)+(?:)" + endings + ")";
   return "(?:" + with_scheme + "|" + without_scheme + ")" + port + path + query;
+}
+
+std::u16string ResolveReferences(std::u16string_view page) {
+  std::u16string text;
+  text.reserve(page.size());
+  html::Reference reference;
+  for (size_t at; (at = page.find(u'&')) != page.npos;) {
+    text += page.substr(0, at);
+    page.remove_prefix(at);
+    std::u16string_view rest = page.substr(1);
+    reference.Begin(html::Reference::Place::kAddress);
+    reference.Take(rest);
+    const std::u16string character = reference.Text();
+    text += character == u"&" ? page.substr(0, page.size() - rest.size()) : std::u16string_view(character);
+    page = rest;
+  }
+  return text += page;
+}
+
+void FindLinks(const Expression& link, std::u16string_view text, std::vector<std::u16string_view>* links) {
+  static const Expression kAsciiHost(kScheme + kAccount + R"((?:[-a-z\d_]+\.)+[a-z][-a-z\d]+)");
+  const size_t first = links->size();
+  link.FindAll(text, links);
+  for (size_t i = first, end = links->size(); i < end; ++i) {
+    const std::u16string_view found = (*links)[i], host = net::SplitUrl(found).host;
+    if (std::ranges::any_of(host, [](char16_t c) { return c >= 0x80; })) kAsciiHost.FindAll(found, links);
+  }
 }
 
 }  // namespace links

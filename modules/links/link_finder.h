@@ -31,4 +31,12 @@ class Expression {
 // endings. A link without a scheme begins with `start`, and its host has one of the endings.
 std::string LinkPattern(const std::string& start, const std::string& endings);
 
+// In a page each character of a link may be written as a reference, "&#46;" for a dot. Only that of "&" stays: the
+// links are known by it.
+std::u16string ResolveReferences(std::u16string_view page);
+
+// Adds the links of a text. In a script without blanks the text may go on right behind a host, as if it were a part of
+// it: then the link up to there is another one.
+void FindLinks(const Expression& link, std::u16string_view text, std::vector<std::u16string_view>* links);
+
 }  // namespace links

@@ -52,6 +52,10 @@ TEST(Links, AreReducedToTheirFirstHosts) {
       {"http://www.example.club/a", "www.example.club"},
       {"shop.example.com/a http://z.com http://y.com a.com", "a.com y.com z.com"},
       {"http://a.com/" + std::string(3000, 'x'), "a.com"},
+      {"请看http://a.club点击。https://b.com请看.这里", "a.club a.club点击 b.com"},
+      {"http://shop.пример.рф/", "shop.пример.рф"},
+      {"http://bad%2Ecom/x http://%62ad%2enet http://b.org%20", "b.org bad.com bad.net"},
+      {"<a href='&#104;ttp&colon;//bad&#46;com/'>http://b.org&nbsp;c.net?x=1&amp;y&z", "b.org bad.com c.net"},
   };
   for (const Case& c : cases) EXPECT_EQ(Joined(links::ExtractUrlHosts(text::FromUtf8(c.text), 3)), c.found) << c.text;
   EXPECT_TRUE(links::ExtractUrlHosts(u"http://a.com", 0).empty());
@@ -96,7 +100,7 @@ TEST(Links, AreThoseThatABacktrackingSearchFinds) {
 // A search whose time grew with the square of the length would take hours.
 TEST(Links, AreFoundBehindAMillionHostileCharacters) {
   for (const std::u16string_view piece :
-       {u"a", u"я", u"1.", u"a:", u"a.co/", u"a.co:", u"-.", u"http://", u"a:b@", u"x.co%"}) {
+       {u"a", u"я", u"1.", u"a:", u"a.co/", u"a.co:", u"-.", u"http://", u"a:b@", u"x.co%", u"&#4"}) {
     std::u16string text;
     while (text.size() < 1'000'000) text += piece;
     text += u" http://last.com/x";

@@ -26,11 +26,12 @@ std::u16string HostOf(std::u16string_view found) {
 
 }  // namespace
 
-std::set<std::u16string> ExtractUrlHosts(std::u16string_view text, size_t most_hosts) {
+std::set<std::u16string> ExtractUrlHosts(std::u16string_view page, size_t most_hosts) {
   static const Expression kUrl(LinkPattern("", kNames + "|[a-z]{2}"));
   static const Expression kAddress(kAddressUrl);
+  const std::u16string text = ResolveReferences(page);
   std::vector<std::u16string_view> urls;
-  kUrl.FindAll(text, &urls);
+  FindLinks(kUrl, text, &urls);
   kAddress.FindAll(text, &urls);
 
   std::set<std::u16string> hosts;

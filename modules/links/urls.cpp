@@ -23,10 +23,11 @@ std::u16string UnescapeUrl(std::u16string_view url) {
 
 }  // namespace
 
-std::vector<std::u16string> ExtractUrls(std::u16string_view text) {
+std::vector<std::u16string> ExtractUrls(std::u16string_view page) {
   static const Expression kUrl(LinkPattern("(?:~/|/)?", kEndings));
+  const std::u16string text = ResolveReferences(page);
   std::vector<std::u16string_view> found;
-  kUrl.FindAll(text, &found);
+  FindLinks(kUrl, text, &found);
   std::vector<std::u16string> urls;
   for (const std::u16string_view url : found) urls.push_back(UnescapeUrl(url));
   std::ranges::sort(urls);

@@ -15,12 +15,14 @@ class TestClock final : public sys::Clock {
   TestClock(const TestClock&) = delete;
   TestClock& operator=(const TestClock&) = delete;
 
+  void SetBack(text::FileTime time) { start_ -= time; }  // as an administrator does
+
   text::FileTime Now() override { return start_ + passed_ * 10000; }
   ULONGLONG Milliseconds() override { return passed_; }
   void Sleep(DWORD milliseconds) override { passed_ += milliseconds; }
 
  private:
-  const text::FileTime start_;
+  std::atomic<text::FileTime> start_;
   std::atomic<ULONGLONG> passed_ = 0;
 };
 

@@ -4,7 +4,6 @@ namespace smtp {
 namespace {
 
 constexpr DWORD kTick = 1000;  // milliseconds between two looks at the clock
-constexpr text::FileTime kSecond = 10'000'000;
 
 }  // namespace
 
@@ -37,7 +36,7 @@ void Schedule::Stop() {
 
 void Schedule::Add(const std::string& id, DWORD seconds) {
   const std::lock_guard hold(lock_);
-  mails_.emplace(sys::Now() + seconds * kSecond, id);
+  mails_.emplace(sys::Uptime() + seconds * 1000ull, id);
   if (seconds == 0) changed_.notify_one();
 }
 

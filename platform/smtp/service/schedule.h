@@ -9,8 +9,8 @@
 #include <optional>
 #include <string>
 
-#include "platform/system/clock.h"
 #include "platform/system/threads.h"
+#include "platform/system/uptime.h"
 
 namespace smtp {
 
@@ -29,12 +29,12 @@ class Schedule {
 
  private:
   void Run();
-  bool IsDue() const { return !mails_.empty() && mails_.begin()->first <= sys::Now(); }
+  bool IsDue() const { return !mails_.empty() && mails_.begin()->first <= sys::Uptime(); }
 
   const Work work_;
   std::mutex lock_;  // guards all below
   std::condition_variable changed_;
-  std::multimap<text::FileTime, std::string> mails_;
+  std::multimap<ULONGLONG, std::string> mails_;  // by the uptime at which they are due, whatever the clock says
   bool is_stopping_ = false;
   std::list<sys::Thread> threads_;
   std::optional<sys::TimerQueue> timers_;

@@ -161,6 +161,18 @@ TEST_F(ServiceTest, MailWaitsForTheNextHopAlsoAcrossARestart) {
   EXPECT_EQ(submissions, 1);
 }
 
+TEST_F(ServiceTest, AClockThatIsSetBackHoldsUpNoMail) {
+  settings_.next_hop = "smtp://" + next_hop_.address();
+  next_hop_.Set("", "421 Not now");
+  Start();
+  Send("ann@here", {"eve@there"});
+  ASSERT_TRUE(IsTold("the next attempt is in 5 minutes"));
+  clock_.SetBack(kDay);
+  next_hop_.Set("", "220 Welcome");
+  clock_.Sleep(6 * kMinute);
+  EXPECT_TRUE(IsQueueEmpty()) << Journal();
+}
+
 TEST_F(ServiceTest, FailuresAreReportedOnce) {
   settings_.next_hop = "smtp://" + next_hop_.address();
   const struct {

@@ -32,6 +32,7 @@ constexpr size_t kInputSize = 32 * 1024;
 // A client has this many milliseconds for a whole command. In the text of a mail each byte gives it some of them back,
 // so it has to keep a pace of 500 bytes a second.
 constexpr DWORD kPatience = 5 * 60 * 1000;
+constexpr DWORD kPatienceWhenFull = 10 * 1000;
 constexpr DWORD kTimeForByte = 2;
 constexpr DWORD kTick = 1000;
 constexpr std::chrono::milliseconds kPause{200};
@@ -105,9 +106,12 @@ struct Server::State {
   void Welcome(tcp::socket peer);
   void Welcome(stream_protocol::socket peer);
   void Admit(Socket socket, const Client& client, std::vector<Quota> quotas);
+  const Quota* FullQuotaOf(const std::shared_ptr<Connection>& connection);
+  bool MakeRoomIn(const std::string& quota);
   void Remove(const std::shared_ptr<Connection>& connection);
   std::vector<std::shared_ptr<Connection>> IdleConnections() const;
   void EndSlowConnections();
+  void EndSlow(Connection& connection);
   void Close();
 
   const SessionRules& rules;
@@ -302,14 +306,33 @@ void Server::State::Welcome(stream_protocol::socket peer) {
 void Server::State::Admit(Socket socket, const Client& client, std::vector<Quota> quotas) {
   KeepFromChildren(socket);
   const auto connection = std::make_shared<Connection>(*this, std::move(socket), client);
-  const Quota* full = nullptr;
-  for (const Quota& quota : connections[connection] = std::move(quotas)) {
-    if (++taken_places[quota.name] > quota.places) full = &quota;
-  }
+  for (const Quota& quota : connections[connection] = std::move(quotas)) ++taken_places[quota.name];
+  const Quota* full = FullQuotaOf(connection);
+  if (full && MakeRoomIn(full->name)) full = FullQuotaOf(connection);
   if (!full) return connection->Start();
   refusals.Tell(text::Format("A connection from %s is refused: there are %lu from %s already", client.Name(),
                              DWORD(full->places), full->name));
   connection->End("421 Too many connections, try again later\r\n");
+}
+
+// Null when there is a place for the connection, which has taken it already.
+const Quota* Server::State::FullQuotaOf(const std::shared_ptr<Connection>& connection) {
+  const std::vector<Quota>& quotas = connections.at(connection);
+  const auto is_full = [this](const Quota& quota) { return taken_places[quota.name] > quota.places; };
+  const auto full = std::ranges::find_if(quotas, is_full);
+  return full == quotas.end() ? nullptr : &*full;
+}
+
+// The slowest client gives way: a few machines that say next to nothing would otherwise keep all others out.
+bool Server::State::MakeRoomIn(const std::string& quota) {
+  std::shared_ptr<Connection> slowest;
+  for (const auto& connection : IdleConnections()) {
+    const bool has_place = std::ranges::count(connections.at(connection), quota, &Quota::name) > 0;
+    if (has_place && (!slowest || connection->Delay() > slowest->Delay())) slowest = connection;
+  }
+  if (!slowest || slowest->Delay() <= kPatienceWhenFull) return false;
+  EndSlow(*slowest);
+  return true;
 }
 
 void Server::State::Remove(const std::shared_ptr<Connection>& connection) {
@@ -332,10 +355,13 @@ std::vector<std::shared_ptr<Server::Connection>> Server::State::IdleConnections(
 
 void Server::State::EndSlowConnections() {
   for (const auto& connection : IdleConnections()) {
-    if (connection->Delay() <= kPatience) continue;
-    refusals.Tell(text::Format("A connection from %s is ended: it is too slow", connection->client_name()));
-    connection->End("421 You are too slow\r\n");
+    if (connection->Delay() > kPatience) EndSlow(*connection);
   }
+}
+
+void Server::State::EndSlow(Connection& connection) {
+  refusals.Tell(text::Format("A connection from %s is ended: it is too slow", connection.client_name()));
+  connection.End("421 You are too slow\r\n");
 }
 
 void Server::State::Close() {

@@ -443,6 +443,22 @@ TEST_F(ServiceTest, MailThatAMailboxCannotTakeNowWaits) {
   EXPECT_THAT(MailsOf("bob@here"), ElementsAre(EndsWith("\r\ntext\r\n")));
 }
 
+TEST_F(ServiceTest, SlowClientsGiveWayWhenAllPlacesAreTaken) {
+  settings_.connections = 2;
+  Start();
+  SmtpClient slow(service_->address()), quick(service_->address());
+  slow.Write("HELO");
+  clock_.Sleep(9'000);
+  EXPECT_THAT(SmtpClient(service_->address()).greeting(), StartsWith("421"));
+  clock_.Sleep(9'000);
+  EXPECT_THAT(quick.Ask("HELO x"), StartsWith("250"));
+  SmtpClient next(service_->address());
+  EXPECT_THAT(next.greeting(), StartsWith("220"));
+  EXPECT_THAT(slow.ReadAnswer(), StartsWith("421"));
+  EXPECT_THAT(SmtpClient(service_->address()).greeting(), StartsWith("421"));
+  EXPECT_THAT(quick.Ask("NOOP"), StartsWith("250"));
+}
+
 TEST_F(ServiceTest, TheCopiesOfAMailAreOneFile) {
   Start();
   Send("ann@there", {"bob@here", "cy@here", "Bob@here", "di@here"});

@@ -72,8 +72,10 @@ void GiveUp() {
   StartAgainIfAsked();
 }
 
-// Where a list's mail, a trainer or an update leaves a hidden file when its process is killed.
-constexpr const char* kSweptFolders[] = {listroute::kIncomingFolder, "Data", "spamscore/core", "spamscore/updates"};
+// Where a list's mail, a setting, a command to the robot, a trainer or an update leaves a hidden file when its process
+// is killed.
+constexpr const char* kSweptFolders[] = {listroute::kIncomingFolder, "", "DirrobotProcessed", "Data", "spamscore/core",
+                                         "spamscore/updates"};
 
 // The other services outlast the last scan, which may need them.
 void ServeMail(sys::ServiceHost* status, sys::Event* stop) {

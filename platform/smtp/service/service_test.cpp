@@ -482,6 +482,8 @@ TEST_F(ServiceTest, RemovesWhatKilledWritersLeftADayAgo) {
       {smtp::PickupFolder() + "/.notes", 25, true},
       {other + "/.{A}", 25, false},
       {other + "/mail.emx", 25, true},
+      {sys::TempFolder() + "/{A}", 25, false},
+      {sys::TempFolder() + "/{B}", 23, true},
       {bob + "/tmp/.{A}", 25, false},
       {bob + "/cur/.{A}", 25, true},
       {bob + "/.Junk/tmp/.{A}", 25, false},

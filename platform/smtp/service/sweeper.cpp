@@ -1,11 +1,13 @@
 #include "platform/smtp/service/sweeper.h"
 
 #include <ctime>
+#include <filesystem>
 
 #include "platform/smtp/mailbox.h"
 #include "platform/smtp/pickup.h"
 #include "platform/system/clock.h"
 #include "platform/system/file.h"
+#include "platform/system/installation.h"
 #include "platform/system/path.h"
 
 namespace smtp {
@@ -19,10 +21,22 @@ std::vector<sys::FoundFile> Find(const std::string& folder, std::string_view pat
   return sys::FindFiles(folder, pattern).value_or(std::vector<sys::FoundFile>());
 }
 
+// By the clock that dates the files.
+bool IsOld(const sys::FoundFile& file) {
+  return file.written < sys::FileTimeOf(std::time(nullptr) - kDay, 0);
+}
+
 void SweepFolder(const std::string& folder) {
-  const text::FileTime limit = sys::FileTimeOf(std::time(nullptr) - kDay, 0);  // by the clock that dates the files
   for (const sys::FoundFile& file : Find(folder, kUnfinished)) {
-    if (!file.is_folder && file.written < limit) sys::DeleteFile(sys::JoinPath(folder, file.name));
+    if (!file.is_folder && IsOld(file)) sys::DeleteFile(sys::JoinPath(folder, file.name));
+  }
+}
+
+// Some work in a folder of their own there.
+void SweepTemporaryFiles() {
+  for (const sys::FoundFile& file : Find(sys::TempFolder(), "*")) {
+    std::error_code stays;
+    if (IsOld(file)) std::filesystem::remove_all(sys::JoinPath(sys::TempFolder(), file.name), stays);
   }
 }
 
@@ -40,6 +54,7 @@ Sweeper::~Sweeper() {
 }
 
 void Sweeper::Sweep() const {
+  SweepTemporaryFiles();
   for (const std::string& folder : folders_) SweepFolder(folder);
   SweepMailboxes(AllMailboxesFolder());
 }

@@ -106,8 +106,7 @@ bool CFolderProcessor::Handle(smtp::PublicFolder& folder, const std::string& nam
     Attempt(log_, handler_name + ": failed to extract the stream[0x%X, %s]", [&] { *content = item->Content(); });
     return S_OK;
   };
-  handler(mail);
-  return true;
+  return handler(mail);
 }
 
 }  // namespace folderscan

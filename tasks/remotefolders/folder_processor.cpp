@@ -65,8 +65,7 @@ bool CFolderProcessor::Handle(DWORD message, const training::ItemHandler& handle
     return false;
   }
   mail.open_content = std::bind_front(&CFolderProcessor::FetchContent, this, message);
-  handler(mail);
-  return true;
+  return handler(mail);
 }
 
 HRESULT CFolderProcessor::FetchContent(DWORD message, const std::string& handler, com::Ptr<IStream>* content) {

@@ -43,7 +43,8 @@ struct FolderPair {
   std::string processed;
 };
 
-using ItemHandler = std::function<void(const Mail& mail)>;
+// False for a mail that has to wait for the next pass.
+using ItemHandler = std::function<bool(const Mail& mail)>;
 
 // The way to the folders, during one pass.
 class Folders {
@@ -51,12 +52,15 @@ class Folders {
   virtual ~Folders() = default;
   // The names are those of the root, of the training folder in it, and of the processed folder in that.
   virtual HRESULT CreateFolder(std::span<const std::u16string, 3> names, FolderPair* pair) = 0;
-  // Hands each mail to the handler and then moves it into the processed folder.
+  // Hands each mail to the handler and then, unless it has to wait, moves it into the processed folder.
   virtual HRESULT ProcessFolder(const FolderPair& pair, const ItemHandler& handler) = 0;
   virtual bool IsLost() const { return false; }
 };
 
 struct ListHandler;
+
+// A handler's result when the lists take no entry now, whatever the mail: config.mdb is locked, or the disk is full.
+constexpr HRESULT kListsUnavailable = HRESULT_FROM_WIN32(ERROR_TIMEOUT);
 
 class CPFCommands {
  public:

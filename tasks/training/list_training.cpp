@@ -90,15 +90,17 @@ HRESULT CPFCommands::ProcessNewsLetters(const Mail& mail) {
   return AddToList(kNewsletters, addresses);
 }
 
-// One transaction for a mail, however many addresses it has.
+// One transaction for a mail, however many addresses it has. Without it no address is listed.
 HRESULT CPFCommands::AddToList(const ListHandler& handler, std::span<const std::u16string> addresses) {
   std::optional<ado::Transaction> transaction;
   const HRESULT begun =
       Attempt(log_, handler.Line("failed to open " + text::ToUtf8(handler.table) + " table[0x%X, %s]"),
               [&] { transaction.emplace(connection_); });
-  if (FAILED(begun)) return begun;
+  if (FAILED(begun)) return kListsUnavailable;
   for (const std::u16string& address : addresses) AddUnlessListed(log_, connection_, handler, address);
-  return Attempt(log_, handler.Line("failed to update record[0x%X, %s]"), [&] { transaction->Commit(); });
+  const HRESULT committed =
+      Attempt(log_, handler.Line("failed to update record[0x%X, %s]"), [&] { transaction->Commit(); });
+  return FAILED(committed) ? kListsUnavailable : S_OK;
 }
 
 }  // namespace training

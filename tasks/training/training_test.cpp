@@ -120,6 +120,20 @@ TEST_P(Training, MovesAMailWhoseHandlerHasFailed) {
   EXPECT_EQ(folders.Processed(kBlock), 1u);
 }
 
+TEST_P(Training, LeavesMailForALaterPassWhileTheListsAreLocked) {
+  TrainingFolders folders(GetParam());
+  for (int i = 0; i < 2; ++i) folders.Put(kBlock, MailOf("text"));
+  {
+    const com::Ptr<_Connection> holder = ado::OpenConfiguration();
+    holder->Execute(u"BEGIN IMMEDIATE");
+    folders.Pass();
+    EXPECT_EQ(folders.Waiting(kBlock), 2u);
+  }
+  folders.Pass();
+  EXPECT_EQ(folders.Waiting(kBlock), 0u);
+  EXPECT_THAT(RowsOf(u"blacklist"), ElementsAre("1 ann@example.com"));
+}
+
 TEST_P(Training, SurvivesBadInput) {
   TrainingFolders folders(GetParam());
   std::string noise(100'000, '\0'), many;

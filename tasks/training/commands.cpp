@@ -34,6 +34,8 @@ void CPFCommands::Init() {
   OpenFolderNames();
   ReadInitialWait();
   com::Check(Attempt(log_, road_.tokengen_failure_line, [&] { com::Check(tokengen_.Init()); }));
+  TakeUpNotes(spam_);
+  TakeUpNotes(ham_);
 }
 
 void CPFCommands::CreateProcessNowEvent() {

@@ -134,6 +134,9 @@ class CPFCommands {
   HRESULT Learn(const std::string& handler, const Mail& mail, Lesson& lesson);
   HRESULT BayesianFlush();
   bool Save(Lesson& lesson);
+  std::string NotesOf(const Lesson& lesson) const;
+  void NoteDown(const Lesson& lesson, const char* text) const;
+  void TakeUpNotes(Lesson& lesson);
 
   // list_training.cpp
   HRESULT ProcessBList(const Mail& mail);

@@ -1,5 +1,9 @@
 // The folders for spam and for good mail. Their tokens are collected during a pass, and reach the files at its end.
+#include <cstring>
+
 #include "modules/teaching/teaching.h"
+#include "platform/system/file.h"
+#include "platform/system/path.h"
 #include "tasks/training/commands.h"
 
 namespace training {
@@ -17,6 +21,7 @@ HRESULT CPFCommands::Learn(const std::string& handler, const Mail& mail, Lesson&
   if (!tokens) return S_OK;
   Attempt(log_, handler + ": ExtractTokens failed[0x%X, %s]",
           [&] { com::Check(lesson.collected.ExtractTokens(tokens, length)); });
+  NoteDown(lesson, tokens);
   tokengen_.FreeBuffer(tokens, length);
   return S_OK;
 }
@@ -47,9 +52,32 @@ bool CPFCommands::Save(Lesson& lesson) {
     }
     return false;
   }
+  sys::DeleteFile(NotesOf(lesson));
   lesson.collected.ClearTokens();
   needs_refresh_ = true;
   return true;
+}
+
+// The mails whose tokens have not reached their file yet, as texts that end in a zero. The mails themselves have left
+// their folder, so should the task end before that, the next one has only these.
+std::string CPFCommands::NotesOf(const Lesson& lesson) const {
+  return sys::JoinPath(text::ToUtf8(place_.application_folder),
+                       text::Format("Data/%s.%s.unsaved", road_.log_name, lesson.kind));
+}
+
+void CPFCommands::NoteDown(const Lesson& lesson, const char* text) const {
+  const sys::OpenOptions options = {
+      .disposition = sys::Disposition::kOpenAlways, .write = true, .append = true, .mode = sys::kGroupFile};
+  sys::File notes;
+  if (notes.Open(NotesOf(lesson), options) && notes.Write(text, std::strlen(text) + 1)) return;
+  log_.Warning("NoteDown: %s tokens would not outlast a stop now, winerr[%ld]", lesson.kind, sys::LastError());
+}
+
+void CPFCommands::TakeUpNotes(Lesson& lesson) {
+  const std::string notes = sys::ReadWholeFile(NotesOf(lesson)).value_or("");
+  for (size_t begin = 0, end; (end = notes.find('\0', begin)) != notes.npos; begin = end + 1) {
+    lesson.collected.ExtractTokens(notes.data() + begin, ULONG(end - begin));
+  }
 }
 
 }  // namespace training

@@ -208,6 +208,25 @@ TEST_F(TrainingOfTheStore, KeepsTokensUntilTheirFileTakesThem) {
   EXPECT_EQ(Learnt().spam, 304u);
 }
 
+TEST_F(TrainingOfTheStore, SavesAfterAStopWhatItCouldNotSaveBefore) {
+  for (const char* kind : {kSpam, kHam}) {
+    const std::string file = kind == kSpam ? Files().spam : Files().good;
+    sys::ReplaceFile(file, "damaged");
+    {
+      TrainingFolders folders(kStore);
+      for (int i = 0; i < 2; ++i) folders.Put(kind, MailOf(SpamText(i)));
+      folders.Pass();
+      EXPECT_EQ(folders.Processed(kind), 2u);
+    }
+    sys::DeleteFile(file);
+  }
+  for (int i = 0; i < 2; ++i) {
+    const TrainingFolders next(kStore);
+    EXPECT_EQ(Learnt().spam, 2u);
+    EXPECT_EQ(Learnt().good, 2u);
+  }
+}
+
 TEST_F(TrainingOfTheStore, RunsTimedPassesAsItsSettingsSay) {
   Key(u"\\Config").SetNumber(u"Debug", 1);
   Key(u"\\Config").SetNumber(u"pfinitialwait", 0);

@@ -80,6 +80,7 @@ auto ImapClient::OverConnection(Talk talk) {
     return talk();
   } catch (const ConnectionError& error) {
     server_.reset();
+    has_server_hung_up_ = error.kind() == ConnectionError::kClosed;
     Fail(error.kind() == ConnectionError::kStopped ? ImapError::kStopped : ImapError::kConnection, error.what());
   }
 }

@@ -67,6 +67,7 @@ class ImapClient {
   void Connect(const ImapAccount& account);  // and logs in
   void Disconnect();                         // never fails
   bool is_connected() const { return server_.has_value(); }
+  bool has_server_hung_up() const { return has_server_hung_up_; }  // which is how the last connection was lost
   // From now on the stop leaves this connection so much time to finish what it has begun.
   void OutlastStop(std::chrono::milliseconds time);
 
@@ -111,6 +112,7 @@ class ImapClient {
   const Patience patience_;
   const ImapEvents events_;
   std::optional<ClientConnection> server_;
+  bool has_server_hung_up_ = false;
   std::string password_;  // only during the login
   std::string tag_;       // of the running command
   DWORD commands_ = 0;

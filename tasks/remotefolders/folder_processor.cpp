@@ -11,6 +11,7 @@ namespace {
 using training::FolderPair;
 
 constexpr DWORD kMessagesBetweenYields = 15;
+constexpr int kMostHangUps = 100;  // in a pass
 
 }  // namespace
 
@@ -38,10 +39,11 @@ HRESULT CFolderProcessor::ProcessFolder(const FolderPair& pair, const training::
 
   log_.Info("ProcessFolder: starting enumeration[%ld]...", count);
   const DWORD progress_step = std::max<DWORD>(count / 4, 1);
-  for (DWORD message = 0; message++ < count && !IsLost() && !sys::WaitFor(stop_, 0);) {
+  for (DWORD message = 0; message++ < count && !sys::WaitFor(stop_, 0);) {
     if (message % progress_step == 0) log_.Info("ProcessFolder: %ld messages processed so far...", message);
     if (message % kMessagesBetweenYields == 0) std::this_thread::yield();
     if (IsThere(message) && Handle(message, handler)) Move(message, pair);
+    if (IsLost() && !GoOnBehind(&message, &count, pair.folder)) break;
   }
   log_.Info("ProcessFolder: finished enumeration");
 
@@ -49,6 +51,19 @@ HRESULT CFolderProcessor::ProcessFolder(const FolderPair& pair, const training::
   if (!IsLost()) Succeeds(log_, close, "ProcessFolder: failed to close folder[%s], err[%d][%s]", pair.folder);
   log_.Info("ProcessFolder: <<");
   return S_OK;
+}
+
+// A server may hang up at one mail, and does so each time that it is asked for it. That mail stays, and must not keep
+// those behind it from their turn in every pass.
+bool CFolderProcessor::GoOnBehind(DWORD* message, DWORD* count, const std::string& folder) {
+  if (!client_.has_server_hung_up() || ++hang_ups_ > kMostHangUps || sys::WaitFor(stop_, 0)) return false;
+  log_.Warning("ProcessFolder: the server has hung up at message[%ld], going on behind it", *message);
+  *message = client_.PresentNumber(*message).value_or(*message);
+  const auto select = [&] {
+    connect_();
+    *count = client_.Select(folder);
+  };
+  return Succeeds(log_, select, "ProcessFolder: failed to select folder[%s][%d][%s]", folder);
 }
 
 // False for a message that is to stay where it is.

@@ -45,7 +45,10 @@ HRESULT ImapTask::ProcessInternal(sys::Event& stop) {
   if (!shared) return E_FAIL;
 
   client.OutlastStop(kTimeToFinish);
-  CFolderProcessor folders(log_, mime_, client, *shared, stop);
+  CFolderProcessor folders(log_, mime_, client, *shared, stop, [&] {
+    client.Connect(account_);
+    client.OutlastStop(kTimeToFinish);
+  });
   RunCommands(folders, stop);
   return S_OK;
 }

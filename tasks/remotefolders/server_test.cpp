@@ -98,6 +98,15 @@ TEST_F(ImapTraining, GetsPastAMailThatNoResponseCouldHold) {
   EXPECT_EQ(Learnt().spam, 2u);
 }
 
+TEST_F(ImapTraining, GetsPastAMailAtWhichTheServerHangsUp) {
+  const ScriptedImapServer server({{"FETCH 1", "HANG UP"}});
+  const std::string log = PassAt(server);
+  EXPECT_THAT(log, HasSubstr("the server has hung up at message[1]"));
+  EXPECT_THAT(server.Commands(), Not(Contains(HasSubstr("COPY 1"))));
+  EXPECT_EQ(std::ranges::count_if(server.Commands(), [](const auto& line) { return line.find("COPY 2") != line.npos; }),
+            5);
+}
+
 TEST_F(ImapTraining, DoesNotTakeTheLastSenderForAMailThatItCannotFetch) {
   const ScriptedImapServer server({{"FETCH 1", "* 1 FETCH (BODY[HEADER] \"From: *@example.com\")\r\nTAG OK\r\n"},
                                    {"FETCH 2", "TAG NO broken\r\n"}});

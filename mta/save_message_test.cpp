@@ -78,4 +78,16 @@ TEST(WorkingCopyTest, GivesTheOriginalAllChangesOrNone) {
   EXPECT_EQ(sys::ReadWholeFile(path), changed);
 }
 
+TEST(WorkingCopyTest, NeedsItsOriginalNoMoreOnceItIsMade) {
+  const testing_support::TestInstallation installation;
+  for (const size_t size : {100, 1'000'000}) {
+    const com::Ptr<IStream> original = com::NewMemoryStream(std::string(size, 'a'));
+    const com::Ptr<IStream> copy = WorkingCopyOf(original.get());
+    original->SetSize(0);
+    std::string content;
+    EXPECT_EQ(com::ReadAll(copy.get(), &content), S_OK);
+    EXPECT_TRUE(content == std::string(size, 'a')) << content.size();
+  }
+}
+
 }  // namespace

@@ -2,15 +2,26 @@
 
 #include "mta/save_message.h"
 #include "platform/com/error.h"
+#include "platform/com/last_error.h"
 #include "platform/com/stream.h"
+#include "platform/system/spool.h"
 
 namespace {
 
-constexpr ULONGLONG kLargestCopy = 512 * 1024;
-
 class WorkingCopy final : public com::StreamBase {
  public:
-  WorkingCopy(IStream* original, std::string content) : original_(original), content_(std::move(content)) {}
+  explicit WorkingCopy(IStream* original) : original_(original) {}
+
+  HRESULT TakeContent() {
+    return com::Guard([&] {
+      ULONGLONG size = 0;
+      com::Check(com::SizeOf(original_.get(), &size));
+      com::Check(original_->Seek(0, STREAM_SEEK_SET, nullptr));
+      com::Check(original_->CopyTo(this, size, nullptr, nullptr));
+      has_changed_ = false;
+      return Size() == size ? S_OK : STG_E_READFAULT;
+    });
+  }
 
   HRESULT WriteBack() {
     if (!has_changed_) return S_OK;
@@ -21,34 +32,32 @@ class WorkingCopy final : public com::StreamBase {
 
  private:
   HRESULT ReadAt(ULONGLONG position, void* data, ULONG size, ULONG* read) override {
-    *read = position < content_.size() ? ULONG(content_.copy(static_cast<char*>(data), size, position)) : 0;
+    const std::optional<size_t> count = content_.Read(position, data, size);
+    if (!count) return com::LastResult();
+    *read = ULONG(*count);
     return S_OK;
   }
   HRESULT WriteAt(ULONGLONG position, const void* data, ULONG size) override {
-    const HRESULT result = Resize(std::max(Size(), position + size));
-    if (SUCCEEDED(result)) std::copy_n(static_cast<const char*>(data), size, content_.data() + position);
-    return result;
+    has_changed_ = true;
+    return content_.Write(position, data, size) ? S_OK : com::LastResult();
   }
   HRESULT Resize(ULONGLONG size) override {
     has_changed_ = true;
-    return com::Guard([&] { return content_.resize(size), S_OK; });
+    return content_.SetSize(size) ? S_OK : com::LastResult();
   }
   ULONGLONG Size() override { return content_.size(); }
 
   const com::Ptr<IStream> original_;
-  std::string content_;
+  sys::Spool content_;
   bool has_changed_ = false;
 };
 
 }  // namespace
 
 com::Ptr<IStream> WorkingCopyOf(IStream* original) {
-  ULONGLONG size = 0;
-  std::string content;
-  if (FAILED(com::SizeOf(original, &size)) || size > kLargestCopy || FAILED(com::ReadAll(original, &content))) {
-    return original;
-  }
-  return com::Make<WorkingCopy>(original, std::move(content));
+  const auto copy = com::Make<WorkingCopy>(original);
+  if (FAILED(copy->TakeContent())) return original;
+  return copy;
 }
 
 HRESULT WriteBack(IStream* stream) {

@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "command/ending.h"
+#include "command/lock_notice.h"
 #include "command/output.h"
 #include "command/own_domains.h"
 #include "command/product.h"
@@ -87,6 +88,7 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
   const smtp::EventHandlers handlers = smtp::LoadEventHandlers(sys::ProductKey() + kEventBindings, Say);
   const OwnDomains domains(Say);
   const RobotAddress robot(Say);
+  const LockNotice lock_notice(Say);
   smtp::Service service(
       settings, WithScanNotes(handlers, Say), [&](std::string_view address) { return domains.Has(address); }, Say,
       [&](std::string_view address) { return robot.Is(address); });

@@ -32,6 +32,15 @@ HRESULT Hand(com::Variant value, VARIANT* to) {
   return result;
 }
 
+// In the order of UTF-16 code units; null when there is no such name.
+const Entry* FirstFrom(std::u16string_view start, const Entries& entries) {
+  const Entry* first = nullptr;
+  for (const Entry& entry : entries) {
+    if (entry.first >= start && (!first || entry.first < first->first)) first = &entry;
+  }
+  return first;
+}
+
 void CopyName(std::u16string_view name, char16_t* buffer, ULONG size) {
   if (!buffer || !size) return;
   const size_t length = name.copy(buffer, size - 1);
@@ -125,7 +134,7 @@ HRESULT CPropertyBag::Reset() {
     std::lock_guard guard(lock_);
     prefix_.clear();
     next_.reset();
-    if (!entries_.empty()) next_ = entries_.begin()->first;
+    if (const Entry* const first = FirstFrom(u"", entries_)) next_ = first->first;
     return S_OK;
   });
 }
@@ -145,9 +154,8 @@ HRESULT CPropertyBag::Next(char16_t* name, ULONG size, VARIANT* value) {
     {
       std::lock_guard guard(lock_);
       if (!next_) return S_FALSE;
-      // Names with one prefix stand together, the shortest first.
-      auto entry = entries_.lower_bound(std::max(*next_, prefix_));
-      if (entry == entries_.end() || !entry->first.starts_with(prefix_)) {
+      const Entry* const entry = FirstFrom(std::max(*next_, prefix_), entries_);
+      if (!entry || !entry->first.starts_with(prefix_)) {
         next_.reset();
         return S_FALSE;
       }
@@ -156,11 +164,8 @@ HRESULT CPropertyBag::Next(char16_t* name, ULONG size, VARIANT* value) {
         if (FAILED(result)) return result;
       }
       CopyName(std::u16string_view(entry->first).substr(prefix_.size()), name, size);
-      ++entry;
-      if (entry == entries_.end())
-        next_.reset();
-      else
-        next_ = entry->first;
+      const Entry* const following = FirstFrom(entry->first + u'\0', entries_);
+      next_ = following ? std::optional(following->first) : std::nullopt;
     }
     return value ? Hand(std::move(found), value) : S_OK;
   });

@@ -11,18 +11,15 @@
 
 namespace valuebag {
 
-// Ordered by UTF-16 code unit, as the saved form is. Names begin alike: what is equal is passed over in larger steps.
+// By length first, for the names of one mail's properties begin alike: few need to be looked into.
 struct LessName {
   using is_transparent = void;
   bool operator()(std::u16string_view a, std::u16string_view b) const {
-    constexpr size_t kStep = sizeof(ULONGLONG) / sizeof(char16_t);
-    size_t equal = 0;
-    const size_t end = std::min(a.size(), b.size());
-    while (equal + kStep <= end && std::memcmp(&a[equal], &b[equal], sizeof(ULONGLONG)) == 0) equal += kStep;
-    return a.substr(equal) < b.substr(equal);
+    return a.size() != b.size() ? a.size() < b.size() : std::memcmp(a.data(), b.data(), a.size() * sizeof a[0]) < 0;
   }
 };
 using Entries = std::map<std::u16string, com::Variant, LessName>;
+using Entry = Entries::value_type;
 
 class CPropertyBag final : public com::Object<IPropertyBag, IPersistStream, IEnumProperties> {
  public:

@@ -111,16 +111,18 @@ ULONG ScalarSize(VARTYPE type) {
 }
 
 HRESULT SaveEntries(const Entries& entries, IStream* stream) {
-  Writer writer(stream);
-  writer.Value(
-      ULONG(std::count_if(entries.begin(), entries.end(), [](const auto& entry) { return IsSaved(entry.second); })));
+  std::map<std::u16string_view, const com::Variant*> saved;
   for (const auto& [name, value] : entries) {
-    if (!IsSaved(value)) continue;
-    writer.Text(std::u16string_view(name));
-    if (value.vt & VT_ARRAY)
-      SaveArray(value.parray, &writer);
+    if (IsSaved(value)) saved.emplace(name, &value);
+  }
+  Writer writer(stream);
+  writer.Value(ULONG(saved.size()));
+  for (const auto& [name, value] : saved) {
+    writer.Text(name);
+    if (value->vt & VT_ARRAY)
+      SaveArray(value->parray, &writer);
     else
-      SaveScalar(value, &writer);
+      SaveScalar(*value, &writer);
   }
   writer.Flush();
   return S_OK;

@@ -136,14 +136,15 @@ HRESULT CopyPieces(IStream* from, IStream* to, ULONGLONG size, ULONGLONG* read, 
   if (written) *written = 0;
   if (!to) return STG_E_INVALIDPOINTER;
   return Guard([&] {
-    std::string piece(size_t(std::min<ULONGLONG>(size, kPiece)), '\0');
+    const ULONG room = ULONG(std::min<ULONGLONG>(size, kPiece));
+    const auto piece = std::make_unique_for_overwrite<char[]>(room);
     while (size > 0) {
       ULONG count = 0;
-      HRESULT result = from->Read(piece.data(), ULONG(std::min<ULONGLONG>(size, piece.size())), &count);
+      HRESULT result = from->Read(piece.get(), ULONG(std::min<ULONGLONG>(size, room)), &count);
       if (FAILED(result)) return result;
       if (count == 0) break;
       if (read) *read += count;
-      result = WriteAll(to, std::string_view(piece.data(), count));
+      result = WriteAll(to, std::string_view(piece.get(), count));
       if (FAILED(result)) return result;
       if (written) *written += count;
       size -= count;

@@ -84,7 +84,7 @@ class SentDigestTest : public reports_testing::ReportScene, public ConsoleDriver
   // What the attendant sends after two transfers at that time.
   std::vector<std::string> SentAt(double date) {
     const testing_support::TestClock clock(text::FromLocal(text::FromOleDate(date)).value());
-    for (int i = 0; i < 2; ++i) digest_.AfterTransfer(attendant::LocalNow());
+    for (int i = 0; i < 2; ++i) digest_.AfterTransfer(attendant::LocalNow(), true);
     return testing_support::TakeFiles(installation_.folder() + "/pickup");
   }
 

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <thread>
 
 #include "contentservers/infofetch/retriever_testing.h"
@@ -342,6 +343,7 @@ TEST_F(HostedListTest, LeavesNoThreadBehindWhenTheProcessEnds) {
         dup2(STDERR_FILENO, STDOUT_FILENO);
         Use(true);
         WaitFor([&] { return server_.questions() > 0; });
+        std::filesystem::remove_all(installation_.folder());  // this process has one of its own
         std::exit(0);
       },
       testing::ExitedWithCode(0), Not(HasSubstr("Failed to get TEXT")));

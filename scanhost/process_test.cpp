@@ -31,7 +31,7 @@ class ScanHostTest : public testing::Test {
 
   // What it ends with.
   int RunProgram(const std::string& options) const {
-    const int status = std::system((sys::JoinPath(installation_.folder(), "scanhost") + ' ' + options).c_str());
+    const int status = std::system(("'" + installation_.folder() + "/scanhost' " + options).c_str());
     return WEXITSTATUS(status);
   }
 

@@ -27,7 +27,7 @@ class RecipientCheck : public testing::Test, protected ServedSuite {
     Refresh();
   }
   void StorePassword(const std::string& password) const {
-    const std::string command = "echo '" + password + "' | " + folder() + "/quillon-directory password >/dev/null";
+    const std::string command = "echo '" + password + "' | '" + folder() + "/quillon-directory' password >/dev/null";
     ASSERT_EQ(std::system(command.c_str()), 0);
   }
 

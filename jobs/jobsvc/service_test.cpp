@@ -111,7 +111,7 @@ TEST_F(TimedService, RequestsWaitWhileItIsPaused) {
 
 TEST(ServiceProgram, InstallsRemovesAndTellsItsFailures) {
   Server server;
-  const auto run = [&](const std::string& arguments) { return Shell(server.Path("jobsvc ") + arguments); };
+  const auto run = [&](const std::string& arguments) { return Shell("'" + server.Path("jobsvc") + "' " + arguments); };
   EXPECT_THAT(run("-INSTALL"), FieldsAre(1, StartsWith("Usage:")));
   EXPECT_THAT(run("-install"), FieldsAre(1, HasSubstr("cannot be installed")));
   server.StartService(kService);

@@ -48,7 +48,7 @@ class BasicServer : public Installation {
   // ./quillon servers
   Output Command(const std::string& arguments, const std::string& password = kPassword) {
     Enter();
-    return Shell("echo '" + password + "' | " + Path("quillon-servers ") + arguments);
+    return Shell("echo '" + password + "' | '" + Path("quillon-servers") + "' " + arguments);
   }
   void BecomeMaster(const std::string& slaves) {
     EXPECT_EQ(Command("master " + address() + " " + slaves).exit_code, 0);

@@ -203,12 +203,21 @@ class EditView final : public TypedView<QWidget> {
       line_ = static_cast<QLineEdit*>(&shown_);
     }
     if (control.element().Has("password")) line_->setEchoMode(QLineEdit::Password);
+    if (control.element().Has("search")) line_->installEventFilter(this);
     On(line_, &QLineEdit::textEdited, [this] { Report(); });
     On(line_, &QLineEdit::cursorPositionChanged, [this] { Report(); });
     On(line_, &QLineEdit::selectionChanged, [this] { Report(); });
   }
 
  private:
+  // Whoever ends a search with Enter does not mean OK. The list has followed his typing already.
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() != QEvent::KeyPress) return false;
+    const auto* const press = static_cast<QKeyEvent*>(event);
+    return (press->key() == Qt::Key_Return || press->key() == Qt::Key_Enter) &&
+           press->modifiers() != Qt::ControlModifier;
+  }
+
   void Report() {
     const std::u16string text = line_->text().toStdU16String();
     const int from = line_->hasSelectedText() ? line_->selectionStart() : line_->cursorPosition();

@@ -39,7 +39,7 @@ constexpr std::string_view kDialog = R"(dialog 10 "All kinds"
     item "two"
 )";
 constexpr std::string_view kFirstPage = "page 20 \"First\"\n  edit 21 \"&Apple:\"\n";
-constexpr std::string_view kSecondPage = "page 30 \"Second\"\n  edit 31 \"&Name:\"\n";
+constexpr std::string_view kSecondPage = "page 30 \"Second\"\n  edit 31 \"&Name:\"\n  edit 32 \"&Search:\" search\n";
 constexpr ui::ResourceFile kFiles[] = {{"a.dialog", kDialog.begin(), kDialog.end()},
                                        {"b.dialog", kFirstPage.begin(), kFirstPage.end()},
                                        {"c.dialog", kSecondPage.begin(), kSecondPage.end()}};
@@ -236,6 +236,8 @@ TEST_F(ViewTest, TheTabOfAPageThatRefusesStaysInFront) {
   Type(Shown(21, &sheet), "a");
   tabs.setCurrentIndex(1);
   EXPECT_FALSE(Shown(21, &sheet).isVisible());
+  Press(Shown(32, &sheet), Qt::Key_Return);
+  EXPECT_TRUE(sheet.is_open());
   Press(Shown(31, &sheet), Qt::Key_Return);
   EXPECT_FALSE(sheet.is_open());
 }

@@ -23,20 +23,21 @@ class Pool {
  private:
   using Threads = std::list<std::thread>;
   void Run(Threads::iterator self);
+  bool WaitForCall(std::unique_lock<std::mutex>* hold);
+  void CallOne();
 
   std::mutex lock_;
-  std::condition_variable changed_;  // there is work, or it is time to end
   std::condition_variable all_ended_;
-  std::deque<std::function<void()>> work_;
+  std::deque<std::function<void()>> work_;  // for each there is a thread that was called or started
   Threads threads_;
-  size_t idle_ = 0;
+  std::vector<std::condition_variable*> idle_;  // a thread each; the last to come is the first to be called
   bool finishing_ = false;
   std::thread ended_;  // the last that ended; the next one joins it
 };
 
 void Pool::Queue(std::function<void()> work) {
   const std::lock_guard hold(lock_);
-  if (idle_ <= work_.size()) {
+  if (idle_.empty()) {
     const auto thread = threads_.emplace(threads_.end());
     try {
       *thread = std::thread(&Pool::Run, this, thread);
@@ -44,25 +45,24 @@ void Pool::Queue(std::function<void()> work) {
       threads_.erase(thread);
       throw;
     }
+  } else {
+    CallOne();
   }
   work_.push_back(std::move(work));
-  changed_.notify_one();
 }
 
 void Pool::Run(Threads::iterator self) {
   std::unique_lock hold(lock_);
-  while (true) {
-    ++idle_;
-    changed_.wait_for(hold, kIdleTime, [&] { return finishing_ || !work_.empty(); });
-    --idle_;
-    if (work_.empty()) break;
-    std::function<void()> work = std::move(work_.front());
-    work_.pop_front();
-    hold.unlock();
-    work();
-    work = nullptr;
-    hold.lock();
-  }
+  do {
+    while (!work_.empty()) {
+      std::function<void()> work = std::move(work_.front());
+      work_.pop_front();
+      hold.unlock();
+      work();
+      work = nullptr;
+      hold.lock();
+    }
+  } while (!finishing_ && WaitForCall(&hold));
   std::thread previous = std::exchange(ended_, std::move(*self));
   threads_.erase(self);
   if (threads_.empty()) all_ended_.notify_all();
@@ -70,10 +70,24 @@ void Pool::Run(Threads::iterator self) {
   if (previous.joinable()) previous.join();
 }
 
+// False when nobody has called for long. In turns, all threads that a burst of work has needed would stay for good,
+// each with a stack and a cache of memory that go on growing.
+bool Pool::WaitForCall(std::unique_lock<std::mutex>* hold) {
+  std::condition_variable call;
+  idle_.push_back(&call);
+  call.wait_for(*hold, kIdleTime, [&] { return std::ranges::find(idle_, &call) == idle_.end(); });
+  return std::erase(idle_, &call) == 0;
+}
+
+void Pool::CallOne() {
+  idle_.back()->notify_one();
+  idle_.pop_back();
+}
+
 void Pool::Finish() {
   std::unique_lock hold(lock_);
   finishing_ = true;
-  changed_.notify_all();
+  while (!idle_.empty()) CallOne();
   all_ended_.wait(hold, [&] { return threads_.empty(); });
   finishing_ = false;
   std::thread last = std::move(ended_);

@@ -7,6 +7,7 @@
 
 #include <filesystem>
 #include <latch>
+#include <set>
 #include <thread>
 
 #include "platform/system/loader.h"
@@ -48,6 +49,26 @@ TEST(ThreadPoolTest, RunsJobsThatWaitForEachOther) {
   QueueWork([&] { QueueWork([&] { ended = 0; }); });
   sys::FinishWork();
   EXPECT_EQ(ended, 0) << "a job that a job queued at the end";
+}
+
+// Else none of those that a burst has needed would ever be idle for long enough to end.
+TEST(ThreadPoolTest, PrefersThreadsThatHaveJustWorked) {
+  constexpr int kJobs = 40;
+  std::latch all_run(kJobs);
+  for (int i = 0; i < kJobs; ++i) QueueWork([&] { all_run.arrive_and_wait(); });
+  all_run.wait();
+  std::set<pid_t> threads;
+  sys::Event has_run(false);
+  for (int i = 0; i < kJobs; ++i) {
+    QueueWork([&] {
+      threads.insert(gettid());
+      has_run.Set();
+    });
+    WaitFor(has_run);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  sys::FinishWork();
+  EXPECT_LT(threads.size(), kJobs / 2);
 }
 
 // The library's objects must be there until the work in it is done.

@@ -3,11 +3,13 @@
 #include <sys/socket.h>
 
 #include "platform/com/local_server.h"
+#include "platform/system/clock.h"
 
 namespace com {
 
-// Each holds a thread of the host. Those that a burst of calls has needed beyond these are closed again.
+// Each holds a thread of the host, so those that only a burst of calls has needed are closed again.
 constexpr size_t kMostIdleConnections = 32;
+constexpr DWORD kIdleMilliseconds = 10000;
 
 std::shared_ptr<HostProcess> HostProcess::Connect(const std::string& path) {
   sys::Socket socket = sys::NewLocalSocket(SOCK_STREAM);
@@ -23,7 +25,7 @@ std::optional<Connection> HostProcess::TakeConnection() {
   {
     const std::lock_guard hold(lock_);
     if (!idle_.empty()) {
-      Connection connection = std::move(idle_.back());
+      Connection connection = std::move(idle_.back().connection);
       idle_.pop_back();
       return connection;
     }
@@ -37,6 +39,14 @@ std::optional<Connection> HostProcess::TakeConnection() {
   return connection;
 }
 
+// The last to come is the first to be taken, so the first one has been idle for longest.
+void HostProcess::KeepConnection(Connection connection) {
+  const DWORD now = sys::TickCount();
+  const std::lock_guard hold(lock_);
+  idle_.push_back({std::move(connection), now});
+  if (idle_.size() > kMostIdleConnections || now - idle_.front().since > kIdleMilliseconds) idle_.erase(idle_.begin());
+}
+
 HRESULT HostProcess::Call(const Parcel& request, OutgoingCall* call) {
   std::optional<Connection> connection = is_lost() ? std::nullopt : TakeConnection();
   if (!connection || !connection->Send(request)) return RPC_S_CALL_FAILED_DNE;
@@ -45,8 +55,7 @@ HRESULT HostProcess::Call(const Parcel& request, OutgoingCall* call) {
     if (call_back == kCallIsOver) {
       const HRESULT result = HRESULT(asked.TakeNumber());
       call->results = std::move(asked);
-      const std::lock_guard hold(lock_);
-      if (idle_.size() < kMostIdleConnections) idle_.push_back(std::move(*connection));
+      KeepConnection(std::move(*connection));
       return result;
     }
     Parcel done, answer;

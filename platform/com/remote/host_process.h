@@ -21,14 +21,20 @@ class HostProcess {
   void Release(ULONGLONG object);
 
  private:
+  struct IdleConnection {
+    Connection connection;
+    DWORD since;
+  };
+
   std::optional<Connection> TakeConnection();
+  void KeepConnection(Connection connection);
 
   const std::string path_;
   const Connection standing_;
   const GUID client_;
   std::atomic<bool> has_failed_ = false;  // a process that dies closes one connection after the other
   std::mutex lock_;                       // guards what follows
-  std::vector<Connection> idle_;          // connections for calls
+  std::vector<IdleConnection> idle_;      // for calls
 };
 
 }  // namespace com

@@ -24,9 +24,6 @@ namespace {
 constexpr DWORD kStopWaitHint = 1000;
 constexpr DWORD kLastStandardControl = 5;
 constexpr unsigned kMostSecondsToEnd = 30;
-// Else each thread gets a heap of its own, and each heap grows to hold the filters' tables once a refresh falls to its
-// thread. Eight still grew for minutes; with fewer than these, threads wait for each other more often.
-constexpr int kMostHeaps = 4;
 constexpr DWORD kTrimPeriod = 5000;  // milliseconds
 
 // Never destroyed, since a signal can arrive at any moment.
@@ -71,7 +68,6 @@ struct Offer {
 }  // namespace
 
 DWORD CScanHostModule::Start() {
-  mallopt(M_ARENA_MAX, kMostHeaps);
   sys::RegKey key;
   const DWORD error = key.Open(sys::RegRoot::kClassesRoot, ScanHostKeyPath());
   if (error != ERROR_SUCCESS) return error;

@@ -1,8 +1,8 @@
 // How the steps of a keyword list grow with its length, and what its save costs beside SQLite's own work. Each figure
 // is the best of several rounds.
-#include <cstdio>
 #include <random>
 
+#include "console/bench/growth.h"
 #include "console/common/dialogs_testing.h"
 #include "console/common/keyword_list.h"
 #include "platform/com/safearray.h"
@@ -115,9 +115,5 @@ int main() {
   using namespace console;
   const Times few = Bench(kFew).Run();
   const Times many = Bench(kMany).Run();
-  std::printf("%-14s %9zu %9zu   growth (at most 15)\n", "ms for", kFew, kMany);
-  for (int step = 0; step < kSteps; ++step)
-    std::printf("%-14s %9.3f %9.3f %8.1f\n", kNames[step], few[step], many[step], many[step] / few[step]);
-  std::printf("save / SQLite  %9.1f %9.1f   (at most 3)\n", few[kSave] / few[kDirectSave],
-              many[kSave] / many[kDirectSave]);
+  PrintGrowth(kNames, kFew, few, kMany, many);
 }

@@ -49,7 +49,10 @@ TEST(ClockTest, CanBeReplaced) {
   EXPECT_EQ(sys::TickCount(), 3'599'999u);
   EXPECT_EQ(sys::Now(), 0xFFFFFFFFull + 3'600'000);
   sys::SetClock(nullptr);
-  EXPECT_NEAR(double(sys::Now()), double(sys::FileTimeOf(time(nullptr), 0)), 2e7);
+  const time_t before = time(nullptr);
+  const text::FileTime now = sys::Now();
+  EXPECT_GE(now, sys::FileTimeOf(before, 0));
+  EXPECT_LE(now, sys::FileTimeOf(time(nullptr) + 2, 0));
 }
 
 TEST(TraceTest, ReachesTheTestOnlyWhileItListens) {

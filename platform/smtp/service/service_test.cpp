@@ -233,6 +233,16 @@ TEST_F(ServiceTest, FailuresAreReportedOnce) {
                                            "x-orvel-smtp: end\r\nReceived: ")));
 }
 
+TEST_F(ServiceTest, MailThatIsKeptAsideCanBeSentAgainAsItWas) {
+  settings_.next_hop = "smtp://" + next_hop_.address();
+  next_hop_.Set("RCPT TO", "550 5.1.1 No such user");
+  Start();
+  const smtp::Envelope envelope = {"<>", {"eve@there"}, "Spam/Old", true};
+  ASSERT_EQ(smtp::PutIntoPickupFolder(envelope, com::NewMemoryStream("text\r\n").get()), S_OK);
+  ASSERT_TRUE(IsTold("kept as ", 1000)) << Journal();
+  EXPECT_THAT(FilesIn(smtp::BadMailFolder()), ElementsAre(smtp::EnvelopeText(envelope) + "text\r\n"));
+}
+
 TEST_F(ServiceTest, PickupFilesAreSentOrPutAside) {
   settings_.next_hop = "smtp://" + next_hop_.address();
   std::string circle;

@@ -6,6 +6,7 @@
 
 #include "platform/com/stream.h"
 #include "platform/smtp/pickup.h"
+#include "platform/smtp/service/mail_files.h"
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
 #include "platform/system/threads.h"
@@ -467,6 +468,25 @@ TEST_F(ServiceTest, SlowClientsGiveWayWhenAllPlacesAreTaken) {
   EXPECT_THAT(slow.ReadAnswer(), StartsWith("421"));
   EXPECT_THAT(SmtpClient(service_->address()).greeting(), StartsWith("421"));
   EXPECT_THAT(quick.Ask("NOOP"), StartsWith("250"));
+}
+
+TEST_F(ServiceTest, ASplitThatFailsHalfWaySendsNothingTwice) {
+  settings_.next_hop = "smtp://" + next_hop_.address();
+  settings_.mail_server = "smtp://" + mail_server_.address();
+  std::string obstacle;
+  handlers_.submission = com::Make<Handler>([&](IMailMsgProperties*) {
+    if (!obstacle.empty()) return S_OK;
+    const std::string mail = sys::FindFiles(QueueFolder(), "*.mail")->at(0).name;
+    obstacle = QueueFolder() + "/" + mail.substr(0, mail.rfind('.')) + smtp::kRecordExtension;
+    return sys::MakeFolder(obstacle) ? S_OK : E_FAIL;
+  });
+  Start();
+  Send("ann@there", {"bob@here", "eve@there"});
+  ASSERT_TRUE(IsTold("waits, for there is a problem"));
+  ASSERT_TRUE(std::filesystem::remove(obstacle));
+  ASSERT_TRUE(IsQueueEmpty(kMinute)) << Journal();
+  EXPECT_THAT(next_hop_.mails(), SizeIs(1));
+  EXPECT_THAT(mail_server_.mails(), SizeIs(1));
 }
 
 TEST_F(ServiceTest, TheCopiesOfAMailAreOneFile) {

@@ -514,6 +514,8 @@ TEST_F(ServiceTest, RemovesWhatKilledWritersLeftADayAgo) {
       {other + "/mail.emx", 25, true},
       {sys::TempFolder() + "/{A}", 25, false},
       {sys::TempFolder() + "/{B}", 23, true},
+      {sys::TempFolder() + "/scan-{C}/mail", 25, false},
+      {sys::TempFolder() + "/plug-in/mail", 25, true},
       {bob + "/tmp/.{A}", 25, false},
       {bob + "/cur/.{A}", 25, true},
       {bob + "/.Junk/tmp/.{A}", 25, false},
@@ -523,6 +525,10 @@ TEST_F(ServiceTest, RemovesWhatKilledWritersLeftADayAgo) {
     std::filesystem::create_directories(sys::FolderOf(c.path));
     ASSERT_TRUE(sys::ReplaceFile(c.path, "half a ma"));
     std::filesystem::last_write_time(c.path, std::chrono::file_clock::now() - std::chrono::hours(c.hours));
+  }
+  for (const char* folder : {"/scan-{C}", "/plug-in"}) {
+    std::filesystem::last_write_time(sys::TempFolder() + folder,
+                                     std::chrono::file_clock::now() - std::chrono::hours(25));
   }
   Start();
   ASSERT_TRUE(Happens([&] { return !sys::FileExists(std::end(cases)[-1].path); }));

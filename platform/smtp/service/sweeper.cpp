@@ -32,9 +32,9 @@ void SweepFolder(const std::string& folder) {
   }
 }
 
-// Some work in a folder of their own there.
+// Files and folders that only their makers know; those with plain names are used again.
 void SweepTemporaryFiles() {
-  for (const sys::FoundFile& file : Find(sys::TempFolder(), "*")) {
+  for (const sys::FoundFile& file : Find(sys::TempFolder(), "*{*}*")) {
     std::error_code stays;
     if (IsOld(file)) std::filesystem::remove_all(sys::JoinPath(sys::TempFolder(), file.name), stays);
   }

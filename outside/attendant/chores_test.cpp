@@ -231,6 +231,20 @@ TEST_F(ChoresTest, DigestsWaitForRecordsThatATransferHasLeftBehind) {
   EXPECT_THAT(Rounds(1), ElementsAre(To("root@localhost")));
 }
 
+TEST_F(ChoresTest, NoUserLosesHisDigestWhileThePickupFolderTakesNoMail) {
+  Transfer({.verdicts = {{}, {.to = "cy@localhost"}}});
+  Set(u"recips_enabled = 1");
+  Rounds(1);
+  MoveClockTo(At(1));
+  const std::string pickup = installation_.folder() + "/pickup";
+  std::filesystem::remove_all(pickup);
+  sys::ReplaceFile(pickup, "no folder");
+  Rounds(3);
+  EXPECT_EQ(Occurrences(Logs(), "The users' digest is not sent"), 1u);
+  sys::DeleteFile(pickup);
+  EXPECT_THAT(Rounds(1), ElementsAre(To("bob@localhost"), To("cy@localhost")));
+}
+
 TEST_F(ChoresTest, AStopEndsTheWaitForAFrozenServer) {
   clock_.reset();
   UseServer();

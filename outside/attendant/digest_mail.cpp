@@ -95,7 +95,9 @@ void Submit(const com::Ptr<IStream>& mail, const std::u16string& address) {
   com::Check(WriteProperty(bag.get(), PSM_PROP_OPERATIONS_ADD_SKIP_QL, com::Variant(1)));
   const com::Ptr<IPickupSubmitter> submitter = com::Create<IPickupSubmitter>(CLSID_PickupSubmitter);
   com::Check(submitter->Init(bag.get()));
-  com::Check(submitter->SubmitPickupStreamEx(bag.get(), mail.get()));
+  const HRESULT result = submitter->SubmitPickupStreamEx(bag.get(), mail.get());
+  if (FAILED(result) && result != E_INVALIDARG) throw PickupFailure(result);  // else the address is refused
+  com::Check(result);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include "outside/attendant/chore.h"
 #include "outside/attendant/digest_settings.h"
+#include "platform/com/error.h"
 #include "platform/xml/xslt.h"
 
 namespace attendant {
@@ -10,6 +11,11 @@ namespace attendant {
 struct Period {
   Moment start;
   Moment end;  // the first second that belongs to the next one
+};
+
+// The pickup folder takes no mail, whoever it is for.
+struct PickupFailure : _com_error {
+  using _com_error::_com_error;
 };
 
 // Everything here raises its failures.

@@ -160,10 +160,12 @@ bool Digest::SendToUsers(const DigestMailer& mailer, DigestUsers choice, _Connec
     if (is_stopping_()) return false;
     try {
       if (!mailer.SendToUser(*user)) continue;
+    } catch (const PickupFailure&) {
+      throw;  // he and all behind him wait for the next round
     } catch (...) {
       if (is_stopping_()) return false;
       const std::string reason = CurrentReason();
-      RequireLoggingDatabase();  // without it, he and all behind him wait for the next round
+      RequireLoggingDatabase();  // without it they wait too
       log_.Error("The digest for %S is not sent: %s", *user, reason);
     }
     CheckRegistry(state.SetText(kLastUser, *user));

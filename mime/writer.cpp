@@ -16,19 +16,25 @@ constexpr size_t kKeepTogether = 39;
 
 }  // namespace
 
+// No line has blanks alone: some readers take one for the end of the header.
 void CHeaderField::Write(CLazyStreamWriter& writer) const {
   const std::string_view text = text_;
+  const size_t last = text.find_last_not_of(" \t");
   size_t written = 0;
   size_t column = 0;
   bool quoted = false;
-  for (size_t i = name_size_ + 2; i + kKeepTogether < text.size(); ++i) {
+  bool has_text = true;  // the line so far
+  for (size_t i = name_size_ + 2; i + kKeepTogether < text.size() && i < last; ++i) {
     const char c = text[i];
+    const bool is_blank = c == ' ' || c == '\t';
     if (c == '"') quoted = !quoted;
-    if (column++ <= kFoldBehind || quoted || (c != ' ' && c != '\t' && c != ',')) continue;
+    has_text |= !is_blank;
+    if (column++ <= kFoldBehind || quoted || !has_text || (!is_blank && c != ',')) continue;
     writer.Write(text.substr(written, i - written));
     writer.Write(c == ',' ? ",\r\n\t" : "\r\n");
     written = c == ',' ? i + 1 : i;
     column = c == ',' ? 0 : 1;
+    has_text = false;
   }
   writer.Write(text.substr(written));
   if (excess_) writer.Copy(*excess_, 0);

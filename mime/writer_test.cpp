@@ -30,6 +30,11 @@ TEST(Writer, FoldsLongFields) {
   EXPECT_EQ(Written(Repeat("12345678,", 20)), Repeat("12345678,", 9) + "\n\t" + Repeat("12345678,", 11));
   EXPECT_EQ(Written('"' + Repeat(nine_and_blank, 20) + '"'), '"' + Repeat(nine_and_blank, 20) + '"');
   EXPECT_EQ(Written(std::string(200, 'a')), std::string(200, 'a'));
+  // No line has blanks alone.
+  const std::string blanks(200, ' '), address(80, 'a');
+  EXPECT_EQ(Written("a" + blanks + "b"), "a" + std::string(78, ' ') + "\n" + std::string(122, ' ') + "b");
+  EXPECT_EQ(Written(address + "," + blanks + "b" + address), address + ",\n\t" + blanks + "b" + address);
+  EXPECT_EQ(Written(address + blanks), address + blanks);
 }
 
 TEST(Writer, FoldedFieldsComeBack) {

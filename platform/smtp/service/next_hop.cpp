@@ -195,7 +195,13 @@ void NextHop::Client::SetUp(const std::string& url) {
     // Not within the address, where the library takes the first @ for the end of the account.
     Set(CURLOPT_USERNAME, net::UnescapeUrl(account.user).c_str());
     Set(CURLOPT_PASSWORD, net::UnescapeUrl(account.password).c_str());
-    Set(CURLOPT_USE_SSL, long(CURLUSESSL_TRY));  // many servers offer a login only behind STARTTLS
+    // Many servers offer a login only behind STARTTLS. Any certificate will do, for the login could also go in the
+    // clear.
+    if (text::ToLowerAscii(url).starts_with("smtp:")) {
+      Set(CURLOPT_USE_SSL, long(CURLUSESSL_TRY));
+      Set(CURLOPT_SSL_VERIFYPEER, 0L);
+      Set(CURLOPT_SSL_VERIFYHOST, 0L);
+    }
   }
   Set(CURLOPT_NOSIGNAL, 1L);
   Set(CURLOPT_QUICK_EXIT, 1L);  // a stop does not wait for a name server

@@ -378,6 +378,7 @@ TEST_F(GreylistingTest, EndsPromptlyInTheMiddleOfItsWork) {
       "(LogTime, IP, Sender, Recipient) SELECT '01 01 1601 00:00:00 000', '192.0.2.1', i, 'bob@localhost' FROM n");
   scene_.clock().Sleep(5 * 24 * kHour);
   while (names.questions() == 0 || Sql("SELECT count(*) FROM Temp_Triplets") == 200000) std::this_thread::yield();
+  Log();  // on a busy machine the first question may have been in vain already
   engine_.reset();
   EXPECT_THAT(Log(), Not(Contains(HasSubstr("Failed to get SPF")))) << "it has waited for the silent server";
   EXPECT_GT(Sql("SELECT count(*) FROM Temp_Triplets"), 0);

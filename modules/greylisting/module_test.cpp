@@ -372,10 +372,11 @@ TEST_F(GreylistingTest, LetsTheHostedServicePass) {
 TEST_F(GreylistingTest, EndsPromptlyInTheMiddleOfItsWork) {
   testing_support::DnsServer names;
   names.Set("hosted.example.com", net::DnsType::kTxt, {.is_silent = true});
-  UseHostedService(names);
   Start();
   Sql("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 200000) INSERT INTO Temp_Triplets "
       "(LogTime, IP, Sender, Recipient) SELECT '01 01 1601 00:00:00 000', '192.0.2.1', i, 'bob@localhost' FROM n");
+  UseHostedService(names);  // only now, so that its question is a young one at the end
+  Refresh();
   scene_.clock().Sleep(5 * 24 * kHour);
   while (names.questions() == 0 || Sql("SELECT count(*) FROM Temp_Triplets") == 200000) std::this_thread::yield();
   Log();  // on a busy machine the first question may have been in vain already

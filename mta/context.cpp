@@ -50,9 +50,12 @@ HRESULT CMTAContext::ProcessMessage(IPropertyBag* bag, DWORD, DWORD* flags) {
   if (!is_initialised_) return E_FAIL;
   const AutoCritSec turn;
   try {
-    const CMTAEngine::Findings findings = engine_.LookAhead(bag);
+    CMTAEngine::Message message{.bag = bag, .findings = engine_.LookAhead(bag)};
     HRESULT result = E_FAIL;
-    turnstile_.Pass([&] { result = engine_.PM(bag, findings, flags); });
+    do {
+      engine_.AskQuestions(&message);
+      turnstile_.Pass([&] { result = engine_.PM(&message, flags); });
+    } while (message.questions);
     return result;
   } catch (...) {
     Error(u"this[0x%X],Exception caught.", this);

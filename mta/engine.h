@@ -9,6 +9,7 @@
 #include "mta/context_strings.h"
 #include "mta/local_domains.h"
 #include "mta/module_list.h"
+#include "mta/questions.h"
 #include "mta/seen_messages.h"
 #include "mta/settings_watch.h"
 #include "mta/statistics.h"
@@ -33,24 +34,32 @@ class CMTAEngine {
   using Findings = std::vector<com::Ptr<IUnknown>>;
   Findings LookAhead(IPropertyBag* bag) const;
 
-  // Runs a message through the chain. The flags are set to bits of EngineFlag, or to 0 when that fails.
-  HRESULT PM(IPropertyBag* bag, const Findings& findings, DWORD* flags);
+  // A message on its way.
+  struct Message {
+    IPropertyBag* bag = nullptr;
+    Findings findings;                    // for the modules, in their order
+    com::Ptr<IQuestions> questions = {};  // that the next module waits for
+    size_t next = 0;                      // of the modules
+    bool has_ended = false;               // for all modules but those that always run
+
+    const CIMessageInfo* info = nullptr;
+    com::Ptr<IStream> stream = {};
+    com::Ptr<IMimeMessage> mime_message = {};
+    std::u16string id = {};
+    DWORD flags = 0;  // bits of EngineFlag
+    DWORD start = 0;
+    std::vector<DWORD> times = {};  // of the modules, in milliseconds
+  };
+
+  // Runs a message through the chain, or up to a module that has questions. When those were asked, it goes on there.
+  // At the end the flags are set to bits of EngineFlag, or to 0 when that fails.
+  HRESULT PM(Message* message, DWORD* flags);
+  // Outside the message's turn. Does nothing when there are none.
+  void AskQuestions(Message* message) const;
 
   DWORD mime_context() const { return channels_.mime_context(); }
 
  private:
-  // A message on its way.
-  struct Message {
-    IPropertyBag* bag = nullptr;
-    const CIMessageInfo* info = nullptr;
-    com::Ptr<IStream> stream;
-    com::Ptr<IMimeMessage> mime_message;
-    std::u16string id;
-    DWORD flags = 0;  // bits of EngineFlag
-    DWORD start = 0;
-    std::vector<DWORD> times;  // of the modules, in milliseconds
-  };
-
   // Steps of the start and the end.
   bool StartPolling(const std::string& product_folder);
   void LoadModules(const std::vector<CPlugIn>& list, const std::string& module_folder);
@@ -68,7 +77,7 @@ class CMTAEngine {
   void MarkRepeated(Message* message);
   HRESULT LoadRetriever(const Message& message);
   void RefreshActions();
-  HRESULT RunChain(Message* message, const Findings& findings);
+  HRESULT RunChain(Message* message);
   void UnloadRetriever();
   void WriteStatistics(const Message& message);
 
@@ -76,6 +85,7 @@ class CMTAEngine {
   HRESULT RunModule(CMTAModule* module, const Message& message, IUnknown* findings, DWORD* result);
   template <class Body>
   HRESULT Call(std::u16string_view name, const CMTAModule& module, const Message& message, Body body);
+  static bool HasQuestions(Message* message);
   HRESULT CarryOutActions(const CMTAModule& module, Message* message, bool* is_stopped);
   HRESULT ApplyResult(const CMTAModule& module, Message* message, DWORD result);
   void RecordFailure(const Message& message, const std::u16string& name);

@@ -49,34 +49,32 @@ void NoteDeed(IPropertyBag* bag, const std::u16string& filter, bool is_submitted
 
 }  // namespace
 
-HRESULT CMTAEngine::RunChain(Message* message, const Findings& findings) {
-  message->times.assign(modules_.size(), 0);
-  message->start = sys::TickCount();
-  bool has_ended = false;
-  for (size_t i = 0; i < modules_.size(); ++i) {
+HRESULT CMTAEngine::RunChain(Message* message) {
+  for (size_t& i = message->next; i < modules_.size(); ++i) {
     CMTAModule& module = modules_[i];
-    if (has_ended && (!module.always_runs || message->flags & kEngineDelete)) continue;
+    if (message->has_ended && (!module.always_runs || message->flags & kEngineDelete)) continue;
     const DWORD start = sys::TickCount();
     DWORD result = 0;
-    if (FAILED(RunModule(&module, *message, findings[i].get(), &result))) {
+    if (FAILED(RunModule(&module, *message, message->findings[i].get(), &result))) {
       log_.Error(u"return[E_FAIL]");
       RecordFailure(*message, module.name());
       return E_FAIL;
     }
-    message->times[i] = sys::TickCount() - start;
+    message->times[i] += sys::TickCount() - start;
+    if (HasQuestions(message)) return S_OK;
 
     bool is_stopped = false;
     if (Acts(result, message->bag)) {
       if (const HRESULT acted = CarryOutActions(module, message, &is_stopped); FAILED(acted)) return acted;
     }
     if (is_stopped) {
-      has_ended = true;
+      message->has_ended = true;
       continue;
     }
     if (FAILED(ApplyResult(module, message, result))) return E_FAIL;
     if (result & kModuleStop) {
       log_.Trace(u"MTAM_ProcessMessage[%s],STOPPING PROCESSING CHAIN", module.name());
-      has_ended = true;
+      message->has_ended = true;
     }
   }
   return S_OK;
@@ -100,6 +98,16 @@ HRESULT CMTAEngine::RunModule(CMTAModule* module, const Message& message, IUnkno
   const auto uninit = [&] { return module->MTAM_UM(handle, channels_.data(), message.bag); };
   if (FAILED(Call(kUnInit, *module, message, uninit)) && SUCCEEDED(processed)) RecordFailure(message, module->name());
   return processed;
+}
+
+// Of the module that has just run. It gets them back with their answers.
+bool CMTAEngine::HasQuestions(Message* message) {
+  const std::optional<com::Variant> value = ReadProperty(message->bag, ORVEL_MTA_Questions);
+  if (!value) return false;
+  message->bag->Write(ORVEL_MTA_Questions, nullptr);
+  message->questions = value->Object<IQuestions>();
+  message->findings[message->next] = message->questions;
+  return bool(message->questions);
 }
 
 // The module's own result, or the code of the COM error that it raised.

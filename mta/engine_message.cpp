@@ -23,32 +23,43 @@ CMTAEngine::Findings CMTAEngine::LookAhead(IPropertyBag* bag) const {
   return findings;
 }
 
-HRESULT CMTAEngine::PM(IPropertyBag* bag, const Findings& findings, DWORD* flags) {
+HRESULT CMTAEngine::PM(Message* message, DWORD* flags) {
   if (!is_initialised_) {
     log_.Error(u"CMTAEngine not initialized");
     log_.Error(u"return[E_FAIL]");
     return E_FAIL;
   }
-  Message message;
-  message.bag = bag;
-  NoticeSettingsChange();
-  if (const HRESULT result = TakeMail(&message); FAILED(result)) return result;
-  AttachReturnedMail(message);
-  SplitRecipients(message);
-  WriteProperty(bag, ORVEL_MTA_Channels, com::Variant(channels_.handle()));
-  *flags = 0;
-  MarkRepeated(&message);
-  if (FAILED(LoadRetriever(message))) return E_FAIL;
+  if (!message->info) {  // it is new
+    NoticeSettingsChange();
+    if (const HRESULT result = TakeMail(message); FAILED(result)) return result;
+    AttachReturnedMail(*message);
+    SplitRecipients(*message);
+    WriteProperty(message->bag, ORVEL_MTA_Channels, com::Variant(channels_.handle()));
+    *flags = 0;
+    MarkRepeated(message);
+  }
+  if (FAILED(LoadRetriever(*message))) return E_FAIL;
   RefreshActions();
-  if (const HRESULT result = RunChain(&message, findings); FAILED(result)) return result;
+  if (const HRESULT result = RunChain(message); FAILED(result)) return result;
   UnloadRetriever();
-  WriteStatistics(message);
-  *flags = message.flags;
-  log_.Trace(u"dwEngineResult[%lu]", message.flags);
+  if (message->questions) return S_OK;
+  WriteStatistics(*message);
+  *flags = message->flags;
+  log_.Trace(u"dwEngineResult[%lu]", message->flags);
   log_.Trace(u"return[S_OK]");
-  log_.Trace(u"Message-ID[%s] <-----", message.id);
+  log_.Trace(u"Message-ID[%s] <-----", message->id);
   context_->Trace(kSeparator);
   return S_OK;
+}
+
+// A module whose questions fail finds them without answers.
+void CMTAEngine::AskQuestions(Message* message) const {
+  const com::Ptr<IQuestions> questions = std::exchange(message->questions, nullptr);
+  if (!questions) return;
+  const DWORD start = sys::TickCount();
+  const HRESULT result = com::Guard([&] { return questions->Ask(), S_OK; });
+  if (FAILED(result)) log_.Error(u"Questions of [%s]...FAILED[%#X]", modules_[message->next].name(), result);
+  message->times[message->next] += sys::TickCount() - start;
 }
 
 // Any change of the counter makes every module read its configuration again with its next message.
@@ -74,6 +85,8 @@ HRESULT CMTAEngine::TakeMail(Message* message) {
   };
   const auto info = ReadProperty(message->bag, ORVEL_MTA_MessageInfo);
   if (info) message->info = static_cast<const CIMessageInfo*>(com::GetHandle(info->ulVal));
+  message->times.assign(modules_.size(), 0);
+  message->start = sys::TickCount();
   const bool is_complete = message->info && take(ORVEL_MTA_IStream, u"ORVEL_MTA_IStream", &message->stream) &&
                            take(ORVEL_MTA_IMimeMessage, u"ORVEL_MTA_IMimeMessage", &message->mime_message);
   return is_complete ? S_OK : E_FAIL;

@@ -4,7 +4,12 @@
 #include <random>
 #include <thread>
 
+#include "contentservers/infofetch/infofetch.h"
+#include "mta/bag.h"
+#include "mta/look_ahead.h"
 #include "mta/module.h"
+#include "mta/properties.h"
+#include "mta/questions.h"
 #include "mta/testing/engine.h"
 #include "platform/system/wait.h"
 
@@ -61,6 +66,47 @@ TEST_F(ParallelTest, TakesMessagesFromManyThreads) {
   }
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(most_at_work, 1);
+}
+
+struct Questions final : com::Object<IQuestions> {
+  explicit Questions(std::function<void()> its_ask) : ask(std::move(its_ask)) {}
+  void Ask() override { ask(); }
+  const std::function<void()> ask;
+};
+
+// The mail that waits has its own place in the chain and its own facts again when it goes on, whoever came in between.
+TEST_F(ParallelTest, LetsOthersPassWhileAModuleWaitsForAnswers) {
+  sys::Event is_asked(true), may_answer(true);
+  const auto wait = [&](IPropertyBag* bag, VARIANT*) {
+    if (ReadText(bag, ORVEL_MTAMSGPROPS_MESSAGE_ID) != u"<slow>" || ReadProperty(bag, ORVEL_MTA_Findings)) return;
+    const auto ask = [&] {
+      is_asked.Set();
+      sys::WaitFor(may_answer);
+      throw std::runtime_error("a question that fails is the module's affair");
+    };
+    WriteProperty(bag, ORVEL_MTA_Questions, com::Variant(com::Make<Questions>(ask).get()));
+  };
+  std::vector<std::u16string> servers;
+  const auto read = [&](IPropertyBag* bag, VARIANT*) {
+    com::Variant address;
+    const auto retriever = ReadProperty(bag, ORVEL_MTA_InfoRetriever)->Object<IInfoRetriever>();
+    EXPECT_EQ(retriever->GetProp(infofetch::kGetAllIps, &address), S_OK);
+    servers.push_back(address.Text());
+  };
+  TestEngine engine({{.name = "before"}, {.name = "waits", .work = wait}, {.name = "behind", .work = read}});
+  engine.script().calls.clear();
+  TestMessage slow(engine, {.text = "Message-ID: <slow>\r\nReceived: from a ([192.0.2.1]) by b\r\n\r\n"});
+  std::thread thread([&] { EXPECT_EQ(slow.Process(), S_OK); });
+  sys::WaitFor(is_asked);
+  TestMessage quick(engine, {.text = "Message-ID: <quick>\r\nReceived: from a ([192.0.2.2]) by b\r\n\r\n"});
+  EXPECT_EQ(quick.Process(), S_OK);
+  may_answer.Set();
+  thread.join();
+  EXPECT_THAT(servers, testing::ElementsAre(u"192.0.2.2;", u"192.0.2.1;"));
+  const auto runs = [&](const char* call) { return std::ranges::count(engine.script().calls, call); };
+  EXPECT_EQ(runs("before ProcessMessage"), 2);
+  EXPECT_EQ(runs("waits ProcessMessage"), 3);
+  EXPECT_EQ(runs("behind ProcessMessage"), 2);
 }
 
 TEST_F(ParallelTest, SurvivesHostileMail) {

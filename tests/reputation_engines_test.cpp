@@ -1,4 +1,5 @@
-// Two engines with the whole chain for accepted mail, side by side in one process. Sanitizers watch them best.
+// Two engines with the whole chain for accepted mail, side by side in one process, and several mails at once in each.
+// Sanitizers watch them best.
 #include <gmock/gmock.h>
 
 #include <thread>
@@ -54,7 +55,7 @@ TEST(ReputationEngines, RunSideBySide) {
 
   const std::vector<std::string> libraries = InboundLibraries();
   const TestEngine first({}, kSourceSubmission, libraries), second({}, kSourceOutbound, libraries);
-  const auto run = [&](const TestEngine& engine) {
+  const auto run = [&](const TestEngine& engine, bool refreshes) {
     for (int i = 0; i < 30; ++i) {
       const std::string number = std::to_string(i);
       EXPECT_EQ(Judge(engine, "192.0.2." + number, "hello"), "SPF");
@@ -62,14 +63,16 @@ TEST(ReputationEngines, RunSideBySide) {
       EXPECT_EQ(Judge(engine, "10.0.0." + number, "http://x.org/mybank"), "Anti-Phishing");
       EXPECT_EQ(Judge(engine, "10.0.0." + number, "http://a" + number + ".bad.com/"), "URL Block Lists");
       EXPECT_EQ(Judge(engine, "10.0.0." + number, "http://a" + number + ".known.com/"), "");
-      if (&engine != &first || i % 5 != 0) continue;
+      if (!refreshes || i % 5 != 0) continue;
       sys::ReplaceFile(blocklist, record);
       scene.ModuleScene::Refresh();
       scene.clock().Sleep(10'000);
     }
   };
-  const std::jthread other(run, std::cref(second));
-  run(first);
+  std::vector<std::jthread> others;
+  for (const TestEngine* engine : {&first, &second, &first, &second})
+    others.emplace_back(run, std::cref(*engine), false);
+  run(first, true);
 }
 
 }  // namespace

@@ -174,6 +174,22 @@ TEST_P(FailingServerTest, MakesNoSpamAndOneNoticeOfEachList) {
 INSTANTIATE_TEST_SUITE_P(Reputation, FailingServerTest, Values("Silent", "Refusing", "Failing"),
                          [](const auto& test) { return test.param; });
 
+TEST_F(ReputationTest, NoMailWaitsForTheQuestionsOfAnother) {
+  names_.Set("slow.test", DnsType::kTxt,
+             {.records = {{"slow.test", DnsType::kTxt, 60, {"v=spf1 -all"}}}, .delay = 3000});
+  SwitchAllOn();
+  suite_.Start();
+  EXPECT_FALSE(IsSpam(From("192.0.2.1")));
+  Letter slow = From("192.0.2.1");
+  slow.from = "eve@slow.test";
+  slow.to = "cy@localhost";
+  ASSERT_THAT(suite_.Send(slow), StartsWith("250"));
+  EXPECT_TRUE(suite_.Within([&] { return std::ranges::count(names_.names(), "slow.test") > 0; }));
+  EXPECT_FALSE(IsSpam(From("192.0.2.1")));
+  EXPECT_THAT(testing_support::FilesIn(sys::JoinPath(smtp::MailboxFolder(slow.to), "new")), IsEmpty());
+  EXPECT_TRUE(IsTagged(suite_.Receive(slow.to)));
+}
+
 TEST_F(ReputationTest, ADeadZoneHidesNoListingAndBringsNoNotice) {
   AddZones(u"dead.test", u"dead.test");
   SwitchAllOn();

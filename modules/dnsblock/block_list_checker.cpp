@@ -41,19 +41,22 @@ void CBlockListChecker::SetUpThreads() {
   LogInfo(context_, u"<< SetUpThreads");
 }
 
-std::optional<Listing> CBlockListChecker::Check(const std::vector<std::string>& addresses, IPropertyBag* bag,
-                                                const VARIANT* channels) {
+std::optional<Listing> CBlockListChecker::FindKnown(const std::vector<std::string>& addresses) const {
   LogInfo(context_, u">> SearchInCache");
   const Cache::value_type* const known = SearchInCache(addresses);
   LogInfo(context_, u"<< SearchInCache%s", known ? u" [SPAM]" : u"");
-  if (known && settings_.lists.IsOn(known->second.type)) {
-    LogInfo(context_, u"IP [%S] was found in cache: [%s]", known->first, NameOf(known->second.type));
-    return Listing{known->second.type, std::nullopt};
-  }
-  // A mail that leads to no question tells nothing about the name server.
-  const std::vector<Address> askable = AskableAddresses(addresses);
-  if (askable.empty() || lists_.empty() || !fail_safe_.AllowsLookups(bag, channels)) return std::nullopt;
-  return PerformLookups(askable);
+  if (!known || !settings_.lists.IsOn(known->second.type)) return std::nullopt;
+  LogInfo(context_, u"IP [%S] was found in cache: [%s]", known->first, NameOf(known->second.type));
+  return Listing{known->second.type, std::nullopt};
+}
+
+// A mail that leads to no question tells nothing about the name server.
+com::Ptr<LookupPass> CBlockListChecker::PrepareLookups(const std::vector<std::string>& addresses, IPropertyBag* bag,
+                                                       const VARIANT* channels) {
+  std::vector<Address> askable = AskableAddresses(addresses);
+  if (askable.empty() || lists_.empty() || !fail_safe_.AllowsLookups(bag, channels)) return {};
+  LogInfo(context_, u"Performing DNS lookups");
+  return com::Make<LookupPass>(context_, settings_.dns_server, lists_, std::move(askable));
 }
 
 auto CBlockListChecker::SearchInCache(const std::vector<std::string>& addresses) const -> const Cache::value_type* {
@@ -78,12 +81,11 @@ void CBlockListChecker::CleanupCache() {
   LogInfo(context_, u"<< CleanupCache");
 }
 
-std::optional<Listing> CBlockListChecker::PerformLookups(std::span<const Address> addresses) {
-  LogInfo(context_, u"Performing DNS lookups");
+std::optional<Listing> CBlockListChecker::TakeListing(const LookupPass& lookups) {
   if (cache_.size() > kMostEntries) CleanupCache();
   std::optional<Listing> listing;
   size_t answers = 0, failures = 0;
-  for (const DnsLookupJob& job : RunLookupPass(context_, settings_.dns_server, lists_, addresses)) {
+  for (const DnsLookupJob& job : lookups.jobs()) {
     if (job.result == LookupResult::kNone) continue;
     if (job.result == LookupResult::kFailed) {
       LogWarning(context_, u"Lookup on DNSBL %S returned: Time Out", job.list.zone);
@@ -92,16 +94,16 @@ std::optional<Listing> CBlockListChecker::PerformLookups(std::span<const Address
     }
     ++answers;
     if (job.result == LookupResult::kListed) {
-      listing = TakeListing(job);
+      listing = Remember(job);
       break;
     }
     LogInfo(context_, u"Lookup on DNSBL %S returned: HAM", job.list.zone);
   }
-  if (answers + failures > 0) fail_safe_.CountPass(failures == lists_.size());
+  if (answers + failures > 0) fail_safe_.CountPass(failures == lookups.jobs().size());
   return listing;
 }
 
-Listing CBlockListChecker::TakeListing(const DnsLookupJob& job) {
+Listing CBlockListChecker::Remember(const DnsLookupJob& job) {
   if (job.list.type == ListType::kOpenRelay) {
     LogInfo(context_, u"IP [%S] was found on DNSBL [%S]: SPAM", job.listed_address, job.list.zone);
   } else {

@@ -1,4 +1,8 @@
 // Whether a block list names one of a mail's addresses: by what earlier mails have brought to light, or else by asking.
+//
+//   std::optional<Listing> listing = checker.FindKnown(addresses);
+//   if (!listing) questions = checker.PrepareLookups(addresses, bag, channels);
+//   if (questions) questions->Ask(), listing = checker.TakeListing(*questions);
 #pragma once
 
 #include "modules/dnsblock/lookup_pass.h"
@@ -19,8 +23,11 @@ class CBlockListChecker {
   bool LoadConfig();  // false when the database itself could not be read
   const Settings& settings() const { return settings_; }
 
-  // The bag and the channels are for a notice to the administrator.
-  std::optional<Listing> Check(const std::vector<std::string>& addresses, IPropertyBag* bag, const VARIANT* channels);
+  std::optional<Listing> FindKnown(const std::vector<std::string>& addresses) const;
+  // Null when there is nothing to ask. The bag and the channels are for a notice to the administrator.
+  com::Ptr<LookupPass> PrepareLookups(const std::vector<std::string>& addresses, IPropertyBag* bag,
+                                      const VARIANT* channels);
+  std::optional<Listing> TakeListing(const LookupPass& lookups);
 
  private:
   struct BlockListCacheEntry {
@@ -32,8 +39,7 @@ class CBlockListChecker {
   void SetUpThreads();
   const Cache::value_type* SearchInCache(const std::vector<std::string>& addresses) const;
   void CleanupCache();
-  std::optional<Listing> PerformLookups(std::span<const Address> addresses);
-  Listing TakeListing(const DnsLookupJob& job);
+  Listing Remember(const DnsLookupJob& job);
 
   framework::CModuleContext& context_;
   Settings settings_;

@@ -31,18 +31,27 @@ class Context final : public framework::CModuleContext {
       LogInfo(*this, u"Open Relay and Dynamic IP check both disabled.  Returning");
       return false;
     }
-    std::vector<std::string> addresses = ReceivedAddresses(bag);
-    if (addresses.empty()) addresses = ConnectionAddress(bag);
-    if (addresses.empty()) {
-      LogInfo(*this, u"No IP Address could be extracted.  Skipping message");
-      return false;
-    }
-    const std::optional<Listing> listing = checker_.Check(addresses, bag, channels);
+    const auto* const lookups = framework::FindingsIn<LookupPass>(bag);
+    const std::optional<Listing> listing = lookups ? checker_.TakeListing(*lookups) : FindListing(bag, channels);
     if (listing) *verdict = VerdictOf(*listing);
     return listing.has_value();
   }
 
  private:
+  // Only a known one: what has to be looked up is left for the engine.
+  std::optional<Listing> FindListing(IPropertyBag* bag, const VARIANT* channels) {
+    std::vector<std::string> addresses = ReceivedAddresses(bag);
+    if (addresses.empty()) addresses = ConnectionAddress(bag);
+    if (addresses.empty()) {
+      LogInfo(*this, u"No IP Address could be extracted.  Skipping message");
+      return std::nullopt;
+    }
+    std::optional<Listing> listing = checker_.FindKnown(addresses);
+    if (listing) return listing;
+    if (const auto lookups = checker_.PrepareLookups(addresses, bag, channels)) LeaveQuestions(bag, lookups);
+    return std::nullopt;
+  }
+
   std::vector<std::string> ReceivedAddresses(IPropertyBag* bag) const {
     const std::optional<com::Variant> retriever = ReadProperty(bag, ORVEL_MTA_InfoRetriever);
     if (!retriever) {

@@ -1,9 +1,9 @@
 // One mail's questions to the block lists. All lists are asked at once, each for one address after the other.
 #pragma once
 
-#include <span>
-
 #include "modules/dnsblock/settings.h"
+#include "modules/framework/questions.h"
+#include "platform/system/wait.h"
 
 namespace dnsblock {
 
@@ -28,9 +28,33 @@ struct DnsLookupJob {
   std::string listed_address = {};
 };
 
-// A job for each list. It returns when a list has named an address and all lists before it are through, or else when
-// all are. What was still being asked then has no result.
-std::vector<DnsLookupJob> RunLookupPass(const framework::CModuleContext& context, const std::string& dns_server,
-                                        std::span<const BlockList> lists, std::span<const Address> addresses);
+class LookupPass final : public framework::Questions {
+ public:
+  LookupPass(const framework::CModuleContext& context, const std::string& dns_server,
+             const std::vector<BlockList>& lists, std::vector<Address> addresses)
+      : context_(context), dns_server_(dns_server), lists_(lists), addresses_(std::move(addresses)) {}
+
+  // It returns when a list has named an address and all lists before it are through, or else when all are. What was
+  // still being asked then has no result.
+  void Ask() override;
+
+  const std::vector<DnsLookupJob>& jobs() const { return jobs_; }  // one for each list
+
+ private:
+  void RunJob(size_t index);
+  void LookupJobProc(DnsLookupJob& job);
+  void EndJob(size_t index);
+
+  const framework::CModuleContext& context_;
+  const std::string dns_server_;
+  const std::vector<BlockList> lists_;
+  const std::vector<Address> addresses_;
+  DWORD start_ = 0;
+  std::vector<DnsLookupJob> jobs_;  // until its end, each belongs to its thread
+  std::atomic<bool> has_listing_ = false;
+  std::mutex end_lock_;
+  std::vector<bool> has_ended_;
+  sys::Event decided_{true};
+};
 
 }  // namespace dnsblock

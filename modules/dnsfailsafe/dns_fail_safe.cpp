@@ -58,7 +58,7 @@ void PassFailSafe::CountPass(bool has_failed) {
     if (std::exchange(failures_, 0) != 0) LogInfo(context_, u"DNS lookup successful.  Resetting failure counter");
   } else if (failures_ == 0 || retry_rate_ == 0) {
     LogInfo(context_, u"Timeout while trying to resolve DNS lookup.  %d consecutive failures", ++failures_);
-  } else if (failures_ > fail_count_) {
+  } else if (failures_ >= fail_count_) {  // the look-ups of several mails may end after the last failure that counts
     LogInfo(context_, u"DNS still giving timeouts.  Will retry in %d emails", retry_rate_);
   } else {
     LogInfo(context_, u"Timeout while trying to resolve DNS lookup.  Attempt %d of %d", ++failures_, fail_count_);
@@ -79,11 +79,13 @@ bool ScanFailSafe::AllowsScan() {
     return false;
   }
   LogInfo(context_, u"DNS Failsafe in action [Failures: %d, Retrying Now]", failures_);
+  ++failures_;  // so that no other mail is tried meanwhile
   return true;
 }
 
 void ScanFailSafe::CountScan(bool has_failed, IPropertyBag* bag, const VARIANT* channels) {
-  failures_ = has_failed ? failures_ + 1 : 0;
+  if (!has_failed) failures_ = 0;
+  if (has_failed && (!IsOn() || failures_ <= fail_count_)) ++failures_;
   if (has_failed) LogWarning(context_, u"SURBL querying failed [fail count: %d]", failures_);
   if (!IsOn() || failures_ != fail_count_) return;
   LogInfo(context_, u"DNS Query failsafe triggered, notifying admin");

@@ -1,6 +1,8 @@
 // When the two block list modules step aside, tell the administrator, and come back.
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "modules/dnsfailsafe/testing/reputation_scene.h"
 #include "platform/system/path.h"
 #include "platform/testing/files.h"
@@ -54,6 +56,30 @@ TEST_F(FailSafeTest, PausesTheListsOfLinks) {
   EXPECT_EQ(Run("dudnddddddduuuudd"), "aaa-aAa--a--aaaaA");
   EXPECT_THAT(notice_, AllOf(HasSubstr("Subject: Quillon: the URL block lists do not answer\r\n"),
                              HasSubstr("Encoding: base64\r\n"), HasSubstr("\r\n\r\nUXVpbGxvbiBnb3Qg")));
+}
+
+// Six mails fail at the same time. The notice goes out once, and while one mail tries the server again, the others are
+// spared as ever.
+TEST_F(FailSafeTest, CountsMailsThatWaitTogether) {
+  for (const auto& [library, first_notices, next] : {std::tuple("dnsblock", 0, "=-"), std::tuple("SURBL", 1, "--")}) {
+    Start(library);
+    names.SetBelow("", {{.is_silent = true}});
+    std::vector<std::jthread> mails;
+    for (int i = 0; i < 6; ++i) mails.emplace_back([&] { EXPECT_EQ(Judge(WithText("example.com")), ""); });
+    mails.clear();
+    EXPECT_THAT(testing_support::TakeFiles(sys::JoinPath(folder(), "pickup")), SizeIs(first_notices)) << library;
+    NewQuestions();
+    EXPECT_EQ(Run("dd"), next) << library;
+
+    names.SetBelow("", {{.is_silent = true}});
+    const int questions = names.questions();
+    mails.emplace_back([&] { Judge(WithText("example.com")); });
+    WaitForQuestions(questions + 1);
+    Mail other = WithText("other.com");
+    other.ip = "192.0.2.9";
+    Judge(other);
+    EXPECT_THAT(names.names(), Not(Contains(AnyOf(StartsWith("other"), StartsWith("9."))))) << library;
+  }
 }
 
 TEST_F(FailSafeTest, CanBeSwitchedOff) {

@@ -10,9 +10,9 @@ std::u16string TextOf(IMimeEntity* part, IPropertyBag* bag) {
   return framework::BodyText(part, framework::kUsAscii, bag).Read(kLongestText);
 }
 
-void ScanText(const framework::CModuleContext& context, IMimeEntity* part,
+void ScanText(const framework::CModuleContext& context, IMimeEntity* part, IPropertyBag* bag,
               const std::function<void(std::u16string_view text)>& scan) {
-  const framework::BodyText body(part, framework::kUsAscii, context.message().bag());
+  const framework::BodyText body(part, framework::kUsAscii, bag);
   if (body.size() == 0) return LogInfo(context, u"Stream is empty ...");
   LogInfo(context, u">>");
   LogCharset(context.module().logger(), body);

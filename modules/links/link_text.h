@@ -6,7 +6,7 @@
 namespace links {
 
 // Hands over the first million units of a body part, unless it has none. The module's log tells of the part.
-void ScanText(const framework::CModuleContext& context, IMimeEntity* part,
+void ScanText(const framework::CModuleContext& context, IMimeEntity* part, IPropertyBag* bag,
               const std::function<void(std::u16string_view text)>& scan);
 
 // The same text, without a word in the log.

@@ -90,7 +90,8 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     if (!part) return Hit::kNone;
     LogInfo(*this, u"Scanning %s body part", kind);
     Hit hit = Hit::kNone;
-    links::ScanText(*this, part.get(), [&](std::u16string_view text) { hit = check.CheckUrls(UrlsOf(text, early)); });
+    links::ScanText(*this, part.get(), message().bag(),
+                    [&](std::u16string_view text) { hit = check.CheckUrls(UrlsOf(text, early)); });
     return hit;
   }
 

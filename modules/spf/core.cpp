@@ -55,23 +55,16 @@ Result ResultOf(SPF_result_t result, SPF_errcode_t code) {
   }
 }
 
-bool IsVerdict(Result result, LONG rejection_level) {
-  switch (rejection_level) {
-    case 1:
-      return result == Result::kFail;
-    case 2:
-      return result == Result::kFail || result == Result::kSoftFail;
-    case 3:
-      return result != Result::kPass && result != Result::kError;
-    default:
-      return false;
-  }
+// The library reads these numbers of its server while it evaluates, and other threads may set the same ones.
+void SetNumber(int& number, int value) {
+  std::atomic_ref(number).store(value, std::memory_order_relaxed);
 }
 
 }  // namespace
 
 HRESULT CSPFCore::LoadSettings(const com::Ptr<_Connection>& database) {
   const HRESULT result = settings_.LoadMain(database, log_);
+  trusts_forwarders_ = settings_.trusts_forwarders;
   if (SUCCEEDED(result)) LoadMxLimit();
   return result;
 }
@@ -85,9 +78,10 @@ void CSPFCore::LoadMxLimit() {
   const std::optional<DWORD> limit = key.Number(u"spf_mx_override");
   if (!limit) return log_.Info("CSPFCore::MX Record limit override not found ...");
   log_.Info("CSPFCore::Setting SPF MX record limit override to [%d]", *limit);
-  most_mx_ = std::min(*limit, kHighestMxLimit);
-  if (most_mx_ == *limit) return log_.Info("CSPFCore::Setting SPF MX record limit override to [%d] ... ok", *limit);
-  log_.Error("CSPFCore::Setting SPF MX record limit override failed, using the maximum of %d queries", most_mx_);
+  const DWORD most = std::min(*limit, kHighestMxLimit);
+  most_mx_ = most;
+  if (most == *limit) return log_.Info("CSPFCore::Setting SPF MX record limit override to [%d] ... ok", *limit);
+  log_.Error("CSPFCore::Setting SPF MX record limit override failed, using the maximum of %d queries", most);
 }
 
 // The library ends the process at a null pointer, so what is not wanted is an empty text. The local policy is its list
@@ -105,15 +99,21 @@ void CSPFCore::CreateResolver() {
   throw _com_error(E_FAIL);
 }
 
-bool CSPFCore::Check(const Query& query, std::optional<Result>* verdict) {
-  verdict->reset();
-  if (IsIpExcluded(query.ip) || AreRecipientsExcluded(query.recipients)) return true;
-  const std::optional<Result> result = Evaluate(query);
-  if (result && IsVerdict(*result, settings_.rejection_level)) {
-    log_.Info("performing action");
-    *verdict = result;
+bool CSPFCore::IsExcluded(const Query& query) const {
+  return IsIpExcluded(query.ip) || AreRecipientsExcluded(query.recipients);
+}
+
+bool CSPFCore::IsVerdict(Result result) const {
+  switch (settings_.rejection_level) {
+    case 1:
+      return result == Result::kFail;
+    case 2:
+      return result == Result::kFail || result == Result::kSoftFail;
+    case 3:
+      return result != Result::kPass && result != Result::kError;
+    default:
+      return false;
   }
-  return result.has_value();
 }
 
 bool CSPFCore::IsIpExcluded(const std::string& ip) const {
@@ -138,18 +138,18 @@ bool CSPFCore::AreRecipientsExcluded(const std::vector<std::string>& recipients)
 }
 
 // The list of forwarders can only save a mail: whatever else it brings, the plain fail stands.
-std::optional<Result> CSPFCore::Evaluate(const Query& query) {
+std::optional<Result> CSPFCore::Evaluate(const Query& query) const {
   const LibraryOutput output(log_);
-  server_->debug = log_.is_on() ? kLibraryDebugLevel : 0;
-  SPF_server_set_max_dns_mx(server_.get(), int(most_mx_));
+  SetNumber(server_->debug, log_.is_on() ? kLibraryDebugLevel : 0);
+  SetNumber(server_->max_dns_mx, int(most_mx_));
   const Owned<SPF_request_t> request = NewRequest(query);
   if (!request) return std::nullopt;
 
-  layers_->StartEvaluation();
-  const Result result = Ask(request.get());
-  if (result != Result::kFail || !settings_.trusts_forwarders) return result;
+  const DnsLayers::Evaluation evaluation;
+  const Result result = Ask(request.get(), evaluation);
+  if (result != Result::kFail || !trusts_forwarders_) return result;
   request->use_local_policy = true;
-  return Ask(request.get()) == Result::kPass ? Result::kPass : result;
+  return Ask(request.get(), evaluation) == Result::kPass ? Result::kPass : result;
 }
 
 Owned<SPF_request_t> CSPFCore::NewRequest(const Query& query) const {
@@ -164,14 +164,14 @@ Owned<SPF_request_t> CSPFCore::NewRequest(const Query& query) const {
   return is_taken ? std::move(request) : nullptr;
 }
 
-Result CSPFCore::Ask(SPF_request_t* request) const {
+Result CSPFCore::Ask(SPF_request_t* request, const DnsLayers::Evaluation& evaluation) const {
   SPF_response_t* made = nullptr;
   const SPF_errcode_t code = SPF_request_query_mailfrom(request, &made);
   const Owned<SPF_response_t> response = Own(made);
   if (response->header_comment) log_.Info("%s", response->header_comment);
   // In a macro the library passes over a name server's failure, and may go on to a fail.
   const Result result = ResultOf(response->result, code);
-  return result != Result::kPass && layers_->has_failed() ? Result::kError : result;
+  return result != Result::kPass && evaluation.has_failed() ? Result::kError : result;
 }
 
 }  // namespace spf

@@ -17,7 +17,6 @@ struct Query {
   std::vector<std::string> recipients = {};
 };
 
-// For one message at a time.
 class CSPFCore {
  public:
   explicit CSPFCore(const Log& log) : log_(log) {}
@@ -28,10 +27,11 @@ class CSPFCore {
   bool has_resolver() const { return server_ != nullptr; }
   const CSPFSettings& settings() const { return settings_; }
 
-  // False when the library refuses the query. `verdict` becomes the result if the rejection level acts on that.
-  bool Check(const Query& query, std::optional<Result>* verdict);
-  // Without regard to exclusions and level. Nothing when the library refuses the query.
-  std::optional<Result> Evaluate(const Query& query);
+  bool IsExcluded(const Query& query) const;
+  // Asks name servers, on any number of threads and while settings are loaded. Nothing when the library refuses the
+  // query.
+  std::optional<Result> Evaluate(const Query& query) const;
+  bool IsVerdict(Result result) const;  // whether the rejection level acts on it
 
   // An entry is an address, "@" and a domain, or a local part.
   static bool MatchAddress(std::string_view recipient, std::string_view entry);
@@ -41,11 +41,12 @@ class CSPFCore {
   bool IsIpExcluded(const std::string& ip) const;
   bool AreRecipientsExcluded(const std::vector<std::string>& recipients) const;
   Owned<SPF_request_t> NewRequest(const Query& query) const;
-  Result Ask(SPF_request_t* request) const;
+  Result Ask(SPF_request_t* request, const DnsLayers::Evaluation& evaluation) const;
 
   const Log& log_;
   CSPFSettings settings_;
-  DWORD most_mx_ = SPF_DEFAULT_MAX_DNS_MX;
+  std::atomic<bool> trusts_forwarders_ = false;
+  std::atomic<DWORD> most_mx_ = SPF_DEFAULT_MAX_DNS_MX;
   std::optional<DnsLayers> layers_;
   Owned<SPF_server_t> server_;
 };

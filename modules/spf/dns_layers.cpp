@@ -4,7 +4,6 @@
 
 #include "platform/com/error.h"
 #include "platform/net/dns.h"
-#include "platform/system/clock.h"
 
 namespace spf {
 namespace {
@@ -62,19 +61,14 @@ DnsLayers::DnsLayers(std::string server, const Log& log) : server_(std::move(ser
   put_on_top(NewLayer("limit", LookUpInTime, this, top()));
 }
 
-void DnsLayers::StartEvaluation() {
-  started_at_ = sys::TickCount();
-  has_failed_ = false;
-}
-
 SPF_dns_rr_t* DnsLayers::LookUpInTime(SPF_dns_server_t* layer, const char* domain, ns_type type,
                                       int should_cache) noexcept {
-  DnsLayers& self = *static_cast<DnsLayers*>(layer->hook);
-  const bool is_late = sys::TickCount() - self.started_at_ >= kEvaluationTime;
-  if (is_late) self.log_.Info("out of time, not asking for <%s>", domain);
+  Evaluation& evaluation = *Evaluation::current_;
+  const bool is_late = sys::TickCount() - evaluation.started_at_ >= kEvaluationTime;
+  if (is_late) static_cast<const DnsLayers*>(layer->hook)->log_.Info("out of time, not asking for <%s>", domain);
   SPF_dns_rr_t* const answer =
       is_late ? NewFailure(layer, domain, type) : SPF_dns_lookup(layer->layer_below, domain, type, should_cache);
-  if (answer && answer->herrno == TRY_AGAIN) self.has_failed_ = true;
+  if (answer && answer->herrno == TRY_AGAIN) evaluation.has_failed_ = true;
   return answer;
 }
 

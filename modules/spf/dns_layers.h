@@ -7,6 +7,7 @@
 
 #include "modules/spf/library.h"
 #include "modules/spf/log.h"
+#include "platform/system/clock.h"
 
 namespace spf {
 
@@ -18,8 +19,23 @@ class DnsLayers {
 
   SPF_dns_server_t* top() const { return top_.get(); }
 
-  void StartEvaluation();
-  bool has_failed() const { return has_failed_; }  // since then, a question had no answer or came too late
+  // What the library asks on a thread for one message, as long as this lives there.
+  class Evaluation {
+   public:
+    Evaluation() { current_ = this; }
+    ~Evaluation() { current_ = nullptr; }
+    Evaluation(const Evaluation&) = delete;
+    Evaluation& operator=(const Evaluation&) = delete;
+
+    bool has_failed() const { return has_failed_; }  // a question had no answer or came too late
+
+   private:
+    friend DnsLayers;
+    static inline thread_local Evaluation* current_ = nullptr;
+
+    const DWORD started_at_ = sys::TickCount();
+    bool has_failed_ = false;
+  };
 
  private:
   static SPF_dns_rr_t* LookUpInTime(SPF_dns_server_t* layer, const char* domain, ns_type type,
@@ -29,8 +45,6 @@ class DnsLayers {
 
   const std::string server_;
   const Log& log_;
-  DWORD started_at_ = 0;
-  bool has_failed_ = false;
   Owned<SPF_dns_server_t> top_;
 };
 

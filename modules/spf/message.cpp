@@ -1,6 +1,7 @@
 #include "modules/spf/message.h"
 
 #include "contentservers/infofetch/infofetch.h"
+#include "modules/framework/questions.h"
 #include "mta/bag.h"
 #include "mta/envelope.h"
 #include "mta/module.h"
@@ -14,7 +15,17 @@ namespace spf {
 namespace {
 
 constexpr LONG kPluginId = 6;
+constexpr char kTested[] = "SPF tested. [%s]";
 constexpr char kSeparator[] = "---------------------------------------------------------";
+
+struct Evaluation final : framework::Questions {
+  Evaluation(const CSPFCore& asked_core, Query its_query) : core(asked_core), query(std::move(its_query)) {}
+  void Ask() override { result = core.Evaluate(query); }
+
+  const CSPFCore& core;
+  const Query query;
+  std::optional<Result> result;
+};
 
 // One of the envelope's addresses, or a _com_error.
 std::string AddressAt(const VARIANT& array, std::initializer_list<LONG> place) {
@@ -49,10 +60,17 @@ DWORD CSPFMessage::ProcessMessage(IPropertyBag* bag) {
   bag_ = bag;
   std::optional<Result> verdict;
   try {
-    Query query;
-    if (!GetSMTPRecips(&query) || !ReadClient(&query) || !ReadSender(&query)) return 0;
-    if (!IsSenderExcluded(query.sender)) verdict = Check(std::move(query));
-    if (verdict) WriteVerdict(*verdict);
+    if (const auto* const evaluation = framework::FindingsIn<Evaluation>(bag)) {
+      verdict = VerdictOf(evaluation->result);
+      if (verdict) WriteVerdict(*verdict);
+    } else {
+      Query query;
+      if (!GetSMTPRecips(&query) || !ReadClient(&query) || !ReadSender(&query)) return 0;
+      if (!IsExcluded(&query)) {
+        framework::LeaveQuestions(bag, com::Make<Evaluation>(context_.core(), std::move(query)));
+        return 0;
+      }
+    }
   } catch (const _com_error& error) {
     log_.Error("processMessage COM exception 0x%X [%S]", error.Error(), error.Description());
   } catch (const std::exception&) {
@@ -151,16 +169,24 @@ bool CSPFMessage::IsSenderExcluded(const std::string& sender) const {
   return true;
 }
 
-std::optional<Result> CSPFMessage::Check(Query query) const {
-  context_.ApplyTestValues(&query);
-  log_.Info("Processing SPF. IP:%s, Helo:%s, MailFrom:%s", query.ip, query.helo, query.sender);
-  std::optional<Result> verdict;
-  if (context_.core().Check(query, &verdict)) {
-    log_.Info("SPF tested. [%s]", verdict ? "Performing action" : "Not performing action");
-  } else {
+bool CSPFMessage::IsExcluded(Query* query) const {
+  if (IsSenderExcluded(query->sender)) return true;
+  context_.ApplyTestValues(query);
+  log_.Info("Processing SPF. IP:%s, Helo:%s, MailFrom:%s", query->ip, query->helo, query->sender);
+  if (!context_.core().IsExcluded(*query)) return false;
+  log_.Info(kTested, "Not performing action");
+  return true;
+}
+
+std::optional<Result> CSPFMessage::VerdictOf(const std::optional<Result>& result) const {
+  if (!result) {
     log_.Info("SPF processing failed.");
+    return std::nullopt;
   }
-  return verdict;
+  const bool is_verdict = context_.core().IsVerdict(*result);
+  if (is_verdict) log_.Info("performing action");
+  log_.Info(kTested, is_verdict ? "Performing action" : "Not performing action");
+  return is_verdict ? result : std::nullopt;
 }
 
 void CSPFMessage::WriteVerdict(Result verdict) const {

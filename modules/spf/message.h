@@ -21,8 +21,9 @@ class CSPFMessage {
   bool ReadText(const char16_t* property, const char* name, std::string* text) const;
   std::optional<std::string> AskRetriever() const;
 
+  bool IsExcluded(Query* query) const;  // after it has its test values
   bool IsSenderExcluded(const std::string& sender) const;
-  std::optional<Result> Check(Query query) const;
+  std::optional<Result> VerdictOf(const std::optional<Result>& result) const;
   void WriteVerdict(Result verdict) const;
 
   CSPFContext& context_;

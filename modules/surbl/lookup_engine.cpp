@@ -39,10 +39,10 @@ struct lookup_engine::lookup_executor {
   std::u16string label = text::Format(u"[%d:%d][%s]", provider, batch->number, domain);  // for the log
 };
 
-Finding lookup_engine::CheckText(std::u16string_view text) {
+Finding lookup_engine::CheckText(std::u16string_view text, Message* message) {
   const DWORD now = sys::TickCount();
   LogInfo(context_, u"Extracting URLs from text ...");
-  const std::set<std::u16string> hosts = links::ExtractUrlHosts(text, settings_.most_hosts);
+  const std::set<std::u16string> hosts = links::ExtractUrlHosts(text, message->settings.most_hosts);
   LogInfo(context_, u"Processing URL list ...");
   if (hosts.empty()) {
     LogInfo(context_, u"URL list is empty...");
@@ -53,40 +53,40 @@ Finding lookup_engine::CheckText(std::u16string_view text) {
   LogInfo(context_, u"Domains extracted [%d]", hosts.size());
   LogInfo(context_, u"Actual domains [%d]", domains.size());
 
-  const std::optional<Finding> known = SearchCache(domains, now);
-  Finding finding = known ? *known : AskProviders(domains, now);
+  const std::optional<Finding> known = SearchCache(domains, now, message->settings.cache_life);
+  Finding finding = known ? *known : AskProviders(domains, now, message);
   if (finding.status == Status::kListed) {
     LogInfo(context_, u"Url [%s] is listed on blacklist [%s]", finding.domain, finding.zone);
   }
   return finding;
 }
 
-std::optional<Finding> lookup_engine::SearchCache(Domains domains, DWORD now) {
+std::optional<Finding> lookup_engine::SearchCache(Domains domains, DWORD now, DWORD cache_life) {
   const std::lock_guard hold(results_lock_);
   for (const std::u16string_view domain : domains) {
     LogInfo(context_, u"Checking URL [%s][Now:%d] against cache ...", domain, now);
     const url_cache_entry* const entry = cache_.Find(domain);
     if (!entry) continue;
-    const bool is_fresh = entry->IsFresh(now, settings_.cache_life);
+    const bool is_fresh = entry->IsFresh(now, cache_life);
     LogInfo(context_, u"Cache hit for URL [%s][LS:%d] ... %s", domain, entry->stored_at, is_fresh ? u"ok" : u"stale");
     if (is_fresh) return Finding{Status::kListed, entry->domain, entry->zone};
   }
-  cache_.DropStale(now, settings_.cache_life);
+  cache_.DropStale(now, cache_life);
   return std::nullopt;
 }
 
-Finding lookup_engine::AskProviders(Domains domains, DWORD now) {
-  const auto batch = std::make_shared<Batch>(Batch{++batches_, now, settings_.dns_server});
+Finding lookup_engine::AskProviders(Domains domains, DWORD now, Message* message) {
+  const auto batch = std::make_shared<Batch>(Batch{++batches_, now, message->settings.dns_server});
   LogInfo(context_, u"Querying remote SURBL providers [%d]...", batch->number);
-  if (!message_.first_batch_at) message_.first_batch_at = sys::TickCount();
+  if (!message->first_batch_at) message->first_batch_at = sys::TickCount();
 
   std::unique_lock hold(results_lock_);
-  QueueLookups(batch, domains, hold);
+  QueueLookups(batch, domains, message, hold);
   if (batch->queued == 0) {
     LogWarning(context_, u"No queries executed");
     return {};
   }
-  if (!WaitUntil(hold, [&] { return batch->listing || batch->ended == batch->queued; })) {
+  if (!WaitUntil(hold, *message, [&] { return batch->listing || batch->ended == batch->queued; })) {
     LogWarning(context_, u"Event timedout ...");
   }
   LogInfo(context_, u"Processing results ...");
@@ -96,18 +96,18 @@ Finding lookup_engine::AskProviders(Domains domains, DWORD now) {
   return batch->listing.value_or(Finding{have_all_failed ? Status::kFailed : Status::kNotListed});
 }
 
-void lookup_engine::QueueLookups(const std::shared_ptr<Batch>& batch, Domains domains,
+void lookup_engine::QueueLookups(const std::shared_ptr<Batch>& batch, Domains domains, Message* message,
                                  std::unique_lock<std::mutex>& hold) {
-  for (const auto& [provider, zone] : settings_.providers) {
+  const auto may_go_on = [&] { return batch->listing || batch->queued - batch->ended < kMostRunning; };
+  for (const auto& [provider, zone] : message->settings.providers) {
     for (const std::u16string_view domain : domains) {
       // The answer for a name that is too long would look like a sign of life from the server.
       const std::string name = text::ToLowerAscii(QueryName(domain, zone));
-      if (!net::CanBeDnsName(name) || !message_.asked.insert(name).second) continue;
+      if (!net::CanBeDnsName(name) || !message->asked.insert(name).second) continue;
       const lookup_executor lookup = {batch, provider, zone, std::u16string(domain)};
       LogInfo(context_, u"%s Queuing lookup ...", lookup.label);
-      if (!WaitUntil(hold, [&] { return batch->listing || running_ < kMostRunning; }) || batch->listing) return;
+      if (!WaitUntil(hold, *message, may_go_on) || batch->listing) return;
       if (lookups_.Queue([this, lookup] { dnsQueryJob(lookup); })) {
-        ++running_;
         ++batch->queued;
       } else {
         LogError(context_, u"%s Queuing lookup ... failed", lookup.label);
@@ -117,8 +117,9 @@ void lookup_engine::QueueLookups(const std::shared_ptr<Batch>& batch, Domains do
 }
 
 // False as soon as the mail's time is over.
-bool lookup_engine::WaitUntil(std::unique_lock<std::mutex>& hold, const std::function<bool()>& is_ready) {
-  for (DWORD passed; (passed = sys::TickCount() - *message_.first_batch_at) < kMessageTime;) {
+bool lookup_engine::WaitUntil(std::unique_lock<std::mutex>& hold, const Message& message,
+                              const std::function<bool()>& is_ready) {
+  for (DWORD passed; (passed = sys::TickCount() - *message.first_batch_at) < kMessageTime;) {
     if (is_ready()) return true;
     lookup_finished_.wait_for(hold, std::chrono::milliseconds(kMessageTime - passed));
   }
@@ -159,9 +160,8 @@ void lookup_engine::OnLookupFinished(const lookup_executor& lookup, Status statu
   }
   if (status == Status::kFailed) ++batch.failed;
   ++batch.ended;
-  --running_;
   LogInfo(context_, u"%s Jobs pending [%d]...", lookup.label, batch.queued - batch.ended);
-  lookup_finished_.notify_one();
+  lookup_finished_.notify_all();
 }
 
 }  // namespace surbl

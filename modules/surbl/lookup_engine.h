@@ -1,5 +1,5 @@
 // Asks the block lists about the domains in a mail's texts, ten questions at a time. The first listing decides: the
-// mail goes on, and the questions that are under way end by themselves.
+// mail goes on, and the questions that are under way end by themselves. Each mail may have a thread of its own.
 #pragma once
 
 #include <condition_variable>
@@ -22,41 +22,36 @@ struct Finding {
 
 class lookup_engine {
  public:
-  lookup_engine(const framework::CModuleContext& context, const Settings& settings)
-      : context_(context), settings_(settings) {}
+  explicit lookup_engine(const framework::CModuleContext& context) : context_(context) {}
   ~lookup_engine() { ending_.Set(); }
 
   // The texts of one mail share their time, and no question is put twice for them.
-  void StartMessage() { message_ = {}; }
-  Finding CheckText(std::u16string_view text);
+  struct Message {
+    const Settings settings;
+    std::optional<DWORD> first_batch_at = {};
+    std::set<std::string> asked = {};
+  };
+  Finding CheckText(std::u16string_view text, Message* message);
 
  private:
   using Domains = std::span<const std::u16string_view>;
   struct Batch;
   struct lookup_executor;
-  struct Message {
-    std::optional<DWORD> first_batch_at;
-    std::set<std::string> asked;
-  };
 
-  std::optional<Finding> SearchCache(Domains domains, DWORD now);
-  Finding AskProviders(Domains domains, DWORD now);
-  void QueueLookups(const std::shared_ptr<Batch>& batch, Domains domains, std::unique_lock<std::mutex>& hold);
-  bool WaitUntil(std::unique_lock<std::mutex>& hold, const std::function<bool()>& is_ready);
+  std::optional<Finding> SearchCache(Domains domains, DWORD now, DWORD cache_life);
+  Finding AskProviders(Domains domains, DWORD now, Message* message);
+  void QueueLookups(const std::shared_ptr<Batch>& batch, Domains domains, Message* message,
+                    std::unique_lock<std::mutex>& hold);
+  bool WaitUntil(std::unique_lock<std::mutex>& hold, const Message& message, const std::function<bool()>& is_ready);
   void dnsQueryJob(const lookup_executor& lookup);
   Status Fetch(const lookup_executor& lookup);
   void OnLookupFinished(const lookup_executor& lookup, Status status);
 
   const framework::CModuleContext& context_;
+  std::atomic<DWORD> batches_ = 0;
 
-  // These belong to the thread of the messages.
-  const Settings& settings_;
-  Message message_;
-  DWORD batches_ = 0;
-
-  std::mutex results_lock_;  // for the next two, and for every batch
+  std::mutex results_lock_;  // for the cache, and for every batch
   UrlCache cache_;
-  size_t running_ = 0;  // of all batches
   std::condition_variable lookup_finished_;
 
   sys::Event ending_{true};

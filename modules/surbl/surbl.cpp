@@ -1,5 +1,6 @@
 // URL block lists: a content module that takes mail for spam when a list names a domain that one of its links leads to.
 #include "modules/dnsfailsafe/dns_fail_safe.h"
+#include "modules/framework/questions.h"
 #include "modules/links/link_text.h"
 #include "modules/surbl/lookup_engine.h"
 
@@ -7,6 +8,53 @@ namespace surbl {
 namespace {
 
 constexpr DWORD kReasonListed = 80001;
+
+// The search of one mail, most of whose time is spent on waiting.
+class Scan final : public framework::Questions {
+ public:
+  Scan(const framework::CModuleContext& context, lookup_engine& engine, const Settings& settings)
+      : context_(context), engine_(engine), mail_(context.message()), message_{settings} {}
+
+  void Ask() override {
+    Finding finding = ScanReturnedMessage();
+    if (finding.status == Status::kNotListed) finding = ScanBodies(mail_, u"message body");
+    finding_ = finding;
+  }
+  const std::optional<Finding>& finding() const { return finding_; }
+
+ private:
+  Finding ScanReturnedMessage() {
+    if (!mail_.MimeMessage() || !mail_.IsDeliveryStatusReport()) return {};
+    LogInfo(context_, u"Non-Delivery Receipt detected");
+    const com::Ptr<IMimeEntity> mail = mail_.EmbeddedMessage();
+    if (!mail) {
+      LogWarning(context_, u"No Embedded message was detected");
+      return {};
+    }
+    framework::CMessageWrapper returned;
+    returned.SetMimeMessage(mail.get());
+    return ScanBodies(returned, u"NDR's embedded message");
+  }
+
+  Finding ScanBodies(framework::CMessageWrapper& mail, const char16_t* name) {
+    Finding finding;
+    const auto scan = [&](const com::Ptr<IMimeEntity>& part, const char16_t* kind) {
+      if (!part || finding.status != Status::kNotListed) return;
+      LogInfo(context_, u"Working on %s (%s) ...", name, kind);
+      links::ScanText(context_, part.get(), mail_.bag(),
+                      [&](std::u16string_view text) { finding = engine_.CheckText(text, &message_); });
+    };
+    scan(mail.text_body(), u"TEXT");
+    scan(mail.html_body(), u"HTML");
+    return finding;
+  }
+
+  const framework::CModuleContext& context_;
+  lookup_engine& engine_;
+  framework::CMessageWrapper mail_;
+  lookup_engine::Message message_;
+  std::optional<Finding> finding_;
+};
 
 class Context final : public framework::CModuleContext {
  public:
@@ -21,13 +69,14 @@ class Context final : public framework::CModuleContext {
   }
 
   bool ProcessMessage(IPropertyBag* bag, VARIANT* channels, framework::ModuleVerdict* verdict) override {
-    if (!settings_.is_enabled || !fail_safe_.AllowsScan()) return false;
-    engine_.StartMessage();
-    Finding finding = ScanReturnedMessage();
-    if (finding.status == Status::kNotListed) finding = ScanBodies(message(), u"message body");
+    if (!settings_.is_enabled) return false;
+    const auto* const scan = framework::FindingsIn<Scan>(bag);
+    if (!scan && fail_safe_.AllowsScan()) LeaveQuestions(bag, com::Make<Scan>(*this, engine_, settings_));
+    if (!scan || !scan->finding()) return false;
+
+    const Finding& finding = *scan->finding();
     fail_safe_.CountScan(finding.status == Status::kFailed, bag, channels);
     if (finding.status != Status::kListed) return false;
-
     std::u16string report;
     module().LoadReportString(&report, u"m_surbl", u"ids_checksurbl");
     *verdict = {report + u" \"" + finding.zone + u"\"", kReasonListed};
@@ -35,34 +84,9 @@ class Context final : public framework::CModuleContext {
   }
 
  private:
-  Finding ScanReturnedMessage() {
-    if (!message().MimeMessage() || !message().IsDeliveryStatusReport()) return {};
-    LogInfo(*this, u"Non-Delivery Receipt detected");
-    const com::Ptr<IMimeEntity> mail = message().EmbeddedMessage();
-    if (!mail) {
-      LogWarning(*this, u"No Embedded message was detected");
-      return {};
-    }
-    framework::CMessageWrapper returned;
-    returned.SetMimeMessage(mail.get());
-    return ScanBodies(returned, u"NDR's embedded message");
-  }
-
-  Finding ScanBodies(framework::CMessageWrapper& mail, const char16_t* name) {
-    Finding finding;
-    const auto scan = [&](const com::Ptr<IMimeEntity>& part, const char16_t* kind) {
-      if (!part || finding.status != Status::kNotListed) return;
-      LogInfo(*this, u"Working on %s (%s) ...", name, kind);
-      links::ScanText(*this, part.get(), [&](std::u16string_view text) { finding = engine_.CheckText(text); });
-    };
-    scan(mail.text_body(), u"TEXT");
-    scan(mail.html_body(), u"HTML");
-    return finding;
-  }
-
   Settings settings_;
   dnsfailsafe::ScanFailSafe fail_safe_{*this};
-  lookup_engine engine_{*this, settings_};
+  lookup_engine engine_{*this};
 };
 
 }  // namespace

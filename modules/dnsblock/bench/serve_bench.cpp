@@ -1,4 +1,5 @@
-// How many real mails ./quillon serve delivers in a second. Each run begins with empty caches.
+// How many real mails ./quillon serve delivers in a second, and how long a mail that asks nothing waits behind others
+// while the name server is silent. Each run begins with empty caches.
 #include <cstdio>
 #include <thread>
 
@@ -22,11 +23,7 @@ std::string SenderOf(const std::string& mail) {
   return mail.substr(kField.size(), mail.find_first_of(">\r") - kField.size());
 }
 
-void Serve(const std::vector<std::string>& mails, bool is_on, DWORD delay) {
-  testing_support::DnsServer names;
-  names.SetNegativeTime(900);
-  names.SetDelay(delay);
-  suite_testing::ServedSuite suite;
+void Configure(const suite_testing::ServedSuite& suite, const testing_support::DnsServer& names, bool is_on) {
   suite.Configure(u"UPDATE dns_server SET use_default = 0, name = '" + text::FromUtf8(names.address()) + u"'");
   suite.Configure(
       u"UPDATE edt SET notperimetersmtp = 1");  // so that the servers of the mails' own Received lines count
@@ -34,6 +31,14 @@ void Serve(const std::vector<std::string>& mails, bool is_on, DWORD delay) {
   for (const char* statement : kAllOn) {
     if (is_on) suite.Configure(text::FromUtf8(statement));
   }
+}
+
+void Serve(const std::vector<std::string>& mails, bool is_on, DWORD delay) {
+  testing_support::DnsServer names;
+  names.SetNegativeTime(900);
+  names.SetDelay(delay);
+  suite_testing::ServedSuite suite;
+  Configure(suite, names, is_on);
   suite.Start();
   suite.Deliver({});
 
@@ -58,9 +63,35 @@ void Serve(const std::vector<std::string>& mails, bool is_on, DWORD delay) {
   suite.Stop();
 }
 
+void WaitBehind(int others) {
+  testing_support::DnsServer names;
+  names.SetBelow("", {{.is_silent = true}});
+  suite_testing::ServedSuite suite;
+  Configure(suite, names, true);
+  suite.Configure(u"UPDATE antispam2 SET checkwhitelist = 1");
+  suite.Configure(u"INSERT INTO antispam2_whitelist (entry, type) VALUES ('friend@example.com', 5)");
+  suite.Start();
+  const suite_testing::Letter friendly = {.from = "friend@example.com"};
+  suite.Deliver(friendly);
+  for (int i = 0; i < others; ++i) {
+    const std::string number = std::to_string(i);
+    suite.Send({.from = "ann@sender" + number + ".com",
+                .to = "cy@localhost",
+                .fields = "Received: from x ([192.0.2." + number + "]) by y\r\n"});
+  }
+  const std::string inbox = sys::JoinPath(smtp::MailboxFolder(friendly.to), "new");
+  const double time = testing_support::Milliseconds([&] {
+    suite.Send(friendly);
+    for (int i = 0; i < 10 && !suite.Within([&] { return !std::filesystem::is_empty(inbox); });) ++i;
+  });
+  std::printf("serve, name server silent: a mail behind %d others arrives after %.1f seconds\n", others, time / 1000);
+  suite.Stop();
+}
+
 }  // namespace
 
 void MeasureServing() {
+  for (const int others : {5, 20}) WaitBehind(others);
   const std::vector<std::string> mails = testing_support::AllCorpusMails();
   for (const bool is_on : {false, true}) {
     for (const DWORD delay : {0, 20}) Serve(mails, is_on, delay);

@@ -49,11 +49,13 @@ std::string ReputationScene::Judge(const Mail& mail) {
                                                              {"details", QLS_ACTIONS_PROP_DATALOG_REASON_DETAILS},
                                                              {"list", QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST_TYPE},
                                                              {"spam", ORVEL_ASEMSGPROPS_SPAM}};
-  marks_ = text::ToUtf8(message.Get(QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME).Text());
+  std::string marks = text::ToUtf8(message.Get(QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME).Text());
   for (const auto& [name, property] : numbers) {
     const com::Variant value = message.Get(property);
-    if (value.vt != VT_EMPTY) marks_ += text::Format(" %s=%d:%d", name, value.vt, value.Number());
+    if (value.vt != VT_EMPTY) marks += text::Format(" %s=%d:%d", name, value.vt, value.Number());
   }
+  const std::lock_guard hold(marks_lock_);
+  marks_ = std::move(marks);
   return text::ToUtf8(message.Get(QLS_ACTIONS_PROP_BLOCK_REPORT).Text());
 }
 

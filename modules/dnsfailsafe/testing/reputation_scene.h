@@ -30,10 +30,10 @@ class ReputationScene : public framework_testing::ModuleScene {
   void Stop() { engine_.reset(); }
   void Refresh() { RefreshModules(*engine_); }
 
-  // The block report; "" without a verdict, "failed" when the engine fails.
+  // The block report; "" without a verdict, "failed" when the engine fails. Any thread may call it.
   std::string Judge(const Mail& mail);
   // What a verdict leaves in the properties, numbers with their VARTYPE: "spf plugin=22:6 reason=3:60002 spam=11:-1".
-  const std::string& marks() const { return marks_; }
+  const std::string& marks() const { return marks_; }  // of the last mail
   // The names that were asked since the last call, in the order of the alphabet.
   std::vector<std::string> NewQuestions();
   // Until so many have come in, from the start.
@@ -43,6 +43,7 @@ class ReputationScene : public framework_testing::ModuleScene {
 
  private:
   std::optional<mta_testing::TestEngine> engine_;
+  std::mutex marks_lock_;
   std::string marks_;
   size_t known_questions_ = 0;
 };

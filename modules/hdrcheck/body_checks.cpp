@@ -11,24 +11,31 @@
 
 namespace hdrcheck {
 
-bool DomainLookupJob(const IJobInfo& job) {
-  const std::u16string& sender = job.engine.message().sender;
-  const std::string domain = text::ToAnsi(sender.substr(sender.rfind(u'@') + 1));
+DomainLookup::DomainLookup(const std::u16string& sender, const std::string& its_server)
+    : domain(text::ToAnsi(sender.substr(sender.rfind(u'@') + 1))), server(its_server) {}
+
+void DomainLookup::Ask() {
   for (const net::DnsType type : {net::DnsType::kA, net::DnsType::kMx}) {
-    if (job.IsDecided()) return false;
-    const net::DnsAnswer answer =
-        net::AskDns(domain, type, {.server = job.engine.settings().dns_server, .time_out = 2000});
-    if (!answer.answered) {
-      job.Warning(u"[ID:%2.2d] Timeout querying domain: %S", domain);
-      return false;
-    }
-    if (!answer.records.empty()) {
-      job.Info(u"[ID:%2.2d] Sending domain exists: %S", domain);
-      return false;
+    const net::DnsAnswer found = net::AskDns(domain, type, {.server = server, .time_out = 2000});
+    if (!found.answered) return;
+    if (!found.records.empty()) {
+      answer = kExists;
+      return;
     }
   }
-  job.Info(u"[ID:%2.2d] Inexistent sending domain: %S", domain);
-  return true;
+  answer = kMissing;
+}
+
+bool DomainLookupJob(const IJobInfo& job) {
+  const DomainLookup& lookup = *job.engine.message().domain;
+  if (lookup.answer == DomainLookup::kUnknown) {
+    job.Warning(u"[ID:%2.2d] Timeout querying domain: %S", lookup.domain);
+  } else {
+    job.Info(lookup.answer == DomainLookup::kExists ? u"[ID:%2.2d] Sending domain exists: %S"
+                                                    : u"[ID:%2.2d] Inexistent sending domain: %S",
+             lookup.domain);
+  }
+  return lookup.answer == DomainLookup::kMissing;
 }
 
 namespace {

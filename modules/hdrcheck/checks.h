@@ -13,8 +13,9 @@ bool RunMalformedAddressCheck(const IJobInfo& job);
 bool RunDigitsCheck(const IJobInfo& job);
 bool RunRecipientInSubjectCheck(const IJobInfo& job);
 
-// On threads of the pool: the sender's domain, the bodies and the attachments.
 bool DomainLookupJob(const IJobInfo& job);
+
+// On threads of the pool when there is much to read: the bodies and the attachments.
 bool CharsetJob(const IJobInfo& job);
 bool EncodedIpJob(const IJobInfo& job);
 bool RemoteImageJob(const IJobInfo& job);

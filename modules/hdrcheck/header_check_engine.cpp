@@ -70,6 +70,13 @@ const IJobInfo* HeaderCheckEngine::Process(IPropertyBag* bag) {
     LogWarning(context_, u"The message cannot be read - skipping");
     return nullptr;
   }
+  if (settings_.checkdnslookup) {
+    message_.domain = framework::FindingsIn<DomainLookup>(bag);
+    if (!message_.domain) {
+      LeaveQuestions(bag, com::Make<DomainLookup>(*context_.message().MimeFrom(), settings_.dns_server));
+      return nullptr;
+    }
+  }
   {
     // The tests look at the message until the last one has ended, also when a step here fails.
     const struct End {
@@ -113,9 +120,8 @@ void HeaderCheckEngine::Run(const IJobInfo& job) {
 
 void HeaderCheckEngine::CheckSender() {
   const CheckSettings& on = settings_;
-  if (!on.checkemptyfrom && !on.enable_numaddr && !on.checkemailformat && !on.checkdnslookup) return;
+  if (!on.checkemptyfrom && !on.enable_numaddr && !on.checkemailformat) return;
   message_.sender = *context_.message().MimeFrom();
-  if (on.checkdnslookup) Start(10, kPool);
   if (on.checkemptyfrom) Start(1, kHere);
   if (on.checkemailformat) Start(4, kHere);
   if (on.enable_numaddr) Start(5, kHere);
@@ -150,6 +156,7 @@ void HeaderCheckEngine::CheckBodies() {
   if (on.enable_charsets) Start(6, place);
   if (on.enable_encodedip) Start(7, place);
   if (on.enable_remoteimage) Start(8, place);
+  if (on.checkdnslookup) Start(10, kHere);
   if (on.embeddedgifblocker_enabled) Start(11, place);
   if (on.checkpdfspam_enabled) {
     Start(12, place);

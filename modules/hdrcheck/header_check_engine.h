@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "modules/framework/module_context.h"
+#include "modules/framework/questions.h"
 
 namespace hdrcheck {
 
@@ -40,11 +41,22 @@ struct CheckSettings {
   } attachment;
 };
 
+// Whether the domain of a mail's sender exists, as name servers tell.
+struct DomainLookup final : framework::Questions {
+  DomainLookup(const std::u16string& sender, const std::string& its_server);
+  void Ask() override;
+
+  const std::string domain;
+  const std::string server;
+  enum { kUnknown, kExists, kMissing } answer = kUnknown;
+};
+
 // What the tests look at. Nothing of it changes while a test runs that uses it.
 struct CheckedMessage {
   IPropertyBag* bag = nullptr;
   com::Ptr<IMimeEntity> mail;
-  std::u16string sender;  // in the mail, as are the recipients
+  std::u16string sender;                 // in the mail, as are the recipients
+  const DomainLookup* domain = nullptr;  // of the sender, when that is tested
   std::vector<std::u16string> recipients;
   std::u16string subject;
   com::Ptr<IMimeEntity> text_part, html_part;
@@ -100,7 +112,7 @@ class HeaderCheckEngine {
 
   // What cannot be read keeps its value, and the log tells why. False when the database itself could not be read.
   bool LoadConfig();
-  // The test that decided, or null.
+  // The test that decided, or null: also when it leaves questions.
   const IJobInfo* Process(IPropertyBag* bag);
   void ResetMessage();
 

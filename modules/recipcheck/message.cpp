@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "modules/framework/address_reader.h"
+#include "modules/framework/questions.h"
 #include "mta/bag.h"
 #include "mta/envelope.h"
 #include "mta/module.h"
@@ -20,6 +21,19 @@ constexpr char kHyphens[] = "---------------------------------------------------
 constexpr char16_t kModuleId[] = u"recipchk";
 constexpr LONG kPluginId = 7;
 constexpr LONG kReasonId = 70001;
+
+struct Lookups final : framework::Questions {
+  Lookups(const CRecipientCheckContext& context, com::Ptr<IUserLookups> its_users, Recipients its_recipients)
+      : users(std::move(its_users)),
+        core{context.log(), *users, context.settings().threshold, !context.settings().test_file.empty()},
+        recipients(std::move(its_recipients)) {}
+  void Ask() override { verdict = core.CheckRecipients(recipients); }
+
+  const com::Ptr<IUserLookups> users;
+  const CRecipientCheckCore core;
+  const Recipients recipients;
+  std::optional<Verdict> verdict;
+};
 
 }  // namespace
 
@@ -66,6 +80,10 @@ HRESULT CRecipientCheckMessage::ProcessMessage(DWORD* result, const VARIANT* cha
     log_.Info("ProcessMessage Exiting, plug-in is disabled from the configuration");
     return S_OK;
   }
+  if (const auto* const asked = framework::FindingsIn<Lookups>(bag)) {
+    Judge(asked->verdict, result, bag);
+    return S_OK;
+  }
   com::Variant kinds;
   if (const HRESULT read = bag->Read(ORVEL_MTASMTP_MC_Recipients, &kinds, nullptr); FAILED(read)) {
     log_.Error("Failed to get ORVEL_MTASMTP_MC_Recipients (0x%X)", read);
@@ -85,7 +103,14 @@ HRESULT CRecipientCheckMessage::ProcessMessage(DWORD* result, const VARIANT* cha
   }
   log_.Info("SMTP Recipients [%ld]", recipients->size());
   if (!context_.settings().test_file.empty()) LoadTestRecipients(&*recipients);
-  Judge(*recipients, result, bag);
+  log_.Info("A.Processing Recipcheck");
+  const auto lookups = com::Make<Lookups>(context_, lookups_, std::move(*recipients));
+  if (lookups_ == context_.ldap_lookups()) {
+    framework::LeaveQuestions(bag, lookups);
+  } else {  // the own list is there at once
+    lookups->Ask();
+    Judge(lookups->verdict, result, bag);
+  }
   return S_OK;
 }
 
@@ -127,11 +152,7 @@ void CRecipientCheckMessage::LoadTestRecipients(Recipients* recipients) const {
   log_.Error("TEST FACILITY: %ld SMTP recipients loaded", recipients->size());
 }
 
-void CRecipientCheckMessage::Judge(const Recipients& recipients, DWORD* result, IPropertyBag* bag) const {
-  const Settings& settings = context_.settings();
-  log_.Info("A.Processing Recipcheck");
-  const std::optional<Verdict> verdict =
-      CRecipientCheckCore{log_, *lookups_, settings.threshold, !settings.test_file.empty()}.CheckRecipients(recipients);
+void CRecipientCheckMessage::Judge(const std::optional<Verdict>& verdict, DWORD* result, IPropertyBag* bag) const {
   if (!verdict) return log_.Info("Recipcheck processing failed.");
   log_.Info("B.Recipcheck Processed");
   log_.Info("Recipcheck tested. [%s]", verdict->is_spam ? "Performing action" : "Not performing action");

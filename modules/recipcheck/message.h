@@ -20,7 +20,7 @@ class CRecipientCheckMessage {
   bool ReadLocalDomains(const VARIANT* channels) const;
   std::optional<Recipients> GetSmtpRecipients(IPropertyBag* bag) const;
   void LoadTestRecipients(Recipients* recipients) const;
-  void Judge(const Recipients& recipients, DWORD* result, IPropertyBag* bag) const;
+  void Judge(const std::optional<Verdict>& verdict, DWORD* result, IPropertyBag* bag) const;
   void WriteVerdict(IPropertyBag* bag, const std::u16string& recipient) const;
 
   CRecipientCheckContext& context_;

@@ -75,8 +75,9 @@ std::string LinkPattern(const std::string& start, const std::string& endings) {
   return "(?:" + with_scheme + "|" + without_scheme + ")" + port + path + query;
 }
 
-std::u16string ResolveReferences(std::u16string_view page) {
-  std::u16string text;
+std::u16string_view ResolveReferences(std::u16string_view page, std::u16string* resolved) {
+  if (page.find(u'&') == page.npos) return page;
+  std::u16string& text = *resolved;
   text.reserve(page.size());
   html::Reference reference;
   for (size_t at; (at = page.find(u'&')) != page.npos;) {

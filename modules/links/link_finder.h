@@ -32,8 +32,8 @@ class Expression {
 std::string LinkPattern(const std::string& start, const std::string& endings);
 
 // In a page each character of a link may be written as a reference, "&#46;" for a dot. Only that of "&" stays: the
-// links are known by it.
-std::u16string ResolveReferences(std::u16string_view page);
+// links are known by it. The result lies in `resolved`, which begins empty, or is the page itself without any.
+std::u16string_view ResolveReferences(std::u16string_view page, std::u16string* resolved);
 
 // Adds the links of a text. In a script without blanks the text may go on right behind a host, as if it were a part of
 // it: then the link up to there is another one.

@@ -29,7 +29,8 @@ std::u16string HostOf(std::u16string_view found) {
 std::set<std::u16string> ExtractUrlHosts(std::u16string_view page, size_t most_hosts) {
   static const Expression kUrl(LinkPattern("", kNames + "|[a-z]{2}"));
   static const Expression kAddress(kAddressUrl);
-  const std::u16string text = ResolveReferences(page);
+  std::u16string resolved;
+  const std::u16string_view text = ResolveReferences(page, &resolved);
   std::vector<std::u16string_view> urls;
   FindLinks(kUrl, text, &urls);
   kAddress.FindAll(text, &urls);

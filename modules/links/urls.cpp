@@ -25,7 +25,8 @@ std::u16string UnescapeUrl(std::u16string_view url) {
 
 std::vector<std::u16string> ExtractUrls(std::u16string_view page) {
   static const Expression kUrl(LinkPattern("(?:~/|/)?", kEndings));
-  const std::u16string text = ResolveReferences(page);
+  std::u16string resolved;
+  const std::u16string_view text = ResolveReferences(page, &resolved);
   std::vector<std::u16string_view> found;
   FindLinks(kUrl, text, &found);
   std::vector<std::u16string> urls;

@@ -51,7 +51,7 @@ struct IDatalogManage : IDispatch {
   virtual HRESULT put_Sleeping(LONG newVal) = 0;
   virtual HRESULT get_KillTransfer(LONG* pVal) = 0;
   virtual HRESULT put_KillTransfer(LONG newVal) = 0;  // from any thread: while it is not 0, transfers end at once
-  // Moves the records of one of the two caches. S_FALSE when some had to stay; its log tells why.
+  // Moves the records of one of the two caches. S_FALSE when some for the logging database had to stay.
   virtual HRESULT Transfer() = 0;
 };
 

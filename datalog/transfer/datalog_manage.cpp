@@ -134,7 +134,7 @@ HRESULT CDatalogManage::Transfer() {
       if (group.instance != log_.instance()) continue;
       if (!TransferDatabaseTables(group, cache)) {
         log_.Error(u"TransferDatabaseTables failed.");
-        is_complete = false;
+        if (group.database_id == 1) is_complete = false;  // the others hold archived mail, which no digest counts
       }
       if (is_killed_) return log_.Info(kKilled);
     }

@@ -142,7 +142,10 @@ std::optional<Period> Digest::DuePeriod(const DigestSettings& settings, const sy
   const std::optional<Moment> end = std::exchange(first_transfer_, std::nullopt);
   if (scheduled <= std::max(start, since)) return std::nullopt;
   RequireLoggingDatabase();
-  if (!is_complete) throw std::runtime_error("records are still waiting for the logging database.");
+  // Not for ever: the database may refuse a record for good.
+  if (!is_complete && transfer_began - scheduled < std::chrono::hours(12)) {
+    throw std::runtime_error("records are still waiting for the logging database.");
+  }
   if (!end) {
     first_transfer_ = scheduled;
     return std::nullopt;

@@ -59,7 +59,7 @@ class Folders {
 
 struct ListHandler;
 
-// A handler's result when the lists take no entry now, whatever the mail: config.mdb is locked, or the disk is full.
+// A handler's result when nothing can be stored now, whatever the mail: config.mdb is locked, or the disk is full.
 constexpr HRESULT kListsUnavailable = HRESULT_FROM_WIN32(ERROR_TIMEOUT);
 
 class CPFCommands {
@@ -135,7 +135,7 @@ class CPFCommands {
   HRESULT BayesianFlush();
   bool Save(Lesson& lesson);
   std::string NotesOf(const Lesson& lesson) const;
-  void NoteDown(const Lesson& lesson, const char* text) const;
+  bool NoteDown(const Lesson& lesson, const char* text) const;
   void TakeUpNotes(Lesson& lesson);
 
   // list_training.cpp

@@ -19,11 +19,13 @@ HRESULT CPFCommands::Learn(const std::string& handler, const Mail& mail, Lesson&
   Attempt(log_, handler + ": failed to generate tokens with bayesian preprocessor[0x%X]",
           [&] { com::Check(tokengen_.Generate(content.get(), &tokens, &length, StreamOption::kStream, true)); });
   if (!tokens) return S_OK;
-  Attempt(log_, handler + ": ExtractTokens failed[0x%X, %s]",
-          [&] { com::Check(lesson.collected.ExtractTokens(tokens, length)); });
-  NoteDown(lesson, tokens);
+  const bool is_noted = NoteDown(lesson, tokens);
+  if (is_noted) {
+    Attempt(log_, handler + ": ExtractTokens failed[0x%X, %s]",
+            [&] { com::Check(lesson.collected.ExtractTokens(tokens, length)); });
+  }
   tokengen_.FreeBuffer(tokens, length);
-  return S_OK;
+  return is_noted ? S_OK : kListsUnavailable;
 }
 
 HRESULT CPFCommands::BayesianFlush() {
@@ -65,12 +67,18 @@ std::string CPFCommands::NotesOf(const Lesson& lesson) const {
                        text::Format("Data/%s.%s.unsaved", road_.log_name, lesson.kind));
 }
 
-void CPFCommands::NoteDown(const Lesson& lesson, const char* text) const {
+// False when the mail has to wait.
+bool CPFCommands::NoteDown(const Lesson& lesson, const char* text) const {
   const sys::OpenOptions options = {
       .disposition = sys::Disposition::kOpenAlways, .write = true, .append = true, .mode = sys::kGroupFile};
   sys::File notes;
-  if (notes.Open(NotesOf(lesson), options) && notes.Write(text, std::strlen(text) + 1)) return;
-  log_.Warning("NoteDown: %s tokens would not outlast a stop now, winerr[%ld]", lesson.kind, sys::LastError());
+  if (notes.Open(NotesOf(lesson), options)) {
+    const std::optional<ULONGLONG> size = notes.Size();
+    if (size && notes.Write(text, std::strlen(text) + 1)) return true;
+    if (size) notes.SetSize(*size);  // half a text would spoil the next one
+  }
+  log_.Warning("NoteDown: %s tokens cannot be kept now, winerr[%ld]", lesson.kind, sys::LastError());
+  return false;
 }
 
 void CPFCommands::TakeUpNotes(Lesson& lesson) {

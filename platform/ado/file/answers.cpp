@@ -28,7 +28,8 @@ std::optional<std::u16string> ValuesOf(const Request& request) {
 
 std::shared_ptr<Answers> Answers::Of(const std::string& path) {
   static std::mutex files_lock;
-  static std::map<std::pair<dev_t, ino_t>, std::weak_ptr<Answers>> files;
+  // Never destroyed: databases are still read while the process ends.
+  static auto& files = *new std::map<std::pair<dev_t, ino_t>, std::weak_ptr<Answers>>;
   struct stat file = {};
   if (stat(path.c_str(), &file) != 0) return std::make_shared<Answers>();
   const std::lock_guard hold(files_lock);

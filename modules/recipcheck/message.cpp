@@ -107,7 +107,7 @@ HRESULT CRecipientCheckMessage::ProcessMessage(DWORD* result, const VARIANT* cha
   const auto lookups = com::Make<Lookups>(context_, lookups_, std::move(*recipients));
   if (lookups_ == context_.ldap_lookups()) {
     framework::LeaveQuestions(bag, lookups);
-  } else {  // the own list is there at once
+  } else {  // mostly the own list, which is there at once
     lookups->Ask();
     Judge(lookups->verdict, result, bag);
   }

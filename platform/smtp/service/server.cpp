@@ -294,8 +294,10 @@ void Server::State::Welcome(tcp::socket peer) {
     address = asio::ip::make_address_v4(asio::ip::v4_mapped, address.to_v6());
   }
   const Client client = {.address = address.to_string(), .may_relay = !error && relay_networks.Contain(address)};
-  std::vector<Quota> quotas = {{"the network", most_connections}};
+  // Its own places come first: whoever has taken them all must not drive others out.
+  std::vector<Quota> quotas;
   if (!client.may_relay) quotas.push_back({OwnerOf(address), most_of_client});
+  quotas.push_back({"the network", most_connections});
   Admit(std::move(peer), client, std::move(quotas));
 }
 

@@ -470,6 +470,18 @@ TEST_F(ServiceTest, SlowClientsGiveWayWhenAllPlacesAreTaken) {
   EXPECT_THAT(quick.Ask("NOOP"), StartsWith("250"));
 }
 
+TEST_F(ServiceTest, AClientWithoutAPlaceOfItsOwnDrivesNobodyOut) {
+  settings_.relay_networks = {"127.0.0.1"};
+  settings_.connections = 2;
+  settings_.connections_per_client = 1;
+  Start();
+  SmtpClient waiting(service_->address(), "127.0.0.3");
+  clock_.Sleep(11'000);
+  const SmtpClient greedy(service_->address(), "127.0.0.2");
+  EXPECT_THAT(SmtpClient(service_->address(), "127.0.0.2").greeting(), StartsWith("421"));
+  EXPECT_THAT(waiting.Ask("NOOP"), StartsWith("250"));
+}
+
 TEST_F(ServiceTest, ASplitThatFailsHalfWaySendsNothingTwice) {
   settings_.next_hop = "smtp://" + next_hop_.address();
   settings_.mail_server = "smtp://" + mail_server_.address();

@@ -50,7 +50,13 @@ std::string SuiteDriver::Log(const std::string& name) {
 
 void SuiteDriver::Stop() {
   EXPECT_EQ(service_->End(SIGINT), 0) << service_->Output();
-  EXPECT_TRUE(ServedSuite::Within([] { return testing_support::ProcessesOf(sys::InstallationFolder()).empty(); }));
+  const auto left = [] { return testing_support::ProcessesOf(sys::InstallationFolder()); };
+  EXPECT_TRUE(ServedSuite::Within([&] { return left().empty(); }));
+  for (const pid_t process : left()) {
+    const std::string folder = "/proc/" + std::to_string(process);
+    ADD_FAILURE() << sys::ReadWholeFile(folder + "/cmdline").value_or("") << " is left\n"
+                  << sys::ReadWholeFile(folder + "/status").value_or("") << service_->Output();
+  }
 }
 
 void SuiteDriver::WaitFor(const std::string& text, size_t times) const {

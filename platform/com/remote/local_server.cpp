@@ -18,7 +18,7 @@
 namespace com {
 namespace {
 
-constexpr int kIdleMilliseconds = 60000;  // the client that had this process started may have been killed
+constexpr int kIdleMilliseconds = 20000;  // the client that had this process started may have ended since
 constexpr DWORD kPauseMilliseconds = 100;
 
 // One of a client's connections, with the thread that serves it.

@@ -46,9 +46,8 @@ bool CRecipientResolver::refresh() {
     Trace(u"Composing list of SMTP email addresses to route...");
     is_read = true;
     failure = u"Querying database...EXCEPTION of type _com_error,HRESULT[0x%X]";
-    Addresses addresses = Compose(*lists, *mailboxes);
-    const std::lock_guard hold(addresses_lock_);
-    addresses_.swap(addresses);
+    SetAddresses(Compose(*lists, *mailboxes));
+    Trace(u"Composing list of SMTP email addresses to route...ok");
     return true;
   } catch (const _com_error& error) {
     module_.CoLogError(error);
@@ -91,6 +90,11 @@ std::string CRecipientResolver::ExchangeAddressOf(const std::u16string& list) co
     module_.Error(u"CRecipientResolver::refresh,FindUser on UserLocator...FAILED,HRESULT[0x%X]", found);
   }
   return user ? Lower(ReadUser(user.get(), u"legacyExchangeDN")) : std::string();
+}
+
+void CRecipientResolver::SetAddresses(Addresses addresses) {
+  const std::lock_guard hold(addresses_lock_);
+  addresses_.swap(addresses);
 }
 
 bool CRecipientResolver::IsListAddress(std::string_view address) const {

@@ -32,6 +32,7 @@ class CRecipientResolver {
   com::Ptr<_Recordset> ReadTable(const com::Ptr<_Connection>& connection, std::u16string_view table) const;
   Addresses Compose(_Recordset& lists, _Recordset& mailboxes) const;
   std::string ExchangeAddressOf(const std::u16string& list) const;
+  void SetAddresses(Addresses addresses);
 
   context::CModuleContext& module_;
   com::Ptr<IUserLookups> users_;

@@ -5,6 +5,7 @@
 #include "console/testing/database_typing.h"
 #include "platform/system/file.h"
 #include "platform/testing/files.h"
+#include "platform/testing/occurrences.h"
 #include "platform/ui/loop.h"
 #include "tests/console_changes.h"
 
@@ -30,6 +31,26 @@ void DeleteList(Scene& scene) {
   scene.frame().Do(MMC_VERB_DELETE);
 }
 
+void LogAll(Scene& scene) {
+  scene.LogAll();
+}
+
+void NewLoggedList(Scene& scene) {
+  LogAll(scene);
+  NewList(scene);
+}
+
+// The way to the list server, unlike the filters, learns of a change by itself, shortly afterwards.
+template <void (*change)(Scene&)>
+void Noticed(Scene& scene) {
+  const auto readings = [&] {
+    return testing_support::Occurrences(scene.Log("listroute_sink"), "email addresses to route...ok");
+  };
+  const size_t before = readings();
+  change(scene);
+  EXPECT_TRUE(scene.Within([&] { return readings() > before; }));
+}
+
 void WaitsForTheListServer(Scene& scene, const Letter& letter) {
   scene.Send(letter);
   ASSERT_TRUE(scene.Within([&] { return testing_support::FilesIn(Incoming(scene), "*.emx").size() == 1; }));
@@ -45,18 +66,20 @@ void IsNoListMail(Scene& scene, const Letter& letter) {
 
 const Change kChanges[] = {
     {.name = "ANewListGetsItsMail",
-     .change = NewList,
+     .prepare = LogAll,
+     .change = Noticed<NewList>,
      .mail = {.to = "news@localhost"},
      .before = Clean,
      .after = WaitsForTheListServer},
     {.name = "ANewListGetsItsCommands",
-     .change = NewList,
+     .prepare = LogAll,
+     .change = Noticed<NewList>,
      .mail = {.to = "news-subscribe@localhost"},
      .before = Clean,
      .after = WaitsForTheListServer},
     {.name = "ADeletedListGetsNoMail",
-     .prepare = NewList,
-     .change = DeleteList,
+     .prepare = NewLoggedList,
+     .change = Noticed<DeleteList>,
      .mail = {.to = "news@localhost"},
      .before = WaitsForTheListServer,
      .after = IsNoListMail},

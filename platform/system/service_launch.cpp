@@ -87,7 +87,11 @@ struct Started {
 };
 
 // By way of a process that ends at once: the service then isn't the caller's child, who would have to wait for its end.
-Started Spawn(std::vector<std::string> arguments, const Socket& service_end, const Socket& own_end) {
+// That process answers through a pipe of its own, for the service may send its first report earlier.
+Started Spawn(std::vector<std::string> arguments, const Socket& service_end) {
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) return {errno, 0};
+  const Socket answer(ends[0]), answering(ends[1]);
   Surroundings surroundings(service_end);
   std::vector<char*> pointers;
   for (std::string& argument : arguments) pointers.push_back(argument.data());
@@ -100,13 +104,13 @@ Started Spawn(std::vector<std::string> arguments, const Socket& service_end, con
   if (between == 0) {
     Started started = {};
     started.error = surroundings.Spawn(pointers.data(), &started.process);
-    syscall(SYS_sendto, service_end.descriptor(), &started, sizeof started, MSG_NOSIGNAL, nullptr, 0);
+    syscall(SYS_write, answering.descriptor(), &started, sizeof started);
     syscall(SYS_exit_group, 0);
   }
   TEMP_FAILURE_RETRY(waitpid(between, nullptr, 0));
-  Started started = {EIO, 0};
-  TEMP_FAILURE_RETRY(recv(own_end.descriptor(), &started, sizeof started, MSG_DONTWAIT));
-  return started;
+  Started started;
+  const ssize_t size = TEMP_FAILURE_RETRY(read(answer.descriptor(), &started, sizeof started));
+  return size == sizeof started ? started : Started{EIO, 0};
 }
 
 void NoteLaunch(const std::string& command_line, pid_t process) {
@@ -141,7 +145,7 @@ DWORD LaunchService(const std::string& command_line) {
   if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return ErrorOfErrno(errno);
   const Socket own_end(ends[0]);
   Socket service_end(ends[1]);
-  const Started started = Spawn(arguments, service_end, own_end);
+  const Started started = Spawn(arguments, service_end);
   if (started.error != 0) return ErrorOfErrno(started.error, arguments[0]);
   NoteLaunch(command_line, started.process);
   service_end = Socket();  // so that the service's end is noticed

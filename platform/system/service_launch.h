@@ -17,10 +17,10 @@ std::vector<std::string> SplitCommandLine(const std::string& text);
 
 // Waits for the number; 1053 when there is none in time, and such a program is ended. The command line is the path of a
 // program, which may be quoted, and its arguments.
-DWORD LaunchService(const std::string& command_line);
+PLATFORM_API DWORD LaunchService(const std::string& command_line);
 
 // Whether it is the one that this process has launched last for some command line, or a descendant of that.
-bool WasLaunchedHere(pid_t process);
+PLATFORM_API bool WasLaunchedHere(pid_t process);
 
 // The program's side: takes the socket, if there is one, so that the program's children don't get it.
 class Starter {

@@ -11,6 +11,8 @@
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/named_mutex.h"
+#include "platform/system/path.h"
+#include "platform/system/service_launch.h"
 #include "platform/system/wait.h"
 #include "platform/testing/installation.h"
 
@@ -145,6 +147,21 @@ TEST_F(ServiceTest, TellsWhyItDidNotStart) {
     EXPECT_EQ(sys::StartService(kName), error) << program;
   }
   EXPECT_TRUE(sys::NamedMutex(u"hanging").Lock(10000)) << "a program that doesn't report goes on";
+}
+
+TEST_F(ServiceTest, IsKnownToWhoeverLaunchedItHoweverSoonItReports) {
+  std::vector<std::thread> launching;
+  for (int i = 0; i < 100; ++i) {
+    launching.emplace_back([file = "launched" + std::to_string(i)] {
+      const std::string path = sys::JoinPath(sys::TempFolder(), file);
+      const std::string script = "echo $$ > '" + path + "'; printf '\\0\\0\\0\\0' >&3; exec sleep 60";
+      EXPECT_EQ(sys::LaunchService("/bin/sh -c \"" + script + "\""), ERROR_SUCCESS);
+      const pid_t process = std::stoi(Read(file));
+      EXPECT_TRUE(sys::WasLaunchedHere(process));
+      kill(process, SIGKILL);
+    });
+  }
+  for (std::thread& thread : launching) thread.join();
 }
 
 TEST_F(ServiceTest, DeletedWhileItRunsGoesWhenItHasStopped) {

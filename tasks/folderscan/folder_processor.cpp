@@ -9,6 +9,7 @@ namespace folderscan {
 namespace {
 
 using training::Attempt;
+using training::Fate;
 using training::FolderPair;
 
 constexpr size_t kItemsBetweenYields = 16;
@@ -76,7 +77,9 @@ HRESULT CFolderProcessor::Walk(const FolderPair& pair, const training::ItemHandl
   bool has_moved = false;
   for (size_t i = 0; i < items.size() && !sys::WaitFor(stop_, 0); ++i) {
     if ((i + 1) % kItemsBetweenYields == 0) std::this_thread::yield();
-    if (!Handle(*folder, items[i], handler)) continue;
+    const Fate fate = Handle(*folder, items[i], handler);
+    if (fate == Fate::kStaysWithTheRest) break;
+    if (fate == Fate::kStays) continue;
     Attempt(log_, "ProcessFolder: failed to move record[0x%X, %s]", [&] {
       has_moved |= folder->MoveItem(items[i], *processed, text::ToUtf8(sys::GuidText(sys::NewGuid())) + ".eml");
     });
@@ -91,8 +94,7 @@ HRESULT CFolderProcessor::Walk(const FolderPair& pair, const training::ItemHandl
   return S_OK;
 }
 
-// False for an item that is to stay where it is.
-bool CFolderProcessor::Handle(smtp::PublicFolder& folder, const std::string& name,
+Fate CFolderProcessor::Handle(smtp::PublicFolder& folder, const std::string& name,
                               const training::ItemHandler& handler) {
   std::optional<smtp::PublicItem> item;
   training::Mail mail;
@@ -100,7 +102,7 @@ bool CFolderProcessor::Handle(smtp::PublicFolder& folder, const std::string& nam
     item = folder.OpenItem(name);
     if (item) mail.fields = training::ReadFields(mime_, item->Header());
   });
-  if (FAILED(opened) || !item || mail.fields.is_report) return false;
+  if (FAILED(opened) || !item || mail.fields.is_report) return Fate::kStays;
 
   mail.open_content = [&](const std::string& handler_name, com::Ptr<IStream>* content) {
     Attempt(log_, handler_name + ": failed to extract the stream[0x%X, %s]", [&] { *content = item->Content(); });

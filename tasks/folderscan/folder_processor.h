@@ -23,7 +23,7 @@ class CFolderProcessor final : public training::Folders {
  private:
   HRESULT EnsurePathExists(const std::string& base, std::span<const std::u16string> names, training::FolderPair* pair);
   HRESULT Walk(const training::FolderPair& pair, const training::ItemHandler& handler);
-  bool Handle(smtp::PublicFolder& folder, const std::string& name, const training::ItemHandler& handler);
+  training::Fate Handle(smtp::PublicFolder& folder, const std::string& name, const training::ItemHandler& handler);
 
   const training::Log& log_;
   const MimeLibrary& mime_;

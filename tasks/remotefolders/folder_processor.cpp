@@ -8,6 +8,7 @@
 namespace remotefolders {
 namespace {
 
+using training::Fate;
 using training::FolderPair;
 
 constexpr DWORD kMessagesBetweenYields = 15;
@@ -42,7 +43,9 @@ HRESULT CFolderProcessor::ProcessFolder(const FolderPair& pair, const training::
   for (DWORD message = 0; message++ < count && !sys::WaitFor(stop_, 0);) {
     if (message % progress_step == 0) log_.Info("ProcessFolder: %ld messages processed so far...", message);
     if (message % kMessagesBetweenYields == 0) std::this_thread::yield();
-    if (IsThere(message) && Handle(message, handler)) Move(message, pair);
+    const Fate fate = IsThere(message) ? Handle(message, handler) : Fate::kStays;
+    if (fate == Fate::kStaysWithTheRest) break;
+    if (fate == Fate::kMoves) Move(message, pair);
     if (IsLost() && !GoOnBehind(&message, &count, pair.folder)) break;
   }
   log_.Info("ProcessFolder: finished enumeration");
@@ -66,18 +69,17 @@ bool CFolderProcessor::GoOnBehind(DWORD* message, DWORD* count, const std::strin
   return Succeeds(log_, select, "ProcessFolder: failed to select folder[%s][%d][%s]", folder);
 }
 
-// False for a message that is to stay where it is.
-bool CFolderProcessor::Handle(DWORD message, const training::ItemHandler& handler) {
+Fate CFolderProcessor::Handle(DWORD message, const training::ItemHandler& handler) {
   training::Mail mail;
   net::ImapMessageInfo info = {};
   const auto fetch = [&] { info = client_.FetchInfo(message); };
   if (Succeeds(log_, fetch, "ProcessFolder: failed to fetch message info[%d][%s]")) {
     mail.fields = training::ReadFields(mime_, info.fields);
   }
-  if (!IsThere(message) || info.is_deleted) return false;
+  if (!IsThere(message) || info.is_deleted) return Fate::kStays;
   if (mail.fields.is_report) {
     log_.Info("ProcessFolder: NDR found[%ld]", message);
-    return false;
+    return Fate::kStays;
   }
   mail.open_content = std::bind_front(&CFolderProcessor::FetchContent, this, message);
   return handler(mail);

@@ -26,7 +26,7 @@ class CFolderProcessor final : public training::Folders {
  private:
   bool IsThere(DWORD message) const { return !IsLost() && client_.PresentNumber(message); }
   bool GoOnBehind(DWORD* message, DWORD* count, const std::string& folder);
-  bool Handle(DWORD message, const training::ItemHandler& handler);
+  training::Fate Handle(DWORD message, const training::ItemHandler& handler);
   HRESULT FetchContent(DWORD message, const std::string& handler, com::Ptr<IStream>* content);
   void Move(DWORD message, const training::FolderPair& pair);
 

@@ -120,17 +120,14 @@ void CPFCommands::RunFolderCommand(const Command& command, Folders& folders) {
   if (const HRESULT result = folders.CreateFolder(names, &pair); FAILED(result)) {
     return log_.Error("ProcessInternal: failed to create folder[%S][0x%X]", command.name, result);
   }
-  bool must_wait = false;  // and all behind it
   const ItemHandler handler = [&](const Mail& mail) {
-    if (must_wait) return false;
     const HRESULT result = com::Guard([&] { return (this->*command.handler)(mail); });
     needs_refresh_ |= SUCCEEDED(result);
-    if (SUCCEEDED(result)) return true;
+    if (SUCCEEDED(result)) return Fate::kMoves;
     log_.Error("ProcessFolder: ProcessItem failed[0x%X]", result);
     log_.Error("ProcessFolder: subject[%S]",
                mail.fields.subject.empty() ? u"no_subject" : Shortened(mail.fields.subject));
-    must_wait = result == kListsUnavailable;
-    return !must_wait;
+    return result == kListsUnavailable ? Fate::kStaysWithTheRest : Fate::kMoves;
   };
   log_.Info("ProcessInternal: calling ProcessFolder[%s]", pair.folder);
   const HRESULT result = com::Guard([&] { return folders.ProcessFolder(pair, handler); });

@@ -43,8 +43,13 @@ struct FolderPair {
   std::string processed;
 };
 
-// False for a mail that has to wait for the next pass.
-using ItemHandler = std::function<bool(const Mail& mail)>;
+// What becomes of a mail. One that stays has its turn again in the next pass.
+enum class Fate {
+  kMoves,  // into the processed folder
+  kStays,
+  kStaysWithTheRest,  // those behind it are not even opened
+};
+using ItemHandler = std::function<Fate(const Mail& mail)>;
 
 // The way to the folders, during one pass.
 class Folders {
@@ -52,7 +57,7 @@ class Folders {
   virtual ~Folders() = default;
   // The names are those of the root, of the training folder in it, and of the processed folder in that.
   virtual HRESULT CreateFolder(std::span<const std::u16string, 3> names, FolderPair* pair) = 0;
-  // Hands each mail to the handler and then, unless it has to wait, moves it into the processed folder.
+  // Hands each mail to the handler, and then moves it or leaves it, as that says.
   virtual HRESULT ProcessFolder(const FolderPair& pair, const ItemHandler& handler) = 0;
   virtual bool IsLost() const { return false; }
 };

@@ -128,6 +128,8 @@ TEST_P(Training, LeavesMailForALaterPassWhileTheListsAreLocked) {
     holder->Execute(u"BEGIN IMMEDIATE");
     folders.Pass();
     EXPECT_EQ(folders.Waiting(kBlock), 2u);
+    const std::string log = folders.Log(), line = "ProcessItem failed";  // once, for each would wait as long
+    EXPECT_EQ(log.find(line), log.rfind(line)) << log;
   }
   folders.Pass();
   EXPECT_EQ(folders.Waiting(kBlock), 0u);

@@ -127,7 +127,7 @@ void CPFCommands::RunFolderCommand(const Command& command, Folders& folders) {
     log_.Error("ProcessFolder: ProcessItem failed[0x%X]", result);
     log_.Error("ProcessFolder: subject[%S]",
                mail.fields.subject.empty() ? u"no_subject" : Shortened(mail.fields.subject));
-    return result == kListsUnavailable ? Fate::kStaysWithTheRest : Fate::kMoves;
+    return result == kCannotStoreNow ? Fate::kStaysWithTheRest : Fate::kMoves;
   };
   log_.Info("ProcessInternal: calling ProcessFolder[%s]", pair.folder);
   const HRESULT result = com::Guard([&] { return folders.ProcessFolder(pair, handler); });

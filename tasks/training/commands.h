@@ -65,7 +65,7 @@ class Folders {
 struct ListHandler;
 
 // A handler's result when nothing can be stored now, whatever the mail: config.mdb is locked, or the disk is full.
-constexpr HRESULT kListsUnavailable = HRESULT_FROM_WIN32(ERROR_TIMEOUT);
+constexpr HRESULT kCannotStoreNow = HRESULT_FROM_WIN32(ERROR_TIMEOUT);
 
 class CPFCommands {
  public:

@@ -96,11 +96,11 @@ HRESULT CPFCommands::AddToList(const ListHandler& handler, std::span<const std::
   const HRESULT begun =
       Attempt(log_, handler.Line("failed to open " + text::ToUtf8(handler.table) + " table[0x%X, %s]"),
               [&] { transaction.emplace(connection_); });
-  if (FAILED(begun)) return kListsUnavailable;
+  if (FAILED(begun)) return kCannotStoreNow;
   for (const std::u16string& address : addresses) AddUnlessListed(log_, connection_, handler, address);
   const HRESULT committed =
       Attempt(log_, handler.Line("failed to update record[0x%X, %s]"), [&] { transaction->Commit(); });
-  return FAILED(committed) ? kListsUnavailable : S_OK;
+  return FAILED(committed) ? kCannotStoreNow : S_OK;
 }
 
 }  // namespace training

@@ -25,7 +25,7 @@ HRESULT CPFCommands::Learn(const std::string& handler, const Mail& mail, Lesson&
             [&] { com::Check(lesson.collected.ExtractTokens(tokens, length)); });
   }
   tokengen_.FreeBuffer(tokens, length);
-  return is_noted ? S_OK : kListsUnavailable;
+  return is_noted ? S_OK : kCannotStoreNow;
 }
 
 HRESULT CPFCommands::BayesianFlush() {

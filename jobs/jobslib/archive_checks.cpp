@@ -45,7 +45,7 @@ std::string CheckDuplicateArchives(const std::string& server, Archives archives,
   };
   LogInfo("%s - checking for duplicate archives from server [%s]", method, server);
   std::ranges::sort(archives, std::greater(), &sys::FoundFile::written);
-  while (archives.size() > 1 && !CheckArchive(path_of(archives.front()), method, parameters))
+  while (archives.size() > 1 && !OpenIntactArchive(path_of(archives.front()), method, parameters))
     archives.erase(archives.begin());
   for (const sys::FoundFile& archive : archives | std::views::drop(1)) {
     LogInfo("%s - deleting [%s], since [%s] is newer", method, archive.name, archives.front().name);

@@ -5,7 +5,6 @@
 #include "jobs/jobslib/settings.h"
 #include "platform/system/path.h"
 #include "platform/text/compare.h"
-#include "platform/zip/archive.h"
 
 namespace jobs {
 namespace {
@@ -40,18 +39,20 @@ bool DeletePrevious(const std::string& folder, const std::string& extension) {
 
 }  // namespace
 
-bool CheckArchive(const std::string& path, const std::string& method, CJobParameters& parameters) {
+std::optional<zipfile::Archive> OpenIntactArchive(const std::string& path, const std::string& method,
+                                                  CJobParameters& parameters) {
   try {
     zipfile::Archive archive(path, &parameters.GetStopEvent());
     LogInfo("%s - Number of files in archive: %d", method, archive.count());
     Test(archive, parameters);
-    return true;
+    return archive;
   } catch (const zipfile::Error& error) {
     LogError(kFailure, method, error.what());
-    if (error.cause() != zipfile::Error::kDamaged && error.cause() != zipfile::Error::kTooLarge) return false;
+    if (error.cause() != zipfile::Error::kDamaged && error.cause() != zipfile::Error::kTooLarge) return std::nullopt;
   }
   sys::DeleteFile(path);
-  return LogError("%s - damaged archive [%s] deleted", method, sys::FileNameOf(path));
+  LogError("%s - damaged archive [%s] deleted", method, sys::FileNameOf(path));
+  return std::nullopt;
 }
 
 CArchiveJob::CArchiveJob(std::string name, ARCHIVE_CMD command, EXEC_MODE mode)
@@ -123,10 +124,10 @@ bool CArchiveJob::Pack(const std::string& folder, CJobParameters& parameters) co
 
 bool CArchiveJob::Unpack(const std::string& path, CJobParameters& parameters) const {
   LogInfo("%s - uncompression in progress...", method_);
-  if (!CheckArchive(path, method_, parameters)) return false;
+  std::optional<zipfile::Archive> archive = OpenIntactArchive(path, method_, parameters);
+  if (!archive) return false;
   try {
-    zipfile::Archive archive(path, &parameters.GetStopEvent());
-    for (size_t i = 0; i < archive.count(); ++i) archive.Extract(i, sys::FolderOf(path), archive.Name(i));
+    for (size_t i = 0; i < archive->count(); ++i) archive->Extract(i, sys::FolderOf(path), archive->Name(i));
   } catch (const zipfile::Error& error) {
     return LogError(kFailure, method_, error.what());
   }

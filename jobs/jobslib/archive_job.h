@@ -2,13 +2,17 @@
 // published one.
 #pragma once
 
+#include <optional>
+
 #include "jobs/jobslib/job.h"
+#include "platform/zip/archive.h"
 
 namespace jobs {
 
-// Reads all of an archive. One that is damaged is deleted; false then, and when it cannot be read now. `method` is what
-// the lines of the log begin with.
-bool CheckArchive(const std::string& path, const std::string& method, CJobParameters& parameters);
+// Has read all of it. An archive that is damaged is deleted; nothing then, and when it cannot be read now. `method` is
+// what the lines of the log begin with.
+std::optional<zipfile::Archive> OpenIntactArchive(const std::string& path, const std::string& method,
+                                                  CJobParameters& parameters);
 
 class CArchiveJob final : public CAbstractJob {
  public:

@@ -246,16 +246,18 @@ bool DatabaseFields::TestDatabase(const std::vector<Tables>& all_tables) const {
   if (is_new_file && !ui::Ask(kCreateFile, settings.path))
     return log(kError, u"() - user chose not to create database");
 
+  const auto fail = [&](const Tables& tables, const std::u16string& reason) {
+    ui::ShowError(kTablesFailed, ui::Text(tables.name), reason);
+    return log(kError, text::Format(u" - creating %s db...failed!", tables.name_in_log));
+  };
+  // Another try would keep the person waiting as long.
+  if (!is_connected && !is_new_file) return fail(all_tables.front(), helper.m_errorText);
   for (const Tables& tables : all_tables) {
-    const std::u16string creating = text::Format(u" - creating %s db...", tables.name_in_log);
-    log(kInfo, creating);
-    bool is_created = is_connected || is_new_file;  // else each further try would keep the person waiting as long
-    if (is_created) ui::Loop::Await([&] { is_created = TableMaker(owner_, settings).CreateDB(tables.id); });
-    if (!log(is_created, creating + (is_created ? u"ok" : u"failed!"))) {
-      ui::ShowError(kTablesFailed, ui::Text(tables.name),
-                    is_connected || is_new_file ? ui::Text(kSeeTheLog) : helper.m_errorText);
-      return false;
-    }
+    log(kInfo, text::Format(u" - creating %s db...", tables.name_in_log));
+    bool is_created = false;
+    ui::Loop::Await([&] { is_created = TableMaker(owner_, settings).CreateDB(tables.id); });
+    if (!is_created) return fail(tables, ui::Text(kSeeTheLog));
+    log(kInfo, text::Format(u" - creating %s db...ok", tables.name_in_log));
   }
   return log(kInfo, u"() <<");
 }

@@ -32,7 +32,7 @@ class DatabaseFields {
   // Each says why it refuses.
   bool CheckPassword() const;
   bool CheckFields() const;
-  // Connects, has the logging make the tables that are missing, and checks them.
+  // Connects, has the logging make the tables that are missing, and checks them. It is asked for one at least.
   bool TestDatabase(const std::vector<Tables>& all_tables) const;
 
  private:

@@ -29,7 +29,8 @@ HRESULT CMTAEngine::PM(Message* message, DWORD* flags) {
     log_.Error(u"return[E_FAIL]");
     return E_FAIL;
   }
-  if (!message->info) {  // it is new
+  const bool is_new = !message->info;
+  if (is_new) {
     NoticeSettingsChange();
     if (const HRESULT result = TakeMail(message); FAILED(result)) return result;
     AttachReturnedMail(*message);

@@ -6,7 +6,9 @@
 #include "platform/ado/look_up.h"
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"
+#include "platform/net/dns.h"
 #include "platform/text/compare.h"
+#include "platform/text/convert.h"
 
 namespace hdrcheck {
 namespace {
@@ -74,6 +76,33 @@ bool RunDigitsCheck(const IJobInfo& job) {
   const size_t digits = size_t(std::count_if(local.begin(), local.end(), text::IsDigit<char16_t>));
   job.Info(u"[ID:%2.2d] Digits found in email address: %d", digits);
   return digits > job.engine.settings().numaddr;
+}
+
+DomainLookup::DomainLookup(const std::u16string& sender, const std::string& its_server)
+    : domain(text::ToAnsi(sender.substr(sender.rfind(u'@') + 1))), server(its_server) {}
+
+void DomainLookup::Ask() {
+  for (const net::DnsType type : {net::DnsType::kA, net::DnsType::kMx}) {
+    const net::DnsAnswer found = net::AskDns(domain, type, {.server = server, .time_out = 2000});
+    if (!found.answered) return;
+    if (!found.records.empty()) {
+      answer = kExists;
+      return;
+    }
+  }
+  answer = kMissing;
+}
+
+bool RunDomainCheck(const IJobInfo& job) {
+  const DomainLookup& lookup = *job.engine.message().domain;
+  if (lookup.answer == DomainLookup::kUnknown) {
+    job.Warning(u"[ID:%2.2d] Timeout querying domain: %S", lookup.domain);
+  } else {
+    job.Info(lookup.answer == DomainLookup::kExists ? u"[ID:%2.2d] Sending domain exists: %S"
+                                                    : u"[ID:%2.2d] Inexistent sending domain: %S",
+             lookup.domain);
+  }
+  return lookup.answer == DomainLookup::kMissing;
 }
 
 bool RunRecipientCountCheck(const IJobInfo& job) {

@@ -1,43 +1,14 @@
-// The tests of the sender's domain and of the bodies.
+// The tests of the bodies.
 #include "modules/hdrcheck/checks.h"
 #include "modules/hdrcheck/searches.h"
 #include "modules/hdrcheck/suspicious_url.h"
 #include "outside/tagstrip/tagstrip.h"
 #include "platform/com/error.h"
-#include "platform/net/dns.h"
 #include "platform/text/charset.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
 namespace hdrcheck {
-
-DomainLookup::DomainLookup(const std::u16string& sender, const std::string& its_server)
-    : domain(text::ToAnsi(sender.substr(sender.rfind(u'@') + 1))), server(its_server) {}
-
-void DomainLookup::Ask() {
-  for (const net::DnsType type : {net::DnsType::kA, net::DnsType::kMx}) {
-    const net::DnsAnswer found = net::AskDns(domain, type, {.server = server, .time_out = 2000});
-    if (!found.answered) return;
-    if (!found.records.empty()) {
-      answer = kExists;
-      return;
-    }
-  }
-  answer = kMissing;
-}
-
-bool DomainLookupJob(const IJobInfo& job) {
-  const DomainLookup& lookup = *job.engine.message().domain;
-  if (lookup.answer == DomainLookup::kUnknown) {
-    job.Warning(u"[ID:%2.2d] Timeout querying domain: %S", lookup.domain);
-  } else {
-    job.Info(lookup.answer == DomainLookup::kExists ? u"[ID:%2.2d] Sending domain exists: %S"
-                                                    : u"[ID:%2.2d] Inexistent sending domain: %S",
-             lookup.domain);
-  }
-  return lookup.answer == DomainLookup::kMissing;
-}
-
 namespace {
 
 // Whether a body is written in one of the chosen languages, as far as its charset tells.

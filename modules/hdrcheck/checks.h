@@ -11,9 +11,8 @@ bool RunRecipientCountCheck(const IJobInfo& job);
 bool RunMatchingToCheck(const IJobInfo& job);
 bool RunMalformedAddressCheck(const IJobInfo& job);
 bool RunDigitsCheck(const IJobInfo& job);
+bool RunDomainCheck(const IJobInfo& job);
 bool RunRecipientInSubjectCheck(const IJobInfo& job);
-
-bool DomainLookupJob(const IJobInfo& job);
 
 // On threads of the pool when there is much to read: the bodies and the attachments.
 bool CharsetJob(const IJobInfo& job);

@@ -47,7 +47,7 @@ void HeaderCheckEngine::CreateJobs() {
       {u"Encoded IP", 20011, u"m_antispam2", u"ids_encodedip", EncodedIpJob},
       {u"Remote Images", 20009, u"m_antispam2", u"ids_checkremoteimage", RemoteImageJob},
       {u"Rcpt in Subject", 20008, u"m_antispam2", u"ids_checklocalpartinsubject", RunRecipientInSubjectCheck},
-      {u"Valid Domain", 20006, u"m_antispam2", u"ids_checksendingdomain", DomainLookupJob},
+      {u"Valid Domain", 20006, u"m_antispam2", u"ids_checksendingdomain", RunDomainCheck},
       {u"Embedded Image", 20012, u"m_antispam2", u"ids_gifblocker", EmbeddedGifJob},
       {u"File Spam", 20013, u"m_antispam2", u"ids_pdfblocker", FileSpamJob},
       {u"PDF Spam", 20013, u"m_antispam2", u"ids_pdfblocker", PdfSpamJob},

@@ -20,12 +20,14 @@
 
 namespace suite_testing {
 
-// A program that runs beside the test, with its output in a file. It is killed at the end of its scope.
+// A program that runs beside the test, with its output in a file. It is killed at the end of its scope, and told to
+// stop when the thread that has started it ends before, as in a test that took too long.
 class Program {
  public:
   explicit Program(std::vector<std::string> arguments)
       : output_(sys::JoinPath(sys::InstallationFolder(), "output" + std::to_string(++programs_))) {
     arguments[0] = sys::JoinPath(sys::ProgramFolder(), arguments[0]);
+    arguments.insert(arguments.begin(), {"/usr/bin/setpriv", "--pdeathsig", "TERM"});
     std::vector<char*> pointers;
     for (std::string& argument : arguments) pointers.push_back(argument.data());
     pointers.push_back(nullptr);

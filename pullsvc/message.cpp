@@ -14,7 +14,7 @@ void COrvelMessage::SetMessage(std::string text) {
   }
   header_ = COrvelMsgHeader(text.substr(0, size));
   text.erase(0, size);
-  body_ = text.empty() ? std::string() : std::move(text);
+  body_ = text.empty() ? std::string() : std::move(text);  // an empty one would keep the memory of all
 }
 
 void COrvelMessage::TagMessage() {

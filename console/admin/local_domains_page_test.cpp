@@ -51,6 +51,16 @@ TEST_F(LocalDomainsTest, ANewDomainIsShownFirstAndStoredLast) {
   EXPECT_THAT(Table(), ElementsAre("a.example|", "b.example|B", "c.example|New"));
 }
 
+TEST_F(LocalDomainsTest, TwoConsolesLoseNoneOfEachOthersDomains) {
+  Store(u"('a.example', ''), ('b.example', '')");
+  ui::Page& page = Open();
+  Add(page, u"c.example");
+  config_->Execute(u"DELETE FROM domain_list WHERE entry = 'b.example'");
+  config_->Execute(u"INSERT INTO domain_list (entry, description) VALUES ('d.example', '')");
+  EXPECT_TRUE(page.sheet()->Ok());
+  EXPECT_THAT(Table(), ElementsAre("a.example|", "c.example|New", "d.example|"));
+}
+
 TEST_F(LocalDomainsTest, ADomainIsListedOnceInAnyCase) {
   Store(u"('example.com', ''), ('other.example', ''), ('EXAMPLE.com', '')");
   ui::Page& page = Open();

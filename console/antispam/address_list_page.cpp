@@ -117,7 +117,6 @@ AddressListPage::AddressListPage(const Kind& kind)
                       .read = read,
                       .write = &AddressEntry::Write,
                       .belongs = &AddressEntry::IsListed,
-                      .keep_others = true,
                       .keep_unread = HasType});
   BindRemove(kList, kRemove);
   NotStored({kSearch});

@@ -45,8 +45,7 @@ class SamplePage final : public ListPage {
           column::Number(kNumber, u"number", {1, 99}), column::Choice(kChoice, u"choice")});
     BindList(words, {.rows = {u"words", {u"word"}, u"kind", com::Variant(7)},
                      .read = [](_Recordset& record) { return record.Field(u"word").Text(); },
-                     .write = [](const std::u16string& word) { return Values{com::Variant(word)}; },
-                     .keep_others = true});
+                     .write = [](const std::u16string& word) { return Values{com::Variant(word)}; }});
     NotStored({kSearch});
   }
   using ListPage::AddRow;

@@ -20,7 +20,8 @@ class ListPage : public ConfigPage {
 
   static constexpr int kRemoveQuestion = 127, kDuplicate = 200;
 
-  // For the constructor. The list is filled before Load; before Save its table is written anew, if it has changed.
+  // For the constructor. The list is filled before Load; before Save its table is written anew, if it has changed. It
+  // then follows what others, such as a second console, have added to the table and removed from it since it was read.
   template <class Row>
   void BindList(ui::List<Row>& list, ListTable<Row> table);
   // For the constructor. The button, which is on while rows are selected, and the Delete key remove them after the
@@ -88,7 +89,7 @@ class ListPage::BoundList {
   void Load() {
     std::vector<Row> rows = ReadTable();
     const size_t count = rows.size();
-    if (table_.keep_others) known_ = SignaturesOf(rows);
+    known_ = SignaturesOf(rows);
     if (list_.AddAll(std::move(rows)) < count && table_.duplicate_log)
       g_consoleSettings.Log(kError, table_.duplicate_log);
     stored_ = OwnRows();
@@ -99,7 +100,7 @@ class ListPage::BoundList {
     std::vector<Row> rows = OwnRows();
     if (rows == stored_) return;
     std::vector<Values> unread;
-    if (table_.keep_others && FollowOthers(ReadTable(&unread))) rows = OwnRows();
+    if (FollowOthers(ReadTable(&unread))) rows = OwnRows();
     table_.rows.DeleteAll();
     const auto insert = table_.rows.Inserter();
     for (size_t i = 0; i < rows.size(); ++i) insert(table_.write(rows[table_.last_first ? rows.size() - 1 - i : i]));
@@ -110,7 +111,7 @@ class ListPage::BoundList {
   void Committed() {
     if (!written_) return;
     stored_ = *std::exchange(written_, std::nullopt);
-    if (table_.keep_others) known_ = SignaturesOf(stored_);
+    known_ = SignaturesOf(stored_);
   }
 
  private:

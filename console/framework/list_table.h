@@ -37,9 +37,7 @@ struct ListTable {
   std::function<Values(const Row&)> write;              // in the order of the columns
   // For a list that also shows rows from elsewhere: only those for which this is true are the table's.
   std::function<bool(const Row&)> belongs = {};
-  // Before the table is written, the list follows what others have added to it and removed from it since it was read.
-  bool keep_others = false;
-  // With keep_others: which of the rows that `read` leaves out a rewrite keeps as they are.
+  // Which of the rows that `read` leaves out a rewrite keeps all the same.
   std::function<bool(_Recordset&)> keep_unread = {};
   // For a list whose new rows go first, so that a rewrite does not turn the table round.
   bool last_first = false;

@@ -1,6 +1,7 @@
 #include "console/common/failure.h"
 
 #include "console/common/settings.h"
+#include "platform/ado/ado.h"
 #include "platform/ado/locked_error.h"
 #include "platform/com/described.h"
 #include "platform/text/convert.h"
@@ -9,7 +10,7 @@
 namespace console {
 namespace {
 
-constexpr int kLocked = 20002;
+constexpr int kLocked = 20002, kGone = 20025;
 
 }  // namespace
 
@@ -20,7 +21,8 @@ std::optional<Failure> FailureOf(const std::function<void()>& work) {
   } catch (const ado::LockedError& error) {
     return Failure{error.Error(), ui::Text(kLocked)};
   } catch (const _com_error& error) {
-    return Failure{error.Error(), com::ReasonOf(error)};
+    // A page finds no record where there was one.
+    return Failure{error.Error(), error.Error() == ado::kNoCurrentRecord ? ui::Text(kGone) : com::ReasonOf(error)};
   } catch (const std::bad_alloc&) {
     return Failure{E_OUTOFMEMORY, sys::ErrorText(ERROR_OUTOFMEMORY)};
   } catch (const std::exception& error) {

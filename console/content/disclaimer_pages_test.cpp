@@ -95,6 +95,15 @@ TEST_F(DisclaimerPagesTest, ThePageThatSavesFirstJudgesWhatAllThreeShow) {
   EXPECT_THAT(Disclaimers(columns), ElementsAre("1||<P class=x>Sent in <b>confidence|0|0"));
 }
 
+TEST_F(DisclaimerPagesTest, OneThatAnotherConsoleHasRemovedIsSaidToBeGone) {
+  ui::Page& page = OpenPage(kNotice, 1238);
+  Type(page.Edit(216), u"New");
+  config_->Execute(u"DELETE FROM disclaimers");
+  host_.ExpectBox(20005);
+  EXPECT_FALSE(page.sheet()->Apply());
+  EXPECT_NE(host_.boxes.back().text.find(u"Somebody else has removed it"), std::u16string::npos);
+}
+
 TEST_F(DisclaimerPagesTest, CancelLeavesNothingForTheNextOpeningAndNumericReferencesStay) {
   config_->Execute(u"UPDATE disclaimers SET encoding_text = 0, encoding_html = 2");
   host_.ExpectEntry(23800, 216, u"<p>Dropped</p>");

@@ -12,7 +12,7 @@ namespace {
 
 using com::Variant;
 
-enum Message { kPost = 441, kSubscribe = 442, kUnsubscribe = 443, kGone = 20025 };
+enum Message { kPost = 441, kSubscribe = 442, kUnsubscribe = 443 };
 constexpr passwords::Kind kKey = passwords::Kind::kListDatabase;
 
 const char16_t* TableColumn(const CDBSettingsRecord& database) {
@@ -52,9 +52,7 @@ std::u16string RowsOfList(std::u16string_view table, std::u16string_view list_id
 }
 
 com::Ptr<_Recordset> OpenListRow(std::u16string_view list_id) {
-  com::Ptr<_Recordset> row = OpenConfig(RowsOfList(u"ls_settings", list_id), ado::Lock::kOptimistic);
-  if (row->Eof()) throw _com_error(E_FAIL, ui::Text(kGone));
-  return row;
+  return OpenConfig(RowsOfList(u"ls_settings", list_id), ado::Lock::kOptimistic);
 }
 
 std::u16string NewListId() {

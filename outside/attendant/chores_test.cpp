@@ -150,6 +150,17 @@ TEST_F(ChoresTest, EachRecordIsInOneDigestOfItsOwnUser) {
   EXPECT_THAT(Rounds(2), ElementsAre(HasSubstr("3/2/2026 7:00:00 AM to 3/9/2026 7:00:00 AM")));
 }
 
+TEST_F(ChoresTest, AClockThatWasYearsAheadHoldsUpNoDigest) {
+  Transfer({.verdicts = {{}}});
+  Set(u"admin_enabled = 1");
+  for (const double day : {At(4000), At(0)}) {
+    MoveClockTo(day);
+    EXPECT_THAT(Rounds(2), IsEmpty());
+    MoveClockTo(day + 1);
+    EXPECT_THAT(Rounds(2), ElementsAre(To("root@localhost")));
+  }
+}
+
 TEST_F(ChoresTest, ALookAlikeGetsNobodysDigest) {
   Transfer({.verdicts = {{.date = At(0, 8), .to = "ſam@localhost"},
                          {.date = At(0, 9), .to = "sam@localhost", .subject = "Private"}}});

@@ -111,6 +111,9 @@ std::string Digest::Attend(Moment transfer_began, bool is_complete) {
   }
   if (!was_on) CheckRegistry(state.Create(sys::RegRoot::kLocalMachine, key));
   if (!ReadMoment(state, kSince)) WriteMoment(state, kSince, transfer_began);
+  // A clock that was far ahead has been set right. The digest would wait for that day to come back.
+  for (const char16_t* const name : {kSince, kEnd, kRunning})
+    if (ReadMoment(state, name) > transfer_began + std::chrono::days(1)) WriteMoment(state, name, transfer_began);
 
   const std::vector<std::u16string> domains = TextsOf(*config, u"entry", u"DOMAIN_LIST");
   const std::u16string administrator = AdministratorsAddress(*config);

@@ -19,6 +19,8 @@ using Clock = std::chrono::steady_clock;
 
 constexpr long kMostRedirections = 5;
 constexpr long kBufferSize = 256 << 10;
+// A server that sends a byte now and then is not silent, and would never end. It has ten times as long as a silent one.
+constexpr long kSlowestRate = 100, kPatience = 10;
 // After an FTP server's very quick answer to EPSV, libcurl has the data connection to open and asks for no wake-up.
 constexpr std::chrono::milliseconds kLongestPoll(200);
 
@@ -140,6 +142,8 @@ Client::Session::Session(ClientOptions options) : options_(std::move(options)) {
   Set(CURLOPT_NOSIGNAL, 1L);
   Set(CURLOPT_QUICK_EXIT, 1L);  // else an abort waits for the name servers
   Set(CURLOPT_BUFFERSIZE, kBufferSize);
+  Set(CURLOPT_LOW_SPEED_LIMIT, kSlowestRate);  // bytes a second
+  Set(CURLOPT_LOW_SPEED_TIME, long(std::chrono::ceil<std::chrono::seconds>(kPatience * options_.timeout).count()));
   Set(CURLOPT_ERRORBUFFER, error_);
   // As for every other TLS connection of the suite.
   if (const char* const trusted = getenv("SSL_CERT_FILE")) Set(CURLOPT_CAINFO, trusted);

@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "platform/testing/web_server.h"
 
 namespace net {
@@ -92,6 +94,15 @@ TEST(Client, TellsItsFailuresApart) {
   EXPECT_EQ(client.Send({secure.Url("missing")}).status, 404);
   EXPECT_EQ(client.Send({"https://localhost:" + std::to_string(secure.port())}).outcome, Response::kBroken);
   EXPECT_EQ(Client({.timeout = std::chrono::milliseconds(200)}).Send({silent.Url()}).outcome, Response::kTimedOut);
+}
+
+TEST(Client, AServerThatSendsAByteNowAndThenIsGivenUp) {
+  const ScriptedWebServer dripping([](const std::string&, LineSocket& client) {
+    client.Write("HTTP/1.1 200 OK\r\nContent-Length: 1000\r\n\r\n");
+    while (client.Write("x")) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  });
+  Client client({.timeout = std::chrono::milliseconds(100)});
+  EXPECT_EQ(client.Send({dripping.Url()}).outcome, Response::kTimedOut);
 }
 
 TEST(Client, TellsEventsAndProgressAndHandsOnWhatACallbackThrows) {

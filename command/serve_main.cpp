@@ -22,6 +22,7 @@
 #include "platform/system/path.h"
 #include "platform/system/product_key.h"
 #include "platform/system/service.h"
+#include "platform/system/service_keeping.h"
 #include "platform/text/convert.h"
 #include "scanhost/scanhost.h"
 #include "sinks/sinks.h"
@@ -70,6 +71,7 @@ void GiveUp() {
   Say("The service waits no longer for what it has begun. Accepted mail stays in the queue until the next start.");
   EndServices(kLastTimeForServices, Say);
   com::EndLocalServer(CLSID_ScanEngine, "The scan host is ended.");
+  sys::KillWhatIsStarting();
   StartAgainIfAsked();
 }
 

@@ -2,6 +2,7 @@
 #include "command/product.h"
 #include "platform/system/error.h"
 #include "platform/system/named_event.h"
+#include "platform/system/named_mutex.h"
 #include "platform/system/service_keeping.h"
 #include "tests/serve_test.h"
 
@@ -138,6 +139,15 @@ TEST_F(ServicesTest, OneThatComesUpWhileTheOthersEndIsAskedToStopToo) {
   sys::SignalService(slow, SIGCONT);
   service.End(0);
   EXPECT_TRUE(was_stopped());
+}
+
+TEST_F(ServicesTest, OneThatHangsAsItStartsDoesNotOutlastTheServer) {
+  sys::DeleteService(kName);
+  Register(kName, SERVICE_TEST_PROGRAM " hang");
+  Service service;
+  ASSERT_TRUE(installation_.Within([] { return sys::FileExists(sys::JoinPath(sys::TempFolder(), "arguments")); }));
+  EXPECT_EQ(service.End(SIGINT), 0);
+  EXPECT_TRUE(sys::NamedMutex(u"hanging").Lock(1000));
 }
 
 TEST_F(ServicesTest, TheServerIsOneItself) {

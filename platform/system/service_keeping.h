@@ -27,4 +27,8 @@ PLATFORM_API bool IsServiceBreakOver(std::u16string_view name);  // and the serv
 // signal.
 PLATFORM_API bool SignalService(std::u16string_view name, int signal);
 
+// For a process that ends while it waits for a service, or for a server of classes, that it has launched: nobody else
+// knows of that one yet.
+PLATFORM_API void KillWhatIsStarting();
+
 }  // namespace sys

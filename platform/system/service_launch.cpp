@@ -13,12 +13,14 @@
 #include <cstdlib>
 #include <map>
 #include <mutex>
+#include <set>
 #include <system_error>
 
 #include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/service.h"
+#include "platform/system/service_keeping.h"
 
 namespace sys {
 namespace {
@@ -31,6 +33,7 @@ std::atomic<DWORD> start_time_out = 30000;
 struct Launches {
   std::mutex lock;
   std::map<std::string, pid_t> last;  // by command line
+  std::set<pid_t> starting;
 };
 
 // It is never destroyed: programs may be launched until the very end of the process.
@@ -113,10 +116,24 @@ Started Spawn(std::vector<std::string> arguments, const Socket& service_end) {
   return size == sizeof started ? started : Started{EIO, 0};
 }
 
-void NoteLaunch(const std::string& command_line, pid_t process) {
-  const std::lock_guard hold(OwnLaunches().lock);
-  OwnLaunches().last[command_line] = process;
-}
+// From its launch until its first report, or until that is given up.
+class Start {
+ public:
+  Start(const std::string& command_line, pid_t process) : process_(process) {
+    const std::lock_guard hold(OwnLaunches().lock);
+    OwnLaunches().last[command_line] = process;
+    OwnLaunches().starting.insert(process);
+  }
+  ~Start() {
+    const std::lock_guard hold(OwnLaunches().lock);
+    OwnLaunches().starting.erase(process_);
+  }
+  Start(const Start&) = delete;
+  Start& operator=(const Start&) = delete;
+
+ private:
+  const pid_t process_;
+};
 
 }  // namespace
 
@@ -147,7 +164,7 @@ DWORD LaunchService(const std::string& command_line) {
   Socket service_end(ends[1]);
   const Started started = Spawn(arguments, service_end);
   if (started.error != 0) return ErrorOfErrno(started.error, arguments[0]);
-  NoteLaunch(command_line, started.process);
+  const Start start(command_line, started.process);
   service_end = Socket();  // so that the service's end is noticed
 
   pollfd first_report = {own_end.descriptor(), POLLIN, 0};
@@ -158,6 +175,11 @@ DWORD LaunchService(const std::string& command_line) {
   DWORD error;
   const bool reported = recv(own_end.descriptor(), &error, sizeof error, 0) == sizeof error;
   return reported ? error : DWORD(ERROR_SERVICE_REQUEST_TIMEOUT);
+}
+
+void KillWhatIsStarting() {
+  const std::lock_guard hold(OwnLaunches().lock);
+  for (const pid_t process : OwnLaunches().starting) kill(-process, SIGKILL);
 }
 
 bool WasLaunchedHere(pid_t process) {

@@ -9,6 +9,7 @@
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
 #include "platform/system/successor.h"
+#include "platform/system/uptime.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 
@@ -17,8 +18,9 @@ namespace {
 
 constexpr ULONGLONG kSecond = 10'000'000;  // of a file time
 constexpr ULONGLONG kLongestWait = 2 * 24 * 60 * 60 * kSecond;
-constexpr DWORD kFirstInterval = 5 * 60;  // in seconds; each next one is twice as long
-constexpr DWORD kLongestInterval = 4 * 60 * 60;
+constexpr ULONGLONG kLeastTrial = 60 * 60 * kSecond;    // of a mail that waited while the service was off
+constexpr ULONGLONG kFirstInterval = 5 * 60 * kSecond;  // each next one is twice as long
+constexpr ULONGLONG kLongestInterval = 4 * 60 * 60 * kSecond;
 
 constexpr char kJunkFolder[] = "Junk";
 // By these the rules of the mail server file a mail.
@@ -53,11 +55,13 @@ std::optional<Turn> Delivery::EndAttempt() {
     mail_->Remove();
     return std::nullopt;
   }
-  const DWORD attempt = mail_->record().attempts++;
   mail_->Save();
-  const DWORD interval = std::min(kFirstInterval << std::min<DWORD>(attempt, 8), kLongestInterval);
-  Tell("the next attempt is in %lu minutes", interval / 60);
-  return Turn{Stage::kHere, interval};
+  const ULONGLONG trial = TrialTime();
+  ULONGLONG interval = kFirstInterval;
+  while (interval <= trial && interval < kLongestInterval) interval *= 2;
+  const DWORD seconds = DWORD(std::min(interval, kLongestInterval) / kSecond);
+  Tell("the next attempt is in %lu minutes", seconds / 60);
+  return Turn{Stage::kHere, seconds};
 }
 
 bool Delivery::IsOver() const {
@@ -67,7 +71,14 @@ bool Delivery::IsOver() const {
 }
 
 bool Delivery::IsTooOld() const {
-  return sys::Now() > mail_->Arrival() + kLongestWait;
+  return sys::Now() > mail_->Arrival() + kLongestWait && TrialTime() > kLeastTrial;
+}
+
+// Since the service started, it has been trying for so long. A start often means that what kept the mail has changed,
+// or that other servers of this machine are still starting.
+ULONGLONG Delivery::TrialTime() const {
+  const ULONGLONG now = sys::Now(), age = now - std::min<ULONGLONG>(now, mail_->Arrival());
+  return std::min(age, (sys::Uptime() - rules_.start) * (kSecond / 1000));
 }
 
 Delivery::Kind Delivery::KindOf(const Recipient& recipient) const {

@@ -11,6 +11,7 @@
 #include "platform/smtp/service/new_mail.h"
 #include "platform/smtp/service/next_hop.h"
 #include "platform/smtp/service/outgoing_text.h"
+#include "platform/system/uptime.h"
 
 namespace smtp {
 
@@ -34,6 +35,7 @@ struct DeliveryRules {
   NextHop& next_hop;
   Accept accept;  // for reports
   std::function<void(const std::string& id, Turn turn)> plan;
+  ULONGLONG start = sys::Uptime();  // of the service
 };
 
 class Delivery {
@@ -63,6 +65,7 @@ class Delivery {
 
   bool IsOver() const;  // nobody waits for it any more
   bool IsTooOld() const;
+  ULONGLONG TrialTime() const;
   Kind KindOf(const Recipient& recipient) const;
   std::vector<Recipient*> Waiting(Kind kind);
   template <class... T>

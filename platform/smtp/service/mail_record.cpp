@@ -53,7 +53,7 @@ bool ReadLine(std::string_view word, std::string_view value, MailRecord* record)
   if (word == "property") return ReadProperty(value, &properties);
   if (word == "content") return Unescape(value, &record->content);
   if (word == "folder") return Unescape(value, &record->mailbox_folder);
-  if (word == "attempts") return ReadNumber(value, &record->attempts);
+  if (word == "attempts") return true;  // which older versions wrote
   if (word == "submitted") return record->is_submitted = true;
   if (word == "failure") return !record->recipients.empty() && Unescape(value, &record->recipients.back().failure);
   if (word == "handler") return !record->recipients.empty() && (record->recipients.back().is_for_handler = true);
@@ -66,7 +66,7 @@ bool ReadLine(std::string_view word, std::string_view value, MailRecord* record)
 
 std::string WriteMailRecord(const MailRecord& record) {
   std::string text(kFirstLine);
-  text += text::Format("content %s\nattempts %lu\n", Escape(record.content), record.attempts);
+  text += "content " + Escape(record.content) + "\n";
   if (record.is_submitted) text += "submitted yes\n";
   if (!record.mailbox_folder.empty()) text += "folder " + Escape(record.mailbox_folder) + "\n";
   WriteProperties(record.properties, &text);

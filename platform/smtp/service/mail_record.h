@@ -23,7 +23,6 @@ struct MailRecord {
   std::string content;         // name of the file with the mail itself
   bool is_submitted = false;   // the event at its submission is over
   std::string mailbox_folder;  // for local recipients, in place of their inbox
-  DWORD attempts = 0;          // to deliver it
   Properties properties;
   std::vector<Recipient> recipients;
 };

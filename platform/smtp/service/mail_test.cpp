@@ -277,7 +277,6 @@ TEST_F(MailTest, ARecordIsReadWholeOrNotAtAll) {
     smtp::MailRecord record = mail->record();
     record.content = "a.eml";
     record.is_submitted = true;
-    record.attempts = 3;
     record.mailbox_folder = "Spam/Old mail";
     record.recipients[0].is_for_handler = true;
     record.recipients[1].is_done = true;

@@ -162,6 +162,22 @@ TEST_F(ServiceTest, MailWaitsForTheNextHopAlsoAcrossARestart) {
   EXPECT_EQ(submissions, 1);
 }
 
+TEST_F(ServiceTest, EachStartBeginsAnewWithTheAttempts) {
+  settings_.next_hop = "smtp://" + next_hop_.address();
+  next_hop_.Set("", "421 Not now");
+  for (size_t starts = 1; starts <= 3; ++starts) {
+    Start();
+    if (starts == 1) Send("ann@here", {"eve@there"});
+    EXPECT_TRUE(Happens([&] { return TimesTold("the next attempt is in 5 minutes") == starts; })) << Journal();
+    service_.reset();
+    clock_.Sleep(2 * 24 * 60 * kMinute);
+  }
+  next_hop_.Set("", "220 Welcome");
+  Start();
+  EXPECT_TRUE(IsQueueEmpty()) << Journal();
+  EXPECT_THAT(next_hop_.mails(), SizeIs(1));
+}
+
 TEST_F(ServiceTest, AClockThatIsSetBackHoldsUpNoMail) {
   settings_.next_hop = "smtp://" + next_hop_.address();
   next_hop_.Set("", "421 Not now");

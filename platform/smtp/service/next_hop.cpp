@@ -24,6 +24,8 @@ constexpr long kAnswerSeconds = 600;       // a server may think for ten minutes
 constexpr DWORD kNotableSilence = 30'000;  // in milliseconds
 constexpr DWORD kTick = 1000;
 constexpr char kStopped[] = "the service ends";
+constexpr char kHungUp[] = "the server has ended the connection";
+constexpr size_t kMostOfReply = 2000;  // of a reply of several lines; a server may send thousands
 
 struct FreeHandle {
   void operator()(CURL* handle) const { curl_easy_cleanup(handle); }
@@ -76,7 +78,8 @@ class Conversation {
  private:
   bool is_leaving_ = false;  // what is said then does not count
   std::string command_;      // the first word of the last one
-  std::string reply_;        // to that: its last line
+  std::string reply_;        // to that, on one line
+  bool goes_on_ = false;     // the reply has another line
   std::vector<std::string> recipient_replies_;
 };
 
@@ -84,14 +87,21 @@ void Conversation::NoteCommand(std::string_view line) {
   if ((is_leaving_ = line == "QUIT")) return;
   command_ = line.substr(0, line.find(' '));
   reply_.clear();
+  goes_on_ = false;
   if (command_ == "RCPT") recipient_replies_.emplace_back();
 }
 
 void Conversation::NoteReply(std::string_view line) {
   if (is_leaving_) return;
-  reply_ = line;
+  const bool is_next = std::exchange(goes_on_, line.size() > 3 && line[3] == '-');
+  std::string text(line);
   std::replace_if(
-      reply_.begin(), reply_.end(), [](char c) { return BYTE(c) < ' '; }, ' ');
+      text.begin(), text.end(), [](char c) { return BYTE(c) < ' '; }, ' ');
+  if (!is_next) {
+    reply_ = text;
+  } else if (reply_.size() + text.size() <= kMostOfReply) {
+    reply_ += ' ' + text.substr(std::min<size_t>(4, text.size()));  // the code is that of the first line
+  }
   if (command_ == "RCPT") recipient_replies_.back() = reply_;
 }
 
@@ -270,6 +280,8 @@ std::vector<Answer> NextHop::Client::SendTo(const std::string& url) {
   const CURLcode result = curl_easy_perform(handle_.get());
   std::string failure;
   if (result != CURLE_OK) failure = transfers_.is_stopped ? kStopped : *error_ ? error_ : curl_easy_strerror(result);
+  // For the end of a connection the library names an error number that has nothing to do with it.
+  if (failure.starts_with("response reading failed")) failure = kHungUp;
   std::vector<Answer> answers;
   for (size_t i = 0; i < mail_.recipients.size(); ++i) {
     Answer answer = conversation_.AnswerFor(i, failure);

@@ -73,6 +73,7 @@ TEST_F(TransferTest, EachRecipientHasItsOwnAnswer) {
                                                 IsMail({"<full@here>"}, EndsWith("text\r\n"))));
   EXPECT_THAT(next_hop_.mails(),
               ElementsAre(IsMail({"<ann@there>"}, AllOf(HasSubstr("no@here\r\nAction: failed\r\nStatus: 5.1.1"),
+                                                        HasSubstr("smtp; 550-5.1.1 No such 5.1.1 user\r\n"),
                                                         Not(HasSubstr("full@here"))))));
 }
 
@@ -124,6 +125,12 @@ TEST(NextHopTest, LogsInWithTheAccountInItsAddress) {
   server.Set("EHLO", "250-test\r\n250-STARTTLS\r\n250 AUTH PLAIN");
   server.Set("STARTTLS", "");
   EXPECT_NE(AnswerTo("smtp://ann@example.com:p@ss%2F@" + server.address()), "421 I know you");
+}
+
+TEST(NextHopTest, TellsThatTheServerHasHungUp) {
+  MailServer server;
+  server.Set("MAIL", "");
+  EXPECT_EQ(AnswerTo("smtp://" + server.address()), "the server has ended the connection");
 }
 
 TEST(NextHopTest, RefusesAnAddressThatIsNone) {

@@ -3,12 +3,13 @@
 #include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QCheckBox>
-#include <QDesktopServices>
 #include <QFileDialog>
 #include <QGridLayout>
 #include <QMenu>
+#include <QProcess>
 #include <QSocketNotifier>
 #include <QTimer>
+#include <QUrl>
 
 #include "console/view/help_topics.h"
 #include "console/view/help_window.h"
@@ -158,8 +159,23 @@ void QtHost::ShowHelp(int number) {
   view::ShowHelp(HelpPlace(number), modal ? modal : main_window_.data());
 }
 
+// QDesktopServices starts the same program, but does not wait to hear that there is no browser.
 bool QtHost::OpenAddress(std::u16string_view address) {
-  return QDesktopServices::openUrl(QUrl(ToQt(address)));
+  constexpr DWORD kLongestWait = 5000;
+  auto opener = std::make_unique<QProcess>();
+  sys::Event ended(false);
+  connect(opener.get(), &QProcess::finished, [&] { ended.Set(); });
+  opener->setProcessChannelMode(QProcess::ForwardedChannels);
+  opener->setStandardInputFile(QProcess::nullDevice());
+  opener->setChildProcessModifier([] { setsid(); });
+  opener->start("xdg-open", {QUrl(ToQt(address)).toString(QUrl::FullyEncoded)});
+  if (!opener->waitForStarted()) return false;
+  if (ui::Loop::Wait(ended, kLongestWait)) return opener->exitCode() == 0;
+  // Where there is no desktop it runs as long as the browser.
+  opener->disconnect();
+  connect(opener.get(), &QProcess::finished, opener.get(), &QObject::deleteLater);
+  opener.release();
+  return true;
 }
 
 void QtHost::WaitForEvents(std::span<const int> descriptors, DWORD milliseconds) {

@@ -9,6 +9,7 @@
 #include <QTabBar>
 #include <QTableView>
 #include <QTextBrowser>
+#include <fstream>
 
 #include "console/view/keys_testing.h"
 #include "console/view/qt_host.h"
@@ -252,6 +253,22 @@ TEST_F(ViewTest, EnterLeadsThroughAWizard) {
     wizard.Cancel();
   });
   EXPECT_EQ(wizard.DoModal(), ui::kOk);
+}
+
+TEST_F(ViewTest, AnAddressIsOpenedOnlyWhereThereIsABrowser) {
+  const QByteArray path = qgetenv("PATH");
+  const std::string folder = stage_.folder();
+  qputenv("PATH", folder.c_str() + (":" + path));
+  const auto open_with = [&](const std::string& script) {
+    const std::string program = folder + "/xdg-open";
+    std::ofstream(program) << "#!/bin/sh\n" << script;
+    chmod(program.c_str(), 0700);
+    return host_.OpenAddress(u"https://example.com/a b");
+  };
+  EXPECT_FALSE(open_with("exit 3"));
+  EXPECT_TRUE(open_with("echo $1 >'" + folder + "/opened'"));
+  EXPECT_EQ(sys::ReadWholeFile(folder + "/opened"), "https://example.com/a%20b\n");
+  qputenv("PATH", path);
 }
 
 TEST_F(ViewTest, TheFileChooserAddsTheExtensionAndHasItsCheckBox) {

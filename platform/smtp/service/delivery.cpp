@@ -22,6 +22,9 @@ constexpr ULONGLONG kLeastTrial = 60 * 60 * kSecond;    // of a mail that waited
 constexpr ULONGLONG kFirstInterval = 5 * 60 * kSecond;  // each next one is twice as long
 constexpr ULONGLONG kLongestInterval = 4 * 60 * 60 * kSecond;
 
+// Of one transfer. Servers may refuse more than a hundred, and many end the connection after some refusals.
+constexpr size_t kMostRecipients = 50;
+
 constexpr char kJunkFolder[] = "Junk";
 // By these the rules of the mail server file a mail.
 constexpr char kJunkField[] = "X-Spam-Flag: YES\r\n";
@@ -200,9 +203,14 @@ void Delivery::SendToNextHop() {
 void Delivery::Transfer(NextHop& server, const std::vector<Recipient*>& recipients, const FieldChanges& changes) {
   if (recipients.empty()) return;
   OutgoingMail outgoing = {mail_->id(), mail_->Sender(), {}, MakeOutgoingText(mail_->OpenContent().get(), changes)};
-  for (const Recipient* recipient : recipients) outgoing.recipients.push_back(recipient->Address());
-  const std::vector<Answer> answers = server.Transfer(outgoing);
-  for (size_t i = 0; i < recipients.size(); ++i) Settle(recipients[i], answers[i]);
+  for (size_t first = 0; first < recipients.size(); first += kMostRecipients) {
+    if (first != 0) mail_->Save();  // nobody gets it again because of what happens to the others
+    const size_t count = std::min(recipients.size() - first, kMostRecipients);
+    outgoing.recipients.clear();
+    for (size_t i = 0; i < count; ++i) outgoing.recipients.push_back(recipients[first + i]->Address());
+    const std::vector<Answer> answers = server.Transfer(outgoing);
+    for (size_t i = 0; i < count; ++i) Settle(recipients[first + i], answers[i]);
+  }
 }
 
 void Delivery::Settle(Recipient* recipient, const Answer& answer) {

@@ -77,6 +77,22 @@ TEST_F(TransferTest, EachRecipientHasItsOwnAnswer) {
                                                         Not(HasSubstr("full@here"))))));
 }
 
+TEST_F(TransferTest, NoServerGetsMoreRecipientsAtOnceThanItTakes) {
+  Start();
+  std::vector<std::string> recipients;
+  for (int i = 0; i < 120; ++i) recipients.push_back(std::to_string(i) + "@there");
+  Send("ann@here", recipients);
+  ASSERT_TRUE(IsQueueEmpty());
+  std::vector<std::string> taken;
+  for (const TakenMail& mail : next_hop_.mails()) {
+    EXPECT_LE(mail.recipients.size(), 50u);
+    EXPECT_THAT(mail.text, EndsWith("\r\ntext\r\n"));
+    taken.insert(taken.end(), mail.recipients.begin(), mail.recipients.end());
+  }
+  for (std::string& recipient : recipients) recipient = "<" + recipient + ">";
+  EXPECT_EQ(taken, recipients);
+}
+
 TEST_F(TransferTest, ARefusedHelloOrLoginMeansALaterAttempt) {
   settings_.mail_server = "smtp://ann:secret@" + mail_server_.address();
   const struct {

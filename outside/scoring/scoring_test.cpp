@@ -218,11 +218,25 @@ TEST_F(ScoringTest, StarterRulesTakeSeveralSignsForSpamAndLeaveANewsletterAlone)
       Score("Subject: Hello\r\n\r\nDear friend, I got your contact from a chamber. My late husband left the sum\r\n"
             "of US$ 12 million. Keep this in the utmost confidence."),
       kDefaultThreshold);
-  EXPECT_LT(Score("From: news@shop.example\r\nSubject: 20% off this week!\r\nContent-Type: text/html\r\n\r\n"
-                  "<p>Our spring sale, for a limited time. <a href='https://shop.example/u'>Click here</a> to "
-                  "unsubscribe."),
-            kDefaultThreshold)
-      << explanation_;
+  constexpr std::string_view kNewsletters[] = {
+      "From: news@shop.example\r\nSubject: 20% off this week!\r\nContent-Type: text/html\r\n\r\n"
+      "<p>Our spring sale, for a limited time. <a href='https://shop.example/u'>Click here</a> to unsubscribe.",
+      "From: Bank <news@bank.example>\r\nSubject: Mortgage rates have dropped\r\nContent-Type: text/html\r\n\r\n"
+      "<p>Interest rates are low. Refinance your home loan and lower your monthly payments. Ask us for a free "
+      "consultation. <a href='https://bank.example/u'>Click here</a> to unsubscribe.",
+      "From: Museum <news@museum.example>\r\nSubject: Free entry on Sunday!\r\nContent-Type: text/html\r\n\r\n"
+      "<p>Guided tours at no cost. To be removed from our mailing list, <a href='https://museum.example/u'>click "
+      "here</a>.",
+  };
+  for (const std::string_view newsletter : kNewsletters) {
+    EXPECT_LT(Score(newsletter), kDefaultThreshold) << explanation_;
+  }
+}
+
+TEST_F(ScoringTest, StarterRulesTellOutlooksMessageIdFromAForgedOne) {
+  ASSERT_EQ(engine_.reloadRules(sys::JoinPath(installation_.folder(), "spamscore/core")), kSuccess);
+  EXPECT_EQ(Score("Message-ID: <004c01db9a3e$5b2c7d10$11857730@office>\r\n\r\nHello"), 0u) << explanation_;
+  EXPECT_GT(Score("Message-ID: <004c61db9a3e$5b2c7d10$11857730@office>\r\n\r\nHello"), 0u);
 }
 
 }  // namespace

@@ -14,6 +14,8 @@ namespace {
 constexpr size_t kLongestName = 253;
 constexpr size_t kLongestLabel = 63;
 constexpr DWORD kLongestNegativeSeconds = 15 * 60;
+constexpr int kSilentAfter = 5;
+constexpr DWORD kTimeOfSilentServer = 1000;
 
 struct SystemServer {
   std::mutex lock;
@@ -30,6 +32,36 @@ std::string SystemServerName() {
   const std::lock_guard hold(server.lock);
   return server.name;
 }
+
+// How many questions in a row each server has left without an answer. One that keeps silent gets less time for each
+// further question, or all mail would wait for it in full. It is still asked: a sender can name domains that nobody
+// answers for, and shall not end the checks of other mail by that.
+class Silences {
+ public:
+  static Silences& OfProcess() {
+    static Silences& silences = *new Silences;  // threads may ask until the very end of the process
+    return silences;
+  }
+
+  DWORD TimeFor(const std::string& server, DWORD usual) {
+    const std::lock_guard hold(lock_);
+    const auto found = questions_.find(server);
+    return found == questions_.end() || found->second < kSilentAfter ? usual : std::min(usual, kTimeOfSilentServer);
+  }
+
+  void Note(const std::string& server, int status) {
+    const std::lock_guard hold(lock_);
+    if (status == ARES_ETIMEOUT) {
+      ++questions_[server];
+    } else if (status != ARES_ECANCELLED) {
+      questions_.erase(server);
+    }
+  }
+
+ private:
+  std::mutex lock_;
+  std::map<std::string, int> questions_;
+};
 
 // A backslash would change the meaning of what follows it.
 std::string Escape(std::string_view name) {
@@ -104,11 +136,12 @@ DnsAnswer AskDns(std::string_view name, DnsType type, const DnsOptions& options)
                              type};
   if (auto known = options.bypass_cache ? std::nullopt : DnsCache::OfProcess().Find(key)) return std::move(*known);
 
-  DnsChannel channel(options);
-  int status = UseServer(channel, key.server, options.bypass_cache);
-  if (status != ARES_SUCCESS) return Failure(status);
+  DnsChannel channel(Silences::OfProcess().TimeFor(key.server, options.time_out), options.cancel);
+  const int server_status = UseServer(channel, key.server, options.bypass_cache);
   std::string bytes;
-  status = channel.Ask(Escape(name), type, &bytes);
+  const int status = server_status == ARES_SUCCESS ? channel.Ask(Escape(name), type, &bytes) : server_status;
+  Silences::OfProcess().Note(key.server, status);
+  if (server_status != ARES_SUCCESS) return Failure(server_status);
   // Without records of the type, and without the name, the question is answered all the same.
   const bool exists = status == ARES_SUCCESS || status == ARES_ENODATA;
   if (!exists && status != ARES_ENOTFOUND) return Failure(status);

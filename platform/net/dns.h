@@ -55,7 +55,8 @@ struct DnsOptions {
 PLATFORM_API bool CanBeDnsName(std::string_view name);
 
 // Asks for exactly this name: there is no search list and no hosts file. The process keeps answers for their time
-// to live, at most a day; those without records as long as the zone allows, at most 15 minutes; failures never.
+// to live, at most a day; those without records as long as the zone allows, at most 15 minutes; failures never. A
+// server that has left five questions in a row without an answer gets a second for each further one, until it answers.
 PLATFORM_API DnsAnswer AskDns(std::string_view name, DnsType type, const DnsOptions& options = {});
 
 // For tests: takes the place of the system's servers; with "" they are back.

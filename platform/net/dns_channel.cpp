@@ -82,11 +82,11 @@ struct DnsChannel::Call {
   DWORD seconds = 0;
 };
 
-DnsChannel::DnsChannel(const DnsOptions& options)
-    : end_(steady_clock::now() + milliseconds(options.time_out)), cancel_(options.cancel) {
+DnsChannel::DnsChannel(DWORD time_out, sys::Event* cancel)
+    : end_(steady_clock::now() + milliseconds(time_out)), cancel_(cancel) {
   // Each further try waits twice as long.
   ares_options settings = {};
-  settings.timeout = int(options.time_out / 4 + 1);
+  settings.timeout = int(time_out / 4 + 1);
   settings.tries = kTries;
   status_ = InitializeLibrary();
   if (status_ == ARES_SUCCESS) status_ = ares_init_options(&channel_, &settings, ARES_OPT_TIMEOUTMS | ARES_OPT_TRIES);

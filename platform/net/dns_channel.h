@@ -13,7 +13,7 @@ namespace net {
 // Results are c-ares's status codes.
 class DnsChannel {
  public:
-  explicit DnsChannel(const DnsOptions& options);
+  DnsChannel(DWORD time_out, sys::Event* cancel);  // as in DnsOptions
   ~DnsChannel();
   DnsChannel(const DnsChannel&) = delete;
   DnsChannel& operator=(const DnsChannel&) = delete;

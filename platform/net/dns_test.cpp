@@ -195,6 +195,24 @@ TEST(DnsCache, KeepsTheAddressesOfAServer) {
   net::SetSystemDnsServer("");
 }
 
+TEST(Dns, WaitsLessForAServerThatKeepsSilentUntilItAnswers) {
+  DnsServer server;
+  server.Set("silent.test", DnsType::kA, {.is_silent = true});
+  server.Set("slow.test", DnsType::kA, {.delay = 1500});
+  const auto is_awaited = [&] {
+    return AskDns("slow.test", DnsType::kA, {.server = server.address(), .time_out = 60'000}).answered;
+  };
+  const auto be_silent = [&](int times) {
+    for (int i = 0; i < times; ++i) AskDns("silent.test", DnsType::kA, {.server = server.address(), .time_out = 20});
+  };
+  be_silent(4);
+  EXPECT_TRUE(is_awaited());
+  be_silent(5);
+  EXPECT_FALSE(is_awaited());
+  EXPECT_TRUE(AskDns("other.test", DnsType::kA, {.server = server.address()}).answered);
+  EXPECT_TRUE(is_awaited());
+}
+
 TEST(Dns, EndsAtOnceWhenItIsCancelled) {
   DnsServer server;
   server.Set("silent.example.com", DnsType::kA, {.is_silent = true});

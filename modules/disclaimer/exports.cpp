@@ -75,17 +75,17 @@ HRESULT MTAM_InitMessage3(void* context, void** message, VARIANT* channels, DWOR
     Log().Info(disclaimer::Ruler(u'_'));
     Log().Info(u"::MTAM_InitMessage()");
     auto made = std::make_unique<CMTAMMessage>();
-    const HRESULT result = made->IM(static_cast<CMTAMContext*>(context), channels, flags, bag);
+    const HRESULT result = made->IM(static_cast<CMTAMContext*>(context), flags, bag);
     if (SUCCEEDED(result)) *message = made.release();
     return result;
   });
 }
 
-HRESULT MTAM_ProcessMessage3(void* message, DWORD* result, VARIANT*, DWORD, IPropertyBag*) {
+HRESULT MTAM_ProcessMessage3(void* message, DWORD* result, VARIANT* channels, DWORD, IPropertyBag* bag) {
   if (!message || !result) return E_POINTER;
   return Guard(u"MTAM_ProcessMessage", [&] {
     Log().Info(u"::MTAM_ProcessMessage()");
-    return static_cast<CMTAMMessage*>(message)->PM(result);
+    return static_cast<CMTAMMessage*>(message)->PM(channels, bag, result);
   });
 }
 

@@ -25,7 +25,7 @@ CMTAMMessage::~CMTAMMessage() {
   log_.Info(u"CMTAMMessage::~CMTAMMessage");
 }
 
-HRESULT CMTAMMessage::IM(CMTAMContext* context, VARIANT* channels, DWORD flags, IPropertyBag* bag) {
+HRESULT CMTAMMessage::IM(CMTAMContext* context, DWORD flags, IPropertyBag* bag) {
   Log().Info(Ruler(u'-'));
   log_.Info(u"CMTAMMessage::IM");
   if (!context) return log_.Fail(u" CMTAMMessage::IM,dwContextID[NULL],return[E_FAIL]");
@@ -40,11 +40,7 @@ HRESULT CMTAMMessage::IM(CMTAMContext* context, VARIANT* channels, DWORD flags, 
     return S_OK;
   }
   if (!m_pCx->rules()) return log_.Fail(u"CMTAMMessage::IM,The rules could not be read yet,return[E_FAIL]");
-  if (!m_pCx->rules()->empty()) {
-    std::optional<Sender> sender = ResolveEntities(bag, channels, log_);
-    if (!sender || FAILED(ReadRecipients(bag))) return E_FAIL;
-    sender_.emplace(std::move(*sender));
-  }
+  if (!m_pCx->rules()->empty() && FAILED(ReadRecipients(bag))) return E_FAIL;
   log_.Info(u"CMTAMMessage::IM,return[S_OK]");
   return S_OK;
 }
@@ -102,7 +98,19 @@ HRESULT CMTAMMessage::ReadRecipients(IPropertyBag* bag) {
   return S_OK;
 }
 
-HRESULT CMTAMMessage::PM(DWORD* result) {
+HRESULT CMTAMMessage::FindSender(VARIANT* channels, IPropertyBag* bag) {
+  com::Ptr<SenderLookup> lookup(framework::FindingsIn<SenderLookup>(bag));
+  if (!lookup) {
+    lookup = com::Make<SenderLookup>(bag, channels);
+    if (m_pCx->has_directory_mode()) return framework::LeaveQuestions(bag, lookup), S_FALSE;
+    lookup->Ask();
+  }
+  if (!lookup->sender) return E_FAIL;
+  sender_.emplace(std::move(*lookup->sender));
+  return S_OK;
+}
+
+HRESULT CMTAMMessage::PM(VARIANT* channels, IPropertyBag* bag, DWORD* result) {
   const auto leave = [&](std::u16string_view reason) {
     log_.Info(u"CMTAMMessage::PM,%s,return[S_OK]", reason);
     return S_OK;
@@ -114,6 +122,7 @@ HRESULT CMTAMMessage::PM(DWORD* result) {
   if (is_sealed_) return leave(u"Message is signed or encrypted");
   if (!text_part_ && html_parts_.empty()) return leave(u"No text/plain or text/html parts retrieved");
 
+  if (const HRESULT found = FindSender(channels, bag); found != S_OK) return found;
   ApplyRules();
   if (!text_.empty() || !html_.empty()) {
     if (FAILED(InsertDisclaimers())) return log_.Fail(u"CMTAMMessage::PM,return[E_FAIL]");

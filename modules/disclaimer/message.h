@@ -17,8 +17,8 @@ class CMTAMMessage {
   CMTAMMessage();
   ~CMTAMMessage();
 
-  HRESULT IM(CMTAMContext* context, VARIANT* channels, DWORD flags, IPropertyBag* bag);
-  HRESULT PM(DWORD* result);
+  HRESULT IM(CMTAMContext* context, DWORD flags, IPropertyBag* bag);
+  HRESULT PM(VARIANT* channels, IPropertyBag* bag, DWORD* result);
   void UM() const;
 
  private:
@@ -36,6 +36,8 @@ class CMTAMMessage {
   void Refresh(bool is_asked_for) const;
   bool AreAllRecipientsLocal(IPropertyBag* bag) const;
   HRESULT ReadRecipients(IPropertyBag* bag);
+  // S_FALSE while a directory is asked; the engine then calls once more.
+  HRESULT FindSender(VARIANT* channels, IPropertyBag* bag);
 
   void CollectBodyParts(const com::Ptr<IMimeEntity>& entity);
   bool IsBody(IMimeEntity& part) const;
@@ -55,7 +57,7 @@ class CMTAMMessage {
   com::Ptr<IMimeEntity> root_;
   std::u16string id_ = u"N/A";
   bool is_local_ = false;
-  std::optional<Sender> sender_;  // only where a rule may apply
+  std::optional<Sender> sender_;
   std::vector<std::u16string> recipients_;
 
   com::Ptr<IMimeEntity> text_part_;

@@ -1,9 +1,12 @@
 // Which rules apply to a mail, and what becomes of their tags.
+#include <thread>
+
 #include "modules/disclaimer/disclaimer_test.h"
 #include "mta/module.h"
 #include "platform/ado/open_file.h"
 #include "platform/system/clock.h"
 #include "platform/system/loader.h"
+#include "platform/system/wait.h"
 #include "platform/testing/directory_server.h"
 #include "platform/text/format.h"
 
@@ -155,6 +158,27 @@ TEST_F(RulesTest, TheDirectoryBringsTheUserHerGroupsAndHerTitle) {
   // Nobody is looked up for a delivery report.
   EXPECT_EQ(Stamp(to, "<>"), "");
   EXPECT_THAT(Log(), testing::Not(HasSubstr("FindUser FAILED for [<>]")));
+}
+
+TEST_F(RulesTest, OtherMailLeavesWhileADirectoryIsSilent) {
+  const DirectoryServer directory({});
+  database_->Execute(directory.SettingsStatement());
+  Key(u"Config").SetText(u"UserMode", u"AD");
+  SetRules({Top("example.org", "text")});
+  sys::Event is_in_chain(true);
+  engine_.emplace(std::vector<mta_testing::TestModule>{{.name = "first", .work = [&](auto...) { is_in_chain.Set(); }}},
+                  kSourceOutbound, kChain);
+  directory.Freeze();
+  std::atomic<bool> has_left = false;
+  std::jthread mail([&] {
+    EXPECT_EQ(Stamp(), "text");
+    has_left = true;
+  });
+  sys::WaitFor(is_in_chain);
+  mta_testing::TestMessage other(engine(), {.text = kId + kPlain, .recipients = {"bob@localhost"}});
+  EXPECT_EQ(other.Process(), S_OK);
+  EXPECT_FALSE(has_left);
+  directory.Thaw();
 }
 
 TEST_F(RulesTest, RulesCountFromARefreshOnAndHoldWhileTheyCannotBeRead) {

@@ -29,10 +29,10 @@ class Resolver {
  public:
   explicit Resolver(const Log& log) : log_(log) {}
 
-  std::optional<Sender> Resolve(IPropertyBag* bag, VARIANT* channels) {
+  std::optional<Sender> Resolve(IPropertyBag* bag, const VARIANT& users) {
     if (FAILED(ReadAddress(bag))) return std::nullopt;
     ResolveDomain();
-    ResolveUser(channels[QLCHAN_USERS_UL]);
+    ResolveUser(users);
     if (sender_.user) ResolveGroups();
     log_.Info(u"CMTAMMessage::ResolveEntities,m_dwres_smtpmailfrom[%lu]", resolved_);
     log_.Info(u"CMTAMMessage::ResolveEntities,return[S_OK].");
@@ -142,8 +142,11 @@ class Resolver {
 
 }  // namespace
 
-std::optional<Sender> ResolveEntities(IPropertyBag* bag, VARIANT* channels, const Log& log) {
-  return Resolver(log).Resolve(bag, channels);
+SenderLookup::SenderLookup(IPropertyBag* bag, const VARIANT* channels) : bag_(bag), users_(channels[QLCHAN_USERS_UL]) {}
+
+void SenderLookup::Ask() {
+  const Log log(this);
+  if (std::optional<Sender> found = Resolver(log).Resolve(bag_, users_)) sender.emplace(std::move(*found));
 }
 
 std::u16string AttributeOf(IUserEntry& entry, const char16_t* name) {

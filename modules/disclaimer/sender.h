@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "modules/disclaimer/log.h"
+#include "modules/framework/questions.h"
 #include "outside/userlocator/lookup_time.h"
 #include "outside/userlocator/userlocator.h"
 
@@ -20,8 +21,18 @@ struct Sender {
   std::vector<std::u16string> group_ids;
 };
 
-// Nothing when the envelope cannot be read. Trouble with the directory is only logged.
-std::optional<Sender> ResolveEntities(IPropertyBag* bag, VARIANT* channels, const Log& log);
+class SenderLookup final : public framework::Questions {
+ public:
+  SenderLookup(IPropertyBag* bag, const VARIANT* channels);
+  void Ask() override;
+
+  // Nothing when the envelope cannot be read. Trouble with the directory is only logged.
+  std::optional<Sender> sender;
+
+ private:
+  IPropertyBag* const bag_;
+  const com::Variant users_;
+};
 
 // Empty when the entry lacks the attribute; other failures are raised as a _com_error.
 std::u16string AttributeOf(IUserEntry& entry, const char16_t* name);

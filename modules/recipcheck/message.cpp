@@ -105,9 +105,9 @@ HRESULT CRecipientCheckMessage::ProcessMessage(DWORD* result, const VARIANT* cha
   if (!context_.settings().test_file.empty()) LoadTestRecipients(&*recipients);
   log_.Info("A.Processing Recipcheck");
   const auto lookups = com::Make<Lookups>(context_, lookups_, std::move(*recipients));
-  if (lookups_ == context_.ldap_lookups()) {
+  if (lookups_ == context_.ldap_lookups() || context_.settings().has_directory_mode) {
     framework::LeaveQuestions(bag, lookups);
-  } else {  // mostly the own list, which is there at once
+  } else {
     lookups->Ask();
     Judge(lookups->verdict, result, bag);
   }

@@ -1,6 +1,8 @@
 // The recipient check in a real engine, against the own list and a directory.
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "modules/framework/testing/module_scene.h"
 #include "modules/recipcheck/core.h"
 #include "mta/properties.h"
@@ -127,6 +129,28 @@ TEST_F(RecipientCheckTest, FollowsTheDirectorysSettingsAndItsReturn) {
 
   Configure(u"UPDATE ldap_settings SET enabled = 0");
   EXPECT_EQ(Verdict({"a@localhost"}), kPassed);
+}
+
+TEST_F(RecipientCheckTest, HoldsUpNoOtherMailWhileADirectoryIsSilent) {
+  const DirectoryServer directory({.entries = DirectoryServer::User("d", "mail: d@localhost\n")});
+  Execute("config.mdb", directory.SettingsStatement());
+  sys::RegKey config;
+  config.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Config");
+  config.SetText(u"UserMode", u"AD");
+  for (const char* enabled : {"0", "1"}) {
+    Execute("config.mdb", u"UPDATE ldap_settings SET enabled = " + text::FromUtf8(enabled));
+    Start();
+    directory.Freeze();
+    std::atomic<bool> is_judged = false;
+    std::jthread mail([&] {
+      EXPECT_EQ(Verdict({"x@localhost"}), "x@localhost") << enabled;
+      is_judged = true;
+    });
+    while (std::ranges::count(Lines(), "1.Checking if user x@localhost exists") == 0) std::this_thread::yield();
+    EXPECT_EQ(Verdict({"x@example.org"}), kNoVerdict);
+    EXPECT_FALSE(is_judged) << enabled;
+    directory.Thaw();
+  }
 }
 
 TEST_F(RecipientCheckTest, StartsNoLookUpAfterThirtySeconds) {

@@ -1,5 +1,6 @@
 // ./quillon scan: the file with the mail stays as it is.
 #include <getopt.h>
+#include <signal.h>
 
 #include <boost/asio/ip/address.hpp>
 #include <cstdio>
@@ -83,6 +84,8 @@ int main(int count, char** arguments) {
   }
   const std::string fault = FaultIn(*request);
   if (!fault.empty()) return Fail("scan", fault);
+  // The filters may wait for an answer of this process, and other mail for them. So Ctrl-Z does nothing.
+  signal(SIGTSTP, SIG_IGN);
   com::TellOfEndedServers(Say);
   return RunCommand(
       "scan", [&] { return ScanMail(*request); }, "the mail was not scanned: ");

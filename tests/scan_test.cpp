@@ -102,6 +102,24 @@ TEST_F(ScanTest, SaysWhatBecomesOfTheMail) {
   EXPECT_FALSE(sys::FileExists(sys::JoinPath(installation_.folder(), "mailboxes")));
 }
 
+// While it is suspended the filters could wait for it, and other mail for them.
+TEST_F(ScanTest, IsNotSuspendedByCtrlZ) {
+  const std::string file = sys::JoinPath(installation_.folder(), "mail.eml");
+  sys::ReplaceFile(file, std::string(kOrdinary) + "To: bob@localhost\n\nbody\n");
+  // The system suspends a program only when its parent is in another group.
+  const pid_t group = getpgrp();
+  setpgid(0, 0);
+  const suite_testing::Program scan({"quillon-scan", file, "--from", "wait@x"});
+  setpgid(0, group);
+  installation_.WaitForScan();
+  kill(scan.id(), SIGTSTP);
+  installation_.LetScanEnd();
+  EXPECT_TRUE(installation_.Within([&] {
+    installation_.LetScanEnd();  // there is one more for accepted mail
+    return scan.Output().find("It would be delivered") != std::string::npos;
+  })) << scan.Output();
+}
+
 TEST_F(ScanTest, SaysWhyAMailWasNotScanned) {
   const std::string program = sys::JoinPath(installation_.folder(), "scanhost");
   sys::DeleteFile(program);

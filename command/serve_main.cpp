@@ -1,8 +1,10 @@
 // ./quillon serve: the mail server and the suite's services, in the foreground until Ctrl-C. Each thing that happens to
 // a mail is one line of its output.
+#include <poll.h>
 #include <unistd.h>
 
 #include <cstdio>
+#include <mutex>
 
 #include "command/ending.h"
 #include "command/lock_notice.h"
@@ -24,6 +26,7 @@
 #include "platform/system/service.h"
 #include "platform/system/service_keeping.h"
 #include "platform/text/convert.h"
+#include "platform/text/format.h"
 #include "scanhost/scanhost.h"
 #include "sinks/sinks.h"
 
@@ -33,6 +36,22 @@ namespace {
 constexpr DWORD kTimeToEnd = 6000;
 constexpr DWORD kLastTimeForServices = 1500;
 
+constexpr int kTimeToRead = 2000;  // milliseconds
+
+// No mail waits for whoever reads the output, and may have stopped at a page or with Ctrl-S: he misses lines then.
+void Tell(std::string_view line) {
+  static std::mutex output_lock;
+  static DWORD missing = 0;
+  const auto can_write = [](int milliseconds) {
+    pollfd output = {STDOUT_FILENO, POLLOUT, 0};
+    return poll(&output, 1, milliseconds) != 0;
+  };
+  const std::lock_guard hold(output_lock);
+  if (missing > 0 && can_write(0))
+    Say(text::Format("Lines that nobody has read in time: %lu.", std::exchange(missing, 0)));
+  missing == 0 && can_write(kTimeToRead) ? Say(line) : void(++missing);
+}
+
 void SayWhatIsScanned(const smtp::EventHandlers& handlers) {
   std::string moments;
   const auto add = [&](bool is_bound, std::string_view moment) {
@@ -41,15 +60,15 @@ void SayWhatIsScanned(const smtp::EventHandlers& handlers) {
   add(bool(handlers.data), "while its sender waits (smtpinbounddata)");
   add(bool(handlers.submission), "after it was accepted (inboundsink)");
   add(bool(handlers.outbound), "before it leaves (outsink)");
-  Say(moments.empty() ? "Mail is not scanned: no filter is configured." : "Mail is scanned " + moments + ".");
+  Tell(moments.empty() ? "Mail is not scanned: no filter is configured." : "Mail is scanned " + moments + ".");
 }
 
 void SayWhereMailGoes(const smtp::ServiceSettings& settings) {
-  Say("Mail for your domains goes to " +
-      (settings.mail_server.empty() ? smtp::AllMailboxesFolder() : smtp::WithoutAccount(settings.mail_server)) +
-      ", other mail " +
-      (settings.next_hop.empty() ? "is refused: no next hop is set."
-                                 : "to " + smtp::WithoutAccount(settings.next_hop) + "."));
+  Tell("Mail for your domains goes to " +
+       (settings.mail_server.empty() ? smtp::AllMailboxesFolder() : smtp::WithoutAccount(settings.mail_server)) +
+       ", other mail " +
+       (settings.next_hop.empty() ? "is refused: no next hop is set."
+                                  : "to " + smtp::WithoutAccount(settings.next_hop) + "."));
 }
 
 constexpr sys::ServiceStatus kStopping = {.state = SERVICE_STOP_PENDING,
@@ -60,7 +79,7 @@ std::atomic<bool> is_restarting = false;
 // As the same process, for whoever has started this one goes on waiting for it. Returns only if that is not asked.
 void StartAgainIfAsked() {
   if (!is_restarting) return;
-  Say("The service starts again.");
+  Tell("The service starts again.");
   const std::string program = sys::ProgramPath();
   execl(program.c_str(), program.c_str(), nullptr);
   _exit(Fail("serve", program + " can't be started again: " + std::strerror(errno)));
@@ -68,8 +87,8 @@ void StartAgainIfAsked() {
 
 // The scan host goes last: mail whose scan fails for that has no time to pass unscanned.
 void GiveUp() {
-  Say("The service waits no longer for what it has begun. Accepted mail stays in the queue until the next start.");
-  EndServices(kLastTimeForServices, Say);
+  Tell("The service waits no longer for what it has begun. Accepted mail stays in the queue until the next start.");
+  EndServices(kLastTimeForServices, Tell);
   com::EndLocalServer(CLSID_ScanEngine, "The scan host is ended.");
   sys::KillWhatIsStarting();
   StartAgainIfAsked();
@@ -87,24 +106,24 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
   for (const char* folder : kSweptFolders) {
     settings.swept_folders.push_back(sys::JoinPath(sys::InstallationFolder(), folder));
   }
-  const smtp::EventHandlers handlers = smtp::LoadEventHandlers(sys::ProductKey() + kEventBindings, Say);
-  const OwnDomains domains(Say);
-  const RobotAddress robot(Say);
-  const LockNotice lock_notice(Say);
+  const smtp::EventHandlers handlers = smtp::LoadEventHandlers(sys::ProductKey() + kEventBindings, Tell);
+  const OwnDomains domains(Tell);
+  const RobotAddress robot(Tell);
+  const LockNotice lock_notice(Tell);
   smtp::Service service(
-      settings, WithScanNotes(handlers, Say), [&](std::string_view address) { return domains.Has(address); }, Say,
+      settings, WithScanNotes(handlers, Tell), [&](std::string_view address) { return domains.Has(address); }, Tell,
       [&](std::string_view address) { return robot.Is(address); });
   status->Report({.state = SERVICE_RUNNING});
 
-  Say("Quillon listens at " + service.address() + ", and for this machine's own users on " +
-      sys::JoinPath(sys::RunFolder(), "submit.sock") + ".");
+  Tell("Quillon listens at " + service.address() + ", and for this machine's own users on " +
+       sys::JoinPath(sys::RunFolder(), "submit.sock") + ".");
   SayWhatIsScanned(handlers);
   SayWhereMailGoes(settings);
-  Say("Ctrl-C ends the service.");
-  services.emplace(stop, Say);
+  Tell("Ctrl-C ends the service.");
+  services.emplace(stop, Tell);
   sys::WaitFor(*stop);
   status->Report(kStopping);
-  Say("The service takes no more mail and ends what it has begun.");
+  Tell("The service takes no more mail and ends what it has begun.");
   service.Stop();
 }
 
@@ -122,10 +141,10 @@ int Serve() {
     return Fail("serve", error == ERROR_SERVICE_ALREADY_RUNNING ? "it runs already for " + sys::InstallationFolder()
                                                                 : text::ToUtf8(sys::ErrorText(error)));
   }
-  com::TellOfEndedServers(Say);
+  com::TellOfEndedServers(Tell);
   com::UseOnlyOwnServers();  // a scan host that a command has started runs under its caller's account
   ServeMail(&status, &ending.request());
-  Say("The service has ended.");
+  Tell("The service has ended.");
   return 0;
 }
 

@@ -20,11 +20,11 @@
 
 namespace suite_testing {
 
-// A program that runs beside the test, with its output in a file. It is killed at the end of its scope, and told to
-// stop when the thread that has started it ends before, as in a test that took too long.
+// A program that runs beside the test, with its output in a file, or where `output` leads. It is killed at the end of
+// its scope, and told to stop when the thread that has started it ends before, as in a test that took too long.
 class Program {
  public:
-  explicit Program(std::vector<std::string> arguments)
+  explicit Program(std::vector<std::string> arguments, int output = -1)
       : output_(sys::JoinPath(sys::InstallationFolder(), "output" + std::to_string(++programs_))) {
     arguments[0] = sys::JoinPath(sys::ProgramFolder(), arguments[0]);
     arguments.insert(arguments.begin(), {"/usr/bin/setpriv", "--pdeathsig", "TERM"});
@@ -35,6 +35,7 @@ class Program {
     posix_spawn_file_actions_init(&files);
     posix_spawn_file_actions_addopen(&files, STDOUT_FILENO, output_.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND,
                                      0600);
+    if (output >= 0) posix_spawn_file_actions_adddup2(&files, output, STDOUT_FILENO);
     posix_spawn_file_actions_adddup2(&files, STDOUT_FILENO, STDERR_FILENO);
     const int error = posix_spawn(&id_, pointers[0], &files, nullptr, pointers.data(), environ);
     posix_spawn_file_actions_destroy(&files);

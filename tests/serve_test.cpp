@@ -2,7 +2,10 @@
 #include <gmock/gmock.h>
 
 #include "outside/scanfw/actions.h"
+#include "platform/com/stream.h"
 #include "platform/smtp/mailbox.h"
+#include "platform/smtp/pickup.h"
+#include "platform/system/local_socket.h"
 #include "platform/system/threads.h"
 #include "platform/testing/files.h"
 #include "platform/testing/mail_server.h"
@@ -65,6 +68,31 @@ TEST_F(ServeTest, DeliversUnscannedWithoutAScanHost) {
   ASSERT_TRUE(sys::MoveFile(elsewhere, program, false));
   EXPECT_THAT(client.SendMail("change@example.com", {"eve@localhost"}, kMail), StartsWith("250"));
   EXPECT_THAT(WaitForMail("eve@localhost"), HasSubstr("\r\nX-Changed: yes\r\n"));
+}
+
+TEST_F(ServeTest, MailArrivesWhileNobodyReadsTheOutput) {
+  int ends[2];
+  ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);
+  const sys::Socket reader(ends[0]);
+  const std::string full(32 * 1024, '\n');
+  ASSERT_EQ(fcntl(ends[1], F_SETPIPE_SZ, full.size()), int(full.size()));
+  ASSERT_EQ(write(ends[1], full.data(), full.size()), ssize_t(full.size()));
+
+  suite_testing::Program serve({"quillon-serve"}, ends[1]);
+  close(ends[1]);
+  const auto deliver = [&](const std::string& recipient) {
+    const com::Ptr<IStream> mail = com::NewMemoryStream(kMail);
+    EXPECT_EQ(smtp::PutIntoPickupFolder({"ann@example.com", {recipient}}, mail.get()), S_OK);
+    WaitForMail(recipient);
+  };
+  deliver("bob@localhost");
+  std::string output(full);
+  EXPECT_EQ(read(ends[0], output.data(), output.size()), ssize_t(full.size()));
+  deliver("eve@localhost");
+  EXPECT_EQ(serve.End(SIGINT), 0);
+  output.resize(read(ends[0], output.data(), output.size()));
+  EXPECT_THAT(output, StartsWith("Lines that nobody has read in time: "));
+  EXPECT_THAT(output, HasSubstr("delivered to eve@localhost"));
 }
 
 // Each case has an installation of its own: mail that waits there would be scanned in place of the client's.

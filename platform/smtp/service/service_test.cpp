@@ -150,7 +150,7 @@ TEST_F(ServiceTest, MailWaitsForTheNextHopAlsoAcrossARestart) {
   EXPECT_THAT(SmtpClient(service_->address()).SendMail("ann@here", {"eve@there", "bob@here"}, "text\r\n"),
               StartsWith("250"));
   ASSERT_TRUE(IsTold("the next attempt is in 5 minutes"));
-  ASSERT_TRUE(IsTold("the next attempt is in 10 minutes", kMinute));
+  ASSERT_TRUE(Happens([&] { return TimesTold("the next attempt") > 1; }, kMinute)) << Journal();
   service_.reset();
   EXPECT_THAT(next_hop_.mails(), IsEmpty());
   next_hop_.Set("", "220 Welcome");

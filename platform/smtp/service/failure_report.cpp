@@ -14,6 +14,8 @@ namespace {
 
 constexpr size_t kMostOfReason = 800;  // a line of a mail has 998 characters at the most
 constexpr ULONG kMostOfHeader = 64 * 1024;
+// Of a mail that its sender gets back whole. What has been too large for one server may be so for the next one too.
+constexpr ULONGLONG kLargestReturned = 1024 * 1024;
 
 // The "5.1.1" in "550 5.1.1 No such user".
 std::string_view StatusIn(std::string_view answer) {
@@ -40,8 +42,9 @@ std::string Head(const NewMail& report, const std::string& receiver, const std::
       boundary);
 }
 
-std::string TextFor(const std::vector<Recipient*>& recipients) {
-  std::string text = "These recipients did not get your mail, which is attached:\r\n";
+std::string TextFor(const std::vector<Recipient*>& recipients, bool is_whole) {
+  std::string text = text::Format("These recipients did not get your mail, %s attached:\r\n",
+                                  is_whole ? "which is" : "whose header is");
   for (const Recipient* recipient : recipients) {
     text += text::Format("\r\n%s\r\n    %s\r\n", recipient->Address(), recipient->failure.substr(0, kMostOfReason));
   }
@@ -72,18 +75,19 @@ void AppendHeader(IStream* content, NewMail* report) {
 
 com::Ptr<Mail> MakeFailureReport(const std::string& folder, Mail& mail, const std::vector<Recipient*>& recipients) {
   NewMail report(folder);
+  const bool is_secret = std::ranges::any_of(mail.record().recipients, &Recipient::is_for_handler);
+  const bool is_whole = !is_secret && mail.ContentSize() <= kLargestReturned;
   const std::string next_part = "\r\n--" + report.id() + "\r\nContent-Type: ";
   report.Write(Head(report, mail.Sender(), report.id()));
   report.Write(next_part + "text/plain; charset=utf-8\r\nContent-Transfer-Encoding: 8bit\r\n\r\n" +
-               TextFor(recipients));
+               TextFor(recipients, is_whole));
   report.Write(next_part + "message/delivery-status\r\n\r\n" + StatusOf(recipients));
-  const bool is_secret = std::ranges::any_of(mail.record().recipients, &Recipient::is_for_handler);
-  report.Write(next_part + (is_secret ? "text/rfc822-headers" : "message/rfc822") +
+  report.Write(next_part + (is_whole ? "message/rfc822" : "text/rfc822-headers") +
                "\r\nContent-Transfer-Encoding: 8bit\r\n\r\n");
-  if (is_secret) {
-    AppendHeader(mail.OpenContent().get(), &report);
-  } else {
+  if (is_whole) {
     ReadInPieces(mail.OpenContent().get(), [&](std::string_view piece) { report.Write(piece); });
+  } else {
+    AppendHeader(mail.OpenContent().get(), &report);
   }
   report.Write("\r\n--" + report.id() + "--\r\n");
   return report.Finish({.recipients = {mail.Sender()}, .is_report = true});

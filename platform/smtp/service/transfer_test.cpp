@@ -93,6 +93,15 @@ TEST_F(TransferTest, NoServerGetsMoreRecipientsAtOnceThanItTakes) {
   EXPECT_EQ(taken, recipients);
 }
 
+TEST_F(TransferTest, TheReportOnALargeMailIsSmall) {
+  mail_server_.Set("MAIL", "552 5.3.4 Too large");
+  Start();
+  Send("ann@there", {"bob@here"}, "Subject: pictures\r\n\r\n" + std::string(2'000'000, 'x') + "\r\n");
+  ASSERT_TRUE(IsQueueEmpty()) << Journal();
+  ASSERT_THAT(next_hop_.mails(), ElementsAre(IsMail({"<ann@there>"}, HasSubstr("Subject: pictures"))));
+  EXPECT_LT(next_hop_.mails()[0].text.size(), 10'000u);
+}
+
 TEST_F(TransferTest, ARefusedHelloOrLoginMeansALaterAttempt) {
   settings_.mail_server = "smtp://ann:secret@" + mail_server_.address();
   const struct {

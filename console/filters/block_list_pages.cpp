@@ -24,6 +24,13 @@ struct Zone {
 
   std::u16string Cell(int column) const { return column == 0 ? name : ui::Text(enabled ? kOn : kOff); }
   std::u16string Key() const { return text::FoldCase(name); }
+  bool operator==(const Zone&) const = default;
+
+  static std::optional<Zone> Read(_Recordset& row) {
+    Zone zone{row.Field(u"id").Number(0), row.Field(u"entry").Text(), row.Field(u"enabled").Number(0) != 0};
+    return zone.name.empty() ? std::nullopt : std::optional(std::move(zone));
+  }
+  Values Write() const { return {com::Variant(id), com::Variant(name), com::Variant(LONG(enabled))}; }
 
   LONG id;
   std::u16string name;
@@ -35,9 +42,11 @@ class ZonesPage : public ListPage {
   enum { kEnable = 1015, kZones = 1185, kList = 1186, kAdd = 1188, kEdit = 1189, kRemove = 1190 };
 
   ZonesPage(int dialog_id, const LogTexts& log_texts, const char16_t* table, int test_button, hostcheck::Kind kind)
-      : ListPage(dialog_id, log_texts),
-        table_{.table = table, .columns = {u"id", u"entry", u"enabled", u"priority"}, .order_by = u"priority"},
-        test_button_(test_button) {
+      : ListPage(dialog_id, log_texts), test_button_(test_button) {
+    BindList(zones_,
+             {.rows = {.table = table, .columns = {u"id", u"entry", u"enabled"}, .position_column = u"priority"},
+              .read = Zone::Read,
+              .write = &Zone::Write});
     OnClick(kAdd, [this] { OnAddDNS(); });
     BindEdit(kList, kEdit, [this](size_t position) { OnEditDNS(position); });
     OnClick(kRemove, [this] { OnDeleteDNS(); });
@@ -65,25 +74,14 @@ class ZonesPage : public ListPage {
   enum { kNoZone = 533, kNoneTicked = 534, kEntryTitle = 22620, kEntryHint = 22621 };
 
   void Load() override {
-    std::vector<Zone> zones;
-    for (const com::Ptr<_Recordset> rows = table_.Read(); !rows->Eof(); rows->MoveNext()) {
-      Zone zone{rows->Field(u"id").Number(0), rows->Field(u"entry").Text(), rows->Field(u"enabled").Number(0) != 0};
-      highest_id_ = std::max(highest_id_, zone.id);
-      if (!zone.name.empty()) zones.push_back(std::move(zone));
+    zones_.ForEach([this](const Zone& zone) { highest_id_ = std::max(highest_id_, zone.id); });
+    // One that was written by hand may lack its id.
+    for (size_t position = 0; position < zones_.size(); ++position) {
+      Zone zone = zones_.row(position);
+      if (zone.id != 0) continue;
+      zone.id = ++highest_id_;
+      zones_.Replace(position, std::move(zone));
     }
-    for (Zone& zone : zones)
-      if (zone.id == 0) zone.id = ++highest_id_;
-    zones_.AddAll(std::move(zones));
-  }
-
-  void Save() override {
-    table_.DeleteAll();
-    const auto insert = table_.Inserter();
-    LONG priority = 0;
-    zones_.ForEach([&](const Zone& zone) {
-      insert(
-          {com::Variant(zone.id), com::Variant(zone.name), com::Variant(LONG(zone.enabled)), com::Variant(priority++)});
-    });
   }
 
   void AfterSave() override { Button(test_button_).Enable(IsAnyZoneAsked()); }
@@ -130,7 +128,6 @@ class ZonesPage : public ListPage {
     Changed();
   }
 
-  const TableRows table_;
   const int test_button_;
   LONG highest_id_ = 1;
 };

@@ -125,6 +125,17 @@ TEST_F(ChecksTest, ZonesWrittenByHandSurviveAnApply) {
               ElementsAre("8|b.test|1", "7|a.test|0"));
 }
 
+TEST_F(ChecksTest, TwoConsolesLoseNoneOfEachOthersZones) {
+  config_->Execute(u"INSERT INTO surbl (id, entry, enabled, priority) VALUES (2, 'a.test', 1, 0), (3, 'b.test', 1, 1)");
+  ui::Page& page = Open("URL block lists", 22600);
+  Click(page.Button(1015));
+  ClickTick(page.Rows(1186), 0);
+  config_->Execute(u"INSERT INTO surbl (id, entry, enabled, priority) VALUES (4, 'c.test', 1, 2)");
+  ASSERT_TRUE(page.sheet()->Apply());
+  EXPECT_THAT(Stored(u"SELECT * FROM surbl", {u"entry", u"enabled", u"priority"}),
+              ElementsAre("a.test|0|0", "b.test|1|1", "c.test|1|2"));
+}
+
 TEST_F(ChecksTest, ThePerimeterNoticeFollowsTheSettingsAndNeverStopsTheSave) {
   ui::Page& page = Open("DNS block lists", 10035);
   Click(page.Button(1331));

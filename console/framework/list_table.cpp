@@ -17,7 +17,7 @@ Values OwnerOf(const TableRows& rows) {
 }  // namespace
 
 com::Ptr<_Recordset> TableRows::Read() const {
-  const std::u16string order = order_by.empty() ? u"" : u" ORDER BY " + order_by;
+  const std::u16string order = position_column.empty() ? u"" : u" ORDER BY " + position_column;
   return ExecuteConfig(u"SELECT * FROM " + table + Where(*this) + order, OwnerOf(*this));
 }
 
@@ -36,10 +36,12 @@ std::function<void(Values)> TableRows::Inserter() const {
   std::vector<ado::Field*> fields;
   for (const std::u16string& column : columns) fields.push_back(&records->Field(column));
   ado::Field* const owner_field = owner_column.empty() ? nullptr : &records->Field(owner_column);
-  return [=, owner = owner](const Values& values) {
+  ado::Field* const position_field = position_column.empty() ? nullptr : &records->Field(position_column);
+  return [=, owner = owner, position = LONG(0)](const Values& values) mutable {
     records->AddNew();
     for (size_t i = 0; i < fields.size(); ++i) fields[i]->SetValue(values.at(i));
     if (owner_field) owner_field->SetValue(owner);
+    if (position_field) position_field->SetValue(com::Variant(position++));
     records->Update();
   };
 }

@@ -25,8 +25,8 @@ struct TableRows {
   // Where the table is shared: only the rows with this value in this column, which new rows get too.
   std::u16string owner_column = {};
   com::Variant owner = {};
-  std::u16string order_by = {};
-  std::u16string condition = {};  // in SQL, for a share of the table that no one owner names
+  std::u16string position_column = {};  // numbers the rows from 0, and they are read in its order
+  std::u16string condition = {};        // in SQL, for a share of the table that no one owner names
 };
 
 // Row needs an operator==.

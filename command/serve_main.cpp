@@ -49,7 +49,11 @@ void Tell(std::string_view line) {
   const std::lock_guard hold(output_lock);
   if (missing > 0 && can_write(0))
     Say(text::Format("Lines that nobody has read in time: %lu.", std::exchange(missing, 0)));
-  missing == 0 && can_write(kTimeToRead) ? Say(line) : void(++missing);
+  if (missing == 0 && can_write(kTimeToRead)) {
+    Say(line);
+  } else {
+    ++missing;
+  }
 }
 
 void SayWhatIsScanned(const smtp::EventHandlers& handlers) {

@@ -51,13 +51,9 @@ CModuleContextEx& ModuleContext();
 // A file of an engine's own in the log folder. Its name is the engine's registry key.
 std::string EngineLogPath(std::u16string_view engine_path, std::string_view extension);
 
-inline HRESULT GetModuleContextProperty(const char16_t* name, VARIANT* value) {
-  return ModuleContext().GetProperty(name, value);
-}
-
 namespace MTA_HLPS {
 
-// A line that frames a banner, and the banner's lines as errors or information of the debug log.
+// Frames a banner in the debug log.
 constexpr std::u16string_view kStarLine =
     u"***************************************************************************************";
 static_assert(kStarLine.size() == 87);

@@ -1,6 +1,6 @@
 // A content module on this framework consists of a class derived from CModuleContext and of the two definitions at the
 // end of this file. It links the static library module_framework and is declared in CMake by quillon_content_module.
-// The framework has the five functions that the engine calls, and does with each message what modules have in common.
+// The framework has the functions that the engine calls, and does with each message what modules have in common.
 //
 //   class Context final : public CModuleContext {
 //     using CModuleContext::CModuleContext;

@@ -1,7 +1,6 @@
 #include "mta/content_module.h"
 
 #include "mta/bag.h"
-#include "mta/look_ahead.h"
 #include "mta/properties.h"
 #include "platform/ado/stream.h"
 #include "platform/text/convert.h"
@@ -89,10 +88,8 @@ void CMTAModule::UnLoadMTAM() {
   look_ahead_ = nullptr;
 }
 
-com::Ptr<IUnknown> CMTAModule::LookAhead(IPropertyBag* bag) const {
-  com::Ptr<IUnknown> findings;
-  if (look_ahead_) reinterpret_cast<decltype(MTAM_LookAhead)*>(look_ahead_)(context_, bag, findings.Out());
-  return findings;
+void CMTAModule::LookAhead(IPropertyBag* bag) const {
+  if (look_ahead_) reinterpret_cast<decltype(MTAM_LookAhead)*>(look_ahead_)(context_, bag);
 }
 
 HRESULT CMTAModule::MTAM_IC(VARIANT* channels) {

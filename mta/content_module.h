@@ -17,7 +17,7 @@ class CMTAModule {
   bool LoadMTAM();
   void UnLoadMTAM();
 
-  com::Ptr<IUnknown> LookAhead(IPropertyBag* bag) const;  // on any thread; empty without findings
+  void LookAhead(IPropertyBag* bag) const;  // on any thread
 
   // The module's own results, and whatever it throws.
   HRESULT MTAM_IC(VARIANT* channels);

@@ -50,12 +50,13 @@ HRESULT CMTAContext::ProcessMessage(IPropertyBag* bag, DWORD, DWORD* flags) {
   if (!is_initialised_) return E_FAIL;
   const AutoCritSec turn;
   try {
-    CMTAEngine::Message message{.bag = bag, .findings = engine_.LookAhead(bag)};
+    engine_.LookAhead(bag);
+    CMTAEngine::Message message{.bag = bag, .worksheet = Worksheet::In(bag)};
     HRESULT result = E_FAIL;
     do {
       engine_.AskQuestions(&message);
       turnstile_.Pass([&] { result = engine_.PM(&message, flags); });
-    } while (message.questions);
+    } while (SUCCEEDED(result) && message.worksheet->questions);
     return result;
   } catch (...) {
     Error(u"this[0x%X],Exception caught.", this);

@@ -9,10 +9,10 @@
 #include "mta/context_strings.h"
 #include "mta/local_domains.h"
 #include "mta/module_list.h"
-#include "mta/questions.h"
 #include "mta/seen_messages.h"
 #include "mta/settings_watch.h"
 #include "mta/statistics.h"
+#include "mta/worksheet.h"
 
 class CMTAEngine {
  public:
@@ -30,17 +30,15 @@ class CMTAEngine {
   HRESULT IE(const std::u16string& engine_path);
   HRESULT UE();
 
-  // What the modules can work out before the message's turn, in their order. Any number of threads may ask.
-  using Findings = std::vector<com::Ptr<IUnknown>>;
-  Findings LookAhead(IPropertyBag* bag) const;
+  // Has the modules work out what they can before the message's turn. Any number of threads may call it.
+  void LookAhead(IPropertyBag* bag) const;
 
   // A message on its way.
   struct Message {
     IPropertyBag* bag = nullptr;
-    Findings findings;                    // for the modules, in their order
-    com::Ptr<IQuestions> questions = {};  // that the next module waits for
-    size_t next = 0;                      // of the modules
-    bool has_ended = false;               // for all modules but those that always run
+    com::Ptr<Worksheet> worksheet = {};
+    size_t next = 0;         // of the modules
+    bool has_ended = false;  // for all modules but those that always run
 
     const CIMessageInfo* info = nullptr;
     com::Ptr<IStream> stream = {};
@@ -82,10 +80,9 @@ class CMTAEngine {
   void WriteStatistics(const Message& message);
 
   // What one module does with a message, and what follows from it.
-  HRESULT RunModule(CMTAModule* module, const Message& message, IUnknown* findings, DWORD* result);
+  HRESULT RunModule(CMTAModule* module, const Message& message, DWORD* result);
   template <class Body>
   HRESULT Call(std::u16string_view name, const CMTAModule& module, const Message& message, Body body);
-  static bool HasQuestions(Message* message);
   HRESULT CarryOutActions(const CMTAModule& module, Message* message, bool* is_stopped);
   HRESULT ApplyResult(const CMTAModule& module, Message* message, DWORD result);
   void RecordFailure(const Message& message, const std::u16string& name);

@@ -3,7 +3,6 @@
 #include "mta/bag.h"
 #include "mta/deeds.h"
 #include "mta/engine.h"
-#include "mta/look_ahead.h"
 #include "mta/mta.h"
 #include "mta/properties.h"
 #include "mta/save_message.h"
@@ -55,13 +54,13 @@ HRESULT CMTAEngine::RunChain(Message* message) {
     if (message->has_ended && (!module.always_runs || message->flags & kEngineDelete)) continue;
     const DWORD start = sys::TickCount();
     DWORD result = 0;
-    if (FAILED(RunModule(&module, *message, message->findings[i].get(), &result))) {
+    if (FAILED(RunModule(&module, *message, &result))) {
       log_.Error(u"return[E_FAIL]");
       RecordFailure(*message, module.name());
       return E_FAIL;
     }
     message->times[i] += sys::TickCount() - start;
-    if (HasQuestions(message)) return S_OK;
+    if (message->worksheet->questions) return S_OK;
 
     bool is_stopped = false;
     if (Acts(result, message->bag)) {
@@ -81,7 +80,7 @@ HRESULT CMTAEngine::RunChain(Message* message) {
 }
 
 // The three calls of a module for a message. A failure of the last one is only recorded.
-HRESULT CMTAEngine::RunModule(CMTAModule* module, const Message& message, IUnknown* findings, DWORD* result) {
+HRESULT CMTAEngine::RunModule(CMTAModule* module, const Message& message, DWORD* result) {
   const DWORD flags = std::exchange(module->needs_refresh, false) ? kModuleRefresh : 0;
   if (flags) log_.Trace(u"MTAM_InitMessage   [%s],REFRESHCONTEXT.", module->name());
   void* handle = nullptr;
@@ -90,24 +89,12 @@ HRESULT CMTAEngine::RunModule(CMTAModule* module, const Message& message, IUnkno
 
   RemoveVerdict(message.bag);
   const auto process = [&] { return module->MTAM_PM(handle, result, channels_.data(), message.bag); };
-  if (findings) WriteProperty(message.bag, ORVEL_MTA_Findings, com::Variant(findings));
   const HRESULT processed = Call(kProcess, *module, message, process);
-  if (findings) message.bag->Write(ORVEL_MTA_Findings, nullptr);
   log_.Trace(u"MTAM_ProcessMessage[%s],dwModuleResult[%lu]", module->name(), *result);
 
   const auto uninit = [&] { return module->MTAM_UM(handle, channels_.data(), message.bag); };
   if (FAILED(Call(kUnInit, *module, message, uninit)) && SUCCEEDED(processed)) RecordFailure(message, module->name());
   return processed;
-}
-
-// Of the module that has just run. It gets them back with their answers.
-bool CMTAEngine::HasQuestions(Message* message) {
-  const std::optional<com::Variant> value = ReadProperty(message->bag, ORVEL_MTA_Questions);
-  if (!value) return false;
-  message->bag->Write(ORVEL_MTA_Questions, nullptr);
-  message->questions = value->Object<IQuestions>();
-  message->findings[message->next] = message->questions;
-  return bool(message->questions);
 }
 
 // The module's own result, or the code of the COM error that it raised.

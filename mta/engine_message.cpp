@@ -17,10 +17,8 @@ static_assert(kSeparator.size() == 87);
 
 }  // namespace
 
-CMTAEngine::Findings CMTAEngine::LookAhead(IPropertyBag* bag) const {
-  Findings findings;
-  for (const CMTAModule& module : modules_) findings.push_back(module.LookAhead(bag));
-  return findings;
+void CMTAEngine::LookAhead(IPropertyBag* bag) const {
+  for (const CMTAModule& module : modules_) module.LookAhead(bag);
 }
 
 HRESULT CMTAEngine::PM(Message* message, DWORD* flags) {
@@ -43,7 +41,7 @@ HRESULT CMTAEngine::PM(Message* message, DWORD* flags) {
   RefreshActions();
   if (const HRESULT result = RunChain(message); FAILED(result)) return result;
   UnloadRetriever();
-  if (message->questions) return S_OK;
+  if (message->worksheet->questions) return S_OK;
   WriteStatistics(*message);
   *flags = message->flags;
   log_.Trace(u"dwEngineResult[%lu]", message->flags);
@@ -55,7 +53,7 @@ HRESULT CMTAEngine::PM(Message* message, DWORD* flags) {
 
 // A module whose questions fail finds them without answers.
 void CMTAEngine::AskQuestions(Message* message) const {
-  const com::Ptr<IQuestions> questions = std::exchange(message->questions, nullptr);
+  const com::Ptr<Worksheet::Questions> questions = std::exchange(message->worksheet->questions, nullptr);
   if (!questions) return;
   const DWORD start = sys::TickCount();
   const HRESULT result = com::Guard([&] { return questions->Ask(), S_OK; });

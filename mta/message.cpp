@@ -3,15 +3,14 @@
 #include "msgobjects/valuebag/valuebag.h"
 #include "mta/bag.h"
 #include "mta/context.h"
-#include "mta/late_records.h"
 #include "mta/mail_parts.h"
 #include "mta/module_context.h"
 #include "mta/mta.h"
 #include "mta/properties.h"
 #include "mta/save_message.h"
 #include "mta/seen_messages.h"
-#include "mta/worked_out.h"
 #include "mta/working_copy.h"
+#include "mta/worksheet.h"
 #include "platform/com/handles.h"
 #include "platform/com/safearray.h"
 #include "platform/com/stream.h"
@@ -155,7 +154,7 @@ HRESULT CIMessage::LoadMail() {
     return created;
   }
 
-  WriteProperty(bag_.get(), ORVEL_MTA_WorkedOut, com::Variant(com::Make<WorkedOut>().get()));
+  WriteProperty(bag_.get(), ORVEL_MTA_Worksheet, com::Variant(com::Make<Worksheet>().get()));
   working_copy_ = WorkingCopyOf(stream_.get());
   WriteProperty(bag_.get(), ORVEL_MTA_IStream, com::Variant(working_copy_.get()));
   HRESULT loaded = working_copy_->Seek(0, STREAM_SEEK_SET, nullptr);
@@ -264,12 +263,10 @@ void CIMessage::FillInfo(CIMessageInfo* info) {
 HRESULT CIMessage::RunThroughEngine(CIMessageInfo* info, DWORD* flags) {
   const DWORD handle = com::PutHandle(info);
   WriteProperty(bag_.get(), ORVEL_MTA_MessageInfo, com::Variant(handle));
-  const auto late = com::Make<LateRecords>();
-  WriteProperty(bag_.get(), ORVEL_MTA_LateRecords, com::Variant(late.get()));
   const HRESULT result = context_->ProcessMessage(bag_.get(), 0, flags);
-  bag_->Write(ORVEL_MTA_LateRecords, nullptr);
   com::RemoveHandle(handle);
-  for (const auto& [log, content] : late->records) {
+  const com::Ptr<Worksheet> worksheet = Worksheet::In(bag_.get());
+  for (const auto& [log, content] : worksheet->records) {
     const HRESULT logged = log->Log(content.get());
     if (FAILED(logged)) context_->Error(u"this[0x%X],CIMessage::PM,Submitting to DATALOG failed [%#X]", this, logged);
   }
@@ -326,6 +323,6 @@ void CIMessage::UnloadMail(HRESULT result) {
   bag_->Write(ORVEL_MTA_IStream, nullptr);
   context_->Trace(u"this[0x%X],CIMessage::PM,Unloading Message IStream [%d]", this, References(stream_.get()));
   bag_->Write(ORVEL_MTA_EmbeddedMimeMessage, nullptr);
-  bag_->Write(ORVEL_MTA_WorkedOut, nullptr);
+  bag_->Write(ORVEL_MTA_Worksheet, nullptr);
   working_copy_.Reset();
 }

@@ -41,4 +41,8 @@ PLATFORM_API HRESULT MTAM_InitMessage3(void* context, void** message, VARIANT* c
 PLATFORM_API HRESULT MTAM_ProcessMessage3(void* message, DWORD* result, VARIANT* channels, DWORD, IPropertyBag* bag);
 PLATFORM_API HRESULT MTAM_UnInitMessage3(void* message, VARIANT* channels, DWORD, IPropertyBag* bag);
 PLATFORM_API HRESULT MTAM_UnInitContext3(void* context, VARIANT* channels, DWORD, DWORD);
+
+// Need not be there. It is called before the message's turn, for several at a time and while another is in the chain,
+// so that the module can work ahead (mta/worksheet.h). The bag has the mail and its envelope.
+PLATFORM_API void MTAM_LookAhead(void* context, IPropertyBag* bag);
 }

@@ -6,11 +6,10 @@
 
 #include "contentservers/infofetch/infofetch.h"
 #include "mta/bag.h"
-#include "mta/look_ahead.h"
 #include "mta/module.h"
 #include "mta/properties.h"
-#include "mta/questions.h"
 #include "mta/testing/engine.h"
+#include "mta/worksheet.h"
 #include "platform/system/wait.h"
 
 namespace {
@@ -68,7 +67,7 @@ TEST_F(ParallelTest, TakesMessagesFromManyThreads) {
   EXPECT_EQ(most_at_work, 1);
 }
 
-struct Questions final : com::Object<IQuestions> {
+struct Questions final : Worksheet::Questions {
   explicit Questions(std::function<void()> its_ask) : ask(std::move(its_ask)) {}
   void Ask() override { ask(); }
   const std::function<void()> ask;
@@ -77,14 +76,15 @@ struct Questions final : com::Object<IQuestions> {
 // The mail that waits has its own place in the chain and its own facts again when it goes on, whoever came in between.
 TEST_F(ParallelTest, LetsOthersPassWhileAModuleWaitsForAnswers) {
   sys::Event is_asked(true), may_answer(true);
+  bool has_asked = false;
   const auto wait = [&](IPropertyBag* bag, VARIANT*) {
-    if (ReadText(bag, ORVEL_MTAMSGPROPS_MESSAGE_ID) != u"<slow>" || ReadProperty(bag, ORVEL_MTA_Findings)) return;
+    if (ReadText(bag, ORVEL_MTAMSGPROPS_MESSAGE_ID) != u"<slow>" || std::exchange(has_asked, true)) return;
     const auto ask = [&] {
       is_asked.Set();
       sys::WaitFor(may_answer);
       throw std::runtime_error("a question that fails is the module's affair");
     };
-    WriteProperty(bag, ORVEL_MTA_Questions, com::Variant(com::Make<Questions>(ask).get()));
+    Worksheet::In(bag)->questions = com::Make<Questions>(ask);
   };
   std::vector<std::u16string> servers;
   const auto read = [&](IPropertyBag* bag, VARIANT*) {

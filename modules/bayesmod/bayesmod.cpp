@@ -1,7 +1,7 @@
 // The Bayesian filter as a content module: it has a mail's token text judged by what spamcore was taught.
 #include "modules/bayesmod/spam_filter_set.h"
 #include "modules/framework/exception.h"
-#include "modules/framework/look_ahead.h"
+#include "modules/framework/findings.h"
 #include "modules/tokengen/tokengen.h"
 #include "platform/text/convert.h"
 
@@ -24,7 +24,7 @@ class CBayesianFilter {
 
   HRESULT LoadConfig();
   bool is_on() const { return is_on_; }
-  com::Ptr<EarlyVerdict> JudgeEarly(IPropertyBag* bag);  // on any thread
+  void JudgeEarly(IPropertyBag* bag);  // on any thread
   HRESULT Scan(IPropertyBag* bag, bool* is_spam);
 
  private:
@@ -86,16 +86,16 @@ Settings CBayesianFilter::ReadSettings() const {
           .spam_file = row->Field(u"spam_tok_file").Text()};
 }
 
-com::Ptr<EarlyVerdict> CBayesianFilter::JudgeEarly(IPropertyBag* bag) {
+void CBayesianFilter::JudgeEarly(IPropertyBag* bag) {
   auto set = sets_.ShareWorking();
-  if (set->Empty()) return {};
+  if (set->Empty()) return;
   const auto early = com::Make<EarlyVerdict>();
   early->set = std::move(set);
   com::Variant mail;
   com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr));
   com::Check(Generate(mail, &early->text));
   com::Check(early->set->Filter(early->text.data(), ULONG(early->text.size()), &early->verdict));
-  return early;
+  framework::KeepFindings(bag, early);
 }
 
 HRESULT CBayesianFilter::Scan(IPropertyBag* bag, bool* is_spam) {
@@ -159,7 +159,7 @@ class Context final : public framework::CModuleContext, public framework::LooksA
   }
   bool RefreshConfig() override { return !framework::IsDatabaseFailure(filter_->LoadConfig()); }
 
-  com::Ptr<framework::Findings> LookAhead(IPropertyBag* bag) override { return filter_->JudgeEarly(bag); }
+  void LookAhead(IPropertyBag* bag) override { filter_->JudgeEarly(bag); }
 
   bool ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict* verdict) override {
     if (!filter_->is_on()) {

@@ -1,6 +1,6 @@
 // The custom blacklist: a content module that takes a mail for spam when the administrator has listed its sender or one
 // of its recipients.
-#include "modules/framework/look_ahead.h"
+#include "modules/framework/findings.h"
 #include "modules/lists/early_look_ups.h"
 
 #include "platform/text/escape.h"
@@ -49,9 +49,8 @@ class Context final : public framework::CModuleContext, public framework::LooksA
   using CModuleContext::CModuleContext;
 
   bool RefreshConfig() override;
-  com::Ptr<framework::Findings> LookAhead(IPropertyBag* bag) override {
+  void LookAhead(IPropertyBag* bag) override {
     if (is_enabled_) early_look_ups_.AskFor(bag, kTable);
-    return {};
   }
   bool ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) override;
 

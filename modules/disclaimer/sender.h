@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "modules/disclaimer/log.h"
-#include "modules/framework/questions.h"
+#include "modules/framework/findings.h"
 #include "outside/userlocator/lookup_time.h"
 #include "outside/userlocator/userlocator.h"
 

@@ -48,7 +48,7 @@ class Context final : public framework::CModuleContext {
     }
     std::optional<Listing> listing = checker_.FindKnown(addresses);
     if (listing) return listing;
-    if (const auto lookups = checker_.PrepareLookups(addresses, bag, channels)) LeaveQuestions(bag, lookups);
+    if (const auto lookups = checker_.PrepareLookups(addresses, bag, channels)) framework::LeaveQuestions(bag, lookups);
     return std::nullopt;
   }
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "modules/dnsblock/settings.h"
-#include "modules/framework/questions.h"
+#include "modules/framework/findings.h"
 #include "platform/system/wait.h"
 
 namespace dnsblock {

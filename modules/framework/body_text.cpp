@@ -1,7 +1,7 @@
 #include "modules/framework/body_text.h"
 
 #include "mta/mail_parts.h"
-#include "mta/worked_out.h"
+#include "mta/worksheet.h"
 #include "outside/rillset/rillset.h"
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
@@ -45,6 +45,10 @@ ULONGLONG BodyText::size() const {
   return size;
 }
 
+bool BodyText::is_short() const {
+  return size() <= Worksheet::kLongestInput;
+}
+
 std::u16string BodyText::Read(size_t limit) const {
   std::u16string text;
   ForEachBlock([&](std::u16string_view block) {
@@ -70,8 +74,8 @@ ULONGLONG BodyText::WriteTo(IStream* stream) const {
 
 void BodyText::ForEachBlock(const std::function<bool(std::u16string_view)>& take) const {
   if (!data_) return;
-  if (WorkedOut* const shared = WorkedOut::In(bag_); shared && size() <= WorkedOut::kLongestInput) {
-    if (const std::u16string& text = SharedText(shared); !text.empty()) take(text);
+  if (const com::Ptr<Worksheet> sheet = Worksheet::In(bag_); sheet && is_short()) {
+    if (const std::u16string& text = SharedText(sheet); !text.empty()) take(text);
     return;
   }
   com::Check(data_->Seek(0, STREAM_SEEK_SET, nullptr));
@@ -89,13 +93,13 @@ void BodyText::ForEachBlock(const std::function<bool(std::u16string_view)>& take
 }
 
 // The modules fall back on different code pages, but these agree on ASCII.
-const std::u16string& BodyText::SharedText(WorkedOut* shared) const {
+const std::u16string& BodyText::SharedText(const com::Ptr<Worksheet>& sheet) const {
   std::pair<DWORD, std::string> input;
   auto& [encoding, bytes] = input;
   com::Check(com::ReadAll(data_.get(), &bytes));
   const bool is_ascii = !encoding_ && std::ranges::all_of(bytes, [](unsigned char byte) { return byte < 0x80; });
   encoding = is_ascii ? kUsAscii : WithByteOrder(encoding_.value_or(fallback_), bytes);
-  return WorkOutOnce(&shared->text_by_encoding_and_bytes, input, [&] {
+  return WorkOutOnce(&sheet->text_by_encoding_and_bytes, input, [&] {
     text::BlockDecoder decoder(input.first);
     return Decode(&decoder, input.second, true);
   });

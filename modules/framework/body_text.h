@@ -13,7 +13,7 @@
 #include "mime/mimeobj/mimeobj.h"
 #include "modules/framework/module_logger.h"
 
-struct WorkedOut;
+struct Worksheet;
 
 namespace framework {
 
@@ -28,7 +28,7 @@ class BodyText {
 
   const com::Ptr<IStream>& data() const { return data_; }  // the bytes; empty for a part without data
   ULONGLONG size() const;                                  // of the bytes
-  bool is_short() const { return size() <= 32 * 1024; }    // then its text needs no work file
+  bool is_short() const;                                   // then its text needs no work file
   const std::u16string& content_type() const { return content_type_; }
   const std::u16string& charset() const { return charset_; }  // as the part names it
   bool is_charset_known() const { return encoding_.has_value(); }
@@ -42,7 +42,7 @@ class BodyText {
  private:
   // Until the text ends or `take` answers false.
   void ForEachBlock(const std::function<bool(std::u16string_view)>& take) const;
-  const std::u16string& SharedText(WorkedOut* shared) const;
+  const std::u16string& SharedText(const com::Ptr<Worksheet>& sheet) const;
 
   com::Ptr<IStream> data_;
   std::u16string content_type_;

@@ -1,8 +1,8 @@
 // The functions that the engine calls. None of them lets an exception through, and none fails: a module that cannot do
 // its work has no verdict, and says so in its log.
 #include "modules/framework/file_version.h"
+#include "modules/framework/findings.h"
 #include "modules/framework/guard.h"
-#include "modules/framework/look_ahead.h"
 #include "modules/framework/module_context.h"
 #include "mta/module.h"
 #include "mta/properties.h"
@@ -19,8 +19,8 @@ class Instance {
   ~Instance();
 
   bool Start(VARIANT* channels);
-  com::Ptr<Findings> LookAhead(IPropertyBag* bag) const {
-    return looks_ahead_ ? looks_ahead_->LookAhead(bag) : nullptr;
+  void LookAhead(IPropertyBag* bag) const {
+    if (looks_ahead_) looks_ahead_->LookAhead(bag);
   }
   void InitMessage(DWORD flags, IPropertyBag* bag);
   void ProcessMessage(DWORD* result, VARIANT* channels, IPropertyBag* bag);
@@ -152,8 +152,8 @@ HRESULT MTAM_InitContext3(void** context, VARIANT* channels, DWORD, DWORD) {
   return S_OK;
 }
 
-void MTAM_LookAhead(void* context, IPropertyBag* bag, IUnknown** findings) {
-  framework::Run(context, [&](Instance& instance) { *findings = instance.LookAhead(bag).Detach(); });
+void MTAM_LookAhead(void* context, IPropertyBag* bag) {
+  framework::Run(context, [&](Instance& instance) { instance.LookAhead(bag); });
 }
 
 HRESULT MTAM_InitMessage3(void* context, void** message, VARIANT*, DWORD flags, IPropertyBag* bag) {

@@ -7,7 +7,7 @@
 #include "msgobjects/valuebag/valuebag.h"
 #include "mta/mail_parts.h"
 #include "mta/properties.h"
-#include "mta/worked_out.h"
+#include "mta/worksheet.h"
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"
 #include "platform/com/stream.h"
@@ -22,8 +22,8 @@ class MessageTest : public testing::Test {
   MessageTest() {
     com::Check(InitW(nullptr, &mime_context_));
     com::Check(CreatePropertyHolder(bag_.Out()));
-    com::Variant shared(shared_.get());
-    com::Check(bag_->Write(ORVEL_MTA_WorkedOut, &shared));
+    com::Variant sheet(sheet_.get());
+    com::Check(bag_->Write(ORVEL_MTA_Worksheet, &sheet));
     message_.SetPropertyBag(bag_.get());
   }
   ~MessageTest() override { Uninit(mime_context_); }
@@ -53,7 +53,7 @@ class MessageTest : public testing::Test {
 
   DWORD mime_context_ = 0;
   com::Ptr<IPropertyBag> bag_;
-  const com::Ptr<WorkedOut> shared_ = com::Make<WorkedOut>();
+  const com::Ptr<Worksheet> sheet_ = com::Make<Worksheet>();
   framework::CMessageWrapper message_;
 };
 
@@ -114,9 +114,9 @@ TEST_F(MessageTest, TakesWhatAnotherModuleHasWorkedOutUnlessTheMailHasChanged) {
   };
   constexpr char kMail[] = "From: Ann <ann@x>\r\nTo: bob@x\r\n\r\nHello";
   EXPECT_THAT(look_at(kMail, framework::kUsAscii), ElementsAre(u"ann@x", u"bob@x", u"Hello"));
-  for (auto& [text, address] : shared_->address_by_text) address = u"kept";
-  for (auto& [field, addresses] : shared_->addresses_by_field) addresses = {u"kept"};
-  for (auto& [input, text] : shared_->text_by_encoding_and_bytes) text = u"kept";
+  for (auto& [text, address] : sheet_->address_by_text) address = u"kept";
+  for (auto& [field, addresses] : sheet_->addresses_by_field) addresses = {u"kept"};
+  for (auto& [input, text] : sheet_->text_by_encoding_and_bytes) text = u"kept";
   EXPECT_THAT(look_at(kMail, framework::kWindows1252), testing::Each(u"kept"));
   EXPECT_THAT(look_at("From: eve@x\r\nTo: cy@x\r\n\r\nBye", framework::kUsAscii),
               ElementsAre(u"eve@x", u"cy@x", u"Bye"));

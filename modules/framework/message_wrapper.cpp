@@ -6,7 +6,7 @@
 #include "mta/envelope.h"
 #include "mta/mail_parts.h"
 #include "mta/properties.h"
-#include "mta/worked_out.h"
+#include "mta/worksheet.h"
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"
 #include "platform/text/compare.h"
@@ -34,25 +34,25 @@ void FindIn(IMimeEntity* entity, com::Ptr<IMimeEntity>* text, com::Ptr<IMimeEnti
   }
 }
 
-std::u16string AddressIn(const std::u16string& text, WorkedOut* shared) {
+std::u16string AddressIn(const std::u16string& text, const com::Ptr<Worksheet>& sheet) {
   const auto parse = [&] { return ExtractInfoFunction(text); };
-  if (!shared || text.size() > WorkedOut::kLongestInput) return parse();
-  return WorkOutOnce(&shared->address_by_text, text, parse);
+  if (!sheet || text.size() > Worksheet::kLongestInput) return parse();
+  return WorkOutOnce(&sheet->address_by_text, text, parse);
 }
 
-std::set<std::u16string> AddressesIn(const std::u16string& field, WorkedOut* shared) {
+std::set<std::u16string> AddressesIn(const std::u16string& field, const com::Ptr<Worksheet>& sheet) {
   const auto parse = [&] {
     std::set<std::u16string> addresses;
     AddAddresses(field, &addresses);
     return addresses;
   };
-  if (!shared || field.size() > WorkedOut::kLongestInput) return parse();
-  return WorkOutOnce(&shared->addresses_by_field, field, parse);
+  if (!sheet || field.size() > Worksheet::kLongestInput) return parse();
+  return WorkOutOnce(&sheet->addresses_by_field, field, parse);
 }
 
 // The mail server also delivers to addresses that no header may hold, such as those with letters beyond ASCII.
-std::u16string RecipientOf(const std::u16string& text, WorkedOut* shared) {
-  const std::u16string address = AddressIn(text, shared);
+std::u16string RecipientOf(const std::u16string& text, const com::Ptr<Worksheet>& sheet) {
+  const std::u16string address = AddressIn(text, sheet);
   const bool is_bare = text.find(u'@') != text.npos && text.find_first_of(u" \t<>") == text.npos;
   return address.empty() && is_bare ? text : address;
 }
@@ -87,13 +87,13 @@ const std::vector<std::u16string>& CMessageWrapper::SmtpRecipients() {
   const HRESULT bound = list.vt & VT_ARRAY ? SafeArrayGetUBound(list.parray, 1, &last) : DISP_E_TYPEMISMATCH;
   if (FAILED(bound)) throw HResultException(u"Failed to get upper bounds of recipients list", bound, kFunction);
 
-  WorkedOut* const shared = WorkedOut::In(bag());
+  const com::Ptr<Worksheet> sheet = Worksheet::In(bag());
   std::vector<std::u16string> recipients;
   for (LONG i = 0; i <= last; ++i) {
     std::u16string address;
     const HRESULT result = ReadEnvelopeText(list, {i, 1}, &address);
     if (FAILED(result)) throw HResultException(result, kFunction);
-    recipients.push_back(RecipientOf(address, shared));
+    recipients.push_back(RecipientOf(address, sheet));
   }
   return envelope_.recipients.emplace(std::move(recipients));
 }
@@ -140,7 +140,7 @@ void* CMessageWrapper::QueryMessage(const IID& id) const {
 
 const std::u16string* CMessageWrapper::MimeFrom() {
   if (!mail_.message) return nullptr;
-  if (!mail_.from) mail_.from = AddressIn(FirstHeader(&*MimeMessage(), "From").value_or(u""), WorkedOut::In(bag()));
+  if (!mail_.from) mail_.from = AddressIn(FirstHeader(&*MimeMessage(), "From").value_or(u""), Worksheet::In(bag()));
   return &*mail_.from;
 }
 
@@ -172,7 +172,7 @@ void CMessageWrapper::ParseMimeAddresses() {
   std::set<std::u16string> addresses;
   const auto mail = MimeMessage();
   for (const char* name : {"To", "Cc", "Bcc"}) {
-    if (const auto field = FirstHeader(&*mail, name)) addresses.merge(AddressesIn(*field, WorkedOut::In(bag())));
+    if (const auto field = FirstHeader(&*mail, name)) addresses.merge(AddressesIn(*field, Worksheet::In(bag())));
   }
   mail_.recipients = std::move(addresses);
 }

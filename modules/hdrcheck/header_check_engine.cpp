@@ -73,7 +73,7 @@ const IJobInfo* HeaderCheckEngine::Process(IPropertyBag* bag) {
   if (settings_.checkdnslookup) {
     message_.domain = framework::FindingsIn<DomainLookup>(bag);
     if (!message_.domain) {
-      LeaveQuestions(bag, com::Make<DomainLookup>(*context_.message().MimeFrom(), settings_.dns_server));
+      framework::LeaveQuestions(bag, com::Make<DomainLookup>(*context_.message().MimeFrom(), settings_.dns_server));
       return nullptr;
     }
   }

@@ -9,8 +9,8 @@
 #include <string>
 #include <vector>
 
+#include "modules/framework/findings.h"
 #include "modules/framework/module_context.h"
-#include "modules/framework/questions.h"
 
 namespace hdrcheck {
 

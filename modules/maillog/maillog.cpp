@@ -5,11 +5,11 @@
 #include "mime/mimeobj/part_size.h"
 #include "modules/framework/module_context.h"
 #include "mta/bag.h"
-#include "mta/late_records.h"
 #include "mta/local_domains.h"
 #include "mta/mail_parts.h"
 #include "mta/mta.h"
 #include "mta/verdict_counted.h"
+#include "mta/worksheet.h"
 #include "platform/com/activation.h"
 #include "platform/com/stream.h"
 #include "platform/text/compare.h"
@@ -110,9 +110,7 @@ void Context::Record(IPropertyBag* bag, const std::vector<std::u16string>& recip
   write(u"AttachCount", com::Variant(LONG(attachments.size())));
   write(u"Attachments", datalog::EntryList(attachments));
 
-  if (const HRESULT result = LogLate(bag, {data_log_, record}); FAILED(result)) {
-    return LogError(*this, u"Submitting to DATALOG failed [%#X]", result);
-  }
+  Worksheet::In(bag)->records.push_back({data_log_, record});
   LogInfo(*this, u"Recorded for %u recipient(s), with %u attachment(s)", recipients.size(), attachments.size());
 }
 

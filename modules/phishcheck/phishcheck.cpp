@@ -1,5 +1,5 @@
 // Anti-phishing: a content module that takes mail for spam when one of its links is a known or likely phishing address.
-#include "modules/framework/look_ahead.h"
+#include "modules/framework/findings.h"
 #include "modules/links/link_text.h"
 #include "modules/links/links.h"
 #include "modules/phishcheck/blocklist_loader.h"
@@ -35,8 +35,8 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     return true;
   }
 
-  com::Ptr<framework::Findings> LookAhead(IPropertyBag* bag) override {
-    if (!is_on_) return {};
+  void LookAhead(IPropertyBag* bag) override {
+    if (!is_on_) return;
     com::Variant mail;
     com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr));
     framework::CMessageWrapper bodies;
@@ -48,7 +48,7 @@ class Context final : public framework::CModuleContext, public framework::LooksA
       Urls urls = links::ExtractUrls(text);
       early->by_text.emplace(std::move(text), std::move(urls));
     }
-    return early;
+    framework::KeepFindings(bag, early);
   }
 
   bool ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict* verdict) override {

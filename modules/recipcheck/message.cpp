@@ -3,7 +3,7 @@
 #include <sstream>
 
 #include "modules/framework/address_reader.h"
-#include "modules/framework/questions.h"
+#include "modules/framework/findings.h"
 #include "mta/bag.h"
 #include "mta/envelope.h"
 #include "mta/module.h"

@@ -1,6 +1,6 @@
 // Scorvane: a content module that has the scoring engine weigh each mail against its rules.
 #include "modules/framework/exception.h"
-#include "modules/framework/look_ahead.h"
+#include "modules/framework/findings.h"
 #include "modules/framework/module_context.h"
 #include "modules/scorvane/engine_context.h"
 #include "modules/scorvane/judgement.h"
@@ -37,9 +37,9 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     return true;
   }
 
-  com::Ptr<framework::Findings> LookAhead(IPropertyBag* bag) override {
+  void LookAhead(IPropertyBag* bag) override {
     const std::shared_ptr<const Mailshell> engine = is_enabled_ ? engines_->engine() : nullptr;
-    if (!engine) return {};
+    if (!engine) return;
     const com::Ptr<IStream> stream = StreamOf(bag);
     std::array<char, kReadSize> start;
     ULONG size = 0;
@@ -51,7 +51,7 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     const auto prepared = com::Make<PreparedScore>(engine);
     prepared->scored.setSmtpEnvelope(BuildSmtpEnvelope(envelope));
     prepared->scored.prepareScore({start.data(), size});
-    return prepared;
+    framework::KeepFindings(bag, prepared);
   }
 
   bool ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict* verdict) override {

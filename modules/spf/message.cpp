@@ -1,7 +1,7 @@
 #include "modules/spf/message.h"
 
 #include "contentservers/infofetch/infofetch.h"
-#include "modules/framework/questions.h"
+#include "modules/framework/findings.h"
 #include "mta/bag.h"
 #include "mta/envelope.h"
 #include "mta/module.h"

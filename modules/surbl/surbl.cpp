@@ -1,6 +1,6 @@
 // URL block lists: a content module that takes mail for spam when a list names a domain that one of its links leads to.
 #include "modules/dnsfailsafe/dns_fail_safe.h"
-#include "modules/framework/questions.h"
+#include "modules/framework/findings.h"
 #include "modules/links/link_text.h"
 #include "modules/surbl/lookup_engine.h"
 
@@ -71,7 +71,9 @@ class Context final : public framework::CModuleContext {
   bool ProcessMessage(IPropertyBag* bag, VARIANT* channels, framework::ModuleVerdict* verdict) override {
     if (!settings_.is_enabled) return false;
     const auto* const scan = framework::FindingsIn<Scan>(bag);
-    if (!scan && fail_safe_.AllowsScan()) LeaveQuestions(bag, com::Make<Scan>(*this, engine_, settings_));
+    if (!scan && fail_safe_.AllowsScan()) {
+      framework::LeaveQuestions(bag, com::Make<Scan>(*this, engine_, settings_));
+    }
     if (!scan || !scan->finding()) return false;
 
     const Finding& finding = *scan->finding();

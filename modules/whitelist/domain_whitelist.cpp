@@ -46,10 +46,9 @@ void CDomainWhitelist::ReadKinds() {
   if (is_whole || kinds_.empty()) kinds_ = std::move(kinds);  // at the start a part is better than none
 }
 
-com::Ptr<framework::Findings> CDomainWhitelist::LookAhead(IPropertyBag* bag) {
+void CDomainWhitelist::LookAhead(IPropertyBag* bag) {
   if (is_enabled_) early_look_ups_.AskFor(bag, kWhitelist);
   if (is_auto_allow_enabled_) early_look_ups_.AskForLearnt(bag);
-  return {};
 }
 
 bool CDomainWhitelist::ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) {

@@ -2,7 +2,7 @@
 // local user has written to its sender. Bounces and out-of-office replies are judged by whom they answer for.
 #pragma once
 
-#include "modules/framework/look_ahead.h"
+#include "modules/framework/findings.h"
 #include "modules/framework/out_of_office.h"
 #include "modules/lists/allow_lists.h"
 #include "modules/lists/early_look_ups.h"
@@ -16,7 +16,7 @@ class CDomainWhitelist final : public framework::CModuleContext, public framewor
 
   void CustomInit(VARIANT*) override;
   bool RefreshConfig() override;
-  com::Ptr<framework::Findings> LookAhead(IPropertyBag* bag) override;
+  void LookAhead(IPropertyBag* bag) override;
   bool ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) override;
   void MarkMessage(IPropertyBag* bag, bool is_hit) override;
   void ResetMessage() override { report_.reset(); }

@@ -3,9 +3,9 @@
 #include "datalog/datalog.h"
 #include "datalog/record_values.h"
 #include "mta/bag.h"
-#include "mta/late_records.h"
 #include "mta/module.h"
 #include "mta/verdict_counted.h"
+#include "mta/worksheet.h"
 #include "outside/scanfw/actions.h"
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
@@ -64,11 +64,9 @@ HRESULT LogToDatalog(const OperationLog& log, const VARIANT* channels, IProperty
         ReadProperty(message, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST).value_or(datalog::NullValue()));
   write(DATALOG_AS_PROP_NEUTRAL_LIST_TYPE, Number(ReadProperty(message, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST_TYPE)));
 
-  const auto data_log = channel.Object<IDatalogLog>();
-  result = data_log ? LogLate(message, {data_log, record}) : E_POINTER;
-  if (FAILED(result)) log.Error(u"Submitting to DATALOG failed [%#X]", result);
-  if (SUCCEEDED(result) && !(actions & QLS_ACTION_MOVE_TO_INBOX) && module_number.lVal != kNewSenders) {
+  Worksheet::In(message)->records.push_back({channel.Object<IDatalogLog>(), record});
+  if (!(actions & QLS_ACTION_MOVE_TO_INBOX) && module_number.lVal != kNewSenders) {
     WriteProperty(message, ORVEL_ASEMSGPROPS_VERDICT_COUNTED, com::Variant(true));
   }
-  return result;
+  return S_OK;
 }

@@ -1,6 +1,7 @@
 #include "outside/scanfw/csv_record.h"
 
 #include "platform/system/clock.h"
+#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/escape.h"
 #include "platform/text/format.h"
@@ -16,8 +17,10 @@ std::string WithoutControls(std::u16string text) {
   return text::ToUtf8(text);
 }
 
+// Strangers write these texts, and spreadsheets run formulas.
 std::string Quoted(std::string_view text) {
-  return '"' + text::Doubled(text, "\"") + "\",";
+  const bool is_formula = text::Trim(text).find_first_of("=+-@") == 0;
+  return (is_formula ? "\"'" : "\"") + text::Doubled(text, "\"") + "\",";
 }
 
 }  // namespace

@@ -89,7 +89,7 @@ class ListPage::BoundList {
   void Load() {
     std::vector<Row> rows = ReadTable();
     const size_t count = rows.size();
-    known_ = SignaturesOf(rows);
+    seen_ = rows;
     if (list_.AddAll(std::move(rows)) < count && table_.duplicate_log)
       g_consoleSettings.Log(kError, table_.duplicate_log);
     stored_ = OwnRows();
@@ -111,7 +111,8 @@ class ListPage::BoundList {
   void Committed() {
     if (!written_) return;
     stored_ = *std::exchange(written_, std::nullopt);
-    known_ = SignaturesOf(stored_);
+    seen_ = stored_;
+    if (table_.last_first) std::ranges::reverse(seen_);
   }
 
  private:
@@ -140,21 +141,23 @@ class ListPage::BoundList {
 
   // Takes the rows that the table has now. True when the list has changed.
   bool FollowOthers(std::vector<Row> present) {
-    const std::unordered_set<std::u16string> signatures = SignaturesOf(present);
+    if (present == seen_) return false;
+    const std::unordered_set<std::u16string> before = SignaturesOf(seen_), now = SignaturesOf(present);
     const size_t removed = list_.RemoveIf([&](const Row& row) {
       if (table_.belongs && !table_.belongs(row)) return false;
       const std::u16string signature = SignatureOf(table_.write(row));
-      return known_.contains(signature) && !signatures.contains(signature);
+      return before.contains(signature) && !now.contains(signature);
     });
-    std::erase_if(present, [this](const Row& row) { return !known_.insert(SignatureOf(table_.write(row))).second; });
+    seen_ = present;
+    std::erase_if(present, [&](const Row& row) { return before.contains(SignatureOf(table_.write(row))); });
     return (!present.empty() && list_.AddAll(std::move(present)) > 0) || removed > 0;
   }
 
   ui::List<Row>& list_;
   const ListTable<Row> table_;
-  std::vector<Row> stored_;                   // the list when it last agreed with the table
-  std::optional<std::vector<Row>> written_;   // within the transaction
-  std::unordered_set<std::u16string> known_;  // the table's rows that the list has or had
+  std::vector<Row> stored_;                  // the list when it last agreed with the table
+  std::vector<Row> seen_;                    // the table at the last look, in its order
+  std::optional<std::vector<Row>> written_;  // within the transaction
 };
 
 template <class Row>

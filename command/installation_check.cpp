@@ -24,8 +24,8 @@ std::string OwnerOf(const std::string& path) {
   return owner ? owner->pw_name : std::to_string(state.st_uid);
 }
 
-std::string Check(const std::string& path, int access_needed) {
-  if (access(path.c_str(), access_needed) == 0) return "";
+std::string Check(const std::string& path, int access_needed, bool may_be_missing = false) {
+  if (access(path.c_str(), access_needed) == 0 || (may_be_missing && errno == ENOENT)) return "";
   if (errno != EACCES) {
     sys::FailWithErrno(path);
     return text::Format("%s cannot be used: %S", path, sys::ErrorText(sys::LastError()));
@@ -54,10 +54,12 @@ std::string FindUnusableFile() {
   for (const char* name : {sys::kRegistryFile, sys::kConfigDatabase}) {
     if (std::string fault = Check(sys::JoinPath(sys::InstallationFolder(), name), kFile); !fault.empty()) return fault;
   }
-  // An engine does not start without its logs, and another account may have made them.
+  // An engine does not start without its logs, and another account may have made them. One that is just being rotated
+  // may be gone by now.
   for (const sys::FoundFile& log : sys::FindFiles(sys::LogFolder(), "*").value_or(std::vector<sys::FoundFile>())) {
     if (log.is_folder) continue;
-    if (std::string fault = Check(sys::JoinPath(sys::LogFolder(), log.name), kFile); !fault.empty()) return fault;
+    const std::string path = sys::JoinPath(sys::LogFolder(), log.name);
+    if (std::string fault = Check(path, kFile, true); !fault.empty()) return fault;
   }
   return CheckPlace();
 }

@@ -5,6 +5,8 @@
 #include <sys/stat.h>
 
 #include <filesystem>
+#include <fstream>
+#include <thread>
 
 #include "platform/system/file.h"
 #include "platform/system/path.h"
@@ -48,6 +50,15 @@ TEST(InstallationCheckTest, NamesWhatAnotherAccountMayNotUse) {
   EXPECT_EQ(AskAsNobody(), "");
   sys::DeleteFile(sys::JoinPath(installation.folder(), "registry.db"));
   EXPECT_THAT(FindUnusableFile(), testing::EndsWith("registry.db cannot be used: The file was not found."));
+}
+
+TEST(InstallationCheckTest, ALogMayGoWhileItLooks) {
+  const testing_support::TestInstallation installation;
+  const std::string log = sys::JoinPath(installation.folder(), "log/mta.new");
+  const std::jthread rotation([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) std::ofstream{log}, sys::DeleteFile(log);
+  });
+  for (int i = 0; i < 1000; ++i) ASSERT_EQ(FindUnusableFile(), "");
 }
 
 }  // namespace

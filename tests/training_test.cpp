@@ -204,8 +204,9 @@ TEST_F(TrainingTasks, EndWhileAServerIsSilent) {
   LogAll();
   Start();
   ASSERT_TRUE(Within([&] { return LeaveImapSettings("127.0.0.1", server.port(), false); }));
-  RequestPass(kImap);
-  ASSERT_TRUE(Within([&] { return testing::Value(server.Commands(), testing::Contains(HasSubstr("FETCH"))); }));
+  // The task may not have begun to listen, or be in its first pass, which began without the settings.
+  ASSERT_TRUE(Within(
+      [&] { return RequestPass(kImap) && testing::Value(server.Commands(), testing::Contains(HasSubstr("FETCH"))); }));
   Stop();
   EXPECT_THAT(Log("RemoteFolders"), HasSubstr("Uninit: <<"));
 }

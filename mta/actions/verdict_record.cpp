@@ -64,7 +64,12 @@ HRESULT LogToDatalog(const OperationLog& log, const VARIANT* channels, IProperty
         ReadProperty(message, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST).value_or(datalog::NullValue()));
   write(DATALOG_AS_PROP_NEUTRAL_LIST_TYPE, Number(ReadProperty(message, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST_TYPE)));
 
-  Worksheet::In(message)->records.push_back({channel.Object<IDatalogLog>(), record});
+  const auto data_log = channel.Object<IDatalogLog>();
+  if (!data_log) {
+    log.Error(u"Submitting to DATALOG failed [%#X]", E_POINTER);
+    return E_POINTER;
+  }
+  Worksheet::In(message)->records.push_back({data_log, record});
   if (!(actions & QLS_ACTION_MOVE_TO_INBOX) && module_number.lVal != kNewSenders) {
     WriteProperty(message, ORVEL_ASEMSGPROPS_VERDICT_COUNTED, com::Variant(true));
   }

@@ -1,4 +1,6 @@
 // The zones of the DNS block lists, which name servers, and of the URL block lists, which name the domains of links.
+#include <unordered_set>
+
 #include "console/common/host_check.h"
 #include "console/common/host_dialogs.h"
 #include "console/common/validation.h"
@@ -46,7 +48,8 @@ class ZonesPage : public ListPage {
     BindList(zones_,
              {.rows = {.table = table, .columns = {u"id", u"entry", u"enabled"}, .position_column = u"priority"},
               .read = Zone::Read,
-              .write = &Zone::Write});
+              .write = &Zone::Write,
+              .complete = [this] { AllotIds(); }});
     OnClick(kAdd, [this] { OnAddDNS(); });
     BindEdit(kList, kEdit, [this](size_t position) { OnEditDNS(position); });
     OnClick(kRemove, [this] { OnDeleteDNS(); });
@@ -73,12 +76,13 @@ class ZonesPage : public ListPage {
  private:
   enum { kNoZone = 533, kNoneTicked = 534, kEntryTitle = 22620, kEntryHint = 22621 };
 
-  void Load() override {
+  // A zone that was written by hand may lack its id, and a second console may have given the same one.
+  void AllotIds() {
     zones_.ForEach([this](const Zone& zone) { highest_id_ = std::max(highest_id_, zone.id); });
-    // One that was written by hand may lack its id.
+    std::unordered_set<LONG> taken = {0};
     for (size_t position = 0; position < zones_.size(); ++position) {
       Zone zone = zones_.row(position);
-      if (zone.id != 0) continue;
+      if (taken.insert(zone.id).second) continue;
       zone.id = ++highest_id_;
       zones_.Replace(position, std::move(zone));
     }

@@ -130,10 +130,11 @@ TEST_F(ChecksTest, TwoConsolesLoseNoneOfEachOthersZones) {
   ui::Page& page = Open("URL block lists", 22600);
   Click(page.Button(1015));
   ClickTick(page.Rows(1186), 0);
+  EnterThrough(host_, page.Button(1188), 10021, 216, u"d.test");
   config_->Execute(u"INSERT INTO surbl (id, entry, enabled, priority) VALUES (4, 'c.test', 1, 2)");
   ASSERT_TRUE(page.sheet()->Apply());
-  EXPECT_THAT(Stored(u"SELECT * FROM surbl", {u"entry", u"enabled", u"priority"}),
-              ElementsAre("a.test|0|0", "b.test|1|1", "c.test|1|2"));
+  EXPECT_THAT(Stored(u"SELECT * FROM surbl", {u"id", u"entry", u"enabled", u"priority"}),
+              ElementsAre("2|a.test|0|0", "3|b.test|1|1", "4|d.test|1|2", "5|c.test|1|3"));
 }
 
 TEST_F(ChecksTest, ThePerimeterNoticeFollowsTheSettingsAndNeverStopsTheSave) {

@@ -93,6 +93,7 @@ class ListPage::BoundList {
     if (list_.AddAll(std::move(rows)) < count && table_.duplicate_log)
       g_consoleSettings.Log(kError, table_.duplicate_log);
     stored_ = OwnRows();
+    table_.complete();
   }
 
   void Save() {
@@ -150,7 +151,9 @@ class ListPage::BoundList {
     });
     seen_ = present;
     std::erase_if(present, [&](const Row& row) { return before.contains(SignatureOf(table_.write(row))); });
-    return (!present.empty() && list_.AddAll(std::move(present)) > 0) || removed > 0;
+    if (present.empty() || list_.AddAll(std::move(present)) == 0) return removed > 0;
+    table_.complete();
+    return true;
   }
 
   ui::List<Row>& list_;

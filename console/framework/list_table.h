@@ -39,6 +39,8 @@ struct ListTable {
   std::function<bool(const Row&)> belongs = {};
   // Which of the rows that `read` leaves out a rewrite keeps all the same.
   std::function<bool(_Recordset&)> keep_unread = {};
+  // Whenever the list has taken rows from the table: gives them what the table or others have not.
+  std::function<void()> complete = [] {};
   // For a list whose new rows go first, so that a rewrite does not turn the table round.
   bool last_first = false;
   const char16_t* duplicate_log = nullptr;  // an error line, once, for a table that holds duplicates

@@ -24,6 +24,7 @@ struct MailServer::State {
   mutable std::mutex lock;  // guards the next two
   std::map<std::string, std::string> answers;
   std::vector<TakenMail> mails;
+  std::atomic<int> connections = 0;
   sys::Event ends{true};
   std::optional<sys::Thread> thread;
 };
@@ -36,6 +37,7 @@ MailServer::State::State() {
 void MailServer::State::Run() {
   while (sys::WaitForAny({&ends, &listener}) != 0) {
     LineSocket client(accept4(listener.descriptor(), nullptr, nullptr, SOCK_CLOEXEC));
+    ++connections;
     Talk(client);
   }
 }
@@ -106,6 +108,10 @@ void MailServer::Set(const std::string& command, const std::string& answer) {
 std::vector<TakenMail> MailServer::mails() const {
   const std::lock_guard hold(state_->lock);
   return state_->mails;
+}
+
+int MailServer::connections() const {
+  return state_->connections;
 }
 
 }  // namespace testing_support

@@ -33,6 +33,7 @@ class MailServer {
   // greeting. An empty answer closes the connection. Other commands are welcome.
   void Set(const std::string& command, const std::string& answer);
   std::vector<TakenMail> mails() const;
+  int connections() const;  // so far
 
  private:
   struct State;

@@ -203,12 +203,15 @@ void Delivery::SendToNextHop() {
 void Delivery::Transfer(NextHop& server, const std::vector<Recipient*>& recipients, const FieldChanges& changes) {
   if (recipients.empty()) return;
   OutgoingMail outgoing = {mail_->id(), mail_->Sender(), {}, MakeOutgoingText(mail_->OpenContent().get(), changes)};
+  std::vector<Answer> answers;
   for (size_t first = 0; first < recipients.size(); first += kMostRecipients) {
     if (first != 0) mail_->Save();  // nobody gets it again because of what happens to the others
     const size_t count = std::min(recipients.size() - first, kMostRecipients);
     outgoing.recipients.clear();
     for (size_t i = 0; i < count; ++i) outgoing.recipients.push_back(recipients[first + i]->Address());
-    const std::vector<Answer> answers = server.Transfer(outgoing);
+    // A server that is silent would keep each further group waiting as long as the first.
+    const bool is_silent = first != 0 && std::ranges::all_of(answers, [](auto& a) { return a.kind == Answer::kNone; });
+    if (!is_silent) answers = server.Transfer(outgoing);
     for (size_t i = 0; i < count; ++i) Settle(recipients[first + i], answers[i]);
   }
 }
@@ -217,7 +220,7 @@ void Delivery::Settle(Recipient* recipient, const Answer& answer) {
   if (answer.kind == Answer::kTaken) {
     recipient->is_done = true;
     Tell("delivered to %s: %s", recipient->Address(), answer.text);
-  } else if (answer.kind == Answer::kStopped || (answer.kind == Answer::kLater && !IsTooOld())) {
+  } else if (answer.kind == Answer::kStopped || (answer.kind != Answer::kRefused && !IsTooOld())) {
     Tell("not yet delivered to %s: %s", recipient->Address(), answer.text);
   } else {
     recipient->failure = answer.text;

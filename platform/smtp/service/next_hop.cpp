@@ -110,7 +110,7 @@ Answer Conversation::AnswerFor(size_t recipient, const std::string& failure) con
   if (IsRefusal(own)) return RefusalBy(own);
   if (failure.empty())
     return own.starts_with('2') ? Answer{Answer::kTaken, reply_} : Answer{Answer::kLater, "no answer"};
-  if (!IsRefusal(reply_)) return {Answer::kLater, failure};
+  if (!IsRefusal(reply_)) return {Answer::kNone, failure};
   // The greeting, EHLO, the login and another recipient say nothing about this mail.
   return command_ == "MAIL" || command_ == "DATA" ? RefusalBy(reply_) : Answer{Answer::kLater, reply_};
 }
@@ -285,7 +285,8 @@ std::vector<Answer> NextHop::Client::SendTo(const std::string& url) {
   std::vector<Answer> answers;
   for (size_t i = 0; i < mail_.recipients.size(); ++i) {
     Answer answer = conversation_.AnswerFor(i, failure);
-    if (answer.kind == Answer::kLater && transfers_.is_stopped) answer.kind = Answer::kStopped;
+    if ((answer.kind == Answer::kLater || answer.kind == Answer::kNone) && transfers_.is_stopped)
+      answer.kind = Answer::kStopped;
     answers.push_back(std::move(answer));
   }
   return answers;

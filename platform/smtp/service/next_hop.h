@@ -12,7 +12,13 @@
 namespace smtp {
 
 struct Answer {
-  enum Kind { kTaken, kRefused, kLater, kStopped };  // the last: by Stop, which says nothing about the mail
+  enum Kind {
+    kTaken,
+    kRefused,
+    kLater,
+    kNone,     // it could not be reached, or has said nothing more
+    kStopped,  // by Stop, which says nothing about the mail
+  };
   Kind kind;
   std::string text;  // what the server said, or why it said nothing; on one line
 };

@@ -78,10 +78,17 @@ TEST_F(TransferTest, EachRecipientHasItsOwnAnswer) {
 }
 
 TEST_F(TransferTest, NoServerGetsMoreRecipientsAtOnceThanItTakes) {
+  next_hop_.Set("", "");
   Start();
   std::vector<std::string> recipients;
   for (int i = 0; i < 120; ++i) recipients.push_back(std::to_string(i) + "@there");
   Send("ann@here", recipients);
+  ASSERT_TRUE(IsTold("the next attempt is in 5 minutes"));
+  EXPECT_EQ(next_hop_.connections(), 1);  // it may be silent for the others too, for ten minutes each time
+  EXPECT_TRUE(IsTold("not yet delivered to 119@there"));
+
+  next_hop_.Set("", "220 Welcome");
+  clock_.Sleep(5 * kMinute);
   ASSERT_TRUE(IsQueueEmpty());
   std::vector<std::string> taken;
   for (const TakenMail& mail : next_hop_.mails()) {

@@ -3,7 +3,6 @@
 #include "mta/module.h"
 #include "outside/scanfw/product_info.h"
 #include "platform/com/activation.h"
-#include "platform/system/registry.h"
 
 namespace disclaimer {
 namespace {
@@ -25,9 +24,6 @@ CMTAMContext::~CMTAMContext() {
 // A database that is only locked just now does not cost the engine this module: the first message asks again.
 HRESULT CMTAMContext::IC(VARIANT* channels) {
   if (FAILED(ReadCompanyId())) return E_FAIL;
-  sys::RegKey config;
-  config.Open(sys::RegRoot::kLocalMachine, ConfigKey());
-  has_directory_mode_ = config.Text(u"UserMode") != u"ADO";
   connection_ = com::Variant(channels[QLCHAN_CONFIGDB_CONN]).Object<_Connection>();
   if (!connection_) return log_.Fail(u"CMTAMContext::IC,Invalid QLCHAN_CONFIGDB_CONN Channel,return[E_FAIL]");
   try {

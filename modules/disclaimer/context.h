@@ -21,8 +21,6 @@ class CMTAMContext {
 
   // Nothing as long as the database has been locked ever since the start.
   const std::optional<Rules>& rules() const { return rules_; }
-  // The engine's user database is a directory, and not the own list, which is there at once.
-  bool has_directory_mode() const { return has_directory_mode_; }
 
  private:
   HRESULT ReadCompanyId() const;
@@ -31,7 +29,6 @@ class CMTAMContext {
   const Log log_{this};
   com::Ptr<_Connection> connection_;
   std::optional<Rules> rules_;
-  bool has_directory_mode_ = false;
   bool is_out_of_date_ = true;
 };
 

@@ -102,7 +102,8 @@ HRESULT CMTAMMessage::FindSender(VARIANT* channels, IPropertyBag* bag) {
   com::Ptr<SenderLookup> lookup(framework::FindingsIn<SenderLookup>(bag));
   if (!lookup) {
     lookup = com::Make<SenderLookup>(bag, channels);
-    if (m_pCx->has_directory_mode()) return framework::LeaveQuestions(bag, lookup), S_FALSE;
+    const auto users = com::Variant(channels[QLCHAN_USERS_UL]).Object<IUserLookups>();
+    if (users && users->IsDirectory()) return framework::LeaveQuestions(bag, lookup), S_FALSE;
     lookup->Ask();
   }
   if (!lookup->sender) return E_FAIL;

@@ -44,7 +44,6 @@ HRESULT CRecipientCheckContext::RefreshContext(const VARIANT* channels) {
     return E_FAIL;
   }
   ReadTestFileName();
-  settings_.has_directory_mode = framework::OrvelRegConfig().ReadString(u"UserMode") != u"ADO";
   if (const HRESULT result = SetupLDAP(configuration); FAILED(result)) {
     log_.Error("SetupLDAP failed[0x%X]", result);
     return result;

@@ -12,8 +12,6 @@ struct Settings {
   bool is_enabled = false;
   LONG threshold = 1;
   std::u16string test_file;  // whose words take the place of every mail's recipients
-  // The engine's user database is a directory, and not the own list, which is there at once.
-  bool has_directory_mode = false;
 };
 
 class CRecipientCheckContext {

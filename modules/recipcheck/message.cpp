@@ -105,7 +105,7 @@ HRESULT CRecipientCheckMessage::ProcessMessage(DWORD* result, const VARIANT* cha
   if (!context_.settings().test_file.empty()) LoadTestRecipients(&*recipients);
   log_.Info("A.Processing Recipcheck");
   const auto lookups = com::Make<Lookups>(context_, lookups_, std::move(*recipients));
-  if (lookups_ == context_.ldap_lookups() || context_.settings().has_directory_mode) {
+  if (lookups_->IsDirectory()) {
     framework::LeaveQuestions(bag, lookups);
   } else {
     lookups->Ask();

@@ -150,6 +150,8 @@ class Directory : public UserDatabase {
   const Link link_ = std::make_shared<LdapLink>();
 
  private:
+  bool IsDirectory() override { return true; }
+
   void Connect(std::u16string_view connection) override {
     link_->Use([settings = ReadConnectionText(connection)] { return settings; });
     link_->Connect();

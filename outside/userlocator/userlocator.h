@@ -67,6 +67,7 @@ struct IUserLookups : IUnknown {
   virtual HRESULT FindUser(LONG kind, const char16_t* name, IUserEntry** user) = 0;
   // Those whose name or address holds the pattern; all for a blank one. S_FALSE when the server kept some back.
   virtual HRESULT FindUsers(LONG options, const char16_t* pattern, IUserEntryEnum** users) = 0;
+  virtual bool IsDirectory() { return false; }  // whose answers may take seconds
 };
 
 extern "C" {

@@ -1,4 +1,7 @@
 // ./quillon quarantine: lists, shows and releases quarantined mail. It needs no running service.
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <charconv>
 #include <cstdio>
 
@@ -33,15 +36,24 @@ int FailForMissing(LONGLONG id) {
   return Fail(kCommand, text::Format("there is no mail %I64d", id));
 }
 
-int Show(LONGLONG id) {
-  const std::optional<std::string> mail = scanfw::ReadQuarantined(id);
-  if (!mail) return FailForMissing(id);
-  for (std::string_view rest = *mail; !rest.empty();) {
-    std::string_view line = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+void PrintLines(std::string_view mail) {
+  while (!mail.empty()) {
+    std::string_view line = mail.substr(0, mail.find('\n'));
+    mail.remove_prefix(std::min(line.size() + 1, mail.size()));
     if (line.ends_with('\r')) line.remove_suffix(1);
     std::puts(Printable(line).c_str());
   }
+}
+
+// A file gets the mail byte for byte. What goes to another program may still end in a terminal.
+int Show(LONGLONG id) {
+  const std::optional<std::string> mail = scanfw::ReadQuarantined(id);
+  if (!mail) return FailForMissing(id);
+  struct stat output = {};
+  if (fstat(STDOUT_FILENO, &output) == 0 && S_ISREG(output.st_mode))
+    std::fwrite(mail->data(), 1, mail->size(), stdout);
+  else
+    PrintLines(*mail);
   return std::fflush(stdout) == 0 && !std::ferror(stdout) ? 0 : Fail(kCommand, "the output cannot be written");
 }
 

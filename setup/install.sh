@@ -61,6 +61,11 @@ check_folder() {
   running=$(find /proc/[0-9]*/exe -maxdepth 0 -lname "$folder/*" -printf '%l\n' 2>/dev/null | sort -u | xargs -d '\n') || true
   [ -z "$running" ] || fail "stop what still runs in $folder: $running"
   [ -n "$account" ] || return 0
+  local place
+  for place in /run /usr/local/lib /usr/lib /lib; do
+    [ ! -e "$place/systemd/system/$account.service" ] ||
+      fail "the service $account is another program's; choose another name with --account"
+  done
   # The unit of an installation that was moved leads nowhere, and may be replaced.
   local other
   other=$(program_of_unit "$account") || return 0

@@ -42,7 +42,14 @@ TEST_F(QuarantineTest, AMailIsListedShownAndDeliveredOnce) {
   SendSpam(service, "ann@example.com", {"\"x, y\"@localhost", "bob@localhost"});
   EXPECT_THAT(Quarantine(), ContainsRegex("\n1\t20[-0-9]+ [0-9:]+\tann@example.com\t\"x, y\"@localhost, bob@localhost\t"
                                           "[^\t]+\tgrü \\[2J\uFFFDn\n$"));
-  EXPECT_THAT(Quarantine({"show", "1"}), HasSubstr("\n\na\uFFFD]0;title\uFFFD b\uFFFDc\uFFFD\n"));
+  EXPECT_THAT(Quarantine({"show", "1"}), testing::EndsWith(kSpam));  // as a file
+  int ends[2];
+  ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);
+  EXPECT_EQ(Program({"quillon-quarantine", "show", "1"}, ends[1]).End(0), 0);
+  std::string shown(10'000, '\0');
+  shown.resize(read(ends[0], shown.data(), shown.size()));
+  EXPECT_THAT(shown, HasSubstr("\n\na\uFFFD]0;title\uFFFD b\uFFFDc\uFFFD\n"));
+  for (const int end : ends) close(end);
 
   Program first({"quillon-quarantine", "release", "1"}), second({"quillon-quarantine", "release", "1"});
   EXPECT_EQ(first.End(0) + second.End(0), 1);

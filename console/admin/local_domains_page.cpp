@@ -1,5 +1,6 @@
 // The page with the domains that the server takes mail for.
 #include "console/common/host_dialogs.h"
+#include "console/common/validation.h"
 #include "console/framework/described_entry.h"
 #include "console/framework/list_page.h"
 #include "platform/text/compare.h"
@@ -30,7 +31,7 @@ class CPageLocalDomains final : public ListPage {
     dialog.shows_description = true;
     if (dialog.DoModal() != ui::kOk) return;
     if (dialog.host.ends_with('.')) dialog.host.pop_back();  // no address would match it
-    AddRow(domains_, {dialog.host, dialog.description}, kListedAlready);
+    AddRow(domains_, {AsciiDomain(dialog.host), dialog.description}, kListedAlready);
   }
 
   ui::List<DescribedEntry> domains_{*this, kList, DescribedEntry::Switches()};

@@ -45,10 +45,10 @@ class LocalDomainsTest : public ConsoleTest {
 TEST_F(LocalDomainsTest, ANewDomainIsShownFirstAndStoredLast) {
   Store(u"('a.example', NULL), ('b.example', 'B')");
   ui::Page& page = Open();
-  Add(page, u"c.example.");
-  EXPECT_THAT(Shown(page.Rows(kList)), ElementsAre("c.example", "b.example", "a.example"));
+  Add(page, u"ç.example.");  // mail has it in another form
+  EXPECT_THAT(Shown(page.Rows(kList)), ElementsAre("xn--7ca.example", "b.example", "a.example"));
   EXPECT_TRUE(page.sheet()->Ok());
-  EXPECT_THAT(Table(), ElementsAre("a.example|", "b.example|B", "c.example|New"));
+  EXPECT_THAT(Table(), ElementsAre("a.example|", "b.example|B", "xn--7ca.example|New"));
 }
 
 TEST_F(LocalDomainsTest, TwoConsolesLoseNoneOfEachOthersDomains) {

@@ -49,7 +49,7 @@ TEST_F(ActionPagesTest, BothPagesWriteOneMaskAndKeepWhatNeitherShows) {
   EXPECT_EQ(Row({u"forwardtoemail", u"logfile"}), "boss@example.com|" + folder() + "/spam.txt");
 }
 
-TEST_F(ActionPagesTest, TheMaskIsReadOnceButTakesNothingThatWasNotStored) {
+TEST_F(ActionPagesTest, EachSheetShowsWhatIsStored) {
   ui::Page& page = OpenPage(kKeywords, kActions);
   Click(page.Button(1100));
   {
@@ -60,7 +60,7 @@ TEST_F(ActionPagesTest, TheMaskIsReadOnceButTakesNothingThatWasNotStored) {
   page.sheet()->Cancel();
   config_->Execute(u"UPDATE actions SET actionsflag = 1");
   ui::Page& again = OpenPage(kKeywords, kActions);
-  EXPECT_TRUE(again.Button(1053).checked());
+  EXPECT_TRUE(again.Button(1052).checked());
   EXPECT_FALSE(again.Button(1100).checked());
 }
 

@@ -77,12 +77,12 @@ class KeywordPage : public ConfigPage {
     Button(place_.export_file).Enable(keywords_.size() > 0);
   }
 
-  // The robot adds keywords too: they join a list that was changed here, and any other is left alone.
+  // The robot and other consoles change the list too: one that was changed here follows, and any other is left alone.
   void Save() override {
     if (!is_list_changed_) return;
     const com::Ptr<_Recordset> row = Open(kRow, ado::Lock::kOptimistic);
     keywords::StoredList stored = keywords::ReadList(*row, place_.columns);
-    if (!keywords_.AddNewOf(stored, seen_)) throw _com_error(E_FAIL, ui::Text(kFull));
+    if (!keywords_.FollowOthers(stored, seen_)) throw _com_error(E_FAIL, ui::Text(kFull));
     seen_ = std::move(stored);
     keywords::WriteList(*row, place_.columns, keywords_.SaveEncoded());
     row->Update();

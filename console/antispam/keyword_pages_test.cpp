@@ -13,10 +13,10 @@ class KeywordPagesTest : public ConsoleTest {
  protected:
   ui::Page& OpenBody() { return OpenPage("Anti-spam/Filters/Keyword checking", 218); }
 
-  // With "replace"; without a content the file is missing.
-  void Import(ui::Page& page, const std::optional<std::string>& content, int message = 146) {
+  // Without a content the file is missing.
+  void Import(ui::Page& page, const std::optional<std::string>& content, int message = 146, bool replace = true) {
     content ? sys::ReplaceFile(file_, *content) : sys::DeleteFile(file_);
-    host_.ExpectFile({{file_, true}});
+    host_.ExpectFile({{file_, replace}});
     host_.ExpectBox(message);
     Click(page.Button(1259));
     host_.Verify();
@@ -81,7 +81,7 @@ TEST_F(KeywordPagesTest, ASwitchAloneLeavesWhatTheRobotHasAddedMeanwhile) {
   EXPECT_THAT(Shown(OpenBody().Rows(4046)), ElementsAre("abc"));
 }
 
-TEST_F(KeywordPagesTest, WhatTheRobotAddsMeanwhileJoinsAChangedListUntilItIsRemovedHere) {
+TEST_F(KeywordPagesTest, AChangedListFollowsWhatOthersHaveDoneMeanwhile) {
   config_->Execute(u"UPDATE antispam SET body = x'6F006C0064000000', bodyoperand = x'00000000'");
   ui::Page& page = OpenBody();
   Import(page, "mine\n");
@@ -94,6 +94,11 @@ TEST_F(KeywordPagesTest, WhatTheRobotAddsMeanwhileJoinsAChangedListUntilItIsRemo
   Import(page, "xyz\n");
   ASSERT_TRUE(page.sheet()->Apply());
   EXPECT_EQ(Hex(u"body"), "780079007A000000");
+
+  config_->Execute(u"UPDATE antispam SET body = NULL, bodyoperand = NULL");
+  Import(page, "new\n", 146, false);
+  ASSERT_TRUE(page.sheet()->Apply());
+  EXPECT_EQ(Hex(u"body"), "6E00650077000000");
 }
 
 }  // namespace

@@ -93,6 +93,7 @@ class CPageAntiSpam3 final : public ConfigPage {
       std::u16string address = rows->Field(u"mime_email").Text();
       if (!address.empty()) exceptions_.entries.push_back(std::move(address));
     }
+    stored_exceptions_ = exceptions_.entries;
   }
 
   void UpdateControls() override {
@@ -102,12 +103,14 @@ class CPageAntiSpam3 final : public ConfigPage {
   }
 
   void Save() override {
+    if (exceptions_.entries == stored_exceptions_) return;  // another console may have changed them
     table_.DeleteAll();
     const auto insert = table_.Inserter();
     for (const std::u16string& address : exceptions_.entries) insert({com::Variant(address)});
   }
 
   void AfterSave() override {
+    stored_exceptions_ = exceptions_.entries;
     is_lookup_stored_ = Button(kDnsLookup).checked();
     UpdateControls();
   }
@@ -118,6 +121,7 @@ class CPageAntiSpam3 final : public ConfigPage {
 
   const TableRows table_ = {u"antispam2_recinsubjex", {u"mime_email"}};
   CSubjExListDlg exceptions_;
+  std::vector<std::u16string> stored_exceptions_;
   bool is_lookup_stored_ = false;
 };
 

@@ -42,7 +42,7 @@ bool IsAddressOrDomainPattern(std::u16string text) {
 
 bool IsListEntry(Text text) {
   const auto is_allowed = [](char16_t c) {
-    return text::IsLetter(c) || text::IsDigit(c) || Holds(u"*.@-_?#$%&'()!^+", Text(&c, 1));
+    return text::IsLetter(c) || text::IsDigit(c) || Holds(u"*.@-_?#$%&'()!^+=/{|}~`", Text(&c, 1));
   };
   return !text.starts_with(u'@') && !text.starts_with(u'.') && std::ranges::all_of(text, is_allowed) &&
          HasSingleAtSignW(text);

@@ -72,11 +72,16 @@ keywords::StoredList CSortListCtrl::SaveEncoded() const {
   return stored;
 }
 
-bool CSortListCtrl::AddNewOf(const keywords::StoredList& now, const keywords::StoredList& before) {
-  std::unordered_set<std::u16string> known;
-  for (const KeywordCondition& condition : before.Conditions()) known.insert(FormatKeywordCondition(condition));
+bool CSortListCtrl::FollowOthers(const keywords::StoredList& now, const keywords::StoredList& before) {
+  const auto texts_of = [](const keywords::StoredList& stored) {
+    std::unordered_set<std::u16string> texts;
+    for (const KeywordCondition& condition : stored.Conditions()) texts.insert(FormatKeywordCondition(condition));
+    return texts;
+  };
+  const std::unordered_set<std::u16string> old = texts_of(before), present = texts_of(now);
+  RemoveIf([&](const KeywordRow& row) { return old.contains(row.text) && !present.contains(row.text); });
   std::vector<KeywordCondition> added = now.Conditions();
-  std::erase_if(added, [&](const KeywordCondition& each) { return known.contains(FormatKeywordCondition(each)); });
+  std::erase_if(added, [&](const KeywordCondition& each) { return old.contains(FormatKeywordCondition(each)); });
   return AddWhatFits(std::move(added));
 }
 

@@ -25,8 +25,8 @@ class CSortListCtrl final : public ui::List<KeywordRow> {
 
   void LoadEncoded(const keywords::StoredList& stored);
   keywords::StoredList SaveEncoded() const;
-  // Takes in what others have added to a stored list since it was `before`. False when there is no room for all of it.
-  bool AddNewOf(const keywords::StoredList& now, const keywords::StoredList& before);
+  // Does what others have done to a stored list since it was `before`. False when there is no room for all they added.
+  bool FollowOthers(const keywords::StoredList& now, const keywords::StoredList& before);
 
   // These ask the person, and tell whether the rows have changed.
   bool AddWord();

@@ -39,6 +39,12 @@ bool CFilterNode::HasFirstActionPage() const {
   return filter_.action_pages != ActionPages::kSecondLimited;
 }
 
+// The actions may have changed since the last sheet, by another console too.
+HRESULT CFilterNode::CreatePropertyPages(IPropertySheetCallback& sheet, DWORD handle) {
+  m_actionFlags.Reset();
+  return CSnapinNode::CreatePropertyPages(sheet, handle);
+}
+
 HRESULT CWhitelistNode::CreatePropertyPages(IPropertySheetCallback& sheet, DWORD handle) {
   struct Pages final : IPropertySheetCallback {
     void AddPage(std::unique_ptr<ui::Page> page) override { made.push_back(std::move(page)); }

@@ -40,6 +40,8 @@ class CFilterNode : public CSnapinNode {
   bool limited_mode() const;                                         // the action pages offer fewer choices
   bool HasFirstActionPage() const;
 
+  HRESULT CreatePropertyPages(IPropertySheetCallback& sheet, DWORD handle) override;
+
   ActionFlags m_actionFlags;
 
  private:

@@ -146,11 +146,13 @@ TEST_F(ChoresTest, EachRecordIsInOneDigestOfItsOwnUser) {
 
   Set(u"admin_enabled = 1, admin_when = 2, admin_day = 1");
   EXPECT_THAT(Rounds(3), IsEmpty());
+  Config()->Execute(u"INSERT INTO DOMAIN_LIST (entry) VALUES ('example.com')");
   MoveClockTo(At(7));
-  EXPECT_THAT(Rounds(2), ElementsAre(HasSubstr("3/2/2026 7:00:00 AM to 3/9/2026 7:00:00 AM")));
+  EXPECT_THAT(Rounds(2), ElementsAre(AllOf(HasSubstr("From: postmaster@example.com\r"),
+                                           HasSubstr("3/2/2026 7:00:00 AM to 3/9/2026 7:00:00 AM"))));
 }
 
-TEST_F(ChoresTest, AClockThatWasYearsAheadHoldsUpNoDigest) {
+TEST_F(ChoresTest, AClockThatWasAheadHoldsUpNoDigest) {
   Transfer({.verdicts = {{}}});
   Set(u"admin_enabled = 1");
   for (const double day : {At(4000), At(0)}) {
@@ -159,6 +161,12 @@ TEST_F(ChoresTest, AClockThatWasYearsAheadHoldsUpNoDigest) {
     MoveClockTo(day + 1);
     EXPECT_THAT(Rounds(2), ElementsAre(To("root@localhost")));
   }
+  MoveClockTo(At(2, 8));  // the server has moved to a time zone that is three hours behind
+  EXPECT_THAT(Rounds(2), testing::SizeIs(1));
+  MoveClockTo(At(2, 4));
+  EXPECT_THAT(Rounds(2), IsEmpty());
+  MoveClockTo(At(3, 8));
+  EXPECT_THAT(Rounds(2), ElementsAre(HasSubstr("3/4/2026 4:00:00 AM to ")));
 }
 
 TEST_F(ChoresTest, ALookAlikeGetsNobodysDigest) {

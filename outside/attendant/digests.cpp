@@ -111,9 +111,9 @@ std::string Digest::Attend(Moment transfer_began, bool is_complete) {
   }
   if (!was_on) CheckRegistry(state.Create(sys::RegRoot::kLocalMachine, key));
   if (!ReadMoment(state, kSince)) WriteMoment(state, kSince, transfer_began);
-  // A clock that was far ahead has been set right. The digest would wait for that day to come back.
+  // The clock or its zone was ahead, by more than summer time makes. The digest would wait for that time to come back.
   for (const char16_t* const name : {kSince, kEnd, kRunning})
-    if (ReadMoment(state, name) > transfer_began + std::chrono::days(1)) WriteMoment(state, name, transfer_began);
+    if (ReadMoment(state, name) > transfer_began + std::chrono::hours(2)) WriteMoment(state, name, transfer_began);
 
   const std::vector<std::u16string> domains = TextsOf(*config, u"entry", u"DOMAIN_LIST");
   const std::u16string administrator = AdministratorsAddress(*config);
@@ -123,7 +123,9 @@ std::string Digest::Attend(Moment transfer_began, bool is_complete) {
 
   const std::optional<Period> period = DuePeriod(*settings, state, transfer_began, is_complete);
   if (!period) return "";
-  const DigestMailer mailer(*settings, *period, domains.front());
+  // A new installation has "localhost" first, and no other server takes that for a sender.
+  const auto real = std::ranges::find_if(domains, [](auto& domain) { return domain.find(u'.') != domain.npos; });
+  const DigestMailer mailer(*settings, *period, real == domains.end() ? domains.front() : *real);
   if (kind_ == kAdministrator) {
     mailer.SendToAdministrator(administrator);
   } else if (!SendToUsers(mailer, settings->users, *config, state)) {

@@ -12,7 +12,7 @@
 namespace console {
 namespace {
 
-enum { kFirstTypeName = 22300, kUnknownType = 22306, kLearnt = 22307, kNoListFile = 22308 };
+enum { kFirstTypeName = 22300, kUnknownType = 22306, kLearnt = 22307, kNoListFile = 22308, kNoEntries = 22309 };
 
 const std::vector<std::u16string> kColumns = {u"entry", u"type", u"description"};
 constexpr size_t kLongestText = 255;  // of those columns
@@ -26,17 +26,21 @@ std::u16string DescriptionOf(_Recordset& record) {
 }
 
 // One sender a line, with or without quotes. Lines of several words are no entries, though they may hold an at sign.
-std::vector<AddressEntry> ReadLines(std::u16string text) {
+std::vector<AddressEntry> ReadLines(std::u16string text, std::vector<std::u16string>* others) {
   std::vector<AddressEntry> entries;
   for (LineReader reader(std::move(text)); !reader.at_end();) {
-    const keywords::KeywordCondition words = keywords::ReadConditionLine(reader.ReadLine()).condition;
+    const std::u16string line(TrimBlanks(reader.ReadLine()));
+    const keywords::KeywordCondition words = keywords::ReadConditionLine(line).condition;
     if (words.size() == 1 && HasSingleAtSignW(words[0].word) && std::ranges::none_of(words[0].word, IsBlank))
       entries.push_back({text::ToLowerAscii(words[0].word)});
+    else if (!line.empty())
+      others->push_back(line);
   }
   return entries;
 }
 
-std::vector<AddressEntry> ReadXmlOrLines(const std::string& path) {
+// `others` gets the lines that are no entries.
+std::vector<AddressEntry> ReadXmlOrLines(const std::string& path, std::vector<std::u16string>* others) {
   try {
     return ReadXmlList<AddressEntry>(path, AddressEntry::Read);
   } catch (const _com_error& error) {
@@ -47,7 +51,7 @@ std::vector<AddressEntry> ReadXmlOrLines(const std::string& path) {
   // The rows of a cut-off export would pass for lines.
   if (!IsWholeText(*text) || TrimBlanks(*text).starts_with(u'<'))
     throw _com_error(ado::kNotASavedRecordset, ui::Text(kNoListFile));
-  return ReadLines(std::move(*text));
+  return ReadLines(std::move(*text), others);
 }
 
 // One text that the table refuses would keep the whole list from being saved.
@@ -144,7 +148,10 @@ void AddressListPage::OnImport() {
 }
 
 void AddressListPage::ImportFile(const std::string& path, bool replace) {
-  if (Import(entries_, replace, [&] { return ThoseThatFit(ReadXmlOrLines(path)); })) Edit(kSearch).SetText({});
+  std::vector<std::u16string> others;
+  if (!Import(entries_, replace, [&] { return ThoseThatFit(ReadXmlOrLines(path, &others)); })) return;
+  Edit(kSearch).SetText({});
+  if (!others.empty()) ui::Warn(kNoEntries, DWORD(others.size()), others.front());
 }
 
 void AddressListPage::OnExport() {

@@ -111,7 +111,11 @@ TEST_F(BlacklistPageTest, AnExportComesBackUnchangedWithWhatTheSearchHid) {
 TEST_F(BlacklistPageTest, ATextFileGivesSendersOfTheHeader) {
   sys::ReplaceFile(file_, "Eve@example.net\r\n\"*@spam.example\"\n\nexample.org\nWrite to ann@example.com\n" +
                               std::string(300, 'x') + "@example.net\n");
-  UseFile(kImport, false, kImported);
+  host_.ExpectFile({{file_, false}});
+  host_.ExpectBox(kImported);
+  host_.ExpectBox(22309);  // that two lines are no entries
+  Click(page().Button(kImport));
+  host_.Verify();
   ASSERT_TRUE(page().sheet()->Apply());
   EXPECT_THAT(Table(), ElementsAre("*@spam.example|1|", "eve@example.net|1|"));
 }

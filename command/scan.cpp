@@ -64,8 +64,10 @@ int ScanMail(const ScanRequest& request) {
   const OwnDomains domains(Complain);
   const RobotAddress robot(Complain);
   const ThrowawayQueue queue;
+  const com::Ptr<smtp::Mail> mail = queue.Receive(request.file, origin);
+  mail->record().properties.PutNumber(smtp::kIsTrial, 1);
   Journey journey(
-      queue.Receive(request.file, origin), [&](std::string_view address) { return domains.Has(address); },
+      mail, [&](std::string_view address) { return domains.Has(address); },
       [&](std::string_view address) { return robot.Is(address); });
 
   SmtpDataAnswer answer = SmtpDataAnswer::kAccept;

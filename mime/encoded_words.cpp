@@ -62,24 +62,41 @@ std::u16string FromCharset(std::string_view bytes, std::string_view name) {
 std::u16string DecodeWords(std::string_view value) {
   std::u16string result;
   size_t position = 0;
+  // Of neighbouring words in one charset: some mailers cut a letter in two.
+  std::string bytes;
+  std::string_view charset;
+  const auto end_run = [&] { result += FromCharset(std::exchange(bytes, {}), charset); };
   while (const std::optional<Word> word = FindWord(value, position)) {
     const std::string_view gap = value.substr(position, word->start - position);
-    if (position == 0 || gap.find_first_not_of(" \t") != gap.npos) result += text::FromAnsi(gap);
+    const bool is_next = position > 0 && gap.find_first_not_of(" \t") == gap.npos;
+    if (!is_next || !text::EqualNoCaseAscii(word->charset, charset)) end_run();
+    if (!is_next) result += text::FromAnsi(gap);
+    charset = word->charset;
     switch (text::ToLowerAscii(word->encoding)) {
       case 'q':
-        result += FromCharset(DecodeQ(word->text), word->charset);
+        bytes += DecodeQ(word->text);
         break;
-      case 'b': {
-        const std::string bytes = Base64DecodeString(word->text);
-        result += FromCharset(std::string_view(bytes).substr(0, bytes.find('\0')), word->charset);
+      case 'b':
+        bytes += Base64DecodeString(word->text).c_str();  // up to a zero
         break;
-      }
       default:
+        end_run();
         result += text::FromAnsi(value.substr(word->start, word->end - word->start));
     }
     position = word->end;
   }
+  end_run();
   return result += text::FromAnsi(value.substr(position));
+}
+
+std::u16string DropWords(std::string_view value) {
+  std::u16string rest;
+  size_t position = 0;
+  while (const std::optional<Word> word = FindWord(value, position)) {
+    rest += text::FromAnsi(value.substr(position, word->start - position));
+    position = word->end;
+  }
+  return rest += text::FromAnsi(value.substr(position));
 }
 
 std::string EncodeWords(std::string_view utf8, size_t characters_per_word) {

@@ -9,6 +9,8 @@ namespace mime {
 // Decodes the encoded words of a value; blanks between two of them disappear. Text outside them, and words in an
 // unknown encoding, are read in the ANSI code page.
 std::u16string DecodeWords(std::string_view value);
+// What stands outside the encoded words.
+std::u16string DropWords(std::string_view value);
 
 // UTF-8 text as Base64 words of that many characters each, parted by blanks; 0 makes one word.
 std::string EncodeWords(std::string_view utf8, size_t characters_per_word);

@@ -3,15 +3,36 @@
 #include "platform/com/error.h"
 #include "platform/text/compare.h"
 
-std::optional<std::u16string> FirstHeader(IMimeEntity* entity, const char* name) {
+namespace {
+
+com::Ptr<IHeaderField> FirstField(IMimeEntity* entity, const char* name) {
   com::Ptr<IHeaderCollection> fields;
   com::Check(entity->GetHeader(name, fields.Out()));
   com::Ptr<IHeaderField> field;
   if (fields) com::Check(fields->get_Item(0, field.Out()));
+  return field;
+}
+
+}  // namespace
+
+std::optional<std::u16string> FirstHeader(IMimeEntity* entity, const char* name) {
+  const com::Ptr<IHeaderField> field = FirstField(entity, name);
   if (!field) return std::nullopt;
   com::Bstr value;
   com::Check(field->get_Value(value.Out()));
   return value.str();
+}
+
+std::u16string AddressText(IHeaderField* field) {
+  com::Bstr text;
+  com::Check(field->get_ValueOutsideWords(text.Out()));
+  if (text.view().find(u'@') == text.view().npos) com::Check(field->get_Value(text.Out()));
+  return text.str();
+}
+
+std::u16string FirstAddressText(IMimeEntity* entity, const char* name) {
+  const com::Ptr<IHeaderField> field = FirstField(entity, name);
+  return field ? AddressText(field.get()) : u"";
 }
 
 std::vector<com::Ptr<IMimeEntity>> Children(IMimeEntity* entity) {

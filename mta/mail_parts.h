@@ -10,6 +10,10 @@
 
 // The decoded value of the first field with the name; nothing when there is none.
 std::optional<std::u16string> FirstHeader(IMimeEntity* entity, const char* name);
+// What may hold addresses of a field's value: not its encoded words, which are names whatever they say, unless all
+// addresses stand there.
+std::u16string AddressText(IHeaderField* field);
+std::u16string FirstAddressText(IMimeEntity* entity, const char* name);  // empty without such a field
 
 std::vector<com::Ptr<IMimeEntity>> Children(IMimeEntity* entity);
 std::u16string ContentTypeOf(IMimeEntity* entity);

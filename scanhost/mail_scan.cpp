@@ -138,6 +138,9 @@ void MailScan::CopyProperties() {
   CopyProperty(kAlk);
   engine_->RefreshExceptionHandlingStatus();
   for (const CopiedProperty& property : kOtherProperties) CopyProperty(property);
+  com::Variant is_trial;
+  if (SUCCEEDED(bag_->Read(ORVEL_MTAMSGPROPS_IS_TRIAL, &is_trial, nullptr)))
+    com::Check(message_->setProp(ORVEL_MTAMSGPROPS_IS_TRIAL, &is_trial));
 }
 
 void MailScan::CopyProperty(const CopiedProperty& property) {

@@ -204,6 +204,9 @@ std::optional<Scan> Sink::ScanMail(const MailEvent& event, const Connection* con
   }
   if (connection) PutConnection(event, *connection, properties.get());
   PutUniqueEmailId(event, properties.get());
+  DWORD is_trial = 0;
+  if (SUCCEEDED(event.item->GetDWORD(smtp::kIsTrial, &is_trial)))
+    WriteProperty(properties.get(), ORVEL_MTAMSGPROPS_IS_TRIAL, com::Variant(is_trial));
   CopyAlk(event.item, properties.get(), event.number);
   if (FAILED(SavePropertiesToStream(properties.get(), &scan.properties))) return std::nullopt;
 

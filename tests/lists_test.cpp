@@ -113,6 +113,7 @@ TEST_F(ListsTest, AnswersAndBouncesOfOwnMailAreWelcome) {
   suite_.Configure(u"UPDATE autoallowplugin SET max_cachesize = 0");
   List(u"blacklist", u"*.example");
   suite_.Start();
+  suite_.Scan({.from = "bob@localhost", .to = "pat@partner.example"});  // which nobody has sent
   EXPECT_TRUE(IsTagged(suite_.Deliver({.from = "pat@partner.example"})));
   WriteTo("pat@partner.example");
   ExpectUntouched({.from = "pat@partner.example"});

@@ -1,9 +1,9 @@
 // The page with the domains that the server takes mail for.
 #include "console/common/host_dialogs.h"
-#include "console/common/validation.h"
 #include "console/framework/described_entry.h"
 #include "console/framework/list_page.h"
 #include "platform/text/compare.h"
+#include "platform/text/domain.h"
 
 namespace console {
 namespace {
@@ -31,7 +31,7 @@ class CPageLocalDomains final : public ListPage {
     dialog.shows_description = true;
     if (dialog.DoModal() != ui::kOk) return;
     if (dialog.host.ends_with('.')) dialog.host.pop_back();  // no address would match it
-    AddRow(domains_, {AsciiDomain(dialog.host), dialog.description}, kListedAlready);
+    AddRow(domains_, {text::AsciiDomain(dialog.host), dialog.description}, kListedAlready);
   }
 
   ui::List<DescribedEntry> domains_{*this, kList, DescribedEntry::Switches()};

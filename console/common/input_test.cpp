@@ -39,8 +39,6 @@ TEST(ValidationTest, PathsAndHostNames) {
   Check(IsValidPathCharsW, {u"", u"/var/spam mail", u"c:\\spam"}, {u"a*", u"a?", u"\"a", u"<a", u"a>", u"a|b"});
   Check([](std::u16string_view name) { return IsValidHostNameA(text::ToAnsi(name)); }, {u"a", u"mail-1.example.com"},
         {u"", u"-a", u"a.", u"a_b", u"aüa"});
-  EXPECT_EQ(AsciiDomain(u"Mail.München.example"), u"mail.xn--mnchen-3ya.example");
-  for (const char16_t* other : {u"", u"Example.com", u"a b", u"ü..com"}) EXPECT_EQ(AsciiDomain(other), other);
 }
 
 TEST(ValidationTest, IPAddresses) {

@@ -1,9 +1,6 @@
 #include "console/common/validation.h"
 
 #include <unicode/uchar.h>
-#include <unicode/uidna.h>
-
-#include <memory>
 
 #include "platform/text/compare.h"
 
@@ -91,18 +88,6 @@ bool IsValidHostNameA(std::string_view text) {
   const auto is_alphanumeric = [](char c) { return text::IsLetter(c) || text::IsDigit(c); };
   return !text.empty() && is_alphanumeric(text.front()) && is_alphanumeric(text.back()) &&
          std::ranges::all_of(text, [&](char c) { return is_alphanumeric(c) || c == '.' || c == '-'; });
-}
-
-std::u16string AsciiDomain(Text name) {
-  std::u16string ascii(255, u'\0');
-  UErrorCode status = U_ZERO_ERROR;
-  UIDNAInfo info = UIDNA_INFO_INITIALIZER;
-  const std::unique_ptr<UIDNA, decltype(&uidna_close)> idna(uidna_openUTS46(UIDNA_NONTRANSITIONAL_TO_ASCII, &status),
-                                                            uidna_close);
-  const int32_t size = uidna_nameToASCII(idna.get(), name.data(), int32_t(name.size()), ascii.data(),
-                                         int32_t(ascii.size()), &info, &status);
-  const bool is_other = std::ranges::any_of(name, [](char16_t c) { return c >= 0x80; });
-  return is_other && U_SUCCESS(status) && info.errors == 0 ? ascii.substr(0, size) : std::u16string(name);
 }
 
 bool IsStorablePassword(Text password) {

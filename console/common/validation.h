@@ -23,9 +23,6 @@ bool IsValidMailboxFolder(std::u16string_view name);
 // ASCII letters and digits, with dots and hyphens between them.
 bool IsValidHostNameA(std::string_view text);
 
-// As the name stands in mail and in DNS, where one with other letters than those of ASCII begins with xn--.
-std::u16string AsciiDomain(std::u16string_view name);
-
 // What the stored form of a password for a database or a proxy can hold: no blank, and nothing beyond Latin-1.
 bool IsStorablePassword(std::u16string_view password);
 

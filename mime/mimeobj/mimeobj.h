@@ -10,6 +10,7 @@ struct IHeaderField : IUnknown {
   virtual HRESULT get_Name(BSTR* pVal) = 0;
   virtual HRESULT get_Value(BSTR* pVal) = 0;  // decoded
   virtual HRESULT put_Value(const char16_t* newVal) = 0;
+  virtual HRESULT get_ValueOutsideWords(BSTR* pVal) = 0;  // without its encoded words
 };
 
 // A snapshot of fields. An index out of range gives S_OK and null.

@@ -1,5 +1,6 @@
 #include "mime/mimeobj/objects.h"
 
+#include "mime/encoded_words.h"
 #include "mime/mimeobj/collections.h"
 #include "platform/text/convert.h"
 
@@ -39,6 +40,10 @@ HRESULT CIHeaderField::put_Value(const char16_t* newVal) {
     header_->SetValue(text::View(newVal));
     return S_OK;
   });
+}
+
+HRESULT CIHeaderField::get_ValueOutsideWords(BSTR* pVal) {
+  return Answer(pVal, [&] { return GiveText(mime::DropWords(header_->GetRawValue()), pVal); });
 }
 
 HRESULT CIMimeEntity::AddBodyPart(const char* ContentType, IMimeEntity** ppout) {

@@ -32,6 +32,7 @@ class CIHeaderField final : public MimeObject<IHeaderField> {
   HRESULT get_Name(BSTR* pVal) override;
   HRESULT get_Value(BSTR* pVal) override;
   HRESULT put_Value(const char16_t* newVal) override;
+  HRESULT get_ValueOutsideWords(BSTR* pVal) override;
 
  private:
   const mime::Header header_;

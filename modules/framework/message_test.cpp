@@ -154,6 +154,13 @@ TEST_F(MessageTest, HasAMail) {
   EXPECT_THAT(message_.MimeRecipients(), ElementsAre(u"Z@x", u"a@x", u"b@x"));
   EXPECT_TRUE(message_.MimeMessage<IMimeMessage>());
 
+  // A name may say anything.
+  Take("From: =?utf-8?q?24=22_<eve@x>?= <ann@x>\r\nTo: =?utf-8?b?PCwi?= <b@x>, =?utf-8?q?c=40x?=\r\n\r\n");
+  EXPECT_EQ(*message_.MimeFrom(), u"ann@x");
+  EXPECT_THAT(message_.MimeRecipients(), ElementsAre(u"b@x"));
+  Take("From: =?utf-8?q?Ann_<ann=40x>?=\r\n\r\n");
+  EXPECT_EQ(*message_.MimeFrom(), u"ann@x");
+
   Take("\r\n");
   EXPECT_EQ(*message_.MimeFrom(), u"");
   EXPECT_EQ(*message_.Subject(), u"");

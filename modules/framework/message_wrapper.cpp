@@ -140,7 +140,7 @@ void* CMessageWrapper::QueryMessage(const IID& id) const {
 
 const std::u16string* CMessageWrapper::MimeFrom() {
   if (!mail_.message) return nullptr;
-  if (!mail_.from) mail_.from = AddressIn(FirstHeader(&*MimeMessage(), "From").value_or(u""), Worksheet::In(bag()));
+  if (!mail_.from) mail_.from = AddressIn(FirstAddressText(&*MimeMessage(), "From"), Worksheet::In(bag()));
   return &*mail_.from;
 }
 
@@ -172,7 +172,7 @@ void CMessageWrapper::ParseMimeAddresses() {
   std::set<std::u16string> addresses;
   const auto mail = MimeMessage();
   for (const char* name : {"To", "Cc", "Bcc"}) {
-    if (const auto field = FirstHeader(&*mail, name)) addresses.merge(AddressesIn(*field, Worksheet::In(bag())));
+    addresses.merge(AddressesIn(FirstAddressText(&*mail, name), Worksheet::In(bag())));
   }
   mail_.recipients = std::move(addresses);
 }

@@ -3,7 +3,6 @@
 
 #include "modules/hdrcheck/checks.h"
 #include "mta/properties.h"
-#include "platform/ado/look_up.h"
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"
 #include "platform/net/dns.h"
@@ -82,7 +81,7 @@ DomainLookup::DomainLookup(const std::u16string& sender, const std::string& its_
     : domain(text::ToAnsi(sender.substr(sender.rfind(u'@') + 1))), server(its_server) {}
 
 void DomainLookup::Ask() {
-  for (const net::DnsType type : {net::DnsType::kA, net::DnsType::kMx}) {
+  for (const net::DnsType type : {net::DnsType::kA, net::DnsType::kMx, net::DnsType::kAaaa}) {
     const net::DnsAnswer found = net::AskDns(domain, type, {.server = server, .time_out = 2000});
     if (!found.answered) return;
     if (!found.records.empty()) {
@@ -150,11 +149,14 @@ namespace {
 
 // Whether some recipient is one of those who may stand in a subject.
 bool IsExcluded(const IJobInfo& job) {
-  constexpr char16_t kQuery[] = u"SELECT mime_email FROM antispam2_recinsubjex WHERE mime_email = (@1)";
+  constexpr char16_t kQuery[] = u"SELECT mime_email FROM antispam2_recinsubjex";
   try {
-    const auto& connection = job.engine.context().db_config().GetConnection();
+    std::unordered_set<std::u16string> excluded;
+    for (const auto rows = job.engine.context().db_config().GetConnection()->Execute(kQuery); !rows->Eof();
+         rows->MoveNext())
+      excluded.insert(text::FoldCase(rows->Field(u"mime_email").Text()));
     for (const std::u16string& address : job.engine.message().recipients) {
-      if (ado::LookUp(connection, kQuery, {com::Variant(address)})->RecordCount() == 0) continue;
+      if (!excluded.contains(text::FoldCase(address))) continue;
       job.Info(u"[ID:%2.2d] Recipient [%s] excluded - skipping check", address);
       return true;
     }

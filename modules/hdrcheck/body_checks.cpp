@@ -38,11 +38,10 @@ bool IsInChosenLanguage(const IJobInfo& job, const com::Ptr<IMimeEntity>& part, 
 }
 
 bool HidesItsHost(std::string_view link) {
-  if (link.empty()) return false;
   for (const char slash : {'/', '/', '\\', '\\'}) {
     if (link.starts_with(slash)) link.remove_prefix(1);
   }
-  return IsSuspiciousUrl(link);
+  return !link.empty() && IsSuspiciousUrl(link);
 }
 
 }  // namespace

@@ -245,7 +245,8 @@ TEST_F(HdrcheckTest, WorksWithWhatIsThere) {
 
 TEST_F(HdrcheckTest, LetsMailPassWhenNamesCannotBeLookedUp) {
   testing_support::DnsServer names;
-  for (const net::DnsType type : {net::DnsType::kA, net::DnsType::kMx}) names.Set("example.com", type, {.code = 2});
+  for (const net::DnsType type : {net::DnsType::kA, net::DnsType::kMx, net::DnsType::kAaaa})
+    names.Set("example.com", type, {.code = 2});
   Set(u"UPDATE dns_server SET use_default = 0, name = '" + text::FromUtf8(names.address()) + u"'");
   Set(u"UPDATE antispam2 SET checkdnslookup = 1");
   Start();

@@ -66,6 +66,7 @@ DWORD CSPFMessage::ProcessMessage(IPropertyBag* bag) {
     } else {
       Query query;
       if (!GetSMTPRecips(&query) || !ReadClient(&query) || !ReadSender(&query)) return 0;
+      AddHelo(&query);
       if (!IsExcluded(&query)) {
         framework::LeaveQuestions(bag, com::Make<Evaluation>(context_.core(), std::move(query)));
         return 0;
@@ -102,7 +103,6 @@ bool CSPFMessage::GetSMTPRecips(Query* query) const {
   return SUCCEEDED(result);
 }
 
-// The HELO name is that of the connection, and so says nothing about a server that the Received lines name.
 bool CSPFMessage::ReadClient(Query* query) const {
   query->ip = AskRetriever().value_or("");
   if (!query->ip.empty()) return true;
@@ -111,6 +111,14 @@ bool CSPFMessage::ReadClient(Query* query) const {
     return false;
   log_.Info("Getting HELO");
   return ReadText(ORVEL_MTAMSGPROPS_HELO_DOMAIN, "HELO_DOMAIN", &query->helo);
+}
+
+// Records can ask for the HELO name. It is that of the connection, and so says nothing about another server that the
+// Received lines name. A bounce would be judged by it.
+void CSPFMessage::AddHelo(Query* query) const {
+  const auto read = [this](const char16_t* property) { return text::ToAnsi(::ReadText(bag_, property)); };
+  if (query->sender.empty() || read(ORVEL_MTAMSGPROPS_CONNECTION_SERVER_IP_ADDRESS) != query->ip) return;
+  query->helo = read(ORVEL_MTAMSGPROPS_HELO_DOMAIN);
 }
 
 bool CSPFMessage::ReadText(const char16_t* property, const char* name, std::string* text) const {

@@ -18,6 +18,7 @@ class CSPFMessage {
   bool GetSMTPRecips(Query* query) const;
   bool ReadClient(Query* query) const;
   bool ReadSender(Query* query) const;
+  void AddHelo(Query* query) const;
   bool ReadText(const char16_t* property, const char* name, std::string* text) const;
   std::optional<std::string> AskRetriever() const;
 

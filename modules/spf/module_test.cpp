@@ -57,6 +57,11 @@ TEST_F(SpfTest, BelievesTheReceivedLinesBeforeTheConnection) {
   EXPECT_FALSE(IsSpam({.text = received}));
   for (const char* nobody : {"", "<>"}) EXPECT_TRUE(IsSpam({.sender = nobody, .helo = "example.com"})) << nobody;
   EXPECT_FALSE(IsSpam({.text = "Received: from x ([192.0.2.1]) by y\r\n\r\n", .sender = "", .helo = "example.com"}));
+
+  Publish("macro.test", "exists:%{h}.known.test -all");
+  names.Add("mx.example.com.known.test", net::DnsType::kA, {"192.0.2.1"});
+  EXPECT_FALSE(IsSpam({.text = "Received: from x ([192.0.2.1]) by y\r\n\r\n", .sender = "ann@macro.test"}));
+  EXPECT_TRUE(IsSpam({.text = received, .sender = "ann@macro.test"}));
 }
 
 TEST_F(SpfTest, LeavesOutWhatIsExcluded) {

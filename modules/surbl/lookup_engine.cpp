@@ -5,6 +5,7 @@
 #include "platform/system/clock.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/domain.h"
 
 namespace surbl {
 namespace {
@@ -14,7 +15,7 @@ constexpr DWORD kQueryTime = 2000;
 constexpr DWORD kMessageTime = 30'000;
 
 std::string QueryName(std::u16string_view domain, std::u16string_view zone) {
-  return text::ToAnsi(domain) + (domain.ends_with(u'.') ? "" : ".") + text::ToAnsi(zone);
+  return text::ToAnsi(text::AsciiDomain(domain)) + (domain.ends_with(u'.') ? "" : ".") + text::ToAnsi(zone);
 }
 
 }  // namespace

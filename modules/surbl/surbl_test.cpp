@@ -44,6 +44,7 @@ TEST_F(SurblTest, AsksEachListOnceForEachDomain) {
 TEST_F(SurblTest, FindsAListedDomainInEveryText) {
   StartWith({"list.test"});
   List("bad.com.list.test");
+  List("xn--bcher-kva.test.list.test");
   const std::string report =
       "Content-Type: multipart/report; report-type=delivery-status; boundary=r\r\n\r\n--r\r\n\r\nSorry\r\n"
       "--r\r\nContent-Type: message/delivery-status\r\n\r\nAction: failed\r\n--r\r\nContent-Type: "
@@ -55,6 +56,8 @@ TEST_F(SurblTest, FindsAListedDomainInEveryText) {
       {"Content-Type: text/plain; charset=utf-16le\r\nContent-Transfer-Encoding: "
        "base64\r\n\r\nYgBhAGQALgBjAG8AbQA=\r\n"},
       {report},
+      {"Content-Type: text/plain; charset=utf-8\r\n\r\nhttp://b\xC3\xBC"
+       "cher.test/"},
       WithText(std::string(1'000'000, 'a') + " bad.com"),
   };
   for (const Mail& mail : mails) {

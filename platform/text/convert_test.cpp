@@ -6,6 +6,7 @@
 #include "platform/system/registry.h"
 #include "platform/testing/installation.h"
 #include "platform/text/compare.h"
+#include "platform/text/domain.h"
 #include "platform/text/format.h"
 
 namespace text {
@@ -98,6 +99,11 @@ TEST(Convert, OtherAnsiCodePages) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(RunWithCodePage(1252, CheckOneByte), testing::ExitedWithCode(0), "");
   EXPECT_EXIT(RunWithCodePage(932, CheckTwoBytes), testing::ExitedWithCode(0), "");
+}
+
+TEST(Convert, DomainsAsMailHasThem) {
+  EXPECT_EQ(text::AsciiDomain(u"Mail.München.example"), u"mail.xn--mnchen-3ya.example");
+  for (const char16_t* other : {u"", u"Example.com", u"a b", u"ü..com"}) EXPECT_EQ(text::AsciiDomain(other), other);
 }
 
 TEST(Convert, BytesWithoutCodePage) {

@@ -26,9 +26,10 @@ constexpr ListHandler kNewsletters = {"ProcessNewsLetters", teaching::kWhitelist
 
 constexpr size_t kLongestEntry = 255;
 
-bool Extract(std::u16string_view field, std::vector<std::u16string>* addresses) {
+bool Extract(std::u16string_view field, std::vector<std::u16string>* addresses,
+             decltype(extractemailsfromfields)* extract = extractemailsfromfields) {
   try {
-    extractemailsfromfields(field, addresses);
+    extract(field, addresses);
     return true;
   } catch (const text::TooComplex&) {
     return false;
@@ -68,7 +69,7 @@ HRESULT CPFCommands::ProcessWList(const Mail& mail) {
 
 HRESULT CPFCommands::ListSenders(const ListHandler& handler, const Mail& mail) {
   std::vector<std::u16string> addresses;
-  if (!mail.fields.from || !Extract(*mail.fields.from, &addresses)) {
+  if (!mail.fields.from || !Extract(*mail.fields.from, &addresses, ExtractSenders)) {
     log_.Error("%s: general exception while calling extractemailsfromfields", handler.name);
     return E_FAIL;
   }

@@ -16,10 +16,8 @@ std::u16string RecipientsIn(IMimeEntity* header, const char* name) {
   std::u16string recipients;
   for (LONG i = 0; i < count; ++i) {
     com::Ptr<IHeaderField> field;
-    com::Bstr value;
     com::Check(fields->get_Item(i, field.Out()));
-    com::Check(field->get_Value(value.Out()));
-    recipients += (i > 0 ? u", " : u"") + value.str();
+    recipients += (i > 0 ? u", " : u"") + AddressText(field.get());
   }
   return recipients;
 }
@@ -43,7 +41,7 @@ MailFields ReadFields(const MimeLibrary& mime, std::string_view header) {
   com::Check(message->Load(com::NewMemoryStream(AsMailOfItsOwn(header)).get()));
   const com::Ptr<IMimeEntity> entity = message.As<IMimeEntity>();
   const auto first = [&](const char* name) { return FirstHeader(entity.get(), name).value_or(u""); };
-  return {.from = first("from"),
+  return {.from = FirstAddressText(entity.get(), "from"),
           .to = RecipientsIn(entity.get(), "to"),
           .cc = RecipientsIn(entity.get(), "cc"),
           .subject = first("subject"),

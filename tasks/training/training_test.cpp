@@ -93,7 +93,7 @@ TEST_P(Training, FillsTheLists) {
               "To: bob@OURS.example,\n news@example.com\nTo: more@example.com\nCc: *@example.com\n\ntext\n");
   folders.Put(kNewsletter, "Cc: only@example.com, news@example.com\n\ntext\n");
   folders.Pass();
-  EXPECT_THAT(RowsOf(u"blacklist"), ElementsAre("1 boss@example.com", "1 o'neil@example.net", "1 ann@bücher.example"));
+  EXPECT_THAT(RowsOf(u"blacklist"), ElementsAre("1 o'neil@example.net", "1 ann@bücher.example"));
   EXPECT_THAT(RowsOf(u"whitelist"),
               ElementsAre("1 news@example.com", "0 news@example.com", "0 more@example.com", "0 only@example.com"));
   EXPECT_EQ(folders.Processed(kBlock), std::size(kSenders));

@@ -34,6 +34,17 @@ SPF_dns_rr_t* NewFailure(SPF_dns_server_t* layer, const char* domain, ns_type ty
   return SPF_dns_rr_new_init(layer, domain, type, 0, TRY_AGAIN);
 }
 
+// The library cuts off the domain's first letter when a macro such as %{d2} keeps all of its labels.
+std::string WithoutIdleLimits(std::string record, std::string_view domain) {
+  const long labels = std::ranges::count(domain, '.') + 1;
+  for (size_t at = 0; (at = record.find("%{d", at)) != record.npos;) {
+    at += 3;
+    const size_t end = record.find_first_not_of("0123456789", at);
+    if (std::strtol(record.c_str() + at, nullptr, 10) >= labels) record.erase(at, end - at);
+  }
+  return record;
+}
+
 void Store(const net::DnsRecord& record, SPF_dns_rr_t* answer) {
   const std::string& text = record.fields.back();
   if (SPF_dns_rr_buf_realloc(answer, answer->num_rr, std::max(text.size() + 1, sizeof(SPF_dns_rr_data_t)))) {
@@ -93,8 +104,9 @@ void DnsLayers::Ask(const char* domain, SPF_dns_rr_t* answer) const {
   log_.Info("dns.Query( qDomain ) = %d ]%d[", found.error, found.records.size());
   if (!found.answered) return log_.Info("query failed: err = %d  %s", found.error, found.error_text);
 
-  for (const net::DnsRecord& record : found.records) {
+  for (net::DnsRecord record : found.records) {
     if (record.type == type) {
+      if (type == net::DnsType::kTxt) record.fields.back() = WithoutIdleLimits(record.fields.back(), domain);
       log_.Info(record.fields.size() > 1 ? "%s: %s %s" : "%s: %s", kTypes.at(type), record.fields.front(),
                 record.fields.back());
       Store(record, answer);

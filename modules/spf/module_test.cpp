@@ -62,6 +62,10 @@ TEST_F(SpfTest, BelievesTheReceivedLinesBeforeTheConnection) {
   names.Add("mx.example.com.known.test", net::DnsType::kA, {"192.0.2.1"});
   EXPECT_FALSE(IsSpam({.text = "Received: from x ([192.0.2.1]) by y\r\n\r\n", .sender = "ann@macro.test"}));
   EXPECT_TRUE(IsSpam({.text = received, .sender = "ann@macro.test"}));
+
+  Publish("parts.test", "a:mail.%{d2} -all");
+  names.Add("mail.parts.test", net::DnsType::kA, {"198.51.100.1"});
+  EXPECT_FALSE(IsSpam({.text = received, .sender = "ann@parts.test"}));
 }
 
 TEST_F(SpfTest, LeavesOutWhatIsExcluded) {

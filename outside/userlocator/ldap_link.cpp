@@ -9,6 +9,7 @@ using Kind = DirectoryError::Kind;
 
 constexpr DWORD kPauseMilliseconds = 30'000;
 constexpr DWORD kShownMilliseconds = 1000;
+constexpr std::chrono::seconds kLongestLine(30);
 
 // The directories that are left alone. A mail passes several engines, each with links of its own, and shall wait once.
 class Pauses {
@@ -53,13 +54,19 @@ void LdapLink::Connect() {
   OpenSession();
 }
 
+std::unique_lock<std::timed_mutex> LdapLink::WaitForSession() {
+  std::unique_lock hold(session_lock_, kLongestLine);
+  if (!hold) throw _com_error(E_FAIL, u"The directory is too slow for all who ask it");
+  return hold;
+}
+
 Found LdapLink::Search(const Query& query) {
-  const std::lock_guard hold(session_lock_);
+  const auto hold = WaitForSession();
   return SearchOnAnySession(query);
 }
 
 bool LdapLink::ShowsAny(const Query& query) {
-  const std::lock_guard hold(session_lock_);
+  const auto hold = WaitForSession();
   if (shown_at_ && sys::TickCount() - *shown_at_ < kShownMilliseconds) return true;
   if (SearchOnAnySession(query).records.empty()) {
     session_.reset();  // the next one may have better settings

@@ -23,11 +23,13 @@ class LdapLink {
   bool ShowsAny(const Query& query);
 
  private:
+  // Throws when others still use the session after 30 seconds.
+  std::unique_lock<std::timed_mutex> WaitForSession();
   Found SearchOnAnySession(const Query& query);
   void OpenSession();
   Found SearchOnSession(const Query& query);
 
-  std::mutex session_lock_;  // guards all below
+  std::timed_mutex session_lock_;  // guards all below
   SettingsSource source_;
   LdapSettings settings_;  // of the session
   std::optional<LdapSession> session_;

@@ -24,7 +24,7 @@ struct MailServer::State {
   mutable std::mutex lock;  // guards the next two
   std::map<std::string, std::string> answers;
   std::vector<TakenMail> mails;
-  std::atomic<int> connections = 0;
+  sys::Event hangs_up{false};
   sys::Event ends{true};
   std::optional<sys::Thread> thread;
 };
@@ -37,7 +37,6 @@ MailServer::State::State() {
 void MailServer::State::Run() {
   while (sys::WaitForAny({&ends, &listener}) != 0) {
     LineSocket client(accept4(listener.descriptor(), nullptr, nullptr, SOCK_CLOEXEC));
-    ++connections;
     Talk(client);
   }
 }
@@ -74,7 +73,7 @@ void MailServer::State::Talk(LineSocket& client) {
 // False when the conversation is over.
 bool MailServer::State::Say(LineSocket& client, const std::string& answer) {
   if (answer != kSilence) return !answer.empty() && client.Write(answer + "\r\n");
-  while (client.ReadLine(&ends)) continue;
+  while (sys::WaitForAny({&ends, &hangs_up, &client}) == 2 && client.ReadLine()) continue;
   return false;
 }
 
@@ -110,8 +109,8 @@ std::vector<TakenMail> MailServer::mails() const {
   return state_->mails;
 }
 
-int MailServer::connections() const {
-  return state_->connections;
+void MailServer::HangUp() {
+  state_->hangs_up.Set();
 }
 
 }  // namespace testing_support

@@ -19,7 +19,7 @@ struct TakenMail {
 
 class MailServer {
  public:
-  // As an answer: it says nothing more, and takes no other connection, until the client has gone.
+  // As an answer: it says nothing more, and takes no other connection, until the client has gone or HangUp.
   static constexpr char kSilence[] = "(silence)";
 
   MailServer();
@@ -33,7 +33,7 @@ class MailServer {
   // greeting. An empty answer closes the connection. Other commands are welcome.
   void Set(const std::string& command, const std::string& answer);
   std::vector<TakenMail> mails() const;
-  int connections() const;  // so far
+  void HangUp();
 
  private:
   struct State;

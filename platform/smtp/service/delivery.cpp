@@ -24,6 +24,7 @@ constexpr ULONGLONG kLongestInterval = 4 * 60 * 60 * kSecond;
 
 // Of one transfer. Servers may refuse more than a hundred, and many end the connection after some refusals.
 constexpr size_t kMostRecipients = 50;
+constexpr DWORD kLongSilence = 30'000;  // milliseconds
 
 constexpr char kJunkFolder[] = "Junk";
 // By these the rules of the mail server file a mail.
@@ -204,14 +205,19 @@ void Delivery::Transfer(NextHop& server, const std::vector<Recipient*>& recipien
   if (recipients.empty()) return;
   OutgoingMail outgoing = {mail_->id(), mail_->Sender(), {}, MakeOutgoingText(mail_->OpenContent().get(), changes)};
   std::vector<Answer> answers;
+  bool is_silent = false;
   for (size_t first = 0; first < recipients.size(); first += kMostRecipients) {
     if (first != 0) mail_->Save();  // nobody gets it again because of what happens to the others
     const size_t count = std::min(recipients.size() - first, kMostRecipients);
     outgoing.recipients.clear();
     for (size_t i = 0; i < count; ++i) outgoing.recipients.push_back(recipients[first + i]->Address());
-    // A server that is silent would keep each further group waiting as long as the first.
-    const bool is_silent = first != 0 && std::ranges::all_of(answers, [](auto& a) { return a.kind == Answer::kNone; });
-    if (!is_silent) answers = server.Transfer(outgoing);
+    if (!is_silent) {
+      const DWORD start = sys::TickCount();
+      answers = server.Transfer(outgoing);
+      // It would keep each further group waiting as long.
+      is_silent = sys::TickCount() - start >= kLongSilence &&
+                  std::ranges::all_of(answers, [](const Answer& answer) { return answer.kind == Answer::kNone; });
+    }
     for (size_t i = 0; i < count; ++i) Settle(recipients[first + i], answers[i]);
   }
 }

@@ -78,17 +78,10 @@ TEST_F(TransferTest, EachRecipientHasItsOwnAnswer) {
 }
 
 TEST_F(TransferTest, NoServerGetsMoreRecipientsAtOnceThanItTakes) {
-  next_hop_.Set("", "");
   Start();
   std::vector<std::string> recipients;
   for (int i = 0; i < 120; ++i) recipients.push_back(std::to_string(i) + "@there");
   Send("ann@here", recipients);
-  ASSERT_TRUE(IsTold("the next attempt is in 5 minutes"));
-  EXPECT_EQ(next_hop_.connections(), 1);  // it may be silent for the others too, for ten minutes each time
-  EXPECT_TRUE(IsTold("not yet delivered to 119@there"));
-
-  next_hop_.Set("", "220 Welcome");
-  clock_.Sleep(5 * kMinute);
   ASSERT_TRUE(IsQueueEmpty());
   std::vector<std::string> taken;
   for (const TakenMail& mail : next_hop_.mails()) {
@@ -98,6 +91,23 @@ TEST_F(TransferTest, NoServerGetsMoreRecipientsAtOnceThanItTakes) {
   }
   for (std::string& recipient : recipients) recipient = "<" + recipient + ">";
   EXPECT_EQ(taken, recipients);
+}
+
+TEST_F(TransferTest, WhatTheServerDoesAtOneGroupDecidesAboutTheOthersOnlyWhenItIsSilent) {
+  std::vector<std::string> recipients = {"bad@there"};
+  for (int i = 0; i < 60; ++i) recipients.push_back(std::to_string(i) + "@there");
+  next_hop_.Set("RCPT TO:<bad", "");  // it hangs up
+  Start();
+  Send("ann@here", recipients);
+  EXPECT_TRUE(IsTold("delivered to 59@there: 250"));
+
+  next_hop_.Set("RCPT TO:<bad", MailServer::kSilence);
+  next_hop_.Set("RCPT TO:<59@", "250 Late");
+  Send("ann@here", recipients);
+  ASSERT_TRUE(IsTold("waits for the next hop", kMinute));
+  next_hop_.HangUp();
+  EXPECT_TRUE(IsTold("not yet delivered to 59@there: the server has ended"));
+  EXPECT_FALSE(IsTold("250 Late"));
 }
 
 TEST_F(TransferTest, TheReportOnALargeMailIsSmall) {

@@ -154,7 +154,12 @@ std::string QuarantineFolder() {
 
 void PutIntoQuarantine(const Request& request, IStream* mail) {
   const store::Lock lock;
-  Store(QuarantineFolder()).Add(request, mail);
+  const std::string folder = QuarantineFolder();
+  ULONGLONG size = 0;
+  com::Check(com::SizeOf(mail, &size));
+  // On a full disk no mail could be released or deleted either.
+  if (!sys::HasRoomFor(size, folder)) throw _com_error(HRESULT_FROM_WIN32(ERROR_DISK_FULL));
+  Store(folder).Add(request, mail);
 }
 
 std::vector<QuarantinedMail> ListQuarantine() {

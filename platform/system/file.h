@@ -72,6 +72,9 @@ PLATFORM_API bool ReplaceFile(const std::string& path, std::string_view content,
 PLATFORM_API bool FileExists(const std::string& path);  // a file or a folder
 PLATFORM_API bool FolderExists(const std::string& path);
 PLATFORM_API std::optional<ULONGLONG> FileSize(const std::string& path);
+// Whether the folder's disk takes a new file of that size, and then still has the room that the work on all others
+// needs.
+PLATFORM_API bool HasRoomFor(ULONGLONG size, const std::string& folder);
 PLATFORM_API std::optional<text::FileTime> LastWriteTime(const std::string& path);
 PLATFORM_API bool DeleteFile(const std::string& path);
 PLATFORM_API bool MakeFolder(const std::string& path);    // 0700; the parent must exist

@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -61,6 +62,12 @@ bool FileExists(const std::string& path) {
 bool FolderExists(const std::string& path) {
   const auto status = StatusOf(path);
   return status && S_ISDIR(status->st_mode);
+}
+
+bool HasRoomFor(ULONGLONG size, const std::string& folder) {
+  constexpr ULONGLONG kReserve = 16 << 20, kCopies = 3;  // of a mail while it is worked on
+  struct statvfs disk;
+  return statvfs(folder.c_str(), &disk) != 0 || disk.f_bavail * disk.f_frsize / kCopies >= kReserve / kCopies + size;
 }
 
 std::optional<ULONGLONG> FileSize(const std::string& path) {

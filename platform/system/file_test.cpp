@@ -199,6 +199,12 @@ TEST_F(FileTest, MovesToAnotherDiskWhole) {
   std::filesystem::remove_all(folder);
 }
 
+TEST_F(FileTest, FindsRoomOnTheDisk) {
+  EXPECT_TRUE(sys::HasRoomFor(1, "/tmp"));
+  EXPECT_FALSE(sys::HasRoomFor(ULONGLONG(1) << 60, "/tmp"));
+  EXPECT_FALSE(sys::HasRoomFor(0, "/proc"));  // where nothing is free
+}
+
 TEST_F(FileTest, IsFoundByPattern) {
   for (const char* name : {"b.TXT", "a.txt", "C", ".hidden", "É.txt"}) Make(name);
   ASSERT_TRUE(sys::MakeFolder(Path("folder")));

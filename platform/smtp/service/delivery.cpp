@@ -36,7 +36,10 @@ constexpr char kNotTaken[] = "the mail was not taken as a command";
 }  // namespace
 
 Delivery::Delivery(const DeliveryRules& rules, const std::string& id)
-    : rules_(rules), mail_(com::Make<Mail>(rules.folder, id)) {}
+    : rules_(rules), mail_(com::Make<Mail>(rules.folder, id)) {
+  for (Recipient& recipient : mail_->record().recipients)
+    recipient.is_done |= rules_.unsaved.Has(id, recipient.Address());
+}
 
 template <class... T>
 void Delivery::Tell(std::string_view format, const T&... values) const {
@@ -54,12 +57,18 @@ std::optional<Turn> Delivery::Run(Stage stage) {
   return EndAttempt();
 }
 
+void Delivery::Save() {
+  mail_->Save();
+  rules_.unsaved.Forget(mail_->id());
+}
+
 std::optional<Turn> Delivery::EndAttempt() {
   if (IsOver()) {
     mail_->Remove();
+    rules_.unsaved.Forget(mail_->id());
     return std::nullopt;
   }
-  mail_->Save();
+  Save();
   const ULONGLONG trial = TrialTime();
   ULONGLONG interval = kFirstInterval;
   while (interval <= trial && interval < kLongestInterval) interval *= 2;
@@ -151,7 +160,7 @@ std::optional<Stage> Delivery::PrepareTransfer() {
   if (!all_leave && !leaving.empty()) {
     SplitOff(leaving);
   } else if (all_leave || is_for_mail_server) {
-    mail_->Save();
+    Save();
   }
   if (all_leave) return Stage::kNextHop;
   return is_for_mail_server ? std::optional(Stage::kMailServer) : std::nullopt;
@@ -171,7 +180,7 @@ void Delivery::SplitOff(const std::vector<Recipient*>& leaving) {
   const com::Ptr<Mail> copy = text.FinishWith(std::move(record));
   copy->Save();
   try {
-    mail_->Save();
+    Save();
   } catch (const _com_error&) {
     copy->Remove();
     throw;
@@ -192,7 +201,7 @@ void Delivery::SendToNextHop() {
   if (rules_.handlers.outbound) {
     FireOutboundEvent(rules_.handlers, mail_.get(), rules_.journal);
     if (IsOver()) return Tell("taken out of the queue by its handler");
-    mail_->Save();
+    Save();
   }
   // A handler may have added someone who can be reached in other ways only.
   for (Recipient* const recipient : Waiting(Kind::kRemote)) {
@@ -207,7 +216,7 @@ void Delivery::Transfer(NextHop& server, const std::vector<Recipient*>& recipien
   std::vector<Answer> answers;
   bool is_silent = false;
   for (size_t first = 0; first < recipients.size(); first += kMostRecipients) {
-    if (first != 0) mail_->Save();  // nobody gets it again because of what happens to the others
+    if (first != 0) Save();  // nobody gets it again because of what happens to the others
     const size_t count = std::min(recipients.size() - first, kMostRecipients);
     outgoing.recipients.clear();
     for (size_t i = 0; i < count; ++i) outgoing.recipients.push_back(recipients[first + i]->Address());
@@ -225,6 +234,7 @@ void Delivery::Transfer(NextHop& server, const std::vector<Recipient*>& recipien
 void Delivery::Settle(Recipient* recipient, const Answer& answer) {
   if (answer.kind == Answer::kTaken) {
     recipient->is_done = true;
+    rules_.unsaved.Add(mail_->id(), recipient->Address());
     Tell("delivered to %s: %s", recipient->Address(), answer.text);
   } else if (answer.kind == Answer::kStopped || (answer.kind != Answer::kRefused && !IsTooOld())) {
     Tell("not yet delivered to %s: %s", recipient->Address(), answer.text);

@@ -11,6 +11,7 @@
 #include "platform/smtp/service/new_mail.h"
 #include "platform/smtp/service/next_hop.h"
 #include "platform/smtp/service/outgoing_text.h"
+#include "platform/smtp/service/unsaved_deliveries.h"
 #include "platform/system/uptime.h"
 
 namespace smtp {
@@ -35,6 +36,7 @@ struct DeliveryRules {
   NextHop& next_hop;
   Accept accept;  // for reports
   std::function<void(const std::string& id, Turn turn)> plan;
+  UnsavedDeliveries& unsaved;
   ULONGLONG start = sys::Uptime();  // of the service
 };
 
@@ -48,6 +50,7 @@ class Delivery {
  private:
   enum class Kind { kLocal, kRemote, kForHandler };  // of a recipient
 
+  void Save();
   void DoWhatCanBeDoneHere();
   void Submit();
   void SettleWithHandler();

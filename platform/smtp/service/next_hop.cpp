@@ -76,10 +76,11 @@ class Conversation {
   Answer AnswerFor(size_t recipient, const std::string& failure) const;
 
  private:
-  bool is_leaving_ = false;  // what is said then does not count
-  std::string command_;      // the first word of the last one
-  std::string reply_;        // to that, on one line
-  bool goes_on_ = false;     // the reply has another line
+  bool is_leaving_ = false;    // what is said then does not count
+  std::string command_;        // the first word of the last one
+  std::string reply_;          // to that, on one line
+  bool goes_on_ = false;       // the reply has another line
+  bool follows_text_ = false;  // the reply is about the mail's text
   std::vector<std::string> recipient_replies_;
 };
 
@@ -87,7 +88,7 @@ void Conversation::NoteCommand(std::string_view line) {
   if ((is_leaving_ = line == "QUIT")) return;
   command_ = line.substr(0, line.find(' '));
   reply_.clear();
-  goes_on_ = false;
+  goes_on_ = follows_text_ = false;
   if (command_ == "RCPT") recipient_replies_.emplace_back();
 }
 
@@ -98,6 +99,7 @@ void Conversation::NoteReply(std::string_view line) {
   std::replace_if(
       text.begin(), text.end(), [](char c) { return BYTE(c) < ' '; }, ' ');
   if (!is_next) {
+    follows_text_ |= command_ == "DATA" && reply_.starts_with("354");
     reply_ = text;
   } else if (reply_.size() + text.size() <= kMostOfReply) {
     reply_ += ' ' + text.substr(std::min<size_t>(4, text.size()));  // the code is that of the first line
@@ -108,7 +110,8 @@ void Conversation::NoteReply(std::string_view line) {
 Answer Conversation::AnswerFor(size_t recipient, const std::string& failure) const {
   const std::string own = recipient < recipient_replies_.size() ? recipient_replies_[recipient] : "";
   if (IsRefusal(own)) return RefusalBy(own);
-  if (failure.empty())
+  // For the library only 250 takes a mail, but any 2xx does.
+  if (failure.empty() || (follows_text_ && reply_.starts_with('2')))
     return own.starts_with('2') ? Answer{Answer::kTaken, reply_} : Answer{Answer::kLater, "no answer"};
   if (!IsRefusal(reply_)) return {Answer::kNone, failure};
   // The greeting, EHLO, the login and another recipient say nothing about this mail.

@@ -101,17 +101,18 @@ void PickupReader::Look() {
     if (is_stopping_) return;
     if (file.is_folder || file.name.starts_with('.') || left_alone_.contains(file.name)) continue;
     const HRESULT result = com::Guard([&] { return Take(file.name), S_OK; });
-    std::string trouble;
-    if (FAILED(result)) {
-      trouble = text::Format("%s of the pickup folder waits: %S", file.name, sys::ErrorText(DWORD(result)));
-      if (trouble != last_trouble_) journal_(trouble);
+    if (SUCCEEDED(result)) {
+      troubles_.erase(file.name);
+    } else if (std::exchange(troubles_[file.name], result) != result) {
+      journal_(text::Format("%s of the pickup folder waits: %S", file.name, sys::ErrorText(DWORD(result))));
     }
-    last_trouble_ = trouble;
   }
 }
 
 void PickupReader::Take(const std::string& name) {
   const std::string path = sys::JoinPath(PickupFolder(), name);
+  if (!sys::HasRoomFor(sys::FileSize(path).value_or(0), queue_folder_))
+    throw _com_error(HRESULT_FROM_WIN32(ERROR_DISK_FULL));
   PickupFile file(path);
   const Envelope envelope = file.ReadEnvelope();
   if (const std::string fault = FaultOf(envelope); !fault.empty()) return Reject(name, fault);

@@ -1,6 +1,7 @@
 // The pickup folder's reader: each file becomes a mail of the queue.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -25,8 +26,8 @@ class PickupReader {
   const std::string queue_folder_;
   const Accept accept_;
   const Journal journal_;
-  std::set<std::string> left_alone_;  // files that are done with and cannot be removed
-  std::string last_trouble_;          // told once
+  std::set<std::string> left_alone_;         // files that are done with and cannot be removed
+  std::map<std::string, HRESULT> troubles_;  // of files that wait; each is told once
   std::atomic<bool> is_stopping_ = false;
   std::optional<sys::TimerQueue> timers_;
 };

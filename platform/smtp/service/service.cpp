@@ -50,6 +50,7 @@ struct Service::State {
   NextHop mail_server;
   NextHop next_hop;
   Refusals refused_recipients{"recipients or mails were refused", journal};
+  UnsavedDeliveries unsaved_deliveries;
   const DeliveryRules delivery_rules;
   const SessionRules session_rules;
   std::map<Stage, Schedule> schedules;
@@ -71,7 +72,8 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
                      .mail_server = mail_server,
                      .next_hop = next_hop,
                      .accept = [this](com::Ptr<Mail> mail) { AcceptMail(std::move(mail)); },
-                     .plan = [this](const std::string& id, Turn turn) { Plan(id, turn); }},
+                     .plan = [this](const std::string& id, Turn turn) { Plan(id, turn); },
+                     .unsaved = unsaved_deliveries},
       session_rules{.folder = folder.path(),
                     .handlers = handlers,
                     .is_local = is_local,

@@ -101,6 +101,32 @@ TEST_F(ServiceTest, HandlersDecideWhatBecomesOfMail) {
   service_.reset();
 }
 
+TEST_F(ServiceTest, NobodyGetsAMailAgainBecauseTheQueueCouldNotBeWritten) {
+  std::string obstacle;
+  handlers_.submission = com::Make<Handler>([&](IMailMsgProperties*) {
+    for (const auto& file : std::filesystem::directory_iterator(QueueFolder())) {
+      if (file.path().extension() != smtp::kMailExtension) continue;
+      obstacle = std::filesystem::path(file).replace_extension(smtp::kRecordExtension);
+      std::filesystem::create_directory(obstacle);
+    }
+    return S_OK;
+  });
+  Start();
+  std::filesystem::create_directories(sys::FolderOf(smtp::MailboxFolder("cy@here")));
+  sys::ReplaceFile(smtp::MailboxFolder("cy@here"), "in the way");
+  Send("ann@there", {"bob@here", "cy@here"});
+  ASSERT_TRUE(IsTold("waits, for there is a problem"));
+  EXPECT_THAT(MailsOf("bob@here"), SizeIs(1));
+
+  std::filesystem::remove_all(smtp::MailboxFolder("bob@here") + "/new");  // he has read it
+  handlers_.submission = nullptr;
+  std::filesystem::remove(obstacle);
+  sys::DeleteFile(smtp::MailboxFolder("cy@here"));
+  ASSERT_TRUE(IsQueueEmpty(kMinute)) << Journal();
+  EXPECT_THAT(MailsOf("cy@here"), SizeIs(1));
+  EXPECT_THAT(MailsOf("bob@here"), IsEmpty());
+}
+
 TEST_F(ServiceTest, ChangesForOutsidersReachNobodyHere) {
   handlers_.outbound = com::Make<Handler>([](IMailMsgProperties* message) {
     DWORD count = 0;

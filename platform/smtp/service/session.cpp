@@ -99,17 +99,22 @@ std::string Session::Mail(std::string_view argument) {
   const std::optional<Path> path = ParsePath("FROM:", argument);
   if (!path) return "501 The command is MAIL FROM:<address>";
   if (!path->address.empty() && !IsAddress(path->address)) return "553 The address is too long";
+  ULONGLONG size = 0;
   for (std::string_view rest = path->parameters; !rest.empty();) {
     const std::string parameter = text::ToLowerAscii(rest.substr(0, rest.find(' ')));
     rest = text::Trim(rest.substr(parameter.size()));
     if (parameter.starts_with("size=")) {
-      ULONGLONG size = 0;
       const char* const end = parameter.data() + parameter.size();
       if (std::from_chars(parameter.data() + 5, end, size).ptr != end) return "501 The size is no number";
       if (size > rules_.largest_message) return "552 The mail is too large";
     } else if (parameter != "body=7bit" && parameter != "body=8bitmime") {
       return "555 The parameter is unknown";
     }
+  }
+  // On a full disk the mail that waits could not leave either.
+  if (!sys::HasRoomFor(size, rules_.folder)) {
+    rules_.tell_refusal("Mail is refused, for the disk is nearly full.");
+    return "452 4.3.1 The mail cannot be stored now";
   }
   origin_.sender = path->address;
   origin_.client_address = client_.address;

@@ -169,6 +169,17 @@ TEST(NextHopTest, LogsInWithTheAccountInItsAddress) {
   EXPECT_NE(AnswerTo("smtp://ann@example.com:p@ss%2F@" + server.address()), "421 I know you");
 }
 
+TEST(NextHopTest, AnyAnswerOfSuccessTakesTheMail) {
+  MailServer server;
+  server.Set(".", "251 Taken");
+  smtp::NextHop hop("next hop", "smtp://" + server.address(), [](const auto&) {});
+  EXPECT_EQ(hop.Transfer({"id", "ann@here", {"eve@there"}, com::NewMemoryStream("text\r\n")}).at(0).kind,
+            smtp::Answer::kTaken);
+  server.Set("DATA", "250 OK");
+  EXPECT_NE(hop.Transfer({"id", "ann@here", {"eve@there"}, com::NewMemoryStream("text\r\n")}).at(0).kind,
+            smtp::Answer::kTaken);
+}
+
 TEST(NextHopTest, TellsThatTheServerHasHungUp) {
   MailServer server;
   server.Set("MAIL", "");

@@ -3,8 +3,10 @@
 
 #include "command/output.h"
 #include "command/password_prompt.h"
+#include "mta/local_domains.h"
 #include "outside/scanfw/addresses.h"
 #include "outside/svcctl/svcctl.h"
+#include "platform/ado/open_file.h"
 #include "platform/smtp/pickup.h"
 #include "platform/system/clock.h"
 #include "platform/system/error.h"
@@ -109,8 +111,17 @@ bool Restart(const std::u16string& name) {
   return true;
 }
 
+// Its mail would leave by the next hop, which may be the provider itself, or wait for one.
+void RequireLocal(const std::string& address) {
+  LocalDomains domains;
+  domains.Read(ado::OpenConfiguration()->Execute(u"SELECT entry FROM DOMAIN_LIST"));
+  Require(domains.empty() || domains.Has(text::FromUtf8(address)),
+          address + " is in none of your domains. Enter its domain first");
+}
+
 int Add(const CScheme& scheme, Mailbox mailbox) {
   CheckNames(mailbox);
+  RequireLocal(mailbox.alternate_address);
   mailbox.password = ReadPassword().value_or("");
   CheckParameter("password", mailbox.password);
   const bool is_replaced = Store(scheme, mailbox);

@@ -39,7 +39,7 @@ void CDownloadManager::Run() {
   if (!connection_.Open()) return DebugLog(kInDebugMode, "CDownloadManager::Run - could not open connection");
   const size_t count = service_.configuration.mailboxes.size();
   DebugLogF(kInDebugMode, "Mailbox count=%d", int(count));
-  is_known_as_plain_.resize(count);
+  memories_.resize(count);
   VisitMailboxes({*domains_, administrator_});
   if (count > 0) connection_.Close();
 }
@@ -89,7 +89,7 @@ void CDownloadManager::ConnectionThread(size_t index, const LocalAddresses& loca
   const Mailbox& mailbox = service_.configuration.mailboxes[index];
   CoInitializeEx(nullptr, COINIT_MULTITHREADED);
   try {
-    CMailConnection(service_, mailbox, local, is_known_as_plain_[index]).Run();
+    CMailConnection(service_, mailbox, local, memories_[index]).Run();
     DebugLogF(kInDebugMode, "ConnectionThread - ConnectionThread: after mc.Run(); mailbox %s", mailbox.Name());
   } catch (...) {
     LogException("DWORD WINAPI ConnectionThread(LPVOID p_pMailbox)");

@@ -1,8 +1,8 @@
 // A round: every mailbox is visited once, each on a thread of its own, and only so many at a time.
 #pragma once
 
-#include <deque>
 #include <optional>
+#include <vector>
 
 #include "pullsvc/connection.h"
 #include "pullsvc/mail_connection.h"
@@ -30,7 +30,7 @@ class CDownloadManager {
   const DWORD m_dSimDownloads;
   std::optional<LocalDomains> domains_;  // of the last good read, like the administrator
   std::string administrator_;
-  std::deque<bool> is_known_as_plain_;  // for each mailbox; only its thread touches it
+  std::vector<VisitMemory> memories_;  // for each mailbox; only its thread touches it
 };
 
 }  // namespace pullsvc

@@ -39,12 +39,12 @@ struct CMailConnection::Route {
 };
 
 CMailConnection::CMailConnection(ServiceContext& service, const Mailbox& mailbox, const LocalAddresses& local,
-                                 bool& is_known_as_plain)
+                                 VisitMemory& memory)
     : service_(service),
       monitor_(service.monitor),
       mailbox_(mailbox),
       local_(local),
-      is_known_as_plain_(is_known_as_plain),
+      memory_(memory),
       timeout_(GetTimeOutPeriod(service.scheme)),
       log_(mailbox),
       client_({.timeout = timeout_, .stop = &service.stop}, log_) {}
@@ -65,7 +65,7 @@ int CMailConnection::Run() {
 
 int CMailConnection::Login() {
   const int result = client_.Login(mailbox_.pop_server, mailbox_.login, mailbox_.password);
-  if (client_.has_sent_plain_login() && !std::exchange(is_known_as_plain_, true)) {
+  if (client_.has_sent_plain_login() && !std::exchange(memory_.is_known_as_plain, true)) {
     monitor_.LogPop(u"ids_log_no_tls", mailbox_.login, mailbox_.pop_server);
   }
   if (result != 0) return Fail(result, "could not log in");
@@ -83,15 +83,24 @@ int CMailConnection::FetchAll() {
   Trace("number of messages : " + std::to_string(count));
   if (count == 0) monitor_.LogPop(u"ids_log_no_mail", mailbox_.login, mailbox_.pop_server);
   const auto start = std::chrono::steady_clock::now();
+  // Without that mail this visit comes to its end, and its deletions count.
+  const int left_out = std::exchange(memory_.lost_at, 0);
+  int result = 0;
   for (int number = 1; number <= count; ++number) {
+    if (number == left_out) continue;
     if ((std::chrono::steady_clock::now() - start) / kTimeOutsPerVisit > timeout_) {
       monitor_.LogPop(u"ids_log_long_visit", mailbox_.login, mailbox_.pop_server);
       break;
     }
-    if (const int error = Fetch(number)) return error;
+    if (const int error = Fetch(number)) {
+      result = error;
+      if (error == POP3_E_SERVER_ERROR || error == POP3_E_BAD_RETR_REPLY) continue;  // it holds up no other
+      if (error != POP3_E_STOPPED) memory_.lost_at = number;
+      return error;
+    }
     if (sys::WaitFor(service_.stop, 0)) return POP3_E_STOPPED;
   }
-  return 0;
+  return result;
 }
 
 int CMailConnection::Fetch(int number) {
@@ -221,6 +230,9 @@ void CMailConnection::MakeLog(int code) const {
       return monitor_.LogPop(u"ids_log_pop_authentification", server, mailbox_.login);
     case POP3_E_TIMEOUT:
       return monitor_.LogPop(u"ids_log_timeout", mailbox_.login, server);
+    case POP3_E_SERVER_ERROR:
+    case POP3_E_BAD_RETR_REPLY:
+      return monitor_.LogPop(u"ids_log_refused", server, mailbox_.login);
     case POP3_E_TLS:
       return monitor_.LogPop(u"ids_log_tls_failed", server, client_.tls_failure());
   }

@@ -1,5 +1,5 @@
 // One visit to one mailbox: each mail is downloaded, given its recipients and submitted, and only then deleted on the
-// server. Nothing of a visit is remembered: what is still there at the next one is fetched again.
+// server. What is still there at the next visit is fetched again.
 #pragma once
 
 #include <string>
@@ -15,11 +15,15 @@ struct LocalAddresses {
   std::string administrator;  // may be empty
 };
 
+// What a visit leaves to the next one.
+struct VisitMemory {
+  bool is_known_as_plain = false;  // the monitor is told only once that a login is not encrypted
+  int lost_at = 0;                 // the number of the mail at which the connection has ended
+};
+
 class CMailConnection {
  public:
-  // `is_known_as_plain` outlives the visits: the monitor is told only once that a login is not encrypted.
-  CMailConnection(ServiceContext& service, const Mailbox& mailbox, const LocalAddresses& local,
-                  bool& is_known_as_plain);
+  CMailConnection(ServiceContext& service, const Mailbox& mailbox, const LocalAddresses& local, VisitMemory& memory);
 
   // The result code of the step that has ended it.
   int Run();
@@ -48,7 +52,7 @@ class CMailConnection {
   const CPOP3DownLogger& monitor_;
   const Mailbox& mailbox_;
   const LocalAddresses& local_;
-  bool& is_known_as_plain_;
+  VisitMemory& memory_;
   const std::chrono::seconds timeout_;
   CSessionLog log_;
   COrvelPopClient client_;

@@ -185,30 +185,34 @@ TEST_F(RoundTest, WhatCannotBeSubmittedStaysAndHoldsUpNoOther) {
   EXPECT_THAT(testing_support::FilesIn(Path("temp/fetchwell")), IsEmpty());
 }
 
-TEST_F(RoundTest, AFailureEndsTheVisitAtThatMail) {
+TEST_F(RoundTest, AMailThatFailsHoldsUpNoOther) {
   const struct {
     const char *command, *reply;
     Next next;
-    size_t submitted, left;
+    size_t submitted, left, left_after_another;
   } kCases[] = {
-      {"", "-ERR busy\r\n", ScriptedPopServer::kAnswered, 0, 3},
-      {"STAT", "-ERR\r\n", ScriptedPopServer::kAnswered, 0, 3},
-      {"LIST 2", "-ERR\r\n", ScriptedPopServer::kAnswered, 1, 2},
-      {"LIST 2", "+OK 2\r\n", ScriptedPopServer::kAnswered, 1, 2},
-      {"LIST 2", "+OK 2 many\r\n", ScriptedPopServer::kAnswered, 1, 2},
-      {"RETR 2", "-ERR gone\r\n", ScriptedPopServer::kAnswered, 1, 2},
-      {"RETR 2", "+OK\r\nSubject: torn\r\n\r\n.\r", ScriptedPopServer::kHangUp, 1, 3},
-      {"DELE 2", "-ERR\r\n", ScriptedPopServer::kAnswered, 3, 1},
-      {"DELE 2", "", ScriptedPopServer::kHangUp, 2, 3},
+      {"", "-ERR busy\r\n", ScriptedPopServer::kAnswered, 0, 3, 3},
+      {"STAT", "-ERR\r\n", ScriptedPopServer::kAnswered, 0, 3, 3},
+      {"LIST 2", "-ERR\r\n", ScriptedPopServer::kAnswered, 2, 1, 0},
+      {"LIST 2", "+OK 2\r\n", ScriptedPopServer::kAnswered, 2, 1, 0},
+      {"LIST 2", "+OK 2 many\r\n", ScriptedPopServer::kAnswered, 2, 1, 0},
+      {"RETR 2", "-ERR gone\r\n", ScriptedPopServer::kAnswered, 2, 1, 0},
+      {"RETR 2", "+OK\r\nSubject: torn\r\n\r\n.\r", ScriptedPopServer::kHangUp, 1, 3, 1},
+      {"DELE 2", "-ERR\r\n", ScriptedPopServer::kAnswered, 3, 1, 0},
+      {"DELE 2", "", ScriptedPopServer::kHangUp, 2, 3, 1},
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.command + " "s + test.reply);
     ScriptedPopServer server(Answers(test.command, test.reply, test.next));
     for (int i = 0; i < 3; ++i) server.Put("ann", kMail);
     configuration_.mailboxes = {MailboxAt(server.address())};
-    manager_.Run();
+    CDownloadManager manager(service_);
+    manager.Run();
     EXPECT_THAT(TakeSubmitted(), SizeIs(test.submitted));
     EXPECT_THAT(server.Mails("ann"), SizeIs(test.left));
+    manager.Run();
+    EXPECT_THAT(server.Mails("ann"), SizeIs(test.left_after_another));
+    TakeSubmitted();
   }
   EXPECT_THAT(Log(), HasSubstr("DeleteMessage: POP3 server error in reply"));
 }

@@ -66,6 +66,7 @@ class FetchingTest : public Pop3Test {
 TEST_F(FetchingTest, OneCommandIsAllItTakes) {
   provider_.Put("ann", Letter{.subject = "First"}.Text());
   Serve();
+  EXPECT_THAT(Tool("add " + provider_.address() + " ann joe@example.com"), HasSubstr("none of your domains"));
   EXPECT_EQ(Content("log/PopService.log"), "");
   EXPECT_THAT(Tool("add " + provider_.address() + " ann joe@localhost"), HasSubstr("ORVELMON/monitor.log\nexit 0"));
   EXPECT_THAT(suite_.Receive("joe@localhost"), HasSubstr("Subject: First\r\n"));

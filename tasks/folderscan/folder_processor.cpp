@@ -80,9 +80,11 @@ HRESULT CFolderProcessor::Walk(const FolderPair& pair, const training::ItemHandl
     const Fate fate = Handle(*folder, items[i], handler);
     if (fate == Fate::kStaysWithTheRest) break;
     if (fate == Fate::kStays) continue;
-    Attempt(log_, "ProcessFolder: failed to move record[0x%X, %s]", [&] {
+    const HRESULT moved = Attempt(log_, "ProcessFolder: failed to move record[0x%X, %s]", [&] {
       has_moved |= folder->MoveItem(items[i], *processed, text::ToUtf8(sys::GuidText(sys::NewGuid())) + ".eml");
     });
+    // The others would be learnt now, stay too, and be learnt again in the next pass.
+    if (FAILED(moved)) break;
   }
   if (has_moved) {
     Attempt(log_, "ProcessFolder: failed to flush folders[0x%X, %s]", [&] {

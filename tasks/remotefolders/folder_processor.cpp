@@ -45,7 +45,8 @@ HRESULT CFolderProcessor::ProcessFolder(const FolderPair& pair, const training::
     if (message % kMessagesBetweenYields == 0) std::this_thread::yield();
     const Fate fate = IsThere(message) ? Handle(message, handler) : Fate::kStays;
     if (fate == Fate::kStaysWithTheRest) break;
-    if (fate == Fate::kMoves) Move(message, pair);
+    // The others would be learnt now, stay too, and be learnt again in the next pass.
+    if (fate == Fate::kMoves && !Move(message, pair)) break;
     if (IsLost() && !GoOnBehind(&message, &count, pair.folder)) break;
   }
   log_.Info("ProcessFolder: finished enumeration");
@@ -97,14 +98,17 @@ HRESULT CFolderProcessor::FetchContent(DWORD message, const std::string& handler
   return S_OK;
 }
 
-// Only a message that has its copy is marked. Each answer may tell that another session has removed it.
-void CFolderProcessor::Move(DWORD message, const FolderPair& pair) {
+// False when the processed folder does not take it. Only a message that has its copy is marked. Each answer may tell
+// that another session has removed it.
+bool CFolderProcessor::Move(DWORD message, const FolderPair& pair) {
   const auto copy = [&] { client_.Copy(message, pair.processed); };
   const auto mark = [&] { client_.MarkAsDeleted(message); };
   constexpr char kNotCopied[] = "ProcessFolder: failed to copy message[%ld] to folder[%s], err[%d][%s]";
   constexpr char kNotMarked[] = "ProcessFolder: failed to mark message[%ld] for deletion from folder[%s], err[%d][%s]";
-  if (!IsThere(message) || !Succeeds(log_, copy, kNotCopied, message, pair.processed)) return;
+  if (!IsThere(message)) return true;
+  if (!Succeeds(log_, copy, kNotCopied, message, pair.processed)) return IsLost();
   if (IsThere(message)) Succeeds(log_, mark, kNotMarked, message, pair.folder);
+  return true;
 }
 
 }  // namespace remotefolders

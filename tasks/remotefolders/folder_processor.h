@@ -28,7 +28,7 @@ class CFolderProcessor final : public training::Folders {
   bool GoOnBehind(DWORD* message, DWORD* count, const std::string& folder);
   training::Fate Handle(DWORD message, const training::ItemHandler& handler);
   HRESULT FetchContent(DWORD message, const std::string& handler, com::Ptr<IStream>* content);
-  void Move(DWORD message, const training::FolderPair& pair);
+  bool Move(DWORD message, const training::FolderPair& pair);
 
   const training::Log& log_;
   const MimeLibrary& mime_;

@@ -31,6 +31,10 @@ std::string Unescaped(std::string quoted) {
 ImapTask::ImapTask(training::Place place) : CPFCommands(kRoad, std::move(place)) {}
 
 HRESULT ImapTask::ProcessInternal(sys::Event& stop) {
+  // Another server may have what the last one lacked.
+  std::string server = text::Format("%s:%d", account_.server, account_.port);
+  if (server != server_) is_critical_ = is_server_checked_ = false;
+  server_ = std::move(server);
   CImapClient client(log_, {std::chrono::seconds(timeout_), &stop});
   log_.Info(account_.use_tls ? "ProcessInternal: using SSL mode, port[%d]"
                              : "ProcessInternal: using plaintext mode, port[%d]",
@@ -53,7 +57,7 @@ HRESULT ImapTask::ProcessInternal(sys::Event& stop) {
   return S_OK;
 }
 
-// Once in the task's life. A connection that is lost meanwhile tells nothing about the server.
+// Once for each server. A connection that is lost meanwhile tells nothing about the server.
 void ImapTask::CheckServer(CImapClient& client) {
   log_.Info("ProcessInternal: begin list ======================================");
   try {

@@ -36,6 +36,7 @@ class ImapTask final : public training::CPFCommands {
   DWORD timeout_ = kUsualTimeout;  // seconds
   std::optional<net::ImapNamespace> namespace_from_registry_;
   LONG namespace_index_ = -1;
+  std::string server_;  // of the last pass
   bool is_server_checked_ = false;
   bool is_critical_ = false;  // the server has no NAMESPACE command
 };

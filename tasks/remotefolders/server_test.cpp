@@ -77,7 +77,7 @@ TEST_F(ImapTraining, MarksNothingThatHasNoCopy) {
       {{"FETCH", ""}, "failed to fetch message info[270][no answer in time]"},
       {{"FETCH", "* 1 FETCH (BODY[] {100}\r\nshortHANG UP"}, "failed to fetch message info[270][the server has closed"},
       {{"FETCH", "* 1 FETCH (BODY[] {4000000000}\r\n"}, "failed to fetch message info[270][the server announces"},
-      {{"COPY", "TAG NO over quota\r\n"}, "failed to copy message[2]"},
+      {{"COPY", "TAG NO over quota\r\n"}, "failed to copy message[1]"},
       {{"COPY", "* 1 EXPUNGE\r\nTAG OK\r\n"}, "finished enumeration"},
   };
   for (const auto& [answer, line] : kCases) {

@@ -73,6 +73,11 @@ HRESULT CPFCommands::ListSenders(const ListHandler& handler, const Mail& mail) {
     log_.Error("%s: general exception while calling extractemailsfromfields", handler.name);
     return E_FAIL;
   }
+  // Spammers like to write in their victim's name.
+  if (&handler == &kBlockedSenders && std::erase_if(addresses, std::bind_front(&CPFCommands::IsOurs, this)) > 0) {
+    log_.Warning("%s: an own user is not blocked[%S]", handler.name, Shortened(*mail.fields.from));
+    if (addresses.empty()) return S_OK;
+  }
   if (!addresses.empty()) return AddToList(handler, addresses);
   log_.Warning("%s: no emails were found in MIME FROM field[%S]", handler.name, Shortened(*mail.fields.from));
   return S_OK;
@@ -85,10 +90,12 @@ HRESULT CPFCommands::ProcessNewsLetters(const Mail& mail) {
     log_.Error("ProcessNewsLetters: general exception while calling extractemailsfromfields for MIME %s", name);
     return E_FAIL;
   }
-  std::erase_if(addresses, [&](const std::u16string& address) {
-    return local_domains_.contains(text::ToLowerAscii(address.substr(address.rfind(u'@') + 1)));
-  });
+  std::erase_if(addresses, std::bind_front(&CPFCommands::IsOurs, this));
   return AddToList(kNewsletters, addresses);
+}
+
+bool CPFCommands::IsOurs(const std::u16string& address) const {
+  return local_domains_.contains(text::ToLowerAscii(address.substr(address.rfind(u'@') + 1)));
 }
 
 // One transaction for a mail, however many addresses it has. Without it no address is listed.

@@ -86,6 +86,7 @@ TEST_P(Training, FillsTheLists) {
                                   "*@example.org, a?c@example.org",
                                   std::string(250, 'x') + "@example.org",
                                   "nobody",
+                                  "Bob <bob@OURS.example>",
                                   "=?utf-8?Q?=00x@example.org?="};
   for (const std::string& from : kSenders) folders.Put(kBlock, "From: " + from + "\n\ntext\n");
   folders.Put(kAllow, "From: news@example.com\n\ntext\n");

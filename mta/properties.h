@@ -40,8 +40,8 @@ constexpr PropertyName ORVEL_MTAMSGPROPS_HELO_DOMAIN = u"/quillon/mta/msgprops/h
 constexpr PropertyName ORVEL_MTAMSGPROPS_CONNECTION_SERVER_IP_ADDRESS = u"/quillon/mta/msgprops/connect_srv_ip";
 constexpr PropertyName ORVEL_MTAMSGPROPS_SMTPCommand = u"/quillon/mta/msgprops/SMTPCommand";
 constexpr PropertyName ORVEL_MTAMSGPROPS_ALK = u"/quillon/mta/msgprops/alk";
-constexpr PropertyName ORVEL_MTAMSGPROPS_IS_TRIAL =
-    u"/quillon/mta/msgprops/is_trial";  // a number; nobody sent the mail
+// A number, only for a mail that is tried and that nobody has sent.
+constexpr PropertyName ORVEL_MTAMSGPROPS_IS_TRIAL = u"/quillon/mta/msgprops/is_trial";
 
 // The modules' verdicts, -1 for true, as a number of 16 or 32 bits: compare the lower 16.
 constexpr PropertyName ORVEL_ASEMSGPROPS_SPAM = u"/quillon/ase/msgprops/spam";

@@ -12,6 +12,7 @@ constexpr ULONGLONG kLargestOversizedMail = 256 * kMegabyte;  // a mail is held 
 constexpr size_t kMostRecipients = 1000;                      // as over SMTP
 // A round waits for all its visits, so one that never ends would keep the mail of every other mailbox away.
 constexpr int kTimeOutsPerVisit = 6;
+constexpr int kMostRefusals = 100;  // of a server that may refuse everything
 
 // Servers count in ways of their own, but what is this far beyond their word is no mail.
 size_t MostBytesFor(ULONGLONG told_size) {
@@ -85,7 +86,7 @@ int CMailConnection::FetchAll() {
   const auto start = std::chrono::steady_clock::now();
   // Without that mail this visit comes to its end, and its deletions count.
   const int left_out = std::exchange(memory_.lost_at, 0);
-  int result = 0;
+  int result = 0, refusals = 0;
   for (int number = 1; number <= count; ++number) {
     if (number == left_out) continue;
     if ((std::chrono::steady_clock::now() - start) / kTimeOutsPerVisit > timeout_) {
@@ -94,8 +95,9 @@ int CMailConnection::FetchAll() {
     }
     if (const int error = Fetch(number)) {
       result = error;
-      if (error == POP3_E_SERVER_ERROR || error == POP3_E_BAD_RETR_REPLY) continue;  // it holds up no other
-      if (error != POP3_E_STOPPED) memory_.lost_at = number;
+      const bool is_refused = error == POP3_E_SERVER_ERROR || error == POP3_E_BAD_RETR_REPLY;
+      if (is_refused && ++refusals < kMostRefusals) continue;  // it holds up no other
+      if (!is_refused && error != POP3_E_STOPPED) memory_.lost_at = number;
       return error;
     }
     if (sys::WaitFor(service_.stop, 0)) return POP3_E_STOPPED;

@@ -55,7 +55,8 @@ void LdapLink::Connect() {
 }
 
 std::unique_lock<std::timed_mutex> LdapLink::WaitForSession() {
-  std::unique_lock hold(session_lock_, kLongestLine);
+  // The thread sanitizer does not see a lock that is waited for by the steady clock.
+  std::unique_lock hold(session_lock_, std::chrono::system_clock::now() + kLongestLine);
   if (!hold) throw _com_error(E_FAIL, u"The directory is too slow for all who ask it");
   return hold;
 }

@@ -14,7 +14,7 @@ constexpr LogTexts kLogTexts = {.load_failed = u"Error LoadLocalDomainSettings (
 class CPageLocalDomains final : public ListPage {
  public:
   CPageLocalDomains() : ListPage(10036, kLogTexts) {
-    // The order of the table matters: digests are sent from its first domain.
+    // The order of the table matters: digests are sent from its first domain with a dot.
     BindList(domains_, DescribedEntry::Table(u"domain_list", u"Cannot add list item (dupe)"));
     BindRemove(kList, kRemove);
     OnClick(kAdd, [this] { OnAdd(); });

@@ -105,7 +105,7 @@ TEST_F(ServiceTest, NobodyGetsAMailAgainBecauseTheQueueCouldNotBeWritten) {
   std::string obstacle;
   handlers_.submission = com::Make<Handler>([&](IMailMsgProperties*) {
     for (const auto& file : std::filesystem::directory_iterator(QueueFolder())) {
-      if (file.path().extension() != smtp::kMailExtension) continue;
+      if (file.path().extension() != smtp::kMailExtension || !obstacle.empty()) continue;
       obstacle = std::filesystem::path(file).replace_extension(smtp::kRecordExtension);
       std::filesystem::create_directory(obstacle);
     }
@@ -119,7 +119,6 @@ TEST_F(ServiceTest, NobodyGetsAMailAgainBecauseTheQueueCouldNotBeWritten) {
   EXPECT_THAT(MailsOf("bob@here"), SizeIs(1));
 
   std::filesystem::remove_all(smtp::MailboxFolder("bob@here") + "/new");  // he has read it
-  handlers_.submission = nullptr;
   std::filesystem::remove(obstacle);
   sys::DeleteFile(smtp::MailboxFolder("cy@here"));
   ASSERT_TRUE(IsQueueEmpty(kMinute)) << Journal();

@@ -107,7 +107,7 @@ TEST_F(TransferTest, WhatTheServerDoesAtOneGroupDecidesAboutTheOthersOnlyWhenItI
   ASSERT_TRUE(IsTold("waits for the next hop", kMinute));
   next_hop_.HangUp();
   EXPECT_TRUE(IsTold("not yet delivered to 59@there: the server has ended"));
-  EXPECT_FALSE(IsTold("250 Late"));
+  EXPECT_THAT(Journal(), Not(HasSubstr("250 Late")));
 }
 
 TEST_F(TransferTest, TheReportOnALargeMailIsSmall) {

@@ -116,6 +116,25 @@ DWORD SecondsToKeep(const DnsReply& reply, DnsType type) {
   return seconds;
 }
 
+std::optional<DnsAnswer> AnswerWithoutServer(const DnsCache::Key& key, bool bypass_cache) {
+  if (key.name.empty()) return Failure(ARES_EBADNAME);
+  if (!CanBeDnsName(key.name)) return DnsAnswer{.answered = true};
+  return bypass_cache ? std::nullopt : DnsCache::OfProcess().Find(key);
+}
+
+// Without records of the type, and without the name, the question is answered all the same.
+DnsAnswer ReadAnswer(const DnsCache::Key& key, const DnsChannel::Reply& answered) {
+  const bool exists = answered.status == ARES_SUCCESS || answered.status == ARES_ENODATA;
+  if (!exists && answered.status != ARES_ENOTFOUND) return Failure(answered.status);
+  if (answered.bytes.empty()) return {.answered = true};  // a name that is never asked for
+  std::optional<DnsReply> reply = ReadDnsReply(answered.bytes);
+  if (!reply) return Failure(ARES_EBADRESP);
+  const DWORD seconds = SecondsToKeep(*reply, key.type);
+  const DnsAnswer answer = {.answered = true, .exists = exists, .records = std::move(reply->records)};
+  DnsCache::OfProcess().Keep(key, answer, seconds);
+  return answer;
+}
+
 }  // namespace
 
 bool CanBeDnsName(std::string_view name) {
@@ -129,28 +148,38 @@ bool CanBeDnsName(std::string_view name) {
   return true;
 }
 
-DnsAnswer AskDns(std::string_view name, DnsType type, const DnsOptions& options) {
-  if (name.empty()) return Failure(ARES_EBADNAME);
-  if (!CanBeDnsName(name)) return {.answered = true};
-  const DnsCache::Key key = {options.server.empty() ? SystemServerName() : options.server, text::ToLowerAscii(name),
-                             type};
-  if (auto known = options.bypass_cache ? std::nullopt : DnsCache::OfProcess().Find(key)) return std::move(*known);
+std::vector<DnsAnswer> AskDns(const std::vector<std::string>& names, DnsType type, const DnsOptions& options) {
+  const std::string server = options.server.empty() ? SystemServerName() : options.server;
+  std::vector<DnsAnswer> answers(names.size());
+  std::vector<size_t> asked;
+  std::vector<std::string> questions;
+  for (size_t i = 0; i < names.size(); ++i) {
+    if (auto known = AnswerWithoutServer({server, text::ToLowerAscii(names[i]), type}, options.bypass_cache)) {
+      answers[i] = std::move(*known);
+    } else {
+      asked.push_back(i);
+      questions.push_back(Escape(names[i]));
+    }
+  }
+  if (asked.empty()) return answers;
 
-  DnsChannel channel(Silences::OfProcess().TimeFor(key.server, options.time_out), options.cancel);
-  const int server_status = UseServer(channel, key.server, options.bypass_cache);
-  std::string bytes;
-  const int status = server_status == ARES_SUCCESS ? channel.Ask(Escape(name), type, &bytes) : server_status;
-  Silences::OfProcess().Note(key.server, status);
-  if (server_status != ARES_SUCCESS) return Failure(server_status);
-  // Without records of the type, and without the name, the question is answered all the same.
-  const bool exists = status == ARES_SUCCESS || status == ARES_ENODATA;
-  if (!exists && status != ARES_ENOTFOUND) return Failure(status);
-  if (bytes.empty()) return {.answered = true};  // a name that is never asked for
-  const std::optional<DnsReply> reply = ReadDnsReply(bytes);
-  if (!reply) return Failure(ARES_EBADRESP);
-  DnsAnswer answer = {.answered = true, .exists = exists, .records = reply->records};
-  DnsCache::OfProcess().Keep(key, answer, SecondsToKeep(*reply, type));
-  return answer;
+  DnsChannel channel(Silences::OfProcess().TimeFor(server, options.time_out), options.cancel);
+  const int server_status = UseServer(channel, server, options.bypass_cache);
+  std::vector<DnsChannel::Reply> replies(asked.size(), {server_status, ""});
+  if (server_status == ARES_SUCCESS) replies = channel.Ask(questions, type);
+  const auto is_answered = [](const DnsChannel::Reply& reply) { return reply.status != ARES_ETIMEOUT; };
+  const auto answered = std::ranges::find_if(replies, is_answered);
+  Silences::OfProcess().Note(server, answered == replies.end() ? ARES_ETIMEOUT : answered->status);
+  for (size_t i = 0; i < asked.size(); ++i) {
+    answers[asked[i]] = server_status == ARES_SUCCESS
+                            ? ReadAnswer({server, text::ToLowerAscii(names[asked[i]]), type}, replies[i])
+                            : Failure(server_status);
+  }
+  return answers;
+}
+
+DnsAnswer AskDns(std::string_view name, DnsType type, const DnsOptions& options) {
+  return std::move(AskDns(std::vector{std::string(name)}, type, options).front());
 }
 
 void SetSystemDnsServer(const std::string& name) {

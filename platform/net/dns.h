@@ -58,6 +58,9 @@ PLATFORM_API bool CanBeDnsName(std::string_view name);
 // to live, at most a day; those without records as long as the zone allows, at most 15 minutes; failures never. A
 // server that has left five questions in a row without an answer gets a second for each further one, until it answers.
 PLATFORM_API DnsAnswer AskDns(std::string_view name, DnsType type, const DnsOptions& options = {});
+// For several names at once, on the caller's thread; the answers are in their order.
+PLATFORM_API std::vector<DnsAnswer> AskDns(const std::vector<std::string>& names, DnsType type,
+                                           const DnsOptions& options = {});
 
 // For tests: takes the place of the system's servers; with "" they are back.
 PLATFORM_API void SetSystemDnsServer(const std::string& server);

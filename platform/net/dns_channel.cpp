@@ -118,16 +118,20 @@ int DnsChannel::FindAddresses(const std::string& server, std::string* addresses,
   return status;
 }
 
-int DnsChannel::Ask(const std::string& name, DnsType type, std::string* reply) {
+std::vector<DnsChannel::Reply> DnsChannel::Ask(const std::vector<std::string>& names, DnsType type) {
   const auto take = [](void* call, int status, int, unsigned char* bytes, int size) {
     *static_cast<Call*>(call) = {true, status, std::string(reinterpret_cast<char*>(bytes), size)};
   };
-  Call call;
   constexpr int kInternet = 1;
-  ares_query(channel_, name.c_str(), kInternet, int(type), take, &call);
-  const int status = Finish(call);
-  *reply = std::move(call.result);
-  return status;
+  std::vector<Call> calls(names.size());
+  for (size_t i = 0; i < names.size(); ++i)
+    ares_query(channel_, names[i].c_str(), kInternet, int(type), take, &calls[i]);
+  std::vector<Reply> replies;
+  for (Call& call : calls) {
+    const int status = Finish(call);
+    replies.push_back({status, std::move(call.result)});
+  }
+  return replies;
 }
 
 int DnsChannel::Finish(const Call& call) {
@@ -135,11 +139,13 @@ int DnsChannel::Finish(const Call& call) {
     const auto left = std::chrono::ceil<milliseconds>(end_ - steady_clock::now()).count();
     const bool is_cancelled = cancel_ && sys::WaitFor(*cancel_, 0);
     if (left <= 0 || is_cancelled) {
-      ares_cancel(channel_);
-      return is_cancelled ? ARES_ECANCELLED : ARES_ETIMEOUT;
+      end_status_ = is_cancelled ? ARES_ECANCELLED : ARES_ETIMEOUT;
+      ares_cancel(channel_);  // ends all calls
+    } else {
+      WaitForServers(int(left));
     }
-    WaitForServers(int(left));
   }
+  if (call.status == ARES_ECANCELLED) return end_status_;
   return call.status == ARES_ECONNREFUSED ? refusal_ : call.status;
 }
 

@@ -1,4 +1,4 @@
-// One question's way to the name servers and back. Everything together ends in time.
+// The way of questions to the name servers and back. Everything together ends in time.
 #pragma once
 
 #include <ares.h>
@@ -22,7 +22,12 @@ class DnsChannel {
   int UseServers(const std::string& addresses);
   // Asks the present servers for those of "host" or "host:port". They are valid for so many seconds.
   int FindAddresses(const std::string& server, std::string* addresses, DWORD* seconds);
-  int Ask(const std::string& name, DnsType type, std::string* reply);
+  struct Reply {
+    int status;
+    std::string bytes;
+  };
+  // All at once; the replies are in the order of the names.
+  std::vector<Reply> Ask(const std::vector<std::string>& names, DnsType type);
 
  private:
   struct Call;
@@ -32,7 +37,8 @@ class DnsChannel {
   const std::chrono::steady_clock::time_point end_;
   sys::Event* const cancel_;
   int status_;
-  int refusal_ = ARES_ECONNREFUSED;  // why no server answers
+  int refusal_ = ARES_ECONNREFUSED;   // why no server answers
+  int end_status_ = ARES_ECANCELLED;  // of what was cut short
   ares_channel channel_ = nullptr;
 };
 

@@ -97,6 +97,24 @@ TEST(Dns, TellsAnAnswerWithoutRecordsFromAFailure) {
   }
 }
 
+TEST(Dns, AsksForSeveralNamesAtOnce) {
+  DnsServer server;
+  server.Add("a.test", DnsType::kA, {"192.0.2.1"});
+  server.Add("b.test", DnsType::kA, {"192.0.2.2"});
+  server.Set("silent.test", DnsType::kA, {.is_silent = true});
+  const std::vector<std::string> names = {"silent.test", "b.test", "", "missing.test", "a.test", "b.test"};
+  const std::string results[] = {"10060", "192.0.2.2", "11003", "", "192.0.2.1", "192.0.2.2"};
+  for (int i = 0; i < 2; ++i) {  // then from the cache, but for the first
+    const std::vector<DnsAnswer> answers = AskDns(names, DnsType::kA, {.server = server.address(), .time_out = 500});
+    ASSERT_EQ(answers.size(), names.size());
+    for (size_t at = 0; at < names.size(); ++at) {
+      const DnsAnswer& answer = answers[at];
+      const std::string records = answer.records.empty() ? "" : answer.records.front().fields.front();
+      EXPECT_EQ(answer.answered ? records : std::to_string(answer.error), results[at]) << names[at];
+    }
+  }
+}
+
 TEST(Dns, FindsItsServer) {
   DnsServer server;
   server.Set("example.com", DnsType::kA, {});

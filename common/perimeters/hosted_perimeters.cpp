@@ -2,6 +2,7 @@
 
 #include <iostream>
 
+#include "common/spf/record.h"
 #include "platform/net/dns.h"
 #include "platform/system/clock.h"
 #include "platform/system/product_key.h"
@@ -22,7 +23,7 @@ std::string HostedDomain() {
 }
 
 bool IsSpf(const net::DnsRecord& record) {
-  return record.type == net::DnsType::kTxt && IsSpfRecord(record.fields[0]);
+  return record.type == net::DnsType::kTxt && spf::IsRecord(record.fields[0]);
 }
 
 }  // namespace

@@ -17,15 +17,6 @@ using net::DnsType;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-TEST(SpfRecord, IsKnownByItsVersion) {
-  EXPECT_TRUE(IsSpfRecord("v=spf1"));
-  EXPECT_TRUE(IsSpfRecord("v=spf1 -all"));
-  for (const char* text :
-       {"", "v=spf", "v=spf10", "v=spf2 -all", "V=SPF1 ip4:192.0.2.0/24", " v=spf1", "v=spf1\t-all"}) {
-    EXPECT_FALSE(IsSpfRecord(text)) << text;
-  }
-}
-
 TEST(SpfRecord, NamesRangesOfAddresses) {
   std::string ranges;
   for (const AddressRange& range :

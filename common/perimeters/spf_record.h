@@ -5,8 +5,6 @@
 #include <string_view>
 #include <vector>
 
-bool IsSpfRecord(std::string_view text);
-
 struct AddressRange {
   std::string address;  // as written
   int prefix;

@@ -22,7 +22,7 @@ namespace {
 constexpr size_t kLongestName = 250;  // of a folder; file systems take 255
 
 std::string Encode(std::string_view address) {
-  std::string name = text::PercentEncoded(text::ToLowerAscii(address), "-_+=.");
+  std::string name = text::PercentEncoded(text::ToLower(address), "-_+=.");
   if (name.starts_with('.')) name.replace(0, 1, "%2E");
   return name;
 }

@@ -41,7 +41,7 @@ TEST_F(MailboxTest, GivesEachAddressAFolderOfItsOwn) {
       {".", "%2E"},
       {"%2E", "%252e"},
       {"a b\n\"c\"\\d", "a%20b%0A%22c%22%5Cd"},
-      {"\xC3\x84@x", "%C3%84%40x"},
+      {"\xC3\x84@x", "%C3%A4%40x"},
   };
   std::set<std::string> folders;
   for (const auto& c : cases) {

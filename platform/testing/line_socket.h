@@ -12,7 +12,7 @@
 
 namespace testing_support {
 
-class LineSocket final : public sys::Waitable {
+class LineSocket : public sys::Waitable {
  public:
   explicit LineSocket(int descriptor) : descriptor_(descriptor) {}
   ~LineSocket() override { close(descriptor_); }
@@ -45,17 +45,21 @@ class LineSocket final : public sys::Waitable {
 
   bool Write(std::string_view bytes) {
     while (!bytes.empty()) {
-      const ssize_t count = send(descriptor_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+      const ssize_t count = Send(bytes);
       if (count <= 0) return false;
       bytes.remove_prefix(count);
     }
     return true;
   }
 
+ protected:
+  virtual ssize_t Receive(void* piece, size_t size) { return recv(descriptor_, piece, size, 0); }
+  virtual ssize_t Send(std::string_view bytes) { return send(descriptor_, bytes.data(), bytes.size(), MSG_NOSIGNAL); }
+
  private:
   bool Receive() {
     char piece[16 * 1024];
-    const ssize_t count = recv(descriptor_, piece, sizeof piece, 0);
+    const ssize_t count = Receive(piece, sizeof piece);
     if (count > 0) input_.append(piece, count);
     return count > 0;
   }

@@ -1,6 +1,8 @@
 #include "platform/testing/mail_server.h"
 
 #include <arpa/inet.h>
+#include <openssl/ssl.h>
+#include <signal.h>
 
 #include <map>
 #include <mutex>
@@ -11,19 +13,48 @@
 #include "platform/text/compare.h"
 
 namespace testing_support {
+namespace {
+
+using TlsContext = std::unique_ptr<SSL_CTX, void (*)(SSL_CTX*)>;
+
+class Client final : public LineSocket {
+ public:
+  using LineSocket::LineSocket;
+
+  bool is_encrypted() const { return tls_ != nullptr; }
+  bool Encrypt(SSL_CTX* context) {
+    tls_.reset(SSL_new(context));
+    SSL_set_fd(tls_.get(), descriptor());
+    return SSL_accept(tls_.get()) == 1;
+  }
+
+ private:
+  ssize_t Receive(void* piece, size_t size) override {
+    return tls_ ? SSL_read(tls_.get(), piece, int(size)) : LineSocket::Receive(piece, size);
+  }
+  ssize_t Send(std::string_view bytes) override {
+    return tls_ ? SSL_write(tls_.get(), bytes.data(), int(bytes.size())) : LineSocket::Send(bytes);
+  }
+
+  std::unique_ptr<SSL, void (*)(SSL*)> tls_{nullptr, SSL_free};
+};
+
+}  // namespace
 
 struct MailServer::State {
   State();
   void Run();
-  void Talk(LineSocket& client);
+  void Talk(Client& client);
   std::string AnswerTo(const std::string& command) const;
+  bool StartTls(Client& client);
   bool Say(LineSocket& client, const std::string& answer);
   bool ReadText(LineSocket& client, std::string* text);
 
   LineSocket listener{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
-  mutable std::mutex lock;  // guards the next two
+  mutable std::mutex lock;  // guards the next three
   std::map<std::string, std::string> answers;
   std::vector<TakenMail> mails;
+  TlsContext tls{nullptr, SSL_CTX_free};
   sys::Event hangs_up{false};
   sys::Event ends{true};
   std::optional<sys::Thread> thread;
@@ -36,7 +67,7 @@ MailServer::State::State() {
 
 void MailServer::State::Run() {
   while (sys::WaitForAny({&ends, &listener}) != 0) {
-    LineSocket client(accept4(listener.descriptor(), nullptr, nullptr, SOCK_CLOEXEC));
+    Client client(accept4(listener.descriptor(), nullptr, nullptr, SOCK_CLOEXEC));
     Talk(client);
   }
 }
@@ -49,13 +80,16 @@ std::string MailServer::State::AnswerTo(const std::string& command) const {
   return command.empty() ? "220 test" : command == "DATA" ? "354 Go on" : "250 OK";
 }
 
-void MailServer::State::Talk(LineSocket& client) {
+void MailServer::State::Talk(Client& client) {
   TakenMail mail;
   std::optional<std::string> command = "";
   do {
     std::string answer = AnswerTo(*command);
     if (!Say(client, answer)) return;
-    if (command->starts_with("MAIL FROM:")) mail = {.sender = command->substr(10, command->find('>') - 9)};
+    if (*command == "STARTTLS" && !StartTls(client)) return;
+    if (command->starts_with("MAIL FROM:")) {
+      mail = {.sender = command->substr(10, command->find('>') - 9), .is_encrypted = client.is_encrypted()};
+    }
     if (command->starts_with("RCPT TO:") && answer.starts_with('2')) mail.recipients.push_back(command->substr(8));
     if (answer.starts_with("354")) {
       if (!ReadText(client, &mail.text)) return;
@@ -68,6 +102,11 @@ void MailServer::State::Talk(LineSocket& client) {
     }
     command = client.ReadLine(&ends);
   } while (command && *command != "QUIT");
+}
+
+bool MailServer::State::StartTls(Client& client) {
+  const std::lock_guard hold(lock);
+  return !tls || client.Encrypt(tls.get());
 }
 
 // False when the conversation is over.
@@ -102,6 +141,16 @@ std::string MailServer::address() const {
 void MailServer::Set(const std::string& command, const std::string& answer) {
   const std::lock_guard hold(state_->lock);
   state_->answers[command] = answer;
+}
+
+void MailServer::OfferTls(const std::string& folder) {
+  signal(SIGPIPE, SIG_IGN);
+  const std::lock_guard hold(state_->lock);
+  state_->tls.reset(SSL_CTX_new(TLS_server_method()));
+  SSL_CTX_use_certificate_file(state_->tls.get(), (folder + "/certificate.pem").c_str(), SSL_FILETYPE_PEM);
+  SSL_CTX_use_PrivateKey_file(state_->tls.get(), (folder + "/key.pem").c_str(), SSL_FILETYPE_PEM);
+  state_->answers["EHLO"] = "250-test\r\n250-AUTH PLAIN\r\n250 STARTTLS";
+  state_->answers["STARTTLS"] = "220 Go on";
 }
 
 std::vector<TakenMail> MailServer::mails() const {

@@ -15,6 +15,7 @@ struct TakenMail {
   std::string sender = {};                   // with its brackets
   std::vector<std::string> recipients = {};  // those that it took
   std::string text = {};
+  bool is_encrypted = false;  // on its way
 };
 
 class MailServer {
@@ -32,6 +33,9 @@ class MailServer {
   // The answer to all commands that begin so, in place of an earlier one; "." is the end of a mail's text, and "" the
   // greeting. An empty answer closes the connection. Other commands are welcome.
   void Set(const std::string& command, const std::string& answer);
+  // From now on it offers and takes STARTTLS, with the certificate that a ServerProcess has made in this folder. Without
+  // one there the encryption fails.
+  void OfferTls(const std::string& folder);
   std::vector<TakenMail> mails() const;
   void HangUp();
 

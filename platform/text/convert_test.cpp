@@ -106,6 +106,22 @@ TEST(Convert, DomainsAsMailHasThem) {
   for (const char16_t* other : {u"", u"Example.com", u"a b", u"ü..com"}) EXPECT_EQ(text::AsciiDomain(other), other);
 }
 
+TEST(Convert, AddressesAsTheyAreCompared) {
+  const struct {
+    std::string address;
+    std::string plain;
+  } cases[] = {
+      {"", ""},
+      {"Bob@Example.com", "Bob@Example.com"},
+      {"jörg", "jörg"},
+      {"jo\u0308rg@example.com", "jörg@example.com"},
+      {"jörg@münchen.example", "jörg@xn--mnchen-3ya.example"},
+      {"\"a@ü\"@example.com", "\"a@ü\"@example.com"},
+      {"j\xF6rg@example.com", "jörg@example.com"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(PlainAddress(c.address), c.plain) << c.address;
+}
+
 TEST(Convert, BytesWithoutCodePage) {
   EXPECT_EQ(WideToNarrow(u"a\u20AC\u00E4"), "a\xAC\xE4");
   EXPECT_EQ(NarrowToWide("a\xAC\xE4"), u"a\u00AC\u00E4");

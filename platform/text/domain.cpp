@@ -1,11 +1,24 @@
 #include "platform/text/domain.h"
 
 #include <unicode/uidna.h>
+#include <unicode/unorm2.h>
 
-#include <algorithm>
 #include <memory>
 
+#include "platform/text/convert.h"
+
 namespace text {
+namespace {
+
+std::u16string Composed(std::u16string_view text) {
+  std::u16string composed(text.size() * 3, u'\0');  // no text grows more
+  UErrorCode status = U_ZERO_ERROR;
+  const int32_t size = unorm2_normalize(unorm2_getNFCInstance(&status), text.data(), int32_t(text.size()),
+                                        composed.data(), int32_t(composed.size()), &status);
+  return U_SUCCESS(status) ? composed.substr(0, size) : std::u16string(text);
+}
+
+}  // namespace
 
 std::u16string AsciiDomain(std::u16string_view name) {
   if (std::ranges::all_of(name, [](char16_t c) { return c < 0x80; })) return std::u16string(name);
@@ -17,6 +30,13 @@ std::u16string AsciiDomain(std::u16string_view name) {
   const int32_t size = uidna_nameToASCII(idna.get(), name.data(), int32_t(name.size()), ascii.data(),
                                          int32_t(ascii.size()), &info, &status);
   return U_SUCCESS(status) && info.errors == 0 ? ascii.substr(0, size) : std::u16string(name);
+}
+
+std::string PlainAddress(std::string_view address) {
+  if (IsAscii(address)) return std::string(address);
+  const std::u16string text = FromAnsi(address);
+  const size_t domain = std::min(text.rfind(u'@'), text.size() - 1) + 1;
+  return ToUtf8(Composed(text.substr(0, domain)) + AsciiDomain(std::u16string_view(text).substr(domain)));
 }
 
 }  // namespace text

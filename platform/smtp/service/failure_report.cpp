@@ -1,11 +1,15 @@
 #include "platform/smtp/service/failure_report.h"
 
+#include <unicode/utf16.h>
+
 #include "platform/com/error.h"
 #include "platform/smtp/mail_file.h"
 #include "platform/smtp/service/new_mail.h"
 #include "platform/system/clock.h"
 #include "platform/system/machine.h"
 #include "platform/text/compare.h"
+#include "platform/text/convert.h"
+#include "platform/text/domain.h"
 #include "platform/text/format.h"
 #include "platform/text/mail_date.h"
 
@@ -51,11 +55,24 @@ std::string TextFor(const std::vector<Recipient*>& recipients, bool is_whole) {
   return text;
 }
 
+// With other letters than those of ASCII an address has a form of its own, which any server can pass on.
+std::string TypedAddress(const std::string& address) {
+  if (text::IsAscii(address)) return "rfc822; " + address;
+  const std::u16string units = text::FromUtf8(address);
+  std::string typed = "utf-8; ";
+  for (size_t i = 0; i < units.size();) {
+    UChar32 letter;
+    U16_NEXT(units.data(), i, units.size(), letter);
+    typed += letter < 0x80 ? std::string(1, char(letter)) : text::Format("\\x{%lX}", DWORD(letter));
+  }
+  return typed;
+}
+
 std::string StatusOf(const std::vector<Recipient*>& recipients) {
   std::string status = "Reporting-MTA: dns; " + sys::FullyQualifiedName() + "\r\n";
   for (const Recipient* recipient : recipients) {
-    status += text::Format("\r\nFinal-Recipient: rfc822; %s\r\nAction: failed\r\nStatus: %s\r\n", recipient->Address(),
-                           StatusIn(recipient->failure));
+    status += text::Format("\r\nFinal-Recipient: %s\r\nAction: failed\r\nStatus: %s\r\n",
+                           TypedAddress(recipient->Address()), StatusIn(recipient->failure));
     if (text::IsDigit(recipient->failure.front())) {
       status += "Diagnostic-Code: smtp; " + recipient->failure.substr(0, kMostOfReason) + "\r\n";
     }

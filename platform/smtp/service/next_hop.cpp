@@ -13,8 +13,9 @@
 #include "platform/smtp/service.h"
 #include "platform/system/clock.h"
 #include "platform/system/threads.h"
-#include "platform/text/compare.h"
+#include "platform/text/domain.h"
 #include "platform/text/format.h"
+#include "platform/text/starts.h"
 
 namespace smtp {
 namespace {
@@ -25,6 +26,8 @@ constexpr DWORD kNotableSilence = 30'000;  // in milliseconds
 constexpr DWORD kTick = 1000;
 constexpr char kStopped[] = "the service ends";
 constexpr char kHungUp[] = "the server has ended the connection";
+constexpr char kNoUtf8[] =
+    "553 5.6.7 The next server takes only plain letters in the addresses of sender and recipient";
 constexpr size_t kMostOfReply = 2000;  // of a reply of several lines; a server may send thousands
 
 struct FreeHandle {
@@ -72,6 +75,7 @@ class Conversation {
  public:
   void NoteCommand(std::string_view line);
   void NoteReply(std::string_view line);
+  bool is_without_utf8() const { return has_begun_mail_ && !takes_utf8_; }  // in addresses
   // `failure` is empty when the server has taken the mail.
   Answer AnswerFor(size_t recipient, const std::string& failure) const;
 
@@ -81,6 +85,8 @@ class Conversation {
   std::string reply_;          // to that, on one line
   bool goes_on_ = false;       // the reply has another line
   bool follows_text_ = false;  // the reply is about the mail's text
+  bool takes_utf8_ = false;
+  bool has_begun_mail_ = false;
   std::vector<std::string> recipient_replies_;
 };
 
@@ -90,6 +96,8 @@ void Conversation::NoteCommand(std::string_view line) {
   reply_.clear();
   goes_on_ = follows_text_ = false;
   if (command_ == "RCPT") recipient_replies_.emplace_back();
+  if (command_ == "EHLO") takes_utf8_ = false;
+  if (command_ == "MAIL") has_begun_mail_ = true;
 }
 
 void Conversation::NoteReply(std::string_view line) {
@@ -105,6 +113,7 @@ void Conversation::NoteReply(std::string_view line) {
     reply_ += ' ' + text.substr(std::min<size_t>(4, text.size()));  // the code is that of the first line
   }
   if (command_ == "RCPT") recipient_replies_.back() = reply_;
+  if (command_ == "EHLO") takes_utf8_ |= line.substr(std::min<size_t>(4, line.size())) == "SMTPUTF8";
 }
 
 Answer Conversation::AnswerFor(size_t recipient, const std::string& failure) const {
@@ -161,6 +170,8 @@ class NextHop::Client {
 
  private:
   void SetUp(const std::string& url);
+  CURLcode Perform(const std::vector<std::string>& recipients);
+  bool LacksUtf8() const;  // the server, for this mail
   static size_t ReadMail(char* data, size_t size, size_t count, void* client);
   static int Watch(CURL*, curl_infotype type, char* data, size_t size, void* client);
   static int MustEnd(void* client, curl_off_t, curl_off_t, curl_off_t, curl_off_t);
@@ -177,7 +188,10 @@ class NextHop::Client {
   Transfers::Running state_;
   Conversation conversation_;
   char error_[CURL_ERROR_SIZE] = "";
-  const List recipients_;
+  const std::string sender_;
+  List recipients_;
+  bool needs_utf8_ = false;
+  bool may_go_in_clear_ = false;
   Handle handle_;
 };
 
@@ -185,7 +199,7 @@ NextHop::Client::Client(Transfers& transfers, const OutgoingMail& mail)
     : transfers_(transfers),
       mail_(mail),
       state_{.id = mail.id},
-      recipients_(ListOf(mail.recipients)),
+      sender_(mail.sender == "<>" ? "" : text::PlainAddress(mail.sender)),
       handle_(curl_easy_init()) {
   const std::lock_guard hold(transfers_.lock);
   transfers_.running.insert(&state_);
@@ -204,18 +218,18 @@ void NextHop::Client::SetUp(const std::string& url) {
   Set(CURLOPT_PROXY, "");  // whatever the environment says
   // As for every other TLS connection of the suite.
   if (const char* const trusted = getenv("SSL_CERT_FILE")) Set(CURLOPT_CAINFO, trusted);
-  if (const net::UrlParts account = net::SplitUrl(url); !account.user.empty()) {
+  const net::UrlParts account = net::SplitUrl(url);
+  if (!account.user.empty()) {
     // Not within the address, where the library takes the first @ for the end of the account.
     Set(CURLOPT_USERNAME, net::UnescapeUrl(account.user).c_str());
     Set(CURLOPT_PASSWORD, net::UnescapeUrl(account.password).c_str());
-    // Many servers offer a login only behind STARTTLS. Any certificate will do, for the login could also go in the
-    // clear.
-    if (text::ToLowerAscii(url).starts_with("smtp:")) {
-      Set(CURLOPT_USE_SSL, long(CURLUSESSL_TRY));
-      Set(CURLOPT_SSL_VERIFYPEER, 0L);
-      Set(CURLOPT_SSL_VERIFYHOST, 0L);
-    }
   }
+  Set(CURLOPT_USE_SSL, long(CURLUSESSL_TRY));
+  // Mail servers know each other by no authority: any certificate is better than none. A password is for the right
+  // server only.
+  may_go_in_clear_ = account.user.empty() && text::StartsNoCaseAscii(url, "smtp:");
+  Set(CURLOPT_SSL_VERIFYPEER, long(!may_go_in_clear_));
+  Set(CURLOPT_SSL_VERIFYHOST, may_go_in_clear_ ? 0L : 2L);
   Set(CURLOPT_NOSIGNAL, 1L);
   Set(CURLOPT_QUICK_EXIT, 1L);  // a stop does not wait for a name server
   Set(CURLOPT_CONNECTTIMEOUT, kConnectSeconds);
@@ -239,9 +253,10 @@ void NextHop::Client::SetUp(const std::string& url) {
 }
 
 size_t NextHop::Client::ReadMail(char* data, size_t size, size_t count, void* client) {
+  const auto& self = *static_cast<Client*>(client);
   ULONG read = 0;
-  const HRESULT result = static_cast<Client*>(client)->mail_.text->Read(data, ULONG(size * count), &read);
-  return FAILED(result) ? CURL_READFUNC_ABORT : read;
+  const HRESULT result = self.mail_.text->Read(data, ULONG(size * count), &read);
+  return FAILED(result) || self.LacksUtf8() ? CURL_READFUNC_ABORT : read;
 }
 
 int NextHop::Client::Watch(CURL*, curl_infotype type, char* data, size_t size, void* client) {
@@ -253,7 +268,8 @@ int NextHop::Client::Watch(CURL*, curl_infotype type, char* data, size_t size, v
 }
 
 int NextHop::Client::MustEnd(void* client, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
-  return static_cast<Client*>(client)->transfers_.is_stopped;
+  const auto& self = *static_cast<Client*>(client);
+  return self.transfers_.is_stopped || self.LacksUtf8();
 }
 
 curl_socket_t NextHop::Client::OpenSocket(void* client, curlsocktype, curl_sockaddr* address) {
@@ -272,22 +288,49 @@ int NextHop::Client::CloseSocket(void* client, curl_socket_t socket) {
   return close(socket);
 }
 
+bool NextHop::Client::LacksUtf8() const {
+  return needs_utf8_ && conversation_.is_without_utf8();
+}
+
+CURLcode NextHop::Client::Perform(const std::vector<std::string>& recipients) {
+  com::Check(mail_.text->Seek(0, STREAM_SEEK_SET, nullptr));
+  conversation_ = {};
+  needs_utf8_ = !text::IsAscii(sender_) || !std::ranges::all_of(recipients, text::IsAscii);
+  recipients_ = ListOf(recipients);
+  Set(CURLOPT_MAIL_RCPT, recipients_.get());
+  return curl_easy_perform(handle_.get());
+}
+
 std::vector<Answer> NextHop::Client::SendTo(const std::string& url) {
   ULONGLONG size = 0;
   com::Check(com::SizeOf(mail_.text.get(), &size));
-  com::Check(mail_.text->Seek(0, STREAM_SEEK_SET, nullptr));
   SetUp(url);
   Set(CURLOPT_INFILESIZE_LARGE, curl_off_t(size));
-  Set(CURLOPT_MAIL_FROM, mail_.sender == "<>" ? "" : mail_.sender.c_str());
-  Set(CURLOPT_MAIL_RCPT, recipients_.get());
-  const CURLcode result = curl_easy_perform(handle_.get());
+  Set(CURLOPT_MAIL_FROM, sender_.c_str());
+  std::vector<std::string> recipients;
+  for (const std::string& recipient : mail_.recipients) recipients.push_back(text::PlainAddress(recipient));
+  CURLcode result = Perform(recipients);
+  if (result == CURLE_SSL_CONNECT_ERROR && may_go_in_clear_ && !transfers_.is_stopped) {
+    transfers_.journal(text::Format("%s: goes in the clear, for the %s offers an encryption that fails: %s", mail_.id,
+                                    transfers_.name, error_));
+    Set(CURLOPT_USE_SSL, long(CURLUSESSL_NONE));
+    result = Perform(recipients);
+  }
+  const bool lacks_utf8 = LacksUtf8();
+  const auto is_too_much = [&](const std::string& recipient) {
+    return lacks_utf8 && (!text::IsAscii(sender_) || !text::IsAscii(text::PlainAddress(recipient)));
+  };
+  if (std::erase_if(recipients, is_too_much) > 0 && !recipients.empty()) result = Perform(recipients);
+
   std::string failure;
   if (result != CURLE_OK) failure = transfers_.is_stopped ? kStopped : *error_ ? error_ : curl_easy_strerror(result);
   // For the end of a connection the library names an error number that has nothing to do with it.
   if (failure.starts_with("response reading failed")) failure = kHungUp;
   std::vector<Answer> answers;
-  for (size_t i = 0; i < mail_.recipients.size(); ++i) {
-    Answer answer = conversation_.AnswerFor(i, failure);
+  size_t asked = 0;
+  for (const std::string& recipient : mail_.recipients) {
+    Answer answer =
+        is_too_much(recipient) ? Answer{Answer::kRefused, kNoUtf8} : conversation_.AnswerFor(asked++, failure);
     if ((answer.kind == Answer::kLater || answer.kind == Answer::kNone) && transfers_.is_stopped)
       answer.kind = Answer::kStopped;
     answers.push_back(std::move(answer));

@@ -91,7 +91,7 @@ std::string Session::ExtendedHello(std::string_view name) {
   const std::string answer = Hello(name);
   if (!answer.starts_with("250")) return answer;
   is_extended_ = true;
-  return text::Format("250-%s\r\n250-SIZE %lu\r\n250-8BITMIME\r\n250 PIPELINING", sys::HostName(),
+  return text::Format("250-%s\r\n250-SIZE %lu\r\n250-8BITMIME\r\n250-SMTPUTF8\r\n250 PIPELINING", sys::HostName(),
                       rules_.largest_message);
 }
 
@@ -107,7 +107,7 @@ std::string Session::Mail(std::string_view argument) {
       const char* const end = parameter.data() + parameter.size();
       if (std::from_chars(parameter.data() + 5, end, size).ptr != end) return "501 The size is no number";
       if (size > rules_.largest_message) return "552 The mail is too large";
-    } else if (parameter != "body=7bit" && parameter != "body=8bitmime") {
+    } else if (parameter != "body=7bit" && parameter != "body=8bitmime" && parameter != "smtputf8") {
       return "555 The parameter is unknown";
     }
   }

@@ -63,7 +63,7 @@ class SessionTest : public testing::Test {
 TEST_F(SessionTest, AnswersEachCommand) {
   const std::string host = sys::HostName();
   const std::string begin = "EHLO x\r\n",
-                    hello = "250-" + host + "\r\n250-SIZE 100000\r\n250-8BITMIME\r\n250 PIPELINING\r\n";
+                    hello = "250-" + host + "\r\n250-SIZE 100000\r\n250-8BITMIME\r\n250-SMTPUTF8\r\n250 PIPELINING\r\n";
   const std::string local(246, 'a');
   struct Line {
     std::string command;
@@ -79,9 +79,9 @@ TEST_F(SessionTest, AnswersEachCommand) {
        {"MAIL FROM:<a@x>SIZE=1", "501"},
        {"MAIL FROM:<a@x> SIZE=100001", "552"},
        {"MAIL FROM:<a@x> SIZE=x", "501"},
-       {"MAIL FROM:<a@x> SMTPUTF8", "555"},
+       {"MAIL FROM:<a@x> RET=HDRS", "555"},
        {"MAIL FROM:<" + local + "@1234567890>", "553"},
-       {"Mail From: <a@x> body=8bitmime size=100000", "250"},
+       {"Mail From: <a@x> body=8bitmime size=100000 smtputf8", "250"},
        {"MAIL FROM:<a@x>", "503"},
        {"DATA", "503"},
        {"RCPT TO:<>", "553"},

@@ -1,6 +1,6 @@
 #include "platform/smtp/service/smtp_path.h"
 
-#include "platform/text/compare.h"
+#include "platform/text/domain.h"
 #include "platform/text/starts.h"
 
 namespace smtp {
@@ -36,7 +36,7 @@ std::optional<Path> ParsePath(std::string_view word, std::string_view argument) 
     if (colon == address.npos) return std::nullopt;
     address.remove_prefix(colon + 1);
   }
-  return Path{std::string(address), text::Trim(rest)};
+  return Path{text::PlainAddress(address), text::Trim(rest)};
 }
 
 bool IsOneAddress(std::string_view address) {

@@ -8,7 +8,7 @@
 namespace smtp {
 
 struct Path {
-  std::string address;          // without the way to it that old clients name; empty for <>
+  std::string address;          // a PlainAddress without the way to it that old clients name; empty for <>
   std::string_view parameters;  // of the argument
 };
 

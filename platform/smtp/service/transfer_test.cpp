@@ -3,6 +3,7 @@
 #include "platform/smtp/pickup.h"
 #include "platform/smtp/service/next_hop.h"
 #include "platform/smtp/service/service_test.h"
+#include "platform/testing/server_process.h"
 
 namespace {
 
@@ -137,6 +138,21 @@ TEST_F(TransferTest, ARefusedHelloOrLoginMeansALaterAttempt) {
   EXPECT_THAT(next_hop_.mails(), IsEmpty());
 }
 
+TEST_F(TransferTest, AnAddressThatTheServerCannotWriteComesBackAndTheOthersGetTheMail) {
+  Start();
+  Send("ann@there", {"jörg@here", "bob@here"});
+  ASSERT_TRUE(IsQueueEmpty()) << Journal();
+  EXPECT_THAT(mail_server_.mails(), ElementsAre(IsMail({"<bob@here>"}, EndsWith("text\r\n"))));
+  EXPECT_THAT(
+      next_hop_.mails(),
+      ElementsAre(IsMail({"<ann@there>"}, HasSubstr("utf-8; j\\x{F6}rg@here\r\nAction: failed\r\nStatus: 5.6.7"))));
+  next_hop_.Set("EHLO", "250-test\r\n250 SMTPUTF8");
+  mail_server_.Set("MAIL", "550 No");
+  Send("jörg@there", {"bob@here"});
+  ASSERT_TRUE(IsQueueEmpty()) << Journal();
+  EXPECT_THAT(next_hop_.mails(), testing::Contains(IsMail({"<jörg@there>"}, HasSubstr("Status: 5.6.7"))));
+}
+
 // What a mail gets from a next hop, which is greeted as mx.example.com.
 std::string AnswerTo(const std::string& address) {
   smtp::NextHop hop(
@@ -167,6 +183,51 @@ TEST(NextHopTest, LogsInWithTheAccountInItsAddress) {
   server.Set("EHLO", "250-test\r\n250-STARTTLS\r\n250 AUTH PLAIN");
   server.Set("STARTTLS", "");
   EXPECT_NE(AnswerTo("smtp://ann@example.com:p@ss%2F@" + server.address()), "421 I know you");
+}
+
+TEST(NextHopTest, EncryptsWhereverThatIsOffered) {
+  const testing_support::ServerProcess files;
+  files.MakeCertificate("IP:127.0.0.1");
+  const std::string certificate = files.folder() + "/certificate.pem";
+  const struct {
+    const char* account;
+    std::string folder;  // of the certificate
+    std::string authority;
+    bool is_taken;
+    bool is_encrypted;
+  } cases[] = {
+      {"", files.folder(), "", true, true},
+      {"", "/none", "", true, false},
+      {"ann:secret@", files.folder(), "", false, false},
+      {"ann:secret@", files.folder(), certificate, true, true},
+      {"ann:secret@", "/none", certificate, false, false},
+  };
+  for (const auto& c : cases) {
+    MailServer server;
+    server.OfferTls(c.folder);
+    server.Set("AUTH PLAIN", "334 ");
+    server.Set("AGFubgBzZWNyZXQ=", "235 Welcome");  // "ann" and "secret"
+    if (!c.authority.empty()) setenv("SSL_CERT_FILE", c.authority.c_str(), true);
+    const std::string answer = AnswerTo("smtp://" + std::string(c.account) + server.address());
+    unsetenv("SSL_CERT_FILE");
+    EXPECT_EQ(answer, c.is_taken ? "250 OK" : answer) << c.account << c.folder;
+    ASSERT_THAT(server.mails(), SizeIs(c.is_taken)) << answer;
+    EXPECT_EQ(c.is_taken && server.mails()[0].is_encrypted, c.is_encrypted) << c.folder;
+  }
+}
+
+TEST(NextHopTest, SaysSoWhenAnAddressHasOtherLetters) {
+  MailServer server;
+  server.Set("EHLO", "250-test\r\n250 SMTPUTF8");
+  server.Set("MAIL FROM:<jörg@xn--mnchen-3ya.example> SMTPUTF8", "421 I know you");
+  smtp::NextHop hop("next hop", "smtp://" + server.address(), [](const auto&) {});
+  const auto answer = [&](const std::string& sender) {
+    return hop.Transfer({"id", sender, {"eve@there"}, com::NewMemoryStream("text\r\n")}).at(0).text;
+  };
+  EXPECT_EQ(answer("jörg@münchen.example"), "421 I know you");
+  server.Set("EHLO", "250 test");
+  EXPECT_THAT(answer("jörg@münchen.example"), StartsWith("553 5.6.7"));
+  EXPECT_EQ(answer("ann@münchen.example"), "250 OK");  // a domain has a form in plain letters too
 }
 
 TEST(NextHopTest, AnyAnswerOfSuccessTakesTheMail) {

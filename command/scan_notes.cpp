@@ -30,15 +30,19 @@ std::string Describe(const ScanMark& scan, EngineId source, smtp::Mail* mail, bo
   return text.empty() ? "nothing found" : text;
 }
 
-// Runs a handler, and tells what its scan brought.
+// Runs a handler, and tells what its scan brought. When the mail was turned away, the service says why.
 template <class Call>
 HRESULT Noted(IMailMsgProperties* message, const smtp::Journal& journal, EngineId source, std::string_view moment,
-              Call call) {
+              Call call, const SmtpDataAnswer* answer = nullptr) {
   ForgetScan(message);
   const HRESULT result = call();
   const std::optional<ScanMark> scan = ReadScanMark(message, source);
   if (!scan) return result;
   smtp::Mail* const mail = static_cast<smtp::Mail*>(message);  // the service has no other kind
+  if (answer && *answer != SmtpDataAnswer::kAccept) {
+    message->PutStringA(smtp::kAnswerReason, Describe(*scan, source, mail, false).c_str());
+    return result;
+  }
   const bool is_command = source == kSourceSubmission && NoteWhetherRobotTook(mail, *scan);
   journal(FAILED(scan->result)
               ? text::Format("%s: not scanned %s: %s", mail->id(), moment, WhyNotScanned(source, scan->result))
@@ -51,8 +55,9 @@ class DataNotes final : public com::Object<ISmtpDataSink> {
   DataNotes(com::Ptr<ISmtpDataSink> handler, smtp::Journal journal)
       : handler_(std::move(handler)), journal_(std::move(journal)) {}
   HRESULT OnMessageData(IMailMsgProperties* mail, SmtpDataAnswer* answer) override {
-    return Noted(mail, journal_, kSourceEndOfData, "while its sender waits",
-                 [&] { return handler_->OnMessageData(mail, answer); });
+    return Noted(
+        mail, journal_, kSourceEndOfData, "while its sender waits",
+        [&] { return handler_->OnMessageData(mail, answer); }, answer);
   }
 
  private:

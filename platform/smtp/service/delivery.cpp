@@ -237,6 +237,7 @@ void Delivery::Settle(Recipient* recipient, const Answer& answer) {
     rules_.unsaved.Add(mail_->id(), recipient->Address());
     Tell("delivered to %s: %s", recipient->Address(), answer.text);
   } else if (answer.kind == Answer::kStopped || (answer.kind != Answer::kRefused && !IsTooOld())) {
+    if (answer.kind != Answer::kStopped) recipient->last_answer = answer.text;
     Tell("not yet delivered to %s: %s", recipient->Address(), answer.text);
   } else {
     recipient->failure = answer.text;

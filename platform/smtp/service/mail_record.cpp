@@ -13,7 +13,7 @@ constexpr std::string_view kFirstLine = "quillon mail 1\n";
 constexpr std::string_view kLastLine = "end\n";
 
 std::string Escape(std::string_view bytes) {
-  return text::PercentEncodedUnless(bytes, [](BYTE c) { return c > ' ' && c < 0x7F && c != '%'; });
+  return text::PercentEncodedUnless(bytes, [](BYTE c) { return c >= ' ' && c < 0x7F && c != '%'; });
 }
 
 template <class Number>
@@ -56,6 +56,7 @@ bool ReadLine(std::string_view word, std::string_view value, MailRecord* record)
   if (word == "attempts") return true;  // which older versions wrote
   if (word == "submitted") return record->is_submitted = true;
   if (word == "failure") return !record->recipients.empty() && Unescape(value, &record->recipients.back().failure);
+  if (word == "answer") return !record->recipients.empty() && Unescape(value, &record->recipients.back().last_answer);
   if (word == "handler") return !record->recipients.empty() && (record->recipients.back().is_for_handler = true);
   if (word != "recipient") return false;
   record->recipients.emplace_back().is_done = value == "done";
@@ -74,6 +75,7 @@ std::string WriteMailRecord(const MailRecord& record) {
     text += recipient.is_done ? "recipient done\n" : "recipient waiting\n";
     if (recipient.is_for_handler) text += "handler yes\n";
     if (!recipient.failure.empty()) text += "failure " + Escape(recipient.failure) + "\n";
+    if (!recipient.is_done && !recipient.last_answer.empty()) text += "answer " + Escape(recipient.last_answer) + "\n";
     WriteProperties(recipient.properties, &text);
   }
   return text.append(kLastLine);

@@ -15,6 +15,7 @@ struct Recipient {
   bool is_done = false;         // delivered, or the sender knows that it cannot be
   bool is_for_handler = false;  // nobody gets it under this address: a handler takes it, or it fails
   std::string failure;          // why it cannot be delivered, as long as the sender doesn't know
+  std::string last_answer;      // why it still waits, for people
 
   std::string Address() const { return properties.Text(kRecipient); }
 };

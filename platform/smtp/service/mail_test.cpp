@@ -279,6 +279,7 @@ TEST_F(MailTest, ARecordIsReadWholeOrNotAtAll) {
     record.is_submitted = true;
     record.mailbox_folder = "Spam/Old mail";
     record.recipients[0].is_for_handler = true;
+    record.recipients[0].last_answer = "451 % later";
     record.recipients[1].is_done = true;
     record.recipients[2].failure = "550 no";
     return record;

@@ -35,6 +35,14 @@ std::string HostNameIn(std::string_view name) {
 
 }  // namespace
 
+std::string DescribeWay(const std::string& sender, const std::string& place,
+                        const std::vector<std::string>& recipients) {
+  std::string text = "from " + (sender.empty() ? "<>" : sender);
+  if (!place.empty()) text += " (" + place + ")";
+  for (const std::string& recipient : recipients) text += (&recipient == &recipients[0] ? " to " : ", ") + recipient;
+  return text;
+}
+
 std::string ReceivedField(const Origin& origin, std::string_view protocol, const std::string& id) {
   std::string from;
   if (origin.client_address) {

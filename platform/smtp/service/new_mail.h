@@ -30,6 +30,10 @@ struct Origin {
   bool is_report = false;           // on other mail that was not delivered
 };
 
+// For the journal: from whom, by which client or from which file, and to whom.
+std::string DescribeWay(const std::string& sender, const std::string& place,
+                        const std::vector<std::string>& recipients);
+
 // The field that a server puts on top of mail that it gets with SMTP. It ends in the address of the client.
 std::string ReceivedField(const Origin& origin, std::string_view protocol, const std::string& id);
 

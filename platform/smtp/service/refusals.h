@@ -14,7 +14,7 @@ class Refusals {
  public:
   static constexpr DWORD kLinesOfMinute = 20;
 
-  // `what` stands in the line with the number: "recipients were refused".
+  // `what` stands in the line with the number: "connections were refused".
   Refusals(std::string what, Journal journal);
   ~Refusals();
 

@@ -49,7 +49,7 @@ struct Service::State {
   const QueueFolder folder;
   NextHop mail_server;
   NextHop next_hop;
-  Refusals refused_recipients{"recipients or mails were refused", journal};
+  Refusals refused_recipients{"recipients or mails were turned away", journal};
   UnsavedDeliveries unsaved_deliveries;
   const DeliveryRules delivery_rules;
   const SessionRules session_rules;
@@ -113,14 +113,12 @@ void Service::State::AcceptMail(com::Ptr<Mail> mail) {
     recipient.is_for_handler = session_rules.is_for_handler(recipient.Address());
   }
   mail->Save();
-  std::string recipients;
-  for (const Recipient& recipient : mail->record().recipients) {
-    recipients.append(recipients.empty() ? "" : ", ").append(recipient.Address());
-  }
+  std::vector<std::string> recipients;
+  for (const Recipient& recipient : mail->record().recipients) recipients.push_back(recipient.Address());
   const Properties& properties = mail->record().properties;
   const std::string place = properties.Text(kConnectionAddress) + properties.Text(kPickupFileName);
-  journal(text::Format("%s: from %s%s to %s, %I64u bytes", mail->id(), mail->Sender(),
-                       place.empty() ? "" : " (" + place + ")", recipients, mail->ContentSize()));
+  journal(text::Format("%s: %s, %I64u bytes", mail->id(), DescribeWay(mail->Sender(), place, recipients),
+                       mail->ContentSize()));
   const std::string id = mail->id();
   mail.Reset();
   Plan(id, {});

@@ -450,7 +450,7 @@ TEST_F(ServiceTest, NoClientTakesAllPlaces) {
   stranger.Ask("MAIL FROM:<ann@there>");
   for (int i = 0; i < 30; ++i) stranger.Ask("RCPT TO:<eve@there>");
   EXPECT_EQ(TimesTold("from 127.0.0.2 is refused: there are 2 from 127.0.0.2 already"), 20u);
-  EXPECT_EQ(TimesTold("The recipient eve@there is refused, from <ann@there> (127.0.0.2): 550 5.7.1"), 20u);
+  EXPECT_EQ(TimesTold("A mail from ann@there (127.0.0.2) to eve@there is turned away: 550 5.7.1"), 20u);
   clock_.Sleep(kMinute);
   EXPECT_TRUE(IsTold("79 more connections were refused"));
   EXPECT_TRUE(IsTold("10 more recipients"));

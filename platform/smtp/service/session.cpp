@@ -106,17 +106,14 @@ std::string Session::Mail(std::string_view argument) {
     if (parameter.starts_with("size=")) {
       const char* const end = parameter.data() + parameter.size();
       if (std::from_chars(parameter.data() + 5, end, size).ptr != end) return "501 The size is no number";
-      if (size > rules_.largest_message) return "552 The mail is too large";
     } else if (parameter != "body=7bit" && parameter != "body=8bitmime" && parameter != "smtputf8") {
       return "555 The parameter is unknown";
     }
   }
-  // On a full disk the mail that waits could not leave either.
-  if (!sys::HasRoomFor(size, rules_.folder)) {
-    rules_.tell_refusal("Mail is refused, for the disk is nearly full.");
-    return "452 4.3.1 The mail cannot be stored now";
-  }
   origin_.sender = path->address;
+  if (size > rules_.largest_message) return TurnAway("552 The mail is too large", {});
+  // On a full disk the mail that waits could not leave either.
+  if (!sys::HasRoomFor(size, rules_.folder)) return TurnAway("452 4.3.1 The disk is nearly full", {});
   origin_.client_address = client_.address;
   if (client_.address) origin_.helo_name = hello_;
   state_ = kSender;
@@ -129,14 +126,17 @@ std::string Session::Recipient(std::string_view argument) {
   if (!path->parameters.empty()) return "555 The parameter is unknown";
   const std::string& address = path->address;
   if (!IsAddress(address)) return "553 The address is empty or too long";
-  if (const std::string refusal = RefusalOf(address); !refusal.empty()) {
-    rules_.tell_refusal(text::Format("The recipient %s is refused, from <%s> (%s): %s", address, origin_.sender,
-                                     client_.Name(), refusal));
-    return refusal;
-  }
+  if (const std::string refusal = RefusalOf(address); !refusal.empty()) return TurnAway(refusal, {address});
   origin_.recipients.push_back(address);
   state_ = kRecipients;
   return "250 OK";
+}
+
+// Tells the journal, and gives the answer back.
+std::string Session::TurnAway(const std::string& answer, const std::vector<std::string>& recipients) const {
+  rules_.tell_refusal(
+      text::Format("A mail %s is turned away: %s", DescribeWay(origin_.sender, client_.Name(), recipients), answer));
+  return answer;
 }
 
 // Empty for one who is welcome.
@@ -182,7 +182,9 @@ void Session::Work(std::string* output) {
     try {
       Store(text_);
     } catch (const _com_error& error) {
-      rules_.journal(text::Format("A mail from %s cannot be stored: %S", origin_.sender, error.ErrorMessage()));
+      rules_.journal(text::Format("A mail %s cannot be stored: %S",
+                                  DescribeWay(origin_.sender, client_.Name(), origin_.recipients),
+                                  error.ErrorMessage()));
       arriving_.reset();
       refusal_ = "452 The mail cannot be stored now";
     }
@@ -206,7 +208,7 @@ void Session::Store(std::string_view text) {
   }
   if (refusal_.empty()) return;
   arriving_.reset();
-  rules_.tell_refusal(text::Format("A mail from <%s> (%s) is refused: %s", origin_.sender, client_.Name(), refusal_));
+  TurnAway(refusal_, origin_.recipients);
 }
 
 std::string Session::Finish() {
@@ -226,17 +228,13 @@ std::string Session::Finish() {
 
 // What its handler has against the mail; empty when it is welcome.
 std::string Session::Judge(smtp::Mail* mail) const {
-  switch (FireDataEvent(rules_.handlers, mail, rules_.journal)) {
-    case SmtpDataAnswer::kAccept:
-      break;
-    case SmtpDataAnswer::kDelay:
-      rules_.journal(text::Format("%s: from %s, delayed by its handler", mail->id(), mail->Sender()));
-      return "451 4.7.1 Try again later";
-    case SmtpDataAnswer::kReject:
-      rules_.journal(text::Format("%s: from %s, refused by its handler", mail->id(), mail->Sender()));
-      return "550 5.7.1 The mail is refused";
-  }
-  return "";
+  const SmtpDataAnswer answer = FireDataEvent(rules_.handlers, mail, rules_.journal);
+  if (answer == SmtpDataAnswer::kAccept) return "";
+  const std::string reason = mail->record().properties.Text(kAnswerReason);
+  rules_.journal(text::Format("%s: %s, turned away: %s", mail->id(),
+                              DescribeWay(origin_.sender, client_.Name(), origin_.recipients),
+                              reason.empty() ? "by its handler" : reason));
+  return answer == SmtpDataAnswer::kDelay ? "451 4.7.1 Try again later" : "550 5.7.1 The mail is refused";
 }
 
 }  // namespace smtp

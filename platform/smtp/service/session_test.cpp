@@ -24,7 +24,7 @@ class SessionTest : public testing::Test {
     rules_.folder = installation_.folder() + "/temp";
     rules_.is_local = [](std::string_view address) { return address.ends_with("@here"); };
     rules_.is_for_handler = [](std::string_view address) { return address.starts_with("robot@"); };
-    rules_.journal = rules_.tell_refusal = [](std::string_view) {};
+    rules_.journal = rules_.tell_refusal = [this](std::string_view line) { journal_.append(line).append("\n"); };
     rules_.has_next_hop = true;
     rules_.largest_message = 100'000;
     rules_.accept = [this](com::Ptr<smtp::Mail> mail) {
@@ -58,6 +58,7 @@ class SessionTest : public testing::Test {
   const testing_support::TestInstallation installation_;
   smtp::SessionRules rules_;
   std::vector<com::Ptr<smtp::Mail>> mails_;
+  std::string journal_;
 };
 
 TEST_F(SessionTest, AnswersEachCommand) {
@@ -206,6 +207,7 @@ class Judge final : public com::Object<ISmtpDataSink> {
   HRESULT OnMessageData(IMailMsgProperties* message, SmtpDataAnswer* answer) override {
     message->SetContentSize(0, nullptr);
     message->PutStringA(0x20000000, "seen");
+    message->PutStringA(smtp::kAnswerReason, "for a reason");
     *answer = answer_;
     if (result_ == E_UNEXPECTED) throw std::runtime_error("x");
     return result_;
@@ -237,6 +239,8 @@ TEST_F(SessionTest, AnswersAsTheHandlerSays) {
     Say(&session, "HELO x\r\nMAIL FROM:<a@x>\r\nRCPT TO:<b@here>\r\nDATA\r\n", 1000);
     EXPECT_THAT(Say(&session, "text\r\n.\r\n", 1000), StartsWith(c.begin));
     EXPECT_EQ(mails_.size(), std::string(c.begin) == "250" ? 1u : 0u);
+    EXPECT_EQ(std::exchange(journal_, "").ends_with(": from a@x (192.0.2.7) to b@here, turned away: for a reason\n"),
+              mails_.empty());
     if (mails_.empty()) continue;
     EXPECT_GT(mails_[0]->ContentSize(), 5u);
     EXPECT_EQ(mails_[0]->record().properties.Text(0x20000000), c.address ? "seen" : "");
@@ -252,6 +256,7 @@ TEST_F(SessionTest, LeavesNothingOfMailThatItDoesNotTake) {
   for (int i = 0; i < 1000; ++i) too_large += large;
   EXPECT_EQ(TextOf(circle + "\r\n.\r\n", 1000), "554 5.4.6 The mail goes in a circle\r\n");
   EXPECT_EQ(TextOf(too_large + ".\r\n", 1000), "552 The mail is too large\r\n");
+  EXPECT_THAT(journal_, EndsWith("A mail from a@x (192.0.2.7) to b@here is turned away: 552 The mail is too large\n"));
   {
     const testing_support::FullDisk full(70'000);
     EXPECT_EQ(TextOf(too_large.substr(0, 90 * 101) + too_large.substr(0, 700 * 101) + ".\r\n", 1000),

@@ -68,6 +68,7 @@ TEST_F(TransferTest, EachRecipientHasItsOwnAnswer) {
   Start();
   Send("ann@there", {"no@here", "bob@here", "full@here", "cy@here"});
   ASSERT_TRUE(IsTold("the next attempt is in 5 minutes"));
+  EXPECT_THAT(testing_support::FilesIn(QueueFolder()), testing::Contains(HasSubstr("\nanswer 452 4.2.2 Full\n")));
   mail_server_.Set("RCPT TO:<full@here>", "250 OK");
   ASSERT_TRUE(IsQueueEmpty(kMinute)) << Journal();
   EXPECT_THAT(mail_server_.mails(), ElementsAre(IsMail({"<bob@here>", "<cy@here>"}, EndsWith("text\r\n")),

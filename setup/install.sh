@@ -61,6 +61,8 @@ check_folder() {
   running=$(find /proc/[0-9]*/exe -maxdepth 0 -lname "$folder/*" -printf '%l\n' 2>/dev/null | sort -u | xargs -d '\n') || true
   [ -z "$running" ] || fail "stop what still runs in $folder: $running"
   [ -n "$account" ] || return 0
+  [[ ! $folder/ =~ ^(/tmp|/var/tmp)/ ]] ||
+    fail "the service could not start in $folder, for it has a /tmp of its own; choose another folder, or --no-account"
   local place
   for place in /run /usr/local/lib /usr/lib /lib; do
     [ ! -e "$place/systemd/system/$account.service" ] ||

@@ -38,6 +38,8 @@ send() {
 mkdir other && touch other/letter output
 says "holds something else" install other
 [ "$(ls other)" = letter ]
+[ "$(id -u)" != 0 ] || says "could not start in /tmp/none" "$checkout/setup/install.sh" "$build" /tmp/none
+[ ! -e /tmp/none ]
 
 # Like that of a build: programs and data in one folder, with mail in its quarantine and its queue.
 mkdir old

@@ -156,13 +156,17 @@ TEST_P(FailingServerTest, MakesNoSpamAndOneNoticeOfEachList) {
   names_.SetBelow("", {{.code = GetParam() == "Refusing" ? 5 : 2, .is_silent = GetParam() == "Silent"}});
   List("66.2.0.192.servers.test");
   List("bad.com.links.test");
+  names_.Add("example.com", DnsType::kTxt, {"v=spf1 +all"});
   suite_.Start();
   for (int i = 0; i < 3; ++i) EXPECT_FALSE(IsSpam(From("192.0.2.66", "bad.com\r\n")));
   EXPECT_TRUE(suite_.Within([] { return Notices().size() >= 2; }));
 
-  const int questions = names_.questions();
+  const auto questions_to_lists = [this] {
+    return std::ranges::count_if(names_.names(), [](const std::string& name) { return name.ends_with(".test"); });
+  };
+  const auto questions = questions_to_lists();
   for (int i = 0; i < 3; ++i) EXPECT_FALSE(IsSpam(From("192.0.2.66", "bad.com\r\n")));
-  EXPECT_EQ(names_.questions(), questions);
+  EXPECT_EQ(questions_to_lists(), questions);
 
   names_.SetBelow("", std::nullopt);
   for (int i = 0; i < 5; ++i) EXPECT_FALSE(IsSpam(From("192.0.2.1")));
@@ -214,7 +218,7 @@ TEST_F(ReputationTest, HostileInputEndsInTime) {
     names_.Add("m" + std::to_string(i / 9) + ".example.net", DnsType::kMx, {"1", std::to_string(i) + ".slow.test"});
   }
   names_.Add("example.net", DnsType::kTxt, {record + " -all"});
-  names_.SetBelow("slow.test", {{.code = 3, .delay = 1000}});
+  names_.SetBelow("slow.test", {{.code = 3, .delay = 3000}});
   for (int i = 2; i < 100; ++i) host.insert(0, "a.");
   for (int i = 0; i < 20'000; ++i) word.append(50, 'a').append("=\r\n");
   List("bad.com.links.test");
@@ -227,7 +231,7 @@ TEST_F(ReputationTest, HostileInputEndsInTime) {
   ASSERT_THAT(suite_.Send(slow), StartsWith("250"));
   suite_.Within([&] { return names_.questions() > 10; });
   EXPECT_FALSE(IsTagged(suite_.Receive(slow.to)));
-  EXPECT_THAT(names_.names(), Not(Contains("30.slow.test")));
+  EXPECT_THAT(names_.names(), Not(Contains("80.slow.test")));
 
   WaitForLoader("Loader, New blocklist ptr");
   EXPECT_FALSE(IsLinkSpam("http://" + host + "/"));

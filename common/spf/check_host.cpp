@@ -5,6 +5,8 @@
 #include "common/ipaddress/ipv4.h"
 #include "common/spf/macros.h"
 #include "platform/text/compare.h"
+#include "platform/text/convert.h"
+#include "platform/text/domain.h"
 #include "platform/text/format.h"
 #include "platform/text/join.h"
 
@@ -96,8 +98,9 @@ Result Check::CheckHost(const std::string& domain) {
   if (!record) return Result::kNone;
   std::string_view redirect;
   if (!CheckSyntax(*record, &redirect)) throw Failure{Result::kPermError};
-  for (const Term& term : TermsOf(*record)) {
-    const std::optional<Directive> directive = ReadDirective(term);
+  std::string_view rest = *record;
+  while (const std::optional<Term> term = TakeTerm(&rest)) {
+    const std::optional<Directive> directive = ReadDirective(*term);
     if (directive && Matches(*directive, domain)) return ResultOf(directive->qualifier);
   }
   if (redirect.empty()) return Result::kNeutral;
@@ -255,7 +258,7 @@ AddressBytes ReadAddress(std::string_view text) {
 std::string DomainOf(const Sender& sender) {
   std::string domain = sender.address.empty() ? sender.helo : sender.address.substr(sender.address.rfind('@') + 1);
   if (domain.ends_with('.')) domain.pop_back();
-  return domain;
+  return text::ToAnsi(text::AsciiDomain(text::FromAnsi(domain)));
 }
 
 Result CheckHost(const Sender& sender, const std::string& domain, const AskDns& ask, size_t most_exchangers) try {

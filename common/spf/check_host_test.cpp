@@ -67,6 +67,17 @@ TEST_F(CheckHostTest, ExpandsMacros) {
               ElementsAre("1.0.b.c.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.0.8.b.d.0.1.0.0.2.ip6.arpa"));
 }
 
+TEST(SpfSender, HasADomain) {
+  const struct {
+    const char* address;
+    const char* domain;
+  } cases[] = {{"ann@example.org", "example.org"},
+               {"\"a@b\"@example.org.", "example.org"},
+               {"ann@b\u00FCcher.example", "xn--bcher-kva.example"},
+               {"", "mx.example.com"}};
+  for (const auto& c : cases) EXPECT_EQ(spf::DomainOf({{}, "mx.example.com", c.address}), c.domain) << c.address;
+}
+
 TEST_F(CheckHostTest, CutsLongNamesAtALabel) {
   std::string domain_spec, name;
   for (int i = 0; i < 1000; ++i) domain_spec += "a%{d}.";

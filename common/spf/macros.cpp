@@ -1,7 +1,6 @@
 #include "common/spf/macros.h"
 
 #include <charconv>
-#include <ranges>
 
 #include "platform/text/escape.h"
 #include "platform/text/join.h"
@@ -117,9 +116,11 @@ std::string ExpandDomain(std::string_view text, const MacroValues& value_of) {
   std::vector<Part> parts;
   while (!text.empty()) parts.push_back(TakePart(&text).value());
   std::string domain;
-  for (const Part& part : parts | std::views::reverse) {
+  // From the end on, for what stands too far in front is cut off anyway. Nobody needs more parts that give nothing.
+  const size_t most_parts = std::min(parts.size(), kLongestDomain + 1);
+  for (size_t i = 1; i <= most_parts && domain.size() <= kLongestDomain + 1; ++i) {
+    const Part& part = parts[parts.size() - i];
     domain.insert(0, part.macro ? Expand(*part.macro, value_of) : std::string(part.text));
-    if (domain.size() > kLongestDomain + 1) break;  // what stands further in front is cut off anyway
   }
   if (domain.ends_with('.')) domain.pop_back();
   if (domain.size() > kLongestDomain) {

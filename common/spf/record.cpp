@@ -53,12 +53,16 @@ bool IsRecord(std::string_view text) {
   return text::EqualNoCaseAscii(text.substr(0, text.find(' ')), kVersion);
 }
 
-Term ReadTerm(std::string_view text) {
+std::optional<Term> TakeTerm(std::string_view* record) {
+  record->remove_prefix(std::min(record->find_first_not_of(' '), record->size()));
+  std::string_view text = record->substr(0, record->find(' '));
+  if (text.empty()) return std::nullopt;
+  record->remove_prefix(text.size());
   const bool is_qualified = kQualifiers.find(text[0]) != kQualifiers.npos;
   const char qualifier = is_qualified ? text[0] : '\0';
   text.remove_prefix(is_qualified);
   const size_t name_size = std::ranges::find_if_not(text, IsNameCharacter) - text.begin();
-  return {qualifier, text.substr(0, name_size), text.substr(name_size)};
+  return Term{qualifier, text.substr(0, name_size), text.substr(name_size)};
 }
 
 AddressBytes ReadAddress(int family, std::string_view text) {
@@ -91,16 +95,16 @@ std::optional<Directive> ReadDirective(const Term& term) {
 
 bool CheckSyntax(std::string_view record, std::string_view* redirect) {
   std::string_view explanation;  // nobody fetches it
-  for (const Term& term : TermsOf(record)) {
-    if (!term.rest.starts_with('=')) {
-      if (!ReadDirective(term)) return false;
+  while (const std::optional<Term> term = TakeTerm(&record)) {
+    if (!term->rest.starts_with('=')) {
+      if (!ReadDirective(*term)) return false;
       continue;
     }
-    if (term.qualifier || term.name.empty() || !text::IsLetter(term.name[0])) return false;
-    const std::string_view value = term.rest.substr(1);
-    std::string_view* const known = text::EqualNoCaseAscii(term.name, "redirect") ? redirect
-                                    : text::EqualNoCaseAscii(term.name, "exp")    ? &explanation
-                                                                                  : nullptr;
+    if (term->qualifier || term->name.empty() || !text::IsLetter(term->name[0])) return false;
+    const std::string_view value = term->rest.substr(1);
+    std::string_view* const known = text::EqualNoCaseAscii(term->name, "redirect") ? redirect
+                                    : text::EqualNoCaseAscii(term->name, "exp")    ? &explanation
+                                                                                   : nullptr;
     if (known ? !known->empty() || !IsDomainSpec(value) : !IsMacroString(value)) return false;
     if (known) *known = value;
   }

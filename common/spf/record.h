@@ -1,12 +1,11 @@
 // The text of an SPF record: what RFC 7208 says of it in its sections 4.5, 4.6, 5 and 6.
 //
-//   for (const spf::Term& term : spf::TermsOf(record)) {
-//     if (term.name == "ip4") Add(term.rest.substr(1));
+//   while (const auto term = spf::TakeTerm(&record)) {
+//     if (term->name == "ip4") Add(term->rest.substr(1));
 //   }
 #pragma once
 
 #include <optional>
-#include <ranges>
 #include <string_view>
 #include <vector>
 
@@ -22,13 +21,9 @@ struct Term {
   std::string_view name;
   std::string_view rest;
 };
-Term ReadTerm(std::string_view text);
-
-inline auto TermsOf(std::string_view record) {
-  return record | std::views::split(' ') | std::views::drop(1) |
-         std::views::transform([](const auto& term) { return std::string_view(term.begin(), term.end()); }) |
-         std::views::filter([](std::string_view term) { return !term.empty(); }) | std::views::transform(ReadTerm);
-}
+// Takes the next term off the front of a record; nothing at its end. The version "v=spf1" reads as a modifier that has
+// no meaning.
+std::optional<Term> TakeTerm(std::string_view* record);
 
 using AddressBytes = std::vector<BYTE>;  // 4 or 16; none when a text is no address
 AddressBytes ReadAddress(int family, std::string_view text);

@@ -21,7 +21,7 @@ constexpr struct {
 } kReasons[] = {
     {Result::kNone, 60001, u"spf_none"},         {Result::kFail, 60002, u"spf_fail"},
     {Result::kSoftFail, 60003, u"spf_softfail"}, {Result::kNeutral, 60004, u"spf_neutral"},
-    {Result::kUnknown, 60005, u"spf_unknown"},   {Result::kError, 60006, u"spf_error"},
+    {Result::kPermError, 60005, u"spf_unknown"}, {Result::kTempError, 60006, u"spf_error"},
 };
 
 constexpr struct {
@@ -45,7 +45,7 @@ HRESULT CSPFContext::InitContext(const VARIANT* channels) {
     return E_FAIL;
   }
   log_.Info("SPF core Initializing...");
-  log_.Info("Setting limit on MX queryies to [%d]", SPF_DEFAULT_MAX_DNS_MX);
+  log_.Info("Setting limit on MX queryies to [%d]", kMostExchangers);
   if (!channels) {
     log_.Error("Channel is empty! Fail.");
     return E_FAIL;
@@ -65,7 +65,6 @@ bool CSPFContext::LoadReasons() {
 HRESULT CSPFContext::RefreshContext(const VARIANT* channels) {
   const HRESULT result = ReadSettings(com::Variant(channels[QLCHAN_CONFIGDB_CONN]).Object<_Connection>());
   needs_refresh_ = framework::IsDatabaseFailure(result);
-  if (SUCCEEDED(result) && !core_.has_resolver()) core_.CreateResolver();
   return SUCCEEDED(result) || needs_refresh_ ? S_OK : E_FAIL;
 }
 

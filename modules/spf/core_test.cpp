@@ -14,17 +14,17 @@ using spf::Result;
 
 class SpfCoreTest : public testing::Test, protected reputation_testing::ReputationScene {
  protected:
-  SpfCoreTest() {
-    Load();
-    core_.CreateResolver();
-  }
+  SpfCoreTest() { Load(); }
   void Load() { ASSERT_EQ(core_.LoadSettings(Connect("config.mdb")), S_OK); }
 
-  // Each record has a domain of its own, for the library keeps what it has seen.
+  std::optional<Result> Evaluate(const spf::Query& query) const {
+    return spf::Evaluate(query, core_.settings().lookups, log_);
+  }
+  // Each record has a domain of its own, for answers are kept.
   std::optional<Result> Evaluate(const std::string& terms, const std::string& ip = "192.0.2.1") {
     const std::string domain = "d" + std::to_string(++domains_) + ".example.com";
     names.Add(domain, DnsType::kTxt, {"v=spf1 " + terms});
-    return core_.Evaluate({ip, "", "ann@" + domain});
+    return Evaluate(spf::Query{ip, "", "ann@" + domain});
   }
 
   const spf::Log log_;
@@ -54,13 +54,13 @@ TEST_F(SpfCoreTest, UnderstandsEveryKindOfAnswerAndAddress) {
       {"ip4:192.0.2.1 -all", "192.000.002.001", Result::kPass},
       {"ip4:192.0.2.1 -all", "::ffff:192.0.2.1", Result::kPass},
       {"?all", "192.0.2.1", Result::kNeutral},
-      {"ip4:nonsense -all", "192.0.2.1", Result::kUnknown},
-      {"include:missing.example.com -all", "192.0.2.1", Result::kUnknown},
+      {"ip4:nonsense -all", "192.0.2.1", Result::kPermError},
+      {"include:missing.example.com -all", "192.0.2.1", Result::kPermError},
       {"-all", "nowhere", std::nullopt},
   };
   for (const auto& c : cases) EXPECT_EQ(Evaluate(c.terms, c.ip), c.result) << c.terms << " " << c.ip;
-  EXPECT_EQ(core_.Evaluate({"192.0.2.1", "", ""}), Result::kNone);
-  EXPECT_EQ(core_.Evaluate({"192.0.2.1", "d1.example.com", ""}), Result::kPass);
+  EXPECT_EQ(Evaluate(spf::Query{"192.0.2.1", "", ""}), Result::kNone);
+  EXPECT_EQ(Evaluate(spf::Query{"192.0.2.1", "d1.example.com", ""}), Result::kPass);
 }
 
 TEST_F(SpfCoreTest, TakesNoFailureOfANameServerForAnAnswer) {
@@ -72,10 +72,9 @@ TEST_F(SpfCoreTest, TakesNoFailureOfANameServerForAnAnswer) {
        {"a:a.down.test -all", "mx:b.down.test -all", "mx:mail.example.com -all", "ptr -all", "exists:c.down.test -all",
         "include:d.down.test -all", "redirect=e.down.test", "include:inner.example.com -all",
         "redirect=inner.example.com", "exists:%{p}.example.com -all"}) {
-    EXPECT_EQ(Evaluate(term), Result::kError) << term;
-    EXPECT_EQ(Evaluate(term), Result::kError) << term << ", from the library's cache";
+    EXPECT_EQ(Evaluate(term), Result::kTempError) << term;
   }
-  EXPECT_EQ(core_.Evaluate({"192.0.2.1", "", "ann@x.down.test"}), Result::kError);
+  EXPECT_EQ(Evaluate(spf::Query{"192.0.2.1", "", "ann@x.down.test"}), Result::kTempError);
 }
 
 TEST_F(SpfCoreTest, TakesOnlyAPassFromTheTrustedForwarders) {
@@ -111,10 +110,10 @@ TEST_F(SpfCoreTest, AsksNothingAfterTwentySecondsAndKeepsNoTraceOfThat) {
       WaitForQuestions(2);
       clock().Sleep(20'000);
     });
-    EXPECT_EQ(Evaluate("a:slow.test include:other.example.com -all"), Result::kError);
+    EXPECT_EQ(Evaluate("a:slow.test include:other.example.com -all"), Result::kTempError);
   }
   EXPECT_THAT(NewQuestions(), testing::Not(testing::Contains("other.example.com")));
-  EXPECT_EQ(core_.Evaluate({"192.0.2.1", "", "ann@other.example.com"}), Result::kPass);
+  EXPECT_EQ(Evaluate(spf::Query{"192.0.2.1", "", "ann@other.example.com"}), Result::kPass);
 }
 
 TEST(SpfRecipient, IsCoveredByItsAddressDomainOrLocalPart) {

@@ -19,11 +19,13 @@ constexpr char kTested[] = "SPF tested. [%s]";
 constexpr char kSeparator[] = "---------------------------------------------------------";
 
 struct Evaluation final : framework::Questions {
-  Evaluation(const CSPFCore& asked_core, Query its_query) : core(asked_core), query(std::move(its_query)) {}
-  void Ask() override { result = core.Evaluate(query); }
+  Evaluation(Query its_query, LookupSettings its_settings, const Log& its_log)
+      : query(std::move(its_query)), settings(std::move(its_settings)), log(its_log) {}
+  void Ask() override { result = Evaluate(query, settings, log); }
 
-  const CSPFCore& core;
   const Query query;
+  const LookupSettings settings;
+  const Log& log;
   std::optional<Result> result;
 };
 
@@ -46,7 +48,7 @@ HRESULT CSPFMessage::InitMessage(const VARIANT* channels, DWORD flags, IProperty
     log_.Info("Refresh Context");
     if (const HRESULT result = context_.RefreshContext(channels); FAILED(result)) return result;
   }
-  is_on_ = context_.core().has_resolver() && context_.core().settings().rejection_level != 0;
+  is_on_ = context_.core().has_settings() && context_.core().settings().rejection_level != 0;
   if (!is_on_) log_.Info("Rejection level set to NEVER - switching processing off");
   return S_OK;
 }
@@ -68,7 +70,8 @@ DWORD CSPFMessage::ProcessMessage(IPropertyBag* bag) {
       if (!GetSMTPRecips(&query) || !ReadClient(&query) || !ReadSender(&query)) return 0;
       AddHelo(&query);
       if (!IsExcluded(&query)) {
-        framework::LeaveQuestions(bag, com::Make<Evaluation>(context_.core(), std::move(query)));
+        framework::LeaveQuestions(bag,
+                                  com::Make<Evaluation>(std::move(query), context_.core().settings().lookups, log_));
         return 0;
       }
     }

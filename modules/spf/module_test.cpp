@@ -86,15 +86,24 @@ TEST_F(SpfTest, LeavesOutWhatIsExcluded) {
   EXPECT_THAT(Log(), HasSubstr("IP whitelist entry [nonsense] is no address"));
 }
 
-TEST_F(SpfTest, KeepsItsServerAndItsTestValuesUntilItsEnd) {
+TEST_F(SpfTest, KeepsItsTestValuesUntilItsEnd) {
   sys::RegKey product;
   product.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15");
   product.SetText(u"spftestip", u"192.0.2.9");
   Start("spf");
   product.DeleteValue(u"spftestip");
-  Set("UPDATE dns_server SET name = '127.0.0.1:1'");
   Refresh();
   EXPECT_TRUE(IsSpam(From("198.51.100.1")));
+}
+
+TEST_F(SpfTest, AsksAnotherServerAfterTheRefresh) {
+  testing_support::DnsServer other;
+  other.Add("example.com", net::DnsType::kTxt, {"v=spf1 +all"});
+  Start("spf");
+  EXPECT_TRUE(IsSpam({}));
+  Set("UPDATE dns_server SET name = '" + other.address() + "'");
+  Refresh();
+  EXPECT_FALSE(IsSpam({}));
 }
 
 TEST_F(SpfTest, TellsTheEngineOfSettingsThatItCannotRead) {

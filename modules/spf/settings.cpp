@@ -52,7 +52,7 @@ HRESULT CSPFSettings::LoadMain(const com::Ptr<_Connection>& database, const Log&
     const auto row = ado::NewRecordset();
     row->Open(u"SELECT * FROM spfmain WHERE id = 1", database);
     rejection_level = row->Field(u"rejlevel").Number();
-    trusts_forwarders = row->Field(u"trustedforwarder").Number() == 1;
+    lookups.trusts_forwarders = row->Field(u"trustedforwarder").Number() == 1;
     excludes_ips = row->Field(u"ipallow").Number() == 1;
     excludes_addresses = row->Field(u"recipwhitelist").Number() == 1;
   } catch (const _com_error& error) {
@@ -62,7 +62,7 @@ HRESULT CSPFSettings::LoadMain(const com::Ptr<_Connection>& database, const Log&
   return com::Guard([&] {
     if (excludes_ips) excluded_ips = LoadIPList(database, log);
     if (excludes_addresses) excluded_recipients = ReadList(database, u"spfrecwlist", "recipient", log);
-    return LoadDNSServer(database, log, &dns_server);
+    return LoadDNSServer(database, log, &lookups.dns_server);
   });
 }
 

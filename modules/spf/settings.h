@@ -2,22 +2,29 @@
 #pragma once
 
 #include "common/ipaddress/ip_list.h"
+#include "common/spf/check_host.h"
 #include "modules/spf/log.h"
 #include "platform/ado/ado.h"
 
 namespace spf {
+
+// What an evaluation goes by. It has a copy, for settings are loaded beside it.
+struct LookupSettings {
+  std::string dns_server;  // "" for the system's
+  size_t most_exchangers = kMostExchangers;
+  bool trusts_forwarders = true;
+};
 
 struct CSPFSettings {
   // After a failure, what was not read keeps its value.
   HRESULT LoadMain(const com::Ptr<_Connection>& database, const Log& log);
 
   LONG rejection_level = 2;
-  bool trusts_forwarders = true;
   bool excludes_ips = false;
   IPList excluded_ips;
   bool excludes_addresses = false;  // of recipients, and of senders
   std::vector<std::string> excluded_recipients;
-  std::string dns_server;  // "" for the system's
+  LookupSettings lookups;
 };
 
 }  // namespace spf

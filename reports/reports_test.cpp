@@ -1,4 +1,5 @@
 // Reports, totals and the data of digests, from records that have come through the real transfer.
+#include "outside/scanfw/actions.h"
 #include "platform/com/handles.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/full_disk.h"
@@ -256,8 +257,8 @@ TEST_F(ReportsTest, ADigestHasItsFormAndOnlyItsUsersSpam) {
                         "50.00</SPAMPRCNT>\n</TOTALS>\n<FILTERS>\n\t<FILTER name=\"KC\" category=\"2\">0</FILTER>\n"));
   EXPECT_THAT(digest,
               testing::EndsWith("</FILTER>\n</FILTERS>\t<SPAMLIST>\n\t\t<MAIL date=\"3/2/2026 12:00:00 PM\" "
-                                "category=\"2\">\n<SENDER><![CDATA[eve@example.net]]></SENDER>\n<SUBJECT><![CDATA["
-                                "Cheap]]></SUBJECT>\n</MAIL>\n\t</SPAMLIST>\n\n</RECIPIENT>"));
+                                "category=\"2\" outcome=\"tagged\">\n<SENDER><![CDATA[eve@example.net]]></SENDER>\n"
+                                "<SUBJECT><![CDATA[Cheap]]></SUBJECT>\n</MAIL>\n\t</SPAMLIST>\n\n</RECIPIENT>"));
   for (const char* pattern : {"%", "a[x]b@localhost"}) EXPECT_THAT(UserDigest(pattern), Not(HasSubstr("Private")));
   EXPECT_THAT(AdminDigest({}), testing::EndsWith("\t</HEADERS>\n\n</RECIPIENT>"));
   EXPECT_THAT(UserDigest(""), StartsWith("failed"));
@@ -265,6 +266,26 @@ TEST_F(ReportsTest, ADigestHasItsFormAndOnlyItsUsersSpam) {
   testing_support::TestClock clock;
   EXPECT_EQ(Occurrences(UserDigest("a@localhost;;\"Name\" <b@localhost>;c@localhost;"), "<RECIPIENT"), 2u);
   EXPECT_EQ(clock.Milliseconds(), 100u);
+}
+
+TEST_F(ReportsTest, ADigestTellsWhatBecameOfSpamAndLeavesOutWhatWasDelayed) {
+  const struct {
+    DWORD actions;
+    const char* outcome;
+  } cases[] = {{QLS_ACTION_TAG_SUBJECT, "tagged"},
+               {QLS_ACTION_MOVE_TO_JUNK | QLS_ACTION_TAG_SUBJECT, "moved"},
+               {QLS_ACTION_MOVE_TO_QUARANTINE | QLS_ACTION_TAG_SUBJECT, "quarantined"},
+               {QLS_ACTION_DELETE, "not delivered"},
+               {QLS_ACTION_MOVE_TO_INBOX, "delivered"}};
+  Records records;
+  for (const auto& c : cases) records.verdicts.push_back({.subject = c.outcome, .action = LONG(c.actions)});
+  records.verdicts.push_back({.subject = "delayed", .reason = 120001, .action = QLS_ACTION_DELAY_TRANSMISSION});
+  Transfer(records);
+  const xml::Document digest = xml::Document::FromText(UserDigest("bob@localhost"));
+  EXPECT_EQ(digest.Evaluate("count(//MAIL[@outcome = SUBJECT])"), "5");
+  EXPECT_EQ(digest.Evaluate("count(//MAIL)"), "5");
+  EXPECT_EQ(digest.Evaluate("//TOTALS/SPAM"), "5");
+  EXPECT_EQ(digest.Evaluate("//FILTER[@name = 'GREYLIST']"), "1");
 }
 
 TEST_F(ReportsTest, TheUserListLeavesOutWhoGetsNoDigest) {

@@ -152,6 +152,17 @@ TEST_F(ChoresTest, EachRecordIsInOneDigestOfItsOwnUser) {
                                            HasSubstr("3/2/2026 7:00:00 AM to 3/9/2026 7:00:00 AM"))));
 }
 
+TEST_F(ChoresTest, WhomTheRecipientCheckRefusesGetsNoDigest) {
+  datalog_testing::OpenFile(installation_.folder() + "/userlist.mdb")
+      ->Execute(u"INSERT INTO usertable VALUES ('bob', 'bob@localhost')");
+  Config()->Execute(u"UPDATE recipcheck SET enabled = 1");
+  Transfer({.received = {{.to = "guessed@localhost"}}, .verdicts = {{}, {.to = "guessed@localhost"}}});
+  Set(u"recips_enabled = 1");
+  EXPECT_THAT(Rounds(3), IsEmpty());
+  MoveClockTo(At(1, 7));
+  EXPECT_THAT(Rounds(2), ElementsAre(To("bob@localhost")));
+}
+
 TEST_F(ChoresTest, AClockThatWasAheadHoldsUpNoDigest) {
   Transfer({.verdicts = {{}}});
   Set(u"admin_enabled = 1");

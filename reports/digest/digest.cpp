@@ -1,5 +1,6 @@
 #include "reports/digest/digest.h"
 
+#include "outside/scanfw/actions.h"
 #include "platform/com/described.h"
 #include "platform/system/clock.h"
 #include "platform/xml/escape.h"
@@ -13,6 +14,24 @@ constexpr DWORD kPauseBetweenUsers = 100;
 constexpr int kCategoryOfOthers = 3;
 constexpr ModuleId kOrderOfFilters[] = {kKc,         kHc,    kBlwl,        kBm,         kDnsbl,   kSpf,
                                         kCheckUsers, kSurbl, kFirstSender, kPhishCheck, kScorvan, kGreylist};
+
+// What became of a mail, for its recipient. Of several the first counts.
+constexpr struct {
+  DWORD actions;
+  const char* outcome;
+} kOutcomes[] = {
+    {QLS_ACTION_MOVE_TO_QUARANTINE, "quarantined"},
+    {QLS_ACTION_DELETE, "not delivered"},
+    {QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER | QLS_ACTION_MOVE_TO_JUNK, "moved"},
+    {QLS_ACTION_FORWARD_EMAIL, "forwarded"},
+    {QLS_ACTION_SAVE_TO_FOLDER, "saved"},
+    {QLS_ACTION_TAG_SUBJECT | QLS_ACTION_ADD_BLOCK_REPORT, "tagged"},
+};
+
+const char* OutcomeOf(LONGLONG action) {
+  const auto found = std::ranges::find_if(kOutcomes, [&](const auto& row) { return (action & row.actions) != 0; });
+  return found == std::end(kOutcomes) ? "delivered" : found->outcome;
+}
 
 }  // namespace
 
@@ -112,11 +131,12 @@ std::u16string CDigest::SpamList(const std::vector<SpamItem>& items) const {
   std::u16string list = u"\t<SPAMLIST>\n";
   for (const SpamItem& item : items) {
     if (item.date == 0) continue;
-    list +=
-        text::Format(u"\t\t<MAIL date=\"%s\" category=\"%d\">\n<SENDER>%s</SENDER>\n<SUBJECT>%s</SUBJECT>\n</MAIL>\n",
-                     xml::Escape(CHelper::FormatMoment(item.date)),
-                     IsModule(item.module) ? ModuleOf(item.module).category : kCategoryOfOthers,
-                     xml::CData(item.sender), xml::CData(item.subject));
+    list += text::Format(
+        u"\t\t<MAIL date=\"%s\" category=\"%d\" outcome=\"%S\">\n<SENDER>%s</SENDER>\n"
+        u"<SUBJECT>%s</SUBJECT>\n</MAIL>\n",
+        xml::Escape(CHelper::FormatMoment(item.date)),
+        IsModule(item.module) ? ModuleOf(item.module).category : kCategoryOfOthers, OutcomeOf(item.action),
+        xml::CData(item.sender), xml::CData(item.subject));
   }
   return list + u"\t</SPAMLIST>\n";
 }

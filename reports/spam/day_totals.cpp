@@ -1,5 +1,6 @@
 #include "reports/spam/day_totals.h"
 
+#include "outside/scanfw/actions.h"
 #include "reports/series.h"
 
 namespace reports {
@@ -10,9 +11,9 @@ constexpr char16_t kByDate[] = u" ORDER BY [date]";
 
 }  // namespace
 
-void DayTotals::CountVerdict(LONGLONG module, LONGLONG action) {
+void DayTotals::CountVerdict(LONGLONG module, LONGLONG action, bool is_spam) {
   if (IsModule(module)) ++modules[module - 1];
-  if (module == kFirstSender) return;
+  if (!is_spam) return;
   ++spam;
   const LONGLONG upper_bits = action / kNotProcessed;
   if (upper_bits >= 0 && upper_bits % 2 == 0) ++processed;
@@ -38,7 +39,8 @@ Days CountInboundDays(const Records& records, const Selection& selection) {
   return days;
 }
 
-Days CountSpamDays(const Records& records, const Selection& selection, std::vector<SpamItem>* list) {
+Days CountSpamDays(const Records& records, const Selection& selection, DelayedMail delayed,
+                   std::vector<SpamItem>* list) {
   const Statement statement = {list ? u"SELECT [date], [module_id], [mfrom], [subject], [action_id] FROM log_as"
                                     : u"SELECT [date], [module_id], [action_id] FROM log_as",
                                u"mto", kByDate};
@@ -46,9 +48,12 @@ Days CountSpamDays(const Records& records, const Selection& selection, std::vect
   records.Read(kVerdictStep, statement, selection, [&](_Recordset& rows) {
     ado::Field &date = rows.Field(u"date"), &module = rows.Field(u"module_id"), &action = rows.Field(u"action_id");
     for (; !rows.Eof(); rows.MoveNext()) {
-      RecordOfDay(&days, DateIn(date)).CountVerdict(NumberIn(module), NumberIn(action));
-      if (!list || NumberIn(module) == kFirstSender) continue;
-      list->push_back({DateIn(date), rows.Field(u"mfrom").Text(), rows.Field(u"subject").Text(), NumberIn(module)});
+      const LONGLONG filter = NumberIn(module), done = NumberIn(action);
+      const bool is_delayed = delayed == DelayedMail::kIsNoSpam && done & QLS_ACTION_DELAY_TRANSMISSION;
+      const bool is_spam = filter != kFirstSender && !is_delayed;
+      RecordOfDay(&days, DateIn(date)).CountVerdict(filter, done, is_spam);
+      if (!list || !is_spam) continue;
+      list->push_back({DateIn(date), rows.Field(u"mfrom").Text(), rows.Field(u"subject").Text(), filter, done});
     }
   });
   if (list) std::sort(list->begin(), list->end());  // no database says how it orders rows of the same date

@@ -1,7 +1,7 @@
 // How processed mail and spam are counted, for the daily spam report and for the digests.
 //
-// Every verdict is spam, except that of new senders. Processed mail is the received mail and that spam, except where
-// its action has the bit 512.
+// Every verdict is spam, except that of new senders, and in a digest those that only delayed a mail. Processed mail is
+// the received mail and that spam, except where its action has the bit 512.
 #pragma once
 
 #include <array>
@@ -13,7 +13,7 @@
 namespace reports {
 
 struct DayTotals {
-  void CountVerdict(LONGLONG module, LONGLONG action);
+  void CountVerdict(LONGLONG module, LONGLONG action, bool is_spam);
   void operator+=(const DayTotals& more);
   LONGLONG Of(ModuleId module) const { return modules[module - 1]; }
   double Percentage() const;  // 0 when there is more spam than processed mail
@@ -31,11 +31,14 @@ struct SpamItem {
   text::OleDate date;
   std::u16string sender, subject;
   LONGLONG module;
+  LONGLONG action;  // bits of QLS_ACTION
 };
 
 Days CountInboundDays(const Records& records, const Selection& selection);
+enum class DelayedMail { kIsSpam, kIsNoSpam };
 // With a list, the spam is also put there, in the order of its dates.
-Days CountSpamDays(const Records& records, const Selection& selection, std::vector<SpamItem>* list = nullptr);
+Days CountSpamDays(const Records& records, const Selection& selection, DelayedMail delayed,
+                   std::vector<SpamItem>* list = nullptr);
 
 Days ComposeDays(const CHelper& helper, const Days& inbound, const Days& verdicts);
 DayTotals SumOf(const Days& days);

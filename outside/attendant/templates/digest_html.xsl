@@ -80,7 +80,7 @@
           <div><xsl:apply-templates select="SUBJECT" mode="text"/></div>
           <div style="{$soft}">
             <span style="white-space:nowrap"><xsl:value-of select="@date"/></span>
-            <xsl:text> · </xsl:text>
+            <xsl:value-of select="concat(' · ', @outcome, ' · ')"/>
             <xsl:apply-templates select="SENDER" mode="text"/>
           </div>
         </div>

@@ -50,7 +50,7 @@
       <xsl:sort select="position()" data-type="number" order="descending"/>
       <xsl:variable name="sender"><xsl:apply-templates select="SENDER" mode="text"/></xsl:variable>
       <xsl:variable name="subject"><xsl:apply-templates select="SUBJECT" mode="text"/></xsl:variable>
-      <xsl:value-of select="concat('&#10;  ', @date, '&#10;  From:    ', normalize-space($sender),
+      <xsl:value-of select="concat('&#10;  ', @date, ', ', @outcome, '&#10;  From:    ', normalize-space($sender),
                                    '&#10;  Subject: ', normalize-space($subject), '&#10;')"/>
     </xsl:for-each>
     <xsl:if test="$older > 0"><xsl:value-of select="concat('&#10;', $left-out, '&#10;')"/></xsl:if>

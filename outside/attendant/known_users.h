@@ -1,0 +1,20 @@
+// Whom the recipient check turns away, for he exists only in the mail of those who guess names.
+#pragma once
+
+#include "outside/userlocator/userlocator.h"
+#include "platform/ado/ado.h"
+
+namespace attendant {
+
+class KnownUsers {
+ public:
+  explicit KnownUsers(const com::Ptr<_Connection>& config);
+
+  // False only while the check is on and has its answer.
+  bool MayHave(const std::u16string& address) const;
+
+ private:
+  com::Ptr<IORVELDB> users_;
+};
+
+}  // namespace attendant

@@ -33,8 +33,8 @@ class MailServer {
   // The answer to all commands that begin so, in place of an earlier one; "." is the end of a mail's text, and "" the
   // greeting. An empty answer closes the connection. Other commands are welcome.
   void Set(const std::string& command, const std::string& answer);
-  // From now on it offers and takes STARTTLS, with the certificate that a ServerProcess has made in this folder. Without
-  // one there the encryption fails.
+  // From now on it offers and takes STARTTLS, with the certificate that a ServerProcess has made in this folder.
+  // Without one there the encryption fails.
   void OfferTls(const std::string& folder);
   std::vector<TakenMail> mails() const;
   void HangUp();

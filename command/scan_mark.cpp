@@ -65,6 +65,20 @@ std::vector<Deed> DeedsOn(IMailMsgProperties* mail) {
   return ReadDeeds(lines);
 }
 
+// "saved, moved and forwarded"
+std::string NamesOf(DWORD actions, EngineId source, std::string_view last) {
+  std::vector<std::string_view> words;
+  for (const ActionWords& entry : kActionWords) {
+    if (actions & entry.actions && !entry.For(source).empty()) words.push_back(entry.For(source));
+  }
+  std::string names;
+  for (size_t i = 0; i < words.size(); ++i) {
+    if (i > 0) names.append(i + 1 < words.size() ? ", " : text::Format(" %s ", last));
+    names.append(words[i]);
+  }
+  return names;
+}
+
 }  // namespace
 
 void ForgetScan(IMailMsgProperties* mail) {
@@ -81,20 +95,17 @@ std::optional<ScanMark> ReadScanMark(IMailMsgProperties* mail, EngineId source) 
 }
 
 std::string Describe(const Deed& deed, EngineId source) {
-  std::vector<std::string_view> words;
-  for (const ActionWords& entry : kActionWords) {
-    if (deed.actions & entry.actions && !entry.For(source).empty()) words.push_back(entry.For(source));
-  }
-  std::string done(words.empty() ? "noticed" : words[0]);
-  for (size_t i = 1; i < words.size(); ++i) done.append(i + 1 < words.size() ? ", " : " and ").append(words[i]);
-  return text::Format(deed.reason.empty() ? "%s by %S" : "%s by %S (%S)", done, deed.filter, deed.reason);
+  const std::string done = NamesOf(deed.actions, source, "and"), failed = NamesOf(deed.failed, source, "or");
+  const std::string text = text::Format(deed.reason.empty() ? "%s by %S" : "%s by %S (%S)",
+                                        done.empty() ? "noticed" : done, deed.filter, deed.reason);
+  return failed.empty() ? text : text + ", but could not be " + failed;
 }
 
 std::string WhyNotScanned(EngineId source, HRESULT result) {
+  const std::string unusable = FindUnusableFile(0);  // other mail waits
+  if (!unusable.empty()) return unusable;
   if (!HasFilters(source)) return "no filter is configured for it";
   const std::string program = sys::JoinPath(sys::ProgramFolder(), "scanhost");
-  const std::string unusable = FindUnusableFile();
-  if (!unusable.empty()) return unusable;
   if (!sys::FileExists(program)) return "the program " + program + " is missing";
   switch (result) {
     case RPC_S_SERVER_UNAVAILABLE:

@@ -20,6 +20,6 @@ void ForgetScan(IMailMsgProperties* mail);
 // Nothing when there was nothing to scan.
 std::optional<ScanMark> ReadScanMark(IMailMsgProperties* mail, EngineId source);
 
-// Such as "saved and forwarded by Header Checking (its reason)".
+// Such as "tagged by Header Checking (its reason), but could not be saved or forwarded".
 std::string Describe(const Deed& deed, EngineId source);
 std::string WhyNotScanned(EngineId source, HRESULT result);

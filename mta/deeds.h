@@ -1,5 +1,5 @@
 // What the filters did with a mail, for those who tell people. It travels as a text: a line for each deed, with the
-// actions, the filter and its reason between tabs.
+// actions, those that failed, the filter and its reason between tabs.
 #pragma once
 
 #include <algorithm>
@@ -15,6 +15,7 @@ constexpr PropertyName ORVEL_MTAMSGPROPS_DEEDS = u"/quillon/mta/msgprops/deeds";
 
 struct Deed {
   DWORD actions = 0;  // bits of QLS_ACTION: those that were carried out
+  DWORD failed = 0;   // and those that failed
   std::u16string filter;
   std::u16string reason;  // may be empty, and may quote the mail
 };
@@ -27,7 +28,7 @@ inline std::u16string DeedLine(const Deed& deed) {
         text.begin(), text.end(), [](char16_t c) { return c < u' '; }, u' ');
     return text;
   };
-  return text::Format(u"%lu\t%s\t%s\n", deed.actions, field(deed.filter), field(deed.reason));
+  return text::Format(u"%lu\t%lu\t%s\t%s\n", deed.actions, deed.failed, field(deed.filter), field(deed.reason));
 }
 
 inline std::vector<Deed> ReadDeeds(std::u16string_view lines) {
@@ -36,8 +37,8 @@ inline std::vector<Deed> ReadDeeds(std::u16string_view lines) {
     lines.remove_prefix(std::min(field.size() + 1, lines.size()));
     return field;
   };
+  const auto take_actions = [&] { return DWORD(std::atol(text::ToUtf8(take(u'\t')).c_str())); };
   std::vector<Deed> deeds;
-  while (!lines.empty())
-    deeds.push_back({DWORD(std::atol(text::ToUtf8(take(u'\t')).c_str())), take(u'\t'), take(u'\n')});
+  while (!lines.empty()) deeds.push_back({take_actions(), take_actions(), take(u'\t'), take(u'\n')});
   return deeds;
 }

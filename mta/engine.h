@@ -83,7 +83,7 @@ class CMTAEngine {
   HRESULT RunModule(CMTAModule* module, const Message& message, DWORD* result);
   template <class Body>
   HRESULT Call(std::u16string_view name, const CMTAModule& module, const Message& message, Body body);
-  HRESULT CarryOutActions(const CMTAModule& module, Message* message, bool* is_stopped);
+  bool CarryOutActions(const CMTAModule& module, Message* message);
   HRESULT ApplyResult(const CMTAModule& module, Message* message, DWORD result);
   void RecordFailure(const Message& message, const std::u16string& name);
 

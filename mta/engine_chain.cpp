@@ -21,7 +21,8 @@ void RemoveVerdict(IPropertyBag* bag) {
   for (const char16_t* name : {QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME.text, QLS_ACTIONS_PROP_BLOCK_REPORT.text,
                                QLS_ACTIONS_PROP_DATALOG_PLUGIN_ID.text, QLS_ACTIONS_PROP_DATALOG_REASON_ID.text,
                                QLS_ACTIONS_PROP_DATALOG_REASON_DETAILS.text, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST.text,
-                               QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST_TYPE.text}) {
+                               QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST_TYPE.text, QLS_ACTIONS_PROP_CURRENT_ACTION.text,
+                               QLS_ACTIONS_PROP_FAILED_ACTIONS.text}) {
     bag->Write(name, nullptr);
   }
 }
@@ -38,11 +39,14 @@ void WriteIfNoText(IPropertyBag* bag, const char16_t* name, const std::u16string
   if (!value || value->vt != VT_BSTR) WriteProperty(bag, name, com::Variant(text));
 }
 
-// Copies count only when the middle layer has made them.
-void NoteDeed(IPropertyBag* bag, const std::u16string& filter, bool is_submitted) {
-  const auto chosen = ReadProperty(bag, QLS_ACTIONS_PROP_CURRENT_ACTION);
-  const DWORD actions = chosen ? chosen->ulVal & ~(is_submitted ? 0 : kCopyingActions) : 0;
-  const std::u16string line = DeedLine({actions, filter, ReadText(bag, QLS_ACTIONS_PROP_BLOCK_REPORT)});
+void NoteDeed(IPropertyBag* bag, const std::u16string& filter) {
+  const auto actions = [&](const char16_t* name) {
+    const auto value = ReadProperty(bag, name);
+    return value ? value->ulVal : 0;
+  };
+  const std::u16string line =
+      DeedLine({actions(QLS_ACTIONS_PROP_CURRENT_ACTION), actions(QLS_ACTIONS_PROP_FAILED_ACTIONS), filter,
+                ReadText(bag, QLS_ACTIONS_PROP_BLOCK_REPORT)});
   WriteProperty(bag, ORVEL_MTAMSGPROPS_DEEDS, com::Variant(ReadText(bag, ORVEL_MTAMSGPROPS_DEEDS) + line));
 }
 
@@ -64,7 +68,9 @@ HRESULT CMTAEngine::RunChain(Message* message) {
 
     bool is_stopped = false;
     if (Acts(result, message->bag)) {
-      if (const HRESULT acted = CarryOutActions(module, message, &is_stopped); FAILED(acted)) return acted;
+      is_stopped = CarryOutActions(module, message);
+      // What was done with the mail says whether later modules judge it. Whoever is welcome meets none.
+      if (!IsTrue(message->bag, ORVEL_ASEMSGPROPS_WHITELISTED)) result &= ~DWORD(kModuleStop);
     }
     if (is_stopped) {
       message->has_ended = true;
@@ -118,10 +124,12 @@ HRESULT CMTAEngine::Call(std::u16string_view name, const CMTAModule& module, con
   return result;
 }
 
-HRESULT CMTAEngine::CarryOutActions(const CMTAModule& module, Message* message, bool* is_stopped) {
+// Whether the chain ends here. An action that fails is noted, and keeps no later module from judging the mail.
+bool CMTAEngine::CarryOutActions(const CMTAModule& module, Message* message) {
+  bool is_stopped = false;
   HRESULT result = S_OK;
   try {
-    result = actions_.ExecuteAction(message->bag, &message->flags, is_stopped);
+    result = actions_.ExecuteAction(message->bag, &message->flags, &is_stopped);
     if (FAILED(result)) log_.Error(u"Error returned while executing action [%#X]", result);
   } catch (const _com_error& error) {
     log_.Error(u"COM Exception caught while executing action [%s]", error.ErrorMessage());
@@ -129,11 +137,10 @@ HRESULT CMTAEngine::CarryOutActions(const CMTAModule& module, Message* message, 
   }
   if (FAILED(result)) {
     WriteProperty(message->bag, ORVEL_ASEMSGPROPS_FAILED_MODULE_NAME, com::Variant(u"Middle Layer"));
-    return result;
   }
   WriteIfNoText(message->bag, ORVEL_ASEMSGPROPS_MODULE_NAME, module.name());
-  NoteDeed(message->bag, module.name(), result == ACTIONSLIB::kSubmitted);
-  return result;
+  NoteDeed(message->bag, module.name());
+  return is_stopped;
 }
 
 // The bits of a module's result become flags of the engine.

@@ -58,6 +58,7 @@ TEST_F(EngineTest, TurnsTheResultsOfModulesIntoFlags) {
 TEST_F(EngineTest, TheLastModulesAlsoSeeMailThatHasStoppedTheChain) {
   const std::pair<const char16_t*, com::Variant> tagging = {QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME,
                                                             com::Variant(u"spf")};
+  const std::pair<const char16_t*, com::Variant> reason = {QLS_ACTIONS_PROP_BLOCK_REPORT, com::Variant(u"forged")};
   struct Case {
     DWORD source;
     TestModule first;
@@ -65,7 +66,7 @@ TEST_F(EngineTest, TheLastModulesAlsoSeeMailThatHasStoppedTheChain) {
   };
   const Case cases[] = {
       {kSourceSubmission, {.name = "allow", .result = kModuleStop}, true},
-      {kSourceSubmission, {.name = "tag", .result = kModuleAct, .properties = {tagging}}, true},
+      {kSourceSubmission, {.name = "tag", .result = kModuleAct, .properties = {tagging, reason}}, true},
       {kSourceOutbound, {.name = "allow", .result = kModuleStop}, true},
       {kSourceSubmission, {.name = "delete", .result = kModuleStop | kModuleDelete}, false},
       {kSourceEndOfData, {.name = "allow", .result = kModuleStop}, false},

@@ -37,8 +37,9 @@ TEST_F(ScanTest, SaysWhatBecomesOfTheMail) {
   const std::string kSpamHead = "0\nFrom ann..b@example.com to bob@localhost, cy@localhost, connected from 127.0.0.1\n";
   const std::string kWaiting = "While the sender waits: nothing found.\n";
   const std::string kBlocked = "After it was accepted: blocked as spam by Header Checking.";
-  const auto it_was = [](const std::string& done) {
-    return "  It was " + done + " by Header Checking (The sender's address is not a valid e-mail address).\n";
+  const auto it_was = [](const std::string& done, const std::string& failed = "") {
+    return "  It was " + done + " by Header Checking (The sender's address is not a valid e-mail address)" + failed +
+           ".\n";
   };
   const struct {
     const char* from;
@@ -56,6 +57,11 @@ TEST_F(ScanTest, SaysWhatBecomesOfTheMail) {
        {},
        kSpamHead + kWaiting + kBlocked + " The subject was changed to \"[SPAM] - hello\".\n" + it_was("tagged") +
            "It would be delivered to bob@localhost, cy@localhost.\n"},
+      {kMalformed,
+       QLS_ACTION_TAG_SUBJECT | QLS_ACTION_SAVE_TO_FOLDER,  // into none
+       {},
+       kSpamHead + kWaiting + kBlocked + " The subject was changed to \"[SPAM] - hello\".\n" +
+           it_was("tagged", ", but could not be saved") + "It would be delivered to bob@localhost, cy@localhost.\n"},
       {kMalformed,
        QLS_ACTION_MOVE_TO_JUNK,
        {},

@@ -15,22 +15,7 @@ namespace {
 constexpr DWORD kActionsOfTheEngine =
     QLS_ACTION_DELETE | QLS_ACTION_MOVE_TO_JUNK | QLS_ACTION_WHITELISTED | QLS_ACTION_MOVE_TO_INBOX;
 
-// A failure leaves them over, and the middle layer ignores them.
 constexpr DWORD kTags = QLS_ACTION_TAG_SUBJECT | QLS_ACTION_ADD_BLOCK_REPORT;
-
-// Of a mail that its recipients don't get, only a record is left to write.
-DWORD WithoutUnusedActions(DWORD actions) {
-  if (actions & QLS_ACTION_DELETE) {
-    actions &= QLS_ACTION_DELETE | QLS_ACTION_WRITE_CSV_RECORD;
-    DebugTrace(u"[ACTIONSLIB::InvokeAction] Filtering unused DELETE actions [%u]. ", actions);
-  } else if (actions & QLS_ACTION_MOVE_TO_QUARANTINE) {
-    actions &= QLS_ACTION_MOVE_TO_QUARANTINE | QLS_ACTION_WRITE_CSV_RECORD;
-    DebugTrace(u"[ACTIONSLIB::InvokeAction] Filtering unused QUARANTINE actions [%u]. ", actions);
-  } else if (actions & QLS_ACTION_DELAY_TRANSMISSION) {
-    actions &= QLS_ACTION_DELAY_TRANSMISSION | QLS_ACTION_WRITE_CSV_RECORD;
-  }
-  return actions;
-}
 
 void TraceMessageId(IPropertyBag* bag, DWORD actions) {
   com::Variant id;
@@ -52,12 +37,6 @@ bool Tag(IPropertyBag* bag, const VARIANT* channels, DWORD actions) {
     DebugTrace(u"[ACTIONSLIB::InvokeAction] Error while tagging subject of email [%#X]", result);
   }
   return SUCCEEDED(result);
-}
-
-HRESULT SaveMail(IPropertyBag* bag, bool* is_mail_changed) {
-  const HRESULT saved = SaveIMessageToStream(bag);
-  *is_mail_changed = SUCCEEDED(saved);
-  return saved;
 }
 
 // Without them the forwarded mails keep their subjects.
@@ -110,6 +89,7 @@ class Absent {
 
 // The middle layer gets the mail as a stream beside the bag, which holds neither stream nor MIME object meanwhile.
 HRESULT Submit(DWORD actions, IPropertyBag* bag, const VARIANT* channels) {
+  bag->Write(QLS_ACTIONS_PROP_FAILED_ACTIONS, nullptr);
   const com::Ptr<IMiddleManTx> middleman = MiddleMan(channels);
   if (!middleman) return E_FAIL;
   const Absent stream(bag, QLS_ACTIONS_MAIL_ISTREAM, u"IStream [QLS_ACTIONS_MAIL_ISTREAM]");
@@ -139,36 +119,36 @@ HRESULT Submit(DWORD actions, IPropertyBag* bag, const VARIANT* channels) {
 }  // namespace
 
 HRESULT InvokeAction(DWORD actions, bool marks_for_archives, IPropertyBag* bag, const VARIANT* channels,
-                     bool* is_mail_changed) {
+                     Handled* handled) {
   if (actions == QLS_ACTION_DELETE || actions == QLS_ACTION_DELAY_TRANSMISSION) {
     DebugTrace(u"[ACTIONSLIB::InvokeAction] Action is set to DELETE/DELAY [%u]. Actions library is not required",
                actions);
     return S_OK;
   }
-  actions = WithoutUnusedActions(actions);
   const bool is_spam = !(actions & (QLS_ACTION_DELETE | QLS_ACTION_WHITELISTED | QLS_ACTION_DELAY_TRANSMISSION));
   DebugTrace(u"[ACTIONSLIB::InvokeAction] Checking for LBR X-Header [%d]", is_spam);
   const bool is_marked = is_spam && marks_for_archives && add_lb_x_header(bag);
-  if (actions == QLS_ACTION_MOVE_TO_JUNK) {
-    DebugTrace(u"[ACTIONSLIB::InvokeAction] Action is set to MOVE TO JUNK [%u]. Actions library is not required",
-               actions);
-    if (!is_marked) return S_OK;
-    DebugTrace(u"[ACTIONSLIB::InvokeAction] IMessage flushed back to IStream [LBR:%d]", is_marked);
-    return SaveMail(bag, is_mail_changed);
-  }
   TraceMessageId(bag, actions);
 
-  DWORD remaining = actions;
-  const bool is_tagged = actions & kTags && Tag(bag, channels, actions);
-  if (is_tagged) remaining &= ~kTags;
-  ComposeForwardSubjects(bag, remaining);
-  remaining &= ~kActionsOfTheEngine;
-
+  const DWORD tags = actions & kTags;
+  const bool is_tagged = tags && Tag(bag, channels, actions);
   if (is_tagged || is_marked) {
     DebugTrace(u"[ACTIONSLIB::InvokeAction] IMessage flushed back to IStream [Tag:%d][LBR:%d]", is_tagged, is_marked);
-    if (const HRESULT saved = SaveMail(bag, is_mail_changed); FAILED(saved)) return saved;
+    handled->is_mail_changed = SUCCEEDED(SaveIMessageToStream(bag));
   }
-  return remaining ? Submit(remaining, bag, channels) : S_OK;
+  if (!is_tagged || !handled->is_mail_changed) handled->failed |= tags;
+
+  const DWORD remaining = actions & ~(kTags | kActionsOfTheEngine);
+  ComposeForwardSubjects(bag, remaining);
+  HRESULT result = handled->failed ? E_FAIL : S_OK;
+  if (remaining) {
+    result = Submit(remaining, bag, channels);
+    if (FAILED(result)) {
+      const auto failed = ReadProperty(bag, QLS_ACTIONS_PROP_FAILED_ACTIONS);
+      handled->failed |= failed ? failed->ulVal : remaining;
+    }
+  }
+  return result;
 }
 
 }  // namespace ACTIONSLIB

@@ -8,8 +8,13 @@ namespace ACTIONSLIB {
 
 constexpr HRESULT kSubmitted = 1;  // the middle layer has carried out its part
 
-// `actions` are bits of QLS_ACTION. `is_mail_changed` becomes true when the mail's stream has new content.
+struct Handled {
+  DWORD failed = 0;              // bits of QLS_ACTION
+  bool is_mail_changed = false;  // the mail's stream has new content
+};
+
+// `actions` are bits of QLS_ACTION that make sense together. What fails keeps no other action from being carried out.
 HRESULT InvokeAction(DWORD actions, bool marks_for_archives, IPropertyBag* bag, const VARIANT* channels,
-                     bool* is_mail_changed);
+                     Handled* handled);
 
 }  // namespace ACTIONSLIB

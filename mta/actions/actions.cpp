@@ -132,22 +132,24 @@ HRESULT CMTAActions::RunActions(IPropertyBag* message, const CIMessageInfo& info
 
   const ActionConfig config = ConfigOf(module_id.Text());
   const bool is_welcome = IsTrue(message, ORVEL_ASEMSGPROPS_WHITELISTED);
+  const ActionConfig global = ConfigOf(kGlobalActions);
   const Choice choice = ChooseActions(context_->GetEngineId(), config.actions, is_welcome);
-  ActionExecution execution(context_, channels_, &bag, choice.actions, outcome);
-  execution.SetUp(config, ConfigOf(kGlobalActions), std::u16string(choice.csv_action));
-  const HRESULT result = execution.Invoke(marks_for_archives_);
-  if (SUCCEEDED(result)) WriteProperty(message, QLS_ACTIONS_PROP_CURRENT_ACTION, com::Variant(execution.actions()));
+  const ActionPlan plan = {choice.actions, config, global, std::u16string(choice.csv_action)};
+  ActionExecution execution(context_, channels_, &bag, plan, outcome);
+  const HRESULT result = execution.CarryOut(marks_for_archives_);
+  WriteProperty(message, QLS_ACTIONS_PROP_CURRENT_ACTION, com::Variant(execution.done()));
+  WriteProperty(message, QLS_ACTIONS_PROP_FAILED_ACTIONS, com::Variant(execution.failed()));
   RecordVerdict(message, info, execution);
   return result;
 }
 
 // A trusted sender's mail leaves no record.
 void CMTAActions::RecordVerdict(IPropertyBag* message, const CIMessageInfo& info, const ActionExecution& execution) {
-  if (execution.actions() & QLS_ACTION_WHITELISTED) return;
+  if (execution.done() & QLS_ACTION_WHITELISTED) return;
   const OperationLog log(context_, this, u"CMTAActions::LogToDatalog");
   if (!is_datalog_on_) return log.Trace(u"Logged to DATALOG is disabled from the registry");
   try {
-    const HRESULT result = LogToDatalog(log, channels_, message, info, execution.actions(), execution.details());
+    const HRESULT result = LogToDatalog(log, channels_, message, info, execution.done(), execution.details());
     if (SUCCEEDED(result)) {
       log.Trace(u"Logged to DATALOG successfully");
     } else {

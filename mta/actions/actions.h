@@ -13,8 +13,9 @@ class CMTAActions {
   // Reads the table `actions` again. After a failure the old choices stay in force.
   HRESULT RefreshContext();
 
-  // Carries out the actions of the module whose id stands in the message's property holder. Changes `engine_flags`,
-  // which are bits of EngineFlag, and says in `stop` whether the chain ends here. A failure fails the message.
+  // Carries out the actions of the module whose id stands in the message's property holder, and writes there which were
+  // done and which failed. Changes `engine_flags`, which are bits of EngineFlag, and says in `stop` whether the chain
+  // ends here.
   HRESULT ExecuteAction(IPropertyBag* message, DWORD* engine_flags, bool* stop);
 
  private:

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "mta/actions/testing/scene.h"
+#include "mta/deeds.h"
 #include "mta/module.h"
 #include "mta/properties.h"
 #include "outside/scanfw/actions.h"
@@ -140,9 +141,10 @@ TEST_F(ActionsTest, DoesWhatTheAdministratorChose) {
       {1, 0x400, false, kEngineModified, "hello - listed", "", "none"},
       {1, 0x800, false, kEngineDelete, "hello", "quarantine", "none"},
       {1, 0x1000, false, 0, "hello", "", "none"},
+      {1, 0x14E0, false, 0, "hello", "", ""},
 
-      {1, 0xFFF, false, kEngineDelete, "hello", "", "Delete|Send Fake NDR"},
-      {1, 0xFFE, false, kEngineDelete, "hello", "quarantine", "Quarantined|Send Fake NDR"},
+      {1, 0xFFF, false, kEngineDelete, "hello", "", "Delete"},
+      {1, 0xFFE, false, kEngineDelete, "hello", "quarantine", "Quarantined"},
       {1, 0x6E, false, kEngineDelete | kEngineModified, "[SPAM] - hello", "file bob cy forward global global-csv",
        "Move to Exchange Folder|Save to Folder <file>|Forward to Email|Tag Subject"},
       {1, 0x52, false, kJunk, "hello", "file", "Move to Junk Folder|Save to Folder <file>"},
@@ -182,50 +184,64 @@ TEST_F(ActionsTest, DoesWhatTheAdministratorChose) {
 TEST_F(ActionsTest, LetsTheChainGoOnForMailThatIsDelivered) {
   const struct {
     DWORD actions;
+    DWORD result;
     bool is_welcome;
     bool goes_on;
   } cases[] = {
-      {0x200, false, true}, {0x10, false, false}, {0x1200, false, true}, {0x10, true, true}, {0x1, true, false}};
+      {0x200, kModuleStop, false, true}, {0x10, kModuleStop, false, false}, {0x200, kModuleStop, true, false},
+      {0x200, kModuleAct, false, true},  {0x10, kModuleAct, false, false},  {0x1200, kModuleAct, false, true},
+      {0x10, kModuleAct, true, true},    {0x1, kModuleAct, true, false},
+  };
   for (const auto& c : cases) {
     scene_.ChooseActions(c.actions);
     TestModule filter = ActionScene::Filter();
-    filter.result = kModuleAct;
+    filter.result = c.result;
     if (c.is_welcome) filter.properties.push_back({ORVEL_ASEMSGPROPS_WHITELISTED, com::Variant(LONG(-1))});
     const TestEngine engine({filter, {.name = "next", .result = kModuleNoNdr}});
     TestMessage message(engine, kMail);
     EXPECT_EQ(message.Process(), S_OK);
-    EXPECT_EQ(bool(message.flags() & kEngineNoNdr), c.goes_on) << std::hex << c.actions;
+    EXPECT_EQ(bool(message.flags() & kEngineNoNdr), c.goes_on) << std::hex << c.actions << ", " << c.result;
   }
 }
 
-// The mail is delivered as it came, the next one finds all in order.
-TEST_F(ActionsTest, DeliversMailOfWhichNoCopyCanBeMade) {
+// The other actions are carried out, the record tells only of these, and the next module judges the mail.
+TEST_F(ActionsTest, DeliversMailOfWhichACopyCannotBeMade) {
+  constexpr char16_t kNoFolder[] = u"UPDATE actions SET movetofolder = '/missing' WHERE stringid = 'antispam1'";
+  constexpr char16_t kNoQuarantine[] = u"UPDATE Quarantine SET DBPath = '/proc/self'";
   const struct {
     DWORD actions;
     const char16_t* statement;
     std::vector<std::string> recipients;
+    DWORD failed;
+    const char* subject;
+    const char* stored;
+    const char* recorded;
   } cases[] = {
-      {0x2, u"UPDATE actions SET movetofolder = '/missing'", {"bob@localhost"}},
-      {0x2, u"UPDATE actions SET movetofolder = NULL", {"bob@localhost"}},
-      {0x4, u"", {"bob@localhost", "eve@example.com"}},
-      {0x8, u"UPDATE actions SET forwardtoemail = ''", {"bob@localhost"}},
-      {0x800, u"UPDATE Quarantine SET DBPath = '/proc/self'", {"bob@localhost"}},
+      {0x2, kNoFolder, kMail.recipients, 0x2, "hello", "", "none"},
+      {0x2, u"UPDATE actions SET movetofolder = NULL", kMail.recipients, 0x2, "hello", "", "none"},
+      {0x4, u"", {"bob@localhost", "eve@example.com"}, 0x4, "hello", "", "none"},
+      {0x6A, kNoFolder, kMail.recipients, 0x2, "[SPAM] - hello", "forward", "Forward to Email|Tag Subject"},
+      {0x8, u"UPDATE actions SET forwardtoemail = ''", kMail.recipients, 0x8, "hello", "", "none"},
+      {0x800, kNoQuarantine, kMail.recipients, 0x800, "hello", "", "none"},
+      {0x862, kNoQuarantine, kMail.recipients, 0x800, "[SPAM] - hello", "", "Tag Subject"},
   };
   for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << std::hex << c.actions);
     scene_.ChooseActions(c.actions);
     if (*c.statement) scene_.Configure(c.statement);
-    const TestEngine engine({ActionScene::Filter()});
+    const TestEngine engine({ActionScene::Filter(), {.name = "next", .result = kModuleNoNdr}});
     TestMessage message(engine, {.text = MailWith("hello"), .recipients = c.recipients});
-    EXPECT_TRUE(FAILED(message.Process()));
-    EXPECT_EQ(message.flags(), 0u);
+    EXPECT_EQ(message.Process(), S_OK);
+    EXPECT_EQ(message.flags() & ~DWORD(kEngineModified), kEngineNoNdr);
     EXPECT_EQ(message.Get(ORVEL_ASEMSGPROPS_FAILED_MODULE_NAME).Text(), u"Middle Layer");
-    EXPECT_EQ(message.Text(), MailWith("hello"));
-    EXPECT_EQ(Stored("hello"), "");
-
-    engine.script().modules[0] = {.name = "Filter", .result = kModuleNoNdr};
-    TestMessage next(engine, kMail);
-    EXPECT_EQ(next.Process(), S_OK);
-    EXPECT_EQ(next.flags(), kEngineNoNdr);
+    const std::vector<Deed> deeds = ReadDeeds(message.Get(ORVEL_MTAMSGPROPS_DEEDS).Text());
+    ASSERT_EQ(deeds.size(), 1u);
+    EXPECT_EQ(deeds[0].failed, c.failed);
+    EXPECT_EQ(deeds[0].actions & c.failed, 0u);
+    EXPECT_EQ(message.Text(), MailWith(c.subject));
+    EXPECT_EQ(Stored(c.subject), c.stored);
+    EXPECT_EQ(Recorded(), c.recorded);
+    CleanUp();
   }
 }
 

@@ -76,7 +76,7 @@ TEST_F(DatalogTest, RecordsVerdicts) {
   Send(ActionScene::Filter());
   ASSERT_EQ(DatalogRecords().size(), 2u);
   EXPECT_THAT(Receivers(), testing::ElementsAre(u" "));
-  EXPECT_EQ(NumberIn(DATALOG_AS_PROP_ACTION_ID), 0xC1);
+  EXPECT_EQ(NumberIn(DATALOG_AS_PROP_ACTION_ID), 0x41);
   EXPECT_EQ(Get(DATALOG_AS_PROP_ACTION_DETAILS).Text(), u"");
   EXPECT_EQ(NumberIn(DATALOG_AS_PROP_REASON_DETAILS_ID), 0);
   EXPECT_EQ(Get(DATALOG_AS_PROP_NEUTRAL_LIST).vt, VT_NULL);

@@ -11,21 +11,18 @@ namespace {
 
 constexpr DWORD kJunkLevel = 9, kWelcomeLevel = 15;
 
-// What still makes sense for a mail that its recipients don't get.
-constexpr DWORD kActionsBesideLoss =
-    QLS_ACTION_WRITE_CSV_RECORD | QLS_ACTION_SEND_FAKE_NDR | QLS_ACTION_DELAY_TRANSMISSION;
-
 constexpr DWORD kMoves = kCopyingActions & ~DWORD(QLS_ACTION_MOVE_TO_QUARANTINE);
+constexpr DWORD kMarks = QLS_ACTION_TAG_SUBJECT | QLS_ACTION_ADD_BLOCK_REPORT;
 
 }  // namespace
 
-void ActionExecution::SetUp(const ActionConfig& config, const ActionConfig& global, std::u16string csv_action) {
+void ActionExecution::SetUp() {
   log_.Trace(u"Setting up action to execute [%#X]", actions_);
   SetUpDelay();
   if (Begin(QLS_ACTION_DELETE)) {
     SetDeleteFlag();
     stop_ = true;
-    actions_ &= QLS_ACTION_DELETE | kActionsBesideLoss;
+    actions_ &= QLS_ACTION_DELETE | QLS_ACTION_WRITE_CSV_RECORD;
   } else if (Begin(QLS_ACTION_MOVE_TO_QUARANTINE)) {
     SetUpQuarantine();
   } else {
@@ -34,13 +31,13 @@ void ActionExecution::SetUp(const ActionConfig& config, const ActionConfig& glob
       // The recipients get the mail, and nobody else does.
       actions_ &= ~kMoves;
     } else {
-      SetUpDelivery(config, global);
+      SetUpDelivery();
     }
-    SetUpMarks(config);
+    SetUpMarks();
   }
-  if (Begin(QLS_ACTION_WRITE_CSV_RECORD)) SetUpCsvRecord(config.csv_file, std::move(csv_action));
+  if (Begin(QLS_ACTION_WRITE_CSV_RECORD)) SetUpCsvRecord();
   if (Begin(QLS_ACTION_SEND_FAKE_NDR)) {
-    bag_.DoSendFakeNdr(config.report_template,
+    bag_.DoSendFakeNdr(plan_.config.report_template,
                        com::Variant(channels_[QLCHAN_DOMAINS_LOCALDOMAINS]).Object<_Recordset>());
   }
 }
@@ -52,41 +49,37 @@ bool ActionExecution::Begin(QLS_ACTION action) {
   return true;
 }
 
-// Only a sender who still waits can be asked to come again. Beside a delay the handler makes no such copy as would let
-// the original go.
+// Only a sender who still waits can be asked to come again. Other mail is delivered as it is.
 void ActionExecution::SetUpDelay() {
   if (!(actions_ & QLS_ACTION_DELAY_TRANSMISSION)) return;
   if (context_->GetEngineId() == kSourceEndOfData && Begin(QLS_ACTION_DELAY_TRANSMISSION)) {
     engine_flags_ |= kEngineDelay;
   }
-  actions_ &= ~kMoves;
+  actions_ &= ~(kMoves | kMarks | QLS_ACTION_SEND_FAKE_NDR);
   stop_ = true;
 }
 
 void ActionExecution::SetUpQuarantine() {
-  stop_ = true;
-  if (FAILED(bag_.DoSendToQuarantine())) {
-    log_.Error(u"Error setting up action: %s", NameOf(QLS_ACTION_MOVE_TO_QUARANTINE));
-    is_set_up_ = false;
-    return;
-  }
-  is_moved_ = true;
-  actions_ &= QLS_ACTION_MOVE_TO_QUARANTINE | kActionsBesideLoss;
+  stop_ = is_moved_ = true;
+  actions_ &= QLS_ACTION_MOVE_TO_QUARANTINE | QLS_ACTION_WRITE_CSV_RECORD;
+  if (SUCCEEDED(bag_.DoSendToQuarantine())) return;
+  log_.Error(u"Error setting up action: %s", NameOf(QLS_ACTION_MOVE_TO_QUARANTINE));
+  failed_ = actions_;
 }
 
-void ActionExecution::SetUpDelivery(const ActionConfig& config, const ActionConfig& global) {
+void ActionExecution::SetUpDelivery() {
   if (Begin(QLS_ACTION_SAVE_TO_FOLDER)) {
-    saved_file_ = bag_.DoSaveToFolder(config.save_folder);
-    MoveTo(saved_file_);
+    saved_file_ = bag_.DoSaveToFolder(plan_.config.save_folder);
+    MoveTo(QLS_ACTION_SAVE_TO_FOLDER, saved_file_);
   }
   if (Begin(QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER)) {
-    bag_.DoMoveToExchangeFolder(config.mailbox_folder);
-    MoveTo(config.mailbox_folder);
-    if (FAILED(bag_.DoGlobalAction(global))) log_.Error(u"Error setting up Global Action");
+    bag_.DoMoveToExchangeFolder(plan_.config.mailbox_folder);
+    MoveTo(QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER, plan_.config.mailbox_folder);
+    if (FAILED(bag_.DoGlobalAction(plan_.global))) log_.Error(u"Error setting up Global Action");
   }
   if (Begin(QLS_ACTION_FORWARD_EMAIL)) {
-    bag_.DoForwardEmail(config.forward_address);
-    MoveTo(config.forward_address);
+    bag_.DoForwardEmail(plan_.config.forward_address);
+    MoveTo(QLS_ACTION_FORWARD_EMAIL, plan_.config.forward_address);
   }
   if (Begin(QLS_ACTION_MOVE_TO_JUNK)) SetSCLFlag(true);
   stop_ = !Begin(QLS_ACTION_MOVE_TO_INBOX);
@@ -96,22 +89,19 @@ void ActionExecution::SetUpDelivery(const ActionConfig& config, const ActionConf
   }
 }
 
-void ActionExecution::SetUpMarks(const ActionConfig& config) {
-  if (Begin(QLS_ACTION_TAG_SUBJECT)) {
-    bag_.DoTagSubject(config);
-    engine_flags_ |= kEngineModified;
-  }
-  if (Begin(QLS_ACTION_ADD_BLOCK_REPORT)) engine_flags_ |= kEngineModified;
+void ActionExecution::SetUpMarks() {
+  if (Begin(QLS_ACTION_TAG_SUBJECT)) bag_.DoTagSubject(plan_.config);
+  Begin(QLS_ACTION_ADD_BLOCK_REPORT);
 }
 
-void ActionExecution::SetUpCsvRecord(const std::u16string& file, std::u16string action) {
-  if (action.empty()) action = BuildActionText(actions_);
+void ActionExecution::SetUpCsvRecord() {
+  std::u16string action = plan_.csv_action.empty() ? BuildActionText(done()) : plan_.csv_action;
   constexpr std::u16string_view kSavedFile = u"@1";
   const size_t at = action.find(kSavedFile);
-  if (actions_ & QLS_ACTION_SAVE_TO_FOLDER && at != action.npos) {
+  if (done() & QLS_ACTION_SAVE_TO_FOLDER && at != action.npos) {
     action.replace(at, kSavedFile.size(), text::Doubled(saved_file_, u"\""));  // within a quoted field
   }
-  bag_.DoWriteCsvRecord(file, action);
+  bag_.DoWriteCsvRecord(plan_.config.csv_file, action);
 }
 
 void ActionExecution::SetDeleteFlag() {
@@ -125,20 +115,41 @@ void ActionExecution::SetSCLFlag(bool is_junk) {
   is_moved_ = false;
 }
 
-void ActionExecution::MoveTo(const std::u16string& place) {
+void ActionExecution::MoveTo(QLS_ACTION action, const std::u16string& place) {
   is_moved_ = true;
-  if (!details_.empty()) details_ += u',';
-  details_ += place;
+  places_.emplace_back(action, place);
 }
 
-HRESULT ActionExecution::Invoke(bool marks_for_archives) {
-  if (!is_set_up_ || actions_ == 0) return S_OK;
+HRESULT ActionExecution::CarryOut(bool marks_for_archives) {
+  SetUp();
+  const HRESULT result = failed_ ? E_FAIL : Invoke(actions_, marks_for_archives);
+  if (failed_) {
+    if (const DWORD left = LeftAfterFailure()) Invoke(left, marks_for_archives);
+  }
+  if (is_moved_ && result == ACTIONSLIB::kSubmitted) engine_flags_ |= kEngineDelete;
+  // The recipients get what should not have reached them like this, unless a later module prevents it.
+  if (failed_ & ~DWORD(QLS_ACTION_WRITE_CSV_RECORD) && !(engine_flags_ & kEngineDelete)) stop_ = false;
+  return result;
+}
+
+// What the middle layer hasn't tried, and the marks that the quarantine had made needless.
+DWORD ActionExecution::LeftAfterFailure() {
+  DWORD left = failed_ & QLS_ACTION_WRITE_CSV_RECORD;
+  if (failed_ & QLS_ACTION_MOVE_TO_QUARANTINE) left |= plan_.actions & kMarks;
+  actions_ |= left;
+  failed_ &= ~left;
+  if (left & kMarks) SetUpMarks();
+  if (left & QLS_ACTION_WRITE_CSV_RECORD) SetUpCsvRecord();
+  return left;
+}
+
+HRESULT ActionExecution::Invoke(DWORD actions, bool marks_for_archives) {
+  if (actions == 0) return S_OK;
   log_.Trace(u"Successfully set up action properties");
-  WriteProperty(bag_.get(), QLS_ACTIONS_PROP_CURRENT_ACTION, com::Variant(actions_));
-  log_.Trace(u"Invoking action handler [%u]", actions_);
-  bool is_mail_changed = false;
-  const HRESULT result =
-      ACTIONSLIB::InvokeAction(actions_, marks_for_archives, bag_.get(), channels_, &is_mail_changed);
+  WriteProperty(bag_.get(), QLS_ACTIONS_PROP_CURRENT_ACTION, com::Variant(actions));
+  log_.Trace(u"Invoking action handler [%u]", actions);
+  ACTIONSLIB::Handled handled;
+  const HRESULT result = ACTIONSLIB::InvokeAction(actions, marks_for_archives, bag_.get(), channels_, &handled);
   if (FAILED(result)) {
     log_.Trace(u"Failure while invoking action [%#X]", result);
   } else if (result == ACTIONSLIB::kSubmitted) {
@@ -146,7 +157,20 @@ HRESULT ActionExecution::Invoke(bool marks_for_archives) {
   } else {
     log_.Trace(u"Action invoked successfully [%u]", result);
   }
-  if (is_mail_changed) engine_flags_ |= kEngineModified;
-  if (is_moved_ && result == ACTIONSLIB::kSubmitted) engine_flags_ |= kEngineDelete;
+  failed_ |= handled.failed;
+  if (handled.is_mail_changed) engine_flags_ |= kEngineModified;
   return result;
+}
+
+DWORD ActionExecution::done() const {
+  const DWORD done = actions_ & ~failed_;
+  return context_->GetEngineId() == kSourceEndOfData ? done : done & ~DWORD(QLS_ACTION_DELAY_TRANSMISSION);
+}
+
+std::u16string ActionExecution::details() const {
+  std::u16string details;
+  for (const auto& [action, place] : places_) {
+    if (done() & action) details.append(details.empty() ? u"" : u",").append(place);
+  }
+  return details;
 }

@@ -7,6 +7,14 @@
 #include "mta/imta_context.h"
 #include "outside/scanfw/actions.h"
 
+// What the administrator chose for the module, and for all modules together.
+struct ActionPlan {
+  DWORD actions;  // bits of QLS_ACTION
+  const ActionConfig& config;
+  const ActionConfig& global;
+  std::u16string csv_action;  // what the CSV record says; when it is empty, a list of the actions
+};
+
 // What an execution leaves to the engine.
 struct ActionOutcome {
   DWORD* engine_flags;  // bits of EngineFlag
@@ -15,43 +23,48 @@ struct ActionOutcome {
 
 class ActionExecution {
  public:
-  ActionExecution(CIMTAContext* context, VARIANT* channels, ActionBag* bag, DWORD actions, const ActionOutcome& outcome)
+  ActionExecution(CIMTAContext* context, VARIANT* channels, ActionBag* bag, const ActionPlan& plan,
+                  const ActionOutcome& outcome)
       : context_(context),
         log_(context, this, u"CMTAActions::ExecuteAction"),
         channels_(channels),
         bag_(*bag),
-        actions_(actions),
+        plan_(plan),
+        actions_(plan.actions),
         engine_flags_(*outcome.engine_flags),
         stop_(*outcome.stop) {}
 
-  // `csv_action` is what the CSV record says; when it is empty, a list of the actions.
-  void SetUp(const ActionConfig& config, const ActionConfig& global, std::u16string csv_action);
-  // Calls the handler, unless there is nothing to do or something could not be prepared.
-  HRESULT Invoke(bool marks_for_archives);
+  // Each action for itself. Returns the failure of one, if any.
+  HRESULT CarryOut(bool marks_for_archives);
 
-  DWORD actions() const { return actions_; }                  // those that SetUp left over
-  const std::u16string& details() const { return details_; }  // where the mail goes to
+  DWORD done() const;
+  DWORD failed() const { return failed_; }
+  std::u16string details() const;  // where the mail went to
 
  private:
   bool Begin(QLS_ACTION action);
+  void SetUp();
   void SetUpDelay();
   void SetUpQuarantine();
-  void SetUpDelivery(const ActionConfig& config, const ActionConfig& global);
-  void SetUpMarks(const ActionConfig& config);
-  void SetUpCsvRecord(const std::u16string& file, std::u16string action);
+  void SetUpDelivery();
+  void SetUpMarks();
+  void SetUpCsvRecord();
   void SetDeleteFlag();
   void SetSCLFlag(bool is_junk);
-  void MoveTo(const std::u16string& place);
+  void MoveTo(QLS_ACTION action, const std::u16string& place);
+  DWORD LeftAfterFailure();
+  HRESULT Invoke(DWORD actions, bool marks_for_archives);
 
   CIMTAContext* const context_;
   const OperationLog log_;
   VARIANT* const channels_;
   ActionBag& bag_;
-  DWORD actions_;  // bits of QLS_ACTION
+  const ActionPlan& plan_;
+  DWORD actions_;     // bits of QLS_ACTION: of those chosen, the ones that make sense together
+  DWORD failed_ = 0;  // of these
   DWORD& engine_flags_;
   bool& stop_;
-  std::u16string details_;
+  std::vector<std::pair<QLS_ACTION, std::u16string>> places_;
   std::u16string saved_file_;
-  bool is_set_up_ = true;
   bool is_moved_ = false;  // the original goes when its copies are stored
 };

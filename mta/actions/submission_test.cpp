@@ -58,13 +58,13 @@ TEST_F(SubmissionTest, LendsTheMailBesideTheBag) {
   for (const HRESULT answer : {S_OK, S_FALSE, E_ACCESSDENIED}) {
     receiver_->answer = answer;
     TestMessage message(engine, {.text = "Subject: hello\r\n\r\n"});
-    EXPECT_EQ(message.Process(), FAILED(answer) ? answer : S_OK);
+    EXPECT_EQ(message.Process(), S_OK);
     EXPECT_FALSE(receiver_->had_mail_in_bag);
     EXPECT_TRUE(receiver_->HasMail());
     EXPECT_THAT(receiver_->mail, testing::HasSubstr("Subject: hello - listed\r\n"));
     const auto actions = ReadProperty(receiver_->bag.get(), QLS_ACTIONS_PROP_CURRENT_ACTION);
     EXPECT_EQ(actions->vt, VT_I4);
-    EXPECT_EQ(actions->lVal, 0x4A);
+    EXPECT_EQ(actions->lVal, FAILED(answer) ? 0x40 : 0x4A);  // the record comes once more, for it tells what was done
   }
 }
 

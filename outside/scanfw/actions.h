@@ -39,6 +39,8 @@ constexpr PropertyName QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST_TYPE = u"/contentse
 // The action bag, all of it below.
 constexpr PropertyName QLS_ACTIONS_PROP_CURRENT_ACTION =
     u"/contentsecurity/actions/config/currentaction/";  // a number, QLS_ACTION
+// The answer to a submission that failed: a number, those of the actions that were not carried out.
+constexpr PropertyName QLS_ACTIONS_PROP_FAILED_ACTIONS = u"/contentsecurity/actions/config/failedactions/";
 constexpr PropertyName QLS_ACTIONS_PROP_MODULE_DISPLAY_NAME = u"/contentsecurity/actions/config/modulename/";
 constexpr PropertyName QLS_ACTIONS_PROP_ALK = u"/contentsecurity/actions/props/alk/";
 

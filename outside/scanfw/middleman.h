@@ -12,8 +12,9 @@ constexpr PropertyName MIDDLEMAN_PROP_CONFIG_REG_ROOT = u"/contentsecurity/Regro
 struct IMiddleManTx : IUnknown {
   static constexpr IID kId = sys::Guid("{1555ED07-B427-4A4E-86AC-1FAD7F709432}");
   virtual HRESULT Init(IPropertyBag* bag) = 0;
-  // Success means that every copy asked for is complete on disk. The bag stays as it was; the stream is read from its
-  // start and not used afterwards.
+  // Success means that every copy asked for is complete on disk. When one can't be made, the others still are, and the
+  // bag says which actions failed; the CSV record is then among them, for its text would tell of what wasn't done. The
+  // stream is read from its start and not used afterwards.
   virtual HRESULT Submit(IPropertyBag* actions, IStream* message) = 0;
   virtual HRESULT UnInit() = 0;
 };

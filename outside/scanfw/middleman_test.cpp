@@ -63,8 +63,8 @@ class Scene {
   const std::string& folder() const { return installation_.folder(); }
   Variant Path(const char* below) const { return Variant(text::FromUtf8(folder() + "/" + below)); }
 
-  // `more` takes the place of properties with the same name.
-  HRESULT Submit(DWORD actions, const Properties& more = {}, const std::string& mail = kMail) {
+  // `more` takes the place of properties with the same name. `failed` becomes the actions that failed.
+  HRESULT Submit(DWORD actions, const Properties& more = {}, const std::string& mail = kMail, DWORD* failed = nullptr) {
     Properties properties = {
         {QLS_ACTIONS_PROP_CURRENT_ACTION, Variant(LONG(actions))},
         {QLS_ACTIONS_PROP_MAIL_SENDER, Array({u"1", u"ann@example.org"})},
@@ -92,7 +92,11 @@ class Scene {
     properties.insert(properties.end(), more.begin(), more.end());
     const com::Ptr<IStream> stream = com::NewMemoryStream(mail);
     stream->Seek(0, STREAM_SEEK_END, nullptr);
-    return middleman_->Submit(Bag(properties).get(), stream.get());
+    const auto bag = Bag(properties);
+    const HRESULT result = middleman_->Submit(bag.get(), stream.get());
+    Variant value;
+    if (failed && SUCCEEDED(bag->Read(QLS_ACTIONS_PROP_FAILED_ACTIONS, &value, nullptr))) *failed = value.ulVal;
+    return result;
   }
 
   std::vector<std::string> Quarantined(const std::string& columns = "content", const std::string& store = "") const {
@@ -164,24 +168,30 @@ TEST(MiddleLayerTest, CarriesOutActions) {
   }
 }
 
-TEST(MiddleLayerTest, StoresNothingWhenACopyIsImpossible) {
-  Scene scene;
+// The record would tell of what wasn't done, so it is left to the caller.
+TEST(MiddleLayerTest, MakesTheOtherCopiesWhenOneIsImpossible) {
   const struct {
     DWORD actions;
     const char16_t* name;
     Variant value;
+    DWORD failed;
+    const char* stored;
   } cases[] = {
-      {0x802, QLS_ACTIONS_MOVETOFOLDER_PROP_FOLDER, scene.Path("missing/a.eml")},
-      {0x802, QLS_ACTIONS_MOVETOFOLDER_PROP_FOLDER, Variant()},
-      {0x804, QLS_ACTIONS_PROP_MAIL_RECIPIENTS_MC, Variant(ULONG(0))},
-      {0x804, QLS_ACTIONS_PROP_MAIL_RECIPIENTS, Receivers({})},
-      {0x804, QLS_ACTIONS_PROP_MAIL_RECIPIENTS, Receivers({u"bob@localhost", u"c\ny@localhost"})},
-      {0x804, QLS_ACTIONS_MVEXCH_PROP_FOLDER, Variant(u"")},
-      {0x808, QLS_ACTIONS_FORWARD_PROP_SMTP_TO, Variant(u"")},
+      {0xCA, QLS_ACTIONS_MOVETOFOLDER_PROP_FOLDER, Variant(u"/missing/a.eml"), 0x42, "pickup pickup"},
+      {0xA, QLS_ACTIONS_MOVETOFOLDER_PROP_FOLDER, Variant(), 0x2, "pickup"},
+      {0x6, QLS_ACTIONS_PROP_MAIL_RECIPIENTS_MC, Variant(ULONG(0)), 0x4, "file"},
+      {0x6, QLS_ACTIONS_PROP_MAIL_RECIPIENTS, Receivers({}), 0x4, "file"},
+      {0x6, QLS_ACTIONS_PROP_MAIL_RECIPIENTS, Receivers({u"bob@localhost", u"c\ny@localhost"}), 0x4, "file"},
+      {0x6, QLS_ACTIONS_MVEXCH_PROP_FOLDER, Variant(u""), 0x4, "file"},
+      {0x804, QLS_ACTIONS_MVEXCH_PROP_FOLDER, Variant(u""), 0x4, "quarantine"},
+      {0xA, QLS_ACTIONS_FORWARD_PROP_SMTP_TO, Variant(u""), 0x8, "file"},
   };
   for (const auto& c : cases) {
-    EXPECT_TRUE(FAILED(scene.Submit(c.actions, {{c.name, c.value}}))) << text::ToUtf8(c.name);
-    EXPECT_EQ(scene.Stored(), "");
+    Scene scene;
+    DWORD failed = 0;
+    EXPECT_TRUE(FAILED(scene.Submit(c.actions, {{c.name, c.value}}, kMail, &failed))) << text::ToUtf8(c.name);
+    EXPECT_EQ(failed, c.failed);
+    EXPECT_EQ(scene.Stored(), c.stored);
   }
 }
 

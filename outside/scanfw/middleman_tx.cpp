@@ -29,13 +29,10 @@ HRESULT MiddleManTx::Init(IPropertyBag* bag) {
 HRESULT MiddleManTx::Submit(IPropertyBag* actions, IStream* message) {
   if (!actions || !message) return E_POINTER;
   return com::Guard([&] {
-    try {
-      Submission(actions, message, product_key_, log_).CarryOut();
-      return S_OK;
-    } catch (const _com_error& error) {
-      if (log_) LogWriteW(log_, kLogError, 1, nullptr, 0, u"%s [0x%08X]", error.Description(), error.Error());
-      return error.Error();
-    }
+    Submission submission(actions, message, product_key_, log_);
+    com::Variant failed(submission.CarryOut());
+    if (failed.ulVal) com::Check(actions->Write(QLS_ACTIONS_PROP_FAILED_ACTIONS, &failed));
+    return submission.result();
   });
 }
 

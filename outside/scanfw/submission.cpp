@@ -27,46 +27,39 @@ void Require(bool condition, const std::u16string& otherwise) {
 
 }  // namespace
 
-void Submission::CarryOut() {
-  if (request_.actions & kCopyingActions) {
-    Must(u"carry out the actions", [&] { RequirePossible(); });
-    Must(u"read the mail", [&] { TakeMail(); });
+DWORD Submission::CarryOut() {
+  DWORD failed = request_.actions & kCopyingActions ? MakeCopies() : 0;
+  if (request_.Wants(QLS_ACTION_SEND_FAKE_NDR)) Try(u"send a delivery report", [&] { SendReport(); });
+  if (failed) {
+    failed |= request_.actions & QLS_ACTION_WRITE_CSV_RECORD;
+  } else if (request_.Wants(QLS_ACTION_WRITE_CSV_RECORD)) {
+    Try(u"write the CSV record", [&] { AppendCsvRecord(request_.csv_file); });
   }
-
-  if (request_.Wants(QLS_ACTION_MOVE_TO_QUARANTINE)) {
-    Must(u"put it into the quarantine", [&] { PutIntoQuarantine(request_, mail_.get()); });
-  }
-  if (request_.Wants(QLS_ACTION_SAVE_TO_FOLDER)) {
-    Must(u"save it as " + text::FromUtf8(request_.saved_file), [&] { Save(request_.saved_file); });
-  }
-  if (request_.Wants(QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER)) {
-    Must(u"move it to a mailbox folder", [&] { MoveToMailboxes(); });
-    DoGlobalActions();
-  }
-  if (request_.Wants(QLS_ACTION_FORWARD_EMAIL)) {
-    Must(u"forward it", [&] { Forward(request_.forward); });
-  }
-  if (request_.Wants(QLS_ACTION_SEND_FAKE_NDR)) {
-    May(u"send a delivery report", [&] { SendReport(); });
-  }
-  if (request_.Wants(QLS_ACTION_WRITE_CSV_RECORD)) {
-    May(u"write the CSV record", [&] { AppendCsvRecord(request_.csv_file); });
-  }
+  return failed;
 }
 
-// Nothing is stored when it is known beforehand that a copy cannot be made: the mail will reach its recipients.
-void Submission::RequirePossible() const {
-  if (request_.Wants(QLS_ACTION_SAVE_TO_FOLDER)) {
-    const std::string folder = sys::FolderOf(request_.saved_file);
-    Require(sys::FolderExists(folder), u"there is no folder '" + text::FromUtf8(folder) + u"'");
+// Each for itself: what can be stored is.
+DWORD Submission::MakeCopies() {
+  result_ = Try(u"read the mail", [&] { TakeMail(); });
+  if (FAILED(result_)) return request_.actions & kCopyingActions;
+
+  DWORD failed = 0;
+  const auto copy = [&](QLS_ACTION action, const std::u16string& what, auto store) {
+    if (!request_.Wants(action)) return;
+    const HRESULT result = Try(what, store);
+    if (SUCCEEDED(result)) return;
+    failed |= action;
+    if (SUCCEEDED(result_)) result_ = result;
+  };
+  copy(QLS_ACTION_MOVE_TO_QUARANTINE, u"put it into the quarantine", [&] { PutIntoQuarantine(request_, mail_.get()); });
+  copy(QLS_ACTION_SAVE_TO_FOLDER, u"save it as " + text::FromUtf8(request_.saved_file),
+       [&] { Save(request_.saved_file); });
+  copy(QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER, u"move it to a mailbox folder", [&] { MoveToMailboxes(); });
+  if (request_.Wants(QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER) && !(failed & QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER)) {
+    DoGlobalActions();
   }
-  if (request_.Wants(QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER)) {
-    Require(!request_.mailbox_folder.empty(), u"no mailbox folder is named");
-    Require(request_.all_have_mailboxes && !request_.recipients.empty(), u"not all recipients have a mailbox here");
-  }
-  if (request_.Wants(QLS_ACTION_FORWARD_EMAIL)) {
-    Require(!request_.forward.receivers.empty(), u"no address to forward to is named");
-  }
+  copy(QLS_ACTION_FORWARD_EMAIL, u"forward it", [&] { Forward(request_.forward); });
+  return failed;
 }
 
 // A copy of our own: nobody else waits for the caller's stream while the quarantine is locked.
@@ -77,12 +70,14 @@ void Submission::TakeMail() {
 }
 
 void Submission::Save(const std::string& path) const {
+  const std::string folder = sys::FolderOf(path);
+  Require(sys::FolderExists(folder), u"there is no folder '" + text::FromUtf8(folder) + u"'");
   constexpr std::string_view kEnding = ".eml";
   std::string_view stem = path;
   if (stem.ends_with(kEnding)) stem.remove_suffix(kEnding.size());
 
   smtp::MailFile file;
-  Check(file.Write(sys::FolderOf(path), sys::kGroupFile, "", mail_.get()));
+  Check(file.Write(folder, sys::kGroupFile, "", mail_.get()));
   HRESULT result = file.TakePlace(path);
   for (int number = 2; result == HRESULT_FROM_WIN32(ERROR_ALREADY_EXISTS); ++number) {
     result = file.TakePlace(text::Format("%s_%d%s", stem, number, kEnding));
@@ -92,6 +87,8 @@ void Submission::Save(const std::string& path) const {
 
 // Where another server has the mailboxes, the SMTP service takes the mail there.
 void Submission::MoveToMailboxes() const {
+  Require(!request_.mailbox_folder.empty(), u"no mailbox folder is named");
+  Require(request_.all_have_mailboxes && !request_.recipients.empty(), u"not all recipients have a mailbox here");
   sys::RegKey service;
   service.Open(sys::RegRoot::kLocalMachine, product_key_ + u"\\Smtp");
   if (!service.Text(u"MailServer").value_or(u"").empty()) {
@@ -104,6 +101,7 @@ void Submission::MoveToMailboxes() const {
 }
 
 void Submission::Forward(const Request::Forward& forward) const {
+  Require(!forward.receivers.empty(), u"no address to forward to is named");
   const com::Ptr<IStream> mail = forward.subject.empty() ? mail_ : WithSubject(mail_.get(), forward.subject);
   Check(smtp::PutIntoPickupFolder({forward.sender, forward.receivers}, mail.get(), kOwnMailPrefix));
 }
@@ -121,37 +119,38 @@ void Submission::AppendCsvRecord(const std::string& file) const {
 
 void Submission::DoGlobalActions() const {
   if (!request_.global_saved_file.empty()) {
-    May(u"save it for all modules", [&] { Save(request_.global_saved_file); });
+    Try(u"save it for all modules", [&] { Save(request_.global_saved_file); });
   } else if (!request_.global_forward.receivers.empty()) {
-    May(u"forward it for all modules", [&] { Forward(request_.global_forward); });
+    Try(u"forward it for all modules", [&] { Forward(request_.global_forward); });
   }
   if (!request_.global_csv_file.empty()) {
-    May(u"write the CSV record for all modules", [&] { AppendCsvRecord(request_.global_csv_file); });
+    Try(u"write the CSV record for all modules", [&] { AppendCsvRecord(request_.global_csv_file); });
   }
 }
 
 template <class Action>
-void Submission::Must(const std::u16string& what, Action action) const {
-  const auto fail = [&](HRESULT code, const std::u16string& why) {
-    throw _com_error(code, text::Format(u"Message %s: cannot %s: %s", request_.message_id, what, why));
-  };
-  try {
-    action();
-  } catch (const _com_error& error) {
-    fail(error.Error(), com::ReasonOf(error));
-  } catch (const std::exception& error) {
-    fail(E_FAIL, text::FromUtf8(error.what()));
+HRESULT Submission::Try(const std::u16string& what, Action action) const {
+  std::u16string why;
+  const HRESULT result = [&] {
+    try {
+      action();
+      return S_OK;
+    } catch (const _com_error& error) {
+      why = com::ReasonOf(error);
+      return error.Error();
+    } catch (const std::exception& error) {
+      why = text::FromUtf8(error.what());
+      return E_FAIL;
+    }
+  }();
+  if (!log_) return result;
+  if (SUCCEEDED(result)) {
+    LogWriteW(log_, kLogInfo, 3, nullptr, 0, u"Message %s: %s: done", request_.message_id, what);
+  } else {
+    LogWriteW(log_, kLogError, 1, nullptr, 0, u"Message %s: cannot %s: %s [0x%08X]", request_.message_id, what, why,
+              result);
   }
-  if (log_) LogWriteW(log_, kLogInfo, 3, nullptr, 0, u"Message %s: %s: done", request_.message_id, what);
-}
-
-template <class Action>
-void Submission::May(const std::u16string& what, Action action) const {
-  try {
-    Must(what, action);
-  } catch (const _com_error& error) {
-    if (log_) LogWriteW(log_, kLogError, 1, nullptr, 0, u"%s [0x%08X]", error.Description(), error.Error());
-  }
+  return result;
 }
 
 }  // namespace scanfw

@@ -12,11 +12,12 @@ class Submission {
   Submission(IPropertyBag* actions, IStream* message, std::u16string_view product_key, LogContext* log)
       : request_(actions), message_(message), product_key_(product_key), log_(log) {}
 
-  // A copy that cannot be made ends it with a _com_error, which says what failed. What is stored by then stays.
-  void CarryOut();
+  // Returns the actions that failed, which are bits of QLS_ACTION. The log says why.
+  DWORD CarryOut();
+  HRESULT result() const { return result_; }  // of the first copy that failed
 
  private:
-  void RequirePossible() const;
+  DWORD MakeCopies();
   void TakeMail();
 
   void Save(const std::string& path) const;
@@ -27,13 +28,12 @@ class Submission {
   void DoGlobalActions() const;
 
   template <class Action>
-  void Must(const std::u16string& what, Action action) const;
-  template <class Action>
-  void May(const std::u16string& what, Action action) const;
+  HRESULT Try(const std::u16string& what, Action action) const;
 
   const Request request_;
   const com::Ptr<IStream> message_;
   com::Ptr<IStream> mail_;
+  HRESULT result_ = S_OK;
   const std::u16string product_key_;
   LogContext* const log_;
 };

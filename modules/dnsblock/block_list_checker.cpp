@@ -17,9 +17,15 @@ const char16_t* NameOf(ListType type) {
 
 bool CBlockListChecker::LoadConfig() {
   LogInfo(context_, u">> Load Config");
-  const Lists before = settings_.lists;
+  const Lists lists = settings_.lists;
+  const std::string dns_server = settings_.dns_server;
   const bool is_read = settings_.Load(context_);
-  if (settings_.lists != before) SetUpThreads();
+  if (settings_.lists != lists) SetUpThreads();
+  // What came of other lists, or through another server, may have been the reason for the change.
+  if (settings_.lists != lists || settings_.dns_server != dns_server) {
+    cache_.clear();
+    fail_safe_.Forget();
+  }
   fail_safe_.LoadDNSFailSafeOptions();
   LogInfo(context_, u"<< Load Config");
   return is_read;
@@ -82,6 +88,8 @@ void CBlockListChecker::CleanupCache() {
 }
 
 std::optional<Listing> CBlockListChecker::TakeListing(const LookupPass& lookups) {
+  const bool is_current = lookups.dns_server() == settings_.dns_server && lookups.lists() == lists_;
+  if (!is_current) LogInfo(context_, u"The lists have changed meanwhile");
   if (cache_.size() > kMostEntries) CleanupCache();
   std::optional<Listing> listing;
   size_t answers = 0, failures = 0;
@@ -94,22 +102,22 @@ std::optional<Listing> CBlockListChecker::TakeListing(const LookupPass& lookups)
     }
     ++answers;
     if (job.result == LookupResult::kListed) {
-      listing = Remember(job);
+      listing = TellListing(job);
+      if (is_current) cache_[job.listed_address] = {job.list.type, sys::Now()};
       break;
     }
     LogInfo(context_, u"Lookup on DNSBL %S returned: HAM", job.list.zone);
   }
-  if (answers + failures > 0) fail_safe_.CountPass(failures == lookups.jobs().size());
+  if (is_current && answers + failures > 0) fail_safe_.CountPass(failures == lookups.jobs().size());
   return listing;
 }
 
-Listing CBlockListChecker::Remember(const DnsLookupJob& job) {
+Listing CBlockListChecker::TellListing(const DnsLookupJob& job) const {
   if (job.list.type == ListType::kOpenRelay) {
     LogInfo(context_, u"IP [%S] was found on DNSBL [%S]: SPAM", job.listed_address, job.list.zone);
   } else {
     LogInfo(context_, u"IP [%S] was found to be a Dynamic IP: SPAM", job.listed_address);
   }
-  cache_[job.listed_address] = {job.list.type, sys::Now()};
   return {job.list.type, job.list.zone};
 }
 

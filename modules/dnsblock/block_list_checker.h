@@ -39,7 +39,7 @@ class CBlockListChecker {
   void SetUpThreads();
   const Cache::value_type* SearchInCache(const std::vector<std::string>& addresses) const;
   void CleanupCache();
-  Listing Remember(const DnsLookupJob& job);
+  Listing TellListing(const DnsLookupJob& job) const;
 
   framework::CModuleContext& context_;
   Settings settings_;

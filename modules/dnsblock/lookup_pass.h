@@ -10,6 +10,7 @@ namespace dnsblock {
 struct BlockList {
   std::string zone;
   ListType type;
+  bool operator==(const BlockList&) const = default;
 };
 
 struct Address {
@@ -39,6 +40,8 @@ class LookupPass final : public framework::Questions {
   void Ask() override;
 
   const std::vector<DnsLookupJob>& jobs() const { return jobs_; }  // one for each list
+  const std::vector<BlockList>& lists() const { return lists_; }
+  const std::string& dns_server() const { return dns_server_; }
 
  private:
   void RunJob(size_t index);

@@ -7,6 +7,9 @@
 namespace dnsfailsafe {
 
 class DnsFailSafe {
+ public:
+  void Forget() { failures_ = 0; }  // for another name server, or other lists
+
  protected:
   explicit DnsFailSafe(framework::CModuleContext& context) : context_(context) {}
 
@@ -25,7 +28,7 @@ class DnsFailSafe {
 };
 
 // Of the lists of servers. The notice goes out with the first mail that is skipped.
-class PassFailSafe : DnsFailSafe {
+class PassFailSafe : public DnsFailSafe {
  public:
   explicit PassFailSafe(framework::CModuleContext& context) : DnsFailSafe(context) {}
 
@@ -35,7 +38,7 @@ class PassFailSafe : DnsFailSafe {
 };
 
 // Of the lists of links. The notice goes out with the last failure that is needed, and one more mail is tried.
-class ScanFailSafe : DnsFailSafe {
+class ScanFailSafe : public DnsFailSafe {
  public:
   explicit ScanFailSafe(framework::CModuleContext& context) : DnsFailSafe(context) {}
 

@@ -90,6 +90,35 @@ TEST_F(FailSafeTest, CanBeSwitchedOff) {
   }
 }
 
+// Mail that a wrong list has caught passes once the list is gone, and a better name server is asked at once.
+TEST_F(FailSafeTest, BeginsAnewWithOtherListsOrAnotherServer) {
+  const auto use = [&](const testing_support::DnsServer& server) {
+    Set("UPDATE dns_server SET name = '" + server.address() + "'");
+  };
+  for (const char* library : {"dnsblock", "SURBL"}) {
+    use(names);
+    Set("INSERT INTO antispam2_openrelay VALUES (2, 'wrong.test', 1, 2)");
+    Set("INSERT INTO surbl (entry, enabled) VALUES ('wrong.test', 1)");
+    names.SetBelow("", std::nullopt);
+    List("1.2.0.192.wrong.test");
+    List("example.com.wrong.test");
+    Start(library);
+    const Mail mail = WithText("example.com");
+    EXPECT_THAT(Judge(mail), HasSubstr("wrong.test")) << library;
+    Set("DELETE FROM antispam2_openrelay WHERE entry = 'wrong.test'");
+    Set("DELETE FROM surbl WHERE entry = 'wrong.test'");
+    Refresh();
+    EXPECT_EQ(Judge(mail), "") << library;
+
+    EXPECT_THAT(Run("dddd"), EndsWith("-")) << library;
+    const testing_support::DnsServer better;
+    use(better);
+    Refresh();
+    EXPECT_EQ(Judge(mail), "");
+    EXPECT_EQ(better.questions(), 1) << library;
+  }
+}
+
 TEST_F(FailSafeTest, WorksWithoutAnAdministrator) {
   Set("UPDATE administrator SET Object_ID = ''");
   Start("dnsblock");

@@ -25,6 +25,7 @@ struct lookup_engine::Batch {
   DWORD number;
   DWORD started_at;
   std::string dns_server;
+  std::shared_ptr<UrlCache> known;
 
   size_t queued = 0;
   size_t ended = 0;
@@ -54,7 +55,7 @@ Finding lookup_engine::CheckText(std::u16string_view text, Message* message) {
   LogInfo(context_, u"Domains extracted [%d]", hosts.size());
   LogInfo(context_, u"Actual domains [%d]", domains.size());
 
-  const std::optional<Finding> known = SearchCache(domains, now, message->settings.cache_life);
+  const std::optional<Finding> known = SearchCache(domains, now, message->settings);
   Finding finding = known ? *known : AskProviders(domains, now, message);
   if (finding.status == Status::kListed) {
     LogInfo(context_, u"Url [%s] is listed on blacklist [%s]", finding.domain, finding.zone);
@@ -62,22 +63,23 @@ Finding lookup_engine::CheckText(std::u16string_view text, Message* message) {
   return finding;
 }
 
-std::optional<Finding> lookup_engine::SearchCache(Domains domains, DWORD now, DWORD cache_life) {
+std::optional<Finding> lookup_engine::SearchCache(Domains domains, DWORD now, const Settings& settings) {
   const std::lock_guard hold(results_lock_);
   for (const std::u16string_view domain : domains) {
     LogInfo(context_, u"Checking URL [%s][Now:%d] against cache ...", domain, now);
-    const url_cache_entry* const entry = cache_.Find(domain);
+    const url_cache_entry* const entry = settings.known->Find(domain);
     if (!entry) continue;
-    const bool is_fresh = entry->IsFresh(now, cache_life);
+    const bool is_fresh = entry->IsFresh(now, settings.cache_life);
     LogInfo(context_, u"Cache hit for URL [%s][LS:%d] ... %s", domain, entry->stored_at, is_fresh ? u"ok" : u"stale");
     if (is_fresh) return Finding{Status::kListed, entry->domain, entry->zone};
   }
-  cache_.DropStale(now, cache_life);
+  settings.known->DropStale(now, settings.cache_life);
   return std::nullopt;
 }
 
 Finding lookup_engine::AskProviders(Domains domains, DWORD now, Message* message) {
-  const auto batch = std::make_shared<Batch>(Batch{++batches_, now, message->settings.dns_server});
+  const auto batch =
+      std::make_shared<Batch>(Batch{++batches_, now, message->settings.dns_server, message->settings.known});
   LogInfo(context_, u"Querying remote SURBL providers [%d]...", batch->number);
   if (!message->first_batch_at) message->first_batch_at = sys::TickCount();
 
@@ -156,7 +158,7 @@ void lookup_engine::OnLookupFinished(const lookup_executor& lookup, Status statu
   const std::lock_guard hold(results_lock_);
   Batch& batch = *lookup.batch;
   if (status == Status::kListed) {
-    cache_.Add({lookup.domain, lookup.zone, batch.started_at});
+    batch.known->Add({lookup.domain, lookup.zone, batch.started_at});
     if (!batch.listing) batch.listing = {status, lookup.domain, lookup.zone};
   }
   if (status == Status::kFailed) ++batch.failed;

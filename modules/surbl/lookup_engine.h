@@ -7,7 +7,6 @@
 #include <span>
 
 #include "modules/surbl/settings.h"
-#include "modules/surbl/url_cache.h"
 #include "platform/system/work_group.h"
 
 namespace surbl {
@@ -38,7 +37,7 @@ class lookup_engine {
   struct Batch;
   struct lookup_executor;
 
-  std::optional<Finding> SearchCache(Domains domains, DWORD now, DWORD cache_life);
+  std::optional<Finding> SearchCache(Domains domains, DWORD now, const Settings& settings);
   Finding AskProviders(Domains domains, DWORD now, Message* message);
   void QueueLookups(const std::shared_ptr<Batch>& batch, Domains domains, Message* message,
                     std::unique_lock<std::mutex>& hold);
@@ -50,8 +49,7 @@ class lookup_engine {
   const framework::CModuleContext& context_;
   std::atomic<DWORD> batches_ = 0;
 
-  std::mutex results_lock_;  // for the cache, and for every batch
-  UrlCache cache_;
+  std::mutex results_lock_;  // for what is known, and for every batch
   std::condition_variable lookup_finished_;
 
   sys::Event ending_{true};

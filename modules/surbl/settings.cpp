@@ -42,17 +42,22 @@ std::map<LONG, std::u16string> ReadProviders(CModuleContext& context) {
 
 }  // namespace
 
-void Settings::Load(CModuleContext& context) {
+bool Settings::Load(CModuleContext& context) {
   is_enabled = context.db_config().IsModuleEnabled(u"surbl", u"edt");
   LogInfo(context, u"SURBL status: %s", framework::Enabled(is_enabled));
   cache_life = ReadCacheLife(context);
   LogInfo(context, u"SURBL Cache TTL: %d", cache_life);
-  dns_server = ReadServer(context);
-  providers = ReadProviders(context);
+  std::string server = ReadServer(context);
+  std::map<LONG, std::u16string> lists = ReadProviders(context);
+  const bool has_changed = server != dns_server || lists != providers;
+  if (has_changed) known = std::make_shared<UrlCache>();
+  dns_server = std::move(server);
+  providers = std::move(lists);
   if (providers.empty()) is_enabled = false;
   LogInfo(context, u"SURBL lists enabled: %d", providers.size());
   most_hosts = context.reg_config().ReadNumber(u"surblmaxurls").value_or(kDefaultMostHosts);
   LogInfo(context, u"Maximum Urls procesed by SURBL: %d", most_hosts);
+  return has_changed;
 }
 
 }  // namespace surbl

@@ -62,7 +62,7 @@ class Context final : public framework::CModuleContext {
 
   bool RefreshConfig() override {
     LogInfo(*this, u">> Config loading");
-    settings_.Load(*this);
+    if (settings_.Load(*this)) fail_safe_.Forget();
     fail_safe_.LoadDNSFailSafeOptions();
     LogInfo(*this, u"<< Config loading");
     return true;

@@ -6,8 +6,10 @@
 #include <unicode/uchar.h>
 #include <unicode/utf16.h>
 
-#include "outside/htmlreader/reference.h"
+#include "outside/htmlreader/html_reader.h"
 #include "platform/net/url.h"
+#include "platform/text/compare.h"
+#include "platform/text/domain.h"
 
 namespace links {
 namespace {
@@ -16,8 +18,8 @@ constexpr char kOtherLetter = '\x80';
 constexpr char kOtherDigit = '\x81';
 constexpr char kOtherSign = '\x82';
 constexpr char kWordCharacters[] = R"(0-9a-z_\x80\x81)";
-const std::string kScheme = "(?:ht|f)tps?://";
-const std::string kAccount = R"((?:[\w]+:[\w]+@)?)";
+constexpr std::string_view kAccountSigns = "-._~!$&()*+,;=:%@";
+constexpr char kAccount[] = R"((?:[\w]+:[\w]+@)?)";  // of a link without a scheme
 // Behind a scheme the characters of a host may be escaped. These escapes are those of letters, digits and "-".
 const std::string kEscaped = R"(%(?:2d|3\d|[46][1-9a-f]|[57][\da]|[89a-f][a-f\d]))";
 
@@ -37,7 +39,46 @@ std::string KindsOf(std::u16string_view text) {
   return kinds;
 }
 
+void ResolveReferences(std::u16string_view page, std::u16string* text) {
+  html::Reference reference;
+  for (size_t at; (at = page.find(u'&')) != page.npos;) {
+    text->append(page.substr(0, at));
+    page.remove_prefix(at);
+    std::u16string_view rest = page.substr(1);
+    reference.Begin(html::Reference::Place::kAddress);
+    reference.Take(rest);
+    const std::u16string character = reference.Text();
+    text->append(character == u"&" ? page.substr(0, page.size() - rest.size()) : std::u16string_view(character));
+    page = rest;
+  }
+  text->append(page);
+}
+
+// Programs take "\" for "/" there, any number of both behind the scheme, and every form of a letter or dot in the host.
+// Empty for an address without a host.
+std::u16string AsFollowed(std::u16string_view address) {
+  static const Expression kScheme("(?:ht|f)tps?");
+  const std::u16string_view scheme = address.substr(0, address.find(u':'));
+  if (scheme.size() == address.size() || !kScheme.MatchesWhole(scheme)) return {};
+  address.remove_prefix(scheme.size() + 1);
+  address.remove_prefix(std::min(address.find_first_not_of(u"/\\"), address.size()));
+  const std::u16string_view authority = address.substr(0, address.find_first_of(u"/\\?#"));
+  const size_t host = authority.rfind(u'@') + 1;
+  std::u16string account(authority.substr(0, host));
+  std::ranges::replace_if(
+      account,
+      [](char16_t c) {
+        return !text::IsLetter(c) && !text::IsDigit(c) && kAccountSigns.find(char(c)) == kAccountSigns.npos;
+      },
+      u'_');
+  std::u16string rest(address.substr(authority.size()));
+  if (rest.starts_with(u'\\')) rest[0] = u'/';
+  return std::u16string(scheme) + u"://" + account + text::AsciiDomain(authority.substr(host)) + rest;
+}
+
 }  // namespace
+
+const std::string kSchemeAndAccount = "(?:ht|f)tps?://(?:[\\w" + std::string(kAccountSigns.substr(1)) + "-]*@)?";
 
 Expression::Expression(std::string pattern) {
   for (size_t at; (at = pattern.find("\\w")) != pattern.npos;) pattern.replace(at, 2, kWordCharacters);
@@ -70,37 +111,50 @@ std::string LinkPattern(const std::string& start, const std::string& endings) {
   const std::string port = R"((?::\d{1,5})?)";
   const std::string path = R"((?:(?:(?:/(?:[-\w~!$+|.,=]|%[a-f\d]{2})+)+|/)+|\?|#)?)";
   const std::string query = R"((?:\?[-\w~!$+|.,*:@=&%;]*)?)";
-  const std::string with_scheme = kScheme + kAccount + labels + "(?:" + word_from_letter + "|" + endings + ")";
+  const std::string with_scheme = kSchemeAndAccount + labels + "(?:" + word_from_letter + "|" + endings + R"()\.?)";
   const std::string without_scheme = start + kAccount + R"((?:[-\w]+\.)+(?:)" + endings + ")";
   return "(?:" + with_scheme + "|" + without_scheme + ")" + port + path + query;
 }
 
-std::u16string_view ResolveReferences(std::u16string_view page, std::u16string* resolved) {
-  if (page.find(u'&') == page.npos) return page;
-  std::u16string& text = *resolved;
-  text.reserve(page.size());
-  html::Reference reference;
-  for (size_t at; (at = page.find(u'&')) != page.npos;) {
-    text += page.substr(0, at);
-    page.remove_prefix(at);
-    std::u16string_view rest = page.substr(1);
-    reference.Begin(html::Reference::Place::kAddress);
-    reference.Take(rest);
-    const std::u16string character = reference.Text();
-    text += character == u"&" ? page.substr(0, page.size() - rest.size()) : std::u16string_view(character);
-    page = rest;
+std::u16string_view SearchedText(std::u16string_view page, std::u16string* buffer) {
+  if (page.find(u'&') != page.npos) ResolveReferences(page, buffer);
+  if (page.find(u'<') == page.npos) return buffer->empty() ? page : *buffer;
+  const bool is_copied = !buffer->empty();
+  for (const std::u16string& address : html::Read(page).links) {
+    const std::u16string followed = AsFollowed(address);
+    if (followed.empty()) continue;
+    if (buffer->empty()) buffer->assign(page);
+    buffer->append(1, u'\n').append(followed);
   }
-  return text += page;
+  return is_copied || !buffer->empty() ? *buffer : page;
 }
 
 void FindLinks(const Expression& link, std::u16string_view text, std::vector<std::u16string_view>* links) {
-  static const Expression kAsciiHost(kScheme + kAccount + R"((?:[-a-z\d_]+\.)+[a-z][-a-z\d]+)");
+  static const Expression kAsciiHost(kSchemeAndAccount + R"((?:[-a-z\d_]+\.)+[a-z][-a-z\d]+)");
   const size_t first = links->size();
   link.FindAll(text, links);
   for (size_t i = first, end = links->size(); i < end; ++i) {
-    const std::u16string_view found = (*links)[i], host = net::SplitUrl(found).host;
+    const std::u16string_view found = (*links)[i];
+    const std::u16string_view host = SplitLink(found).host;
     if (std::ranges::any_of(host, [](char16_t c) { return c >= 0x80; })) kAsciiHost.FindAll(found, links);
   }
+}
+
+LinkParts SplitLink(std::u16string_view link) {
+  constexpr std::u16string_view kBehindScheme = u"://";
+  LinkParts parts;
+  const auto take = [&](size_t size) {
+    const std::u16string_view part = link.substr(0, size);
+    link.remove_prefix(part.size());
+    return part;
+  };
+  const size_t scheme = link.find(kBehindScheme);
+  if (scheme < link.find_first_of(u"/?#")) parts.scheme = take(scheme + kBehindScheme.size());
+  parts.account = take(link.substr(0, link.find_first_of(u"/?#")).rfind(u'@') + 1);
+  parts.host = take(link.find_first_of(u":/?#"));
+  while (parts.host.ends_with(u'.')) parts.host.remove_suffix(1);
+  parts.rest = link;
+  return parts;
 }
 
 }  // namespace links

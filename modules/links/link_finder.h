@@ -27,16 +27,30 @@ class Expression {
   std::unique_ptr<const re2::RE2> compiled_;
 };
 
+// The pattern of what stands in front of the host of a link with a scheme. An account may look like a host: the link
+// "http://www.good.com@bad.com/" leads to bad.com.
+extern const std::string kSchemeAndAccount;
+
 // The pattern of a link. Behind a scheme, the last label of a host is any word that begins with a letter, or one of the
 // endings. A link without a scheme begins with `start`, and its host has one of the endings.
 std::string LinkPattern(const std::string& start, const std::string& endings);
 
-// In a page each character of a link may be written as a reference, "&#46;" for a dot. Only that of "&" stays: the
-// links are known by it. The result lies in `resolved`, which begins empty, or is the page itself without any.
-std::u16string_view ResolveReferences(std::u16string_view page, std::u16string* resolved);
+// The text in which the links of a page are searched. Each character of one may be written as a reference, "&#46;" for
+// a dot. Only that of "&" stays: the links are known by it. Behind the page stand the addresses of its attributes as a
+// mail program follows them. The result lies in `buffer`, which begins empty, or is the page itself.
+std::u16string_view SearchedText(std::u16string_view page, std::u16string* buffer);
 
 // Adds the links of a text. In a script without blanks the text may go on right behind a host, as if it were a part of
 // it: then the link up to there is another one.
 void FindLinks(const Expression& link, std::u16string_view text, std::vector<std::u16string_view>* links);
+
+// Views into a link. It leads to the same place without its account, and without a dot behind the host.
+struct LinkParts {
+  std::u16string_view scheme;   // with "://", or empty
+  std::u16string_view account;  // with "@", or empty
+  std::u16string_view host;     // without the dot
+  std::u16string_view rest;     // from the port on
+};
+LinkParts SplitLink(std::u16string_view link);
 
 }  // namespace links

@@ -8,7 +8,8 @@
 
 namespace links {
 
-// The links, each whole and once, ordered by units. "&amp;" and escapes are undone in all but very long ones.
+// The links, each whole and once, ordered by units; one with an account also without it, as block lists know it.
+// "&amp;" and escapes are undone in all but very long ones.
 std::vector<std::u16string> ExtractUrls(std::u16string_view text);
 
 // The hosts of the first links in that order, as block lists are asked for them: an IPv4 address is reversed.

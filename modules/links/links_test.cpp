@@ -30,7 +30,11 @@ TEST(Links, AreFoundWhole) {
       {"nothing. here", ""},
       {"<a href=\"http://a.com/x?y=1&amp;z=2\">http://a.com/x?y=1&z=2</a>", "http://a.com/x?y=1&z=2"},
       {"http://a.com/?&amp;amp;", "http://a.com/?&amp;"},
-      {"HTTPS://ann:secret@B.org:8080/%41%e4 ~/a.net/", "HTTPS://ann:secret@B.org:8080/Aä ~/a.net/"},
+      {"HTTPS://ann:secret@B.org:8080/%41%e4 ~/a.net/",
+       "HTTPS://B.org:8080/Aä HTTPS://ann:secret@B.org:8080/Aä ~/a.net/"},
+      {"http://www.a.com@bad.com/x", "http://bad.com/x http://www.a.com@bad.com/x"},
+      {"http://%61%2Fb%3f@bad.com/", "http://a_b_@bad.com/ http://bad.com/"},
+      {"http://bad.com./x?y See http://b.org.", "http://b.org http://bad.com/x?y"},
       {"http://192.0.2.1/login 192.0.2.300/x", "192.0.2.30 http://192.0.2.1/login"},
       {"http://www.example.club/a", "http://www.example.club/a"},
       {"www.example.club/a", "www.example.cl"},
@@ -56,6 +60,12 @@ TEST(Links, AreReducedToTheirFirstHosts) {
       {"http://shop.пример.рф/", "shop.пример.рф"},
       {"http://bad%2Ecom/x http://%62ad%2enet http://b.org%20", "b.org bad.com bad.net"},
       {"<a href='&#104;ttp&colon;//bad&#46;com/'>http://b.org&nbsp;c.net?x=1&amp;y&z", "b.org bad.com c.net"},
+      {"http://www.a.photography@bad.photography/ http://a.com@192.0.2.10/", "10.2.0.192 a.com bad.photography"},
+      {"<a href='http://b&Tab;ad.club./'>", "ad.cl bad.club"},
+      {"<a href=\"http:\\\\a' @b\nad.club\\@c\">", "ad.cl bad.club"},
+      {"<img src='https:b&shy;ad\xE3\x80\x82"
+       "club/'>",
+       "bad.club"},
   };
   for (const Case& c : cases) EXPECT_EQ(Joined(links::ExtractUrlHosts(text::FromUtf8(c.text), 3)), c.found) << c.text;
   EXPECT_TRUE(links::ExtractUrlHosts(u"http://a.com", 0).empty());
@@ -99,8 +109,8 @@ TEST(Links, AreThoseThatABacktrackingSearchFinds) {
 
 // A search whose time grew with the square of the length would take hours.
 TEST(Links, AreFoundBehindAMillionHostileCharacters) {
-  for (const std::u16string_view piece :
-       {u"a", u"я", u"1.", u"a:", u"a.co/", u"a.co:", u"-.", u"http://", u"a:b@", u"x.co%", u"&#4"}) {
+  for (const std::u16string_view piece : {u"a", u"я", u"1.", u"a:", u"a.co/", u"a.co:", u"-.", u"http://", u"a:b@",
+                                          u"@a.co", u"http://a.b@", u"x.co%", u"&#4"}) {
     std::u16string text;
     while (text.size() < 1'000'000) text += piece;
     text += u" http://last.com/x";

@@ -12,15 +12,13 @@ namespace links {
 namespace {
 
 const std::string kNames = "tel|pro|coop|cat|com|org|net|gov|mil|biz|info|mobi|name|aero|jobs|museum|travel";
-constexpr char kAddressUrl[] = R"((?:ht|f)tps?://[0-2]?[0-9]{0,2}(?:\.[0-2]?[0-9]{0,2}){3})";
+constexpr char kAddress[] = R"([0-2]?[0-9]{0,2}(?:\.[0-2]?[0-9]{0,2}){3})";
 constexpr size_t kLongestUrl = 2083;
 
 std::u16string HostOf(std::u16string_view found) {
-  std::u16string url = net::UnescapeUrl(found.substr(0, kLongestUrl));
-  if (net::SplitUrl(url).host.empty()) url.insert(0, u"http://");
-  const std::u16string_view host = net::SplitUrl(url).host;
+  const std::u16string host = net::UnescapeUrl(SplitLink(found.substr(0, kLongestUrl)).host);
   IPParts parts;
-  if (!SplitIPv4(text::WideToNarrow(host), &parts)) return std::u16string(host);
+  if (!SplitIPv4(text::WideToNarrow(host), &parts)) return host;
   return text::Format(u"%S.%S.%S.%S", parts[3], parts[2], parts[1], parts[0]);
 }
 
@@ -28,12 +26,12 @@ std::u16string HostOf(std::u16string_view found) {
 
 std::set<std::u16string> ExtractUrlHosts(std::u16string_view page, size_t most_hosts) {
   static const Expression kUrl(LinkPattern("", kNames + "|[a-z]{2}"));
-  static const Expression kAddress(kAddressUrl);
-  std::u16string resolved;
-  const std::u16string_view text = ResolveReferences(page, &resolved);
+  static const Expression kAddressUrl(kSchemeAndAccount + kAddress);
+  std::u16string buffer;
+  const std::u16string_view text = SearchedText(page, &buffer);
   std::vector<std::u16string_view> urls;
   FindLinks(kUrl, text, &urls);
-  kAddress.FindAll(text, &urls);
+  kAddressUrl.FindAll(text, &urls);
 
   std::set<std::u16string> hosts;
   std::priority_queue in_order(std::greater{}, std::move(urls));  // mostly the first few are enough

@@ -25,12 +25,24 @@ std::u16string UnescapeUrl(std::u16string_view url) {
 
 std::vector<std::u16string> ExtractUrls(std::u16string_view page) {
   static const Expression kUrl(LinkPattern("(?:~/|/)?", kEndings));
-  std::u16string resolved;
-  const std::u16string_view text = ResolveReferences(page, &resolved);
+  std::u16string buffer;
+  const std::u16string_view text = SearchedText(page, &buffer);
   std::vector<std::u16string_view> found;
   FindLinks(kUrl, text, &found);
   std::vector<std::u16string> urls;
-  for (const std::u16string_view url : found) urls.push_back(UnescapeUrl(url));
+  for (const std::u16string_view url : found) {
+    const LinkParts parts = SplitLink(url);
+    const auto add = [&](const std::u16string& account) {
+      urls.push_back(UnescapeUrl(std::u16string(parts.scheme).append(account).append(parts.host).append(parts.rest)));
+    };
+    add(u"");
+    if (parts.account.empty()) continue;
+    // An escaped "/" must not seem to end the host.
+    std::u16string account = net::UnescapeUrl(parts.account.substr(0, parts.account.size() - 1));
+    std::ranges::replace_if(
+        account, [](char16_t c) { return std::u16string_view(u"/?#%").find(c) != std::u16string_view::npos; }, u'_');
+    add(account + u"@");
+  }
   std::ranges::sort(urls);
   urls.erase(std::unique(urls.begin(), urls.end()), urls.end());
   return urls;

@@ -49,6 +49,8 @@ TEST_F(PhishcheckTest, CatchesALinkThatOnlySpeaksOfTheBrand) {
       {"\"MYBANK Service\" <a@x.org>", "http://x.org/myBank/login", true},
       {"=?utf-8?B?TXlCYW5r?= <a@x.org>", "http://x.club/%6dybank", true},
       {"a@mybank.com", "http://a:mybank@x.org/", true},
+      {"a@mybank.com", "http://www.mybank.com@x.org/login", true},
+      {"a@mybank.com", "http://%6dybank%2F@x.org/", true},
       {"a@mybank.com", "http://mybank.com/parcel", true},
       {"a@mybank.com", "http://www.mybank.com/mybank", false},
       {"a@mybank.com", "x.org/mybank", false},
@@ -62,7 +64,7 @@ TEST_F(PhishcheckTest, CatchesALinkThatOnlySpeaksOfTheBrand) {
 }
 
 TEST_F(PhishcheckTest, HasASwitchForEachCheck) {
-  sys::ReplaceFile(path_, Record("bad.com", "/login"));
+  sys::ReplaceFile(path_, Record("bad.com", "^http://bad\\.com/login"));
   StartAndLoad();
   const Mail by_keyword = {"From: MyBank <a@x.org>\r\n\r\nhttp://x.org/mybank"};
   for (const std::string off : {"phishcheck", "phishing_keywords", "blocklist"}) {
@@ -71,6 +73,7 @@ TEST_F(PhishcheckTest, HasASwitchForEachCheck) {
     RefreshAndLoad();
     EXPECT_EQ(!Judge(by_keyword).empty(), off == "blocklist");
     EXPECT_EQ(IsCaught("http://bad.com/login"), off == "phishing_keywords");
+    EXPECT_EQ(IsCaught("http://www.good.com@bad.com./login"), off == "phishing_keywords");
   }
 }
 

@@ -65,7 +65,10 @@ std::u16string Reference::Text() const {
 std::u16string Reference::TextOfName() const {
   const std::string_view name = name_;
   const std::u16string_view semicolon = next_ == ';' ? u";" : u"";
-  if (const auto character = FindNamedCharacter(name); character && next_ == ';') return {*character};
+  if (name.empty()) return std::u16string(1, u'&').append(semicolon);
+  if (next_ == ';') {
+    if (const auto character = FindNamedCharacter(name)) return {*character};
+  }
   // The oldest names need no semicolon, and in a text not even the end of the word.
   for (size_t size = std::min(name.size(), kLongestOldName); size >= 2; --size) {
     if (place_ == Place::kAddress && (size < name.size() || next_ == '=')) break;

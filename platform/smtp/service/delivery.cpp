@@ -18,7 +18,6 @@ namespace {
 
 constexpr ULONGLONG kSecond = 10'000'000;  // of a file time
 constexpr ULONGLONG kLongestWait = 2 * 24 * 60 * 60 * kSecond;
-constexpr ULONGLONG kLeastTrial = 60 * 60 * kSecond;    // of a mail that waited while the service was off
 constexpr ULONGLONG kFirstInterval = 5 * 60 * kSecond;  // each next one is twice as long
 constexpr ULONGLONG kLongestInterval = 4 * 60 * 60 * kSecond;
 
@@ -68,11 +67,12 @@ std::optional<Turn> Delivery::EndAttempt() {
     rules_.unsaved.Forget(mail_->id());
     return std::nullopt;
   }
-  Save();
   const ULONGLONG trial = TrialTime();
   ULONGLONG interval = kFirstInterval;
   while (interval <= trial && interval < kLongestInterval) interval *= 2;
   const DWORD seconds = DWORD(std::min(interval, kLongestInterval) / kSecond);
+  mail_->record().seconds_tried += seconds;  // by then
+  Save();
   Tell("the next attempt is in %lu minutes", seconds / 60);
   return Turn{Stage::kHere, seconds};
 }
@@ -83,8 +83,9 @@ bool Delivery::IsOver() const {
                                            [](const Recipient& recipient) { return recipient.is_done; });
 }
 
+// Not by its age alone: the service may have been off, the machine asleep, or the clock wrong.
 bool Delivery::IsTooOld() const {
-  return sys::Now() > mail_->Arrival() + kLongestWait && TrialTime() > kLeastTrial;
+  return sys::Now() > mail_->Arrival() + kLongestWait && mail_->record().seconds_tried * kSecond >= kLongestWait;
 }
 
 // Since the service started, it has been trying for so long. A start often means that what kept the mail has changed,

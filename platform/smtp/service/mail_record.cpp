@@ -54,6 +54,7 @@ bool ReadLine(std::string_view word, std::string_view value, MailRecord* record)
   if (word == "content") return Unescape(value, &record->content);
   if (word == "folder") return Unescape(value, &record->mailbox_folder);
   if (word == "attempts") return true;  // which older versions wrote
+  if (word == "tried") return ReadNumber(value, &record->seconds_tried);
   if (word == "submitted") return record->is_submitted = true;
   if (word == "failure") return !record->recipients.empty() && Unescape(value, &record->recipients.back().failure);
   if (word == "answer") return !record->recipients.empty() && Unescape(value, &record->recipients.back().last_answer);
@@ -69,6 +70,7 @@ std::string WriteMailRecord(const MailRecord& record) {
   std::string text(kFirstLine);
   text += "content " + Escape(record.content) + "\n";
   if (record.is_submitted) text += "submitted yes\n";
+  if (record.seconds_tried) text += text::Format("tried %I64u\n", record.seconds_tried);
   if (!record.mailbox_folder.empty()) text += "folder " + Escape(record.mailbox_folder) + "\n";
   WriteProperties(record.properties, &text);
   for (const Recipient& recipient : record.recipients) {

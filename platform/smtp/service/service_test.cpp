@@ -215,6 +215,24 @@ TEST_F(ServiceTest, AClockThatIsSetBackHoldsUpNoMail) {
   EXPECT_TRUE(IsQueueEmpty()) << Journal();
 }
 
+// Nor is a mail returned that hardly anybody has tried to deliver, also when the service starts anew in between.
+TEST_F(ServiceTest, OnlyTheTimeOfTrialsMakesAMailTooOld) {
+  settings_.next_hop = "smtp://" + next_hop_.address();
+  next_hop_.Set("", "421 Not now");
+  Start();
+  Send("ann@here", {"eve@there"});
+  ASSERT_TRUE(IsTold("the next attempt is in 240 minutes", 10 * kMinute));
+  clock_.SetBack(0 - 3 * kDay);  // ahead, as after the machine has slept
+  const size_t attempts = TimesTold("the next attempt");
+  ASSERT_TRUE(Happens([&] { return TimesTold("the next attempt") > attempts; }, 10 * kMinute)) << Journal();
+  service_.reset();
+  Start();
+  ASSERT_TRUE(Happens([&] { return TimesTold("the next attempt") > attempts + 1; }, kMinute)) << Journal();
+  EXPECT_THAT(MailsOf("ann@here"), IsEmpty());
+  EXPECT_TRUE(IsQueueEmpty(30 * kMinute)) << Journal();
+  EXPECT_THAT(MailsOf("ann@here"), SizeIs(1));
+}
+
 TEST_F(ServiceTest, FailuresAreReportedOnce) {
   settings_.next_hop = "smtp://" + next_hop_.address();
   const struct {

@@ -9,7 +9,9 @@
 #include <cerrno>
 
 #include "platform/system/error.h"
+#include "platform/system/installation.h"
 #include "platform/system/layout.h"
+#include "platform/system/path.h"
 
 namespace sys {
 namespace {
@@ -92,10 +94,12 @@ bool File::Open(const std::string& path, const OpenOptions& options) {
   }
   const int flags = OpenFlags(options);
   const DWORD mode = flags & O_CREAT ? ModeOfNewFile(options.mode) : 0;
+  // Other accounts of the group may have put a link there, and root uses the folder too.
+  const int links = FolderOf(path) == RunFolder() ? O_NOFOLLOW : 0;
   File file;
   do {
     file.Close();
-    file.descriptor_ = TEMP_FAILURE_RETRY(open(path.c_str(), flags, mode));
+    file.descriptor_ = TEMP_FAILURE_RETRY(open(path.c_str(), flags | links, mode));
     if (!file.is_open() || !Lock(file.descriptor_, options.share)) return FailWithErrno(path);
     // Somebody may have removed or replaced the file before it was locked: what lies at the path then counts.
   } while (!IsNameOf(path, file.descriptor_));

@@ -27,12 +27,12 @@ std::string FifoOf(std::u16string_view name, bool manual_reset) {
 }
 
 int Hold(const std::string& fifo) {
-  return open(fifo.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+  return open(fifo.c_str(), O_RDWR | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC);
 }
 
 // A FIFO opens for writing alone only while somebody has it open for reading.
 int HoldIfHeld(const std::string& fifo) {
-  const int writer = open(fifo.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC);
+  const int writer = open(fifo.c_str(), O_WRONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC);
   if (writer < 0) return -1;
   const int descriptor = Hold(fifo);
   const int error = errno;
@@ -42,8 +42,12 @@ int HoldIfHeld(const std::string& fifo) {
 }
 
 // For the whole group, whatever the umask. One that an earlier event left serves again.
-bool MakeFifo(const std::string& fifo) {
-  return mkfifo(fifo.c_str(), kGroupFile) == 0 ? chmod(fifo.c_str(), kGroupFile) == 0 : errno == EEXIST;
+int MakeAndHold(const std::string& fifo) {
+  const bool is_new = mkfifo(fifo.c_str(), kGroupFile) == 0;
+  if (!is_new && errno != EEXIST) return -1;
+  const int descriptor = Hold(fifo);
+  if (is_new && descriptor >= 0) fchmod(descriptor, kGroupFile);
+  return descriptor;
 }
 
 }  // namespace
@@ -67,7 +71,7 @@ std::unique_ptr<NamedEvent> NamedEvent::Create(std::u16string_view name, bool ma
   if (auto event = Open(name); event || LastError() != ERROR_FILE_NOT_FOUND) return event;
 
   const std::string fifo = FifoOf(name, manual_reset);
-  const int descriptor = MakeFifo(fifo) ? Hold(fifo) : -1;
+  const int descriptor = MakeAndHold(fifo);
   if (descriptor < 0) {
     FailWithErrno(fifo);
     return nullptr;

@@ -2,8 +2,14 @@
 #include "platform/system/named_event.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "platform/system/error.h"
+#include "platform/system/file.h"
+#include "platform/system/installation.h"
+#include "platform/system/named_mutex.h"
+#include "platform/system/path.h"
+#include "platform/system/run_file.h"
 #include "platform/testing/child.h"
 #include "platform/testing/installation.h"
 
@@ -30,6 +36,22 @@ TEST_F(NamedEventTest, TheFirstCreatorDecidesKindAndState) {
   EXPECT_TRUE(sys::WaitFor(*second, 0));
   second->Reset();
   EXPECT_FALSE(sys::WaitFor(*first, 0));
+}
+
+// Root uses the folder of these files too, and must not be led to write elsewhere.
+TEST_F(NamedEventTest, NeitherEventNorLockFollowsALink) {
+  const std::string file = sys::JoinPath(sys::InstallationFolder(), "target"), none = file + ".none";
+  ASSERT_TRUE(sys::ReplaceFile(file, "text"));
+  ASSERT_EQ(symlink(file.c_str(), sys::RunFilePath("signal", u"event").c_str()), 0);
+  EXPECT_FALSE(NamedEvent::Create(u"event", false, true));
+  EXPECT_EQ(sys::ReadWholeFile(file), "text");
+
+  ASSERT_EQ(symlink(none.c_str(), sys::RunFilePath("lock", u"lock").c_str()), 0);
+  EXPECT_FALSE(sys::NamedMutex(u"lock").Lock(0));
+  const std::string instance = sys::RunFilePath("instance", u"service");
+  ASSERT_EQ(symlink(none.c_str(), instance.c_str()), 0);
+  EXPECT_FALSE(sys::File().Open(instance, {.disposition = sys::Disposition::kOpenAlways, .write = true}));
+  EXPECT_FALSE(sys::FileExists(none));
 }
 
 TEST_F(NamedEventTest, OneWaitTakesAnAutomaticSignalHoweverOftenItWasSet) {

@@ -32,7 +32,7 @@ constexpr microseconds kLongestPause{2000};
 
 // Reading is all that a lock needs, so services of one group share the file whatever their umask.
 int OpenLockFile(const std::string& path) {
-  return open(path.c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, kGroupFile);
+  return open(path.c_str(), O_RDONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, kGroupFile);
 }
 
 bool LockFile(int file, int operation) {

@@ -1,4 +1,6 @@
-// The files in run/ that stand for named things of the installation: locks, events and services.
+// The files in run/ that stand for named things of the installation: locks, events and services. Accounts of the group
+// can put links there, and root uses the folder too: sys::File follows none there, and other code opens with
+// O_NOFOLLOW.
 #pragma once
 
 #include <string>

@@ -17,7 +17,7 @@ UseLock::UseLock(const std::string& database) {
   std::error_code error;
   const std::string path = std::filesystem::weakly_canonical(database, error);
   const std::string lock = sys::RunFilePath("use", text::FromUtf8(error ? database : path));
-  descriptor_ = open(lock.c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, sys::kGroupFile);
+  descriptor_ = open(lock.c_str(), O_RDONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, sys::kGroupFile);
 }
 
 UseLock::~UseLock() {

@@ -13,6 +13,7 @@
 #include "platform/system/path.h"
 #include "platform/system/product_key.h"
 #include "platform/system/registry.h"
+#include "platform/system/settings_check.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 
@@ -46,7 +47,7 @@ std::string CheckPlace() {
 
 }  // namespace
 
-std::string FindUnusableFile() {
+std::string FindUnusableFile(DWORD patience) {
   constexpr int kFile = R_OK | W_OK, kFolder = R_OK | W_OK | X_OK;
   for (const std::string& folder : {sys::InstallationFolder(), sys::RunFolder(), sys::TempFolder(), sys::LogFolder()}) {
     if (std::string fault = Check(folder, kFolder); !fault.empty()) return fault;
@@ -54,6 +55,7 @@ std::string FindUnusableFile() {
   for (const char* name : {sys::kRegistryFile, sys::kConfigDatabase}) {
     if (std::string fault = Check(sys::JoinPath(sys::InstallationFolder(), name), kFile); !fault.empty()) return fault;
   }
+  if (std::string fault = sys::FindUnusableSettings(patience); !fault.empty()) return fault;
   // An engine does not start without its logs, and another account may have made them. One that is just being rotated
   // may be gone by now.
   for (const sys::FoundFile& log : sys::FindFiles(sys::LogFolder(), "*").value_or(std::vector<sys::FoundFile>())) {

@@ -3,5 +3,8 @@
 
 #include <string>
 
-// Names the first file or folder that this account cannot use, and why; empty when all is well.
-std::string FindUnusableFile();
+#include "platform/system/settings_check.h"
+
+// Names the first file or folder that this account cannot use, and why; empty when all is well. Whoever has locked the
+// settings is waited for, so many milliseconds.
+std::string FindUnusableFile(DWORD patience = sys::kPatience);

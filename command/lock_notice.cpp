@@ -2,6 +2,7 @@
 
 #include "platform/ado/locked_error.h"
 #include "platform/ado/open_file.h"
+#include "platform/system/settings_check.h"
 
 namespace {
 
@@ -11,10 +12,14 @@ constexpr int kTimesToTell = 3;  // whoever saves something locks the file for a
 }  // namespace
 
 LockNotice::LockNotice(smtp::Journal journal) : journal_(std::move(journal)) {
-  timers_.Add([this] { Look(); }, kPeriod, kPeriod);
+  const auto look = [this] {
+    LookAtDatabase();
+    LookAtRegistry();
+  };
+  timers_.Add(look, kPeriod, kPeriod);
 }
 
-void LockNotice::Look() {
+void LockNotice::LookAtDatabase() {
   const auto is_locked = [] {
     try {
       ado::OpenFile(sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase), {.command_timeout = {}});
@@ -30,5 +35,14 @@ void LockNotice::Look() {
     }
   } else if (std::exchange(times_locked_, 0) >= kTimesToTell) {
     journal_("config.mdb is no longer locked.");
+  }
+}
+
+void LockNotice::LookAtRegistry() {
+  const std::string fault = sys::FindUnusableSettings(0);
+  if (!fault.empty()) {
+    if (++times_unusable_ == kTimesToTell) journal_(fault + ". The service goes on with the settings that it knows.");
+  } else if (std::exchange(times_unusable_, 0) >= kTimesToTell) {
+    journal_("The settings can be read again.");
   }
 }

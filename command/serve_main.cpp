@@ -14,6 +14,7 @@
 #include "command/robot_mail.h"
 #include "command/scan_notes.h"
 #include "command/service_keeper.h"
+#include "command/start_check.h"
 #include "listrouting/list_folder.h"
 #include "platform/com/ending_servers.h"
 #include "platform/com/own_servers.h"
@@ -132,6 +133,7 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
 }
 
 int Serve() {
+  TellOfMissingFilters(Tell);
   Ending ending(kTimeToEnd, GiveUp);
   sys::ServiceHost status(kMailService, [&](DWORD control) {
     if (control == kRestartControl && !sys::WaitFor(ending.request(), 0)) {
@@ -145,6 +147,7 @@ int Serve() {
     return Fail("serve", error == ERROR_SERVICE_ALREADY_RUNNING ? "it runs already for " + sys::InstallationFolder()
                                                                 : text::ToUtf8(sys::ErrorText(error)));
   }
+  SetDamagedGreylistingAside(Tell);
   com::TellOfEndedServers(Tell);
   com::UseOnlyOwnServers();  // a scan host that a command has started runs under its caller's account
   ServeMail(&status, &ending.request());

@@ -10,6 +10,7 @@
 
 #include "platform/system/error.h"
 #include "platform/system/file.h"
+#include "platform/system/settings_check.h"
 #include "platform/text/compare.h"
 #include "scanhost/module.h"
 #include "scanhost/registration.h"
@@ -48,6 +49,7 @@ int main(int count, char** arguments) {
     HRESULT registered;
     if (RunSwitch(command_line, &registered)) return ExitStatus(DWORD(registered));
     sys::RaiseFileLimit();
+    if (const std::string fault = sys::FindUnusableSettings(); !fault.empty()) throw std::runtime_error(fault);
     const DWORD result = CScanHostModule().Start();
     // Scans that run on would meet what is being taken down.
     if (result == ERROR_TIMEOUT) _exit(ExitStatus(result));

@@ -16,6 +16,7 @@
 #include "platform/system/loader.h"
 #include "platform/system/path.h"
 #include "platform/system/registry.h"
+#include "platform/system/settings_check.h"
 #include "platform/text/convert.h"
 #include "reports/reports.h"
 #include "setup/setup.h"
@@ -33,6 +34,11 @@ void Check(bool done, const std::string& what) {
 
 void CheckRegistry(DWORD error) {
   if (error != ERROR_SUCCESS) throw std::runtime_error("The registry: " + text::ToUtf8(sys::ErrorText(error)));
+}
+
+// What cannot be read would be taken for missing, and written anew.
+void RequireUsable(const std::string& fault) {
+  if (!fault.empty()) throw std::runtime_error(fault);
 }
 
 void MakeFolder(const std::string& path) {
@@ -153,6 +159,9 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
     MakeFolder(sys::JoinPath(folder, part));
   AddPublicStore();
   NameProductKey(folder);
+  if (sys::FileSize(sys::JoinPath(folder, sys::kRegistryFile)).value_or(0) > 0) {
+    RequireUsable(sys::FindUnusableRegistry());
+  }
   Relocate(text::FromUtf8(kProductKey));
 
   std::map<std::string_view, std::vector<Seed>> databases;
@@ -185,6 +194,7 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
 }
 
 void Refresh() {
+  RequireUsable(sys::FindUnusableSettings());
   const HRESULT result = CTriggerRefresh().triggerGlobalRefresh();
   if (FAILED(result)) throw std::runtime_error("The refresh failed: " + text::ToUtf8(sys::ErrorText(result)));
 }
@@ -192,8 +202,7 @@ void Refresh() {
 std::vector<std::string> ChangeSettings(const std::string& file) {
   const std::optional<std::string> text = sys::ReadWholeFile(file);
   Check(text.has_value(), file);
-  const std::string registry = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryFile);
-  Check(sys::FileExists(registry), registry);
+  RequireUsable(sys::FindUnusableSettings());
   Relocate(text::FromUtf8(kProductKey));
   std::vector<std::string> unknown;
   CheckRegistry(sys::ChangeRegistryAtOnce([&] {

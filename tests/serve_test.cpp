@@ -56,6 +56,24 @@ TEST_F(ServeTest, PutsSpamIntoTheJunkFolder) {
   EXPECT_THAT(testing_support::FilesIn(smtp::MailboxFolder("bob@localhost") + "/.Junk/new"), testing::SizeIs(1));
 }
 
+// Else it would run as if it were new, and let all mail pass.
+TEST_F(ServeTest, DoesNotStartWithoutItsSettings) {
+  const struct {
+    const char* file;
+    const char* fault;
+  } cases[] = {{"registry.db", "registry.db is damaged"},
+               {"registrykey.ini", "registrykey.ini does not say where the settings are"}};
+  for (const auto& c : cases) {
+    const std::string path = sys::JoinPath(installation_.folder(), c.file);
+    const std::string whole = sys::ReadWholeFile(path).value();
+    ASSERT_TRUE(sys::ReplaceFile(path, whole.substr(0, whole.size() / 8192 * 4096)));
+    suite_testing::Program service({"quillon-serve"});
+    EXPECT_EQ(service.End(0), 1);
+    EXPECT_THAT(service.Output(), HasSubstr(c.fault));
+    ASSERT_TRUE(sys::ReplaceFile(path, whole));
+  }
+}
+
 TEST_F(ServeTest, DeliversUnscannedWithoutAScanHost) {
   const std::string program = sys::JoinPath(installation_.folder(), "scanhost"), elsewhere = program + ".away";
   ASSERT_TRUE(sys::MoveFile(program, elsewhere, false));

@@ -1,5 +1,6 @@
 // The registry over one SQLite file. Each operation is a transaction of its own on the process's one connection, so it
-// finds what any process wrote before it. A key is looked up by its full path, not level by level.
+// finds what any process wrote before it. While the file is locked or damaged, a read brings what it brought before. A
+// key is looked up by its full path, not level by level.
 #include "platform/system/registry.h"
 
 #include <fcntl.h>
@@ -11,6 +12,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <unordered_map>
 #include <vector>
 
 #include "platform/system/error.h"
@@ -18,9 +20,11 @@
 #include "platform/system/layout.h"
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
+#include "platform/system/settings_check.h"
 #include "platform/system/sqlite.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/format.h"
 
 namespace sys {
 namespace {
@@ -112,11 +116,20 @@ class Connection {
   std::map<const void*, sqlite::Statement> statements_;  // by the address of their text
 };
 
+// What a read has brought: an error number, and what it found.
+struct Reading {
+  DWORD result = ERROR_FILE_NOT_FOUND;
+  DWORD type = REG_NONE;
+  std::string bytes = {};
+};
+
 // The process's connection, and the installation it belongs to.
 struct Shared {
   std::mutex lock;
   std::string folder;
   std::unique_ptr<Connection> connection;
+  std::unordered_map<std::string, Reading> known;  // the last of each read
+  bool is_locked = false;                          // by another process, for longer than a read waits
   std::vector<Connection*> inherited;  // of the parent process; closing one would disturb the parent's locks
 };
 
@@ -169,20 +182,51 @@ DWORD ErrorNumber(const sqlite::Error& error) {
   return ERROR_READ_FAULT;  // the file is damaged
 }
 
-// Runs one operation on the connection to the installation's registry; its result, or the number of what failed.
+// To the installation's registry; null when there is none yet.
+Connection* ConnectionIn(Shared& shared, Access access) {
+  std::string folder = InstallationFolder();
+  if (folder != shared.folder) {
+    shared.connection.reset();
+    shared.known.clear();
+    shared.folder = std::move(folder);
+  }
+  if (!shared.connection) shared.connection = Connect(JoinPath(shared.folder, kRegistryFile), access);
+  return shared.connection.get();
+}
+
+// While the registry is locked or damaged, the settings are what they were: a default would pass for the
+// administrator's choice. What has been read before then waits for the lock only once. `what` names the read.
 template <class Operation>
-DWORD Run(Access access, Operation operation) {
+Reading Read(const std::string& what, Operation operation) {
+  Shared& shared = TheShared();
+  const std::lock_guard hold(shared.lock);
+  Reading reading;
+  try {
+    Connection* const registry = ConnectionIn(shared, Access::kRead);
+    if (!registry) return reading;
+    const bool may_wait = !shared.is_locked || !shared.known.contains(what);
+    sqlite3_busy_timeout(registry->database(), may_wait ? kBusyMilliseconds : 0);
+    operation(*registry, &reading);
+    shared.is_locked = false;
+    return shared.known[what] = reading;
+  } catch (const sqlite::Error& error) {
+    shared.is_locked = error.code == SQLITE_BUSY;
+    const auto known = shared.known.find(what);
+    return known == shared.known.end() ? Reading{ErrorNumber(error)} : known->second;
+  } catch (const std::bad_alloc&) {
+    return {ERROR_OUTOFMEMORY};
+  }
+}
+
+// Runs one operation that may write; its result, or the number of what failed.
+template <class Operation>
+DWORD Run(Operation operation) {
   Shared& shared = TheShared();
   const std::lock_guard hold(shared.lock);
   try {
-    std::string folder = InstallationFolder();
-    if (folder != shared.folder) {
-      shared.connection.reset();
-      shared.folder = std::move(folder);
-    }
-    if (!shared.connection) shared.connection = Connect(JoinPath(shared.folder, kRegistryFile), access);
-    if (!shared.connection) return ERROR_FILE_NOT_FOUND;
-    return operation(*shared.connection);
+    Connection* const registry = ConnectionIn(shared, Access::kWrite);
+    sqlite3_busy_timeout(registry->database(), kBusyMilliseconds);
+    return operation(*registry);
   } catch (const sqlite::Error& error) {
     return ErrorNumber(error);
   } catch (const std::bad_alloc&) {
@@ -190,15 +234,10 @@ DWORD Run(Access access, Operation operation) {
   }
 }
 
-template <class Operation>
-DWORD Read(Operation operation) {
-  return Run(Access::kRead, operation);
-}
-
 // An operation that fails leaves everything as it was.
 template <class Operation>
 DWORD Change(Operation operation) {
-  return Run(Access::kWrite, [&](Connection& registry) {
+  return Run([&](Connection& registry) {
     if (!sqlite3_get_autocommit(registry.database())) return operation(registry);  // part of a larger change
     sqlite::Transaction transaction(registry.database());
     const DWORD result = operation(registry);
@@ -254,15 +293,16 @@ std::string Terminated(DWORD type, const void* data, DWORD size) {
 }
 
 DWORD ReadValue(const std::u16string& key, std::u16string_view name, DWORD* type, std::string* data) {
-  return Read([&](Connection& registry) -> DWORD {
+  const std::string path = Folded(key), folded = Folded(name);
+  Reading reading = Read("value " + path + '\n' + folded, [&](Connection& registry, Reading* value) {
     sqlite::Rows found(registry.Prepared("SELECT type, data FROM entries "
                                          "WHERE key = (SELECT id FROM keys WHERE path = ?) AND folded = ?"),
-                       Folded(key), Folded(name));
-    if (!found.Next()) return ERROR_FILE_NOT_FOUND;
-    *type = DWORD(found.Number(0));
-    *data = found.Bytes(1);
-    return ERROR_SUCCESS;
+                       path, folded);
+    if (found.Next()) *value = {ERROR_SUCCESS, DWORD(found.Number(0)), std::string(found.Bytes(1))};
   });
+  *type = reading.type;
+  *data = std::move(reading.bytes);
+  return reading.result;
 }
 
 }  // namespace
@@ -271,9 +311,10 @@ DWORD RegKey::Open(RegRoot root, std::u16string_view path, std::u16string_view m
   if (!machine.empty() && !IsThisMachine(machine)) return ERROR_BAD_NETPATH;
   const std::u16string full = FullPath(root, path);
   if (full != RootPath(root)) {
-    const DWORD result = Read([&](Connection& registry) -> DWORD {
-      return registry.FindKey(Folded(full)) ? ERROR_SUCCESS : ERROR_FILE_NOT_FOUND;
-    });
+    const std::string folded = Folded(full);
+    const DWORD result = Read("key " + folded, [&](Connection& registry, Reading* key) {
+                           if (registry.FindKey(folded)) key->result = ERROR_SUCCESS;
+                         }).result;
     if (result != ERROR_SUCCESS) return result;
   }
   open_ = true;
@@ -346,7 +387,7 @@ std::optional<std::u16string> RegKey::Text(std::u16string_view name) const {
   if (type != REG_SZ && type != REG_EXPAND_SZ) return std::nullopt;
   std::u16string text(data.size() / 2, u'\0');
   std::memcpy(text.data(), data.data(), text.size() * 2);
-  text.resize(text.find(u'\0'));
+  text.resize(std::min(text.find(u'\0'), text.size()));
   return text;
 }
 
@@ -370,29 +411,34 @@ DWORD RegKey::SetNumber(std::u16string_view name, DWORD number) const {
 
 DWORD RegKey::EnumKey(DWORD index, std::u16string* name) const {
   if (!open_) return ERROR_INVALID_HANDLE;
-  return Read([&](Connection& registry) -> DWORD {
+  const std::string path = Folded(FullPath(root_, path_));
+  const Reading reading = Read(text::Format("key %lu of %s", index, path), [&](Connection& registry, Reading* subkey) {
     sqlite::Rows found(registry.Prepared("SELECT name FROM keys INDEXED BY keys_by_parent "
                                          "WHERE parent = (SELECT id FROM keys WHERE path = ?) "
                                          "ORDER BY id LIMIT 1 OFFSET ?"),
-                       Folded(FullPath(root_, path_)), index);
-    if (!found.Next()) return ERROR_NO_MORE_ITEMS;
-    *name = text::FromUtf8(found.Text(0));
-    return ERROR_SUCCESS;
+                       path, index);
+    *subkey =
+        found.Next() ? Reading{ERROR_SUCCESS, REG_NONE, std::string(found.Text(0))} : Reading{ERROR_NO_MORE_ITEMS};
   });
+  if (reading.result == ERROR_SUCCESS) *name = text::FromUtf8(reading.bytes);
+  return reading.result;
 }
 
 DWORD RegKey::EnumValue(DWORD index, std::u16string* name, DWORD* type) const {
   if (!open_) return ERROR_INVALID_HANDLE;
-  return Read([&](Connection& registry) -> DWORD {
+  const std::string path = Folded(FullPath(root_, path_));
+  const Reading reading = Read(text::Format("value %lu of %s", index, path), [&](Connection& registry, Reading* value) {
     sqlite::Rows found(registry.Prepared("SELECT name, type FROM entries INDEXED BY entries_by_key "
                                          "WHERE key = (SELECT id FROM keys WHERE path = ?) "
                                          "ORDER BY id LIMIT 1 OFFSET ?"),
-                       Folded(FullPath(root_, path_)), index);
-    if (!found.Next()) return ERROR_NO_MORE_ITEMS;
-    *name = text::FromUtf8(found.Text(0));
-    if (type) *type = DWORD(found.Number(1));
-    return ERROR_SUCCESS;
+                       path, index);
+    *value = found.Next() ? Reading{ERROR_SUCCESS, DWORD(found.Number(1)), std::string(found.Text(0))}
+                          : Reading{ERROR_NO_MORE_ITEMS};
   });
+  if (reading.result != ERROR_SUCCESS) return reading.result;
+  *name = text::FromUtf8(reading.bytes);
+  if (type) *type = reading.type;
+  return ERROR_SUCCESS;
 }
 
 DWORD DeleteRegKey(RegRoot root, std::u16string_view path) {
@@ -420,7 +466,7 @@ DWORD DeleteRegTree(RegRoot root, const std::u16string& path) {
 
 DWORD ChangeRegistryAtOnce(const std::function<void()>& changes) {
   const auto execute = [](const char* sql) {
-    return Run(Access::kWrite, [&](Connection& registry) -> DWORD {
+    return Run([&](Connection& registry) -> DWORD {
       sqlite::Execute(registry.database(), sql);
       return ERROR_SUCCESS;
     });
@@ -436,6 +482,21 @@ DWORD ChangeRegistryAtOnce(const std::function<void()>& changes) {
   result = execute("COMMIT");
   if (result != ERROR_SUCCESS) execute("ROLLBACK");
   return result;
+}
+
+DWORD CheckRegistry(DWORD milliseconds) {
+  const std::string file = JoinPath(InstallationFolder(), kRegistryFile);
+  if (::access(file.c_str(), F_OK) != 0) return ErrorOfErrno(errno, file);
+  try {
+    const Connection registry(file);
+    sqlite3_busy_timeout(registry.database(), int(milliseconds));
+    if (!registry.HasTables()) return ERROR_FILE_NOT_FOUND;
+    const sqlite::Statement check(registry.database(), "PRAGMA quick_check(1)");
+    sqlite::Rows fault(check);
+    return fault.Next() && fault.Text(0) == "ok" ? ERROR_SUCCESS : ERROR_READ_FAULT;
+  } catch (const sqlite::Error& error) {
+    return ErrorNumber(error);
+  }
 }
 
 }  // namespace sys

@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 #include <sys/time.h>
 
+#include <cstdio>
 #include <deque>
 #include <string>
 #include <thread>
@@ -14,6 +15,7 @@
 #include "platform/system/service.h"
 #include "platform/system/service_launch.h"
 #include "platform/system/service_socket.h"
+#include "platform/system/settings_check.h"
 #include "platform/system/wait.h"
 #include "platform/text/compare.h"
 
@@ -155,6 +157,12 @@ void ServiceHost::State::Stop() {
 
 ServiceHost::ServiceHost(std::u16string_view name, std::function<void(DWORD)> control) {
   Starter starter;
+  if (const std::string fault = FindUnusableSettings(); !fault.empty()) {
+    std::fputs((fault + '\n').c_str(), stderr);
+    SetLastError(kUnusableSettings);
+    starter.Tell(LastError());
+    return;
+  }
   File instance;
   const bool is_only_one = instance.Open(RunFilePath("instance", text::FoldCase(name)),
                                          {.disposition = Disposition::kOpenAlways, .share = false, .mode = kGroupFile});

@@ -1,0 +1,12 @@
+// What keeps filters from their work although their settings are in order. The service looks for it when it starts:
+// else mail would pass, and its notes would say "nothing found".
+#pragma once
+
+#include "platform/smtp/events.h"
+
+// Names each filter whose library can't be loaded, for want of a package or after an update that broke off. It needs a
+// process without threads.
+void TellOfMissingFilters(const smtp::Journal& journal);
+
+// Greylisting without its database lets all mail pass. A damaged one makes room for a new one.
+void SetDamagedGreylistingAside(const smtp::Journal& journal);

@@ -132,6 +132,10 @@ std::string Session::Recipient(std::string_view argument) {
   return "250 OK";
 }
 
+std::string Session::Way() const {
+  return DescribeWay(origin_.sender, client_.Name(), origin_.recipients);
+}
+
 // Tells the journal, and gives the answer back.
 std::string Session::TurnAway(const std::string& answer, const std::vector<std::string>& recipients) const {
   rules_.tell_refusal(
@@ -182,9 +186,7 @@ void Session::Work(std::string* output) {
     try {
       Store(text_);
     } catch (const _com_error& error) {
-      rules_.journal(text::Format("A mail %s cannot be stored: %S",
-                                  DescribeWay(origin_.sender, client_.Name(), origin_.recipients),
-                                  error.ErrorMessage()));
+      rules_.journal(text::Format("A mail %s is turned away: it cannot be stored: %S", Way(), error.ErrorMessage()));
       arriving_.reset();
       refusal_ = "452 The mail cannot be stored now";
     }
@@ -221,7 +223,8 @@ std::string Session::Finish() {
     rules_.accept(std::move(mail));
     return "250 OK: queued as " + id;
   } catch (const _com_error& error) {
-    rules_.journal(text::Format("%s: cannot be stored: %S", arriving_->id(), error.ErrorMessage()));
+    rules_.journal(
+        text::Format("%s: %s, turned away: it cannot be stored: %S", arriving_->id(), Way(), error.ErrorMessage()));
     return "452 The mail cannot be stored now";
   }
 }
@@ -231,9 +234,8 @@ std::string Session::Judge(smtp::Mail* mail) const {
   const SmtpDataAnswer answer = FireDataEvent(rules_.handlers, mail, rules_.journal);
   if (answer == SmtpDataAnswer::kAccept) return "";
   const std::string reason = mail->record().properties.Text(kAnswerReason);
-  rules_.journal(text::Format("%s: %s, turned away: %s", mail->id(),
-                              DescribeWay(origin_.sender, client_.Name(), origin_.recipients),
-                              reason.empty() ? "by its handler" : reason));
+  rules_.journal(
+      text::Format("%s: %s, turned away: %s", mail->id(), Way(), reason.empty() ? "by its handler" : reason));
   return answer == SmtpDataAnswer::kDelay ? "451 4.7.1 Try again later" : "550 5.7.1 The mail is refused";
 }
 

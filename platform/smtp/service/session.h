@@ -64,6 +64,7 @@ class Session {
   std::string Verify(std::string_view argument);
   std::string Quit(std::string_view argument);
 
+  std::string Way() const;  // of the mail, for the journal
   std::string TurnAway(const std::string& answer, const std::vector<std::string>& recipients) const;
   std::string RefusalOf(const std::string& recipient) const;
   void Store(std::string_view text);

@@ -261,6 +261,8 @@ TEST_F(SessionTest, LeavesNothingOfMailThatItDoesNotTake) {
     const testing_support::FullDisk full(70'000);
     EXPECT_EQ(TextOf(too_large.substr(0, 90 * 101) + too_large.substr(0, 700 * 101) + ".\r\n", 1000),
               "452 The mail cannot be stored now\r\n");
+    EXPECT_THAT(journal_,
+                testing::HasSubstr("A mail from a@x (192.0.2.7) to b@here is turned away: it cannot be stored"));
   }
   {
     Session session(rules_, {.address = "192.0.2.7"});

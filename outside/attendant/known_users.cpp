@@ -26,7 +26,7 @@ KnownUsers::KnownUsers(const com::Ptr<_Connection>& config) {
   char16_t connection[4096] = u"directoryserver=ad";
   if (mode != u"AD") ULGetConStr(text::FromUtf8(sys::InstallationFolder()).c_str(), connection, std::size(connection));
   com::Check(ORVELULGetObject(mode.c_str(), IORVELDB::kId, users_.OutVoid()));
-  com::Check(users_->Open(0, connection));
+  if (FAILED(users_->Open(0, connection))) users_.Reset();  // the check lets everybody pass then, and says so
 }
 
 bool KnownUsers::MayHave(const std::u16string& address) const {

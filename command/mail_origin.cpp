@@ -11,6 +11,7 @@
 #include "platform/com/stream.h"
 #include "platform/system/installation.h"
 #include "platform/text/convert.h"
+#include "platform/text/mail_address.h"
 
 namespace {
 
@@ -69,7 +70,7 @@ smtp::Origin OriginOf(const ScanRequest& request) {
   const auto field = [&](const char* name) { return FirstHeader(header.get(), name).value_or(u""); };
   smtp::Origin origin = {.recipients = request.recipients};
   origin.sender = scanfw::AddressIn(field("Return-Path"));
-  if (origin.sender.empty()) origin.sender = scanfw::AddressIn(field("From"));
+  if (origin.sender.empty()) origin.sender = text::ToUtf8(text::SenderIn(FirstAddressText(header.get(), "From")));
   if (request.sender) origin.sender = *request.sender;
   if (origin.recipients.empty())
     origin.recipients = scanfw::AddressesIn(com::Variant(field("To") + u"," + field("Cc")));

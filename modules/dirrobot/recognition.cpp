@@ -1,11 +1,11 @@
 #include "modules/dirrobot/recognition.h"
 
-#include "modules/dirrobot/extract_email.h"
 #include "modules/framework/message_wrapper.h"
 #include "mta/mail_parts.h"
 #include "mta/properties.h"
 #include "platform/com/error.h"
 #include "platform/text/compare.h"
+#include "platform/text/mail_address.h"
 
 namespace dirrobot {
 namespace {
@@ -24,23 +24,18 @@ bool Has(const std::vector<std::u16string>& addresses, std::u16string_view wante
   });
 }
 
-std::u16string FirstAddressIn(std::u16string_view text) {
-  std::vector<std::u16string> addresses = extractemail(text);
-  return addresses.empty() ? u"" : std::move(addresses.front());
-}
-
 // Empty unless the envelope and the From field agree.
 std::u16string SenderOf(const Log& log, std::u16string_view envelope_sender, IMimeEntity* mime) {
   const auto leave = [&](const char* line) { return log.Info(line), std::u16string(); };
   log.Info("CMessageProcessor::Process: extracting SMTP sender...");
-  const std::u16string smtp_sender = FirstAddressIn(envelope_sender);
+  const std::u16string smtp_sender = text::SenderIn(envelope_sender);
   if (smtp_sender.empty())
     return leave("CMessageProcessor::Process: failed to extract SMTP sender address, exiting...");
   log.Info("CMessageProcessor::Process: extracting SMTP sender...ok");
   log.Info("CMessageProcessor::Process: extracting MIME sender...");
-  const std::optional<std::u16string> from = FirstHeader(mime, "From");
-  if (!from) return leave("MIME sender is empty, exiting...");
-  const std::u16string mime_sender = FirstAddressIn(*from);
+  const std::u16string from = FirstAddressText(mime, "From");
+  if (from.empty()) return leave("MIME sender is empty, exiting...");
+  const std::u16string mime_sender = text::SenderIn(from);
   log.Info("CMessageProcessor::Process: extracting MIME sender...ok");
   if (!text::EqualNoCase(smtp_sender, mime_sender)) {
     return leave("CMessageProcessor::Process: SMTP sender doesn't match MIME sender, exiting...");
@@ -54,9 +49,7 @@ bool IsInToField(IMimeEntity* mime, std::u16string_view address) {
   com::Check(mime->GetHeader("To", fields.Out()));
   com::Ptr<IHeaderField> field;
   for (LONG i = 0; fields && (com::Check(fields->get_Item(i, field.Out())), field); ++i) {
-    com::Bstr value;
-    com::Check(field->get_Value(value.Out()));
-    if (Has(extractemail(value.view()), address)) return true;
+    if (Has(text::AddressesIn(AddressText(field.get())), address)) return true;
   }
   return false;
 }

@@ -1,6 +1,5 @@
 #include "modules/framework/message_wrapper.h"
 
-#include "modules/framework/address_reader.h"
 #include "modules/framework/connecting_ip.h"
 #include "modules/framework/exception.h"
 #include "mta/envelope.h"
@@ -10,6 +9,7 @@
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"
 #include "platform/text/compare.h"
+#include "platform/text/mail_address.h"
 
 namespace framework {
 namespace {
@@ -34,27 +34,25 @@ void FindIn(IMimeEntity* entity, com::Ptr<IMimeEntity>* text, com::Ptr<IMimeEnti
   }
 }
 
-std::u16string AddressIn(const std::u16string& text, const com::Ptr<Worksheet>& sheet) {
-  const auto parse = [&] { return ExtractInfoFunction(text); };
+std::u16string SenderIn(const std::u16string& text, const com::Ptr<Worksheet>& sheet) {
+  const auto parse = [&] { return text::SenderIn(text); };
   if (!sheet || text.size() > Worksheet::kLongestInput) return parse();
   return WorkOutOnce(&sheet->address_by_text, text, parse);
 }
 
 std::set<std::u16string> AddressesIn(const std::u16string& field, const com::Ptr<Worksheet>& sheet) {
   const auto parse = [&] {
-    std::set<std::u16string> addresses;
-    AddAddresses(field, &addresses);
-    return addresses;
+    const std::vector<std::u16string> addresses = text::AddressesIn(field);
+    return std::set(addresses.begin(), addresses.end());
   };
   if (!sheet || field.size() > Worksheet::kLongestInput) return parse();
   return WorkOutOnce(&sheet->addresses_by_field, field, parse);
 }
 
-// The mail server also delivers to addresses that no header may hold, such as those with letters beyond ASCII.
+// The mail server also delivers to addresses that no header may hold, such as a,b@example.com.
 std::u16string RecipientOf(const std::u16string& text, const com::Ptr<Worksheet>& sheet) {
-  const std::u16string address = AddressIn(text, sheet);
-  const bool is_bare = text.find(u'@') != text.npos && text.find_first_of(u" \t<>") == text.npos;
-  return address.empty() && is_bare ? text : address;
+  const bool is_bare = text.find(u'@') != text.npos && text.find_first_of(u" \t<>\"") == text.npos;
+  return is_bare ? text : SenderIn(text, sheet);
 }
 
 }  // namespace
@@ -140,7 +138,7 @@ void* CMessageWrapper::QueryMessage(const IID& id) const {
 
 const std::u16string* CMessageWrapper::MimeFrom() {
   if (!mail_.message) return nullptr;
-  if (!mail_.from) mail_.from = AddressIn(FirstAddressText(&*MimeMessage(), "From"), Worksheet::In(bag()));
+  if (!mail_.from) mail_.from = SenderIn(FirstAddressText(&*MimeMessage(), "From"), Worksheet::In(bag()));
   return &*mail_.from;
 }
 

@@ -8,6 +8,7 @@
 #include "platform/net/dns.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/domain.h"
 
 namespace hdrcheck {
 namespace {
@@ -42,7 +43,8 @@ bool RunMalformedAddressCheck(const IJobInfo& job) {
   for (size_t i = behind_quotes; i < sender.size(); ++i) {
     if (job.IsDecided()) return false;
     const char16_t c = text::ToLowerAscii(sender[i]);
-    if ((has_at ? kDomain : kLocal).find(c) == std::u16string_view::npos) {
+    const bool is_ascii = c < 0x80;  // of the other characters an address has only letters and digits
+    if (is_ascii && (has_at ? kDomain : kLocal).find(c) == std::u16string_view::npos) {
       refuse(u"[ID:%2.2d] Invalid character found in email address: %c", c);
       break;
     }
@@ -78,7 +80,7 @@ bool RunDigitsCheck(const IJobInfo& job) {
 }
 
 DomainLookup::DomainLookup(const std::u16string& sender, const std::string& its_server)
-    : domain(text::ToAnsi(sender.substr(sender.rfind(u'@') + 1))), server(its_server) {}
+    : domain(text::ToAnsi(text::AsciiDomain(sender.substr(sender.rfind(u'@') + 1)))), server(its_server) {}
 
 void DomainLookup::Ask() {
   for (const net::DnsType type : {net::DnsType::kA, net::DnsType::kMx, net::DnsType::kAaaa}) {

@@ -2,7 +2,6 @@
 
 #include <sstream>
 
-#include "modules/framework/address_reader.h"
 #include "modules/framework/findings.h"
 #include "mta/bag.h"
 #include "mta/envelope.h"
@@ -13,6 +12,7 @@
 #include "platform/com/described.h"
 #include "platform/com/safearray.h"
 #include "platform/system/file.h"
+#include "platform/text/mail_address.h"
 
 namespace recipcheck {
 namespace {
@@ -136,7 +136,7 @@ std::optional<Recipients> CRecipientCheckMessage::GetSmtpRecipients(IPropertyBag
     std::u16string address;
     if (FAILED(ReadEnvelopeText(*list, {i, 1}, &address))) return std::nullopt;
     if (address.empty() || (address.find(u'@') != address.npos && !context_.local_domains().Has(address))) continue;
-    const std::u16string unquoted = address.starts_with(u'"') ? framework::ExtractInfoFunction(address) : u"";
+    const std::u16string unquoted = address.starts_with(u'"') ? text::SenderIn(address) : u"";
     recipients.emplace_back(unquoted.empty() ? address : unquoted);
   }
   return recipients;

@@ -3,6 +3,7 @@
 #include "platform/system/clock.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
+#include "platform/text/mail_address.h"
 
 namespace {
 
@@ -20,25 +21,12 @@ std::u16string CleanName(std::u16string name) {
 
 }  // namespace
 
-std::u16string ExtractAddress(std::u16string_view text) {
-  const auto find_pair = [&](char16_t open, char16_t close, size_t* begin, size_t* end) {
-    *begin = text.rfind(open);
-    *end = text.rfind(close);
-    return *begin != text.npos && *end != text.npos && *begin < *end;
-  };
-  size_t begin = 0, end = 0;
-  if (find_pair(u'<', u'>', &begin, &end)) return std::u16string(text.substr(begin + 1, end - begin - 1));
-  std::u16string address(text);
-  if (find_pair(u'(', u')', &begin, &end)) address.erase(begin, end + 1 - begin);
-  return address;
-}
-
 std::u16string BuildSaveFileName(std::u16string_view folder, const CIMessageInfo& info) {
   std::u16string path(folder);
   if (!path.empty() && !path.ends_with(u'/')) path += u'/';
-  const std::u16string sender = info.senders.empty() ? std::u16string() : ExtractAddress(info.senders[0]);
-  const std::u16string recipient =
-      info.recipients.empty() ? u"No_Recipient_Addresses_Available" : ExtractAddress(info.recipients[0]);
+  const std::u16string from = info.senders.empty() ? std::u16string() : info.senders[0], address = text::SenderIn(from);
+  const std::u16string& sender = address.empty() ? from : address;
+  const std::u16string recipient = info.recipients.empty() ? u"No_Recipient_Addresses_Available" : info.recipients[0];
   const std::u16string time = text::Format(u"%.8d.eml", LONG(sys::TickCount()));
   const std::u16string name = CleanName(text::Format(u"%s_%s_%s_%s", sender, recipient, info.subject, time));
   const bool is_short = path.size() + name.size() <= kLongestPath && text::ToUtf8(name).size() <= kLongestName;

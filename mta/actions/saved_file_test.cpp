@@ -8,17 +8,6 @@
 
 namespace {
 
-TEST(SavedFileTest, FindsTheAddress) {
-  const struct {
-    const char16_t* text;
-    const char16_t* address;
-  } cases[] = {
-      {u"\"Ann\" <ann@x>", u"ann@x"}, {u"ann@x (Ann)", u"ann@x "}, {u"ann@x", u"ann@x"}, {u"a> <ann@x", u"a> <ann@x"},
-      {u"<a> (b) <c>", u"c"},         {u")ann@x(", u")ann@x("},    {u"", u""},
-  };
-  for (const auto& c : cases) EXPECT_EQ(ExtractAddress(c.text), c.address);
-}
-
 // Whatever a mail says, its file lies in the folder and can be found there.
 TEST(SavedFileTest, NamesFilesAfterTheMail) {
   const testing_support::TestClock clock;
@@ -38,6 +27,7 @@ TEST(SavedFileTest, NamesFilesAfterTheMail) {
        u"/a/ann_..bob_etccrond x_00000000.eml"},
       {u"/a", {u"ann"}, {u"bob"}, std::u16string(300, u'x'), u"/a/00000000.eml"},
       {u"/a", {u"ann"}, {u"bob"}, wide, u"/a/00000000.eml"},
+      {u"/a", {u"\"<ann@x>\" <eve@y>"}, {u"bob"}, u"a", u"/a/eve@y_bob_a_00000000.eml"},
       {u"/" + std::u16string(240, u'a'),
        {u"ann"},
        {u"bob"},

@@ -4,15 +4,16 @@
 #include "outside/scanfw/bag.h"
 #include "platform/com/safearray.h"
 #include "platform/text/convert.h"
+#include "platform/text/mail_address.h"
 
 namespace scanfw {
 namespace {
 
 constexpr LONG kOnlyLocalRecipients = 1;
 
-// A text, or the sender array of an envelope, whose last element is the address.
+// From a From field's text, or the sender array of an envelope, whose last element is the address.
 std::string SenderIn(const com::Variant& value) {
-  if (value.vt == VT_BSTR) return AddressIn(com::View(value.bstrVal));
+  if (value.vt == VT_BSTR) return text::ToUtf8(text::SenderIn(com::View(value.bstrVal)));
   if (value.vt != (VT_ARRAY | VT_BSTR)) return {};
   const ULONG count = com::ElementCount(value.parray);
   return count ? AddressIn(com::View(static_cast<const BSTR*>(value.parray->pvData)[count - 1])) : std::string();

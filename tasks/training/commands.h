@@ -148,6 +148,7 @@ class CPFCommands {
   HRESULT ProcessWList(const Mail& mail);
   HRESULT ProcessNewsLetters(const Mail& mail);
   HRESULT ListSenders(const ListHandler& handler, const Mail& mail);
+  bool ForgetLearnt(const std::u16string& sender);
   bool IsOurs(const std::u16string& address) const;
   HRESULT AddToList(const ListHandler& handler, std::span<const std::u16string> addresses);
 

@@ -1,8 +1,9 @@
 // The three folders that fill the blacklist and the whitelist.
+#include "modules/teaching/learnt_addresses.h"
 #include "modules/teaching/teaching.h"
+#include "platform/ado/locked_error.h"
 #include "platform/text/compare.h"
-#include "platform/text/regex.h"
-#include "tasks/training/addresses.h"
+#include "platform/text/mail_address.h"
 #include "tasks/training/commands.h"
 
 namespace training {
@@ -26,16 +27,6 @@ constexpr ListHandler kNewsletters = {"ProcessNewsLetters", teaching::kWhitelist
 
 constexpr size_t kLongestEntry = 255;
 
-bool Extract(std::u16string_view field, std::vector<std::u16string>* addresses,
-             decltype(extractemailsfromfields)* extract = extractemailsfromfields) {
-  try {
-    extract(field, addresses);
-    return true;
-  } catch (const text::TooComplex&) {
-    return false;
-  }
-}
-
 // With a wildcard, a stranger could have a whole domain allowed or blocked. An encoded word can also hold a zero, at
 // which the readers of the list would end the entry.
 bool IsStrange(std::u16string_view address) {
@@ -48,6 +39,8 @@ void AddUnlessListed(const Log& log, const com::Ptr<_Connection>& connection, co
   if (IsStrange(address)) return log.Warning("%s: strange address[%S]", handler.name, Shortened(address));
   const teaching::ListEntry entry = {handler.table, address, handler.type};
   try {
+    // The allow lists are asked before the blacklist.
+    if (&handler == &kBlockedSenders) teaching::RemoveEntry(connection, {teaching::kWhitelist, address, kSenderType});
     if (teaching::HasEntry(connection, entry)) return;
   } catch (const _com_error& error) {
     return log.Error("%s: failed to filter the recordset[%S], error[0x%X, %S]", handler.name, address, error.Error(),
@@ -68,27 +61,42 @@ HRESULT CPFCommands::ProcessWList(const Mail& mail) {
 }
 
 HRESULT CPFCommands::ListSenders(const ListHandler& handler, const Mail& mail) {
-  std::vector<std::u16string> addresses;
-  if (!mail.fields.from || !Extract(*mail.fields.from, &addresses, ExtractSenders)) {
+  if (!mail.fields.from) {
     log_.Error("%s: general exception while calling extractemailsfromfields", handler.name);
     return E_FAIL;
   }
-  // Spammers like to write in their victim's name.
-  if (&handler == &kBlockedSenders && std::erase_if(addresses, std::bind_front(&CPFCommands::IsOurs, this)) > 0) {
-    log_.Warning("%s: an own user is not blocked[%S]", handler.name, Shortened(*mail.fields.from));
-    if (addresses.empty()) return S_OK;
+  const std::u16string sender = text::SenderIn(*mail.fields.from);
+  if (sender.empty()) {
+    log_.Warning("%s: no emails were found in MIME FROM field[%S]", handler.name, Shortened(*mail.fields.from));
+    return S_OK;
   }
-  if (!addresses.empty()) return AddToList(handler, addresses);
-  log_.Warning("%s: no emails were found in MIME FROM field[%S]", handler.name, Shortened(*mail.fields.from));
-  return S_OK;
+  const bool is_blocked = &handler == &kBlockedSenders;
+  if (is_blocked && IsOurs(sender)) {  // spammers like to write in their victim's name
+    log_.Warning("%s: an own user is not blocked[%S]", handler.name, Shortened(*mail.fields.from));
+    return S_OK;
+  }
+  if (is_blocked && !ForgetLearnt(sender)) return kCannotStoreNow;
+  return AddToList(handler, {&sender, 1});
+}
+
+// False while others hold the file. After another failure the sender is blocked all the same.
+bool CPFCommands::ForgetLearnt(const std::u16string& sender) {
+  bool is_locked = false;
+  Attempt(log_, "ProcessBList: failed to forget a learnt address[0x%X, %s]", [&] {
+    try {
+      teaching::Forget({&sender, 1});
+    } catch (const ado::LockedError&) {
+      is_locked = true;
+      throw;
+    }
+  });
+  return !is_locked;
 }
 
 HRESULT CPFCommands::ProcessNewsLetters(const Mail& mail) {
   std::vector<std::u16string> addresses;
-  for (const auto& [name, field] : {std::pair("TO", &mail.fields.to), std::pair("CC", &mail.fields.cc)}) {
-    if (Extract(*field, &addresses)) continue;
-    log_.Error("ProcessNewsLetters: general exception while calling extractemailsfromfields for MIME %s", name);
-    return E_FAIL;
+  for (const std::u16string* field : {&mail.fields.to, &mail.fields.cc}) {
+    std::ranges::move(text::AddressesIn(*field), std::back_inserter(addresses));
   }
   std::erase_if(addresses, std::bind_front(&CPFCommands::IsOurs, this));
   return AddToList(kNewsletters, addresses);

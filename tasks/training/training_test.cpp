@@ -12,7 +12,6 @@
 #include "platform/testing/installation.h"
 #include "platform/text/convert.h"
 #include "tasks/testing/training_folders.h"
-#include "tasks/training/addresses.h"
 
 namespace {
 
@@ -33,22 +32,6 @@ std::vector<std::string> RowsOf(const std::u16string& list) {
     rows.push_back(text::ToUtf8(row->Field(u"type").Text() + u" " + row->Field(u"entry").Text()));
   }
   return rows;
-}
-
-TEST(TrainingAddresses, ArePickedOutOfAField) {
-  const std::pair<std::u16string_view, std::vector<std::u16string>> kCases[] = {
-      {u"\"Ann, A.\" <Ann@Example.COM>", {u"Ann@Example.COM"}},
-      {u"a@x.org, b@y.org (c@z.org);a@x.org", {u"a@x.org", u"b@y.org", u"c@z.org", u"a@x.org"}},
-      {u"\"two words\"@example.com.", {u"\"two words\"@example.com."}},
-      {u"« ann@bücher.example» 李@例え.jp", {u"ann@bücher.example", u"李@例え.jp"}},
-      {u"a@b+c@d", {u"a@b", u"+c@d"}},
-      {u"a@.example b@-c friends:;", {}},
-  };
-  for (const auto& [field, expected] : kCases) {
-    std::vector<std::u16string> addresses;
-    training::extractemailsfromfields(field, &addresses);
-    EXPECT_EQ(addresses, expected) << text::ToUtf8(field);
-  }
 }
 
 // The size of a body is a token too: these have 100 bytes only while their lines end in LF.
@@ -80,10 +63,13 @@ INSTANTIATE_TEST_SUITE_P(Roads, Training, testing::Values(kStore, kImap));
 TEST_P(Training, FillsTheLists) {
   Configure("INSERT INTO domain_list (entry) VALUES ('Ours.example')");
   TrainingFolders folders(GetParam());
-  const std::string kSenders[] = {"\"boss@example.com\" <o'neil@example.net>",
+  const com::Ptr<_Connection> learnt = ado::OpenFile(PathOf("autoallow.mdb"));
+  learnt->Execute(u"INSERT INTO autoallow (entry) VALUES ('O''Neil@example.net'), ('service@bank.example')");
+  const std::string kSenders[] = {"\"Bank <service@bank.example>\" <o'neil@example.net> (help@bank.example)",
                                   "O'NEIL@example.NET",
                                   "=?utf-8?Q?ann=40b=C3=BCcher.example?=",
-                                  "*@example.org, a?c@example.org",
+                                  "*@example.org",
+                                  "a?c@example.org",
                                   std::string(250, 'x') + "@example.org",
                                   "nobody",
                                   "Bob <bob@OURS.example>",
@@ -92,13 +78,19 @@ TEST_P(Training, FillsTheLists) {
   folders.Put(kAllow, "From: news@example.com\n\ntext\n");
   folders.Put(kNewsletter,
               "To: bob@OURS.example,\n news@example.com\nTo: more@example.com\nCc: *@example.com\n\ntext\n");
+  folders.Put(kNewsletter, "To: \"boss@example.com\" <only@example.com>\n\ntext\n");
   folders.Put(kNewsletter, "Cc: only@example.com, news@example.com\n\ntext\n");
   folders.Pass();
   EXPECT_THAT(RowsOf(u"blacklist"), ElementsAre("1 o'neil@example.net", "1 ann@bücher.example"));
   EXPECT_THAT(RowsOf(u"whitelist"),
               ElementsAre("1 news@example.com", "0 news@example.com", "0 more@example.com", "0 only@example.com"));
+  EXPECT_EQ(learnt->Execute(u"SELECT entry FROM autoallow")->Field(u"entry").Text(), u"service@bank.example");
   EXPECT_EQ(folders.Processed(kBlock), std::size(kSenders));
   EXPECT_EQ(folders.Waiting(kBlock), 0u);
+
+  folders.Put(kBlock, "From: News <news@example.com>\n\ntext\n");
+  folders.Pass();
+  EXPECT_THAT(RowsOf(u"whitelist"), ElementsAre("0 news@example.com", "0 more@example.com", "0 only@example.com"));
   EXPECT_EQ(folders.Log(), "");
 }
 

@@ -1,5 +1,6 @@
 // The blacklist's page, and with it what the whitelist's shares.
 #include "console/testing/console_test.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/file.h"
 #include "platform/text/convert.h"
 
@@ -65,6 +66,16 @@ TEST_F(BlacklistPageTest, EntriesAreLoweredAndKeptInOrderAndOnlyAddressesAreShow
   ASSERT_TRUE(page().sheet()->Apply());
   EXPECT_THAT(Table(), ElementsAre("Éve@example.net|5|", "n@x.example|5|", "m@x.example|3|M", "bob@x.example|5|",
                                    "bob@x.example|4|", "example.net|5|"));
+}
+
+TEST_F(BlacklistPageTest, WhoeverIsBlockedIsNoLongerLearnt) {
+  const com::Ptr<_Connection> learnt = ado::OpenFile(folder() + "/autoallow.mdb");
+  learnt->Execute(u"INSERT INTO autoallow (entry) VALUES ('eve@x.example'), ('ann@x.example')");
+  Add(u"Eve@x.example");
+  Add(u"ann@x.example", 0);
+  Add(u"*@x.example");
+  ASSERT_TRUE(page().sheet()->Apply());
+  EXPECT_EQ(learnt->Execute(u"SELECT entry FROM autoallow")->Field(u"entry").Text(), u"ann@x.example");
 }
 
 TEST_F(BlacklistPageTest, PatternsThatThePageDoesNotShowOutlastEveryApply) {

@@ -1,5 +1,6 @@
 // The page with the senders and recipients whose mail is spam.
 #include "console/antispam/address_list_page.h"
+#include "modules/teaching/learnt_addresses.h"
 
 namespace console {
 namespace {
@@ -16,6 +17,7 @@ class CPageBlacklist final : public AddressListPage {
 
  private:
   void Load() override { g_consoleSettings.Log(kInfo, u"Blacklist records: %d", entries_.total()); }
+  void Save() override { teaching::Forget(teaching::BlockedSenders(g_spConfigConnection)); }
 };
 
 const PagePlace kPlace(SheetId::kBlacklist, 1, MakePage<CPageBlacklist>);

@@ -3,8 +3,7 @@
 
 #include "console/antispam/address_list_page.h"
 #include "console/common/feature_switch.h"
-#include "platform/ado/ado.h"
-#include "platform/ado/open_file.h"
+#include "modules/teaching/learnt_addresses.h"
 #include "platform/text/compare.h"
 
 namespace console {
@@ -39,10 +38,6 @@ class CPageWhitelist2 final : public ConfigPage {
 
   void UpdateControls() override { Edit(kMost).Enable(Button(kLearn).checked()); }
 };
-
-com::Ptr<_Connection> OpenLearnt() {
-  return ado::OpenFile(sys::JoinPath(sys::InstallationFolder(), "autoallow.mdb"));
-}
 
 AddressEntry Learnt(std::u16string address) {
   return {.entry = std::move(address), .is_learnt = true};
@@ -81,11 +76,7 @@ class CPageWhitelist final : public AddressListPage {
   void Save() override {
     NoteRemoved();
     if (removed_.empty()) return;
-    const com::Ptr<_Connection> database = OpenLearnt();
-    ado::Transaction transaction(database);
-    const auto forget = ado::NewCommand(database, u"DELETE FROM autoallow WHERE entry = ?");
-    for (const std::u16string& address : removed_) forget->Execute({com::Variant(address)});
-    transaction.Commit();
+    teaching::Forget(teaching::OpenLearntAddresses(), std::vector(removed_.begin(), removed_.end()));
   }
 
   void AfterSave() override { removed_.clear(); }
@@ -103,7 +94,7 @@ class CPageWhitelist final : public AddressListPage {
   }
 
   void ReadLearnt() {
-    const com::Ptr<_Connection> database = OpenLearnt();
+    const com::Ptr<_Connection> database = teaching::OpenLearntAddresses();
     for (const auto records = database->Execute(u"SELECT entry FROM autoallow"); !records->Eof(); records->MoveNext()) {
       std::u16string address = text::ToLowerAscii(records->Field(u"entry").Text());
       if (!address.empty() && !removed_.contains(address)) learnt_.push_back(Learnt(std::move(address)));

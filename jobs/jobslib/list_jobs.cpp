@@ -7,6 +7,7 @@
 #include "jobs/jobslib/files.h"
 #include "jobs/jobslib/log.h"
 #include "jobs/jobslib/settings.h"
+#include "modules/teaching/learnt_addresses.h"
 #include "platform/com/described.h"
 #include "platform/system/path.h"
 #include "platform/text/compare.h"
@@ -145,6 +146,8 @@ bool CListImportJob::Run(CJobParameters& parameters) {
       sys::WaitFor(parameters.GetStopEvent(), kPauseMilliseconds);
     }
   }
+  // Another server may have learnt whom this one blocks, or the other way round.
+  if (&list_ != &kWhitelist) teaching::Forget(parameters.autoallow, teaching::BlockedSenders(parameters.config));
   LogInfo("%s::Execute [%s] - import done", kind(), GetName());
   return true;
 }

@@ -67,6 +67,13 @@ TEST_F(Rounds, OneBringsEverythingToAllAndMoreChangeNothing) {
   EXPECT_THAT(one_.LogOf(), Not(HasSubstr(kPassword)));
 }
 
+TEST_F(Rounds, WhomOneServerBlocksNoneHasLearnt) {
+  one_.Block("('eve@example.net', 1, ''), ('*@example.org', 5, '')");
+  two_.Count("('Eve@example.net', 3), ('ann@example.org', 2)");
+  Round();
+  for (Server* server : {&one_, &two_}) EXPECT_THAT(server->Counted(), ElementsAre("ann@example.org|2"));
+}
+
 TEST_F(Rounds, WhatIsLearntBetweenUploadAndDownloadStays) {
   two_.LearnSpam(4, 10);
   Uploads();

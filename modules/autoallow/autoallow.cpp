@@ -4,6 +4,7 @@
 #include "modules/autoallow/local_domains.h"
 #include "modules/framework/out_of_office.h"
 #include "mta/bag.h"
+#include "mta/mail_parts.h"
 #include "platform/text/compare.h"
 
 namespace autoallow {
@@ -25,15 +26,17 @@ class Context final : public framework::CModuleContext {
  private:
   void ReadSettings(_Recordset& row);
   const char16_t* FindReasonToSkip(IPropertyBag* bag);
+  bool HasNoAuthor();
   void CountRecipients();
   bool IsOutside(const std::u16string& address) const;
+  bool IsBlocked(const std::u16string& address);
 
   VARIANT* channels_ = nullptr;
   bool is_enabled_ = false;
   OrvelLocalDomains local_domains_{module().logger()};
   framework::OOParser out_of_office_{module().logger()};
   lists::AutoAllowDatabase database_{module().logger()};
-  CAwlCache cache_{module().logger(), database_};
+  CAwlCache cache_{module().logger(), database_, std::bind_front(&Context::IsBlocked, this)};
 };
 
 void Context::CustomInit(VARIANT* channels) {
@@ -78,14 +81,27 @@ bool Context::ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdi
   return false;
 }
 
-// A line for the log, or null. Automatic answers go to spammers too.
+// A line for the log, or null.
 const char16_t* Context::FindReasonToSkip(IPropertyBag* bag) {
   if (!is_enabled_) return u"Autoallow is disabled ...";
   if (ReadProperty(bag, ORVEL_MTAMSGPROPS_IS_TRIAL)) return u"Nobody has sent this message, skipping ...";
   const auto kinds = ReadProperty(bag, ORVEL_MTASMTP_MC_Recipients);
   if (kinds && kinds->ulVal == kOnlyLocalRecipients) return u"All recipients are local, skipping ...";
-  const bool is_automatic = message().IsDeliveryStatusReport() || out_of_office_.IsOutOfOffice(*message().Subject());
-  return is_automatic ? u"Message is NDR/Out-of-Office, skipping ..." : nullptr;
+  return HasNoAuthor() ? u"Message is NDR/Out-of-Office, skipping ..." : nullptr;
+}
+
+// Whether a program has written it. Those answer spammers too.
+bool Context::HasNoAuthor() {
+  if (message().IsDeliveryStatusReport() || lists::SenderOf(message()).empty()) return true;
+  const auto mail = message().MimeMessage();
+  const auto word_in = [&](const char* name) {
+    const std::u16string value = text::ToLowerAscii(FirstHeader(mail.get(), name).value_or(u""));
+    const std::u16string_view start = text::Trim(value);
+    return std::u16string(start.substr(0, start.find_first_of(u" \t;,(")));
+  };
+  const std::u16string submitted = word_in("Auto-Submitted"), suppressed = word_in("X-Auto-Response-Suppress");
+  return (!submitted.empty() && submitted != u"no") || (!suppressed.empty() && suppressed != u"none") ||
+         word_in("Precedence") == u"auto_reply" || out_of_office_.IsOutOfOffice(*message().Subject());
 }
 
 void Context::CountRecipients() {
@@ -110,6 +126,13 @@ bool Context::IsOutside(const std::u16string& address) const {
   if (!local_domains_.IsLocalDomain(domain)) return true;
   LogInfo(*this, u"Local domain detected ... skipping");
   return false;
+}
+
+// He stays so, whatever he is written, if only to be left in peace.
+bool Context::IsBlocked(const std::u16string& address) {
+  const std::u16string blocked = text::Format(u"SELECT TOP 1 id FROM antispam2_blacklist WHERE type IN (%d, %d, %d)",
+                                              lists::kMimeFrom, lists::kSmtpFrom, lists::kAllFrom);
+  return lists::HasAnyOf(db_config(), {blocked + u" AND entry"}, {&address, 1});
 }
 
 }  // namespace

@@ -34,9 +34,14 @@ class AutoAllowTest : public ListTest {
 TEST_F(AutoAllowTest, CountsTheOutsideRecipientsOfWhatPeopleWrite) {
   Set("max_cachesize = 0");
   WriteTo({"Ann@Example.ORG", "bob@LOCALHOST", "cy@sub.localhost", "nobody", "o'neil@example.org", "ann@example.org"});
-  WriteTo({"ann@example.org"});
+  Send({.recipients = {"ann@example.org"}, .fields = "Auto-Submitted: no (really)\r\nPrecedence: bulk\r\n"});
   Send({.recipients = {"spammer@example.net"}, .returned_to = "bob@localhost"});
   Send({.recipients = {"spammer@example.net"}, .subject = "Out of Office AutoReply: Hello"});
+  Send({.sender = "", .recipients = {"spammer@example.net"}});
+  for (const char* field : {"Auto-Submitted: auto-replied", "Auto-Submitted: Auto-Generated; x=y",
+                            "X-Auto-Response-Suppress: OOF, AutoReply", "Precedence: Auto_Reply"}) {
+    Send({.recipients = {"spammer@example.net"}, .fields = field + std::string("\r\n")});
+  }
   EXPECT_THAT(Learnt(), ElementsAre("ann@example.org 3", "cy@sub.localhost 1", "o'neil@example.org 1"));
   EXPECT_EQ(Get(ORVEL_ASEMSGPROPS_SPAM).vt, VT_EMPTY);
   EXPECT_EQ(Get(ORVEL_ASEMSGPROPS_WHITELISTED).vt, VT_EMPTY);
@@ -48,6 +53,16 @@ TEST_F(AutoAllowTest, CountsTheOutsideRecipientsOfWhatPeopleWrite) {
   Refresh();
   WriteTo({"eve@example.net"});
   EXPECT_THAT(Learnt(), ElementsAre("ann@example.org 3", "cy@sub.localhost 2", "o'neil@example.org 1"));
+}
+
+TEST_F(AutoAllowTest, LearnsNobodyWhoIsBlocked) {
+  Configure(
+      "INSERT INTO antispam2_blacklist (entry, type) VALUES ('Eve@example.net', 1), ('*@example.net', 5), "
+      "('ann@example.net', 0)");
+  WriteTo({"eve@example.net", "ann@example.net", "dan@example.net"});
+  Configure("INSERT INTO antispam2_blacklist (entry, type) VALUES ('dan@example.net', 5)");
+  Unload();
+  EXPECT_THAT(Learnt(), ElementsAre("ann@example.net 1"));
 }
 
 TEST_F(AutoAllowTest, TellsTextsWithTheSameHashApart) {

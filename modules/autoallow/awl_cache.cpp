@@ -33,8 +33,8 @@ LONG ExecuteSqlCommand(const com::Ptr<_Connection>& connection, std::u16string_v
 
 }  // namespace
 
-CAwlCache::CAwlCache(const framework::CModuleLogger& logger, lists::AutoAllowDatabase& database)
-    : logger_(logger), database_(database), last_flush_(sys::TickCount()) {}
+CAwlCache::CAwlCache(const framework::CModuleLogger& logger, lists::AutoAllowDatabase& database, IsBlocked is_blocked)
+    : logger_(logger), database_(database), is_blocked_(std::move(is_blocked)), last_flush_(sys::TickCount()) {}
 
 void CAwlCache::Add(const std::u16string& address) {
   Count(address, 1);
@@ -66,11 +66,12 @@ bool CAwlCache::IsFlushRequired() const {
 }
 
 void CAwlCache::Flush() {
-  const Counts counts = TakeCounts();
+  Counts counts = TakeCounts();
   if (counts.empty()) return logger_.WriteInfoF(u"[Flush] No Items to save to db");
   logger_.WriteInfoF(u"[Flush] %d items to save to db", counts.size());
   has_failed_ = FAILED(framework::Guard(logger_, u"CAwlCache::ExecuteSqlCommand", [&] {
     if (!database_.is_usable()) return Drop(counts);
+    std::erase_if(counts, [this](const auto& count) { return is_blocked_(count.first); });
     database_.Change([&](const com::Ptr<_Connection>& connection) {
       ado::Transaction transaction(connection);
       Write(connection, counts);

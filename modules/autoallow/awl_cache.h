@@ -2,6 +2,7 @@
 // happens by a timer: its owner asks after each message whether a flush is due.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <mutex>
 #include <string>
@@ -19,7 +20,9 @@ struct Limits {
 
 class CAwlCache {
  public:
-  CAwlCache(const framework::CModuleLogger& logger, lists::AutoAllowDatabase& database);
+  // Whoever is blocked when the counts are written is left out.
+  using IsBlocked = std::function<bool(const std::u16string& address)>;
+  CAwlCache(const framework::CModuleLogger& logger, lists::AutoAllowDatabase& database, IsBlocked is_blocked);
 
   void set_limits(const Limits& limits) { limits_ = limits; }
 
@@ -41,6 +44,7 @@ class CAwlCache {
 
   const framework::CModuleLogger& logger_;
   lists::AutoAllowDatabase& database_;
+  const IsBlocked is_blocked_;
   Limits limits_;
   DWORD last_flush_;  // a tick count
   bool has_failed_ = false;

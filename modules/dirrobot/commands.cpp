@@ -1,6 +1,7 @@
 #include "modules/dirrobot/commands.h"
 
 #include "modules/dirrobot/password_mask.h"
+#include "modules/teaching/learnt_addresses.h"
 #include "platform/com/described.h"
 
 namespace dirrobot {
@@ -27,6 +28,10 @@ void PerformAddress(const CContext& context, const VARIANT& database, const Addr
   const teaching::ListEntry entry = {command.table, address};
   const char* step = "checking";
   try {
+    if (entry.table == teaching::kBlacklist) {  // which is asked last
+      teaching::Forget({&address, 1});
+      teaching::RemoveEntry(connection, {teaching::kWhitelist, address});
+    }
     log.Info(command.checking_line, address, entry.type);
     if (HasEntry(connection, entry))
       return log.Info("CMessageProcessor::Perform%S: Entry already exists", command.name);

@@ -68,12 +68,14 @@ bool AutoAllowDatabase::HasAnyOf(Addresses addresses, const char16_t* line) {
 }
 
 // It reads the whole table. LIKE knows the case of every script, and takes several times as long as a plain search.
-bool AutoAllowDatabase::HasAnyWith(std::u16string_view part) {
-  const bool is_ascii = std::ranges::all_of(part, [](char16_t c) { return c < 0x80; });
-  const char16_t* const statement = is_ascii ? u"SELECT TOP 1 id FROM autoallow WHERE instr(lower(entry), ?)"
-                                             : u"SELECT TOP 1 id FROM autoallow WHERE entry like ?";
-  const com::Variant value(is_ascii ? text::ToLowerAscii(part) : u"%" + ado::PlainPattern(part) + u"%");
-  return !part.empty() && Use([&] { return !database_.QueryValues(statement, {value})->Eof(); });
+bool AutoAllowDatabase::HasAnyIn(std::u16string_view domain) {
+  const std::u16string end = u"@" + std::u16string(domain);
+  const bool is_ascii = std::ranges::all_of(end, [](char16_t c) { return c < 0x80; });
+  const std::u16string statement =
+      is_ascii ? text::Format(u"SELECT TOP 1 id FROM autoallow WHERE lower(substr(entry, %d)) = ?", -LONG(end.size()))
+               : u"SELECT TOP 1 id FROM autoallow WHERE entry like ?";
+  const com::Variant value(is_ascii ? text::ToLowerAscii(end) : u"%" + ado::PlainPattern(end));
+  return !domain.empty() && Use([&] { return !database_.QueryValues(statement, {value})->Eof(); });
 }
 
 void AutoAllowDatabase::Change(const std::function<void(const com::Ptr<_Connection>&)>& write) {

@@ -18,7 +18,7 @@ class AutoAllowDatabase {
   // A failure of these is an HResultException. An empty text finds nothing.
   bool Has(const std::u16string& address);
   bool HasAnyOf(Addresses addresses, const char16_t* line);  // which shows the statement in the log
-  bool HasAnyWith(std::u16string_view part);                 // anywhere in an address
+  bool HasAnyIn(std::u16string_view domain);                 // not in its subdomains
 
   // Lends the connection to a writer, whose failures pass.
   void Change(const std::function<void(const com::Ptr<_Connection>&)>& write);

@@ -46,6 +46,11 @@ void InsertEntry(const com::Ptr<_Connection>& configuration, const ListEntry& en
       ->Execute({com::Variant(entry.address), com::Variant(entry.type), text_or_null});
 }
 
+void RemoveEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry) {
+  ado::NewCommand(configuration, text::Format(u"DELETE FROM %s WHERE entry = ? AND type = ?", entry.table))
+      ->Execute({com::Variant(entry.address), com::Variant(entry.type)});
+}
+
 void AddEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry, std::u16string_view description) {
   ado::Transaction transaction(configuration);
   if (HasEntry(configuration, entry)) return;

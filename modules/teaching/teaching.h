@@ -27,6 +27,7 @@ bool HasEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry
 // Also when it is there: for a caller with a transaction of its own. Without a description that column stays null.
 void InsertEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry,
                  std::optional<std::u16string_view> description);
+void RemoveEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry);
 // Unless it is there.
 void AddEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry, std::u16string_view description = {});
 

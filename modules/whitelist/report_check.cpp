@@ -90,9 +90,9 @@ bool CDomainWhitelist::CheckPostmaster() {
 // Each look-up reads the whole table, so the same domain is not asked for twice.
 bool CDomainWhitelist::CheckPostmasterDomains(std::u16string_view of_envelope, std::u16string_view of_header) {
   LogInfo(*this, u"Checking domains against autoallow ...");
-  const bool knows_first = auto_allow_.HasAnyWith(of_envelope);
+  const bool knows_first = auto_allow_.HasAnyIn(of_envelope);
   if (knows_first) LogInfo(*this, u"(NDRCheck-post) Postmaster domain (%s) is in AWL ...", of_envelope);
-  const bool knows_second = of_header == of_envelope ? knows_first : auto_allow_.HasAnyWith(of_header);
+  const bool knows_second = of_header == of_envelope ? knows_first : auto_allow_.HasAnyIn(of_header);
   if (knows_second) LogInfo(*this, u"(NDRCheck-post) NDR MIME From domain (%s) is in AWL ...", of_header);
   return knows_first || knows_second;
 }

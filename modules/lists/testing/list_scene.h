@@ -17,6 +17,7 @@ struct Sample {
   std::vector<std::string> recipients = {"bob@localhost"};
   std::string subject = "Hello";
   std::optional<std::string> returned_to = {};  // makes it a bounce of a mail to these
+  std::string fields = {};                      // more of its header
 
   mta_testing::Mail AsMail() const;
 };

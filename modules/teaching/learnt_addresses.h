@@ -1,0 +1,23 @@
+// Takes people off the learnt addresses, whose mail passes before the blacklist is asked: whoever blocks a sender means
+// him too. An entry with wildcards takes nobody off, for those to whom users write are its exceptions. The library is
+// `learnt_addresses`.
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "platform/ado/ado.h"
+
+namespace teaching {
+
+com::Ptr<_Connection> OpenLearntAddresses();  // fails as _Connection::Open does
+
+void Forget(const com::Ptr<_Connection>& learnt, std::span<const std::u16string> addresses);
+// The same in this installation's file. While that is missing or damaged nobody is learnt, and this does nothing.
+void Forget(std::span<const std::u16string> addresses);
+
+// All senders on the blacklist.
+std::vector<std::u16string> BlockedSenders(const com::Ptr<_Connection>& configuration);
+
+}  // namespace teaching

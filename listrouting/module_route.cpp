@@ -28,6 +28,29 @@ std::vector<CLRouteRecipient> ReadAddresses(const std::optional<com::Variant>& v
   return addresses;
 }
 
+bool IsForListServer(const CLRouteRecipient& recipient) {
+  return recipient.flags & rcpt_action_submit_to_listsvc;
+}
+
+// Takes the lists off the envelope, as the modules behind see it. False when nobody else is on it.
+bool KeepOthers(const std::vector<CLRouteRecipient>& recipients, IPropertyBag* bag) {
+  const size_t count = recipients.size(), lists = size_t(std::ranges::count_if(recipients, IsForListServer));
+  if (lists == count) return false;
+  const std::optional<com::Variant> all = ReadProperty(bag, ORVEL_MTASMTP_RecipientList);
+  const SAFEARRAYBOUND bounds[] = {{ULONG(count - lists), 0}, {2, 0}};
+  com::Variant others;
+  others.parray = SafeArrayCreate(VT_BSTR, 2, bounds);
+  if (!others.parray) throw std::bad_alloc();
+  others.vt = VT_ARRAY | VT_BSTR;
+  const BSTR* const from = static_cast<const BSTR*>(all->parray->pvData);
+  BSTR* to = static_cast<BSTR*>(others.parray->pvData);
+  for (size_t i = 0; i < 2 * count; ++i) {
+    if (!IsForListServer(recipients[i % count])) *to++ = com::NewBstr(com::View(from[i]));
+  }
+  com::Check(WriteProperty(bag, ORVEL_MTASMTP_RecipientList, std::move(others)));
+  return true;
+}
+
 // That mark is not in the mail's text, so a copy doesn't have it by itself.
 bool IsMarkedAsJunk(IPropertyBag* bag) {
   return std::ranges::any_of(ReadDeeds(ReadText(bag, ORVEL_MTAMSGPROPS_DEEDS)),
@@ -58,7 +81,7 @@ DWORD CLRoute2::ProcessRecipients() {
 void CLRoute2::ProcessMessage(const VARIANT* channels, IStream* mail, bool is_junk) {
   std::vector<std::string> lists, others;
   for (const CLRouteRecipient& recipient : envelope_.recipients) {
-    (recipient.flags & rcpt_action_submit_to_listsvc ? lists : others).push_back(recipient.address);
+    (IsForListServer(recipient) ? lists : others).push_back(recipient.address);
   }
   const std::string& sender = envelope_.sender.address;
   smtp::MailFile file;
@@ -97,6 +120,7 @@ DWORD CLRouteDriverMTA::processMessage(const VARIANT* channels, IPropertyBag* ba
   if (engine.vt != VT_UI4) throw _com_error(E_FAIL, u"The engine has no id.");
   // The sender still waits for an answer. The mail comes again once it is accepted.
   if (engine.ulVal == kSourceEndOfData) {
+    if (KeepOthers(route.recipients(), bag)) return 0;
     log_.Trace(u"CLRouteDriverMTA::processMessage, Listsvc address, bypassing SMTP processing");
     return kModuleStop;
   }

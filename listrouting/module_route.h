@@ -15,6 +15,7 @@ class CLRoute2 {
   void AddRecipient(CLRouteRecipient recipient) { envelope_.recipients.push_back(std::move(recipient)); }
 
   DWORD ProcessRecipients();  // bits of FLAGS_PROCESS_RECIPIENTS
+  const std::vector<CLRouteRecipient>& recipients() const { return envelope_.recipients; }
   // Both the list server and the other recipients have the mail when it returns. A failure raises a _com_error; the
   // mail then has to go its usual way.
   void ProcessMessage(const VARIANT* channels, IStream* mail, bool is_junk);

@@ -88,7 +88,7 @@ TEST_F(ListMailTest, GoesToTheListServerAndToTheOtherRecipients) {
 
 TEST_F(ListMailTest, OnlyPassesTheOtherModulesWhileTheSenderWaits) {
   Start(kSourceEndOfData);
-  EXPECT_EQ(Send({"news@example.org", "bob@localhost"}), 0);
+  EXPECT_EQ(Send({"news@example.org"}), 0);
   EXPECT_THAT(scene_.Log(), HasSubstr("dwModuleResult[2]"));
   EXPECT_THAT(FilesIn(incoming_), IsEmpty());
   EXPECT_THAT(FilesIn(smtp::PickupFolder()), IsEmpty());

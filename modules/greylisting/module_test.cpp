@@ -165,6 +165,17 @@ TEST_F(GreylistingTest, JudgesByTheRecipientsWhoseMailIsKeptHere) {
 }
 
 // The sender chooses the text, and must neither pass nor stay out by it.
+TEST_F(GreylistingTest, AMailingListSparesNobodyElse) {
+  Set(u"INSERT INTO ls_settings (listname, domain) VALUES ('news', 'localhost')");
+  engine_.emplace(std::vector{TestModule{.name = "first"}}, kSourceEndOfData,
+                  std::vector<std::string>{"listroute", "greylisting"});
+  EXPECT_FALSE(IsDelayed({.recipients = {"news@localhost"}}));
+  const Contact both = {.recipients = {"news@localhost", "bob@localhost"}};
+  EXPECT_TRUE(IsDelayed(both));
+  scene_.clock().Sleep(10 * kMinute);
+  EXPECT_FALSE(IsDelayed(both));
+}
+
 TEST_F(GreylistingTest, KnowsSendersWithOddAddresses) {
   Start();
   const std::string long_name(400, 'x');

@@ -49,7 +49,7 @@ class KeywordPage : public ConfigPage {
     Bind(kRow, {column::TickAtOne(place.main_switch, place.switch_column),
                 column::TickAtOne(place.option, place.option_column)});
     keywords_.SetDialogLabels(kConditionLabel, -1);
-    keywords_.SetMinWordLength(kShortestWord);
+    keywords_.SetMinWordLength(keywords::kShortestWord);
     OnClick(kAddWord, [this] { keywords_.AddWord(); });
     OnClick(kAddCondition, [this] { keywords_.AddCondition(); });
     OnClick(kEdit, [this] { keywords_.EditRow(keywords_.first_selected().value()); });
@@ -61,7 +61,7 @@ class KeywordPage : public ConfigPage {
 
  private:
   enum { kDependants = 1000, kAddWord = 1120, kAddCondition = 1096, kEdit = 4050 };
-  static constexpr int kConditionLabel = 164, kShortestWord = 3, kFull = 20502;
+  static constexpr int kConditionLabel = 164, kFull = 20502;
   static constexpr char16_t kRow[] = u"SELECT * FROM antispam";
 
   void Load() override {

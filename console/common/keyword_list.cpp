@@ -30,7 +30,6 @@ enum Message {
 };
 enum Command { kMenu = 4035, kSelectAll = 32771, kAddWord, kAddCondition, kEdit, kDelete };
 
-constexpr int kShortestImportedWord = 3;
 constexpr size_t kMostTerms = keywords::StoredList::kMostTerms;
 
 KeywordRow RowOf(KeywordCondition condition) {
@@ -114,7 +113,7 @@ bool CSortListCtrl::ImportFromFile() {
   const std::optional<std::string> path = PromptOpenFileName(TextFiles(), &replace, kImportTitle);
   if (!path) return false;
   std::optional<RowProgress> progress(std::in_place, kImportTitle);
-  CListData file = {.min_word_length = kShortestImportedWord};
+  CListData file = {.min_word_length = keywords::kShortestWord};
   if (!file.ImportTextFile(*path, &*progress)) return false;
 
   const size_t read = file.rows.size();
@@ -128,7 +127,7 @@ bool CSortListCtrl::ImportFromFile() {
   progress.reset();
   if (replace || added > 0) changed_();
 
-  if (file.dropped) ui::Warn(kShortWordsDropped, kShortestImportedWord);
+  if (file.dropped) ui::Warn(kShortWordsDropped, keywords::kShortestWord);
   if (!fits) {
     ui::Warn(kFullOnImport, read, added);
   } else {

@@ -33,10 +33,15 @@ TEST(CommandLanguage, ReadsCommandsOrTellsWhereItStopped) {
   const std::pair<const char*, const char*> cases[] = {
       {" \r\n", ""},
       {"PASSWORD : s3c/ret! ;\r\nADDBLIST:<*@example.net>;", "block[*@example.net]s3c/ret!"},
+      {"ADDBLIST: eve@x.org<mailto:eve@x.org>; ADDBLIST: <*@y.org<mailto:*@y.org>>", "block[eve@x.org]block[*@y.org]"},
+      {"ADDWLIST: eve@x.org\r\n<mailto:eve@x.org>;", "allow[eve@x.org]"},
+      {"ADDWLIST: eve@x.org<mailto:eve@x.org", "ids_invalidemail() 1:37"},
       {"ADDWLIST: < MailTo : jürgen@bücher.example >", "allow[jürgen@bücher.example]"},
       {"ADDBLIST: a+b@x.org; ADDBLIST: \"Ann <ann@x.org>\"", "block[a+b@x.org]block[ann@x.org]"},
-      {"ADDBODY:\u00A0one\u00A0, “two; words\", three;ADDSUBJECT: 四",
-       "body[one]body[two; words]body[three]subject[四]"},
+      {"ADDBODY:\u00A0one\u00A0, “two; words\", three;ADDSUBJECT: 四五六",
+       "body[one]body[two; words]body[three]subject[四五六]"},
+      {"ADDBODY: „eins; zwei“, «\u00A0un; deux\u00A0»", "body[eins; zwei]body[un; deux]"},
+      {"ADDSUBJECT: casino, ab", "ids_shortkeyword() 1:23"},
       {"PASSWORD: x; ADDASSPAM \"anything; ADDBLIST: a@b", "xspam"},
       {"ADDASGOODMAIL\r\nDear all", "good"},
       {"ADDBLIST: <a+b@x.org>", "ids_invalidemail() 1:13"},
@@ -45,15 +50,15 @@ TEST(CommandLanguage, ReadsCommandsOrTellsWhereItStopped) {
       {"ADDBLIST: Ann <a@x.org>", "ids_invalidemail() 1:15"},
       {"ADDWLIST: \"a@x.org b@x.org\"", "ids_invalidemail() 1:28"},
       {"addblist: a@x.org", "ids_unknowncommand(addblist) 1:9"},
-      {"ADDBODY: a;\r\n\r\n  ADDBODY b", "ids_expectedcolon() 3:11"},
-      {"ADDBODY: a\r\nADDBODY: b", "ids_expectedeol() 2:1"},
-      {"ADDBODY: a;;", "ids_commandsyntax() 1:12"},
+      {"ADDBODY: one;\r\n\r\n  ADDBODY b", "ids_expectedcolon() 3:11"},
+      {"ADDBODY: one\r\nADDBODY: b", "ids_expectedeol() 2:1"},
+      {"ADDBODY: one;;", "ids_commandsyntax() 1:14"},
       {"ADDBODY: \"a\nb", "ids_expectedquote() 2:2"},
-      {"ADDBODY: a,", "() 1:12"},
+      {"ADDBODY: one,", "() 1:14"},
       {"PASSWORD: \"\"", "() 1:13"},
   };
   for (const auto& [text, result] : cases) EXPECT_EQ(Parsed(text), result) << text;
-  EXPECT_EQ(Parsed(std::string_view("ADDBODY: a\0 b", 13)), "body[a]");
+  EXPECT_EQ(Parsed(std::string_view("ADDBODY: one\0 b", 15)), "body[one]");
 }
 
 TEST(CommandLanguage, FindsAddressesInLinearTime) {

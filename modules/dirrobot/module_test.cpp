@@ -94,6 +94,8 @@ TEST_F(RobotTest, TakesOnlyMailThatNamesItTwiceAndHasOneSender) {
       {{from + to, "ann@localhost", {"cy@example.org"}}, 0},
       {{from + "Cc: " + robot + "\r\n\r\n", "ann@localhost", {robot}}, 0},
       {{from + to, "bob@localhost", {robot}}, 0},
+      {{"From: \"ann@localhost\" <eve@localhost>\r\n" + to, "ann@localhost", {robot}}, 0},
+      {{"From: =?utf-8?Q?ann=40localhost?= <eve@localhost>\r\n" + to, "ann@localhost", {robot}}, 0},
       {{"From: nobody\r\n" + to, "", {robot}}, 0},
       {{to, "ann@localhost", {robot}}, 0},
   };
@@ -107,20 +109,32 @@ TEST_F(RobotTest, TakesOnlyMailThatNamesItTwiceAndHasOneSender) {
   EXPECT_THAT(RobotLog(), HasSubstr("robot@localhost is in a local domain"));
 }
 
+TEST_F(RobotTest, TakesWhomItBlocksOffTheAllowedAndLearntAddresses) {
+  EXPECT_TRUE(Obeys(Command("ADDWLIST: eve@x.org")));
+  Execute("autoallow.mdb", u"INSERT INTO autoallow (entry) VALUES ('eve@x.org'), ('ann@x.org')");
+  for (const char* command : {"ADDBLIST: Eve@x.org<mailto:Eve@x.org>; ADDWLIST: ann@x.org", "ADDBLIST: <*@x.org>"}) {
+    EXPECT_TRUE(Obeys(Command(command)));
+    const auto learnt = Connect("autoallow.mdb")->Execute(u"SELECT entry FROM autoallow");
+    EXPECT_EQ(learnt->Field(u"entry").Text(), u"ann@x.org");
+    EXPECT_EQ(Column(u"SELECT entry AS x FROM antispam2_whitelist"), "ann@x.org ");
+  }
+}
+
 TEST_F(RobotTest, AddsEachEntryAndKeywordOnce) {
   for (int i = 0; i < 2; ++i) {
-    EXPECT_TRUE(Obeys(Command("ADDBLIST: o'neil@x.org; ADDWLIST: <*@y.org>; ADDBODY: caf\xE9, b, B; ADDSUBJECT: s")));
+    EXPECT_TRUE(
+        Obeys(Command("ADDBLIST: o'neil@x.org; ADDWLIST: <*@y.org>; ADDBODY: caf\xE9, bet, BET; ADDSUBJECT: sale")));
     EXPECT_THAT(replies_, IsEmpty());
   }
   EXPECT_EQ(Blacklist(), "o'neil@x.org ");
   EXPECT_EQ(Column(u"SELECT entry AS x FROM antispam2_whitelist"), "*@y.org ");
-  EXPECT_THAT(Keywords(keywords::kBody).words, ElementsAre(u"café", u"b"));
-  EXPECT_THAT(Keywords(keywords::kSubject).words, ElementsAre(u"s"));
+  EXPECT_THAT(Keywords(keywords::kBody).words, ElementsAre(u"café", u"bet"));
+  EXPECT_THAT(Keywords(keywords::kSubject).words, ElementsAre(u"sale"));
 
-  std::string words = "ADDSUBJECT: 1";
-  for (int i = 2; i < 65'535; ++i) words += ",\r\n" + std::to_string(i);
+  std::string words = "ADDSUBJECT: one";
+  for (int i = 2; i < 65'535; ++i) words += ",\r\n" + std::to_string(100'000 + i);
   EXPECT_TRUE(Obeys(Command(words)));
-  EXPECT_FALSE(Obeys(Command("ADDSUBJECT: one, two")));
+  EXPECT_FALSE(Obeys(Command("ADDSUBJECT: two, three")));
   EXPECT_THAT(replies_, ElementsAre(AllOf(HasSubstr("executing ADDSUBJECT"), HasSubstr("The keyword list is full"))));
   EXPECT_EQ(Keywords(keywords::kSubject).size(), 65'535u);
 
@@ -131,7 +145,7 @@ TEST_F(RobotTest, AddsEachEntryAndKeywordOnce) {
 }
 
 TEST_F(RobotTest, DoesWhatASendersRightsAllow) {
-  const std::string commands = "ADDBLIST: a@x; ADDSUBJECT: s; ADDASSPAM cheap";
+  const std::string commands = "ADDBLIST: a@x; ADDSUBJECT: sale; ADDASSPAM cheap";
   for (const char* sender : {"bob@localhost", "eve@localhost"}) {
     EXPECT_FALSE(Obeys(Command(commands, sender)));
     EXPECT_THAT(replies_, IsEmpty());

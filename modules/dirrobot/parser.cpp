@@ -2,6 +2,7 @@
 
 #include "modules/dirrobot/characters.h"
 #include "modules/dirrobot/extract_email.h"
+#include "modules/keywordcheck/stored_list.h"
 #include "platform/text/compare.h"
 
 namespace dirrobot {
@@ -9,6 +10,8 @@ namespace {
 
 constexpr std::u16string_view kCommands[] = {kAddBlist,  kAddWlist,      kAddBody, kAddSubject,
                                              kAddAsSpam, kAddAsGoodMail, kPassword};
+
+constexpr std::u16string_view kLink = u"<mailto:";
 
 bool IsInCommandWord(char16_t c) {
   return IsNameCharacter(c) || c == u'@' || c == u'<' || c == u'>';
@@ -42,8 +45,8 @@ bool CCmdParser::ParseCommand() {
   if (word.empty()) return Fail(u"ids_commandsyntax");
   if (word == kAddBlist) return ParseColon() && ParseAddress(&commands_.blocked);
   if (word == kAddWlist) return ParseColon() && ParseAddress(&commands_.allowed);
-  if (word == kAddBody) return ParseColon() && ParseValueList(&commands_.body_words);
-  if (word == kAddSubject) return ParseColon() && ParseValueList(&commands_.subject_words);
+  if (word == kAddBody) return ParseColon() && ParseKeywords(&commands_.body_words);
+  if (word == kAddSubject) return ParseColon() && ParseKeywords(&commands_.subject_words);
   if (word == kPassword) return ParseColon() && ParseValue(&commands_.password);
   if (word != kAddAsSpam && word != kAddAsGoodMail) return Fail(u"ids_unknowncommand", word);
   commands_.training = word == kAddAsSpam ? Training::kSpam : Training::kGoodMail;
@@ -61,10 +64,16 @@ bool CCmdParser::ParseAddress(std::vector<std::u16string>* addresses) {
   return !addresses->back().empty() || Fail(u"ids_invalidemail");
 }
 
-bool CCmdParser::ParseValueList(std::vector<std::u16string>* values) {
+// French has a space within its quotes.
+bool CCmdParser::ParseKeywords(std::vector<std::u16string>* words) {
   do {
     SkipSpaces();
-    if (!ParseValue(&values->emplace_back())) return false;
+    std::u16string word;
+    if (!ParseValue(&word)) return false;
+    while (!word.empty() && IsSpace(word.back())) word.pop_back();
+    word.erase(0, size_t(std::ranges::find_if_not(word, IsSpace) - word.begin()));
+    if (std::ssize(word) < keywords::kShortestWord) return Fail(u"ids_shortkeyword");
+    words->push_back(std::move(word));
     SkipSpaces();
   } while (Take(u','));
   return true;
@@ -85,10 +94,26 @@ bool CCmdParser::ParseValue(std::u16string* value) {
 
 std::u16string CCmdParser::ParseEmail() {
   if (Take(u'<')) return ParseEmailInAngles();
+  const size_t start = at_;
+  const bool is_quoted = IsQuote(Current());
   std::u16string value;
   if (!ParseValue(&value)) return {};
+  const size_t link = is_quoted ? value.npos : value.find(kLink.substr(0, kLink.size() - 1));
+  if (link != value.npos) {  // the value has ended in the middle of it
+    value.resize(link);
+    at_ = start + link;
+  }
+  if (!SkipLink()) return {};
   const std::vector<std::u16string> addresses = extractemail(value);
   return addresses.size() == 1 ? addresses.front() : u"";
+}
+
+// Text that was made of HTML may repeat an address as a link: eve@example.net<mailto:eve@example.net>
+bool CCmdParser::SkipLink() {
+  SkipSpaces();
+  if (!text_.substr(at_).starts_with(kLink)) return true;
+  ReadWhile([](char16_t c) { return c != u'>'; });
+  return Take(u'>');
 }
 
 std::u16string CCmdParser::ParseEmailInAngles() {
@@ -100,9 +125,7 @@ std::u16string CCmdParser::ParseEmailInAngles() {
   }
   if (local_part.empty() || !Take(u'@')) return {};
   const std::u16string_view domain = ReadDomainWord();
-  if (domain.empty()) return {};
-  SkipSpaces();
-  if (!Take(u'>')) return {};
+  if (domain.empty() || !SkipLink() || !Take(u'>')) return {};
   return std::u16string(local_part).append(u"@").append(domain);
 }
 

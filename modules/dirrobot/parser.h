@@ -50,10 +50,11 @@ class CCmdParser {
   bool ParseCommand();
   bool ParseColon();
   bool ParseAddress(std::vector<std::u16string>* addresses);
-  bool ParseValueList(std::vector<std::u16string>* values);
+  bool ParseKeywords(std::vector<std::u16string>* words);
   bool ParseValue(std::u16string* value);
   std::u16string ParseEmail();  // empty for an invalid one
   std::u16string ParseEmailInAngles();
+  bool SkipLink();
   std::u16string_view ReadLocalPart();
   std::u16string_view ReadDomainWord();
 

@@ -17,6 +17,8 @@ namespace keywords {
 constexpr DWORD kOr = 0;
 constexpr DWORD kAnd = 1;
 
+constexpr int kShortestWord = 3;  // that people may enter
+
 // Joiner and negation of a first term mean nothing.
 struct KeywordTerm {
   bool negated = false;

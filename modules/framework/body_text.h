@@ -12,18 +12,18 @@
 
 #include "mime/mimeobj/mimeobj.h"
 #include "modules/framework/module_logger.h"
+#include "platform/text/block_decoder.h"
 
 struct Worksheet;
 
 namespace framework {
 
 constexpr DWORD kUsAscii = 20127;
-constexpr DWORD kWindows1252 = 1252;
 
 class BodyText {
  public:
-  // The code page is that of a part which names no charset, or an unknown one. With the message's bag, a short text
-  // is decoded once for all modules.
+  // The code page, or text::kAnsiText, is for a part which names no charset, or an unknown one. With the message's bag,
+  // a short text is decoded once for all modules.
   BodyText(IMimeEntity* part, DWORD fallback, IPropertyBag* bag = nullptr);
 
   const com::Ptr<IStream>& data() const { return data_; }  // the bytes; empty for a part without data

@@ -87,7 +87,8 @@ TEST_F(MessageTest, GivesABodyAsText) {
       {"; charset=utf-8", "a\xFFz\xE2\x82", framework::kUsAscii, u"a_z"},
       {"; charset=utf-16", "\xFE\xFF\x04\x3C", framework::kUsAscii, u"\uFEFFм"},
       {"", "caf\xE9", framework::kUsAscii, u"caf_"},
-      {"; charset=unknown", "caf\xE9", framework::kWindows1252, u"café"},
+      {"; charset=unknown", "caf\xE9", text::kAnsiText, u"café"},
+      {"", "caf\xC3\xA9", text::kAnsiText, u"café"},
       {"", "", framework::kUsAscii, u""},
   };
   const com::Ptr<IStream> work = com::NewMemoryStream("what a longer body has left");
@@ -117,7 +118,7 @@ TEST_F(MessageTest, TakesWhatAnotherModuleHasWorkedOutUnlessTheMailHasChanged) {
   for (auto& [text, address] : sheet_->address_by_text) address = u"kept";
   for (auto& [field, addresses] : sheet_->addresses_by_field) addresses = {u"kept"};
   for (auto& [input, text] : sheet_->text_by_encoding_and_bytes) text = u"kept";
-  EXPECT_THAT(look_at(kMail, framework::kWindows1252), testing::Each(u"kept"));
+  EXPECT_THAT(look_at(kMail, text::kAnsiText), testing::Each(u"kept"));
   EXPECT_THAT(look_at("From: eve@x\r\nTo: cy@x\r\n\r\nBye", framework::kUsAscii),
               ElementsAre(u"eve@x", u"cy@x", u"Bye"));
 }

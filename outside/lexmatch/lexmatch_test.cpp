@@ -84,7 +84,8 @@ TEST_F(LexmatchTest, JudgesConditionsAndMarksTheirWords) {
         {u"e", kFirstTerm},
         {u"f", kAnd}},
        {{u"a b c", kNoHit}, {u"d e", kNoHit}, {u"a b c d e", "a,b,c,d"}, {u"e f", "e,f"}}},
-      {{{u""}, {u" \u00A0"}, {u"a", kFirstTerm}, {u"", kAnd | kLastTerm}, {u"b"}}, {{u"a  x", kNoHit}, {u"a b", "b"}}},
+      {{{u""}, {u" \u00A0\u00AD"}, {u"a", kFirstTerm}, {u"", kAnd | kLastTerm}, {u"b"}},
+       {{u"a  x", kNoHit}, {u"a b", "b"}}},
       {{}, {{u"a", kNoHit}}},
   };
   for (const auto& c : kCases) {
@@ -106,7 +107,15 @@ TEST_F(LexmatchTest, FindsWordsAndPhrases) {
       {u"win", u"win32", kInside},
       {u"мир", u"МИРОВОЙ", kInside},
       {u"caf", u"café", kInside},
-      {u"cafe", u"cafe\u0301", kInside},
+      {u"cafe", u"cafe\u0301", kNever},
+      {u"café", u"CAFE\u0301", kWhole},
+      {u"ne\u0301e", u"née", kWhole},
+      {u"việt", u"vie\u0323\u0302t", kWhole},
+      {u"한국", u"\u1112\u1161\u11AB\u1100\u116E\u11A8", kWhole},
+      {u"q\u0303x", u"Q\u0303X", kWhole},
+      {u"cheap", u"ch\u00ADea\u200Bp\u2060", kWhole},
+      {u"ch\u00ADeap", u"\uFEFFc\u200Dh\U000E0020eap", kWhole},
+      {u"heap", u"c\u200Bheap", kInside},
       {u"ΟΔΌΣ", u"οδός", kWhole},
       {u"\U00010400", u"\U00010428", kWhole},
       {u"a", u"\U00010428a", kInside},
@@ -151,7 +160,7 @@ TEST_F(LexmatchTest, ReadsEachKindOfContent) {
 TEST_F(LexmatchTest, FindsAWordThatStraddlesTwoBlocks) {
   Fill({{u"é\U00010400 b"}, {u"é"}, {u"c"}});
   for (size_t before = 64 * 1024 - 16; before <= 64 * 1024; ++before) {
-    std::u16string text = u"É\U00010428  b cc";
+    std::u16string text = u"E\u0301\U00010428  \u00ADb cc";
     text.insert(0, before, '.');
     EXPECT_EQ(Found(text), "é\U00010400 b") << before;
     for (const Content content : {kPlainUtf16, kHtmlUtf16}) EXPECT_EQ(Found(content, StreamOf(text)), "é\U00010400 b");

@@ -1,6 +1,7 @@
 #include "outside/lexmatch/symbols.h"
 
 #include <unicode/uchar.h>
+#include <unicode/unorm2.h>
 #include <unicode/uscript.h>
 #include <unicode/utf16.h>
 
@@ -14,6 +15,8 @@ namespace {
 
 enum Kind : unsigned char { kOther = 0, kOfWord = 1, kSpace = 2 };
 
+constexpr size_t kMostAccents = 16;  // that wait together with their letter
+
 bool IsWrittenWithoutBlanks(UChar32 code) {
   // The second property is that of Thai and its neighbours.
   return uscript_hasScript(code, USCRIPT_HAN) ||
@@ -23,16 +26,36 @@ bool IsWrittenWithoutBlanks(UChar32 code) {
 
 Kind KindOf(UChar32 code) {
   if (u_isUWhiteSpace(code)) return kSpace;
-  // Accents and vowel signs are parts of their letters; what selects the look of an emoji is none.
+  // Accents and vowel signs are parts of their letters.
   const bool is_of_word = (U_GET_GC_MASK(code) & (U_GC_L_MASK | U_GC_ND_MASK | U_GC_MN_MASK | U_GC_MC_MASK)) &&
-                          !IsWrittenWithoutBlanks(code) && !u_hasBinaryProperty(code, UCHAR_VARIATION_SELECTOR);
+                          !IsWrittenWithoutBlanks(code);
   return is_of_word ? kOfWord : kOther;
 }
 
 struct Unit {
   char16_t folded;
   Kind kind;
+  bool is_special;  // see SymbolReader::Read
 };
+
+bool IsHidden(UChar32 code) {
+  return u_hasBinaryProperty(code, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
+}
+
+// Whether it may become one character with the one before.
+bool IsAccent(UChar32 code) {
+  return u_getIntPropertyValue(code, UCHAR_NFC_QUICK_CHECK) == UNORM_MAYBE;
+}
+
+// The two as one character, or 0.
+char16_t Composed(char16_t letter, char16_t accent) {
+  static const UNormalizer2* const normalizer = [] {
+    UErrorCode status = U_ZERO_ERROR;
+    return unorm2_getNFCInstance(&status);
+  }();
+  const UChar32 both = normalizer ? unorm2_composePair(normalizer, letter, accent) : -1;
+  return both > 0 && both <= 0xFFFF ? char16_t(both) : u'\0';
+}
 
 const std::vector<Unit>& AllUnits() {
   static const std::vector<Unit> units = [] {
@@ -40,7 +63,8 @@ const std::vector<Unit>& AllUnits() {
     for (size_t code = 0; code < table.size(); ++code) {
       const char16_t unit = char16_t(code);
       const Kind kind = KindOf(unit);
-      table[code] = {kind == kSpace ? u' ' : text::FoldCase({&unit, 1})[0], kind};
+      table[code] = {kind == kSpace ? u' ' : text::FoldCase({&unit, 1})[0], kind,
+                     U16_IS_SURROGATE(unit) || IsHidden(unit) || IsAccent(unit)};
     }
     return table;
   }();
@@ -50,11 +74,14 @@ const std::vector<Unit>& AllUnits() {
 }  // namespace
 
 SymbolsView SymbolReader::Read(std::u16string_view block, bool is_last) {
-  std::u16string joined;
-  if (waiting_) block = joined.append(1, std::exchange(waiting_, 0)).append(block);
-  if (!is_last && !block.empty() && U16_IS_LEAD(block.back())) {
-    waiting_ = block.back();
-    block.remove_suffix(1);
+  std::u16string joined = std::exchange(waiting_, {});
+  if (!joined.empty()) block = joined.append(block);
+  if (!is_last && !block.empty()) {
+    size_t last = block.size() - 1;
+    while (last > 0 && last + kMostAccents > block.size() && AllUnits()[block[last]].is_special) --last;
+    if (last > 0 && U16_IS_TRAIL(block[last]) && U16_IS_LEAD(block[last - 1])) --last;
+    waiting_ = block.substr(last);
+    block.remove_suffix(waiting_.size());
   }
   if (symbols_.size() < block.size()) symbols_.resize(block.size());
 
@@ -70,11 +97,18 @@ SymbolsView SymbolReader::Read(std::u16string_view block, bool is_last) {
     previous = unit.kind;
   };
   for (size_t i = 0; i < block.size(); ++i) {
-    if (U16_IS_LEAD(block[i]) && i + 1 < block.size() && U16_IS_TRAIL(block[i + 1])) [[unlikely]] {
-      const Kind kind = KindOf(U16_GET_SUPPLEMENTARY(block[i], block[i + 1]));
-      for (const char16_t half : text::FoldCase(block.substr(i++, 2))) put({half, kind});
-    } else {
-      put(units[block[i]]);
+    const Unit& unit = units[block[i]];
+    if (!unit.is_special) [[likely]] {
+      put(unit);
+    } else if (U16_IS_LEAD(block[i]) && i + 1 < block.size() && U16_IS_TRAIL(block[i + 1])) {
+      const UChar32 code = U16_GET_SUPPLEMENTARY(block[i], block[i + 1]);
+      const Kind kind = KindOf(code);
+      for (const char16_t half : text::FoldCase(block.substr(i++, 2))) {
+        if (!IsHidden(code)) put({half, kind, false});
+      }
+    } else if (!IsHidden(block[i])) {
+      const char16_t both = out > symbols_.data() ? Composed(char16_t(out[-1] >> 1), unit.folded) : u'\0';
+      both ? void(out[-1] = Symbol(both) << 1 | (out[-1] & 1)) : put(unit);
     }
   }
   previous_kind_ = previous;
@@ -82,7 +116,8 @@ SymbolsView SymbolReader::Read(std::u16string_view block, bool is_last) {
 }
 
 bool IsBlank(std::u16string_view word) {
-  return std::ranges::all_of(word, [](char16_t unit) { return AllUnits()[unit].kind == kSpace; });
+  return std::ranges::all_of(SymbolReader(false).Read(word, true),
+                             [](Symbol symbol) { return symbol == Symbol(u' ') << 1; });
 }
 
 }  // namespace lexmatch

@@ -1,5 +1,5 @@
 // Words and texts as they are compared: one symbol for each unit, with case folded and each run of white space one
-// blank.
+// blank. Characters that nobody sees, such as a soft hyphen, give none; a letter and its accent give that of both.
 //
 // Where whole words count, a letter or digit that follows another one is a symbol of its own. A word's first symbol
 // then equals none within a word of the text, and only the word's end is left to be looked at.
@@ -23,17 +23,18 @@ class SymbolReader {
  public:
   explicit SymbolReader(bool whole_words) : whole_words_(whole_words) {}
 
-  // The result holds until the next call. Half a surrogate pair at a block's end waits for the next block.
+  // The result holds until the next call. The last character of a block waits for the next block, which may begin with
+  // its other half or its accent.
   SymbolsView Read(std::u16string_view block, bool is_last);
 
  private:
   const bool whole_words_;
-  char16_t waiting_ = 0;
+  std::u16string waiting_;
   unsigned previous_kind_ = 0;
   Symbols symbols_;
 };
 
-// Whether there is nothing but white space.
+// Whether there is nothing to see.
 bool IsBlank(std::u16string_view word);
 
 }  // namespace lexmatch

@@ -57,9 +57,18 @@ std::u16string FromCharset(std::string_view bytes, std::string_view name) {
   return decoded ? *std::move(decoded) : text::FromAnsi(bytes);
 }
 
+std::u16string FromOutside(std::string_view bytes, DWORD encoding) {
+  constexpr char16_t kReplacement = u'\uFFFD';
+  if (encoding != text::kAnsiText && text::FromUtf8(bytes).find(kReplacement) != std::u16string::npos) {
+    std::optional<std::u16string> decoded = text::Decode(encoding, bytes);
+    if (decoded && decoded->find(kReplacement) == decoded->npos) return *std::move(decoded);
+  }
+  return text::FromAnsi(bytes);
+}
+
 }  // namespace
 
-std::u16string DecodeWords(std::string_view value) {
+std::u16string DecodeWords(std::string_view value, DWORD encoding) {
   std::u16string result;
   size_t position = 0;
   // Of neighbouring words in one charset: some mailers cut a letter in two.
@@ -70,7 +79,7 @@ std::u16string DecodeWords(std::string_view value) {
     const std::string_view gap = value.substr(position, word->start - position);
     const bool is_next = position > 0 && gap.find_first_not_of(" \t") == gap.npos;
     if (!is_next || !text::EqualNoCaseAscii(word->charset, charset)) end_run();
-    if (!is_next) result += text::FromAnsi(gap);
+    if (!is_next) result += FromOutside(gap, encoding);
     charset = word->charset;
     switch (text::ToLowerAscii(word->encoding)) {
       case 'q':
@@ -86,7 +95,7 @@ std::u16string DecodeWords(std::string_view value) {
     position = word->end;
   }
   end_run();
-  return result += text::FromAnsi(value.substr(position));
+  return result += FromOutside(value.substr(position), encoding);
 }
 
 std::u16string DropWords(std::string_view value) {

@@ -4,11 +4,13 @@
 #include <string>
 #include <string_view>
 
+#include "platform/text/block_decoder.h"
+
 namespace mime {
 
-// Decodes the encoded words of a value; blanks between two of them disappear. Text outside them, and words in an
-// unknown encoding, are read in the ANSI code page.
-std::u16string DecodeWords(std::string_view value);
+// Decodes the encoded words of a value; blanks between two of them disappear. Words in an unknown encoding are read in
+// the ANSI code page, and so is the text outside, unless it is no UTF-8 and all of it has a meaning in `encoding`.
+std::u16string DecodeWords(std::string_view value, DWORD encoding = text::kAnsiText);
 // What stands outside the encoded words.
 std::u16string DropWords(std::string_view value);
 

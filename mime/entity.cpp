@@ -10,7 +10,9 @@ constexpr std::string_view kContentType = "Content-Type";
 }  // namespace
 
 const std::u16string& CHeaderField::GetValue() {
-  if (!decoded_) decoded_ = std::make_unique<const std::u16string>(CUtils::DecodeHeaderValue(GetRawValue()));
+  if (!decoded_) {
+    decoded_ = std::make_unique<const std::u16string>(CUtils::DecodeHeaderValue(GetRawValue(), encoding_));
+  }
   return *decoded_;
 }
 

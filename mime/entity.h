@@ -45,7 +45,8 @@ class CHeaderField : public Counted<CHeaderField> {
   const DWORD name_size_;
   const bool splits_words_;
   bool is_changed_ = false;
-  std::string text_;  // "Name: raw value"
+  DWORD encoding_ = text::kAnsiText;  // of raw 8-bit text
+  std::string text_;                  // "Name: raw value"
   // What an endless field has behind the value that its readers get. It is written with every value.
   com::Ptr<IStream> excess_;
   std::unique_ptr<const std::u16string> decoded_;

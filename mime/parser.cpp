@@ -5,6 +5,7 @@
 
 #include "mime/header_parser.h"
 #include "platform/com/error.h"
+#include "platform/text/charset.h"
 #include "platform/text/starts.h"
 
 namespace mime {
@@ -59,6 +60,7 @@ class Parser {
     header->lines.begin = reader_.GetPosition();
     std::optional<Ending> ending = entity.is_unparsed_ ? std::nullopt : ParseHeaders(entity, *header);
     header->lines.end = ending ? ending->line.begin : reader_.GetPosition();
+    NoteEncoding(entity);
 
     content->encoding = entity.GetTransferEncoding();
     if (!ending) ending = ParseContent(entity, *content);
@@ -111,6 +113,18 @@ class Parser {
     }
     origin.has_empty_line = !reader_.met_end();
     return std::nullopt;
+  }
+
+  // Programs that write raw 8-bit text into a header do so in the charset of the mail's text.
+  static void NoteEncoding(CMimeEntity& entity) {
+    constexpr DWORD kUnicode = 1200;
+    const auto is_raw = [](const Header& header) {
+      return std::ranges::any_of(header->GetRawValue(), [](char c) { return c & 0x80; });
+    };
+    if (std::ranges::none_of(entity.headers_, is_raw)) return;
+    const std::optional<text::Charset> charset = text::FindCharset(entity.GetCharset());
+    if (!charset || charset->family == kUnicode) return;
+    for (const Header& header : entity.headers_) header->encoding_ = charset->encoding;
   }
 
   static bool IsNewTellingField(std::string_view line, TellingFields* told) {

@@ -60,6 +60,18 @@ void ExpectTrees(std::span<const Case> cases) {
   }
 }
 
+TEST(Parser, ReadsRawTextInTheMailsCharset) {
+  const std::pair<std::string, const char16_t*> kCases[] = {
+      {"koi8-r", u"\u043C\u0438\u0440"}, {"us-ascii", u"\u00CD\u00C9\u00D2"}, {"utf-8", u"\u00CD\u00C9\u00D2"},
+      {"utf-16", u"\u00CD\u00C9\u00D2"}, {"", u"\u00CD\u00C9\u00D2"},
+  };
+  for (const auto& [charset, text] : kCases) {
+    const auto mail = Load("Subject: \xCD\xC9\xD2\nX: \xC3\xA4\nContent-Type: text/plain; charset=" + charset + "\n\n");
+    EXPECT_EQ(mail->FindHeader("Subject")->GetValue(), text) << charset;
+    EXPECT_EQ(mail->FindHeader("X")->GetValue(), u"\u00E4") << charset;
+  }
+}
+
 TEST(Parser, ReadsTheTree) {
   const Case kCases[] = {
       {"nothing", "", "text/plain \"\""},

@@ -20,8 +20,8 @@ CUtils::CUtils(std::u16string_view temporary_folder, const Settings& settings)
   buffers_.reserve(kBuffersKept);  // so that giving one back cannot fail
 }
 
-std::u16string CUtils::DecodeHeaderValue(std::string_view raw) {
-  return DecodeWords(raw);
+std::u16string CUtils::DecodeHeaderValue(std::string_view raw, DWORD encoding) {
+  return DecodeWords(raw, encoding);
 }
 
 std::string CUtils::EncodeHeaderValue(std::u16string_view text, bool split) {

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/text/block_decoder.h"
 #include "platform/text/compare.h"
 #include "platform/text/types.h"
 
@@ -27,8 +28,8 @@ class CUtils {
   const std::shared_ptr<const std::string>& temporary_folder() const { return temporary_folder_; }
   bool splits_words() const { return settings_.split_encoded_words; }
 
-  // A header value as text: RFC 2047 words decoded, everything else read in the ANSI code page.
-  static std::u16string DecodeHeaderValue(std::string_view raw);
+  // A header value as text; see DecodeWords.
+  static std::u16string DecodeHeaderValue(std::string_view raw, DWORD encoding = text::kAnsiText);
   // Text as a header value: plain ASCII as it is, else as one encoded word or several.
   static std::string EncodeHeaderValue(std::u16string_view text, bool split);
   // A file name as it stands between the double quotes of a parameter.

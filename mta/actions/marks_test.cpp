@@ -33,6 +33,8 @@ TEST_F(MarksTest, MarksMails) {
        "Subject: =?utf-8?B?w7wgLSBbU1BBTV0gLSBsaXN0ZWQ=?=\r\nX-A: b\r\n"},
       {0x20, u"tagpos = -1", "Subject: =?utf-8?Q?a=00b?=\r\n", "Subject: a b - [SPAM]\r\n"},
       {0x20, u"tagpos = 0", std::string("Subject: a\0b\r\n", 14), "Subject: [SPAM] - a b\r\n"},
+      {0x20, u"tagpos = 0", "Subject: \xCD\xC9\xD2\r\nContent-Type: text/plain; charset=koi8-r\r\n",
+       "Subject: =?utf-8?B?W1NQQU1dIC0g0LzQuNGA?=\r\nContent-Type: text/plain; charset=koi8-r\r\n"},
       {0x20, u"tagxheader = 1", "Subject: a\r\nDisposition-Notification-To: b\r\n",
        "Subject: a\r\nDisposition-Notification-To: b\r\nX-ORVELQL-SPAM: SPAM\r\nX-ORVELQL-SPAM-REASON: listed\r\n"},
       {0x420, u"tagxheader = 1", "Subject: a\r\nDisposition-Notification-To: b\r\n",

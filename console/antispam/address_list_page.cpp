@@ -8,6 +8,7 @@
 #include "modules/keywordcheck/condition_line.h"
 #include "platform/com/error.h"
 #include "platform/text/compare.h"
+#include "platform/text/domain.h"
 
 namespace console {
 namespace {
@@ -16,6 +17,11 @@ enum { kFirstTypeName = 22300, kUnknownType = 22306, kLearnt = 22307, kNoListFil
 
 const std::vector<std::u16string> kColumns = {u"entry", u"type", u"description"};
 constexpr size_t kLongestText = 255;  // of those columns
+
+// As mail has it.
+std::u16string EntryFor(std::u16string_view address) {
+  return text::ToLowerAscii(text::PlainAddress(address));
+}
 
 std::u16string DescriptionOf(_Recordset& record) {
   try {
@@ -32,7 +38,7 @@ std::vector<AddressEntry> ReadLines(std::u16string text, std::vector<std::u16str
     const std::u16string line(TrimBlanks(reader.ReadLine()));
     const keywords::KeywordCondition words = keywords::ReadConditionLine(line).condition;
     if (words.size() == 1 && HasSingleAtSignW(words[0].word) && std::ranges::none_of(words[0].word, IsBlank))
-      entries.push_back({text::ToLowerAscii(words[0].word)});
+      entries.push_back({EntryFor(words[0].word)});
     else if (!line.empty())
       others->push_back(line);
   }
@@ -75,7 +81,7 @@ bool HasType(_Recordset& record) {
 std::optional<AddressEntry> AddressEntry::Read(_Recordset& record) {
   const std::u16string entry = record.Field(u"entry").Text();
   if (!HasSingleAtSignW(entry)) return std::nullopt;
-  return AddressEntry{text::ToLowerAscii(entry), record.Field(u"type").Number(), DescriptionOf(record)};
+  return AddressEntry{EntryFor(entry), record.Field(u"type").Number(), DescriptionOf(record)};
 }
 
 Values AddressEntry::Write() const {
@@ -139,7 +145,7 @@ void AddressListPage::OnAdd() {
   if (dialog.DoModal() != ui::kOk) return;
   // The new row is to be seen.
   if (text::FindNoCase(dialog.entry, Edit(kSearch).text()) == std::u16string::npos) Edit(kSearch).SetText({});
-  AddRow(entries_, {text::ToLowerAscii(dialog.entry), dialog.type, dialog.description});
+  AddRow(entries_, {EntryFor(dialog.entry), dialog.type, dialog.description});
 }
 
 void AddressListPage::OnImport() {

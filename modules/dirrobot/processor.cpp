@@ -9,6 +9,7 @@
 #include "mta/properties.h"
 #include "platform/com/described.h"
 #include "platform/text/compare.h"
+#include "platform/text/domain.h"
 
 namespace dirrobot {
 namespace {
@@ -82,7 +83,7 @@ bool CMessageProcessor::AddAddress(const AddressCommand& command, const std::vec
     return false;
   }
   return Perform(command.name, command.right, [&] {
-    PerformAddress(context_, channels_[QLCHAN_CONFIGDB_CONN], command, addresses.front());
+    PerformAddress(context_, channels_[QLCHAN_CONFIGDB_CONN], command, text::PlainAddress(addresses.front()));
     log().Info("CMessageProcessor::Process: %S: <%S> command processed", command.name, addresses.front());
     has_changed_list_ = true;
   });

@@ -8,7 +8,6 @@
 #include "platform/net/dns.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
-#include "platform/text/domain.h"
 
 namespace hdrcheck {
 namespace {
@@ -80,7 +79,7 @@ bool RunDigitsCheck(const IJobInfo& job) {
 }
 
 DomainLookup::DomainLookup(const std::u16string& sender, const std::string& its_server)
-    : domain(text::ToAnsi(text::AsciiDomain(sender.substr(sender.rfind(u'@') + 1)))), server(its_server) {}
+    : domain(text::ToAnsi(sender.substr(sender.rfind(u'@') + 1))), server(its_server) {}
 
 void DomainLookup::Ask() {
   for (const net::DnsType type : {net::DnsType::kA, net::DnsType::kMx, net::DnsType::kAaaa}) {

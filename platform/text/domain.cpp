@@ -10,6 +10,10 @@
 namespace text {
 namespace {
 
+bool IsPlain(std::u16string_view text) {
+  return std::ranges::all_of(text, [](char16_t c) { return c < 0x80; });
+}
+
 std::u16string Composed(std::u16string_view text) {
   std::u16string composed(text.size() * 3, u'\0');  // no text grows more
   UErrorCode status = U_ZERO_ERROR;
@@ -21,7 +25,7 @@ std::u16string Composed(std::u16string_view text) {
 }  // namespace
 
 std::u16string AsciiDomain(std::u16string_view name) {
-  if (std::ranges::all_of(name, [](char16_t c) { return c < 0x80; })) return std::u16string(name);
+  if (IsPlain(name)) return std::u16string(name);
   std::u16string ascii(255, u'\0');
   UErrorCode status = U_ZERO_ERROR;
   UIDNAInfo info = UIDNA_INFO_INITIALIZER;
@@ -32,11 +36,14 @@ std::u16string AsciiDomain(std::u16string_view name) {
   return U_SUCCESS(status) && info.errors == 0 ? ascii.substr(0, size) : std::u16string(name);
 }
 
+std::u16string PlainAddress(std::u16string_view address) {
+  if (IsPlain(address)) return std::u16string(address);
+  const size_t domain = std::min(address.rfind(u'@'), address.size() - 1) + 1;
+  return Composed(address.substr(0, domain)) + AsciiDomain(address.substr(domain));
+}
+
 std::string PlainAddress(std::string_view address) {
-  if (IsAscii(address)) return std::string(address);
-  const std::u16string text = FromAnsi(address);
-  const size_t domain = std::min(text.rfind(u'@'), text.size() - 1) + 1;
-  return ToUtf8(Composed(text.substr(0, domain)) + AsciiDomain(std::u16string_view(text).substr(domain)));
+  return IsAscii(address) ? std::string(address) : ToUtf8(PlainAddress(FromAnsi(address)));
 }
 
 }  // namespace text

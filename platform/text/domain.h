@@ -14,6 +14,7 @@ PLATFORM_API std::u16string AsciiDomain(std::u16string_view name);
 
 // The one form in which an address is stored and compared, however a client has typed it: an accent is part of its
 // letter, and the domain is an AsciiDomain.
+PLATFORM_API std::u16string PlainAddress(std::u16string_view address);
 PLATFORM_API std::string PlainAddress(std::string_view address);
 
 inline bool IsAscii(std::string_view text) {

@@ -6,7 +6,7 @@
 #include <optional>
 #include <utility>
 
-#include "platform/text/compare.h"
+#include "platform/text/domain.h"
 
 namespace text {
 namespace {
@@ -109,7 +109,7 @@ class Entry {
   std::u16string Address() const {
     const bool is_whole = !is_spoilt_ && !is_in_literal_ && at_ != text_.npos && at_ > 0 && at_ + 1 < text_.size();
     if (!is_whole) return {};
-    return has_quotes_ ? QuotedIfNeeded(text_.substr(0, at_)) + text_.substr(at_) : text_;
+    return PlainAddress(has_quotes_ ? QuotedIfNeeded(text_.substr(0, at_)) + text_.substr(at_) : text_);
   }
 
  private:

@@ -62,7 +62,7 @@ TEST(MailAddress, IsFoundInAFieldsText) {
       {"ann@", ""},
       {"@example.com", ""},
       {"Jörg <jörg@partner.example>", "jörg@partner.example"},
-      {"李 <李@例え.jp>", "李@例え.jp"},
+      {"李 <李@例え.jp>", "李@xn--r8jz45g.jp"},
       {"𝗕ank@example.com", ""},
       {"info@✔example.com", ""},
       {"ann\u200B@example.com", ""},

@@ -18,7 +18,7 @@ enum { kFirstTypeName = 22300, kUnknownType = 22306, kLearnt = 22307, kNoListFil
 const std::vector<std::u16string> kColumns = {u"entry", u"type", u"description"};
 constexpr size_t kLongestText = 255;  // of those columns
 
-// As mail has it.
+// What a person has typed, as mail has it.
 std::u16string EntryFor(std::u16string_view address) {
   return text::ToLowerAscii(text::PlainAddress(address));
 }
@@ -81,7 +81,7 @@ bool HasType(_Recordset& record) {
 std::optional<AddressEntry> AddressEntry::Read(_Recordset& record) {
   const std::u16string entry = record.Field(u"entry").Text();
   if (!HasSingleAtSignW(entry)) return std::nullopt;
-  return AddressEntry{EntryFor(entry), record.Field(u"type").Number(), DescriptionOf(record)};
+  return AddressEntry{text::ToLowerAscii(entry), record.Field(u"type").Number(), DescriptionOf(record)};
 }
 
 Values AddressEntry::Write() const {

@@ -70,12 +70,12 @@ TEST_F(BlacklistPageTest, EntriesAreLoweredAndKeptInOrderAndOnlyAddressesAreShow
 
 TEST_F(BlacklistPageTest, WhoeverIsBlockedIsNoLongerLearnt) {
   const com::Ptr<_Connection> learnt = ado::OpenFile(folder() + "/autoallow.mdb");
-  learnt->Execute(u"INSERT INTO autoallow (entry) VALUES ('eve@x.example'), ('ann@x.example')");
+  learnt->Execute(u"INSERT INTO autoallow (entry) VALUES ('eve@x.example'), ('zoe@x.example')");
   Add(u"Eve@x.example");
-  Add(u"ann@x.example", 0);
+  Add(u"zoe@x.example", 0);
   Add(u"*@x.example");
   ASSERT_TRUE(page().sheet()->Apply());
-  EXPECT_EQ(learnt->Execute(u"SELECT entry FROM autoallow")->Field(u"entry").Text(), u"ann@x.example");
+  EXPECT_EQ(learnt->Execute(u"SELECT entry FROM autoallow")->Field(u"entry").Text(), u"zoe@x.example");
 }
 
 TEST_F(BlacklistPageTest, PatternsThatThePageDoesNotShowOutlastEveryApply) {

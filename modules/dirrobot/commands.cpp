@@ -28,7 +28,7 @@ void PerformAddress(const CContext& context, const VARIANT& database, const Addr
   const teaching::ListEntry entry = {command.table, address};
   const char* step = "checking";
   try {
-    if (entry.table == teaching::kBlacklist) {  // which is asked last
+    if (command.right == kMayBlock) {  // the blacklist is asked last
       teaching::Forget({&address, 1});
       teaching::RemoveEntry(connection, {teaching::kWhitelist, address});
     }

@@ -111,12 +111,12 @@ TEST_F(RobotTest, TakesOnlyMailThatNamesItTwiceAndHasOneSender) {
 
 TEST_F(RobotTest, TakesWhomItBlocksOffTheAllowedAndLearntAddresses) {
   EXPECT_TRUE(Obeys(Command("ADDWLIST: eve@x.org")));
-  Execute("autoallow.mdb", u"INSERT INTO autoallow (entry) VALUES ('eve@x.org'), ('ann@x.org')");
-  for (const char* command : {"ADDBLIST: Eve@x.org<mailto:Eve@x.org>; ADDWLIST: ann@x.org", "ADDBLIST: <*@x.org>"}) {
+  Execute("autoallow.mdb", u"INSERT INTO autoallow (entry) VALUES ('eve@x.org'), ('zoe@x.org')");
+  for (const char* command : {"ADDBLIST: Eve@x.org<mailto:Eve@x.org>; ADDWLIST: zoe@x.org", "ADDBLIST: <*@x.org>"}) {
     EXPECT_TRUE(Obeys(Command(command)));
     const auto learnt = Connect("autoallow.mdb")->Execute(u"SELECT entry FROM autoallow");
-    EXPECT_EQ(learnt->Field(u"entry").Text(), u"ann@x.org");
-    EXPECT_EQ(Column(u"SELECT entry AS x FROM antispam2_whitelist"), "ann@x.org ");
+    EXPECT_EQ(learnt->Field(u"entry").Text(), u"zoe@x.org");
+    EXPECT_EQ(Column(u"SELECT entry AS x FROM antispam2_whitelist"), "zoe@x.org ");
   }
 }
 
@@ -222,7 +222,7 @@ TEST_F(RobotTest, ArchivesUnderHarmlessNamesForItsOwnerAlone) {
 
   EXPECT_TRUE(Obeys(Command("", std::string(400, 'a') + "@example.org")));
   EXPECT_THAT(Archived(), ElementsAre(AllOf(SizeIs(255), testing::EndsWith(".eml"))));
-  EXPECT_FALSE(Obeys(Command("oops", "a\x01@example.org")));
+  EXPECT_EQ(Process(Command("oops", "a\x01@example.org")), 0u);
   EXPECT_THAT(replies_, IsEmpty());
   EXPECT_EQ(Process(Command("oops", kRobot)), kTaken);
   EXPECT_THAT(Archived(), UnorderedElementsAre(HasSubstr("_LOOP_"), HasSubstr("_FAILED_")));

@@ -89,8 +89,8 @@ stop
 [ -z "$(find "new place/data" -mindepth 1 ! -perm -g=rw -o -perm /o=rwx | tee -a output)" ]
 [ ! -e old ]
 
-# A scan that fails is not blamed on the programs' lying apart from the data.
+# Mail that the quarantine cannot take is delivered, and the service says so.
 sqlite3 "new place/data/config.mdb" "UPDATE Quarantine SET DBPath = '$work/other/letter'"
 start "new place/quillon" serve
-send eve@example.net bob@localhost Third 'not scanned after it was accepted: the engine reports'
+send eve@example.net bob@localhost Third 'but could not be quarantined'
 stop

@@ -222,10 +222,12 @@ TEST(NextHopTest, SaysSoWhenAnAddressHasOtherLetters) {
   server.Set("EHLO", "250-test\r\n250 SMTPUTF8");
   server.Set("MAIL FROM:<jörg@xn--mnchen-3ya.example> SMTPUTF8", "421 I know you");
   smtp::NextHop hop("next hop", "smtp://" + server.address(), [](const auto&) {});
-  const auto answer = [&](const std::string& sender) {
-    return hop.Transfer({"id", sender, {"eve@there"}, com::NewMemoryStream("text\r\n")}).at(0).text;
+  const auto answer = [&](const std::string& sender, const std::string& recipient = "eve@there") {
+    return hop.Transfer({"id", sender, {recipient}, com::NewMemoryStream("text\r\n")}).at(0).text;
   };
   EXPECT_EQ(answer("jörg@münchen.example"), "421 I know you");
+  server.Set("MAIL FROM:<> SMTPUTF8", "421 I know you too");
+  EXPECT_EQ(answer("<>", "jörg@there"), "421 I know you too");
   server.Set("EHLO", "250 test");
   EXPECT_THAT(answer("jörg@münchen.example"), StartsWith("553 5.6.7"));
   EXPECT_EQ(answer("ann@münchen.example"), "250 OK");  // a domain has a form in plain letters too

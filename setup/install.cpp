@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "datalog/catalogue.h"
+#include "modules/scorvane/shared/update_context.h"
 #include "outside/relayproxy/relayproxy.h"
 #include "platform/com/error.h"
 #include "platform/smtp/public_store.h"
@@ -60,15 +61,17 @@ void Identify() {
   if (!product.Text(u"ID")) CheckRegistry(product.SetText(u"ID", sys::GuidText(sys::NewGuid())));
 }
 
-// A file that is there may have come with an update.
+// What the administrator changed and what came with an update stays. The copy in the folder of updates is the file as
+// it was brought: that tells a change. Once rules were fetched, a file beside them names their versions.
 void AddRules(const std::string& seed_path, std::string_view rules) {
   const std::string parent = sys::FolderOf(seed_path);
-  MakeFolder(parent);
-  for (const char* name : {"core", "updates"}) {
-    const std::string folder = sys::JoinPath(parent, name);
-    const std::string path = sys::JoinPath(folder, sys::FileNameOf(seed_path));
-    MakeFolder(folder);
-    Check(sys::FileExists(path) || sys::ReplaceFile(path, rules, sys::kGroupFile), path);
+  const std::string in_use = sys::JoinPath(parent, "core"), updates = sys::JoinPath(parent, "updates");
+  for (const std::string& folder : {parent, in_use, updates}) MakeFolder(folder);
+  const auto file_in = [&](const std::string& folder) { return sys::JoinPath(folder, sys::FileNameOf(seed_path)); };
+  const bool is_ours = !sys::FileExists(sys::JoinPath(updates, scorvane::kUpdateContextFile)) &&
+                       sys::ReadWholeFile(file_in(in_use)) == sys::ReadWholeFile(file_in(updates));
+  for (const std::string& path : {file_in(in_use), file_in(updates)}) {
+    Check((sys::FileExists(path) && !is_ours) || sys::ReplaceFile(path, rules, sys::kGroupFile), path);
   }
 }
 

@@ -9,7 +9,8 @@
 //                 same table and the same row: each brings the key and its own columns. How rows are found again is
 //                 told in database_seed.cpp. Data/X.mdb/*.sql is for a database in Data/.
 //   *.strings     string tables. They are texts of the suite, not settings: a newer version replaces them.
-//   spamscore/*.rules   the scoring rules to start with, for the folder of those in use and that of their updates.
+//   spamscore/*.rules   the scoring rules, for the folder of those in use and that of their updates. A newer version
+//                 replaces those that nobody has changed.
 //   Data/*.xml    files that an administrator may change.
 //   *.xsl         the stylesheets of reports and digests, which stand in the folders of their code. They go into
 //                 reporter/templates/, and a newer version replaces them.

@@ -70,14 +70,24 @@ class SetupTest : public testing::Test {
   const std::string folder_ = sys::JoinPath(around_.folder(), "it's new");
 };
 
-TEST_F(SetupTest, LeavesScoringRulesThatAreThere) {
-  const std::string in_use = sys::JoinPath(folder_, "spamscore/core/sc1.rules");
-  const std::string update = sys::JoinPath(folder_, "spamscore/updates/sc1.rules");
-  Install({{"spamscore/sc1.rules", "first"}});
-  sys::DeleteFile(update);
-  Install({{"spamscore/sc1.rules", "second"}});
-  EXPECT_EQ(sys::ReadWholeFile(in_use), "first");
-  EXPECT_EQ(sys::ReadWholeFile(update), "second");
+TEST_F(SetupTest, BringsNewerScoringRulesAndLeavesWhatTheAdministratorOrAnUpdateChanged) {
+  const auto path = [&](const std::string& name) { return sys::JoinPath(folder_, "spamscore/" + name); };
+  const auto in_use = [&](const std::string& name) { return sys::ReadWholeFile(path("core/" + name)); };
+  Install({{"spamscore/sc1.rules", "first"}, {"spamscore/sc2.rules", "first"}});
+  sys::ReplaceFile(path("core/sc2.rules"), "changed");
+  sys::ReplaceFile(path("own.rules"), "own");
+
+  const std::string_view kNewer = "second";
+  Install({{"spamscore/sc1.rules", kNewer}, {"spamscore/sc2.rules", kNewer}, {"spamscore/sc3.rules", kNewer}});
+  EXPECT_EQ(in_use("sc1.rules"), kNewer);
+  EXPECT_EQ(in_use("sc2.rules"), "changed");
+  EXPECT_EQ(in_use("sc3.rules"), kNewer);
+  EXPECT_EQ(sys::ReadWholeFile(path("own.rules")), "own");
+
+  sys::ReplaceFile(path("updates/.vanecontext"), "");
+  Install({{"spamscore/sc1.rules", "third"}, {"spamscore/sc4.rules", "third"}});
+  EXPECT_EQ(in_use("sc1.rules"), kNewer);
+  EXPECT_EQ(in_use("sc4.rules"), "third");
 }
 
 TEST_F(SetupTest, MakesAnInstallationReadyToRun) {

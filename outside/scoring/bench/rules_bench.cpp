@@ -1,9 +1,12 @@
 // How the starter rules do on real mail, and what more rules cost.
 //
-//   rules_bench [--older] [FILE]
+//   rules_bench [--older] [FOLDER] [FILE ...]
 //
-// FILE takes the place of the starter rules. With --older only the older half of the corpus is read: whoever writes
-// rules looks at that alone, so that the later half tells how they do on mail that nobody has seen.
+// The files take the place of the starter rules. With --older only the older half of the public corpus is read: whoever
+// writes rules looks at that alone, so that the later half tells how they do on mail that nobody has seen.
+//
+// A folder holds other mail, as bayes_bench takes it: a folder for each corpus, and in it one named "spam" and one
+// named "good", with a file for each mail.
 #include <cstdio>
 #include <filesystem>
 #include <random>
@@ -14,6 +17,7 @@
 #include "platform/system/file.h"
 #include "platform/system/path.h"
 #include "platform/testing/corpus.h"
+#include "platform/testing/files.h"
 #include "platform/testing/installation.h"
 #include "platform/testing/measure.h"
 #include "platform/text/format.h"
@@ -22,20 +26,35 @@ namespace scoring {
 namespace {
 
 constexpr size_t kReadSize = 20'000;  // what the module hands over
+constexpr char kOlder[] = "older", kLater[] = "later";
 
 struct Sample {
   std::string text;
   bool is_spam;
-  bool is_later;
+  std::string set;
 };
 
-std::vector<Sample> ReadCorpus(bool only_older) {
+std::vector<Sample> ReadFolder(const std::string& folder) {
+  std::vector<Sample> samples;
+  for (const auto& corpus : std::filesystem::directory_iterator(folder)) {
+    for (const std::string_view kind : {"good", "spam"}) {
+      for (const std::string& mail : testing_support::FilesIn(corpus.path() / kind)) {
+        samples.push_back({mail.substr(0, kReadSize), kind == "spam", corpus.path().filename()});
+      }
+    }
+  }
+  return samples;
+}
+
+std::vector<Sample> ReadPublicCorpus(bool only_older) {
   std::vector<Sample> samples;
   for (const std::string_view set : {"easy-ham-1", "easy-ham-2", "hard-ham-1", "spam-1", "spam-2"}) {
     size_t index = 0;
     for (const std::string& mail : testing_support::CorpusMails(set)) {
       const bool is_later = set == "hard-ham-1" ? index++ % 2 == 0 : set.ends_with('1');
-      if (!is_later || !only_older) samples.push_back({mail.substr(0, kReadSize), set.starts_with("spam"), is_later});
+      if (!is_later || !only_older) {
+        samples.push_back({mail.substr(0, kReadSize), set.starts_with("spam"), is_later ? kLater : kOlder});
+      }
     }
   }
   return samples;
@@ -66,17 +85,17 @@ struct Tally {
   int good = 0;
 };
 
-void PrintVerdicts(const char* sets, const Tally& taken, const Tally& all) {
-  if (all.spam == 0) return;
-  printf("%-6s spam caught %4d of %4d (%4.1f %%), good mail lost %d of %4d (%.2f %%)\n", sets, taken.spam, all.spam,
-         100.0 * taken.spam / all.spam, taken.good, all.good, 100.0 * taken.good / all.good);
+void PrintVerdicts(const std::string& set, const Tally& taken, const Tally& all) {
+  printf("%-12s spam caught %4d of %4d (%4.1f %%), good mail lost %d of %4d (%.2f %%)\n", set.c_str(), taken.spam,
+         all.spam, 100.0 * taken.spam / std::max(all.spam, 1), taken.good, all.good,
+         100.0 * taken.good / std::max(all.good, 1));
 }
 
-void MeasureVerdicts(const std::string& folder, const RuleFile& file, const std::vector<Sample>& samples) {
+void MeasureVerdicts(const std::string& folder, const std::vector<Rule>& rules, const std::vector<Sample>& samples) {
   Mailshell engine(folder);
   Initialize(engine);
   std::map<std::string, Tally> hits;
-  std::map<std::string, Tally> all, taken;  // by sets
+  std::map<std::string, Tally> all, taken;  // by set
   for (const Sample& sample : samples) {
     std::string explanation;
     const bool is_taken = Score(engine, sample, &explanation) >= kDefaultThreshold;
@@ -86,23 +105,23 @@ void MeasureVerdicts(const std::string& folder, const RuleFile& file, const std:
       hits[name].Count(sample);
       names += " " + name;
     }
-    if (is_taken && !sample.is_spam && !sample.is_later) printf("An older good mail is lost by%s\n", names.c_str());
-    for (const char* sets : {sample.is_later ? "later" : "older", "all"}) {
-      all[sets].Count(sample);
-      if (is_taken) taken[sets].Count(sample);
+    if (is_taken && !sample.is_spam && sample.set != kLater) printf("A good mail is lost by%s\n", names.c_str());
+    for (const std::string& set : {sample.set, std::string("together")}) {
+      all[set].Count(sample);
+      if (is_taken) taken[set].Count(sample);
     }
   }
   printf("%-24s %6s %6s %6s\n", "Rule", "weight", "spam", "good");
-  for (const Rule& rule : file.rules) {
+  for (const Rule& rule : rules) {
     printf("%-24s %6d %6d %6d\n", rule.name.c_str(), rule.weight, hits[rule.name].spam, hits[rule.name].good);
   }
   printf("\nTargets: at least 40 %% caught, at most 0.1 %% lost\n");
-  for (const char* sets : {"older", "later", "all"}) PrintVerdicts(sets, taken[sets], all[sets]);
+  for (const auto& [set, tally] : all) PrintVerdicts(set, taken[set], tally);
 }
 
 // For each rule nine more, as long as it and for the same place. Their phrases are of words as often as mail has them,
 // so the search meets their beginnings all the time.
-std::string NineTimesAsMany(const RuleFile& file, const std::vector<Sample>& samples) {
+std::string NineTimesAsMany(const std::vector<Rule>& rules, const std::vector<Sample>& samples) {
   const PlaceReader reader;
   std::vector<std::string> words;
   for (size_t i = 0; i < samples.size(); i += 10) {
@@ -113,17 +132,17 @@ std::string NineTimesAsMany(const RuleFile& file, const std::vector<Sample>& sam
   }
   std::mt19937 random(1);
   const auto word = [&] { return words[random() % words.size()]; };
-  std::string rules = "more\n";
-  for (const Rule& rule : file.rules) {
+  std::string more = "more\n";
+  for (const Rule& rule : rules) {
     for (int i = 0; i < 9; ++i) {
       std::string pattern;
       while (pattern.size() < rule.pattern.size()) {
         pattern += text::Format(R"(|\b%s (?:%s|%s) %ss?\b)", word(), word(), word(), word());
       }
-      rules += text::Format("%s_%d 1 %s %s\n", rule.name, i, kPlaceNames[rule.place], pattern.substr(1));
+      more += text::Format("%s_%d 1 %s %s\n", rule.name, i, kPlaceNames[rule.place], pattern.substr(1));
     }
   }
-  return rules;
+  return more;
 }
 
 // The search learns its way as mail comes. So every other mail meets a new engine, and the rest one that has seen
@@ -145,18 +164,29 @@ std::array<double, 2> MeasureTime(const std::string& folder, size_t rules, const
 }
 
 void Run(std::vector<std::string> arguments) {
-  const std::vector<Sample> samples = ReadCorpus(std::erase(arguments, "--older") > 0);
+  const bool only_older = std::erase(arguments, "--older") > 0;
+  const bool has_folder = !arguments.empty() && sys::FolderExists(arguments[0]);
+  const std::vector<Sample> samples = has_folder ? ReadFolder(arguments[0]) : ReadPublicCorpus(only_older);
+  const std::span files = std::span(arguments).subspan(has_folder);
+
   const testing_support::TestInstallation installation;
   const std::string folder = sys::JoinPath(installation.folder(), "spamscore/core");
-  const std::string path = sys::JoinPath(folder, "sc12.rules");
-  if (!arguments.empty()) std::filesystem::copy(arguments[0], path, std::filesystem::copy_options::overwrite_existing);
-  const RuleFile file = ReadRuleFile(path);
-  MeasureVerdicts(folder, file, samples);
+  if (!files.empty()) {
+    testing_support::TakeFiles(folder);
+    for (size_t i = 0; i < files.size(); ++i) {
+      std::filesystem::copy(files[i], sys::JoinPath(folder, text::Format("sc%d.rules", i + 1)));
+    }
+  }
+  std::vector<Rule> rules;
+  testing_support::ForFilesIn(folder, "*.rules", [&](const std::string& path, const std::string& content) {
+    std::ranges::move(ParseRuleFile(path, content).rules, std::back_inserter(rules));
+  });
+  MeasureVerdicts(folder, rules, samples);
 
   printf("\nTarget: ten times as many rules cost at most three times as much\n");
-  const auto few = MeasureTime(folder, file.rules.size(), samples);
-  sys::ReplaceFile(sys::JoinPath(folder, "sc13.rules"), NineTimesAsMany(file, samples));
-  const auto many = MeasureTime(folder, file.rules.size() * 10, samples);
+  const auto few = MeasureTime(folder, rules.size(), samples);
+  sys::ReplaceFile(sys::JoinPath(folder, "sc100.rules"), NineTimesAsMany(rules, samples));
+  const auto many = MeasureTime(folder, rules.size() * 10, samples);
   printf("That is %.1f and %.1f times as much.\n", many[0] / few[0], many[1] / few[1]);
 }
 

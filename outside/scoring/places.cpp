@@ -2,6 +2,7 @@
 
 #include "mta/mail_parts.h"
 #include "outside/htmlreader/html_reader.h"
+#include "outside/scoring/borrowed_name.h"
 #include "outside/scoring/words.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
@@ -93,6 +94,7 @@ Places PlaceReader::Read(std::string_view mail, std::string_view envelope) const
   ReadHeader(root.get(), &places);
   ReadBodies(root.get(), &places);
   for (const std::string_view line : Split(envelope, "\n")) AddLine(line, &places[kEnvelope]);
+  places[kName] = BorrowedName(places);
   return places;
 }
 

@@ -98,10 +98,35 @@ TEST_F(ScoringTest, EachPlaceHoldsItsPartOfTheMailDecoded) {
       {"links ^www\\.example\\.net/a$", true},
       {"links here", false},
       {"envelope ^MAIL FROM: ann@example\\.com$", true},
+      {"name .", false},
   };
   for (const auto& [rule, matches] : kCases) {
     ASSERT_EQ(Load(std::string("R 10 ") + rule), kSuccess) << rule;
     EXPECT_EQ(Score(kMail), matches ? 10u : 0u) << rule;
+  }
+}
+
+TEST_F(ScoringTest, ANameIsBorrowedWhenTheSubjectHasItAndNothingBacksIt) {
+  struct Case {
+    const char* from;
+    const char* rest;
+    bool is_borrowed;
+  };
+  const Case kCases[] = {
+      {"Acme Shop <x7@example.net>", "Subject: Your ACME account\r\n\r\n", true},
+      {"Acme Shop <x7@example.net>", "Subject: Your account\r\n\r\n", false},
+      {"\"Service@Acme.com\" <x7@example.net>", "\r\n", true},
+      {"Acme <news@acme-mail.example>", "Subject: Acme\r\n\r\n", false},
+      {"Acme <x7@example.net>", "Subject: Acme\r\n\r\nhttps://www.acme.example/", false},
+      {"Acme <x7@example.net>", "Subject: Acme\r\nReply-To: info@acme.example\r\n\r\n", false},
+      {"Acme <x7@example.net>", "Subject: Acme\r\nList-Unsubscribe: <https://acme.example/u>\r\n\r\n", false},
+      {"=?utf-8?Q?Caf=C3=A9_G=C3=A9n=C3=A9rale?= <a@generale.example>",
+       "Subject: =?utf-8?Q?G=C3=A9n=C3=A9rale?=\r\n\r\n", false},
+      {"acme@example.net", "Subject: Acme\r\n\r\n", false},
+  };
+  ASSERT_EQ(Load("R 10 name ^acme(\\.com)?$"), kSuccess);
+  for (const Case& one : kCases) {
+    EXPECT_EQ(Score(std::string("From: ") + one.from + "\r\n" + one.rest), one.is_borrowed ? 10u : 0u) << one.from;
   }
 }
 
@@ -210,14 +235,19 @@ TEST_F(ScoringTest, ListsAndSwitchesCountFromTheNextReloadOfOptions) {
 
 TEST_F(ScoringTest, StarterRulesTakeSeveralSignsForSpamAndLeaveANewsletterAlone) {
   const std::string core = sys::JoinPath(installation_.folder(), "spamscore/core");
-  for (const Rule& rule : ReadRuleFile(core + "/sc12.rules").rules) {
-    EXPECT_LT(rule.weight, int(kDefaultThreshold)) << rule.name;
+  for (const char* file : {"/sc12.rules", "/sc13.rules"}) {
+    for (const Rule& rule : ReadRuleFile(core + file).rules) {
+      EXPECT_LT(rule.weight, int(kDefaultThreshold)) << rule.name;
+    }
   }
   ASSERT_EQ(engine_.reloadRules(core), kSuccess);
   EXPECT_GE(
       Score("Subject: Hello\r\n\r\nDear friend, I got your contact from a chamber. My late husband left the sum\r\n"
             "of US$ 12 million. Keep this in the utmost confidence."),
       kDefaultThreshold);
+  EXPECT_GE(Score("From: Paketdienst, <info@example.net>\r\nSubject: Paketdienst\r\n\r\n"
+                  "Sie haben (1) Paket. Es fallen Zollgebühren an."),
+            kDefaultThreshold);
   constexpr std::string_view kNewsletters[] = {
       "From: news@shop.example\r\nSubject: 20% off this week!\r\nContent-Type: text/html\r\n\r\n"
       "<p>Our spring sale, for a limited time. <a href='https://shop.example/u'>Click here</a> to unsubscribe.",
@@ -227,6 +257,13 @@ TEST_F(ScoringTest, StarterRulesTakeSeveralSignsForSpamAndLeaveANewsletterAlone)
       "From: Museum <news@museum.example>\r\nSubject: Free entry on Sunday!\r\nContent-Type: text/html\r\n\r\n"
       "<p>Guided tours at no cost. To be removed from our mailing list, <a href='https://museum.example/u'>click "
       "here</a>.",
+      "From: Carrier <info@carrier.example>\r\nSubject: Your parcel is on hold\r\n\r\n"
+      "Your parcel is on hold until the customs duties of 23 euros are paid. To avoid its return, pay within 48 hours.",
+      "From: App <noreply@app.firebaseapp.com>\r\nSubject: Verify your email\r\nContent-Type: text/html\r\n\r\n"
+      "<p>Follow this link to verify your email: <a href='https://app.firebaseapp.com/__/auth'>verify</a>",
+      "From: Shop <news@shop.example>\r\nSubject: =?utf-8?Q?=F0=9F=8E=81?= Last chance: win a 500 euro voucher!\r\n"
+      "List-Unsubscribe: <https://shop.example/u>\r\nContent-Type: text/html\r\n\r\n"
+      "<p>Take our short survey for a chance to win a 500 euro voucher. Claim your gift now: 50% off, ends tonight.",
   };
   for (const std::string_view newsletter : kNewsletters) {
     EXPECT_LT(Score(newsletter), kDefaultThreshold) << explanation_;

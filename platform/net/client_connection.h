@@ -49,6 +49,8 @@ class ClientConnection {
 
   // Against a server that is never silent and never done: until the next call, all waits together have one time-out.
   void StartCountdown() { waiter_.StartCountdown(); }
+  // While a large answer keeps coming: they have one more time-out from now on, up to thirty since the countdown began.
+  void ProlongCountdown() { waiter_.ProlongCountdown(); }
   // For a last exchange: from now on the stop ends the waits only when this time has passed too.
   void OutlastStop(std::chrono::milliseconds time) { waiter_.OutlastStop(time); }
 

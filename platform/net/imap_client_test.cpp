@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "platform/net/imap_namespaces.h"
 #include "platform/net/mailbox_name.h"
 #include "platform/testing/dovecot.h"
@@ -111,6 +113,20 @@ TEST(ImapClient, GivesUpAServerThatMisbehaves) {
     EXPECT_THAT(ErrorOf([&] { client.FetchText(1); }).what(), HasSubstr(reason));
     EXPECT_FALSE(client.is_connected());
   }
+}
+
+// Each piece of it comes in time.
+TEST(ImapClient, GivesUpAnAnswerWithoutAnEnd) {
+  const ScriptedPopServer server([](const std::string& command, LineSocket& client) {
+    const std::string answer = "* 1 FETCH (BODY[TEXT] {100000}\r\n" + std::string(100'000, 'x') + ")\r\n";
+    while (command.find("FETCH") != command.npos && client.Write(answer)) std::this_thread::sleep_for(10ms);
+    client.Write(command.empty() ? "* OK\r\n" : "* 1 EXISTS\r\n" + command.substr(0, command.find(' ')) + " OK\r\n");
+    return ScriptedPopServer::kAnswered;
+  });
+  ImapClient client({.timeout = 100ms}, {});
+  client.Connect({"127.0.0.1", server.port(), false, "ann", "secret"});
+  client.Select("INBOX");
+  EXPECT_THAT(ErrorOf([&] { client.FetchText(1); }).what(), HasSubstr("not ended in time"));
 }
 
 TEST(ImapClient, HidesAPasswordThatTheServerRepeats) {

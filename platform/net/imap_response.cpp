@@ -30,7 +30,7 @@ std::optional<size_t> AnnouncedSize(std::string_view piece) {
 std::string ReadLiteral(ClientConnection& server, size_t size) {
   std::string literal = server.ReadBytes(std::min(size, kPiece));
   while (literal.size() < size) {
-    server.StartCountdown();
+    server.ProlongCountdown();
     literal += server.ReadBytes(std::min(size - literal.size(), kPiece));
   }
   return literal;

@@ -3,6 +3,7 @@
 
 #include <poll.h>
 
+#include <algorithm>
 #include <chrono>
 #include <optional>
 #include <stdexcept>
@@ -43,7 +44,11 @@ class Waiter {
 
   explicit Waiter(const Patience& patience) : patience_(patience) {}
   void OutlastStop(std::chrono::milliseconds time) { time_after_stop_ = time; }
-  void StartCountdown() { countdown_end_ = Deadline(); }
+  void StartCountdown() {
+    countdown_end_ = Deadline();
+    longest_countdown_end_ = Clock::now() + kMostTimeouts * patience_.timeout;
+  }
+  void ProlongCountdown() { countdown_end_ = std::min(Deadline(), longest_countdown_end_); }
 
   Clock::time_point Deadline() const { return Clock::now() + patience_.timeout; }
   // Returns when one of the sockets is ready, or at `pause_end`; throws at the deadline and at the stop.
@@ -52,10 +57,13 @@ class Waiter {
   void Wait(int socket, short events);
 
  private:
+  static constexpr int kMostTimeouts = 30;  // of a countdown that is prolonged
+
   const Patience patience_;
   std::optional<std::chrono::milliseconds> time_after_stop_;
   std::optional<Clock::time_point> last_moment_;  // once the stop is being outlasted
   std::optional<Clock::time_point> countdown_end_;
+  Clock::time_point longest_countdown_end_;
 };
 
 }  // namespace net

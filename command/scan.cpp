@@ -76,9 +76,9 @@ int ScanMail(const ScanRequest& request) {
                  [&](smtp::Mail* mail) { answer = smtp::FireDataEvent(handlers, mail, Complain); });
   }
   if (answer != SmtpDataAnswer::kAccept) {
-    std::puts(answer == SmtpDataAnswer::kReject
-                  ? "It would be refused, and its sender told so."
-                  : "It would not be accepted yet: its sender is asked to send it again later.");
+    std::puts(answer == SmtpDataAnswer::kDelay
+                  ? "It would not be accepted yet: its sender is asked to send it again later."
+                  : "It would be refused, and its sender told so.");
     return 0;
   }
 

@@ -1,6 +1,8 @@
 // The data sink: a mail has arrived, and its sender still waits for an answer. The scan may refuse or delay the mail.
 // Whatever else it finds is left to the scan after the mail was accepted, so the mail itself stays as it is.
+#include "mta/deeds.h"
 #include "mta/mta.h"
+#include "outside/scanfw/actions.h"
 #include "platform/com/error.h"
 #include "sinks/exports.h"
 #include "sinks/sinks.h"
@@ -17,6 +19,15 @@ const SinkTraits kTraits = {
 
 namespace {
 
+constexpr std::u16string_view kRecipientCheck = u"recipcheck";
+
+SmtpDataAnswer RefusalFor(const std::u16string& deeds) {
+  const std::vector<Deed> all = ReadDeeds(deeds);
+  const bool is_recipient_unknown = std::ranges::any_of(
+      all, [](const Deed& deed) { return deed.filter == kRecipientCheck && deed.actions & QLS_ACTION_DELETE; });
+  return is_recipient_unknown ? SmtpDataAnswer::kUnknownRecipient : SmtpDataAnswer::kReject;
+}
+
 class CSink final : public SinkObject<ISmtpDataSink> {
  public:
   CSink() : SinkObject(kTraits) {}
@@ -30,7 +41,7 @@ class CSink final : public SinkObject<ISmtpDataSink> {
       const std::optional<Scan> scan = ScanMail(event, &connection);
       if (!scan || FAILED(scan->result)) return S_OK;
       if (scan->flags & kScanReject) {
-        *answer = SmtpDataAnswer::kReject;
+        *answer = RefusalFor(scan->deeds);
       } else if (scan->flags & kScanDelay) {
         *answer = SmtpDataAnswer::kDelay;
       }

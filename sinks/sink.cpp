@@ -214,7 +214,8 @@ std::optional<Scan> Sink::ScanMail(const MailEvent& event, const Connection* con
   scan.result =
       com::Guard([&] { return scan_source_.processItem(scan.properties.get(), scan.mail.get(), &scan.flags); });
   Log(traits_.scan_line, u"   ProcessMessage(%ld)<--", event.number);
-  MarkScanned(event.item, scan.result, scan.flags, DeedsIn(scan.properties.get()));
+  scan.deeds = DeedsIn(scan.properties.get());
+  MarkScanned(event.item, scan.result, scan.flags, scan.deeds);
   if (FAILED(scan.result)) {
     Log(Line::kDebugError, u"[%ld] Failed to process message: 0x%X", event.number, scan.result);
   } else {

@@ -58,6 +58,7 @@ struct Scan {
   DWORD flags = 0;         // bits of ScanFlag
   com::Ptr<IStream> mail;  // as the scan left it; the mail in the queue is as before
   com::Ptr<IStream> properties;
+  std::u16string deeds;  // what the filters did, as mta/deeds.h has it
 };
 
 class Sink {

@@ -38,7 +38,7 @@ class RecipientCheck : public testing::Test, protected ServedSuite {
   }
   void ExpectOnlyKnown(const std::vector<std::string>& names) const {
     for (const std::string& name : names) EXPECT_FALSE(IsTagged(Deliver({.to = name + "@localhost"})));
-    EXPECT_THAT(Answer({"nobody"}), StartsWith("550"));
+    EXPECT_THAT(Answer({"nobody"}), StartsWith("550 5.1.1"));
   }
   // The blacklist, a later filter, still sees the mail.
   void ExpectFailsOpen(const char* cause) const {

@@ -13,8 +13,8 @@
 
 #include "platform/smtp/message.h"
 
-// What the client is told: 250, "451 4.7.1" or "550 5.7.1".
-enum class SmtpDataAnswer : DWORD { kAccept = 0, kDelay = 1, kReject = 2 };
+// What the client is told: 250, "451 4.7.1", "550 5.7.1" or "550 5.1.1".
+enum class SmtpDataAnswer : DWORD { kAccept = 0, kDelay = 1, kReject = 2, kUnknownRecipient = 3 };
 
 struct ISmtpDataSink : IUnknown {
   static constexpr IID kId = sys::Guid("{9CE0DF58-1A5D-4637-8683-2C8ADBBE3C29}");

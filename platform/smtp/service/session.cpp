@@ -236,7 +236,9 @@ std::string Session::Judge(smtp::Mail* mail) const {
   const std::string reason = mail->record().properties.Text(kAnswerReason);
   rules_.journal(
       text::Format("%s: %s, turned away: %s", mail->id(), Way(), reason.empty() ? "by its handler" : reason));
-  return answer == SmtpDataAnswer::kDelay ? "451 4.7.1 Try again later" : "550 5.7.1 The mail is refused";
+  if (answer == SmtpDataAnswer::kDelay) return "451 4.7.1 Try again later";
+  return answer == SmtpDataAnswer::kUnknownRecipient ? "550 5.1.1 The mail is for an address that is unknown here"
+                                                     : "550 5.7.1 The mail is refused";
 }
 
 }  // namespace smtp

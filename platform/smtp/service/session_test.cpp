@@ -228,6 +228,7 @@ TEST_F(SessionTest, AnswersAsTheHandlerSays) {
       {S_OK, SmtpDataAnswer::kAccept, "192.0.2.7", "250"},
       {S_OK, SmtpDataAnswer::kDelay, "192.0.2.7", "451 4.7.1"},
       {S_OK, SmtpDataAnswer::kReject, "192.0.2.7", "550 5.7.1"},
+      {S_OK, SmtpDataAnswer::kUnknownRecipient, "192.0.2.7", "550 5.1.1"},
       {E_FAIL, SmtpDataAnswer::kReject, "192.0.2.7", "250"},
       {E_UNEXPECTED, SmtpDataAnswer::kReject, "192.0.2.7", "250"},
       {S_OK, SmtpDataAnswer::kReject, std::nullopt, "250"},

@@ -13,14 +13,15 @@ constexpr LogTexts kLogTexts = {.load_failed = u"CPageRCommands: Error Settings 
 struct RobotUserItem {
   static std::optional<RobotUserItem> Read(_Recordset& record) {
     const std::u16string name = record.Field(u"username").Text();
-    return name.empty() ? std::nullopt : std::optional(RobotUserItem{name, ShownNameOf(name)});
+    return name.empty() ? std::nullopt : std::optional(RobotUserItem{name, name});
   }
   Values Write() const {
     const com::Variant allowed(LONG(1));
     return {com::Variant(name), allowed, allowed, allowed, allowed};
   }
   std::u16string Cell(int) const { return shown; }
-  bool operator==(const RobotUserItem&) const = default;
+  void LookUp() { shown = ShownNameOf(name); }
+  bool operator==(const RobotUserItem& other) const { return name == other.name; }
 
   std::u16string name, shown;
 };
@@ -34,7 +35,8 @@ class CPageRCommands final : public ListPage {
     BindList(users_, {.rows = {u"dirrobot_users",
                                {u"username", u"blist_allowed", u"spam_allowed", u"keyword_allowed", u"wlist_Allowed"}},
                       .read = RobotUserItem::Read,
-                      .write = &RobotUserItem::Write});
+                      .write = &RobotUserItem::Write,
+                      .look_up = &RobotUserItem::LookUp});
     BindRemove(kList, kRemove);
     OnClick(kAdd, [this] { OnAdd(); });
   }

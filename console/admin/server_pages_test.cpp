@@ -1,4 +1,6 @@
 // The pages of the administrator's address, the users, the robot, the perimeter servers, log rotation and the bindings.
+#include <thread>
+
 #include "common/passwords/passwords.h"
 #include "console/common/run_program.h"
 #include "console/content/content_testing.h"
@@ -7,6 +9,8 @@
 #include "platform/system/file.h"
 #include "platform/system/product_key.h"
 #include "platform/system/registry.h"
+#include "platform/testing/directory_server.h"
+#include "platform/testing/distant_server.h"
 #include "platform/testing/dns_server.h"
 #include "setup/sink_bindings.h"
 #include "sinks/sinks.h"
@@ -155,6 +159,43 @@ TEST_F(ServerPagesTest, RobotUsersThatLookAlikeBothStay) {
   EXPECT_THAT(
       Stored(u"dirrobot_users", {u"username", u"blist_allowed", u"wlist_Allowed", u"keyword_allowed", u"spam_allowed"}),
       ElementsAre("id-ann|1|1|1|1", "ANN@localhost|1|1|1|1", "id-bob|1|1|1|1"));
+}
+
+TEST_F(ServerPagesTest, ADistantDirectoryLocksNobodyOut) {
+  const std::u16string ann(32, u'a'), bob(32, u'b');
+  const auto uuid = [](const char* digits) { return text::Format("entryUUID: %s\n", digits); };
+  const testing_support::DirectoryServer directory(
+      {.entries = testing_support::DirectoryServer::User(
+                      "ann", "mail: ann@localhost\n" + uuid("aaaaaaaa-aaaa-aaaa-aaaa-aaaaaaaaaaaa")) +
+                  testing_support::DirectoryServer::User(
+                      "bob", "mail: bob@localhost\n" + uuid("bbbbbbbb-bbbb-bbbb-bbbb-bbbbbbbbbbbb"))});
+  const testing_support::DistantServer distant(directory.port(), std::chrono::milliseconds(100));
+  config_->Execute(directory.SettingsStatement());
+  config_->Execute(text::Format(u"UPDATE ldap_settings SET port = %d", distant.port()));
+  sys::RegKey key;
+  key.Create(sys::RegRoot::kLocalMachine, sys::ProductKey() + u"\\Config");
+  key.SetText(u"usermode", u"AD");
+  const auto add = [&](const std::u16string& id) {
+    config_->Execute(u"INSERT INTO dirrobot_users VALUES ('" + id + u"', 1, 1, 1, 1)");
+  };
+  add(ann);
+  add(u"gone");
+  ui::Page& page = AntiSpam(10047);
+  EXPECT_THAT(Shown(page.Rows(1008)), UnorderedElementsAre("ann@localhost", "gone"));
+  add(bob);  // by somebody else
+  RemoveRow(page, 1008, u"gone");
+
+  const int before = distant.requests();
+  std::jthread somebody_else([&] {
+    while (distant.requests() == before) std::this_thread::yield();
+    const auto at_once = ado::OpenFile(folder() + "/config.mdb", {.command_timeout = {}});
+    EXPECT_NO_THROW(at_once->Execute(u"UPDATE administrator SET Object_ID = 'root@localhost'"));
+  });
+  EXPECT_TRUE(page.sheet()->Apply());
+  somebody_else.join();
+  EXPECT_THAT(Shown(page.Rows(1008)), UnorderedElementsAre("ann@localhost", "bob@localhost"));
+  EXPECT_FALSE(page.modified());
+  EXPECT_THAT(Stored(u"dirrobot_users", {u"username"}), SizeIs(2));
 }
 
 TEST_F(ServerPagesTest, PerimeterServersAreNeededAndTheSwitchGoesIntoTheFirstRow) {

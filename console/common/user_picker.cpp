@@ -21,12 +21,14 @@ std::optional<PickedUser> PickUser(DWORD flags, const char16_t* failure_log) {
   }
   if (!book.Launch() || book.GetNumEntries() != 1 || !book.GetID(0)) return std::nullopt;
   const std::u16string id = *book.GetID(0), shown = book.GetDisplay(0).value_or(u"");
-  return PickedUser{id, shown.empty() ? ShownNameOf(id) : shown};
+  PickedUser user = {id, shown};
+  if (shown.empty()) ui::Loop::Await([&] { user.shown = ShownNameOf(id); });
+  return user;
 }
 
 std::u16string ShownNameOf(const std::u16string& id) {
   std::u16string shown;
-  ui::Loop::Await([&] { LookupUserMail(g_spUserDirectory.get(), id, &shown); });
+  LookupUserMail(g_spUserDirectory.get(), id, &shown);
   return shown.empty() ? id : shown;
 }
 

@@ -18,7 +18,7 @@ struct PickedUser {
 // address book cannot be opened; `failure_log` is the error line for that.
 std::optional<PickedUser> PickUser(DWORD flags, const char16_t* failure_log = kAddressBookFailed);
 
-// The identifier itself, when nobody has it. It may ask the directory, while the window waits.
+// The identifier itself, when nobody has it. It may ask the directory: call it on a worker.
 std::u16string ShownNameOf(const std::u16string& id);
 
 }  // namespace console

@@ -21,7 +21,8 @@ class CPageDiscExclusions final : public ListPage {
     BindList(exclusions_,
              {.rows = {u"Disclaimers_Exclusions", {u"object"}, u"disclaimerid", com::Variant(disclaimer.id())},
               .read = ReadExclusion,
-              .write = [](const Party& row) { return Values{com::Variant(row.id)}; }});
+              .write = [](const Party& row) { return Values{com::Variant(row.id)}; },
+              .look_up = &Party::LookUp});
     BindRemove(kList, kRemove);
     OnClick(kAddAddress, [this] {
       CEmailEntryDlg dialog;

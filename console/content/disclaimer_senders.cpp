@@ -28,7 +28,7 @@ void DisclaimerSenders::Show(const ChosenObject& stored) {
   if (is_domain && local == domains.end()) domains.push_back(stored.id);
   dialog_.Combo(kDomain).SetItems(domains);
   dialog_.Combo(kDomain).Select(position);
-  user_ = is_user ? Party::Stored(stored.id, Party::kPicked) : Party();
+  user_ = is_user ? Party::Stored(stored.id, Party::kPicked).Named() : Party();
   dialog_.Edit(kUser).SetText(user_.shown);
   dialog_.Button(is_user ? kOfUser : kOfDomain).Choose();
   UpdateControls();

@@ -48,7 +48,8 @@ class CPageMMExceptions final : public ListPage {
   void BindSide(ui::List<Party>& list, const char16_t* table, Controls controls, bool is_picked) {
     BindList(list, {.rows = {table, {u"object_id", u"object_type"}, u"profile_id", id_},
                     .read = ReadException,
-                    .write = WriteException});
+                    .write = WriteException,
+                    .look_up = &Party::LookUp});
     BindRemove(controls.list, controls.remove);
     OnClick(controls.add, [this, &list, is_picked] {
       const std::optional<Party> party = is_picked ? Party::Pick() : TypeException();

@@ -80,6 +80,10 @@ struct Pair {
   Values Write() const { return {com::Variant(sender.id), com::Variant(recipient.id)}; }
   std::u16string Cell(int column) const { return column == 0 ? sender.shown : recipient.shown; }
   std::u16string Key() const { return text::FoldCase(SignatureOf(Write())); }
+  void LookUp() {
+    sender.LookUp();
+    recipient.LookUp();
+  }
   bool operator==(const Pair&) const = default;
 
   Party sender, recipient;
@@ -134,7 +138,8 @@ class CPageArc2Item final : public ListPage {
   explicit CPageArc2Item(const ItemNode& rule) : ListPage(10029, kRuleLogTexts), id_(rule.id()) {
     BindList(pairs_, {.rows = {u"mm_rules", {u"sender", u"recipient"}, u"profile_id", id_},
                       .read = Pair::Read,
-                      .write = &Pair::Write});
+                      .write = &Pair::Write,
+                      .look_up = &Pair::LookUp});
     BindRemove(kList, kRemove);
     OnClick(kAdd, [this] {
       PairDialog dialog;
@@ -147,8 +152,8 @@ class CPageArc2Item final : public ListPage {
 
   void Load() override {
     const com::Ptr<_Recordset> row = ExecuteConfig(u"SELECT * FROM mm_profiles WHERE id = ?", {id_});
-    Edit(kSupervisor)
-        .SetText(Party::Stored(row->Field(u"object_id").Text(), row->Field(u"object_type").Number(0)).shown);
+    const Party supervisor = Party::Stored(row->Field(u"object_id").Text(), row->Field(u"object_type").Number(0));
+    Edit(kSupervisor).SetText(supervisor.Named().shown);
     pairs_.Focus();
   }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "console/common/user_picker.h"
+#include "platform/ui/loop.h"
 
 namespace console {
 
@@ -10,10 +11,8 @@ struct Party {
   static constexpr DWORD kUsersAndGroups = COrvelAddrBook::kUsers | COrvelAddrBook::kGroups;
 
   static Party Typed(std::u16string_view text) { return {std::u16string(text), kTyped, std::u16string(text)}; }
-  // A user who cannot be looked up is shown as he is stored.
-  static Party Stored(const std::u16string& id, LONG type) {
-    return {id, type, type == kPicked ? ShownNameOf(id) : id};
-  }
+  // Shown as it is stored, until it is looked up.
+  static Party Stored(const std::u16string& id, LONG type) { return {id, type, id}; }
   // From a table without that column. No identifier has an at sign.
   static Party Stored(const std::u16string& id) {
     return Stored(id, id.empty() || id.find(u'@') != id.npos ? kTyped : kPicked);
@@ -25,7 +24,15 @@ struct Party {
 
   std::u16string Cell(int) const { return shown; }
   std::string Icon() const { return type == kPicked ? "user" : "mail"; }
-  bool operator==(const Party&) const = default;
+  void LookUp() {  // on a worker: it may ask the directory
+    if (type == kPicked) shown = ShownNameOf(id);
+  }
+  Party Named() const {  // while the window waits
+    Party named = *this;
+    ui::Loop::Await([&] { named.LookUp(); });
+    return named;
+  }
+  bool operator==(const Party& other) const { return id == other.id && type == other.type; }
 
   std::u16string id;
   LONG type = kPicked;

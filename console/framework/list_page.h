@@ -90,6 +90,7 @@ class ListPage::BoundList {
     std::vector<Row> rows = ReadTable();
     const size_t count = rows.size();
     seen_ = rows;
+    LookUp(rows);
     if (list_.AddAll(std::move(rows)) < count && table_.duplicate_log)
       g_consoleSettings.Log(kError, table_.duplicate_log);
     stored_ = OwnRows();
@@ -114,6 +115,7 @@ class ListPage::BoundList {
     stored_ = *std::exchange(written_, std::nullopt);
     seen_ = stored_;
     if (table_.last_first) std::ranges::reverse(seen_);
+    if (!from_others_.empty()) NameRowsOfOthers();
   }
 
  private:
@@ -134,6 +136,18 @@ class ListPage::BoundList {
     return rows;
   }
 
+  void LookUp(std::vector<Row>& rows) const {
+    if (table_.look_up && !rows.empty()) ui::Loop::Await([&] { std::ranges::for_each(rows, table_.look_up); });
+  }
+
+  void NameRowsOfOthers() {
+    std::vector<Row> rows = std::exchange(from_others_, {});
+    LookUp(rows);
+    list_.RemoveIf([&](const Row& row) { return std::ranges::count(rows, row) > 0; });
+    list_.AddAll(std::move(rows));
+    stored_ = OwnRows();
+  }
+
   std::unordered_set<std::u16string> SignaturesOf(const std::vector<Row>& rows) const {
     std::unordered_set<std::u16string> signatures(rows.size());
     for (const Row& row : rows) signatures.insert(SignatureOf(table_.write(row)));
@@ -151,6 +165,7 @@ class ListPage::BoundList {
     });
     seen_ = present;
     std::erase_if(present, [&](const Row& row) { return before.contains(SignatureOf(table_.write(row))); });
+    if (table_.look_up) from_others_ = present;
     if (present.empty() || list_.AddAll(std::move(present)) == 0) return removed > 0;
     table_.complete();
     return true;
@@ -161,6 +176,7 @@ class ListPage::BoundList {
   std::vector<Row> stored_;                  // the list when it last agreed with the table
   std::vector<Row> seen_;                    // the table at the last look, in its order
   std::optional<std::vector<Row>> written_;  // within the transaction
+  std::vector<Row> from_others_;             // in the list, and not looked up yet
 };
 
 template <class Row>

@@ -41,6 +41,9 @@ struct ListTable {
   std::function<bool(_Recordset&)> keep_unread = {};
   // Whenever the list has taken rows from the table: gives them what the table or others have not.
   std::function<void()> complete = [] {};
+  // Gives a row from the table what the list shows of it besides, such as a name from a directory. It runs on a worker,
+  // and never within a transaction.
+  std::function<void(Row&)> look_up = {};
   // For a list whose new rows go first, so that a rewrite does not turn the table round.
   bool last_first = false;
   const char16_t* duplicate_log = nullptr;  // an error line, once, for a table that holds duplicates

@@ -3,10 +3,13 @@
 
 #include <filesystem>
 #include <future>
+#include <thread>
 
 #include "modules/framework/testing/module_scene.h"
 #include "modules/keywordcheck/stored_list.h"
 #include "outside/spamcore/testing/training.h"
+#include "platform/system/registry.h"
+#include "platform/testing/directory_server.h"
 #include "platform/testing/files.h"
 #include "platform/text/convert.h"
 
@@ -22,6 +25,7 @@ using testing::MatchesRegex;
 using testing::Not;
 using testing::SizeIs;
 using testing::UnorderedElementsAre;
+using testing_support::DirectoryServer;
 using testing_support::FilesIn;
 
 constexpr char kRobot[] = "robot@quillon.invalid";
@@ -38,17 +42,23 @@ class RobotTest : public testing::Test, protected framework_testing::ModuleScene
     Execute("userlist.mdb", u"INSERT INTO usertable VALUES ('A1', 'ann@localhost'), ('B2', 'bob@localhost')");
     Execute("config.mdb", u"INSERT INTO dirrobot_users VALUES ('a1', 1, 1, 1, 1)");
     Execute("config.mdb", u"UPDATE dirrobot_config SET enable = 1, pwdenabled = 0");
-    engine_.emplace(std::vector<mta_testing::TestModule>{{"first"}}, kSourceSubmission,
-                    std::vector{std::string("dirrobot")});
   }
   void Configure(std::u16string_view statement) {
     Execute("config.mdb", statement);
-    RefreshModules(*engine_);
+    RefreshModules(engine());
+  }
+  const mta_testing::TestEngine& engine(std::function<void()> before_the_robot = [] {}) {
+    if (!engine_) {
+      const auto work = [=](auto...) { before_the_robot(); };
+      engine_.emplace(std::vector<mta_testing::TestModule>{{.name = "first", .work = work}}, kSourceSubmission,
+                      std::vector{std::string("dirrobot")});
+    }
+    return *engine_;
   }
 
   DWORD Process(const Mail& mail) {
     fs::remove_all(archive_);
-    mta_testing::TestMessage message(*engine_, mail);
+    mta_testing::TestMessage message(engine(), mail);
     EXPECT_EQ(message.Process(), S_OK);
     replies_ = testing_support::TakeFiles(folder() + "/pickup");
     for (std::string& reply : replies_) {
@@ -161,6 +171,37 @@ TEST_F(RobotTest, DoesWhatASendersRightsAllow) {
   EXPECT_EQ(Blacklist(), "a@x ");
 }
 
+TEST_F(RobotTest, AsksADirectoryWhileOtherMailPasses) {
+  const std::string staff = "entryUUID: aaaaaaaa-aaaa-aaaa-aaaa-aaaaaaaaaaaa\n";
+  const DirectoryServer directory({.entries = DirectoryServer::User("ann", "mail: ann@localhost\n") +
+                                              DirectoryServer::User("bob", "mail: bob@localhost\n") +
+                                              DirectoryServer::Group("staff", {"ann"}, staff)});
+  Execute("config.mdb", directory.SettingsStatement());
+  Execute("config.mdb", u"INSERT INTO dirrobot_users VALUES ('" + std::u16string(32, u'a') + u"', 1, 1, 1, 1)");
+  sys::RegKey config;
+  config.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Config");
+  config.SetText(u"UserMode", u"AD");
+  sys::Event is_in_chain(true);
+  engine([&] { is_in_chain.Set(); });
+  EXPECT_FALSE(Obeys(Command("ADDBLIST: a@x", "bob@localhost")));
+  EXPECT_TRUE(Obeys(Command("ADDBLIST: b@x")));
+  EXPECT_EQ(Blacklist(), "b@x ");
+
+  directory.Freeze();
+  is_in_chain.Reset();
+  std::atomic<bool> is_judged = false;
+  std::jthread command([&] {
+    mta_testing::TestMessage message(engine(), Command("ADDBLIST: c@x"));
+    EXPECT_EQ(message.Process(), S_OK);
+    is_judged = true;
+  });
+  sys::WaitFor(is_in_chain);
+  mta_testing::TestMessage other(engine(), {"Subject: hello\r\n\r\n"});
+  EXPECT_EQ(other.Process(), S_OK);
+  EXPECT_FALSE(is_judged);
+  directory.Thaw();
+}
+
 TEST_F(RobotTest, SaysThatItIsOffAndKeepsSettingsThatCannotBeReadAgain) {
   for (const char16_t* change :
        {u"UPDATE dirrobot_config SET enable = 0", u"UPDATE dirrobot_config SET enable = 1, pwdenabled = 1"}) {
@@ -196,7 +237,7 @@ TEST_F(RobotTest, DemandsThePasswordAndShowsItNowhere) {
   EXPECT_FALSE(Obeys(Command("Xyzzy; ADDBLIST: a@x")));
   EXPECT_THAT(RobotLog(), HasSubstr("Unknown command"));
   EXPECT_EQ(Blacklist(), "");
-  RefreshModules(*engine_);
+  RefreshModules(engine());
   EXPECT_TRUE(Obeys(Command("ADDBLIST: a@x; PASSWORD: \"my;Xyzzy\"")));
   EXPECT_THAT(RobotLog(), Not(HasSubstr("Xyzzy")));
   EXPECT_THAT(FilesIn(folder(), "config.mdb"), ElementsAre(Not(HasSubstr("Xyzzy"))));

@@ -38,6 +38,10 @@ HRESULT CMessageProcessor::Process(DWORD* result, const VARIANT* channels) {
   const HRESULT ended = com::Guard([&] {
     mail_ = Recognize(context_, bag_.get());
     if (!mail_) return S_OK;
+    if (!context_.settings().is_disabled) {
+      rights_ = RightsOf(context_, bag_.get(), channels_[QLCHAN_USERS_UL], mail_->sender);
+    }
+    if (!rights_) return mail_.reset(), S_OK;
     *result = kModuleStop | kModuleNoNdr | (mail_->has_other_recipients ? DWORD(0) : kModuleDelete);
     is_obeyed = Obey();
     return S_OK;
@@ -54,8 +58,7 @@ bool CMessageProcessor::Obey() {
     NotifyUser(context_.strings().Text(u"ids_plugindisabled"));
     return false;
   }
-  rights_ = RightsOf(context_, channels_[QLCHAN_USERS_UL], mail_->sender);
-  if (!rights_) return false;
+  if (*rights_ == 0) return false;
   bodies_ = ReadBodies(log(), &*mail_->mime.As<IMimeEntity>());
   CCmdParser parser;
   if (!parser.Parse(bodies_.text)) {
@@ -109,7 +112,7 @@ bool CMessageProcessor::Train(Training training) {
 }
 
 bool CMessageProcessor::Perform(const char16_t* command, Right right, const std::function<void()>& work) {
-  if (!(rights_ & right)) {
+  if (!(*rights_ & right)) {
     NotifyUser(context_.strings().Text(u"ids_notallowedcommand", command));
     return true;
   }

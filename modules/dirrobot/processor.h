@@ -35,7 +35,7 @@ class CMessageProcessor {
   std::u16string message_id_;
   const VARIANT* channels_ = nullptr;
   std::optional<CommandMail> mail_;
-  DWORD rights_ = 0;
+  std::optional<DWORD> rights_ = 0;  // nothing while a directory is asked; the engine then calls once more
   Bodies bodies_;
   bool has_changed_list_ = false;
 };

@@ -1,5 +1,6 @@
 #include "modules/dirrobot/rights.h"
 
+#include "modules/framework/findings.h"
 #include "outside/userlocator/lookup_time.h"
 #include "outside/userlocator/userlocator.h"
 #include "platform/com/described.h"
@@ -15,60 +16,91 @@ constexpr struct {
                      {kMayAddKeywords, "ADDBODY and ADDSUBJECT commands"},
                      {kMayTrain, "ADDASGOODMAIL and ADDASSPAM commands"}};
 
-// The line gets the identifier.
-std::optional<DWORD> EntryOf(const CContext& context, IUserEntry& user, const char* line) {
-  com::Bstr id;
-  com::CheckDescribed(user.GetId(id.Out()));
-  context.log().Info(line, id.view());
-  for (const auto& [name, rights] : context.settings().allowance_list) {
-    if (text::EqualNoCase(name, id.view())) return rights;
-  }
-  return std::nullopt;
-}
+// Outside the message's turn, beside changes of the context's settings.
+class Lookup final : public framework::Questions {
+ public:
+  Lookup(const CContext& context, com::Ptr<IUserLookups> users, std::u16string sender)
+      : log_(context.log()),
+        allowance_list_(context.settings().allowance_list),
+        users_(std::move(users)),
+        sender_(std::move(sender)) {}
 
-// Nothing when a line has told why he cannot be judged.
-std::optional<DWORD> LookUp(const CContext& context, IUserLookups& lookups, const std::u16string& sender) {
-  const userlocator::LookupTime time;
-  com::Ptr<IUserEntry> user;
-  com::CheckDescribed(lookups.FindUser(kUserByAddress, sender.c_str(), user.Out()));
-  if (!user) {
-    context.log().Info("User %S not found in the user database, exiting...", sender);
+  void Ask() override {
+    try {
+      const std::optional<DWORD> found = LookUp();
+      if (found) LogRights(*found);
+      rights = found.value_or(0);
+    } catch (const _com_error& error) {
+      log_.Error("CMessageProcessor::Process: exception occured during user lookup - '%S ( hr = 0x%X )', exiting...",
+                 com::ReasonOf(error), error.Error());
+    }
+  }
+
+  DWORD rights = 0;
+
+ private:
+  // The line gets the identifier.
+  std::optional<DWORD> EntryOf(IUserEntry& user, const char* line) const {
+    com::Bstr id;
+    com::CheckDescribed(user.GetId(id.Out()));
+    log_.Info(line, id.view());
+    for (const auto& [name, rights] : allowance_list_) {
+      if (text::EqualNoCase(name, id.view())) return rights;
+    }
     return std::nullopt;
   }
-  if (const auto rights = EntryOf(context, *user, "User with ID %S found by lookup service")) return rights;
 
-  time.RequireSomeLeft();
-  com::CheckDescribed(user->Open());
-  time.RequireSomeLeft();
-  com::Ptr<IUserEntryEnum> groups;
-  if (const HRESULT result = user->GetAssociatedUOs(kGroupsOfUser, groups.Out()); FAILED(result) || !groups) {
-    context.log().Error("Associated UOs is NULL ( hr = 0x%X ), exiting...", result);
-    return std::nullopt;
-  }
-  context.log().Info("User is not directly in the list, checking groups...");
-  for (com::Ptr<IUserEntry> group; groups->Next(1, group.Out(), nullptr) == S_OK;) {
-    if (const auto rights = EntryOf(context, *group, "Associated UO ID: %S")) return rights;
-  }
-  return 0;
-}
+  // Nothing when a line has told why he cannot be judged.
+  std::optional<DWORD> LookUp() const {
+    const userlocator::LookupTime time;
+    com::Ptr<IUserEntry> user;
+    com::CheckDescribed(users_->FindUser(kUserByAddress, sender_.c_str(), user.Out()));
+    if (!user) {
+      log_.Info("User %S not found in the user database, exiting...", sender_);
+      return std::nullopt;
+    }
+    if (const auto rights = EntryOf(*user, "User with ID %S found by lookup service")) return rights;
 
-void LogRights(const logging::ComponentLog& log, const std::u16string& sender, DWORD rights) {
-  if (!rights) {
-    return log.Info(
-        "CMessageProcessor::Process: User '%S' is not listed on the allowance list or is not allowed to perform any "
-        "operation, exiting...",
-        sender);
+    time.RequireSomeLeft();
+    com::CheckDescribed(user->Open());
+    time.RequireSomeLeft();
+    com::Ptr<IUserEntryEnum> groups;
+    if (const HRESULT result = user->GetAssociatedUOs(kGroupsOfUser, groups.Out()); FAILED(result) || !groups) {
+      log_.Error("Associated UOs is NULL ( hr = 0x%X ), exiting...", result);
+      return std::nullopt;
+    }
+    log_.Info("User is not directly in the list, checking groups...");
+    for (com::Ptr<IUserEntry> group; groups->Next(1, group.Out(), nullptr) == S_OK;) {
+      if (const auto rights = EntryOf(*group, "Associated UO ID: %S")) return rights;
+    }
+    return 0;
   }
-  log.Info("CMessageProcessor::Process: User <%S> is present on the allowance list and allowed", sender);
-  for (const auto& [right, commands] : kLoggedRights) {
-    if (rights & right) log.Info("                               to issue %s", commands);
+
+  void LogRights(DWORD rights) const {
+    if (!rights) {
+      return log_.Info(
+          "CMessageProcessor::Process: User '%S' is not listed on the allowance list or is not allowed to perform any "
+          "operation, exiting...",
+          sender_);
+    }
+    log_.Info("CMessageProcessor::Process: User <%S> is present on the allowance list and allowed", sender_);
+    for (const auto& [right, commands] : kLoggedRights) {
+      if (rights & right) log_.Info("                               to issue %s", commands);
+    }
   }
-}
+
+  const logging::ComponentLog& log_;
+  const std::map<std::u16string, DWORD> allowance_list_;
+  const com::Ptr<IUserLookups> users_;
+  const std::u16string sender_;
+};
 
 }  // namespace
 
-DWORD RightsOf(const CContext& context, const VARIANT& users, const std::u16string& sender) {
+std::optional<DWORD> RightsOf(const CContext& context, IPropertyBag* bag, const VARIANT& users,
+                              const std::u16string& sender) {
   if (context.settings().security_level <= 0) return kAllRights;
+  if (const auto* const asked = framework::FindingsIn<Lookup>(bag)) return asked->rights;
   const auto lookups = com::Variant(users).Object<IUserLookups>();
   if (!lookups) {
     context.log().Error(users.vt == VT_EMPTY
@@ -76,16 +108,10 @@ DWORD RightsOf(const CContext& context, const VARIANT& users, const std::u16stri
                             : "Unexpected: user database channel doesn't support user locator interface, exiting...");
     return 0;
   }
-  try {
-    const std::optional<DWORD> rights = LookUp(context, *lookups, sender);
-    if (rights) LogRights(context.log(), sender, *rights);
-    return rights.value_or(0);
-  } catch (const _com_error& error) {
-    context.log().Error(
-        "CMessageProcessor::Process: exception occured during user lookup - '%S ( hr = 0x%X )', exiting...",
-        com::ReasonOf(error), error.Error());
-    return 0;
-  }
+  const auto lookup = com::Make<Lookup>(context, lookups, sender);
+  if (lookups->IsDirectory()) return framework::LeaveQuestions(bag, lookup), std::nullopt;
+  lookup->Ask();
+  return lookup->rights;
 }
 
 }  // namespace dirrobot

@@ -6,7 +6,9 @@
 namespace dirrobot {
 
 // The bits of his own entry in the allowance list, even if it has none; else those of the first of his groups that has
-// an entry. None when he cannot be looked up. `users` is the engine's channel.
-DWORD RightsOf(const CContext& context, const VARIANT& users, const std::u16string& sender);
+// an entry. 0 when he cannot be looked up. Nothing yet when the engine is to ask a directory, and to call once more.
+// `users` is the engine's channel.
+std::optional<DWORD> RightsOf(const CContext& context, IPropertyBag* bag, const VARIANT& users,
+                              const std::u16string& sender);
 
 }  // namespace dirrobot

@@ -101,13 +101,13 @@ HRESULT CMTAMMessage::ReadRecipients(IPropertyBag* bag) {
 HRESULT CMTAMMessage::FindSender(VARIANT* channels, IPropertyBag* bag) {
   com::Ptr<SenderLookup> lookup(framework::FindingsIn<SenderLookup>(bag));
   if (!lookup) {
-    lookup = com::Make<SenderLookup>(bag, channels);
+    lookup = com::Make<SenderLookup>(bag, channels, m_pCx->rules()->name_managers());
     const auto users = com::Variant(channels[QLCHAN_USERS_UL]).Object<IUserLookups>();
     if (users && users->IsDirectory()) return framework::LeaveQuestions(bag, lookup), S_FALSE;
     lookup->Ask();
   }
   if (!lookup->sender) return E_FAIL;
-  sender_.emplace(std::move(*lookup->sender));
+  sender_ = std::move(lookup->sender);
   return S_OK;
 }
 

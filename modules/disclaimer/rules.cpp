@@ -72,6 +72,14 @@ void Rules::ReadExclusions(const com::Ptr<_Connection>& connection, const Log& l
   });
 }
 
+bool Rules::name_managers() const {
+  return std::ranges::any_of(by_entity_, [](const auto& entry) {
+    const Rule& rule = entry.second;
+    return rule.text.disclaimer.find(kManagerTag) != std::u16string::npos ||
+           rule.html.disclaimer.find(kManagerTag) != std::u16string::npos;
+  });
+}
+
 const Rule* Rules::Find(std::u16string_view entity) const {
   const auto rule = by_entity_.find(text::FoldCase(entity));
   return rule == by_entity_.end() ? nullptr : &rule->second;

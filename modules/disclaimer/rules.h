@@ -19,6 +19,8 @@ enum EncodingSetting : LONG {
   kHtmlReferences = 2,  // only for HTML
 };
 
+constexpr std::u16string_view kManagerTag = u"[ad_manager]";
+
 struct Rule {
   struct Form {
     std::u16string disclaimer;  // with its tags; lines end with CR LF
@@ -39,6 +41,7 @@ class Rules {
   Rules(const com::Ptr<_Connection>& connection, const Log& log);
 
   bool empty() const { return by_entity_.empty(); }
+  bool name_managers() const;  // whether any disclaimer has the tag for the sender's manager
   // The first rule of a user, a group or a domain, whatever the case of its letters; null without one.
   const Rule* Find(std::u16string_view entity) const;
 

@@ -4,6 +4,7 @@
 #include "mta/local_domains.h"
 #include "mta/module.h"
 #include "mta/properties.h"
+#include "outside/userlocator/lookup_time.h"
 #include "platform/com/described.h"
 
 namespace disclaimer {
@@ -29,11 +30,12 @@ class Resolver {
  public:
   explicit Resolver(const Log& log) : log_(log) {}
 
-  std::optional<Sender> Resolve(IPropertyBag* bag, const VARIANT& users) {
+  std::optional<Sender> Resolve(IPropertyBag* bag, const VARIANT& users, bool wants_manager) {
     if (FAILED(ReadAddress(bag))) return std::nullopt;
     ResolveDomain();
     ResolveUser(users);
     if (sender_.user) ResolveGroups();
+    if (sender_.user && wants_manager) ResolveManager();
     log_.Info(u"CMTAMMessage::ResolveEntities,m_dwres_smtpmailfrom[%lu]", resolved_);
     log_.Info(u"CMTAMMessage::ResolveEntities,return[S_OK].");
     return std::move(sender_);
@@ -87,7 +89,7 @@ class Resolver {
     if (database.vt != VT_UNKNOWN || !database.punkVal) {
       return log_.Error(u"CMTAMMessage::ResolveEntities,Invalid QLCHAN_USERS_UL Channel,Will not process users.");
     }
-    const HRESULT result = database.punkVal->QueryInterface(IUserLookups::kId, sender_.lookups.OutVoid());
+    const HRESULT result = database.punkVal->QueryInterface(IUserLookups::kId, lookups_.OutVoid());
     if (FAILED(result)) {
       return log_.Error(
           u"CMTAMMessage::ResolveEntities,QueryInterface for IOrvelUserLocator interface pointer FAILED,"
@@ -97,7 +99,7 @@ class Resolver {
     if (address_.empty() || address_ == u"<>") return;  // a delivery report
     com::Ptr<IUserEntry> user;
     try {
-      com::CheckDescribed(sender_.lookups->FindUser(kUserByAddress, address_.c_str(), user.Out()));
+      com::CheckDescribed(lookups_->FindUser(kUserByAddress, address_.c_str(), user.Out()));
       if (!user) return;
       sender_.user_id = IdOf(*user);
     } catch (const _com_error& error) {
@@ -112,9 +114,9 @@ class Resolver {
   void ResolveGroups() {
     log_.Info(u"CMTAMMessage::ResolveEntities,Resolving groups.");
     try {
-      sender_.lookup_time.RequireSomeLeft();
+      time_.RequireSomeLeft();
       com::CheckDescribed(sender_.user->Open());
-      sender_.lookup_time.RequireSomeLeft();
+      time_.RequireSomeLeft();
       com::Ptr<IUserEntryEnum> groups;
       const HRESULT result = sender_.user->GetAssociatedUOs(kGroupsOfUser, groups.Out());
       if (result == E_NOTIMPL) {
@@ -134,7 +136,25 @@ class Resolver {
     }
   }
 
+  void ResolveManager() {
+    log_.Info(u"CMTAMMessage::ResolveEntities,Resolving manager.");
+    try {
+      const std::u16string name = AttributeOf(*sender_.user, u"manager");
+      if (name.empty()) return;
+      time_.RequireSomeLeft();
+      com::Ptr<IUserEntry> manager;
+      com::CheckDescribed(lookups_->FindUser(kUserByDistinguishedName, name.c_str(), manager.Out()));
+      if (!manager) return;
+      com::CheckDescribed(manager->Open());
+      sender_.managers_name = AttributeOf(*manager, u"displayName");
+    } catch (const _com_error& error) {
+      log_.ComError(u"CMTAMMessage::ResolveEntities,_com_error exception raised while looking up the manager.", error);
+    }
+  }
+
   const Log& log_;
+  const userlocator::LookupTime time_;
+  com::Ptr<IUserLookups> lookups_;
   std::u16string address_;
   Sender sender_;
   DWORD resolved_ = 0;
@@ -142,11 +162,12 @@ class Resolver {
 
 }  // namespace
 
-SenderLookup::SenderLookup(IPropertyBag* bag, const VARIANT* channels) : bag_(bag), users_(channels[QLCHAN_USERS_UL]) {}
+SenderLookup::SenderLookup(IPropertyBag* bag, const VARIANT* channels, bool wants_manager)
+    : bag_(bag), users_(channels[QLCHAN_USERS_UL]), wants_manager_(wants_manager) {}
 
 void SenderLookup::Ask() {
   const Log log(this);
-  if (std::optional<Sender> found = Resolver(log).Resolve(bag_, users_)) sender.emplace(std::move(*found));
+  sender = Resolver(log).Resolve(bag_, users_, wants_manager_);
 }
 
 std::u16string AttributeOf(IUserEntry& entry, const char16_t* name) {

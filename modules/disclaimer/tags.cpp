@@ -1,5 +1,6 @@
 #include "modules/disclaimer/tags.h"
 
+#include "modules/disclaimer/rules.h"
 #include "platform/system/clock.h"
 #include "platform/system/read_error.h"
 #include "platform/system/registry.h"
@@ -18,7 +19,7 @@ constexpr struct {
     {u"[ad_lastname]", u"sn"},
     {u"[ad_displayname]", u"displayName"},
     {u"[ad_jobtitle]", u"title"},
-    {u"[ad_manager]", u"manager"},
+    {kManagerTag, u"manager"},
     {u"[ad_department]", u"department"},
     {u"[ad_office]", u"physicalDeliveryOfficeName"},
     {u"[ad_company]", u"company"},
@@ -130,21 +131,9 @@ std::u16string Tags::DirectoryValue(std::u16string_view tag) {
   if (known == std::end(kDirectoryTags)) return Blank(u"AD Attribute not found.");
   const std::u16string value = AttributeOf(*sender_.user, known->attribute);
   if (value.empty()) return Blank(kNoValue);
-  if (tag != u"[ad_manager]") return value;
-  if (!managers_name_) managers_name_ = ManagersName(value);
-  return *managers_name_;
-}
-
-std::u16string Tags::ManagersName(const std::u16string& manager) {
-  com::Ptr<IUserEntry> entry;
-  const HRESULT found = com::Guard([&] {
-    sender_.lookup_time.RequireSomeLeft();
-    return sender_.lookups->FindUser(kUserByDistinguishedName, manager.c_str(), entry.Out());
-  });
-  if (FAILED(found) || !entry) return u"";
-  com::Check(entry->Open());
-  const std::u16string name = AttributeOf(*entry, u"displayName");
-  return name.empty() ? Blank(kNoValue) : name;
+  if (tag != kManagerTag) return value;
+  if (!sender_.managers_name) return u"";
+  return sender_.managers_name->empty() ? Blank(kNoValue) : *sender_.managers_name;
 }
 
 std::u16string Tags::Blank(std::u16string_view warning) const {

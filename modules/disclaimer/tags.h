@@ -30,14 +30,12 @@ class Tags {
 
   bool MeansAllRecipients(std::u16string_view tag) const;
   std::u16string DirectoryValue(std::u16string_view tag);
-  std::u16string ManagersName(const std::u16string& manager);
   std::u16string Blank(std::u16string_view warning) const;
 
   const Sender& sender_;
   const std::u16string from_;
   const std::u16string to_;
   const Log& log_;
-  std::optional<std::u16string> managers_name_;  // looked up once
 };
 
 }  // namespace disclaimer

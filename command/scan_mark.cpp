@@ -40,6 +40,7 @@ constexpr struct ActionWords {
     return source == kSourceEndOfData ? waiting : source == kSourceSubmission ? accepted : leaving;
   }
 } kActionWords[] = {
+    {kNotJudged, "not judged", "not judged", "not judged"},
     {QLS_ACTION_WHITELISTED, "allowed", "allowed", "allowed"},
     {QLS_ACTION_DELETE, "refused", "deleted", ""},
     {QLS_ACTION_DELAY_TRANSMISSION, "delayed", "", ""},

@@ -6,12 +6,15 @@
 #include <string>
 #include <vector>
 
-#include "platform/com/interfaces.h"
+#include "mta/bag.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 
 // VT_BSTR, in the message's property holder and in the properties that the scan host gives back. Absent without a deed.
 constexpr PropertyName ORVEL_MTAMSGPROPS_DEEDS = u"/quillon/mta/msgprops/deeds";
+
+// In place of actions: the filter could not judge the mail.
+constexpr DWORD kNotJudged = 0x80000000;
 
 struct Deed {
   DWORD actions = 0;  // bits of QLS_ACTION: those that were carried out
@@ -41,4 +44,8 @@ inline std::vector<Deed> ReadDeeds(std::u16string_view lines) {
   std::vector<Deed> deeds;
   while (!lines.empty()) deeds.push_back({take_actions(), take_actions(), take(u'\t'), take(u'\n')});
   return deeds;
+}
+
+inline void AddDeed(IPropertyBag* bag, const Deed& deed) {
+  WriteProperty(bag, ORVEL_MTAMSGPROPS_DEEDS, com::Variant(ReadText(bag, ORVEL_MTAMSGPROPS_DEEDS) + DeedLine(deed)));
 }

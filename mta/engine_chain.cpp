@@ -44,10 +44,8 @@ void NoteDeed(IPropertyBag* bag, const std::u16string& filter) {
     const auto value = ReadProperty(bag, name);
     return value ? value->ulVal : 0;
   };
-  const std::u16string line =
-      DeedLine({actions(QLS_ACTIONS_PROP_CURRENT_ACTION), actions(QLS_ACTIONS_PROP_FAILED_ACTIONS), filter,
+  AddDeed(bag, {actions(QLS_ACTIONS_PROP_CURRENT_ACTION), actions(QLS_ACTIONS_PROP_FAILED_ACTIONS), filter,
                 ReadText(bag, QLS_ACTIONS_PROP_BLOCK_REPORT)});
-  WriteProperty(bag, ORVEL_MTAMSGPROPS_DEEDS, com::Variant(ReadText(bag, ORVEL_MTAMSGPROPS_DEEDS) + line));
 }
 
 }  // namespace

@@ -4,27 +4,43 @@
 #include "platform/com/described.h"
 
 namespace recipcheck {
+namespace {
 
-std::optional<Verdict> CRecipientCheckCore::CheckRecipients(const Recipients& recipients) const {
+constexpr size_t kAtOnce = 50;
+
+std::vector<bool> LookUp(const CRecipientCheckCore& core, std::span<const std::u16string> recipients,
+                         const userlocator::LookupTime& time) {
+  for (const std::u16string& recipient : recipients) core.log.Info("1.Checking if user %S exists", recipient);
+  std::vector<bool> known;
+  try {
+    time.RequireSomeLeft();
+    com::CheckDescribed(core.lookups.AreRecipients(recipients, &known));
+  } catch (const _com_error& error) {
+    core.log.Error("4.FindUser failed [0x%X, %S]. Cannot check this recipient", error.Error(), com::ReasonOf(error));
+    if (!core.is_test) throw;
+    known.assign(recipients.size(), false);
+  }
+  return known;
+}
+
+}  // namespace
+
+Verdict CRecipientCheckCore::CheckRecipients(const Recipients& recipients) const {
   const userlocator::LookupTime time;
   Verdict verdict;
   size_t missing = 0;
   log.Info("0. Inexistent threshold %d", threshold);
-  for (const std::u16string& recipient : recipients) {
-    log.Info("1.Checking if user %S exists", recipient);
-    com::Ptr<IUserEntry> user;
-    try {
-      time.RequireSomeLeft();
-      com::CheckDescribed(lookups.FindUser(kUserByRecipient, recipient.c_str(), user.Out()));
-    } catch (const _com_error& error) {
-      log.Error("4.FindUser failed [0x%X, %S]. Cannot check this recipient", error.Error(), com::ReasonOf(error));
-      if (!is_test) return std::nullopt;
+  for (std::span<const std::u16string> rest = recipients; !rest.empty();) {
+    const auto next = rest.first(std::min(rest.size(), kAtOnce));
+    rest = rest.subspan(next.size());
+    const std::vector<bool> known = LookUp(*this, next, time);
+    for (size_t i = 0; i < next.size(); ++i) {
+      log.Info(known[i] ? "2.User exists" : "2.User does not exist");
+      if (known[i] || std::cmp_less(++missing, threshold)) continue;
+      log.Info("2. Performing action");
+      if (!is_test) return Verdict{true, next[i]};
+      verdict.is_spam = true;
     }
-    log.Info(user ? "2.User exists" : "2.User does not exist");
-    if (user || std::cmp_less(++missing, threshold)) continue;
-    log.Info("2. Performing action");
-    if (!is_test) return Verdict{true, recipient};
-    verdict.is_spam = true;
   }
   if (missing == 0 || missing < recipients.size()) return verdict;
   log.Info("2. All recipients do not exist - performing action");

@@ -1,7 +1,6 @@
 // The check itself: whether too many of a mail's local recipients are unknown.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -23,8 +22,8 @@ struct CRecipientCheckCore {
   LONG threshold;  // so many unknown recipients make a mail spam; so does one without a known recipient
   bool is_test;    // all are looked up, and one whose look-up fails is unknown
 
-  // Nothing when a look-up has failed.
-  std::optional<Verdict> CheckRecipients(const Recipients& recipients) const;
+  // A look-up that fails is raised as a _com_error.
+  Verdict CheckRecipients(const Recipients& recipients) const;
 };
 
 }  // namespace recipcheck

@@ -2,8 +2,11 @@
 
 #include <sstream>
 
+#include "modules/framework/admin_notice.h"
 #include "modules/framework/findings.h"
+#include "modules/recipcheck/outage.h"
 #include "mta/bag.h"
+#include "mta/deeds.h"
 #include "mta/envelope.h"
 #include "mta/module.h"
 #include "mta/mta.h"
@@ -18,6 +21,7 @@ namespace recipcheck {
 namespace {
 
 constexpr char kHyphens[] = "---------------------------------------------------------";
+constexpr char16_t kProduct[] = u"Quillon";
 constexpr char16_t kModuleId[] = u"recipchk";
 constexpr LONG kPluginId = 7;
 constexpr LONG kReasonId = 70001;
@@ -27,12 +31,19 @@ struct Lookups final : framework::Questions {
       : users(std::move(its_users)),
         core{context.log(), *users, context.settings().threshold, !context.settings().test_file.empty()},
         recipients(std::move(its_recipients)) {}
-  void Ask() override { verdict = core.CheckRecipients(recipients); }
+  void Ask() override {
+    try {
+      verdict = core.CheckRecipients(recipients);
+    } catch (const _com_error& error) {
+      failure = com::ReasonOf(error);
+    }
+  }
 
   const com::Ptr<IUserLookups> users;
   const CRecipientCheckCore core;
   const Recipients recipients;
   std::optional<Verdict> verdict;
+  std::u16string failure;  // why there is none
 };
 
 }  // namespace
@@ -81,7 +92,7 @@ HRESULT CRecipientCheckMessage::ProcessMessage(DWORD* result, const VARIANT* cha
     return S_OK;
   }
   if (const auto* const asked = framework::FindingsIn<Lookups>(bag)) {
-    Judge(asked->verdict, result, bag);
+    asked->verdict ? Judge(*asked->verdict, result, bag) : Fail(asked->failure, channels, bag);
     return S_OK;
   }
   com::Variant kinds;
@@ -109,7 +120,7 @@ HRESULT CRecipientCheckMessage::ProcessMessage(DWORD* result, const VARIANT* cha
     framework::LeaveQuestions(bag, lookups);
   } else {
     lookups->Ask();
-    Judge(lookups->verdict, result, bag);
+    lookups->verdict ? Judge(*lookups->verdict, result, bag) : Fail(lookups->failure, channels, bag);
   }
   return S_OK;
 }
@@ -152,15 +163,32 @@ void CRecipientCheckMessage::LoadTestRecipients(Recipients* recipients) const {
   log_.Error("TEST FACILITY: %ld SMTP recipients loaded", recipients->size());
 }
 
-void CRecipientCheckMessage::Judge(const std::optional<Verdict>& verdict, DWORD* result, IPropertyBag* bag) const {
-  if (!verdict) return log_.Info("Recipcheck processing failed.");
+// The mail passes, and the journal says why.
+void CRecipientCheckMessage::Fail(const std::u16string& reason, const VARIANT* channels, IPropertyBag* bag) const {
+  log_.Info("Recipcheck processing failed.");
+  AddDeed(bag, {kNotJudged, u"recipcheck", reason});
+  if (!Outage::OfProcess().WantsNotice()) return;
+  const HRESULT told = com::Guard([&] {
+    const auto administrator = ado::NewRecordset();
+    administrator->Open(u"administrator", com::Variant(channels[QLCHAN_CONFIGDB_CONN]).Object<_Connection>());
+    framework::Send({.address = administrator->Field(u"Object_ID").Text(),
+                     .subject = context_.strings().Text(u"ids_outagesubject", kProduct),
+                     .body = context_.strings().Text(u"ids_outagebody", kProduct, reason)},
+                    bag, channels);
+    return S_OK;
+  });
+  if (FAILED(told)) log_.Error("Failed to tell the administrator[0x%X]", told);
+}
+
+void CRecipientCheckMessage::Judge(const Verdict& verdict, DWORD* result, IPropertyBag* bag) const {
+  Outage::OfProcess().End();
   log_.Info("B.Recipcheck Processed");
-  log_.Info("Recipcheck tested. [%s]", verdict->is_spam ? "Performing action" : "Not performing action");
-  const HRESULT written = WriteProperty(bag, ORVEL_ASEMSGPROPS_SPAM, com::Variant(verdict->is_spam));
+  log_.Info("Recipcheck tested. [%s]", verdict.is_spam ? "Performing action" : "Not performing action");
+  const HRESULT written = WriteProperty(bag, ORVEL_ASEMSGPROPS_SPAM, com::Variant(verdict.is_spam));
   if (FAILED(written)) log_.Error("Failed to write ASEMSGPROPS_SPAM flag to the property bag[0x%X]", written);
-  if (!verdict->is_spam) return;
+  if (!verdict.is_spam) return;
   *result |= kModuleStop;
-  WriteVerdict(bag, verdict->recipient);
+  WriteVerdict(bag, verdict.recipient);
 }
 
 void CRecipientCheckMessage::WriteVerdict(IPropertyBag* bag, const std::u16string& recipient) const {

@@ -20,7 +20,8 @@ class CRecipientCheckMessage {
   bool ReadLocalDomains(const VARIANT* channels) const;
   std::optional<Recipients> GetSmtpRecipients(IPropertyBag* bag) const;
   void LoadTestRecipients(Recipients* recipients) const;
-  void Judge(const std::optional<Verdict>& verdict, DWORD* result, IPropertyBag* bag) const;
+  void Fail(const std::u16string& reason, const VARIANT* channels, IPropertyBag* bag) const;
+  void Judge(const Verdict& verdict, DWORD* result, IPropertyBag* bag) const;
   void WriteVerdict(IPropertyBag* bag, const std::u16string& recipient) const;
 
   CRecipientCheckContext& context_;

@@ -5,11 +5,14 @@
 
 #include "modules/framework/testing/module_scene.h"
 #include "modules/recipcheck/core.h"
+#include "mta/deeds.h"
 #include "mta/properties.h"
 #include "outside/scanfw/actions.h"
+#include "platform/com/error.h"
 #include "platform/system/file.h"
 #include "platform/system/registry.h"
 #include "platform/testing/directory_server.h"
+#include "platform/testing/files.h"
 #include "platform/text/convert.h"
 
 namespace {
@@ -131,6 +134,37 @@ TEST_F(RecipientCheckTest, FollowsTheDirectorysSettingsAndItsReturn) {
   EXPECT_EQ(Verdict({"a@localhost"}), kPassed);
 }
 
+TEST_F(RecipientCheckTest, TellsTheJournalAndOnceTheAdministratorThatItCannotAsk) {
+  DirectoryServer directory({.entries = DirectoryServer::User("d", "mail: d@localhost\n")});
+  Execute("config.mdb", directory.SettingsStatement() +
+                            text::Format(u", enabled = 1, bind_method = 1, [user] = '%S'", DirectoryServer::kReader));
+  Execute("config.mdb", u"UPDATE ldap_settings SET [password] = '#)#)'");
+  Execute("config.mdb", u"UPDATE administrator SET Object_ID = 'admin@localhost'");
+  Start();
+  // The notices that went out after so many seconds.
+  const auto notices_after = [&](DWORD seconds) {
+    clock().Sleep(seconds * 1000);
+    mta_testing::TestMessage message(*engine_, {.text = "Message-ID: <x@y>\r\n\r\n", .recipients = {"x@localhost"}});
+    EXPECT_EQ(message.Process(), S_OK);
+    EXPECT_THAT(text::ToUtf8(message.Get(ORVEL_MTAMSGPROPS_DEEDS).Text()),
+                testing::MatchesRegex("2147483648\trecipcheck\t.*Invalid credentials.*\n"));
+    return testing_support::TakeFiles(folder() + "/pickup");
+  };
+  EXPECT_THAT(notices_after(0), testing::IsEmpty());
+  EXPECT_THAT(notices_after(290), testing::IsEmpty());
+  EXPECT_THAT(notices_after(10),
+              testing::ElementsAre(testing::AllOf(HasSubstr("To: admin@localhost\r\n"),
+                                                  HasSubstr("Subject: Quillon: the recipient check cannot"),
+                                                  HasSubstr("Invalid credentials"))));
+  EXPECT_THAT(notices_after(1000), testing::IsEmpty());
+  Configure(u"UPDATE ldap_settings SET bind_method = 0");
+  clock().Sleep(30'000);
+  EXPECT_EQ(Verdict({"d@localhost"}), kPassed);
+  Configure(u"UPDATE ldap_settings SET bind_method = 1");
+  EXPECT_THAT(notices_after(0), testing::IsEmpty());
+  EXPECT_THAT(notices_after(300), testing::SizeIs(1));
+}
+
 TEST_F(RecipientCheckTest, HoldsUpNoOtherMailWhileADirectoryIsSilent) {
   const DirectoryServer directory({.entries = DirectoryServer::User("d", "mail: d@localhost\n")});
   Execute("config.mdb", directory.SettingsStatement());
@@ -155,14 +189,18 @@ TEST_F(RecipientCheckTest, HoldsUpNoOtherMailWhileADirectoryIsSilent) {
 
 TEST_F(RecipientCheckTest, StartsNoLookUpAfterThirtySeconds) {
   struct Slow final : com::Object<IUserLookups> {
-    HRESULT FindUser(LONG, const char16_t*, IUserEntry**) override { return ++calls, sys::Sleep(4000), S_OK; }
+    HRESULT FindUser(LONG, const char16_t*, IUserEntry**) override { return E_NOTIMPL; }
+    HRESULT AreRecipients(std::span<const std::u16string> addresses, std::vector<bool>* known) override {
+      known->assign(addresses.size(), true);
+      return ++calls, sys::Sleep(4000), S_OK;
+    }
     HRESULT FindUsers(LONG, const char16_t*, IUserEntryEnum**) override { return E_NOTIMPL; }
     int calls = 0;
   };
   const auto slow = com::Make<Slow>();
   const logging::ComponentLog log("test");
   const recipcheck::CRecipientCheckCore core = {log, *slow, 100, false};
-  EXPECT_FALSE(core.CheckRecipients(recipcheck::Recipients(20, u"x@localhost")));
+  EXPECT_THROW(core.CheckRecipients(recipcheck::Recipients(1000, u"x@localhost")), _com_error);
   EXPECT_EQ(slow->calls, 8);
 }
 

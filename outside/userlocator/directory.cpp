@@ -15,12 +15,14 @@ namespace {
 using Reach = Query::Reach;
 using Link = std::shared_ptr<LdapLink>;  // entries may outlive their database
 
-constexpr size_t kLongestName = 4096;  // nobody has a longer one, and a server may hang up on it
+constexpr size_t kLongestName = 4096;    // nobody has a longer one, and a server may hang up on it
+constexpr size_t kLongestAddress = 320;  // so that a search for many stays small, too
 constexpr size_t kGuidSize = 16;
 constexpr std::string_view kSidMark = "SID=";
 
 constexpr const char* kIdentity[] = {"objectClass", "objectGUID", "objectSid", "entryUUID", "cn", "mail", nullptr};
 constexpr const char* kEverything[] = {"*", "+", "memberOf", nullptr};
+constexpr const char* kAddresses[] = {"mail", "mailLocalAddress", "proxyAddresses", nullptr};
 constexpr const char* kNothing[] = {"1.1", nullptr};
 
 constexpr char kAnyAddress[] = "(|(mail=*)(mailLocalAddress=*)(proxyAddresses=*))";
@@ -49,6 +51,11 @@ std::string AnyOf(const std::string& filters) {
 std::string WithAddress(const std::string& address) {
   return AnyOf(Equals("mail", address) + Equals("mailLocalAddress", address) +
                Equals("proxyAddresses", "smtp:" + address));
+}
+
+bool HasAddress(const Record& record, const std::string& address) {
+  return record.Has("mail", address) || record.Has("mailLocalAddress", address) ||
+         record.Has("proxyAddresses", "smtp:" + address);
 }
 
 // Nothing for a text that is no identifier.
@@ -195,13 +202,44 @@ class Directory : public UserDatabase {
     return FirstOf(std::move(found));
   }
 
-  // A server answers that nobody has an address also when the account may not see it.
   std::optional<Record> FindRecipient(const std::string& address) {
     std::optional<Record> record = FindFirst(WithAddress(address));
-    if (!record && !link_->ShowsAny({Reach::kFirst, kNothing, kAnyAddress})) {
-      throw _com_error(E_FAIL, u"The directory shows no address at all to this account");
-    }
+    if (!record) RequireAnyAddress();
     return record;
+  }
+
+  std::vector<bool> AreKnown(std::span<const std::u16string> addresses) override {
+    std::set<std::string> known, open;
+    for (const std::u16string& address : addresses) {
+      const std::string name = text::ToUtf8(address);
+      if (!name.empty() && name.size() <= kLongestAddress) open.insert(name);
+    }
+    // The server alone knows how it compares, and may hide the address by which it has found somebody. So nobody has an
+    // address only when the server finds nothing.
+    while (open.size() > 1) {
+      std::string filters;
+      for (const std::string& address : open) filters += WithAddress(address);
+      const Found found = link_->Search({Reach::kAll, kAddresses, AnyOf(filters)});
+      if (found.records.empty() && found.is_whole) open.clear();
+      const size_t explained = std::erase_if(open, [&](const std::string& address) {
+        const auto has_it = [&](const Record& record) { return HasAddress(record, address); };
+        return std::ranges::any_of(found.records, has_it) && known.insert(address).second;
+      });
+      if (explained == 0) break;
+    }
+    for (const std::string& address : open) {
+      if (FindFirst(WithAddress(address))) known.insert(address);
+    }
+    std::vector<bool> answers;
+    for (const std::u16string& address : addresses) answers.push_back(known.contains(text::ToUtf8(address)));
+    if (std::ranges::count(answers, false)) RequireAnyAddress();
+    return answers;
+  }
+
+  // A server answers that nobody has an address also when the account may not see it.
+  void RequireAnyAddress() {
+    if (link_->ShowsAny({Reach::kFirst, kNothing, kAnyAddress})) return;
+    throw _com_error(E_FAIL, u"The directory shows no address at all to this account");
   }
 
   bool FindAll(LONG options, std::u16string_view pattern, Users* users) override {
@@ -213,7 +251,11 @@ class Directory : public UserDatabase {
       for (const std::string attribute : kNamesAndAddresses) places += "(" + attribute + holds;
       filter = "(&" + filter + AnyOf(places) + ")";
     }
-    Found found = link_->Search({Reach::kPaged, kIdentity, filter});
+    Found found = link_->Search({.reach = Reach::kPaged,
+                                 .attributes = kIdentity,
+                                 .filter = filter,
+                                 .most_time = std::chrono::minutes(1),
+                                 .most_bytes = 250'000'000});
     for (Record& record : found.records) {
       if (record.Has("objectClass", "computer")) continue;  // which Windows counts among its users
       users->push_back(com::Make<DirectoryEntry>(link_, std::move(record)));

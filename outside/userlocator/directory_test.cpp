@@ -12,6 +12,7 @@
 #include "platform/com/described.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/directory_server.h"
+#include "platform/testing/distant_server.h"
 #include "platform/testing/installation.h"
 #include "platform/testing/line_socket.h"
 #include "platform/testing/loopback.h"
@@ -80,6 +81,54 @@ std::vector<std::string> Names(const com::Ptr<IUserEntryEnum>& entries) {
   }
   return names;
 }
+
+std::string Ber(char tag, const std::string& content) {
+  std::string size;
+  for (size_t rest = content.size(); rest > 0 || size.empty(); rest >>= 8) size.insert(0, 1, char(rest));
+  return tag + std::string(1, char(0x80 | size.size())) + size + content;
+}
+
+// A directory of one entry, with a value of that size. Each page of a search names the next one, and is the same.
+class LyingServer {
+ public:
+  explicit LyingServer(size_t size) : size_(size), listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+    port_ = testing_support::ListenOnLoopback(listener_.descriptor());
+    thread_ = std::jthread([this] { Talk(); });
+  }
+
+  WORD port() const { return port_; }
+
+ private:
+  void Talk() const {
+    testing_support::LineSocket client(accept4(listener_.descriptor(), nullptr, nullptr, SOCK_CLOEXEC));
+    const std::string success = Ber('\x0A', std::string(1, '\0')) + Ber('\x04', "") + Ber('\x04', "");
+    const std::string cookie = Ber('\x30', Ber('\x02', std::string(1, '\0')) + Ber('\x04', "more"));
+    const std::string next_page = Ber('\x30', Ber('\x04', "1.2.840.113556.1.4.319") + Ber('\x04', cookie));
+    const std::string value = Ber('\x30', Ber('\x04', "cn") + Ber('\x31', Ber('\x04', std::string(size_, 'x'))));
+    const std::string entry = Ber('\x64', Ber('\x04', "cn=ann") + Ber('\x30', value));
+    for (std::string head; !(head = client.Read(2)).empty();) {
+      size_t size = BYTE(head[1]);
+      if (size > 0x80) {
+        const std::string digits = client.Read(size - 0x80);
+        size = 0;
+        for (const char digit : digits) size = size << 8 | BYTE(digit);
+      }
+      const std::string request = client.Read(size);
+      const size_t id_size = 2 + BYTE(request[1]);
+      const std::string id = request.substr(0, id_size);
+      const char operation = request[id_size];
+      if (operation == '\x60') client.Write(Ber('\x30', id + Ber('\x61', success)));
+      if (operation != '\x63') continue;
+      client.Write(Ber('\x30', id + entry));
+      client.Write(Ber('\x30', id + Ber('\x65', success) + Ber('\xA0', next_page)));
+    }
+  }
+
+  const size_t size_;
+  const testing_support::LineSocket listener_;
+  WORD port_ = 0;
+  std::jthread thread_;
+};
 
 class DirectoryTest : public testing::Test {
  protected:
@@ -191,6 +240,60 @@ TEST_F(DirectoryTest, ListsBeyondTheSizeLimitWhereThatIsAllowed) {
   EXPECT_THAT(FindAll(kFindUsers, u"", S_FALSE), SizeIs(500));
   Open(server, text::Format(";bind=simple;user=%s;password=%s", Server::kReader, Server::kPassword));
   EXPECT_THAT(FindAll(kFindUsers, u""), SizeIs(700));
+}
+
+TEST_F(DirectoryTest, AsksForManyRecipientsAtOnce) {
+  const Server server({.entries = kPeople,
+                       .settings = "access to attrs=mailLocalAddress by * search\n"
+                                   "access to * by * read"});
+  const testing_support::DistantServer distant(server.port(), {});
+  Open(distant.port(), ";basedn=dc=example,dc=org");
+  const std::string many(1'000'000, 'x');
+  const struct {
+    std::vector<std::string> addresses;
+    std::vector<bool> known;
+    int searches;
+  } cases[] = {
+      {{"ANN@example.org", "robert@example.org", "ann@example.org", "(o)*\\@example.org"}, {1, 1, 1, 1}, 1},
+      {{"eve@example.org", "*@example.org", "", many, "x)(mail=*"}, {0, 0, 0, 0, 0}, 2},
+      // The server keeps to itself by which address it has found ann.
+      {{"bob@example.org", "a@example.org", "eve@example.org"}, {1, 1, 0}, 4},
+      {{"staff@example.org"}, {1}, 1},
+  };
+  for (const auto& c : cases) {
+    std::vector<std::u16string> addresses;
+    for (const std::string& address : c.addresses) addresses.push_back(text::FromUtf8(address));
+    std::vector<bool> known;
+    const int before = distant.requests();
+    com::CheckDescribed(lookups_->AreRecipients(addresses, &known));
+    EXPECT_EQ(known, c.known) << c.addresses[0];
+    EXPECT_EQ(distant.requests() - before, c.searches) << c.addresses[0];
+  }
+}
+
+TEST_F(DirectoryTest, AsksOverAFewConnectionsSideBySide) {
+  const Server server({.entries = kAnn});
+  const testing_support::DistantServer distant(server.port(), std::chrono::milliseconds(100));
+  Open(distant.port(), "");
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 100; ++i) threads.emplace_back([this] { EXPECT_EQ(Find(), "ann"); });
+  threads.clear();
+  EXPECT_GT(distant.connections(), 4);
+  EXPECT_LE(distant.connections(), 16);
+}
+
+// A search that would go on for ever, in small steps or in large ones.
+TEST_F(DirectoryTest, GivesUpASearchWithoutAnEnd) {
+  for (const size_t size : {0, 1'000'000}) {
+    const LyingServer server(size);
+    ASSERT_EQ(Open(server.port(), ";basedn=dc=example,dc=org"), "open");
+    const auto ann = Entry(kUserByAddress, "ann@example.org");
+    const std::string outcome = Outcome([&] {
+      com::Ptr<IUserEntryEnum> groups;
+      return com::CheckDescribed(ann->GetAssociatedUOs(kGroupsOfUser, groups.Out())), "groups";
+    });
+    EXPECT_THAT(outcome, HasSubstr(size ? "has no end" : "Timed out"));
+  }
 }
 
 TEST_F(DirectoryTest, NeverTakesAFailureForNobody) {

@@ -1,7 +1,9 @@
-// The way to a directory, for any number of threads: it connects when it has to, and leaves a server alone for a while
-// that has failed. What fails raises a _com_error.
+// The way to a directory, for any number of threads. A few ask it at the same time, each over a connection of its own,
+// and the others in the order in which they came. The link connects when it has to, and leaves a server alone for a
+// while that has failed. What fails raises a _com_error.
 #pragma once
 
+#include <condition_variable>
 #include <functional>
 #include <mutex>
 #include <optional>
@@ -12,28 +14,45 @@ namespace userlocator {
 
 class LdapLink {
  public:
-  using SettingsSource = std::function<LdapSettings()>;  // asked for each new connection
+  using SettingsSource = std::function<LdapSettings()>;  // asked when the connections begin anew
 
-  // Ends the connection. Without a source the link is closed.
+  // Ends the connections. Without a source the link is closed.
   void Use(SettingsSource source);
   void Connect();
   Found Search(const Query& query);
 
-  // Whether a search finds anything. A yes holds for a second, while the connection lasts.
+  // Whether a search finds anything. A yes holds for a second, while the connections last.
   bool ShowsAny(const Query& query);
 
  private:
-  // Throws when others still use the session after 30 seconds.
-  std::unique_lock<std::timed_mutex> WaitForSession();
-  Found SearchOnAnySession(const Query& query);
-  void OpenSession();
-  Found SearchOnSession(const Query& query);
+  // The connections with the same settings. Any failure ends them all, so that the settings are read anew.
+  struct Connections {
+    struct Idle {
+      std::unique_ptr<LdapSession> session;
+      DWORD since;  // a tick count, as the next one
+    };
+    const LdapSettings settings;
+    std::vector<Idle> idle = {};
+    std::optional<DWORD> shown_at = {};
+  };
+  using ConnectionsPtr = std::shared_ptr<Connections>;
+  class Place;
 
-  std::timed_mutex session_lock_;  // guards all below
+  ConnectionsPtr Current();
+  void End(const ConnectionsPtr& connections);
+  std::unique_ptr<LdapSession> TakeIdle(Connections* connections);
+  void Keep(Connections* connections, std::unique_ptr<LdapSession> session);
+  template <class Step>
+  auto WithSession(Step step);
+
+  std::mutex lock_;  // guards all below, and the connections
   SettingsSource source_;
-  LdapSettings settings_;  // of the session
-  std::optional<LdapSession> session_;
-  std::optional<DWORD> shown_at_;  // a tick count
+  ConnectionsPtr current_;  // null before the first and after a failure
+
+  int free_places_ = 16;
+  int waiting_ = 0;
+  int called_ = 0;  // of those who wait
+  std::condition_variable call_;
 };
 
 }  // namespace userlocator

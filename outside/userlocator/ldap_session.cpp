@@ -19,9 +19,12 @@ using Reach = Query::Reach;
 
 constexpr timeval kTimeLimit = {.tv_sec = 5, .tv_usec = 0};
 constexpr int kPageSize = 250;
+constexpr ber_len_t kLargestMessage = 8'000'000;  // an entry
 
 template <class T, auto kFree>
 using Owned = std::unique_ptr<T, decltype([](T* object) { kFree(object); })>;
+using Message = Owned<LDAPMessage, ldap_msgfree>;
+using Clock = std::chrono::steady_clock;
 
 // A write to a server that has gone raises SIGPIPE, which would end the process.
 class WithoutPipeSignal {
@@ -42,6 +45,12 @@ class WithoutPipeSignal {
   sigset_t before_;
 };
 
+Sockbuf* SocketOf(LDAP* handle) {
+  Sockbuf* socket = nullptr;
+  ldap_get_option(handle, LDAP_OPT_SOCKBUF, &socket);
+  return socket;
+}
+
 // libldap makes the socket a blocking one during the TLS handshake, and would then wait without any limit for the rest
 // of a record that has come in part. This layer below TLS leaves all waiting to the calls that have a limit.
 void NeverBlockInReads(LDAP* handle) {
@@ -59,9 +68,7 @@ void NeverBlockInReads(LDAP* handle) {
                       ber_len_t size) { return LBER_SBIOD_WRITE_NEXT(self, bytes, size); },
       .sbi_close = nullptr,
   };
-  Sockbuf* buffer = nullptr;
-  ldap_get_option(handle, LDAP_OPT_SOCKBUF, &buffer);
-  ber_sockbuf_add_io(buffer, &layer, LBER_SBIOD_LEVEL_PROVIDER + 1, nullptr);
+  ber_sockbuf_add_io(SocketOf(handle), &layer, LBER_SBIOD_LEVEL_PROVIDER + 1, nullptr);
 }
 
 void RequireUsable(const LdapSettings& settings) {
@@ -96,6 +103,30 @@ Record ReadRecord(LDAP* handle, LDAPMessage* entry) {
     for (; values && values->bv_val; ++values) texts.emplace_back(values->bv_val, values->bv_len);
   }
   throw DirectoryError(Kind::kLost, "The directory's answer cannot be read");
+}
+
+// What it takes in memory, nearly.
+size_t SizeOf(const Record& record) {
+  size_t size = sizeof record + record.name.size();
+  for (const auto& [name, values] : record.attributes) {
+    size += sizeof name + sizeof values + name.size();
+    for (const std::string& value : values) size += sizeof value + value.size();
+  }
+  return size;
+}
+
+// An error of libldap's.
+int NextMessage(LDAP* handle, int search, Clock::time_point end, Message* message) {
+  const auto left = std::chrono::ceil<std::chrono::microseconds>(end - Clock::now()).count();
+  if (left <= 0) return LDAP_TIMEOUT;
+  timeval limit = {.tv_sec = left / 1'000'000, .tv_usec = left % 1'000'000};
+  LDAPMessage* next = nullptr;
+  const int type = ldap_result(handle, search, LDAP_MSG_ONE, &limit, &next);
+  message->reset(next);
+  if (type > 0) return LDAP_SUCCESS;
+  int code = LDAP_TIMEOUT;
+  if (type < 0) ldap_get_option(handle, LDAP_OPT_RESULT_CODE, &code);
+  return code;
 }
 
 Owned<LDAPControl, ldap_control_free> PageControl(LDAP* handle, std::string cookie) {
@@ -182,6 +213,8 @@ void LdapSession::Connect(const LdapSettings& settings) {
   ldap_set_option(handle, LDAP_OPT_RESTART, LDAP_OPT_ON);
   ldap_set_option(handle, LDAP_OPT_NETWORK_TIMEOUT, &kTimeLimit);
   ldap_set_option(handle, LDAP_OPT_TIMEOUT, &kTimeLimit);
+  ber_len_t largest = kLargestMessage;
+  ber_sockbuf_ctrl(SocketOf(handle), LBER_SB_OPT_SET_MAX_INCOMING, &largest);
 }
 
 // With the authorities that libldap trusts, but never without the check, whatever its settings say.
@@ -220,38 +253,60 @@ std::string LdapSession::FirstNamingContext() {
   throw DirectoryError(Kind::kRefused, url_ + " names no base, and none is set");
 }
 
+// Of a search that may need several pages.
+struct LdapSession::Progress {
+  const Clock::time_point end;
+  size_t bytes_left;
+  std::string cookie = {};  // tells the server which page is wanted; empty behind the last
+  Found found = {};
+};
+
 Found LdapSession::Search(const Query& query) {
   const WithoutPipeSignal quiet;
-  Found found;
-  std::string cookie;
+  Progress progress = {Clock::now() + query.most_time, query.most_bytes};
   do {
-    SearchOnce(query, &cookie, &found);
-  } while (!cookie.empty());
-  return found;
+    SearchPage(query, &progress);
+  } while (!progress.cookie.empty());
+  return std::move(progress.found);
 }
 
-void LdapSession::SearchOnce(const Query& query, std::string* cookie, Found* found) {
+void LdapSession::SearchPage(const Query& query, Progress* progress) {
   LDAP* const handle = handle_.get();
   const bool is_entry = query.reach == Reach::kEntry;
   int version = 0;
   ldap_get_option(handle, LDAP_OPT_PROTOCOL_VERSION, &version);
   const bool is_paged = query.reach == Reach::kPaged && version >= LDAP_VERSION3;
-  const auto page = is_paged ? PageControl(handle, std::exchange(*cookie, {})) : nullptr;
+  const auto page = is_paged ? PageControl(handle, std::exchange(progress->cookie, {})) : nullptr;
   LDAPControl* controls[] = {page.get(), nullptr};
   const std::string& base = is_entry ? query.name : base_;
+  const std::string step = "searching '" + base + "'";
+  const Clock::time_point end = std::min(progress->end, Clock::now() + std::chrono::seconds(kTimeLimit.tv_sec));
   timeval limit = kTimeLimit;
-  LDAPMessage* answer = nullptr;
-  const int code = ldap_search_ext_s(handle, base.c_str(), is_entry ? LDAP_SCOPE_BASE : LDAP_SCOPE_SUBTREE,
-                                     query.filter.c_str(), const_cast<char**>(query.attributes), false, controls,
-                                     nullptr, &limit, query.reach == Reach::kFirst ? 1 : LDAP_NO_LIMIT, &answer);
-  const Owned<LDAPMessage, ldap_msgfree> owned(answer);
-  if (is_entry && (code == LDAP_NO_SUCH_OBJECT || code == LDAP_INVALID_DN_SYNTAX || code == LDAP_REFERRAL)) return;
-  found->is_whole = code != LDAP_SIZELIMIT_EXCEEDED;
-  if (found->is_whole && code != LDAP_SUCCESS) Check(code, "searching '" + base + "'");
-  for (LDAPMessage* entry = ldap_first_entry(handle, answer); entry; entry = ldap_next_entry(handle, entry)) {
-    found->records.push_back(ReadRecord(handle, entry));
+  int search = 0;
+  Check(ldap_search_ext(handle, base.c_str(), is_entry ? LDAP_SCOPE_BASE : LDAP_SCOPE_SUBTREE, query.filter.c_str(),
+                        const_cast<char**>(query.attributes), false, controls, nullptr, &limit,
+                        query.reach == Reach::kFirst ? 1 : LDAP_NO_LIMIT, &search),
+        step);
+
+  Message answer;
+  for (;;) {
+    Check(NextMessage(handle, search, end, &answer), step);
+    const int type = ldap_msgtype(answer.get());
+    if (type == LDAP_RES_SEARCH_RESULT) break;
+    if (type != LDAP_RES_SEARCH_ENTRY) continue;
+    Record record = ReadRecord(handle, answer.get());
+    const size_t size = SizeOf(record);
+    if (size > progress->bytes_left)
+      throw DirectoryError(Kind::kSilent, url_ + ", " + step + ": The answer has no end");
+    progress->bytes_left -= size;
+    progress->found.records.push_back(std::move(record));
   }
-  if (is_paged && found->is_whole) *cookie = NextCookie(handle, answer);
+  int code = LDAP_SUCCESS;
+  Check(ldap_parse_result(handle, answer.get(), &code, nullptr, nullptr, nullptr, nullptr, false), step);
+  if (is_entry && (code == LDAP_NO_SUCH_OBJECT || code == LDAP_INVALID_DN_SYNTAX || code == LDAP_REFERRAL)) return;
+  progress->found.is_whole = code != LDAP_SIZELIMIT_EXCEEDED;
+  if (progress->found.is_whole) Check(code, step);
+  if (is_paged && progress->found.is_whole) progress->cookie = NextCookie(handle, answer.get());
 }
 
 void LdapSession::Check(int code, std::string_view step) const {

@@ -2,6 +2,7 @@
 // DirectoryError.
 #pragma once
 
+#include <chrono>
 #include <map>
 #include <memory>
 #include <span>
@@ -20,7 +21,7 @@ class DirectoryError : public _com_error {
   enum class Kind {
     kRefused,  // the server, or the settings, say no
     kLost,     // the connection has ended
-    kSilent,   // no answer in time
+    kSilent,   // no answer in time, or one without an end
   };
   DirectoryError(Kind kind, std::string_view description);
 
@@ -46,6 +47,9 @@ struct Query {
   const char* const* attributes;  // null behind the last
   std::string filter = "(objectClass=*)";
   std::string name = {};
+  // Of the search as a whole, with all its pages; one that goes beyond them has failed. Each page has five seconds.
+  std::chrono::seconds most_time{5};
+  size_t most_bytes = 8'000'000;
 };
 
 struct Found {
@@ -71,8 +75,8 @@ class LdapSession {
   void Encrypt();
   void Bind(const LdapSettings& settings);
   std::string FirstNamingContext();
-  // The cookie tells the server which page is wanted, and is empty behind the last.
-  void SearchOnce(const Query& query, std::string* cookie, Found* found);
+  struct Progress;
+  void SearchPage(const Query& query, Progress* progress);
   void Check(int code, std::string_view step) const;
 
   std::string url_;

@@ -82,6 +82,16 @@ HRESULT UserDatabase::FindUser(LONG kind, const char16_t* name, IUserEntry** use
   return Answer(user, [&] { return com::Give(Find(kind, text::View(name)).get(), user); });
 }
 
+HRESULT UserDatabase::AreRecipients(std::span<const std::u16string> addresses, std::vector<bool>* known) {
+  return com::GuardDescribed([&] { return *known = AreKnown(addresses), S_OK; });
+}
+
+std::vector<bool> UserDatabase::AreKnown(std::span<const std::u16string> addresses) {
+  std::vector<bool> known;
+  for (const std::u16string& address : addresses) known.push_back(bool(Find(kUserByRecipient, address)));
+  return known;
+}
+
 HRESULT UserDatabase::FindUsers(LONG options, const char16_t* pattern, IUserEntryEnum** users) {
   return Answer(users, [&] {
     if (!(options & (kFindUsers | kFindGroups))) return E_INVALIDARG;

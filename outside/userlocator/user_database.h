@@ -32,12 +32,14 @@ class UserDatabase : public com::Object<IORVELDB, IUserLookups> {
   HRESULT Open(LONG option, const char16_t* connection) final;
   HRESULT Close() final;
   HRESULT FindUser(LONG kind, const char16_t* name, IUserEntry** user) final;
+  HRESULT AreRecipients(std::span<const std::u16string> addresses, std::vector<bool>* known) final;
   HRESULT FindUsers(LONG options, const char16_t* pattern, IUserEntryEnum** users) final;
 
  private:
   virtual void Connect(std::u16string_view connection) = 0;
   virtual void Disconnect() = 0;
   virtual com::Ptr<IUserEntry> Find(LONG kind, std::u16string_view name) = 0;
+  virtual std::vector<bool> AreKnown(std::span<const std::u16string> addresses);
   // False when there are more than it has added.
   virtual bool FindAll(LONG options, std::u16string_view pattern, Users* users) = 0;
 };

@@ -8,9 +8,14 @@
 //   com::Ptr<IUserEntry> user;
 //   com::CheckDescribed(database.As<IUserLookups>()->FindUser(kUserByAddress, address, user.Out()));
 //
-// A failure leaves its description for GetErrorInfo. Each step of a directory takes five seconds at most. One that did
-// not answer, or refused the account, is left alone for thirty seconds by the whole process: calls then fail at once.
+// A failure leaves its description for GetErrorInfo. A directory is asked over a few connections side by side, and each
+// step takes five seconds at most. One that did not answer, or refused the account, is left alone for thirty seconds by
+// the whole process: calls then fail at once.
 #pragma once
+
+#include <span>
+#include <string>
+#include <vector>
 
 #include "platform/com/interfaces.h"
 
@@ -65,6 +70,8 @@ struct IUserLookups : IUnknown {
   static constexpr IID kId = sys::Guid("{D1F69F99-8027-4820-96A6-9571EF75D532}");
   // Nobody with that name is S_OK and null; a failure means that it isn't known.
   virtual HRESULT FindUser(LONG kind, const char16_t* name, IUserEntry** user) = 0;
+  // Whether FindUser with kUserByRecipient finds anybody, for each address. A directory is asked once for all of them.
+  virtual HRESULT AreRecipients(std::span<const std::u16string>, std::vector<bool>* /*known*/) { return E_NOTIMPL; }
   // Those whose name or address holds the pattern; all for a blank one. S_FALSE when the server kept some back.
   virtual HRESULT FindUsers(LONG options, const char16_t* pattern, IUserEntryEnum** users) = 0;
   virtual bool IsDirectory() { return false; }  // whose answers may take seconds

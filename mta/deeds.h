@@ -13,12 +13,20 @@
 // VT_BSTR, in the message's property holder and in the properties that the scan host gives back. Absent without a deed.
 constexpr PropertyName ORVEL_MTAMSGPROPS_DEEDS = u"/quillon/mta/msgprops/deeds";
 
-// In place of actions: the filter could not judge the mail.
-constexpr DWORD kNotJudged = 0x80000000;
+// VT_BSTR, from a module that could not judge the message: why.
+constexpr PropertyName ORVEL_MTAMSGPROPS_NOT_JUDGED = u"/quillon/mta/msgprops/notjudged";
+
+constexpr char16_t kRecipientCheckId[] = u"recipchk";  // its key in the table `actions`
+
+// Beside the actions.
+enum DeedMark : DWORD {
+  kNotJudged = 0x80000000,         // the filter could not judge the mail, and did nothing
+  kUnknownRecipient = 0x40000000,  // nobody has the address that the mail is for
+};
 
 struct Deed {
-  DWORD actions = 0;  // bits of QLS_ACTION: those that were carried out
-  DWORD failed = 0;   // and those that failed
+  DWORD actions = 0;  // bits of QLS_ACTION, those that were carried out, and of DeedMark
+  DWORD failed = 0;   // those that failed
   std::u16string filter;
   std::u16string reason;  // may be empty, and may quote the mail
 };

@@ -44,8 +44,18 @@ void NoteDeed(IPropertyBag* bag, const std::u16string& filter) {
     const auto value = ReadProperty(bag, name);
     return value ? value->ulVal : 0;
   };
-  AddDeed(bag, {actions(QLS_ACTIONS_PROP_CURRENT_ACTION), actions(QLS_ACTIONS_PROP_FAILED_ACTIONS), filter,
-                ReadText(bag, QLS_ACTIONS_PROP_BLOCK_REPORT)});
+  const bool is_for_nobody = ReadText(bag, QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME) == kRecipientCheckId;
+  AddDeed(bag, {.actions = actions(QLS_ACTIONS_PROP_CURRENT_ACTION) | (is_for_nobody ? kUnknownRecipient : 0u),
+                .failed = actions(QLS_ACTIONS_PROP_FAILED_ACTIONS),
+                .filter = filter,
+                .reason = ReadText(bag, QLS_ACTIONS_PROP_BLOCK_REPORT)});
+}
+
+void NoteWhyNotJudged(IPropertyBag* bag, const std::u16string& filter) {
+  const std::u16string reason = ReadText(bag, ORVEL_MTAMSGPROPS_NOT_JUDGED);
+  if (reason.empty()) return;
+  AddDeed(bag, {.actions = kNotJudged, .filter = filter, .reason = reason});
+  bag->Write(ORVEL_MTAMSGPROPS_NOT_JUDGED, nullptr);
 }
 
 }  // namespace
@@ -63,6 +73,7 @@ HRESULT CMTAEngine::RunChain(Message* message) {
     }
     message->times[i] += sys::TickCount() - start;
     if (message->worksheet->questions) return S_OK;
+    NoteWhyNotJudged(message->bag, module.name());
 
     bool is_stopped = false;
     if (Acts(result, message->bag)) {

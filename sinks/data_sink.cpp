@@ -2,7 +2,6 @@
 // Whatever else it finds is left to the scan after the mail was accepted, so the mail itself stays as it is.
 #include "mta/deeds.h"
 #include "mta/mta.h"
-#include "outside/scanfw/actions.h"
 #include "platform/com/error.h"
 #include "sinks/exports.h"
 #include "sinks/sinks.h"
@@ -19,13 +18,10 @@ const SinkTraits kTraits = {
 
 namespace {
 
-constexpr std::u16string_view kRecipientCheck = u"recipcheck";
-
 SmtpDataAnswer RefusalFor(const std::u16string& deeds) {
   const std::vector<Deed> all = ReadDeeds(deeds);
-  const bool is_recipient_unknown = std::ranges::any_of(
-      all, [](const Deed& deed) { return deed.filter == kRecipientCheck && deed.actions & QLS_ACTION_DELETE; });
-  return is_recipient_unknown ? SmtpDataAnswer::kUnknownRecipient : SmtpDataAnswer::kReject;
+  const bool is_unknown = std::ranges::any_of(all, [](const Deed& deed) { return deed.actions & kUnknownRecipient; });
+  return is_unknown ? SmtpDataAnswer::kUnknownRecipient : SmtpDataAnswer::kReject;
 }
 
 class CSink final : public SinkObject<ISmtpDataSink> {

@@ -178,6 +178,7 @@ TEST_F(ServerPagesTest, ADistantDirectoryLocksNobodyOut) {
   const auto add = [&](const std::u16string& id) {
     config_->Execute(u"INSERT INTO dirrobot_users VALUES ('" + id + u"', 1, 1, 1, 1)");
   };
+  config_->Execute(u"UPDATE dirrobot_config SET enable = 1, pwdenabled = 0, securitylevel = 5");
   add(ann);
   add(u"gone");
   ui::Page& page = AntiSpam(10047);
@@ -186,13 +187,13 @@ TEST_F(ServerPagesTest, ADistantDirectoryLocksNobodyOut) {
   RemoveRow(page, 1008, u"gone");
 
   const int before = distant.requests();
-  std::jthread somebody_else([&] {
-    while (distant.requests() == before) std::this_thread::yield();
+  std::jthread somebody_else([&](const std::stop_token& stop) {
+    while (distant.requests() == before && !stop.stop_requested()) std::this_thread::yield();
     const auto at_once = ado::OpenFile(folder() + "/config.mdb", {.command_timeout = {}});
     EXPECT_NO_THROW(at_once->Execute(u"UPDATE administrator SET Object_ID = 'root@localhost'"));
   });
   EXPECT_TRUE(page.sheet()->Apply());
-  somebody_else.join();
+  EXPECT_GT(distant.requests(), before);
   EXPECT_THAT(Shown(page.Rows(1008)), UnorderedElementsAre("ann@localhost", "bob@localhost"));
   EXPECT_FALSE(page.modified());
   EXPECT_THAT(Stored(u"dirrobot_users", {u"username"}), SizeIs(2));

@@ -22,7 +22,6 @@ namespace {
 
 constexpr char kHyphens[] = "---------------------------------------------------------";
 constexpr char16_t kProduct[] = u"Quillon";
-constexpr char16_t kModuleId[] = u"recipchk";
 constexpr LONG kPluginId = 7;
 constexpr LONG kReasonId = 70001;
 
@@ -166,7 +165,7 @@ void CRecipientCheckMessage::LoadTestRecipients(Recipients* recipients) const {
 // The mail passes, and the journal says why.
 void CRecipientCheckMessage::Fail(const std::u16string& reason, const VARIANT* channels, IPropertyBag* bag) const {
   log_.Info("Recipcheck processing failed.");
-  AddDeed(bag, {kNotJudged, u"recipcheck", reason});
+  WriteProperty(bag, ORVEL_MTAMSGPROPS_NOT_JUDGED, com::Variant(reason));
   if (!Outage::OfProcess().WantsNotice()) return;
   const HRESULT told = com::Guard([&] {
     const auto administrator = ado::NewRecordset();
@@ -192,7 +191,7 @@ void CRecipientCheckMessage::Judge(const Verdict& verdict, DWORD* result, IPrope
 }
 
 void CRecipientCheckMessage::WriteVerdict(IPropertyBag* bag, const std::u16string& recipient) const {
-  WriteProperty(bag, QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME, com::Variant(kModuleId));
+  WriteProperty(bag, QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME, com::Variant(kRecipientCheckId));
   WriteProperty(bag, QLS_ACTIONS_PROP_BLOCK_REPORT, com::Variant(context_.strings().Text(u"ids_spamdetected")));
   WriteProperty(bag, QLS_ACTIONS_PROP_DATALOG_PLUGIN_ID, com::Variant(kPluginId));
   WriteProperty(bag, QLS_ACTIONS_PROP_DATALOG_REASON_ID, com::Variant(kReasonId));

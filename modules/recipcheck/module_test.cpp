@@ -147,7 +147,7 @@ TEST_F(RecipientCheckTest, TellsTheJournalAndOnceTheAdministratorThatItCannotAsk
     mta_testing::TestMessage message(*engine_, {.text = "Message-ID: <x@y>\r\n\r\n", .recipients = {"x@localhost"}});
     EXPECT_EQ(message.Process(), S_OK);
     EXPECT_THAT(text::ToUtf8(message.Get(ORVEL_MTAMSGPROPS_DEEDS).Text()),
-                testing::MatchesRegex("2147483648\trecipcheck\t.*Invalid credentials.*\n"));
+                testing::MatchesRegex("2147483648\tRecipient Check\t.*Invalid credentials.*\n"));
     return testing_support::TakeFiles(folder() + "/pickup");
   };
   EXPECT_THAT(notices_after(0), testing::IsEmpty());
@@ -155,7 +155,7 @@ TEST_F(RecipientCheckTest, TellsTheJournalAndOnceTheAdministratorThatItCannotAsk
   EXPECT_THAT(notices_after(10),
               testing::ElementsAre(testing::AllOf(HasSubstr("To: admin@localhost\r\n"),
                                                   HasSubstr("Subject: Quillon: the recipient check cannot"),
-                                                  HasSubstr("Invalid credentials"))));
+                                                  HasSubstr("binding: Invalid"))));
   EXPECT_THAT(notices_after(1000), testing::IsEmpty());
   Configure(u"UPDATE ldap_settings SET bind_method = 0");
   clock().Sleep(30'000);

@@ -52,11 +52,17 @@ class Clients {
 };
 
 void MeasureThroughput(const std::string& server) {
-  const size_t before = Mails("bob@localhost");
-  const Clients senders(server, kSenders, "bob@localhost");
-  std::this_thread::sleep_for(kTime);
-  std::printf("%d senders: %.0f mails a second delivered\n", kSenders,
-              double(Mails("bob@localhost") - before) / double(kTime.count()));
+  int accepted = 0;
+  const double milliseconds = testing_support::Milliseconds([&] {
+    {
+      const Clients senders(server, kSenders, "bob@localhost");
+      std::this_thread::sleep_for(kTime);
+      accepted = senders.accepted;
+    }
+    while (Mails("bob@localhost") < size_t(accepted)) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  });
+  std::printf("%d senders: %.0f mails a second accepted, %.0f delivered\n", kSenders,
+              double(accepted) / double(kTime.count()), accepted * 1000 / milliseconds);
 }
 
 void MeasureGuessing(const std::string& server) {

@@ -147,7 +147,7 @@ TEST_F(RecipientCheckTest, TellsTheJournalAndOnceTheAdministratorThatItCannotAsk
     mta_testing::TestMessage message(*engine_, {.text = "Message-ID: <x@y>\r\n\r\n", .recipients = {"x@localhost"}});
     EXPECT_EQ(message.Process(), S_OK);
     EXPECT_THAT(text::ToUtf8(message.Get(ORVEL_MTAMSGPROPS_DEEDS).Text()),
-                testing::MatchesRegex("2147483648\tRecipient Check\t.*Invalid credentials.*\n"));
+                testing::MatchesRegex("2147483648\t0\tRecipient Check\t.*Invalid credentials.*\n"));
     return testing_support::TakeFiles(folder() + "/pickup");
   };
   EXPECT_THAT(notices_after(0), testing::IsEmpty());

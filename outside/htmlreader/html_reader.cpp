@@ -40,6 +40,17 @@ bool SkipSpace(Text& rest) {
   return !rest.empty();
 }
 
+// Up to a tag or a reference. An "&" that neither a letter nor "#" follows is a mere sign.
+Text TakeText(Text& rest) {
+  const auto ends = [](const char16_t& c) { return c == '<' || c == '&'; };
+  const char16_t* const end = rest.data() + rest.size();
+  const char16_t* at = std::find_if(rest.data(), end, ends);
+  while (end - at > 1 && *at == '&' && at[1] != '#' && !text::IsLetter(at[1])) at = std::find_if(at + 1, end, ends);
+  const Text taken(rest.data(), at - rest.data());
+  rest.remove_prefix(taken.size());
+  return taken;
+}
+
 bool EndsName(char16_t c) {
   return text::IsSpace(c) || c == '/' || c == '>';
 }
@@ -65,7 +76,7 @@ void Reader::Finish() {
 }
 
 void Reader::InText(Text& rest) {
-  layout_.Add(TakeUntil(rest, [](char16_t c) { return c == '<' || c == '&'; }));
+  layout_.Add(TakeText(rest));
   if (rest.empty()) return;
   if (TakeOne(rest) == '<') {
     state_ = &Reader::AfterBracket;

@@ -12,7 +12,9 @@ namespace sys {
 
 std::string FindUnusableSettings(DWORD milliseconds) {
   const std::string file = JoinPath(InstallationFolder(), kRegistryKeyFile);
-  if (!ReadWholeFile(file)) return text::Format("%s cannot be used: %S", file, ErrorText(LastError()));
+  if (!ReadWholeFile(file) && LastError() != ERROR_FILE_NOT_FOUND) {
+    return text::Format("%s cannot be used: %S", file, ErrorText(LastError()));
+  }
   if (ReadIniValue(file, "registrykey", "usekey").value_or("").empty()) {
     return file + " does not say where the settings are. quillon-setup mends that";
   }

@@ -75,12 +75,15 @@ TEST_F(SettingsCheckTest, KnownSettingsOutlastDamage) {
 
 TEST_F(SettingsCheckTest, TheSettingsMustBeNamed) {
   const std::string file = sys::JoinPath(installation_.folder(), sys::kRegistryKeyFile);
+  const char kFault[] = "registrykey.ini does not say where the settings are";
   for (const char* content : {"", "[registrykey]\n", "[registrykey]\nusekey=\n", "[other]\nusekey=a\n"}) {
     ASSERT_TRUE(sys::ReplaceFile(file, content));
-    EXPECT_THAT(sys::FindUnusableSettings(0), HasSubstr("registrykey.ini does not say where the settings are"));
+    EXPECT_THAT(sys::FindUnusableSettings(0), HasSubstr(kFault));
   }
-  sys::DeleteFile(file);
-  EXPECT_THAT(sys::FindUnusableSettings(0), EndsWith("registrykey.ini cannot be used: The file was not found."));
+  ASSERT_TRUE(sys::DeleteFile(file));
+  EXPECT_THAT(sys::FindUnusableSettings(0), HasSubstr(kFault));
+  ASSERT_TRUE(sys::MakeFolder(file));
+  EXPECT_THAT(sys::FindUnusableSettings(0), HasSubstr("registrykey.ini cannot be used: "));
 }
 
 }  // namespace

@@ -74,6 +74,7 @@ class PLATFORM_API Caller {
   explicit Caller(const Connection* connection) : connection_(connection) {}
   // Runs the call-back whose number the request begins with. After the call it is RPC_E_DISCONNECTED.
   HRESULT Ask(const Parcel& request, Parcel* answer);
+  void TellLongWait(bool waits);
   void End();
   bool has_ended();
 

@@ -69,6 +69,13 @@ HRESULT Caller::Ask(const Parcel& request, Parcel* answer) {
   return HRESULT(answer->TakeNumber());
 }
 
+void Caller::TellLongWait(bool waits) {
+  Parcel notice;
+  notice.AddNumber(waits ? kCallWaits : kCallGoesOn);
+  const std::lock_guard hold(lock_);
+  if (connection_) connection_->Send(notice);
+}
+
 void Caller::End() {
   const std::lock_guard hold(lock_);
   connection_ = nullptr;

@@ -10,6 +10,7 @@
 // and gets, after any number of call-backs,
 //
 //   n, request                         for call-back n, whose answer is its result and whatever it brings
+//   kCallWaits or kCallGoesOn          when it begins and ends to wait for another machine; without an answer
 //   kCallIsOver, result, out-values
 #pragma once
 
@@ -21,6 +22,8 @@ namespace com {
 constexpr GUID kNewClient = {};
 constexpr ULONGLONG kNewObject = 0;
 constexpr ULONGLONG kCallIsOver = 0;
+constexpr ULONGLONG kCallWaits = ULONGLONG(-1);
+constexpr ULONGLONG kCallGoesOn = ULONGLONG(-2);
 
 // The answer to a request for a new object when the process takes no more clients.
 constexpr HRESULT CO_E_SERVER_STOPPING = HRESULT(0x80080008);

@@ -4,6 +4,7 @@
 
 #include "platform/com/local_server.h"
 #include "platform/system/clock.h"
+#include "platform/system/long_wait.h"
 
 namespace com {
 
@@ -50,8 +51,13 @@ void HostProcess::KeepConnection(Connection connection) {
 HRESULT HostProcess::Call(const Parcel& request, OutgoingCall* call) {
   std::optional<Connection> connection = is_lost() ? std::nullopt : TakeConnection();
   if (!connection || !connection->Send(request)) return RPC_S_CALL_FAILED_DNE;
+  std::optional<sys::LongWait> wait;
   for (Parcel asked; connection->Receive(&asked);) {
     const ULONGLONG call_back = asked.TakeNumber();
+    if (call_back == kCallWaits || call_back == kCallGoesOn) {
+      call_back == kCallWaits ? void(wait.emplace()) : wait.reset();
+      continue;
+    }
     if (call_back == kCallIsOver) {
       const HRESULT result = HRESULT(asked.TakeNumber());
       call->results = std::move(asked);

@@ -11,6 +11,7 @@
 #include "platform/com/remote/activation.h"
 #include "platform/com/remote/clients.h"
 #include "platform/com/remote/host_process.h"
+#include "platform/system/long_wait.h"
 #include "platform/system/service_launch.h"
 #include "platform/system/trace.h"
 #include "platform/text/format.h"
@@ -119,6 +120,7 @@ void LocalServer::State::ServeCalls(const Connection& connection, const GUID& id
     if (!connection.Receive(&call.arguments)) return;
     call.caller = std::make_shared<Caller>(&connection);
     const std::shared_ptr<Client> client = clients.Find(id);
+    const sys::LongWaitListener listener([&](bool waits) { call.caller->TellLongWait(waits); });
     const HRESULT result = client ? Run(client.get(), &call) : RPC_E_DISCONNECTED;
     call.caller->End();
     Parcel answer;

@@ -11,6 +11,7 @@
 #include "platform/com/remote/test_worker.h"
 #include "platform/com/stream.h"
 #include "platform/system/file.h"
+#include "platform/system/long_wait.h"
 #include "platform/system/registry.h"
 #include "platform/system/service.h"
 #include "platform/testing/child.h"
@@ -78,6 +79,17 @@ class TestStream final : public com::StreamBase {
   HRESULT Resize(ULONGLONG) override { return S_OK; }
   ULONGLONG Size() override { return 0; }
 };
+
+TEST_F(LocalServerTest, ACallerHearsThatACallWaitsForAnotherMachine) {
+  const Ptr<ITestWorker> worker = NewWorker();
+  std::vector<bool> told;
+  const sys::LongWaitListener listener([&](bool waits) { told.push_back(waits); });
+  DWORD number = 0;
+  EXPECT_EQ(Work(worker, TestJob::kCount, &number), S_OK);
+  EXPECT_EQ(told, std::vector<bool>());
+  EXPECT_EQ(Work(worker, TestJob::kWait, &number), S_OK);
+  EXPECT_EQ(told, std::vector({true, false, true, false}));
+}
 
 TEST_F(LocalServerTest, PassesValuesBothWays) {
   const Ptr<ITestWorker> worker = NewWorker();

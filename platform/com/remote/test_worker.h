@@ -13,6 +13,7 @@ enum class TestJob : DWORD {
   kExit,
   kRead,     // a byte of the stream
   kWrite,    // a hundred thousand bytes into the stream
+  kWait,     // for another machine, as it tells, twice
   kKeep,     // the stream, beyond the call
   kUseKept,  // the result becomes that of using it
   kClose,    // the process takes no more clients, and goes on until kExit

@@ -6,6 +6,7 @@
 #include "platform/com/remote/test_worker.h"
 #include "platform/com/stream.h"
 #include "platform/system/clock.h"
+#include "platform/system/long_wait.h"
 
 namespace {
 
@@ -36,6 +37,9 @@ class TestWorker final : public com::Object<com::Dual<ITestWorker>> {
         throw std::runtime_error("test");
       case TestJob::kExit:
         _exit(0);
+      case TestJob::kWait:
+        for (int i = 0; i < 2; ++i) sys::LongWait();
+        return S_OK;
       case TestJob::kRead:
         return stream->Read(&byte, 1, result);
       case TestJob::kWrite:

@@ -1,16 +1,15 @@
-// When each mail of the queue is worked on, and the threads that do it.
+// When each mail of the queue is worked on. Only so many mails are at work at a time, each on a thread. One that waits
+// for another machine (platform/system/long_wait.h) doesn't count: another begins beside it.
 #pragma once
 
-#include <condition_variable>
 #include <functional>
-#include <list>
 #include <map>
 #include <mutex>
 #include <optional>
 #include <string>
 
-#include "platform/system/threads.h"
 #include "platform/system/uptime.h"
+#include "platform/system/work_group.h"
 
 namespace smtp {
 
@@ -22,22 +21,30 @@ class Schedule {
   explicit Schedule(Work work);
   ~Schedule();  // as Stop
 
-  void Start(DWORD threads);
+  // Of those that wait, more than `most_waiting` count as being at work.
+  void Start(DWORD most_at_work, DWORD most_waiting);
   void Close();  // no more work begins: the other mails wait for the next start
   void Stop();   // as Close, and returns when the work that runs has ended
   void Add(const std::string& id, DWORD seconds = 0);
 
  private:
-  void Run();
-  bool IsDue() const { return !mails_.empty() && mails_.begin()->first <= sys::Uptime(); }
+  // Under the lock.
+  std::optional<std::string> TakeDue();
+  void BeginDue();
+
+  void Run(std::string id);
+  void NoteWait(bool waits, bool* is_waiting);
 
   const Work work_;
-  std::mutex lock_;  // guards all below
-  std::condition_variable changed_;
+  std::mutex lock_;                              // guards all below
   std::multimap<ULONGLONG, std::string> mails_;  // by the uptime at which they are due, whatever the clock says
   bool is_stopping_ = false;
-  std::list<sys::Thread> threads_;
+  DWORD most_at_work_ = 0;
+  DWORD most_waiting_ = 0;
+  DWORD at_work_ = 0;  // mails; more than the most when some have waited and go on
+  DWORD waiting_ = 0;
   std::optional<sys::TimerQueue> timers_;
+  sys::WorkGroup threads_;
 };
 
 }  // namespace smtp

@@ -1,6 +1,8 @@
 // The SMTP service as a whole: it starts and stops its parts, and takes accepted mail to its delivery.
 #include "platform/smtp/service.h"
 
+#include <sys/resource.h>
+
 #include <csignal>
 #include <map>
 
@@ -33,6 +35,15 @@ IsLocal WithPostmaster(IsLocal is_local) {
 
 IsForHandler UnlessLocal(IsForHandler is_for_handler, IsLocal is_local) {
   return [=](std::string_view address) { return is_for_handler && is_for_handler(address) && !is_local(address); };
+}
+
+// Mails whose handlers wait for other machines. Each takes some files and sockets. Where mail goes to another server,
+// the workers are also the connections to it, so there is none beside them.
+DWORD MostWaiting() {
+  constexpr rlim_t kMost = 400, kFilesOfMail = 16;
+  rlimit limit = {};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  return DWORD(std::min(kMost, limit.rlim_cur / kFilesOfMail));
 }
 
 }  // namespace
@@ -95,7 +106,9 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   server.emplace(settings, session_rules);
   pickup.emplace(folder.path(), delivery_rules.accept, journal);
   sweeper.emplace(settings.swept_folders);
-  for (auto& [stage, schedule] : schedules) schedule.Start(settings.queue_workers);
+  for (auto& [stage, schedule] : schedules) {
+    schedule.Start(settings.queue_workers, stage == Stage::kHere ? MostWaiting() : 0);
+  }
 }
 
 Service::State::~State() {

@@ -7,6 +7,7 @@
 #include "platform/com/stream.h"
 #include "platform/smtp/pickup.h"
 #include "platform/smtp/service/mail_files.h"
+#include "platform/system/long_wait.h"
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
 #include "platform/system/threads.h"
@@ -99,6 +100,32 @@ TEST_F(ServiceTest, HandlersDecideWhatBecomesOfMail) {
     }
   }
   service_.reset();
+}
+
+TEST_F(ServiceTest, MailThatWaitsForOtherMachinesHoldsUpNoOther) {
+  sys::Event has_answer(true);
+  std::atomic<int> at_work = 0, most_at_work = 0;
+  handlers_.submission = com::Make<Handler>([&](IMailMsgProperties* mail) {
+    most_at_work = std::max<int>(most_at_work, ++at_work);
+    char sender[20] = {};
+    EXPECT_EQ(mail->GetStringA(smtp::kSender, sizeof sender, sender), S_OK);
+    usleep(1000);
+    --at_work;
+    if (std::string_view(sender) != "slow@there") return S_OK;
+    const sys::LongWait wait;
+    sys::WaitFor(has_answer);
+    return S_OK;
+  });
+  settings_.queue_workers = 2;
+  Start();
+  for (int i = 0; i < 30; ++i) Send("slow@there", {"bob@here"});
+  for (int i = 0; i < 30; ++i) Send("ann@there", {"cy@here"});
+  EXPECT_TRUE(Happens([] { return MailsOf("cy@here").size() == 30; }));
+  EXPECT_THAT(MailsOf("bob@here"), IsEmpty());
+  has_answer.Set();
+  EXPECT_TRUE(IsQueueEmpty());
+  EXPECT_THAT(MailsOf("bob@here"), SizeIs(30));
+  EXPECT_LE(most_at_work, 2);
 }
 
 TEST_F(ServiceTest, NobodyGetsAMailAgainBecauseTheQueueCouldNotBeWritten) {

@@ -4,9 +4,11 @@
 #include "mta/engine.h"
 #include "mta/mail_parts.h"
 #include "mta/properties.h"
+#include "mta/waiting_room.h"
 #include "platform/com/error.h"
 #include "platform/com/handles.h"
 #include "platform/system/clock.h"
+#include "platform/system/long_wait.h"
 #include "platform/text/compare.h"
 
 namespace {
@@ -14,6 +16,8 @@ namespace {
 constexpr std::u16string_view kSeparator =
     u"---------------------------------------------------------------------------------------";
 static_assert(kSeparator.size() == 87);
+
+constexpr DWORD kLongestWaitAlone = 500;
 
 }  // namespace
 
@@ -56,7 +60,12 @@ void CMTAEngine::AskQuestions(Message* message) const {
   const com::Ptr<Worksheet::Questions> questions = std::exchange(message->worksheet->questions, nullptr);
   if (!questions) return;
   const DWORD start = sys::TickCount();
-  const HRESULT result = com::Guard([&] { return questions->Ask(), S_OK; });
+  const HRESULT result = com::Guard([&] {
+    const sys::LongWait wait;
+    const DWORD longest = ReadProperty(message->bag, ORVEL_MTAMSGPROPS_IS_ALONE) ? kLongestWaitAlone : sys::kInfinite;
+    const WaitingRoom::Place place(&WaitingRoom::OfProcess(), questions.get(), longest);
+    return questions->Ask(), S_OK;
+  });
   if (FAILED(result)) log_.Error(u"Questions of [%s]...FAILED[%#X]", modules_[message->next].name(), result);
   message->times[message->next] += sys::TickCount() - start;
 }

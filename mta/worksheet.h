@@ -39,6 +39,9 @@ struct Worksheet final : com::Object<IUnknown> {
     // On the message's own thread, beside all functions of the module's context and after a change of its settings. Of
     // the bag it may use the message alone: the information retriever and the channels serve others meanwhile.
     virtual void Ask() = 0;
+    // From another thread, while too many messages wait: Ask is to return soon, with what it knows. What its own thread
+    // asks through net::AskDns has ended already.
+    virtual void Hurry() {}
   };
   com::Ptr<Questions> questions;
 

@@ -138,9 +138,10 @@ void MailScan::CopyProperties() {
   CopyProperty(kAlk);
   engine_->RefreshExceptionHandlingStatus();
   for (const CopiedProperty& property : kOtherProperties) CopyProperty(property);
-  com::Variant is_trial;
-  if (SUCCEEDED(bag_->Read(ORVEL_MTAMSGPROPS_IS_TRIAL, &is_trial, nullptr)))
-    com::Check(message_->setProp(ORVEL_MTAMSGPROPS_IS_TRIAL, &is_trial));
+  for (const char16_t* const mark : {ORVEL_MTAMSGPROPS_IS_TRIAL.text, ORVEL_MTAMSGPROPS_IS_ALONE.text}) {
+    com::Variant value;
+    if (SUCCEEDED(bag_->Read(mark, &value, nullptr))) com::Check(message_->setProp(mark, &value));
+  }
 }
 
 void MailScan::CopyProperty(const CopiedProperty& property) {

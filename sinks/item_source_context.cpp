@@ -1,6 +1,9 @@
 #include "sinks/item_source_context.h"
 
+#include "mta/bag.h"
+#include "mta/properties.h"
 #include "platform/com/stream.h"
+#include "sinks/item_properties.h"
 
 namespace sinks {
 namespace {
@@ -9,6 +12,18 @@ HRESULT Rewrite(IStream* stream, std::string_view content) {
   HRESULT result = stream->SetSize(0);
   if (SUCCEEDED(result)) result = stream->Seek(0, STREAM_SEEK_SET, nullptr);
   return SUCCEEDED(result) ? com::WriteAll(stream, content) : result;
+}
+
+// All other mail waits for the second scan.
+HRESULT MarkAsAlone(IStream* properties) {
+  com::Ptr<IPropertyBag> bag;
+  com::Ptr<IStream> marked;
+  std::string content;
+  HRESULT result = LoadPropertiesFromStream(properties, &bag);
+  if (SUCCEEDED(result)) result = WriteProperty(bag.get(), ORVEL_MTAMSGPROPS_IS_ALONE, com::Variant(DWORD(1)));
+  if (SUCCEEDED(result)) result = SavePropertiesToStream(bag.get(), &marked);
+  if (SUCCEEDED(result)) result = com::ReadAll(marked.get(), &content);
+  return SUCCEEDED(result) ? Rewrite(properties, content) : result;
 }
 
 }  // namespace
@@ -56,8 +71,9 @@ HRESULT CItemSourceContext::processItem(IStream* properties, IStream* mail, DWOR
   };
   const auto prepare_again = [&] {
     current = getScanEngine();
-    const HRESULT reverted = mail->Revert();
-    return SUCCEEDED(reverted) ? Rewrite(properties, original) : reverted;
+    HRESULT prepared = mail->Revert();
+    if (SUCCEEDED(prepared)) prepared = Rewrite(properties, original);
+    return SUCCEEDED(prepared) ? MarkAsAlone(properties) : prepared;
   };
   result = RunWithRestart(current.stamp, scan, prepare_again);
   FAILED(result) ? LogError(u"Scanning...FAILED [0x%X]", result) : LogInfo(u"ScanResult[0x%X]", *flags);

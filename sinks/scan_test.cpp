@@ -1,6 +1,7 @@
 // What the sinks do with mail, by its kind, by the scan's verdict and by the scan host's failures.
 #include <thread>
 
+#include "mta/properties.h"
 #include "platform/system/file.h"
 #include "platform/text/convert.h"
 #include "sinks/sinks_test.h"
@@ -221,6 +222,7 @@ TEST_F(SinksTest, AFailedScanLeavesNoTrace) {
   FakeScanHost host([&](const ScanCall& call) {
     EXPECT_EQ(call.Mail(), kText);
     EXPECT_EQ(call.Property(CSEC_PROP_SENDER_EMAIL), "ann@example.org");
+    EXPECT_EQ(call.Property(ORVEL_MTAMSGPROPS_IS_ALONE) != "(absent)", call.number > first + 1);
     *call.flags = 0x3;
     const HRESULT result = current->results.at(call.number - first - 1);
     call.WriteMail(result == S_OK ? "all of it\r\n" : "half");

@@ -178,20 +178,22 @@ TEST_P(FailingServerTest, MakesNoSpamAndOneNoticeOfEachList) {
 INSTANTIATE_TEST_SUITE_P(Reputation, FailingServerTest, Values("Silent", "Refusing", "Failing"),
                          [](const auto& test) { return test.param; });
 
-TEST_F(ReputationTest, NoMailWaitsForTheQuestionsOfAnother) {
-  names_.Set("slow.test", DnsType::kTxt,
-             {.records = {{"slow.test", DnsType::kTxt, 60, {"v=spf1 -all"}}}, .delay = 3000});
+// Far more mails wait than the service has workers.
+TEST_F(ReputationTest, NoMailWaitsForTheQuestionsOfOthers) {
+  names_.SetBelow("slow.test", {{.records = {{"x", DnsType::kTxt, 60, {"v=spf1 -all"}}}, .delay = 4000}});
   SwitchAllOn();
   suite_.Start();
   EXPECT_FALSE(IsSpam(From("192.0.2.1")));
-  Letter slow = From("192.0.2.1");
-  slow.from = "eve@slow.test";
-  slow.to = "cy@localhost";
-  ASSERT_THAT(suite_.Send(slow), StartsWith("250"));
-  EXPECT_TRUE(suite_.Within([&] { return std::ranges::count(names_.names(), "slow.test") > 0; }));
+  std::vector<Letter> slow(40, From("192.0.2.1"));
+  for (size_t i = 0; i < slow.size(); ++i) {
+    slow[i].from = "eve@" + std::to_string(i) + ".slow.test";
+    slow[i].to = "user" + std::to_string(i) + "@localhost";
+    slow[i].id = Letter::NewId();
+    ASSERT_THAT(suite_.Send(slow[i]), StartsWith("250"));
+  }
   EXPECT_FALSE(IsSpam(From("192.0.2.1")));
-  EXPECT_THAT(testing_support::FilesIn(sys::JoinPath(smtp::MailboxFolder(slow.to), "new")), IsEmpty());
-  EXPECT_TRUE(IsTagged(suite_.Receive(slow.to)));
+  EXPECT_FALSE(sys::FileExists(smtp::MailboxFolder(slow.front().to)));
+  for (const Letter& letter : slow) EXPECT_TRUE(IsTagged(suite_.Receive(letter.to))) << letter.to;
 }
 
 TEST_F(ReputationTest, ADeadZoneHidesNoListingAndBringsNoNotice) {

@@ -38,6 +38,7 @@ class LookupPass final : public framework::Questions {
   // It returns when a list has named an address and all lists before it are through, or else when all are. What was
   // still being asked then has no result.
   void Ask() override;
+  void Hurry() override { decided_.Set(); }
 
   const std::vector<DnsLookupJob>& jobs() const { return jobs_; }  // one for each list
   const std::vector<BlockList>& lists() const { return lists_; }

@@ -80,6 +80,7 @@ TEST(Links, HaveParentsDownToTheRegisteredDomain) {
       {"localhost", "localhost"},
       {"10.2.0.192", "10.2.0.192 2.0.192 0.192 192"},
       {"a.b", "a.b b"},
+      {"a.b.c.d.e.example.co.uk", "c.d.e.example.co.uk d.e.example.co.uk e.example.co.uk example.co.uk"},
   };
   for (const Case& c : cases) {
     const std::u16string host = text::FromUtf8(c.text);

@@ -14,6 +14,8 @@ namespace {
 const std::string kNames = "tel|pro|coop|cat|com|org|net|gov|mil|biz|info|mobi|name|aero|jobs|museum|travel";
 constexpr char kAddress[] = R"([0-2]?[0-9]{0,2}(?:\.[0-2]?[0-9]{0,2}){3})";
 constexpr size_t kLongestUrl = 2083;
+// Of a host: whoever has a domain can put any number of labels in front of it.
+constexpr ptrdiff_t kMostCandidates = 4;
 
 std::u16string HostOf(std::u16string_view found) {
   const std::u16string host = net::UnescapeUrl(SplitLink(found.substr(0, kLongestUrl)).host);
@@ -43,12 +45,13 @@ std::set<std::u16string> ExtractUrlHosts(std::u16string_view page, size_t most_h
 
 void AddDomainCandidates(std::u16string_view host, std::vector<std::u16string_view>* candidates) {
   static const Expression kPublicSuffix("(?:" + kNames + R"(|edu|co)*\.*(?:)" + kNames + "|edu|[a-z]{2})");
+  const size_t first = candidates->size();
   while (!host.empty() && !kPublicSuffix.MatchesWhole(host)) {
     candidates->push_back(host);
-    const size_t dot = host.find(u'.');
-    if (dot == host.npos) return;
-    host.remove_prefix(dot + 1);
+    host.remove_prefix(std::min(host.find(u'.'), host.size() - 1) + 1);
   }
+  const auto begin = candidates->begin() + ptrdiff_t(first);
+  if (candidates->end() - begin > kMostCandidates) candidates->erase(begin, candidates->end() - kMostCandidates);
 }
 
 }  // namespace links

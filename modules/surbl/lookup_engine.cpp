@@ -10,7 +10,9 @@
 namespace surbl {
 namespace {
 
+constexpr size_t kMostQuestions = 100;
 constexpr size_t kMostRunning = 10;
+constexpr size_t kMostRunningOfAll = 200;  // each takes a thread; beyond them, a mail asks one at a time
 constexpr DWORD kQueryTime = 2000;
 constexpr DWORD kMessageTime = 30'000;
 
@@ -31,6 +33,9 @@ struct lookup_engine::Batch {
   size_t ended = 0;
   size_t failed = 0;
   std::optional<Finding> listing = {};  // the first
+  std::condition_variable lookup_finished = {};
+
+  size_t running() const { return queued - ended; }
 };
 
 struct lookup_engine::lookup_executor {
@@ -78,12 +83,12 @@ std::optional<Finding> lookup_engine::SearchCache(Domains domains, DWORD now, co
 }
 
 Finding lookup_engine::AskProviders(Domains domains, DWORD now, Message* message) {
-  const auto batch =
-      std::make_shared<Batch>(Batch{++batches_, now, message->settings.dns_server, message->settings.known});
+  const auto batch = std::make_shared<Batch>(++batches_, now, message->settings.dns_server, message->settings.known);
   LogInfo(context_, u"Querying remote SURBL providers [%d]...", batch->number);
   if (!message->first_batch_at) message->first_batch_at = sys::TickCount();
 
   std::unique_lock hold(results_lock_);
+  message->batch = batch;
   QueueLookups(batch, domains, message, hold);
   if (batch->queued == 0) {
     LogWarning(context_, u"No queries executed");
@@ -101,17 +106,22 @@ Finding lookup_engine::AskProviders(Domains domains, DWORD now, Message* message
 
 void lookup_engine::QueueLookups(const std::shared_ptr<Batch>& batch, Domains domains, Message* message,
                                  std::unique_lock<std::mutex>& hold) {
-  const auto may_go_on = [&] { return batch->listing || batch->queued - batch->ended < kMostRunning; };
+  const auto may_go_on = [&] {
+    return batch->listing || batch->running() < (running_ < kMostRunningOfAll ? kMostRunning : 1);
+  };
   for (const auto& [provider, zone] : message->settings.providers) {
     for (const std::u16string_view domain : domains) {
       // The answer for a name that is too long would look like a sign of life from the server.
       const std::string name = text::ToLowerAscii(QueryName(domain, zone));
-      if (!net::CanBeDnsName(name) || !message->asked.insert(name).second) continue;
+      if (!net::CanBeDnsName(name) || message->asked.contains(name)) continue;
+      if (message->asked.size() == kMostQuestions) return LogInfo(context_, u"The mail has too many domains");
+      message->asked.insert(name);
       const lookup_executor lookup = {batch, provider, zone, std::u16string(domain)};
       LogInfo(context_, u"%s Queuing lookup ...", lookup.label);
       if (!WaitUntil(hold, *message, may_go_on) || batch->listing) return;
       if (lookups_.Queue([this, lookup] { dnsQueryJob(lookup); })) {
         ++batch->queued;
+        ++running_;
       } else {
         LogError(context_, u"%s Queuing lookup ... failed", lookup.label);
       }
@@ -119,12 +129,18 @@ void lookup_engine::QueueLookups(const std::shared_ptr<Batch>& batch, Domains do
   }
 }
 
+void lookup_engine::Hurry(Message* message) {
+  const std::lock_guard hold(results_lock_);
+  message->is_in_hurry = true;
+  if (message->batch) message->batch->lookup_finished.notify_one();
+}
+
 // False as soon as the mail's time is over.
 bool lookup_engine::WaitUntil(std::unique_lock<std::mutex>& hold, const Message& message,
                               const std::function<bool()>& is_ready) {
-  for (DWORD passed; (passed = sys::TickCount() - *message.first_batch_at) < kMessageTime;) {
+  for (DWORD passed; (passed = sys::TickCount() - *message.first_batch_at) < kMessageTime && !message.is_in_hurry;) {
     if (is_ready()) return true;
-    lookup_finished_.wait_for(hold, std::chrono::milliseconds(kMessageTime - passed));
+    message.batch->lookup_finished.wait_for(hold, std::chrono::milliseconds(kMessageTime - passed));
   }
   return false;
 }
@@ -163,8 +179,9 @@ void lookup_engine::OnLookupFinished(const lookup_executor& lookup, Status statu
   }
   if (status == Status::kFailed) ++batch.failed;
   ++batch.ended;
+  --running_;
   LogInfo(context_, u"%s Jobs pending [%d]...", lookup.label, batch.queued - batch.ended);
-  lookup_finished_.notify_all();
+  batch.lookup_finished.notify_one();
 }
 
 }  // namespace surbl

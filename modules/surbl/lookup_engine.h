@@ -1,5 +1,6 @@
-// Asks the block lists about the domains in a mail's texts, ten questions at a time. The first listing decides: the
-// mail goes on, and the questions that are under way end by themselves. Each mail may have a thread of its own.
+// Asks the block lists about the domains in a mail's texts, up to ten questions at a time and a hundred in all. The
+// first listing decides: the mail goes on, and the questions that are under way end by themselves. Each mail may have a
+// thread of its own.
 #pragma once
 
 #include <condition_variable>
@@ -20,6 +21,8 @@ struct Finding {
 };
 
 class lookup_engine {
+  struct Batch;
+
  public:
   explicit lookup_engine(const framework::CModuleContext& context) : context_(context) {}
   ~lookup_engine() { ending_.Set(); }
@@ -29,12 +32,14 @@ class lookup_engine {
     const Settings settings;
     std::optional<DWORD> first_batch_at = {};
     std::set<std::string> asked = {};
+    std::shared_ptr<Batch> batch = {};  // the latest
+    bool is_in_hurry = false;
   };
   Finding CheckText(std::u16string_view text, Message* message);
+  void Hurry(Message* message);  // from any thread: it waits for no answer any more
 
  private:
   using Domains = std::span<const std::u16string_view>;
-  struct Batch;
   struct lookup_executor;
 
   std::optional<Finding> SearchCache(Domains domains, DWORD now, const Settings& settings);
@@ -49,8 +54,8 @@ class lookup_engine {
   const framework::CModuleContext& context_;
   std::atomic<DWORD> batches_ = 0;
 
-  std::mutex results_lock_;  // for what is known, and for every batch
-  std::condition_variable lookup_finished_;
+  std::mutex results_lock_;  // for what is known, every batch, the last members of every message, and the next
+  size_t running_ = 0;       // questions of all mails
 
   sys::Event ending_{true};
   sys::WorkGroup lookups_;  // the last member: it waits for those who use the others

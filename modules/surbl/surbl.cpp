@@ -20,6 +20,7 @@ class Scan final : public framework::Questions {
     if (finding.status == Status::kNotListed) finding = ScanBodies(mail_, u"message body");
     finding_ = finding;
   }
+  void Hurry() override { engine_.Hurry(&message_); }
   const std::optional<Finding>& finding() const { return finding_; }
 
  private:

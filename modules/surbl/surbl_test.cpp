@@ -14,10 +14,10 @@ std::string ListedBy(const std::string& zone) {
   return "A link in the mail leads to a domain on the block list \"" + zone + "\"";
 }
 
-std::string HostOfLabels(int count) {
-  std::string host;
-  for (int i = 2; i < count; ++i) host += "a.";
-  return host + "example.com";
+std::string Hosts(int count) {
+  std::string hosts;
+  for (int i = 0; i < count; ++i) hosts += "host" + std::to_string(i) + ".com ";
+  return hosts;
 }
 
 class SurblTest : public Test, protected ReputationScene {
@@ -39,6 +39,17 @@ TEST_F(SurblTest, AsksEachListOnceForEachDomain) {
   EXPECT_THAT(NewQuestions(),
               ElementsAre("A.com.one.test", "A.com.two.test", "b.org.one.test", "b.org.two.test", "c.org.one.test",
                           "c.org.two.test", "www.a.com.one.test", "www.a.com.two.test"));
+}
+
+TEST_F(SurblTest, AsksNoMoreThanAHundredQuestionsForAMail) {
+  Config().SetNumber(u"surblmaxurls", 60);
+  StartWith({"one.test", "two.test"});
+  std::string labels;
+  for (int i = 0; i < 100; ++i) labels += "a.";
+  EXPECT_EQ(Judge(WithText(labels + "example.com")), "");
+  EXPECT_THAT(NewQuestions(), AllOf(SizeIs(8), Contains("a.a.a.example.com.one.test")));
+  EXPECT_EQ(Judge(WithText(Hosts(20), Hosts(60))), "");
+  EXPECT_THAT(NewQuestions(), SizeIs(100));
 }
 
 TEST_F(SurblTest, FindsAListedDomainInEveryText) {
@@ -99,21 +110,23 @@ TEST_F(SurblTest, GoesOnAtTheFirstListingAndKeepsLateOnes) {
 }
 
 TEST_F(SurblTest, CountsAFailureHoweverManyQuestionsThereAre) {
+  Config().SetNumber(u"surblmaxurls", 200);
   StartWith({"list.test"});
   names.SetBelow("", {{.code = 2}});
-  EXPECT_EQ(Judge(WithText(HostOfLabels(200))), "");
+  EXPECT_EQ(Judge(WithText(Hosts(200))), "");
   EXPECT_THAT(Log(), Contains("warning: SURBL querying failed [fail count: 1]"));
 }
 
 TEST_F(SurblTest, GivesAllTextsOfAMailThirtySeconds) {
+  Config().SetNumber(u"surblmaxurls", 90);
   StartWith({"list.test"});
   names.SetDelay(400);
   const std::jthread time([&] {
     WaitForQuestions(10);
     clock().Sleep(30'000);
   });
-  EXPECT_EQ(Judge(WithText(HostOfLabels(100), "html.com")), "");
-  EXPECT_THAT(NewQuestions(), AllOf(SizeIs(Lt(99)), Not(Contains("html.com.list.test"))));
+  EXPECT_EQ(Judge(WithText(Hosts(90), "html.com")), "");
+  EXPECT_THAT(NewQuestions(), AllOf(SizeIs(Lt(90)), Not(Contains("html.com.list.test"))));
   names.SetDelay(0);
   List("bad.com.list.test");
   EXPECT_EQ(Judge(WithText("bad.com")), ListedBy("list.test"));

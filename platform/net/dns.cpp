@@ -17,6 +17,8 @@ constexpr DWORD kLongestNegativeSeconds = 15 * 60;
 constexpr int kSilentAfter = 5;
 constexpr DWORD kTimeOfSilentServer = 1000;
 
+thread_local sys::Event* cancel_of_thread = nullptr;
+
 struct SystemServer {
   std::mutex lock;
   std::string name;
@@ -163,7 +165,8 @@ std::vector<DnsAnswer> AskDns(const std::vector<std::string>& names, DnsType typ
   }
   if (asked.empty()) return answers;
 
-  DnsChannel channel(Silences::OfProcess().TimeFor(server, options.time_out), options.cancel);
+  DnsChannel channel(Silences::OfProcess().TimeFor(server, options.time_out),
+                     options.cancel ? options.cancel : cancel_of_thread);
   const int server_status = UseServer(channel, server, options.bypass_cache);
   std::vector<DnsChannel::Reply> replies(asked.size(), {server_status, ""});
   if (server_status == ARES_SUCCESS) replies = channel.Ask(questions, type);
@@ -180,6 +183,12 @@ std::vector<DnsAnswer> AskDns(const std::vector<std::string>& names, DnsType typ
 
 DnsAnswer AskDns(std::string_view name, DnsType type, const DnsOptions& options) {
   return std::move(AskDns(std::vector{std::string(name)}, type, options).front());
+}
+
+DnsCancel::DnsCancel(sys::Event* event) : outer_(std::exchange(cancel_of_thread, event)) {}
+
+DnsCancel::~DnsCancel() {
+  cancel_of_thread = outer_;
 }
 
 void SetSystemDnsServer(const std::string& name) {

@@ -47,7 +47,7 @@ struct DnsAnswer {
 struct DnsOptions {
   std::string server = {};       // an address or a name, with or without ":port"; the system's servers when empty
   DWORD time_out = 5000;         // for everything together, in milliseconds
-  sys::Event* cancel = nullptr;  // ends the call when it is signalled
+  sys::Event* cancel = nullptr;  // ends the call when it is signalled; null for that of a DnsCancel
   bool bypass_cache = false;     // the server is asked in any case
 };
 
@@ -61,6 +61,18 @@ PLATFORM_API DnsAnswer AskDns(std::string_view name, DnsType type, const DnsOpti
 // For several names at once, on the caller's thread; the answers are in their order.
 PLATFORM_API std::vector<DnsAnswer> AskDns(const std::vector<std::string>& names, DnsType type,
                                            const DnsOptions& options = {});
+
+// While it lives, the event ends the calls of its thread that name no other, however deep below they are.
+class PLATFORM_API DnsCancel {
+ public:
+  explicit DnsCancel(sys::Event* event);
+  ~DnsCancel();
+  DnsCancel(const DnsCancel&) = delete;
+  DnsCancel& operator=(const DnsCancel&) = delete;
+
+ private:
+  sys::Event* const outer_;
+};
 
 // For tests: takes the place of the system's servers; with "" they are back.
 PLATFORM_API void SetSystemDnsServer(const std::string& server);

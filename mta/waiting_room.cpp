@@ -1,0 +1,40 @@
+#include "mta/waiting_room.h"
+
+#include <sys/resource.h>
+
+// Never destroyed: messages may be on their way until the very end of the process.
+WaitingRoom& WaitingRoom::OfProcess() {
+  static constexpr rlim_t kMostPlaces = 300, kFilesOfMessage = 32;  // mostly sockets to name servers
+  static WaitingRoom& room = *[] {
+    rlimit limit = {};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    return new WaitingRoom(std::min(kMostPlaces, limit.rlim_cur / kFilesOfMessage));
+  }();
+  return room;
+}
+
+WaitingRoom::Place::Place(WaitingRoom* room, Worksheet::Questions* questions, DWORD longest)
+    : room_(*room), questions_(*questions) {
+  std::unique_lock hold(room_.lock_);
+  if (room_.waiting_.size() >= room_.places_) room_.waiting_.front()->Lose();
+  entry_ = room_.waiting_.insert(room_.waiting_.end(), this);
+  hold.unlock();
+  if (longest == sys::kInfinite) return;
+  const auto lose = [this] {
+    const std::lock_guard hold_then(room_.lock_);
+    if (entry_) Lose();
+  };
+  timer_ = room_.timers_.Add(lose, longest, 0);
+}
+
+WaitingRoom::Place::~Place() {
+  if (timer_) room_.timers_.Remove(*timer_);
+  const std::lock_guard hold(room_.lock_);
+  if (entry_) room_.waiting_.erase(*entry_);
+}
+
+void WaitingRoom::Place::Lose() {
+  room_.waiting_.erase(*std::exchange(entry_, std::nullopt));
+  is_lost_.Set();
+  questions_.Hurry();
+}

@@ -1,0 +1,45 @@
+// The messages whose modules wait for answers from the network. Each keeps threads, memory and sockets here, and its
+// sender may have chosen name servers that take their time. So there are only so many places: for one message more, the
+// one that has waited longest goes on with the answers that it has.
+#pragma once
+
+#include <list>
+#include <mutex>
+#include <optional>
+
+#include "mta/worksheet.h"
+#include "platform/net/dns.h"
+#include "platform/system/threads.h"
+
+class WaitingRoom {
+ public:
+  explicit WaitingRoom(size_t places) : places_(places) {}
+  static WaitingRoom& OfProcess();
+
+  // Held by the thread that asks the questions, while it does.
+  class Place {
+   public:
+    // After so many milliseconds the message has to go on in any case.
+    Place(WaitingRoom* room, Worksheet::Questions* questions, DWORD longest = sys::kInfinite);
+    ~Place();
+    Place(const Place&) = delete;
+    Place& operator=(const Place&) = delete;
+
+   private:
+    friend WaitingRoom;
+    void Lose();  // under the room's lock
+
+    WaitingRoom& room_;
+    Worksheet::Questions& questions_;
+    sys::Event is_lost_{true};
+    const net::DnsCancel cancel_{&is_lost_};
+    std::optional<std::list<Place*>::iterator> entry_;  // until it is lost
+    std::optional<DWORD> timer_;
+  };
+
+ private:
+  const size_t places_;
+  std::mutex lock_;            // guards the next, and each place's entry
+  std::list<Place*> waiting_;  // the first has waited longest
+  sys::TimerQueue timers_;
+};

@@ -54,7 +54,7 @@ CSpamFilter::~CSpamFilter() = default;
 
 HRESULT CSpamFilter::ExtractTokens(const char* text, ULONG length) {
   return Guard("ExtractTokens", [&] {
-    const std::vector<Token> tokens = TokensOf(TextOf(text, length));
+    const std::vector<Token> tokens = TokensOf(TextOf(text, length)).all;
     if (tokens.empty()) return S_FALSE;
     extracted_->AddMail(tokens);
     return S_OK;
@@ -67,9 +67,8 @@ HRESULT CSpamFilter::Filter(const char* text, ULONG length, LONG* verdict) const
     const Experience experience = ExperienceOf(loaded_->shares());
     *verdict = 0;
     if (!experience.is_enough()) return S_OK;
-    const std::vector<Token> tokens = TokensOf(TextOf(text, length));
-    const std::vector<Weight> known = loaded_->Find(tokens);
-    *verdict = Judge(known, tokens.size() - known.size(), experience);
+    const Tokens tokens = TokensOf(TextOf(text, length));
+    *verdict = Judge(tokens, loaded_->Find(tokens.all), experience);
     return S_OK;
   });
 }

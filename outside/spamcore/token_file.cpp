@@ -166,7 +166,7 @@ std::vector<Weight> TokenFile::Find(std::span<const Token> tokens) const {
     const size_t bucket = BucketOf(token, bucket_bits_);
     const auto weights = weights_.subspan(buckets_[bucket], buckets_[bucket + 1] - buckets_[bucket]);
     const auto weight = std::ranges::lower_bound(weights, token, {}, &Weight::token);
-    if (weight != weights.end() && weight->token == token) found.push_back(*weight);
+    found.push_back(weight != weights.end() && weight->token == token ? *weight : Weight{token, 0, 0});
   }
   return found;
 }

@@ -41,7 +41,7 @@ class TokenFile {
 
   const Shares& shares() const { return shares_; }  // valid as long as this object
   size_t weight_count() const { return weights_.size(); }
-  // The weights of those tokens that are known.
+  // The weight of each token; zeros for one that is not known.
   std::vector<Weight> Find(std::span<const Token> tokens) const;
 
  private:

@@ -3,6 +3,7 @@
 
 #include "outside/spamcore/shares.h"
 #include "outside/spamcore/spamcore.h"
+#include "outside/spamcore/words.h"
 
 namespace Spamcore {
 
@@ -17,7 +18,8 @@ inline Experience ExperienceOf(const Shares& shares) {
   return {MailsOn(Side::kSpam, shares), MailsOn(Side::kGood, shares)};
 }
 
-// In millionths, by how much the mail's score stays below the one at which spam begins.
-LONG Judge(std::span<const Weight> known, size_t unknown, Experience experience);
+// The weights are those of the tokens. In millionths, by how much the mail's score stays below the one at which spam
+// begins.
+LONG Judge(const Tokens& tokens, std::span<const Weight> weights, Experience experience);
 
 }  // namespace Spamcore

@@ -68,12 +68,35 @@ TEST_F(Verdict, MadeUpWordsDoNotHideSpam) {
 
 TEST_F(Verdict, AWordOfSomeSpamSaysLittleWhileLittleGoodMailIsKnown) {
   const std::string newsletter =
-      "our autumn catalogue has arrived with coats boots scarves gloves and hats in warm colours for cold days";
+      "autumn catalogue arrived: coats, boots, scarves, gloves, hats, warm colours, thick socks, woollen blankets, "
+      "lamps";
   Learn(Texts(SpamText, 2000), Texts(GoodText, 100));
   Learn(std::vector(5, newsletter), {});
   EXPECT_GT(VerdictOn(newsletter), 0);
   Learn({}, Texts(GoodText, 2000, 100));
   EXPECT_LT(VerdictOn(newsletter), 0);
+}
+
+// Spam comes in all languages, while an office teaches good mail in one or two.
+TEST_F(Verdict, AForeignWordProvesNothingUntilGoodMailOfItsLanguageIsKnown) {
+  const auto german = [](int number) {
+    return "Guten Tag, und das ist nicht alles, was wir für Sie und Ihr Büro haben: " + std::to_string(number);
+  };
+  const std::string letter =
+      "Guten Tag, das Protokoll ist für Sie und Ihr Büro, und wir haben es nicht mit der Post geschickt.";
+  const std::string link = " http://win.example.com/prize/claim?lucky=winner&bonus=today";
+  std::vector<std::string> spam = Texts(SpamText, 300);
+  for (int i = 0; i < 100; ++i) spam.push_back(german(i) + " Gewinnen Sie jetzt den Bonus im Casino!" + link);
+  Learn(spam, Texts(GoodText, 400));
+  EXPECT_GT(VerdictOn(letter), 0);
+  EXPECT_LT(VerdictOn(SpamText(1000)), 0);
+  EXPECT_LT(VerdictOn(german(1000) + link), 0) << "a link says the same in any language";
+
+  std::vector<std::string> good;
+  for (int i = 0; i < 200; ++i) good.push_back(german(i) + " Anbei das Protokoll der Sitzung vom Dienstag.");
+  Learn({}, good);
+  EXPECT_GT(VerdictOn(letter), 0);
+  EXPECT_LT(VerdictOn(german(1000) + " Gewinnen Sie jetzt den Bonus im Casino! Gewinnen Sie jetzt!" + link), 0);
 }
 
 }  // namespace

@@ -30,6 +30,23 @@ enum class Role : std::uint64_t {
   kDisguise
 };
 
+constexpr TokenKind KindOf(Role role) {
+  switch (role) {
+    case Role::kWord:
+      return TokenKind::kWord;
+    case Role::kPair:
+    case Role::kCapitals:
+      return TokenKind::kPhrase;
+    case Role::kHost:
+    case Role::kDomain:
+    case Role::kPath:
+    case Role::kDisguise:
+      return TokenKind::kLink;
+    default:
+      return TokenKind::kForm;
+  }
+}
+
 constexpr size_t kLongestRun = 3;        // of a sign: more of it says no more
 constexpr size_t kWordsOfASentence = 6;  // tags and styles seldom have so many in a row
 
@@ -117,6 +134,17 @@ Text Take(Text& rest, Wanted wanted) {
   return all.substr(0, all.size() - rest.size());
 }
 
+// Of the characters that can be seen, each as `code_of` has it.
+template <class CodeOf>
+Hash HashOf(Text text, CodeOf code_of) {
+  Hash hash;
+  for (Character next; !text.empty(); text.remove_prefix(next.units)) {
+    next = First(text);
+    if (next.is != Class::kUnseen) hash.Add(code_of(next));
+  }
+  return hash;
+}
+
 Hash FoldedHash(Text text) {
   Hash hash;
   for (Character next; !text.empty(); text.remove_prefix(next.units)) {
@@ -169,41 +197,54 @@ bool IsHtml(Text text) {
 
 size_t CountWords(Text text) {
   size_t words = 0;
-  Class before = Class::kBlank;
-  for (Character next; !text.empty(); text.remove_prefix(next.units)) {
-    next = First(text);
-    words += next.is == Class::kSingle || (IsInWord(next.is) && before == Class::kBlank);
-    before = next.is;
+  bool is_behind_blank = true;
+  for (const char16_t *at = text.data(), *const end = at + text.size(); at != end;) {
+    const Class is = *at < 0x80 ? kAsciiClasses[*at++] : Classify(text::TakeUtf16(at, end));
+    words += (is_behind_blank & IsInWord(is)) | (is == Class::kSingle);
+    is_behind_blank = is == Class::kBlank;
   }
   return words;
 }
 
+struct Running {
+  std::u16string text;
+  size_t words = 0;
+};
+
 // The stretches of a page's source that read like sentences, wherever they stand.
-std::u16string RunningText(Text source) {
+Running RunningText(Text source) {
   const auto is_markup = [](char16_t c) {
     return c == u'<' || c == u'>' || c == u'{' || c == u'}' || c == u'=' || c == u';';
   };
-  std::u16string running;
+  Running running;
   for (auto at = source.begin(); at != source.end(); at = std::find_if_not(at, source.end(), is_markup)) {
     const Text stretch(at, std::find_if(at, source.end(), is_markup));
-    if (CountWords(stretch) >= kWordsOfASentence) running.append(stretch).append(1, u' ');
     at += stretch.size();
+    if (stretch.size() < kWordsOfASentence) continue;
+    const size_t words = CountWords(stretch);
+    if (words < kWordsOfASentence) continue;
+    running.text.append(stretch).append(1, u' ');
+    running.words += words;
   }
   return running;
 }
 
 // Drops repeats. The table's order differs from process to process, so that no sender can make its entries collide.
-std::vector<Token> Distinct(std::vector<Token> tokens) {
+Tokens Distinct(Tokens tokens) {
   static const std::uint64_t factor = Hash().Add(std::random_device()()).As(Role::kWord) | 1;
-  const int bits = int(std::bit_width(tokens.size())) + 1;
+  const int bits = int(std::bit_width(tokens.all.size())) + 1;
   std::vector<Token> seen(size_t(1) << bits);
   size_t kept = 0;
-  for (const Token token : tokens) {
+  for (size_t i = 0; i < tokens.all.size(); ++i) {
+    const Token token = tokens.all[i];
     size_t slot = token * factor >> (64 - bits);
     while (seen[slot] != 0 && seen[slot] != token) slot = (slot + 1) & (seen.size() - 1);
-    if (std::exchange(seen[slot], token) != token) tokens[kept++] = token;
+    if (std::exchange(seen[slot], token) == token) continue;
+    tokens.kinds[kept] = tokens.kinds[i];
+    tokens.all[kept++] = token;
   }
-  tokens.resize(kept);
+  tokens.all.resize(kept);
+  tokens.kinds.resize(kept);
   return tokens;
 }
 
@@ -214,11 +255,12 @@ class Tokenizer {
   void AddText(Text rest);
   void AddLink(Text link);
 
-  std::vector<Token> Finish() { return has_substance_ ? Distinct(std::move(tokens_)) : std::vector<Token>(); }
+  Tokens Finish() { return has_substance_ ? Distinct(std::move(tokens_)) : Tokens(); }
 
  private:
   void Add(const Hash& hash, Role role) {
-    tokens_.push_back(hash.As(role));
+    tokens_.all.push_back(hash.As(role));
+    tokens_.kinds.push_back(KindOf(role));
     has_substance_ |= role != Role::kSigns;
   }
   void AddWord(const Hash& folded);
@@ -227,7 +269,7 @@ class Tokenizer {
   void TakeLink(Text& rest);
   void AddHost(Text host);
 
-  std::vector<Token> tokens_;
+  Tokens tokens_;
   std::optional<Token> previous_word_;
   bool has_substance_ = false;
 };
@@ -244,7 +286,8 @@ void Tokenizer::AddShapeTokens(Text& rest) {
 }
 
 void Tokenizer::AddText(Text rest) {
-  tokens_.reserve(tokens_.size() + rest.size() / 2);
+  tokens_.all.reserve(tokens_.all.size() + rest.size() / 2);
+  tokens_.kinds.reserve(tokens_.all.capacity());
   while (!rest.empty()) {
     const Character next = First(rest);
     if (IsInWord(next.is)) {
@@ -262,21 +305,20 @@ void Tokenizer::AddText(Text rest) {
 
 void Tokenizer::AddWord(const Hash& folded) {
   Add(folded, Role::kWord);
-  const Token word = tokens_.back();
+  const Token word = tokens_.all.back();
   if (previous_word_) Add(Hash().Add(*previous_word_).Add(word), Role::kPair);
   previous_word_ = word;
 }
 
 // The first character belongs to it, whatever it is.
 void Tokenizer::TakeWord(Text& rest) {
-  Hash folded, as_written, form;
+  const Text all = rest;
+  Hash folded;
   bool has_capital = false, has_letter = false;
   Character next = First(rest);
   do {
     if (next.is != Class::kUnseen) {
       folded.Add(next.is == Class::kDigit ? next.code : next.folded());
-      as_written.Add(next.code);
-      form.Add(next.is == Class::kDigit ? U'9' : next.code);
       has_capital |= next.is == Class::kCapital;
       has_letter |= next.is > Class::kDigit;
     }
@@ -285,8 +327,11 @@ void Tokenizer::TakeWord(Text& rest) {
   } while (IsInWord(next.is) || next.is == Class::kUnseen ||
            (next.code == U'\'' && IsInWord(First(rest.substr(1)).is)));
   AddWord(folded);
-  if (has_capital) Add(as_written, Role::kCapitals);
-  if (!has_letter) Add(form, Role::kNumber);
+  const Text word = all.substr(0, all.size() - rest.size());
+  if (has_capital) Add(HashOf(word, [](const Character& written) { return written.code; }), Role::kCapitals);
+  if (has_letter) return;
+  Add(HashOf(word, [](const Character& written) { return written.is == Class::kDigit ? U'9' : written.code; }),
+      Role::kNumber);
 }
 
 void Tokenizer::TakeSigns(Text& rest, char32_t sign) {
@@ -337,7 +382,7 @@ void Tokenizer::AddHost(Text host) {
 
 }  // namespace
 
-std::vector<Token> TokensOf(std::string_view bytes) {
+Tokens TokensOf(std::string_view bytes) {
   const std::u16string wide = Widen(bytes);
   Text text = wide;
   Tokenizer tokenizer;
@@ -348,8 +393,8 @@ std::vector<Token> TokensOf(std::string_view bytes) {
     for (const std::u16string& link : page.links) tokenizer.AddLink(link);
     // Markup in a subject or a plain body hides nothing from the recipient. That may be so when the source has more to
     // read than the page.
-    const std::u16string running = RunningText(text);
-    if (CountWords(running) > CountWords(page.text)) tokenizer.AddText(running);
+    const Running running = RunningText(text);
+    if (running.words > CountWords(page.text)) tokenizer.AddText(running.text);
   } else {
     tokenizer.AddText(text);
   }

@@ -9,7 +9,21 @@
 
 namespace Spamcore {
 
-// Each token once, in the order of the text. There are tokens for
+// What a token is to the verdict.
+enum class TokenKind : std::uint8_t {
+  kWord,
+  kPhrase,  // pairs of words, and words as they are written
+  kLink,
+  kForm,  // the rest, which says the same in any language
+};
+
+// Each token once, in the order of the text, and the kind of each.
+struct Tokens {
+  std::vector<Token> all;
+  std::vector<TokenKind> kinds;
+};
+
+// There are tokens for
 // - what the token generator says of the mail's shape;
 // - words without their case, pairs of neighbouring words, and words with capitals as they stand. Where a script has no
 //   blanks between its words, each character is a word;
@@ -17,6 +31,6 @@ namespace Spamcore {
 // - the hosts of links, their domains, and the words in their paths.
 // Markup is left out, but sentences in it count when it hides much of the text.
 // None for a text without a letter or a digit.
-std::vector<Token> TokensOf(std::string_view text);
+Tokens TokensOf(std::string_view text);
 
 }  // namespace Spamcore

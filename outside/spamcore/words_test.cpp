@@ -10,7 +10,7 @@ namespace Spamcore {
 namespace {
 
 std::set<Token> SetOf(std::string_view text) {
-  const std::vector<Token> tokens = TokensOf(text);
+  const std::vector<Token> tokens = TokensOf(text).all;
   const std::set<Token> set(tokens.begin(), tokens.end());
   EXPECT_EQ(set.size(), tokens.size()) << text;
   return set;
@@ -74,7 +74,7 @@ TEST(Words, TokensThatTextsHaveInCommon) {
 
 // What installations have learnt and sent each other is lost when these change.
 TEST(Words, HashesStayTheSame) {
-  EXPECT_EQ(TokensOf("bt0$0 Hi 12!"),
+  EXPECT_EQ(TokensOf("bt0$0 Hi 12!").all,
             std::vector<Token>({0x0AF250D3B6F138F9, 0x4A2DDAE786DD11CC, 0x0D79339AD075E7FF, 0x6925A85678367177,
                                 0x4986953717267D62, 0x9670EC4032ADA4D9, 0x674CA92BFEF10152}));
 }

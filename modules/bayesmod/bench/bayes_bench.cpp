@@ -2,8 +2,14 @@
 // it takes from the mails' files on. Times are those of the processor. Then, how ours bears a large weights file.
 //
 //   bayes_bench [SEED]
+//   bayes_bench FOLDER
 //
 // Without a seed the draws are new ones, on which no constant can have been chosen.
+//
+// A folder holds other mail: a folder for each corpus, and in it one named "spam" and one named "good", with a file for
+// each mail. The filters learn every second mail, and of the good mail from the public corpus too, as that is scarce.
+// Good mail in a third folder, "strange", is only judged. It is of kinds that they were not taught, such as another
+// language.
 #include <sys/resource.h>
 
 #include <cstdio>
@@ -14,6 +20,7 @@
 #include "outside/spamcore/testing/training.h"
 #include "platform/com/error.h"
 #include "platform/system/file.h"
+#include "platform/system/path.h"
 #include "platform/testing/corpus.h"
 #include "platform/testing/installation.h"
 #include "platform/testing/measure.h"
@@ -24,6 +31,7 @@ namespace bayes_bench {
 namespace {
 
 constexpr int kDraws = 5;
+constexpr std::array<size_t, 4> kLosses = {0, 1, 2, 5};
 
 struct Mail {
   std::string path;
@@ -72,15 +80,15 @@ Trial Split(const Corpus& corpus, IsLearnt is_learnt) {
 
 struct Result {
   size_t spam = 0, caught = 0, good = 0, lost = 0;
-  size_t caught_at_best = 0;  // by the lowest cut-off that loses nothing
+  std::array<size_t, kLosses.size()> caught_for = {};  // by the lowest cut-offs that lose no more than kLosses
   size_t learnt = 0;
   double learning = 0, judging = 0;  // milliseconds
 
   void Add(const Result& other) {
-    for (const auto count :
-         {&Result::spam, &Result::caught, &Result::good, &Result::lost, &Result::caught_at_best, &Result::learnt}) {
+    for (const auto count : {&Result::spam, &Result::caught, &Result::good, &Result::lost, &Result::learnt}) {
       this->*count += other.*count;
     }
+    for (size_t i = 0; i < kLosses.size(); ++i) caught_for[i] += other.caught_for[i];
     learning += other.learning;
     judging += other.judging;
   }
@@ -123,23 +131,38 @@ Result Measure(const Filter& filter, const Trial& trial) {
     spam = filter.judge(folder, trial.judged.spam);
     good = filter.judge(folder, trial.judged.good);
   });
-  const double worst = std::ranges::max(good, {}, &Answer::score).score;
+  std::ranges::sort(good, std::greater(), &Answer::score);
+  for (size_t i = 0; i < kLosses.size(); ++i) {
+    const double cut_off = good.at(kLosses[i]).score;
+    result.caught_for[i] = size_t(std::ranges::count_if(spam, [&](const Answer& one) { return one.score > cut_off; }));
+  }
   result.caught = size_t(std::ranges::count(spam, true, &Answer::is_spam));
   result.lost = size_t(std::ranges::count(good, true, &Answer::is_spam));
-  result.caught_at_best = size_t(std::ranges::count_if(spam, [&](const Answer& one) { return one.score > worst; }));
   return result;
 }
 
 void Print(const char* trial, const Filter& filter, const Result& of) {
-  std::printf("%-24s %-10s %5zu of %4zu %5.1f %% %4zu of %5zu %5.2f %% %7.1f %% %8.3f %8.3f\n", trial, filter.name,
-              of.caught, of.spam, Percent(of.caught, of.spam), of.lost, of.good, Percent(of.lost, of.good),
-              Percent(of.caught_at_best, of.spam), of.judging / double(of.spam + of.good),
-              of.learning / double(of.learnt));
+  std::printf("%-24s %-10s %5zu of %4zu %5.1f %% %4zu of %5zu %5.2f %% ", trial, filter.name, of.caught, of.spam,
+              Percent(of.caught, of.spam), of.lost, of.good, Percent(of.lost, of.good));
+  for (const size_t caught : of.caught_for) std::printf(" %5.1f", Percent(caught, of.spam));
+  std::printf(" %8.3f %8.3f\n", of.judging / double(of.spam + of.good), of.learning / double(of.learnt));
 }
 
 void Print(const char* trial, const Results& results) {
   Print(trial, kOurs, results.ours);
   Print("", kBogofilter, results.bogofilter);
+}
+
+void PrintHead() {
+  std::printf("%-35s %-21s %-21s %-24s %s\n", "learns, judges", "spam caught", "good mail lost",
+              " % caught for 0 1 2 5 lost", "ms: judge, learn");
+}
+
+Results Compare(const char* name, const Trial& trial) {
+  const Results results = {Measure(kOurs, trial), Measure(kBogofilter, trial)};
+  Print(name, results);
+  std::fflush(stdout);
+  return results;
 }
 
 void PrintTarget(const char* target, bool is_met) {
@@ -152,8 +175,7 @@ class Comparison {
   Comparison(Corpus corpus, unsigned seed) : corpus_(std::move(corpus)), random_(seed) {}
 
   void Run() {
-    std::printf("%-35s %-21s %-21s %9s %17s\n", "learns, judges", "spam caught", "good mail lost", "at best",
-                "ms: judge, learn");
+    PrintHead();
     FixedSets();
     LittleGoodMail();
     RandomHalves();
@@ -164,8 +186,7 @@ class Comparison {
 
  private:
   Results Compare(const char* name, const Trial& trial) {
-    const Results results = {Measure(kOurs, trial), Measure(kBogofilter, trial)};
-    Print(name, results);
+    const Results results = bayes_bench::Compare(name, trial);
     all_.Add(results);
     return results;
   }
@@ -176,8 +197,8 @@ class Comparison {
         Compare("later, older", Split(corpus_, [](const Mail& mail) { return !mail.is_older; })),
         Compare("odd, even", Split(corpus_, [](const Mail& mail) { return mail.is_odd; })),
     };
-    PrintTarget("catches no less and loses no more", std::ranges::all_of(rows, [](const Results& row) {
-                  return row.ours.caught >= row.bogofilter.caught && row.ours.lost <= row.bogofilter.lost;
+    PrintTarget("catches no less and loses at most 0.1 %", std::ranges::all_of(rows, [](const Results& row) {
+                  return row.ours.caught >= row.bogofilter.caught && Percent(row.ours.lost, row.ours.good) <= 0.1;
                 }));
   }
 
@@ -209,6 +230,35 @@ class Comparison {
   std::mt19937 random_;
   Results all_;
 };
+
+Paths FilesIn(const std::string& folder) {
+  Paths paths;
+  for (const sys::FoundFile& file : sys::FindFiles(folder, "*").value_or(std::vector<sys::FoundFile>())) {
+    if (!file.is_folder) paths.push_back(sys::JoinPath(folder, file.name));
+  }
+  return paths;
+}
+
+void Halve(const Paths& mails, Paths* learnt, Paths* judged) {
+  for (size_t i = 0; i < mails.size(); ++i) (i % 2 == 0 ? learnt : judged)->push_back(mails[i]);
+}
+
+void OtherMail(const std::string& folder, const Corpus& known) {
+  PrintHead();
+  const Trial known_halves = Split(known, [](const Mail& mail) { return mail.is_odd; });
+  Compare("the public corpus", known_halves);
+  const std::vector<sys::FoundFile> corpora = sys::FindFiles(folder, "*").value();
+  for (const sys::FoundFile& found : corpora) {
+    if (!found.is_folder) continue;
+    const std::string corpus = sys::JoinPath(folder, found.name);
+    Trial trial = {{{}, known_halves.learnt.good}, {{}, known_halves.judged.good}};
+    Halve(FilesIn(corpus + "/spam"), &trial.learnt.spam, &trial.judged.spam);
+    Halve(FilesIn(corpus + "/good"), &trial.learnt.good, &trial.judged.good);
+    const Paths strange = FilesIn(corpus + "/strange");
+    trial.judged.good.insert(trial.judged.good.end(), strange.begin(), strange.end());
+    Compare(found.name.c_str(), trial);
+  }
+}
 
 template <class Run>
 double Best(Run run) {
@@ -262,10 +312,16 @@ void LargeWeightsFile() {
 }  // namespace bayes_bench
 
 int main(int count, char** arguments) try {
-  const unsigned seed = count > 1 ? unsigned(std::stoul(arguments[1])) : std::random_device()();
-  std::printf("Seed %u\n", seed);
+  const std::string argument = count > 1 ? arguments[1] : "";
   const testing_support::TestInstallation installation;
-  bayes_bench::Comparison(bayes_bench::WriteCorpus(installation.folder() + "/temp"), seed).Run();
+  bayes_bench::Corpus corpus = bayes_bench::WriteCorpus(installation.folder() + "/temp");
+  if (sys::FolderExists(argument)) {
+    bayes_bench::OtherMail(argument, corpus);
+    return 0;
+  }
+  const unsigned seed = argument.empty() ? std::random_device()() : unsigned(std::stoul(argument));
+  std::printf("Seed %u\n", seed);
+  bayes_bench::Comparison(std::move(corpus), seed).Run();
   bayes_bench::LargeWeightsFile();
 } catch (const std::exception& error) {
   std::fprintf(stderr, "%s\n", error.what());

@@ -7,6 +7,10 @@ namespace {
 
 constexpr DWORD kTick = 1000;  // milliseconds between two looks at the clock
 
+// Most answers come at once. Mail that waits for them would only pile up if more of it were begun than can go on.
+constexpr DWORD kShortWait = 100;  // milliseconds
+constexpr size_t kMostShortWaits = 32;
+
 }  // namespace
 
 Schedule::Schedule(Work work) : work_(std::move(work)) {}
@@ -25,8 +29,8 @@ void Schedule::Start(DWORD most_at_work, DWORD most_waiting) {
     most_at_work_ = most_at_work;
     most_waiting_ = most_waiting;
   }
-  begin();
   timers_.emplace().Add(begin, kTick, kTick);
+  begin();
 }
 
 void Schedule::Close() {
@@ -46,8 +50,22 @@ void Schedule::Add(const std::string& id, DWORD seconds) {
   if (seconds == 0) BeginDue();
 }
 
+bool Schedule::HasPlace() {
+  if (is_stopping_ || at_work_ >= most_at_work_) return false;
+  if (waits_.size() < kMostShortWaits || *std::prev(waits_.end(), kMostShortWaits) + kShortWait <= sys::Uptime()) {
+    return true;
+  }
+  const auto go_on = [this] {
+    const std::lock_guard hold(lock_);
+    is_pausing_ = false;
+    BeginDue();
+  };
+  if (!std::exchange(is_pausing_, true)) timers_->Add(go_on, kShortWait / 4, 0);
+  return false;
+}
+
 std::optional<std::string> Schedule::TakeDue() {
-  if (is_stopping_ || at_work_ >= most_at_work_ || mails_.empty() || mails_.begin()->first > sys::Uptime()) return {};
+  if (mails_.empty() || mails_.begin()->first > sys::Uptime() || !HasPlace()) return {};
   ++at_work_;
   return std::move(mails_.extract(mails_.begin()).mapped());
 }
@@ -64,9 +82,9 @@ void Schedule::BeginDue() {
 
 void Schedule::Run(std::string id) {
   for (std::optional<std::string> next = std::move(id); next;) {
-    bool is_waiting = false;
+    std::optional<Waits::iterator> wait;
     {
-      const sys::LongWaitListener listener([&](bool waits) { NoteWait(waits, &is_waiting); });
+      const sys::LongWaitListener listener([&](bool waits) { NoteWait(waits, &wait); });
       work_(*next);
     }
     const std::lock_guard hold(lock_);
@@ -75,15 +93,15 @@ void Schedule::Run(std::string id) {
   }
 }
 
-void Schedule::NoteWait(bool waits, bool* is_waiting) {
+void Schedule::NoteWait(bool waits, std::optional<Waits::iterator>* own) {
   const std::lock_guard hold(lock_);
-  if (waits && waiting_ < most_waiting_) {
-    *is_waiting = true;
-    ++waiting_;
+  if (waits && waits_.size() < most_waiting_) {
+    *own = waits_.insert(sys::Uptime());
     --at_work_;
     BeginDue();
-  } else if (!waits && std::exchange(*is_waiting, false)) {
-    --waiting_;
+  } else if (!waits && *own) {
+    waits_.erase(**own);
+    own->reset();
     ++at_work_;
   }
 }

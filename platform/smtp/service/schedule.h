@@ -6,6 +6,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "platform/system/uptime.h"
@@ -29,11 +30,13 @@ class Schedule {
 
  private:
   // Under the lock.
+  bool HasPlace();
   std::optional<std::string> TakeDue();
   void BeginDue();
 
   void Run(std::string id);
-  void NoteWait(bool waits, bool* is_waiting);
+  using Waits = std::multiset<ULONGLONG>;  // by the uptime at which they began
+  void NoteWait(bool waits, std::optional<Waits::iterator>* own);
 
   const Work work_;
   std::mutex lock_;                              // guards all below
@@ -42,7 +45,8 @@ class Schedule {
   DWORD most_at_work_ = 0;
   DWORD most_waiting_ = 0;
   DWORD at_work_ = 0;  // mails; more than the most when some have waited and go on
-  DWORD waiting_ = 0;
+  Waits waits_;
+  bool is_pausing_ = false;  // until the latest waits turn out to be long
   std::optional<sys::TimerQueue> timers_;
   sys::WorkGroup threads_;
 };

@@ -282,6 +282,23 @@ TEST_F(DirectoryTest, AsksOverAFewConnectionsSideBySide) {
   EXPECT_LE(distant.connections(), 16);
 }
 
+TEST_F(DirectoryTest, WaitsForAConnectionInUseWhenTheServerAllowsNoMore) {
+  const Server server({.entries = kAnn});
+  const testing_support::DistantServer distant(server.port(), std::chrono::milliseconds(20), 3);
+  Open(distant.port(), "");
+  const auto first = lookups_;
+  Open(distant.port(), "");
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 100; ++i) {
+    threads.emplace_back([&, i] {
+      com::Ptr<IUserEntry> ann;
+      EXPECT_EQ((i % 2 ? first : lookups_)->FindUser(kUserByAddress, u"ann@example.org", ann.Out()), S_OK);
+    });
+  }
+  threads.clear();
+  EXPECT_EQ(Find(), "ann");
+}
+
 // A search that would go on for ever, in small steps or in large ones.
 TEST_F(DirectoryTest, GivesUpASearchWithoutAnEnd) {
   for (const size_t size : {0, 1'000'000}) {

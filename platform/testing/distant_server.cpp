@@ -27,11 +27,12 @@ std::string Receive(LineSocket& socket) {
 
 }  // namespace
 
-DistantServer::DistantServer(WORD server, std::chrono::milliseconds round_trip)
+DistantServer::DistantServer(WORD server, std::chrono::milliseconds round_trip, int most_clients)
     : server_(server),
       round_trip_(round_trip),
       listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)),
       port_(ListenOnLoopback(listener_.descriptor())),
+      most_clients_(most_clients),
       thread_([this] { Serve(); }) {}
 
 void DistantServer::Serve() {
@@ -41,7 +42,8 @@ void DistantServer::Serve() {
     ++connections_;
     clients.emplace_back([this, client] {
       LineSocket socket(client);
-      Forward(socket);
+      if (++clients_ <= most_clients_) Forward(socket);
+      --clients_;
     });
   }
 }

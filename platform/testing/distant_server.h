@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <climits>
 
 #include "platform/system/threads.h"
 #include "platform/testing/line_socket.h"
@@ -11,7 +12,8 @@ namespace testing_support {
 
 class DistantServer {
  public:
-  DistantServer(WORD server, std::chrono::milliseconds round_trip);
+  // It hangs up on those who come while the most clients are connected.
+  DistantServer(WORD server, std::chrono::milliseconds round_trip, int most_clients = INT_MAX);
   ~DistantServer() { ends_.Set(); }
 
   WORD port() const { return port_; }
@@ -26,6 +28,8 @@ class DistantServer {
   const std::chrono::milliseconds round_trip_;
   LineSocket listener_;
   const WORD port_;
+  const int most_clients_;
+  std::atomic<int> clients_ = 0;  // now
   std::atomic<int> connections_ = 0;
   std::atomic<int> requests_ = 0;
   sys::Event ends_{true};

@@ -22,12 +22,13 @@ constexpr char kUsage[] =
 // A line for each mail, with tabs between its fields.
 int List() {
   const std::vector<scanfw::QuarantinedMail> mails = scanfw::ListQuarantine();
-  Say(mails.empty() ? "The quarantine is empty." : "ID\tTime\tSender\tRecipients\tFilter\tSubject");
-  for (const scanfw::QuarantinedMail& mail : mails) {
+  Say(mails.empty() ? "The quarantine is empty." : "ID\tTime\tSender\tRecipients\tFilter\tReason\tSubject");
+  for (scanfw::QuarantinedMail mail : mails) {
     const text::DateTime& time = mail.time;
-    Say(text::Format("%I64d\t%04d-%02d-%02d %02d:%02d\t%s\t%s\t%s\t%s", mail.id, time.year, time.month, time.day,
+    std::ranges::replace(mail.reason, '\t', ' ');  // which may quote the mail
+    Say(text::Format("%I64d\t%04d-%02d-%02d %02d:%02d\t%s\t%s\t%s\t%s\t%s", mail.id, time.year, time.month, time.day,
                      time.hour, time.minute, mail.sender.empty() ? "<>" : mail.sender, mail.recipients, mail.module_id,
-                     mail.subject));
+                     mail.reason, mail.subject));
   }
   return 0;
 }

@@ -85,6 +85,14 @@ std::string NamesOf(DWORD actions, EngineId source, std::string_view last) {
 void ForgetScan(IMailMsgProperties* mail) {
   const DWORD id = FirstId(mail);
   if (id) mail->PutDWORD(id, kNoScan);
+  if (const DWORD deeds = FirstId(mail, ScanDeedsRange, 1)) mail->PutStringW(deeds, u"");
+}
+
+std::string ListsOf(IMailMsgProperties* mail) {
+  for (const Deed& deed : DeedsOn(mail)) {
+    if (deed.actions == kHandedToLists) return text::ToUtf8(deed.reason);
+  }
+  return "";
 }
 
 std::optional<ScanMark> ReadScanMark(IMailMsgProperties* mail, EngineId source) {
@@ -92,7 +100,9 @@ std::optional<ScanMark> ReadScanMark(IMailMsgProperties* mail, EngineId source) 
   DWORD result = kNoScan, flags = 0;
   if (id == 0 || FAILED(mail->GetDWORD(id, &result)) || result == kNoScan) return std::nullopt;
   mail->GetDWORD(id + 1, &flags);
-  return ScanMark{HRESULT(result), flags & FlagsThatCount(source), DeedsOn(mail)};
+  ScanMark scan = {HRESULT(result), flags & FlagsThatCount(source), DeedsOn(mail)};
+  std::erase_if(scan.deeds, [](const Deed& deed) { return deed.actions == kHandedToLists; });
+  return scan;
 }
 
 std::string Describe(const Deed& deed, EngineId source) {

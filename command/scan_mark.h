@@ -11,14 +11,16 @@
 
 struct ScanMark {
   HRESULT result;
-  DWORD flags;  // the bits of ScanFlag that count for mail from this source
-  std::vector<Deed> deeds;
+  DWORD flags;              // the bits of ScanFlag that count for mail from this source
+  std::vector<Deed> deeds;  // of the filters
 };
 
 // Before an event, so that what is read afterwards comes from this event.
 void ForgetScan(IMailMsgProperties* mail);
 // Nothing when there was nothing to scan.
 std::optional<ScanMark> ReadScanMark(IMailMsgProperties* mail, EngineId source);
+// For which mailing lists the list server got the mail, with or without a scan; empty when it didn't.
+std::string ListsOf(IMailMsgProperties* mail);
 
 // Such as "tagged by Header Checking (its reason), but could not be saved or forwarded".
 std::string Describe(const Deed& deed, EngineId source);

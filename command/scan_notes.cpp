@@ -11,7 +11,7 @@ namespace {
 
 constexpr DWORD kTakingActions = QLS_ACTION_DELETE | kCopyingActions;
 
-std::string Describe(const ScanMark& scan, EngineId source, smtp::Mail* mail, bool is_command) {
+std::string Describe(const ScanMark& scan, EngineId source, smtp::Mail* mail, bool is_taken) {
   std::string text;
   const auto add = [&](std::string_view what) { text.append(text.empty() ? "" : ", ").append(what); };
   DWORD actions = 0;
@@ -19,12 +19,11 @@ std::string Describe(const ScanMark& scan, EngineId source, smtp::Mail* mail, bo
     add(Describe(deed, source));
     actions |= deed.actions;
   }
-  if (is_command) add("taken as a command");
   // What the deeds don't explain.
   if (scan.flags & kScanModified && scan.deeds.empty()) add("changed");
   if (scan.flags & kScanHasSpamLevel) add(text::Format("spam level %ld", LONG(mail->SpamLevel())));
   if (scan.flags & kScanNoNdr && source == kSourceOutbound) add("without a report if it cannot be delivered");
-  if (scan.flags & kScanDelete && !(actions & kTakingActions) && !is_command) add("removed");
+  if (scan.flags & kScanDelete && !(actions & kTakingActions) && !is_taken) add("removed");
   if (scan.flags & kScanReject && !(actions & QLS_ACTION_DELETE)) add("refused");
   if (scan.flags & kScanDelay && !(actions & QLS_ACTION_DELAY_TRANSMISSION)) add("delayed");
   return text.empty() ? "nothing found" : text;
@@ -37,16 +36,18 @@ HRESULT Noted(IMailMsgProperties* message, const smtp::Journal& journal, EngineI
   ForgetScan(message);
   const HRESULT result = call();
   const std::optional<ScanMark> scan = ReadScanMark(message, source);
-  if (!scan) return result;
   smtp::Mail* const mail = static_cast<smtp::Mail*>(message);  // the service has no other kind
-  if (answer && *answer != SmtpDataAnswer::kAccept) {
+  const std::string lists = ListsOf(mail);
+  if (scan && answer && *answer != SmtpDataAnswer::kAccept) {
     message->PutStringA(smtp::kAnswerReason, Describe(*scan, source, mail, false).c_str());
-    return result;
+  } else if (scan) {
+    const bool is_command = source == kSourceSubmission && NoteWhetherRobotTook(mail, *scan);
+    const std::string outcome = is_command ? "taken as a command" : Describe(*scan, source, mail, !lists.empty());
+    journal(FAILED(scan->result)
+                ? text::Format("%s: not scanned %s: %s", mail->id(), moment, WhyNotScanned(source, scan->result))
+                : text::Format("%s: scanned %s: %s", mail->id(), moment, outcome));
   }
-  const bool is_command = source == kSourceSubmission && NoteWhetherRobotTook(mail, *scan);
-  journal(FAILED(scan->result)
-              ? text::Format("%s: not scanned %s: %s", mail->id(), moment, WhyNotScanned(source, scan->result))
-              : text::Format("%s: scanned %s: %s", mail->id(), moment, Describe(*scan, source, mail, is_command)));
+  if (!lists.empty()) journal(text::Format("%s: handed to the list server for %s", mail->id(), lists));
   return result;
 }
 

@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "command/ending.h"
+#include "command/list_addresses.h"
 #include "command/lock_notice.h"
 #include "command/output.h"
 #include "command/own_domains.h"
@@ -114,10 +115,12 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
   const smtp::EventHandlers handlers = smtp::LoadEventHandlers(sys::ProductKey() + kEventBindings, Tell);
   const OwnDomains domains(Tell);
   const RobotAddress robot(Tell);
+  const ListAddresses lists(Tell);
   const LockNotice lock_notice(Tell);
   smtp::Service service(
       settings, WithScanNotes(handlers, Tell), [&](std::string_view address) { return domains.Has(address); }, Tell,
-      [&](std::string_view address) { return robot.Is(address); });
+      [&](std::string_view address) { return robot.Is(address); },
+      [&](std::string_view address) { return lists.Has(address); });
   status->Report({.state = SERVICE_RUNNING});
 
   Tell("Quillon listens at " + service.address() + ", and for this machine's own users on " +

@@ -42,8 +42,7 @@ std::u16string ListOf(const std::vector<std::string>& recipients) {
 
 }  // namespace
 
-void SubmitFeedback(context::CModuleContext* module, const VARIANT* channels, const std::string& sender,
-                    const std::vector<std::string>& recipients, IStream* mail, bool is_junk) {
+void SubmitFeedback(context::CModuleContext* module, const VARIANT* channels, const Feedback& copy, IStream* mail) {
   const auto trace = [&]<class... T>(std::u16string_view format, const T&... values) {
     module->Trace(u"CLRoute2::ProcessMessage, Listsvc Feedback ... %s", text::Format(format, values...));
   };
@@ -60,16 +59,17 @@ void SubmitFeedback(context::CModuleContext* module, const VARIANT* channels, co
   const auto write = [&](const char16_t* name, com::Variant value) {
     com::Check(WriteProperty(bag.get(), name, std::move(value)));
   };
-  const std::u16string list = ListOf(recipients);
+  const std::u16string list = ListOf(copy.recipients);
   write(PSM_PROP_OPERATIONS_ADD_SKIP_QL, com::Variant(1));
   write(PSM_PROP_OPERATIONS_ADD_TICKET, com::Variant(1));
-  if (is_junk) write(PSM_PROP_OPERATIONS_MARK_AS_JUNK, com::Variant(1));
+  write(PSM_PROP_EARLIER_ID, com::Variant(copy.earlier_id));
+  if (copy.is_junk) write(PSM_PROP_OPERATIONS_MARK_AS_JUNK, com::Variant(1));
   if (is_new) write(PSM_PROP_OPERATIONS_USE_REPLAY_PICKUP_DIR, com::Variant(0));
   write(PSM_PROP_OPERATIONS_USE_SIMPLE_PICKUP_DIR, com::Variant(is_new ? 1 : 0));
   write(PSM_PROP_STREAMS_STREAM_TYPE, com::Variant(0));
   write(PSM_PROP_RECIPIENTS_RECEIVERS, com::Variant(list));
-  write(PSM_PROP_RECIPIENTS_SENDER, com::Variant(text::FromAnsi(sender)));
-  trace(u"sender: %S", sender);
+  write(PSM_PROP_RECIPIENTS_SENDER, com::Variant(text::FromAnsi(copy.sender)));
+  trace(u"sender: %S", copy.sender);
   trace(u"rcpts: %s", list);
 
   trace(u"submitting ...");

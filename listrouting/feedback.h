@@ -9,9 +9,15 @@
 
 namespace listroute {
 
+struct Feedback {
+  std::string sender;
+  std::vector<std::string> recipients;
+  std::u16string earlier_id;  // of the mail, as the sinks give it
+  bool is_junk;
+};
+
 // `channels` are those of the engine. Success means that the copy lies in the pickup folder, complete; a failure raises
 // a _com_error, and there is none.
-void SubmitFeedback(context::CModuleContext* module, const VARIANT* channels, const std::string& sender,
-                    const std::vector<std::string>& recipients, IStream* mail, bool is_junk);
+void SubmitFeedback(context::CModuleContext* module, const VARIANT* channels, const Feedback& copy, IStream* mail);
 
 }  // namespace listroute

@@ -4,6 +4,7 @@
 
 #include "listrouting/list_folder.h"
 #include "platform/com/stream.h"
+#include "platform/smtp/message.h"
 #include "platform/system/path.h"
 #include "platform/text/convert.h"
 
@@ -26,7 +27,7 @@ CListsvcSubmitter::CListsvcSubmitter(context::CModuleContext* module)
 }
 
 void CListsvcSubmitter::Write(const std::string& sender, const std::vector<std::string>& lists, IStream* mail,
-                              smtp::MailFile* file) {
+                              bool is_junk, smtp::MailFile* file) {
   module_.Trace(u"CLRouteContext::submit");
   if (!mail) throw _com_error(E_POINTER, u"The mail has no stream.");
   ULONGLONG size = 0;
@@ -35,6 +36,7 @@ void CListsvcSubmitter::Write(const std::string& sender, const std::vector<std::
 
   std::string head = Line("x-sender", sender);
   for (const std::string& list : lists) head += Line("x-receiver", list);
+  if (is_junk) head += smtp::kJunkField;
   const HRESULT result = file->Write(incoming_, sys::kGroupFile, head, mail);
   if (FAILED(result)) module_.Error(u"Failed to copy original stream to file stream [0x%x]", result);
   com::Check(result);

@@ -3,7 +3,7 @@
 //
 //   x-sender:ann@example.com
 //   x-receiver:news@example.com        one line for each list
-//   Received: ...                      the mail begins at once
+//   Received: ...                      the mail begins at once; junk has a field that says so on top
 #pragma once
 
 #include <atomic>
@@ -22,7 +22,8 @@ class CListsvcSubmitter {
   // Any number of threads may hand over mails at once. What fails raises a _com_error.
 
   // Writes a mail where the list server does not see it yet. Unless HandOver follows, nothing of it stays.
-  void Write(const std::string& sender, const std::vector<std::string>& lists, IStream* mail, smtp::MailFile* file);
+  void Write(const std::string& sender, const std::vector<std::string>& lists, IStream* mail, bool is_junk,
+             smtp::MailFile* file);
   void HandOver(smtp::MailFile* file);
 
  private:

@@ -31,6 +31,7 @@ enum FLAGS_RECIPIENT : DWORD {
   rcpt_type_exch = 2,
   rcpt_action_remove = 16,             // take the recipient off the message
   rcpt_action_submit_to_listsvc = 32,  // the list server serves it
+  sender_of_junk = 64,                 // of the sender: the subscribers are to see that the mail is junk
 };
 
 namespace LS_LISTROUTE {

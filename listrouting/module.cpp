@@ -2,6 +2,7 @@
 // fails with a mail, the mail goes on through the chain.
 #include "mta/module.h"
 #include "listrouting/module_route.h"
+#include "mta/trial.h"
 
 using listroute::CLRouteContextMTA;
 using listroute::CLRouteDriverMTA;
@@ -32,6 +33,10 @@ HRESULT MTAM_ProcessMessage3(void* message, DWORD* result, VARIANT* channels, DW
     return S_OK;
   });
   return S_OK;
+}
+
+bool MTAM_TakesTrials() {
+  return true;
 }
 
 HRESULT MTAM_UnInitMessage3(void* message, VARIANT*, DWORD, IPropertyBag*) {

@@ -1,14 +1,14 @@
 #include "listrouting/module_route.h"
 
 #include "listrouting/feedback.h"
-#include "mta/bag.h"
-#include "mta/deeds.h"
 #include "mta/module.h"
 #include "mta/mta.h"
 #include "mta/properties.h"
+#include "mta/trial.h"
 #include "outside/scanfw/actions.h"
 #include "platform/com/safearray.h"
 #include "platform/text/convert.h"
+#include "platform/text/join.h"
 
 namespace listroute {
 namespace {
@@ -76,17 +76,31 @@ DWORD CLRoute2::ProcessRecipients() {
   return result;
 }
 
+Deed CLRoute2::HandedToLists() const {
+  std::vector<CLRouteRecipient> lists = envelope_.recipients;
+  std::erase_if(lists, std::not_fn(IsForListServer));
+  return {.actions = kHandedToLists, .reason = text::FromAnsi(text::Join(lists, ", ", &CLRouteRecipient::address))};
+}
+
 // The list server sees its file only when the others have their copy. So no failure leaves anybody without the mail,
 // and hardly any sends it twice.
-void CLRoute2::ProcessMessage(const VARIANT* channels, IStream* mail, bool is_junk) {
+void CLRoute2::ProcessMessage(const VARIANT* channels, IPropertyBag* bag, IStream* mail) {
   std::vector<std::string> lists, others;
   for (const CLRouteRecipient& recipient : envelope_.recipients) {
     (IsForListServer(recipient) ? lists : others).push_back(recipient.address);
   }
   const std::string& sender = envelope_.sender.address;
+  const bool is_junk = IsMarkedAsJunk(bag);
   smtp::MailFile file;
-  context_.submitter().Write(sender, lists, mail, &file);
-  if (!others.empty()) SubmitFeedback(&log_, channels, sender, others, mail, is_junk);
+  context_.submitter().Write(sender, lists, mail, is_junk, &file);
+  if (!others.empty()) {
+    SubmitFeedback(&log_, channels,
+                   {.sender = sender,
+                    .recipients = others,
+                    .earlier_id = ReadText(bag, ORVEL_MTAMSGPROPS_UNIQUE_EMAIL_ID),
+                    .is_junk = is_junk},
+                   mail);
+  }
   context_.submitter().HandOver(&file);
 }
 
@@ -125,7 +139,10 @@ DWORD CLRouteDriverMTA::processMessage(const VARIANT* channels, IPropertyBag* ba
     return kModuleStop;
   }
   log_.Trace(u"CLRouteDriverMTA::processMessage,Routing required.");
-  route.ProcessMessage(channels, mail_.get(), IsMarkedAsJunk(bag));
+  const bool is_trial = IsTrial(bag);
+  if (!is_trial) route.ProcessMessage(channels, bag, mail_.get());
+  AddDeed(bag, route.HandedToLists());
+  if (is_trial) return 0;  // for the others it goes on as it is
   log_.Trace(u"CLRouteDriverMTA::processMessage...ok");
   return kModuleDelete | kModuleStop;
 }

@@ -4,6 +4,7 @@
 
 #include "listrouting/recipients.h"
 #include "listrouting/route_context.h"
+#include "mta/deeds.h"
 
 namespace listroute {
 
@@ -14,11 +15,12 @@ class CLRoute2 {
   void SetSender(CLRouteRecipient sender) { envelope_.sender = std::move(sender); }
   void AddRecipient(CLRouteRecipient recipient) { envelope_.recipients.push_back(std::move(recipient)); }
 
-  DWORD ProcessRecipients();  // bits of FLAGS_PROCESS_RECIPIENTS
+  DWORD ProcessRecipients();   // bits of FLAGS_PROCESS_RECIPIENTS
+  Deed HandedToLists() const;  // what there is to tell afterwards
   const std::vector<CLRouteRecipient>& recipients() const { return envelope_.recipients; }
   // Both the list server and the other recipients have the mail when it returns. A failure raises a _com_error; the
   // mail then has to go its usual way.
-  void ProcessMessage(const VARIANT* channels, IStream* mail, bool is_junk);
+  void ProcessMessage(const VARIANT* channels, IPropertyBag* bag, IStream* mail);
 
  private:
   CLRouteContextMTA& context_;

@@ -62,7 +62,7 @@ void CILRoute::Submit(IStream* mail) {
   if (lists.empty()) throw _com_error(E_FAIL, u"No list has an address.");
   const com::Ptr<IStream> message = context_->getMimeFromTnef(mail);
   smtp::MailFile file;
-  context_->submitter().Write(sender, lists, message.get(), &file);
+  context_->submitter().Write(sender, lists, message.get(), (envelope_.sender.flags & sender_of_junk) != 0, &file);
   context_->submitter().HandOver(&file);
 }
 

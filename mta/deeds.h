@@ -22,6 +22,8 @@ constexpr char16_t kRecipientCheckId[] = u"recipchk";  // its key in the table `
 enum DeedMark : DWORD {
   kNotJudged = 0x80000000,         // the filter could not judge the mail, and did nothing
   kUnknownRecipient = 0x40000000,  // nobody has the address that the mail is for
+  kHandedToLists = 0x20000000,     // no filter's deed: the list server has the mail, for the lists in the reason
+  kOnlyObjected = 0x10000000,      // in a trial: the filter objects too, though an earlier one has stopped the mail
 };
 
 struct Deed {
@@ -40,6 +42,10 @@ inline std::u16string DeedLine(const Deed& deed) {
     return text;
   };
   return text::Format(u"%lu\t%lu\t%s\t%s\n", deed.actions, deed.failed, field(deed.filter), field(deed.reason));
+}
+
+inline void AddDeed(IPropertyBag* bag, const Deed& deed) {
+  WriteProperty(bag, ORVEL_MTAMSGPROPS_DEEDS, com::Variant(ReadText(bag, ORVEL_MTAMSGPROPS_DEEDS) + DeedLine(deed)));
 }
 
 inline std::vector<Deed> ReadDeeds(std::u16string_view lines) {

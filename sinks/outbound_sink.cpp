@@ -118,7 +118,7 @@ HRESULT CSink::OnSmtpOutCommand(IUnknown*, IUnknown*, IMailMsgProperties* item, 
     ReadText(item, smtp::kPickupFileName, kLongestPickupName, &pickup_name);
     LogInfo(u"[%ld] New Message: %s [0x%X]", event.number, event.ShownMessageId(), item);
     LogInfo(u"[%ld] Filename: %S", event.number, pickup_name.empty() ? "<No Filename>" : pickup_name);
-    if (!IsOwnMail(event, pickup_name)) ScanOnce(event);
+    if (AuthorOf(event, pickup_name) != Author::kSuite) ScanOnce(event);
     return S_OK;
   });
   if (FAILED(result)) LogError(u"Failed to process message: 0x%X", result);

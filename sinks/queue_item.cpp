@@ -11,6 +11,7 @@ constexpr HRESULT kTooShort = HRESULT_FROM_WIN32(ERROR_INSUFFICIENT_BUFFER);
 constexpr DWORD kLongestSender = 1023;
 constexpr DWORD kLongestRecipient = 4000;
 constexpr DWORD kLongestAlk = 19;
+constexpr DWORD kLongestQueueId = 36;
 
 constexpr AddressKinds kRecipientAddresses = {smtp::kRecipient, smtp::kRecipientLegacyExchange, smtp::kRecipientOther,
                                               smtp::kRecipientX400, smtp::kRecipientX500};
@@ -82,7 +83,9 @@ HRESULT GetUniqueEmailId(IMailMsgProperties* item, com::Bstr* text) {
   DWORD id = 0;
   if (FAILED(FindFirstId(item, UniqueEmailIdRange, 1, &id))) return E_FAIL;
   if (SUCCEEDED(ReadStringProperty(item, id, text))) return S_OK;
-  com::Bstr made(sys::GuidText(sys::NewGuid()));
+  std::string queue_id;
+  ReadText(item, smtp::kQueueId, kLongestQueueId, &queue_id);
+  com::Bstr made(sys::GuidText(sys::ParseGuid(std::string_view(queue_id)).value_or(sys::NewGuid())));
   const HRESULT result = item->PutStringW(id, made.get());
   if (FAILED(result)) {
     LogError(u"Failed PutStringW (%#x)", result);
@@ -139,6 +142,22 @@ void MarkChangedContent(IMailMsgProperties* item) {
 
 void RemoveFromQueue(IMailMsgProperties* item) {
   item->PutDWORD(smtp::kMessageStatus, smtp::kRemoveFromQueue);
+}
+
+void MarkJudged(IMailMsgProperties* item) {
+  DWORD id = 0;
+  if (SUCCEEDED(FindFirstId(item, JudgedRange, 1, &id))) item->PutDWORD(id, 1);
+}
+
+bool IsJudged(IMailMsgProperties* item) {
+  DWORD id = 0, value = 0;
+  return SUCCEEDED(FindFirstId(item, JudgedRange, 1, &id)) && SUCCEEDED(item->GetDWORD(id, &value)) && value != 0;
+}
+
+bool IsJunk(IMailMsgProperties* item) {
+  DWORD id = 0, level = 0;
+  return SUCCEEDED(FindFirstId(item, SclRange, kSclRangeSize, &id, kSclTexts)) &&
+         SUCCEEDED(item->GetDWORD(id, &level)) && level >= smtp::kFirstJunkLevel && level <= smtp::kLastJunkLevel;
 }
 
 void MarkScanned(IMailMsgProperties* item, HRESULT result, DWORD flags, const std::u16string& deeds) {

@@ -48,6 +48,10 @@ HRESULT StampScl(IMailMsgProperties* item, DWORD level);
 void MarkChangedContent(IMailMsgProperties* item);
 void RemoveFromQueue(IMailMsgProperties* item);
 void MarkScanned(IMailMsgProperties* item, HRESULT result, DWORD flags, const std::u16string& deeds);
+// The filters are done with the mail, also when its event comes again.
+void MarkJudged(IMailMsgProperties* item);
+bool IsJudged(IMailMsgProperties* item);
+bool IsJunk(IMailMsgProperties* item);  // by its level
 HRESULT SuppressNdr(IMailMsgProperties* item);
 
 // A recipient as the list router sees it.

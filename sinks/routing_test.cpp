@@ -124,6 +124,20 @@ TEST_F(RoutingTest, NamesTheKindOfEachAddress) {
   EXPECT_THAT(router_.seen, ElementsAre("/o=x/cn=ann 2", "/o=x/cn=bob 2", kText));
 }
 
+TEST_F(RoutingTest, MailThatNoFilterJudgesMeetsTheListsToo) {
+  MakeSinks();
+  router_.routing = {.todo = 1, .flags = {1, 49}};
+  for (const char* file : {"ORVELQL1.eml", "ORVELQL-ON-1.eml"}) {
+    const com::Ptr<smtp::Mail> mail =
+        Receive({.sender = "ann@x", .recipients = {"a@x", "news@x"}, .pickup_file = file});
+    mail->MarkAsJunk();
+    FireSubmission(mail.get());
+    EXPECT_THAT(RecipientsOf(mail.get()), ElementsAre("a@x")) << file;
+    EXPECT_EQ(router_.seen.at(0), "ann@x 65");
+    router_.seen.clear();
+  }
+}
+
 TEST_F(RoutingTest, OutlivesTheScanHost) {
   MakeSinks();
   router_.context = 2;

@@ -43,6 +43,7 @@ TEST_F(SinksTest, ScansWhatCameFromOutside) {
       {"network, without recipients", {.client_address = "192.0.2.7", .helo_name = "x"}, 0, false, false},
       {"pickup folder", {.recipients = {"bob@x"}, .pickup_file = "orvel.eml"}, 0, true, true},
       {"the suite's own", {.recipients = {"bob@x"}, .pickup_file = "orvelQL1.eml"}, 0, false, false},
+      {"handed on", {.recipients = {"bob@x"}, .pickup_file = "orvelQL-on-1.eml"}, 0, false, true},
       {"own users", {.sender = "ann@x", .recipients = {"bob@x"}}, 0, false, true},
       {"report", {.recipients = {"bob@x"}, .is_report = true}, 0, true, true},
       {"legacy sender", kFromNetwork, smtp::kSenderLegacyExchange, false, true},

@@ -93,6 +93,11 @@ std::optional<std::string> ReadOptional(const MailEvent& event, DWORD id, DWORD 
   return std::nullopt;
 }
 
+bool HasNumber(IMailMsgProperties* mail, DWORD id) {
+  DWORD value = 0;
+  return SUCCEEDED(mail->GetDWORD(id, &value));
+}
+
 std::u16string DeedsIn(IStream* properties) {
   com::Ptr<IPropertyBag> verdict;
   if (FAILED(LoadPropertiesFromStream(properties, &verdict))) return u"";
@@ -109,7 +114,8 @@ std::mutex& SinksLock() {
   return TheLibrary().lock;
 }
 
-MailEvent::MailEvent(IMailMsgProperties* mail) : item(mail), number(++TheLibrary().last_event) {
+MailEvent::MailEvent(IMailMsgProperties* mail)
+    : item(mail), number(++TheLibrary().last_event), is_trial(HasNumber(mail, smtp::kIsTrial)) {
   if (SUCCEEDED(GetUniqueEmailId(item, &unique_email_id))) {
     LogInfo(u"[%ld] message uid: %s", number, unique_email_id.view());
   }
@@ -130,11 +136,11 @@ Connection ReadConnection(const MailEvent& event) {
           .is_whitelisted = whitelisted == 1};
 }
 
-bool IsOwnMail(const MailEvent& event, std::string_view pickup_name) {
-  const std::string_view prefix = scanfw::kOwnMailPrefix;
-  const bool is_own = text::StartsNoCaseAscii(pickup_name, prefix);
-  if (is_own) LogInfo(u"[%ld] Mail will not be processed based on pickup filename.", event.number);
-  return is_own;
+Author AuthorOf(const MailEvent& event, std::string_view pickup_name) {
+  if (text::StartsNoCaseAscii(pickup_name, std::string_view(scanfw::kHandedOnPrefix))) return Author::kHandedOn;
+  if (!text::StartsNoCaseAscii(pickup_name, std::string_view(scanfw::kOwnMailPrefix))) return Author::kSomebody;
+  LogInfo(u"[%ld] Mail will not be processed based on pickup filename.", event.number);
+  return Author::kSuite;
 }
 
 Sink::Sink(const SinkTraits& traits) : traits_(traits) {
@@ -204,9 +210,7 @@ std::optional<Scan> Sink::ScanMail(const MailEvent& event, const Connection* con
   }
   if (connection) PutConnection(event, *connection, properties.get());
   PutUniqueEmailId(event, properties.get());
-  DWORD is_trial = 0;
-  if (SUCCEEDED(event.item->GetDWORD(smtp::kIsTrial, &is_trial)))
-    WriteProperty(properties.get(), ORVEL_MTAMSGPROPS_IS_TRIAL, com::Variant(is_trial));
+  if (event.is_trial) WriteProperty(properties.get(), ORVEL_MTAMSGPROPS_IS_TRIAL, com::Variant(1));
   CopyAlk(event.item, properties.get(), event.number);
   if (FAILED(SavePropertiesToStream(properties.get(), &scan.properties))) return std::nullopt;
 
@@ -225,13 +229,13 @@ std::optional<Scan> Sink::ScanMail(const MailEvent& event, const Connection* con
 }
 
 void Sink::Archive(const MailEvent& event, std::string_view prefix) const {
-  if (archive_folder_.empty()) return;
+  if (archive_folder_.empty() || event.is_trial) return;
   const std::string folder = MakeFolder(archive_folder_, traits_.archive_folder);
   ArchiveMessage(event.item, traits_.sender_kinds, sys::JoinPath(folder, ArchiveName(prefix, event.message_id)));
 }
 
 void Sink::ArchiveFailure(const MailEvent& event) const {
-  if (failed_mails_folder_.empty()) return;
+  if (failed_mails_folder_.empty() || event.is_trial) return;
   const std::string path = sys::JoinPath(failed_mails_folder_, ArchiveName("IF", event.message_id));
   ArchiveMessage(event.item, traits_.sender_kinds, path);
 }

@@ -39,6 +39,7 @@ struct MailEvent {
   const DWORD number;         // by which the log tells events apart
   com::Bstr unique_email_id;  // null when there is none
   std::u16string message_id;  // empty without one
+  const bool is_trial;        // nothing may be kept of the mail
 };
 
 // How a mail came here, as far as it came over the network.
@@ -50,8 +51,13 @@ struct Connection {
 Connection ReadConnection(const MailEvent& event);
 
 constexpr DWORD kLongestPickupName = 260;
-// Mail that the suite itself has put into the pickup folder is known by the file's name. It passes unscanned.
-bool IsOwnMail(const MailEvent& event, std::string_view pickup_name);
+// Whose mail it is, as the name of its file in the pickup folder says. No filter judges what the suite has put there.
+enum class Author {
+  kSomebody,
+  kHandedOn,  // somebody, and the suite only hands it on
+  kSuite,
+};
+Author AuthorOf(const MailEvent& event, std::string_view pickup_name);
 
 struct Scan {
   HRESULT result = E_FAIL;

@@ -24,8 +24,10 @@ constexpr GUID WhitelistFlagRange = sys::Guid("{929B5757-C78E-4A22-B0A9-0D62507D
 constexpr GUID AlkRange = sys::Guid("{CA8F15E1-EA45-4183-A810-2EB302D8C001}");            // text for the actions
 constexpr GUID ProcessedRange =
     sys::Guid("{5104C569-92C4-4616-AD38-16A07B81D334}");  // a number: scanned on its way out
+constexpr GUID JudgedRange =
+    sys::Guid("{3F6A1C84-0D5B-4B7E-A2C9-71E84D09B35A}");  // a number: the filters of accepted mail have seen it
 // How the mail's last scan ended, for those who tell people: two numbers, an HRESULT and bits of ScanFlag. Without a
-// scan it is absent.
+// scan it is absent or S_FALSE.
 constexpr GUID ScanResultRange = sys::Guid("{5D1F8A52-3C0B-4E5C-9B0E-6D5E2E6C7F41}");
-// Beside it, wide text: what the filters did in that scan, as mta/deeds.h has it.
+// Beside it, wide text: what was done with the mail in that event, as mta/deeds.h has it.
 constexpr GUID ScanDeedsRange = sys::Guid("{0B7C6E1D-94A3-4F58-8C21-3E5A7D90B6F2}");

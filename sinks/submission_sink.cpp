@@ -1,10 +1,12 @@
 // The submission sink. Mail that came over the network or through the pickup folder is scanned, and the verdict is
-// carried out: the mail is changed, marked with its spam level, or removed. Mail of the server's own users goes to the
-// list router only.
+// carried out: the mail is changed, marked with its spam level, or removed. Mail of the server's own users, and what no
+// filter is to judge again, goes to the list router only.
 #include "listrouting/listroute.h"
+#include "mta/deeds.h"
 #include "mta/mta.h"
 #include "platform/com/error.h"
 #include "platform/text/convert.h"
+#include "platform/text/join.h"
 #include "sinks/exports.h"
 #include "sinks/item_properties.h"
 #include "sinks/list_route_context.h"
@@ -84,6 +86,15 @@ void StampLevel(const MailEvent& event, IStream* properties) {
   }
 }
 
+// For those who tell people where the mail went.
+void NoteLists(const MailEvent& event, std::vector<RouteRecipient> recipients) {
+  std::erase_if(recipients, [](const auto& recipient) { return !(recipient.flags & rcpt_action_submit_to_listsvc); });
+  if (recipients.empty()) return;
+  const std::u16string lists =
+      text::Join(recipients, u", ", [](const auto& recipient) { return text::FromAnsi(recipient.address); });
+  MarkScanned(event.item, S_FALSE, 0, DeedLine({.actions = kHandedToLists, .reason = lists}));
+}
+
 class CSink final : public SinkObject<IMailTransportSubmission> {
  public:
   CSink() : SinkObject(kTraits) {
@@ -112,10 +123,11 @@ HRESULT CSink::OnMessageSubmission(IMailMsgProperties* item, IUnknown*, void*) {
     const bool is_report = IsReport(event);
     LogInfo(u"[%ld] New Message: %s", event.number, event.ShownMessageId());
     LogInfo(u"[%ld] Filename: %S", event.number, pickup_name.empty() ? "<No Filename>" : pickup_name);
-    if (IsOwnMail(event, pickup_name)) return S_OK;
-
     const std::optional<Address> sender = ReadSenderAddress(item, kTraits.sender_kinds);
     if (!sender) LogWarning(u"[%ld] Failed to get sender.", event.number);
+    if (AuthorOf(event, pickup_name) != Author::kSomebody || IsJudged(item)) {
+      return process_mail_route_message(sender.value_or(Address()), event);
+    }
     const bool came_from_outside = !pickup_name.empty() || connection.helo_domain || connection.address || is_report;
     if (came_from_outside && !(sender && sender->id == smtp::kSenderLegacyExchange)) {
       LogInfo(u"[%ld] SMTP Sender", event.number);
@@ -135,6 +147,7 @@ HRESULT CSink::ScanAndApply(const MailEvent& event, const Connection& connection
     ArchiveFailure(event);
     return S_OK;
   }
+  MarkJudged(event.item);
   if (scan->flags & kScanModified) KeepChangedMail(event, scan->mail.get());
   if (scan->flags & kScanHasSpamLevel) StampLevel(event, scan->properties.get());
   ArchiveAfter(event);
@@ -151,14 +164,16 @@ HRESULT CSink::process_mail_route_message(const Address& sender, const MailEvent
   std::vector<RouteRecipient> recipients;
   if (FAILED(CollectRouteRecipients(event.item, &recipients))) return E_FAIL;
   const com::Ptr<IStream> mail = com::Make<CMailMsgStream>(event.item);
-  const DWORD sender_kind = sender.id == smtp::kSenderLegacyExchange ? rcpt_type_exch : rcpt_type_smtp;
+  DWORD sender_flags = sender.id == smtp::kSenderLegacyExchange ? rcpt_type_exch : rcpt_type_smtp;
+  if (IsJunk(event.item)) sender_flags |= sender_of_junk;
   DWORD flags = 0;
-  const HRESULT result = route_source_.processItem(sender.text, sender_kind, &recipients, mail.get(), &flags);
+  const HRESULT result = route_source_.processItem(sender.text, sender_flags, &recipients, mail.get(), &flags);
   if (FAILED(result)) {
     LogError(u"failed listroute processing (%#x)", result);
     return S_OK;
   }
   LogInfo(u"flags: %#x", flags);
+  NoteLists(event, recipients);
   if (flags & SINK_CONTROL_DELETE) {
     RemoveMail(event, u"SINK_CONTROL_DELETE");
     return S_FALSE;

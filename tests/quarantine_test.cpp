@@ -40,8 +40,9 @@ TEST_F(QuarantineTest, AMailIsListedShownAndDeliveredOnce) {
   EXPECT_EQ(Quarantine(), "0 The quarantine is empty.\n");
   Service service;
   SendSpam(service, "ann@example.com", {"\"x, y\"@localhost", "bob@localhost"});
-  EXPECT_THAT(Quarantine(), ContainsRegex("\n1\t20[-0-9]+ [0-9:]+\tann@example.com\t\"x, y\"@localhost, bob@localhost\t"
-                                          "[^\t]+\tgrü \\[2J\uFFFDn\n$"));
+  EXPECT_THAT(Quarantine(),
+              ContainsRegex("\n1\t20[-0-9]+ [0-9:]+\tann@example.com\t\"x, y\"@localhost, bob@localhost\t"
+                            "antispam2\tThe sender's address is not a valid e-mail address\tgrü \\[2J\uFFFDn\n$"));
   EXPECT_THAT(Quarantine({"show", "1"}), testing::EndsWith(kSpam));  // as a file
   int ends[2];
   ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);

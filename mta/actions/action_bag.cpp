@@ -50,6 +50,7 @@ void ActionBag::CopyMessageProperties() {
   Copy(QLS_ACTIONS_PROP_MAIL_ALTERNATE_RECIPIENT, QLS_ACTIONS_PROP_MAIL_ALTERNATE_RECIPIENT);
   Write(QLS_ACTIONS_PROP_MAIL_MESSAGE_ID, com::Variant(info_.message_id));
   Write(QLS_ACTIONS_PROP_MAIL_SUBJECT, com::Variant(info_.subject));
+  Write(QLS_ACTIONS_QUARANTINE_PROP_EMAIL_ID, com::Variant(info_.unique_id));
   Copy(QLS_ACTIONS_PROP_BLOCK_REPORT, QLS_ACTIONS_PROP_BLOCK_REPORT);
   Copy(QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME, QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME);
   Copy(ORVEL_ASEMSGPROPS_MODULE_NAME, QLS_ACTIONS_PROP_MODULE_DISPLAY_NAME);
@@ -69,7 +70,6 @@ HRESULT ActionBag::DoSendToQuarantine() {
     return read;
   }
   Write(QLS_ACTIONS_QUARANTINE_PROP_PLUGIN_ID, com::Variant(module_number.lVal));
-  Write(QLS_ACTIONS_QUARANTINE_PROP_EMAIL_ID, com::Variant(info_.unique_id));
   return read;
 }
 

@@ -20,7 +20,10 @@ constexpr PropertyName PSM_PROP_OPERATIONS_ADD_SKIP_QL =
     u"/contentsecurity/psm/operations/add-skip-ql";  // other than 0: the mail is not scanned
 constexpr PropertyName PSM_PROP_OPERATIONS_MARK_AS_JUNK =
     u"/contentsecurity/psm/operations/mark-as-junk";  // other than 0: it is delivered as junk
-constexpr PropertyName PSM_PROP_OPERATIONS_ADD_TICKET = u"/contentsecurity/psm/operations/add-ticket";
+constexpr PropertyName PSM_PROP_OPERATIONS_ADD_TICKET =
+    u"/contentsecurity/psm/operations/add-ticket";  // other than 0: somebody else's mail, which is only handed on
+constexpr PropertyName PSM_PROP_EARLIER_ID =
+    u"/contentsecurity/psm/earlier-id";  // VT_BSTR: under which such mail was in the queue before
 constexpr PropertyName PSM_PROP_OPERATIONS_USE_ALK = u"/contentsecurity/psm/operations/use-alk";
 constexpr PropertyName PSM_PROP_OPERATIONS_USE_REPLAY_PICKUP_DIR = u"/contentsecurity/psm/operations/replaypickupdir";
 constexpr PropertyName PSM_PROP_OPERATIONS_USE_SIMPLE_PICKUP_DIR = u"/contentsecurity/psm/operations/simplepickupdir";
@@ -38,7 +41,10 @@ struct IPickupSubmitter : IUnknown {
 
 namespace scanfw {
 
-// The service's event sinks let mail pass unscanned whose file in the pickup folder begins so, in any case.
+// By how its file in the pickup folder begins, in any case, the service's event sinks know mail that no filter is to
+// judge. What the suite has written itself leaves as it is.
 constexpr char kOwnMailPrefix[] = "ORVELQL";
+// Somebody else's mail that the suite only hands on. Disclaimers and records treat it like any other.
+constexpr char kHandedOnPrefix[] = "ORVELQL-ON-";
 
 }  // namespace scanfw

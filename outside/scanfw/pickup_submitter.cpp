@@ -2,6 +2,7 @@
 
 #include "outside/scanfw/addresses.h"
 #include "outside/scanfw/bag.h"
+#include "outside/scanfw/journal_id.h"
 #include "platform/com/error.h"
 #include "platform/smtp/pickup.h"
 #include "platform/system/registry.h"
@@ -21,11 +22,14 @@ HRESULT PickupSubmitter::SubmitPickupStreamEx(IPropertyBag* bag, IUnknown* messa
   if (!bag || !message) return E_POINTER;
   return com::Guard([&] {
     const com::Ptr<IStream> stream = com::Ptr<IUnknown>(message).As<IStream>();
-    const bool is_own = ReadNumber(bag, PSM_PROP_OPERATIONS_ADD_SKIP_QL) != 0;
+    const bool is_unscanned = ReadNumber(bag, PSM_PROP_OPERATIONS_ADD_SKIP_QL) != 0;
+    const bool is_handed_on = ReadNumber(bag, PSM_PROP_OPERATIONS_ADD_TICKET) != 0;
     const smtp::Envelope envelope = {.sender = AddressIn(ReadText(bag, PSM_PROP_RECIPIENTS_SENDER)),
                                      .receivers = AddressesIn(Read(bag, PSM_PROP_RECIPIENTS_RECEIVERS)),
-                                     .is_junk = ReadNumber(bag, PSM_PROP_OPERATIONS_MARK_AS_JUNK) != 0};
-    return smtp::PutIntoPickupFolder(envelope, stream.get(), is_own ? kOwnMailPrefix : "");
+                                     .is_junk = ReadNumber(bag, PSM_PROP_OPERATIONS_MARK_AS_JUNK) != 0,
+                                     .earlier_id = JournalId(ReadText(bag, PSM_PROP_EARLIER_ID))};
+    const char* const prefix = !is_unscanned ? "" : is_handed_on ? kHandedOnPrefix : kOwnMailPrefix;
+    return smtp::PutIntoPickupFolder(envelope, stream.get(), prefix);
   });
 }
 

@@ -94,6 +94,15 @@ TEST_F(PickupSubmitterTest, MarksMailThatIsNotScanned) {
   }
 }
 
+TEST_F(PickupSubmitterTest, MarksMailThatIsOnlyHandedOn) {
+  const auto bag = Bag({{PSM_PROP_RECIPIENTS_RECEIVERS, Variant(u"bob@example.com")},
+                        {PSM_PROP_OPERATIONS_ADD_SKIP_QL, Variant(1)},
+                        {PSM_PROP_OPERATIONS_ADD_TICKET, Variant(1)},
+                        {PSM_PROP_EARLIER_ID, Variant(u"{0B6C1F5E-3A5D-4D0B-8E0E-0F4B6A1D2C3E}")}});
+  EXPECT_EQ(submitter_->SubmitPickupStreamEx(bag.get(), com::NewMemoryStream("mail").get()), S_OK);
+  EXPECT_THAT(TakeFile("ORVELQL-ON-*"), testing::HasSubstr("x-orvel-earlier:0B6C1F5E-3A5D-4D0B-8E0E-0F4B6A1D2C3E\r\n"));
+}
+
 TEST_F(PickupSubmitterTest, TakesAdoStreams) {
   const com::Ptr<_Stream> stream = ado::NewStream();
   stream->Open();

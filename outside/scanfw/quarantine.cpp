@@ -1,5 +1,6 @@
 #include "outside/scanfw/quarantine.h"
 
+#include "outside/scanfw/journal_id.h"
 #include "outside/scanfw/pickup.h"
 #include "outside/scanfw/quarantine_file.h"
 #include "platform/ado/open_file.h"
@@ -48,12 +49,12 @@ class Store {
 
   std::vector<QuarantinedMail> List() const {
     const sqlite::Statement statement(
-        database_, "SELECT id, processtime, sender, recipients, moduleid, subject FROM mails ORDER BY id");
+        database_, "SELECT id, processtime, sender, recipients, moduleid, blockreport, subject FROM mails ORDER BY id");
     std::vector<QuarantinedMail> mails;
     for (sqlite::Rows rows(statement); rows.Next();) {
       const auto text = [&](int column) { return std::string(rows.Text(column)); };
       const text::DateTime time = text::FromOleDate(sqlite3_column_double(statement.handle(), 1));
-      mails.push_back({rows.Number(0), time, text(2), text(3), text(4), text(5)});
+      mails.push_back({rows.Number(0), time, text(2), text(3), text(4), text(5), text(6)});
     }
     return mails;
   }
@@ -70,12 +71,14 @@ class Store {
     MakeCommitsLast();
     sqlite::Execute(database_, "BEGIN EXCLUSIVE");
     const sqlite::Statement statement(database_,
-                                      "DELETE FROM mails WHERE id = ? RETURNING sender, recipients, content");
+                                      "DELETE FROM mails WHERE id = ? RETURNING sender, recipients, content, emailid");
     {
       sqlite::Rows row(statement, id);
       if (!row.Next()) return false;
-      const smtp::Envelope envelope = {std::string(row.Text(0)), SplitRecipients(row.Text(1))};
-      com::Check(smtp::PutIntoPickupFolder(envelope, com::NewMemoryStream(row.Bytes(2)).get(), kOwnMailPrefix));
+      const smtp::Envelope envelope = {.sender = std::string(row.Text(0)),
+                                       .receivers = SplitRecipients(row.Text(1)),
+                                       .earlier_id = JournalId(text::FromUtf8(row.Text(3)))};
+      com::Check(smtp::PutIntoPickupFolder(envelope, com::NewMemoryStream(row.Bytes(2)).get(), kHandedOnPrefix));
     }
     sqlite::Execute(database_, "COMMIT");
     return true;

@@ -24,6 +24,7 @@ struct QuarantinedMail {
   std::string sender;   // empty for the null sender
   std::string recipients;
   std::string module_id;
+  std::string reason;  // of that filter, for people
   std::string subject;
 };
 std::vector<QuarantinedMail> ListQuarantine();  // the oldest first
@@ -31,8 +32,8 @@ std::vector<QuarantinedMail> ListQuarantine();  // the oldest first
 // Nothing when there is no such mail.
 std::optional<std::string> ReadQuarantined(LONGLONG id);
 
-// Sends the mail to its recipients, unscanned. It leaves the store when it is safe in the pickup folder. False when
-// there is no such mail.
+// Sends the mail to its recipients, whom no filter keeps from it any more. It leaves the store when it is safe in the
+// pickup folder. False when there is no such mail.
 bool ReleaseQuarantined(LONGLONG id);
 
 }  // namespace scanfw

@@ -2,6 +2,7 @@
 
 #include "outside/scanfw/csv_record.h"
 #include "outside/scanfw/delivery_report.h"
+#include "outside/scanfw/journal_id.h"
 #include "outside/scanfw/mail_header.h"
 #include "outside/scanfw/pickup_submitter.h"
 #include "outside/scanfw/quarantine.h"
@@ -92,8 +93,11 @@ void Submission::MoveToMailboxes() const {
   sys::RegKey service;
   service.Open(sys::RegRoot::kLocalMachine, product_key_ + u"\\Smtp");
   if (!service.Text(u"MailServer").value_or(u"").empty()) {
-    const smtp::Envelope envelope = {request_.sender, request_.recipients, request_.mailbox_folder};
-    Check(smtp::PutIntoPickupFolder(envelope, mail_.get(), kOwnMailPrefix));
+    HandOn({.sender = request_.sender,
+            .receivers = request_.recipients,
+            .mailbox_folder = request_.mailbox_folder,
+            .is_junk = true},  // for lists, which have no folders
+           mail_.get());
     return;
   }
   smtp::MailboxCopies copies(mail_.get());
@@ -103,7 +107,12 @@ void Submission::MoveToMailboxes() const {
 void Submission::Forward(const Request::Forward& forward) const {
   Require(!forward.receivers.empty(), u"no address to forward to is named");
   const com::Ptr<IStream> mail = forward.subject.empty() ? mail_ : WithSubject(mail_.get(), forward.subject);
-  Check(smtp::PutIntoPickupFolder({forward.sender, forward.receivers}, mail.get(), kOwnMailPrefix));
+  HandOn({forward.sender, forward.receivers}, mail.get());
+}
+
+void Submission::HandOn(smtp::Envelope envelope, IStream* mail) const {
+  envelope.earlier_id = JournalId(request_.email_id);
+  Check(smtp::PutIntoPickupFolder(envelope, mail, kHandedOnPrefix));
 }
 
 // Never in answer to another report: two servers could go on for ever.

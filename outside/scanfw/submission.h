@@ -3,6 +3,7 @@
 
 #include "common/log/log.h"
 #include "outside/scanfw/request.h"
+#include "platform/smtp/pickup.h"
 
 namespace scanfw {
 
@@ -23,6 +24,7 @@ class Submission {
   void Save(const std::string& path) const;
   void MoveToMailboxes() const;
   void Forward(const Request::Forward& forward) const;
+  void HandOn(smtp::Envelope envelope, IStream* mail) const;
   void SendReport() const;
   void AppendCsvRecord(const std::string& file) const;
   void DoGlobalActions() const;

@@ -34,6 +34,7 @@ enum MessageProperty : DWORD {
   kSenderOther = 0x102E,
   kIsTrial = 0x1F00,       // a number; the mail is only tried, and goes nowhere
   kAnswerReason = 0x1F01,  // why a handler of the data event has turned the mail away, for the journal
+  kQueueId = 0x1F02,       // by which the journal knows the mail; a GUID without braces
 };
 constexpr DWORD kRemoveFromQueue = 2;  // a kMessageStatus: the mail is not delivered
 
@@ -49,6 +50,13 @@ enum RecipientProperty : DWORD {
 };
 constexpr DWORD kNotifyMask = 0x0F000000;  // of kRecipientFlags: when the sender gets a report about this recipient
 constexpr DWORD kNotifyNever = 0x08000000;
+
+// Of the spam confidence level, for which SclRange has the place: those that put mail into the folders for junk.
+constexpr DWORD kFirstJunkLevel = 5;
+constexpr DWORD kLastJunkLevel = 14;
+
+// By this field another program knows mail that is to be delivered as junk.
+constexpr char kJunkField[] = "X-Spam-Flag: YES\r\n";
 
 }  // namespace smtp
 

@@ -4,6 +4,7 @@
 //   x-receiver:bob@example.com        one line for each receiver
 //   x-orvel-folder:Spam/Old           if local receivers are to find it in this folder of their mailboxes
 //   x-orvel-junk:yes                  if it is to be delivered as junk
+//   x-orvel-earlier:ID                if it was in the queue before, under this id
 //   x-orvel-smtp: end                 what follows is the message, even if its first lines look like these
 //   Received: ...
 #pragma once
@@ -21,6 +22,7 @@ struct Envelope {
   std::vector<std::string> receivers;
   std::string mailbox_folder = {};
   bool is_junk = false;
+  std::string earlier_id = {};  // the journal then tells under which id the mail goes on
 };
 
 constexpr size_t kLongestAddress = 256;

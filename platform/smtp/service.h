@@ -46,12 +46,16 @@ using IsLocal = std::function<bool(std::string_view address)>;
 // removes the mail or sets kRecipientIsTaken, the sender gets a report.
 using IsForHandler = std::function<bool(std::string_view address)>;
 
+// Whether an address is that of a mailing list: it has no mailbox. The handler of the submission event takes the mail
+// off for it. When it cannot, the mail waits for the list, and comes to that event again. Asked in the same way.
+using IsList = std::function<bool(std::string_view address)>;
+
 class Service {
  public:
   // Listens and works when it returns. Otherwise it throws a std::runtime_error that says why in plain words: the
   // address is taken, another service has the queue.
   Service(const ServiceSettings& settings, const EventHandlers& handlers, IsLocal is_local, Journal journal,
-          IsForHandler is_for_handler = {});
+          IsForHandler is_for_handler = {}, IsList is_list = {});
   ~Service();  // as Stop
   Service(const Service&) = delete;
   Service& operator=(const Service&) = delete;

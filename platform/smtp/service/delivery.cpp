@@ -26,11 +26,11 @@ constexpr size_t kMostRecipients = 50;
 constexpr DWORD kLongSilence = 30'000;  // milliseconds
 
 constexpr char kJunkFolder[] = "Junk";
-// By these the rules of the mail server file a mail.
-constexpr char kJunkField[] = "X-Spam-Flag: YES\r\n";
+// Beside the field for junk, the rules of the mail server file a mail by this one.
 constexpr char kFolderField[] = "X-Quillon-Folder";
 
 constexpr char kNotTaken[] = "the mail was not taken as a command";
+constexpr char kNotHandedOver[] = "it could not be handed to the list server";
 
 }  // namespace
 
@@ -97,6 +97,7 @@ ULONGLONG Delivery::TrialTime() const {
 
 Delivery::Kind Delivery::KindOf(const Recipient& recipient) const {
   if (recipient.is_for_handler) return Kind::kForHandler;
+  if (rules_.is_list && rules_.is_list(recipient.Address())) return Kind::kList;
   return rules_.is_local(recipient.Address()) ? Kind::kLocal : Kind::kRemote;
 }
 
@@ -109,12 +110,23 @@ std::vector<Recipient*> Delivery::Waiting(Kind kind) {
 }
 
 void Delivery::DoWhatCanBeDoneHere() {
+  BeginAgainForLists();
   Submit();
   if (IsOver()) return;
   SettleWithHandler();
+  for (Recipient* const list : Waiting(Kind::kList)) Settle(list, {Answer::kLater, kNotHandedOver});
   if (!rules_.mail_server.exists()) StoreInMailboxes();
   if (rules_.next_hop.exists()) return;
   for (Recipient* const recipient : Waiting(Kind::kRemote)) Settle(recipient, {Answer::kLater, "no next hop is set"});
+}
+
+// Once nobody else waits, the event has the mail again, without those who are done with it.
+void Delivery::BeginAgainForLists() {
+  MailRecord& record = mail_->record();
+  const size_t lists = Waiting(Kind::kList).size();
+  if (lists == 0 || std::ranges::count(record.recipients, false, &Recipient::is_done) != ssize_t(lists)) return;
+  std::erase_if(record.recipients, [](const Recipient& recipient) { return recipient.is_done; });
+  record.is_submitted = false;
 }
 
 // What the event brings is saved only if the mail has to wait. After a crash before that, the event begins again with
@@ -191,8 +203,8 @@ void Delivery::SplitOff(const std::vector<Recipient*>& leaving) {
 }
 
 void Delivery::SendToMailServer() {
-  FieldChanges changes = {.added = mail_->IsJunk() ? kJunkField : "", .removed = kFolderField};
   std::string folder = mail_->record().mailbox_folder;
+  FieldChanges changes = {.added = folder.empty() && mail_->IsJunk() ? kJunkField : "", .removed = kFolderField};
   std::ranges::replace(folder, '\\', '/');
   if (!folder.empty()) changes.added += text::Format("%s: %s\r\n", kFolderField, folder);
   Transfer(rules_.mail_server, Waiting(Kind::kLocal), changes);

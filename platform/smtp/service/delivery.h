@@ -31,6 +31,7 @@ struct DeliveryRules {
   std::string folder;  // of the queue
   EventHandlers handlers;
   IsLocal is_local;
+  IsList is_list;  // may be none
   Journal journal;
   NextHop& mail_server;
   NextHop& next_hop;
@@ -48,11 +49,12 @@ class Delivery {
   std::optional<Turn> Run(Stage stage);
 
  private:
-  enum class Kind { kLocal, kRemote, kForHandler };  // of a recipient
+  enum class Kind { kLocal, kRemote, kForHandler, kList };  // of a recipient
 
   void Save();
   void DoWhatCanBeDoneHere();
   void Submit();
+  void BeginAgainForLists();
   void SettleWithHandler();
   void StoreInMailboxes();
   std::optional<Stage> PrepareTransfer();

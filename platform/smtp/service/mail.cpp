@@ -13,9 +13,6 @@
 namespace smtp {
 namespace {
 
-constexpr DWORD kFirstJunkLevel = 5;
-constexpr DWORD kLastJunkLevel = 14;
-
 class ContentStream final : public com::StreamBase {
  public:
   explicit ContentStream(Mail* mail) : mail_(mail) {}

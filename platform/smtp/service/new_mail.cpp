@@ -66,6 +66,7 @@ com::Ptr<Mail> NewMail::Finish(const Origin& origin) {
   MailRecord record;
   record.mailbox_folder = origin.mailbox_folder;
   record.properties = PropertiesOf(origin, header_.message_id());
+  record.properties.PutText(kQueueId, id_);
   for (const std::string& address : origin.recipients) {
     record.recipients.emplace_back().properties.PutText(kRecipient, address);
   }

@@ -41,6 +41,8 @@ class PickupFile {
         envelope.mailbox_folder = value;
       } else if (word == "x-orvel-junk:") {
         envelope.is_junk = text::EqualNoCaseAscii(value, "yes");
+      } else if (word == "x-orvel-earlier:") {
+        envelope.earlier_id = value;
       } else if (!is_end) {
         return envelope;
       }
@@ -127,7 +129,9 @@ void PickupReader::Take(const std::string& name) {
                                          .pickup_file = name,
                                          .mailbox_folder = envelope.mailbox_folder});
   if (envelope.is_junk) mail->MarkAsJunk();
+  const std::string id = mail->id();
   accept_(std::move(mail));
+  if (!envelope.earlier_id.empty()) journal_(text::Format("%s: goes on as %s", envelope.earlier_id, id));
   if (sys::DeleteFile(path)) return;
   left_alone_.insert(name);
   journal_(text::Format("%s was sent, but cannot be removed: %S", path, sys::ErrorText(sys::LastError())));

@@ -50,7 +50,7 @@ DWORD MostWaiting() {
 
 struct Service::State {
   State(const ServiceSettings& settings, const EventHandlers& handlers, const IsLocal& is_local,
-        const IsForHandler& is_for_handler, const Journal& journal);
+        const IsForHandler& is_for_handler, const IsList& is_list, const Journal& journal);
   ~State();
   void AcceptMail(com::Ptr<Mail> mail);
   void Plan(const std::string& id, Turn turn) { schedules.at(turn.stage).Add(id, turn.seconds); }
@@ -71,7 +71,7 @@ struct Service::State {
 };
 
 Service::State::State(const ServiceSettings& settings, const EventHandlers& handlers, const IsLocal& is_local,
-                      const IsForHandler& is_for_handler, const Journal& journal)
+                      const IsForHandler& is_for_handler, const IsList& is_list, const Journal& journal)
     : journal(journal),
       folder(sys::JoinPath(sys::InstallationFolder(), kQueueFolder)),
       mail_server("mail server", settings.mail_server, journal),
@@ -79,6 +79,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
       delivery_rules{.folder = folder.path(),
                      .handlers = handlers,
                      .is_local = is_local,
+                     .is_list = is_list,
                      .journal = journal,
                      .mail_server = mail_server,
                      .next_hop = next_hop,
@@ -149,8 +150,9 @@ void Service::State::Deliver(const std::string& id, Stage stage) {
 }
 
 Service::Service(const ServiceSettings& settings, const EventHandlers& handlers, IsLocal is_local, Journal journal,
-                 IsForHandler is_for_handler)
-    : state_(std::make_unique<State>(settings, handlers, WithPostmaster(std::move(is_local)), is_for_handler, journal)),
+                 IsForHandler is_for_handler, IsList is_list)
+    : state_(std::make_unique<State>(settings, handlers, WithPostmaster(std::move(is_local)), is_for_handler, is_list,
+                                     journal)),
       address_(state_->server->address()) {}
 
 Service::~Service() = default;

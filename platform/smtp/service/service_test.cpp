@@ -36,7 +36,8 @@ TEST_F(ServiceTest, TakesMailFromEachSide) {
   EXPECT_THAT(SmtpClient(address, "127.0.0.2").SendMail("ann@there", {"bob@here", "cy@here"}, text), StartsWith("250"));
   EXPECT_THAT(SmtpClient(sys::RunFolder() + "/submit.sock").SendMail("", {"bob@here", "Postmaster"}, text),
               StartsWith("250"));
-  ASSERT_EQ(smtp::PutIntoPickupFolder({"ann@there", {"bob@here"}}, com::NewMemoryStream("one\ntwo").get()), S_OK);
+  const smtp::Envelope envelope = {.sender = "ann@there", .receivers = {"bob@here"}, .earlier_id = "EARLIER"};
+  ASSERT_EQ(smtp::PutIntoPickupFolder(envelope, com::NewMemoryStream("one\ntwo").get()), S_OK);
   clock_.Sleep(1000);
   ASSERT_TRUE(Happens([] { return MailsOf("bob@here").size() == 3; })) << Journal();
   ASSERT_TRUE(IsQueueEmpty());
@@ -51,6 +52,7 @@ TEST_F(ServiceTest, TakesMailFromEachSide) {
               ElementsAre(AllOf(StartsWith("Return-Path: <>\r\nReceived: by " + host), EndsWith(text))));
   EXPECT_THAT(MailsOf("bob@here"), testing::Contains("Return-Path: <ann@there>\r\none\r\ntwo"));
   EXPECT_THAT(FilesIn(smtp::PickupFolder()), IsEmpty());
+  EXPECT_THAT(Journal(), HasSubstr("EARLIER: goes on as "));
 }
 
 TEST_F(ServiceTest, HandlersDecideWhatBecomesOfMail) {
@@ -538,6 +540,28 @@ TEST_F(ServiceTest, MailThatAMailboxCannotTakeNowWaits) {
   sys::DeleteFile(smtp::AllMailboxesFolder());
   ASSERT_TRUE(IsQueueEmpty(kMinute)) << Journal();
   EXPECT_THAT(MailsOf("bob@here"), ElementsAre(EndsWith("\r\ntext\r\n")));
+}
+
+TEST_F(ServiceTest, AListHasNoMailboxButItsMailWaitsForTheHandler) {
+  std::vector<std::string> events;  // the recipients of each
+  handlers_.submission = com::Make<Handler>([&](IMailMsgProperties* mail) {
+    const com::Ptr<IMailMsgRecipients> recipients = com::Ptr(mail).As<IMailMsgRecipients>();
+    DWORD count = 0;
+    char address[20];
+    recipients->Count(&count);
+    events.emplace_back();
+    for (DWORD i = 0; i < count && SUCCEEDED(recipients->GetStringA(i, 0x2009, 20, address)); ++i)
+      events.back().append(address).append(" ");
+    return events.size() == 3 ? mail->PutDWORD(0x1014, 2) : S_OK;
+  });
+  Start();
+  Send("ann@there", {"list@here", "bob@here"});
+  ASSERT_TRUE(IsTold("not yet delivered to list@here: "));
+  ASSERT_TRUE(IsQueueEmpty(kMinute)) << Journal();
+  EXPECT_THAT(events, ElementsAre("list@here bob@here ", "list@here ", "list@here "));
+  EXPECT_THAT(MailsOf("bob@here"), SizeIs(1));
+  EXPECT_FALSE(sys::FileExists(smtp::MailboxFolder("list@here")));
+  service_.reset();
 }
 
 TEST_F(ServiceTest, SlowClientsGiveWayWhenAllPlacesAreTaken) {

@@ -1,4 +1,5 @@
-// A service for tests. Addresses at "here" are local, those of "robot" are for its handler.
+// A service for tests. Addresses at "here" are local, those of "robot" are for its handler, and "list" is a
+// mailing list.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -57,7 +58,8 @@ class ServiceTest : public testing::Test {
           const std::lock_guard hold(lock_);
           journal_.append(line).append("\n");
         },
-        [](std::string_view address) { return address.starts_with("robot@"); });
+        [](std::string_view address) { return address.starts_with("robot@"); },
+        [](std::string_view address) { return address.starts_with("list@"); });
   }
   void Send(const std::string& sender, const std::vector<std::string>& recipients, std::string_view text = "text\r\n") {
     EXPECT_THAT(testing_support::SmtpClient(service_->address()).SendMail(sender, recipients, text),

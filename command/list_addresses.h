@@ -1,0 +1,24 @@
+// The addresses of the mailing lists, as config.mdb has them, also when they change. Nobody has a mailbox there.
+#pragma once
+
+#include <mutex>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "command/config_follower.h"
+
+class ListAddresses {
+ public:
+  // Raises a _com_error when they cannot be read. A later failure is told, and the lists known so far stay.
+  explicit ListAddresses(smtp::Journal journal);
+
+  bool Has(std::string_view address) const;  // at once, from any thread
+
+ private:
+  void Read(const com::Ptr<_Recordset>& records);
+
+  mutable std::mutex lock_;             // guards the addresses
+  std::set<std::u16string> addresses_;  // in lower case
+  ConfigFollower follower_;
+};

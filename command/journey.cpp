@@ -43,9 +43,9 @@ struct Looks {
 std::string DescribeChanges(const Looks& before, const Looks& after, DWORD scan_flags) {
   std::string changes;
   if (after.subject != before.subject) {
-    changes = text::Format(" The subject was changed to \"%S\".", after.subject);
+    changes = text::Format(" The subject would be changed to \"%S\".", after.subject);
   } else if (scan_flags & kScanModified) {
-    changes = " The mail was changed.";
+    changes = " The mail would be changed.";
   }
   if (after.level == before.level) return changes;
   return changes + (after.level == kTrusted ? " It counts as trusted." : text::Format(" Spam level %lu.", after.level));
@@ -78,6 +78,7 @@ bool Journey::Pass(EngineId source, std::string_view moment, const std::function
     Say("%s: not scanned, for %s.", moment, verdict ? verdict->text : WhyNotScanned(source, scan->result));
     return false;
   }
+  if (source == kSourceSubmission) lists_ = ListsOf(mail_.get());
   if (source == kSourceSubmission) is_command_ = NoteWhetherRobotTook(mail_.get(), *scan);
   const std::string changes = DescribeChanges(before, Looks(mail_.get()), scan->flags);
   has_found_nothing_ = verdict && verdict->has_found_nothing && scan->deeds.empty();
@@ -85,13 +86,21 @@ bool Journey::Pass(EngineId source, std::string_view moment, const std::function
   const std::string_view outcome =
       changes.empty() && scan->deeds.empty() && !mail_->IsRemoved() ? "nothing found" : "a filter has acted";
   Say("%s: %s.%s", moment, verdict ? verdict->text : outcome, changes);
-  for (const Deed& deed : scan->deeds) Say("  It was %s.", Describe(deed, source));
+  for (const Deed& deed : scan->deeds) {
+    if (deed.actions == kOnlyObjected) {
+      Say(deed.reason.empty() ? "  %S objects too." : "  %S objects too (%S).", deed.filter, deed.reason);
+    } else {
+      Say("  It would be %s.", Describe(deed, source));
+    }
+  }
   return true;
 }
 
 std::vector<std::string> Journey::Recipients(bool are_local) const {
+  const std::string lists = ", " + lists_ + ", ";
   std::vector<std::string> addresses;
   for (const smtp::Recipient& recipient : mail_->record().recipients) {
+    if (lists.find(", " + recipient.Address() + ", ") != lists.npos) continue;
     if (!recipient.is_for_handler && is_local_(recipient.Address()) == are_local)
       addresses.push_back(recipient.Address());
   }
@@ -103,14 +112,14 @@ bool Journey::LeavesThisServer() const {
 }
 
 void Journey::SayWhereItEnds(const smtp::ServiceSettings& settings) const {
-  if (is_command_) Say("The robot has taken it as a command.");
+  if (is_command_) Say("The robot would take it as a command.");
   if (mail_->IsRemoved()) {
     if (is_command_) return;
-    return Say(has_found_nothing_ ? "A filter has taken it over, as happens with mail for mailing lists."
-                                  : "It would not be delivered.");
+    return Say(has_found_nothing_ ? "A filter would take it over." : "It would not be delivered.");
   }
+  if (!lists_.empty()) Say("It would be handed to the list server for %s.", lists_);
   if (!is_command_ && std::ranges::any_of(mail_->record().recipients, &smtp::Recipient::is_for_handler)) {
-    Say("The robot has not taken it as a command, and its sender would be told so.");
+    Say("The robot would not take it as a command, and its sender would be told so.");
   }
   const std::string here = text::Join(Recipients(true), ", "), elsewhere = text::Join(Recipients(false), ", ");
   if (!here.empty() && settings.mail_server.empty()) {

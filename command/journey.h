@@ -22,10 +22,11 @@ class Journey {
   void SaveAs(const std::string& file) const;
 
  private:
-  std::vector<std::string> Recipients(bool are_local) const;  // but for the robot
+  std::vector<std::string> Recipients(bool are_local) const;  // but for the robot and lists
 
   const com::Ptr<smtp::Mail> mail_;
   const smtp::IsLocal is_local_;
   bool has_found_nothing_ = false;  // the last engine
   bool is_command_ = false;
+  std::string lists_;  // that the list server would get it for, with commas
 };

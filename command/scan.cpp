@@ -3,8 +3,10 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "command/journal_lines.h"
 #include "command/journey.h"
 #include "command/mail_origin.h"
+#include "command/output.h"
 #include "command/own_domains.h"
 #include "command/product.h"
 #include "command/robot_mail.h"
@@ -16,6 +18,7 @@
 #include "platform/system/path.h"
 #include "platform/system/product_key.h"
 #include "platform/text/convert.h"
+#include "platform/text/format.h"
 #include "sinks/sinks.h"
 
 namespace {
@@ -39,13 +42,14 @@ class ThrowawayQueue {
   ThrowawayQueue(const ThrowawayQueue&) = delete;
   ThrowawayQueue& operator=(const ThrowawayQueue&) = delete;
 
-  com::Ptr<smtp::Mail> Receive(const std::string& path, const smtp::Origin& origin) const {
+  com::Ptr<smtp::Mail> Receive(const std::string& path, const smtp::Origin& origin, size_t start) const {
     smtp::NewMail arriving(folder_);
     arriving.Write(smtp::ReceivedField(origin, "ESMTP", arriving.id()));
     sys::File file;
     std::string piece(kPiece, '\0');
     std::optional<size_t> size;
-    if (!file.Open(path, {})) throw _com_error(HRESULT_FROM_WIN32(sys::LastError()));
+    if (!file.Open(path, {}) || !file.Seek(LONGLONG(start), SEEK_SET))
+      throw _com_error(HRESULT_FROM_WIN32(sys::LastError()));
     while ((size = file.Read(piece.data(), piece.size())).value_or(0) > 0) arriving.Write({piece.data(), *size});
     if (!size) throw _com_error(HRESULT_FROM_WIN32(sys::LastError()));
     return arriving.Finish(origin);
@@ -55,16 +59,24 @@ class ThrowawayQueue {
   const std::string folder_;
 };
 
+// When the mail was here before.
+void SayWhatHappened(const MailOrigin& origin) {
+  if (origin.earlier_id.empty()) return;
+  const std::vector<std::string> lines = JournalLines(origin.earlier_id, origin.earlier_time);
+  if (!lines.empty()) Say("When it came, this happened:");
+  for (const std::string& line : lines) Say("  " + line);
+}
+
 }  // namespace
 
 int ScanMail(const ScanRequest& request) {
   const std::u16string product = sys::ProductKey();
   const smtp::EventHandlers handlers = smtp::LoadEventHandlers(product + kEventBindings, Complain);
-  const smtp::Origin origin = OriginOf(request);
+  const MailOrigin origin = OriginOf(request);
   const OwnDomains domains(Complain);
   const RobotAddress robot(Complain);
   const ThrowawayQueue queue;
-  const com::Ptr<smtp::Mail> mail = queue.Receive(request.file, origin);
+  const com::Ptr<smtp::Mail> mail = queue.Receive(request.file, origin.origin, origin.start);
   mail->record().properties.PutNumber(smtp::kIsTrial, 1);
   Journey journey(
       mail, [&](std::string_view address) { return domains.Has(address); },
@@ -75,25 +87,28 @@ int ScanMail(const ScanRequest& request) {
     journey.Pass(kSourceEndOfData, "While the sender waits",
                  [&](smtp::Mail* mail) { answer = smtp::FireDataEvent(handlers, mail, Complain); });
   }
-  if (answer != SmtpDataAnswer::kAccept) {
-    std::puts(answer == SmtpDataAnswer::kDelay
-                  ? "It would not be accepted yet: its sender is asked to send it again later."
-                  : "It would be refused, and its sender told so.");
-    return 0;
-  }
 
+  // Whatever was found so far, the other filters are asked too.
+  const bool is_refused = answer != SmtpDataAnswer::kAccept && answer != SmtpDataAnswer::kDelay;
+  const char* const moment = is_refused ? "Had it been accepted" : "After it was accepted";
   bool is_scanned = false;
   if (handlers.submission) {
-    is_scanned = journey.Pass(kSourceSubmission, "After it was accepted",
+    is_scanned = journey.Pass(kSourceSubmission, moment,
                               [&](smtp::Mail* mail) { smtp::FireSubmissionEvent(handlers, mail, Complain); });
   } else {
-    std::puts("After it was accepted: not scanned, for no filter is configured.");
+    Say(text::Format("%s: not scanned, for no filter is configured.", moment));
   }
-  if (handlers.outbound && journey.LeavesThisServer()) {
+  if (handlers.outbound && !is_refused && journey.LeavesThisServer()) {
     journey.Pass(kSourceOutbound, "Before it leaves",
                  [&](smtp::Mail* mail) { smtp::FireOutboundEvent(handlers, mail, Complain); });
   }
-  journey.SayWhereItEnds(smtp::ReadServiceSettings(product + u"\\Smtp"));
-  if (!request.save_as.empty()) journey.SaveAs(request.save_as);
-  return is_scanned ? 0 : 1;
+  if (is_refused) {
+    Say("It would be refused, and its sender told so.");
+  } else {
+    if (answer == SmtpDataAnswer::kDelay) Say("At first its sender would be asked to send it again later.");
+    journey.SayWhereItEnds(smtp::ReadServiceSettings(product + u"\\Smtp"));
+    if (!request.save_as.empty()) journey.SaveAs(request.save_as);
+  }
+  SayWhatHappened(origin);
+  return is_scanned || is_refused ? 0 : 1;
 }

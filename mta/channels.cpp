@@ -7,6 +7,7 @@
 #include "mta/bag.h"
 #include "mta/hidden_password.h"
 #include "mta/module_context.h"
+#include "mta/trial_objects.h"
 #include "outside/linkspec/linkspec.h"
 #include "outside/scanfw/middleman.h"
 #include "outside/scanfw/pickup.h"
@@ -44,11 +45,15 @@ com::Ptr<IPropertyBag> BagWithProductKey(const char16_t* name) {
 }  // namespace
 
 EngineChannels::EngineChannels(CIMTAContext* context)
-    : context_(context), log_(context, this, u"CMTAEngine::InitChannelsPreIC"), handle_(com::PutHandle(channels_)) {}
+    : context_(context),
+      log_(context, this, u"CMTAEngine::InitChannelsPreIC"),
+      handle_(com::PutHandle(channels_)),
+      trial_handle_(com::PutHandle(trial_channels_)) {}
 
 EngineChannels::~EngineChannels() {
   UnInitChannelsPostUC();
   com::RemoveHandle(handle_);
+  com::RemoveHandle(trial_handle_);
 }
 
 void EngineChannels::InitChannelsPreIC(const std::string& module_folder, std::u16string_view engine_path) {
@@ -63,6 +68,7 @@ void EngineChannels::InitChannelsPreIC(const std::string& module_folder, std::u1
   AddLocalDomains();
   AddPickupSubmitter();
   AddMiddleMan();
+  AddTrialChannels();
   log_.Trace(u"End insert channels.");
 }
 
@@ -174,6 +180,16 @@ void EngineChannels::AddMiddleMan() {
   Add(QLCHAN_MIDDLEMAN_TX, Unknown(middleman));
 }
 
+void EngineChannels::AddTrialChannels() {
+  for (size_t i = 0; i < kEngineChannelCount; ++i) VariantCopy(&trial_channels_[i], &channels_[i]);
+  const auto replace = [this](EngineChannel channel, com::Variant value) {
+    if (channels_[channel].vt != VT_EMPTY) std::swap(static_cast<VARIANT&>(value), trial_channels_[channel]);
+  };
+  replace(QLCHAN_DATALOG_LOG, Unknown(com::Make<TrialDataLog>()));
+  replace(QLCHAN_PICKUP_SUBMITTER, Unknown(com::Make<TrialSubmitter>(Get<IPickupSubmitter>(QLCHAN_PICKUP_SUBMITTER))));
+  replace(QLCHAN_MIDDLEMAN_TX, Unknown(com::Make<TrialMiddleMan>()));
+}
+
 template <class Body>
 void EngineChannels::Close(EngineChannel channel, std::u16string_view what, Body close) {
   const OperationLog log(context_, this, u"CMTAEngine::UnInitChannelsPostUC");
@@ -200,4 +216,5 @@ void EngineChannels::UnInitChannelsPostUC() {
   Close(QLCHAN_MIDDLEMAN_TX, u"uninitialize MiddleManTx",
         [&] { return Get<IMiddleManTx>(QLCHAN_MIDDLEMAN_TX)->UnInit(); });
   for (VARIANT& channel : channels_) VariantClear(&channel);
+  for (VARIANT& channel : trial_channels_) VariantClear(&channel);
 }

@@ -21,6 +21,8 @@ class EngineChannels {
 
   VARIANT* data() { return channels_; }     // what modules get; it never moves
   DWORD handle() const { return handle_; }  // the same as a handle's id
+  VARIANT* data_for_trials() { return trial_channels_; }
+  DWORD handle_for_trials() const { return trial_handle_; }
   DWORD mime_context() const { return channels_[QLCHAN_ORVELMIME_CONTEXT].ulVal; }
 
   // The object in a channel; empty when there is none, or none with this interface.
@@ -41,6 +43,7 @@ class EngineChannels {
   void AddLocalDomains();
   void AddPickupSubmitter();
   void AddMiddleMan();
+  void AddTrialChannels();
   template <class Body>
   void Close(EngineChannel channel, std::u16string_view what, Body close);
 
@@ -48,5 +51,6 @@ class EngineChannels {
   const OperationLog log_;
   std::string module_folder_;
   VARIANT channels_[kEngineChannelCount] = {};
-  const DWORD handle_;
+  VARIANT trial_channels_[kEngineChannelCount] = {};  // the same, but for what stores and sends
+  const DWORD handle_, trial_handle_;
 };

@@ -2,6 +2,7 @@
 
 #include "mta/bag.h"
 #include "mta/properties.h"
+#include "mta/trial.h"
 #include "platform/ado/stream.h"
 #include "platform/text/convert.h"
 
@@ -66,6 +67,8 @@ bool CMTAModule::BindFunctions() {
     log_->Trace(u"this[0x%X],%S%S function export found", this, kNames[kInitContext], suffix);
     interface_ = version;
     look_ahead_ = library_.Find("MTAM_LookAhead");
+    auto* const takes_trials = library_.Find<decltype(MTAM_TakesTrials)>("MTAM_TakesTrials");
+    takes_trials_ = takes_trials && takes_trials();
     if (std::find(functions_.begin(), functions_.end(), nullptr) == functions_.end()) return true;
     ReportError(text::Format(u"Failed to find one of the plug-in interface v%d export functions.", version));
     return false;
@@ -86,6 +89,7 @@ void CMTAModule::UnLoadMTAM() {
   interface_ = 0;
   functions_ = {};
   look_ahead_ = nullptr;
+  takes_trials_ = false;
 }
 
 void CMTAModule::LookAhead(IPropertyBag* bag) const {

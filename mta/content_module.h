@@ -18,6 +18,7 @@ class CMTAModule {
   void UnLoadMTAM();
 
   void LookAhead(IPropertyBag* bag) const;  // on any thread
+  bool takes_trials() const { return takes_trials_; }
 
   // The module's own results, and whatever it throws.
   HRESULT MTAM_IC(VARIANT* channels);
@@ -48,5 +49,6 @@ class CMTAModule {
   int interface_ = 0;  // 1, 2 or 3; 0 while no library is loaded
   std::array<void*, kFunctionCount> functions_ = {};
   void* look_ahead_ = nullptr;
+  bool takes_trials_ = false;
   void* context_ = nullptr;  // the module's own
 };

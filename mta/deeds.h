@@ -29,8 +29,8 @@ enum DeedMark : DWORD {
 struct Deed {
   DWORD actions = 0;  // bits of QLS_ACTION, those that were carried out, and of DeedMark
   DWORD failed = 0;   // those that failed
-  std::u16string filter;
-  std::u16string reason;  // may be empty, and may quote the mail
+  std::u16string filter = {};
+  std::u16string reason = {};  // may be empty, and may quote the mail
 };
 
 inline std::u16string DeedLine(const Deed& deed) {
@@ -42,10 +42,6 @@ inline std::u16string DeedLine(const Deed& deed) {
     return text;
   };
   return text::Format(u"%lu\t%lu\t%s\t%s\n", deed.actions, deed.failed, field(deed.filter), field(deed.reason));
-}
-
-inline void AddDeed(IPropertyBag* bag, const Deed& deed) {
-  WriteProperty(bag, ORVEL_MTAMSGPROPS_DEEDS, com::Variant(ReadText(bag, ORVEL_MTAMSGPROPS_DEEDS) + DeedLine(deed)));
 }
 
 inline std::vector<Deed> ReadDeeds(std::u16string_view lines) {

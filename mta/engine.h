@@ -39,6 +39,8 @@ class CMTAEngine {
     com::Ptr<Worksheet> worksheet = {};
     size_t next = 0;         // of the modules
     bool has_ended = false;  // for all modules but those that always run
+    bool is_trial = false;   // nothing is stored, sent or learnt
+    bool asks_on = false;    // in a trial: also when a filter has stopped the mail, for the others' verdicts
 
     const CIMessageInfo* info = nullptr;
     com::Ptr<IStream> stream = {};
@@ -80,6 +82,9 @@ class CMTAEngine {
   void WriteStatistics(const Message& message);
 
   // What one module does with a message, and what follows from it.
+  VARIANT* ChannelsFor(const Message& message) {
+    return message.is_trial ? channels_.data_for_trials() : channels_.data();
+  }
   HRESULT RunModule(CMTAModule* module, const Message& message, DWORD* result);
   template <class Body>
   HRESULT Call(std::u16string_view name, const CMTAModule& module, const Message& message, Body body);

@@ -51,6 +51,11 @@ void NoteDeed(IPropertyBag* bag, const std::u16string& filter) {
                 .reason = ReadText(bag, QLS_ACTIONS_PROP_BLOCK_REPORT)});
 }
 
+// Of a filter that would have had no say, for an earlier one has stopped the mail.
+void NoteObjection(IPropertyBag* bag, const std::u16string& filter) {
+  AddDeed(bag, {.actions = kOnlyObjected, .filter = filter, .reason = ReadText(bag, QLS_ACTIONS_PROP_BLOCK_REPORT)});
+}
+
 void NoteWhyNotJudged(IPropertyBag* bag, const std::u16string& filter) {
   const std::u16string reason = ReadText(bag, ORVEL_MTAMSGPROPS_NOT_JUDGED);
   if (reason.empty()) return;
@@ -63,10 +68,13 @@ void NoteWhyNotJudged(IPropertyBag* bag, const std::u16string& filter) {
 HRESULT CMTAEngine::RunChain(Message* message) {
   for (size_t& i = message->next; i < modules_.size(); ++i) {
     CMTAModule& module = modules_[i];
-    if (message->has_ended && (!module.always_runs || message->flags & kEngineDelete)) continue;
+    if (message->is_trial && !module.takes_trials()) continue;
+    const bool is_over = message->has_ended && (!module.always_runs || message->flags & kEngineDelete);
+    if (is_over && (!message->asks_on || module.always_runs)) continue;
     const DWORD start = sys::TickCount();
     DWORD result = 0;
     if (FAILED(RunModule(&module, *message, &result))) {
+      if (is_over) continue;
       log_.Error(u"return[E_FAIL]");
       RecordFailure(*message, module.name());
       return E_FAIL;
@@ -74,6 +82,14 @@ HRESULT CMTAEngine::RunChain(Message* message) {
     message->times[i] += sys::TickCount() - start;
     if (message->worksheet->questions) return S_OK;
     NoteWhyNotJudged(message->bag, module.name());
+
+    // Behind an allow list no filter would judge.
+    const bool objects = Acts(result, message->bag) && !IsTrue(message->bag, ORVEL_ASEMSGPROPS_WHITELISTED);
+    if (message->is_trial) message->asks_on = objects || (message->asks_on && !Acts(result, message->bag));
+    if (is_over) {
+      if (objects) NoteObjection(message->bag, module.name());
+      continue;
+    }
 
     bool is_stopped = false;
     if (Acts(result, message->bag)) {
@@ -99,15 +115,15 @@ HRESULT CMTAEngine::RunModule(CMTAModule* module, const Message& message, DWORD*
   const DWORD flags = std::exchange(module->needs_refresh, false) ? kModuleRefresh : 0;
   if (flags) log_.Trace(u"MTAM_InitMessage   [%s],REFRESHCONTEXT.", module->name());
   void* handle = nullptr;
-  const auto init = [&] { return module->MTAM_IM(&handle, channels_.data(), flags, message.bag); };
+  const auto init = [&] { return module->MTAM_IM(&handle, ChannelsFor(message), flags, message.bag); };
   if (FAILED(Call(kInit, *module, message, init))) return E_FAIL;
 
   RemoveVerdict(message.bag);
-  const auto process = [&] { return module->MTAM_PM(handle, result, channels_.data(), message.bag); };
+  const auto process = [&] { return module->MTAM_PM(handle, result, ChannelsFor(message), message.bag); };
   const HRESULT processed = Call(kProcess, *module, message, process);
   log_.Trace(u"MTAM_ProcessMessage[%s],dwModuleResult[%lu]", module->name(), *result);
 
-  const auto uninit = [&] { return module->MTAM_UM(handle, channels_.data(), message.bag); };
+  const auto uninit = [&] { return module->MTAM_UM(handle, ChannelsFor(message), message.bag); };
   if (FAILED(Call(kUnInit, *module, message, uninit)) && SUCCEEDED(processed)) RecordFailure(message, module->name());
   return processed;
 }

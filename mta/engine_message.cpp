@@ -4,6 +4,7 @@
 #include "mta/engine.h"
 #include "mta/mail_parts.h"
 #include "mta/properties.h"
+#include "mta/trial.h"
 #include "mta/waiting_room.h"
 #include "platform/com/error.h"
 #include "platform/com/handles.h"
@@ -37,7 +38,9 @@ HRESULT CMTAEngine::PM(Message* message, DWORD* flags) {
     if (const HRESULT result = TakeMail(message); FAILED(result)) return result;
     AttachReturnedMail(*message);
     SplitRecipients(*message);
-    WriteProperty(message->bag, ORVEL_MTA_Channels, com::Variant(channels_.handle()));
+    message->is_trial = IsTrial(message->bag);
+    WriteProperty(message->bag, ORVEL_MTA_Channels,
+                  com::Variant(message->is_trial ? channels_.handle_for_trials() : channels_.handle()));
     *flags = 0;
     MarkRepeated(message);
   }
@@ -150,7 +153,7 @@ void CMTAEngine::MarkRepeated(Message* message) {
   const auto id = ReadProperty(message->bag, ORVEL_MTAMSGPROPS_MESSAGE_ID);
   message->id = id && id->vt == VT_BSTR ? std::u16string(com::View(id->bstrVal)) : u"N/A";
   log_.Trace(u"Message-ID[%s] ----->", message->id);
-  const DWORD is_repeated = seen_messages_.Add(message->id) ? 0 : 1;
+  const DWORD is_repeated = message->is_trial || seen_messages_.Add(message->id) ? 0 : 1;
   WriteProperty(message->bag, ORVEL_MTAMSGPROPS_IS_REPEATED, com::Variant(is_repeated));
   log_.Trace(u"Checked for Message-ID in cache ----->");
 }
@@ -199,7 +202,7 @@ void CMTAEngine::UnloadRetriever() {
 }
 
 void CMTAEngine::WriteStatistics(const Message& message) {
-  if (!statistics_.is_open()) return;
+  if (!statistics_.is_open() || message.is_trial) return;
   const std::u16string line = statistics_.Write(message.id, sys::TickCount() - message.start, message.times);
   log_.Trace(u"stats[%s]", line);
 }

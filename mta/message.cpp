@@ -9,6 +9,7 @@
 #include "mta/properties.h"
 #include "mta/save_message.h"
 #include "mta/seen_messages.h"
+#include "mta/trial.h"
 #include "mta/working_copy.h"
 #include "mta/worksheet.h"
 #include "platform/com/handles.h"
@@ -113,13 +114,14 @@ HRESULT CIMessage::PM(DWORD* flags) {
   FollowDebugLevel();
 
   const bool has_new_id = SettleMessageId();
-  const bool is_new = ReportedMessages(info.source_id).Add(message_id_);
+  const bool is_trial = IsTrial(bag_.get());
+  const bool is_new = is_trial || ReportedMessages(info.source_id).Add(message_id_);
   context_->Trace(
       is_new ? u"this[0x%X],CIMessage::PM,Not found, Caching Message-ID[%s]" : u"this[0x%X],CIMessage::PM,Found.", this,
       message_id_);
   if (FAILED(WriteEnvelope())) return E_FAIL;
   Monitor& monitor = ModuleContext().monitor;
-  monitor.CountMessage();
+  if (!is_trial) monitor.CountMessage();
   FillInfo(&info);
   const bool is_reported = is_new && monitor.is_on();
   if (is_reported) monitor.Write(info.GetArrivalLine());
@@ -266,6 +268,7 @@ HRESULT CIMessage::RunThroughEngine(CIMessageInfo* info, DWORD* flags) {
   const HRESULT result = context_->ProcessMessage(bag_.get(), 0, flags);
   com::RemoveHandle(handle);
   const com::Ptr<Worksheet> worksheet = Worksheet::In(bag_.get());
+  if (IsTrial(bag_.get())) worksheet->records.clear();
   for (const auto& [log, content] : worksheet->records) {
     const HRESULT logged = log->Log(content.get());
     if (FAILED(logged)) context_->Error(u"this[0x%X],CIMessage::PM,Submitting to DATALOG failed [%#X]", this, logged);

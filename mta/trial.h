@@ -1,6 +1,6 @@
-// A mail that is only tried, as by ./quillon scan: every filter is asked for its verdict, and nothing is stored, sent or
-// learnt. The engine keeps back the actions, the records and all that goes through the channels. What a module does by
-// itself is its own affair, so only those that know of trials take part.
+// A mail that is only tried, as by ./quillon scan: every filter is asked for its verdict, and nothing is stored, sent
+// or learnt. The engine keeps back the actions, the records and all that goes through the channels. What a module does
+// by itself is its own affair, so only those that know of trials take part.
 #pragma once
 
 #include "mta/bag.h"

@@ -1,7 +1,10 @@
 // What ./quillon scan tells of a mail, by what the administrator has configured.
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "outside/scanfw/actions.h"
+#include "platform/system/machine.h"
 #include "platform/testing/files.h"
 #include "sinks/sinks.h"
 #include "tests/filtering_installation.h"
@@ -38,8 +41,8 @@ TEST_F(ScanTest, SaysWhatBecomesOfTheMail) {
   const std::string kWaiting = "While the sender waits: nothing found.\n";
   const std::string kBlocked = "After it was accepted: blocked as spam by Header Checking.";
   const auto it_was = [](const std::string& done, const std::string& failed = "") {
-    return "  It was " + done + " by Header Checking (The sender's address is not a valid e-mail address)" + failed +
-           ".\n";
+    return "  It would be " + done + " by Header Checking (The sender's address is not a valid e-mail address)" +
+           failed + ".\n";
   };
   const struct {
     const char* from;
@@ -55,12 +58,12 @@ TEST_F(ScanTest, SaysWhatBecomesOfTheMail) {
       {kMalformed,
        QLS_ACTION_TAG_SUBJECT,
        {},
-       kSpamHead + kWaiting + kBlocked + " The subject was changed to \"[SPAM] - hello\".\n" + it_was("tagged") +
+       kSpamHead + kWaiting + kBlocked + " The subject would be changed to \"[SPAM] - hello\".\n" + it_was("tagged") +
            "It would be delivered to bob@localhost, cy@localhost.\n"},
       {kMalformed,
        QLS_ACTION_TAG_SUBJECT | QLS_ACTION_SAVE_TO_FOLDER,  // into none
        {},
-       kSpamHead + kWaiting + kBlocked + " The subject was changed to \"[SPAM] - hello\".\n" +
+       kSpamHead + kWaiting + kBlocked + " The subject would be changed to \"[SPAM] - hello\".\n" +
            it_was("tagged", ", but could not be saved") + "It would be delivered to bob@localhost, cy@localhost.\n"},
       {kMalformed,
        QLS_ACTION_MOVE_TO_JUNK,
@@ -79,8 +82,7 @@ TEST_F(ScanTest, SaysWhatBecomesOfTheMail) {
        0,
        {"--from", "delete@x"},
        "0\nFrom delete@x to bob@localhost, cy@localhost, connected from 127.0.0.1\n" + kWaiting +
-           "After it was accepted: nothing found.\n" +
-           "A filter has taken it over, as happens with mail for mailing lists.\n"},
+           "After it was accepted: nothing found.\n" + "A filter would take it over.\n"},
       {kOrdinary,
        0,
        {"--from", "fail@x"},
@@ -92,12 +94,12 @@ TEST_F(ScanTest, SaysWhatBecomesOfTheMail) {
        0,
        {"--from", "refuse@x", "--to", "bob@localhost", "--ip", "192.0.2.7"},
        "0\nFrom refuse@x to bob@localhost, connected from 192.0.2.7\n" + kWaiting +
-           "It would be refused, and its sender told so.\n"},
+           "Had it been accepted: nothing found.\nIt would be refused, and its sender told so.\n"},
       {"Received: from x ([192.0.2.9]) by y; Sat, 26 Dec 2026 09:00:00 +0000\nFrom: ann@x\n",
        0,
        {"--from", "client@x", "--to", "eve@example.org"},
        "0\nFrom client@x to eve@example.org, connected from 192.0.2.9\n" + kWaiting +
-           "After it was accepted: nothing found. The mail was changed.\n" +
+           "After it was accepted: nothing found. The mail would be changed.\n" +
            "Before it leaves: nothing found.\nIt would not be sent to eve@example.org: no next hop is set.\n"},
   };
   for (const auto& c : cases) {
@@ -106,6 +108,31 @@ TEST_F(ScanTest, SaysWhatBecomesOfTheMail) {
   }
   EXPECT_TRUE(testing_support::FilesIn(sys::TempFolder()).empty());
   EXPECT_FALSE(sys::FileExists(sys::JoinPath(installation_.folder(), "mailboxes")));
+}
+
+// What the mail server behind has put on top says nothing of the client.
+TEST_F(ScanTest, KnowsHowAMailCameThatWasHereBefore) {
+  const std::string ids[] = {"0B6C1F5E-3A5D-4D0B-8E0E-0F4B6A1D2C3E", "1B6C1F5E-3A5D-4D0B-8E0E-0F4B6A1D2C3E"};
+  const std::string journal = sys::JoinPath(installation_.folder(), "journalctl");
+  sys::ReplaceFile(journal,
+                   "#!/bin/sh\ncase \"$*\" in\n"
+                   "*--since=@1798275600*" +
+                       ids[0] + "*) echo " + ids[0] + ": quarantined; echo " + ids[0] + ": goes on as " + ids[1] +
+                       ";;\n"
+                       "*" +
+                       ids[1] + "*) echo " + ids[0] + ": goes on as " + ids[1] + "; echo " + ids[1] +
+                       ": delivered;;\nesac\n");
+  std::filesystem::permissions(journal, std::filesystem::perms::owner_all);
+  const std::string path = std::getenv("PATH");
+  setenv("PATH", (installation_.folder() + ":" + path).c_str(), 1);
+  const std::string output = Scan(
+      "Return-Path: <client@x>\nReceived: from quillon ([127.0.0.1])\n\tby mail.example (Postfix) with ESMTP id 4XY;\n"
+      "Received: from mx.example.org ([192.0.2.9]) by " +
+      sys::HostName() + " with ESMTP id " + ids[0] + ";\n\tSat, 26 Dec 2026 10:00:00 +0100\nFrom: ann@x\n");
+  setenv("PATH", path.c_str(), 1);
+  EXPECT_THAT(output, testing::HasSubstr("connected from 192.0.2.9\n"));
+  EXPECT_THAT(output, testing::EndsWith("When it came, this happened:\n  " + ids[0] + ": quarantined\n  " + ids[0] +
+                                        ": goes on as " + ids[1] + "\n  " + ids[1] + ": delivered\n"));
 }
 
 // While it is suspended the filters could wait for it, and other mail for them.

@@ -84,7 +84,6 @@ bool Context::ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdi
 // A line for the log, or null.
 const char16_t* Context::FindReasonToSkip(IPropertyBag* bag) {
   if (!is_enabled_) return u"Autoallow is disabled ...";
-  if (ReadProperty(bag, ORVEL_MTAMSGPROPS_IS_TRIAL)) return u"Nobody has sent this message, skipping ...";
   const auto kinds = ReadProperty(bag, ORVEL_MTASMTP_MC_Recipients);
   if (kinds && kinds->ulVal == kOnlyLocalRecipients) return u"All recipients are local, skipping ...";
   return HasNoAuthor() ? u"Message is NDR/Out-of-Office, skipping ..." : nullptr;

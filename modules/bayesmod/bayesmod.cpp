@@ -3,6 +3,7 @@
 #include "modules/framework/exception.h"
 #include "modules/framework/findings.h"
 #include "modules/tokengen/tokengen.h"
+#include "mta/trial.h"
 #include "platform/text/convert.h"
 
 namespace bayesmod {
@@ -190,4 +191,8 @@ const framework::ModuleForm framework::kModule = {
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<bayesmod::Context>(module);
+}
+
+bool MTAM_TakesTrials() {
+  return true;
 }

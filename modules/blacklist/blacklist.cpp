@@ -2,6 +2,7 @@
 // of its recipients.
 #include "modules/framework/findings.h"
 #include "modules/lists/early_look_ups.h"
+#include "mta/trial.h"
 
 #include "platform/text/escape.h"
 
@@ -185,4 +186,8 @@ const framework::ModuleForm framework::kModule = WithDashes({
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<blacklist::Context>(module);
+}
+
+bool MTAM_TakesTrials() {
+  return true;
 }

@@ -2,6 +2,7 @@
 // engine calls. Settings that cannot be read fail no message: the old ones hold, and the next message asks again.
 #include "modules/dirrobot/processor.h"
 #include "mta/module.h"
+#include "mta/trial.h"
 #include "outside/relayproxy/relayproxy.h"
 #include "platform/com/error.h"
 
@@ -45,6 +46,10 @@ HRESULT MTAM_ProcessMessage3(void* message, DWORD* result, VARIANT* channels, DW
   const HRESULT asked = com::Guard([] { return CTriggerRefresh().triggerGlobalRefresh(); });
   if (FAILED(asked)) processor.log().Error("MTAM_ProcessMessage3: failed to ask for a refresh[0x%X]", asked);
   return S_OK;
+}
+
+bool MTAM_TakesTrials() {
+  return true;
 }
 
 HRESULT MTAM_UnInitMessage3(void* message, VARIANT*, DWORD, IPropertyBag*) {

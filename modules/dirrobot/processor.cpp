@@ -6,7 +6,7 @@
 #include "modules/dirrobot/reply.h"
 #include "modules/dirrobot/rights.h"
 #include "mta/module.h"
-#include "mta/properties.h"
+#include "mta/trial.h"
 #include "platform/com/described.h"
 #include "platform/text/compare.h"
 #include "platform/text/domain.h"
@@ -34,6 +34,7 @@ HRESULT CMessageProcessor::Process(DWORD* result, const VARIANT* channels) {
     return E_FAIL;
   }
   log().Info("CMessageProcessor::Process: PSM obtained [0x%X]", channels[QLCHAN_PICKUP_SUBMITTER].punkVal);
+  const bool is_trial = IsTrial(bag_.get());
   bool is_obeyed = false;
   const HRESULT ended = com::Guard([&] {
     mail_ = Recognize(context_, bag_.get());
@@ -43,11 +44,11 @@ HRESULT CMessageProcessor::Process(DWORD* result, const VARIANT* channels) {
     }
     if (!rights_) return mail_.reset(), S_OK;
     *result = kModuleStop | kModuleNoNdr | (mail_->has_other_recipients ? DWORD(0) : kModuleDelete);
-    is_obeyed = Obey();
+    if (!is_trial) is_obeyed = Obey();
     return S_OK;
   });
   if (FAILED(ended)) log().Error("CMessageProcessor::Process: exception occured ( hr = 0x%X )", ended);
-  if (mail_) SaveProcessedMessage(log(), *mail_->mime, mail_->sender, is_obeyed ? "SUCCESS" : "FAILED");
+  if (mail_ && !is_trial) SaveProcessedMessage(log(), *mail_->mime, mail_->sender, is_obeyed ? "SUCCESS" : "FAILED");
   if (is_obeyed) log().Info("CMessageProcessor::Process: leave");
   return S_OK;
 }

@@ -2,6 +2,7 @@
 // came, and the journal says so.
 #include "modules/disclaimer/message.h"
 #include "mta/module.h"
+#include "mta/trial.h"
 
 namespace disclaimer {
 namespace {
@@ -87,6 +88,10 @@ HRESULT MTAM_ProcessMessage3(void* message, DWORD* result, VARIANT* channels, DW
     Log().Info(u"::MTAM_ProcessMessage()");
     return static_cast<CMTAMMessage*>(message)->PM(channels, bag, result);
   });
+}
+
+bool MTAM_TakesTrials() {
+  return true;
 }
 
 HRESULT MTAM_UnInitMessage3(void* message, VARIANT*, DWORD, IPropertyBag*) {

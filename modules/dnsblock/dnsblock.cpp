@@ -5,6 +5,7 @@
 #include "modules/dnsblock/block_list_checker.h"
 #include "mta/bag.h"
 #include "mta/properties.h"
+#include "mta/trial.h"
 #include "platform/text/convert.h"
 
 namespace dnsblock {
@@ -118,4 +119,8 @@ const framework::ModuleForm framework::kModule = {
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<dnsblock::Context>(module);
+}
+
+bool MTAM_TakesTrials() {
+  return true;
 }

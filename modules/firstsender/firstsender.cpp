@@ -2,6 +2,7 @@
 // It goes by the marks that they left.
 #include "modules/lists/address_list.h"
 #include "modules/lists/report_outcome.h"
+#include "mta/trial.h"
 #include "platform/ado/look_up.h"
 
 namespace firstsender {
@@ -209,4 +210,8 @@ const framework::ModuleForm framework::kModule = WithDashes({
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<firstsender::Context>(module);
+}
+
+bool MTAM_TakesTrials() {
+  return true;
 }

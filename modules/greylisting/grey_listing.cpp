@@ -73,6 +73,7 @@ TripletState CGreyListing::Find(const std::u16string& key) const {
 }
 
 HRESULT CGreyListing::RegisterTriplet() {
+  if (is_trial_) return S_OK;
   log_.WriteInfoF(u">> CGreyListing::RegisterTriplet()");
   const std::u16string row = LogTimeItem() + SearchKey();
   log_.WriteInfoF(u"Insert Query - %s", row);
@@ -103,6 +104,7 @@ TripletState CGreyListing::AuthorizeTriplet() {
     log_.WriteInfoF(u"Interval [%lu] smaller than Block period - Send retry code.", minutes);
     return TripletState::kBlocked;
   }
+  if (is_trial_) return TripletState::kAuthorized;
   log_.WriteInfoF(u"Interval larger than Block period - Authorize triplet.");
   const std::u16string row = LogTimeItem() + SearchKey();
   log_.WriteInfoF(u"INSERT Query - %s", row);
@@ -118,6 +120,7 @@ TripletState CGreyListing::AuthorizeTriplet() {
 }
 
 void CGreyListing::UpdateTriplet() {
+  if (is_trial_) return;
   log_.WriteInfoF(u">> CGreyListing::UpdateTriplet()");
   const std::u16string row = LogTimeItem();
   log_.WriteInfoF(u"UPDATE Query - %s", row);

@@ -16,6 +16,7 @@ class CGreyListing {
  public:
   CGreyListing(const framework::CModuleLogger& logger, const JetSession& session, DWORD block_minutes);
 
+  void SetTrial(bool is_trial) { is_trial_ = is_trial; }  // then nothing is written
   void SetIP(std::u16string_view ip) { ip_ = ip; }
   void SetSender(std::u16string_view sender) { sender_ = sender; }
   void SetRecipient(std::u16string_view recipient) { recipient_ = recipient; }
@@ -34,6 +35,7 @@ class CGreyListing {
   const com::Ptr<IJetRow> temp_rows_, perm_rows_;  // each stands on the row that was found
   const ULONGLONG block_minutes_;
   std::u16string ip_, sender_, recipient_;
+  bool is_trial_ = false;
 };
 
 }  // namespace greylisting

@@ -6,6 +6,7 @@
 #include "modules/greylisting/decision.h"
 #include "modules/greylisting/store.h"
 #include "mta/properties.h"
+#include "mta/trial.h"
 #include "platform/text/convert.h"
 
 namespace greylisting {
@@ -131,6 +132,7 @@ bool Context::ProcessMessage(IPropertyBag* bag, VARIANT* channels, framework::Mo
   } else if (!store_ || !settings_) {
     LogError(*this, u"Failed to initialise successfully.");
   } else {
+    store_->triplets().SetTrial(IsTrial(bag));
     Decision decision(*this, *start_, *settings_, hosted_, store_->triplets());
     asks_for_retry = decision.AsksForRetry(bag, channels);
     const auto passed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start);
@@ -169,3 +171,7 @@ std::unique_ptr<CModuleContext> NewModuleContext(CModuleObject& module) {
 }
 
 }  // namespace framework
+
+bool MTAM_TakesTrials() {
+  return true;
+}

@@ -1,5 +1,6 @@
 // Header checking: a content module that looks for what only spam has in its header, its links and its attachments.
 #include "modules/hdrcheck/header_check_engine.h"
+#include "mta/trial.h"
 
 namespace hdrcheck {
 namespace {
@@ -38,4 +39,8 @@ const framework::ModuleForm framework::kModule = {
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<hdrcheck::Context>(module);
+}
+
+bool MTAM_TakesTrials() {
+  return true;
 }

@@ -1,5 +1,6 @@
 // Keyword checking: a content module that takes a mail for spam when it holds the administrator's words.
 #include "modules/keywordcheck/keyword_checker.h"
+#include "mta/trial.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
@@ -67,4 +68,8 @@ const framework::ModuleForm framework::kModule = {
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<keywordcheck::Context>(module);
+}
+
+bool MTAM_TakesTrials() {
+  return true;
 }

@@ -8,6 +8,7 @@
 #include "mta/local_domains.h"
 #include "mta/mail_parts.h"
 #include "mta/mta.h"
+#include "mta/trial.h"
 #include "mta/verdict_counted.h"
 #include "mta/worksheet.h"
 #include "platform/com/activation.h"
@@ -125,4 +126,8 @@ const framework::ModuleForm framework::kModule = WithDashes({
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<maillog::Context>(module);
+}
+
+bool MTAM_TakesTrials() {
+  return true;
 }

@@ -5,6 +5,7 @@
 #include "modules/phishcheck/blocklist_loader.h"
 #include "modules/phishcheck/link_check.h"
 #include "mta/mail_parts.h"
+#include "mta/trial.h"
 
 namespace phishcheck {
 namespace {
@@ -113,4 +114,8 @@ const framework::ModuleForm framework::kModule = WithDashes({
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<phishcheck::Context>(module);
+}
+
+bool MTAM_TakesTrials() {
+  return true;
 }

@@ -1,6 +1,7 @@
 // The recipient check stops mail for local addresses that nobody has. These are the functions that the engine calls.
 #include "modules/recipcheck/message.h"
 #include "mta/module.h"
+#include "mta/trial.h"
 #include "platform/com/error.h"
 
 using recipcheck::CRecipientCheckContext;
@@ -34,6 +35,10 @@ HRESULT MTAM_InitMessage3(void* context, void** message, VARIANT* channels, DWOR
 
 HRESULT MTAM_ProcessMessage3(void* message, DWORD* result, VARIANT* channels, DWORD, IPropertyBag* bag) {
   return With<CRecipientCheckMessage>(message, [&](auto* it) { return it->ProcessMessage(result, channels, bag); });
+}
+
+bool MTAM_TakesTrials() {
+  return true;
 }
 
 HRESULT MTAM_UnInitMessage3(void* message, VARIANT*, DWORD, IPropertyBag*) {

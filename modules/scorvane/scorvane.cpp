@@ -4,6 +4,7 @@
 #include "modules/framework/module_context.h"
 #include "modules/scorvane/engine_context.h"
 #include "modules/scorvane/judgement.h"
+#include "mta/trial.h"
 #include "platform/com/stream.h"
 
 namespace scorvane {
@@ -101,4 +102,8 @@ const framework::ModuleForm framework::kModule = WithDashes({
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<scorvane::Context>(module);
+}
+
+bool MTAM_TakesTrials() {
+  return true;
 }

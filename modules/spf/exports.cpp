@@ -3,6 +3,7 @@
 // message whose start has failed, so those are never handed out.
 #include "modules/spf/message.h"
 #include "mta/module.h"
+#include "mta/trial.h"
 #include "platform/com/error.h"
 
 using spf::CSPFContext;
@@ -46,6 +47,10 @@ HRESULT MTAM_ProcessMessage3(void* message, DWORD* result, VARIANT*, DWORD, IPro
     return S_OK;
   });
   return S_OK;
+}
+
+bool MTAM_TakesTrials() {
+  return true;
 }
 
 HRESULT MTAM_UnInitMessage3(void* message, VARIANT*, DWORD, IPropertyBag*) {

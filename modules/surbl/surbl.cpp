@@ -3,6 +3,7 @@
 #include "modules/framework/findings.h"
 #include "modules/links/link_text.h"
 #include "modules/surbl/lookup_engine.h"
+#include "mta/trial.h"
 
 namespace surbl {
 namespace {
@@ -106,4 +107,8 @@ const framework::ModuleForm framework::kModule = WithDashes({
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<surbl::Context>(module);
+}
+
+bool MTAM_TakesTrials() {
+  return true;
 }

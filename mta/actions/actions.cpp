@@ -135,7 +135,10 @@ HRESULT CMTAActions::RunActions(IPropertyBag* message, const CIMessageInfo& info
   const ActionConfig global = ConfigOf(kGlobalActions);
   const Choice choice = ChooseActions(context_->GetEngineId(), config.actions, is_welcome);
   const ActionPlan plan = {choice.actions, config, global, std::u16string(choice.csv_action)};
-  ActionExecution execution(context_, channels_, &bag, plan, outcome);
+  // Those that the engine lends to this message: in a trial they carry nothing out.
+  const auto lent = ReadProperty(message, ORVEL_MTA_Channels);
+  VARIANT* const channels = lent ? static_cast<VARIANT*>(com::GetHandle(lent->ulVal)) : channels_;
+  ActionExecution execution(context_, channels, &bag, plan, outcome);
   const HRESULT result = execution.CarryOut(marks_for_archives_);
   WriteProperty(message, QLS_ACTIONS_PROP_CURRENT_ACTION, com::Variant(execution.done()));
   WriteProperty(message, QLS_ACTIONS_PROP_FAILED_ACTIONS, com::Variant(execution.failed()));

@@ -1,6 +1,7 @@
 #include "mta/testing/test_module.h"
 
 #include "mta/module.h"
+#include "mta/trial.h"
 #include "platform/com/error.h"
 
 namespace mta_testing {
@@ -62,6 +63,10 @@ HRESULT MTAM_ProcessMessage3(void* message, DWORD* result, VARIANT* channels, DW
   if (module.work) module.work(bag, channels);
   *result = module.result;
   return Answer(Get(message), ModuleStep::kProcessMessage, "");
+}
+
+bool MTAM_TakesTrials() {
+  return true;
 }
 
 HRESULT MTAM_UnInitMessage3(void* message, VARIANT*, DWORD, IPropertyBag*) {

@@ -5,6 +5,7 @@
 #include "mime/mimeobj/mimeobj.h"
 #include "mta/module.h"
 #include "mta/properties.h"
+#include "mta/trial.h"
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"
 #include "platform/system/clock.h"
@@ -73,6 +74,10 @@ HRESULT MTAM_ProcessMessage3(void*, DWORD* result, VARIANT*, DWORD, IPropertyBag
     if (address.Text().empty()) *result = kModuleReject;
   }
   return S_OK;
+}
+
+bool MTAM_TakesTrials() {
+  return true;
 }
 
 HRESULT MTAM_UnInitMessage3(void*, VARIANT*, DWORD, IPropertyBag*) {

@@ -217,12 +217,28 @@ TEST_F(RoundTest, AMailThatFailsHoldsUpNoOther) {
   EXPECT_THAT(Log(), HasSubstr("DeleteMessage: POP3 server error in reply"));
 }
 
-TEST_F(RoundTest, OnlyTheStartOfAHugeFromFieldIsRead) {
+// One that a server refuses would cost the mail, whose copy at the provider is gone by then.
+TEST_F(RoundTest, TheSenderIsAnAddressThatAnyServerTakes) {
+  const std::pair<std::string, const char*> kCases[] = {
+      {"Cy <cy@example.com>", "cy@example.com"},
+      {"cy@example.com (Cy)", "cy@example.com"},
+      {"cy <cy@b\xC3\xBC"
+       "cher.example>",
+       "cy@xn--bcher-kva.example"},
+      {"Big Bug bb@bug.com", "substitute@localhost"},
+      {"<c\xC3\xBD@example.com>", "substitute@localhost"},
+      {"cy@example..com", "substitute@localhost"},
+      {"cy@example.com, ann@example.com", "substitute@localhost"},
+      {"\"<x@example.com>\"@example.org", "substitute@localhost"},
+      {std::string(300'000, ',') + "cy@example.com", "substitute@localhost"},
+  };
   ScriptedPopServer server;
-  server.Put("ann", "From: " + std::string(300'000, ',') + "cy@example.com\r\n\r\n");
   Add(server.address());
-  manager_.Run();
-  EXPECT_TRUE(TakeSubmitted().at(0).starts_with("x-sender:substitute@localhost\r\n"));
+  for (const auto& [from, sender] : kCases) {
+    server.Put("ann", "From: " + from + "\r\n\r\n");
+    manager_.Run();
+    EXPECT_THAT(TakeSubmitted(), ElementsAre(StartsWith("x-sender:"s + sender + "\r\n"))) << from.substr(0, 100);
+  }
 }
 
 TEST_F(RoundTest, AMailThatWouldFillTheMemoryStaysOnTheServer) {

@@ -10,6 +10,7 @@
 #include "platform/smtp/mail_file.h"
 #include "platform/system/path.h"
 #include "platform/text/convert.h"
+#include "platform/text/mail_address.h"
 #include "pullsvc/debug_log.h"
 #include "pullsvc/lookups.h"
 
@@ -81,11 +82,14 @@ com::Variant RecipientlistToSafearray(const std::set<std::string>& recipients) {
   return list;
 }
 
+// Whether any server takes it. The submitter takes the address out of its text once more, and must find the same.
+bool FitsEnvelope(const std::string& address) {
+  return scanfw::IsMailbox(address) && scanfw::AddressIn(text::FromUtf8(address)) == address;
+}
+
 std::u16string SenderOf(const COrvelMessage& message, const std::string& substitute) {
-  const std::string& from = message.sender();
-  for (size_t i = 1; i + 1 < from.size(); ++i) {
-    if (from[i] == '@' && from[i - 1] != '@' && from[i + 1] != '@') return text::FromAnsi(from);
-  }
+  std::u16string sender = text::SenderIn(text::FromAnsi(message.sender()));
+  if (FitsEnvelope(text::ToUtf8(sender))) return sender;
   Tell("invalid sender, using alternate address as sender");
   return text::FromUtf8(substitute);
 }
@@ -142,12 +146,9 @@ bool CVirtualSMTP::IsLocalAddress(std::string_view address, const LocalDomains& 
   return domains.empty() || domains.Has(text::FromUtf8(address));
 }
 
-// The submitter takes the address out of its text once more, and must find the same.
 std::string CVirtualSMTP::LocalAddressIn(std::string_view entry, const LocalDomains& domains) {
   const std::string address = scanfw::AddressIn(text::FromAnsi(WithoutGroupName(entry)));
-  const bool counts = scanfw::IsMailbox(address) && IsLocalAddress(address, domains) &&
-                      scanfw::AddressIn(text::FromUtf8(address)) == address;
-  return counts ? address : std::string();
+  return FitsEnvelope(address) && IsLocalAddress(address, domains) ? address : std::string();
 }
 
 bool CVirtualSMTP::Put2PickupDir(const COrvelMessage& message, const std::string& substitute_sender) const {

@@ -18,7 +18,7 @@ constexpr std::u16string_view kSeparator =
     u"---------------------------------------------------------------------------------------";
 static_assert(kSeparator.size() == 87);
 
-constexpr DWORD kLongestWaitAlone = 500;
+constexpr DWORD kLongestWaitAlone = 100;
 
 }  // namespace
 

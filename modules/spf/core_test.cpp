@@ -65,16 +65,26 @@ TEST_F(SpfCoreTest, UnderstandsEveryKindOfAnswerAndAddress) {
 
 TEST_F(SpfCoreTest, TakesNoFailureOfANameServerForAnAnswer) {
   names.SetBelow("down.test", {{.code = 2}});
-  names.SetBelow("arpa", {{.code = 5}});
   names.Add("mail.example.com", DnsType::kMx, {"10", "mx.down.test"});
   names.Add("inner.example.com", DnsType::kTxt, {"v=spf1 a:a.down.test -all"});
-  for (const std::string term :
-       {"a:a.down.test -all", "mx:b.down.test -all", "mx:mail.example.com -all", "ptr -all", "exists:c.down.test -all",
-        "include:d.down.test -all", "redirect=e.down.test", "include:inner.example.com -all",
-        "redirect=inner.example.com", "exists:%{p}.example.com -all"}) {
+  for (const std::string term : {"a:a.down.test -all", "mx:b.down.test -all", "mx:mail.example.com -all",
+                                 "exists:c.down.test -all", "include:d.down.test -all", "redirect=e.down.test",
+                                 "include:inner.example.com -all", "redirect=inner.example.com"}) {
     EXPECT_EQ(Evaluate(term), Result::kTempError) << term;
   }
   EXPECT_EQ(Evaluate(spf::Query{"192.0.2.1", "", "ann@x.down.test"}), Result::kTempError);
+}
+
+// Or a stranger could have a forgery let through by keeping the reverse zone of his server silent.
+TEST_F(SpfCoreTest, PassesOverAServersNamesThatFailUnlessTheOwnNameServerIsDown) {
+  names.SetBelow("arpa", {{.code = 2}});
+  for (const std::string term : {"ptr -all", "exists:%{p}.example.com -all"}) {
+    EXPECT_EQ(Evaluate(term), Result::kFail) << term;
+    names.SetBelow("example.com", {{.code = 2}});  // the record is known by now
+    EXPECT_EQ(Evaluate(spf::Query{"192.0.2.1", "", "ann@d" + std::to_string(domains_) + ".example.com"}),
+              Result::kTempError);
+    names.SetBelow("example.com", std::nullopt);
+  }
 }
 
 TEST_F(SpfCoreTest, TakesOnlyAPassFromTheTrustedForwarders) {

@@ -27,8 +27,20 @@ class NameServers {
   NameServers(const std::string& server, const Log& log) : server_(server), log_(log) {}
 
   std::vector<net::DnsAnswer> Ask(const std::vector<std::string>& names, net::DnsType type) {
+    return Ask(names, type, false);
+  }
+
+  // The rules pass over some failures, such as that of a server's reverse zone, which may be in a stranger's hands.
+  // They count unless our own name server is down, and then it doesn't answer for the domain either.
+  bool IsDownFor(const std::string& domain) {
+    return has_failed_ && !Ask({domain}, net::DnsType::kTxt, true).front().answered;
+  }
+
+ private:
+  std::vector<net::DnsAnswer> Ask(const std::vector<std::string>& names, net::DnsType type, bool bypass_cache) {
     const DWORD time = std::min(sys::TickCount() - started_at_, kEvaluationTime);
-    const net::DnsOptions options = {.server = server_, .time_out = std::min(kEvaluationTime - time, kQueryTime)};
+    const net::DnsOptions options = {
+        .server = server_, .time_out = std::min(kEvaluationTime - time, kQueryTime), .bypass_cache = bypass_cache};
     for (const std::string& name : names) {
       log_.Info("dns server: (%s) timeout %d rr %d <%s>", server_, options.time_out / 1000, type, name);
     }
@@ -38,9 +50,6 @@ class NameServers {
     return answers;
   }
 
-  bool has_failed() const { return has_failed_; }  // a question had no answer, or came too late
-
- private:
   void Note(const net::DnsAnswer& answer) {
     has_failed_ |= !answer.answered;
     if (!log_.is_on()) return;
@@ -55,7 +64,7 @@ class NameServers {
   const std::string& server_;
   const Log& log_;
   const DWORD started_at_ = sys::TickCount();
-  bool has_failed_ = false;
+  bool has_failed_ = false;  // a question had no answer, or came too late
 };
 
 }  // namespace
@@ -72,8 +81,8 @@ std::optional<Result> Evaluate(const Query& query, const LookupSettings& setting
         sender, domain, [&](const auto& names, net::DnsType type) { return servers.Ask(names, type); },
         settings.most_exchangers);
     log.Info("%s: %s", domain, kResults[int(result)]);
-    // A name server's failure makes no spam, also where the rules pass over it.
-    return result != Result::kPass && servers.has_failed() ? Result::kTempError : result;
+    const bool is_objection = result != Result::kPass && result != Result::kTempError;
+    return is_objection && servers.IsDownFor(domain) ? Result::kTempError : result;
   };
   const Result result = check(DomainOf(sender));
   const bool is_forwarded =

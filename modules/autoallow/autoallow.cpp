@@ -89,9 +89,9 @@ const char16_t* Context::FindReasonToSkip(IPropertyBag* bag) {
   return HasNoAuthor() ? u"Message is NDR/Out-of-Office, skipping ..." : nullptr;
 }
 
-// Whether a program has written it. Those answer spammers too.
+// Whether a program has written it. Those answer spammers too, and confirm that their mail was read.
 bool Context::HasNoAuthor() {
-  if (message().IsDeliveryStatusReport() || lists::SenderOf(message()).empty()) return true;
+  if (lists::SenderOf(message()).empty()) return true;
   const auto mail = message().MimeMessage();
   const auto word_in = [&](const char* name) {
     const std::u16string value = text::ToLowerAscii(FirstHeader(mail.get(), name).value_or(u""));
@@ -100,7 +100,8 @@ bool Context::HasNoAuthor() {
   };
   const std::u16string submitted = word_in("Auto-Submitted"), suppressed = word_in("X-Auto-Response-Suppress");
   return (!submitted.empty() && submitted != u"no") || (!suppressed.empty() && suppressed != u"none") ||
-         word_in("Precedence") == u"auto_reply" || out_of_office_.IsOutOfOffice(*message().Subject());
+         word_in("Precedence") == u"auto_reply" || word_in("Content-Type") == u"multipart/report" ||
+         out_of_office_.IsOutOfOffice(*message().Subject());
 }
 
 void Context::CountRecipients() {

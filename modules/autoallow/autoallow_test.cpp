@@ -38,6 +38,9 @@ TEST_F(AutoAllowTest, CountsTheOutsideRecipientsOfWhatPeopleWrite) {
   Send({.recipients = {"spammer@example.net"}, .returned_to = "bob@localhost"});
   Send({.recipients = {"spammer@example.net"}, .subject = "Out of Office AutoReply: Hello"});
   Send({.sender = "", .recipients = {"spammer@example.net"}});
+  Send({.recipients = {"spammer@example.net"},
+        .subject = "Read: Hello\r\nContent-Type: Multipart/Report; report-type=disposition-notification; "
+                   "boundary=b\r\n\r\n--b"});
   for (const char* field : {"Auto-Submitted: auto-replied", "Auto-Submitted: Auto-Generated; x=y",
                             "X-Auto-Response-Suppress: OOF, AutoReply", "Precedence: Auto_Reply"}) {
     Send({.recipients = {"spammer@example.net"}, .fields = field + std::string("\r\n")});

@@ -47,6 +47,7 @@ class ScorvaneScene : public testing::Test, protected framework_testing::ModuleS
   ScorvaneScene() {
     Configure(u"UPDATE edt SET spamscore = 1");
     SetRules(kFirstRules);
+    for (const char* name : {"core", "updates"}) sys::DeleteFile(folder() + "/spamscore/" + name + "/sc13.rules");
   }
 
   void Configure(std::u16string_view statement) const { Execute("config.mdb", statement); }

@@ -31,21 +31,26 @@ std::string_view DomainAt(std::string_view name, std::string_view word) {
   return end == 2 || end == 3 ? rest.substr(0, word.size() + 1 + end) : std::string_view();
 }
 
+template <class Use>
+void ForFields(std::string_view header, std::string_view name, Use use) {
+  for (size_t end = 0; !header.empty(); header.remove_prefix(std::min(end + 1, header.size()))) {
+    end = std::min(header.find('\n'), header.size());
+    if (text::EqualNoCaseAscii(header.substr(0, name.size()), name)) use(text::ToLowerAscii(header.substr(0, end)));
+  }
+}
+
 }  // namespace
 
 std::string BorrowedName(const Places& places) {
-  const std::string header = text::ToLowerAscii(places[kHeader]);
-  std::string_view from;
-  std::string backing = text::ToLowerAscii(places[kLinks]);
-  for (const std::string_view line : Split(header, "\n")) {
-    if (line.starts_with("from:")) from = line.substr(line.find(':') + 1);
-    if (std::ranges::any_of(kBackingFields, [&](auto field) { return line.starts_with(field); })) backing += line;
-  }
-  const std::string_view name = from.substr(0, from.rfind('<') + 1);
-  backing += from.substr(name.size());
+  std::string from;
+  ForFields(places[kHeader], "from:", [&](std::string field) { from = std::move(field).substr(5); });
+  const std::string_view name = std::string_view(from).substr(0, from.rfind('<') + 1);
   const std::vector<std::string_view> words = WordsOf(name);
-  if (std::ranges::any_of(words, [&](auto word) { return backing.find(word) != backing.npos; })) return "";
-
+  bool is_backed = words.empty();
+  const auto back = [&](std::string_view text) {
+    is_backed = is_backed || std::ranges::any_of(words, [&](auto word) { return text.find(word) != text.npos; });
+  };
+  back(std::string_view(from).substr(name.size()));
   const std::string subject = text::ToLowerAscii(places[kSubject]);
   std::string lines;
   for (const std::string_view word : words) {
@@ -54,7 +59,10 @@ std::string BorrowedName(const Places& places) {
     if (!lines.empty()) lines += '\n';
     lines += domain.empty() ? word : domain;
   }
-  return lines;
+  if (is_backed || lines.empty()) return "";
+  back(text::ToLowerAscii(places[kLinks]));
+  for (const std::string_view field : kBackingFields) ForFields(places[kHeader], field, back);
+  return is_backed ? "" : lines;
 }
 
 }  // namespace scoring

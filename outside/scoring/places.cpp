@@ -24,16 +24,18 @@ void AddLine(std::string_view line, std::string* lines) {
 
 // Each run of white space becomes one blank: a phrase is found wherever its writer broke the line.
 std::string Flowing(std::u16string_view text) {
-  std::u16string line;
-  line.reserve(text.size());
+  std::u16string line(text.size(), ' ');
+  auto end = line.begin();
+  bool is_blank = true;
   for (const char16_t unit : text) {
-    if (unit > ' ' && unit != kNoBreakSpace) {
-      line += unit;
-    } else if (!line.empty() && line.back() != ' ') {
-      line += ' ';
+    const bool was_blank = std::exchange(is_blank, unit <= ' ' || unit == kNoBreakSpace);
+    if (!is_blank) {
+      *end++ = unit;
+    } else if (!was_blank) {
+      *end++ = ' ';
     }
   }
-  return text::ToUtf8(text::Trim(line));
+  return text::ToUtf8(text::Trim(std::u16string_view(line.begin(), end)));
 }
 
 // A decoded field may hold line breaks, which would make it look like several.

@@ -103,11 +103,10 @@ int COrvelClientSocket::ReadText(std::string* text, size_t limit) {
 }
 
 // Hanging up on unread bytes could make the server miss the command.
-int COrvelClientSocket::ReadLastReply() {
+int COrvelClientSocket::ReadLastReply(std::string* reply) {
   if (!connection_) return POP3_E_INVALID_SOCKET;
   connection_->OutlastStop(kLastReplyTime);
-  std::string reply;
-  if (is_in_step_) return Read(&reply);
+  if (is_in_step_) return Read(reply);
   return Try("COrvelClientSocket::Read", [&] {
     while (true) connection_->Skip(connection_->Peek().size());
   });

@@ -30,7 +30,7 @@ class COrvelClientSocket {
   int ReadText(std::string* text, size_t limit);
   // The reply to the last command of a visit, for which the stop waits a moment. When another reply was left unread,
   // it waits until the server hangs up, and fails.
-  int ReadLastReply();
+  int ReadLastReply(std::string* reply);
 
  private:
   template <class Step>

@@ -1,10 +1,9 @@
 #include "pullsvc/download_manager.h"
 
-#include <list>
+#include <algorithm>
 #include <system_error>
 
 #include "platform/com/activation.h"
-#include "platform/system/threads.h"
 #include "pullsvc/debug_log.h"
 #include "pullsvc/lookups.h"
 
@@ -13,6 +12,7 @@ namespace {
 
 constexpr DWORD kDefaultSimDownloads = 5;
 constexpr DWORD kMostSimDownloads = 99;
+constexpr DWORD kLookPeriod = 1000;
 constexpr char kRule[] = "= = = = = = = = = = = = = = = = = = = = = = = = = = = = = = = = = = = = = = =";
 
 DWORD ReadSimDownloads(const CScheme& scheme) {
@@ -20,19 +20,21 @@ DWORD ReadSimDownloads(const CScheme& scheme) {
   return count == 0 || count > kMostSimDownloads ? kDefaultSimDownloads : count;
 }
 
-// The stop ends every session, so this wait needs no look at it.
-void JoinOne(std::list<sys::Thread>* sessions) {
-  std::vector<sys::Waitable*> ends;
-  for (sys::Thread& session : *sessions) ends.push_back(&session);
-  sessions->erase(std::next(sessions->begin(), *sys::WaitForAny(ends)));
-}
-
 }  // namespace
 
 CDownloadManager::CDownloadManager(ServiceContext& service)
-    : service_(service), connection_(service), m_dSimDownloads(ReadSimDownloads(service.scheme)) {}
+    : service_(service),
+      connection_(service),
+      m_dSimDownloads(ReadSimDownloads(service.scheme)),
+      longest_visit_(LongestVisit(service.scheme)) {}
 
 void CDownloadManager::Run() {
+  BeginRound();
+  while (!visits_.empty() && !AttendVisits(kLookPeriod)) continue;
+  if (!visits_.empty()) EndVisits();
+}
+
+void CDownloadManager::BeginRound() {
   if (!service_.configuration.pop_enabled || sys::WaitFor(service_.stop, 0)) return;
   DebugLogF(kInDebugMode, "Number of sim downloads: %d", m_dSimDownloads);
   if (!RefreshLocalAddresses()) return;
@@ -40,8 +42,23 @@ void CDownloadManager::Run() {
   const size_t count = service_.configuration.mailboxes.size();
   DebugLogF(kInDebugMode, "Mailbox count=%d", int(count));
   memories_.resize(count);
-  VisitMailboxes({*domains_, administrator_});
-  if (count > 0) connection_.Close();
+  for (size_t mailbox = 0; mailbox < count; ++mailbox) {
+    if (std::ranges::count(waiting_, mailbox) == 0) waiting_.push_back(mailbox);
+  }
+  StartVisits();
+}
+
+bool CDownloadManager::AttendVisits(DWORD milliseconds) {
+  std::vector<sys::Waitable*> ends = {&service_.stop};
+  for (Visit& visit : visits_) ends.push_back(&visit.thread);
+  const std::optional<size_t> end = sys::WaitForAny(ends, milliseconds);
+  if (end == 0u) return true;
+  if (end) {
+    visits_.erase(std::next(visits_.begin(), *end - 1));
+    if (visits_.empty() && waiting_.empty()) connection_.Close();
+  }
+  StartVisits();
+  return false;
 }
 
 void CDownloadManager::Stop() {
@@ -49,40 +66,61 @@ void CDownloadManager::Stop() {
   service_.stop.Set();
 }
 
+void CDownloadManager::EndVisits() {
+  waiting_.clear();
+  visits_.clear();
+  connection_.Close();
+}
+
 // Without the domains every address in a header would count as local.
 bool CDownloadManager::RefreshLocalAddresses() {
-  if (std::optional<LocalDomains> domains = CVirtualSMTP::GetLocalDomains()) domains_ = std::move(domains);
-  if (!domains_) {
+  std::optional<LocalDomains> domains = CVirtualSMTP::GetLocalDomains();
+  if (!domains && !local_) {
     DebugLog(kAlways, "CDownloadManager::Run: the local domains are not known; nothing is downloaded in this round");
     return false;
   }
   const std::optional<std::string> administrator = GetQLAdministrator();
-  if (administrator) administrator_ = *administrator;
   if (!administrator || administrator->empty()) {
     DebugLog(kAlways, "CDownloadManager::Run: error occured while reading Quillon admin from db");
   }
+  local_ =
+      std::make_shared<LocalAddresses>(domains ? std::move(*domains) : local_->domains,
+                                       administrator || !local_ ? administrator.value_or("") : local_->administrator);
   return true;
 }
 
-void CDownloadManager::VisitMailboxes(const LocalAddresses& local) {
+// A visit that a single slow mail keeps beyond its time has given up its place.
+size_t CDownloadManager::TakenPlaces() const {
+  const auto now = std::chrono::steady_clock::now();
+  return size_t(std::ranges::count_if(visits_, [&](const Visit& visit) { return now - visit.start < longest_visit_; }));
+}
+
+void CDownloadManager::StartVisits() {
+  if (waiting_.empty()) return;
   DebugLog(kInDebugMode, kRule);
   DebugLog(kInDebugMode, "Start Loop All Entries");
-  const std::vector<Mailbox>& mailboxes = service_.configuration.mailboxes;
-  std::list<sys::Thread> sessions;
-  for (size_t next = 0; next < mailboxes.size(); ++next) {
-    DebugLogF(kInDebugMode, "currentDown = %d", int(sessions.size()));
-    DebugLogF(kInDebugMode, "m_dSimDownloads = %d", m_dSimDownloads);
-    DebugLogF(kInDebugMode, "m_dNextProcDownload = %d", int(next));
-    if (sessions.size() == m_dSimDownloads) JoinOne(&sessions);
-    if (sys::WaitFor(service_.stop, 0)) break;
-    try {
-      sessions.emplace_back([this, next, &local] { ConnectionThread(next, local); });
-    } catch (const std::system_error& error) {
-      DebugLogF(kAlways, "CDownloadManager::Run: no thread for mailbox %s: %s", mailboxes[next].Name(), error.what());
+  for (auto next = waiting_.begin(); next != waiting_.end() && TakenPlaces() < m_dSimDownloads;) {
+    if (std::ranges::count(visits_, *next, &Visit::mailbox) == 0) {
+      StartVisit(*next);
+      next = waiting_.erase(next);
+    } else {
+      ++next;
     }
   }
   DebugLog(kInDebugMode, "Stop Loop All Entries");
   DebugLog(kInDebugMode, kRule);
+}
+
+void CDownloadManager::StartVisit(size_t mailbox) {
+  DebugLogF(kInDebugMode, "currentDown = %d", int(visits_.size()));
+  DebugLogF(kInDebugMode, "m_dSimDownloads = %d", m_dSimDownloads);
+  DebugLogF(kInDebugMode, "m_dNextProcDownload = %d", int(mailbox));
+  try {
+    visits_.emplace_back(mailbox, [this, mailbox, local = local_] { ConnectionThread(mailbox, *local); });
+  } catch (const std::system_error& error) {
+    DebugLogF(kAlways, "CDownloadManager::Run: no thread for mailbox %s: %s",
+              service_.configuration.mailboxes[mailbox].Name(), error.what());
+  }
 }
 
 void CDownloadManager::ConnectionThread(size_t index, const LocalAddresses& local) {

@@ -10,7 +10,6 @@ constexpr ULONGLONG kKilobyte = 1024;
 constexpr ULONGLONG kMegabyte = 1024 * kKilobyte;
 constexpr ULONGLONG kLargestOversizedMail = 256 * kMegabyte;  // a mail is held in memory
 constexpr size_t kMostRecipients = 1000;                      // as over SMTP
-// A round waits for all its visits, so one that never ends would keep the mail of every other mailbox away.
 constexpr int kTimeOutsPerVisit = 6;
 constexpr int kMostRefusals = 100;  // of a server that may refuse everything
 
@@ -31,6 +30,10 @@ std::chrono::seconds GetTimeOutPeriod(const CScheme& scheme) {
 }
 
 }  // namespace
+
+std::chrono::seconds LongestVisit(const CScheme& scheme) {
+  return kTimeOutsPerVisit * GetTimeOutPeriod(scheme);
+}
 
 // Who chooses a mail's recipients, and the debug lines for the steps that can fail on its way.
 struct CMailConnection::Route {
@@ -53,13 +56,16 @@ CMailConnection::CMailConnection(ServiceContext& service, const Mailbox& mailbox
 int CMailConnection::Run() {
   DebugLogF(kInDebugMode, ">>> Entered CMailConnection::Run(): mailbox %s", mailbox_.Name());
   int result = POP3_E_UNEXPECTED;
+  bool has_logged_out = false;
   try {
     if (const int error = Login()) return error;
     result = FetchAll();
-    if (client_.Logout() == 0) monitor_.LogPop(u"ids_log_pop3_logout", mailbox_.login, mailbox_.pop_server);
+    has_logged_out = client_.Logout() == 0;
+    if (has_logged_out) monitor_.LogPop(u"ids_log_pop3_logout", mailbox_.login, mailbox_.pop_server);
   } catch (...) {
     LogException("CMailConnection::Run()", " - Alternate address = " + mailbox_.alternate_address);
   }
+  RememberFetched(has_logged_out);
   DebugLogF(kInDebugMode, "<<< Exiting CMailConnection::Run(): mailbox %s", mailbox_.Name());
   return result;
 }
@@ -84,25 +90,45 @@ int CMailConnection::FetchAll() {
   Trace("number of messages : " + std::to_string(count));
   if (count == 0) monitor_.LogPop(u"ids_log_no_mail", mailbox_.login, mailbox_.pop_server);
   const auto start = std::chrono::steady_clock::now();
-  // Without that mail this visit comes to its end, and its deletions count.
   const int left_out = std::exchange(memory_.lost_at, 0);
-  int result = 0, refusals = 0;
-  for (int number = 1; number <= count; ++number) {
+  if (memory_.first > count) memory_.first = 1;
+  int result = 0, refusals = 0, taken = 0;
+  for (int number = memory_.first; number <= count; ++number) {
     if (number == left_out) continue;
-    if ((std::chrono::steady_clock::now() - start) / kTimeOutsPerVisit > timeout_) {
-      monitor_.LogPop(u"ids_log_long_visit", mailbox_.login, mailbox_.pop_server);
-      break;
+    const bool is_late = std::chrono::steady_clock::now() - start > kTimeOutsPerVisit * timeout_;
+    if (is_late) monitor_.LogPop(u"ids_log_long_visit", mailbox_.login, mailbox_.pop_server);
+    if (is_late || taken == memory_.most) {
+      memory_.most = std::min(2 * memory_.most, VisitMemory::kAllMails);
+      return EndBefore(number), result;
     }
     if (const int error = Fetch(number)) {
       result = error;
       const bool is_refused = error == POP3_E_SERVER_ERROR || error == POP3_E_BAD_RETR_REPLY;
       if (is_refused && ++refusals < kMostRefusals) continue;  // it holds up no other
-      if (!is_refused && error != POP3_E_STOPPED) memory_.lost_at = number;
+      if (is_refused) return EndBefore(number + 1), error;
+      if (error == POP3_E_STOPPED) return error;
+      memory_.lost_at = number;
+      if (taken > 0) memory_.most = taken;
       return error;
     }
+    ++taken;
     if (sys::WaitFor(service_.stop, 0)) return POP3_E_STOPPED;
   }
+  has_seen_all_ = memory_.first == 1 && left_out == 0;
+  memory_.first = 1;
+  memory_.most = VisitMemory::kAllMails;
   return result;
+}
+
+// What was deleted is gone from the count at the next visit.
+void CMailConnection::EndBefore(int number) {
+  memory_.first = number - deletions_;
+}
+
+void CMailConnection::RememberFetched(bool deletions_count) {
+  if (has_seen_all_) memory_.fetched.clear();
+  if (!deletions_count) memory_.fetched.insert(deleted_.begin(), deleted_.end());
+  memory_.fetched.insert(undeletable_.begin(), undeletable_.end());
 }
 
 int CMailConnection::Fetch(int number) {
@@ -138,6 +164,7 @@ int CMailConnection::Fetch(int number) {
 int CMailConnection::DeleteUnread(int number) {
   Trace("size greater the allowed => delete mail");
   if (const int error = client_.DeleteMessage(number)) return Fail(error, "error (2) while deleting the message");
+  ++deletions_;
   monitor_.LogPop(u"ids_log_pop_deleted");
   return 0;
 }
@@ -149,11 +176,22 @@ int CMailConnection::Download(int number, ULONGLONG size, const Route& route) {
   if (const int error = client_.GetMessage(number, MostBytesFor(size), &message))
     return Fail(error, route.not_downloaded);
   log_.LogMessageStart(message);
-  const bool is_safe = Submit(route, &message);
-  monitor_.LogPop(is_safe ? u"ids_put2pickup" : u"ids_notput2pickup");
-  if (const int error = is_safe ? client_.DeleteMessage(number) : 0) return Fail(error, route.not_deleted);
+  const auto known = memory_.fetched.find(message.hash());
+  const bool is_known = known != memory_.fetched.end();
+  if (is_known) memory_.fetched.erase(known);
+  const bool is_safe = is_known || Submit(route, &message);
+  monitor_.LogPop(is_known ? u"ids_log_known_mail" : is_safe ? u"ids_put2pickup" : u"ids_notput2pickup");
+  if (const int error = is_safe ? DeleteFetched(number, message.hash()) : 0) return Fail(error, route.not_deleted);
   log_.LogMessageEnd(message);
   return 0;
+}
+
+int CMailConnection::DeleteFetched(int number, size_t hash) {
+  bool is_refused = false;
+  const int error = client_.DeleteMessage(number, &is_refused);
+  (is_refused ? undeletable_ : deleted_).push_back(hash);
+  deletions_ += error == 0 && !is_refused;
+  return error;
 }
 
 bool CMailConnection::Submit(const Route& route, COrvelMessage* message) {

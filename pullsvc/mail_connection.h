@@ -1,7 +1,8 @@
 // One visit to one mailbox: each mail is downloaded, given its recipients and submitted, and only then deleted on the
-// server. What is still there at the next visit is fetched again.
+// server. What is still there at the next visit is downloaded again, but no mail is submitted twice.
 #pragma once
 
+#include <set>
 #include <string>
 
 #include "pullsvc/pop_client.h"
@@ -18,8 +19,19 @@ struct LocalAddresses {
 // What a visit leaves to the next one.
 struct VisitMemory {
   bool is_known_as_plain = false;  // the monitor is told only once that a login is not encrypted
-  int lost_at = 0;                 // the number of the mail at which the connection has ended
+  // Where the next visit begins, by the numbers that the mails will have then: behind those that have held up this one.
+  int first = 1;
+  // After a connection that has ended too early, the next visit leaves out the mail at which that happened, and takes
+  // no more than were fetched until then: so it comes to its end, and its deletions count.
+  int lost_at = 0;
+  LONGLONG most = kAllMails;
+  std::multiset<size_t> fetched;  // hashes of mails that are safe here, and may still lie on the server
+
+  static constexpr LONGLONG kAllMails = LONGLONG(1) << 32;
 };
+
+// A visit that has lasted so long ends, unless a single slow mail keeps it.
+std::chrono::seconds LongestVisit(const CScheme& scheme);
 
 class CMailConnection {
  public:
@@ -33,8 +45,11 @@ class CMailConnection {
 
   int Login();
   int FetchAll();
+  void EndBefore(int number);
+  void RememberFetched(bool deletions_count);
   int Fetch(int number);
   int DeleteUnread(int number);
+  int DeleteFetched(int number, size_t hash);
   int Download(int number, ULONGLONG size, const Route& route);
   bool Submit(const Route& route, COrvelMessage* message);
 
@@ -56,6 +71,9 @@ class CMailConnection {
   const std::chrono::seconds timeout_;
   CSessionLog log_;
   COrvelPopClient client_;
+  std::vector<size_t> deleted_, undeletable_;  // the hashes of this visit's mails
+  int deletions_ = 0;
+  bool has_seen_all_ = false;
 };
 
 }  // namespace pullsvc

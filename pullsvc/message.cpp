@@ -12,6 +12,7 @@ void COrvelMessage::SetMessage(std::string text) {
   if (size == text.size() && size > 2 && !text.ends_with("\r\n\r\n")) {
     DebugLog(kAlways, "COrvelMessage::ParseMessage() - Did not find end of header chars 0xd0xa0xd0xa");
   }
+  hash_ = std::hash<std::string>()(text);
   header_ = COrvelMsgHeader(text.substr(0, size));
   text.erase(0, size);
   body_ = text.empty() ? std::string() : std::move(text);  // an empty one would keep the memory of all

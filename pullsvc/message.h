@@ -13,6 +13,7 @@ class COrvelMessage {
   // The text has lost the dots that POP3 adds.
   void SetMessage(std::string text);
   const COrvelMsgHeader& header() const { return header_; }
+  size_t hash() const { return hash_; }  // of the text as it came
   // Marks it as fetched by this machine, which the header checks want to know.
   void TagMessage();
 
@@ -27,6 +28,7 @@ class COrvelMessage {
  private:
   COrvelMsgHeader header_;
   std::string body_;
+  size_t hash_ = 0;
   std::string sender_;
   std::set<std::string> recipients_;
 };

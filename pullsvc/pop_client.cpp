@@ -122,11 +122,12 @@ int COrvelPopClient::Authenticate(const std::string& user, const std::string& pa
 int COrvelPopClient::Logout() {
   if (!is_logged_in_) return Fail(POP3_E_NOT_LOGGED_IN, kInDebugMode, "COrvelPopClient::Logout() - not logged in");
   if (const int error = socket_.Write("QUIT")) return error;
-  const int result = socket_.ReadLastReply();
+  std::string reply;
+  const int result = socket_.ReadLastReply(&reply);
   is_logged_in_ = false;
   count_.reset();
   socket_.Disconnect();
-  return result;
+  return result == 0 && IsError(reply) ? POP3_E_SERVER_ERROR : result;
 }
 
 int COrvelPopClient::CheckLoggedIn(const char* function) const {
@@ -205,13 +206,15 @@ int COrvelPopClient::GetMessage(int number, size_t limit, COrvelMessage* message
   return 0;
 }
 
-int COrvelPopClient::DeleteMessage(int number) {
+int COrvelPopClient::DeleteMessage(int number, bool* is_refused) {
   constexpr Lines kLines = {"COrvelPopClient::DeleteMessage() error writing",
                             "COrvelPopClient::DeleteMessage() error reading"};
   std::string reply;
   if (const int error = CheckNumber("DeleteMessage", number)) return error;
   if (const int error = Ask("DELE " + std::to_string(number), kLines, &reply)) return error;
-  if (!reply.starts_with('+')) DebugLog(kAlways, "COrvelPopClient::DeleteMessage: POP3 server error in reply");
+  const bool is_done = reply.starts_with('+');
+  if (!is_done) DebugLog(kAlways, "COrvelPopClient::DeleteMessage: POP3 server error in reply");
+  if (is_refused) *is_refused = !is_done;
   return 0;
 }
 

@@ -18,13 +18,13 @@ class COrvelPopClient {
   int Login(const std::string& server, const std::string& user, const std::string& password);
   bool has_sent_plain_login() const { return has_sent_plain_login_; }
   const std::string& tls_failure() const { return tls_failure_; }  // the reason for POP3_E_TLS
-  // Only this makes the deletions count.
+  // Only this makes the deletions count, unless it fails.
   int Logout();
 
   int GetMessageCount(int* count);
   int GetMessageSize(int number, ULONGLONG* size);                   // as the server tells it, which is not exact
   int GetMessage(int number, size_t limit, COrvelMessage* message);  // fails at `limit` bytes
-  int DeleteMessage(int number);                                     // a refusal is no failure
+  int DeleteMessage(int number, bool* is_refused = nullptr);         // a refusal is no failure
 
  private:
   // The debug lines for a command that cannot be sent, and for a reply that does not come.

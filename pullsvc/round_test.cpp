@@ -3,6 +3,7 @@
 #include <netinet/tcp.h>
 #include <sys/stat.h>
 
+#include <set>
 #include <sstream>
 
 #include "platform/system/machine.h"
@@ -185,36 +186,94 @@ TEST_F(RoundTest, WhatCannotBeSubmittedStaysAndHoldsUpNoOther) {
   EXPECT_THAT(testing_support::FilesIn(Path("temp/fetchwell")), IsEmpty());
 }
 
-TEST_F(RoundTest, AMailThatFailsHoldsUpNoOther) {
+TEST_F(RoundTest, AMailThatFailsHoldsUpNoOtherAndNoneComesTwice) {
   const struct {
     const char *command, *reply;
     Next next;
-    size_t submitted, left, left_after_another;
+    size_t submitted, left, submitted_later;
   } kCases[] = {
-      {"", "-ERR busy\r\n", ScriptedPopServer::kAnswered, 0, 3, 3},
-      {"STAT", "-ERR\r\n", ScriptedPopServer::kAnswered, 0, 3, 3},
-      {"LIST 2", "-ERR\r\n", ScriptedPopServer::kAnswered, 2, 1, 0},
-      {"LIST 2", "+OK 2\r\n", ScriptedPopServer::kAnswered, 2, 1, 0},
-      {"LIST 2", "+OK 2 many\r\n", ScriptedPopServer::kAnswered, 2, 1, 0},
-      {"RETR 2", "-ERR gone\r\n", ScriptedPopServer::kAnswered, 2, 1, 0},
-      {"RETR 2", "+OK\r\nSubject: torn\r\n\r\n.\r", ScriptedPopServer::kHangUp, 1, 3, 1},
+      {"", "-ERR busy\r\n", ScriptedPopServer::kAnswered, 0, 3, 0},
+      {"STAT", "-ERR\r\n", ScriptedPopServer::kAnswered, 0, 3, 0},
+      {"LIST 2", "-ERR\r\n", ScriptedPopServer::kAnswered, 2, 1, 1},
+      {"LIST 2", "+OK 2\r\n", ScriptedPopServer::kAnswered, 2, 1, 1},
+      {"LIST 2", "+OK 2 many\r\n", ScriptedPopServer::kAnswered, 2, 1, 1},
+      {"RETR 2", "-ERR gone\r\n", ScriptedPopServer::kAnswered, 2, 1, 1},
+      {"RETR 2", "+OK\r\nSubject: torn\r\n\r\n.\r", ScriptedPopServer::kHangUp, 1, 3, 2},
       {"DELE 2", "-ERR\r\n", ScriptedPopServer::kAnswered, 3, 1, 0},
       {"DELE 2", "", ScriptedPopServer::kHangUp, 2, 3, 1},
+      {"QUIT", "-ERR some stay\r\n", ScriptedPopServer::kAnswered, 3, 3, 0},
+      {"QUIT", "", ScriptedPopServer::kHangUp, 3, 3, 0},
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.command + " "s + test.reply);
     ScriptedPopServer server(Answers(test.command, test.reply, test.next));
-    for (int i = 0; i < 3; ++i) server.Put("ann", kMail);
+    for (int i = 0; i < 3; ++i) server.Put("ann", kMail);  // alike, and yet three
     configuration_.mailboxes = {MailboxAt(server.address())};
     CDownloadManager manager(service_);
     manager.Run();
     EXPECT_THAT(TakeSubmitted(), SizeIs(test.submitted));
     EXPECT_THAT(server.Mails("ann"), SizeIs(test.left));
-    manager.Run();
-    EXPECT_THAT(server.Mails("ann"), SizeIs(test.left_after_another));
-    TakeSubmitted();
+    for (int i = 0; i < 7; ++i) manager.Run();
+    EXPECT_THAT(TakeSubmitted(), SizeIs(test.submitted_later));
+    const bool is_lasting = test.left == 3 && test.submitted_later == 0;
+    EXPECT_THAT(server.Mails("ann"), SizeIs(is_lasting ? 3 : 0));
   }
   EXPECT_THAT(Log(), HasSubstr("DeleteMessage: POP3 server error in reply"));
+}
+
+TEST_F(RoundTest, EachMailComesOnceThoughEveryLongVisitIsCutOff) {
+  int downloads = 0;
+  ScriptedPopServer server([&](const std::string& command, LineSocket&) {
+    if (command.empty()) downloads = 0;
+    const bool is_cut = command.starts_with("RETR") && ++downloads == 6;
+    return is_cut ? ScriptedPopServer::kHangUp : ScriptedPopServer::kAnswerAsUsual;
+  });
+  std::set<std::string> subjects;
+  for (int i = 0; i < 12; ++i) {
+    subjects.insert("Subject: " + std::to_string(100 + i));
+    server.Put("ann", *subjects.rbegin() + "\r\n\r\n");
+  }
+  Add(server.address());
+  for (int round = 0; round < 6; ++round) manager_.Run();
+  EXPECT_THAT(server.Mails("ann"), IsEmpty());
+  const std::vector<std::string> mails = TakeSubmitted();
+  EXPECT_EQ(mails.size(), subjects.size());
+  for (const std::string& subject : subjects) EXPECT_THAT(mails, Contains(HasSubstr(subject)));
+}
+
+TEST_F(RoundTest, RefusedMailsAtTheFrontBlockNothingBehindThem) {
+  ScriptedPopServer server([](const std::string& command, LineSocket& client) {
+    if (!command.starts_with("RETR") || std::stoi(command.substr(5)) > 250) return ScriptedPopServer::kAnswerAsUsual;
+    client.Write("-ERR\r\n");
+    return ScriptedPopServer::kAnswered;
+  });
+  for (int i = 0; i < 252; ++i) server.Put("ann", kMail);
+  Add(server.address());
+  for (const size_t submitted : {0, 0, 2, 0}) {
+    manager_.Run();
+    EXPECT_THAT(TakeSubmitted(), SizeIs(submitted));
+  }
+  EXPECT_THAT(server.Mails("ann"), SizeIs(250));
+}
+
+TEST_F(RoundTest, OnlyTheMailboxOfASlowMailWaitsForIt) {
+  sys::Event arrives(true);
+  ScriptedPopServer slow([&](const std::string& command, LineSocket&) {
+    if (command == "RETR 1") sys::WaitFor(arrives);
+    return ScriptedPopServer::kAnswerAsUsual;
+  });
+  ScriptedPopServer quick;
+  slow.Put("ann", kMail);
+  for (const ScriptedPopServer* server : {&slow, &quick}) Add(server->address());
+  for (int round = 0; round < 3; ++round) {
+    quick.Put("ann", kMail);
+    manager_.BeginRound();
+    EXPECT_TRUE(Within([&] { return !manager_.AttendVisits(10) && quick.Mails("ann").empty(); }));
+  }
+  EXPECT_EQ(std::ranges::count(slow.Commands(), "STAT"), 1);
+  arrives.Set();
+  EXPECT_TRUE(Within([&] { return !manager_.AttendVisits(10) && std::ranges::count(slow.Commands(), "QUIT") == 2; }));
+  EXPECT_THAT(TakeSubmitted(), SizeIs(4));
 }
 
 // One that a server refuses would cost the mail, whose copy at the provider is gone by then.
@@ -381,7 +440,7 @@ TEST_F(RoundTest, AStopLetsTheDeletionsCount) {
     });
     for (int i = 0; i < 3; ++i) server.Put("ann", kMail);
     configuration_.mailboxes = {MailboxAt(server.address())};
-    manager_.Run();
+    CDownloadManager(service_).Run();
     EXPECT_THAT(TakeSubmitted(), SizeIs(1));
     EXPECT_TRUE(Within([&] { return server.Mails("ann").size() == 2; })) << moment;
   }

@@ -89,18 +89,18 @@ void CServiceModule::Prepare() {
 void CServiceModule::Run() {
   Period period(service_.configuration.check_period);
   TimerProc();
-  while (!sys::WaitFor(service_.stop, kRequestPeriod)) {
+  while (!manager_.AttendVisits(kRequestPeriod)) {
     const bool is_due = period.IsOver();
     if (TakeRequest(kDownloadNow, "MustDownloadNow") || is_due) TimerProc();
     if (TakeRequest(kStopNow, "MustStopServiceNow")) manager_.Stop();
   }
-  manager_.HangUp();
+  manager_.EndVisits();
 }
 
 void CServiceModule::TimerProc() {
   if (service_.configuration.pop_enabled) DebugLog(kInDebugMode, "TimerProc ");
   try {
-    manager_.Run();
+    manager_.BeginRound();
   } catch (...) {
     LogException("CDownloadManager::Run");
   }

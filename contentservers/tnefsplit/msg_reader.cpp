@@ -44,7 +44,7 @@ void CTnefsplit::UnpackMsg(Unpacking& item, IStorage& message) {
 MsgHeader CTnefsplit::ReadMsgProperties(Unpacking& item, IStorage& storage) {
   MsgProperties entries(storage, sizeof(MsgHeader));
   Message message(*item.root);
-  std::optional<PropertyEntry> text;
+  std::optional<PropertyEntry> text, wide_text;
   const auto add_body = [&](const PropertyEntry& entry, std::u16string_view content_type) {
     const MsgProperties::Opened value = entries.OpenValue(entry);
     Source source(value.stream);
@@ -59,6 +59,8 @@ MsgHeader CTnefsplit::ReadMsgProperties(Unpacking& item, IStorage& storage) {
       add_body(*entry, u"text/html");
     } else if (entry->tag == PR_BODY) {
       text = entry;
+    } else if (entry->tag == WideTag(PR_BODY)) {
+      wide_text = entry;
     } else if (Contains(MessageProperties::kTags, entry->tag)) {
       message.properties.Take(entry->tag, entries.ReadPropValue(*entry)->view());
     }
@@ -66,7 +68,12 @@ MsgHeader CTnefsplit::ReadMsgProperties(Unpacking& item, IStorage& storage) {
   }
   message.properties.WriteSender();
   EmitRtfBodies(item, message);
-  if (text && !message.has_text) add_body(*text, u"text/plain");
+  if (text && !message.has_text) {
+    add_body(*text, u"text/plain");
+  } else if (wide_text && !message.has_text) {
+    const MsgProperties::Opened value = entries.OpenValue(*wide_text);
+    AddWideText(item, Source(value.stream, 0, value.length));
+  }
   MsgHeader header;
   entries.header().copy(reinterpret_cast<char*>(&header), sizeof header);
   return header;

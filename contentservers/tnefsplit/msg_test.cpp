@@ -64,6 +64,12 @@ TEST_F(MsgTest, TakesThePlainBodyWithoutRtf) {
   const Unpacked unpacked = Unpack(MsgFolder({.text = "plain"}));
   ASSERT_THAT(Names(unpacked), ElementsAre("text/plain"));
   EXPECT_EQ(unpacked.children[0].data, "plain");
+
+  std::u16string text(50'000, u'Ł');
+  text += u"\U0001F600";
+  const Unpacked wide = Unpack(MsgProperties(MessageHeader(0, 0)).Add(0x1000001F, text).folder());
+  ASSERT_THAT(Names(wide), ElementsAre("text/plain"));
+  EXPECT_TRUE(wide.children[0].data == text::ToUtf8(text));
 }
 
 TEST_F(MsgTest, SkipsOtherThanFiles) {

@@ -106,7 +106,10 @@ class CTnefsplit final : public com::Object<IUnpackingPlugin2> {
   void CheckLimits(const Unpacking& item, ULONGLONG size);
   com::Ptr<IPackedFile> AddChild(Unpacking& item, Source& source, ULONGLONG length, const ChildFacts& facts);
   void EmitRtfBodies(Unpacking& item, Message& message);  // when there is RTF that waits
-  bool AddConverted(Unpacking& item, HRESULT opened, IStream* body, std::u16string_view content_type);
+  void AddWideText(Unpacking& item, Source text);
+  bool AddTextOfRtf(Unpacking& item, IStream& compressed, DWORD code_page);
+  com::Ptr<IPackedFile> AddBody(Unpacking& item, const com::Ptr<IStream>& body, std::u16string_view content_type);
+  com::Ptr<IStream> Convert(const Unpacking& item, HRESULT opened, IStream* body);
   void Parse_BodyValue(Unpacking& item, Source& source, DWORD length);
   void SkipAttachment(const Unpacking& item, const char* reason);
 

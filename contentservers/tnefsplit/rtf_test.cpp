@@ -104,7 +104,6 @@ const TextCase kTexts[] = {
     {R"({\rtf1 a\bin3 }{}b\bin-3 c})", "abc"},
     {R"({\rtf1 a{\*\objattph  }b})", "a b"},
     {R"({\rtf1 a\par-b\par-1c})", "a\r\n-b\r\nc"},
-    {R"({\rtf1 \u8364?5})", "?5"},
 
     // Characters of symbol fonts, and those that plain text does not have.
     {R"({\rtf1\'85\'99\'a9\'ae})", "...(tm)(c)(r)"},
@@ -122,6 +121,13 @@ const TextCase kTexts[] = {
     {R"({\rtf1{\fonttbl{\f1\fcharset128 Gothic;}}\f1\'83\'65\'83\'5c\'83\'7dx})", "テソマx", 65001},
     {R"({\rtf1{\fonttbl{\f1\fcharset222 Thai;}}\f1\'a9\'ae\'85})", "ฉฎ...", 65001},
     {R"({\rtf1{\fonttbl{\f1\fcharset222 Thai;}}\f1\'a9\'ae\'85})", "\xA9\xAE...", 874},
+    {R"({\rtf1 \u8364?5{\uc2\u1055\'cf!\u233\par}\u233 ?})",
+     "\x80"
+     "5?\xE9\r\n\xE9"},
+    {R"({\rtf1 \u-10179?\u-8704?{\uc0\u1055x}{\info\u1055?}\u-8704?})", "😀Пx", 65001},
+    {R"({\rtf1\ansicpg65001{\fonttbl{\f0\fcharset0 Arial;}{\f1\fcharset2 Wingdings;}}\f0 \'e2\'80\'99\'c3\'a9\f1 J})",
+     "’é:-)", 65001},
+    {R"({\rtf1\ansicpg65001{\fonttbl{\f0\fcharset204 Arial;}}\f0\'cf\'f0})", "Пр", 65001},
 };
 
 TEST(RtfTextTest, ShowsWhatAReaderSees) {

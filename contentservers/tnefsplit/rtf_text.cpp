@@ -1,6 +1,7 @@
 #include "contentservers/tnefsplit/rtf_text.h"
 
 #include "platform/com/error.h"
+#include "platform/text/characters.h"
 #include "platform/text/charset.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
@@ -22,6 +23,9 @@ enum class Action {
   kPlain,
   kFontTable,
   kField,
+  kDocumentPage,
+  kUnicode,
+  kSubstitutes,
   kSkipBytes,
   kHide,
   kNothing,
@@ -50,6 +54,9 @@ const std::unordered_map<std::string_view, Word> kWords = {
     {"plain", {Action::kPlain}},
     {"fonttbl", {Action::kFontTable}},
     {"fldinst", {Action::kField}},
+    {"ansicpg", {Action::kDocumentPage}},
+    {"u", {Action::kUnicode}},
+    {"uc", {Action::kSubstitutes}},
     {"bin", {Action::kSkipBytes}},
     {"info", {Action::kHide}},
     {"pict", {Action::kHide}},
@@ -83,10 +90,15 @@ std::optional<int> DigitOf(int c) {
 HRESULT CRtfTextStream::Open(IStream* compressed, IStream** text, DWORD code_page) {
   if (!compressed || !text) return E_INVALIDARG;
   *text = nullptr;
+  com::Ptr<CRtfTextStream> stream;
+  const HRESULT result = Open(compressed, &stream, code_page);
+  return FAILED(result) ? result : com::Give(stream.get(), text);
+}
+
+HRESULT CRtfTextStream::Open(IStream* compressed, com::Ptr<CRtfTextStream>* text, DWORD code_page) {
   return com::Guard([&] {
-    const auto stream = com::Make<CRtfTextStream>(code_page ? code_page : text::AnsiCodePage());
-    const HRESULT result = stream->decoder_.Open(compressed);
-    return FAILED(result) ? result : com::Give(stream.get(), text);
+    *text = com::Make<CRtfTextStream>(code_page ? code_page : text::AnsiCodePage());
+    return (*text)->decoder_.Open(compressed);
   });
 }
 
@@ -114,7 +126,7 @@ HRESULT CRtfTextStream::Read(void* data, ULONG size, ULONG* read) {
 void CRtfTextStream::ReadPiece() {
   text_.clear();
   text_position_ = 0;
-  while (!ended_ && (run_.size() + text_.size() < kPiece || after_lead_byte_)) ReadToken();
+  while (!ended_ && (run_.size() + text_.size() < kPiece || after_lead_byte_ || utf8_bytes_left_ > 0)) ReadToken();
   ConvertRun();
 }
 
@@ -193,6 +205,7 @@ LONGLONG CRtfTextStream::ReadParameter() {
 
 void CRtfTextStream::Act(std::string_view name, LONGLONG parameter, bool is_starred) {
   instruction_.reset();
+  substitutes_left_ = 0;
   const auto found = kWords.find(name);
   const Word word = found != kWords.end() ? found->second : Word{is_starred ? Action::kHide : Action::kNothing};
   switch (word.action) {
@@ -202,7 +215,7 @@ void CRtfTextStream::Act(std::string_view name, LONGLONG parameter, bool is_star
       if (in_font_table_)
         fonts_.StartEntry(parameter);
       else
-        font_ = fonts_.Find(parameter);
+        group_.font = fonts_.Find(parameter);
       return;
     case Action::kCharset:
       if (in_font_table_) fonts_.SetCharset(parameter);
@@ -211,7 +224,7 @@ void CRtfTextStream::Act(std::string_view name, LONGLONG parameter, bool is_star
       default_font_ = parameter;
       return;
     case Action::kPlain:
-      font_ = fonts_.Find(default_font_);
+      group_.font = fonts_.Find(default_font_);
       return;
     case Action::kFontTable:
       in_font_table_ = true;
@@ -219,6 +232,16 @@ void CRtfTextStream::Act(std::string_view name, LONGLONG parameter, bool is_star
     case Action::kField:
       if (!IsHidden()) instruction_.emplace();
       return HideGroup();
+    case Action::kDocumentPage:
+      is_utf8_ = parameter == text::kUtf8;
+      return;
+    case Action::kUnicode:
+      TakeUnicode(char16_t(parameter));
+      substitutes_left_ = group_.substitutes;
+      return;
+    case Action::kSubstitutes:
+      group_.substitutes = parameter;
+      return;
     case Action::kSkipBytes:
       while (parameter-- > 0 && Take() != kEnd) {
       }
@@ -232,12 +255,14 @@ void CRtfTextStream::Act(std::string_view name, LONGLONG parameter, bool is_star
 
 void CRtfTextStream::OpenGroup() {
   instruction_.reset();
-  if (!IsHidden()) outer_fonts_.push_back(font_);
+  substitutes_left_ = 0;
+  if (!IsHidden()) outer_groups_.push_back(group_);
   if (++depth_ > kMostGroups) Fail(MAPI_E_CORRUPT_DATA);
 }
 
 void CRtfTextStream::CloseGroup() {
   instruction_.reset();
+  substitutes_left_ = 0;
   if (--depth_ <= 0) return FinishDocument();
   if (IsHidden()) {
     if (depth_ != *hidden_above_) return;
@@ -245,8 +270,8 @@ void CRtfTextStream::CloseGroup() {
     if (in_font_table_) fonts_.FinishEntry();
     in_font_table_ = false;
   }
-  font_ = outer_fonts_.back();
-  outer_fonts_.pop_back();
+  group_ = outer_groups_.back();
+  outer_groups_.pop_back();
 }
 
 void CRtfTextStream::HideGroup() {
@@ -266,12 +291,27 @@ void CRtfTextStream::Fail(HRESULT error) {
 }
 
 void CRtfTextStream::TakeCharacter(char c) {
-  if (instruction_)
+  if (substitutes_left_ > 0)
+    --substitutes_left_;
+  else if (instruction_)
     TakeInstruction(c);
   else if (in_font_table_)
     fonts_.AddToName(c);
   else if (depth_ > 0 && !IsHidden())
     Show(c);
+}
+
+void CRtfTextStream::TakeUnicode(char16_t unit) {
+  const char16_t high = std::exchange(high_, u'\0');
+  if (depth_ == 0 || IsHidden()) return;
+  if ((unit & 0xFC00) == 0xD800) {
+    high_ = unit;
+  } else if ((unit & 0xFC00) != 0xDC00) {
+    Append(text::kUtf8, text::ToUtf8({&unit, 1}));
+  } else if (high) {
+    const char16_t character[] = {high, unit};
+    Append(text::kUtf8, text::ToUtf8({character, 2}));
+  }
 }
 
 void CRtfTextStream::TakeInstruction(char c) {
@@ -297,11 +337,14 @@ void CRtfTextStream::TakeInstruction(char c) {
 }
 
 void CRtfTextStream::Show(char c) {
-  Font font = font_;
+  Font font = group_.font;
   if (font.code_page == 0) font.code_page = unknown_page_;
   const std::string_view itself(&c, 1);
   if (std::exchange(after_lead_byte_, false)) return Append(font.code_page, itself);
   if (c == '\r') return Append(font.code_page, "\r\n");
+  const bool has_letters = font.kind == FontKind::kOrdinary || font.kind == FontKind::kDoubleByte;
+  utf8_bytes_left_ = is_utf8_ && BYTE(c) >= 0xC0 ? text::Utf8More(BYTE(c)) : std::max(utf8_bytes_left_ - 1, 0);
+  if (is_utf8_ && has_letters && BYTE(c) >= 0x80) return Append(font.code_page, itself);
   const std::string_view replacement = Replacement(font, BYTE(c));
   if (!replacement.empty()) return Append(font.code_page, replacement);
   after_lead_byte_ = font.kind == FontKind::kDoubleByte && IsLeadByte(font.code_page, BYTE(c));
@@ -315,6 +358,9 @@ void CRtfTextStream::Append(DWORD code_page, std::string_view text) {
 }
 
 void CRtfTextStream::ConvertRun() {
+  constexpr char16_t kDamaged = 0xFFFD;
+  // A document may declare UTF-8 and still keep to the code pages of its fonts.
+  if (is_utf8_ && text::FromUtf8(run_).find(kDamaged) == std::u16string::npos) run_page_ = text::kUtf8;
   const DWORD family = FamilyOf(code_page_);
   if (run_page_ == code_page_ || (family != 0 && FamilyOf(run_page_) == family)) {
     text_ += run_;
@@ -322,6 +368,7 @@ void CRtfTextStream::ConvertRun() {
     const std::u16string characters = text::Decode(run_page_, run_).value_or(u"");
     const std::optional<std::string> converted = text::Encode(code_page_, characters);
     if (!converted && SUCCEEDED(status_)) status_ = S_FALSE;
+    if (converted && text::Decode(code_page_, *converted) != characters) lacks_characters_ = true;
     text_ += converted ? *converted : text::ToAnsi(characters);
   }
   run_.clear();

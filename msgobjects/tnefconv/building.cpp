@@ -185,6 +185,7 @@ MimeBuilder::Containers MimeBuilder::MakeContainers(const std::vector<Part>& par
 
 void MimeBuilder::AddBody(const Part& part, std::optional<LONG> code_page, bool is_text_missing,
                           CMimeEntity& parent) const {
+  if (const auto own_page = NumberOf(*part.item, PACKITEM_PROP_CODE_PAGE)) code_page = own_page;
   CMimeEntity* const text = is_text_missing ? &NewPart(parent, kPlainText) : nullptr;
   CMimeEntity& body = NewPart(parent, part.media_type);
   Log().Info("Body Part encountered");

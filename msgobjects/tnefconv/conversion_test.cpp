@@ -60,6 +60,10 @@ TEST_F(ConversionTest, PartsOfAMail) {
       {{.text = "Hello", .html = "<b>Hello</b>"}, "mixed[alternative[plain \"Hello\", html \"<b>Hello</b>\"]]"},
       {{.code_page = 1251, .rtf = kPackedHtml},
        "mixed[alternative[plain \"При\", html \"<p>&#1055;&#1088;&#1080;</p>\"]]"},
+      {{.code_page = 28591,
+        .rtf = "{\\rtf1{\\fonttbl{\\f0\\fcharset0 A;}}\\f0\\'93\\'e9\\'94 \\'96 \\'80 5, \\u1055?}"},
+       "mixed[plain \"“é” – € 5, П\", octet-stream Body.rtf \"{\\rtf1{\\fonttbl{\\f0\\fcharset0 "
+       "A;}}\\f0\\'93\\'e9\\'94 \\'96 \\'80 5, \\u1055?}\"]"},
       {{.rtf = "{\\rtf1 {\\b Hello}}"}, "mixed[plain \"Hello\", octet-stream Body.rtf \"{\\rtf1 {\\b Hello}}\"]"},
       {{.html = "<img src=cid:p1@x>", .attachments = {{.name = u"a.doc", .data = "doc"}, hidden}},
        "mixed[related[html \"<img src=cid:p1@x>\", octet-stream p.png <p1@x> \"png\"], octet-stream a.doc \"doc\"]"},

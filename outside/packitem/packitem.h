@@ -36,7 +36,7 @@ enum PackedFileProperty : ULONG {
   PACKITEM_PROP_MESSAGE_ID = 129,
   PACKITEM_PROP_SUBMIT_TIME = 130,  // VT_DATE
   PACKITEM_PROP_CONTENT_ID = 131,   // without angle brackets
-  PACKITEM_PROP_CODE_PAGE = 132,    // a number
+  PACKITEM_PROP_CODE_PAGE = 132,    // a number; of a body that has another one than its message, too
   PACKITEM_PROP_PART_ID = 133,
   PACKITEM_PROP_ATTACHMENT_HIDDEN = 134,  // a flag
   PACKITEM_PROP_ATTACHMENT_FLAGS = 135,   // a number

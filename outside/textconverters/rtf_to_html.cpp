@@ -7,14 +7,17 @@
 #include "outside/textconverters/rtf_reader.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
+#include "platform/text/characters.h"
 #include "platform/text/charset.h"
 #include "platform/text/compare.h"
+#include "platform/text/convert.h"
 
 namespace textconverters {
 namespace {
 
 constexpr size_t kMostGroups = 10'000;  // open at a time
 constexpr size_t kPiece = 64 * 1024;
+constexpr char16_t kDamaged = 0xFFFD;
 
 enum class Action {
   kCharacter,
@@ -213,7 +216,10 @@ class HtmlRecovery {
 
   void ConvertBytes() {
     if (bytes_.empty()) return;
-    std::optional<std::u16string> characters = text::Decode(CurrentPage(), bytes_);
+    std::optional<std::u16string> characters;
+    if (document_page_ == text::kUtf8) characters = text::FromUtf8(bytes_);
+    // A document may declare UTF-8 and still keep to the code pages of its fonts.
+    if (!characters || characters->find(kDamaged) != characters->npos) characters = text::Decode(CurrentPage(), bytes_);
     if (!characters) characters = text::Decode(1252, bytes_);
     bytes_.clear();
     for (const char16_t unit : characters.value_or(u"")) Put(unit);

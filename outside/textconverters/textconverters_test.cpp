@@ -69,6 +69,12 @@ TEST_F(TextConvertersTest, HtmlComesBackOutOfRtf) {
   for (const auto& test : kCases) EXPECT_EQ(HtmlOf(kStart + std::string(test.rtf) + "}"), test.html) << test.rtf;
 }
 
+TEST_F(TextConvertersTest, RtfMayBeInUtf8) {
+  constexpr char kStart[] =
+      "{\\rtf1\\ansi\\ansicpg65001\\fromhtml1{\\fonttbl{\\f0\\fcharset0 A;}{\\f1\\fcharset204 B;}}";
+  EXPECT_EQ(HtmlOf(kStart + std::string("\\f0 it\\'e2\\'80\\'99s \\f1\\'cf\\'f0}")), "it&#8217;s &#1055;&#1088;");
+}
+
 TEST_F(TextConvertersTest, RtfWithoutHtmlIsRefused) {
   const std::string many_groups = "{\\rtf1\\fromhtml1 " + std::string(1'000'000, '{');
   for (const std::string_view rtf :

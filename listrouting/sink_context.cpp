@@ -50,8 +50,8 @@ com::Ptr<IStream> CLRouteContextSink::getMimeFromTnef(IStream* mail) {
   const HRESULT result = converter_.Convert(mail, converted.get());
   if (FAILED(result)) {
     log.Error(u"CLRouteContextSink::getMimeFromTnef,Calling tnefconv...FAILED,HRESULT[0x%X]", result);
+    return mail;
   }
-  com::Check(result);
   log.Trace(u"CLRouteContextSink::getMimeFromTnef,Calling tnefconv...ok");
   return converted;
 }

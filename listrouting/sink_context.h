@@ -17,7 +17,8 @@ class CLRouteContextSink final : public CLRouteContext {
   void Start();  // without a user lookup it raises a _com_error
   void Start(com::Ptr<IUserLookups> users);
 
-  // The mail in a form that everyone can open: itself, unless it is packed. What fails raises a _com_error.
+  // The mail in a form that everyone can open: itself, unless it is packed. It stays as it is when unpacking it fails
+  // or would cost an attachment.
   com::Ptr<IStream> getMimeFromTnef(IStream* mail);
 
   // Any number of threads may ask.

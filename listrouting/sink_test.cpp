@@ -99,7 +99,6 @@ TEST_F(ListRouterTest, GivesTheListServerMailThatEveryoneCanOpen) {
   for (const char* list : {"news@example.org", "jobs@example.org"}) route->AddRecipient(list, rcpt_type_smtp);
   EXPECT_EQ(Process(*route, kMail), E_FAIL);  // no recipient is known as a list yet
   route->ProcessRecipients(&result);
-  EXPECT_EQ(Process(*route, damaged), E_FAIL);
   EXPECT_EQ(route->ProcessMessage(nullptr, &result), E_FAIL);
   EXPECT_THAT(FilesForLists(), IsEmpty());
 
@@ -109,6 +108,9 @@ TEST_F(ListRouterTest, GivesTheListServerMailThatEveryoneCanOpen) {
   EXPECT_EQ(Process(*route, tnef), S_OK);
   EXPECT_THAT(FilesForLists(),
               ElementsAre(head + kMail, AllOf(StartsWith(head), HasSubstr("packed"), Not(HasSubstr("ms-tnef")))));
+  testing_support::TakeFiles(incoming_);
+  EXPECT_EQ(Process(*route, damaged), S_OK);
+  EXPECT_THAT(FilesForLists(), ElementsAre(head + damaged)) << "as it was sent";
   EXPECT_EQ(uninit_(context), S_OK);
 }
 

@@ -42,6 +42,10 @@ void SetStatus(IPackedFile& root, PackedFileError error, std::string_view text) 
   SetProperty(root, PACKITEM_PROP_ERROR_TEXT, text::FromUtf8(text));
 }
 
+void NoteLostAttachment(IPackedFile& root) {
+  com::Check(root.SetProp(PACKITEM_PROP_LACKS_ATTACHMENT, com::Variant(true)));
+}
+
 HRESULT CTnefsplit::GetPFI(IPackedFile* root) {
   return com::Guard([&] {
     Log(kCsvLogInfo, ">> CTnefsplit::GetPFI()");

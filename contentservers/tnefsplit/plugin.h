@@ -88,11 +88,12 @@ class CTnefsplit final : public com::Object<IUnpackingPlugin2> {
   void HrTNEF2Parse(Unpacking& item, const com::Ptr<IStream>& stream);
   void ReadTNEFHeader(Unpacking& item, Source& source);
   void Parse_TNEFAttribs(Unpacking& item, Source& source);
-  std::optional<Attribute> NextSoundAttribute(Unpacking& item, Source& source, const Collected& collected);
+  std::optional<Attribute> NextSoundAttribute(Unpacking& item, Source& source, Collected& collected);
   void TakeAttribute(Unpacking& item, Source& source, const Attribute& attribute, Collected& collected);
+  void TakeBody(Unpacking& item, Source& source, const Collected& collected);
   void ReadList(Source& source, const Attribute& attribute, const std::function<void()>& read);
   void TakeSubject(Unpacking& item, Source& source, DWORD length);
-  bool Parse_MAPIPropValues(Unpacking& item, Source& source);  // whether there is text made from RTF
+  void Parse_MAPIPropValues(Unpacking& item, Source& source, Collected& collected);
   void Parse_RecipTableValues(Unpacking& item, Source& source);
   void Parse_AttachmentValues(Unpacking& item, Source& source, const CollectedAttachment& attachment);
 
@@ -140,5 +141,6 @@ class CTnefsplit final : public com::Object<IUnpackingPlugin2> {
 };
 
 void SetStatus(IPackedFile& root, PackedFileError error, std::string_view text);
+void NoteLostAttachment(IPackedFile& root);
 
 }  // namespace tnefsplit

@@ -69,6 +69,8 @@ void CTnefsplit::Parse_AttachmentValues(Unpacking& item, Source& source, const C
                      [&](const PropertyValue& value) { attachment.Read(source, value); });
   }
   if (record.kind == ChildKind::kOther) {
+    if (attachment.binary.length + attachment.object.length + attributes.data.length > 0)
+      NoteLostAttachment(*item.root);
     return SkipAttachment(item, "Unable to identify file attahcment encoding type.");
   }
 

@@ -70,6 +70,22 @@ std::optional<Attribute> Read_attributeInfo(Source& source) {
   return attribute;
 }
 
+// Whether an attribute of an attachment begins anywhere in the rest, in which no length can be relied upon.
+bool HoldsAttachment(Source& source) {
+  constexpr size_t kHeadSize = 1 + sizeof(DWORD);
+  std::string piece;
+  while (source.position() < source.end()) {
+    piece.erase(0, piece.size() - std::min(piece.size(), kHeadSize - 1));
+    piece += source.ReadBytes(std::min<ULONGLONG>(source.end() - source.position(), 64 * 1024));
+    for (const DWORD id : {attAttachRenddata, attAttachment, attAttachData}) {
+      std::string head(1, char(kOfAttachment));
+      head.append(reinterpret_cast<const char*>(&id), sizeof id);
+      if (piece.find(head) != piece.npos) return true;
+    }
+  }
+  return false;
+}
+
 // Those that nobody uses still have to be in order.
 constexpr auto kMessageTags =
     JoinTags(MessageProperties::kTags,
@@ -119,20 +135,31 @@ void CTnefsplit::ReadTNEFHeader(Unpacking& item, Source& source) {
 void CTnefsplit::Parse_TNEFAttribs(Unpacking& item, Source& source) {
   Log(kCsvLogInfo, ">> CTnefsplit::Parse_TNEFAttribs()");
   Collected collected;
-  while (const std::optional<Attribute> attribute = NextSoundAttribute(item, source, collected)) {
-    if (IsUsed(*attribute)) TakeAttribute(item, source, *attribute, collected);
-    source.Seek(attribute->end() + sizeof(WORD));
+  ULONGLONG next = source.position();
+  try {
+    while (const std::optional<Attribute> attribute = NextSoundAttribute(item, source, collected)) {
+      if (IsUsed(*attribute)) TakeAttribute(item, source, *attribute, collected);
+      source.Seek(next = attribute->end() + sizeof(WORD));
+    }
+    if (collected.attachment) Parse_AttachmentValues(item, source, *collected.attachment);
+  } catch (const BadItem&) {
+    source.Seek(next);
+    if (collected.attachment || HoldsAttachment(source)) NoteLostAttachment(*item.root);
+    TakeBody(item, source, collected);
+    throw;
   }
-  if (collected.attachment) Parse_AttachmentValues(item, source, *collected.attachment);
-  if (collected.body.length > 0 && !collected.has_text) {
-    source.Seek(collected.body.position);
-    Parse_BodyValue(item, source, collected.body.length);
-  }
+  TakeBody(item, source, collected);
   Log(kCsvLogInfo, "<< CTnefsplit::Parse_TNEFAttribs() = %#x", S_OK);
 }
 
+void CTnefsplit::TakeBody(Unpacking& item, Source& source, const Collected& collected) {
+  if (collected.body.length == 0 || collected.has_text) return;
+  source.Seek(collected.body.position);
+  Parse_BodyValue(item, source, collected.body.length);
+}
+
 // Damage does not take along an attachment whose content stands whole in front of it.
-std::optional<Attribute> CTnefsplit::NextSoundAttribute(Unpacking& item, Source& source, const Collected& collected) {
+std::optional<Attribute> CTnefsplit::NextSoundAttribute(Unpacking& item, Source& source, Collected& collected) {
   try {
     const std::optional<Attribute> attribute =
         LogFailure(kCsvLogError, "FAILED: Read_attributeInfo() = %#x", [&] { return Read_attributeInfo(source); });
@@ -142,7 +169,9 @@ std::optional<Attribute> CTnefsplit::NextSoundAttribute(Unpacking& item, Source&
     throw BadItem();
   } catch (const BadItem&) {
     if (const auto& last = collected.attachment; last && (last->data.position > 0 || last->properties.length > 0)) {
+      const DWORD files_left = item.files_left;
       Parse_AttachmentValues(item, source, *last);
+      if (item.files_left < files_left) collected.attachment.reset();
     }
     throw;
   }
@@ -159,7 +188,7 @@ void CTnefsplit::TakeAttribute(Unpacking& item, Source& source, const Attribute&
       collected.body = data;
       return;
     case attMAPIProps:
-      return ReadList(source, attribute, [&] { collected.has_text = Parse_MAPIPropValues(item, source); });
+      return ReadList(source, attribute, [&] { Parse_MAPIPropValues(item, source, collected); });
     case attRecipTable:
       return ReadList(source, attribute, [&] { Parse_RecipTableValues(item, source); });
     case attAttachRenddata:
@@ -202,7 +231,7 @@ void CTnefsplit::TakeSubject(Unpacking& item, Source& source, DWORD length) {
   SetProperty(*item.root, PACKITEM_PROP_SUBJECT, TextOf(PR_SUBJECT, subject.value_or("")));
 }
 
-bool CTnefsplit::Parse_MAPIPropValues(Unpacking& item, Source& source) {
+void CTnefsplit::Parse_MAPIPropValues(Unpacking& item, Source& source, Collected& collected) {
   constexpr DWORD kLongest = 10240;
   const DWORD count = source.ReadLong();
   Log(kCsvLogInfo, "Total Properties = %d\n", count);
@@ -211,6 +240,7 @@ bool CTnefsplit::Parse_MAPIPropValues(Unpacking& item, Source& source) {
   const auto finish = [&] {
     message.properties.WriteSender();
     EmitRtfBodies(item, message);
+    collected.has_text = message.has_text;
   };
   LogResult("<< CTnefsplit::Parse_MAPIPropValues() = %#x", [&] {
     try {
@@ -231,7 +261,6 @@ bool CTnefsplit::Parse_MAPIPropValues(Unpacking& item, Source& source) {
     }
     finish();
   });
-  return message.has_text;
 }
 
 void CTnefsplit::Parse_RecipTableValues(Unpacking& item, Source& source) {

@@ -48,6 +48,14 @@ void CheckForContent(IPackedFile& root) {
   throw _com_error(E_FAIL, u"The TNEF data is damaged and holds nothing that can be read.");
 }
 
+// Of the messages inside, too.
+void CheckForAttachments(IPackedFile& message) {
+  if (NumberOf(message, PACKITEM_PROP_LACKS_ATTACHMENT)) {
+    throw _com_error(E_FAIL, u"The TNEF data is damaged, and an attachment would be lost.");
+  }
+  for (const com::Ptr<IPackedFile>& child : ChildrenOf(message)) CheckForAttachments(*child);
+}
+
 // Takes them out of the message, the last one first.
 OtherParts TakePartsBeside(const CMimeEntity& tnef, CMimeMessage& message) {
   OtherParts others;
@@ -140,6 +148,7 @@ HRESULT CTnefconvImpl::Convert(IStream* source, IStream* target) {
     const CleanUp clean_up{*decoder_, *root};
     tnef2packitem(*decoder_, *root, settings_.maximum_bytes);
     CheckForContent(*root);
+    CheckForAttachments(*root);
     const HRESULT result = WriteMime(builder_, *root, *original, TakePartsBeside(tnef, *original), *target);
     Archive("MIME", *target, archive_name + "-MIME.eml");
     com::Check(result);

@@ -146,6 +146,29 @@ TEST_F(FailureTest, DamagedData) {
   }
 }
 
+TEST_F(FailureTest, DamageThatWouldCostAnAttachment) {
+  const auto damaged = [](std::string tnef, std::string_view place) {
+    tnef[tnef.find(place)] ^= 1;
+    return tnef;
+  };
+  const outlook::Attachment file{.name = u"a.doc", .data = "data"};
+  const std::string subject =
+      damaged(WriteTnef({.subject = u"Minutes", .text = "Hello", .attachments = {file}}), outlook::Utf16(u"Minutes"));
+  const std::string data = damaged(WriteTnef({.text = "Hello", .attachments = {file, file}}), "data");
+  const std::string inner =
+      WriteTnef({.text = "Hello", .attachments = {{.data = subject, .method = outlook::kEmbeddedMessage}}});
+  const std::string by_reference =
+      WriteTnef({.text = "Hello", .attachments = {{.name = u"a", .data = "data", .method = outlook::Method(2)}}});
+  tnefconv::CTnefconv converter;
+  for (const std::string& tnef : {subject, data, inner, by_reference}) {
+    ExpectFailure(converter, TnefMail(tnef), "an attachment would be lost");
+  }
+
+  const std::string whole = WriteTnef({.text = "Hello", .attachments = {file}});
+  EXPECT_EQ(DescribeMail(Convert(converter, TnefMail(whole + "garbage")).mail),
+            "mixed[plain \"Hello\", octet-stream a.doc \"data\"]");
+}
+
 TEST_F(FailureTest, ConvertersThatCannotBeUsed) {
   tnefconv::CTnefconv2 converter;
   EXPECT_EQ(converter.SetMode(TCVMODE(2)), E_INVALIDARG);

@@ -40,6 +40,7 @@ enum PackedFileProperty : ULONG {
   PACKITEM_PROP_PART_ID = 133,
   PACKITEM_PROP_ATTACHMENT_HIDDEN = 134,  // a flag
   PACKITEM_PROP_ATTACHMENT_FLAGS = 135,   // a number
+  PACKITEM_PROP_LACKS_ATTACHMENT = 136,   // a flag: damage has cost the item one
 };
 
 enum PackedFileError : LONG {

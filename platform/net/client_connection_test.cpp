@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/net/host_addresses.h"
 #include "platform/testing/dovecot.h"
 #include "platform/testing/scripted_pop_server.h"
 
@@ -41,6 +42,12 @@ TEST(ClientConnectionTest, KeepsWhatArrivedBeyondARead) {
     for (int i = 0; i < 10'000; ++i) connection.Write(std::string(10'000, 'x'));
   };
   EXPECT_EQ(FailureOf(write_on), ConnectionError::kClosed);
+}
+
+TEST(ClientConnectionTest, WaitsForNoNameServerWhenItHasTheAddress) {
+  net::Waiter hasty({.timeout = 0ms});
+  for (const auto& [host, family] : {std::pair("127.0.0.1", AF_INET), {"::1", AF_INET6}, {"fe80::1%lo", AF_INET6}})
+    EXPECT_EQ(net::AddressesOf(host, 25, hasty).at(0).bytes.ss_family, family) << host;
 }
 
 TEST(ClientConnectionTest, ALineHasALimit) {

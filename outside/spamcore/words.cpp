@@ -3,6 +3,7 @@
 #include <unicode/uchar.h>
 
 #include <bit>
+#include <bitset>
 #include <numeric>
 #include <random>
 
@@ -165,6 +166,11 @@ std::u16string Widen(std::string_view bytes) {
   char16_t* out = wide.data();
   for (const char *at = bytes.data(), *const end = at + bytes.size(); at != end;) {
     const BYTE first = BYTE(*at);
+    if (first < 0x80) {
+      *out++ = first;
+      ++at;
+      continue;
+    }
     const char32_t code = text::TakeUtf8(at, end);
     out = text::PutUtf16(code == text::kInvalid ? windows_1252[first] : code, out);
   }
@@ -213,9 +219,12 @@ struct Running {
 
 // The stretches of a page's source that read like sentences, wherever they stand.
 Running RunningText(Text source) {
-  const auto is_markup = [](char16_t c) {
-    return c == u'<' || c == u'>' || c == u'{' || c == u'}' || c == u'=' || c == u';';
-  };
+  static const std::bitset<0x80> markup = [] {
+    std::bitset<0x80> signs;
+    for (const char sign : {'<', '>', '{', '}', '=', ';'}) signs.set(size_t(sign));
+    return signs;
+  }();
+  const auto is_markup = [](char16_t c) { return c < 0x80 && markup[c]; };
   Running running;
   for (auto at = source.begin(); at != source.end(); at = std::find_if_not(at, source.end(), is_markup)) {
     const Text stretch(at, std::find_if(at, source.end(), is_markup));
@@ -233,15 +242,16 @@ Running RunningText(Text source) {
 Tokens Distinct(Tokens tokens) {
   static const std::uint64_t factor = Hash().Add(std::random_device()()).As(Role::kWord) | 1;
   const int bits = int(std::bit_width(tokens.all.size())) + 1;
-  std::vector<Token> seen(size_t(1) << bits);
-  size_t kept = 0;
+  std::vector<std::uint32_t> places(size_t(1) << bits);  // of those that are kept, counted from 1
+  std::uint32_t kept = 0;
   for (size_t i = 0; i < tokens.all.size(); ++i) {
     const Token token = tokens.all[i];
     size_t slot = token * factor >> (64 - bits);
-    while (seen[slot] != 0 && seen[slot] != token) slot = (slot + 1) & (seen.size() - 1);
-    if (std::exchange(seen[slot], token) == token) continue;
+    while (places[slot] != 0 && tokens.all[places[slot] - 1] != token) slot = (slot + 1) & (places.size() - 1);
+    if (places[slot] != 0) continue;
     tokens.kinds[kept] = tokens.kinds[i];
-    tokens.all[kept++] = token;
+    tokens.all[kept] = token;
+    places[slot] = ++kept;
   }
   tokens.all.resize(kept);
   tokens.kinds.resize(kept);

@@ -137,6 +137,7 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
 
 int Serve() {
   TellOfMissingFilters(Tell);
+  if (const std::string damage = FindDamagedConfiguration(); !damage.empty()) return Fail("serve", damage);
   Ending ending(kTimeToEnd, GiveUp);
   sys::ServiceHost status(kMailService, [&](DWORD control) {
     if (control == kRestartControl && !sys::WaitFor(ending.request(), 0)) {

@@ -5,6 +5,7 @@
 
 #include <set>
 
+#include "platform/ado/locked_error.h"
 #include "platform/ado/open_file.h"
 #include "platform/system/file.h"
 #include "platform/system/loader.h"
@@ -62,6 +63,18 @@ bool IsDamagedStore(const std::string& path) {
 }
 
 }  // namespace
+
+std::string FindDamagedConfiguration() {
+  bool is_whole = false;
+  try {
+    is_whole = ado::OpenConfiguration()->Execute(u"PRAGMA quick_check(1)")->Field(u"quick_check").Text() == u"ok";
+  } catch (const ado::LockedError&) {
+    throw;
+  } catch (const _com_error&) {
+  }
+  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase);
+  return is_whole ? "" : file + " is damaged. Put back your last copy of it";
+}
 
 // Loaded libraries stay for good, so a process of its own tries them.
 void TellOfMissingFilters(const smtp::Journal& journal) {

@@ -1,8 +1,12 @@
-// What keeps filters from their work although their settings are in order. The service looks for it when it starts:
-// else mail would pass, and its notes would say "nothing found".
+// What keeps filters from their work. The service looks for it when it starts: else mail would pass, and its notes
+// would say "nothing found".
 #pragma once
 
 #include "platform/smtp/events.h"
+
+// Names config.mdb when a part of it cannot be read, whichever filter that belongs to; empty when all is well. A lock
+// is waited for, and raises an ado::LockedError when it lasts.
+std::string FindDamagedConfiguration();
 
 // Names each filter whose library can't be loaded, for want of a package or after an update that broke off. It needs a
 // process without threads.

@@ -30,6 +30,15 @@ class StartCheckTest : public Test {
   const testing_support::TestInstallation installation_;
 };
 
+// The filter whose settings stand there would be off.
+TEST_F(StartCheckTest, FindsOneTornPageOfTheConfiguration) {
+  EXPECT_EQ(FindDamagedConfiguration(), "");
+  const std::string file = Path("config.mdb");
+  const std::string whole = sys::ReadWholeFile(file).value();
+  ASSERT_TRUE(sys::ReplaceFile(file, std::string(whole).replace(whole.size() - 4096, 4096, 4096, '\xFF')));
+  EXPECT_THAT(FindDamagedConfiguration(), StartsWith(file + " is damaged."));
+}
+
 TEST_F(StartCheckTest, NamesFiltersThatCannotBeLoaded) {
   EXPECT_THAT(Told(TellOfMissingFilters), IsEmpty());
   ASSERT_TRUE(sys::DeleteFile(Path("hdrcheck.so")));

@@ -62,6 +62,7 @@ TEST_F(ServeTest, DoesNotStartWithoutItsSettings) {
     const char* file;
     const char* fault;
   } cases[] = {{"registry.db", "registry.db is damaged"},
+               {"config.mdb", "config.mdb is damaged"},
                {"registrykey.ini", "registrykey.ini does not say where the settings are"}};
   for (const auto& c : cases) {
     const std::string path = sys::JoinPath(installation_.folder(), c.file);

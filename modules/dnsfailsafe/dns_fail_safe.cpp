@@ -1,6 +1,7 @@
 #include "modules/dnsfailsafe/dns_fail_safe.h"
 
 #include "modules/dnsfailsafe/notice.h"
+#include "mta/trial.h"
 
 namespace dnsfailsafe {
 namespace {
@@ -38,7 +39,7 @@ bool PassFailSafe::AllowsLookups(IPropertyBag* bag, const VARIANT* channels) {
       LogInfo(context_, u"%d failures while performing DNS lookups.  DNS failsafe is disabled", failures_);
     return true;
   }
-  if (failures_ < fail_count_) return true;
+  if (failures_ < fail_count_ || IsTrial(bag)) return true;
   if (failures_ == fail_count_) {
     LogInfo(context_, u"Suspected DNS failure. Sending Notification to Administrator: %s",
             context_.db_config().admin_email());
@@ -84,6 +85,7 @@ bool ScanFailSafe::AllowsScan() {
 }
 
 void ScanFailSafe::CountScan(bool has_failed, IPropertyBag* bag, const VARIANT* channels) {
+  if (has_failed && IsTrial(bag)) return;
   if (!has_failed) failures_ = 0;
   if (has_failed && (!IsOn() || failures_ <= fail_count_)) ++failures_;
   if (has_failed) LogWarning(context_, u"SURBL querying failed [fail count: %d]", failures_);

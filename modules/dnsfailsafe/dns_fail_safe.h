@@ -1,5 +1,6 @@
 // When the name server stays down, the modules that ask block lists step aside: after so many mails whose look-ups all
 // failed they tell the administrator, and from then on try only now and again. Each module has its own way of counting.
+// A mail that is only tried lets no notice go, so that is left to the others.
 #pragma once
 
 #include "modules/framework/module_context.h"

@@ -24,7 +24,8 @@ class FailSafeTest : public Test, protected ReputationScene {
     Config().SetNumber(u"DNSBLOCK_RetryRate", 3);
   }
 
-  // A letter for each mail. In: the server is "d"own or "u"p, or the mail leads to "n"o question.
+  // A letter for each mail. In: the server is "d"own or "u"p, or the mail leads to "n"o question, or it is only "t"ried
+  // while the server is down.
   // Out: it was "a"sked for or "-" not; "A" and "=" when a notice went out.
   std::string Run(std::string_view mails) {
     std::string seen;
@@ -32,6 +33,7 @@ class FailSafeTest : public Test, protected ReputationScene {
       names.SetBelow("", {{.code = state == 'u' ? 3 : 2}});
       Mail mail = WithText(state == 'n' ? "hello" : "example.com");
       if (state == 'n') mail.ip = "2001:db8::1";
+      mail.is_trial = state == 't';
       EXPECT_EQ(Judge(mail), "");
       const auto notices = testing_support::TakeFiles(sys::JoinPath(folder(), "pickup"));
       if (!notices.empty()) notice_ = notices[0];
@@ -56,6 +58,14 @@ TEST_F(FailSafeTest, PausesTheListsOfLinks) {
   EXPECT_EQ(Run("dudnddddddduuuudd"), "aaa-aAa--a--aaaaA");
   EXPECT_THAT(notice_, AllOf(HasSubstr("Subject: Quillon: the URL block lists do not answer\r\n"),
                              HasSubstr("Encoding: base64\r\n"), HasSubstr("\r\n\r\nUXVpbGxvbiBnb3Qg")));
+}
+
+// A trial sends nothing, so the notice would be lost.
+TEST_F(FailSafeTest, TellsTheAdministratorNotBeforeOtherMailThanATrial) {
+  for (const auto& [library, asked] : {std::pair("dnsblock", "aaa="), std::pair("SURBL", "aaAa")}) {
+    Start(library);
+    EXPECT_EQ(Run(library == std::string_view("dnsblock") ? "ddtd" : "dtdt"), asked) << library;
+  }
 }
 
 // Six mails fail at the same time. The notice goes out once, and while one mail tries the server again, the others are

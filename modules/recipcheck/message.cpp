@@ -11,6 +11,7 @@
 #include "mta/module.h"
 #include "mta/mta.h"
 #include "mta/properties.h"
+#include "mta/trial.h"
 #include "outside/scanfw/actions.h"
 #include "platform/com/described.h"
 #include "platform/com/safearray.h"
@@ -166,7 +167,7 @@ void CRecipientCheckMessage::LoadTestRecipients(Recipients* recipients) const {
 void CRecipientCheckMessage::Fail(const std::u16string& reason, const VARIANT* channels, IPropertyBag* bag) const {
   log_.Info("Recipcheck processing failed.");
   WriteProperty(bag, ORVEL_MTAMSGPROPS_NOT_JUDGED, com::Variant(reason));
-  if (!Outage::OfProcess().WantsNotice()) return;
+  if (IsTrial(bag) || !Outage::OfProcess().WantsNotice()) return;
   const HRESULT told = com::Guard([&] {
     const auto administrator = ado::NewRecordset();
     administrator->Open(u"administrator", com::Variant(channels[QLCHAN_CONFIGDB_CONN]).Object<_Connection>());

@@ -142,9 +142,10 @@ TEST_F(RecipientCheckTest, TellsTheJournalAndOnceTheAdministratorThatItCannotAsk
   Execute("config.mdb", u"UPDATE administrator SET Object_ID = 'admin@localhost'");
   Start();
   // The notices that went out after so many seconds.
-  const auto notices_after = [&](DWORD seconds) {
+  const auto notices_after = [&](DWORD seconds, bool is_trial = false) {
     clock().Sleep(seconds * 1000);
     mta_testing::TestMessage message(*engine_, {.text = "Message-ID: <x@y>\r\n\r\n", .recipients = {"x@localhost"}});
+    if (com::Variant mark(1); is_trial) message.handle().setProp(ORVEL_MTAMSGPROPS_IS_TRIAL, &mark);
     EXPECT_EQ(message.Process(), S_OK);
     EXPECT_THAT(text::ToUtf8(message.Get(ORVEL_MTAMSGPROPS_DEEDS).Text()),
                 testing::MatchesRegex("2147483648\t0\tRecipient Check\t.*Invalid credentials.*\n"));
@@ -152,7 +153,8 @@ TEST_F(RecipientCheckTest, TellsTheJournalAndOnceTheAdministratorThatItCannotAsk
   };
   EXPECT_THAT(notices_after(0), testing::IsEmpty());
   EXPECT_THAT(notices_after(290), testing::IsEmpty());
-  EXPECT_THAT(notices_after(10),
+  EXPECT_THAT(notices_after(10, true), testing::IsEmpty());
+  EXPECT_THAT(notices_after(0),
               testing::ElementsAre(testing::AllOf(HasSubstr("To: admin@localhost\r\n"),
                                                   HasSubstr("Subject: Quillon: the recipient check cannot"),
                                                   HasSubstr("binding: Invalid"))));

@@ -42,6 +42,7 @@ std::string ReputationScene::Judge(const Mail& mail) {
   com::Variant ip(text::FromUtf8(mail.ip)), helo(text::FromUtf8(mail.helo));
   message.handle().setProp(ORVEL_MTAMSGPROPS_CONNECTION_SERVER_IP_ADDRESS, &ip);
   message.handle().setProp(ORVEL_MTAMSGPROPS_HELO_DOMAIN, &helo);
+  if (com::Variant mark(1); mail.is_trial) message.handle().setProp(ORVEL_MTAMSGPROPS_IS_TRIAL, &mark);
   if (FAILED(message.Process())) return "failed";
 
   const std::pair<const char*, const char16_t*> numbers[] = {{"plugin", QLS_ACTIONS_PROP_DATALOG_PLUGIN_ID},

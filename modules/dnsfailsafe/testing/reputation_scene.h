@@ -13,6 +13,7 @@ struct Mail {
   std::string sender = "ann@example.com";
   std::vector<std::string> recipients = {"bob@localhost"};
   std::string helo = "mx.example.com";
+  bool is_trial = false;
 };
 
 Mail From(const std::string& ip);

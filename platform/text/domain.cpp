@@ -14,6 +14,13 @@ bool IsPlain(std::u16string_view text) {
   return std::ranges::all_of(text, [](char16_t c) { return c < 0x80; });
 }
 
+// The dot with which a domain may end only says that nothing is left out.
+template <class View>
+View WithoutLastDot(View address) {
+  if (address.ends_with('.') && address.find('@') != address.npos) address.remove_suffix(1);
+  return address;
+}
+
 std::u16string Composed(std::u16string_view text) {
   std::u16string composed(text.size() * 3, u'\0');  // no text grows more
   UErrorCode status = U_ZERO_ERROR;
@@ -37,13 +44,14 @@ std::u16string AsciiDomain(std::u16string_view name) {
 }
 
 std::u16string PlainAddress(std::u16string_view address) {
+  address = WithoutLastDot(address);
   if (IsPlain(address)) return std::u16string(address);
   const size_t domain = std::min(address.rfind(u'@'), address.size() - 1) + 1;
   return Composed(address.substr(0, domain)) + AsciiDomain(address.substr(domain));
 }
 
 std::string PlainAddress(std::string_view address) {
-  return IsAscii(address) ? std::string(address) : ToUtf8(PlainAddress(FromAnsi(address)));
+  return IsAscii(address) ? std::string(WithoutLastDot(address)) : ToUtf8(PlainAddress(FromAnsi(address)));
 }
 
 }  // namespace text

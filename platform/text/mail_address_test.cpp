@@ -62,6 +62,7 @@ TEST(MailAddress, IsFoundInAFieldsText) {
       {"ann@", ""},
       {"@example.com", ""},
       {"Jörg <jörg@partner.example>", "jörg@partner.example"},
+      {"Eve <eve@evil.example.>", "eve@evil.example"},
       {"李 <李@例え.jp>", "李@xn--r8jz45g.jp"},
       {"𝗕ank@example.com", ""},
       {"info@✔example.com", ""},

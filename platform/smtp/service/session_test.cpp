@@ -137,6 +137,7 @@ TEST_F(SessionTest, KnowsWhoMayWriteToWhom) {
       {"robot@there", false, true, "550 5.7.1"},
       {"bob", true, true, "550 5.1.2"},
       {"@relay:b@here", false, false, "250"},
+      {"b@here.", false, false, "250"},
       {"\"b@there>\"@here", false, false, "250"},
   };
   for (const auto& c : cases) {

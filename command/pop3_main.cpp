@@ -96,15 +96,16 @@ bool WaitUntilServerStarts(const std::u16string& name) {
   return false;
 }
 
-// False when it does not run. An automatic one is left to the mail server, now or at its next start: else it would run
-// on under this account.
+// So that it reads its file anew. False when it does not run. An automatic one is left to the mail server, now or at
+// its next start: else it would run on under this account. It may just be about to start it for the first time.
 bool Restart(const std::u16string& name) {
-  if (!pullsvc::IsServiceRunning(name)) return false;
+  const bool is_automatic = std::ranges::count(sys::AutomaticServices(), name) != 0;
+  if (!pullsvc::IsServiceRunning(name) && !is_automatic) return false;
   {
     const sys::ServiceBreak pause(name);
     pullsvc::StopRunningService(name);
   }
-  if (std::ranges::count(sys::AutomaticServices(), name) != 0) return WaitUntilServerStarts(name);
+  if (is_automatic) return WaitUntilServerStarts(name);
   const DWORD error = sys::StartService(name);
   Require(error == ERROR_SUCCESS || error == ERROR_SERVICE_ALREADY_RUNNING,
           text::Format("the service does not start again: %S", sys::ErrorText(error)));

@@ -194,6 +194,14 @@ TEST_F(Pop3Test, TheToolChangesNothingAfterAnError) {
 }
 
 // The next server would take it over, with the account of the tool's caller.
+TEST_F(Pop3Test, AServiceThatDoesNotRunYetIsAwaitedWhileTheServerRuns) {
+  ScriptedPopServer provider;
+  Serve();
+  sys::ControlService(kService, SERVICE_CONTROL_STOP);
+  EXPECT_TRUE(suite_.Within([] { return State() == SERVICE_STOPPED; }));
+  EXPECT_THAT(Tool("add " + provider.address() + " ann bob@localhost"), HasSubstr("Its mail is being fetched."));
+}
+
 TEST_F(Pop3Test, TheToolLeavesTheStartOfTheServiceToTheServer) {
   ASSERT_EQ(sys::StartService(kService), 0u);
   ASSERT_TRUE(suite_.Within([] { return State() == SERVICE_RUNNING; }));

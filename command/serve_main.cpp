@@ -152,6 +152,7 @@ int Serve() {
                                                                 : text::ToUtf8(sys::ErrorText(error)));
   }
   SetDamagedGreylistingAside(Tell);
+  TellOfUnreadableTags(Tell);
   com::TellOfEndedServers(Tell);
   com::UseOnlyOwnServers();  // a scan host that a command has started runs under its caller's account
   ServeMail(&status, &ending.request());

@@ -13,6 +13,7 @@
 #include "platform/system/registry.h"
 #include "platform/system/sqlite.h"
 #include "platform/text/format.h"
+#include "platform/xml/xslt.h"
 
 namespace {
 
@@ -103,5 +104,17 @@ void SetDamagedGreylistingAside(const smtp::Journal& journal) {
     journal(path + " is damaged. It is kept as " + aside + ", and greylisting begins anew.");
   } else {
     journal(path + " is damaged, and greylisting does not work: it cannot be renamed.");
+  }
+}
+
+void TellOfUnreadableTags(const smtp::Journal& journal) {
+  sys::RegKey settings;
+  settings.Open(sys::RegRoot::kLocalMachine, sys::ProductKey() + u"\\Datalog\\1");
+  const std::string path = text::ToUtf8(settings.Text(u"Tags").value_or(u""));
+  try {
+    if (!path.empty()) xml::Document::FromFile(path);
+  } catch (const xml::Error& error) {
+    journal(text::Format("%s cannot be read, and subjects are recorded with their \"re:\": line %d: %s", path,
+                         error.line(), error.what()));
   }
 }

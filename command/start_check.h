@@ -8,6 +8,9 @@
 // is waited for, and raises an ado::LockedError when it lasts.
 std::string FindDamagedConfiguration();
 
+// The data log goes on without the tags, and its subjects keep their "re:".
+void TellOfUnreadableTags(const smtp::Journal& journal);
+
 // Names each filter whose library can't be loaded, for want of a package or after an update that broke off. It needs a
 // process without threads.
 void TellOfMissingFilters(const smtp::Journal& journal);

@@ -69,4 +69,13 @@ TEST_F(StartCheckTest, SetsADamagedGreylistingDatabaseAside) {
   EXPECT_TRUE(sys::FileExists(Path("registrykey.ini")));
 }
 
+TEST_F(StartCheckTest, NamesATypingErrorInTheTags) {
+  EXPECT_THAT(Told(TellOfUnreadableTags), IsEmpty());
+  const std::string path = Path("Data/tags.xml");
+  ASSERT_TRUE(sys::ReplaceFile(path, "<TAGS>\n<a></TAGS>"));
+  EXPECT_THAT(Told(TellOfUnreadableTags), ElementsAre(AllOf(StartsWith(path), HasSubstr("line 2: "))));
+  ASSERT_TRUE(sys::DeleteFile(path));
+  EXPECT_THAT(Told(TellOfUnreadableTags), ElementsAre(StartsWith(path)));
+}
+
 }  // namespace

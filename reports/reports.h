@@ -95,7 +95,8 @@ struct IORVELMerge : IUnknown {
 };
 
 // `vtParams` is VT_UI4, the handle of a ReportParams. A report without records writes no file and leaves
-// reports::kNothingToReport as the error information: with E_FAIL in IORVELQLASReports, else with S_OK.
+// reports::kNothingToReport as the error information: with E_FAIL in IORVELQLASReports, else with S_OK. DailySpam says
+// reports::kNoSpam when there was mail.
 struct IORVELQLReports : IUnknown {
   static constexpr IID kId = sys::Guid("{41A57C7D-1FBA-44E1-8FD2-D2841B9BDBED}");
   virtual HRESULT CompositeUserUsageStats(VARIANT* vtParams) = 0;
@@ -166,9 +167,12 @@ PLATFORM_API void FreeUserList(char16_t* list);
 namespace reports {
 
 constexpr char16_t kNothingToReport[] = u"There is nothing to report.";
+constexpr char16_t kNoSpam[] =
+    u"There is no spam. Received mails: ";  // and their number: the other answer of DailySpam
 
 // In the installation.
 constexpr char kTemplatesFolder[] = "reporter/templates";
 constexpr char kOutputFolder[] = "reporter/output";
+constexpr char kTemporaryFolder[] = "reporter/tmp";  // the data of a report that has failed stays there
 
 }  // namespace reports

@@ -16,6 +16,7 @@ Cache::Cache(const CDatalogLogContext& log, const std::string& path, ado::Option
   log_.Info(u"Opening [%s] database.", FileConnectionString(text::FromUtf8(path)));
   connection_ = ConnectToCache(path, std::move(options));
   try {
+    ado::Transaction proves_that_it_takes_records(connection_);
     OpenDatalogCacheRecordSets();
   } catch (const _com_error&) {
     log_.Error(u"OpenDatalogCacheRecordSets failed.");

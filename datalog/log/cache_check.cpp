@@ -1,4 +1,5 @@
 // Restoring a missing cache, and setting a damaged one aside.
+#include <algorithm>
 #include <thread>
 
 #include "datalog/log/cache.h"
@@ -71,9 +72,12 @@ bool Says(const _com_error& error, const char16_t* words) {
   return error.Description().find(words) != std::u16string::npos;
 }
 
-// The second is what opening says when there is no room for the files beside the cache.
-bool IsDiskFull(const _com_error& error) {
-  return Says(error, u"disk is full") || Says(error, u"disk I/O error");
+// The second is what opening says when there is no room for the files beside the cache, and the last two are said of a
+// file that belongs to another account.
+bool IsUnavailable(const _com_error& error) {
+  constexpr const char16_t* kReasons[] = {u"disk is full", u"disk I/O error", u"readonly database",
+                                          u"unable to open database file"};
+  return IsLocked(error) || std::ranges::any_of(kReasons, [&](const char16_t* words) { return Says(error, words); });
 }
 
 bool IsMalformed(const _com_error& error) {
@@ -98,7 +102,7 @@ Finding TryToOpen(const CDatalogLogContext& log, const std::string& path) {
     return Finding::kSound;
   } catch (const _com_error& error) {
     log.LogComError(error);
-    return IsLocked(error) || IsDiskFull(error) ? Finding::kUnavailable : Finding::kDamaged;
+    return IsUnavailable(error) ? Finding::kUnavailable : Finding::kDamaged;
   }
 }
 

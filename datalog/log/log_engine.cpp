@@ -1,5 +1,7 @@
 #include "datalog/log/log_engine.h"
 
+#include <random>
+
 #include "datalog/com_class.h"
 #include "platform/system/clock.h"
 #include "platform/text/convert.h"
@@ -8,13 +10,21 @@ namespace datalog {
 namespace {
 
 constexpr DWORD kRecordsUntilReopen = 10000;
-constexpr DWORD kIdCounterEnd = 99999;
 constexpr std::chrono::seconds kLongestSetUp(120);
 constexpr std::chrono::seconds kLockWait(1), kNoWait(0);
+// Whole numbers of 15 digits, which any text of them keeps. The smaller ones are ids from before they began at random.
+constexpr LONGLONG kFirstId = 200'000'000'000'000, kLastId = 999'000'000'000'000;
 constexpr char16_t kCachesMissing[] = u"Datalog caches are missing.";
 constexpr char16_t kSetUpFailed[] = u"Common data could not be initialized.";
 
+LONGLONG RandomId() {
+  std::random_device source;
+  return std::uniform_int_distribution<LONGLONG>(kFirstId, kLastId)(source);
+}
+
 }  // namespace
+
+LogEngine::LogEngine() : next_id_(RandomId()) {}
 
 LogEngine::~LogEngine() {
   log_.Info(u"Last IDatalogLog instance... uninitialize common data");
@@ -64,9 +74,9 @@ void LogEngine::Start() {
   cache_path_ = paths_->OfEngine(RequiredNumber(log_, kManaging));
   ResetRunningValue();
   if (has_tags) {
-    const std::optional<GroupingTags> tags = LoadGroupingTags(log_, text::ToUtf8(tags_path));
-    if (!tags) LogAndFail(log_, u"Loading of grouping tags failed.");
-    tags_ = *tags;
+    std::optional<GroupingTags> tags = LoadGroupingTags(log_, text::ToUtf8(tags_path));
+    if (!tags) log_.Error(u"Loading of grouping tags failed.");
+    tags_ = std::move(tags).value_or(GroupingTags());
   }
   const bool has_own_cache = OpenFirstCache();
 
@@ -131,11 +141,8 @@ const Cache& LogEngine::Access::cache() const {
   return *engine_.cache_;
 }
 
-// The digits of the seconds since 1970, and five of the counter.
 double LogEngine::Access::MakeRecordId() {
-  if (++engine_.id_counter_ == kIdCounterEnd) engine_.id_counter_ = 0;
-  const LONGLONG seconds = LONGLONG(sys::Now() - sys::FileTimeOf(0, 0)) / 10'000'000;
-  return double(seconds * 100'000 + engine_.id_counter_);
+  return double(engine_.next_id_++);
 }
 
 void LogEngine::ReOpenIfClosed() {
@@ -165,22 +172,19 @@ bool LogEngine::ReOpenCache(std::chrono::seconds lock_wait) {
   return true;
 }
 
-// A switch that fails ends it, and the logging with it.
 void LogEngine::Serve(bool has_own_cache) {
   try {
-    if (!has_own_cache) SwitchCache();
+    if (!has_own_cache) TryToSwitchCache();
     for (;;) {
       log_.Info(u"Entering wait state [%d]", 0);
       const size_t event = sys::WaitForAny({signals_->from_attendant.get(), &shutdown_}).value();
       log_.Info(u"Event occurred [%d]", event);
       if (event != 0) break;
       signals_->from_attendant->Reset();
-      SwitchCache();
+      TryToSwitchCache();
       signals_->to_attendant->Set();
     }
     log_.Info(u"Event signaled need to shutdown service thread.");
-  } catch (const Failure&) {
-    log_.Error(u"Service thread must terminate.");
   } catch (...) {
     log_.Error(u"Unknown exception thrown...");
     log_.Error(u"Service thread must terminate.");
@@ -193,6 +197,16 @@ void LogEngine::Serve(bool has_own_cache) {
   }
   log_.Info(u"Closing named event handles and exiting service thread.");
   sign_of_life_.reset();
+}
+
+// After a failure records still go into the same cache. The transfer may take it all the same, for it deletes only the
+// rows that it has copied, and the next one asks for the switch again.
+void LogEngine::TryToSwitchCache() {
+  try {
+    SwitchCache();
+  } catch (...) {
+    log_.Error(u"The cache could not be switched. The next transfer tries again.");
+  }
 }
 
 // Records wait only while the two caches change places: the one is checked before, and the other flushed afterwards.

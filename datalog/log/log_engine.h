@@ -17,7 +17,7 @@ namespace datalog {
 
 class LogEngine {
  public:
-  LogEngine() = default;
+  LogEngine();
   ~LogEngine();
   LogEngine(const LogEngine&) = delete;
   LogEngine& operator=(const LogEngine&) = delete;
@@ -37,7 +37,7 @@ class LogEngine {
     ~Access();
 
     const Cache& cache() const;  // raises a _com_error while it is closed
-    double MakeRecordId();
+    double MakeRecordId();       // unique among all servers that share a database
     void CloseCache() { engine_.cache_.reset(); }
 
    private:
@@ -59,6 +59,7 @@ class LogEngine {
   bool OpenFirstCache();
   bool ReOpenCache(std::chrono::seconds lock_wait);
   void Serve(bool has_own_cache);
+  void TryToSwitchCache();
   void SwitchCache();
 
   CDatalogLogContext log_;
@@ -74,7 +75,7 @@ class LogEngine {
   std::unique_ptr<Cache> cache_;
   DWORD total_records_ = 0;
   DWORD records_since_opened_ = 0;
-  DWORD id_counter_ = 0;
+  LONGLONG next_id_;  // each engine counts from a random number on, so no two give the same
 
   std::optional<AttendantSignals> signals_;
   std::unique_ptr<sys::NamedEvent> sign_of_life_;

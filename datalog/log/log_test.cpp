@@ -106,11 +106,11 @@ TEST_F(LogTest, ARowThatFailedDoesNotComeWithTheNext) {
   EXPECT_EQ(RowsOf(Cache(), "size", "log_in"), "1234;");
 }
 
-TEST_F(LogTest, IdsAreTheSecondAndACounter) {
-  const testing_support::TestClock clock(sys::FileTimeOf(4'000'000'000, 0));
-  LogTimes(NewLog(), Verdict().With(u"To", TextList({u"a", u"b"})), 2);
-  EXPECT_EQ(CountOf(Cache(), "log_as WHERE id = 400000000000001"), 2);
-  EXPECT_EQ(CountOf(Cache(), "log_as WHERE id = 400000000000002"), 2);
+TEST_F(LogTest, TheRowsOfARecordShareAnIdThatNoOtherGets) {
+  const testing_support::TestClock clock;  // the second stays the same
+  for (int opened = 0; opened < 3; ++opened) LogTimes(NewLog(), Verdict().With(u"To", TextList({u"a", u"b"})), 2);
+  EXPECT_EQ(CountOf(Cache(), "log_as"), 12);
+  EXPECT_EQ(CountOf(Cache(), "(SELECT id FROM log_as GROUP BY id HAVING COUNT(*) = 2)"), 6);
 }
 
 TEST_F(LogTest, SubjectsAreCleanedByTheTags) {
@@ -132,7 +132,8 @@ TEST_F(LogTest, SubjectsAreCleanedByTheTags) {
     Cache()->ExecuteNative("DELETE FROM log_in");
   }
   sys::ReplaceFile(DataFile("tags.xml"), "<TAGS>\n<a></TAGS>");
-  EXPECT_EQ(FailureOfSetUp(), "Loading of grouping tags failed.");
+  LogTimes(NewLog(), ReceivedMail().With(u"Subject", u"Re: Lunch"));
+  EXPECT_EQ(RowsOf(Cache(), "clean_subject", "log_in"), "re: lunch;");
   EXPECT_THAT(Logs(), HasSubstr("At line [2]"));
 }
 
@@ -240,20 +241,39 @@ TEST_F(LogTest, ALockedCacheIsNotSetAside) {
   const auto holder = Cache();
   holder->ExecuteNative("PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
   const auto log = NewLog();
-  while (InstanceKey().Number(u"ServiceThreadRunning") != 0u) std::this_thread::sleep_for(5ms);
-  EXPECT_THAT(Logs(), HasSubstr("Datalog cache corruption."));
+  while (Logs().find("Datalog cache corruption.") == std::string::npos) std::this_thread::sleep_for(5ms);
   EXPECT_THAT(Logs(), testing::Not(HasSubstr("Renaming")));
   EXPECT_THAT(FilesIn(DataFile(""), "*.crp"), IsEmpty());
 }
 
-TEST_F(LogTest, AFailedSwitchEndsTheLogging) {
+TEST_F(LogTest, AFailedSwitchIsTriedAgainByTheNextTransfer) {
   const auto log = NewLog();
+  const auto manager = NewManager();
+  std::filesystem::rename(DataFile("tmp.chc"), DataFile("away"));
   sys::DeleteFile(DataFile("cache2.chc"));
-  sys::DeleteFile(DataFile("tmp.chc"));
-  EXPECT_EQ(NewManager()->Transfer(), S_OK);
-  EXPECT_EQ(log->Log(Verdict().Bag().get()), E_FAIL);
-  EXPECT_EQ(ErrorText(), "Service thread not running.");
-  EXPECT_EQ(InstanceKey().Number(u"ServiceThreadRunning"), 0u);
+  LogTimes(log, Verdict());
+  EXPECT_EQ(manager->Transfer(), S_OK);
+  EXPECT_EQ(CountOf(Cache(), "log_as"), 0) << "the transfer takes the cache in use";
+  LogTimes(log, Verdict());
+  EXPECT_EQ(CountOf(Cache(), "log_as"), 1);
+
+  std::filesystem::rename(DataFile("away"), DataFile("tmp.chc"));
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(manager->Transfer(), S_OK);
+  LogTimes(log, Verdict());
+  EXPECT_EQ(CountOf(OpenFile(DataFile("cache2.chc")), "log_as"), 1);
+}
+
+TEST_F(LogTest, NoRecordGoesIntoACacheThatTakesNone) {
+  const auto log = NewLog();
+  const auto manager = NewManager();
+  EXPECT_EQ(manager->Transfer(), S_OK);
+  EXPECT_EQ(manager->Transfer(), S_OK);
+  testing_support::TestClock clock;
+  const auto holder = OpenFile(DataFile("cache2.chc"));
+  holder->ExecuteNative("BEGIN IMMEDIATE");
+  EXPECT_EQ(manager->Transfer(), S_OK);
+  LogTimes(log, Verdict(), 3);
+  EXPECT_EQ(CountOf(Cache(), "log_as"), 3);
 }
 
 }  // namespace

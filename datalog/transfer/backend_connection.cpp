@@ -3,6 +3,7 @@
 #include "datalog/backend_file.h"
 #include "datalog/log/cache.h"
 #include "datalog/schema/manage_backend_database.h"
+#include "platform/system/clock.h"
 #include "platform/system/file.h"
 #include "platform/system/path.h"
 #include "platform/text/compare.h"
@@ -11,7 +12,14 @@
 namespace datalog {
 namespace {
 
-constexpr ULONGLONG kFullFileSize = 1825361101;  // 1.7 GB
+constexpr ULONGLONG kFullFileSize = 100ull << 30;
+constexpr int kDaysOfDigest = 2;  // of which a daily digest may still count records
+
+std::string Quoted(std::string_view text) {
+  std::string quoted = "'";
+  for (const char c : text) quoted.append(c == '\'' ? 2 : 1, c);
+  return quoted + "'";
+}
 
 // "reports.mdb" becomes "repo_20261226090500.mdb". Nothing for another extension.
 std::optional<std::string> SetAsideName(const std::string& path) {
@@ -32,6 +40,8 @@ Backend BackendConnector::GetBackendDBConnection(LONG database_id) {
     log_.Info(u"Opening database.");
     Backend backend = {Connect(*settings), settings->kind};
     log_.Info(u"DBConnection opened.");
+    if (const std::string aside = std::exchange(set_aside_, {}); !aside.empty())
+      TakeLatestRecords(backend.connection, aside);
     log_.Info(u"GetBackendDBConnection succeeded.");
     return backend;
   } catch (const _com_error& error) {
@@ -53,13 +63,13 @@ bool BackendConnector::PrepareFile(LONG database_id, const BackendSettings& sett
   if (const std::optional<ULONGLONG> size = sys::FileSize(path)) {
     log_.Info(u"Backend database [%s] for database ID [%u] was found.", text::FromUtf8(path), database_id);
     log_.Info(u"File size is [%I64u].", *size);
-    if (*size < kFullFileSize || !SetAside(path, settings)) return true;
+    if (*size < kFullFileSize || !SetAside(database_id, path, settings)) return true;
   }
   return BackendFileExists(log_, database_id, settings.path) || CreateBackendFile(log_, settings.path);
 }
 
 // The exclusive connection keeps all others out until the file has moved.
-bool BackendConnector::SetAside(const std::string& path, const BackendSettings& settings) {
+bool BackendConnector::SetAside(LONG database_id, const std::string& path, const BackendSettings& settings) {
   log_.Info(u"Need to rename backend mdb file...");
   log_.Info(u"Check that we have exclusive access on backend mdb file...");
   const com::Ptr<_Connection> exclusive = ado::NewConnection({.is_exclusive = true});
@@ -80,8 +90,30 @@ bool BackendConnector::SetAside(const std::string& path, const BackendSettings& 
     log_.Error(u"Renaming of backend database from [%s] to [%s] failed [%u]", old_name, new_name, sys::LastError());
     return false;
   }
+  if (log_.instance() == kMailInstance && database_id == 1) set_aside_ = *aside;
   renamed_ += u"\n\n" + old_name + u"\n" + new_name + u"\n\n";
   return true;
+}
+
+// So that the next digest knows them. The names of their attachments stay in the old file.
+void BackendConnector::TakeLatestRecords(const com::Ptr<_Connection>& database, const std::string& from) const {
+  const int first_day = int(text::ToOleDate(sys::LocalTime()).value()) - kDaysOfDigest;
+  try {
+    database->ExecuteNative("ATTACH " + Quoted(from) + " AS aside");
+    ado::Transaction transaction(database);
+    for (const Table& table : FindGroup(kMailInstance, 1)->tables) {
+      std::string columns;
+      for (const Column& column : table.columns) columns += (columns.empty() ? "" : ",") + text::ToUtf8(column.name);
+      if (("," + columns).find(",date,") == std::string::npos) continue;
+      database->ExecuteNative(text::Format("INSERT INTO main.%S (%s) SELECT %s FROM aside.%S WHERE date >= %d",
+                                           table.name, columns, columns, table.name, first_day));
+    }
+    transaction.Commit();
+    database->ExecuteNative("DETACH aside");
+  } catch (const _com_error& error) {
+    log_.LogComError(error);
+    log_.Error(u"The next digest lacks records, which could not be taken over from [%s].", text::FromUtf8(from));
+  }
 }
 
 // The schema of the mail archive is its own product's business, unless the file is one that was made here.

@@ -28,7 +28,8 @@ class BackendConnector {
 
  private:
   bool PrepareFile(LONG database_id, const BackendSettings& settings);
-  bool SetAside(const std::string& path, const BackendSettings& settings);
+  bool SetAside(LONG database_id, const std::string& path, const BackendSettings& settings);
+  void TakeLatestRecords(const com::Ptr<_Connection>& database, const std::string& from) const;
   bool PrepareSchema(LONG database_id, const BackendSettings& settings) const;
   bool HasTables(const BackendSettings& settings) const;
   com::Ptr<_Connection> Connect(const BackendSettings& settings) const;
@@ -37,6 +38,7 @@ class BackendConnector {
   const ado::Options options_;
   std::map<LONG, BackendSettings> last_settings_;
   std::u16string renamed_;
+  std::string set_aside_;  // the file whose latest records its successor still lacks
 };
 
 }  // namespace datalog

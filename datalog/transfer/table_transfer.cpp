@@ -71,12 +71,17 @@ LONG TableTransfer::MoveBatch() {
     throw _com_error(E_ABORT);
   }
 
+  log_.Info(u"Begin cache transaction...");
+  ado::Transaction removal(cache_);
+  log_.Info(u"Cache transaction started.");
+  removal_->Execute({last_place});
+
   const bool is_last = rows < kBatchRows;
   log_.Info(is_last ? u"Commiting last backend transaction..." : u"Commiting backend transaction...");
   transaction.Commit();
   log_.Info(is_last ? u"Last backend transaction commited." : u"Backend transaction commited.");
   log_.Info(is_last ? u"Commiting last cache transaction..." : u"Commiting cache transaction...");
-  removal_->Execute({last_place});
+  removal.Commit();
   log_.Info(is_last ? u"Last cache transaction commited." : u"Cache transaction commited.");
   log_.Info(u"Transferred [%u] records.", moved_ += rows);
   return rows;

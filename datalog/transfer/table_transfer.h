@@ -1,6 +1,7 @@
 // Moving the rows of one table from a cache into a logging database, 50 at a time. A batch leaves the cache only when
-// the database has committed it: a crash between the two repeats it, and loses none. Nothing locks the cache while the
-// database is waited for.
+// the database has committed it: a crash between the two repeats it, and loses none. And the database commits it only
+// when it has been deleted in the cache, which may be locked, or closed to this account. The cache is locked for no
+// more than the two commits.
 #pragma once
 
 #include <atomic>

@@ -222,6 +222,17 @@ TEST_F(FileTransferTest, RecordsThatComeDuringTransfersArriveOnce) {
   EXPECT_EQ(Count("(SELECT DISTINCT id FROM log_as)"), 3000);
 }
 
+TEST_F(FileTransferTest, WhatCannotLeaveTheCacheIsNotCopied) {
+  LogTimes(NewLog(), Verdict(), 60);
+  const auto holder = OpenFile(DataFile("cache1.chc"));
+  holder->ExecuteNative("BEGIN IMMEDIATE");
+  TransferBothCaches(true);
+  EXPECT_EQ(Count("log_as"), 0);
+  holder->ExecuteNative("ROLLBACK");
+  TransferBothCaches();
+  EXPECT_EQ(Count("log_as"), 60);
+}
+
 TEST_F(FileTransferTest, ACacheWithDamagedPagesIsSetAsideButNotForThoseOfTheDatabase) {
   const auto damage_verdicts = [](const std::string& path) {
     const auto number = [&](const char16_t* query) { return OpenFile(path)->Execute(query)->Field(u"n").Number(); };
@@ -311,14 +322,24 @@ TEST_F(FileTransferTest, AFullFileIsSetAsideWhenNobodyHasItOpen) {
     return text::ToUtf8(details.view());
   };
   EXPECT_EQ(renamed_at(0), "");
-  EXPECT_EQ(renamed_at(1825361100), "");
+  EXPECT_EQ(renamed_at((100ull << 30) - 4096), "");
   auto reader = Database();
-  EXPECT_EQ(renamed_at(1825361101), "");
+  EXPECT_EQ(renamed_at(100ull << 30), "");
   reader.Reset();
   const std::string aside = DataFile("back_20240315093005.mdb");
-  EXPECT_EQ(renamed_at((1ull << 32) + 4096), "\n\n" + DataFile("backend.mdb") + "\n" + aside + "\n\n");
+  EXPECT_EQ(renamed_at((100ull << 30) + 4096), "\n\n" + DataFile("backend.mdb") + "\n" + aside + "\n\n");
   EXPECT_EQ(std::pair(CountOf(OpenFile(aside), "arc"), Count("arc")), std::pair(3, 1));
   EXPECT_EQ(renamed_at(0), "");
+}
+
+TEST_F(FileTransferTest, TheNextDigestKnowsTheRecordsOfAFileThatWasSetAside) {
+  const testing_support::TestClock clock(*text::FromLocal(text::FromOleDate(46001.4)));
+  Pass({Verdict(), Verdict().With(u"Date", Variant(45990.5).As(VT_DATE)), ReceivedMail()});
+  std::filesystem::resize_file(text::ToUtf8(backend_.path), 100ull << 30);
+  Pass({Verdict()});
+  EXPECT_EQ(Count("log_as WHERE date = 46000.5"), 2);
+  EXPECT_EQ(Count("log_as"), 2);
+  EXPECT_EQ(Count("log_in"), 1);
 }
 
 }  // namespace

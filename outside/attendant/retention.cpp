@@ -6,12 +6,18 @@
 #include "platform/ado/open_file.h"
 #include "platform/com/activation.h"
 #include "platform/com/described.h"
+#include "platform/system/clock.h"
+#include "platform/system/file.h"
+#include "platform/system/installation.h"
+#include "platform/system/path.h"
+#include "reports/reports.h"
 
 namespace attendant {
 namespace {
 
 using namespace std::chrono;
 
+constexpr ULONGLONG kTicksOfDay = 86'400ull * 10'000'000;
 constexpr LONG kMostMonths = 1200;  // no record is older
 
 struct Table {
@@ -73,6 +79,7 @@ class Database {
 }  // namespace
 
 void Retention::AfterTransfer() {
+  RemoveReportData();
   const local_days today = floor<days>(LocalNow());
   if (done_on_ == today) return;
   try {
@@ -83,6 +90,14 @@ void Retention::AfterTransfer() {
     trouble_.End();
   } catch (...) {
     if (!is_stopping_()) trouble_.Error("Old records cannot be removed: " + CurrentReason());
+  }
+}
+
+// What failed reports have left, after a day.
+void Retention::RemoveReportData() {
+  const std::string folder = sys::JoinPath(sys::InstallationFolder(), reports::kTemporaryFolder);
+  for (const sys::FoundFile& file : sys::FindFiles(folder, "*.xml").value_or(std::vector<sys::FoundFile>())) {
+    if (file.written + kTicksOfDay < sys::Now()) sys::DeleteFile(sys::JoinPath(folder, file.name));
   }
 }
 

@@ -1,4 +1,5 @@
-// Once a day, removes the records that are older than the administrator wants to keep them.
+// Once a day, removes the records that are older than the administrator wants to keep them; and what failed reports
+// have left.
 #pragma once
 
 #include <functional>
@@ -16,6 +17,7 @@ class Retention {
   void AfterTransfer();
 
  private:
+  static void RemoveReportData();
   void RemoveBefore(std::chrono::local_days first_kept) const;
 
   const logging::ComponentLog& log_;

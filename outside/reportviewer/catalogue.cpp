@@ -84,14 +84,16 @@ com::Ptr<IORVELMerge> StartEngine() {
   return engine;
 }
 
-bool Write(const Report& report, IORVELMerge& engine, ReportParams* request) {
+Outcome Write(const Report& report, IORVELMerge& engine, ReportParams* request) {
   com::Variant handle(com::PutHandle(request));
   const HRESULT result = com::Guard([&] { return report.method(engine, &handle); });
   com::RemoveHandle(handle.ulVal);
   const std::u16string reason = com::TakeDescription();
-  if (reason == reports::kNothingToReport) return false;
+  constexpr std::u16string_view kNoSpam = reports::kNoSpam;
+  if (reason == reports::kNothingToReport) return {};
+  if (reason.starts_with(kNoSpam)) return {false, reason.substr(kNoSpam.size())};
   if (FAILED(result)) throw _com_error(result, reason);
-  return true;
+  return {true, {}};
 }
 
 }  // namespace viewer

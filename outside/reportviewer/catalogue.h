@@ -26,6 +26,10 @@ const Report* FindReport(std::string_view name);  // null for an unknown one
 
 // These raise a failure as a _com_error with its reason.
 com::Ptr<IORVELMerge> StartEngine();
-bool Write(const Report& report, IORVELMerge& engine, ReportParams* request);  // false with nothing to report
+struct Outcome {
+  bool is_written = false;            // not with nothing to report
+  std::u16string mails_without_spam;  // how many there were, for a report on spam that found none
+};
+Outcome Write(const Report& report, IORVELMerge& engine, ReportParams* request);
 
 }  // namespace viewer

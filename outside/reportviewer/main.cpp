@@ -81,7 +81,7 @@ int SayInPlaceOf(const std::string& file, std::string_view sentence) {
   return 0;
 }
 
-bool WriteWithProgress(const Report& report, IORVELMerge& engine, ReportParams* request) {
+Outcome WriteWithProgress(const Report& report, IORVELMerge& engine, ReportParams* request) {
   const ProgressLine progress(engine);
   return Write(report, engine, request);
 }
@@ -91,11 +91,15 @@ int WriteReport(const Report& report, ReportParams request) {
   const std::string file = text::ToUtf8(request._bsFilename);
   const com::Ptr<IORVELMerge> engine = StartEngine();
   if (!HasData(*engine)) return SayInPlaceOf(file, kNoDataYet);
-  if (!WriteWithProgress(report, *engine, &request)) {
+  const Outcome outcome = WriteWithProgress(report, *engine, &request);
+  if (!outcome.is_written) {
+    const std::u16string& mails = outcome.mails_without_spam;
     const auto day = [](text::OleDate date) { return text::FormatDateForUser(text::FromOleDate(date)); };
-    return SayInPlaceOf(file, text::Format("There is nothing to report%s from %S to %S.",
-                                           request._bsFilter.empty() ? "" : " for that pattern", day(request.StartDate),
-                                           day(request.EndDate)));
+    return SayInPlaceOf(
+        file,
+        text::Format("There is %s%s from %S to %S%s.", mails.empty() ? "nothing to report" : "no spam",
+                     request._bsFilter.empty() ? "" : " for that pattern", day(request.StartDate), day(request.EndDate),
+                     mails.empty() ? "" : text::Format(", among %S received mails", mails)));
   }
   if (request.uiSplitForced && request.uiOutput == kReportAsHtml) {
     Say("The report is so large that a page holds at most 50 rows.");

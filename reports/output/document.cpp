@@ -22,7 +22,7 @@ std::string Attribute(const char* name, std::u16string_view value) {
 }  // namespace
 
 std::string TemporaryFolder() {
-  return CHelper::InProductFolder("reporter/tmp");
+  return CHelper::InProductFolder(kTemporaryFolder);
 }
 
 Document::Document(const CHelper& helper, const Selection& selection, const char* root) : helper_(helper) {

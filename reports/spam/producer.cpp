@@ -47,13 +47,16 @@ constexpr Column kColumns[] = {
     {Column::kPercentage, "PRCNT", "SP", u"prcnt_spam", kLimitOnPercent},
 };
 
-// Empty without a verdict.
+// Empty without any mail.
 Days QuerySpamDays(const CHelper& helper, const Selection& selection) {
   const Records records(helper);
   helper.Info(u"Generating total processed from inbound table.");
   const Days inbound = CountInboundDays(records, selection);
   helper.Info(inbound.empty() ? u"Inbound table generated nothing." : u"Inbound table generated result.");
   const Days verdicts = CountSpamDays(records, selection, DelayedMail::kIsSpam);
+  if (verdicts.empty() && !inbound.empty()) {
+    throw Failure{text::Format(u"%s%I64d", kNoSpam, SumOf(inbound).processed)};
+  }
   if (verdicts.empty()) return {};
   helper.Progress(623);
   helper.Info(u"Calling ComDailySpamData method.");

@@ -141,7 +141,7 @@ TEST_F(ReportsTest, SpamIsCountedAlikeEverywhere) {
             "New senders,The first mail of this sender,1|");
   EXPECT_EQ(Statistics(), "0: 6, 4");
   EXPECT_THAT(AdminDigest(), HasSubstr("<PROCESSED>5</PROCESSED>\n<SPAM>4</SPAM>\n<SPAMPRCNT>80.00<"));
-  EXPECT_EQ(Csv("spam", {.StartDate = At(2, 0), .EndDate = At(3)}), "nothing");
+  EXPECT_EQ(Csv("spam", {.StartDate = At(2, 0), .EndDate = At(3)}), "nothing1");
   EXPECT_THAT(Html("spam"), AllOf(HasSubstr("<th>Greylisting</th>"), Not(HasSubstr("Phishing"))));
   EXPECT_THAT(Html("spam", {.i64LimitLevel = 65, .uiLimitOn = kLimitOnPercent}), HasSubstr("<mark>67%</mark>"));
   EXPECT_THAT(Html("spam", {.i64LimitLevel = 66, .uiLimitOn = kLimitOnPercent}), Not(HasSubstr("<mark>67%")));
@@ -205,7 +205,7 @@ TEST_F(ReportsTest, MoreThanFiveMegabytesOfDataForcePages) {
       "(id, date, mto, mfrom, clean_subject) SELECT 0, 46083, 'u059@localhost', 'a@b', i || printf('%.240c', 'x') FROM "
       "n");
   ReportParams request = {._bsFilename = PathOf("large.html"), .uiSortBy = kSortByEmail};
-  EXPECT_TRUE(viewer::Write(*viewer::FindReport("conversations"), *viewer::StartEngine(), &request));
+  EXPECT_TRUE(viewer::Write(*viewer::FindReport("conversations"), *viewer::StartEngine(), &request).is_written);
   EXPECT_EQ(request.uiSplitForced, 1u);
   EXPECT_EQ(Occurrences(File("large1.html"), "<tr ID="), 10u);
 }

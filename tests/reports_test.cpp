@@ -88,7 +88,8 @@ TEST_F(ServedReportsTest, FromMailToPage) {
 
   EXPECT_EQ(Report({"users", "--to", "2001-01-30"}), "0 There is nothing to report from 1/1/2001 to 1/30/2001.\n");
   EXPECT_FALSE(sys::FileExists(folder() + "/reporter/output/users.html"));
-  EXPECT_THAT(Report({"spam", "--match", "cy@localhost"}), StartsWith("0 There is nothing to report"));
+  EXPECT_THAT(Report({"spam", "--match", "cy@localhost"}),
+              MatchesRegex("0 There is no spam for that pattern from [^\n]*[.] Received mails: 1[.]\n"));
 
   EXPECT_THAT(Report({"users", "--out", "/dev/full"}), MatchesRegex("1 [^\n]*/dev/full[^\n]*space[^\n]*\n"));
   EXPECT_THAT(Report({"users", "--out", "/proc/users.html"}),

@@ -318,6 +318,20 @@ void ChoresTest::CheckRetention() {
   EXPECT_EQ(datalog_testing::CountOf(Database(), "log_in JOIN log_in_att USING (id)"), 2);
 }
 
+TEST_F(ChoresTest, WhatAFailedReportHasLeftGoesAfterADay) {
+  clock_.reset();
+  const std::string folder = installation_.folder() + "/reporter/tmp";
+  std::filesystem::create_directories(folder);
+  for (const int age : {23, 25}) {
+    const std::string file = folder + "/" + std::to_string(age) + ".xml";
+    sys::ReplaceFile(file, "");
+    std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now() - std::chrono::hours(age));
+  }
+  Retention(log_, [] { return false; }).AfterTransfer();
+  EXPECT_TRUE(sys::FileExists(folder + "/23.xml"));
+  EXPECT_FALSE(sys::FileExists(folder + "/25.xml"));
+}
+
 TEST_F(ChoresTest, RetentionRemovesTheOldRowsOfAFile) {
   CheckRetention();
 }

@@ -96,10 +96,9 @@ int WriteReport(const Report& report, ReportParams request) {
     const std::u16string& mails = outcome.mails_without_spam;
     const auto day = [](text::OleDate date) { return text::FormatDateForUser(text::FromOleDate(date)); };
     return SayInPlaceOf(
-        file,
-        text::Format("There is %s%s from %S to %S%s.", mails.empty() ? "nothing to report" : "no spam",
-                     request._bsFilter.empty() ? "" : " for that pattern", day(request.StartDate), day(request.EndDate),
-                     mails.empty() ? "" : text::Format(", among %S received mails", mails)));
+        file, text::Format("There is %s%s from %S to %S.%s", mails.empty() ? "nothing to report" : "no spam",
+                           request._bsFilter.empty() ? "" : " for that pattern", day(request.StartDate),
+                           day(request.EndDate), mails.empty() ? "" : text::Format(" Received mails: %S.", mails)));
   }
   if (request.uiSplitForced && request.uiOutput == kReportAsHtml) {
     Say("The report is so large that a page holds at most 50 rows.");

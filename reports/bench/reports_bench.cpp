@@ -144,7 +144,8 @@ class Bench {
   void Write(const char* name) const {
     const viewer::Report& report = *viewer::FindReport(name);
     ReportParams request = {._bsFilename = text::FromUtf8(page_), .uiSortBy = report.columns.front().sort_key};
-    if (!viewer::Write(report, *viewer::StartEngine(), &request)) throw std::runtime_error("nothing to report");
+    if (!viewer::Write(report, *viewer::StartEngine(), &request).is_written)
+      throw std::runtime_error("nothing to report");
   }
 
   Times SumsInFile() const {

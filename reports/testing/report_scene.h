@@ -52,13 +52,15 @@ class ReportScene : public datalog::LoggingDatabase {
     for (int i = 0; i < 2; ++i) com::CheckDescribed(manager->Transfer());
   }
 
-  // The file's content; "nothing" when there is nothing to report. Sorted by its first column unless said otherwise.
+  // The file's content; "nothing" when there is nothing to report, and "nothing3" for three mails without spam. Sorted
+  // by its first column unless said otherwise.
   std::string Html(std::string_view name, ReportParams request = {}) const {
     const viewer::Report& report = *viewer::FindReport(name);
     if (request._bsFilename.empty()) request._bsFilename = PathOf("report.html");
     if (request.uiSortBy == kNotSorted) request.uiSortBy = report.columns.front().sort_key;
     try {
-      if (!viewer::Write(report, *viewer::StartEngine(), &request)) return "nothing";
+      const viewer::Outcome outcome = viewer::Write(report, *viewer::StartEngine(), &request);
+      if (!outcome.is_written) return "nothing" + text::ToUtf8(outcome.mails_without_spam);
     } catch (const _com_error& error) {
       return "failed: " + text::ToUtf8(error.Description());
     }

@@ -26,24 +26,22 @@ void AddLine(std::string_view line, std::string* lines) {
 std::string Flowing(std::u16string_view text) {
   std::u16string line(text.size(), ' ');
   auto end = line.begin();
-  bool is_blank = true;
-  for (const char16_t unit : text) {
-    const bool was_blank = std::exchange(is_blank, unit <= ' ' || unit == kNoBreakSpace);
-    if (!is_blank) {
-      *end++ = unit;
-    } else if (!was_blank) {
-      *end++ = ' ';
-    }
+  bool was_blank = true;
+  for (const char16_t unit : text) {  // without branches, of which a processor would guess every other wrong
+    const bool is_blank = (unit <= ' ') | (unit == kNoBreakSpace);
+    *end = is_blank ? u' ' : unit;
+    end += !(is_blank & was_blank);
+    was_blank = is_blank;
   }
   return text::ToUtf8(text::Trim(std::u16string_view(line.begin(), end)));
 }
 
 // A decoded field may hold line breaks, which would make it look like several.
-std::string OneLine(std::u16string_view text) {
-  std::string line = text::ToUtf8(text::Trim(text));
-  std::ranges::replace_if(
-      line, [](char c) { return c == '\r' || c == '\n'; }, ' ');
-  return line;
+void AppendOneLine(std::u16string_view text, std::u16string* lines) {
+  const size_t start = lines->size();
+  *lines += text::Trim(text);
+  std::replace_if(
+      lines->begin() + ptrdiff_t(start), lines->end(), [](char16_t c) { return c == '\r' || c == '\n'; }, u' ');
 }
 
 void ReadHeader(IMimeEntity* mail, Places* places) {
@@ -51,16 +49,23 @@ void ReadHeader(IMimeEntity* mail, Places* places) {
   com::Check(mail->GetHeaders(fields.Out()));
   LONG count = 0;
   com::Check(fields->get_Length(&count));
+  std::u16string header;
   for (LONG i = 0; i < count; ++i) {
     com::Ptr<IHeaderField> field;
     com::Bstr name, value;
     com::Check(fields->get_Item(i, field.Out()));
     com::Check(field->get_Name(name.Out()));
     com::Check(field->get_Value(value.Out()));
-    const std::string line = OneLine(value.str());
-    AddLine(OneLine(name.str()) + ": " + line, &(*places)[kHeader]);
-    if (text::EqualNoCaseAscii(name.str(), u"subject")) AddLine(line, &(*places)[kSubject]);
+    if (i > 0) header += '\n';
+    AppendOneLine(name.str(), &header);
+    header += u": ";
+    const size_t start = header.size();
+    AppendOneLine(value.str(), &header);
+    if (text::EqualNoCaseAscii(name.str(), u"subject")) {
+      AddLine(text::ToUtf8(std::u16string_view(header).substr(start)), &(*places)[kSubject]);
+    }
   }
+  (*places)[kHeader] = text::ToUtf8(header);
 }
 
 std::u16string TextOf(IMimeEntity* part) {
@@ -110,7 +115,11 @@ void PlaceReader::ReadBodies(IMimeEntity* part, Places* places) const {
     const std::u16string source = TextOf(part);
     const html::Content page = html::Read(source);
     AddLine(Flowing(source), &(*places)[kHtml]);
-    for (const std::u16string& link : page.links) AddLine(OneLine(link), &(*places)[kLinks]);
+    for (const std::u16string& link : page.links) {
+      std::u16string line;
+      AppendOneLine(link, &line);
+      AddLine(text::ToUtf8(line), &(*places)[kLinks]);
+    }
     AddText(page.text, places);
   } else if (type.starts_with(u"text/") || type.starts_with(u"multipart/")) {  // one whose parts were not found
     AddText(TextOf(part), places);

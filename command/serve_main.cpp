@@ -21,6 +21,7 @@
 #include "platform/com/own_servers.h"
 #include "platform/smtp/mailbox.h"
 #include "platform/smtp/service.h"
+#include "platform/system/clock.h"
 #include "platform/system/error.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
@@ -37,6 +38,7 @@ namespace {
 // Milliseconds from Ctrl-C on, and then for the services.
 constexpr DWORD kTimeToEnd = 6000;
 constexpr DWORD kLastTimeForServices = 1500;
+constexpr DWORD kEndLookPeriod = 10;
 
 constexpr int kTimeToRead = 2000;  // milliseconds
 
@@ -156,6 +158,7 @@ int Serve() {
   com::TellOfEndedServers(Tell);
   com::UseOnlyOwnServers();  // a scan host that a command has started runs under its caller's account
   ServeMail(&status, &ending.request());
+  while (sys::HasRunningLaunches()) sys::Sleep(kEndLookPeriod);  // whoever has started this process kills what is left
   Tell("The service has ended.");
   return 0;
 }

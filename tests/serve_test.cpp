@@ -43,7 +43,7 @@ TEST_F(ServeTest, DeliversAsTheVerdictSays) {
   EXPECT_THAT(MailOf("joe@localhost"), IsEmpty());
 
   EXPECT_EQ(service.End(SIGINT), 0);
-  EXPECT_TRUE(installation_.Within([this] { return installation_.Hosts().empty(); }));
+  EXPECT_THAT(installation_.Hosts(), IsEmpty());
 }
 
 TEST_F(ServeTest, PutsSpamIntoTheJunkFolder) {

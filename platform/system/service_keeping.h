@@ -31,4 +31,8 @@ PLATFORM_API bool SignalService(std::u16string_view name, int signal);
 // knows of that one yet.
 PLATFORM_API void KillWhatIsStarting();
 
+// Whether something that this process has launched still runs. A server of classes goes on for a moment after it has
+// lost its last client.
+PLATFORM_API bool HasRunningLaunches();
+
 }  // namespace sys

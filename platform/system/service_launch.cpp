@@ -182,6 +182,11 @@ void KillWhatIsStarting() {
   for (const pid_t process : OwnLaunches().starting) kill(-process, SIGKILL);
 }
 
+bool HasRunningLaunches() {
+  const std::lock_guard hold(OwnLaunches().lock);
+  return std::ranges::any_of(OwnLaunches().last, [](const auto& launch) { return kill(-launch.second, 0) == 0; });
+}
+
 bool WasLaunchedHere(pid_t process) {
   const pid_t session = process > 0 ? getsid(process) : -1;
   const std::lock_guard hold(OwnLaunches().lock);

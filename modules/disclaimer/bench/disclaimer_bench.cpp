@@ -1,8 +1,4 @@
-// What a disclaimer costs, from file to file: against loading and saving alone, and against altermime, whose start
-// counts in its time. Each figure is the median of its runs.
-#include <spawn.h>
-#include <sys/wait.h>
-
+// What a disclaimer costs, from file to file, against loading and saving alone. Each figure is the median of its runs.
 #include <cstdio>
 
 #include "mime/mimeobj/mail_editing.h"
@@ -79,11 +75,19 @@ class Bench {
     com::Check(module_.Find<decltype(MTAM_InitContext3)>("MTAM_InitContext3")(&context_, channels_, 0, 0));
   }
 
-  double Ours(const std::string& mail, bool stamps) {
-    return Median(mail, stamps ? "out.eml" : nullptr, [&] { LoadAndSave(stamps); });
-  }
-  double Altermime(const std::string& mail) {
-    return Median(mail, "in.eml", [&] { RunAltermime(); });
+  // The median, after a look whether each body has got its disclaimer.
+  double Measure(const std::string& mail, bool stamps) {
+    std::vector<double> times(mail.size() < 100'000 ? 301 : 11);
+    std::ofstream(Path("in.eml"), std::ios::binary) << mail;
+    for (double& time : times) {
+      sys::DeleteFile(Path("out.eml"));
+      time = testing_support::Milliseconds([&] { LoadAndSave(stamps); });
+    }
+    const std::string result = sys::ReadWholeFile(Path("out.eml")).value();
+    if (stamps && result.find("confidential") == result.rfind("confidential"))
+      throw std::runtime_error("a body lacks it");
+    std::ranges::sort(times);
+    return times[times.size() / 2];
   }
 
  private:
@@ -91,24 +95,6 @@ class Bench {
 
   void EndContext() {
     if (context_) module_.Find<decltype(MTAM_UnInitContext3)>("MTAM_UnInitContext3")(context_, channels_, 0, 0);
-  }
-
-  // `stamped` is the file that has to carry the disclaimer twice afterwards.
-  template <class Run>
-  double Median(const std::string& mail, const char* stamped, Run run) {
-    std::vector<double> times(mail.size() < 100'000 ? 301 : 11);
-    for (double& time : times) {
-      sys::DeleteFile(Path("out.eml"));
-      sys::DeleteFile(Path("in.eml"));
-      std::ofstream(Path("in.eml"), std::ios::binary) << mail;
-      time = testing_support::Milliseconds(run);
-    }
-    if (stamped) {
-      const std::string result = sys::ReadWholeFile(Path(stamped)).value();
-      if (result.find("confidential") == result.rfind("confidential")) throw std::runtime_error("a body lacks it");
-    }
-    std::ranges::sort(times);
-    return times[times.size() / 2];
   }
 
   void LoadAndSave(bool stamps) {
@@ -137,16 +123,6 @@ class Bench {
     bag_->Write(ORVEL_MTA_IMimeMessage, nullptr);
   }
 
-  void RunAltermime() const {
-    std::string words[] = {"altermime", "--input=" + Path("in.eml"), "--disclaimer=" + Path("note.txt"),
-                           "--disclaimer-html=" + Path("note.txt")};
-    char* const arguments[] = {words[0].data(), words[1].data(), words[2].data(), words[3].data(), nullptr};
-    pid_t child = 0;
-    if (posix_spawnp(&child, arguments[0], nullptr, nullptr, arguments, environ))
-      throw std::runtime_error("no altermime");
-    waitpid(child, nullptr, 0);
-  }
-
   const testing_support::TestInstallation installation_;
   const sys::Module module_ = sys::Module::Load("Disclaimer.dll");
   const com::Ptr<_Connection> configuration_ = ado::NewConnection();
@@ -167,16 +143,16 @@ int main() {
   bench.SetRules(10);
   const std::string small = MakeMail(20'000, 0);
   for (const auto& [name, mail] : {std::pair("20 KB", small), {"with 10 MB attached", MakeMail(20'000, 10'000'000)}}) {
-    const double alone = bench.Ours(mail, false), stamped = bench.Ours(mail, true);
-    std::printf("%-20s %8.3f ms, %.2f times loading and saving alone (%.3f ms); altermime %.3f ms\n", name, stamped,
-                stamped / alone, alone, bench.Altermime(mail));
+    const double alone = bench.Measure(mail, false), stamped = bench.Measure(mail, true);
+    std::printf("%-20s %8.3f ms, %.2f times loading and saving alone (%.3f ms)\n", name, stamped, stamped / alone,
+                alone);
   }
 
-  const double one = bench.Ours(MakeMail(1'000'000, 0), true), ten = bench.Ours(MakeMail(10'000'000, 0), true);
+  const double one = bench.Measure(MakeMail(1'000'000, 0), true), ten = bench.Measure(MakeMail(10'000'000, 0), true);
   std::printf("%-20s %8.3f ms, %.2f times 1 MB (%.3f ms)\n", "10 MB of body", ten, ten / one, one);
 
-  const double few = bench.Ours(small, true);
+  const double few = bench.Measure(small, true);
   bench.SetRules(10'000);
-  const double many = bench.Ours(small, true);
+  const double many = bench.Measure(small, true);
   std::printf("%-20s %8.3f ms, %.2f times 10 rules (%.3f ms)\n", "10,000 rules", many, many / few, few);
 }

@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <fcntl.h>
+#include <grp.h>
 #include <pwd.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
@@ -141,6 +142,8 @@ pid_t ServerProcess::Launch(const Command& command) const {
   const pid_t child = fork();
   if (child < 0) Fail(command[0] + " cannot be started");
   if (child > 0) return child;
+  // Root's groups would stay, and a folder that is closed to them is open to others.
+  if (user_ != geteuid() && setgroups(0, nullptr) != 0) _exit(126);
   if (setgid(group_) != 0 || setuid(user_) != 0 || chdir(folder_.c_str()) != 0) _exit(126);
   prctl(PR_SET_PDEATHSIG, stop_signal_);
   const int output = open(kOutput, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);

@@ -2,6 +2,7 @@
 #include "command/installation_check.h"
 
 #include <gmock/gmock.h>
+#include <pwd.h>
 #include <sys/stat.h>
 
 #include <filesystem>
@@ -12,16 +13,17 @@
 #include "platform/system/path.h"
 #include "platform/testing/child.h"
 #include "platform/testing/installation.h"
+#include "platform/text/format.h"
 
 namespace {
 
-// What an account without any rights of its own is told.
+// What an account is told that has only the rights of all. Root becomes another one for it.
 std::string AskAsNobody() {
   constexpr uid_t kNobody = 65534;
   int ends[2];
   EXPECT_EQ(pipe(ends), 0);
   testing_support::Child child([&] {
-    if (setgid(kNobody) != 0 || setuid(kNobody) != 0) return false;
+    if (geteuid() == 0 && (setgid(kNobody) != 0 || setuid(kNobody) != 0)) return false;
     const std::string answer = FindUnusableFile();
     return write(ends[1], answer.data(), answer.size()) == ssize_t(answer.size());
   });
@@ -34,18 +36,21 @@ std::string AskAsNobody() {
 }
 
 TEST(InstallationCheckTest, NamesWhatAnotherAccountMayNotUse) {
-  if (getuid() != 0) GTEST_SKIP() << "only root can become another account";
   const testing_support::TestInstallation installation;
+  const std::string refusal =
+      "this account may not use %s, which belongs to " + std::string(getpwuid(geteuid())->pw_name);
   EXPECT_EQ(FindUnusableFile(), "");
-  EXPECT_EQ(AskAsNobody(), "this account may not use " + installation.folder() + ", which belongs to root");
+  chmod(installation.folder().c_str(), 0555);
+  EXPECT_EQ(AskAsNobody(), text::Format(refusal.c_str(), installation.folder()));
 
+  chmod(installation.folder().c_str(), 0777);
   const std::string log = sys::JoinPath(installation.folder(), "log/mta");
   ASSERT_TRUE(sys::ReplaceFile(log, ""));
-  chmod(installation.folder().c_str(), 0777);
+  chmod(log.c_str(), 0444);
   for (const auto& entry : std::filesystem::directory_iterator(installation.folder())) {
     if (!entry.is_symlink()) chmod(entry.path().c_str(), 0777);
   }
-  EXPECT_EQ(AskAsNobody(), "this account may not use " + log + ", which belongs to root");
+  EXPECT_EQ(AskAsNobody(), text::Format(refusal.c_str(), log));
   chmod(log.c_str(), 0666);
   EXPECT_EQ(AskAsNobody(), "");
   sys::DeleteFile(sys::JoinPath(installation.folder(), "registry.db"));

@@ -3,6 +3,7 @@
 
 #include "console/common/services.h"
 #include "outside/scanfw/actions.h"
+#include "platform/testing/roomy_disk.h"
 #include "platform/testing/smtp_client.h"
 #include "tests/console_changes.h"
 
@@ -31,7 +32,7 @@ std::vector<std::string> ListedSubjects() {
 
 TEST(ConsoleQuarantineTest, ItMovesWhileSeveralClientsSendSpam) {
   Scene scene;
-  if (fs::space(scene.folder()).available < 3ULL << 30) GTEST_SKIP() << "the page wants 2 GB free";
+  const testing_support::RoomyDisk disk;
   scene.Configure(u"INSERT INTO antispam2_blacklist (entry, type) VALUES ('*@example.net', 5)");
   scene.Configure(text::Format(u"UPDATE actions SET actionsflag = %d", int(QLS_ACTION_MOVE_TO_QUARANTINE)));
   scene.Start();

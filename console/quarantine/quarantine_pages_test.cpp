@@ -9,6 +9,7 @@
 #include "platform/system/registry.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/directory_server.h"
+#include "platform/testing/roomy_disk.h"
 #include "platform/text/convert.h"
 #include "platform/ui/loop.h"
 
@@ -37,9 +38,6 @@ class StorePageTest : public QuarantinePagesTest {
   enum { kFolder = 1488, kSize = 1489, kDays = 1492 };
 
   StorePageTest() { sys::ReplaceFile(old_ + "/quarantine.edb", ""); }
-  void SetUp() override {
-    if (fs::space(folder()).available < 3ULL << 30) GTEST_SKIP() << "the page wants 2 GB free";
-  }
 
   void Browse(ui::Page& page, const std::string& path, std::initializer_list<int> boxes = {715}) {
     host_.ExpectFile(ui::FileChoice{path});
@@ -49,6 +47,7 @@ class StorePageTest : public QuarantinePagesTest {
   }
   static std::string ShownFolder(const ui::Page& page) { return text::ToUtf8(page.Edit(kFolder).text()); }
 
+  const testing_support::RoomyDisk disk_;
   const std::string old_ = NewFolder("Quarantine"), new_ = NewFolder("ä");
 };
 

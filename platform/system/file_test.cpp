@@ -180,7 +180,7 @@ TEST_F(FileTest, MovesOverAnotherOnlyWhenTold) {
 
 TEST_F(FileTest, MovesToAnotherDiskWhole) {
   std::string folder = "/dev/shm/quillon-XXXXXX";
-  if (!mkdtemp(folder.data())) GTEST_SKIP() << "no second disk";
+  ASSERT_TRUE(mkdtemp(folder.data())) << "/dev/shm is no second disk";
   const std::string content(600'000, 'x');
   const std::string from = Make("a", content), to = folder + "/a";
   const auto written = sys::LastWriteTime(from);

@@ -75,9 +75,12 @@ check_folder() {
     fail "$unit belongs to something else; choose another name with --account"
 }
 
+# A group that has outlasted its account serves again.
 add_account() {
+  local group=(--user-group)
+  ! getent group "$account" >/dev/null || group=(--gid "$account")
   id "$account" &>/dev/null ||
-    useradd --system --user-group --no-create-home --home-dir /nonexistent --shell /usr/sbin/nologin "$account"
+    useradd --system "${group[@]}" --no-create-home --home-dir /nonexistent --shell /usr/sbin/nologin "$account"
   [ "$(id -gn "$account")" = "$account" ] || fail "the account $account is there, but has no group of its own"
   as_account test -x "$(dirname "$folder")" || fail "the account $account can't reach $(dirname "$folder")"
 }
@@ -111,6 +114,17 @@ copy_programs() {
   install -m 755 "$checkout/quillon" "$folder/quillon"
 }
 
+# They came with packages for building. When those are removed, "apt autoremove" would take the libraries along. The file
+# .installed lists them, for whoever removes the installation.
+keep_libraries() {
+  command -v apt-mark >/dev/null || return 0
+  local files packages
+  files=$(ldd "$programs"/* 2>/dev/null | sed -n 's|.* => \(/[^ ]*\) .*|\1\n/usr\1|p' | sort -u)
+  packages=$(xargs dpkg -S <<<"$files" 2>/dev/null | sed 's|: /.*||; s|, |\n|g' | sort -u) || true
+  xargs apt-mark showauto <<<"$packages" >>"$programs/.installed"
+  xargs apt-mark manual <<<"$packages" >/dev/null
+}
+
 give_data_to_account() {
   chown root:root "$folder" "$programs"
   chmod 755 "$folder"
@@ -137,6 +151,7 @@ touch "$programs/.installed"
 move_data_apart
 copy_programs
 [ -z "$account" ] || give_data_to_account
+[ -z "$account" ] || keep_libraries
 (cd / && as_account env -u QUILLON_HOME "$programs/quillon-setup")
 echo "Quillon is installed in $folder. Its commands:   $folder/quillon"
 [ -z "$account" ] || write_unit

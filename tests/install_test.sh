@@ -41,6 +41,19 @@ says "holds something else" install other
 [ "$(id -u)" != 0 ] || says "could not start in /tmp/none" "$checkout/setup/install.sh" "$build" /tmp/none
 [ ! -e /tmp/none ]
 
+# What root has built in somebody's checkout, and what he builds there now, is the owner's.
+if [ "$(id -u)" = 0 ]; then
+  chmod 755 "$work"
+  mkdir -p theirs/build/default
+  cp "$checkout"/{quillon,packages.txt} theirs
+  printf '%s\n' 'rule make' '  command = touch $out' 'build installation: make' >theirs/build/default/build.ninja
+  echo 'QUILLON_TESTS:BOOL=OFF' >theirs/build/default/CMakeCache.txt
+  chown nobody theirs
+  theirs/quillon build
+  [ -f theirs/build/default/installation ]
+  [ -z "$(find theirs/build ! -user nobody)" ]
+fi
+
 # Like that of a build: programs and data in one folder, with mail in its quarantine and its queue.
 mkdir old
 (cd "$build/installation" && xargs -a "$build/deliverables.txt" cp -t "$work/old")

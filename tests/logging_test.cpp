@@ -246,7 +246,7 @@ TEST_F(LoggingTest, MailFlowsAndRecordsWaitWhileTheServerIsAway) {
 
 TEST_F(LoggingTest, TheAttendantTellsOfAFileThatWasSetAside) {
   NewManager()->Transfer();
-  std::filesystem::resize_file(DataFile("reports.mdb"), 2'000'000'000);
+  std::filesystem::resize_file(DataFile("reports.mdb"), 100ull << 30);
   Start();
   EXPECT_TRUE(Within([] { return Log("attendant").find(" set aside as " + DataFile("repo_")) != std::string::npos; }));
   EXPECT_THAT(Log("attendant"), HasSubstr(DataFile("reports.mdb")));

@@ -1,6 +1,7 @@
 // Servers that are down, or send what they should not.
 #include "jobs/testing/group.h"
 #include "platform/testing/files.h"
+#include "platform/testing/measure.h"
 #include "platform/testing/web_server.h"
 #include "platform/zip/testing.h"
 
@@ -88,8 +89,6 @@ TEST_F(BadPeers, ADamagedUploadIsDeletedAndCostsNoOtherOne) {
   }
   EXPECT_TRUE(testing_support::FilesIn(master_.Path("Data")) == data);
 
-  Put("mx_2_1.zip", Zipped({{"weights_mx_2.bsp", "no tokens"}}));
-  EXPECT_THAT(master_.Merge(), FailsAt("bspmerge"));
   two_.Upload();
   Put("mx_2_1.zip", Zipped({}));  // the sound one before it is merged
   MergeAndDownloads();
@@ -127,14 +126,55 @@ TEST_F(BadPeers, ASlaveTakesNothingOfADamagedArchive) {
 TEST_F(BadPeers, ASlaveSkipsBadRowsAndKeepsItsTokens) {
   two_.LearnSpam(3, 0);
   const std::string weights = *sys::ReadWholeFile(two_.Path("Data/weights.bsp"));
-  Publish(Zipped({{"blacklist.xml", kBadRows},
-                  {"whitelist.xml", ListFile("")},
+  Publish(Zipped({{"blacklist.xml", ListFile("")},
+                  {"whitelist.xml", kBadRows},
                   {"autoallow.xml", kBadRows},
                   {"weights.bsp", weights.substr(0, weights.size() / 2)}}));
   EXPECT_THAT(two_.Download(), FailsAt("bsp_import"));
-  EXPECT_THAT(two_.Lists(), ElementsAre(ElementsAre("sound|5|"), IsEmpty(), ElementsAre("sound|5")));
+  EXPECT_THAT(two_.Lists(), ElementsAre(IsEmpty(), ElementsAre("sound|5|"), ElementsAre("sound|5")));
   EXPECT_EQ(two_.KnownSpam(), 3u);
   EXPECT_EQ(two_.Setting(u"last_download_id"), "");
+}
+
+TEST_F(BadPeers, AListThatIsFarTooLargeIsSkipped) {
+  std::string rows;
+  for (int i = 0; i < 1'000'000; ++i) rows += "<z:row/>";
+  one_.Upload();
+  two_.Upload();
+  const std::string archive = Zipped({{"blacklist_z.xml", ListFile(rows)}, {"weights_z.bsp", ""}});
+  Put("mx_2_1.zip", archive);
+  testing_support::ForgetPeakMemory();
+  const long before = testing_support::PeakMemory();
+  EXPECT_THAT(master_.Merge(), AllOf(Completes(), HasSubstr("blacklist_z.xml] - skipped"), HasSubstr("too large")));
+  EXPECT_LT(testing_support::PeakMemory() - before, 200'000);
+  EXPECT_THAT(two_.Download(), Completes());
+  EXPECT_THAT(two_.Blocked(), ElementsAre("good@example.net|5|"));
+}
+
+TEST_F(BadPeers, ADamagedWeightsFileStopsNobodysLists) {
+  one_.LearnSpam(5, 0);
+  sys::ReplaceFile(two_.Path("Data/weights.bsp"), "no tokens");
+  EXPECT_THAT(two_.Upload(), AllOf(Completes(), HasSubstr("weights.bsp] is damaged")));
+  one_.Upload();
+  MergeAndDownloads();
+  EXPECT_EQ(two_.KnownSpam(), 5u);
+
+  // From a server that does not look.
+  one_.Upload();
+  Put("mx_2_1.zip", Zipped({{"blacklist_mx_2.xml", kPoison}, {"weights_mx_2.bsp", std::string(100, '\0')}}));
+  EXPECT_THAT(master_.Merge(), AllOf(Completes(), HasSubstr("weights_mx_2.bsp] - skipped")));
+  EXPECT_THAT(one_.Download(), Completes());
+  EXPECT_THAT(one_.Blocked(), SizeIs(2));
+  EXPECT_EQ(one_.KnownSpam(), 5u);
+
+  for (const char* name : {"mx_1.zip", "mx_2_2.zip"}) {
+    Put(name, Zipped({{"blacklist_x.xml", kPoison},
+                      {"whitelist_x.xml", kPoison},
+                      {"autoallow_x.xml", kPoison},
+                      {"weights_x.bsp", "no tokens"}}));
+  }
+  MergeAndDownloads();
+  EXPECT_EQ(two_.KnownSpam(), 5u);
 }
 
 TEST_F(BadPeers, AnUpdatesFileNamesNothingButAnArchiveInTheFolder) {

@@ -20,6 +20,9 @@ namespace {
 constexpr size_t kRowsOfATransaction = 800;
 constexpr DWORD kPauseMilliseconds = 1;
 
+// In memory, of one server's list and of the merged one: some 400,000 rows. Small archives can hold any number.
+constexpr size_t kMostMergedBytes = 64'000'000;
+
 // A list's table, as it takes merged rows.
 class Table {
  public:
@@ -79,22 +82,35 @@ class MergedRows {
   // Rows that repeat within the base stay.
   MergedRows(const List& list, std::vector<Row> base) : list_(list), rows_(std::move(base)) {
     for (size_t i = 0; i < rows_.size(); ++i) places_.try_emplace(KeyOf(rows_[i]), i);
+    for (const Row& row : rows_) bytes_ += SizeOf(row);
   }
 
-  void Add(std::vector<Row> rows) {
+  // Gives how many new ones there was no room for.
+  size_t Add(std::vector<Row> rows) {
+    size_t left_out = 0;
     for (Row& row : rows) {
-      const auto [place, is_new] = places_.try_emplace(KeyOf(row), rows_.size());
-      if (is_new) {
+      std::u16string key = KeyOf(row);
+      if (const auto place = places_.find(key); place != places_.end()) {
+        LONG& number = rows_[place->second].number;
+        if (list_.is_counted) number = std::max(number, row.number);
+      } else if (bytes_ + SizeOf(row) > kMostMergedBytes) {
+        ++left_out;
+      } else {
+        bytes_ += SizeOf(row);
+        places_.emplace(std::move(key), rows_.size());
         rows_.push_back(std::move(row));
-      } else if (LONG& number = rows_[place->second].number; list_.is_counted) {
-        number = std::max(number, row.number);
       }
     }
+    return left_out;
   }
 
   const std::vector<Row>& rows() const { return rows_; }
 
  private:
+  static size_t SizeOf(const Row& row) {
+    return sizeof row + (row.entry.size() + row.description.value_or(u"").size()) * sizeof(char16_t);
+  }
+
   std::u16string KeyOf(const Row& row) const {
     std::u16string key = text::FoldCase(row.entry);
     if (!list_.is_counted) key += {char16_t(row.number), char16_t(row.number >> 16)};
@@ -103,6 +119,7 @@ class MergedRows {
 
   const List& list_;
   std::vector<Row> rows_;
+  size_t bytes_ = 0;
   std::unordered_map<std::u16string, size_t> places_;  // of the first row with each key
 };
 
@@ -163,7 +180,12 @@ bool CListMergeJob::Run(CJobParameters& parameters) {
   for (const sys::FoundFile& file : files | std::views::reverse) {
     if (IsStopped(parameters)) return false;
     std::optional<std::vector<Row>> rows = TakeFile(sys::JoinPath(folder, file.name));
-    if (rows) merged ? merged->Add(std::move(*rows)) : void(merged.emplace(list_, std::move(*rows)));
+    if (!rows) continue;
+    const size_t left_out = merged ? merged->Add(std::move(*rows)) : 0;
+    if (!merged) merged.emplace(list_, std::move(*rows));
+    if (left_out > 0) {
+      LogError("%s::MergeFiles [%s] - %d rows are left out, for the list is full", kind(), file.name, left_out);
+    }
   }
   if (!merged) return LogError("%s::Execute - merge operation failed!", kind());
 
@@ -178,7 +200,7 @@ std::optional<std::vector<Row>> CListMergeJob::TakeFile(const std::string& path)
   LogInfo("%s::MergeFiles - processing [%s]", kind(), path);
   std::optional<std::vector<Row>> rows;
   try {
-    rows = ReadExchangeFile(list_, path);
+    rows = ReadExchangeFile(list_, path, kMostMergedBytes);
     if (rows->empty()) LogError("%s::MergeFiles [%s] - failed move_first (no records to merge)", kind(), path);
   } catch (const _com_error& error) {
     LogError("%s::MergeFiles [%s] - skipped, for it cannot be read: %S", kind(), path, com::ReasonOf(error));

@@ -46,8 +46,8 @@ std::vector<Row> ReadRows(const List& list, _Recordset& records, const std::stri
   return rows;
 }
 
-std::vector<Row> ReadExchangeFile(const List& list, const std::string& path) {
-  return ReadRows(list, *ado::OpenSavedRecordset(path).get(), path);
+std::vector<Row> ReadExchangeFile(const List& list, const std::string& path, size_t most_bytes) {
+  return ReadRows(list, *ado::OpenSavedRecordset(path, most_bytes).get(), path);
 }
 
 RowAppender::RowAppender(const List& list, com::Ptr<_Recordset> records)

@@ -46,7 +46,7 @@ struct Row {
 
 // A row without an entry or a whole number is left out, with an error line that names `source`.
 std::vector<Row> ReadRows(const List& list, _Recordset& records, const std::string& source);
-std::vector<Row> ReadExchangeFile(const List& list, const std::string& path);
+std::vector<Row> ReadExchangeFile(const List& list, const std::string& path, size_t most_bytes = SIZE_MAX);
 
 // Adds rows to a recordset that has the list's columns.
 class RowAppender {

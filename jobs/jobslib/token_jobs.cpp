@@ -24,6 +24,14 @@ HRESULT Reconcile(const std::string& result, const std::vector<std::string>& inp
   return SpamcoreLW::ReconcileTokFiles(text::FromUtf8(result).c_str(), list.data(), &parameters.GetStopEvent());
 }
 
+// False for a missing one, too. What keeps a sound one from being read is found out by whoever uses it.
+bool IsSound(const std::string& path) {
+  DWORD filterable, spam_mails, good_mails, tokens;
+  const HRESULT result = SpamcoreLW::FilterableWeightsFile(text::ToAnsi(text::FromUtf8(path)).c_str(), &filterable,
+                                                           &spam_mails, &good_mails, &tokens);
+  return sys::FileExists(path) && result != Spamcore::kFileDamaged && result != Spamcore::kFileOfAnotherKind;
+}
+
 HRESULT Copy(const std::string& from, const std::string& to) {
   std::error_code error;
   std::filesystem::copy_file(from, to, std::filesystem::copy_options::overwrite_existing, error);
@@ -41,7 +49,11 @@ bool CBSPExportJob::Run(CJobParameters& parameters) {
     return LogError("CBSPExportJob::Execute [%s] - unable to lock file [%s]", GetName(), live);
   }
   LogInfo("CBSPExportJob::Execute [%s] - copying file [%s], locking...", GetName(), live);
-  const HRESULT result = sys::FileExists(live) ? Copy(live, copy) : CSpamFilter().Save(text::FromUtf8(copy));
+  const bool is_sound = IsSound(live);
+  if (!is_sound && sys::FileExists(live)) {
+    LogError("CBSPExportJob::Execute [%s] - [%s] is damaged, an empty one goes to the master", GetName(), live);
+  }
+  const HRESULT result = is_sound ? Copy(live, copy) : CSpamFilter().Save(text::FromUtf8(copy));
   CSpamFilter::_unlock(&lock);
   if (FAILED(result)) return LogError("CBSPExportJob::Execute - Error: failed! GetLastError[%d]", WORD(result));
   LogInfo("CBSPExportJob::Execute - succeeded: copied bsp file to [%s]", copy);
@@ -56,7 +68,10 @@ bool CBSPImportJob::Run(CJobParameters& parameters) {
     return LogError("CBSPImportJob::Execute [%s] - unable to lock file [%s]", GetName(), merged);
   }
   LogInfo("CBSPImportJob::Execute [%s] - copying file [%s], locking...", GetName(), merged);
-  const HRESULT result = Reconcile(live, {merged}, parameters);
+  // What was learnt since the upload, or by a server whose file the master has skipped, stays.
+  std::vector<std::string> inputs = {merged};
+  if (IsSound(live)) inputs.push_back(live);
+  const HRESULT result = Reconcile(live, inputs, parameters);
   CSpamFilter::_unlock(&lock);
   if (FAILED(result)) {
     return LogError("CBSPImportJob::Execute - Error: failed! [0x%X], the log of spamcore tells why", result);
@@ -76,9 +91,15 @@ bool CBSPMergeJob::Run(CJobParameters& parameters) {
   LogInfo("CBSPMergeJob::Execute - found %d files", inputs.size());
   LogInfo("CBSPMergeJob::Execute - shuffling bsp files");
   std::ranges::shuffle(inputs, std::minstd_rand(std::random_device()()));
-  for (const std::string& input : inputs) LogInfo("CBSPMergeJob::MergeFilesEx - bsp file: [%s]", input);
+  std::erase_if(inputs, [](const std::string& input) {
+    LogInfo("CBSPMergeJob::MergeFilesEx - bsp file: [%s]", input);
+    if (IsSound(input)) return false;
+    LogError("CBSPMergeJob::MergeFilesEx [%s] - skipped, for it is damaged; the log of spamcore tells how", input);
+    return sys::DeleteFile(input);
+  });
 
-  const HRESULT result = Reconcile(merged, inputs, parameters);
+  const HRESULT result =
+      inputs.empty() ? CSpamFilter().Save(text::FromUtf8(merged)) : Reconcile(merged, inputs, parameters);
   for (const std::string& input : inputs) {
     if (input != merged) sys::DeleteFile(input);  // the archives still have them
   }

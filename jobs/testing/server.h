@@ -127,16 +127,18 @@ class BasicServer : public Installation {
   std::vector<std::vector<std::string>> Lists() { return {Blocked(), Allowed(), Counted()}; }
   // Each list gets the entries with these numbers, in an order that is not that of their index.
   void FillLists(int first, int count) {
-    const std::string numbers = text::Format(
-        "WITH RECURSIVE n(i) AS (SELECT %d UNION ALL SELECT i + 1 FROM n WHERE i < %d) "
-        "SELECT 'user' || (i * 7919 %% 1000003) || '@host' || (i %% 997) || '.example', ",
-        first, first + count - 1);
+    const auto numbers = [&](const char* name) {
+      return text::Format(
+          "WITH RECURSIVE n(i) AS (SELECT %d UNION ALL SELECT i + 1 FROM n WHERE i < %d) "
+          "SELECT '%s' || (i * 7919 %% 1000003) || '@host' || (i %% 997) || '.example', ",
+          first, first + count - 1, name);
+    };
     for (const char* list : {"black", "white"}) {
       Native("config.mdb",
              text::Format("INSERT INTO antispam2_%slist (entry, type, description) %s 5, 'Note ' || i FROM n", list,
-                          numbers));
+                          numbers("user")));
     }
-    Native("autoallow.mdb", "INSERT INTO autoallow (entry, ccounter) " + numbers + "i % 50 FROM n");
+    Native("autoallow.mdb", "INSERT INTO autoallow (entry, ccounter) " + numbers("friend") + "i % 50 FROM n");
   }
 
   // The names of the files in the folder that a master publishes.

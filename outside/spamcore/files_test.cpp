@@ -229,9 +229,12 @@ TEST_F(TokenFiles, ADamagedWeightsFileIsMadeAnewButNoOtherIsTakenForOne) {
   Teach(files_.spam, {"spam"});
   MakeWeights();
   const std::string whole = BytesOf(files_.weights);
-  sys::ReplaceFile(files_.weights, whole.substr(0, 40));
-  EXPECT_EQ(MakeWeights(), S_OK);
-  EXPECT_EQ(BytesOf(files_.weights), whole);
+  for (const std::string& damaged : {whole.substr(0, 40), std::string(whole.size(), '\0'), "x" + whole.substr(1),
+                                     std::string(whole).replace(8, 1, "x")}) {
+    sys::ReplaceFile(files_.weights, damaged);
+    EXPECT_EQ(MakeWeights(), S_OK);
+    EXPECT_EQ(BytesOf(files_.weights), whole);
+  }
   EXPECT_EQ(MakeWeights(), S_FALSE);
 
   Files mistaken;

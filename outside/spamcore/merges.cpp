@@ -42,7 +42,9 @@ TokenFile::Ptr ReadOldWeights(const std::string& path) {
   try {
     return TokenFile::ReadOrTakeForEmpty(Kind::kWeights, path);
   } catch (const Failure& failure) {
-    if (failure.code != kFileDamaged) throw;
+    // Damage may lie where a file tells its kind. Only a sound token file is there by mistake.
+    const bool is_tokens = failure.code == kFileOfAnotherKind && ReadHeads(Kind::kTokens, path);
+    if (is_tokens || (failure.code != kFileDamaged && failure.code != kFileOfAnotherKind)) throw;
     Log().Error("<%S> %s. It is made anew", text::FromUtf8(path), failure.reason);
     return nullptr;
   }

@@ -23,7 +23,8 @@ constexpr HRESULT kNotASavedRecordset = HRESULT(0x800A0E9B);
 PLATFORM_API void SaveRecordset(const com::Ptr<_Recordset>& records, const std::string& path);
 
 // It has no connection and does not hold the file: records are changed, added and deleted in memory, and Requery fails.
-// A value that does not fit its column's type fails when it is read.
-PLATFORM_API com::Ptr<_Recordset> OpenSavedRecordset(const std::string& path);
+// A value that does not fit its column's type fails when it is read. Fails when the rows would take more memory than
+// that.
+PLATFORM_API com::Ptr<_Recordset> OpenSavedRecordset(const std::string& path, size_t most_bytes = SIZE_MAX);
 
 }  // namespace ado

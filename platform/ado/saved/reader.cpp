@@ -121,7 +121,7 @@ std::string Elements::Attribute(std::string_view space, std::string_view name) {
 // Each of its steps begins at the element that it reads.
 class Reader {
  public:
-  explicit Reader(const std::string& path) : elements_(path) {}
+  Reader(const std::string& path, size_t most_bytes) : elements_(path), bytes_left_(most_bytes) {}
 
   std::unique_ptr<Rows> Read() && {
     if (!elements_.NextChild(-1) || !elements_.Is("", "xml")) elements_.Refuse("it is another document");
@@ -193,16 +193,24 @@ class Reader {
     elements_.ForAttributes("", [&](std::string_view name, std::string_view value) {
       const size_t column = std::find(names_.begin(), names_.end(), name) - names_.begin();
       if (column == names_.size() || (only_missing && row_[column].kind != Value::kNull)) return;
+      TakeRoom(value.size());
       row_[column] = Parse(value, rows_->columns()[column].type, rows_.get());
     });
   }
 
+  void TakeRoom(size_t bytes) {
+    if (bytes > bytes_left_) elements_.Refuse("it is too large");
+    bytes_left_ -= bytes;
+  }
+
   void AddRow() {
+    TakeRoom((row_.size() + 1) * sizeof(Value));
     for (Value& value : row_) rows_->Add(std::exchange(value, {}));
     rows_->Add({.integer = 0, .kind = Value::kInteger});  // with an id a row can be changed
   }
 
   Elements elements_;
+  size_t bytes_left_;
   std::vector<std::string> names_;  // of the columns
   std::vector<Value> row_;          // that is being read
   std::unique_ptr<Rows> rows_;
@@ -210,9 +218,9 @@ class Reader {
 
 }  // namespace
 
-com::Ptr<_Recordset> OpenSavedRecordset(const std::string& path) {
+com::Ptr<_Recordset> OpenSavedRecordset(const std::string& path, size_t most_bytes) {
   const com::Ptr<CRecordset> recordset = com::Make<CRecordset>();
-  recordset->Show(Reader(path).Read());
+  recordset->Show(Reader(path, most_bytes).Read());
   return recordset;
 }
 

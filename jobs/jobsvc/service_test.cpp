@@ -94,6 +94,19 @@ TEST_F(TimedService, WithoutAutomaticTransferOnlyTheMergeRuns) {
   EXPECT_THAT(server_.LogOf("jobsvc"), Not(ContainsRegex("UpMgr|DownMgr")));
 }
 
+// As while it starts: the timers are armed when the settings can be read again.
+TEST_F(TimedService, LockedSettingsAreReadLater) {
+  server_.Set("merge_period_mins = 5");
+  {
+    const auto settings = ado::OpenFile(server_.Path("Data/qlstrx.mdb"));
+    settings->ExecuteNative("BEGIN EXCLUSIVE");
+    Control(SERVICE_CONTROL_REFRESH);
+    Await("jobsvc", "Cannot set timer events", 1);
+  }
+  PassMinutes(1);
+  Await("jobsvc", "SVC_EV_MERGETIMER to a period of 5 mins", 1);
+}
+
 TEST_F(TimedService, RequestsWaitWhileItIsPaused) {
   Control(SERVICE_CONTROL_CONTINUE);
   Control(SERVICE_CONTROL_PAUSE);

@@ -77,6 +77,7 @@ void ServiceThread::Run() {
 void ServiceThread::ArmTimers() {
   if (const std::optional<CSvcParameters> settings = ReadSettings()) return timers_.Arm(*settings);
   log_.Error("ResetWaitEvents - Error: unable to initialise parameters from database! Cannot set timer events!");
+  timers_.TryAgain([this] { Signal(SVC_EV_REFRESH); });
 }
 
 void ServiceThread::StartChain(Chain chain) {
@@ -95,6 +96,7 @@ void ServiceThread::OnTimer(Chain chain) {
   const bool is_upload = chain == kUpload;
   const std::optional<CSvcParameters> settings = ReadSettings();
   if (!settings) {
+    timers_.TryAgain([this, chain] { timers_.due(chain).Set(); });
     return log_.Error("QLS_TransferService_Thread - unable to check auto trx setting from db, %s not starting!",
                       is_upload ? "upload" : "download");
   }

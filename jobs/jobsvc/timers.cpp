@@ -45,4 +45,9 @@ void Timers::Arm(const CSvcParameters& settings) {
   }
 }
 
+void Timers::TryAgain(std::function<void()> callback) {
+  constexpr DWORD kPause = 30'000;
+  queue_.Add(std::move(callback), kPause, 0);
+}
+
 }  // namespace jobs

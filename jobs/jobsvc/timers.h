@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <optional>
 
 #include "jobs/jobslib/banner_log.h"
@@ -21,6 +22,8 @@ class Timers {
 
   // A timer whose own period is the same as before keeps its pace.
   void Arm(const CSvcParameters& settings);
+  // Once, in half a minute.
+  void TryAgain(std::function<void()> callback);
   // It stays set until it is reset.
   sys::Event& due(Chain chain) { return timers_[chain].due; }
 

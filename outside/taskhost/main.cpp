@@ -17,6 +17,7 @@ namespace taskhost {
 namespace {
 
 constexpr DWORD kLookPeriod = 500;  // milliseconds
+constexpr DWORD kRestartPeriod = 30'000;
 
 std::vector<std::u16string> TaskNames(const std::u16string& product_key) {
   sys::RegKey tasks;
@@ -49,13 +50,16 @@ bool AreSettingsLocked() {
   }
 }
 
-// Until they can be read, or the stop. False when there was nothing to wait for.
-bool WaitForSettings(const logging::ComponentLog& log, const std::u16string& name, sys::Event& stop) {
-  if (!AreSettingsLocked()) return false;
+// Until they can be read, or the stop.
+void WaitForSettings(const logging::ComponentLog& log, const std::u16string& name, sys::Event& stop) {
+  if (!AreSettingsLocked()) return;
   log.Alert("The task %S waits: %s is locked", name, sys::kConfigDatabase);
   while (!sys::WaitFor(stop, kLookPeriod) && AreSettingsLocked()) {
   }
-  return true;
+}
+
+void TellWhyNot(const logging::ComponentLog& log, const std::u16string& name, const std::u16string& reason) {
+  log.Error("The task %S does not run: %S", name, reason);
 }
 
 void RunPlugIn(const logging::ComponentLog& log, const std::u16string& product_key, const std::u16string& name,
@@ -68,14 +72,18 @@ void RunPlugIn(const logging::ComponentLog& log, const std::u16string& product_k
 
   void* task = nullptr;
   const std::u16string folder = text::FromUtf8(sys::InstallationFolder());
-  // The lock that has failed a start may be gone before it is looked for, so there is always a second attempt.
+  LONG told = 0;
+  // The lock that has failed a start may be gone before it is looked for, so the second attempt comes at once.
   for (bool is_first = true;; is_first = false) {
-    const bool has_waited = WaitForSettings(log, name, stop);
-    if (has_waited && sys::WaitFor(stop, 0)) return;
+    WaitForSettings(log, name, stop);
+    if (sys::WaitFor(stop, 0)) return;
     const LONG result = init(&task, product_key.c_str(), folder.c_str(), task_key.c_str());
     if (result == 0) break;
-    if (is_first || has_waited || AreSettingsLocked()) continue;
-    throw std::runtime_error(text::Format("it could not start (%#x); its own log tells why", result));
+    if (is_first) continue;
+    if (std::exchange(told, result) != result) {
+      TellWhyNot(log, name, text::Format(u"it could not start (%#x); its own log tells why. It tries again", result));
+    }
+    if (sys::WaitFor(stop, kRestartPeriod)) return;
   }
   if (const LONG result = run(&stop, &task)) throw std::runtime_error(text::Format("it ended with %#x", result));
 }
@@ -89,7 +97,7 @@ class Task {
 
  private:
   void Run(const logging::ComponentLog& log, const std::u16string& product_key, const std::u16string& name) {
-    const auto tell = [&](const std::u16string& reason) { log.Error("The task %S does not run: %S", name, reason); };
+    const auto tell = [&](const std::u16string& reason) { TellWhyNot(log, name, reason); };
     try {
       RunPlugIn(log, product_key, name, stop_);
     } catch (const _com_error& error) {

@@ -8,8 +8,8 @@
 // fails or throws leaves a line in the host's log, and the others run on. Once the stop event is set, all tasks
 // together have four seconds to return.
 //
-// No task is started while config.mdb is locked. After a failed ProcessInit the host asks for a new instance: once in
-// any case, and further as long as it finds the file locked.
+// No task is started while config.mdb is locked. After a failed ProcessInit the host asks for a new instance every half
+// minute.
 #pragma once
 
 #include "platform/system/wait.h"

@@ -130,7 +130,7 @@ class CPFCommands {
   void OpenConfiguration();
   void ReadInitialWait();
   void ReadSchedule(_Recordset& row);
-  void ReadTokenFiles();
+  HRESULT ReadTokenFiles();
   HRESULT ReadLocalDomains();
 
   // token_training.cpp

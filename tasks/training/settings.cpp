@@ -60,10 +60,11 @@ HRESULT CPFCommands::RefreshContext() {
   if (SUCCEEDED(queried)) {
     ReadSchedule(*row);
     ReadRoadSettings(*row);
-    ReadTokenFiles();
+    const HRESULT has_files = ReadTokenFiles();
     log_.Info("RefreshContext: settings - interval[%lu], enabled[%ld], spamtokfile[%S], hamtokfile[%S]", interval_,
               enabled_, spam_.file, ham_.file);
     if (const HRESULT result = ReadLocalDomains(); FAILED(result)) return result;
+    if (FAILED(has_files)) return has_files;
   }
   log_.Info("RefreshContext: <<");
   return queried;
@@ -92,10 +93,9 @@ void CPFCommands::ReadSchedule(_Recordset& row) {
           [&] { enabled_ = is_on && row.Field(u"select_pf").Number() == road_.select_pf; });
 }
 
-void CPFCommands::ReadTokenFiles() {
-  spam_.file.clear();
-  ham_.file.clear();
-  Attempt(log_, "RefreshContext: failed to retrieve spam/ham token filepaths[0x%X, %s]", [&] {
+// After a failure the known ones stay.
+HRESULT CPFCommands::ReadTokenFiles() {
+  return Attempt(log_, "RefreshContext: failed to retrieve spam/ham token filepaths[0x%X, %s]", [&] {
     const com::Ptr<_Recordset> row = connection_->Execute(u"select * from antispam2_spamfilter");
     spam_.file = row->Field(u"spam_tok_file").Text();
     ham_.file = row->Field(u"ham_tok_file").Text();

@@ -1,5 +1,7 @@
 #include "platform/smtp/service/pickup_reader.h"
 
+#include <filesystem>
+
 #include "platform/com/last_error.h"
 #include "platform/smtp/mail_file.h"
 #include "platform/smtp/pickup.h"
@@ -102,6 +104,12 @@ void PickupReader::Look() {
   for (const sys::FoundFile& file : *files) {
     if (is_stopping_) return;
     if (file.is_folder || file.name.starts_with('.') || left_alone_.contains(file.name)) continue;
+    // Whoever opens a pipe waits for somebody at its other end.
+    if (std::error_code error; std::filesystem::is_other(sys::JoinPath(PickupFolder(), file.name), error)) {
+      left_alone_.insert(file.name);
+      journal_(text::Format("%s of the pickup folder is left alone, for it is no file", file.name));
+      continue;
+    }
     const HRESULT result = com::Guard([&] { return Take(file.name), S_OK; });
     if (SUCCEEDED(result)) {
       troubles_.erase(file.name);

@@ -26,7 +26,7 @@ class PickupReader {
   const std::string queue_folder_;
   const Accept accept_;
   const Journal journal_;
-  std::set<std::string> left_alone_;         // files that are done with and cannot be removed
+  std::set<std::string> left_alone_;         // what is no file, or is done with and cannot be removed
   std::map<std::string, HRESULT> troubles_;  // of files that wait; each is told once
   std::atomic<bool> is_stopping_ = false;
   std::optional<sys::TimerQueue> timers_;

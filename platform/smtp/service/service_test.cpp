@@ -1,6 +1,8 @@
 // The whole service, with clients on this machine.
 #include "platform/smtp/service/service_test.h"
 
+#include <sys/stat.h>
+
 #include <filesystem>
 #include <list>
 
@@ -353,6 +355,8 @@ TEST_F(ServiceTest, PickupFilesAreSentOrPutAside) {
       {"h", "x-receiver:eve@there\r\n" + std::string(200'000, 'x'), "<>", std::string(200'000, 'x') + "\r\n"},
   };
   Start();
+  const std::string pipe = smtp::PickupFolder() + "/0.eml";
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
   size_t sent = 0, rejected = 0;
   for (const auto& c : cases) {
     ASSERT_TRUE(sys::ReplaceFile(sys::JoinPath(smtp::PickupFolder(), c.name), c.content));
@@ -366,6 +370,7 @@ TEST_F(ServiceTest, PickupFilesAreSentOrPutAside) {
     EXPECT_THAT(next_hop_.mails().back().recipients, ElementsAre("<eve@there>"));
     EXPECT_TRUE(next_hop_.mails().back().text == c.text) << c.name;
   }
+  EXPECT_THAT(Journal(), HasSubstr("0.eml of the pickup folder is left alone"));
   sys::ReplaceFile(sys::JoinPath(smtp::PickupFolder(), ".hidden"), "x-receiver:eve@there\r\n\r\n");
   clock_.Sleep(5000);
   EXPECT_TRUE(sys::FileExists(sys::JoinPath(smtp::PickupFolder(), ".hidden")));

@@ -5,6 +5,7 @@
 #include "console/common/address_dialogs.h"
 #include "console/common/config_database.h"
 #include "console/common/failure.h"
+#include "console/common/validation.h"
 #include "platform/ui/host.h"
 
 namespace console {
@@ -14,7 +15,7 @@ using com::Variant;
 
 constexpr LONG kNewCommand = 2, kNewOutboundCommand = 3;
 constexpr int kInbound = 236, kOutbound = 237, kNewRuleName = 321, kNewDisclaimerName = 324;
-constexpr int kNodeFailed = 20003, kStateHeader = 20026, kOn = 20027, kOff = 20028;
+constexpr int kNodeFailed = 20003, kStateHeader = 20026, kOn = 20027, kOff = 20028, kNoText = 20029;
 
 std::map<SheetId, NewItemDialog::Ask>& NewItemDialogs() {
   static std::map<SheetId, NewItemDialog::Ask> dialogs;
@@ -203,9 +204,15 @@ std::unique_ptr<CSnapinNode> NewAutoRepliesNode() {
   return std::make_unique<CReplyNode>();
 }
 
+void CDisclaimerItemNode::Read(_Recordset& row) {
+  ItemNode::Read(row);
+  has_text_ = !TrimBlanks(row.Field(u"text_disclaimer").Text()).empty() ||
+              !TrimBlanks(row.Field(u"html_disclaimer").Text()).empty();
+}
+
 HRESULT CDisclaimerItemNode::GetResultDisplayInfo(RESULTDATAITEM* item) const {
   const HRESULT result = ItemNode::GetResultDisplayInfo(item);
-  if (item->nCol == 1) item->str = ui::Text(enabled() ? kOn : kOff);
+  if (item->nCol == 1) item->str = ui::Text(!has_text_ ? kNoText : enabled() ? kOn : kOff);
   return result;
 }
 

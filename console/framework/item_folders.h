@@ -14,10 +14,14 @@ std::unique_ptr<CSnapinNode> NewAutoRepliesNode();
 class CDisclaimerItemNode final : public ItemNode {
  public:
   using ItemNode::ItemNode;
+  void Read(_Recordset& row) override;
   HRESULT GetResultDisplayInfo(RESULTDATAITEM* item) const override;
   HRESULT CreatePropertyPages(IPropertySheetCallback& sheet, DWORD handle) override;
 
   DisclaimerSettings m_settings;  // loaded whenever the sheet opens
+
+ private:
+  bool has_text_ = false;  // one without adds nothing
 };
 
 class CMailMonitorItemNode final : public ItemNode {

@@ -48,6 +48,8 @@ void ForEachRow(_Recordset& rows, const Log& log, Read read) {
 Rules::Rules(const com::Ptr<_Connection>& connection, const Log& log) {
   ForEachRow(*connection->Execute(u"SELECT * FROM disclaimers WHERE enabled=1;"), log, [&](_Recordset& row) {
     Rule rule = ReadRule(row);
+    if (text::Trim(rule.text.disclaimer).empty() && text::Trim(rule.html.disclaimer).empty())
+      return;  // it is still to be written
     std::u16string entity = text::FoldCase(rule.object_id);
     if (!entity.empty()) by_entity_.try_emplace(std::move(entity), std::move(rule));
   });

@@ -35,7 +35,9 @@ TEST_F(RulesTest, TheSendersDomainChoosesTheRule) {
             Top("", "nobody's"),
             Top("a\"<[b]", "odd"),
             {.object = "example.net", .text = "nowhere", .position = 3},
-            {.object = "example.edu"}});
+            {.object = "example.edu"},
+            {.object = "example.com", .text = "\n"},
+            Top("example.com", "written")});
   const struct {
     const char* sender;
     const char* stamp;
@@ -48,6 +50,7 @@ TEST_F(RulesTest, TheSendersDomainChoosesTheRule) {
       {"", ""},
       {"ann@", ""},
       {"ann@example.net", ""},
+      {"ann@example.com", "written"},
       {"ann@x' OR object_id<>'", ""},
       {"ann@%", ""},
       {"ann@a\"<[b]", "odd"},

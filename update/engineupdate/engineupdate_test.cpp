@@ -131,6 +131,17 @@ TEST_F(EngineUpdateTest, EverySoManyFailuresGiveAMailWhateverLiesBetween) {
   EXPECT_THAT(Update(), IsEmpty());
 }
 
+TEST_F(EngineUpdateTest, ACheckThatFindsNothingNewerEndsAFailedDownloadAndNoOtherFailure) {
+  const RunningTask task(kEngineUpdate);
+  server_.PublishRules("sc12.rules", kRules);
+  Update();
+  for (const auto& [before, after] : {std::pair("1", "0"), {"2", "2"}, {"-1", "-1"}}) {
+    SetProfile(std::string("lastattemptresult = ") + before);
+    Update();
+    EXPECT_EQ(Profile(u"lastattemptresult"), after);
+  }
+}
+
 TEST_F(EngineUpdateTest, RulesOfWhichTheModuleCouldNotBeToldAreHandedOverLater) {
   server_.PublishRules("sc12.rules", kRules);
   const std::string obstacle = PathOf(std::string("spamscore/updates/") + scorvane::kUpdateContextFile);

@@ -118,6 +118,7 @@ void UpdateThread::Update() {
     if (outcome == Outcome::kFailedUpdate) profile_.SetLastAttemptResult(scorvane::kRulesNotLoaded);
     sys::WaitFor(kill_requested_, tick_ / 2);  // lets the module take the rules before it meets the mail
     messenger_.Tell(outcome, row);
+    if (result == scoring::kUpToDate && outcome == Outcome::kNothingToTell) profile_.ForgetFailedDownload();
   }
   log_.WriteInfoF(u"Closing d/l lock file");
   lock.Close();

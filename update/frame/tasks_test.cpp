@@ -74,7 +74,7 @@ TEST_F(TasksTest, EachTakesItsOwnSwitchAndIntervalAfterARefresh) {
     Configure(text::Format(statement, 0, 1000000));
     const RunningTask running(task);
     WaitForLine(task, "Update disabled");
-    Configure(text::Format(statement, 1, 1));
+    Configure(text::Format(statement, 1, 1000000));  // it does not wait for its interval
     Refresh();
     WaitForLine(task, line);
   }
@@ -199,7 +199,9 @@ TEST_F(FailuresTest, ThePhishingTaskCountsThoseInARowAndMailsOnlyWhatItIsAskedTo
 }
 
 TEST_F(FailuresTest, TheTokenTaskCountsAllSinceItsLastFailureMail) {
-  Configure("UPDATE au_profiles SET enablenotifyonfail = 0");
+  Configure("UPDATE au_profiles SET enablenotifyonfail = 0, enablenotifyonsuccess = 0");
+  EXPECT_THAT(MailsOf(kSpamUpdate, "SFFFF"), IsEmpty());
+  Configure("UPDATE au_profiles SET enablenotifyonfail = 1, enablenotifyonsuccess = 1");
   EXPECT_THAT(MailsOf(kSpamUpdate, "FNFSUFF"),
               testing::UnorderedElementsAre(HasSubstr("have been updated"), Tells("could not be merged", 3, "6")));
   Configure("UPDATE au_settings SET consec_failures = -1");

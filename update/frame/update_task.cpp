@@ -137,12 +137,19 @@ void UpdateTask::Run(sys::Event& stop, DWORD minute) {
       RunCheck(stop);
       renew_period();
     }
-    if (TakeChangedSettings()) renew_period();
+    const bool was_enabled = enabled_;
+    if (!TakeChangedSettings()) continue;
+    if (enabled_ && !was_enabled) {
+      minutes = 0;
+      RunCheck(stop);
+    }
+    renew_period();
   }
 }
 
 void UpdateTask::RunCheck(sys::Event& stop) {
   log_.Info("%s", names_.check_line);
+  if (!enabled_) return log_.Info("Update disabled");
   Attempt(log_, [&] { Check(stop); });
 }
 

@@ -44,7 +44,8 @@ class UpdateTask {
   const Log& log() const { return log_; }
 
  protected:
-  // These may fail by an exception. What ReadSettings has read before a failure counts.
+  // These may fail by an exception. What ReadSettings has read before a failure counts. Check runs only while the task
+  // is enabled, and at once when it becomes so.
   virtual void ReadSettings() = 0;
   virtual void ReadRegistrySettings();
   virtual void Check(sys::Event& stop) = 0;
@@ -65,6 +66,8 @@ class UpdateTask {
   }
   // To the administrator. A failure is only logged, by the format `not_sent`, which takes the result.
   void SubmitNotificationMail(const std::u16string& subject, const std::u16string& body, const char* not_sent) const;
+
+  bool enabled_ = false;  // from the settings
 
   _Connection& database() const { return *database_; }
   const std::u16string& registry_root() const { return registry_root_; }

@@ -53,7 +53,6 @@ void PatchCheck::TellPeriod(DWORD before, DWORD now) const {
 }
 
 void PatchCheck::Check(sys::Event& stop) {
-  if (!enabled_) return log().Info("Update disabled");
   log().Info("calling PatchUpdate()");
   Patches found;
   PatchUpdate(stop, &found);

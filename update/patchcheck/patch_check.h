@@ -36,7 +36,6 @@ class PatchCheck : public update::UpdateTask {
   void SendPatchList(const PatchProbe* probe, const Patches& patches) const;
   void AppendPatchEntry(const PatchProbe* probe, DWORD index, std::u16string& body) const;
 
-  bool enabled_ = true;
   DWORD interval_ = 1440;  // minutes
   DWORD patch_id_ = 0;
   std::mutex pending_lock_;

@@ -29,7 +29,6 @@ class PhishUpdate final : public update::DownloadingTask {
 
   Outcome Update(sys::Event& stop) const;
 
-  bool enabled_ = false;
   DWORD interval_ = 0;
   bool notify_on_success_ = false;
   bool notify_on_failure_ = false;
@@ -58,7 +57,6 @@ void PhishUpdate::ReadSettings() {
 
 // Only failures in a row count.
 void PhishUpdate::Check(sys::Event& stop) {
-  if (!enabled_) return log().Info("Update disabled");
   const Outcome outcome = Update(stop);
   if (outcome == kApplied || outcome == kNothingToDo) {
     ForgetFailures();

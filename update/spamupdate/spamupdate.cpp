@@ -28,8 +28,9 @@ class SpamUpdate final : public update::DownloadingTask {
   void MergeTokenFile(const std::string& archive) const;
 
   std::u16string token_file_;
-  bool enabled_ = false;
   DWORD hours_ = 0;
+  bool notify_on_success_ = false;
+  bool notify_on_failure_ = false;
 };
 
 void SpamUpdate::ReadSettings() {
@@ -42,12 +43,13 @@ void SpamUpdate::ReadSettings() {
   log().Info("spamupdate enable: %s", update::YesOrNo(enabled_));
   hours_ = DWORD(profile.Number(u"interval", "spamupdate interval"));
   log().Info("spamupdate interval: %d", hours_);
+  notify_on_success_ = profile.Number(u"enablenotifyonsuccess") == 1;
+  notify_on_failure_ = profile.Number(u"enablenotifyonfail") == 1;
   ReadDownloadSettings();
 }
 
 // Only a failure mail starts the count of failures anew.
 void SpamUpdate::Check(sys::Event& stop) {
-  if (!enabled_) return log().Info("Update disabled");
   bool is_downloaded = false;
   const bool is_done = update::Attempt(log(), [&] {
     std::string archive;
@@ -61,8 +63,8 @@ void SpamUpdate::Check(sys::Event& stop) {
     version.MarkApplied();
   });
   if (is_done) {
-    if (is_downloaded) SendSuccessMail();
-  } else if (CountFailure()) {
+    if (is_downloaded && notify_on_success_) SendSuccessMail();
+  } else if (CountFailure() && notify_on_failure_) {
     SendFailureMail(is_downloaded ? update::kFailedUpdateMail : update::kFailedDownloadMail, std::chrono::hours(1));
   }
 }

@@ -56,6 +56,12 @@ void AuProfile::SetLastAttemptResult(AttemptResult result) {
         com::Variant(LONG(result)));
 }
 
+void AuProfile::ForgetFailedDownload() {
+  const auto row = database_.QueryValues(u"select * from au_profiles where Id=?", {com::Variant(kModuleId)});
+  if (!row->Eof() && row->Field(u"lastattemptresult").Number(0) == kDownloadFailed)
+    SetLastAttemptResult(kAttemptSucceeded);
+}
+
 void AuProfile::SetLastDownloadAttempt(text::FileTime local_time) {
   com::Variant value;
   value.vt = VT_I8;

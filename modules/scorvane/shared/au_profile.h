@@ -45,6 +45,7 @@ class AuProfile {
 
   void SetCurrentVersion(std::string_view version);  // "n/a" for an empty one
   void SetLastAttemptResult(AttemptResult result);
+  void ForgetFailedDownload();  // when the next one has found nothing newer
   void SetLastDownloadAttempt(text::FileTime local_time);
 
  private:

@@ -1,7 +1,14 @@
 #include "console/admin/datalog_database_dialog.h"
 
+#include <unistd.h>
+
 #include "console/common/config_database.h"
 #include "console/common/settings.h"
+#include "platform/system/file.h"
+#include "platform/system/installation.h"
+#include "platform/system/path.h"
+#include "platform/system/suite_access.h"
+#include "platform/text/convert.h"
 #include "platform/ui/host.h"
 
 namespace console {
@@ -9,8 +16,17 @@ namespace {
 
 enum Control { kTest = 1046, kKind = 1048, kLocation = 1053, kPicture = 1054 };
 enum Message { kFile = 17, kServer = 18, kWorks = 413, kNotTaken = 419, kNone = 440, kReporting = 23501 };
+enum { kNotForServices = 23504, kOutside };
 constexpr passwords::Kind kKey = passwords::Kind::kLogDatabase;
 constexpr char16_t kRow[] = u"SELECT * FROM datalogdb WHERE id = 1";
+
+// A service writes the records, often under another account than this console's. What does not exist is judged later.
+bool ServicesCanWrite(const std::string& file) {
+  const std::string folder = sys::FolderOf(file);
+  if (!sys::FolderExists(folder)) return true;
+  return sys::SuiteMay(R_OK | W_OK | X_OK, folder) && sys::SuiteCanReach(folder) && sys::SharesNewFiles(folder) &&
+         (!sys::FileExists(file) || sys::SuiteMay(R_OK | W_OK, file));
+}
 
 }  // namespace
 
@@ -51,11 +67,18 @@ void CDatalogDatabaseDlg::OnInitDialog() {
 void CDatalogDatabaseDlg::OnOK() {
   if (!fields_.CheckPassword()) return;
   if (!TestDatabase()) return ui::Warn(kNotTaken);
-  settings_ = fields_.Read();
+  const CDBSettingsRecord chosen = fields_.Read();
+  const bool is_elsewhere = !chosen.is_server() && chosen.path != settings_.path &&
+                            !text::ToUtf8(chosen.path).starts_with(sys::InstallationFolder() + '/');
+  if (is_elsewhere && !ui::Ask(kOutside, chosen.path)) return;
+  settings_ = chosen;
   EndDialog(ui::kOk);
 }
 
-bool CDatalogDatabaseDlg::TestDatabase() const {
+bool CDatalogDatabaseDlg::TestDatabase() {
+  const CDBSettingsRecord settings = fields_.Read();
+  if (!settings.is_server() && settings.path.starts_with(u'/') && !ServicesCanWrite(text::ToUtf8(settings.path)))
+    return Refuse(kNotForServices, DatabaseFields::kPath, settings.path);
   return fields_.TestDatabase({{kDatabaseId, u"reporting", kReporting}});
 }
 

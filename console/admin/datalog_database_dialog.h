@@ -22,7 +22,7 @@ class CDatalogDatabaseDlg final : public ui::Dialog {
  private:
   void OnInitDialog() override;
   void OnOK() override;
-  bool TestDatabase() const;
+  bool TestDatabase();
 
   DatabaseFields fields_{*this, u"CDatalogDatabaseDlg"};
   CDBSettingsRecord settings_;

@@ -1,4 +1,6 @@
 // Choosing the reporting database, and making a report from the console.
+#include <filesystem>
+
 #include "console/testing/console_test.h"
 #include "console/testing/database_typing.h"
 #include "platform/system/file.h"
@@ -36,7 +38,7 @@ TEST_F(ReportingPagesTest, AChoiceThatIsCancelledLeavesNothing) {
   });
   EXPECT_EQ(page.Label(1131).text(), file);
   EXPECT_FALSE(page.Button(1121).enabled());
-  page.sheet()->Cancel();
+  page.sheet()->Discard();
   EXPECT_NE(Open().Label(1131).text(), file);
   EXPECT_EQ(Row(), before);
 }
@@ -56,6 +58,24 @@ TEST_F(ReportingPagesTest, BadFilesAreRefused) {
                  Click(dialog.Button(ui::kCancel));
                }).modified());
   EXPECT_THAT(sys::ReadWholeFile(other).value(), HasSubstr("notes"));
+}
+
+TEST_F(ReportingPagesTest, AFileThatTheServicesCouldNotWriteIsRefused) {
+  const std::string closed = folder() + "/closed", elsewhere = folder() + ".elsewhere";
+  for (const std::string& place : {closed, elsewhere}) std::filesystem::create_directory(place);
+  std::filesystem::permissions(closed, std::filesystem::perms(0550));
+  Change([&](ui::Dialog& dialog) {
+    Type(dialog.Edit(kPath), text::FromUtf8(closed + "/reports.mdb"));
+    host_.ExpectBox(23504);
+    host_.ExpectBox(419);
+    Click(dialog.Button(ui::kOk));
+    Type(dialog.Edit(kPath), text::FromUtf8(elsewhere + "/reports.mdb"));
+    host_.ExpectBox(418, ui::kYes);
+    host_.ExpectBox(23505, ui::kNo);  // a system service may need to be allowed
+    Click(dialog.Button(ui::kOk));
+    Click(dialog.Button(ui::kCancel));
+  });
+  std::filesystem::remove_all(elsewhere);
 }
 
 TEST_F(ReportingPagesTest, AServerListsItsDatabasesAndTellsAWrongPassword) {

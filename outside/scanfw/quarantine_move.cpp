@@ -14,9 +14,9 @@
 #include "platform/com/last_error.h"
 #include "platform/system/error.h"
 #include "platform/system/folder_flush.h"
-#include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/system/successor.h"
+#include "platform/system/suite_access.h"
 #include "platform/text/convert.h"
 
 namespace scanfw {
@@ -44,36 +44,6 @@ void Require(bool condition, const char16_t* otherwise) {
 bool IsSame(const std::string& a, const std::string& b) {
   std::error_code missing;
   return fs::equivalent(a, b, missing);
-}
-
-// Zeroes for a missing one.
-struct stat StatusOf(const fs::path& path) {
-  struct stat status = {};
-  stat(path.c_str(), &status);
-  return status;
-}
-
-// The mail server may run under another account than the caller: that of the installation, or one of its group.
-bool SuiteMay(mode_t rights, const fs::path& folder) {
-  const struct stat home = StatusOf(sys::InstallationFolder()), it = StatusOf(folder);
-  const int shift = it.st_uid == home.st_uid ? 6 : it.st_gid == home.st_gid ? 3 : 0;
-  return (it.st_mode >> shift & rights) == rights;
-}
-
-bool SuiteCanReach(const std::string& folder) {
-  const uid_t owner = StatusOf(sys::InstallationFolder()).st_uid;
-  if (owner == 0 || owner == geteuid()) return true;
-  for (fs::path path : {fs::path(folder), fs::canonical(folder)}) {
-    for (; path.has_relative_path(); path = path.parent_path())
-      if (!SuiteMay(X_OK, path)) return false;
-  }
-  return true;
-}
-
-// Where a group shares the installation, the journal that one of its members leaves has to open for the mail server.
-bool HandsGroupOn(const std::string& folder) {
-  const struct stat home = StatusOf(sys::InstallationFolder()), it = StatusOf(folder);
-  return !(home.st_mode & S_ISGID) || (it.st_mode & S_ISGID && it.st_gid == home.st_gid);
 }
 
 std::vector<std::string> FilesIn(const std::string& folder) {
@@ -229,11 +199,11 @@ void RequireFitForQuarantine(const std::string& folder) {
   Require(folder.starts_with('/') && sys::FolderExists(folder), u"There is no such folder.");
   Require(!IsSame(folder, from.folder) && !IsSame(folder, from.logs), u"The quarantine uses this folder already.");
   constexpr int kAll = R_OK | W_OK | X_OK;
-  Require(SuiteMay(kAll, folder) && access(folder.c_str(), kAll) == 0,
+  Require(sys::SuiteMay(kAll, folder) && access(folder.c_str(), kAll) == 0,
           u"You or the mail server may not write into it. Give it the owner or the group of "
           u"the installation.");
-  Require(SuiteCanReach(folder), u"The mail server may not pass through one of the folders above it.");
-  Require(HandsGroupOn(folder),
+  Require(sys::SuiteCanReach(folder), u"The mail server may not pass through one of the folders above it.");
+  Require(sys::SharesNewFiles(folder),
           u"New files in it would not belong to the installation's group. Give it that group and the mode 2770.");
   // A journal that another store has left would be played into this one.
   Require(!store::MayExist(to.file) && !store::MayExist(to.journal),

@@ -17,7 +17,7 @@ constexpr NodeValues
     kQuarantine = {sys::Guid("{4321CB4B-113E-4C5F-803B-688E8ED8B26F}"), 1273, 704, 703, 528, 529, SheetId::kNone, 1210},
     kSettings   = {sys::Guid("{EA76D496-B582-4232-B344-A33C6256271B}"), 1267, 706, 20230, 20231, 20232, SheetId::kQuarantine};
 // clang-format on
-constexpr int kPublished = 20233;
+constexpr int kNodeFailed = 20003, kPublished = 20233;
 constexpr LONG kNoSite = -1;
 constexpr char16_t kRow[] = u"SELECT * FROM Quarantine";
 
@@ -56,6 +56,25 @@ std::u16string getQuarantineVirtualDirectory() {
   g_consoleSettings.Log(kInfo, u"getQuarantineVirtualDirectory() <<");
   return address;
 }
+
+// Its pages change the only row. An installation has it, unless somebody has deleted it.
+class CQuarantineSettingsNode final : public CSnapinNode {
+ public:
+  using CSnapinNode::CSnapinNode;
+
+ private:
+  HRESULT CreatePropertyPages(IPropertySheetCallback& sheet, DWORD handle) override {
+    const bool has_row = Attempt(u"Error creating the quarantine's record (0x%X)", kNodeFailed, [] {
+      if (!OpenConfig(kRow)->Eof()) return;
+      ChangeConfig([] {
+        ExecuteConfig(
+            u"INSERT INTO Quarantine (id, enabled, MaintenanceDays, SiteId, VirtualDirName, QuarURL) "
+            u"VALUES (1, 0, 30, -1, 'SpamQuarantine', '')");
+      });
+    });
+    return has_row ? CSnapinNode::CreatePropertyPages(sheet, handle) : E_FAIL;
+  }
+};
 
 }  // namespace
 
@@ -107,7 +126,7 @@ HRESULT CQuarantineNode::OnShow(const ResultView& view) {
 }
 
 void CQuarantineNode::CreateChildren() {
-  AddChild<CSnapinNode>(kSettings);
+  AddChild<CQuarantineSettingsNode>(kSettings);
 }
 
 }  // namespace console

@@ -3,10 +3,11 @@
 #include "console/addrbook/address_book.h"
 #include "console/common/config_database.h"
 #include "console/common/failure.h"
+#include "console/common/remove_question.h"
 #include "console/common/settings.h"
-#include "console/framework/list_table.h"
 #include "platform/text/compare.h"
 #include "platform/ui/host.h"
+#include "platform/ui/sheet.h"
 
 namespace console {
 namespace {
@@ -14,11 +15,7 @@ namespace {
 using Entry = QuarantineAdminEntry;
 
 enum Field { kList = 1497, kGuide = 1498, kListAndButtons = 1499, kAdd = 1120, kRemove = 1121 };
-enum Message { kRemoveQuestion = 127, kDuplicate = 200, kLoadFailed = 20004, kSaveFailed = 20005 };
-
-TableRows Table() {
-  return {u"QuarantineAdmins", {u"Email", u"type"}};
-}
+enum Message { kDuplicate = 200, kLoadFailed = 20004, kSaveFailed = 20005 };
 
 // From the last components of a directory's path: "…,OU=Staff,DC=example,DC=com" gives "example.com".
 std::u16string DomainOf(std::u16string_view path) {
@@ -71,21 +68,30 @@ void CQuarantineAccessControl::OnOK() {
     EndDialog(ui::kOk);
 }
 
+void CQuarantineAccessControl::OnCancel() {
+  if (!changed_ || ui::Ask(ui::Sheet::kDiscardQuestion)) Dialog::OnCancel();
+}
+
 void CQuarantineAccessControl::LoadSettings() {
   g_consoleSettings.Log(kInfo, u"CQuarantineAccessControl:: LoadSettings >>");
-  std::vector<Entry> entries;
-  for (const com::Ptr<_Recordset> rows = Table().Read(); !rows->Eof(); rows->MoveNext())
-    entries.push_back({rows->Field(u"Email").Text(), rows->Field(u"type").Number(0) == 1});
-  entries_.AddAll(std::move(entries));
+  for (const auto rows = OpenConfig(u"SELECT * FROM QuarantineAdmins"); !rows->Eof(); rows->MoveNext())
+    stored_.push_back({rows->Field(u"Email").Text(), rows->Field(u"type").Number(0) == 1});
+  entries_.AddAll(stored_);
   g_consoleSettings.Log(kInfo, u"CQuarantineAccessControl:: LoadSettings <<");
 }
 
+// Only what was changed here, for other consoles change the table too.
 void CQuarantineAccessControl::SaveSettings() {
-  const TableRows table = Table();
-  table.DeleteAll();
-  const auto insert = table.Inserter();
+  constexpr char16_t kSame[] = u"FROM QuarantineAdmins WHERE Email = ? AND (IFNULL(type, 0) = 1) = ?";
+  const auto values_of = [](const Entry& entry) {
+    return std::vector{com::Variant(entry.account), com::Variant(LONG(entry.is_group))};
+  };
+  for (const Entry& entry : stored_)
+    if (!entries_.Contains(entry)) ExecuteConfig(text::Format(u"DELETE %s", kSame), values_of(entry));
   entries_.ForEach([&](const Entry& entry) {
-    insert({com::Variant(entry.account), com::Variant(LONG(entry.is_group))});
+    const std::vector<com::Variant> values = values_of(entry);
+    if (std::ranges::count(stored_, entry) == 0 && ExecuteConfig(text::Format(u"SELECT * %s", kSame), values)->Eof())
+      ExecuteConfig(u"INSERT INTO QuarantineAdmins (Email, type) VALUES (?, ?)", values);
   });
 }
 
@@ -100,7 +106,7 @@ void CQuarantineAccessControl::OnAdd() {
 }
 
 void CQuarantineAccessControl::OnRemove() {
-  if (entries_.selected_count() == 0 || !ui::Ask(kRemoveQuestion)) return;
+  if (entries_.selected_count() == 0 || !AskToRemove(entries_)) return;
   entries_.RemoveSelected();
   Button(kRemove).Enable(false);
   changed_ = true;

@@ -9,6 +9,7 @@ namespace console {
 struct QuarantineAdminEntry {
   std::u16string account;  // as in corp.example.com\alee
   bool is_group;
+  bool operator==(const QuarantineAdminEntry&) const = default;
 };
 
 class CQuarantineAccessControl final : public ui::Dialog {
@@ -18,12 +19,14 @@ class CQuarantineAccessControl final : public ui::Dialog {
  private:
   void OnInitDialog() override;
   void OnOK() override;
+  void OnCancel() override;
   void LoadSettings();
   void SaveSettings();
   void OnAdd();
   void OnRemove();
 
   ui::List<QuarantineAdminEntry> entries_;
+  std::vector<QuarantineAdminEntry> stored_;  // when the dialog opened
   bool changed_ = false;
 };
 

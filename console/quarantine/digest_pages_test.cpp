@@ -57,7 +57,7 @@ TEST_F(DigestPagesTest, TheRecipientsFollowTheSwitchBeforeItIsApplied) {
   EXPECT_FALSE(sheet.page().Item(1458).visible());
   host_.ExpectBox(564);
   EXPECT_FALSE(sheet.Apply());
-  sheet.Cancel();
+  sheet.Discard();
   EXPECT_TRUE(OpenPage(kNode, 1190).Item(1458).visible());
 }
 

@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "console/common/services.h"
+#include "console/framework/config_page.h"
 #include "console/testing/console_test.h"
 #include "outside/scanfw/quarantine.h"
 #include "platform/system/file.h"
@@ -267,6 +268,20 @@ TEST_F(WebAccessTest, ATypedAddressIsOneOfTheWeb) {
   EXPECT_EQ(Setting(u"QuarURL"), "https://a");
 }
 
+TEST_F(QuarantinePagesTest, ADeletedRowIsMadeAgain) {
+  config_->Execute(u"DELETE FROM Quarantine");
+  for (const int page : {1247, 1248, 1249, 1250}) EXPECT_TRUE(dynamic_cast<ConfigPage&>(Open(page)).ready()) << page;
+  EXPECT_EQ(Setting(u"MaintenanceDays") + Setting(u"SiteId"), "30-1");
+}
+
+TEST_F(QuarantinePagesTest, AnAddressCanBeTypedWithoutAWebSite) {
+  ui::Page& page = Open(1250);
+  EXPECT_FALSE(page.Button(1500).enabled());
+  EXPECT_TRUE(Type(page.Edit(1502), u"https://mail.example.com/quarantine"));
+  EXPECT_TRUE(page.sheet()->Ok());
+  EXPECT_EQ(Setting(u"QuarURL"), "https://mail.example.com/quarantine");
+}
+
 TEST_F(WebAccessTest, AdministratorsComeFromTheDirectoryAndAreStoredByOk) {
   DirectoryServer directory({.entries = DirectoryServer::User("ann") + DirectoryServer::Group("staff", {"ann"})});
   config_->Execute(directory.SettingsStatement());
@@ -291,10 +306,14 @@ TEST_F(WebAccessTest, AdministratorsComeFromTheDirectoryAndAreStoredByOk) {
       Click(dialog.Button(ui::kOk));
     }
     EXPECT_EQ(table().size(), 2u);
+    config_->Execute(u"INSERT INTO QuarantineAdmins VALUES ('by another console', 0)");
+    host_.ExpectBox(ui::Sheet::kDiscardQuestion, ui::kNo);
+    Key(dialog, ui::KeyCode::kEscape);
     Click(dialog.Button(ui::kOk));
   });
   Click(Open(1250).Button(1501));
-  EXPECT_THAT(table(), ElementsAre("example.org\\staff|0", "example.org\\ann|0", "example.org\\staff|1"));
+  EXPECT_THAT(table(), ElementsAre("example.org\\staff|0", "by another console|0", "example.org\\ann|0",
+                                   "example.org\\staff|1"));
 }
 
 }  // namespace

@@ -64,7 +64,7 @@ class CPageQuarantineAdvanced final : public ConfigPage {
 
  private:
   enum { kName = 1498, kSite = 1499, kCreate = 1500, kAdministrators = 1501, kAddress = 1502 };
-  enum { kNoSiteNote = 1503, kNoSiteLink = 1504, kPublishing = 1505 };
+  enum { kNoSiteNote = 1503, kNoSiteLink = 1504 };
   enum { kNotPublished = 712, kPublished = 713, kWasPublished = 714, kPublishQuestion = 722, kBadAddress = 724 };
 
   void Load() override {
@@ -86,7 +86,7 @@ class CPageQuarantineAdvanced final : public ConfigPage {
       if (com::Bstr name; SUCCEEDED(sites_->GetSite(i, &site, name.Out()))) items.push_back({name.str(), site});
     Item(kNoSiteNote).Show(items.empty());
     Item(kNoSiteLink).Show(items.empty());
-    Item(kPublishing).Enable(!items.empty());
+    Enable({kSite, kName, kCreate}, !items.empty());  // an address can be typed all the same
     Combo(kSite).SetItems(std::move(items));
     Combo(kSite).SelectValue(stored_site);
     if (!Combo(kSite).value()) Combo(kSite).Select(0);

@@ -51,7 +51,10 @@ bool NeedsQuotes(std::u16string_view word) {
 }  // namespace
 
 std::u16string FormatKeywordCondition(const KeywordCondition& condition) {
-  if (condition.size() == 1) return condition.front().word;
+  if (condition.size() == 1) {
+    const std::u16string& word = condition.front().word;
+    return HasOperatorWord(word) ? u'"' + word + u'"' : word;
+  }
   std::u16string shown;
   for (const KeywordTerm& term : condition) {
     if (&term != &condition.front()) {
@@ -96,6 +99,7 @@ void CKeywordConditionDlg::OnOK() {
 }
 
 void CKeywordConditionDlg::OnAdd() {
+  if (!TextsFit()) return;
   const std::u16string word(TrimBlanks(Edit(kWord).text()));
   const int joiner = Combo(kJoiner).value().value();
   if (std::ssize(word) < min_word_length_) {

@@ -3,6 +3,7 @@
 #include "console/common/file_prompts.h"
 #include "console/common/list_data.h"
 #include "console/common/progress_dialog.h"
+#include "console/common/remove_question.h"
 #include "console/common/text_file.h"
 #include "modules/keywordcheck/condition_line.h"
 #include "platform/system/error.h"
@@ -12,7 +13,6 @@ namespace console {
 namespace {
 
 enum Message {
-  kRemoveRows = 127,
   kImportTitle = 139,
   kShortWordsDropped = 142,
   kImported = 146,
@@ -37,9 +37,19 @@ KeywordRow RowOf(KeywordCondition condition) {
   return {std::move(condition), std::move(text)};
 }
 
+// Entries are the same when their words are, in any case, and are joined alike.
+std::u16string IdentityOf(const KeywordCondition& condition) {
+  std::u16string key;
+  for (const KeywordTerm& term : condition) {
+    if (!key.empty()) key.append({u'\0', char16_t(u'0' + term.joiner), char16_t(u'0' + term.negated)});
+    key += text::FoldCase(term.word);
+  }
+  return key;
+}
+
 ui::ListSwitches<KeywordRow> Switches() {
   return {.text = [](const KeywordRow& row, int) { return row.text; },
-          .key = [](const KeywordRow& row) { return text::FoldCase(row.text); },
+          .key = [](const KeywordRow& row) { return IdentityOf(row.condition); },
           .rules = {.order = ui::Order::kCodeUnits,
                     .first_click = ui::Direction::kDescending,
                     .new_row = ui::Place::kLast,
@@ -72,15 +82,18 @@ keywords::StoredList CSortListCtrl::SaveEncoded() const {
 }
 
 bool CSortListCtrl::FollowOthers(const keywords::StoredList& now, const keywords::StoredList& before) {
-  const auto texts_of = [](const keywords::StoredList& stored) {
-    std::unordered_set<std::u16string> texts;
-    for (const KeywordCondition& condition : stored.Conditions()) texts.insert(FormatKeywordCondition(condition));
-    return texts;
+  const auto keys_of = [](const keywords::StoredList& stored) {
+    std::unordered_set<std::u16string> keys;
+    for (const KeywordCondition& condition : stored.Conditions()) keys.insert(IdentityOf(condition));
+    return keys;
   };
-  const std::unordered_set<std::u16string> old = texts_of(before), present = texts_of(now);
-  RemoveIf([&](const KeywordRow& row) { return old.contains(row.text) && !present.contains(row.text); });
+  const std::unordered_set<std::u16string> old = keys_of(before), present = keys_of(now);
+  RemoveIf([&](const KeywordRow& row) {
+    const std::u16string key = IdentityOf(row.condition);
+    return old.contains(key) && !present.contains(key);
+  });
   std::vector<KeywordCondition> added = now.Conditions();
-  std::erase_if(added, [&](const KeywordCondition& each) { return old.contains(FormatKeywordCondition(each)); });
+  std::erase_if(added, [&](const KeywordCondition& each) { return old.contains(IdentityOf(each)); });
   return AddWhatFits(std::move(added));
 }
 
@@ -102,7 +115,7 @@ bool CSortListCtrl::DeleteSelected() {
     ui::Inform(kNothingSelected);
     return false;
   }
-  if (!ui::Ask(kRemoveRows)) return false;
+  if (!AskToRemove(*this)) return false;
   RemoveSelected();
   changed_();
   return true;

@@ -9,10 +9,9 @@
 
 namespace console {
 
-// The text is the row's identity, in any case.
 struct KeywordRow {
   KeywordCondition condition;
-  std::u16string text;
+  std::u16string text;  // as it is shown
 };
 
 class CSortListCtrl final : public ui::List<KeywordRow> {

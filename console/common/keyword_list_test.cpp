@@ -114,7 +114,7 @@ TEST_F(KeywordListTest, TheMenuOffersWhatTheSelectionAllows) {
   Key(list_, ui::KeyCode::kMenu);
   EXPECT_FALSE(enabled(32774) || enabled(32775));
   host.ExpectMenu(32775);
-  host.ExpectBox(127);
+  host.ExpectBox(20508);  // for two
   Key(list_, ui::KeyCode::kMenu);
   EXPECT_FALSE(enabled(32774));
   EXPECT_EQ(list_.size(), 0u);
@@ -178,18 +178,21 @@ TEST_F(KeywordListTest, AnImportAppendsOrReplaces) {
   EXPECT_EQ(changes_, 2);
 }
 
-TEST_F(KeywordListTest, ALongLineIsCutBetweenCharacters) {
-  const std::string start(1022, 'a');
-  sys::ReplaceFile(path_, start + "éc\n" + start + "😀");
-  CListData file;
-  ASSERT_TRUE(file.ImportTextFile(path_));
-  Load(file.rows);
-  EXPECT_THAT(Shown(), ElementsAre(start + "é", "c", start, "😀"));
+TEST_F(KeywordListTest, APhraseIsNoConditionThoughItReadsAlike) {
+  Load({{{.word = u"rock AND roll"}},
+        {{.word = u"rock"}, {false, kAnd, u"roll"}},
+        {{.word = u"rock"}, {false, kOr, u"roll"}}});
+  EXPECT_THAT(Shown(), ElementsAre("\"rock AND roll\"", "rock AND roll", "rock OR roll"));
+  const keywords::StoredList stored = list_.SaveEncoded();
+  EXPECT_EQ(stored.Conditions().size(), 3u);
+  EXPECT_TRUE(list_.FollowOthers(stored, stored));
+  EXPECT_EQ(list_.size(), 3u);
 }
 
 TEST_F(KeywordListTest, AnExportReadsBackAsItWas) {
   const std::vector<KeywordCondition> conditions = {{{.word = uR"(c:\é\)"}},
-                                                    {{.word = u"say \"so\""}, {true, kAnd, u"xor"}}};
+                                                    {{.word = u"say \"so\""}, {true, kAnd, u"xor"}},
+                                                    {{.word = std::u16string(1500, u'a')}, {false, kOr, u"end"}}};
   Load(conditions);
   host.ExpectFile({{path_}});
   host.ExpectBox(154);
@@ -200,7 +203,8 @@ TEST_F(KeywordListTest, AnExportReadsBackAsItWas) {
             R"(c:\\é\\)"
             "\n"
             R"("say \"so\"" AND NOT "xor")"
-            "\n");
+            "\n" +
+                std::string(1500, 'a') + " OR end\n");
   Import(bytes, {146}, true);
   EXPECT_EQ(list_.SaveEncoded().Conditions(), conditions);
 

@@ -14,12 +14,11 @@ enum Message {
   kHasOperator = 165,
   kNoTag = 374,
   kNoFolderName = 375,
-  kTooLong = 398,
   kNoKeyword = 595,
 };
 enum TagPlace { kBeforeSubject, kAfterSubject, kInHeader };
 
-constexpr size_t kLongestEntry = 249;
+}  // namespace
 
 bool HasOperatorWord(std::u16string_view phrase) {
   std::u16string words = u' ' + text::ToLowerAscii(phrase) + u' ';
@@ -27,8 +26,6 @@ bool HasOperatorWord(std::u16string_view phrase) {
   return std::ranges::any_of(std::array{u" and ", u" or ", u" not "},
                              [&](const char16_t* word) { return words.find(word) != words.npos; });
 }
-
-}  // namespace
 
 CEntryEditDlg::CEntryEditDlg(int caption, int label) : EntryDialog(4032), label_(label) {
   Bind(kEntry, text);
@@ -48,7 +45,6 @@ bool CEntryEditDlg::Accept() {
   const std::u16string& entry = Trim(kEntry);
   if (entry.empty()) return Refuse(kNoEntry, kEntry);
   if (std::ssize(entry) < min_length_) return Refuse(kTooShort, kEntry, min_length_);
-  if (entry.size() > kLongestEntry) return Refuse(kTooLong, kEntry);
   if (!HasOperatorWord(entry) || ui::Ask(kHasOperator)) return true;
   Edit(kEntry).Focus();
   Edit(kEntry).SelectAll();

@@ -5,6 +5,9 @@
 
 namespace console {
 
+// Whether a phrase has the word AND, OR or NOT, so that it reads like a condition.
+bool HasOperatorWord(std::u16string_view phrase);
+
 constexpr int kNoMinimum = -1;  // for the length of a word
 
 // A word or phrase of a keyword list. OK without a change ends as Cancel.

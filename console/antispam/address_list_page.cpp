@@ -143,9 +143,14 @@ void AddressListPage::UpdateControls() {
 void AddressListPage::OnAdd() {
   CListEntryDlg dialog;
   if (dialog.DoModal() != ui::kOk) return;
-  // The new row is to be seen.
-  if (text::FindNoCase(dialog.entry, Edit(kSearch).text()) == std::u16string::npos) Edit(kSearch).SetText({});
-  AddRow(entries_, {EntryFor(dialog.entry), dialog.type, dialog.description});
+  std::vector<AddressEntry> rows;
+  for (const std::u16string& entry : dialog.entries) rows.push_back({EntryFor(entry), dialog.type, dialog.description});
+  // The new rows are to be seen.
+  const std::u16string& search = Edit(kSearch).text();
+  const auto is_found = [&](const AddressEntry& row) { return text::FindNoCase(row.entry, search) != search.npos; };
+  if (!std::ranges::all_of(rows, is_found)) Edit(kSearch).SetText({});
+  if (rows.size() == 1) return void(AddRow(entries_, std::move(rows[0])));
+  entries_.AddAll(std::move(rows)) > 0 ? Changed() : ui::Inform(kDuplicate);
 }
 
 void AddressListPage::OnImport() {

@@ -38,7 +38,7 @@ class BlacklistPageTest : public ConsoleTest {
   }
   void RemoveShown() {
     ui::user::Select(list(), std::array{ui::ListControl::Range{0, list().size()}});
-    host_.ExpectBox(127);
+    host_.ExpectBox(list().size() == 1 ? 127 : 20508);
     Key(list(), ui::KeyCode::kDelete);
   }
   void UseFile(int button, bool replace, int box) {
@@ -66,6 +66,16 @@ TEST_F(BlacklistPageTest, EntriesAreLoweredAndKeptInOrderAndOnlyAddressesAreShow
   ASSERT_TRUE(page().sheet()->Apply());
   EXPECT_THAT(Table(), ElementsAre("Éve@example.net|5|", "n@x.example|5|", "m@x.example|3|M", "bob@x.example|5|",
                                    "bob@x.example|4|", "example.net|5|"));
+}
+
+TEST_F(BlacklistPageTest, DomainsAndPastedAddressesAreTakenForWhatTheyMean) {
+  Add(u"Bad.example");
+  Add(u"Ann <ann@example.org>");
+  Add(u"a@x.example\r\n@y.example; *b@x.example\r\n");
+  Add(u"\"C, D\" <c@x.example>\r\nE <e@x.example>, f@x.example");
+  Add(u"a@x.example, c@x.example", 1, 200);
+  EXPECT_THAT(Shown(list()), UnorderedElementsAre("*@bad.example", "ann@example.org", "a@x.example", "*@y.example",
+                                                  "*b@x.example", "c@x.example", "e@x.example", "f@x.example"));
 }
 
 TEST_F(BlacklistPageTest, WhoeverIsBlockedIsNoLongerLearnt) {

@@ -5,6 +5,7 @@
 #include "platform/com/error.h"
 #include "platform/system/bare_guid.h"
 #include "platform/text/compare.h"
+#include "platform/text/mail_address.h"
 
 namespace console {
 namespace {
@@ -26,6 +27,7 @@ enum Field {
 enum Message { kNoAddress = 128, kNoListEntry = 312, kNoPattern = 313, kNoSubscriber = 314, kNoDomainPattern = 316 };
 
 constexpr char16_t kEverybody[] = u"*@*";
+constexpr size_t kLongestEntry = 255;  // of a list's table
 
 // Whoever has typed this as a subscriber's address gets a button that makes up subscribers, until the console ends.
 constexpr Text kTestCode = u"_vqzkaw_";
@@ -44,8 +46,33 @@ bool IsListEntry(Text text) {
   const auto is_allowed = [](char16_t c) {
     return text::IsLetter(c) || text::IsDigit(c) || Holds(u"*.@-_?#$%&'()!^+=/{|}~`", Text(&c, 1));
   };
-  return !text.starts_with(u'@') && !text.starts_with(u'.') && std::ranges::all_of(text, is_allowed) &&
-         HasSingleAtSignW(text);
+  return text.size() <= kLongestEntry && !text.starts_with(u'@') && !text.starts_with(u'.') &&
+         std::ranges::all_of(text, is_allowed) && HasSingleAtSignW(text);
+}
+
+// *@example.com for a domain, and nothing for what is no entry.
+std::u16string ListEntryFor(Text word) {
+  if (IsListEntry(word)) return std::u16string(word);
+  const Text domain = word.substr(word.starts_with(u'@'));
+  return Holds(domain, u".") && IsValidDomainW(domain) ? u"*@" + std::u16string(domain) : u"";
+}
+
+// Of a text whose words all are entries, or else those that are addressed in it as in mail: Ann <ann@example.com>.
+std::vector<std::u16string> ListEntriesIn(std::u16string text) {
+  std::vector<std::u16string> entries;
+  constexpr Text kBetween = u" \t,;";
+  for (size_t from = 0; (from = text.find_first_not_of(kBetween, from)) != text.npos;) {
+    const size_t to = std::min(text.find_first_of(kBetween, from), text.size());
+    entries.push_back(ListEntryFor(Text(text).substr(from, to - from)));
+    from = to;
+  }
+  if (std::ranges::count(entries, u"") == 0) return entries;
+  if (!Holds(text, u"<")) return {};
+  // They may come from lines, between which a field leaves a blank.
+  for (size_t at = 0; (at = text.find(u"> ", at)) != text.npos; ++at) text.insert(at + 1, u",");
+  entries = text::AddressesIn(text);
+  std::erase_if(entries, std::not_fn(IsListEntry));
+  return entries;
 }
 
 bool HasShapeOfAddress(Text text) {
@@ -67,7 +94,11 @@ CEmailEntryDlg::CEmailEntryDlg() : EntryDialog(10022) {
 }
 
 bool CEmailEntryDlg::Accept() {
-  return IsValidEmailAddressW(Trim(kAddress)) || Refuse(refusal, kAddress);
+  if (IsValidEmailAddressW(Trim(kAddress))) return true;
+  const std::vector<std::u16string> addresses = text::AddressesIn(Edit(kAddress).text());
+  if (addresses.size() != 1 || !IsValidEmailAddressW(addresses[0])) return Refuse(refusal, kAddress);
+  Edit(kAddress).SetText(addresses[0]);
+  return true;
 }
 
 CAddressEntryDlg::CAddressEntryDlg() : EntryDialog(10023) {
@@ -116,7 +147,8 @@ void CListEntryDlg::Prepare() {
 
 bool CListEntryDlg::Accept() {
   constexpr int kTypes[] = {4, 5, 0, 1, 2, 3};  // of the box's items
-  if (!IsListEntry(Trim(kEntry))) return Refuse(kNoListEntry, kEntry);
+  entries = ListEntriesIn(Trim(kEntry));
+  if (entries.empty()) return Refuse(kNoListEntry, kEntry);
   type = kTypes[Combo(kListType).selected()];
   return true;
 }

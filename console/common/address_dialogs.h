@@ -55,13 +55,14 @@ class CGreylistingExclusionDlg final : public EntryDialog {
   int type_ = 2;
 };
 
-// An entry of the blacklist or the whitelist.
+// Entries of the blacklist or the whitelist: addresses, patterns and domains, several in one text.
 class CListEntryDlg final : public EntryDialog {
  public:
   CListEntryDlg();
 
   std::u16string entry, description;
-  int type = 5;  // as the lists' tables store it; only a result
+  std::vector<std::u16string> entries;  // what `entry` says; only a result. A domain stands there as *@example.com
+  int type = 5;                         // as the lists' tables store it; only a result
 
  private:
   void Prepare() override;

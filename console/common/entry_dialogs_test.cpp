@@ -58,16 +58,23 @@ class EntryDialogTest : public testing::Test, public Desk {
 };
 
 TEST_F(EntryDialogTest, AddressesAndPatterns) {
-  CheckField(&CEmailEntryDlg::address, 216, 128, {u" ann@example.com\t"}, {u"", u"ann@", u"*@example.com"});
+  CheckField(&CEmailEntryDlg::address, 216, 128, {u" ann@example.com\t", std::u16string(200, u'a') + u"@example.com"},
+             {u"", u"ann@", u"*@example.com", u"ann@example.com, bob@example.com"});
   CheckField(&CAddressEntryDlg::address, 216, 128, {u"a@b.c", u" *@b.c ", u"@b.c", u"b.c"},
              {u"", u"a@b@c", u"b c", u"*.b.c"});
   CheckField(&CMMExceptionDlg::address, 216, 313, {u" *@b.c", u"*.b.c"}, {u"", u"@b.c"});
   CheckField(&CGreylistingExclusionDlg::address, 216, 313, {u"*@b.c ", u"b.c"}, {u"a b"});
   CheckField(&CListEntryDlg::entry, 1182, 312, {u" a@b ", u"*@*.b?", u"srs0=x=a.example=ann@b"},
-             {u"", u"@b.c", u".a@b", u"a b@c", u"a,b@c", u"ab", u"a@b@c", u"š@b"});
+             {u"", u".a@b", u"a b@c", std::u16string(255, u'a') + u"@b", u"a,b@c", u"ab", u"a@b@c", u"š@b"});
   CheckField(&CMMRuleObjectDlg::object, 216, 313, {u"*@*", u"a@b", u"*@b.c", u"*@*.b.c"},
              {u"*@*.b", u"a*@b.c", u"*@b", u"@b.c", u"a@@b", u"a@.b", u"a.@b", u"a@b.", u"*@b.*.c", u"*@*b.c.d"});
   CheckField(&CSubscriberEntryDlg::address, 1182, 314, {u" a@b"}, {u"a"});
+}
+
+TEST_F(EntryDialogTest, APastedRecipientIsTakenForHisAddress) {
+  CEmailEntryDlg dialog;
+  Run(dialog, [&] { Type(dialog.Edit(216), u"\"Lee, Ann\" <ann@example.com>\r\n"); });
+  EXPECT_EQ(dialog.address, u"ann@example.com");
 }
 
 TEST_F(EntryDialogTest, HostsAndNames) {
@@ -141,7 +148,7 @@ TEST_F(EntryDialogTest, AKeyword) {
   EXPECT_EQ(Run(dialog), ui::kCancel);
   Run(dialog, [&] {
     for (const auto& [text, message] :
-         {std::pair<std::u16string, int>{u" \t", 163}, {u" ab ", 160}, {std::u16string(300, u'a'), 398}}) {
+         {std::pair<std::u16string, int>{u" \t", 163}, {u" ab ", 160}, {std::u16string(300, u'a'), 20007}}) {
       Type(dialog.Edit(1015), text);
       ExpectRefusal(dialog, message, 1015);
     }

@@ -54,6 +54,15 @@ std::u16string StateOf(const ui::Control& control) {
   return state;
 }
 
+// Those that a person can type into.
+std::vector<ui::EditControl*> OpenEditsOf(ui::Control& control) {
+  std::vector<ui::EditControl*> edits;
+  auto* const edit = dynamic_cast<ui::EditControl*>(&control);
+  if (edit && edit->enabled() && edit->visible() && !edit->read_only()) edits.push_back(edit);
+  for (ui::Control* child : control.children()) std::ranges::copy(OpenEditsOf(*child), std::back_inserter(edits));
+  return edits;
+}
+
 class AllPagesTest : public ConsoleTest {
  protected:
   struct Place {
@@ -73,7 +82,7 @@ class AllPagesTest : public ConsoleTest {
     for (const Place& place : places) {
       SCOPED_TRACE(place.path + ", page " + std::to_string(place.page));
       check(place, Open(place));
-      if (frame().sheet()) frame().sheet()->Cancel();
+      if (frame().sheet()) frame().sheet()->Discard();
       host_.Verify();
     }
   }
@@ -157,6 +166,37 @@ TEST_F(AllPagesTest, EachShowsAgainWhatItHasSaved) {
     EXPECT_EQ(text::ToUtf8(StateOf(Open(place).root())), state);
   });
   EXPECT_THAT(ErrorLines(), IsEmpty());
+}
+
+TEST_F(AllPagesTest, EachTakesWhatIsTypedWholeOrSaysThatItIsTooLong) {
+  ForEachPage([&](const Place&, ConfigPage& page) {
+    for (ui::EditControl* edit : OpenEditsOf(page.root())) {
+      const std::u16string before = edit->text();
+      if (!edit->element().Has("lines")) {
+        ui::user::Type(*edit, u"\r\n1\r\n");
+        EXPECT_TRUE(edit->text() == u"1") << edit->id();
+      }
+      if (const size_t most = edit->limit().most()) {
+        const std::u16string longer(std::max(most, before.size()) + 1, u'1');
+        ui::user::Type(*edit, longer);
+        host_.ExpectBox(ui::Dialog::kTooLong);
+        EXPECT_FALSE(page.sheet()->Apply());
+        host_.Verify();
+        EXPECT_TRUE(edit->text() == longer) << edit->id();
+      }
+      ui::user::Type(*edit, before);
+    }
+  });
+}
+
+TEST_F(AllPagesTest, NoneDropsChangesUnasked) {
+  ForEachPage([&](const Place&, ConfigPage& page) {
+    page.SetModified();
+    host_.ExpectBox(ui::Sheet::kDiscardQuestion, ui::kNo);
+    EXPECT_FALSE(page.sheet()->Cancel());
+    EXPECT_EQ(host_.boxes.back().preset, size_t(ui::kNo));
+    EXPECT_TRUE(page.modified());
+  });
 }
 
 TEST_F(AllPagesTest, ALockedDatabaseRefusesEachAndItLosesNothing) {

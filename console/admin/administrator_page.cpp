@@ -4,7 +4,6 @@
 #include "console/common/user_picker.h"
 #include "console/common/validation.h"
 #include "console/framework/config_page.h"
-#include "platform/ui/host.h"
 
 namespace console {
 namespace {
@@ -21,7 +20,7 @@ class CPageGeneral final : public ConfigPage {
 
  private:
   enum { kAddress = 1046, kChoose = 1061, kMenu = 1035, kPick = 32785 };
-  enum { kNoAddress = 128, kTooLong = 23200 };
+  enum { kNoAddress = 128 };
 
   bool Validate() override {
     const std::u16string_view address = TrimBlanks(Edit(kAddress).text());
@@ -30,17 +29,12 @@ class CPageGeneral final : public ConfigPage {
 
   void OnPick() {
     if (const auto user = PickUser(COrvelAddrBook::kUsers, u"Error failed to initialize address book"))
-      Take(user->shown);
+      Edit(kAddress).SetText(user->shown);
   }
 
   void OnType() {
     CEmailEntryDlg dialog;
-    if (dialog.DoModal() == ui::kOk) Take(dialog.address);
-  }
-
-  void Take(const std::u16string& address) {
-    ui::EditControl& edit = Edit(kAddress);
-    address.size() > edit.limit() ? ui::Warn(kTooLong, DWORD(edit.limit())) : edit.SetText(address);
+    if (dialog.DoModal() == ui::kOk) Edit(kAddress).SetText(dialog.address);
   }
 
   CMenuButton choose_{*this, kChoose, [this](int item) { item == kPick ? OnPick() : OnType(); }};

@@ -82,17 +82,17 @@ TEST_F(LocalDomainsTest, OnlyTheDomainsSortAndOnlyTheSelectedAreRemoved) {
 
   EXPECT_FALSE(page.Button(kRemove).enabled());
   ui::user::Select(list, {1, 3});
-  host_.ExpectBox(127, ui::kNo);
+  host_.ExpectBox(20508, ui::kNo);
   Click(page.Button(kRemove));
   EXPECT_FALSE(page.modified());
-  host_.ExpectBox(127);
+  host_.ExpectBox(20508);
   Key(list, ui::KeyCode::kDelete);
   EXPECT_FALSE(page.Button(kRemove).enabled());
   EXPECT_TRUE(page.sheet()->Apply());
   EXPECT_THAT(Table(), ElementsAre("c|4", "ä|2"));
 
   Key(list, ui::KeyCode::kSelectAll);
-  host_.ExpectBox(127);
+  host_.ExpectBox(20508);
   Click(page.Button(kRemove));
   EXPECT_TRUE(page.sheet()->Apply());
   EXPECT_THAT(Table(), ElementsAre());

@@ -76,7 +76,7 @@ TEST_F(UpdatePagesTest, ARefusedOrCancelledProxyLeavesNothing) {
   }
   EXPECT_THAT(Stored(u"au_settings", {u"consec_failures"}), ElementsAre("3"));
   EnterProxy(page, 3128, "good");
-  page.sheet()->Cancel();
+  page.sheet()->Discard();
 
   Type(Updates().Edit(1466), u"9");
   EXPECT_TRUE(frame().sheet()->Ok());

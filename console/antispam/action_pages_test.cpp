@@ -57,7 +57,7 @@ TEST_F(ActionPagesTest, EachSheetShowsWhatIsStored) {
     host_.ExpectBox(20005);
     EXPECT_FALSE(page.sheet()->Apply());
   }
-  page.sheet()->Cancel();
+  page.sheet()->Discard();
   config_->Execute(u"UPDATE actions SET actionsflag = 1");
   ui::Page& again = OpenPage(kKeywords, kActions);
   EXPECT_TRUE(again.Button(1052).checked());

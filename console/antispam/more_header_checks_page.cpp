@@ -1,6 +1,7 @@
 // The second page of the header checks, and its dialog with the recipients who may stand in a subject.
 #include "console/common/address_dialogs.h"
 #include "console/common/host_check.h"
+#include "console/common/remove_question.h"
 #include "console/framework/config_page.h"
 #include "console/framework/list_table.h"
 #include "platform/text/compare.h"
@@ -27,7 +28,7 @@ class CSubjExListDlg final : public ui::Dialog {
 
  private:
   enum { kList = 1001, kAdd = 1120, kRemove = 1121 };
-  enum { kRemoveQuestion = 127, kListedAlready = 230 };
+  enum { kListedAlready = 230 };
 
   void OnInitDialog() override {
     list_.AddAll(entries);
@@ -48,7 +49,7 @@ class CSubjExListDlg final : public ui::Dialog {
   }
 
   void OnRemove() {
-    if (list_.selected_count() > 0 && ui::Ask(kRemoveQuestion)) list_.RemoveSelected();
+    if (list_.selected_count() > 0 && AskToRemove(list_)) list_.RemoveSelected();
     OnItemChanged();
   }
 

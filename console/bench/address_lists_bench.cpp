@@ -76,7 +76,7 @@ class Bench : testing_support::TestInstallation, ConsoleDriver {
       click(kImport, ids_.import);
       if (std::ssize(list) < entries_) throw std::runtime_error("The import has failed");
     }
-    page->sheet()->Cancel();
+    page->sheet()->Discard();
     CloseConsole();
   }
 

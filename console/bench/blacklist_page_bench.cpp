@@ -75,7 +75,7 @@ class Bench : suite_testing::ServedSuite, ConsoleDriver {
       std::this_thread::sleep_for(std::chrono::milliseconds(200));  // for mail that meets the new list
     }
     sender = {};
-    page.sheet()->Cancel();
+    page.sheet()->Discard();
     Stop();
     std::printf("%zu mails during %d applies: %zu lost or misjudged, the slowest took %.0f ms\n\n", mails, kRounds,
                 misjudged, slowest);
@@ -122,7 +122,7 @@ class Bench : suite_testing::ServedSuite, ConsoleDriver {
   }
 
   void CloseSheet(ui::Page& page) {
-    page.sheet()->Cancel();
+    page.sheet()->Discard();
     CloseConsole();
     Select(list_.node);
   }

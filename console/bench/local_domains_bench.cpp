@@ -58,7 +58,7 @@ class Bench : testing_support::TestInstallation, ConsoleDriver {
     host_.ExpectBox(127);
     Measure(kRemove, [&] { ui::user::Select(list, every_second) && ui::user::Click(page->Button(1121)); });
     Measure(kSave, [&] { page->sheet()->Apply(); });
-    page->sheet()->Cancel();
+    page->sheet()->Discard();
     CloseConsole();
 
     // The rows that were just saved, over those that they replaced.

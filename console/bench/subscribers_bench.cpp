@@ -65,7 +65,7 @@ class Bench : testing_support::TestInstallation, ConsoleDriver {
     host_.ExpectBox(127);
     Measure(kRemove, [&] { ui::user::Select(list, every_second) && ui::user::Click(page->Button(1121)); });
     Measure(kApply, [&] { page->sheet()->Apply(); });
-    page->sheet()->Cancel();
+    page->sheet()->Discard();
     CloseConsole();
     if (size_t(database_->Execute(u"SELECT email FROM news_subscribers")->RecordCount()) != entries_ / 2 + 1)
       throw std::runtime_error("The save has failed");

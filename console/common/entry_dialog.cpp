@@ -1,6 +1,8 @@
 #include "console/common/entry_dialog.h"
 
 #include "console/common/validation.h"
+#include "platform/ui/host.h"
+#include "platform/ui/sheet.h"
 
 namespace console {
 
@@ -8,6 +10,7 @@ EntryDialog::EntryDialog(int id) : Dialog(id) {
   OnEvery([this](const ui::Report& report) {
     const bool is_tick = report.event == ui::Event::kClicked && Item(report.id).kind() != ui::Kind::kButton;
     modified_ |= is_tick || report.event == ui::Event::kChanged || report.event == ui::Event::kSelectionChanged;
+    has_new_lines_ |= report.event == ui::Event::kChanged && Item(report.id).element().Has("lines");
   });
 }
 
@@ -19,7 +22,7 @@ const std::u16string& EntryDialog::Trim(int edit) {
 void EntryDialog::OnInitDialog() {
   for (const auto& [edit, member] : fields_) Edit(edit).SetText(*member);
   Prepare();
-  modified_ = false;
+  modified_ = has_new_lines_ = false;
 }
 
 void EntryDialog::OnOK() {
@@ -29,6 +32,7 @@ void EntryDialog::OnOK() {
 }
 
 void EntryDialog::OnCancel() {
+  if (has_new_lines_ && !ui::Ask(ui::Sheet::kDiscardQuestion)) return;
   modified_ = false;
   EndDialog(ui::kCancel);
 }

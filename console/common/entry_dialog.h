@@ -30,10 +30,10 @@ class EntryDialog : public ui::Dialog {
 
  private:
   void OnInitDialog() final;
-  void OnCancel() final;
+  void OnCancel() final;  // asks before it drops a text of several lines
 
   std::vector<std::pair<int, std::u16string*>> fields_;
-  bool modified_ = false;
+  bool modified_ = false, has_new_lines_ = false;
 };
 
 }  // namespace console

@@ -55,7 +55,7 @@ TEST_F(AutoReplyPageTest, OnlyLocalFilesWithoutASemicolonAreAttachedAndEachOnce)
   EXPECT_THAT(Stored(u"SELECT * FROM autoreplies", {u"auto_reply_attach"}), ElementsAre("/a.pdf;/A.pdf;/b.pdf;"));
 
   page.Rows(1014).SelectAll();
-  host_.ExpectBox(127);
+  host_.ExpectBox(20508);
   Click(page.Button(1121));
   EXPECT_TRUE(page.sheet()->Apply());
   EXPECT_THAT(Stored(u"SELECT * FROM autoreplies", {u"auto_reply_attach"}), ElementsAre(""));

@@ -108,7 +108,7 @@ TEST_F(DisclaimerPagesTest, CancelLeavesNothingForTheNextOpeningAndNumericRefere
   config_->Execute(u"UPDATE disclaimers SET encoding_text = 0, encoding_html = 2");
   host_.ExpectEntry(23800, 216, u"<p>Dropped</p>");
   Click(OpenPage(kNotice, 1235).Button(1120));
-  frame().sheet()->Cancel();
+  frame().sheet()->Discard();
 
   OpenPage(kNotice, 1235);
   Type(frame().sheet()->Show(1238).Edit(216), u"New");

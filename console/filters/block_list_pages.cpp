@@ -3,6 +3,7 @@
 
 #include "console/common/host_check.h"
 #include "console/common/host_dialogs.h"
+#include "console/common/remove_question.h"
 #include "console/common/validation.h"
 #include "console/filters/perimeter_notice.h"
 #include "console/framework/list_page.h"
@@ -126,7 +127,7 @@ class ZonesPage : public ListPage {
 
   void OnDeleteDNS() {
     const std::optional<size_t> position = zones_.first_selected();
-    if (!position || !ui::Ask(kRemoveQuestion)) return;
+    if (!position || !AskToRemove(zones_)) return;
     zones_.Remove(*position);
     if (zones_.size() > 0) zones_.Select(std::min(*position, zones_.size() - 1));
     Changed();

@@ -113,14 +113,14 @@ TEST_F(TrainingFoldersPageTest, TheTestUsesWhatIsNotStoredYet) {
   host_.ExpectDialog(19284, [](ui::Dialog&) {});
   host_.ExpectBox(32);
   Click(page.Button(kTest));
-  page.sheet()->Cancel();
+  page.sheet()->Discard();
 }
 
 TEST_F(TrainingFoldersPageTest, AMailServerWithoutAStoreIsNotOfferedIt) {
   frame();
   g_consoleSettings.m_exchangeMode = 0;
   EXPECT_FALSE(Choose(SwitchOn().Combo(kMethod), u"This server's folders"));
-  frame().sheet()->Cancel();
+  frame().sheet()->Discard();
 }
 
 }  // namespace

@@ -72,7 +72,7 @@ class ConfigPageTest : public ConsoleTest {
     frame();
     sheet_.Open();
   }
-  ~ConfigPageTest() override { sheet_.Cancel(); }
+  ~ConfigPageTest() override { sheet_.Discard(); }
 
   std::string Row() {
     return Stored(u"SELECT * FROM sample", {u"is_on", u"at_one", u"bits", u"number", u"choice", u"other"}).at(0);

@@ -1,5 +1,6 @@
 #include "console/framework/list_page.h"
 
+#include "console/common/remove_question.h"
 #include "platform/system/file.h"
 #include "platform/system/guid.h"
 #include "platform/text/compare.h"
@@ -25,10 +26,10 @@ void WriteBeside(const std::string& path, const std::function<void(const std::st
 
 }  // namespace
 
-void ListPage::BindRemove(int list, int button, int question) {
+void ListPage::BindRemove(int list, int button) {
   const auto update = [=, this] { Button(button).Enable(Rows(list).selected_count() > 0); };
   const auto remove = [=, this] {
-    if (Rows(list).selected_count() == 0 || (question && !ui::Ask(question))) return;
+    if (Rows(list).selected_count() == 0 || !AskToRemove(Rows(list))) return;
     Rows(list).RemoveSelected();
     update();
     Changed();

@@ -18,15 +18,15 @@ class ListPage : public ConfigPage {
  protected:
   using ConfigPage::ConfigPage;
 
-  static constexpr int kRemoveQuestion = 127, kDuplicate = 200;
+  static constexpr int kDuplicate = 200;
 
   // For the constructor. The list is filled before Load; before Save its table is written anew, if it has changed. It
   // then follows what others, such as a second console, have added to the table and removed from it since it was read.
   template <class Row>
   void BindList(ui::List<Row>& list, ListTable<Row> table);
   // For the constructor. The button, which is on while rows are selected, and the Delete key remove them after the
-  // question; without one for 0.
-  void BindRemove(int list, int button, int question = kRemoveQuestion);
+  // question.
+  void BindRemove(int list, int button);
   // For the constructor. The button, which is on while one row is selected, a double click and F2 edit that row.
   void BindEdit(int list, int button, std::function<void(size_t position)> edit);
 

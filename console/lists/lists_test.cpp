@@ -137,7 +137,7 @@ TEST_P(BothDatabasesTest, OnlyChangedSubscribersAreWritten) {
   host_.ExpectDialog(130, [](ui::Dialog& dialog) { Type(dialog.Edit(1022), u"Zoë") && Click(dialog.Button(ui::kOk)); });
   DoubleClick(page.Rows(kList), 0);
   ui::user::Select(page.Rows(kList), {2, 3});
-  host_.ExpectBox(127);
+  host_.ExpectBox(20508);  // for two
   Click(page.Button(kRemove));
   for (const char16_t* address : {u"o'neil@a.example", u"both@a.example", u"dee@a.example"})
     AddSubscriber(*this, page, address);
@@ -155,7 +155,7 @@ TEST_P(BothDatabasesTest, NoTableIsReplaced) {
     GoToDatabase(wizard, u"news");
     host_.ExpectBox(23614);
     EXPECT_FALSE(wizard.Finish());
-    wizard.Cancel();
+    wizard.Discard();
   });
   Database("news")->ExecuteNative("ALTER TABLE news_subscribers RENAME TO kept");
 
@@ -189,6 +189,7 @@ TEST_F(ListsTest, CancelOnAnyPageLeavesNoList) {
           Type(page.Edit(kPath), File("crm")) && Type(page.Combo(kTable), u"customers");
       }
       EXPECT_EQ(wizard.page().id(), last);
+      host_.ExpectBox(ui::Sheet::kDiscardQuestion);
       wizard.Cancel();
     });
   }
@@ -210,7 +211,7 @@ TEST_F(ListsTest, ANameIsPlainAndNewAndTheProposalsFollowIt) {
       EXPECT_EQ(wizard.page().Edit(kPath).text(), File(name));
       wizard.Back();
     }
-    wizard.Cancel();
+    wizard.Discard();
   });
 }
 

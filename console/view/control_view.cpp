@@ -202,6 +202,7 @@ class EditView final : public TypedView<QWidget> {
     } else {
       line_ = static_cast<QLineEdit*>(&shown_);
     }
+    line_->setMaxLength(INT_MAX);  // what is too long is refused, not cut
     if (control.element().Has("password")) line_->setEchoMode(QLineEdit::Password);
     if (control.element().Has("search")) line_->installEventFilter(this);
     On(line_, &QLineEdit::textEdited, [this] { Report(); });
@@ -229,9 +230,6 @@ class EditView final : public TypedView<QWidget> {
   void Update(Change change) override {
     line_->setReadOnly(model_.read_only());
     line_->setPlaceholderText(ToQt(model_.hint()));
-    // A stored text may be longer than what a person can type.
-    const int most = model_.limit() ? int(std::max(model_.limit(), model_.text().size())) : INT_MAX;
-    if (line_->maxLength() != most) line_->setMaxLength(most);
     if (const QString text = ToQt(model_.text()); text != line_->text()) {
       const qsizetype behind_caret = line_->text().size() - line_->cursorPosition();
       line_->setText(text);

@@ -72,14 +72,14 @@ class ViewTest : public testing::Test {
   ui::List<std::u16string> rows_{dialog_, 16, {.text = [](const std::u16string& row, int) { return row; }}};
 };
 
-TEST_F(ViewTest, TypingGoesOnAtTheCaretAndEndsAtTheLimit) {
+TEST_F(ViewTest, TypingGoesOnAtTheCaretAndIsNotCutAtTheLimit) {
   auto& name = Shown<QLineEdit>(11);
   name.setFocus();
   Type(name, "ad");
   Press(name, Qt::Key_Left);
   Type(name, "bcxyz");
-  EXPECT_EQ(dialog_.Edit(11).text(), u"abcxd");
-  EXPECT_EQ(dialog_.Edit(11).selection().first, 4U);
+  EXPECT_EQ(dialog_.Edit(11).text(), u"abcxyzd");
+  EXPECT_EQ(dialog_.Edit(11).selection().first, 6U);
 
   dialog_.Edit(11).SetText(u"stored and too long");
   EXPECT_EQ(name.text(), "stored and too long");

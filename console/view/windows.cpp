@@ -360,10 +360,10 @@ BoxWindow::BoxWindow(const ui::Box& box, QWidget* parent) : Window(parent, kBoxW
   last_ = size_t(captions.size() - 1);
   footer().addStretch();
   for (size_t index = 0; index <= last_; ++index) {
-    QPushButton* const button = NewButton(captions[qsizetype(index)], index == 0);
+    QPushButton* const button = NewButton(captions[qsizetype(index)], index == box.preset);
     connect(button, &QPushButton::clicked, this, [this, index] { answer_ = index; });
     footer().addWidget(button);
-    if (index == 0) button->setFocus();
+    if (index == box.preset) button->setFocus();
   }
 }
 

@@ -80,7 +80,7 @@ void ButtonControl::SetChecked(bool checked) {
 }
 
 void EditControl::Reset() {
-  limit_ = element().Number("limit");
+  limit_ = TextLimit(element().Number("limit"));
   read_only_ = element().Has("readonly");
   hint_ = element().Text("hint");
 }
@@ -94,7 +94,9 @@ void EditControl::Take(std::u16string text, size_t caret) {
 }
 
 void EditControl::SetText(std::u16string text) {
-  if (text != text_) Take(std::move(text), 0);
+  if (text == text_) return;
+  limit_.Store(text, text_);
+  Take(std::move(text), 0);
 }
 
 std::optional<long long> EditControl::number() const {
@@ -130,6 +132,7 @@ void EditControl::ReplaceSelection(std::u16string_view text) {
 }
 
 void ComboControl::Reset() {
+  limit_ = TextLimit(element().Number("limit"));
   for (const Element& item : element().children) items_.push_back({item.text, item.id});
 }
 
@@ -161,6 +164,11 @@ void ComboControl::SelectValue(int value) {
 }
 
 void ComboControl::SetText(std::u16string text) {
+  limit_.Store(text, text_);
+  Take(std::move(text));
+}
+
+void ComboControl::Take(std::u16string text) {
   const auto item = std::ranges::find(items_, text, &Item::text);
   if (item != items_.end() || !element().Has("editable")) return Select(int(item - items_.begin()));
   selected_ = kNone;

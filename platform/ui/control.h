@@ -111,15 +111,30 @@ class PLATFORM_API ButtonControl final : public Control {
   int radio_group_ = 0;
 };
 
+// How much a person may enter, in UTF-16 units; 0 is no limit. Nothing is cut: a dialog or page is not left while a
+// field holds too much (Dialog::TextsFit). What code has set may be longer, and loses nothing by being touched.
+class TextLimit {
+ public:
+  explicit TextLimit(size_t most = 0) : most_(most) {}
+  size_t most() const { return most_; }
+  bool Allows(const std::u16string& text) const { return most_ == 0 || text.size() <= std::max(most_, stored_); }
+  void Store(const std::u16string& text, const std::u16string& before) {
+    if (Allows(before)) stored_ = text.size();
+  }
+
+ private:
+  size_t most_, stored_ = 0;
+};
+
 // One line, or several with CR LF between them.
 class PLATFORM_API EditControl final : public Control {
  public:
   const std::u16string& text() const { return text_; }
-  void SetText(std::u16string text);        // reports kChanged if it differs; not cut to the limit
+  void SetText(std::u16string text);        // reports kChanged if it differs
   std::optional<long long> number() const;  // nothing unless the text is a whole number
   void SetNumber(long long number);
 
-  size_t limit() const { return limit_; }  // of what a person types, in UTF-16 units; 0 is none
+  const TextLimit& limit() const { return limit_; }
   bool read_only() const { return read_only_; }
   void SetReadOnly(bool read_only);
   const std::u16string& hint() const { return hint_; }  // shown while it is empty
@@ -136,7 +151,7 @@ class PLATFORM_API EditControl final : public Control {
   void Take(std::u16string text, size_t caret);
 
   std::u16string text_, hint_;
-  size_t limit_ = 0;
+  TextLimit limit_;
   bool read_only_ = false;
   std::pair<size_t, size_t> selection_;
 };
@@ -160,12 +175,17 @@ class PLATFORM_API ComboControl final : public Control {
   void SelectValue(int value);
   const std::u16string& text() const { return text_; }
   void SetText(std::u16string text);  // selects the item with that text; any other is kept only by an editable box
+  const TextLimit& limit() const { return limit_; }
 
  private:
+  friend struct Person;
   void Reset() override;
+  void Take(std::u16string text);
+
   std::vector<Item> items_;
   int selected_ = kNone;
   std::u16string text_;
+  TextLimit limit_;
 };
 
 // Slider and progress bar. Changes from code are not reported.

@@ -21,6 +21,15 @@ std::unique_ptr<Control> NewControl(Kind kind) {
   return std::make_unique<Control>();
 }
 
+const TextLimit* BrokenLimit(const Control& control) {
+  if (!control.enabled() || !control.visible()) return nullptr;
+  const auto broken = [](const auto& field) { return field.limit().Allows(field.text()) ? nullptr : &field.limit(); };
+  if (control.kind() == Kind::kEdit) return broken(static_cast<const EditControl&>(control));
+  if (control.kind() != Kind::kCombo) return nullptr;
+  const auto& combo = static_cast<const ComboControl&>(control);
+  return combo.selected() == ComboControl::kNone ? broken(combo) : nullptr;
+}
+
 }  // namespace
 
 Dialog::Dialog(int id, const Resources& resources)
@@ -29,7 +38,9 @@ Dialog::Dialog(int id, const Resources& resources)
       title_(element_.text),
       help_(int(element_.Number("help"))) {
   if (element_.kind != Kind::kDialog) return;
-  On(Event::kClicked, {kOk}, [this] { OnOK(); });
+  On(Event::kClicked, {kOk}, [this] {
+    if (TextsFit()) OnOK();
+  });
   On(Event::kClicked, {kCancel}, [this] { OnCancel(); });
 }
 
@@ -186,11 +197,20 @@ void Dialog::StartWorker(std::function<void()> work, std::function<void(std::exc
       [work = std::move(work), finish] { Loop::Post([finish, fault = Caught(work)] { finish(fault); }); });
 }
 
-bool Dialog::RefuseWith(int text_id, int field, text::Args values) {
+bool Dialog::TextsFit() {
+  for (const auto& control : owned_) {
+    if (const TextLimit* const limit = BrokenLimit(*control)) {
+      const text::Arg most[] = {DWORD(limit->most())};
+      return RefuseWith(kTooLong, *control, most);
+    }
+  }
+  return true;
+}
+
+bool Dialog::RefuseWith(int text_id, Control& field, text::Args values) {
   host().ShowBox(MakeBox(resources_, text_id, Icon::kWarning, values));
-  Control& control = Item(field);
-  control.Focus();
-  if (control.kind() == Kind::kEdit) Edit(field).SelectAll();
+  field.Focus();
+  if (field.kind() == Kind::kEdit) static_cast<EditControl&>(field).SelectAll();
   return false;
 }
 

@@ -68,11 +68,15 @@ class PLATFORM_API Dialog {
   bool working() const { return worker_ != nullptr; }
   bool handling() const { return handling_ > 0; }  // one of its handlers has not returned yet
 
+  // Whether each field that a person can reach keeps to its limit; else he is told. The text is one of the resources.
+  bool TextsFit();
+  static constexpr int kTooLong = 20007;
+
   // Shows the message, focuses the field and selects its text. Always false.
   template <class... T>
   bool Refuse(int text_id, int field, const T&... values) {
     const text::Arg args[] = {text::Arg(values)..., text::Arg(0)};
-    return RefuseWith(text_id, field, text::Args(args, sizeof...(T)));
+    return RefuseWith(text_id, Item(field), text::Args(args, sizeof...(T)));
   }
 
  protected:
@@ -101,7 +105,7 @@ class PLATFORM_API Dialog {
   void Start(bool modal);
   void Finish();
   void Handle(const Report& report);
-  bool RefuseWith(int text_id, int field, text::Args values);
+  bool RefuseWith(int text_id, Control& field, text::Args values);
 
   const Resources& resources_;
   const Element& element_;

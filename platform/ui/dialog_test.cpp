@@ -15,13 +15,16 @@ const Resources kResources = ResourcesFrom({{"d.dialog", R"(dialog 1
   radio 10 first
   radio 11
     edit 12 limit 3
+  combo 16 editable limit 3
+  edit 17 lines 3
   radio 13 first
   edit 14 digits spin 5 30
   week 15
 )"},
                                             {"a.dialog", "page 2\n  check 10"},
                                             {"b.dialog", "page 3\n  check 10"},
-                                            {"c.dialog", "page 4\n  check 10"}});
+                                            {"c.dialog", "page 4\n  check 10"},
+                                            {"strings.txt", "20007 At most %lu characters\n20008 Discard? [Yes|*No]"}});
 
 class DialogTest : public testing::Test {
  protected:
@@ -48,13 +51,41 @@ TEST_F(DialogTest, OnlyAPersonsClickAndADifferentTextAreReported) {
 
 TEST_F(DialogTest, FieldsKeepToTheirLimits) {
   dialog_.Open();
-  user::Type(dialog_.Edit(12), u"ab😀");
-  EXPECT_EQ(dialog_.Edit(12).text(), u"ab");
   user::Type(dialog_.Edit(14), u"2x9");
   user::Step(dialog_.Edit(14), 5);
   EXPECT_EQ(dialog_.Edit(14).number(), 30);
   user::Mark(dialog_.Week(15), 1, 23, 0, 22, true);
   EXPECT_EQ(dialog_.Week(15).hours(), WeekControl::Hours(3ull << 22 | 3ull << 46));
+}
+
+TEST_F(DialogTest, WhatIsTooLongIsRefusedAndNotCut) {
+  host_.ExpectDialog(1, [&](Dialog& dialog) {
+    dialog.Button(10).Choose();
+    dialog.Edit(12).SetText(u"stored");  // it stays, and can be changed
+    user::Type(dialog.Edit(12), u"store!");
+    user::Type(dialog.Combo(16), u"abcd");
+    host_.ExpectBox(Dialog::kTooLong);
+    user::Click(dialog.Button(kOk));
+    EXPECT_EQ(dialog.focused(), &dialog.Item(16));
+    EXPECT_EQ(dialog.Combo(16).text(), u"abcd");
+    user::Type(dialog.Combo(16), u"abc");
+    user::Type(dialog.Edit(12), u"longer than it was");
+    host_.ExpectBox(Dialog::kTooLong);
+    user::Click(dialog.Button(kOk));
+    dialog.Edit(12).Show(false);
+    user::Click(dialog.Button(kOk));
+  });
+  EXPECT_EQ(dialog_.DoModal(), kOk);
+}
+
+TEST_F(DialogTest, AFieldOfOneLineTakesABreakForABlank) {
+  dialog_.Open();
+  user::Type(dialog_.Edit(12), u"\r\nSPAM or\r\nham\n");
+  EXPECT_EQ(dialog_.Edit(12).text(), u"SPAM or ham");
+  user::Type(dialog_.Combo(16), u"a\u2028b\n");
+  EXPECT_EQ(dialog_.Combo(16).text(), u"a b");
+  user::Type(dialog_.Edit(17), u"a\r\nb\r\n");
+  EXPECT_EQ(dialog_.Edit(17).text(), u"a\r\nb\r\n");
 }
 
 TEST_F(DialogTest, ADialogOutlastsItsWorker) {
@@ -130,6 +161,17 @@ TEST_F(SheetTest, ItIsNotClosedUnderAHandler) {
   a_.On(Event::kClicked, {10}, [&] { EXPECT_FALSE(sheet_.Cancel()); });
   sheet_.Open();
   user::Click(a_.Button(10));
+  EXPECT_TRUE(sheet_.Cancel());
+}
+
+TEST_F(SheetTest, ChangesAreDroppedOnlyAfterAQuestionWhoseDefaultKeepsThem) {
+  sheet_.Open();
+  a_.SetModified();
+  host_.ExpectBox(Sheet::kDiscardQuestion, kNo);
+  EXPECT_FALSE(sheet_.Cancel());
+  EXPECT_TRUE(sheet_.modified());
+  EXPECT_EQ(host_.boxes.back().preset, size_t(kNo));
+  host_.ExpectBox(Sheet::kDiscardQuestion, kYes);
   EXPECT_TRUE(sheet_.Cancel());
 }
 

@@ -33,6 +33,11 @@ Host& host() {
 Box MakeBox(const Resources& resources, int text_id, Icon icon, text::Args values) {
   Box box = {.id = text_id, .icon = icon, .text = resources.Text(text_id)};
   box.buttons = TakeButtons(box.text);
+  for (size_t i = 0; i < box.buttons.size(); ++i) {
+    if (!box.buttons[i].starts_with(u'*')) continue;
+    box.buttons[i].erase(0, 1);
+    box.preset = i;
+  }
   if (box.buttons.empty() && icon == Icon::kQuestion) box.buttons = {u"Yes", u"No"};
   if (!values.empty()) box.text = text::FormatArgs(box.text, values);
   return box;

@@ -18,6 +18,7 @@ struct Box {
   Icon icon = Icon::kInformation;
   std::u16string text = {};
   std::vector<std::u16string> buttons = {};  // none: OK. The last one is what Escape chooses
+  size_t preset = 0;                         // the button that Enter chooses
   std::u16string title = {};                 // empty: the program's name
 };
 
@@ -73,7 +74,8 @@ class Host {
 PLATFORM_API void SetHost(Host* host);
 PLATFORM_API Host& host();
 
-// A box with a numbered text. A question's text ends in the words of its buttons: "Remove them? [Remove|Keep]".
+// A box with a numbered text. A question's text ends in the words of its buttons: "Remove them? [Remove|*Keep]". Enter
+// chooses the one with the star, or else the first.
 PLATFORM_API Box MakeBox(const Resources& resources, int text_id, Icon icon, text::Args values = {});
 template <class... T>
 Box MakeBox(int text_id, Icon icon, const T&... values) {

@@ -77,7 +77,7 @@ void Sheet::Activate(size_t index) {
 
 bool Sheet::Leave() {
   const Counted counted(stepping_);
-  return page().OnKillActive();
+  return page().TextsFit() && page().OnKillActive();
 }
 
 bool Sheet::Turn(size_t index) {
@@ -118,6 +118,15 @@ bool Sheet::Ok() {
 }
 
 bool Sheet::Cancel() {
+  if (!open_ || busy()) return false;
+  if (modified()) {
+    const Counted counted(stepping_);
+    if (host().ShowBox(MakeBox(page().resources(), kDiscardQuestion, Icon::kQuestion)) != kYes) return false;
+  }
+  return Discard();
+}
+
+bool Sheet::Discard() {
   if (!open_ || busy()) return false;
   Close(kCancel);
   return true;

@@ -61,7 +61,9 @@ class PLATFORM_API Sheet {
   Page& Show(int dialog_id);  // turns to that page, or throws
   bool Apply();
   bool Ok();
-  bool Cancel();
+  bool Cancel();  // asks before it drops changes
+  bool Discard();
+  static constexpr int kDiscardQuestion = 20008;  // a text of the page's resources
 
   // As a modal wizard; kOk after Finish. Its buttons are set for the place of each page before its OnSetActive.
   int DoModal();

@@ -14,6 +14,10 @@ struct Person {
     const size_t caret = text.size();
     edit.Take(std::move(text), caret);
   }
+  static void Enter(ComboControl& combo, std::u16string text) {
+    combo.Take(std::move(text));
+    combo.Tell(Event::kChanged);
+  }
   static void Mark(EditControl& edit, size_t from, size_t to) {
     edit.selection_ = std::minmax({std::min(from, edit.text_.size()), std::min(to, edit.text_.size())});
   }
@@ -32,10 +36,17 @@ bool Reachable(const ListControl& list, size_t position) {
   return Reachable(list) && position < list.size();
 }
 
-std::u16string Within(std::u16string_view text, size_t limit) {
-  if (limit == 0 || text.size() <= limit) return std::u16string(text);
-  const bool splits_a_pair = (text[limit] & 0xFC00) == 0xDC00;
-  return std::u16string(text.substr(0, limit - splits_a_pair));
+// What a field of one line makes of pasted lines: a blank stands for a break, and none at the ends.
+std::u16string InOneLine(std::u16string_view text) {
+  constexpr std::u16string_view kBreaks = u"\n\v\f\r\u0085\u2028\u2029";
+  std::u16string line;
+  for (size_t from = 0; (from = text.find_first_not_of(kBreaks, from)) != text.npos;) {
+    const size_t to = std::min(text.find_first_of(kBreaks, from), text.size());
+    if (!line.empty()) line += u' ';
+    line += text.substr(from, to - from);
+    from = to;
+  }
+  return line;
 }
 
 ButtonControl* DefaultButton(const Control& holder) {
@@ -74,10 +85,9 @@ bool Click(LabelControl& link) {
 
 bool Type(EditControl& edit, std::u16string_view text) {
   if (!Reachable(edit) || edit.read_only()) return false;
-  std::u16string kept(text);
+  std::u16string kept = edit.element().Has("lines") ? std::u16string(text) : InOneLine(text);
   if (edit.element().Has("digits")) std::erase_if(kept, [](char16_t c) { return !text::IsDigit(c); });
-  // A stored text that is longer than the limit can be shortened, and loses nothing by being touched.
-  Person::Enter(edit, Within(kept, edit.limit() ? std::max(edit.limit(), edit.text().size()) : 0));
+  Person::Enter(edit, std::move(kept));
   return true;
 }
 
@@ -97,8 +107,7 @@ bool Select(EditControl& edit, size_t from, size_t to) {
 
 bool Type(ComboControl& combo, std::u16string_view text) {
   if (!Reachable(combo) || !combo.element().Has("editable")) return false;
-  combo.SetText(Within(text, combo.element().Number("limit")));
-  Person::Tell(combo, Event::kChanged);
+  Person::Enter(combo, InOneLine(text));
   return true;
 }
 

@@ -59,7 +59,7 @@ void Tour::VisitNode(ui::Frame& frame, QWidget& window, const ui::TreeItem& node
   for (const CONTEXTMENUITEM& command : std::vector(frame.actions().commands)) {
     if (command.lInsertionPointID != CCM_INSERTIONPOINTID_PRIMARY_NEW) continue;
     frame.DoCommand(command.lCommandID, ui::Frame::Target::kNode);
-    if (frame.sheet()) frame.sheet()->Cancel();
+    if (frame.sheet()) frame.sheet()->Discard();
   }
   if (!frame.pane().rows.empty() && !frame.pane().rows.front().item) VisitRow(frame, window);
   for (const auto& child : node.children) VisitNode(frame, window, *child);
@@ -83,7 +83,7 @@ void Tour::VisitSheet(ui::Sheet* sheet) {
     if (page->has_controls()) Explore(page->root());
   }
   ui::Loop::RunUntil([sheet] { return !sheet->busy(); });
-  sheet->Cancel();
+  sheet->Discard();
 }
 
 void Tour::VisitWizard(ui::Sheet& wizard) {
@@ -92,7 +92,7 @@ void Tour::VisitWizard(ui::Sheet& wizard) {
     FillEmptyEdits(wizard.page().root());
   } while (wizard.Next());
   ui::Loop::RunUntil([&wizard] { return !wizard.busy(); });
-  wizard.Cancel();
+  wizard.Discard();
 }
 
 void Tour::VisitDialog(ui::Dialog& dialog) {

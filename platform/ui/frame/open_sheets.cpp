@@ -76,7 +76,7 @@ bool OpenSheets::CloseAll() {
     return false;
   }
   while (!open_.empty())
-    if (!open_.begin()->second->sheet->Cancel()) return false;
+    if (!open_.begin()->second->sheet->Discard()) return false;
   return true;
 }
 

@@ -105,7 +105,7 @@ void ScriptedHost::Open(Sheet& sheet) {
     Play([&] { expected->wizard(sheet); });
     EXPECT_FALSE(sheet.is_open()) << "the script has left the wizard open";
   }
-  sheet.Cancel();
+  sheet.Discard();
 }
 
 void ScriptedHost::Raise(Sheet& sheet) {

@@ -3,7 +3,6 @@
 #include "modules/framework/exception.h"
 #include "modules/framework/findings.h"
 #include "modules/tokengen/tokengen.h"
-#include "mta/trial.h"
 #include "platform/text/convert.h"
 
 namespace bayesmod {
@@ -186,13 +185,10 @@ const framework::ModuleForm framework::kModule = {
     .display_name = u"Bayesian",
     .module_id = u"bayesmod",
     .plugin_id = 4,
+    .takes_trials = true,
     .record = {.plugin_id = VT_I4, .reason_details = VT_EMPTY},
 };
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<bayesmod::Context>(module);
-}
-
-bool MTAM_TakesTrials() {
-  return true;
 }

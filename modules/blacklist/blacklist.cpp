@@ -2,7 +2,6 @@
 // of its recipients.
 #include "modules/framework/findings.h"
 #include "modules/lists/early_look_ups.h"
-#include "mta/trial.h"
 
 #include "platform/text/escape.h"
 
@@ -178,6 +177,7 @@ const framework::ModuleForm framework::kModule = WithDashes({
     .display_name = u"Custom Blacklist Module",
     .module_id = u"blacklist",
     .plugin_id = 1,
+    .takes_trials = true,
     .record = {.reason_id = VT_INT, .reason_details = VT_EMPTY},
     .message_id = u">> Message Initialization",
     .no_message_id = u">> Message Initialization",
@@ -186,8 +186,4 @@ const framework::ModuleForm framework::kModule = WithDashes({
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<blacklist::Context>(module);
-}
-
-bool MTAM_TakesTrials() {
-  return true;
 }

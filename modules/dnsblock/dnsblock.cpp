@@ -5,7 +5,6 @@
 #include "modules/dnsblock/block_list_checker.h"
 #include "mta/bag.h"
 #include "mta/properties.h"
-#include "mta/trial.h"
 #include "platform/text/convert.h"
 
 namespace dnsblock {
@@ -111,6 +110,7 @@ const framework::ModuleForm framework::kModule = {
     .display_name = u"DNSBL",
     .module_id = u"dnsbl",
     .plugin_id = 5,
+    .takes_trials = true,
     .needs_mail = false,
     .record = {.reason_details = VT_EMPTY, .neutral_list_type = VT_I4},
     .refreshed = u"Refresh Context required",
@@ -119,8 +119,4 @@ const framework::ModuleForm framework::kModule = {
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<dnsblock::Context>(module);
-}
-
-bool MTAM_TakesTrials() {
-  return true;
 }

@@ -2,7 +2,6 @@
 // It goes by the marks that they left.
 #include "modules/lists/address_list.h"
 #include "modules/lists/report_outcome.h"
-#include "mta/trial.h"
 #include "platform/ado/look_up.h"
 
 namespace firstsender {
@@ -201,6 +200,7 @@ const framework::ModuleForm framework::kModule = WithDashes({
     .display_name = u"firstsender",
     .module_id = u"firstsender",
     .plugin_id = 9,
+    .takes_trials = true,
     .result = kModuleAct,
     .mark = {.for_hits_only = true},
     .record = {VT_I4, VT_I4, VT_I4, VT_I4},
@@ -210,8 +210,4 @@ const framework::ModuleForm framework::kModule = WithDashes({
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<firstsender::Context>(module);
-}
-
-bool MTAM_TakesTrials() {
-  return true;
 }

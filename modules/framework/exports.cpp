@@ -6,6 +6,7 @@
 #include "modules/framework/module_context.h"
 #include "mta/module.h"
 #include "mta/properties.h"
+#include "mta/trial.h"
 #include "outside/scanfw/actions.h"
 #include "platform/com/error.h"
 
@@ -154,6 +155,10 @@ HRESULT MTAM_InitContext3(void** context, VARIANT* channels, DWORD, DWORD) {
 
 void MTAM_LookAhead(void* context, IPropertyBag* bag) {
   framework::Run(context, [&](Instance& instance) { instance.LookAhead(bag); });
+}
+
+bool MTAM_TakesTrials() {
+  return framework::kModule.takes_trials;
 }
 
 HRESULT MTAM_InitMessage3(void* context, void** message, VARIANT*, DWORD flags, IPropertyBag* bag) {

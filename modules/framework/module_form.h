@@ -37,6 +37,7 @@ struct ModuleForm {
   const char16_t* display_name;
   const char16_t* module_id = u"";  // under which its actions are configured
   INT plugin_id = 0;                // of the data log
+  bool takes_trials = false;        // see mta/trial.h
 
   bool needs_mail = true;      // a message without its MIME object is an error
   DWORD result = kModuleStop;  // of a hit

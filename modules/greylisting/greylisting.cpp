@@ -159,6 +159,7 @@ const ModuleForm kModule = WithDashes({
     .display_name = u"GreyListing",
     .module_id = u"greylisting",
     .plugin_id = 12,
+    .takes_trials = true,
     .mark = {.for_hits_only = true},
     .record = {VT_I4, VT_I4, VT_I4, VT_I4},
     .database = u"Initializing config db configuration ...",
@@ -171,7 +172,3 @@ std::unique_ptr<CModuleContext> NewModuleContext(CModuleObject& module) {
 }
 
 }  // namespace framework
-
-bool MTAM_TakesTrials() {
-  return true;
-}

@@ -1,6 +1,5 @@
 // Header checking: a content module that looks for what only spam has in its header, its links and its attachments.
 #include "modules/hdrcheck/header_check_engine.h"
-#include "mta/trial.h"
 
 namespace hdrcheck {
 namespace {
@@ -35,12 +34,9 @@ const framework::ModuleForm framework::kModule = {
     .display_name = u"Header Checking",
     .module_id = u"antispam2",
     .plugin_id = 2,
+    .takes_trials = true,
 };
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<hdrcheck::Context>(module);
-}
-
-bool MTAM_TakesTrials() {
-  return true;
 }

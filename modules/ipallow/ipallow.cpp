@@ -3,7 +3,6 @@
 #include "modules/framework/text.h"
 #include "modules/lists/allow_form.h"
 #include "modules/lists/allow_lists.h"
-#include "mta/trial.h"
 #include "platform/text/convert.h"
 
 namespace ipallow {
@@ -108,8 +107,4 @@ const framework::ModuleForm framework::kModule = lists::AllowListForm({
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<ipallow::CIPAllowContext>(module);
-}
-
-bool MTAM_TakesTrials() {
-  return true;
 }

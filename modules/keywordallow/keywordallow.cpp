@@ -1,7 +1,6 @@
 // The keyword whitelist: a content module that lets a mail pass whose subject or body holds one of the listed words.
 #include "modules/keywordallow/kwd_scan.h"
 #include "modules/lists/allow_form.h"
-#include "mta/trial.h"
 
 namespace keywordallow {
 namespace {
@@ -48,8 +47,4 @@ const framework::ModuleForm framework::kModule = lists::AllowListForm({
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<keywordallow::Context>(module);
-}
-
-bool MTAM_TakesTrials() {
-  return true;
 }

@@ -1,6 +1,5 @@
 // Keyword checking: a content module that takes a mail for spam when it holds the administrator's words.
 #include "modules/keywordcheck/keyword_checker.h"
-#include "mta/trial.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
@@ -63,13 +62,10 @@ const framework::ModuleForm framework::kModule = {
     .display_name = u"Keyword Checking",
     .module_id = u"antispam1",
     .plugin_id = 3,
+    .takes_trials = true,
     .record = {.plugin_id = VT_I4, .reason_id = VT_I4, .reason_details = VT_EMPTY, .neutral_list_type = VT_I4},
 };
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<keywordcheck::Context>(module);
-}
-
-bool MTAM_TakesTrials() {
-  return true;
 }

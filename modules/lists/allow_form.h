@@ -8,6 +8,7 @@ namespace lists {
 
 inline framework::ModuleForm AllowListForm(framework::ModuleForm form) {
   form.module_id = u"whitelist";
+  form.takes_trials = true;
   form.mark.property = ORVEL_ASEMSGPROPS_WHITELISTED;
   form.record = framework::kNoRecord;
   form.block_report = u"Setting block report to [%s]";

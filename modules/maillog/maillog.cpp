@@ -8,7 +8,6 @@
 #include "mta/local_domains.h"
 #include "mta/mail_parts.h"
 #include "mta/mta.h"
-#include "mta/trial.h"
 #include "mta/verdict_counted.h"
 #include "mta/worksheet.h"
 #include "platform/com/activation.h"
@@ -121,13 +120,10 @@ void Context::Record(IPropertyBag* bag, const std::vector<std::u16string>& recip
 const framework::ModuleForm framework::kModule = WithDashes({
     .log_name = "maillog",
     .display_name = u"Mail Recorder",
+    .takes_trials = true,
     .mark = {.for_hits_only = true},
 });
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<maillog::Context>(module);
-}
-
-bool MTAM_TakesTrials() {
-  return true;
 }

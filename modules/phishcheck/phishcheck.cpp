@@ -5,7 +5,6 @@
 #include "modules/phishcheck/blocklist_loader.h"
 #include "modules/phishcheck/link_check.h"
 #include "mta/mail_parts.h"
-#include "mta/trial.h"
 
 namespace phishcheck {
 namespace {
@@ -109,13 +108,10 @@ const framework::ModuleForm framework::kModule = WithDashes({
     .display_name = u"Anti-Phishing Module",
     .module_id = u"phishcheck",
     .plugin_id = 10,
+    .takes_trials = true,
     .record = {.reason_id = VT_INT, .reason_details = VT_EMPTY},
 });
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<phishcheck::Context>(module);
-}
-
-bool MTAM_TakesTrials() {
-  return true;
 }

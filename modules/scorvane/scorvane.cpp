@@ -4,7 +4,6 @@
 #include "modules/framework/module_context.h"
 #include "modules/scorvane/engine_context.h"
 #include "modules/scorvane/judgement.h"
-#include "mta/trial.h"
 #include "platform/com/stream.h"
 
 namespace scorvane {
@@ -97,13 +96,10 @@ const framework::ModuleForm framework::kModule = WithDashes({
     .display_name = u"Scorvane Anti-Spam Engine",
     .module_id = scorvane::kModuleId,
     .plugin_id = 11,
+    .takes_trials = true,
     .record = {.reason_id = VT_INT, .reason_details = VT_EMPTY},
 });
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<scorvane::Context>(module);
-}
-
-bool MTAM_TakesTrials() {
-  return true;
 }

@@ -3,7 +3,6 @@
 #include "modules/framework/findings.h"
 #include "modules/links/link_text.h"
 #include "modules/surbl/lookup_engine.h"
-#include "mta/trial.h"
 
 namespace surbl {
 namespace {
@@ -101,14 +100,11 @@ const framework::ModuleForm framework::kModule = WithDashes({
     .display_name = u"Spam URI Realtime Blocklist",
     .module_id = u"surbl",
     .plugin_id = 8,
+    .takes_trials = true,
     .record = {.reason_id = VT_INT, .reason_details = VT_EMPTY},
     .informing = u"Informing ASE of spam [%d]...",
 });
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<surbl::Context>(module);
-}
-
-bool MTAM_TakesTrials() {
-  return true;
 }

@@ -1,7 +1,6 @@
 // The address and domain whitelist as a content module.
 #include "modules/lists/allow_form.h"
 #include "modules/whitelist/domain_whitelist.h"
-#include "mta/trial.h"
 
 const framework::ModuleForm framework::kModule = lists::AllowListForm({
     .log_name = "ase_whitelist",
@@ -10,8 +9,4 @@ const framework::ModuleForm framework::kModule = lists::AllowListForm({
 
 std::unique_ptr<framework::CModuleContext> framework::NewModuleContext(CModuleObject& module) {
   return std::make_unique<whitelist::CDomainWhitelist>(module);
-}
-
-bool MTAM_TakesTrials() {
-  return true;
 }

@@ -268,7 +268,6 @@ HRESULT CIMessage::RunThroughEngine(CIMessageInfo* info, DWORD* flags) {
   const HRESULT result = context_->ProcessMessage(bag_.get(), 0, flags);
   com::RemoveHandle(handle);
   const com::Ptr<Worksheet> worksheet = Worksheet::In(bag_.get());
-  if (IsTrial(bag_.get())) worksheet->records.clear();
   for (const auto& [log, content] : worksheet->records) {
     const HRESULT logged = log->Log(content.get());
     if (FAILED(logged)) context_->Error(u"this[0x%X],CIMessage::PM,Submitting to DATALOG failed [%#X]", this, logged);

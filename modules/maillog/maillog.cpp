@@ -120,7 +120,6 @@ void Context::Record(IPropertyBag* bag, const std::vector<std::u16string>& recip
 const framework::ModuleForm framework::kModule = WithDashes({
     .log_name = "maillog",
     .display_name = u"Mail Recorder",
-    .takes_trials = true,
     .mark = {.for_hits_only = true},
 });
 

@@ -142,17 +142,18 @@ HRESULT CMTAActions::RunActions(IPropertyBag* message, const CIMessageInfo& info
   const HRESULT result = execution.CarryOut(marks_for_archives_);
   WriteProperty(message, QLS_ACTIONS_PROP_CURRENT_ACTION, com::Variant(execution.done()));
   WriteProperty(message, QLS_ACTIONS_PROP_FAILED_ACTIONS, com::Variant(execution.failed()));
-  RecordVerdict(message, info, execution);
+  RecordVerdict(channels, message, info, execution);
   return result;
 }
 
 // A trusted sender's mail leaves no record.
-void CMTAActions::RecordVerdict(IPropertyBag* message, const CIMessageInfo& info, const ActionExecution& execution) {
+void CMTAActions::RecordVerdict(VARIANT* channels, IPropertyBag* message, const CIMessageInfo& info,
+                                const ActionExecution& execution) {
   if (execution.done() & QLS_ACTION_WHITELISTED) return;
   const OperationLog log(context_, this, u"CMTAActions::LogToDatalog");
   if (!is_datalog_on_) return log.Trace(u"Logged to DATALOG is disabled from the registry");
   try {
-    const HRESULT result = LogToDatalog(log, channels_, message, info, execution.done(), execution.details());
+    const HRESULT result = LogToDatalog(log, channels, message, info, execution.done(), execution.details());
     if (SUCCEEDED(result)) {
       log.Trace(u"Logged to DATALOG successfully");
     } else {

@@ -23,7 +23,8 @@ class CMTAActions {
   HRESULT ReadConfigs(const com::Ptr<_Connection>& connection);
   HRESULT CopyMessage(ActionBag* bag) const;
   HRESULT RunActions(IPropertyBag* message, const CIMessageInfo& info, const ActionOutcome& outcome);
-  void RecordVerdict(IPropertyBag* message, const CIMessageInfo& info, const ActionExecution& execution);
+  void RecordVerdict(VARIANT* channels, IPropertyBag* message, const CIMessageInfo& info,
+                     const ActionExecution& execution);
   ActionConfig ConfigOf(const std::u16string& module_id) const;  // an empty one when there is no row
 
   VARIANT* channels_ = nullptr;

@@ -24,7 +24,7 @@ com::Ptr<IMimeEntity> FindBodyPart(IMimeEntity* entity, std::u16string_view type
 std::u16string ConvertToText(const logging::ComponentLog& log, const com::Ptr<IMimeEntity>& part) {
   if (!part) return {};
   try {
-    const framework::BodyText body(part.get(), text::kAnsiText);
+    const framework::BodyText body(part.get());
     if (body.charset().empty() || body.is_charset_known()) return body.Read();
     log.Error("ConvertToText: failed to get charset information[%S], err[0x%X]", body.charset(), E_FAIL);
   } catch (const _com_error& error) {

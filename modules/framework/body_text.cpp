@@ -30,8 +30,7 @@ std::u16string Decode(text::BlockDecoder* decoder, std::string_view bytes, bool 
 
 }  // namespace
 
-BodyText::BodyText(IMimeEntity* part, DWORD fallback, IPropertyBag* bag)
-    : content_type_(ContentTypeOf(part)), fallback_(fallback), bag_(bag) {
+BodyText::BodyText(IMimeEntity* part, IPropertyBag* bag) : content_type_(ContentTypeOf(part)), bag_(bag) {
   data_ = DataOf(part);
   com::Bstr charset;
   com::Check(part->get_Charset(charset.Out()));
@@ -86,19 +85,17 @@ void BodyText::ForEachBlock(const std::function<bool(std::u16string_view)>& take
     com::Check(data_->Read(buffer, sizeof buffer, &read));
     const std::string_view bytes(buffer, read);
     is_last = bytes.empty();
-    if (!decoder) decoder.emplace(WithByteOrder(encoding_.value_or(fallback_), bytes));
+    if (!decoder) decoder.emplace(WithByteOrder(encoding_.value_or(text::kAnsiText), bytes));
     const std::u16string block = Decode(&*decoder, bytes, is_last);
     if (!block.empty() && !take(block)) return;
   }
 }
 
-// The modules fall back on different code pages, but these agree on ASCII.
 const std::u16string& BodyText::SharedText(const com::Ptr<Worksheet>& sheet) const {
   std::pair<DWORD, std::string> input;
   auto& [encoding, bytes] = input;
   com::Check(com::ReadAll(data_.get(), &bytes));
-  const bool is_ascii = !encoding_ && std::ranges::all_of(bytes, [](unsigned char byte) { return byte < 0x80; });
-  encoding = is_ascii ? kUsAscii : WithByteOrder(encoding_.value_or(fallback_), bytes);
+  encoding = WithByteOrder(encoding_.value_or(text::kAnsiText), bytes);
   return WorkOutOnce(&sheet->text_by_encoding_and_bytes, input, [&] {
     text::BlockDecoder decoder(input.first);
     return Decode(&decoder, input.second, true);

@@ -1,7 +1,7 @@
 // A body part as UTF-16. What cannot be converted becomes "_"; malformed bytes are never a failure. What fails in the
 // part or in a stream raises a _com_error.
 //
-//   const BodyText body(part, kUsAscii);
+//   const BodyText body(part);
 //   LogCharset(logger, body);
 //   const std::u16string text = body.Read(1'048'575);
 #pragma once
@@ -12,19 +12,16 @@
 
 #include "mime/mimeobj/mimeobj.h"
 #include "modules/framework/module_logger.h"
-#include "platform/text/block_decoder.h"
 
 struct Worksheet;
 
 namespace framework {
 
-constexpr DWORD kUsAscii = 20127;
-
 class BodyText {
  public:
-  // The code page, or text::kAnsiText, is for a part which names no charset, or an unknown one. With the message's bag,
-  // a short text is decoded once for all modules.
-  BodyText(IMimeEntity* part, DWORD fallback, IPropertyBag* bag = nullptr);
+  // A part which names no charset, or an unknown one, is read as text::FromAnsi does. With the message's bag, a short
+  // text is decoded once for all modules.
+  explicit BodyText(IMimeEntity* part, IPropertyBag* bag = nullptr);
 
   const com::Ptr<IStream>& data() const { return data_; }  // the bytes; empty for a part without data
   ULONGLONG size() const;                                  // of the bytes
@@ -48,7 +45,6 @@ class BodyText {
   std::u16string content_type_;
   std::u16string charset_;
   std::optional<DWORD> encoding_;
-  DWORD fallback_;
   IPropertyBag* bag_;
 };
 
@@ -56,7 +52,7 @@ class BodyText {
 // be opened.
 com::Ptr<IStream> OpenWorkFile(const std::string& path);
 
-// What modules that fall back on us-ascii log of a part: its type, charset and size, and why they fall back.
+// The type, charset and size of a part, and whether the charset is known.
 void LogCharset(const CModuleLogger& logger, const BodyText& body);
 
 }  // namespace framework

@@ -80,24 +80,23 @@ TEST_F(MessageTest, GivesABodyAsText) {
   const struct {
     std::string charset;
     std::string body;
-    DWORD fallback;
     std::u16string_view text;
   } kCases[] = {
-      {"; charset=KOI8-R", "\xCD\xC9\xD2", framework::kUsAscii, u"мир"},
-      {"; charset=utf-8", "a\xFFz\xE2\x82", framework::kUsAscii, u"a_z"},
-      {"; charset=utf-16", "\xFE\xFF\x04\x3C", framework::kUsAscii, u"\uFEFFм"},
-      {"", "caf\xE9", framework::kUsAscii, u"caf_"},
-      {"; charset=unknown", "caf\xE9", text::kAnsiText, u"café"},
-      {"", "caf\xC3\xA9", text::kAnsiText, u"café"},
-      {"", "", framework::kUsAscii, u""},
+      {"; charset=KOI8-R", "\xCD\xC9\xD2", u"мир"},
+      {"; charset=utf-8", "a\xFFz\xE2\x82", u"a_z"},
+      {"; charset=utf-16", "\xFE\xFF\x04\x3C", u"\uFEFFм"},
+      {"; charset=us-ascii", "caf\xE9", u"caf_"},
+      {"; charset=unknown", "caf\xE9", u"café"},
+      {"", "caf\xC3\xA9", u"café"},
+      {"", "", u""},
   };
   const com::Ptr<IStream> work = com::NewMemoryStream("what a longer body has left");
   for (const auto& c : kCases) {
     Take("Content-Type: text/plain" + c.charset + "\r\n\r\n" + c.body);
-    const framework::BodyText body(message_.text_body().get(), c.fallback);
+    const framework::BodyText body(message_.text_body().get());
     EXPECT_EQ(body.Read(), c.text);
     EXPECT_EQ(body.Read(2), c.text.substr(0, 2));
-    EXPECT_EQ(framework::BodyText(message_.text_body().get(), c.fallback, bag_.get()).Read(), c.text);
+    EXPECT_EQ(framework::BodyText(message_.text_body().get(), bag_.get()).Read(), c.text);
 
     body.WriteTo(work.get());
     char16_t written[20];
@@ -108,19 +107,18 @@ TEST_F(MessageTest, GivesABodyAsText) {
 }
 
 TEST_F(MessageTest, TakesWhatAnotherModuleHasWorkedOutUnlessTheMailHasChanged) {
-  const auto look_at = [&](std::string_view mail, DWORD fallback) {
+  const auto look_at = [&](std::string_view mail) {
     Take(mail);
     return std::vector{*message_.MimeFrom(), message_.MimeRecipients().at(0),
-                       framework::BodyText(message_.text_body().get(), fallback, bag_.get()).Read()};
+                       framework::BodyText(message_.text_body().get(), bag_.get()).Read()};
   };
   constexpr char kMail[] = "From: Ann <ann@x>\r\nTo: bob@x\r\n\r\nHello";
-  EXPECT_THAT(look_at(kMail, framework::kUsAscii), ElementsAre(u"ann@x", u"bob@x", u"Hello"));
+  EXPECT_THAT(look_at(kMail), ElementsAre(u"ann@x", u"bob@x", u"Hello"));
   for (auto& [text, address] : sheet_->address_by_text) address = u"kept";
   for (auto& [field, addresses] : sheet_->addresses_by_field) addresses = {u"kept"};
   for (auto& [input, text] : sheet_->text_by_encoding_and_bytes) text = u"kept";
-  EXPECT_THAT(look_at(kMail, text::kAnsiText), testing::Each(u"kept"));
-  EXPECT_THAT(look_at("From: eve@x\r\nTo: cy@x\r\n\r\nBye", framework::kUsAscii),
-              ElementsAre(u"eve@x", u"cy@x", u"Bye"));
+  EXPECT_THAT(look_at(kMail), testing::Each(u"kept"));
+  EXPECT_THAT(look_at("From: eve@x\r\nTo: cy@x\r\n\r\nBye"), ElementsAre(u"eve@x", u"cy@x", u"Bye"));
 }
 
 TEST_F(MessageTest, SaysWhatTheEnvelopeLacks) {

@@ -109,7 +109,7 @@ std::optional<bool> CKwdScan::ScanEntity(IMimeEntity* part) {
   if (!part) return false;
   try {
     if (!work_stream_) InitIntlStream();
-    const framework::BodyText body(part, text::kAnsiText, context_.message().bag());
+    const framework::BodyText body(part, context_.message().bag());
     if (body.size() == 0) {
       LogInfo(context_, u"Body stream is empty");
       return false;

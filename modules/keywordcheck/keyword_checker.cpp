@@ -132,7 +132,7 @@ void CKeywordChecker::ScanBody(IMimeEntity* part, const BodyKind& kind) {
 
 bool CKeywordChecker::ScanBodyStream(IMimeEntity* part, const BodyKind& kind) {
   try {
-    const framework::BodyText body(part, text::kAnsiText, context_.message().bag());
+    const framework::BodyText body(part, context_.message().bag());
     if (!body.data()) {
       LogInfo(context_, u"Input IStream for %s bodypart is NULL", kind.name);
       return false;

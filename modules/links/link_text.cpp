@@ -7,12 +7,12 @@ namespace links {
 constexpr size_t kLongestText = 1'048'575;
 
 std::u16string TextOf(IMimeEntity* part, IPropertyBag* bag) {
-  return framework::BodyText(part, framework::kUsAscii, bag).Read(kLongestText);
+  return framework::BodyText(part, bag).Read(kLongestText);
 }
 
 void ScanText(const framework::CModuleContext& context, IMimeEntity* part, IPropertyBag* bag,
               const std::function<void(std::u16string_view text)>& scan) {
-  const framework::BodyText body(part, framework::kUsAscii, bag);
+  const framework::BodyText body(part, bag);
   if (body.size() == 0) return LogInfo(context, u"Stream is empty ...");
   LogInfo(context, u">>");
   LogCharset(context.module().logger(), body);

@@ -69,6 +69,8 @@ TEST_F(SurblTest, FindsAListedDomainInEveryText) {
       {report},
       {"Content-Type: text/plain; charset=utf-8\r\n\r\nhttp://b\xC3\xBC"
        "cher.test/"},
+      {"From: eve@example.net\r\n\r\nhttp://b\xC3\xBC"
+       "cher.test/"},
       WithText(std::string(1'000'000, 'a') + " bad.com"),
   };
   for (const Mail& mail : mails) {

@@ -84,11 +84,13 @@ class ActionsTest : public testing::Test {
 
   // Mails that the engine lets pass when they come by.
   static std::vector<std::string> SentTo(const std::string& receiver) {
-    const std::string envelope = "\r\nx-receiver:" + receiver + "\r\nx-orvel-smtp: end\r\n";
+    constexpr std::string_view kEnd = "\r\nx-orvel-smtp: end\r\n";
     std::vector<std::string> mails;
     for (const std::string& file : FilesIn(smtp::PickupFolder(), "ORVELQL*.eml")) {
-      const size_t at = file.find(envelope);
-      if (at != file.npos) mails.push_back(file.substr(at + envelope.size()));
+      const size_t end = file.find(kEnd);
+      const std::string envelope = file.substr(0, end) + "\r\n";
+      if (envelope.find("\r\nx-receiver:" + receiver + "\r\n") == file.npos) continue;
+      mails.push_back(file.substr(end + kEnd.size()));
     }
     return mails;
   }

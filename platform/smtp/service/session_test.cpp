@@ -129,16 +129,11 @@ TEST_F(SessionTest, KnowsWhoMayWriteToWhom) {
     bool has_next_hop;
     const char* answer;
   } cases[] = {
-      {"b@here", false, false, "250"},
-      {"b@there", false, true, "550 5.7.1"},
-      {"b@there", true, true, "250"},
-      {"b@there", true, false, "550 5.1.2"},
-      {"robot@there", true, false, "250"},
-      {"robot@there", false, true, "550 5.7.1"},
-      {"bob", true, true, "550 5.1.2"},
-      {"@relay:b@here", false, false, "250"},
-      {"b@here.", false, false, "250"},
-      {"\"b@there>\"@here", false, false, "250"},
+      {"b@here", false, false, "250"},     {"b@there", false, true, "550 5.7.1"},
+      {"b@there", true, true, "250"},      {"b@there", true, false, "550 5.1.2"},
+      {"robot@there", true, false, "250"}, {"robot@there", false, true, "550 5.7.1"},
+      {"bob", true, true, "550 5.1.2"},    {"@relay:b@here", false, false, "250"},
+      {"b@here.", false, false, "250"},    {"\"b@there>\"@here", false, false, "250"},
   };
   for (const auto& c : cases) {
     rules_.has_next_hop = c.has_next_hop;

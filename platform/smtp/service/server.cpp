@@ -51,6 +51,17 @@ size_t MostConnections(DWORD wanted) {
   return std::min<rlim_t>(wanted, std::max(possible / 2, possible - std::min<rlim_t>(possible, kSubmitConnections)));
 }
 
+// What a client has taken of our time, in milliseconds.
+class ClientTime {
+ public:
+  DWORD taken() const { return sys::TickCount() - since_; }
+  void Restart(DWORD taken = 0) { since_ = sys::TickCount() - taken; }
+  void GiveBack(DWORD time) { since_ += std::min(time, taken()); }
+
+ private:
+  DWORD since_ = sys::TickCount();
+};
+
 // A number of places, of which each connection that they are meant for takes one.
 struct Quota {
   std::string name;
@@ -148,7 +159,8 @@ class Server::Connection : public std::enable_shared_from_this<Connection> {
   void End(std::string_view farewell);
   const std::string& client_name() const { return client_name_; }
   bool is_working() const { return is_working_; }
-  DWORD Delay() const { return sys::TickCount() - waiting_since_; }  // that its client has caused
+  DWORD time_for_answer() const { return for_answer_.taken(); }
+  DWORD time_for_mail() const { return for_mail_.taken(); }
 
  private:
   void Read();
@@ -165,7 +177,8 @@ class Server::Connection : public std::enable_shared_from_this<Connection> {
   std::string output_;
   bool is_last_ = false;  // the output ends the conversation
   bool is_working_ = false;
-  DWORD waiting_since_ = sys::TickCount();
+  ClientTime for_answer_;
+  ClientTime for_mail_;  // whatever it has said since its last one
 };
 
 void Server::Connection::Read() {
@@ -173,7 +186,9 @@ void Server::Connection::Read() {
   socket_.async_read_some(asio::buffer(buffer_), [self = shared_from_this()](const ErrorCode& error, size_t size) {
     // What was read before the connection was ended could complete a mail, of which its client would never hear.
     if (error || !self->socket_.is_open()) return self->End("");
-    if (self->session_.is_in_text()) self->waiting_since_ += std::min(DWORD(size) * kTimeForByte, self->Delay());
+    if (self->session_.is_in_text()) {
+      for (ClientTime* time : {&self->for_answer_, &self->for_mail_}) time->GiveBack(DWORD(size) * kTimeForByte);
+    }
     self->input_ = {self->buffer_.data(), size};
     self->Answer();
   });
@@ -191,12 +206,14 @@ void Server::Connection::Answer() {
 
 void Server::Connection::Work() {
   is_working_ = true;
-  sys::QueueWork([self = shared_from_this(), delay = Delay()]() mutable {
+  sys::QueueWork([self = shared_from_this(), answer = time_for_answer(), mail = time_for_mail()]() mutable {
     const HRESULT result = com::Guard([&] { return self->session_.Work(&self->output_), S_OK; });
     const std::shared_ptr<asio::io_context> context = self->server_.context;
-    asio::post(*context, [self = std::move(self), result, delay] {
+    asio::post(*context, [self = std::move(self), result, answer, mail] {
       self->is_working_ = false;
-      self->waiting_since_ = sys::TickCount() - (self->session_.is_in_text() ? delay : 0);
+      const bool is_in_text = self->session_.is_in_text();
+      self->for_answer_.Restart(is_in_text ? answer : 0);
+      self->for_mail_.Restart(is_in_text ? mail : 0);
       if (FAILED(result)) return self->End("421 The service has a problem\r\n");
       self->Answer();
     });
@@ -207,7 +224,7 @@ void Server::Connection::Write() {
   if (server_.is_closing) return End(std::exchange(output_, {}) + (is_last_ ? "" : kServiceEnds));
   asio::async_write(socket_, asio::buffer(output_), [self = shared_from_this()](const ErrorCode& error, size_t) {
     if (error || self->is_last_) return self->End("");
-    self->waiting_since_ = sys::TickCount();
+    self->for_answer_.Restart();
     self->output_.clear();
     self->Read();
   });
@@ -325,14 +342,15 @@ const Quota* Server::State::FullQuotaOf(const std::shared_ptr<Connection>& conne
   return full == quotas.end() ? nullptr : &*full;
 }
 
-// The slowest client gives way: a few machines that say next to nothing would otherwise keep all others out.
+// Whoever has brought no mail for longest gives way: a few machines that say next to nothing, or anything else, would
+// otherwise keep all others out.
 bool Server::State::MakeRoomIn(const std::string& quota) {
   std::shared_ptr<Connection> slowest;
   for (const auto& connection : IdleConnections()) {
     const bool has_place = std::ranges::count(connections.at(connection), quota, &Quota::name) > 0;
-    if (has_place && (!slowest || connection->Delay() > slowest->Delay())) slowest = connection;
+    if (has_place && (!slowest || connection->time_for_mail() > slowest->time_for_mail())) slowest = connection;
   }
-  if (!slowest || slowest->Delay() <= kPatienceWhenFull) return false;
+  if (!slowest || slowest->time_for_mail() <= kPatienceWhenFull) return false;
   EndSlow(*slowest);
   return true;
 }
@@ -357,7 +375,7 @@ std::vector<std::shared_ptr<Server::Connection>> Server::State::IdleConnections(
 
 void Server::State::EndSlowConnections() {
   for (const auto& connection : IdleConnections()) {
-    if (connection->Delay() > kPatience) EndSlow(*connection);
+    if (connection->time_for_answer() > kPatience) EndSlow(*connection);
   }
 }
 

@@ -573,11 +573,12 @@ TEST_F(ServiceTest, SlowClientsGiveWayWhenAllPlacesAreTaken) {
   settings_.connections = 2;
   Start();
   SmtpClient slow(service_->address()), quick(service_->address());
-  slow.Write("HELO");
   clock_.Sleep(9'000);
   EXPECT_THAT(SmtpClient(service_->address()).greeting(), StartsWith("421"));
   clock_.Sleep(9'000);
-  EXPECT_THAT(quick.Ask("HELO x"), StartsWith("250"));
+  EXPECT_THAT(quick.SendMail("ann@there", {"bob@here"}, "text\r\n"), StartsWith("250"));
+  EXPECT_THAT(slow.Ask("HELO x"), StartsWith("250"));
+  EXPECT_THAT(slow.Ask("NOOP"), StartsWith("250"));
   SmtpClient next(service_->address());
   EXPECT_THAT(next.greeting(), StartsWith("220"));
   EXPECT_THAT(slow.ReadAnswer(), StartsWith("421"));

@@ -32,8 +32,10 @@ constexpr size_t kInputSize = 32 * 1024;
 // A client has this many milliseconds for a whole command. In the text of a mail each byte gives it some of them back,
 // so it has to keep a pace of 500 bytes a second.
 constexpr DWORD kPatience = 5 * 60 * 1000;
-constexpr DWORD kPatienceWhenFull = 10 * 1000;
 constexpr DWORD kTimeForByte = 2;
+// When all places are taken, it has so many for a mail, and has to keep a pace of 10,000 bytes a second.
+constexpr DWORD kPatienceWhenFull = 10 * 1000;
+constexpr DWORD kBytesForTimeWhenFull = 10;
 constexpr DWORD kTick = 1000;
 constexpr std::chrono::milliseconds kPause{200};
 constexpr char kServiceEnds[] = "421 The service ends\r\n";
@@ -187,7 +189,8 @@ void Server::Connection::Read() {
     // What was read before the connection was ended could complete a mail, of which its client would never hear.
     if (error || !self->socket_.is_open()) return self->End("");
     if (self->session_.is_in_text()) {
-      for (ClientTime* time : {&self->for_answer_, &self->for_mail_}) time->GiveBack(DWORD(size) * kTimeForByte);
+      self->for_answer_.GiveBack(DWORD(size) * kTimeForByte);
+      self->for_mail_.GiveBack(DWORD(size) / kBytesForTimeWhenFull);
     }
     self->input_ = {self->buffer_.data(), size};
     self->Answer();

@@ -586,6 +586,25 @@ TEST_F(ServiceTest, SlowClientsGiveWayWhenAllPlacesAreTaken) {
   EXPECT_THAT(quick.Ask("NOOP"), StartsWith("250"));
 }
 
+TEST_F(ServiceTest, ATextThatTricklesInGivesWayToo) {
+  settings_.connections = 3;
+  Start();
+  SmtpClient slow(service_->address()), quick(service_->address());
+  for (const char* command : {"HELO x", "MAIL FROM:<>", "RCPT TO:<bob@here>", "DATA"})
+    slow.Ask(command), quick.Ask(command);
+  for (int i = 0; i < 3; ++i) {
+    clock_.Sleep(9'000);
+    slow.Write(std::string(10'000, 'x'));
+    quick.Write(std::string(200'000, 'x'));
+    SmtpClient(service_->address()).Ask("NOOP");  // by then the service has had its turn at both
+  }
+  SmtpClient other(service_->address()), next(service_->address());
+  EXPECT_THAT(next.greeting(), StartsWith("220"));
+  quick.Write("\r\n.\r\n");
+  EXPECT_THAT(quick.ReadAnswer(), StartsWith("250"));
+  EXPECT_THAT(slow.ReadAnswer(), StartsWith("421"));
+}
+
 TEST_F(ServiceTest, AClientWithoutAPlaceOfItsOwnDrivesNobodyOut) {
   settings_.relay_networks = {"127.0.0.1"};
   settings_.connections = 2;

@@ -16,7 +16,8 @@ Cache::Cache(const CDatalogLogContext& log, const std::string& path, ado::Option
   log_.Info(u"Opening [%s] database.", FileConnectionString(text::FromUtf8(path)));
   connection_ = ConnectToCache(path, std::move(options));
   try {
-    ado::Transaction proves_that_it_takes_records(connection_);
+    const ado::Transaction trial(connection_);  // a file of another account opens too, but takes no record
+    connection_->ExecuteNative("PRAGMA user_version = 1");
     OpenDatalogCacheRecordSets();
   } catch (const _com_error&) {
     log_.Error(u"OpenDatalogCacheRecordSets failed.");

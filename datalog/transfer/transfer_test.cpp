@@ -233,6 +233,36 @@ TEST_F(FileTransferTest, WhatCannotLeaveTheCacheIsNotCopied) {
   EXPECT_EQ(Count("log_as"), 60);
 }
 
+// As after a restore by root: its rows can be read, but not deleted.
+TEST_F(FileTransferTest, ACacheOfAnotherAccountLosesAndRepeatsNothing) {
+  constexpr uid_t kNobody = 65534;
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files to another account";
+  LogTimes(NewLog(), Verdict(), 3);
+  std::filesystem::permissions(DataFile("cache1.chc"), std::filesystem::perms(0644));
+  EXPECT_EQ(chown(installation_.folder().c_str(), kNobody, kNobody), 0);
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(installation_.folder())) {
+    if (entry.path().filename() == "cache1.chc") continue;
+    EXPECT_EQ(lchown(entry.path().c_str(), kNobody, kNobody), 0);
+  }
+  testing_support::Child service([&] {
+    if (setgid(kNobody) != 0 || setuid(kNobody) != 0) return false;
+    const testing_support::TestClock clock;
+    const auto log = NewLog();
+    const auto manager = NewManager();
+    for (int round = 0; round < 4; ++round) {
+      LogTimes(log, Verdict());
+      EXPECT_TRUE(SUCCEEDED(manager->Transfer()));
+    }
+    return !HasFailure();
+  });
+  EXPECT_TRUE(service.Succeeds());
+  EXPECT_EQ(Count("log_as"), 4) << Logs();
+
+  EXPECT_EQ(chown(DataFile("cache1.chc").c_str(), kNobody, kNobody), 0);
+  TransferBothCaches();
+  EXPECT_EQ(Count("log_as"), 7);
+}
+
 TEST_F(FileTransferTest, ACacheWithDamagedPagesIsSetAsideButNotForThoseOfTheDatabase) {
   const auto damage_verdicts = [](const std::string& path) {
     const auto number = [&](const char16_t* query) { return OpenFile(path)->Execute(query)->Field(u"n").Number(); };

@@ -2,6 +2,7 @@
 #include "console/common/html_editor.h"
 
 #include "console/common/dialogs_testing.h"
+#include "platform/ui/sheet.h"
 
 namespace console {
 namespace {
@@ -28,6 +29,21 @@ TEST_F(HtmlEditorTest, ThePreviewFollowsAndTheSourceComesBackAsItWasTyped) {
   });
   EXPECT_EQ(editor_.DoModal(), ui::kOk);
   EXPECT_EQ(editor_.html, u" <B>Sent to [list]</b>\r\n<br/>");
+}
+
+TEST_F(HtmlEditorTest, EscapeDropsOnlyWhatMayGo) {
+  host.ExpectDialog(23800, [&](ui::Dialog& dialog) {
+    Type(dialog.Edit(216), u"<p>An hour's work</p>");
+    host.ExpectBox(ui::Sheet::kDiscardQuestion, ui::kNo);
+    Key(dialog, ui::KeyCode::kEscape);
+    EXPECT_TRUE(dialog.is_open());
+    host.ExpectBox(ui::Sheet::kDiscardQuestion, ui::kYes);
+    Key(dialog, ui::KeyCode::kEscape);
+  });
+  EXPECT_EQ(editor_.DoModal(), ui::kCancel);
+
+  host.ExpectDialog(23800, [](ui::Dialog& dialog) { Key(dialog, ui::KeyCode::kEscape); });
+  EXPECT_EQ(editor_.DoModal(), ui::kCancel);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <QCheckBox>
+#include <QClipboard>
 #include <QComboBox>
 #include <QFileDialog>
 #include <QLineEdit>
@@ -85,6 +86,15 @@ TEST_F(ViewTest, TypingGoesOnAtTheCaretAndIsNotCutAtTheLimit) {
   EXPECT_EQ(name.text(), "stored and too long");
   dialog_.Edit(11).SelectAll();
   EXPECT_EQ(name.selectedText(), name.text());
+}
+
+TEST_F(ViewTest, APastedBreakIsABlankAndNoneAtTheEnd) {
+  auto& name = Shown<QLineEdit>(11);
+  name.setFocus();
+  QApplication::clipboard()->setText("a\nb\n");
+  name.paste();
+  EXPECT_EQ(dialog_.Edit(11).text(), u"a b");
+  EXPECT_EQ(name.text(), "a b");
 }
 
 TEST_F(ViewTest, ASpinShowsOnlyWhatTheModelHasTaken) {

@@ -114,8 +114,8 @@ copy_programs() {
   install -m 755 "$checkout/quillon" "$folder/quillon"
 }
 
-# They came with packages for building. When those are removed, "apt autoremove" would take the libraries along. The file
-# .installed lists them, for whoever removes the installation.
+# They came with packages for building, and "apt autoremove" would take them along with those. The file .installed lists
+# them, for whoever removes the installation.
 keep_libraries() {
   command -v apt-mark >/dev/null || return 0
   local files packages
@@ -136,8 +136,11 @@ give_data_to_account() {
 
 write_unit() {
   sed "s|@ACCOUNT@|$account|g; s|@FOLDER@|$folder|g" "$checkout/setup/quillon.service" >"$unit"
-  echo "To start it now and with the machine:     systemctl daemon-reload && systemctl enable --now $account"
-  echo "To let somebody administer it:            usermod --append --groups $account NAME"
+  local sudo=${SUDO_USER:+sudo }
+  echo "To start it now and with the machine:"
+  echo "  ${sudo}systemctl daemon-reload && ${sudo}systemctl enable --now $account"
+  echo "To let somebody administer it:"
+  echo "  ${sudo}usermod --append --groups $account NAME"
 }
 
 read_arguments "$@"

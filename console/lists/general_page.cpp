@@ -49,7 +49,9 @@ class CLSGeneralDlg final : public ConfigPage {
     std::vector<std::u16string> domains = ReadLocalDomains();
     if (!own.empty() && std::ranges::count(domains, own) == 0) domains.push_back(own);
     Combo(kDomain).SetItems(domains);
-    own.empty() ? Combo(kDomain).Select(0) : Combo(kDomain).SetText(own);
+    if (!own.empty()) return Combo(kDomain).SetText(own);
+    const auto real = std::ranges::find_if(domains, [](const auto& domain) { return domain != u"localhost"; });
+    Combo(kDomain).Select(real == domains.end() ? 0 : int(real - domains.begin()));
   }
 
   std::u16string Name() const { return std::u16string(TrimBlanks(Edit(kName).text())); }

@@ -177,6 +177,12 @@ TEST_P(BothDatabasesTest, NoTableIsReplaced) {
   EXPECT_THAT(Shown(Open(kSubscribers).Rows(kList)), ElementsAre("ann@a.example"));
 }
 
+TEST_F(ListsTest, TheWizardProposesTheFirstRealDomain) {
+  config_->Execute(u"INSERT INTO DOMAIN_LIST (entry) VALUES ('example.com'), ('example.org')");
+  MakeList(*this, kDiscussionList, u"club");
+  EXPECT_THAT(Stored(u"SELECT * FROM ls_settings", {u"listname", u"domain"}), ElementsAre("club|example.com"));
+}
+
 TEST_F(ListsTest, CancelOnAnyPageLeavesNoList) {
   OpenFile("crm")->ExecuteNative("CREATE TABLE customers (mail TEXT)");
   for (const int last : {int(kGeneral), 132, int(kDatabase), int(kMapping)}) {

@@ -1,10 +1,12 @@
 #include "modules/recipcheck/context.h"
 
+#include "listrouting/list_folder.h"
 #include "modules/framework/reg_config.h"
 #include "mta/module.h"
 #include "outside/userlocator/ldap_settings.h"
 #include "platform/com/activation.h"
 #include "platform/com/described.h"
+#include "platform/text/compare.h"
 
 namespace recipcheck {
 
@@ -59,11 +61,24 @@ HRESULT CRecipientCheckContext::LoadSettings(const com::Ptr<_Connection>& config
     const bool is_enabled = row->Field(u"enabled").Number() == 1;
     settings_.threshold = row->Field(u"threshold").Number();
     settings_.is_enabled = is_enabled;
+    LoadMailingLists(configuration);
     return S_OK;
   } catch (const _com_error& error) {
     log_.Error("Error loading settings (0x%X)", error.Error());
     return error.Error();
   }
+}
+
+void CRecipientCheckContext::LoadMailingLists(const com::Ptr<_Connection>& configuration) {
+  std::set<std::u16string> addresses;
+  for (const com::Ptr<_Recordset> rows = configuration->Execute(listroute::kAddressQuery); !rows->Eof();
+       rows->MoveNext())
+    addresses.insert(text::ToLower(rows->Field(u"address").Text()));
+  mailing_lists_ = std::move(addresses);
+}
+
+bool CRecipientCheckContext::IsMailingList(std::u16string_view address) const {
+  return !mailing_lists_.empty() && mailing_lists_.contains(text::ToLower(address));
 }
 
 void CRecipientCheckContext::ReadTestFileName() {

@@ -1,6 +1,8 @@
 // The recipient check as one engine has it: its settings, and its own way to the directory.
 #pragma once
 
+#include <set>
+
 #include "common/log/component_log.h"
 #include "modules/framework/string_section.h"
 #include "mta/local_domains.h"
@@ -30,9 +32,11 @@ class CRecipientCheckContext {
   const Settings& settings() const { return settings_; }
   const com::Ptr<IUserLookups>& ldap_lookups() const { return ldap_lookups_; }  // while the directory is switched on
   LocalDomains& local_domains() { return local_domains_; }
+  bool IsMailingList(std::u16string_view address) const;  // or one of its addresses for commands
 
  private:
   HRESULT LoadSettings(const com::Ptr<_Connection>& configuration);
+  void LoadMailingLists(const com::Ptr<_Connection>& configuration);
   void ReadTestFileName();
   HRESULT SetupLDAP(const com::Ptr<_Connection>& configuration);
   bool IsLdapEnabled(_Recordset& row) const;
@@ -44,6 +48,7 @@ class CRecipientCheckContext {
   bool is_current_ = false;
   Settings settings_;
   LocalDomains local_domains_;
+  std::set<std::u16string> mailing_lists_;  // their addresses, in lower case
   com::Ptr<IUserLookups> ldap_lookups_;
   std::u16string last_connection_;  // with which they were opened
 };

@@ -42,7 +42,7 @@ Verdict CRecipientCheckCore::CheckRecipients(const Recipients& recipients) const
       verdict.is_spam = true;
     }
   }
-  if (missing == 0 || missing < recipients.size()) return verdict;
+  if (has_known || missing == 0 || missing < recipients.size()) return verdict;
   log.Info("2. All recipients do not exist - performing action");
   return Verdict{true, recipients.front()};
 }

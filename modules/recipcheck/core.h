@@ -21,6 +21,7 @@ struct CRecipientCheckCore {
   IUserLookups& lookups;
   LONG threshold;  // so many unknown recipients make a mail spam; so does one without a known recipient
   bool is_test;    // all are looked up, and one whose look-up fails is unknown
+  bool has_known;  // the mail has also recipients that need no look-up
 
   // A look-up that fails is raised as a _com_error.
   Verdict CheckRecipients(const Recipients& recipients) const;

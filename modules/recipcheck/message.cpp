@@ -27,9 +27,10 @@ constexpr LONG kPluginId = 7;
 constexpr LONG kReasonId = 70001;
 
 struct Lookups final : framework::Questions {
-  Lookups(const CRecipientCheckContext& context, com::Ptr<IUserLookups> its_users, Recipients its_recipients)
+  Lookups(const CRecipientCheckContext& context, com::Ptr<IUserLookups> its_users, Recipients its_recipients,
+          bool has_known)
       : users(std::move(its_users)),
-        core{context.log(), *users, context.settings().threshold, !context.settings().test_file.empty()},
+        core{context.log(), *users, context.settings().threshold, !context.settings().test_file.empty(), has_known},
         recipients(std::move(its_recipients)) {}
   void Ask() override {
     try {
@@ -114,8 +115,10 @@ HRESULT CRecipientCheckMessage::ProcessMessage(DWORD* result, const VARIANT* cha
   }
   log_.Info("SMTP Recipients [%ld]", recipients->size());
   if (!context_.settings().test_file.empty()) LoadTestRecipients(&*recipients);
+  const auto is_list = [&](const std::u16string& address) { return context_.IsMailingList(address); };
+  const bool has_lists = std::erase_if(*recipients, is_list) > 0;
   log_.Info("A.Processing Recipcheck");
-  const auto lookups = com::Make<Lookups>(context_, lookups_, std::move(*recipients));
+  const auto lookups = com::Make<Lookups>(context_, lookups_, std::move(*recipients), has_lists);
   if (lookups_->IsDirectory()) {
     framework::LeaveQuestions(bag, lookups);
   } else {

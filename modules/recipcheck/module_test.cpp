@@ -76,6 +76,17 @@ TEST_F(RecipientCheckTest, RefusesAtTheThresholdOrWhenNobodyIsKnown) {
   EXPECT_EQ(Verdict({"x@localhost"}), kNoVerdict);
 }
 
+TEST_F(RecipientCheckTest, KnowsTheAddressesOfMailingLists) {
+  Start();
+  EXPECT_EQ(Verdict({"news@localhost"}), "news@localhost");
+  Configure(u"INSERT INTO ls_settings (listname, domain) VALUES ('News', 'localhost')");
+  for (const char* address : {"news@localhost", "NEWS-unsubscribe@localhost"}) EXPECT_EQ(Verdict({address}), kPassed);
+  EXPECT_EQ(Verdict({"news@localhost", "x@localhost", "y@localhost"}), kPassed);
+  EXPECT_EQ(Verdict({"news@localhost", "x@localhost", "y@localhost", "z@localhost"}), "z@localhost");
+  Configure(u"DELETE FROM ls_settings");
+  EXPECT_EQ(Verdict({"news@localhost"}), "news@localhost");
+}
+
 TEST_F(RecipientCheckTest, GivesNoVerdictUntilItsSettingsCanBeRead) {
   Execute("config.mdb", u"UPDATE recipcheck SET id = 2");
   Start();
@@ -201,7 +212,7 @@ TEST_F(RecipientCheckTest, StartsNoLookUpAfterThirtySeconds) {
   };
   const auto slow = com::Make<Slow>();
   const logging::ComponentLog log("test");
-  const recipcheck::CRecipientCheckCore core = {log, *slow, 100, false};
+  const recipcheck::CRecipientCheckCore core = {log, *slow, 100, false, false};
   EXPECT_THROW(core.CheckRecipients(recipcheck::Recipients(1000, u"x@localhost")), _com_error);
   EXPECT_EQ(slow->calls, 8);
 }

@@ -26,7 +26,7 @@ class Context final : public framework::CModuleContext {
  private:
   void ReadSettings(_Recordset& row);
   const char16_t* FindReasonToSkip(IPropertyBag* bag);
-  bool HasNoAuthor();
+  bool IsAutomatic();
   void CountRecipients();
   bool IsOutside(const std::u16string& address) const;
   bool IsBlocked(const std::u16string& address);
@@ -86,11 +86,12 @@ const char16_t* Context::FindReasonToSkip(IPropertyBag* bag) {
   if (!is_enabled_) return u"Autoallow is disabled ...";
   const auto kinds = ReadProperty(bag, ORVEL_MTASMTP_MC_Recipients);
   if (kinds && kinds->ulVal == kOnlyLocalRecipients) return u"All recipients are local, skipping ...";
-  return HasNoAuthor() ? u"Message is NDR/Out-of-Office, skipping ..." : nullptr;
+  return IsAutomatic() ? u"Message is NDR/Out-of-Office, skipping ..." : nullptr;
 }
 
-// Whether a program has written it. Those answer spammers too, and confirm that their mail was read.
-bool Context::HasNoAuthor() {
+// Whether a program has chosen the recipients. Programs answer spammers too, and confirm that their mail was read; and
+// a mailing list writes to whoever has subscribed.
+bool Context::IsAutomatic() {
   if (lists::SenderOf(message()).empty()) return true;
   const auto mail = message().MimeMessage();
   const auto word_in = [&](const char* name) {
@@ -99,9 +100,10 @@ bool Context::HasNoAuthor() {
     return std::u16string(start.substr(0, start.find_first_of(u" \t;,(")));
   };
   const std::u16string submitted = word_in("Auto-Submitted"), suppressed = word_in("X-Auto-Response-Suppress");
+  const std::u16string precedence = word_in("Precedence");
   return (!submitted.empty() && submitted != u"no") || (!suppressed.empty() && suppressed != u"none") ||
-         word_in("Precedence") == u"auto_reply" || word_in("Content-Type") == u"multipart/report" ||
-         out_of_office_.IsOutOfOffice(*message().Subject());
+         precedence == u"auto_reply" || precedence == u"list" || FirstHeader(mail.get(), "List-Id") ||
+         word_in("Content-Type") == u"multipart/report" || out_of_office_.IsOutOfOffice(*message().Subject());
 }
 
 void Context::CountRecipients() {

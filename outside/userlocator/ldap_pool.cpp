@@ -84,7 +84,7 @@ bool LdapPool::HasJustShown() {
   return shown_at_ && sys::TickCount() - *shown_at_ < kShownMilliseconds;
 }
 
-LdapPool::Turn::Turn(LdapPool* pool) : pool_(*pool), end_(std::chrono::system_clock::now() + kLongestLine) {
+LdapPool::Turn::Turn(LdapPool* pool) : pool_(*pool), end_(std::chrono::steady_clock::now() + kLongestLine) {
   std::unique_lock hold(pool_.lock_);
   if (sys::TickCount() - pool_.refused_at_ >= kRefusedMilliseconds) pool_.most_turns_ = kMostTurns;
   if (pool_.turns_ < pool_.most_turns_) {
@@ -111,7 +111,6 @@ LdapPool::Turn::~Turn() {
 
 void LdapPool::Turn::Wait(std::unique_lock<std::mutex>* hold) {
   ++pool_.waiting_;
-  // The thread sanitizer does not see a lock that is waited for by the steady clock.
   const bool is_called = pool_.call_.wait_until(*hold, end_, [&] { return pool_.called_ > 0; });
   --pool_.waiting_;
   if (!is_called) throw _com_error(E_FAIL, u"The directory is too slow for all who ask it");

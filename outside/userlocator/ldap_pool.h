@@ -34,7 +34,7 @@ class LdapPool {
     bool WaitForOneInUse();
 
     LdapPool& pool_;
-    const std::chrono::system_clock::time_point end_;
+    const std::chrono::steady_clock::time_point end_;
     std::unique_ptr<LdapSession> session_;
     bool is_lost_ = false;
   };

@@ -1,6 +1,7 @@
 // A list: a table that asks the model only for the rows on the screen.
 #include <QAbstractTableModel>
 #include <QApplication>
+#include <QClipboard>
 #include <QElapsedTimer>
 #include <QHeaderView>
 #include <QKeyEvent>
@@ -218,7 +219,33 @@ class ListView final : public ControlView {
     return event->type() == QEvent::KeyPress && TakeKey(*static_cast<QKeyEvent*>(event));
   }
 
+  // Every selected row is a line, with a tab between its columns.
+  void Copy() const {
+    QStringList lines;
+    for (const size_t row : list_.selection()) {
+      QStringList cells;
+      for (int column = 0; column < rows_->columnCount(); ++column) cells.append(ToQt(list_.text(row, column)));
+      lines.append(cells.join(u'\t'));
+    }
+    if (!lines.isEmpty()) QApplication::clipboard()->setText(lines.join(u'\n'));
+  }
+
+  // Home or End; `extends` selects all rows up to there.
+  void GoTo(size_t row, bool extends) {
+    ui::ListControl::Range range{row, row};
+    if (extends && !list_.single() && list_.selected_count() > 0)
+      range = {std::min(row, *list_.first_selected()), std::max(row, list_.selection().back())};
+    Act([&] { ui::user::Select(list_, std::array{range}); });
+    const QModelIndex cell = rows_->index(int(row), 0);
+    table_.selectionModel()->setCurrentIndex(cell, QItemSelectionModel::NoUpdate);
+    table_.scrollTo(cell);
+  }
+
   bool TakeKey(const QKeyEvent& event) {
+    if (event.matches(QKeySequence::Copy)) return Copy(), true;
+    if ((event.key() == Qt::Key_Home || event.key() == Qt::Key_End) && list_.size() > 0) {
+      return GoTo(event.key() == Qt::Key_Home ? 0 : list_.size() - 1, event.modifiers() & Qt::ShiftModifier), true;
+    }
     const ui::KeyCode code = CodeOf(event);
     if (code == ui::KeyCode::kEnter && (list_.selected_count() == 0 || (event.modifiers() & Qt::ControlModifier))) {
       return false;

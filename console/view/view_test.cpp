@@ -164,6 +164,19 @@ TEST_F(ViewTest, AListIsWorkedByKeysAndFollowsItsModel) {
   EXPECT_EQ(table.model()->rowCount(), 2);
 }
 
+TEST_F(ViewTest, HomeAndEndReachTheEndsOfAListAndAllSelectedRowsAreCopied) {
+  auto& table = Shown<QTableView>(16);
+  Press(table, Qt::Key_End);
+  EXPECT_THAT(rows_.selection(), ElementsAre(3));
+  Press(table, Qt::Key_Up, Qt::ShiftModifier);
+  Press(table, Qt::Key_C, Qt::ControlModifier);
+  EXPECT_EQ(QApplication::clipboard()->text(), "cat\ncow");
+  Press(table, Qt::Key_Home);
+  EXPECT_THAT(rows_.selection(), ElementsAre(0));
+  Press(table, Qt::Key_End, Qt::ShiftModifier);
+  EXPECT_EQ(rows_.selected_count(), 4u);
+}
+
 TEST_F(ViewTest, ABlockOfHoursIsSwitchedByKeys) {
   Press(Shown(17), Qt::Key_Right);
   for (const int key : {Qt::Key_Right, Qt::Key_Down}) Press(Shown(17), key, Qt::ShiftModifier);

@@ -41,6 +41,10 @@ class CPageDNSServer final : public ConfigPage {
   CPageDNSServer() : ConfigPage(1134, kLogTexts) {
     Bind(u"SELECT * FROM dns_server",
          {column::Radios({{kOwn, 0}, {kSystem, 1}}, u"use_default"), column::Trimmed(kName, u"name")});
+    OnClick(kOwn, [this] {
+      Edit(kName).Enable();
+      Edit(kName).Focus();
+    });
     OnClick(kTest, [this] { OnTest(); });
   }
 

@@ -13,7 +13,7 @@ namespace {
 
 using training::ImapSettingsArea;
 
-constexpr int kUnderWay = 461;
+constexpr int kUnderWay = 461, kBegun = 22937;
 
 void Fill(std::span<char> field, const std::u16string& value) {
   std::ranges::fill(field, '\0');
@@ -39,7 +39,9 @@ bool WriteSharedImapSettings(const ImapSettings& settings) {
 void Signal(std::u16string_view event_name) {
   const auto event = sys::NamedEvent::Open(event_name);
   if (!event) return ui::ShowError(kTaskNotReached);
-  event->IsSet() ? ui::Inform(kUnderWay) : event->Set();
+  if (event->IsSet()) return ui::Inform(kUnderWay);
+  event->Set();
+  ui::Inform(kBegun);
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Asking a training task for a pass at once. A request that is not taken ends in a message, one that is in none.
+// Asking a training task for a pass at once. A message says that it has begun, or why not.
 #pragma once
 
 #include <string>

@@ -35,8 +35,8 @@ class TrainingFoldersPageTest : public ConsoleTest {
     host_.ExpectBox(box);
     EXPECT_FALSE(page.sheet()->Apply());
   }
-  void ProcessNow(ui::Page& page, int box = 0) {
-    if (box) host_.ExpectBox(box);
+  void ProcessNow(ui::Page& page, int box = 22937) {
+    host_.ExpectBox(box);
     EXPECT_TRUE(Click(page.Button(kNow)));
     host_.Verify();
   }

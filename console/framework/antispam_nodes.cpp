@@ -1,5 +1,6 @@
 // The anti-spam branch of the tree: the filters, and what else decides about spam.
 #include "console/framework/filter_node.h"
+#include "console/framework/filter_state.h"
 #include "console/framework/node_place.h"
 #include "console/framework/nodes.h"
 #include "console/framework/quarantine_node.h"
@@ -40,13 +41,25 @@ constexpr FilterValues kFirstSenders =
      ActionPages::kBothLimited};
 // clang-format on
 
+// The description on its card begins with whether the filter is on, and what becomes of the mail that it objects to.
+class CCheckNode final : public CFilterNode {
+ public:
+  using CFilterNode::CFilterNode;
+
+  HRESULT GetResultDisplayInfo(RESULTDATAITEM* item) const override {
+    const HRESULT result = CFilterNode::GetResultDisplayInfo(item);
+    if (item->nCol == 1) item->str = FilterState(module_key()) + item->str;
+    return result;
+  }
+};
+
 class CStaticNodeSPAMfilter final : public CSnapinNode {
  public:
   CStaticNodeSPAMfilter() : CSnapinNode(kFiltersFolder) {}
 
  private:
   void CreateChildren() override {
-    for (const FilterValues& filter : kFilters) AddChild<CFilterNode>(filter);
+    for (const FilterValues& filter : kFilters) AddChild<CCheckNode>(filter);
   }
 };
 
@@ -58,7 +71,7 @@ class CStaticNodeSPAM final : public CSnapinNode {
   void CreateChildren() override {
     AddChild<CStaticNodeSPAMfilter>();
     AddChild<CWhitelistNode>(kWhitelists);
-    AddChild<CFilterNode>(kFirstSenders);
+    AddChild<CCheckNode>(kFirstSenders);
     AddChild<CQuarantineNode>().RefreshUrl();
     if (auto digests = NodePlace::Make(kDigest)) AddChild(std::move(digests));
     AddChild(NewFilterOrderNode());

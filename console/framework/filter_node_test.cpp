@@ -68,6 +68,38 @@ TEST_F(FilterNodeTest, EachFilterHasItsRowOfActionsAndItsActionPages) {
   EXPECT_EQ(ActionsOf("Filters/Recipient check"), "recipchk 2");
 }
 
+TEST_F(FilterNodeTest, ACardSaysWhetherItsFilterIsOnAndWhatItDoes) {
+  const auto states = [this] {
+    Select("Anti-spam/Filters");
+    std::vector<std::string> states;
+    for (const ui::Pane::Row& row : frame().pane().rows)
+      states.push_back(text::ToUtf8(row.cells[1].substr(0, row.cells[1].find(u'.'))));
+    return states;
+  };
+  config_->Execute(u"UPDATE edt SET spamscore = 0, phishcheck = 0, phishing_keywords = 0, surbl = 0, greylist = 0");
+  config_->Execute(u"UPDATE edt SET embeddedgifblocker_enabled = 0, checkpdfspam_enabled = 0");
+  config_->Execute(
+      u"UPDATE antispam2 SET checkblacklist = 0, checkopenrelay = 0, checkemptyfrom = 0, checkemailformat = 0, "
+      u"checkrecipcount = 0, checkvalidto = 0, enable_remoteimage = 0, checkdnslookup = 0, enable_numaddr = 0, "
+      u"enable_recipientinsubject = 0, enable_encodedip = 0, enable_charsets = 0");
+  config_->Execute(u"UPDATE antispam SET chkbody = 0, chksubject = 0");
+  config_->Execute(u"UPDATE antispam2_spamfilter SET enable = 0");
+  config_->Execute(u"UPDATE spfmain SET rejlevel = 0");
+  EXPECT_THAT(states(), testing::Each("Off"));
+
+  config_->Execute(u"UPDATE edt SET spamscore = 1, phishing_keywords = 1, greylist = 1, surbl = 1");
+  config_->Execute(u"UPDATE antispam2 SET checkblacklist = 1, checkopenrelay = 1, enable_charsets = 1");
+  config_->Execute(u"UPDATE antispam SET chksubject = 1");
+  config_->Execute(u"UPDATE antispam2_spamfilter SET enable = 1");
+  config_->Execute(u"UPDATE spfmain SET rejlevel = 2");
+  config_->Execute(u"UPDATE recipcheck SET enabled = 1");
+  config_->Execute(u"UPDATE actions SET actionsflag = 2080 WHERE stringid = 'blacklist'");  // and a tag
+  config_->Execute(u"UPDATE actions SET actionsflag = 48 WHERE stringid = 'dnsbl'");
+  EXPECT_THAT(states(),
+              ElementsAre("On: tagged", "On: tagged", "On: refused", "On: quarantined", "On: moved to Junk, tagged",
+                          "On: tagged", "On: tagged", "On: delayed", "On: tagged", "On: tagged", "On: tagged"));
+}
+
 TEST_F(FilterNodeTest, NewSendersGoesOffWithTheLastWhitelist) {
   const auto new_senders = [this] { return Stored(u"SELECT * FROM edt", {u"firstsender"}).at(0); };
   config_->Execute(u"UPDATE edt SET firstsender = 1, ipallow = 0");

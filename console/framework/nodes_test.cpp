@@ -10,6 +10,7 @@
 #include "platform/system/file.h"
 #include "platform/system/product_key.h"
 #include "platform/system/registry.h"
+#include "platform/ui/loop.h"
 
 namespace console {
 namespace {
@@ -89,6 +90,9 @@ TEST_F(NodesTest, EveryLocalPageIsThereAndItsLinksLeadToNodes) {
 TEST_F(NodesTest, AStoppedMailServerIsTheOnlyNotice) {
   EXPECT_THAT(Notices(), ElementsAre(521));
   Run(kMailService);
+  ui::Loop::RunUntil([this] { return host_.notices.size() == 2; });
+  EXPECT_EQ(host_.notices[1].id, 521);
+  EXPECT_EQ(host_.notices[1].text, u"") << "it has gone";
   Run(kTaskService);
   EXPECT_THAT(Notices(), ElementsAre(610));
 
@@ -125,6 +129,16 @@ TEST_F(NodesTest, AMissingDatabaseIsOneMessage) {
   EXPECT_THAT(frame().root().children, IsEmpty());
   EXPECT_EQ(frame().pane().icon, Icon_Error);
   EXPECT_FALSE(sys::FileExists(folder() + "/config.mdb"));
+}
+
+TEST_F(NodesTest, ALockedDatabaseIsTriedAgainOnRequest) {
+  config_->ExecuteNative("BEGIN EXCLUSIVE");
+  host_.ExpectBox(20290, ui::kYes);
+  host_.ExpectBox(20290, ui::kNo);
+  EXPECT_EQ(frame().pane().icon, Icon_Error);
+  CloseConsole();
+  config_->ExecuteNative("ROLLBACK");
+  EXPECT_TRUE(frame().Find(u"General/Settings"));
 }
 
 TEST_F(NodesTest, WithoutItsUsersTheConsoleStillOpens) {

@@ -7,6 +7,7 @@
 #include "console/framework/service_check.h"
 #include "console/framework/snapin_ids.h"
 #include "console/framework/web_nodes.h"
+#include "platform/ado/locked_error.h"
 #include "platform/ado/open_file.h"
 #include "platform/com/error.h"
 #include "platform/ui/host.h"
@@ -15,7 +16,7 @@ namespace console {
 namespace {
 
 constexpr NodeValues kRoot = {.type = CLSID_Snapin, .icon = 1065, .description = 20205};
-constexpr int kNoDatabase = 107;
+constexpr int kNoDatabase = 107, kLockedQuestion = 20290;
 
 // By the value of modexch.
 constexpr const char16_t* kPlatforms[] = {u"IIS", u"Exchange2000", u"Exchange2003", u"Exchange2007", u"Exchange2010"};
@@ -72,7 +73,7 @@ class CRootNode final : public CSnapinNode {
     if (const HRESULT result = OpenUserDirectory(); FAILED(result))
       g_consoleSettings.Log(kError, u"Failed on lookups (0x%X)", result);
     ReadExchangeEnvironment(g_consoleSettings);
-    CheckServices();
+    service_notices_.emplace();
 
     home_page_ = &AddChild<CHomePageNode>();
     AddChild(NewAntiSpamFolder());
@@ -83,14 +84,28 @@ class CRootNode final : public CSnapinNode {
   }
 
   bool OpenConfigurationDatabase(const std::u16string& path) {
-    const std::optional<Failure> failure = FailureOf([&] { g_spConfigConnection = ado::OpenFile(text::ToUtf8(path)); });
-    if (!failure) return true;
-    g_consoleSettings.Log(kError, u"Error opening database %s (0x%X)", path, failure->code);
-    failure_ = ui::Text(kNoDatabase, path, failure->reason);
-    ui::ShowError(kNoDatabase, path, failure->reason);
-    return false;
+    for (;;) {
+      bool is_locked = false;
+      const std::optional<Failure> failure = FailureOf([&] {
+        try {
+          g_spConfigConnection = ado::OpenFile(text::ToUtf8(path));
+          g_spConfigConnection->ExecuteNative("SELECT name FROM sqlite_master LIMIT 1");
+        } catch (const ado::LockedError&) {
+          is_locked = true;
+          throw;
+        }
+      });
+      if (!failure) return true;
+      g_spConfigConnection.Reset();
+      g_consoleSettings.Log(kError, u"Error opening database %s (0x%X)", path, failure->code);
+      if (is_locked && ui::Ask(kLockedQuestion, path)) continue;
+      failure_ = ui::Text(kNoDatabase, path, failure->reason);
+      if (!is_locked) ui::ShowError(kNoDatabase, path, failure->reason);
+      return false;
+    }
   }
 
+  std::optional<ServiceNotices> service_notices_;
   CHomePageNode* home_page_ = nullptr;  // until the console has opened on it
   std::u16string failure_;              // why there is no tree
 };

@@ -3,11 +3,13 @@
 #include "console/common/services.h"
 #include "console/framework/page_conditions.h"
 #include "platform/ui/host.h"
+#include "platform/ui/loop.h"
 
 namespace console {
 namespace {
 
 constexpr int kMailServerStopped = 521;
+constexpr DWORD kLookMilliseconds = 1000;
 
 struct ServiceCheck {
   const char16_t* service;
@@ -54,12 +56,26 @@ std::vector<int> FindingsOn(const char16_t* service, int disabled, int stopped) 
   return findings;
 }
 
-void CheckServices() {
+ServiceNotices::ServiceNotices() {
+  const ServiceCheck checks[] = {kAttendant, kTasks, RunsInTransport() ? kScanHost : kMailServer};
   std::vector<int> notices;
-  for (const ServiceCheck& check : {kAttendant, kTasks, RunsInTransport() ? kScanHost : kMailServer})
-    Check(check, &notices);
+  for (const ServiceCheck& check : checks) Check(check, &notices);
   if (std::ranges::count(notices, kMailServerStopped)) notices = {kMailServerStopped};
   for (const int notice : notices) ui::host().ShowNotice(ui::MakeBox(notice, ui::Icon::kWarning));
+  for (const ServiceCheck& check : checks)
+    if (std::ranges::count(notices, check.stopped_notice)) WithdrawOnceRuns(check.stopped_notice, check.service);
+}
+
+void ServiceNotices::WithdrawOnceRuns(int notice, const char16_t* service) {
+  const auto look = [notice, service, alive = std::weak_ptr(alive_), is_over = false]() mutable {
+    sys::ServiceStatus status;
+    if (is_over || sys::QueryServiceStatus(service, &status) || status.state != SERVICE_RUNNING) return;
+    is_over = true;
+    ui::Loop::Post([notice, alive] {
+      if (!alive.expired()) ui::host().ShowNotice({.id = notice});
+    });
+  };
+  timers_.Add(look, kLookMilliseconds, kLookMilliseconds);
 }
 
 }  // namespace console

@@ -1,20 +1,25 @@
 // quillon-console: the configuration console, until its window is closed.
 #include <QApplication>
+#include <QMessageBox>
 #include <clocale>
 #include <cstdio>
 #include <cstdlib>
 
+#include "command/installation_check.h"
 #include "command/output.h"
 #include "console/framework/snapin_ids.h"
 #include "console/view/guard.h"
 #include "console/view/look.h"
 #include "console/view/main_window.h"
 #include "console/view/qt_host.h"
+#include "console/view/texts.h"
+#include "platform/text/convert.h"
 #include "platform/ui/loop.h"
 
 namespace {
 
 constexpr char kCommand[] = "console";
+constexpr int kUnusable = 20736;  // the text with advice
 constexpr char kNoDisplay[] = "no display can be opened; on a server, log in with ssh -X and start it again";
 
 // Without a display Qt writes several lines of its own, and aborts.
@@ -42,6 +47,21 @@ int RunConsole(char* program) {
   return 0;
 }
 
+// Whoever has started the console from a menu sees no terminal.
+int TellInAWindow(char* program, const std::string& unusable) {
+  Fail(kCommand, unusable);
+  int count = 1;
+  char* arguments[] = {program, nullptr};
+  qInstallMessageHandler([](QtMsgType type, const QMessageLogContext&, const QString&) {
+    if (type == QtFatalMsg) std::_Exit(1);  // there is no display
+  });
+  const QApplication application(count, arguments);
+  view::ApplyLook();
+  const QString advice = view::ToQt(text::Format(view::Library().Text(kUnusable), text::FromUtf8(unusable)));
+  QMessageBox(QMessageBox::Critical, view::Say(view::Word::kProduct), advice).exec();
+  return 1;
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -49,5 +69,7 @@ int main(int count, char** arguments) {
     std::fputs("usage: quillon-console\n", stderr);
     return 2;
   }
+  const std::string unusable = FindUnusableFile();
+  if (!unusable.empty()) return TellInAWindow(arguments[0], unusable);
   return RunCommand(kCommand, [arguments] { return RunConsole(arguments[0]); });
 }

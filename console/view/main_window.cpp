@@ -211,6 +211,9 @@ void MainWindow::ShowActions() {
 }
 
 void MainWindow::ShowNotice(const ui::Box& notice) {
+  for (int i = notices_->count(); i-- > 0;)
+    if (QWidget* const other = notices_->itemAt(i)->widget(); other->property("id") == notice.id) delete other;
+  if (notice.text.empty()) return;
   auto* const note = new Note;
   note->Set(ToQt(notice.text), IconName(notice.icon));
   auto* const dismiss = new QToolButton;
@@ -219,6 +222,7 @@ void MainWindow::ShowNotice(const ui::Box& notice) {
   dismiss->setAccessibleName(Say(Word::kDismiss));
   note->Add(dismiss);
   auto* const holder = new QWidget;
+  holder->setProperty("id", notice.id);
   QBoxLayout* const margins = NewColumn(holder);
   margins->setContentsMargins(12, 12, 12, 0);
   margins->addWidget(note);

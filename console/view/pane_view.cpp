@@ -7,6 +7,7 @@
 #include <QLineEdit>
 #include <QPainter>
 #include <QPushButton>
+#include <QScrollArea>
 #include <QScopedValueRollback>
 #include <QStyledItemDelegate>
 #include <QTreeWidget>
@@ -110,7 +111,19 @@ PaneView::PaneView(ui::Frame& frame)
   holder->setContentsMargins(kPaneMargin, 0, kPaneMargin, kMargin);
   holder->addWidget(rows_);
 
-  QBoxLayout* const column = NewColumn(this, 0);
+  // In a small window the text and the rows do not fit together.
+  auto* const scroller = new QScrollArea;
+  scroller->setFrameShape(QFrame::NoFrame);
+  scroller->setFocusPolicy(Qt::NoFocus);
+  scroller->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+  scroller->setWidgetResizable(true);
+  auto* const content = new QWidget;
+  scroller->setWidget(content);
+  content->setBackgroundRole(QPalette::Base);
+  NewColumn(this, 0)->addWidget(scroller);
+  rows_holder_->setMinimumHeight(Lines(8));
+
+  QBoxLayout* const column = NewColumn(content, 0);
   column->addWidget(header_);
   column->addWidget(rows_holder_, 1);
   column->addWidget(page_, 1);

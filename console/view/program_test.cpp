@@ -43,8 +43,13 @@ TEST_F(ConsoleProgramTest, WithoutADisplayItNamesTheWayToGetOne) {
 
 TEST_F(ConsoleProgramTest, WithoutItsDatabaseItSaysSo) {
   std::filesystem::remove(folder() + "/config.mdb");
-  EXPECT_EQ(Run("QT_QPA_PLATFORM=offscreen \"$QUILLON_HOME/quillon-console\""), 1);
+  EXPECT_EQ(Run("\"$QUILLON_HOME/quillon-console\""), 1);
   EXPECT_THAT(output_, testing::MatchesRegex("quillon console: [^\n]*config.mdb[^\n]*\n"));
+  // With a display there is a window too, until it is closed.
+  EXPECT_EQ(Run("xvfb-run -a sh -c '\"$QUILLON_HOME/quillon-console\" & until xdotool search --name Quillon; do "
+                "sleep 0.1; done; while kill -0 $!; do xdotool key Return; sleep 0.1; done; wait $!'"),
+            1)
+      << output_;
 }
 
 }  // namespace

@@ -59,7 +59,7 @@ class Host {
   virtual void Close(Sheet& sheet) = 0;
 
   virtual size_t ShowBox(const Box& box) = 0;      // which button
-  virtual void ShowNotice(const Box& notice) = 0;  // in the window's bar
+  virtual void ShowNotice(const Box& notice) = 0;  // in its bar; without text, the one with that id goes
   virtual std::optional<FileChoice> ChooseFile(const FileRequest& request) = 0;
   virtual int PopUp(const std::vector<MenuItem>& items, const Control& at) = 0;  // the item's id, or 0
   virtual void ShowHelp(int number) = 0;

@@ -14,6 +14,7 @@ namespace console {
 namespace {
 
 enum { kFirstTypeName = 22300, kUnknownType = 22306, kLearnt = 22307, kNoListFile = 22308, kNoEntries = 22309 };
+enum { kAllFiles = 141, kListFiles = 22902 };
 
 const std::vector<std::u16string> kColumns = {u"entry", u"type", u"description"};
 constexpr size_t kLongestText = 255;  // of those columns
@@ -69,6 +70,16 @@ std::vector<AddressEntry> ThoseThatFit(std::vector<AddressEntry> entries) {
 
 bool IsKnown(LONG type) {
   return type >= 0 && type < lists::kListTypes;
+}
+
+FileKind ListFiles() {
+  return {{{ui::Text(kListFiles), u"*.xml *.txt"}, {ui::Text(kAllFiles), u"*"}}, "xml"};
+}
+
+std::vector<AddressEntry> RowsOf(const CListEntryDlg& dialog) {
+  std::vector<AddressEntry> rows;
+  for (const std::u16string& entry : dialog.entries) rows.push_back({EntryFor(entry), dialog.type, dialog.description});
+  return rows;
 }
 
 // The filters also take patterns that the page does not show, such as *.example.net. A row without a type stops them.
@@ -129,6 +140,7 @@ AddressListPage::AddressListPage(const Kind& kind)
                       .belongs = &AddressEntry::IsListed,
                       .keep_unread = HasType});
   BindRemove(kList, kRemove);
+  BindEdit(kList, kEdit, [this](size_t position) { OnEdit(position); });
   NotStored({kSearch});
   On(ui::Event::kChanged, {kSearch}, [this] { entries_.Search(Edit(kSearch).text()); });
   OnClick(kAdd, [this] { OnAdd(); });
@@ -143,19 +155,36 @@ void AddressListPage::UpdateControls() {
 void AddressListPage::OnAdd() {
   CListEntryDlg dialog;
   if (dialog.DoModal() != ui::kOk) return;
-  std::vector<AddressEntry> rows;
-  for (const std::u16string& entry : dialog.entries) rows.push_back({EntryFor(entry), dialog.type, dialog.description});
-  // The new rows are to be seen.
-  const std::u16string& search = Edit(kSearch).text();
-  const auto is_found = [&](const AddressEntry& row) { return text::FindNoCase(row.entry, search) != search.npos; };
-  if (!std::ranges::all_of(rows, is_found)) Edit(kSearch).SetText({});
+  std::vector<AddressEntry> rows = RowsOf(dialog);
+  ShowAll(rows);
   if (rows.size() == 1) return void(AddRow(entries_, std::move(rows[0])));
   entries_.AddAll(std::move(rows)) > 0 ? Changed() : ui::Inform(kDuplicate);
 }
 
+// A learnt sender becomes an entry, and more than one address adds further ones.
+void AddressListPage::OnEdit(size_t position) {
+  const AddressEntry before = entries_.row(position);
+  CListEntryDlg dialog;
+  dialog.entry = before.entry;
+  dialog.description = before.description;
+  dialog.type = before.is_learnt ? lists::kAllFrom : before.type;
+  if (dialog.DoModal() != ui::kOk || !dialog.IsModified()) return;
+  std::vector<AddressEntry> rows = RowsOf(dialog);
+  if (!ReplaceRow(entries_, position, rows.front())) return;
+  entries_.AddAll({rows.begin() + 1, rows.end()});
+  ShowAll(rows);
+}
+
+// The search must not hide what has just been entered.
+void AddressListPage::ShowAll(const std::vector<AddressEntry>& rows) {
+  const std::u16string& search = Edit(kSearch).text();
+  const auto is_found = [&](const AddressEntry& row) { return text::FindNoCase(row.entry, search) != search.npos; };
+  if (!std::ranges::all_of(rows, is_found)) Edit(kSearch).SetText({});
+}
+
 void AddressListPage::OnImport() {
   bool replace = false;
-  if (const std::optional<std::string> path = PromptOpenFileName(XmlFiles(), &replace)) ImportFile(*path, replace);
+  if (const std::optional<std::string> path = PromptOpenFileName(ListFiles(), &replace)) ImportFile(*path, replace);
 }
 
 void AddressListPage::ImportFile(const std::string& path, bool replace) {

@@ -17,14 +17,23 @@ struct AddressEntry {
   bool operator==(const AddressEntry&) const = default;
 
   std::u16string entry;
-  LONG type = lists::kMimeFrom;
+  LONG type = lists::kAllFrom;  // as the dialog for a new entry proposes
   std::u16string description = {};
   bool is_learnt = false;  // only shown: it is neither stored with the others nor exported
 };
 
 class AddressListPage : public ListPage {
  protected:
-  enum { kList = 1001, kOn = 1052, kImport = 1103, kAdd = 1120, kRemove = 1121, kSearch = 1381, kExport = 4049 };
+  enum {
+    kList = 1001,
+    kOn = 1052,
+    kImport = 1103,
+    kAdd = 1120,
+    kRemove = 1121,
+    kEdit = 1122,
+    kSearch = 1381,
+    kExport = 4049
+  };
   enum { kListAndButtons = 1002 };
 
   struct Kind {
@@ -43,6 +52,8 @@ class AddressListPage : public ListPage {
 
  private:
   void OnAdd();
+  void OnEdit(size_t position);
+  void ShowAll(const std::vector<AddressEntry>& rows);
   void OnImport();
   void OnExport();
 

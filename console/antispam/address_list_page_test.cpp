@@ -129,7 +129,7 @@ TEST_F(BlacklistPageTest, AnExportComesBackUnchangedWithWhatTheSearchHid) {
   EXPECT_THAT(Table(), testing::UnorderedElementsAreArray(before));
 }
 
-TEST_F(BlacklistPageTest, ATextFileGivesSendersOfTheHeader) {
+TEST_F(BlacklistPageTest, ATextFileGivesWhatTypingItsLinesWould) {
   sys::ReplaceFile(file_, "Eve@example.net\r\n\"*@spam.example\"\n\nexample.org\nWrite to ann@example.com\n" +
                               std::string(300, 'x') + "@example.net\n");
   host_.ExpectFile({{file_, false}});
@@ -138,7 +138,24 @@ TEST_F(BlacklistPageTest, ATextFileGivesSendersOfTheHeader) {
   Click(page().Button(kImport));
   host_.Verify();
   ASSERT_TRUE(page().sheet()->Apply());
-  EXPECT_THAT(Table(), ElementsAre("*@spam.example|1|", "eve@example.net|1|"));
+  EXPECT_THAT(Table(), ElementsAre("*@spam.example|5|", "eve@example.net|5|"));
+}
+
+TEST_F(BlacklistPageTest, AnEditedRowKeepsWhatWasNotChanged) {
+  Store(u"('\"odd one\"@example.net', 3, 'Old'), ('b@example.net', 5, '')");
+  Type(page().Edit(kSearch), u"odd");
+  host_.ExpectDialog(129, [](ui::Dialog& dialog) { Type(dialog.Edit(1183), u"New") && Click(dialog.Button(ui::kOk)); });
+  DoubleClick(list(), 0);
+  Type(page().Edit(kSearch), u"");
+  ui::user::Select(list(), {size_t(1)});
+  EXPECT_EQ(list().text(1), u"b@example.net");
+  host_.ExpectDialog(129, [](ui::Dialog& dialog) {
+    Type(dialog.Edit(1182), u"c.example d@example.net");
+    Click(dialog.Button(ui::kOk));
+  });
+  Click(page().Button(1122));
+  ASSERT_TRUE(page().sheet()->Apply());
+  EXPECT_THAT(Table(), UnorderedElementsAre("\"odd one\"@example.net|3|New", "*@c.example|5|", "d@example.net|5|"));
 }
 
 TEST_F(BlacklistPageTest, ABadFileGivesOneMessageAndReplacesNothing) {

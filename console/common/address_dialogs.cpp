@@ -27,7 +27,8 @@ enum Field {
 enum Message { kNoAddress = 128, kNoListEntry = 312, kNoPattern = 313, kNoSubscriber = 314, kNoDomainPattern = 316 };
 
 constexpr char16_t kEverybody[] = u"*@*";
-constexpr size_t kLongestEntry = 255;  // of a list's table
+constexpr size_t kLongestEntry = 255;         // of a list's table
+constexpr int kTypes[] = {4, 5, 0, 1, 2, 3};  // as it stores them, of the items from which a person chooses
 
 // Whoever has typed this as a subscriber's address gets a button that makes up subscribers, until the console ends.
 constexpr Text kTestCode = u"_vqzkaw_";
@@ -142,12 +143,14 @@ CListEntryDlg::CListEntryDlg() : EntryDialog(129) {
 }
 
 void CListEntryDlg::Prepare() {
-  Combo(kListType).Select(1);
+  const auto* const shown = std::ranges::find(kTypes, type);
+  Combo(kListType).Select(shown == std::end(kTypes) ? 1 : int(shown - kTypes));
 }
 
 bool CListEntryDlg::Accept() {
-  constexpr int kTypes[] = {4, 5, 0, 1, 2, 3};  // of the box's items
-  entries = ListEntriesIn(Trim(kEntry));
+  const std::u16string& typed = Trim(kEntry);
+  // One that came from a file or another program may be odd, and stays so.
+  entries = !entry.empty() && typed == entry ? std::vector{entry} : ListEntriesIn(typed);
   if (entries.empty()) return Refuse(kNoListEntry, kEntry);
   type = kTypes[Combo(kListType).selected()];
   return true;

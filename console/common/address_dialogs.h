@@ -62,7 +62,7 @@ class CListEntryDlg final : public EntryDialog {
 
   std::u16string entry, description;
   std::vector<std::u16string> entries;  // what `entry` says; only a result. A domain stands there as *@example.com
-  int type = 5;                         // as the lists' tables store it; only a result
+  int type = 5;                         // as the lists' tables store it
 
  private:
   void Prepare() override;

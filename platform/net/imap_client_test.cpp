@@ -126,7 +126,8 @@ TEST(ImapClient, GivesUpAnAnswerWithoutAnEnd) {
   ImapClient client({.timeout = 100ms}, {});
   client.Connect({"127.0.0.1", server.port(), false, "ann", "secret"});
   client.Select("INBOX");
-  EXPECT_THAT(ErrorOf([&] { client.FetchText(1); }).what(), HasSubstr("not ended in time"));
+  EXPECT_THAT(ErrorOf([&] { client.FetchText(1); }).what(),
+              HasSubstr("in time"));  // the last wait may fall between two pieces
 }
 
 TEST(ImapClient, HidesAPasswordThatTheServerRepeats) {

@@ -72,8 +72,11 @@ TEST_F(FilterNodeTest, ACardSaysWhetherItsFilterIsOnAndWhatItDoes) {
   const auto states = [this] {
     Select("Anti-spam/Filters");
     std::vector<std::string> states;
-    for (const ui::Pane::Row& row : frame().pane().rows)
-      states.push_back(text::ToUtf8(row.cells[1].substr(0, row.cells[1].find(u'.'))));
+    for (const ui::Pane::Row& row : frame().pane().rows) {
+      const std::string state = text::ToUtf8(row.cells[1].substr(0, row.cells[1].find(u'.')));
+      constexpr std::string_view kOn = "On: what it catches is ";
+      states.push_back(state.starts_with(kOn) ? state.substr(kOn.size()) : state);
+    }
     return states;
   };
   config_->Execute(u"UPDATE edt SET spamscore = 0, phishcheck = 0, phishing_keywords = 0, surbl = 0, greylist = 0");
@@ -95,9 +98,8 @@ TEST_F(FilterNodeTest, ACardSaysWhetherItsFilterIsOnAndWhatItDoes) {
   config_->Execute(u"UPDATE recipcheck SET enabled = 1");
   config_->Execute(u"UPDATE actions SET actionsflag = 2080 WHERE stringid = 'blacklist'");  // and a tag
   config_->Execute(u"UPDATE actions SET actionsflag = 48 WHERE stringid = 'dnsbl'");
-  EXPECT_THAT(states(),
-              ElementsAre("On: tagged", "On: tagged", "On: refused", "On: quarantined", "On: moved to Junk, tagged",
-                          "On: tagged", "On: tagged", "On: delayed", "On: tagged", "On: tagged", "On: tagged"));
+  EXPECT_THAT(states(), ElementsAre("tagged", "tagged", "refused", "quarantined", "moved to Junk, tagged", "tagged",
+                                    "tagged", "delayed", "tagged", "tagged", "tagged"));
 }
 
 TEST_F(FilterNodeTest, NewSendersGoesOffWithTheLastWhitelist) {

@@ -7,8 +7,8 @@
 #include <QLineEdit>
 #include <QPainter>
 #include <QPushButton>
-#include <QScrollArea>
 #include <QScopedValueRollback>
+#include <QScrollArea>
 #include <QStyledItemDelegate>
 #include <QTreeWidget>
 
@@ -34,7 +34,18 @@ class Cards final : public QStyledItemDelegate {
   using QStyledItemDelegate::QStyledItemDelegate;
 
  private:
-  QSize sizeHint(const QStyleOptionViewItem&, const QModelIndex&) const override { return {0, Lines(2.3) + 26}; }
+  // All cards are as high as the one with the longest description needs.
+  QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& card) const override {
+    const QFontMetrics font(option.font);
+    const QAbstractItemModel& cards = *card.model();
+    const int width = static_cast<const QTreeView*>(option.widget)->viewport()->width() - Lines(2.3) - 60;
+    int height = font.height();
+    for (int row = 0; row < cards.rowCount(); ++row) {
+      const QString words = cards.index(row, 1).data().toString();
+      height = std::max(height, font.boundingRect(QRect(0, 0, width, 9999), Qt::TextWordWrap, words).height());
+    }
+    return {0, Lines(2.3) + 26 + height - font.height()};
+  }
 
   void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& row) const override {
     const QRect card = option.rect.adjusted(0, 0, -2, -6);
@@ -46,21 +57,22 @@ class Cards final : public QStyledItemDelegate {
              ColourOf(is_chosen ? Tone::kAccent : Tone::kLine), 7);
     const QRect inside = card.adjusted(10, 10, -12, -10);
     const QIcon icon = row.data(Qt::DecorationRole).value<QIcon>();
-    if (!icon.isNull()) PaintTile(*painter, QRect(inside.topLeft(), QSize(inside.height(), inside.height())), icon);
+    const int tile = std::min(inside.height(), Lines(2.3));
+    if (!icon.isNull()) PaintTile(*painter, QRect(inside.topLeft(), QSize(tile, tile)), icon);
     Icon("chevron-right", Tone::kMuted).paint(painter, QRect(inside.right() - 16, inside.center().y() - 7, 16, 16));
 
-    const QRect text = inside.adjusted(icon.isNull() ? 6 : inside.height() + 12, 0, -24, 0);
-    const auto write = [&](int column, Tone tone, Qt::Alignment place) {
+    const QRect text = inside.adjusted(icon.isNull() ? 6 : tile + 12, 0, -24, 0);
+    const auto write = [&](int column, Tone tone, const QRect& room) {
       QFont font = option.font;
       font.setBold(column == 0);
       painter->setFont(font);
       painter->setPen(ColourOf(tone));
       const QString words = row.siblingAtColumn(column).data().toString();
-      painter->drawText(text, int(place), QFontMetrics(font).elidedText(words, Qt::ElideRight, text.width()));
+      painter->drawText(room, Qt::AlignTop | Qt::TextWordWrap, words);
     };
     painter->save();
-    write(0, Tone::kText, Qt::AlignTop);
-    write(1, Tone::kMuted, Qt::AlignBottom);
+    write(0, Tone::kText, text);
+    write(1, Tone::kMuted, text.adjusted(0, Lines(1.2), 0, 0));
     painter->restore();
   }
 };
@@ -165,6 +177,7 @@ void PaneView::Listen() {
 
 // The first click has opened the card, and the second would open the one that lies in its place now.
 bool PaneView::eventFilter(QObject*, QEvent* event) {
+  if (event->type() == QEvent::Resize && HasCards()) cards_->sizeHintChanged({});
   return event->type() == QEvent::MouseButtonDblClick && HasCards();
 }
 

@@ -35,6 +35,7 @@ void ConfigFollower::Query() {
 }
 
 void ConfigFollower::NoticeChange() {
+  const std::lock_guard hold(reading_);
   const bool was_locked = std::exchange(is_locked_, false);
   if (!was_locked && sys::LastWriteTime(file_).value_or(0) == read_state_) return;
   try {

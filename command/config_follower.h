@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <mutex>
 #include <string>
 
 #include "platform/ado/ado.h"
@@ -18,9 +19,10 @@ class ConfigFollower {
   // later one is told, as that of "the domains" or whatever `what` is, and changes nothing.
   ConfigFollower(std::string what, std::u16string query, Read read, smtp::Journal journal);
 
+  void NoticeChange();  // also for who cannot wait that second, from any thread
+
  private:
   void Query();
-  void NoticeChange();
   void Tell(const _com_error& error) const;
 
   const std::string file_;
@@ -28,6 +30,7 @@ class ConfigFollower {
   const std::u16string query_;
   const Read read_;
   const smtp::Journal journal_;
+  std::mutex reading_;             // guards the next two
   text::FileTime read_state_ = 0;  // the file's last change before it was read
   bool is_locked_ = false;         // then it is tried again, for a lock may end without a change
   sys::TimerQueue timers_;

@@ -16,8 +16,15 @@ void ListAddresses::Read(const com::Ptr<_Recordset>& records) {
   addresses_ = std::move(addresses);
 }
 
-bool ListAddresses::Has(std::string_view address) const {
+// The mail of a list that has just been deleted would wait for a list server that doesn't take it.
+bool ListAddresses::Has(std::string_view address) {
   const std::u16string wanted = text::ToLower(text::FromUtf8(address));
+  if (!Knows(wanted)) return false;
+  follower_.NoticeChange();
+  return Knows(wanted);
+}
+
+bool ListAddresses::Knows(const std::u16string& address) const {
   const std::lock_guard hold(lock_);
-  return addresses_.contains(wanted);
+  return addresses_.contains(address);
 }

@@ -13,9 +13,10 @@ class ListAddresses {
   // Raises a _com_error when they cannot be read. A later failure is told, and the lists known so far stay.
   explicit ListAddresses(smtp::Journal journal);
 
-  bool Has(std::string_view address) const;  // at once, from any thread
+  bool Has(std::string_view address);  // from any thread
 
  private:
+  bool Knows(const std::u16string& address) const;
   void Read(const com::Ptr<_Recordset>& records);
 
   mutable std::mutex lock_;             // guards the addresses

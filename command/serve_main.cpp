@@ -117,7 +117,7 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
   const smtp::EventHandlers handlers = smtp::LoadEventHandlers(sys::ProductKey() + kEventBindings, Tell);
   const OwnDomains domains(Tell);
   const RobotAddress robot(Tell);
-  const ListAddresses lists(Tell);
+  ListAddresses lists(Tell);
   const LockNotice lock_notice(Tell);
   smtp::Service service(
       settings, WithScanNotes(handlers, Tell), [&](std::string_view address) { return domains.Has(address); }, Tell,

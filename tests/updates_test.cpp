@@ -122,6 +122,7 @@ TEST_F(UpdatesTest, AFullPhishingListAndItsRevisionsReachTheRunningFilter) {
 
 TEST_F(UpdatesTest, PublishedTokensTeachTheBayesianFilterAndAreFetchedOnce) {
   SwitchUpdatesOn();
+  Configure("UPDATE au_profiles SET enablenotifyonsuccess = 1 WHERE Id = 'bayesian'");
   Configure("UPDATE antispam2_spamfilter SET enable = 1");
   Configure("UPDATE edt SET spamscore = 0");  // which knows such spam untaught
   ASSERT_EQ(Teach(Files().good, Texts(GoodText, 100)), S_OK);

@@ -191,7 +191,7 @@ void WholeSuite::SwitchTasksOn() {
   update_testing::UseServer(updates.port());
   Configure(text::Format(u"REPLACE INTO antispam2_spamscore VALUES ('livefeed', '%S')", rules.livefeed()));
   Configure(u"UPDATE au_profiles SET enabled = 1");
-  Configure(u"UPDATE au_profiles SET interval = 1 WHERE Id = 'bayesian'");
+  Configure(u"UPDATE au_profiles SET interval = 1, enablenotifyonsuccess = 1 WHERE Id = 'bayesian'");
   Configure(u"UPDATE patches SET enable = 1, interval = 1");
   for (const std::u16string task : {u"phishupdate", u"spamupdate", u"patchcheck", u"engineupdate"})
     update_testing::Key(taskhost::kTasksKey + (u'\\' + task)).SetNumber(taskhost::kTickValue, kTick);

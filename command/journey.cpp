@@ -82,10 +82,12 @@ bool Journey::Pass(EngineId source, std::string_view moment, const std::function
   if (source == kSourceSubmission) is_command_ = NoteWhetherRobotTook(mail_.get(), *scan);
   const std::string changes = DescribeChanges(before, Looks(mail_.get()), scan->flags);
   has_found_nothing_ = verdict && verdict->has_found_nothing && scan->deeds.empty();
-  // Without the engine's own words there is still what it did.
+  // The engine's words are about the last filter. Without them, or when an earlier one has acted, there are its deeds.
+  const bool has_deeds = std::ranges::any_of(scan->deeds, [](const Deed& deed) { return deed.actions != kNotJudged; });
   const std::string_view outcome =
-      changes.empty() && scan->deeds.empty() && !mail_->IsRemoved() ? "nothing found" : "a filter has acted";
-  Say("%s: %s.%s", moment, verdict ? verdict->text : outcome, changes);
+      changes.empty() && !has_deeds && !mail_->IsRemoved() ? "nothing found" : "a filter has acted";
+  const bool is_contradicted = verdict && verdict->has_found_nothing && has_deeds;
+  Say("%s: %s.%s", moment, verdict && !is_contradicted ? verdict->text : outcome, changes);
   for (const Deed& deed : scan->deeds) {
     if (deed.actions == kOnlyObjected) {
       Say(deed.reason.empty() ? "  %S objects too." : "  %S objects too (%S).", deed.filter, deed.reason);

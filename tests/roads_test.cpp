@@ -148,6 +148,7 @@ TEST_F(RoadsTest, ATrialNamesEachFilterAndChangesNothing) {
                           .body = "<a href='http://3232235777/'>See you on Monday.</a>\r\n"};
   EXPECT_THAT(suite_.Scan(suspect, {"--to", "bob@localhost"}),
               AllOf(ContainsRegex("It would be delayed by [^\n]*[Gg]reylisting"),
+                    Not(HasSubstr("After it was accepted: nothing found")),
                     HasSubstr("It would be quarantined by Blacklist"), HasSubstr("Header Checking objects too (")));
   Letter welcome = suspect;
   welcome.from = "cy@localhost";

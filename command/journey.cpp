@@ -88,6 +88,7 @@ bool Journey::Pass(EngineId source, std::string_view moment, const std::function
       changes.empty() && !has_deeds && !mail_->IsRemoved() ? "nothing found" : "a filter has acted";
   const bool is_contradicted = verdict && verdict->has_found_nothing && has_deeds;
   Say("%s: %s.%s", moment, verdict && !is_contradicted ? verdict->text : outcome, changes);
+  if (!scan->sent_by.empty()) Say("  It would be judged as sent by %s.", scan->sent_by);
   for (const Deed& deed : scan->deeds) {
     if (deed.actions == kOnlyObjected) {
       Say(deed.reason.empty() ? "  %S objects too." : "  %S objects too (%S).", deed.filter, deed.reason);

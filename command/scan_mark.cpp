@@ -66,6 +66,14 @@ std::vector<Deed> DeedsOn(IMailMsgProperties* mail) {
   return ReadDeeds(lines);
 }
 
+// Of what is no filter's deed.
+std::string ReasonOf(DeedMark mark, IMailMsgProperties* mail) {
+  for (const Deed& deed : DeedsOn(mail)) {
+    if (deed.actions == mark) return text::ToUtf8(deed.reason);
+  }
+  return "";
+}
+
 // "saved, moved and forwarded"
 std::string NamesOf(DWORD actions, EngineId source, std::string_view last) {
   std::vector<std::string_view> words;
@@ -89,10 +97,7 @@ void ForgetScan(IMailMsgProperties* mail) {
 }
 
 std::string ListsOf(IMailMsgProperties* mail) {
-  for (const Deed& deed : DeedsOn(mail)) {
-    if (deed.actions == kHandedToLists) return text::ToUtf8(deed.reason);
-  }
-  return "";
+  return ReasonOf(kHandedToLists, mail);
 }
 
 std::optional<ScanMark> ReadScanMark(IMailMsgProperties* mail, EngineId source) {
@@ -100,8 +105,8 @@ std::optional<ScanMark> ReadScanMark(IMailMsgProperties* mail, EngineId source) 
   DWORD result = kNoScan, flags = 0;
   if (id == 0 || FAILED(mail->GetDWORD(id, &result)) || result == kNoScan) return std::nullopt;
   mail->GetDWORD(id + 1, &flags);
-  ScanMark scan = {HRESULT(result), flags & FlagsThatCount(source), DeedsOn(mail)};
-  std::erase_if(scan.deeds, [](const Deed& deed) { return deed.actions == kHandedToLists; });
+  ScanMark scan = {HRESULT(result), flags & FlagsThatCount(source), DeedsOn(mail), ReasonOf(kSentBy, mail)};
+  std::erase_if(scan.deeds, [](const Deed& deed) { return deed.actions == kHandedToLists || deed.actions == kSentBy; });
   return scan;
 }
 

@@ -13,6 +13,7 @@ struct ScanMark {
   HRESULT result;
   DWORD flags;              // the bits of ScanFlag that count for mail from this source
   std::vector<Deed> deeds;  // of the filters
+  std::string sent_by;      // the server that they judged; empty for the one that connected
 };
 
 // Before an event, so that what is read afterwards comes from this event.

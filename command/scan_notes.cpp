@@ -38,14 +38,15 @@ HRESULT Noted(IMailMsgProperties* message, const smtp::Journal& journal, EngineI
   const std::optional<ScanMark> scan = ReadScanMark(message, source);
   smtp::Mail* const mail = static_cast<smtp::Mail*>(message);  // the service has no other kind
   const std::string lists = ListsOf(mail);
+  const std::string sent_by = scan && !scan->sent_by.empty() ? ", as sent by " + scan->sent_by : "";
   if (scan && answer && *answer != SmtpDataAnswer::kAccept) {
-    message->PutStringA(smtp::kAnswerReason, Describe(*scan, source, mail, false).c_str());
+    message->PutStringA(smtp::kAnswerReason, (Describe(*scan, source, mail, false) + sent_by).c_str());
   } else if (scan) {
     const bool is_command = source == kSourceSubmission && NoteWhetherRobotTook(mail, *scan);
     const std::string outcome = is_command ? "taken as a command" : Describe(*scan, source, mail, !lists.empty());
     journal(FAILED(scan->result)
                 ? text::Format("%s: not scanned %s: %s", mail->id(), moment, WhyNotScanned(source, scan->result))
-                : text::Format("%s: scanned %s: %s", mail->id(), moment, outcome));
+                : text::Format("%s: scanned %s%s: %s", mail->id(), moment, sent_by, outcome));
   }
   if (!lists.empty()) journal(text::Format("%s: handed to the list server for %s", mail->id(), lists));
   return result;

@@ -76,6 +76,7 @@ class CMTAEngine {
   void SplitRecipients(const Message& message);
   void MarkRepeated(Message* message);
   HRESULT LoadRetriever(const Message& message);
+  void NoteWhoIsJudged(const Message& message) const;
   void RefreshActions();
   HRESULT RunChain(Message* message);
   void UnloadRetriever();

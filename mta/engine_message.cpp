@@ -1,6 +1,7 @@
 // The way of a message through the engine, step by step. The modules' own steps stand in engine_chain.cpp.
 #include "msgobjects/valuebag/valuebag.h"
 #include "mta/bag.h"
+#include "mta/deeds.h"
 #include "mta/engine.h"
 #include "mta/mail_parts.h"
 #include "mta/properties.h"
@@ -45,6 +46,7 @@ HRESULT CMTAEngine::PM(Message* message, DWORD* flags) {
     MarkRepeated(message);
   }
   if (FAILED(LoadRetriever(*message))) return E_FAIL;
+  if (is_new) NoteWhoIsJudged(*message);
   RefreshActions();
   if (const HRESULT result = RunChain(message); FAILED(result)) return result;
   UnloadRetriever();
@@ -178,6 +180,15 @@ HRESULT CMTAEngine::LoadRetriever(const Message& message) {
   }
   log.Trace(u"Message Loaded successfully in InfoRetriever");
   return WriteProperty(message.bag, ORVEL_MTA_InfoRetriever, com::Variant(retriever_.get()));
+}
+
+// Mail that another server of ours hands in is judged by who had connected there. Our own Received line, the newest,
+// has only that server.
+void CMTAEngine::NoteWhoIsJudged(const Message& message) const {
+  com::Variant all, judged;
+  if (retriever_->GetProp(infofetch::kGetConnectingIp, &judged) != S_OK) return;
+  if (retriever_->GetProp(infofetch::kGetAllIps, &all) != S_OK || all.Text().starts_with(judged.Text() + u';')) return;
+  AddDeed(message.bag, {.actions = kSentBy, .reason = judged.Text()});
 }
 
 // What fails is tried again with the next message.

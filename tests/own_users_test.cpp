@@ -82,6 +82,9 @@ TEST_P(OwnUsersTest, AreNotJudgedAsStrangers) {
   EXPECT_THAT(answer, StartsWith(GetParam() == kInFront ? "451" : "250"));
   if (GetParam() == kBehind) {
     EXPECT_TRUE(IsTagged(MailAt(mail_server_)));
+    suite_.WaitFor("scanned after it was accepted, as sent by 127.0.9.9: tagged by");
+  } else {
+    EXPECT_THAT(suite_.service().Output(), testing::Not(HasSubstr("as sent by")));
   }
 
   for (const Letter& letter : {OfUser("boss@example.com"), From("127.0.7.7")}) {

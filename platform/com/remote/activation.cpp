@@ -139,7 +139,8 @@ std::shared_ptr<HostProcess> HostTable::Reach(const Application& application, co
     }
     if (IsStrangerAt(path)) Displace(application, path);
     host = Connect(path);
-    if (!host && Start(application)) host = Connect(path);
+    // The new process ends with its last client, and another one may have come and gone before this one.
+    for (int i = 0; !host && i < kMostAttempts && Start(application); ++i) host = Connect(path);
   }
   entry.host = host;
   return host;

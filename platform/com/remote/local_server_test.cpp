@@ -11,6 +11,7 @@
 #include "platform/com/remote/test_worker.h"
 #include "platform/com/stream.h"
 #include "platform/system/file.h"
+#include "platform/system/installation.h"
 #include "platform/system/long_wait.h"
 #include "platform/system/registry.h"
 #include "platform/system/service.h"
@@ -248,6 +249,15 @@ TEST_F(LocalServerTest, NobodyMeetsAProcessThatEnds) {
   EXPECT_TRUE(first.Succeeds());
   EXPECT_TRUE(second.Succeeds());
   EXPECT_TRUE(third.Succeeds());
+}
+
+TEST_F(LocalServerTest, OneThatOthersHaveUsedUpIsStartedAgain) {
+  const std::string mark = sys::InstallationFolder() + "/mark";
+  ASSERT_TRUE(sys::ReplaceFile(mark, ""));
+  Register(TEST_WORKER_PROGRAM " " + mark);
+  DWORD number = 0;
+  EXPECT_EQ(Work(NewWorker(), TestJob::kCount, &number), S_OK);
+  EXPECT_FALSE(sys::FileExists(mark));
 }
 
 TEST_F(LocalServerTest, AnotherProcessTakesOverFromOneThatCloses) {

@@ -1,4 +1,5 @@
-// The program that the tests call. It ends with its last client, or when it is told to.
+// The program that the tests call. It ends with its last client, or when it is told to. When it can delete the
+// file that it is given, it starts well and ends, and nobody reaches it.
 #include <malloc.h>
 #include <unistd.h>
 
@@ -12,7 +13,7 @@ namespace {
 
 constexpr DWORD kLongestTest = 100'000;  // a failed test leaves no process behind
 
-com::LocalServer* server = nullptr;
+std::atomic<com::LocalServer*> server = nullptr;
 std::atomic<bool> goes_on = false;
 
 class TestWorker final : public com::Object<com::Dual<ITestWorker>> {
@@ -52,7 +53,8 @@ class TestWorker final : public com::Object<com::Dual<ITestWorker>> {
         return S_OK;
       case TestJob::kClose:
         goes_on = true;
-        server->Close();
+        server.wait(nullptr);
+        server.load()->Close();
         return S_OK;
     }
     return E_NOTIMPL;
@@ -71,12 +73,17 @@ class TestWorker final : public com::Object<com::Dual<ITestWorker>> {
 
 }  // namespace
 
-int main() {
+int main(int count, char** arguments) {
+  if (count > 1 && unlink(arguments[1]) == 0) {
+    const com::LocalServer elsewhere(CLSID_TestWorker, com::LocalServer::Ending::kWithLastClient);
+    return 0;
+  }
   const com::ClassObject worker(CLSID_TestWorker, [](const IID& id, void** object) {
     return com::Make<TestWorker>()->QueryInterface(id, object);
   });
   com::LocalServer own_server(kTestApplication, com::LocalServer::Ending::kWithLastClient);
   server = &own_server;
-  WaitFor(server->closed(), kLongestTest);
+  server.notify_all();
+  WaitFor(own_server.closed(), kLongestTest);
   if (goes_on) sys::Sleep(kLongestTest);
 }

@@ -563,10 +563,10 @@ TEST_F(ServiceTest, AListHasNoMailboxButItsMailWaitsForTheHandler) {
   Send("ann@there", {"list@here", "bob@here"});
   ASSERT_TRUE(IsTold("not yet delivered to list@here: "));
   ASSERT_TRUE(IsQueueEmpty(kMinute)) << Journal();
+  service_.reset();
   EXPECT_THAT(events, ElementsAre("list@here bob@here ", "list@here ", "list@here "));
   EXPECT_THAT(MailsOf("bob@here"), SizeIs(1));
   EXPECT_FALSE(sys::FileExists(smtp::MailboxFolder("list@here")));
-  service_.reset();
 }
 
 TEST_F(ServiceTest, SlowClientsGiveWayWhenAllPlacesAreTaken) {

@@ -48,10 +48,9 @@ void TimerQueue::State::Run() {
   while (!ends) {
     const auto next = std::min_element(timers.begin(), timers.end(),
                                        [](const auto& a, const auto& b) { return a.second.due < b.second.due; });
-    const ULONGLONG time = Now();
     if (next == timers.end()) {
-      changed.wait(hold);
-    } else if (next->second.due > time) {
+      changed.wait(hold);  // without a look at the clock: a test's one may have gone
+    } else if (const ULONGLONG time = Now(); next->second.due > time) {
       WaitForChange(hold, next->second.due - time);
     } else {
       CallBack(hold, next);

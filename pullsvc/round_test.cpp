@@ -222,7 +222,7 @@ TEST_F(RoundTest, AMailThatFailsHoldsUpNoOtherAndNoneComesTwice) {
 }
 
 TEST_F(RoundTest, EachMailComesOnceThoughEveryLongVisitIsCutOff) {
-  int downloads = 0;
+  std::atomic<int> downloads = 0;
   ScriptedPopServer server([&](const std::string& command, LineSocket&) {
     if (command.empty()) downloads = 0;
     const bool is_cut = command.starts_with("RETR") && ++downloads == 6;

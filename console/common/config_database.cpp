@@ -1,5 +1,7 @@
 #include "console/common/config_database.h"
 
+#include <algorithm>
+
 #include "console/common/settings.h"
 #include "platform/ado/locked_error.h"
 #include "platform/ado/open_file.h"
@@ -38,10 +40,12 @@ com::Ptr<_Recordset> ExecuteConfig(std::u16string_view statement, const std::vec
   return ado::NewCommand(Connection(), statement)->Execute(values);
 }
 
+// The real ones come first: what asks for a domain proposes the first.
 std::vector<std::u16string> ReadLocalDomains() {
   std::vector<std::u16string> domains;
   for (const auto rows = OpenConfig(u"SELECT entry FROM domain_list"); !rows->Eof(); rows->MoveNext())
     if (std::u16string domain = rows->Field(u"entry").Text(); !domain.empty()) domains.push_back(std::move(domain));
+  std::ranges::stable_partition(domains, [](const auto& domain) { return domain != u"localhost"; });
   return domains;
 }
 

@@ -50,8 +50,7 @@ class CLSGeneralDlg final : public ConfigPage {
     if (!own.empty() && std::ranges::count(domains, own) == 0) domains.push_back(own);
     Combo(kDomain).SetItems(domains);
     if (!own.empty()) return Combo(kDomain).SetText(own);
-    const auto real = std::ranges::find_if(domains, [](const auto& domain) { return domain != u"localhost"; });
-    Combo(kDomain).Select(real == domains.end() ? 0 : int(real - domains.begin()));
+    Combo(kDomain).Select(0);
   }
 
   std::u16string Name() const { return std::u16string(TrimBlanks(Edit(kName).text())); }

@@ -58,10 +58,14 @@ class Cards final : public QStyledItemDelegate {
     const QRect inside = card.adjusted(10, 10, -12, -10);
     const QIcon icon = row.data(Qt::DecorationRole).value<QIcon>();
     const int tile = std::min(inside.height(), Lines(2.3));
-    if (!icon.isNull()) PaintTile(*painter, QRect(inside.topLeft(), QSize(tile, tile)), icon);
+    if (!icon.isNull()) PaintTile(*painter, QRect(inside.left(), inside.center().y() - tile / 2, tile, tile), icon);
     Icon("chevron-right", Tone::kMuted).paint(painter, QRect(inside.right() - 16, inside.center().y() - 7, 16, 16));
 
-    const QRect text = inside.adjusted(icon.isNull() ? 6 : tile + 12, 0, -24, 0);
+    // A card is as high as the longest text needs; a shorter one stands in the middle.
+    QRect text = inside.adjusted(icon.isNull() ? 6 : tile + 12, 0, -24, 0);
+    const QString description = row.siblingAtColumn(1).data().toString();
+    const int lines = QFontMetrics(option.font).boundingRect(text, Qt::TextWordWrap, description).height();
+    text.setTop(text.top() + std::max(0, (text.height() - Lines(1.2) - lines) / 2));
     const auto write = [&](int column, Tone tone, const QRect& room) {
       QFont font = option.font;
       font.setBold(column == 0);

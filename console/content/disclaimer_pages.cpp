@@ -92,6 +92,7 @@ class CDiscHtmlPage final : public DisclaimerTextPage {
 
   void Load() override {
     preview_.LoadHtml(settings().html_disclaimer);
+    Button(kEdit).Focus();  // the preview would take it, but no typing
     ShowEncoding(settings().encoding_html);
     if (settings().encoding_html != kReferences) return;
     Button(kWithReferences).Show();

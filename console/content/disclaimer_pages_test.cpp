@@ -34,7 +34,8 @@ TEST_F(DisclaimerPagesTest, ANewOneForAUserOpensTheAddressBookUntilSomebodyIsCho
     Click(dialog.Button(ui::kOk));
   });
   ASSERT_TRUE(sheet);
-  EXPECT_EQ(sheet->page().Edit(1004).text(), u"bob@localhost");
+  EXPECT_EQ(sheet->page().id(), 1235) << "its text is what it lacks";
+  EXPECT_EQ(sheet->Show(107).Edit(1004).text(), u"bob@localhost");
   EXPECT_THAT(Disclaimers({u"object_id", u"object_type"}), ElementsAre("localhost|1", "id-bob|0"));
 
   ExpectPick(host_, u"ann");

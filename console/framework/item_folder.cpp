@@ -171,7 +171,7 @@ HRESULT ItemFolder::AddItem(const std::u16string& name, const Fields& fields) {
   if (!Attempt(kind_.log.add_failed, kAddFailed, [&] { ChangeConfig(insert); })) return E_FAIL;
   console().SelectScopeItem(scope_item());
   const auto added = std::ranges::find(items_, id, &ItemNode::id);
-  return added == items_.end() ? S_OK : console().OpenPropertySheet((*added)->GetCookie());
+  return added == items_.end() ? S_OK : console().OpenPropertySheet((*added)->GetCookie(), kind_.first_page);
 }
 
 // It ends the item's life.

@@ -32,6 +32,7 @@ struct ItemKind {
   std::vector<Dependent> dependents = {};  // rows that go with their item
   std::vector<int> headers;
   int delete_question;
+  int first_page = 0;  // on which a new item's sheet opens, where it isn't the first
   std::optional<Switch> switchable = {};
   LogTexts log;
 };

@@ -57,6 +57,7 @@ class CDisclaimersNode final : public ItemFolder {
                     .dependents = {{u"Disclaimers_Exclusions", u"disclaimerid"}},
                     .headers = {104, kStateHeader},
                     .delete_question = 687,
+                    .first_page = 1235,  // its HTML: the dialog before has asked what the page General shows
                     .switchable = {{.off_icon = 1109, .switch_off_hint = 328, .switch_on_hint = 330}},
                     .log = {.list_failed = u"Error enumerating disclaimers (0x%X)",
                             .add_failed = u"Error adding new record (0x%X)",

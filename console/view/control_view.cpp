@@ -380,10 +380,12 @@ class HtmlView final : public ViewOf<ui::HtmlControl, Preview> {
     shown_.setContextMenuPolicy(Qt::NoContextMenu);
     shown_.setTextInteractionFlags(Qt::TextSelectableByMouse);
     shown_.setTabChangesFocus(true);
+    shown_.setPlaceholderText(ToQt(control.element().Text("empty")));
     // Mail is written for white paper.
     QPalette paper = shown_.palette();
     paper.setColor(QPalette::Base, Qt::white);
     paper.setColor(QPalette::Text, Qt::black);
+    paper.setColor(QPalette::PlaceholderText, Qt::darkGray);
     shown_.setPalette(paper);
   }
 

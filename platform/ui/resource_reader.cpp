@@ -39,7 +39,7 @@ constexpr KindOfLine kKinds[] = {
     {"list", Kind::kList, " single ticks lines empty "},
     {"slider", Kind::kSlider, " range "},
     {"progress", Kind::kProgress, " range "},
-    {"html", Kind::kHtml, " lines "},
+    {"html", Kind::kHtml, " lines empty "},
     {"week", Kind::kWeek, ""},
     {"item", Kind::kItem, ""},
     {"column", Kind::kColumn, " width "},

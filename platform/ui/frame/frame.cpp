@@ -135,9 +135,9 @@ class Frame::Console final
     Tell(Change::kPane);
     return result;
   }
-  HRESULT OpenPropertySheet(MMC_COOKIE node) override {
+  HRESULT OpenPropertySheet(MMC_COOKIE node, int first_page) override {
     if (const std::optional<size_t> row = PositionOf(node)) SelectRow(row);
-    OpenSheet(node);
+    OpenSheet(node, first_page);
     return S_OK;
   }
 

@@ -90,8 +90,8 @@ struct IConsole2 : IUnknown {
   virtual HRESULT SelectScopeItem(HSCOPEITEM item) = 0;
   // A node that is being shown gets MMCN_VIEW_CHANGE.
   virtual HRESULT UpdateAllViews(MMC_COOKIE node) = 0;
-  // Selects the node's row, if it has one, and opens its sheet.
-  virtual HRESULT OpenPropertySheet(MMC_COOKIE node) = 0;
+  // Selects the node's row, if it has one, and opens its sheet, with that page in front if it is not 0.
+  virtual HRESULT OpenPropertySheet(MMC_COOKIE node, int first_page) = 0;
 };
 
 struct IConsoleNameSpace2 : IUnknown {

@@ -66,6 +66,8 @@ class ClientTime {
 
 // A number of places, of which each connection that they are meant for takes one.
 struct Quota {
+  static constexpr size_t kUnlimited = SIZE_MAX;
+
   std::string name;
   size_t places;
 };
@@ -120,7 +122,8 @@ struct Server::State {
   void Welcome(stream_protocol::socket peer);
   void Admit(Socket socket, const Client& client, std::vector<Quota> quotas);
   const Quota* FullQuotaOf(const std::shared_ptr<Connection>& connection);
-  bool MakeRoomIn(const std::string& quota);
+  bool MakeRoomIn(const std::string& quota, const std::shared_ptr<Connection>& newcomer);
+  bool IsOfCrowd(const std::shared_ptr<Connection>& connection, const std::shared_ptr<Connection>& newcomer);
   void Remove(const std::shared_ptr<Connection>& connection);
   std::vector<std::shared_ptr<Connection>> IdleConnections() const;
   void EndSlowConnections();
@@ -315,10 +318,8 @@ void Server::State::Welcome(tcp::socket peer) {
   }
   const Client client = {.address = address.to_string(), .may_relay = !error && relay_networks.Contain(address)};
   // Its own places come first: whoever has taken them all must not drive others out.
-  std::vector<Quota> quotas;
-  if (!client.may_relay) quotas.push_back({OwnerOf(address), most_of_client});
-  quotas.push_back({"the network", most_connections});
-  Admit(std::move(peer), client, std::move(quotas));
+  Admit(std::move(peer), client,
+        {{OwnerOf(address), client.may_relay ? Quota::kUnlimited : most_of_client}, {"the network", most_connections}});
 }
 
 void Server::State::Welcome(stream_protocol::socket peer) {
@@ -330,7 +331,7 @@ void Server::State::Admit(Socket socket, const Client& client, std::vector<Quota
   const auto connection = std::make_shared<Connection>(*this, std::move(socket), client);
   for (const Quota& quota : connections[connection] = std::move(quotas)) ++taken_places[quota.name];
   const Quota* full = FullQuotaOf(connection);
-  if (full && MakeRoomIn(full->name)) full = FullQuotaOf(connection);
+  if (full && MakeRoomIn(full->name, connection)) full = FullQuotaOf(connection);
   if (!full) return connection->Start();
   refusals.Tell(text::Format("A connection from %s is refused: there are %lu from %s already", client.Name(),
                              DWORD(full->places), full->name));
@@ -346,16 +347,35 @@ const Quota* Server::State::FullQuotaOf(const std::shared_ptr<Connection>& conne
 }
 
 // Whoever has brought no mail for longest gives way: a few machines that say next to nothing, or anything else, would
-// otherwise keep all others out.
-bool Server::State::MakeRoomIn(const std::string& quota) {
-  std::shared_ptr<Connection> slowest;
+// otherwise keep all others out. Where many do so and come again at once, nobody is slow for long, but they are a
+// crowd.
+bool Server::State::MakeRoomIn(const std::string& quota, const std::shared_ptr<Connection>& newcomer) {
+  std::shared_ptr<Connection> slowest, slowest_of_crowds;
   for (const auto& connection : IdleConnections()) {
-    const bool has_place = std::ranges::count(connections.at(connection), quota, &Quota::name) > 0;
-    if (has_place && (!slowest || connection->time_for_mail() > slowest->time_for_mail())) slowest = connection;
+    const auto choose = [&](std::shared_ptr<Connection>* chosen) {
+      if (!*chosen || connection->time_for_mail() > (*chosen)->time_for_mail()) *chosen = connection;
+    };
+    if (std::ranges::count(connections.at(connection), quota, &Quota::name) == 0) continue;
+    choose(&slowest);
+    if (IsOfCrowd(connection, newcomer)) choose(&slowest_of_crowds);
   }
-  if (!slowest || slowest->time_for_mail() <= kPatienceWhenFull) return false;
-  EndSlow(*slowest);
+  if (slowest && slowest->time_for_mail() > kPatienceWhenFull) {
+    EndSlow(*slowest);
+  } else if (slowest_of_crowds) {
+    refusals.Tell(text::Format("A connection from %s is ended: others have fewer", slowest_of_crowds->client_name()));
+    slowest_of_crowds->End("421 Too many connections, try again later\r\n");
+  } else {
+    return false;
+  }
   return true;
+}
+
+// Whether its client has more places than the newcomer's. Those who may relay have as many as they like.
+bool Server::State::IsOfCrowd(const std::shared_ptr<Connection>& connection,
+                              const std::shared_ptr<Connection>& newcomer) {
+  const Quota& own = connections.at(connection).front();
+  return own.places != Quota::kUnlimited &&
+         taken_places[own.name] > taken_places[connections.at(newcomer).front().name];
 }
 
 void Server::State::Remove(const std::shared_ptr<Connection>& connection) {

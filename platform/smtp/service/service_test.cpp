@@ -586,6 +586,23 @@ TEST_F(ServiceTest, SlowClientsGiveWayWhenAllPlacesAreTaken) {
   EXPECT_THAT(quick.Ask("NOOP"), StartsWith("250"));
 }
 
+TEST_F(ServiceTest, WhoeverHasManyConnectionsGivesWayToOneWithFewer) {
+  settings_.relay_networks = {"127.0.0.9"};
+  settings_.connections = 6;
+  Start();
+  std::list<SmtpClient> clients;
+  const auto greeting = [&](const char* from) { return clients.emplace_back(service_->address(), from).greeting(); };
+  for (const char* from : {"127.0.0.9", "127.0.0.9", "127.0.0.2", "127.0.0.2", "127.0.0.3", "127.0.0.3"})
+    greeting(from);
+  const struct {
+    const char* from;
+    const char* answer;
+  } cases[] = {{"127.0.0.2", "421"}, {"127.0.0.4", "220"}, {"127.0.0.2", "421"},
+               {"127.0.0.5", "220"}, {"127.0.0.6", "421"}, {"127.0.0.9", "421"}};
+  for (const auto& c : cases) EXPECT_THAT(greeting(c.from), StartsWith(c.answer)) << &c - cases;
+  EXPECT_EQ(TimesTold("is ended: others have fewer"), 2u);
+}
+
 TEST_F(ServiceTest, ATextThatTricklesInGivesWayToo) {
   settings_.connections = 3;
   Start();

@@ -93,11 +93,13 @@ void StartAgainIfAsked() {
   _exit(Fail("serve", program + " can't be started again: " + std::strerror(errno)));
 }
 
-// The scan host goes last: mail whose scan fails for that has no time to pass unscanned.
+// The scan hosts go last: mail whose scan fails for that has no time to pass unscanned.
 void GiveUp() {
   Tell("The service waits no longer for what it has begun. Accepted mail stays in the queue until the next start.");
   EndServices(kLastTimeForServices, Tell);
-  com::EndLocalServer(CLSID_ScanEngine, "The scan host is ended.");
+  for (const CLSID& place : {GUID(), CLSID_DataSink, CLSID_SubmissionSink, CLSID_OutboundSink}) {
+    com::EndLocalServer(CLSID_ScanEngine, "The scan host is ended.", place);
+  }
   sys::KillWhatIsStarting();
   StartAgainIfAsked();
 }

@@ -42,7 +42,7 @@ constexpr PropertyName ORVEL_MTAMSGPROPS_SMTPCommand = u"/quillon/mta/msgprops/S
 constexpr PropertyName ORVEL_MTAMSGPROPS_ALK = u"/quillon/mta/msgprops/alk";
 // A number, only for a mail that is tried and that nobody has sent.
 constexpr PropertyName ORVEL_MTAMSGPROPS_IS_TRIAL = u"/quillon/mta/msgprops/is_trial";
-// A number, for a mail beside which no other is scanned: it waits for the network no longer than others can.
+// A number, for a mail that is scanned apart, one at a time: it waits for the network no longer than others can.
 constexpr PropertyName ORVEL_MTAMSGPROPS_IS_ALONE = u"/quillon/mta/msgprops/is_alone";
 
 // The modules' verdicts, -1 for true, as a number of 16 or 32 bits: compare the lower 16.

@@ -3,6 +3,8 @@
 //   scanhost -RegServer      as a program that runs as long as it has clients
 //   scanhost -Service        as a service
 //   scanhost -UnregServer
+//
+// With the GUID of a place it is one more host, for those who name that place.
 #include <unistd.h>
 
 #include <cstdio>
@@ -50,7 +52,8 @@ int main(int count, char** arguments) {
     if (RunSwitch(command_line, &registered)) return ExitStatus(DWORD(registered));
     sys::RaiseFileLimit();
     if (const std::string fault = sys::FindUnusableSettings(); !fault.empty()) throw std::runtime_error(fault);
-    const DWORD result = CScanHostModule().Start();
+    const std::string_view place = count > 1 ? arguments[1] : "";
+    const DWORD result = CScanHostModule(sys::ParseGuid(place).value_or(GUID())).Start();
     // Scans that run on would meet what is being taken down.
     if (result == ERROR_TIMEOUT) _exit(ExitStatus(result));
     return ExitStatus(result);

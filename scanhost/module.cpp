@@ -51,9 +51,9 @@ HRESULT CreateFinished(const IID& id, void** object) {
 // What clients find here. The scan engine exists before the first one comes; when it can't start, its requests tell
 // why.
 struct Offer {
-  explicit Offer(com::LocalServer::Ending ending)
+  Offer(const GUID& application, com::LocalServer::Ending ending)
       : scan_engine_result(CreateFinished<CScanEngine>(IScanEngine::kId, scan_engine.OutVoid())),
-        server(kScanHostApplication, ending) {}
+        server(application, ending) {}
 
   com::Ptr<IScanEngine> scan_engine;
   const HRESULT scan_engine_result;
@@ -72,7 +72,7 @@ DWORD CScanHostModule::Start() {
   const DWORD error = key.Open(sys::RegRoot::kClassesRoot, ScanHostKeyPath());
   if (error != ERROR_SUCCESS) return error;
   StopOnSignals();
-  run_as_service_ = key.Text(kLocalService) && sys::WasStartedAsService();
+  run_as_service_ = place_ == GUID() && key.Text(kLocalService) && sys::WasStartedAsService();
   return run_as_service_ ? ServiceMain() : Run();
 }
 
@@ -94,7 +94,8 @@ DWORD CScanHostModule::ServiceMain() {
 
 DWORD CScanHostModule::Run() {
   using Ending = com::LocalServer::Ending;
-  auto offer = std::make_unique<Offer>(run_as_service_ ? Ending::kNever : Ending::kWithLastClient);
+  auto offer = std::make_unique<Offer>(place_ == GUID() ? kScanHostApplication : place_,
+                                       run_as_service_ ? Ending::kNever : Ending::kWithLastClient);
   LogEvent("Service started");
   Report(SERVICE_RUNNING);
 

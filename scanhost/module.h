@@ -4,11 +4,15 @@
 
 #include <memory>
 
+#include "platform/system/guid.h"
 #include "platform/system/service.h"
 #include "platform/text/types.h"
 
 class CScanHostModule {
  public:
+  // With a place it serves only those who name that (com::CreateInServer), and is no service.
+  explicit CScanHostModule(const GUID& place = {}) : place_(place) {}
+
   // To be called once. The result is an error number, 0 for success.
   DWORD Start();
 
@@ -18,6 +22,7 @@ class CScanHostModule {
   void Report(DWORD state);
   void LogEvent(const char* text) const;
 
+  const GUID place_;
   bool run_as_service_ = false;
   std::unique_ptr<sys::ServiceHost> service_;
   sys::ServiceStatus status_;

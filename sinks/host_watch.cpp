@@ -23,7 +23,7 @@ DWORD ReadTimeLimit() {
 
 }  // namespace
 
-HostWatch::HostWatch() {
+HostWatch::HostWatch(const GUID& place) : place_(place) {
   timers_.Add([this] { Look(); }, kSecond, kSecond);
 }
 
@@ -48,7 +48,7 @@ void HostWatch::Look() {
   const DWORD limit = ReadTimeLimit();
   if (limit == 0 || SecondsWaited() < limit) return;
   const std::string fault = text::Format("The scan host has finished no scan for %lu s", limit);
-  const bool is_ended = com::EndLocalServer(CLSID_ScanEngine, fault + " and is ended. A new one takes over.");
+  const bool is_ended = com::EndLocalServer(CLSID_ScanEngine, fault + " and is ended. A new one takes over.", place_);
   LogError(is_ended ? u"%S and is ended" : u"%S and cannot be ended", fault);
   const std::lock_guard hold(lock_);
   waiting_since_ = sys::TickCount();

@@ -4,13 +4,14 @@
 
 #include <mutex>
 
+#include "platform/system/guid.h"
 #include "platform/system/threads.h"
 
 namespace sinks {
 
 class HostWatch {
  public:
-  HostWatch();
+  explicit HostWatch(const GUID& place);  // of the host, as com::CreateInServer has it
 
   // A call into the scan host, from its making to its end. A host that only answers other calls than scans gains no
   // time by that.
@@ -31,6 +32,7 @@ class HostWatch {
   void Look();
   DWORD SecondsWaited();
 
+  const GUID place_;
   std::mutex lock_;  // guards the next two
   int calls_ = 0;
   DWORD waiting_since_ = 0;

@@ -14,7 +14,7 @@ HRESULT Rewrite(IStream* stream, std::string_view content) {
   return SUCCEEDED(result) ? com::WriteAll(stream, content) : result;
 }
 
-// All other mail waits for the second scan.
+// Other mail may wait for a scan apart.
 HRESULT MarkAsAlone(IStream* properties) {
   com::Ptr<IPropertyBag> bag;
   com::Ptr<IStream> marked;
@@ -26,7 +26,27 @@ HRESULT MarkAsAlone(IStream* properties) {
   return SUCCEEDED(result) ? Rewrite(properties, content) : result;
 }
 
+// What a scan ends with that was not at work when its host ended, or was about to.
+constexpr bool IsBystander(HRESULT result) {
+  return result == RPC_S_CALL_FAILED_DNE || result == RPC_S_CALL_CANCELLED || result == RPC_S_SERVER_UNAVAILABLE ||
+         result == RPC_E_DISCONNECTED;
+}
+
 }  // namespace
+
+bool ScanSource::Scan(const Scanning& scan, HRESULT* result) {
+  constexpr int kMostScans = 3;
+  for (int i = 0; i < kMostScans; ++i) {
+    Current current;
+    *result = TakeEngine(&current);
+    if (FAILED(*result)) return !RpcRestartSet(*result) || *result == RPC_S_SERVER_UNAVAILABLE;  // it does not start
+    *result = RunWatched([&] { return scan(current.engine.get(), current.context); });
+    if (!RpcRestartSet(*result)) return true;
+    ForgetEngine(current.stamp);
+    if (!IsBystander(*result)) break;
+  }
+  return false;
+}
 
 HRESULT CItemSourceContext::initItemSourceContext(IUnknown* source) {
   LogInfo(u"CItemSourceContext::initItemSourceContext(%p)", source);
@@ -34,49 +54,45 @@ HRESULT CItemSourceContext::initItemSourceContext(IUnknown* source) {
     LogError(u"pBag is NULL");
     return E_FAIL;
   }
-  const HRESULT result = source->QueryInterface(IPropertyBag::kId, source_.OutVoid());
+  com::Ptr<IPropertyBag> bag;
+  const HRESULT result = source->QueryInterface(IPropertyBag::kId, bag.OutVoid());
   if (FAILED(result)) {
     LogError(u"Failed to query IID_IPropertyBag, hr=%#x", result);
     return E_FAIL;
   }
-  return initScanEngine(0);
+  apart_.SetSource(bag);
+  beside_others_.SetSource(std::move(bag));
+  return beside_others_.initScanEngine(0);
 }
 
 HRESULT CItemSourceContext::processItem(IStream* properties, IStream* mail, DWORD* flags) {
   LogInfo(u"CItemSourceContext::processItem(%p,%p,%p)", properties, mail, flags);
-  Current current = getScanEngine();
-  if (!current.engine) {
-    LogError(u"getScanEngine...FAILED [NULL]");
-    LogError(u"Restarting Scan Engine...");
-    const HRESULT result = initScanEngine(current.stamp);
-    if (FAILED(result)) {
-      LogInfo(u"Restarting Scan Engine...FAILED[0x%X]", result);
-      return result;
-    }
-    current = getScanEngine();
-  } else {
-    LogInfo(u"CItemSourceContext::processItem,getScanEngine...ok");
-  }
-
   std::string original;
   HRESULT result = com::ReadAll(properties, &original);
   if (FAILED(result)) return result;
-  const auto scan = [&] {
+  bool is_alone = false;
+  const auto scan = [&](IScanEngine* engine, DWORD context) {
     *flags = 0;
-    if (!current.engine) {
-      LogInfo(u"getScanEngine...FAILED");
-      return E_FAIL;
-    }
-    return current.engine->Scan(properties, mail, current.context, flags);
-  };
-  const auto prepare_again = [&] {
-    current = getScanEngine();
     HRESULT prepared = mail->Revert();
     if (SUCCEEDED(prepared)) prepared = Rewrite(properties, original);
-    return SUCCEEDED(prepared) ? MarkAsAlone(properties) : prepared;
+    if (SUCCEEDED(prepared) && is_alone) prepared = MarkAsAlone(properties);
+    return SUCCEEDED(prepared) ? engine->Scan(properties, mail, context, flags) : prepared;
   };
-  result = RunWithRestart(current.stamp, scan, prepare_again);
+  if (!beside_others_.Scan(scan, &result)) {
+    is_alone = true;
+    result = ScanApart(scan);
+  }
   FAILED(result) ? LogError(u"Scanning...FAILED [0x%X]", result) : LogInfo(u"ScanResult[0x%X]", *flags);
+  return result;
+}
+
+// The host goes when nobody waits for it any more.
+HRESULT CItemSourceContext::ScanApart(const ScanSource::Scanning& scan) {
+  ++suspects_;
+  const std::lock_guard alone(apart_lock_);
+  HRESULT result = E_FAIL;
+  apart_.Scan(scan, &result);
+  if (--suspects_ == 0) apart_.uninitScanEngine();
   return result;
 }
 

@@ -76,15 +76,14 @@ HRESULT CListRouteItemSourceContext::processItem(const std::string& sender, DWOR
     marked = *recipients;
     return _processItem(&wrapper, sender, sender_flags, &marked, mail, route_flags);
   };
-  const auto prepare_again = [&] {
-    const HRESULT created = CreateEngine(&wrapper);
-    if (FAILED(created)) {
-      LogError(u"CoCreateInstance(CLSID_ListRouteWrapper)...FAILED(2) [0x%X]", created);
-      return created;
-    }
-    return mail->Seek(0, STREAM_SEEK_SET, nullptr);
-  };
-  result = RunWithRestart(getScanEngine().stamp, scan, prepare_again);
+  const DWORD stamp = getScanEngine().stamp;
+  result = RunWatched(scan);
+  if (RpcRestartSet(result)) {
+    result = initScanEngine(stamp);
+    if (SUCCEEDED(result)) result = CreateEngine(&wrapper);
+    if (SUCCEEDED(result)) result = mail->Seek(0, STREAM_SEEK_SET, nullptr);
+    if (SUCCEEDED(result)) result = RunWatched(scan);
+  }
   FAILED(result) ? LogError(u"Scanning...FAILED [0x%X]", result) : LogInfo(u"ScanResult[0x%X]", *route_flags);
   if (SUCCEEDED(result)) *recipients = std::move(marked);
   return result;

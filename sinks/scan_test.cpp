@@ -198,21 +198,24 @@ TEST_F(SinksTest, TheOutboundSinkChangesMailOnce) {
   }
 }
 
-// Each scan that fails has written half a mail by then.
+// Each scan that fails has written half a mail by then. A mail that was not at work when its host ended is no suspect.
 TEST_F(SinksTest, AFailedScanLeavesNoTrace) {
   constexpr HRESULT kException = 1;
   const struct {
     std::vector<HRESULT> results;  // of the scans
     bool is_changed;
-    int new_engines;
+    int beside_others;  // so many of them; the next one is apart
   } cases[] = {
-      {{S_OK}, true, 0},
-      {{E_FAIL}, false, 0},
+      {{S_OK}, true, 1},
+      {{E_FAIL}, false, 1},
       {{RPC_S_CALL_FAILED, S_OK}, true, 1},
       {{RPC_E_SERVERFAULT, S_OK}, true, 1},
-      {{RPC_E_DISCONNECTED, S_OK}, true, 1},
-      {{RPC_S_SERVER_UNAVAILABLE, S_OK}, true, 1},
-      {{RPC_S_CALL_FAILED_DNE, S_OK}, true, 1},
+      {{RPC_E_DISCONNECTED, S_OK}, true, 2},
+      {{RPC_S_SERVER_UNAVAILABLE, S_OK}, true, 2},
+      {{RPC_S_CALL_FAILED_DNE, S_OK}, true, 2},
+      {{RPC_S_CALL_CANCELLED, S_OK}, true, 2},
+      {{RPC_S_CALL_CANCELLED, RPC_S_CALL_FAILED, S_OK}, true, 2},
+      {{RPC_S_CALL_CANCELLED, RPC_S_CALL_CANCELLED, RPC_S_CALL_CANCELLED, S_OK}, true, 3},
       {{kException, S_OK}, true, 1},
       {{RPC_S_CALL_FAILED, E_FAIL}, false, 1},
       {{RPC_S_CALL_FAILED, RPC_S_CALL_FAILED}, false, 1},
@@ -223,7 +226,8 @@ TEST_F(SinksTest, AFailedScanLeavesNoTrace) {
   FakeScanHost host([&](const ScanCall& call) {
     EXPECT_EQ(call.Mail(), kText);
     EXPECT_EQ(call.Property(CSEC_PROP_SENDER_EMAIL), "ann@example.org");
-    EXPECT_EQ(call.Property(ORVEL_MTAMSGPROPS_IS_ALONE) != "(absent)", call.number > first + 1);
+    EXPECT_EQ(call.Property(ORVEL_MTAMSGPROPS_IS_ALONE) != "(absent)", call.number > first + current->beside_others)
+        << current - cases;
     *call.flags = 0x3;
     const HRESULT result = current->results.at(call.number - first - 1);
     call.WriteMail(result == S_OK ? "all of it\r\n" : "half");
@@ -236,11 +240,9 @@ TEST_F(SinksTest, AFailedScanLeavesNoTrace) {
     for (const auto& c : cases) {
       current = &c;
       first = host.scans();
-      const int engines = host.engines();
       const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
       event(mail.get());
       EXPECT_EQ(host.scans() - first, int(c.results.size())) << sink << &c - cases;
-      EXPECT_EQ(host.engines() - engines, c.new_engines) << sink << &c - cases;
       EXPECT_EQ(ContentOf(mail.get()), c.is_changed ? "all of it\r\n" : kText) << sink << &c - cases;
     }
   };

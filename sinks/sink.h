@@ -91,7 +91,7 @@ class Sink {
 
   std::string archive_folder_;       // empty: the archive is off
   std::string failed_mails_folder_;  // the same
-  CItemSourceContext scan_source_;
+  CItemSourceContext scan_source_{traits_.class_id};
 };
 
 // Held while a sink is made or goes away.

@@ -67,7 +67,6 @@ class FakeScanHost {
   explicit FakeScanHost(Scan scan) : scan_(std::move(scan)) {}
 
   int scans() const { return scans_; }
-  int engines() const { return engines_; }
 
  private:
   class Engine final : public com::Object<com::Dual<IScanEngine>> {
@@ -77,7 +76,6 @@ class FakeScanHost {
       com::Variant id;
       com::Check(source->Read(CONTEXT_SOURCEID, &id, nullptr));
       *context = DWORD(id.Number());
-      ++host_->engines_;
       return S_OK;
     }
     HRESULT Uninit(IPropertyBag*, DWORD) override { return S_OK; }
@@ -91,7 +89,6 @@ class FakeScanHost {
 
   const Scan scan_;
   std::atomic<int> scans_ = 0;
-  std::atomic<int> engines_ = 0;
   const com::ClassObject class_{CLSID_ScanEngine, [this](const IID& id, void** object) {
                                   return com::Make<Engine>(this)->QueryInterface(id, object);
                                 }};

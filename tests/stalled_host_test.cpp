@@ -84,6 +84,26 @@ TEST_F(StalledHostTest, OnlyThePoisonousMailPassesUnscanned) {
   for (const char* other : kOthers) EXPECT_THAT(WaitForMail(other), HasSubstr(kScanned)) << other;
 }
 
+// While one is being accepted, others have been.
+TEST_F(StalledHostTest, MailsThatEndEveryHostTakeNoOtherAlong) {
+  constexpr size_t kMails = 12;
+  Service service;
+  const auto send = [&](const char* sender, const char* recipient, size_t count) {
+    for (size_t i = 0; i < count; ++i) {
+      EXPECT_THAT(SmtpClient(service.address()).SendMail(sender, {recipient}, kMail), StartsWith("250"));
+    }
+  };
+  {
+    const sys::Thread first([&] { send("crash@example.com", "eve@localhost", 2); });
+    const sys::Thread second([&] { send("crash@example.com", "eve@localhost", 2); });
+    const sys::Thread good([&] { send("change@example.com", "bob@localhost", kMails / 2); });
+    send("change@example.com", "bob@localhost", kMails / 2);
+  }
+  EXPECT_TRUE(installation_.Within([&] { return MailOf("bob@localhost").size() == kMails; }));
+  EXPECT_THAT(MailOf("bob@localhost"), testing::Each(HasSubstr(kScanned)));
+  EXPECT_TRUE(installation_.Within([&] { return MailOf("eve@localhost").size() == 4; }));
+}
+
 TEST_F(StalledHostTest, CtrlCEndsTheServiceAndTheHost) {
   Service service;
   Freeze(service);

@@ -106,9 +106,14 @@ HRESULT CoCreateInstance(const CLSID& id, IUnknown* outer, DWORD context, const 
     const Ptr<IClassFactory> factory = context & CLSCTX_INPROC_SERVER ? Factories().Find(id) : nullptr;
     if (factory) return factory->CreateInstance(outer, interface_id, object);
     if (!(context & CLSCTX_LOCAL_SERVER)) return REGDB_E_CLASSNOTREG;
-    if (outer) return CLASS_E_NOAGGREGATION;
-    const com::ClassObject::Creator own = com::ClassObject::Find(id);
-    return own ? own(interface_id, object) : com::CreateInLocalServer(id, interface_id, object);
+    return outer ? CLASS_E_NOAGGREGATION : com::CreateInServer({}, id, interface_id, object);
+  });
+}
+
+HRESULT com::CreateInServer(const GUID& place, const CLSID& id, const IID& interface_id, void** object) {
+  return Guard([&] {
+    const ClassObject::Creator own = ClassObject::Find(id);
+    return own ? own(interface_id, object) : CreateInLocalServer(place, id, interface_id, object);
   });
 }
 

@@ -8,8 +8,9 @@
 
 namespace com {
 
-// False when none runs, or this account may not end it. `notice` is a sentence for people that says so, and why.
-PLATFORM_API bool EndLocalServer(const CLSID& id, std::string_view notice);
+// False when none runs, or this account may not end it. `notice` is a sentence for people that says so, and why. The
+// place is that of com::CreateInServer.
+PLATFORM_API bool EndLocalServer(const CLSID& id, std::string_view notice, const GUID& place = {});
 
 // Who gets the notices of this process, from any thread.
 PLATFORM_API void TellOfEndedServers(void (*listener)(std::string_view notice));

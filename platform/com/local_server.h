@@ -8,15 +8,20 @@
 #include "platform/com/activation.h"
 #include "platform/system/wait.h"
 
-// What a call into another process can end with, beside the method's own result. After the last three the object is of
+// What a call into another process can end with, beside the method's own result. After the last four the object is of
 // no more use.
 constexpr HRESULT RPC_S_SERVER_UNAVAILABLE = HRESULT(0x800706BA);  // nobody listens, and the program can't be started
 constexpr HRESULT RPC_E_SERVERFAULT = HRESULT(0x80010105);         // an exception left the method
 constexpr HRESULT RPC_E_DISCONNECTED = HRESULT(0x80010108);        // the object no longer exists
 constexpr HRESULT RPC_S_CALL_FAILED = HRESULT(0x800706BE);         // the process ended during the call
-constexpr HRESULT RPC_S_CALL_FAILED_DNE = HRESULT(0x800706BF);     // it was gone before the call
+constexpr HRESULT RPC_S_CALL_CANCELLED = HRESULT(0x8007071A);   // it ended while the call waited (system/long_wait.h)
+constexpr HRESULT RPC_S_CALL_FAILED_DNE = HRESULT(0x800706BF);  // it was gone before the call
 
 namespace com {
+
+// As CoCreateInstance with the local-server context. With a place the object is in a further process of the program,
+// which serves only those who name the same one, and finds it in its command line.
+PLATFORM_API HRESULT CreateInServer(const GUID& place, const CLSID& id, const IID& interface_id, void** object);
 
 // A class that this process offers while the object exists: to itself, and through LocalServer to others.
 class PLATFORM_API ClassObject {
@@ -40,8 +45,8 @@ class PLATFORM_API LocalServer {
  public:
   enum class Ending { kWithLastClient, kNever };
 
-  // `application` is the AppID under which the program's classes are registered. It throws std::system_error when it
-  // can't listen, or another process takes its clients.
+  // `application` is the AppID under which the program's classes are registered, or the place. It throws
+  // std::system_error when it can't listen, or another process takes its clients.
   LocalServer(const GUID& application, Ending ending);
   ~LocalServer();  // releases what clients hold, and waits for their calls
   LocalServer(const LocalServer&) = delete;

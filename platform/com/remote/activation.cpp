@@ -18,6 +18,7 @@
 #include "platform/system/service.h"
 #include "platform/system/service_launch.h"
 #include "platform/text/convert.h"
+#include "platform/text/format.h"
 
 namespace com {
 namespace {
@@ -46,12 +47,13 @@ struct Application {
   std::u16string service;  // empty for a program that runs as long as it has clients
 };
 
-std::optional<Application> FindApplication(const CLSID& class_id) {
+std::optional<Application> FindApplication(const CLSID& class_id, const GUID& place) {
   const std::u16string class_key = u"CLSID\\" + sys::GuidText(class_id);
   const std::u16string program = ReadClassesValue(class_key + u"\\LocalServer32", u"");
   const std::u16string text = ReadClassesValue(class_key, u"AppID");
   const std::optional<GUID> id = sys::ParseGuid(std::u16string_view(text));
   if (program.empty() || !id) return std::nullopt;
+  if (place != GUID()) return Application{place, text::Format("\"%S\" %S", program, sys::GuidText(place)), u""};
   return Application{*id, text::ToUtf8(program), ReadClassesValue(u"AppID\\" + text, u"LocalService")};
 }
 
@@ -152,8 +154,8 @@ std::string ServerSocketPath(const GUID& application) {
   return sys::RunFilePath("server", sys::GuidText(application));
 }
 
-bool EndLocalServer(const CLSID& id, std::string_view notice) {
-  const std::optional<Application> application = FindApplication(id);
+bool EndLocalServer(const CLSID& id, std::string_view notice, const GUID& place) {
+  const std::optional<Application> application = FindApplication(id, place);
   if (!application || !sys::SignalListener(ServerSocketPath(application->id), SOCK_STREAM, SIGKILL)) return false;
   if (const auto listener = ending_listener.load()) listener(notice);
   return true;
@@ -167,8 +169,8 @@ void UseOnlyOwnServers() {
   uses_only_own_servers = true;
 }
 
-HRESULT CreateInLocalServer(const CLSID& id, const IID& interface_id, void** object) {
-  const std::optional<Application> application = FindApplication(id);
+HRESULT CreateInLocalServer(const GUID& place, const CLSID& id, const IID& interface_id, void** object) {
+  const std::optional<Application> application = FindApplication(id, place);
   if (!application) return REGDB_E_CLASSNOTREG;
   const RemoteClass* const type = RemoteClass::Find(id);
   if (!type) return E_NOINTERFACE;  // nobody linked the proxy
@@ -182,7 +184,8 @@ HRESULT CreateInLocalServer(const CLSID& id, const IID& interface_id, void** obj
     if (!host) break;
     OutgoingCall call;
     const HRESULT result = host->Call(request, &call);
-    const bool has_ended = result == RPC_S_CALL_FAILED || result == RPC_S_CALL_FAILED_DNE;
+    const bool has_ended =
+        result == RPC_S_CALL_FAILED || result == RPC_S_CALL_FAILED_DNE || result == RPC_S_CALL_CANCELLED;
     if (has_ended || result == CO_E_SERVER_STOPPING) continue;
     if (FAILED(result)) return result;
     return type->make_proxy(RemoteObject(host, call.results.TakeNumber()))->QueryInterface(interface_id, object);

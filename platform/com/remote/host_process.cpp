@@ -71,7 +71,7 @@ HRESULT HostProcess::Call(const Parcel& request, OutgoingCall* call) {
     connection->Send(answer);  // when that fails, there is nothing to receive either
   }
   has_failed_ = true;
-  return RPC_S_CALL_FAILED;
+  return wait ? RPC_S_CALL_CANCELLED : RPC_S_CALL_FAILED;
 }
 
 void HostProcess::Release(ULONGLONG object) {

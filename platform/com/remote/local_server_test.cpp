@@ -8,6 +8,7 @@
 #include <random>
 #include <thread>
 
+#include "platform/com/ending_servers.h"
 #include "platform/com/remote/test_worker.h"
 #include "platform/com/stream.h"
 #include "platform/system/file.h"
@@ -173,6 +174,24 @@ TEST_F(LocalServerTest, TellsHowACallDied) {
 
   // The socket's file is still there, and nobody listens.
   EXPECT_NE(ProcessOf(NewWorker()), process);
+  EXPECT_EQ(Work(NewWorker(), TestJob::kWaitAndExit, &number), HRESULT(0x8007071A));
+}
+
+TEST_F(LocalServerTest, APlaceHasAProcessOfItsOwn) {
+  const Ptr<ITestWorker> usual = NewWorker();
+  const auto process_at = [](const GUID& place) {
+    Ptr<ITestWorker> worker;
+    EXPECT_EQ(com::CreateInServer(place, CLSID_TestWorker, ITestWorker::kId, worker.OutVoid()), S_OK);
+    return std::pair(worker, ProcessOf(worker));
+  };
+  const GUID places[] = {sys::NewGuid(), sys::NewGuid()};
+  const auto [first, first_process] = process_at(places[0]);
+  EXPECT_EQ(process_at(places[0]).second, first_process);
+  EXPECT_NE(process_at(places[1]).second, first_process);
+  EXPECT_NE(ProcessOf(usual), first_process);
+  EXPECT_TRUE(com::EndLocalServer(CLSID_TestWorker, "", places[0]));
+  EXPECT_TRUE(Ends(first_process));
+  EXPECT_EQ(ProcessOf(NewWorker()), ProcessOf(usual));
 }
 
 TEST_F(LocalServerTest, TellsWhenThereIsNoServer) {

@@ -11,12 +11,13 @@ enum class TestJob : DWORD {
   kCountAndFail,
   kThrow,
   kExit,
-  kRead,     // a byte of the stream
-  kWrite,    // a hundred thousand bytes into the stream
-  kWait,     // for another machine, as it tells, twice
-  kKeep,     // the stream, beyond the call
-  kUseKept,  // the result becomes that of using it
-  kClose,    // the process takes no more clients, and goes on until kExit
+  kRead,         // a byte of the stream
+  kWrite,        // a hundred thousand bytes into the stream
+  kWait,         // for another machine, as it tells, twice
+  kWaitAndExit,  // while it still waits
+  kKeep,         // the stream, beyond the call
+  kUseKept,      // the result becomes that of using it
+  kClose,        // the process takes no more clients, and goes on until kExit
 };
 
 struct ITestWorker : IDispatch {

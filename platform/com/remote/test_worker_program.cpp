@@ -1,5 +1,5 @@
-// The program that the tests call. It ends with its last client, or when it is told to. When it can delete the
-// file that it is given, it starts well and ends, and nobody reaches it.
+// The program that the tests call, in the place that it is given. It ends with its last client, or when it is told to.
+// When it can delete the file that it is given, it starts well and ends, and nobody reaches it.
 #include <malloc.h>
 #include <unistd.h>
 
@@ -38,6 +38,10 @@ class TestWorker final : public com::Object<com::Dual<ITestWorker>> {
         throw std::runtime_error("test");
       case TestJob::kExit:
         _exit(0);
+      case TestJob::kWaitAndExit: {
+        const sys::LongWait wait;
+        _exit(0);
+      }
       case TestJob::kWait:
         for (int i = 0; i < 2; ++i) sys::LongWait();
         return S_OK;
@@ -81,7 +85,8 @@ int main(int count, char** arguments) {
   const com::ClassObject worker(CLSID_TestWorker, [](const IID& id, void** object) {
     return com::Make<TestWorker>()->QueryInterface(id, object);
   });
-  com::LocalServer own_server(kTestApplication, com::LocalServer::Ending::kWithLastClient);
+  const auto place = sys::ParseGuid(std::string_view(count > 1 ? arguments[1] : ""));
+  com::LocalServer own_server(place.value_or(kTestApplication), com::LocalServer::Ending::kWithLastClient);
   server = &own_server;
   server.notify_all();
   WaitFor(own_server.closed(), kLongestTest);

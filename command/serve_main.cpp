@@ -8,13 +8,13 @@
 
 #include "command/ending.h"
 #include "command/list_addresses.h"
-#include "command/lock_notice.h"
 #include "command/output.h"
 #include "command/own_domains.h"
 #include "command/product.h"
 #include "command/robot_mail.h"
 #include "command/scan_notes.h"
 #include "command/service_keeper.h"
+#include "command/settings_notice.h"
 #include "command/start_check.h"
 #include "listrouting/list_folder.h"
 #include "platform/com/ending_servers.h"
@@ -120,7 +120,7 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
   const OwnDomains domains(Tell);
   const RobotAddress robot(Tell);
   ListAddresses lists(Tell);
-  const LockNotice lock_notice(Tell);
+  const SettingsNotice settings_notice(Tell);
   smtp::Service service(
       settings, WithScanNotes(handlers, Tell), [&](std::string_view address) { return domains.Has(address); }, Tell,
       [&](std::string_view address) { return robot.Is(address); },

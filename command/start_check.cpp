@@ -65,15 +65,16 @@ bool IsDamagedStore(const std::string& path) {
 
 }  // namespace
 
-std::string FindDamagedConfiguration() {
+std::string FindDamagedConfiguration(ado::Options options) {
+  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase);
   bool is_whole = false;
   try {
-    is_whole = ado::OpenConfiguration()->Execute(u"PRAGMA quick_check(1)")->Field(u"quick_check").Text() == u"ok";
+    const auto database = ado::OpenFile(file, std::move(options));
+    is_whole = database->Execute(u"PRAGMA quick_check(1)")->Field(u"quick_check").Text() == u"ok";
   } catch (const ado::LockedError&) {
     throw;
   } catch (const _com_error&) {
   }
-  const std::string file = sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase);
   return is_whole ? "" : file + " is damaged. Put back your last copy of it";
 }
 

@@ -2,11 +2,12 @@
 // would say "nothing found".
 #pragma once
 
+#include "platform/ado/ado.h"
 #include "platform/smtp/events.h"
 
 // Names config.mdb when a part of it cannot be read, whichever filter that belongs to; empty when all is well. A lock
 // is waited for, and raises an ado::LockedError when it lasts.
-std::string FindDamagedConfiguration();
+std::string FindDamagedConfiguration(ado::Options options = {});
 
 // The data log goes on without the tags, and its subjects keep their "re:".
 void TellOfUnreadableTags(const smtp::Journal& journal);

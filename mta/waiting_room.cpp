@@ -36,5 +36,7 @@ WaitingRoom::Place::~Place() {
 void WaitingRoom::Place::Lose() {
   room_.waiting_.erase(*std::exchange(entry_, std::nullopt));
   is_lost_.Set();
+  // A directory is asked on: without its answer mail would go out without its disclaimer, and such look-ups have a time
+  // limit of their own.
   questions_.Hurry();
 }

@@ -24,6 +24,7 @@ class Cache {
   Cache(const Cache&) = delete;
   Cache& operator=(const Cache&) = delete;
 
+  const com::Ptr<_Connection>& connection() const { return connection_; }
   _Recordset& RowsOf(std::u16string_view table) const;
 
  private:

@@ -12,14 +12,13 @@ namespace {
 constexpr DWORD kRecordsUntilReopen = 10000;
 constexpr std::chrono::seconds kLongestSetUp(120);
 constexpr std::chrono::seconds kLockWait(1), kNoWait(0);
-// Whole numbers of 15 digits, which any text of them keeps. The smaller ones are ids from before they began at random.
-constexpr LONGLONG kFirstId = 200'000'000'000'000, kLastId = 999'000'000'000'000;
+constexpr LONGLONG kLastId = 999'000'000'000'000;
 constexpr char16_t kCachesMissing[] = u"Datalog caches are missing.";
 constexpr char16_t kSetUpFailed[] = u"Common data could not be initialized.";
 
 LONGLONG RandomId() {
   std::random_device source;
-  return std::uniform_int_distribution<LONGLONG>(kFirstId, kLastId)(source);
+  return std::uniform_int_distribution<LONGLONG>(kFirstUniqueId, kLastId)(source);
 }
 
 }  // namespace

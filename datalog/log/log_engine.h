@@ -15,6 +15,10 @@
 
 namespace datalog {
 
+// Ids are whole numbers of 15 digits, which any text of them keeps. Several records may have the same smaller one: it
+// is from before they began at random.
+constexpr LONGLONG kFirstUniqueId = 200'000'000'000'000;
+
 class LogEngine {
  public:
   LogEngine();

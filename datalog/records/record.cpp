@@ -160,7 +160,7 @@ void Record::Store(const std::function<void()>& write) {
   try {
     cache_ = &access.cache();
     id_ = access.MakeRecordId();
-    write();
+    StoreTogether(write);
   } catch (const _com_error& error) {
     log().LogComError(error);
     if (IsLocked(error)) access.CloseCache();
@@ -168,6 +168,19 @@ void Record::Store(const std::function<void()>& write) {
   } catch (...) {
     LogAndFail(log(), u"Unknown exception in between critical sections.");
   }
+}
+
+// A transfer sees all rows or none. After a failure those that were finished stay.
+void Record::StoreTogether(const std::function<void()>& write) const {
+  ado::Transaction rows(cache_->connection());
+  std::exception_ptr failure;
+  try {
+    write();
+  } catch (...) {
+    failure = std::current_exception();
+  }
+  rows.Commit();
+  if (failure) std::rethrow_exception(failure);
 }
 
 Row Record::NewRow(std::u16string_view table_suffix) const {

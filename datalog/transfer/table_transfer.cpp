@@ -1,11 +1,16 @@
 #include "datalog/transfer/table_transfer.h"
 
+#include "datalog/log/log_engine.h"
 #include "datalog/record_values.h"
 
 namespace datalog {
 namespace {
 
 constexpr LONG kBatchRows = 50;
+// The fiftieth row, and the first behind it that belongs to another record.
+constexpr char16_t kNextBatch[] =
+    u"SELECT _rowid_ FROM %s WHERE _rowid_ > (SELECT _rowid_ FROM %s ORDER BY _rowid_ LIMIT 1 OFFSET %d) "
+    u"AND id <> (SELECT id FROM %s ORDER BY _rowid_ LIMIT 1 OFFSET %d) ORDER BY _rowid_ LIMIT 1";
 constexpr size_t kPieceSize = 1 << 20;
 constexpr size_t kShortText = 254;
 
@@ -29,15 +34,19 @@ TableTransfer::TableTransfer(const CDatalogLogContext& log, const Table& table, 
 void TableTransfer::Run() {
   log_.Info(u"Start transfer of [%s] table to backend database.", table_.name);
   const bool has_bytes = std::ranges::count(table_.columns, ColumnType::kBytes, &Column::type) > 0;
-  batch_->Open(text::Format(u"SELECT TOP %d _rowid_ AS place, * FROM %s ORDER BY _rowid_", kBatchRows, table_.name),
+  const std::u16string next_batch =
+      text::Format(kNextBatch, table_.name, table_.name, kBatchRows - 1, table_.name, kBatchRows - 1);
+  batch_->Open(text::Format(u"SELECT _rowid_ AS place, * FROM %s WHERE _rowid_ < IFNULL((%s), %I64d) ORDER BY _rowid_",
+                            table_.name, next_batch, std::numeric_limits<LONGLONG>::max()),
                cache_, has_bytes ? ado::Lock::kPiecewise : ado::Lock::kReadOnly);
   if (batch_->Eof()) return log_.Info(u"[%s] table is empty... nothing to transfer.", table_.name);
 
   OpenBackendTable();
   // Rows that an engine adds meanwhile stand behind those of the batch.
   removal_ = ado::NewCommand(cache_, text::Format(u"DELETE FROM %s WHERE _rowid_ <= ?", table_.name));
+  RemoveMovedRecords();
   log_.Info(u"Transferring records...");
-  while (!batch_->Eof() && MoveBatch() == kBatchRows) batch_->Requery();
+  while (!batch_->Eof() && MoveBatch() >= kBatchRows) batch_->Requery();
   log_.Info(u"All records transferred.");
 }
 
@@ -49,6 +58,28 @@ void TableTransfer::OpenBackendTable() {
     columns_.push_back({column.copy, batch_->Field(column.copy == Copy::kTextType ? u"type" : column.name),
                         target_->Field(column.name)});
   }
+}
+
+// They are the first ones, if any, and all of one batch.
+void TableTransfer::RemoveMovedRecords() {
+  double last_id = 0;
+  com::Variant last_place;
+  for (; !batch_->Eof(); batch_->MoveNext()) {
+    const double id = batch_->Field(u"id").Value().As(VT_R8).dblVal;
+    if (id != last_id && !HasMoved(id)) break;
+    last_id = id;
+    last_place = batch_->Field(u"place").Value();
+  }
+  if (last_place.vt == VT_EMPTY) return;
+  log_.Info(u"Some records are in the backend database already.");
+  removal_->Execute({last_place});
+  batch_->Requery();
+}
+
+bool TableTransfer::HasMoved(double id) const {
+  if (id < double(kFirstUniqueId)) return false;
+  const std::u16string query = text::Format(u"SELECT TOP 1 id FROM %s WHERE id = ?", table_.name);
+  return !ado::NewCommand(backend_.connection, query)->Execute({com::Variant(id)})->Eof();
 }
 
 // Returns the number of its rows.

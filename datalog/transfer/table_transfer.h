@@ -1,7 +1,8 @@
-// Moving the rows of one table from a cache into a logging database, 50 at a time. A batch leaves the cache only when
-// the database has committed it: a crash between the two repeats it, and loses none. And the database commits it only
-// when it has been deleted in the cache, which may be locked, or closed to this account. The cache is locked for no
-// more than the two commits.
+// Moving the rows of one table from a cache into a logging database, in batches of 50 and the rest of the last record.
+// A batch leaves the cache only when the database has committed it, and the database commits it only when it has been
+// deleted in the cache, which may be locked, or closed to this account. The cache is locked for no more than the two
+// commits. A crash between them, or a lost answer, leaves the batch in both: the next transfer then finds its records
+// in the database, and only deletes them.
 #pragma once
 
 #include <atomic>
@@ -27,6 +28,8 @@ class TableTransfer {
   };
 
   void OpenBackendTable();
+  void RemoveMovedRecords();
+  bool HasMoved(double id) const;
   LONG MoveBatch();
   void CopyColumn(const ColumnCopy& column) const;
   void CopyPieces(const ColumnCopy& column, const char16_t* start, const char16_t* end) const;

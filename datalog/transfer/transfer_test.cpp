@@ -179,8 +179,21 @@ TEST_P(RecordTransferTest, ARefusedRowHoldsBackItsBatchAndTheLaterTables) {
   EXPECT_LT(sys::FileSize(DataFile("cache1.chc")), size);
 }
 
+// Either the answer to its commit was lost, or the cache could not be changed any more.
+TEST_P(RecordTransferTest, WhatTheDatabaseHasAlreadyDoesNotComeAgain) {
+  const std::vector<std::u16string> many(70, u"bob@localhost");
+  for (const Sample& mail : {ReceivedMail(), ReceivedMail().With(u"To", TextList(many))}) LogTimes(NewLog(), mail);
+  OpenFile(DataFile("cache1.chc"))->ExecuteNative("CREATE TABLE kept AS SELECT * FROM log_in");
+  TransferBothCaches();
+  EXPECT_EQ(Count("log_in"), 71);
+  OpenFile(DataFile("cache1.chc"))->ExecuteNative("INSERT INTO log_in SELECT * FROM kept");
+  LogTimes(NewLog(), ReceivedMail());
+  TransferBothCaches();
+  EXPECT_EQ(std::pair(Count("log_in"), Waiting("log_in")), std::pair(72, 0));
+}
+
 // Both sides are killed again and again in the middle of their work.
-TEST_P(RecordTransferTest, KillingLosesNoAnsweredRecord) {
+TEST_P(RecordTransferTest, KillingLosesNoAnsweredRecordAndRepeatsNone) {
   constexpr int kKills = 4;
   TransferBothCaches();
   auto& answered = *static_cast<std::atomic<LONG>*>(
@@ -205,7 +218,7 @@ TEST_P(RecordTransferTest, KillingLosesNoAnsweredRecord) {
   EXPECT_GT(answered, kKills * 100);
   EXPECT_EQ(Count("(SELECT DISTINCT size FROM log_in WHERE size < " + std::to_string(answered) + ") AS sizes"),
             answered);
-  EXPECT_LE(Count("log_in"), answered + kKills * 51);
+  EXPECT_EQ(Count("(SELECT DISTINCT id FROM log_in) AS records"), Count("log_in"));
 }
 
 INSTANTIATE_TEST_SUITE_P(, RecordTransferTest, testing::Bool(), datalog::NameOfKind);

@@ -47,13 +47,7 @@ class LoggingTest : public testing::Test, protected suite_testing::ServedSuite {
 
   void UseServer(const std::string& password) {
     if (!server_) server_.emplace();
-    const std::u16string key = passwords::ScrambleKey(passwords::Kind::kLogDatabase);
-    const auto value = [](const std::string& text) { return Variant(text::FromUtf8(text)); };
-    ado::NewCommand(
-        Connect(),
-        u"UPDATE datalogdb SET dbbackend = 1, dbserver = ?, dbdatabase = ?, dbuser = ?, dbpass = ? WHERE id = 1")
-        ->Execute({value(server_->address()), value(DatabaseServer::kDatabase), value(DatabaseServer::kUser),
-                   Variant(passwords::ScramblePassword(key, text::FromUtf8(password)))});
+    KeepRecordsOn(*server_, password);
   }
   static bool TransferLogSays(const char* words) {
     return Within([&] { return Log("datalogmanage1").find(words) != std::string::npos; });

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "common/passwords/passwords.h"
 #include "platform/ado/open_file.h"
 #include "platform/smtp/mailbox.h"
 #include "platform/testing/files.h"
@@ -42,6 +43,15 @@ sys::RegKey SuiteDriver::Key(const std::u16string& name) {
 
 void SuiteDriver::Refresh() const {
   setup::Refresh();
+}
+
+void SuiteDriver::KeepRecordsOn(const testing_support::DatabaseServer& server, const std::string& password) const {
+  const std::u16string key = passwords::ScrambleKey(passwords::Kind::kLogDatabase);
+  const auto value = [](const std::string& text) { return com::Variant(text::FromUtf8(text)); };
+  ado::NewCommand(Connect(),
+                  u"UPDATE datalogdb SET dbbackend = 1, dbserver = ?, dbdatabase = ?, dbuser = ?, dbpass = ?")
+      ->Execute({value(server.address()), value(server.kDatabase), value(server.kUser),
+                 com::Variant(passwords::ScramblePassword(key, text::FromUtf8(password)))});
 }
 
 std::string SuiteDriver::Log(const std::string& name) {

@@ -14,6 +14,7 @@
 
 #include "platform/ado/ado.h"
 #include "platform/system/registry.h"
+#include "platform/testing/database_server.h"
 #include "scanhost/testing/program_installation.h"
 #include "tests/programs.h"
 
@@ -48,6 +49,9 @@ class SuiteDriver {
   static sys::RegKey Key(const std::u16string& name);
   // The very next mail meets the settings as they are now.
   void Refresh() const;
+  // From the next transfer on.
+  void KeepRecordsOn(const testing_support::DatabaseServer& server,
+                     const std::string& password = testing_support::DatabaseServer::kPassword) const;
   // Before the start: the filters then log everything.
   static void LogAll() { Key(u"Config").SetNumber(u"Debug", 1); }
   static std::string Log(const std::string& name);  // such as "ase_blacklist"

@@ -1,9 +1,7 @@
 // Several installations that keep their records in one database on a server.
 #include <gmock/gmock.h>
 
-#include "common/passwords/passwords.h"
 #include "platform/testing/child.h"
-#include "platform/testing/database_server.h"
 #include "platform/testing/files.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
@@ -25,12 +23,7 @@ LONG Count(const DatabaseServer& server, const std::u16string& rows) {
 // In a process of its own, as a process has one installation.
 bool ServeMailFor(const std::string& recipient, const DatabaseServer& server) {
   ServedSuite suite;
-  const std::u16string password = passwords::ScramblePassword(passwords::ScrambleKey(passwords::Kind::kLogDatabase),
-                                                              text::FromUtf8(DatabaseServer::kPassword));
-  ado::NewCommand(suite.Connect(), text::Format(u"UPDATE datalogdb SET dbbackend = 1, dbserver = '%S', "
-                                                u"dbdatabase = '%S', dbuser = '%S', dbpass = ?",
-                                                server.address(), DatabaseServer::kDatabase, DatabaseServer::kUser))
-      ->Execute({com::Variant(password)});
+  suite.KeepRecordsOn(server);
   ServedSuite::Key(u"Datalog\\1").SetNumber(u"Interval", 1);
   suite.Start();
   for (LONG mail = 0; mail < kMails; ++mail) suite.Deliver({.to = recipient, .subject = std::to_string(mail)});

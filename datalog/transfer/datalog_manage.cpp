@@ -1,4 +1,6 @@
 // DatalogManage: takes a cache away from the log engine, and moves its rows into the logging databases.
+#include <set>
+
 #include "datalog/com_class.h"
 #include "datalog/connection_texts.h"
 #include "datalog/log/cache.h"
@@ -42,7 +44,7 @@ class CDatalogManage final : public ComClass<IDatalogManage2> {
   const std::string& TakeCache();
   bool AwaitSwitch();
   bool TransferDatabaseTables(const Group& group, const std::string& cache_path);
-  void MoveTables(const Group& group, const com::Ptr<_Connection>& cache);
+  void MoveTables(const Group& group, const com::Ptr<_Connection>& cache, bool was_emptied);
   com::Ptr<_Connection> GetCacheDBConnection(const std::string& path) const;
   bool CompactDatabaseCache(const std::string& path);
   void EndIfKilled() const;
@@ -51,6 +53,7 @@ class CDatalogManage final : public ComClass<IDatalogManage2> {
   std::optional<AttendantSignals> signals_;
   std::optional<CachePaths> paths_;
   std::optional<BackendConnector> backends_;  // from the end of Initialize on
+  std::set<std::pair<std::string, LONG>> emptied_;  // caches, each with the database that got all of its rows
   LONG interval_ = 0;
   std::atomic<LONG> sleeping_ = 0;
   std::atomic<LONG> kill_transfer_ = 0;
@@ -177,8 +180,11 @@ bool CDatalogManage::AwaitSwitch() {
 bool CDatalogManage::TransferDatabaseTables(const Group& group, const std::string& cache_path) {
   log_.Info(u"TransferDatabaseTables [%i] [%u] [%u] called...", group.instance, group.database_id,
             std::ranges::count_if(group.tables, &Table::IsCached));
+  const std::pair emptied(cache_path, LONG(group.database_id));
+  const bool was_emptied = emptied_.erase(emptied) != 0;
   try {
-    MoveTables(group, GetCacheDBConnection(cache_path));
+    MoveTables(group, GetCacheDBConnection(cache_path), was_emptied);
+    emptied_.insert(emptied);
     log_.Info(u"TransferDatabaseTables succeeded.");
     return true;
   } catch (const _com_error& error) {
@@ -195,7 +201,7 @@ bool CDatalogManage::TransferDatabaseTables(const Group& group, const std::strin
 }
 
 // A database with new settings gets its tables also when there is nothing to move.
-void CDatalogManage::MoveTables(const Group& group, const com::Ptr<_Connection>& cache) {
+void CDatalogManage::MoveTables(const Group& group, const com::Ptr<_Connection>& cache, bool was_emptied) {
   EndIfKilled();
   const auto has_rows = [&](const Table& table) {
     return table.IsCached() && !cache->Execute(text::Format(u"SELECT TOP 1 id FROM %s", table.name))->Eof();
@@ -212,7 +218,7 @@ void CDatalogManage::MoveTables(const Group& group, const com::Ptr<_Connection>&
   }
   for (const Table& table : group.tables) {
     EndIfKilled();
-    if (table.IsCached()) TableTransfer(log_, table, cache, backend, is_killed_).Run();
+    if (table.IsCached()) TableTransfer(log_, table, cache, backend, is_killed_).Run(was_emptied);
   }
 }
 

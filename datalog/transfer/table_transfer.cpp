@@ -31,7 +31,7 @@ TableTransfer::TableTransfer(const CDatalogLogContext& log, const Table& table, 
                              const Backend& backend, const std::atomic<bool>& is_killed)
     : log_(log), table_(table), cache_(cache), backend_(backend), is_killed_(is_killed) {}
 
-void TableTransfer::Run() {
+void TableTransfer::Run(bool was_emptied) {
   log_.Info(u"Start transfer of [%s] table to backend database.", table_.name);
   const bool has_bytes = std::ranges::count(table_.columns, ColumnType::kBytes, &Column::type) > 0;
   const std::u16string next_batch =
@@ -44,7 +44,7 @@ void TableTransfer::Run() {
   OpenBackendTable();
   // Rows that an engine adds meanwhile stand behind those of the batch.
   removal_ = ado::NewCommand(cache_, text::Format(u"DELETE FROM %s WHERE _rowid_ <= ?", table_.name));
-  RemoveMovedRecords();
+  if (!was_emptied) RemoveMovedRecords();
   log_.Info(u"Transferring records...");
   while (!batch_->Eof() && MoveBatch() >= kBatchRows) batch_->Requery();
   log_.Info(u"All records transferred.");

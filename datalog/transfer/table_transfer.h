@@ -17,8 +17,10 @@ class TableTransfer {
   TableTransfer(const CDatalogLogContext& log, const Table& table, const com::Ptr<_Connection>& cache,
                 const Backend& backend, const std::atomic<bool>& is_killed);
 
-  // Raises a _com_error: E_ABORT when it is killed. The open batch is then rolled back.
-  void Run();
+  // When the last transfer has emptied the cache, nothing in it can be in the database already. So the look into the
+  // database's large tables is left out. Raises a _com_error: E_ABORT when it is killed. The open batch is then rolled
+  // back.
+  void Run(bool was_emptied);
 
  private:
   struct ColumnCopy {

@@ -38,7 +38,7 @@ TEST(OwnDomainsTest, FollowTheTable) {
     }
     return domains.Has(address) == expected;
   };
-  execute(u"INSERT INTO DOMAIN_LIST (entry) VALUES ('Example.com')");
+  execute(u"INSERT INTO DOMAIN_LIST (entry) VALUES (' Example.com ')");
   EXPECT_TRUE(becomes("bob@example.COM", true));
   execute(u"DELETE FROM DOMAIN_LIST WHERE entry = 'localhost'");
   EXPECT_TRUE(becomes("bob@localhost", false));

@@ -16,7 +16,11 @@ class LocalDomains {
   void Read(const com::Ptr<_Recordset>& records);
 
   bool empty() const { return domains_.empty(); }
+  size_t size() const { return domains_.size(); }
+  auto begin() const { return domains_.begin(); }
+  auto end() const { return domains_.end(); }
   bool Has(std::u16string_view address) const;
+  bool HasDomain(std::u16string_view domain) const;  // a subdomain is not one of them
 
  private:
   std::unordered_set<std::u16string> domains_;  // in small letters

@@ -8,20 +8,23 @@
 
 namespace reports {
 
-void ConfigEntries::OpenDB() {
-  entries_.clear();
+void ConfigReader::OpenDB() {
   const std::u16string path = text::FromUtf8(CHelper::InProductFolder(sys::kConfigDatabase));
   helper_.Info(u"Configuration database location [%s]", path);
   try {
     const com::Ptr<_Connection> config = ado::OpenFile(text::ToUtf8(path));
-    const com::Ptr<_Recordset> rows = config->Execute(text::Format(u"SELECT * FROM %s ORDER BY entry", table_));
-    for (; !rows->Eof(); rows->MoveNext()) entries_.insert(rows->Field(u"entry").Text());
+    Read(config->Execute(text::Format(u"SELECT * FROM %s ORDER BY entry", table_)));
   } catch (const _com_error& error) {
     helper_.LogComError(error);
     const std::u16string line = text::Format(u"Error while opening %s table in config.db", text::ToUpper(table_));
     helper_.Error(u"%s", line);
     throw Failure{line + u": " + com::ReasonOf(error)};
   }
+}
+
+void CGeneralDB::Read(const com::Ptr<_Recordset>& rows) {
+  users_.clear();
+  for (; !rows->Eof(); rows->MoveNext()) users_.insert(rows->Field(u"entry").Text());
 }
 
 }  // namespace reports

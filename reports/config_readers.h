@@ -4,39 +4,50 @@
 
 #include <set>
 
+#include "mta/local_domains.h"
 #include "platform/text/compare.h"
 #include "reports/helper.h"
 
 namespace reports {
 
-// The column `entry` of a table in config.mdb, as it was at the last OpenDB.
-class ConfigEntries {
+// A table of config.mdb, as it was at the last OpenDB.
+class ConfigReader {
  public:
   void OpenDB();  // raises a Failure
 
  protected:
-  ConfigEntries(const CHelper& helper, const char16_t* table) : helper_(helper), table_(table) {}
-  bool Has(std::u16string_view entry) const { return entries_.contains(entry); }
+  ConfigReader(const CHelper& helper, const char16_t* table) : helper_(helper), table_(table) {}
+  ~ConfigReader() = default;
 
  private:
+  virtual void Read(const com::Ptr<_Recordset>& rows) = 0;
+
   const CHelper& helper_;
   const char16_t* const table_;
-  std::set<std::u16string, text::LessNoCase> entries_;
 };
 
-class CDomainsDB : public ConfigEntries {
+class CDomainsDB final : public ConfigReader {
  public:
-  explicit CDomainsDB(const CHelper& helper) : ConfigEntries(helper, u"domain_list") {}
+  explicit CDomainsDB(const CHelper& helper) : ConfigReader(helper, u"domain_list") {}
   bool IsLocalDomain(std::u16string_view address) const {
-    const size_t at = address.find(u'@');
-    return at != address.npos && Has(address.substr(at + 1));
+    return address.find(u'@') != address.npos && domains_.HasDomain(DomainOf(address));
   }
+
+ private:
+  void Read(const com::Ptr<_Recordset>& rows) override { domains_.Read(rows); }
+
+  LocalDomains domains_;
 };
 
-class CGeneralDB : public ConfigEntries {
+class CGeneralDB final : public ConfigReader {
  public:
-  explicit CGeneralDB(const CHelper& helper) : ConfigEntries(helper, u"merge_exclude_users") {}
-  bool IsExcludedUser(std::u16string_view address) const { return Has(address); }
+  explicit CGeneralDB(const CHelper& helper) : ConfigReader(helper, u"merge_exclude_users") {}
+  bool IsExcludedUser(std::u16string_view address) const { return users_.contains(address); }
+
+ private:
+  void Read(const com::Ptr<_Recordset>& rows) override;
+
+  std::set<std::u16string, text::LessNoCase> users_;
 };
 
 }  // namespace reports

@@ -118,6 +118,7 @@ class HeaderCheckingTest : public testing::Test {
     names_.Set("mail-only.example", DnsType::kMx, {{{"mail-only.example", DnsType::kMx, 60, {"1", "mx.example.com"}}}});
     scene_.Execute("config.mdb", u"UPDATE antispam2 SET maxrecipcount = 3");
     scene_.Execute("config.mdb", u"INSERT INTO antispam2_charsets VALUES (7)");
+    scene_.Execute("config.mdb", u"UPDATE domain_list SET entry = ' LocalHost '");
     scene_.Execute("config.mdb",
                    u"UPDATE dns_server SET use_default = 0, name = '" + text::FromUtf8(names_.address()) + u"'");
     SwitchAllOn();

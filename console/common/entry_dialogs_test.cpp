@@ -252,7 +252,7 @@ TEST_F(EntryDialogTest, PatternsOfDomains) {
   EXPECT_EQ(dialog.pattern, u"*@*");
 
   const com::Ptr<_Connection> config = ado::OpenFile(installation.folder() + "/config.mdb");
-  config->Execute(u"INSERT INTO domain_list (entry) VALUES ('ours.example')");
+  config->Execute(u"INSERT INTO domain_list (entry) VALUES (' ours.example ')");
   dialog.InitConnection(config);
   Run(dialog, [&] { Choose(dialog.Combo(216), u"*@ours.example"); });
   EXPECT_EQ(dialog.pattern, u"*@ours.example");

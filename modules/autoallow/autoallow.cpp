@@ -118,12 +118,11 @@ void Context::CountRecipients() {
 }
 
 bool Context::IsOutside(const std::u16string& address) const {
-  const size_t at = address.find(u'@');
-  if (at == address.npos) {
+  if (address.find(u'@') == address.npos) {
     LogWarning(*this, u"[%s] is not a valid email address", address);
     return false;
   }
-  const std::u16string_view domain = std::u16string_view(address).substr(at + 1);
+  const std::u16string_view domain = DomainOf(address);
   LogInfo(*this, u"Processing [%s] [domain: %s]", address, domain);
   if (!local_domains_.IsLocalDomain(domain)) return true;
   LogInfo(*this, u"Local domain detected ... skipping");

@@ -50,7 +50,7 @@ TEST_F(AutoAllowTest, CountsTheOutsideRecipientsOfWhatPeopleWrite) {
   EXPECT_EQ(Get(ORVEL_ASEMSGPROPS_SPAM).vt, VT_EMPTY);
   EXPECT_EQ(Get(ORVEL_ASEMSGPROPS_WHITELISTED).vt, VT_EMPTY);
 
-  Configure("INSERT INTO DOMAIN_LIST (entry) VALUES ('Example.org')");
+  Configure("INSERT INTO DOMAIN_LIST (entry) VALUES (' Example.org ')");
   Refresh();
   WriteTo({"dan@example.org", "cy@sub.localhost"});
   Set("enable_autoallow = 0");

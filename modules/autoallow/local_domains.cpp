@@ -2,7 +2,6 @@
 
 #include "modules/framework/guard.h"
 #include "mta/module.h"
-#include "platform/text/compare.h"
 
 namespace autoallow {
 
@@ -13,28 +12,14 @@ bool OrvelLocalDomains::Refresh(const VARIANT* channels) {
                         channel.vt == VT_EMPTY ? u"empty" : u"of wrong type");
     return true;
   }
-  return SUCCEEDED(framework::Guard(logger_, u"OrvelLocalDomains::Refresh",
-                                    [&] { Read(*com::Variant(channel).Object<_Recordset>()); }));
-}
-
-// Other modules use the same records, which may stand anywhere.
-void OrvelLocalDomains::Read(_Recordset& records) {
-  if (records.RecordCount() == 0) return logger_.WriteWarningF(u"[LoadLocalDomains] No local domains found");
-  std::set<std::u16string, LessByHash> domains;
-  for (records.MoveFirst(); !records.Eof(); records.MoveNext()) {
-    ado::Field& entry = records.Field(u"ENTRY");
-    if (entry.IsNull()) {
-      logger_.WriteWarningF(u"[LoadLocalDomains] Failed to read field value...");
-      continue;
-    }
-    const std::u16string& domain = *domains.insert(text::ToLowerAscii(entry.Text())).first;
-    logger_.WriteInfoF(u"[LoadLocalDomains] Local domain [%s] added to hashtable", domain);
-  }
-  domains_ = std::move(domains);
-}
-
-bool OrvelLocalDomains::IsLocalDomain(std::u16string_view domain) const {
-  return domains_.contains(text::ToLowerAscii(domain));
+  return SUCCEEDED(framework::Guard(logger_, u"OrvelLocalDomains::Refresh", [&] {
+    LocalDomains domains;
+    domains.Read(com::Variant(channel).Object<_Recordset>());
+    if (domains.empty()) return logger_.WriteWarningF(u"[LoadLocalDomains] No local domains found");
+    for (const std::u16string& domain : domains)
+      logger_.WriteInfoF(u"[LoadLocalDomains] Local domain [%s] added to hashtable", domain);
+    domains_ = std::move(domains);
+  }));
 }
 
 }  // namespace autoallow

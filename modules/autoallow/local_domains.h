@@ -1,12 +1,8 @@
-// The organisation's own domains, whose addresses are not learnt. A subdomain is not one of them.
+// The organisation's own domains, whose addresses are not learnt.
 #pragma once
 
-#include <set>
-#include <string>
-
-#include "common/util/hash.h"
 #include "modules/framework/module_logger.h"
-#include "platform/ado/ado.h"
+#include "mta/local_domains.h"
 
 namespace autoallow {
 
@@ -17,13 +13,11 @@ class OrvelLocalDomains {
   // Takes them from the engine. False when an error has ended that; the old ones then stay, as they do when it has
   // none.
   bool Refresh(const VARIANT* channels);
-  bool IsLocalDomain(std::u16string_view domain) const;
+  bool IsLocalDomain(std::u16string_view domain) const { return domains_.HasDomain(domain); }
 
  private:
-  void Read(_Recordset& records);
-
   const framework::CModuleLogger& logger_;
-  std::set<std::u16string, LessByHash> domains_;  // with A to Z in lower case
+  LocalDomains domains_;
 };
 
 }  // namespace autoallow

@@ -142,7 +142,7 @@ TEST_F(GreylistingTest, TellsTheEngineAndTheDataLogWhy) {
 }
 
 TEST_F(GreylistingTest, JudgesByTheRecipientsWhoseMailIsKeptHere) {
-  Set(u"INSERT INTO DOMAIN_LIST VALUES ('Example.ORG', '')");
+  Set(u"INSERT INTO DOMAIN_LIST VALUES (' Example.ORG ', '')");
   const Contact both = {.recipients = {"new@localhost", "known@example.org", "eve@elsewhere.net"}};
   for (const bool needs_all : {false, true}) {
     SetNumber(u"AcceptFullAuthorized", needs_all);

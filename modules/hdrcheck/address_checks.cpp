@@ -135,10 +135,8 @@ bool RunMatchingToCheck(const IJobInfo& job) {
   for (const std::u16string& address : in_envelope) receivers.insert(text::FoldCase(address));
   for (const std::u16string& address : in_mail) {
     if (job.IsDecided()) return false;
-    const size_t at = address.rfind(u'@');
-    if (at == address.npos) continue;
-    const std::u16string domain = u";" + text::ToLower(address.substr(at + 1)) + u";";
-    if (job.engine.settings().local_domains.find(domain) == domain.npos) continue;
+    if (address.find(u'@') == address.npos) continue;
+    if (!job.engine.settings().local_domains.HasDomain(DomainOf(address))) continue;
     if (receivers.contains(text::FoldCase(address))) continue;
     job.Info(u"[ID:%2.2d] Email address [%s] found in MIME but not in SMTP TO", address);
     return true;

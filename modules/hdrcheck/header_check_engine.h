@@ -11,6 +11,7 @@
 
 #include "modules/framework/findings.h"
 #include "modules/framework/module_context.h"
+#include "mta/local_domains.h"
 
 namespace hdrcheck {
 
@@ -29,7 +30,7 @@ struct CheckSettings {
   DWORD checkpdfspam_enabled = 0;
   DWORD enable_charsets = 0, charsets_mode = 0;  // 0: the languages chosen are refused, 1: all others are
 
-  std::u16string local_domains;                               // in small letters: ";a.example;b.example;;"
+  LocalDomains local_domains;
   std::string dns_server;                                     // "" for the system's
   std::optional<std::map<DWORD, const char16_t*>> languages;  // chosen ones by code page; none until they were read
 

@@ -6,7 +6,6 @@
 #include "modules/hdrcheck/language_groups.h"
 #include "platform/com/error.h"
 #include "platform/text/charset.h"
-#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/join.h"
 
@@ -22,11 +21,6 @@ std::vector<std::u16string> Split(std::u16string_view list) {
     list.remove_prefix(std::min(end + 1, list.size()));
   }
   return pieces;
-}
-
-// A NULL is an error, as in every field that has to hold something.
-std::u16string TextOf(_Recordset& records, const char16_t* column) {
-  return records.Field(column).Value().As(VT_BSTR).Text();
 }
 
 }  // namespace
@@ -192,12 +186,8 @@ void HeaderCheckEngine::LoadLanguageGroups() {
 }
 
 void HeaderCheckEngine::LoadLocalDomains() {
-  Load(u"COM exception while retrieving local domain list: %s [%#X]", [&] {
-    const auto records = Retrieve(u"local domains", u"SELECT entry FROM domain_list ");
-    std::u16string domains = u";";
-    for (; !records->Eof(); records->MoveNext()) domains += TextOf(*records, u"entry") + u";";
-    settings_.local_domains = text::ToLower(domains + u";");
-  });
+  Load(u"COM exception while retrieving local domain list: %s [%#X]",
+       [&] { settings_.local_domains.Read(Retrieve(u"local domains", u"SELECT entry FROM domain_list ")); });
 }
 
 }  // namespace hdrcheck

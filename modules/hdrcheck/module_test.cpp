@@ -223,7 +223,6 @@ TEST_F(HdrcheckTest, WorksWithWhatIsThere) {
       {u"UPDATE antispam2 SET enable_encodedip = NULL",
        "error: COM Exception when loading configuration [enable_encodedip]"},
       {u"DELETE FROM dns_server", "error: COM exception while retrieving DNS Server configuration: "},
-      {u"INSERT INTO DOMAIN_LIST VALUES (NULL, '')", "error: COM exception while retrieving local domain list: "},
       {u"DROP TABLE DOMAIN_LIST", "error: no such table: domain_list"},
       {u"", "warning: Failed to open registry key: SOFTWARE\\Orvel\\QL15\\AttCheck"},
       {u"DELETE FROM edt", "error: COM Exception when loading configuration [checkemptyfrom]"},

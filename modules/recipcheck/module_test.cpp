@@ -70,7 +70,7 @@ TEST_F(RecipientCheckTest, RefusesAtTheThresholdOrWhenNobodyIsKnown) {
 
   Configure(u"UPDATE recipcheck SET threshold = -1");
   EXPECT_EQ(Verdict({"a@localhost", "x@localhost"}), "x@localhost");
-  Configure(u"INSERT INTO DOMAIN_LIST (entry) VALUES ('example.org')");
+  Configure(u"INSERT INTO DOMAIN_LIST (entry) VALUES (' Example.org ')");
   EXPECT_EQ(Verdict({"x@example.org"}), "x@example.org");
   Configure(u"UPDATE recipcheck SET enabled = 2");
   EXPECT_EQ(Verdict({"x@localhost"}), kNoVerdict);

@@ -8,6 +8,7 @@
 #include <span>
 
 #include "modules/tokengen/tokengen.h"
+#include "mta/local_domains.h"
 #include "outside/relayproxy/relayproxy.h"
 #include "outside/scanfw/strings.h"
 #include "outside/spamcore/spamcore.h"
@@ -161,7 +162,7 @@ class CPFCommands {
   DWORD initial_wait_ = 600'000;  // milliseconds, as the interval
   DWORD interval_ = kUsualInterval;
   DWORD last_refresh_ = 0xFFFFFFFF;
-  std::set<std::u16string> local_domains_;  // A to Z in small letters
+  LocalDomains local_domains_;
 
   Lesson spam_{"spam"};
   Lesson ham_{"ham"};

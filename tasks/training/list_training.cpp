@@ -103,7 +103,7 @@ HRESULT CPFCommands::ProcessNewsLetters(const Mail& mail) {
 }
 
 bool CPFCommands::IsOurs(const std::u16string& address) const {
-  return local_domains_.contains(text::ToLowerAscii(address.substr(address.rfind(u'@') + 1)));
+  return local_domains_.HasDomain(DomainOf(address));
 }
 
 // One transaction for a mail, however many addresses it has. Without it no address is listed.

@@ -106,9 +106,7 @@ HRESULT CPFCommands::ReadTokenFiles() {
 HRESULT CPFCommands::ReadLocalDomains() {
   log_.Info("RefreshContext: loading local domains...");
   return Attempt(log_, "RefreshContext: failed to retrieve local domains[0x%X, %s]", [&] {
-    const com::Ptr<_Recordset> rows = connection_->Execute(u"select entry from domain_list");
-    local_domains_.clear();
-    for (; !rows->Eof(); rows->MoveNext()) local_domains_.insert(text::ToLowerAscii(rows->Field(u"entry").Text()));
+    local_domains_.Read(connection_->Execute(u"select entry from domain_list"));
     log_.Info("RefreshContext: local domains loaded[%ld]", local_domains_.size());
   });
 }

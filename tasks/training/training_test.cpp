@@ -61,7 +61,7 @@ class Training : public testing::TestWithParam<Road>, protected TestInstallation
 INSTANTIATE_TEST_SUITE_P(Roads, Training, testing::Values(kStore, kImap));
 
 TEST_P(Training, FillsTheLists) {
-  Configure("INSERT INTO domain_list (entry) VALUES ('Ours.example')");
+  Configure("INSERT INTO domain_list (entry) VALUES (' Ours.example ')");
   TrainingFolders folders(GetParam());
   const com::Ptr<_Connection> learnt = ado::OpenFile(PathOf("autoallow.mdb"));
   learnt->Execute(u"INSERT INTO autoallow (entry) VALUES ('O''Neil@example.net'), ('service@bank.example')");

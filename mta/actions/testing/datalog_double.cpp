@@ -41,6 +41,7 @@ const com::ClassEntry kClasses[] = {
 namespace mta_testing {
 
 HRESULT RegisterDatalog() {
+  DatalogRecords().clear();
   return com::RegisterClasses(kClasses, u"datalog_double.dll");
 }
 

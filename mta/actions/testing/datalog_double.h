@@ -11,7 +11,7 @@
 
 namespace mta_testing {
 
-// The library has to lie in the installation.
+// The library has to lie in the installation. It begins without records.
 PLATFORM_API HRESULT RegisterDatalog();
 PLATFORM_API std::vector<com::Ptr<IDatalogPropertyBag>>& DatalogRecords();
 

@@ -2,10 +2,12 @@
 #include <gmock/gmock.h>
 
 #include "modules/framework/testing/module_scene.h"
+#include "modules/hdrcheck/switches.h"
 #include "mta/properties.h"
 #include "outside/scanfw/actions.h"
 #include "platform/testing/dns_server.h"
 #include "platform/text/convert.h"
+#include "platform/text/format.h"
 
 namespace {
 
@@ -126,11 +128,8 @@ class HeaderCheckingTest : public testing::Test {
   }
 
   void SwitchAllOn() const {
-    scene_.Execute("config.mdb",
-                   u"UPDATE antispam2 SET checkemptyfrom = 1, checkemailformat = 1, checkrecipcount = 1, "
-                   u"checkvalidto = 1, enable_remoteimage = 1, checkdnslookup = 1, enable_numaddr = 1, "
-                   u"enable_recipientinsubject = 1, enable_encodedip = 1, enable_charsets = 1");
-    scene_.Execute("config.mdb", u"UPDATE edt SET embeddedgifblocker_enabled = 1, checkpdfspam_enabled = 1");
+    for (const hdrcheck::Switch& one : hdrcheck::kSwitches)
+      scene_.Execute("config.mdb", text::Format(u"UPDATE %s SET %s = 1", one.table, one.column));
   }
   void SwitchOff(std::u16string_view switches) const {
     const bool is_in_edt = switches.find(u"embedded") == 0 || switches.find(u"checkpdf") == 0;

@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "common/blocklist/testing/records.h"
+#include "modules/hdrcheck/switches.h"
 #include "outside/scanfw/actions.h"
 #include "outside/spamcore/testing/training.h"
 #include "outside/taskhost/task.h"
@@ -154,10 +155,9 @@ void WholeSuite::SwitchReputationOn() {
 
 void WholeSuite::SwitchContentChecksOn() const {
   using namespace spamcore_testing;
-  Configure(
-      u"UPDATE antispam2 SET checkrecipcount = 1, checkvalidto = 1, enable_remoteimage = 1, checkdnslookup = 1, "
-      u"enable_numaddr = 1, enable_recipientinsubject = 1, enable_encodedip = 1, enable_charsets = 1");
-  Configure(u"UPDATE edt SET spamscore = 1, embeddedgifblocker_enabled = 1, checkpdfspam_enabled = 1");
+  for (const hdrcheck::Switch& one : hdrcheck::kSwitches)
+    Configure(text::Format(u"UPDATE %s SET %s = 1", one.table, one.column));
+  Configure(u"UPDATE edt SET spamscore = 1");
   for (const char* list : {"subject", "body"})
     RunWithInput(text::Format("quillon-keywords %s /dev/stdin", list), "casino");
   Configure(u"UPDATE antispam2_spamfilter SET enable = 1, merge_interval = 1000");

@@ -3,6 +3,7 @@
 #include "console/framework/filter_order.h"
 #include "console/framework/page_conditions.h"
 #include "console/testing/console_test.h"
+#include "modules/hdrcheck/switches.h"
 #include "platform/system/product_key.h"
 #include "platform/system/registry.h"
 
@@ -80,11 +81,9 @@ TEST_F(FilterNodeTest, ACardSaysWhetherItsFilterIsOnAndWhatItDoes) {
     return states;
   };
   config_->Execute(u"UPDATE edt SET spamscore = 0, phishcheck = 0, phishing_keywords = 0, surbl = 0, greylist = 0");
-  config_->Execute(u"UPDATE edt SET embeddedgifblocker_enabled = 0, checkpdfspam_enabled = 0");
-  config_->Execute(
-      u"UPDATE antispam2 SET checkblacklist = 0, checkopenrelay = 0, checkemptyfrom = 0, checkemailformat = 0, "
-      u"checkrecipcount = 0, checkvalidto = 0, enable_remoteimage = 0, checkdnslookup = 0, enable_numaddr = 0, "
-      u"enable_recipientinsubject = 0, enable_encodedip = 0, enable_charsets = 0");
+  config_->Execute(u"UPDATE antispam2 SET checkblacklist = 0, checkopenrelay = 0");
+  for (const hdrcheck::Switch& one : hdrcheck::kSwitches)
+    config_->Execute(text::Format(u"UPDATE %s SET %s = 0", one.table, one.column));
   config_->Execute(u"UPDATE antispam SET chkbody = 0, chksubject = 0");
   config_->Execute(u"UPDATE antispam2_spamfilter SET enable = 0");
   config_->Execute(u"UPDATE spfmain SET rejlevel = 0");

@@ -3,6 +3,7 @@
 #include "console/common/config_database.h"
 #include "console/common/failure.h"
 #include "console/common/settings.h"
+#include "modules/hdrcheck/switches.h"
 #include "outside/scanfw/actions.h"
 #include "platform/ui/resources.h"
 
@@ -11,12 +12,19 @@ namespace {
 
 constexpr int kOff = 20270, kOn = 20271, kOnWith = 20272, kRefused = 20273;
 
+std::u16string RowsWithAHeaderCheck() {
+  std::u16string conditions;
+  for (const hdrcheck::Switch& one : hdrcheck::kSwitches)
+    conditions += text::Format(u"%s%s <> 0", conditions.empty() ? u"" : u" OR ", one.column);
+  return u"antispam2, edt WHERE " + conditions;
+}
+
 // The rows of config.mdb that there are only while the filter is on.
 struct Switches {
   std::u16string_view module_key;
-  const char16_t* rows;
+  std::u16string rows;
 };
-constexpr Switches kSwitches[] = {
+const Switches kSwitches[] = {
     {u"spamscore", u"edt WHERE spamscore = 1"},
     {u"phishcheck", u"edt WHERE phishcheck = 1 OR phishing_keywords = 1"},
     {u"recipchk", u"recipcheck WHERE id = 1 AND enabled = 1"},
@@ -25,11 +33,7 @@ constexpr Switches kSwitches[] = {
     {u"surbl", u"edt WHERE surbl <> 0"},
     {u"spf", u"spfmain WHERE id = 1 AND rejlevel <> 0"},
     {u"greylisting", u"edt WHERE greylist = 1"},
-    {u"antispam2",
-     u"antispam2, edt WHERE checkemptyfrom <> 0 OR checkemailformat <> 0 OR checkrecipcount <> 0 OR checkvalidto <> 0 "
-     u"OR enable_remoteimage <> 0 OR checkdnslookup <> 0 OR enable_numaddr <> 0 OR enable_recipientinsubject <> 0 "
-     u"OR enable_encodedip <> 0 OR enable_charsets <> 0 OR embeddedgifblocker_enabled <> 0 "
-     u"OR checkpdfspam_enabled <> 0"},
+    {u"antispam2", RowsWithAHeaderCheck()},
     {u"antispam1", u"antispam WHERE chkbody = 1 OR chksubject = 1"},
     {u"bayesmod", u"antispam2_spamfilter WHERE enable = 1"},
     {u"firstsender", u"edt WHERE firstsender = 1"},

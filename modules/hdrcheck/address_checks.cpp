@@ -2,10 +2,11 @@
 #include <unordered_set>
 
 #include "modules/hdrcheck/checks.h"
+#include "mta/mail_parts.h"
 #include "mta/properties.h"
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"
-#include "platform/net/dns.h"
+#include "platform/system/machine.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
@@ -15,8 +16,6 @@ namespace {
 std::u16string_view LocalPart(std::u16string_view address) {
   return address.substr(0, address.rfind(u'@'));
 }
-
-}  // namespace
 
 bool RunEmptyFromCheck(const IJobInfo& job) {
   const std::u16string& sender = job.engine.message().sender;
@@ -75,38 +74,11 @@ bool RunDigitsCheck(const IJobInfo& job) {
   const std::u16string_view local = LocalPart(sender);
   const size_t digits = size_t(std::count_if(local.begin(), local.end(), text::IsDigit<char16_t>));
   job.Info(u"[ID:%2.2d] Digits found in email address: %d", digits);
-  return digits > job.engine.settings().numaddr;
-}
-
-DomainLookup::DomainLookup(const std::u16string& sender, const std::string& its_server)
-    : domain(text::ToAnsi(sender.substr(sender.rfind(u'@') + 1))), server(its_server) {}
-
-void DomainLookup::Ask() {
-  for (const net::DnsType type : {net::DnsType::kA, net::DnsType::kMx, net::DnsType::kAaaa}) {
-    const net::DnsAnswer found = net::AskDns(domain, type, {.server = server, .time_out = 2000});
-    if (!found.answered) return;
-    if (!found.records.empty()) {
-      answer = kExists;
-      return;
-    }
-  }
-  answer = kMissing;
-}
-
-bool RunDomainCheck(const IJobInfo& job) {
-  const DomainLookup& lookup = *job.engine.message().domain;
-  if (lookup.answer == DomainLookup::kUnknown) {
-    job.Warning(u"[ID:%2.2d] Timeout querying domain: %S", lookup.domain);
-  } else {
-    job.Info(lookup.answer == DomainLookup::kExists ? u"[ID:%2.2d] Sending domain exists: %S"
-                                                    : u"[ID:%2.2d] Inexistent sending domain: %S",
-             lookup.domain);
-  }
-  return lookup.answer == DomainLookup::kMissing;
+  return digits > job.setting.limit;
 }
 
 bool RunRecipientCountCheck(const IJobInfo& job) {
-  const DWORD most = job.engine.settings().maxrecipcount;
+  const DWORD most = job.setting.limit;
   job.Info(u"[ID:%2.2d] Checking for maximum number of recipients: %d", most);
   com::Variant list;
   HRESULT result = job.engine.message().bag->Read(ORVEL_MTASMTP_RecipientList, &list, nullptr);
@@ -120,6 +92,12 @@ bool RunRecipientCountCheck(const IJobInfo& job) {
   if (FAILED(result)) job.Error(u"[ID:%2.2d] Failed to get SafeArray upper bound [%#X]", result);
   job.Info(u"[ID:%2.2d] Recipients in this email: %d", last + 1);
   return DWORD(last + 1) > most;
+}
+
+// Mail that this machine's POP3 service fetched for its users was addressed before.
+bool IsAddressedHere(const IJobInfo& job) {
+  const auto fetched_by = FirstHeader(job.engine.message().mail.get(), "X-ORVEL-FETCHWELL");
+  return !fetched_by || !text::EqualNoCase(*fetched_by, sys::ComputerName());
 }
 
 bool RunMatchingToCheck(const IJobInfo& job) {
@@ -143,8 +121,6 @@ bool RunMatchingToCheck(const IJobInfo& job) {
   }
   return false;
 }
-
-namespace {
 
 // Whether some recipient is one of those who may stand in a subject.
 bool IsExcluded(const IJobInfo& job) {
@@ -185,8 +161,6 @@ const std::u16string* FindNamedRecipient(const std::vector<std::u16string>& reci
   return nullptr;
 }
 
-}  // namespace
-
 // The database is asked last: few mails come that far.
 bool RunRecipientInSubjectCheck(const IJobInfo& job) {
   const std::u16string subject = text::ToLower(job.engine.message().subject);
@@ -195,5 +169,21 @@ bool RunRecipientInSubjectCheck(const IJobInfo& job) {
   job.Info(u"[ID:%2.2d] Local part of recipient [%s] found in subject [%s]", *address, subject);
   return true;
 }
+
+constexpr Check kChecks[] = {
+    {2, u"Rcpt Count", 20003, u"ids_checkrecipientcount", u"checkrecipcount", kNothing, kHere, RunRecipientCountCheck},
+    {1, u"Empty FROM", 20007, u"ids_checkmimefromfield", u"checkemptyfrom", kSender, kHere, RunEmptyFromCheck},
+    {4, u"Malformed Email", 20001, u"ids_checkemailformat", u"checkemailformat", kSender, kHere,
+     RunMalformedAddressCheck},
+    {5, u"Digits in Email", 20004, u"ids_checknumericaddress", u"enable_numaddr", kSender, kHere, RunDigitsCheck},
+    {3, u"Matching TO", 20002, u"ids_checktomatch", u"checkvalidto", kRecipients, kHere, RunMatchingToCheck,
+     IsAddressedHere},
+    {9, u"Rcpt in Subject", 20008, u"ids_checklocalpartinsubject", u"enable_recipientinsubject", kRecipients | kSubject,
+     kHere, RunRecipientInSubjectCheck},
+};
+
+}  // namespace
+
+constinit const std::span<const Check> kAddressChecks = kChecks;
 
 }  // namespace hdrcheck

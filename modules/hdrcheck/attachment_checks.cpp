@@ -59,8 +59,6 @@ std::optional<Parts> FindParts(const IJobInfo& job, bool (*is_wanted)(IMimeEntit
   }
 }
 
-}  // namespace
-
 bool EmbeddedGifJob(const IJobInfo& job) {
   job.Info(u"[ID:%2.2d] Searching through attachments for '.gif' images");
   const std::optional<Parts> images = FindParts(job, IsGif);
@@ -82,8 +80,6 @@ bool EmbeddedGifJob(const IJobInfo& job) {
   }
   return false;
 }
-
-namespace {
 
 bool IsExaminedFile(const IJobInfo& job) {
   const auto& settings = job.engine.settings().attachment;
@@ -140,8 +136,6 @@ bool IsHtmlShort(const IJobInfo& job, std::optional<DWORD> limit) {
   return body->size() <= *limit;
 }
 
-}  // namespace
-
 bool FileSpamJob(const IJobInfo& job) {
   const CheckedMessage& message = job.engine.message();
   const DWORD attachments = message.leaf_parts - (message.html_part ? 1 : 0) - (message.text_part ? 1 : 0);
@@ -160,8 +154,6 @@ bool FileSpamJob(const IJobInfo& job) {
   const bool is_html_short = IsHtmlShort(job, limits.html_size);
   return is_subject_short && is_text_short && is_html_short;
 }
-
-namespace {
 
 // The start of a file, up to its first NUL; nothing when it is empty or too large for spam.
 std::string ReadStart(const IJobInfo& job, IMimeEntity* part) {
@@ -191,8 +183,6 @@ bool IsOnePicture(const std::u16string& pdf) {
          media[2].In(pdf) == crop[2].In(pdf) && crop[2].In(pdf) == height[1].In(pdf);
 }
 
-}  // namespace
-
 bool PdfSpamJob(const IJobInfo& job) {
   job.Info(u"[ID:%2.2d] Searching through attachments for '.pdf' files");
   const std::optional<Parts> files = FindParts(job, IsPdf);
@@ -211,5 +201,15 @@ bool PdfSpamJob(const IJobInfo& job) {
   }
   return false;
 }
+
+constexpr Check kChecks[] = {
+    {11, u"Embedded Image", 20012, u"ids_gifblocker", u"embeddedgifblocker_enabled", kParts, kPool, EmbeddedGifJob},
+    {12, u"File Spam", 20013, u"ids_pdfblocker", u"checkpdfspam_enabled", kSubject | kTexts, kPool, FileSpamJob},
+    {13, u"PDF Spam", 20013, u"ids_pdfblocker", u"checkpdfspam_enabled", kParts, kPool, PdfSpamJob},
+};
+
+}  // namespace
+
+constinit const std::span<const Check> kAttachmentChecks = kChecks;
 
 }  // namespace hdrcheck

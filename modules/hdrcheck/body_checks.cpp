@@ -44,8 +44,6 @@ bool HidesItsHost(std::string_view link) {
   return !link.empty() && IsSuspiciousUrl(link);
 }
 
-}  // namespace
-
 bool CharsetJob(const IJobInfo& job) {
   const CheckedMessage& message = job.engine.message();
   if (!message.html_part && !message.text_part) {
@@ -90,7 +88,7 @@ bool RemoteImageJob(const IJobInfo& job) {
     job.Info(u"[ID:%2.2d] HTML body tags removed successfully");
     length = std::strlen(text.get());
   }
-  const DWORD longest = job.engine.settings().remoteimage_bytecount;
+  const DWORD longest = job.setting.limit;
   if (length > longest) {
     job.Info(u"[ID:%2.2d] HTML body part is exceeded threshhold: %d > %d", length, longest);
     return false;
@@ -107,5 +105,15 @@ bool RemoteImageJob(const IJobInfo& job) {
            image->address);
   return true;
 }
+
+constexpr Check kChecks[] = {
+    {6, u"Charset", 20010, u"ashc_char_set", u"enable_charsets", kParts, kPool, CharsetJob},
+    {7, u"Encoded IP", 20011, u"ids_encodedip", u"enable_encodedip", kTexts, kPool, EncodedIpJob},
+    {8, u"Remote Images", 20009, u"ids_checkremoteimage", u"enable_remoteimage", kTexts, kPool, RemoteImageJob},
+};
+
+}  // namespace
+
+constinit const std::span<const Check> kBodyChecks = kChecks;
 
 }  // namespace hdrcheck

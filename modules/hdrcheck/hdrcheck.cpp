@@ -17,7 +17,7 @@ class Context final : public framework::CModuleContext {
   bool ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict* verdict) override {
     LogInfo(*this, u"Executing processing ...");
     const IJobInfo* const job = engine_->Process(bag);
-    if (job) *verdict = {job->block_report, job->reason_id};
+    if (job) *verdict = {job->block_report, job->check.reason_id};
     return job != nullptr;
   }
   void ResetMessage() override { engine_->ResetMessage(); }

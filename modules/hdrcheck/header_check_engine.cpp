@@ -4,7 +4,6 @@
 #include "mta/mail_parts.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
-#include "platform/system/machine.h"
 #include "platform/system/threads.h"
 #include "platform/text/compare.h"
 
@@ -31,35 +30,17 @@ HeaderCheckEngine::HeaderCheckEngine(framework::CModuleContext& context) : conte
 }
 
 void HeaderCheckEngine::CreateJobs() {
-  static constexpr struct {
-    const char16_t* name;
-    DWORD reason_id;
-    const char16_t* section;
-    const char16_t* key;
-    bool (*check)(const IJobInfo& job);
-  } kJobs[] = {
-      {u"Empty FROM", 20007, u"m_antispam2", u"ids_checkmimefromfield", RunEmptyFromCheck},
-      {u"Rcpt Count", 20003, u"m_antispam2", u"ids_checkrecipientcount", RunRecipientCountCheck},
-      {u"Matching TO", 20002, u"m_antispam2", u"ids_checktomatch", RunMatchingToCheck},
-      {u"Malformed Email", 20001, u"m_antispam2", u"ids_checkemailformat", RunMalformedAddressCheck},
-      {u"Digits in Email", 20004, u"m_antispam2", u"ids_checknumericaddress", RunDigitsCheck},
-      {u"Charset", 20010, u"m_reportstrings", u"ashc_char_set", CharsetJob},
-      {u"Encoded IP", 20011, u"m_antispam2", u"ids_encodedip", EncodedIpJob},
-      {u"Remote Images", 20009, u"m_antispam2", u"ids_checkremoteimage", RemoteImageJob},
-      {u"Rcpt in Subject", 20008, u"m_antispam2", u"ids_checklocalpartinsubject", RunRecipientInSubjectCheck},
-      {u"Valid Domain", 20006, u"m_antispam2", u"ids_checksendingdomain", RunDomainCheck},
-      {u"Embedded Image", 20012, u"m_antispam2", u"ids_gifblocker", EmbeddedGifJob},
-      {u"File Spam", 20013, u"m_antispam2", u"ids_pdfblocker", FileSpamJob},
-      {u"PDF Spam", 20013, u"m_antispam2", u"ids_pdfblocker", PdfSpamJob},
-  };
-  for (const auto& entry : kJobs) {
-    std::u16string report;
-    if (!context_.module().LoadReportString(&report, entry.section, entry.key)) {
-      LogError(context_, u"Unable to load block report for: %s", entry.name);
+  for (const auto checks : {kAddressChecks, kBodyChecks, kDomainChecks, kAttachmentChecks}) {
+    for (const Check& check : checks) {
+      const auto job = jobs_.emplace(check.id, IJobInfo{*this, check, settings_.switches[check.column], {}}).first;
+      in_order_.push_back(&job->second);
     }
-    const DWORD id = DWORD(jobs_.size() + 1);
-    LogInfo(context_, u"[ID:%d] Check: %s - Block Report: %s", id, entry.name, report);
-    jobs_.push_back({*this, id, entry.name, entry.reason_id, entry.check, report});
+  }
+  for (auto& [id, job] : jobs_) {
+    if (!context_.module().LoadReportString(&job.block_report, u"m_datalog_antispam_strings", job.check.report)) {
+      LogError(context_, u"Unable to load block report for: %s", job.check.name);
+    }
+    LogInfo(context_, u"[ID:%d] Check: %s - Block Report: %s", id, job.check.name, job.block_report);
   }
 }
 
@@ -70,7 +51,8 @@ const IJobInfo* HeaderCheckEngine::Process(IPropertyBag* bag) {
     LogWarning(context_, u"The message cannot be read - skipping");
     return nullptr;
   }
-  if (settings_.checkdnslookup) {
+  const int needs_of_all = NeedsOfAll();
+  if (needs_of_all & kAnswers) {
     message_.domain = framework::FindingsIn<DomainLookup>(bag);
     if (!message_.domain) {
       framework::LeaveQuestions(bag, com::Make<DomainLookup>(*context_.message().MimeFrom(), settings_.dns_server));
@@ -78,103 +60,34 @@ const IJobInfo* HeaderCheckEngine::Process(IPropertyBag* bag) {
     }
   }
   {
-    // The tests look at the message until the last one has ended, also when a step here fails.
+    // The checks look at the message until the last one has ended, also when a step here fails.
     const struct End {
       JobRunState& state;
       ~End() { state.WaitForAll(); }
     } end{run_state_};
-    if (settings_.checkrecipcount) Start(2, kHere);
-    CheckSender();
-    CheckRecipients();
-    CheckBodies();
-  }
-  return has_hit() ? &jobs_[first_hit() - 1] : nullptr;
-}
-
-// Does nothing when some test has hit already.
-void HeaderCheckEngine::Start(DWORD id, Place place) {
-  if (has_hit()) return;
-  const IJobInfo& job = jobs_[id - 1];
-  run_state_.Register();
-  if (place == kPool) {
-    try {
-      return sys::QueueWork([this, &job] { Run(job); });
-    } catch (const std::exception&) {
-      // The system has no thread left: this one does the work.
+    for (const IJobInfo* const job : in_order_) {
+      if (has_hit()) break;
+      if (!job->setting.is_on || (job->check.concerns && !job->check.concerns(*job))) continue;
+      // What those on other threads look at is complete before the first of them begins.
+      Read(job->check.place == kPool ? needs_of_all : job->check.needs);
+      Start(*job);
     }
   }
-  Run(job);
+  return has_hit() ? &jobs_.at(first_hit()) : nullptr;
 }
 
-void HeaderCheckEngine::Run(const IJobInfo& job) {
-  job.Info(u"[ID:%2.2d] >> %s", job.name);
-  bool is_hit = false;
-  try {
-    is_hit = job.check(job);
-    job.Info(u"[ID:%2.2d] << %s [%s]", job.name, is_hit ? u"Spam" : u"Ham");
-  } catch (...) {
-    job.Error(u"[ID:%2.2d] << Thread Exited Unexpectedly");
-  }
-  run_state_.Complete(job.id, is_hit);
-}
-
-void HeaderCheckEngine::CheckSender() {
-  const CheckSettings& on = settings_;
-  if (!on.checkemptyfrom && !on.enable_numaddr && !on.checkemailformat) return;
-  message_.sender = *context_.message().MimeFrom();
-  if (on.checkemptyfrom) Start(1, kHere);
-  if (on.checkemailformat) Start(4, kHere);
-  if (on.enable_numaddr) Start(5, kHere);
-}
-
-void HeaderCheckEngine::CheckRecipients() {
-  if (has_hit()) return;
-  if (settings_.enable_recipientinsubject || settings_.checkvalidto) {
-    message_.recipients = context_.message().MimeRecipients();
-  }
-  if (settings_.checkvalidto && !IsFetchedHere()) Start(3, kHere);
-  if (settings_.enable_recipientinsubject || settings_.checkpdfspam_enabled) {
-    message_.subject = *context_.message().Subject();
-  }
-  if (settings_.enable_recipientinsubject) Start(9, kHere);
-}
-
-// Mail that this machine's POP3 service fetched for its users was addressed before.
-bool HeaderCheckEngine::IsFetchedHere() const {
-  const auto fetched_by = FirstHeader(message_.mail.get(), "X-ORVEL-FETCHWELL");
-  return fetched_by && text::EqualNoCase(*fetched_by, sys::ComputerName());
-}
-
-void HeaderCheckEngine::CheckBodies() {
-  const CheckSettings& on = settings_;
-  if (has_hit()) return;
-  if (on.enable_charsets || on.enable_remoteimage || on.checkpdfspam_enabled || on.embeddedgifblocker_enabled ||
-      on.enable_encodedip) {
-    CollectBodies(message_.mail);
-  }
-  const Place place = IsLarge() ? kPool : kHere;
-  if (on.enable_charsets) Start(6, place);
-  if (on.enable_encodedip) Start(7, place);
-  if (on.enable_remoteimage) Start(8, place);
-  if (on.checkdnslookup) Start(10, kHere);
-  if (on.embeddedgifblocker_enabled) Start(11, place);
-  if (on.checkpdfspam_enabled) {
-    Start(12, place);
-    Start(13, place);
-  }
-}
-
-bool HeaderCheckEngine::IsLarge() const {
-  constexpr size_t kLargeBodies = 64 << 10;
-  constexpr DWORD kManyParts = 100;
-  return message_.text_body.size() + message_.html_body.size() > kLargeBodies || message_.leaf_parts > kManyParts;
+int HeaderCheckEngine::NeedsOfAll() const {
+  int needs = kNothing;
+  for (const IJobInfo* const job : in_order_) needs |= job->setting.is_on ? job->check.needs : kNothing;
+  return needs;
 }
 
 namespace {
 
 // The decoded content, in pieces each of which ends at its first NUL.
-std::string ReadBody(IMimeEntity* part) {
-  const auto stream = DataOf(part);
+std::string ReadBody(const com::Ptr<IMimeEntity>& part) {
+  if (!part) return {};
+  const auto stream = DataOf(part.get());
   ULONGLONG whole = 0;
   com::Check(com::SizeOf(stream.get(), &whole));
   std::string body;
@@ -190,10 +103,23 @@ std::string ReadBody(IMimeEntity* part) {
 
 }  // namespace
 
-void HeaderCheckEngine::CollectBodies(const com::Ptr<IMimeEntity>& part) {
-  if (has_hit()) return;
+void HeaderCheckEngine::Read(int needs) {
+  if (needs & kTexts) needs |= kParts;
+  needs &= ~message_.read;
+  message_.read |= needs;
+  if (needs & kSender) message_.sender = *context_.message().MimeFrom();
+  if (needs & kRecipients) message_.recipients = context_.message().MimeRecipients();
+  if (needs & kSubject) message_.subject = *context_.message().Subject();
+  if (needs & kParts) FindBodies(message_.mail);
+  if (needs & kTexts) {
+    message_.text_body = ReadBody(message_.text_part);
+    message_.html_body = ReadBody(message_.html_part);
+  }
+}
+
+void HeaderCheckEngine::FindBodies(const com::Ptr<IMimeEntity>& part) {
   if (IsMultipart(part.get())) {
-    for (const auto& child : Children(part.get())) CollectBodies(child);
+    for (const auto& child : Children(part.get())) FindBodies(child);
     return;
   }
   ++message_.leaf_parts;
@@ -206,9 +132,36 @@ void HeaderCheckEngine::CollectBodies(const com::Ptr<IMimeEntity>& part) {
     return;
   }
   (is_text ? message_.text_part : message_.html_part) = part;
-  if (settings_.enable_remoteimage || settings_.enable_encodedip || settings_.checkpdfspam_enabled) {
-    (is_text ? message_.text_body : message_.html_body) = ReadBody(part.get());
+}
+
+bool HeaderCheckEngine::IsLarge() const {
+  constexpr size_t kLargeBodies = 64 << 10;
+  constexpr DWORD kManyParts = 100;
+  return message_.text_body.size() + message_.html_body.size() > kLargeBodies || message_.leaf_parts > kManyParts;
+}
+
+void HeaderCheckEngine::Start(const IJobInfo& job) {
+  run_state_.Register();
+  if (job.check.place == kPool && IsLarge()) {
+    try {
+      return sys::QueueWork([this, &job] { Run(job); });
+    } catch (const std::exception&) {
+      // The system has no thread left: this one does the work.
+    }
   }
+  Run(job);
+}
+
+void HeaderCheckEngine::Run(const IJobInfo& job) {
+  job.Info(u"[ID:%2.2d] >> %s", job.check.name);
+  bool is_hit = false;
+  try {
+    is_hit = job.check.run(job);
+    job.Info(u"[ID:%2.2d] << %s [%s]", job.check.name, is_hit ? u"Spam" : u"Ham");
+  } catch (...) {
+    job.Error(u"[ID:%2.2d] << Thread Exited Unexpectedly");
+  }
+  run_state_.Complete(job.check.id, is_hit);
 }
 
 void HeaderCheckEngine::ResetMessage() {

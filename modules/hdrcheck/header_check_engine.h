@@ -1,5 +1,6 @@
-// The thirteen tests that header checking can make of a mail. What takes longer than waking a thread runs on those of
-// the pool. Any hit makes the mail spam; of several, the test with the lowest number decides.
+// Makes the checks that are switched on, one after the other until one hits. With a large mail, those that read much of
+// it run beside each other on the threads of the pool. Any hit makes the mail spam; of several, the check with the
+// lowest number decides.
 #pragma once
 
 #include <condition_variable>
@@ -15,21 +16,46 @@
 
 namespace hdrcheck {
 
-// What the administrator chose. Switches and limits are named after their columns; any number but 0 is on.
-struct CheckSettings {
-  DWORD checkemptyfrom = 0;
-  DWORD checkemailformat = 0;
-  DWORD checkrecipcount = 0, maxrecipcount = 0;
-  DWORD checkvalidto = 0;
-  DWORD enable_remoteimage = 0, remoteimage_bytecount = 0;
-  DWORD checkdnslookup = 0;
-  DWORD enable_numaddr = 0, numaddr = 0;
-  DWORD enable_recipientinsubject = 0;
-  DWORD enable_encodedip = 0;
-  DWORD embeddedgifblocker_enabled = 0;
-  DWORD checkpdfspam_enabled = 0;
-  DWORD enable_charsets = 0, charsets_mode = 0;  // 0: the languages chosen are refused, 1: all others are
+struct IJobInfo;
 
+// What a check looks at. It is read when a check that is on needs it.
+enum Need {
+  kNothing = 0,
+  kSender = 1,      // in the mail's header,
+  kRecipients = 2,  // as are these
+  kSubject = 4,
+  kParts = 8,
+  kTexts = 16,    // of the bodies
+  kAnswers = 32,  // of name servers, on the sender's domain
+};
+
+enum Place {
+  kHere,
+  kPool,  // when the mail is large: the check then takes longer than waking a thread
+};
+
+struct Check {
+  DWORD id;  // in the log
+  const char16_t* name;
+  DWORD reason_id;         // for the data log
+  const char16_t* report;  // the key of what is said of a mail that it has caught
+  const char16_t* column;  // of its switch
+  int needs;               // bits of Need
+  Place place;
+  bool (*run)(const IJobInfo& job);                 // true for a hit
+  bool (*concerns)(const IJobInfo& job) = nullptr;  // none: all mail
+};
+
+struct Setting {
+  DWORD is_on = 0;  // any number but 0
+  DWORD limit = 0;
+};
+
+// What the administrator chose.
+struct CheckSettings {
+  std::map<std::u16string_view, Setting> switches;  // by column
+
+  DWORD charsets_mode = 0;  // 0: the languages chosen are refused, 1: all others are
   LocalDomains local_domains;
   std::string dns_server;                                     // "" for the system's
   std::optional<std::map<DWORD, const char16_t*>> languages;  // chosen ones by code page; none until they were read
@@ -52,12 +78,13 @@ struct DomainLookup final : framework::Questions {
   enum { kUnknown, kExists, kMissing } answer = kUnknown;
 };
 
-// What the tests look at. Nothing of it changes while a test runs that uses it.
+// What the checks look at. Nothing of it changes while a check runs on a thread of the pool.
 struct CheckedMessage {
+  int read = kNothing;  // bits of Need: what stands below
   IPropertyBag* bag = nullptr;
   com::Ptr<IMimeEntity> mail;
-  std::u16string sender;                 // in the mail, as are the recipients
-  const DomainLookup* domain = nullptr;  // of the sender, when that is tested
+  std::u16string sender;
+  const DomainLookup* domain = nullptr;
   std::vector<std::u16string> recipients;
   std::u16string subject;
   com::Ptr<IMimeEntity> text_part, html_part;
@@ -68,16 +95,14 @@ struct CheckedMessage {
 
 class HeaderCheckEngine;
 
-// One of the tests.
+// A check as a part of an engine.
 struct IJobInfo {
   const HeaderCheckEngine& engine;
-  const DWORD id;
-  const char16_t* const name;
-  const DWORD reason_id;                     // for the data log
-  bool (*const check)(const IJobInfo& job);  // true for a hit
-  const std::u16string block_report;
+  const Check& check;
+  const Setting& setting;
+  std::u16string block_report;
 
-  // Whether a test with a lower number has hit: this one can stop.
+  // Whether a check with a lower number has hit: this one can stop.
   bool IsDecided() const;
 
   // The formats begin with "[ID:%2.2d]".
@@ -89,10 +114,10 @@ struct IJobInfo {
   void Error(const char16_t* format, const T&... values) const;
 };
 
-// How far the tests of a message are.
+// How far the checks of a message are.
 class JobRunState {
  public:
-  DWORD first_hit() const { return first_hit_; }  // the lowest number of a test that has hit, or kNone
+  DWORD first_hit() const { return first_hit_; }  // the lowest number of a check that has hit, or kNone
   void Register();
   void Complete(DWORD id, bool is_hit);
   void WaitForAll();
@@ -113,33 +138,27 @@ class HeaderCheckEngine {
 
   // What cannot be read keeps its value, and the log tells why. False when the database itself could not be read.
   bool LoadConfig();
-  // The test that decided, or null: also when it leaves questions.
+  // The check that decided, or null: also when it leaves questions.
   const IJobInfo* Process(IPropertyBag* bag);
   void ResetMessage();
 
-  // For the tests.
+  // For the checks.
   framework::CModuleContext& context() const { return context_; }
   const CheckSettings& settings() const { return settings_; }
   const CheckedMessage& message() const { return message_; }
   DWORD first_hit() const { return run_state_.first_hit(); }
-  // Held by a test while it uses MIME objects: one thread at a time may do so.
+  // Held by a check while it uses MIME objects: one thread at a time may do so.
   std::mutex& mime_lock() const { return mime_lock_; }
 
  private:
-  enum Place { kHere, kPool };
-
   bool has_hit() const { return first_hit() != JobRunState::kNone; }
   void CreateJobs();
-  void Start(DWORD id, Place place);
-  void Run(const IJobInfo& job);
-
-  // Steps of a message, in their order.
-  void CheckSender();
-  void CheckRecipients();
-  void CheckBodies();
-  bool IsFetchedHere() const;
-  void CollectBodies(const com::Ptr<IMimeEntity>& part);
+  int NeedsOfAll() const;
+  void Read(int needs);
+  void FindBodies(const com::Ptr<IMimeEntity>& part);
   bool IsLarge() const;
+  void Start(const IJobInfo& job);
+  void Run(const IJobInfo& job);
 
   // Steps of loading.
   template <class Step>
@@ -148,33 +167,35 @@ class HeaderCheckEngine {
   bool ReadConfigInt(_Recordset& records, const char16_t* column, const char16_t* label, DWORD* value);
   void LoadChecks();
   void LoadAttachmentSettings();
+  void LoadLanguages(_Recordset& records);
   void LoadLanguageGroups();
   void LoadLocalDomains();
 
   framework::CModuleContext& context_;
   CheckSettings settings_;
   bool is_database_read_ = true;
-  std::vector<IJobInfo> jobs_;  // by number
+  std::map<DWORD, IJobInfo> jobs_;         // by number
+  std::vector<const IJobInfo*> in_order_;  // in which they begin
   CheckedMessage message_;
   JobRunState run_state_;
   mutable std::mutex mime_lock_;
 };
 
 inline bool IJobInfo::IsDecided() const {
-  return engine.first_hit() < id;
+  return engine.first_hit() < check.id;
 }
 
 template <class... T>
 void IJobInfo::Info(const char16_t* format, const T&... values) const {
-  LogInfo(engine.context(), format, id, values...);
+  LogInfo(engine.context(), format, check.id, values...);
 }
 template <class... T>
 void IJobInfo::Warning(const char16_t* format, const T&... values) const {
-  LogWarning(engine.context(), format, id, values...);
+  LogWarning(engine.context(), format, check.id, values...);
 }
 template <class... T>
 void IJobInfo::Error(const char16_t* format, const T&... values) const {
-  LogError(engine.context(), format, id, values...);
+  LogError(engine.context(), format, check.id, values...);
 }
 
 }  // namespace hdrcheck

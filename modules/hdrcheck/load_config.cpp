@@ -4,6 +4,7 @@
 #include "modules/framework/exception.h"
 #include "modules/hdrcheck/header_check_engine.h"
 #include "modules/hdrcheck/language_groups.h"
+#include "modules/hdrcheck/switches.h"
 #include "platform/com/error.h"
 #include "platform/text/charset.h"
 #include "platform/text/convert.h"
@@ -52,7 +53,7 @@ bool HeaderCheckEngine::LoadConfig() {
     LoadChecks();
     LoadLocalDomains();
   });
-  if (settings_.checkdnslookup) {
+  if (NeedsOfAll() & kAnswers) {
     Load(u"COM exception while retrieving DNS Server configuration: %s [%#X]",
          [&] { settings_.dns_server = framework::LoadDnsServer(context_); });
   }
@@ -74,47 +75,15 @@ bool HeaderCheckEngine::ReadConfigInt(_Recordset& records, const char16_t* colum
 }
 
 void HeaderCheckEngine::LoadChecks() {
-  static constexpr struct {
-    const char16_t* column;
-    const char16_t* label;
-    DWORD CheckSettings::*value;
-    bool is_limit;  // of the switch before it, and read only when that is on
-  } kColumns[] = {
-      {u"checkemptyfrom", u"Empty MIME FROM check enabled", &CheckSettings::checkemptyfrom, false},
-      {u"checkemailformat", u"Malformed MIME FROM check enabled", &CheckSettings::checkemailformat, false},
-      {u"checkrecipcount", u"Maximum recipient count check enabled", &CheckSettings::checkrecipcount, false},
-      {u"maxrecipcount", u"Maximum recipient count:", &CheckSettings::maxrecipcount, true},
-      {u"checkvalidto", u"Different MIME/SMTP TO check enabled", &CheckSettings::checkvalidto, false},
-      {u"enable_remoteimage", u"Remote images check enabled", &CheckSettings::enable_remoteimage, false},
-      {u"remoteimage_bytecount", u"Maximum body size:", &CheckSettings::remoteimage_bytecount, true},
-      {u"checkdnslookup", u"DNS lookup on sending domain enabled", &CheckSettings::checkdnslookup, false},
-      {u"enable_numaddr", u"Digits in address check enabled", &CheckSettings::enable_numaddr, false},
-      {u"numaddr", u"Maximum digits allowed:", &CheckSettings::numaddr, true},
-      {u"enable_recipientinsubject", u"Recipient in subject check enabled", &CheckSettings::enable_recipientinsubject,
-       false},
-      {u"enable_encodedip", u"Encoded IP check enabled", &CheckSettings::enable_encodedip, false},
-      {u"embeddedgifblocker_enabled", u"Embedded images check enabled", &CheckSettings::embeddedgifblocker_enabled,
-       false},
-      {u"checkpdfspam_enabled", u"File and Pdf checks enabled", &CheckSettings::checkpdfspam_enabled, false},
-  };
   const auto records =
       Retrieve(u"header checking configuration",
                u"SELECT a.*, b.embeddedgifblocker_enabled, b.checkpdfspam_enabled FROM antispam2 AS a, edt AS b");
-
-  bool is_on = false;
-  for (const auto& column : kColumns) {
-    if (column.is_limit && !is_on) continue;
-    DWORD& value = settings_.*column.value;
-    is_on = ReadConfigInt(*records, column.column, column.label, &value) && value != 0;
-  }
-  if (settings_.checkpdfspam_enabled) LoadAttachmentSettings();
-
-  if (ReadConfigInt(*records, u"enable_charsets", u"Language/charset checks enabled", &settings_.enable_charsets) &&
-      settings_.enable_charsets) {
-    DWORD mode = 0;
-    ReadConfigInt(*records, u"charsets_mode", u"Language/charset mode:", &mode);
-    if (mode <= 1) settings_.charsets_mode = mode;
-    Load(u"Exception caught while loading charset list: %s [%#X]", [&] { LoadLanguageGroups(); });
+  for (const Switch& one : kSwitches) {
+    Setting& setting = settings_.switches[one.column];
+    if (!ReadConfigInt(*records, one.column, one.label, &setting.is_on) || !setting.is_on) continue;
+    if (one.limit) ReadConfigInt(*records, one.limit, one.limit_label, &setting.limit);
+    if (one.column == std::u16string_view(u"checkpdfspam_enabled")) LoadAttachmentSettings();
+    if (one.column == std::u16string_view(u"enable_charsets")) LoadLanguages(*records);
   }
 }
 
@@ -167,6 +136,13 @@ void HeaderCheckEngine::LoadAttachmentSettings() {
   const DWORD file_size = key.Number(u"check_filesize").value_or(0);
   if (file_size != 0 && file_size != kOff) LogInfo(context_, u"Min File Size: [%lu]", file_size);
   LogInfo(context_, u" File List: [%s]", text::Join(attachment.file_list, u","));
+}
+
+void HeaderCheckEngine::LoadLanguages(_Recordset& records) {
+  DWORD mode = 0;
+  ReadConfigInt(records, u"charsets_mode", u"Language/charset mode:", &mode);
+  if (mode <= 1) settings_.charsets_mode = mode;
+  Load(u"Exception caught while loading charset list: %s [%#X]", [&] { LoadLanguageGroups(); });
 }
 
 // With only some of the chosen languages, mail in the others would be judged wrongly: all of them count, or those of

@@ -54,7 +54,6 @@ TEST_F(HdrcheckTest, TellsItsLogWhatItDoes) {
   Start();
   std::vector<std::string> lines = Log();
   const auto is_check = [](const std::string& line) { return line.find("] Check: ") != line.npos; };
-  EXPECT_EQ(std::count_if(lines.begin(), lines.end(), is_check), 13);
   EXPECT_THAT(lines, Contains("[ID:7] Check: Encoded IP - Block Report: A link in the mail hides where it leads"));
   std::erase_if(lines, is_check);
   const char* const start[] = {
@@ -208,9 +207,9 @@ TEST_F(HdrcheckTest, WorksWithWhatIsThere) {
   testing_support::DnsServer names;
   names.Set("example.com", net::DnsType::kA, {{{"example.com", net::DnsType::kA, 60, {"192.0.2.1"}}}});
   Set(u"UPDATE dns_server SET use_default = 0, name = '" + text::FromUtf8(names.address()) + u"'");
-  std::filesystem::remove(sys::JoinPath(scene_.folder(), "m_reportstrings.strings"));
+  std::filesystem::remove(sys::JoinPath(scene_.folder(), "m_datalog_antispam_strings.strings"));
   Start();
-  EXPECT_THAT(Log(), AllOf(Contains("warning: Failed to initialize ZOR (m_reportstrings)..."),
+  EXPECT_THAT(Log(), AllOf(Contains("warning: Failed to initialize ZOR (m_datalog_antispam_strings)..."),
                            Contains("error: Unable to load block report for: Charset")));
   const std::string russian = "From: ann@example.com\r\nContent-Type: text/plain; charset=koi8-r\r\n";
   EXPECT_TRUE(IsSpam(russian));

@@ -6,9 +6,11 @@
 #include <thread>
 
 #include "modules/framework/testing/module_scene.h"
+#include "modules/hdrcheck/switches.h"
 #include "mta/properties.h"
 #include "platform/testing/dns_server.h"
 #include "platform/text/convert.h"
+#include "platform/text/format.h"
 
 namespace {
 
@@ -111,12 +113,11 @@ TEST(ParallelTest, TwoChainsJudgeWhateverComes) {
   testing_support::DnsServer names;
   scene.Execute("config.mdb",
                 u"UPDATE dns_server SET use_default = 0, name = '" + text::FromUtf8(names.address()) + u"'");
-  scene.Execute(
-      "config.mdb",
-      u"UPDATE antispam2 SET checkemptyfrom = 0, checkemailformat = 0, checkrecipcount = 1, checkvalidto = 0, "
-      u"enable_remoteimage = 1, remoteimage_bytecount = 1000, checkdnslookup = 1, enable_numaddr = 1, "
-      u"enable_recipientinsubject = 1, enable_encodedip = 1, enable_charsets = 1");
-  scene.Execute("config.mdb", u"UPDATE edt SET embeddedgifblocker_enabled = 1, checkpdfspam_enabled = 1");
+  for (const hdrcheck::Switch& one : hdrcheck::kSwitches)
+    scene.Execute("config.mdb", text::Format(u"UPDATE %s SET %s = 1", one.table, one.column));
+  scene.Execute("config.mdb",
+                u"UPDATE antispam2 SET checkemptyfrom = 0, checkemailformat = 0, checkvalidto = 0, "
+                u"remoteimage_bytecount = 1000");
   scene.Execute("config.mdb", u"INSERT INTO antispam2_charsets VALUES (5)");
   names.Set("example.com", net::DnsType::kA, {{{"example.com", net::DnsType::kA, 60, {"192.0.2.1"}}}});
 

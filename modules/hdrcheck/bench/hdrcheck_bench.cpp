@@ -12,6 +12,7 @@
 
 #include "modules/hdrcheck/searches.h"
 #include "modules/hdrcheck/suspicious_url.h"
+#include "modules/hdrcheck/switches.h"
 #include "mta/properties.h"
 #include "mta/testing/engine.h"
 #include "outside/tagstrip/tagstrip.h"
@@ -96,29 +97,20 @@ class Scene {
 
   // Of all checks only these are on.
   void Choose(const std::vector<std::u16string>& checks) const {
-    Set(u"antispam2",
-        {u"checkemptyfrom", u"checkemailformat", u"checkrecipcount", u"checkvalidto", u"enable_remoteimage",
-         u"enable_numaddr", u"enable_recipientinsubject", u"enable_encodedip", u"enable_charsets", u"checkdnslookup"},
-        checks);
-    Set(u"edt", {u"embeddedgifblocker_enabled", u"checkpdfspam_enabled"}, checks);
+    for (const hdrcheck::Switch& one : hdrcheck::kSwitches)
+      Execute(text::Format(u"UPDATE %s SET %s = %d", one.table, one.column, std::ranges::count(checks, one.column)));
   }
+  // But for the one that asks name servers.
   void ChooseAll() const {
-    Choose({u"checkemptyfrom", u"checkemailformat", u"checkrecipcount", u"checkvalidto", u"enable_remoteimage",
-            u"enable_numaddr", u"enable_recipientinsubject", u"enable_encodedip", u"enable_charsets",
-            u"embeddedgifblocker_enabled", u"checkpdfspam_enabled"});
+    std::vector<std::u16string> checks;
+    for (const hdrcheck::Switch& one : hdrcheck::kSwitches) checks.push_back(one.column);
+    std::erase(checks, u"checkdnslookup");
+    Choose(checks);
   }
   void Execute(std::u16string_view statement) const { connection_->Execute(statement); }
   void LogAll() const { installation_.LogAll(); }
 
  private:
-  void Set(const std::u16string& table, const std::vector<std::u16string>& columns,
-           const std::vector<std::u16string>& checks) const {
-    for (const std::u16string& column : columns) {
-      const bool is_on = std::find(checks.begin(), checks.end(), column) != checks.end();
-      Execute(u"UPDATE " + table + u" SET " + column + (is_on ? u" = 1" : u" = 0"));
-    }
-  }
-
   const EngineInstallation installation_;
   const com::Ptr<_Connection> connection_ = ado::NewConnection();
 };

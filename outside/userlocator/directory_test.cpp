@@ -1,6 +1,7 @@
 // Look-ups in a real LDAP server, and in servers that are dead, silent or not to be trusted.
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
+#include <ldap.h>
 
 #include <thread>
 
@@ -389,11 +390,12 @@ TEST_F(DirectoryTest, GivesUpATlsRecordThatComesInPart) {
 }
 
 TEST_F(DirectoryTest, ChecksTheCertificateEvenWhereLibldapWouldNot) {
-  setenv("LDAPTLS_REQCERT", "never", true);
-  const Server misnamed({.entries = kAnn, .certificate_name = "DNS:other.example"});
-  EXPECT_THAT(Open(misnamed, ";ssl=1"), HasSubstr("certificate"));
+  constexpr int kNever = LDAP_OPT_X_TLS_NEVER;
+  ldap_set_option(nullptr, LDAP_OPT_X_TLS_REQUIRE_CERT, &kNever);
   const Server untrusted({.entries = kAnn, .certificate_name = "IP:127.0.0.1"});
+  const Server misnamed({.entries = kAnn, .certificate_name = "DNS:other.example"});  // the only one that is trusted
   EXPECT_THAT(Open(untrusted, ";ssl=1"), HasSubstr("certificate"));
+  EXPECT_THAT(Open(misnamed, ";ssl=1"), HasSubstr("certificate"));
 }
 
 TEST_F(DirectoryTest, TheModesAskTheConfiguredServerOnAnyThread) {

@@ -1,5 +1,7 @@
 #include "platform/testing/directory_server.h"
 
+#include <ldap.h>
+
 #include "platform/system/file.h"
 #include "platform/text/format.h"
 
@@ -62,6 +64,12 @@ std::string WindowsSchema() {
   return schema;
 }
 
+// libldap reads the variable once, at its first call.
+void Trust(const char* certificate) {
+  certificate ? setenv("LDAPTLS_CACERT", certificate, true) : unsetenv("LDAPTLS_CACERT");
+  ldap_set_option(nullptr, LDAP_OPT_X_TLS_CACERTFILE, certificate);
+}
+
 }  // namespace
 
 std::string DirectoryServer::User(const std::string& uid, const std::string& attributes) {
@@ -90,12 +98,16 @@ DirectoryServer::DirectoryServer(const DirectoryOptions& options) : is_encrypted
   Start();
 }
 
+DirectoryServer::~DirectoryServer() {
+  if (is_encrypted_) Trust(nullptr);
+}
+
 // The result is the lines of the settings that name it.
 std::string DirectoryServer::MakeCertificate(const std::string& name) const {
   process_.Run({"/usr/bin/openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes",
                 "-subj", "/CN=directory", "-addext", "subjectAltName=" + name, "-keyout", "key.pem", "-out",
                 "certificate.pem"});
-  setenv("LDAPTLS_CACERT", (process_.folder() + "/certificate.pem").c_str(), true);
+  Trust((process_.folder() + "/certificate.pem").c_str());
   return "TLSCertificateFile certificate.pem\nTLSCertificateKeyFile key.pem";
 }
 

@@ -15,8 +15,8 @@ namespace testing_support {
 struct DirectoryOptions {
   std::string entries = {};   // in LDIF, below the base
   std::string settings = {};  // further lines for the database, such as "access to ..." or "sizelimit 3"
-  // For ldaps: the subjectAltName of its certificate, "IP:127.0.0.1" for the right one. This process and its children
-  // trust it, provided that they have not used libldap before.
+  // For ldaps: the subjectAltName of its certificate, "IP:127.0.0.1" for the right one. Of several certificates this
+  // process and those that it starts trust the latest.
   std::string certificate_name = {};
 };
 
@@ -32,6 +32,9 @@ class DirectoryServer {
   static std::string NameOf(const std::string& uid) { return "uid=" + uid + "," + kBase; }
 
   explicit DirectoryServer(const DirectoryOptions& options);  // running
+  ~DirectoryServer();
+  DirectoryServer(const DirectoryServer&) = delete;
+  DirectoryServer& operator=(const DirectoryServer&) = delete;
 
   WORD port() const { return process_.port(); }
   std::string Url() const { return (is_encrypted_ ? "ldaps://" : "ldap://") + process_.address(); }

@@ -7,6 +7,7 @@
 #include "platform/system/installation.h"
 #include "platform/system/loader.h"
 #include "platform/system/path.h"
+#include "platform/system/per_installation.h"
 #include "platform/system/registry.h"
 #include "platform/text/convert.h"
 
@@ -27,7 +28,7 @@ std::optional<DWORD> ReadDebugLevel(const sys::RegKey& config) {
   return own ? own : config.Number(u"debug");
 }
 
-// One for all engines of a process.
+// For all engines of a process.
 struct Globals {
   Globals() {
     ReadBaseKey();
@@ -111,8 +112,8 @@ struct Globals {
 };
 
 Globals& Module() {
-  static Globals globals;
-  return globals;
+  static sys::PerInstallation<Globals> globals;
+  return *globals;
 }
 
 }  // namespace

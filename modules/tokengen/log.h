@@ -1,13 +1,13 @@
 // The log of the token generator.
 #pragma once
 
-#include "common/log/component_log.h"
+#include "common/log/library_log.h"
 
 namespace tokengen {
 
 inline const logging::ComponentLog& Log() {
-  static const logging::ComponentLog log("tokengen");
-  return log;
+  static constexpr char kName[] = "tokengen";
+  return logging::LibraryLog<kName>();
 }
 
 }  // namespace tokengen

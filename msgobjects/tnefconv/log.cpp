@@ -1,10 +1,12 @@
 #include "msgobjects/tnefconv/log.h"
 
+#include "common/log/library_log.h"
+
 namespace tnefconv {
 
 const logging::ComponentLog& Log() {
-  static const logging::ComponentLog log("TNEFCONV");
-  return log;
+  static constexpr char kName[] = "TNEFCONV";
+  return logging::LibraryLog<kName>();
 }
 
 void LogSeparator() {

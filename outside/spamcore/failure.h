@@ -3,15 +3,15 @@
 
 #include <string>
 
-#include "common/log/component_log.h"
+#include "common/log/library_log.h"
 #include "platform/com/error.h"
 #include "platform/text/convert.h"
 
 namespace Spamcore {
 
 inline const logging::ComponentLog& Log() {
-  static const logging::ComponentLog log("spamcore");
-  return log;
+  static constexpr char kName[] = "spamcore";
+  return logging::LibraryLog<kName>();
 }
 
 struct Failure {

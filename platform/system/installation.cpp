@@ -10,6 +10,7 @@
 #include "platform/system/file.h"
 #include "platform/system/layout.h"
 #include "platform/system/path.h"
+#include "platform/system/per_installation.h"
 #include "platform/text/compare.h"
 
 namespace sys {
@@ -17,6 +18,8 @@ namespace {
 
 constexpr char kHomeVariable[] = "QUILLON_HOME";
 constexpr char kData[] = "data", kPrograms[] = "programs";
+
+std::atomic<DWORD> installation_number = 0;
 
 struct State {
   std::mutex lock;
@@ -88,9 +91,14 @@ DWORD ModeOfNewFile(DWORD mode) {
   return Known(&State::is_shared) ? mode | (mode & S_IRWXU) >> 3 : mode;
 }
 
+DWORD InstallationNumber() {
+  return installation_number.load(std::memory_order_relaxed);
+}
+
 void SetInstallationFolder(const std::string& folder) {
   State& state = TheState();
   std::lock_guard guard(state.lock);
+  ++installation_number;
   if (folder.empty()) {
     state.folder.clear();
     unsetenv(kHomeVariable);

@@ -10,6 +10,7 @@
 #include "platform/system/error.h"
 #include "platform/system/folder_flush.h"
 #include "platform/system/installation.h"
+#include "platform/system/long_wait.h"
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
 #include "platform/text/compare.h"
@@ -82,12 +83,15 @@ HRESULT MailboxCopies::Store(std::string_view address, std::string_view folder) 
   if (!is_made) return HRESULT_FROM_WIN32(sys::LastError());
 
   const std::string path = maildir + "/new/" + file_.name;
-  if (LinkTo(path)) return sys::FlushFolder(maildir + "/new") ? S_OK : HRESULT_FROM_WIN32(sys::LastError());
   MailFile mail;
-  HRESULT result = mail.Write(maildir + "/tmp", 0600, file_.head, message_.get());
-  if (SUCCEEDED(result)) result = mail.TakePlace(path, true);
-  if (SUCCEEDED(result)) last_copy_ = path;
-  return result;
+  const bool is_linked = LinkTo(path);
+  const HRESULT result = is_linked ? S_OK : mail.Write(maildir + "/tmp", 0600, file_.head, message_.get());
+  if (FAILED(result)) return result;
+  const sys::LongWait disk;  // mails that wait for it at the same time share its flushes
+  if (is_linked) return sys::FlushFolder(maildir + "/new") ? S_OK : HRESULT_FROM_WIN32(sys::LastError());
+  const HRESULT placed = mail.TakePlace(path, true);
+  if (SUCCEEDED(placed)) last_copy_ = path;
+  return placed;
 }
 
 // It fails on another disk, and when a reader has moved the last copy. What has the name already is this mail, whole.

@@ -1,4 +1,5 @@
-// Work that waits for another machine, and uses nothing here meanwhile. Whoever has it done can begin other work.
+// Work that waits for another machine or the disk, and uses nothing here meanwhile. Whoever has it done can begin other
+// work.
 //
 //   const sys::LongWaitListener listener([&](bool waits) { waits ? BeginNext() : CountAgain(); });
 //   Do(work);

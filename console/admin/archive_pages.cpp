@@ -130,15 +130,11 @@ class CPageArcEx final : public ListPage {
       : ListPage(19283, {.load_failed = u"CPageArcEx::LoadSettings failed to load settings (0x%X)",
                          .save_failed = u"CPageArcEx::SaveSettings Error saving settings (0x%X)"}) {
     BindList(entries_, TextTable({u"archive_exceptions", {u"entry"}}));
-    BindRemove(kList, kRemove);
-    OnClick(kAdd, [this] {
-      CMMExceptionDlg dialog;
-      if (dialog.DoModal() == ui::kOk) AddRow(entries_, dialog.address);
-    });
+    BindRows(entries_, {kList, kAdd, kEdit, kRemove}, AskForPattern);
   }
 
  private:
-  enum { kList = 1056, kAdd = 1120, kRemove = 1121 };
+  enum { kList = 1056, kAdd = 1120, kRemove = 1121, kEdit = 1122 };
 
   SortedStringList entries_{*this, kList, SortedStringList::Mode::kAscending};
 };

@@ -16,22 +16,23 @@ class CPageLocalDomains final : public ListPage {
   CPageLocalDomains() : ListPage(10036, kLogTexts) {
     // The order of the table matters: digests are sent from its first domain with a dot.
     BindList(domains_, DescribedEntry::Table(u"domain_list", u"Cannot add list item (dupe)"));
-    BindRemove(kList, kRemove);
-    OnClick(kAdd, [this] { OnAdd(); });
+    BindRows(domains_, {kList, kAdd, kEdit, kRemove}, AskForDomain, kListedAlready);
   }
 
  private:
-  enum { kList = 1056, kAdd = 1120, kRemove = 1121 };
+  enum { kList = 1056, kAdd = 1120, kRemove = 1121, kEdit = 1122 };
   enum { kListedAlready = 253, kAddTitle = 21001, kExample = 21002 };
 
-  void OnAdd() {
+  static std::optional<DescribedEntry> AskForDomain(const DescribedEntry& before) {
     CHostEntryDlg dialog;
     dialog.SetTitle(ui::Text(kAddTitle));
     dialog.SetHint(ui::Text(kExample));
     dialog.shows_description = true;
-    if (dialog.DoModal() != ui::kOk) return;
+    dialog.host = before.entry;
+    dialog.description = before.description;
+    if (dialog.DoModal() != ui::kOk) return std::nullopt;
     if (dialog.host.ends_with('.')) dialog.host.pop_back();  // no address would match it
-    AddRow(domains_, {text::AsciiDomain(dialog.host), dialog.description}, kListedAlready);
+    return DescribedEntry{text::AsciiDomain(dialog.host), dialog.description};
   }
 
   ui::List<DescribedEntry> domains_{*this, kList, DescribedEntry::Switches()};

@@ -18,6 +18,7 @@ constexpr LogTexts kLogTexts = {.load_failed = u"Error LoadUserTable (0x%X)",
 struct UserEntry {
   std::u16string Cell(int) const { return mail; }
   std::u16string Key() const { return text::FoldCase(mail); }
+  bool operator==(const UserEntry&) const = default;
 
   std::u16string id, mail;
   size_t serial = 0;  // among all that the page has had
@@ -26,12 +27,13 @@ struct UserEntry {
 class CPageUserManager final : public ListPage {
  public:
   CPageUserManager() : ListPage(10040, kLogTexts) {
-    BindRemove(kList, kRemove);
-    OnClick(kAdd, [this] { OnAdd(); });
+    BindRows(
+        users_, {kList, kAdd, kEdit, kRemove}, [this](const UserEntry& before) { return AskForUser(before); },
+        kListedAlready);
   }
 
  private:
-  enum { kList = 1059, kAdd = 1120, kRemove = 1121, kListedAlready = 252 };
+  enum { kList = 1059, kAdd = 1120, kRemove = 1121, kEdit = 1122, kListedAlready = 252 };
 
   struct Known {
     UserEntry user;
@@ -57,12 +59,12 @@ class CPageUserManager final : public ListPage {
     users_.ForEach([this](const UserEntry& user) { known_[user.serial] = {user, true}; });
   }
 
-  void OnAdd() {
-    CEmailEntryDlg dialog;
-    if (dialog.DoModal() != ui::kOk) return;
+  // Another address makes another user, whom Save adds in place of the one before.
+  std::optional<UserEntry> AskForUser(const UserEntry& before) {
+    const std::optional<std::u16string> address = AskForAddress(before.mail);
+    if (!address || *address == before.mail) return std::nullopt;
     const std::u16string id = text::ToLowerAscii(sys::BareGuidText(sys::NewGuid()));
-    const UserEntry user{id, std::u16string(TrimBlanks(dialog.address)), known_.size()};
-    if (AddRow(users_, user, kListedAlready)) known_.push_back({user, false});
+    return known_.emplace_back(UserEntry{id, *address, known_.size()}, false).user;
   }
 
   void Save() override {

@@ -19,6 +19,9 @@ class CSubjExListDlg final : public ui::Dialog {
  public:
   CSubjExListDlg() : Dialog(1049) {
     On(ui::Event::kClicked, {kAdd}, [this] { OnAdd(); });
+    On(ui::Event::kClicked, {kEdit}, [this] { OnEdit(); });
+    On(ui::Event::kDoubleClicked, {kList}, [this] { OnEdit(); });
+    OnKey(kList, ui::KeyCode::kF2, [this] { OnEdit(); });
     On(ui::Event::kClicked, {kRemove}, [this] { OnRemove(); });
     On(ui::Event::kSelectionChanged, {kList}, [this] { OnItemChanged(); });
     OnKey(kList, ui::KeyCode::kDelete, [this] { OnRemove(); });
@@ -27,7 +30,7 @@ class CSubjExListDlg final : public ui::Dialog {
   std::vector<std::u16string> entries;
 
  private:
-  enum { kList = 1001, kAdd = 1120, kRemove = 1121 };
+  enum { kList = 1001, kAdd = 1120, kRemove = 1121, kEdit = 1122 };
   enum { kListedAlready = 230 };
 
   void OnInitDialog() override {
@@ -41,11 +44,21 @@ class CSubjExListDlg final : public ui::Dialog {
     Dialog::OnOK();
   }
 
-  void OnItemChanged() { Button(kRemove).Enable(list_.selected_count() > 0); }
+  void OnItemChanged() {
+    Button(kEdit).Enable(list_.selected_count() == 1);
+    Button(kRemove).Enable(list_.selected_count() > 0);
+  }
 
   void OnAdd() {
-    CEmailEntryDlg dialog;
-    if (dialog.DoModal() == ui::kOk && !list_.Add(dialog.address)) ui::Inform(kListedAlready);
+    const std::optional<std::u16string> address = AskForAddress();
+    if (address && !list_.Add(*address)) ui::Inform(kListedAlready);
+  }
+
+  void OnEdit() {
+    if (list_.selected_count() != 1) return;
+    const size_t position = *list_.first_selected();
+    const std::optional<std::u16string> address = AskForAddress(list_.row(position));
+    if (address && !list_.Replace(position, *address)) ui::Inform(kListedAlready);
   }
 
   void OnRemove() {

@@ -66,23 +66,20 @@ class CPageGreyListExceptions final : public ListPage {
     BindList(recipients_, {.rows = {u"firstsender_mimeexceptionlist", {u"id", u"entry"}},
                            .read = ExceptionItemData::Read,
                            .write = &ExceptionItemData::Write});
-    BindRemove(kList, kRemove);
-    OnClick(kAdd, [this] { OnAdd(); });
-    On(ui::Event::kSelectionChanged, {kList}, [this] { Changed(); });
+    BindRows(recipients_, {kList, kAdd, kEdit, kRemove}, [this](const ExceptionItemData& before) {
+      const std::optional<std::u16string> address = AskForAddress(before.entry);
+      const LONG id = before.entry.empty() ? GetLargestId() + 1 : before.id;
+      return address ? std::optional(ExceptionItemData{id, *address}) : std::nullopt;
+    });
   }
 
  private:
-  enum { kAdd = 1090, kOn = 1247, kListAndButtons = 1248, kRemove = 1249, kList = 1250 };
+  enum { kAdd = 1090, kOn = 1247, kListAndButtons = 1248, kRemove = 1249, kList = 1250, kEdit = 1251 };
   enum { kNobodyListed = 22310 };
 
   void Load() override { recipients_.Sort({0, ui::Direction::kAscending}); }
   void UpdateControls() override { Item(kListAndButtons).Enable(Button(kOn).checked()); }
   bool Validate() override { return !Button(kOn).checked() || recipients_.total() > 0 || Refuse(kNobodyListed, kAdd); }
-
-  void OnAdd() {
-    CEmailEntryDlg dialog;
-    if (dialog.DoModal() == ui::kOk) AddRow(recipients_, {GetLargestId() + 1, dialog.address});
-  }
 
   // Of the table and of the rows that are not saved yet.
   LONG GetLargestId() const {

@@ -51,7 +51,7 @@ TEST_F(NewSendersPagesTest, ARemovedIdIsNotGivenOutBeforeTheSave) {
   EXPECT_THAT(Shown(page.Rows(1250)), ElementsAre("Z@example.com", "a@example.com"));
   ClickHeader(page.Rows(1250), 0);
   Click(page.Rows(1250), 1);
-  EXPECT_TRUE(page.modified());
+  EXPECT_FALSE(page.modified()) << "a selection is no change";
   host_.ExpectBox(127);
   Click(page.Button(1249));
   Add(page, u"b@example.com");

@@ -22,6 +22,7 @@ enum Field {
   kEntry = 1182,
   kDescription = 1183,
   kRecipient = 1507,
+  kSender = 1508,
   kListType = 1523,
 };
 enum Message { kNoAddress = 128, kNoListEntry = 312, kNoPattern = 313, kNoSubscriber = 314, kNoDomainPattern = 316 };
@@ -102,6 +103,12 @@ bool CEmailEntryDlg::Accept() {
   return true;
 }
 
+std::optional<std::u16string> AskForAddress(const std::u16string& before) {
+  CEmailEntryDlg dialog;
+  dialog.address = before;
+  return dialog.DoModal() == ui::kOk ? std::optional(dialog.address) : std::nullopt;
+}
+
 CAddressEntryDlg::CAddressEntryDlg() : EntryDialog(10023) {
   Bind(kAddress, address);
   Bind(kDescription, description);
@@ -123,12 +130,18 @@ bool CMMExceptionDlg::Accept() {
   return IsAddressOrDomainPattern(Trim(kAddress)) || Refuse(kNoPattern, kAddress);
 }
 
+std::optional<std::u16string> AskForPattern(const std::u16string& before) {
+  CMMExceptionDlg dialog;
+  dialog.address = before;
+  return dialog.DoModal() == ui::kOk ? std::optional(dialog.address) : std::nullopt;
+}
+
 CGreylistingExclusionDlg::CGreylistingExclusionDlg() : EntryDialog(1257) {
   Bind(kAddress, address);
 }
 
 void CGreylistingExclusionDlg::Prepare() {
-  Button(kRecipient).Choose();
+  Button(first_type_ == 1 ? kSender : kRecipient).Choose();
 }
 
 bool CGreylistingExclusionDlg::Accept() {

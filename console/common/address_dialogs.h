@@ -17,6 +17,8 @@ class CEmailEntryDlg final : public EntryDialog {
  private:
   bool Accept() override;
 };
+// By that dialog, which starts with `before`.
+std::optional<std::u16string> AskForAddress(const std::u16string& before = {});
 
 // An address, "@" and a domain, or a domain; "*" anywhere.
 class CAddressEntryDlg final : public EntryDialog {
@@ -40,11 +42,14 @@ class CMMExceptionDlg final : public EntryDialog {
   bool Accept() override;
 };
 
+std::optional<std::u16string> AskForPattern(const std::u16string& before = {});
+
 // The same, of a recipient or a sender.
 class CGreylistingExclusionDlg final : public EntryDialog {
  public:
   CGreylistingExclusionDlg();
   int GetEntryType() const { return type_; }  // 2: a recipient, 1: a sender
+  void SetEntryType(int type) { first_type_ = type; }  // that the dialog starts with
 
   std::u16string address;
 
@@ -52,7 +57,7 @@ class CGreylistingExclusionDlg final : public EntryDialog {
   void Prepare() override;
   bool Accept() override;
 
-  int type_ = 2;
+  int type_ = 2, first_type_ = 2;
 };
 
 // Entries of the blacklist or the whitelist: addresses, patterns and domains, several in one text.

@@ -140,15 +140,15 @@ class CPageArc2Item final : public ListPage {
                       .read = Pair::Read,
                       .write = &Pair::Write,
                       .look_up = &Pair::LookUp});
-    BindRemove(kList, kRemove);
-    OnClick(kAdd, [this] {
+    BindRows(pairs_, {kList, kAdd, kEdit, kRemove}, [](const Pair& before) {
       PairDialog dialog;
-      if (dialog.DoModal() == ui::kOk) AddRow(pairs_, dialog.pair);
+      if (!before.sender.id.empty()) dialog.pair = before;
+      return dialog.DoModal() == ui::kOk ? std::optional(dialog.pair) : std::nullopt;
     });
   }
 
  private:
-  enum { kSupervisor = 1001, kList = 1056, kAdd = 1120, kRemove = 1121 };
+  enum { kSupervisor = 1001, kList = 1056, kAdd = 1120, kRemove = 1121, kEdit = 1122 };
 
   void Load() override {
     const com::Ptr<_Recordset> row = ExecuteConfig(u"SELECT * FROM mm_profiles WHERE id = ?", {id_});

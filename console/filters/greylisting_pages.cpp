@@ -62,14 +62,16 @@ struct ExclusionEntry {
 class ExclusionsPage : public ListPage {
  protected:
   struct Layout {
-    int dialog, list, add, remove, whitelist_too;
+    int dialog;
+    RowControls controls;
+    int whitelist_too;
     const char16_t* whitelist_column;
     const char16_t* own_rows;
   };
 
   ExclusionsPage(const Layout& layout, const LogTexts& log_texts)
       : ListPage(layout.dialog, log_texts),
-        entries_(*this, layout.list,
+        entries_(*this, layout.controls.list,
                  {.text = &ExclusionEntry::Cell,
                   .key = &ExclusionEntry::Key,
                   .rules = {.sorting = ui::Sorting::kFirstColumn},
@@ -80,19 +82,16 @@ class ExclusionsPage : public ListPage {
         {.rows = {.table = u"GREYLISTING_EXCLUSIONS", .columns = {u"String", u"Type"}, .condition = layout.own_rows},
          .read = ExclusionEntry::Read,
          .write = &ExclusionEntry::Write});
-    OnKey(layout.list, ui::KeyCode::kDelete, [this] {
+    OnKey(layout.controls.list, ui::KeyCode::kDelete, [this] {
       if (entries_.selected_count() == 0) ui::Inform(kNothingSelected);
     });
-    BindRemove(layout.list, layout.remove);
-    OnClick(layout.add, [this] {
-      if (std::optional<ExclusionEntry> entry = AskForEntry()) AddRow(entries_, std::move(*entry));
-    });
+    BindRows(entries_, layout.controls, [this](const ExclusionEntry& before) { return AskForEntry(before); });
   }
 
  private:
   enum { kNothingSelected = 397 };
 
-  virtual std::optional<ExclusionEntry> AskForEntry() = 0;
+  virtual std::optional<ExclusionEntry> AskForEntry(const ExclusionEntry& before) = 0;
 
   ui::List<ExclusionEntry> entries_;
 };
@@ -100,11 +99,13 @@ class ExclusionsPage : public ListPage {
 class CPageGreylistingEmailExclusions final : public ExclusionsPage {
  public:
   CPageGreylistingEmailExclusions()
-      : ExclusionsPage({1255, 1504, 1505, 1506, 1511, u"UseEmailWhitelist", u"Type <> 0"}, kEmailLog) {}
+      : ExclusionsPage({1255, {1504, 1505, 1507, 1506}, 1511, u"UseEmailWhitelist", u"Type <> 0"}, kEmailLog) {}
 
  private:
-  std::optional<ExclusionEntry> AskForEntry() override {
+  std::optional<ExclusionEntry> AskForEntry(const ExclusionEntry& before) override {
     CGreylistingExclusionDlg dialog;
+    dialog.address = before.text;
+    dialog.SetEntryType(before.text.empty() ? ExclusionEntry::kRecipient : before.kind);
     if (dialog.DoModal() != ui::kOk) return std::nullopt;
     return ExclusionEntry{dialog.address, dialog.GetEntryType()};
   }
@@ -112,11 +113,13 @@ class CPageGreylistingEmailExclusions final : public ExclusionsPage {
 
 class CPageGreylistingIPExclusion final : public ExclusionsPage {
  public:
-  CPageGreylistingIPExclusion() : ExclusionsPage({1259, 1003, 1005, 1006, 1512, u"UseIPAllow", u"Type = 0"}, kIPLog) {}
+  CPageGreylistingIPExclusion()
+      : ExclusionsPage({1259, {1003, 1005, 1007, 1006}, 1512, u"UseIPAllow", u"Type = 0"}, kIPLog) {}
 
  private:
-  std::optional<ExclusionEntry> AskForEntry() override {
+  std::optional<ExclusionEntry> AskForEntry(const ExclusionEntry& before) override {
     CIPEntryDlg dialog;
+    dialog.address = before.text;
     if (dialog.DoModal() != ui::kOk) return std::nullopt;
     return ExclusionEntry{dialog.address, ExclusionEntry::kIP};
   }

@@ -38,9 +38,11 @@ class CPagePhishcheckKeywords final : public ListPage {
   CPagePhishcheckKeywords() : ListPage(1141, kLogTexts) {
     Bind(kSwitches, {column::TickAtOne(kEnabled, u"phishing_keywords")});
     BindList(keywords_, Table());
-    BindRemove(kList, kRemove);
-    OnClick(kAdd, [this] { OnAdd(); });
-    BindEdit(kList, kEdit, [this](size_t position) { OnEdit(position); });
+    BindRows(keywords_, {kList, kAdd, kEdit, kRemove}, [](const std::u16string& before) {
+      CPhishcheckKeywordDlg dialog;
+      dialog.keyword = before;
+      return dialog.DoModal() == ui::kOk ? std::optional(dialog.keyword) : std::nullopt;
+    });
     OnClick(kImport, [this] { OnImport(); });
     OnClick(kExport, [this] { OnExport(); });
   }
@@ -61,17 +63,6 @@ class CPagePhishcheckKeywords final : public ListPage {
   void UpdateControls() override { Item(kBelow).Enable(Button(kEnabled).checked()); }
 
   bool Validate() override { return !Button(kEnabled).checked() || keywords_.total() > 0 || Refuse(kNoKeywords, kAdd); }
-
-  void OnAdd() {
-    CPhishcheckKeywordDlg dialog;
-    if (dialog.DoModal() == ui::kOk) AddRow(keywords_, dialog.keyword);
-  }
-
-  void OnEdit(size_t position) {
-    CPhishcheckKeywordDlg dialog;
-    dialog.keyword = keywords_.row(position);
-    if (dialog.DoModal() == ui::kOk) ReplaceRow(keywords_, position, dialog.keyword);
-  }
 
   void OnImport() {
     bool replace = false;

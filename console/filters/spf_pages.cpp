@@ -83,16 +83,14 @@ class CPageSPFWList final : public ListPage {
   CPageSPFWList() : ListPage(19288, kExceptionsLog) {
     BindList(servers_, DescribedEntry::Table(u"spfipwlist", u"CPageSPFWList::Cannot add list item ip (dupe)"));
     BindList(addresses_, DescribedEntry::Table(u"spfrecwlist", u"CPageSPFWList::Cannot add list item rec (dupe)"));
-    BindRemove(kServers, kRemoveServer);
-    BindRemove(kAddresses, kRemoveAddress);
-    OnClick(kAddServer, [this] { OnAddIP(); });
-    OnClick(kAddAddress, [this] { OnAddRec(); });
+    BindRows(servers_, {kServers, kAddServer, kEditServer, kRemoveServer}, Ask<CIPEntryDlg>);
+    BindRows(addresses_, {kAddresses, kAddAddress, kEditAddress, kRemoveAddress}, Ask<CAddressEntryDlg>);
   }
 
  private:
   enum { kServersPart = 1001, kServers = 1003, kAddServer = 1005, kRemoveServer = 1006, kUseServers = 1009 };
   enum { kAddressesPart = 1002, kAddresses = 1004, kAddAddress = 1007, kRemoveAddress = 1008, kUseAddresses = 1010 };
-  enum { kTrustForwarders = 1011 };
+  enum { kTrustForwarders = 1011, kEditServer = 1012, kEditAddress = 1013 };
 
   static constexpr std::pair<int, const char16_t*> kSwitches[] = {
       {kUseServers, u"ipallow"}, {kUseAddresses, u"recipwhitelist"}, {kTrustForwarders, u"trustedforwarder"}};
@@ -108,15 +106,14 @@ class CPageSPFWList final : public ListPage {
     Item(kAddressesPart).Enable(Button(kUseAddresses).checked());
   }
 
-  void OnAddIP() {
-    CIPEntryDlg dialog;
-    dialog.shows_description = true;
-    if (dialog.DoModal() == ui::kOk) AddRow(servers_, {dialog.address, dialog.description});
-  }
-
-  void OnAddRec() {
-    CAddressEntryDlg dialog;
-    if (dialog.DoModal() == ui::kOk) AddRow(addresses_, {dialog.address, dialog.description});
+  template <class Input>
+  static std::optional<DescribedEntry> Ask(const DescribedEntry& before) {
+    Input dialog;
+    if constexpr (requires { dialog.shows_description; }) dialog.shows_description = true;
+    dialog.address = before.entry;
+    dialog.description = before.description;
+    if (dialog.DoModal() != ui::kOk) return std::nullopt;
+    return DescribedEntry{dialog.address, dialog.description};
   }
 
   ui::List<DescribedEntry> servers_{*this, kServers, DescribedEntry::Switches(CompareIP)};

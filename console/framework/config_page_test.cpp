@@ -10,6 +10,7 @@ namespace {
 
 using testing::ElementsAre;
 using namespace ui::user;
+using namespace std::string_literals;
 
 constexpr std::string_view kDialog = R"(page 1 "Sample"
   guide "A sample."
@@ -22,6 +23,9 @@ constexpr std::string_view kDialog = R"(page 1 "Sample"
     item 6 "Six"
   edit 15 "Search:"
   list 16 "Words:"
+  button 17 "Add"
+  button 18 "Edit"
+  button 19 "Remove"
 )";
 constexpr std::string_view kTexts = "20006 From %d to %d.";
 constexpr ui::ResourceFile kFiles[] = {{"sample.dialog", kDialog.begin(), kDialog.end()},
@@ -37,7 +41,7 @@ Column Bits(int check, const char16_t* name, LONG mask) {
 
 class SamplePage final : public ListPage {
  public:
-  enum { kOn = 10, kAtOne, kBit, kNumber, kChoice, kSearch, kWords };
+  enum { kOn = 10, kAtOne, kBit, kNumber, kChoice, kSearch, kWords, kAdd, kEdit, kRemove };
 
   explicit SamplePage(const ui::Resources& resources) : ListPage(1, {u"load (0x%X)", u"save (0x%X)"}, resources) {
     Bind(u"SELECT * FROM sample",
@@ -46,12 +50,18 @@ class SamplePage final : public ListPage {
     BindList(words, {.rows = {u"words", {u"word"}, u"kind", com::Variant(7)},
                      .read = [](_Recordset& record) { return record.Field(u"word").Text(); },
                      .write = [](const std::u16string& word) { return Values{com::Variant(word)}; }});
+    BindRows(words, {kWords, kAdd, kEdit, kRemove}, [this](const std::u16string& word) {
+      asked_with = word;
+      return answer;
+    });
     NotStored({kSearch});
   }
   using ListPage::AddRow;
   using ListPage::Export;
   using ListPage::Import;
 
+  std::optional<std::u16string> answer;
+  std::u16string asked_with = u"nothing";
   ui::List<std::u16string> words{*this,
                                  kWords,
                                  {.text = [](const std::u16string& word, int) { return word; },
@@ -122,6 +132,30 @@ TEST_F(ConfigPageTest, ARewriteKeepsTheRowsOfOtherOwnersAndWhatOthersHaveChanged
   EXPECT_TRUE(sheet_.Apply());
   EXPECT_THAT(Words(), ElementsAre("foreign|8", "c|7", "a|7", "d|7"));
   EXPECT_THAT(Shown(page_.words), ElementsAre("c", "a", "d"));
+}
+
+TEST_F(ConfigPageTest, ARowIsAddedAndEditedByTheSameQuestion) {
+  EXPECT_FALSE(page_.Button(page_.kEdit).enabled());
+  page_.answer = u"c";
+  Click(page_.Button(page_.kAdd));
+  EXPECT_EQ(page_.asked_with, u"");
+  ASSERT_TRUE(sheet_.Apply());
+
+  Click(page_.words, 1);
+  for (const std::optional<std::u16string>& same : {std::optional<std::u16string>(), std::optional(u"b"s)}) {
+    page_.answer = same;
+    Click(page_.Button(page_.kEdit));
+    EXPECT_EQ(page_.asked_with, u"b");
+    EXPECT_FALSE(page_.modified());
+  }
+  page_.answer = u"c";
+  host_.ExpectBox(200);
+  Click(page_.Button(page_.kEdit));
+  page_.answer = u"d";
+  Click(page_.words, 1);
+  DoubleClick(page_.words, 1);
+  EXPECT_THAT(Shown(page_.words), ElementsAre("a", "d", "c"));
+  EXPECT_TRUE(page_.modified());
 }
 
 TEST_F(ConfigPageTest, TheWindowsGoOnWhileASaveWaitsForAnotherWriter) {

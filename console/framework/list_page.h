@@ -29,6 +29,25 @@ class ListPage : public ConfigPage {
   void BindRemove(int list, int button);
   // For the constructor. The button, which is on while one row is selected, a double click and F2 edit that row.
   void BindEdit(int list, int button, std::function<void(size_t position)> edit);
+  // For the constructor. All of that for a list with an "Add…" and an "Edit…" beside it. `ask` gets the row that is to
+  // be edited, or an empty one, and gives what the person has made of it, or nothing.
+  struct RowControls {
+    int list, add, edit, remove;
+  };
+  template <class Row>
+  void BindRows(ui::List<Row>& list, const RowControls& controls,
+                std::function<std::optional<std::type_identity_t<Row>>(const std::type_identity_t<Row>& row)> ask,
+                int duplicate = kDuplicate) {
+    OnClick(controls.add, [=, this, &list] {
+      if (std::optional<Row> row = ask({})) AddRow(list, std::move(*row), duplicate);
+    });
+    BindEdit(controls.list, controls.edit, [=, this, &list](size_t position) {
+      const Row before = list.row(position);
+      std::optional<Row> row = ask(before);
+      if (row && !(*row == before)) ReplaceRow(list, position, std::move(*row), duplicate);
+    });
+    BindRemove(controls.list, controls.remove);
+  }
 
   // For the constructor. The button asks for an XML file, and imports the rows that `table` would read of it.
   template <class Row>

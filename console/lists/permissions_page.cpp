@@ -15,15 +15,11 @@ class CLSPermissionsDlg final : public ListPage {
  public:
   explicit CLSPermissionsDlg(const CLSItem& list) : ListPage(23602, kLogTexts) {
     BindList(senders_, TextTable({u"ls_permissions", {u"email"}, u"listid", com::Variant(list.list_id())}));
-    BindRemove(kList, kRemove);
-    OnClick(kAdd, [this] {
-      CEmailEntryDlg dialog;
-      if (dialog.DoModal() == ui::kOk) AddRow(senders_, dialog.address);
-    });
+    BindRows(senders_, {kList, kAdd, kEdit, kRemove}, AskForAddress);
   }
 
  private:
-  enum { kList = 1056, kAdd = 1120, kRemove = 1121 };
+  enum { kList = 1056, kAdd = 1120, kRemove = 1121, kEdit = 1122 };
 
   SortedStringList senders_{*this, kList, SortedStringList::Mode::kAscending};
 };

@@ -29,14 +29,13 @@ class CSpamDigestRecipList final : public ListPage {
     const ListTable<std::u16string> table = TextTable({u"digest_recipients", {u"email"}});
     BindList(recipients_, table);
     BindXmlImport(recipients_, kImport, table);
-    BindRemove(kList, kRemove);
-    OnClick(kAdd, [this] { OnAdd(); });
+    BindRows(recipients_, {kList, kAdd, kEdit, kRemove}, AskForAddress);
     OnClick(kExport, [this] { OnExport(); });
   }
 
  private:
   enum { kChoice = 1436, kOffNote = 1458, kOnly = 1451, kAllBut = 1452, kList = 1453 };
-  enum { kAdd = 1090, kRemove = 1454, kImport = 1310, kExport = 1311 };
+  enum { kAdd = 1090, kRemove = 1454, kEdit = 1455, kImport = 1310, kExport = 1311 };
   enum { kUsersPage = 1188, kUsersSwitch = 1263 };
   enum { kNobody = 564, kExportFailed = 20014 };
 
@@ -58,11 +57,6 @@ class CSpamDigestRecipList final : public ListPage {
   }
   bool Validate() override {
     return !IsDigestOn() || !Button(kOnly).checked() || recipients_.total() > 0 || Refuse(kNobody, kAdd);
-  }
-
-  void OnAdd() {
-    CEmailEntryDlg dialog;
-    if (dialog.DoModal() == ui::kOk) AddRow<std::u16string>(recipients_, dialog.address);
   }
 
   // The file has the table's ids, so the page applies itself first.

@@ -24,15 +24,6 @@ std::optional<std::u16string> ReadValidAddress(_Recordset& record) {
   return IsValidEmailAddressW(address) ? std::optional(std::move(address)) : std::nullopt;
 }
 
-std::optional<std::u16string> AskForAddress(bool has_own_list) {
-  if (has_own_list) {
-    CEmailEntryDlg dialog;
-    return dialog.DoModal() == ui::kOk ? std::optional(dialog.address) : std::nullopt;
-  }
-  const std::optional<PickedUser> user = PickUser(COrvelAddrBook::kUsers | COrvelAddrBook::kGroups);
-  return user ? std::optional(user->shown) : std::nullopt;
-}
-
 class CPageQuarantineUserSelection final : public ListPage {
  public:
   CPageQuarantineUserSelection() : ListPage(1249, kLogTexts) {
@@ -41,20 +32,31 @@ class CPageQuarantineUserSelection final : public ListPage {
         .rows = {u"QuarantineUserList", {u"email"}}, .read = ReadValidAddress, .write = TextValues};
     BindList(users_, table);
     BindXmlImport(users_, kImport, table);
-    BindRemove(kList, kRemove);
-    OnClick(kAdd, [this] { OnAdd(); });
+    BindRows(users_, {kList, kAdd, kEdit, kRemove}, [this](const std::u16string& before) {
+      return HasOwnUserList(*m_pNode) ? AskForAddress(before) : PickAddress();
+    });
     OnClick(kExport, [this] { OnExport(); });
   }
 
  private:
-  enum { kListed = 1495, kAll = 1496, kList = 1497, kAdd = 1120, kRemove = 1121, kImport = 1103, kExport = 4049 };
+  enum {
+    kListed = 1495,
+    kAll = 1496,
+    kList = 1497,
+    kAdd = 1120,
+    kRemove = 1121,
+    kEdit = 1122,
+    kImport = 1103,
+    kExport = 4049
+  };
   enum { kNoAddress = 24112 };
 
-  void OnAdd() {
-    const std::optional<std::u16string> address = AskForAddress(HasOwnUserList(*m_pNode));
-    if (!address) return;
-    if (!IsValidEmailAddressW(*address)) return ui::Warn(kNoAddress, *address);
-    AddRow(users_, *address);
+  static std::optional<std::u16string> PickAddress() {
+    const std::optional<PickedUser> user = PickUser(COrvelAddrBook::kUsers | COrvelAddrBook::kGroups);
+    if (!user) return std::nullopt;
+    if (IsValidEmailAddressW(user->shown)) return user->shown;
+    ui::Warn(kNoAddress, user->shown);
+    return std::nullopt;
   }
 
   // The list as it is shown, applied or not.

@@ -48,14 +48,7 @@ class CPageWhiteListIP final : public ListPage {
     Bind(u"SELECT * FROM edt", {column::Tick(kOn, u"ipallow")});
     BindList(networks_,
              {.rows = {u"ipallow", {u"ip", u"mask", u"description"}}, .read = Network::Read, .write = &Network::Write});
-    BindRemove(kList, kRemove);
-    BindEdit(kList, kEdit, [this](size_t position) {
-      if (const std::optional<Network> network = AskFor(networks_.row(position)))
-        ReplaceRow(networks_, position, *network);
-    });
-    OnClick(kAdd, [this] {
-      if (const std::optional<Network> network = AskFor({})) AddRow(networks_, *network);
-    });
+    BindRows(networks_, {kList, kAdd, kEdit, kRemove}, [this](const Network& network) { return AskFor(network); });
   }
 
  private:

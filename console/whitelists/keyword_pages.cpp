@@ -26,26 +26,16 @@ class CPageKWList : public ListPage {
   CPageKWList(int dialog_id, const char16_t* table, std::vector<Column> switches) : ListPage(dialog_id, kLogTexts) {
     Bind(u"SELECT * FROM keywordallow", std::move(switches));
     BindList(words_, TextTable({table, {u"word"}}));
-    BindRemove(kList, kRemove);
-    BindEdit(kList, kEdit, [this](size_t position) { OnEdit(position); });
-    OnClick(kAdd, [this] { OnAdd(); });
+    BindRows(words_, {kList, kAdd, kEdit, kRemove}, [this](const std::u16string& before) {
+      CEntryEditDlg dialog(before.empty() ? 0 : kEditTitle);
+      dialog.SetHelp(help());
+      dialog.text = before;
+      return dialog.DoModal() == ui::kOk ? std::optional(dialog.text) : std::nullopt;
+    });
   }
 
  private:
   void UpdateControls() override { Item(kListAndButtons).Enable(Button(kOn).checked()); }
-
-  void OnAdd() {
-    CEntryEditDlg dialog;
-    dialog.SetHelp(help());
-    if (dialog.DoModal() == ui::kOk) AddRow(words_, dialog.text);
-  }
-
-  void OnEdit(size_t position) {
-    CEntryEditDlg dialog(kEditTitle);
-    dialog.SetHelp(help());
-    dialog.text = words_.row(position);
-    if (dialog.DoModal() == ui::kOk) ReplaceRow(words_, position, dialog.text);
-  }
 
   SortedStringList words_{*this, kList, SortedStringList::Mode::kAscending};
 };

@@ -55,7 +55,13 @@ void ActionPage::BindActions(std::u16string_view module_key, ActionFlags& mask, 
       actions.Set(action, Button(id).checked() && (!only_while_enabled || Button(id).enabled()));
     return actions;
   };
-  const auto value = [=](ui::Dialog&, ado::Field&) { return com::Variant(LONG(chosen().Value())); };
+  DWORD own = 0;
+  for (const ActionButton& button : buttons) own |= button.action;
+  // The other pages' actions, and all of them while these are as they were, stay as the table has them.
+  const auto value = [=, &mask](ui::Dialog&, ado::Field& stored) {
+    const DWORD actions = chosen().Value(), before = DWORD(stored.Number(0));
+    return com::Variant(LONG((actions ^ mask.Value()) & own ? (before & ~own) | (actions & own) : before));
+  };
   columns.push_back({u"actionsflag", show, value});
   Bind(text::Format(u"SELECT * FROM actions WHERE stringid = '%s'", module_key), std::move(columns));
   AddBinding({.committed = [=, &mask] { mask = chosen(); }});

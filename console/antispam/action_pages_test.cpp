@@ -49,6 +49,15 @@ TEST_F(ActionPagesTest, BothPagesWriteOneMaskAndKeepWhatNeitherShows) {
   EXPECT_EQ(Row({u"forwardtoemail", u"logfile"}), "boss@example.com|" + folder() + "/spam.txt");
 }
 
+TEST_F(ActionPagesTest, TheLogIsSwitchedOnWithoutUndoingWhatAnotherConsoleHasChosen) {
+  ui::Page& log = OpenPage(kKeywords, kLog);
+  config_->Execute(u"UPDATE actions SET actionsflag = 2048");
+  Click(log.Button(1002));
+  Type(log.Edit(1034), Path("/spam.txt"));
+  ASSERT_TRUE(log.sheet()->Apply());
+  EXPECT_EQ(Mask(), 2048 + 64);
+}
+
 TEST_F(ActionPagesTest, EachSheetShowsWhatIsStored) {
   ui::Page& page = OpenPage(kKeywords, kActions);
   Click(page.Button(1100));

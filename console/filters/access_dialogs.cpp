@@ -19,19 +19,23 @@ enum Message { kNoServer = 22935, kNoUser = 22936 };
 CPFBaseDlg::CPFBaseDlg(ui::Dialog& page, int id, std::u16string_view table, std::vector<Column> columns)
     : page_(page),
       id_(id),
-      query_(text::Format(u"SELECT * FROM %s WHERE id = 1", table)),
-      columns_(std::move(columns)) {}
+      is_stored_(!columns.empty()),
+      row_(text::Format(u"SELECT * FROM %s WHERE id = 1", table), std::move(columns)) {}
 
 void CPFBaseDlg::LoadSettings() {
-  if (!columns_.empty()) ShowColumns(page_, query_, columns_);
+  if (is_stored_) row_.Show(page_);
 }
 
 void CPFBaseDlg::SaveSettings() {
-  if (!columns_.empty()) StoreColumns(page_, query_, columns_);
+  if (is_stored_) row_.Store(page_);
+}
+
+void CPFBaseDlg::Saved() {
+  if (is_stored_) row_.Committed();
 }
 
 bool CPFBaseDlg::ValidateSettings() {
-  return CheckColumns(page_, columns_);
+  return row_.Check(page_);
 }
 
 void CPFMAPIDlg::ShowFolder() {

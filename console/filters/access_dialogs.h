@@ -16,6 +16,7 @@ class CPFBaseDlg {
   // These two fail by an exception.
   void LoadSettings();
   void SaveSettings();
+  void Saved();                     // and committed
   virtual bool ValidateSettings();  // says why it refuses
   virtual void ScanNow() = 0;
 
@@ -27,8 +28,8 @@ class CPFBaseDlg {
 
  private:
   const int id_;
-  const std::u16string query_;
-  const std::vector<Column> columns_;
+  const bool is_stored_;
+  BoundRow row_;
 };
 
 // The folders of this installation.

@@ -32,6 +32,7 @@ class CPageLanguages final : public ConfigPage {
     for (DWORD id = 1; id <= std::size(hdrcheck::kLanguageGroupNames); ++id) ids.push_back(id);
     groups_.AddAll(std::move(ids));
     for (size_t i = 0; i < groups_.size(); ++i) groups_.SetTicked(i, stored.contains(groups_.row(i)));
+    stored_groups_ = TickedGroups();
   }
 
   void UpdateControls() override {
@@ -45,10 +46,13 @@ class CPageLanguages final : public ConfigPage {
   }
 
   void Save() override {
+    if (TickedGroups() == stored_groups_) return;  // another console may have changed them
     table_.DeleteAll();
     const auto insert = table_.Inserter();
     for (const DWORD id : TickedGroups()) insert({com::Variant(LONG(id))});
   }
+
+  void AfterSave() override { stored_groups_ = TickedGroups(); }
 
   std::vector<DWORD> TickedGroups() const {
     std::vector<DWORD> ids;
@@ -58,6 +62,7 @@ class CPageLanguages final : public ConfigPage {
   }
 
   const TableRows table_ = {u"antispam2_charsets", {u"grpid"}};
+  std::vector<DWORD> stored_groups_;
   ui::List<DWORD> groups_{*this,
                           kList,
                           {.text = [](DWORD id, int) { return std::u16string(hdrcheck::LanguageGroupName(id)); },

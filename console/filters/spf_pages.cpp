@@ -97,9 +97,14 @@ class CPageSPFWList final : public ListPage {
 
   void Load() override {
     for (const auto& [check, column] : kSwitches) Button(check).SetChecked(ReadSetting(column) == 1);
+    AfterSave();
   }
   void Save() override {
-    for (const auto& [check, column] : kSwitches) WriteSetting(column, Button(check).checked());
+    for (const auto& [check, column] : kSwitches)
+      if (Button(check).checked() != stored_[check]) WriteSetting(column, Button(check).checked());
+  }
+  void AfterSave() override {
+    for (const auto& [check, column] : kSwitches) stored_[check] = Button(check).checked();
   }
   void UpdateControls() override {
     Item(kServersPart).Enable(Button(kUseServers).checked());
@@ -116,6 +121,7 @@ class CPageSPFWList final : public ListPage {
     return DescribedEntry{dialog.address, dialog.description};
   }
 
+  std::map<int, bool> stored_;  // by check box
   ui::List<DescribedEntry> servers_{*this, kServers, DescribedEntry::Switches(CompareIP)};
   ui::List<DescribedEntry> addresses_{*this, kAddresses, DescribedEntry::Switches()};
 };

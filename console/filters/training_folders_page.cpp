@@ -72,7 +72,10 @@ class CPagePRFC2 final : public ConfigPage {
   }
 
   // The page counts as changed until its apply has returned.
-  void AfterSave() override { Button(kProcessNow).Enable(current_ != nullptr); }
+  void AfterSave() override {
+    if (current_) current_->Saved();
+    Button(kProcessNow).Enable(current_ != nullptr);
+  }
 
   CPFMAPIDlg store_{*this};
   CPFIMAPDlg imap_{*this};

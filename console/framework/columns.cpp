@@ -6,22 +6,31 @@
 
 namespace console {
 
-void ShowColumns(ui::Dialog& page, std::u16string_view query, const std::vector<Column>& columns) {
-  const com::Ptr<_Recordset> row = OpenConfig(query);
-  for (const Column& column : columns) column.show(page, row->Field(column.name));
+void BoundRow::Show(ui::Dialog& page) {
+  const com::Ptr<_Recordset> row = OpenConfig(query_);
+  for (const Column& column : columns_) column.show(page, row->Field(column.name));
+  for (size_t i = 0; i < columns_.size(); ++i) {
+    ado::Field& field = row->Field(columns_[i].name);
+    seen_[i] = {field.Text(), columns_[i].value(page, field).Text()};
+  }
 }
 
-void StoreColumns(ui::Dialog& page, std::u16string_view query, const std::vector<Column>& columns) {
-  const com::Ptr<_Recordset> row = OpenConfig(query, ado::Lock::kOptimistic);
-  for (const Column& column : columns) {
-    ado::Field& field = row->Field(column.name);
-    field.SetValue(column.value(page, field));
+bool BoundRow::Check(ui::Dialog& page) const {
+  return std::ranges::all_of(columns_, [&](const Column& column) { return !column.check || column.check(page); });
+}
+
+void BoundRow::Store(ui::Dialog& page) {
+  const com::Ptr<_Recordset> row = OpenConfig(query_, ado::Lock::kOptimistic);
+  written_ = seen_;
+  for (size_t i = 0; i < columns_.size(); ++i) {
+    ado::Field& field = row->Field(columns_[i].name);
+    const com::Variant value = columns_[i].value(page, field);
+    const std::u16string text = value.Text();
+    if (text == seen_[i].shown && field.Text() != seen_[i].stored) continue;
+    field.SetValue(value);
+    written_[i] = {field.Text(), text};
   }
   row->Update();
-}
-
-bool CheckColumns(ui::Dialog& page, const std::vector<Column>& columns) {
-  return std::ranges::all_of(columns, [&](const Column& column) { return !column.check || column.check(page); });
 }
 
 namespace column {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <string>
 #include <vector>
 
 #include "platform/ado/ado.h"
@@ -20,10 +21,29 @@ struct Column {
   std::function<bool(ui::Dialog&)> check = {};  // says why it refuses
 };
 
-// Of the first row of a query on config.mdb, and only these columns. Both fail by an exception.
-void ShowColumns(ui::Dialog& page, std::u16string_view query, const std::vector<Column>& columns);
-void StoreColumns(ui::Dialog& page, std::u16string_view query, const std::vector<Column>& columns);
-bool CheckColumns(ui::Dialog& page, const std::vector<Column>& columns);  // says why it refuses
+// Of the first row of a query on config.mdb, and only these columns. Show and Store fail by an exception.
+class BoundRow {
+ public:
+  BoundRow(std::u16string query, std::vector<Column> columns)
+      : query_(std::move(query)), columns_(std::move(columns)), seen_(columns_.size()) {}
+
+  void Show(ui::Dialog& page);
+  bool Check(ui::Dialog& page) const;  // says why it refuses
+  // Within the transaction. What others, such as a second console, have changed since Show stays as they left it,
+  // unless the page has another value for it now.
+  void Store(ui::Dialog& page);
+  void Committed() { seen_ = written_; }
+
+ private:
+  // As texts: what the table had, and what the page would have stored in its place.
+  struct Seen {
+    std::u16string stored, shown;
+  };
+
+  const std::u16string query_;
+  const std::vector<Column> columns_;
+  std::vector<Seen> seen_, written_;
+};
 
 namespace column {
 

@@ -35,9 +35,11 @@ ConfigPage::ConfigPage(int dialog_id, const LogTexts& log_texts, const ui::Resou
 }
 
 void ConfigPage::Bind(std::u16string query, std::vector<Column> columns) {
-  AddBinding({.load = [=, this] { ShowColumns(*this, query, columns); },
-              .save = [=, this] { StoreColumns(*this, query, columns); },
-              .check = [=, this] { return CheckColumns(*this, columns); }});
+  const auto row = std::make_shared<BoundRow>(std::move(query), std::move(columns));
+  AddBinding({.load = [=, this] { row->Show(*this); },
+              .save = [=, this] { row->Store(*this); },
+              .committed = [=] { row->Committed(); },
+              .check = [=, this] { return row->Check(*this); }});
 }
 
 void ConfigPage::Hear(const ui::Report& report) {

@@ -28,7 +28,8 @@ class ConfigPage : public CMMCPropertyPage {
  protected:
   ConfigPage(int dialog_id, const LogTexts& log_texts, const ui::Resources& resources = ui::DefaultResources());
 
-  // For the constructor. The first row of the query is shown before Load, and stored before Save: these columns only.
+  // For the constructor. The first row of the query is shown before Load, and stored before Save: these columns only,
+  // and of what others have changed meanwhile only that which the page has changed too.
   void Bind(std::u16string query, std::vector<Column> columns);
   // Whatever a person ticks, chooses, types or slides changes the page, but for these controls and read-only edits.
   void NotStored(std::initializer_list<int> ids) { not_stored_.insert(not_stored_.end(), ids); }

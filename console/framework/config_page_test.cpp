@@ -114,6 +114,16 @@ TEST_F(ConfigPageTest, BoundControlsShowAndStoreTheirOwnColumnsOnly) {
   EXPECT_EQ(Words().size(), 4u) << "a list that has not changed is not written";
 }
 
+TEST_F(ConfigPageTest, WhatOthersHaveSetMeanwhileStaysUnlessThePageHasSetItToo) {
+  config_->Execute(u"UPDATE sample SET at_one = 1, number = 60, choice = 5");
+  Type(page_.Edit(page_.kNumber), u"70");
+  EXPECT_TRUE(sheet_.Apply());
+  EXPECT_EQ(Row(), "-1|1|4101|70|5|1");
+  Type(page_.Edit(page_.kNumber), u"50");
+  EXPECT_TRUE(sheet_.Apply());
+  EXPECT_EQ(Row(), "-1|1|4101|50|5|1") << "back to what it was at first";
+}
+
 TEST_F(ConfigPageTest, ARewriteKeepsTheRowsOfOtherOwnersAndWhatOthersHaveChanged) {
   page_.words.Remove(0);
   page_.AddRow(page_.words, std::u16string(u"c"));

@@ -57,7 +57,6 @@ class NodesTest : public ConsoleTest {
     for (const auto& child : item.children) Visit(*child, check);
   }
 
- private:
   std::vector<std::unique_ptr<sys::ServiceHost>> running_;
 };
 
@@ -93,6 +92,10 @@ TEST_F(NodesTest, AStoppedMailServerIsTheOnlyNotice) {
   ui::Loop::RunUntil([this] { return host_.notices.size() == 2; });
   EXPECT_EQ(host_.notices[1].id, 521);
   EXPECT_EQ(host_.notices[1].text, u"") << "it has gone";
+  running_.clear();
+  ui::Loop::RunUntil([this] { return host_.notices.size() == 3; });
+  EXPECT_EQ(host_.notices[2].text, ui::Text(521)) << "it is back";
+  Run(kMailService);
   Run(kTaskService);
   EXPECT_THAT(Notices(), ElementsAre(610));
 

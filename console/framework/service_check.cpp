@@ -10,6 +10,7 @@ namespace {
 
 constexpr int kMailServerStopped = 521;
 constexpr DWORD kLookMilliseconds = 1000;
+constexpr int kLooksOfARestart = 5;  // which is nothing to tell of
 
 struct ServiceCheck {
   const char16_t* service;
@@ -62,17 +63,28 @@ ServiceNotices::ServiceNotices() {
   for (const ServiceCheck& check : checks) Check(check, &notices);
   if (std::ranges::count(notices, kMailServerStopped)) notices = {kMailServerStopped};
   for (const int notice : notices) ui::host().ShowNotice(ui::MakeBox(notice, ui::Icon::kWarning));
-  for (const ServiceCheck& check : checks)
-    if (std::ranges::count(notices, check.stopped_notice)) WithdrawOnceRuns(check.stopped_notice, check.service);
+  for (const ServiceCheck& check : checks) {
+    const bool is_shown = std::ranges::count(notices, check.stopped_notice);
+    if (is_shown || check.stopped_notice == kMailServerStopped) Watch(check.stopped_notice, check.service, is_shown);
+  }
 }
 
-void ServiceNotices::WithdrawOnceRuns(int notice, const char16_t* service) {
-  const auto look = [notice, service, alive = std::weak_ptr(alive_), is_over = false]() mutable {
+void ServiceNotices::Watch(int notice, const char16_t* service, bool is_shown) {
+  struct Sight {
+    bool is_shown, has_run = false;
+    int looks_in_vain = 0;
+  };
+  const auto look = [=, alive = std::weak_ptr(alive_), seen = std::make_shared<Sight>(is_shown)] {
     sys::ServiceStatus status;
-    if (is_over || sys::QueryServiceStatus(service, &status) || status.state != SERVICE_RUNNING) return;
-    is_over = true;
-    ui::Loop::Post([notice, alive] {
-      if (!alive.expired()) ui::host().ShowNotice({.id = notice});
+    const bool runs = !sys::QueryServiceStatus(service, &status) && status.state == SERVICE_RUNNING;
+    seen->has_run |= runs;
+    seen->looks_in_vain = runs ? 0 : seen->looks_in_vain + 1;
+    const bool is_gone = seen->has_run && seen->looks_in_vain >= kLooksOfARestart;
+    if (seen->is_shown ? !runs : !is_gone) return;
+    seen->is_shown = !runs;
+    ui::Loop::Post([=] {
+      if (alive.expired()) return;
+      ui::host().ShowNotice(runs ? ui::Box{.id = notice} : ui::MakeBox(notice, ui::Icon::kWarning));
     });
   };
   timers_.Add(look, kLookMilliseconds, kLookMilliseconds);

@@ -1,4 +1,4 @@
-// Tells the person, when the console opens, which of the suite's services do not run.
+// Tells the person which of the suite's services do not run.
 #pragma once
 
 #include <memory>
@@ -9,13 +9,14 @@
 namespace console {
 
 // Each finding is logged, and is a notice. Those that follow from a stopped mail server are only logged. As long as
-// this lives, the notice of a stopped service goes when the service runs.
+// this lives, the notice of a stopped service goes when the service runs, and that of the mail server comes when it
+// stops.
 class ServiceNotices {
  public:
   ServiceNotices();
 
  private:
-  void WithdrawOnceRuns(int notice, const char16_t* service);
+  void Watch(int notice, const char16_t* service, bool is_shown);
 
   const std::shared_ptr<int> alive_ = std::make_shared<int>();
   sys::TimerQueue timers_;

@@ -20,6 +20,19 @@ constexpr NodeValues
     kWebSite     = {kWebPageType, 1108, 0, 20214};
 // clang-format on
 
+// What the pages of the help are about that an installation lists at first.
+constexpr std::pair<std::u16string_view, int> kHelpPages[] = {
+    {u"docs/console.md", 20242},   {u"docs/serving.md", 20243}, {u"docs/mail-server.md", 20244},
+    {u"docs/directory.md", 20245}, {u"docs/actions.md", 20246}, {u"docs/installation.md", 20247}};
+
+NodeValues ValuesFor(std::u16string_view url) {
+  if (IsWebAddress(url)) return kWebSite;
+  NodeValues values = kHelpPage;
+  for (const auto& [page, description] : kHelpPages)
+    if (page == url) values.description = description;
+  return values;
+}
+
 class CStaticWebFolderNode final : public CSnapinNode {
  public:
   CStaticWebFolderNode() : CSnapinNode(kWebFolder) {}
@@ -27,7 +40,7 @@ class CStaticWebFolderNode final : public CSnapinNode {
  private:
   void CreateChildren() override {
     for (const auto& [name, url] : g_consoleSettings.m_productInfo.m_webSites)
-      if (!url.empty()) AddChild(std::make_unique<CWebPageNode>(IsWebAddress(url) ? kWebSite : kHelpPage, url), name);
+      if (!url.empty()) AddChild(std::make_unique<CWebPageNode>(ValuesFor(url), url), name);
   }
 };
 

@@ -13,13 +13,17 @@
 #include "console/view/main_window.h"
 #include "console/view/qt_host.h"
 #include "console/view/texts.h"
+#include "platform/system/file.h"
+#include "platform/system/installation.h"
+#include "platform/system/path.h"
+#include "platform/system/registry.h"
 #include "platform/text/convert.h"
 #include "platform/ui/loop.h"
 
 namespace {
 
 constexpr char kCommand[] = "console";
-constexpr int kUnusable = 20736;  // the text with advice
+constexpr int kUnusable = 20736, kIsMissing = 20737;
 constexpr char kNoDisplay[] = "no display can be opened; on a server, log in with ssh -X and start it again";
 
 // Without a display Qt writes several lines of its own, and aborts.
@@ -57,7 +61,14 @@ int TellInAWindow(char* program, const std::string& unusable) {
   });
   const QApplication application(count, arguments);
   view::ApplyLook();
-  const QString advice = view::ToQt(text::Format(view::Library().Text(kUnusable), text::FromUtf8(unusable)));
+  std::u16string reason = text::FromUtf8(unusable);
+  if (reason.front() >= u'a' && reason.front() <= u'z') reason.front() -= u'a' - u'A';  // it may begin with a path
+  QString advice = view::ToQt(text::Format(view::Library().Text(kUnusable), reason));
+  const auto is_missing = [](const char* name) {
+    return !sys::FileExists(sys::JoinPath(sys::InstallationFolder(), name));
+  };
+  if (is_missing(sys::kConfigDatabase) || is_missing(sys::kRegistryFile))
+    advice += "\n\n" + view::ToQt(view::Library().Text(kIsMissing));
   QMessageBox(QMessageBox::Critical, view::Say(view::Word::kProduct), advice).exec();
   return 1;
 }

@@ -92,6 +92,8 @@ bool Journey::Pass(EngineId source, std::string_view moment, const std::function
   for (const Deed& deed : scan->deeds) {
     if (deed.actions == kOnlyObjected) {
       Say(deed.reason.empty() ? "  %S objects too." : "  %S objects too (%S).", deed.filter, deed.reason);
+    } else if (deed.actions == kNotJudged) {
+      Say("  It could not be judged by %S (%S).", deed.filter, deed.reason);
     } else {
       Say("  It would be %s.", Describe(deed, source));
     }

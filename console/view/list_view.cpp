@@ -7,7 +7,6 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QScrollBar>
-#include <QStyledItemDelegate>
 #include <QTableView>
 
 #include "console/view/control_view.h"
@@ -87,7 +86,7 @@ class Rows final : public QAbstractTableModel {
 };
 
 // A row is one thing: no cell of it has a frame of its own.
-class Cells final : public QStyledItemDelegate {
+class Cells final : public TableCells {
   void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& cell) const override {
     QStyledItemDelegate::initStyleOption(option, cell);
     option->state &= ~QStyle::State_HasFocus;

@@ -9,7 +9,7 @@
 #include <QPushButton>
 #include <QScopedValueRollback>
 #include <QScrollArea>
-#include <QStyledItemDelegate>
+#include <QScrollBar>
 #include <QTreeWidget>
 
 #include "console/view/document.h"
@@ -82,10 +82,9 @@ class Cards final : public QStyledItemDelegate {
 };
 
 // Rows whose name can be typed over. The new name is only handed on.
-class Names final : public QStyledItemDelegate {
+class Names final : public TableCells {
  public:
-  Names(QObject* owner, std::function<void(const QString&)> rename)
-      : QStyledItemDelegate(owner), rename_(std::move(rename)) {}
+  Names(QObject* owner, std::function<void(const QString&)> rename) : TableCells(owner), rename_(std::move(rename)) {}
 
  private:
   QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem&, const QModelIndex&) const override {
@@ -106,9 +105,10 @@ PaneView::PaneView(ui::Frame& frame)
       title_(NewLabel({}, TextRole::kTitle)),
       body_(NewLabel({})),
       note_(new Note),
-      buttons_(NewRow()),
+      buttons_(new WrappingRow),
       header_(NewHeader()),
       rows_holder_(new QWidget),
+      scroller_(new QScrollArea),
       rows_(new QTreeWidget),
       empty_(AddEmptyText(*rows_, Say(Word::kEmptyFolder))),
       page_(new Document),
@@ -128,16 +128,14 @@ PaneView::PaneView(ui::Frame& frame)
   holder->addWidget(rows_);
 
   // In a small window the text and the rows do not fit together.
-  auto* const scroller = new QScrollArea;
-  scroller->setFrameShape(QFrame::NoFrame);
-  scroller->setFocusPolicy(Qt::NoFocus);
-  scroller->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-  scroller->setWidgetResizable(true);
+  scroller_->setFrameShape(QFrame::NoFrame);
+  scroller_->setFocusPolicy(Qt::NoFocus);
+  scroller_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+  scroller_->setWidgetResizable(true);
   auto* const content = new QWidget;
-  scroller->setWidget(content);
+  scroller_->setWidget(content);
   content->setBackgroundRole(QPalette::Base);
-  NewColumn(this, 0)->addWidget(scroller);
-  rows_holder_->setMinimumHeight(Lines(8));
+  NewColumn(this, 0)->addWidget(scroller_);
 
   QBoxLayout* const column = NewColumn(content, 0);
   column->addWidget(header_);
@@ -173,6 +171,12 @@ void PaneView::Listen() {
     const QModelIndexList chosen = rows_->selectionModel()->selectedRows();
     Guard([&] { frame_.SelectRow(chosen.empty() ? std::nullopt : std::optional<size_t>(chosen.front().row())); });
   });
+  connect(rows_, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem* item) {
+    if (filling_ || !item) return;
+    const QRect row = rows_->visualItemRect(item);
+    const QPoint middle = rows_->viewport()->mapTo(scroller_->widget(), row.center());
+    scroller_->ensureVisible(middle.x(), middle.y(), 0, row.height());
+  });
   const auto open = [this] { Later([this] { OpenRow(); }); };
   connect(rows_, &QTreeWidget::activated, this, open);
   connect(rows_, &QTreeWidget::clicked, this, [this, open] { HasCards() ? open() : void(); });
@@ -181,12 +185,23 @@ void PaneView::Listen() {
 
 // The first click has opened the card, and the second would open the one that lies in its place now.
 bool PaneView::eventFilter(QObject*, QEvent* event) {
-  if (event->type() == QEvent::Resize && HasCards()) cards_->sizeHintChanged({});
+  if (event->type() == QEvent::Resize && HasCards()) GiveRoom();
   return event->type() == QEvent::MouseButtonDblClick && HasCards();
+}
+
+// Cards scroll with the text above them; a table scrolls by itself.
+void PaneView::GiveRoom() {
+  int height = Lines(8);
+  if (HasCards()) {
+    cards_->sizeHintChanged({});
+    height = rows_->sizeHintForRow(0) * rows_->topLevelItemCount();
+  }
+  rows_->setMinimumHeight(height);
 }
 
 void PaneView::Show() {
   const ui::Pane& pane = frame_.pane();
+  if (std::exchange(shown_, &frame_.selected()) != &frame_.selected()) scroller_->verticalScrollBar()->setValue(0);
   const bool is_local_page = pane.kind == ui::Pane::Kind::kPage && !IsOnTheWeb(ToQt(pane.address));
   header_->setVisible(!is_local_page);
   page_->setVisible(is_local_page);
@@ -228,7 +243,6 @@ void PaneView::ShowButtons(const ui::Pane& pane) {
     AddButton(Say(Word::kSettings), "properties", [this] { frame_.Do(MMC_VERB_PROPERTIES, Target::kNode); });
   }
   if (pane.kind == ui::Pane::Kind::kMessage) AddButton(Say(Word::kReadMore), "book", [this] { frame_.Help(); });
-  buttons_->addStretch();
 }
 
 // The first one stands out, unless it only leads to the help.
@@ -266,6 +280,7 @@ void PaneView::ShowRows(const ui::Pane& pane) {
   rows_->header()->setSectionResizeMode(QHeaderView::Stretch);
   for (int column = 1; column < rows_->columnCount(); ++column) rows_->setColumnHidden(column, has_cards);
   empty_->setVisible(rows_->topLevelItemCount() == 0);
+  GiveRoom();
   ShowSelection();
 }
 

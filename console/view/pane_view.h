@@ -5,8 +5,8 @@
 
 #include "platform/ui/frame/frame.h"
 
-class QBoxLayout;
 class QLabel;
+class QScrollArea;
 class QStyledItemDelegate;
 class QTreeWidget;
 
@@ -15,6 +15,7 @@ namespace view {
 class Document;
 class Note;
 class Picture;
+class WrappingRow;
 
 class PaneView final : public QWidget {
  public:
@@ -33,6 +34,7 @@ class PaneView final : public QWidget {
   void AddButton(const QString& caption, const char* icon, std::function<void()> deed);
   void ShowRows(const ui::Pane& pane);
   bool HasCards() const;
+  void GiveRoom();
   void OpenRow();
   void Rename(const QString& name);
   void Follow(const QString& link);
@@ -42,13 +44,15 @@ class PaneView final : public QWidget {
   Picture* const picture_;
   QLabel *const title_, *const body_;
   Note* const note_;
-  QBoxLayout* const buttons_;
+  WrappingRow* const buttons_;
   QWidget *const header_, *const rows_holder_;
+  QScrollArea* const scroller_;
   QTreeWidget* const rows_;
   QLabel* const empty_;
   Document* const page_;
   QStyledItemDelegate *const cards_, *const names_;
   std::vector<ui::PageSummary> pages_;  // that stand in place of rows
+  const ui::TreeItem* shown_ = nullptr;
   bool filling_ = false;
 };
 

@@ -2,9 +2,11 @@
 
 #include <QAbstractItemView>
 #include <QBoxLayout>
+#include <QHelpEvent>
 #include <QLabel>
 #include <QPainter>
 #include <QPushButton>
+#include <QToolTip>
 
 #include "console/view/flat_style.h"
 #include "console/view/icons.h"
@@ -27,6 +29,42 @@ QBoxLayout* NewColumn(QWidget* owner, int spacing) {
 
 QBoxLayout* NewRow(QWidget* owner, int spacing) {
   return NewBox(QBoxLayout::LeftToRight, owner, spacing);
+}
+
+QLayoutItem* WrappingRow::takeAt(int index) {
+  if (!itemAt(index)) return nullptr;
+  QLayoutItem* const taken = items_[index].release();
+  items_.erase(items_.begin() + index);
+  return taken;
+}
+
+QSize WrappingRow::minimumSize() const {
+  QSize size;
+  for (const auto& item : items_) size = size.expandedTo(item->minimumSize());
+  return size.grownBy(contentsMargins());
+}
+
+void WrappingRow::setGeometry(const QRect& place) {
+  QLayout::setGeometry(place);
+  Arrange(place, true);
+}
+
+int WrappingRow::Arrange(const QRect& place, bool moves) const {
+  const QRect inside = place.marginsRemoved(contentsMargins());
+  QPoint next = inside.topLeft();
+  int line_height = 0;
+  for (const auto& item : items_) {
+    if (item->isEmpty()) continue;
+    const QSize size = item->sizeHint();
+    if (next.x() > inside.left() && next.x() + size.width() > inside.right() + 1) {
+      next = {inside.left(), next.y() + line_height + kSpacing};
+      line_height = 0;
+    }
+    if (moves) item->setGeometry({next, size});
+    next.rx() += size.width() + kSpacing;
+    line_height = std::max(line_height, size.height());
+  }
+  return next.y() + line_height + contentsMargins().bottom() - place.top();
 }
 
 QPushButton* NewButton(const QString& caption, bool prominent) {
@@ -99,6 +137,14 @@ void MakeSidebar(QAbstractItemView& items) {
   items.setFrameShape(QFrame::NoFrame);
   items.setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
   items.setVerticalScrollMode(QAbstractItemView::ScrollPerPixel);
+}
+
+bool TableCells::helpEvent(QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option,
+                           const QModelIndex& cell) {
+  const bool has_room = sizeHint(option, cell).width() <= option.rect.width();
+  const QString text = "<p>" + cell.data().toString().toHtmlEscaped() + "</p>";
+  QToolTip::showText(event->globalPos(), has_room ? QString() : text, view);
+  return true;
 }
 
 QLabel* AddEmptyText(QAbstractScrollArea& list, const QString& text) {

@@ -16,13 +16,18 @@
 namespace view {
 namespace {
 
-void ExpectNoFlaws(double font_scale) {
-  const Stage stage({.font_scale = font_scale});
+void ExpectNoFlaws(const StageOptions& options, bool may_scroll) {
+  const Stage stage(options);
   stage.FillWithSamples();
   std::set<const ui::Element*> shown;
+  std::map<QString, QSize> sizes;  // of sheets, by the node
   Tour([&](const Sight& sight) {
     if (sight.dialog) shown.insert(&sight.dialog->element());
-    for (const QString& flaw : FindLayoutFlaws(sight.window, sight.dialog, font_scale > 1)) {
+    if (sight.name.startsWith("page-") && !may_scroll) {
+      const auto sheet = sizes.emplace(sight.name.section(u'-', 0, -2), sight.window.size()).first;
+      EXPECT_EQ(sight.window.size(), sheet->second) << qPrintable(sight.name) << ": the sheet changes its size";
+    }
+    for (const QString& flaw : FindLayoutFlaws(sight.window, sight.dialog, may_scroll)) {
       ADD_FAILURE() << qPrintable(sight.name + ": " + flaw);
     }
   }).Run();
@@ -30,11 +35,15 @@ void ExpectNoFlaws(double font_scale) {
 }
 
 TEST(TourTest, NoControlIsMissingOverlapsOrIsCutOff) {
-  ExpectNoFlaws(1);
+  ExpectNoFlaws({}, false);
 }
 
 TEST(TourTest, NorWithAFontHalfAsLargeAgain) {
-  ExpectNoFlaws(1.5);
+  ExpectNoFlaws({.font_scale = 1.5}, true);
+}
+
+TEST(TourTest, NorOnASmallScreen) {
+  ExpectNoFlaws({.screen = {700, 450}}, true);
 }
 
 class UndisturbedHost : public QtHost {

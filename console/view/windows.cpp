@@ -21,7 +21,8 @@ namespace view {
 namespace {
 
 // In characters and lines.
-constexpr int kBoxWidth = 62, kDialogWidth = 70, kWideDialogWidth = 104, kSheetWidth = 100, kSheetHeight = 36;
+constexpr int kBoxWidth = 62, kDialogWidth = 70, kWideDialogWidth = 104, kSheetWidth = 100;
+constexpr int kSheetHeight = 42;  // has room for each page, so that a sheet keeps its size from tab to tab
 constexpr int kSpareLines = 6;
 
 void CollectMnemonics(const ui::Element& element, QString& letters) {
@@ -81,7 +82,7 @@ class SheetWindow final : public Window {
   SheetWindow(ui::Sheet& sheet, QWidget* parent) : Window(parent, kSheetWidth), sheet_(sheet) {
     setWindowTitle(ToQt(sheet.title()));
     setModal(sheet.is_wizard());
-    resize(width(), Lines(kSheetHeight));
+    if (sheet.pages().size() > 1) resize(width(), Lines(kSheetHeight));
     SetHeader(sheet.is_wizard() ? NewWizardHeader() : NewTabs());
     AddButton(Word::kHelp, [this] { OnHelp(); });
     footer().addStretch();

@@ -65,7 +65,7 @@ QStringList FindLayoutFlaws(const QWidget& window, const ui::Dialog* dialog, boo
   QStringList flaws;
   const QSize screen = window.screen()->availableSize();
   if (window.size().boundedTo(screen) != window.size()) flaws.append("it is larger than the screen");
-  LookInto(window, may_scroll, flaws);
+  LookInto(window, may_scroll || !dialog, flaws);  // a node's cards scroll
   if (dialog) LookFor(dialog->root(), window, flaws);
   return flaws;
 }

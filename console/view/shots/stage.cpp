@@ -14,7 +14,7 @@
 namespace view {
 namespace {
 
-constexpr char kScreen[] = R"({"screens": [{"name": "stage", "x": 0, "y": 0, "width": 1280, "height": 720,
+constexpr char kScreen[] = R"({"screens": [{"name": "stage", "x": 0, "y": 0, "width": %1, "height": %2,
                                             "logicalDpi": 96, "logicalBaseDpi": 96, "dpr": 1}]})";
 
 // Qt remarks on each window that this screen can't raise it.
@@ -27,7 +27,7 @@ void SayUnlessRoutine(QtMsgType, const QMessageLogContext&, const QString& messa
 Stage::Stage(const StageOptions& options) {
   if (!options.on_display) {
     const std::string screen = sys::JoinPath(sys::TempFolder(), "screen.json");
-    std::ofstream(screen) << kScreen;
+    std::ofstream(screen) << qPrintable(QString(kScreen).arg(options.screen.width()).arg(options.screen.height()));
     qputenv("QT_QPA_PLATFORM", ("offscreen:configfile=" + screen).c_str());
   }
   for (const char* const place : {"XDG_RUNTIME_DIR", "XDG_CONFIG_HOME"}) qputenv(place, folder().c_str());

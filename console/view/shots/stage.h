@@ -1,7 +1,8 @@
-// A new installation and a screen of 1280 × 720 that needs no display, for pictures, tests and benchmarks.
+// A new installation and a screen that needs no display, for pictures, tests and benchmarks.
 #pragma once
 
 #include <QApplication>
+#include <QSize>
 #include <optional>
 
 #include "console/view/look.h"
@@ -12,6 +13,7 @@ namespace view {
 struct StageOptions {
   Shade shade = Shade::kLight;
   double font_scale = 1;
+  QSize screen = {1280, 720};
   bool on_display = false;  // that of the environment
 };
 

@@ -114,7 +114,7 @@ int CMailConnection::FetchAll() {
     ++taken;
     if (sys::WaitFor(service_.stop, 0)) return POP3_E_STOPPED;
   }
-  has_seen_all_ = memory_.first == 1 && left_out == 0;
+  has_seen_all_ = memory_.first == 1 && left_out == 0 && refusals == 0;
   memory_.first = 1;
   memory_.most = VisitMemory::kAllMails;
   return result;

@@ -241,6 +241,22 @@ TEST_F(RoundTest, EachMailComesOnceThoughEveryLongVisitIsCutOff) {
   for (const std::string& subject : subjects) EXPECT_THAT(mails, Contains(HasSubstr(subject)));
 }
 
+// The first visit is cut off behind it, and the second does not get to see it.
+TEST_F(RoundTest, AMailThatIsRefusedForAWhileIsRememberedAsFetched) {
+  int retrievals = 0, farewells = 0;
+  ScriptedPopServer server([&](const std::string& command, LineSocket& client) {
+    if (command == "QUIT" && ++farewells == 1) return ScriptedPopServer::kHangUp;
+    if (command != "RETR 1" || ++retrievals != 2) return ScriptedPopServer::kAnswerAsUsual;
+    client.Write("-ERR not now\r\n");
+    return ScriptedPopServer::kAnswered;
+  });
+  server.Put("ann", kMail);
+  Add(server.address());
+  for (int round = 0; round < 3; ++round) manager_.Run();
+  EXPECT_THAT(TakeSubmitted(), SizeIs(1));
+  EXPECT_THAT(server.Mails("ann"), IsEmpty());
+}
+
 TEST_F(RoundTest, RefusedMailsAtTheFrontBlockNothingBehindThem) {
   ScriptedPopServer server([](const std::string& command, LineSocket& client) {
     if (!command.starts_with("RETR") || std::stoi(command.substr(5)) > 250) return ScriptedPopServer::kAnswerAsUsual;

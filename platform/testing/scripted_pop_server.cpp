@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 
+#include <algorithm>
 #include <list>
 #include <set>
 
@@ -32,7 +33,8 @@ std::string Stuffed(std::string_view mail) {
 
 struct ScriptedPopServer::Visit {
   std::string user;
-  std::set<size_t, std::greater<>> deleted;
+  std::vector<std::string> mails;  // as they were at the login, whatever other visits do
+  std::set<size_t> deleted;
 };
 
 ScriptedPopServer::ScriptedPopServer(Script script)
@@ -79,15 +81,18 @@ void ScriptedPopServer::Talk(LineSocket& client) {
 std::string ScriptedPopServer::Answer(const std::string& command, Visit* visit) {
   const std::lock_guard guard(lock_);
   const std::string verb = command.substr(0, 4), argument = command.substr(std::min<size_t>(5, command.size()));
-  std::vector<std::string>& mails = mailboxes_[visit->user];
+  const std::vector<std::string>& mails = visit->mails;
   const size_t index = std::atoi(argument.c_str()) - 1;
   if (verb == "STAT") return text::Format("+OK %d 0\r\n", int(mails.size()));
   if (verb == "LIST") return text::Format("+OK %s %d\r\n", argument, int(mails.at(index).size()));
   if (verb == "RETR") return "+OK\r\n" + Stuffed(mails.at(index));
-  if (verb == "USER") visit->user = argument;
+  if (verb == "USER") *visit = {argument, mailboxes_[argument], {}};
   if (verb == "DELE") visit->deleted.insert(index);
   if (verb == "QUIT") {
-    for (const size_t deleted : visit->deleted) mails.erase(mails.begin() + deleted);
+    std::vector<std::string>& kept = mailboxes_[visit->user];
+    for (const size_t deleted : visit->deleted) {
+      if (const auto mail = std::ranges::find(kept, mails.at(deleted)); mail != kept.end()) kept.erase(mail);
+    }
   }
   return verb == "CAPA" || verb == "STLS" ? "-ERR unknown command\r\n" : "+OK\r\n";
 }

@@ -36,9 +36,6 @@ class Cache {
   std::vector<std::pair<const Table*, com::Ptr<_Recordset>>> recordsets_;
 };
 
-// Whether the failure says that somebody else has the file.
-bool IsLocked(const _com_error& error);
-
 // Whether the file is there. A missing one is copied from the template beside it.
 bool CheckDatalogCache(const CDatalogLogContext& log, const std::string& path);
 

@@ -77,7 +77,8 @@ bool Says(const _com_error& error, const char16_t* words) {
 bool IsUnavailable(const _com_error& error) {
   constexpr const char16_t* kReasons[] = {u"disk is full", u"disk I/O error", u"readonly database",
                                           u"unable to open database file"};
-  return IsLocked(error) || std::ranges::any_of(kReasons, [&](const char16_t* words) { return Says(error, words); });
+  return dynamic_cast<const ado::LockedError*>(&error) ||
+         std::ranges::any_of(kReasons, [&](const char16_t* words) { return Says(error, words); });
 }
 
 bool IsMalformed(const _com_error& error) {
@@ -150,10 +151,6 @@ bool Replace(const CDatalogLogContext& log, const std::string& path) {
 std::string TimeStamp() {
   const text::DateTime now = sys::LocalTime();
   return text::Format("%d%02d%02d%02d%02d%02d", now.year, now.month, now.day, now.hour, now.minute, now.second);
-}
-
-bool IsLocked(const _com_error& error) {
-  return dynamic_cast<const ado::LockedError*>(&error);
 }
 
 bool CheckDatalogCache(const CDatalogLogContext& log, const std::string& path) {

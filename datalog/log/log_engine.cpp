@@ -104,8 +104,7 @@ void LogEngine::ResetRunningValue() {
 bool LogEngine::OpenFirstCache() {
   if (!CheckDatalogCache(log_, cache_path_)) LogAndFail(log_, kCachesMissing);
   if (ReOpenCache(kLockWait)) return true;
-  cache_path_ = cache_path_ == paths_->first ? paths_->second : paths_->first;
-  if (CheckDatalogCache(log_, cache_path_)) ReOpenCache(kLockWait);
+  ChangeToOtherCache(kLockWait);
   return false;
 }
 
@@ -135,6 +134,17 @@ LogEngine::Access::~Access() {
   engine_.log_.Info(u"Out of Critical Section");
 }
 
+ado::Transaction LogEngine::Access::Begin() {
+  const com::Ptr<_Connection> connection = cache().connection();
+  try {
+    return ado::Transaction(connection);
+  } catch (const _com_error& error) {
+    engine_.log_.LogComError(error);
+    if (!engine_.ChangeToOtherCache(kLockWait)) throw;
+  }
+  return ado::Transaction(cache().connection());
+}
+
 const Cache& LogEngine::Access::cache() const {
   if (!engine_.cache_) throw _com_error(ado::kObjectClosed, u"The cache is closed.");
   return *engine_.cache_;
@@ -146,7 +156,9 @@ double LogEngine::Access::MakeRecordId() {
 
 void LogEngine::ReOpenIfClosed() {
   const std::lock_guard lock(cache_lock_);
-  if (!cache_) ReOpenCache(kNoWait);
+  if (cache_) return;
+  const bool takes_records = ReOpenCache(kNoWait) || ChangeToOtherCache(kNoWait);
+  if (takes_records) ReOpenCache(kLockWait);  // a transfer may hold it for a moment, and the record then waits
 }
 
 bool LogEngine::CountRecord() {
@@ -169,6 +181,12 @@ bool LogEngine::ReOpenCache(std::chrono::seconds lock_wait) {
   records_since_opened_ = 0;
   log_.Info(u"ReOpenCache succeeded.");
   return true;
+}
+
+bool LogEngine::ChangeToOtherCache(std::chrono::seconds lock_wait) {
+  cache_.reset();
+  cache_path_ = cache_path_ == paths_->first ? paths_->second : paths_->first;
+  return CheckDatalogCache(log_, cache_path_) && ReOpenCache(lock_wait);
 }
 
 void LogEngine::Serve(bool has_own_cache) {
@@ -211,7 +229,10 @@ void LogEngine::TryToSwitchCache() {
 // Records wait only while the two caches change places: the one is checked before, and the other flushed afterwards.
 void LogEngine::SwitchCache() {
   const std::string& path = paths_->OfEngine(RequiredNumber(log_, kManaging));
-  if (path == cache_path_) return;
+  {
+    const std::lock_guard lock(cache_lock_);
+    if (path == cache_path_) return;
+  }
   std::unique_ptr<Cache> other = CheckAndOpen(path);
   {
     const Access access(*this);

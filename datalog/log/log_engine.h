@@ -40,15 +40,17 @@ class LogEngine {
     explicit Access(LogEngine& engine);
     ~Access();
 
+    // For a record's rows. While the cache in use takes none, they go into the other one: a transfer that works there
+    // deletes only what it has copied. Raises a _com_error when neither does.
+    ado::Transaction Begin();
     const Cache& cache() const;  // raises a _com_error while it is closed
     double MakeRecordId();       // unique among all servers that share a database
-    void CloseCache() { engine_.cache_.reset(); }
 
    private:
     LogEngine& engine_;
   };
 
-  // Before a record: after a failure the cache may still be closed. It is then opened so that it waits for no lock:
+  // Before a record: while neither cache takes any, both are closed. They are then tried without waiting for a lock:
   // behind each record stands a mail, and all others behind that.
   void ReOpenIfClosed();
   // After a record. False when the cache was due to be opened anew, and that failed.
@@ -62,6 +64,7 @@ class LogEngine {
   std::unique_ptr<Cache> CheckAndOpen(const std::string& path);
   bool OpenFirstCache();
   bool ReOpenCache(std::chrono::seconds lock_wait);
+  bool ChangeToOtherCache(std::chrono::seconds lock_wait);
   void Serve(bool has_own_cache);
   void TryToSwitchCache();
   void SwitchCache();
@@ -74,7 +77,7 @@ class LogEngine {
   std::condition_variable stage_changed_;
   Stage stage_ = Stage::kSettingUp;
 
-  std::mutex cache_lock_;  // the log lock; also for the counters
+  std::mutex cache_lock_;  // the log lock; also for the path and the counters
   std::string cache_path_;
   std::unique_ptr<Cache> cache_;
   DWORD total_records_ = 0;

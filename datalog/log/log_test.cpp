@@ -164,16 +164,15 @@ TEST_F(LogTest, NobodyWaitsForASetUpThatHasFailed) {
   EXPECT_EQ(FailureOfSetUp(), "");
 }
 
-TEST_F(LogTest, AFailedReopenIsTriedAgainWithTheNextRecord) {
+TEST_F(LogTest, AfterAFailedReopenRecordsGoIntoTheOtherCache) {
   const auto log = NewLog();
   LogTimes(log, Verdict(), 9999);
   Cache()->ExecuteNative("ALTER TABLE log_out RENAME TO away");
   EXPECT_EQ(log->Log(Verdict().Bag().get()), E_FAIL);
   EXPECT_EQ(ErrorText(), "Errors occurred during ReOpenCache call.");
-  EXPECT_EQ(log->Log(Verdict().Bag().get()), E_FAIL);
-  Cache()->ExecuteNative("ALTER TABLE away RENAME TO log_out");
   LogTimes(log, Verdict());
-  EXPECT_EQ(CountOf(Cache(), "log_as"), 10001);
+  EXPECT_EQ(CountOf(Cache(), "log_as"), 10000);
+  EXPECT_EQ(CountOf(OpenFile(DataFile("cache2.chc")), "log_as"), 1);
 }
 
 TEST_F(LogTest, ADamagedCacheIsSetAsideWithItsLog) {
@@ -200,16 +199,19 @@ TEST_F(LogTest, NoRecordWaitsForTheCheckOfADamagedCache) {
   EXPECT_EQ(CountOf(OpenFile(DataFile("cache2.chc")), "log_as"), 1);
 }
 
-TEST_F(LogTest, OnlyTheFirstRecordWaitsForALockedCache) {
+TEST_F(LogTest, RecordsAreLostOnlyWhileBothCachesAreLockedAndOnlyTheFirstWaitsForThat) {
   const auto log = NewLog();
-  const auto holder = Cache();
-  holder->ExecuteNative("BEGIN IMMEDIATE");
+  const auto first = Cache(), second = OpenFile(DataFile("cache2.chc"));
+  first->ExecuteNative("BEGIN IMMEDIATE");
+  LogTimes(log, Verdict(), 2);
+  EXPECT_EQ(CountOf(second, "log_as"), 2);
+  second->ExecuteNative("BEGIN IMMEDIATE");
   const auto end = std::chrono::steady_clock::now() + 30s;
   for (int i = 0; i < 40; ++i) EXPECT_EQ(log->Log(Verdict().Bag().get()), E_FAIL);
   EXPECT_LT(std::chrono::steady_clock::now(), end);
-  holder->ExecuteNative("COMMIT");
+  first->ExecuteNative("COMMIT");
   LogTimes(log, Verdict());
-  EXPECT_EQ(CountOf(holder, "log_as"), 1);
+  EXPECT_EQ(CountOf(first, "log_as"), 1);
 }
 
 TEST_F(LogTest, OnlyACacheThatWasLostIsWarnedOf) {

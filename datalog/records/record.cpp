@@ -158,12 +158,12 @@ Entries Record::Attachments(const char16_t* count_property, const char16_t* prop
 void Record::Store(const std::function<void()>& write) {
   LogEngine::Access access(engine_);
   try {
-    cache_ = &access.cache();
     id_ = access.MakeRecordId();
-    StoreTogether(write);
+    ado::Transaction rows = access.Begin();
+    cache_ = &access.cache();
+    StoreTogether(&rows, write);
   } catch (const _com_error& error) {
     log().LogComError(error);
-    if (IsLocked(error)) access.CloseCache();
     LogAndFail(log(), u"COM exception in between critical sections.");
   } catch (...) {
     LogAndFail(log(), u"Unknown exception in between critical sections.");
@@ -171,15 +171,14 @@ void Record::Store(const std::function<void()>& write) {
 }
 
 // A transfer sees all rows or none. After a failure those that were finished stay.
-void Record::StoreTogether(const std::function<void()>& write) const {
-  ado::Transaction rows(cache_->connection());
+void Record::StoreTogether(ado::Transaction* rows, const std::function<void()>& write) {
   std::exception_ptr failure;
   try {
     write();
   } catch (...) {
     failure = std::current_exception();
   }
-  rows.Commit();
+  rows->Commit();
   if (failure) std::rethrow_exception(failure);
 }
 

@@ -85,7 +85,7 @@ class Record {
   void Read(IDatalogPropertyBag& bag);
   void CheckType(const Property& property, const VARIANT& value) const;
   void FormMainValues();
-  void StoreTogether(const std::function<void()>& write) const;
+  static void StoreTogether(ado::Transaction* rows, const std::function<void()>& write);
   Entries Shaped(const char16_t* property, const char16_t* what, UINT dimensions) const;
 
   LogEngine& engine_;

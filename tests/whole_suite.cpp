@@ -119,7 +119,7 @@ WholeSuite::WholeSuite() {
   SwitchReputationOn();
   SwitchContentChecksOn();
   ConnectUsers();
-  ConnectProvider();
+  FetchFrom(provider.address(), "bob");
   SwitchTasksOn();
 }
 
@@ -176,8 +176,9 @@ void WholeSuite::ConnectUsers() const {
   Configure(text::Format(u"UPDATE dirrobot_config SET enable = 1, passwd = '%S'", kRobotPassword));
 }
 
-void WholeSuite::ConnectProvider() const {
-  RunWithInput("quillon-pop3 add " + provider.address() + " bob bob@localhost", testing_support::Dovecot::kPassword);
+void WholeSuite::FetchFrom(const std::string& provider, const std::string& login) {
+  RunWithInput(text::Format("quillon-pop3 add %s %s bob@localhost", provider, login),
+               testing_support::Dovecot::kPassword);
 }
 
 void WholeSuite::SwitchTasksOn() {

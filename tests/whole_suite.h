@@ -62,6 +62,8 @@ class WholeSuite : public ServerInstallation, public Neighbours, public SuiteDri
   // Until all services run and the training folders are there.
   static void WaitForServices();
   void PutIntoTrainingFolder(const std::string& name, const Letter& letter);
+  // The mail of a provider's mailbox is for bob, from the next start on.
+  static void FetchFrom(const std::string& provider, const std::string& login);
 
   // The lines of all logs that tell of an error, each behind its file's name.
   static std::vector<std::string> LoggedErrors();
@@ -71,7 +73,6 @@ class WholeSuite : public ServerInstallation, public Neighbours, public SuiteDri
   void SwitchReputationOn();
   void SwitchContentChecksOn() const;
   void ConnectUsers() const;
-  void ConnectProvider() const;
   void SwitchTasksOn();
 
   int dragged_ = 0;

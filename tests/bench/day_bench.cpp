@@ -3,6 +3,8 @@
 //   day_bench [SECONDS [MAILS_A_SECOND]]   600 and 20: steady load, refreshes, updates, and in the end kill -9
 //   day_bench corpus                       each mail of the corpus once, for the builds with a sanitizer
 #include <gtest/gtest.h>
+#include <linux/capability.h>
+#include <sys/prctl.h>
 
 #include <random>
 #include <sstream>
@@ -17,6 +19,8 @@
 #include "platform/text/format.h"
 #include "tasks/testing/training_folders.h"
 #include "tests/bench/day_mail.h"
+#include "tests/bench/day_records.h"
+#include "tests/bench/fickle_provider.h"
 #include "tests/bench/process_watch.h"
 
 namespace {
@@ -28,6 +32,8 @@ using Clock = std::chrono::steady_clock;
 constexpr int kClients = 4;
 constexpr char kServe[] = "quillon-serve";
 constexpr size_t kRealMails = 101;  // of the corpus, in the steady load
+constexpr size_t kBigMail = 5'000'000;
+constexpr int kShortestWatch = 45;  // seconds. What a burst has needed, such as connections, is kept for ten of them.
 
 // Services have no output. In a build with a sanitizer, those started from now on report into files.
 void CatchSanitizerReports() {
@@ -69,6 +75,8 @@ class Day : public WholeSuite {
   const testing_support::ReservedPort port_;
   const std::string address_ = "127.0.0.1:" + std::to_string(port_.number());
   DayMail mail_{this, address_};
+  FickleProvider fickle_provider_;
+  DayRecords records_{*this};
   std::optional<Program> serve_;  // unlike a Service, it leaves the other services running when it goes
   std::string output_;            // of its forerunners
   int second_ = 0;
@@ -83,6 +91,7 @@ Day::Day() {
   Key(u"Engines\\ENGCFG").SetNumber(u"RefreshPeriod", 500);
   Key(u"Greylisting").SetNumber(u"BlockPeriod", 1);
   Service::Set(u"Listen", text::FromUtf8(address_));
+  for (const char* user : FickleProvider::kUsers) FetchFrom(fickle_provider_.address(), user);
   CatchSanitizerReports();
   StartServe();
   WaitForServices();
@@ -133,16 +142,20 @@ bool Day::Live(int seconds, int rate) {
   }
   ProcessWatch calm, bereaved;
   SendBurst(real_mails);
+  records_.BeginTroubles(1s * seconds);
   Pass(seconds * 25 / 100, kNone);
-  Pass(seconds * 35 / 100, kNone, &calm);
+  Pass(std::max(seconds * 35 / 100, kShortestWatch), kNone, &calm);
   std::puts("Once warm:");
   bool is_well = calm.Report();
   is_well &= IsHealthy();
-  Pass(seconds * 15 / 100, kAllButServe, &bereaved);
+  is_well &= mail_.IsNoneRepeated();
+  Pass(std::max(seconds * 15 / 100, kShortestWatch), kAllButServe, &bereaved);
   std::puts("While the others are killed:");
   is_well &= bereaved.Report();
   Pass(seconds * 25 / 100, kAll);
   clients.clear();
+  fickle_provider_.Reform();
+  records_.EndTroubles();
 
   for (const auto& [program, count] : kills_) std::printf("Killed %d times: %s\n", count, program.c_str());
   StartServe();  // a new one starts the others without a pause
@@ -174,7 +187,8 @@ void Day::Pass(int seconds, Victims victims, ProcessWatch* watch) {
 void Day::DoChores() {
   using namespace spamcore_testing;
   const auto is_due = [&](int period) { return second_ % period == 0; };
-  mail_.PutAtProvider();
+  provider.Put("bob", mail_.NextForProvider());
+  fickle_provider_.Put(second_, mail_.NextForProvider(is_due(30) ? kBigMail : 0));
   if (is_due(2)) Try({"quillon-pop3", "now"});
   if (is_due(3)) {
     Configure(text::Format(u"UPDATE antispam2 SET maxrecipcount = %d", 50 + second_ % 2));
@@ -221,24 +235,30 @@ bool Day::Drain() {
     const auto count = [](const std::string& folder, const char* pattern) {
       return sys::FindFiles(folder, pattern).value_or(std::vector<sys::FoundFile>()).size();
     };
-    const size_t ahead = !provider.IsEmpty("bob") + count(smtp::PickupFolder(), "*.eml");
+    const size_t ahead = !provider.IsEmpty("bob") + fickle_provider_.Waiting() + count(smtp::PickupFolder(), "*.eml");
     return ahead + count(folder() + "/queue", "*.mail");
   };
   const auto drain = [&] {
     for (size_t before = waiting(); before != 0; before = waiting()) {
+      Try({"quillon-pop3", "now"});
       if (!ServedSuite::Within([&] { return waiting() < before; })) return false;
     }
     return true;
   };
-  Try({"quillon-pop3", "now"});
   const bool is_drained = drain() && (ReleaseQuarantine(), drain());
   if (!is_drained) std::printf("%zu mails are STUCK.\n", waiting());
-  return is_drained;
+  const bool is_recorded = ServedSuite::Within([&] { return records_.Waiting() == 0; });
+  if (!is_recorded) std::printf("%zu records are STUCK.\n", records_.Waiting());
+  return is_drained && is_recorded;
 }
 
-// As long as nothing was killed.
+// As long as nothing was killed. The provider and the records have troubles enough of their own.
 bool Day::IsHealthy() const {
   std::vector<std::string> troubles = LoggedErrors();
+  std::erase_if(troubles, [](const std::string& line) {
+    constexpr const char* kTheirs[] = {"datalog", "Reports", "PopService", "fetchwell"};
+    return std::ranges::any_of(kTheirs, [&](const char* log) { return line.starts_with(log); });
+  });
   std::istringstream output(serve_->Output());
   for (std::string line; std::getline(output, line);) {
     for (const char* trouble : {"unscanned", "started again", "scan host", "next attempt"})
@@ -263,13 +283,19 @@ bool Day::End() {
     ++verdicts[line.substr(begin, line.find_first_of("(,", at) - begin)];
   }
   for (const auto& [verdict, count] : verdicts) std::printf("%7d %s\n", count, verdict.c_str());
-  const bool is_complete = mail_.Account();
-  return HasNoSanitizerReport() && is_complete;
+  const bool is_complete = mail_.Account(), is_recorded = records_.Account();
+  return HasNoSanitizerReport() && is_complete && is_recorded;
+}
+
+// Root's programs could write everywhere, and no cache would be closed to them.
+void TakeRightsFromPrograms() {
+  if (geteuid() == 0) prctl(PR_CAPBSET_DROP, CAP_DAC_OVERRIDE);
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
+  TakeRightsFromPrograms();
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
   const bool is_corpus = count == 2 && arguments[1] == std::string_view("corpus");
   const int seconds = count > 1 ? std::atoi(arguments[1]) : 600, rate = count > 2 ? std::atoi(arguments[2]) : 20;

@@ -55,10 +55,12 @@ void DayMail::SendNextOfTheDay(const std::vector<std::string>& real_mails) {
   turn % kTurns == kTurns - 1 ? SendOutbound(text) : SendInbound(text);
 }
 
-void DayMail::PutAtProvider() {
+std::string DayMail::NextForProvider(size_t size) {
   const int number = ++last_;
-  suite_.provider.Put("bob", Numbered(number, WholeSuite::Inbound({}).Text()));
   Accept(number);
+  std::string mail = Numbered(number, WholeSuite::Inbound({}).Text());
+  while (mail.size() < size) mail += "See you on Monday, or on any other day of that week.\r\n";
+  return mail;
 }
 
 void DayMail::Send(const Letter& envelope, const std::string& text) {
@@ -75,7 +77,7 @@ void DayMail::Accept(int number) {
   accepted_.insert(number);
 }
 
-bool DayMail::Account() const {
+std::map<int, int> DayMail::Copies() const {
   std::map<int, int> copies;
   const auto count = [&](const std::string&, const std::string& mail) {
     const size_t at = mail.find(kNumberField);
@@ -85,7 +87,19 @@ bool DayMail::Account() const {
     testing_support::ForFilesIn(smtp::MailboxFolder(user) + "/new", "*", count);
   testing_support::ForFilesIn(suite_.folder() + "/DirrobotProcessed", "*", count);
   for (const testing_support::TakenMail& mail : suite_.next_hop.mails()) count("", mail.text);
+  return copies;
+}
 
+bool DayMail::IsNoneRepeated() const {
+  int repeated = 0;
+  for (const auto& [number, copies] : Copies()) {
+    if (copies > 1 && ++repeated <= 10) std::printf("Mail %d has arrived %d TIMES.\n", number, copies);
+  }
+  return repeated == 0;
+}
+
+bool DayMail::Account() const {
+  std::map<int, int> copies = Copies();
   int lost = 0, repeated = 0;
   for (const int number : accepted_) {
     if (copies[number] == 0 && ++lost <= 10) std::printf("Mail %d is LOST.\n", number);

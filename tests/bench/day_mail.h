@@ -1,6 +1,7 @@
 // The mail of day_bench. Each carries a number, by which it is looked for at the end.
 #pragma once
 
+#include <map>
 #include <mutex>
 #include <set>
 
@@ -17,8 +18,11 @@ class DayMail {
   void SendOutbound(const std::string& text);
   void SendNextOfTheDay(const std::vector<std::string>& real_mails);  // all kinds in turn
 
-  void PutAtProvider();
+  // For a provider's mailbox, from which it has to arrive.
+  std::string NextForProvider(size_t size = 0);
 
+  // As long as no process was killed in the middle of a mail.
+  bool IsNoneRepeated() const;
   // Once all has been delivered and released. It prints the counts; false when an accepted mail is nowhere.
   bool Account() const;
   bool WasAllAccepted() const { return accepted_.size() == size_t(last_); }
@@ -27,6 +31,7 @@ class DayMail {
   void Send(const Letter& envelope, const std::string& text);
   void Send(const Letter& letter) { Send(letter, letter.Text()); }
   void Accept(int number);
+  std::map<int, int> Copies() const;  // that have arrived of each number
 
   WholeSuite& suite_;
   const std::string server_;

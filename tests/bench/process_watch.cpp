@@ -13,6 +13,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr size_t kParts = 4;  // of the time
+
 // By so much the least that a process had at the end may exceed the most that it had at the beginning. A heap settles
 // slowly.
 constexpr struct {
@@ -27,6 +29,20 @@ fs::path FolderOf(pid_t process) {
 long NumberBehind(const std::string& status, std::string_view name) {
   const size_t at = status.find(name);
   return at == status.npos ? 0 : std::atol(status.c_str() + at + name.size());
+}
+
+struct Range {
+  long least, middle, most;
+};
+
+// A leak adds about as much in each part of the time as in any other.
+bool GoesOnGrowing(std::span<const Range, kParts> parts, long slack) {
+  const long growth = parts.back().middle - parts.front().middle;
+  const auto adds_little = [&](const Range& part, const Range& next) {
+    return (next.middle - part.middle) * 2 * long(kParts) < growth;
+  };
+  return parts.back().least > parts.front().most + slack &&
+         std::ranges::adjacent_find(parts, adds_little) == parts.end();
 }
 
 }  // namespace
@@ -58,20 +74,22 @@ void ProcessWatch::Sample() {
 bool ProcessWatch::Report() const {
   bool is_steady = true, has_one_lasted = false;
   for (const auto& [program, samples] : samples_) {
-    const size_t third = samples.size() / 3;
-    if (third == 0 || samples.size() < rounds_) continue;
+    const size_t size = samples.size() / kParts;
+    if (size == 0 || samples.size() < rounds_) continue;
     has_one_lasted = true;
     std::printf("  %-18s", program.first.c_str());
     for (size_t i = 0; i < std::size(kMeasures); ++i) {
-      const auto range = [i](std::span<const Usage> part) {
-        const auto [least, most] = std::ranges::minmax(part, {}, [i](const Usage& usage) { return usage[i]; });
-        return std::pair(least[i], most[i]);
-      };
-      const auto early = range(std::span(samples).first(third)), late = range(std::span(samples).last(third));
-      const bool has_grown = late.first > early.second + kMeasures[i].slack;
-      std::printf("  %ld-%ld, then %ld-%ld %s%s;", early.first, early.second, late.first, late.second,
-                  kMeasures[i].name, has_grown ? " (GROWN)" : "");
-      is_steady &= !has_grown;
+      std::array<Range, kParts> parts;
+      for (size_t part = 0; part < kParts; ++part) {
+        std::vector<long> values;
+        for (const Usage& usage : std::span(samples).subspan(part * size, size)) values.push_back(usage[i]);
+        std::ranges::sort(values);
+        parts[part] = {values.front(), values[size / 2], values.back()};
+      }
+      const bool grows = GoesOnGrowing(parts, kMeasures[i].slack);
+      std::printf("  %ld-%ld, then %ld-%ld %s%s;", parts.front().least, parts.front().most, parts.back().least,
+                  parts.back().most, kMeasures[i].name, grows ? " (GROWS)" : "");
+      is_steady &= !grows;
     }
     std::puts("");
   }

@@ -17,8 +17,8 @@ class ProcessWatch {
  public:
   void Sample();
 
-  // Compares the first third of each process's samples with the last, and prints a line for it. False when one has
-  // grown, or none has lasted: a process that was replaced meanwhile is left out.
+  // Prints a line for each process. False when one goes on growing, or none has lasted: a process that was replaced
+  // meanwhile is left out. A pool that fills grows too, but comes to an end.
   bool Report() const;
 
  private:

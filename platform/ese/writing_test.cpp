@@ -1,6 +1,7 @@
 // Tests of the store's transactions, also on a full disk and when the process is killed.
 #include <sqlite3.h>
 
+#include <fstream>
 #include <thread>
 
 #include "platform/ese/testing.h"
@@ -85,13 +86,22 @@ TEST_F(WritingTest, SessionsWriteAtTheSameTime) {
 }
 
 TEST_F(WritingTest, TheLogBeginsAnewWhileRowsKeepComing) {
+  constexpr int kMostRows = 20'000;
   const JET_TABLEID table = MakeTable();
   const std::string_view columns[] = {"Sender"};
   ASSERT_EQ(JetCreateIndex(table, "Seek", columns), JET_errSuccess);
-  const std::string sender(300, 'x');
-  for (int i = 0; i < 5000; ++i)
-    ASSERT_EQ(Insert(table, "1", std::to_string(i * 7919 % 5000) + sender), JET_errSuccess);
-  EXPECT_LT(sys::FileSize(path_ + "-wal"), 40000000u);  // all that was written is more than twice as much
+  // How often the log has begun stands in its head.
+  auto beginnings = [log = std::ifstream(path_ + "-wal")]() mutable {
+    std::string head(16, '\0');
+    log.seekg(0).read(head.data(), std::streamsize(head.size()));
+    return head.substr(12);
+  };
+  const std::string sender(300, 'x'), first = beginnings();
+  int rows = 0;
+  while (beginnings() == first && rows < kMostRows) {
+    ASSERT_EQ(Insert(table, "1", std::to_string(rows++ * 7919 % 5000) + sender), JET_errSuccess);
+  }
+  EXPECT_LT(rows, kMostRows);
 }
 
 TEST_F(WritingTest, AFullDiskLosesNothingElse) {

@@ -8,6 +8,7 @@
 #include "platform/system/path.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/join.h"
 
 namespace datalog {
 namespace {
@@ -15,10 +16,9 @@ namespace {
 constexpr ULONGLONG kFullFileSize = 100ull << 30;
 constexpr int kDaysOfDigest = 2;  // of which a daily digest may still count records
 
-std::string Quoted(std::string_view text) {
-  std::string quoted = "'";
-  for (const char c : text) quoted.append(c == '\'' ? 2 : 1, c);
-  return quoted + "'";
+bool IsDated(const Table& table) {
+  const auto is_date = [](const Column& column) { return column.name == std::u16string_view(u"date"); };
+  return std::ranges::any_of(table.columns, is_date);
 }
 
 // "reports.mdb" becomes "repo_20261226090500.mdb". Nothing for another extension.
@@ -99,13 +99,12 @@ bool BackendConnector::SetAside(LONG database_id, const std::string& path, const
 void BackendConnector::TakeLatestRecords(const com::Ptr<_Connection>& database, const std::string& from) const {
   const int first_day = int(text::ToOleDate(sys::LocalTime()).value()) - kDaysOfDigest;
   try {
-    database->ExecuteNative("ATTACH " + Quoted(from) + " AS aside");
+    ado::NewCommand(database, u"ATTACH ? AS aside")->Execute({com::Variant(text::FromUtf8(from))});
     ado::Transaction transaction(database);
     for (const Table& table : FindGroup(kMailInstance, 1)->tables) {
-      std::string columns;
-      for (const Column& column : table.columns) columns += (columns.empty() ? "" : ",") + text::ToUtf8(column.name);
-      if (("," + columns).find(",date,") == std::string::npos) continue;
-      database->ExecuteNative(text::Format("INSERT INTO main.%S (%s) SELECT %s FROM aside.%S WHERE date >= %d",
+      if (!IsDated(table)) continue;
+      const std::u16string columns = text::Join(table.columns, u",", &Column::name);
+      database->ExecuteNative(text::Format("INSERT INTO main.%S (%S) SELECT %S FROM aside.%S WHERE date >= %d",
                                            table.name, columns, columns, table.name, first_day));
     }
     transaction.Commit();

@@ -164,7 +164,6 @@ TEST_F(GreylistingTest, JudgesByTheRecipientsWhoseMailIsKeptHere) {
   EXPECT_FALSE(IsDelayed({.ip = "", .recipients = {"other@localhost"}}));
 }
 
-// The sender chooses the text, and must neither pass nor stay out by it.
 TEST_F(GreylistingTest, AMailingListSparesNobodyElse) {
   Set(u"INSERT INTO ls_settings (listname, domain) VALUES ('news', 'localhost')");
   engine_.emplace(std::vector{TestModule{.name = "first"}}, kSourceEndOfData,
@@ -176,6 +175,7 @@ TEST_F(GreylistingTest, AMailingListSparesNobodyElse) {
   EXPECT_FALSE(IsDelayed(both));
 }
 
+// The sender chooses the text, and must neither pass nor stay out by it.
 TEST_F(GreylistingTest, KnowsSendersWithOddAddresses) {
   Start();
   const std::string long_name(400, 'x');

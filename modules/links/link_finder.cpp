@@ -118,15 +118,14 @@ std::string LinkPattern(const std::string& start, const std::string& endings) {
 
 std::u16string_view SearchedText(std::u16string_view page, std::u16string* buffer) {
   if (page.find(u'&') != page.npos) ResolveReferences(page, buffer);
-  if (page.find(u'<') == page.npos) return buffer->empty() ? page : *buffer;
-  const bool is_copied = !buffer->empty();
-  for (const std::u16string& address : html::Read(page).links) {
+  const bool has_tags = page.find(u'<') != page.npos;
+  for (const std::u16string& address : has_tags ? html::Read(page).links : std::vector<std::u16string>()) {
     const std::u16string followed = AsFollowed(address);
     if (followed.empty()) continue;
     if (buffer->empty()) buffer->assign(page);
     buffer->append(1, u'\n').append(followed);
   }
-  return is_copied || !buffer->empty() ? *buffer : page;
+  return buffer->empty() ? page : *buffer;
 }
 
 void FindLinks(const Expression& link, std::u16string_view text, std::vector<std::u16string_view>* links) {

@@ -100,6 +100,17 @@ void FindOwnField(IStream* mail, MailOrigin* found) {
   }
 }
 
+std::vector<std::string> NamedRecipients(IMimeEntity* header) {
+  std::vector<std::string> recipients;
+  for (const char* name : {"To", "Cc"}) {
+    for (const std::u16string& found : text::AddressesIn(FirstAddressText(header, name))) {
+      const std::string address = text::ToUtf8(found);
+      if (!std::ranges::count(recipients, address)) recipients.push_back(address);
+    }
+  }
+  return recipients;
+}
+
 }  // namespace
 
 MailOrigin OriginOf(const ScanRequest& request) {
@@ -112,8 +123,7 @@ MailOrigin OriginOf(const ScanRequest& request) {
   origin.sender = scanfw::AddressIn(field("Return-Path"));
   if (origin.sender.empty()) origin.sender = text::ToUtf8(text::SenderIn(FirstAddressText(header.get(), "From")));
   if (request.sender) origin.sender = *request.sender;
-  if (origin.recipients.empty())
-    origin.recipients = scanfw::AddressesIn(com::Variant(field("To") + u"," + field("Cc")));
+  if (origin.recipients.empty()) origin.recipients = NamedRecipients(header.get());
   if (origin.recipients.empty()) throw std::runtime_error("the mail names no recipient. Add one with --to ADDRESS");
   if (request.address) origin.client_address = request.address;
   if (!origin.client_address) origin.client_address = ClientAddress(mail.get());

@@ -225,14 +225,14 @@ void CMailConnection::SendMail(COrvelMessage* message) {
 
 void CMailConnection::AddHeaderRecipients(COrvelMessage* message) {
   const COrvelMsgHeader& header = message->header();
-  AddLocalRecipients(ParseList(header.GetFieldValue("to")), message);
-  AddLocalRecipients(ParseList(header.GetFieldValue("cc")), message);
+  AddLocalRecipients(header.GetFieldValue("to"), message);
+  AddLocalRecipients(header.GetFieldValue("cc"), message);
   if (!message->recipients().empty()) return;
 
   Trace("none of header addresses are in local domains list");
-  const COrvelAddressesList clauses = header.GetForClauseList();
+  const std::vector<std::string> clauses = header.GetForClauseList();
   Trace("number of for clauses: " + std::to_string(clauses.size()));
-  AddLocalRecipients(clauses, message);
+  for (const std::string& clause : clauses) AddLocalRecipients(clause, message);
   for (const std::string& address : message->recipients()) {
     DebugLogF(kInDebugMode,
               "CMailConnection::SendMail() - email address from 'for' clause added to recipients list: %s", address);
@@ -251,10 +251,10 @@ void CMailConnection::SendToQLAdministrator(COrvelMessage* message) {
   monitor_.LogPop(u"ids_log_sent_to_postmaster");
 }
 
-void CMailConnection::AddLocalRecipients(const COrvelAddressesList& entries, COrvelMessage* message) const {
-  for (const std::string& entry : entries) {
+void CMailConnection::AddLocalRecipients(std::string_view list, COrvelMessage* message) const {
+  for (std::string& address : CVirtualSMTP::LocalAddressesIn(list, local_.domains)) {
     if (message->recipients().size() > kMostRecipients) return;
-    message->AddRecipient(CVirtualSMTP::LocalAddressIn(entry, local_.domains));
+    message->AddRecipient(std::move(address));
   }
 }
 

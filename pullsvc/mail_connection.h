@@ -57,7 +57,7 @@ class CMailConnection {
   void AddHeaderRecipients(COrvelMessage* message);
   void SendToAlternate(COrvelMessage* message);
   void SendToQLAdministrator(COrvelMessage* message);
-  void AddLocalRecipients(const COrvelAddressesList& entries, COrvelMessage* message) const;
+  void AddLocalRecipients(std::string_view list, COrvelMessage* message) const;
 
   void MakeLog(int code) const;
   int Fail(int code, const char* what) const;

@@ -1,6 +1,5 @@
 #include "pullsvc/message_header.h"
 
-#include "platform/system/trace.h"
 #include "platform/text/compare.h"
 #include "pullsvc/debug_log.h"
 
@@ -8,7 +7,6 @@ namespace pullsvc {
 namespace {
 
 constexpr size_t kLongestValue = 256 * 1024;  // as much of a field as the filters see
-constexpr size_t kLongestEntry = 1023;
 constexpr std::string_view kFor = "for";
 
 bool IsBlank(char c) {
@@ -43,7 +41,7 @@ std::optional<std::string> TakeField(std::string_view* header, std::string_view 
 }
 
 // False for a broken clause.
-bool AddForClause(std::string_view value, COrvelAddressesList* addresses) {
+bool AddForClause(std::string_view value, std::vector<std::string>* addresses) {
   const std::string lowered = text::ToLowerAscii(value);
   for (size_t at = lowered.find(kFor); at != lowered.npos; at = lowered.find(kFor, at + kFor.size())) {
     const size_t behind = at + kFor.size();
@@ -64,32 +62,7 @@ bool AddForClause(std::string_view value, COrvelAddressesList* addresses) {
   return true;
 }
 
-std::string Entry(std::string_view piece) {
-  if (piece.size() > kLongestEntry + 1 && sys::IsTracing()) {
-    sys::Trace(text::Format("Fetchwell: ParseList buffer overflow (%d) %s", int(piece.size()), piece.substr(0, 4)));
-  }
-  return std::string(Trim(piece.substr(0, kLongestEntry)));
-}
-
 }  // namespace
-
-// A comment is kept whole like a quoted name, for the address beside half a comment would be of no use.
-COrvelAddressesList ParseList(std::string_view value) {
-  COrvelAddressesList entries;
-  const size_t last_comment_end = value.rfind(')') + 1;
-  bool is_quoted = false;
-  size_t start = 0;
-  for (size_t i = 0; i < value.size(); ++i) {
-    if (value[i] == '"' && (i == 0 || value[i - 1] != '\\')) is_quoted = !is_quoted;
-    if (is_quoted) continue;
-    if (value[i] == '(' && i < last_comment_end) i = value.find(')', i);
-    if (value[i] != ',' && value[i] != ';') continue;
-    entries.push_back(Entry(value.substr(start, i - start)));
-    start = i + 1;
-  }
-  if (std::string last = Entry(value.substr(start)); !last.empty()) entries.push_back(std::move(last));
-  return entries;
-}
 
 size_t HeaderSize(std::string_view mail) {
   std::string_view rest = mail;
@@ -102,8 +75,8 @@ std::string COrvelMsgHeader::GetFieldValue(std::string_view name) const {
   return TakeField(&rest, name).value_or("");
 }
 
-COrvelAddressesList COrvelMsgHeader::GetForClauseList() const {
-  COrvelAddressesList addresses;
+std::vector<std::string> COrvelMsgHeader::GetForClauseList() const {
+  std::vector<std::string> addresses;
   std::string_view rest = text_;
   while (const std::optional<std::string> value = TakeField(&rest, "received")) {
     if (!AddForClause(*value, &addresses)) break;

@@ -8,12 +8,6 @@
 
 namespace pullsvc {
 
-// Entries as they are written, with names, comments and brackets. Some may be empty.
-using COrvelAddressesList = std::vector<std::string>;
-
-// Splits a field's value at its commas and semicolons.
-COrvelAddressesList ParseList(std::string_view value);
-
 // With the empty line that ends it; all of the mail when it has none.
 size_t HeaderSize(std::string_view mail);
 
@@ -25,7 +19,7 @@ class COrvelMsgHeader {
   // Of the first field with that name, in any case; unfolded, and cut where the filters cut it. Empty without one.
   std::string GetFieldValue(std::string_view name) const;
   // From each Received field the address behind "for", with its brackets. A broken clause ends the list.
-  COrvelAddressesList GetForClauseList() const;
+  std::vector<std::string> GetForClauseList() const;
 
   void InsertField(std::string_view name, std::string_view value);
 

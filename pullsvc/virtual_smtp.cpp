@@ -104,23 +104,6 @@ com::Ptr<IStream> OpenStream(const std::string& path) {
   return stream;
 }
 
-// "Team: ann@example.com" is an entry of a group. A colon in a name, a comment or an address is none.
-std::string_view WithoutGroupName(std::string_view entry) {
-  bool is_quoted = false;
-  int comments = 0;
-  for (size_t i = 0; i < entry.size(); ++i) {
-    const char c = entry[i];
-    if (c == '\\') ++i;
-    if (c == '"' && comments == 0) is_quoted = !is_quoted;
-    if (is_quoted) continue;
-    comments += c == '(' ? 1 : c == ')' && comments > 0 ? -1 : 0;
-    if (comments > 0) continue;
-    if (c == '<' || c == '[') break;
-    if (c == ':') return entry.substr(i + 1);
-  }
-  return entry;
-}
-
 }  // namespace
 
 CVirtualSMTP::CVirtualSMTP(const CScheme& scheme)
@@ -146,9 +129,13 @@ bool CVirtualSMTP::IsLocalAddress(std::string_view address, const LocalDomains& 
   return domains.empty() || domains.Has(text::FromUtf8(address));
 }
 
-std::string CVirtualSMTP::LocalAddressIn(std::string_view entry, const LocalDomains& domains) {
-  const std::string address = scanfw::AddressIn(text::FromAnsi(WithoutGroupName(entry)));
-  return FitsEnvelope(address) && IsLocalAddress(address, domains) ? address : std::string();
+std::vector<std::string> CVirtualSMTP::LocalAddressesIn(std::string_view list, const LocalDomains& domains) {
+  std::vector<std::string> addresses;
+  for (const std::u16string& found : text::AddressesIn(text::FromAnsi(list))) {
+    std::string address = text::ToUtf8(found);
+    if (FitsEnvelope(address) && IsLocalAddress(address, domains)) addresses.push_back(std::move(address));
+  }
+  return addresses;
 }
 
 bool CVirtualSMTP::Put2PickupDir(const COrvelMessage& message, const std::string& substitute_sender) const {

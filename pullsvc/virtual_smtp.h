@@ -20,8 +20,8 @@ class CVirtualSMTP {
   static std::optional<LocalDomains> GetLocalDomains();
   // Without any domain every address is local.
   static bool IsLocalAddress(std::string_view address, const LocalDomains& domains);
-  // The bare address in an entry of a header's list, if it is local; else empty. It is what the envelope will hold.
-  static std::string LocalAddressIn(std::string_view entry, const LocalDomains& domains);
+  // Those of a header's list that are local, as the envelope will hold them.
+  static std::vector<std::string> LocalAddressesIn(std::string_view list, const LocalDomains& domains);
 
   // True when the mail is safe on the disk. The debug log tells why it is not.
   bool Put2PickupDir(const COrvelMessage& message, const std::string& substitute_sender) const;

@@ -1,5 +1,8 @@
-// Addresses as people and headers write them: "Smith, Bob" <bob@example.com>, or ann@example.com (Ann). They come out
-// bare, in UTF-8, and only those that an envelope can hold.
+// Addresses for an envelope, as people write them: "Smith, Bob" <bob@example.com>, or ann@example.com (Ann). They come
+// out bare, in UTF-8, and only those that an envelope can hold.
+//
+// Nobody who is meant may get lost, so a name without a domain counts here, and what is badly written stands for
+// itself. Of a header's fields platform/text/mail_address.h gives the addresses, and nothing else.
 #pragma once
 
 #include <string>

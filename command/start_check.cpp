@@ -55,9 +55,7 @@ bool IsDamagedStore(const std::string& path) {
   sqlite3_open_v2(path.c_str(), &handle, SQLITE_OPEN_READWRITE, nullptr);
   const std::unique_ptr<sqlite3, decltype(&sqlite3_close)> database(handle, sqlite3_close);
   try {
-    const sqlite::Statement check(handle, "PRAGMA quick_check(1)");
-    sqlite::Rows fault(check);
-    return fault.Next() && fault.Text(0) != "ok";
+    return !sqlite::IsWhole(handle);
   } catch (const sqlite::Error& error) {
     return error.code == SQLITE_CORRUPT || (error.code == SQLITE_NOTADB && sys::FileNameOf(path) == kUsualName);
   }

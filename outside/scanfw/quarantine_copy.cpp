@@ -100,7 +100,7 @@ void Copy::Complete() {
 }
 
 void Copy::CheckFile() const {
-  if (NumberOf(copy_, "SELECT quick_check = 'ok' FROM pragma_quick_check") == 0) RaiseDamage();
+  if (!sqlite::IsWhole(copy_)) RaiseDamage();
 }
 
 // The id behind which the store may differ from the copy. With as many new mails as commits, no commit removed one.

@@ -491,9 +491,7 @@ DWORD CheckRegistry(DWORD milliseconds) {
     const Connection registry(file);
     sqlite3_busy_timeout(registry.database(), int(milliseconds));
     if (!registry.HasTables()) return ERROR_FILE_NOT_FOUND;
-    const sqlite::Statement check(registry.database(), "PRAGMA quick_check(1)");
-    sqlite::Rows fault(check);
-    return fault.Next() && fault.Text(0) == "ok" ? ERROR_SUCCESS : ERROR_READ_FAULT;
+    return sqlite::IsWhole(registry.database()) ? ERROR_SUCCESS : ERROR_READ_FAULT;
   } catch (const sqlite::Error& error) {
     return ErrorNumber(error);
   }

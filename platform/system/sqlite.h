@@ -111,6 +111,13 @@ inline void Execute(sqlite3* database, const std::string& sql) {
   if (sqlite3_exec(database, sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK) throw Error(database);
 }
 
+// Reads the whole file. Damage that keeps SQLite from reading on is an exception.
+inline bool IsWhole(sqlite3* database) {
+  const Statement check(database, "PRAGMA quick_check(1)");
+  Rows fault(check);
+  return fault.Next() && fault.Text(0) == "ok";
+}
+
 // All changes between its construction and Commit, or none of them.
 class Transaction {
  public:

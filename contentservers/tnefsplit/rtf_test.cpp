@@ -110,6 +110,7 @@ const TextCase kTexts[] = {
     {R"({\rtf1{\fonttbl{\f0 Arial;}{\f1\fcharset2 Wingdings;}{\f2\fcharset2 Symbol;}}J\f1 J{\f0 J}\'e0\f2\'b7J})",
      "J:-)J-->*J"},
     {R"({\rtf1{\fonttbl{\f1 Wingdings Two;}}\f1 J})", "J"},
+    {R"({\rtf1{\fonttbl{\f1\fnil\fcharset2{\*\panose 05000000000000000000}Wingdings;}}\f1 J})", ":-)"},
     {R"({\rtf1{\fonttbl{\f1\fcharset2 Wingdings;}}\deff1\plain J{\f0 J}K})", ":-)J:-|"},
     {R"({\rtf1{\field{\*\fldinst SYMBOL 74 \\f "Wingdings" \\s 11}{\fldrslt X}}})", ":-)X"},
     {R"({\rtf1{\field{\*\fldinst SYMBOL 74 \\f "Arial" \\s 11}}{\field{\*\fldinst HYPERLINK "x" }}y})", "y"},

@@ -3,7 +3,7 @@
 
 #include "contentservers/tnefsplit/forward_stream.h"
 #include "contentservers/tnefsplit/rtf_decoder.h"
-#include "contentservers/tnefsplit/rtf_fonts.h"
+#include "outside/rtfreader/rtf_reader.h"
 
 namespace tnefsplit {
 
@@ -22,10 +22,6 @@ class CRtfTextStream final : public ForwardStream {
   bool lacks_characters() const { return lacks_characters_; }
 
  private:
-  struct Group {
-    Font font = {};
-    LONGLONG substitutes = 1;  // that follow each \u
-  };
   // The instruction of a field. Only one kind shows: SYMBOL 74 \f "Wingdings"
   struct Instruction {
     int words = 0;
@@ -33,37 +29,26 @@ class CRtfTextStream final : public ForwardStream {
     BYTE character = 0;
   };
 
-  // Characters of the RTF; kEnd behind the last.
-  static constexpr int kEnd = -1;
-  int Peek();
-  int Take();
-
+  size_t ReadRtf(char* data, size_t size);
   void ReadPiece();
   void ReadToken();
-  void ReadEscape();
-  void ReadHexadecimal();
-  void ReadControlWord(bool is_starred);
-  LONGLONG ReadParameter();
-  void Act(std::string_view word, LONGLONG parameter, bool is_starred);
+  void Act(const rtf::Token& word);
 
-  void OpenGroup();
   void CloseGroup();
-  bool IsHidden() const { return hidden_above_.has_value(); }
+  bool IsShown() const { return depth_ > 0 && !hidden_above_; }
   void HideGroup();
   void FinishDocument();
   void Fail(HRESULT error);
 
-  void TakeCharacter(char c);
-  void TakeUnicode(char16_t unit);
+  void TakeByte(char c);
   void TakeInstruction(char c);
   void Show(char c);
+  void ShowCharacter(char32_t character);
   void Append(DWORD code_page, std::string_view text);
   void ConvertRun();
 
   RtfDecoder decoder_;
-  std::array<char, 4096> rtf_;
-  size_t rtf_position_ = 0;
-  size_t rtf_size_ = 0;
+  rtf::Reader reader_;
 
   const DWORD code_page_;
   const DWORD unknown_page_;  // what bytes mean whose font has no known code page
@@ -72,14 +57,6 @@ class CRtfTextStream final : public ForwardStream {
 
   int depth_ = 0;
   std::optional<int> hidden_above_;  // the depth to which hidden text lasts
-  std::vector<Group> outer_groups_;  // of the open ones that show
-  Group group_;
-  LONGLONG default_font_ = 0;
-  FontTable fonts_;
-  bool in_font_table_ = false;
-  bool is_utf8_ = false;  // as the document declares
-  LONGLONG substitutes_left_ = 0;
-  char16_t high_ = 0;  // half a character
   std::optional<Instruction> instruction_;
 
   bool after_lead_byte_ = false;

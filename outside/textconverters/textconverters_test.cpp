@@ -64,7 +64,7 @@ TEST_F(TextConvertersTest, HtmlComesBackOutOfRtf) {
       {"\\f2\\'83\\'5c\\'83\\\\", "&#12477;&#12477;"},
       {"\\u8364 ?5 \\uc2\\u-10179\\'3f\\'3f\\u-8704 --!{\\uc0\\u233}\\u233 --", "&#8364;5 &#128512;!&#233;&#233;"},
       {"\\ldblquote a\\rdblquote\\~\\bullet\\{\\}\\\\", "&#8220;a&#8221;&#160;&#8226;{}\\"},
-      {"a\\bin3 }}}b\\'zzc", "abc"},
+      {"a\\bin3 }}}b\\'4!c\\par-d", "abc\r\n-d"},
   };
   for (const auto& test : kCases) EXPECT_EQ(HtmlOf(kStart + std::string(test.rtf) + "}"), test.html) << test.rtf;
 }

@@ -1,4 +1,4 @@
-// Stepping through text one character at a time, for the sources of this folder.
+// Stepping through text one character at a time.
 #pragma once
 
 #include <string_view>

@@ -163,6 +163,22 @@ TEST_F(ChoresTest, WhomTheRecipientCheckRefusesGetsNoDigest) {
   EXPECT_THAT(Rounds(2), ElementsAre(To("bob@localhost")));
 }
 
+TEST_F(ChoresTest, TheSubscribersOfAListGetItsDigestOnlyByTheAdministratorsWish) {
+  Config()->Execute(u"INSERT INTO ls_settings (listname, domain) VALUES ('News', 'localhost')");
+  Transfer({.verdicts = {{.date = At(0, 8)},
+                         {.date = At(0, 8), .to = "news@localhost"},
+                         {.date = At(0, 8), .to = "news-subscribe@localhost"},
+                         {.date = At(1, 8), .to = "news@localhost"}}});
+  Set(u"recips_enabled = 1");
+  Rounds(1);
+  MoveClockTo(At(1, 7));
+  EXPECT_THAT(Rounds(2), ElementsAre(To("bob@localhost")));
+  Config()->Execute(u"INSERT INTO digest_recipients (email) VALUES ('news@localhost')");
+  Set(u"recips_reciplist = 1");
+  MoveClockTo(At(2, 7));
+  EXPECT_THAT(Rounds(2), ElementsAre(To("news@localhost")));
+}
+
 TEST_F(ChoresTest, AClockThatWasAheadHoldsUpNoDigest) {
   Transfer({.verdicts = {{}}});
   Set(u"admin_enabled = 1");

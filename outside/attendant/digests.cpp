@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "listrouting/list_folder.h"
 #include "mta/local_domains.h"
 #include "outside/attendant/known_users.h"
 #include "outside/scanfw/addresses.h"
@@ -84,6 +85,10 @@ std::set<std::u16string, text::LessNoCase> LocalUsers(_Connection& config, Diges
   for (const std::u16string& user : UsersToAsk(choice, listed)) {
     if (IsPlainAddress(user) && domains.Has(user)) users.insert(user);
   }
+  // All subscribers of a mailing list would get its digest. Only an administrator who names the list wants that.
+  if (choice == DigestUsers::kOnlyListed) return users;
+  for (const auto lists = config.Execute(listroute::kAddressQuery); !lists->Eof(); lists->MoveNext())
+    users.erase(lists->Field(u"address").Text());
   return users;
 }
 

@@ -88,6 +88,8 @@ TEST_F(FilterNodeTest, ACardSaysWhetherItsFilterIsOnAndWhatItDoes) {
   config_->Execute(u"UPDATE antispam2_spamfilter SET enable = 0");
   config_->Execute(u"UPDATE spfmain SET rejlevel = 0");
   EXPECT_THAT(states(), testing::Each("Off"));
+  config_->Execute(u"UPDATE edt SET dynipcheck_enabled = 1");
+  EXPECT_THAT(states(), testing::Contains(testing::Ne("Off"))) << "one of a filter's checks is enough";
 
   config_->Execute(u"UPDATE edt SET spamscore = 1, phishing_keywords = 1, greylist = 1, surbl = 1");
   config_->Execute(u"UPDATE antispam2 SET checkblacklist = 1, checkopenrelay = 1, enable_charsets = 1");

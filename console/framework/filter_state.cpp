@@ -29,7 +29,7 @@ const Switches kSwitches[] = {
     {u"phishcheck", u"edt WHERE phishcheck = 1 OR phishing_keywords = 1"},
     {u"recipchk", u"recipcheck WHERE id = 1 AND enabled = 1"},
     {u"blacklist", u"antispam2 WHERE checkblacklist <> 0"},
-    {u"dnsbl", u"antispam2 WHERE checkopenrelay <> 0"},
+    {u"dnsbl", u"antispam2, edt WHERE checkopenrelay <> 0 OR dynipcheck_enabled <> 0"},
     {u"surbl", u"edt WHERE surbl <> 0"},
     {u"spf", u"spfmain WHERE id = 1 AND rejlevel <> 0"},
     {u"greylisting", u"edt WHERE greylist = 1"},

@@ -80,7 +80,7 @@ TEST_F(FilterNodeTest, ACardSaysWhetherItsFilterIsOnAndWhatItDoes) {
     }
     return states;
   };
-  config_->Execute(u"UPDATE edt SET spamscore = 0, phishcheck = 0, phishing_keywords = 0, surbl = 0, greylist = 0");
+  config_->Execute(u"UPDATE edt SET spamscore = 0, phishcheck = 0, phishing_keywords = 1, surbl = 0, greylist = 0");
   config_->Execute(u"UPDATE antispam2 SET checkblacklist = 0, checkopenrelay = 0");
   for (const hdrcheck::Switch& one : hdrcheck::kSwitches)
     config_->Execute(text::Format(u"UPDATE %s SET %s = 0", one.table, one.column));
@@ -91,7 +91,7 @@ TEST_F(FilterNodeTest, ACardSaysWhetherItsFilterIsOnAndWhatItDoes) {
   config_->Execute(u"UPDATE edt SET dynipcheck_enabled = 1");
   EXPECT_THAT(states(), testing::Contains(testing::Ne("Off"))) << "one of a filter's checks is enough";
 
-  config_->Execute(u"UPDATE edt SET spamscore = 1, phishing_keywords = 1, greylist = 1, surbl = 1");
+  config_->Execute(u"UPDATE edt SET spamscore = 1, phishcheck = 1, greylist = 1, surbl = 1");
   config_->Execute(u"UPDATE antispam2 SET checkblacklist = 1, checkopenrelay = 1, enable_charsets = 1");
   config_->Execute(u"UPDATE antispam SET chksubject = 1");
   config_->Execute(u"UPDATE antispam2_spamfilter SET enable = 1");

@@ -26,7 +26,7 @@ struct Switches {
 };
 const Switches kSwitches[] = {
     {u"spamscore", u"edt WHERE spamscore = 1"},
-    {u"phishcheck", u"edt WHERE phishcheck = 1 OR phishing_keywords = 1"},
+    {u"phishcheck", u"edt WHERE phishcheck <> 0 AND (blocklist <> 0 OR phishing_keywords <> 0)"},
     {u"recipchk", u"recipcheck WHERE id = 1 AND enabled = 1"},
     {u"blacklist", u"antispam2 WHERE checkblacklist <> 0"},
     {u"dnsbl", u"antispam2, edt WHERE checkopenrelay <> 0 OR dynipcheck_enabled <> 0"},

@@ -2,6 +2,8 @@
 #include "console/common/settings.h"
 #include "console/content/content_testing.h"
 #include "console/testing/console_test.h"
+#include "platform/system/product_key.h"
+#include "platform/system/registry.h"
 
 namespace console {
 namespace {
@@ -45,6 +47,15 @@ TEST_F(DisclaimerPagesTest, ANewOneForAUserOpensTheAddressBookUntilSomebodyIsCho
   Type(sheet->Show(1238).Edit(216), u"Ann's");
   EXPECT_TRUE(sheet->Ok());
   EXPECT_THAT(Disclaimers({u"object_id", u"text_disclaimer"}), ElementsAre("localhost|Old", "id-ann|Ann's"));
+}
+
+TEST_F(DisclaimerPagesTest, APageSaysThatNoMailLeavesWithoutANextHop) {
+  EXPECT_TRUE(OpenPage(kNotice, 107).Item(1012).visible());
+  sys::RegKey smtp;
+  smtp.Create(sys::RegRoot::kLocalMachine, sys::ProductKey() + u"\\Smtp");
+  smtp.SetText(u"NextHop", u"smtp://192.0.2.1");
+  CloseConsole();
+  EXPECT_FALSE(OpenPage(kNotice, 107).Item(1012).visible());
 }
 
 TEST_F(DisclaimerPagesTest, WithoutALocalDomainNoneIsMadeForADomain) {

@@ -1,12 +1,13 @@
 #include "console/content/disclaimer_senders.h"
 
 #include "console/common/config_database.h"
+#include "console/framework/page_conditions.h"
 #include "platform/text/compare.h"
 
 namespace console {
 namespace {
 
-enum Field { kOfDomain = 1001, kDomain, kOfUser, kUser, kChoose };
+enum Field { kOfDomain = 1001, kDomain, kOfUser, kUser, kChoose, kNoNextHop = 1012 };
 enum Message { kNoDomain = 23810, kNoUser = 23811 };
 
 }  // namespace
@@ -31,6 +32,8 @@ void DisclaimerSenders::Show(const ChosenObject& stored) {
   user_ = is_user ? Party::Stored(stored.id, Party::kPicked).Named() : Party();
   dialog_.Edit(kUser).SetText(user_.shown);
   dialog_.Button(is_user ? kOfUser : kOfDomain).Choose();
+  const bool has_next_hop = !g_consoleSettings.ReadRegString(u"Smtp", u"NextHop").value_or(u"").empty();
+  dialog_.Item(kNoNextHop).Show(!RunsInTransport() && !has_next_hop);
   UpdateControls();
 }
 

@@ -107,6 +107,18 @@ TEST_F(RoadsTest, AListWaitsForTheScanHostAndItsSubscribersSeeWhatIsJunk) {
   EXPECT_THAT(testing_support::TakeFiles(sys::JoinPath(smtp::MailboxFolder("bob@localhost"), "new")), IsEmpty());
 }
 
+TEST_F(RoadsTest, WhatGoesIntoAFolderOfTheMailboxesReachesAListAsJunk) {
+  ChooseAction(4);
+  suite_.Configure(u"UPDATE actions SET movetoexchangefolder = 'Spam' WHERE stringid = 'blacklist'");
+  suite_.Start();
+  testing_support::SmtpClient(suite_.service().address())
+      .SendMail("ann@localhost", {"news@localhost", "bob@localhost"}, Letter{.from = "ann@localhost"}.Text());
+  EXPECT_THAT(MailOfList(), StartsWith("x-sender:ann@localhost\r\nx-receiver:news@localhost\r\nX-Spam-Flag: YES\r\n"));
+  const std::string folder = sys::JoinPath(smtp::MailboxFolder("bob@localhost"), ".Spam/new");
+  EXPECT_TRUE(suite_.Within([&] { return FilesIn(folder).size() == 1; })) << suite_.service().Output();
+  EXPECT_FALSE(sys::FileExists(smtp::MailboxFolder("news@localhost")));
+}
+
 // What an installation holds, but for its logs and what SQLite keeps beside its files.
 std::map<std::string, std::string> Everything(const std::string& folder) {
   std::map<std::string, std::string> files;

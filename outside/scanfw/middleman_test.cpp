@@ -9,7 +9,6 @@
 #include "outside/scanfw/bag_testing.h"
 #include "platform/com/activation.h"
 #include "platform/com/stream.h"
-#include "platform/smtp/mailbox.h"
 #include "platform/smtp/pickup.h"
 #include "platform/system/file.h"
 #include "platform/system/loader.h"
@@ -108,9 +107,6 @@ class Scene {
     for (sqlite::Rows rows(statement); rows.Next();) mails.emplace_back(rows.Bytes(0));
     return mails;
   }
-  std::vector<std::string> Mailbox(const char* address) const {
-    return FilesIn(smtp::MailboxFolder(address) + "/.Spam.Old/new");
-  }
 
   // All that lies about: "quarantine" and so on, in this order.
   std::string Stored() const {
@@ -121,8 +117,6 @@ class Scene {
     } places[] = {
         {"quarantine", Quarantined(), true},
         {"file", FilesIn(folder() + "/saved", "a*.eml"), true},
-        {"bob", Mailbox("bob@localhost"), true},
-        {"cy", Mailbox("cy@localhost"), true},
         {"global", FilesIn(folder() + "/saved", "global.eml"), true},
         {"pickup", FilesIn(smtp::PickupFolder(), "ORVELQL*.eml")},
         {"csv", FilesIn(folder() + "/saved", "module.csv")},
@@ -152,13 +146,13 @@ TEST(MiddleLayerTest, CarriesOutActions) {
   } cases[] = {
       {0x800, "quarantine"},
       {0x2, "file"},
-      {0x4, "bob cy global global-csv"},
+      {0x4, "global pickup global-csv"},
       {0x8, "pickup"},
       {0x80, "pickup"},
       {0x40, "csv"},
       {0x840, "quarantine csv"},
       {0xA, "file pickup"},
-      {0x8CE, "quarantine file bob cy global pickup pickup csv global-csv"},
+      {0x8CE, "quarantine file global pickup pickup pickup csv global-csv"},
       {0x1420, ""},
   };
   for (const auto& c : cases) {
@@ -228,7 +222,7 @@ TEST(MiddleLayerTest, SucceedsWhenOnlyAReportOrARecordFails) {
                                 {QLS_ACTIONS_LOGCSV_PROP_LOG_FILE, nowhere},
                                 {QLS_ACTIONS_FAKENDR_PROP_SENDER, Variant(u"")}}),
             S_OK);
-  EXPECT_EQ(scene.Stored(), "bob cy");
+  EXPECT_EQ(scene.Stored(), "pickup");
 }
 
 TEST(MiddleLayerTest, KeepsAllAboutAMailInTheQuarantine) {
@@ -375,9 +369,9 @@ TEST(MiddleLayerTest, KilledSubmissionsLeaveWholeCopiesOrNone) {
   }
   EXPECT_EQ(scene.Submit(0x806, {}, mail), S_OK);
   for (const auto& copies : {scene.Quarantined(), FilesIn(scene.folder() + "/saved", "a*"),
-                             scene.Mailbox("bob@localhost"), scene.Mailbox("cy@localhost")}) {
+                             FilesIn(smtp::PickupFolder(), "ORVELQL*.eml")}) {
     EXPECT_THAT(copies, Not(IsEmpty()));
-    for (const std::string& copy : copies) EXPECT_EQ(copy.size(), mail.size());
+    for (const std::string& copy : copies) EXPECT_TRUE(copy.ends_with(mail)) << copy.size();
   }
 }
 

@@ -15,8 +15,7 @@ HRESULT MiddleManTx::Init(IPropertyBag* bag) {
   if (!bag) return E_POINTER;
   return com::Guard([&] {
     UnInit();
-    product_key_ = ReadText(bag, MIDDLEMAN_PROP_CONFIG_REG_ROOT);
-    const std::u16string product = u"HKLM\\" + product_key_;
+    const std::u16string product = u"HKLM\\" + ReadText(bag, MIDDLEMAN_PROP_CONFIG_REG_ROOT);
     // Several accounts may write it.
     if (!LogInitW(&log_, u"%Source; %CSV Log Name; %Product Registry; %Locking; %CSV Limit", u"QL_ACTIONS", u"actions",
                   product, 2, kLogSize)) {
@@ -29,7 +28,7 @@ HRESULT MiddleManTx::Init(IPropertyBag* bag) {
 HRESULT MiddleManTx::Submit(IPropertyBag* actions, IStream* message) {
   if (!actions || !message) return E_POINTER;
   return com::Guard([&] {
-    Submission submission(actions, message, product_key_, log_);
+    Submission submission(actions, message, log_);
     com::Variant failed(submission.CarryOut());
     if (failed.ulVal) com::Check(actions->Write(QLS_ACTIONS_PROP_FAILED_ACTIONS, &failed));
     return submission.result();

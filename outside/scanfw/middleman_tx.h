@@ -1,8 +1,6 @@
 // The class behind IMiddleManTx.
 #pragma once
 
-#include <string>
-
 #include "outside/scanfw/middleman.h"
 
 struct LogContext;
@@ -18,7 +16,6 @@ class MiddleManTx final : public com::Object<IMiddleManTx> {
   HRESULT UnInit() override;
 
  private:
-  std::u16string product_key_;
   LogContext* log_ = nullptr;  // it works without one, too
 };
 

@@ -9,11 +9,9 @@
 #include "platform/com/described.h"
 #include "platform/com/stream.h"
 #include "platform/smtp/mail_file.h"
-#include "platform/smtp/mailbox.h"
 #include "platform/smtp/pickup.h"
 #include "platform/system/append_lines.h"
 #include "platform/system/path.h"
-#include "platform/system/registry.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
@@ -86,22 +84,15 @@ void Submission::Save(const std::string& path) const {
   Check(result);
 }
 
-// Where another server has the mailboxes, the SMTP service takes the mail there.
+// The SMTP service stores it: it knows mailing lists, which have no folders, and servers that have the mailboxes.
 void Submission::MoveToMailboxes() const {
   Require(!request_.mailbox_folder.empty(), u"no mailbox folder is named");
   Require(request_.all_have_mailboxes && !request_.recipients.empty(), u"not all recipients have a mailbox here");
-  sys::RegKey service;
-  service.Open(sys::RegRoot::kLocalMachine, product_key_ + u"\\Smtp");
-  if (!service.Text(u"MailServer").value_or(u"").empty()) {
-    HandOn({.sender = request_.sender,
-            .receivers = request_.recipients,
-            .mailbox_folder = request_.mailbox_folder,
-            .is_junk = true},  // for lists, which have no folders
-           mail_.get());
-    return;
-  }
-  smtp::MailboxCopies copies(mail_.get());
-  for (const std::string& recipient : request_.recipients) Check(copies.Store(recipient, request_.mailbox_folder));
+  HandOn({.sender = request_.sender,
+          .receivers = request_.recipients,
+          .mailbox_folder = request_.mailbox_folder,
+          .is_junk = true},  // for the lists
+         mail_.get());
 }
 
 void Submission::Forward(const Request::Forward& forward) const {

@@ -10,8 +10,8 @@ namespace scanfw {
 class Submission {
  public:
   // The log may be null.
-  Submission(IPropertyBag* actions, IStream* message, std::u16string_view product_key, LogContext* log)
-      : request_(actions), message_(message), product_key_(product_key), log_(log) {}
+  Submission(IPropertyBag* actions, IStream* message, LogContext* log)
+      : request_(actions), message_(message), log_(log) {}
 
   // Returns the actions that failed, which are bits of QLS_ACTION. The log says why.
   DWORD CarryOut();
@@ -36,7 +36,6 @@ class Submission {
   const com::Ptr<IStream> message_;
   com::Ptr<IStream> mail_;
   HRESULT result_ = S_OK;
-  const std::u16string product_key_;
   LogContext* const log_;
 };
 

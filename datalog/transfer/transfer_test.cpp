@@ -8,6 +8,7 @@
 
 #include "datalog/testing/log_scene.h"
 #include "platform/system/named_event.h"
+#include "platform/testing/as_root.h"
 #include "platform/testing/child.h"
 #include "platform/testing/clock.h"
 
@@ -248,8 +249,8 @@ TEST_F(FileTransferTest, WhatCannotLeaveTheCacheIsNotCopied) {
 
 // As after a restore by root: its rows can be read, but not deleted.
 TEST_F(FileTransferTest, ACacheOfAnotherAccountLosesAndRepeatsNothing) {
+  if (testing_support::HasRunAsRoot()) return;
   constexpr uid_t kNobody = 65534;
-  if (geteuid() != 0) GTEST_SKIP() << "only root can give files to another account";
   LogTimes(NewLog(), Verdict(), 3);
   std::filesystem::permissions(DataFile("cache1.chc"), std::filesystem::perms(0644));
   EXPECT_EQ(chown(installation_.folder().c_str(), kNobody, kNobody), 0);

@@ -12,6 +12,7 @@
 #include "outside/scanfw/quarantine_testing.h"
 #include "platform/com/described.h"
 #include "platform/system/file.h"
+#include "platform/testing/as_root.h"
 #include "platform/testing/child.h"
 #include "platform/testing/full_disk.h"
 #include "platform/testing/installation.h"
@@ -186,14 +187,17 @@ TEST_F(QuarantineFolderTest, AnotherNameOfTheOldStoreKeepsItWhole) {
 }
 
 TEST_F(QuarantineFolderTest, ItHasToServeTheAccountOfTheInstallation) {
+  if (testing_support::HasRunAsRoot()) return;
   constexpr uid_t kAccount = 64999;
   const auto give = [](const std::string& path, mode_t mode) {
-    return chown(path.c_str(), kAccount, kAccount) == 0 && chmod(path.c_str(), mode) == 0;
+    EXPECT_TRUE(chown(path.c_str(), kAccount, kAccount) == 0 && chmod(path.c_str(), mode) == 0) << path;
   };
   const std::string behind = NewFolder("private/store");
   fs::permissions(folder() + "/private", fs::perms::owner_all);
   fs::create_directory_symlink(behind, folder() + "/link");
-  if (!give(behind, 02770) || !give(new_, 0770) || !give(folder(), 02770)) GTEST_SKIP() << "only root gives files away";
+  give(behind, 02770);
+  give(new_, 0770);
+  give(folder(), 02770);
   EXPECT_THAT(RefusalOf(behind), HasSubstr("pass through"));
   EXPECT_THAT(RefusalOf(folder() + "/link"), HasSubstr("pass through"));
   EXPECT_THAT(RefusalOf(new_), HasSubstr("2770"));

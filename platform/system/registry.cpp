@@ -292,9 +292,20 @@ std::string Terminated(DWORD type, const void* data, DWORD size) {
   return bytes;
 }
 
+std::string ReadOf(const std::string& path, const std::string& value) {
+  return "value " + path + '\n' + value;
+}
+
+// What this process has written counts like what it has read.
+void NoteWritten(const std::string& path, const std::string& value, Reading written) {
+  Shared& shared = TheShared();
+  const std::lock_guard hold(shared.lock);
+  shared.known[ReadOf(path, value)] = std::move(written);
+}
+
 DWORD ReadValue(const std::u16string& key, std::u16string_view name, DWORD* type, std::string* data) {
   const std::string path = Folded(key), folded = Folded(name);
-  Reading reading = Read("value " + path + '\n' + folded, [&](Connection& registry, Reading* value) {
+  Reading reading = Read(ReadOf(path, folded), [&](Connection& registry, Reading* value) {
     sqlite::Rows found(registry.Prepared("SELECT type, data FROM entries "
                                          "WHERE key = (SELECT id FROM keys WHERE path = ?) AND folded = ?"),
                        path, folded);
@@ -353,12 +364,12 @@ DWORD RegKey::Query(std::u16string_view name, DWORD* type, void* data, DWORD* si
 DWORD RegKey::Set(std::u16string_view name, DWORD type, const void* data, DWORD size) const {
   if (!open_) return ERROR_INVALID_HANDLE;
   if (!data && size) return ERROR_INVALID_PARAMETER;
-  return Change([&](Connection& registry) -> DWORD {
-    const std::u16string path = FullPath(root_, path_);
+  const std::u16string path = FullPath(root_, path_);
+  const std::string bytes = Terminated(type, data, size);
+  const DWORD result = Change([&](Connection& registry) -> DWORD {
     // A root exists without an entry, any other key may have been deleted since it was opened.
     const LONGLONG key = path == RootPath(root_) ? registry.MakeKey(path) : registry.FindKey(Folded(path));
     if (!key) return ERROR_FILE_NOT_FOUND;
-    const std::string bytes = Terminated(type, data, size);
     // An unchanged value costs no write to the disk.
     sqlite::Rows(registry.Prepared("INSERT INTO entries (key, name, folded, type, data) VALUES (?, ?, ?, ?, ?) "
                                    "ON CONFLICT DO UPDATE SET type = excluded.type, data = excluded.data "
@@ -367,17 +378,22 @@ DWORD RegKey::Set(std::u16string_view name, DWORD type, const void* data, DWORD 
         .Next();
     return ERROR_SUCCESS;
   });
+  if (result == ERROR_SUCCESS) NoteWritten(Folded(path), Folded(name), {ERROR_SUCCESS, type, bytes});
+  return result;
 }
 
 DWORD RegKey::DeleteValue(std::u16string_view name) const {
   if (!open_) return ERROR_INVALID_HANDLE;
-  return Change([&](Connection& registry) -> DWORD {
+  const std::string path = Folded(FullPath(root_, path_)), folded = Folded(name);
+  const DWORD result = Change([&](Connection& registry) -> DWORD {
     sqlite::Rows(registry.Prepared("DELETE FROM entries "
                                    "WHERE key = (SELECT id FROM keys WHERE path = ?) AND folded = ?"),
-                 Folded(FullPath(root_, path_)), Folded(name))
+                 path, folded)
         .Next();
     return sqlite3_changes(registry.database()) ? ERROR_SUCCESS : ERROR_FILE_NOT_FOUND;
   });
+  if (result == ERROR_SUCCESS) NoteWritten(path, folded, {});
+  return result;
 }
 
 std::optional<std::u16string> RegKey::Text(std::u16string_view name) const {

@@ -39,10 +39,16 @@ class SettingsCheckTest : public testing::Test {
 
 // A read still brings what it brought before, and waits only once.
 TEST_F(SettingsCheckTest, KnownSettingsOutlastALock) {
+  EXPECT_EQ(key_.Number(u"1"), 1u);
+  EXPECT_EQ(key_.Number(u"2"), 2u);
+  key_.SetNumber(u"1", 10);
+  key_.DeleteValue(u"2");
   sqlite3* other = nullptr;
   ASSERT_EQ(sqlite3_open(registry_.c_str(), &other), SQLITE_OK);
   sqlite::Execute(other, "BEGIN EXCLUSIVE; UPDATE entries SET data = x'00'");
   EXPECT_THAT(sys::FindUnusableSettings(0), EndsWith("registry.db is locked by another process"));
+  EXPECT_EQ(key_.Number(u"1"), 10u);
+  EXPECT_EQ(key_.Number(u"2"), std::nullopt);
   for (int i = 0; i < 100; ++i) {
     EXPECT_EQ(key_.Text(u"known"), u"value");
     EXPECT_EQ(key_.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Test\\Sub"), ERROR_SUCCESS);

@@ -22,6 +22,7 @@ class Scan final : public framework::Questions {
   }
   void Hurry() override { engine_.Hurry(&message_); }
   const std::optional<Finding>& finding() const { return finding_; }
+  bool HasAskedFor(const Settings& settings) const { return message_.settings.known == settings.known; }
 
  private:
   Finding ScanReturnedMessage() {
@@ -78,7 +79,8 @@ class Context final : public framework::CModuleContext {
     if (!scan || !scan->finding()) return false;
 
     const Finding& finding = *scan->finding();
-    fail_safe_.CountScan(finding.status == Status::kFailed, bag, channels);
+    // A change may have been made because the lists, or the server, did not answer.
+    if (scan->HasAskedFor(settings_)) fail_safe_.CountScan(finding.status == Status::kFailed, bag, channels);
     if (finding.status != Status::kListed) return false;
     std::u16string report;
     module().LoadReportString(&report, u"m_surbl", u"ids_checksurbl");

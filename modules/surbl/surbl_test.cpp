@@ -119,6 +119,18 @@ TEST_F(SurblTest, CountsAFailureHoweverManyQuestionsThereAre) {
   EXPECT_THAT(Log(), Contains("warning: SURBL querying failed [fail count: 1]"));
 }
 
+TEST_F(SurblTest, CountsNoFailureOfListsThatHaveChangedMeanwhile) {
+  StartWith({"down.test"});
+  names.SetBelow("down.test", {{.code = 2, .delay = 400}});
+  const std::jthread administrator([&] {
+    WaitForQuestions(1);
+    Set("UPDATE surbl SET entry = 'list.test' WHERE entry = 'down.test'");
+    Refresh();
+  });
+  EXPECT_EQ(Judge(WithText("bad.com")), "");
+  EXPECT_THAT(Log(), Not(Contains(HasSubstr("fail count"))));
+}
+
 TEST_F(SurblTest, GivesAllTextsOfAMailThirtySeconds) {
   Config().SetNumber(u"surblmaxurls", 90);
   StartWith({"list.test"});

@@ -1,6 +1,7 @@
-// A token is a witness when it is much more common in one kind of mail than in the other. The score is the mean of what
-// the witnesses say, as logarithms of these ratios. It is no probability: the tokens of a mail are far from
-// independent, and a long newsletter would prove anything.
+// Each token is a witness: it says how much more common it is in one kind of mail than in the other, as the logarithm
+// of that ratio. The score is the mean of what they say, and the surer one is, the more it weighs. So a few that are
+// sure outweigh many ordinary words, which a letter needs and a sender can hide in his advertisement. The score is no
+// probability: the tokens of a mail are far from independent, and a long newsletter would prove anything.
 //
 // That a word is German proves nothing where hardly any good German mail is known, and that one is English excuses
 // nothing where all good mail is English. So words are judged within their language. The common ones of the mail, such
@@ -11,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "outside/spamcore/languages.h"
 
@@ -18,33 +20,27 @@ namespace Spamcore {
 namespace {
 
 // A token that was not found in n mails may still be in the next one. It is taken to be in this part of a mail more
-// than was counted, so a token can speak for spam only as loudly as the good mail that is known allows.
-constexpr double kUnseenInGoodMail = 0.1;
-constexpr double kUnseenInSpam = 0.13;
-// However much good mail is known, a token does not convict because it was in one of a few spam mails.
-constexpr double kMostGoodMailsForEachSpam = 8;
-
-// By which ratio a token becomes a witness. Good mail gets the benefit of the doubt.
-constexpr double kSpamRatio = 4;
-constexpr double kGoodRatio = 2.5;
+// than was counted, so a token can speak only as loudly as the mail that is known allows.
+constexpr double kUnseen = 0.1;
 // None says more than at this ratio, so that a few prove little.
 constexpr double kMostRatio = 50;
-// Links are harder to disguise than words.
-constexpr int kVoicesOfLink = 2;
+// Links are harder to disguise than words. But a font or a button that many mails fetch from one site is one thing,
+// however many tokens its address has.
+constexpr double kWeightOfLink = 2;
+constexpr double kMostWeightOfSite = 32;
 
 // A language of spam is taken for a little more of one than it is, and one of good mail for no more than this.
 constexpr double kDoubtOfLanguage = 1.3;
 constexpr double kLeastLanguageRatio = 0.37;
 
-// Witnesses that say nothing: some for every mail, since a short one proves little, and a half one for each unknown
-// token, because a mail of a kind that was never learnt is in doubt. Heaps of made-up words count only so far.
-constexpr double kSilentWitnesses = 20;
-constexpr double kVoicesOfUnknown = 0.5;
-constexpr double kMostUnknownForEachWitness = 1.5;
+// Weight that says nothing: some for every mail, since a short one proves little, and some for each unknown token,
+// because a mail of a kind that was never learnt is in doubt. Heaps of made-up words count only so far.
+constexpr double kSilence = 40;
+constexpr double kMostSilenceOfUnknown = 0.5;  // of what the witnesses weigh
 
 // Spam begins higher while little good mail is known.
 double SpamBeginsAt(double good_mails) {
-  return 0.35 + 40 / good_mails;
+  return 0.45 + 65 / good_mails;
 }
 
 bool IsKnown(const Weight& weight) {
@@ -57,8 +53,8 @@ class Ratios {
   explicit Ratios(Experience experience)
       : part_of_spam_(1.0 / experience.spam_mails),
         part_of_good_(1.0 / experience.good_mails),
-        doubt_of_spam_(kUnseenInGoodMail * std::max(part_of_good_, part_of_spam_ / kMostGoodMailsForEachSpam)),
-        doubt_of_good_(kUnseenInSpam * part_of_spam_) {}
+        doubt_of_spam_(kUnseen * part_of_good_),
+        doubt_of_good_(kUnseen * part_of_spam_) {}
 
   // 1 for an unknown one. What has no language is judged the same in any.
   double Of(const Weight& weight, bool has_language = false) const {
@@ -93,19 +89,20 @@ class Ratios {
   std::array<double, 2> excuses_ = {1, 1};
 };
 
-// The sum of logarithms, most of which are never taken: factors are first multiplied as long as that is exact enough.
-class LogarithmOfProduct {
- public:
-  void Add(double factor) {
-    product_ *= factor;
-    if (product_ < 1e200 && product_ > 1e-200) return;
-    sum_ += std::log(product_);
-    product_ = 1;
-  }
-  double value() const { return sum_ + std::log(product_); }
+struct Evidence {
+  double sum = 0, weight = 0;
 
- private:
-  double sum_ = 0, product_ = 1;
+  void Add(double ratio, double times) {
+    const double says = std::log(std::clamp(ratio, 1 / kMostRatio, kMostRatio));
+    const double weighs = times * std::abs(says);
+    sum += weighs * says;
+    weight += weighs;
+  }
+  void Add(const Evidence& other, double most_weight) {
+    const double part = other.weight > most_weight ? most_weight / other.weight : 1;
+    sum += part * other.sum;
+    weight += part * other.weight;
+  }
 };
 
 }  // namespace
@@ -113,19 +110,23 @@ class LogarithmOfProduct {
 LONG Judge(const Tokens& tokens, std::span<const Weight> weights, Experience experience) {
   Ratios ratios(experience);
   ratios.SetLanguage(tokens, weights);
-  LogarithmOfProduct sum;
-  int witnesses = 0, unknown = 0;
+  Evidence all, site;
+  int unknown = 0;
   for (size_t i = 0; i < weights.size(); ++i) {
     const TokenKind kind = tokens.kinds[i];
-    const double ratio = ratios.Of(weights[i], kind == TokenKind::kWord || kind == TokenKind::kPhrase);
-    unknown += !IsKnown(weights[i]);
-    if ((ratio < kSpamRatio && ratio > 1 / kGoodRatio) || !IsKnown(weights[i])) continue;
-    const int voices = kind == TokenKind::kLink ? kVoicesOfLink : 1;
-    for (int voice = 0; voice < voices; ++voice) sum.Add(std::clamp(ratio, 1 / kMostRatio, kMostRatio));
-    witnesses += voices;
+    if (kind == TokenKind::kSite) all.Add(std::exchange(site, {}), kMostWeightOfSite);
+    if (!IsKnown(weights[i])) {
+      ++unknown;
+    } else if (kind == TokenKind::kSite || kind == TokenKind::kLink) {
+      site.Add(ratios.Of(weights[i]), kWeightOfLink);
+    } else {
+      all.Add(ratios.Of(weights[i], kind != TokenKind::kForm), 1);
+    }
   }
-  const double silent = kSilentWitnesses + std::min(kVoicesOfUnknown * unknown, kMostUnknownForEachWitness * witnesses);
-  return LONG(std::lround((SpamBeginsAt(experience.good_mails) - sum.value() / (witnesses + silent)) * 1e6));
+  all.Add(site, kMostWeightOfSite);
+  const double silence = kSilence + std::min(double(unknown), kMostSilenceOfUnknown * all.weight);
+  const double score = all.sum / (all.weight + silence);
+  return LONG(std::lround((SpamBeginsAt(experience.good_mails) - score) * 1e6));
 }
 
 }  // namespace Spamcore

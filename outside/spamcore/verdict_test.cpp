@@ -59,6 +59,27 @@ TEST_F(Verdict, WordsOfBothKindsExcuseSoonerThanTheyConvict) {
   EXPECT_LT(VerdictOn(charge), 0);
 }
 
+TEST_F(Verdict, AFewSureWordsOutweighManyOrdinaryOnes) {
+  std::string ordinary;  // words that are in each good mail, and in every third spam
+  for (int i = 0; i < 100; ++i) ordinary += " common" + std::to_string(i);
+  std::vector<std::string> spam = Texts(SpamText, 300), good = Texts(GoodText, 300);
+  for (size_t i = 0; i < spam.size(); i += 3) spam[i] += ordinary;
+  for (std::string& text : good) text += ordinary;
+  Learn(spam, good);
+  EXPECT_LT(VerdictOn(SpamText(1000) + ordinary), 0);
+  EXPECT_GT(VerdictOn(ordinary), 0);
+}
+
+TEST_F(Verdict, ALinkSaysOneThingHoweverLongItIs) {
+  const std::string font =
+      " https://fonts.example.com/css/family?name=ubuntu&weight=300&subset=latin&display=swap&version=12&format=woff";
+  std::vector<std::string> spam = Texts(SpamText, 300);
+  for (std::string& text : spam) text += font;
+  Learn(spam, Texts(GoodText, 300));
+  EXPECT_GT(VerdictOn("The minutes are attached, and the printer works again." + font), 0);
+  EXPECT_LT(VerdictOn("Claim your prize today." + font), 0);
+}
+
 TEST_F(Verdict, MadeUpWordsDoNotHideSpam) {
   Learn(Texts(SpamText, 100), Texts(GoodText, 100));
   std::string text = SpamText(1000);

@@ -39,6 +39,7 @@ constexpr TokenKind KindOf(Role role) {
     case Role::kCapitals:
       return TokenKind::kPhrase;
     case Role::kHost:
+      return TokenKind::kSite;
     case Role::kDomain:
     case Role::kPath:
     case Role::kDisguise:

@@ -36,13 +36,16 @@ std::string TakeText(xmlChar* text) {
 // What the libraries have said since this thread began its present call.
 thread_local std::string complaints;
 
+// Into the text of whoever called, by the thread's context in libxml2: where several libraries of a process hold this
+// code, the XSLT library knows only one of their functions.
 void Complain(void*, const char* format, ...) {
   char words[1000];
   va_list values;
   va_start(values, format);
   vsnprintf(words, sizeof words, format, values);
   va_end(values);
-  if (complaints.size() < sizeof words) complaints += words;
+  auto& heard = *static_cast<std::string*>(xmlGenericErrorContext);
+  if (heard.size() < sizeof words) heard += words;
 }
 
 Error Complaints() {
@@ -97,7 +100,7 @@ void BeginCall() {
     xsltSetLoaderFunc(LoadIncluded);
     xsltSetGenericErrorFunc(nullptr, Complain);
   });
-  xmlSetGenericErrorFunc(nullptr, Complain);
+  xmlSetGenericErrorFunc(&complaints, Complain);
   complaints.clear();
 }
 

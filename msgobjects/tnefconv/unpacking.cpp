@@ -7,6 +7,7 @@
 #include "platform/com/activation.h"
 #include "platform/com/stream.h"
 #include "platform/system/loader.h"
+#include "platform/system/per_installation.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
@@ -115,6 +116,12 @@ class TreeUnpacker {
   LONG error_ = PACKITEM_ERROR_NONE;
 };
 
+// The first conversion of a process sets it for all.
+struct CommonLimit {
+  std::once_flag once;
+  LONG bytes = 0;
+};
+
 }  // namespace
 
 CMimeEntity& FindTnefPart(CMimeMessage& message) {
@@ -146,9 +153,10 @@ com::Ptr<IPackedFile> CreateRootItem(CMimeEntity& tnef) {
 
 void tnef2packitem(IUnpackingPlugin& decoder, IPackedFile& root, DWORD byte_limit) {
   Log().Info("Starting CTnefconvImpl::tnef2packitem");
-  // The first conversion of a process sets the limit for all.
-  static const LONG common_limit = LONG(byte_limit);
-  TreeUnpacker unpacker(decoder, common_limit);
+  static sys::PerInstallation<CommonLimit> common;
+  CommonLimit& limit = *common;
+  std::call_once(limit.once, [&] { limit.bytes = LONG(byte_limit); });
+  TreeUnpacker unpacker(decoder, limit.bytes);
   constexpr char kExit[] = "Exiting CTnefconvImpl::tnef2packitem (%d) [0x%X]";
   try {
     unpacker.Run(root);

@@ -2,6 +2,7 @@
 #include <unicode/udat.h>
 #include <unicode/udatpg.h>
 
+#include "platform/system/per_installation.h"
 #include "platform/system/registry.h"
 #include "platform/text/convert.h"
 #include "platform/text/date.h"
@@ -37,29 +38,44 @@ std::optional<std::u16string> FormatParts(const icu::LocalUDateFormatPointer& fo
   return std::u16string(result, size);
 }
 
+std::string ReadLocale() {
+  sys::RegKey key;
+  std::optional<std::u16string> name;
+  if (key.Open(sys::RegRoot::kLocalMachine, u"SYSTEM\\Platform") == 0) name = key.Text(u"locale");
+  return name && !name->empty() ? ToUtf8(*name) : std::string(kDefaultLocale);
+}
+
+struct Locale {
+  const std::string name = ReadLocale();
+};
+
+struct Formats {
+  const icu::LocalUDateFormatPointer date = NewFormat(u"yMd"), long_date = NewFormat(u"yMMMMEEEEd"),
+                                     time = NewFormat(u"jmmss");
+};
+
+const Formats& UserFormats() {
+  static sys::PerInstallation<Formats> formats;
+  return *formats;
+}
+
 }  // namespace
 
 const std::string& UserLocale() {
-  static const std::string locale = [] {
-    sys::RegKey key;
-    std::optional<std::u16string> name;
-    if (key.Open(sys::RegRoot::kLocalMachine, u"SYSTEM\\Platform") == 0) name = key.Text(u"locale");
-    return name && !name->empty() ? ToUtf8(*name) : std::string(kDefaultLocale);
-  }();
-  return locale;
+  static sys::PerInstallation<Locale> locale;
+  return locale->name;
 }
 
 std::u16string FormatDateForUser(const DateTime& date, bool long_form) {
   if (UserLocale() == kDefaultLocale) return FormatDate(date, long_form);
-  static const auto in_digits = NewFormat(u"yMd"), in_words = NewFormat(u"yMMMMEEEEd");
-  return FormatParts(long_form ? in_words : in_digits, date).value_or(FormatDate(date, long_form));
+  const Formats& formats = UserFormats();
+  return FormatParts(long_form ? formats.long_date : formats.date, date).value_or(FormatDate(date, long_form));
 }
 
 std::u16string FormatTimeForUser(const DateTime& time) {
   if (UserLocale() == kDefaultLocale) return FormatTime(time);
   const DateTime any_day = {2000, 1, 1, time.hour, time.minute, time.second, 0, 0};
-  static const auto format = NewFormat(u"jmmss");
-  return FormatParts(format, any_day).value_or(FormatTime(time));
+  return FormatParts(UserFormats().time, any_day).value_or(FormatTime(time));
 }
 
 }  // namespace text

@@ -2,6 +2,7 @@
 
 #include <unicode/unum.h>
 
+#include "platform/system/per_installation.h"
 #include "platform/text/format.h"
 #include "platform/text/user_locale.h"
 
@@ -17,10 +18,15 @@ icu::LocalUNumberFormatPointer NewFormat() {
   return format;
 }
 
+struct NumberFormat {
+  const icu::LocalUNumberFormatPointer format = NewFormat();
+};
+
 }  // namespace
 
 std::u16string FormatNumberForUser(double number) {
-  static const icu::LocalUNumberFormatPointer format = NewFormat();
+  static sys::PerInstallation<NumberFormat> own;
+  const icu::LocalUNumberFormatPointer& format = own->format;
   const std::string digits = Format("%.3f", number);
   UErrorCode error = format.isValid() ? U_ZERO_ERROR : U_MISSING_RESOURCE_ERROR;
   char16_t result[100];

@@ -3,6 +3,7 @@
 
 #include <initializer_list>
 #include <string>
+#include <vector>
 
 #include "platform/com/safearray.h"
 
@@ -12,5 +13,15 @@ inline HRESULT ReadEnvelopeText(const VARIANT& array, std::initializer_list<LONG
   com::Bstr element;
   const HRESULT result = SafeArrayGetElement(array.parray, place.begin(), element.Out());
   if (SUCCEEDED(result)) *text = element.str();
+  return result;
+}
+
+// The addresses of all recipients, without the flags words beside them.
+inline HRESULT ReadRecipients(const VARIANT& list, std::vector<std::u16string>* recipients) {
+  if (!(list.vt & VT_ARRAY)) return DISP_E_TYPEMISMATCH;
+  LONG last = -1;
+  HRESULT result = SafeArrayGetUBound(list.parray, 1, &last);
+  for (LONG i = 0; SUCCEEDED(result) && i <= last; ++i)
+    result = ReadEnvelopeText(list, {i, 1}, &recipients->emplace_back());
   return result;
 }

@@ -89,12 +89,10 @@ HRESULT CMTAMMessage::ReadRecipients(IPropertyBag* bag) {
     return log_.Fail(u"CMTAMMessage::IM,Cannot get ORVEL_MTASMTP_RecipientList property.");
   }
   log_.Info(u"CMTAMMessage::IM, Obtained ORVEL_MTASMTP_RecipientList property.");
-  LONG last = -1;
-  if (!(list.vt & VT_ARRAY) || FAILED(SafeArrayGetUBound(list.parray, 1, &last))) {
+  if (FAILED(::ReadRecipients(list, &recipients_))) {
     return log_.Fail(u"CMTAMMessage::IM,Cannot get UBound for recipients safearray.");
   }
-  log_.Info(u"CMTAMMessage::IM,[%li] recipients in safearray.", last + 1);
-  for (LONG i = 0; i <= last; ++i) com::Check(ReadEnvelopeText(list, {i, 1}, &recipients_.emplace_back()));
+  log_.Info(u"CMTAMMessage::IM,[%li] recipients in safearray.", recipients_.size());
   return S_OK;
 }
 

@@ -7,7 +7,6 @@
 #include "mta/properties.h"
 #include "mta/worksheet.h"
 #include "platform/com/error.h"
-#include "platform/com/safearray.h"
 #include "platform/text/compare.h"
 #include "platform/text/mail_address.h"
 
@@ -81,18 +80,11 @@ const std::vector<std::u16string>& CMessageWrapper::SmtpRecipients() {
   com::Variant list;
   const HRESULT read = envelope_.bag->Read(ORVEL_MTASMTP_RecipientList, &list, nullptr);
   if (FAILED(read)) throw HResultException(read, kFunction);
-  LONG last = -1;
-  const HRESULT bound = list.vt & VT_ARRAY ? SafeArrayGetUBound(list.parray, 1, &last) : DISP_E_TYPEMISMATCH;
-  if (FAILED(bound)) throw HResultException(u"Failed to get upper bounds of recipients list", bound, kFunction);
-
-  const com::Ptr<Worksheet> sheet = Worksheet::In(bag());
   std::vector<std::u16string> recipients;
-  for (LONG i = 0; i <= last; ++i) {
-    std::u16string address;
-    const HRESULT result = ReadEnvelopeText(list, {i, 1}, &address);
-    if (FAILED(result)) throw HResultException(result, kFunction);
-    recipients.push_back(RecipientOf(address, sheet));
-  }
+  const HRESULT result = ReadRecipients(list, &recipients);
+  if (FAILED(result)) throw HResultException(u"Failed to get upper bounds of recipients list", result, kFunction);
+  const com::Ptr<Worksheet> sheet = Worksheet::In(bag());
+  for (std::u16string& address : recipients) address = RecipientOf(address, sheet);
   return envelope_.recipients.emplace(std::move(recipients));
 }
 

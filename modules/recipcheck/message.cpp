@@ -14,7 +14,6 @@
 #include "mta/trial.h"
 #include "outside/scanfw/actions.h"
 #include "platform/com/described.h"
-#include "platform/com/safearray.h"
 #include "platform/system/file.h"
 #include "platform/text/mail_address.h"
 
@@ -142,13 +141,10 @@ bool CRecipientCheckMessage::ReadLocalDomains(const VARIANT* channels) const {
 // Those in a local domain and those without one, with no more quotes than they need.
 std::optional<Recipients> CRecipientCheckMessage::GetSmtpRecipients(IPropertyBag* bag) const {
   const std::optional<com::Variant> list = ReadProperty(bag, ORVEL_MTASMTP_RecipientList);
-  if (!list || list->vt != (VT_ARRAY | VT_BSTR) || SafeArrayGetDim(list->parray) != 2) return std::nullopt;
-  LONG last = -1;
-  SafeArrayGetUBound(list->parray, 1, &last);
+  std::vector<std::u16string> addresses;
+  if (!list || FAILED(ReadRecipients(*list, &addresses))) return std::nullopt;
   Recipients recipients;
-  for (LONG i = 0; i <= last; ++i) {
-    std::u16string address;
-    if (FAILED(ReadEnvelopeText(*list, {i, 1}, &address))) return std::nullopt;
+  for (const std::u16string& address : addresses) {
     if (address.empty() || (address.find(u'@') != address.npos && !context_.local_domains().Has(address))) continue;
     const std::u16string unquoted = address.starts_with(u'"') ? text::SenderIn(address) : u"";
     recipients.emplace_back(unquoted.empty() ? address : unquoted);

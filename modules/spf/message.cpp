@@ -8,7 +8,6 @@
 #include "mta/properties.h"
 #include "outside/scanfw/actions.h"
 #include "platform/com/error.h"
-#include "platform/com/safearray.h"
 #include "platform/text/convert.h"
 
 namespace spf {
@@ -28,13 +27,6 @@ struct Evaluation final : framework::Questions {
   const Log& log;
   std::optional<Result> result;
 };
-
-// One of the envelope's addresses, or a _com_error.
-std::string AddressAt(const VARIANT& array, std::initializer_list<LONG> place) {
-  std::u16string address;
-  com::Check(ReadEnvelopeText(array, place, &address));
-  return text::ToAnsi(address);
-}
 
 }  // namespace
 
@@ -92,14 +84,12 @@ bool CSPFMessage::GetSMTPRecips(Query* query) const {
   if (FAILED(result)) {
     log_.Error("GetSMTPRecips FAILED pBag->Read( ORVEL_MTASMTP_RecipientList) (0x%x)", result);
   } else {
-    result = com::Guard([&] {
-      LONG last = -1;
-      com::Check(list.vt & VT_ARRAY ? SafeArrayGetUBound(list.parray, 1, &last) : DISP_E_TYPEMISMATCH);
-      for (LONG i = 0; i <= last; ++i) query->recipients.push_back(AddressAt(list, {i, 1}));
-      std::erase(query->recipients, "");
-      return S_OK;
-    });
+    std::vector<std::u16string> recipients;
+    result = ReadRecipients(list, &recipients);
     if (FAILED(result)) log_.Error("GetSMTPRecips GENERAL EXCEPTION");
+    for (const std::u16string& address : recipients) {
+      if (!address.empty()) query->recipients.push_back(text::ToAnsi(address));
+    }
   }
   FAILED(result) ? log_.Error("Failed to get SMTP recipients")
                  : log_.Info("SMTP Recipients [%ld]", query->recipients.size());
@@ -160,14 +150,12 @@ bool CSPFMessage::ReadSender(Query* query) const {
     log_.Info("ORVEL_MTASMTP_SenderEmailAddress is not available (0x%X)", result);
     return false;
   }
-  try {
-    query->sender = AddressAt(pair, {1});
-    if (query->sender == "<>") query->sender.clear();
-  } catch (const _com_error& error) {
-    log_.Error("Failed to extract ORVEL_MTASMTP_SenderEmailAddress from variant using postmaster. (0x%X)",
-               error.Error());
-    query->sender = "postmaster";
+  std::u16string sender;
+  if (const HRESULT result = ReadEnvelopeText(pair, {1}, &sender); FAILED(result)) {
+    log_.Error("Failed to extract ORVEL_MTASMTP_SenderEmailAddress from variant using postmaster. (0x%X)", result);
+    sender = u"postmaster";
   }
+  query->sender = sender == u"<>" ? "" : text::ToAnsi(sender);
   log_.Info("Getting Sender email ... ok [%s]", query->sender);
   return true;
 }

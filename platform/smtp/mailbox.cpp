@@ -6,16 +6,13 @@
 
 #include "platform/smtp/mail_file.h"
 #include "platform/smtp/maildir.h"
-#include "platform/system/clock.h"
 #include "platform/system/error.h"
 #include "platform/system/folder_flush.h"
 #include "platform/system/installation.h"
 #include "platform/system/long_wait.h"
-#include "platform/system/machine.h"
 #include "platform/system/path.h"
 #include "platform/text/compare.h"
 #include "platform/text/escape.h"
-#include "platform/text/format.h"
 
 namespace smtp {
 namespace {
@@ -48,11 +45,6 @@ bool MakeMailbox(const std::string& folder) {
   return MakeMaildir(folder);
 }
 
-std::string NewName() {
-  const ULONGLONG seconds = (sys::Now() - sys::FileTimeOf(0, 0)) / 10000000;
-  return text::Format("%I64u.%s.%s", seconds, NewFileName(), sys::HostName());
-}
-
 }  // namespace
 
 std::string AllMailboxesFolder() {
@@ -65,10 +57,6 @@ std::string MailboxFolder(std::string_view address) {
   // "%-" stands in no encoded name, so the part of a long one is nobody's mailbox.
   for (; name.size() > kLongestName; name.erase(0, kLongestName)) folder.append(name, 0, kLongestName).append("%-/");
   return folder + name;
-}
-
-MailboxCopies::MailboxCopies(IStream* message, MailboxFile file) : message_(message), file_(std::move(file)) {
-  if (file_.name.empty()) file_.name = NewName();
 }
 
 HRESULT MailboxCopies::Store(std::string_view address, std::string_view folder) {

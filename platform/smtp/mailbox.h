@@ -15,7 +15,7 @@ PLATFORM_API std::string AllMailboxesFolder();
 PLATFORM_API std::string MailboxFolder(std::string_view address);
 
 struct MailboxFile {
-  std::string name;  // plain; a second mail of that name replaces the first. Empty: a new one
+  std::string name;  // plain; a second mail of that name replaces the first
   std::string head;  // text in front of the message, such as a Return-Path field
 };
 
@@ -23,7 +23,7 @@ struct MailboxFile {
 // gets it once.
 class PLATFORM_API MailboxCopies {
  public:
-  explicit MailboxCopies(IStream* message, MailboxFile file = {});
+  MailboxCopies(IStream* message, MailboxFile file) : message_(message), file_(std::move(file)) {}
 
   // The mail is complete on the disk when it succeeds. It is new mail of the inbox, or of a folder such as "Junk" or
   // "Spam/Old", whose levels either slash may part.
@@ -33,7 +33,7 @@ class PLATFORM_API MailboxCopies {
   bool LinkTo(const std::string& path) const;
 
   const com::Ptr<IStream> message_;
-  MailboxFile file_;
+  const MailboxFile file_;
   std::string last_copy_;
 };
 

@@ -14,7 +14,7 @@
 namespace {
 
 HRESULT StoreInMailbox(std::string_view address, std::string_view folder, IStream* message,
-                       const smtp::MailboxFile& file = {}) {
+                       const smtp::MailboxFile& file = {"item", ""}) {
   return smtp::MailboxCopies(message, file).Store(address, folder);
 }
 
@@ -83,7 +83,7 @@ TEST_F(MailboxTest, ReplacesAMailThatIsStoredAgain) {
   }
   EXPECT_EQ(Mails("bob"), 1u);
   EXPECT_EQ(sys::ReadWholeFile(Path("bob/new/item-1")), "Return-Path: <b>\r\nSubject: a\r\n\r\ntext");
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(StoreInMailbox("bob", "", mail_.get()), S_OK);
+  for (const char* name : {"item-2", "item-3"}) EXPECT_EQ(StoreInMailbox("bob", "", mail_.get(), {name, ""}), S_OK);
   EXPECT_EQ(Mails("bob"), 3u);
 }
 

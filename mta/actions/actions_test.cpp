@@ -12,7 +12,6 @@
 #include "platform/ado/open_file.h"
 #include "platform/com/safearray.h"
 #include "platform/com/stream.h"
-#include "platform/smtp/mailbox.h"
 #include "platform/smtp/pickup.h"
 #include "platform/system/registry.h"
 #include "platform/testing/clock.h"
@@ -55,8 +54,8 @@ class ActionsTest : public testing::Test {
     } places[] = {
         {"quarantine", Quarantined(), &mail},
         {"file", FilesIn(saved_, "ann@example.org_bob@localhost_hello_*.eml"), &mail},
-        {"bob", FilesIn(smtp::MailboxFolder("bob@localhost") + "/.Spam.Old/new"), &mail},
-        {"cy", FilesIn(smtp::MailboxFolder("cy@localhost") + "/.Spam.Old/new"), &mail},
+        {"bob", SentTo("bob@localhost"), &mail},
+        {"cy", SentTo("cy@localhost"), &mail},
         {"forward", SentTo("admin@example.com"), &forward},
         {"global", SentTo("global@example.com"), &forward},
         {"global-csv", FilesIn(saved_, "global.csv"), nullptr},

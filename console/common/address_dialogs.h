@@ -48,7 +48,7 @@ std::optional<std::u16string> AskForPattern(const std::u16string& before = {});
 class CGreylistingExclusionDlg final : public EntryDialog {
  public:
   CGreylistingExclusionDlg();
-  int GetEntryType() const { return type_; }  // 2: a recipient, 1: a sender
+  int GetEntryType() const { return type_; }           // 2: a recipient, 1: a sender
   void SetEntryType(int type) { first_type_ = type; }  // that the dialog starts with
 
   std::u16string address;

@@ -52,7 +52,7 @@ class CDatalogManage final : public ComClass<IDatalogManage2> {
   CDatalogLogContext log_;
   std::optional<AttendantSignals> signals_;
   std::optional<CachePaths> paths_;
-  std::optional<BackendConnector> backends_;  // from the end of Initialize on
+  std::optional<BackendConnector> backends_;        // from the end of Initialize on
   std::set<std::pair<std::string, LONG>> emptied_;  // caches, each with the database that got all of its rows
   LONG interval_ = 0;
   std::atomic<LONG> sleeping_ = 0;

@@ -368,8 +368,8 @@ TEST(MiddleLayerTest, KilledSubmissionsLeaveWholeCopiesOrNone) {
     submitter.Kill();
   }
   EXPECT_EQ(scene.Submit(0x806, {}, mail), S_OK);
-  for (const auto& copies : {scene.Quarantined(), FilesIn(scene.folder() + "/saved", "a*"),
-                             FilesIn(smtp::PickupFolder(), "ORVELQL*.eml")}) {
+  for (const auto& copies :
+       {scene.Quarantined(), FilesIn(scene.folder() + "/saved", "a*"), FilesIn(smtp::PickupFolder(), "ORVELQL*.eml")}) {
     EXPECT_THAT(copies, Not(IsEmpty()));
     for (const std::string& copy : copies) EXPECT_TRUE(copy.ends_with(mail)) << copy.size();
   }

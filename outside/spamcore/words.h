@@ -13,7 +13,7 @@ namespace Spamcore {
 enum class TokenKind : std::uint8_t {
   kWord,
   kPhrase,  // pairs of words, and words as they are written
-  kSite,  // the host of a link; what else the link says comes behind it
+  kSite,    // the host of a link; what else the link says comes behind it
   kLink,
   kForm,  // the rest, which says the same in any language
 };

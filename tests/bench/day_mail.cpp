@@ -58,6 +58,7 @@ void DayMail::SendNextOfTheDay(const std::vector<std::string>& real_mails) {
 std::string DayMail::NextForProvider(size_t size) {
   const int number = ++last_;
   Accept(number);
+  fetched_.insert(number);
   std::string mail = Numbered(number, WholeSuite::Inbound({}).Text());
   while (mail.size() < size) mail += "See you on Monday, or on any other day of that week.\r\n";
   return mail;
@@ -100,13 +101,14 @@ bool DayMail::IsNoneRepeated() const {
 
 bool DayMail::Account() const {
   std::map<int, int> copies = Copies();
-  int lost = 0, repeated = 0;
+  int lost = 0, repeated = 0, fetched_again = 0;
   for (const int number : accepted_) {
     if (copies[number] == 0 && ++lost <= 10) std::printf("Mail %d is LOST.\n", number);
     repeated += copies[number] > 1;
+    fetched_again += copies[number] > 1 && fetched_.contains(number);
   }
-  std::printf("Mails: %d offered, %zu accepted, %d lost, %d arrived more than once\n", last_.load(), accepted_.size(),
-              lost, repeated);
+  std::printf("Mails: %d offered, %zu accepted, %d lost, %d arrived more than once, of which %d were fetched\n",
+              last_.load(), accepted_.size(), lost, repeated, fetched_again);
   return lost == 0 && !accepted_.empty();
 }
 

@@ -39,6 +39,7 @@ class DayMail {
   std::atomic<int> last_ = 0;
   std::mutex lock_;
   std::set<int> accepted_;
+  std::set<int> fetched_;  // or to be fetched, from a provider. A service that was killed does so again
 };
 
 }  // namespace suite_testing

@@ -32,14 +32,17 @@ std::u16string DescriptionOf(_Recordset& record) {
   }
 }
 
-// One sender a line, with or without quotes. Lines of several words are no entries, though they may hold an at sign.
+// One sender or domain a line, with or without quotes. Lines of several words are no entries, though they may hold an at
+// sign.
 std::vector<AddressEntry> ReadLines(std::u16string text, std::vector<std::u16string>* others) {
   std::vector<AddressEntry> entries;
   for (LineReader reader(std::move(text)); !reader.at_end();) {
     const std::u16string line(TrimBlanks(reader.ReadLine()));
     const keywords::KeywordCondition words = keywords::ReadConditionLine(line).condition;
-    if (words.size() == 1 && HasSingleAtSignW(words[0].word) && std::ranges::none_of(words[0].word, IsBlank))
-      entries.push_back({EntryFor(words[0].word)});
+    const std::u16string_view word = words.size() == 1 ? words[0].word : std::u16string_view();
+    const std::u16string entry = HasSingleAtSignW(word) ? std::u16string(word) : ListEntryFor(word);
+    if (!entry.empty() && std::ranges::none_of(entry, IsBlank))
+      entries.push_back({EntryFor(entry)});
     else if (!line.empty())
       others->push_back(line);
   }

@@ -138,7 +138,7 @@ TEST_F(BlacklistPageTest, ATextFileGivesWhatTypingItsLinesWould) {
   Click(page().Button(kImport));
   host_.Verify();
   ASSERT_TRUE(page().sheet()->Apply());
-  EXPECT_THAT(Table(), ElementsAre("*@spam.example|5|", "eve@example.net|5|"));
+  EXPECT_THAT(Table(), ElementsAre("*@example.org|5|", "*@spam.example|5|", "eve@example.net|5|"));
 }
 
 TEST_F(BlacklistPageTest, AnEditedRowKeepsWhatWasNotChanged) {

@@ -52,13 +52,6 @@ bool IsListEntry(Text text) {
          std::ranges::all_of(text, is_allowed) && HasSingleAtSignW(text);
 }
 
-// *@example.com for a domain, and nothing for what is no entry.
-std::u16string ListEntryFor(Text word) {
-  if (IsListEntry(word)) return std::u16string(word);
-  const Text domain = word.substr(word.starts_with(u'@'));
-  return Holds(domain, u".") && IsValidDomainW(domain) ? u"*@" + std::u16string(domain) : u"";
-}
-
 // Of a text whose words all are entries, or else those that are addressed in it as in mail: Ann <ann@example.com>.
 std::vector<std::u16string> ListEntriesIn(std::u16string text) {
   std::vector<std::u16string> entries;
@@ -90,6 +83,12 @@ bool CoversDomain(Text text) {
 }
 
 }  // namespace
+
+std::u16string ListEntryFor(Text word) {
+  if (IsListEntry(word)) return std::u16string(word);
+  const Text domain = word.substr(word.starts_with(u'@'));
+  return Holds(domain, u".") && IsValidDomainW(domain) ? u"*@" + std::u16string(domain) : u"";
+}
 
 CEmailEntryDlg::CEmailEntryDlg() : EntryDialog(10022) {
   Bind(kAddress, address);

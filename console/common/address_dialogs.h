@@ -60,6 +60,9 @@ class CGreylistingExclusionDlg final : public EntryDialog {
   int type_ = 2, first_type_ = 2;
 };
 
+// What the blacklist or the whitelist has for a word: *@example.com for a domain, and nothing for what is no entry.
+std::u16string ListEntryFor(std::u16string_view word);
+
 // Entries of the blacklist or the whitelist: addresses, patterns and domains, several in one text.
 class CListEntryDlg final : public EntryDialog {
  public:

@@ -4,14 +4,13 @@
 #include <pthread.h>
 #include <unistd.h>
 
-#include <condition_variable>
 #include <list>
 #include <map>
 #include <memory>
 #include <mutex>
-#include <optional>
 
 #include "platform/system/error.h"
+#include "platform/system/shared_flush.h"
 
 namespace sys {
 namespace {
@@ -25,38 +24,22 @@ DWORD FlushNow(const std::string& folder) {
 
 class Flushes {
  public:
-  DWORD Join(const std::string& folder);
+  DWORD Join(const std::string& folder) {
+    std::unique_lock hold(lock_);
+    std::shared_ptr<SharedFlush>& known = flushes_[folder];
+    if (!known) known = std::make_shared<SharedFlush>();
+    const std::shared_ptr<SharedFlush> flush = known;
+    hold.unlock();
+    const DWORD error = flush->Join([&] { return FlushNow(folder); });
+    hold.lock();
+    if (flush.use_count() == 2) flushes_.erase(folder);  // nobody else has it
+    return error;
+  }
 
  private:
-  struct Flush {
-    bool has_begun = false;
-    std::optional<DWORD> error;  // once it has ended
-    std::condition_variable ended;
-  };
-
   std::mutex lock_;
-  std::map<std::string, std::shared_ptr<Flush>> latest_;  // of each folder, until it has ended
+  std::map<std::string, std::shared_ptr<SharedFlush>> flushes_;  // of the folders that somebody waits for
 };
-
-// A flush that has begun may have missed the caller's change. The first who finds one does the next, for all who come
-// until that begins.
-DWORD Flushes::Join(const std::string& folder) {
-  std::unique_lock hold(lock_);
-  const std::shared_ptr<Flush> found = latest_[folder];
-  const bool leads = !found || found->has_begun;
-  const std::shared_ptr<Flush> own = leads ? latest_[folder] = std::make_shared<Flush>() : found;
-  if (found) found->ended.wait(hold, [&] { return found->error.has_value(); });
-  if (!leads) return *own->error;
-
-  own->has_begun = true;
-  hold.unlock();
-  const DWORD error = FlushNow(folder);
-  hold.lock();
-  own->error = error;
-  own->ended.notify_all();
-  if (latest_[folder] == own) latest_.erase(folder);
-  return error;
-}
 
 // Never destroyed. A forked process must not wait for its parent's threads, and begins anew.
 Flushes& TheFlushes() {

@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "platform/com/last_error.h"
+#include "platform/smtp/service/fresh_copies.h"
 #include "platform/smtp/service/mail_files.h"
 #include "platform/system/folder_flush.h"
 #include "platform/system/path.h"
@@ -96,14 +97,15 @@ void Content::SetSize(ULONGLONG size) {
 }
 
 // The folder comes second: its flush finds most of the work done. Side by side they take three times as long.
-void Content::SaveWith(std::string_view record, const std::string& name) {
+void Content::SaveWith(std::string_view record, const std::string& name, FreshCopies* copies) {
   StoredFile& stored = *committed_;
   Cut();
   WriteEnding(&stored.file, stored.size, record);
   const std::string path = sys::JoinPath(folder_, name);
   com::CheckSystem(sys::MoveFile(stored.path, path, true));
   stored.path = path;
-  com::CheckSystem(stored.file.Flush() && sys::FlushFolder(folder_));
+  const bool has_copy = copies && copies->Keep(stem_);
+  com::CheckSystem(has_copy || (stored.file.Flush() && sys::FlushFolder(folder_)));
   stored.is_kept = stored.is_flushed = true;
 }
 

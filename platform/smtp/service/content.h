@@ -11,6 +11,8 @@
 
 namespace smtp {
 
+class FreshCopies;
+
 // Not for several threads at once. A failure is a _com_error.
 class Content {
  public:
@@ -28,9 +30,9 @@ class Content {
   void Commit() { committed_ = working_; }
   void Drop() { working_ = committed_; }  // what was not committed
 
-  // The first saving: the committed content is on the disk for good as the file `name`, with the record behind it. That
-  // file is the caller's from then on, and stays.
-  void SaveWith(std::string_view record, const std::string& name);
+  // The first saving: the committed content is on the disk for good as the file `name`, with the record behind it, or
+  // has a copy there. That file is the caller's from then on, and stays.
+  void SaveWith(std::string_view record, const std::string& name, FreshCopies* copies);
 
   // Later ones: the committed content is on the disk after Flush, under this name. It has to stay once a record names
   // it, and the one before can go.

@@ -58,11 +58,13 @@ std::optional<Turn> Delivery::Run(Stage stage) {
 
 void Delivery::Save() {
   mail_->Save();
+  rules_.copies.Release(mail_->id());
   rules_.unsaved.Forget(mail_->id());
 }
 
 std::optional<Turn> Delivery::EndAttempt() {
   if (IsOver()) {
+    rules_.copies.Forget(mail_->id());
     mail_->Remove();
     rules_.unsaved.Forget(mail_->id());
     return std::nullopt;

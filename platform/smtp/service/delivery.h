@@ -8,6 +8,7 @@
 
 #include "platform/smtp/service.h"
 #include "platform/smtp/service/failure_report.h"
+#include "platform/smtp/service/fresh_copies.h"
 #include "platform/smtp/service/new_mail.h"
 #include "platform/smtp/service/next_hop.h"
 #include "platform/smtp/service/outgoing_text.h"
@@ -38,6 +39,7 @@ struct DeliveryRules {
   Accept accept;  // for reports
   std::function<void(const std::string& id, Turn turn)> plan;
   UnsavedDeliveries& unsaved;
+  FreshCopies& copies;
   ULONGLONG start = sys::Uptime();  // of the service
 };
 

@@ -83,12 +83,12 @@ void Mail::DropUncommitted() {
   content_->Drop();
 }
 
-void Mail::Save() {
+void Mail::Save(FreshCopies* copies) {
   const std::lock_guard hold(lock_);
   if (!is_saved_) {
     record_.content = id_ + kMailExtension;
     content_->Drop();
-    content_->SaveWith(WriteMailRecord(record_), record_.content);
+    content_->SaveWith(WriteMailRecord(record_), record_.content, copies);
     is_saved_ = true;
     return;
   }

@@ -38,7 +38,8 @@ class Mail final : public com::Object<IMailMsgProperties, IMailMsgPropertyManage
   // After an event: content counts as far as it was committed.
   void DropUncommitted();
   // All that is known of the mail takes the place of what was saved before, in one moment.
-  void Save();
+  // The first time, with the `copies` of the queue, it need not wait for the mail's own files.
+  void Save(FreshCopies* copies = nullptr);
   void Remove();
 
   HRESULT GetProperty(DWORD id, DWORD size, DWORD* length, BYTE* value) override;

@@ -1,4 +1,5 @@
-// The files of a mail in the queue. To accept a mail takes one file and one flush of it; most never need more.
+// The files of a mail in the queue. To accept a mail takes one file; most never need more. The sender waits only until
+// a copy of it is on the disk (fresh_copies.h): the file itself is flushed when the mail has to wait.
 //
 //   ID.mail      the mail as it was accepted, its first record, and a last line with the size of the mail and a
 //                checksum of all before. A mail is in the queue as long as this file is there
@@ -26,7 +27,7 @@ constexpr char kRecordExtension[] = ".record";
 void WriteEnding(sys::File* file, ULONGLONG mail_size, std::string_view record);
 
 // A first file has its name before it is on the disk, so a power failure can leave it with holes. That mail was not
-// answered with 250, and must not be delivered.
+// answered with 250, and must not be delivered. One that was has a copy, from which it is whole again before that.
 void RequireWholeMail(const std::string& folder, const std::string& id);
 
 struct SavedMail {

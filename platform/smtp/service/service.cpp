@@ -58,6 +58,7 @@ struct Service::State {
 
   const Journal journal;
   const QueueFolder folder;
+  FreshCopies fresh_copies{folder.path()};
   NextHop mail_server;
   NextHop next_hop;
   Refusals refused_recipients{"recipients or mails were turned away", journal};
@@ -85,7 +86,8 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
                      .next_hop = next_hop,
                      .accept = [this](com::Ptr<Mail> mail) { AcceptMail(std::move(mail)); },
                      .plan = [this](const std::string& id, Turn turn) { Plan(id, turn); },
-                     .unsaved = unsaved_deliveries},
+                     .unsaved = unsaved_deliveries,
+                     .copies = fresh_copies},
       session_rules{.folder = folder.path(),
                     .handlers = handlers,
                     .is_local = is_local,
@@ -126,7 +128,7 @@ void Service::State::AcceptMail(com::Ptr<Mail> mail) {
   for (Recipient& recipient : mail->record().recipients) {
     recipient.is_for_handler = session_rules.is_for_handler(recipient.Address());
   }
-  mail->Save();
+  mail->Save(&fresh_copies);
   std::vector<std::string> recipients;
   for (const Recipient& recipient : mail->record().recipients) recipients.push_back(recipient.Address());
   const Properties& properties = mail->record().properties;

@@ -1,0 +1,217 @@
+#include "platform/smtp/service/fresh_copies.h"
+
+#include <unistd.h>
+#include <zlib.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+
+#include "platform/com/last_error.h"
+#include "platform/smtp/service/mail_files.h"
+#include "platform/system/path.h"
+#include "platform/system/shared_flush.h"
+#include "platform/system/successor.h"
+#include "platform/text/convert.h"
+#include "platform/text/format.h"
+
+namespace smtp {
+namespace {
+
+constexpr char kFolder[] = "fresh";
+constexpr size_t kLargestCopy = 256 * 1024;  // of others, the own file is flushed as fast
+constexpr size_t kSlots = 2048;
+constexpr size_t kBlock = 4096;  // no two copies share one, so a write that fails harms no earlier copy
+
+enum State : DWORD {
+  kUnused,
+  kNeeded,
+  kReleased,  // the mail's own files are on the disk
+  kForgotten  // the mail has left the queue
+};
+
+// A line of the table in front of the copies.
+struct Slot {
+  char id[40];
+  DWORD state;
+  DWORD offset;
+  DWORD size;
+  DWORD checksum;
+  char unused[8];
+};
+static_assert(sizeof(Slot) == 64);  // it lies in one sector, which is written whole or not at all
+
+DWORD Checksum(std::string_view text) {
+  return DWORD(crc32_z(0, reinterpret_cast<const Bytef*>(text.data()), text.size()));
+}
+
+}  // namespace
+
+// One file of copies. All but Flush and FlushDisk needs the lock.
+class FreshCopies::Shelf {
+ public:
+  explicit Shelf(const std::string& path) {
+    const bool is_open = file_.Open(path, {.disposition = sys::Disposition::kOpenAlways, .write = true});
+    com::CheckSystem(is_open && ReadAt(0, slots_.data(), sizeof slots_));
+  }
+
+  // Writes what was lost. True when a mail needs its own file on the disk before the copies can go.
+  bool Restore(const std::string& queue_folder) {
+    return std::ranges::count_if(slots_, [&](const Slot& slot) { return Restore(queue_folder, slot); }) > 0;
+  }
+  bool Empty() {
+    slots_ = {};
+    return WriteAt(0, slots_.data(), sizeof slots_);
+  }
+
+  bool is_full() const { return is_full_; }
+  bool has_room(size_t size, ULONGLONG largest_file) const {
+    return !is_full_ && !is_broken_ && used_ < kSlots && end_ + size <= largest_file;
+  }
+  std::optional<size_t> Put(const std::string& id, std::string_view mail) {
+    Slot& slot = slots_[used_] = {};
+    id.copy(slot.id, sizeof slot.id - 1);
+    slot.offset = DWORD(end_);
+    slot.size = DWORD(mail.size());
+    slot.checksum = Checksum(mail);
+    if (!WriteAt(end_, mail.data(), mail.size()) || !Mark(used_, kNeeded)) return std::nullopt;
+    end_ = (end_ + mail.size() + kBlock - 1) / kBlock * kBlock;
+    return used_++;
+  }
+  bool Mark(size_t slot, DWORD state) {
+    slots_[slot].state = state;
+    return WriteAt(slot * sizeof(Slot), &slots_[slot], sizeof(Slot));
+  }
+  void Close() { is_full_ = true; }
+  void OpenAgain() {
+    is_full_ = false;
+    used_ = 0;
+    end_ = sizeof slots_;
+  }
+
+  // Once it has failed it always does: what was written before may be lost, and the disk would not say so again.
+  bool Flush() {
+    const auto flush = [&] {
+      is_broken_ = is_broken_ || !file_.Flush();
+      return is_broken_ ? ERROR_WRITE_FAULT : ERROR_SUCCESS;
+    };
+    return flush_.Join(flush) == ERROR_SUCCESS;
+  }
+  // With all files of the queue.
+  bool FlushDisk() { return syncfs(file_.descriptor()) == 0 || sys::FailWithErrno(); }
+
+ private:
+  bool Restore(const std::string& queue_folder, const Slot& slot) {
+    const std::string id(slot.id, strnlen(slot.id, sizeof slot.id));
+    const std::string path = sys::JoinPath(queue_folder, id + kMailExtension);
+    if (slot.state == kForgotten) sys::DeleteFile(path);
+    if (slot.state != kNeeded || slot.size > kLargestCopy) return false;
+    // One that isn't whole was never answered with 250.
+    std::string mail(slot.size, '\0');
+    if (ReadAt(slot.offset, mail.data(), mail.size()) != mail.size() || Checksum(mail) != slot.checksum) return false;
+    if (sys::ReadWholeFile(path) == mail) return true;
+    sys::File file;
+    com::CheckSystem(file.Open(path, {.disposition = sys::Disposition::kCreateAlways, .write = true}) &&
+                     file.Write(mail));
+    return true;
+  }
+
+  std::optional<size_t> ReadAt(ULONGLONG offset, void* data, size_t size) {
+    return file_.Seek(LONGLONG(offset), SEEK_SET) ? file_.Read(data, size) : std::nullopt;
+  }
+  bool WriteAt(ULONGLONG offset, const void* data, size_t size) {
+    return file_.Seek(LONGLONG(offset), SEEK_SET) && file_.Write(data, size);
+  }
+
+  sys::File file_;
+  sys::SharedFlush flush_;
+  std::atomic<bool> is_broken_ = false;
+  std::array<Slot, kSlots> slots_ = {};
+  size_t used_ = 0;
+  ULONGLONG end_ = sizeof slots_;
+  bool is_full_ = false;
+};
+
+FreshCopies::FreshCopies(const std::string& queue_folder, ULONGLONG largest_file)
+    : queue_folder_(queue_folder), largest_file_(largest_file) {
+  const HRESULT result = com::Guard([&] {
+    const std::string folder = sys::JoinPath(queue_folder, kFolder);
+    com::CheckSystem(sys::MakeLastingFolder(folder));
+    bool must_flush = false;
+    for (size_t i = 0; i < shelves_.size(); ++i) {
+      shelves_[i] = std::make_unique<Shelf>(sys::JoinPath(folder, std::to_string(i + 1)));
+      must_flush |= shelves_[i]->Restore(queue_folder);
+    }
+    com::CheckSystem(!must_flush || shelves_[0]->FlushDisk());
+    for (const auto& shelf : shelves_) com::CheckSystem(shelf->Empty() && shelf->Flush());
+    return S_OK;
+  });
+  if (SUCCEEDED(result)) return;
+  throw std::runtime_error(text::Format("The mail that was accepted last cannot be read in %s: %S", queue_folder,
+                                        sys::ErrorText(DWORD(result))));
+}
+
+FreshCopies::~FreshCopies() = default;
+
+bool FreshCopies::Keep(const std::string& id) {
+  const std::string path = sys::JoinPath(queue_folder_, id + kMailExtension);
+  if (sys::FileSize(path).value_or(kLargestCopy + 1) > kLargestCopy) return false;
+  const std::optional<std::string> mail = sys::ReadWholeFile(path);
+  const std::optional<Place> place = mail ? Put(id, *mail) : std::nullopt;
+  if (!place) return false;
+  if (place->shelf->Flush()) return true;
+  Forget(id);
+  return false;
+}
+
+std::optional<FreshCopies::Place> FreshCopies::Put(const std::string& id, std::string_view mail) {
+  const std::lock_guard hold(lock_);
+  for (const auto& each : shelves_) {
+    Shelf* const shelf = each.get();
+    if (!shelf->has_room(mail.size(), largest_file_)) {
+      if (!shelf->is_full() && clearing_.Queue([this, shelf] { Clear(shelf); })) shelf->Close();
+    } else if (const std::optional<size_t> slot = shelf->Put(id, mail)) {
+      return places_[id] = {shelf, *slot};
+    }
+  }
+  return std::nullopt;
+}
+
+// Most of its mails have left the queue long ago; the own files of the others go to the disk at once. A shelf that
+// cannot be emptied keeps its copies until the next start.
+void FreshCopies::Clear(Shelf* shelf) {
+  if (!shelf->FlushDisk()) return;
+  {
+    const std::lock_guard hold(lock_);
+    std::erase_if(places_, [&](const auto& place) { return place.second.shelf == shelf; });
+    if (!shelf->Empty()) return;
+  }
+  if (!shelf->Flush()) return;
+  const std::lock_guard hold(lock_);
+  shelf->OpenAgain();
+}
+
+void FreshCopies::Release(const std::string& id) {
+  {
+    const std::lock_guard hold(lock_);
+    if (!places_.contains(id)) return;
+  }
+  sys::File file;
+  com::CheckSystem(file.Open(sys::JoinPath(queue_folder_, id + kMailExtension), {}) && file.Flush());
+  Mark(id, kReleased);
+}
+
+void FreshCopies::Forget(const std::string& id) {
+  Mark(id, kForgotten);
+}
+
+// A mark that is lost lets the next start deliver the mail once more, as after any end between delivery and removal.
+void FreshCopies::Mark(const std::string& id, DWORD state) {
+  const std::lock_guard hold(lock_);
+  const auto known = places_.find(id);
+  if (known == places_.end()) return;
+  known->second.shelf->Mark(known->second.slot, state);
+  places_.erase(known);
+}
+
+}  // namespace smtp

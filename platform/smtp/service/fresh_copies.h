@@ -1,0 +1,53 @@
+// The second copies of mail that was just accepted. They stand one behind the other in one file, so one flush of it is
+// enough for all mails of a moment, while their own files in the queue's folder have time. What a power failure has
+// taken of those, the next start writes again.
+//
+//   smtp::FreshCopies copies(folder);
+//   if (!copies.Keep(id)) Flush(id);  // the sender may be told
+//   copies.Release(id);               // the mail stays longer, and its own file is on the disk
+//   copies.Forget(id);                // it leaves the queue
+#pragma once
+
+#include <array>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "platform/system/work_group.h"
+
+namespace smtp {
+
+class FreshCopies {
+ public:
+  // Of the mails in the queue's folder. Restores those that were lost; a std::runtime_error tells that it cannot.
+  explicit FreshCopies(const std::string& queue_folder, ULONGLONG largest_file = 32 * 1024 * 1024);
+  ~FreshCopies();
+
+  // The mail's first file has to be complete. False when it has to be flushed itself: it is large, there is no room for
+  // its copy now, or that cannot be flushed.
+  bool Keep(const std::string& id);
+  void Release(const std::string& id);  // a failure is a _com_error
+  void Forget(const std::string& id);
+
+ private:
+  class Shelf;
+  struct Place {
+    Shelf* shelf;
+    size_t slot;
+  };
+
+  std::optional<Place> Put(const std::string& id, std::string_view mail);
+  void Mark(const std::string& id, DWORD state);
+  void Clear(Shelf* shelf);
+
+  const std::string queue_folder_;
+  const ULONGLONG largest_file_;
+  std::mutex lock_;  // guards all below, and the shelves
+  // One is filled while the mails of the other get the time to leave the queue.
+  std::array<std::unique_ptr<Shelf>, 2> shelves_;
+  std::map<std::string, Place> places_;  // of the mails that need their copies
+  sys::WorkGroup clearing_;
+};
+
+}  // namespace smtp

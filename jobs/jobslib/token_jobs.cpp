@@ -95,7 +95,8 @@ bool CBSPMergeJob::Run(CJobParameters& parameters) {
     LogInfo("CBSPMergeJob::MergeFilesEx - bsp file: [%s]", input);
     if (IsSound(input)) return false;
     LogError("CBSPMergeJob::MergeFilesEx [%s] - skipped, for it is damaged; the log of spamcore tells how", input);
-    return sys::DeleteFile(input);
+    sys::DeleteFile(input);
+    return true;
   });
 
   const HRESULT result =

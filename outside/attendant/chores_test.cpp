@@ -174,6 +174,7 @@ TEST_F(ChoresTest, TheSubscribersOfAListGetItsDigestOnlyByTheAdministratorsWish)
   MoveClockTo(At(1, 7));
   EXPECT_THAT(Rounds(2), ElementsAre(To("bob@localhost")));
   Config()->Execute(u"INSERT INTO digest_recipients (email) VALUES ('news@localhost')");
+  Config()->Execute(u"UPDATE recipcheck SET enabled = 1");
   Set(u"recips_reciplist = 1");
   MoveClockTo(At(2, 7));
   EXPECT_THAT(Rounds(2), ElementsAre(To("news@localhost")));

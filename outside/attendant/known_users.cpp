@@ -1,5 +1,6 @@
 #include "outside/attendant/known_users.h"
 
+#include "listrouting/list_folder.h"
 #include "outside/linkspec/linkspec.h"
 #include "outside/userlocator/ldap_settings.h"
 #include "platform/com/error.h"
@@ -27,11 +28,14 @@ KnownUsers::KnownUsers(const com::Ptr<_Connection>& config) {
   if (mode != u"AD") ULGetConStr(text::FromUtf8(sys::InstallationFolder()).c_str(), connection, std::size(connection));
   com::Check(ORVELULGetObject(mode.c_str(), IORVELDB::kId, users_.OutVoid()));
   if (FAILED(users_->Open(0, connection))) users_.Reset();  // the check lets everybody pass then, and says so
+  for (const auto lists = config->Execute(listroute::kAddressQuery); !lists->Eof(); lists->MoveNext())
+    mailing_lists_.insert(lists->Field(u"address").Text());
 }
 
 bool KnownUsers::MayHave(const std::u16string& address) const {
   com::Ptr<IUserEntry> user;
-  return !users_ || users_.As<IUserLookups>()->FindUser(kUserByRecipient, address.c_str(), user.Out()) != S_OK || user;
+  return !users_ || mailing_lists_.contains(address) ||
+         users_.As<IUserLookups>()->FindUser(kUserByRecipient, address.c_str(), user.Out()) != S_OK || user;
 }
 
 }  // namespace attendant

@@ -1,8 +1,11 @@
 // Whom the recipient check turns away, for he exists only in the mail of those who guess names.
 #pragma once
 
+#include <set>
+
 #include "outside/userlocator/userlocator.h"
 #include "platform/ado/ado.h"
+#include "platform/text/compare.h"
 
 namespace attendant {
 
@@ -15,6 +18,7 @@ class KnownUsers {
 
  private:
   com::Ptr<IORVELDB> users_;
+  std::set<std::u16string, text::LessNoCase> mailing_lists_;
 };
 
 }  // namespace attendant

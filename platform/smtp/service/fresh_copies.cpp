@@ -20,6 +20,7 @@ namespace {
 
 constexpr char kFolder[] = "fresh";
 constexpr size_t kLargestCopy = 256 * 1024;  // of others, the own file is flushed as fast
+constexpr DWORD kTimeForMarks = 1000;        // milliseconds until they are on the disk, if no mail comes
 constexpr size_t kSlots = 2048;
 constexpr size_t kBlock = 4096;  // no two copies share one, so a write that fails harms no earlier copy
 
@@ -146,9 +147,11 @@ FreshCopies::FreshCopies(const std::string& queue_folder, ULONGLONG largest_file
     for (const auto& shelf : shelves_) com::CheckSystem(shelf->Empty() && shelf->Flush());
     return S_OK;
   });
-  if (SUCCEEDED(result)) return;
-  throw std::runtime_error(text::Format("The mail that was accepted last cannot be read in %s: %S", queue_folder,
-                                        sys::ErrorText(DWORD(result))));
+  if (FAILED(result)) {
+    throw std::runtime_error(text::Format("The mail that was accepted last cannot be read in %s: %S", queue_folder,
+                                          sys::ErrorText(DWORD(result))));
+  }
+  timers_.Add([this] { FlushMarks(); }, kTimeForMarks, kTimeForMarks);
 }
 
 FreshCopies::~FreshCopies() = default;
@@ -212,6 +215,15 @@ void FreshCopies::Mark(const std::string& id, DWORD state) {
   if (known == places_.end()) return;
   known->second.shelf->Mark(known->second.slot, state);
   places_.erase(known);
+  has_new_marks_ = true;
+}
+
+void FreshCopies::FlushMarks() {
+  {
+    const std::lock_guard hold(lock_);
+    if (!std::exchange(has_new_marks_, false)) return;
+  }
+  for (const auto& shelf : shelves_) shelf->Flush();
 }
 
 }  // namespace smtp

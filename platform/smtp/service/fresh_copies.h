@@ -14,6 +14,7 @@
 #include <mutex>
 #include <string>
 
+#include "platform/system/threads.h"
 #include "platform/system/work_group.h"
 
 namespace smtp {
@@ -39,6 +40,7 @@ class FreshCopies {
 
   std::optional<Place> Put(const std::string& id, std::string_view mail);
   void Mark(const std::string& id, DWORD state);
+  void FlushMarks();
   void Clear(Shelf* shelf);
 
   const std::string queue_folder_;
@@ -47,7 +49,9 @@ class FreshCopies {
   // One is filled while the mails of the other get the time to leave the queue.
   std::array<std::unique_ptr<Shelf>, 2> shelves_;
   std::map<std::string, Place> places_;  // of the mails that need their copies
+  bool has_new_marks_ = false;
   sys::WorkGroup clearing_;
+  sys::TimerQueue timers_;
 };
 
 }  // namespace smtp

@@ -104,14 +104,17 @@ LONG MTA_Init(DWORD* context, DWORD engine_id) {
     LogFailure(u"INITIALIZATION", u"Exception raised creating context and returning context pointer.");
   }
   Trace(u"::MTA_Init,return[0x%X]", result);
+  if (FAILED(result)) ModuleContext().uninitContext();
   return result;
 }
 
 LONG MTA_Uninit(DWORD context) {
   Trace(u"::MTA_Uninit");
   HRESULT result = E_FAIL;
+  bool was_ready = false;
   try {
     const std::unique_ptr<CMTAContext> ended(static_cast<CMTAContext*>(com::RemoveHandle(context)));
+    was_ready = ended != nullptr;
     if (!ended) {
       LogFailure(u"UNINITIALIZATION", u"NULL context pointer provided by sink to MTA_Uninit");
     } else if (result = ended->UnInitContext(); FAILED(result)) {
@@ -126,7 +129,7 @@ LONG MTA_Uninit(DWORD context) {
     result = E_FAIL;
   }
   Trace(u"::MTA_Uninit,return[0x%X]", result);
-  ModuleContext().uninitContext();
+  if (was_ready) ModuleContext().uninitContext();
   return result;
 }
 

@@ -32,7 +32,9 @@ sys::RegKey Key(const char16_t* path) {
 
 struct StartedEngine {
   StartedEngine() : result(MTA_INTERFACE::MTA_Init(&context, kSourceSubmission)) {}
-  ~StartedEngine() { MTA_INTERFACE::MTA_Uninit(context); }
+  ~StartedEngine() {
+    if (SUCCEEDED(result)) MTA_INTERFACE::MTA_Uninit(context);
+  }
 
   DWORD context = 0;
   const LONG result;

@@ -1,5 +1,4 @@
-// A working engine for a test, in an installation of its own. The engine reads its settings once in a process, so each
-// test with another installation needs a process of its own; that is how the build runs them.
+// A working engine for a test, in an installation of its own.
 //
 //   mta_testing::EngineInstallation installation;
 //   mta_testing::TestEngine engine({{.name = "spf", .result = kModuleDelete}});

@@ -94,10 +94,9 @@ TEST(Date, UsEnglishText) {
   EXPECT_EQ(FormatTime(At(2026, 1, 1, 12, 5, 7)), u"12:05:07 PM");
 }
 
-// In a process of its own, because the locale is read once.
-[[noreturn]] void CheckGermanText() {
+TEST(Date, TextForTheUser) {
   {
-    testing_support::TestInstallation installation;
+    const testing_support::TestInstallation installation;
     sys::RegKey key;
     EXPECT_EQ(key.Create(sys::RegRoot::kLocalMachine, u"SYSTEM\\Platform"), 0u);
     EXPECT_EQ(key.SetText(u"locale", u"de-DE"), 0u);
@@ -106,12 +105,6 @@ TEST(Date, UsEnglishText) {
     EXPECT_EQ(FormatTimeForUser(At(0, 0, 0, 19, 5)), u"19:05:00");
     EXPECT_EQ(FormatDate(At(2026, 12, 26)), u"12/26/2026");
   }
-  std::exit(testing::Test::HasFailure() ? 1 : 0);
-}
-
-TEST(Date, TextForTheUser) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
-  EXPECT_EXIT(CheckGermanText(), testing::ExitedWithCode(0), "");
   EXPECT_EQ(FormatDateForUser(At(2026, 12, 26)), u"12/26/2026");
   EXPECT_EQ(FormatTimeForUser(At(0, 0, 0, 19, 5)), u"7:05:00 PM");
 }

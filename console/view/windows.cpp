@@ -155,8 +155,7 @@ class SheetWindow final : public Window {
     }
     title_->setText(ToQt(sheet_.page().title()));
     const auto [back, next, finish] = sheet_.wizard_buttons();
-    const int step = int(sheet_.current() + 1);
-    step_->setText(Say(Word::kStep, step, finish && !next ? step : int(sheet_.pages().size())));
+    step_->setText(Say(Word::kStep, int(sheet_.current() + 1)));  // how many there are depends on the answers
     buttons_[Word::kBack]->setEnabled(back);
     buttons_[Word::kNext]->setEnabled(next);
     buttons_[Word::kNext]->setVisible(next || !finish);

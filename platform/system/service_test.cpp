@@ -30,6 +30,7 @@ class ServiceTest : public testing::Test {
   ~ServiceTest() override {
     sys::ControlService(kName, SERVICE_CONTROL_STOP);
     EXPECT_TRUE(Reaches(SERVICE_STOPPED));
+    sys::SetServiceStartTimeOut(30'000);
   }
 
   static std::string Program() {

@@ -27,6 +27,7 @@ using com::Ptr;
 class LocalServerTest : public testing::Test {
  protected:
   LocalServerTest() { Register(TEST_WORKER_PROGRAM); }
+  ~LocalServerTest() override { sys::SetServiceStartTimeOut(30'000); }
 
   static void Register(const std::string& program) {
     const std::u16string key = u"CLSID\\" + sys::GuidText(CLSID_TestWorker);

@@ -18,6 +18,7 @@ constexpr const char16_t* kMainTables[] = {u"log_in", u"log_out", u"log_as"};
 constexpr LONGLONG kNextEngine = 1'000'000;  // ids of one engine follow each other, and each begins at random
 constexpr double kSecondsOfADay = 24 * 60 * 60;
 constexpr double kLongestPause = 30;  // seconds without a record, on a busy machine and while services are killed
+constexpr double kStart = 5;          // seconds, while the filters are loaded: with a sanitizer that takes long
 
 com::Ptr<_Connection> Connect(const std::u16string& source) {
   com::Ptr<_Connection> connection = ado::NewConnection({.command_timeout = std::chrono::minutes(10)});
@@ -111,7 +112,9 @@ bool DayRecords::Account() const {
   }
   std::ranges::sort(times);
   double pause = 0;
-  for (size_t i = 1; i < times.size(); ++i) pause = std::max(pause, times[i] - times[i - 1]);
+  for (size_t i = 1; i < times.size(); ++i) {
+    if (times[i - 1] - times[0] >= kStart) pause = std::max(pause, times[i] - times[i - 1]);
+  }
   size_t repeated = 0, missing = 0;
   LONGLONG last = 0;
   for (const auto& [id, rows] : records) {

@@ -32,8 +32,8 @@ std::u16string DescriptionOf(_Recordset& record) {
   }
 }
 
-// One sender or domain a line, with or without quotes. Lines of several words are no entries, though they may hold an at
-// sign.
+// One sender or domain a line, with or without quotes. Lines of several words are no entries, though they may hold an
+// at sign.
 std::vector<AddressEntry> ReadLines(std::u16string text, std::vector<std::u16string>* others) {
   std::vector<AddressEntry> entries;
   for (LineReader reader(std::move(text)); !reader.at_end();) {

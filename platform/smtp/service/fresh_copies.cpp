@@ -65,6 +65,7 @@ class FreshCopies::Shelf {
     return WriteAt(0, slots_.data(), sizeof slots_);
   }
 
+  bool is_used() const { return used_ > 0; }
   bool is_full() const { return is_full_; }
   bool has_room(size_t size, ULONGLONG largest_file) const {
     return !is_full_ && !is_broken_ && used_ < kSlots && end_ + size <= largest_file;
@@ -110,10 +111,11 @@ class FreshCopies::Shelf {
     // One that isn't whole was never answered with 250.
     std::string mail(slot.size, '\0');
     if (ReadAt(slot.offset, mail.data(), mail.size()) != mail.size() || Checksum(mail) != slot.checksum) return false;
-    if (sys::ReadWholeFile(path) == mail) return true;
+    // Also over one that reads the same: after a write error that may be true in memory only. Where it has its place,
+    // it needs none on a full disk.
     sys::File file;
-    com::CheckSystem(file.Open(path, {.disposition = sys::Disposition::kCreateAlways, .write = true}) &&
-                     file.Write(mail));
+    com::CheckSystem(file.Open(path, {.disposition = sys::Disposition::kOpenAlways, .write = true}) &&
+                     file.Write(mail) && file.SetSize(mail.size()));
     return true;
   }
 
@@ -154,7 +156,14 @@ FreshCopies::FreshCopies(const std::string& queue_folder, ULONGLONG largest_file
   timers_.Add([this] { FlushMarks(); }, kTimeForMarks, kTimeForMarks);
 }
 
-FreshCopies::~FreshCopies() = default;
+// Whoever changes the queue's folder while no service runs shall find it as he left it. One that is full still could
+// not be emptied.
+FreshCopies::~FreshCopies() {
+  clearing_.Wait();
+  for (const auto& shelf : shelves_) {
+    if (shelf->is_used() && !shelf->is_full()) Clear(shelf.get());
+  }
+}
 
 bool FreshCopies::Keep(const std::string& id) {
   const std::string path = sys::JoinPath(queue_folder_, id + kMailExtension);
@@ -163,7 +172,7 @@ bool FreshCopies::Keep(const std::string& id) {
   const std::optional<Place> place = mail ? Put(id, *mail) : std::nullopt;
   if (!place) return false;
   if (place->shelf->Flush()) return true;
-  Forget(id);
+  Mark(id, kReleased);  // it still may be accepted
   return false;
 }
 
@@ -174,7 +183,7 @@ std::optional<FreshCopies::Place> FreshCopies::Put(const std::string& id, std::s
     if (!shelf->has_room(mail.size(), largest_file_)) {
       if (!shelf->is_full() && clearing_.Queue([this, shelf] { Clear(shelf); })) shelf->Close();
     } else if (const std::optional<size_t> slot = shelf->Put(id, mail)) {
-      return places_[id] = {shelf, *slot};
+      return places_[id] = {.shelf = shelf, .slot = *slot};
     }
   }
   return std::nullopt;
@@ -194,14 +203,15 @@ void FreshCopies::Clear(Shelf* shelf) {
   shelf->OpenAgain();
 }
 
+// What could not be flushed is not tried again: the second time would succeed, and the file still not be on the disk.
 void FreshCopies::Release(const std::string& id) {
   {
     const std::lock_guard hold(lock_);
-    if (!places_.contains(id)) return;
+    const auto known = places_.find(id);
+    if (known == places_.end() || std::exchange(known->second.was_tried, true)) return;
   }
   sys::File file;
-  com::CheckSystem(file.Open(sys::JoinPath(queue_folder_, id + kMailExtension), {}) && file.Flush());
-  Mark(id, kReleased);
+  if (file.Open(sys::JoinPath(queue_folder_, id + kMailExtension), {}) && file.Flush()) Mark(id, kReleased);
 }
 
 void FreshCopies::Forget(const std::string& id) {

@@ -23,12 +23,12 @@ class FreshCopies {
  public:
   // Of the mails in the queue's folder. Restores those that were lost; a std::runtime_error tells that it cannot.
   explicit FreshCopies(const std::string& queue_folder, ULONGLONG largest_file = 32 * 1024 * 1024);
-  ~FreshCopies();
+  ~FreshCopies();  // the mails have their own files on the disk, and no copies any more
 
   // The mail's first file has to be complete. False when it has to be flushed itself: it is large, there is no room for
   // its copy now, or that cannot be flushed.
   bool Keep(const std::string& id);
-  void Release(const std::string& id);  // a failure is a _com_error
+  void Release(const std::string& id);  // the copy stays if the mail's own file cannot be flushed
   void Forget(const std::string& id);
 
  private:
@@ -36,6 +36,7 @@ class FreshCopies {
   struct Place {
     Shelf* shelf;
     size_t slot;
+    bool was_tried = false;  // to release it
   };
 
   std::optional<Place> Put(const std::string& id, std::string_view mail);

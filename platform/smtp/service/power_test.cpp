@@ -25,9 +25,10 @@ constexpr char kText[] = "Subject: x\r\n\r\ntext\r\n";
 // A disk that keeps only what was flushed: the content of each file at that moment.
 struct Disk {
   std::string folder;
-  std::atomic<int> steps_left = 0;  // the process is killed in front of the last one; 0: never
-  std::string failing = "none";     // the first file whose path holds this text is never kept, and says so only once
-  std::string lost = {};            // its path
+  std::atomic<int> steps_left = 0;   // the process is killed in front of the last one; 0: never
+  std::string failing = "none";      // the first file whose path holds this text is never kept, and says so only once
+  std::string lost = {};             // its path
+  std::atomic<bool> is_off = false;  // keeps nothing more
 };
 Disk* disk = nullptr;  // none: the real one
 
@@ -62,7 +63,7 @@ int Flush(int descriptor, long call) {
   if (!disk) return int(syscall(call, descriptor));
   Step();
   const std::string path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor));
-  if (path == disk->lost) return 0;
+  if (path == disk->lost || disk->is_off) return 0;
   if (disk->lost.empty() && path.find(disk->failing) != path.npos) {
     disk->lost = path;
     errno = EIO;
@@ -118,6 +119,7 @@ namespace {
 class PowerTest : public testing::Test {
  protected:
   PowerTest() { std::filesystem::create_directory(kept_); }
+  ~PowerTest() override { disk = nullptr; }
 
   // Delivers mail until the queue is empty, after the first one has come.
   bool Serve(bool waits_for_mail, int steps = 0) {
@@ -147,6 +149,10 @@ class PowerTest : public testing::Test {
     } catch (const std::system_error&) {
       return "";
     }
+  }
+  static bool WriteMail(const std::string& path, const std::string& text) {
+    sys::File file;
+    return file.Open(path, {.disposition = sys::Disposition::kCreateAlways, .write = true}) && file.Write(text);
   }
   static std::vector<std::string> MailsOfBob() {
     return testing_support::FilesIn(smtp::MailboxFolder("bob@x") + "/new");
@@ -196,11 +202,10 @@ TEST_F(PowerTest, MailThatOutlivesItsCopyHasItsOwnFile) {
     smtp::FreshCopies copies(queue, 1'000'000);  // with room for four
     for (int i = 0; i < kMails; ++i) {
       const std::string id = std::to_string(i), path = queue + "/" + id + ".mail";
-      sys::File file;
-      ASSERT_TRUE(file.Open(path, {.disposition = sys::Disposition::kCreateNew, .write = true}) && file.Write(text));
+      ASSERT_TRUE(WriteMail(path, text));
       const bool has_copy = copies.Keep(id);
       copies_made += has_copy;
-      ASSERT_TRUE(has_copy || file.Flush());
+      if (!has_copy) Keep(path);
       if (i % 3 == 0) {
         waiting.push_back(path);
       } else {
@@ -209,12 +214,53 @@ TEST_F(PowerTest, MailThatOutlivesItsCopyHasItsOwnFile) {
       }
       usleep(1000);
     }
+    own.is_off = true;
   }
   disk = nullptr;
   EXPECT_GT(copies_made, 10);
   FailPower(kept_);
   const smtp::FreshCopies again(queue);
   for (const std::string& path : waiting) EXPECT_TRUE(sys::ReadWholeFile(path) == text) << path;
+}
+
+// An administrator may have removed a mail meanwhile, or brought one back.
+TEST_F(PowerTest, AfterAnOrderlyEndTheQueueIsWhatItsFilesSay) {
+  const std::string queue = installation_.folder() + "/queue";
+  const std::string removed = queue + "/removed.mail", restored = queue + "/restored.mail";
+  std::filesystem::create_directory(queue);
+  {
+    smtp::FreshCopies copies(queue);
+    for (const std::string& path : {removed, restored}) EXPECT_TRUE(WriteMail(path, kText));
+    EXPECT_TRUE(copies.Keep("removed") && copies.Keep("restored"));
+    copies.Forget("restored");
+  }
+  sys::DeleteFile(removed);
+  const smtp::FreshCopies again(queue);
+  EXPECT_FALSE(sys::FileExists(removed));
+  EXPECT_TRUE(sys::FileExists(restored));
+}
+
+TEST_F(PowerTest, NoFlushThatFailsTakesAMailOutOfTheQueue) {
+  const std::string queue = installation_.folder() + "/queue", path = queue + "/1.mail";
+  std::filesystem::create_directory(queue);
+  for (const char* failing : {"/fresh/", ".mail"}) {
+    SCOPED_TRACE(failing);
+    Disk own{.folder = kept_};
+    disk = &own;
+    smtp::FreshCopies copies(queue);
+    own.failing = failing;
+    for (const std::string id : {"1", "2"}) {
+      EXPECT_TRUE(WriteMail(queue + "/" + id + ".mail", kText));
+      const bool has_copy = copies.Keep(id);
+      EXPECT_TRUE(has_copy || id == "1");
+      for (int attempt = 0; attempt < 2; ++attempt) copies.Release("1");
+      if (!has_copy) break;
+    }
+    own.is_off = true;
+    if (own.lost == path) FailPower(kept_);
+    const smtp::FreshCopies after_kill(queue);
+    EXPECT_EQ(sys::ReadWholeFile(path), kText);
+  }
 }
 
 struct FailingCase {

@@ -44,6 +44,9 @@ bool CheckDatalogCache(const CDatalogLogContext& log, const std::string& path);
 bool CheckDatalogCacheForCorruption(const CDatalogLogContext& log, const std::string& path,
                                     const std::function<bool()>& is_cancelled);
 
+// Whether the failure comes from damage in the file.
+bool IsMalformed(const _com_error& error);
+
 // Damage deep in a file shows only to whoever reads all its rows. Sets the cache aside and replaces it, if that is what
 // the failure came from. Nobody may have it open.
 void ReplaceIfDamaged(const CDatalogLogContext& log, const std::string& path, const _com_error& failure,

@@ -81,10 +81,6 @@ bool IsUnavailable(const _com_error& error) {
          std::ranges::any_of(kReasons, [&](const char16_t* words) { return Says(error, words); });
 }
 
-bool IsMalformed(const _com_error& error) {
-  return Says(error, u"malformed");
-}
-
 bool HasDamagedPages(const std::string& path, const std::function<bool()>& is_cancelled) {
   try {
     const com::Ptr<_Connection> cache = ConnectToCache(path, {.is_cancelled = is_cancelled});
@@ -151,6 +147,10 @@ bool Replace(const CDatalogLogContext& log, const std::string& path) {
 std::string TimeStamp() {
   const text::DateTime now = sys::LocalTime();
   return text::Format("%d%02d%02d%02d%02d%02d", now.year, now.month, now.day, now.hour, now.minute, now.second);
+}
+
+bool IsMalformed(const _com_error& error) {
+  return Says(error, u"malformed");
 }
 
 bool CheckDatalogCache(const CDatalogLogContext& log, const std::string& path) {

@@ -140,9 +140,13 @@ ado::Transaction LogEngine::Access::Begin() {
     return ado::Transaction(connection);
   } catch (const _com_error& error) {
     engine_.log_.LogComError(error);
-    if (!engine_.ChangeToOtherCache(kLockWait)) throw;
+    LeaveCache();
   }
   return ado::Transaction(cache().connection());
+}
+
+void LogEngine::Access::LeaveCache() {
+  if (!engine_.ChangeToOtherCache(kLockWait)) throw _com_error(ado::kObjectClosed, u"Neither cache takes records.");
 }
 
 const Cache& LogEngine::Access::cache() const {

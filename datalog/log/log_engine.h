@@ -43,6 +43,7 @@ class LogEngine {
     // For a record's rows. While the cache in use takes none, they go into the other one: a transfer that works there
     // deletes only what it has copied. Raises a _com_error when neither does.
     ado::Transaction Begin();
+    void LeaveCache();           // for the other one; raises a _com_error when that does not open
     const Cache& cache() const;  // raises a _com_error while it is closed
     double MakeRecordId();       // unique among all servers that share a database
 

@@ -199,6 +199,13 @@ TEST_F(LogTest, NoRecordWaitsForTheCheckOfADamagedCache) {
   EXPECT_EQ(CountOf(OpenFile(DataFile("cache2.chc")), "log_as"), 1);
 }
 
+TEST_F(LogTest, ARecordThatMeetsDamageGoesIntoTheOtherCache) {
+  NewLog();
+  DamageVerdicts(DataFile("cache1.chc"));
+  LogTimes(NewLog(), Verdict(), 2);
+  EXPECT_EQ(CountOf(OpenFile(DataFile("cache2.chc")), "log_as"), 2);
+}
+
 TEST_F(LogTest, RecordsAreLostOnlyWhileBothCachesAreLockedAndOnlyTheFirstWaitsForThat) {
   const auto log = NewLog();
   const auto first = Cache(), second = OpenFile(DataFile("cache2.chc"));

@@ -159,9 +159,14 @@ void Record::Store(const std::function<void()>& write) {
   LogEngine::Access access(engine_);
   try {
     id_ = access.MakeRecordId();
-    ado::Transaction rows = access.Begin();
-    cache_ = &access.cache();
-    StoreTogether(&rows, write);
+    try {
+      StoreTogether(&access, write);
+    } catch (const _com_error& error) {
+      if (!IsMalformed(error)) throw;
+      log().LogComError(error);
+      access.LeaveCache();
+      StoreTogether(&access, write);
+    }
   } catch (const _com_error& error) {
     log().LogComError(error);
     LogAndFail(log(), u"COM exception in between critical sections.");
@@ -170,15 +175,20 @@ void Record::Store(const std::function<void()>& write) {
   }
 }
 
-// A transfer sees all rows or none. After a failure those that were finished stay.
-void Record::StoreTogether(ado::Transaction* rows, const std::function<void()>& write) {
+// A transfer sees all rows or none. After a failure those that were finished stay, but for a damaged cache.
+void Record::StoreTogether(LogEngine::Access* access, const std::function<void()>& write) {
+  ado::Transaction rows = access->Begin();
+  cache_ = &access->cache();
   std::exception_ptr failure;
   try {
     write();
+  } catch (const _com_error& error) {
+    if (IsMalformed(error)) throw;
+    failure = std::current_exception();
   } catch (...) {
     failure = std::current_exception();
   }
-  rows->Commit();
+  rows.Commit();
   if (failure) std::rethrow_exception(failure);
 }
 

@@ -75,7 +75,8 @@ class Record {
   Entries Attachments(const char16_t* count, const char16_t* property, LONG items,
                       const char16_t* if_other_items) const;
 
-  // Runs `write` under the log lock, with a new record id. Rows can be made only there.
+  // Runs `write` under the log lock, with a new record id. Rows can be made only there. It runs once more, for the
+  // other cache, when the first proves to be damaged.
   void Store(const std::function<void()>& write);
   double id() const { return id_; }
   Row NewMainRow() const;  // has the properties that name a column
@@ -85,7 +86,7 @@ class Record {
   void Read(IDatalogPropertyBag& bag);
   void CheckType(const Property& property, const VARIANT& value) const;
   void FormMainValues();
-  static void StoreTogether(ado::Transaction* rows, const std::function<void()>& write);
+  void StoreTogether(LogEngine::Access* access, const std::function<void()>& write);
   Entries Shaped(const char16_t* property, const char16_t* what, UINT dimensions) const;
 
   LogEngine& engine_;

@@ -29,6 +29,14 @@ inline void LogTimes(const com::Ptr<IDatalogLog>& log, const Sample& sample, int
   for (int i = 0; i < times; ++i) ASSERT_EQ(log->Log(bag.get()), S_OK) << i;
 }
 
+// Only whoever reads or writes the table log_as notices that. Nobody may have the file open.
+inline void DamageVerdicts(const std::string& path) {
+  const auto number = [&](const char16_t* query) { return OpenFile(path)->Execute(query)->Field(u"n").Number(); };
+  const size_t size = number(u"SELECT page_size AS n FROM pragma_page_size");
+  const size_t page = number(u"SELECT rootpage AS n FROM sqlite_schema WHERE name = 'log_as'");
+  sys::ReplaceFile(path, sys::ReadWholeFile(path)->replace((page - 1) * size, size, size, 'x'));
+}
+
 inline void LogEverything() {
   sys::RegKey config;
   config.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Config");

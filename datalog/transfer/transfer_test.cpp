@@ -278,21 +278,15 @@ TEST_F(FileTransferTest, ACacheOfAnotherAccountLosesAndRepeatsNothing) {
 }
 
 TEST_F(FileTransferTest, ACacheWithDamagedPagesIsSetAsideButNotForThoseOfTheDatabase) {
-  const auto damage_verdicts = [](const std::string& path) {
-    const auto number = [&](const char16_t* query) { return OpenFile(path)->Execute(query)->Field(u"n").Number(); };
-    const size_t size = number(u"SELECT page_size AS n FROM pragma_page_size");
-    const size_t page = number(u"SELECT rootpage AS n FROM sqlite_schema WHERE name = 'log_as'");
-    sys::ReplaceFile(path, sys::ReadWholeFile(path)->replace((page - 1) * size, size, size, 'x'));
-  };
   TransferBothCaches();
   LogTimes(NewLog(), Verdict());
   const std::string database = text::ToUtf8(backend_.path);
-  damage_verdicts(database);
+  DamageVerdicts(database);
   TransferBothCaches(true);
   EXPECT_EQ(Waiting("log_as"), 1);
 
   sys::DeleteFile(database);
-  damage_verdicts(DataFile("cache1.chc"));
+  DamageVerdicts(DataFile("cache1.chc"));
   TransferBothCaches(true);
   EXPECT_EQ(testing_support::FilesIn(DataFile(""), "*.crp").size(), 1u);
   Pass({Verdict()});

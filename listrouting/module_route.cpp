@@ -1,6 +1,7 @@
 #include "listrouting/module_route.h"
 
 #include "listrouting/feedback.h"
+#include "mta/envelope.h"
 #include "mta/module.h"
 #include "mta/mta.h"
 #include "mta/properties.h"
@@ -34,20 +35,11 @@ bool IsForListServer(const CLRouteRecipient& recipient) {
 
 // Takes the lists off the envelope, as the modules behind see it. False when nobody else is on it.
 bool KeepOthers(const std::vector<CLRouteRecipient>& recipients, IPropertyBag* bag) {
-  const size_t count = recipients.size(), lists = size_t(std::ranges::count_if(recipients, IsForListServer));
-  if (lists == count) return false;
+  std::vector<bool> leaving;
+  for (const CLRouteRecipient& recipient : recipients) leaving.push_back(IsForListServer(recipient));
+  if (std::ranges::count(leaving, false) == 0) return false;
   const std::optional<com::Variant> all = ReadProperty(bag, ORVEL_MTASMTP_RecipientList);
-  const SAFEARRAYBOUND bounds[] = {{ULONG(count - lists), 0}, {2, 0}};
-  com::Variant others;
-  others.parray = SafeArrayCreate(VT_BSTR, 2, bounds);
-  if (!others.parray) throw std::bad_alloc();
-  others.vt = VT_ARRAY | VT_BSTR;
-  const BSTR* const from = static_cast<const BSTR*>(all->parray->pvData);
-  BSTR* to = static_cast<BSTR*>(others.parray->pvData);
-  for (size_t i = 0; i < 2 * count; ++i) {
-    if (!IsForListServer(recipients[i % count])) *to++ = com::NewBstr(com::View(from[i]));
-  }
-  com::Check(WriteProperty(bag, ORVEL_MTASMTP_RecipientList, std::move(others)));
+  com::Check(WriteProperty(bag, ORVEL_MTASMTP_RecipientList, WithoutRecipients(*all, leaving)));
   return true;
 }
 

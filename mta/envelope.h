@@ -1,7 +1,9 @@
 // The arrays in which the engine tells a mail's sender and recipients.
 #pragma once
 
+#include <algorithm>
 #include <initializer_list>
+#include <new>
 #include <string>
 #include <vector>
 
@@ -24,4 +26,20 @@ inline HRESULT ReadRecipients(const VARIANT& list, std::vector<std::u16string>* 
   for (LONG i = 0; SUCCEEDED(result) && i <= last; ++i)
     result = ReadEnvelopeText(list, {i, 1}, &recipients->emplace_back());
   return result;
+}
+
+// The same list, but for the recipients whose places `leaving` marks.
+inline com::Variant WithoutRecipients(const VARIANT& list, const std::vector<bool>& leaving) {
+  const size_t count = leaving.size(), leave = size_t(std::ranges::count(leaving, true));
+  const SAFEARRAYBOUND bounds[] = {{ULONG(count - leave), 0}, {2, 0}};
+  com::Variant others;
+  others.parray = SafeArrayCreate(VT_BSTR, 2, bounds);
+  if (!others.parray) throw std::bad_alloc();
+  others.vt = VT_ARRAY | VT_BSTR;
+  const BSTR* const from = static_cast<const BSTR*>(list.parray->pvData);
+  BSTR* to = static_cast<BSTR*>(others.parray->pvData);
+  for (size_t i = 0; i < 2 * count; ++i) {
+    if (!leaving[i % count]) *to++ = com::NewBstr(com::View(from[i]));
+  }
+  return others;
 }

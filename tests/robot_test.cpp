@@ -1,11 +1,14 @@
 // The robot in a new installation: commands come by SMTP, and change what becomes of later mail.
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "outside/spamcore/testing/training.h"
 #include "platform/smtp/mailbox.h"
 #include "platform/testing/directory_server.h"
 #include "platform/testing/files.h"
 #include "platform/testing/mail_server.h"
+#include "platform/testing/smtp_client.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 #include "tests/served_suite.h"
@@ -96,6 +99,21 @@ TEST_F(Robot, EachCommandChangesLaterMail) {
         reply, AllOf(HasSubstr("Subject: Remote Commands Error"), HasSubstr("at line 2, at col"), HasSubstr("\nDate: "),
                      HasSubstr("Message-ID: <"), HasSubstr("MIME-Version: 1.0"), Not(HasSubstr("Xyzzy"))));
   }
+}
+
+TEST_F(Robot, TakesCommandsThatAlsoGoToMailingList) {
+  Configure(u"INSERT INTO ls_settings (listname, domain) VALUES ('news', 'localhost')");
+  std::filesystem::create_directories(folder() + "/listsvc/Incoming");
+  Start();
+  const Letter command = Command("ADDBLIST: ann@example.com");
+  testing_support::SmtpClient client(service().address());
+  EXPECT_THAT(client.SendMail(command.from, {kRobot, "news@localhost", "bob@localhost"}, command.Text()),
+              StartsWith("250"));
+  WaitFor(": taken as a command");
+  EXPECT_THAT(Receive("bob@localhost"), HasSubstr("ADDBLIST"));
+  EXPECT_TRUE(Within([&] { return FilesIn(folder() + "/queue", "*.mail").empty(); }));
+  EXPECT_THAT(FilesIn(folder() + "/listsvc/Incoming"), SizeIs(1));
+  EXPECT_THAT(FilesIn(smtp::MailboxFolder("ann@localhost") + "/new"), IsEmpty());  // no report
 }
 
 TEST_F(Robot, TakesRightsFromDirectoryGroups) {

@@ -44,6 +44,7 @@ HRESULT CMessageProcessor::Process(DWORD* result, const VARIANT* channels) {
     }
     if (!rights_) return mail_.reset(), S_OK;
     *result = kModuleStop | kModuleNoNdr | (mail_->has_other_recipients ? DWORD(0) : kModuleDelete);
+    if (mail_->has_other_recipients) TakeRobotOffEnvelope(context_, bag_.get());
     if (!is_trial) is_obeyed = Obey();
     return S_OK;
   });

@@ -1,6 +1,8 @@
 #include "modules/dirrobot/recognition.h"
 
 #include "modules/framework/message_wrapper.h"
+#include "mta/bag.h"
+#include "mta/envelope.h"
 #include "mta/mail_parts.h"
 #include "mta/properties.h"
 #include "platform/com/error.h"
@@ -87,6 +89,17 @@ std::optional<CommandMail> Recognize(const CContext& context, IPropertyBag* bag)
       "CMessageProcessor::Process: both SMTP and MIME headers contain robot address, starting processing the "
       "message...");
   return CommandMail{value.Object<IMimeMessage>(), sender, envelope.SmtpRecipients().size() > 1};
+}
+
+void TakeRobotOffEnvelope(const CContext& context, IPropertyBag* bag) {
+  framework::CMessageWrapper envelope;
+  envelope.SetPropertyBag(bag);
+  std::vector<bool> leaving;
+  for (const std::u16string& address : envelope.SmtpRecipients()) {
+    leaving.push_back(text::EqualNoCase(address, context.settings().address));
+  }
+  const std::optional<com::Variant> all = ReadProperty(bag, ORVEL_MTASMTP_RecipientList);
+  com::Check(WriteProperty(bag, ORVEL_MTASMTP_RecipientList, WithoutRecipients(*all, leaving)));
 }
 
 }  // namespace dirrobot

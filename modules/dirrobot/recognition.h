@@ -16,4 +16,7 @@ struct CommandMail {
 // its envelope and its From field; and the robot in its envelope and in a To field.
 std::optional<CommandMail> Recognize(const CContext& context, IPropertyBag* bag);
 
+// For the modules behind the robot, such as that for mailing lists, which sends the mail on to all others.
+void TakeRobotOffEnvelope(const CContext& context, IPropertyBag* bag);
+
 }  // namespace dirrobot

@@ -33,6 +33,7 @@ class Context final : public framework::CModuleContext {
 
   VARIANT* channels_ = nullptr;
   bool is_enabled_ = false;
+  std::u16string robot_;  // its address, the same in many installations, which a spammer could borrow
   OrvelLocalDomains local_domains_{module().logger()};
   framework::OOParser out_of_office_{module().logger()};
   lists::AutoAllowDatabase database_{module().logger()};
@@ -50,6 +51,8 @@ bool Context::RefreshConfig() {
   if (!out_of_office_.Refresh(reg_config())) LogWarning(*this, u"Failed to refresh Out-Of-Office strings");
   const com::Ptr<_Recordset> rows = db_config().Query(u"SELECT * FROM %s", u"autoallowplugin");
   rows->Eof() ? LogError(*this, u"Failed to load configuration information from db...") : ReadSettings(*rows);
+  const com::Ptr<_Recordset> robot = db_config().Query(u"SELECT robotaddress FROM %s", u"dirrobot_config");
+  robot_ = robot->Eof() ? u"" : text::ToLowerAscii(text::Trim(robot->Field(u"robotaddress").Text()));
   return true;
 }
 
@@ -122,6 +125,7 @@ bool Context::IsOutside(const std::u16string& address) const {
     LogWarning(*this, u"[%s] is not a valid email address", address);
     return false;
   }
+  if (address == robot_) return false;
   const std::u16string_view domain = DomainOf(address);
   LogInfo(*this, u"Processing [%s] [domain: %s]", address, domain);
   if (!local_domains_.IsLocalDomain(domain)) return true;

@@ -33,6 +33,7 @@ class AutoAllowTest : public ListTest {
 
 TEST_F(AutoAllowTest, CountsTheOutsideRecipientsOfWhatPeopleWrite) {
   Set("max_cachesize = 0");
+  WriteTo({"Robot@quillon.invalid"});
   WriteTo({"Ann@Example.ORG", "bob@LOCALHOST", "cy@sub.localhost", "nobody", "o'neil@example.org", "ann@example.org"});
   Send({.recipients = {"ann@example.org"}, .fields = "Auto-Submitted: no (really)\r\nPrecedence: bulk\r\n"});
   Send({.recipients = {"spammer@example.net"}, .returned_to = "bob@localhost"});

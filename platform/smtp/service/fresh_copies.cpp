@@ -106,7 +106,7 @@ class FreshCopies::Shelf {
   bool Restore(const std::string& queue_folder, const Slot& slot) {
     const std::string id(slot.id, strnlen(slot.id, sizeof slot.id));
     const std::string path = sys::JoinPath(queue_folder, id + kMailExtension);
-    if (slot.state == kForgotten) sys::DeleteFile(path);
+    if (slot.state == kForgotten) sys::DeleteFile(path);  // its end may have been lost, and would look like damage
     if (slot.state != kNeeded || slot.size > kLargestCopy) return false;
     // One that isn't whole was never answered with 250.
     std::string mail(slot.size, '\0');

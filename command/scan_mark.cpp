@@ -117,14 +117,14 @@ std::string Describe(const Deed& deed, EngineId source) {
   return failed.empty() ? text : text + ", but could not be " + failed;
 }
 
-// A host that was at work could use its files. Whoever writes a setting at this moment is no reason then.
+// What is certain comes first: a file may be locked only because somebody writes a setting at this moment.
 std::string WhyNotScanned(EngineId source, HRESULT result) {
   if (result == RPC_S_CALL_FAILED || result == RPC_S_CALL_FAILED_DNE) return "the scan host ended while it was at work";
+  const std::string program = sys::JoinPath(sys::ProgramFolder(), "scanhost");
+  if (!sys::FileExists(program)) return "the program " + program + " is missing";
   const std::string unusable = FindUnusableFile(0);  // other mail waits
   if (!unusable.empty()) return unusable;
   if (!HasFilters(source)) return "no filter is configured for it";
-  const std::string program = sys::JoinPath(sys::ProgramFolder(), "scanhost");
-  if (!sys::FileExists(program)) return "the program " + program + " is missing";
   if (result == RPC_S_SERVER_UNAVAILABLE) return "the program " + program + " does not start";
   return text::Format("the engine reports \"%S\"; more stands in the log files in %s", sys::ErrorText(DWORD(result)),
                       sys::LogFolder());

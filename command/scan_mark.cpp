@@ -119,7 +119,9 @@ std::string Describe(const Deed& deed, EngineId source) {
 
 // What is certain comes first: a file may be locked only because somebody writes a setting at this moment.
 std::string WhyNotScanned(EngineId source, HRESULT result) {
-  if (result == RPC_S_CALL_FAILED || result == RPC_S_CALL_FAILED_DNE) return "the scan host ended while it was at work";
+  if (result == RPC_S_CALL_FAILED || result == RPC_S_CALL_FAILED_DNE || result == RPC_S_CALL_CANCELLED) {
+    return "the scan host ended while it was at work";
+  }
   const std::string program = sys::JoinPath(sys::ProgramFolder(), "scanhost");
   if (!sys::FileExists(program)) return "the program " + program + " is missing";
   const std::string unusable = FindUnusableFile(0);  // other mail waits

@@ -188,8 +188,9 @@ void Record::StoreTogether(LogEngine::Access* access, const std::function<void()
   } catch (...) {
     failure = std::current_exception();
   }
-  rows.Commit();
-  if (failure) std::rethrow_exception(failure);
+  if (!failure) return rows.Commit();
+  com::Guard([&] { return rows.Commit(), S_OK; });  // after a full disk SQLite may have rolled back already
+  std::rethrow_exception(failure);
 }
 
 Row Record::NewRow(std::u16string_view table_suffix) const {

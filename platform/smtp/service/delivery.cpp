@@ -58,7 +58,6 @@ std::optional<Turn> Delivery::Run(Stage stage) {
 
 void Delivery::Save() {
   mail_->Save();
-  rules_.copies.Release(mail_->id());
   rules_.unsaved.Forget(mail_->id());
 }
 
@@ -75,6 +74,7 @@ std::optional<Turn> Delivery::EndAttempt() {
   const DWORD seconds = DWORD(std::min(interval, kLongestInterval) / kSecond);
   mail_->record().seconds_tried += seconds;  // by then
   Save();
+  rules_.copies.Release(mail_->id());
   Tell("the next attempt is in %lu minutes", seconds / 60);
   return Turn{Stage::kHere, seconds};
 }

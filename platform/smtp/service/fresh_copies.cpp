@@ -135,8 +135,8 @@ class FreshCopies::Shelf {
   bool is_full_ = false;
 };
 
-FreshCopies::FreshCopies(const std::string& queue_folder, ULONGLONG largest_file)
-    : queue_folder_(queue_folder), largest_file_(largest_file) {
+FreshCopies::FreshCopies(const std::string& queue_folder, Journal journal, ULONGLONG largest_file)
+    : queue_folder_(queue_folder), journal_(std::move(journal)), largest_file_(largest_file) {
   const HRESULT result = com::Guard([&] {
     const std::string folder = sys::JoinPath(queue_folder, kFolder);
     com::CheckSystem(sys::MakeLastingFolder(folder));
@@ -192,15 +192,20 @@ std::optional<FreshCopies::Place> FreshCopies::Put(const std::string& id, std::s
 // Most of its mails have left the queue long ago; the own files of the others go to the disk at once. A shelf that
 // cannot be emptied keeps its copies until the next start.
 void FreshCopies::Clear(Shelf* shelf) {
-  if (!shelf->FlushDisk()) return;
+  if (!shelf->FlushDisk()) return TellOfFailure();
   {
     const std::lock_guard hold(lock_);
+    if (!shelf->Empty()) return TellOfFailure();
     std::erase_if(places_, [&](const auto& place) { return place.second.shelf == shelf; });
-    if (!shelf->Empty()) return;
   }
-  if (!shelf->Flush()) return;
+  if (!shelf->Flush()) return TellOfFailure();
   const std::lock_guard hold(lock_);
   shelf->OpenAgain();
+}
+
+void FreshCopies::TellOfFailure() const {
+  const std::u16string error = sys::ErrorText(sys::LastError());
+  journal_(text::Format("The disk has failed to store copies of accepted mail, which takes longer now: %S", error));
 }
 
 // What could not be flushed is not tried again: the second time would succeed, and the file still not be on the disk.

@@ -14,6 +14,7 @@
 #include <mutex>
 #include <string>
 
+#include "platform/smtp/events.h"
 #include "platform/system/threads.h"
 #include "platform/system/work_group.h"
 
@@ -22,7 +23,7 @@ namespace smtp {
 class FreshCopies {
  public:
   // Of the mails in the queue's folder. Restores those that were lost; a std::runtime_error tells that it cannot.
-  explicit FreshCopies(const std::string& queue_folder, ULONGLONG largest_file = 32 * 1024 * 1024);
+  FreshCopies(const std::string& queue_folder, Journal journal, ULONGLONG largest_file = 32 * 1024 * 1024);
   ~FreshCopies();  // the mails have their own files on the disk, and no copies any more
 
   // The mail's first file has to be complete. False when it has to be flushed itself: it is large, there is no room for
@@ -43,8 +44,10 @@ class FreshCopies {
   void Mark(const std::string& id, DWORD state);
   void FlushMarks();
   void Clear(Shelf* shelf);
+  void TellOfFailure() const;
 
   const std::string queue_folder_;
+  const Journal journal_;
   const ULONGLONG largest_file_;
   std::mutex lock_;  // guards all below, and the shelves
   // One is filled while the mails of the other get the time to leave the queue.

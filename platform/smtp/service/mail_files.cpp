@@ -66,7 +66,7 @@ void WriteEnding(sys::File* file, ULONGLONG mail_size, std::string_view record) 
 }
 
 void RequireWholeMail(const std::string& folder, const std::string& id) {
-  if (sys::FileExists(sys::JoinPath(folder, id + kRecordExtension))) return;  // that was written after the flush
+  if (sys::FileExists(sys::JoinPath(folder, id + kRecordExtension))) return;  // it was flushed, or restored
   FirstFile first(folder, id);
   if (first.is_record_alone) return;  // that got its name after the flush
   Require(first.last_line == LastLine(&first.file, first.record_end, first.mail_size));

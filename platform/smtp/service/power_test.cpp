@@ -20,6 +20,7 @@
 
 namespace {
 
+constexpr auto kNoJournal = [](std::string_view) {};
 constexpr char kText[] = "Subject: x\r\n\r\ntext\r\n";
 
 // A disk that keeps only what was flushed: the content of each file at that moment.
@@ -199,7 +200,7 @@ TEST_F(PowerTest, MailThatOutlivesItsCopyHasItsOwnFile) {
   std::vector<std::string> waiting;
   int copies_made = 0;
   {
-    smtp::FreshCopies copies(queue, 1'000'000);  // with room for four
+    smtp::FreshCopies copies(queue, kNoJournal, 1'000'000);  // with room for four
     for (int i = 0; i < kMails; ++i) {
       const std::string id = std::to_string(i), path = queue + "/" + id + ".mail";
       ASSERT_TRUE(WriteMail(path, text));
@@ -219,7 +220,7 @@ TEST_F(PowerTest, MailThatOutlivesItsCopyHasItsOwnFile) {
   disk = nullptr;
   EXPECT_GT(copies_made, 10);
   FailPower(kept_);
-  const smtp::FreshCopies again(queue);
+  const smtp::FreshCopies again(queue, kNoJournal);
   for (const std::string& path : waiting) EXPECT_TRUE(sys::ReadWholeFile(path) == text) << path;
 }
 
@@ -229,13 +230,13 @@ TEST_F(PowerTest, AfterAnOrderlyEndTheQueueIsWhatItsFilesSay) {
   const std::string removed = queue + "/removed.mail", restored = queue + "/restored.mail";
   std::filesystem::create_directory(queue);
   {
-    smtp::FreshCopies copies(queue);
+    smtp::FreshCopies copies(queue, kNoJournal);
     for (const std::string& path : {removed, restored}) EXPECT_TRUE(WriteMail(path, kText));
     EXPECT_TRUE(copies.Keep("removed") && copies.Keep("restored"));
     copies.Forget("restored");
   }
   sys::DeleteFile(removed);
-  const smtp::FreshCopies again(queue);
+  const smtp::FreshCopies again(queue, kNoJournal);
   EXPECT_FALSE(sys::FileExists(removed));
   EXPECT_TRUE(sys::FileExists(restored));
 }
@@ -247,7 +248,7 @@ TEST_F(PowerTest, NoFlushThatFailsTakesAMailOutOfTheQueue) {
     SCOPED_TRACE(failing);
     Disk own{.folder = kept_};
     disk = &own;
-    smtp::FreshCopies copies(queue);
+    smtp::FreshCopies copies(queue, kNoJournal);
     own.failing = failing;
     for (const std::string id : {"1", "2"}) {
       EXPECT_TRUE(WriteMail(queue + "/" + id + ".mail", kText));
@@ -258,7 +259,7 @@ TEST_F(PowerTest, NoFlushThatFailsTakesAMailOutOfTheQueue) {
     }
     own.is_off = true;
     if (own.lost == path) FailPower(kept_);
-    const smtp::FreshCopies after_kill(queue);
+    const smtp::FreshCopies after_kill(queue, kNoJournal);
     EXPECT_EQ(sys::ReadWholeFile(path), kText);
   }
 }

@@ -58,7 +58,7 @@ struct Service::State {
 
   const Journal journal;
   const QueueFolder folder;
-  FreshCopies fresh_copies{folder.path()};
+  FreshCopies fresh_copies{folder.path(), journal};
   NextHop mail_server;
   NextHop next_hop;
   Refusals refused_recipients{"recipients or mails were turned away", journal};

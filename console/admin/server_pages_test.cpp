@@ -106,6 +106,16 @@ TEST_F(ServerPagesTest, UsersKeepTheirIdsAndThoseAddedElsewhereStay) {
   EXPECT_THAT(StoredUsers(), ElementsAre(Pair("ann@localhost", is_new_id), _, _));
 }
 
+TEST_F(ServerPagesTest, AUserWithAnotherAddressKeepsHisId) {
+  AddAnnAndBob(folder());
+  ui::Page& page = General(10040);
+  Type(page.Rows(1059), u"ann");
+  host_.ExpectEntry(10022, 216, u"anna@localhost");
+  Click(page.Button(1122));
+  EXPECT_TRUE(page.sheet()->Apply());
+  EXPECT_THAT(StoredUsers(), ElementsAre(Pair("anna@localhost", "id-ann"), Pair(StrCaseEq("bob@localhost"), _)));
+}
+
 TEST_F(ServerPagesTest, UsersAreSavedAllOrNone) {
   AddAnnAndBob(folder());
   ui::Page& page = General(10040);

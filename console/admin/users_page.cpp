@@ -59,11 +59,11 @@ class CPageUserManager final : public ListPage {
     users_.ForEach([this](const UserEntry& user) { known_[user.serial] = {user, true}; });
   }
 
-  // Another address makes another user, whom Save adds in place of the one before.
+  // One with another address keeps his id, by which other settings name him. Save adds him in place of the one before.
   std::optional<UserEntry> AskForUser(const UserEntry& before) {
     const std::optional<std::u16string> address = AskForAddress(before.mail);
     if (!address || *address == before.mail) return std::nullopt;
-    const std::u16string id = text::ToLowerAscii(sys::BareGuidText(sys::NewGuid()));
+    const std::u16string id = before.id.empty() ? text::ToLowerAscii(sys::BareGuidText(sys::NewGuid())) : before.id;
     return known_.emplace_back(UserEntry{id, *address, known_.size()}, false).user;
   }
 

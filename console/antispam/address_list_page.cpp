@@ -40,7 +40,8 @@ std::vector<AddressEntry> ReadLines(std::u16string text, std::vector<std::u16str
     const std::u16string line(TrimBlanks(reader.ReadLine()));
     const keywords::KeywordCondition words = keywords::ReadConditionLine(line).condition;
     const std::u16string_view word = words.size() == 1 ? words[0].word : std::u16string_view();
-    const std::u16string entry = HasSingleAtSignW(word) ? std::u16string(word) : ListEntryFor(word);
+    const bool is_domain = word.starts_with(u'@') || !HasSingleAtSignW(word);
+    const std::u16string entry = is_domain ? ListEntryFor(word) : std::u16string(word);
     if (!entry.empty() && std::ranges::none_of(entry, IsBlank))
       entries.push_back({EntryFor(entry)});
     else if (!line.empty())

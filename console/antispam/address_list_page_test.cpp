@@ -130,15 +130,16 @@ TEST_F(BlacklistPageTest, AnExportComesBackUnchangedWithWhatTheSearchHid) {
 }
 
 TEST_F(BlacklistPageTest, ATextFileGivesWhatTypingItsLinesWould) {
-  sys::ReplaceFile(file_, "Eve@example.net\r\n\"*@spam.example\"\n\nexample.org\nWrite to ann@example.com\n" +
-                              std::string(300, 'x') + "@example.net\n");
+  sys::ReplaceFile(file_,
+                   "Eve@example.net\r\n\"*@spam.example\"\n\nexample.org\n@example.com\nWrite to ann@example.com\n" +
+                       std::string(300, 'x') + "@example.net\n");
   host_.ExpectFile({{file_, false}});
   host_.ExpectBox(kImported);
   host_.ExpectBox(22309);  // that two lines are no entries
   Click(page().Button(kImport));
   host_.Verify();
   ASSERT_TRUE(page().sheet()->Apply());
-  EXPECT_THAT(Table(), ElementsAre("*@example.org|5|", "*@spam.example|5|", "eve@example.net|5|"));
+  EXPECT_THAT(Table(), ElementsAre("*@example.com|5|", "*@example.org|5|", "*@spam.example|5|", "eve@example.net|5|"));
 }
 
 TEST_F(BlacklistPageTest, AnEditedRowKeepsWhatWasNotChanged) {

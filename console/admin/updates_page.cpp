@@ -52,6 +52,7 @@ class CPageUpdates final : public ConfigPage {
     Item(kServers).Show(!items.empty());
     Combo(kServers).SetItems(std::move(items));
     Combo(kServers).Select(preferred);
+    shown_server_ = Combo(kServers).value();
   }
 
   void LoadProxySettings() {
@@ -90,7 +91,7 @@ class CPageUpdates final : public ConfigPage {
 
   void Save() override {
     ExecuteConfig(u"UPDATE au_settings SET source = 1, mode = 0");
-    if (const std::optional<int> id = Combo(kServers).value()) {
+    if (const std::optional<int> id = Combo(kServers).value(); id && id != shown_server_) {
       ExecuteConfig(u"UPDATE au_servers SET preferred = 0 WHERE type = ?", {com::Variant(server_type_)});
       ExecuteConfig(u"UPDATE au_servers SET preferred = 1 WHERE id = ?", {com::Variant(LONG(*id))});
     }
@@ -110,11 +111,15 @@ class CPageUpdates final : public ConfigPage {
     row->Update();
   }
 
-  void AfterSave() override { proxy_changed_ = false; }
+  void AfterSave() override {
+    proxy_changed_ = false;
+    shown_server_ = Combo(kServers).value();
+  }
 
   CHyperLink help_{*this, kHelp};
   LONG server_type_ = 1;
-  CUpdateServerDlg proxy_;  // its members are the page's values
+  std::optional<int> shown_server_;  // as it is stored
+  CUpdateServerDlg proxy_;           // its members are the page's values
   bool proxy_changed_ = false;
   std::u16string encrypted_password_;
 };

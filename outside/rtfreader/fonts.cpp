@@ -7,7 +7,7 @@ constexpr size_t kLongestName = 20;  // a longer one is none of those that matte
 constexpr int kHighestNumber = 0xFFFF;
 
 const std::unordered_map<int, Font> kFontsOfCharset = {{0, {1252}},
-                                                       {2, {0, FontKind::kSymbolSet}},
+                                                       {2, {1252, FontKind::kSymbolSet}},
                                                        {77, {10000}},
                                                        {128, {932, FontKind::kDoubleByte}},
                                                        {129, {949, FontKind::kDoubleByte}},

@@ -75,6 +75,11 @@ TEST_F(TextConvertersTest, RtfMayBeInUtf8) {
   EXPECT_EQ(HtmlOf(kStart + std::string("\\f0 it\\'e2\\'80\\'99s \\f1\\'cf\\'f0}")), "it&#8217;s &#1055;&#1088;");
 }
 
+TEST_F(TextConvertersTest, TheSignsOfASymbolFontAreNoLettersOfTheDocument) {
+  constexpr char kRtf[] = "{\\rtf1\\ansi\\ansicpg932\\fromhtml1{\\fonttbl{\\f0 A;}{\\f1\\fcharset2 Symbol;}}\\f1\\'b7}";
+  EXPECT_EQ(HtmlOf(kRtf), "&#183;");
+}
+
 TEST_F(TextConvertersTest, RtfWithoutHtmlIsRefused) {
   const std::string many_groups = "{\\rtf1\\fromhtml1 " + std::string(1'000'000, '{');
   for (const std::string_view rtf :

@@ -8,8 +8,9 @@
 namespace {
 
 constexpr DWORD kPeriod = 5000;          // milliseconds
-constexpr DWORD kDamagePeriod = 60'000;  // a look at every page
+constexpr DWORD kDamagePeriod = 30'000;  // a look at every page
 constexpr int kTimesToTell = 3;          // whoever saves something locks the file for a moment
+constexpr int kTimesToTellOfDamage = 2;  // somebody may just be putting a copy back
 
 }  // namespace
 
@@ -44,11 +45,13 @@ void SettingsNotice::LookForLock() {
 void SettingsNotice::LookForDamage() {
   try {
     const std::string damage = FindDamagedConfiguration({.command_timeout = {}});
-    const bool was_damaged = std::exchange(is_damaged_, !damage.empty());
-    if (is_damaged_ && !was_damaged) {
-      journal_(damage + ", and start the service again. Until then, some filters may let all mail pass.");
+    if (!damage.empty()) {
+      if (++times_damaged_ == kTimesToTellOfDamage) {
+        journal_(damage + ", and start the service again. Until then, some filters may let all mail pass.");
+      }
+    } else if (std::exchange(times_damaged_, 0) >= kTimesToTellOfDamage) {
+      journal_("config.mdb is no longer damaged.");
     }
-    if (was_damaged && !is_damaged_) journal_("config.mdb is no longer damaged.");
   } catch (const ado::LockedError&) {  // it is looked at again soon
   }
 }

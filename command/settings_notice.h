@@ -21,6 +21,6 @@ class SettingsNotice {
   const smtp::Journal journal_;
   int times_locked_ = 0;  // one after the other
   int times_unusable_ = 0;
-  bool is_damaged_ = false;
+  int times_damaged_ = 0;
   sys::TimerQueue timers_;
 };

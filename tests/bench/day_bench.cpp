@@ -289,7 +289,7 @@ bool Day::End() {
 
 // Root's programs could write everywhere, and no cache would be closed to them.
 void TakeRightsFromPrograms() {
-  if (geteuid() == 0) prctl(PR_CAPBSET_DROP, CAP_DAC_OVERRIDE);
+  if (geteuid() == 0 && prctl(PR_CAPBSET_DROP, CAP_DAC_OVERRIDE) != 0) std::perror("No cache will be closed");
 }
 
 }  // namespace

@@ -12,7 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
+#include <map>
 
 #include "outside/spamcore/languages.h"
 
@@ -110,20 +110,20 @@ struct Evidence {
 LONG Judge(const Tokens& tokens, std::span<const Weight> weights, Experience experience) {
   Ratios ratios(experience);
   ratios.SetLanguage(tokens, weights);
-  Evidence all, site;
+  Evidence all;
+  std::map<std::uint32_t, Evidence> sites;
   int unknown = 0;
   for (size_t i = 0; i < weights.size(); ++i) {
     const TokenKind kind = tokens.kinds[i];
-    if (kind == TokenKind::kSite) all.Add(std::exchange(site, {}), kMostWeightOfSite);
     if (!IsKnown(weights[i])) {
       ++unknown;
-    } else if (kind == TokenKind::kSite || kind == TokenKind::kLink) {
-      site.Add(ratios.Of(weights[i]), kWeightOfLink);
+    } else if (kind == TokenKind::kLink) {
+      sites[tokens.sites[i]].Add(ratios.Of(weights[i]), kWeightOfLink);
     } else {
       all.Add(ratios.Of(weights[i], kind != TokenKind::kForm), 1);
     }
   }
-  all.Add(site, kMostWeightOfSite);
+  for (const auto& [host, site] : sites) all.Add(site, kMostWeightOfSite);
   const double silence = kSilence + std::min(double(unknown), kMostSilenceOfUnknown * all.weight);
   const double score = all.sum / (all.weight + silence);
   return LONG(std::lround((SpamBeginsAt(experience.good_mails) - score) * 1e6));

@@ -80,6 +80,24 @@ TEST_F(Verdict, ALinkSaysOneThingHoweverLongItIs) {
   EXPECT_LT(VerdictOn("Claim your prize today." + font), 0);
 }
 
+// Else a known good site between them would excuse what a spammer's links say.
+TEST_F(Verdict, LinksSpeakForTheirOwnSiteInWhateverOrder) {
+  const auto links = [](const std::string& site) {
+    std::string first = " https://" + site + "/", second = first;
+    for (int i = 0; i < 20; ++i) (i % 2 ? first : second) += "/" + site.substr(0, 4) + std::to_string(i);
+    return std::pair(first, second);
+  };
+  const auto [bad1, bad2] = links("evil.example.com");
+  const auto [good1, good2] = links("kind.example.net");
+  std::vector<std::string> spam = Texts(SpamText, 300), good = Texts(GoodText, 300);
+  for (std::string& text : spam) text += bad1 + bad2;
+  for (std::string& text : good) text += good1 + good2;
+  Learn(spam, good);
+  const LONG verdict = VerdictOn("Hello" + bad1 + bad2 + good1 + good2);
+  EXPECT_EQ(VerdictOn("Hello" + bad1 + good1 + bad2 + good2), verdict);
+  EXPECT_EQ(VerdictOn("Hello" + good1 + bad1 + good2 + bad2), verdict);
+}
+
 TEST_F(Verdict, MadeUpWordsDoNotHideSpam) {
   Learn(Texts(SpamText, 100), Texts(GoodText, 100));
   std::string text = SpamText(1000);

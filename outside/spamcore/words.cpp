@@ -39,7 +39,6 @@ constexpr TokenKind KindOf(Role role) {
     case Role::kCapitals:
       return TokenKind::kPhrase;
     case Role::kHost:
-      return TokenKind::kSite;
     case Role::kDomain:
     case Role::kPath:
     case Role::kDisguise:
@@ -251,11 +250,13 @@ Tokens Distinct(Tokens tokens) {
     while (places[slot] != 0 && tokens.all[places[slot] - 1] != token) slot = (slot + 1) & (places.size() - 1);
     if (places[slot] != 0) continue;
     tokens.kinds[kept] = tokens.kinds[i];
+    tokens.sites[kept] = tokens.sites[i];
     tokens.all[kept] = token;
     places[slot] = ++kept;
   }
   tokens.all.resize(kept);
   tokens.kinds.resize(kept);
+  tokens.sites.resize(kept);
   return tokens;
 }
 
@@ -272,6 +273,7 @@ class Tokenizer {
   void Add(const Hash& hash, Role role) {
     tokens_.all.push_back(hash.As(role));
     tokens_.kinds.push_back(KindOf(role));
+    tokens_.sites.push_back(site_);
     has_substance_ |= role != Role::kSigns;
   }
   void AddWord(const Hash& folded);
@@ -281,6 +283,7 @@ class Tokenizer {
   void AddHost(Text host);
 
   Tokens tokens_;
+  std::uint32_t site_ = 0;
   std::optional<Token> previous_word_;
   bool has_substance_ = false;
 };
@@ -299,6 +302,7 @@ void Tokenizer::AddShapeTokens(Text& rest) {
 void Tokenizer::AddText(Text rest) {
   tokens_.all.reserve(tokens_.all.size() + rest.size() / 2);
   tokens_.kinds.reserve(tokens_.all.capacity());
+  tokens_.sites.reserve(tokens_.all.capacity());
   while (!rest.empty()) {
     const Character next = First(rest);
     if (IsInWord(next.is)) {
@@ -363,13 +367,15 @@ void Tokenizer::AddLink(Text link) {
   if (!StartsWith(link, u"www.")) link.remove_prefix(link.find(u"//") + 2);
   Text server = link.substr(0, link.find_first_of(u"/\\?#"));
   link.remove_prefix(server.size());
-  if (const size_t at = server.rfind(u'@'); at != server.npos) {
-    Add(FoldedHash(u"name before the host"), Role::kDisguise);
-    server.remove_prefix(at + 1);
-  }
-  AddHost(Take(server, [](const Character& next) {
+  const size_t at = server.rfind(u'@');
+  if (at != server.npos) server.remove_prefix(at + 1);
+  Text host = Take(server, [](const Character& next) {
     return IsInWord(next.is) || next.code == U'.' || next.code == U'-' || next.code == U'%';
-  }));
+  });
+  while (host.ends_with(u'.')) host.remove_suffix(1);
+  site_ = std::uint32_t(FoldedHash(host).As(Role::kHost));
+  if (at != server.npos) Add(FoldedHash(u"name before the host"), Role::kDisguise);
+  AddHost(host);
   if (server.starts_with(u':')) Add(FoldedHash(u"port"), Role::kDisguise);
   while (!link.empty()) {
     const Text word = Take(link, [](const Character& next) { return IsInWord(next.is); });
@@ -379,7 +385,6 @@ void Tokenizer::AddLink(Text link) {
 }
 
 void Tokenizer::AddHost(Text host) {
-  while (host.ends_with(u'.')) host.remove_suffix(1);
   if (host.empty()) return;
   Add(FoldedHash(host), Role::kHost);
   if (host.find_first_not_of(u"0123456789.") == host.npos) return Add(FoldedHash(u"bare address"), Role::kDisguise);

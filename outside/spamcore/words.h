@@ -13,15 +13,15 @@ namespace Spamcore {
 enum class TokenKind : std::uint8_t {
   kWord,
   kPhrase,  // pairs of words, and words as they are written
-  kSite,    // the host of a link; what else the link says comes behind it
   kLink,
   kForm,  // the rest, which says the same in any language
 };
 
-// Each token once, in the order of the text, and the kind of each.
+// Each token once, in the order of the text, and what is known of each.
 struct Tokens {
   std::vector<Token> all;
   std::vector<TokenKind> kinds;
+  std::vector<std::uint32_t> sites;  // a number for the host of the link that it was first found in
 };
 
 // There are tokens for

@@ -18,9 +18,12 @@ TEST(TriggerRefresh, NoRaiseIsLostBetweenProcesses) {
   std::list<testing_support::Child> children;
   for (DWORD i = 0; i < kProcesses; ++i) {
     children.emplace_back([] {
-      DWORD raised = 0;
-      while (raised < kRaises && CTriggerRefresh().triggerGlobalRefresh() == S_OK) ++raised;
-      return raised == kRaises;
+      HRESULT result = S_OK;
+      for (DWORD raised = 0; raised < kRaises && SUCCEEDED(result); ++raised) {
+        // On a busy machine one may wait too long for its turn. It says so, and tries again.
+        while ((result = CTriggerRefresh().triggerGlobalRefresh()) == HRESULT_FROM_WIN32(ERROR_TIMEOUT)) continue;
+      }
+      return SUCCEEDED(result);
     });
   }
   for (testing_support::Child& child : children) EXPECT_TRUE(child.Succeeds());

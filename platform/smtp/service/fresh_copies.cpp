@@ -68,7 +68,7 @@ class FreshCopies::Shelf {
   bool is_used() const { return used_ > 0; }
   bool is_full() const { return is_full_; }
   bool has_room(size_t size, ULONGLONG largest_file) const {
-    return !is_full_ && !is_broken_ && used_ < kSlots && end_ + size <= largest_file;
+    return !is_full_ && failure_ == ERROR_SUCCESS && used_ < kSlots && end_ + size <= largest_file;
   }
   std::optional<size_t> Put(const std::string& id, std::string_view mail) {
     Slot& slot = slots_[used_] = {};
@@ -93,11 +93,12 @@ class FreshCopies::Shelf {
 
   // Once it has failed it always does: what was written before may be lost, and the disk would not say so again.
   bool Flush() {
-    const auto flush = [&] {
-      is_broken_ = is_broken_ || !file_.Flush();
-      return is_broken_ ? ERROR_WRITE_FAULT : ERROR_SUCCESS;
-    };
-    return flush_.Join(flush) == ERROR_SUCCESS;
+    const DWORD error = flush_.Join([&] {
+      if (failure_ == ERROR_SUCCESS && !file_.Flush()) failure_ = sys::LastError();
+      return failure_.load();
+    });
+    if (error != ERROR_SUCCESS) sys::SetLastError(error);
+    return error == ERROR_SUCCESS;
   }
   // With all files of the queue.
   bool FlushDisk() { return syncfs(file_.descriptor()) == 0 || sys::FailWithErrno(); }
@@ -128,7 +129,7 @@ class FreshCopies::Shelf {
 
   sys::File file_;
   sys::SharedFlush flush_;
-  std::atomic<bool> is_broken_ = false;
+  std::atomic<DWORD> failure_ = ERROR_SUCCESS;  // of the first flush that failed
   std::array<Slot, kSlots> slots_ = {};
   size_t used_ = 0;
   ULONGLONG end_ = sizeof slots_;

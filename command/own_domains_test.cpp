@@ -38,8 +38,9 @@ TEST(OwnDomainsTest, FollowTheTable) {
     }
     return domains.Has(address) == expected;
   };
-  execute(u"INSERT INTO DOMAIN_LIST (entry) VALUES (' Example.com ')");
+  execute(u"INSERT INTO DOMAIN_LIST (entry) VALUES (' Example.com '), ('München.example')");
   EXPECT_TRUE(becomes("bob@example.COM", true));
+  EXPECT_TRUE(domains.Has("bob@xn--mnchen-3ya.example"));
   execute(u"DELETE FROM DOMAIN_LIST WHERE entry = 'localhost'");
   EXPECT_TRUE(becomes("bob@localhost", false));
   EXPECT_THAT(journal, testing::IsEmpty());

@@ -1,12 +1,13 @@
 #include "mta/local_domains.h"
 
 #include "platform/text/compare.h"
+#include "platform/text/domain.h"
 
 void LocalDomains::Read(const com::Ptr<_Recordset>& records) {
   records->Requery();
   std::unordered_set<std::u16string> domains;
   for (; !records->Eof(); records->MoveNext())
-    domains.insert(text::ToLowerAscii(text::Trim(records->Field(u"entry").Text())));
+    domains.insert(text::ToLowerAscii(text::AsciiDomain(text::Trim(records->Field(u"entry").Text()))));
   domains.erase(u"");
   domains_ = std::move(domains);
   are_current_ = true;

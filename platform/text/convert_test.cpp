@@ -117,6 +117,14 @@ TEST(Convert, AddressesAsTheyAreCompared) {
       {"jo\u0308rg@example.com", "jörg@example.com"},
       {"jörg@münchen.example", "jörg@xn--mnchen-3ya.example"},
       {"\"a@ü\"@example.com", "\"a@ü\"@example.com"},
+      {"\"J.\\Doe\"@example.com.", "J.Doe@example.com"},
+      {"\"jo\u0308rg\"@example.com", "jörg@example.com"},
+      {"\"a b\"@example.com", "\"a b\"@example.com"},
+      {"\"a.\"@example.com", "\"a.\"@example.com"},
+      {"\"a\\\"b\"@example.com", "\"a\\\"b\"@example.com"},
+      {"\"a\"b@example.com", "\"a\"b@example.com"},
+      {"\"a", "\"a"},
+      {"\"", "\""},
       {"j\xF6rg@example.com", "jörg@example.com"},
   };
   for (const auto& c : cases) EXPECT_EQ(PlainAddress(c.address), c.plain) << c.address;

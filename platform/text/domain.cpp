@@ -5,6 +5,7 @@
 
 #include <memory>
 
+#include "platform/text/atom.h"
 #include "platform/text/convert.h"
 
 namespace text {
@@ -19,6 +20,18 @@ template <class View>
 View WithoutLastDot(View address) {
   if (address.ends_with('.') && address.find('@') != address.npos) address.remove_suffix(1);
   return address;
+}
+
+// As in "ann"@example.com.
+std::u16string WithoutNeedlessQuotes(std::u16string_view address) {
+  std::u16string local;
+  size_t end = 1;
+  for (; end < address.size() && address[end] != u'"'; ++end) {
+    if (address[end] == u'\\' && end + 1 < address.size()) ++end;
+    local += address[end];
+  }
+  const bool is_quoted = address.starts_with(u'"') && address.substr(std::min(end, address.size())).starts_with(u"\"@");
+  return is_quoted && !NeedsQuotes(local) ? local.append(address.substr(end + 1)) : std::u16string(address);
 }
 
 std::u16string Composed(std::u16string_view text) {
@@ -44,14 +57,15 @@ std::u16string AsciiDomain(std::u16string_view name) {
 }
 
 std::u16string PlainAddress(std::u16string_view address) {
-  address = WithoutLastDot(address);
-  if (IsPlain(address)) return std::u16string(address);
-  const size_t domain = std::min(address.rfind(u'@'), address.size() - 1) + 1;
-  return Composed(address.substr(0, domain)) + AsciiDomain(address.substr(domain));
+  const std::u16string plain = WithoutNeedlessQuotes(WithoutLastDot(address));
+  if (IsPlain(plain)) return plain;
+  const size_t domain = std::min(plain.rfind(u'@'), plain.size() - 1) + 1;
+  return Composed(plain.substr(0, domain)) + AsciiDomain(plain.substr(domain));
 }
 
 std::string PlainAddress(std::string_view address) {
-  return IsAscii(address) ? std::string(WithoutLastDot(address)) : ToUtf8(PlainAddress(FromAnsi(address)));
+  const bool is_plain = IsAscii(address) && !address.starts_with('"');
+  return is_plain ? std::string(WithoutLastDot(address)) : ToUtf8(PlainAddress(FromAnsi(address)));
 }
 
 }  // namespace text

@@ -13,7 +13,7 @@ namespace text {
 PLATFORM_API std::u16string AsciiDomain(std::u16string_view name);
 
 // The one form in which an address is stored and compared, however a client has typed it: an accent is part of its
-// letter, and the domain is an AsciiDomain without a dot at its end.
+// letter, a local part has quotes only when it needs them, and the domain is an AsciiDomain without a dot at its end.
 PLATFORM_API std::u16string PlainAddress(std::u16string_view address);
 PLATFORM_API std::string PlainAddress(std::string_view address);
 

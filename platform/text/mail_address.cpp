@@ -1,32 +1,16 @@
 #include "platform/text/mail_address.h"
 
-#include <unicode/uchar.h>
-
 #include <algorithm>
 #include <optional>
 #include <utility>
 
+#include "platform/text/atom.h"
 #include "platform/text/domain.h"
 
 namespace text {
 namespace {
 
-// Beyond ASCII letters, digits and accents. Those that take two units, such as 𝗕, stand in no honest address.
-bool IsVisible(char16_t c) {
-  if (c < 0x80) return c > u' ' && c < 0x7F;
-  return U_GET_GC_MASK(c) & (U_GC_L_MASK | U_GC_M_MASK | U_GC_ND_MASK);
-}
-
-bool IsAtomCharacter(char16_t c) {
-  constexpr std::u16string_view kNotInAtoms = u"()<>[]:;@\\,.\"";
-  return IsVisible(c) && kNotInAtoms.find(c) == kNotInAtoms.npos;
-}
-
-// A local part in its shortest form.
-std::u16string QuotedIfNeeded(std::u16string_view local) {
-  const bool are_dots_inside = !local.starts_with(u'.') && !local.ends_with(u'.') && local.find(u"..") == local.npos;
-  const auto is_plain = [](char16_t c) { return c == u'.' || IsAtomCharacter(c); };
-  if (!local.empty() && are_dots_inside && std::ranges::all_of(local, is_plain)) return std::u16string(local);
+std::u16string Quoted(std::u16string_view local) {
   std::u16string quoted = u"\"";
   for (const char16_t c : local) {
     if (c == u'"' || c == u'\\') quoted += u'\\';
@@ -109,7 +93,7 @@ class Entry {
   std::u16string Address() const {
     const bool is_whole = !is_spoilt_ && !is_in_literal_ && at_ != text_.npos && at_ > 0 && at_ + 1 < text_.size();
     if (!is_whole) return {};
-    return PlainAddress(has_quotes_ ? QuotedIfNeeded(text_.substr(0, at_)) + text_.substr(at_) : text_);
+    return PlainAddress(has_quotes_ ? Quoted(text_.substr(0, at_)) + text_.substr(at_) : text_);
   }
 
  private:

@@ -16,7 +16,7 @@ namespace text {
 PLATFORM_API std::u16string SenderIn(std::u16string_view from);
 
 // The addresses of a list such as a To field, in its order. Each is a PlainAddress (platform/text/domain.h). A local
-// part keeps its quotes only when it needs them, and may then hold an at sign: the domain follows the last one.
+// part in quotes may hold an at sign: the domain follows the last one.
 PLATFORM_API std::vector<std::u16string> AddressesIn(std::u16string_view list);
 
 }  // namespace text

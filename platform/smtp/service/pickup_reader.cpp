@@ -9,6 +9,7 @@
 #include "platform/system/successor.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/domain.h"
 #include "platform/text/format.h"
 
 namespace smtp {
@@ -36,9 +37,9 @@ class PickupFile {
       const std::string_view value = text::Trim(line.substr(word.size()));
       const bool is_end = word == "x-orvel-smtp:" && text::EqualNoCaseAscii(value, "end");
       if (word == "x-sender:") {
-        envelope.sender = value;
+        envelope.sender = text::PlainAddress(value);
       } else if (word == "x-receiver:") {
-        envelope.receivers.emplace_back(value);
+        envelope.receivers.push_back(text::PlainAddress(value));
       } else if (word == "x-orvel-folder:") {
         envelope.mailbox_folder = value;
       } else if (word == "x-orvel-junk:") {

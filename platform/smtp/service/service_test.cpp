@@ -344,7 +344,7 @@ TEST_F(ServiceTest, PickupFilesAreSentOrPutAside) {
     std::string sender;  // "-" when it is rejected
     std::string text;
   } cases[] = {
-      {"a", "X-Sender: ann@here\nx-receiver:eve@there\n.\n..\ntext", "<ann@here>", ".\r\n..\r\ntext\r\n"},
+      {"a", "X-Sender: \"ann\"@here\nx-receiver:eve@there.\n.\n..\ntext", "<ann@here>", ".\r\n..\r\ntext\r\n"},
       {"b", "x-receiver:eve@there\r\nx-orvel-smtp: end\r\nx-receiver:joe@there\r\n\r\n", "<>",
        "x-receiver:joe@there\r\n\r\n"},
       {"c", "x-sender:ann@here\r\nSubject: x\r\n\r\n", "-", ""},

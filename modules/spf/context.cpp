@@ -56,8 +56,8 @@ HRESULT CSPFContext::InitContext(const VARIANT* channels) {
 }
 
 bool CSPFContext::LoadReasons() {
-  framework::StringSection own, reports;
-  if (!own.Open(u"m_spf") || !reports.Open(u"m_reportstrings")) return false;
+  framework::StringSection reports;
+  if (!reports.Open(u"m_reportstrings")) return false;
   for (const auto& [result, id, key] : kReasons) reasons_[result] = {id, reports.Plain(key).substr(0, kLongestReport)};
   return true;
 }

@@ -95,7 +95,7 @@ CEmailEntryDlg::CEmailEntryDlg() : EntryDialog(10022) {
 }
 
 bool CEmailEntryDlg::Accept() {
-  if (IsValidEmailAddressW(Trim(kAddress))) return true;
+  if (IsValidEmailAddressW(TrimAddress(kAddress))) return true;
   const std::vector<std::u16string> addresses = text::AddressesIn(Edit(kAddress).text());
   if (addresses.size() != 1 || !IsValidEmailAddressW(addresses[0])) return Refuse(refusal, kAddress);
   Edit(kAddress).SetText(addresses[0]);
@@ -114,7 +114,7 @@ CAddressEntryDlg::CAddressEntryDlg() : EntryDialog(10023) {
 }
 
 bool CAddressEntryDlg::Accept() {
-  std::u16string plain = Trim(kAddress);
+  std::u16string plain = TrimAddress(kAddress);
   std::erase(plain, u'*');
   if (plain.starts_with(u'@')) plain.insert(0, u"X");
   if (!Holds(plain, u"@")) plain += u"@com";
@@ -144,7 +144,7 @@ void CGreylistingExclusionDlg::Prepare() {
 }
 
 bool CGreylistingExclusionDlg::Accept() {
-  if (!IsAddressOrDomainPattern(Trim(kAddress))) return Refuse(kNoPattern, kAddress);
+  if (!IsAddressOrDomainPattern(TrimAddress(kAddress))) return Refuse(kNoPattern, kAddress);
   type_ = Button(kRecipient).checked() ? 2 : 1;
   return true;
 }

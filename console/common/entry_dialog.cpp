@@ -1,6 +1,7 @@
 #include "console/common/entry_dialog.h"
 
 #include "console/common/validation.h"
+#include "platform/text/domain.h"
 #include "platform/ui/host.h"
 #include "platform/ui/sheet.h"
 
@@ -16,6 +17,11 @@ EntryDialog::EntryDialog(int id) : Dialog(id) {
 
 const std::u16string& EntryDialog::Trim(int edit) {
   Edit(edit).SetText(std::u16string(TrimBlanks(Edit(edit).text())));
+  return Edit(edit).text();
+}
+
+const std::u16string& EntryDialog::TrimAddress(int edit) {
+  Edit(edit).SetText(text::PlainAddress(TrimBlanks(Edit(edit).text())));
   return Edit(edit).text();
 }
 

@@ -20,6 +20,8 @@ class EntryDialog : public ui::Dialog {
   void Bind(int edit, std::u16string& member) { fields_.emplace_back(edit, &member); }
   // Takes the white space off both ends of the edit's text.
   const std::u16string& Trim(int edit);
+  // The same of an address or a pattern of addresses, which then stands there as mail has it.
+  const std::u16string& TrimAddress(int edit);
 
   // Sets up what is not bound. It counts as no change.
   virtual void Prepare() {}

@@ -77,6 +77,19 @@ TEST_F(EntryDialogTest, APastedRecipientIsTakenForHisAddress) {
   EXPECT_EQ(dialog.address, u"ann@example.com");
 }
 
+TEST_F(EntryDialogTest, AnAddressIsStoredAsMailHasIt) {
+  const std::u16string typed = u"ann@B\u00FCcher.example", stored = u"ann@xn--bcher-kva.example";
+  CEmailEntryDlg user;
+  CAddressEntryDlg exempt;
+  CGreylistingExclusionDlg known;
+  for (ui::Dialog* dialog :
+       {static_cast<ui::Dialog*>(&user), static_cast<ui::Dialog*>(&exempt), static_cast<ui::Dialog*>(&known)})
+    Run(*dialog, [&] { Type(dialog->Edit(216), typed); });
+  EXPECT_EQ(user.address, stored);
+  EXPECT_EQ(exempt.address, stored);
+  EXPECT_EQ(known.address, stored);
+}
+
 TEST_F(EntryDialogTest, HostsAndNames) {
   CheckField(&CHostEntryDlg::host, 216, 103, {u" a.b.c ", u"xn--p1ai"}, {u"", u"a..b", u"-a", u"a_b"});
   CheckField(&CIPEntryDlg::address, 1013, 513, {u"192.0.2.0/24", u"::1"}, {u"", u"example.com"});

@@ -15,6 +15,7 @@
 #include "platform/system/service_keeping.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/domain.h"
 #include "pullsvc/monitor_logger.h"
 #include "pullsvc/server_address.h"
 #include "pullsvc/service_setup.h"
@@ -156,6 +157,6 @@ int main(int count, char** arguments) {
   return RunCommand(kCommand, [&] {
     CScheme scheme;
     Require(scheme.Init(), "the settings cannot be read; log/PopService.log tells why");
-    return adds ? Add(scheme, {words[1], words[2], "", words[3], !by_header}) : Now(scheme);
+    return adds ? Add(scheme, {words[1], words[2], "", text::PlainAddress(words[3]), !by_header}) : Now(scheme);
   });
 }

@@ -7,6 +7,7 @@
 #include "platform/smtp/message.h"
 #include "platform/system/path.h"
 #include "platform/text/convert.h"
+#include "platform/text/starts.h"
 
 namespace listroute {
 namespace {
@@ -17,6 +18,16 @@ std::string Line(std::string_view name, const std::string& address) {
     throw _com_error(E_INVALIDARG, u"An address holds a line end.");
   }
   return text::Format("%s:%s\r\n", name, address);
+}
+
+// Lines of the mail that would pass for more of the envelope. A mail that came by SMTP begins with another field.
+bool BeginsLikeEnvelope(IStream* mail) {
+  char start[10] = {};
+  ULONG size = 0;
+  com::Check(mail->Seek(0, STREAM_SEEK_SET, nullptr));
+  com::Check(mail->Read(start, sizeof(start), &size));
+  const std::string_view name(start, size);
+  return text::StartsNoCaseAscii(name, "x-sender") || text::StartsNoCaseAscii(name, "x-receiver");
 }
 
 }  // namespace
@@ -36,7 +47,11 @@ void CListsvcSubmitter::Write(const std::string& sender, const std::vector<std::
 
   std::string head = Line("x-sender", sender);
   for (const std::string& list : lists) head += Line("x-receiver", list);
-  if (is_junk) head += smtp::kJunkField;
+  if (is_junk) {
+    head += smtp::kJunkField;
+  } else if (BeginsLikeEnvelope(mail)) {
+    head += "Comments: The envelope ends here.\r\n";
+  }
   const HRESULT result = file->Write(incoming_, sys::kGroupFile, head, mail);
   if (FAILED(result)) module_.Error(u"Failed to copy original stream to file stream [0x%x]", result);
   com::Check(result);

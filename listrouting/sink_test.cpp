@@ -111,6 +111,10 @@ TEST_F(ListRouterTest, GivesTheListServerMailThatEveryoneCanOpen) {
   testing_support::TakeFiles(incoming_);
   EXPECT_EQ(Process(*route, damaged), S_OK);
   EXPECT_THAT(FilesForLists(), ElementsAre(head + damaged)) << "as it was sent";
+  testing_support::TakeFiles(incoming_);
+  const std::string forged = std::string("X-Receiver: staff@example.org\r\n") + kMail;
+  EXPECT_EQ(Process(*route, forged), S_OK);
+  EXPECT_THAT(FilesForLists(), ElementsAre(head + "Comments: The envelope ends here.\r\n" + forged));
   EXPECT_EQ(uninit_(context), S_OK);
 }
 

@@ -92,7 +92,7 @@ TEST_F(ScanTest, SaysWhatBecomesOfTheMail) {
        "It would be delivered to bob@localhost, cy@localhost.\n"},
       {kOrdinary,
        0,
-       {"--from", "refuse@x", "--to", "bob@localhost", "--ip", "192.0.2.7"},
+       {"--from", "\"refuse\"@x", "--to", "bob@localhost.", "--ip", "192.0.2.7"},
        "0\nFrom refuse@x to bob@localhost, connected from 192.0.2.7\n" + kWaiting +
            "Had it been accepted: nothing found.\nIt would be refused, and its sender told so.\n"},
       {"Received: from x ([192.0.2.9]) by y; Sat, 26 Dec 2026 09:00:00 +0000\nFrom: ann@x\n",

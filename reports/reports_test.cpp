@@ -81,7 +81,7 @@ TEST(FormatSizeTest, FollowsTheLocale) {
 }
 
 TEST_F(ReportsTest, TrafficIsCountedByUserDayAndDomain) {
-  Config()->Execute(u"INSERT INTO merge_exclude_users VALUES ('O''Boss@localhost')");
+  Config()->Execute(u"INSERT INTO merge_exclude_users VALUES ('O''Boss@localhost.')");
   Config()->Execute(u"UPDATE domain_list SET entry = ' LocalHost '");
   Transfer({.received = {{.date = At(0, 0), .size = 100},
                          {.date = At(0, 23, 59, 59), .to = "BOB@localhost", .size = 20},

@@ -111,7 +111,7 @@ TEST(DigestSettingsTest, KnowsItsLastMoment) {
 }
 
 TEST_F(ChoresTest, EachRecordIsInOneDigestOfItsOwnUser) {
-  Config()->Execute(u"INSERT INTO digest_recipients (email) VALUES ('Quiet@localhost')");
+  Config()->Execute(u"INSERT INTO digest_recipients (email) VALUES ('Quiet@localhost.')");
   Transfer({.received = {{.to = "clean@localhost"}},
             .verdicts = {{.date = At(0, 6, 59, 59), .subject = "Too early"},
                          {.date = At(0, 7), .subject = "First <b>&</b> ]]> Größe\r\nForged"},

@@ -11,6 +11,7 @@
 #include "platform/system/product_key.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/domain.h"
 
 namespace attendant {
 namespace {
@@ -78,7 +79,8 @@ bool IsPlainAddress(const std::u16string& address) {
 
 std::set<std::u16string, text::LessNoCase> LocalUsers(_Connection& config, DigestUsers choice) {
   std::u16string listed;
-  for (const std::u16string& address : TextsOf(config, u"email", u"digest_recipients")) listed += address + u';';
+  for (const std::u16string& address : TextsOf(config, u"email", u"digest_recipients"))
+    listed += text::PlainAddress(address) + u';';
   LocalDomains domains;
   domains.Read(config.Execute(u"SELECT * FROM DOMAIN_LIST"));
   std::set<std::u16string, text::LessNoCase> users;

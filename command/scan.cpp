@@ -10,6 +10,7 @@
 #include "command/own_domains.h"
 #include "command/product.h"
 #include "command/robot_mail.h"
+#include "command/start_check.h"
 #include "platform/com/error.h"
 #include "platform/smtp/service.h"
 #include "platform/smtp/service/fire_events.h"
@@ -70,6 +71,7 @@ void SayWhatHappened(const MailOrigin& origin) {
 }  // namespace
 
 int ScanMail(const ScanRequest& request) {
+  TellOfScoringFaults(Complain);
   const std::u16string product = sys::ProductKey();
   const smtp::EventHandlers handlers = smtp::LoadEventHandlers(product + kEventBindings, Complain);
   const MailOrigin origin = OriginOf(request);

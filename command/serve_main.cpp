@@ -139,6 +139,13 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
   service.Stop();
 }
 
+// Whoever has started this process kills what is left, and systemd tells of each.
+void AwaitScanHosts() {
+  for (DWORD waited = 0; waited < kTimeToEnd && sys::HasRunningLaunches(); waited += kEndLookPeriod) {
+    sys::Sleep(kEndLookPeriod);
+  }
+}
+
 int Serve() {
   TellOfMissingFilters(Tell);
   if (const std::string damage = FindDamagedConfiguration(); !damage.empty()) return Fail("serve", damage);
@@ -157,10 +164,11 @@ int Serve() {
   }
   SetDamagedGreylistingAside(Tell);
   TellOfUnreadableTags(Tell);
+  TellOfScoringFaults(Tell);
   com::TellOfEndedServers(Tell);
   com::UseOnlyOwnServers();  // a scan host that a command has started runs under its caller's account
   ServeMail(&status, &ending.request());
-  while (sys::HasRunningLaunches()) sys::Sleep(kEndLookPeriod);  // whoever has started this process kills what is left
+  AwaitScanHosts();
   Tell("The service has ended.");
   return 0;
 }
@@ -173,6 +181,7 @@ int main(int count, char**) {
     return 2;
   }
   const int result = RunCommand("serve", Serve);
+  AwaitScanHosts();  // of a start that has failed
   StartAgainIfAsked();
   return result;
 }

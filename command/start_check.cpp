@@ -5,6 +5,7 @@
 
 #include <set>
 
+#include "outside/scoring/scoring.h"
 #include "platform/ado/locked_error.h"
 #include "platform/ado/open_file.h"
 #include "platform/system/file.h"
@@ -103,6 +104,20 @@ void SetDamagedGreylistingAside(const smtp::Journal& journal) {
     journal(path + " is damaged. It is kept as " + aside + ", and greylisting begins anew.");
   } else {
     journal(path + " is damaged, and greylisting does not work: it cannot be renamed.");
+  }
+}
+
+void TellOfScoringFaults(const smtp::Journal& journal) {
+  const auto records = ado::OpenConfiguration()->Execute(
+      u"SELECT settingName, settingValue FROM edt LEFT JOIN antispam2_spamscore WHERE spamscore <> 0");
+  if (records->Eof()) return;  // the filter is off
+  std::map<std::string, std::string> options;
+  for (; !records->Eof(); records->MoveNext()) {
+    options[text::ToUtf8(records->Field(u"settingName").Text())] = text::ToUtf8(records->Field(u"settingValue").Text());
+  }
+  for (const std::string& fault :
+       scoring::FindFaults(sys::JoinPath(sys::InstallationFolder(), "spamscore/core"), options)) {
+    journal(fault);
   }
 }
 

@@ -12,6 +12,9 @@ std::string FindDamagedConfiguration(ado::Options options = {});
 // The data log goes on without the tags, and its subjects keep their "re:".
 void TellOfUnreadableTags(const smtp::Journal& journal);
 
+// Names refused options of the scoring engine, and the first mistake in its rule files.
+void TellOfScoringFaults(const smtp::Journal& journal);
+
 // Names each filter whose library can't be loaded, for want of a package or after an update that broke off. It needs a
 // process without threads.
 void TellOfMissingFilters(const smtp::Journal& journal);

@@ -69,6 +69,19 @@ TEST_F(StartCheckTest, SetsADamagedGreylistingDatabaseAside) {
   EXPECT_TRUE(sys::FileExists(Path("registrykey.ini")));
 }
 
+TEST_F(StartCheckTest, NamesMistakesInTheAdministratorsScoringRules) {
+  EXPECT_THAT(Told(TellOfScoringFaults), IsEmpty());
+  ASSERT_TRUE(sys::ReplaceFile(Path("spamscore/own.rules"), "own-1\nWATCHES 90 text (cheap\n"));
+  Execute(Path("config.mdb"),
+          "REPLACE INTO antispam2_spamscore VALUES ('custom_rules_list', 'spamscore/own.rules'), "
+          "('blocked_ip_list', '192.0.2.7, mail.example.com')");
+  EXPECT_THAT(Told(TellOfScoringFaults),
+              ElementsAre(HasSubstr("blocked_ip_list cannot have the value 192.0.2.7, mail.example.com"),
+                          AllOf(StartsWith("No mail is scored"), HasSubstr("own.rules, line 2: missing )"))));
+  Execute(Path("config.mdb"), "UPDATE edt SET spamscore = 0");
+  EXPECT_THAT(Told(TellOfScoringFaults), IsEmpty());
+}
+
 TEST_F(StartCheckTest, NamesATypingErrorInTheTags) {
   EXPECT_THAT(Told(TellOfUnreadableTags), IsEmpty());
   const std::string path = Path("Data/tags.xml");

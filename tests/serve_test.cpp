@@ -75,6 +75,15 @@ TEST_F(ServeTest, DoesNotStartWithoutItsSettings) {
   }
 }
 
+// systemd would kill what is left, and its lines about that would hide the cause.
+TEST_F(ServeTest, LeavesNoScanHostWhenItCannotListen) {
+  Service::Set(u"Listen", u"127.0.0.1");
+  suite_testing::Program service({"quillon-serve"});
+  EXPECT_EQ(service.End(0), 1);
+  EXPECT_THAT(installation_.Hosts(), IsEmpty());
+  EXPECT_THAT(service.Output(), HasSubstr("no address to listen at"));
+}
+
 TEST_F(ServeTest, DeliversUnscannedWithoutAScanHost) {
   const std::string program = sys::JoinPath(installation_.folder(), "scanhost"), elsewhere = program + ".away";
   ASSERT_TRUE(sys::MoveFile(program, elsewhere, false));

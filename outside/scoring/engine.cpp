@@ -42,6 +42,21 @@ int CopyOut(std::string_view text, char* buffer, size_t* length) {
   return text.size() < room ? kSuccess : kBufferTooSmall;
 }
 
+std::vector<std::string> FindFaults(const std::string& folder, const std::map<std::string, std::string>& options) {
+  std::vector<std::string> faults;
+  Options accepted;
+  for (const auto& [name, value] : options) {
+    if (accepted.Set(name, value) == kInvalidValue)
+      faults.push_back("The scoring option " + name + " cannot have the value " + value);
+  }
+  try {
+    LoadRules(folder, accepted.settings());
+  } catch (const Failure& failure) {
+    faults.push_back(std::string("No mail is scored until this is mended: ") + failure.what());
+  }
+  return faults;
+}
+
 }  // namespace scoring
 
 using namespace scoring;

@@ -11,6 +11,7 @@
 // threads may use an engine; engines share nothing.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -41,6 +42,10 @@ constexpr unsigned kHighestScore = 100;
 constexpr unsigned kDefaultThreshold = 90;
 
 struct Engine;
+
+// What an administrator has to mend before all his options and rules count, in a line each. `options` has names and
+// values. With a mistake in a rule file no engine works.
+std::vector<std::string> FindFaults(const std::string& folder, const std::map<std::string, std::string>& options);
 
 }  // namespace scoring
 

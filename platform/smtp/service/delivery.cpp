@@ -18,7 +18,8 @@ namespace {
 
 constexpr ULONGLONG kSecond = 10'000'000;  // of a file time
 constexpr ULONGLONG kLongestWait = 2 * 24 * 60 * 60 * kSecond;
-constexpr ULONGLONG kFirstInterval = 5 * 60 * kSecond;  // each next one is twice as long
+constexpr ULONGLONG kFirstInterval = 5 * 60 * kSecond;      // each next one is twice as long
+constexpr ULONGLONG kFirstIntervalForLists = 15 * kSecond;  // the filters hear of a new list within ten
 constexpr ULONGLONG kLongestInterval = 4 * 60 * 60 * kSecond;
 
 // Of one transfer. Servers may refuse more than a hundred, and many end the connection after some refusals.
@@ -69,13 +70,14 @@ std::optional<Turn> Delivery::EndAttempt() {
     return std::nullopt;
   }
   const ULONGLONG trial = TrialTime();
-  ULONGLONG interval = kFirstInterval;
+  ULONGLONG interval = WaitsForListsAlone() ? kFirstIntervalForLists : kFirstInterval;
   while (interval <= trial && interval < kLongestInterval) interval *= 2;
   const DWORD seconds = DWORD(std::min(interval, kLongestInterval) / kSecond);
   mail_->record().seconds_tried += seconds;  // by then
   Save();
   rules_.copies.Release(mail_->id());
-  Tell("the next attempt is in %lu minutes", seconds / 60);
+  seconds < 60 ? Tell("the next attempt is in %lu seconds", seconds)
+               : Tell("the next attempt is in %lu minutes", seconds / 60);
   return Turn{Stage::kHere, seconds};
 }
 
@@ -122,11 +124,15 @@ void Delivery::DoWhatCanBeDoneHere() {
   for (Recipient* const recipient : Waiting(Kind::kRemote)) Settle(recipient, {Answer::kLater, "no next hop is set"});
 }
 
-// Once nobody else waits, the event has the mail again, without those who are done with it.
+bool Delivery::WaitsForListsAlone() {
+  const ssize_t lists = ssize(Waiting(Kind::kList));
+  return lists != 0 && std::ranges::count(mail_->record().recipients, false, &Recipient::is_done) == lists;
+}
+
+// The event has the mail again, without those who are done with it.
 void Delivery::BeginAgainForLists() {
+  if (!WaitsForListsAlone()) return;
   MailRecord& record = mail_->record();
-  const size_t lists = Waiting(Kind::kList).size();
-  if (lists == 0 || std::ranges::count(record.recipients, false, &Recipient::is_done) != ssize_t(lists)) return;
   std::erase_if(record.recipients, [](const Recipient& recipient) { return recipient.is_done; });
   record.is_submitted = false;
 }

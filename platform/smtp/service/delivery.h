@@ -71,6 +71,7 @@ class Delivery {
   std::optional<Turn> EndAttempt();
 
   bool IsOver() const;  // nobody waits for it any more
+  bool WaitsForListsAlone();
   bool IsTooOld() const;
   ULONGLONG TrialTime() const;
   Kind KindOf(const Recipient& recipient) const;

@@ -562,6 +562,7 @@ TEST_F(ServiceTest, AListHasNoMailboxButItsMailWaitsForTheHandler) {
   Start();
   Send("ann@there", {"list@here", "bob@here"});
   ASSERT_TRUE(IsTold("not yet delivered to list@here: "));
+  ASSERT_TRUE(IsTold("the next attempt is in 15 seconds"));  // a new list becomes known by then
   ASSERT_TRUE(IsQueueEmpty(kMinute)) << Journal();
   service_.reset();
   EXPECT_THAT(events, ElementsAre("list@here bob@here ", "list@here ", "list@here "));

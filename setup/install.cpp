@@ -207,12 +207,12 @@ std::vector<std::string> ChangeSettings(const std::string& file) {
   Check(text.has_value(), file);
   RequireUsable(sys::FindUnusableSettings());
   Relocate(text::FromUtf8(kProductKey));
-  std::vector<std::string> unknown;
+  std::vector<std::string> doubts;
   CheckRegistry(sys::ChangeRegistryAtOnce([&] {
-    unknown = AddRegistryValues({file, *text}, sys::InstallationFolder(), Existing::kReplace);
+    doubts = AddRegistryValues({file, *text}, sys::InstallationFolder(), Existing::kReplace);
     BindSinks(text::FromUtf8(kProductKey));
   }));
-  return unknown;
+  return doubts;
 }
 
 }  // namespace setup

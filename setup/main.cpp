@@ -20,10 +20,8 @@ int main(int count, char** arguments) {
   }
   try {
     if (changes_settings) {
-      for (const std::string& name : setup::ChangeSettings(arguments[2])) {
-        std::fprintf(stderr,
-                     "quillon-setup: warning: the installation had no value %s. It is set, but is it spelt right?\n",
-                     name.c_str());
+      for (const std::string& doubt : setup::ChangeSettings(arguments[2])) {
+        std::fprintf(stderr, "quillon-setup: warning: %s\n", doubt.c_str());
       }
       setup::Refresh();
     } else if (refreshes) {

@@ -7,6 +7,7 @@
 #include "platform/system/registry.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/format.h"
 #include "setup/setup.h"
 
 namespace setup {
@@ -29,9 +30,17 @@ std::optional<DWORD> ToNumber(std::string_view digits) {
   return number;
 }
 
+// What a value looks like that was set by mistake, after its name; empty for any other.
+std::string_view DoubtAbout(const sys::RegKey& key, const std::u16string& name, bool becomes_text) {
+  if (sys::ReadError(key, name) == ERROR_FILE_NOT_FOUND) return " is new to this installation: is it spelt right?";
+  const bool was_text = key.Text(name).has_value();
+  if (was_text == becomes_text) return "";
+  return was_text ? " was a text until now: does it need quotes?" : " was a number until now: are the quotes right?";
+}
+
 struct AddedValue {
   std::string_view name;
-  bool is_new;
+  std::string_view doubt;
 };
 
 // Nothing for a line that is no value of a key.
@@ -46,21 +55,21 @@ std::optional<AddedValue> AddValue(const sys::RegKey& key, std::string_view line
   if (!key.is_open() || (!number && !is_text)) return std::nullopt;
 
   const std::u16string wide_name = text::FromUtf8(name);
+  const std::string_view doubt = existing == Existing::kReplace ? DoubtAbout(key, wide_name, is_text) : "";
   DWORD error = sys::ReadError(key, wide_name);
-  const bool is_new = error == ERROR_FILE_NOT_FOUND;
-  if (is_new || existing == Existing::kReplace) {
+  if (error == ERROR_FILE_NOT_FOUND || existing == Existing::kReplace) {
     const std::string_view quoted = is_text ? value.substr(1, value.size() - 2) : "";
     const std::string placed = ReplaceAll(ReplaceAll(quoted, kFolder, folder), kPrograms, sys::ProgramFolder());
     error = number ? key.SetNumber(wide_name, *number) : key.SetText(wide_name, text::FromUtf8(placed));
   }
   Check(error, name);
-  return AddedValue{name, is_new};
+  return AddedValue{name, doubt};
 }
 
 }  // namespace
 
 std::vector<std::string> AddRegistryValues(const Seed& seed, const std::string& folder, Existing existing) {
-  std::vector<std::string> new_values;
+  std::vector<std::string> doubts;
   sys::RegKey key;
   std::string key_name;
   for (std::string_view rest = seed.text; !rest.empty();) {
@@ -77,12 +86,12 @@ std::vector<std::string> AddRegistryValues(const Seed& seed, const std::string& 
       Check(key.Create(is_class ? sys::RegRoot::kClassesRoot : sys::RegRoot::kLocalMachine, text::FromUtf8(path)),
             path);
     } else if (const std::optional<AddedValue> value = AddValue(key, line, folder, existing)) {
-      if (value->is_new) new_values.push_back(key_name + "\\" + std::string(value->name));
+      if (!value->doubt.empty()) doubts.push_back(text::Format("%s\\%s%s", key_name, value->name, value->doubt));
     } else {
       throw std::runtime_error(std::string(seed.file) + ": not a value: " + std::string(line));
     }
   }
-  return new_values;
+  return doubts;
 }
 
 }  // namespace setup

@@ -41,14 +41,14 @@ void Install(const std::string& folder, std::span<const Seed> seeds);
 void Relocate(const std::u16string& product_key);
 
 // The values of a file in the form of the *.registry seeds take the place of the installation's, all or none.
-// Returns those that it did not have, as KEY\name.
+// Returns what looks like a mistake: a name that it did not have, or a text in place of a number.
 std::vector<std::string> ChangeSettings(const std::string& file);
 
 // Tells the running suite that settings have changed.
 void Refresh();
 
 enum class Existing { kKeep, kReplace };
-// Returns the values that were new, as KEY\name.
+// Returns what looks like a mistake in values that replace others.
 std::vector<std::string> AddRegistryValues(const Seed& seed, const std::string& folder,
                                            Existing existing = Existing::kKeep);
 

@@ -24,6 +24,8 @@ namespace {
 using setup::Seed;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
 
 class SetupTest : public testing::Test {
  protected:
@@ -198,8 +200,13 @@ TEST_F(SetupTest, ChangesSettingsAllOrNone) {
   sys::ReplaceFile(file, "[software\\test]\nhost = \"new\"\nport = many\n");
   EXPECT_THROW(setup::ChangeSettings(file), std::runtime_error);
   EXPECT_EQ(Key(u"SOFTWARE\\Test").Text(u"Host"), u"old");
+  sys::ReplaceFile(file, "[software\\test]\r\nhost = 1\r\nport = \"3\"\r\nHostt = 1\r\n");
+  EXPECT_THAT(setup::ChangeSettings(file),
+              ElementsAre(StartsWith("software\\test\\host was a text"),
+                          StartsWith("software\\test\\port was a number"), StartsWith("software\\test\\Hostt is new")));
   sys::ReplaceFile(file, "[software\\test]\r\nhost = \"new\"\r\nport = 3\r\nHostt = 1\r\n");
-  EXPECT_THAT(setup::ChangeSettings(file), testing::ElementsAre("software\\test\\Hostt"));
+  setup::ChangeSettings(file);
+  EXPECT_THAT(setup::ChangeSettings(file), IsEmpty());
   EXPECT_EQ(Key(u"SOFTWARE\\Test").Text(u"Host"), u"new");
   EXPECT_EQ(Key(u"SOFTWARE\\Test").Number(u"Port"), 3u);
   EXPECT_EQ(Key(u"SOFTWARE\\Test").Number(u"Other"), 2u);

@@ -69,6 +69,7 @@ std::string ComposeMail(const std::u16string& address, const std::u16string& sub
       {"Content-Transfer-Encoding", IsAsciiInShortLines(lines) ? u"7bit" : u"quoted-printable"},
       {"Date", text::FromUtf8(text::MailDate(sys::Now()))},
       {"Message-ID", NewMessageId()},
+      {"Auto-Submitted", u"auto-generated"},  // else an administrator elsewhere would become a learnt address
       {"MIME-Version", u"1.0"}};
 
   const MimeLibrary library;

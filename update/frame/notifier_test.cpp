@@ -24,6 +24,7 @@ TEST(ComposeMailTest, TheBodyIsDeclaredAsWhatItIs) {
   for (const auto& [body, encoding, written] : kCases) {
     const std::string mail = update::ComposeMail(u"ann@localhost", u"News", body);
     EXPECT_THAT(mail, HasSubstr("\r\nContent-Transfer-Encoding: " + encoding + "\r\nDate: "));
+    EXPECT_THAT(mail, HasSubstr("\r\nAuto-Submitted: auto-generated\r\n"));
     EXPECT_THAT(mail, EndsWith(written));
     EXPECT_THAT(mail, Not(HasSubstr(std::string(80, 'x'))));
   }

@@ -243,7 +243,7 @@ TEST_F(RoundTest, EachMailComesOnceThoughEveryLongVisitIsCutOff) {
 
 // The first visit is cut off behind it, and the second does not get to see it.
 TEST_F(RoundTest, AMailThatIsRefusedForAWhileIsRememberedAsFetched) {
-  int retrievals = 0, farewells = 0;
+  std::atomic<int> retrievals = 0, farewells = 0;
   ScriptedPopServer server([&](const std::string& command, LineSocket& client) {
     if (command == "QUIT" && ++farewells == 1) return ScriptedPopServer::kHangUp;
     if (command != "RETR 1" || ++retrievals != 2) return ScriptedPopServer::kAnswerAsUsual;

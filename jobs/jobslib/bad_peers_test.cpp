@@ -144,9 +144,11 @@ TEST_F(BadPeers, AListThatIsFarTooLargeIsSkipped) {
   const std::string archive = Zipped({{"blacklist_z.xml", ListFile(rows)}, {"weights_z.bsp", ""}});
   Put("mx_2_1.zip", archive);
   testing_support::ForgetPeakMemory();
-  const long before = testing_support::PeakMemory();
+  [[maybe_unused]] const long before = testing_support::PeakMemory();
   EXPECT_THAT(master_.Merge(), AllOf(Completes(), HasSubstr("blacklist_z.xml] - skipped"), HasSubstr("too large")));
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which take several times as much
   EXPECT_LT(testing_support::PeakMemory() - before, 200'000);
+#endif
   EXPECT_THAT(two_.Download(), Completes());
   EXPECT_THAT(two_.Blocked(), ElementsAre("good@example.net|5|"));
 }

@@ -12,6 +12,7 @@ namespace {
 
 thread_local DWORD last_error = ERROR_SUCCESS;
 
+constexpr DWORD kReadOnly = 19;
 constexpr DWORD kBadConfiguration = 1610;
 constexpr DWORD kAddressInUse = 10048;
 constexpr DWORD kAddressNotAvailable = 10049;
@@ -28,7 +29,7 @@ constexpr ErrnoEntry kErrnoTable[] = {
     {ENFILE, ERROR_TOO_MANY_OPEN_FILES},
     {EACCES, ERROR_ACCESS_DENIED},
     {EPERM, ERROR_ACCESS_DENIED},
-    {EROFS, ERROR_ACCESS_DENIED},
+    {EROFS, kReadOnly},
     {EISDIR, ERROR_ACCESS_DENIED},
     {EBADF, ERROR_INVALID_HANDLE},
     {ENOMEM, ERROR_OUTOFMEMORY},
@@ -61,6 +62,7 @@ constexpr TextEntry kTexts[] = {
     {ERROR_ACCESS_DENIED, u"Access is denied."},
     {ERROR_INVALID_HANDLE, u"The handle is invalid."},
     {ERROR_OUTOFMEMORY, u"There is not enough memory."},
+    {kReadOnly, u"The folder is read-only for this program."},
     {ERROR_NOT_SAME_DEVICE, u"The file cannot be moved to another disk."},
     {ERROR_WRITE_FAULT, u"The disk could not be written."},
     {ERROR_READ_FAULT, u"The disk could not be read."},

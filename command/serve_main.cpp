@@ -1,6 +1,7 @@
 // ./quillon serve: the mail server and the suite's services, in the foreground until Ctrl-C. Each thing that happens to
 // a mail is one line of its output.
 #include <poll.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -24,6 +25,7 @@
 #include "platform/system/clock.h"
 #include "platform/system/error.h"
 #include "platform/system/installation.h"
+#include "platform/system/local_socket.h"
 #include "platform/system/path.h"
 #include "platform/system/product_key.h"
 #include "platform/system/service.h"
@@ -58,6 +60,14 @@ void Tell(std::string_view line) {
   } else {
     ++missing;
   }
+}
+
+// If systemd has started this process, its "systemctl start" waits for that, and fails when the process ends before.
+void TellSystemdOfStart() {
+  constexpr std::string_view kReady = "READY=1";
+  const char* const path = std::getenv("NOTIFY_SOCKET");
+  const sys::Socket socket = sys::NewLocalSocket(SOCK_DGRAM);
+  if (path && sys::ConnectTo(socket, path)) send(socket.descriptor(), kReady.data(), kReady.size(), MSG_NOSIGNAL);
 }
 
 void SayWhatIsScanned(const smtp::EventHandlers& handlers) {
@@ -126,6 +136,7 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
       [&](std::string_view address) { return robot.Is(address); },
       [&](std::string_view address) { return lists.Has(address); });
   status->Report({.state = SERVICE_RUNNING});
+  TellSystemdOfStart();
 
   Tell("Quillon listens at " + service.address() + ", and for this machine's own users on " +
        sys::JoinPath(sys::RunFolder(), "submit.sock") + ".");

@@ -75,13 +75,27 @@ TEST_F(ServeTest, DoesNotStartWithoutItsSettings) {
   }
 }
 
-// systemd would kill what is left, and its lines about that would hide the cause.
-TEST_F(ServeTest, LeavesNoScanHostWhenItCannotListen) {
-  Service::Set(u"Listen", u"127.0.0.1");
-  suite_testing::Program service({"quillon-serve"});
-  EXPECT_EQ(service.End(0), 1);
-  EXPECT_THAT(installation_.Hosts(), IsEmpty());
-  EXPECT_THAT(service.Output(), HasSubstr("no address to listen at"));
+TEST_F(ServeTest, TellsSystemdWhetherItHasStarted) {
+  const std::string path = sys::JoinPath(installation_.folder(), "notify");
+  const sys::Socket systemd = sys::NewLocalSocket(SOCK_DGRAM);
+  sys::ListenAt(systemd, path);
+  const auto told = [&] {
+    char text[100];
+    return std::string(text, std::max<ssize_t>(0, recv(systemd.descriptor(), text, sizeof text, MSG_DONTWAIT)));
+  };
+  setenv("NOTIFY_SOCKET", path.c_str(), true);
+  const std::u16string address = u"127.0.0.1";
+  Service::Set(u"Listen", address);
+  suite_testing::Program failing({"quillon-serve"});
+  EXPECT_EQ(failing.End(0), 1);
+  EXPECT_THAT(installation_.Hosts(), IsEmpty());  // systemd's lines about what it has to kill would hide the cause
+  EXPECT_THAT(failing.Output(), HasSubstr("no address to listen at"));
+  EXPECT_EQ(told(), "");
+
+  Service::Set(u"Listen", address + u":0");
+  const Service service;
+  unsetenv("NOTIFY_SOCKET");
+  EXPECT_EQ(told(), "READY=1");
 }
 
 TEST_F(ServeTest, DeliversUnscannedWithoutAScanHost) {

@@ -24,6 +24,7 @@ class Context final : public framework::CModuleContext {
   bool ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict*) override;
 
  private:
+  void ForgetOwnUsers();
   void ReadSettings(_Recordset& row);
   const char16_t* FindReasonToSkip(IPropertyBag* bag);
   bool IsAutomatic();
@@ -48,12 +49,32 @@ void Context::CustomInit(VARIANT* channels) {
 
 bool Context::RefreshConfig() {
   if (!local_domains_.Refresh(channels_)) LogWarning(*this, u"Failed to refresh local domains cache");
+  ForgetOwnUsers();
   if (!out_of_office_.Refresh(reg_config())) LogWarning(*this, u"Failed to refresh Out-Of-Office strings");
   const com::Ptr<_Recordset> rows = db_config().Query(u"SELECT * FROM %s", u"autoallowplugin");
   rows->Eof() ? LogError(*this, u"Failed to load configuration information from db...") : ReadSettings(*rows);
   const com::Ptr<_Recordset> robot = db_config().Query(u"SELECT robotaddress FROM %s", u"dirrobot_config");
   robot_ = robot->Eof() ? u"" : text::ToLowerAscii(text::Trim(robot->Field(u"robotaddress").Text()));
   return true;
+}
+
+// They may have been learnt before their domain was an own one, or by another server. Whoever forged their addresses
+// would be welcome.
+void Context::ForgetOwnUsers() {
+  if (!database_.is_usable()) return;
+  framework::Guard(module().logger(), u"ForgetOwnUsers", [&] {
+    database_.Change([&](const com::Ptr<_Connection>& learnt) {
+      const std::u16string domain = u"lower(substr(entry, instr(entry, '@') + 1))";
+      std::vector<com::Variant> own;
+      for (const auto rows = learnt->Execute(u"SELECT DISTINCT " + domain + u" AS domain FROM autoallow"); !rows->Eof();
+           rows->MoveNext()) {
+        const std::u16string found = rows->Field(u"domain").Text();
+        if (local_domains_.IsLocalDomain(found)) own.emplace_back(found);
+      }
+      for (const com::Variant& found : own)
+        ado::NewCommand(learnt, u"DELETE FROM autoallow WHERE " + domain + u" = ?")->Execute({found});
+    });
+  });
 }
 
 void Context::ReadSettings(_Recordset& row) {

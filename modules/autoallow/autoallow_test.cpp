@@ -57,7 +57,7 @@ TEST_F(AutoAllowTest, CountsTheOutsideRecipientsOfWhatPeopleWrite) {
   Set("enable_autoallow = 0");
   Refresh();
   WriteTo({"eve@example.net"});
-  EXPECT_THAT(Learnt(), ElementsAre("ann@example.org 3", "cy@sub.localhost 2", "o'neil@example.org 1"));
+  EXPECT_THAT(Learnt(), ElementsAre("cy@sub.localhost 2")) << "the others have become own users";
 }
 
 TEST_F(AutoAllowTest, LearnsNobodyWhoIsBlocked) {

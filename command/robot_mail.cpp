@@ -2,15 +2,15 @@
 
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/domain.h"
 #include "scanhost/scanhost.h"
 
 namespace {
 
-// In quotes, or with a dot behind its domain, it is the same address, and must no more reach another server.
+// In quotes it is the same address, and must no more reach another server.
 std::u16string Comparable(std::u16string_view address) {
-  std::u16string text = text::FoldCase(text::Trim(address));
+  std::u16string text = text::FoldCase(text::PlainAddress(text::Trim(address)));
   std::erase_if(text, [](char16_t c) { return c == '"' || c == '\\'; });
-  if (text.ends_with(u'.')) text.pop_back();
   return text;
 }
 

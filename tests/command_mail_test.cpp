@@ -35,6 +35,9 @@ TEST_F(CommandMailTest, OnlyRelayClientsCanWriteToTheAddressThatIsSet) {
   EXPECT_THAT(answer("127.0.0.2", kRobot), AllOf(StartsWith("550 5.7.1"), answer("127.0.0.2", "eve@example.org")));
   WaitFor(service, "taken as a command");
 
+  installation_.Configure(u"UPDATE dirrobot_config SET robotaddress = 'robot@Bücher.invalid'");
+  EXPECT_TRUE(
+      installation_.Within([&] { return answer("127.0.0.1", "robot@xn--bcher-kva.invalid").starts_with("250"); }));
   installation_.Configure(u"UPDATE dirrobot_config SET robotaddress = 'robot@localhost'");
   EXPECT_TRUE(installation_.Within([&] { return answer("127.0.0.1", kRobot).starts_with("550 5.1.2"); }));
   EXPECT_THAT(SmtpClient(service.address(), "127.0.0.2").SendMail("ann@example.org", {"robot@localhost"}, kCommand),

@@ -6,6 +6,7 @@
 #include "mta/bag.h"
 #include "mta/mail_parts.h"
 #include "platform/text/compare.h"
+#include "platform/text/domain.h"
 
 namespace autoallow {
 namespace {
@@ -24,7 +25,7 @@ class Context final : public framework::CModuleContext {
   bool ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict*) override;
 
  private:
-  void ForgetOwnUsers();
+  void ForgetOwnAddresses();
   void ReadSettings(_Recordset& row);
   const char16_t* FindReasonToSkip(IPropertyBag* bag);
   bool IsAutomatic();
@@ -49,20 +50,21 @@ void Context::CustomInit(VARIANT* channels) {
 
 bool Context::RefreshConfig() {
   if (!local_domains_.Refresh(channels_)) LogWarning(*this, u"Failed to refresh local domains cache");
-  ForgetOwnUsers();
   if (!out_of_office_.Refresh(reg_config())) LogWarning(*this, u"Failed to refresh Out-Of-Office strings");
   const com::Ptr<_Recordset> rows = db_config().Query(u"SELECT * FROM %s", u"autoallowplugin");
   rows->Eof() ? LogError(*this, u"Failed to load configuration information from db...") : ReadSettings(*rows);
   const com::Ptr<_Recordset> robot = db_config().Query(u"SELECT robotaddress FROM %s", u"dirrobot_config");
-  robot_ = robot->Eof() ? u"" : text::ToLowerAscii(text::Trim(robot->Field(u"robotaddress").Text()));
+  robot_ =
+      robot->Eof() ? u"" : text::ToLowerAscii(text::PlainAddress(text::Trim(robot->Field(u"robotaddress").Text())));
+  ForgetOwnAddresses();
   return true;
 }
 
-// They may have been learnt before their domain was an own one, or by another server. Whoever forged their addresses
-// would be welcome.
-void Context::ForgetOwnUsers() {
+// Of users, and the robot's. They may have been learnt by an earlier version or another server, or before their domain
+// was an own one. Whoever forged them would be welcome.
+void Context::ForgetOwnAddresses() {
   if (!database_.is_usable()) return;
-  framework::Guard(module().logger(), u"ForgetOwnUsers", [&] {
+  framework::Guard(module().logger(), u"ForgetOwnAddresses", [&] {
     database_.Change([&](const com::Ptr<_Connection>& learnt) {
       const std::u16string domain = u"lower(substr(entry, instr(entry, '@') + 1))";
       std::vector<com::Variant> own;
@@ -71,6 +73,7 @@ void Context::ForgetOwnUsers() {
         const std::u16string found = rows->Field(u"domain").Text();
         if (local_domains_.IsLocalDomain(found)) own.emplace_back(found);
       }
+      ado::NewCommand(learnt, u"DELETE FROM autoallow WHERE entry = ?")->Execute({com::Variant(robot_)});
       for (const com::Variant& found : own)
         ado::NewCommand(learnt, u"DELETE FROM autoallow WHERE " + domain + u" = ?")->Execute({found});
     });

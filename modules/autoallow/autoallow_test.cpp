@@ -52,6 +52,7 @@ TEST_F(AutoAllowTest, CountsTheOutsideRecipientsOfWhatPeopleWrite) {
   EXPECT_EQ(Get(ORVEL_ASEMSGPROPS_WHITELISTED).vt, VT_EMPTY);
 
   Configure("INSERT INTO DOMAIN_LIST (entry) VALUES (' Example.org ')");
+  scene_.Execute("autoallow.mdb", u"INSERT INTO autoallow (entry, ccounter) VALUES ('Robot@quillon.invalid', 1)");
   Refresh();
   WriteTo({"dan@example.org", "cy@sub.localhost"});
   Set("enable_autoallow = 0");

@@ -5,6 +5,7 @@
 #include "mta/module.h"
 #include "platform/com/described.h"
 #include "platform/text/compare.h"
+#include "platform/text/domain.h"
 
 namespace dirrobot {
 namespace {
@@ -81,7 +82,7 @@ Settings CContext::ReadSettings(const com::Ptr<_Connection>& configuration, cons
 
 // Strangers can write to a local address, so it is never the robot's.
 std::u16string CContext::ReadAddress(_Recordset& config, const VARIANT* channels) const {
-  const std::u16string address(text::Trim(config.Field(u"robotaddress").Text()));
+  const std::u16string address = text::PlainAddress(text::Trim(config.Field(u"robotaddress").Text()));
   LocalDomains domains;
   domains.Read(com::Variant(channels[QLCHAN_DOMAINS_LOCALDOMAINS]).Object<_Recordset>());
   if (!domains.Has(address)) return address;

@@ -116,8 +116,8 @@ const char16_t* Context::FindReasonToSkip(IPropertyBag* bag) {
   return IsAutomatic() ? u"Message is NDR/Out-of-Office, skipping ..." : nullptr;
 }
 
-// Whether a program has chosen the recipients. Programs answer spammers too, and confirm that their mail was read; and
-// a mailing list writes to whoever has subscribed.
+// Whether a program has chosen the recipients. Programs answer spammers too, and confirm that their mail was read; a
+// mailing list writes to whoever has subscribed, and the POP3 service hands on what strangers wrote.
 bool Context::IsAutomatic() {
   if (lists::SenderOf(message()).empty()) return true;
   const auto mail = message().MimeMessage();
@@ -130,7 +130,8 @@ bool Context::IsAutomatic() {
   const std::u16string precedence = word_in("Precedence");
   return (!submitted.empty() && submitted != u"no") || (!suppressed.empty() && suppressed != u"none") ||
          precedence == u"auto_reply" || precedence == u"list" || FirstHeader(mail.get(), "List-Id") ||
-         word_in("Content-Type") == u"multipart/report" || out_of_office_.IsOutOfOffice(*message().Subject());
+         FirstHeader(mail.get(), "X-ORVEL-FETCHWELL") || word_in("Content-Type") == u"multipart/report" ||
+         out_of_office_.IsOutOfOffice(*message().Subject());
 }
 
 void Context::CountRecipients() {

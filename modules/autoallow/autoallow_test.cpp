@@ -44,7 +44,7 @@ TEST_F(AutoAllowTest, CountsTheOutsideRecipientsOfWhatPeopleWrite) {
                    "boundary=b\r\n\r\n--b"});
   for (const char* field : {"Auto-Submitted: auto-replied", "Auto-Submitted: Auto-Generated; x=y",
                             "X-Auto-Response-Suppress: OOF, AutoReply", "Precedence: Auto_Reply", "Precedence: list",
-                            "List-Id: News <news.localhost>"}) {
+                            "List-Id: News <news.localhost>", "X-ORVEL-FETCHWELL: HOST"}) {
     Send({.recipients = {"spammer@example.net"}, .fields = field + std::string("\r\n")});
   }
   EXPECT_THAT(Learnt(), ElementsAre("ann@example.org 3", "cy@sub.localhost 1", "o'neil@example.org 1"));

@@ -52,12 +52,15 @@ class BlockListUpdate {
   LONG last_status() const { return last_status_; }
 
  private:
+  // Each is false when somebody else has changed the list since it was loaded.
+  bool BringUpToDate();
+  bool SaveList();
+  bool ApplyFullList(DWORD revision);
+
   void LoadList();
-  void SaveList();
   [[noreturn]] void FailAtList(const char* step, HRESULT result) const;
   DWORD ReadRemoteRevision();
   void ApplyRevisionFile(DWORD revision);
-  void ApplyFullList(DWORD revision);
   void LoadRevisionFile(const std::string& path, DWORD revision);
   std::string Want(const std::u16string& name);
   bool HasCome(const update::DownloadEnd& end);
@@ -67,15 +70,20 @@ class BlockListUpdate {
   const UpdateRequest& request_;
   const std::string list_path_;
   update::Downloader downloader_;  // it keeps other updates out until this one has saved
-  orvelBerkelyDB::orvelBDB list_;
+  std::optional<orvelBerkelyDB::orvelBDB> list_;
+  std::optional<text::FileTime> list_written_;
   Outcome outcome_ = kDownloadFailed;
   LONG last_status_ = updfetch::OtherError;
   std::atomic<bool> is_stopped_ = false;
 };
 
 void BlockListUpdate::Run() {
+  while (!BringUpToDate()) log_.Info("The block list was changed meanwhile, so the update begins anew");
+}
+
+bool BlockListUpdate::BringUpToDate() {
   LoadList();
-  const DWORD local = RevisionIn(list_.Get(kRevisionKey)).value_or(0);
+  const DWORD local = RevisionIn(list_->Get(kRevisionKey)).value_or(0);
   log_.Info("Local version: %lu", local);
   DWORD remote = 0;
   if (!update::Attempt(log_, [&] { remote = ReadRemoteRevision(); })) Fail("Failed to get remote version");
@@ -84,11 +92,12 @@ void BlockListUpdate::Run() {
   if (remote < local) Fail("Local version more recent than remote version");
   if (remote == local) {
     outcome_ = kNothingToDo;
-    return log_.Info("Local block list version up to date");
+    log_.Info("Local block list version up to date");
+    return true;
   }
   if (remote - local >= kRevisionsForFullList) return ApplyFullList(remote);
   for (DWORD revision = local; revision < remote;) ApplyRevisionFile(++revision);
-  SaveList();
+  return SaveList();
 }
 
 void BlockListUpdate::Stop() {
@@ -100,22 +109,26 @@ void BlockListUpdate::LoadList() {
   outcome_ = kUpdateFailed;
   orvelBerkelyDB::libORVELBDBds lock;
   HRESULT result = lock._lock(list_path_, is_stopped_);
-  if (SUCCEEDED(result) && !list_.Load(list_path_, is_stopped_)) result = is_stopped_ ? E_ABORT : com::LastResult();
+  list_written_ = sys::LastWriteTime(list_path_);
+  if (SUCCEEDED(result) && !list_.emplace().Load(list_path_, is_stopped_))
+    result = is_stopped_ ? E_ABORT : com::LastResult();
   const bool is_missing =
       result == HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND) || result == HRESULT_FROM_WIN32(ERROR_PATH_NOT_FOUND);
   if (FAILED(result) && !is_missing) FailAtList("load", result);
 }
 
-void BlockListUpdate::SaveList() {
+bool BlockListUpdate::SaveList() {
   outcome_ = kUpdateFailed;
   orvelBerkelyDB::libORVELBDBds lock;
   HRESULT result = lock._lock(list_path_, is_stopped_);
   if (is_stopped_) result = E_ABORT;
-  if (SUCCEEDED(result) && !list_.Save(list_path_)) result = com::LastResult();
+  if (SUCCEEDED(result) && sys::LastWriteTime(list_path_) != list_written_) return false;
+  if (SUCCEEDED(result) && !list_->Save(list_path_)) result = com::LastResult();
   if (FAILED(result)) FailAtList("save", result);
   lock._unlock();
   outcome_ = kApplied;
   update::TriggerRefresh(log_, request_.application_folder);
+  return true;
 }
 
 void BlockListUpdate::FailAtList(const char* step, HRESULT result) const {
@@ -164,30 +177,32 @@ void BlockListUpdate::ApplyRevisionFile(DWORD revision) {
   log_.Info("Applied update: rev%lu", revision);
 }
 
-void BlockListUpdate::ApplyFullList(DWORD revision) {
+bool BlockListUpdate::ApplyFullList(DWORD revision) {
   const std::string archive = Want(request_.file_name + u".zip");
   const update::ArchiveVersion version(archive);
   const update::DownloadEnd end = downloader_.Archive(config_);
   if (end.is(updfetch::UpToDate)) {
     outcome_ = kNothingToDo;
-    return log_.Info("No update available");
+    log_.Info("No update available");
+    return true;
   }
   if (!HasCome(end)) Fail("Failed to download full list");
   LoadRevisionFile(sys::JoinPath(updfetch::UnpackFolder(archive), text::ToUtf8(request_.file_name)), revision);
-  SaveList();
+  if (!SaveList()) return false;
   version.MarkApplied();
   log_.Info("Applied full update");
+  return true;
 }
 
 void BlockListUpdate::LoadRevisionFile(const std::string& path, DWORD revision) {
   outcome_ = kUpdateFailed;
   const bool is_no_list = HasTextButNoEntry(path);
-  if (is_no_list || !list_.Load(path, is_stopped_)) {
+  if (is_no_list || !list_->Load(path, is_stopped_)) {
     if (!is_stopped_) log_.Error("%s: %S", path, is_no_list ? u"No line has a tab." : sys::ErrorText(sys::LastError()));
     log_.Error("Failed to load blocklist : %s", path);
     Fail("Failed to update block list rev=%lu, hr=%#x", revision, E_FAIL);
   }
-  list_.SetValue(kRevisionKey, std::to_string(revision));
+  list_->SetValue(kRevisionKey, std::to_string(revision));
 }
 
 }  // namespace

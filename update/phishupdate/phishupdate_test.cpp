@@ -5,6 +5,7 @@
 #include "platform/testing/files.h"
 #include "platform/testing/installation.h"
 #include "platform/text/convert.h"
+#include "platform/text/format.h"
 #include "update/phishupdate/block_list_update.h"
 #include "update/testing/tasks.h"
 #include "update/testing/update_server.h"
@@ -108,6 +109,27 @@ TEST_F(PhishUpdateTest, AnyoneCanUpdateAtOnceWithServersOfHisOwnAndStopIt) {
   };
   EXPECT_EQ(UpdateBlockList(*config, request, stop), phishupdate::kDownloadFailed);
   EXPECT_EQ(FileOf(kList), "_revision\t1\r\na\t1\r\n");
+}
+
+TEST_F(PhishUpdateTest, ALineThatSomebodyAddsDuringAnUpdateStays) {
+  const updconfig::Config config = updfetch::TestOrder{{{server_.port()}}}.NewConfig();
+  phishupdate::UpdateRequest request = {text::FromUtf8(PathOf(kList)), u"phishlist", u"phishrev",
+                                        text::FromUtf8(PathOf("updates/phishing"))};
+  bool is_added = false;
+  request.progress_data = reinterpret_cast<std::uintptr_t>(&is_added);
+  request.progress = [](std::uintptr_t is_added, DWORD, const char*) {
+    if (std::exchange(*reinterpret_cast<bool*>(is_added), true)) return;
+    SetList(FileOf(kList).value() + "own\t1\n");
+  };
+  sys::Event stop(true);
+  for (const DWORD revision : {2, 200}) {  // by revisions, and by the full list
+    SetList("_revision\t1\n");
+    is_added = false;
+    server_.PublishRevision(revision, "a\t1\n");
+    server_.PublishFullList(revision, "a\t1\n");
+    EXPECT_EQ(UpdateBlockList(*config, request, stop), phishupdate::kApplied);
+    EXPECT_EQ(FileOf(kList), text::Format("_revision\t%lu\r\na\t1\r\nown\t1\r\n", revision));
+  }
 }
 
 }  // namespace

@@ -19,6 +19,7 @@ class DisclaimerPage : public ConfigPage {
  private:
   bool BeforeSave() final { return settings().IsValid(); }
   void Save() final { settings().Save(); }
+  void AfterSave() final { settings().Saved(); }
 };
 
 class CPageDiscl final : public DisclaimerPage {

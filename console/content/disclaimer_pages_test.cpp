@@ -116,6 +116,17 @@ TEST_F(DisclaimerPagesTest, OneThatAnotherConsoleHasRemovedIsSaidToBeGone) {
   EXPECT_NE(host_.boxes.back().text.find(u"Somebody else has removed it"), std::u16string::npos);
 }
 
+TEST_F(DisclaimerPagesTest, WhatAnotherConsoleHasChangedMeanwhileStays) {
+  ui::Page& page = OpenPage(kNotice, 107);
+  config_->Execute(u"UPDATE disclaimers SET text_disclaimer = 'Theirs'");
+  for (const int place : {1010, 1011, 1010}) {
+    Click(page.Button(place));
+    EXPECT_TRUE(page.sheet()->Apply());
+    EXPECT_THAT(Disclaimers({u"text_disclaimer", u"disclaimer_pos"}),
+                ElementsAre(place == 1010 ? "Theirs|1" : "Theirs|2"));
+  }
+}
+
 TEST_F(DisclaimerPagesTest, CancelLeavesNothingForTheNextOpeningAndNumericReferencesStay) {
   config_->Execute(u"UPDATE disclaimers SET encoding_text = 0, encoding_html = 2");
   host_.ExpectEntry(23800, 216, u"<p>Dropped</p>");

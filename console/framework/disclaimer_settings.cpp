@@ -27,18 +27,23 @@ void DisclaimerSettings::Load() {
   disclaimer_pos = row->Field(u"disclaimer_pos").Number(kBottom);
   encoding_text = row->Field(u"encoding_text").Number(kUtf8);
   encoding_html = row->Field(u"encoding_html").Number(kUtf8);
+  Saved();
 }
 
 void DisclaimerSettings::Save() const {
   const com::Ptr<_Recordset> row = OpenRow(id, ado::Lock::kOptimistic);
-  const bool is_blank = text::EqualNoCase(html_disclaimer, blank_html);
-  row->Field(u"text_disclaimer").SetValue(com::Variant(text_disclaimer));
-  row->Field(u"html_disclaimer").SetValue(com::Variant(is_blank ? u"" : html_disclaimer));
-  row->Field(u"object_id").SetValue(com::Variant(object_id));
-  row->Field(u"object_type").SetValue(com::Variant(object_type));
-  row->Field(u"disclaimer_pos").SetValue(com::Variant(disclaimer_pos));
-  row->Field(u"encoding_text").SetValue(com::Variant(encoding_text));
-  row->Field(u"encoding_html").SetValue(com::Variant(encoding_html));
+  const auto write = [&](const char16_t* column, auto DisclaimerFields::*field) {
+    if (this->*field != stored.*field) row->Field(column).SetValue(com::Variant(this->*field));
+  };
+  write(u"text_disclaimer", &DisclaimerFields::text_disclaimer);
+  write(u"html_disclaimer", &DisclaimerFields::html_disclaimer);
+  write(u"object_id", &DisclaimerFields::object_id);
+  write(u"object_type", &DisclaimerFields::object_type);
+  write(u"disclaimer_pos", &DisclaimerFields::disclaimer_pos);
+  write(u"encoding_text", &DisclaimerFields::encoding_text);
+  write(u"encoding_html", &DisclaimerFields::encoding_html);
+  if (text::EqualNoCase(row->Field(u"html_disclaimer").Text(), blank_html))
+    row->Field(u"html_disclaimer").SetValue(com::Variant(u""));
   row->Update();
 }
 

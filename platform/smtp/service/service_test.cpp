@@ -707,6 +707,7 @@ TEST_F(ServiceTest, SaysWhyItCannotStart) {
     std::string network;
     std::string next_hop;
     const char* text;
+    DWORD workers = 1;
   } cases[] = {
       {next_hop_.address(), "::1", "", "Address already in use"},
       {"mail.example.org:25", "::1", "", "no address to listen at"},
@@ -714,8 +715,10 @@ TEST_F(ServiceTest, SaysWhyItCannotStart) {
       {"127.0.0.1:0", "10.0.0.0/33", "", "no network"},
       {"127.0.0.1:0", "", "", "no network"},
       {"127.0.0.1:0", "::1", "mail.example.org:25", "smtp://host:port"},
+      {"127.0.0.1:0", "::1", "", "QueueWorkers cannot be 0", 0},
   };
   for (const auto& c : cases) {
+    settings_.queue_workers = c.workers;
     settings_.listen = c.listen;
     settings_.relay_networks = {c.network};
     settings_.next_hop = c.next_hop;

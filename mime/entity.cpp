@@ -7,6 +7,13 @@ namespace {
 
 constexpr std::string_view kContentType = "Content-Type";
 
+// As mail programs read it: some scripts forget the semicolon in front of the charset, or the kind of text.
+std::string_view MediaTypeIn(std::string_view element) {
+  const std::string_view trimmed = text::Trim(element);
+  const std::string_view type = trimmed.substr(0, trimmed.find_first_of(" \t\r\n"));
+  return text::EqualNoCaseAscii(type, "text") ? "text/plain" : type;
+}
+
 }  // namespace
 
 const std::u16string& CHeaderField::GetValue() {
@@ -139,7 +146,7 @@ void CMimeEntity::ParseContentType() {
   const CHeaderField* type = FindLastHeader(kContentType);
   if (!type || type->GetRawValue().empty()) return;
   const std::vector<std::string_view> elements = SplitOutsideQuotes(type->GetRawValue(), ';');
-  media_type_ = elements.empty() ? "text/plain" : text::Trim(elements[0]);
+  media_type_ = elements.empty() ? "text/plain" : MediaTypeIn(elements[0]);
 
   // The first element that begins with the name, the media type included.
   const auto parameter = [&](std::string_view name) -> std::string {

@@ -21,6 +21,8 @@ TEST(Entity, ReadsItsContentType) {
       {"Content-Type: text/html ; Charset= \"utf-8\" ", "text/html", "utf-8", "", false},
       {"Content-Type: text/html; charset=utf-8 ; charset=x", "text/html", "utf-8", "", false},
       {"Content-Type: text/html; charset; charset=x", "text/html", "", "", false},
+      {"Content-Type: text/html charset=utf-8", "text/html", "", "", false},
+      {"Content-Type: text", "text/plain", "", "", false},
       {"Content-Type: text/html; x=\"a;charset=b\"", "text/html", "", "", false},
       {"Content-Type: application/pdf; charset=utf-8", "application/pdf", "", "", false},
       {"Content-Type: Multipart/Mixed", "Multipart/Mixed", "", "", true},

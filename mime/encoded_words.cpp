@@ -53,7 +53,8 @@ std::string DecodeQ(std::string_view text) {
 
 std::u16string FromCharset(std::string_view bytes, std::string_view name) {
   const std::optional<text::Charset> charset = text::FindCharset(name);
-  std::optional<std::u16string> decoded = charset ? text::Decode(charset->encoding, bytes) : std::nullopt;
+  std::optional<std::u16string> decoded =
+      text::TellsEncoding(charset) ? text::Decode(charset->encoding, bytes) : std::nullopt;
   return decoded ? *std::move(decoded) : text::FromAnsi(bytes);
 }
 

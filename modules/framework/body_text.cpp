@@ -35,7 +35,9 @@ BodyText::BodyText(IMimeEntity* part, IPropertyBag* bag) : content_type_(Content
   com::Bstr charset;
   com::Check(part->get_Charset(charset.Out()));
   charset_ = charset.str();
-  if (const auto known = text::FindCharset(text::ToUtf8(charset_))) encoding_ = known->encoding;
+  const std::optional<text::Charset> label = text::FindCharset(text::ToUtf8(charset_));
+  is_charset_known_ = label.has_value();
+  if (text::TellsEncoding(label)) encoding_ = label->encoding;
 }
 
 ULONGLONG BodyText::size() const {
@@ -85,7 +87,7 @@ void BodyText::ForEachBlock(const std::function<bool(std::u16string_view)>& take
     com::Check(data_->Read(buffer, sizeof buffer, &read));
     const std::string_view bytes(buffer, read);
     is_last = bytes.empty();
-    if (!decoder) decoder.emplace(WithByteOrder(encoding_.value_or(text::kAnsiText), bytes));
+    if (!decoder) decoder.emplace(WithByteOrder(encoding_, bytes));
     const std::u16string block = Decode(&*decoder, bytes, is_last);
     if (!block.empty() && !take(block)) return;
   }
@@ -95,7 +97,7 @@ const std::u16string& BodyText::SharedText(const com::Ptr<Worksheet>& sheet) con
   std::pair<DWORD, std::string> input;
   auto& [encoding, bytes] = input;
   com::Check(com::ReadAll(data_.get(), &bytes));
-  encoding = WithByteOrder(encoding_.value_or(text::kAnsiText), bytes);
+  encoding = WithByteOrder(encoding_, bytes);
   return WorkOutOnce(&sheet->text_by_encoding_and_bytes, input, [&] {
     text::BlockDecoder decoder(input.first);
     return Decode(&decoder, input.second, true);

@@ -7,11 +7,11 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 #include <string>
 
 #include "mime/mimeobj/mimeobj.h"
 #include "modules/framework/module_logger.h"
+#include "platform/text/block_decoder.h"
 
 struct Worksheet;
 
@@ -19,8 +19,8 @@ namespace framework {
 
 class BodyText {
  public:
-  // A part which names no charset, or an unknown one, is read as text::FromAnsi does. With the message's bag, a short
-  // text is decoded once for all modules.
+  // A part which names no charset, an unknown one or us-ascii is read as text::FromAnsi does. With the message's bag, a
+  // short text is decoded once for all modules.
   explicit BodyText(IMimeEntity* part, IPropertyBag* bag = nullptr);
 
   const com::Ptr<IStream>& data() const { return data_; }  // the bytes; empty for a part without data
@@ -28,7 +28,7 @@ class BodyText {
   bool is_short() const;                                   // then its text needs no work file
   const std::u16string& content_type() const { return content_type_; }
   const std::u16string& charset() const { return charset_; }  // as the part names it
-  bool is_charset_known() const { return encoding_.has_value(); }
+  bool is_charset_known() const { return is_charset_known_; }
 
   // The text, or its first units. Of a long one nothing behind the limit is decoded.
   std::u16string Read(size_t limit = std::u16string::npos) const;
@@ -44,7 +44,8 @@ class BodyText {
   com::Ptr<IStream> data_;
   std::u16string content_type_;
   std::u16string charset_;
-  std::optional<DWORD> encoding_;
+  bool is_charset_known_ = false;
+  DWORD encoding_ = text::kAnsiText;
   IPropertyBag* bag_;
 };
 

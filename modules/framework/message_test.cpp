@@ -85,7 +85,7 @@ TEST_F(MessageTest, GivesABodyAsText) {
       {"; charset=KOI8-R", "\xCD\xC9\xD2", u"мир"},
       {"; charset=utf-8", "a\xFFz\xE2\x82", u"a_z"},
       {"; charset=utf-16", "\xFE\xFF\x04\x3C", u"\uFEFFм"},
-      {"; charset=us-ascii", "caf\xE9", u"caf_"},
+      {"; charset=us-ascii", "caf\xC3\xA9", u"café"},
       {"; charset=unknown", "caf\xE9", u"café"},
       {"", "caf\xC3\xA9", u"café"},
       {"", "", u""},

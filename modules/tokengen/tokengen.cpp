@@ -84,10 +84,10 @@ HRESULT OpenMail(const com::Ptr<IUnknown>& input, StreamOption option, std::opti
   return E_FAIL;
 }
 
-// Bytes in a charset that is not known stay as they are.
+// Without a label that tells their encoding, the bytes stay as they are.
 std::string ToUtf8(std::string bytes, const std::u16string& charset_name) {
   const std::optional<text::Charset> charset = text::FindCharset(text::ToUtf8(charset_name));
-  if (!charset || charset->encoding == text::kUtf8) return bytes;
+  if (!text::TellsEncoding(charset) || charset->encoding == text::kUtf8) return bytes;
   if (const std::optional<std::u16string> decoded = text::Decode(charset->encoding, bytes))
     return text::ToUtf8(*decoded);
   Log().Warning("Conversion from %S (codepage[%d];internetencoding[%d]) to UTF-8 not supported [%#X]", charset_name,

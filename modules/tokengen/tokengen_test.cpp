@@ -77,6 +77,7 @@ TEST_F(Tokengen, ComposesTheText) {
       {Part("text/plain; charset=koi8-r", "\xD0\xD2\xC9\xD7\xC5\xD4"), "bt0$0  привет"},
       {Part("text/plain; charset=iso-2022-jp", "\x1B$BF|K\\\x1B(B"), "bt0$0  日本"},
       {Part("text/plain; charset=unheard-of", "gr\xFC\xDF"), "bt0$0  gr\xFC\xDF"},
+      {Part("text/plain; charset=us-ascii", "größer"), "bt0$0  größer"},
       {Part("text/plain; charset=utf-8", "torn \xC3"), "bt0$0  torn \xC3"},
       {"Content-Transfer-Encoding: base64\r\n" + Part("text/plain", "YQBi"), "bt0$0  a"},
       {Part("text/plain", std::string(30'721, 'y')), "bt0$9  " + std::string(30'720, 'y')},

@@ -75,9 +75,8 @@ std::u16string TextOf(IMimeEntity* part) {
   com::Bstr name;
   com::Check(part->get_Charset(name.Out()));
   const std::optional<text::Charset> charset = text::FindCharset(text::ToUtf8(name.str()));
-  // Much of what calls itself us-ascii is not.
-  const bool is_told = charset && charset->name != "us-ascii";
-  std::optional<std::u16string> decoded = is_told ? text::Decode(charset->encoding, bytes) : std::nullopt;
+  std::optional<std::u16string> decoded =
+      text::TellsEncoding(charset) ? text::Decode(charset->encoding, bytes) : std::nullopt;
   return decoded ? std::move(*decoded) : text::FromAnsi(bytes);
 }
 

@@ -20,6 +20,12 @@ struct Charset {
 // By name or alias, in any case. Nothing for an unknown or empty name.
 PLATFORM_API std::optional<Charset> FindCharset(std::string_view name);
 
+// Whether the label of a mail's text says how to decode it. Much of what calls itself us-ascii is not: that is for
+// text::FromAnsi, as is text without a label.
+inline bool TellsEncoding(const std::optional<Charset>& label) {
+  return label && label->name != "us-ascii";
+}
+
 // The charset name under which the very bytes of a code page can be sent: windows-1251 for 1251.
 PLATFORM_API std::optional<std::string> CharsetOfCodePage(DWORD code_page);
 

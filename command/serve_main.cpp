@@ -174,6 +174,7 @@ int Serve() {
                                                                 : text::ToUtf8(sys::ErrorText(error)));
   }
   SetDamagedGreylistingAside(Tell);
+  TellOfMissingLearntAddresses(Tell);
   TellOfUnreadableTags(Tell);
   TellOfScoringFaults(Tell);
   com::TellOfEndedServers(Tell);

@@ -95,6 +95,15 @@ void TellOfMissingFilters(const smtp::Journal& journal) {
   for (size_t end; (end = lines.find('\n')) != lines.npos; lines.erase(0, end + 1)) journal(lines.substr(0, end));
 }
 
+void TellOfMissingLearntAddresses(const smtp::Journal& journal) {
+  try {
+    ado::OpenFile(sys::JoinPath(sys::InstallationFolder(), "autoallow.mdb"));
+  } catch (const ado::LockedError&) {  // the filters open it later
+  } catch (const _com_error& error) {
+    journal(text::Format("Greylisting and the learnt addresses do not work: %S", error.Description()));
+  }
+}
+
 void SetDamagedGreylistingAside(const smtp::Journal& journal) {
   const auto records = ado::OpenConfiguration()->Execute(u"SELECT greylist_db FROM GREYLISTING");
   const std::string path = records->Eof() ? "" : text::ToUtf8(records->Field(u"greylist_db").Text());

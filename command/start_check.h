@@ -19,5 +19,8 @@ void TellOfScoringFaults(const smtp::Journal& journal);
 // process without threads.
 void TellOfMissingFilters(const smtp::Journal& journal);
 
+// Without them greylisting lets all mail pass, and no address is learnt.
+void TellOfMissingLearntAddresses(const smtp::Journal& journal);
+
 // Greylisting without its database lets all mail pass. A damaged one makes room for a new one.
 void SetDamagedGreylistingAside(const smtp::Journal& journal);

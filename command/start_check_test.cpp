@@ -69,6 +69,17 @@ TEST_F(StartCheckTest, SetsADamagedGreylistingDatabaseAside) {
   EXPECT_TRUE(sys::FileExists(Path("registrykey.ini")));
 }
 
+TEST_F(StartCheckTest, SaysWhatDoesNotWorkWithoutTheLearntAddresses) {
+  EXPECT_THAT(Told(TellOfMissingLearntAddresses), IsEmpty());
+  for (const char* const damaged : {"no database", ""}) {
+    ASSERT_TRUE(sys::ReplaceFile(Path("autoallow.mdb"), damaged));
+    EXPECT_THAT(Told(TellOfMissingLearntAddresses), ElementsAre(HasSubstr("autoallow.mdb")));
+  }
+  ASSERT_TRUE(sys::DeleteFile(Path("autoallow.mdb")));
+  EXPECT_THAT(Told(TellOfMissingLearntAddresses),
+              ElementsAre(StartsWith("Greylisting and the learnt addresses do not work: ")));
+}
+
 TEST_F(StartCheckTest, NamesMistakesInTheAdministratorsScoringRules) {
   EXPECT_THAT(Told(TellOfScoringFaults), IsEmpty());
   ASSERT_TRUE(sys::ReplaceFile(Path("spamscore/own.rules"), "own-1\nWATCHES 90 text (cheap\n"));

@@ -1,9 +1,12 @@
 #include "platform/smtp/service/new_mail.h"
 
+#include <set>
+
 #include "platform/smtp/mail_file.h"
 #include "platform/system/clock.h"
 #include "platform/system/machine.h"
 #include "platform/text/compare.h"
+#include "platform/text/domain.h"
 #include "platform/text/format.h"
 #include "platform/text/mail_date.h"
 
@@ -67,8 +70,10 @@ com::Ptr<Mail> NewMail::Finish(const Origin& origin) {
   record.mailbox_folder = origin.mailbox_folder;
   record.properties = PropertiesOf(origin, header_.message_id());
   record.properties.PutText(kQueueId, id_);
+  std::set<std::string> mailboxes;
   for (const std::string& address : origin.recipients) {
-    record.recipients.emplace_back().properties.PutText(kRecipient, address);
+    const bool is_new = mailboxes.insert(text::ToLowerAscii(text::PlainAddress(address))).second;
+    if (is_new) record.recipients.emplace_back().properties.PutText(kRecipient, address);
   }
   return FinishWith(std::move(record));
 }

@@ -20,8 +20,8 @@
 namespace smtp {
 
 struct Origin {
-  std::string sender = {};  // empty or "<>": the null sender
-  std::vector<std::string> recipients = {};
+  std::string sender = {};                   // empty or "<>": the null sender
+  std::vector<std::string> recipients = {};  // who is named twice gets the mail once, and counts as one
   // Only for mail that came over the network.
   std::optional<std::string> client_address = {};
   std::optional<std::string> helo_name = {};

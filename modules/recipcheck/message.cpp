@@ -104,6 +104,10 @@ HRESULT CRecipientCheckMessage::ProcessMessage(DWORD* result, const VARIANT* cha
     log_.Info("Message has remote recipients only, ignoring");
     return S_OK;
   }
+  if (!lookups_ && context_.is_current()) {
+    Fail(u"The user list could not be opened at the start", channels, bag);
+    return S_OK;
+  }
   if (!lookups_ || !ReadLocalDomains(channels)) return S_OK;
 
   log_.Info("Getting SMTP recipients");

@@ -102,6 +102,10 @@ TEST_F(RecipientCheckTest, GivesNoVerdictWithoutAUserDatabase) {
   sys::DeleteFile(folder() + "/userlist.mdb");
   Start();
   EXPECT_EQ(Verdict({"x@localhost"}), kNoVerdict);
+  mta_testing::TestMessage message(*engine_, {.text = "Message-ID: <x@y>\r\n\r\n", .recipients = {"x@localhost"}});
+  EXPECT_EQ(message.Process(), S_OK);
+  EXPECT_THAT(text::ToUtf8(message.Get(ORVEL_MTAMSGPROPS_DEEDS).Text()),
+              HasSubstr("The user list could not be opened"));
   EXPECT_THAT(Lines(), Contains("error: QLCHAN_USERS_UL is NULL!"));
 }
 

@@ -1,6 +1,7 @@
 // The suite's own list of users: the table usertable, in the file that the connection text names as DBPATH.
 #include "outside/linkspec/database_path.h"
 #include "outside/userlocator/user_database.h"
+#include "platform/ado/locked_error.h"
 #include "platform/ado/look_up.h"
 #include "platform/ado/open_file.h"
 #include "platform/com/error.h"
@@ -25,14 +26,23 @@ class ListEntry final : public UserEntry {
 };
 
 class UserList final : public UserDatabase {
+  // A file that others have locked is opened by the first look-up that can.
   void Connect(std::u16string_view connection) override {
-    const com::Ptr<_Connection> opened = ado::OpenFile(text::ToUtf8(UserDatabasePath(connection)));
     const std::lock_guard guard(connection_lock_);
-    connection_ = opened;
+    connection_.Reset();
+    path_ = text::ToUtf8(UserDatabasePath(connection));
+    try {
+      connection_ = ado::OpenFile(path_);
+    } catch (const ado::LockedError&) {
+    } catch (...) {
+      path_.clear();
+      throw;
+    }
   }
   void Disconnect() override {
     const std::lock_guard guard(connection_lock_);
     connection_.Reset();
+    path_.clear();
   }
 
   com::Ptr<IUserEntry> Find(LONG kind, std::u16string_view name) override {
@@ -62,11 +72,13 @@ class UserList final : public UserDatabase {
 
   com::Ptr<_Connection> Connection() {
     const std::lock_guard guard(connection_lock_);
-    if (!connection_) throw _com_error(ado::kObjectClosed);
+    if (path_.empty()) throw _com_error(ado::kObjectClosed);
+    if (!connection_) connection_ = ado::OpenFile(path_);
     return connection_;
   }
 
   std::mutex connection_lock_;
+  std::string path_;  // empty while it is closed
   com::Ptr<_Connection> connection_;
 };
 

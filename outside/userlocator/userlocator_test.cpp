@@ -68,6 +68,20 @@ TEST_F(UserLookupTest, FindsAddressesOfTheOwnList) {
   EXPECT_TRUE(FAILED(lookups->FindUser(kUserByAddress, u"ann@example.com", user.Out())));
 }
 
+TEST_F(UserLookupTest, OpensALockedListWhenTheLockHasEnded) {
+  MakeUserList();
+  sqlite3* holder = nullptr;
+  sqlite3_open((installation_.folder() + "/userlist.mdb").c_str(), &holder);
+  sqlite::Execute(holder, "BEGIN EXCLUSIVE");
+  const com::Ptr<IORVELDB> database = Database(u"ADO");
+  EXPECT_EQ(database->Open(0, Connection().c_str()), S_OK);
+  sqlite::Execute(holder, "ROLLBACK");
+  sqlite3_close(holder);
+  com::Ptr<IUserEntry> user;
+  EXPECT_EQ(database.As<IUserLookups>()->FindUser(kUserByAddress, u"ann@example.com", user.Out()), S_OK);
+  EXPECT_TRUE(user);
+}
+
 TEST_F(UserLookupTest, ListsTheOwnUsersWithAnAddressAndNoGroups) {
   MakeUserList();
   const com::Ptr<IORVELDB> database = Database(u"ADO");

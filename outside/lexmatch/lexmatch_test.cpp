@@ -129,7 +129,7 @@ TEST_F(LexmatchTest, FindsWordsAndPhrases) {
       {u"セール", u"スーパーセール中", kWhole},
       {u"ฟรี", u"รับฟรีวันนี้", kWhole},
       {u"iphone", u"买iPhone吧", kWhole},
-      {u"after", u"before\0after"sv, kWhole},
+      {u"after", u"before\0 \0af\0ter"sv, kWhole},  // mail programs show nothing for a zero
   };
   for (const auto& c : kCases) {
     Fill({{c.word}});

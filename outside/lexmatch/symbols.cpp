@@ -39,7 +39,7 @@ struct Unit {
 };
 
 bool IsHidden(UChar32 code) {
-  return u_hasBinaryProperty(code, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
+  return code == 0 || u_hasBinaryProperty(code, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
 }
 
 // Whether it may become one character with the one before.

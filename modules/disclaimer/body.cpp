@@ -29,7 +29,6 @@ constexpr char kEscape = '\x1B';
 constexpr std::string_view kShiftToAscii = "\x1B(B";
 constexpr std::string_view kShiftToRoman = "\x1B(J";  // nearly ASCII
 constexpr size_t kLongestLine = 998;
-constexpr size_t kHeadOfPage = 1024;  // where a page has to name its charset
 constexpr size_t kNowhere = std::string_view::npos;
 
 template <class T>
@@ -70,16 +69,6 @@ DWORD WithByteOrder(DWORD code_page, std::string_view bytes) {
   return code_page == kUtf16 && is_big ? kUtf16Be : code_page;
 }
 
-// Of <meta charset="..."> and its older form.
-std::optional<text::Charset> CharsetInPage(std::string_view page) {
-  constexpr std::string_view kName = "charset=";
-  const std::string head = text::ToLowerAscii(page.substr(0, kHeadOfPage));
-  const size_t name = head.find(kName, head.find("<meta"));
-  const size_t begin = name == kNowhere ? kNowhere : head.find_first_not_of("\"' ", name + kName.size());
-  if (begin == kNowhere) return std::nullopt;
-  return text::FindCharset(head.substr(begin, head.find_first_of("\"' ;/>", begin) - begin));
-}
-
 }  // namespace
 
 Body::Body(com::Ptr<IMimeEntity> part) : part_(std::move(part)), limits_(LimitsOf(*part_)) {
@@ -110,7 +99,7 @@ DWORD Body::GuessCodePage() const {
   if (bytes_.starts_with("\xFF\xFE") || bytes_.starts_with("\xFE\xFF")) return kUtf16;
   const bool is_utf8 = IsUtf8(bytes_);
   if (text::EqualNoCaseAscii(ContentTypeOf(part_.get()), u"text/html") && (!is_utf8 || IsAscii(bytes_))) {
-    const std::optional<text::Charset> own = CharsetInPage(bytes_);
+    const std::optional<text::Charset> own = text::CharsetInPage(bytes_);
     if (own && own->family != kUtf16 && own->encoding != kUsAscii) return own->encoding;
   }
   return is_utf8 ? kUtf8 : kWindows1252;

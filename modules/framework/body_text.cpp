@@ -8,6 +8,7 @@
 #include "platform/com/stream.h"
 #include "platform/text/block_decoder.h"
 #include "platform/text/charset.h"
+#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
 namespace framework {
@@ -16,11 +17,6 @@ namespace {
 constexpr size_t kBlockSize = 32 * 1024;
 constexpr DWORD kUtf16 = 1200;
 constexpr DWORD kUtf16BigEndian = 1201;
-
-// A text in "utf-16" tells its byte order by its first bytes.
-DWORD WithByteOrder(DWORD encoding, std::string_view start) {
-  return encoding == kUtf16 && start.starts_with("\xFE\xFF") ? kUtf16BigEndian : encoding;
-}
 
 std::u16string Decode(text::BlockDecoder* decoder, std::string_view bytes, bool is_last) {
   std::u16string text = decoder->Decode(bytes, is_last);
@@ -48,6 +44,14 @@ ULONGLONG BodyText::size() const {
 
 bool BodyText::is_short() const {
   return size() <= Worksheet::kLongestInput;
+}
+
+// A text in "utf-16" tells its byte order by its first bytes, and a page without a label may name its charset itself.
+DWORD BodyText::EncodingFor(std::string_view start) const {
+  if (encoding_ == kUtf16 && start.starts_with("\xFE\xFF")) return kUtf16BigEndian;
+  if (encoding_ != text::kAnsiText || !text::EqualNoCaseAscii(content_type_, u"text/html")) return encoding_;
+  const std::optional<text::Charset> own = text::CharsetInPage(start);
+  return text::TellsEncoding(own) && own->family != kUtf16 ? own->encoding : encoding_;
 }
 
 std::u16string BodyText::Read(size_t limit) const {
@@ -87,7 +91,7 @@ void BodyText::ForEachBlock(const std::function<bool(std::u16string_view)>& take
     com::Check(data_->Read(buffer, sizeof buffer, &read));
     const std::string_view bytes(buffer, read);
     is_last = bytes.empty();
-    if (!decoder) decoder.emplace(WithByteOrder(encoding_, bytes));
+    if (!decoder) decoder.emplace(EncodingFor(bytes));
     const std::u16string block = Decode(&*decoder, bytes, is_last);
     if (!block.empty() && !take(block)) return;
   }
@@ -97,7 +101,7 @@ const std::u16string& BodyText::SharedText(const com::Ptr<Worksheet>& sheet) con
   std::pair<DWORD, std::string> input;
   auto& [encoding, bytes] = input;
   com::Check(com::ReadAll(data_.get(), &bytes));
-  encoding = WithByteOrder(encoding_, bytes);
+  encoding = EncodingFor(bytes);
   return WorkOutOnce(&sheet->text_by_encoding_and_bytes, input, [&] {
     text::BlockDecoder decoder(input.first);
     return Decode(&decoder, input.second, true);

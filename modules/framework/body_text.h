@@ -19,8 +19,8 @@ namespace framework {
 
 class BodyText {
  public:
-  // A part which names no charset, an unknown one or us-ascii is read as text::FromAnsi does. With the message's bag, a
-  // short text is decoded once for all modules.
+  // A part which names no charset, an unknown one or us-ascii is read as text::FromAnsi does, unless it is a page that
+  // names its own. With the message's bag, a short text is decoded once for all modules.
   explicit BodyText(IMimeEntity* part, IPropertyBag* bag = nullptr);
 
   const com::Ptr<IStream>& data() const { return data_; }  // the bytes; empty for a part without data
@@ -37,6 +37,7 @@ class BodyText {
   ULONGLONG WriteTo(IStream* stream) const;
 
  private:
+  DWORD EncodingFor(std::string_view start) const;
   // Until the text ends or `take` answers false.
   void ForEachBlock(const std::function<bool(std::u16string_view)>& take) const;
   const std::u16string& SharedText(const com::Ptr<Worksheet>& sheet) const;

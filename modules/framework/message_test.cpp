@@ -104,6 +104,9 @@ TEST_F(MessageTest, GivesABodyAsText) {
     com::Check(work->Read(written, sizeof written, &size));
     EXPECT_EQ(std::u16string_view(written, size / 2), c.text);
   }
+
+  Take("Content-Type: text/html\r\n\r\n<meta charset='koi8-r'>\xCD\xC9\xD2");
+  EXPECT_EQ(framework::BodyText(message_.html_body().get()).Read(), u"<meta charset='koi8-r'>мир");
 }
 
 TEST_F(MessageTest, TakesWhatAnotherModuleHasWorkedOutUnlessTheMailHasChanged) {

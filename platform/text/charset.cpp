@@ -198,6 +198,16 @@ std::optional<Charset> FindCharset(std::string_view name) {
   return Charset{entry->name, entry->family, entry->encoding};
 }
 
+std::optional<Charset> CharsetInPage(std::string_view page) {
+  constexpr size_t kHead = 1024;  // where a page has to name it
+  constexpr std::string_view kName = "charset=";
+  const std::string head = ToLowerAscii(page.substr(0, kHead));
+  const size_t name = head.find(kName, head.find("<meta"));
+  const size_t begin = name == head.npos ? head.npos : head.find_first_not_of("\"' ", name + kName.size());
+  if (begin == head.npos) return std::nullopt;
+  return FindCharset(head.substr(begin, head.find_first_of("\"' ;/>", begin) - begin));
+}
+
 std::optional<std::string> CharsetOfCodePage(DWORD code_page) {
   const Entry* entry = FindByEncoding(code_page);
   return entry ? std::optional<std::string>(entry->name) : std::nullopt;

@@ -20,6 +20,9 @@ struct Charset {
 // By name or alias, in any case. Nothing for an unknown or empty name.
 PLATFORM_API std::optional<Charset> FindCharset(std::string_view name);
 
+// That of <meta charset="..."> or its older form.
+PLATFORM_API std::optional<Charset> CharsetInPage(std::string_view page);
+
 // Whether the label of a mail's text says how to decode it. Much of what calls itself us-ascii is not: that is for
 // text::FromAnsi, as is text without a label.
 inline bool TellsEncoding(const std::optional<Charset>& label) {

@@ -23,12 +23,16 @@ class ConsoleProgramTest : public testing::Test, protected testing_support::Test
     output_ = sys::ReadWholeFile(folder() + "/output").value();
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
   }
+  // The display stays when its last program leaves. It would turn away one that comes at that moment.
+  int RunOnADisplay(const std::string& command) {
+    return Run("xvfb-run -a -s '-screen 0 1280x1024x24 -noreset' " + command);
+  }
 
   std::string output_;
 };
 
 TEST_F(ConsoleProgramTest, ADomainIsAddedByKeyboardAlone) {
-  ASSERT_EQ(Run("LC_ALL=C.UTF-8 xvfb-run -a '" KEYBOARD_SCRIPT "' typed.example"), 0) << output_;
+  ASSERT_EQ(RunOnADisplay("env LC_ALL=C.UTF-8 '" KEYBOARD_SCRIPT "' typed.example"), 0) << output_;
   const com::Ptr<_Connection> config = ado::OpenFile(folder() + "/config.mdb");
   EXPECT_EQ(
       config->Execute(u"SELECT COUNT(*) AS n FROM domain_list WHERE entry = 'typed.example'")->Field(u"n").Number(), 1);
@@ -46,8 +50,9 @@ TEST_F(ConsoleProgramTest, WithoutItsDatabaseItSaysSo) {
   EXPECT_EQ(Run("\"$QUILLON_HOME/quillon-console\""), 1);
   EXPECT_THAT(output_, testing::MatchesRegex("quillon console: [^\n]*config.mdb[^\n]*\n"));
   // With a display there is a window too, until it is closed.
-  EXPECT_EQ(Run("xvfb-run -a sh -c '\"$QUILLON_HOME/quillon-console\" & until xdotool search --name Quillon; do "
-                "sleep 0.1; done; while kill -0 $!; do xdotool key Return; sleep 0.1; done; wait $!'"),
+  EXPECT_EQ(RunOnADisplay("sh -c '\"$QUILLON_HOME/quillon-console\" & until xdotool search --name Quillon; do "
+                          "kill -0 $! || exit 2; sleep 0.1; done; "
+                          "while kill -0 $!; do xdotool key Return; sleep 0.1; done; wait $!'"),
             1)
       << output_;
 }

@@ -7,6 +7,7 @@
 #include "modules/greylisting/store.h"
 #include "mta/properties.h"
 #include "mta/trial.h"
+#include "platform/system/uptime.h"
 #include "platform/text/convert.h"
 
 namespace greylisting {
@@ -14,6 +15,7 @@ namespace {
 
 constexpr DWORD kReason = 120001;  // for the data log
 constexpr LONG kSenderList = 8;
+constexpr ULONGLONG kTimeBetweenTrials = 60'000;  // to open the database; if it is locked, a mail waits for seconds
 
 constexpr GreylistState::Texts kStartTexts = {
     u"Greylist disabled, Maintenance enabled.", u"Greylist enabled, Maintenance enabled.",
@@ -43,7 +45,8 @@ class Context final : public framework::CModuleContext {
   HostedPerimeters hosted_;
   bool is_enabled_ = false;
   std::unique_ptr<const Settings> settings_;  // null until they could be read
-  std::unique_ptr<Store> store_;              // null when the database cannot be used
+  std::unique_ptr<Store> store_;              // null as long as the database cannot be used
+  ULONGLONG next_trial_ = 0;                  // to open it
 };
 
 void Context::CustomInit(VARIANT*) {
@@ -65,6 +68,7 @@ void Context::InitStore() {
   LogInfo(*this, u"UseIPAllow enabled, [%s].", TrueFalse(row.uses_ip_allow));
   LogInfo(*this, u"UseEmailWhitelist enabled, [%s].", TrueFalse(row.uses_email_whitelist));
   start_.emplace(*this);
+  next_trial_ = sys::Uptime() + kTimeBetweenTrials;
   try {
     store_ = std::make_unique<Store>(module().logger(), text::ToUtf8(row.path), *start_);
   } catch (const StoreFailure& failure) {
@@ -75,7 +79,7 @@ void Context::InitStore() {
 }
 
 bool Context::RefreshConfig() {
-  if (!start_) InitStore();
+  if (!start_ || (!store_ && sys::Uptime() >= next_trial_)) InitStore();
   LogInfo(*this, u">> CModuleContext::RefreshConfig()");
   std::unique_ptr<const Settings> settings;
   if (store_) {
@@ -83,7 +87,7 @@ bool Context::RefreshConfig() {
   } else {
     LogError(*this, u"Module failed to initialize successfully.");
   }
-  const bool is_done = settings || !store_;
+  const bool is_done = settings != nullptr;
   if (settings) Take(std::move(settings));
   LogInfo(*this, u"<< CModuleContext::RefreshConfig()");
   return is_done;

@@ -305,6 +305,15 @@ TEST_F(GreylistingTest, LetsMailPassWithoutItsDatabase) {
   }
 }
 
+TEST_F(GreylistingTest, UsesItsDatabaseAsSoonAsThatIsPossible) {
+  sys::ReplaceFile(Database(), "no database");
+  Start();
+  EXPECT_FALSE(IsDelayed());
+  sys::DeleteFile(Database());
+  scene_.clock().Sleep(kMinute);
+  EXPECT_TRUE(IsDelayed());
+}
+
 TEST_F(GreylistingTest, CompletesADatabaseThatIsHalfMade) {
   Start();
   EXPECT_TRUE(IsDelayed());

@@ -36,6 +36,13 @@ std::string HostNameIn(std::string_view name) {
   return host.empty() ? "unknown" : host;
 }
 
+// The same for all ways to write one address. Only the server that has the mailbox knows whether Ann is ann.
+std::string FormToCompare(const std::string& address) {
+  const std::string plain = text::PlainAddress(address);
+  const size_t domain = plain.rfind('@') + 1;
+  return plain.substr(0, domain) + text::ToLowerAscii(plain.substr(domain));
+}
+
 }  // namespace
 
 std::string DescribeWay(const std::string& sender, const std::string& place,
@@ -70,9 +77,9 @@ com::Ptr<Mail> NewMail::Finish(const Origin& origin) {
   record.mailbox_folder = origin.mailbox_folder;
   record.properties = PropertiesOf(origin, header_.message_id());
   record.properties.PutText(kQueueId, id_);
-  std::set<std::string> mailboxes;
+  std::set<std::string> addresses;
   for (const std::string& address : origin.recipients) {
-    const bool is_new = mailboxes.insert(text::ToLowerAscii(text::PlainAddress(address))).second;
+    const bool is_new = addresses.insert(FormToCompare(address)).second;
     if (is_new) record.recipients.emplace_back().properties.PutText(kRecipient, address);
   }
   return FinishWith(std::move(record));

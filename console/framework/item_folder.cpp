@@ -205,11 +205,14 @@ std::u16string ItemFolder::MakeUniqueName(const std::u16string& name) const {
   return candidate;
 }
 
-// Behind the highest, also of the items whose rows others have deleted; the first gap when that is the last number.
+// Behind the highest that was ever given out, for another console may still show the item that had it; the first gap
+// when that is the last number.
 LONG ItemFolder::NextFreeId() const {
   std::set<LONG> taken = {0};
   for (const auto& item : items_) taken.insert(item->id());
-  for (const auto rows = OpenConfig(text::Format(u"SELECT id FROM %s", kind_.table)); !rows->Eof(); rows->MoveNext())
+  const std::u16string numbers = text::Format(
+      u"SELECT id FROM %s UNION SELECT seq FROM sqlite_sequence WHERE name = '%s'", kind_.table, kind_.table);
+  for (const com::Ptr<_Recordset> rows = OpenConfig(numbers); !rows->Eof(); rows->MoveNext())
     taken.insert(rows->Field(u"id").Number(0));
   LONG id = *taken.rbegin() == INT32_MAX ? 0 : *taken.rbegin();
   while (taken.contains(id)) ++id;

@@ -56,6 +56,16 @@ TEST_F(ItemFoldersTest, NewItemsGetFreeNamesAndIdsAndInheritNothing) {
   EXPECT_EQ(Refreshes(), refreshes + 2);
 }
 
+TEST_F(ItemFoldersTest, ADeletedItemsNumberIsNotGivenOutAgain) {
+  for (const auto& [folder, table] : {std::pair(kDisclaimers, u"disclaimers"), {kMonitoring, u"mm_profiles"}}) {
+    New(folder);
+    config_->Execute(std::u16string(u"DELETE FROM ") + table);
+    CloseConsole();
+    New(folder);
+    EXPECT_THAT(Stored(std::u16string(u"SELECT * FROM ") + table, {u"id"}), ElementsAre("2"));
+  }
+}
+
 TEST_F(ItemFoldersTest, ARuleIsRenamedSwitchedAndDeletedWithItsRows) {
   New(kMonitoring);
   New(kMonitoring, 3);

@@ -105,7 +105,9 @@ class CLSDatabaseDlg final : public ConfigPage {
     return true;
   }
 
-  void Save() override { SaveSubscriberTable(list_id_, Shown()); }
+  void Save() override {
+    if (Shown() != stored_) SaveSubscriberTable(list_id_, Shown());
+  }
 
   void AfterSave() override {
     if (std::exchange(stored_, Shown()) == Shown()) return;

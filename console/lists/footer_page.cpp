@@ -29,10 +29,16 @@ class CLSFooterDlg final : public ConfigPage {
 
   void Load() override {
     const com::Ptr<_Recordset> row = Open(RowsOfList(u"ls_footer", list_id_));
+    stored_.reset();
     if (row->Eof()) return;
     Button(kEnabled).SetChecked(row->Field(u"enabled").Number(0) != 0);
     Edit(kText).SetText(row->Field(u"footer_text").Text());
     Html(kHtml).SetHtml(row->Field(u"footer_html").Text());
+    stored_ = Shown();
+  }
+
+  ListFooter Shown() const {
+    return {.enabled = Button(kEnabled).checked(), .plain = Edit(kText).text(), .html = Html(kHtml).html()};
   }
 
   void UpdateControls() override { Item(kFooter).Enable(Button(kEnabled).checked()); }
@@ -45,9 +51,11 @@ class CLSFooterDlg final : public ConfigPage {
     Changed();
   }
 
-  void Save() override { SaveFooter(list_id_, Button(kEnabled).checked(), Edit(kText).text(), Html(kHtml).html()); }
+  void Save() override { SaveFooter(list_id_, Shown(), stored_); }
+  void AfterSave() override { stored_ = Shown(); }
 
   const std::u16string list_id_;
+  std::optional<ListFooter> stored_;
 };
 
 const PagePlace kPlace(SheetId::kMailingList, 3, MakeListPage<CLSFooterDlg>());

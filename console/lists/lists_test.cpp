@@ -245,6 +245,38 @@ TEST_F(ListsTest, ThePagesShowAgainWhatWasStored) {
   EXPECT_THAT(Shown(Open(kSenders, "other").Rows(kList)), IsEmpty());
 }
 
+TEST_F(ListsTest, WhatAnotherConsoleHasChangedMeanwhileStays) {
+  OpenFile("crm")->ExecuteNative("CREATE TABLE customers (mail TEXT, firm TEXT, gone LONG)");
+  RunWizard(*this, kNewsletter, [&](ui::Sheet& wizard) {
+    Type(wizard.page().Edit(kName), u"news");
+    wizard.Next();
+    Click(wizard.page().Button(kExisting));
+    wizard.Next();
+    Type(wizard.page().Edit(kPath), File("crm"));
+    Type(wizard.page().Combo(kTable), u"customers");
+    wizard.Next();
+    Choose(wizard.page().Combo(1003), u"mail");
+    Choose(wizard.page().Combo(1005), u"firm");
+    wizard.Finish();
+  });
+  ui::Page &database = Open(kDatabase), &footer = Open(kFooter), &mapping = Open(kMapping);
+  config_->Execute(u"UPDATE ls_settings SET dbuser = 'theirs'");
+  config_->Execute(u"UPDATE ls_footer SET footer_text = 'Theirs'");
+  config_->Execute(u"UPDATE ls_mappings SET company = 'firm'");
+  Type(database.Edit(kPath), u"/other");
+  Type(database.Edit(kPath), File("crm"));
+  for (const bool is_off : {true, false}) {
+    Click(footer.Button(1003));
+    Choose(mapping.Combo(1005), is_off ? u"gone" : u"firm");
+    ASSERT_TRUE(frame().sheet()->Apply());
+    EXPECT_THAT(Stored(u"SELECT * FROM ls_footer", {u"footer_text", u"enabled"}),
+                ElementsAre(is_off ? "Theirs|0" : "Theirs|1"));
+    EXPECT_THAT(Stored(u"SELECT * FROM ls_mappings", {u"company", u"unsubscribed"}),
+                ElementsAre(is_off ? "firm|gone" : "firm|firm"));
+  }
+  EXPECT_THAT(Stored(u"SELECT * FROM ls_settings", {u"dbuser"}), ElementsAre("theirs"));
+}
+
 TEST_F(ListsTest, TheSubscribersFollowAChangeOfTheDatabase) {
   MakeList(*this, kDiscussionList, u"news");
   sys::DeleteFile(text::ToUtf8(File("news")));

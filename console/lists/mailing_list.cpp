@@ -72,7 +72,7 @@ void AddList(const std::u16string& list_id, const NewList& list) {
   row->Update();
 
   const WelcomeText welcome = BuildListWelcomeText(list.kind, list.name, list.domain);
-  SaveFooter(list_id, true, welcome.plain, welcome.html);
+  SaveFooter(list_id, {.enabled = true, .plain = welcome.plain, .html = welcome.html});
   if (list.kind.is_mapped()) SaveMappings(list_id, list.mappings);
 }
 
@@ -81,18 +81,20 @@ void DeleteList(const std::u16string& list_id) {
     ExecuteConfig(text::Format(u"DELETE FROM %s WHERE listid = ?", table), {Variant(list_id)});
 }
 
-void SaveFooter(const std::u16string& list_id, bool enabled, const std::u16string& plain, const std::u16string& html) {
+void SaveFooter(const std::u16string& list_id, const ListFooter& footer, const std::optional<ListFooter>& before) {
   const com::Ptr<_Recordset> row = OpenOrAddRow(u"ls_footer", list_id);
-  row->Field(u"enabled").SetValue(Variant(LONG(enabled)));
-  row->Field(u"footer_text").SetValue(Variant(plain));
-  row->Field(u"footer_html").SetValue(Variant(html));
+  if (!before || footer.enabled != before->enabled) row->Field(u"enabled").SetValue(Variant(LONG(footer.enabled)));
+  if (!before || footer.plain != before->plain) row->Field(u"footer_text").SetValue(Variant(footer.plain));
+  if (!before || footer.html != before->html) row->Field(u"footer_html").SetValue(Variant(footer.html));
   row->Update();
 }
 
-void SaveMappings(const std::u16string& list_id, const std::vector<WIZMAP>& mappings) {
+void SaveMappings(const std::u16string& list_id, const std::vector<WIZMAP>& mappings,
+                  const std::vector<WIZMAP>& before) {
   const com::Ptr<_Recordset> row = OpenOrAddRow(u"ls_mappings", list_id);
   row->Field(u"fullname").SetValue(Variant(row->Field(u"fullname").Text()));  // no page has it, and it is never NULL
-  for (const auto& [field, column] : mappings) row->Field(field).SetValue(Variant(column));
+  for (const WIZMAP& mapping : mappings)
+    if (std::ranges::count(before, mapping) == 0) row->Field(mapping.first).SetValue(Variant(mapping.second));
   row->Update();
 }
 

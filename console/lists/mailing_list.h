@@ -21,6 +21,11 @@ struct ListKind {
 // A column of ls_mappings, and the column of the subscribers' table that is chosen for it.
 using WIZMAP = std::pair<std::u16string, std::u16string>;
 
+struct ListFooter {
+  bool enabled = false;
+  std::u16string plain, html;
+};
+
 // What the wizard collects.
 struct NewList {
   ListKind kind;
@@ -41,8 +46,10 @@ com::Ptr<_Recordset> OpenListRow(std::u16string_view list_id);                  
 std::u16string NewListId();
 void AddList(const std::u16string& list_id, const NewList& list);
 void DeleteList(const std::u16string& list_id);  // its subscribers stay
-void SaveFooter(const std::u16string& list_id, bool enabled, const std::u16string& plain, const std::u16string& html);
-void SaveMappings(const std::u16string& list_id, const std::vector<WIZMAP>& mappings);
+// What is as it was `before` is not written, so that another console's changes stay. A list without the row had none.
+void SaveFooter(const std::u16string& list_id, const ListFooter& footer, const std::optional<ListFooter>& before = {});
+void SaveMappings(const std::u16string& list_id, const std::vector<WIZMAP>& mappings,
+                  const std::vector<WIZMAP>& before = {});
 
 SubscriberTable LoadSubscriberTable(const std::u16string& list_id);
 void SaveSubscriberTable(const std::u16string& list_id, const SubscriberTable& table);

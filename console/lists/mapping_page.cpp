@@ -35,9 +35,11 @@ class CLSMappingDlg final : public TablePage {
     ui::Loop::Await([&] { entries = table_.Columns(); });
     if (entries.empty()) throw _com_error(E_FAIL, ui::Text(kNoSuchTable, table_.name));
     entries.insert(entries.begin(), ui::Text(kNoColumn));
-    const com::Ptr<_Recordset> stored = Open(RowsOfList(u"ls_mappings", list_id_));
+    const com::Ptr<_Recordset> row = Open(RowsOfList(u"ls_mappings", list_id_));
+    stored_.clear();
     for (const Field& field : kFields) {
-      const auto chosen = std::ranges::find(entries, stored->Eof() ? u"" : stored->Field(field.column).Text());
+      if (!row->Eof()) stored_.emplace_back(field.column, row->Field(field.column).Text());
+      const auto chosen = std::ranges::find(entries, row->Eof() ? u"" : stored_.back().second);
       Combo(field.combo).SetItems(entries);
       Combo(field.combo).Select(chosen == entries.end() ? 0 : int(chosen - entries.begin()));
     }
@@ -63,7 +65,8 @@ class CLSMappingDlg final : public TablePage {
     });
   }
 
-  void Save() override { SaveMappings(list_id_, Mappings()); }
+  void Save() override { SaveMappings(list_id_, Mappings(), stored_); }
+  void AfterSave() override { stored_ = Mappings(); }
 
   bool OnWizardFinish() override {
     new_list_->mappings = Mappings();
@@ -73,6 +76,7 @@ class CLSMappingDlg final : public TablePage {
   const std::u16string list_id_;
   NewList* const new_list_ = nullptr;  // in the wizard
   SubscriberTable table_;
+  std::vector<WIZMAP> stored_;
 };
 
 const PagePlace kPlace(SheetId::kMailingList, 4,

@@ -1,6 +1,6 @@
 -- Auto-replies. The console keeps these tables for another program; nothing in the suite reads them.
 CREATE TABLE autoreplies (
-  id LONG PRIMARY KEY,
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
   recipient TEXT(255) COLLATE NOCASE,
   subject TEXT(255) COLLATE NOCASE,
   include_subject LONG,

@@ -1,6 +1,6 @@
 -- Mail monitoring. The console keeps these tables for another program; nothing in the suite reads them.
 CREATE TABLE mm_profiles (
-  id LONG PRIMARY KEY,
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
   displayname TEXT(255) COLLATE NOCASE,
   direction LONG,  -- 0 inbound, 1 outbound
   enabled LONG,

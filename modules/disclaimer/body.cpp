@@ -99,8 +99,7 @@ DWORD Body::GuessCodePage() const {
   if (bytes_.starts_with("\xFF\xFE") || bytes_.starts_with("\xFE\xFF")) return kUtf16;
   const bool is_utf8 = IsUtf8(bytes_);
   if (text::EqualNoCaseAscii(ContentTypeOf(part_.get()), u"text/html") && (!is_utf8 || IsAscii(bytes_))) {
-    const std::optional<text::Charset> own = text::CharsetInPage(bytes_);
-    if (own && own->family != kUtf16 && own->encoding != kUsAscii) return own->encoding;
+    if (const std::optional<text::Charset> own = text::CharsetInPage(bytes_)) return own->encoding;
   }
   return is_utf8 ? kUtf8 : kWindows1252;
 }

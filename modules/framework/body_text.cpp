@@ -51,7 +51,7 @@ DWORD BodyText::EncodingFor(std::string_view start) const {
   if (encoding_ == kUtf16 && start.starts_with("\xFE\xFF")) return kUtf16BigEndian;
   if (encoding_ != text::kAnsiText || !text::EqualNoCaseAscii(content_type_, u"text/html")) return encoding_;
   const std::optional<text::Charset> own = text::CharsetInPage(start);
-  return text::TellsEncoding(own) && own->family != kUtf16 ? own->encoding : encoding_;
+  return own ? own->encoding : encoding_;
 }
 
 std::u16string BodyText::Read(size_t limit) const {

@@ -68,13 +68,14 @@ void ReadHeader(IMimeEntity* mail, Places* places) {
   (*places)[kHeader] = text::ToUtf8(header);
 }
 
-std::u16string TextOf(IMimeEntity* part) {
+std::u16string TextOf(IMimeEntity* part, bool is_page = false) {
   std::string bytes;
   if (const com::Ptr<IStream> data = DataOf(part)) com::Check(com::ReadAll(data.get(), &bytes));
 
   com::Bstr name;
   com::Check(part->get_Charset(name.Out()));
-  const std::optional<text::Charset> charset = text::FindCharset(text::ToUtf8(name.str()));
+  std::optional<text::Charset> charset = text::FindCharset(text::ToUtf8(name.str()));
+  if (is_page && !text::TellsEncoding(charset)) charset = text::CharsetInPage(bytes);
   std::optional<std::u16string> decoded =
       text::TellsEncoding(charset) ? text::Decode(charset->encoding, bytes) : std::nullopt;
   return decoded ? std::move(*decoded) : text::FromAnsi(bytes);
@@ -111,7 +112,7 @@ void PlaceReader::ReadBodies(IMimeEntity* part, Places* places) const {
 
   const std::u16string type = text::ToLowerAscii(ContentTypeOf(part));
   if (type.starts_with(u"text/html")) {
-    const std::u16string source = TextOf(part);
+    const std::u16string source = TextOf(part, true);
     const html::Content page = html::Read(source);
     AddLine(Flowing(source), &(*places)[kHtml]);
     for (const std::u16string& link : page.links) {

@@ -201,11 +201,13 @@ std::optional<Charset> FindCharset(std::string_view name) {
 std::optional<Charset> CharsetInPage(std::string_view page) {
   constexpr size_t kHead = 1024;  // where a page has to name it
   constexpr std::string_view kName = "charset=";
+  constexpr DWORD kUnicodeFamily = 1200;
   const std::string head = ToLowerAscii(page.substr(0, kHead));
   const size_t name = head.find(kName, head.find("<meta"));
   const size_t begin = name == head.npos ? head.npos : head.find_first_not_of("\"' ", name + kName.size());
   if (begin == head.npos) return std::nullopt;
-  return FindCharset(head.substr(begin, head.find_first_of("\"' ;/>", begin) - begin));
+  const std::optional<Charset> own = FindCharset(head.substr(begin, head.find_first_of("\"' ;/>", begin) - begin));
+  return TellsEncoding(own) && own->family != kUnicodeFamily ? own : std::nullopt;
 }
 
 std::optional<std::string> CharsetOfCodePage(DWORD code_page) {

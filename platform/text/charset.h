@@ -20,7 +20,8 @@ struct Charset {
 // By name or alias, in any case. Nothing for an unknown or empty name.
 PLATFORM_API std::optional<Charset> FindCharset(std::string_view name);
 
-// That of <meta charset="..."> or its older form.
+// Of a page without a label: that of <meta charset="..."> or its older form. Nothing for us-ascii and Unicode, which
+// text::FromAnsi reads as well.
 PLATFORM_API std::optional<Charset> CharsetInPage(std::string_view page);
 
 // Whether the label of a mail's text says how to decode it. Much of what calls itself us-ascii is not: that is for

@@ -71,9 +71,10 @@ TEST_F(HeaderChecksPagesTest, TheExceptionsAreStoredAsTheyStoodAtOk) {
     Click(list.Button(ui::kCancel));
   });
   Click(page.Button(1082));
+  config_->Execute(u"INSERT INTO antispam2_recinsubjex VALUES ('theirs@example.com')");  // by another console
   ASSERT_TRUE(page.sheet()->Ok());
   EXPECT_THAT(Stored(u"SELECT * FROM antispam2_recinsubjex", {u"mime_email"}),
-              ElementsAre("info@example.com", "Sales@example.com"));
+              ElementsAre("info@example.com", "Sales@example.com", "theirs@example.com"));
 }
 
 TEST_F(HeaderChecksPagesTest, TheDnsTestIsOfferedOnceTheCheckIsStored) {

@@ -103,11 +103,16 @@ class CPageAntiSpam3 final : public ConfigPage {
 
   void Load() override {
     is_lookup_stored_ = Button(kDnsLookup).checked();
+    stored_exceptions_ = exceptions_.entries = ReadExceptions();
+  }
+
+  std::vector<std::u16string> ReadExceptions() const {
+    std::vector<std::u16string> addresses;
     for (const com::Ptr<_Recordset> rows = table_.Read(); !rows->Eof(); rows->MoveNext()) {
       std::u16string address = rows->Field(u"mime_email").Text();
-      if (!address.empty()) exceptions_.entries.push_back(std::move(address));
+      if (!address.empty()) addresses.push_back(std::move(address));
     }
-    stored_exceptions_ = exceptions_.entries;
+    return addresses;
   }
 
   void UpdateControls() override {
@@ -118,6 +123,9 @@ class CPageAntiSpam3 final : public ConfigPage {
 
   void Save() override {
     if (exceptions_.entries == stored_exceptions_) return;  // another console may have changed them
+    std::vector<std::u16string> now = ReadExceptions();
+    exceptions_.entries = WithChangesOfOthers(exceptions_.entries, stored_exceptions_, now);
+    stored_exceptions_ = std::move(now);
     table_.DeleteAll();
     const auto insert = table_.Inserter();
     for (const std::u16string& address : exceptions_.entries) insert({com::Variant(address)});

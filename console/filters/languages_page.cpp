@@ -1,6 +1,4 @@
 // The page of the header checks on which mail is judged by the language of its character set.
-#include <set>
-
 #include "console/framework/config_page.h"
 #include "console/framework/list_table.h"
 #include "modules/hdrcheck/language_groups.h"
@@ -25,14 +23,22 @@ class CPageLanguages final : public ConfigPage {
   enum { kNoGroup = 340 };
 
   void Load() override {
-    std::set<DWORD> stored;
-    for (const com::Ptr<_Recordset> rows = table_.Read(); !rows->Eof(); rows->MoveNext())
-      stored.insert(DWORD(rows->Field(u"grpid").Number(0)));
     std::vector<DWORD> ids;
     for (DWORD id = 1; id <= std::size(hdrcheck::kLanguageGroupNames); ++id) ids.push_back(id);
     groups_.AddAll(std::move(ids));
-    for (size_t i = 0; i < groups_.size(); ++i) groups_.SetTicked(i, stored.contains(groups_.row(i)));
+    Tick(ReadGroups());
     stored_groups_ = TickedGroups();
+  }
+
+  std::vector<DWORD> ReadGroups() const {
+    std::vector<DWORD> ids;
+    for (const com::Ptr<_Recordset> rows = table_.Read(); !rows->Eof(); rows->MoveNext())
+      ids.push_back(DWORD(rows->Field(u"grpid").Number(0)));
+    return ids;
+  }
+
+  void Tick(const std::vector<DWORD>& ids) {
+    for (size_t i = 0; i < groups_.size(); ++i) groups_.SetTicked(i, std::ranges::count(ids, groups_.row(i)) > 0);
   }
 
   void UpdateControls() override {
@@ -47,6 +53,9 @@ class CPageLanguages final : public ConfigPage {
 
   void Save() override {
     if (TickedGroups() == stored_groups_) return;  // another console may have changed them
+    std::vector<DWORD> now = ReadGroups();
+    Tick(WithChangesOfOthers(TickedGroups(), stored_groups_, now));
+    stored_groups_ = std::move(now);
     table_.DeleteAll();
     const auto insert = table_.Inserter();
     for (const DWORD id : TickedGroups()) insert({com::Variant(LONG(id))});

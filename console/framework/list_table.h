@@ -1,8 +1,10 @@
 // The rows of a table that a list of a page shows, and writes anew when it has changed. See ListPage::BindList.
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -48,6 +50,18 @@ struct ListTable {
   bool last_first = false;
   const char16_t* duplicate_log = nullptr;  // an error line, once, for a table that holds duplicates
 };
+
+// For a short list that no BindList keeps: `own` with what others have added to the table and removed from it since it
+// was read.
+template <class Row>
+std::vector<Row> WithChangesOfOthers(std::vector<Row> own, const std::vector<Row>& read, const std::vector<Row>& now) {
+  const std::set<Row> before(read.begin(), read.end()), present(now.begin(), now.end());
+  std::erase_if(own, [&](const Row& row) { return before.contains(row) && !present.contains(row); });
+  const std::set<Row> listed(own.begin(), own.end());
+  std::ranges::copy_if(now, std::back_inserter(own),
+                       [&](const Row& row) { return !before.contains(row) && !listed.contains(row); });
+  return own;
+}
 
 // The same text for rows of the same values.
 std::u16string SignatureOf(const Values& values);

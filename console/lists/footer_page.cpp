@@ -51,7 +51,10 @@ class CLSFooterDlg final : public ConfigPage {
     Changed();
   }
 
-  void Save() override { SaveFooter(list_id_, Shown(), stored_); }
+  void Save() override {
+    CheckListExists(list_id_);
+    SaveFooter(list_id_, Shown(), stored_);
+  }
   void AfterSave() override { stored_ = Shown(); }
 
   const std::u16string list_id_;

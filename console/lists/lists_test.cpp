@@ -277,6 +277,27 @@ TEST_F(ListsTest, WhatAnotherConsoleHasChangedMeanwhileStays) {
   EXPECT_THAT(Stored(u"SELECT * FROM ls_settings", {u"dbuser"}), ElementsAre("theirs"));
 }
 
+TEST_F(ListsTest, OneThatAnotherConsoleHasDeletedIsSaidToBeGone) {
+  for (const auto& [id, name] : {std::pair(kFooter, "news"), {kSenders, "offers"}}) {
+    MakeList(*this, kNewsletter, text::FromUtf8(name));
+    ui::Page& page = Open(id, name);
+    if (id == kFooter) {
+      Type(page.Edit(1005), u"New");
+    } else {
+      host_.ExpectDialog(
+          10022, [](ui::Dialog& dialog) { Type(dialog.Edit(216), u"ed@localhost") && Click(dialog.Button(ui::kOk)); });
+      Click(page.Button(kAdd));
+    }
+    for (const std::u16string table : {u"ls_settings", u"ls_footer"}) config_->Execute(u"DELETE FROM " + table);
+    host_.ExpectBox(20005);
+    EXPECT_FALSE(page.sheet()->Apply());
+    EXPECT_NE(host_.boxes.back().text.find(u"Somebody else has removed it"), std::u16string::npos);
+    EXPECT_EQ(RowsOfAllLists(), 0u);
+    page.sheet()->Discard();
+    CloseConsole();
+  }
+}
+
 TEST_F(ListsTest, TheSubscribersFollowAChangeOfTheDatabase) {
   MakeList(*this, kDiscussionList, u"news");
   sys::DeleteFile(text::ToUtf8(File("news")));

@@ -55,6 +55,10 @@ com::Ptr<_Recordset> OpenListRow(std::u16string_view list_id) {
   return OpenConfig(RowsOfList(u"ls_settings", list_id), ado::Lock::kOptimistic);
 }
 
+void CheckListExists(const std::u16string& list_id) {
+  OpenListRow(list_id)->Field(u"listid").Text();
+}
+
 std::u16string NewListId() {
   return text::ToLowerAscii(sys::BareGuidText(sys::NewGuid()));
 }

@@ -43,6 +43,9 @@ WelcomeText BuildListWelcomeText(const ListKind& kind, const std::u16string& nam
 std::u16string RowsOfList(std::u16string_view table, std::u16string_view list_id);  // the query
 com::Ptr<_Recordset> OpenListRow(std::u16string_view list_id);                      // of ls_settings, to be changed
 
+// For pages on the other tables: fails when another console has deleted the list, whose new rows nobody would see.
+void CheckListExists(const std::u16string& list_id);
+
 std::u16string NewListId();
 void AddList(const std::u16string& list_id, const NewList& list);
 void DeleteList(const std::u16string& list_id);  // its subscribers stay

@@ -65,7 +65,10 @@ class CLSMappingDlg final : public TablePage {
     });
   }
 
-  void Save() override { SaveMappings(list_id_, Mappings(), stored_); }
+  void Save() override {
+    CheckListExists(list_id_);
+    SaveMappings(list_id_, Mappings(), stored_);
+  }
   void AfterSave() override { stored_ = Mappings(); }
 
   bool OnWizardFinish() override {

@@ -13,14 +13,17 @@ constexpr LogTexts kLogTexts = {.load_failed = u"CLSPermissionsDlg::LoadSettings
 
 class CLSPermissionsDlg final : public ListPage {
  public:
-  explicit CLSPermissionsDlg(const CLSItem& list) : ListPage(23602, kLogTexts) {
-    BindList(senders_, TextTable({u"ls_permissions", {u"email"}, u"listid", com::Variant(list.list_id())}));
+  explicit CLSPermissionsDlg(const CLSItem& list) : ListPage(23602, kLogTexts), list_id_(list.list_id()) {
+    BindList(senders_, TextTable({u"ls_permissions", {u"email"}, u"listid", com::Variant(list_id_)}));
     BindRows(senders_, {kList, kAdd, kEdit, kRemove}, AskForAddress);
   }
 
  private:
   enum { kList = 1056, kAdd = 1120, kRemove = 1121, kEdit = 1122 };
 
+  void Save() override { CheckListExists(list_id_); }
+
+  const std::u16string list_id_;
   SortedStringList senders_{*this, kList, SortedStringList::Mode::kAscending};
 };
 

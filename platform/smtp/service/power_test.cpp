@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -144,7 +145,10 @@ class PowerTest : public testing::Test {
     std::filesystem::rename(address_ + ".new", address_);
   }
   std::string Send(const std::string& text) {
-    while (!sys::FileExists(address_)) usleep(1000);
+    for (siginfo_t ended = {}; !sys::FileExists(address_); usleep(1000)) {
+      waitid(P_ALL, 0, &ended, WEXITED | WNOHANG | WNOWAIT);
+      if (ended.si_pid != 0) return "";  // the power failed before the service could be found
+    }
     try {
       return testing_support::SmtpClient(*sys::ReadWholeFile(address_)).SendMail("ann@x", {"bob@x"}, text);
     } catch (const std::system_error&) {

@@ -147,7 +147,7 @@ class PowerTest : public testing::Test {
   std::string Send(const std::string& text) {
     for (siginfo_t ended = {}; !sys::FileExists(address_); usleep(1000)) {
       waitid(P_ALL, 0, &ended, WEXITED | WNOHANG | WNOWAIT);
-      if (ended.si_pid != 0) return "";  // the power failed before the service could be found
+      if (ended.si_pid != 0) return "";  // there is no service to wait for
     }
     try {
       return testing_support::SmtpClient(*sys::ReadWholeFile(address_)).SendMail("ann@x", {"bob@x"}, text);

@@ -24,14 +24,15 @@ View WithoutLastDot(View address) {
 
 // As in "ann"@example.com.
 std::u16string WithoutNeedlessQuotes(std::u16string_view address) {
+  if (!address.starts_with(u'"')) return std::u16string(address);
   std::u16string local;
   size_t end = 1;
   for (; end < address.size() && address[end] != u'"'; ++end) {
     if (address[end] == u'\\' && end + 1 < address.size()) ++end;
     local += address[end];
   }
-  const bool is_quoted = address.starts_with(u'"') && address.substr(std::min(end, address.size())).starts_with(u"\"@");
-  return is_quoted && !NeedsQuotes(local) ? local.append(address.substr(end + 1)) : std::u16string(address);
+  const bool is_whole = address.substr(std::min(end, address.size())).starts_with(u"\"@");
+  return is_whole && !NeedsQuotes(local) ? local.append(address.substr(end + 1)) : std::u16string(address);
 }
 
 std::u16string Composed(std::u16string_view text) {

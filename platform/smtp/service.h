@@ -24,7 +24,7 @@ struct ServiceSettings {
   std::vector<std::string> relay_networks = {"127.0.0.0/8", "::1"};  // whose clients may send mail to anybody
   DWORD largest_message = 50 * 1024 * 1024;
   DWORD connections = 1000;           // at a time; one more is told to come back later
-  DWORD connections_per_client = 50;  // of one address outside the relay networks; in IPv6 of one /64
+  DWORD connections_per_client = 50;  // of one address outside the relay networks; in IPv6 of one /48
   DWORD queue_workers = 8;            // for the queue itself, and as many for each server that gets mail
   // Beside the service's own: folders into which others write with a Successor. What they left there is removed.
   std::vector<std::string> swept_folders = {};

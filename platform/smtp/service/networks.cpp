@@ -34,4 +34,10 @@ bool Networks::Contain(const ip::address& address) const {
   return address.is_v4() ? IsIn(v4_, address.to_v4()) : IsIn(v6_, address.to_v6());
 }
 
+std::string PartyOf(const std::string& address) {
+  boost::system::error_code error;
+  const ip::address_v6 v6 = ip::make_address_v6(address, error);
+  return error ? address : ip::network_v6(v6, 48).canonical().to_string();
+}
+
 }  // namespace smtp

@@ -20,4 +20,8 @@ class Networks {
   std::vector<boost::asio::ip::network_v6> v6_;
 };
 
+// Who counts as one where nobody may have more than his share: each address, but in IPv6, where anybody can have all
+// networks of one, a /48.
+std::string PartyOf(const std::string& address);
+
 }  // namespace smtp

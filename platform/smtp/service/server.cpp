@@ -72,12 +72,6 @@ struct Quota {
   size_t places;
 };
 
-// In IPv6 one client has a whole network.
-std::string OwnerOf(const asio::ip::address& address) {
-  if (address.is_v4()) return address.to_string();
-  return asio::ip::network_v6(address.to_v6(), 64).canonical().to_string();
-}
-
 // A program that is started meanwhile must not hold the port or a connection open.
 template <class Socket>
 void KeepFromChildren(Socket& socket) {
@@ -319,7 +313,7 @@ void Server::State::Welcome(tcp::socket peer) {
   const Client client = {.address = address.to_string(), .may_relay = !error && relay_networks.Contain(address)};
   // Its own places come first: whoever has taken them all must not drive others out.
   Admit(std::move(peer), client,
-        {{OwnerOf(address), client.may_relay ? Quota::kUnlimited : most_of_client}, {"the network", most_connections}});
+        {{client.Party(), client.may_relay ? Quota::kUnlimited : most_of_client}, {"the network", most_connections}});
 }
 
 void Server::State::Welcome(stream_protocol::socket peer) {

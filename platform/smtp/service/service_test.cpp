@@ -511,6 +511,26 @@ TEST_F(ServiceTest, NoClientTakesAllPlaces) {
   EXPECT_TRUE(Happens([&] { return SmtpClient(service_->address(), "127.0.0.2").greeting().starts_with("220"); }));
 }
 
+TEST_F(ServiceTest, WhoeverGuessesNamesSoonHearsNothingOfThem) {
+  settings_.relay_networks = {"127.0.0.1"};
+  Start();
+  const auto ask = [&](const char* from, const char* recipient) {
+    SmtpClient client(service_->address(), from);
+    client.Ask("HELO x");
+    client.Ask("MAIL FROM:<ann@there>");
+    return client.Ask(std::string("RCPT TO:<") + recipient + ">");
+  };
+  for (int i = 0; i < 50; ++i) ASSERT_THAT(ask("127.0.0.2", "eve@there"), StartsWith("550")) << i;
+  const struct {
+    const char* from;
+    const char* recipient;
+    const char* answer;
+  } cases[] = {{"127.0.0.2", "eve@there", "450"}, {"127.0.0.2", "bob@here", "450"}, {"127.0.0.3", "bob@here", "250"}};
+  for (const auto& c : cases) EXPECT_THAT(ask(c.from, c.recipient), StartsWith(c.answer)) << &c - cases;
+  clock_.Sleep(10 * kMinute);
+  EXPECT_THAT(ask("127.0.0.2", "bob@here"), StartsWith("250"));
+}
+
 TEST_F(ServiceTest, ClientsHaveToKeepAPace) {
   Start();
   const struct {

@@ -16,7 +16,8 @@ namespace {
 constexpr size_t kLongestCommand = 2048;
 constexpr size_t kTextInMemory = 64 * 1024;
 constexpr DWORD kMostRecipients = 1000;
-constexpr DWORD kMostFaults = 20;  // then nobody speaks SMTP there
+constexpr DWORD kMostFaults = 20;             // then nobody speaks SMTP there
+constexpr DWORD kMostUnknownRecipients = 50;  // lately; whoever names more is guessing
 
 bool IsPlainText(std::string_view line) {
   return std::none_of(line.begin(), line.end(), [](char c) { return BYTE(c) < ' ' || c == 0x7F; });
@@ -126,7 +127,8 @@ std::string Session::Recipient(std::string_view argument) {
   if (!path->parameters.empty()) return "555 The parameter is unknown";
   const std::string& address = path->address;
   if (!IsAddress(address)) return "553 The address is empty or too long";
-  if (const std::string refusal = RefusalOf(address); !refusal.empty()) return TurnAway(refusal, {address});
+  if (GuessesNames()) return TurnAway("450 4.7.1 Too many of your recipients are unknown, try again later", {address});
+  if (const std::string refusal = RefusalOf(address); !refusal.empty()) return RefuseRecipient(address, refusal);
   origin_.recipients.push_back(address);
   state_ = kRecipients;
   return "250 OK";
@@ -143,6 +145,11 @@ std::string Session::TurnAway(const std::string& answer, const std::vector<std::
   return answer;
 }
 
+// Then nobody tells it any more which names are known.
+bool Session::GuessesNames() const {
+  return !client_.may_relay && rules_.unknown_recipients->Of(client_.Party()) >= kMostUnknownRecipients;
+}
+
 // Empty for one who is welcome.
 std::string Session::RefusalOf(const std::string& recipient) const {
   if (origin_.recipients.size() >= kMostRecipients) return "452 The mail has too many recipients";
@@ -152,6 +159,12 @@ std::string Session::RefusalOf(const std::string& recipient) const {
   const bool has_way =
       rules_.is_for_handler(recipient) || (rules_.has_next_hop && recipient.find('@') != recipient.npos);
   return has_way ? "" : "550 5.1.2 The address is in none of this server's domains, and there is no next hop for it";
+}
+
+// Every recipient whom this client does not get a mail to, whatever the reason. Gives the answer back.
+std::string Session::RefuseRecipient(const std::string& recipient, const std::string& answer) const {
+  if (answer.starts_with("550")) rules_.unknown_recipients->Add(client_.Party(), 1);
+  return TurnAway(answer, {recipient});
 }
 
 std::string Session::Data(std::string_view) {
@@ -237,6 +250,7 @@ std::string Session::Judge(smtp::Mail* mail) const {
   rules_.journal(
       text::Format("%s: %s, turned away: %s", mail->id(), Way(), reason.empty() ? "by its handler" : reason));
   if (answer == SmtpDataAnswer::kDelay) return "451 4.7.1 Try again later";
+  if (answer == SmtpDataAnswer::kUnknownRecipient) rules_.unknown_recipients->Add(client_.Party(), 1);
   return answer == SmtpDataAnswer::kUnknownRecipient ? "550 5.1.1 The mail is for an address that is unknown here"
                                                      : "550 5.7.1 The mail is refused";
 }

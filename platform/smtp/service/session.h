@@ -8,7 +8,9 @@
 
 #include "platform/smtp/data_reader.h"
 #include "platform/smtp/service.h"
+#include "platform/smtp/service/networks.h"
 #include "platform/smtp/service/new_mail.h"
+#include "platform/smtp/service/recent_costs.h"
 
 namespace smtp {
 
@@ -23,6 +25,7 @@ struct SessionRules {
   bool has_next_hop = false;
   DWORD largest_message = 0;
   Accept accept;
+  std::shared_ptr<RecentCosts> unknown_recipients = std::make_shared<RecentCosts>();  // that clients have named
 };
 
 struct Client {
@@ -30,6 +33,7 @@ struct Client {
   bool may_relay = false;              // send mail to other places
 
   std::string Name() const { return address.value_or("submit.sock"); }
+  std::string Party() const { return PartyOf(address.value_or("")); }
 };
 
 class Session {
@@ -67,6 +71,8 @@ class Session {
   std::string Way() const;  // of the mail, for the journal
   std::string TurnAway(const std::string& answer, const std::vector<std::string>& recipients) const;
   std::string RefusalOf(const std::string& recipient) const;
+  std::string RefuseRecipient(const std::string& recipient, const std::string& answer) const;
+  bool GuessesNames() const;
   void Store(std::string_view text);
   std::string Finish();
   std::string Judge(smtp::Mail* mail) const;

@@ -1,6 +1,5 @@
 #include "platform/smtp/service/next_hop.h"
 
-#include <curl/curl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -9,8 +8,8 @@
 
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
-#include "platform/net/url.h"
 #include "platform/smtp/service.h"
+#include "platform/smtp/service/server_handle.h"
 #include "platform/system/clock.h"
 #include "platform/system/threads.h"
 #include "platform/text/domain.h"
@@ -26,15 +25,11 @@ constexpr DWORD kNotableSilence = 30'000;  // in milliseconds
 constexpr DWORD kTick = 1000;
 constexpr char kStopped[] = "the service ends";
 constexpr char kHungUp[] = "the server has ended the connection";
+constexpr char kNoTls[] = "the server offers no encryption, and the password does not go out in the clear";
 constexpr char kNoUtf8[] =
     "553 5.6.7 The next server takes only plain letters in the addresses of sender and recipient";
 constexpr size_t kMostOfReply = 2000;  // of a reply of several lines; a server may send thousands
 
-struct FreeHandle {
-  void operator()(CURL* handle) const { curl_easy_cleanup(handle); }
-  void operator()(curl_slist* list) const { curl_slist_free_all(list); }
-};
-using Handle = std::unique_ptr<CURL, FreeHandle>;
 using List = std::unique_ptr<curl_slist, FreeHandle>;
 
 List ListOf(const std::vector<std::string>& texts) {
@@ -50,19 +45,6 @@ List ListOf(const std::vector<std::string>& texts) {
 
 bool IsRefusal(std::string_view reply) {
   return reply.starts_with('4') || reply.starts_with('5');
-}
-
-// Of MAIL, RCPT or DATA. With 530 a server asks for encryption or a login, whatever the mail is.
-Answer RefusalBy(const std::string& reply) {
-  return {reply.starts_with('5') && !reply.starts_with("530") ? Answer::kRefused : Answer::kLater, reply};
-}
-
-// Without a path the library greets with the first label of the machine's name, for which strict servers refuse mail.
-std::string WithGreeting(std::string url, const std::string& own_name) {
-  const size_t scheme_end = url.find("://");
-  if (scheme_end == url.npos) return url;
-  if (url.find('/', scheme_end + 3) == url.npos) url += '/';
-  return url.ends_with('/') ? url + own_name : url;
 }
 
 bool IsValid(const std::string& url) {
@@ -129,6 +111,11 @@ Answer Conversation::AnswerFor(size_t recipient, const std::string& failure) con
 
 }  // namespace
 
+// With 530 a server asks for encryption or a login, whatever the mail is.
+Answer RefusalBy(const std::string& reply) {
+  return {reply.starts_with('5') && !reply.starts_with("530") ? Answer::kRefused : Answer::kLater, reply};
+}
+
 // Those that run. The library cannot be asked to give up while it waits for the answer to a mail's end, so they are
 // ended by their sockets.
 struct NextHop::Transfers {
@@ -164,12 +151,12 @@ void NextHop::Transfers::TellOfSilence() {
 // One connection, on which one mail goes out.
 class NextHop::Client {
  public:
-  Client(Transfers& transfers, const OutgoingMail& mail);
+  Client(Transfers& transfers, const OutgoingMail& mail, const std::string& url);
   ~Client();
-  std::vector<Answer> SendTo(const std::string& url);
+  std::vector<Answer> Send();
 
  private:
-  void SetUp(const std::string& url);
+  void SetUp();
   CURLcode Perform(const std::vector<std::string>& recipients);
   bool LacksUtf8() const;  // the server, for this mail
   static size_t ReadMail(char* data, size_t size, size_t count, void* client);
@@ -177,11 +164,6 @@ class NextHop::Client {
   static int MustEnd(void* client, curl_off_t, curl_off_t, curl_off_t, curl_off_t);
   static curl_socket_t OpenSocket(void* client, curlsocktype, curl_sockaddr* address);
   static int CloseSocket(void* client, curl_socket_t socket);
-
-  template <class Value>
-  void Set(CURLoption option, Value value) {
-    if (curl_easy_setopt(handle_.get(), option, value) != CURLE_OK) throw std::bad_alloc();
-  }
 
   Transfers& transfers_;
   const OutgoingMail& mail_;
@@ -191,64 +173,44 @@ class NextHop::Client {
   const std::string sender_;
   List recipients_;
   bool needs_utf8_ = false;
-  bool may_go_in_clear_ = false;
-  Handle handle_;
+  ServerHandle handle_;
 };
 
-NextHop::Client::Client(Transfers& transfers, const OutgoingMail& mail)
+NextHop::Client::Client(Transfers& transfers, const OutgoingMail& mail, const std::string& url)
     : transfers_(transfers),
       mail_(mail),
       state_{.id = mail.id},
       sender_(mail.sender == "<>" ? "" : text::PlainAddress(mail.sender)),
-      handle_(curl_easy_init()) {
+      handle_(url) {
   const std::lock_guard hold(transfers_.lock);
   transfers_.running.insert(&state_);
 }
 
 NextHop::Client::~Client() {
-  handle_.reset();  // it takes leave, and waits for the answer
+  handle_.Close();
   const std::lock_guard hold(transfers_.lock);
   transfers_.running.erase(&state_);
   transfers_.one_ended.notify_all();
 }
 
-void NextHop::Client::SetUp(const std::string& url) {
-  Set(CURLOPT_URL, WithoutAccount(url).c_str());
-  Set(CURLOPT_PROTOCOLS_STR, "smtp,smtps");
-  Set(CURLOPT_PROXY, "");  // whatever the environment says
-  // As for every other TLS connection of the suite.
-  if (const char* const trusted = getenv("SSL_CERT_FILE")) Set(CURLOPT_CAINFO, trusted);
-  const net::UrlParts account = net::SplitUrl(url);
-  if (!account.user.empty()) {
-    // Not within the address, where the library takes the first @ for the end of the account.
-    Set(CURLOPT_USERNAME, net::UnescapeUrl(account.user).c_str());
-    Set(CURLOPT_PASSWORD, net::UnescapeUrl(account.password).c_str());
-  }
-  Set(CURLOPT_USE_SSL, long(CURLUSESSL_TRY));
-  // Mail servers know each other by no authority: any certificate is better than none. A password is for the right
-  // server only.
-  may_go_in_clear_ = account.user.empty() && text::StartsNoCaseAscii(url, "smtp:");
-  Set(CURLOPT_SSL_VERIFYPEER, long(!may_go_in_clear_));
-  Set(CURLOPT_SSL_VERIFYHOST, may_go_in_clear_ ? 0L : 2L);
-  Set(CURLOPT_NOSIGNAL, 1L);
-  Set(CURLOPT_QUICK_EXIT, 1L);  // a stop does not wait for a name server
-  Set(CURLOPT_CONNECTTIMEOUT, kConnectSeconds);
-  Set(CURLOPT_SERVER_RESPONSE_TIMEOUT, kAnswerSeconds);
-  Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
-  Set(CURLOPT_LOW_SPEED_TIME, kAnswerSeconds);
-  Set(CURLOPT_MAIL_RCPT_ALLLOWFAILS, 1L);
-  Set(CURLOPT_ERRORBUFFER, error_);
-  Set(CURLOPT_UPLOAD, 1L);
-  Set(CURLOPT_READFUNCTION, &Client::ReadMail);
-  Set(CURLOPT_VERBOSE, 1L);
-  Set(CURLOPT_DEBUGFUNCTION, &Client::Watch);
-  Set(CURLOPT_NOPROGRESS, 0L);
-  Set(CURLOPT_XFERINFOFUNCTION, &Client::MustEnd);
-  Set(CURLOPT_OPENSOCKETFUNCTION, &Client::OpenSocket);
-  Set(CURLOPT_CLOSESOCKETFUNCTION, &Client::CloseSocket);
+void NextHop::Client::SetUp() {
+  handle_.Set(CURLOPT_CONNECTTIMEOUT, kConnectSeconds);
+  handle_.Set(CURLOPT_SERVER_RESPONSE_TIMEOUT, kAnswerSeconds);
+  handle_.Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+  handle_.Set(CURLOPT_LOW_SPEED_TIME, kAnswerSeconds);
+  handle_.Set(CURLOPT_MAIL_RCPT_ALLLOWFAILS, 1L);
+  handle_.Set(CURLOPT_ERRORBUFFER, error_);
+  handle_.Set(CURLOPT_UPLOAD, 1L);
+  handle_.Set(CURLOPT_READFUNCTION, &Client::ReadMail);
+  handle_.Set(CURLOPT_VERBOSE, 1L);
+  handle_.Set(CURLOPT_DEBUGFUNCTION, &Client::Watch);
+  handle_.Set(CURLOPT_NOPROGRESS, 0L);
+  handle_.Set(CURLOPT_XFERINFOFUNCTION, &Client::MustEnd);
+  handle_.Set(CURLOPT_OPENSOCKETFUNCTION, &Client::OpenSocket);
+  handle_.Set(CURLOPT_CLOSESOCKETFUNCTION, &Client::CloseSocket);
   for (const CURLoption data :
        {CURLOPT_READDATA, CURLOPT_DEBUGDATA, CURLOPT_XFERINFODATA, CURLOPT_OPENSOCKETDATA, CURLOPT_CLOSESOCKETDATA}) {
-    Set(data, this);
+    handle_.Set(data, this);
   }
 }
 
@@ -276,7 +238,7 @@ curl_socket_t NextHop::Client::OpenSocket(void* client, curlsocktype, curl_socka
   auto& self = *static_cast<Client*>(client);
   const std::lock_guard hold(self.transfers_.lock);
   if (self.transfers_.is_stopped) return CURL_SOCKET_BAD;
-  const int made = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+  const int made = self.handle_.OpenSocket(*address);
   if (made >= 0) self.state_.sockets.insert(made);
   return made;
 }
@@ -297,23 +259,23 @@ CURLcode NextHop::Client::Perform(const std::vector<std::string>& recipients) {
   conversation_ = {};
   needs_utf8_ = !text::IsAscii(sender_) || !std::ranges::all_of(recipients, text::IsAscii);
   recipients_ = ListOf(recipients);
-  Set(CURLOPT_MAIL_RCPT, recipients_.get());
+  handle_.Set(CURLOPT_MAIL_RCPT, recipients_.get());
   return curl_easy_perform(handle_.get());
 }
 
-std::vector<Answer> NextHop::Client::SendTo(const std::string& url) {
+std::vector<Answer> NextHop::Client::Send() {
   ULONGLONG size = 0;
   com::Check(com::SizeOf(mail_.text.get(), &size));
-  SetUp(url);
-  Set(CURLOPT_INFILESIZE_LARGE, curl_off_t(size));
-  Set(CURLOPT_MAIL_FROM, sender_.c_str());
+  SetUp();
+  handle_.Set(CURLOPT_INFILESIZE_LARGE, curl_off_t(size));
+  handle_.Set(CURLOPT_MAIL_FROM, sender_.c_str());
   std::vector<std::string> recipients;
   for (const std::string& recipient : mail_.recipients) recipients.push_back(text::PlainAddress(recipient));
   CURLcode result = Perform(recipients);
-  if (result == CURLE_SSL_CONNECT_ERROR && may_go_in_clear_ && !transfers_.is_stopped) {
+  if (result == CURLE_SSL_CONNECT_ERROR && handle_.may_go_in_clear() && !transfers_.is_stopped) {
     transfers_.journal(text::Format("%s: goes in the clear, for the %s offers an encryption that fails: %s", mail_.id,
                                     transfers_.name, error_));
-    Set(CURLOPT_USE_SSL, long(CURLUSESSL_NONE));
+    handle_.Set(CURLOPT_USE_SSL, long(CURLUSESSL_NONE));
     result = Perform(recipients);
   }
   const bool lacks_utf8 = LacksUtf8();
@@ -326,6 +288,7 @@ std::vector<Answer> NextHop::Client::SendTo(const std::string& url) {
   if (result != CURLE_OK) failure = transfers_.is_stopped ? kStopped : *error_ ? error_ : curl_easy_strerror(result);
   // For the end of a connection the library names an error number that has nothing to do with it.
   if (failure.starts_with("response reading failed")) failure = kHungUp;
+  if (result == CURLE_USE_SSL_FAILED) failure = kNoTls;
   std::vector<Answer> answers;
   size_t asked = 0;
   for (const std::string& recipient : mail_.recipients) {
@@ -357,7 +320,7 @@ NextHop::~NextHop() {
 }
 
 std::vector<Answer> NextHop::Transfer(const OutgoingMail& mail) {
-  return Client(*transfers_, mail).SendTo(url_);
+  return Client(*transfers_, mail, url_).Send();
 }
 
 void NextHop::Stop(std::chrono::steady_clock::time_point deadline) {

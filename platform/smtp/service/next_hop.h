@@ -22,6 +22,8 @@ struct Answer {
   Kind kind;
   std::string text;  // what the server said, or why it said nothing; on one line
 };
+// By a server that does not welcome MAIL, RCPT or DATA.
+Answer RefusalBy(const std::string& reply);
 
 struct OutgoingMail {
   std::string id;  // for the journal

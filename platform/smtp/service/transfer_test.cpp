@@ -1,7 +1,10 @@
 // The service in front of a mail server, and between it and the next hop.
+#include <arpa/inet.h>
+
 #include "platform/com/stream.h"
 #include "platform/smtp/pickup.h"
 #include "platform/smtp/service/next_hop.h"
+#include "platform/smtp/service/server_handle.h"
 #include "platform/smtp/service/service_test.h"
 #include "platform/testing/server_process.h"
 
@@ -214,6 +217,29 @@ TEST(NextHopTest, EncryptsWhereverThatIsOffered) {
     EXPECT_EQ(answer, c.is_taken ? "250 OK" : answer) << c.account << c.folder;
     ASSERT_THAT(server.mails(), SizeIs(c.is_taken)) << answer;
     EXPECT_EQ(c.is_taken && server.mails()[0].is_encrypted, c.is_encrypted) << c.folder;
+  }
+}
+
+TEST(NextHopTest, APasswordLeavesThisMachineOnlyEncrypted) {
+  MailServer server;
+  server.Set("EHLO", "250-test\r\n250 AUTH PLAIN");
+  server.Set("AUTH PLAIN", "334 ");
+  server.Set("AGFubgBzZWNyZXQ=", "235 Welcome");  // "ann" and "secret"
+  const struct {
+    const char* account;
+    const char* address;  // of the server
+    CURLcode result;
+  } cases[] = {{"ann:secret@", "127.0.0.9", CURLE_OK},
+               {"ann:secret@", "192.0.2.1", CURLE_USE_SSL_FAILED},
+               {"", "192.0.2.1", CURLE_OK}};
+  for (const auto& c : cases) {
+    const smtp::ServerHandle handle("smtp://" + std::string(c.account) + server.address());
+    curl_sockaddr address = {AF_INET, SOCK_STREAM, 0, sizeof(sockaddr_in), {}};
+    address.addr.sa_family = AF_INET;
+    inet_pton(AF_INET, c.address, &reinterpret_cast<sockaddr_in&>(address.addr).sin_addr);
+    close(handle.OpenSocket(address));
+    handle.Set(CURLOPT_CONNECT_ONLY, 1L);
+    EXPECT_EQ(curl_easy_perform(handle.get()), c.result) << c.account << c.address;
   }
 }
 

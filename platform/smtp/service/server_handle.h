@@ -1,0 +1,44 @@
+// A connection of the library to another mail server, as the settings name it: smtp://name:password@host:port/own.name
+#pragma once
+
+#include <curl/curl.h>
+
+#include <memory>
+#include <new>
+#include <string>
+
+namespace smtp {
+
+struct FreeHandle {
+  void operator()(CURL* handle) const { curl_easy_cleanup(handle); }
+  void operator()(curl_slist* list) const { curl_slist_free_all(list); }
+};
+
+// The server is greeted as `own_name`, unless the address has another name for its path.
+std::string WithGreeting(std::string url, const std::string& own_name);
+
+class ServerHandle {
+ public:
+  // Sets it up for that server, but for time limits and what is to be done there.
+  explicit ServerHandle(const std::string& url);
+
+  CURL* get() const { return handle_.get(); }
+  // Whether encryption is a mere offer. It is not where a password goes out.
+  bool may_go_in_clear() const { return may_go_in_clear_; }
+
+  template <class Value>
+  void Set(CURLoption option, Value value) const {
+    if (curl_easy_setopt(get(), option, value) != CURLE_OK) throw std::bad_alloc();
+  }
+
+  // For CURLOPT_OPENSOCKETFUNCTION, which has to call it: only a host on this machine gets the password in the clear.
+  curl_socket_t OpenSocket(const curl_sockaddr& address) const;
+
+  void Close() { handle_.reset(); }  // it takes leave, and waits for the answer
+
+ private:
+  std::unique_ptr<CURL, FreeHandle> handle_;
+  bool may_go_in_clear_ = false;
+};
+
+}  // namespace smtp

@@ -32,9 +32,10 @@ enum MessageProperty : DWORD {
   kArrivalTime = 0x1019,    // a text::FileTime
   kMessageId = 0x1020,      // as it stands in the header
   kSenderOther = 0x102E,
-  kIsTrial = 0x1F00,       // a number; the mail is only tried, and goes nowhere
-  kAnswerReason = 0x1F01,  // why a handler of the data event has turned the mail away, for the journal
-  kQueueId = 0x1F02,       // by which the journal knows the mail; a GUID without braces
+  kIsTrial = 0x1F00,            // a number; the mail is only tried, and goes nowhere
+  kAnswerReason = 0x1F01,       // why a handler of the data event has turned the mail away, for the journal
+  kQueueId = 0x1F02,            // by which the journal knows the mail; a GUID without braces
+  kRefusedRecipients = 0x1F03,  // whom the client has named too, and was refused: a wide text, an address a line
 };
 constexpr DWORD kRemoveFromQueue = 2;  // a kMessageStatus: the mail is not delivered
 

@@ -4,6 +4,7 @@
 #include <openssl/ssl.h>
 #include <signal.h>
 
+#include <list>
 #include <map>
 #include <mutex>
 
@@ -66,9 +67,12 @@ MailServer::State::State() {
 }
 
 void MailServer::State::Run() {
+  std::list<sys::Thread> conversations;
   while (sys::WaitForAny({&ends, &listener}) != 0) {
-    Client client(accept4(listener.descriptor(), nullptr, nullptr, SOCK_CLOEXEC));
-    Talk(client);
+    conversations.emplace_back([this, descriptor = accept4(listener.descriptor(), nullptr, nullptr, SOCK_CLOEXEC)] {
+      Client client(descriptor);
+      Talk(client);
+    });
   }
 }
 

@@ -20,7 +20,7 @@ struct TakenMail {
 
 class MailServer {
  public:
-  // As an answer: it says nothing more, and takes no other connection, until the client has gone or HangUp.
+  // As an answer: it says nothing more on this connection until the client has gone or HangUp.
   static constexpr char kSilence[] = "(silence)";
 
   MailServer();

@@ -213,7 +213,7 @@ void Server::Connection::Work() {
       self->is_working_ = false;
       const bool is_in_text = self->session_.is_in_text();
       self->for_answer_.Restart(is_in_text ? answer : 0);
-      self->for_mail_.Restart(is_in_text ? mail : 0);
+      self->for_mail_.Restart(self->session_.is_between_mails() ? 0 : mail);
       if (FAILED(result)) return self->End("421 The service has a problem\r\n");
       self->Answer();
     });

@@ -37,6 +37,12 @@ IsForHandler UnlessLocal(IsForHandler is_for_handler, IsLocal is_local) {
   return [=](std::string_view address) { return is_for_handler && is_for_handler(address) && !is_local(address); };
 }
 
+IsLocal AnyOf(IsForHandler is_for_handler, IsList is_list) {
+  return [=](std::string_view address) {
+    return (is_for_handler && is_for_handler(address)) || (is_list && is_list(address));
+  };
+}
+
 // Mails whose handlers wait for other machines. Each takes some files and sockets. Where mail goes to another server,
 // the workers are also the connections to it, so there is none beside them.
 DWORD MostWaiting() {
@@ -61,7 +67,8 @@ void RefuseZeros(const ServiceSettings& settings) {
 
 struct Service::State {
   State(const ServiceSettings& settings, const EventHandlers& handlers, const IsLocal& is_local,
-        const IsForHandler& is_for_handler, const IsList& is_list, const Journal& journal);
+        const IsForHandler& is_for_handler, const IsList& is_list, const HasUser& has_user, const HandsOn& hands_on,
+        const Journal& journal);
   ~State();
   void AcceptMail(com::Ptr<Mail> mail);
   void Plan(const std::string& id, Turn turn) { schedules.at(turn.stage).Add(id, turn.seconds); }
@@ -72,6 +79,7 @@ struct Service::State {
   FreshCopies fresh_copies{folder.path(), journal};
   NextHop mail_server;
   NextHop next_hop;
+  KnownRecipients known_recipients;
   Refusals refused_recipients{"recipients or mails were turned away", journal};
   UnsavedDeliveries unsaved_deliveries;
   const DeliveryRules delivery_rules;
@@ -83,11 +91,13 @@ struct Service::State {
 };
 
 Service::State::State(const ServiceSettings& settings, const EventHandlers& handlers, const IsLocal& is_local,
-                      const IsForHandler& is_for_handler, const IsList& is_list, const Journal& journal)
+                      const IsForHandler& is_for_handler, const IsList& is_list, const HasUser& has_user,
+                      const HandsOn& hands_on, const Journal& journal)
     : journal(journal),
       folder(sys::JoinPath(sys::InstallationFolder(), kQueueFolder)),
       mail_server("mail server", settings.mail_server, journal),
       next_hop("next hop", settings.next_hop, journal),
+      known_recipients(settings, has_user, journal),
       delivery_rules{.folder = folder.path(),
                      .handlers = handlers,
                      .is_local = is_local,
@@ -103,6 +113,9 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
                     .handlers = handlers,
                     .is_local = is_local,
                     .is_for_handler = UnlessLocal(is_for_handler, is_local),
+                    .known_recipients = &known_recipients,
+                    .is_always_known = AnyOf(is_for_handler, is_list),
+                    .hands_on = hands_on,
                     .journal = journal,
                     .tell_refusal = [this](std::string_view line) { refused_recipients.Tell(line); },
                     .has_next_hop = next_hop.exists(),
@@ -129,6 +142,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
 Service::State::~State() {
   const auto end_of_transfers = std::chrono::steady_clock::now() + kTimeForTransfers;
   for (auto& [stage, schedule] : schedules) schedule.Close();
+  known_recipients.Stop();
   server.reset();
   pickup.reset();
   mail_server.Stop(end_of_transfers);
@@ -164,9 +178,9 @@ void Service::State::Deliver(const std::string& id, Stage stage) {
 }
 
 Service::Service(const ServiceSettings& settings, const EventHandlers& handlers, IsLocal is_local, Journal journal,
-                 IsForHandler is_for_handler, IsList is_list)
+                 IsForHandler is_for_handler, IsList is_list, HasUser has_user, HandsOn hands_on)
     : state_(std::make_unique<State>(settings, handlers, WithPostmaster(std::move(is_local)), is_for_handler, is_list,
-                                     journal)),
+                                     has_user, hands_on, journal)),
       address_(state_->server->address()) {}
 
 Service::~Service() = default;

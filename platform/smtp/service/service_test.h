@@ -59,7 +59,8 @@ class ServiceTest : public testing::Test {
           journal_.append(line).append("\n");
         },
         [](std::string_view address) { return address.starts_with("robot@"); },
-        [](std::string_view address) { return address.starts_with("list@"); });
+        [](std::string_view address) { return address.starts_with("list@"); }, has_user_,
+        [this](std::string_view client) { return client == front_server_; });
   }
   void Send(const std::string& sender, const std::vector<std::string>& recipients, std::string_view text = "text\r\n") {
     EXPECT_THAT(testing_support::SmtpClient(service_->address()).SendMail(sender, recipients, text),
@@ -103,6 +104,8 @@ class ServiceTest : public testing::Test {
   testing_support::MailServer mail_server_;
   smtp::ServiceSettings settings_;
   smtp::EventHandlers handlers_;
+  smtp::HasUser has_user_;
+  std::string front_server_;  // a client that hands on what others have sent
   std::mutex lock_;
   std::string journal_;
   std::optional<smtp::Service> service_;

@@ -8,7 +8,9 @@
 #include "platform/smtp/service/smtp_path.h"
 #include "platform/system/machine.h"
 #include "platform/text/compare.h"
+#include "platform/text/convert.h"
 #include "platform/text/format.h"
+#include "platform/text/join.h"
 
 namespace smtp {
 namespace {
@@ -16,6 +18,7 @@ namespace {
 constexpr size_t kLongestCommand = 2048;
 constexpr size_t kTextInMemory = 64 * 1024;
 constexpr DWORD kMostRecipients = 1000;
+constexpr size_t kMostRefused = 100;          // recipients whom handlers hear of
 constexpr DWORD kMostFaults = 20;             // then nobody speaks SMTP there
 constexpr DWORD kMostUnknownRecipients = 50;  // lately; whoever names more is guessing
 
@@ -49,8 +52,10 @@ Session::Next Session::Take(std::string_view* input, std::string* output) {
       *output += "500 The line is too long\r\n";
       state_ = kEnd;
     } else if (line_.ends_with("\r\n")) {
-      *output += Execute(std::string_view(line_).substr(0, line_.size() - 2)) + "\r\n";
+      const std::string answer = Execute(std::string_view(line_).substr(0, line_.size() - 2));
       line_.clear();
+      if (!asked_.empty()) return Next::kWork;
+      *output += answer + "\r\n";
     }
   }
   return state_ == kEnd ? Next::kClose : Next::kInput;
@@ -129,7 +134,23 @@ std::string Session::Recipient(std::string_view argument) {
   if (!IsAddress(address)) return "553 The address is empty or too long";
   if (GuessesNames()) return TurnAway("450 4.7.1 Too many of your recipients are unknown, try again later", {address});
   if (const std::string refusal = RefusalOf(address); !refusal.empty()) return RefuseRecipient(address, refusal);
-  origin_.recipients.push_back(address);
+  if (!MustExist(address)) return TakeRecipient(address, {});
+  if (const auto verdict = rules_.known_recipients->Recall(address)) return TakeRecipient(address, *verdict);
+  asked_ = address;
+  return "";
+}
+
+// A server that hands on the mail of others would return what it cannot get rid of here.
+bool Session::MustExist(const std::string& recipient) const {
+  if (!rules_.known_recipients || has_asked_ || !rules_.is_local(recipient)) return false;
+  if (rules_.hands_on && client_.address && rules_.hands_on(*client_.address)) return false;
+  return !rules_.is_always_known || !rules_.is_always_known(recipient);
+}
+
+std::string Session::TakeRecipient(const std::string& recipient, const KnownRecipients::Verdict& verdict) {
+  has_asked_ |= !verdict.is_answered;
+  if (!verdict.refusal.empty()) return RefuseRecipient(recipient, verdict.refusal);
+  origin_.recipients.push_back(recipient);
   state_ = kRecipients;
   return "250 OK";
 }
@@ -162,8 +183,9 @@ std::string Session::RefusalOf(const std::string& recipient) const {
 }
 
 // Every recipient whom this client does not get a mail to, whatever the reason. Gives the answer back.
-std::string Session::RefuseRecipient(const std::string& recipient, const std::string& answer) const {
+std::string Session::RefuseRecipient(const std::string& recipient, const std::string& answer) {
   if (answer.starts_with("550")) rules_.unknown_recipients->Add(client_.Party(), 1);
+  if (refused_.size() < kMostRefused) refused_.push_back(recipient);
   return TurnAway(answer, {recipient});
 }
 
@@ -175,6 +197,8 @@ std::string Session::Data(std::string_view) {
 
 std::string Session::Reset(std::string_view) {
   origin_ = {};
+  refused_.clear();
+  has_asked_ = false;
   refusal_.clear();
   arriving_.reset();
   if (state_ != kStart) state_ = kReady;
@@ -195,6 +219,11 @@ std::string Session::Quit(std::string_view) {
 }
 
 void Session::Work(std::string* output) {
+  if (const std::string recipient = std::exchange(asked_, ""); !recipient.empty()) {
+    const KnownRecipients::Verdict verdict = rules_.known_recipients->Ask(origin_.sender, recipient);
+    *output += TakeRecipient(recipient, verdict) + "\r\n";
+    return;
+  }
   if (refusal_.empty()) {
     try {
       Store(text_);
@@ -230,6 +259,9 @@ std::string Session::Finish() {
   if (!refusal_.empty()) return refusal_;
   try {
     com::Ptr<smtp::Mail> mail = arriving_->Finish(origin_);
+    if (!refused_.empty()) {
+      mail->record().properties.PutText(kRefusedRecipients, text::FromUtf8(text::Join(refused_, "\n")));
+    }
     const std::string id = mail->id();
     const std::string refusal = client_.address ? Judge(mail.get()) : "";
     if (!refusal.empty()) return refusal;

@@ -8,6 +8,7 @@
 
 #include "platform/smtp/data_reader.h"
 #include "platform/smtp/service.h"
+#include "platform/smtp/service/known_recipients.h"
 #include "platform/smtp/service/networks.h"
 #include "platform/smtp/service/new_mail.h"
 #include "platform/smtp/service/recent_costs.h"
@@ -20,6 +21,9 @@ struct SessionRules {
   EventHandlers handlers;
   IsLocal is_local;
   IsForHandler is_for_handler;
+  KnownRecipients* known_recipients = nullptr;  // without one all local addresses exist
+  IsLocal is_always_known;                      // of a local address that nobody has to be asked for; may be none
+  HandsOn hands_on;                             // may be none
   Journal journal;
   Journal tell_refusal;  // for lines of which a client can cause any number
   bool has_next_hop = false;
@@ -48,9 +52,10 @@ class Session {
 
   std::string Greeting() const;
   bool is_in_text() const { return state_ == kText; }
+  bool is_between_mails() const { return state_ == kReady; }
   // Takes from the front of the input and appends answers to the output.
   Next Take(std::string_view* input, std::string* output);
-  // Files, events and flushes: it may take long and is not for a thread that serves others.
+  // Files, events, flushes and questions to others: it may take long and is not for a thread that serves others.
   void Work(std::string* output);
 
  private:
@@ -71,7 +76,9 @@ class Session {
   std::string Way() const;  // of the mail, for the journal
   std::string TurnAway(const std::string& answer, const std::vector<std::string>& recipients) const;
   std::string RefusalOf(const std::string& recipient) const;
-  std::string RefuseRecipient(const std::string& recipient, const std::string& answer) const;
+  bool MustExist(const std::string& recipient) const;
+  std::string TakeRecipient(const std::string& recipient, const KnownRecipients::Verdict& verdict);
+  std::string RefuseRecipient(const std::string& recipient, const std::string& answer);
   bool GuessesNames() const;
   void Store(std::string_view text);
   std::string Finish();
@@ -86,6 +93,9 @@ class Session {
   bool is_extended_ = false;
 
   Origin origin_;
+  std::vector<std::string> refused_;  // recipients, up to a number
+  std::string asked_;       // the recipient for whose sake somebody has to be asked before anything else; else empty
+  bool has_asked_ = false;  // in vain, for this mail: nobody waits so long for each of its recipients
   DataReader reader_;
   std::string text_;  // that is not yet in a file
   std::optional<NewMail> arriving_;

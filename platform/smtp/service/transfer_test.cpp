@@ -32,6 +32,7 @@ class TransferTest : public ServiceTest {
   TransferTest() {
     settings_.mail_server = "smtp://" + mail_server_.address();
     settings_.next_hop = "smtp://" + next_hop_.address();
+    front_server_ = "127.0.0.1";  // so the service takes what the mail server is to refuse
   }
   ~TransferTest() override { EXPECT_FALSE(sys::FileExists(smtp::AllMailboxesFolder())); }
 };

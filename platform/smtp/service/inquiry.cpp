@@ -1,0 +1,200 @@
+#include "platform/smtp/service/inquiry.h"
+
+#include <poll.h>
+#include <sys/socket.h>
+
+#include "platform/com/error.h"
+#include "platform/smtp/service/server_handle.h"
+#include "platform/system/clock.h"
+#include "platform/text/domain.h"
+#include "platform/text/format.h"
+
+namespace smtp {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr auto kPatience = 4s;      // with the server
+constexpr auto kLongestQueue = 1s;  // while others ask it
+constexpr DWORD kPause = 30'000;    // milliseconds, after which a server that could not be reached is tried again
+constexpr size_t kMostConnections = 8;
+// Of one connection. Many servers slow down or hang up on whoever is refused more often, or never sends a mail.
+constexpr DWORD kMostQuestions = 80;
+constexpr DWORD kMostRefusals = 8;
+constexpr DWORD kLongestIdle = 60'000;  // milliseconds
+constexpr size_t kMostOfReply = 10'000;
+
+long MillisecondsTo(Clock::time_point deadline) {
+  return std::max(0L, long(std::chrono::duration_cast<std::chrono::milliseconds>(deadline - Clock::now()).count()));
+}
+
+// The last line is the one without a hyphen behind the code.
+bool IsWhole(std::string_view reply) {
+  if (!reply.ends_with('\n')) return false;
+  reply.remove_suffix(1);
+  const std::string_view line = reply.substr(reply.rfind('\n') + 1);
+  return line.size() < 4 || line[3] != '-';
+}
+
+Answer AnswerIn(std::string_view reply) {
+  if (reply.empty()) return {Answer::kNone, ""};
+  std::string line(reply.substr(0, reply.find_first_of("\r\n")));
+  if (line.size() > 3) line[3] = ' ';
+  return line.starts_with('2') ? Answer{Answer::kTaken, line} : RefusalBy(line);
+}
+
+}  // namespace
+
+// After its greeting, the encryption and the login, which are the library's.
+class Inquiry::Connection {
+ public:
+  Connection(const std::string& url, const std::atomic<bool>& is_stopped) : handle_(url), is_stopped_(is_stopped) {}
+  ~Connection();
+
+  std::string Open(Clock::time_point deadline);  // why it failed; else empty
+  Answer Ask(const std::string& sender, const std::string& recipient, Clock::time_point deadline);
+  bool is_worn_out() const { return questions_ >= kMostQuestions || refusals_ >= kMostRefusals; }
+  bool has_idled_long() const { return sys::TickCount() - last_used_ > kLongestIdle; }
+
+ private:
+  std::string Say(const std::string& command, Clock::time_point deadline);
+  bool Wait(short events, Clock::time_point deadline) const;
+  curl_socket_t Socket() const;
+
+  ServerHandle handle_;
+  const std::atomic<bool>& is_stopped_;
+  std::optional<std::string> sender_;  // of the mail that has been begun
+  DWORD questions_ = 0;
+  DWORD refusals_ = 0;
+  DWORD last_used_ = 0;
+};
+
+// The library takes leave, and would wait for the answer.
+Inquiry::Connection::~Connection() {
+  shutdown(Socket(), SHUT_RD);
+}
+
+curl_socket_t Inquiry::Connection::Socket() const {
+  curl_socket_t socket = CURL_SOCKET_BAD;
+  curl_easy_getinfo(handle_.get(), CURLINFO_ACTIVESOCKET, &socket);
+  return socket;
+}
+
+std::string Inquiry::Connection::Open(Clock::time_point deadline) {
+  char error[CURL_ERROR_SIZE] = "";
+  handle_.Set(CURLOPT_CONNECT_ONLY, 1L);
+  handle_.Set(CURLOPT_TIMEOUT_MS, std::max(1L, MillisecondsTo(deadline)));
+  handle_.Set(CURLOPT_ERRORBUFFER, error);
+  const CURLcode result = curl_easy_perform(handle_.get());
+  handle_.Set(CURLOPT_ERRORBUFFER, static_cast<char*>(nullptr));
+  return result == CURLE_OK ? "" : *error ? error : curl_easy_strerror(result);
+}
+
+bool Inquiry::Connection::Wait(short events, Clock::time_point deadline) const {
+  pollfd ready = {Socket(), events, 0};
+  while (!is_stopped_ && Clock::now() < deadline) {
+    if (poll(&ready, 1, int(std::min(100L, MillisecondsTo(deadline) + 1))) > 0) return true;
+  }
+  return false;
+}
+
+// The reply, or nothing.
+std::string Inquiry::Connection::Say(const std::string& command, Clock::time_point deadline) {
+  const std::string line = command + "\r\n";
+  for (size_t sent = 0; sent < line.size();) {
+    size_t size = 0;
+    const CURLcode result = curl_easy_send(handle_.get(), line.data() + sent, line.size() - sent, &size);
+    if (result == CURLE_AGAIN ? !Wait(POLLOUT, deadline) : result != CURLE_OK) return "";
+    sent += size;
+  }
+  std::string reply;
+  while (!IsWhole(reply)) {
+    char piece[1000];
+    size_t size = 0;
+    const CURLcode result = curl_easy_recv(handle_.get(), piece, sizeof piece, &size);
+    if (result == CURLE_AGAIN ? !Wait(POLLIN, deadline) : result != CURLE_OK || size == 0) return "";
+    reply.append(piece, size);
+    if (reply.size() > kMostOfReply) return "";
+  }
+  return reply;
+}
+
+Answer Inquiry::Connection::Ask(const std::string& sender, const std::string& recipient, Clock::time_point deadline) {
+  ++questions_;
+  std::string reply = "250";
+  if (sender_ != sender) {
+    if (sender_) reply = Say("RSET", deadline);
+    sender_.reset();
+    const bool is_plain = text::IsAscii(sender) && text::IsAscii(recipient);
+    if (!reply.empty()) reply = Say("MAIL FROM:<" + sender + (is_plain ? ">" : "> SMTPUTF8"), deadline);
+    if (reply.starts_with('2')) sender_ = sender;
+  }
+  if (sender_) reply = Say("RCPT TO:<" + recipient + ">", deadline);
+  last_used_ = sys::TickCount();
+  const Answer answer = AnswerIn(reply);
+  refusals_ += answer.kind == Answer::kRefused;
+  return answer;
+}
+
+Inquiry::Inquiry(std::string url, Journal journal, const std::string& own_name)
+    : url_(WithGreeting(std::move(url), own_name)), journal_(std::move(journal)) {}
+
+Inquiry::~Inquiry() = default;
+
+// False when there is none in time, or no use in one.
+bool Inquiry::TakePlace(std::unique_ptr<Connection>* idle) {
+  std::vector<std::unique_ptr<Connection>> old;  // goes when nobody waits for it
+  std::unique_lock hold(lock_);
+  if (!has_place_.wait_for(hold, kLongestQueue, [this] { return asking_ < kMostConnections; })) return false;
+  if (is_stopped_ || (failure_ && sys::TickCount() - *failure_ < kPause)) return false;
+  ++asking_;
+  if (!idle_.empty() && idle_.back()->has_idled_long()) old.swap(idle_);
+  if (idle_.empty()) return true;
+  *idle = std::move(idle_.back());
+  idle_.pop_back();
+  return true;
+}
+
+void Inquiry::GivePlaceBack(std::unique_ptr<Connection> connection) {
+  if (connection && connection->is_worn_out()) connection.reset();
+  const std::lock_guard hold(lock_);
+  --asking_;
+  if (connection) idle_.push_back(std::move(connection));
+  has_place_.notify_one();
+}
+
+std::unique_ptr<Inquiry::Connection> Inquiry::Connect(Moment deadline) {
+  auto connection = std::make_unique<Connection>(url_, is_stopped_);
+  const std::string failure = connection->Open(deadline);
+  const std::lock_guard hold(lock_);
+  if (failure.empty()) {
+    failure_.reset();
+    return connection;
+  }
+  if (!failure_ && !is_stopped_) {
+    journal_("The mail server cannot be asked for its users, and mail is taken for any name meanwhile: " + failure);
+  }
+  failure_ = sys::TickCount();
+  return nullptr;
+}
+
+Answer Inquiry::Ask(const std::string& sender, const std::string& recipient) {
+  std::unique_ptr<Connection> connection;
+  Answer answer = {Answer::kNone, ""};
+  if (!TakePlace(&connection)) return answer;
+  const Moment deadline = Clock::now() + kPatience;
+  const HRESULT result = com::Guard([&] {
+    if (connection) answer = connection->Ask(sender, recipient, deadline);
+    // The server may have ended a connection that nobody has used for long.
+    if (answer.kind == Answer::kNone && Clock::now() < deadline - kPatience / 2 && (connection = Connect(deadline))) {
+      answer = connection->Ask(sender, recipient, deadline);
+    }
+    return S_OK;
+  });
+  const bool is_over = FAILED(result) || answer.kind == Answer::kNone || answer.text.starts_with("421");
+  GivePlaceBack(is_over ? nullptr : std::move(connection));
+  return answer;
+}
+
+}  // namespace smtp

@@ -1,0 +1,123 @@
+// Who is refused by name while his sender waits, and what becomes of mail that nobody can get.
+#include "platform/smtp/service/service_test.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+using testing_support::MailServer;
+using testing_support::SmtpClient;
+using namespace smtp_testing;
+
+class KnownRecipientsTest : public ServiceTest {
+ protected:
+  KnownRecipientsTest() {
+    settings_.mail_server = "smtp://" + mail_server_.address();
+    settings_.next_hop = "smtp://" + next_hop_.address();
+    settings_.relay_networks = {"127.0.0.1"};
+    mail_server_.Set("RCPT TO:<no", "550 5.1.1 No such user");
+  }
+
+  std::string AnswerFor(const std::string& recipient, const std::string& client = "127.0.0.2") const {
+    SmtpClient stranger(service_->address(), client);
+    stranger.Ask("EHLO x");
+    stranger.Ask("MAIL FROM:<ann@there>");
+    return stranger.Ask("RCPT TO:<" + recipient + ">");
+  }
+};
+
+TEST_F(KnownRecipientsTest, TheMailServerSaysWhoIsRefused) {
+  mail_server_.Set("RCPT TO:<list@", "550 5.1.1 No such user");
+  mail_server_.Set("RCPT TO:<late@", "450 4.2.0 Greylisted");
+  mail_server_.Set("RCPT TO:<full@", "552-5.2.2 Full\r\n552 5.2.2 Sorry");
+  mail_server_.Set("RCPT TO:<gone@", "");
+  front_server_ = "127.0.0.3";
+  Start();
+  const struct {
+    const char* recipient;
+    const char* answer;
+    const char* client = "127.0.0.2";
+  } cases[] = {
+      {"bob@here", "250"},  {"nobody@here", "550 5.1.1 The address is unknown here"},
+      {"late@here", "250"}, {"nobody@here", "550 5.1.1", "127.0.0.1"},
+      {"list@here", "250"}, {"nobody@here", "250", "127.0.0.3"},
+      {"gone@here", "250"}, {"full@here", "552 5.2.2 Full"},
+  };
+  for (const auto& c : cases) EXPECT_THAT(AnswerFor(c.recipient, c.client), StartsWith(c.answer)) << c.recipient;
+  SmtpClient stranger(service_->address(), "127.0.0.2");
+  for (const char* command : {"EHLO x", "MAIL FROM:<ann@there>", "RCPT TO:<late@here>"}) stranger.Ask(command);
+  EXPECT_THAT(stranger.Ask("RCPT TO:<nobody@here>"), StartsWith("550")) << "behind a name without an answer";
+  for (int i = 0; i < 200; ++i) {
+    EXPECT_THAT(AnswerFor("no" + std::to_string(i) + "@here"), StartsWith("550"));
+    EXPECT_THAT(AnswerFor(std::to_string(i) + "@here"), StartsWith("250"));
+  }
+  EXPECT_THAT(Journal(), Not(HasSubstr("cannot be asked")));
+}
+
+TEST_F(KnownRecipientsTest, WhatTheServerHasSaidIsRememberedForAWhile) {
+  Start();
+  EXPECT_THAT(AnswerFor("bob@here"), StartsWith("250"));
+  EXPECT_THAT(AnswerFor("nobody@here"), StartsWith("550"));
+  mail_server_.Set("RCPT TO:<no", "250 Welcome");
+  mail_server_.Set("RCPT TO:<bob", "550 5.1.1 No such user");
+  EXPECT_THAT(AnswerFor("bob@here"), StartsWith("250"));
+  EXPECT_THAT(AnswerFor("nobody@here"), StartsWith("550"));
+  clock_.Sleep(2 * kMinute);
+  EXPECT_THAT(AnswerFor("bob@here"), StartsWith("250"));
+  EXPECT_THAT(AnswerFor("nobody@here"), StartsWith("250")) << "a new user";
+  clock_.Sleep(20 * kMinute);
+  EXPECT_THAT(AnswerFor("bob@here"), StartsWith("550"));
+}
+
+TEST_F(KnownRecipientsTest, WhoKnowsTheUsersAnswersForAServerThatDoesNot) {
+  has_user_ = [](std::string_view address) {
+    return address == "odd@here" ? std::nullopt : std::optional(address == "bob@here");
+  };
+  mail_server_.Set("", "554 Go away");
+  Start();
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_THAT(AnswerFor("bob@here"), StartsWith("250"));
+    EXPECT_THAT(AnswerFor("odd@here"), StartsWith("250"));
+    EXPECT_THAT(AnswerFor("eve@here"), StartsWith("550 5.1.1"));
+    EXPECT_EQ(TimesTold("cannot be asked for its users"), 1u);
+    clock_.Sleep(kMinute);
+  }
+  mail_server_.Set("", "220 Welcome");
+  clock_.Sleep(kMinute);
+  EXPECT_THAT(AnswerFor("eve@here"), StartsWith("250"));
+}
+
+TEST_F(KnownRecipientsTest, ASilentServerDelaysNobodyForLong) {
+  mail_server_.Set("", MailServer::kSilence);
+  Start();
+  const auto start = std::chrono::steady_clock::now();
+  for (int i = 0; i < 100; ++i) EXPECT_THAT(AnswerFor(std::to_string(i) + "@here"), StartsWith("250"));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+}
+
+struct Judge final : com::Object<ISmtpDataSink> {
+  HRESULT OnMessageData(IMailMsgProperties* mail, SmtpDataAnswer*) override {
+    char16_t text[1000] = u"";
+    mail->GetStringW(smtp::kRefusedRecipients, std::size(text), text);
+    return refused.emplace_back(text), S_OK;
+  }
+  std::vector<std::u16string> refused;  // of each mail
+};
+
+TEST_F(KnownRecipientsTest, HandlersHearWhoWasRefused) {
+  const auto judge = com::Make<Judge>();
+  handlers_.data = judge;
+  Start();
+  SmtpClient stranger(service_->address(), "127.0.0.2");
+  for (const char* command : {"EHLO x", "MAIL FROM:<ann@there>", "RCPT TO:<no1@here>", "RCPT TO:<bob@here>",
+                              "RCPT TO:<eve@there>", "RCPT TO:<no2@here>", "DATA", "text\r\n."})
+    stranger.Ask(command);
+  EXPECT_THAT(stranger.SendMail("ann@there", {"bob@here"}, "text\r\n"), StartsWith("250"));
+  service_.reset();
+  EXPECT_THAT(judge->refused, ElementsAre(u"no1@here\neve@there\nno2@here", u""));
+}
+
+}  // namespace

@@ -99,6 +99,14 @@ ULONGLONG Delivery::TrialTime() const {
   return std::min(age, (sys::Uptime() - rules_.start) * (kSecond / 1000));
 }
 
+// A stranger can have put any sender there, also an own one.
+bool Delivery::IsFromOwnUser() const {
+  const std::string client = mail_->record().properties.Text(kConnectionAddress);
+  boost::system::error_code error;
+  const auto address = boost::asio::ip::make_address(client, error);
+  return rules_.is_local(mail_->Sender()) && (client.empty() || (!error && rules_.own_networks.Contain(address)));
+}
+
 Delivery::Kind Delivery::KindOf(const Recipient& recipient) const {
   if (recipient.is_for_handler) return Kind::kForHandler;
   if (rules_.is_list && rules_.is_list(recipient.Address())) return Kind::kList;
@@ -273,7 +281,8 @@ void Delivery::ReportFailures() {
     if (recipient.is_done || recipient.failure.empty()) continue;
     DWORD flags = 0;
     recipient.properties.GetNumber(kRecipientFlags, &flags);
-    const bool is_silent = (flags & kNotifyNever) || mail_->Sender() == "<>";
+    // Only own users can write to a handler, and have to hear that it took no command.
+    const bool is_silent = (flags & kNotifyNever && !recipient.is_for_handler) || mail_->Sender() == "<>";
     (is_silent ? silent : reported).push_back(&recipient);
   }
   const HRESULT result = com::Guard([&] {
@@ -285,7 +294,7 @@ void Delivery::ReportFailures() {
 }
 
 void Delivery::ReportToSender(const std::vector<Recipient*>& failed) {
-  com::Ptr<Mail> report = MakeFailureReport(rules_.folder, *mail_, failed);
+  com::Ptr<Mail> report = MakeFailureReport(rules_.folder, *mail_, failed, IsFromOwnUser());
   Tell("its sender %s gets the report %s", mail_->Sender(), report->id());
   rules_.accept(std::move(report));
   for (Recipient* const recipient : failed) recipient->is_done = true;

@@ -9,6 +9,7 @@
 #include "platform/smtp/service.h"
 #include "platform/smtp/service/failure_report.h"
 #include "platform/smtp/service/fresh_copies.h"
+#include "platform/smtp/service/networks.h"
 #include "platform/smtp/service/new_mail.h"
 #include "platform/smtp/service/next_hop.h"
 #include "platform/smtp/service/outgoing_text.h"
@@ -33,6 +34,7 @@ struct DeliveryRules {
   EventHandlers handlers;
   IsLocal is_local;
   IsList is_list;  // may be none
+  Networks own_networks;
   Journal journal;
   NextHop& mail_server;
   NextHop& next_hop;
@@ -73,6 +75,7 @@ class Delivery {
   bool IsOver() const;  // nobody waits for it any more
   bool WaitsForListsAlone();
   bool IsTooOld() const;
+  bool IsFromOwnUser() const;
   ULONGLONG TrialTime() const;
   Kind KindOf(const Recipient& recipient) const;
   std::vector<Recipient*> Waiting(Kind kind);

@@ -90,10 +90,11 @@ void AppendHeader(IStream* content, NewMail* report) {
 
 }  // namespace
 
-com::Ptr<Mail> MakeFailureReport(const std::string& folder, Mail& mail, const std::vector<Recipient*>& recipients) {
+com::Ptr<Mail> MakeFailureReport(const std::string& folder, Mail& mail, const std::vector<Recipient*>& recipients,
+                                 bool is_for_own_user) {
   NewMail report(folder);
   const bool is_secret = std::ranges::any_of(mail.record().recipients, &Recipient::is_for_handler);
-  const bool is_whole = !is_secret && mail.ContentSize() <= kLargestReturned;
+  const bool is_whole = is_for_own_user && !is_secret && mail.ContentSize() <= kLargestReturned;
   const std::string next_part = "\r\n--" + report.id() + "\r\nContent-Type: ";
   report.Write(Head(report, mail.Sender(), report.id()));
   report.Write(next_part + "text/plain; charset=utf-8\r\nContent-Transfer-Encoding: 8bit\r\n\r\n" +

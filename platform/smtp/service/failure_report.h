@@ -8,8 +8,10 @@
 
 namespace smtp {
 
-// A new mail of the queue in the standard form, which holds the whole mail it tells of. It is not saved yet. Each of
-// the recipients has its `failure`. What was meant for a handler may hold secrets: of that it has the header only.
-com::Ptr<Mail> MakeFailureReport(const std::string& folder, Mail& mail, const std::vector<Recipient*>& recipients);
+// A new mail of the queue in the standard form, which is not saved yet. Each of the recipients has its `failure`. An
+// own user gets the whole mail back. Others may never have sent it, and get its header only; so does who has written to
+// a handler, for that may hold secrets.
+com::Ptr<Mail> MakeFailureReport(const std::string& folder, Mail& mail, const std::vector<Recipient*>& recipients,
+                                 bool is_for_own_user);
 
 }  // namespace smtp

@@ -120,4 +120,23 @@ TEST_F(KnownRecipientsTest, HandlersHearWhoWasRefused) {
   EXPECT_THAT(judge->refused, ElementsAre(u"no1@here\neve@there\nno2@here", u""));
 }
 
+TEST_F(KnownRecipientsTest, OnlyOwnUsersGetTheWholeMailBack) {
+  const struct {
+    const char* sender;
+    const char* client;
+    bool is_whole;
+  } cases[] = {{"ann@here", "127.0.0.1", true}, {"ann@here", "127.0.0.2", false}, {"ann@there", "127.0.0.1", false}};
+  Start();
+  AnswerFor("bob@here");
+  mail_server_.Set("RCPT TO:<bob", "550 5.1.1 He has left");
+  for (const auto& c : cases) {
+    SmtpClient(service_->address(), c.client).SendMail(c.sender, {"bob@here"}, "Subject: x\r\n\r\nspam\r\n");
+    ASSERT_TRUE(IsQueueEmpty()) << Journal();
+    const MailServer& server = std::string_view(c.sender).ends_with("@here") ? mail_server_ : next_hop_;
+    ASSERT_FALSE(server.mails().empty());
+    EXPECT_THAT(server.mails().back().text, AllOf(HasSubstr("Subject: x"), HasSubstr("He has left")));
+    EXPECT_EQ(server.mails().back().text.find("spam") != std::string::npos, c.is_whole) << c.sender << c.client;
+  }
+}
+
 }  // namespace

@@ -102,6 +102,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
                      .handlers = handlers,
                      .is_local = is_local,
                      .is_list = is_list,
+                     .own_networks = Networks(settings.relay_networks),
                      .journal = journal,
                      .mail_server = mail_server,
                      .next_hop = next_hop,

@@ -51,8 +51,8 @@ TEST_F(KnownRecipientsTest, TheMailServerSaysWhoIsRefused) {
   for (const char* command : {"EHLO x", "MAIL FROM:<ann@there>", "RCPT TO:<late@here>"}) stranger.Ask(command);
   EXPECT_THAT(stranger.Ask("RCPT TO:<nobody@here>"), StartsWith("550")) << "behind a name without an answer";
   for (int i = 0; i < 200; ++i) {
-    EXPECT_THAT(AnswerFor("no" + std::to_string(i) + "@here"), StartsWith("550"));
-    EXPECT_THAT(AnswerFor(std::to_string(i) + "@here"), StartsWith("250"));
+    EXPECT_THAT(AnswerFor("no" + std::to_string(i) + "@here", "127.0.0.1"), StartsWith("550"));
+    EXPECT_THAT(AnswerFor(std::to_string(i) + "@here", "127.0.0.1"), StartsWith("250"));
   }
   EXPECT_THAT(Journal(), Not(HasSubstr("cannot be asked")));
 }

@@ -11,8 +11,8 @@ struct NeutralList {
   const char16_t* module_name;
 };
 constexpr NeutralList kNeutralLists[] = {
-    {3, 1, u"keyword checking"}, {5, 2, u"DNSBL"},       {6, 3, u"SPF"},          {8, 4, u"SURBL"},
-    {9, 5, u"FIRSTSENDER"},      {10, 6, u"PHISHCHECK"}, {11, 7, u"SPAMCATCHER"}, {12, 8, u"GREYLISTING"},
+    {3, 1, u"keyword checking"}, {5, 2, u"DNSBL"},       {6, 3, u"SPF"},       {8, 4, u"SURBL"},
+    {9, 5, u"FIRSTSENDER"},      {10, 6, u"PHISHCHECK"}, {11, 7, u"SCORVANE"}, {12, 8, u"GREYLISTING"},
 };
 
 constexpr LONG kHeaderChecking = 2;  // the one module whose reasons have details

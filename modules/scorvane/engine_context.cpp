@@ -23,7 +23,7 @@ constexpr DWORD kPauseBeforeRetry = 1000;  // when the database was locked at th
 // reloads them all.
 struct Contexts {
   std::mutex lock;  // guards the folder too
-  std::set<MailshellContext*> all;
+  std::set<ScorvaneContext*> all;
 };
 
 Contexts& TheContexts() {
@@ -37,7 +37,7 @@ DWORD SecondsSince(DWORD start) {
 
 }  // namespace
 
-MailshellContext::MailshellContext(const framework::CModuleLogger& log, const framework::OrvelQlDbConfig& database)
+ScorvaneContext::ScorvaneContext(const framework::CModuleLogger& log, const framework::OrvelQlDbConfig& database)
     : log_(log),
       database_(database),
       data_path_(sys::JoinPath(framework::CModuleObject::GetModuleFolder(), "spamscore/core")),
@@ -49,23 +49,23 @@ MailshellContext::MailshellContext(const framework::CModuleLogger& log, const fr
   });
 }
 
-MailshellContext::~MailshellContext() {
-  log_.WriteInfoF(u">> MailshellContext::~ctor()");
+ScorvaneContext::~ScorvaneContext() {
+  log_.WriteInfoF(u">> ScorvaneContext::~ctor()");
   stop_event_.Set();
   thread_->Join();
   log_.WriteInfoF(u"Init&Update Thread exitted successfully...");
   const std::lock_guard hold(TheContexts().lock);
   TheContexts().all.erase(this);
-  log_.WriteInfoF(u"<< MailshellContext::~ctor()");
+  log_.WriteInfoF(u"<< ScorvaneContext::~ctor()");
 }
 
-std::shared_ptr<Mailshell> MailshellContext::AwaitEngine() {
+std::shared_ptr<Scorvane> ScorvaneContext::AwaitEngine() {
   if (auto ready = engine()) return ready;
   sys::WaitFor(init_complete_, kLongestWait);
   return engine();
 }
 
-void MailshellContext::RefreshConfig() {
+void ScorvaneContext::RefreshConfig() {
   profile_.Refresh();
   const auto in_use = engine();
   if (!in_use) return;
@@ -79,7 +79,7 @@ void MailshellContext::RefreshConfig() {
   log_.WriteInfoF(u"----------------------------");
 }
 
-HRESULT MailshellContext::ScorvaneInitJob() {
+HRESULT ScorvaneContext::ScorvaneInitJob() {
   log_.WriteInfoF(u">> ScorvaneInitJob ");
   log_.WriteInfoF(u"Initializing Scorvane SDK (Async) ...");
   const HRESULT result = Guard(log_, u"ScorvaneInitJob", [&] {
@@ -98,7 +98,7 @@ HRESULT MailshellContext::ScorvaneInitJob() {
 }
 
 // An update that was signalled before the stop is still loaded: the other contexts would not hear of it.
-void MailshellContext::ScorvaneUpdateJob() {
+void ScorvaneContext::ScorvaneUpdateJob() {
   log_.WriteInfoF(u"Starting Update Loading thread ...");
   do {
     if (sys::WaitForAny({update_event_.get(), &stop_event_}) == 0)
@@ -107,34 +107,34 @@ void MailshellContext::ScorvaneUpdateJob() {
   log_.WriteInfoF(u"[ScorvaneUpdateJob] Exit notification received");
 }
 
-void MailshellContext::Init() {
+void ScorvaneContext::Init() {
   log_.WriteInfoF(u">> Ctx::Init");
   const auto first = CreateEngine();
   ApplySdkOptions(*first);
   const DWORD start = sys::TickCount();
   if (const int status = first->initialize(); CheckStatus(status)) {
-    return log_.WriteErrorF(u"Failed to initialize MailShell SDK engine. Error %d", status);
+    return log_.WriteErrorF(u"Failed to initialize Scorvane SDK engine. Error %d", status);
   }
-  log_.WriteInfoF(u"Mailshell initialized in %d seconds", SecondsSince(start));
+  log_.WriteInfoF(u"Scorvane initialized in %d seconds", SecondsSince(start));
   profile_.SetCurrentVersion(RuleVersion(first.get(), kMainRuleFile));
   Install(first);
   log_.WriteInfoF(u"<< Ctx::Init");
 }
 
-void MailshellContext::LoadUpdates() {
+void ScorvaneContext::LoadUpdates() {
   log_.WriteInfoF(u"[LoadUpdates] Update event triggered");
   const std::lock_guard hold(TheContexts().lock);
   MergeAndReload();
 }
 
-void MailshellContext::MergeAndReload() {
+void ScorvaneContext::MergeAndReload() {
   std::optional<Merge> merge(std::in_place, log_, data_path_);
   const Merge::Result merged = merge->MergeUpdates(profile_.row().local_path, engine().get());
   if (merged != Merge::kNothingToLoad) {
     const bool is_loaded = merged == Merge::kMerged && ReloadEngine();
     if (is_loaded) merge->Keep();
     merge.reset();
-    for (MailshellContext* other : TheContexts().all) {
+    for (ScorvaneContext* other : TheContexts().all) {
       if (is_loaded && other != this) other->ReloadEngine();
     }
     Record(is_loaded);
@@ -143,12 +143,12 @@ void MailshellContext::MergeAndReload() {
 }
 
 // When it fails, the engine in use stays.
-bool MailshellContext::ReloadEngine() {
+bool ScorvaneContext::ReloadEngine() {
   bool is_loaded = false;
   Guard(log_, u"ReloadEngine", [&] {
     log_.WriteInfoF(u"[ReloadEngine] Updates merged in [%S], reloading ...", data_path_);
     const auto next = CreateEngine();
-    log_.WriteInfoF(u"[ReloadEngine] Initialized new Mailshell instance [0x%X]", next.get());
+    log_.WriteInfoF(u"[ReloadEngine] Initialized new Scorvane instance [0x%X]", next.get());
     ApplySdkOptions(*next);
     const DWORD start = sys::TickCount();
     if (const int status = next->initialize(); CheckStatus(status)) {
@@ -161,7 +161,7 @@ bool MailshellContext::ReloadEngine() {
   return is_loaded;
 }
 
-void MailshellContext::Record(bool is_loaded) {
+void ScorvaneContext::Record(bool is_loaded) {
   if (is_loaded) {
     profile_.SetCurrentVersion(RuleVersion(engine().get(), kMainRuleFile));
     log_.WriteInfoF(u"Updating last download attempt result");
@@ -169,14 +169,14 @@ void MailshellContext::Record(bool is_loaded) {
   profile_.SetLastAttemptResult(is_loaded ? kAttemptSucceeded : kRulesNotLoaded);
 }
 
-std::shared_ptr<Mailshell> MailshellContext::CreateEngine() const {
-  log_.WriteInfoF(u"Mailshell Data Path [%S]", data_path_);
-  auto created = std::make_shared<Mailshell>(data_path_);
+std::shared_ptr<Scorvane> ScorvaneContext::CreateEngine() const {
+  log_.WriteInfoF(u"Scorvane Data Path [%S]", data_path_);
+  auto created = std::make_shared<Scorvane>(data_path_);
   log_.WriteInfoF(u"SDK engine version [%S][ptr: 0x%X]", EngineVersion(*created), created.get());
   return created;
 }
 
-void MailshellContext::ApplySdkOptions(Mailshell& engine) const {
+void ScorvaneContext::ApplySdkOptions(Scorvane& engine) const {
   log_.WriteInfoF(u"Setting SDK defaults ....");
   ApplySdkDefaults(engine);
   log_.WriteInfoF(u"Applying SDK override from db ...");
@@ -185,19 +185,19 @@ void MailshellContext::ApplySdkOptions(Mailshell& engine) const {
   ApplyProxySettings(engine);
 }
 
-void MailshellContext::ApplyProxySettings(Mailshell& engine) const {
+void ScorvaneContext::ApplyProxySettings(Scorvane& engine) const {
   if (ProxySettings::Read(database_).enabled) return;
   engine.setOption("proxy_host", "");
   engine.setOption("proxy_userpwd", "");
 }
 
-std::shared_ptr<Mailshell> MailshellContext::engine() const {
+std::shared_ptr<Scorvane> ScorvaneContext::engine() const {
   const std::lock_guard hold(engine_lock_);
   return engine_;
 }
 
 // The former engine ends outside the lock, with whoever uses it last.
-void MailshellContext::Install(std::shared_ptr<Mailshell> engine) {
+void ScorvaneContext::Install(std::shared_ptr<Scorvane> engine) {
   const std::lock_guard hold(engine_lock_);
   engine_.swap(engine);
 }

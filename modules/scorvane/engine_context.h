@@ -13,14 +13,14 @@
 
 namespace scorvane {
 
-class MailshellContext {
+class ScorvaneContext {
  public:
-  MailshellContext(const framework::CModuleLogger& log, const framework::OrvelQlDbConfig& database);
-  ~MailshellContext();
+  ScorvaneContext(const framework::CModuleLogger& log, const framework::OrvelQlDbConfig& database);
+  ~ScorvaneContext();
 
   // The engine in use; null when none could be loaded. While the first is being loaded, this waits ten seconds at most.
-  std::shared_ptr<Mailshell> AwaitEngine();
-  std::shared_ptr<Mailshell> engine() const;  // the same without waiting, on any thread
+  std::shared_ptr<Scorvane> AwaitEngine();
+  std::shared_ptr<Scorvane> engine() const;  // the same without waiting, on any thread
   // Gives the engine in use, if there is one yet, the settings that count without a new load.
   void RefreshConfig();
 
@@ -33,10 +33,10 @@ class MailshellContext {
   bool ReloadEngine();
   void Record(bool is_loaded);
 
-  std::shared_ptr<Mailshell> CreateEngine() const;
-  void ApplySdkOptions(Mailshell& engine) const;
-  void ApplyProxySettings(Mailshell& engine) const;
-  void Install(std::shared_ptr<Mailshell> engine);
+  std::shared_ptr<Scorvane> CreateEngine() const;
+  void ApplySdkOptions(Scorvane& engine) const;
+  void ApplyProxySettings(Scorvane& engine) const;
+  void Install(std::shared_ptr<Scorvane> engine);
 
   const framework::CModuleLogger& log_;
   const framework::OrvelQlDbConfig& database_;
@@ -44,7 +44,7 @@ class MailshellContext {
   AuProfile profile_;
 
   mutable std::mutex engine_lock_;
-  std::shared_ptr<Mailshell> engine_;
+  std::shared_ptr<Scorvane> engine_;
 
   const std::unique_ptr<sys::NamedEvent> update_event_;
   sys::Event stop_event_{true};

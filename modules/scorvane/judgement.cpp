@@ -19,13 +19,13 @@ std::string Narrow(const std::u16string* text) {
 }
 
 template <size_t kSize>
-std::optional<std::string> ExtraInfo(const MailshellMsg& scored, std::string_view key) {
+std::optional<std::string> ExtraInfo(const ScorvaneMsg& scored, std::string_view key) {
   char info[kSize] = "";
   size_t length = kSize;
   return CheckStatus(scored.getExtraInfo(key, info, &length)) ? std::nullopt : std::optional<std::string>(info);
 }
 
-std::u16string BuildBlockReport(const MailshellMsg& scored) {
+std::u16string BuildBlockReport(const ScorvaneMsg& scored) {
   const std::optional<std::string> explanation = ExtraInfo<4096>(scored, "scoring_explanation");
   if (!explanation) return u"Message was found to be spam";
   std::u16string lines = text::FromUtf8(*explanation);
@@ -47,7 +47,7 @@ std::string BuildSmtpEnvelope(framework::CMessageWrapper& message) {
   return envelope;
 }
 
-Judgement::Judgement(const framework::CModuleLogger& log, const Mailshell& engine, framework::CMessageWrapper& message)
+Judgement::Judgement(const framework::CModuleLogger& log, const Scorvane& engine, framework::CMessageWrapper& message)
     : log_(log), engine_(engine), message_(message) {
   try {
     address_ = Narrow(message_.ConnectingIP());
@@ -57,7 +57,7 @@ Judgement::Judgement(const framework::CModuleLogger& log, const Mailshell& engin
   Guard(log_, kFunction, [&] { helo_domain_ = Narrow(message_.HeloDomain()); });
 }
 
-bool Judgement::IsSpam(MailshellMsg& scored, IStream* stream, std::span<char> buffer) {
+bool Judgement::IsSpam(ScorvaneMsg& scored, IStream* stream, std::span<char> buffer) {
   return HasBadReputation() || ScoreMessage(scored, stream, buffer) >= GetSpamThreshold();
 }
 
@@ -66,8 +66,8 @@ bool Judgement::HasBadReputation() const {
     log_.WriteInfoF(u"(IPRep) IP reputation did not execute (invalid parameters [%S] [%S])", address_, helo_domain_);
     return false;
   }
-  for (const auto& [check, ask, name] : {std::tuple(u"IPcheck", &Mailshell::getReputeIP, &address_),
-                                         std::tuple(u"DOMAINcheck", &Mailshell::getReputeDomain, &helo_domain_)}) {
+  for (const auto& [check, ask, name] : {std::tuple(u"IPcheck", &Scorvane::getReputeIP, &address_),
+                                         std::tuple(u"DOMAINcheck", &Scorvane::getReputeDomain, &helo_domain_)}) {
     log_.WriteInfoF(u"(IPRep) Executing %s ...", check);
     unsigned score = 0;
     if (const int status = (engine_.*ask)(*name, &score); CheckStatus(status)) {
@@ -82,7 +82,7 @@ bool Judgement::HasBadReputation() const {
   return false;
 }
 
-std::optional<unsigned> Judgement::ScoreMessage(MailshellMsg& scored, IStream* stream, std::span<char> buffer) {
+std::optional<unsigned> Judgement::ScoreMessage(ScorvaneMsg& scored, IStream* stream, std::span<char> buffer) {
   TellOrigin(scored);
   if (FAILED(stream->Seek(0, STREAM_SEEK_SET, nullptr))) {
     log_.WriteWarningF(u"(Score) [0x%X] Failed to reset Stream position to start ...", &engine_);
@@ -103,7 +103,7 @@ std::optional<unsigned> Judgement::ScoreMessage(MailshellMsg& scored, IStream* s
   return score;
 }
 
-void Judgement::TellOrigin(MailshellMsg& scored) const {
+void Judgement::TellOrigin(ScorvaneMsg& scored) const {
   std::string envelope;
   Guard(log_, kFunction, [&] { envelope = BuildSmtpEnvelope(message_); });
   if (envelope.empty()) {

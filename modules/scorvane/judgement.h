@@ -16,20 +16,20 @@ std::string BuildSmtpEnvelope(framework::CMessageWrapper& message);
 
 class Judgement {
  public:
-  Judgement(const framework::CModuleLogger& log, const Mailshell& engine, framework::CMessageWrapper& message);
+  Judgement(const framework::CModuleLogger& log, const Scorvane& engine, framework::CMessageWrapper& message);
 
   // As much of the stream is scored as fits into the buffer. What cannot be scored is not spam.
-  bool IsSpam(MailshellMsg& scored, IStream* stream, std::span<char> buffer);
+  bool IsSpam(ScorvaneMsg& scored, IStream* stream, std::span<char> buffer);
   const std::u16string& block_report() const { return block_report_; }  // empty when the reputation was enough
 
  private:
   bool HasBadReputation() const;
-  std::optional<unsigned> ScoreMessage(MailshellMsg& scored, IStream* stream, std::span<char> buffer);
-  void TellOrigin(MailshellMsg& scored) const;
+  std::optional<unsigned> ScoreMessage(ScorvaneMsg& scored, IStream* stream, std::span<char> buffer);
+  void TellOrigin(ScorvaneMsg& scored) const;
   unsigned GetSpamThreshold() const;
 
   const framework::CModuleLogger& log_;
-  const Mailshell& engine_;
+  const Scorvane& engine_;
   framework::CMessageWrapper& message_;
   std::string address_;  // this and the next are empty when they are not known
   std::string helo_domain_;

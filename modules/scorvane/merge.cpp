@@ -34,7 +34,7 @@ int RuleFileNumber(std::string_view name) {
 
 }  // namespace
 
-bool OffersOtherRules(const std::string& update_folder, const Mailshell& engine) {
+bool OffersOtherRules(const std::string& update_folder, const Scorvane& engine) {
   if (update_folder.empty()) return false;
   int number = 0;
   for (const std::string& offered : ReadUpdateContextFile(update_folder)) {
@@ -51,7 +51,7 @@ Merge::~Merge() {
   }
 }
 
-Merge::Result Merge::MergeUpdates(const std::string& update_folder, const Mailshell* engine) {
+Merge::Result Merge::MergeUpdates(const std::string& update_folder, const Scorvane* engine) {
   if (update_folder.empty()) {
     log_.WriteErrorF(u"Supplied updates location is either null or empty");
     return kNothingToLoad;
@@ -61,7 +61,7 @@ Merge::Result Merge::MergeUpdates(const std::string& update_folder, const Mailsh
   const std::set<int> changed = ChangedRuleFiles(update_folder, engine);
 
   const auto files = sys::FindFiles(update_folder, "sc*");
-  if (!files) log_.WriteInfoF(u"[MailshellContext::MergeUpdates] Failed to find&copy all files from temp path");
+  if (!files) log_.WriteInfoF(u"[ScorvaneContext::MergeUpdates] Failed to find&copy all files from temp path");
   if (!files || files->empty()) return kNothingToLoad;
   for (const sys::FoundFile& file : *files) {
     const char16_t* const database = DatabaseOf(file.name);
@@ -74,7 +74,7 @@ Merge::Result Merge::MergeUpdates(const std::string& update_folder, const Mailsh
   return kMerged;
 }
 
-std::set<int> Merge::ChangedRuleFiles(const std::string& update_folder, const Mailshell* engine) const {
+std::set<int> Merge::ChangedRuleFiles(const std::string& update_folder, const Scorvane* engine) const {
   std::set<int> changed;
   int number = 0;
   for (const std::string& offered : ReadUpdateContextFile(update_folder)) {

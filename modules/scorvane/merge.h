@@ -12,7 +12,7 @@
 namespace scorvane {
 
 // Whether the update folder's context file names a version of a rule file that is not the engine's.
-bool OffersOtherRules(const std::string& update_folder, const Mailshell& engine);
+bool OffersOtherRules(const std::string& update_folder, const Scorvane& engine);
 
 // Unless it is kept, its end puts back what it has replaced: the next start must find rules that load.
 class Merge {
@@ -26,11 +26,11 @@ class Merge {
   Merge& operator=(const Merge&) = delete;
 
   // Copies the rule files whose versions are not the engine's; all of them without an engine.
-  Result MergeUpdates(const std::string& update_folder, const Mailshell* engine);
+  Result MergeUpdates(const std::string& update_folder, const Scorvane* engine);
   void Keep() { replaced_.clear(); }
 
  private:
-  std::set<int> ChangedRuleFiles(const std::string& update_folder, const Mailshell* engine) const;
+  std::set<int> ChangedRuleFiles(const std::string& update_folder, const Scorvane* engine) const;
   bool CopyUpdateFile(const std::string& update_folder, const std::string& name);
 
   const framework::CModuleLogger& log_;

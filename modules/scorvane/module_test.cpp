@@ -76,7 +76,7 @@ TEST_F(ScorvaneTest, FindsRulesInAFolderOfAnyLetters) {
 TEST_F(ScorvaneTest, MailPassesWhenTheRulesDoNotLoad) {
   SetRules("1\nPILLS 90 text (pills");
   EXPECT_FALSE(Chain().Judge({"pills"}));
-  EXPECT_THAT(NewLines(kLog), Contains("error: Failed to initialize MailShell SDK engine. Error 10017"));
+  EXPECT_THAT(NewLines(kLog), Contains("error: Failed to initialize Scorvane SDK engine. Error 10017"));
 }
 
 TEST_F(ScorvaneTest, MailPassesWhenTheOptionsCannotBeRead) {

@@ -13,10 +13,10 @@ constexpr DWORD kReasonId = 110001;
 constexpr size_t kReadSize = 20'000;  // how much of a mail is scored
 
 struct PreparedScore final : framework::Findings {
-  explicit PreparedScore(std::shared_ptr<const Mailshell> by) : engine(std::move(by)), scored(*engine) {}
+  explicit PreparedScore(std::shared_ptr<const Scorvane> by) : engine(std::move(by)), scored(*engine) {}
 
-  const std::shared_ptr<const Mailshell> engine;
-  MailshellMsg scored;
+  const std::shared_ptr<const Scorvane> engine;
+  ScorvaneMsg scored;
 };
 
 class Context final : public framework::CModuleContext, public framework::LooksAhead {
@@ -38,7 +38,7 @@ class Context final : public framework::CModuleContext, public framework::LooksA
   }
 
   void LookAhead(IPropertyBag* bag) override {
-    const std::shared_ptr<const Mailshell> engine = is_enabled_ ? engines_->engine() : nullptr;
+    const std::shared_ptr<const Scorvane> engine = is_enabled_ ? engines_->engine() : nullptr;
     if (!engine) return;
     const com::Ptr<IStream> stream = StreamOf(bag);
     std::array<char, kReadSize> start;
@@ -55,7 +55,7 @@ class Context final : public framework::CModuleContext, public framework::LooksA
   }
 
   bool ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict* verdict) override {
-    const std::shared_ptr<const Mailshell> engine = is_enabled_ ? engines_->AwaitEngine() : nullptr;
+    const std::shared_ptr<const Scorvane> engine = is_enabled_ ? engines_->AwaitEngine() : nullptr;
     if (!engine) {
       LogInfo(*this, is_enabled_ ? u"Scorvane Scanning Engine not initialized" : u"Scorvane is not enabled ");
       return false;
@@ -64,7 +64,7 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     ULONGLONG size = 0;
     if (SUCCEEDED(com::SizeOf(stream.get(), &size))) LogInfo(*this, u"Stream Retrieved [size: %d]", DWORD(size));
     const auto* const prepared = framework::FindingsIn<PreparedScore>(bag);
-    MailshellMsg scored = prepared && prepared->engine == engine ? prepared->scored : MailshellMsg(*engine);
+    ScorvaneMsg scored = prepared && prepared->engine == engine ? prepared->scored : ScorvaneMsg(*engine);
     Judgement judgement(module().logger(), *engine, message());
     if (!judgement.IsSpam(scored, stream.get(), buffer_)) return false;
     *verdict = {judgement.block_report(), kReasonId};
@@ -84,7 +84,7 @@ class Context final : public framework::CModuleContext, public framework::LooksA
   }
 
   std::atomic<bool> is_enabled_ = false;
-  std::optional<MailshellContext> engines_;
+  std::optional<ScorvaneContext> engines_;
   std::array<char, kReadSize> buffer_;
 };
 

@@ -21,7 +21,7 @@ class ScorvaneUpdateTest : public ScorvaneScene {
   // As the task does that fetches rules, up to the signal.
   void Fetch(const std::string& name, std::string_view rules) {
     server_.PublishRules(name, rules);
-    Mailshell updater(updates_);
+    Scorvane updater(updates_);
     updater.setOption("livefeed", server_.livefeed());
     ASSERT_EQ(updater.initialize(), scoring::kSuccess);
     ASSERT_EQ(updater.retrieveRules(updates_), scoring::kSuccess);

@@ -61,28 +61,28 @@ std::vector<std::string> FindFaults(const std::string& folder, const std::map<st
 
 using namespace scoring;
 
-Mailshell::Mailshell(std::string_view folder) : engine_(new Engine{std::string(folder)}) {}
+Scorvane::Scorvane(std::string_view folder) : engine_(new Engine{std::string(folder)}) {}
 
-Mailshell::~Mailshell() = default;
+Scorvane::~Scorvane() = default;
 
-int Mailshell::getVersion(char* buffer, size_t* length) const {
+int Scorvane::getVersion(char* buffer, size_t* length) const {
   return CopyOut(kEngineVersion, buffer, length);
 }
 
-int Mailshell::setOption(std::string_view name, std::string_view value) {
+int Scorvane::setOption(std::string_view name, std::string_view value) {
   const std::lock_guard hold(engine_->lock);
   const Status status = engine_->options.Set(name, value);
   if (status == kInvalidValue) engine_->log.Error("setOption: %s cannot have the value %s", name, value);
   return status;
 }
 
-int Mailshell::getOption(std::string_view name, char* buffer, size_t* length) const {
+int Scorvane::getOption(std::string_view name, char* buffer, size_t* length) const {
   const std::lock_guard hold(engine_->lock);
   const std::string* const value = engine_->options.Find(name);
   return value ? CopyOut(*value, buffer, length) : kInvalidKey;
 }
 
-int Mailshell::initialize() {
+int Scorvane::initialize() {
   return engine_->Guard("initialize", [&] {
     Settings settings = SettingsOf(*engine_);
     const auto rules = LoadRules(engine_->first_folder, settings);
@@ -91,7 +91,7 @@ int Mailshell::initialize() {
   });
 }
 
-int Mailshell::reloadOptions() {
+int Scorvane::reloadOptions() {
   return engine_->Guard("reloadOptions", [&] {
     const auto now = engine_->Current();
     Settings settings = SettingsOf(*engine_);
@@ -102,7 +102,7 @@ int Mailshell::reloadOptions() {
   });
 }
 
-int Mailshell::reloadRules(std::string_view folder) {
+int Scorvane::reloadRules(std::string_view folder) {
   return engine_->Guard("reloadRules", [&] {
     Settings settings = SettingsOf(*engine_);
     auto rules = LoadRules(std::string(folder), settings);
@@ -112,20 +112,20 @@ int Mailshell::reloadRules(std::string_view folder) {
   });
 }
 
-int Mailshell::getRuleVersion(int number, char* buffer) const {
+int Scorvane::getRuleVersion(int number, char* buffer) const {
   if (number < 1 || number > kLastRuleFile) return kInvalidArgument;
   const auto rules = engine_->Current()->rules;
   size_t length = kVersionSize;
   return CopyOut(rules && rules->versions.contains(number) ? rules->versions.at(number) : "", buffer, &length);
 }
 
-int Mailshell::getReputeIP(std::string_view address, unsigned* score) const {
+int Scorvane::getReputeIP(std::string_view address, unsigned* score) const {
   if (!score) return kInvalidArgument;
   *score = MatchIPList(address, engine_->Current()->settings.blocked_addresses) ? kHighestScore : 0;
   return kSuccess;
 }
 
-int Mailshell::getReputeDomain(std::string_view domain, unsigned* score) const {
+int Scorvane::getReputeDomain(std::string_view domain, unsigned* score) const {
   if (!score) return kInvalidArgument;
   *score = engine_->Current()->settings.blocked_domains.Contains(domain) ? kHighestScore : 0;
   return kSuccess;

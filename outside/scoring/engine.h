@@ -1,4 +1,4 @@
-// What stands behind a Mailshell.
+// What stands behind a Scorvane.
 #pragma once
 
 #include <mutex>

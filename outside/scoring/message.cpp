@@ -13,24 +13,24 @@ std::string_view HeloDomainOf(std::string_view envelope) {
 
 }  // namespace
 
-struct MailshellMsg::Prepared {
+struct ScorvaneMsg::Prepared {
   std::string mail;
   std::string envelope;
   std::shared_ptr<const LoadedRules> rules;
   std::vector<const Rule*> matched;
 };
 
-int MailshellMsg::setSmtpEnvelope(std::string_view envelope) {
+int ScorvaneMsg::setSmtpEnvelope(std::string_view envelope) {
   envelope_ = envelope;
   return kSuccess;
 }
 
-int MailshellMsg::setSmtpIPaddr(std::string_view address) {
+int ScorvaneMsg::setSmtpIPaddr(std::string_view address) {
   address_ = address;
   return kSuccess;
 }
 
-void MailshellMsg::prepareScore(std::string_view mail) {
+void ScorvaneMsg::prepareScore(std::string_view mail) {
   const auto now = engine_.Current();
   if (!now->rules || !now->settings.enable_rules) return;
   com::Guard([&] {  // computeScore meets the same failure, and tells of it
@@ -40,7 +40,7 @@ void MailshellMsg::prepareScore(std::string_view mail) {
   });
 }
 
-int MailshellMsg::computeScore(const char* mail, size_t size, unsigned* score) {
+int ScorvaneMsg::computeScore(const char* mail, size_t size, unsigned* score) {
   summary_.clear();
   explanation_.clear();
   if (!score || (!mail && size > 0)) return kInvalidArgument;
@@ -74,7 +74,7 @@ int MailshellMsg::computeScore(const char* mail, size_t size, unsigned* score) {
   });
 }
 
-int MailshellMsg::getExtraInfo(std::string_view key, char* buffer, size_t* length) const {
+int ScorvaneMsg::getExtraInfo(std::string_view key, char* buffer, size_t* length) const {
   if (key == "scoring_summary") return CopyOut(summary_, buffer, length);
   if (key == "scoring_explanation") return CopyOut(explanation_, buffer, length);
   return kInvalidKey;

@@ -146,7 +146,7 @@ void Retrieval::PutInPlace() {
 }  // namespace
 }  // namespace scoring
 
-int Mailshell::retrieveRules(std::string_view folder, sys::Waitable* abort) {
+int Scorvane::retrieveRules(std::string_view folder, sys::Waitable* abort) {
   using namespace scoring;
   const int status = engine_->Guard("retrieveRules", [&] { return Retrieval(*engine_, folder, abort).Run(); });
   const bool is_told = status == kSuccess || status == kUpToDate || status == kNetworkError || status == kBadRules;

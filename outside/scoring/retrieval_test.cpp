@@ -32,7 +32,7 @@ class RetrievalTest : public testing::Test {
   const testing_support::TestInstallation installation_;
   const std::string folder_ = sys::JoinPath(installation_.folder(), "fetched");
   scoring_testing::RuleServer server_;
-  Mailshell engine_{folder_};
+  Scorvane engine_{folder_};
 };
 
 TEST_F(RetrievalTest, FetchesTheFilesWhoseVersionDiffers) {

@@ -1,10 +1,10 @@
 // The scoring engine: weighs a mail against rules, and fetches newer rules. Link the static library "scoring".
 // docs/scoring.md tells what rules and options mean.
 //
-//   Mailshell engine(folder_of_rules);
+//   Scorvane engine(folder_of_rules);
 //   engine.setOption("approved_ip_list", "192.0.2.0/24");
 //   engine.initialize();
-//   MailshellMsg message(engine);
+//   ScorvaneMsg message(engine);
 //   message.computeScore(mail.data(), mail.size(), &score);
 //
 // Texts are UTF-8. Calls answer with a status, and the log "scoring" has the reason for a failure. Any number of
@@ -51,10 +51,10 @@ std::vector<std::string> FindFaults(const std::string& folder, const std::map<st
 
 // Where a call takes a buffer, `*length` is its size and becomes the length of the text. With kBufferTooSmall the
 // buffer holds the text's beginning.
-class Mailshell {
+class Scorvane {
  public:
-  explicit Mailshell(std::string_view folder);
-  ~Mailshell();
+  explicit Scorvane(std::string_view folder);
+  ~Scorvane();
 
   int getVersion(char* buffer, size_t* length) const;
 
@@ -79,14 +79,14 @@ class Mailshell {
   int getReputeDomain(std::string_view domain, unsigned* score) const;
 
  private:
-  friend class MailshellMsg;
+  friend class ScorvaneMsg;
   const std::unique_ptr<scoring::Engine> engine_;
 };
 
 // One mail. The engine has to outlive it.
-class MailshellMsg {
+class ScorvaneMsg {
  public:
-  explicit MailshellMsg(const Mailshell& engine) : engine_(*engine.engine_) {}
+  explicit ScorvaneMsg(const Scorvane& engine) : engine_(*engine.engine_) {}
 
   // The commands HELO, MAIL FROM and RCPT TO, a line each.
   int setSmtpEnvelope(std::string_view envelope);

@@ -39,7 +39,7 @@ class ScoringTest : public testing::Test {
     return engine_.initialize();
   }
   unsigned Score(std::string_view mail, std::string_view address = "192.0.2.7") {
-    MailshellMsg message(engine_);
+    ScorvaneMsg message(engine_);
     message.setSmtpEnvelope(kEnvelope);
     message.setSmtpIPaddr(address);
     unsigned score = 999;
@@ -58,14 +58,14 @@ class ScoringTest : public testing::Test {
 
   const testing_support::TestInstallation installation_;
   const std::string folder_ = sys::JoinPath(installation_.folder(), "règles");
-  Mailshell engine_{folder_};
+  Scorvane engine_{folder_};
   std::string explanation_;
 };
 
 TEST_F(ScoringTest, WhatWasPreparedCountsOnlyWhileNothingHasChanged) {
   constexpr std::string_view kCheap = "Subject: cheap\r\n\r\n", kDear = "Subject: dear\r\n\r\n";
   ASSERT_EQ(Load("CHEAP 10 subject cheap\nANN 5 envelope ann@\n"), kSuccess);
-  MailshellMsg message(engine_);
+  ScorvaneMsg message(engine_);
   const auto score = [&](std::string_view mail) {
     unsigned points = 999;
     EXPECT_EQ(message.computeScore(mail.data(), mail.size(), &points), kSuccess);
@@ -169,7 +169,7 @@ TEST_F(ScoringTest, AFileThatDoesNotParseIsNamedWithItsLineAndLeavesTheRules) {
     EXPECT_THAT(log.NewText(), HasSubstr(std::string("/sc100.rules, ") + reason));
     EXPECT_EQ(Score("\r\na b"), 10u);
   }
-  EXPECT_EQ(Mailshell(folder_).initialize(), kBadRules);
+  EXPECT_EQ(Scorvane(folder_).initialize(), kBadRules);
 
   Write("sc100.rules", "\xEF\xBB\xBF" + std::string(49, 'v') + "\nB 1 text b");
   EXPECT_EQ(engine_.reloadRules(folder_), kSuccess);
@@ -184,7 +184,7 @@ TEST_F(ScoringTest, WorksWithoutRuleFilesButNotWithoutAFolder) {
   engine_.setOption("custom_rules_list", "règles/own");
   EXPECT_EQ(engine_.initialize(), kNoRules);
   EXPECT_EQ(Score("\r\na"), 5u);
-  EXPECT_EQ(Mailshell(folder_ + "/none").initialize(), kInvalidFolder);
+  EXPECT_EQ(Scorvane(folder_ + "/none").initialize(), kInvalidFolder);
 }
 
 TEST_F(ScoringTest, OptionsAreCheckedAndKept) {
@@ -217,11 +217,11 @@ TEST_F(ScoringTest, ListsAndSwitchesCountFromTheNextReloadOfOptions) {
   ASSERT_EQ(engine_.reloadOptions(), kSuccess);
   EXPECT_EQ(Score("\r\na"), 0u);
   EXPECT_EQ(Score("\r\na", "192.0.2.8"), 95u);
-  EXPECT_EQ(repute(&Mailshell::getReputeIP, "198.51.100.9"), 100u);
-  EXPECT_EQ(repute(&Mailshell::getReputeIP, "2001:DB8:0::1"), 100u);
-  EXPECT_EQ(repute(&Mailshell::getReputeIP, "198.51.101.9"), 0u);
-  EXPECT_EQ(repute(&Mailshell::getReputeDomain, "mx.example.ORG."), 100u);
-  EXPECT_EQ(repute(&Mailshell::getReputeDomain, "myexample.org"), 0u);
+  EXPECT_EQ(repute(&Scorvane::getReputeIP, "198.51.100.9"), 100u);
+  EXPECT_EQ(repute(&Scorvane::getReputeIP, "2001:DB8:0::1"), 100u);
+  EXPECT_EQ(repute(&Scorvane::getReputeIP, "198.51.101.9"), 0u);
+  EXPECT_EQ(repute(&Scorvane::getReputeDomain, "mx.example.ORG."), 100u);
+  EXPECT_EQ(repute(&Scorvane::getReputeDomain, "myexample.org"), 0u);
 
   const auto score_with = [&](const char* name, const std::string& value) {
     engine_.setOption(name, value);

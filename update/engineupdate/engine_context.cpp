@@ -20,35 +20,35 @@ const char* SchemeOf(const ProxySettings& proxy) {
 
 }  // namespace
 
-MailshellContext::MailshellContext(const framework::OrvelQlDbConfig& database, const std::string& data_path)
+ScorvaneContext::ScorvaneContext(const framework::OrvelQlDbConfig& database, const std::string& data_path)
     : log_(database.logger()), database_(database), engine_(data_path) {
-  log_.WriteInfoF(u"Mailshell Data Path [%S]", data_path);
+  log_.WriteInfoF(u"Scorvane Data Path [%S]", data_path);
   log_.WriteInfoF(u"SDK engine version [%S]", scorvane::EngineVersion(engine_));
 }
 
-MailshellContext::~MailshellContext() {
-  log_.WriteInfoF(u">> MailshellContext::~ctor()");
-  log_.WriteInfoF(u"<< MailshellContext::~ctor()");
+ScorvaneContext::~ScorvaneContext() {
+  log_.WriteInfoF(u">> ScorvaneContext::~ctor()");
+  log_.WriteInfoF(u"<< ScorvaneContext::~ctor()");
 }
 
-void MailshellContext::Init() {
+void ScorvaneContext::Init() {
   LoadConfig(true);
   log_.WriteInfoF(u">> Ctx::Init");
   const DWORD start = sys::TickCount();
   if (const int status = engine_.initialize(); CheckStatus(status)) {
-    log_.WriteErrorF(u"Failed to initialize MailShell SDK engine. Error %d", status);
-    throw framework::Exception(u"Failed to initialize Scorvane secondary engine instance", u"MailshellContext::Init");
+    log_.WriteErrorF(u"Failed to initialize Scorvane SDK engine. Error %d", status);
+    throw framework::Exception(u"Failed to initialize Scorvane secondary engine instance", u"ScorvaneContext::Init");
   }
-  log_.WriteInfoF(u"Mailshell initialized in %d seconds", (sys::TickCount() - start) / 1000);
+  log_.WriteInfoF(u"Scorvane initialized in %d seconds", (sys::TickCount() - start) / 1000);
   log_.WriteInfoF(u"<< Ctx::Init");
 }
 
-void MailshellContext::ReloadConfig() {
+void ScorvaneContext::ReloadConfig() {
   LoadConfig(false);
   engine_.reloadOptions();
 }
 
-void MailshellContext::LoadConfig(bool is_first) {
+void ScorvaneContext::LoadConfig(bool is_first) {
   log_.WriteInfoF(u">> LoadConfig");
   if (is_first) {
     log_.WriteInfoF(u"Setting SDK options ...");
@@ -64,7 +64,7 @@ void MailshellContext::LoadConfig(bool is_first) {
   log_.WriteInfoF(u"<< LoadConfig ");
 }
 
-void MailshellContext::ApplyProxySettings() {
+void ScorvaneContext::ApplyProxySettings() {
   const ProxySettings proxy = ProxySettings::Read(database_);
   LogProxySettings(proxy);
 
@@ -85,7 +85,7 @@ void MailshellContext::ApplyProxySettings() {
   }
 }
 
-void MailshellContext::LogProxySettings(const ProxySettings& proxy) const {
+void ScorvaneContext::LogProxySettings(const ProxySettings& proxy) const {
   const std::string host = scorvane::GetOption(engine_, "proxy_host").value_or("");
   log_.WriteInfoF(u"[SSLoadConf] SDK Proxy Host [%S][%d]", host, host.size());
   log_.WriteInfoF(u"[SSLoadConf] Proxy Status: [%s] ", proxy.enabled ? u"enabled" : u"disabled");
@@ -95,7 +95,7 @@ void MailshellContext::LogProxySettings(const ProxySettings& proxy) const {
   log_.WriteInfoF(u"[SSLoadConf] Proxy AuthType: [%S] ", SchemeOf(proxy) ? SchemeOf(proxy) : "unknown");
 }
 
-std::string MailshellContext::CredentialsOf(const ProxySettings& proxy) const {
+std::string ScorvaneContext::CredentialsOf(const ProxySettings& proxy) const {
   std::u16string password;
   if (const int result = cryptolib::DecryptProxyPassword(proxy.password, &password)) {
     FailureLog().WriteErrorF(u"[SSLoadConf] The proxy password cannot be decrypted (%d)", result);
@@ -104,7 +104,7 @@ std::string MailshellContext::CredentialsOf(const ProxySettings& proxy) const {
 }
 
 // False when the option has that value already.
-bool MailshellContext::Change(const char* option, const std::string& value) {
+bool ScorvaneContext::Change(const char* option, const std::string& value) {
   if (scorvane::GetOption(engine_, option).value_or("") == value) return false;
   if (CheckStatus(engine_.setOption(option, value))) {
     log_.WriteErrorF(u"[SSLoadConf] Failed to set value for [%S]", option);

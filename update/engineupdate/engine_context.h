@@ -5,17 +5,17 @@
 
 namespace engineupdate {
 
-class MailshellContext {
+class ScorvaneContext {
  public:
-  MailshellContext(const framework::OrvelQlDbConfig& database, const std::string& data_path);
-  ~MailshellContext();
+  ScorvaneContext(const framework::OrvelQlDbConfig& database, const std::string& data_path);
+  ~ScorvaneContext();
 
   // Gives it all its options, and loads the rules that were fetched so far. Throws when that fails.
   void Init();
   // The proxy and the name server; the other options are read only at the start.
   void ReloadConfig();
 
-  Mailshell& engine() { return engine_; }
+  Scorvane& engine() { return engine_; }
 
  private:
   void LoadConfig(bool is_first);
@@ -26,7 +26,7 @@ class MailshellContext {
 
   const framework::CModuleLogger& log_;
   const framework::OrvelQlDbConfig& database_;
-  Mailshell engine_;
+  Scorvane engine_;
 };
 
 }  // namespace engineupdate

@@ -169,7 +169,7 @@ Outcome UpdateThread::ProcessDownloadResult(int result, const std::string& folde
 // A stop, a killed process or a full disk may have come between fetching rules and telling the module of them. The
 // server has nothing newer then, and they would lie there for good.
 Outcome UpdateThread::FinishEarlierUpdate(const std::string& folder) {
-  Mailshell& engine = context_->engine();
+  Scorvane& engine = context_->engine();
   if (const int status = engine.reloadRules(folder)) return FailedReload(status);
   if (scorvane::ReadUpdateContextFile(folder) == scorvane::VersionsOf(engine)) return Outcome::kNothingToTell;
   return HandOver(folder) == Outcome::kSuccess ? Outcome::kNothingToTell : Outcome::kFailedUpdate;

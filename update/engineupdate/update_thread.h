@@ -38,7 +38,7 @@ class UpdateThread {
   framework::OrvelQlDbConfig database_;
   scorvane::AuProfile profile_;
   Messenger messenger_;
-  std::optional<MailshellContext> context_;
+  std::optional<ScorvaneContext> context_;
 
   const std::unique_ptr<sys::NamedEvent> trigger_event_;
   const std::unique_ptr<sys::NamedEvent> kill_event_;

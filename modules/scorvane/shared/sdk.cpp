@@ -41,14 +41,14 @@ const char16_t* StatusText(int status) {
   return MeaningOf(status).text;
 }
 
-std::string EngineVersion(const Mailshell& engine) {
+std::string EngineVersion(const Scorvane& engine) {
   char version[65] = "";
   size_t length = sizeof version;
   engine.getVersion(version, &length);
   return version;
 }
 
-std::optional<std::string> GetOption(const Mailshell& engine, std::string_view name) {
+std::optional<std::string> GetOption(const Scorvane& engine, std::string_view name) {
   for (std::string value;;) {
     size_t length = value.size() + 1;
     const int status = engine.getOption(name, value.data(), &length);
@@ -58,7 +58,7 @@ std::optional<std::string> GetOption(const Mailshell& engine, std::string_view n
   }
 }
 
-std::string RuleVersion(const Mailshell* engine, int number) {
+std::string RuleVersion(const Scorvane* engine, int number) {
   char version[scoring::kVersionSize] = "";
   if (engine) engine->getRuleVersion(number, version);
   return version;
@@ -69,7 +69,7 @@ std::string ShownValue(std::string value) {
   return password.empty() ? value : value.replace(password.data() - value.data(), password.size(), "***");
 }
 
-void DumpEngineConf(const framework::CModuleLogger& log, const Mailshell* engine) {
+void DumpEngineConf(const framework::CModuleLogger& log, const Scorvane* engine) {
   log.WriteInfoF(u">> DumpEngineConf");
   if (!engine) log.WriteInfoF(kNoEngine);
   for (const std::string_view name : scoring::kPublicOptions) {
@@ -79,7 +79,7 @@ void DumpEngineConf(const framework::CModuleLogger& log, const Mailshell* engine
   log.WriteInfoF(u"<< DumpEngineConf");
 }
 
-void DumpRuleFileVersion(const framework::CModuleLogger& log, const Mailshell* engine) {
+void DumpRuleFileVersion(const framework::CModuleLogger& log, const Scorvane* engine) {
   log.WriteInfoF(u">> DumpRuleFileVersion");
   if (!engine) log.WriteInfoF(kNoEngine);
   for (int number = 1; number <= scoring::kLastRuleFile; ++number) {

@@ -15,15 +15,15 @@ constexpr int kMainRuleFile = 12;  // its version stands for that of all
 bool CheckStatus(int status);
 const char16_t* StatusText(int status);
 
-std::string EngineVersion(const Mailshell& engine);
-std::optional<std::string> GetOption(const Mailshell& engine, std::string_view name);
-std::string RuleVersion(const Mailshell* engine, int number);  // empty without the file, or without an engine
+std::string EngineVersion(const Scorvane& engine);
+std::optional<std::string> GetOption(const Scorvane& engine, std::string_view name);
+std::string RuleVersion(const Scorvane* engine, int number);  // empty without the file, or without an engine
 
 // An option's value as a log may show it: an address without its password.
 std::string ShownValue(std::string value);
 
 // Into the log. The engine may be null.
-void DumpEngineConf(const framework::CModuleLogger& log, const Mailshell* engine);
-void DumpRuleFileVersion(const framework::CModuleLogger& log, const Mailshell* engine);
+void DumpEngineConf(const framework::CModuleLogger& log, const Scorvane* engine);
+void DumpRuleFileVersion(const framework::CModuleLogger& log, const Scorvane* engine);
 
 }  // namespace scorvane

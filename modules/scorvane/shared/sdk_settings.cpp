@@ -48,11 +48,11 @@ LONG WholeNumber(ado::Field& field, LONG otherwise) {
 
 }  // namespace
 
-void ApplySdkDefaults(Mailshell& engine) {
+void ApplySdkDefaults(Scorvane& engine) {
   for (const auto& [name, value] : kDefaults) engine.setOption(name, value);
 }
 
-void ApplySdkOverrides(const CModuleLogger& log, const OrvelQlDbConfig& database, Mailshell& engine) {
+void ApplySdkOverrides(const CModuleLogger& log, const OrvelQlDbConfig& database, Scorvane& engine) {
   const auto records = database.Query(u"select * from antispam2_spamscore");
   log.WriteInfoF(u"[SSLoadConf] SpamScore config table contains [%d] entries", records->RecordCount());
   for (; !records->Eof(); records->MoveNext()) {
@@ -65,7 +65,7 @@ void ApplySdkOverrides(const CModuleLogger& log, const OrvelQlDbConfig& database
   log.WriteInfoF(u"Setting SDK options override from db ... ok");
 }
 
-void ApplyDnsOverride(const CModuleLogger& log, const OrvelQlDbConfig& database, Mailshell& engine) {
+void ApplyDnsOverride(const CModuleLogger& log, const OrvelQlDbConfig& database, Scorvane& engine) {
   const std::optional<framework::DnsServerSetting> setting = framework::ReadDnsServer(database.GetConnection());
   if (setting) {
     log.WriteInfoF(u"[SSLoadConf] Loading DNS server override settings");

@@ -7,12 +7,12 @@
 
 namespace scorvane {
 
-void ApplySdkDefaults(Mailshell& engine);
+void ApplySdkDefaults(Scorvane& engine);
 // The rows of antispam2_spamscore. One whose name is no public option's is passed over.
 void ApplySdkOverrides(const framework::CModuleLogger& log, const framework::OrvelQlDbConfig& database,
-                       Mailshell& engine);
+                       Scorvane& engine);
 void ApplyDnsOverride(const framework::CModuleLogger& log, const framework::OrvelQlDbConfig& database,
-                      Mailshell& engine);
+                      Scorvane& engine);
 
 // The row of proxy_Settings. What cannot be read stays as it stands here.
 struct ProxySettings {

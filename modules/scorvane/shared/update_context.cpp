@@ -14,13 +14,13 @@ constexpr size_t kRecordSize = kNumberSize + scoring::kVersionSize;
 
 }  // namespace
 
-RuleVersions VersionsOf(const Mailshell& engine) {
+RuleVersions VersionsOf(const Scorvane& engine) {
   RuleVersions versions;
   for (int number = 1; number <= scoring::kLastRuleFile; ++number) versions[number - 1] = RuleVersion(&engine, number);
   return versions;
 }
 
-bool CreateUpdateContextFile(const std::string& folder, const Mailshell& engine) {
+bool CreateUpdateContextFile(const std::string& folder, const Scorvane& engine) {
   std::string records;
   for (int number = 1; number <= scoring::kLastRuleFile; ++number) {
     records += std::string{char(number), '\0'} + RuleVersion(&engine, number);
@@ -45,7 +45,7 @@ std::unique_ptr<sys::NamedEvent> CreateSharedEvent(std::u16string_view name, boo
 }
 
 std::unique_ptr<sys::NamedEvent> CreateUpdateEvent() {
-  return CreateSharedEvent(u"Global\\SpamCatcherUpdateEvent");
+  return CreateSharedEvent(u"Global\\ScorvaneUpdateEvent");
 }
 
 }  // namespace scorvane

@@ -16,10 +16,10 @@ constexpr char kUpdateContextFile[] = ".vanecontext";
 // Rule file 1 comes first; empty for one that is not there.
 using RuleVersions = std::array<std::string, scoring::kLastRuleFile>;
 
-RuleVersions VersionsOf(const Mailshell& engine);
+RuleVersions VersionsOf(const Scorvane& engine);
 
 // With the versions of the rules that the engine has loaded. LastError tells why it failed.
-bool CreateUpdateContextFile(const std::string& folder, const Mailshell& engine);
+bool CreateUpdateContextFile(const std::string& folder, const Scorvane& engine);
 // What a missing or short file does not tell is empty.
 RuleVersions ReadUpdateContextFile(const std::string& folder);
 

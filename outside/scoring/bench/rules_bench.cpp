@@ -60,8 +60,8 @@ std::vector<Sample> ReadPublicCorpus(bool only_older) {
   return samples;
 }
 
-unsigned Score(const Mailshell& engine, const Sample& sample, std::string* explanation = nullptr) {
-  MailshellMsg message(engine);
+unsigned Score(const Scorvane& engine, const Sample& sample, std::string* explanation = nullptr) {
+  ScorvaneMsg message(engine);
   unsigned score = 0;
   if (message.computeScore(sample.text.data(), sample.text.size(), &score) != kSuccess) {
     throw std::runtime_error("A mail could not be scored.");
@@ -75,7 +75,7 @@ unsigned Score(const Mailshell& engine, const Sample& sample, std::string* expla
   return score;
 }
 
-void Initialize(Mailshell& engine) {
+void Initialize(Scorvane& engine) {
   if (engine.initialize() != kSuccess) throw std::runtime_error("The rules do not load.");
 }
 
@@ -92,7 +92,7 @@ void PrintVerdicts(const std::string& set, const Tally& taken, const Tally& all)
 }
 
 void MeasureVerdicts(const std::string& folder, const std::vector<Rule>& rules, const std::vector<Sample>& samples) {
-  Mailshell engine(folder);
+  Scorvane engine(folder);
   Initialize(engine);
   std::map<std::string, Tally> hits;
   std::map<std::string, Tally> all, taken;  // by set
@@ -149,7 +149,7 @@ std::string NineTimesAsMany(const std::vector<Rule>& rules, const std::vector<Sa
 // those.
 std::array<double, 2> MeasureTime(const std::string& folder, size_t rules, const std::vector<Sample>& samples) {
   using testing_support::ProcessorMilliseconds;
-  Mailshell engine(folder);
+  Scorvane engine(folder);
   const double loading = ProcessorMilliseconds([&] { Initialize(engine); });
   std::array<double, 2> times;
   for (const size_t half : {0, 1}) {

@@ -58,7 +58,7 @@ void ScorvaneContext::LoadConfig(bool is_first) {
   ApplyProxySettings();
   if (is_first) {
     log_.WriteInfoF(u"Setting SDK options override from db ...");
-    scorvane::ApplySdkOverrides(log_, database_, engine_);
+    own_options_ = scorvane::ApplySdkOverrides(log_, database_, engine_);
   }
   scorvane::ApplyDnsOverride(log_, database_, engine_);
   log_.WriteInfoF(u"<< LoadConfig ");
@@ -103,9 +103,9 @@ std::string ScorvaneContext::CredentialsOf(const ProxySettings& proxy) const {
   return text::ToUtf8(proxy.user_name + u':' + password);
 }
 
-// False when the option has that value already.
+// False when the option has that value already, or one of its own.
 bool ScorvaneContext::Change(const char* option, const std::string& value) {
-  if (scorvane::GetOption(engine_, option).value_or("") == value) return false;
+  if (own_options_.contains(option) || scorvane::GetOption(engine_, option).value_or("") == value) return false;
   if (CheckStatus(engine_.setOption(option, value))) {
     log_.WriteErrorF(u"[SSLoadConf] Failed to set value for [%S]", option);
   }

@@ -27,6 +27,7 @@ class ScorvaneContext {
   const framework::CModuleLogger& log_;
   const framework::OrvelQlDbConfig& database_;
   Scorvane engine_;
+  std::set<std::string> own_options_;  // set for the engine alone; the settings of all updates leave them
 };
 
 }  // namespace engineupdate

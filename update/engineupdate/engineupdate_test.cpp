@@ -204,6 +204,25 @@ TEST_F(EngineUpdateTest, ItGoesThroughTheProxyAndLogsNoPassword) {
   EXPECT_THAT(testing_support::FilesIn(sys::LogFolder()), Each(Not(testing::ContainsRegex("hidden|proxy-secret"))));
 }
 
+TEST_F(EngineUpdateTest, AProxyOfItsOwnCountsBeforeAndAfterARefreshWhateverTheOtherUpdatesUse) {
+  std::atomic<bool> is_asked = false;
+  const ScriptedWebServer own([&](const std::string& request, testing_support::LineSocket&) {
+    is_asked = request.starts_with("GET " + server_.livefeed());
+  });
+  Configure("REPLACE INTO antispam2_spamscore VALUES ('proxy_host', '" + own.address() + "')");
+  server_.PublishRules("sc12.rules", kRules);
+  const RunningTask task(kEngineUpdate);
+  for (const char* others : {"proxy_enabled = 0", "proxy_enabled = 1, proxy_address = '127.0.0.1', proxy_port = 9"}) {
+    Update();
+    EXPECT_TRUE(is_asked.exchange(false));
+    Configure(std::string("UPDATE proxy_settings SET ") + others);
+    Refresh();
+    Update();
+    EXPECT_TRUE(is_asked.exchange(false)) << others;
+  }
+  EXPECT_EQ(Offered(), "");
+}
+
 TEST_F(EngineUpdateTest, AStopEndsTheWaitForASilentServerAndCountsAsNoFailure) {
   sys::Event is_asked(true);
   const ScriptedWebServer silent([&](const std::string& request, testing_support::LineSocket& client) {

@@ -52,7 +52,8 @@ void ApplySdkDefaults(Scorvane& engine) {
   for (const auto& [name, value] : kDefaults) engine.setOption(name, value);
 }
 
-void ApplySdkOverrides(const CModuleLogger& log, const OrvelQlDbConfig& database, Scorvane& engine) {
+std::set<std::string> ApplySdkOverrides(const CModuleLogger& log, const OrvelQlDbConfig& database, Scorvane& engine) {
+  std::set<std::string> applied;
   const auto records = database.Query(u"select * from antispam2_spamscore");
   log.WriteInfoF(u"[SSLoadConf] SpamScore config table contains [%d] entries", records->RecordCount());
   for (; !records->Eof(); records->MoveNext()) {
@@ -60,9 +61,14 @@ void ApplySdkOverrides(const CModuleLogger& log, const OrvelQlDbConfig& database
     const std::string value = text::ToUtf8(records->Field(u"settingValue").Text());
     if (std::ranges::count(scoring::kPublicOptions, name) == 0) continue;
     log.WriteInfoF(u"[SSLoadConf] Reading [%S] from db (value: [%S])", name, ShownValue(value));
-    if (CheckStatus(engine.setOption(name, value))) log.WriteErrorF(u"[SSLoadConf] Failed to set value for [%S]", name);
+    if (CheckStatus(engine.setOption(name, value))) {
+      log.WriteErrorF(u"[SSLoadConf] Failed to set value for [%S]", name);
+    } else {
+      applied.insert(name);
+    }
   }
   log.WriteInfoF(u"Setting SDK options override from db ... ok");
+  return applied;
 }
 
 void ApplyDnsOverride(const CModuleLogger& log, const OrvelQlDbConfig& database, Scorvane& engine) {

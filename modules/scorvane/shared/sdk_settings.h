@@ -2,15 +2,19 @@
 // throws.
 #pragma once
 
+#include <set>
+#include <string>
+
 #include "modules/framework/db_config.h"
 #include "outside/scoring/scoring.h"
 
 namespace scorvane {
 
 void ApplySdkDefaults(Scorvane& engine);
-// The rows of antispam2_spamscore. One whose name is no public option's is passed over.
-void ApplySdkOverrides(const framework::CModuleLogger& log, const framework::OrvelQlDbConfig& database,
-                       Scorvane& engine);
+// The rows of antispam2_spamscore. One whose name is no public option's is passed over. Returns the names of the rest,
+// but for refused values.
+std::set<std::string> ApplySdkOverrides(const framework::CModuleLogger& log, const framework::OrvelQlDbConfig& database,
+                                        Scorvane& engine);
 void ApplyDnsOverride(const framework::CModuleLogger& log, const framework::OrvelQlDbConfig& database,
                       Scorvane& engine);
 

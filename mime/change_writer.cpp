@@ -61,6 +61,7 @@ class ChangeWriter {
   void WriteMail(CMimeEntity& root) {
     if (IsUntouchedTextWithFiles(root)) {
       WriteHeader(root, ContentFields::kAsTheyCame);
+      PartFromNewHeader(root, ContentFields::kAsTheyCame);
       output_.Copy(root.content_origin_->lines);
     } else {
       if (NeedsNewDelimiters(root) && !root.FindHeader("MIME-Version")) root.AddRawHeader("MIME-Version", "1.0");
@@ -84,7 +85,11 @@ class ChangeWriter {
     if (entity.children_.empty()) return false;
     entity.ParseContentType();
     const ContentOrigin* const origin = entity.content_origin_.get();
-    return !origin || origin->parts.empty() || (entity.multipart_ && entity.boundary_ != origin->boundary);
+    if (!origin || origin->parts.empty()) return true;
+    if (!entity.multipart_ || entity.boundary_ == origin->boundary) return false;
+    if (std::ranges::count(entity.OtherBoundaries(), origin->boundary) == 0) return true;
+    entity.boundary_ = origin->boundary;
+    return false;
   }
 
   static bool IsBodyAsItCame(const CMimeEntity& entity) {
@@ -106,6 +111,7 @@ class ChangeWriter {
     } else if (origin && !origin->parts.empty()) {
       WriteParts(entity, *origin);
     } else if (IsBodyAsItCame(entity)) {
+      PartFromNewHeader(entity, ContentFields::kAsTheyAre);
       output_.Copy(origin->lines);
       if (entity.parent_ && !origin->ends_part) output_.Writer().Write("\r\n");
     } else {
@@ -115,11 +121,13 @@ class ChangeWriter {
     }
   }
 
+  static bool IsFrozen(const Header& field, ContentFields content_fields) {
+    return content_fields == ContentFields::kAsTheyCame && field->IsContentField();
+  }
+
   // New fields follow the last old one: what stands behind that may be the body already to other readers.
   void WriteHeader(const CMimeEntity& entity, ContentFields content_fields) {
-    const auto is_frozen = [&](const Header& field) {
-      return content_fields == ContentFields::kAsTheyCame && field->IsContentField();
-    };
+    const auto is_frozen = [&](const Header& field) { return IsFrozen(field, content_fields); };
     static const HeaderOrigin kNone;
     const HeaderOrigin& origin = entity.header_origin_ ? *entity.header_origin_ : kNone;
     auto next = entity.headers_.begin();
@@ -149,6 +157,14 @@ class ChangeWriter {
 
   void BeginNewContent(const CMimeEntity& entity) {
     if (entity.header_origin_ && !entity.header_origin_->has_empty_line) output_.WriterAtLineStart().Write("\r\n");
+  }
+
+  // A text that no header and no empty line stood before would go on with the last of the new fields.
+  void PartFromNewHeader(const CMimeEntity& entity, ContentFields content_fields) {
+    const HeaderOrigin* const origin = entity.header_origin_.get();
+    if (!origin || !origin->fields.empty() || origin->has_empty_line || entity.content_origin_->size == 0) return;
+    const auto is_new = [&](const Header& field) { return !IsFrozen(field, content_fields); };
+    if (std::ranges::any_of(entity.headers_, is_new)) output_.WriterAtLineStart().Write("\r\n");
   }
 
   void WriteParts(const CMimeEntity& entity, const ContentOrigin& origin) {

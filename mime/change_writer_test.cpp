@@ -10,7 +10,7 @@ using namespace mime_testing;
 const char kParts[] =
     "From  : ann@x\nsubject:Hello\n\tworld\nContent-Type: multipart/mixed;\n boundary=b (comment)\nno field\n\n"
     "preamble\n--b \nContent-Type: text/plain;  charset=us-ascii\nContent-Transfer-Encoding: 7bit\n\none\n"
-    "--B\nContent-Type: multipart/related; boundary=i\n\n--i\nA:1\n--i--\ninner epilogue\n"
+    "--b\nContent-Type: multipart/related; boundary=i\n\n--i\nA:1\n--i--\ninner epilogue\n"
     "--b\nContent-Transfer-Encoding: base64\n\ndH\ndv\n\n--b--\nepilogue";
 const char kFiles[] = "Content-Type:text/plain\nSubject: a\n\none\nbegin 644 a\n#86)C\n`\nend\ntwo\n";
 

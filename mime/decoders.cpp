@@ -1,6 +1,7 @@
 #include "mime/decoders.h"
 
 #include "mime/alphabets.h"
+#include "mime/parameters.h"
 #include "platform/text/compare.h"
 #include "platform/text/hex.h"
 #include "platform/text/starts.h"
@@ -138,10 +139,9 @@ TransferEncoding ParseTransferEncoding(std::string_view value) {
       {"x-uue", TransferEncoding::kUuencode},
       {"binary", TransferEncoding::kBinary},
   };
-  value = text::Trim(value);
-  if (value.empty()) return TransferEncoding::kNone;
+  const std::string_view word = TakeWord(&value);
   for (const Name& entry : kNames) {
-    if (text::StartsNoCaseAscii(entry.name, value)) return entry.encoding;
+    if (text::EqualNoCaseAscii(entry.name, word)) return entry.encoding;
   }
   return TransferEncoding::kNone;
 }

@@ -51,13 +51,6 @@ std::string DecodeQ(std::string_view text) {
   return bytes;
 }
 
-std::u16string FromCharset(std::string_view bytes, std::string_view name) {
-  const std::optional<text::Charset> charset = text::FindCharset(name);
-  std::optional<std::u16string> decoded =
-      text::TellsEncoding(charset) ? text::Decode(charset->encoding, bytes) : std::nullopt;
-  return decoded ? *std::move(decoded) : text::FromAnsi(bytes);
-}
-
 std::u16string FromOutside(std::string_view bytes, DWORD encoding) {
   constexpr char16_t kReplacement = u'\uFFFD';
   if (encoding != text::kAnsiText && text::FromUtf8(bytes).find(kReplacement) != std::u16string::npos) {
@@ -68,6 +61,13 @@ std::u16string FromOutside(std::string_view bytes, DWORD encoding) {
 }
 
 }  // namespace
+
+std::u16string FromCharset(std::string_view bytes, std::string_view name) {
+  const std::optional<text::Charset> charset = text::FindCharset(name.substr(0, name.find('*')));  // "utf-8*en"
+  std::optional<std::u16string> decoded =
+      text::TellsEncoding(charset) ? text::Decode(charset->encoding, bytes) : std::nullopt;
+  return decoded ? *std::move(decoded) : text::FromAnsi(bytes);
+}
 
 std::u16string DecodeWords(std::string_view value, DWORD encoding) {
   std::u16string result;
@@ -87,7 +87,7 @@ std::u16string DecodeWords(std::string_view value, DWORD encoding) {
         bytes += DecodeQ(word->text);
         break;
       case 'b':
-        bytes += Base64DecodeString(word->text).c_str();  // up to a zero
+        bytes += Base64DecodeString(word->text);
         break;
       default:
         end_run();
@@ -96,7 +96,9 @@ std::u16string DecodeWords(std::string_view value, DWORD encoding) {
     position = word->end;
   }
   end_run();
-  return result += FromOutside(value.substr(position), encoding);
+  result += FromOutside(value.substr(position), encoding);
+  std::erase(result, u'\0');  // nobody sees it, but it would end the text for much of what reads it
+  return result;
 }
 
 std::u16string DropWords(std::string_view value) {

@@ -11,6 +11,8 @@ namespace mime {
 // Decodes the encoded words of a value; blanks between two of them disappear. Words in an unknown encoding are read in
 // the ANSI code page, and so is the text outside, unless it is no UTF-8 and all of it has a meaning in `encoding`.
 std::u16string DecodeWords(std::string_view value, DWORD encoding = text::kAnsiText);
+// Bytes in a charset that is known by name, or else in the ANSI code page.
+std::u16string FromCharset(std::string_view bytes, std::string_view name);
 // What stands outside the encoded words.
 std::u16string DropWords(std::string_view value);
 

@@ -26,7 +26,8 @@ TEST(HeaderValue, Decodes) {
       {"=?us-ascii?q?=C3=A4?=", u"\u00E4"},
       {"=?utf-8?x?abc?= d", u"=?utf-8?x?abc?= d"},
       {"=?no-such-charset?q?=C3=A4?=", u"\u00E4"},
-      {"=?utf-8?b?YWIAYw==?=", u"ab"},
+      {"=?utf-8?b?AGEAYg==?= =?utf-8?q?=00c?=", u"abc"},
+      {"=?utf-16be?b?4gAAYgBj?=", u"\uE200bc"},
       {"=?utf-8?b?YWI?=", u"ab"},
       {"=?utf-8*de?q?a?=", u"a"},
       {"=?gb2312?b?gUA=?=", u"\u4E02"},  // a letter that only the wider code page has
@@ -82,23 +83,28 @@ TEST(HeaderValue, HasParameters) {
       {"attachment; filename=\"a;b.txt\"; size=1", u"a;b.txt"},
       {"attachment;FileName = a.txt ;", u"a.txt"},
       {"attachment; filename=\" a.txt \"", u" a.txt "},
-      {"attachment; filename=a; filename*=utf-8''b%20c", u"utf-8''b%20c"},
+      {"attachment; filename=\"a\\\"b\\\\;c\"d; x=1", u"a\"b\\;c"},
       {"attachment; filename=\"=?utf-8?q?=C3=A4.txt?=\"", u"\u00E4.txt"},
+      {"attachment; filename*=koi8-r'ru'%cd%C9.txt", u"\u043C\u0438.txt"},
+      {"attachment; filename*=a%2Etxt", u"a.txt"},
+      {"attachment; filename*1=\"txt\"; filename*0=a.", u"a.txt"},
+      {"attachment; filename*0*=utf-8''%C3; filename*1*=%A4'b'c; filename*2=%20", u"\u00E4'b'c%20"},
+      {"attachment; filename*=utf-8''b; filename*0=c; filename=a; filename=d", u"a"},
+      {"attachment; filename=; filename*=utf-8''b", u"b"},
+      {"attachment; filename-x=b; filename*x=b; xfilename=b", u""},
       {"filename=a.txt", u""},
       {"attachment; filename", u""},
   };
-  const Context context = NewContext();
-  for (const Case& row : kCases) EXPECT_EQ(context->GetHeaderParameter(row.value, "filename"), row.name) << row.value;
+  for (const Case& row : kCases) EXPECT_EQ(CUtils::GetHeaderParameter(row.value, "filename"), row.name) << row.value;
 }
 
 TEST(Settings, ChangeTheForm) {
   std::string banners;
   sys::SetTraceSink([&](std::string_view text) { banners += text; });
-  const Context other = NewContext({.split_encoded_words = false, .unquote_to_end = true, .version = 25});
-  EXPECT_EQ(NewContext()->Unquote("\\\"a\"b\""), "a");
+  const Context other = NewContext({.split_encoded_words = false, .version = 25});
+  NewContext();
   sys::SetTraceSink(nullptr);
   EXPECT_EQ(banners, "::MIME SDK::version 25::::MIME SDK::version 29::");
-  EXPECT_EQ(other->Unquote("\\\"a\"b\""), "a\"b");
   const Message message = com::Make<CMimeMessage>(other);
   message->AddHeader("Subject", std::u16string(130, u'\u20AC'));
   EXPECT_EQ(message->FindHeader("Subject")->GetRawValue().find(' '), std::string::npos);
@@ -125,7 +131,10 @@ TEST(Decoders, DecodeBodies) {
       {"base64", "aGVsb", "hel"},
       {"quoted-printable", "a =\r\nb=3d=3D=x=\r\n", "a b===x=\r\n"},
       {"quoted-printable", "a=4", "a"},
-      {"quoted", "=41", "A"},
+      {"quoted", "=41", "=41"},
+      {"b", "aGVsbG8=", "aGVsbG8="},
+      {"Base64 ; x", "aGVsbG8=", "hello"},
+      {"base64; x", "a text", "a text"},
       {"quoted-printable-x", "=41", "=41"},
       {"x-uue", full_line + "\r\n$86)C\r\n \r\n\r\n`\r\n#86)C\r\n%86)`", std::string(45, '\0') + "abcab@\0\0"s},
       {"8bit", "=41\xE4", "=41\xE4"},

@@ -1,18 +1,16 @@
 #include "mime/entity.h"
 
+#include "mime/parameters.h"
+#include "platform/text/convert.h"
 #include "platform/text/starts.h"
 
 namespace mime {
 namespace {
 
 constexpr std::string_view kContentType = "Content-Type";
+constexpr std::string_view kTransferEncoding = "Content-Transfer-Encoding";
 
-// As mail programs read it: some scripts forget the semicolon in front of the charset, or the kind of text.
-std::string_view MediaTypeIn(std::string_view element) {
-  const std::string_view trimmed = text::Trim(element);
-  const std::string_view type = trimmed.substr(0, trimmed.find_first_of(" \t\r\n"));
-  return text::EqualNoCaseAscii(type, "text") ? "text/plain" : type;
-}
+constexpr size_t kMostBoundaries = 4;  // for each, the mail may be read once more
 
 }  // namespace
 
@@ -34,9 +32,6 @@ void CHeaderField::SetValue(std::u16string_view value) {
   decoded_ = std::make_unique<const std::u16string>(value);
 }
 
-bool CHeaderField::IsNamed(std::string_view name) const {
-  return text::EqualNoCaseAscii(GetName(), name);
-}
 bool CHeaderField::IsContentField() const {
   return text::StartsNoCaseAscii(GetName(), "content-");
 }
@@ -126,15 +121,22 @@ const std::u16string& CMimeEntity::GetFileName() {
     if (const CHeaderField* disposition = FindHeader("content-disposition")) {
       *file_name_ = context_->GetHeaderParameter(disposition->GetRawValue(), "filename");
     }
-    const CHeaderField* type = FindLastHeader(kContentType);
+    const CHeaderField* type = FindHeader(kContentType);
     if (file_name_->empty() && type) *file_name_ = context_->GetHeaderParameter(type->GetRawValue(), "name");
   }
   return *file_name_;
 }
 
+bool CMimeEntity::IsShownAsText() {
+  const CHeaderField* const disposition = FindHeader("Content-Disposition");
+  std::string_view kind = disposition ? disposition->GetRawValue() : "";
+  return text::StartsNoCaseAscii(GetContentType(), "text/") && !text::EqualNoCaseAscii(TakeWord(&kind), "attachment");
+}
+
 TransferEncoding CMimeEntity::GetTransferEncoding() const {
-  const CHeaderField* field = FindHeader("content-transfer-encoding");
-  return field ? ParseTransferEncoding(field->GetRawValue()) : TransferEncoding::kNone;
+  const CHeaderField* field = FindHeader(kTransferEncoding);
+  if (!field) return TransferEncoding::kNone;
+  return guessed_encoding_ && !field->is_changed() ? *guessed_encoding_ : ParseTransferEncoding(field->GetRawValue());
 }
 
 void CMimeEntity::ParseContentType() {
@@ -142,28 +144,36 @@ void CMimeEntity::ParseContentType() {
   charset_.clear();
   boundary_.clear();
   multipart_ = false;
+  has_one_boundary_ = false;
 
-  const CHeaderField* type = FindLastHeader(kContentType);
+  const CHeaderField* type = FindHeader(kContentType);
   if (!type || type->GetRawValue().empty()) return;
-  const std::vector<std::string_view> elements = SplitOutsideQuotes(type->GetRawValue(), ';');
-  media_type_ = elements.empty() ? "text/plain" : MediaTypeIn(elements[0]);
-
-  // The first element that begins with the name, the media type included.
-  const auto parameter = [&](std::string_view name) -> std::string {
-    for (const std::string_view element : elements) {
-      const std::string_view trimmed = text::Trim(element);
-      if (!text::StartsNoCaseAscii(trimmed, name)) continue;
-      const size_t equals = trimmed.find('=');
-      return equals == trimmed.npos ? "" : std::string(context_->Unquote(text::Trim(trimmed.substr(equals + 1))));
-    }
-    return {};
-  };
-  if (text::StartsNoCaseAscii(media_type_, "multipart")) {
-    multipart_ = true;
-    boundary_ = parameter("boundary");
-  } else if (text::StartsNoCaseAscii(media_type_, "text")) {
-    charset_ = parameter("charset");
+  media_type_ = MediaTypeIn(type->GetRawValue());
+  multipart_ = text::StartsNoCaseAscii(media_type_, "multipart/");
+  if (multipart_) {
+    std::vector<Parameter> boundaries = ParametersNamed("boundary", type->GetRawValue());
+    has_one_boundary_ = boundaries.size() == 1;
+    if (!boundaries.empty()) boundary_ = std::move(boundaries.front().text);
+  } else if (text::StartsNoCaseAscii(media_type_, "text/")) {
+    const std::vector<Parameter> charsets = ParametersNamed("charset", type->GetRawValue());
+    if (!charsets.empty()) charset_ = charsets.front().text.substr(0, charsets.front().text.find_first_of(" \t,"));
   }
+}
+
+std::vector<std::string> CMimeEntity::OtherBoundaries() const {
+  std::vector<std::string> boundaries;
+  for (const Header& type : GetHeader(kContentType)) {
+    for (const Parameter& named : ParametersNamed("boundary", type->GetRawValue())) {
+      std::string_view rest = named.text;
+      const std::string word(TakeWord(&rest));
+      for (const std::string& boundary : {named.text, word, text::ToUtf8(CUtils::DecodeHeaderValue(named.text))}) {
+        const bool is_new = boundary != boundary_ && std::ranges::find(boundaries, boundary) == boundaries.end();
+        if (!boundary.empty() && is_new) boundaries.push_back(boundary);
+        if (boundaries.size() == kMostBoundaries) return boundaries;
+      }
+    }
+  }
+  return boundaries;
 }
 
 void CMimeEntity::TreatAsText() {
@@ -177,7 +187,7 @@ void CMimeEntity::EnsureBoundary() {
   if (!boundary_.empty()) return;
   const std::string boundary = MakeBoundary();
   const std::string parameter = "; boundary=\"" + boundary + "\"";
-  if (CHeaderField* type = FindLastHeader(kContentType)) {
+  if (CHeaderField* type = FindHeader(kContentType)) {
     type->SetRawValue(std::string(type->GetRawValue()) + parameter);
   } else {
     AddRawHeader(kContentType, "multipart/mixed" + parameter);
@@ -262,23 +272,16 @@ void CMimeEntity::MoveContentToChild() {
   part->multipart_ = multipart_;
   part->boundary_ = boundary_;
   part->media_type_ = media_type_;
+  part->guessed_encoding_ = std::exchange(guessed_encoding_, std::nullopt);
   part->body_ = std::move(body_);
   part->content_origin_ = std::move(content_origin_);
   part->children_ = std::move(children_);
   for (const Entity& child : part->children_) child->parent_ = part.get();
 
-  // Two fields of one name become one with the later value.
-  std::unordered_map<std::string, Header> moved;
-  std::erase_if(headers_, [&](const Header& header) {
-    if (!header->IsContentField()) return false;
-    Header& place = moved[text::ToLowerAscii(header->GetName())];
-    if (place) {
-      place->SetRawValue(header->GetRawValue());
-    } else {
-      part->headers_.push_back(place = header);
-    }
-    return true;
-  });
+  const auto moved =
+      std::ranges::stable_partition(headers_, [](const Header& field) { return !field->IsContentField(); });
+  part->headers_.assign(moved.begin(), moved.end());
+  headers_.erase(moved.begin(), moved.end());
 
   children_ = {part};
   boundary_ = MakeBoundary();

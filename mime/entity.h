@@ -33,7 +33,9 @@ class CHeaderField : public Counted<CHeaderField> {
 
   bool is_changed() const { return is_changed_; }  // since it was loaded
 
-  bool IsNamed(std::string_view name) const;
+  bool IsNamed(std::string_view name) const {
+    return name.size() == name_size_ && text::EqualNoCaseAscii(GetName(), name);
+  }
   bool IsContentField() const;  // the name begins with "Content-"
 
   // The field as it stands in a mail, folded, without its last line break.
@@ -79,6 +81,7 @@ class CMimeEntity : public Counted<CMimeEntity> {
   const std::string& GetCharset();  // may be empty
   const std::string& GetBoundary() const { return boundary_; }
   const std::u16string& GetFileName();  // may be empty; looked up once
+  bool IsShownAsText();                 // by mail programs
   TransferEncoding GetTransferEncoding() const;
 
   // The decoded body, rewound. S_FALSE for a multipart entity; a leaf without a body gets an empty one.
@@ -105,11 +108,12 @@ class CMimeEntity : public Counted<CMimeEntity> {
   friend class Parser;
   friend class MimeWriter;
   friend class ChangeWriter;
-  friend bool ParseMessage(CMimeEntity& root, IStream* stream);
+  friend struct ParseResult ParseMessage(CMimeEntity& root, IStream* stream);
 
   void ParseContentType();
-  void TreatAsText();     // gives up a multipart that has no usable boundary
-  void EnsureBoundary();  // before it is written
+  std::vector<std::string> OtherBoundaries() const;  // that some programs read
+  void TreatAsText();                                // gives up a multipart that has no usable boundary
+  void EnsureBoundary();                             // before it is written
   void MoveContentToChild();
   CStreamOnFile* MakeBody();
   void ForgetOrigin();
@@ -126,8 +130,12 @@ class CMimeEntity : public Counted<CMimeEntity> {
   std::unique_ptr<HeaderOrigin> header_origin_;
   std::unique_ptr<ContentOrigin> content_origin_;
 
-  // What the last Content-Type field says; read anew as long as the media type is empty.
+  // What the parser has found out, where programs differ on what the field says.
+  std::optional<TransferEncoding> guessed_encoding_;
+
+  // What the first Content-Type field says; read anew as long as the media type is empty.
   bool multipart_ = false;
+  bool has_one_boundary_ = false;
   std::string media_type_;
   std::string charset_;
   std::string boundary_;

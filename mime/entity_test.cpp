@@ -20,15 +20,16 @@ TEST(Entity, ReadsItsContentType) {
       {"Content-Type: ;", "text/plain", "", "", false},
       {"Content-Type: text/html ; Charset= \"utf-8\" ", "text/html", "utf-8", "", false},
       {"Content-Type: text/html; charset=utf-8 ; charset=x", "text/html", "utf-8", "", false},
-      {"Content-Type: text/html; charset; charset=x", "text/html", "", "", false},
+      {"Content-Type: text/html; charset; charset-x=a; charset=x y", "text/html", "x", "", false},
       {"Content-Type: text/html charset=utf-8", "text/html", "", "", false},
       {"Content-Type: text", "text/plain", "", "", false},
+      {"Content-Type: text / html, text/plain", "text/html", "", "", false},
       {"Content-Type: text/html; x=\"a;charset=b\"", "text/html", "", "", false},
       {"Content-Type: application/pdf; charset=utf-8", "application/pdf", "", "", false},
       {"Content-Type: Multipart/Mixed", "Multipart/Mixed", "", "", true},
       {"Content-Type: multipart/mixed; boundary=\"a b\"; charset=x", "multipart/mixed", "", "a b", true},
       {"Content-Type: multipart/mixed; boundary=abc ", "multipart/mixed", "", "abc", true},
-      {"Content-Type: text/plain\r\nContent-Type: text/html; charset=x", "text/html", "x", "", false},
+      {"Content-Type: text/html; charset=x\r\nContent-Type: text/plain", "text/html", "x", "", false},
   };
   for (const Case& row : kCases) {
     SCOPED_TRACE(row.field);
@@ -54,7 +55,7 @@ TEST(Entity, TakesItsFileNameFromTwoFields) {
   };
   const Case kCases[] = {
       {"Content-Type: a/b; name=t\nContent-Disposition: attachment; filename=d\n\n", u"d"},
-      {"Content-Type: a/b; name=x\nContent-Type: a/b; name=t\nContent-Disposition: attachment\n\n", u"t"},
+      {"Content-Type: a/b; name=t\nContent-Type: a/b; name=x\nContent-Disposition: attachment\n\n", u"t"},
       {"Content-Disposition: attachment; filename=a\nContent-Disposition: attachment; filename=b\n\n", u"a"},
       {"Content-Type: multipart/mixed; boundary=b; name=t\n\n--b\n--b--\n", u""},
   };
@@ -106,8 +107,8 @@ TEST(Attachments, RestructureWhatIsNotMixed) {
   text->AddAttachment("", u"", true);
   EXPECT_EQ(Tree(*text), "multipart/mixed[text/html a \"Hello\", application/pdf b.pdf \"%PDF\", text/plain \"\"]");
   EXPECT_EQ(text->GetHeaders().size(), 2u);
-  EXPECT_EQ(text->GetChildren()[0]->GetHeaders().size(), 2u);
-  EXPECT_EQ(text->GetChildren()[0]->FindHeader("Content-X")->GetRawValue(), "2");
+  EXPECT_EQ(text->GetChildren()[0]->GetHeaders().size(), 3u);
+  EXPECT_EQ(text->GetChildren()[0]->FindHeader("Content-X")->GetRawValue(), "1");
   EXPECT_TRUE(text->GetChildren()[2]->GetHeaders().empty());
 
   const Message alternative = Load(

@@ -39,9 +39,19 @@ bool HeaderLine::Read(CStreamTextReader& reader) {
   excess_.Reset();
   excess_writer_.reset();
   AppendLine(reader);
+  FindName();
   if (text_.empty() || reader.met_end()) return false;
   Unfold(reader);
   return true;
+}
+
+// It stands on the first line whole. Blanks before the colon are an old form, which mail servers mend.
+void HeaderLine::FindName() {
+  colon_ = text_.find(':');
+  const std::string_view name = text().substr(0, colon_);
+  name_size_ = name.find_last_not_of(" \t") + 1;
+  const auto is_of_name = [](char c) { return c >= 33 && c <= 126; };
+  if (name_size_ == 0 || !std::all_of(name.begin(), name.begin() + name_size_, is_of_name)) colon_ = text_.npos;
 }
 
 com::Ptr<IStream> HeaderLine::TakeExcess() {
@@ -85,14 +95,11 @@ void HeaderLine::AddExcess(std::string_view bytes) {
   excess_writer_->Write(bytes);
 }
 
-Header ParseHeaderLine(std::string_view line, const CUtils& context) {
-  const size_t colon = line.find(':');
-  if (colon == line.npos) return nullptr;
-  const std::string_view name = line.substr(0, colon);
-  if (!std::all_of(name.begin(), name.end(), [](char c) { return c >= 33 && c <= 126; })) return nullptr;
-  std::string_view value = line.substr(colon + 1);
+Header ParseHeaderLine(const HeaderLine& line, const CUtils& context) {
+  if (!line.is_field()) return nullptr;
+  std::string_view value = line.value();
   if (!value.empty() && IsBlank(value.front())) value.remove_prefix(1);
-  auto header = com::Make<CHeaderField>(context, name, value);
+  auto header = com::Make<CHeaderField>(context, line.name(), value);
   if (header->IsContentField() && value.find('(') != value.npos) header->SetRawValue(WithoutComments(value));
   return header;
 }

@@ -20,20 +20,27 @@ class HeaderLine {
   bool Read(CStreamTextReader& reader);
 
   std::string_view text() const { return text_; }  // unfolded, and no longer than kLongest
-  com::Ptr<IStream> TakeExcess();                  // all the rest, with its line breaks; null without one
+  bool is_field() const { return colon_ != std::string::npos; }
+  std::string_view name() const { return text().substr(0, name_size_); }  // only of a field, as is its value
+  std::string_view value() const { return text().substr(colon_ + 1); }
+  com::Ptr<IStream> TakeExcess();  // all the rest, with its line breaks; null without one
 
  private:
   void AppendLine(CStreamTextReader& reader);
   void Unfold(CStreamTextReader& reader);
   void AddExcess(std::string_view bytes);
 
+  void FindName();
+
   const CUtils& context_;
   std::string text_;
+  size_t name_size_ = 0;
+  size_t colon_ = std::string::npos;
   com::Ptr<IStream> excess_;
   std::unique_ptr<CLazyStreamWriter> excess_writer_;
 };
 
 // The field that such a line holds, or null when it is none.
-Header ParseHeaderLine(std::string_view line, const CUtils& context);
+Header ParseHeaderLine(const HeaderLine& line, const CUtils& context);
 
 }  // namespace mime

@@ -15,7 +15,9 @@ HRESULT CMimeMessage::Load(IStream* stream) {
   const HRESULT result = com::Guard([&] {
     const bool was_empty = !has_one_origin_ && !original_ && GetHeaders().empty() && GetChildren().empty();
     has_one_origin_ = false;
-    needs_mime_form_ = ParseMessage(*this, stream);
+    const ParseResult result = ParseMessage(*this, stream);
+    needs_mime_form_ = result.followed_root_header;
+    doubts_ = result.doubts;
     has_one_origin_ = was_empty;
     mime_formatted_ = FindHeader("MIME-Version") != nullptr;
     return S_OK;

@@ -20,6 +20,8 @@ class CMimeMessage final : public CMimeEntity {
   bool GetMimeFormatted() const { return mime_formatted_; }
   void SetMimeFormatted(bool mime_formatted);  // adds or removes the MIME-Version field
 
+  DWORD GetDoubts() const { return doubts_; }  // that arose when it was loaded: bits of Doubt
+
  private:
   void AddDateIfMissing();
 
@@ -28,6 +30,7 @@ class CMimeMessage final : public CMimeEntity {
   bool mime_formatted_ = true;
   // The loaded header had no MIME-Version, yet its structure or encoding was followed: the plain form would destroy it.
   bool needs_mime_form_ = false;
+  DWORD doubts_ = 0;
 };
 
 }  // namespace mime

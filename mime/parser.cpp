@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <bitset>
 
+#include "mime/alphabets.h"
 #include "mime/header_parser.h"
+#include "mime/parameters.h"
 #include "platform/com/error.h"
 #include "platform/text/charset.h"
 #include "platform/text/starts.h"
@@ -18,29 +20,23 @@ constexpr size_t kDeepestMultipart = 200;
 // by.
 constexpr size_t kMostParts = 5'000;
 constexpr size_t kMostFields = 20'000;
+constexpr std::string_view kTransferEncoding = "Content-Transfer-Encoding";
 constexpr std::string_view kTellingFields[] = {
-    "Content-Type:",
-    "Content-Transfer-Encoding:",
-    "Content-Disposition:",
-    "MIME-Version:",
-    "From:",
-    "To:",
-    "Cc:",
-    "Subject:",
-    "Date:",
-    "Message-ID:",
+    "Content-Type", kTransferEncoding, "Content-Disposition", "From", "Subject", "MIME-Version", "To", "Cc",
+    "Date",         "Message-ID",
 };
+constexpr size_t kFieldsThatStandOnce = 5;  // of these
 
 class Parser {
  public:
   Parser(const Context& context, IStream* stream) : context_(context), reader_(*context, stream), line_(*context) {}
 
-  bool Run(CMimeEntity& root) {
+  ParseResult Run(CMimeEntity& root) {
     reader_.SetBinary(false);
     ParseEntity(root);
     root.content_origin_->lines.end = Stretch::kStreamEnd;  // with the epilogue, which is not read
     reader_.Finish();
-    return followed_root_header_;
+    return result_;
   }
 
  private:
@@ -51,7 +47,8 @@ class Parser {
     Stretch line;
   };
   static constexpr Ending kInputEnd = {size_t(-1), true, {Stretch::kStreamEnd, Stretch::kStreamEnd}};
-  using TellingFields = std::bitset<std::size(kTellingFields)>;
+  static constexpr size_t kNone = std::size(kTellingFields);
+  using TellingFields = std::bitset<kNone>;
 
   Ending ParseEntity(CMimeEntity& entity) {
     auto header = std::make_unique<HeaderOrigin>();
@@ -61,6 +58,7 @@ class Parser {
     std::optional<Ending> ending = entity.is_unparsed_ ? std::nullopt : ParseHeaders(entity, *header);
     header->lines.end = ending ? ending->line.begin : reader_.GetPosition();
     NoteEncoding(entity);
+    if (!entity.is_unparsed_) NoteDoubts(entity);
 
     content->encoding = entity.GetTransferEncoding();
     if (!ending) ending = ParseContent(entity, *content);
@@ -85,60 +83,153 @@ class Parser {
     if (entity.is_unparsed_) return TakeRest(*entity.MakeBody());
     if (!entity.IsMultipart()) return ParseText(entity, origin);
 
-    const ULONGLONG body = reader_.GetPosition();
     const bool is_usable = !entity.boundary_.empty() && open_.size() < kDeepestMultipart;
     if (is_usable) {
-      if (const std::optional<Ending> first = SkipPreamble(entity.boundary_)) return ParseParts(entity, *first, origin);
-      reader_.SeekTo(body);
+      if (const std::optional<Ending> first = FindFirstPart(entity)) return ParseParts(entity, *first, origin);
     }
+    result_.doubts |= kOddBoundary;
     reader_.SetBinary(is_usable);
     entity.TreatAsText();
     return ParseLeaf(entity, false);
   }
 
-  // A part may end within its header block.
+  // A part may end within its header block. A line that is no field begins its text when only such lines follow, and
+  // fields of no weight; then the empty line is missing.
   std::optional<Ending> ParseHeaders(CMimeEntity& entity, HeaderOrigin& origin) {
     TellingFields told;
-    while (true) {
-      if (const std::optional<Ending> delimiter = ReadDelimiter()) return delimiter;
+    ULONGLONG text = Stretch::kStreamEnd;  // where it begins
+    size_t fields_before_text = 0;
+    std::optional<Ending> ending;
+    while (!(ending = ReadDelimiter())) {
       const ULONGLONG begin = reader_.GetPosition();
-      if (!line_.Read(reader_)) break;
-      if (fields_ >= kMostFields && !IsNewTellingField(line_.text(), &told)) continue;
-      const Header header = ParseHeaderLine(line_.text(), *context_);
-      if (!header) continue;
+      const bool goes_on = line_.Read(reader_);
+      if (line_.text().empty()) break;
+      if (!line_.is_field()) {
+        if (begin == origin.lines.begin && IsMailboxLine(line_.text())) continue;
+        const bool is_delimiter = IsDelimiterOf(entity, line_.text());
+        if (text == Stretch::kStreamEnd || is_delimiter) {
+          text = begin;
+          fields_before_text = origin.fields.size();
+        }
+        if (!goes_on || is_delimiter) break;
+        continue;
+      }
+      if (!goes_on) break;
+      const bool is_excess = fields_ >= kMostFields;
+      const bool is_amid_text = text != Stretch::kStreamEnd;
+      const size_t telling = is_amid_text || is_excess ? FindTellingField(line_.name()) : kNone;
+      if (is_amid_text && telling != kNone) {
+        result_.doubts |= kLineAmongFields;
+        text = Stretch::kStreamEnd;
+      }
+      if (is_excess && (telling == kNone || told[telling])) continue;
+      if (is_excess) told.set(telling);
+      const Header header = ParseHeaderLine(line_, *context_);
       header->excess_ = line_.TakeExcess();
       ++fields_;
       entity.headers_.push_back(header);
       origin.fields.push_back({header, {begin, reader_.GetPosition()}});
     }
-    origin.has_empty_line = !reader_.met_end();
+    if (text == Stretch::kStreamEnd) {
+      origin.has_empty_line = !ending && !reader_.met_end();
+      return ending;
+    }
+    result_.doubts |= kNoEmptyLine;
+    fields_ -= origin.fields.size() - fields_before_text;
+    entity.headers_.resize(fields_before_text);
+    origin.fields.resize(fields_before_text);
+    reader_.SeekTo(text);
     return std::nullopt;
+  }
+
+  // What a mailbox file puts in front of a mail.
+  static bool IsMailboxLine(std::string_view line) { return line.starts_with("From ") || line.starts_with(">From "); }
+
+  static bool IsDelimiterOf(CMimeEntity& entity, std::string_view line) {
+    return line.starts_with("--") && entity.IsMultipart() && !entity.boundary_.empty() &&
+           line.substr(2).starts_with(entity.boundary_);
+  }
+
+  // Groups without a branch in them, so that the compiler tests all their bytes at once.
+  static bool HasRawText(std::string_view value) {
+    constexpr size_t kGroup = 16;
+    for (; value.size() >= kGroup; value.remove_prefix(kGroup)) {
+      char bits = 0;
+      for (size_t i = 0; i < kGroup; ++i) bits |= value[i];
+      if (bits & 0x80) return true;
+    }
+    return std::ranges::any_of(value, [](char c) { return c & 0x80; });
   }
 
   // Programs that write raw 8-bit text into a header do so in the charset of the mail's text.
   static void NoteEncoding(CMimeEntity& entity) {
     constexpr DWORD kUnicode = 1200;
-    const auto is_raw = [](const Header& header) {
-      return std::ranges::any_of(header->GetRawValue(), [](char c) { return c & 0x80; });
-    };
-    if (std::ranges::none_of(entity.headers_, is_raw)) return;
+    if (std::ranges::none_of(entity.headers_, [](const Header& h) { return HasRawText(h->GetRawValue()); })) return;
     const std::optional<text::Charset> charset = text::FindCharset(entity.GetCharset());
     if (!charset || charset->family == kUnicode) return;
     for (const Header& header : entity.headers_) header->encoding_ = charset->encoding;
   }
 
-  static bool IsNewTellingField(std::string_view line, TellingFields* told) {
-    for (size_t i = 0; i < told->size(); ++i) {
-      const size_t colon = kTellingFields[i].size() - 1;
-      if (line.size() <= colon || line[colon] != ':' || (*told)[i] || !text::StartsNoCaseAscii(line, kTellingFields[i]))
-        continue;
-      told->set(i);
-      return true;
-    }
-    return false;
+  // The place among kTellingFields, or kNone.
+  static size_t FindTellingField(std::string_view name) {
+    const auto is_it = [&](std::string_view telling) { return text::EqualNoCaseAscii(telling, name); };
+    return size_t(std::ranges::find_if(kTellingFields, is_it) - std::begin(kTellingFields));
   }
 
-  // Moves behind the first delimiter line of a multipart. Nothing when the part ends before one is found.
+  void NoteDoubts(CMimeEntity& entity) {
+    const CHeaderField* first[kFieldsThatStandOnce] = {};
+    for (const Header& field : entity.headers_) {
+      for (size_t i = 0; i < kFieldsThatStandOnce; ++i) {
+        if (!field->IsNamed(kTellingFields[i])) continue;
+        if (!first[i]) first[i] = field.get();
+        if (text::Trim(first[i]->GetRawValue()) != text::Trim(field->GetRawValue())) result_.doubts |= kRepeatedField;
+      }
+    }
+    GuessEncoding(entity);
+    if (entity.IsMultipart() && !entity.has_one_boundary_) result_.doubts |= kOddBoundary;
+  }
+
+  // Programs differ on a field with anything behind the encoding, and on a repeated one: what stands in the text tells.
+  void GuessEncoding(CMimeEntity& entity) {
+    const CHeaderField* const first = entity.FindHeader(kTransferEncoding);
+    if (!first) return;
+    std::string_view rest = first->GetRawValue();
+    TakeWord(&rest);
+    const CHeaderField* const last = entity.FindLastHeader(kTransferEncoding);
+    TransferEncoding one = ParseTransferEncoding(first->GetRawValue());
+    TransferEncoding other = rest.empty() ? ParseTransferEncoding(last->GetRawValue()) : TransferEncoding::kNone;
+    if (one == other) return;
+    if (!rest.empty()) result_.doubts |= kOddEncoding;
+    if (one == TransferEncoding::kNone || other == TransferEncoding::kBase64) std::swap(one, other);
+    entity.guessed_encoding_ = one == TransferEncoding::kBase64 && !IsBase64Ahead() ? other : one;
+  }
+
+  // Whether the first line of the text could be one in Base64.
+  bool IsBase64Ahead() {
+    constexpr size_t kEnough = 1000;
+    std::string_view text = reader_.Peek(kEnough).substr(0, kEnough);
+    text.remove_prefix(std::min(text.find_first_not_of("\r\n"), text.size()));
+    const std::string_view line = text.substr(0, text.find_first_of("\r\n"));
+    return line.size() % 4 == 0 && !line.empty() && std::ranges::all_of(line, IsBase64);
+  }
+
+  // Moves behind the first delimiter line of a multipart, whichever of its boundaries that has. Without one, it stays.
+  std::optional<Ending> FindFirstPart(CMimeEntity& entity) {
+    const ULONGLONG body = reader_.GetPosition();
+    if (const std::optional<Ending> first = SkipPreamble(entity.boundary_)) return first;
+    for (const std::string& boundary : entity.OtherBoundaries()) {
+      reader_.SeekTo(body);
+      const std::optional<Ending> first = SkipPreamble(boundary);
+      if (!first) continue;
+      result_.doubts |= kOddBoundary;
+      entity.boundary_ = boundary;
+      return first;
+    }
+    reader_.SeekTo(body);
+    return std::nullopt;
+  }
+
+  // Nothing when the part ends before a delimiter line is found.
   std::optional<Ending> SkipPreamble(const std::string& boundary) {
     const size_t place = open_.size();
     open_.push_back(boundary);
@@ -153,7 +244,7 @@ class Parser {
 
   Ending ParseParts(CMimeEntity& entity, Ending ending, ContentOrigin& origin) {
     const size_t place = open_.size() - 1;
-    if (place == 0) followed_root_header_ = true;
+    if (place == 0) result_.followed_root_header = true;
     origin.boundary = entity.boundary_;
     do {
       entity.children_.push_back(com::Make<CMimeEntity>(context_, &entity));
@@ -184,8 +275,9 @@ class Parser {
     const TransferEncoding encoding = entity.GetTransferEncoding();
     const bool is_binary = encoding == TransferEncoding::kBinary;
     if (is_binary) reader_.SetBinary(true);
-    if (open_.empty()) followed_root_header_ = !is_binary && encoding != TransferEncoding::kNone;
-    CMimeEntity* const holder = may_hold_files && open_.empty() && !is_binary ? &entity : nullptr;
+    if (open_.empty()) result_.followed_root_header = !is_binary && encoding != TransferEncoding::kNone;
+    const bool holds_files = may_hold_files && open_.empty() && !is_binary && encoding != TransferEncoding::kUuencode;
+    CMimeEntity* const holder = holds_files ? &entity : nullptr;
     return ParseBody(encoding, entity.MakeBody(), holder);
   }
 
@@ -213,13 +305,13 @@ class Parser {
     return *ending;
   }
 
-  // Takes a block from "begin 644 name" to "end" when one starts here.
+  // Takes a block from "begin 644 name" to "end" when one starts here. With any other text in it, people see that.
   bool ParseUuencodedFile(CMimeEntity& holder) {
-    if (!text::StartsNoCaseAscii(reader_.Peek(6), "begin ")) return false;
     const ULONGLONG start = reader_.GetPosition();
+    if (start < no_file_before_ || !text::StartsNoCaseAscii(reader_.Peek(6), "begin ")) return false;
     const std::string begin(reader_.ReadLine().substr(0, HeaderLine::kLongest));
     const ULONGLONG data = reader_.GetPosition();
-    if (!IsBeginLine(begin) || !IsFirstDataLine(reader_.ReadLine())) {
+    if (!IsBeginLine(begin) || !SkipUuencodedLines()) {
       reader_.SeekTo(start);
       return false;
     }
@@ -250,8 +342,16 @@ class Parser {
     return line.size() > 10 && line[9] == ' ' && std::all_of(&line[6], &line[9], is_octal);
   }
 
-  static bool IsFirstDataLine(std::string_view line) {
-    return IsUuencodedLine(line) || line == "`" || line == " " || text::EqualNoCaseAscii(line, "end");
+  // False when a line follows that is no data.
+  bool SkipUuencodedLines() {
+    for (bool first = true; !reader_.met_end(); first = false) {
+      no_file_before_ = reader_.GetPosition();
+      const std::string_view line = reader_.ReadLine();
+      if (text::EqualNoCaseAscii(line, "end")) return true;
+      const bool is_empty = line == "`" || line == " " || (line.empty() && !first);
+      if (!is_empty && !IsUuencodedLine(line)) return false;
+    }
+    return true;
   }
 
   // Drops lines up to and including the next delimiter line of any open multipart.
@@ -264,28 +364,25 @@ class Parser {
     }
   }
 
-  // Takes the line that starts here when it is a delimiter line of an open multipart, the innermost first. What follows
-  // is read in line mode again.
+  // Takes the line that starts here when it is a delimiter line of an open multipart: of the one with the longest
+  // boundary, and of equal ones the innermost. What follows is read in line mode again.
   std::optional<Ending> ReadDelimiter() {
     if (open_.empty() || !reader_.Peek(2).starts_with("--")) return std::nullopt;
-    const auto starts_line = [&](const std::string& boundary) {
-      return text::StartsNoCaseAscii(reader_.Peek(2 + boundary.size()).substr(2), boundary);
-    };
-    if (std::none_of(open_.begin(), open_.end(), starts_line)) return std::nullopt;
+    size_t place = open_.size();
+    for (size_t i = open_.size(); i-- > 0;) {
+      const std::string& boundary = open_[i];
+      const bool is_better = place == open_.size() || boundary.size() > open_[place].size();
+      if (is_better && reader_.Peek(2 + boundary.size()).substr(2).starts_with(boundary)) place = i;
+    }
+    if (place == open_.size()) return std::nullopt;
 
     const ULONGLONG start = reader_.GetPosition();
-    const std::string_view line = reader_.ReadLine().substr(2);
-    const size_t length = line.find_last_not_of(" \t") + 1;
-    for (size_t i = open_.size(); i-- > 0;) {
-      if (!text::StartsNoCaseAscii(line, open_[i])) continue;
-      const size_t size = open_[i].size();
-      const bool is_closing = line.substr(size).starts_with("--");
-      if (length > size + (is_closing ? 2 : 0)) continue;
-      reader_.SetBinary(false);
-      return Ending{i, is_closing, {start, reader_.GetPosition()}};
-    }
-    reader_.SeekTo(start);
-    return std::nullopt;
+    std::string_view rest = reader_.ReadLine().substr(2 + open_[place].size());
+    const bool is_closing = rest.starts_with("--");
+    if (is_closing) rest.remove_prefix(2);
+    if (!text::Trim(rest).empty()) result_.doubts |= kOddDelimiter;
+    reader_.SetBinary(false);
+    return Ending{place, is_closing, {start, reader_.GetPosition()}};
   }
 
   const Context context_;
@@ -294,10 +391,11 @@ class Parser {
   std::vector<std::string> open_;  // boundaries of the multiparts around the current place, the outermost first
   size_t parts_ = 0;
   size_t fields_ = 0;
-  bool followed_root_header_ = false;
+  ULONGLONG no_file_before_ = 0;  // this place, no uuencoded one begins any more
+  ParseResult result_;
 };
 
-bool ParseMessage(CMimeEntity& root, IStream* stream) {
+ParseResult ParseMessage(CMimeEntity& root, IStream* stream) {
   return Parser(root.context_, stream).Run(root);
 }
 

@@ -33,8 +33,11 @@ TEST(Parser, ReadsHeaderFields) {
       {"folded at a comma by others", "A: a,\n\tb\n\n", "A=a, b;"},
       {"a single tab goes on", "A: 1\n\t\nB: 2\n\n", "A=1;B=2;"},
       {"a single tab within a field", "A: 1\n\t\n\t2\n\n", "A=1 2;"},
-      {"a name with a blank, with 8-bit characters, and no colon", "A b: 1\n\xC3\xA4: 1\nabc\nC: 3\n\n", "C=3;"},
-      {"an empty name", ": 1\n\n", "=1;"},
+      {"a blank behind the name", "A \t: 1\n\n", "A=1;"},
+      {"a name with a blank, with 8-bit characters, none, and no colon",
+       "A b: 1\n\xC3\xA4: 1\n: 1\nabc\n d: 1\nE: 2\nDate: 3\n\n", "E=2;Date=3;"},
+      {"a text follows them", "A: 1\nabc\nC: 3\n\n", "A=1;"},
+      {"a line of a mailbox file", "From a Mon Jan  1\nA: 1\n\n", "A=1;"},
       {"comments go from content fields", "Content-Type: text/plain (a (b) c) ; charset=x (d)\n\n",
        "Content-Type=text/plain  ; charset=x ;"},
       {"but not in quotes", "Content-X: \"a(b)\" (c)\n\n", "Content-X=\"a(b)\" ;"},
@@ -77,7 +80,7 @@ TEST(Parser, ReadsTheTree) {
       {"nothing", "", "text/plain \"\""},
       {"a text", "A: 1\n\nHello\n.\n", "text/plain \"Hello\n.\n\""},
       {"parts without the breaks before delimiters",
-       "Content-Type: multipart/mixed; boundary=\"b\"\n\npreamble\n--b\n\none\n\n--B\nA: 1\n\n--b--\nepilogue\n",
+       "Content-Type: multipart/mixed; boundary=\"b\"\n\npreamble\n--b\n\none\n\n--b\nA: 1\n\n--b--\nepilogue\n",
        "multipart/mixed[text/plain \"one\n\", text/plain \"\"]"},
       {"nested ones with an epilogue",
        "Content-Type: multipart/mixed; boundary=o\n\n--o\nContent-Type: multipart/related; boundary=i\n\n"
@@ -103,9 +106,10 @@ TEST(Parser, RecognisesDelimiterLines) {
       {"blanks behind any of them",
        "Content-Type: multipart/mixed; boundary=b\n\n--b \n\none\n--b\t \n\ntwo\n--b-- \n--b\n\nthree\n",
        "multipart/mixed[text/plain \"one\", text/plain \"two\"]"},
-      {"no longer boundary",
-       "Content-Type: multipart/mixed; boundary=b\n\n--b\n\none\n--b1\n--b-\n--b--x\n- -b\n--b--\n",
-       "multipart/mixed[text/plain \"one\n--b1\n--b-\n--b--x\n- -b\"]"},
+      {"the longest boundary counts",
+       "Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: multipart/related; boundary=bc\n\n"
+       "--bc\n\none\n--bc--\n--b\n\ntwo\n--b--\n",
+       "multipart/mixed[multipart/related[text/plain \"one\"], text/plain \"two\"]"},
       {"the first can't be a closing one", "Content-Type: multipart/mixed; boundary=b\n\n--b--\n--b\n\none\n--b--\n",
        "multipart/mixed[text/plain \"one\"]"},
       {"an outer one ends a part that isn't closed",
@@ -163,7 +167,7 @@ TEST(Parser, BinaryPartsKeepTheirLineBreaks) {
 
 TEST(Parser, AGivenUpMultipartIsATextInItsEncoding) {
   const Message message = Load(
-      "Content-Type: text/html\nContent-Type: multipart/mixed; boundary=b\nContent-Transfer-Encoding: base64\n\n"
+      "Content-Type: multipart/mixed; boundary=b\nContent-Type: text/html\nContent-Transfer-Encoding: base64\n\n"
       "aGVsbG8=\n");
   EXPECT_EQ(Tree(*message), "text/plain \"hello\"");
   EXPECT_EQ(Fields(*message), "Content-Type=text/plain;Content-Type=text/plain;Content-Transfer-Encoding=base64;");
@@ -219,9 +223,9 @@ TEST(Parser, ReadsSlowStreamsAndLongLines) {
   const std::string mail =
       Mail("Subject: " + std::string(5000, 's') +
            "\nContent-Type: multipart/mixed; boundary=b\n\n--b\nContent-Transfer-Encoding: binary\n\na\rb\n" +
-           std::string(300000, 'x') + "\n--b\n\n--bc\n\n--b--\n");
+           std::string(300000, 'x') + "\n--b\n\n--cb\n\n--b--\n");
   const std::string tree = Tree(*LoadBytes(mail));
-  EXPECT_EQ(tree, "multipart/mixed[text/plain \"a<CR>b\n" + std::string(300000, 'x') + "\", text/plain \"--bc\n\"]");
+  EXPECT_EQ(tree, "multipart/mixed[text/plain \"a<CR>b\n" + std::string(300000, 'x') + "\", text/plain \"--cb\n\"]");
   for (const ULONG portion : {1, 2, 3, 1000}) {
     const Message message = NewMessage();
     EXPECT_EQ(message->Load(com::Make<SlowStream>(mail, portion).get()), S_OK);

@@ -1,11 +1,11 @@
 #include "mime/utils.h"
 
 #include "mime/encoded_words.h"
+#include "mime/parameters.h"
 #include "platform/com/error.h"
 #include "platform/system/trace.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
-#include "platform/text/starts.h"
 
 namespace mime {
 namespace {
@@ -36,23 +36,13 @@ std::string CUtils::EncodeFileName(std::u16string_view name) {
   return is_quotable ? EncodeHeaderValue(name, false) : EncodeWords(text::ToUtf8(name), 0);
 }
 
-std::string_view CUtils::Unquote(std::string_view text) const {
-  if (text.starts_with('\\')) text.remove_prefix(1);
-  if (text.starts_with('"')) text.remove_prefix(1);
-  if (settings_.unquote_to_end) return text.ends_with('"') ? text.substr(0, text.size() - 1) : text;
-  return text.substr(0, text.find('"'));
-}
-
-std::u16string CUtils::GetHeaderParameter(std::string_view value, std::string_view name) const {
-  const std::vector<std::string_view> elements = SplitOutsideQuotes(value, ';');
-  std::u16string result;
-  for (size_t i = 1; i < elements.size(); ++i) {
-    const std::string_view element = text::Trim(elements[i]);
-    const size_t equals = element.find('=');
-    if (equals == element.npos || !text::StartsNoCaseAscii(element, name)) continue;
-    result = DecodeHeaderValue(Unquote(text::Trim(element.substr(equals + 1))));
+std::u16string CUtils::GetHeaderParameter(std::string_view value, std::string_view name) {
+  for (const Parameter& parameter : ParametersNamed(name, value)) {
+    if (parameter.text.empty()) continue;
+    return parameter.charset.empty() ? DecodeHeaderValue(parameter.text)
+                                     : FromCharset(parameter.text, parameter.charset);
   }
-  return result;
+  return {};
 }
 
 CUtils::Buffer::Buffer(const CUtils& owner) : owner_(owner) {
@@ -78,20 +68,6 @@ HRESULT MimeLibInitW(const char16_t* temporary_folder, Context* context, const S
     *context = std::make_shared<const CUtils>(text::View(temporary_folder), settings);
     return S_OK;
   });
-}
-
-std::vector<std::string_view> SplitOutsideQuotes(std::string_view text, char separator) {
-  std::vector<std::string_view> elements;
-  size_t start = 0;
-  bool quoted = false;
-  for (size_t i = 0; i < text.size(); ++i) {
-    if (text[i] == '"') quoted = !quoted;
-    if (text[i] != separator || quoted) continue;
-    elements.push_back(text.substr(start, i - start));
-    start = i + 1;
-  }
-  if (start < text.size()) elements.push_back(text.substr(start));
-  return elements;
 }
 
 }  // namespace mime

@@ -17,7 +17,6 @@ namespace mime {
 // The forms in which users of the library want header values handled.
 struct Settings {
   bool split_encoded_words = true;  // long values become several encoded words, between which a field can be folded
-  bool unquote_to_end = false;      // a quoted text ends at the last character's quote, not at the next quote
   int version = 29;                 // in the banner
 };
 
@@ -35,11 +34,8 @@ class CUtils {
   // A file name as it stands between the double quotes of a parameter.
   static std::string EncodeFileName(std::u16string_view name);
 
-  // The text behind one leading backslash and one leading double quote, up to its closing quote.
-  std::string_view Unquote(std::string_view text) const;
-
-  // The last parameter of that name behind the first element of a value such as `attachment; filename="a.txt"`.
-  std::u16string GetHeaderParameter(std::string_view value, std::string_view name) const;
+  // The parameter of that name in a value such as `attachment; filename="a.txt"`; empty without one.
+  static std::u16string GetHeaderParameter(std::string_view value, std::string_view name);
 
   // A buffer for one reader or writer; it goes back to the context when it is given up.
   static constexpr size_t kBufferSize = 128 * 1024;
@@ -65,8 +61,5 @@ class CUtils {
 using Context = std::shared_ptr<const CUtils>;
 
 HRESULT MimeLibInitW(const char16_t* temporary_folder, Context* context, const Settings& settings = {});
-
-// The elements of a value between separators that stand outside double quotes. A trailing separator adds none.
-std::vector<std::string_view> SplitOutsideQuotes(std::string_view text, char separator);
 
 }  // namespace mime

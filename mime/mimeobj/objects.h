@@ -2,9 +2,11 @@
 #pragma once
 
 #include "mime/message.h"
+#include "mime/mimeobj/mail_doubts.h"
 #include "mime/mimeobj/mail_editing.h"
 #include "mime/mimeobj/mimeobj.h"
 #include "mime/mimeobj/part_size.h"
+#include "mime/mimeobj/part_view.h"
 #include "platform/com/error.h"
 #include "platform/com/unknown.h"
 
@@ -38,7 +40,7 @@ class CIHeaderField final : public MimeObject<IHeaderField> {
   const mime::Header header_;
 };
 
-class CIMimeEntity final : public MimeObject<IMimeEntity, IPartSize> {
+class CIMimeEntity final : public MimeObject<IMimeEntity, IPartSize, IPartView> {
  public:
   explicit CIMimeEntity(mime::Entity entity) : entity_(std::move(entity)) {}
 
@@ -57,12 +59,13 @@ class CIMimeEntity final : public MimeObject<IMimeEntity, IPartSize> {
   HRESULT get_Children(IMimeEntityCollection** pVal) override;
   HRESULT GetData(IUnknown** ppout) override;
   ULONGLONG SizeInMail() override { return entity_->GetSizeInMail(); }
+  bool IsShownAsText() override { return entity_->IsShownAsText(); }
 
  private:
   const mime::Entity entity_;
 };
 
-class CIMimeMessage final : public MimeObject<IMimeMessage, IMailEditing> {
+class CIMimeMessage final : public MimeObject<IMimeMessage, IMailEditing, IMailDoubts> {
  public:
   explicit CIMimeMessage(mime::Context context) : message_(com::Make<mime::CMimeMessage>(std::move(context))) {}
 
@@ -76,6 +79,7 @@ class CIMimeMessage final : public MimeObject<IMimeMessage, IMailEditing> {
   HRESULT put_MimeFormatted(VARIANT_BOOL newVal) override;
   HRESULT SaveChanges(IStream* original, IStream* stream) override { return message_->SaveChanges(original, stream); }
   HRESULT RemoveHeaders(const char* name) override;
+  DWORD Doubts() override { return message_->GetDoubts(); }
 
  private:
   const com::Ptr<mime::CMimeMessage> message_;

@@ -47,7 +47,7 @@ CTnefconvImpl::CTnefconvImpl() {
     Step("Initializing MIME library", "FAILURE [0x%X]", [&] {
       sys::MakeFolder(settings_.temp_folder);
       com::Check(mime::MimeLibInitW(text::FromUtf8(settings_.temp_folder).c_str(), &builder_.context,
-                                    {.split_encoded_words = false, .unquote_to_end = true, .version = 25}));
+                                    {.split_encoded_words = false, .version = 25}));
     });
     return S_OK;
   });

@@ -24,6 +24,7 @@ enum DeedMark : DWORD {
   kUnknownRecipient = 0x40000000,  // nobody has the address that the mail is for
   kHandedToLists = 0x20000000,     // no filter's deed: the list server has the mail, for the lists in the reason
   kOnlyObjected = 0x10000000,      // in a trial: the filter objects too, though an earlier one has stopped the mail
+  kLeftUnchanged = 0x04000000,     // the mail was to be changed, but programs may not read it alike
   kSentBy = 0x08000000,            // no filter's deed: the server that they judged, in the reason, and not the client
 };
 

@@ -134,10 +134,9 @@ TEST_F(DisclaimerTest, ChangesNoMoreOfAPartThanItMust) {
       {{.text = "€", .position = 1},
        mime + eight + type("plain; charset=gb2312") + "\r\n\xD6\xD0",
        mime + eight + type("plain; charset=\"utf-8\"") + "\r\n€\r\n\r\n中"},
-      // Other parameters stay, in one field.
+      // Other parameters stay.
       {{.text = "€", .position = 1},
-       mime + eight + type("html") + type("plain;\r\n\tformat=flowed; CHARSET=latin1; x=\"a;\tcharset=b\"") +
-           "\r\n\xFC",
+       mime + eight + type("plain;\r\n\tformat=flowed; CHARSET=latin1; x=\"a;\tcharset=b\"") + "\r\n\xFC",
        mime + eight + type("plain; charset=\"utf-8\"; format=flowed; x=\"a; charset=b\"") + "\r\n€\r\n\r\nü"},
       // Byte-order marks.
       {{.text = "a", .position = 1},
@@ -196,6 +195,26 @@ TEST_F(DisclaimerTest, OnlyBodiesAreStamped) {
     EXPECT_EQ(Send(mail), mail);
     EXPECT_FALSE(is_modified_);
   }
+}
+
+// Others might take the notice, or the file in which it ends, for something else than we do.
+TEST_F(DisclaimerTest, AMailThatProgramsReadApartIsNotStamped) {
+  SetRules({{.text = "T", .html = "H"}});
+  const std::string encoding = "Content-Transfer-Encoding: ", file = encoding + "base64\r\n\r\nJVBERg==\r\n";
+  const std::string parts = "--b\r\n\r\nHi\r\n--b\r\n" + file;
+  for (const std::string& mail : {
+           "Content-Type: multipart/mixed; boundary=b\r\n" + parts + "--b--\r\n",
+           "Content-Type: multipart/mixed; boundary=a; boundary=b\r\n\r\n" + parts + "--b--\r\n",
+           "Content-Type: multipart/mixed; boundary=b\r\n\r\n" + parts + "--bc\r\n\r\nHi\r\n--b--\r\n",
+           "Content-Type: multipart/mixed\r\n\r\n" + parts + "--b--\r\n",
+           "a line\r\n" + kPlain + "Hi",
+           encoding + "7bit\r\n" + file,
+           encoding + "base64;\r\n\r\nSGk=",
+       }) {
+    EXPECT_EQ(Send(mail), mail);
+    EXPECT_FALSE(is_modified_) << mail;
+  }
+  EXPECT_NE(Log().find("may not read this message alike"), std::string::npos);
 }
 
 TEST_F(DisclaimerTest, AReplyIsNotStampedAgain) {

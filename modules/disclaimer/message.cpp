@@ -1,7 +1,9 @@
 #include "modules/disclaimer/message.h"
 
+#include "mime/mimeobj/mail_doubts.h"
 #include "modules/disclaimer/insertion.h"
 #include "modules/disclaimer/tags.h"
+#include "mta/deeds.h"
 #include "mta/envelope.h"
 #include "mta/mail_parts.h"
 #include "mta/module.h"
@@ -123,11 +125,14 @@ HRESULT CMTAMMessage::PM(VARIANT* channels, IPropertyBag* bag, DWORD* result) {
 
   if (const HRESULT found = FindSender(channels, bag); found != S_OK) return found;
   ApplyRules();
-  if (!text_.empty() || !html_.empty()) {
-    if (FAILED(InsertDisclaimers())) return log_.Fail(u"CMTAMMessage::PM,return[E_FAIL]");
-    log_.Info(u"CMTAMMessage::PM,Setting MTI_MODIFY flag for MTA.");
-    *result = kModuleModified;
+  if (text_.empty() && html_.empty()) return leave(u"No disclaimer is due");
+  if (mail_.As<IMailDoubts>()->Doubts() != 0) {
+    AddDeed(bag, {.actions = kLeftUnchanged, .filter = u"Disclaimer", .reason = u"programs may not read it alike"});
+    return leave(u"Programs may not read this message alike");
   }
+  if (FAILED(InsertDisclaimers())) return log_.Fail(u"CMTAMMessage::PM,return[E_FAIL]");
+  log_.Info(u"CMTAMMessage::PM,Setting MTI_MODIFY flag for MTA.");
+  *result = kModuleModified;
   log_.Info(u"CMTAMMessage::PM,return[S_OK]");
   return S_OK;
 }

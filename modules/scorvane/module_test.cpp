@@ -30,6 +30,32 @@ TEST_F(ScorvaneTest, JudgesTheFirstMailByItsFirstBytesAndNamesTheRules) {
   EXPECT_THAT(NewLines(kLog), Not(Contains(StartsWith("error: "))));
 }
 
+TEST_F(ScorvaneTest, FindsTheTextBehindWhateverStandsBeforeIt) {
+  SetRules("1\nCHEAP 40 subject cheap\nPILLS 60 text pills\nKIND -100 header ^references: <friend@");
+  std::string fields, lines;
+  for (int i = 0; i < 500; ++i) {
+    fields += text::Format("X-Field-%d: %40s\r\n", i, "a");
+    lines += "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJ\r\n";
+  }
+  const std::string mixed = "Subject: cheap\r\nContent-Type: multipart/mixed; boundary=b\r\n";
+  const std::string picture = "--b\r\nContent-Type: image/png\r\nContent-Transfer-Encoding: base64\r\n\r\n" + lines;
+  const std::string text = "--b\r\n\r\npills\r\n--b--\r\n";
+  const std::pair<Sent, bool> kCases[] = {
+      {{.text = "pills", .header = "Subject: cheap\r\n" + fields}, true},
+      {{.text = "pills", .header = fields + "Subject: cheap\r\n"}, true},
+      {{.text = "cGlsbHM=", .header = fields + "Subject: cheap\r\nContent-Transfer-Encoding: base64\r\n"}, true},
+      {{.text = "pills", .header = fields + "Subject: cheap\r\nReferences: <friend@example.com>\r\n"}, false},
+      {{.text = picture + text, .header = mixed}, true},
+      {{.text = lines + text, .header = mixed}, true},  // before the first part, where no program shows it
+      {{.text = "--b\r\nX-Pad: 1\r\n" + fields + text.substr(5), .header = mixed}, true},
+      {{.text = "--b\r\n\r\n" + lines + text, .header = mixed}, false},  // as much text as is read at most
+  };
+  const Chain chain;
+  for (const auto& [sent, is_spam] : kCases) {
+    EXPECT_EQ(chain.Judge(sent).has_value(), is_spam) << sent.header.substr(0, 99) << sent.text.substr(0, 99);
+  }
+}
+
 TEST_F(ScorvaneTest, ALongReportEndsWithAWholeRule) {
   std::string rules = "1\n";
   for (int i = 1000; i < 1500; ++i) rules += text::Format("RULE_%d 1 text pills\n", i);

@@ -45,11 +45,16 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     ULONG size = 0;
     com::Check(stream->Seek(0, STREAM_SEEK_SET, nullptr));
     com::Check(stream->Read(start.data(), kReadSize, &size));
-    framework::CMessageWrapper envelope;
-    envelope.SetPropertyBag(bag);
+    framework::CMessageWrapper message;
+    message.SetPropertyBag(bag);
 
     const auto prepared = com::Make<PreparedScore>(engine);
-    prepared->scored.setSmtpEnvelope(BuildSmtpEnvelope(envelope));
+    prepared->scored.setSmtpEnvelope(BuildSmtpEnvelope(message));
+    if (size == kReadSize) {
+      com::Variant mail;
+      com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr));
+      prepared->scored.setWholeMail(mail.Object<IMimeEntity>());
+    }
     prepared->scored.prepareScore({start.data(), size});
     framework::KeepFindings(bag, prepared);
   }

@@ -17,6 +17,7 @@ constexpr char kFirstRules[] = "first\nPILLS 90 text pills\n";
 
 struct Sent {
   std::string text;
+  std::string header = "";                // more fields
   std::u16string address = u"192.0.2.7";  // empty for none
   std::u16string helo_domain = u"mx.example.com";
 };
@@ -27,8 +28,9 @@ class Chain : public mta_testing::TestEngine {
 
   // The block report; nothing for a mail that is not spam.
   std::optional<std::string> Judge(const Sent& sent) const {
-    mta_testing::TestMessage message(*this, {.text = "Message-ID: <1@example.com>\r\n\r\n" + sent.text,
-                                             .recipients = {"bob@localhost", "eve@localhost"}});
+    mta_testing::TestMessage message(*this,
+                                     {.text = "Message-ID: <1@example.com>\r\n" + sent.header + "\r\n" + sent.text,
+                                      .recipients = {"bob@localhost", "eve@localhost"}});
     com::Variant address(sent.address), helo_domain(sent.helo_domain);
     if (!sent.address.empty()) message.handle().setProp(ORVEL_MTAMSGPROPS_CONNECTION_SERVER_IP_ADDRESS, &address);
     message.handle().setProp(ORVEL_MTAMSGPROPS_HELO_DOMAIN, &helo_domain);

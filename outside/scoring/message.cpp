@@ -35,7 +35,7 @@ void ScorvaneMsg::prepareScore(std::string_view mail) {
   if (!now->rules || !now->settings.enable_rules) return;
   com::Guard([&] {  // computeScore meets the same failure, and tells of it
     prepared_ = std::make_shared<Prepared>(std::string(mail), envelope_, now->rules,
-                                           now->rules->set.Match(engine_.reader.Read(mail, envelope_)));
+                                           now->rules->set.Match(engine_.reader.Read(mail, envelope_, whole_.get())));
     return S_OK;
   });
 }
@@ -59,7 +59,8 @@ int ScorvaneMsg::computeScore(const char* mail, size_t size, unsigned* score) {
       const std::string_view text(mail, size);
       const bool is_prepared =
           prepared_ && prepared_->rules == now->rules && prepared_->envelope == envelope_ && prepared_->mail == text;
-      matched = is_prepared ? prepared_->matched : now->rules->set.Match(engine_.reader.Read(text, envelope_));
+      matched =
+          is_prepared ? prepared_->matched : now->rules->set.Match(engine_.reader.Read(text, envelope_, whole_.get()));
     }
 
     LONGLONG sum = 0;

@@ -16,6 +16,21 @@ namespace {
 constexpr char kWrittenLink[] = R"((?i)\b(?:(?:https?|ftp)://|www\.)[^\s<>"]*[^\s<>"'.,;:!?)\]])";
 constexpr char16_t kNoBreakSpace = 0xA0;
 
+// A mail may begin with so many header fields or files that its text stands far behind. Where the beginning has less
+// text than the first figure, the whole mail's is read up to the second.
+constexpr size_t kLittleText = 10'000;
+constexpr size_t kMostText = 20'000;
+// What people see of a header, and what speaks for a mail: it is read wherever it stands.
+constexpr const char* kTellingFields[] = {"From",          "Reply-To",    "To",         "Cc",      "Subject",
+                                          "Date",          "In-Reply-To", "References", "List-Id", "List-Unsubscribe",
+                                          "DKIM-Signature"};
+
+struct Text {
+  std::u16string source;
+  bool is_page;  // HTML
+  bool operator==(const Text&) const = default;
+};
+
 void AddLine(std::string_view line, std::string* lines) {
   if (line.empty()) return;
   if (!lines->empty()) *lines += '\n';
@@ -44,34 +59,50 @@ void AppendOneLine(std::u16string_view text, std::u16string* lines) {
       lines->begin() + ptrdiff_t(start), lines->end(), [](char16_t c) { return c == '\r' || c == '\n'; }, u' ');
 }
 
-void ReadHeader(IMimeEntity* mail, Places* places) {
+// Of `whole`, unless it is null, the telling fields that the mail lacks are taken too.
+void ReadHeader(IMimeEntity* mail, IMimeEntity* whole, Places* places) {
+  std::u16string header;
+  const auto add = [&](std::u16string_view name, std::u16string_view value) {
+    if (!header.empty()) header += '\n';
+    AppendOneLine(name, &header);
+    header += u": ";
+    const size_t start = header.size();
+    AppendOneLine(value, &header);
+    if (text::EqualNoCaseAscii(name, u"subject")) {
+      AddLine(text::ToUtf8(std::u16string_view(header).substr(start)), &(*places)[kSubject]);
+    }
+  };
   com::Ptr<IHeaderCollection> fields;
   com::Check(mail->GetHeaders(fields.Out()));
   LONG count = 0;
   com::Check(fields->get_Length(&count));
-  std::u16string header;
   for (LONG i = 0; i < count; ++i) {
     com::Ptr<IHeaderField> field;
     com::Bstr name, value;
     com::Check(fields->get_Item(i, field.Out()));
     com::Check(field->get_Name(name.Out()));
     com::Check(field->get_Value(value.Out()));
-    if (i > 0) header += '\n';
-    AppendOneLine(name.str(), &header);
-    header += u": ";
-    const size_t start = header.size();
-    AppendOneLine(value.str(), &header);
-    if (text::EqualNoCaseAscii(name.str(), u"subject")) {
-      AddLine(text::ToUtf8(std::u16string_view(header).substr(start)), &(*places)[kSubject]);
-    }
+    add(name.view(), value.view());
+  }
+  for (const char* name : kTellingFields) {
+    if (!whole || FirstHeader(mail, name)) continue;
+    if (const auto value = FirstHeader(whole, name)) add(text::FromUtf8(name), *value);
   }
   (*places)[kHeader] = text::ToUtf8(header);
 }
 
-std::u16string TextOf(IMimeEntity* part, bool is_page = false) {
-  std::string bytes;
-  if (const com::Ptr<IStream> data = DataOf(part)) com::Check(com::ReadAll(data.get(), &bytes));
+// The decoded body, or the beginning for which there is room.
+std::string BytesOf(IMimeEntity* part, size_t room) {
+  const com::Ptr<IStream> data = DataOf(part);
+  if (!data) return "";
+  ULONGLONG size = 0;
+  com::Check(com::SizeOf(data.get(), &size));
+  std::string bytes(std::min<ULONGLONG>(size, room), '\0');
+  com::Check(com::ReadExactly(data.get(), bytes.data(), ULONG(bytes.size())));
+  return bytes;
+}
 
+std::u16string Decode(IMimeEntity* part, const std::string& bytes, bool is_page) {
   com::Bstr name;
   com::Check(part->get_Charset(name.Out()));
   std::optional<text::Charset> charset = text::FindCharset(text::ToUtf8(name.str()));
@@ -79,6 +110,37 @@ std::u16string TextOf(IMimeEntity* part, bool is_page = false) {
   std::optional<std::u16string> decoded =
       text::TellsEncoding(charset) ? text::Decode(charset->encoding, bytes) : std::nullopt;
   return decoded ? std::move(*decoded) : text::FromAnsi(bytes);
+}
+
+void FindTexts(IMimeEntity* part, size_t* room, std::vector<Text>* texts) {
+  const auto children = Children(part);
+  for (const auto& child : children) FindTexts(child.get(), room, texts);
+  if (!children.empty() || *room == 0) return;
+
+  const std::u16string type = text::ToLowerAscii(ContentTypeOf(part));
+  if (!type.starts_with(u"text/") && !type.starts_with(u"multipart/")) return;  // one whose parts were not found
+  const std::string bytes = BytesOf(part, *room);
+  *room -= bytes.size();
+  const bool is_page = type.starts_with(u"text/html");
+  texts->push_back({Decode(part, bytes, is_page), is_page});
+}
+
+std::vector<Text> TextsIn(IMimeEntity* mail, size_t room = std::string::npos) {
+  std::vector<Text> texts;
+  FindTexts(mail, &room, &texts);
+  return texts;
+}
+
+// How much of the mail's texts its beginning has. Cut off in front of its parts, a multipart looks like a text.
+size_t SizeIn(const std::vector<Text>& beginning, const std::vector<Text>& all) {
+  constexpr size_t kEnoughToTell = 100;
+  size_t size = 0;
+  for (const Text& text : beginning) {
+    const std::u16string_view start = std::u16string_view(text.source).substr(0, kEnoughToTell);
+    if (std::ranges::any_of(all, [&](const Text& one) { return one.source.starts_with(start); }))
+      size += text.source.size();
+  }
+  return size;
 }
 
 }  // namespace
@@ -91,39 +153,37 @@ PlaceReader::~PlaceReader() {
   Uninit(mime_library_);
 }
 
-Places PlaceReader::Read(std::string_view mail, std::string_view envelope) const {
+Places PlaceReader::Read(std::string_view mail, std::string_view envelope, IMimeEntity* whole) const {
   com::Ptr<IMimeMessage> message;
   com::Check(CreateMimeMessage(mime_library_, message.Out()));
   com::Check(message->Load(com::NewMemoryStream(mail).get()));
   const auto root = message.As<IMimeEntity>();
+  std::vector<Text> texts = TextsIn(root.get());
+  std::vector<Text> all = whole ? TextsIn(whole, kMostText) : std::vector<Text>();
+  const size_t size = SizeIn(texts, all);
 
   Places places;
-  ReadHeader(root.get(), &places);
-  ReadBodies(root.get(), &places);
+  ReadHeader(root.get(), size == 0 ? whole : nullptr, &places);
+  if (size < kLittleText) {
+    for (Text& text : all) {
+      if (!std::ranges::count(texts, text)) texts.push_back(std::move(text));
+    }
+  }
+  for (const Text& text : texts) text.is_page ? AddPage(text.source, &places) : AddText(text.source, &places);
   for (const std::string_view line : Split(envelope, "\n")) AddLine(line, &places[kEnvelope]);
   places[kName] = BorrowedName(places);
   return places;
 }
 
-void PlaceReader::ReadBodies(IMimeEntity* part, Places* places) const {
-  const auto children = Children(part);
-  for (const auto& child : children) ReadBodies(child.get(), places);
-  if (!children.empty()) return;
-
-  const std::u16string type = text::ToLowerAscii(ContentTypeOf(part));
-  if (type.starts_with(u"text/html")) {
-    const std::u16string source = TextOf(part, true);
-    const html::Content page = html::Read(source);
-    AddLine(Flowing(source), &(*places)[kHtml]);
-    for (const std::u16string& link : page.links) {
-      std::u16string line;
-      AppendOneLine(link, &line);
-      AddLine(text::ToUtf8(line), &(*places)[kLinks]);
-    }
-    AddText(page.text, places);
-  } else if (type.starts_with(u"text/") || type.starts_with(u"multipart/")) {  // one whose parts were not found
-    AddText(TextOf(part), places);
+void PlaceReader::AddPage(std::u16string_view source, Places* places) const {
+  const html::Content page = html::Read(source);
+  AddLine(Flowing(source), &(*places)[kHtml]);
+  for (const std::u16string& link : page.links) {
+    std::u16string line;
+    AppendOneLine(link, &line);
+    AddLine(text::ToUtf8(line), &(*places)[kLinks]);
   }
+  AddText(page.text, places);
 }
 
 void PlaceReader::AddText(std::u16string_view text, Places* places) const {

@@ -20,10 +20,11 @@ class PlaceReader {
   PlaceReader(const PlaceReader&) = delete;
   PlaceReader& operator=(const PlaceReader&) = delete;
 
-  Places Read(std::string_view mail, std::string_view envelope) const;
+  // `whole` is the mail of which only the beginning is given, else null.
+  Places Read(std::string_view mail, std::string_view envelope, IMimeEntity* whole = nullptr) const;
 
  private:
-  void ReadBodies(IMimeEntity* part, Places* places) const;
+  void AddPage(std::u16string_view source, Places* places) const;
   void AddText(std::u16string_view text, Places* places) const;
 
   const RE2 written_link_;

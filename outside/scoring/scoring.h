@@ -17,6 +17,7 @@
 #include <string_view>
 #include <vector>
 
+#include "mime/mimeobj/mimeobj.h"
 #include "platform/system/wait.h"
 
 namespace scoring {
@@ -91,6 +92,8 @@ class ScorvaneMsg {
   // The commands HELO, MAIL FROM and RCPT TO, a line each.
   int setSmtpEnvelope(std::string_view envelope);
   int setSmtpIPaddr(std::string_view address);
+  // For a mail that is longer than what the next two get. Should that hold little text, it is looked for here.
+  void setWholeMail(com::Ptr<IMimeEntity> mail) { whole_ = std::move(mail); }
 
   // The mail may be cut anywhere.
   int computeScore(const char* mail, size_t size, unsigned* score);
@@ -105,6 +108,7 @@ class ScorvaneMsg {
 
   const scoring::Engine& engine_;
   std::shared_ptr<const Prepared> prepared_;
+  com::Ptr<IMimeEntity> whole_;
   std::string envelope_;
   std::string address_;
   std::string summary_;

@@ -215,7 +215,7 @@ void Delivery::SplitOff(const std::vector<Recipient*>& leaving) {
     throw;
   }
   Tell("its copy for other places is %s", copy->id());
-  rules_.plan(copy->id(), {Stage::kNextHop});
+  rules_.plan(*copy, {Stage::kNextHop});
 }
 
 void Delivery::SendToMailServer() {

@@ -38,8 +38,8 @@ struct DeliveryRules {
   Journal journal;
   NextHop& mail_server;
   NextHop& next_hop;
-  Accept accept;  // for reports
-  std::function<void(const std::string& id, Turn turn)> plan;
+  Accept accept;                                          // for reports
+  std::function<void(const Mail& mail, Turn turn)> plan;  // for a new one
   UnsavedDeliveries& unsaved;
   FreshCopies& copies;
   ULONGLONG start = sys::Uptime();  // of the service

@@ -9,9 +9,16 @@
 #include "platform/smtp/message.h"
 #include "platform/smtp/service/content.h"
 #include "platform/smtp/service/mail_record.h"
+#include "platform/smtp/service/networks.h"
 #include "platform/text/date.h"
 
 namespace smtp {
+
+// What the service has to know of a mail that waits.
+struct QueuedMail {
+  std::string id;
+  std::string party;  // that has sent it: the others take turns with it
+};
 
 // Any thread may call the interfaces. The other functions are the service's and throw a _com_error.
 class Mail final : public com::Object<IMailMsgProperties, IMailMsgPropertyManagement, IMailMsgRecipients> {
@@ -26,6 +33,7 @@ class Mail final : public com::Object<IMailMsgProperties, IMailMsgPropertyManage
   MailRecord& record() { return record_; }
   std::string Sender() const { return record_.properties.Text(kSender); }
   text::FileTime Arrival() const;
+  QueuedMail InQueue() const { return {id_, PartyOf(record_.properties.Text(kConnectionAddress))}; }
   com::Ptr<IStream> OpenContent();  // for reading
   // Once the mail was saved, the file may hold more behind the content.
   std::string ContentPath() const { return content_->Path(); }

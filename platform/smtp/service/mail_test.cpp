@@ -188,7 +188,8 @@ TEST_F(MailTest, OneWithHolesFromAPowerFailureIsPutAside) {
   torn->Save();
   ASSERT_TRUE(sys::ReplaceFile(torn->ContentPath(),
                                sys::ReadWholeFile(torn->ContentPath())->replace(81'920, 4096, 4096, '\0')));
-  EXPECT_THAT(smtp::QueueFolder(folder_).TakeStock([](std::string_view) {}), ElementsAre(whole->id()));
+  EXPECT_THAT(smtp::QueueFolder(folder_).TakeStock([](std::string_view) {}),
+              ElementsAre(testing::Field(&smtp::QueuedMail::id, whole->id())));
   EXPECT_EQ(FilesIn(folder_ + "/damaged").size(), 1u);
 }
 

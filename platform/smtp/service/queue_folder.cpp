@@ -47,8 +47,8 @@ QueueFolder::QueueFolder(std::string path) : path_(std::move(path)) {
   lock_.Write(std::to_string(getpid()));
 }
 
-std::vector<std::string> QueueFolder::TakeStock(const Journal& journal) const {
-  std::vector<std::pair<text::FileTime, std::string>> mails;
+std::vector<QueuedMail> QueueFolder::TakeStock(const Journal& journal) const {
+  std::vector<std::pair<text::FileTime, QueuedMail>> mails;
   std::set<std::string> in_use;
   for (const std::string& name : Names(path_, std::string("*") + kMailExtension)) {
     if (name.starts_with('.')) continue;
@@ -57,7 +57,7 @@ std::vector<std::string> QueueFolder::TakeStock(const Journal& journal) const {
       RequireWholeMail(path_, id);
       const com::Ptr<Mail> mail = com::Make<Mail>(path_, id);
       in_use.insert({mail->record().content, id + kRecordExtension});
-      mails.emplace_back(mail->Arrival(), id);
+      mails.emplace_back(mail->Arrival(), mail->InQueue());
     } catch (const _com_error& error) {
       PutAside(id);
       journal(text::Format("%s: cannot be read and lies in the folder \"%s\" of the queue: %S", id, kDamaged,
@@ -69,10 +69,10 @@ std::vector<std::string> QueueFolder::TakeStock(const Journal& journal) const {
     const bool is_ours = name.starts_with(".{") || name.ends_with(".eml") || name.ends_with(kRecordExtension);
     if (is_ours && !in_use.contains(name)) sys::DeleteFile(sys::JoinPath(path_, name));
   }
-  std::sort(mails.begin(), mails.end());
-  std::vector<std::string> ids;
-  for (auto& [time, id] : mails) ids.push_back(std::move(id));
-  return ids;
+  std::ranges::sort(mails, {}, [](const auto& mail) { return std::tie(mail.first, mail.second.id); });
+  std::vector<QueuedMail> sorted;
+  for (auto& [time, mail] : mails) sorted.push_back(std::move(mail));
+  return sorted;
 }
 
 void QueueFolder::PutAside(const std::string& id) const {

@@ -16,9 +16,9 @@ class QueueFolder {
 
   const std::string& path() const { return path_; }
 
-  // For the start: the ids of all mails, the oldest first. What a killed process left half-written is removed; a mail
+  // For the start: all mails, the oldest first. What a killed process left half-written is removed; a mail
   // that cannot be read moves into the folder "damaged".
-  std::vector<std::string> TakeStock(const Journal& journal) const;
+  std::vector<QueuedMail> TakeStock(const Journal& journal) const;
 
  private:
   void PutAside(const std::string& id) const;

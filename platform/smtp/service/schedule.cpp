@@ -44,9 +44,9 @@ void Schedule::Stop() {
   timers_.reset();
 }
 
-void Schedule::Add(const std::string& id, DWORD seconds) {
+void Schedule::Add(QueuedMail mail, DWORD seconds) {
   const std::lock_guard hold(lock_);
-  mails_.emplace(sys::Uptime() + seconds * 1000ull, id);
+  later_.emplace(sys::Uptime() + seconds * 1000ull, std::move(mail));
   if (seconds == 0) BeginDue();
 }
 
@@ -64,24 +64,38 @@ bool Schedule::HasPlace() {
   return false;
 }
 
-std::optional<std::string> Schedule::TakeDue() {
-  if (mails_.empty() || mails_.begin()->first > sys::Uptime() || !HasPlace()) return {};
+void Schedule::LineUpDue() {
+  for (; !later_.empty() && later_.begin()->first <= sys::Uptime(); later_.erase(later_.begin())) {
+    QueuedMail& mail = later_.begin()->second;
+    due_[mail.party].push_back(std::move(mail.id));
+  }
+}
+
+std::optional<QueuedMail> Schedule::TakeNext() {
+  LineUpDue();
+  if (due_.empty() || !HasPlace()) return {};
+  auto line = due_.upper_bound(last_party_);
+  if (line == due_.end()) line = due_.begin();
+  last_party_ = line->first;
+  QueuedMail mail = {std::move(line->second.front()), line->first};
+  line->second.pop_front();
+  if (line->second.empty()) due_.erase(line);
   ++at_work_;
-  return std::move(mails_.extract(mails_.begin()).mapped());
+  return mail;
 }
 
 // When the system gives no more threads, a mail is tried again at the next look at the clock.
 void Schedule::BeginDue() {
-  while (std::optional<std::string> id = TakeDue()) {
-    if (threads_.Queue([this, id = *id] { Run(id); })) continue;
+  while (std::optional<QueuedMail> mail = TakeNext()) {
+    if (threads_.Queue([this, mail = *mail] { Run(mail); })) continue;
     --at_work_;
-    mails_.emplace(0, std::move(*id));
+    due_[mail->party].push_front(std::move(mail->id));
     return;
   }
 }
 
-void Schedule::Run(std::string id) {
-  for (std::optional<std::string> next = std::move(id); next;) {
+void Schedule::Run(QueuedMail mail) {
+  for (std::optional<QueuedMail> next = std::move(mail); next;) {
     std::optional<Waits::iterator> wait;
     {
       const sys::LongWaitListener listener([&](bool waits) { NoteWait(waits, &wait); });
@@ -89,7 +103,7 @@ void Schedule::Run(std::string id) {
     }
     const std::lock_guard hold(lock_);
     --at_work_;
-    next = TakeDue();
+    next = TakeNext();
   }
 }
 

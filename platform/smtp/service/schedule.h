@@ -1,7 +1,10 @@
-// When each mail of the queue is worked on. Only so many mails are at work at a time, each on a thread. One that waits
-// for another machine (platform/system/long_wait.h) doesn't count: another begins beside it.
+// When each mail of the queue is worked on. Those that are due stand in lines, one for each party (networks.h), and the
+// lines take turns: whoever sends more mail than others waits longer, and nobody else does. Only so many mails are at
+// work at a time, each on a thread. One that waits for another machine (platform/system/long_wait.h) doesn't count:
+// another begins beside it.
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -9,6 +12,7 @@
 #include <set>
 #include <string>
 
+#include "platform/smtp/service/mail.h"
 #include "platform/system/uptime.h"
 #include "platform/system/work_group.h"
 
@@ -16,8 +20,8 @@ namespace smtp {
 
 class Schedule {
  public:
-  // Gets the id of a mail that is due, which the schedule then forgets. It must not throw.
-  using Work = std::function<void(const std::string& id)>;
+  // Gets a mail that is due, which the schedule then forgets. It must not throw.
+  using Work = std::function<void(const QueuedMail& mail)>;
 
   explicit Schedule(Work work);
   ~Schedule();  // as Stop
@@ -26,21 +30,24 @@ class Schedule {
   void Start(DWORD most_at_work, DWORD most_waiting);
   void Close();  // no more work begins: the other mails wait for the next start
   void Stop();   // as Close, and returns when the work that runs has ended
-  void Add(const std::string& id, DWORD seconds = 0);
+  void Add(QueuedMail mail, DWORD seconds = 0);
 
  private:
   // Under the lock.
   bool HasPlace();
-  std::optional<std::string> TakeDue();
+  void LineUpDue();
+  std::optional<QueuedMail> TakeNext();
   void BeginDue();
 
-  void Run(std::string id);
+  void Run(QueuedMail mail);
   using Waits = std::multiset<ULONGLONG>;  // by the uptime at which they began
   void NoteWait(bool waits, std::optional<Waits::iterator>* own);
 
   const Work work_;
-  std::mutex lock_;                              // guards all below
-  std::multimap<ULONGLONG, std::string> mails_;  // by the uptime at which they are due, whatever the clock says
+  std::mutex lock_;                                     // guards all below
+  std::multimap<ULONGLONG, QueuedMail> later_;          // by the uptime at which they are due, whatever the clock says
+  std::map<std::string, std::deque<std::string>> due_;  // ids, by party; none is empty
+  std::string last_party_;                              // whose turn it was
   bool is_stopping_ = false;
   DWORD most_at_work_ = 0;
   DWORD most_waiting_ = 0;

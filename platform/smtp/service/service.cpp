@@ -71,8 +71,8 @@ struct Service::State {
         const Journal& journal);
   ~State();
   void AcceptMail(com::Ptr<Mail> mail);
-  void Plan(const std::string& id, Turn turn) { schedules.at(turn.stage).Add(id, turn.seconds); }
-  void Deliver(const std::string& id, Stage stage);
+  void Enqueue(const QueuedMail& mail, Turn turn);
+  void Deliver(const QueuedMail& mail, Stage stage);
 
   const Journal journal;
   const QueueFolder folder;
@@ -107,7 +107,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
                      .mail_server = mail_server,
                      .next_hop = next_hop,
                      .accept = [this](com::Ptr<Mail> mail) { AcceptMail(std::move(mail)); },
-                     .plan = [this](const std::string& id, Turn turn) { Plan(id, turn); },
+                     .plan = [this](const Mail& mail, Turn turn) { Enqueue(mail.InQueue(), turn); },
                      .unsaved = unsaved_deliveries,
                      .copies = fresh_copies},
       session_rules{.folder = folder.path(),
@@ -126,12 +126,12 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   sys::RaiseFileLimit();
   signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
   const auto add = [this](Stage stage) {
-    schedules.try_emplace(stage, [this, stage](const std::string& id) { Deliver(id, stage); });
+    schedules.try_emplace(stage, [this, stage](const QueuedMail& mail) { Deliver(mail, stage); });
   };
   add(Stage::kHere);
   if (mail_server.exists()) add(Stage::kMailServer);
   if (next_hop.exists()) add(Stage::kNextHop);
-  for (const std::string& id : folder.TakeStock(journal)) Plan(id, {});
+  for (const QueuedMail& mail : folder.TakeStock(journal)) Enqueue(mail, {});
   server.emplace(settings, session_rules);
   pickup.emplace(folder.path(), delivery_rules.accept, journal);
   sweeper.emplace(settings.swept_folders);
@@ -162,20 +162,26 @@ void Service::State::AcceptMail(com::Ptr<Mail> mail) {
   const std::string place = properties.Text(kConnectionAddress) + properties.Text(kPickupFileName);
   journal(text::Format("%s: %s, %I64u bytes", mail->id(), DescribeWay(mail->Sender(), place, recipients),
                        mail->ContentSize()));
-  const std::string id = mail->id();
+  const QueuedMail queued = mail->InQueue();
   mail.Reset();
-  Plan(id, {});
+  Enqueue(queued, {});
 }
 
-void Service::State::Deliver(const std::string& id, Stage stage) {
+void Service::State::Enqueue(const QueuedMail& mail, Turn turn) {
+  session_rules.waiting_mails->Add(mail.party, 1);
+  schedules.at(turn.stage).Add(mail, turn.seconds);
+}
+
+void Service::State::Deliver(const QueuedMail& mail, Stage stage) {
   std::optional<Turn> next;
-  const HRESULT result = com::Guard([&] { return next = Delivery(delivery_rules, id).Run(stage), S_OK; });
+  const HRESULT result = com::Guard([&] { return next = Delivery(delivery_rules, mail.id).Run(stage), S_OK; });
   if (FAILED(result)) {
-    journal(text::Format("%s: waits, for there is a problem: %S", id, sys::ErrorText(DWORD(result))));
+    journal(text::Format("%s: waits, for there is a problem: %S", mail.id, sys::ErrorText(DWORD(result))));
     // Its files may come back before the next start, but not by themselves.
     if (result != HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND)) next = {Stage::kHere, kPauseAfterTrouble};
   }
-  if (next) Plan(id, *next);
+  if (next) return schedules.at(next->stage).Add(mail, next->seconds);
+  session_rules.waiting_mails->Add(mail.party, -1);
 }
 
 Service::Service(const ServiceSettings& settings, const EventHandlers& handlers, IsLocal is_local, Journal journal,

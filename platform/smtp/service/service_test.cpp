@@ -132,6 +132,39 @@ TEST_F(ServiceTest, MailThatWaitsForOtherMachinesHoldsUpNoOther) {
   EXPECT_LE(most_at_work, 2);
 }
 
+TEST_F(ServiceTest, ClientsTakeTurnsAndNoneFillsTheQueue) {
+  settings_.relay_networks = {"127.0.0.1"};
+  settings_.queue_workers = 1;
+  sys::Event may_go_on(true);
+  std::string turns;
+  handlers_.submission = com::Make<Handler>([&](IMailMsgProperties* mail) {
+    sys::WaitFor(may_go_on);
+    char client[20] = {};
+    EXPECT_EQ(mail->GetStringA(smtp::kConnectionAddress, sizeof client, client), S_OK);
+    turns += client[8];
+    return mail->PutDWORD(smtp::kMessageStatus, smtp::kRemoveFromQueue);
+  });
+  Start();
+  const auto send = [&](const char* from, int mails = 1) {
+    SmtpClient client(service_->address(), from);
+    int taken = 0;
+    while (taken < mails && client.SendMail("ann@there", {"bob@here"}, "text\r\n").starts_with("250")) ++taken;
+    return taken;
+  };
+  std::atomic<int> taken = 0;
+  {
+    std::list<sys::Thread> greedy;
+    while (greedy.size() < 20) greedy.emplace_back([&] { taken += send("127.0.0.2", 2000); });
+  }
+  EXPECT_NEAR(taken, 1010, 10);
+  for (const char* from : {"127.0.0.1", "127.0.0.3", "127.0.0.3", "127.0.0.4"}) EXPECT_EQ(send(from), 1) << from;
+  may_go_on.Set();
+  ASSERT_TRUE(IsQueueEmpty());
+  EXPECT_THAT(turns, StartsWith("23412322"));
+  EXPECT_EQ(send("127.0.0.2"), 1);
+  service_.reset();
+}
+
 TEST_F(ServiceTest, NobodyGetsAMailAgainBecauseTheQueueCouldNotBeWritten) {
   std::string obstacle;
   handlers_.submission = com::Make<Handler>([&](IMailMsgProperties*) {

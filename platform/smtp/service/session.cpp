@@ -21,6 +21,7 @@ constexpr DWORD kMostRecipients = 1000;
 constexpr size_t kMostRefused = 100;          // recipients whom handlers hear of
 constexpr DWORD kMostFaults = 20;             // then nobody speaks SMTP there
 constexpr DWORD kMostUnknownRecipients = 50;  // lately; whoever names more is guessing
+constexpr DWORD kMostWaitingMails = 1000;     // of one client; its own server can keep the others
 
 bool IsPlainText(std::string_view line) {
   return std::none_of(line.begin(), line.end(), [](char c) { return BYTE(c) < ' ' || c == 0x7F; });
@@ -120,6 +121,9 @@ std::string Session::Mail(std::string_view argument) {
   if (size > rules_.largest_message) return TurnAway("552 The mail is too large", {});
   // On a full disk the mail that waits could not leave either.
   if (!sys::HasRoomFor(size, rules_.folder)) return TurnAway("452 4.3.1 The disk is nearly full", {});
+  if (!client_.may_relay && rules_.waiting_mails->Of(client_.Party()) >= kMostWaitingMails) {
+    return TurnAway("452 4.3.2 Too many of your mails still wait here, try again later", {});
+  }
   origin_.client_address = client_.address;
   if (client_.address) origin_.helo_name = hello_;
   state_ = kSender;

@@ -11,7 +11,7 @@
 #include "platform/smtp/service/known_recipients.h"
 #include "platform/smtp/service/networks.h"
 #include "platform/smtp/service/new_mail.h"
-#include "platform/smtp/service/recent_costs.h"
+#include "platform/smtp/service/party_counts.h"
 
 namespace smtp {
 
@@ -29,7 +29,9 @@ struct SessionRules {
   bool has_next_hop = false;
   DWORD largest_message = 0;
   Accept accept;
-  std::shared_ptr<RecentCosts> unknown_recipients = std::make_shared<RecentCosts>();  // that clients have named
+  const std::shared_ptr<PartyCounts> waiting_mails = std::make_shared<PartyCounts>();  // in the queue
+  // That clients have named in the last ten minutes.
+  const std::shared_ptr<PartyCounts> unknown_recipients = std::make_shared<PartyCounts>(10 * 60 * 1000);
 };
 
 struct Client {

@@ -61,6 +61,20 @@ class SessionTest : public testing::Test {
   std::string journal_;
 };
 
+TEST_F(SessionTest, AnIpv6NetworkCountsAsOneClient) {
+  rules_.waiting_mails->Add("2001:db8:1::/48", 1000);
+  const struct {
+    const char* address;
+    bool may_relay;
+    const char* answer;
+  } cases[] = {{"2001:db8:1:7::1", false, "452"}, {"2001:db8:2::1", false, "250"}, {"2001:db8:1:7::1", true, "250"}};
+  for (const auto& c : cases) {
+    Session session(rules_, {.address = c.address, .may_relay = c.may_relay});
+    Say(&session, "HELO x\r\n", 100);
+    EXPECT_THAT(Say(&session, "MAIL FROM:<a@x>\r\n", 100), StartsWith(c.answer)) << &c - cases;
+  }
+}
+
 TEST_F(SessionTest, AnswersEachCommand) {
   const std::string host = sys::HostName();
   const std::string begin = "EHLO x\r\n",

@@ -44,6 +44,15 @@ constexpr DWORD kEndLookPeriod = 10;
 
 constexpr int kTimeToRead = 2000;  // milliseconds
 
+// Strangers choose much of what is told. The system's journal breaks longer lines, and what follows would look like one
+// of ours.
+constexpr size_t kLongestLine = 2000;  // characters
+
+std::string Shortened(std::string_view line) {
+  if (line.size() <= kLongestLine) return std::string(line);
+  return text::ToUtf8(text::FromUtf8(Printable(line)).substr(0, kLongestLine - 3)) + "...";
+}
+
 // No mail waits for whoever reads the output, and may have stopped at a page or with Ctrl-S: he misses lines then.
 void Tell(std::string_view line) {
   static std::mutex output_lock;
@@ -56,7 +65,7 @@ void Tell(std::string_view line) {
   if (missing > 0 && can_write(0))
     Say(text::Format("Lines that nobody has read in time: %lu.", std::exchange(missing, 0)));
   if (missing == 0 && can_write(kTimeToRead)) {
-    Say(line);
+    Say(Shortened(line));
   } else {
     ++missing;
   }

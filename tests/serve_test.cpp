@@ -112,6 +112,20 @@ TEST_F(ServeTest, DeliversUnscannedWithoutAScanHost) {
   EXPECT_THAT(WaitForMail("eve@localhost"), HasSubstr("\r\nX-Changed: yes\r\n"));
 }
 
+// The system's journal would break a longer line, and a sender could choose what stands in the next one.
+TEST_F(ServeTest, AMailWithManyRecipientsHasFewAndShortLines) {
+  Service service;
+  const std::string before = service.Output();
+  std::vector<std::string> recipients;
+  for (int i = 0; i < 210; ++i) recipients.push_back(std::string(240, 'x') + std::to_string(i) + "@localhost");
+  EXPECT_THAT(SmtpClient(service.address()).SendMail("ann@example.com", recipients, kMail), StartsWith("250"));
+  WaitFor(service, ": delivered to ");
+  std::istringstream lines(service.Output().substr(before.size()));
+  int count = 0;
+  for (std::string line; std::getline(lines, line); ++count) EXPECT_LE(line.size(), 2000u);
+  EXPECT_LT(count, 10);
+}
+
 TEST_F(ServeTest, MailArrivesWhileNobodyReadsTheOutput) {
   int ends[2];
   ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);

@@ -26,6 +26,8 @@ constexpr ULONGLONG kLongestInterval = 4 * 60 * 60 * kSecond;
 constexpr size_t kMostRecipients = 50;
 constexpr DWORD kLongSilence = 30'000;  // milliseconds
 
+constexpr size_t kMostOutcomes = 10;  // of one attempt, in the journal
+
 constexpr char kJunkFolder[] = "Junk";
 // Beside the field for junk, the rules of the mail server file a mail by this one.
 constexpr char kFolderField[] = "X-Quillon-Folder";
@@ -50,6 +52,7 @@ std::optional<Turn> Delivery::Run(Stage stage) {
   if (stage == Stage::kHere) DoWhatCanBeDoneHere();
   if (stage == Stage::kMailServer) SendToMailServer();
   if (stage == Stage::kNextHop) SendToNextHop();
+  TellOutcomes();
   ReportFailures();
   if (stage == Stage::kHere && !IsOver()) {
     if (const std::optional<Stage> transfer = PrepareTransfer()) return Turn{*transfer};
@@ -264,14 +267,32 @@ void Delivery::Settle(Recipient* recipient, const Answer& answer) {
   if (answer.kind == Answer::kTaken) {
     recipient->is_done = true;
     rules_.unsaved.Add(mail_->id(), recipient->Address());
-    Tell("delivered to %s: %s", recipient->Address(), answer.text);
+    Note("delivered to", recipient->Address(), answer.text);
   } else if (answer.kind == Answer::kStopped || (answer.kind != Answer::kRefused && !IsTooOld())) {
     if (answer.kind != Answer::kStopped) recipient->last_answer = answer.text;
-    Tell("not yet delivered to %s: %s", recipient->Address(), answer.text);
+    Note("not yet delivered to", recipient->Address(), answer.text);
   } else {
     recipient->failure = answer.text;
-    Tell("cannot be delivered to %s: %s", recipient->Address(), answer.text);
+    Note("cannot be delivered to", recipient->Address(), answer.text);
   }
+}
+
+void Delivery::Note(std::string_view outcome, const std::string& recipient, const std::string& reason) {
+  const auto is_same = [&](const Outcome& noted) { return noted.text == outcome && noted.reason == reason; };
+  auto noted = std::ranges::find_if(outcomes_, is_same);
+  if (noted == outcomes_.end()) noted = outcomes_.insert(noted, {outcome, reason, {}});
+  noted->recipients.push_back(recipient);
+}
+
+// Each recipient may have another one, and one mail must not fill the journal.
+void Delivery::TellOutcomes() {
+  const std::vector<Outcome> outcomes = std::exchange(outcomes_, {});
+  size_t others = 0;
+  for (size_t i = 0; i < outcomes.size(); ++i) {
+    const auto& [text, reason, recipients] = outcomes[i];
+    i < kMostOutcomes ? Tell("%s %s: %s", text, NameSome(recipients), reason) : void(others += recipients.size());
+  }
+  if (others > 0) Tell("%lu more recipients have got other answers", DWORD(others));
 }
 
 // Should it fail, the next attempt has only this to do.

@@ -48,12 +48,18 @@ struct DeliveryRules {
 class Delivery {
  public:
   Delivery(const DeliveryRules& rules, const std::string& id);
+  ~Delivery() { TellOutcomes(); }  // of an attempt that broke off
 
   // Nothing when the mail has left the queue.
   std::optional<Turn> Run(Stage stage);
 
  private:
   enum class Kind { kLocal, kRemote, kForHandler, kList };  // of a recipient
+  struct Outcome {
+    std::string_view text;
+    std::string reason;
+    std::vector<std::string> recipients;
+  };
 
   void Save();
   void DoWhatCanBeDoneHere();
@@ -67,6 +73,8 @@ class Delivery {
   void SendToNextHop();
   void Transfer(NextHop& server, const std::vector<Recipient*>& recipients, const FieldChanges& changes);
   void Settle(Recipient* recipient, const Answer& answer);
+  void Note(std::string_view outcome, const std::string& recipient, const std::string& reason);
+  void TellOutcomes();
   void ReportFailures();
   void ReportToSender(const std::vector<Recipient*>& failed);
   void KeepAsBadMail(const std::vector<Recipient*>& failed);
@@ -84,6 +92,7 @@ class Delivery {
 
   const DeliveryRules& rules_;
   const com::Ptr<Mail> mail_;
+  std::vector<Outcome> outcomes_;  // of which the journal has not heard
 };
 
 }  // namespace smtp

@@ -1,6 +1,7 @@
 #include "platform/smtp/service/new_mail.h"
 
 #include <set>
+#include <span>
 
 #include "platform/smtp/mail_file.h"
 #include "platform/system/clock.h"
@@ -8,12 +9,14 @@
 #include "platform/text/compare.h"
 #include "platform/text/domain.h"
 #include "platform/text/format.h"
+#include "platform/text/join.h"
 #include "platform/text/mail_date.h"
 
 namespace smtp {
 namespace {
 
 constexpr size_t kLongestHeloName = 255;  // handlers read it into fixed buffers
+constexpr size_t kMostNamed = 10;
 
 Properties PropertiesOf(const Origin& origin, const std::string& message_id) {
   Properties properties;
@@ -45,12 +48,18 @@ std::string FormToCompare(const std::string& address) {
 
 }  // namespace
 
+std::string NameSome(const std::vector<std::string>& addresses) {
+  const std::span<const std::string> named(addresses.data(), std::min(addresses.size(), kMostNamed));
+  const std::string text = text::Join(named, ", ");
+  return named.size() == addresses.size() ? text
+                                          : text + text::Format(" and %lu more", DWORD(addresses.size() - kMostNamed));
+}
+
 std::string DescribeWay(const std::string& sender, const std::string& place,
                         const std::vector<std::string>& recipients) {
   std::string text = "from " + (sender.empty() ? "<>" : sender);
   if (!place.empty()) text += " (" + place + ")";
-  for (const std::string& recipient : recipients) text += (&recipient == &recipients[0] ? " to " : ", ") + recipient;
-  return text;
+  return recipients.empty() ? text : text + " to " + NameSome(recipients);
 }
 
 std::string ReceivedField(const Origin& origin, std::string_view protocol, const std::string& id) {

@@ -30,7 +30,9 @@ struct Origin {
   bool is_report = false;           // on other mail that was not delivered
 };
 
-// For the journal: from whom, by which client or from which file, and to whom.
+// For the journal. Of many addresses it names ten, and counts the others: strangers decide how many there are.
+std::string NameSome(const std::vector<std::string>& addresses);
+// From whom, by which client or from which file, and to whom.
 std::string DescribeWay(const std::string& sender, const std::string& place,
                         const std::vector<std::string>& recipients);
 

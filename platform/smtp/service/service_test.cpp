@@ -711,7 +711,8 @@ TEST_F(ServiceTest, TheCopiesOfAMailAreOneFile) {
   Start();
   Send("ann@there", {"bob@here", "cy@here", "Bob@here", "di@here", "bob@here"});
   ASSERT_TRUE(IsQueueEmpty());
-  EXPECT_EQ(TimesTold("delivered to "), 4u);  // who is named twice is one recipient
+  // Who is named twice is one recipient.
+  EXPECT_THAT(Journal(), HasSubstr("delivered to bob@here, cy@here, Bob@here, di@here: its mailbox\n"));
   for (const char* address : {"bob@here", "cy@here", "di@here"}) {
     EXPECT_THAT(MailsOf(address), ElementsAre(EndsWith("\r\ntext\r\n")));
     EXPECT_EQ(std::filesystem::directory_iterator(smtp::MailboxFolder(address) + "/new")->hard_link_count(), 3u);

@@ -105,14 +105,14 @@ TEST_F(TransferTest, WhatTheServerDoesAtOneGroupDecidesAboutTheOthersOnlyWhenItI
   next_hop_.Set("RCPT TO:<bad", "");  // it hangs up
   Start();
   Send("ann@here", recipients);
-  EXPECT_TRUE(IsTold("delivered to 59@there: 250"));
+  EXPECT_TRUE(IsTold(": delivered to 49@there, "));
 
   next_hop_.Set("RCPT TO:<bad", MailServer::kSilence);
   next_hop_.Set("RCPT TO:<59@", "250 Late");
   Send("ann@here", recipients);
   ASSERT_TRUE(IsTold("waits for the next hop", kMinute));
   next_hop_.HangUp();
-  EXPECT_TRUE(IsTold("not yet delivered to 59@there: the server has ended"));
+  EXPECT_TRUE(IsTold("8@there and 51 more: the server has ended"));
   EXPECT_THAT(Journal(), Not(HasSubstr("250 Late")));
 }
 

@@ -15,17 +15,18 @@ class PartyCounts {
   // After so many milliseconds all is forgotten, and again after the next ones.
   explicit PartyCounts(ULONGLONG period = ~0ull) : period_(period) {}
 
-  void Add(const std::string& party, LONGLONG change) {
-    const std::lock_guard hold(lock_);
-    ForgetOld();
-    if ((counts_[party] += change) == 0) counts_.erase(party);
-  }
   LONGLONG Of(const std::string& party) {
     const std::lock_guard hold(lock_);
     ForgetOld();
     const auto known = counts_.find(party);
     return known == counts_.end() ? 0 : known->second;
   }
+  void Add(const std::string& party, LONGLONG change) {
+    const std::lock_guard hold(lock_);
+    ForgetOld();
+    if ((counts_[party] += change) == 0) counts_.erase(party);
+  }
+  void Set(const std::string& party, LONGLONG count) { Add(party, count - Of(party)); }
 
  private:
   void ForgetOld() {

@@ -137,6 +137,7 @@ struct Server::State {
   stream_protocol::acceptor submit_socket{*context};
   std::map<std::shared_ptr<Connection>, std::vector<Quota>> connections;
   std::map<std::string, size_t> taken_places;  // by the name of their quota
+  PartyCounts idle_times{10 * 60 * 1000};      // milliseconds of ended connections, without a mail
   std::optional<asio::executor_work_guard<asio::io_context::executor_type>> keeps_running{context->get_executor()};
   bool is_closing = false;
 
@@ -149,14 +150,16 @@ struct Server::State {
 class Server::Connection : public std::enable_shared_from_this<Connection> {
  public:
   Connection(State& server, Socket socket, const Client& client)
-      : server_(server), socket_(std::move(socket)), client_name_(client.Name()), session_(server.rules, client) {}
+      : server_(server), socket_(std::move(socket)), session_(server.rules, client) {
+    for_mail_.Restart(DWORD(server.idle_times.Of(client.Party())));
+  }
 
   void Start() {
     output_ = session_.Greeting();
     Write();
   }
   void End(std::string_view farewell);
-  const std::string& client_name() const { return client_name_; }
+  const Client& client() const { return session_.client(); }
   bool is_working() const { return is_working_; }
   DWORD time_for_answer() const { return for_answer_.taken(); }
   DWORD time_for_mail() const { return for_mail_.taken(); }
@@ -169,7 +172,6 @@ class Server::Connection : public std::enable_shared_from_this<Connection> {
 
   State& server_;
   Socket socket_;
-  const std::string client_name_;
   Session session_;
   std::array<char, kInputSize> buffer_;
   std::string_view input_;
@@ -177,7 +179,7 @@ class Server::Connection : public std::enable_shared_from_this<Connection> {
   bool is_last_ = false;  // the output ends the conversation
   bool is_working_ = false;
   ClientTime for_answer_;
-  ClientTime for_mail_;  // whatever it has said since its last one
+  ClientTime for_mail_;  // since its last one, whatever it has said, with that of its earlier connections
 };
 
 void Server::Connection::Read() {
@@ -214,6 +216,7 @@ void Server::Connection::Work() {
       const bool is_in_text = self->session_.is_in_text();
       self->for_answer_.Restart(is_in_text ? answer : 0);
       self->for_mail_.Restart(self->session_.is_between_mails() ? 0 : mail);
+      if (self->session_.is_between_mails()) self->server_.idle_times.Set(self->client().Party(), 0);
       if (FAILED(result)) return self->End("421 The service has a problem\r\n");
       self->Answer();
     });
@@ -340,23 +343,22 @@ const Quota* Server::State::FullQuotaOf(const std::shared_ptr<Connection>& conne
   return full == quotas.end() ? nullptr : &*full;
 }
 
-// Whoever has brought no mail for longest gives way: a few machines that say next to nothing, or anything else, would
-// otherwise keep all others out. Where many do so and come again at once, nobody is slow for long, but they are a
-// crowd.
+// Whoever has brought no mail for longest gives way, or is the newcomer himself: a few machines that say next to
+// nothing, or anything else, would otherwise keep all others out. Where nobody is slow yet, a crowd has to give way.
 bool Server::State::MakeRoomIn(const std::string& quota, const std::shared_ptr<Connection>& newcomer) {
   std::shared_ptr<Connection> slowest, slowest_of_crowds;
   for (const auto& connection : IdleConnections()) {
     const auto choose = [&](std::shared_ptr<Connection>* chosen) {
       if (!*chosen || connection->time_for_mail() > (*chosen)->time_for_mail()) *chosen = connection;
     };
-    if (std::ranges::count(connections.at(connection), quota, &Quota::name) == 0) continue;
+    if (connection == newcomer || std::ranges::count(connections.at(connection), quota, &Quota::name) == 0) continue;
     choose(&slowest);
     if (IsOfCrowd(connection, newcomer)) choose(&slowest_of_crowds);
   }
-  if (slowest && slowest->time_for_mail() > kPatienceWhenFull) {
+  if (slowest && slowest->time_for_mail() > std::max(kPatienceWhenFull, newcomer->time_for_mail())) {
     EndSlow(*slowest);
   } else if (slowest_of_crowds) {
-    refusals.Tell(text::Format("A connection from %s is ended: others have fewer", slowest_of_crowds->client_name()));
+    refusals.Tell(text::Format("A connection from %s is ended: others have fewer", slowest_of_crowds->client().Name()));
     slowest_of_crowds->End("421 Too many connections, try again later\r\n");
   } else {
     return false;
@@ -374,6 +376,8 @@ bool Server::State::IsOfCrowd(const std::shared_ptr<Connection>& connection,
 
 void Server::State::Remove(const std::shared_ptr<Connection>& connection) {
   if (const auto entry = connections.extract(connection)) {
+    const std::string party = connection->client().Party();
+    idle_times.Set(party, std::max<LONGLONG>(idle_times.Of(party), connection->time_for_mail()));
     for (const Quota& quota : entry.mapped()) {
       if (--taken_places[quota.name] == 0) taken_places.erase(quota.name);
     }
@@ -397,7 +401,7 @@ void Server::State::EndSlowConnections() {
 }
 
 void Server::State::EndSlow(Connection& connection) {
-  refusals.Tell(text::Format("A connection from %s is ended: it is too slow", connection.client_name()));
+  refusals.Tell(text::Format("A connection from %s is ended: it is too slow", connection.client().Name()));
   connection.End("421 You are too slow\r\n");
 }
 

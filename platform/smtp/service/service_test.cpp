@@ -640,6 +640,22 @@ TEST_F(ServiceTest, SlowClientsGiveWayWhenAllPlacesAreTaken) {
   EXPECT_THAT(quick.Ask("NOOP"), StartsWith("250"));
 }
 
+TEST_F(ServiceTest, WhoeverComesAgainBeforeHeIsSlowGainsNothing) {
+  settings_.connections = 1;
+  Start();
+  const auto gets_in = [&](const char* from, std::optional<SmtpClient>* client) {
+    return client->emplace(service_->address(), from).greeting().starts_with("220");
+  };
+  std::optional<SmtpClient> idle, other;
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_TRUE(Happens([&] { return gets_in("127.0.0.2", &idle); }));  // once its end is noticed
+    EXPECT_EQ(gets_in("127.0.0.3", &other), false) << i;
+    clock_.Sleep(9'000);
+  }
+  EXPECT_TRUE(gets_in("127.0.0.3", &other));
+  EXPECT_FALSE(gets_in("127.0.0.2", &idle));
+}
+
 TEST_F(ServiceTest, WhoeverHasManyConnectionsGivesWayToOneWithFewer) {
   settings_.relay_networks = {"127.0.0.9"};
   settings_.connections = 6;

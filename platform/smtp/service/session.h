@@ -52,6 +52,7 @@ class Session {
 
   Session(const SessionRules& rules, Client client) : rules_(rules), client_(std::move(client)) {}
 
+  const Client& client() const { return client_; }
   std::string Greeting() const;
   bool is_in_text() const { return state_ == kText; }
   bool is_between_mails() const { return state_ == kReady; }

@@ -1,7 +1,9 @@
 #include "platform/testing/smtp_client.h"
 
-#include <arpa/inet.h>
+#include <netdb.h>
+#include <netinet/in.h>
 
+#include <cstring>
 #include <system_error>
 
 #include "platform/system/local_socket.h"
@@ -13,21 +15,33 @@ namespace {
   throw std::system_error(errno, std::generic_category(), what);
 }
 
-sockaddr_in Address(const std::string& host, const std::string& port) {
-  sockaddr_in address = {};
-  address.sin_family = AF_INET;
-  address.sin_port = htons(uint16_t(std::stoul(port)));
-  if (inet_pton(AF_INET, host.c_str(), &address.sin_addr) != 1) throw std::invalid_argument(host);
-  return address;
-}
+struct Address {
+  Address(std::string host, const std::string& port) {
+    if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
+    addrinfo numeric = {};
+    numeric.ai_flags = AI_NUMERICHOST | AI_NUMERICSERV;
+    addrinfo* found = nullptr;
+    if (getaddrinfo(host.c_str(), port.c_str(), &numeric, &found) != 0) throw std::invalid_argument(host);
+    memcpy(&bytes, found->ai_addr, size = found->ai_addrlen);
+    freeaddrinfo(found);
+  }
+  const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&bytes); }
+
+  sockaddr_storage bytes = {};
+  socklen_t size;
+};
 
 int ConnectToPort(const std::string& server, const std::string& own_address) {
-  const int descriptor = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  const sockaddr_in own = Address(own_address.empty() ? "127.0.0.1" : own_address, "0");
   const size_t colon = server.rfind(':');
-  const sockaddr_in address = Address(server.substr(0, colon), server.substr(colon + 1));
-  const bool is_bound = bind(descriptor, reinterpret_cast<const sockaddr*>(&own), sizeof own) == 0;
-  if (!is_bound || connect(descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) Raise(server);
+  const Address address(server.substr(0, colon), server.substr(colon + 1));
+  const int descriptor = socket(address.bytes.ss_family, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  if (!own_address.empty()) {
+    const Address own(own_address, "0");
+    const int on = 1;  // a route is enough: the address need not be one of an interface
+    setsockopt(descriptor, SOL_IP, IP_FREEBIND, &on, sizeof on);
+    if (bind(descriptor, own.get(), own.size) != 0) Raise(own_address);
+  }
+  if (connect(descriptor, address.get(), address.size) != 0) Raise(server);
   return descriptor;
 }
 

@@ -15,8 +15,8 @@ namespace testing_support {
 
 class SmtpClient {
  public:
-  // To a port, "127.0.0.1:25", or to the path of a socket. `own_address` is another one of this machine, such as
-  // 127.0.0.2. Reads the greeting.
+  // To a port, "127.0.0.1:25" or "[::1]:25", or to the path of a socket. `own_address` is another one of this machine,
+  // such as 127.0.0.2. Reads the greeting.
   explicit SmtpClient(const std::string& server, const std::string& own_address = {});
 
   const std::string& greeting() const { return greeting_; }

@@ -1,0 +1,253 @@
+// Strangers attack ./quillon serve with all filters on, each in another way, while others send good mail. For each
+// attack it prints how much of that was refused, how late the rest came, and what the service has used.
+//
+//   siege_bench [WORD [SECONDS]]   only the attacks whose name holds the word; 40 seconds each unless told
+//
+// It works in a network of its own, so it has to be started by root, or where users may make namespaces.
+#include <gtest/gtest.h>
+#include <sched.h>
+
+#include <cstdio>
+#include <thread>
+
+#include "platform/smtp/mailbox.h"
+#include "platform/system/machine.h"
+#include "platform/testing/files.h"
+#include "platform/testing/measure.h"
+#include "platform/testing/smtp_client.h"
+#include "platform/text/convert.h"
+#include "platform/text/format.h"
+#include "tests/whole_suite.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using namespace suite_testing;
+using testing_support::SmtpClient;
+using Clock = std::chrono::steady_clock;
+
+// All addresses of these networks are this machine's own.
+void EnterOwnNetwork() {
+  if (unshare(CLONE_NEWNET) != 0 && unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) {
+    throw std::system_error(errno, std::generic_category(), "no network of its own");
+  }
+  const char* const command =
+      "ip link set lo up && ip -6 route add local 2001:db8::/32 dev lo && ip route add local 10.0.0.0/8 dev lo";
+  if (std::system(command) != 0) throw std::runtime_error(command);
+}
+
+// A sender of good mail for cy, each time from another address.
+class GoodClients {
+ public:
+  explicit GoodClients(std::string server) : server_(std::move(server)) {}
+
+  void Send() {
+    const int number = ++last_;
+    const std::string address = text::Format("10.9.%d.%d", number / 200, number % 200 + 1);
+    const Letter letter = {.to = "cy@localhost", .subject = text::Format("Good %d.", number)};
+    std::string answer = "no connection";
+    {
+      const std::lock_guard hold(lock_);
+      waiting_[number] = Clock::now();
+    }
+    try {
+      SmtpClient client(server_, address);
+      answer = client.greeting();
+      if (answer.starts_with("220")) answer = client.SendMail(letter.from, {letter.to}, letter.Text());
+    } catch (const std::system_error&) {
+    }
+    if (answer.starts_with("250")) return;
+    const std::lock_guard hold(lock_);
+    ++refused_;
+    last_refusal_ = answer;
+    waiting_.erase(number);
+  }
+  void Receive() {
+    const std::string inbox = smtp::MailboxFolder("cy@localhost") + "/new";
+    const std::lock_guard hold(lock_);
+    for (const std::string& mail : testing_support::TakeFiles(inbox)) {
+      const size_t at = mail.find("Good ");
+      const auto sent = at == mail.npos ? waiting_.end() : waiting_.find(std::atoi(mail.c_str() + at + 5));
+      if (sent == waiting_.end()) continue;
+      delays_.push_back(std::chrono::duration<double>(Clock::now() - sent->second).count());
+      waiting_.erase(sent);
+    }
+  }
+  bool is_waiting() {
+    const std::lock_guard hold(lock_);
+    return !waiting_.empty();
+  }
+  void Report() {
+    std::printf("  good mail: %d, refused %d %s\n", int(last_), int(refused_), last_refusal_.c_str());
+    if (delays_.empty()) return;
+    std::printf("  came after %.1f s, at the latest %.1f s; still missing: %zu\n", testing_support::Median(delays_),
+                *std::ranges::max_element(delays_), waiting_.size());
+  }
+
+ private:
+  const std::string server_;
+  std::atomic<int> last_ = 0, refused_ = 0;
+  std::string last_refusal_;
+  std::mutex lock_;
+  std::map<int, Clock::time_point> waiting_;
+  std::vector<double> delays_;
+};
+
+struct Siege {
+  const std::string port;
+  std::stop_token end;
+  std::atomic<size_t> taken = 0, refused = 0;
+
+  std::unique_ptr<SmtpClient> Connect(const std::string& from) const {
+    const char* const host = from.find(':') == from.npos ? "127.0.0.1:" : "[::1]:";
+    return std::make_unique<SmtpClient>(host + port, from);
+  }
+  // Sends mail as fast as it is taken.
+  void Flood(const std::string& from, const std::vector<std::string>& recipients, const std::string& text) {
+    while (!end.stop_requested()) {
+      try {
+        const std::unique_ptr<SmtpClient> client = Connect(from);
+        std::string answer = client->greeting();
+        while (!end.stop_requested() && !answer.empty() && !answer.starts_with("421")) {
+          answer = client->SendMail("eve@spam.example", recipients, text);
+          ++(answer.starts_with("250") ? taken : refused);
+          if (!answer.starts_with("250")) client->Ask("RSET");
+        }
+      } catch (const std::system_error&) {
+      }
+      std::this_thread::sleep_for(10ms);
+    }
+  }
+  // Holds a connection, and renews it before it counts as slow.
+  void Occupy(const std::vector<std::string>& addresses) {
+    std::vector<std::unique_ptr<SmtpClient>> held(addresses.size());
+    while (!end.stop_requested()) {
+      const auto next = Clock::now() + 9s;
+      for (size_t i = 0; i < held.size() && !end.stop_requested(); ++i) {
+        held[i].reset();
+        try {
+          held[i] = Connect(addresses[i]);
+        } catch (const std::system_error&) {
+        }
+        ++(held[i] && held[i]->greeting().starts_with("220") ? taken : refused);
+      }
+      while (Clock::now() < next && !end.stop_requested()) std::this_thread::sleep_for(10ms);
+    }
+  }
+};
+
+std::vector<std::string> Names(int count, const std::string& domain) {
+  std::vector<std::string> names;
+  for (int i = 0; i < count; ++i) names.push_back(text::Format("name%d@%s", i, domain));
+  return names;
+}
+
+std::string SpamWithCc(int count) {
+  std::string cc = "undisclosed@example.com";
+  for (const std::string& name : Names(count, "example.com")) cc += ",\r\n " + name;
+  return Letter{.from = "eve@spam.example", .fields = "Cc: " + cc + "\r\n"}.Text();
+}
+
+using Threads = std::vector<std::jthread>;
+
+// Of so many attackers, each on a few threads, since one alone could not keep up.
+void OccupyFrom(Siege* siege, Threads* threads, int count, const char* pattern) {
+  constexpr int kThreads = 10;
+  for (int i = 0; i < kThreads; ++i) {
+    std::vector<std::string> addresses;
+    for (int j = i; j < count; j += kThreads) addresses.push_back(text::Format(pattern, j / 250, j % 250 + 1));
+    threads->emplace_back([=] { siege->Occupy(addresses); });
+  }
+}
+
+struct Attack {
+  const char* name;
+  void (*begin)(Siege* siege, Threads* threads);
+  const char16_t* setting = nullptr;
+};
+const Attack kAttacks[] = {
+    {"peace", [](Siege*, Threads*) {}},
+    {"flood: one address, ten connections, 200 names in Cc",
+     [](Siege* siege, Threads* threads) {
+       for (int i = 0; i < 10; ++i)
+         threads->emplace_back([=] { siege->Flood("10.1.1.1", {"bob@localhost"}, SpamWithCc(200)); });
+     }},
+    {"networks: 1,100 connections from one IPv6 /48",
+     [](Siege* siege, Threads* threads) { OccupyFrom(siege, threads, 1100, "2001:db8:1:%d%03d::1"); }},
+    {"crowd: 1,500 connections from as many IPv4 addresses",
+     [](Siege* siege, Threads* threads) { OccupyFrom(siege, threads, 1500, "10.2.%d.%d"); }},
+    {"unknown: 20 addresses, 1,000 unknown recipients a mail",
+     [](Siege* siege, Threads* threads) {
+       for (int i = 0; i < 20; ++i)
+         threads->emplace_back(
+             [=] { siege->Flood(text::Format("10.3.1.%d", i + 1), Names(1000, "localhost"), SpamWithCc(0)); });
+     },
+     u"UPDATE recipcheck SET enabled = 0"},
+    {"guesses: one address, ten connections, 10,000 names",
+     [](Siege* siege, Threads* threads) {
+       for (int i = 0; i < 10; ++i) {
+         threads->emplace_back([=] {
+           const auto start = Clock::now();
+           const std::unique_ptr<SmtpClient> client = siege->Connect("10.4.1.1");
+           client->Ask("EHLO x");
+           client->Ask("MAIL FROM:<eve@spam.example>");
+           std::map<std::string, int> answers;
+           for (int name = 0; name < 1000 && !siege->end.stop_requested(); ++name) {
+             const std::string answer = client->Ask(text::Format("RCPT TO:<g%d.%d@localhost>", i, name)).substr(0, 3);
+             ++answers[answer];
+             ++(answer == "250" ? siege->taken : siege->refused);
+           }
+           if (i > 0) return;
+           std::printf("  a thousand names took %.1f s:", std::chrono::duration<double>(Clock::now() - start).count());
+           for (const auto& [answer, count] : answers) std::printf(" %d times %s", count, answer.c_str());
+           std::puts("");
+         });
+       }
+     }},
+};
+
+void Run(const Attack& attack, int seconds) {
+  std::printf("%s\n", attack.name);
+  std::fflush(stdout);
+  WholeSuite suite;
+  suite.Configure(u"UPDATE edt SET greylist = 0");  // it would delay the good mail too
+  if (attack.setting) suite.Configure(attack.setting);
+  Service::Set(u"Listen", u"[::]:0");
+  Service::Set(u"RelayNetworks", u"127.0.0.1");
+  suite.Start();
+  suite.WaitForServices();
+  const std::string address = suite.service().address(), port = address.substr(address.rfind(':') + 1);
+  GoodClients good("127.0.0.1:" + port);
+  good.Send();
+  while (good.is_waiting()) good.Receive();
+
+  std::stop_source end;
+  Siege siege{.port = port, .end = end.get_token()};
+  {
+    Threads attackers, senders;
+    attack.begin(&siege, &attackers);
+    for (const auto last = Clock::now() + 1s * seconds; Clock::now() < last;) {
+      const auto next = Clock::now() + 500ms;
+      senders.emplace_back([&] { good.Send(); });
+      while (Clock::now() < next) good.Receive(), std::this_thread::sleep_for(10ms);
+    }
+    end.request_stop();
+  }
+  for (const auto last = Clock::now() + 60s; good.is_waiting() && Clock::now() < last;) good.Receive();
+  good.Report();
+  std::printf("  the attackers: %zu taken, %zu refused\n", size_t(siege.taken), size_t(siege.refused));
+  std::printf("  the service: %ld MB of memory, %zu KB of lines\n",
+              testing_support::PeakMemory(suite.service().id()) / 1024, suite.service().Output().size() / 1024);
+  suite.Stop();
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  EnterOwnNetwork();
+  sys::RaiseFileLimit();
+  for (const auto& attack : kAttacks) {
+    if (count > 1 && !std::strstr(attack.name, arguments[1])) continue;
+    Run(attack, count > 2 ? std::atoi(arguments[2]) : 40);
+  }
+}

@@ -25,7 +25,7 @@ constexpr std::string_view kTellingFields[] = {
     "Content-Type", kTransferEncoding, "Content-Disposition", "From", "Subject", "MIME-Version", "To", "Cc",
     "Date",         "Message-ID",
 };
-constexpr size_t kFieldsThatStandOnce = 5;  // of these
+constexpr size_t kWeightiest = 5;  // of these: each stands once, and people see a change of it
 
 class Parser {
  public:
@@ -93,8 +93,8 @@ class Parser {
     return ParseLeaf(entity, false);
   }
 
-  // A part may end within its header block. A line that is no field begins its text when only such lines follow, and
-  // fields of no weight; then the empty line is missing.
+  // A part may end within its header block. A line that is no field begins its text, and the empty line is missing,
+  // unless a field of weight follows that the header lacks so far.
   std::optional<Ending> ParseHeaders(CMimeEntity& entity, HeaderOrigin& origin) {
     TellingFields told;
     ULONGLONG text = Stretch::kStreamEnd;  // where it begins
@@ -118,7 +118,7 @@ class Parser {
       const bool is_excess = fields_ >= kMostFields;
       const bool is_amid_text = text != Stretch::kStreamEnd;
       const size_t telling = is_amid_text || is_excess ? FindTellingField(line_.name()) : kNone;
-      if (is_amid_text && telling != kNone) {
+      if (is_amid_text && telling < kWeightiest && !entity.FindHeader(line_.name())) {
         result_.doubts |= kLineAmongFields;
         text = Stretch::kStreamEnd;
       }
@@ -177,9 +177,9 @@ class Parser {
   }
 
   void NoteDoubts(CMimeEntity& entity) {
-    const CHeaderField* first[kFieldsThatStandOnce] = {};
+    const CHeaderField* first[kWeightiest] = {};
     for (const Header& field : entity.headers_) {
-      for (size_t i = 0; i < kFieldsThatStandOnce; ++i) {
+      for (size_t i = 0; i < kWeightiest; ++i) {
         if (!field->IsNamed(kTellingFields[i])) continue;
         if (!first[i]) first[i] = field.get();
         if (text::Trim(first[i]->GetRawValue()) != text::Trim(field->GetRawValue())) result_.doubts |= kRepeatedField;

@@ -1,4 +1,4 @@
-// The first page of the header checks: the sender's address, the recipients, and pictures from the web.
+// The first page of the header checks: the sender's address, the recipients, pictures from the web, and the structure.
 #include "console/framework/config_page.h"
 
 namespace console {
@@ -12,7 +12,7 @@ class CPageAntiSpam2 final : public ConfigPage {
   CPageAntiSpam2() : ConfigPage(10024, kLogTexts) {
     Bind(u"SELECT * FROM antispam2",
          {column::Tick(kEmptyFrom, u"checkemptyfrom"), column::Tick(kMalformedFrom, u"checkemailformat"),
-          column::Tick(kManyRecipients, u"checkrecipcount"),
+          column::Tick(kStructure, u"checkstructure"), column::Tick(kManyRecipients, u"checkrecipcount"),
           column::Number(kMostRecipients, u"maxrecipcount", {.lowest = 1, .refusal = kBadCount}),
           column::Tick(kOtherRecipient, u"checkvalidto"), column::Tick(kRemoteImage, u"enable_remoteimage"),
           column::Number(kLongestText, u"remoteimage_bytecount")});
@@ -27,6 +27,7 @@ class CPageAntiSpam2 final : public ConfigPage {
     kOtherRecipient = 1019,
     kRemoteImage = 1080,
     kLongestText = 1022,
+    kStructure = 1023,
   };
   enum { kBadCount = 243 };
 

@@ -8,6 +8,6 @@
 namespace hdrcheck {
 
 // In the order in which they are made.
-extern const std::span<const Check> kAddressChecks, kBodyChecks, kDomainChecks, kAttachmentChecks;
+extern const std::span<const Check> kStructureChecks, kAddressChecks, kBodyChecks, kDomainChecks, kAttachmentChecks;
 
 }  // namespace hdrcheck

@@ -30,7 +30,7 @@ HeaderCheckEngine::HeaderCheckEngine(framework::CModuleContext& context) : conte
 }
 
 void HeaderCheckEngine::CreateJobs() {
-  for (const auto checks : {kAddressChecks, kBodyChecks, kDomainChecks, kAttachmentChecks}) {
+  for (const auto checks : {kAddressChecks, kStructureChecks, kBodyChecks, kDomainChecks, kAttachmentChecks}) {
     for (const Check& check : checks) {
       const auto job = jobs_.emplace(check.id, IJobInfo{*this, check, settings_.switches[check.column], {}}).first;
       in_order_.push_back(&job->second);

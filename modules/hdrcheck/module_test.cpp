@@ -68,6 +68,7 @@ TEST_F(HdrcheckTest, TellsItsLogWhatItDoes) {
       "b.checkpdfspam_enabled FROM antispam2 AS a, edt AS b]",
       " Empty MIME FROM check enabled [1]",
       " Malformed MIME FROM check enabled [1]",
+      " Doubtful structure check enabled [1]",
       "Retrieving local domains. Executing query [SELECT entry FROM domain_list ]",
       "<< Load Config",
   };

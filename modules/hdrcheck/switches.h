@@ -18,6 +18,7 @@ struct Switch {
 inline constexpr Switch kSwitches[] = {
     {u"antispam2", u"checkemptyfrom", u"Empty MIME FROM check enabled"},
     {u"antispam2", u"checkemailformat", u"Malformed MIME FROM check enabled"},
+    {u"antispam2", u"checkstructure", u"Doubtful structure check enabled"},
     {u"antispam2", u"checkrecipcount", u"Maximum recipient count check enabled", u"maxrecipcount",
      u"Maximum recipient count:"},
     {u"antispam2", u"checkvalidto", u"Different MIME/SMTP TO check enabled"},

@@ -7,7 +7,9 @@
 #include <cstdio>
 #include <mutex>
 
+#include "command/checked_users.h"
 #include "command/ending.h"
+#include "command/front_servers.h"
 #include "command/list_addresses.h"
 #include "command/output.h"
 #include "command/own_domains.h"
@@ -139,11 +141,15 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
   const OwnDomains domains(Tell);
   const RobotAddress robot(Tell);
   ListAddresses lists(Tell);
+  const CheckedUsers users(Tell);
+  const FrontServers front_servers(Tell);
   const SettingsNotice settings_notice(Tell);
   smtp::Service service(
       settings, WithScanNotes(handlers, Tell), [&](std::string_view address) { return domains.Has(address); }, Tell,
       [&](std::string_view address) { return robot.Is(address); },
-      [&](std::string_view address) { return lists.Has(address); });
+      [&](std::string_view address) { return lists.Has(address); },
+      [&](std::string_view address) { return users.Has(address); },
+      [&](std::string_view client) { return front_servers.Has(client); });
   status->Report({.state = SERVICE_RUNNING});
   TellSystemdOfStart();
 

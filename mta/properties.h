@@ -40,6 +40,8 @@ constexpr PropertyName ORVEL_MTAMSGPROPS_HELO_DOMAIN = u"/quillon/mta/msgprops/h
 constexpr PropertyName ORVEL_MTAMSGPROPS_CONNECTION_SERVER_IP_ADDRESS = u"/quillon/mta/msgprops/connect_srv_ip";
 constexpr PropertyName ORVEL_MTAMSGPROPS_SMTPCommand = u"/quillon/mta/msgprops/SMTPCommand";
 constexpr PropertyName ORVEL_MTAMSGPROPS_ALK = u"/quillon/mta/msgprops/alk";
+// VT_BSTR, an address a line: whom the mail was for too, but the server has turned them away by name.
+constexpr PropertyName ORVEL_MTAMSGPROPS_REFUSED_RECIPIENTS = u"/quillon/mta/msgprops/refusedrecipients";
 // A number, only for a mail that is tried and that nobody has sent.
 constexpr PropertyName ORVEL_MTAMSGPROPS_IS_TRIAL = u"/quillon/mta/msgprops/is_trial";
 // A number, for a mail that is scanned apart, one at a time: it waits for the network no longer than others can.

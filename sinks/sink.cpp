@@ -212,6 +212,9 @@ std::optional<Scan> Sink::ScanMail(const MailEvent& event, const Connection* con
   PutUniqueEmailId(event, properties.get());
   if (event.is_trial) WriteProperty(properties.get(), ORVEL_MTAMSGPROPS_IS_TRIAL, com::Variant(1));
   CopyAlk(event.item, properties.get(), event.number);
+  if (com::Bstr refused; SUCCEEDED(ReadStringProperty(event.item, smtp::kRefusedRecipients, &refused))) {
+    WriteProperty(properties.get(), ORVEL_MTAMSGPROPS_REFUSED_RECIPIENTS, com::Variant(refused.view()));
+  }
   if (FAILED(SavePropertiesToStream(properties.get(), &scan.properties))) return std::nullopt;
 
   Log(traits_.scan_line, u"-->ProcessMessage(%ld)", event.number);

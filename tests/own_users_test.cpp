@@ -108,6 +108,13 @@ TEST_P(OwnUsersTest, AreNotJudgedAsStrangers) {
   EXPECT_THAT(suite_.Send(command), StartsWith("250"));
   suite_.WaitFor(": taken as a command");
 }
+
+// Postfix in front would have to return what is refused here.
+TEST_P(OwnUsersTest, UnknownNamesAreRefusedWhereSendersAreMet) {
+  mail_server_.Set("RCPT TO:<nobody", "550 5.1.1 No such user");
+  const std::string answer = suite_.Send(LetterTo("nobody@example.com", "127.0.0.1", "127.0.9.9"));
+  EXPECT_THAT(answer, StartsWith(GetParam() == kInFront ? "550 5.1.1" : "250"));
+}
 INSTANTIATE_TEST_SUITE_P(ServedSuite, OwnUsersTest, testing::Values(kInFront, kBehind));
 
 }  // namespace

@@ -10,6 +10,7 @@ namespace {
 
 using namespace suite_testing;
 using testing::AllOf;
+using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
@@ -36,6 +37,18 @@ class RecipientCheck : public testing::Test, protected ServedSuite {
     for (const std::string& name : names) recipients.push_back(name + "@localhost");
     return testing_support::SmtpClient(service().address()).SendMail("ann@example.com", recipients, Letter().Text());
   }
+  // The beginnings of those to each recipient, and to the whole mail.
+  std::vector<std::string> Answers(const std::vector<std::string>& names) const {
+    testing_support::SmtpClient client(service().address());
+    client.Ask("HELO x");
+    client.Ask("MAIL FROM:<ann@example.com>");
+    std::vector<std::string> answers;
+    for (const std::string& name : names)
+      answers.push_back(client.Ask("RCPT TO:<" + name + "@localhost>").substr(0, 9));
+    client.Ask("DATA");
+    answers.push_back(client.Ask(Letter().Text() + ".").substr(0, 9));
+    return answers;
+  }
   void ExpectOnlyKnown(const std::vector<std::string>& names) const {
     for (const std::string& name : names) EXPECT_FALSE(IsTagged(Deliver({.to = name + "@localhost"})));
     EXPECT_THAT(Answer({"nobody"}), StartsWith("550 5.1.1"));
@@ -54,10 +67,12 @@ TEST_F(RecipientCheck, RefusesMailForThoseWhoAreNotInTheList) {
   ExpectFailsOpen("The user list holds no address");
   Connect("userlist.mdb")->Execute(u"INSERT INTO usertable VALUES ('ann', 'ann@localhost'), ('bob', 'bob@localhost')");
   ExpectOnlyKnown({"bob"});
-  WaitFor("The mail is for recipients that do not exist");
-  EXPECT_THAT(Answer({"ann", "bbo", "bob"}), StartsWith("250"));
+  WaitFor("to nobody@localhost is turned away: 550 5.1.1");
+  const std::string unknown = "550 5.1.1";
+  EXPECT_THAT(Answers({"ann", "bbo", "bob"}), ElementsAre("250 OK", unknown, "250 OK", "250 OK: q"));
   EXPECT_FALSE(IsTagged(Receive("ann@localhost")));
-  EXPECT_THAT(Answer({"ann", "a", "b", "c", "d", "e", "bob"}), StartsWith("550"));
+  EXPECT_THAT(Answers({"ann", "a", "b", "c", "d", "e"}),
+              ElementsAre("250 OK", unknown, unknown, unknown, unknown, unknown, unknown));
 }
 
 TEST_F(RecipientCheck, AsksADirectoryWithAndWithoutAnAccount) {

@@ -1,5 +1,6 @@
 #include "modules/recipcheck/message.h"
 
+#include <ranges>
 #include <sstream>
 
 #include "modules/framework/admin_notice.h"
@@ -142,11 +143,14 @@ bool CRecipientCheckMessage::ReadLocalDomains(const VARIANT* channels) const {
   return context_.local_domains().are_current();
 }
 
-// Those in a local domain and those without one, with no more quotes than they need.
+// Those in a local domain and those without one, with no more quotes than they need. Whom the server has refused
+// already counts like the others.
 std::optional<Recipients> CRecipientCheckMessage::GetSmtpRecipients(IPropertyBag* bag) const {
   const std::optional<com::Variant> list = ReadProperty(bag, ORVEL_MTASMTP_RecipientList);
   std::vector<std::u16string> addresses;
   if (!list || FAILED(ReadRecipients(*list, &addresses))) return std::nullopt;
+  const std::u16string refused = ReadText(bag, ORVEL_MTAMSGPROPS_REFUSED_RECIPIENTS);
+  for (const auto address : std::views::split(refused, u'\n')) addresses.emplace_back(address.begin(), address.end());
   Recipients recipients;
   for (const std::u16string& address : addresses) {
     if (address.empty() || (address.find(u'@') != address.npos && !context_.local_domains().Has(address))) continue;

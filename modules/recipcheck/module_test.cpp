@@ -37,9 +37,11 @@ class RecipientCheckTest : public testing::Test, protected framework_testing::Mo
   }
 
   // The recipient for which the mail is refused, or one of the two words.
-  std::string Verdict(std::vector<std::string> recipients) {
+  std::string Verdict(std::vector<std::string> recipients, std::u16string_view refused = u"") {
     mta_testing::TestMessage message(*engine_,
                                      {.text = "Message-ID: <x@y>\r\n\r\n", .recipients = std::move(recipients)});
+    com::Variant names(refused);
+    if (!refused.empty()) message.handle().setProp(ORVEL_MTAMSGPROPS_REFUSED_RECIPIENTS, &names);
     EXPECT_EQ(message.Process(), S_OK);
     const com::Variant spam = message.Get(ORVEL_ASEMSGPROPS_SPAM);
     EXPECT_EQ(message.flags(), spam.vt == VT_BOOL && spam.boolVal ? DWORD(kEngineReject) : 0u);
@@ -74,6 +76,14 @@ TEST_F(RecipientCheckTest, RefusesAtTheThresholdOrWhenNobodyIsKnown) {
   EXPECT_EQ(Verdict({"x@example.org"}), "x@example.org");
   Configure(u"UPDATE recipcheck SET enabled = 2");
   EXPECT_EQ(Verdict({"x@localhost"}), kNoVerdict);
+}
+
+TEST_F(RecipientCheckTest, CountsWhomTheServerHasTurnedAwayByName) {
+  Start();
+  EXPECT_EQ(Verdict({"a@localhost"}, u"x@localhost\ny@localhost\nb@localhost\nz@example.org"), kPassed);
+  EXPECT_EQ(Verdict({"a@localhost"}, u"x@localhost\ny@localhost\nz@localhost"), "z@localhost");
+  EXPECT_EQ(Verdict({"x@localhost"}, u"y@localhost"), "x@localhost");
+  EXPECT_EQ(Verdict({"x@localhost"}, u"b@localhost"), kPassed);
 }
 
 TEST_F(RecipientCheckTest, KnowsTheAddressesOfMailingLists) {

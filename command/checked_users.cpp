@@ -1,0 +1,22 @@
+#include "command/checked_users.h"
+
+#include "platform/ado/open_file.h"
+#include "platform/text/convert.h"
+
+CheckedUsers::CheckedUsers(smtp::Journal journal)
+    : follower_(
+          "the recipient check", u"SELECT enabled FROM recipcheck", [this](const auto&) { Read(); },
+          std::move(journal)) {}
+
+void CheckedUsers::Read() {
+  auto users = std::make_shared<const recipcheck::KnownUsers>(ado::OpenConfiguration());
+  const std::lock_guard hold(lock_);
+  users_ = std::move(users);
+}
+
+std::optional<bool> CheckedUsers::Has(std::string_view address) const {
+  std::unique_lock hold(lock_);
+  const std::shared_ptr<const recipcheck::KnownUsers> users = users_;
+  hold.unlock();
+  return users->is_check_on() ? users->Has(text::FromUtf8(address)) : std::nullopt;
+}

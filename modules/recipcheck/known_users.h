@@ -1,0 +1,26 @@
+// The users as the recipient check knows them, for those who ask beside it: the own list, or the directory that the
+// settings name. Any thread may ask.
+#pragma once
+
+#include <optional>
+
+#include "outside/userlocator/userlocator.h"
+#include "platform/ado/ado.h"
+
+namespace recipcheck {
+
+class KnownUsers {
+ public:
+  // Connects to nobody. What cannot be read from the settings is a _com_error.
+  explicit KnownUsers(const com::Ptr<_Connection>& config);
+
+  bool is_check_on() const { return is_check_on_; }  // and turns away mail for all others
+  // Nothing when the list or the directory has no answer. A directory may take seconds.
+  std::optional<bool> Has(const std::u16string& address) const;
+
+ private:
+  const bool is_check_on_;
+  com::Ptr<IUserLookups> users_;
+};
+
+}  // namespace recipcheck

@@ -1,6 +1,7 @@
 // What the sinks do with mail, by its kind, by the scan's verdict and by the scan host's failures.
 #include <thread>
 
+#include "mta/deeds.h"
 #include "mta/properties.h"
 #include "platform/system/file.h"
 #include "platform/text/convert.h"
@@ -69,7 +70,7 @@ TEST_F(SinksTest, TellTheScanHostWhatTheyKnow) {
     for (const char16_t* name : {u"/contentsecurity/item/addrto", u"/contentsecurity/item/senderemailaddress",
                                  u"/contentsecurity/item/messageid", u"/quillon/mta/msgprops/helo_domain",
                                  u"/quillon/mta/msgprops/connect_srv_ip", u"/quillon/mta/msgprops/alk",
-                                 u"/quillon/mta/msgprops/UniqueEmailID"}) {
+                                 u"/quillon/mta/msgprops/UniqueEmailID", u"/quillon/mta/msgprops/refusedrecipients"}) {
       seen.push_back(call.Property((PropertyNamespace + std::u16string(name)).c_str()));
     }
     return S_OK;
@@ -79,17 +80,21 @@ TEST_F(SinksTest, TellTheScanHostWhatTheyKnow) {
   DWORD id = 0;
   com::Check(mail->AllocPropIDRange(AlkRange, 1, &id));
   mail->PutStringA(id, "key");
+  mail->PutStringW(smtp::kRefusedRecipients, u"no@localhost");
   const std::string to = "[SMTP:bob@localhost];[SMTP:eve@localhost];", from = "ann@example.org";
   FireData(mail.get());
   const std::string unique_id = UniqueIdOf(mail.get());
   EXPECT_EQ(unique_id.size(), 38u);
-  EXPECT_THAT(seen, ElementsAre("5", to, from, "<1@example.org>", "mail.example.org", "192.0.2.7", "key", unique_id));
+  EXPECT_THAT(seen, ElementsAre("5", to, from, "<1@example.org>", "mail.example.org", "192.0.2.7", "key", unique_id,
+                                "no@localhost"));
   seen.clear();
   FireSubmission(mail.get());
-  EXPECT_THAT(seen, ElementsAre("1", to, from, "<1@example.org>", "mail.example.org", "192.0.2.7", "key", unique_id));
+  EXPECT_THAT(seen, ElementsAre("1", to, from, "<1@example.org>", "mail.example.org", "192.0.2.7", "key", unique_id,
+                                "no@localhost"));
   seen.clear();
   FireOutbound(mail.get());
-  EXPECT_THAT(seen, ElementsAre("2", to, from, "<1@example.org>", "(absent)", "(absent)", "key", unique_id));
+  EXPECT_THAT(seen,
+              ElementsAre("2", to, from, "<1@example.org>", "(absent)", "(absent)", "key", unique_id, "no@localhost"));
 }
 
 TEST_F(SinksTest, TheSubmissionSinkCarriesOutTheVerdict) {
@@ -137,6 +142,32 @@ TEST_F(SinksTest, TheSubmissionSinkCarriesOutTheVerdict) {
     EXPECT_EQ(mail->IsRemoved(), c.is_removed) << c.flags;
     mail->GetBool(IMMPID_MP_FOUND_EMBEDDED_CRLF_DOT_CRLF, &has_mark);
     EXPECT_EQ(has_mark, c.flags == 0x2);
+  }
+}
+
+TEST_F(SinksTest, NobodyGetsAReportOnMailToWhichAFilterHasObjected) {
+  const struct {
+    DWORD actions;  // of the filter
+    bool is_silent;
+  } cases[] = {{QLS_ACTION_TAG_SUBJECT, true},
+               {QLS_ACTION_TAG_SUBJECT | QLS_ACTION_MOVE_TO_INBOX, true},
+               {0, true},
+               {QLS_ACTION_MOVE_TO_INBOX, false},
+               {QLS_ACTION_WHITELISTED, false},
+               {kNotJudged, false}};
+  const auto* current = cases;
+  FakeScanHost host([&](const ScanCall& call) {
+    call.Write(ORVEL_MTAMSGPROPS_DEEDS, com::Variant(DeedLine({.actions = current->actions, .filter = u"Filter"})));
+    return S_OK;
+  });
+  MakeSinks();
+  for (const auto& c : cases) {
+    current = &c;
+    const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
+    FireSubmission(mail.get());
+    DWORD flags = 0;
+    mail->GetDWORD(1, smtp::kRecipientFlags, &flags);
+    EXPECT_EQ(flags, c.is_silent ? smtp::kNotifyNever : 0u) << c.actions;
   }
 }
 

@@ -51,10 +51,10 @@ struct ScanCall {
     com::Variant value;
     return SUCCEEDED(Properties()->Read(name, &value, nullptr)) ? text::ToUtf8(value.Text()) : "(absent)";
   }
-  void SetLevel(LONG level) const {
+  void SetLevel(LONG level) const { Write(CSEC_PROP_STAMP_SCL, com::Variant(level)); }
+  void Write(const char16_t* name, com::Variant value) const {
     const com::Ptr<IPropertyBag> bag = Properties();
-    com::Variant value(level);
-    com::Check(bag->Write(CSEC_PROP_STAMP_SCL, &value));
+    com::Check(bag->Write(name, &value));
     com::Check(properties->Seek(0, STREAM_SEEK_SET, nullptr));
     com::Check(bag.As<IPersistStream>()->Save(properties, true));
   }

@@ -148,6 +148,8 @@ HRESULT CSink::ScanAndApply(const MailEvent& event, const Connection& connection
     return S_OK;
   }
   MarkJudged(event.item);
+  // Most senders of such mail are forged.
+  if (HasObjection(ReadDeeds(scan->deeds))) SuppressNdr(event.item);
   if (scan->flags & kScanModified) KeepChangedMail(event, scan->mail.get());
   if (scan->flags & kScanHasSpamLevel) StampLevel(event, scan->properties.get());
   ArchiveAfter(event);

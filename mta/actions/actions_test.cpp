@@ -218,12 +218,12 @@ TEST_F(ActionsTest, DeliversMailOfWhichACopyCannotBeMade) {
     const char* stored;
     const char* recorded;
   } cases[] = {
-      {0x2, kNoFolder, kMail.recipients, 0x2, "hello", "", "none"},
-      {0x2, u"UPDATE actions SET movetofolder = NULL", kMail.recipients, 0x2, "hello", "", "none"},
-      {0x4, u"", {"bob@localhost", "eve@example.com"}, 0x4, "hello", "", "none"},
+      {0x2, kNoFolder, kMail.recipients, 0x2, "[SPAM] - hello", "", "none"},
+      {0x2, u"UPDATE actions SET movetofolder = NULL", kMail.recipients, 0x2, "[SPAM] - hello", "", "none"},
+      {0x4, u"", {"bob@localhost", "eve@example.com"}, 0x4, "[SPAM] - hello", "", "none"},
       {0x6A, kNoFolder, kMail.recipients, 0x2, "[SPAM] - hello", "forward", "Forward to Email|Tag Subject"},
-      {0x8, u"UPDATE actions SET forwardtoemail = ''", kMail.recipients, 0x8, "hello", "", "none"},
-      {0x800, kNoQuarantine, kMail.recipients, 0x800, "hello", "", "none"},
+      {0x8, u"UPDATE actions SET forwardtoemail = ''", kMail.recipients, 0x8, "[SPAM] - hello", "", "none"},
+      {0x800, kNoQuarantine, kMail.recipients, 0x800, "[SPAM] - hello", "", "none"},
       {0x862, kNoQuarantine, kMail.recipients, 0x800, "[SPAM] - hello", "", "Tag Subject"},
   };
   for (const auto& c : cases) {
@@ -254,7 +254,8 @@ TEST_F(ActionsTest, DeliversMailWhoseActionsCannotBePrepared) {
   const TestEngine engine({filter});
   TestMessage message(engine, kMail);
   EXPECT_EQ(message.Process(), S_OK);
-  EXPECT_EQ(message.flags(), 0u);
+  EXPECT_EQ(message.flags(), DWORD(kEngineModified));
+  EXPECT_EQ(message.Text(), MailWith("[SPAM] - hello"));
   EXPECT_EQ(Stored("hello"), "");
 }
 

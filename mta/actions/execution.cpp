@@ -132,10 +132,14 @@ HRESULT ActionExecution::CarryOut(bool marks_for_archives) {
   return result;
 }
 
-// What the middle layer hasn't tried, and the marks that the quarantine had made needless.
+// What the middle layer hasn't tried, and the marks that the quarantine had made needless. Without any, the recipients
+// would take for good mail what should have gone elsewhere.
 DWORD ActionExecution::LeftAfterFailure() {
   DWORD left = failed_ & QLS_ACTION_WRITE_CSV_RECORD;
   if (failed_ & QLS_ACTION_MOVE_TO_QUARANTINE) left |= plan_.actions & kMarks;
+  if (failed_ & kCopyingActions && !(plan_.actions & kMarks) && context_->GetEngineId() == kSourceSubmission) {
+    left |= plan_.config.tag.empty() ? QLS_ACTION_ADD_BLOCK_REPORT : QLS_ACTION_TAG_SUBJECT;
+  }
   actions_ |= left;
   failed_ &= ~left;
   if (left & kMarks) SetUpMarks();

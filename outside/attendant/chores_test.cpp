@@ -4,7 +4,9 @@
 #include "outside/attendant/retention.h"
 #include "platform/ado/cancellation.h"
 #include "platform/com/stream.h"
+#include "platform/smtp/mailbox.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/mail_server.h"
 #include "reports/testing/report_scene.h"
 
 namespace attendant {
@@ -52,11 +54,22 @@ auto To(const std::string& address) {
   return HasSubstr("\nTo: " + address + "\r");
 }
 
+std::vector<std::string> NamesOf(const std::vector<std::string>& mails) {
+  std::vector<std::string> names;
+  for (const std::string& mail : mails) {
+    const size_t name = mail.find("\nTo: ") + 5;
+    names.push_back(mail.substr(name, mail.find('@', name) - name));
+  }
+  return names;
+}
+
 class ChoresTest : public ReportScene {
  protected:
   ChoresTest() {
     log_.SetLevel(2);
     Config()->Execute(u"UPDATE administrator SET Object_ID = 'root@localhost'");
+    for (const char16_t* const name : {u"a", u"b", u"c", u"bob", u"cy", u"cé", u"sam", u"ſam", u"quiet"})
+      Users()->Execute(text::Format(u"INSERT INTO usertable VALUES ('%s', '%s@localhost')", name, name));
     MoveClockTo(At(0, 12));
     Restart();
   }
@@ -71,6 +84,7 @@ class ChoresTest : public ReportScene {
       digests_.emplace_back(kind, log_, [this] { return users_until_stop_-- <= 0; });
     }
   }
+  com::Ptr<_Connection> Users() const { return datalog_testing::OpenFile(installation_.folder() + "/userlist.mdb"); }
   void Set(const std::u16string& columns) const { Config()->Execute(u"UPDATE digest SET " + columns); }
 
   // The mails that go out after so many transfers, by their recipients.
@@ -152,15 +166,42 @@ TEST_F(ChoresTest, EachRecordIsInOneDigestOfItsOwnUser) {
                                            HasSubstr("3/2/2026 7:00:00 AM to 3/9/2026 7:00:00 AM"))));
 }
 
-TEST_F(ChoresTest, WhomTheRecipientCheckRefusesGetsNoDigest) {
-  datalog_testing::OpenFile(installation_.folder() + "/userlist.mdb")
-      ->Execute(u"INSERT INTO usertable VALUES ('bob', 'bob@localhost')");
-  Config()->Execute(u"UPDATE recipcheck SET enabled = 1");
-  Transfer({.received = {{.to = "guessed@localhost"}}, .verdicts = {{}, {.to = "guessed@localhost"}}});
+TEST_F(ChoresTest, NamesThatWereGuessedGetNoDigest) {
+  testing_support::MailServer mail_server;
+  mail_server.Set("RCPT TO:<guess", "550 5.1.1 No such user");
+  mail_server.Set("RCPT TO:<late", "450 4.2.1 Not now");
+  const std::u16string url = u"smtp://" + text::FromUtf8(mail_server.address());
+  const struct {
+    bool is_check_on;
+    std::u16string mail_server;
+    std::vector<std::string> users;
+  } cases[] = {{false, u"", {"bob", "boxed"}}, {false, url, {"bob", "boxed", "other"}}, {true, url, {"bob"}}};
+  std::filesystem::create_directories(smtp::MailboxFolder("boxed@localhost"));
+  Records records;
+  for (const char* user : {"bob", "boxed", "guessed", "late", "other"}) {
+    for (const double day : {0, 1, 2, 3})
+      records.verdicts.push_back({.date = At(day, 8), .to = user + std::string("@localhost")});
+  }
+  Transfer(records);
   Set(u"recips_enabled = 1");
-  EXPECT_THAT(Rounds(3), IsEmpty());
-  MoveClockTo(At(1, 7));
-  EXPECT_THAT(Rounds(2), ElementsAre(To("bob@localhost")));
+  Rounds(1);
+  sys::RegKey settings;
+  settings.Create(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Smtp");
+  for (const auto& c : cases) {
+    Config()->Execute(text::Format(u"UPDATE recipcheck SET enabled = %d", int(c.is_check_on)));
+    settings.SetText(u"MailServer", c.mail_server);
+    MoveClockTo(At(double(&c - cases) + 1, 7));
+    EXPECT_EQ(NamesOf(Rounds(2)), c.users);
+  }
+
+  settings.SetText(u"MailServer", url);
+  Config()->Execute(u"UPDATE recipcheck SET enabled = 0");
+  mail_server.Set("", "421 Not now");
+  MoveClockTo(At(4, 7));
+  EXPECT_THAT(NamesOf(Rounds(3)), ElementsAre("bob"));
+  EXPECT_EQ(Occurrences(Logs(), "The mail server cannot be asked"), 1u);
+  mail_server.Set("", "220 Welcome");
+  EXPECT_THAT(NamesOf(Rounds(1)), ElementsAre("boxed", "other"));
 }
 
 TEST_F(ChoresTest, TheSubscribersOfAListGetItsDigestOnlyByTheAdministratorsWish) {

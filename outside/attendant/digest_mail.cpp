@@ -96,7 +96,7 @@ void Submit(const com::Ptr<IStream>& mail, const std::u16string& address) {
   const com::Ptr<IPickupSubmitter> submitter = com::Create<IPickupSubmitter>(CLSID_PickupSubmitter);
   com::Check(submitter->Init(bag.get()));
   const HRESULT result = submitter->SubmitPickupStreamEx(bag.get(), mail.get());
-  if (FAILED(result) && result != E_INVALIDARG) throw PickupFailure(result);  // else the address is refused
+  if (FAILED(result) && result != E_INVALIDARG) throw MustWait(result);  // else the address is refused
   com::Check(result);
 }
 

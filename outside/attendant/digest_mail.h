@@ -13,8 +13,8 @@ struct Period {
   Moment end;  // the first second that belongs to the next one
 };
 
-// The pickup folder takes no mail, whoever it is for.
-struct PickupFailure : _com_error {
+// Nobody's digest can go out now.
+struct MustWait : _com_error {
   using _com_error::_com_error;
 };
 

@@ -4,7 +4,7 @@
 
 #include "listrouting/list_folder.h"
 #include "mta/local_domains.h"
-#include "outside/attendant/known_users.h"
+#include "outside/attendant/digest_users.h"
 #include "outside/scanfw/addresses.h"
 #include "platform/ado/open_file.h"
 #include "platform/com/error.h"
@@ -172,12 +172,13 @@ std::optional<Period> Digest::DuePeriod(const DigestSettings& settings, const sy
 bool Digest::SendToUsers(const DigestMailer& mailer, DigestUsers choice, _Connection& config,
                          const sys::RegKey& state) const {
   const auto users = LocalUsers(config, choice);
-  const KnownUsers known_users{com::Ptr<_Connection>(&config)};
+  DigestUsersCheck check{com::Ptr<_Connection>(&config)};
   for (auto user = users.upper_bound(state.Text(kLastUser).value_or(u"")); user != users.end(); ++user) {
     if (is_stopping_()) return false;
     try {
-      if (!known_users.MayHave(*user) || !mailer.SendToUser(*user)) continue;
-    } catch (const PickupFailure&) {
+      const bool is_wanted = choice == DigestUsers::kOnlyListed || check.Exists(*user);
+      if (!is_wanted || !mailer.SendToUser(*user)) continue;
+    } catch (const MustWait&) {
       throw;  // he and all behind him wait for the next round
     } catch (...) {
       if (is_stopping_()) return false;

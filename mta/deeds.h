@@ -59,13 +59,12 @@ inline std::vector<Deed> ReadDeeds(std::u16string_view lines) {
   return deeds;
 }
 
-// Whether a filter has something against the mail, whatever was then done with it. An allow list has not, nor has a filter
-// that merely leaves the mail in the inbox.
+// Whether a filter has something against the mail, whatever was then done with it. An allow list has not, nor has a
+// filter that merely leaves the mail in the inbox.
 inline bool HasObjection(const std::vector<Deed>& deeds) {
   constexpr DWORD kOthers = kNotJudged | kHandedToLists | kSentBy | QLS_ACTION_WHITELISTED;
-  return std::ranges::any_of(deeds, [](const Deed& deed) {
-    return !(deed.actions & kOthers) && deed.actions != QLS_ACTION_MOVE_TO_INBOX;
-  });
+  return std::ranges::any_of(
+      deeds, [](const Deed& deed) { return !(deed.actions & kOthers) && deed.actions != QLS_ACTION_MOVE_TO_INBOX; });
 }
 
 inline void AddDeed(IPropertyBag* bag, const Deed& deed) {

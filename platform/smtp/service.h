@@ -51,12 +51,13 @@ using IsForHandler = std::function<bool(std::string_view address)>;
 // off for it. When it cannot, the mail waits for the list, and comes to that event again. Asked in the same way.
 using IsList = std::function<bool(std::string_view address)>;
 
-// Whether a local address is that of a user; nothing when that cannot be found out. It is asked where no mail server has
-// an answer, from any thread, while a client waits: it may take a few seconds.
+// Whether a local address is that of a user; nothing when that cannot be found out. It is asked where no mail server
+// has an answer, from any thread, while a client waits: it may take a few seconds.
 using HasUser = std::function<std::optional<bool>(std::string_view address)>;
 
-// Whether the client with that IP address is a server that hands on what others have sent. It may write to addresses that
-// don't exist, for it would return the mail to a sender who is often forged. Asked in the same way as the first one.
+// Whether the client with that IP address is a server that hands on what others have sent. It may write to addresses
+// that don't exist, for it would return the mail to a sender who is often forged. Asked in the same way as the first
+// one.
 using HandsOn = std::function<bool(std::string_view client)>;
 
 class Service {

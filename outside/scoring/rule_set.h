@@ -24,8 +24,9 @@ class RuleSet {
     std::vector<Rule> rules;  // by their index in the set
     RE2::Set patterns;
   };
+  static size_t SearchFor(const Rule& rule);
 
-  std::array<Search, kPlaceCount> searches_;
+  std::array<Search, kPlaceCount + 1> searches_;  // one for each place, and another one for its text
 };
 
 }  // namespace scoring

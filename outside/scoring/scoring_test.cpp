@@ -92,6 +92,7 @@ TEST_F(ScoringTest, EachPlaceHoldsItsPartOfTheMailDecoded) {
       {"text ^дешево часы ", true},
       {"text cheap pills café here$", true},
       {"text <b>|binary|kaufen", false},
+      {"text ch[a-z]+ pills", true},
       {"html ch<!-- x -->eap&nbsp;.*<a href=", true},
       {"html часы", false},
       {"links ^http://192\\.0\\.2\\.1/$", true},

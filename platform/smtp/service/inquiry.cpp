@@ -37,8 +37,9 @@ bool IsWhole(std::string_view reply) {
   return line.size() < 4 || line[3] != '-';
 }
 
+// With 421 the server hangs up, maybe only on a connection that it has had for long.
 Answer AnswerIn(std::string_view reply) {
-  if (reply.empty()) return {Answer::kNone, ""};
+  if (reply.empty() || reply.starts_with("421")) return {Answer::kNone, ""};
   std::string line(reply.substr(0, reply.find_first_of("\r\n")));
   if (line.size() > 3) line[3] = ' ';
   return line.starts_with('2') ? Answer{Answer::kTaken, line} : RefusalBy(line);
@@ -64,7 +65,7 @@ class Inquiry::Connection {
 
   ServerHandle handle_;
   const std::atomic<bool>& is_stopped_;
-  std::optional<std::string> sender_;  // of the mail that has been begun
+  std::optional<std::string> mail_;  // the command with which one has been begun
   DWORD questions_ = 0;
   DWORD refusals_ = 0;
   DWORD last_used_ = 0;
@@ -122,15 +123,15 @@ std::string Inquiry::Connection::Say(const std::string& command, Clock::time_poi
 
 Answer Inquiry::Connection::Ask(const std::string& sender, const std::string& recipient, Clock::time_point deadline) {
   ++questions_;
-  std::string reply = "250";
-  if (sender_ != sender) {
-    if (sender_) reply = Say("RSET", deadline);
-    sender_.reset();
-    const bool is_plain = text::IsAscii(sender) && text::IsAscii(recipient);
-    if (!reply.empty()) reply = Say("MAIL FROM:<" + sender + (is_plain ? ">" : "> SMTPUTF8"), deadline);
-    if (reply.starts_with('2')) sender_ = sender;
+  const bool is_plain = text::IsAscii(sender) && text::IsAscii(recipient);
+  const std::string mail = "MAIL FROM:<" + sender + (is_plain ? ">" : "> SMTPUTF8");
+  std::string reply;
+  if (mail_ != mail) {
+    if (std::exchange(mail_, std::nullopt) && !Say("RSET", deadline).starts_with('2')) return {Answer::kNone, ""};
+    reply = Say(mail, deadline);
+    if (reply.starts_with('2')) mail_ = mail;
   }
-  if (sender_) reply = Say("RCPT TO:<" + recipient + ">", deadline);
+  if (mail_) reply = Say("RCPT TO:<" + recipient + ">", deadline);
   last_used_ = sys::TickCount();
   const Answer answer = AnswerIn(reply);
   refusals_ += answer.kind == Answer::kRefused;
@@ -192,7 +193,7 @@ Answer Inquiry::Ask(const std::string& sender, const std::string& recipient) {
     }
     return S_OK;
   });
-  const bool is_over = FAILED(result) || answer.kind == Answer::kNone || answer.text.starts_with("421");
+  const bool is_over = FAILED(result) || answer.kind == Answer::kNone;
   GivePlaceBack(is_over ? nullptr : std::move(connection));
   return answer;
 }

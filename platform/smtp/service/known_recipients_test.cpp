@@ -34,6 +34,8 @@ TEST_F(KnownRecipientsTest, TheMailServerSaysWhoIsRefused) {
   mail_server_.Set("RCPT TO:<late@", "450 4.2.0 Greylisted");
   mail_server_.Set("RCPT TO:<full@", "552-5.2.2 Full\r\n552 5.2.2 Sorry");
   mail_server_.Set("RCPT TO:<gone@", "");
+  mail_server_.Set("RCPT TO:<tired@", "421 4.3.2 Enough");
+  mail_server_.Set("MAIL FROM:<ann@there> SMTPUTF8", "550 5.6.7 Only plain letters");
   front_server_ = "127.0.0.3";
   Start();
   const struct {
@@ -41,10 +43,16 @@ TEST_F(KnownRecipientsTest, TheMailServerSaysWhoIsRefused) {
     const char* answer;
     const char* client = "127.0.0.2";
   } cases[] = {
-      {"bob@here", "250"},  {"nobody@here", "550 5.1.1 The address is unknown here"},
-      {"late@here", "250"}, {"nobody@here", "550 5.1.1", "127.0.0.1"},
-      {"list@here", "250"}, {"nobody@here", "250", "127.0.0.3"},
-      {"gone@here", "250"}, {"full@here", "552 5.2.2 Full"},
+      {"bob@here", "250"},
+      {"nobody@here", "550 5.1.1 The address is unknown here"},
+      {"late@here", "250"},
+      {"nobody@here", "550 5.1.1", "127.0.0.1"},
+      {"list@here", "250"},
+      {"nobody@here", "250", "127.0.0.3"},
+      {"tired@here", "250"},
+      {"gone@here", "250"},
+      {"full@here", "552 5.2.2 Full"},
+      {"jörg@here", "550 5.6.7"},
   };
   for (const auto& c : cases) EXPECT_THAT(AnswerFor(c.recipient, c.client), StartsWith(c.answer)) << c.recipient;
   SmtpClient stranger(service_->address(), "127.0.0.2");

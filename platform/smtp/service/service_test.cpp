@@ -772,6 +772,31 @@ TEST_F(ServiceTest, RemovesWhatKilledWritersLeftADayAgo) {
   for (const auto& c : cases) EXPECT_EQ(sys::FileExists(c.path), c.stays) << c.path;
 }
 
+TEST_F(ServiceTest, BadMailDoesNotFillTheDisk) {
+  const struct {
+    std::string name;
+    int days;  // of its age
+    ULONGLONG size;
+    bool stays;
+  } cases[] = {{"a.0.eml", 1, 600'000'000, true},
+               {"b.0.eml", 2, 400'000'000, true},
+               {"c.0.eml", 3, 600'000'000, false},
+               {"notes", 50, 1, true},
+               {"d.0.eml", 31, 1, false}};
+  std::filesystem::create_directories(smtp::BadMailFolder());
+  for (const auto& c : cases) {
+    const std::string path = sys::JoinPath(smtp::BadMailFolder(), c.name);
+    ASSERT_TRUE(sys::ReplaceFile(path, ""));
+    std::filesystem::resize_file(path, c.size);
+    std::filesystem::last_write_time(path, std::chrono::file_clock::now() - std::chrono::hours(24 * c.days));
+  }
+  Start();
+  ASSERT_TRUE(Happens([&] { return !sys::FileExists(sys::JoinPath(smtp::BadMailFolder(), "d.0.eml")); }));
+  service_.reset();
+  for (const auto& c : cases)
+    EXPECT_EQ(sys::FileExists(sys::JoinPath(smtp::BadMailFolder(), c.name)), c.stays) << c.name;
+}
+
 TEST_F(ServiceTest, SaysWhyItCannotStart) {
   const struct {
     std::string listen;

@@ -14,16 +14,19 @@ namespace smtp {
 namespace {
 
 constexpr DWORD kPeriod = 6 * 60 * 60 * 1000;
+constexpr DWORD kBadMailPeriod = 10 * 60 * 1000;  // strangers can cause any amount of it
 constexpr time_t kDay = 24 * 60 * 60;
-constexpr char kUnfinished[] = ".{*}";  // as sys::Successor names them
+constexpr time_t kDaysOfBadMail = 30;
+constexpr ULONGLONG kMostBadMail = 1024 * 1024 * 1024;  // bytes; of more, the newest stays
+constexpr char kUnfinished[] = ".{*}";                  // as sys::Successor names them
 
 std::vector<sys::FoundFile> Find(const std::string& folder, std::string_view pattern) {
   return sys::FindFiles(folder, pattern).value_or(std::vector<sys::FoundFile>());
 }
 
 // By the clock that dates the files.
-bool IsOld(const sys::FoundFile& file) {
-  return file.written < sys::FileTimeOf(std::time(nullptr) - kDay, 0);
+bool IsOld(const sys::FoundFile& file, time_t days = 1) {
+  return file.written < sys::FileTimeOf(std::time(nullptr) - days * kDay, 0);
 }
 
 void SweepFolder(const std::string& folder) {
@@ -40,12 +43,23 @@ void SweepTemporaryFiles() {
   }
 }
 
+void SweepBadMail() {
+  std::vector<sys::FoundFile> mails = Find(BadMailFolder(), "*.eml");
+  std::ranges::sort(mails, std::greater(), &sys::FoundFile::written);
+  ULONGLONG size = 0;
+  for (const sys::FoundFile& mail : mails) {
+    size += mail.size;
+    if (size > kMostBadMail || IsOld(mail, kDaysOfBadMail)) sys::DeleteFile(sys::JoinPath(BadMailFolder(), mail.name));
+  }
+}
+
 }  // namespace
 
 Sweeper::Sweeper(std::vector<std::string> other_folders) : folders_(std::move(other_folders)) {
   folders_.push_back(PickupFolder());
   folders_.push_back(BadMailFolder());
   timers_.emplace().Add([this] { Sweep(); }, 0, kPeriod);
+  timers_->Add(SweepBadMail, 0, kBadMailPeriod);
 }
 
 Sweeper::~Sweeper() {

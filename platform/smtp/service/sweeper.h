@@ -1,6 +1,6 @@
 // Whoever is killed while he writes a mail leaves a hidden file. The sweeper removes those that are older than a day,
 // from the pickup folder, the folder for bad mail and the mailboxes, and what somebody else left as long ago in the
-// folder for temporary files: at the start, and then every few hours.
+// folder for temporary files: at the start, and then every few hours. Nor does bad mail stay for ever.
 #pragma once
 
 #include <optional>

@@ -18,8 +18,7 @@ namespace {
 
 constexpr ULONGLONG kSecond = 10'000'000;  // of a file time
 constexpr ULONGLONG kLongestWait = 2 * 24 * 60 * 60 * kSecond;
-constexpr ULONGLONG kFirstInterval = 5 * 60 * kSecond;      // each next one is twice as long
-constexpr ULONGLONG kFirstIntervalForLists = 15 * kSecond;  // the filters hear of a new list within ten
+constexpr ULONGLONG kFirstInterval = 15 * kSecond;  // each next one is twice as long; a new list is known by then
 constexpr ULONGLONG kLongestInterval = 4 * 60 * 60 * kSecond;
 
 // Of one transfer. Servers may refuse more than a hundred, and many end the connection after some refusals.
@@ -37,10 +36,11 @@ constexpr char kNotHandedOver[] = "it could not be handed to the list server";
 
 }  // namespace
 
-Delivery::Delivery(const DeliveryRules& rules, const std::string& id)
-    : rules_(rules), mail_(com::Make<Mail>(rules.folder, id)) {
+Delivery::Delivery(const DeliveryRules& rules, const QueuedMail& mail)
+    : rules_(rules), mail_(com::Make<Mail>(rules.folder, mail.id)) {
+  mail_->record().seconds_tried += (sys::Uptime() - mail.since) / 1000;
   for (Recipient& recipient : mail_->record().recipients)
-    recipient.is_done |= rules_.unsaved.Has(id, recipient.Address());
+    recipient.is_done |= rules_.unsaved.Has(mail.id, recipient.Address());
 }
 
 template <class... T>
@@ -57,7 +57,7 @@ std::optional<Turn> Delivery::Run(Stage stage) {
   if (stage == Stage::kHere && !IsOver()) {
     if (const std::optional<Stage> transfer = PrepareTransfer()) return Turn{*transfer};
   }
-  return EndAttempt();
+  return EndAttempt(stage);
 }
 
 void Delivery::Save() {
@@ -65,7 +65,7 @@ void Delivery::Save() {
   rules_.unsaved.Forget(mail_->id());
 }
 
-std::optional<Turn> Delivery::EndAttempt() {
+std::optional<Turn> Delivery::EndAttempt(Stage stage) {
   if (IsOver()) {
     rules_.copies.Forget(mail_->id());
     mail_->Remove();
@@ -73,15 +73,14 @@ std::optional<Turn> Delivery::EndAttempt() {
     return std::nullopt;
   }
   const ULONGLONG trial = TrialTime();
-  ULONGLONG interval = WaitsForListsAlone() ? kFirstIntervalForLists : kFirstInterval;
+  ULONGLONG interval = kFirstInterval;
   while (interval <= trial && interval < kLongestInterval) interval *= 2;
   const DWORD seconds = DWORD(std::min(interval, kLongestInterval) / kSecond);
-  mail_->record().seconds_tried += seconds;  // by then
   Save();
   rules_.copies.Release(mail_->id());
   seconds < 60 ? Tell("the next attempt is in %lu seconds", seconds)
                : Tell("the next attempt is in %lu minutes", seconds / 60);
-  return Turn{Stage::kHere, seconds};
+  return Turn{is_server_away_ && Waiting(Kind::kList).empty() ? stage : Stage::kHere, seconds};
 }
 
 bool Delivery::IsOver() const {
@@ -246,18 +245,22 @@ void Delivery::Transfer(NextHop& server, const std::vector<Recipient*>& recipien
   if (recipients.empty()) return;
   OutgoingMail outgoing = {mail_->id(), mail_->Sender(), {}, MakeOutgoingText(mail_->OpenContent().get(), changes)};
   std::vector<Answer> answers;
+  const auto are_all = [&](Answer::Kind kind) {
+    return std::ranges::all_of(answers, [&](const Answer& answer) { return answer.kind == kind; });
+  };
   bool is_silent = false;
   for (size_t first = 0; first < recipients.size(); first += kMostRecipients) {
     if (first != 0) Save();  // nobody gets it again because of what happens to the others
     const size_t count = std::min(recipients.size() - first, kMostRecipients);
     outgoing.recipients.clear();
     for (size_t i = 0; i < count; ++i) outgoing.recipients.push_back(recipients[first + i]->Address());
-    if (!is_silent) {
+    if (!is_silent && !is_server_away_) {
       const DWORD start = sys::TickCount();
       answers = server.Transfer(outgoing);
       // It would keep each further group waiting as long.
-      is_silent = sys::TickCount() - start >= kLongSilence &&
-                  std::ranges::all_of(answers, [](const Answer& answer) { return answer.kind == Answer::kNone; });
+      is_silent = sys::TickCount() - start >= kLongSilence && are_all(Answer::kNone);
+      is_server_away_ = are_all(Answer::kAway);
+      was_taken_ |= std::ranges::count(answers, Answer::kTaken, &Answer::kind) > 0;
     }
     for (size_t i = 0; i < count; ++i) Settle(recipients[first + i], answers[i]);
   }

@@ -19,7 +19,7 @@
 namespace smtp {
 
 // Each has workers of its own, so that a server which is silent holds up only the mail for itself. An attempt begins
-// with kHere, where no other server is waited for.
+// with kHere, where no other server is waited for; if the server takes no mail at all, it goes on where it was.
 enum class Stage { kHere, kMailServer, kNextHop };
 
 // What comes next for a mail.
@@ -47,11 +47,12 @@ struct DeliveryRules {
 
 class Delivery {
  public:
-  Delivery(const DeliveryRules& rules, const std::string& id);
+  Delivery(const DeliveryRules& rules, const QueuedMail& mail);
   ~Delivery() { TellOutcomes(); }  // of an attempt that broke off
 
   // Nothing when the mail has left the queue.
   std::optional<Turn> Run(Stage stage);
+  bool was_taken() const { return was_taken_; }  // by a server, for somebody
 
  private:
   enum class Kind { kLocal, kRemote, kForHandler, kList };  // of a recipient
@@ -78,7 +79,7 @@ class Delivery {
   void ReportFailures();
   void ReportToSender(const std::vector<Recipient*>& failed);
   void KeepAsBadMail(const std::vector<Recipient*>& failed);
-  std::optional<Turn> EndAttempt();
+  std::optional<Turn> EndAttempt(Stage stage);
 
   bool IsOver() const;  // nobody waits for it any more
   bool WaitsForListsAlone();
@@ -93,6 +94,8 @@ class Delivery {
   const DeliveryRules& rules_;
   const com::Ptr<Mail> mail_;
   std::vector<Outcome> outcomes_;  // of which the journal has not heard
+  bool was_taken_ = false;
+  bool is_server_away_ = false;
 };
 
 }  // namespace smtp

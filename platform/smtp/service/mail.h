@@ -17,7 +17,8 @@ namespace smtp {
 // What the service has to know of a mail that waits.
 struct QueuedMail {
   std::string id;
-  std::string party;  // that has sent it: the others take turns with it
+  std::string party;    // that has sent it: the others take turns with it
+  ULONGLONG since = 0;  // the uptime from which on it waits for what comes next
 };
 
 // Any thread may call the interfaces. The other functions are the service's and throw a _com_error.

@@ -23,7 +23,7 @@ struct Recipient {
 struct MailRecord {
   std::string content;          // name of the file with the mail itself
   bool is_submitted = false;    // the event at its submission is over
-  ULONGLONG seconds_tried = 0;  // the time between its attempts, with that before the next one
+  ULONGLONG seconds_tried = 0;  // the time that it has waited for its attempts
   std::string mailbox_folder;   // for local recipients, in place of their inbox
   Properties properties;
   std::vector<Recipient> recipients;

@@ -104,8 +104,9 @@ Answer Conversation::AnswerFor(size_t recipient, const std::string& failure) con
   // For the library only 250 takes a mail, but any 2xx does.
   if (failure.empty() || (follows_text_ && reply_.starts_with('2')))
     return own.starts_with('2') ? Answer{Answer::kTaken, reply_} : Answer{Answer::kLater, "no answer"};
+  if (!has_begun_mail_) return {Answer::kAway, IsRefusal(reply_) ? reply_ : failure};
   if (!IsRefusal(reply_)) return {Answer::kNone, failure};
-  // The greeting, EHLO, the login and another recipient say nothing about this mail.
+  // Another recipient says nothing about this one.
   return command_ == "MAIL" || command_ == "DATA" ? RefusalBy(reply_) : Answer{Answer::kLater, reply_};
 }
 
@@ -294,7 +295,7 @@ std::vector<Answer> NextHop::Client::Send() {
   for (const std::string& recipient : mail_.recipients) {
     Answer answer =
         is_too_much(recipient) ? Answer{Answer::kRefused, kNoUtf8} : conversation_.AnswerFor(asked++, failure);
-    if ((answer.kind == Answer::kLater || answer.kind == Answer::kNone) && transfers_.is_stopped)
+    if (answer.kind != Answer::kTaken && answer.kind != Answer::kRefused && transfers_.is_stopped)
       answer.kind = Answer::kStopped;
     answers.push_back(std::move(answer));
   }

@@ -16,7 +16,8 @@ struct Answer {
     kTaken,
     kRefused,
     kLater,
-    kNone,     // it could not be reached, or has said nothing more
+    kNone,     // it has said nothing more
+    kAway,     // it takes no mail now, whichever it is: it can't be reached, or has not let us begin
     kStopped,  // by Stop, which says nothing about the mail
   };
   Kind kind;

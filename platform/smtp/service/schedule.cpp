@@ -6,6 +6,7 @@ namespace smtp {
 namespace {
 
 constexpr DWORD kTick = 1000;  // milliseconds between two looks at the clock
+constexpr DWORD kPauseBetweenTries = 10'000;
 
 // Most answers come at once. Mail that waits for them would only pile up if more of it were begun than can go on.
 constexpr DWORD kShortWait = 100;  // milliseconds
@@ -46,8 +47,23 @@ void Schedule::Stop() {
 
 void Schedule::Add(QueuedMail mail, DWORD seconds) {
   const std::lock_guard hold(lock_);
-  later_.emplace(sys::Uptime() + seconds * 1000ull, std::move(mail));
+  mail.since = sys::Uptime();
+  later_.emplace(mail.since + seconds * 1000ull, std::move(mail));
   if (seconds == 0) BeginDue();
+}
+
+void Schedule::TryNext() {
+  const std::lock_guard hold(lock_);
+  if (!later_.empty()) LineUpNext();
+  BeginDue();
+}
+
+void Schedule::TryAll() {
+  const std::lock_guard hold(lock_);
+  if (later_.empty() || sys::Uptime() < next_try_of_all_) return;
+  next_try_of_all_ = sys::Uptime() + kPauseBetweenTries;
+  while (!later_.empty()) LineUpNext();
+  BeginDue();
 }
 
 bool Schedule::HasPlace() {
@@ -64,20 +80,18 @@ bool Schedule::HasPlace() {
   return false;
 }
 
-void Schedule::LineUpDue() {
-  for (; !later_.empty() && later_.begin()->first <= sys::Uptime(); later_.erase(later_.begin())) {
-    QueuedMail& mail = later_.begin()->second;
-    due_[mail.party].push_back(std::move(mail.id));
-  }
+void Schedule::LineUpNext() {
+  QueuedMail mail = std::move(later_.extract(later_.begin()).mapped());
+  due_[mail.party].push_back(std::move(mail));
 }
 
 std::optional<QueuedMail> Schedule::TakeNext() {
-  LineUpDue();
+  while (!later_.empty() && later_.begin()->first <= sys::Uptime()) LineUpNext();
   if (due_.empty() || !HasPlace()) return {};
   auto line = due_.upper_bound(last_party_);
   if (line == due_.end()) line = due_.begin();
   last_party_ = line->first;
-  QueuedMail mail = {std::move(line->second.front()), line->first};
+  QueuedMail mail = std::move(line->second.front());
   line->second.pop_front();
   if (line->second.empty()) due_.erase(line);
   ++at_work_;
@@ -89,7 +103,7 @@ void Schedule::BeginDue() {
   while (std::optional<QueuedMail> mail = TakeNext()) {
     if (threads_.Queue([this, mail = *mail] { Run(mail); })) continue;
     --at_work_;
-    due_[mail->party].push_front(std::move(mail->id));
+    due_[mail->party].push_front(std::move(*mail));
     return;
   }
 }

@@ -31,11 +31,14 @@ class Schedule {
   void Close();  // no more work begins: the other mails wait for the next start
   void Stop();   // as Close, and returns when the work that runs has ended
   void Add(QueuedMail mail, DWORD seconds = 0);
+  // Of those that wait for a later moment: the next one is due now; or all are, unless that was so a moment ago.
+  void TryNext();
+  void TryAll();
 
  private:
   // Under the lock.
   bool HasPlace();
-  void LineUpDue();
+  void LineUpNext();
   std::optional<QueuedMail> TakeNext();
   void BeginDue();
 
@@ -44,10 +47,11 @@ class Schedule {
   void NoteWait(bool waits, std::optional<Waits::iterator>* own);
 
   const Work work_;
-  std::mutex lock_;                                     // guards all below
-  std::multimap<ULONGLONG, QueuedMail> later_;          // by the uptime at which they are due, whatever the clock says
-  std::map<std::string, std::deque<std::string>> due_;  // ids, by party; none is empty
-  std::string last_party_;                              // whose turn it was
+  std::mutex lock_;                                    // guards all below
+  std::multimap<ULONGLONG, QueuedMail> later_;         // by the uptime at which they are due, whatever the clock says
+  std::map<std::string, std::deque<QueuedMail>> due_;  // by party; none is empty
+  std::string last_party_;                             // whose turn it was
+  ULONGLONG next_try_of_all_ = 0;                      // the uptime before which there is none
   bool is_stopping_ = false;
   DWORD most_at_work_ = 0;
   DWORD most_waiting_ = 0;

@@ -23,7 +23,8 @@ namespace smtp {
 namespace {
 
 constexpr char kQueueFolder[] = "queue";
-constexpr DWORD kPauseAfterTrouble = 60;              // seconds
+constexpr DWORD kPauseAfterTrouble = 60;  // seconds
+constexpr DWORD kMinute = 60'000;
 constexpr std::chrono::seconds kTimeForTransfers{3};  // that run when the service is asked to stop
 
 // Every place that has mail has a postmaster.
@@ -73,6 +74,7 @@ struct Service::State {
   void AcceptMail(com::Ptr<Mail> mail);
   void Enqueue(const QueuedMail& mail, Turn turn);
   void Deliver(const QueuedMail& mail, Stage stage);
+  void AskServers();
 
   const Journal journal;
   const QueueFolder folder;
@@ -88,6 +90,7 @@ struct Service::State {
   std::optional<Sweeper> sweeper;
   std::optional<PickupReader> pickup;
   std::optional<Server> server;
+  std::optional<sys::TimerQueue> timers;
 };
 
 Service::State::State(const ServiceSettings& settings, const EventHandlers& handlers, const IsLocal& is_local,
@@ -138,10 +141,12 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   for (auto& [stage, schedule] : schedules) {
     schedule.Start(settings.queue_workers, stage == Stage::kHere ? MostWaiting() : 0);
   }
+  timers.emplace().Add([this] { AskServers(); }, kMinute, kMinute);
 }
 
 Service::State::~State() {
   const auto end_of_transfers = std::chrono::steady_clock::now() + kTimeForTransfers;
+  timers.reset();
   for (auto& [stage, schedule] : schedules) schedule.Close();
   known_recipients.Stop();
   server.reset();
@@ -174,7 +179,12 @@ void Service::State::Enqueue(const QueuedMail& mail, Turn turn) {
 
 void Service::State::Deliver(const QueuedMail& mail, Stage stage) {
   std::optional<Turn> next;
-  const HRESULT result = com::Guard([&] { return next = Delivery(delivery_rules, mail.id).Run(stage), S_OK; });
+  const HRESULT result = com::Guard([&] {
+    Delivery delivery(delivery_rules, mail);
+    next = delivery.Run(stage);
+    if (delivery.was_taken()) schedules.at(stage).TryAll();  // a server that takes one mail takes the others too
+    return S_OK;
+  });
   if (FAILED(result)) {
     journal(text::Format("%s: waits, for there is a problem: %S", mail.id, sys::ErrorText(DWORD(result))));
     // Its files may come back before the next start, but not by themselves.
@@ -182,6 +192,13 @@ void Service::State::Deliver(const QueuedMail& mail, Stage stage) {
   }
   if (next) return schedules.at(next->stage).Add(mail, next->seconds);
   session_rules.waiting_mails->Add(mail.party, -1);
+}
+
+// When a server has been away for long, each mail for it waits for hours; one of them asks whether it is back.
+void Service::State::AskServers() {
+  for (auto& [stage, schedule] : schedules) {
+    if (stage != Stage::kHere) schedule.TryNext();
+  }
 }
 
 Service::Service(const ServiceSettings& settings, const EventHandlers& handlers, IsLocal is_local, Journal journal,

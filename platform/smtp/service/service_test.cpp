@@ -238,7 +238,7 @@ TEST_F(ServiceTest, MailWaitsForTheNextHopAlsoAcrossARestart) {
   Start();
   EXPECT_THAT(SmtpClient(service_->address()).SendMail("ann@here", {"eve@there", "bob@here"}, "text\r\n"),
               StartsWith("250"));
-  ASSERT_TRUE(IsTold("the next attempt is in 5 minutes"));
+  ASSERT_TRUE(IsTold("the next attempt is in 15 seconds"));
   ASSERT_TRUE(Happens([&] { return TimesTold("the next attempt") > 1; }, kMinute)) << Journal();
   service_.reset();
   EXPECT_THAT(next_hop_.mails(), IsEmpty());
@@ -257,7 +257,7 @@ TEST_F(ServiceTest, EachStartBeginsAnewWithTheAttempts) {
   for (size_t starts = 1; starts <= 3; ++starts) {
     Start();
     if (starts == 1) Send("ann@here", {"eve@there"});
-    EXPECT_TRUE(Happens([&] { return TimesTold("the next attempt is in 5 minutes") == starts; })) << Journal();
+    EXPECT_TRUE(Happens([&] { return TimesTold("the next attempt is in 15 seconds") == starts; })) << Journal();
     service_.reset();
     clock_.Sleep(2 * 24 * 60 * kMinute);
   }
@@ -272,7 +272,7 @@ TEST_F(ServiceTest, AClockThatIsSetBackHoldsUpNoMail) {
   next_hop_.Set("", "421 Not now");
   Start();
   Send("ann@here", {"eve@there"});
-  ASSERT_TRUE(IsTold("the next attempt is in 5 minutes"));
+  ASSERT_TRUE(IsTold("the next attempt is in 15 seconds"));
   clock_.SetBack(kDay);
   next_hop_.Set("", "220 Welcome");
   clock_.Sleep(6 * kMinute);
@@ -594,7 +594,7 @@ TEST_F(ServiceTest, MailThatAMailboxCannotTakeNowWaits) {
   Start();
   Send("ann@there", {"bob@here"});
   ASSERT_TRUE(IsTold("not yet delivered to bob@here: "));
-  ASSERT_TRUE(IsTold("the next attempt is in 5 minutes"));
+  ASSERT_TRUE(IsTold("the next attempt is in 15 seconds"));
   sys::DeleteFile(smtp::AllMailboxesFolder());
   ASSERT_TRUE(IsQueueEmpty(kMinute)) << Journal();
   EXPECT_THAT(MailsOf("bob@here"), ElementsAre(EndsWith("\r\ntext\r\n")));

@@ -71,7 +71,7 @@ TEST_F(TransferTest, EachRecipientHasItsOwnAnswer) {
   mail_server_.Set("RCPT TO:<full@here>", "452 4.2.2 Full");
   Start();
   Send("ann@there", {"no@here", "bob@here", "full@here", "cy@here"});
-  ASSERT_TRUE(IsTold("the next attempt is in 5 minutes"));
+  ASSERT_TRUE(IsTold("the next attempt is in 15 seconds"));
   EXPECT_THAT(testing_support::FilesIn(QueueFolder()), testing::Contains(HasSubstr("\nanswer 452 4.2.2 Full\n")));
   mail_server_.Set("RCPT TO:<full@here>", "250 OK");
   ASSERT_TRUE(IsQueueEmpty(kMinute)) << Journal();
@@ -114,6 +114,30 @@ TEST_F(TransferTest, WhatTheServerDoesAtOneGroupDecidesAboutTheOthersOnlyWhenItI
   next_hop_.HangUp();
   EXPECT_TRUE(IsTold("8@there and 51 more: the server has ended"));
   EXPECT_THAT(Journal(), Not(HasSubstr("250 Late")));
+}
+
+TEST_F(TransferTest, WhenAServerTakesMailAgainAllThatWaitsForItGoes) {
+  mail_server_.Set("RCPT TO:<bad@here>", "");  // it hangs up
+  Start();
+  Send("ann@there", {"bad@here"});
+  ASSERT_TRUE(IsTold("not yet delivered to bad@here"));
+  Send("ann@there", {"bob@here"});
+  ASSERT_TRUE(IsTold(": delivered to bob@here"));
+  EXPECT_EQ(TimesTold("delivered to bad@here"), 1u);  // that the server takes others says nothing about this mail
+  size_t taken = 1;
+  for (const char* greeting : {"421 Not now", ""}) {
+    mail_server_.Set("", greeting);
+    for (int i = 0; i < 5; ++i) Send("ann@there", {"bob@here"});
+    const size_t told = TimesTold("attempt is in 64 minutes") + 5;
+    ASSERT_TRUE(Happens([&] { return TimesTold("attempt is in 64 minutes") >= told; }, kMinute)) << Journal();
+    EXPECT_THAT(mail_server_.mails(), SizeIs(taken));
+    mail_server_.Set("", "220 Welcome");
+    const text::FileTime back = clock_.Now();
+    if (*greeting) Send("ann@there", {"bob@here"});  // without new mail, one that waits asks the server
+    taken += *greeting ? 6 : 5;
+    EXPECT_TRUE(Happens([&] { return mail_server_.mails().size() == taken; }, 1000)) << Journal();
+    EXPECT_LT(clock_.Now() - back, kDay / 24 / 12);
+  }
 }
 
 TEST_F(TransferTest, TheReportOnALargeMailIsSmall) {

@@ -36,6 +36,7 @@ enum MessageProperty : DWORD {
   kAnswerReason = 0x1F01,       // why a handler of the data event has turned the mail away, for the journal
   kQueueId = 0x1F02,            // by which the journal knows the mail; a GUID without braces
   kRefusedRecipients = 0x1F03,  // whom the client has named too, and was refused: a wide text, an address a line
+  kReportedClient = 0x1F04,     // on a report: the address of the client whose mail it tells of, if there was one
 };
 constexpr DWORD kRemoveFromQueue = 2;  // a kMessageStatus: the mail is not delivered
 

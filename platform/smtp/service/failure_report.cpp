@@ -108,7 +108,9 @@ com::Ptr<Mail> MakeFailureReport(const std::string& folder, Mail& mail, const st
     AppendHeader(mail.OpenContent().get(), &report);
   }
   report.Write("\r\n--" + report.id() + "--\r\n");
-  return report.Finish({.recipients = {mail.Sender()}, .is_report = true});
+  com::Ptr<Mail> finished = report.Finish({.recipients = {mail.Sender()}, .is_report = true});
+  finished->record().properties.PutText(kReportedClient, mail.record().properties.Text(kConnectionAddress));
+  return finished;
 }
 
 }  // namespace smtp

@@ -49,6 +49,11 @@ text::FileTime Mail::Arrival() const {
   return time;
 }
 
+QueuedMail Mail::InQueue() const {
+  const std::string client = record_.properties.Text(kConnectionAddress);
+  return {.id = id_, .party = PartyOf(client.empty() ? record_.properties.Text(kReportedClient) : client)};
+}
+
 com::Ptr<IStream> Mail::OpenContent() {
   return com::Make<ContentStream>(this);
 }

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/com/error.h"
+#include "platform/smtp/service/failure_report.h"
 #include "platform/smtp/service/new_mail.h"
 #include "platform/smtp/service/queue_folder.h"
 #include "platform/system/path.h"
@@ -88,6 +89,15 @@ TEST_F(MailTest, HasThePropertiesOfItsOrigin) {
   DWORD number = 0;
   EXPECT_EQ(Receive("", {.is_report = true})->GetDWORD(0x1030, &number), S_OK);
   EXPECT_EQ(number, 4u);
+}
+
+TEST_F(MailTest, AReportCountsAsOneOfTheClientThatHasCausedIt) {
+  smtp::NewMail text(folder_);
+  const com::Ptr<smtp::Mail> mail =
+      text.Finish({.sender = "ann@there", .recipients = {"bob@here"}, .client_address = "2001:db8:7:1::5"});
+  mail->record().recipients[0].failure = "550 No";
+  const auto report = smtp::MakeFailureReport(folder_, *mail, {&mail->record().recipients[0]}, false);
+  EXPECT_EQ(report->InQueue().party, "2001:db8:7::/48");
 }
 
 TEST_F(MailTest, TellsWhatAReaderNeedsToKnow) {

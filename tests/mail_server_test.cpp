@@ -33,7 +33,7 @@ TEST_P(MailServerTest, GetsSpamWithTheMarkOfItsAction) {
                   .SendMail("ann@example.com", {"bob@localhost", "cy@localhost"},
                             "From: ann..b@x\r\nX-Quillon-Folder: Boss\r\n\r\ntext\r\n"),
               StartsWith("250"));
-  WaitFor(service, "delivered to cy@localhost");
+  WaitFor(service, "delivered to bob@localhost, cy@localhost");
   ASSERT_EQ(mail_server.mails().size(), 1u);
   const testing_support::TakenMail mail = mail_server.mails()[0];
   EXPECT_EQ(mail.sender, "<ann@example.com>");

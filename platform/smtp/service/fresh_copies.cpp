@@ -9,6 +9,7 @@
 
 #include "platform/com/last_error.h"
 #include "platform/smtp/service/mail_files.h"
+#include "platform/system/folder_flush.h"
 #include "platform/system/path.h"
 #include "platform/system/shared_flush.h"
 #include "platform/system/successor.h"
@@ -56,9 +57,8 @@ class FreshCopies::Shelf {
     com::CheckSystem(is_open && ReadAt(0, slots_.data(), sizeof slots_));
   }
 
-  // Writes what was lost. True when a mail needs its own file on the disk before the copies can go.
-  bool Restore(const std::string& queue_folder) {
-    return std::ranges::count_if(slots_, [&](const Slot& slot) { return Restore(queue_folder, slot); }) > 0;
+  void Restore(const std::string& queue_folder) {  // what was lost
+    for (const Slot& slot : slots_) Restore(queue_folder, slot);
   }
   bool Empty() {
     slots_ = {};
@@ -100,24 +100,25 @@ class FreshCopies::Shelf {
     if (error != ERROR_SUCCESS) sys::SetLastError(error);
     return error == ERROR_SUCCESS;
   }
+  // A shelf that could not be emptied keeps its copies. The marks that a failed flush has lost go to the disk again.
+  bool SaveMarks() { return WriteAt(0, slots_.data(), sizeof slots_) && file_.Flush(); }
   // With all files of the queue.
   bool FlushDisk() { return syncfs(file_.descriptor()) == 0 || sys::FailWithErrno(); }
 
  private:
-  bool Restore(const std::string& queue_folder, const Slot& slot) {
+  void Restore(const std::string& queue_folder, const Slot& slot) {
     const std::string id(slot.id, strnlen(slot.id, sizeof slot.id));
     const std::string path = sys::JoinPath(queue_folder, id + kMailExtension);
     if (slot.state == kForgotten) sys::DeleteFile(path);  // its end may have been lost, and would look like damage
-    if (slot.state != kNeeded || slot.size > kLargestCopy) return false;
+    if (slot.state != kNeeded || slot.size > kLargestCopy) return;
     // One that isn't whole was never answered with 250.
     std::string mail(slot.size, '\0');
-    if (ReadAt(slot.offset, mail.data(), mail.size()) != mail.size() || Checksum(mail) != slot.checksum) return false;
+    if (ReadAt(slot.offset, mail.data(), mail.size()) != mail.size() || Checksum(mail) != slot.checksum) return;
     // Also over one that reads the same: after a write error that may be true in memory only. Where it has its place,
     // it needs none on a full disk.
     sys::File file;
     com::CheckSystem(file.Open(path, {.disposition = sys::Disposition::kOpenAlways, .write = true}) &&
                      file.Write(mail) && file.SetSize(mail.size()));
-    return true;
   }
 
   std::optional<size_t> ReadAt(ULONGLONG offset, void* data, size_t size) {
@@ -141,12 +142,14 @@ FreshCopies::FreshCopies(const std::string& queue_folder, Journal journal, ULONG
   const HRESULT result = com::Guard([&] {
     const std::string folder = sys::JoinPath(queue_folder, kFolder);
     com::CheckSystem(sys::MakeLastingFolder(folder));
-    bool must_flush = false;
     for (size_t i = 0; i < shelves_.size(); ++i) {
       shelves_[i] = std::make_unique<Shelf>(sys::JoinPath(folder, std::to_string(i + 1)));
-      must_flush |= shelves_[i]->Restore(queue_folder);
+      shelves_[i]->Restore(queue_folder);
     }
-    com::CheckSystem(!must_flush || shelves_[0]->FlushDisk());
+    com::CheckSystem(sys::FlushFolder(folder));
+    // Also a mail without a copy may not be on the disk yet: a kill can break off the flush of a large one.
+    const auto mails = sys::FindFiles(queue_folder, std::string("*") + kMailExtension);
+    com::CheckSystem(mails && (mails->empty() || shelves_[0]->FlushDisk()));
     for (const auto& shelf : shelves_) com::CheckSystem(shelf->Empty() && shelf->Flush());
     return S_OK;
   });
@@ -163,6 +166,8 @@ FreshCopies::~FreshCopies() {
   clearing_.Wait();
   for (const auto& shelf : shelves_) {
     if (shelf->is_used() && !shelf->is_full()) Clear(shelf.get());
+    const std::lock_guard hold(lock_);
+    if (shelf->is_used() && !shelf->SaveMarks()) TellOfFailure();
   }
 }
 

@@ -67,7 +67,7 @@ int Flush(int descriptor, long call) {
   const std::string path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor));
   if (path == disk->lost || disk->is_off) return 0;
   if (disk->lost.empty() && path.find(disk->failing) != path.npos) {
-    disk->lost = path;
+    disk->lost = call == SYS_syncfs ? "none" : path;
     errno = EIO;
     return -1;
   }
@@ -266,6 +266,36 @@ TEST_F(PowerTest, NoFlushThatFailsTakesAMailOutOfTheQueue) {
     const smtp::FreshCopies after_kill(queue, kNoJournal);
     EXPECT_EQ(sys::ReadWholeFile(path), kText);
   }
+}
+
+TEST_F(PowerTest, AMailWhoseFlushWasBrokenOffIsOnTheDiskAfterTheNextStart) {
+  const std::string queue = installation_.folder() + "/queue", path = queue + "/1.mail";
+  std::filesystem::create_directory(queue);
+  EXPECT_TRUE(WriteMail(path, kText));
+  Disk own{.folder = kept_};
+  disk = &own;
+  const smtp::FreshCopies copies(queue, kNoJournal);
+  own.is_off = true;
+  FailPower(kept_);
+  EXPECT_EQ(sys::ReadWholeFile(path), kText);
+}
+
+TEST_F(PowerTest, MailThatHasLeftDoesNotComeBackAfterAFlushThatFailed) {
+  const std::string queue = installation_.folder() + "/queue", path = queue + "/1.mail";
+  std::filesystem::create_directory(queue);
+  Disk own{.folder = kept_};
+  disk = &own;
+  {
+    smtp::FreshCopies copies(queue, kNoJournal);
+    EXPECT_TRUE(WriteMail(path, kText) && copies.Keep("1"));
+    copies.Forget("1");
+    sys::DeleteFile(path);
+    own.failing = "/fresh/";
+  }
+  disk = nullptr;
+  FailPower(kept_);
+  const smtp::FreshCopies again(queue, kNoJournal);
+  EXPECT_FALSE(sys::FileExists(path));
 }
 
 struct FailingCase {

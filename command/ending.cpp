@@ -31,9 +31,9 @@ void Ending::Signals::LetNextOneKill() const {
 Ending::Ending(DWORD milliseconds, std::function<void()> give_up)
     : thread_([this, milliseconds, give_up = std::move(give_up)] {
         if (sys::WaitForAny({&is_over_, &request_, &signals_}) == 0u) return;
-        signals_.LetNextOneKill();
         request_.Set();
-        if (sys::WaitFor(is_over_, milliseconds)) return;
+        if (sys::WaitForAny({&is_over_, &signals_}, milliseconds) == 0u) return;
+        signals_.LetNextOneKill();
         give_up();
         _exit(0);
       }) {}

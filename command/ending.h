@@ -1,5 +1,5 @@
 // How the mail server ends: on Ctrl-C or a signal like it, or when the event is set. Whatever hangs, the process is
-// gone some seconds later, and at once for whoever asks twice. That loses no mail: the queue survives any end.
+// gone some seconds later, and sooner for whoever asks twice. That loses no mail: the queue survives any end.
 #pragma once
 
 #include <csignal>
@@ -10,7 +10,8 @@
 // To be made before any other thread, so that none of them gets a signal.
 class Ending {
  public:
-  // `give_up` runs on another thread when the object is still there after that time; the process then exits.
+  // `give_up` runs on another thread when the object is still there after that time, or at the second signal; the
+  // process then exits, and at a third signal at once.
   Ending(DWORD milliseconds, std::function<void()> give_up);
   ~Ending() { is_over_.Set(); }
 

@@ -9,6 +9,7 @@
 #include "platform/system/threads.h"
 #include "platform/testing/files.h"
 #include "platform/testing/mail_server.h"
+#include "platform/testing/processes.h"
 #include "platform/testing/smtp_client.h"
 #include "tests/serve_test.h"
 
@@ -174,7 +175,8 @@ TEST_P(EndingTest, ComesWithTheLastScanUnlessTheServiceIsAskedTwice) {
   kill(service.id(), SIGINT);
   WaitFor(service, "takes no more mail");
   if (!is_asked_twice) LetScansEnd(service);
-  EXPECT_EQ(service.End(is_asked_twice ? SIGINT : 0), is_asked_twice ? -1 : 0);
+  EXPECT_EQ(service.End(is_asked_twice ? SIGINT : 0), 0);
+  EXPECT_TRUE(installation_.Within([&] { return testing_support::ProcessesOf(installation_.folder()).empty(); }));
 }
 INSTANTIATE_TEST_SUITE_P(ServeTest, EndingTest, testing::Bool());
 

@@ -19,10 +19,21 @@
 
 namespace {
 
-std::string OwnerOf(const std::string& path) {
+uid_t OwnerOf(const std::string& path) {
   struct stat state = {};
-  const passwd* const owner = stat(path.c_str(), &state) == 0 ? getpwuid(state.st_uid) : nullptr;
-  return owner ? owner->pw_name : std::to_string(state.st_uid);
+  return stat(path.c_str(), &state) == 0 ? state.st_uid : geteuid();
+}
+
+std::string NameOf(uid_t account) {
+  const passwd* const entry = getpwuid(account);
+  return entry ? entry->pw_name : std::to_string(account);
+}
+
+// Somebody else, such as root, may have run a command in an installation of this account's own.
+std::string RemedyFor(const std::string& path) {
+  const std::string folder = sys::InstallationFolder();
+  if (OwnerOf(path) == geteuid() || OwnerOf(folder) != geteuid()) return "";
+  return text::Format(". End what runs there, and take it back with: sudo chown -R %s '%s'", NameOf(geteuid()), folder);
 }
 
 std::string Check(const std::string& path, int access_needed, bool may_be_missing = false) {
@@ -31,7 +42,8 @@ std::string Check(const std::string& path, int access_needed, bool may_be_missin
     sys::FailWithErrno(path);
     return text::Format("%s cannot be used: %S", path, sys::ErrorText(sys::LastError()));
   }
-  return text::Format("this account may not use %s, which belongs to %s", path, OwnerOf(path));
+  return text::Format("this account may not use %s, which belongs to %s", path, NameOf(OwnerOf(path))) +
+         RemedyFor(path);
 }
 
 // Its settings would have it write into the old place.

@@ -17,9 +17,10 @@
 
 namespace {
 
+constexpr uid_t kNobody = 65534;
+
 // What an account is told that has only the rights of all. Root becomes another one for it.
 std::string AskAsNobody() {
-  constexpr uid_t kNobody = 65534;
   int ends[2];
   EXPECT_EQ(pipe(ends), 0);
   testing_support::Child child([&] {
@@ -51,6 +52,10 @@ TEST(InstallationCheckTest, NamesWhatAnotherAccountMayNotUse) {
     if (!entry.is_symlink()) chmod(entry.path().c_str(), 0777);
   }
   EXPECT_EQ(AskAsNobody(), text::Format(refusal.c_str(), log));
+  if (geteuid() == 0) {
+    EXPECT_EQ(chown(installation.folder().c_str(), kNobody, kNobody), 0);
+    EXPECT_THAT(AskAsNobody(), testing::HasSubstr("sudo chown -R nobody '" + installation.folder() + "'"));
+  }
   chmod(log.c_str(), 0666);
   EXPECT_EQ(AskAsNobody(), "");
   sys::DeleteFile(sys::JoinPath(installation.folder(), "registry.db"));

@@ -244,6 +244,14 @@ TEST(MiddleLayerTest, KeepsAllAboutAMailInTheQuarantine) {
   EXPECT_THAT(scene.Quarantined("content", moved), ElementsAre(kMail));
 }
 
+TEST(MiddleLayerTest, AQuarantineGivesBackTheRoomOfWhatIsDeleted) {
+  Scene scene;
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(scene.Submit(0x800, {}, kMail + std::string(1'000'000, 'x')), S_OK);
+  const std::string store = scene.folder() + "/Quarantine/quarantine.edb";
+  sqlite::Execute(Database(store).handle, "DELETE FROM mails WHERE id < 3; PRAGMA incremental_vacuum");
+  EXPECT_LT(sys::FileSize(store), 1'100'000u);
+}
+
 TEST(MiddleLayerTest, NeverOverwritesASavedMail) {
   Scene scene;
   for (int i = 0; i < 3; ++i) EXPECT_EQ(scene.Submit(0x2), S_OK);

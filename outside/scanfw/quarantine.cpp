@@ -39,6 +39,7 @@ class Store {
 
   void Add(const Request& request, IStream* mail) {
     MakeCommitsLast();
+    if (!has_table()) sqlite::Execute(database_, store::kReturnRoom);
     sqlite::Transaction transaction(database_);
     sqlite::Execute(database_, store::kTables);
     AddContent(AddRow(request, mail), mail);

@@ -84,6 +84,7 @@ struct Copy::Mail {
 Copy::Copy(const std::string& from, const std::string& to) : store_(from), copy_(to) {
   sqlite3_busy_handler(store_, WaitForAGap, nullptr);
   sqlite::Execute(copy_, "PRAGMA synchronous = OFF; PRAGMA journal_mode = MEMORY");
+  sqlite::Execute(copy_, kReturnRoom);
   sqlite::Execute(copy_, kTables);
 }
 

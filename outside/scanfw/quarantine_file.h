@@ -8,6 +8,9 @@ namespace scanfw::store {
 
 constexpr char kLogsFolder[] = "Logs";
 
+// Before the tables are made: then whoever deletes mails can give their room back to the disk.
+constexpr char kReturnRoom[] = "PRAGMA auto_vacuum = INCREMENTAL";
+
 // Each commit adds one mail at most, and none is ever changed: the move relies on both.
 constexpr char kTables[] =
     "CREATE TABLE IF NOT EXISTS mails ("

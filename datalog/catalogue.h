@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/ado/ado.h"
 #include "platform/text/types.h"
 
 namespace datalog {
@@ -95,6 +96,11 @@ const Table& VersionTable();
 // What creates a table and then its indexes, in the kind's own SQL, for ExecuteNative. Nothing for a table that the
 // kind doesn't have. A server needs the extension citext first.
 std::vector<std::string> CreateStatements(const Table& table, BackendKind kind);
+
+// What gives a table of an older version the columns that it lacks, empty in the rows that are there. `present` is what
+// OpenSchema tells of its columns. A file's table should get none behind bytes: it takes those piece by piece only into
+// its last column.
+std::vector<std::string> AddColumnStatements(const Table& table, BackendKind kind, const com::Ptr<_Recordset>& present);
 
 // Makes the empty cache of which all caches are copies: the tables of all instances, without indexes and keys. Raises a
 // _com_error, also when the file exists.

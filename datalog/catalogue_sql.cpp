@@ -1,7 +1,8 @@
 // The catalogue's tables in the SQL of a file and of a server.
+#include <set>
+
 #include "datalog/catalogue.h"
 #include "datalog/connection_texts.h"
-#include "platform/ado/ado.h"
 #include "platform/ado/sql.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
@@ -88,6 +89,21 @@ std::vector<std::string> CreateStatements(const Table& table, BackendKind kind) 
   }
   for (const Index& index : kind == BackendKind::kFile ? table.file_indexes : table.server_indexes) {
     statements.push_back(IndexStatement(table, index, kind));
+  }
+  return statements;
+}
+
+std::vector<std::string> AddColumnStatements(const Table& table, BackendKind kind,
+                                             const com::Ptr<_Recordset>& present) {
+  std::set<std::u16string> names;
+  for (; !present->Eof(); present->MoveNext()) names.insert(present->Field(u"COLUMN_NAME").Text());
+  std::vector<std::string> statements;
+  for (Column column : table.columns) {
+    if (names.empty() || names.contains(column.name) || !column.ExistsOn(kind)) continue;
+    column.flags &= ~kNotNull;
+    const bool is_text = column.copy == Copy::kText || column.copy == Copy::kText254;
+    statements.push_back(text::Format("ALTER TABLE %S ADD %s%s", table.name, ColumnClause(column, kind),
+                                      is_text ? " DEFAULT ' '" : ""));  // as a transfer writes an empty one
   }
   return statements;
 }

@@ -4,11 +4,28 @@
 #include "platform/text/convert.h"
 
 namespace datalog {
+namespace {
+
+// An older version may have made the cache, and its records still wait there.
+void AddMissingColumns(const com::Ptr<_Connection>& cache) {
+  for (const Group& group : Groups()) {
+    for (const Table& table : group.tables) {
+      if (!table.IsCached()) continue;
+      const com::Ptr<_Recordset> present = cache->OpenSchema(ado::Schema::kColumns, table.name);
+      for (const std::string& statement : AddColumnStatements(table, BackendKind::kFile, present)) {
+        cache->ExecuteNative(statement);
+      }
+    }
+  }
+}
+
+}  // namespace
 
 com::Ptr<_Connection> ConnectToCache(const std::string& path, ado::Options options) {
   com::Ptr<_Connection> connection = ado::NewConnection(std::move(options));
   connection->Open(FileConnectionString(text::FromUtf8(path)));
   connection->ExecuteNative("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");
+  AddMissingColumns(connection);
   return connection;
 }
 

@@ -47,6 +47,18 @@ bool CheckGroup(const SchemaConnection& database, const Group& group) {
                                                u"CheckArchiverQueries function failed."));
 }
 
+bool CompleteGroup(const SchemaConnection& database, const Group& group) {
+  const std::unique_ptr<ado::Transaction> change = database.BeginChange();
+  for (const Table& table : group.tables) {
+    for (const std::string& statement :
+         AddColumnStatements(table, database.kind(), database.OpenColumnsSchema(table.name))) {
+      if (!database.Expect(database.ExecuteNative(statement), kStatementFailed)) return false;
+    }
+  }
+  change->Commit();
+  return true;
+}
+
 // The queries go first: a server keeps a table that a view reads.
 bool DeleteGroup(const SchemaConnection& database, const Group& group) {
   const auto drop = [&](const Table& table) {
@@ -102,6 +114,11 @@ Creation CManageBackendDatabase::CreateTables(LONG database_id, const BackendSet
 bool CManageBackendDatabase::CheckSchema(LONG database_id, const BackendSettings& backend) const {
   log_.Info(u"CheckSchema called...");
   return Run(u"CheckSchema", database_id, backend, CheckGroup);
+}
+
+bool CManageBackendDatabase::AddMissingColumns(LONG database_id, const BackendSettings& backend) const {
+  log_.Info(u"AddMissingColumns called...");
+  return Run(u"AddMissingColumns", database_id, backend, CompleteGroup);
 }
 
 bool CManageBackendDatabase::DeleteTables(LONG database_id, const BackendSettings& backend) const {

@@ -30,6 +30,7 @@ class CManageBackendDatabase {
   // The whole group with its version, or nothing. It counts as present when any of its tables is.
   Creation CreateTables(LONG database_id, const BackendSettings& backend) const;
   bool CheckSchema(LONG database_id, const BackendSettings& backend) const;
+  bool AddMissingColumns(LONG database_id, const BackendSettings& backend) const;
   bool DeleteTables(LONG database_id, const BackendSettings& backend) const;  // the version stays
   bool UpgradeDatabase(LONG database_id, const BackendSettings& backend, const Versions& versions) const;
 

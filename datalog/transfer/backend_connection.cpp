@@ -129,6 +129,8 @@ bool BackendConnector::PrepareSchema(LONG database_id, const BackendSettings& se
     return is_archive && versions;
   }
   if (is_archive || schema.CheckSchema(database_id, settings)) return true;
+  // An older version may have made the tables.
+  if (schema.AddMissingColumns(database_id, settings) && schema.CheckSchema(database_id, settings)) return true;
   return log_.Error(u"CheckSchema function failed."), false;
 }
 

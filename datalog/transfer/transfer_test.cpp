@@ -180,6 +180,17 @@ TEST_P(RecordTransferTest, ARefusedRowHoldsBackItsBatchAndTheLaterTables) {
   EXPECT_LT(sys::FileSize(DataFile("cache1.chc")), size);
 }
 
+TEST_P(RecordTransferTest, TablesOfAnOlderVersionGetTheColumnsThatTheyLack) {
+  Pass({Verdict()});
+  LogTimes(NewLog(), Verdict());
+  constexpr char kOlder[] = "ALTER TABLE log_as DROP COLUMN reason_details_id; ALTER TABLE log_as DROP COLUMN subject";
+  Database()->ExecuteNative(is_server() ? kOlder : "DROP INDEX log_as_idx_subject; " + std::string(kOlder));
+  for (const char* cache : {"cache1.chc", "cache2.chc"}) OpenFile(DataFile(cache))->ExecuteNative(kOlder);
+  LogTimes(NewLog(), Verdict());
+  TransferBothCaches();
+  EXPECT_EQ(Rows("subject", "log_as"), " ; ;Cheap;");
+}
+
 // Either the answer to its commit was lost, or the cache could not be changed any more.
 TEST_P(RecordTransferTest, WhatTheDatabaseHasAlreadyDoesNotComeAgain) {
   const std::vector<std::u16string> many(70, u"bob@localhost");

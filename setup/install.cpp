@@ -1,13 +1,17 @@
 // Makes an installation, or brings one up to date.
+#include <pwd.h>
 #include <spawn.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include "datalog/catalogue.h"
 #include "modules/scorvane/shared/update_context.h"
 #include "outside/relayproxy/relayproxy.h"
+#include "outside/svcctl/svcctl.h"
 #include "platform/com/error.h"
 #include "platform/smtp/public_store.h"
+#include "platform/smtp/service.h"
 #include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/system/guid.h"
@@ -17,6 +21,7 @@
 #include "platform/system/loader.h"
 #include "platform/system/path.h"
 #include "platform/system/registry.h"
+#include "platform/system/service.h"
 #include "platform/system/settings_check.h"
 #include "platform/text/convert.h"
 #include "reports/reports.h"
@@ -143,6 +148,20 @@ void RegisterPrograms(const std::string& folder) {
   }
 }
 
+bool IsMailServerRunning() {
+  sys::ServiceStatus status;
+  return sys::QueryServiceStatus(kMailService, &status) == ERROR_SUCCESS && status.state == SERVICE_RUNNING;
+}
+
+// The unit has the name of the account that has the data.
+std::string HowToRestart() {
+  struct stat data = {};
+  const passwd* const owner = stat(sys::InstallationFolder().c_str(), &data) == 0 ? getpwuid(data.st_uid) : nullptr;
+  const std::string unit = owner ? owner->pw_name : "";
+  const bool is_there = sys::FileExists("/etc/systemd/system/" + unit + ".service");
+  return is_there ? "sudo systemctl restart " + unit : "end ./quillon serve and start it again";
+}
+
 }  // namespace
 
 std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to) {
@@ -207,12 +226,21 @@ std::vector<std::string> ChangeSettings(const std::string& file) {
   Check(text.has_value(), file);
   RequireUsable(sys::FindUnusableSettings());
   Relocate(text::FromUtf8(kProductKey));
-  std::vector<std::string> doubts;
+  const std::u16string mail_key = text::FromUtf8(kProductKey) + u"\\Smtp";
+  const smtp::ServiceSettings before = smtp::ReadServiceSettings(mail_key);
+  bool concerns_mail_server = false;
+  std::vector<std::string> warnings;
   CheckRegistry(sys::ChangeRegistryAtOnce([&] {
-    doubts = AddRegistryValues({file, *text}, sys::InstallationFolder(), Existing::kReplace);
+    warnings = AddRegistryValues({file, *text}, sys::InstallationFolder(), Existing::kReplace);
+    const smtp::ServiceSettings after = smtp::ReadServiceSettings(mail_key);
+    concerns_mail_server = after != before;
+    if (concerns_mail_server) smtp::RequireUsable(after);
     BindSinks(text::FromUtf8(kProductKey));
   }));
-  return doubts;
+  if (concerns_mail_server && IsMailServerRunning()) {
+    warnings.push_back("the mail server goes on with its old settings until you type: " + HowToRestart());
+  }
+  return warnings;
 }
 
 }  // namespace setup

@@ -20,8 +20,8 @@ int main(int count, char** arguments) {
   }
   try {
     if (changes_settings) {
-      for (const std::string& doubt : setup::ChangeSettings(arguments[2])) {
-        std::fprintf(stderr, "quillon-setup: warning: %s\n", doubt.c_str());
+      for (const std::string& warning : setup::ChangeSettings(arguments[2])) {
+        std::fprintf(stderr, "quillon-setup: warning: %s\n", warning.c_str());
       }
       setup::Refresh();
     } else if (refreshes) {

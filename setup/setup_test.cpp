@@ -212,6 +212,17 @@ TEST_F(SetupTest, ChangesSettingsAllOrNone) {
   EXPECT_EQ(Key(u"SOFTWARE\\Test").Number(u"Other"), 2u);
 }
 
+TEST_F(SetupTest, RefusesWhatTheMailServerCouldNotStartWith) {
+  Install({{"a.registry", "[SOFTWARE\\Orvel\\QL15\\Smtp]\nMailServer = \"\"\n"}});
+  const std::string file = sys::JoinPath(folder_, "my.registry");
+  for (const char* value : {"NextHop = \"smtp//mail.example.com\"", "Listen = \"25\"", "Connections = 0"}) {
+    sys::ReplaceFile(file,
+                     "[SOFTWARE\\Orvel\\QL15\\Smtp]\nMailServer = \"smtp://mail.example.com\"\n" + std::string(value));
+    EXPECT_THROW(setup::ChangeSettings(file), std::runtime_error) << value;
+  }
+  EXPECT_EQ(Key(u"SOFTWARE\\Orvel\\QL15\\Smtp").Text(u"MailServer"), u"");
+}
+
 TEST_F(SetupTest, NamesTheSeedThatCannotBeUsed) {
   const struct {
     Seed seed;

@@ -29,11 +29,17 @@ struct ServiceSettings {
   DWORD queue_workers = 8;            // for the queue itself, and as many for each server that gets mail
   // Beside the service's own: folders into which others write with a Successor. What they left there is removed.
   std::vector<std::string> swept_folders = {};
+
+  bool operator==(const ServiceSettings&) const = default;
 };
 
 // From the values Listen, NextHop, MailServer, RelayNetworks (a text with commas), LargestMessage, Connections,
 // ConnectionsPerClient and QueueWorkers of a key below HKEY_LOCAL_MACHINE; the settings above hold where there is none.
 ServiceSettings ReadServiceSettings(const std::u16string& registry_key);
+
+// Both throw a std::runtime_error that says what is wrong. No service starts with such settings.
+void RequireUsable(const ServiceSettings& settings);
+void RequireServer(const std::string& name, const std::string& url);  // smtp://host:port or smtps://...
 
 // A server as people may see it: without the account and the password that it may hold.
 std::string WithoutAccount(const std::string& next_hop);

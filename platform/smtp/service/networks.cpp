@@ -40,4 +40,19 @@ std::string PartyOf(const std::string& address) {
   return error ? address : ip::network_v6(v6, 48).canonical().to_string();
 }
 
+ip::tcp::endpoint ParseEndpoint(const std::string& text) {
+  const size_t colon = text.rfind(':');
+  std::string host = text.substr(0, colon);
+  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+  boost::system::error_code error;
+  const ip::address address = ip::make_address(host, error);
+  char* end = nullptr;
+  const std::string port = colon == text.npos ? "" : text.substr(colon + 1);
+  const unsigned long number = strtoul(port.c_str(), &end, 10);
+  if (error || port.empty() || *end || number > 0xFFFF) {
+    throw std::runtime_error("\"" + text + "\" is no address to listen at, such as 127.0.0.1:2525.");
+  }
+  return {address, static_cast<unsigned short>(number)};
+}
+
 }  // namespace smtp

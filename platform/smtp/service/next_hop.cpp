@@ -47,11 +47,6 @@ bool IsRefusal(std::string_view reply) {
   return reply.starts_with('4') || reply.starts_with('5');
 }
 
-bool IsValid(const std::string& url) {
-  const std::unique_ptr<CURLU, void (*)(CURLU*)> address(curl_url(), curl_url_cleanup);
-  return curl_url_set(address.get(), CURLUPART_URL, WithoutAccount(url).c_str(), 0) == CURLUE_OK;
-}
-
 // What was said on a connection, as far as it decides what becomes of the mail.
 class Conversation {
  public:
@@ -306,12 +301,7 @@ NextHop::NextHop(std::string name, std::string url, Journal journal, const std::
     : url_(WithGreeting(std::move(url), own_name)),
       transfers_(std::make_unique<Transfers>(std::move(name), std::move(journal))) {
   if (!exists()) return;
-  const std::string start = text::ToLowerAscii(url_.substr(0, url_.find("://")));
-  if ((start != "smtp" && start != "smtps") || !IsValid(url_)) {
-    throw std::runtime_error(
-        "The " + transfers_->name +
-        " has to be given as smtp://host:port or smtps://name:password@host:port, with %2F for a / in the password.");
-  }
+  RequireServer(transfers_->name, url_);
   curl_global_init(CURL_GLOBAL_DEFAULT);  // while no other thread uses it
   transfers_->timers.emplace().Add([this] { transfers_->TellOfSilence(); }, kTick, kTick);
 }

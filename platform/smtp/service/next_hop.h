@@ -35,7 +35,7 @@ struct OutgoingMail {
 
 class NextHop {
  public:
-  // smtp://host:port or smtps://...; empty for none. Throws a std::runtime_error for anything else. `name` is what
+  // smtp://host:port or smtps://...; empty for none. Throws as RequireServer for anything else. `name` is what
   // people call it, as in "next hop". The journal tells of transfers that it keeps waiting. The server is greeted as
   // `own_name`, unless the address has another name for its path.
   NextHop(std::string name, std::string url, Journal journal, const std::string& own_name = sys::FullyQualifiedName());

@@ -78,21 +78,6 @@ void KeepFromChildren(Socket& socket) {
   fcntl(socket.native_handle(), F_SETFD, FD_CLOEXEC);
 }
 
-tcp::endpoint ParseEndpoint(const std::string& text) {
-  const size_t colon = text.rfind(':');
-  std::string host = text.substr(0, colon);
-  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
-  ErrorCode error;
-  const asio::ip::address address = asio::ip::make_address(host, error);
-  char* end = nullptr;
-  const std::string port = colon == text.npos ? "" : text.substr(colon + 1);
-  const unsigned long number = strtoul(port.c_str(), &end, 10);
-  if (error || port.empty() || *end || number > 0xFFFF) {
-    throw std::runtime_error("\"" + text + "\" is no address to listen at, such as 127.0.0.1:2525.");
-  }
-  return {address, static_cast<unsigned short>(number)};
-}
-
 // What the administrator can do about it.
 const char* AdviceFor(const ErrorCode& error) {
   if (error == asio::error::address_in_use) return ". As root, \"ss -ltnp\" names the program that has it.";

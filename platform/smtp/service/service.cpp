@@ -54,16 +54,6 @@ DWORD MostWaiting() {
 }
 
 // With a zero, which elsewhere means "no limit", no mail would come or leave.
-void RefuseZeros(const ServiceSettings& settings) {
-  const std::pair<const char*, DWORD> limits[] = {{"LargestMessage", settings.largest_message},
-                                                  {"Connections", settings.connections},
-                                                  {"ConnectionsPerClient", settings.connections_per_client},
-                                                  {"QueueWorkers", settings.queue_workers}};
-  for (const auto& [name, value] : limits) {
-    if (value == 0) throw std::runtime_error(std::string(name) + " cannot be 0.");
-  }
-}
-
 }  // namespace
 
 struct Service::State {
@@ -125,7 +115,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
                     .has_next_hop = next_hop.exists(),
                     .largest_message = settings.largest_message,
                     .accept = delivery_rules.accept} {
-  RefuseZeros(settings);
+  RequireUsable(settings);
   sys::RaiseFileLimit();
   signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
   const auto add = [this](Stage stage) {

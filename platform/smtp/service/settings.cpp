@@ -1,6 +1,9 @@
-// Reads the SMTP service's settings from the registry.
+// Reads the SMTP service's settings from the registry, and tells which it cannot work with.
+#include <curl/curl.h>
+
 #include "platform/net/url.h"
 #include "platform/smtp/service.h"
+#include "platform/smtp/service/networks.h"
 #include "platform/system/registry.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
@@ -33,6 +36,32 @@ ServiceSettings ReadServiceSettings(const std::u16string& registry_key) {
   settings.connections_per_client = key.Number(u"ConnectionsPerClient").value_or(settings.connections_per_client);
   settings.queue_workers = key.Number(u"QueueWorkers").value_or(settings.queue_workers);
   return settings;
+}
+
+void RequireServer(const std::string& name, const std::string& url) {
+  const std::string start = text::ToLowerAscii(url.substr(0, url.find("://")));
+  const std::unique_ptr<CURLU, void (*)(CURLU*)> address(curl_url(), curl_url_cleanup);
+  if ((start == "smtp" || start == "smtps") &&
+      curl_url_set(address.get(), CURLUPART_URL, WithoutAccount(url).c_str(), 0) == CURLUE_OK) {
+    return;
+  }
+  throw std::runtime_error(
+      "The " + name +
+      " has to be given as smtp://host:port or smtps://name:password@host:port, with %2F for a / in the password.");
+}
+
+void RequireUsable(const ServiceSettings& settings) {
+  ParseEndpoint(settings.listen);
+  Networks{settings.relay_networks};
+  if (!settings.mail_server.empty()) RequireServer("mail server", settings.mail_server);
+  if (!settings.next_hop.empty()) RequireServer("next hop", settings.next_hop);
+  const std::pair<const char*, DWORD> limits[] = {{"LargestMessage", settings.largest_message},
+                                                  {"Connections", settings.connections},
+                                                  {"ConnectionsPerClient", settings.connections_per_client},
+                                                  {"QueueWorkers", settings.queue_workers}};
+  for (const auto& [name, value] : limits) {
+    if (value == 0) throw std::runtime_error(std::string(name) + " cannot be 0.");
+  }
 }
 
 std::string WithoutAccount(const std::string& next_hop) {

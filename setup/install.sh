@@ -51,14 +51,24 @@ read_arguments() {
   unit=/etc/systemd/system/$account.service
 }
 
+# Without those of the service, which is stopped when its time has come.
+programs_in_use() {
+  local process program
+  find /proc/[0-9]*/exe -maxdepth 0 -lname "$folder/*" -printf '%h %l\n' 2>/dev/null | while read -r process program; do
+    grep -qs "/$account\.service$" "$process/cgroup" || echo "$program"
+  done
+}
+
 check_folder() {
+  # An update that was killed between two steps of replace_programs has left no others.
+  [ -e "$programs" ] || [ ! -d "$programs.old" ] || mv "$programs.old" "$programs"
   [ "$folder" != "$(realpath "$build/installation")" ] || fail "$folder is the build's own installation; copy it first"
   [ ! -f "$(dirname "$folder")/programs/.installed" ] || fail "$folder lies in the installation $(dirname "$folder"); name that"
   if [ -e "$folder" ] && [ ! -f "$programs/.installed" ] && [ ! -f "$folder/registry.db" ]; then
     [ -d "$folder" ] && [ -z "$(ls -A "$folder")" ] || fail "$folder holds something else than an installation"
   fi
   local running
-  running=$(find /proc/[0-9]*/exe -maxdepth 0 -lname "$folder/*" -printf '%l\n' 2>/dev/null | sort -u | xargs -d '\n') || true
+  running=$(programs_in_use | sort -u | xargs -d '\n') || true
   [ -z "$running" ] || fail "stop what still runs in $folder: $running"
   [ -n "$account" ] || return 0
   [[ ! $folder/ =~ ^(/tmp|/var/tmp)/ ]] ||
@@ -85,9 +95,12 @@ add_account() {
   as_account test -x "$(dirname "$folder")" || fail "the account $account can't reach $(dirname "$folder")"
 }
 
-as_account() {
-  if [ -z "$account" ]; then "$@"; else setpriv --reuid "$account" --regid "$account" --clear-groups "$@"; fi
-}
+# From a folder that every account can read.
+as_account() (
+  cd /
+  [ -z "$account" ] || set -- setpriv --reuid "$account" --regid "$account" --clear-groups "$@"
+  exec "$@"
+)
 
 # A copy of a build's installation has programs and data in one folder. The registry goes last, for it marks such a one.
 move_data_apart() {
@@ -101,17 +114,14 @@ move_data_apart() {
   mv "$folder/registry.db" "$data/"
 }
 
-# The new programs take the place of all the old ones.
+# Beside the old ones, which the service still uses.
 copy_programs() {
-  rm -rf "$programs.new"
+  rm -rf "$programs.new" "$programs.old"
   mkdir "$programs.new"
   (cd "$build/installation" && xargs -a "$build/deliverables.txt" install -m 755 -t "$programs.new")
-  touch "$programs.new/.installed"
+  cp "$programs/.installed" "$programs.new/"
+  [ -z "$account" ] || keep_libraries
   sync -f "$programs.new"
-  find "$programs" -mindepth 1 ! -name .installed -delete
-  mv -f "$programs.new"/* "$programs/"
-  rm -r "$programs.new"
-  install -m 755 "$checkout/quillon" "$folder/quillon"
 }
 
 # They came with packages for building, and "apt autoremove" would take them along with those. The file .installed lists
@@ -119,10 +129,31 @@ copy_programs() {
 keep_libraries() {
   command -v apt-mark >/dev/null || return 0
   local files packages
-  files=$(ldd "$programs"/* 2>/dev/null | sed -n 's|.* => \(/[^ ]*\) .*|\1\n/usr\1|p' | sort -u)
+  files=$(ldd "$programs.new"/* 2>/dev/null | sed -n 's|.* => \(/[^ ]*\) .*|\1\n/usr\1|p' | sort -u) || true
   packages=$(xargs dpkg -S <<<"$files" 2>/dev/null | sed 's|: /.*||; s|, |\n|g' | sort -u) || true
-  xargs apt-mark showauto <<<"$packages" >>"$programs/.installed"
+  xargs apt-mark showauto <<<"$packages" >>"$programs.new/.installed"
   xargs apt-mark manual <<<"$packages" >/dev/null
+}
+
+is_serving() {
+  [ -n "$account" ] && [[ $(systemctl is-active "$account" 2>/dev/null) =~ ^(active|activating|reloading)$ ]]
+}
+
+# Mail waits from here on. If anything fails, the service goes on with its old programs.
+stop_service() {
+  ! is_serving || was_serving=yes
+  trap go_back EXIT
+  [ -z "$was_serving" ] || systemctl stop "$account"
+}
+
+go_back() {
+  [ ! -d "$programs.old" ] || { rm -rf "$programs" && mv "$programs.old" "$programs"; }
+  [ -z "$was_serving" ] || { echo "The service goes on with its old programs." && systemctl start "$account"; } >&2
+}
+
+replace_programs() {
+  mv "$programs" "$programs.old"
+  mv "$programs.new" "$programs"
 }
 
 give_data_to_account() {
@@ -136,13 +167,28 @@ give_data_to_account() {
 
 write_unit() {
   sed "s|@ACCOUNT@|$account|g; s|@FOLDER@|$folder|g" "$checkout/setup/quillon.service" >"$unit"
+  [ ! -d /run/systemd/system ] || systemctl daemon-reload
+}
+
+start_service() {
+  [ -z "$was_serving" ] || systemctl start "$account"
+  trap - EXIT
+  rm -rf "$programs.old"
+  install -m 755 "$checkout/quillon" "$folder/quillon"
+}
+
+tell_next_steps() {
+  echo "Quillon is installed in $folder. Its commands:   $folder/quillon"
+  [ -n "$account" ] || return 0
   local sudo=${SUDO_USER:+sudo }
+  [ -z "$was_serving" ] || { echo "The service has started again." && return; }
   echo "To start it now and with the machine:"
-  echo "  ${sudo}systemctl daemon-reload && ${sudo}systemctl enable --now $account"
+  echo "  ${sudo}systemctl enable --now $account"
   echo "To let somebody administer it:"
   echo "  ${sudo}usermod --append --groups $account NAME"
 }
 
+was_serving=''
 read_arguments "$@"
 check_folder
 umask 022
@@ -153,8 +199,10 @@ touch "$programs/.installed"
 [ -d "$data" ] || mkdir -m 700 "$data"
 move_data_apart
 copy_programs
+stop_service
+replace_programs
 [ -z "$account" ] || give_data_to_account
-[ -z "$account" ] || keep_libraries
-(cd / && as_account env -u QUILLON_HOME "$programs/quillon-setup")
-echo "Quillon is installed in $folder. Its commands:   $folder/quillon"
+as_account env -u QUILLON_HOME "$programs/quillon-setup"
 [ -z "$account" ] || write_unit
+start_service
+tell_next_steps

@@ -41,16 +41,26 @@ says "holds something else" install other
 [ "$(id -u)" != 0 ] || says "could not start in /tmp/none" "$checkout/setup/install.sh" "$build" /tmp/none
 [ ! -e /tmp/none ]
 
+# A copy of a checkout is built for itself, and keeps what lies in its build.
+mkdir theirs
+cp "$checkout"/{quillon,packages.txt,CMakePresets.json} theirs
+printf '%s\n' 'cmake_minimum_required(VERSION 3.25)' 'project(small NONE)' \
+  'add_custom_target(installation COMMAND cmake -E touch made)' >theirs/CMakeLists.txt
+theirs/quillon build
+mv theirs/build/default/{made,mail}
+cp -a theirs copied
+copied/quillon build
+[ -f copied/build/default/made ] && [ -f copied/build/default/mail ] && [ ! -e theirs/build/default/made ]
+
+touch -d '+1 day' copied/CMakeLists.txt
+says "copied/CMakeLists.txt is dated in the future" copied/quillon build
+
 # What root has built in somebody's checkout, and what he builds there now, is the owner's.
 if [ "$(id -u)" = 0 ]; then
   chmod 755 "$work"
-  mkdir -p theirs/build/default
-  cp "$checkout"/{quillon,packages.txt} theirs
-  printf '%s\n' 'rule make' '  command = touch $out' 'build installation: make' >theirs/build/default/build.ninja
-  echo 'QUILLON_TESTS:BOOL=OFF' >theirs/build/default/CMakeCache.txt
   chown nobody theirs
   theirs/quillon build
-  [ -f theirs/build/default/installation ]
+  [ -f theirs/build/default/made ]
   [ -z "$(find theirs/build ! -user nobody)" ]
 fi
 

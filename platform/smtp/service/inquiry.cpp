@@ -1,7 +1,8 @@
 #include "platform/smtp/service/inquiry.h"
 
 #include <poll.h>
-#include <sys/socket.h>
+
+#include <csignal>
 
 #include "platform/com/error.h"
 #include "platform/smtp/service/server_handle.h"
@@ -71,9 +72,11 @@ class Inquiry::Connection {
   DWORD last_used_ = 0;
 };
 
-// The library takes leave, and would wait for the answer.
+// The library hangs up without a word, and the server would report a lost connection.
 Inquiry::Connection::~Connection() {
-  shutdown(Socket(), SHUT_RD);
+  constexpr std::string_view kLeave = "QUIT\r\n";
+  size_t sent = 0;
+  curl_easy_send(handle_.get(), kLeave.data(), kLeave.size(), &sent);
 }
 
 curl_socket_t Inquiry::Connection::Socket() const {
@@ -139,7 +142,9 @@ Answer Inquiry::Connection::Ask(const std::string& sender, const std::string& re
 }
 
 Inquiry::Inquiry(std::string url, Journal journal, const std::string& own_name)
-    : url_(WithGreeting(std::move(url), own_name)), journal_(std::move(journal)) {}
+    : url_(WithGreeting(std::move(url), own_name)), journal_(std::move(journal)) {
+  signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
+}
 
 Inquiry::~Inquiry() = default;
 

@@ -16,19 +16,17 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr auto kPatience = 4s;      // with the server
-constexpr auto kLongestQueue = 1s;  // while others ask it
-constexpr DWORD kPause = 30'000;    // milliseconds, after which a server that could not be reached is tried again
+constexpr auto kLongestQueue = 3s;     // while others ask
+constexpr auto kLongestGreeting = 4s;  // until the server is ready
+constexpr auto kLongestAnswer = 8s;    // some let whoever names an unknown recipient wait for five
+constexpr DWORD kPause = 30'000;       // milliseconds, after which a server that could not be reached is tried again
 constexpr size_t kMostConnections = 8;
 // Of one connection. Many servers slow down or hang up on whoever is refused more often, or never sends a mail.
 constexpr DWORD kMostQuestions = 80;
 constexpr DWORD kMostRefusals = 8;
 constexpr DWORD kLongestIdle = 60'000;  // milliseconds
 constexpr size_t kMostOfReply = 10'000;
-
-long MillisecondsTo(Clock::time_point deadline) {
-  return std::max(0L, long(std::chrono::duration_cast<std::chrono::milliseconds>(deadline - Clock::now()).count()));
-}
+constexpr int kTick = 100;  // milliseconds
 
 // The last line is the one without a hyphen behind the code.
 bool IsWhole(std::string_view reply) {
@@ -54,19 +52,20 @@ class Inquiry::Connection {
   Connection(const std::string& url, const std::atomic<bool>& is_stopped) : handle_(url), is_stopped_(is_stopped) {}
   ~Connection();
 
-  std::string Open(Clock::time_point deadline);  // why it failed; else empty
-  Answer Ask(const std::string& sender, const std::string& recipient, Clock::time_point deadline);
+  std::string Open();  // why it failed; else empty
+  Answer Ask(const std::string& sender, const std::string& recipient);
   bool is_worn_out() const { return questions_ >= kMostQuestions || refusals_ >= kMostRefusals; }
   bool has_idled_long() const { return sys::TickCount() - last_used_ > kLongestIdle; }
 
  private:
-  std::string Say(const std::string& command, Clock::time_point deadline);
-  bool Wait(short events, Clock::time_point deadline) const;
+  std::string Say(const std::string& command);
+  bool Wait(short events) const;
   curl_socket_t Socket() const;
 
   ServerHandle handle_;
   const std::atomic<bool>& is_stopped_;
   std::optional<std::string> mail_;  // the command with which one has been begun
+  Clock::time_point deadline_;       // of the question
   DWORD questions_ = 0;
   DWORD refusals_ = 0;
   DWORD last_used_ = 0;
@@ -85,31 +84,31 @@ curl_socket_t Inquiry::Connection::Socket() const {
   return socket;
 }
 
-std::string Inquiry::Connection::Open(Clock::time_point deadline) {
+std::string Inquiry::Connection::Open() {
   char error[CURL_ERROR_SIZE] = "";
   handle_.Set(CURLOPT_CONNECT_ONLY, 1L);
-  handle_.Set(CURLOPT_TIMEOUT_MS, std::max(1L, MillisecondsTo(deadline)));
+  handle_.Set(CURLOPT_TIMEOUT_MS, long(std::chrono::milliseconds(kLongestGreeting).count()));
   handle_.Set(CURLOPT_ERRORBUFFER, error);
   const CURLcode result = curl_easy_perform(handle_.get());
   handle_.Set(CURLOPT_ERRORBUFFER, static_cast<char*>(nullptr));
   return result == CURLE_OK ? "" : *error ? error : curl_easy_strerror(result);
 }
 
-bool Inquiry::Connection::Wait(short events, Clock::time_point deadline) const {
+bool Inquiry::Connection::Wait(short events) const {
   pollfd ready = {Socket(), events, 0};
-  while (!is_stopped_ && Clock::now() < deadline) {
-    if (poll(&ready, 1, int(std::min(100L, MillisecondsTo(deadline) + 1))) > 0) return true;
+  while (!is_stopped_ && Clock::now() < deadline_) {
+    if (poll(&ready, 1, kTick) > 0) return true;
   }
   return false;
 }
 
 // The reply, or nothing.
-std::string Inquiry::Connection::Say(const std::string& command, Clock::time_point deadline) {
+std::string Inquiry::Connection::Say(const std::string& command) {
   const std::string line = command + "\r\n";
   for (size_t sent = 0; sent < line.size();) {
     size_t size = 0;
     const CURLcode result = curl_easy_send(handle_.get(), line.data() + sent, line.size() - sent, &size);
-    if (result == CURLE_AGAIN ? !Wait(POLLOUT, deadline) : result != CURLE_OK) return "";
+    if (result == CURLE_AGAIN ? !Wait(POLLOUT) : result != CURLE_OK) return "";
     sent += size;
   }
   std::string reply;
@@ -117,24 +116,25 @@ std::string Inquiry::Connection::Say(const std::string& command, Clock::time_poi
     char piece[1000];
     size_t size = 0;
     const CURLcode result = curl_easy_recv(handle_.get(), piece, sizeof piece, &size);
-    if (result == CURLE_AGAIN ? !Wait(POLLIN, deadline) : result != CURLE_OK || size == 0) return "";
+    if (result == CURLE_AGAIN ? !Wait(POLLIN) : result != CURLE_OK || size == 0) return "";
     reply.append(piece, size);
     if (reply.size() > kMostOfReply) return "";
   }
   return reply;
 }
 
-Answer Inquiry::Connection::Ask(const std::string& sender, const std::string& recipient, Clock::time_point deadline) {
+Answer Inquiry::Connection::Ask(const std::string& sender, const std::string& recipient) {
   ++questions_;
+  deadline_ = Clock::now() + kLongestAnswer;
   const bool is_plain = text::IsAscii(sender) && text::IsAscii(recipient);
   const std::string mail = "MAIL FROM:<" + sender + (is_plain ? ">" : "> SMTPUTF8");
   std::string reply;
   if (mail_ != mail) {
-    if (std::exchange(mail_, std::nullopt) && !Say("RSET", deadline).starts_with('2')) return {Answer::kNone, ""};
-    reply = Say(mail, deadline);
+    if (std::exchange(mail_, std::nullopt) && !Say("RSET").starts_with('2')) return {Answer::kNone, ""};
+    reply = Say(mail);
     if (reply.starts_with('2')) mail_ = mail;
   }
-  if (mail_) reply = Say("RCPT TO:<" + recipient + ">", deadline);
+  if (mail_) reply = Say("RCPT TO:<" + recipient + ">");
   last_used_ = sys::TickCount();
   const Answer answer = AnswerIn(reply);
   refusals_ += answer.kind == Answer::kRefused;
@@ -170,9 +170,9 @@ void Inquiry::GivePlaceBack(std::unique_ptr<Connection> connection) {
   has_place_.notify_one();
 }
 
-std::unique_ptr<Inquiry::Connection> Inquiry::Connect(Moment deadline) {
+std::unique_ptr<Inquiry::Connection> Inquiry::Connect() {
   auto connection = std::make_unique<Connection>(url_, is_stopped_);
-  const std::string failure = connection->Open(deadline);
+  const std::string failure = connection->Open();
   const std::lock_guard hold(lock_);
   if (failure.empty()) {
     failure_.reset();
@@ -189,12 +189,12 @@ Answer Inquiry::Ask(const std::string& sender, const std::string& recipient) {
   std::unique_ptr<Connection> connection;
   Answer answer = {Answer::kNone, ""};
   if (!TakePlace(&connection)) return answer;
-  const Moment deadline = Clock::now() + kPatience;
   const HRESULT result = com::Guard([&] {
-    if (connection) answer = connection->Ask(sender, recipient, deadline);
+    const auto start = Clock::now();
+    if (connection) answer = connection->Ask(sender, recipient);
     // The server may have ended a connection that nobody has used for long.
-    if (answer.kind == Answer::kNone && Clock::now() < deadline - kPatience / 2 && (connection = Connect(deadline))) {
-      answer = connection->Ask(sender, recipient, deadline);
+    if (answer.kind == Answer::kNone && Clock::now() < start + 1s && (connection = Connect())) {
+      answer = connection->Ask(sender, recipient);
     }
     return S_OK;
   });

@@ -18,7 +18,7 @@ class Inquiry {
   ~Inquiry();
 
   // What it would say if the mail came now: kTaken, kRefused, or one of the others when that isn't known. From any
-  // thread, and within five seconds. A server that cannot be reached is left alone for half a minute.
+  // thread, and within seconds. A server that cannot be reached is left alone for half a minute.
   Answer Ask(const std::string& sender, const std::string& recipient);
 
   // Each question that waits, and each later one, gets no answer.
@@ -26,11 +26,10 @@ class Inquiry {
 
  private:
   class Connection;
-  using Moment = std::chrono::steady_clock::time_point;
 
   bool TakePlace(std::unique_ptr<Connection>* idle);
   void GivePlaceBack(std::unique_ptr<Connection> connection);
-  std::unique_ptr<Connection> Connect(Moment deadline);
+  std::unique_ptr<Connection> Connect();
 
   const std::string url_;
   const Journal journal_;

@@ -20,9 +20,6 @@ constexpr DWORD kWindows1252 = 1252;
 constexpr DWORD kIso2022Jp = 50220;
 constexpr DWORD kGb2312 = 936;
 constexpr DWORD kUtf16 = 1200;
-constexpr DWORD kUtf16Be = 1201;
-constexpr DWORD kUtf32 = 12000;
-constexpr DWORD kUtf32Be = 12001;
 
 constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
 constexpr char kEscape = '\x1B';
@@ -61,20 +58,12 @@ bool HasLongLine(std::string_view lines) {
   return false;
 }
 
-// A label such as "utf-16" leaves the order open. The mark tells it, or else the zero of a first ASCII character.
-DWORD WithByteOrder(DWORD code_page, std::string_view bytes) {
-  if (code_page == kUtf32 && bytes.starts_with("\0\0"sv)) return kUtf32Be;
-  const bool is_big = bytes.starts_with("\xFE\xFF") || (bytes.size() > 1 && !bytes[0] && text::IsLetter(bytes[1])) ||
-                      bytes.starts_with("\0<"sv);
-  return code_page == kUtf16 && is_big ? kUtf16Be : code_page;
-}
-
 }  // namespace
 
 Body::Body(com::Ptr<IMimeEntity> part) : part_(std::move(part)), limits_(LimitsOf(*part_)) {
   com::Check(com::ReadAll(DataOf(part_.get()).get(), &bytes_));
   ChooseCodePage();
-  code_page_ = WithByteOrder(code_page_, bytes_);
+  code_page_ = text::WithByteOrder(code_page_, bytes_);
   if (!KeepsAscii(code_page_)) SwitchToUtf8();
 }
 

@@ -115,6 +115,12 @@ constexpr LanguageGroup kLanguageGroups[] = {
     {12, 1255, 862}, {13, 1256, 720}, {14, 1258, 1258}, {15, 0, 1},     {16, 0, 1},     {17, 0, 1},
 };
 
+constexpr DWORD kUnicodeFamily = 1200, kWesternEurope = 1252;
+constexpr DWORD kUtf16 = 1200, kUtf16Big = 1201, kUtf32 = 12000, kUtf32Big = 12001;
+
+// The converters without a code page have a number behind all of those, by their place in ICU's own list.
+constexpr DWORD kFirstOther = 0x10000;
+
 const Entry* FindByName(std::string_view name) {
   for (const Entry& entry : kCharsets) {
     if (EqualNoCaseAscii(name, entry.name)) return &entry;
@@ -122,17 +128,12 @@ const Entry* FindByName(std::string_view name) {
   return nullptr;
 }
 
-// By one of the many other names that ICU knows.
-const Entry* FindByAlias(std::string_view name) {
-  UErrorCode error = U_ZERO_ERROR;
-  const char* converter = ucnv_getAlias(std::string(name).c_str(), 0, &error);
-  if (U_FAILURE(error) || !converter) return nullptr;
-  const std::string_view found = converter;
+const Entry* FindByConverter(std::string_view converter) {
   for (const Entry& entry : kCharsets) {
-    if (found == entry.converter) return &entry;
+    if (converter == entry.converter) return &entry;
   }
   for (const auto& narrower : kNarrower) {
-    if (found == narrower.converter) return FindByName(narrower.charset);
+    if (converter == narrower.converter) return FindByName(narrower.charset);
   }
   return nullptr;
 }
@@ -181,11 +182,12 @@ std::optional<std::basic_string<Char>> Collect(size_t likely_size, Run run) {
 
 icu::LocalUConverterPointer OpenConverter(DWORD code_page) {
   const Entry* entry = FindByEncoding(code_page);
-  if (!entry) return icu::LocalUConverterPointer();
+  const char* const other = code_page < kFirstOther ? nullptr : ucnv_getAvailableName(int32_t(code_page - kFirstOther));
+  if (!entry && !other) return icu::LocalUConverterPointer();
   UErrorCode error = U_ZERO_ERROR;
-  icu::LocalUConverterPointer converter(ucnv_open(entry->converter, &error));
+  icu::LocalUConverterPointer converter(ucnv_open(entry ? entry->converter : other, &error));
   ucnv_setToUCallBack(converter.getAlias(), ReplaceMalformed, nullptr, nullptr, nullptr, &error);
-  if (entry->family != 1200) ucnv_setSubstString(converter.getAlias(), u"?", 1, &error);
+  if (entry && entry->family != kUnicodeFamily) ucnv_setSubstString(converter.getAlias(), u"?", 1, &error);
   if (U_FAILURE(error)) converter.adoptInstead(nullptr);
   return converter;
 }
@@ -193,21 +195,42 @@ icu::LocalUConverterPointer OpenConverter(DWORD code_page) {
 std::optional<Charset> FindCharset(std::string_view name) {
   if (name.empty()) return std::nullopt;  // for ICU this means its own default
   const Entry* entry = FindByName(name);
-  if (!entry) entry = FindByAlias(name);
-  if (!entry) return std::nullopt;
-  return Charset{entry->name, entry->family, entry->encoding};
+  if (entry) return Charset{entry->name, entry->family, entry->encoding};
+  UErrorCode error = U_ZERO_ERROR;
+  const char* const converter = ucnv_getAlias(std::string(name).c_str(), 0, &error);
+  if (U_FAILURE(error) || !converter) return std::nullopt;
+  entry = FindByConverter(converter);
+  if (entry) return Charset{entry->name, entry->family, entry->encoding};
+  DWORD place = 0;
+  while (std::string_view(converter) != ucnv_getAvailableName(int32_t(place))) ++place;
+  return Charset{ToLowerAscii(name), kWesternEurope, kFirstOther + place};
 }
 
 std::optional<Charset> CharsetInPage(std::string_view page) {
   constexpr size_t kHead = 1024;  // where a page has to name it
   constexpr std::string_view kName = "charset=";
-  constexpr DWORD kUnicodeFamily = 1200;
   const std::string head = ToLowerAscii(page.substr(0, kHead));
   const size_t name = head.find(kName, head.find("<meta"));
   const size_t begin = name == head.npos ? head.npos : head.find_first_not_of("\"' ", name + kName.size());
   if (begin == head.npos) return std::nullopt;
   const std::optional<Charset> own = FindCharset(head.substr(begin, head.find_first_of("\"' ;/>", begin) - begin));
   return TellsEncoding(own) && own->family != kUnicodeFamily ? own : std::nullopt;
+}
+
+DWORD WithByteOrder(DWORD encoding, std::string_view start) {
+  constexpr size_t kEnough = 1024;
+  if (encoding == kUtf32 && start.starts_with(std::string_view("\0\0", 2))) return kUtf32Big;
+  if (encoding != kUtf16 || start.starts_with("\xFF\xFE")) return encoding;
+  if (start.starts_with("\xFE\xFF")) return kUtf16Big;
+  ptrdiff_t high_first = 0;  // how many more units have their zero in front
+  for (size_t i = 0; i + 1 < std::min(start.size(), kEnough); i += 2) high_first += !start[i] - !start[i + 1];
+  return high_first > 0 ? kUtf16Big : kUtf16;
+}
+
+std::optional<DWORD> EncodingOfText(std::string_view label, bool is_page, std::string_view start) {
+  std::optional<Charset> charset = FindCharset(label);
+  if (!TellsEncoding(charset) && is_page) charset = CharsetInPage(start);
+  return TellsEncoding(charset) ? std::optional(WithByteOrder(charset->encoding, start)) : std::nullopt;
 }
 
 std::optional<std::string> CharsetOfCodePage(DWORD code_page) {

@@ -29,6 +29,7 @@ TEST(Charset, FoundByNameAndAlias) {
       {"iso-8859-8-i", "iso-8859-8-i", 1255, 38598},
       {"UTF8", "utf-8", 1200, 65001},
       {"utf-16", "utf-16", 1200, 1200},
+      {"Latin6", "latin6", 1252, FindCharset("iso-8859-10")->encoding},
       {"", nullptr, 0, 0},
       {"no-such-charset", nullptr, 0, 0},
   };
@@ -56,6 +57,7 @@ TEST(Charset, DecodesTheWholeCodePage) {
       {50220, "\x1B$B$\"-!\x1B(B a", u"あ① a"},
       {65000, "+AOQ-b", u"äb"},
       {1200, std::string_view("a\0\xE4\0", 4), u"aä"},
+      {FindCharset("ebcdic-cp-us")->encoding, "\x83\x81\x86\x51", u"café"},
       {65001, "\xC3\xA4\xFF!", u"ä\uFFFD!"},
       // Malformed bytes are replaced, and the text goes on.
       {932, "a\x82 b\xFF!", u"a\uFFFD b\uFFFD!"},
@@ -69,6 +71,30 @@ TEST(Charset, DecodesTheWholeCodePage) {
   for (const auto& c : cases) EXPECT_EQ(Decode(c.code_page, c.bytes), c.text) << c.code_page << ' ' << c.bytes;
   EXPECT_EQ(Decode(0, "a"), std::nullopt);
   EXPECT_EQ(Decode(4711, "a"), std::nullopt);
+}
+
+TEST(Charset, OfAMailsTextIsWhatItsLabelOrThePageSays) {
+  using namespace std::string_view_literals;
+  constexpr std::string_view kPage = "<META charset='koi8-r'>";
+  const struct {
+    std::string_view label;
+    bool is_page;
+    std::string_view start;
+    std::optional<DWORD> encoding;
+  } cases[] = {
+      {"koi8-r", false, "", 20866},
+      {"", false, kPage, std::nullopt},
+      {"us-ascii", true, kPage, 20866},
+      {"unheard-of", true, kPage, 20866},
+      {"utf-8", true, kPage, 65001},
+      {"utf-16", false, "\xFE\xFF\x4E\0"sv, 1201},
+      {"utf-16", false, "\xFF\xFE\0\x4E"sv, 1200},
+      {"utf-16", false, "\0\r\0\n\0a"sv, 1201},
+      {"utf-16", false, "\0\x4E\0\x4E\r\0\n\0a\0"sv, 1200},
+      {"utf-32", false, "\0\0\0a"sv, 12001},
+      {"utf-32", false, "a\0\0\0"sv, 12000},
+  };
+  for (const auto& c : cases) EXPECT_EQ(EncodingOfText(c.label, c.is_page, c.start), c.encoding) << c.label << c.start;
 }
 
 TEST(Charset, EncodesWithReplacements) {

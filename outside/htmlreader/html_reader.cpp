@@ -16,6 +16,11 @@ constexpr struct {
 } kHidden[] = {{"script", u"</script"}, {"style", u"</style"}, {"title", u"</title"}};
 
 constexpr Name kLinkAttributes[] = {"href", "src", "action", "background"};
+constexpr Name kBase = "base", kStyle = "style", kHiddenAttribute = "hidden";
+
+// Of a line before its first hidden text, so much is read once more: the word that goes on behind that, and the phrase
+// around it.
+constexpr size_t kBeforeHidden = 64;
 
 char16_t TakeOne(Text& rest) {
   const char16_t c = rest.front();
@@ -57,26 +62,31 @@ bool EndsName(char16_t c) {
 
 }  // namespace
 
-Content Read(std::u16string_view page) {
+Content Read(std::u16string_view page, HiddenText hidden) {
   Content content;
-  Reader reader(&content, Reader::Links::kCollect);
+  Reader reader(&content, Reader::Links::kCollect, hidden);
   reader.Read(page);
   reader.Finish();
   return content;
 }
 
 void Reader::Read(std::u16string_view block) {
+  if (content_.text.empty()) kept_ = 0;
   while (!block.empty()) (this->*state_)(block);
+  if (reads_both_ways_) KeepLineSoFar();
 }
 
 void Reader::Finish() {
-  if (state_ == &Reader::InReference && !is_link_) layout_.Add(reference_.Text());
-  if (state_ == &Reader::AfterBracket) layout_.Add(u"<");
-  if (is_link_) EndLink();
+  if (state_ == &Reader::InReference && value_is_ == Value::kOther) Show(reference_.Text());
+  if (state_ == &Reader::AfterBracket) Show(u"<");
+  if (value_is_ == Value::kLink) EndValue();
+  if (!has_second_line_) return;
+  layout_.StartLine();
+  content_.text += second_line_;
 }
 
 void Reader::InText(Text& rest) {
-  layout_.Add(TakeText(rest));
+  Show(TakeText(rest));
   if (rest.empty()) return;
   if (TakeOne(rest) == '<') {
     state_ = &Reader::AfterBracket;
@@ -88,11 +98,13 @@ void Reader::InText(Text& rest) {
 
 void Reader::InReference(Text& rest) {
   if (!reference_.Take(rest)) return;
-  if (is_link_)
-    link_ += reference_.Text();
-  else
-    layout_.Add(reference_.Text());
-  state_ = is_link_ ? &Reader::InValue : &Reader::InText;
+  if (value_is_ == Value::kOther) {
+    Show(reference_.Text());
+    state_ = &Reader::InText;
+  } else {
+    value_ += reference_.Text();
+    state_ = &Reader::InValue;
+  }
 }
 
 void Reader::AfterBracket(Text& rest) {
@@ -109,7 +121,7 @@ void Reader::AfterBracket(Text& rest) {
       state_ = &Reader::InDeclaration;
       break;
     default:
-      layout_.Add(u"<");
+      Show(u"<");
       state_ = &Reader::InText;
       return;
   }
@@ -125,6 +137,8 @@ void Reader::BeginTag(bool is_end) {
   tag_ = {};
   is_end_tag_ = is_end;
   closes_itself_ = false;
+  hides_ = false;
+  sight_ = Sight::kUnsaid;
   state_ = &Reader::InTagName;
 }
 
@@ -145,10 +159,12 @@ void Reader::BeforeAttribute(Text& rest) {
 
 void Reader::InAttributeName(Text& rest) {
   const Text name = TakeUntil(rest, [](char16_t c) { return EndsName(c) || c == '='; });
-  if (wants_links_) {
+  if (wants_links_ || reads_both_ways_) {
     for (const char16_t c : name) attribute_.Append(c);
   }
-  if (!rest.empty()) state_ = &Reader::AfterAttributeName;
+  if (rest.empty()) return;
+  hides_ |= attribute_ == kHiddenAttribute;
+  state_ = &Reader::AfterAttributeName;
 }
 
 void Reader::AfterAttributeName(Text& rest) {
@@ -164,15 +180,17 @@ void Reader::AfterAttributeName(Text& rest) {
 void Reader::BeforeValue(Text& rest) {
   if (!SkipSpace(rest)) return;
   quote_ = rest.front() == '"' || rest.front() == '\'' ? TakeOne(rest) : 0;
-  is_link_ = wants_links_ && !is_end_tag_ && std::ranges::count(kLinkAttributes, attribute_) > 0;
+  if (!is_end_tag_ && wants_links_ && std::ranges::count(kLinkAttributes, attribute_) > 0) value_is_ = Value::kLink;
+  if (!is_end_tag_ && reads_both_ways_ && attribute_ == kStyle) value_is_ = Value::kStyle;
   state_ = &Reader::InValue;
 }
 
 void Reader::InValue(Text& rest) {
-  const Text value = TakeUntil(rest, [quote = quote_, is_link = is_link_](char16_t c) {
-    return (quote ? c == quote : text::IsSpace(c) || c == '>') || (c == '&' && is_link);
+  const bool is_read = value_is_ != Value::kOther;
+  const Text value = TakeUntil(rest, [quote = quote_, is_read](char16_t c) {
+    return (quote ? c == quote : text::IsSpace(c) || c == '>') || (c == '&' && is_read);
   });
-  if (is_link_) link_ += value;
+  if (is_read) value_ += value;
   if (rest.empty()) return;
   if (rest.front() == '&') {
     TakeOne(rest);
@@ -181,21 +199,62 @@ void Reader::InValue(Text& rest) {
     return;
   }
   if (quote_) TakeOne(rest);
-  if (is_link_) EndLink();
+  if (is_read) EndValue();
   state_ = &Reader::BeforeAttribute;
 }
 
-void Reader::EndLink() {
-  std::erase_if(link_, [](char16_t c) { return c == '\t' || c == '\r' || c == '\n'; });
-  if (const Text link = text::Trim(link_); !link.empty()) content_.links.emplace_back(link);
-  link_.clear();
-  is_link_ = false;
+void Reader::EndValue() {
+  if (value_is_ == Value::kStyle) {
+    sight_ = SightByStyle(value_);
+  } else {
+    std::erase_if(value_, [](char16_t c) { return c == '\t' || c == '\r' || c == '\n'; });
+    if (const Text link = text::Trim(value_); !link.empty()) content_.links.emplace_back(link);
+    if (tag_ == kBase && content_.base.empty()) content_.base = text::Trim(value_);
+  }
+  value_.clear();
+  value_is_ = Value::kOther;
+}
+
+void Reader::Show(Text text) {
+  layout_.Add(text);
+  if (has_second_line_ && !hiding_.is_on()) second_layout_.Add(text);
+}
+
+void Reader::LayOutTag() {
+  const auto lay_out = [&](Layout& layout) { is_end_tag_ ? layout.End(tag_) : layout.Start(tag_); };
+  if (!reads_both_ways_) return lay_out(layout_);
+  const bool was_hidden = hiding_.is_on();
+  const bool is_hidden =
+      hiding_.Takes(tag_, is_end_tag_, sight_ == Sight::kHidden || (hides_ && sight_ == Sight::kUnsaid));
+  if (is_hidden && !was_hidden && !has_second_line_) BeginSecondLine();
+  lay_out(layout_);
+  if (!has_second_line_ || is_hidden) return;
+  lay_out(second_layout_);
+  if (!second_line_.ends_with(u'\n')) return;
+  content_.text += std::exchange(second_line_, {});
+  has_second_line_ = false;
+}
+
+// A hidden block at the start of a line parts no word.
+void Reader::BeginSecondLine() {
+  if (layout_.is_at_line_start() && Layout::IsBlock(tag_)) return;
+  KeepLineSoFar();
+  second_line_ = line_so_far_.substr(line_so_far_.rfind(u'\n') + 1);
+  second_layout_.GoOnLike(layout_);
+  has_second_line_ = true;
+}
+
+void Reader::KeepLineSoFar() {
+  const Text added = Text(content_.text).substr(kept_);
+  kept_ = content_.text.size();
+  line_so_far_ += added.substr(added.size() - std::min(added.size(), kBeforeHidden));
+  line_so_far_.erase(0, line_so_far_.size() - std::min(line_so_far_.size(), kBeforeHidden));
 }
 
 void Reader::EndTag() {
   state_ = &Reader::InText;
-  if (is_end_tag_) return layout_.End(tag_);
-  layout_.Start(tag_);
+  LayOutTag();
+  if (is_end_tag_) return;
   // Mail programs differ on <title/>. The reading that hides nothing is the safe one.
   if (closes_itself_) return;
   for (const auto& hidden : kHidden) {

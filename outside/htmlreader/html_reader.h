@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "outside/htmlreader/hiding.h"
 #include "outside/htmlreader/layout.h"
 #include "outside/htmlreader/name.h"
 #include "outside/htmlreader/reference.h"
@@ -21,17 +22,25 @@ struct Content {
   std::u16string text;
   // The values of href, src, action and background in the page's order, without the white space that browsers drop.
   std::vector<std::u16string> links;
+  std::u16string base;  // the one of them by which the page completes the others; empty without <base href>
 };
 
-Content Read(std::u16string_view page);
+// Text that an element hides is read like any other. `kBothWays` adds the same line without it: behind "chxeap" for
+// ch<b hidden>x</b>eap stands a line "cheap".
+enum class HiddenText { kAsShown, kBothWays };
+
+Content Read(std::u16string_view page, HiddenText hidden = HiddenText::kAsShown);
 
 // For a page that comes in blocks, which may end anywhere. Each call appends to `content`; the caller may empty that
-// between calls, and the reader then needs no memory but for the address that it is reading.
+// between calls, and the reader then needs no memory but for the attribute or line that it is reading.
 class Reader {
  public:
   enum class Links { kSkip, kCollect };
-  explicit Reader(Content* content, Links links = Links::kSkip)
-      : content_(*content), layout_(&content->text), wants_links_(links == Links::kCollect) {}
+  explicit Reader(Content* content, Links links = Links::kSkip, HiddenText hidden = HiddenText::kAsShown)
+      : content_(*content),
+        layout_(&content->text),
+        wants_links_(links == Links::kCollect),
+        reads_both_ways_(hidden == HiddenText::kBothWays) {}
 
   void Read(std::u16string_view block);
   void Finish();
@@ -59,12 +68,18 @@ class Reader {
   void InHiddenText(Text& rest);
 
   void BeginTag(bool is_end);
+  void EndAttributeName();
+  void EndValue();
   void EndTag();
-  void EndLink();
+  void Show(Text text);
+  void LayOutTag();
+  void BeginSecondLine();
+  void KeepLineSoFar();
 
   Content& content_;
   Layout layout_;
   const bool wants_links_;
+  const bool reads_both_ways_;
   State state_ = &Reader::InText;
 
   Reference reference_;
@@ -72,11 +87,20 @@ class Reader {
   bool is_end_tag_ = false;
   bool closes_itself_ = false;
   Name attribute_;
+  bool hides_ = false;  // by its attribute
+  Sight sight_ = Sight::kUnsaid;
   char16_t quote_ = 0;  // around the value, if any
-  bool is_link_ = false;
-  std::u16string link_;
+  enum class Value { kOther, kLink, kStyle } value_is_ = Value::kOther;
+  std::u16string value_;            // of the latter two
   std::u16string_view hidden_end_;  // the start of the tag that ends a script, a style or a title
   size_t matched_ = 0;              // how much of it, or of a comment's start or end, has been read
+
+  Hiding hiding_;
+  std::u16string second_line_;  // the line without what is hidden in it
+  Layout second_layout_{&second_line_};
+  bool has_second_line_ = false;
+  std::u16string line_so_far_;  // the end of the text; its user may have taken that already
+  size_t kept_ = 0;             // how much of what he has not taken is in there
 };
 
 }  // namespace html

@@ -12,14 +12,20 @@ using namespace std::string_view_literals;
 using Links = std::vector<std::u16string>;
 
 // The page is read whole and unit by unit, which must give the same.
-Content Checked(std::u16string_view page) {
+Content Checked(std::u16string_view page, HiddenText hidden = HiddenText::kAsShown) {
   Content pieces;
-  Reader reader(&pieces, Reader::Links::kCollect);
-  for (const char16_t& unit : page) reader.Read({&unit, 1});
+  std::u16string text;
+  Reader reader(&pieces, Reader::Links::kCollect, hidden);
+  for (const char16_t& unit : page) {
+    reader.Read({&unit, 1});
+    text += std::exchange(pieces.text, {});
+  }
   reader.Finish();
-  Content whole = Read(page);
+  pieces.text.insert(0, text);
+  Content whole = Read(page, hidden);
   EXPECT_EQ(pieces.text, whole.text);
   EXPECT_EQ(pieces.links, whole.links);
+  EXPECT_EQ(pieces.base, whole.base);
   return whole;
 }
 
@@ -56,6 +62,34 @@ TEST(HtmlReader, GivesWhatAReaderSees) {
   }
 }
 
+TEST(HtmlReader, ReadsALineAlsoWithoutItsHiddenText) {
+  const struct {
+    std::u16string_view page;
+    std::u16string_view text;
+  } kCases[] = {
+      {u"Buy ch<b hidden>x</b>eap pills<br>now", u"Buy chxeap pills\r\nBuy cheap pills\r\nnow"},
+      {u"<div>ch<i style='color:red; DISPLAY : none!important'>x<i>y</i></i>eap</div>now", u"chxyeap\r\ncheap\r\nnow"},
+      {u"ch<span style=\"font-size:0px\">x</span>eap", u"chxeap\r\ncheap"},
+      {u"free<div hidden>x<p>y</div> money", u"free\r\nx\r\ny\r\nmoney\r\nfree money"},
+      {u"<span hidden>x</span>cheap", u"xcheap\r\ncheap"},
+      {u"ch<b hidden>x</b>ea<b hidden>y</b>p", u"chxeayp\r\ncheap"},
+      {u"<div style='display:none'>Hello</div><p>Hi <b>Bob</b></p>", u"Hello\r\nHi Bob\r\n"},
+      // What only seems hidden.
+      {u"ch<b hidden style=display:inline>ea</b>p", u"cheap"},
+      {u"ch<b style='display:none;display:inline'>ea</b>p", u"cheap"},
+      {u"ch<b style='font-size:0.9em'>ea</b>p", u"cheap"},
+      {u"ch<img hidden>eap", u"cheap"},
+      // Where it ends.
+      {u"<p hidden>x<p>ch<b hidden>y</b>eap", u"x\r\nchyeap\r\ncheap"},
+      {u"<ul><li hidden>x<li>ch<b hidden>y</b>eap</ul>", u"x\r\nchyeap\r\ncheap\r\n"},
+      {u"<div><i hidden>x</div>ch<b hidden>y</b>eap", u"x\r\nchyeap\r\ncheap"},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(text::ToUtf8(c.page));
+    EXPECT_EQ(text::ToUtf8(Checked(c.page, HiddenText::kBothWays).text), text::ToUtf8(c.text));
+  }
+}
+
 TEST(HtmlReader, CollectsAddresses) {
   const struct {
     std::u16string_view page;
@@ -68,6 +102,7 @@ TEST(HtmlReader, CollectsAddresses) {
       {u"<a href=\"http://cut.exa", {u"http://cut.exa"}},
   };
   for (const auto& c : kCases) EXPECT_EQ(Checked(c.page).links, c.links) << text::ToUtf8(c.page);
+  EXPECT_EQ(Checked(u"<base target=x><a href=a><base href='http://b/'><base href=c>").base, u"http://b/");
 }
 
 // A reader that looks back or ahead for each of these pieces would not end within the test's time.

@@ -47,6 +47,16 @@ size_t PlainSize(std::u16string_view text) {
 
 }  // namespace
 
+bool Layout::IsBlock(Name element) {
+  return FindBlock(element) != kNoBlock;
+}
+
+void Layout::GoOnLike(const Layout& other) {
+  open_ = other.open_;
+  at_line_start_ = other.at_line_start_;
+  blank_ = other.blank_;
+}
+
 void Layout::Start(Name element) {
   if (element == kBreak) return Break();
   if (element == kCell || element == kHeadCell) blank_ = true;

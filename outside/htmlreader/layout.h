@@ -15,6 +15,12 @@ class Layout {
 
   explicit Layout(std::u16string* text) : text_(*text) {}
 
+  static bool IsBlock(Name element);  // which begins and ends a line
+
+  // Goes on with a line as another one would, in the text of this one.
+  void GoOnLike(const Layout& other);
+  bool is_at_line_start() const { return at_line_start_; }
+
   void Start(Name element);
   void End(Name element);
   void Add(std::u16string_view text);

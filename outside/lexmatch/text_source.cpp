@@ -46,7 +46,7 @@ constexpr StreamForm kStreamForms[] = {
 
 void ReadHtml(const StreamForm& form, IStream& stream, const BlockTaker& take) {
   html::Content seen;
-  html::Reader reader(&seen);
+  html::Reader reader(&seen, html::Reader::Links::kSkip, html::HiddenText::kBothWays);
   form.read(stream, [&](std::u16string_view block) {
     reader.Read(block);
     take(seen.text);

@@ -18,6 +18,7 @@ constexpr char kOtherLetter = '\x80';
 constexpr char kOtherDigit = '\x81';
 constexpr char kOtherSign = '\x82';
 constexpr char kWordCharacters[] = R"(0-9a-z_\x80\x81)";
+constexpr size_t kMostCompleted = 1'000'000;  // units: a long base could stand in front of very many addresses
 constexpr std::string_view kAccountSigns = "-._~!$&()*+,;=:%@";
 constexpr char kAccount[] = R"((?:[\w]+:[\w]+@)?)";  // of a link without a scheme
 // Behind a scheme the characters of a host may be escaped. These escapes are those of letters, digits and "-".
@@ -76,6 +77,32 @@ std::u16string AsFollowed(std::u16string_view address) {
   return std::u16string(scheme) + u"://" + account + text::AsciiDomain(authority.substr(host)) + rest;
 }
 
+// A page may call a link by the end of its address only, which then begins like its base; without one, "//host/" is
+// whole. The base is as AsFollowed gives it.
+std::u16string Completed(std::u16string_view address, std::u16string_view base) {
+  const auto is_slash = [&](size_t at) { return address.size() > at && (address[at] == '/' || address[at] == '\\'); };
+  if (address.find(u':') < address.find_first_of(u"/\\?#")) return std::u16string(address);
+  if (is_slash(0) && is_slash(1))
+    return std::u16string(base.empty() ? u"http" : base.substr(0, base.find(u':'))).append(u":").append(address);
+  if (base.empty()) return {};
+
+  base = base.substr(0, base.find_first_of(u"?#"));
+  const size_t host = base.find(u"//") + 2, root = std::min(base.find(u'/', host), base.size());
+  if (is_slash(0)) return std::u16string(base.substr(0, root)).append(address);
+  if (address.starts_with(u'?') || address.starts_with(u'#')) return std::u16string(base).append(address);
+  base = base.substr(0, std::max(root, base.rfind(u'/')));
+  while (true) {
+    if (address.starts_with(u"../")) {
+      base = base.substr(0, std::max(root, base.rfind(u'/')));
+      address.remove_prefix(3);
+    } else if (address.starts_with(u"./")) {
+      address.remove_prefix(2);
+    } else {
+      return std::u16string(base).append(u"/").append(address);
+    }
+  }
+}
+
 }  // namespace
 
 const std::string kSchemeAndAccount = "(?:ht|f)tps?://(?:[\\w" + std::string(kAccountSigns.substr(1)) + "-]*@)?";
@@ -118,9 +145,11 @@ std::string LinkPattern(const std::string& start, const std::string& endings) {
 
 std::u16string_view SearchedText(std::u16string_view page, std::u16string* buffer) {
   if (page.find(u'&') != page.npos) ResolveReferences(page, buffer);
-  const bool has_tags = page.find(u'<') != page.npos;
-  for (const std::u16string& address : has_tags ? html::Read(page).links : std::vector<std::u16string>()) {
-    const std::u16string followed = AsFollowed(address);
+  const html::Content content = page.find(u'<') != page.npos ? html::Read(page) : html::Content();
+  const std::u16string base = AsFollowed(content.base);
+  for (const std::u16string& address : content.links) {
+    const bool has_room = buffer->size() < page.size() + kMostCompleted;
+    const std::u16string followed = AsFollowed(Completed(address, has_room ? base : std::u16string_view()));
     if (followed.empty()) continue;
     if (buffer->empty()) buffer->assign(page);
     buffer->append(1, u'\n').append(followed);

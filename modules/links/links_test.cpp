@@ -28,6 +28,11 @@ TEST(Links, AreFoundWhole) {
   const std::string long_link = "http://a.com/?x&amp;" + std::string(500, 'y');
   const Case cases[] = {
       {"nothing. here", ""},
+      {"<base href=http://a.club/b/c?d><a href=e.htm><a href=../f><a href=/g><a href='?h'><a href='//i.club/'><a "
+       "href=mailto:j>",
+       "/i.cl e.ht http://a.club/b/c?d http://a.club/b/c?h http://a.club/b/e.htm http://a.club/f http://a.club/g "
+       "http://i.club/"},
+      {"<a href='//a.club/b'><a href=c>", "/a.cl http://a.club/b"},
       {"<a href=\"http://a.com/x?y=1&amp;z=2\">http://a.com/x?y=1&z=2</a>", "http://a.com/x?y=1&z=2"},
       {"http://a.com/?&amp;amp;", "http://a.com/?&amp;"},
       {"HTTPS://ann:secret@B.org:8080/%41%e4 ~/a.net/",

@@ -2,6 +2,7 @@
 
 #include "mta/mail_parts.h"
 #include "mta/worksheet.h"
+#include "outside/htmlreader/html_reader.h"
 #include "outside/rillset/rillset.h"
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
@@ -15,25 +16,22 @@ namespace framework {
 namespace {
 
 constexpr size_t kBlockSize = 32 * 1024;
-constexpr DWORD kUtf16 = 1200;
-constexpr DWORD kUtf16BigEndian = 1201;
 
 std::u16string Decode(text::BlockDecoder* decoder, std::string_view bytes, bool is_last) {
   std::u16string text = decoder->Decode(bytes, is_last);
   std::ranges::replace(text, u'\uFFFD', u'_');
+  std::erase(text, u'\0');  // mail programs show nothing for them
   return text;
 }
 
 }  // namespace
 
 BodyText::BodyText(IMimeEntity* part, IPropertyBag* bag) : content_type_(ContentTypeOf(part)), bag_(bag) {
+  is_page_ = text::ToLowerAscii(content_type_).find(u"text/html") != content_type_.npos;
   data_ = DataOf(part);
   com::Bstr charset;
   com::Check(part->get_Charset(charset.Out()));
   charset_ = charset.str();
-  const std::optional<text::Charset> label = text::FindCharset(text::ToUtf8(charset_));
-  is_charset_known_ = label.has_value();
-  if (text::TellsEncoding(label)) encoding_ = label->encoding;
 }
 
 ULONGLONG BodyText::size() const {
@@ -42,16 +40,16 @@ ULONGLONG BodyText::size() const {
   return size;
 }
 
+bool BodyText::is_charset_known() const {
+  return text::FindCharset(text::ToUtf8(charset_)).has_value();
+}
+
 bool BodyText::is_short() const {
   return size() <= Worksheet::kLongestInput;
 }
 
-// A text in "utf-16" tells its byte order by its first bytes, and a page without a label may name its charset itself.
 DWORD BodyText::EncodingFor(std::string_view start) const {
-  if (encoding_ == kUtf16 && start.starts_with("\xFE\xFF")) return kUtf16BigEndian;
-  if (encoding_ != text::kAnsiText || !text::EqualNoCaseAscii(content_type_, u"text/html")) return encoding_;
-  const std::optional<text::Charset> own = text::CharsetInPage(start);
-  return own ? own->encoding : encoding_;
+  return text::EncodingOfText(text::ToUtf8(charset_), is_page(), start).value_or(text::kAnsiText);
 }
 
 std::u16string BodyText::Read(size_t limit) const {
@@ -63,18 +61,20 @@ std::u16string BodyText::Read(size_t limit) const {
   return text;
 }
 
-ULONGLONG BodyText::WriteTo(IStream* stream) const {
-  com::Check(stream->SetSize(0));
-  com::Check(stream->Seek(0, STREAM_SEEK_SET, nullptr));
-  ULONGLONG size = 0;
+void BodyText::WriteSeen(IStream* stream) const {
+  const auto write = [&](std::u16string_view text) {
+    com::Check(com::WriteAll(stream, {reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t)}));
+  };
+  html::Content seen;
+  html::Reader page(&seen, html::Reader::Links::kSkip, html::HiddenText::kBothWays);
   ForEachBlock([&](std::u16string_view block) {
-    const std::string_view bytes(reinterpret_cast<const char*>(block.data()), block.size() * sizeof(char16_t));
-    com::Check(com::WriteAll(stream, bytes));
-    size += bytes.size();
+    if (!is_page()) return write(block), true;
+    page.Read(block);
+    write(std::exchange(seen.text, {}));
     return true;
   });
-  com::Check(stream->Seek(0, STREAM_SEEK_SET, nullptr));
-  return size;
+  page.Finish();
+  write(seen.text.append(u"\r\n"));
 }
 
 void BodyText::ForEachBlock(const std::function<bool(std::u16string_view)>& take) const {
@@ -106,6 +106,17 @@ const std::u16string& BodyText::SharedText(const com::Ptr<Worksheet>& sheet) con
     text::BlockDecoder decoder(input.first);
     return Decode(&decoder, input.second, true);
   });
+}
+
+com::Ptr<IStream> SeenText(const std::vector<BodyText>& bodies, const com::Ptr<IStream>& work_file) {
+  ULONGLONG size = 0;
+  for (const BodyText& body : bodies) size += body.size();
+  const com::Ptr<IStream> text = size <= Worksheet::kLongestInput ? com::NewMemoryStream() : work_file;
+  com::Check(text->SetSize(0));
+  com::Check(text->Seek(0, STREAM_SEEK_SET, nullptr));
+  for (const BodyText& body : bodies) body.WriteSeen(text.get());
+  com::Check(text->Seek(0, STREAM_SEEK_SET, nullptr));
+  return text;
 }
 
 com::Ptr<IStream> OpenWorkFile(const std::string& path) {

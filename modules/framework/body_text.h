@@ -1,5 +1,5 @@
-// A body part as UTF-16. What cannot be converted becomes "_"; malformed bytes are never a failure. What fails in the
-// part or in a stream raises a _com_error.
+// A body part as UTF-16. What cannot be converted becomes "_"; malformed bytes are never a failure, and zeros are left
+// out, as mail programs show nothing for them. What fails in the part or in a stream raises a _com_error.
 //
 //   const BodyText body(part);
 //   LogCharset(logger, body);
@@ -25,16 +25,16 @@ class BodyText {
 
   const com::Ptr<IStream>& data() const { return data_; }  // the bytes; empty for a part without data
   ULONGLONG size() const;                                  // of the bytes
-  bool is_short() const;                                   // then its text needs no work file
+  bool is_short() const;                                   // then its text is kept for other modules
   const std::u16string& content_type() const { return content_type_; }
   const std::u16string& charset() const { return charset_; }  // as the part names it
-  bool is_charset_known() const { return is_charset_known_; }
+  bool is_charset_known() const;
+  bool is_page() const { return is_page_; }  // HTML
 
   // The text, or its first units. Of a long one nothing behind the limit is decoded.
   std::u16string Read(size_t limit = std::u16string::npos) const;
-  // Makes the text the stream's whole content, block by block, and leaves the stream at its start. The result is
-  // the stream's size.
-  ULONGLONG WriteTo(IStream* stream) const;
+  // Writes the text at the stream's place as people see it, without markup, and ends its last line.
+  void WriteSeen(IStream* stream) const;
 
  private:
   DWORD EncodingFor(std::string_view start) const;
@@ -44,13 +44,15 @@ class BodyText {
 
   com::Ptr<IStream> data_;
   std::u16string content_type_;
+  bool is_page_;
   std::u16string charset_;
-  bool is_charset_known_ = false;
-  DWORD encoding_ = text::kAnsiText;
   IPropertyBag* bag_;
 };
 
-// A stream for WriteTo in a file that nobody else may open, and that goes with the stream. Empty when the file cannot
+// The texts one below the other, at the start of a stream of their own: `work_file` when they are long, else memory.
+com::Ptr<IStream> SeenText(const std::vector<BodyText>& bodies, const com::Ptr<IStream>& work_file);
+
+// A stream for SeenText in a file that nobody else may open, and that goes with the stream. Empty when the file cannot
 // be opened.
 com::Ptr<IStream> OpenWorkFile(const std::string& path);
 

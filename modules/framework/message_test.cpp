@@ -47,10 +47,6 @@ class MessageTest : public testing::Test {
     com::Check(bag_->Write(name, &array));
   }
 
-  static std::u16string IdOf(const com::Ptr<IMimeEntity>& part) {
-    return part ? FirstHeader(part.get(), "Content-ID").value_or(u"no id") : u"none";
-  }
-
   DWORD mime_context_ = 0;
   com::Ptr<IPropertyBag> bag_;
   const com::Ptr<Worksheet> sheet_ = com::Make<Worksheet>();
@@ -85,35 +81,48 @@ TEST_F(MessageTest, GivesABodyAsText) {
       {"; charset=KOI8-R", "\xCD\xC9\xD2", u"мир"},
       {"; charset=utf-8", "a\xFFz\xE2\x82", u"a_z"},
       {"; charset=utf-16", "\xFE\xFF\x04\x3C", u"\uFEFFм"},
+      {"; charset=utf-16", std::string("\0a\0b", 4), u"ab"},
+      {"; charset=ibm037", "\x83\x81\x86\x51", u"café"},
+      {"", std::string("\0c\0afe", 6), u"cafe"},
       {"; charset=us-ascii", "caf\xC3\xA9", u"café"},
       {"; charset=unknown", "caf\xE9", u"café"},
       {"", "caf\xC3\xA9", u"café"},
       {"", "", u""},
   };
-  const com::Ptr<IStream> work = com::NewMemoryStream("what a longer body has left");
   for (const auto& c : kCases) {
     Take("Content-Type: text/plain" + c.charset + "\r\n\r\n" + c.body);
-    const framework::BodyText body(message_.text_body().get());
+    const framework::BodyText body(message_.texts().at(0).get());
     EXPECT_EQ(body.Read(), c.text);
     EXPECT_EQ(body.Read(2), c.text.substr(0, 2));
-    EXPECT_EQ(framework::BodyText(message_.text_body().get(), bag_.get()).Read(), c.text);
-
-    body.WriteTo(work.get());
-    char16_t written[20];
-    ULONG size = 0;
-    com::Check(work->Read(written, sizeof written, &size));
-    EXPECT_EQ(std::u16string_view(written, size / 2), c.text);
+    EXPECT_EQ(framework::BodyText(message_.texts().at(0).get(), bag_.get()).Read(), c.text);
   }
 
   Take("Content-Type: text/html\r\n\r\n<meta charset='koi8-r'>\xCD\xC9\xD2");
-  EXPECT_EQ(framework::BodyText(message_.html_body().get()).Read(), u"<meta charset='koi8-r'>мир");
+  EXPECT_EQ(framework::BodyText(message_.pages().at(0).get()).Read(), u"<meta charset='koi8-r'>мир");
+}
+
+TEST_F(MessageTest, JoinsTheTextsThatPeopleSee) {
+  const com::Ptr<IStream> work = com::NewMemoryStream("what a longer body has left");
+  const std::string padding(40'000, ' ');
+  for (const std::string& end : {std::string(), padding}) {
+    Take(
+        "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: text/html\r\n\r\nch<b>ea</b>p<!-- open" +
+        end + "\r\n--b\r\nContent-Type: text/html; charset=koi8-r\r\n\r\n\xCD\xC9\xD2\r\n--b--\r\n");
+    std::vector<framework::BodyText> bodies;
+    for (const auto& part : message_.pages()) bodies.emplace_back(part.get(), bag_.get());
+    const com::Ptr<IStream> seen = framework::SeenText(bodies, work);
+    EXPECT_EQ(seen == work, !end.empty());
+    std::string bytes;
+    com::Check(com::ReadAll(seen.get(), &bytes));
+    EXPECT_EQ(std::u16string(reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / 2), u"cheap\r\nмир\r\n");
+  }
 }
 
 TEST_F(MessageTest, TakesWhatAnotherModuleHasWorkedOutUnlessTheMailHasChanged) {
   const auto look_at = [&](std::string_view mail) {
     Take(mail);
     return std::vector{*message_.MimeFrom(), message_.MimeRecipients().at(0),
-                       framework::BodyText(message_.text_body().get(), bag_.get()).Read()};
+                       framework::BodyText(message_.texts().at(0).get(), bag_.get()).Read()};
   };
   constexpr char kMail[] = "From: Ann <ann@x>\r\nTo: bob@x\r\n\r\nHello";
   EXPECT_THAT(look_at(kMail), ElementsAre(u"ann@x", u"bob@x", u"Hello"));
@@ -170,36 +179,8 @@ TEST_F(MessageTest, HasAMail) {
 
   message_.Clear();
   EXPECT_FALSE(message_.MimeMessage() || message_.MimeFrom() || message_.Subject());
-  EXPECT_FALSE(message_.text_body() || message_.html_body());
+  EXPECT_TRUE(message_.texts().empty() && message_.pages().empty());
   EXPECT_THAT(message_.MimeRecipients(), IsEmpty());
-}
-
-TEST_F(MessageTest, HasBodies) {
-  const std::string alternative =
-      "Content-Type: multipart/alternative; boundary=i\r\n\r\n"
-      "--i\r\nContent-ID: text\r\n\r\n\r\n"
-      "--i\r\nContent-Type: text/html\r\nContent-ID: html\r\n\r\n\r\n--i--\r\n";
-  const std::string attached = "Content-Disposition: inline; filename=a.txt\r\nContent-ID: attached\r\n\r\n\r\n";
-  const struct {
-    std::string mail;
-    std::u16string text, html;
-  } cases[] = {
-      {alternative, u"text", u"html"},
-      {"Content-Type: multipart/mixed; boundary=o\r\n\r\n--o\r\n" + attached + "--o\r\n" + alternative +
-           "\r\n--o\r\nContent-ID: last\r\n\r\n\r\n--o--\r\n",
-       u"text", u"html"},
-      {"Content-ID: root\r\n\r\nbody", u"root", u"none"},
-      {attached, u"none", u"none"},
-      {"Content-Disposition: attachment\r\n\r\nbody", u"none", u"none"},
-      {"Content-Disposition: Inline ; size=4\r\n\r\nbody", u"no id", u"none"},
-      {"Content-Type: text/plain; name=a.txt\r\nContent-Disposition: inline\r\n\r\nbody", u"none", u"none"},
-      {"Content-Type: TEXT/HTML\r\n\r\nbody", u"none", u"no id"},
-  };
-  for (const auto& c : cases) {
-    Take(c.mail);
-    EXPECT_EQ(IdOf(message_.text_body()), c.text) << c.mail;
-    EXPECT_EQ(IdOf(message_.html_body()), c.html) << c.mail;
-  }
 }
 
 }  // namespace

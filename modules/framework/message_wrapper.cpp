@@ -5,6 +5,7 @@
 #include "mta/envelope.h"
 #include "mta/mail_parts.h"
 #include "mta/properties.h"
+#include "mta/shown_texts.h"
 #include "mta/worksheet.h"
 #include "platform/com/error.h"
 #include "platform/text/compare.h"
@@ -12,26 +13,6 @@
 
 namespace framework {
 namespace {
-
-bool IsBody(IMimeEntity* part) {
-  const std::optional<std::u16string> disposition = FirstHeader(part, "Content-Disposition");
-  if (!disposition) return true;
-  const std::u16string kind = disposition->substr(0, disposition->find(u';'));
-  return text::EqualNoCaseAscii(text::Trim(kind), u"inline") && FileNameOf(part).empty();
-}
-
-void FindIn(IMimeEntity* entity, com::Ptr<IMimeEntity>* text, com::Ptr<IMimeEntity>* html) {
-  const std::u16string type = text::ToLowerAscii(ContentTypeOf(entity));
-  if (type == u"text/plain" || type == u"text/html") {
-    com::Ptr<IMimeEntity>* const part = type == u"text/html" ? html : text;
-    if (!*part && IsBody(entity)) *part = entity;
-    return;
-  }
-  for (const auto& child : Children(entity)) {
-    if (*text && *html) return;
-    FindIn(child.get(), text, html);
-  }
-}
 
 std::u16string SenderIn(const std::u16string& text, const com::Ptr<Worksheet>& sheet) {
   const auto parse = [&] { return text::SenderIn(text); };
@@ -167,13 +148,14 @@ void CMessageWrapper::ParseMimeAddresses() {
   mail_.recipients = std::move(addresses);
 }
 
-const CMessageWrapper::BodyParts& CMessageWrapper::FindBodyParts() {
-  if (!mail_.bodies) {
-    BodyParts found;
-    if (const auto mail = MimeMessage()) FindIn(mail.get(), &found.text, &found.html);
-    mail_.bodies = std::move(found);
+const CMessageWrapper::Bodies& CMessageWrapper::FindBodies() {
+  if (mail_.bodies) return *mail_.bodies;
+  Bodies found;
+  const auto mail = MimeMessage();
+  for (ShownText& text : mail ? ShownTexts(mail.get()) : std::vector<ShownText>()) {
+    (text.is_page ? found.pages : found.texts).push_back(std::move(text.part));
   }
-  return *mail_.bodies;
+  return mail_.bodies.emplace(std::move(found));
 }
 
 }  // namespace framework

@@ -40,21 +40,22 @@ class CMessageWrapper {
   // The mail that such a report returns; empty when it has none.
   com::Ptr<IMimeEntity> EmbeddedMessage() const;
 
-  // The first part of its kind that has no Content-Disposition field, or is inline without a file name; else empty.
-  const com::Ptr<IMimeEntity>& text_body() { return FindBodyParts().text; }
-  const com::Ptr<IMimeEntity>& html_body() { return FindBodyParts().html; }
+  // The texts that people see, and their other forms behind them; see mta/shown_texts.h. Pages are those in HTML.
+  using Parts = std::vector<com::Ptr<IMimeEntity>>;
+  const Parts& texts() { return FindBodies().texts; }
+  const Parts& pages() { return FindBodies().pages; }
 
  private:
-  struct BodyParts {
-    com::Ptr<IMimeEntity> text;
-    com::Ptr<IMimeEntity> html;
+  struct Bodies {
+    Parts texts;
+    Parts pages;
   };
   struct Mail {
     com::Ptr<IUnknown> message;
     std::optional<std::u16string> from;
     std::optional<std::u16string> subject;
     std::optional<std::set<std::u16string>> recipients;
-    std::optional<BodyParts> bodies;
+    std::optional<Bodies> bodies;
   };
   struct Envelope {
     com::Ptr<IPropertyBag> bag;
@@ -65,7 +66,7 @@ class CMessageWrapper {
   };
 
   void* QueryMessage(const IID& id) const;
-  const BodyParts& FindBodyParts();
+  const Bodies& FindBodies();
   void ParseMimeAddresses();
 
   Mail mail_;

@@ -98,34 +98,31 @@ bool CKwdScan::ScanSubject() {
 
 bool CKwdScan::ScanBodies() {
   LogInfo(context_, u"Scanning message body (TEXT)");
-  if (ScanEntity(context_.message().text_body().get()).value_or(false)) return true;
+  if (ScanTexts(context_.message().texts())) return true;
   LogInfo(context_, u"Scanning message body (HTML)");
-  const std::optional<bool> found = ScanEntity(context_.message().html_body().get());
-  if (!found) LogError(context_, u"Scan on body failed ...");
-  return found.value_or(false);
+  return ScanTexts(context_.message().pages());
 }
 
-std::optional<bool> CKwdScan::ScanEntity(IMimeEntity* part) {
-  if (!part) return false;
+bool CKwdScan::ScanTexts(const framework::CMessageWrapper::Parts& parts) {
+  if (parts.empty()) return false;
   try {
     if (!work_stream_) InitIntlStream();
-    const framework::BodyText body(part, context_.message().bag());
-    if (body.size() == 0) {
-      LogInfo(context_, u"Body stream is empty");
-      return false;
+    std::vector<framework::BodyText> bodies;
+    for (const auto& part : parts) {
+      bodies.emplace_back(part.get(), context_.message().bag());
+      if (bodies.back().size() == 0) LogInfo(context_, u"Body stream is empty");
+      LogCharset(context_.module().logger(), bodies.back());
     }
-    LogCharset(context_.module().logger(), body);
-    const com::Ptr<IStream> converted = body.is_short() ? com::NewMemoryStream() : work_stream_;
-    is_work_stream_used_ |= !body.is_short();
-    LogInfo(context_, u"Intl Stream Size: [%d]", LONG(body.WriteTo(converted.get())));
-
+    const bool was_used = std::exchange(is_work_stream_used_, true);
+    const com::Ptr<IStream> text = framework::SeenText(bodies, work_stream_);
+    is_work_stream_used_ = was_used || text == work_stream_;
     LogInfo(context_, u"Scanning body ...");
-    const bool is_html = text::EqualNoCaseAscii(body.content_type(), u"text/html");
-    return lexmatch::Scan(*scanner_, settings_.body_list, is_html ? lexmatch::kHtmlUtf16 : lexmatch::kPlainUtf16,
-                          com::Variant(converted.get()), settings_.whole_words);
+    return lexmatch::Scan(*scanner_, settings_.body_list, lexmatch::kPlainUtf16, com::Variant(text.get()),
+                          settings_.whole_words);
   } catch (const _com_error& error) {
     framework::LogComError(context_.module().logger(), u"CKwdScan::ScanEntity", error);
-    return std::nullopt;
+    LogError(context_, u"Scan on body failed ...");
+    return false;
   }
 }
 

@@ -1,4 +1,4 @@
-// Looks for the allowed words in a mail: in its subject, then in its text, then in its HTML body.
+// Looks for the allowed words in a mail: in its subject, then in its plain texts, then in its pages.
 #pragma once
 
 #include <optional>
@@ -38,7 +38,7 @@ class CKwdScan {
   WordList CreateWordList(const char16_t* table) const;
   bool ScanSubject();
   bool ScanBodies();
-  std::optional<bool> ScanEntity(IMimeEntity* part);  // nothing after a failure
+  bool ScanTexts(const framework::CMessageWrapper::Parts& parts);
   void InitIntlStream();
   Hit CollectResults(bool is_in_subject) const;
 

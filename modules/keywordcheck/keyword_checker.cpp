@@ -10,7 +10,6 @@ namespace keywordcheck {
 struct CKeywordChecker::BodyKind {
   const char16_t* step;
   const char16_t* name;
-  lexmatch::Content converted;
   lexmatch::Content unconverted;
   Place place;
 };
@@ -99,57 +98,41 @@ bool CKeywordChecker::ScanDisplayName() {
 }
 
 void CKeywordChecker::ScanBodies() {
-  static constexpr BodyKind kText = {u"ScanTextBody", u"text", lexmatch::kPlainUtf16, lexmatch::kPlainBytes, kTextBody};
-  static constexpr BodyKind kHtml = {u"ScanHTMLBody", u"HTML", lexmatch::kHtmlUtf16, lexmatch::kHtmlBytes, kHtmlBody};
-  Parts parts;
-  if (const auto mail = context_.message().MimeMessage()) FindScanParts(mail.get(), &parts);
-  if (parts.text) ScanBody(parts.text.get(), kText);
-  if (parts.html && !hit_) ScanBody(parts.html.get(), kHtml);
+  static constexpr BodyKind kText = {u"ScanTextBody", u"text", lexmatch::kPlainBytes, kTextBody};
+  static constexpr BodyKind kHtml = {u"ScanHTMLBody", u"HTML", lexmatch::kHtmlBytes, kHtmlBody};
+  framework::CMessageWrapper& message = context_.message();
+  if (!message.texts().empty()) ScanBody(message.texts(), kText);
+  if (!message.pages().empty() && !hit_) ScanBody(message.pages(), kHtml);
 }
 
-// The first of each kind that has no file name.
-void CKeywordChecker::FindScanParts(IMimeEntity* entity, Parts* parts) const {
-  try {
-    const std::u16string type = text::ToLowerAscii(ContentTypeOf(entity));
-    if (!parts->text && type == u"text/plain" && FileNameOf(entity).empty()) parts->text = entity;
-    if (!parts->html && type == u"text/html" && FileNameOf(entity).empty()) parts->html = entity;
-    for (const auto& child : Children(entity)) {
-      if (parts->text && parts->html) return;
-      FindScanParts(child.get(), parts);
-    }
-  } catch (const _com_error& error) {
-    LogError(context_, u"COM Exception enumerating body parts [%#X]", error.Error());
-  }
-}
-
-void CKeywordChecker::ScanBody(IMimeEntity* part, const BodyKind& kind) {
+void CKeywordChecker::ScanBody(const Parts& parts, const BodyKind& kind) {
   LogInfo(context_, u">> %s", kind.step);
-  if (ScanBodyStream(part, kind))
+  if (ScanBodyStream(parts, kind))
     LogInfo(context_, u"<< %s", kind.step);
   else
     LogError(context_, u"<< %s", kind.step);
 }
 
-bool CKeywordChecker::ScanBodyStream(IMimeEntity* part, const BodyKind& kind) {
+bool CKeywordChecker::ScanBodyStream(const Parts& parts, const BodyKind& kind) {
   try {
-    const framework::BodyText body(part, context_.message().bag());
-    if (!body.data()) {
-      LogInfo(context_, u"Input IStream for %s bodypart is NULL", kind.name);
-      return false;
+    std::vector<framework::BodyText> bodies;
+    for (const auto& part : parts) {
+      bodies.emplace_back(part.get(), context_.message().bag());
+      if (bodies.back().size() == 0) LogInfo(context_, u"Input IStream for %s bodypart empty", kind.name);
     }
-    if (body.size() == 0) LogInfo(context_, u"Input IStream for %s bodypart empty", kind.name);
-
-    const com::Ptr<IStream> text = body.is_short() ? com::NewMemoryStream() : scratch_;
-    is_scratch_used_ |= !body.is_short();
+    com::Ptr<IStream> text;
     const HRESULT converted = com::Guard([&] {
-      body.WriteTo(text.get());
+      text = framework::SeenText(bodies, scratch_);
       return S_OK;
     });
+    is_scratch_used_ |= !text || text == scratch_;
     if (SUCCEEDED(converted)) {
-      Scan(settings_.body_list, kind.converted, com::Variant(text.get()), kind.place, u"IStream");
-    } else {
-      LogError(context_, u"Failed to convert string to UTF-16 [%#X]", converted);
-      Scan(settings_.body_list, kind.unconverted, com::Variant(body.data().get()), kind.place, u"IStream");
+      Scan(settings_.body_list, lexmatch::kPlainUtf16, com::Variant(text.get()), kind.place, u"IStream");
+      return true;
+    }
+    LogError(context_, u"Failed to convert string to UTF-16 [%#X]", converted);
+    for (const framework::BodyText& body : bodies) {
+      if (!hit_) Scan(settings_.body_list, kind.unconverted, com::Variant(body.data().get()), kind.place, u"IStream");
     }
     return true;
   } catch (const _com_error& error) {

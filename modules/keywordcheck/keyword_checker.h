@@ -1,5 +1,5 @@
-// Looks for the listed words in a mail's subject, its sender's name, its text and its HTML body, until one of them has
-// a hit.
+// Looks for the listed words in a mail's subject, its sender's name, its plain texts and its pages, until one of them
+// has a hit.
 #pragma once
 
 #include <optional>
@@ -36,20 +36,16 @@ class CKeywordChecker {
 
  private:
   struct BodyKind;
-  struct Parts {
-    com::Ptr<IMimeEntity> text;
-    com::Ptr<IMimeEntity> html;
-  };
+  using Parts = framework::CMessageWrapper::Parts;
 
   // These answer false after a failure, which they log.
   bool ScanHeader();
   bool ScanSubject();
   bool ScanDisplayName();
-  bool ScanBodyStream(IMimeEntity* part, const BodyKind& kind);
+  bool ScanBodyStream(const Parts& parts, const BodyKind& kind);
 
   void ScanBodies();
-  void FindScanParts(IMimeEntity* entity, Parts* parts) const;
-  void ScanBody(IMimeEntity* part, const BodyKind& kind);
+  void ScanBody(const Parts& parts, const BodyKind& kind);
   void Scan(const WordList& list, lexmatch::Content content, const VARIANT& text, Place place, const char16_t* name);
 
   framework::CModuleContext& context_;

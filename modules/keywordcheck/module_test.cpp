@@ -75,7 +75,7 @@ class KeywordCheckTest : public testing::Test {
 
 TEST_F(KeywordCheckTest, NamesTheWordsAndTheFirstPlaceThatHasSome) {
   StartWithWords();
-  const std::string attached = "Content-Type: text/plain; name=a.txt\r\n\r\nfree money";
+  const std::string attached = "Content-Disposition: attachment; filename=a.txt\r\n\r\nfree money";
   const std::string padding(40'000, ' ');  // short bodies never get into the scratch file
   const std::pair<std::string, const char*> kCases[] = {
       {"From: Pills <a@x>\r\nSubject: Lottery pills\r\n\r\nloan", "30001 pills lottery in the subject"},
@@ -87,9 +87,11 @@ TEST_F(KeywordCheckTest, NamesTheWordsAndTheFirstPlaceThatHasSome) {
       {"Content-Type: text/plain; charset=unknown\r\n\r\nCAF\xC9", "30002 café in the text"},
       {Parts({Html("free money"), "\r\nloan"}), "30002 loan in the text"},
       {Parts({attached, Parts({"\r\n", Html("fr<b>ee</b>&nbsp;money")}, "c")}), "30003 free money in the HTML text"},
-      {Parts({attached, "\r\nfirst", "\r\nloan"}), ""},
+      {Parts({attached, "\r\nfirst"}), ""},
+      {Parts({"\r\nfirst", "Content-Type: text/plain; name=a.txt\r\n\r\nloan"}), "30002 loan in the text"},
+      {Parts({"\r\na loan from the", "\r\nlibrary"}), ""},
       {"\r\na loan from the library", ""},
-      // Each body is judged by itself, whatever the one before it has left in the scratch file.
+      // The plain texts are judged apart from the pages, whatever they have left in the scratch file.
       {Parts({"\r\n" + padding + "and now the library's loan", Html("loan " + padding)}),
        "30003 loan in the HTML text"},
   };
@@ -153,7 +155,7 @@ TEST_F(KeywordCheckTest, KeepsTheWordsOfAListThatIsCut) {
 TEST_F(KeywordCheckTest, ScansTheBytesWhenTheScratchFileIsFull) {
   StartWithWords();
   const testing_support::FullDisk disk(100'000);
-  EXPECT_EQ(Verdict(Html(std::string(60'000, ' ').append("lo<b>an"))), "30003 loan in the HTML text");
+  EXPECT_EQ(Verdict(Html(std::string(60'000, '.').append(" lo<b>an"))), "30003 loan in the HTML text");
   EXPECT_THAT(Log(), Contains(HasSubstr("error: Failed to convert string to UTF-16")));
 }
 

@@ -3,28 +3,49 @@
 #include "modules/framework/body_text.h"
 
 namespace links {
+namespace {
 
-constexpr size_t kLongestText = 1'048'575;
+using Parts = framework::CMessageWrapper::Parts;
 
-std::u16string TextOf(IMimeEntity* part, IPropertyBag* bag) {
-  return framework::BodyText(part, bag).Read(kLongestText);
+constexpr size_t kMostText = 1'048'575;
+
+}  // namespace
+
+std::vector<std::u16string> TextsOf(const Parts& parts, IPropertyBag* bag) {
+  std::vector<std::u16string> texts;
+  size_t room = kMostText;
+  for (const auto& part : parts) {
+    if (room == 0) break;
+    texts.push_back(framework::BodyText(part.get(), bag).Read(room));
+    room -= texts.back().size();
+  }
+  return texts;
 }
 
-void ScanText(const framework::CModuleContext& context, IMimeEntity* part, IPropertyBag* bag,
-              const std::function<void(std::u16string_view text)>& scan) {
-  const framework::BodyText body(part, bag);
-  if (body.size() == 0) return LogInfo(context, u"Stream is empty ...");
-  LogInfo(context, u">>");
-  LogCharset(context.module().logger(), body);
-  const std::u16string text = body.Read(kLongestText);
-  LogInfo(context, u"Internationalized stream length: %d", text.size() * sizeof(char16_t));
-  if (text.empty()) {
-    LogWarning(context, u"Could not read anything from intl. stream");
-  } else {
-    LogInfo(context, u"Bytes read [%d]", text.size() * sizeof(char16_t));
-    scan(text);
+void ScanTexts(const framework::CModuleContext& context, const Parts& parts, IPropertyBag* bag,
+               const std::function<bool(std::u16string_view text)>& scan) {
+  size_t room = kMostText;
+  bool goes_on = true;
+  for (const auto& part : parts) {
+    if (room == 0 || !goes_on) return;
+    const framework::BodyText body(part.get(), bag);
+    if (body.size() == 0) {
+      LogInfo(context, u"Stream is empty ...");
+      continue;
+    }
+    LogInfo(context, u">>");
+    LogCharset(context.module().logger(), body);
+    const std::u16string text = body.Read(room);
+    room -= text.size();
+    LogInfo(context, u"Internationalized stream length: %d", text.size() * sizeof(char16_t));
+    if (text.empty()) {
+      LogWarning(context, u"Could not read anything from intl. stream");
+    } else {
+      LogInfo(context, u"Bytes read [%d]", text.size() * sizeof(char16_t));
+      goes_on = scan(text);
+    }
+    LogInfo(context, u"<<");
   }
-  LogInfo(context, u"<<");
 }
 
 }  // namespace links

@@ -12,8 +12,8 @@ namespace links {
 // "&amp;" and escapes are undone in all but very long ones.
 std::vector<std::u16string> ExtractUrls(std::u16string_view text);
 
-// The hosts of the first links in that order, as block lists are asked for them: an IPv4 address is reversed.
-std::set<std::u16string> ExtractUrlHosts(std::u16string_view text, size_t most_hosts);
+// Adds the hosts of the links, as block lists are asked for them: an IPv4 address is reversed.
+void ExtractUrlHosts(std::u16string_view text, std::set<std::u16string>* hosts);
 
 // Adds the domain that somebody has registered, and in front of it the host's names with up to three more labels.
 void AddDomainCandidates(std::u16string_view host, std::vector<std::u16string_view>* candidates);

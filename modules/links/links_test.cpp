@@ -51,7 +51,13 @@ TEST(Links, AreFoundWhole) {
   for (const Case& c : cases) EXPECT_EQ(Joined(links::ExtractUrls(text::FromUtf8(c.text))), c.found) << c.text;
 }
 
-TEST(Links, AreReducedToTheirFirstHosts) {
+std::set<std::u16string> HostsIn(std::u16string_view text) {
+  std::set<std::u16string> hosts;
+  links::ExtractUrlHosts(text, &hosts);
+  return hosts;
+}
+
+TEST(Links, AreReducedToTheirHosts) {
   const Case cases[] = {
       {"http://a.com/x http://a.com/y http://A.com", "A.com a.com"},
       {"shop.example.com:8080/x?u=http%3A%2F%2Fb", "shop.example.com"},
@@ -59,9 +65,9 @@ TEST(Links, AreReducedToTheirFirstHosts) {
       {"http://192.0.2.10/", "10.2.0.192"},
       {"http://192.0.2.10/index.html", "10.2.0.192 index.ht"},
       {"http://www.example.club/a", "www.example.club"},
-      {"shop.example.com/a http://z.com http://y.com a.com", "a.com y.com z.com"},
+      {"shop.example.com/a http://z.com http://y.com a.com", "a.com shop.example.com y.com z.com"},
       {"http://a.com/" + std::string(3000, 'x'), "a.com"},
-      {"请看http://a.club点击。https://b.com请看.这里", "a.club a.club点击 b.com"},
+      {"请看http://a.club点击。https://b.com请看.这里", "a.club a.club点击 b.com b.com请看.这里"},
       {"http://shop.пример.рф/", "shop.пример.рф"},
       {"http://bad%2Ecom/x http://%62ad%2enet http://b.org%20", "b.org bad.com bad.net"},
       {"<a href='&#104;ttp&colon;//bad&#46;com/'>http://b.org&nbsp;c.net?x=1&amp;y&z", "b.org bad.com c.net"},
@@ -72,8 +78,7 @@ TEST(Links, AreReducedToTheirFirstHosts) {
        "club/'>",
        "bad.club"},
   };
-  for (const Case& c : cases) EXPECT_EQ(Joined(links::ExtractUrlHosts(text::FromUtf8(c.text), 3)), c.found) << c.text;
-  EXPECT_TRUE(links::ExtractUrlHosts(u"http://a.com", 0).empty());
+  for (const Case& c : cases) EXPECT_EQ(Joined(HostsIn(text::FromUtf8(c.text))), c.found) << c.text;
 }
 
 TEST(Links, HaveParentsDownToTheRegisteredDomain) {
@@ -121,7 +126,7 @@ TEST(Links, AreFoundBehindAMillionHostileCharacters) {
     while (text.size() < 1'000'000) text += piece;
     text += u" http://last.com/x";
     const double time = testing_support::ProcessorMilliseconds([&] {
-      EXPECT_TRUE(links::ExtractUrlHosts(text, 5).contains(u"last.com"));
+      EXPECT_TRUE(HostsIn(text).contains(u"last.com"));
       EXPECT_EQ(std::ranges::count(links::ExtractUrls(text), u"http://last.com/x"), 1);
     });
     EXPECT_LT(time, 20'000) << text::ToUtf8(piece);

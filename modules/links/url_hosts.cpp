@@ -1,5 +1,5 @@
 // The hosts of links and their parent domains, as URL block lists are asked for them.
-#include <queue>
+#include <unordered_set>
 
 #include "common/ipaddress/ip_address.h"
 #include "modules/links/link_finder.h"
@@ -17,8 +17,8 @@ constexpr size_t kLongestUrl = 2083;
 // Of a host: whoever has a domain can put any number of labels in front of it.
 constexpr ptrdiff_t kMostCandidates = 4;
 
-std::u16string HostOf(std::u16string_view found) {
-  const std::u16string host = net::UnescapeUrl(SplitLink(found.substr(0, kLongestUrl)).host);
+std::u16string AsAsked(std::u16string_view written) {
+  const std::u16string host = net::UnescapeUrl(written);
   IPParts parts;
   if (!SplitIPv4(text::WideToNarrow(host), &parts)) return host;
   return text::Format(u"%S.%S.%S.%S", parts[3], parts[2], parts[1], parts[0]);
@@ -26,7 +26,7 @@ std::u16string HostOf(std::u16string_view found) {
 
 }  // namespace
 
-std::set<std::u16string> ExtractUrlHosts(std::u16string_view page, size_t most_hosts) {
+void ExtractUrlHosts(std::u16string_view page, std::set<std::u16string>* hosts) {
   static const Expression kUrl(LinkPattern("", kNames + "|[a-z]{2}"));
   static const Expression kAddressUrl(kSchemeAndAccount + kAddress);
   std::u16string buffer;
@@ -35,12 +35,10 @@ std::set<std::u16string> ExtractUrlHosts(std::u16string_view page, size_t most_h
   FindLinks(kUrl, text, &urls);
   kAddressUrl.FindAll(text, &urls);
 
-  std::set<std::u16string> hosts;
-  std::priority_queue in_order(std::greater{}, std::move(urls));  // mostly the first few are enough
-  for (; !in_order.empty() && hosts.size() < most_hosts; in_order.pop()) {
-    if (std::u16string host = HostOf(in_order.top()); !host.empty()) hosts.insert(std::move(host));
-  }
-  return hosts;
+  std::unordered_set<std::u16string_view> written;
+  for (const std::u16string_view url : urls) written.insert(SplitLink(url.substr(0, kLongestUrl)).host);
+  for (const std::u16string_view host : written) hosts->insert(AsAsked(host));
+  hosts->erase(u"");
 }
 
 void AddDomainCandidates(std::u16string_view host, std::vector<std::u16string_view>* candidates) {

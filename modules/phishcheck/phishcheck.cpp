@@ -42,11 +42,11 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     framework::CMessageWrapper bodies;
     bodies.SetMimeMessage(mail.Object<IUnknown>().get());
     const auto early = com::Make<EarlyLinks>();
-    for (const auto& part : {bodies.text_body(), bodies.html_body()}) {
-      if (!part) continue;
-      std::u16string text = links::TextOf(part.get(), bag);
-      Urls urls = links::ExtractUrls(text);
-      early->by_text.emplace(std::move(text), std::move(urls));
+    for (const auto* const parts : {&bodies.texts(), &bodies.pages()}) {
+      for (std::u16string& text : links::TextsOf(*parts, bag)) {
+        Urls urls = links::ExtractUrls(text);
+        early->by_text.emplace(std::move(text), std::move(urls));
+      }
     }
     framework::KeepFindings(bag, early);
   }
@@ -61,8 +61,8 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     LogInfo(*this, u"MIME Sender: %s", from);
     LinkCheck check(*this, settings_, from, CurrentStore());
     const auto* const early = framework::FindingsIn<EarlyLinks>(bag);
-    Hit hit = ScanEntity(message().text_body(), u"TEXT", early, check);
-    if (hit == Hit::kNone) hit = ScanEntity(message().html_body(), u"HTML", early, check);
+    Hit hit = ScanParts(message().texts(), u"TEXT", early, check);
+    if (hit == Hit::kNone) hit = ScanParts(message().pages(), u"HTML", early, check);
     if (hit == Hit::kNone) return false;
 
     const auto detected = [&](Hit kind) { return hit == kind ? u"detected" : u"not detected"; };
@@ -85,13 +85,14 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     return store;
   }
 
-  Hit ScanEntity(const com::Ptr<IMimeEntity>& part, const char16_t* kind, const EarlyLinks* early,
-                 LinkCheck& check) const {
-    if (!part) return Hit::kNone;
-    LogInfo(*this, u"Scanning %s body part", kind);
+  Hit ScanParts(const framework::CMessageWrapper::Parts& parts, const char16_t* kind, const EarlyLinks* early,
+                LinkCheck& check) const {
+    if (!parts.empty()) LogInfo(*this, u"Scanning %s body part", kind);
     Hit hit = Hit::kNone;
-    links::ScanText(*this, part.get(), message().bag(),
-                    [&](std::u16string_view text) { hit = check.CheckUrls(UrlsOf(text, early)); });
+    links::ScanTexts(*this, parts, message().bag(), [&](std::u16string_view text) {
+      hit = check.CheckUrls(UrlsOf(text, early));
+      return hit == Hit::kNone;
+    });
     return hit;
   }
 

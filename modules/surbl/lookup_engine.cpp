@@ -22,7 +22,7 @@ std::string QueryName(std::u16string_view domain, std::u16string_view zone) {
 
 }  // namespace
 
-// The look-ups for one text.
+// The look-ups of one call.
 struct lookup_engine::Batch {
   DWORD number;
   DWORD started_at;
@@ -46,17 +46,17 @@ struct lookup_engine::lookup_executor {
   std::u16string label = text::Format(u"[%d:%d][%s]", provider, batch->number, domain);  // for the log
 };
 
-Finding lookup_engine::CheckText(std::u16string_view text, Message* message) {
+Finding lookup_engine::CheckHosts(const std::set<std::u16string>& found, Message* message) {
   const DWORD now = sys::TickCount();
-  LogInfo(context_, u"Extracting URLs from text ...");
-  const std::set<std::u16string> hosts = links::ExtractUrlHosts(text, message->settings.most_hosts);
   LogInfo(context_, u"Processing URL list ...");
+  std::vector<std::u16string_view> hosts(found.begin(), found.end());
+  hosts.resize(std::min<size_t>(hosts.size(), message->settings.most_hosts));
   if (hosts.empty()) {
     LogInfo(context_, u"URL list is empty...");
     return {};
   }
   std::vector<std::u16string_view> domains;
-  for (const std::u16string& host : hosts) links::AddDomainCandidates(host, &domains);
+  for (const std::u16string_view host : hosts) links::AddDomainCandidates(host, &domains);
   LogInfo(context_, u"Domains extracted [%d]", hosts.size());
   LogInfo(context_, u"Actual domains [%d]", domains.size());
 

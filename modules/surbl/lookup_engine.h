@@ -12,7 +12,7 @@
 
 namespace surbl {
 
-enum class Status { kNotListed = 1, kListed = 2, kFailed = 3 };  // of a text: failed when all its look-ups did
+enum class Status { kNotListed = 1, kListed = 2, kFailed = 3 };  // failed when all look-ups did
 
 struct Finding {
   Status status = Status::kNotListed;
@@ -27,7 +27,7 @@ class lookup_engine {
   explicit lookup_engine(const framework::CModuleContext& context) : context_(context) {}
   ~lookup_engine() { ending_.Set(); }
 
-  // The texts of one mail share their time, and no question is put twice for them.
+  // All hosts of a mail share its time, and no question is put twice for them.
   struct Message {
     const Settings settings;
     std::optional<DWORD> first_batch_at = {};
@@ -35,7 +35,8 @@ class lookup_engine {
     std::shared_ptr<Batch> batch = {};  // the latest
     bool is_in_hurry = false;
   };
-  Finding CheckText(std::u16string_view text, Message* message);
+  // Of more hosts than the settings allow it takes the first.
+  Finding CheckHosts(const std::set<std::u16string>& found, Message* message);
   void Hurry(Message* message);  // from any thread: it waits for no answer any more
 
  private:

@@ -18,7 +18,7 @@ struct Settings {
   DWORD cache_life = 0;                      // in milliseconds
   std::string dns_server;                    // "" for the system's
   std::map<LONG, std::u16string> providers;  // their zones by id
-  DWORD most_hosts = 0;                      // of one text
+  DWORD most_hosts = 0;                      // of a mail's text, and of its HTML
   // What these lists have said through this server, under the look-ups' lock.
   std::shared_ptr<UrlCache> known = std::make_shared<UrlCache>();
 };

@@ -2,6 +2,7 @@
 #include "modules/dnsfailsafe/dns_fail_safe.h"
 #include "modules/framework/findings.h"
 #include "modules/links/link_text.h"
+#include "modules/links/links.h"
 #include "modules/surbl/lookup_engine.h"
 
 namespace surbl {
@@ -40,14 +41,19 @@ class Scan final : public framework::Questions {
 
   Finding ScanBodies(framework::CMessageWrapper& mail, const char16_t* name) {
     Finding finding;
-    const auto scan = [&](const com::Ptr<IMimeEntity>& part, const char16_t* kind) {
-      if (!part || finding.status != Status::kNotListed) return;
+    const auto scan = [&](const framework::CMessageWrapper::Parts& parts, const char16_t* kind) {
+      if (parts.empty() || finding.status != Status::kNotListed) return;
       LogInfo(context_, u"Working on %s (%s) ...", name, kind);
-      links::ScanText(context_, part.get(), mail_.bag(),
-                      [&](std::u16string_view text) { finding = engine_.CheckText(text, &message_); });
+      std::set<std::u16string> hosts;
+      links::ScanTexts(context_, parts, mail_.bag(), [&](std::u16string_view text) {
+        LogInfo(context_, u"Extracting URLs from text ...");
+        links::ExtractUrlHosts(text, &hosts);
+        return true;
+      });
+      finding = engine_.CheckHosts(hosts, &message_);
     };
-    scan(mail.text_body(), u"TEXT");
-    scan(mail.html_body(), u"HTML");
+    scan(mail.texts(), u"TEXT");
+    scan(mail.pages(), u"HTML");
     return finding;
   }
 

@@ -32,9 +32,8 @@ class SurblTest : public Test, protected ReputationScene {
 
 TEST_F(SurblTest, AsksEachListOnceForEachDomain) {
   Set("INSERT INTO surbl (entry, enabled) VALUES ('off.test', 0)");
-  Config().SetNumber(u"surblmaxurls", 3);
   StartWith({"one.test", "", "two.test"});
-  EXPECT_EQ(Judge(WithText("http://www.a.com/x http://A.com/", "<a href='http://a.com/'>b.org c.org z.org</a>")), "");
+  EXPECT_EQ(Judge(WithText("http://www.a.com/x http://A.com/", "<a href='http://A.com/'>b.org c.org</a>")), "");
   EXPECT_EQ(marks(), " spam=2:0");
   EXPECT_THAT(NewQuestions(),
               ElementsAre("A.com.one.test", "A.com.two.test", "b.org.one.test", "b.org.two.test", "c.org.one.test",

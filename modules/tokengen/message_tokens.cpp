@@ -81,30 +81,21 @@ void CMessageTokens::ProcessSubject(std::u16string_view subject) {
   Log().Info("Subject Size: [%lu] -> [%lu]", words, subject_class_);
 }
 
-void CMessageTokens::ProcessMessage(IMimeEntity* entity) {
-  if (!entity) throw _com_error(E_POINTER);
+void CMessageTokens::ProcessMessage(IMimeEntity* mail) {
+  body_ = ShownTexts(mail);
+  std::erase_if(body_, std::mem_fn(&ShownText::is_other_form));
+  Log().Info("Found bodyparts: %u", DWORD(body_.size()));
+  FindAttachments(mail);
+}
+
+void CMessageTokens::FindAttachments(IMimeEntity* entity) {
   if (IsMultipart(entity)) {
-    for (const com::Ptr<IMimeEntity>& child : Children(entity)) ProcessMessage(child.get());
+    for (const com::Ptr<IMimeEntity>& child : Children(entity)) FindAttachments(child.get());
     return;
   }
   const std::string type = text::ToLowerAscii(text::ToAnsi(ContentTypeOf(entity)));
-  if (type.find("text/plain") != type.npos) {
-    Log().Info("Found bodypart: text/plain");
-    if (!body_) TakeBody(entity);
-  } else if (type.find("text/html") != type.npos && FileNameOf(entity).empty()) {
-    Log().Info("Found bodypart: text/html");
-    TakeBody(entity);
-  } else {
-    ProcessAttachment(entity, type);
-  }
-}
-
-void CMessageTokens::TakeBody(IMimeEntity* part) {
-  body_ = DataOf(part);
-  if (!body_) return Log().Error("Failed to retreive bodypart");
-  com::Bstr charset;
-  com::Check(part->get_Charset(charset.Out()));
-  body_charset_ = charset.str();
+  const bool is_page = type.find("text/html") != type.npos && FileNameOf(entity).empty();
+  if (type.find("text/plain") == type.npos && !is_page) ProcessAttachment(entity, type);
 }
 
 void CMessageTokens::ProcessAttachment(IMimeEntity* part, const std::string& type) {
@@ -125,7 +116,8 @@ void CMessageTokens::AddAttachment(std::string_view extension, DWORD size) {
 }
 
 DWORD CMessageTokens::BodyClass() const {
-  const DWORD size = body_ ? SizeOf(body_.get()) : 0;
+  DWORD size = 0;
+  for (const ShownText& text : body_) size += SizeOf(DataOf(text.part.get()).get());
   const DWORD body_class = ClassOf(size, kBodyClasses);
   if (size != 0) Log().Info("Body Size: [%lu] -> [%lu]", size, body_class);
   return body_class;

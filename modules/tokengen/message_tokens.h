@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "mime/mimeobj/mimeobj.h"
+#include "mta/shown_texts.h"
 
 namespace tokengen {
 
@@ -14,15 +14,14 @@ namespace tokengen {
 class CMessageTokens {
  public:
   void ProcessSubject(std::u16string_view subject);
-  // Finds the body and the attachments: the last HTML part without a file name, or else the first plain text.
-  void ProcessMessage(IMimeEntity* entity);
+  // Finds the texts that people see, which are the body together, and the attachments.
+  void ProcessMessage(IMimeEntity* mail);
 
   // The tokens for the shape, and the subject behind them.
   std::string GetTokens() const;
 
   const std::string& subject() const { return subject_; }
-  IStream* body() const { return body_.get(); }  // null when the mail has none
-  const std::u16string& body_charset() const { return body_charset_; }
+  const std::vector<ShownText>& body() const { return body_; }
 
  private:
   struct AttachmentToken {
@@ -30,13 +29,12 @@ class CMessageTokens {
     std::string extension;
   };
 
-  void TakeBody(IMimeEntity* part);
+  void FindAttachments(IMimeEntity* entity);
   void ProcessAttachment(IMimeEntity* part, const std::string& type);
   void AddAttachment(std::string_view extension, DWORD size);
   DWORD BodyClass() const;
 
-  com::Ptr<IStream> body_;
-  std::u16string body_charset_;
+  std::vector<ShownText> body_;
   std::vector<AttachmentToken> attachments_;
   DWORD subject_class_ = 0;
   std::string subject_;

@@ -84,29 +84,30 @@ HRESULT OpenMail(const com::Ptr<IUnknown>& input, StreamOption option, std::opti
   return E_FAIL;
 }
 
-// Without a label that tells their encoding, the bytes stay as they are.
-std::string ToUtf8(std::string bytes, const std::u16string& charset_name) {
-  const std::optional<text::Charset> charset = text::FindCharset(text::ToUtf8(charset_name));
-  if (!text::TellsEncoding(charset) || charset->encoding == text::kUtf8) return bytes;
-  if (const std::optional<std::u16string> decoded = text::Decode(charset->encoding, bytes))
-    return text::ToUtf8(*decoded);
-  Log().Warning("Conversion from %S (codepage[%d];internetencoding[%d]) to UTF-8 not supported [%#X]", charset_name,
-                charset->family, charset->encoding, S_FALSE);
-  return bytes;
+// Where nothing tells their encoding, the bytes stay as they are.
+std::string ToUtf8(std::string bytes, const ShownText& text) {
+  com::Bstr charset;
+  com::Check(text.part->get_Charset(charset.Out()));
+  const std::optional<DWORD> encoding = text::EncodingOfText(text::ToUtf8(charset.view()), text.is_page, bytes);
+  if (!encoding || *encoding == text::kUtf8) return bytes;
+  return text::ToUtf8(text::Decode(*encoding, bytes).value());
 }
 
 std::string BodyText(const CMessageTokens& parts) {
-  std::string bytes(kBodyBytes, '\0');
-  ULONG read = 0;
-  com::Check(parts.body()->Seek(0, STREAM_SEEK_SET, nullptr));
-  com::Check(parts.body()->Read(bytes.data(), kBodyBytes, &read));
-  if (read == 0) {
-    Log().Info("No body to copy");
-    return {};
+  std::string body;
+  ULONG room = kBodyBytes;
+  for (const ShownText& text : parts.body()) {
+    std::string bytes(room, '\0');
+    ULONG read = 0;
+    com::Check(DataOf(text.part.get())->Read(bytes.data(), room, &read));
+    bytes.resize(read);
+    if (room -= read; read == 0) continue;
+    if (!body.empty()) body += '\n';
+    body += ToUtf8(std::move(bytes), text);
   }
-  bytes.resize(read);
-  const std::string body = ToUtf8(std::move(bytes), parts.body_charset());
-  return body.substr(0, body.find('\0'));
+  if (body.empty()) Log().Info("No body to copy");
+  std::erase(body, '\0');  // mail programs show nothing for them
+  return body;
 }
 
 CMessageTokens Decompose(const com::Ptr<IMimeEntity>& mail) {
@@ -173,7 +174,7 @@ HRESULT CTokengen::Generate(IUnknown* message, char** tokens, ULONG* length, Str
   if (SUCCEEDED(result)) {
     const tokengen::CMessageTokens parts = tokengen::Decompose(mail.As<IMimeEntity>());
     std::string text = (enable_bayesian_check_ ? parts.GetTokens() : parts.subject()) + ' ';
-    if (includeBody && parts.body()) {
+    if (includeBody && !parts.body().empty()) {
       text += tokengen::BodyText(parts);
       *length = ULONG(text.size() + 1);
       *tokens = static_cast<char*>(std::memcpy(new char[*length], text.c_str(), *length));

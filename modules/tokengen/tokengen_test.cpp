@@ -19,10 +19,11 @@ std::string Part(const std::string& type, const std::string& content) {
   return "Content-Type: " + type + "\r\n\r\n" + content;
 }
 
-std::string Mixed(const std::vector<std::string>& parts, const std::string& boundary = "b") {
+std::string Mixed(const std::vector<std::string>& parts, const std::string& boundary = "b",
+                  const std::string& kind = "mixed") {
   std::string content;
   for (const std::string& part : parts) content += "--" + boundary + "\r\n" + part + "\r\n";
-  return Part("multipart/mixed; boundary=" + boundary, content + "--" + boundary + "--\r\n");
+  return Part("multipart/" + kind + "; boundary=" + boundary, content + "--" + boundary + "--\r\n");
 }
 
 std::string WithFile(const std::string& type, size_t size = 1) {
@@ -53,6 +54,7 @@ class Tokengen : public testing::Test {
 TEST_F(Tokengen, ComposesTheText) {
   const std::string plain = Part("text/plain", "plain"), html = Part("text/html", "<b>rich</b>");
   const std::string long_body(3000, 'y');
+  const std::string alternative = Mixed({plain, html}, "i", "alternative");
   const struct {
     std::string mail;
     std::string text;
@@ -67,28 +69,34 @@ TEST_F(Tokengen, ComposesTheText) {
       {"Subject: =?iso-8859-1?Q?gr=FC=DF?=\r\n\r\nHi", "bt1$0 grüß Hi"},
       {"Subject: " + std::string(100, 's') + "\r\n\r\nHi", "bt1$0 " + std::string(100, 's') + " Hi"},
       {"Subject: " + std::string(101, 's') + "\r\n\r\nHi", "bt1$0 " + std::string(99, 's') + "  Hi"},
-      // Which part is the body.
-      {Mixed({plain, html}), "bt0$0  <b>rich</b>"},
-      {Mixed({Mixed({html}, "inner"), plain}), "bt0$0  <b>rich</b>"},
-      {Mixed({Part("TEXT/Plain; name=notes.txt", "attached"), plain}), "bt0$0  attached"},
+      // The body is what people see.
+      {alternative, "bt0$0  <b>rich</b>"},
+      {Mixed({plain, html}), "bt0$0  plain\n<b>rich</b>"},
+      {Mixed({Part("TEXT/Plain; name=notes.txt", "notes"), plain}), "bt0$0  notes\nplain"},
       {Part("x-text/plainer", "odd"), "bt0$0  odd"},
-      {Mixed({Part("image/gif", "GIF"), Part("text/html; name=page.htm", "page")}), kNoText},
+      {Mixed({Part("image/gif", "GIF")}), kNoText},
+      {Mixed({plain, Part("message/rfc822", alternative)}),
+       "bt0$0 bt0$0$1 bt0$0$1rfc82 btArfc82 btBrfc821  plain\n<b>rich</b>"},
       // Its bytes.
       {Part("text/plain; charset=koi8-r", "\xD0\xD2\xC9\xD7\xC5\xD4"), "bt0$0  привет"},
       {Part("text/plain; charset=iso-2022-jp", "\x1B$BF|K\\\x1B(B"), "bt0$0  日本"},
       {Part("text/plain; charset=unheard-of", "gr\xFC\xDF"), "bt0$0  gr\xFC\xDF"},
       {Part("text/plain; charset=us-ascii", "größer"), "bt0$0  größer"},
       {Part("text/plain; charset=utf-8", "torn \xC3"), "bt0$0  torn \xC3"},
-      {"Content-Transfer-Encoding: base64\r\n" + Part("text/plain", "YQBi"), "bt0$0  a"},
+      {"Content-Transfer-Encoding: base64\r\n" + Part("text/plain", "AGEAYg=="), "bt0$0  ab"},
+      {"Content-Transfer-Encoding: base64\r\n" + Part("text/plain; charset=utf-16", "/v8AYQBi"),
+       "bt0$0  \xEF\xBB\xBF"
+       "ab"},
+      {Part("text/html", "<meta charset=koi8-r>\xD0\xD2"), "bt0$0  <meta charset=koi8-r>пр"},
       {Part("text/plain", std::string(30'721, 'y')), "bt0$9  " + std::string(30'720, 'y')},
       // Attachments.
-      {WithFile("text/html; name=page.htm"), "bt0$0 bt0$0$1 bt0$0$1.htm btA.htm btB.htm1  Hi"},
+      {WithFile("text/html; name=page.htm"), "bt0$0 bt0$0$1 bt0$0$1.htm btA.htm btB.htm1  Hi\nx"},
       {WithFile("a/b; name=archive.tar.GZ", 2000), "bt0$0 bt0$0$1 bt0$0$1.GZ btA.GZ btB.GZ1  Hi"},
       {WithFile("a/b; name=photo.jpeg2000", 2001), "bt0$0 bt0$0$1 bt0$0$1.jpeg btA.jpeg btB.jpeg2  Hi"},
       {WithFile("a/b; name=README", 250'001), "bt0$0 bt0$0$1 bt0$0$1 btA btB9  Hi"},
       {WithFile("application/octet-stream"), "bt0$0 bt0$0$1 bt0$0$1octet btAoctet btBoctet1  Hi"},
       {Mixed({plain, Part("image/gif", "1"), Part("message/rfc822", "A: b\r\n\r\nc")}),
-       "bt0$0 bt0$0$2 btAgif btBgif1 btArfc82 btBrfc821  plain"},
+       "bt0$0 bt0$0$2 btAgif btBgif1 btArfc82 btBrfc821  plain\nc"},
   };
   for (const auto& [mail, text] : cases) EXPECT_EQ(TextOf(mail), text) << mail.substr(0, 200);
 }

@@ -1,0 +1,17 @@
+// Which texts of a mail people see. Whoever judges a mail by its text asks here.
+#pragma once
+
+#include <vector>
+
+#include "mime/mimeobj/mimeobj.h"
+
+struct ShownText {
+  com::Ptr<IMimeEntity> part;
+  bool is_page;                // HTML
+  bool is_other_form = false;  // of a text that mail programs show in its place, as the plain text beside a page
+};
+
+// In the order in which they are read; the other forms stand last. Only what is called an attachment is none: mail
+// programs show a text that has a file name, too. A mail within the mail is read like a part of it, and so is what an
+// S/MIME signature holds. What fails raises a _com_error.
+std::vector<ShownText> ShownTexts(IMimeEntity* mail);

@@ -1,0 +1,99 @@
+// Which texts of a mail are read, and in which order.
+#include "mta/shown_texts.h"
+
+#include <gtest/gtest.h>
+
+#include "mime/mimeobj/library.h"
+#include "mta/mail_parts.h"
+#include "platform/com/stream.h"
+
+namespace {
+
+std::string Part(const std::string& type, const std::string& content, const std::string& fields = "") {
+  return "Content-Type: " + type + "\r\n" + fields + "\r\n" + content;
+}
+
+std::string Text(const std::string& content) {
+  return Part("text/plain", content);
+}
+
+std::string Page(const std::string& content) {
+  return Part("text/html", content);
+}
+
+std::string Multipart(const std::string& kind, const std::vector<std::string>& parts) {
+  static int count = 0;
+  const std::string boundary = "b" + std::to_string(++count) + "b";
+  std::string content;
+  for (const std::string& part : parts) content += "--" + boundary + "\r\n" + part + "\r\n";
+  return Part("multipart/" + kind + "; boundary=" + boundary, content + "--" + boundary + "--\r\n");
+}
+
+std::string Der(char tag, const std::string& content) {
+  const std::string size = {'\x82', char(content.size() >> 8), char(content.size())};
+  return tag + size + content;
+}
+
+// An S/MIME signature with the text inside, and nobody's key.
+std::string Signature(const std::string& content) {
+  const std::string kinds = "\x06\x09\x2A\x86\x48\x86\xF7\x0D\x01\x07";  // and the number of one
+  const std::string version = "\x02\x01\x01", nobody("\x31\0", 2);
+  const std::string text = Der('\x30', kinds + '\x01' + Der('\xA0', Der('\x04', content)));
+  const std::string bytes = Der('\x30', kinds + '\x02' + Der('\xA0', Der('\x30', version + nobody + text + nobody)));
+  return Part("application/pkcs7-mime; smime-type=signed-data; name=smime.p7m", bytes,
+              "Content-Transfer-Encoding: binary\r\nContent-Disposition: attachment; filename=smime.p7m\r\n");
+}
+
+// A page stands in <>, another form in ().
+std::string ShownIn(const std::string& mail) {
+  const com::Ptr<IMimeMessage> message = MimeLibrary().NewMessage();
+  com::Check(message->Load(com::NewMemoryStream(mail).get()));
+  std::string all;
+  for (const ShownText& text : ShownTexts(message.As<IMimeEntity>().get())) {
+    std::string bytes;
+    com::Check(com::ReadAll(DataOf(text.part.get()).get(), &bytes));
+    if (text.is_page) bytes = "<" + bytes + ">";
+    if (text.is_other_form) bytes = "(" + bytes + ")";
+    all += (all.empty() ? "" : " ") + bytes;
+  }
+  return all;
+}
+
+TEST(ShownTexts, AreReadAsPeopleReadThem) {
+  const std::string plain = Text("plain"), page = Page("page"), image = Part("image/gif", "GIF");
+  const auto mail_in = [](const std::string& mail) { return Part("message/rfc822", mail); };
+  const std::string three_deep = mail_in(mail_in(mail_in(plain)));
+  const std::pair<std::string, std::string> cases[] = {
+      {"Subject: a\r\n\r\nbody", "body"},
+      {Multipart("mixed", {plain, image, page, Text("footer")}), "plain <page> footer"},
+      // Of several forms the last is shown, and a page by many programs wherever it stands.
+      {Multipart("alternative", {plain, page}), "<page> (plain)"},
+      {Multipart("alternative", {page, plain}), "<page> plain"},
+      {Multipart("alternative", {plain, Text("other")}), "other (plain)"},
+      {Multipart("alternative", {page, Page("other")}), "<other> (<page>)"},
+      {Multipart("alternative", {plain, page, Part("text/calendar", "BEGIN:VCALENDAR")}), "<page> (plain)"},
+      {Multipart("alternative", {plain, Multipart("related", {page, image})}), "<page> (plain)"},
+      {Multipart("mixed", {Multipart("alternative", {plain, page}), Text("footer")}), "<page> footer (plain)"},
+      // Attachments, and what is none.
+      {Multipart("mixed", {Part("text/plain; name=a.txt", "a"), plain}), "a plain"},
+      {Part("text/html", "a", "Content-Disposition: inline; filename=a.htm\r\n"), "<a>"},
+      {Part("text/plain", "a", "Content-Disposition: form-data; name=a\r\n"), "a"},
+      {Multipart("mixed", {plain, Part("text/plain", "a", "Content-Disposition: ATTACHMENT ; size=1\r\n")}), "plain"},
+      {Part("text/x-unheard-of", "odd"), "odd"},
+      {image, ""},
+      // Mail within mail.
+      {mail_in(Multipart("alternative", {plain, page})), "<page> (plain)"},
+      {Multipart("mixed", {plain, mail_in(page)}), "plain <page>"},
+      {Multipart("digest", {"\r\nSubject: a\r\n\r\nfirst", Text("no mail")}), "first no mail"},
+      {Part("text/rfc822-headers", "Subject: a\r\n\r\nb"), "b"},
+      {Signature(Multipart("mixed", {plain, page})), "plain <page>"},
+      {Signature(Signature(plain)), "plain"},
+      {Part("application/pkcs7-mime", "no signature"), ""},
+      {three_deep, "plain"},
+      {mail_in(mail_in(three_deep)), "plain"},
+      {mail_in(mail_in(mail_in(three_deep))), plain},  // not taken apart any more
+  };
+  for (const auto& [mail, shown] : cases) EXPECT_EQ(ShownIn(mail), shown) << mail;
+}
+
+}  // namespace

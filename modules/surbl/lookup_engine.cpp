@@ -1,5 +1,7 @@
 #include "modules/surbl/lookup_engine.h"
 
+#include <random>
+
 #include "modules/links/links.h"
 #include "platform/net/dns.h"
 #include "platform/system/clock.h"
@@ -50,6 +52,7 @@ Finding lookup_engine::CheckHosts(const std::set<std::u16string>& found, Message
   const DWORD now = sys::TickCount();
   LogInfo(context_, u"Processing URL list ...");
   std::vector<std::u16string_view> hosts(found.begin(), found.end());
+  std::ranges::shuffle(hosts, std::random_device());
   hosts.resize(std::min<size_t>(hosts.size(), message->settings.most_hosts));
   if (hosts.empty()) {
     LogInfo(context_, u"URL list is empty...");

@@ -35,7 +35,7 @@ class lookup_engine {
     std::shared_ptr<Batch> batch = {};  // the latest
     bool is_in_hurry = false;
   };
-  // Of more hosts than the settings allow it takes the first.
+  // Of more hosts than the settings allow it takes some by chance, so that no sender can hide one behind others.
   Finding CheckHosts(const std::set<std::u16string>& found, Message* message);
   void Hurry(Message* message);  // from any thread: it waits for no answer any more
 

@@ -9,7 +9,7 @@ namespace {
 using framework::CModuleContext;
 
 constexpr DWORD kDefaultCacheLife = 345'600'000;
-constexpr DWORD kDefaultMostHosts = 5;
+constexpr DWORD kDefaultMostHosts = 20;
 
 DWORD ReadCacheLife(CModuleContext& context) {
   const auto records = context.db_config().Query(u"SELECT surblcachettl FROM surbl_config");

@@ -33,11 +33,24 @@ class SurblTest : public Test, protected ReputationScene {
 TEST_F(SurblTest, AsksEachListOnceForEachDomain) {
   Set("INSERT INTO surbl (entry, enabled) VALUES ('off.test', 0)");
   StartWith({"one.test", "", "two.test"});
-  EXPECT_EQ(Judge(WithText("http://www.a.com/x http://A.com/", "<a href='http://A.com/'>b.org c.org</a>")), "");
+  EXPECT_EQ(Judge(WithText("http://www.a.com/x http://a.com/", "<a href='http://a.com/'>b.org c.org</a>")), "");
   EXPECT_EQ(marks(), " spam=2:0");
   EXPECT_THAT(NewQuestions(),
-              ElementsAre("A.com.one.test", "A.com.two.test", "b.org.one.test", "b.org.two.test", "c.org.one.test",
+              ElementsAre("a.com.one.test", "a.com.two.test", "b.org.one.test", "b.org.two.test", "c.org.one.test",
                           "c.org.two.test", "www.a.com.one.test", "www.a.com.two.test"));
+}
+
+TEST_F(SurblTest, AsksForHostsThatNoSenderCanForesee) {
+  Config().SetNumber(u"surblmaxurls", 5);
+  StartWith({"one.test"});
+  std::set<std::string> asked;
+  for (int i = 0; i < 200 && asked.size() < 20; ++i) {
+    Judge(WithText(Hosts(20)));
+    const std::vector<std::string> questions = NewQuestions();
+    EXPECT_THAT(questions, SizeIs(5));
+    asked.insert(questions.begin(), questions.end());
+  }
+  EXPECT_THAT(asked, SizeIs(20));
 }
 
 TEST_F(SurblTest, AsksNoMoreThanAHundredQuestionsForAMail) {

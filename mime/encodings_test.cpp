@@ -116,7 +116,7 @@ std::string Decoded(const std::string& encoding, const std::string& body) {
 
 TEST(Decoders, DecodeBodies) {
   struct Case {
-    const char* encoding;
+    std::string encoding;
     std::string body;
     std::string bytes;
   };
@@ -135,6 +135,7 @@ TEST(Decoders, DecodeBodies) {
       {"b", "aGVsbG8=", "aGVsbG8="},
       {"Base64 ; x", "aGVsbG8=", "hello"},
       {"base64; x", "a text", "a text"},
+      {std::string(100'000, ' ') + "base64", "a text", "a text"},
       {"quoted-printable-x", "=41", "=41"},
       {"x-uue", full_line + "\r\n$86)C\r\n \r\n\r\n`\r\n#86)C\r\n%86)`", std::string(45, '\0') + "abcab@\0\0"s},
       {"8bit", "=41\xE4", "=41\xE4"},

@@ -189,8 +189,11 @@ class Parser {
       }
     }
     GuessEncoding(entity);
-    if (entity.IsMultipart() && !entity.has_one_boundary_) result_.doubts |= kOddBoundary;
+    if (entity.IsMultipart() && (!entity.has_one_boundary_ || IsTooLong(*first[0]))) result_.doubts |= kOddBoundary;
   }
+
+  // Mail servers cut such a field, and who has the mail from them does not see its end.
+  static bool IsTooLong(const CHeaderField& field) { return field.GetRawValue().size() > 50'000; }
 
   // Programs differ on a field with anything behind the encoding, and on a repeated one: what stands in the text tells.
   void GuessEncoding(CMimeEntity& entity) {
@@ -200,9 +203,10 @@ class Parser {
     TakeWord(&rest);
     const CHeaderField* const last = entity.FindLastHeader(kTransferEncoding);
     TransferEncoding one = ParseTransferEncoding(first->GetRawValue());
-    TransferEncoding other = rest.empty() ? ParseTransferEncoding(last->GetRawValue()) : TransferEncoding::kNone;
+    const bool is_odd = !rest.empty() || IsTooLong(*first);
+    TransferEncoding other = is_odd ? TransferEncoding::kNone : ParseTransferEncoding(last->GetRawValue());
     if (one == other) return;
-    if (!rest.empty()) result_.doubts |= kOddEncoding;
+    if (is_odd) result_.doubts |= kOddEncoding;
     if (one == TransferEncoding::kNone || other == TransferEncoding::kBase64) std::swap(one, other);
     entity.guessed_encoding_ = one == TransferEncoding::kBase64 && !IsBase64Ahead() ? other : one;
   }
@@ -380,7 +384,8 @@ class Parser {
     if (place == open_.size()) return std::nullopt;
 
     const ULONGLONG start = reader_.GetPosition();
-    std::string_view rest = reader_.ReadLine().substr(2 + open_[place].size());
+    std::string_view rest = reader_.ReadLine();
+    rest.remove_prefix(std::min(2 + open_[place].size(), rest.size()));  // a boundary may end in a CR, a line doesn't
     const bool is_closing = rest.starts_with("--");
     if (is_closing) rest.remove_prefix(2);
     if (!text::Trim(rest).empty()) result_.doubts |= kOddDelimiter;

@@ -106,6 +106,8 @@ TEST(Parser, RecognisesDelimiterLines) {
       {"blanks behind any of them",
        "Content-Type: multipart/mixed; boundary=b\n\n--b \n\none\n--b\t \n\ntwo\n--b-- \n--b\n\nthree\n",
        "multipart/mixed[text/plain \"one\", text/plain \"two\"]"},
+      {"a CR behind the boundary", "Content-Type: multipart/mixed; boundary=\"b\r\"\n\n--b\n\none\n",
+       "multipart/mixed[text/plain \"one\"]"},
       {"the longest boundary counts",
        "Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: multipart/related; boundary=bc\n\n"
        "--bc\n\none\n--bc--\n--b\n\ntwo\n--b--\n",

@@ -1,6 +1,9 @@
 #include "outside/scoring/places.h"
 
+#include <set>
+
 #include "mta/mail_parts.h"
+#include "mta/shown_texts.h"
 #include "outside/htmlreader/html_reader.h"
 #include "outside/scoring/borrowed_name.h"
 #include "outside/scoring/words.h"
@@ -27,8 +30,8 @@ constexpr const char* kTellingFields[] = {"From",          "Reply-To",    "To", 
 
 struct Text {
   std::u16string source;
-  bool is_page;  // HTML
-  bool operator==(const Text&) const = default;
+  bool is_page;                // HTML
+  bool is_other_form = false;  // of one that people see in its place
 };
 
 void AddLine(std::string_view line, std::string* lines) {
@@ -112,35 +115,55 @@ std::u16string Decode(IMimeEntity* part, const std::string& bytes, bool is_page)
   return decoded ? std::move(*decoded) : text::FromAnsi(bytes);
 }
 
-void FindTexts(IMimeEntity* part, size_t* room, std::vector<Text>* texts) {
-  const auto children = Children(part);
-  for (const auto& child : children) FindTexts(child.get(), room, texts);
-  if (!children.empty() || *room == 0) return;
-
-  const std::u16string type = text::ToLowerAscii(ContentTypeOf(part));
-  if (!type.starts_with(u"text/") && !type.starts_with(u"multipart/")) return;  // one whose parts were not found
-  const std::string bytes = BytesOf(part, *room);
-  *room -= bytes.size();
-  const bool is_page = type.starts_with(u"text/html");
-  texts->push_back({Decode(part, bytes, is_page), is_page});
+Text ReadText(IMimeEntity* part, bool is_page, size_t room = std::string::npos) {
+  return {Decode(part, BytesOf(part, room), is_page), is_page};
 }
 
-std::vector<Text> TextsIn(IMimeEntity* mail, size_t room = std::string::npos) {
+void FindTexts(IMimeEntity* part, std::vector<Text>* texts) {
+  const auto children = Children(part);
+  for (const auto& child : children) FindTexts(child.get(), texts);
+  if (!children.empty()) return;
+  const std::u16string type = text::ToLowerAscii(ContentTypeOf(part));
+  if (!type.starts_with(u"text/") && !type.starts_with(u"multipart/")) return;  // one whose parts were not found
+  texts->push_back(ReadText(part, type.starts_with(u"text/html")));
+}
+
+// What people read first of the mail, and as much of the other forms.
+std::vector<Text> FirstShown(IMimeEntity* mail) {
   std::vector<Text> texts;
-  FindTexts(mail, &room, &texts);
+  size_t room = kMostText, room_for_others = kMostText;
+  for (const ShownText& shown : ShownTexts(mail)) {
+    size_t& left = shown.is_other_form ? room_for_others : room;
+    if (left == 0) continue;
+    texts.push_back(ReadText(shown.part.get(), shown.is_page, left));
+    texts.back().is_other_form = shown.is_other_form;
+    left -= std::min(texts.back().source.size(), left);
+  }
   return texts;
 }
 
-// How much of the mail's texts its beginning has. Cut off in front of its parts, a multipart looks like a text.
-size_t SizeIn(const std::vector<Text>& beginning, const std::vector<Text>& all) {
-  constexpr size_t kEnoughToTell = 100;
+// How much of what people see a mail's beginning has. It may have other texts: files, other forms, and what stands in
+// front of a multipart's parts.
+size_t SizeSeen(const std::vector<Text>& beginning, const std::vector<Text>& shown) {
+  constexpr size_t kEnoughToTell = 100;  // the beginning's last text may be cut off
+  std::set<std::u16string_view> seen;
+  for (const Text& text : shown) {
+    if (!text.is_other_form) seen.insert(text.source);
+  }
   size_t size = 0;
   for (const Text& text : beginning) {
     const std::u16string_view start = std::u16string_view(text.source).substr(0, kEnoughToTell);
-    if (std::ranges::any_of(all, [&](const Text& one) { return one.source.starts_with(start); }))
-      size += text.source.size();
+    const auto same = seen.lower_bound(start);
+    if (same != seen.end() && same->starts_with(start)) size += text.source.size();
   }
   return size;
+}
+
+void AddMissing(std::vector<Text> shown, std::vector<Text>* texts) {
+  std::set<std::u16string_view> known;
+  for (const Text& text : *texts) known.insert(text.source);
+  std::erase_if(shown, [&](const Text& text) { return known.contains(text.source); });
+  std::ranges::move(shown, std::back_inserter(*texts));
 }
 
 }  // namespace
@@ -158,17 +181,14 @@ Places PlaceReader::Read(std::string_view mail, std::string_view envelope, IMime
   com::Check(CreateMimeMessage(mime_library_, message.Out()));
   com::Check(message->Load(com::NewMemoryStream(mail).get()));
   const auto root = message.As<IMimeEntity>();
-  std::vector<Text> texts = TextsIn(root.get());
-  std::vector<Text> all = whole ? TextsIn(whole, kMostText) : std::vector<Text>();
-  const size_t size = SizeIn(texts, all);
+  std::vector<Text> texts;
+  FindTexts(root.get(), &texts);
+  std::vector<Text> shown = whole ? FirstShown(whole) : std::vector<Text>();
+  const size_t size = SizeSeen(texts, shown);
 
   Places places;
   ReadHeader(root.get(), size == 0 ? whole : nullptr, &places);
-  if (size < kLittleText) {
-    for (Text& text : all) {
-      if (!std::ranges::count(texts, text)) texts.push_back(std::move(text));
-    }
-  }
+  if (size < kLittleText) AddMissing(std::move(shown), &texts);
   for (const Text& text : texts) text.is_page ? AddPage(text.source, &places) : AddText(text.source, &places);
   for (const std::string_view line : Split(envelope, "\n")) AddLine(line, &places[kEnvelope]);
   places[kName] = BorrowedName(places);

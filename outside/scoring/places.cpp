@@ -196,7 +196,7 @@ Places PlaceReader::Read(std::string_view mail, std::string_view envelope, IMime
 }
 
 void PlaceReader::AddPage(std::u16string_view source, Places* places) const {
-  const html::Content page = html::Read(source);
+  const html::Content page = html::Read(source, html::HiddenText::kBothWays);
   AddLine(Flowing(source), &(*places)[kHtml]);
   for (const std::u16string& link : page.links) {
     std::u16string line;

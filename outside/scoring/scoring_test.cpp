@@ -105,6 +105,8 @@ TEST_F(ScoringTest, EachPlaceHoldsItsPartOfTheMailDecoded) {
     ASSERT_EQ(Load(std::string("R 10 ") + rule), kSuccess) << rule;
     EXPECT_EQ(Score(kMail), matches ? 10u : 0u) << rule;
   }
+  ASSERT_EQ(Load("R 10 text \\bcheap pills"), kSuccess);
+  EXPECT_EQ(Score("Content-Type: text/html\r\n\r\nche<b hidden>xy</b>ap pills"), 10u);
   ASSERT_EQ(Load("R 10 text ^мир$"), kSuccess);
   EXPECT_EQ(Score("Content-Type: text/html\r\n\r\n<meta charset=koi8-r>\xCD\xC9\xD2"), 10u);
 }

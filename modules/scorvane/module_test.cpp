@@ -48,7 +48,8 @@ TEST_F(ScorvaneTest, FindsTheTextBehindWhateverStandsBeforeIt) {
       {{.text = picture + text, .header = mixed}, true},
       {{.text = lines + text, .header = mixed}, true},  // before the first part, where no program shows it
       {{.text = "--b\r\nX-Pad: 1\r\n" + fields + text.substr(5), .header = mixed}, true},
-      {{.text = "--b\r\nContent-Disposition: attachment\r\n\r\n" + lines + text, .header = mixed}, true},
+      {{.text = "--b\r\nContent-Disposition: attachment; filename=a.txt\r\n\r\n" + lines + text, .header = mixed},
+       true},
       {{.text = "--b\r\n\r\n" + lines + "--b\r\nContent-Type: text/html\r\n\r\n<p>pills\r\n--b--\r\n",
         .header = "Subject: cheap\r\nContent-Type: multipart/alternative; boundary=b\r\n"},
        true},

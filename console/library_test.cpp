@@ -15,7 +15,7 @@ TEST_F(ConsoleTest, TheLibraryIsFoundByItsClassAndHasThePages) {
     EXPECT_TRUE(about.description.starts_with(about.name));
     EXPECT_EQ(about.version, u"15.0");
 
-    EXPECT_TRUE(frame.FollowLink(u"console:Anti-spam/Settings#1134"));
+    EXPECT_TRUE(frame.FollowLink(u"console:Anti-spam/Anti-spam settings#1134"));
     ASSERT_EQ(host_.sheets.size(), 1u);
     EXPECT_EQ(host_.sheets[0]->page().id(), 1134);
     EXPECT_EQ(can_unload(), S_FALSE);

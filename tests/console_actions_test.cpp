@@ -187,7 +187,7 @@ Fate All(Fate first, Fate second) {
   return [=](Scene& scene, const Letter& letter) { first(scene, letter), second(scene, letter); };
 }
 
-constexpr char kSettings[] = "Anti-spam/Settings";
+constexpr char kSettings[] = "Anti-spam/Anti-spam settings";
 const Step kGlobalCopyAndLog =
     Both(Fill(kSettings, 10052, 4004, 4005, "/"), Fill(kSettings, 10052, 1002, 1034, "/spam.txt"));
 

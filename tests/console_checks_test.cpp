@@ -71,7 +71,7 @@ struct Accuser : testing_support::DnsServer {
 void AskTheAccuser(Scene& scene) {
   scene.Configure(u"UPDATE edt SET notperimetersmtp = 1");
   scene.Configure(u"INSERT INTO perimetersmtpservers (ip) VALUES ('127.0.0.1')");
-  ui::Page& page = scene.OpenPage("Anti-spam/Settings", 1134);
+  ui::Page& page = scene.OpenPage("Anti-spam/Anti-spam settings", 1134);
   Click(page.Button(1280));
   Type(page.Edit(1281), text::FromUtf8(scene.The<Accuser>().address()));
 }

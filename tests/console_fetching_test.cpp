@@ -170,7 +170,7 @@ TEST_F(ConsoleButtonsTest, RulesThatWereAskedForJudgeMailAndBrokenOnesLeaveThem)
 TEST_F(ConsoleButtonsTest, ProcessNowTakesAMailFromThisServersFolders) {
   Start();
   WaitForTask(training::kStoreTaskEvent);
-  ui::Page& page = OpenPage("Anti-spam/Settings", 1149);
+  ui::Page& page = OpenPage("Anti-spam/Anti-spam settings", 1149);
   Click(page.Button(1335));
   ASSERT_TRUE(page.sheet()->Apply());
   ExpectSenderBlockedNow(page, kStore, text::ToUtf8(page.Edit(1411).text()));
@@ -181,7 +181,7 @@ TEST_F(ConsoleButtonsTest, ProcessNowTakesAMailFromAnImapServer) {
   server.Trust();
   Start();
   EXPECT_TRUE(Within([] { return LeaveImapSettings("127.0.0.1", 9, false); }));
-  ui::Page& page = OpenPage("Anti-spam/Settings", 1149);
+  ui::Page& page = OpenPage("Anti-spam/Anti-spam settings", 1149);
   Click(page.Button(1335));
   Choose(page.Combo(1354), u"IMAP");
   Type(page.Edit(1401), u"127.0.0.1");

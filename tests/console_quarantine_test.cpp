@@ -14,7 +14,7 @@ namespace fs = std::filesystem;
 
 void MoveQuarantine(Scene& scene, const std::string& folder) {
   fs::create_directory(folder);
-  ui::Page& page = scene.OpenPage("Anti-spam/Quarantine/Settings", 1247);
+  ui::Page& page = scene.OpenPage("Anti-spam/Quarantine/Quarantine settings", 1247);
   scene.host_.ExpectFile(ui::FileChoice{folder});
   scene.host_.ExpectBox(715);
   ui::user::Click(page.Button(1133));

@@ -11,7 +11,7 @@ namespace {
 using namespace ui::user;
 
 void AddUser(Scene& scene, const char16_t* address) {
-  ui::Page& page = scene.OpenPage("General/Settings", 10040);
+  ui::Page& page = scene.OpenPage("General/General settings", 10040);
   scene.host_.ExpectEntry(10022, 216, address);
   Click(page.Button(1120));
   page.sheet()->Ok();
@@ -31,7 +31,7 @@ void ListTheOuterServer(Scene& scene) {
 }
 
 void AddPerimeterServer(Scene& scene) {
-  ui::Page& page = scene.OpenPage("Anti-spam/Settings", 1118);
+  ui::Page& page = scene.OpenPage("Anti-spam/Anti-spam settings", 1118);
   Click(page.Button(1053));
   scene.host_.ExpectDialog(19286, [](ui::Dialog& dialog) {
     Type(dialog.Edit(1013), u"127.0.0.1");
@@ -42,7 +42,7 @@ void AddPerimeterServer(Scene& scene) {
 
 void LetAnnCommand(Scene& scene) {
   for (const char16_t* address : {u"ann@localhost", u"bob@localhost"}) AddUser(scene, address);
-  ui::Page& page = scene.OpenPage("Anti-spam/Settings", 10047);
+  ui::Page& page = scene.OpenPage("Anti-spam/Anti-spam settings", 10047);
   Click(page.Button(1092));
   Type(page.Edit(1006), u"Xyzzy");
   console::ExpectPick(scene.host_, u"ann");
@@ -69,7 +69,7 @@ void BlockEveAndUnbind(Scene& scene) {
 }
 
 void BindAndRestart(Scene& scene) {
-  ClickTick(scene.OpenPage("General/Settings", 10042).Rows(1070), 0);
+  ClickTick(scene.OpenPage("General/General settings", 10042).Rows(1070), 0);
   scene.host_.ExpectBox(317, ui::kYes);
   scene.host_.ExpectBox(20201);
 }

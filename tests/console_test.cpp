@@ -52,11 +52,11 @@ void AddDomain(Scene& scene) {
     Type(dialog.Edit(216), u"example.org");
     Click(dialog.Button(ui::kOk));
   });
-  Click(scene.OpenPage("General/Settings", 10036).Button(1120));
+  Click(scene.OpenPage("General/General settings", 10036).Button(1120));
 }
 
 void RemoveDomain(Scene& scene) {
-  ui::Page& page = scene.OpenPage("General/Settings", 10036);
+  ui::Page& page = scene.OpenPage("General/General settings", 10036);
   Type(page.Rows(1056), u"example.org");
   scene.host_.ExpectBox(127);
   Click(page.Button(1121));
@@ -77,7 +77,7 @@ struct ListingDnsServer : testing_support::DnsServer {
 
 template <class Server>
 void ChooseDnsServer(Scene& scene) {
-  ui::Page& page = scene.OpenPage("Anti-spam/Settings", 1134);
+  ui::Page& page = scene.OpenPage("Anti-spam/Anti-spam settings", 1134);
   Click(page.Button(1280));
   Type(page.Edit(1281), text::FromUtf8(scene.The<Server>().address()));
 }

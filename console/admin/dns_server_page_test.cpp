@@ -14,7 +14,7 @@ using ui::user::Type;
 class DnsServerPageTest : public ConsoleTest {
  protected:
   enum { kSystem = 1279, kOwn = 1280, kName = 1281, kTest = 1090 };
-  ui::Page& Open() { return OpenPage("Anti-spam/Settings", 1134); }
+  ui::Page& Open() { return OpenPage("Anti-spam/Anti-spam settings", 1134); }
 };
 
 TEST_F(DnsServerPageTest, AnOwnServerNeedsAName) {

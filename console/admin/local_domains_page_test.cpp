@@ -30,7 +30,7 @@ class LocalDomainsTest : public ConsoleTest {
   }
   std::vector<std::string> Table() { return Stored(u"SELECT * FROM domain_list", {u"entry", u"description"}); }
 
-  ui::Page& Open() { return OpenPage("General/Settings", 10036); }
+  ui::Page& Open() { return OpenPage("General/General settings", 10036); }
   void Add(ui::Page& page, const std::u16string& domain, int box = 0) {
     host_.ExpectDialog(10021, [&](ui::Dialog& dialog) {
       Type(dialog.Edit(216), domain);

@@ -1,12 +1,33 @@
-// The pages that say where the records of mail are kept and for how long, and lead to the reports.
+// The node of the reports, and its pages, which say where the records of mail are kept and for how long.
 #include <set>
 
 #include "console/admin/datalog_database_dialog.h"
 #include "console/admin/report_dialog.h"
 #include "console/framework/config_page.h"
+#include "console/framework/node_place.h"
 
 namespace console {
 namespace {
+
+class CReportingNode final : public CSnapinNode {
+ public:
+  CReportingNode()
+      : CSnapinNode({.type = sys::Guid("{22B8B121-7A08-414F-6AD1-B9BA1DB6E3B8}"),
+                     .icon = 1076,
+                     .name = 447,
+                     .description = 500,
+                     .title = 258,
+                     .body = 259,
+                     .sheet = SheetId::kReporting,
+                     .help = 1020}) {}
+
+ private:
+  HRESULT AddMenuItems(IContextMenuCallback& menu) override {
+    menu.AddItem({ui::Text(23525), ui::Text(23526), 1, CCM_INSERTIONPOINTID_PRIMARY_NEW});
+    return S_OK;
+  }
+  HRESULT OnMenuCommand(LONG) override { return ReportDialog().DoModal(), S_OK; }
+};
 
 class CPageReporting final : public ConfigPage {
  public:
@@ -68,6 +89,7 @@ class CPageReportingMaint final : public ConfigPage {
   bool Validate() override { return !Button(kOn).checked() || Combo(kPeriod).value() || Refuse(kNoPeriod, kPeriod); }
 };
 
+const NodePlace kNodePlace(SheetId::kReporting, [] { return std::make_unique<CReportingNode>(); });
 const PagePlace kReportingPlace(SheetId::kReporting, 1, MakePage<CPageReporting>);
 const PagePlace kRetentionPlace(SheetId::kReporting, 2, MakePage<CPageReportingMaint>);
 

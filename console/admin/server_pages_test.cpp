@@ -24,8 +24,8 @@ using net::DnsType;
 
 class ServerPagesTest : public ConsoleTest {
  protected:
-  ui::Page& General(int page) { return OpenPage("General/Settings", page); }
-  ui::Page& AntiSpam(int page) { return OpenPage("Anti-spam/Settings", page); }
+  ui::Page& General(int page) { return OpenPage("General/General settings", page); }
+  ui::Page& AntiSpam(int page) { return OpenPage("Anti-spam/Anti-spam settings", page); }
   std::string LastBox() const { return text::ToUtf8(host_.boxes.back().text); }
 
   com::Ptr<_Connection> Users() const { return ado::OpenFile(folder() + "/userlist.mdb"); }

@@ -26,7 +26,7 @@ class UpdatePagesTest : public ConsoleTest {
     key.Open(sys::RegRoot::kLocalMachine, sys::ProductKey() + below);
     return key;
   }
-  ui::Page& Updates() { return OpenPage("General/Settings", 1145); }
+  ui::Page& Updates() { return OpenPage("General/General settings", 1145); }
 
   void EnterProxy(ui::Page& page, WORD port, const std::string& password) {
     host_.ExpectDialog(1181, [=](ui::Dialog& dialog) {

@@ -21,8 +21,8 @@ struct AddressPage {
 };
 constexpr AddressPage kPages[] = {
     {"Anti-spam/Spam digests", "digest_recipients", 1190, 1453, 1090, 1454, 1310, 1311},
-    {"Anti-spam/Quarantine/Settings", "QuarantineUserList", 1249, 1497, 1120, 1121, 1103, 4049},
-    {"General/Settings", "usertable", 10040, 1059, 1120, 1121, 0, 0, "userlist.mdb", "mail, ID",
+    {"Anti-spam/Quarantine/Quarantine settings", "QuarantineUserList", 1249, 1497, 1120, 1121, 1103, 4049},
+    {"General/General settings", "usertable", 10040, 1059, 1120, 1121, 0, 0, "userlist.mdb", "mail, ID",
      ", lower(hex(randomblob(18)))"}};
 
 enum Step { kOpen, kExport, kAddOne, kRemove, kApply, kImport, kSteps };

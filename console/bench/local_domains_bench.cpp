@@ -42,9 +42,9 @@ class Bench : testing_support::TestInstallation, ConsoleDriver {
  private:
   void RunRound() {
     StoreDirectly(domains_);
-    Select("General/Settings");
+    Select("General/General settings");
     ui::Page* page = nullptr;
-    Measure(kLoad, [&] { page = &OpenPage("General/Settings", 10036); });
+    Measure(kLoad, [&] { page = &OpenPage("General/General settings", 10036); });
     ui::ListControl& list = page->Rows(1056);
     host_.ExpectDialog(10021, [](ui::Dialog& dialog) {
       ui::user::Type(dialog.Edit(216), u"one-more.example");

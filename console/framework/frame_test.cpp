@@ -5,7 +5,7 @@
 namespace console {
 namespace {
 
-constexpr char kPath[] = "Anti-spam/Settings";
+constexpr char kPath[] = "Anti-spam/Anti-spam settings", kFilter[] = "Anti-spam/Filters/SPF";
 
 // Only for its controls, it has the dialog file of the DNS server's page.
 struct PlainPage final : ConfigPage {

@@ -20,8 +20,7 @@ constexpr NodeValues
     kFolder          = {Guid("{42B8B010-1501-434F-6CBE-B9AACD96E368}"), 1085, 463, 487},
     kNoArchiveFolder = {Guid("{950F131E-403D-4D98-AB08-41B48E2DCD77}"), 1085, 463, 487},
     kArchivingFolder = {Guid("{41B8B010-1521-434F-3CBE-49AACD96E368}"), 1092, 111, 497,   264, 265, kArchiving, 1230},
-    kSearch          = {Guid("{53F8DEA8-7828-45A9-9A52-3E454BED06B4}"), 1101, 464, 20240, 465, 466, kArchiveSearch},
-    kReports         = {Guid("{22B8B121-7A08-414F-6AD1-B9BA1DB6E3B8}"), 1076, 447, 500,   258, 259, kReporting, 1020};
+    kSearch          = {Guid("{53F8DEA8-7828-45A9-9A52-3E454BED06B4}"), 1101, 464, 20240, 465, 466, kArchiveSearch};
 // clang-format on
 constexpr int kNoSearchTitle = 599, kNoSearchBody = 600, kSearchIsThere = 20241;
 
@@ -87,7 +86,7 @@ class CMailManagementNode final : public CSnapinNode {
     if (has_archive_) AddChild<CArchivingFolderNode>();
     AddChild(NewMonitoringNode());
     AddChild(NewAutoRepliesNode());
-    AddChild<CSnapinNode>(kReports);
+    if (auto reporting = NodePlace::Make(kReporting)) AddChild(std::move(reporting));
   }
 
   const bool has_archive_;

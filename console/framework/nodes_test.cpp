@@ -141,19 +141,19 @@ TEST_F(NodesTest, ALockedDatabaseIsTriedAgainOnRequest) {
   EXPECT_EQ(frame().pane().icon, Icon_Error);
   CloseConsole();
   config_->ExecuteNative("ROLLBACK");
-  EXPECT_TRUE(frame().Find(u"General/Settings"));
+  EXPECT_TRUE(frame().Find(u"General/General settings"));
 }
 
 TEST_F(NodesTest, WithoutItsUsersTheConsoleStillOpens) {
   sys::DeleteFile(folder() + "/userlist.mdb");
   host_.ExpectBox(325);
-  EXPECT_TRUE(frame().Find(u"General/Settings"));
+  EXPECT_TRUE(frame().Find(u"General/General settings"));
 }
 
 TEST_F(NodesTest, MailArchivingCanBeHidden) {
   Key(u"Config").SetNumber(u"HideMailArchiving", 1);
   EXPECT_FALSE(frame().Find(u"Mail management/Mail archiving"));
-  EXPECT_TRUE(frame().Find(u"Mail management/Reporting"));
+  EXPECT_TRUE(frame().Find(u"Mail management/Disclaimers"));
 }
 
 TEST_F(NodesTest, AddressesOnTheWebTakeThePlaceOfLocalPages) {

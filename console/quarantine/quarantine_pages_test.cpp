@@ -26,7 +26,7 @@ using namespace ui::user;
 
 class QuarantinePagesTest : public ConsoleTest {
  protected:
-  ui::Page& Open(int id) { return OpenPage("Anti-spam/Quarantine/Settings", id); }
+  ui::Page& Open(int id) { return OpenPage("Anti-spam/Quarantine/Quarantine settings", id); }
   std::string Setting(const std::u16string& column) { return Stored(u"SELECT * FROM Quarantine", {column}).at(0); }
   std::string NewFolder(const std::string& name) {
     fs::create_directories(folder() + "/" + name);

@@ -21,7 +21,7 @@ class ConsoleDriver {
   ui::Frame& frame();
   void CloseConsole() { frame_.reset(); }
 
-  // Paths are those of Frame::Find, as "Anti-spam/Settings". The last name may be that of a row of its folder.
+  // Paths are those of Frame::Find, as "Anti-spam/Whitelists". The last name may be that of a row of its folder.
   void Select(const std::string& path);
   // After it has closed, a sheet and its pages can be read until the next verb or command.
   ui::Sheet& OpenSheet(const std::string& path);

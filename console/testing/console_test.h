@@ -1,7 +1,7 @@
 // The fixture of the console's tests: a new installation, and its console.
 //
 //   TEST_F(ConsoleTest, AnOwnDnsServerNeedsAName) {
-//     ui::Page& page = OpenPage("Anti-spam/Settings", 1134);
+//     ui::Page& page = OpenPage("Anti-spam/Anti-spam settings", 1134);
 //     ui::user::Click(page.Button(1280));
 //     host_.ExpectBox(472);
 //     EXPECT_FALSE(page.sheet()->Apply());

@@ -29,7 +29,7 @@ change_window() {
 is_other_window() { [[ -n $(title) && $(xdotool getwindowfocus) != "$1" ]]; }
 
 await has_left ""
-until has_title "General – Settings"; do
+until has_title "General settings"; do
   node=$(title)
   xdotool key Down
   await has_left "$node"

@@ -26,10 +26,6 @@ namespace {
 
 using Change = ui::Frame::Change;
 
-QString TitleOf(const ui::TreeItem& node) {
-  return ToQt(node.parent && node.parent->parent ? node.parent->name + u" – " + node.name : node.name);
-}
-
 const ui::TreeItem& NodeOf(const QTreeWidgetItem& item) {
   return *static_cast<const ui::TreeItem*>(item.data(0, Qt::UserRole).value<void*>());
 }
@@ -175,7 +171,7 @@ void MainWindow::Follow(Change change) {
   }
   if (change == Change::kTree) return;
   if (change == Change::kPane) pane_->Show();
-  setWindowTitle(TitleOf(frame_.selected()));
+  setWindowTitle(ToQt(ui::TitleOf(frame_.selected().parent, frame_.selected().name)));
   pane_->ShowSelection();
   ShowActions();
   status_->setText(ToQt(frame_.status()));

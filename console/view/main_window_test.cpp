@@ -107,12 +107,12 @@ TEST_F(MainWindowTest, ADoubleClickOpensOneCard) {
 }
 
 TEST_F(MainWindowTest, ASheetDoesNotHideTheOneBeforeIt) {
-  const QPoint first = OpenSheet(u"General/Settings").pos();
-  EXPECT_GT(OpenSheet(u"Anti-spam/Settings").y(), first.y());
+  const QPoint first = OpenSheet(u"General/General settings").pos();
+  EXPECT_GT(OpenSheet(u"Anti-spam/Anti-spam settings").y(), first.y());
 }
 
 TEST_F(MainWindowTest, WhatFollowsADialogBelongsToItsSheet) {
-  const QWidget& sheet = OpenSheet(u"General/Settings");
+  const QWidget& sheet = OpenSheet(u"General/General settings");
   ui::Dialog progress(103);
   progress.Open();
   CatchUp();

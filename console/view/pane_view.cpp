@@ -206,7 +206,7 @@ void PaneView::Show() {
   header_->setVisible(!is_local_page);
   page_->setVisible(is_local_page);
   pages_ = pane.kind == ui::Pane::Kind::kMessage ? frame_.pages() : std::vector<ui::PageSummary>();
-  rows_holder_->setVisible(pane.kind == ui::Pane::Kind::kList || !pages_.empty());
+  rows_holder_->setVisible(pane.kind == ui::Pane::Kind::kList || !pages_.empty() || !pane.rows.empty());
   if (is_local_page) page_->Show(ToQt(pane.address));
   ShowText(pane);
   ShowButtons(pane);

@@ -85,7 +85,10 @@ class Frame::Console final
     Notify(item.cookie, MMCN_SHOW);
     // The node may have selected another meanwhile, or itself anew.
     if (selected != &item) return;
-    if (pane.kind == Pane::Kind::kList && pane.rows.empty())
+    // A message without settings of its own leads on to the children, too.
+    const bool lists_children =
+        pane.kind == Pane::Kind::kList || (pane.kind == Pane::Kind::kMessage && !node_actions.Has(MMC_VERB_PROPERTIES));
+    if (lists_children && pane.rows.empty())
       for (const auto& child : item.children) AddRow(child->cookie, child.get());
     Tell(Change::kPane);
   }
@@ -114,11 +117,9 @@ class Frame::Console final
     return cell.str;
   }
 
-  // Several nodes are called "Settings", so a title begins with the folder's name.
   void OpenSheet(MMC_COOKIE node, int first_page = 0) {
-    const TreeItem* folder = node == selected->cookie ? selected->parent : selected;
-    const std::u16string prefix = folder && folder != &root ? folder->name + u" – " : u"";
-    sheets->Open(node, prefix + TextOf(node, kNameColumn), first_page);
+    const TreeItem* const folder = node == selected->cookie ? selected->parent : selected;
+    sheets->Open(node, TitleOf(folder, TextOf(node, kNameColumn)), first_page);
   }
 
   HRESULT SelectScopeItem(HSCOPEITEM item) override {
@@ -222,9 +223,9 @@ class Frame::Console final
     for (const auto& child : item.children) Forget(*child);
   }
 
-  void AddRow(MMC_COOKIE node, const TreeItem* item) {
+  Pane::Row RowFor(MMC_COOKIE node, const TreeItem* item) const {
     Pane::Row row{.cookie = node, .cells = {}, .item = item};
-    for (size_t column = 0; column < std::max<size_t>(pane.columns.size(), 1); ++column) {
+    for (size_t column = 0; column < std::max<size_t>(pane.columns.size(), item ? 2 : 1); ++column) {
       RESULTDATAITEM cell{.lParam = node, .nCol = int(column)};
       component_->GetDisplayInfo(&cell);
       if (column == kNameColumn) row.image = cell.nImage;

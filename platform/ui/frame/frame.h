@@ -2,7 +2,7 @@
 // and the sheets that are open. A snap-in fills it; a view, or a test, reads it and tells it what the person does.
 //
 //   ui::Frame frame(CLSID_Snapin);
-//   frame.Select(*frame.Find(u"Anti-spam/Settings"));
+//   frame.Select(*frame.Find(u"Anti-spam/Anti-spam settings"));
 //   frame.Do(MMC_VERB_PROPERTIES);
 #pragma once
 
@@ -28,6 +28,9 @@ struct TreeItem {
   TreeItem* parent = nullptr;
   std::vector<std::unique_ptr<TreeItem>> children;
 };
+
+// As the title of a window has it: "Anti-spam – Whitelists", but "Anti-spam settings". Null for an item of the root.
+PLATFORM_API std::u16string TitleOf(const TreeItem* folder, const std::u16string& name);
 
 struct Pane {
   enum class Kind { kList, kMessage, kPage };
@@ -111,8 +114,8 @@ class PLATFORM_API Frame {
   void DoCommand(LONG command, Target target = Target::kSelection);
   bool Rename(std::u16string_view name);
   void Help();
-  // For the links of local pages. "console:General/Settings#10036" selects that node and opens its settings, if it has
-  // any, at that page, if one is named. False for any other kind of address.
+  // For the links of local pages. "console:General/General settings#10036" selects that node and opens its settings, if
+  // it has any, at that page, if one is named. False for any other kind of address.
   bool FollowLink(std::u16string_view address);
 
   // What the settings of the selected node consist of, and the way straight to one of them.

@@ -68,7 +68,10 @@ TEST_F(HeaderChecksPagesTest, TheExceptionsAreStoredAsTheyStoodAtOk) {
   Click(page.Button(1082));
   host_.ExpectDialog(1049, [&](ui::Dialog& list) {
     add(list, u"never@example.com");
-    Click(list.Button(ui::kCancel));
+    host_.ExpectBox(20008, ui::kNo);
+    Key(list, ui::KeyCode::kEscape);
+    host_.ExpectBox(20008, ui::kYes);
+    Key(list, ui::KeyCode::kEscape);
   });
   Click(page.Button(1082));
   config_->Execute(u"INSERT INTO antispam2_recinsubjex VALUES ('theirs@example.com')");  // by another console

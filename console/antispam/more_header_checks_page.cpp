@@ -35,8 +35,11 @@ class CSubjExListDlg final : public ui::Dialog {
 
   void OnInitDialog() override {
     list_.AddAll(entries);
+    changed_ = false;
     OnItemChanged();
   }
+
+  bool HasWork() const override { return changed_; }
 
   void OnOK() override {
     entries.clear();
@@ -51,18 +54,22 @@ class CSubjExListDlg final : public ui::Dialog {
 
   void OnAdd() {
     const std::optional<std::u16string> address = AskForAddress();
-    if (address && !list_.Add(*address)) ui::Inform(kListedAlready);
+    if (address) Took(list_.Add(*address));
   }
 
   void OnEdit() {
     if (list_.selected_count() != 1) return;
     const size_t position = *list_.first_selected();
     const std::optional<std::u16string> address = AskForAddress(list_.row(position));
-    if (address && !list_.Replace(position, *address)) ui::Inform(kListedAlready);
+    if (address) Took(list_.Replace(position, *address));
   }
 
+  void Took(bool taken) { taken ? void(changed_ = true) : ui::Inform(kListedAlready); }
+
   void OnRemove() {
-    if (list_.selected_count() > 0 && AskToRemove(list_)) list_.RemoveSelected();
+    if (list_.selected_count() == 0 || !AskToRemove(list_)) return;
+    list_.RemoveSelected();
+    changed_ = true;
     OnItemChanged();
   }
 
@@ -71,6 +78,7 @@ class CSubjExListDlg final : public ui::Dialog {
                                  {.text = [](const std::u16string& address, int) { return address; },
                                   .key = [](const std::u16string& address) { return text::FoldCase(address); },
                                   .rules = {.order = ui::Order::kLanguage}}};
+  bool changed_ = false;
 };
 
 class CPageAntiSpam3 final : public ConfigPage {

@@ -28,6 +28,7 @@ class CKeywordConditionDlg final : public ui::Dialog {
 
   void OnInitDialog() override;
   void OnOK() override;
+  bool HasWork() const override { return modified_; }
   void OnAdd();
   void OnRemove();
   void Swap(size_t upper, size_t selected);

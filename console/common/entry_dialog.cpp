@@ -2,8 +2,6 @@
 
 #include "console/common/validation.h"
 #include "platform/text/domain.h"
-#include "platform/ui/host.h"
-#include "platform/ui/sheet.h"
 
 namespace console {
 
@@ -38,9 +36,8 @@ void EntryDialog::OnOK() {
 }
 
 void EntryDialog::OnCancel() {
-  if (has_new_lines_ && !ui::Ask(ui::Sheet::kDiscardQuestion)) return;
-  modified_ = false;
-  EndDialog(ui::kCancel);
+  Dialog::OnCancel();
+  if (!is_open()) modified_ = false;
 }
 
 }  // namespace console

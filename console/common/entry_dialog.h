@@ -32,7 +32,8 @@ class EntryDialog : public ui::Dialog {
 
  private:
   void OnInitDialog() final;
-  void OnCancel() final;  // asks before it drops a text of several lines
+  void OnCancel() final;
+  bool HasWork() const final { return has_new_lines_; }  // a text of several lines
 
   std::vector<std::pair<int, std::u16string*>> fields_;
   bool modified_ = false, has_new_lines_ = false;

@@ -7,7 +7,6 @@
 #include "console/common/settings.h"
 #include "platform/text/compare.h"
 #include "platform/ui/host.h"
-#include "platform/ui/sheet.h"
 
 namespace console {
 namespace {
@@ -66,10 +65,6 @@ void CQuarantineAccessControl::OnOK() {
   if (!changed_ || Attempt(u"Error saving quarantine access control list (0x%X)", kSaveFailed,
                            [this] { ChangeConfig([this] { SaveSettings(); }); }))
     EndDialog(ui::kOk);
-}
-
-void CQuarantineAccessControl::OnCancel() {
-  if (!changed_ || ui::Ask(ui::Sheet::kDiscardQuestion)) Dialog::OnCancel();
 }
 
 void CQuarantineAccessControl::LoadSettings() {

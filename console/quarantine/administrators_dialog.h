@@ -19,7 +19,7 @@ class CQuarantineAccessControl final : public ui::Dialog {
  private:
   void OnInitDialog() override;
   void OnOK() override;
-  void OnCancel() override;
+  bool HasWork() const override { return changed_; }
   void LoadSettings();
   void SaveSettings();
   void OnAdd();

@@ -5,6 +5,7 @@
 #include "platform/ui/list.h"
 #include "platform/ui/loop.h"
 #include "platform/ui/scope.h"
+#include "platform/ui/sheet.h"
 
 namespace ui {
 namespace {
@@ -118,6 +119,11 @@ int Dialog::DoModal() {
 
 void Dialog::Open() {
   Start(false);
+}
+
+void Dialog::OnCancel() {
+  if (!HasWork() || host().ShowBox(MakeBox(resources_, Sheet::kDiscardQuestion, Icon::kQuestion)) == kYes)
+    EndDialog(kCancel);
 }
 
 bool Dialog::EndDialog(int result) {

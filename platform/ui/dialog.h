@@ -81,9 +81,10 @@ class PLATFORM_API Dialog {
 
  protected:
   virtual void OnInitDialog() {}
-  virtual void OnOK() { EndDialog(kOk); }          // button 1
-  virtual void OnCancel() { EndDialog(kCancel); }  // button 2, Escape and the close box
-  virtual void OnDestroy() {}                      // the controls are still there
+  virtual void OnOK() { EndDialog(kOk); }         // button 1
+  virtual void OnCancel();                        // button 2, Escape and the close box
+  virtual bool HasWork() const { return false; }  // that a person would miss: cancelling asks before it drops it
+  virtual void OnDestroy() {}                     // the controls are still there
 
   void MakeControls();
   void DropControls();

@@ -1,6 +1,7 @@
 // The blacklist's page, and with it what the whitelist's shares.
 #include "console/testing/console_test.h"
 #include "platform/ado/open_file.h"
+#include "platform/system/clock.h"
 #include "platform/system/file.h"
 #include "platform/text/convert.h"
 
@@ -85,7 +86,19 @@ TEST_F(BlacklistPageTest, WhoeverIsBlockedIsNoLongerLearnt) {
   Add(u"zoe@x.example", 0);
   Add(u"*@x.example");
   ASSERT_TRUE(page().sheet()->Apply());
-  EXPECT_EQ(learnt->Execute(u"SELECT entry FROM autoallow")->Field(u"entry").Text(), u"zoe@x.example");
+  const auto first = [&] { return learnt->Execute(u"SELECT entry FROM autoallow")->Field(u"entry").Text(); };
+  EXPECT_EQ(first(), u"zoe@x.example");
+
+  learnt->Execute(u"INSERT INTO autoallow (entry) VALUES ('ann@x.example')");
+  learnt->Execute(u"DELETE FROM autoallow WHERE entry = 'zoe@x.example'");
+  std::optional<ado::Transaction> lock(learnt);
+  Add(u"ann@x.example");
+  ASSERT_TRUE(page().sheet()->Apply());
+  EXPECT_EQ(first(), u"ann@x.example");
+  lock.reset();
+  for (int tries = 0; tries < 1000 && learnt->Execute(u"SELECT entry FROM autoallow")->RecordCount() > 0; ++tries)
+    sys::Sleep(10);
+  EXPECT_TRUE(learnt->Execute(u"SELECT entry FROM autoallow")->Eof());
 }
 
 TEST_F(BlacklistPageTest, PatternsThatThePageDoesNotShowOutlastEveryApply) {

@@ -1,10 +1,13 @@
 #include "console/framework/console_app.h"
 
+#include "console/common/failure.h"
 #include "console/common/settings.h"
 #include "platform/system/error.h"
 
 namespace console {
 namespace {
+
+constexpr DWORD kNextTry = 1000;  // milliseconds
 
 std::weak_ptr<CConsoleApp> g_app;
 
@@ -37,6 +40,14 @@ CConsoleApp::CConsoleApp() {
     settings.Log(kInfo, u"UI Mutex created");
   else
     settings.Log(kError, u"Failed to create ui mutex! GetLastError[%d]", sys::LastError());
+}
+
+void CConsoleApp::DoInTime(const char16_t* log_format, const std::function<void()>& work) {
+  const std::optional<Failure> failure = FailureOf(work);
+  if (!failure) return;
+  g_consoleSettings.Log(kError, log_format, failure->code);
+  const auto is_done = std::make_shared<bool>();
+  timers_.Add([=] { *is_done = *is_done || !FailureOf(work); }, kNextTry, kNextTry);
 }
 
 CConsoleApp::~CConsoleApp() {

@@ -14,8 +14,8 @@ constexpr size_t kBatch = 500;  // addresses in one statement, far fewer than it
 
 }  // namespace
 
-com::Ptr<_Connection> OpenLearntAddresses() {
-  return ado::OpenFile(sys::JoinPath(sys::InstallationFolder(), "autoallow.mdb"));
+com::Ptr<_Connection> OpenLearntAddresses(ado::Options options) {
+  return ado::OpenFile(sys::JoinPath(sys::InstallationFolder(), "autoallow.mdb"), std::move(options));
 }
 
 void Forget(const com::Ptr<_Connection>& learnt, std::span<const std::u16string> addresses) {
@@ -32,10 +32,10 @@ void Forget(const com::Ptr<_Connection>& learnt, std::span<const std::u16string>
   transaction.Commit();
 }
 
-void Forget(std::span<const std::u16string> addresses) {
+void Forget(std::span<const std::u16string> addresses, ado::Options options) {
   com::Ptr<_Connection> learnt;
   try {
-    learnt = OpenLearntAddresses();
+    learnt = OpenLearntAddresses(std::move(options));
   } catch (const ado::LockedError&) {
     throw;
   } catch (const _com_error&) {  // the filters cannot read it either

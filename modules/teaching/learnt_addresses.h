@@ -11,11 +11,11 @@
 
 namespace teaching {
 
-com::Ptr<_Connection> OpenLearntAddresses();  // fails as _Connection::Open does
+com::Ptr<_Connection> OpenLearntAddresses(ado::Options options = {});  // fails as _Connection::Open does
 
 void Forget(const com::Ptr<_Connection>& learnt, std::span<const std::u16string> addresses);
 // The same in this installation's file. While that is missing or damaged nobody is learnt, and this does nothing.
-void Forget(std::span<const std::u16string> addresses);
+void Forget(std::span<const std::u16string> addresses, ado::Options options = {});
 
 // All senders on the blacklist.
 std::vector<std::u16string> BlockedSenders(const com::Ptr<_Connection>& configuration);

@@ -21,11 +21,19 @@ enum Field {
   kAnyAddress = 1074,
   kEntry = 1182,
   kDescription = 1183,
+  kSubdomains = 1184,
   kRecipient = 1507,
   kSender = 1508,
   kListType = 1523,
 };
-enum Message { kNoAddress = 128, kNoListEntry = 312, kNoPattern = 313, kNoSubscriber = 314, kNoDomainPattern = 316 };
+enum Message {
+  kEditEntry = 20509,
+  kNoAddress = 128,
+  kNoListEntry = 312,
+  kNoPattern = 313,
+  kNoSubscriber = 314,
+  kNoDomainPattern = 316
+};
 
 constexpr char16_t kEverybody[] = u"*@*";
 constexpr size_t kLongestEntry = 255;         // of a list's table
@@ -73,6 +81,15 @@ std::vector<std::u16string> ListEntriesIn(std::u16string text) {
 bool HasShapeOfAddress(Text text) {
   return HasSingleAtSignW(text) && !text.starts_with(u'@') && !text.starts_with(u'.') && !text.ends_with(u'.') &&
          !Holds(text, u"..") && !Holds(text, u"@.") && !Holds(text, u".@");
+}
+
+// Behind each domain an entry for all that are below it.
+void AddSubdomains(std::vector<std::u16string>* entries) {
+  for (size_t i = 0; i < entries->size(); ++i) {
+    const std::u16string entry = (*entries)[i];
+    if (entry.starts_with(u"*@") && !Holds(Text(entry).substr(2), u"*"))
+      entries->insert(entries->begin() + i + 1, u"*@*." + entry.substr(2));
+  }
 }
 
 // Of a text that has the shape of an address: *@example.com or *@*.example.com.
@@ -155,6 +172,7 @@ CListEntryDlg::CListEntryDlg() : EntryDialog(129) {
 }
 
 void CListEntryDlg::Prepare() {
+  if (!entry.empty()) SetTitle(ui::Text(kEditEntry));
   const auto* const shown = std::ranges::find(kTypes, type);
   Combo(kListType).Select(shown == std::end(kTypes) ? 1 : int(shown - kTypes));
 }
@@ -164,6 +182,7 @@ bool CListEntryDlg::Accept() {
   // One that came from a file or another program may be odd, and stays so.
   entries = !entry.empty() && typed == entry ? std::vector{entry} : ListEntriesIn(typed);
   if (entries.empty()) return Refuse(kNoListEntry, kEntry);
+  if (Button(kSubdomains).checked()) AddSubdomains(&entries);
   type = kTypes[Combo(kListType).selected()];
   return true;
 }

@@ -173,6 +173,38 @@ TEST_F(EntryDialogTest, AKeyword) {
   EXPECT_EQ(Run(dialog, [&] { Type(dialog.Edit(1015), u"android " + std::u16string(241, u'a')); }), ui::kOk);
 }
 
+TEST_F(EntryDialogTest, SeveralKeywordsGoInAtOnce) {
+  const struct {
+    const char16_t* typed;
+    Texts entries;
+  } kCases[] = {
+      {u"viagra, casino,lottery", {u"viagra", u"casino", u"lottery"}},
+      {u", free money ,,", {u"free money"}},
+      {u"casino, \"dear friend, hello\" , \"win\"", {u"casino", u"dear friend, hello", u"win"}},
+      {u"\"to be\", he said", {u"to be", u"he said"}},
+      {u"5\" screen, \"", {u"5\" screen", u"\""}},
+  };
+  for (const auto& test : kCases) {
+    CEntryEditDlg dialog;
+    Run(dialog, [&] { Type(dialog.Edit(1015), test.typed); });
+    EXPECT_EQ(dialog.entries, test.entries);
+  }
+  CEntryEditDlg dialog;
+  dialog.text = u"dear friend, hello";
+  Run(dialog, [&] { Type(dialog.Edit(1015), dialog.Edit(1015).text() + u", casino"); });
+  EXPECT_EQ(dialog.entries, (Texts{u"dear friend, hello", u"casino"}));
+}
+
+TEST_F(EntryDialogTest, ADomainBringsItsSubdomainsOnRequest) {
+  CListEntryDlg dialog;
+  Run(dialog, [&] {
+    Type(dialog.Edit(1182), u"a.example, ann@b.example *@*.c.example @d.example");
+    Click(dialog.Button(1184));
+  });
+  EXPECT_EQ(dialog.entries, (Texts{u"*@a.example", u"*@*.a.example", u"ann@b.example", u"*@*.c.example", u"*@d.example",
+                                   u"*@*.d.example"}));
+}
+
 TEST_F(EntryDialogTest, AnAddressGetsTheMaskOfItsKind) {
   for (const auto& [address, mask] : {std::pair{u"192.0.2.7", u"255.255.255.255"},
                                       {u"192.0.2.0/24", u""},

@@ -98,7 +98,7 @@ bool CSortListCtrl::FollowOthers(const keywords::StoredList& now, const keywords
 }
 
 bool CSortListCtrl::AddWord() {
-  return Put(AskForWord({KeywordTerm()}), std::nullopt);
+  return Put(AskForWords({KeywordTerm()}), std::nullopt);
 }
 
 bool CSortListCtrl::AddCondition() {
@@ -107,7 +107,7 @@ bool CSortListCtrl::AddCondition() {
 
 bool CSortListCtrl::EditRow(size_t position) {
   const KeywordCondition& old = row(position).condition;
-  return Put(old.size() == 1 ? AskForWord(old) : AskForCondition(old), position);
+  return Put(old.size() == 1 ? AskForWords(old) : AskForCondition(old), position);
 }
 
 bool CSortListCtrl::DeleteSelected() {
@@ -199,37 +199,46 @@ void CSortListCtrl::OnMenu() {
   }
 }
 
-std::optional<KeywordCondition> CSortListCtrl::AskForWord(KeywordCondition condition) const {
-  std::u16string& word = condition.front().word;
+std::vector<KeywordCondition> CSortListCtrl::AskForWords(const KeywordCondition& condition) const {
+  const std::u16string& word = condition.front().word;
   CEntryEditDlg dialog(word.empty() ? 0 : kEditTitle, entry_label_);
   dialog.SetMinLength(min_word_length_);
   dialog.text = word;
-  if (dialog.DoModal() != ui::kOk) return std::nullopt;
-  word = dialog.text;
-  return condition;
+  if (dialog.DoModal() != ui::kOk) return {};
+  std::vector<KeywordCondition> conditions(dialog.entries.size(), condition);
+  for (size_t i = 0; i < conditions.size(); ++i) conditions[i].front().word = dialog.entries[i];
+  return conditions;
 }
 
-std::optional<KeywordCondition> CSortListCtrl::AskForCondition(KeywordCondition condition) const {
+std::vector<KeywordCondition> CSortListCtrl::AskForCondition(KeywordCondition condition) const {
   CKeywordConditionDlg dialog(condition_label_);
   dialog.SetMinWordLength(min_word_length_);
   dialog.condition = std::move(condition);
-  if (dialog.DoModal() != ui::kOk || !dialog.IsModified()) return std::nullopt;
-  return dialog.condition;
+  if (dialog.DoModal() != ui::kOk || !dialog.IsModified()) return {};
+  return {dialog.condition};
 }
 
-// In place of a row, or as a new one.
-bool CSortListCtrl::Put(std::optional<KeywordCondition> condition, std::optional<size_t> position) {
-  if (!condition) return false;
-  KeywordRow entered = RowOf(std::move(*condition));
-  if (Contains(entered)) {
-    ui::ShowError(kDuplicate);
+// As new rows, but for the first one where it takes the place of another.
+bool CSortListCtrl::Put(const std::vector<KeywordCondition>& conditions, std::optional<size_t> position) {
+  if (conditions.empty()) return false;
+  std::vector<KeywordRow> entered;
+  size_t terms = CountTerms() - (position ? row(*position).condition.size() : 0);
+  for (const KeywordCondition& condition : conditions) {
+    KeywordRow row = RowOf(condition);
+    if (Contains(row)) continue;
+    terms += condition.size();
+    entered.push_back(std::move(row));
+  }
+  if (entered.empty() || terms > kMostTerms) {
+    ui::ShowError(entered.empty() ? kDuplicate : kFull);
     return false;
   }
-  if (CountTerms() + entered.condition.size() > kMostTerms + (position ? row(*position).condition.size() : 0)) {
-    ui::ShowError(kFull);
-    return false;
+  for (KeywordRow& row : entered) {
+    if (const std::optional<size_t> place = std::exchange(position, std::nullopt))
+      Replace(*place, std::move(row));
+    else
+      Add(std::move(row));
   }
-  position ? Replace(*position, std::move(entered)) : Add(std::move(entered));
   changed_();
   return true;
 }

@@ -39,9 +39,10 @@ class CSortListCtrl final : public ui::List<KeywordRow> {
  private:
   void OnKey(ui::KeyCode key);
   void OnMenu();
-  std::optional<KeywordCondition> AskForWord(KeywordCondition condition) const;
-  std::optional<KeywordCondition> AskForCondition(KeywordCondition condition) const;
-  bool Put(std::optional<KeywordCondition> condition, std::optional<size_t> position);
+  // Each gives what the person has made of the condition, or nothing.
+  std::vector<KeywordCondition> AskForWords(const KeywordCondition& condition) const;
+  std::vector<KeywordCondition> AskForCondition(KeywordCondition condition) const;
+  bool Put(const std::vector<KeywordCondition>& conditions, std::optional<size_t> position);
   bool AddWhatFits(std::vector<KeywordCondition> conditions);
   size_t CountTerms() const;
 

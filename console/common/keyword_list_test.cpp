@@ -77,6 +77,12 @@ TEST_F(KeywordListTest, AWordIsThereOnceInAnyCase) {
   EXPECT_TRUE(list_.AddWord());
   EXPECT_THAT(Shown(), ElementsAre("zebra", "Übel", "apple"));
   EXPECT_EQ(changes_, 1);
+
+  host.ExpectEntry(4032, 1015, u"pear, APPLE, plum, pear");
+  EXPECT_TRUE(list_.AddWord());
+  host.ExpectEntry(4032, 1015, u"zoo, plum, fig");
+  EXPECT_TRUE(list_.EditRow(0));
+  EXPECT_THAT(Shown(), ElementsAre("zoo", "Übel", "apple", "pear", "plum", "fig"));
 }
 
 TEST_F(KeywordListTest, RemovingEditingAndSavingGoByTheShownRows) {

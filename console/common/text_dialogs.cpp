@@ -18,6 +18,24 @@ enum Message {
 };
 enum TagPlace { kBeforeSubject, kAfterSubject, kInHeader };
 
+// What stands between commas; one that has commas itself stands in quotes: casino, "dear friend, hello"
+std::vector<std::u16string> EntriesIn(std::u16string_view typed) {
+  std::vector<std::u16string> entries;
+  while (!(typed = TrimBlanks(typed)).empty()) {
+    const size_t quote = typed.front() == u'"' ? typed.find(u'"', 1) : typed.npos;
+    const size_t comma = typed.find(u',', quote == typed.npos ? 0 : quote);
+    std::u16string_view entry = TrimBlanks(typed.substr(0, comma));
+    if (quote != typed.npos && quote + 1 == entry.size()) entry = TrimBlanks(entry.substr(1, quote - 1));
+    if (!entry.empty()) entries.emplace_back(entry);
+    typed.remove_prefix(std::min(comma, typed.size() - 1) + 1);
+  }
+  return entries;
+}
+
+std::u16string AsTyped(const std::u16string& entry) {
+  return entry.find(u',') == entry.npos ? entry : u'"' + entry + u'"';
+}
+
 }  // namespace
 
 bool HasOperatorWord(std::u16string_view phrase) {
@@ -33,6 +51,7 @@ CEntryEditDlg::CEntryEditDlg(int caption, int label) : EntryDialog(4032), label_
 }
 
 void CEntryEditDlg::Prepare() {
+  Edit(kEntry).SetText(AsTyped(text));
   if (label_ != -1) Item(kEntry).SetCaption(ui::Text(label_));
 }
 
@@ -42,10 +61,11 @@ void CEntryEditDlg::OnOK() {
 }
 
 bool CEntryEditDlg::Accept() {
-  const std::u16string& entry = Trim(kEntry);
-  if (entry.empty()) return Refuse(kNoEntry, kEntry);
-  if (std::ssize(entry) < min_length_) return Refuse(kTooShort, kEntry, min_length_);
-  if (!HasOperatorWord(entry) || ui::Ask(kHasOperator)) return true;
+  entries = EntriesIn(Trim(kEntry));
+  if (entries.empty()) return Refuse(kNoEntry, kEntry);
+  const auto is_too_short = [this](const std::u16string& entry) { return std::ssize(entry) < min_length_; };
+  if (std::ranges::any_of(entries, is_too_short)) return Refuse(kTooShort, kEntry, min_length_);
+  if (std::ranges::none_of(entries, HasOperatorWord) || ui::Ask(kHasOperator)) return true;
   Edit(kEntry).Focus();
   Edit(kEntry).SelectAll();
   return false;
@@ -55,8 +75,13 @@ CPhishcheckKeywordDlg::CPhishcheckKeywordDlg() : EntryDialog(1144) {
   Bind(kKeyword, keyword);
 }
 
+void CPhishcheckKeywordDlg::Prepare() {
+  Edit(kKeyword).SetText(AsTyped(keyword));
+}
+
 bool CPhishcheckKeywordDlg::Accept() {
-  return !Trim(kKeyword).empty() || Refuse(kNoKeyword, kKeyword);
+  keywords = EntriesIn(Trim(kKeyword));
+  return !keywords.empty() || Refuse(kNoKeyword, kKeyword);
 }
 
 CFolderNameDlg::CFolderNameDlg() : EntryDialog(1219) {

@@ -10,14 +10,15 @@ bool HasOperatorWord(std::u16string_view phrase);
 
 constexpr int kNoMinimum = -1;  // for the length of a word
 
-// A word or phrase of a keyword list. OK without a change ends as Cancel.
+// Words and phrases of a keyword list, with commas between them. OK without a change ends as Cancel.
 class CEntryEditDlg final : public EntryDialog {
  public:
   // The ids of texts for the title and the field; with 0 and -1 the dialog keeps its own.
   explicit CEntryEditDlg(int caption = 0, int label = -1);
   void SetMinLength(int length) { min_length_ = length; }
 
-  std::u16string text;
+  std::u16string text;                  // as it is typed
+  std::vector<std::u16string> entries;  // what it says; only a result
 
  private:
   void Prepare() override;
@@ -28,14 +29,16 @@ class CEntryEditDlg final : public EntryDialog {
   int min_length_ = kNoMinimum;
 };
 
-// A keyword that gives a link away as phishing.
+// Keywords that give a link away as phishing, with commas between them.
 class CPhishcheckKeywordDlg final : public EntryDialog {
  public:
   CPhishcheckKeywordDlg();
 
-  std::u16string keyword;
+  std::u16string keyword;                // as it is typed
+  std::vector<std::u16string> keywords;  // what it says; only a result
 
  private:
+  void Prepare() override;
   bool Accept() override;
 };
 

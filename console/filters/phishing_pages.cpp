@@ -41,7 +41,7 @@ class CPagePhishcheckKeywords final : public ListPage {
     BindRows(keywords_, {kList, kAdd, kEdit, kRemove}, [](const std::u16string& before) {
       CPhishcheckKeywordDlg dialog;
       dialog.keyword = before;
-      return dialog.DoModal() == ui::kOk ? std::optional(dialog.keyword) : std::nullopt;
+      return dialog.DoModal() == ui::kOk ? dialog.keywords : std::vector<std::u16string>();
     });
     OnClick(kImport, [this] { OnImport(); });
     OnClick(kExport, [this] { OnExport(); });

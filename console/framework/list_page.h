@@ -30,21 +30,22 @@ class ListPage : public ConfigPage {
   // For the constructor. The button, which is on while one row is selected, a double click and F2 edit that row.
   void BindEdit(int list, int button, std::function<void(size_t position)> edit);
   // For the constructor. All of that for a list with an "Add…" and an "Edit…" beside it. `ask` gets the row that is to
-  // be edited, or an empty one, and gives what the person has made of it, or nothing.
+  // be edited, or an empty one, and gives what the person has made of it: an optional row, or a vector of any number.
   struct RowControls {
     int list, add, edit, remove;
   };
-  template <class Row>
-  void BindRows(ui::List<Row>& list, const RowControls& controls,
-                std::function<std::optional<std::type_identity_t<Row>>(const std::type_identity_t<Row>& row)> ask,
-                int duplicate = kDuplicate) {
+  template <class Row, class Ask>
+  void BindRows(ui::List<Row>& list, const RowControls& controls, Ask ask, int duplicate = kDuplicate) {
     OnClick(controls.add, [=, this, &list] {
-      if (std::optional<Row> row = ask({})) AddRow(list, std::move(*row), duplicate);
+      std::vector<Row> rows = ToRows<Row>(ask({}));
+      if (rows.size() == 1) return void(AddRow(list, std::move(rows[0]), duplicate));
+      if (!rows.empty()) Took(list.AddAll(std::move(rows)) > 0, duplicate);
     });
     BindEdit(controls.list, controls.edit, [=, this, &list](size_t position) {
       const Row before = list.row(position);
-      std::optional<Row> row = ask(before);
-      if (row && !(*row == before)) ReplaceRow(list, position, std::move(*row), duplicate);
+      std::vector<Row> rows = ToRows<Row>(ask(before));
+      if (rows.empty() || rows == std::vector{before} || !ReplaceRow(list, position, rows[0], duplicate)) return;
+      if (rows.size() > 1) list.AddAll({rows.begin() + 1, rows.end()});
     });
     BindRemove(controls.list, controls.remove);
   }
@@ -94,6 +95,14 @@ class ListPage : public ConfigPage {
   template <class Row>
   class BoundList;
 
+  template <class Row>
+  static std::vector<Row> ToRows(std::optional<Row> row) {
+    return row ? std::vector{std::move(*row)} : std::vector<Row>();
+  }
+  template <class Row>
+  static std::vector<Row> ToRows(std::vector<Row> rows) {
+    return rows;
+  }
   bool Took(bool taken, int duplicate);
   static bool SelectShown(ui::ListControl& list, std::u16string_view shown);
   static bool ReadImport(const std::function<size_t()>& read);

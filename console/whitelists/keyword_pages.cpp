@@ -30,7 +30,7 @@ class CPageKWList : public ListPage {
       CEntryEditDlg dialog(before.empty() ? 0 : kEditTitle);
       dialog.SetHelp(help());
       dialog.text = before;
-      return dialog.DoModal() == ui::kOk ? std::optional(dialog.text) : std::nullopt;
+      return dialog.DoModal() == ui::kOk ? dialog.entries : std::vector<std::u16string>();
     });
   }
 

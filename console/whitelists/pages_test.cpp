@@ -122,7 +122,7 @@ TEST_F(WhitelistPagesTest, AWordIsEditedButNotIntoAnother) {
   host_.ExpectEntry(4032, 1015, u"RED");
   host_.ExpectBox(200);
   DoubleClick(page.Rows(kList), 0);
-  host_.ExpectEntry(4032, 1015, u"yellow");
+  host_.ExpectEntry(4032, 1015, u"yellow, RED");
   Key(page.Rows(kList), ui::KeyCode::kF2);
   ASSERT_TRUE(Apply());
   EXPECT_THAT(Stored(u"SELECT * FROM keywordallowsubject", {u"word"}), ElementsAre("red", "yellow"));

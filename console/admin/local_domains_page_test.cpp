@@ -6,6 +6,8 @@
 #include "console/testing/console_test.h"
 #include "platform/system/file.h"
 #include "platform/testing/full_disk.h"
+#include "platform/text/convert.h"
+#include "pullsvc/down_conf.h"
 
 namespace console {
 namespace {
@@ -59,6 +61,34 @@ TEST_F(LocalDomainsTest, TwoConsolesLoseNoneOfEachOthersDomains) {
   config_->Execute(u"INSERT INTO domain_list (entry, description) VALUES ('d.example', '')");
   EXPECT_TRUE(page.sheet()->Ok());
   EXPECT_THAT(Table(), ElementsAre("a.example|", "c.example|New", "d.example|"));
+}
+
+TEST_F(LocalDomainsTest, WhoeverRemovesADomainHearsWhatStillNamesIt) {
+  Store(u"('a.example', ''), ('b.example', '')");
+  config_->Execute(u"INSERT INTO disclaimers (displayname, object_id) VALUES ('Notice', 'A.example')");
+  config_->Execute(u"INSERT INTO ls_settings (listname, domain) VALUES ('news', 'a.example'), ('other', 'b.example')");
+  config_->Execute(u"UPDATE administrator SET object_id = 'ann@a.example'");
+  pullsvc::CScheme scheme;
+  ASSERT_TRUE(scheme.Init());
+  pullsvc::CDownConf mailboxes;
+  mailboxes.ReadConfData(scheme);
+  mailboxes.mailboxes = {
+      {.pop_server = "pop.example.net", .login = "bob", .password = "", .alternate_address = "bob@A.example"}};
+  mailboxes.WriteConfData(scheme);
+
+  ui::Page& page = Open();
+  ui::user::Select(page.Rows(kList), {1});
+  host_.ExpectBox(127);
+  Click(page.Button(kRemove));
+  host_.ExpectBox(21003, ui::kNo);
+  EXPECT_FALSE(page.sheet()->Apply());
+  const std::string text = text::ToUtf8(host_.boxes.back().text);
+  for (const char* use : {"“Notice”", "news@a.example", "ann@a.example", "bob@pop.example.net"})
+    EXPECT_THAT(text, HasSubstr(use));
+  EXPECT_THAT(text, testing::Not(HasSubstr("other")));
+  host_.ExpectBox(21003, ui::kYes);
+  EXPECT_TRUE(page.sheet()->Apply());
+  EXPECT_THAT(Table(), ElementsAre("b.example|"));
 }
 
 TEST_F(LocalDomainsTest, ADomainIsListedOnceInAnyCase) {

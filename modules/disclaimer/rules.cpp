@@ -26,7 +26,7 @@ Rule ReadRule(_Recordset& row) {
   };
   return {.id = row.Field(u"id").Number(),
           .object_id = row.Field(u"object_id").Text(),
-          .position = Position(row.Field(u"disclaimer_pos").Number(0)),
+          .position = Position(row.Field(u"disclaimer_pos").Number(kBottom)),
           .text = form(u"text_disclaimer", u"encoding_text"),
           .html = form(u"html_disclaimer", u"encoding_html")};
 }

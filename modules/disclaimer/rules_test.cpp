@@ -202,6 +202,10 @@ TEST_F(RulesTest, RulesCountFromARefreshOnAndHoldWhileTheyCannotBeRead) {
   EXPECT_EQ(Stamp(), "old");
   database_->ExecuteNative("ALTER TABLE away RENAME TO disclaimers");
   EXPECT_EQ(Stamp(), "new");
+
+  database_->Execute(u"UPDATE disclaimers SET disclaimer_pos = NULL");
+  scene_.Refresh();
+  EXPECT_THAT(Stamp(), HasSubstr("new")) << "at the bottom";
 }
 
 // The engine has its connection, and the lock comes before the module's turn.

@@ -5,8 +5,10 @@
 #include "console/common/address_dialogs.h"
 #include "console/common/config_database.h"
 #include "console/common/failure.h"
+#include "console/common/user_directory.h"
 #include "console/common/validation.h"
 #include "platform/ui/host.h"
+#include "platform/ui/loop.h"
 
 namespace console {
 namespace {
@@ -15,7 +17,8 @@ using com::Variant;
 
 constexpr LONG kNewCommand = 2, kNewOutboundCommand = 3;
 constexpr int kInbound = 236, kOutbound = 237, kNewRuleName = 321, kNewDisclaimerName = 324;
-constexpr int kNodeFailed = 20003, kStateHeader = 20026, kOn = 20027, kOff = 20028, kNoText = 20029;
+constexpr int kNodeFailed = 20003, kStateHeader = 20026, kOn = 20027, kOff = 20028, kNoText = 20029,
+              kSendersHeader = 20033;
 
 std::map<SheetId, NewItemDialog::Ask>& NewItemDialogs() {
   static std::map<SheetId, NewItemDialog::Ask> dialogs;
@@ -55,7 +58,7 @@ class CDisclaimersNode final : public ItemFolder {
                     .table = u"disclaimers",
                     .name_column = u"displayname",
                     .dependents = {{u"Disclaimers_Exclusions", u"disclaimerid"}},
-                    .headers = {104, kStateHeader},
+                    .headers = {104, kSendersHeader, kStateHeader},
                     .delete_question = 687,
                     .first_page = 1235,  // its HTML: the dialog before has asked what the page General shows
                     .switchable = {{.off_icon = 1109, .switch_off_hint = 328, .switch_on_hint = 330}},
@@ -209,12 +212,19 @@ void CDisclaimerItemNode::Read(_Recordset& row) {
   ItemNode::Read(row);
   has_text_ = !TrimBlanks(row.Field(u"text_disclaimer").Text()).empty() ||
               !TrimBlanks(row.Field(u"html_disclaimer").Text()).empty();
+  const std::u16string id = row.Field(u"object_id").Text();
+  if (id == senders_id_) return;
+  senders_id_ = senders_ = id;
+  constexpr LONG kPicked = 0;  // from the directory
+  if (!id.empty() && row.Field(u"object_type").Number(kPicked + 1) == kPicked)
+    ui::Loop::Await([this] { LookupUserMail(g_spUserDirectory.get(), senders_id_, &senders_); });
 }
 
 HRESULT CDisclaimerItemNode::GetResultDisplayInfo(RESULTDATAITEM* item) const {
-  const HRESULT result = ItemNode::GetResultDisplayInfo(item);
-  if (item->nCol == 1) item->str = ui::Text(!has_text_ ? kNoText : enabled() ? kOn : kOff);
-  return result;
+  ItemNode::GetResultDisplayInfo(item);
+  if (item->nCol == 1) item->str = senders_;
+  if (item->nCol == 2) item->str = ui::Text(!has_text_ ? kNoText : enabled() ? kOn : kOff);
+  return item->nCol > 2 ? S_FALSE : S_OK;
 }
 
 HRESULT CDisclaimerItemNode::CreatePropertyPages(IPropertySheetCallback& sheet, DWORD handle) {

@@ -21,6 +21,7 @@ class CDisclaimerItemNode final : public ItemNode {
   DisclaimerSettings m_settings;  // loaded whenever the sheet opens
 
  private:
+  std::u16string senders_id_, senders_;
   bool has_text_ = false;  // one without adds nothing
 };
 

@@ -47,8 +47,9 @@ TEST_F(ItemFoldersTest, NewItemsGetFreeNamesAndIdsAndInheritNothing) {
   New(kDisclaimers);
   chosen_.reset();
   New(kDisclaimers);
-  EXPECT_THAT(Rows(), ElementsAre("1097|NEW DISCLAIMER|Has no text yet", "1097|New disclaimer (1)|Has no text yet",
-                                  "1097|New disclaimer (2)|Has no text yet"));
+  EXPECT_THAT(Rows(),
+              ElementsAre("1097|NEW DISCLAIMER||Has no text yet", "1097|New disclaimer (1)|localhost|Has no text yet",
+                          "1097|New disclaimer (2)|localhost|Has no text yet"));
   EXPECT_THAT(Stored(u"SELECT * FROM disclaimers WHERE object_type = 1",
                      {u"id", u"object_id", u"disclaimer_pos", u"encoding_text", u"encoding_html"}),
               ElementsAre("2|localhost|2|1|1", "3|localhost|2|1|1"));

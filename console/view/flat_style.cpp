@@ -343,7 +343,7 @@ class FlatStyle final : public QProxyStyle {
     if (!is_alt && event->type() != QEvent::WindowDeactivate) return false;
     const bool is_down = event->type() == QEvent::KeyPress;
     if (std::exchange(is_alt_down_, is_down) != is_down) {
-      for (QWidget* const window : QApplication::topLevelWidgets()) window->update();
+      for (QWidget* const widget : QApplication::allWidgets()) widget->update();
     }
     return false;
   }

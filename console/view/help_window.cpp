@@ -3,6 +3,7 @@
 #include <QAction>
 #include <QBoxLayout>
 #include <QDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QScreen>
@@ -54,6 +55,7 @@ class HelpWindow final : public QDialog {
     auto* const gap = new QWidget;
     gap->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     tools->addWidget(gap);
+    tools->addWidget(finding_);
     auto* const search = new QLineEdit;
     search->setPlaceholderText(Say(Word::kFind));
     search->addAction(Icon("search", Tone::kMuted), QLineEdit::LeadingPosition);
@@ -89,12 +91,30 @@ class HelpWindow final : public QDialog {
     contents_->setCurrentIndex(pages.match(pages.index(0, 0), Qt::UserRole, file, 1, Qt::MatchExactly).value(0));
   }
 
-  void Find(const QString& text, bool from_the_start) {
-    if (!from_the_start && page_->find(text)) return;
-    page_->moveCursor(QTextCursor::Start);
-    page_->find(text);
+  // Typing searches the page, and Enter goes on: behind its last place to the next page that has one.
+  void Find(const QString& text, bool is_typing) {
+    if (is_typing) page_->moveCursor(QTextCursor::Start);
+    const bool is_found = text.isEmpty() || page_->find(text) || (!is_typing && FindOnOtherPages(text));
+    finding_->setText(is_found ? QString() : Say(is_typing ? Word::kNotOnThisPage : Word::kNotInTheHelp));
   }
 
+  // The last of them is the one that is shown, from its top on.
+  bool FindOnOtherPages(const QString& text) {
+    const QString shown = page_->file().section(u'/', -1);
+    const std::span<const HelpPage> pages = HelpPages();
+    const size_t here = std::ranges::find(pages, shown, &HelpPage::file) - pages.begin();
+    Document page;
+    for (size_t i = 1; i <= pages.size(); ++i) {
+      const char* const file = pages[(here + i) % pages.size()].file;
+      if (!page.Show(file) || !page.find(text)) continue;
+      if (file != shown) Go(file);
+      page_->moveCursor(QTextCursor::Start);
+      return page_->find(text);
+    }
+    return false;
+  }
+
+  QLabel* const finding_ = NewLabel({}, TextRole::kMuted);
   QListWidget* const contents_ = new QListWidget;
   Document* const page_ = new Document;
   QAction *back_ = nullptr, *forward_ = nullptr;

@@ -1,6 +1,9 @@
 #include "console/view/look.h"
 
 #include <QApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVariant>
 #include <QLabel>
 #include <QPainter>
 
@@ -21,6 +24,18 @@ constexpr Colours kDark = {0x24272E, 0x1B1D23, 0x33373F, 0xE6E9EF, 0xA3ABBA,
 
 bool IsDark(const QPalette& palette) {
   return palette.color(QPalette::Window).lightness() < palette.color(QPalette::WindowText).lightness();
+}
+
+// GNOME and others tell it only here, unless a package for the theme is installed.
+bool PrefersDark() {
+  constexpr int kLongestWait = 500, kDark = 1;
+  QDBusMessage question = QDBusMessage::createMethodCall(
+      "org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop", "org.freedesktop.portal.Settings", "Read");
+  question << "org.freedesktop.appearance"
+           << "color-scheme";
+  QVariant answer = QDBusConnection::sessionBus().call(question, QDBus::Block, kLongestWait).arguments().value(0);
+  while (answer.canConvert<QDBusVariant>()) answer = answer.value<QDBusVariant>().variant();
+  return answer.typeId() == QMetaType::UInt && answer.toInt() == kDark;
 }
 
 QPalette PaletteOf(const Colours& colours) {
@@ -57,7 +72,8 @@ class Rule final : public QWidget {
 }  // namespace
 
 void ApplyLook(Shade shade) {
-  const bool is_dark = shade == Shade::kOfTheDesktop ? IsDark(QApplication::palette()) : shade == Shade::kDark;
+  const bool is_dark =
+      shade == Shade::kOfTheDesktop ? IsDark(QApplication::palette()) || PrefersDark() : shade == Shade::kDark;
   QApplication::setApplicationDisplayName(Say(Word::kProduct));
   QApplication::setStyle(NewFlatStyle());
   QApplication::setPalette(PaletteOf(is_dark ? kDark : kLight));

@@ -12,6 +12,7 @@ enum class Word {
   kFileMenu = 20710, kActionMenu, kHelpMenu, kQuit, kSettings, kProduct, kRename, kRemove, kHelpOnThis, kContents, kAbout,
   kVersion, kFeatures, kForward, kHelpTitle, kFind, kEmptyFolder, kOnTheWeb, kOpenInBrowser, kUnreadable, kNoBrowser,
   kFailed, kDays, kWeekTip, kDismiss, kReadMore,
+  kNotOnThisPage = 20740, kNotInTheHelp,
 };
 // clang-format on
 

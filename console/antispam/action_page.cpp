@@ -46,8 +46,13 @@ int ObjectToLogFile(const std::u16string& path) {
 void ActionPage::BindActions(std::u16string_view module_key, ActionFlags& mask, std::vector<ActionButton> buttons,
                              std::vector<Column> columns) {
   const auto show = [=, this, &mask](ui::Dialog&, ado::Field& field) {
-    mask.Load(DWORD(field.Number(0)));
-    for (const ActionButton& button : buttons) Button(button.id).SetChecked(mask.Has(button.action));
+    const DWORD stored = DWORD(field.Number(0));
+    mask.Load(stored);
+    for (const ActionButton& button : buttons) {
+      mask.Set(button.action, stored & button.action);
+      Button(button.id).SetChecked(stored & button.action);
+    }
+    ActionsShown();
   };
   const auto chosen = [=, this, &mask] {
     ActionFlags actions = mask;
@@ -64,7 +69,6 @@ void ActionPage::BindActions(std::u16string_view module_key, ActionFlags& mask, 
   };
   columns.push_back({u"actionsflag", show, value});
   Bind(text::Format(u"SELECT * FROM actions WHERE stringid = '%s'", module_key), std::move(columns));
-  AddBinding({.committed = [=, &mask] { mask = chosen(); }});
 }
 
 void ActionPage::BindAddress(int check, int edit) {

@@ -18,9 +18,10 @@ class ActionPage : public ConfigPage {
 
   using ConfigPage::ConfigPage;
 
-  // For the constructor. The mask takes the page's bits once they are committed, and keeps all others.
+  // For the constructor. The mask takes the page's bits as they are stored, and keeps all others.
   void BindActions(std::u16string_view module_key, ActionFlags& mask, std::vector<ActionButton> buttons,
                    std::vector<Column> columns);
+  virtual void ActionsShown() {}  // the buttons have taken the stored actions
 
   // For the constructor. The edit, and the button that browses for it, can be used while the box is ticked; the page
   // cannot be left then without an address, a folder that exists, or a file in one.

@@ -88,9 +88,12 @@ class CPageAntispamActions final : public ActionPage {
     return Button(kInbox).checked() || Button(kJunk).checked() || Button(kMailboxFolder).checked();
   }
 
-  void Load() override {
+  void ActionsShown() override {
     if (!Button(kDelete).checked() && !Button(kQuarantine).checked()) Button(kOther).Choose();
     Button(kMailbox).SetChecked(HasPlace());
+  }
+
+  void Load() override {
     Button(kJunk).Enable(HasJunkFolder() && !filter_.limited_mode());
     Button(kMailboxFolder).Enable(HasGlobalActions(filter_));  // which follow a move into such a folder
     Item(kRefusesInstead).Show(filter_.module_key() == std::u16string_view(u"recipchk"));

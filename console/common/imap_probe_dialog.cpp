@@ -55,7 +55,7 @@ void CImapProbeDlg::ShowStep(const std::u16string& text) {
 
 void CImapProbeDlg::ShowResult() {
   if (is_cancelled_) return ui::Inform(kCancelled);
-  if (has_passed_) return ui::Inform(kPassed);
+  if (has_passed_) return tells_success ? ui::Inform(kPassed) : void();
   ui::ShowError(kFailed, TextOfStep(last_step_, &StepTexts::failed, server), text::FromAnsi(GetLastError()));
 }
 

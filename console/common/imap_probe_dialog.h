@@ -14,6 +14,9 @@ class CImapProbeDlg final : public ui::Dialog, private CImapProbe {
   std::u16string server, user, password;
   int port = 0;
   bool use_ssl = false;
+  bool tells_success = true;
+
+  bool has_passed() const { return has_passed_ && !is_cancelled_; }
 
  private:
   void OnInitDialog() override;

@@ -13,13 +13,28 @@ constexpr LogTexts kLogTexts = {.load_failed = u"Error loading the disclaimer (0
 
 class DisclaimerPage : public ConfigPage {
  protected:
-  explicit DisclaimerPage(int dialog_id) : ConfigPage(dialog_id, kLogTexts) {}
+  explicit DisclaimerPage(int dialog_id) : ConfigPage(dialog_id, kLogTexts) {
+    const auto remember = [this] { shown_ = settings(); };
+    AddBinding({.load = remember, .committed = remember, .follow = [this] { return Follow(); }});
+  }
   DisclaimerSettings& settings() const { return node<CDisclaimerItemNode>().m_settings; }
 
  private:
+  // The record has what was typed on the other pages, too.
+  bool Follow() {
+    if (sheet()->modified()) return false;
+    settings().Load();
+    if (shown_ == settings()) return false;
+    shown_ = settings();
+    Load();
+    return true;
+  }
+
   bool BeforeSave() final { return settings().IsValid(); }
   void Save() final { settings().Save(); }
   void AfterSave() final { settings().Saved(); }
+
+  DisclaimerFields shown_;
 };
 
 class CPageDiscl final : public DisclaimerPage {

@@ -86,6 +86,14 @@ TEST_F(DisclaimerPagesTest, WhoeverItIsForSurvivesAChangeOfItsPlace) {
   }
 }
 
+TEST_F(DisclaimerPagesTest, AnyChangeStoresThePlaceThatIsShown) {
+  config_->Execute(u"UPDATE disclaimers SET disclaimer_pos = NULL");
+  ui::Page& page = OpenPage(kNotice, 1238);
+  Type(page.Edit(216), u"New");
+  ASSERT_TRUE(page.sheet()->Ok());
+  EXPECT_THAT(Disclaimers({u"text_disclaimer", u"disclaimer_pos"}), ElementsAre("New|2"));
+}
+
 TEST_F(DisclaimerPagesTest, ThePageThatSavesFirstJudgesWhatAllThreeShow) {
   ui::Sheet& sheet = OpenSheet(kNotice);
   Click(sheet.page().Button(1010));

@@ -30,8 +30,8 @@ void CPFBaseDlg::SaveSettings() {
   if (is_stored_) row_.Store(page_);
 }
 
-void CPFBaseDlg::Saved() {
-  if (is_stored_) row_.Committed();
+bool CPFBaseDlg::Follow() {
+  return is_stored_ && row_.Follow(page_);
 }
 
 bool CPFBaseDlg::ValidateSettings() {
@@ -47,7 +47,9 @@ CPFIMAPDlg::CPFIMAPDlg(ui::Dialog& page)
                  {column::Trimmed(kServer, u"server"), column::Number(kPort, u"port", {1, 65535}),
                   column::Text(kUser, u"username"), column::Scrambled(kPassword, u"password", passwords::Kind::kImap),
                   column::Tick(kTls, u"usessl")}) {
-  page.On(ui::Event::kClicked, {kTest}, [this] { OnTest(); });
+  page.On(ui::Event::kClicked, {kTest}, [this] {
+    if (ValidateSettings()) Test(true);
+  });
 }
 
 ImapSettings CPFIMAPDlg::Shown() const {
@@ -65,16 +67,21 @@ bool CPFIMAPDlg::ValidateSettings() {
   return CPFBaseDlg::ValidateSettings();
 }
 
-void CPFIMAPDlg::OnTest() {
-  if (!ValidateSettings()) return;
+void CPFIMAPDlg::ScanNow() {
+  RequestProcessNow(Shown(), [this] { return Test(false); });
+}
+
+bool CPFIMAPDlg::Test(bool tells_success) const {
   const ImapSettings shown = Shown();
   CImapProbeDlg dialog;
+  dialog.tells_success = tells_success;
   dialog.server = shown.server;
   dialog.user = shown.user;
   dialog.password = shown.password;
   dialog.port = shown.port;
   dialog.use_ssl = shown.use_ssl;
   dialog.DoModal();
+  return dialog.has_passed();
 }
 
 CPFWebDlg::CPFWebDlg(ui::Dialog& page, int id, std::u16string_view table, int address)

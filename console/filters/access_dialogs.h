@@ -16,7 +16,7 @@ class CPFBaseDlg {
   // These two fail by an exception.
   void LoadSettings();
   void SaveSettings();
-  void Saved();                     // and committed
+  bool Follow();                    // shows what others have stored; true if there was any
   virtual bool ValidateSettings();  // says why it refuses
   virtual void ScanNow() = 0;
 
@@ -46,11 +46,11 @@ class CPFIMAPDlg final : public CPFBaseDlg {
   explicit CPFIMAPDlg(ui::Dialog& page);
 
   bool ValidateSettings() override;
-  void ScanNow() override { RequestProcessNow(Shown()); }
+  void ScanNow() override;
 
  private:
   ImapSettings Shown() const;
-  void OnTest();
+  bool Test(bool tells_success) const;
 };
 
 // WebDAV and Web Services, which only another program would read. Address, user and password have consecutive ids.

@@ -170,6 +170,14 @@ TEST_F(ChecksTest, TheSpfSliderStoresItsLevelAndMakesAMissingRow) {
   EXPECT_TRUE(page.sheet()->Apply());
   EXPECT_FALSE(page.Button(1090).enabled());
   EXPECT_THAT(Stored(u"SELECT * FROM spfmain", {u"id", u"rejlevel"}), ElementsAre("1|0"));
+
+  config_->Execute(u"DELETE FROM spfmain");
+  ui::Page& exceptions = Open("SPF", 19288);
+  const bool trusts = exceptions.Button(1011).checked();
+  Click(exceptions.Button(1009));
+  EXPECT_TRUE(exceptions.sheet()->Apply());
+  EXPECT_THAT(Stored(u"SELECT * FROM spfmain", {u"trustedforwarder", u"ipallow"}), ElementsAre(trusts ? "1|1" : "0|1"))
+      << "as the page shows it";
 }
 
 TEST_F(ChecksTest, SpfServersSortByTheirLastNumberAndStayWhileSwitchedOff) {

@@ -36,10 +36,12 @@ bool WriteSharedImapSettings(const ImapSettings& settings) {
   return true;
 }
 
-void Signal(std::u16string_view event_name) {
+void Signal(
+    std::u16string_view event_name, const std::function<bool()>& prepare = [] { return true; }) {
   const auto event = sys::NamedEvent::Open(event_name);
   if (!event) return ui::ShowError(kTaskNotReached);
   if (event->IsSet()) return ui::Inform(kUnderWay);
+  if (!prepare()) return;
   event->Set();
   ui::Inform(kBegun);
 }
@@ -50,10 +52,14 @@ void RequestProcessNow() {
   Signal(training::kStoreTaskEvent);
 }
 
-void RequestProcessNow(const ImapSettings& settings) {
-  if (WriteSharedImapSettings(settings)) return Signal(training::kImapTaskEvent);
-  g_consoleSettings.Log(kError, u"Failed to write shared memory, not polling");
-  ui::ShowError(kTaskNotReached);
+void RequestProcessNow(const ImapSettings& settings, const std::function<bool()>& test) {
+  Signal(training::kImapTaskEvent, [&] {
+    if (!test()) return false;
+    if (WriteSharedImapSettings(settings)) return true;
+    g_consoleSettings.Log(kError, u"Failed to write shared memory, not polling");
+    ui::ShowError(kTaskNotReached);
+    return false;
+  });
 }
 
 }  // namespace console

@@ -1,6 +1,7 @@
 // Asking a training task for a pass at once. A message says that it has begun, or why not.
 #pragma once
 
+#include <functional>
 #include <string>
 
 namespace console {
@@ -11,8 +12,11 @@ struct ImapSettings {
   bool use_ssl = false;
 };
 
-void RequestProcessNow();                              // the task for this server's folders
-void RequestProcessNow(const ImapSettings& settings);  // the IMAP task, which uses these for the pass
+// The task for this server's folders.
+void RequestProcessNow();
+// The IMAP task, which uses these settings for the pass. Nobody would see it fail, so `test` tries them first; where
+// they do not work it says so, and is false.
+void RequestProcessNow(const ImapSettings& settings, const std::function<bool()>& test);
 
 constexpr int kTaskNotReached = 459;
 

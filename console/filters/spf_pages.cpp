@@ -26,22 +26,24 @@ constexpr LogTexts kExceptionsLog = {.load_failed = u"Error loading wlist settin
 
 constexpr char16_t kSettingsRow[] = u"SELECT * FROM spfmain WHERE id = 1";
 
-// Without the row the check is off, and so is each of its switches.
-LONG ReadSetting(const char16_t* column) {
-  const com::Ptr<_Recordset> row = OpenConfig(kSettingsRow);
-  return row->Eof() ? 0 : row->Field(column).Number(0);
-}
-
-void WriteSetting(const std::u16string& column, LONG value) {
-  if (OpenConfig(kSettingsRow)->Eof())
+// An installation has the row, unless somebody has deleted it. What the pages show is then that of the new one.
+void EnsureSettingsRow() {
+  if (!OpenConfig(kSettingsRow)->Eof()) return;
+  ChangeConfig([] {
     ExecuteConfig(
         u"INSERT INTO spfmain (id, rejlevel, trustedforwarder, ipallow, recipwhitelist) VALUES (1, 0, 1, 0, 0)");
-  ExecuteConfig(u"UPDATE spfmain SET " + column + u" = ? WHERE id = 1", {com::Variant(value)});
+  });
 }
 
 class CPageSPFGeneral final : public ConfigPage {
  public:
   CPageSPFGeneral() : ConfigPage(19287, kGeneralLog) {
+    const auto show = [](ui::Dialog& page, ado::Field& field) {
+      const LONG stored = field.Number(0);
+      page.Slider(kSlider).SetPosition(stored >= 0 && stored <= kStrictest ? stored : kStrictest);
+    };
+    AddBinding({.load = EnsureSettingsRow});
+    Bind(kSettingsRow, {{u"rejlevel", show, column::Slider(kSlider, u"rejlevel").value}});
     OnClick(kTest, [this] { RunHostCheck(hostcheck::kSpf, Button(kTest)); });
   }
 
@@ -51,11 +53,6 @@ class CPageSPFGeneral final : public ConfigPage {
   static constexpr LONG kStrictest = 3;
 
   LONG level() const { return Slider(kSlider).position(); }
-
-  void Load() override {
-    const LONG stored = ReadSetting(u"rejlevel");
-    Slider(kSlider).SetPosition(stored >= 0 && stored <= kStrictest ? stored : kStrictest);
-  }
 
   void UpdateControls() override {
     Label(kLevelName).SetText(ui::Text(kFirstName + level()));
@@ -67,7 +64,6 @@ class CPageSPFGeneral final : public ConfigPage {
     if (level() > 0) ShowPerimeterNotice({.page = u"CPageSPFGeneral", .behind_others = 535, .at_perimeter = 511});
     return true;
   }
-  void Save() override { WriteSetting(u"rejlevel", level()); }
   void AfterSave() override { Button(kTest).Enable(level() > 0); }
 };
 
@@ -81,6 +77,9 @@ int CompareIP(const DescribedEntry& a, const DescribedEntry& b, int) {
 class CPageSPFWList final : public ListPage {
  public:
   CPageSPFWList() : ListPage(19288, kExceptionsLog) {
+    AddBinding({.load = EnsureSettingsRow});
+    Bind(kSettingsRow, {column::TickAtOne(kUseServers, u"ipallow"), column::TickAtOne(kUseAddresses, u"recipwhitelist"),
+                        column::TickAtOne(kTrustForwarders, u"trustedforwarder")});
     BindList(servers_, DescribedEntry::Table(u"spfipwlist", u"CPageSPFWList::Cannot add list item ip (dupe)"));
     BindList(addresses_, DescribedEntry::Table(u"spfrecwlist", u"CPageSPFWList::Cannot add list item rec (dupe)"));
     BindRows(servers_, {kServers, kAddServer, kEditServer, kRemoveServer}, Ask<CIPEntryDlg>);
@@ -92,20 +91,6 @@ class CPageSPFWList final : public ListPage {
   enum { kAddressesPart = 1002, kAddresses = 1004, kAddAddress = 1007, kRemoveAddress = 1008, kUseAddresses = 1010 };
   enum { kTrustForwarders = 1011, kEditServer = 1012, kEditAddress = 1013 };
 
-  static constexpr std::pair<int, const char16_t*> kSwitches[] = {
-      {kUseServers, u"ipallow"}, {kUseAddresses, u"recipwhitelist"}, {kTrustForwarders, u"trustedforwarder"}};
-
-  void Load() override {
-    for (const auto& [check, column] : kSwitches) Button(check).SetChecked(ReadSetting(column) == 1);
-    AfterSave();
-  }
-  void Save() override {
-    for (const auto& [check, column] : kSwitches)
-      if (Button(check).checked() != stored_[check]) WriteSetting(column, Button(check).checked());
-  }
-  void AfterSave() override {
-    for (const auto& [check, column] : kSwitches) stored_[check] = Button(check).checked();
-  }
   void UpdateControls() override {
     Item(kServersPart).Enable(Button(kUseServers).checked());
     Item(kAddressesPart).Enable(Button(kUseAddresses).checked());
@@ -121,7 +106,6 @@ class CPageSPFWList final : public ListPage {
     return DescribedEntry{dialog.address, dialog.description};
   }
 
-  std::map<int, bool> stored_;  // by check box
   ui::List<DescribedEntry> servers_{*this, kServers, DescribedEntry::Switches(CompareIP)};
   ui::List<DescribedEntry> addresses_{*this, kAddresses, DescribedEntry::Switches()};
 };

@@ -19,7 +19,7 @@ enum { kServer = 1401, kUser, kPassword, kTls, kDavAddress = 1421 };
 
 class TrainingFoldersPageTest : public ConsoleTest {
  protected:
-  ui::Page& Open() { return OpenPage("Anti-spam/Settings", 1149); }
+  ui::Page& Open() { return OpenPage("Anti-spam/Anti-spam settings", 1149); }
   ui::Page& SwitchOn() {
     ui::Page& page = Open();
     Click(page.Button(kEnabled));
@@ -86,22 +86,34 @@ TEST_F(TrainingFoldersPageTest, TheStoresTaskIsAskedWithoutTheImapTask) {
   ProcessNow(page, 459);
 }
 
-TEST_F(TrainingFoldersPageTest, TheImapTaskGetsWhatThePageShows) {
+TEST_F(TrainingFoldersPageTest, TheImapTaskGetsWhatThePageShowsOnceThatHasWorked) {
+  const std::string user(251, 'x');
+  const testing_support::Dovecot server(
+      {.users = {user}, .protocol = testing_support::DovecotOptions::kImap, .password = "s3cret"});
   config_->Execute(u"UPDATE pf_config SET enabled = 1, select_pf = 2");
-  config_->Execute(u"UPDATE imap_settings SET username = 'ann', server = '" + std::u16string(255, 'x') + u"'");
+  config_->Execute(text::Format(
+      u"UPDATE imap_settings SET server = '127.0.0.1', port = %d, usessl = 0, username = '%S'", server.port(), user));
   ui::Page& page = Open();
-  const auto event = sys::NamedEvent::Create(training::kImapTaskEvent, true);
   ProcessNow(page, 459);
-  EXPECT_FALSE(event->IsSet());
-
+  const auto event = sys::NamedEvent::Create(training::kImapTaskEvent, true);
   const auto shared = sys::NamedArea::Create(training::kImapSettingsArea, sizeof(ImapSettingsArea));
   ImapSettingsArea& area = *static_cast<ImapSettingsArea*>(shared->data());
   std::memset(&area, 0xCD, sizeof area);
+
+  host_.ExpectDialog(19284, [](ui::Dialog&) {});
+  ProcessNow(page, 33);
+  EXPECT_FALSE(event->IsSet()) << "without the password";
+  EXPECT_EQ(area.revision, ImapSettingsArea::kNothingNew);
+
+  Type(page.Edit(kPassword), u"s3cret");
+  EXPECT_TRUE(page.sheet()->Apply());
+  host_.ExpectDialog(19284, [](ui::Dialog&) {});
   ProcessNow(page);
   EXPECT_TRUE(event->IsSet());
-  EXPECT_EQ(area.server, std::string(249, 'x'));
-  EXPECT_STREQ(area.user, "ann");
-  EXPECT_EQ(std::tuple(area.revision, area.port, area.use_ssl), std::tuple(0u, 993, 1u));
+  EXPECT_EQ(area.user, user.substr(0, 249));
+  EXPECT_STREQ(area.server, "127.0.0.1");
+  EXPECT_STREQ(area.password, "s3cret");
+  EXPECT_EQ(std::tuple(area.revision, area.port, area.use_ssl), std::tuple(0u, server.port(), 0u));
 }
 
 TEST_F(TrainingFoldersPageTest, TheTestUsesWhatIsNotStoredYet) {

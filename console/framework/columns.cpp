@@ -6,31 +6,40 @@
 
 namespace console {
 
+BoundRow::Seen BoundRow::See(ui::Dialog& page, size_t column) const {
+  ado::Field& field = row_->Field(columns_[column].name);
+  return {field.Text(), columns_[column].value(page, field).Text()};
+}
+
 void BoundRow::Show(ui::Dialog& page) {
-  const com::Ptr<_Recordset> row = OpenConfig(query_);
-  for (const Column& column : columns_) column.show(page, row->Field(column.name));
-  for (size_t i = 0; i < columns_.size(); ++i) {
-    ado::Field& field = row->Field(columns_[i].name);
-    seen_[i] = {field.Text(), columns_[i].value(page, field).Text()};
-  }
+  row_ = OpenConfig(query_);
+  for (const Column& column : columns_) column.show(page, row_->Field(column.name));
+  for (size_t i = 0; i < columns_.size(); ++i) seen_[i] = See(page, i);
 }
 
 bool BoundRow::Check(ui::Dialog& page) const {
   return std::ranges::all_of(columns_, [&](const Column& column) { return !column.check || column.check(page); });
 }
 
-void BoundRow::Store(ui::Dialog& page) {
+void BoundRow::Store(ui::Dialog& page) const {
   const com::Ptr<_Recordset> row = OpenConfig(query_, ado::Lock::kOptimistic);
-  written_ = seen_;
   for (size_t i = 0; i < columns_.size(); ++i) {
     ado::Field& field = row->Field(columns_[i].name);
-    const com::Variant value = columns_[i].value(page, field);
-    const std::u16string text = value.Text();
-    if (text == seen_[i].shown && field.Text() != seen_[i].stored) continue;
-    field.SetValue(value);
-    written_[i] = {field.Text(), text};
+    if (HasChanged(page, i) || field.Text() == seen_[i].stored) field.SetValue(columns_[i].value(page, field));
   }
   row->Update();
+}
+
+bool BoundRow::Follow(ui::Dialog& page) {
+  const com::Ptr<_Recordset> row = OpenConfig(query_);
+  std::vector<size_t> followed;
+  for (size_t i = 0; i < columns_.size(); ++i)
+    if (row->Field(columns_[i].name).Text() != seen_[i].stored && !HasChanged(page, i)) followed.push_back(i);
+  if (followed.empty()) return false;
+  row_ = row;
+  for (const size_t i : followed) columns_[i].show(page, row_->Field(columns_[i].name));
+  for (const size_t i : followed) seen_[i] = See(page, i);
+  return true;
 }
 
 namespace column {

@@ -21,7 +21,7 @@ struct Column {
   std::function<bool(ui::Dialog&)> check = {};  // says why it refuses
 };
 
-// Of the first row of a query on config.mdb, and only these columns. Show and Store fail by an exception.
+// Of the first row of a query on config.mdb, and only these columns. All but Check fail by an exception.
 class BoundRow {
  public:
   BoundRow(std::u16string query, std::vector<Column> columns)
@@ -29,20 +29,24 @@ class BoundRow {
 
   void Show(ui::Dialog& page);
   bool Check(ui::Dialog& page) const;  // says why it refuses
-  // Within the transaction. What others, such as a second console, have changed since Show stays as they left it,
-  // unless the page has another value for it now.
-  void Store(ui::Dialog& page);
-  void Committed() { seen_ = written_; }
+  // Within the transaction. What others, such as a second console, have changed since the last Show or Follow stays as
+  // they left it, unless the page has another value for it now.
+  void Store(ui::Dialog& page) const;
+  // Shows what others have changed, but where the page has another value. False when there is nothing of the kind.
+  bool Follow(ui::Dialog& page);
 
  private:
   // As texts: what the table had, and what the page would have stored in its place.
   struct Seen {
     std::u16string stored, shown;
   };
+  Seen See(ui::Dialog& page, size_t column) const;
+  bool HasChanged(ui::Dialog& page, size_t column) const { return See(page, column).shown != seen_[column].shown; }
 
   const std::u16string query_;
   const std::vector<Column> columns_;
-  std::vector<Seen> seen_, written_;
+  com::Ptr<_Recordset> row_;  // at the last look
+  std::vector<Seen> seen_;
 };
 
 namespace column {

@@ -144,8 +144,11 @@ HRESULT CComponentData::Notify(IDataObject* object, MMC_NOTIFY_TYPE event, intpt
     switch (event) {
       case MMCN_EXPAND:
         return node.OnExpand(param);
-      case MMCN_PROPERTY_CHANGE:
-        return node.OnPropertyChange();
+      case MMCN_PROPERTY_CHANGE: {
+        const HRESULT result = node.OnPropertyChange();
+        console_->Refresh();
+        return result;
+      }
       case MMCN_REMOVE_CHILDREN:
         return node.OnRemoveChildren();
       default:

@@ -38,8 +38,9 @@ void ConfigPage::Bind(std::u16string query, std::vector<Column> columns) {
   const auto row = std::make_shared<BoundRow>(std::move(query), std::move(columns));
   AddBinding({.load = [=, this] { row->Show(*this); },
               .save = [=, this] { row->Store(*this); },
-              .committed = [=] { row->Committed(); },
-              .check = [=, this] { return row->Check(*this); }});
+              .committed = [=, this] { row->Show(*this); },
+              .check = [=, this] { return row->Check(*this); },
+              .follow = [=, this] { return row->Follow(*this); }});
 }
 
 void ConfigPage::Hear(const ui::Report& report) {
@@ -96,6 +97,23 @@ bool ConfigPage::OnKillActive() {
   return !ready_ || (std::ranges::all_of(bindings_, passes) && Validate());
 }
 
+// What fails here can be read at the next look.
+void ConfigPage::ShowUnheard(const std::function<void()>& show) {
+  ready_ = false;
+  const std::optional<Failure> failure = FailureOf(show);
+  ready_ = true;
+  if (failure) g_consoleSettings.Log(kError, log_texts_.load_failed, failure->code, failure->reason);
+}
+
+void ConfigPage::OnRefresh() {
+  if (!ready_) return;
+  bool has_followed = false;
+  ShowUnheard([&] {
+    for (const Binding& binding : bindings_) has_followed |= binding.follow();
+  });
+  if (has_followed) UpdateControls();
+}
+
 bool ConfigPage::OnApply() {
   return !ready_ || !modified() || SaveNow();
 }
@@ -108,7 +126,10 @@ bool ConfigPage::SaveNow() {
     Save();
   };
   if (!Attempt(log_texts_.save_failed, kSaveFailed, [&] { ChangeConfig(save); })) return false;
-  for (const Binding& binding : bindings_) binding.committed();
+  ShowUnheard([this] {
+    for (const Binding& binding : bindings_) binding.committed();
+  });
+  UpdateControls();
   Note(log_texts_.saved);
   AfterSave();
   if (!CMMCPropertyPage::OnApply()) return false;

@@ -29,7 +29,7 @@ class ConfigPage : public CMMCPropertyPage {
   ConfigPage(int dialog_id, const LogTexts& log_texts, const ui::Resources& resources = ui::DefaultResources());
 
   // For the constructor. The first row of the query is shown before Load, and stored before Save: these columns only,
-  // and of what others have changed meanwhile only that which the page has changed too.
+  // and of what others have changed meanwhile only that which the page has changed too. The rest of that is shown.
   void Bind(std::u16string query, std::vector<Column> columns);
   // Whatever a person ticks, chooses, types or slides changes the page, but for these controls and read-only edits.
   void NotStored(std::initializer_list<int> ids) { not_stored_.insert(not_stored_.end(), ids); }
@@ -60,6 +60,7 @@ class ConfigPage : public CMMCPropertyPage {
     std::function<void()> save = [] {};
     std::function<void()> committed = [] {};
     std::function<bool()> check = [] { return true; };
+    std::function<bool()> follow = [] { return false; };  // shows what others have changed; true if there was any
   };
   void AddBinding(Binding binding) { bindings_.push_back(std::move(binding)); }
 
@@ -67,8 +68,10 @@ class ConfigPage : public CMMCPropertyPage {
   void OnInitDialog() final;
   bool OnKillActive() final;
   bool OnApply() final;
+  void OnRefresh() final;
 
   void Hear(const ui::Report& report);
+  void ShowUnheard(const std::function<void()>& show);  // changes controls, which is no change of the page
   void ShowLoadFailure(const Failure& failure);
 
   const LogTexts log_texts_;

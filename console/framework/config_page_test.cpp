@@ -87,6 +87,7 @@ class ConfigPageTest : public ConsoleTest {
   std::string Row() {
     return Stored(u"SELECT * FROM sample", {u"is_on", u"at_one", u"bits", u"number", u"choice", u"other"}).at(0);
   }
+  void Refresh() { static_cast<ui::Page&>(page_).OnRefresh(); }
   std::vector<std::string> Words() { return Stored(u"SELECT * FROM words", {u"word", u"kind"}); }
 
   const ui::Resources resources_{kFiles};
@@ -115,13 +116,33 @@ TEST_F(ConfigPageTest, BoundControlsShowAndStoreTheirOwnColumnsOnly) {
 }
 
 TEST_F(ConfigPageTest, WhatOthersHaveSetMeanwhileStaysUnlessThePageHasSetItToo) {
-  config_->Execute(u"UPDATE sample SET at_one = 1, number = 60, choice = 5");
+  config_->Execute(u"UPDATE sample SET at_one = 1, number = 60, choice = 5, bits = 3");
   Type(page_.Edit(page_.kNumber), u"70");
   EXPECT_TRUE(sheet_.Apply());
-  EXPECT_EQ(Row(), "-1|1|4101|70|5|1");
+  EXPECT_EQ(Row(), "-1|1|3|70|5|1");
+  EXPECT_TRUE(page_.Button(page_.kAtOne).checked()) << "the page follows";
+  EXPECT_FALSE(page_.Button(page_.kBit).checked());
+  EXPECT_EQ(page_.Combo(page_.kChoice).value(), 5);
+  Click(page_.Button(page_.kAtOne));
   Type(page_.Edit(page_.kNumber), u"50");
   EXPECT_TRUE(sheet_.Apply());
-  EXPECT_EQ(Row(), "-1|1|4101|50|5|1") << "back to what it was at first";
+  EXPECT_EQ(Row(), "-1|0|3|50|5|1") << "back to what it was at first";
+}
+
+TEST_F(ConfigPageTest, AnOpenPageFollowsOthersButKeepsWhatIsEntered) {
+  Type(page_.Edit(page_.kNumber), u"70");
+  config_->Execute(u"UPDATE sample SET is_on = 0, number = 60");
+  Refresh();
+  EXPECT_FALSE(page_.Button(page_.kOn).checked());
+  EXPECT_FALSE(page_.Edit(page_.kNumber).enabled());
+  EXPECT_EQ(page_.Edit(page_.kNumber).text(), u"70");
+  Click(page_.Button(page_.kOn));
+  EXPECT_TRUE(sheet_.Apply());
+  EXPECT_EQ(Row(), "-1|0|4101|70|9|1");
+
+  config_->Execute(u"UPDATE sample SET is_on = 0");
+  Refresh();
+  EXPECT_FALSE(page_.modified());
 }
 
 TEST_F(ConfigPageTest, ARewriteKeepsTheRowsOfOtherOwnersAndWhatOthersHaveChanged) {

@@ -24,10 +24,12 @@ void DisclaimerSettings::Load() {
   html_disclaimer = row->Field(u"html_disclaimer").Text();
   object_id = row->Field(u"object_id").Text();
   object_type = row->Field(u"object_type").Number(0);
-  disclaimer_pos = row->Field(u"disclaimer_pos").Number(kBottom);
+  const LONG place = row->Field(u"disclaimer_pos").Number(0);
+  disclaimer_pos = place == kTop ? kTop : kBottom;
   encoding_text = row->Field(u"encoding_text").Number(kUtf8);
   encoding_html = row->Field(u"encoding_html").Number(kUtf8);
   Saved();
+  stored.disclaimer_pos = place;  // so that any save replaces one that is neither
 }
 
 void DisclaimerSettings::Save() const {

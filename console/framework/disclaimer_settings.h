@@ -8,6 +8,8 @@
 namespace console {
 
 struct DisclaimerFields {
+  bool operator==(const DisclaimerFields&) const = default;
+
   static constexpr LONG kTop = 1, kBottom = 2;
   static constexpr LONG kUtf8 = 1;  // the encoding that switches to it where a mail's own lacks a character
 

@@ -1,6 +1,8 @@
 // The frame with the console's nodes: the tree, the pane, and sheets.
 #include "console/framework/config_page.h"
 #include "console/testing/console_test.h"
+#include "platform/text/convert.h"
+#include "platform/ui/loop.h"
 
 namespace console {
 namespace {
@@ -28,6 +30,40 @@ TEST_F(FrameTest, AFolderListsItsChildrenAndLeadsToThem) {
   frame().DoDefault();
   EXPECT_EQ(&frame().selected(), folder.children.back().get());
   EXPECT_EQ(frame().pane().kind, ui::Pane::Kind::kMessage);
+
+  Select("Anti-spam/Quarantine");
+  EXPECT_EQ(frame().pane().kind, ui::Pane::Kind::kMessage);
+  ASSERT_EQ(frame().pane().rows.size(), 1u);
+  EXPECT_EQ(frame().pane().rows[0].cells, (std::vector{ui::Text(706), ui::Text(20230)}));
+}
+
+TEST_F(FrameTest, WhatIsShownFollowsTheDatabaseWhoeverHasChangedIt) {
+  using testing::StartsWith;
+  struct SwitchPage final : ConfigPage {
+    SwitchPage() : ConfigPage(1134, {u"load (0x%X)", u"save (0x%X)"}) {}
+    void Save() override { ExecuteConfig(u"UPDATE spfmain SET rejlevel = 1"); }
+  };
+  place_.emplace(SheetId::kSpf, 1, MakePage<SwitchPage>);
+  const auto status = [this] { return text::ToUtf8(frame().status()); };
+  config_->Execute(u"UPDATE spfmain SET rejlevel = 0");
+  ui::Sheet& sheet = OpenSheet(kFilter);
+  std::string seen = status();
+  frame().Observe([&](ui::Frame::Change) { seen = status(); });
+  EXPECT_THAT(seen, StartsWith("Off."));
+  sheet.page().SetModified();
+  EXPECT_TRUE(sheet.Apply());
+  EXPECT_THAT(seen, StartsWith("On:")) << "at once";
+
+  Select("Anti-spam/Filters");
+  const auto is_off = [this] {
+    for (const ui::Pane::Row& row : frame().pane().rows)
+      if (row.cells[0] == u"SPF") return row.cells[1].starts_with(u"Off.");
+    return false;
+  };
+  EXPECT_FALSE(is_off());
+  config_->Execute(u"UPDATE spfmain SET rejlevel = 0");
+  ui::Loop::RunUntil(is_off);
+  frame().Observe({});
 }
 
 TEST_F(FrameTest, ANodeHasOneSheetAndNoneWithoutPages) {

@@ -110,18 +110,24 @@ HRESULT ItemNode::OnPropertyChange() {
 HRESULT ItemFolder::OnShow(const ResultView& view) {
   view.message.SetBodyText(ui::Text(m_values.body));
   for (const int header : kind_.headers) view.header.InsertColumn(ui::Text(header));
-  if (const std::optional<Failure> failure = FailureOf([this] { RefreshNodeList(); })) {
-    g_consoleSettings.Log(kError, kind_.log.list_failed, failure->code);
+  if (const std::optional<Failure> failure = ListItems(view)) {
     view.message.SetIcon(Icon_Error);
     view.message.SetBodyText(ui::Text(kListFailed, failure->reason));
   }
-  return OnViewChange(view);
+  return S_OK;
 }
 
 HRESULT ItemFolder::OnViewChange(const ResultView& view) {
+  ListItems(view);
+  return S_OK;
+}
+
+std::optional<Failure> ItemFolder::ListItems(const ResultView& view) {
+  const std::optional<Failure> failure = FailureOf([this] { RefreshNodeList(); });
+  if (failure) g_consoleSettings.Log(kError, kind_.log.list_failed, failure->code);
   view.rows.DeleteAllRsltItems();
   for (const auto& item : items_) view.rows.InsertRow(item->GetCookie());
-  return S_OK;
+  return failure;
 }
 
 // The folder's own settings are not what a double click is expected to open.

@@ -5,6 +5,7 @@
 #include <functional>
 #include <optional>
 
+#include "console/common/failure.h"
 #include "console/framework/snapin_node.h"
 #include "platform/ado/ado.h"
 
@@ -91,6 +92,7 @@ class ItemFolder : public CSnapinNode {
  private:
   friend class ItemNode;
 
+  std::optional<Failure> ListItems(const ResultView& view);
   void RefreshNodeList();
   HRESULT DeleteItem(ItemNode& item);
   void DeleteDependents(LONG id) const;

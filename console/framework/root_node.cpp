@@ -1,4 +1,6 @@
 // The top of the tree. It opens what all nodes and pages share, and finds out beside which mail server the suite works.
+#include <atomic>
+
 #include "console/common/config_database.h"
 #include "console/common/failure.h"
 #include "console/common/settings.h"
@@ -10,7 +12,10 @@
 #include "platform/ado/locked_error.h"
 #include "platform/ado/open_file.h"
 #include "platform/com/error.h"
+#include "platform/system/file.h"
+#include "platform/system/threads.h"
 #include "platform/ui/host.h"
+#include "platform/ui/loop.h"
 
 namespace console {
 namespace {
@@ -48,12 +53,41 @@ void ReadExchangeEnvironment(CConsoleSettings& settings) {
   });
 }
 
+// Has the windows follow when somebody else writes to the configuration database: another console, the robot, SQL.
+class ConfigWatch {
+ public:
+  explicit ConfigWatch(std::function<HRESULT()> refresh) {
+    const std::string path = sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase);
+    const auto time = [path] { return sys::LastWriteTime(path).value_or(0); };
+    const auto seen = std::make_shared<std::atomic<text::FileTime>>(time());
+    const auto look = [=, alive = std::weak_ptr(alive_)] {
+      const text::FileTime written = time();
+      if (written == *seen) return;
+      ui::Loop::Post([=] {
+        if (!alive.expired() && written != *seen && refresh() == S_OK) *seen = written;
+      });
+    };
+    timers_.Add(look, kLookMilliseconds, kLookMilliseconds);
+  }
+
+ private:
+  static constexpr DWORD kLookMilliseconds = 1000;
+
+  const std::shared_ptr<int> alive_ = std::make_shared<int>();
+  sys::TimerQueue timers_;
+};
+
 class CRootNode final : public CSnapinNode {
  public:
   CRootNode() : CSnapinNode(kRoot) {}
   ~CRootNode() override {
     g_spUserDirectory.Reset();
     g_spConfigConnection.Reset();
+  }
+
+  HRESULT OnRemoveChildren() override {
+    config_watch_.reset();
+    return CSnapinNode::OnRemoveChildren();
   }
 
   HRESULT OnShow(const ResultView& view) override {
@@ -74,6 +108,7 @@ class CRootNode final : public CSnapinNode {
       g_consoleSettings.Log(kError, u"Failed on lookups (0x%X)", result);
     ReadExchangeEnvironment(g_consoleSettings);
     service_notices_.emplace();
+    config_watch_.emplace([this] { return console().Refresh(); });
 
     home_page_ = &AddChild<CHomePageNode>();
     AddChild(NewAntiSpamFolder());
@@ -106,6 +141,7 @@ class CRootNode final : public CSnapinNode {
   }
 
   std::optional<ServiceNotices> service_notices_;
+  std::optional<ConfigWatch> config_watch_;
   CHomePageNode* home_page_ = nullptr;  // until the console has opened on it
   std::u16string failure_;              // why there is no tree
 };

@@ -9,6 +9,7 @@
 #include "platform/text/convert.h"
 #include "platform/ui/frame/open_sheets.h"
 #include "platform/ui/host.h"
+#include "platform/ui/scope.h"
 
 namespace ui {
 namespace {
@@ -70,6 +71,7 @@ class Frame::Console final
   }
 
   void Show(const TreeItem& item) {
+    const Counted showing(acting);
     selected = &item;
     pane = {};
     pane.title = item.name;
@@ -129,12 +131,18 @@ class Frame::Console final
   }
   HRESULT UpdateAllViews(MMC_COOKIE node) override {
     if (node != selected->cookie) return S_OK;
-    const MMC_COOKIE row = CookieOf(Target::kSelection);
-    const HRESULT result = Notify(node, MMCN_VIEW_CHANGE);
-    pane.selected_row = PositionOf(row);
-    AskActions();
+    const HRESULT result = UpdatePane();
     Tell(Change::kPane);
     return result;
+  }
+  HRESULT Refresh() override {
+    if (acting > 0 || !sheets) return S_FALSE;
+    const Counted refreshing(acting);
+    sheets->Refresh();
+    const Pane before = pane;
+    UpdatePane();
+    Tell(pane == before ? Change::kSelection : Change::kPane);
+    return S_OK;
   }
   HRESULT OpenPropertySheet(MMC_COOKIE node, int first_page) override {
     if (const std::optional<size_t> row = PositionOf(node)) SelectRow(row);
@@ -189,6 +197,7 @@ class Frame::Console final
   const TreeItem* selected = &root;
   Pane pane;
   Actions node_actions, row_actions;
+  int acting = 0;  // for a person: calls that have not returned
   About about;
   std::optional<OpenSheets> sheets;
   std::function<void(Change)> observer;
@@ -231,7 +240,18 @@ class Frame::Console final
       if (column == kNameColumn) row.image = cell.nImage;
       row.cells.push_back(std::move(cell.str));
     }
-    pane.rows.push_back(std::move(row));
+    return row;
+  }
+  void AddRow(MMC_COOKIE node, const TreeItem* item) { pane.rows.push_back(RowFor(node, item)); }
+  HRESULT UpdatePane() {
+    const Counted updating(acting);
+    const MMC_COOKIE row = CookieOf(Target::kSelection);
+    const HRESULT result = Notify(selected->cookie, MMCN_VIEW_CHANGE);
+    for (Pane::Row& each : pane.rows)
+      if (each.item) each = RowFor(each.cookie, each.item);
+    pane.selected_row = PositionOf(row);
+    AskActions();
+    return result;
   }
   std::optional<size_t> PositionOf(MMC_COOKIE node) const {
     const auto found = std::ranges::find(pane.rows, node, &Pane::Row::cookie);
@@ -262,6 +282,11 @@ class Frame::Console final
   HSCOPEITEM last_id_ = 0;
   Actions asked_;  // what the node that is being asked has answered so far
 };
+
+std::u16string TitleOf(const TreeItem* folder, const std::u16string& name) {
+  const bool is_named_after_it = folder && name.starts_with(folder->name);
+  return folder && folder->parent && !is_named_after_it ? folder->name + u" – " + name : name;
+}
 
 Frame::Frame(const CLSID& snapin) : Frame(Create<IComponentData>(snapin)) {
   console_->about = AboutOf(snapin);
@@ -332,6 +357,7 @@ void Frame::SelectRow(std::optional<size_t> row) {
 
 void Frame::Do(MMC_CONSOLE_VERB verb, Target target) {
   if (!actions(target).Has(verb)) return;
+  const Counted acting(console_->acting);
   console_->sheets->DropClosed();
   const Pane::Row* row = console_->RowOf(target);
   if (verb == MMC_VERB_PROPERTIES) console_->OpenSheet(console_->CookieOf(target));
@@ -346,12 +372,14 @@ void Frame::DoDefault(Target target) {
 void Frame::DoCommand(LONG command, Target target) {
   const std::vector<CONTEXTMENUITEM>& offered = actions(target).commands;
   if (std::ranges::find(offered, command, &CONTEXTMENUITEM::lCommandID) == offered.end()) return;
+  const Counted acting(console_->acting);
   console_->sheets->DropClosed();
   console_->Command(console_->CookieOf(target), command);
 }
 
 bool Frame::Rename(std::u16string_view name) {
   if (!actions().Has(MMC_VERB_RENAME)) return false;
+  const Counted acting(console_->acting);
   const std::u16string terminated(name);
   const auto param = reinterpret_cast<intptr_t>(terminated.c_str());
   return console_->Notify(console_->CookieOf(Target::kSelection), MMCN_RENAME, param) == S_OK;
@@ -385,6 +413,7 @@ std::vector<PageSummary> Frame::pages() const {
 }
 
 void Frame::OpenPage(int id) {
+  const Counted acting(console_->acting);
   if (actions(Target::kNode).Has(MMC_VERB_PROPERTIES)) console_->OpenSheet(selected().cookie, id);
 }
 

@@ -35,11 +35,15 @@ PLATFORM_API std::u16string TitleOf(const TreeItem* folder, const std::u16string
 struct Pane {
   enum class Kind { kList, kMessage, kPage };
   struct Row {
+    bool operator==(const Row&) const = default;
+
     MMC_COOKIE cookie = 0;
     int image = 0;
     std::vector<std::u16string> cells;
     const TreeItem* item = nullptr;  // of a row that stands for a child in the tree
   };
+
+  bool operator==(const Pane&) const = default;
 
   Kind kind = Kind::kList;
   std::u16string title;  // the node's name, unless it has given another

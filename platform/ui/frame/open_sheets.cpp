@@ -65,6 +65,12 @@ Sheet* OpenSheets::Find(MMC_COOKIE node) const {
   return found == open_.end() ? nullptr : found->second->sheet.get();
 }
 
+void OpenSheets::Refresh() {
+  for (const auto& [node, entry] : open_)
+    for (const auto& page : entry->pages)
+      if (page->has_controls() && !page->working() && !page->handling()) page->OnRefresh();
+}
+
 bool OpenSheets::modified() const {
   return std::ranges::any_of(open_, [](const auto& entry) { return entry.second->sheet->modified(); });
 }

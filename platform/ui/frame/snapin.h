@@ -90,6 +90,10 @@ struct IConsole2 : IUnknown {
   virtual HRESULT SelectScopeItem(HSCOPEITEM item) = 0;
   // A node that is being shown gets MMCN_VIEW_CHANGE.
   virtual HRESULT UpdateAllViews(MMC_COOKIE node) = 0;
+  // After a change to what nodes and pages show, whoever has made it: the node that is shown gets MMCN_VIEW_CHANGE, the
+  // texts of its children are asked for anew, and the open pages follow. S_FALSE, and nothing has happened, while a
+  // node is at work on what a person has asked for.
+  virtual HRESULT Refresh() = 0;
   // Selects the node's row, if it has one, and opens its sheet, with that page in front if it is not 0.
   virtual HRESULT OpenPropertySheet(MMC_COOKIE node, int first_page) = 0;
 };

@@ -55,6 +55,8 @@ class HelpWindow final : public QDialog {
     auto* const gap = new QWidget;
     gap->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     tools->addWidget(gap);
+    finding_->setWordWrap(false);
+    finding_->setContentsMargins(0, 0, kSpacing, 0);
     tools->addWidget(finding_);
     auto* const search = new QLineEdit;
     search->setPlaceholderText(Say(Word::kFind));

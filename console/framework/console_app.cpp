@@ -1,5 +1,7 @@
 #include "console/framework/console_app.h"
 
+#include <atomic>
+
 #include "console/common/failure.h"
 #include "console/common/settings.h"
 #include "platform/system/error.h"
@@ -46,8 +48,12 @@ void CConsoleApp::DoInTime(const char16_t* log_format, const std::function<void(
   const std::optional<Failure> failure = FailureOf(work);
   if (!failure) return;
   g_consoleSettings.Log(kError, log_format, failure->code);
-  const auto is_done = std::make_shared<bool>();
-  timers_.Add([=] { *is_done = *is_done || !FailureOf(work); }, kNextTry, kNextTry);
+  const auto timer = std::make_shared<std::atomic<DWORD>>();
+  *timer = timers_.Add(
+      [=, this] {
+        if (!FailureOf(work)) timers_.Remove(*timer);
+      },
+      kNextTry, kNextTry);
 }
 
 CConsoleApp::~CConsoleApp() {

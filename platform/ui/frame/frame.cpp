@@ -138,7 +138,7 @@ class Frame::Console final
   HRESULT Refresh() override {
     if (acting > 0 || !sheets) return S_FALSE;
     const Counted refreshing(acting);
-    sheets->Refresh();
+    if (!sheets->Refresh()) return S_FALSE;
     const Pane before = pane;
     UpdatePane();
     Tell(pane == before ? Change::kSelection : Change::kPane);

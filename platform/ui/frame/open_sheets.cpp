@@ -65,10 +65,14 @@ Sheet* OpenSheets::Find(MMC_COOKIE node) const {
   return found == open_.end() ? nullptr : found->second->sheet.get();
 }
 
-void OpenSheets::Refresh() {
+bool OpenSheets::Refresh() {
+  std::vector<Page*> pages;
   for (const auto& [node, entry] : open_)
     for (const auto& page : entry->pages)
-      if (page->has_controls() && !page->working() && !page->handling()) page->OnRefresh();
+      if (page->has_controls()) pages.push_back(page.get());
+  if (std::ranges::any_of(pages, [](const Page* page) { return page->working() || page->handling(); })) return false;
+  for (Page* page : pages) page->OnRefresh();
+  return true;
 }
 
 bool OpenSheets::modified() const {

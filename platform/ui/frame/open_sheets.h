@@ -19,7 +19,8 @@ class OpenSheets {
   Sheet* Find(MMC_COOKIE node) const;
   // Those of its open sheet, or else ones that are made for the purpose and never shown.
   void VisitPages(MMC_COOKIE node, const std::function<void(const Page&)>& visit) const;
-  void Refresh();  // the pages that have been shown
+  // Tells the pages that have been shown. False, and none is told, while a handler or a worker of theirs runs.
+  bool Refresh();
   bool modified() const;
   bool CloseAll();  // false when one is busy; that one is raised, and all stay
   // The pages of a closed sheet may still be in a call when it closes. They must go before their node does.

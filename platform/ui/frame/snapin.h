@@ -92,7 +92,7 @@ struct IConsole2 : IUnknown {
   virtual HRESULT UpdateAllViews(MMC_COOKIE node) = 0;
   // After a change to what nodes and pages show, whoever has made it: the node that is shown gets MMCN_VIEW_CHANGE, the
   // texts of its children are asked for anew, and the open pages follow. S_FALSE, and nothing has happened, while a
-  // node is at work on what a person has asked for.
+  // node or a page is at work on what a person has asked for.
   virtual HRESULT Refresh() = 0;
   // Selects the node's row, if it has one, and opens its sheet, with that page in front if it is not 0.
   virtual HRESULT OpenPropertySheet(MMC_COOKIE node, int first_page) = 0;

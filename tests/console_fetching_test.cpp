@@ -86,7 +86,8 @@ class ConsoleButtonsTest : public testing::Test, protected Scene {
   // The first pass makes the folders.
   void ExpectSenderBlockedNow(ui::Page& page, Road road, const std::string& maildir) {
     const auto pass = [&] {
-      host_.ExpectBox(22937);  // it has begun
+      if (road == kImap) host_.ExpectDialog(19284, [](ui::Dialog&) {});  // the test of the login
+      host_.ExpectBox(22937);                                            // it has begun
       EXPECT_TRUE(Click(page.Button(kNow)));
       WaitForEndOfPass(road);
     };

@@ -18,7 +18,9 @@ constexpr int kDeepestMail = 5;
 
 Texts TextsIn(IMimeEntity* entity, std::u16string_view parent_type, int depth);
 
+// Mail programs show a text without a name whatever it is called.
 bool IsAttachment(IMimeEntity* part) {
+  if (FileNameOf(part).empty()) return false;
   const std::u16string disposition = FirstHeader(part, "Content-Disposition").value_or(u"");
   return text::EqualNoCaseAscii(text::Trim(disposition.substr(0, disposition.find(u';'))), u"attachment");
 }

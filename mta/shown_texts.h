@@ -11,7 +11,7 @@ struct ShownText {
   bool is_other_form = false;  // of a text that mail programs show in its place, as the plain text beside a page
 };
 
-// In the order in which they are read; the other forms stand last. Only what is called an attachment is none: mail
-// programs show a text that has a file name, too. A mail within the mail is read like a part of it, and so is what an
-// S/MIME signature holds. What fails raises a _com_error.
+// In the order in which they are read; the other forms stand last. Only what is called an attachment and has a name is
+// none. A mail within the mail is read like a part of it, and so is what an S/MIME signature holds. What fails raises a
+// _com_error.
 std::vector<ShownText> ShownTexts(IMimeEntity* mail);

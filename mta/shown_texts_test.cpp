@@ -78,7 +78,9 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
       {Multipart("mixed", {Part("text/plain; name=a.txt", "a"), plain}), "a plain"},
       {Part("text/html", "a", "Content-Disposition: inline; filename=a.htm\r\n"), "<a>"},
       {Part("text/plain", "a", "Content-Disposition: form-data; name=a\r\n"), "a"},
-      {Multipart("mixed", {plain, Part("text/plain", "a", "Content-Disposition: ATTACHMENT ; size=1\r\n")}), "plain"},
+      {Multipart("mixed", {plain, Part("text/plain", "a", "Content-Disposition: ATTACHMENT ; filename=a\r\n")}),
+       "plain"},
+      {Part("text/plain", "a", "Content-Disposition: attachment\r\n"), "a"},
       {Part("text/x-unheard-of", "odd"), "odd"},
       {image, ""},
       // Mail within mail.

@@ -20,7 +20,7 @@ constexpr size_t kBlockSize = 32 * 1024;
 std::u16string Decode(text::BlockDecoder* decoder, std::string_view bytes, bool is_last) {
   std::u16string text = decoder->Decode(bytes, is_last);
   std::ranges::replace(text, u'\uFFFD', u'_');
-  std::erase(text, u'\0');  // mail programs show nothing for them
+  if (bytes.find('\0') != bytes.npos) std::erase(text, u'\0');  // mail programs show nothing for them
   return text;
 }
 

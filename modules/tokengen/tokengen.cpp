@@ -106,7 +106,7 @@ std::string BodyText(const CMessageTokens& parts) {
     body += ToUtf8(std::move(bytes), text);
   }
   if (body.empty()) Log().Info("No body to copy");
-  std::erase(body, '\0');  // mail programs show nothing for them
+  if (body.find('\0') != body.npos) std::erase(body, '\0');  // mail programs show nothing for them
   return body;
 }
 

@@ -135,20 +135,17 @@ keep_libraries() {
   xargs apt-mark manual <<<"$packages" >/dev/null
 }
 
-is_serving() {
-  [ -n "$account" ] && [[ $(systemctl is-active "$account" 2>/dev/null) =~ ^(active|activating|reloading)$ ]]
-}
-
 # Mail waits from here on. If anything fails, the service goes on with its old programs.
 stop_service() {
-  ! is_serving || was_serving=yes
+  [ -z "$account" ] || state=$(systemctl is-active "$account" 2>/dev/null) || true
+  [[ $state =~ ^(active|activating|reloading)$ ]] || state=''
   trap go_back EXIT
-  [ -z "$was_serving" ] || systemctl stop "$account"
+  [ -z "$state" ] || systemctl stop "$account"
 }
 
 go_back() {
   [ ! -d "$programs.old" ] || { rm -rf "$programs" && mv "$programs.old" "$programs"; }
-  [ -z "$was_serving" ] || { echo "The service goes on with its old programs." && systemctl start "$account"; } >&2
+  [ -z "$state" ] || { echo "The service goes on with its old programs." && systemctl start "$account"; } >&2
 }
 
 replace_programs() {
@@ -170,8 +167,9 @@ write_unit() {
   [ ! -d /run/systemd/system ] || systemctl daemon-reload
 }
 
+# What kept it from starting before may do so still.
 start_service() {
-  [ -z "$was_serving" ] || systemctl start "$account"
+  [ -z "$state" ] || systemctl start "$account" || [ "$state" = activating ]
   trap - EXIT
   rm -rf "$programs.old"
   install -m 755 "$checkout/quillon" "$folder/quillon"
@@ -181,14 +179,14 @@ tell_next_steps() {
   echo "Quillon is installed in $folder. Its commands:   $folder/quillon"
   [ -n "$account" ] || return 0
   local sudo=${SUDO_USER:+sudo }
-  [ -z "$was_serving" ] || { echo "The service has started again." && return; }
+  [ "$state" != active ] || { echo "The service has started again." && return; }
   echo "To start it now and with the machine:"
   echo "  ${sudo}systemctl enable --now $account"
   echo "To let somebody administer it:"
   echo "  ${sudo}usermod --append --groups $account NAME"
 }
 
-was_serving=''
+state='' # of the service, before it was stopped
 read_arguments "$@"
 check_folder
 umask 022

@@ -1,7 +1,6 @@
 #include "command/checked_users.h"
 
 #include "platform/ado/open_file.h"
-#include "platform/text/convert.h"
 
 CheckedUsers::CheckedUsers(smtp::Journal journal)
     : follower_(
@@ -18,5 +17,5 @@ std::optional<bool> CheckedUsers::Has(std::string_view address) const {
   std::unique_lock hold(lock_);
   const std::shared_ptr<const recipcheck::KnownUsers> users = users_;
   hold.unlock();
-  return users->is_check_on() ? users->Has(text::FromUtf8(address)) : std::nullopt;
+  return users->is_check_on() ? users->Has(text::Address(address)) : std::nullopt;
 }

@@ -3,10 +3,10 @@
 
 #include <mutex>
 #include <set>
-#include <string>
 #include <string_view>
 
 #include "command/config_follower.h"
+#include "platform/text/address.h"
 
 class ListAddresses {
  public:
@@ -16,10 +16,10 @@ class ListAddresses {
   bool Has(std::string_view address);  // from any thread
 
  private:
-  bool Knows(const std::u16string& address) const;
+  bool Knows(const text::Address& address) const;
   void Read(const com::Ptr<_Recordset>& records);
 
-  mutable std::mutex lock_;             // guards the addresses
-  std::set<std::u16string> addresses_;  // in lower case
+  mutable std::mutex lock_;  // guards the addresses
+  std::set<text::Address> addresses_;
   ConfigFollower follower_;
 };

@@ -5,7 +5,6 @@
 #include "contentservers/infofetch/infofetch.h"
 #include "msgobjects/valuebag/valuebag.h"
 #include "mta/mail_parts.h"
-#include "outside/scanfw/addresses.h"
 #include "platform/ado/ado.h"
 #include "platform/ado/open_file.h"
 #include "platform/com/activation.h"
@@ -103,9 +102,8 @@ void FindOwnField(IStream* mail, MailOrigin* found) {
 std::vector<std::string> NamedRecipients(IMimeEntity* header) {
   std::vector<std::string> recipients;
   for (const char* name : {"To", "Cc"}) {
-    for (const std::u16string& found : text::AddressesIn(FirstAddressText(header, name))) {
-      const std::string address = text::ToUtf8(found);
-      if (!std::ranges::count(recipients, address)) recipients.push_back(address);
+    for (const text::Address& found : text::AddressesIn(FirstAddressText(header, name))) {
+      if (!std::ranges::count(recipients, found.utf8())) recipients.push_back(found.utf8());
     }
   }
   return recipients;
@@ -120,8 +118,8 @@ MailOrigin OriginOf(const ScanRequest& request) {
   MailOrigin found = {.origin = {.recipients = request.recipients}};
   FindOwnField(mail.get(), &found);
   smtp::Origin& origin = found.origin;
-  origin.sender = scanfw::AddressIn(field("Return-Path"));
-  if (origin.sender.empty()) origin.sender = text::ToUtf8(text::SenderIn(FirstAddressText(header.get(), "From")));
+  origin.sender = text::Address(field("Return-Path")).utf8();
+  if (origin.sender.empty()) origin.sender = text::SenderIn(FirstAddressText(header.get(), "From")).utf8();
   if (request.sender) origin.sender = *request.sender;
   if (origin.recipients.empty()) origin.recipients = NamedRecipients(header.get());
   if (origin.recipients.empty()) throw std::runtime_error("the mail names no recipient. Add one with --to ADDRESS");

@@ -1,7 +1,5 @@
 #include "command/own_domains.h"
 
-#include "platform/text/convert.h"
-
 OwnDomains::OwnDomains(smtp::Journal journal)
     : follower_(
           "the domains", u"SELECT entry FROM DOMAIN_LIST", [this](const auto& records) { Read(records); },
@@ -15,6 +13,7 @@ void OwnDomains::Read(const com::Ptr<_Recordset>& records) {
 }
 
 bool OwnDomains::Has(std::string_view address) const {
+  const text::Address wanted(address);
   const std::lock_guard hold(lock_);
-  return domains_.Has(text::FromUtf8(address));
+  return domains_.Has(wanted);
 }

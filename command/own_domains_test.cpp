@@ -23,11 +23,10 @@ TEST(OwnDomainsTest, FollowTheTable) {
   };
   std::vector<std::string> journal;
   const OwnDomains domains([&](std::string_view line) { journal.emplace_back(line); });
-  for (const char* address : {"bob@localhost", "bob@LocalHost", "\"a@b\"@localhost"}) {
+  for (const char* address : {"bob@localhost", "bob@LocalHost", "bob@localho\u017Ft", "\"a@b\"@localhost"}) {
     EXPECT_TRUE(domains.Has(address)) << address;
   }
-  for (const char* address :
-       {"bob", "localhost", "bob@sub.localhost", "bob@localho\u017Ft", "bob@example.com", "\"bob@localhost\"@x"}) {
+  for (const char* address : {"bob", "localhost", "bob@sub.localhost", "bob@example.com", "\"bob@localhost\"@x"}) {
     EXPECT_FALSE(domains.Has(address)) << address;
   }
 

@@ -4,7 +4,6 @@
 #include "command/output.h"
 #include "command/password_prompt.h"
 #include "mta/local_domains.h"
-#include "outside/scanfw/addresses.h"
 #include "outside/svcctl/svcctl.h"
 #include "platform/ado/open_file.h"
 #include "platform/smtp/pickup.h"
@@ -15,7 +14,6 @@
 #include "platform/system/service_keeping.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
-#include "platform/text/domain.h"
 #include "pullsvc/monitor_logger.h"
 #include "pullsvc/server_address.h"
 #include "pullsvc/service_setup.h"
@@ -62,7 +60,7 @@ void CheckNames(const Mailbox& mailbox) {
   CheckText("address", mailbox.alternate_address);
   Require(pullsvc::ParseServerAddress(mailbox.pop_server).has_value(),
           mailbox.pop_server + " is not of the form HOST, HOST:PORT or pop3s://HOST");
-  Require(scanfw::IsMailbox(mailbox.alternate_address) && smtp::IsAddress(mailbox.alternate_address),
+  Require(text::Address(mailbox.alternate_address).IsMailbox() && smtp::IsAddress(mailbox.alternate_address),
           mailbox.alternate_address + " is no address such as bob@localhost");
 }
 
@@ -117,7 +115,7 @@ bool Restart(const std::u16string& name) {
 void RequireLocal(const std::string& address) {
   LocalDomains domains;
   domains.Read(ado::OpenConfiguration()->Execute(u"SELECT entry FROM DOMAIN_LIST"));
-  Require(domains.empty() || domains.Has(text::FromUtf8(address)),
+  Require(domains.empty() || domains.Has(text::Address(address)),
           address + " is in none of your domains. Enter its domain first");
 }
 
@@ -157,6 +155,6 @@ int main(int count, char** arguments) {
   return RunCommand(kCommand, [&] {
     CScheme scheme;
     Require(scheme.Init(), "the settings cannot be read; log/PopService.log tells why");
-    return adds ? Add(scheme, {words[1], words[2], "", text::PlainAddress(words[3]), !by_header}) : Now(scheme);
+    return adds ? Add(scheme, {words[1], words[2], "", text::Address(words[3]).utf8(), !by_header}) : Now(scheme);
   });
 }

@@ -1,20 +1,6 @@
 #include "command/robot_mail.h"
 
-#include "platform/text/compare.h"
-#include "platform/text/convert.h"
-#include "platform/text/domain.h"
 #include "scanhost/scanhost.h"
-
-namespace {
-
-// In quotes it is the same address, and must no more reach another server.
-std::u16string Comparable(std::u16string_view address) {
-  std::u16string text = text::FoldCase(text::PlainAddress(text::Trim(address)));
-  std::erase_if(text, [](char16_t c) { return c == '"' || c == '\\'; });
-  return text;
-}
-
-}  // namespace
 
 RobotAddress::RobotAddress(smtp::Journal journal)
     : follower_(
@@ -22,15 +8,15 @@ RobotAddress::RobotAddress(smtp::Journal journal)
           [this](const auto& records) { Read(records); }, std::move(journal)) {}
 
 void RobotAddress::Read(const com::Ptr<_Recordset>& records) {
-  std::u16string address = records->Eof() ? u"" : Comparable(records->Field(u"robotaddress").Text());
+  text::Address address(records->Eof() ? u"" : records->Field(u"robotaddress").Text());
   const std::lock_guard hold(lock_);
   address_ = std::move(address);
 }
 
 bool RobotAddress::Is(std::string_view address) const {
-  const std::u16string comparable = Comparable(text::FromUtf8(address));
+  const text::Address wanted(address);
   const std::lock_guard hold(lock_);
-  return !address_.empty() && comparable == address_;
+  return !address_.empty() && wanted == address_;
 }
 
 // Among the filters of accepted mail only the robot asks for no report.

@@ -9,6 +9,7 @@
 #include "command/config_follower.h"
 #include "command/scan_mark.h"
 #include "platform/smtp/service/mail.h"
+#include "platform/text/address.h"
 
 // `robotaddress` of the table dirrobot_config, also when it changes, and whether the robot is switched on or not.
 class RobotAddress {
@@ -22,7 +23,7 @@ class RobotAddress {
   void Read(const com::Ptr<_Recordset>& records);
 
   mutable std::mutex lock_;  // guards the address
-  std::u16string address_;   // as it is compared; empty without one
+  text::Address address_;    // nobody without one
   ConfigFollower follower_;
 };
 

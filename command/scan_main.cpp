@@ -10,7 +10,7 @@
 #include "platform/com/ending_servers.h"
 #include "platform/smtp/pickup.h"
 #include "platform/system/file.h"
-#include "platform/text/domain.h"
+#include "platform/text/address.h"
 #include "platform/text/format.h"
 
 namespace {
@@ -35,10 +35,10 @@ std::optional<ScanRequest> ReadRequest(int count, char** arguments) {
   for (int option; (option = getopt_long(count, arguments, "", kOptions, nullptr)) != -1;) {
     switch (option) {
       case 'f':
-        request.sender = text::PlainAddress(std::string_view(optarg));
+        request.sender = text::Address(std::string_view(optarg)).utf8();
         break;
       case 't':
-        request.recipients.push_back(text::PlainAddress(std::string_view(optarg)));
+        request.recipients.push_back(text::Address(std::string_view(optarg)).utf8());
         break;
       case 'i':
         request.address = optarg;

@@ -5,7 +5,7 @@
 #include "mta/module.h"
 #include "outside/scanfw/addresses.h"
 #include "outside/scanfw/pickup.h"
-#include "platform/text/compare.h"
+#include "platform/text/address.h"
 #include "platform/text/convert.h"
 #include "platform/text/join.h"
 
@@ -33,8 +33,8 @@ std::u16string ListOf(const std::vector<std::string>& recipients) {
   const std::u16string list = text::Join(recipients, u", ", [](const auto& one) { return text::FromAnsi(one); });
   const std::vector<std::string> read = scanfw::AddressesIn(com::Variant(list));
   for (const std::string& recipient : recipients) {
-    const std::string wanted = text::ToUtf8(text::FromAnsi(recipient));
-    const auto is_wanted = [&](const std::string& address) { return text::EqualNoCaseAscii(address, wanted); };
+    const text::Address wanted(recipient);
+    const auto is_wanted = [&](const std::string& address) { return text::Address(address) == wanted; };
     if (std::ranges::none_of(read, is_wanted)) throw _com_error(E_INVALIDARG, u"A recipient has no valid address.");
   }
   return list;

@@ -70,7 +70,7 @@ TEST_F(ListMailTest, GoesToTheListServerAndToTheOtherRecipients) {
       {{"bob@localhost", "NEWS-subscribe@EXAMPLE.org", "\"a, b\"@example.com", "bÜro@example.org"},
        {"NEWS-subscribe@EXAMPLE.org", "bÜro@example.org"},
        {"bob@localhost", "\"a, b\"@example.com"}},
-      {{"xnews@example.org", "news@example.org.uk", "<news@example.org>", "-subscribe@example.org"}, {}, {}},
+      {{"xnews@example.org", "news@example.org.uk", "-subscribe@example.org"}, {}, {}},
       {{}, {}, {}},
   };
   Start();
@@ -128,7 +128,6 @@ TEST_F(ListMailTest, StaysInTheChainWhenACopyCannotBeMade) {
       {"# HRESULT       : [0x80070070]", submitter([] { return HRESULT_FROM_WIN32(ERROR_DISK_FULL); })},
       {"# HRESULT       : [0x80070005]", submitter([]() -> HRESULT { throw _com_error(E_ACCESSDENIED); })},
       {"[no more]", submitter([]() -> HRESULT { throw std::runtime_error("no more"); })},
-      {"A recipient has no valid address.", submitter([] { return S_OK; }), "bob(the)@localhost"},
       {"A recipient has no valid address.", submitter([] { return S_OK; }), "bob@localhost\r\nx-receiver:eve@x"},
   };
   Start();

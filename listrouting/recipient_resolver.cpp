@@ -2,15 +2,10 @@
 
 #include "listrouting/user_lookup.h"
 #include "platform/ado/open_file.h"
-#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
 namespace listroute {
 namespace {
-
-std::string Lower(std::u16string_view text) {
-  return text::ToLower(text::ToAnsi(text));
-}
 
 // NULL is a failure.
 std::u16string TextOf(_Recordset& records, std::u16string_view column) {
@@ -72,13 +67,13 @@ CRecipientResolver::Addresses CRecipientResolver::Compose(_Recordset& lists, _Re
   Addresses addresses;
   for (; !lists.Eof(); lists.MoveNext()) {
     const std::u16string name = TextOf(lists, u"listname"), domain = TextOf(lists, u"domain");
-    for (const std::u16string& suffix : suffixes) addresses.push_back(Lower(name + suffix + u"@" + domain));
+    for (const std::u16string& suffix : suffixes) addresses.of_mail.emplace(name + suffix + u"@" + domain);
     if (!users_) continue;
     const std::string exchange_address = ExchangeAddressOf(name + u"@" + domain);
-    if (!exchange_address.empty()) addresses.push_back(exchange_address);
+    if (!exchange_address.empty()) addresses.of_exchange.insert(exchange_address);
   }
-  std::ranges::sort(addresses);
-  for (const std::string& address : addresses) Trace(u"[%S]", address);
+  for (const text::Address& address : addresses.of_mail) Trace(u"[%s]", address.Lower());
+  for (const std::string& address : addresses.of_exchange) Trace(u"[%S]", address);
   return addresses;
 }
 
@@ -89,18 +84,18 @@ std::string CRecipientResolver::ExchangeAddressOf(const std::u16string& list) co
   if (FAILED(found) && IsDirectoryNamed()) {
     module_.Error(u"CRecipientResolver::refresh,FindUser on UserLocator...FAILED,HRESULT[0x%X]", found);
   }
-  return user ? Lower(ReadUser(user.get(), u"legacyExchangeDN")) : std::string();
+  return user ? text::ToAnsi(ReadUser(user.get(), u"legacyExchangeDN")) : std::string();
 }
 
 void CRecipientResolver::SetAddresses(Addresses addresses) {
   const std::lock_guard hold(addresses_lock_);
-  addresses_.swap(addresses);
+  addresses_ = std::move(addresses);
 }
 
 bool CRecipientResolver::IsListAddress(std::string_view address) const {
-  const std::string wanted = text::ToLower(address);
+  const text::Address wanted(address);
   const std::lock_guard hold(addresses_lock_);
-  return std::ranges::binary_search(addresses_, wanted);
+  return addresses_.of_mail.contains(wanted) || addresses_.of_exchange.contains(address);
 }
 
 }  // namespace listroute

@@ -3,12 +3,15 @@
 #pragma once
 
 #include <mutex>
+#include <set>
 #include <string>
-#include <vector>
+#include <unordered_set>
 
 #include "common/context/module_context.h"
 #include "outside/userlocator/userlocator.h"
 #include "platform/ado/ado.h"
+#include "platform/text/address.h"
+#include "platform/text/compare.h"
 
 namespace listroute {
 
@@ -21,11 +24,13 @@ class CRecipientResolver {
   // Reads them anew; after a failure the old ones stay. False when another attempt may find the database in order.
   bool refresh();
 
-  // The whole address, without regard to case.
   bool IsListAddress(std::string_view address) const;
 
  private:
-  using Addresses = std::vector<std::string>;  // in small letters, sorted
+  struct Addresses {
+    std::unordered_set<text::Address> of_mail;
+    std::set<std::string, text::LessNoCase> of_exchange;
+  };
 
   template <class... T>
   void Trace(std::u16string_view format, const T&... values) const;

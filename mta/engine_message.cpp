@@ -141,7 +141,7 @@ void CMTAEngine::SplitRecipients(const Message& message) {
   log_.Trace(u"cRecipients[%li]", message.info->recipients.size() - 1);
   for (const std::u16string& recipient : message.info->recipients) {
     if (local_domains_.empty() || (has_local && has_remote)) break;
-    const bool is_local = local_domains_.Has(recipient);
+    const bool is_local = local_domains_.Has(text::Address(recipient));
     log_.Trace(is_local ? u"Local recipient found." : u"Remote recipient found.");
     (is_local ? has_local : has_remote) = true;
   }

@@ -146,7 +146,8 @@ TEST_F(EngineTest, TellsLocalRecipientsFromOthers) {
       {{"ann@localhost", "bob@example.com"}, kLocalAndRemoteRecipients},
       {{"bob@example.com"}, kNoLocalRecipients},
       {{}, kNoLocalRecipients},
-      {{"localhost", "bob@localho\u017Ft"}, kNoLocalRecipients},
+      {{"localhost"}, kNoLocalRecipients},
+      {{"bob@localho\u017Ft"}, kOnlyLocalRecipients},  // another form of the letter
       {{"Postmaster"}, kOnlyLocalRecipients},
       {{"\"a@example.com\"@localhost"}, kOnlyLocalRecipients},
       {{"a@localhost#"}, kNoLocalRecipients},

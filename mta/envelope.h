@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/com/safearray.h"
+#include "platform/text/address.h"
 
 // `place` has an index for each dimension.
 inline HRESULT ReadEnvelopeText(const VARIANT& array, std::initializer_list<LONG> place, std::u16string* text) {
@@ -18,13 +19,23 @@ inline HRESULT ReadEnvelopeText(const VARIANT& array, std::initializer_list<LONG
   return result;
 }
 
-// The addresses of all recipients, without the flags words beside them.
-inline HRESULT ReadRecipients(const VARIANT& list, std::vector<std::u16string>* recipients) {
+inline HRESULT ReadSender(const VARIANT& pair, text::Address* sender) {
+  std::u16string text;
+  const HRESULT result = ReadEnvelopeText(pair, {1}, &text);
+  if (SUCCEEDED(result)) *sender = text::Address(text);
+  return result;
+}
+
+// All recipients, without the flags words beside them; nobody for one that is no address.
+inline HRESULT ReadRecipients(const VARIANT& list, std::vector<text::Address>* recipients) {
   if (!(list.vt & VT_ARRAY)) return DISP_E_TYPEMISMATCH;
   LONG last = -1;
   HRESULT result = SafeArrayGetUBound(list.parray, 1, &last);
-  for (LONG i = 0; SUCCEEDED(result) && i <= last; ++i)
-    result = ReadEnvelopeText(list, {i, 1}, &recipients->emplace_back());
+  for (LONG i = 0; SUCCEEDED(result) && i <= last; ++i) {
+    std::u16string text;
+    result = ReadEnvelopeText(list, {i, 1}, &text);
+    recipients->emplace_back(text);
+  }
   return result;
 }
 

@@ -1,23 +1,16 @@
 #include "mta/local_domains.h"
 
-#include "platform/text/compare.h"
-#include "platform/text/domain.h"
-
 void LocalDomains::Read(const com::Ptr<_Recordset>& records) {
   records->Requery();
-  std::unordered_set<std::u16string> domains;
-  for (; !records->Eof(); records->MoveNext())
-    domains.insert(text::ToLowerAscii(text::AsciiDomain(text::Trim(records->Field(u"entry").Text()))));
-  domains.erase(u"");
+  std::unordered_set<text::Domain> domains;
+  for (; !records->Eof(); records->MoveNext()) domains.emplace(records->Field(u"entry").Text());
+  domains.erase(text::Domain());
   domains_ = std::move(domains);
   are_current_ = true;
 }
 
-bool LocalDomains::Has(std::u16string_view address) const {
-  if (address.find(u'@') == address.npos) return text::EqualNoCaseAscii(address, u"postmaster");
-  return HasDomain(DomainOf(address));
-}
-
-bool LocalDomains::HasDomain(std::u16string_view domain) const {
-  return domains_.contains(text::ToLowerAscii(domain));
+bool LocalDomains::Has(const text::Address& address) const {
+  static const text::Address kPostmaster(u"postmaster");
+  const text::Domain domain = address.domain();
+  return domain.empty() ? address == kPostmaster : domains_.contains(domain);
 }

@@ -10,6 +10,7 @@
 
 #include "datalog/datalog.h"
 #include "platform/com/variant.h"
+#include "platform/text/address.h"
 
 // VT_UNKNOWN: the engine puts an empty one into the bag of each message, and takes it out at the end.
 constexpr char16_t ORVEL_MTA_Worksheet[] = u"ORVEL_MTA_Worksheet";
@@ -24,8 +25,8 @@ struct Worksheet final : com::Object<IUnknown> {
 
   // What several modules need; modules/framework/ takes it from here. Each result stands under all that it was made
   // from, so none turns wrong when the mail is changed.
-  std::map<std::u16string, std::u16string> address_by_text;
-  std::map<std::u16string, std::set<std::u16string>> addresses_by_field;
+  std::map<std::u16string, text::Address> sender_by_field;
+  std::map<std::u16string, std::set<text::Address>> addresses_by_field;
   std::map<std::pair<DWORD, std::string>, std::u16string> text_by_encoding_and_bytes;
   // Bytes or characters. A longer input is not kept, lest a huge mail stand in memory several times.
   static constexpr size_t kLongestInput = 32 * 1024;

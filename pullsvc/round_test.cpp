@@ -116,7 +116,7 @@ TEST_F(RoundTest, RecipientsAreLocalWhateverTheHeaderSays) {
       {"To: a@sub.localhost, postmaster, undisclosed-recipients:;\r\nTo : b@localhost", "bob@localhost"},
       {"To: <x@example.com> (a@localhost )", "bob@localhost"},
       {"To: x@example.com (a@localhost>)", "bob@localhost"},
-      {"To: \"<x@example.com>\"@localhost", "bob@localhost"},
+      {"To: \"<x@example.com>\"@localhost", "\"<x@example.com>\"@localhost"},
       {"To: x@example.com a@localhost", "bob@localhost"},
       {"Received: by y for <x@example.com,a@localhost>; now", "bob@localhost"},
   };
@@ -304,7 +304,8 @@ TEST_F(RoundTest, TheSenderIsAnAddressThatAnyServerTakes) {
       {"<c\xC3\xBD@example.com>", "substitute@localhost"},
       {"cy@example..com", "substitute@localhost"},
       {"cy@example.com, ann@example.com", "substitute@localhost"},
-      {"\"<x@example.com>\"@example.org", "substitute@localhost"},
+      {"\"<x@example.com>\"@example.org", "\"<x@example.com>\"@example.org"},
+      {"a@foo-.example", "substitute@localhost"},
       {std::string(300'000, ',') + "cy@example.com", "substitute@localhost"},
   };
   ScriptedPopServer server;

@@ -2,7 +2,6 @@
 
 #include "msgobjects/valuebag/valuebag.h"
 #include "outside/rillset/rillset.h"
-#include "outside/scanfw/addresses.h"
 #include "outside/scanfw/pickup.h"
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
@@ -82,14 +81,9 @@ com::Variant RecipientlistToSafearray(const std::set<std::string>& recipients) {
   return list;
 }
 
-// Whether any server takes it. The submitter takes the address out of its text once more, and must find the same.
-bool FitsEnvelope(const std::string& address) {
-  return scanfw::IsMailbox(address) && scanfw::AddressIn(text::FromUtf8(address)) == address;
-}
-
 std::u16string SenderOf(const COrvelMessage& message, const std::string& substitute) {
-  std::u16string sender = text::SenderIn(text::FromAnsi(message.sender()));
-  if (FitsEnvelope(text::ToUtf8(sender))) return sender;
+  const text::Address sender = text::SenderIn(text::FromAnsi(message.sender()));
+  if (sender.IsMailbox()) return sender.text();
   Tell("invalid sender, using alternate address as sender");
   return text::FromUtf8(substitute);
 }
@@ -126,14 +120,13 @@ std::optional<LocalDomains> CVirtualSMTP::GetLocalDomains() {
 }
 
 bool CVirtualSMTP::IsLocalAddress(std::string_view address, const LocalDomains& domains) {
-  return domains.empty() || domains.Has(text::FromUtf8(address));
+  return domains.empty() || domains.Has(text::Address(address));
 }
 
 std::vector<std::string> CVirtualSMTP::LocalAddressesIn(std::string_view list, const LocalDomains& domains) {
   std::vector<std::string> addresses;
-  for (const std::u16string& found : text::AddressesIn(text::FromAnsi(list))) {
-    std::string address = text::ToUtf8(found);
-    if (FitsEnvelope(address) && IsLocalAddress(address, domains)) addresses.push_back(std::move(address));
+  for (const text::Address& found : text::AddressesIn(text::FromAnsi(list))) {
+    if (found.IsMailbox() && (domains.empty() || domains.Has(found))) addresses.push_back(found.utf8());
   }
   return addresses;
 }

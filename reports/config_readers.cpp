@@ -4,8 +4,8 @@
 #include "platform/ado/open_file.h"
 #include "platform/com/described.h"
 #include "platform/system/installation.h"
+#include "platform/text/compare.h"
 #include "platform/text/convert.h"
-#include "platform/text/domain.h"
 
 namespace reports {
 
@@ -25,7 +25,7 @@ void ConfigReader::OpenDB() {
 
 void CGeneralDB::Read(const com::Ptr<_Recordset>& rows) {
   users_.clear();
-  for (; !rows->Eof(); rows->MoveNext()) users_.insert(text::PlainAddress(rows->Field(u"entry").Text()));
+  for (; !rows->Eof(); rows->MoveNext()) users_.emplace(rows->Field(u"entry").Text());
 }
 
 }  // namespace reports

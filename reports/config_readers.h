@@ -1,11 +1,9 @@
-// Whom the reports list: the users of the local domains, but for those that the administrator has excluded. Case
-// doesn't count.
+// Whom the reports list: the users of the local domains, but for those that the administrator has excluded.
 #pragma once
 
 #include <set>
 
 #include "mta/local_domains.h"
-#include "platform/text/compare.h"
 #include "reports/helper.h"
 
 namespace reports {
@@ -29,8 +27,10 @@ class ConfigReader {
 class CDomainsDB final : public ConfigReader {
  public:
   explicit CDomainsDB(const CHelper& helper) : ConfigReader(helper, u"domain_list") {}
+  // Of a record, which may hold anything.
   bool IsLocalDomain(std::u16string_view address) const {
-    return address.find(u'@') != address.npos && domains_.HasDomain(DomainOf(address));
+    const size_t at = address.rfind(u'@');
+    return at != address.npos && domains_.Has(text::Domain(address.substr(at + 1)));
   }
 
  private:
@@ -42,12 +42,12 @@ class CDomainsDB final : public ConfigReader {
 class CGeneralDB final : public ConfigReader {
  public:
   explicit CGeneralDB(const CHelper& helper) : ConfigReader(helper, u"merge_exclude_users") {}
-  bool IsExcludedUser(std::u16string_view address) const { return users_.contains(address); }
+  bool IsExcludedUser(const text::Address& address) const { return users_.contains(address); }
 
  private:
   void Read(const com::Ptr<_Recordset>& rows) override;
 
-  std::set<std::u16string, text::LessNoCase> users_;
+  std::set<text::Address> users_;
 };
 
 }  // namespace reports

@@ -30,7 +30,7 @@ struct Services {
   bool NamesExcludedUser(const Selection& selection) const {
     if (selection.filter.empty()) return false;
     config.OpenDB();
-    return config.IsExcludedUser(CHelper::UnescapeQuotes(selection.filter));
+    return config.IsExcludedUser(text::Address(CHelper::UnescapeQuotes(selection.filter)));
   }
 };
 

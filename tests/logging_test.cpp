@@ -105,7 +105,7 @@ TEST_F(LoggingTest, HostileMailAndItsAttachmentsAreRecorded) {
                    name + "\"\r\n\r\n12345\r\n--b--\r\n"});
   Deliver({.fields = "Content-Type: text/plain; name=only.txt\r\n", .body = "123\r\n"});
   ExpectRows("attsize,attid", "log_in_att ORDER BY id, attid", "10,0;5,1;5,0;");
-  ExpectRows("full_subject,attach_count", "log_in ORDER BY id", "a\uFFFD\r\n\t\\'\",2;Our meeting,1;");
+  ExpectRows("full_subject,attach_count", "log_in ORDER BY id", "a\r\n\t\\'\",2;Our meeting,1;");
   EXPECT_EQ(CountOf(Database(), "log_in_att WHERE filename = 'a.png' OR length(filename) = 254"), 2);
 }
 

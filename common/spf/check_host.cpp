@@ -4,9 +4,9 @@
 
 #include "common/ipaddress/ipv4.h"
 #include "common/spf/macros.h"
+#include "platform/text/address.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
-#include "platform/text/domain.h"
 #include "platform/text/format.h"
 #include "platform/text/join.h"
 
@@ -256,9 +256,8 @@ AddressBytes ReadAddress(std::string_view text) {
 }
 
 std::string DomainOf(const Sender& sender) {
-  std::string domain = sender.address.empty() ? sender.helo : sender.address.substr(sender.address.rfind('@') + 1);
-  if (domain.ends_with('.')) domain.pop_back();
-  return text::ToAnsi(text::AsciiDomain(text::FromAnsi(domain)));
+  const std::string_view address = sender.address;
+  return text::Domain(address.empty() ? sender.helo : address.substr(address.rfind('@') + 1)).utf8();
 }
 
 Result CheckHost(const Sender& sender, const std::string& domain, const AskDns& ask, size_t most_exchangers) try {

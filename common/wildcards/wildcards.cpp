@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/system/trace.h"
+#include "platform/text/address.h"
 #include "platform/text/compare.h"
 #include "platform/text/escape.h"
 #include "platform/text/format.h"
@@ -79,6 +80,12 @@ bool CPatternMatcher::Finds(const Expression& expression, std::u16string_view fo
     Trace(u"[CPAtternMatcher::IsMatch] entryindex [%d]", expression.index);
     return false;
   }
+}
+
+std::u16string PlainEntry(std::u16string_view entry) {
+  const bool is_address = entry.find(u'@') != entry.npos;
+  const std::u16string plain = is_address ? text::Address(entry).text() : text::Domain(entry).text();
+  return plain.empty() ? std::u16string(entry) : plain;
 }
 
 std::u16string EscapeSqlText(std::u16string_view text) {

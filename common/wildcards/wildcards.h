@@ -51,5 +51,8 @@ struct ExclusionGroup {
   CPatternMatcher patterns = {};
 };
 
+// An entry as patterns and tables hold it, however somebody has written its address or domain.
+std::u16string PlainEntry(std::u16string_view entry);
+
 // For statements that are shown in a log. A database gets such texts as parameters.
 std::u16string EscapeSqlText(std::u16string_view text);

@@ -2,9 +2,9 @@
 #include "console/common/host_dialogs.h"
 #include "console/framework/described_entry.h"
 #include "console/framework/list_page.h"
+#include "platform/text/address.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
-#include "platform/text/domain.h"
 #include "pullsvc/down_conf.h"
 
 namespace console {
@@ -61,8 +61,7 @@ class CPageLocalDomains final : public ListPage {
     dialog.host = before.entry;
     dialog.description = before.description;
     if (dialog.DoModal() != ui::kOk) return std::nullopt;
-    if (dialog.host.ends_with('.')) dialog.host.pop_back();  // no address would match it
-    return DescribedEntry{text::AsciiDomain(dialog.host), dialog.description};
+    return DescribedEntry{text::Domain(dialog.host).text(), dialog.description};
   }
 
   void Load() override { stored_ = AllRows(domains_); }

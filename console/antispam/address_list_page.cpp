@@ -1,5 +1,6 @@
 #include "console/antispam/address_list_page.h"
 
+#include "common/wildcards/wildcards.h"
 #include "console/common/address_dialogs.h"
 #include "console/common/file_prompts.h"
 #include "console/common/list_xml.h"
@@ -8,7 +9,6 @@
 #include "modules/keywordcheck/condition_line.h"
 #include "platform/com/error.h"
 #include "platform/text/compare.h"
-#include "platform/text/domain.h"
 
 namespace console {
 namespace {
@@ -18,11 +18,6 @@ enum { kAllFiles = 141, kListFiles = 22902 };
 
 const std::vector<std::u16string> kColumns = {u"entry", u"type", u"description"};
 constexpr size_t kLongestText = 255;  // of those columns
-
-// What a person has typed, as mail has it.
-std::u16string EntryFor(std::u16string_view address) {
-  return text::ToLowerAscii(text::PlainAddress(address));
-}
 
 std::u16string DescriptionOf(_Recordset& record) {
   try {
@@ -43,7 +38,7 @@ std::vector<AddressEntry> ReadLines(std::u16string text, std::vector<std::u16str
     const bool is_domain = word.starts_with(u'@') || !HasSingleAtSignW(word);
     const std::u16string entry = is_domain ? ListEntryFor(word) : std::u16string(word);
     if (!entry.empty() && std::ranges::none_of(entry, IsBlank))
-      entries.push_back({EntryFor(entry)});
+      entries.push_back({text::ToLower(PlainEntry(entry))});
     else if (!line.empty())
       others->push_back(line);
   }
@@ -82,7 +77,8 @@ FileKind ListFiles() {
 
 std::vector<AddressEntry> RowsOf(const CListEntryDlg& dialog) {
   std::vector<AddressEntry> rows;
-  for (const std::u16string& entry : dialog.entries) rows.push_back({EntryFor(entry), dialog.type, dialog.description});
+  for (const std::u16string& entry : dialog.entries)
+    rows.push_back({text::ToLower(entry), dialog.type, dialog.description});
   return rows;
 }
 

@@ -1,10 +1,14 @@
 #include "console/common/address_dialogs.h"
 
+#include "common/ipaddress/ipv4.h"
+#include "common/wildcards/wildcards.h"
 #include "console/common/settings.h"
 #include "console/common/validation.h"
 #include "platform/com/error.h"
 #include "platform/system/bare_guid.h"
+#include "platform/text/atom.h"
 #include "platform/text/compare.h"
+#include "platform/text/convert.h"
 #include "platform/text/mail_address.h"
 
 namespace console {
@@ -54,7 +58,8 @@ bool IsAddressOrDomainPattern(std::u16string text) {
 
 bool IsListEntry(Text text) {
   const auto is_allowed = [](char16_t c) {
-    return text::IsLetter(c) || text::IsDigit(c) || Holds(u"*.@-_?#$%&'()!^+=/{|}~`", Text(&c, 1));
+    return text::IsLetter(c) || text::IsDigit(c) || (c >= 0x80 && text::IsVisible(c)) ||
+           Holds(u"*.@-_?#$%&'()!^+=/{|}~`", Text(&c, 1));
   };
   return text.size() <= kLongestEntry && !text.starts_with(u'@') && !text.starts_with(u'.') &&
          std::ranges::all_of(text, is_allowed) && HasSingleAtSignW(text);
@@ -73,8 +78,9 @@ std::vector<std::u16string> ListEntriesIn(std::u16string text) {
   if (!Holds(text, u"<")) return {};
   // They may come from lines, between which a field leaves a blank.
   for (size_t at = 0; (at = text.find(u"> ", at)) != text.npos; ++at) text.insert(at + 1, u",");
-  entries = text::AddressesIn(text);
-  std::erase_if(entries, std::not_fn(IsListEntry));
+  entries.clear();
+  for (const text::Address& address : text::AddressesIn(text))
+    if (IsListEntry(address.text())) entries.push_back(address.text());
   return entries;
 }
 
@@ -102,9 +108,10 @@ bool CoversDomain(Text text) {
 }  // namespace
 
 std::u16string ListEntryFor(Text word) {
-  if (IsListEntry(word)) return std::u16string(word);
-  const Text domain = word.substr(word.starts_with(u'@'));
-  return Holds(domain, u".") && IsValidDomainW(domain) ? u"*@" + std::u16string(domain) : u"";
+  if (const std::u16string plain = PlainEntry(word); IsListEntry(plain)) return plain;
+  const std::u16string domain = text::Domain(word.substr(word.starts_with(u'@'))).text();
+  const bool is_server = ReadIPv4(text::ToAnsi(domain)).has_value();  // whose mail has other names than that
+  return !is_server && Holds(domain, u".") && IsValidDomainW(domain) ? u"*@" + domain : u"";
 }
 
 CEmailEntryDlg::CEmailEntryDlg() : EntryDialog(10022) {
@@ -113,9 +120,9 @@ CEmailEntryDlg::CEmailEntryDlg() : EntryDialog(10022) {
 
 bool CEmailEntryDlg::Accept() {
   if (IsValidEmailAddressW(TrimAddress(kAddress))) return true;
-  const std::vector<std::u16string> addresses = text::AddressesIn(Edit(kAddress).text());
-  if (addresses.size() != 1 || !IsValidEmailAddressW(addresses[0])) return Refuse(refusal, kAddress);
-  Edit(kAddress).SetText(addresses[0]);
+  const std::vector<text::Address> addresses = text::AddressesIn(Edit(kAddress).text());
+  if (addresses.size() != 1 || !IsValidEmailAddressW(addresses[0].text())) return Refuse(refusal, kAddress);
+  Edit(kAddress).SetText(addresses[0].text());
   return true;
 }
 

@@ -1,7 +1,7 @@
 #include "console/common/entry_dialog.h"
 
+#include "common/wildcards/wildcards.h"
 #include "console/common/validation.h"
-#include "platform/text/domain.h"
 
 namespace console {
 
@@ -19,7 +19,7 @@ const std::u16string& EntryDialog::Trim(int edit) {
 }
 
 const std::u16string& EntryDialog::TrimAddress(int edit) {
-  Edit(edit).SetText(text::PlainAddress(TrimBlanks(Edit(edit).text())));
+  Edit(edit).SetText(PlainEntry(TrimBlanks(Edit(edit).text())));
   return Edit(edit).text();
 }
 

@@ -64,8 +64,8 @@ TEST_F(EntryDialogTest, AddressesAndPatterns) {
              {u"", u"a@b@c", u"b c", u"*.b.c"});
   CheckField(&CMMExceptionDlg::address, 216, 313, {u" *@b.c", u"*.b.c"}, {u"", u"@b.c"});
   CheckField(&CGreylistingExclusionDlg::address, 216, 313, {u"*@b.c ", u"b.c"}, {u"a b"});
-  CheckField(&CListEntryDlg::entry, 1182, 312, {u" a@b ", u"*@*.b?", u"srs0=x=a.example=ann@b"},
-             {u"", u".a@b", u"a b@c", std::u16string(255, u'a') + u"@b", u"a,b@c", u"ab", u"a@b@c", u"š@b"});
+  CheckField(&CListEntryDlg::entry, 1182, 312, {u" a@b ", u"*@*.b?", u"srs0=x=a.example=ann@b", u"š@b"},
+             {u"", u".a@b", u"a b@c", std::u16string(255, u'a') + u"@b", u"a,b@c", u"ab", u"a@b@c", u"192.0.2.7"});
   CheckField(&CMMRuleObjectDlg::object, 216, 313, {u"*@*", u"a@b", u"*@b.c", u"*@*.b.c"},
              {u"*@*.b", u"a*@b.c", u"*@b", u"@b.c", u"a@@b", u"a@.b", u"a.@b", u"a@b.", u"*@b.*.c", u"*@*b.c.d"});
   CheckField(&CSubscriberEntryDlg::address, 1182, 314, {u" a@b"}, {u"a"});

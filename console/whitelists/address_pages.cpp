@@ -76,7 +76,7 @@ class CPageWhitelist final : public AddressListPage {
   void Save() override {
     NoteRemoved();
     if (removed_.empty()) return;
-    teaching::Forget(teaching::OpenLearntAddresses(), std::vector(removed_.begin(), removed_.end()));
+    teaching::Forget(teaching::OpenLearntAddresses(), std::vector<text::Address>(removed_.begin(), removed_.end()));
   }
 
   void AfterSave() override { removed_.clear(); }

@@ -6,7 +6,6 @@
 #include "mta/bag.h"
 #include "mta/mail_parts.h"
 #include "platform/text/compare.h"
-#include "platform/text/domain.h"
 
 namespace autoallow {
 namespace {
@@ -30,12 +29,12 @@ class Context final : public framework::CModuleContext {
   const char16_t* FindReasonToSkip(IPropertyBag* bag);
   bool IsAutomatic();
   void CountRecipients();
-  bool IsOutside(const std::u16string& address) const;
-  bool IsBlocked(const std::u16string& address);
+  bool IsOutside(const text::Address& address) const;
+  bool IsBlocked(const text::Address& address);
 
   VARIANT* channels_ = nullptr;
   bool is_enabled_ = false;
-  std::u16string robot_;  // its address, the same in many installations, which a spammer could borrow
+  text::Address robot_;  // the same in many installations, which a spammer could borrow
   OrvelLocalDomains local_domains_{module().logger()};
   framework::OOParser out_of_office_{module().logger()};
   lists::AutoAllowDatabase database_{module().logger()};
@@ -54,8 +53,7 @@ bool Context::RefreshConfig() {
   const com::Ptr<_Recordset> rows = db_config().Query(u"SELECT * FROM %s", u"autoallowplugin");
   rows->Eof() ? LogError(*this, u"Failed to load configuration information from db...") : ReadSettings(*rows);
   const com::Ptr<_Recordset> robot = db_config().Query(u"SELECT robotaddress FROM %s", u"dirrobot_config");
-  robot_ =
-      robot->Eof() ? u"" : text::ToLowerAscii(text::PlainAddress(text::Trim(robot->Field(u"robotaddress").Text())));
+  robot_ = robot->Eof() ? text::Address() : text::Address(robot->Field(u"robotaddress").Text());
   ForgetOwnAddresses();
   return true;
 }
@@ -71,9 +69,9 @@ void Context::ForgetOwnAddresses() {
       for (const auto rows = learnt->Execute(u"SELECT DISTINCT " + domain + u" AS domain FROM autoallow"); !rows->Eof();
            rows->MoveNext()) {
         const std::u16string found = rows->Field(u"domain").Text();
-        if (local_domains_.IsLocalDomain(found)) own.emplace_back(found);
+        if (local_domains_.IsLocalDomain(text::Domain(found))) own.emplace_back(found);
       }
-      ado::NewCommand(learnt, u"DELETE FROM autoallow WHERE entry = ?")->Execute({com::Variant(robot_)});
+      ado::NewCommand(learnt, u"DELETE FROM autoallow WHERE entry = ?")->Execute({com::Variant(robot_.text())});
       for (const com::Variant& found : own)
         ado::NewCommand(learnt, u"DELETE FROM autoallow WHERE " + domain + u" = ?")->Execute({found});
     });
@@ -136,30 +134,29 @@ bool Context::IsAutomatic() {
 
 void Context::CountRecipients() {
   size_t counted = 0;
-  for (const std::u16string& recipient : message().SmtpRecipients()) {
-    const std::u16string address = text::ToLowerAscii(recipient);
+  for (const text::Address& address : message().SmtpRecipients()) {
     if (!IsOutside(address)) continue;
     cache_.Add(address);
-    if (++counted <= kLoggedAddresses) LogInfo(*this, u"[%s] added to cache ...", address);
+    if (++counted <= kLoggedAddresses) LogInfo(*this, u"[%s] added to cache ...", address.Lower());
     if (counted == kLoggedAddresses + 1) LogInfo(*this, u"more emails present ...");
   }
 }
 
-bool Context::IsOutside(const std::u16string& address) const {
-  if (address.find(u'@') == address.npos) {
-    LogWarning(*this, u"[%s] is not a valid email address", address);
+bool Context::IsOutside(const text::Address& address) const {
+  const text::Domain domain = address.domain();
+  if (domain.empty()) {
+    LogWarning(*this, u"[%s] is not a valid email address", address.text());
     return false;
   }
   if (address == robot_) return false;
-  const std::u16string_view domain = DomainOf(address);
-  LogInfo(*this, u"Processing [%s] [domain: %s]", address, domain);
+  LogInfo(*this, u"Processing [%s] [domain: %s]", address.Lower(), domain.text());
   if (!local_domains_.IsLocalDomain(domain)) return true;
   LogInfo(*this, u"Local domain detected ... skipping");
   return false;
 }
 
 // He stays so, whatever he is written, if only to be left in peace.
-bool Context::IsBlocked(const std::u16string& address) {
+bool Context::IsBlocked(const text::Address& address) {
   const std::u16string blocked = text::Format(u"SELECT TOP 1 id FROM antispam2_blacklist WHERE type IN (%d, %d, %d)",
                                               lists::kMimeFrom, lists::kSmtpFrom, lists::kAllFrom);
   return lists::HasAnyOf(db_config(), {blocked + u" AND entry"}, {&address, 1});

@@ -36,12 +36,12 @@ LONG ExecuteSqlCommand(const com::Ptr<_Connection>& connection, std::u16string_v
 CAwlCache::CAwlCache(const framework::CModuleLogger& logger, lists::AutoAllowDatabase& database, IsBlocked is_blocked)
     : logger_(logger), database_(database), is_blocked_(std::move(is_blocked)), last_flush_(sys::TickCount()) {}
 
-void CAwlCache::Add(const std::u16string& address) {
+void CAwlCache::Add(const text::Address& address) {
   Count(address, 1);
 }
 
 // While the database takes nothing, the cache grows no larger than the table may.
-void CAwlCache::Count(const std::u16string& address, LONG times) {
+void CAwlCache::Count(const text::Address& address, LONG times) {
   const csection_wrap lock(counts_lock_);
   const bool is_full = has_failed_ && counts_.size() >= DWORD(limits_.max_records);
   if (!is_full || counts_.contains(address)) counts_[address] += times;
@@ -86,14 +86,16 @@ void CAwlCache::Flush() {
 }
 
 void CAwlCache::Drop(const Counts& counts) const {
-  for (const auto& count : counts) logger_.WriteInfoF(u"[Flush] Failed to update record for [%s] ...", count.first);
+  for (const auto& count : counts)
+    logger_.WriteInfoF(u"[Flush] Failed to update record for [%s] ...", count.first.Lower());
   logger_.WriteErrorF(u"[Flush] The database is not open, %d items are dropped", counts.size());
 }
 
 void CAwlCache::Write(const com::Ptr<_Connection>& connection, const Counts& counts) const {
   const text::OleDate logged = DateOf(text::FromFileTime(sys::Now()));
   const com::Variant now = com::Variant(DateOf(sys::LocalTime())).As(VT_DATE);
-  for (const auto& [address, times] : counts) {
+  for (const auto& [who, times] : counts) {
+    const std::u16string address = who.Lower();
     const std::vector<com::Variant> values = {com::Variant(times), now, com::Variant(address)};
     logger_.WriteInfoF(u"[SQL UPDATE] = [%s]", kUpdate);
     if (ExecuteSqlCommand(connection, kUpdate, values) > 0) {

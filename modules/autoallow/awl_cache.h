@@ -7,7 +7,6 @@
 #include <mutex>
 #include <string>
 
-#include "common/util/hash.h"
 #include "modules/lists/auto_allow_database.h"
 
 namespace autoallow {
@@ -21,12 +20,12 @@ struct Limits {
 class CAwlCache {
  public:
   // Whoever is blocked when the counts are written is left out.
-  using IsBlocked = std::function<bool(const std::u16string& address)>;
+  using IsBlocked = std::function<bool(const text::Address& address)>;
   CAwlCache(const framework::CModuleLogger& logger, lists::AutoAllowDatabase& database, IsBlocked is_blocked);
 
   void set_limits(const Limits& limits) { limits_ = limits; }
 
-  void Add(const std::u16string& address);
+  void Add(const text::Address& address);
   DWORD elapsed() const;  // milliseconds since the last flush, in whole seconds
   bool IsFlushRequired() const;
   // Writes all counts and trims the table, or changes nothing. The counts then stay, as far as the table could hold
@@ -34,10 +33,10 @@ class CAwlCache {
   void Flush();
 
  private:
-  using Counts = std::map<std::u16string, LONG, LessByHash>;
+  using Counts = std::map<text::Address, LONG>;
 
   Counts TakeCounts();
-  void Count(const std::u16string& address, LONG times);
+  void Count(const text::Address& address, LONG times);
   void Drop(const Counts& counts) const;
   void Write(const com::Ptr<_Connection>& connection, const Counts& counts) const;
   void DbCleanup(const com::Ptr<_Connection>& connection) const;

@@ -16,8 +16,8 @@ bool OrvelLocalDomains::Refresh(const VARIANT* channels) {
     LocalDomains domains;
     domains.Read(com::Variant(channel).Object<_Recordset>());
     if (domains.empty()) return logger_.WriteWarningF(u"[LoadLocalDomains] No local domains found");
-    for (const std::u16string& domain : domains)
-      logger_.WriteInfoF(u"[LoadLocalDomains] Local domain [%s] added to hashtable", domain);
+    for (const text::Domain& domain : domains)
+      logger_.WriteInfoF(u"[LoadLocalDomains] Local domain [%s] added to hashtable", domain.text());
     domains_ = std::move(domains);
   }));
 }

@@ -13,7 +13,7 @@ class OrvelLocalDomains {
   // Takes them from the engine. False when an error has ended that; the old ones then stay, as they do when it has
   // none.
   bool Refresh(const VARIANT* channels);
-  bool IsLocalDomain(std::u16string_view domain) const { return domains_.HasDomain(domain); }
+  bool IsLocalDomain(const text::Domain& domain) const { return domains_.Has(domain); }
 
  private:
   const framework::CModuleLogger& logger_;

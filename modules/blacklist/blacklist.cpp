@@ -57,7 +57,7 @@ class Context final : public framework::CModuleContext, public framework::LooksA
  private:
   void LogEntryCount();
   bool HasListed(const Stage& stage);
-  bool IsSenderListed(const Stage& stage, const std::u16string& sender);
+  bool IsSenderListed(const Stage& stage, const text::Address& sender);
   bool AreRecipientsListed(const Stage& stage, Addresses recipients);
   bool MatchWildcards(const Stage& stage, Addresses addresses) const;
   bool FindInDatabase(const Stage& stage, Addresses addresses);
@@ -122,8 +122,8 @@ bool Context::HasListed(const Stage& stage) {
   }
 }
 
-bool Context::IsSenderListed(const Stage& stage, const std::u16string& sender) {
-  LogInfo(*this, stage.checking, sender);
+bool Context::IsSenderListed(const Stage& stage, const text::Address& sender) {
+  LogInfo(*this, stage.checking, sender.text());
   if (sender.empty()) {
     LogWarning(*this, stage.missing);
     return false;
@@ -131,7 +131,7 @@ bool Context::IsSenderListed(const Stage& stage, const std::u16string& sender) {
   if (MatchWildcards(stage, {&sender, 1})) return true;
   const bool is_found = FindInDatabase(stage, {&sender, 1});
   LogInfo(*this, is_found ? u"(%s) Address [%s] found in blacklist db" : u"(%s) Address [%s] not found in blacklist db",
-          stage.tag, sender);
+          stage.tag, sender.text());
   return is_found;
 }
 
@@ -152,12 +152,12 @@ bool Context::AreRecipientsListed(const Stage& stage, Addresses recipients) {
 
 bool Context::MatchWildcards(const Stage& stage, Addresses addresses) const {
   const CPatternMatcher& of_both = wildcards_[stage.is_of_sender() ? kAllFrom : kAllTo];
-  for (const std::u16string& address : addresses) {
-    if (wildcards_[stage.type].IsMatch(address) || of_both.IsMatch(address)) {
-      LogInfo(*this, u"(%s) '%s' is blacklisted by wildcard", stage.tag, address);
+  for (const text::Address& address : addresses) {
+    if (wildcards_[stage.type].IsMatch(address.text()) || of_both.IsMatch(address.text())) {
+      LogInfo(*this, u"(%s) '%s' is blacklisted by wildcard", stage.tag, address.text());
       return true;
     }
-    LogInfo(*this, u"(%s) '%s' is not blacklisted by wildcards", stage.tag, address);
+    LogInfo(*this, u"(%s) '%s' is not blacklisted by wildcards", stage.tag, address.text());
   }
   return false;
 }

@@ -1,5 +1,6 @@
 // The blacklist in a real engine: which entries cover which addresses, and the reasons that it gives.
 #include "modules/lists/testing/list_scene.h"
+#include "platform/testing/address_spellings.h"
 
 namespace {
 
@@ -63,6 +64,26 @@ TEST_F(BlacklistTest, AnExactEntryCountsAtOnceAndOnlyForItself) {
   for (const auto& c : cases) {
     List(c.row);
     EXPECT_EQ(ReasonOf({.sender = c.sender}), c.reason) << c.row;
+  }
+}
+
+TEST_F(BlacklistTest, KnowsAnAddressHoweverItIsWritten) {
+  const auto list = [this](const char* entry) {
+    List("'" + std::string(entry) + "', 5");
+    Refresh();
+  };
+  list(testing_support::kPlainAddress);
+  for (const char* const spelling : testing_support::kAddressSpellings)
+    EXPECT_EQ(ReasonOf({.from = spelling}), kSender) << spelling;
+  for (const char* const entry : testing_support::kAddressSpellings) {
+    list(entry);
+    EXPECT_EQ(ReasonOf({.from = testing_support::kPlainAddress}), kSender) << entry;
+    EXPECT_EQ(ReasonOf({.from = std::string("x") + testing_support::kPlainAddress}), 0) << entry;
+  }
+  for (const char* const pattern : testing_support::kPatternSpellings) {
+    list(pattern);
+    EXPECT_EQ(ReasonOf({.from = testing_support::kPlainAddress}), kSender) << pattern;
+    EXPECT_EQ(ReasonOf({.from = "jo.smith@example.com"}), 0) << pattern;
   }
 }
 

@@ -22,7 +22,7 @@ std::string TextToTeach(std::u16string_view source, std::u16string_view command)
 }  // namespace
 
 void PerformAddress(const CContext& context, const VARIANT& database, const AddressCommand& command,
-                    const std::u16string& address) {
+                    const text::Address& address) {
   const logging::ComponentLog& log = context.log();
   const com::Ptr<_Connection> connection = ConnectionOf(context, database, command.name);
   const teaching::ListEntry entry = {command.table, address};
@@ -32,7 +32,7 @@ void PerformAddress(const CContext& context, const VARIANT& database, const Addr
       teaching::Forget({&address, 1});
       teaching::RemoveEntry(connection, {teaching::kWhitelist, address});
     }
-    log.Info(command.checking_line, address, entry.type);
+    log.Info(command.checking_line, address.text(), entry.type);
     if (HasEntry(connection, entry))
       return log.Info("CMessageProcessor::Perform%S: Entry already exists", command.name);
     log.Info("CMessageProcessor::Perform%S: Entry does not exists, updating %s...", command.name, command.list);

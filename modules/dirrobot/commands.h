@@ -42,7 +42,7 @@ constexpr const char16_t* NameOf(Training training) {
 
 // `database` is the engine's channel.
 void PerformAddress(const CContext& context, const VARIANT& database, const AddressCommand& command,
-                    const std::u16string& address);
+                    const text::Address& address);
 void PerformKeywords(const CContext& context, const VARIANT& database, const KeywordCommand& command,
                      std::span<const std::u16string> words);
 // Teaches what follows the command, in the HTML where there is some.

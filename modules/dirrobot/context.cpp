@@ -4,8 +4,6 @@
 #include "mta/local_domains.h"
 #include "mta/module.h"
 #include "platform/com/described.h"
-#include "platform/text/compare.h"
-#include "platform/text/domain.h"
 
 namespace dirrobot {
 namespace {
@@ -81,12 +79,13 @@ Settings CContext::ReadSettings(const com::Ptr<_Connection>& configuration, cons
 }
 
 // Strangers can write to a local address, so it is never the robot's.
-std::u16string CContext::ReadAddress(_Recordset& config, const VARIANT* channels) const {
-  const std::u16string address = text::PlainAddress(text::Trim(config.Field(u"robotaddress").Text()));
+text::Address CContext::ReadAddress(_Recordset& config, const VARIANT* channels) const {
+  const text::Address address(config.Field(u"robotaddress").Text());
   LocalDomains domains;
   domains.Read(com::Variant(channels[QLCHAN_DOMAINS_LOCALDOMAINS]).Object<_Recordset>());
   if (!domains.Has(address)) return address;
-  log_.Alert("The robot address %S is in a local domain: it is an ordinary mailbox, and takes no commands", address);
+  log_.Alert("The robot address %S is in a local domain: it is an ordinary mailbox, and takes no commands",
+             address.text());
   return {};
 }
 

@@ -8,6 +8,7 @@
 #include "common/log/component_log.h"
 #include "modules/framework/string_section.h"
 #include "platform/ado/ado.h"
+#include "platform/text/address.h"
 
 namespace dirrobot {
 
@@ -25,7 +26,7 @@ struct TokenFiles {
 };
 
 struct Settings {
-  std::u16string address;  // empty: no mail is for the robot
+  text::Address address;  // nobody: no mail is for the robot
   bool is_disabled = true;
   LONG security_level = 1;  // above 0 rights come from the allowance list, else everybody has all
   bool needs_password = true;
@@ -46,7 +47,7 @@ class CContext {
 
  private:
   Settings ReadSettings(const com::Ptr<_Connection>& configuration, const VARIANT* channels) const;
-  std::u16string ReadAddress(_Recordset& config, const VARIANT* channels) const;
+  text::Address ReadAddress(_Recordset& config, const VARIANT* channels) const;
   std::u16string ReadPassword(_Recordset& config, const com::Ptr<_Connection>& configuration) const;
   void ReadAllowanceList(_Recordset& users, Settings* settings) const;
 

@@ -8,8 +8,6 @@
 #include "mta/module.h"
 #include "mta/trial.h"
 #include "platform/com/described.h"
-#include "platform/text/compare.h"
-#include "platform/text/domain.h"
 
 namespace dirrobot {
 namespace {
@@ -49,7 +47,8 @@ HRESULT CMessageProcessor::Process(DWORD* result, const VARIANT* channels) {
     return S_OK;
   });
   if (FAILED(ended)) log().Error("CMessageProcessor::Process: exception occured ( hr = 0x%X )", ended);
-  if (mail_ && !is_trial) SaveProcessedMessage(log(), *mail_->mime, mail_->sender, is_obeyed ? "SUCCESS" : "FAILED");
+  if (mail_ && !is_trial)
+    SaveProcessedMessage(log(), *mail_->mime, mail_->sender.text(), is_obeyed ? "SUCCESS" : "FAILED");
   if (is_obeyed) log().Info("CMessageProcessor::Process: leave");
   return S_OK;
 }
@@ -88,7 +87,7 @@ bool CMessageProcessor::AddAddress(const AddressCommand& command, const std::vec
     return false;
   }
   return Perform(command.name, command.right, [&] {
-    PerformAddress(context_, channels_[QLCHAN_CONFIGDB_CONN], command, text::PlainAddress(addresses.front()));
+    PerformAddress(context_, channels_[QLCHAN_CONFIGDB_CONN], command, text::Address(addresses.front()));
     log().Info("CMessageProcessor::Process: %S: <%S> command processed", command.name, addresses.front());
     has_changed_list_ = true;
   });
@@ -138,12 +137,13 @@ void CMessageProcessor::ReportSyntaxError(const SyntaxError& error) const {
 }
 
 void CMessageProcessor::NotifyUser(const std::u16string& message) const {
-  const std::u16string& robot = context_.settings().address;
-  if (text::EqualNoCase(mail_->sender, robot)) {
+  const text::Address& robot = context_.settings().address;
+  if (mail_->sender == robot) {
     log().Warning("NotifyUser: the recipient is the robot itself, ignoring");
-    return SaveProcessedMessage(log(), *mail_->mime, robot, "LOOP");
+    return SaveProcessedMessage(log(), *mail_->mime, robot.text(), "LOOP");
   }
-  log().Info("NotifyUser: the recipient[%S] and robot[%S] are different, proceeding...", mail_->sender, robot);
+  log().Info("NotifyUser: the recipient[%S] and robot[%S] are different, proceeding...", mail_->sender.text(),
+             robot.text());
   SendReply(context_, channels_, bag_.get(), {mail_->sender, message, bodies_});
 }
 

@@ -20,33 +20,30 @@ bool Read(const Log& log, IPropertyBag* bag, const char16_t* property, const cha
   return SUCCEEDED(result);
 }
 
-bool Has(const std::vector<std::u16string>& addresses, std::u16string_view wanted) {
-  return !wanted.empty() && std::ranges::any_of(addresses, [&](std::u16string_view address) {
-    return text::EqualNoCase(address, wanted);
-  });
+bool Has(const std::vector<text::Address>& addresses, const text::Address& wanted) {
+  return !wanted.empty() && std::ranges::find(addresses, wanted) != addresses.end();
 }
 
-// Empty unless the envelope and the From field agree.
-std::u16string SenderOf(const Log& log, std::u16string_view envelope_sender, IMimeEntity* mime) {
-  const auto leave = [&](const char* line) { return log.Info(line), std::u16string(); };
+// Nobody unless the envelope and the From field agree.
+text::Address SenderOf(const Log& log, const text::Address& smtp_sender, IMimeEntity* mime) {
+  const auto leave = [&](const char* line) { return log.Info(line), text::Address(); };
   log.Info("CMessageProcessor::Process: extracting SMTP sender...");
-  const std::u16string smtp_sender = text::SenderIn(envelope_sender);
   if (smtp_sender.empty())
     return leave("CMessageProcessor::Process: failed to extract SMTP sender address, exiting...");
   log.Info("CMessageProcessor::Process: extracting SMTP sender...ok");
   log.Info("CMessageProcessor::Process: extracting MIME sender...");
   const std::u16string from = FirstAddressText(mime, "From");
   if (from.empty()) return leave("MIME sender is empty, exiting...");
-  const std::u16string mime_sender = text::SenderIn(from);
+  const text::Address mime_sender = text::SenderIn(from);
   log.Info("CMessageProcessor::Process: extracting MIME sender...ok");
-  if (!text::EqualNoCase(smtp_sender, mime_sender)) {
+  if (smtp_sender != mime_sender) {
     return leave("CMessageProcessor::Process: SMTP sender doesn't match MIME sender, exiting...");
   }
   log.Info("CMessageProcessor::Process: MIME sender match SMTP sender, proceed with processing...");
   return mime_sender;
 }
 
-bool IsInToField(IMimeEntity* mime, std::u16string_view address) {
+bool IsInToField(IMimeEntity* mime, const text::Address& address) {
   com::Ptr<IHeaderCollection> fields;
   com::Check(mime->GetHeader("To", fields.Out()));
   com::Ptr<IHeaderField> field;
@@ -74,10 +71,10 @@ std::optional<CommandMail> Recognize(const CContext& context, IPropertyBag* bag)
   const com::Ptr<IMimeEntity> mime = value.Object<IMimeEntity>();
   framework::CMessageWrapper envelope;
   envelope.SetPropertyBag(bag);
-  const std::u16string sender = SenderOf(log, *envelope.SmtpSender(), &*mime);
+  const text::Address sender = SenderOf(log, *envelope.SmtpSender(), &*mime);
   if (sender.empty()) return std::nullopt;
 
-  const std::u16string& robot = context.settings().address;
+  const text::Address& robot = context.settings().address;
   if (!Has(envelope.SmtpRecipients(), robot)) {
     return leave("CMessageProcessor::Process: email recipient list doesn't contain robot address, exiting...");
   }
@@ -95,8 +92,8 @@ void TakeRobotOffEnvelope(const CContext& context, IPropertyBag* bag) {
   framework::CMessageWrapper envelope;
   envelope.SetPropertyBag(bag);
   std::vector<bool> leaving;
-  for (const std::u16string& address : envelope.SmtpRecipients()) {
-    leaving.push_back(text::EqualNoCase(address, context.settings().address));
+  for (const text::Address& address : envelope.SmtpRecipients()) {
+    leaving.push_back(address == context.settings().address);
   }
   const std::optional<com::Variant> all = ReadProperty(bag, ORVEL_MTASMTP_RecipientList);
   com::Check(WriteProperty(bag, ORVEL_MTASMTP_RecipientList, WithoutRecipients(*all, leaving)));

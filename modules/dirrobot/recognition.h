@@ -8,7 +8,7 @@ namespace dirrobot {
 
 struct CommandMail {
   com::Ptr<IMimeMessage> mime;
-  std::u16string sender;
+  text::Address sender;
   bool has_other_recipients;
 };
 

@@ -51,8 +51,8 @@ com::Ptr<IMimeMessage> Compose(const CContext& context, DWORD library, const Rep
   com::Check(CreateMimeMessage(library, mail.Out()));
   const com::Ptr<IMimeEntity> root = mail.As<IMimeEntity>();
   const std::pair<const char*, std::u16string> fields[] = {
-      {"From", context.settings().address},
-      {"To", reply.recipient},
+      {"From", context.settings().address.text()},
+      {"To", reply.recipient.text()},
       {"Subject", context.strings().Text(u"ids_rcmderror")},
       {"Date", text::FromUtf8(text::MailDate(sys::Now()))},
       {"Message-ID", text::Format(u"<%s@%S>", id.substr(1, id.size() - 2), sys::HostName())},
@@ -61,7 +61,7 @@ com::Ptr<IMimeMessage> Compose(const CContext& context, DWORD library, const Rep
       {"Content-Type", u"multipart/alternative"},
   };
   for (const auto& [name, value] : fields) com::Check(root->SetHeader(name, value.c_str()));
-  context.log().Info("NotifyUser: To = %S, From = %S", reply.recipient, context.settings().address);
+  context.log().Info("NotifyUser: To = %S, From = %S", reply.recipient.text(), context.settings().address.text());
 
   const Content content = ContentOf(context, reply);
   com::Ptr<IMimeEntity> part;
@@ -74,7 +74,7 @@ com::Ptr<IMimeMessage> Compose(const CContext& context, DWORD library, const Rep
 }
 
 void SubmitToPickup(const CContext& context, IPickupSubmitter& submitter, IPropertyBag* command_mail,
-                    const std::u16string& recipient, IStream* mail) {
+                    const text::Address& recipient, IStream* mail) {
   com::Ptr<IPropertyBag> bag;
   if (const HRESULT result = CreatePropertyHolder(bag.Out()); FAILED(result)) {
     return context.log().Error("SubmitToPickup: failed to create PropertyBag[0x%X]", result);
@@ -92,8 +92,8 @@ void SubmitToPickup(const CContext& context, IPickupSubmitter& submitter, IPrope
     write(PSM_PROP_OPERATIONS_ADD_TICKET, LONG(0));
   }
   write(PSM_PROP_STREAMS_STREAM_TYPE, LONG(0));
-  write(PSM_PROP_RECIPIENTS_RECEIVERS, recipient);
-  write(PSM_PROP_RECIPIENTS_SENDER, context.settings().address);
+  write(PSM_PROP_RECIPIENTS_RECEIVERS, recipient.text());
+  write(PSM_PROP_RECIPIENTS_SENDER, context.settings().address.text());
   if (const HRESULT result = submitter.SubmitPickupStreamEx(bag.get(), mail); FAILED(result)) {
     context.log().Error("SubmitToPickup: PSM failed[0x%X]", result);
   }
@@ -102,7 +102,7 @@ void SubmitToPickup(const CContext& context, IPickupSubmitter& submitter, IPrope
 }  // namespace
 
 void SendReply(const CContext& context, const VARIANT* channels, IPropertyBag* bag, const Reply& reply) {
-  if (std::ranges::any_of(reply.recipient, [](char16_t c) { return c < u' ' || (c >= 0x7F && c < 0xA0); })) {
+  if (std::ranges::any_of(reply.recipient.text(), [](char16_t c) { return c < u' ' || (c >= 0x7F && c < 0xA0); })) {
     return context.log().Alert("NotifyUser: the recipient has a control character, ignoring");
   }
   const VARIANT& library = channels[QLCHAN_ORVELMIME_CONTEXT];

@@ -7,7 +7,7 @@
 namespace dirrobot {
 
 struct Reply {
-  const std::u16string& recipient;
+  const text::Address& recipient;
   const std::u16string& message;
   const Bodies& quoted;
 };

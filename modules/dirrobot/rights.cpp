@@ -19,11 +19,11 @@ constexpr struct {
 // Outside the message's turn, beside changes of the context's settings.
 class Lookup final : public framework::Questions {
  public:
-  Lookup(const CContext& context, com::Ptr<IUserLookups> users, std::u16string sender)
+  Lookup(const CContext& context, com::Ptr<IUserLookups> users, const text::Address& sender)
       : log_(context.log()),
         allowance_list_(context.settings().allowance_list),
         users_(std::move(users)),
-        sender_(std::move(sender)) {}
+        sender_(sender.text()) {}
 
   void Ask() override {
     try {
@@ -98,7 +98,7 @@ class Lookup final : public framework::Questions {
 }  // namespace
 
 std::optional<DWORD> RightsOf(const CContext& context, IPropertyBag* bag, const VARIANT& users,
-                              const std::u16string& sender) {
+                              const text::Address& sender) {
   if (context.settings().security_level <= 0) return kAllRights;
   if (const auto* const asked = framework::FindingsIn<Lookup>(bag)) return asked->rights;
   const auto lookups = com::Variant(users).Object<IUserLookups>();

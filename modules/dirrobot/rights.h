@@ -9,6 +9,6 @@ namespace dirrobot {
 // an entry. 0 when he cannot be looked up. Nothing yet when the engine is to ask a directory, and to call once more.
 // `users` is the engine's channel.
 std::optional<DWORD> RightsOf(const CContext& context, IPropertyBag* bag, const VARIANT& users,
-                              const std::u16string& sender);
+                              const text::Address& sender);
 
 }  // namespace dirrobot

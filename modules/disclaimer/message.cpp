@@ -193,14 +193,15 @@ void CMTAMMessage::ApplyDisclaimerRule(const std::u16string& entity) {
 
 bool CMTAMMessage::IsExcluded(const Rule& rule, const std::u16string& entity) const {
   const auto lists = [&](const std::u16string& object, std::u16string_view what) {
-    if (!rule.exclusions.contains(object)) return false;
+    if (!rule.Excludes(object)) return false;
     log_.Info(u"CMTAMMessage::PM,%s found in exclusion List, do not add disclaimer.", text::Format(what, object));
     return true;
   };
   log_.Info(u"CMTAMMessage::PM,Calling Find(),_bsExcFindCriteria[disclaimerid=%li]", rule.id);
   if (lists(entity, u"Group ID") || lists(sender_->user_id, u"User ID") ||
       (sender_->user && lists(AttributeOf(*sender_->user, u"mail"), u"Sender email address")) ||
-      std::ranges::any_of(recipients_, [&](const auto& recipient) { return lists(recipient, u"Recipient [%s]"); })) {
+      std::ranges::any_of(recipients_,
+                          [&](const auto& recipient) { return lists(recipient.text(), u"Recipient [%s]"); })) {
     return true;
   }
   log_.Info(u"CMTAMMessage::PM,ObjectID not found in exclusion List, add disclaimer if not already stamped.");

@@ -58,7 +58,7 @@ class CMTAMMessage {
   std::u16string id_ = u"N/A";
   bool is_local_ = false;
   std::optional<Sender> sender_;
-  std::vector<std::u16string> recipients_;
+  std::vector<text::Address> recipients_;
 
   com::Ptr<IMimeEntity> text_part_;
   std::vector<com::Ptr<IMimeEntity>> html_parts_;

@@ -21,6 +21,9 @@ enum EncodingSetting : LONG {
 
 constexpr std::u16string_view kManagerTag = u"[ad_manager]";
 
+// Of a user, a group, a domain or an address, however it is written.
+std::u16string KeyOf(std::u16string_view object);
+
 struct Rule {
   struct Form {
     std::u16string disclaimer;  // with its tags; lines end with CR LF
@@ -32,7 +35,9 @@ struct Rule {
   Position position;
   Form text;
   Form html;
-  std::unordered_set<std::u16string> exclusions = {};
+  std::unordered_set<std::u16string> exclusions = {};  // keys
+
+  bool Excludes(std::u16string_view object) const { return exclusions.contains(KeyOf(object)); }
 };
 
 class Rules {
@@ -42,13 +47,13 @@ class Rules {
 
   bool empty() const { return by_entity_.empty(); }
   bool name_managers() const;  // whether any disclaimer has the tag for the sender's manager
-  // The first rule of a user, a group or a domain, whatever the case of its letters; null without one.
+  // The first rule of a user, a group or a domain; null without one.
   const Rule* Find(std::u16string_view entity) const;
 
  private:
   void ReadExclusions(const com::Ptr<_Connection>& connection, const Log& log);
 
-  std::unordered_map<std::u16string, Rule> by_entity_;
+  std::unordered_map<std::u16string, Rule> by_entity_;  // by key
 };
 
 }  // namespace disclaimer

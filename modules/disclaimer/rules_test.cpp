@@ -33,7 +33,7 @@ TEST_F(RulesTest, TheSendersDomainChoosesTheRule) {
   SetRules({Top("example.org", "first"),
             Top("Example.org", "second"),
             Top("", "nobody's"),
-            Top("a\"<[b]", "odd"),
+            Top("a&[b]", "odd"),
             {.object = "example.net", .text = "nowhere", .position = 3},
             {.object = "example.edu"},
             {.object = "example.com", .text = "\n"},
@@ -53,7 +53,7 @@ TEST_F(RulesTest, TheSendersDomainChoosesTheRule) {
       {"ann@example.com", "written"},
       {"ann@x' OR object_id<>'", ""},
       {"ann@%", ""},
-      {"ann@a\"<[b]", "odd"},
+      {"ann@a&[b]", "odd"},
   };
   for (const auto& test : kCases) {
     EXPECT_EQ(Stamp("", test.sender), test.stamp) << test.sender;
@@ -62,9 +62,9 @@ TEST_F(RulesTest, TheSendersDomainChoosesTheRule) {
   EXPECT_EQ(Stamp("", "ann@example.org", std::vector<std::string>{"bob@localhost"}), "");
   EXPECT_EQ(Send(kHtml + "<body>", "ann@example.edu"), kHtml + "<body>");
 
-  const std::string page = Send(kHtml + "<body>", "ann@A\"<[b]");
-  EXPECT_EQ(page, kHtml + "<body>" + Marker("a&quot;&lt;&#91;b]"));
-  EXPECT_EQ(Send(page, "ann@a\"<[b]"), page);
+  const std::string page = Send(kHtml + "<body>", "ann@A&[b]");
+  EXPECT_EQ(page, kHtml + "<body>" + Marker("a&amp;&#91;b]"));
+  EXPECT_EQ(Send(page, "ann@a&[b]"), page);
 }
 
 TEST_F(RulesTest, TagsTakeTheirValuesFromTheMail) {
@@ -139,7 +139,7 @@ TEST_F(RulesTest, TheDirectoryBringsTheUserHerGroupsAndHerTitle) {
   const std::vector<std::string> recipients = {"bob@example.com", "eve@example.com"};
   const std::pair<std::string, bool> exclusions[] = {{id('b'), true},           {id('a'), true},
                                                      {"Ann@example.org", true}, {"eve@example.com", true},
-                                                     {id('c'), false},          {"Eve@example.com", false}};
+                                                     {id('c'), false},          {"Eve@example.com", true}};
   for (const auto& [object, suppresses] : exclusions) {
     std::vector<Row> changed = rules;
     changed[2].exclusions = {"other@example.com", object};

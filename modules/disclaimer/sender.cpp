@@ -1,7 +1,6 @@
 #include "modules/disclaimer/sender.h"
 
 #include "mta/envelope.h"
-#include "mta/local_domains.h"
 #include "mta/module.h"
 #include "mta/properties.h"
 #include "outside/userlocator/lookup_time.h"
@@ -49,11 +48,11 @@ class Resolver {
       return log_.Fail(
           u"CMTAMMessage::ResolveEntities,FAILED to recover SMTP MAIL FROM from property bag,HRESULT[0x%X]", result);
     }
-    if (FAILED(result = ReadEnvelopeText(array, {1}, &address_))) {
+    if (FAILED(result = ReadSender(array, &address_))) {
       return log_.Fail(u"CMTAMMessage::ResolveEntities,Failed to obtain SMTP MAIL FROM element,HRESULT[%lu/0x%X]",
                        result, result);
     }
-    log_.Info(u"CMTAMMessage::ResolveEntities,SMTP MAIL FROM[%s]", address_);
+    log_.Info(u"CMTAMMessage::ResolveEntities,SMTP MAIL FROM[%s]", address_.text());
     std::u16string type;
     if (FAILED(result = ReadEnvelopeText(array, {0}, &type))) {
       return log_.Fail(u"CMTAMMessage::ResolveEntities,Failed to obtain SMTP MAIL FROM TYPE element,HRESULT[%lu/0X%X]",
@@ -75,11 +74,11 @@ class Resolver {
 
   void ResolveDomain() {
     log_.Info(u"CMTAMMessage::ResolveEntities,Resolving domain.");
-    if (address_.find(u'@') == address_.npos) {
+    sender_.domain = address_.domain().text();
+    if (sender_.domain.empty()) {
       return log_.Warning(u"CMTAMMessage::ResolveEntities,Could not parse SMTP MAIL FROM[%s] to obtain sender domain",
-                          address_);
+                          address_.text());
     }
-    sender_.domain = DomainOf(address_);
     log_.Detail(u"CMTAMMessage::ResolveEntities,s_smtp_senderdomain[%s].", sender_.domain);
     resolved_ |= kDomain;
   }
@@ -96,14 +95,14 @@ class Resolver {
           u"HRESULT[%lu/0x%X]]",
           result, result);
     }
-    if (address_.empty() || address_ == u"<>") return;  // a delivery report
+    if (address_.empty()) return;  // a delivery report
     com::Ptr<IUserEntry> user;
     try {
-      com::CheckDescribed(lookups_->FindUser(kUserByAddress, address_.c_str(), user.Out()));
+      com::CheckDescribed(lookups_->FindUser(kUserByAddress, address_.text().c_str(), user.Out()));
       if (!user) return;
       sender_.user_id = IdOf(*user);
     } catch (const _com_error& error) {
-      return log_.Alert(u"CMTAMMessage::ResolveEntities,FindUser FAILED for [%s],HRESULT[0x%X],%s", address_,
+      return log_.Alert(u"CMTAMMessage::ResolveEntities,FindUser FAILED for [%s],HRESULT[0x%X],%s", address_.text(),
                         error.Error(), com::ReasonOf(error));
     }
     log_.Info(u"CMTAMMessage::ResolveEntities,SenderUID[%s].", sender_.user_id);
@@ -155,7 +154,7 @@ class Resolver {
   const Log& log_;
   const userlocator::LookupTime time_;
   com::Ptr<IUserLookups> lookups_;
-  std::u16string address_;
+  text::Address address_;
   Sender sender_;
   DWORD resolved_ = 0;
 };

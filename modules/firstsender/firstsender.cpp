@@ -3,12 +3,14 @@
 #include "modules/lists/address_list.h"
 #include "modules/lists/report_outcome.h"
 #include "platform/ado/look_up.h"
+#include "platform/ado/odd_addresses.h"
 
 namespace firstsender {
 namespace {
 
 constexpr DWORD kReason = 90001;  // for the data log
 constexpr LONG kSenderList = 5;
+constexpr char16_t kExceptions[] = u"firstsender_mimeexceptionlist";
 constexpr size_t kMostRecipients = 100;  // that are looked up among the exceptions
 
 // A property that earlier modules write, with the lines of the log for one that cannot be read and one that is absent.
@@ -127,7 +129,7 @@ bool Context::IsUnknownReport(IPropertyBag* bag) const {
 // A mail that names no recipient may have been meant for an exempt one.
 bool Context::IsExempt() {
   if (!has_exceptions_) return false;
-  const std::vector<std::u16string> recipients = message().MimeRecipients();
+  const std::vector<text::Address> recipients = message().MimeRecipients();
   if (recipients.empty()) {
     LogError(*this, u"Failed to retrieve MIME recipients");
     return true;
@@ -146,16 +148,19 @@ bool Context::IsExempt() {
 bool Context::HasException(lists::Addresses recipients) {
   std::u16string names = u"@1";
   for (size_t i = 2; i <= recipients.size(); ++i) names += text::Format(u",@%d", i);
-  const std::u16string query =
-      text::Format(u"SELECT entry FROM firstsender_mimeexceptionlist WHERE entry IN(%s)", names);
+  const std::u16string query = text::Format(u"SELECT entry FROM %s WHERE entry IN(%s)", kExceptions, names);
   LogInfo(*this, u"Query string: %s", query);
   std::vector<com::Variant> values;
-  for (const std::u16string& recipient : recipients) {
-    values.emplace_back(recipient);
+  for (const text::Address& recipient : recipients) {
+    values.emplace_back(recipient.text());
     LogInfo(*this, u"Command Name: @%d", values.size());
-    LogInfo(*this, u"Mime Recipient: %s", recipient);
+    LogInfo(*this, u"Mime Recipient: %s", recipient.text());
   }
-  return !ado::LookUp(db_config().GetConnection(), query, values)->Eof();
+  if (!ado::LookUp(db_config().GetConnection(), query, values)->Eof()) return true;
+  const std::u16string odd = text::Format(u"SELECT entry FROM %s WHERE %s", kExceptions, ado::IsWrittenOddly(u"entry"));
+  for (const auto rows = ado::LookUp(db_config().GetConnection(), odd, {}); !rows->Eof(); rows->MoveNext())
+    if (std::ranges::count(recipients, text::Address(rows->Field(u"entry").Text())) > 0) return true;
+  return false;
 }
 
 bool Context::IsNewSender(IPropertyBag* bag) const {
@@ -185,7 +190,7 @@ Mark Context::ReadMark(IPropertyBag* bag, const MarkName& name) const {
 
 std::vector<std::u16string> Context::NeutralList() {
   try {
-    return {lists::SenderOf(message())};
+    return {lists::SenderOf(message()).text()};
   } catch (const framework::HResultException&) {
     LogInfo(*this, u"Cannot get SMTP Sender");
     return {};

@@ -16,6 +16,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+using text::Address;
 
 class MessageTest : public testing::Test {
  protected:
@@ -55,18 +56,18 @@ class MessageTest : public testing::Test {
 
 TEST_F(MessageTest, HasAnEnvelope) {
   SetTexts(ORVEL_MTASMTP_SenderEmailAddress, {{2, 0}}, {u"1", u"Ann <ann@x>"});
-  SetTexts(ORVEL_MTASMTP_RecipientList, {{3, 0}, {2, 0}}, {u"1", u"0", u"1", u"<bob@x>", u"nobody", u"çy@x"});
+  SetTexts(ORVEL_MTASMTP_RecipientList, {{3, 0}, {2, 0}}, {u"1", u"0", u"1", u"<bob@x>", u"no body", u"çy@x"});
   com::Variant domain(u"mx.example.com");
   bag_->Write(ORVEL_MTAMSGPROPS_HELO_DOMAIN, &domain);
-  EXPECT_EQ(*message_.SmtpSender(), u"Ann <ann@x>");
-  EXPECT_THAT(message_.SmtpRecipients(), ElementsAre(u"bob@x", u"", u"çy@x"));
+  EXPECT_EQ(*message_.SmtpSender(), Address(u"ann@x"));
+  EXPECT_THAT(message_.SmtpRecipients(), ElementsAre(Address(u"bob@x"), Address(), Address(u"çy@x")));
   EXPECT_EQ(*message_.HeloDomain(), u"mx.example.com");
 
   // It was read once, and is read again for the next message.
   SetTexts(ORVEL_MTASMTP_SenderEmailAddress, {{2, 0}}, {u"1", u""});
-  EXPECT_EQ(*message_.SmtpSender(), u"Ann <ann@x>");
+  EXPECT_EQ(*message_.SmtpSender(), Address(u"ann@x"));
   message_.SetPropertyBag(bag_.get());
-  EXPECT_EQ(*message_.SmtpSender(), u"");
+  EXPECT_EQ(*message_.SmtpSender(), Address());
   message_.Clear();
   EXPECT_FALSE(message_.SmtpSender() || message_.HeloDomain());
   EXPECT_THAT(message_.SmtpRecipients(), IsEmpty());
@@ -121,13 +122,13 @@ TEST_F(MessageTest, JoinsTheTextsThatPeopleSee) {
 TEST_F(MessageTest, TakesWhatAnotherModuleHasWorkedOutUnlessTheMailHasChanged) {
   const auto look_at = [&](std::string_view mail) {
     Take(mail);
-    return std::vector{*message_.MimeFrom(), message_.MimeRecipients().at(0),
+    return std::vector{message_.MimeFrom()->text(), message_.MimeRecipients().at(0).text(),
                        framework::BodyText(message_.texts().at(0).get(), bag_.get()).Read()};
   };
   constexpr char kMail[] = "From: Ann <ann@x>\r\nTo: bob@x\r\n\r\nHello";
   EXPECT_THAT(look_at(kMail), ElementsAre(u"ann@x", u"bob@x", u"Hello"));
-  for (auto& [text, address] : sheet_->address_by_text) address = u"kept";
-  for (auto& [field, addresses] : sheet_->addresses_by_field) addresses = {u"kept"};
+  for (auto& [field, sender] : sheet_->sender_by_field) sender = Address(u"kept");
+  for (auto& [field, addresses] : sheet_->addresses_by_field) addresses = {Address(u"kept")};
   for (auto& [input, text] : sheet_->text_by_encoding_and_bytes) text = u"kept";
   EXPECT_THAT(look_at(kMail), testing::Each(u"kept"));
   EXPECT_THAT(look_at("From: eve@x\r\nTo: cy@x\r\n\r\nBye"), ElementsAre(u"eve@x", u"cy@x", u"Bye"));
@@ -153,27 +154,27 @@ TEST_F(MessageTest, SaysWhatTheEnvelopeLacks) {
   EXPECT_EQ(failure(sender), "The type does not match. [HResult: 0x80020005]");
   EXPECT_EQ(failure(recipients), "Failed to get upper bounds of recipients list [HResult: 0x80020005]");
   bag_->Write(ORVEL_MTASMTP_SenderEmailAddress, &nothing);
-  EXPECT_EQ(*message_.SmtpSender(), u"");
+  EXPECT_EQ(*message_.SmtpSender(), Address());
 }
 
 TEST_F(MessageTest, HasAMail) {
   Take(
       "From: Ann <ann@x>\r\nFrom: other@x\r\nSubject: =?utf-8?q?Gr=C3=BC=C3=9Fe?=\r\n"
       "To: \"B, C\" <b@x>, a@x\r\nTo: no@x\r\nBcc: a@x, Z@x\r\n\r\n");
-  EXPECT_EQ(*message_.MimeFrom(), u"ann@x");
+  EXPECT_EQ(*message_.MimeFrom(), Address(u"ann@x"));
   EXPECT_EQ(*message_.Subject(), u"Gr\u00FC\u00DFe");
-  EXPECT_THAT(message_.MimeRecipients(), ElementsAre(u"Z@x", u"a@x", u"b@x"));
+  EXPECT_THAT(message_.MimeRecipients(), ElementsAre(Address(u"a@x"), Address(u"b@x"), Address(u"Z@x")));
   EXPECT_TRUE(message_.MimeMessage<IMimeMessage>());
 
   // A name may say anything.
   Take("From: =?utf-8?q?24=22_<eve@x>?= <ann@x>\r\nTo: =?utf-8?b?PCwi?= <b@x>, =?utf-8?q?c=40x?=\r\n\r\n");
-  EXPECT_EQ(*message_.MimeFrom(), u"ann@x");
-  EXPECT_THAT(message_.MimeRecipients(), ElementsAre(u"b@x"));
+  EXPECT_EQ(*message_.MimeFrom(), Address(u"ann@x"));
+  EXPECT_THAT(message_.MimeRecipients(), ElementsAre(Address(u"b@x")));
   Take("From: =?utf-8?q?Ann_<ann=40x>?=\r\n\r\n");
-  EXPECT_EQ(*message_.MimeFrom(), u"ann@x");
+  EXPECT_EQ(*message_.MimeFrom(), Address(u"ann@x"));
 
   Take("\r\n");
-  EXPECT_EQ(*message_.MimeFrom(), u"");
+  EXPECT_EQ(*message_.MimeFrom(), Address());
   EXPECT_EQ(*message_.Subject(), u"");
   EXPECT_THAT(message_.MimeRecipients(), IsEmpty());
 

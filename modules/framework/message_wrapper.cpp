@@ -14,25 +14,19 @@
 namespace framework {
 namespace {
 
-std::u16string SenderIn(const std::u16string& text, const com::Ptr<Worksheet>& sheet) {
-  const auto parse = [&] { return text::SenderIn(text); };
-  if (!sheet || text.size() > Worksheet::kLongestInput) return parse();
-  return WorkOutOnce(&sheet->address_by_text, text, parse);
+text::Address SenderIn(const std::u16string& field, const com::Ptr<Worksheet>& sheet) {
+  const auto parse = [&] { return text::SenderIn(field); };
+  if (!sheet || field.size() > Worksheet::kLongestInput) return parse();
+  return WorkOutOnce(&sheet->sender_by_field, field, parse);
 }
 
-std::set<std::u16string> AddressesIn(const std::u16string& field, const com::Ptr<Worksheet>& sheet) {
+std::set<text::Address> AddressesIn(const std::u16string& field, const com::Ptr<Worksheet>& sheet) {
   const auto parse = [&] {
-    const std::vector<std::u16string> addresses = text::AddressesIn(field);
+    const std::vector<text::Address> addresses = text::AddressesIn(field);
     return std::set(addresses.begin(), addresses.end());
   };
   if (!sheet || field.size() > Worksheet::kLongestInput) return parse();
   return WorkOutOnce(&sheet->addresses_by_field, field, parse);
-}
-
-// The mail server also delivers to addresses that no header may hold, such as a,b@example.com.
-std::u16string RecipientOf(const std::u16string& text, const com::Ptr<Worksheet>& sheet) {
-  const bool is_bare = text.find(u'@') != text.npos && text.find_first_of(u" \t<>\"") == text.npos;
-  return is_bare ? text : SenderIn(text, sheet);
 }
 
 }  // namespace
@@ -52,8 +46,8 @@ void CMessageWrapper::Clear() {
   envelope_ = {};
 }
 
-const std::vector<std::u16string>& CMessageWrapper::SmtpRecipients() {
-  static const std::vector<std::u16string> kNone;
+const std::vector<text::Address>& CMessageWrapper::SmtpRecipients() {
+  static const std::vector<text::Address> kNone;
   constexpr char16_t kFunction[] = u"CMessageWrapper::SmtpRecipients";
   if (!envelope_.bag) return kNone;
   if (envelope_.recipients) return *envelope_.recipients;
@@ -61,16 +55,14 @@ const std::vector<std::u16string>& CMessageWrapper::SmtpRecipients() {
   com::Variant list;
   const HRESULT read = envelope_.bag->Read(ORVEL_MTASMTP_RecipientList, &list, nullptr);
   if (FAILED(read)) throw HResultException(read, kFunction);
-  std::vector<std::u16string> recipients;
+  std::vector<text::Address> recipients;
   const HRESULT result = ReadRecipients(list, &recipients);
   if (FAILED(result)) throw HResultException(u"Failed to get upper bounds of recipients list", result, kFunction);
-  const com::Ptr<Worksheet> sheet = Worksheet::In(bag());
-  for (std::u16string& address : recipients) address = RecipientOf(address, sheet);
   return envelope_.recipients.emplace(std::move(recipients));
 }
 
-const std::u16string* CMessageWrapper::SmtpSender() {
-  static const std::u16string kNone;
+const text::Address* CMessageWrapper::SmtpSender() {
+  static const text::Address kNobody;
   constexpr char16_t kFunction[] = u"CMessageWrapper::SmtpSender";
   if (!envelope_.bag) return nullptr;
   if (envelope_.sender) return &*envelope_.sender;
@@ -78,11 +70,11 @@ const std::u16string* CMessageWrapper::SmtpSender() {
   com::Variant pair;
   const HRESULT read = envelope_.bag->Read(ORVEL_MTASMTP_SenderEmailAddress, &pair, nullptr);
   if (FAILED(read)) throw HResultException(u"Failed to read sender email address property", read, kFunction);
-  if (pair.vt == VT_EMPTY) return &kNone;
-  std::u16string address;
-  const HRESULT result = ReadEnvelopeText(pair, {1}, &address);
+  if (pair.vt == VT_EMPTY) return &kNobody;
+  text::Address sender;
+  const HRESULT result = ReadSender(pair, &sender);
   if (FAILED(result)) throw HResultException(result, kFunction);
-  return &envelope_.sender.emplace(std::move(address));
+  return &envelope_.sender.emplace(std::move(sender));
 }
 
 const std::u16string* CMessageWrapper::HeloDomain() {
@@ -109,7 +101,7 @@ void* CMessageWrapper::QueryMessage(const IID& id) const {
   return object;
 }
 
-const std::u16string* CMessageWrapper::MimeFrom() {
+const text::Address* CMessageWrapper::MimeFrom() {
   if (!mail_.message) return nullptr;
   if (!mail_.from) mail_.from = SenderIn(FirstAddressText(&*MimeMessage(), "From"), Worksheet::In(bag()));
   return &*mail_.from;
@@ -121,7 +113,7 @@ const std::u16string* CMessageWrapper::Subject() {
   return &*mail_.subject;
 }
 
-std::vector<std::u16string> CMessageWrapper::MimeRecipients() {
+std::vector<text::Address> CMessageWrapper::MimeRecipients() {
   if (!mail_.message) return {};
   if (!mail_.recipients) ParseMimeAddresses();
   return {mail_.recipients->begin(), mail_.recipients->end()};
@@ -140,7 +132,7 @@ com::Ptr<IMimeEntity> CMessageWrapper::EmbeddedMessage() const {
 }
 
 void CMessageWrapper::ParseMimeAddresses() {
-  std::set<std::u16string> addresses;
+  std::set<text::Address> addresses;
   const auto mail = MimeMessage();
   for (const char* name : {"To", "Cc", "Bcc"}) {
     addresses.merge(AddressesIn(FirstAddressText(&*mail, name), Worksheet::In(bag())));

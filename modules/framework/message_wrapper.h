@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "mime/mimeobj/mimeobj.h"
+#include "platform/text/address.h"
 
 namespace framework {
 
@@ -18,22 +19,22 @@ class CMessageWrapper {
   void Clear();
   IPropertyBag* bag() const { return envelope_.bag.get(); }
 
-  // The envelope. Without a bag there are no recipients, and the texts are null. Failures are exceptions.
-  const std::vector<std::u16string>& SmtpRecipients();  // "" for one that is no address
-  const std::u16string* SmtpSender();
-  const std::u16string* HeloDomain();    // "" when it isn't known
-  const std::u16string* ConnectingIP();  // see ExtractConnectingIPW
+  // The envelope. Without a bag there are no recipients, and the others are null. Failures are exceptions.
+  const std::vector<text::Address>& SmtpRecipients();  // nobody for one that is no address
+  const text::Address* SmtpSender();                   // nobody for a bounce
+  const std::u16string* HeloDomain();                  // "" when it isn't known
+  const std::u16string* ConnectingIP();                // see ExtractConnectingIPW
 
   // The mail, as IMimeEntity or IMimeMessage; empty when there is none.
   template <class Interface = IMimeEntity>
   com::Ptr<Interface> MimeMessage() const {
     return com::Ptr<Interface>::Adopt(static_cast<Interface*>(QueryMessage(Interface::kId)));
   }
-  // The first field of that name: "" when there is none, null without a mail.
-  const std::u16string* MimeFrom();  // its address
+  // The first field of that name: empty when there is none, null without a mail.
+  const text::Address* MimeFrom();
   const std::u16string* Subject();
   // The addresses of the first To, Cc and Bcc field, each once.
-  std::vector<std::u16string> MimeRecipients();
+  std::vector<text::Address> MimeRecipients();
 
   // Whether the mail reports on the delivery of another one. Without a mail that is a COM error.
   bool IsDeliveryStatusReport() const;
@@ -52,17 +53,17 @@ class CMessageWrapper {
   };
   struct Mail {
     com::Ptr<IUnknown> message;
-    std::optional<std::u16string> from;
+    std::optional<text::Address> from;
     std::optional<std::u16string> subject;
-    std::optional<std::set<std::u16string>> recipients;
+    std::optional<std::set<text::Address>> recipients;
     std::optional<Bodies> bodies;
   };
   struct Envelope {
     com::Ptr<IPropertyBag> bag;
-    std::optional<std::u16string> sender;
+    std::optional<text::Address> sender;
     std::optional<std::u16string> helo_domain;
     std::optional<std::u16string> connecting_ip;
-    std::optional<std::vector<std::u16string>> recipients;
+    std::optional<std::vector<text::Address>> recipients;
   };
 
   void* QueryMessage(const IID& id) const;

@@ -28,8 +28,8 @@ bool Decision::AsksForRetry(IPropertyBag* bag, const VARIANT* channels) {
 
   sender_ = lists::SenderOf(context_.message());
   if (sender_.empty() || ip_.empty()) return false;
-  triplets_.SetSender(sender_);
-  LogInfo(context_, u"Triplet Sender e-mail address - [%s].", sender_);
+  triplets_.SetSender(sender_.Lower());
+  LogInfo(context_, u"Triplet Sender e-mail address - [%s].", sender_.Lower());
   triplets_.SetIP(ip_);
   LogInfo(context_, u"Triplet Remote Server IP - [%s].", ip_);
   LogInfo(context_, u"Number of Local Recipients - [%d].", recipients.size());
@@ -70,7 +70,7 @@ Decision::Addresses Decision::RecipientsOf(const VARIANT& domains) {
   LocalDomains local_domains;
   local_domains.Read(records);
   Addresses local = context_.message().SmtpRecipients();
-  std::erase_if(local, [&](const std::u16string& recipient) { return !local_domains.Has(recipient); });
+  std::erase_if(local, [&](const text::Address& recipient) { return !local_domains.Has(recipient); });
   return local;
 }
 
@@ -115,12 +115,12 @@ bool Decision::IsBypassed(std::string ip) {
 
 // New triplets are registered only when the message is refused: otherwise nobody sends it again.
 bool Decision::IsNotYetKnown(const Addresses& recipients) {
-  std::set<std::u16string> newcomers;
+  std::set<text::Address> newcomers;
   bool are_all_authorized = true;
   for (size_t i = 0; i < recipients.size(); ++i) {
     if (recipients[i].empty()) continue;  // no address, and no pass for the others
     LogInfo(context_, kLine);
-    LogInfo(context_, u"Triplet Recipient [%d] e-mail address - [%s]", i, recipients[i]);
+    LogInfo(context_, u"Triplet Recipient [%d] e-mail address - [%s]", i, recipients[i].text());
     const TripletState state = LookUp(recipients[i]);
     if (state == TripletState::kFailed) return false;
     if (state == TripletState::kAuthorized && !start_.needs_all_authorized) return false;
@@ -129,12 +129,12 @@ bool Decision::IsNotYetKnown(const Addresses& recipients) {
   }
   LogInfo(context_, kLine);
   return !are_all_authorized && std::all_of(newcomers.begin(), newcomers.end(),
-                                            [&](const std::u16string& recipient) { return Register(recipient); });
+                                            [&](const text::Address& recipient) { return Register(recipient); });
 }
 
 // The state afterwards: a pending triplet is blocked or has become authorised.
-TripletState Decision::LookUp(const std::u16string& recipient) {
-  triplets_.SetRecipient(recipient);
+TripletState Decision::LookUp(const text::Address& recipient) {
+  triplets_.SetRecipient(recipient.text());
   const TripletState state = triplets_.SearchTriplet();
   if (state == TripletState::kPending) return Authorize(recipient);
   if (state == TripletState::kAuthorized) {
@@ -147,7 +147,7 @@ TripletState Decision::LookUp(const std::u16string& recipient) {
   return state;
 }
 
-TripletState Decision::Authorize(const std::u16string& recipient) {
+TripletState Decision::Authorize(const text::Address& recipient) {
   status_ = u"ENTRY IN DB AND NOT AUTHORIZED";
   LogTriplet(u"Authorize triplet - [%s, %s, %s]", recipient);
   const TripletState state = triplets_.AuthorizeTriplet();
@@ -160,17 +160,17 @@ TripletState Decision::Authorize(const std::u16string& recipient) {
   return state;
 }
 
-bool Decision::Register(const std::u16string& recipient) {
+bool Decision::Register(const text::Address& recipient) {
   status_ = u"NEW ENTRY";
-  triplets_.SetRecipient(recipient);
+  triplets_.SetRecipient(recipient.text());
   LogTriplet(u"Register triplet - [%s, %s, %s]", recipient);
   const HRESULT result = triplets_.RegisterTriplet();
   if (FAILED(result)) LogError(context_, u"RegisterTriplet() failed, hr = [0x%X]", result);
   return SUCCEEDED(result);
 }
 
-void Decision::LogTriplet(const char16_t* line, const std::u16string& recipient) const {
-  LogInfo(context_, line, ip_, sender_, recipient);
+void Decision::LogTriplet(const char16_t* line, const text::Address& recipient) const {
+  LogInfo(context_, line, ip_, sender_.Lower(), recipient.text());
 }
 
 }  // namespace greylisting

@@ -17,7 +17,7 @@ class Decision {
   const char16_t* status() const { return status_; }  // of the last triplet
 
  private:
-  using Addresses = std::vector<std::u16string>;
+  using Addresses = std::vector<text::Address>;
 
   // Those for whom mail is kept here: senders on the way out are not delayed.
   Addresses LocalRecipients(IPropertyBag* bag, const VARIANT* channels);
@@ -25,10 +25,10 @@ class Decision {
 
   bool IsBypassed(std::string ip);
   bool IsNotYetKnown(const Addresses& recipients);
-  TripletState LookUp(const std::u16string& recipient);
-  TripletState Authorize(const std::u16string& recipient);
-  bool Register(const std::u16string& recipient);
-  void LogTriplet(const char16_t* line, const std::u16string& recipient) const;
+  TripletState LookUp(const text::Address& recipient);
+  TripletState Authorize(const text::Address& recipient);
+  bool Register(const text::Address& recipient);
+  void LogTriplet(const char16_t* line, const text::Address& recipient) const;
 
   framework::CModuleContext& context_;
   const StartSettings& start_;
@@ -36,7 +36,8 @@ class Decision {
   const HostedPerimeters& hosted_;
   CGreyListing& triplets_;
 
-  std::u16string ip_, sender_;
+  std::u16string ip_;
+  text::Address sender_;
   const char16_t* status_ = u"";
 };
 

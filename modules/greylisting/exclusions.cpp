@@ -29,7 +29,7 @@ CExclusions::CExclusions(framework::CModuleContext& context) : context_(context)
 void CExclusions::Add(const std::u16string& entry, LONG type) {
   if (type == kIPEntry) AddIPEntry(text::ToAnsi(entry), &ips_);
   for (ExclusionGroup* const group : {&senders_, &recipients_}) {
-    if (group->type == type) lists::AddEntry(context_, entry, group);
+    if (group->type == type) lists::AddEntry(context_, PlainEntry(entry), group);
   }
 }
 

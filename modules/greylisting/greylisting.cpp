@@ -147,7 +147,7 @@ bool Context::ProcessMessage(IPropertyBag* bag, VARIANT* channels, framework::Mo
   if (asks_for_retry) {
     verdict->reason_id = kReason;
     verdict->neutral_list_type = kSenderList;
-    verdict->neutral_list = {lists::SenderOf(message())};
+    verdict->neutral_list = {lists::SenderOf(message()).text()};
     module().LoadReportString(&verdict->block_report, u"m_greylist", u"ids_greylist_retried");
   }
   return asks_for_retry;

@@ -12,6 +12,7 @@
 #include "platform/system/path.h"
 #include "platform/system/registry.h"
 #include "platform/system/sqlite.h"
+#include "platform/testing/address_spellings.h"
 #include "platform/testing/dns_server.h"
 #include "platform/text/convert.h"
 
@@ -201,7 +202,7 @@ TEST_F(GreylistingTest, IsNotPassedByOddRecipients) {
 // Each way around greylisting takes effect with the next refresh, and the log names it.
 TEST_F(GreylistingTest, LetsPassWhomTheConfigurationNames) {
   Start();
-  const Contact contact = {.ip = "192.0.2.7", .sender = "o'neil%\"x@example.com"};
+  const Contact contact = {.ip = "192.0.2.7", .sender = "o'neil%x@example.com"};
   EXPECT_TRUE(IsDelayed(contact));
   const struct {
     const char16_t* statement;
@@ -211,7 +212,7 @@ TEST_F(GreylistingTest, LetsPassWhomTheConfigurationNames) {
       {u"UPDATE edt SET greylist = 0", u"UPDATE edt SET greylist = 1", "Greylisting is disabled."},
       {u"INSERT INTO ipallow (ip, mask) VALUES ('192.0.2.0', '255.255.255.0')", u"DELETE FROM ipallow",
        "IP found in whitelist exclusion list, Bypass greylist."},
-      {u"INSERT INTO antispam2_whitelist (entry, type) VALUES ('o''neil%\"x@example.com', 3)",
+      {u"INSERT INTO antispam2_whitelist (entry, type) VALUES ('o''neil%x@example.com', 3)",
        u"DELETE FROM antispam2_whitelist", "Email found in whitelist exclusion list, Bypass greylist."},
       {u"INSERT INTO antispam2_whitelist (entry, type) VALUES ('b?b@*', 4)", u"DELETE FROM antispam2_whitelist",
        "[ALLToWhitelist] 'bob@localhost' is whitelisted"},
@@ -233,7 +234,7 @@ TEST_F(GreylistingTest, LetsPassWhomTheConfigurationNames) {
     EXPECT_TRUE(IsDelayed(contact)) << c.line;
   }
 
-  scene_.Execute("autoallow.mdb", u"INSERT INTO autoallow (entry) VALUES ('O''Neil%\"x@example.com')");
+  scene_.Execute("autoallow.mdb", u"INSERT INTO autoallow (entry) VALUES ('O''Neil%x@example.com')");
   EXPECT_FALSE(IsDelayed(contact));
   Set(u"UPDATE GREYLISTING SET UseEmailWhitelist = 0");
   Set(u"INSERT INTO perimetersmtpservers (ip) VALUES ('192.0.2.7')");
@@ -251,6 +252,22 @@ TEST_F(GreylistingTest, ComparesAnAddressWithoutItsZone) {
   EXPECT_TRUE(IsDelayed({.ip = "fe80::2%11"}));
   EXPECT_EQ(Sql("SELECT count(*) FROM Temp_Triplets WHERE IP = 'fe80::2%11'"), 1);
   EXPECT_TRUE(IsDelayed({.ip = "192.0.2.1"}));  // an entry without a mask is none
+}
+
+TEST_F(GreylistingTest, KnowsAnExceptionHoweverItIsWritten) {
+  std::vector<std::string> entries(std::begin(testing_support::kAddressSpellings),
+                                   std::end(testing_support::kAddressSpellings));
+  entries.insert(entries.end(), std::begin(testing_support::kPatternSpellings),
+                 std::end(testing_support::kPatternSpellings));
+  entries.push_back("bücher.example");
+  Start();
+  for (const std::string& entry : entries) {
+    Set(u"DELETE FROM GREYLISTING_EXCLUSIONS");
+    Set(text::FromUtf8("INSERT INTO GREYLISTING_EXCLUSIONS (String, Type) VALUES ('" + entry + "', 1)"));
+    Refresh();
+    EXPECT_FALSE(IsDelayed({.sender = testing_support::kPlainAddress})) << entry;
+    EXPECT_TRUE(IsDelayed()) << entry;
+  }
 }
 
 TEST_F(GreylistingTest, KeepsItsSettingsWhileTheNewOnesCannotBeRead) {

@@ -29,11 +29,11 @@ bool CDomainWhitelist::IsWhitelisted(bool smtp_only) const {
     LogWarning(context_, u"Autoallow & Whitelist are both disabled, cannot be checked for exclusions");
     return false;
   }
-  const std::vector<std::u16string> sender = {SenderOf(context_.message())};
+  const std::vector<text::Address> sender = {SenderOf(context_.message())};
   if (!smtp_only && IsAutoAllowed(sender[0])) return true;
   LogInfo(context_, u"Checking against manual whitelists ...");
-  const std::vector<std::u16string>& recipients = context_.message().SmtpRecipients();
-  const auto is_in = [&](ListType type, const std::vector<std::u16string>& addresses) {
+  const std::vector<text::Address>& recipients = context_.message().SmtpRecipients();
+  const auto is_in = [&](ListType type, const std::vector<text::Address>& addresses) {
     const EntryQuery query = {text::Format(u"SELECT id FROM %s WHERE type=%d AND entry", kWhitelist, type)};
     return IsListed(context_, lists_[type], &query, kWhitelisted, addresses);
   };
@@ -41,8 +41,8 @@ bool CDomainWhitelist::IsWhitelisted(bool smtp_only) const {
   return is_in(kSmtpFrom, sender) || is_in(kSmtpTo, recipients) || is_in(kAllTo, recipients) || is_in(kAllFrom, sender);
 }
 
-bool CDomainWhitelist::IsAutoAllowed(const std::u16string& sender) const {
-  LogInfo(context_, u"Checking [%s] against Autoallow ...", sender);
+bool CDomainWhitelist::IsAutoAllowed(const text::Address& sender) const {
+  LogInfo(context_, u"Checking [%s] against Autoallow ...", sender.text());
   return auto_allow_.Has(sender);
 }
 

@@ -17,7 +17,7 @@ class CDomainWhitelist {
   bool IsWhitelisted(bool smtp_only) const;
 
  private:
-  bool IsAutoAllowed(const std::u16string& sender) const;
+  bool IsAutoAllowed(const text::Address& sender) const;
 
   framework::CModuleContext& context_;
   lists::AutoAllowDatabase& auto_allow_;

@@ -13,22 +13,19 @@
 namespace hdrcheck {
 namespace {
 
-std::u16string_view LocalPart(std::u16string_view address) {
-  return address.substr(0, address.rfind(u'@'));
-}
-
 bool RunEmptyFromCheck(const IJobInfo& job) {
-  const std::u16string& sender = job.engine.message().sender;
+  const CheckedMessage& message = job.engine.message();
+  const bool is_valid = !message.sender.empty() && !message.has_odd_sender;
   job.Info(u"[ID:%2.2d] Number of MIME Senders: %d", 1);  // of several From fields the first counts
-  job.Info(sender.empty() ? u"[ID:%2.2d] No valid MIME Sender found" : u"[ID:%2.2d] Valid MIME Sender found");
-  return sender.empty();
+  job.Info(is_valid ? u"[ID:%2.2d] Valid MIME Sender found" : u"[ID:%2.2d] No valid MIME Sender found");
+  return !is_valid;
 }
 
 bool RunMalformedAddressCheck(const IJobInfo& job) {
   constexpr std::u16string_view kLocal = u"abcdefghijklmnopqrstuvwxyz1234567890.!#$%&'*+-/=?^_`{|}~@";
   constexpr std::u16string_view kDomain = u"abcdefghijklmnopqrstuvwxyz1234567890.-";
   constexpr int kMostDots = 15;
-  const std::u16string& sender = job.engine.message().sender;
+  const std::u16string& sender = job.engine.message().sender.text();
   job.Info(u"[ID:%2.2d] Checking for malformed email format: %s", sender);
 
   int dots = 0;
@@ -69,9 +66,9 @@ bool RunMalformedAddressCheck(const IJobInfo& job) {
 }
 
 bool RunDigitsCheck(const IJobInfo& job) {
-  const std::u16string& sender = job.engine.message().sender;
-  job.Info(u"[ID:%2.2d] Checking email for numeric characters: %s", sender);
-  const std::u16string_view local = LocalPart(sender);
+  const text::Address& sender = job.engine.message().sender;
+  job.Info(u"[ID:%2.2d] Checking email for numeric characters: %s", sender.text());
+  const std::u16string_view local = sender.local();
   const size_t digits = size_t(std::count_if(local.begin(), local.end(), text::IsDigit<char16_t>));
   job.Info(u"[ID:%2.2d] Digits found in email address: %d", digits);
   return digits > job.setting.limit;
@@ -101,22 +98,19 @@ bool IsAddressedHere(const IJobInfo& job) {
 }
 
 bool RunMatchingToCheck(const IJobInfo& job) {
-  const std::vector<std::u16string>& in_envelope = job.engine.context().message().SmtpRecipients();
-  const std::vector<std::u16string>& in_mail = job.engine.message().recipients;
+  const std::vector<text::Address>& in_envelope = job.engine.context().message().SmtpRecipients();
+  const std::vector<text::Address>& in_mail = job.engine.message().recipients;
   job.Info(u"[ID:%2.2d] Checking [%d] SMTP and [%d] MIME recipients ", in_envelope.size(), in_mail.size());
   if (in_envelope.empty() || in_mail.empty()) {
     job.Info(u"[ID:%2.2d] Neither SMTP [%d] nor MIME [%d] can have zero recipients ", in_envelope.size(),
              in_mail.size());
     return true;
   }
-  std::unordered_set<std::u16string> receivers;
-  for (const std::u16string& address : in_envelope) receivers.insert(text::FoldCase(address));
-  for (const std::u16string& address : in_mail) {
+  const std::unordered_set<text::Address> receivers(in_envelope.begin(), in_envelope.end());
+  for (const text::Address& address : in_mail) {
     if (job.IsDecided()) return false;
-    if (address.find(u'@') == address.npos) continue;
-    if (!job.engine.settings().local_domains.HasDomain(DomainOf(address))) continue;
-    if (receivers.contains(text::FoldCase(address))) continue;
-    job.Info(u"[ID:%2.2d] Email address [%s] found in MIME but not in SMTP TO", address);
+    if (!job.engine.settings().local_domains.Has(address.domain()) || receivers.contains(address)) continue;
+    job.Info(u"[ID:%2.2d] Email address [%s] found in MIME but not in SMTP TO", address.text());
     return true;
   }
   return false;
@@ -126,13 +120,13 @@ bool RunMatchingToCheck(const IJobInfo& job) {
 bool IsExcluded(const IJobInfo& job) {
   constexpr char16_t kQuery[] = u"SELECT mime_email FROM antispam2_recinsubjex";
   try {
-    std::unordered_set<std::u16string> excluded;
+    std::unordered_set<text::Address> excluded;
     for (const auto rows = job.engine.context().db_config().GetConnection()->Execute(kQuery); !rows->Eof();
          rows->MoveNext())
-      excluded.insert(text::FoldCase(rows->Field(u"mime_email").Text()));
-    for (const std::u16string& address : job.engine.message().recipients) {
-      if (!excluded.contains(text::FoldCase(address))) continue;
-      job.Info(u"[ID:%2.2d] Recipient [%s] excluded - skipping check", address);
+      excluded.emplace(rows->Field(u"mime_email").Text());
+    for (const text::Address& address : job.engine.message().recipients) {
+      if (!excluded.contains(address)) continue;
+      job.Info(u"[ID:%2.2d] Recipient [%s] excluded - skipping check", address.text());
       return true;
     }
   } catch (const _com_error& error) {
@@ -145,11 +139,11 @@ bool IsExcluded(const IJobInfo& job) {
 
 // The recipient whose name stands in the subject, or null. Names of one length are sought all at once, so that a long
 // list of recipients does not hold up the mail.
-const std::u16string* FindNamedRecipient(const std::vector<std::u16string>& recipients, std::u16string_view subject) {
+const text::Address* FindNamedRecipient(const std::vector<text::Address>& recipients, std::u16string_view subject) {
   constexpr size_t kLongestName = 64;  // that a mailbox can have
   std::vector<std::u16string> names;
-  for (const std::u16string& address : recipients) names.push_back(text::ToLower(LocalPart(address)));
-  std::map<size_t, std::unordered_map<std::u16string_view, const std::u16string*>> by_length;
+  for (const text::Address& address : recipients) names.push_back(text::ToLower(address.local()));
+  std::map<size_t, std::unordered_map<std::u16string_view, const text::Address*>> by_length;
   for (size_t i = 0; i < names.size(); ++i) by_length[names[i].size()].emplace(names[i], &recipients[i]);
   for (const auto& [length, owners] : by_length) {
     if (length == 0 || length > kLongestName) continue;
@@ -164,9 +158,9 @@ const std::u16string* FindNamedRecipient(const std::vector<std::u16string>& reci
 // The database is asked last: few mails come that far.
 bool RunRecipientInSubjectCheck(const IJobInfo& job) {
   const std::u16string subject = text::ToLower(job.engine.message().subject);
-  const std::u16string* const address = FindNamedRecipient(job.engine.message().recipients, subject);
+  const text::Address* const address = FindNamedRecipient(job.engine.message().recipients, subject);
   if (!address || IsExcluded(job)) return false;
-  job.Info(u"[ID:%2.2d] Local part of recipient [%s] found in subject [%s]", *address, subject);
+  job.Info(u"[ID:%2.2d] Local part of recipient [%s] found in subject [%s]", address->text(), subject);
   return true;
 }
 

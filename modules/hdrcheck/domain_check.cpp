@@ -1,12 +1,11 @@
 // The test of the sender's domain, as name servers tell of it.
 #include "modules/hdrcheck/checks.h"
 #include "platform/net/dns.h"
-#include "platform/text/convert.h"
 
 namespace hdrcheck {
 
-DomainLookup::DomainLookup(const std::u16string& sender, const std::string& its_server)
-    : domain(text::ToAnsi(DomainOf(sender))), server(its_server) {}
+DomainLookup::DomainLookup(const text::Domain& of_sender, const std::string& its_server)
+    : domain(of_sender.utf8()), server(its_server) {}
 
 void DomainLookup::Ask() {
   for (const net::DnsType type : {net::DnsType::kA, net::DnsType::kMx, net::DnsType::kAaaa}) {

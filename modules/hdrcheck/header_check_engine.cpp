@@ -6,6 +6,7 @@
 #include "platform/com/stream.h"
 #include "platform/system/threads.h"
 #include "platform/text/compare.h"
+#include "platform/text/mail_address.h"
 
 namespace hdrcheck {
 
@@ -55,7 +56,8 @@ const IJobInfo* HeaderCheckEngine::Process(IPropertyBag* bag) {
   if (needs_of_all & kAnswers) {
     message_.domain = framework::FindingsIn<DomainLookup>(bag);
     if (!message_.domain) {
-      framework::LeaveQuestions(bag, com::Make<DomainLookup>(*context_.message().MimeFrom(), settings_.dns_server));
+      const text::Domain domain = context_.message().MimeFrom()->domain();
+      framework::LeaveQuestions(bag, com::Make<DomainLookup>(domain, settings_.dns_server));
       return nullptr;
     }
   }
@@ -107,7 +109,10 @@ void HeaderCheckEngine::Read(int needs) {
   if (needs & kTexts) needs |= kParts;
   needs &= ~message_.read;
   message_.read |= needs;
-  if (needs & kSender) message_.sender = *context_.message().MimeFrom();
+  if (needs & kSender) {
+    message_.sender = *context_.message().MimeFrom();
+    message_.has_odd_sender = text::HasBlanksInSender(FirstAddressText(message_.mail.get(), "From"));
+  }
   if (needs & kRecipients) message_.recipients = context_.message().MimeRecipients();
   if (needs & kSubject) message_.subject = *context_.message().Subject();
   if (needs & kParts) FindBodies(message_.mail);

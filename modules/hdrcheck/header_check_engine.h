@@ -70,7 +70,7 @@ struct CheckSettings {
 
 // Whether the domain of a mail's sender exists, as name servers tell.
 struct DomainLookup final : framework::Questions {
-  DomainLookup(const std::u16string& sender, const std::string& its_server);
+  DomainLookup(const text::Domain& of_sender, const std::string& its_server);
   void Ask() override;
 
   const std::string domain;
@@ -83,9 +83,10 @@ struct CheckedMessage {
   int read = kNothing;  // bits of Need: what stands below
   IPropertyBag* bag = nullptr;
   com::Ptr<IMimeEntity> mail;
-  std::u16string sender;
+  text::Address sender;
+  bool has_odd_sender = false;  // with blanks that no mail program writes
   const DomainLookup* domain = nullptr;
-  std::vector<std::u16string> recipients;
+  std::vector<text::Address> recipients;
   std::u16string subject;
   com::Ptr<IMimeEntity> text_part, html_part;
   std::string text_body, html_body;

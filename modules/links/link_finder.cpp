@@ -8,8 +8,8 @@
 
 #include "outside/htmlreader/html_reader.h"
 #include "platform/net/url.h"
+#include "platform/text/address.h"
 #include "platform/text/compare.h"
-#include "platform/text/domain.h"
 
 namespace links {
 namespace {
@@ -74,7 +74,8 @@ std::u16string AsFollowed(std::u16string_view address) {
       u'_');
   std::u16string rest(address.substr(authority.size()));
   if (rest.starts_with(u'\\')) rest[0] = u'/';
-  return std::u16string(scheme) + u"://" + account + text::AsciiDomain(authority.substr(host)) + rest;
+  const text::Domain name(authority.substr(host));
+  return std::u16string(scheme) + u"://" + account + name.text() + rest;
 }
 
 // A page may call a link by the end of its address only, which then begins like its base; without one, "//host/" is

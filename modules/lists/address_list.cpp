@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/ado/odd_addresses.h"
+
 namespace lists {
 namespace {
 
@@ -11,12 +13,12 @@ bool HasAnyOfBatch(const framework::OrvelQlDbConfig& database, const EntryQuery&
   const bool is_shown = database.logger().is_enabled();
   std::u16string shown, marks;
   std::vector<com::Variant> values;
-  for (const std::u16string& address : addresses) {
+  for (const text::Address& address : addresses) {
     if (address.empty()) continue;
     const char16_t* const separator = values.empty() ? u"" : u",";
-    if (is_shown) shown.append(separator).append(u"'").append(query.escape(address)).append(u"'");
+    if (is_shown) shown.append(separator).append(u"'").append(query.escape(address.text())).append(u"'");
     marks.append(separator).append(u"?");
-    values.emplace_back(address);
+    values.emplace_back(address.text());
   }
   if (values.empty()) return false;
   const auto statement = [&](const std::u16string& list) { return query.start + u" IN (" + list + u")"; };
@@ -26,14 +28,14 @@ bool HasAnyOfBatch(const framework::OrvelQlDbConfig& database, const EntryQuery&
 
 }  // namespace
 
-std::u16string SenderOf(framework::CMessageWrapper& message) {
-  const std::u16string* const sender = message.SmtpSender();
-  return sender && *sender != u"<>" ? *sender : std::u16string();
+text::Address SenderOf(framework::CMessageWrapper& message) {
+  const text::Address* const sender = message.SmtpSender();
+  return sender ? *sender : text::Address();
 }
 
-std::u16string MimeSenderOf(framework::CMessageWrapper& message) {
-  const std::u16string* const sender = message.MimeFrom();
-  return sender ? *sender : std::u16string();
+text::Address MimeSenderOf(framework::CMessageWrapper& message) {
+  const text::Address* const sender = message.MimeFrom();
+  return sender ? *sender : text::Address();
 }
 
 EntryQuery QueryOfType(const char16_t* table, ListType type) {
@@ -58,9 +60,9 @@ bool IsListed(framework::CModuleContext& context, const ExclusionGroup& group, c
     return true;
   }
   LogInfo(context, u"[%s] Executing Wildcard check [%d]...", group.name, addresses.size());
-  for (const std::u16string& address : addresses) {
-    if (!group.patterns.IsMatch(address)) continue;
-    LogInfo(context, wording.found, group.name, address);
+  for (const text::Address& address : addresses) {
+    if (!group.patterns.IsMatch(address.text())) continue;
+    LogInfo(context, wording.found, group.name, address.text());
     return true;
   }
   LogInfo(context, wording.not_found, group.name);
@@ -76,14 +78,18 @@ void AddEntry(const framework::CModuleContext& context, const std::u16string& en
 }
 
 com::Ptr<_Recordset> QueryWildcards(framework::CModuleContext& context, const char16_t* table) {
-  return context.db_config().Query(u"SELECT entry,type FROM %s WHERE entry LIKE '%%[*?]%%'", table);
+  const std::u16string query = u"SELECT entry,type FROM %s WHERE entry LIKE '%%[*?]%%' OR %s";
+  return context.db_config().Query(query, table, ado::IsWrittenOddly(u"entry"));
 }
 
 bool ReadWildcards(const framework::CModuleContext& context, _Recordset& records, const char16_t* function,
                    const UseEntry& use) {
   return ReadRows(context, records, function, [&](_Recordset& record) {
     const LONG type = record.Field(u"type").Number(kListTypes);
-    if (type >= 0 && type < kListTypes) use(record.Field(u"entry").Text(), ListType(type));
+    if (type < 0 || type >= kListTypes) return;
+    const std::u16string entry = record.Field(u"entry").Text();
+    const bool is_pattern = entry.find_first_of(u"*?") != entry.npos;
+    use((is_pattern ? u"" : u"^") + PlainEntry(entry), ListType(type));
   });
 }
 

@@ -1,5 +1,5 @@
 // Lists of addresses in a table that holds several kinds of them. Plain entries are looked up in the database, and so
-// count at once; only those with wildcards are kept in memory.
+// count at once; only those with wildcards and odd spellings are kept in memory.
 #pragma once
 
 #include <span>
@@ -12,11 +12,11 @@
 
 namespace lists {
 
-using Addresses = std::span<const std::u16string>;
+using Addresses = std::span<const text::Address>;
 
-// A message's senders; "" for one that it lacks, as a bounce's envelope does.
-std::u16string SenderOf(framework::CMessageWrapper& message);
-std::u16string MimeSenderOf(framework::CMessageWrapper& message);
+// A message's senders; nobody for one that it lacks, as a bounce's envelope does.
+text::Address SenderOf(framework::CMessageWrapper& message);
+text::Address MimeSenderOf(framework::CMessageWrapper& message);
 
 // A look-up of addresses among plain entries.
 struct EntryQuery {
@@ -27,7 +27,7 @@ struct EntryQuery {
 // For the entries of a type from kMimeTo to kSmtpFrom, and those of the type that includes it.
 EntryQuery QueryOfType(const char16_t* table, ListType type);
 
-// Whether it finds one of the addresses, of which there may be any number. An empty one is never found.
+// Whether it finds one of the addresses, of which there may be any number. Nobody is never found.
 bool HasAnyOf(const framework::OrvelQlDbConfig& database, const EntryQuery& query, Addresses addresses);
 
 // The last lines of the log for a list's wildcards.
@@ -54,7 +54,8 @@ bool ReadRows(const framework::CModuleContext& context, _Recordset& records, con
   }
 }
 
-// The rows of the whitelist or the blacklist that have wildcards, and a walk through those of them that have a type.
+// The rows of the whitelist or the blacklist that no look-up finds, and a walk through those of them that have a type:
+// entries with wildcards, and addresses that somebody has stored in another form than mail has.
 com::Ptr<_Recordset> QueryWildcards(framework::CModuleContext& context, const char16_t* table);
 using UseEntry = std::function<void(const std::u16string& entry, ListType type)>;
 bool ReadWildcards(const framework::CModuleContext& context, _Recordset& records, const char16_t* function,

@@ -1,14 +1,10 @@
 #include "modules/lists/auto_allow_database.h"
 
-#include <algorithm>
-
 #include "modules/framework/text.h"
-#include "platform/ado/like_pattern.h"
 #include "platform/ado/locked_error.h"
 #include "platform/ado/open_file.h"
 #include "platform/system/clock.h"
 #include "platform/system/path.h"
-#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
 namespace lists {
@@ -55,9 +51,10 @@ void AutoAllowDatabase::SetPatience(bool is_patient) {
   is_patient_ = is_patient;
 }
 
-bool AutoAllowDatabase::Has(const std::u16string& address) {
+bool AutoAllowDatabase::Has(const text::Address& address) {
   return !address.empty() && Use([&] {
-    return !database_.QueryValues(u"SELECT TOP 1 id FROM autoallow WHERE entry = ?", {com::Variant(address)})->Eof();
+    return !database_.QueryValues(u"SELECT TOP 1 id FROM autoallow WHERE entry = ?", {com::Variant(address.text())})
+                ->Eof();
   });
 }
 
@@ -67,15 +64,12 @@ bool AutoAllowDatabase::HasAnyOf(Addresses addresses, const char16_t* line) {
   });
 }
 
-// It reads the whole table. LIKE knows the case of every script, and takes several times as long as a plain search.
-bool AutoAllowDatabase::HasAnyIn(std::u16string_view domain) {
-  const std::u16string end = u"@" + std::u16string(domain);
-  const bool is_ascii = std::ranges::all_of(end, [](char16_t c) { return c < 0x80; });
+// It reads the whole table.
+bool AutoAllowDatabase::HasAnyIn(const text::Domain& domain) {
+  const std::u16string end = u"@" + domain.text();
   const std::u16string statement =
-      is_ascii ? text::Format(u"SELECT TOP 1 id FROM autoallow WHERE lower(substr(entry, %d)) = ?", -LONG(end.size()))
-               : u"SELECT TOP 1 id FROM autoallow WHERE entry like ?";
-  const com::Variant value(is_ascii ? text::ToLowerAscii(end) : u"%" + ado::PlainPattern(end));
-  return !domain.empty() && Use([&] { return !database_.QueryValues(statement, {value})->Eof(); });
+      text::Format(u"SELECT TOP 1 id FROM autoallow WHERE lower(substr(entry, %d)) = ?", -LONG(end.size()));
+  return !domain.empty() && Use([&] { return !database_.QueryValues(statement, {com::Variant(end)})->Eof(); });
 }
 
 void AutoAllowDatabase::Change(const std::function<void(const com::Ptr<_Connection>&)>& write) {

@@ -15,10 +15,10 @@ class AutoAllowDatabase {
   void Open();
   bool is_usable() const { return is_open() || locked_at_; }
 
-  // A failure of these is an HResultException. An empty text finds nothing.
-  bool Has(const std::u16string& address);
+  // A failure of these is an HResultException. Nobody and no domain are never found.
+  bool Has(const text::Address& address);
   bool HasAnyOf(Addresses addresses, const char16_t* line);  // which shows the statement in the log
-  bool HasAnyIn(std::u16string_view domain);                 // not in its subdomains
+  bool HasAnyIn(const text::Domain& domain);                 // not in its subdomains
 
   // Lends the connection to a writer, whose failures pass.
   void Change(const std::function<void(const com::Ptr<_Connection>&)>& write);

@@ -21,10 +21,10 @@ framework::CMessageWrapper MessageIn(IPropertyBag* bag) {
 
 void EarlyLookUps::AskFor(IPropertyBag* bag, const char16_t* table) {
   framework::CMessageWrapper message = MessageIn(bag);
-  const std::pair<ListType, std::vector<std::u16string>> kinds[] = {{kMimeTo, message.MimeRecipients()},
-                                                                    {kMimeFrom, {MimeSenderOf(message)}},
-                                                                    {kSmtpTo, message.SmtpRecipients()},
-                                                                    {kSmtpFrom, {SenderOf(message)}}};
+  const std::pair<ListType, std::vector<text::Address>> kinds[] = {{kMimeTo, message.MimeRecipients()},
+                                                                   {kMimeFrom, {MimeSenderOf(message)}},
+                                                                   {kSmtpTo, message.SmtpRecipients()},
+                                                                   {kSmtpFrom, {SenderOf(message)}}};
   const std::lock_guard hold(lock_);
   if (!configuration_) configuration_.emplace(silent_, ado::OpenConfiguration());
   for (const auto& [type, addresses] : kinds) {
@@ -34,7 +34,7 @@ void EarlyLookUps::AskFor(IPropertyBag* bag, const char16_t* table) {
 
 void EarlyLookUps::AskForLearnt(IPropertyBag* bag) {
   framework::CMessageWrapper message = MessageIn(bag);
-  const std::u16string sender = MimeSenderOf(message);
+  const text::Address sender = MimeSenderOf(message);
   const std::lock_guard hold(lock_);
   if (!auto_allow_.is_usable()) auto_allow_.Open();
   auto_allow_.Has(sender);

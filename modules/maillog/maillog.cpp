@@ -12,7 +12,6 @@
 #include "mta/worksheet.h"
 #include "platform/com/activation.h"
 #include "platform/com/stream.h"
-#include "platform/text/compare.h"
 
 namespace maillog {
 namespace {
@@ -85,8 +84,8 @@ bool Context::ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdi
 // The installation's own for received mail, the others for mail that leaves.
 std::vector<std::u16string> Context::Recipients() {
   std::vector<std::u16string> recipients;
-  for (const std::u16string& recipient : message().SmtpRecipients()) {
-    if (local_domains_.Has(recipient) != is_outbound_) recipients.push_back(text::ToLower(recipient));
+  for (const text::Address& recipient : message().SmtpRecipients()) {
+    if (local_domains_.Has(recipient) != is_outbound_) recipients.push_back(recipient.Lower());
   }
   return recipients;
 }
@@ -102,8 +101,7 @@ void Context::Record(IPropertyBag* bag, const std::vector<std::u16string>& recip
     com::Check(record->Write(datalog::PropertyOf(is_outbound_ ? u"SL" : u"RL", field).c_str(), &value));
   };
   write(u"Date", datalog::DateOfNow());
-  const std::u16string& sender = *message().SmtpSender();
-  write(u"From", com::Variant(sender == u"<>" ? u"" : text::ToLower(sender)));
+  write(u"From", com::Variant(message().SmtpSender()->Lower()));
   write(u"To", datalog::TextList(recipients));
   write(u"Size", SizeValue(SizeOfMail(bag)));
   write(u"Subject", com::Variant(*message().Subject()));

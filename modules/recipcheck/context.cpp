@@ -70,15 +70,15 @@ HRESULT CRecipientCheckContext::LoadSettings(const com::Ptr<_Connection>& config
 }
 
 void CRecipientCheckContext::LoadMailingLists(const com::Ptr<_Connection>& configuration) {
-  std::set<std::u16string> addresses;
+  std::set<text::Address> addresses;
   for (const com::Ptr<_Recordset> rows = configuration->Execute(listroute::kAddressQuery); !rows->Eof();
        rows->MoveNext())
-    addresses.insert(text::ToLower(rows->Field(u"address").Text()));
+    addresses.emplace(rows->Field(u"address").Text());
   mailing_lists_ = std::move(addresses);
 }
 
-bool CRecipientCheckContext::IsMailingList(std::u16string_view address) const {
-  return !mailing_lists_.empty() && mailing_lists_.contains(text::ToLower(address));
+bool CRecipientCheckContext::IsMailingList(const text::Address& address) const {
+  return mailing_lists_.contains(address);
 }
 
 void CRecipientCheckContext::ReadTestFileName() {

@@ -32,7 +32,7 @@ class CRecipientCheckContext {
   const Settings& settings() const { return settings_; }
   const com::Ptr<IUserLookups>& ldap_lookups() const { return ldap_lookups_; }  // while the directory is switched on
   LocalDomains& local_domains() { return local_domains_; }
-  bool IsMailingList(std::u16string_view address) const;  // or one of its addresses for commands
+  bool IsMailingList(const text::Address& address) const;  // or one of its addresses for commands
 
  private:
   HRESULT LoadSettings(const com::Ptr<_Connection>& configuration);
@@ -48,7 +48,7 @@ class CRecipientCheckContext {
   bool is_current_ = false;
   Settings settings_;
   LocalDomains local_domains_;
-  std::set<std::u16string> mailing_lists_;  // their addresses, in lower case
+  std::set<text::Address> mailing_lists_;
   com::Ptr<IUserLookups> ldap_lookups_;
   std::u16string last_connection_;  // with which they were opened
 };

@@ -6,10 +6,11 @@
 
 #include "common/log/component_log.h"
 #include "outside/userlocator/userlocator.h"
+#include "platform/text/address.h"
 
 namespace recipcheck {
 
-using Recipients = std::vector<std::u16string>;
+using Recipients = std::vector<text::Address>;
 
 struct Verdict {
   bool is_spam = false;

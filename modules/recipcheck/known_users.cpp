@@ -30,9 +30,9 @@ KnownUsers::KnownUsers(const com::Ptr<_Connection>& config)
   if (SUCCEEDED(users->Open(0, connection))) users_ = users.As<IUserLookups>();
 }
 
-std::optional<bool> KnownUsers::Has(const std::u16string& address) const {
+std::optional<bool> KnownUsers::Has(const text::Address& address) const {
   std::vector<bool> known;
-  if (!users_ || FAILED(users_->AreRecipients({&address, 1}, &known))) return std::nullopt;
+  if (!users_ || FAILED(users_->AreRecipients({&address.text(), 1}, &known))) return std::nullopt;
   return known.at(0);
 }
 

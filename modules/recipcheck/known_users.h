@@ -6,6 +6,7 @@
 
 #include "outside/userlocator/userlocator.h"
 #include "platform/ado/ado.h"
+#include "platform/text/address.h"
 
 namespace recipcheck {
 
@@ -16,7 +17,7 @@ class KnownUsers {
 
   bool is_check_on() const { return is_check_on_; }  // and turns away mail for all others
   // Nothing when the list or the directory has no answer. A directory may take seconds.
-  std::optional<bool> Has(const std::u16string& address) const;
+  std::optional<bool> Has(const text::Address& address) const;
 
  private:
   const bool is_check_on_;

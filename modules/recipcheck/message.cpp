@@ -119,7 +119,7 @@ HRESULT CRecipientCheckMessage::ProcessMessage(DWORD* result, const VARIANT* cha
   }
   log_.Info("SMTP Recipients [%ld]", recipients->size());
   if (!context_.settings().test_file.empty()) LoadTestRecipients(&*recipients);
-  const auto is_list = [&](const std::u16string& address) { return context_.IsMailingList(address); };
+  const auto is_list = [&](const text::Address& address) { return context_.IsMailingList(address); };
   const bool has_lists = std::erase_if(*recipients, is_list) > 0;
   log_.Info("A.Processing Recipcheck");
   const auto lookups = com::Make<Lookups>(context_, lookups_, std::move(*recipients), has_lists);
@@ -143,20 +143,17 @@ bool CRecipientCheckMessage::ReadLocalDomains(const VARIANT* channels) const {
   return context_.local_domains().are_current();
 }
 
-// Those in a local domain and those without one, with no more quotes than they need. Whom the server has refused
-// already counts like the others.
+// Those in a local domain and those without one. Whom the server has refused already counts like the others.
 std::optional<Recipients> CRecipientCheckMessage::GetSmtpRecipients(IPropertyBag* bag) const {
   const std::optional<com::Variant> list = ReadProperty(bag, ORVEL_MTASMTP_RecipientList);
-  std::vector<std::u16string> addresses;
-  if (!list || FAILED(ReadRecipients(*list, &addresses))) return std::nullopt;
-  const std::u16string refused = ReadText(bag, ORVEL_MTAMSGPROPS_REFUSED_RECIPIENTS);
-  for (const auto address : std::views::split(refused, u'\n')) addresses.emplace_back(address.begin(), address.end());
   Recipients recipients;
-  for (const std::u16string& address : addresses) {
-    if (address.empty() || (address.find(u'@') != address.npos && !context_.local_domains().Has(address))) continue;
-    const std::u16string unquoted = address.starts_with(u'"') ? text::SenderIn(address) : u"";
-    recipients.emplace_back(unquoted.empty() ? address : unquoted);
-  }
+  if (!list || FAILED(ReadRecipients(*list, &recipients))) return std::nullopt;
+  const std::u16string refused = ReadText(bag, ORVEL_MTAMSGPROPS_REFUSED_RECIPIENTS);
+  for (const auto address : std::views::split(refused, u'\n'))
+    recipients.emplace_back(std::u16string_view(address.begin(), address.end()));
+  std::erase_if(recipients, [&](const text::Address& address) {
+    return address.empty() || (!address.domain().empty() && !context_.local_domains().Has(address));
+  });
   return recipients;
 }
 
@@ -166,7 +163,7 @@ void CRecipientCheckMessage::LoadTestRecipients(Recipients* recipients) const {
   if (!content) return log_.Error("TEST FACILITY: Failed to open recipient test file using standard recipients");
   recipients->clear();
   std::istringstream words(*content);
-  for (std::string word; words >> word;) recipients->push_back(text::FromAnsi(word));
+  for (std::string word; words >> word;) recipients->emplace_back(word);
   log_.Error("TEST FACILITY: %ld SMTP recipients loaded", recipients->size());
 }
 

@@ -227,7 +227,7 @@ TEST_F(RecipientCheckTest, StartsNoLookUpAfterThirtySeconds) {
   const auto slow = com::Make<Slow>();
   const logging::ComponentLog log("test");
   const recipcheck::CRecipientCheckCore core = {log, *slow, 100, false, false};
-  EXPECT_THROW(core.CheckRecipients(recipcheck::Recipients(1000, u"x@localhost")), _com_error);
+  EXPECT_THROW(core.CheckRecipients(recipcheck::Recipients(1000, text::Address(u"x@localhost"))), _com_error);
   EXPECT_EQ(slow->calls, 8);
 }
 

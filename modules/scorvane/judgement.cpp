@@ -39,11 +39,12 @@ std::u16string BuildBlockReport(const ScorvaneMsg& scored) {
 }  // namespace
 
 std::string BuildSmtpEnvelope(framework::CMessageWrapper& message) {
-  const std::vector<std::u16string>& recipients = message.SmtpRecipients();
-  const std::string sender = Narrow(message.SmtpSender()), helo_domain = Narrow(message.HeloDomain());
-  if (helo_domain.empty() || sender.empty() || recipients.empty()) return "";
-  std::string envelope = "HELO " + helo_domain + "\r\nMAIL FROM: " + sender;
-  for (const std::u16string& recipient : recipients) envelope += "\r\nRCPT TO: " + text::ToUtf8(recipient);
+  const std::vector<text::Address>& recipients = message.SmtpRecipients();
+  const text::Address* const sender = message.SmtpSender();
+  const std::string helo_domain = Narrow(message.HeloDomain());
+  if (helo_domain.empty() || !sender || recipients.empty()) return "";
+  std::string envelope = "HELO " + helo_domain + "\r\nMAIL FROM: " + (sender->empty() ? "<>" : sender->utf8());
+  for (const text::Address& recipient : recipients) envelope += "\r\nRCPT TO: " + recipient.utf8();
   return envelope;
 }
 

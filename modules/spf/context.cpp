@@ -107,7 +107,7 @@ void CSPFContext::LoadSenderPatterns(const com::Ptr<_Connection>& database) try 
     if (records->Field(u"entry").IsNull()) continue;
     const std::u16string entry = records->Field(u"entry").Text();
     log_.Info(" >> [%S]", entry);
-    sender_patterns_.AddPattern(entry);
+    sender_patterns_.AddPattern(PlainEntry(entry));
   }
   log_.Info("Loading Sender whitelist ... ok");
 } catch (const _com_error&) {

@@ -23,7 +23,7 @@ class CSPFContext {
   const Log& log() const { return log_; }
   CSPFCore& core() { return core_; }
   const Reason& ReasonOf(Result verdict) const { return reasons_.at(verdict); }
-  bool IsSenderExcluded(std::u16string_view sender) const { return sender_patterns_.IsMatch(sender); }
+  bool IsSenderExcluded(const text::Address& sender) const { return sender_patterns_.IsMatch(sender.text()); }
   // Puts the values that the registry has for trying the module out in the place of the mail's.
   void ApplyTestValues(Query* query) const;
 

@@ -60,11 +60,11 @@ bool CSPFCore::IsIpExcluded(const std::string& ip) const {
   return true;
 }
 
-bool CSPFCore::AreRecipientsExcluded(const std::vector<std::string>& recipients) const {
+bool CSPFCore::AreRecipientsExcluded(const std::vector<text::Address>& recipients) const {
   if (!settings_.excludes_addresses) return false;
   log_.Info("Recip Whitelist enabled");
-  const size_t excluded = std::ranges::count_if(recipients, [&](std::string_view recipient) {
-    return std::ranges::any_of(settings_.excluded_recipients, std::bind_front(MatchAddress, recipient));
+  const size_t excluded = std::ranges::count_if(recipients, [&](const text::Address& recipient) {
+    return std::ranges::any_of(settings_.excluded_recipients, std::bind_front(MatchAddress, std::cref(recipient)));
   });
   if (excluded == 0) return false;
   log_.Info("%s recipients excluded (%ld)", excluded == recipients.size() ? "All" : "Some", excluded);

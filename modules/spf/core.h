@@ -17,12 +17,12 @@ class CSPFCore {
   bool IsVerdict(Result result) const;  // whether the rejection level acts on it
 
   // An entry is an address, "@" and a domain, or a local part.
-  static bool MatchAddress(std::string_view recipient, std::string_view entry);
+  static bool MatchAddress(const text::Address& recipient, std::string_view entry);
 
  private:
   void LoadMxLimit();
   bool IsIpExcluded(const std::string& ip) const;
-  bool AreRecipientsExcluded(const std::vector<std::string>& recipients) const;
+  bool AreRecipientsExcluded(const std::vector<text::Address>& recipients) const;
 
   const Log& log_;
   CSPFSettings settings_;

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "modules/dnsfailsafe/testing/reputation_scene.h"
+#include "platform/testing/address_spellings.h"
 
 namespace {
 
@@ -140,13 +141,17 @@ TEST(SpfRecipient, IsCoveredByItsAddressDomainOrLocalPart) {
       {"bob@a.x.org", "@x.org", false},
       {"abob@x.org", "bob@x.org", false},
       {"postmasters", "postmaster", true},
-      {"\"a@b\"", "@b\"", false},
       {"\"a@b\"@x.org", "\"a@b\"", true},
       {"bob", "", false},
+      {"jo.smith@bücher.example", "@BÜCHER.example", true},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(spf::CSPFCore::MatchAddress(c.recipient, c.entry), c.is_covered) << c.recipient << " " << c.entry;
+    EXPECT_EQ(spf::CSPFCore::MatchAddress(text::Address(c.recipient), c.entry), c.is_covered)
+        << c.recipient << " " << c.entry;
   }
+  const text::Address plain(testing_support::kPlainAddress);
+  for (const char* const entry : testing_support::kAddressSpellings)
+    EXPECT_TRUE(spf::CSPFCore::MatchAddress(plain, entry)) << entry;
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "modules/spf/settings.h"
+#include "platform/text/address.h"
 
 namespace spf {
 
@@ -9,7 +10,7 @@ struct Query {
   std::string ip;
   std::string helo;  // may be empty, as the sender may
   std::string sender;
-  std::vector<std::string> recipients = {};
+  std::vector<text::Address> recipients = {};
 };
 
 // Asks name servers, for 20 seconds at most. Nothing when the IP is no address.

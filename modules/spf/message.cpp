@@ -84,12 +84,9 @@ bool CSPFMessage::GetSMTPRecips(Query* query) const {
   if (FAILED(result)) {
     log_.Error("GetSMTPRecips FAILED pBag->Read( ORVEL_MTASMTP_RecipientList) (0x%x)", result);
   } else {
-    std::vector<std::u16string> recipients;
-    result = ReadRecipients(list, &recipients);
+    result = ReadRecipients(list, &query->recipients);
     if (FAILED(result)) log_.Error("GetSMTPRecips GENERAL EXCEPTION");
-    for (const std::u16string& address : recipients) {
-      if (!address.empty()) query->recipients.push_back(text::ToAnsi(address));
-    }
+    std::erase(query->recipients, text::Address());
   }
   FAILED(result) ? log_.Error("Failed to get SMTP recipients")
                  : log_.Info("SMTP Recipients [%ld]", query->recipients.size());
@@ -150,12 +147,12 @@ bool CSPFMessage::ReadSender(Query* query) const {
     log_.Info("ORVEL_MTASMTP_SenderEmailAddress is not available (0x%X)", result);
     return false;
   }
-  std::u16string sender;
-  if (const HRESULT result = ReadEnvelopeText(pair, {1}, &sender); FAILED(result)) {
+  text::Address sender;
+  if (const HRESULT result = ::ReadSender(pair, &sender); FAILED(result)) {
     log_.Error("Failed to extract ORVEL_MTASMTP_SenderEmailAddress from variant using postmaster. (0x%X)", result);
-    sender = u"postmaster";
+    sender = text::Address(u"postmaster");
   }
-  query->sender = sender == u"<>" ? "" : text::ToAnsi(sender);
+  query->sender = sender.utf8();
   log_.Info("Getting Sender email ... ok [%s]", query->sender);
   return true;
 }
@@ -163,7 +160,7 @@ bool CSPFMessage::ReadSender(Query* query) const {
 bool CSPFMessage::IsSenderExcluded(const std::string& sender) const {
   if (!context_.core().settings().excludes_addresses) return false;
   log_.Info("Checking sender against whitelist ...");
-  if (!context_.IsSenderExcluded(text::FromAnsi(sender))) return false;
+  if (!context_.IsSenderExcluded(text::Address(sender))) return false;
   log_.Info("Sender is whitelisted, setting SpamFlag and exiting [%d]", VARIANT_FALSE);
   return true;
 }

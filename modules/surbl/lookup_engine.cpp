@@ -5,9 +5,9 @@
 #include "modules/links/links.h"
 #include "platform/net/dns.h"
 #include "platform/system/clock.h"
+#include "platform/text/address.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
-#include "platform/text/domain.h"
 
 namespace surbl {
 namespace {
@@ -19,7 +19,7 @@ constexpr DWORD kQueryTime = 2000;
 constexpr DWORD kMessageTime = 30'000;
 
 std::string QueryName(std::u16string_view domain, std::u16string_view zone) {
-  return text::ToAnsi(text::AsciiDomain(domain)) + (domain.ends_with(u'.') ? "" : ".") + text::ToAnsi(zone);
+  return text::Domain(domain).utf8() + "." + text::ToAnsi(zone);
 }
 
 }  // namespace

@@ -1,9 +1,11 @@
 #include "modules/teaching/learnt_addresses.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "modules/lists/list_type.h"
 #include "platform/ado/locked_error.h"
+#include "platform/ado/odd_addresses.h"
 #include "platform/ado/open_file.h"
 #include "platform/text/format.h"
 
@@ -18,21 +20,27 @@ com::Ptr<_Connection> OpenLearntAddresses(ado::Options options) {
   return ado::OpenFile(sys::JoinPath(sys::InstallationFolder(), "autoallow.mdb"), std::move(options));
 }
 
-void Forget(const com::Ptr<_Connection>& learnt, std::span<const std::u16string> addresses) {
+void Forget(const com::Ptr<_Connection>& learnt, std::span<const text::Address> addresses) {
   ado::Transaction transaction(learnt);
+  const std::unordered_set<text::Address> forgotten(addresses.begin(), addresses.end());
+  std::vector<com::Variant> odd;
+  for (const auto rows = learnt->Execute(u"SELECT id, entry FROM autoallow WHERE " + ado::IsWrittenOddly(u"entry"));
+       !rows->Eof(); rows->MoveNext())
+    if (forgotten.contains(text::Address(rows->Field(u"entry").Text()))) odd.push_back(rows->Field(u"id").Value());
+  for (const com::Variant& id : odd) ado::NewCommand(learnt, u"DELETE FROM autoallow WHERE id = ?")->Execute({id});
   for (; !addresses.empty(); addresses = addresses.subspan(std::min(kBatch, addresses.size()))) {
     std::u16string marks;
     std::vector<com::Variant> values;
-    for (const std::u16string& address : addresses.first(std::min(kBatch, addresses.size()))) {
+    for (const text::Address& address : addresses.first(std::min(kBatch, addresses.size()))) {
       marks += values.empty() ? u"?" : u",?";
-      values.emplace_back(address);
+      values.emplace_back(address.text());
     }
     ado::NewCommand(learnt, u"DELETE FROM autoallow WHERE entry IN (" + marks + u")")->Execute(values);
   }
   transaction.Commit();
 }
 
-void Forget(std::span<const std::u16string> addresses, ado::Options options) {
+void Forget(std::span<const text::Address> addresses, ado::Options options) {
   com::Ptr<_Connection> learnt;
   try {
     learnt = OpenLearntAddresses(std::move(options));
@@ -44,12 +52,12 @@ void Forget(std::span<const std::u16string> addresses, ado::Options options) {
   Forget(learnt, addresses);
 }
 
-std::vector<std::u16string> BlockedSenders(const com::Ptr<_Connection>& configuration) {
-  std::vector<std::u16string> senders;
+std::vector<text::Address> BlockedSenders(const com::Ptr<_Connection>& configuration) {
+  std::vector<text::Address> senders;
   const std::u16string query = text::Format(u"SELECT entry FROM antispam2_blacklist WHERE type IN (%d, %d, %d)",
                                             lists::kMimeFrom, lists::kSmtpFrom, lists::kAllFrom);
   for (const auto rows = configuration->Execute(query); !rows->Eof(); rows->MoveNext()) {
-    senders.push_back(rows->Field(u"entry").Text());
+    senders.emplace_back(rows->Field(u"entry").Text());
   }
   return senders;
 }

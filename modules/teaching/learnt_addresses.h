@@ -8,16 +8,17 @@
 #include <vector>
 
 #include "platform/ado/ado.h"
+#include "platform/text/address.h"
 
 namespace teaching {
 
 com::Ptr<_Connection> OpenLearntAddresses(ado::Options options = {});  // fails as _Connection::Open does
 
-void Forget(const com::Ptr<_Connection>& learnt, std::span<const std::u16string> addresses);
+void Forget(const com::Ptr<_Connection>& learnt, std::span<const text::Address> addresses);
 // The same in this installation's file. While that is missing or damaged nobody is learnt, and this does nothing.
-void Forget(std::span<const std::u16string> addresses, ado::Options options = {});
+void Forget(std::span<const text::Address> addresses, ado::Options options = {});
 
 // All senders on the blacklist.
-std::vector<std::u16string> BlockedSenders(const com::Ptr<_Connection>& configuration);
+std::vector<text::Address> BlockedSenders(const com::Ptr<_Connection>& configuration);
 
 }  // namespace teaching

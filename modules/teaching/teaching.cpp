@@ -32,7 +32,7 @@ void LoadAndSave(Spamcore::CSpamFilter* filter, const std::u16string& path, cons
 bool HasEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry) {
   const std::u16string query = text::Format(u"SELECT TOP 1 id FROM %s WHERE entry = ? AND type = ?", entry.table);
   return !ado::NewCommand(configuration, query)
-              ->Execute({com::Variant(entry.address), com::Variant(entry.type)})
+              ->Execute({com::Variant(entry.address.text()), com::Variant(entry.type)})
               ->Eof();
 }
 
@@ -43,12 +43,12 @@ void InsertEntry(const com::Ptr<_Connection>& configuration, const ListEntry& en
   if (description) text_or_null = com::Variant(*description);
   ado::NewCommand(configuration,
                   text::Format(u"INSERT INTO %s (entry, type, description) VALUES (?, ?, ?)", entry.table))
-      ->Execute({com::Variant(entry.address), com::Variant(entry.type), text_or_null});
+      ->Execute({com::Variant(entry.address.text()), com::Variant(entry.type), text_or_null});
 }
 
 void RemoveEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry) {
   ado::NewCommand(configuration, text::Format(u"DELETE FROM %s WHERE entry = ? AND type = ?", entry.table))
-      ->Execute({com::Variant(entry.address), com::Variant(entry.type)});
+      ->Execute({com::Variant(entry.address.text()), com::Variant(entry.type)});
 }
 
 void AddEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry, std::u16string_view description) {

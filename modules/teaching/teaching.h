@@ -11,14 +11,15 @@
 
 #include "modules/keywordcheck/stored_list.h"
 #include "outside/spamcore/spamcore.h"
+#include "platform/text/address.h"
 
 namespace teaching {
 
 // An entry of the blacklist or the whitelist.
 struct ListEntry {
   const char16_t* table;
-  std::u16string address;
-  LONG type = 1;  // for the sender in a mail's header
+  text::Address address;  // or a pattern of addresses
+  LONG type = 1;          // for the sender in a mail's header
 };
 constexpr char16_t kBlacklist[] = u"antispam2_blacklist";
 constexpr char16_t kWhitelist[] = u"antispam2_whitelist";

@@ -9,7 +9,7 @@ namespace {
 
 using namespace lists;
 
-std::vector<std::u16string> Merge(std::vector<std::u16string> any, const std::vector<std::u16string>& sorted) {
+std::vector<text::Address> Merge(std::vector<text::Address> any, const std::vector<text::Address>& sorted) {
   std::ranges::sort(any);
   const auto added = any.insert(any.end(), sorted.begin(), sorted.end());
   std::inplace_merge(any.begin(), added, any.end());
@@ -80,18 +80,18 @@ bool CDomainWhitelist::CheckMessage() {
 
 bool CDomainWhitelist::CheckManualLists() {
   LogInfo(*this, u"Checking against manual whitelists ...");
-  const std::vector<std::u16string> mime_to = message().MimeRecipients(), mime_from = {MimeSenderOf(message())};
-  const std::vector<std::u16string> smtp_to = message().SmtpRecipients(), smtp_from = {SenderOf(message())};
+  const std::vector<text::Address> mime_to = message().MimeRecipients(), mime_from = {MimeSenderOf(message())};
+  const std::vector<text::Address> smtp_to = message().SmtpRecipients(), smtp_from = {SenderOf(message())};
   return CheckAddresses(mime_to, kMimeTo) || CheckAddresses(smtp_to, kSmtpTo) || CheckAddresses(smtp_from, kSmtpFrom) ||
          CheckAddresses(mime_from, kMimeFrom) || CheckAddresses(Merge(smtp_from, mime_from), kAllFrom) ||
          CheckAddresses(Merge(smtp_to, mime_to), kAllTo);
 }
 
 bool CDomainWhitelist::CheckAutoAllow() {
-  const std::u16string sender = MimeSenderOf(message());
-  LogInfo(*this, u"Checking [%s] against Autoallow ...", sender);
+  const text::Address sender = MimeSenderOf(message());
+  LogInfo(*this, u"Checking [%s] against Autoallow ...", sender.text());
   if (!auto_allow_.Has(sender)) return false;
-  LogInfo(*this, u"MIME From (%s) address is in AWL ...", sender);
+  LogInfo(*this, u"MIME From (%s) address is in AWL ...", sender.text());
   return true;
 }
 

@@ -35,7 +35,7 @@ class CDomainWhitelist final : public framework::CModuleContext, public framewor
   ReportOutcome CheckReport();
   bool CheckEmbeddedMessage(IMimeEntity* embedded);
   bool CheckPostmaster();
-  bool CheckPostmasterDomains(std::u16string_view of_envelope, std::u16string_view of_header);
+  bool CheckPostmasterDomains(const text::Domain& of_envelope, const text::Domain& of_header);
 
   std::atomic<bool> is_enabled_ = false;
   std::atomic<bool> is_auto_allow_enabled_ = false;

@@ -7,12 +7,6 @@ namespace {
 
 constexpr size_t kManyRecipients = 10;  // of which the log has only the number
 
-std::optional<std::u16string_view> GetAddressDomain(std::u16string_view address) {
-  const size_t at = address.find(u'@');
-  if (at == address.npos) return std::nullopt;
-  return address.substr(at + 1);
-}
-
 // Lines of the log about one of a report's two senders.
 struct SenderLines {
   const char16_t* address;
@@ -48,14 +42,14 @@ ReportOutcome CDomainWhitelist::CheckReport() {
 bool CDomainWhitelist::CheckEmbeddedMessage(IMimeEntity* embedded) {
   framework::CMessageWrapper returned;
   returned.SetMimeMessage(embedded);
-  const std::vector<std::u16string> recipients = returned.MimeRecipients();
+  const std::vector<text::Address> recipients = returned.MimeRecipients();
   if (recipients.empty()) return false;
 
   if (is_enabled_) {
     if (recipients.size() >= kManyRecipients) {
       LogInfo(*this, u"(NDRCheck-embd) MIME Recipients in embedded message [%d]", recipients.size());
     } else {
-      for (const auto& recipient : recipients) LogInfo(*this, u"(NDRCheck-embd) Adding MIME Recipient [%s]", recipient);
+      for (const auto& one : recipients) LogInfo(*this, u"(NDRCheck-embd) Adding MIME Recipient [%s]", one.text());
     }
     if (CheckAddresses(recipients, lists::kMimeFrom)) return true;
   }
@@ -67,16 +61,16 @@ bool CDomainWhitelist::CheckEmbeddedMessage(IMimeEntity* embedded) {
 }
 
 bool CDomainWhitelist::CheckPostmaster() {
-  std::vector<std::u16string> postmasters;
-  const auto take = [&](const std::u16string& sender, const SenderLines& lines) {
-    LogInfo(*this, lines.address, sender);
-    const auto domain = GetAddressDomain(sender);
-    domain ? LogInfo(*this, lines.domain, *domain) : LogWarning(*this, lines.no_domain);
-    if (domain) postmasters.push_back(sender);
-    return std::u16string(domain.value_or(u""));
+  std::vector<text::Address> postmasters;
+  const auto take = [&](const text::Address& sender, const SenderLines& lines) {
+    LogInfo(*this, lines.address, sender.text());
+    const text::Domain domain = sender.domain();
+    domain.empty() ? LogWarning(*this, lines.no_domain) : LogInfo(*this, lines.domain, domain.text());
+    if (!domain.empty()) postmasters.push_back(sender);
+    return domain;
   };
-  const std::u16string of_envelope = take(lists::SenderOf(message()), kOfEnvelope);
-  const std::u16string of_header = take(lists::MimeSenderOf(message()), kOfHeader);
+  const text::Domain of_envelope = take(lists::SenderOf(message()), kOfEnvelope);
+  const text::Domain of_header = take(lists::MimeSenderOf(message()), kOfHeader);
   if (postmasters.empty()) {
     LogWarning(*this, u"(NDRCheck-post) Postmaster check won't execute");
     return false;
@@ -88,12 +82,12 @@ bool CDomainWhitelist::CheckPostmaster() {
 }
 
 // Each look-up reads the whole table, so the same domain is not asked for twice.
-bool CDomainWhitelist::CheckPostmasterDomains(std::u16string_view of_envelope, std::u16string_view of_header) {
+bool CDomainWhitelist::CheckPostmasterDomains(const text::Domain& of_envelope, const text::Domain& of_header) {
   LogInfo(*this, u"Checking domains against autoallow ...");
   const bool knows_first = auto_allow_.HasAnyIn(of_envelope);
-  if (knows_first) LogInfo(*this, u"(NDRCheck-post) Postmaster domain (%s) is in AWL ...", of_envelope);
+  if (knows_first) LogInfo(*this, u"(NDRCheck-post) Postmaster domain (%s) is in AWL ...", of_envelope.text());
   const bool knows_second = of_header == of_envelope ? knows_first : auto_allow_.HasAnyIn(of_header);
-  if (knows_second) LogInfo(*this, u"(NDRCheck-post) NDR MIME From domain (%s) is in AWL ...", of_header);
+  if (knows_second) LogInfo(*this, u"(NDRCheck-post) NDR MIME From domain (%s) is in AWL ...", of_header.text());
   return knows_first || knows_second;
 }
 

@@ -3,6 +3,7 @@
 
 #include "modules/lists/testing/list_scene.h"
 #include "platform/system/path.h"
+#include "platform/testing/address_spellings.h"
 #include "platform/text/convert.h"
 
 namespace {
@@ -56,6 +57,19 @@ TEST_F(WhitelistTest, EachTypeIsForItsOwnAddresses) {
   }
 }
 
+TEST_F(WhitelistTest, KnowsAnAddressHoweverItIsWritten) {
+  for (const char* const entry : testing_support::kAddressSpellings) {
+    List("'" + std::string(entry) + "', 5");
+    Refresh();
+    EXPECT_TRUE(IsWelcome({.from = testing_support::kPlainAddress})) << entry;
+    EXPECT_FALSE(IsWelcome({.from = std::string("x") + testing_support::kPlainAddress})) << entry;
+  }
+  List("'other@example.com', 5");
+  Learn(testing_support::kPlainAddress);
+  for (const char* const spelling : testing_support::kAddressSpellings)
+    EXPECT_TRUE(IsWelcome({.from = spelling})) << spelling;
+}
+
 TEST_F(WhitelistTest, NoAddressChangesWhatIsAsked) {
   List("'', 5");
   Learn("");
@@ -71,7 +85,7 @@ TEST_F(WhitelistTest, JudgesReportsByWhomTheyAnswerFor) {
       "INSERT INTO antispam2_whitelist (entry, type) VALUES ('exact@a.example', 5), ('*@b.example', 1), "
       "('reader@c.example', 0), ('*@d.example', 2), ('bob@localhost', 2)");
   Learn("learnt@Mail.e.example");
-  Learn("learnt@BÜCHER.example");
+  Learn("learnt@xn--bcher-kva.example");
   const std::string stranger = "daemon@x.example", away = "Out of Office AutoReply: Hello";
   const struct {
     Sample sample;

@@ -137,6 +137,6 @@ void ActionBag::DoSendFakeNdr(const std::u16string& report_template, const com::
   }
   std::vector<std::u16string> local;
   std::copy_if(info_.recipients.begin(), info_.recipients.end(), std::back_inserter(local),
-               [&](const std::u16string& recipient) { return domains.Has(recipient); });
+               [&](const std::u16string& recipient) { return domains.Has(text::Address(recipient)); });
   Write(QLS_ACTIONS_FAKENDR_PROP_LOCAL_RECIPIENTS, ArrayOf(local));
 }

@@ -24,7 +24,8 @@ std::u16string CleanName(std::u16string name) {
 std::u16string BuildSaveFileName(std::u16string_view folder, const CIMessageInfo& info) {
   std::u16string path(folder);
   if (!path.empty() && !path.ends_with(u'/')) path += u'/';
-  const std::u16string from = info.senders.empty() ? std::u16string() : info.senders[0], address = text::SenderIn(from);
+  const std::u16string from = info.senders.empty() ? std::u16string() : info.senders[0],
+                       address = text::SenderIn(from).text();
   const std::u16string& sender = address.empty() ? from : address;
   const std::u16string recipient = info.recipients.empty() ? u"No_Recipient_Addresses_Available" : info.recipients[0];
   const std::u16string time = text::Format(u"%.8d.eml", LONG(sys::TickCount()));

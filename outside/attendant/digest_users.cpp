@@ -5,7 +5,6 @@
 #include "platform/smtp/service.h"
 #include "platform/system/file.h"
 #include "platform/system/product_key.h"
-#include "platform/text/convert.h"
 
 namespace attendant {
 
@@ -14,10 +13,10 @@ DigestUsersCheck::DigestUsersCheck(const com::Ptr<_Connection>& config) : users_
   if (!mail_server.empty()) mail_server_.emplace(mail_server, [](std::string_view) {});
 }
 
-bool DigestUsersCheck::Exists(const std::u16string& address) {
+bool DigestUsersCheck::Exists(const text::Address& address) {
   const std::optional<bool> is_user = users_.Has(address);
   if (is_user && (*is_user || users_.is_check_on())) return *is_user;
-  const std::string name = text::ToUtf8(address);
+  const std::string name = address.utf8();
   if (!mail_server_) return sys::FolderExists(smtp::MailboxFolder(name));
   const smtp::Answer answer = mail_server_->Ask("", name);
   if (answer.kind == smtp::Answer::kNone) throw MustWait(E_FAIL, u"The mail server cannot be asked for its users");

@@ -14,7 +14,7 @@ class DigestUsersCheck {
 
   // Whom the user list or the directory knows, or the server that has the mailboxes; where they are here, whoever has
   // one. Nobody whom the recipient check would turn away. Raises MustWait while that server cannot be asked.
-  bool Exists(const std::u16string& address);
+  bool Exists(const text::Address& address);
 
  private:
   const recipcheck::KnownUsers users_;

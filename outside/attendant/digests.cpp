@@ -11,7 +11,6 @@
 #include "platform/system/product_key.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
-#include "platform/text/domain.h"
 
 namespace attendant {
 namespace {
@@ -70,27 +69,26 @@ std::u16string AdministratorsAddress(_Connection& config) {
   return texts.empty() ? u"" : text::FromUtf8(scanfw::AddressIn(texts.front()));
 }
 
-// Strangers choose what stands in front of the domain. It may not read as another address, or as several.
-bool IsPlainAddress(const std::u16string& address) {
-  constexpr std::u16string_view kSpecials = u"<>(),:;\"\\";
-  const auto is_special = [&](char16_t unit) { return unit <= u' ' || kSpecials.find(unit) != kSpecials.npos; };
-  return std::ranges::count(address, u'@') == 1 && std::ranges::none_of(address, is_special);
+// Strangers choose what stands in front of the domain. It may not read as several addresses.
+bool IsPlain(const text::Address& address) {
+  return !address.domain().empty() && address.local().find_first_of(u",:;\"\\") == std::u16string_view::npos;
 }
 
-std::set<std::u16string, text::LessNoCase> LocalUsers(_Connection& config, DigestUsers choice) {
+std::set<text::Address> LocalUsers(_Connection& config, DigestUsers choice) {
   std::u16string listed;
   for (const std::u16string& address : TextsOf(config, u"email", u"digest_recipients"))
-    listed += text::PlainAddress(address) + u';';
+    listed += text::Address(address).text() + u';';
   LocalDomains domains;
   domains.Read(config.Execute(u"SELECT * FROM DOMAIN_LIST"));
-  std::set<std::u16string, text::LessNoCase> users;
-  for (const std::u16string& user : UsersToAsk(choice, listed)) {
-    if (IsPlainAddress(user) && domains.Has(user)) users.insert(user);
+  std::set<text::Address> users;
+  for (const std::u16string& text : UsersToAsk(choice, listed)) {
+    const text::Address user(text);
+    if (IsPlain(user) && domains.Has(user)) users.insert(user);
   }
   // All subscribers of a mailing list would get its digest. Only an administrator who names the list wants that.
   if (choice == DigestUsers::kOnlyListed) return users;
   for (const auto lists = config.Execute(listroute::kAddressQuery); !lists->Eof(); lists->MoveNext())
-    users.erase(lists->Field(u"address").Text());
+    users.erase(text::Address(lists->Field(u"address").Text()));
   return users;
 }
 
@@ -173,20 +171,20 @@ bool Digest::SendToUsers(const DigestMailer& mailer, DigestUsers choice, _Connec
                          const sys::RegKey& state) const {
   const auto users = LocalUsers(config, choice);
   DigestUsersCheck check{com::Ptr<_Connection>(&config)};
-  for (auto user = users.upper_bound(state.Text(kLastUser).value_or(u"")); user != users.end(); ++user) {
+  for (auto user = users.upper_bound(text::Address(state.Text(kLastUser).value_or(u""))); user != users.end(); ++user) {
     if (is_stopping_()) return false;
     try {
       const bool is_wanted = choice == DigestUsers::kOnlyListed || check.Exists(*user);
-      if (!is_wanted || !mailer.SendToUser(*user)) continue;
+      if (!is_wanted || !mailer.SendToUser(user->text())) continue;
     } catch (const MustWait&) {
       throw;  // he and all behind him wait for the next round
     } catch (...) {
       if (is_stopping_()) return false;
       const std::string reason = CurrentReason();
       RequireLoggingDatabase();  // without it they wait too
-      log_.Error("The digest for %S is not sent: %s", *user, reason);
+      log_.Error("The digest for %S is not sent: %s", user->text(), reason);
     }
-    CheckRegistry(state.SetText(kLastUser, *user));
+    CheckRegistry(state.SetText(kLastUser, user->text()));
   }
   return true;
 }

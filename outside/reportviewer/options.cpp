@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "platform/system/clock.h"
+#include "platform/text/address.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
-#include "platform/text/domain.h"
 #include "platform/text/format.h"
 
 namespace viewer {
@@ -93,7 +93,7 @@ constexpr Option kOptions[] = {
      [](const Given& given) { given.request.StartDate = given.Day(); }},
     {"--to", "DATE", "the last day; else today", [](const Given& given) { given.request.EndDate = given.Day(); }},
     {"--match", "PATTERN", "only this user, or in \"domains\" this domain; % stands for any text",
-     [](const Given& given) { given.request._bsFilter = text::PlainAddress(given.Text()); }},
+     [](const Given& given) { given.request._bsFilter = text::Address(given.Text()).text(); }},
     {"--sort", "COLUMN", "the order of the rows; numbers go from large to small",
      [](const Given& given) { given.Sort(); }},
     {"--mark", "COLUMN=LEVEL", "let values above the level stand out; sizes are in bytes",

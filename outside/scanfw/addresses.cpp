@@ -4,6 +4,7 @@
 
 #include "platform/com/safearray.h"
 #include "platform/smtp/pickup.h"
+#include "platform/text/address.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
@@ -45,60 +46,30 @@ Texts SplitAtCommas(std::string_view list) {
   return parts;
 }
 
-std::string Bare(std::string_view text) {
-  const size_t open = text.rfind('<'), close = text.rfind('>');
-  if (open != text.npos && close != text.npos && open < close) text = text.substr(open + 1, close - open - 1);
-  return std::string(text::Trim(text));
-}
-
-Texts BareAddresses(std::u16string_view list) {
+Texts AddressesOf(std::u16string_view list) {
   const std::string utf8 = text::ToUtf8(list);
   Texts parts = SplitList(utf8).value_or(Texts());
   if (parts.empty()) parts = SplitAtCommas(utf8);
-  for (std::string& part : parts) part = Bare(part);
+  for (std::string& part : parts) {
+    const text::Address address(part);
+    part = address.empty() ? std::string(text::Trim(part)) : address.utf8();
+    if (part == "<>") part.clear();
+  }
   return parts;
-}
-
-// Words of letters, digits and the given characters, with single dots between them.
-bool IsDotted(std::string_view text, std::string_view others) {
-  const auto fits = [&](char c) {
-    return text::IsLetter(c) || text::IsDigit(c) || c == '.' || others.find(c) != others.npos;
-  };
-  return !text.empty() && !text.starts_with('.') && !text.ends_with('.') && text.find("..") == text.npos &&
-         std::all_of(text.begin(), text.end(), fits);
-}
-
-bool IsQuoted(std::string_view text) {
-  if (!text.starts_with('"')) return false;
-  size_t i = 1;
-  while (i < text.size() && text[i] != '"') i += text[i] == '\\' ? 2 : 1;
-  return i + 1 == text.size() && std::all_of(text.begin(), text.end(), [](char c) { return c >= ' ' && c <= '~'; });
 }
 
 }  // namespace
 
-bool IsMailbox(std::string_view address) {
-  const size_t at = address.rfind('@');
-  if (at == address.npos) return false;
-  const std::string_view local = address.substr(0, at), domain = address.substr(at + 1);
-  const bool is_literal = domain.starts_with('[') && domain.ends_with(']');
-  return (IsDotted(local, "!#$%&'*+-/=?^_`{|}~") || IsQuoted(local)) &&
-         (is_literal ? IsDotted(domain.substr(1, domain.size() - 2), ":") : IsDotted(domain, "-"));
-}
-
-// A name in front may hold a comma without being quoted.
 std::string AddressIn(std::u16string_view text) {
-  const Texts addresses = BareAddresses(text);
-  const auto has_domain = [](const std::string& address) { return address.find('@') != address.npos; };
-  const auto found = std::find_if(addresses.begin(), addresses.end(), has_domain);
-  const std::string& address = found == addresses.end() ? addresses.front() : *found;
+  std::string address = text::Address(text).utf8();  // a name in front may hold a comma without being quoted
+  if (address.empty()) address = AddressesOf(text).front();
   return smtp::IsAddress(address) ? address : std::string();
 }
 
 std::vector<std::string> AddressesIn(const VARIANT& value, bool* all_usable) {
   Texts found;
   if (value.vt == VT_BSTR) {
-    found = BareAddresses(com::View(value.bstrVal));
+    found = AddressesOf(com::View(value.bstrVal));
   } else if (value.vt == (VT_ARRAY | VT_BSTR) && value.parray) {
     // An envelope's array has the flags of all receivers in front of their addresses.
     const bool is_envelope = value.parray->cDims == 2;
@@ -111,8 +82,8 @@ std::vector<std::string> AddressesIn(const VARIANT& value, bool* all_usable) {
   }
   const size_t unusable = std::erase_if(found, [](const std::string& address) { return !smtp::IsAddress(address); });
   if (all_usable) *all_usable = unusable == 0;
-  std::set<std::string> known;
-  std::erase_if(found, [&](const std::string& address) { return !known.insert(text::ToLowerAscii(address)).second; });
+  std::set<text::Address> known;
+  std::erase_if(found, [&](const std::string& address) { return !known.emplace(address).second; });
   return found;
 }
 

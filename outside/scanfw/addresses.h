@@ -1,8 +1,8 @@
 // Addresses for an envelope, as people write them: "Smith, Bob" <bob@example.com>, or ann@example.com (Ann). They come
 // out bare, in UTF-8, and only those that an envelope can hold.
 //
-// Nobody who is meant may get lost, so a name without a domain counts here, and what is badly written stands for
-// itself. Of a header's fields platform/text/mail_address.h gives the addresses, and nothing else.
+// Nobody who is meant may get lost, so a name without a domain counts here. Of a header's fields
+// platform/text/mail_address.h gives the addresses, and nothing else.
 #pragma once
 
 #include <string>
@@ -15,9 +15,6 @@ namespace scanfw {
 
 // The first address in the text; empty without one.
 std::string AddressIn(std::u16string_view text);
-
-// Whether the strictest server takes the address in an envelope: a local part and a domain as RFC 5321 has them.
-bool IsMailbox(std::string_view address);
 
 // From a text with commas, an array with an address in each text, or the receivers of a message's envelope, which are
 // bare already. Each address comes once, whatever the case of its letters. `all_usable` tells whether none was left

@@ -13,10 +13,14 @@ constexpr LONG kOnlyLocalRecipients = 1;
 
 // From a From field's text, or the sender array of an envelope, whose last element is the address.
 std::string SenderIn(const com::Variant& value) {
-  if (value.vt == VT_BSTR) return text::ToUtf8(text::SenderIn(com::View(value.bstrVal)));
+  if (value.vt == VT_BSTR) return text::SenderIn(com::View(value.bstrVal)).utf8();
   if (value.vt != (VT_ARRAY | VT_BSTR)) return {};
   const ULONG count = com::ElementCount(value.parray);
   return count ? AddressIn(com::View(static_cast<const BSTR*>(value.parray->pvData)[count - 1])) : std::string();
+}
+
+bool IsMailbox(const std::string& address) {
+  return text::Address(address).IsMailbox();
 }
 
 std::string ReadPath(IPropertyBag* bag, const char16_t* name) {

@@ -3,8 +3,10 @@
 #include "outside/userlocator/user_database.h"
 #include "platform/ado/locked_error.h"
 #include "platform/ado/look_up.h"
+#include "platform/ado/odd_addresses.h"
 #include "platform/ado/open_file.h"
 #include "platform/com/error.h"
+#include "platform/text/address.h"
 #include "platform/text/compare.h"
 
 namespace userlocator {
@@ -52,6 +54,12 @@ class UserList final : public UserDatabase {
     const com::Ptr<_Connection> connection = Connection();
     const com::Ptr<_Recordset> found = ado::LookUp(connection, query, {com::Variant(name)});
     if (!found->Eof()) return com::Make<ListEntry>(*found);
+    if (kind != kUserById) {
+      const text::Address address(name);
+      const std::u16string odd = u"SELECT ID, mail FROM usertable WHERE " + ado::IsWrittenOddly(u"mail");
+      for (const auto rows = ado::LookUp(connection, odd, {}); !rows->Eof(); rows->MoveNext())
+        if (text::Address(rows->Field(u"mail").Text()) == address) return com::Make<ListEntry>(*rows);
+    }
     if (kind == kUserByRecipient &&
         ado::LookUp(connection, u"SELECT TOP 1 mail FROM usertable WHERE mail > ''", {})->Eof()) {
       throw _com_error(E_FAIL, u"The user list holds no address");

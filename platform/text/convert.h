@@ -2,6 +2,7 @@
 // them throws, and a null text reads as an empty one.
 #pragma once
 
+#include <algorithm>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -26,6 +27,10 @@ PLATFORM_API std::optional<std::string> CharToAnsi(char16_t unit);
 // Each unit's low byte, and each byte as U+00xx. Not a code page conversion.
 PLATFORM_API std::string WideToNarrow(std::u16string_view text);
 PLATFORM_API std::u16string NarrowToWide(std::string_view bytes);
+
+inline bool IsAscii(std::string_view text) {
+  return std::ranges::all_of(text, [](char c) { return BYTE(c) < 0x80; });
+}
 
 // A null pointer as an empty text.
 inline std::u16string_view View(const char16_t* text) {

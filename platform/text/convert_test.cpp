@@ -6,7 +6,6 @@
 #include "platform/system/registry.h"
 #include "platform/testing/installation.h"
 #include "platform/text/compare.h"
-#include "platform/text/domain.h"
 #include "platform/text/format.h"
 
 namespace text {
@@ -99,35 +98,6 @@ TEST(Convert, OtherAnsiCodePages) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(RunWithCodePage(1252, CheckOneByte), testing::ExitedWithCode(0), "");
   EXPECT_EXIT(RunWithCodePage(932, CheckTwoBytes), testing::ExitedWithCode(0), "");
-}
-
-TEST(Convert, DomainsAsMailHasThem) {
-  EXPECT_EQ(text::AsciiDomain(u"Mail.München.example"), u"mail.xn--mnchen-3ya.example");
-  for (const char16_t* other : {u"", u"Example.com", u"a b", u"ü..com"}) EXPECT_EQ(text::AsciiDomain(other), other);
-}
-
-TEST(Convert, AddressesAsTheyAreCompared) {
-  const struct {
-    std::string address;
-    std::string plain;
-  } cases[] = {
-      {"", ""},
-      {"Bob@Example.com", "Bob@Example.com"},
-      {"jörg", "jörg"},
-      {"jo\u0308rg@example.com", "jörg@example.com"},
-      {"jörg@münchen.example", "jörg@xn--mnchen-3ya.example"},
-      {"\"a@ü\"@example.com", "\"a@ü\"@example.com"},
-      {"\"J.\\Doe\"@example.com.", "J.Doe@example.com"},
-      {"\"jo\u0308rg\"@example.com", "jörg@example.com"},
-      {"\"a b\"@example.com", "\"a b\"@example.com"},
-      {"\"a.\"@example.com", "\"a.\"@example.com"},
-      {"\"a\\\"b\"@example.com", "\"a\\\"b\"@example.com"},
-      {"\"a\"b@example.com", "\"a\"b@example.com"},
-      {"\"a", "\"a"},
-      {"\"", "\""},
-      {"j\xF6rg@example.com", "jörg@example.com"},
-  };
-  for (const auto& c : cases) EXPECT_EQ(PlainAddress(c.address), c.plain) << c.address;
 }
 
 TEST(Convert, BytesWithoutCodePage) {

@@ -5,19 +5,10 @@
 #include <utility>
 
 #include "platform/text/atom.h"
-#include "platform/text/domain.h"
+#include "platform/text/compare.h"
 
 namespace text {
 namespace {
-
-std::u16string Quoted(std::u16string_view local) {
-  std::u16string quoted = u"\"";
-  for (const char16_t c : local) {
-    if (c == u'"' || c == u'\\') quoted += u'\\';
-    quoted += c;
-  }
-  return quoted + u'"';
-}
 
 struct Token {
   enum Kind { kCharacter, kComment, kQuoted } kind;
@@ -89,12 +80,15 @@ class Entry {
     return c == u',' || c == u';' || (c == u':' && at_ == text_.npos);
   }
 
-  // The address in what was taken until now, or "" when that holds none.
-  std::u16string Address() const {
+  // What was taken until now: nobody's when it is no address.
+  Address TheAddress() const {
     const bool is_whole = !is_spoilt_ && !is_in_literal_ && at_ != text_.npos && at_ > 0 && at_ + 1 < text_.size();
     if (!is_whole) return {};
-    return PlainAddress(has_quotes_ ? Quoted(text_.substr(0, at_)) + text_.substr(at_) : text_);
+    const std::u16string_view text = text_;
+    return has_quotes_ ? Address(text.substr(0, at_), text.substr(at_ + 1)) : Address(text);
   }
+
+  bool has_blanks() const { return has_blanks_; }
 
  private:
   void TakeCharacter(char16_t c) {
@@ -102,9 +96,10 @@ class Entry {
       *this = Entry();
       is_in_brackets_ = true;
     } else if (c == u'>' && is_in_brackets_) {
-      is_spoilt_ |= follows_blank_;
+      has_blanks_ |= follows_blank_;
       is_over_ = true;
-    } else if (c == u' ' || c == u'\t') {
+    } else if (IsSpace(c)) {
+      follows_gap_ = true;
       follows_blank_ = is_in_brackets_ || !text_.empty();
     } else if (c == u'@' || c == u'.') {
       TakeSeparator(c);
@@ -114,7 +109,8 @@ class Entry {
   }
 
   void TakeSeparator(char16_t c) {
-    is_spoilt_ |= follows_blank_ || (c == u'.' && follows_dot_ && is_in_brackets_);
+    has_blanks_ |= follows_blank_;
+    is_spoilt_ |= c == u'.' && follows_dot_ && is_in_brackets_;
     if (c == u'@') at_ = std::min(at_, text_.size());
     text_ += c;
     follows_dot_ |= c == u'.';
@@ -125,7 +121,8 @@ class Entry {
   void TakeWordCharacter(char16_t c) {
     const bool opens = c == u'[' && text_.ends_with(u'@'), closes = c == u']' && is_in_literal_;
     const bool fits = opens || closes || IsAtomCharacter(c) || (c == u':' && is_in_literal_);
-    is_spoilt_ |= !fits || follows_blank_ || (follows_gap_ && is_in_word_);
+    has_blanks_ |= follows_blank_;
+    is_spoilt_ |= !fits || (follows_gap_ && is_in_word_);
     is_in_literal_ = opens || (is_in_literal_ && !closes);
     text_ += c;
     is_in_word_ = true;
@@ -134,7 +131,8 @@ class Entry {
   }
 
   void TakeQuoted(std::u16string_view quoted) {
-    is_spoilt_ |= follows_blank_ || is_in_word_ || at_ != text_.npos;
+    has_blanks_ |= follows_blank_;
+    is_spoilt_ |= is_in_word_ || at_ != text_.npos;
     for (size_t i = 0; i < quoted.size(); ++i) {
       if (quoted[i] == u'\\' && i + 1 < quoted.size()) ++i;
       is_spoilt_ |= quoted[i] != u' ' && !IsVisible(quoted[i]);
@@ -150,9 +148,11 @@ class Entry {
   bool is_over_ = false;    // what follows counts no more
   bool is_spoilt_ = false;  // `text_` is no address
   bool has_quotes_ = false;
-  bool is_in_word_ = false;   // no dot and no at sign came since the last word
-  bool follows_gap_ = false;  // a comment, or what closes a quoted text or a literal: the same word cannot go on
+  bool is_in_word_ = false;  // no dot and no at sign came since the last word
+  // A blank, a comment, or what closes a quoted text or a literal: the same word cannot go on.
+  bool follows_gap_ = false;
   bool follows_blank_ = false;
+  bool has_blanks_ = false;  // between the parts of the address, or beside them in the brackets
   bool follows_dot_ = false;
   bool is_in_literal_ = false;
 };
@@ -161,7 +161,7 @@ template <class Use>
 void ForEachEntry(std::u16string_view list, Use use) {
   Entry entry;
   const auto end_entry = [&] {
-    use(entry.Address(), entry.is_in_brackets());
+    use(entry);
     entry = {};
   };
   for (Tokens tokens(list); !tokens.empty();) {
@@ -171,24 +171,49 @@ void ForEachEntry(std::u16string_view list, Use use) {
   end_entry();
 }
 
-}  // namespace
+struct Sender {
+  Address address;
+  bool has_blanks = false;
+  bool is_alone = false;  // in brackets, or in a text without other entries
+};
 
-std::u16string SenderIn(std::u16string_view from) {
-  std::optional<std::u16string> in_brackets;
-  std::vector<std::u16string> others;
-  ForEachEntry(from, [&](std::u16string address, bool is_in_brackets) {
-    if (is_in_brackets && !in_brackets)
-      in_brackets = std::move(address);
-    else if (!address.empty())
-      others.push_back(std::move(address));
+Sender FindSender(std::u16string_view from) {
+  std::optional<Sender> in_brackets;
+  std::vector<Sender> others;
+  size_t entries = 0;
+  ForEachEntry(from, [&](const Entry& entry) {
+    Sender sender = {entry.TheAddress(), entry.has_blanks(), entry.is_in_brackets()};
+    ++entries;
+    if (entry.is_in_brackets() && !in_brackets)
+      in_brackets = std::move(sender);
+    else if (!sender.address.empty())
+      others.push_back(std::move(sender));
   });
-  return in_brackets ? *in_brackets : others.size() == 1 ? others[0] : u"";
+  if (in_brackets) return *in_brackets;
+  if (others.size() != 1) return {};
+  others[0].is_alone = entries == 1;
+  return others[0];
 }
 
-std::vector<std::u16string> AddressesIn(std::u16string_view list) {
-  std::vector<std::u16string> addresses;
-  ForEachEntry(list, [&](std::u16string address, bool) {
-    if (!address.empty()) addresses.push_back(std::move(address));
+}  // namespace
+
+Address SenderIn(std::u16string_view from) {
+  return FindSender(from).address;
+}
+
+Address OnlyAddressIn(std::u16string_view text) {
+  const Sender sender = FindSender(text);
+  return sender.is_alone ? sender.address : Address();
+}
+
+bool HasBlanksInSender(std::u16string_view from) {
+  return FindSender(from).has_blanks;
+}
+
+std::vector<Address> AddressesIn(std::u16string_view list) {
+  std::vector<Address> addresses;
+  ForEachEntry(list, [&](const Entry& entry) {
+    if (Address address = entry.TheAddress(); !address.empty()) addresses.push_back(std::move(address));
   });
   return addresses;
 }

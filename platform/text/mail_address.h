@@ -3,20 +3,25 @@
 // RFC 6531. What a name or a comment says is nobody's address.
 #pragma once
 
-#include <string>
 #include <string_view>
 #include <vector>
 
-#include "platform/text/types.h"
+#include "platform/text/address.h"
 
 namespace text {
 
-// The one whom a mail with this From field is from, or "" when the field does not say. The first text in brackets
+// The one whom a mail with this From field is from, or nobody when the field does not say. The first text in brackets
 // decides, for what stands before it may belong to a name with a comma; without any there has to be just one address.
-PLATFORM_API std::u16string SenderIn(std::u16string_view from);
+PLATFORM_API Address SenderIn(std::u16string_view from);
 
-// The addresses of a list such as a To field, in its order. Each is a PlainAddress (platform/text/domain.h). A local
-// part in quotes may hold an at sign: the domain follows the last one.
-PLATFORM_API std::vector<std::u16string> AddressesIn(std::u16string_view list);
+// The same of a text that is to hold one address: without brackets it may hold nothing else.
+PLATFORM_API Address OnlyAddressIn(std::u16string_view text);
+
+// Whether blanks stand within that address or beside it in its brackets: allowed, and written by no mail program.
+PLATFORM_API bool HasBlanksInSender(std::u16string_view from);
+
+// The addresses of a list such as a To field, in its order. A local part in quotes may hold an at sign: the domain
+// follows the last one.
+PLATFORM_API std::vector<Address> AddressesIn(std::u16string_view list);
 
 }  // namespace text

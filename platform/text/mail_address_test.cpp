@@ -52,10 +52,10 @@ TEST(MailAddress, IsFoundInAFieldsText) {
       {"<a..b@example.com>", ""},
       {"<a.@.b>", ""},
       {"<a.b@c.d>", "a.b@c.d"},
-      {"< ann@example.com>", ""},
-      {"<ann@example.com >", ""},
+      {"< ann@example.com>", "ann@example.com"},
+      {"<ann@example.com >", "ann@example.com"},
       {"<ann@example,com>", ""},
-      {"<ann @example.com>", ""},
+      {"<ann @ example.com>", "ann@example.com"},
       {"<<ann@example.com>", ""},
       {"ann@example.com>", ""},
       {"an(x)n@example.com", ""},
@@ -90,8 +90,9 @@ TEST(MailAddress, IsFoundInAFieldsText) {
   };
   for (const auto& c : cases) {
     const std::u16string field = text::FromUtf8(c.field);
-    EXPECT_EQ(text::ToUtf8(SenderIn(field)), c.sender) << c.field;
-    EXPECT_EQ(text::ToUtf8(text::Join(AddressesIn(field), u" ")), c.list ? c.list : c.sender) << c.field;
+    EXPECT_EQ(SenderIn(field).utf8(), c.sender) << c.field;
+    EXPECT_EQ(text::Join(AddressesIn(field), " ", std::mem_fn(&text::Address::utf8)), c.list ? c.list : c.sender)
+        << c.field;
   }
 }
 

@@ -1,4 +1,5 @@
 // The conversations of each local user: his mail, in threads of the same subject.
+#include "platform/text/compare.h"
 #include "reports/series.h"
 #include "reports/traffic/traffic.h"
 

@@ -32,7 +32,7 @@ class ListedUsers {
  public:
   explicit ListedUsers(const Services& services);
   bool Has(std::u16string_view address) const {
-    return services_.domains.IsLocalDomain(address) && !services_.config.IsExcludedUser(address);
+    return services_.domains.IsLocalDomain(address) && !services_.config.IsExcludedUser(text::Address(address));
   }
 
  private:

@@ -1,4 +1,5 @@
 // How much mail there was: by day, by local user, and by the other side's domain.
+#include "platform/text/compare.h"
 #include "reports/series.h"
 #include "reports/traffic/traffic.h"
 

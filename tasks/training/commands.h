@@ -149,9 +149,9 @@ class CPFCommands {
   HRESULT ProcessWList(const Mail& mail);
   HRESULT ProcessNewsLetters(const Mail& mail);
   HRESULT ListSenders(const ListHandler& handler, const Mail& mail);
-  bool ForgetLearnt(const std::u16string& sender);
-  bool IsOurs(const std::u16string& address) const;
-  HRESULT AddToList(const ListHandler& handler, std::span<const std::u16string> addresses);
+  bool ForgetLearnt(const text::Address& sender);
+  bool IsOurs(const text::Address& address) const;
+  HRESULT AddToList(const ListHandler& handler, std::span<const text::Address> addresses);
 
   const Road& road_;
   com::Ptr<_Connection> connection_;

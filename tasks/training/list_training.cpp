@@ -35,16 +35,16 @@ bool IsStrange(std::u16string_view address) {
 }
 
 void AddUnlessListed(const Log& log, const com::Ptr<_Connection>& connection, const ListHandler& handler,
-                     const std::u16string& address) {
-  if (IsStrange(address)) return log.Warning("%s: strange address[%S]", handler.name, Shortened(address));
+                     const text::Address& address) {
+  if (IsStrange(address.text())) return log.Warning("%s: strange address[%S]", handler.name, Shortened(address.text()));
   const teaching::ListEntry entry = {handler.table, address, handler.type};
   try {
     // The allow lists are asked before the blacklist.
     if (&handler == &kBlockedSenders) teaching::RemoveEntry(connection, {teaching::kWhitelist, address, kSenderType});
     if (teaching::HasEntry(connection, entry)) return;
   } catch (const _com_error& error) {
-    return log.Error("%s: failed to filter the recordset[%S], error[0x%X, %S]", handler.name, address, error.Error(),
-                     com::ReasonOf(error));
+    return log.Error("%s: failed to filter the recordset[%S], error[0x%X, %S]", handler.name, address.text(),
+                     error.Error(), com::ReasonOf(error));
   }
   Attempt(log, handler.Line("failed to update record[0x%X, %s]"),
           [&] { teaching::InsertEntry(connection, entry, handler.description); });
@@ -65,7 +65,7 @@ HRESULT CPFCommands::ListSenders(const ListHandler& handler, const Mail& mail) {
     log_.Error("%s: general exception while calling extractemailsfromfields", handler.name);
     return E_FAIL;
   }
-  const std::u16string sender = text::SenderIn(*mail.fields.from);
+  const text::Address sender = text::SenderIn(*mail.fields.from);
   if (sender.empty()) {
     log_.Warning("%s: no emails were found in MIME FROM field[%S]", handler.name, Shortened(*mail.fields.from));
     return S_OK;
@@ -80,7 +80,7 @@ HRESULT CPFCommands::ListSenders(const ListHandler& handler, const Mail& mail) {
 }
 
 // False while others hold the file. After another failure the sender is blocked all the same.
-bool CPFCommands::ForgetLearnt(const std::u16string& sender) {
+bool CPFCommands::ForgetLearnt(const text::Address& sender) {
   bool is_locked = false;
   Attempt(log_, "ProcessBList: failed to forget a learnt address[0x%X, %s]", [&] {
     try {
@@ -94,7 +94,7 @@ bool CPFCommands::ForgetLearnt(const std::u16string& sender) {
 }
 
 HRESULT CPFCommands::ProcessNewsLetters(const Mail& mail) {
-  std::vector<std::u16string> addresses;
+  std::vector<text::Address> addresses;
   for (const std::u16string* field : {&mail.fields.to, &mail.fields.cc}) {
     std::ranges::move(text::AddressesIn(*field), std::back_inserter(addresses));
   }
@@ -102,18 +102,18 @@ HRESULT CPFCommands::ProcessNewsLetters(const Mail& mail) {
   return AddToList(kNewsletters, addresses);
 }
 
-bool CPFCommands::IsOurs(const std::u16string& address) const {
-  return local_domains_.HasDomain(DomainOf(address));
+bool CPFCommands::IsOurs(const text::Address& address) const {
+  return local_domains_.Has(address);
 }
 
 // One transaction for a mail, however many addresses it has. Without it no address is listed.
-HRESULT CPFCommands::AddToList(const ListHandler& handler, std::span<const std::u16string> addresses) {
+HRESULT CPFCommands::AddToList(const ListHandler& handler, std::span<const text::Address> addresses) {
   std::optional<ado::Transaction> transaction;
   const HRESULT begun =
       Attempt(log_, handler.Line("failed to open " + text::ToUtf8(handler.table) + " table[0x%X, %s]"),
               [&] { transaction.emplace(connection_); });
   if (FAILED(begun)) return kCannotStoreNow;
-  for (const std::u16string& address : addresses) AddUnlessListed(log_, connection_, handler, address);
+  for (const text::Address& address : addresses) AddUnlessListed(log_, connection_, handler, address);
   const HRESULT committed =
       Attempt(log_, handler.Line("failed to update record[0x%X, %s]"), [&] { transaction->Commit(); });
   return FAILED(committed) ? kCannotStoreNow : S_OK;

@@ -81,7 +81,8 @@ TEST_P(Training, FillsTheLists) {
   folders.Put(kNewsletter, "To: \"boss@example.com\" <only@example.com>\n\ntext\n");
   folders.Put(kNewsletter, "Cc: only@example.com, news@example.com\n\ntext\n");
   folders.Pass();
-  EXPECT_THAT(RowsOf(u"blacklist"), ElementsAre("1 o'neil@example.net", "1 ann@xn--bcher-kva.example"));
+  EXPECT_THAT(RowsOf(u"blacklist"),
+              ElementsAre("1 o'neil@example.net", "1 ann@xn--bcher-kva.example", "1 x@example.org"));
   EXPECT_THAT(RowsOf(u"whitelist"),
               ElementsAre("1 news@example.com", "0 news@example.com", "0 more@example.com", "0 only@example.com"));
   EXPECT_EQ(learnt->Execute(u"SELECT entry FROM autoallow")->Field(u"entry").Text(), u"service@bank.example");

@@ -9,7 +9,6 @@
 #include "platform/system/machine.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
-#include "platform/text/domain.h"
 #include "platform/text/format.h"
 #include "platform/text/mail_date.h"
 

@@ -7,7 +7,7 @@
 #include "platform/com/error.h"
 #include "platform/smtp/service/server_handle.h"
 #include "platform/system/clock.h"
-#include "platform/text/domain.h"
+#include "platform/text/convert.h"
 #include "platform/text/format.h"
 
 namespace smtp {

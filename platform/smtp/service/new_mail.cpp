@@ -6,8 +6,8 @@
 #include "platform/smtp/mail_file.h"
 #include "platform/system/clock.h"
 #include "platform/system/machine.h"
+#include "platform/text/address.h"
 #include "platform/text/compare.h"
-#include "platform/text/domain.h"
 #include "platform/text/format.h"
 #include "platform/text/join.h"
 #include "platform/text/mail_date.h"
@@ -37,13 +37,6 @@ std::string HostNameIn(std::string_view name) {
   std::copy_if(name.begin(), name.end(), std::back_inserter(host),
                [](char c) { return text::IsLetter(c) || text::IsDigit(c) || c == '.' || c == '-'; });
   return host.empty() ? "unknown" : host;
-}
-
-// The same for all ways to write one address. Only the server that has the mailbox knows whether Ann is ann.
-std::string FormToCompare(const std::string& address) {
-  const std::string plain = text::PlainAddress(address);
-  const size_t domain = plain.rfind('@') + 1;
-  return plain.substr(0, domain) + text::ToLowerAscii(plain.substr(domain));
 }
 
 }  // namespace
@@ -86,9 +79,10 @@ com::Ptr<Mail> NewMail::Finish(const Origin& origin) {
   record.mailbox_folder = origin.mailbox_folder;
   record.properties = PropertiesOf(origin, header_.message_id());
   record.properties.PutText(kQueueId, id_);
-  std::set<std::string> addresses;
+  std::set<std::pair<std::u16string, text::Domain>> known;  // only the server with the mailbox knows whether Ann is ann
   for (const std::string& address : origin.recipients) {
-    const bool is_new = addresses.insert(FormToCompare(address)).second;
+    const text::Address recipient(address);
+    const bool is_new = known.emplace(recipient.local(), recipient.domain()).second;
     if (is_new) record.recipients.emplace_back().properties.PutText(kRecipient, address);
   }
   return FinishWith(std::move(record));

@@ -10,9 +10,10 @@
 #include "platform/com/stream.h"
 #include "platform/smtp/service.h"
 #include "platform/smtp/service/server_handle.h"
+#include "platform/smtp/service/smtp_path.h"
 #include "platform/system/clock.h"
 #include "platform/system/threads.h"
-#include "platform/text/domain.h"
+#include "platform/text/convert.h"
 #include "platform/text/format.h"
 #include "platform/text/starts.h"
 
@@ -176,7 +177,7 @@ NextHop::Client::Client(Transfers& transfers, const OutgoingMail& mail, const st
     : transfers_(transfers),
       mail_(mail),
       state_{.id = mail.id},
-      sender_(mail.sender == "<>" ? "" : text::PlainAddress(mail.sender)),
+      sender_(mail.sender == "<>" ? "" : AddressText(mail.sender)),
       handle_(url) {
   const std::lock_guard hold(transfers_.lock);
   transfers_.running.insert(&state_);
@@ -266,7 +267,7 @@ std::vector<Answer> NextHop::Client::Send() {
   handle_.Set(CURLOPT_INFILESIZE_LARGE, curl_off_t(size));
   handle_.Set(CURLOPT_MAIL_FROM, sender_.c_str());
   std::vector<std::string> recipients;
-  for (const std::string& recipient : mail_.recipients) recipients.push_back(text::PlainAddress(recipient));
+  for (const std::string& recipient : mail_.recipients) recipients.push_back(AddressText(recipient));
   CURLcode result = Perform(recipients);
   if (result == CURLE_SSL_CONNECT_ERROR && handle_.may_go_in_clear() && !transfers_.is_stopped) {
     transfers_.journal(text::Format("%s: goes in the clear, for the %s offers an encryption that fails: %s", mail_.id,
@@ -276,7 +277,7 @@ std::vector<Answer> NextHop::Client::Send() {
   }
   const bool lacks_utf8 = LacksUtf8();
   const auto is_too_much = [&](const std::string& recipient) {
-    return lacks_utf8 && (!text::IsAscii(sender_) || !text::IsAscii(text::PlainAddress(recipient)));
+    return lacks_utf8 && (!text::IsAscii(sender_) || !text::IsAscii(AddressText(recipient)));
   };
   if (std::erase_if(recipients, is_too_much) > 0 && !recipients.empty()) result = Perform(recipients);
 

@@ -5,11 +5,11 @@
 #include "platform/com/last_error.h"
 #include "platform/smtp/mail_file.h"
 #include "platform/smtp/pickup.h"
+#include "platform/smtp/service/smtp_path.h"
 #include "platform/system/path.h"
 #include "platform/system/successor.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
-#include "platform/text/domain.h"
 #include "platform/text/format.h"
 
 namespace smtp {
@@ -37,9 +37,9 @@ class PickupFile {
       const std::string_view value = text::Trim(line.substr(word.size()));
       const bool is_end = word == "x-orvel-smtp:" && text::EqualNoCaseAscii(value, "end");
       if (word == "x-sender:") {
-        envelope.sender = text::PlainAddress(value);
+        envelope.sender = AddressText(value);
       } else if (word == "x-receiver:") {
-        envelope.receivers.push_back(text::PlainAddress(value));
+        envelope.receivers.push_back(AddressText(value));
       } else if (word == "x-orvel-folder:") {
         envelope.mailbox_folder = value;
       } else if (word == "x-orvel-junk:") {

@@ -1,6 +1,7 @@
 #include "platform/smtp/service/smtp_path.h"
 
-#include "platform/text/domain.h"
+#include "platform/text/address.h"
+#include "platform/text/compare.h"
 #include "platform/text/starts.h"
 
 namespace smtp {
@@ -36,7 +37,12 @@ std::optional<Path> ParsePath(std::string_view word, std::string_view argument) 
     if (colon == address.npos) return std::nullopt;
     address.remove_prefix(colon + 1);
   }
-  return Path{text::PlainAddress(address), text::Trim(rest)};
+  return Path{IsOneAddress(address) ? AddressText(address) : std::string(address), text::Trim(rest)};
+}
+
+std::string AddressText(std::string_view address) {
+  const text::Address plain(address);
+  return plain.empty() ? std::string(address) : plain.utf8();
 }
 
 bool IsOneAddress(std::string_view address) {

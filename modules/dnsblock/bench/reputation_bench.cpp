@@ -153,7 +153,8 @@ void MeasureFinding() {
       return Median(21, [&] {
         return testing_support::ProcessorMilliseconds([&] {
           links::ExtractUrls(std::u16string_view(text).substr(0, size));
-          links::ExtractUrlHosts(std::u16string_view(text).substr(0, size), 5);
+          std::set<std::u16string> hosts;
+          links::ExtractUrlHosts(std::u16string_view(text).substr(0, size), &hosts);
         });
       });
     };

@@ -49,8 +49,8 @@ Bodies BodiesOf(const std::vector<std::string>& mails) {
     com::Check(mime->Load(com::NewMemoryStream(mail).get()));
     framework::CMessageWrapper message;
     message.SetMimeMessage(mime.get());
-    if (const auto& part = message.text_body()) bodies.plain += framework::BodyText(part.get()).Read();
-    if (const auto& part = message.html_body()) bodies.html += framework::BodyText(part.get()).Read();
+    for (const auto& part : message.texts()) bodies.plain += framework::BodyText(part.get()).Read();
+    for (const auto& part : message.pages()) bodies.html += framework::BodyText(part.get()).Read();
   }
   Uninit(library);
   return bodies;

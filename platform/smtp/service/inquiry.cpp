@@ -24,7 +24,7 @@ constexpr size_t kMostConnections = 8;
 // Of one connection. Many servers slow down or hang up on whoever is refused more often, or never sends a mail.
 constexpr DWORD kMostQuestions = 80;
 constexpr DWORD kMostRefusals = 8;
-constexpr DWORD kLongestIdle = 60'000;  // milliseconds
+constexpr DWORD kLongestIdle = 30'000;  // milliseconds
 constexpr size_t kMostOfReply = 10'000;
 constexpr int kTick = 100;  // milliseconds
 
@@ -46,6 +46,11 @@ Answer AnswerIn(std::string_view reply) {
 
 }  // namespace
 
+bool IsAboutName(const Answer& refusal) {
+  const std::string_view text = refusal.text;
+  return text.size() > 9 && text.substr(4, 4) == "5.1." && text[8] != '7' && text[8] != '8';
+}
+
 // After its greeting, the encryption and the login, which are the library's.
 class Inquiry::Connection {
  public:
@@ -54,6 +59,7 @@ class Inquiry::Connection {
 
   std::string Open();  // why it failed; else empty
   Answer Ask(const std::string& sender, const std::string& recipient);
+  void SetDeadline() { deadline_ = Clock::now() + kLongestAnswer; }
   bool is_worn_out() const { return questions_ >= kMostQuestions || refusals_ >= kMostRefusals; }
   bool has_idled_long() const { return sys::TickCount() - last_used_ > kLongestIdle; }
 
@@ -125,7 +131,6 @@ std::string Inquiry::Connection::Say(const std::string& command) {
 
 Answer Inquiry::Connection::Ask(const std::string& sender, const std::string& recipient) {
   ++questions_;
-  deadline_ = Clock::now() + kLongestAnswer;
   const bool is_plain = text::IsAscii(sender) && text::IsAscii(recipient);
   const std::string mail = "MAIL FROM:<" + sender + (is_plain ? ">" : "> SMTPUTF8");
   std::string reply;
@@ -144,18 +149,25 @@ Answer Inquiry::Connection::Ask(const std::string& sender, const std::string& re
 Inquiry::Inquiry(std::string url, Journal journal, const std::string& own_name)
     : url_(WithGreeting(std::move(url), own_name)), journal_(std::move(journal)) {
   signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
+  timers_.Add([this] { EndIdleConnections(); }, kLongestIdle, kLongestIdle);
 }
 
 Inquiry::~Inquiry() = default;
 
+void Inquiry::EndIdleConnections() {
+  std::vector<std::unique_ptr<Connection>> ended;  // takes its time once the lock is free
+  const std::lock_guard hold(lock_);
+  const auto are_idle = std::ranges::partition(idle_, [](const auto& each) { return !each->has_idled_long(); });
+  std::ranges::move(are_idle, std::back_inserter(ended));
+  idle_.erase(are_idle.begin(), are_idle.end());
+}
+
 // False when there is none in time, or no use in one.
 bool Inquiry::TakePlace(std::unique_ptr<Connection>* idle) {
-  std::vector<std::unique_ptr<Connection>> old;  // goes when nobody waits for it
   std::unique_lock hold(lock_);
   if (!has_place_.wait_for(hold, kLongestQueue, [this] { return asking_ < kMostConnections; })) return false;
   if (is_stopped_ || (failure_ && sys::TickCount() - *failure_ < kPause)) return false;
   ++asking_;
-  if (!idle_.empty() && idle_.back()->has_idled_long()) old.swap(idle_);
   if (idle_.empty()) return true;
   *idle = std::move(idle_.back());
   idle_.pop_back();
@@ -189,13 +201,18 @@ Answer Inquiry::Ask(const std::string& sender, const std::string& recipient) {
   std::unique_ptr<Connection> connection;
   Answer answer = {Answer::kNone, ""};
   if (!TakePlace(&connection)) return answer;
+  // Many questions share a mail that comes from nobody: each one that is begun and given up costs the server time. But
+  // some refuse such mail, or some recipients of it.
+  const auto ask = [&] {
+    connection->SetDeadline();
+    answer = connection->Ask("", recipient);
+    if (answer.kind == Answer::kRefused && !IsAboutName(answer)) answer = connection->Ask(sender, recipient);
+  };
   const HRESULT result = com::Guard([&] {
     const auto start = Clock::now();
-    if (connection) answer = connection->Ask(sender, recipient);
+    if (connection) ask();
     // The server may have ended a connection that nobody has used for long.
-    if (answer.kind == Answer::kNone && Clock::now() < start + 1s && (connection = Connect())) {
-      answer = connection->Ask(sender, recipient);
-    }
+    if (answer.kind == Answer::kNone && Clock::now() < start + 1s && (connection = Connect())) ask();
     return S_OK;
   });
   const bool is_over = FAILED(result) || answer.kind == Answer::kNone;

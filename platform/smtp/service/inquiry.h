@@ -8,8 +8,12 @@
 #include <vector>
 
 #include "platform/smtp/service/next_hop.h"
+#include "platform/system/threads.h"
 
 namespace smtp {
+
+// Whether nobody has the recipient's address. Other refusals may concern the sender, or this moment.
+bool IsAboutName(const Answer& refusal);
 
 class Inquiry {
  public:
@@ -27,6 +31,7 @@ class Inquiry {
  private:
   class Connection;
 
+  void EndIdleConnections();
   bool TakePlace(std::unique_ptr<Connection>* idle);
   void GivePlaceBack(std::unique_ptr<Connection> connection);
   std::unique_ptr<Connection> Connect();
@@ -39,6 +44,7 @@ class Inquiry {
   size_t asking_ = 0;  // threads
   std::vector<std::unique_ptr<Connection>> idle_;
   std::optional<DWORD> failure_;  // when it could not be reached, since it last could
+  sys::TimerQueue timers_;        // needs the others
 };
 
 }  // namespace smtp

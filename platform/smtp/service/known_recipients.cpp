@@ -7,11 +7,6 @@ namespace {
 
 constexpr char kUnknown[] = "550 5.1.1 The address is unknown here";
 
-// Other refusals may concern the sender, or this moment.
-bool IsAboutName(std::string_view reply) {
-  return reply.size() > 9 && reply.substr(4, 4) == "5.1." && reply[8] != '7' && reply[8] != '8';
-}
-
 }  // namespace
 
 void RecentNames::ForgetOld() {
@@ -51,7 +46,7 @@ KnownRecipients::Verdict KnownRecipients::Ask(const std::string& sender, const s
   if (mail_server_) {
     answer = mail_server_->Ask(sender, recipient);
     if (answer.kind == Answer::kTaken) return Remember(recipient, true);
-    if (answer.kind == Answer::kRefused && IsAboutName(answer.text)) return Remember(recipient, false);
+    if (answer.kind == Answer::kRefused && IsAboutName(answer)) return Remember(recipient, false);
     if (answer.kind == Answer::kRefused) return {answer.text};
   }
   const std::optional<bool> is_known = has_user_ ? has_user_(recipient) : std::nullopt;

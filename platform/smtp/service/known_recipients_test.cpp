@@ -35,7 +35,8 @@ TEST_F(KnownRecipientsTest, TheMailServerSaysWhoIsRefused) {
   mail_server_.Set("RCPT TO:<full@", "552-5.2.2 Full\r\n552 5.2.2 Sorry");
   mail_server_.Set("RCPT TO:<gone@", "");
   mail_server_.Set("RCPT TO:<tired@", "421 4.3.2 Enough");
-  mail_server_.Set("MAIL FROM:<ann@there> SMTPUTF8", "550 5.6.7 Only plain letters");
+  for (const char* sender : {"", "ann@there"})
+    mail_server_.Set("MAIL FROM:<" + std::string(sender) + "> SMTPUTF8", "550 5.6.7 Only plain letters");
   front_server_ = "127.0.0.3";
   Start();
   const struct {
@@ -63,6 +64,11 @@ TEST_F(KnownRecipientsTest, TheMailServerSaysWhoIsRefused) {
     EXPECT_THAT(AnswerFor(std::to_string(i) + "@here", "127.0.0.1"), StartsWith("250"));
   }
   EXPECT_THAT(Journal(), Not(HasSubstr("cannot be asked")));
+
+  mail_server_.Set("MAIL FROM:<>", "550 5.7.1 No bounces here");
+  clock_.Sleep(2 * kMinute);  // it has a new connection
+  EXPECT_THAT(AnswerFor("new@here"), StartsWith("250"));
+  EXPECT_THAT(AnswerFor("nobody@here"), StartsWith("550 5.1.1"));
 }
 
 TEST_F(KnownRecipientsTest, WhatTheServerHasSaidIsRememberedForAWhile) {

@@ -9,6 +9,7 @@
 
 #include <csignal>
 #include <filesystem>
+#include <mutex>
 
 #include "platform/smtp/mailbox.h"
 #include "platform/smtp/service.h"
@@ -46,6 +47,8 @@ std::string KeptCopy(const std::string& folder, const std::string& path) {
 }
 
 void Keep(const std::string& path) {
+  static std::mutex lock;  // a slow copy must not replace a later one
+  const std::lock_guard hold(lock);
   std::error_code gone;
   std::filesystem::copy_file(path, KeptCopy(disk->folder, path), std::filesystem::copy_options::overwrite_existing,
                              gone);

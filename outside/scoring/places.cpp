@@ -119,13 +119,17 @@ Text ReadText(IMimeEntity* part, bool is_page, size_t room = std::string::npos) 
   return {Decode(part, BytesOf(part, room), is_page), is_page};
 }
 
-void FindTexts(IMimeEntity* part, std::vector<Text>* texts) {
+// True when a part may hold further ones: a mail within the mail, or a signed text.
+bool FindTexts(IMimeEntity* part, std::vector<Text>* texts) {
   const auto children = Children(part);
-  for (const auto& child : children) FindTexts(child.get(), texts);
-  if (!children.empty()) return;
+  bool holds_more = false;
+  for (const auto& child : children) holds_more |= FindTexts(child.get(), texts);
+  if (!children.empty()) return holds_more;
   const std::u16string type = text::ToLowerAscii(ContentTypeOf(part));
-  if (!type.starts_with(u"text/") && !type.starts_with(u"multipart/")) return;  // one whose parts were not found
-  texts->push_back(ReadText(part, type.starts_with(u"text/html")));
+  if (type.starts_with(u"message/") || type.ends_with(u"pkcs7-mime")) return true;
+  if (type.starts_with(u"text/") || type.starts_with(u"multipart/"))  // one whose parts were not found
+    texts->push_back(ReadText(part, type.starts_with(u"text/html")));
+  return false;
 }
 
 // What people read first of the mail, and as much of the other forms.
@@ -182,13 +186,14 @@ Places PlaceReader::Read(std::string_view mail, std::string_view envelope, IMime
   com::Check(message->Load(com::NewMemoryStream(mail).get()));
   const auto root = message.As<IMimeEntity>();
   std::vector<Text> texts;
-  FindTexts(root.get(), &texts);
-  std::vector<Text> shown = whole ? FirstShown(whole) : std::vector<Text>();
+  const bool holds_more = FindTexts(root.get(), &texts);
+  std::vector<Text> shown;
+  if (whole || holds_more) shown = FirstShown(whole ? whole : root.get());
   const size_t size = SizeSeen(texts, shown);
 
   Places places;
   ReadHeader(root.get(), size == 0 ? whole : nullptr, &places);
-  if (size < kLittleText) AddMissing(std::move(shown), &texts);
+  if (!whole || size < kLittleText) AddMissing(std::move(shown), &texts);
   for (const Text& text : texts) text.is_page ? AddPage(text.source, &places) : AddText(text.source, &places);
   for (const std::string_view line : Split(envelope, "\n")) AddLine(line, &places[kEnvelope]);
   places[kName] = BorrowedName(places);

@@ -172,6 +172,20 @@ const Attack kAttacks[] = {
        for (int i = 0; i < 10; ++i)
          threads->emplace_back([=] { siege->Flood("10.1.1.1", {"bob@localhost"}, SpamWithCc(200)); });
      }},
+    {"weight: one address, ten connections, 25 MB of parts a mail",
+     [](Siege* siege, Threads* threads) {
+       std::string text = Letter{.fields = "Content-Type: multipart/mixed; boundary=b\r\n", .body = ""}.Text();
+       while (text.size() < 25'000'000) text += "--b\r\n\r\nsome words\r\n";
+       for (int i = 0; i < 10; ++i) threads->emplace_back([=] { siege->Flood("10.5.1.1", {"bob@localhost"}, text); });
+     }},
+    {"army: 500 addresses, each hands in mail as fast as it is taken",
+     [](Siege* siege, Threads* threads) {
+       for (int i = 0; i < 500; ++i) {
+         threads->emplace_back([=] {
+           siege->Flood(text::Format("10.6.%d.%d", i / 250, i % 250 + 1), {"bob@localhost"}, SpamWithCc(200));
+         });
+       }
+     }},
     {"networks: 1,100 connections from one IPv6 /48",
      [](Siege* siege, Threads* threads) { OccupyFrom(siege, threads, 1100, "2001:db8:1:%d%03d::1"); }},
     {"crowd: 1,500 connections from as many IPv4 addresses",

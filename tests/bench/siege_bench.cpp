@@ -36,14 +36,14 @@ void EnterOwnNetwork() {
   if (std::system(command) != 0) throw std::runtime_error(command);
 }
 
-// A sender of good mail for cy, each time from another address.
+// Good mail for cy, from own users and, each time from another address, from others.
 class GoodClients {
  public:
   explicit GoodClients(std::string server) : server_(std::move(server)) {}
 
   void Send() {
     const int number = ++last_;
-    const std::string address = text::Format("10.9.%d.%d", number / 200, number % 200 + 1);
+    const std::string address = number % 2 ? "127.0.0.1" : text::Format("10.9.%d.%d", number / 200, number % 200 + 1);
     const Letter letter = {.to = "cy@localhost", .subject = text::Format("Good %d.", number)};
     std::string answer = "no connection";
     {

@@ -104,9 +104,7 @@ ULONGLONG Delivery::TrialTime() const {
 // A stranger can have put any sender there, also an own one.
 bool Delivery::IsFromOwnUser() const {
   const std::string client = mail_->record().properties.Text(kConnectionAddress);
-  boost::system::error_code error;
-  const auto address = boost::asio::ip::make_address(client, error);
-  return rules_.is_local(mail_->Sender()) && (client.empty() || (!error && rules_.own_networks.Contain(address)));
+  return rules_.is_local(mail_->Sender()) && (client.empty() || rules_.own_networks.Contain(client));
 }
 
 Delivery::Kind Delivery::KindOf(const Recipient& recipient) const {

@@ -49,9 +49,11 @@ text::FileTime Mail::Arrival() const {
   return time;
 }
 
-QueuedMail Mail::InQueue() const {
-  const std::string client = record_.properties.Text(kConnectionAddress);
-  return {.id = id_, .party = PartyOf(client.empty() ? record_.properties.Text(kReportedClient) : client)};
+QueuedMail Mail::InQueue(const Networks& own_networks) const {
+  std::string client = record_.properties.Text(kConnectionAddress);
+  if (client.empty()) client = record_.properties.Text(kReportedClient);
+  const bool is_own = client.empty() || own_networks.Contain(client);
+  return {.id = id_, .party = is_own ? client : PartyOf(client), .is_own = is_own};
 }
 
 com::Ptr<IStream> Mail::OpenContent() {

@@ -17,7 +17,8 @@ namespace smtp {
 // What the service has to know of a mail that waits.
 struct QueuedMail {
   std::string id;
-  std::string party;    // that has sent it, or has caused this report: the others take turns with it
+  std::string party;    // that has sent it, or has caused this report
+  bool is_own = false;  // the party belongs to the own networks
   ULONGLONG since = 0;  // the uptime from which on it waits for what comes next
 };
 
@@ -34,7 +35,7 @@ class Mail final : public com::Object<IMailMsgProperties, IMailMsgPropertyManage
   MailRecord& record() { return record_; }
   std::string Sender() const { return record_.properties.Text(kSender); }
   text::FileTime Arrival() const;
-  QueuedMail InQueue() const;
+  QueuedMail InQueue(const Networks& own_networks) const;
   com::Ptr<IStream> OpenContent();  // for reading
   // Once the mail was saved, the file may hold more behind the content.
   std::string ContentPath() const { return content_->Path(); }

@@ -97,7 +97,7 @@ TEST_F(MailTest, AReportCountsAsOneOfTheClientThatHasCausedIt) {
       text.Finish({.sender = "ann@there", .recipients = {"bob@here"}, .client_address = "2001:db8:7:1::5"});
   mail->record().recipients[0].failure = "550 No";
   const auto report = smtp::MakeFailureReport(folder_, *mail, {&mail->record().recipients[0]}, false);
-  EXPECT_EQ(report->InQueue().party, "2001:db8:7::/48");
+  EXPECT_EQ(report->InQueue(smtp::Networks({})).party, "2001:db8:7::/48");
 }
 
 TEST_F(MailTest, TellsWhatAReaderNeedsToKnow) {
@@ -198,7 +198,7 @@ TEST_F(MailTest, OneWithHolesFromAPowerFailureIsPutAside) {
   torn->Save();
   ASSERT_TRUE(sys::ReplaceFile(torn->ContentPath(),
                                sys::ReadWholeFile(torn->ContentPath())->replace(81'920, 4096, 4096, '\0')));
-  EXPECT_THAT(smtp::QueueFolder(folder_).TakeStock([](std::string_view) {}),
+  EXPECT_THAT(smtp::QueueFolder(folder_).TakeStock([](std::string_view) {}, smtp::Networks({})),
               ElementsAre(testing::Field(&smtp::QueuedMail::id, whole->id())));
   EXPECT_EQ(FilesIn(folder_ + "/damaged").size(), 1u);
 }

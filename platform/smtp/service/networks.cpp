@@ -34,6 +34,12 @@ bool Networks::Contain(const ip::address& address) const {
   return address.is_v4() ? IsIn(v4_, address.to_v4()) : IsIn(v6_, address.to_v6());
 }
 
+bool Networks::Contain(const std::string& address) const {
+  boost::system::error_code error;
+  const ip::address parsed = ip::make_address(address, error);
+  return !error && Contain(parsed);
+}
+
 std::string PartyOf(const std::string& address) {
   boost::system::error_code error;
   const ip::address_v6 v6 = ip::make_address_v6(address, error);

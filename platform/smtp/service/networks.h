@@ -16,6 +16,7 @@ class Networks {
   explicit Networks(const std::vector<std::string>& texts);  // throws a std::runtime_error that names the wrong one
 
   bool Contain(const boost::asio::ip::address& address) const;
+  bool Contain(const std::string& address) const;
 
  private:
   std::vector<boost::asio::ip::network_v4> v4_;

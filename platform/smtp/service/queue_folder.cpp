@@ -47,7 +47,7 @@ QueueFolder::QueueFolder(std::string path) : path_(std::move(path)) {
   lock_.Write(std::to_string(getpid()));
 }
 
-std::vector<QueuedMail> QueueFolder::TakeStock(const Journal& journal) const {
+std::vector<QueuedMail> QueueFolder::TakeStock(const Journal& journal, const Networks& own_networks) const {
   std::vector<std::pair<text::FileTime, QueuedMail>> mails;
   std::set<std::string> in_use;
   for (const std::string& name : Names(path_, std::string("*") + kMailExtension)) {
@@ -57,7 +57,7 @@ std::vector<QueuedMail> QueueFolder::TakeStock(const Journal& journal) const {
       RequireWholeMail(path_, id);
       const com::Ptr<Mail> mail = com::Make<Mail>(path_, id);
       in_use.insert({mail->record().content, id + kRecordExtension});
-      mails.emplace_back(mail->Arrival(), mail->InQueue());
+      mails.emplace_back(mail->Arrival(), mail->InQueue(own_networks));
     } catch (const _com_error& error) {
       PutAside(id);
       journal(text::Format("%s: cannot be read and lies in the folder \"%s\" of the queue: %S", id, kDamaged,

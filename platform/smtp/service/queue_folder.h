@@ -18,7 +18,7 @@ class QueueFolder {
 
   // For the start: all mails, the oldest first. What a killed process left half-written is removed; a mail
   // that cannot be read moves into the folder "damaged".
-  std::vector<QueuedMail> TakeStock(const Journal& journal) const;
+  std::vector<QueuedMail> TakeStock(const Journal& journal, const Networks& own_networks) const;
 
  private:
   void PutAside(const std::string& id) const;

@@ -81,21 +81,14 @@ bool Schedule::HasPlace() {
 }
 
 void Schedule::LineUpNext() {
-  QueuedMail mail = std::move(later_.extract(later_.begin()).mapped());
-  due_[mail.party].push_back(std::move(mail));
+  due_.Add(std::move(later_.extract(later_.begin()).mapped()));
 }
 
 std::optional<QueuedMail> Schedule::TakeNext() {
   while (!later_.empty() && later_.begin()->first <= sys::Uptime()) LineUpNext();
   if (due_.empty() || !HasPlace()) return {};
-  auto line = due_.upper_bound(last_party_);
-  if (line == due_.end()) line = due_.begin();
-  last_party_ = line->first;
-  QueuedMail mail = std::move(line->second.front());
-  line->second.pop_front();
-  if (line->second.empty()) due_.erase(line);
   ++at_work_;
-  return mail;
+  return due_.TakeNext();
 }
 
 // When the system gives no more threads, a mail is tried again at the next look at the clock.
@@ -103,7 +96,7 @@ void Schedule::BeginDue() {
   while (std::optional<QueuedMail> mail = TakeNext()) {
     if (threads_.Queue([this, mail = *mail] { Run(mail); })) continue;
     --at_work_;
-    due_[mail->party].push_front(std::move(*mail));
+    later_.emplace(0, std::move(*mail));
     return;
   }
 }

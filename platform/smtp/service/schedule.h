@@ -1,10 +1,8 @@
-// When each mail of the queue is worked on. Those that are due stand in lines, one for each party (networks.h), and the
-// lines take turns: whoever sends more mail than others waits longer, and nobody else does. Only so many mails are at
-// work at a time, each on a thread. One that waits for another machine (platform/system/long_wait.h) doesn't count:
-// another begins beside it.
+// When each mail of the queue is worked on. Those that are due take turns (turns.h). Only so many are at work at a
+// time, each on a thread. One that waits for another machine (platform/system/long_wait.h) doesn't count: another
+// begins beside it.
 #pragma once
 
-#include <deque>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -12,7 +10,7 @@
 #include <set>
 #include <string>
 
-#include "platform/smtp/service/mail.h"
+#include "platform/smtp/service/turns.h"
 #include "platform/system/uptime.h"
 #include "platform/system/work_group.h"
 
@@ -47,11 +45,10 @@ class Schedule {
   void NoteWait(bool waits, std::optional<Waits::iterator>* own);
 
   const Work work_;
-  std::mutex lock_;                                    // guards all below
-  std::multimap<ULONGLONG, QueuedMail> later_;         // by the uptime at which they are due, whatever the clock says
-  std::map<std::string, std::deque<QueuedMail>> due_;  // by party; none is empty
-  std::string last_party_;                             // whose turn it was
-  ULONGLONG next_try_of_all_ = 0;                      // the uptime before which there is none
+  std::mutex lock_;                             // guards all below
+  std::multimap<ULONGLONG, QueuedMail> later_;  // by the uptime at which they are due, whatever the clock says
+  Turns due_;
+  ULONGLONG next_try_of_all_ = 0;  // the uptime before which there is none
   bool is_stopping_ = false;
   DWORD most_at_work_ = 0;
   DWORD most_waiting_ = 0;

@@ -91,18 +91,19 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
       mail_server("mail server", settings.mail_server, journal),
       next_hop("next hop", settings.next_hop, journal),
       known_recipients(settings, has_user, journal),
-      delivery_rules{.folder = folder.path(),
-                     .handlers = handlers,
-                     .is_local = is_local,
-                     .is_list = is_list,
-                     .own_networks = Networks(settings.relay_networks),
-                     .journal = journal,
-                     .mail_server = mail_server,
-                     .next_hop = next_hop,
-                     .accept = [this](com::Ptr<Mail> mail) { AcceptMail(std::move(mail)); },
-                     .plan = [this](const Mail& mail, Turn turn) { Enqueue(mail.InQueue(), turn); },
-                     .unsaved = unsaved_deliveries,
-                     .copies = fresh_copies},
+      delivery_rules{
+          .folder = folder.path(),
+          .handlers = handlers,
+          .is_local = is_local,
+          .is_list = is_list,
+          .own_networks = Networks(settings.relay_networks),
+          .journal = journal,
+          .mail_server = mail_server,
+          .next_hop = next_hop,
+          .accept = [this](com::Ptr<Mail> mail) { AcceptMail(std::move(mail)); },
+          .plan = [this](const Mail& mail, Turn turn) { Enqueue(mail.InQueue(delivery_rules.own_networks), turn); },
+          .unsaved = unsaved_deliveries,
+          .copies = fresh_copies},
       session_rules{.folder = folder.path(),
                     .handlers = handlers,
                     .is_local = is_local,
@@ -124,7 +125,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   add(Stage::kHere);
   if (mail_server.exists()) add(Stage::kMailServer);
   if (next_hop.exists()) add(Stage::kNextHop);
-  for (const QueuedMail& mail : folder.TakeStock(journal)) Enqueue(mail, {});
+  for (const QueuedMail& mail : folder.TakeStock(journal, delivery_rules.own_networks)) Enqueue(mail, {});
   server.emplace(settings, session_rules);
   pickup.emplace(folder.path(), delivery_rules.accept, journal);
   sweeper.emplace(settings.swept_folders);
@@ -157,7 +158,7 @@ void Service::State::AcceptMail(com::Ptr<Mail> mail) {
   const std::string place = properties.Text(kConnectionAddress) + properties.Text(kPickupFileName);
   journal(text::Format("%s: %s, %I64u bytes", mail->id(), DescribeWay(mail->Sender(), place, recipients),
                        mail->ContentSize()));
-  const QueuedMail queued = mail->InQueue();
+  const QueuedMail queued = mail->InQueue(delivery_rules.own_networks);
   mail.Reset();
   Enqueue(queued, {});
 }

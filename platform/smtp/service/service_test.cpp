@@ -160,7 +160,7 @@ TEST_F(ServiceTest, ClientsTakeTurnsAndNoneFillsTheQueue) {
   for (const char* from : {"127.0.0.1", "127.0.0.3", "127.0.0.3", "127.0.0.4"}) EXPECT_EQ(send(from), 1) << from;
   may_go_on.Set();
   ASSERT_TRUE(IsQueueEmpty());
-  EXPECT_THAT(turns, StartsWith("23412322"));
+  EXPECT_THAT(turns, StartsWith("21342322"));
   EXPECT_EQ(send("127.0.0.2"), 1);
   service_.reset();
 }
@@ -647,12 +647,12 @@ TEST_F(ServiceTest, WhoeverComesAgainBeforeHeIsSlowGainsNothing) {
     return client->emplace(service_->address(), from).greeting().starts_with("220");
   };
   std::optional<SmtpClient> idle, other;
-  for (int i = 0; i < 2; ++i) {
+  for (const char* late : {"127.0.0.3", "127.0.0.4"}) {
     ASSERT_TRUE(Happens([&] { return gets_in("127.0.0.2", &idle); }));  // once its end is noticed
-    EXPECT_EQ(gets_in("127.0.0.3", &other), false) << i;
+    EXPECT_FALSE(gets_in(late, &other)) << late;
     clock_.Sleep(9'000);
   }
-  EXPECT_TRUE(gets_in("127.0.0.3", &other));
+  EXPECT_TRUE(gets_in("127.0.0.5", &other));
   EXPECT_FALSE(gets_in("127.0.0.2", &idle));
 }
 

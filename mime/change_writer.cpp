@@ -30,8 +30,7 @@ class Splicer {
   // The original's last line may lack its break.
   CLazyStreamWriter& WriterAtLineStart() {
     CopyPending();
-    const char last = writer_.last_byte();
-    if (!writer_.is_empty() && last != '\n' && last != '\r') writer_.Write("\r\n");
+    if (!writer_.is_empty() && writer_.last_byte() != '\n') writer_.Write("\r\n");
     return writer_;
   }
 
@@ -131,7 +130,8 @@ class ChangeWriter {
     static const HeaderOrigin kNone;
     const HeaderOrigin& origin = entity.header_origin_ ? *entity.header_origin_ : kNone;
     auto next = entity.headers_.begin();
-    ULONGLONG position = origin.lines.begin;
+    output_.Copy({origin.lines.begin, origin.first_field_place});
+    ULONGLONG position = origin.first_field_place;
     for (const auto& [field, lines] : origin.fields) {
       output_.Copy({std::exchange(position, lines.end), lines.begin});
       const bool is_there = next != entity.headers_.end() && *next == field;

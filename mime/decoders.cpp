@@ -77,6 +77,7 @@ class CQDecoder final : public CBaseDecoder {
 
  private:
   void DecodeEscape() {
+    if (escape_ == "=\r\r") return escape_.pop_back();  // mail servers mend such breaks
     if (escape_ != "=\r\n") {
       const int high = text::HexDigit(escape_[1]);
       const int low = text::HexDigit(escape_[2]);

@@ -1,6 +1,6 @@
 #include "mime/header_parser.h"
 
-#include "platform/text/compare.h"
+#include "platform/text/starts.h"
 
 namespace mime {
 namespace {
@@ -99,9 +99,11 @@ Header ParseHeaderLine(const HeaderLine& line, const CUtils& context) {
   if (!line.is_field()) return nullptr;
   std::string_view value = line.value();
   if (!value.empty() && IsBlank(value.front())) value.remove_prefix(1);
-  auto header = com::Make<CHeaderField>(context, line.name(), value);
-  if (header->IsContentField() && value.find('(') != value.npos) header->SetRawValue(WithoutComments(value));
-  return header;
+  std::string uncommented;
+  if (value.find('(') != value.npos && text::StartsNoCaseAscii(line.name(), "content-")) {
+    value = uncommented = WithoutComments(value);
+  }
+  return com::Make<CHeaderField>(context, line.name(), value);
 }
 
 }  // namespace mime

@@ -24,7 +24,7 @@ except (ImportError, NameError, ValueError):
 
 
 def part(media_type, name, body):
-    text = body.decode("latin-1").replace("\r\n", "\n").rstrip("\n")
+    text = body.decode("latin-1").replace("\r\n", "\n").replace("\r", "<CR>").rstrip("\n")
     return media_type.lower() + (" " + name if name else "") + f' "{text}"'
 
 

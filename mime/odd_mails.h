@@ -64,6 +64,11 @@ inline std::vector<OddMail> OddMails() {
       {"before the first delimiter line", Mixed("--b\n\none\n--b--\n"), one, "PM"},
       {"before a delimiter line with fields behind it", Mixed("--b\n" + type + "text/html\n\none\n--b\n\ntwo\n--b--\n"),
        "multipart/mixed[text/html \"one\", text/plain \"two\"]", "PM"},
+      // Lines
+      {"a CR more behind a field", v + "Subject: a\r\n" + encoding + "base64\n\naGVsbG8=\n", hello, "DGEKM"},
+      {"a lone CR between fields", v + "Subject: a\r" + encoding + "base64\n\naGVsbG8=\n", raw, "DGEKM"},
+      {"a lone CR before a delimiter line", Mixed("\n--b\n\none\r--b\n\ntwo\n--b--\n"),
+       "multipart/mixed[text/plain \"one<CR>--b\n\ntwo\"]", "DGEK"},
       // Encodings
       {"a semicolon behind it", Encoded(encoding + "base64;"), hello, "EK"},
       {"a word behind it", Encoded(encoding + "base64 x"), hello, "GEK"},

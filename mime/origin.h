@@ -26,7 +26,8 @@ struct HeaderOrigin {
     Stretch lines;
   };
 
-  Stretch lines;  // with the empty one
+  Stretch lines;                    // with the empty one
+  ULONGLONG first_field_place = 0;  // behind a line that a mailbox file has put in front of the mail
   bool has_empty_line = false;
   std::vector<Field> fields;
 };

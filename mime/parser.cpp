@@ -54,7 +54,7 @@ class Parser {
     auto header = std::make_unique<HeaderOrigin>();
     auto content = std::make_unique<ContentOrigin>();
     entity.is_unparsed_ = ++parts_ > kMostParts;
-    header->lines.begin = reader_.GetPosition();
+    header->lines.begin = header->first_field_place = reader_.GetPosition();
     std::optional<Ending> ending = entity.is_unparsed_ ? std::nullopt : ParseHeaders(entity, *header);
     header->lines.end = ending ? ending->line.begin : reader_.GetPosition();
     NoteEncoding(entity);
@@ -105,7 +105,10 @@ class Parser {
       const bool goes_on = line_.Read(reader_);
       if (line_.text().empty()) break;
       if (!line_.is_field()) {
-        if (begin == origin.lines.begin && IsMailboxLine(line_.text())) continue;
+        if (begin == origin.lines.begin && IsMailboxLine(line_.text())) {
+          origin.first_field_place = reader_.GetPosition();
+          continue;
+        }
         const bool is_delimiter = IsDelimiterOf(entity, line_.text());
         if (text == Stretch::kStreamEnd || is_delimiter) {
           text = begin;

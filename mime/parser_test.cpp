@@ -160,11 +160,11 @@ TEST(Parser, BinaryPartsKeepTheirLineBreaks) {
   const std::string parts =
       "\r\n--b\r\nContent-Transfer-Encoding: binary\r\n\r\na\rb\nc\r\n--b\r\n\r\na\rb\nc\r\n--b--\r\n";
   EXPECT_EQ(Tree(*LoadBytes("Content-Type: multipart/mixed; boundary=b\r\n" + parts)),
-            "multipart/mixed[text/plain \"a<CR>b<LF>c\", text/plain \"a\nb\nc\"]");
+            "multipart/mixed[text/plain \"a<CR>b<LF>c\", text/plain \"a<CR>b\nc\"]");
   // So does a multipart that was given up, and what follows it is read by lines again.
   EXPECT_EQ(Tree(*Load("Content-Type: multipart/mixed; boundary=o\n\n--o\nContent-Type: multipart/mixed; "
-                       "boundary=i\n\na\rb\n--o\n\na\rb\n--o--\n")),
-            "multipart/mixed[text/plain \"a<CR>b\", text/plain \"a\nb\"]");
+                       "boundary=i\n\na\nb\n--o\n\na\rb\n--o--\n")),
+            "multipart/mixed[text/plain \"a\nb\", text/plain \"a<CR>b\"]");
 }
 
 TEST(Parser, AGivenUpMultipartIsATextInItsEncoding) {

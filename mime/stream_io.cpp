@@ -44,30 +44,16 @@ void CStreamTextReader::Take(size_t size) {
   position_ += size;
 }
 
-// Where the first break behind `from` begins, and its length; npos when there is none, or when one byte more is needed
-// to tell.
+// Where the first break behind `from` begins, and its length; npos when there is none.
 size_t CStreamTextReader::FindBreak(size_t from, size_t* length) const {
   if (binary_) {
     *length = 2;
     return ahead_.find("\r\n", from);
   }
-  // In growing windows, so that a text with one kind of break is not searched to its end for the other.
-  for (size_t window = 256; from < ahead_.size(); from += window, window *= 2) {
-    const std::string_view part = ahead_.substr(from, window);
-    const size_t lf = part.find('\n');
-    const size_t cr = part.substr(0, lf).find('\r');
-    if (cr != part.npos) {
-      const size_t next = from + cr + 1;
-      if (next == ahead_.size() && !input_ended_) return ahead_.npos;
-      *length = next < ahead_.size() && ahead_[next] == '\n' ? 2 : 1;
-      return from + cr;
-    }
-    if (lf != part.npos) {
-      *length = 1;
-      return from + lf;
-    }
-  }
-  return ahead_.npos;
+  const size_t lf = ahead_.find('\n', from);
+  if (lf == ahead_.npos) return lf;
+  *length = lf > 0 && ahead_[lf - 1] == '\r' ? 2 : 1;
+  return lf + 1 - *length;
 }
 
 std::string_view CStreamTextReader::ReadLine() {
@@ -90,7 +76,7 @@ std::string_view CStreamTextReader::ReadLine() {
 CStreamTextReader::Piece CStreamTextReader::ReadPiece() {
   size_t length = 0;
   size_t end = FindBreak(0, &length);
-  // Two bytes are enough to tell a break from a lone CR.
+  // Two bytes are enough to tell whether a CR begins a break.
   while (end == ahead_.npos && ahead_.size() < 2 && !input_ended_) {
     Fill();
     end = FindBreak(0, &length);

@@ -12,7 +12,7 @@
 
 namespace mime {
 
-// Reads a stream by lines. In line mode a line ends at CR LF, a lone CR or a lone LF; in binary mode only at CR LF.
+// Reads a stream by lines. In line mode a line ends at CR LF or a lone LF; in binary mode only at CR LF.
 class CStreamTextReader {
  public:
   CStreamTextReader(const CUtils& context, IStream* stream);

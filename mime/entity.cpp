@@ -10,7 +10,7 @@ namespace {
 constexpr std::string_view kContentType = "Content-Type";
 constexpr std::string_view kTransferEncoding = "Content-Transfer-Encoding";
 
-constexpr size_t kMostBoundaries = 4;  // for each, the mail may be read once more
+constexpr size_t kMostBoundaries = 4;
 
 }  // namespace
 

@@ -19,6 +19,7 @@ constexpr size_t kDeepestMultipart = 200;
 // is one last part. Behind so many fields, a header keeps apart only one more of each of those that a mail is judged
 // by.
 constexpr size_t kMostParts = 5'000;
+constexpr int kMostOtherBoundaries = 10;  // for each, the rest of the mail may be read once more
 constexpr size_t kMostFields = 20'000;
 constexpr std::string_view kTransferEncoding = "Content-Transfer-Encoding";
 constexpr std::string_view kTellingFields[] = {
@@ -93,38 +94,37 @@ class Parser {
     return ParseLeaf(entity, false);
   }
 
-  // A part may end within its header block. A line that is no field begins its text, and the empty line is missing,
-  // unless a field of weight follows that the header lacks so far.
+  // Where the text begins for want of an empty line. That is a guess until the header's end.
+  struct TextStart {
+    ULONGLONG place = Stretch::kStreamEnd;
+    size_t fields = 0;  // in front of it
+    bool is_multipart = false;
+    TellingFields repeated = {};  // of those behind it
+
+    bool is_guessed() const { return place != Stretch::kStreamEnd; }
+  };
+
+  // A part may end within its header block. A line that is no field begins its text, unless a field of weight follows
+  // that the header lacks so far.
   std::optional<Ending> ParseHeaders(CMimeEntity& entity, HeaderOrigin& origin) {
     TellingFields told;
-    ULONGLONG text = Stretch::kStreamEnd;  // where it begins
-    size_t fields_before_text = 0;
+    TextStart text;
     std::optional<Ending> ending;
     while (!(ending = ReadDelimiter())) {
       const ULONGLONG begin = reader_.GetPosition();
       const bool goes_on = line_.Read(reader_);
       if (line_.text().empty()) break;
-      if (!line_.is_field()) {
-        if (begin == origin.lines.begin && IsMailboxLine(line_.text())) {
-          origin.first_field_place = reader_.GetPosition();
-          continue;
-        }
-        const bool is_delimiter = IsDelimiterOf(entity, line_.text());
-        if (text == Stretch::kStreamEnd || is_delimiter) {
-          text = begin;
-          fields_before_text = origin.fields.size();
-        }
-        if (!goes_on || is_delimiter) break;
+      if (!line_.is_field() && begin == origin.lines.begin && IsMailboxLine(line_.text())) {
+        origin.first_field_place = reader_.GetPosition();
         continue;
       }
-      if (!goes_on) break;
+      const bool begins_parts = !line_.is_field() && GuessText(entity, {begin, origin.fields.size()}, &text);
+      if (!goes_on || begins_parts) break;
+      if (!line_.is_field()) continue;
+
       const bool is_excess = fields_ >= kMostFields;
-      const bool is_amid_text = text != Stretch::kStreamEnd;
-      const size_t telling = is_amid_text || is_excess ? FindTellingField(line_.name()) : kNone;
-      if (is_amid_text && telling < kWeightiest && !entity.FindHeader(line_.name())) {
-        result_.doubts |= kLineAmongFields;
-        text = Stretch::kStreamEnd;
-      }
+      const size_t telling = text.is_guessed() || is_excess ? FindTellingField(line_.name()) : kNone;
+      if (text.is_guessed() && telling < kWeightiest) Reconsider(entity, telling, &text);
       if (is_excess && (telling == kNone || told[telling])) continue;
       if (is_excess) told.set(telling);
       const Header header = ParseHeaderLine(line_, *context_);
@@ -133,25 +133,41 @@ class Parser {
       entity.headers_.push_back(header);
       origin.fields.push_back({header, {begin, reader_.GetPosition()}});
     }
-    if (text == Stretch::kStreamEnd) {
-      origin.has_empty_line = !ending && !reader_.met_end();
-      return ending;
-    }
+    if (text.is_guessed()) return EndHeaderAt(text, entity, origin);
+    origin.has_empty_line = !ending && !reader_.met_end();
+    return ending;
+  }
+
+  // True when the line is certain to end the header, for the first part begins there.
+  bool GuessText(CMimeEntity& entity, TextStart here, TextStart* text) {
+    here.is_multipart = text->is_guessed() ? text->is_multipart : entity.IsMultipart();
+    const std::string_view line = line_.text();
+    const bool begins_parts = here.is_multipart && !entity.boundary_.empty() && line.starts_with("--") &&
+                              line.substr(2).starts_with(entity.boundary_);
+    if (begins_parts || !text->is_guessed()) *text = here;
+    return begins_parts;
+  }
+
+  void Reconsider(const CMimeEntity& entity, size_t field, TextStart* text) {
+    if (text->repeated[field]) return;
+    text->repeated[field] = entity.FindHeader(kTellingFields[field]) != nullptr;
+    if (text->repeated[field]) return;
+    result_.doubts |= kLineAmongFields;
+    *text = {};
+  }
+
+  std::nullopt_t EndHeaderAt(const TextStart& text, CMimeEntity& entity, HeaderOrigin& origin) {
     result_.doubts |= kNoEmptyLine;
-    fields_ -= origin.fields.size() - fields_before_text;
-    entity.headers_.resize(fields_before_text);
-    origin.fields.resize(fields_before_text);
-    reader_.SeekTo(text);
+    const size_t excess = origin.fields.size() - text.fields;
+    fields_ -= excess;
+    entity.headers_.resize(entity.headers_.size() - excess);
+    origin.fields.resize(text.fields);
+    reader_.SeekTo(text.place);
     return std::nullopt;
   }
 
   // What a mailbox file puts in front of a mail.
   static bool IsMailboxLine(std::string_view line) { return line.starts_with("From ") || line.starts_with(">From "); }
-
-  static bool IsDelimiterOf(CMimeEntity& entity, std::string_view line) {
-    return line.starts_with("--") && entity.IsMultipart() && !entity.boundary_.empty() &&
-           line.substr(2).starts_with(entity.boundary_);
-  }
 
   // Groups without a branch in them, so that the compiler tests all their bytes at once.
   static bool HasRawText(std::string_view value) {
@@ -225,6 +241,7 @@ class Parser {
     const ULONGLONG body = reader_.GetPosition();
     if (const std::optional<Ending> first = SkipPreamble(entity.boundary_)) return first;
     for (const std::string& boundary : entity.OtherBoundaries()) {
+      if (other_boundaries_tried_++ == kMostOtherBoundaries) break;
       reader_.SeekTo(body);
       const std::optional<Ending> first = SkipPreamble(boundary);
       if (!first) continue;
@@ -374,12 +391,15 @@ class Parser {
   // Takes the line that starts here when it is a delimiter line of an open multipart: of the one with the longest
   // boundary, and of equal ones the innermost. What follows is read in line mode again.
   std::optional<Ending> ReadDelimiter() {
-    if (open_.empty() || !reader_.Peek(2).starts_with("--")) return std::nullopt;
+    if (open_.empty()) return std::nullopt;
+    std::string_view ahead = reader_.Peek(2);
+    if (!ahead.starts_with("--")) return std::nullopt;
     size_t place = open_.size();
     for (size_t i = open_.size(); i-- > 0;) {
       const std::string& boundary = open_[i];
-      const bool is_better = place == open_.size() || boundary.size() > open_[place].size();
-      if (is_better && reader_.Peek(2 + boundary.size()).substr(2).starts_with(boundary)) place = i;
+      if (place < open_.size() && boundary.size() <= open_[place].size()) continue;
+      if (ahead.size() < 2 + boundary.size()) ahead = reader_.Peek(2 + boundary.size());
+      if (ahead.substr(2).starts_with(boundary)) place = i;
     }
     if (place == open_.size()) return std::nullopt;
 
@@ -397,6 +417,7 @@ class Parser {
   CStreamTextReader reader_;
   HeaderLine line_;
   std::vector<std::string> open_;  // boundaries of the multiparts around the current place, the outermost first
+  int other_boundaries_tried_ = 0;
   size_t parts_ = 0;
   size_t fields_ = 0;
   ULONGLONG no_file_before_ = 0;  // this place, no uuencoded one begins any more

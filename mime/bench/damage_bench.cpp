@@ -2,8 +2,8 @@
 // they break. Then come mails of 1 MB that consist of such pieces, and the slowest counts.
 //
 //   damage_bench [MAILS [SEED]]
-#include <chrono>
 #include <cstdio>
+#include <ctime>
 
 #include "mime/damaged_mails.h"
 #include "mime/mail_testing.h"
@@ -47,10 +47,11 @@ void Work(const Context& context, const std::string& mail) {
   SavedBytes(message);
 }
 
+// Of the processor.
 double SecondsFor(const Context& context, const std::string& mail) {
-  const auto start = std::chrono::steady_clock::now();
+  const std::clock_t start = std::clock();
   Work(context, mail);
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  return double(std::clock() - start) / CLOCKS_PER_SEC;
 }
 
 std::string Fill(const std::string& piece, size_t size) {

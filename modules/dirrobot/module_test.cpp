@@ -130,6 +130,12 @@ TEST_F(RobotTest, TakesWhomItBlocksOffTheAllowedAndLearntAddresses) {
   }
 }
 
+TEST_F(RobotTest, AllowsNoColleague) {
+  EXPECT_TRUE(Obeys(Command("ADDWLIST: boss@LOCALHOST")));
+  EXPECT_THAT(replies_, ElementsAre(HasSubstr("boss@LOCALHOST is an address of your own organisation")));
+  EXPECT_EQ(Column(u"SELECT entry AS x FROM antispam2_whitelist"), "");
+}
+
 TEST_F(RobotTest, AddsEachEntryAndKeywordOnce) {
   for (int i = 0; i < 2; ++i) {
     EXPECT_TRUE(

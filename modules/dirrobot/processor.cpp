@@ -5,6 +5,7 @@
 #include "modules/dirrobot/password_mask.h"
 #include "modules/dirrobot/reply.h"
 #include "modules/dirrobot/rights.h"
+#include "mta/local_domains.h"
 #include "mta/module.h"
 #include "mta/trial.h"
 #include "platform/com/described.h"
@@ -87,10 +88,20 @@ bool CMessageProcessor::AddAddress(const AddressCommand& command, const std::vec
     return false;
   }
   return Perform(command.name, command.right, [&] {
-    PerformAddress(context_, channels_[QLCHAN_CONFIGDB_CONN], command, text::Address(addresses.front()));
+    const text::Address address(addresses.front());
+    if (command.right == kMayAllow && IsOwn(address))
+      return NotifyUser(context_.strings().Text(u"ids_ownaddress", address.text()));
+    PerformAddress(context_, channels_[QLCHAN_CONFIGDB_CONN], command, address);
     log().Info("CMessageProcessor::Process: %S: <%S> command processed", command.name, addresses.front());
     has_changed_list_ = true;
   });
+}
+
+// Whoever forged a colleague's name would be welcome.
+bool CMessageProcessor::IsOwn(const text::Address& address) const {
+  LocalDomains domains;
+  domains.Read(com::Variant(channels_[QLCHAN_DOMAINS_LOCALDOMAINS]).Object<_Recordset>());
+  return domains.Has(address);
 }
 
 bool CMessageProcessor::AddKeywords(const KeywordCommand& command, const std::vector<std::u16string>& words) {

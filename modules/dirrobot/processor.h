@@ -22,6 +22,7 @@ class CMessageProcessor {
   bool Obey();
   bool IsPasswordRight(const std::u16string& password) const;
   bool AddAddress(const AddressCommand& command, const std::vector<std::u16string>& addresses);
+  bool IsOwn(const text::Address& address) const;
   bool AddKeywords(const KeywordCommand& command, const std::vector<std::u16string>& words);
   bool Train(Training training);
   // A missing right is told to the sender, and is no failure.

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "mta/local_domains.h"
+#include "mta/mail_parts.h"
 #include "mta/module.h"
 #include "mta/properties.h"
 #include "platform/text/convert.h"
@@ -26,14 +27,30 @@ bool Decision::AsksForRetry(IPropertyBag* bag, const VARIANT* channels) {
   ip_ = ip.Text();
   if (IsBypassed(text::ToAnsi(ip_))) return false;
 
-  sender_ = lists::SenderOf(context_.message());
-  if (sender_.empty() || ip_.empty()) return false;
-  triplets_.SetSender(sender_.Lower());
-  LogInfo(context_, u"Triplet Sender e-mail address - [%s].", sender_.Lower());
+  const text::Address sender = lists::SenderOf(context_.message());
+  if (ip_.empty() || (sender.empty() && IsBounce(channels))) return false;
+  sender_ = sender.empty() ? u"<>" : sender.Lower();
+  triplets_.SetSender(sender_);
+  LogInfo(context_, u"Triplet Sender e-mail address - [%s].", sender_);
   triplets_.SetIP(ip_);
   LogInfo(context_, u"Triplet Remote Server IP - [%s].", ip_);
   LogInfo(context_, u"Number of Local Recipients - [%d].", recipients.size());
   return IsNotYetKnown(recipients);
+}
+
+// Servers report by mail without a sender, and so do some programs that answer. Spammers leave out theirs, too.
+bool Decision::IsBounce(const VARIANT* channels) {
+  if (context_.message().IsDeliveryStatusReport()) return true;
+  LocalDomains own;
+  own.Read(com::Variant(channels[QLCHAN_DOMAINS_LOCALDOMAINS]).Object<_Recordset>());
+  const auto mail = context_.message().MimeMessage();
+  const auto names_our_mail = [&](const char* field) {
+    const std::u16string ids = FirstHeader(mail.get(), field).value_or(u"");
+    for (size_t at = 0; (at = ids.find(u'@', at)) != ids.npos; ++at)
+      if (own.Has(text::Domain(std::u16string_view(ids).substr(at + 1, ids.find(u'>', at) - at - 1)))) return true;
+    return false;
+  };
+  return names_our_mail("In-Reply-To") || names_our_mail("References");
 }
 
 Decision::Addresses Decision::LocalRecipients(IPropertyBag* bag, const VARIANT* channels) {
@@ -170,7 +187,7 @@ bool Decision::Register(const text::Address& recipient) {
 }
 
 void Decision::LogTriplet(const char16_t* line, const text::Address& recipient) const {
-  LogInfo(context_, line, ip_, sender_.Lower(), recipient.text());
+  LogInfo(context_, line, ip_, sender_, recipient.text());
 }
 
 }  // namespace greylisting

@@ -24,6 +24,7 @@ class Decision {
   Addresses RecipientsOf(const VARIANT& domains);
 
   bool IsBypassed(std::string ip);
+  bool IsBounce(const VARIANT* channels);
   bool IsNotYetKnown(const Addresses& recipients);
   TripletState LookUp(const text::Address& recipient);
   TripletState Authorize(const text::Address& recipient);
@@ -36,8 +37,7 @@ class Decision {
   const HostedPerimeters& hosted_;
   CGreyListing& triplets_;
 
-  std::u16string ip_;
-  text::Address sender_;
+  std::u16string ip_, sender_;
   const char16_t* status_ = u"";
 };
 

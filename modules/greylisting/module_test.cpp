@@ -44,10 +44,11 @@ class GreylistingTest : public testing::Test {
     std::string ip = "192.0.2.1";
     std::string sender = "ann@example.com";
     std::vector<std::string> recipients = {"bob@localhost"};
+    std::string mail = "\r\n";
   };
   std::unique_ptr<TestMessage> Send(const Contact& contact) {
     auto message = std::make_unique<TestMessage>(
-        *engine_, Mail{"Message-ID: <1@example.com>\r\n\r\n", contact.sender, contact.recipients});
+        *engine_, Mail{"Message-ID: <1@example.com>\r\n" + contact.mail, contact.sender, contact.recipients});
     com::Variant ip(text::FromUtf8(contact.ip));
     message->handle().setProp(ORVEL_MTAMSGPROPS_CONNECTION_SERVER_IP_ADDRESS, &ip);
     EXPECT_EQ(message->Process(), S_OK);
@@ -160,8 +161,6 @@ TEST_F(GreylistingTest, JudgesByTheRecipientsWhoseMailIsKeptHere) {
   EXPECT_FALSE(IsDelayed(both));
 
   EXPECT_FALSE(IsDelayed({.recipients = {"eve@elsewhere.net"}}));
-  EXPECT_FALSE(IsDelayed({.sender = "", .recipients = {"new@localhost"}}));
-  EXPECT_FALSE(IsDelayed({.sender = "<>", .recipients = {"new@localhost"}}));
   EXPECT_FALSE(IsDelayed({.ip = "", .recipients = {"other@localhost"}}));
 }
 
@@ -186,6 +185,21 @@ TEST_F(GreylistingTest, KnowsSendersWithOddAddresses) {
   scene_.clock().Sleep(10 * kMinute);
   for (const std::string& sender : odd) EXPECT_FALSE(IsDelayed({.sender = sender})) << sender;
   EXPECT_FALSE(IsDelayed({.sender = odd[0]}));
+}
+
+TEST_F(GreylistingTest, AMailWithoutASenderPassesWhenItAnswersOurs) {
+  Start();
+  const std::string report =
+      "Content-Type: multipart/report; report-type=delivery-status; boundary=b\r\n\r\n--b\r\n\r\nSorry.\r\n--b\r\n"
+      "Content-Type: message/delivery-status\r\n\r\nReporting-MTA: dns; mx.example\r\n\r\nAction: failed\r\n--b--\r\n";
+  for (const std::string& mail : {report, std::string("In-Reply-To: <7@localhost>\r\n\r\nI am away."),
+                                  std::string("References: <1@x.example> <7@localhost>\r\n\r\nI am away.")}) {
+    EXPECT_FALSE(IsDelayed({.sender = "", .mail = mail})) << mail;
+  }
+  const Contact spam = {.sender = "<>", .mail = "In-Reply-To: <7@x.example>\r\n\r\nCheap pills"};
+  EXPECT_TRUE(IsDelayed(spam));
+  scene_.clock().Sleep(11 * kMinute);
+  EXPECT_FALSE(IsDelayed(spam));
 }
 
 TEST_F(GreylistingTest, IsNotPassedByOddRecipients) {

@@ -64,14 +64,6 @@ bool AutoAllowDatabase::HasAnyOf(Addresses addresses, const char16_t* line) {
   });
 }
 
-// It reads the whole table.
-bool AutoAllowDatabase::HasAnyIn(const text::Domain& domain) {
-  const std::u16string end = u"@" + domain.text();
-  const std::u16string statement =
-      text::Format(u"SELECT TOP 1 id FROM autoallow WHERE lower(substr(entry, %d)) = ?", -LONG(end.size()));
-  return !domain.empty() && Use([&] { return !database_.QueryValues(statement, {com::Variant(end)})->Eof(); });
-}
-
 void AutoAllowDatabase::Change(const std::function<void(const com::Ptr<_Connection>&)>& write) {
   if (locked_at_) Open();
   Use([&] {

@@ -15,10 +15,9 @@ class AutoAllowDatabase {
   void Open();
   bool is_usable() const { return is_open() || locked_at_; }
 
-  // A failure of these is an HResultException. Nobody and no domain are never found.
+  // A failure of these is an HResultException. Nobody is never found.
   bool Has(const text::Address& address);
   bool HasAnyOf(Addresses addresses, const char16_t* line);  // which shows the statement in the log
-  bool HasAnyIn(const text::Domain& domain);                 // not in its subdomains
 
   // Lends the connection to a writer, whose failures pass.
   void Change(const std::function<void(const com::Ptr<_Connection>&)>& write);

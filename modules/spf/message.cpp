@@ -58,14 +58,9 @@ DWORD CSPFMessage::ProcessMessage(IPropertyBag* bag) {
       verdict = VerdictOf(evaluation->result);
       if (verdict) WriteVerdict(*verdict);
     } else {
-      Query query;
-      if (!GetSMTPRecips(&query) || !ReadClient(&query) || !ReadSender(&query)) return 0;
-      AddHelo(&query);
-      if (!IsExcluded(&query)) {
-        framework::LeaveQuestions(bag,
-                                  com::Make<Evaluation>(std::move(query), context_.core().settings().lookups, log_));
-        return 0;
-      }
+      std::optional<Query> query = ReadQuery();
+      if (!query) return 0;
+      if (!IsExcluded(&*query)) return LeaveQuestion(std::move(*query)), 0;
     }
   } catch (const _com_error& error) {
     log_.Error("processMessage COM exception 0x%X [%S]", error.Error(), error.Description());
@@ -75,6 +70,27 @@ DWORD CSPFMessage::ProcessMessage(IPropertyBag* bag) {
   log_.Info("writing SpamFlag: %d", verdict ? VARIANT_TRUE : VARIANT_FALSE);
   WriteProperty(bag_, ORVEL_ASEMSGPROPS_SPAM, com::Variant(verdict.has_value()));
   return verdict ? DWORD(kModuleStop) : 0;
+}
+
+std::optional<bool> CSPFMessage::IsForbidden(IPropertyBag* bag) {
+  if (!is_on_) return false;
+  bag_ = bag;
+  if (const auto* const evaluation = framework::FindingsIn<Evaluation>(bag)) return evaluation->result == Result::kFail;
+  std::optional<Query> query = ReadQuery();
+  if (!query || IsExcluded(&*query)) return false;
+  return LeaveQuestion(std::move(*query)), std::nullopt;
+}
+
+void CSPFMessage::LeaveQuestion(Query query) const {
+  const LookupSettings& settings = context_.core().settings().lookups;
+  framework::LeaveQuestions(bag_, com::Make<Evaluation>(std::move(query), settings, log_));
+}
+
+std::optional<Query> CSPFMessage::ReadQuery() const {
+  Query query;
+  if (!GetSMTPRecips(&query) || !ReadClient(&query) || !ReadSender(&query)) return std::nullopt;
+  AddHelo(&query);
+  return query;
 }
 
 bool CSPFMessage::GetSMTPRecips(Query* query) const {

@@ -11,9 +11,13 @@ class CSPFMessage {
 
   HRESULT InitMessage(const VARIANT* channels, DWORD flags, IPropertyBag* bag);
   DWORD ProcessMessage(IPropertyBag* bag);  // bits of ModuleResult; failures are logged
+  // For other modules: whether the sender's domain forbids the server, whatever that would make of the mail. Nothing
+  // when it leaves questions (modules/framework/findings.h).
+  std::optional<bool> IsForbidden(IPropertyBag* bag);
   void UnInitMessage() const { log_.Info("UnInitMessage (0x%X)", this); }
 
  private:
+  std::optional<Query> ReadQuery() const;  // nothing when the message lacks a part of it
   // These are false when the message lacks what they read.
   bool GetSMTPRecips(Query* query) const;
   bool ReadClient(Query* query) const;
@@ -23,6 +27,7 @@ class CSPFMessage {
   std::optional<std::string> AskRetriever() const;
 
   bool IsExcluded(Query* query) const;  // after it has its test values
+  void LeaveQuestion(Query query) const;
   bool IsSenderExcluded(const std::string& sender) const;
   std::optional<Result> VerdictOf(const std::optional<Result>& result) const;
   void WriteVerdict(Result verdict) const;

@@ -1,6 +1,8 @@
 #include "modules/whitelist/domain_whitelist.h"
 
 #include "modules/framework/text.h"
+#include "modules/links/links.h"
+#include "modules/spf/message.h"
 
 #include <algorithm>
 
@@ -19,8 +21,11 @@ std::vector<text::Address> Merge(std::vector<text::Address> any, const std::vect
 }  // namespace
 
 // Without the learnt addresses the administrator's list still works.
-void CDomainWhitelist::CustomInit(VARIANT*) {
+void CDomainWhitelist::CustomInit(VARIANT* channels) {
+  channels_ = channels;
   framework::Guard(module().logger(), u"CDomainWhitelist::Init", [&] { auto_allow_.Open(); });
+  spf_.emplace();
+  if (FAILED(spf_->InitContext(channels))) spf_.reset();
 }
 
 bool CDomainWhitelist::RefreshConfig() {
@@ -29,6 +34,7 @@ bool CDomainWhitelist::RefreshConfig() {
   is_auto_allow_enabled_ = IsAutoAllowOn(*this);
   LogInfo(*this, u"AutoAllow Status: [%s]", framework::Enabled(is_auto_allow_enabled_));
   ReadKinds();
+  if (spf_) spf_->RefreshContext(channels_);
   if (!out_of_office_.Refresh(reg_config())) LogWarning(*this, u"Failed to refresh Out-Of-Office strings");
   return true;
 }
@@ -51,8 +57,8 @@ void CDomainWhitelist::LookAhead(IPropertyBag* bag) {
   if (is_auto_allow_enabled_) early_look_ups_.AskForLearnt(bag);
 }
 
-bool CDomainWhitelist::ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) {
-  if (!CheckMessage()) return false;
+bool CDomainWhitelist::ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict* verdict) {
+  if (!CheckMessage(bag)) return false;
   verdict->block_report = ReportString(u"m_whitelist", u"ids_domain_whitelist", u"Email address whitelisted");
   return true;
 }
@@ -64,18 +70,18 @@ void CDomainWhitelist::MarkMessage(IPropertyBag* bag, bool is_hit) {
   LogInfo(*this, u"NDR flag set to [%d]", *report_);
 }
 
-bool CDomainWhitelist::CheckMessage() {
+bool CDomainWhitelist::CheckMessage(IPropertyBag* bag) {
   LogInfo(*this, u"Whitelist Check is [%s]", is_enabled_ ? u"enabled" : u"disabled");
   LogInfo(*this, u"AutoAllow Check is [%s]", is_auto_allow_enabled_ ? u"enabled" : u"disabled");
   if (!is_enabled_ && !is_auto_allow_enabled_) return false;
 
   if (message().IsDeliveryStatusReport() || out_of_office_.IsOutOfOffice(*message().Subject())) {
     report_ = kReportUnknown;  // which stays when the check fails
-    report_ = CheckReport();
+    report_ = CheckReport(bag);
     return report_ != kReportUnknown;
   }
   LogInfo(*this, u"Normal message detected ...");
-  return (is_enabled_ && CheckManualLists()) || (is_auto_allow_enabled_ && CheckAutoAllow());
+  return (is_enabled_ && CheckManualLists()) || (is_auto_allow_enabled_ && CheckAutoAllow(bag));
 }
 
 bool CDomainWhitelist::CheckManualLists() {
@@ -87,12 +93,34 @@ bool CDomainWhitelist::CheckManualLists() {
          CheckAddresses(Merge(smtp_to, mime_to), kAllTo);
 }
 
-bool CDomainWhitelist::CheckAutoAllow() {
+bool CDomainWhitelist::CheckAutoAllow(IPropertyBag* bag) {
   const text::Address sender = MimeSenderOf(message());
   LogInfo(*this, u"Checking [%s] against Autoallow ...", sender.text());
   if (!auto_allow_.Has(sender)) return false;
   LogInfo(*this, u"MIME From (%s) address is in AWL ...", sender.text());
-  return true;
+  return IsFromItsSender(bag);
+}
+
+// Anybody can write a learnt address into a mail. So its envelope has to come from there, too, and SPF must not say
+// that it doesn't.
+bool CDomainWhitelist::IsFromItsSender(IPropertyBag* bag) {
+  const text::Domain in_mail = MimeSenderOf(message()).domain(), in_envelope = SenderOf(message()).domain();
+  std::vector<std::u16string_view> registered;
+  if (in_envelope.text().find(u'.') != std::u16string::npos)
+    links::AddDomainCandidates(in_envelope.text(), &registered);
+  const bool is_one_organisation =
+      in_envelope.IsWithin(in_mail) || (!registered.empty() && in_mail.IsWithin(in_envelope));
+  if (!is_one_organisation) {
+    LogInfo(*this, u"The envelope's sender is in another domain [%s], not welcome as a learnt address",
+            in_envelope.text());
+    return false;
+  }
+  if (!spf_) return true;
+  spf::CSPFMessage question(*spf_);
+  if (FAILED(question.InitMessage(channels_, 0, bag))) return true;
+  const std::optional<bool> is_forbidden = question.IsForbidden(bag);
+  if (is_forbidden == true) LogInfo(*this, u"SPF forbids the sending server, not welcome as a learnt address");
+  return is_forbidden == false;
 }
 
 // The exact entries of the two combined kinds are found by the queries of the others.

@@ -1,5 +1,6 @@
 // The address and domain whitelist: a mail is welcome when the administrator has listed one of its addresses, or when a
-// local user has written to its sender. Bounces and out-of-office replies are judged by whom they answer for.
+// local user has written to its sender and nothing says that another one has sent it. Bounces and out-of-office replies
+// are judged by whom they answer for.
 #pragma once
 
 #include "modules/framework/findings.h"
@@ -7,6 +8,7 @@
 #include "modules/lists/allow_lists.h"
 #include "modules/lists/early_look_ups.h"
 #include "modules/lists/report_outcome.h"
+#include "modules/spf/context.h"
 
 namespace whitelist {
 
@@ -14,10 +16,10 @@ class CDomainWhitelist final : public framework::CModuleContext, public framewor
  public:
   using CModuleContext::CModuleContext;
 
-  void CustomInit(VARIANT*) override;
+  void CustomInit(VARIANT* channels) override;
   bool RefreshConfig() override;
   void LookAhead(IPropertyBag* bag) override;
-  bool ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) override;
+  bool ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict* verdict) override;
   void MarkMessage(IPropertyBag* bag, bool is_hit) override;
   void ResetMessage() override { report_.reset(); }
 
@@ -26,17 +28,20 @@ class CDomainWhitelist final : public framework::CModuleContext, public framewor
   static constexpr size_t kAllTypes = lists::kListTypes;  // the place of the kind that has every entry
 
   void ReadKinds();
-  bool CheckMessage();
+  bool CheckMessage(IPropertyBag* bag);
   bool CheckManualLists();
-  bool CheckAutoAllow();
+  bool CheckAutoAllow(IPropertyBag* bag);
+  bool IsFromItsSender(IPropertyBag* bag);
   bool CheckAddresses(lists::Addresses addresses, size_t kind);
 
   // report_check.cpp
-  ReportOutcome CheckReport();
+  ReportOutcome CheckReport(IPropertyBag* bag);
   bool CheckEmbeddedMessage(IMimeEntity* embedded);
+  bool MayAnswerUser(framework::CMessageWrapper& returned);
   bool CheckPostmaster();
-  bool CheckPostmasterDomains(const text::Domain& of_envelope, const text::Domain& of_header);
 
+  VARIANT* channels_ = nullptr;
+  std::optional<spf::CSPFContext> spf_;  // none when it could not be started
   std::atomic<bool> is_enabled_ = false;
   std::atomic<bool> is_auto_allow_enabled_ = false;
   lists::EarlyLookUps early_look_ups_;

@@ -1,6 +1,7 @@
-// Bounces and out-of-office replies: welcome when the mail that they return went to somebody who is, or else when they
-// come from the postmaster of such a one.
+// Bounces and out-of-office replies. A bounce is welcome when the mail that it returns went to somebody who is, and an
+// automatic reply when its sender is. Whoever is in the administrator's list may send both.
 #include "modules/whitelist/domain_whitelist.h"
+#include "mta/local_domains.h"
 
 namespace whitelist {
 namespace {
@@ -20,7 +21,7 @@ constexpr SenderLines kOfHeader = {u"(NDRCheck-post) NDR MIME From: %s", u"(NDRC
 
 }  // namespace
 
-ReportOutcome CDomainWhitelist::CheckReport() {
+ReportOutcome CDomainWhitelist::CheckReport(IPropertyBag* bag) {
   LogInfo(*this, u"(NDRCheck) NDR / Out-of-Office message detected");
   ReportOutcome outcome = kReportUnknown;
   if (const com::Ptr<IMimeEntity> embedded = message().EmbeddedMessage()) {
@@ -34,6 +35,9 @@ ReportOutcome CDomainWhitelist::CheckReport() {
     LogInfo(*this, u"(NDRCheck) Embedded message not found, processing postmaster ...");
   }
   if (outcome == kReportUnknown && CheckPostmaster()) outcome = kReportOfWelcomePostmaster;
+  const bool is_reply = !message().IsDeliveryStatusReport();
+  if (outcome == kReportUnknown && is_reply && is_auto_allow_enabled_ && CheckAutoAllow(bag))
+    outcome = kReportOfWelcomePostmaster;
   LogInfo(*this, u"(NDRCheck) Check complete ...");
   return outcome;
 }
@@ -53,11 +57,21 @@ bool CDomainWhitelist::CheckEmbeddedMessage(IMimeEntity* embedded) {
     }
     if (CheckAddresses(recipients, lists::kMimeFrom)) return true;
   }
-  if (!is_auto_allow_enabled_) return false;
+  if (!is_auto_allow_enabled_ || !MayAnswerUser(returned)) return false;
   const bool is_known = auto_allow_.HasAnyOf(recipients, u"(NDRCheck-embd) AWLDB SQL Query: %s");
   LogInfo(*this, is_known ? u"(NDRCheck-embd) Embedded mime from address found in AWL ..."
                           : u"(NDRCheck-embd) MIME address(es) not found in AWL table ...");
   return is_known;
+}
+
+// Whoever makes up a bounce can let it return a mail to a thousand guessed names, one of which is learnt.
+bool CDomainWhitelist::MayAnswerUser(framework::CMessageWrapper& returned) {
+  LocalDomains own;
+  own.Read(db_config().Query(u"SELECT entry FROM %s", u"domain_list"));
+  const bool may_answer = message().IsDeliveryStatusReport() && lists::SenderOf(message()).empty() &&
+                          own.Has(returned.MimeFrom()->domain()) && returned.MimeRecipients().size() < kManyRecipients;
+  if (!may_answer) LogInfo(*this, u"(NDRCheck-embd) The embedded message is none that an own user has sent to few");
+  return may_answer;
 }
 
 bool CDomainWhitelist::CheckPostmaster() {
@@ -67,28 +81,16 @@ bool CDomainWhitelist::CheckPostmaster() {
     const text::Domain domain = sender.domain();
     domain.empty() ? LogWarning(*this, lines.no_domain) : LogInfo(*this, lines.domain, domain.text());
     if (!domain.empty()) postmasters.push_back(sender);
-    return domain;
   };
-  const text::Domain of_envelope = take(lists::SenderOf(message()), kOfEnvelope);
-  const text::Domain of_header = take(lists::MimeSenderOf(message()), kOfHeader);
+  take(lists::SenderOf(message()), kOfEnvelope);
+  take(lists::MimeSenderOf(message()), kOfHeader);
   if (postmasters.empty()) {
     LogWarning(*this, u"(NDRCheck-post) Postmaster check won't execute");
     return false;
   }
-  const bool is_welcome = (is_enabled_ && CheckAddresses(postmasters, kAllTypes)) ||
-                          (is_auto_allow_enabled_ && CheckPostmasterDomains(of_envelope, of_header));
+  const bool is_welcome = is_enabled_ && CheckAddresses(postmasters, kAllTypes);
   if (is_welcome) LogInfo(*this, u"(NDRCheck-post) Message whitelisted via postmaster check ");
   return is_welcome;
-}
-
-// Each look-up reads the whole table, so the same domain is not asked for twice.
-bool CDomainWhitelist::CheckPostmasterDomains(const text::Domain& of_envelope, const text::Domain& of_header) {
-  LogInfo(*this, u"Checking domains against autoallow ...");
-  const bool knows_first = auto_allow_.HasAnyIn(of_envelope);
-  if (knows_first) LogInfo(*this, u"(NDRCheck-post) Postmaster domain (%s) is in AWL ...", of_envelope.text());
-  const bool knows_second = of_header == of_envelope ? knows_first : auto_allow_.HasAnyIn(of_header);
-  if (knows_second) LogInfo(*this, u"(NDRCheck-post) NDR MIME From domain (%s) is in AWL ...", of_header.text());
-  return knows_first || knows_second;
 }
 
 }  // namespace whitelist

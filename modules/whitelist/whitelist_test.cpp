@@ -1,6 +1,7 @@
 // The whitelist in a real engine: entries, learnt addresses, bounces, and databases that fail.
 #include <filesystem>
 
+#include "modules/dnsfailsafe/testing/reputation_scene.h"
 #include "modules/lists/testing/list_scene.h"
 #include "platform/system/path.h"
 #include "platform/testing/address_spellings.h"
@@ -67,7 +68,7 @@ TEST_F(WhitelistTest, KnowsAnAddressHoweverItIsWritten) {
   List("'other@example.com', 5");
   Learn(testing_support::kPlainAddress);
   for (const char* const spelling : testing_support::kAddressSpellings)
-    EXPECT_TRUE(IsWelcome({.from = spelling})) << spelling;
+    EXPECT_TRUE(IsWelcome({.from = spelling, .sender = testing_support::kPlainAddress})) << spelling;
 }
 
 TEST_F(WhitelistTest, NoAddressChangesWhatIsAsked) {
@@ -76,7 +77,7 @@ TEST_F(WhitelistTest, NoAddressChangesWhatIsAsked) {
   Learn("o''neil%1@example.org");
   EXPECT_FALSE(IsWelcome({.from = "", .sender = ""}));
   EXPECT_FALSE(IsWelcome({.sender = "x') OR ('1'='1"}));
-  EXPECT_TRUE(IsWelcome({.from = "Pat <O'Neil%1@example.org>"}));
+  EXPECT_TRUE(IsWelcome({.from = "Pat <O'Neil%1@example.org>", .sender = "bounce@example.org"}));
   EXPECT_FALSE(IsWelcome({.sender = "o'neil%1@example.org"}));  // only the header's sender counts as learnt
 }
 
@@ -87,6 +88,8 @@ TEST_F(WhitelistTest, JudgesReportsByWhomTheyAnswerFor) {
   Learn("learnt@Mail.e.example");
   Learn("learnt@xn--bcher-kva.example");
   const std::string stranger = "daemon@x.example", away = "Out of Office AutoReply: Hello";
+  std::string crowd;
+  for (int i = 0; i < 9; ++i) crowd += "guess" + std::to_string(i) + "@mail.e.example, ";
   const struct {
     Sample sample;
     LONG outcome;
@@ -98,13 +101,16 @@ TEST_F(WhitelistTest, JudgesReportsByWhomTheyAnswerFor) {
       {Bounce(stranger, "learnt@mail.e.example"), 1},
       {Bounce("reader@c.example", "nobody@x.example"), 2},
       {Bounce("daemon@d.example", "nobody@x.example"), 2},
-      {Bounce("daemon@mail.E.example", "nobody@x.example"), 2},
+      {Bounce("daemon@mail.E.example", "nobody@x.example"), 0},
+      {Bounce(stranger, "learnt@mail.e.example, " + crowd), 0},
+      {{.from = stranger, .sender = "eve@x.example", .returned_to = "learnt@mail.e.example"}, 0},
       {Bounce("", "nobody@x.example"), 0},
-      {{.sender = "daemon@mail.e.example", .subject = away}, 2},
+      {{.from = "learnt@mail.e.example", .sender = "learnt@mail.e.example", .subject = away}, 2},
+      {{.from = "learnt@mail.e.example", .sender = "<>", .subject = away}, 0},
+      {{.from = "other@mail.e.example", .sender = "other@mail.e.example", .subject = away}, 0},
       {{.sender = "daemon@e.example", .subject = away}, 0},
       {{.sender = "daemon@mail", .subject = away}, 0},
       {{.sender = "daemon@example", .subject = away}, 0},
-      {{.sender = "daemon@bücher.example", .subject = away}, 2},
       {{.sender = "daemon@%", .subject = away}, 0},
       {{.sender = "daemon@_.example", .subject = away}, 0},
       {{.sender = "daemon@[a-z]ü%", .subject = away}, 0},
@@ -128,11 +134,44 @@ TEST_F(WhitelistTest, EachHalfHasItsSwitch) {
       Configure("UPDATE autoallowplugin SET enable_autoallowfiltering = " + std::to_string(learnt));
       Refresh();
       for (const auto& [address, is_on] : {std::pair("listed@a.example", listed), {"learnt@b.example", learnt}}) {
-        EXPECT_EQ(IsWelcome({.from = address}), is_on) << address;
+        EXPECT_EQ(IsWelcome({.from = address, .sender = address}), is_on) << address;
         EXPECT_EQ(IsWelcome(Bounce("daemon@x.example", address)), is_on) << address;
-        EXPECT_EQ(IsWelcome(Bounce(address, "nobody@x.example")), is_on) << address;
         EXPECT_EQ(outcome().has_value(), listed || learnt);
       }
+      EXPECT_EQ(IsWelcome(Bounce("listed@a.example", "nobody@x.example")), listed);
+    }
+  }
+}
+
+// Anybody can write in the name of somebody to whom users have written.
+TEST(LearntSender, IsWelcomeOnlyInHisOwnName) {
+  reputation_testing::ReputationScene scene;
+  scene.names.Add("partner.example", net::DnsType::kTxt, {"v=spf1 ip4:192.0.2.1 -all"});
+  scene.Execute("autoallow.mdb", u"INSERT INTO autoallow (entry) VALUES ('ann@partner.example')");
+  const struct {
+    const char* envelope;
+    const char* client;
+    bool is_welcome;
+    bool is_welcome_without_spf;
+  } cases[] = {
+      {"ann@partner.example", "192.0.2.1", true, true},
+      {"bounce@Mail.Partner.example", "192.0.2.9", true, true},  // which has no record
+      {"ann@partner.example", "192.0.2.9", false, true},
+      {"eve@evil.example", "192.0.2.1", false, false},
+      {"eve@apartner.example", "192.0.2.1", false, false},
+      {"eve@example", "192.0.2.1", false, false},
+      {"<>", "192.0.2.1", false, false},
+  };
+  scene.Start("Whitelist");
+  for (const bool has_spf : {false, true}) {
+    scene.Set("UPDATE spfmain SET rejlevel = " + std::to_string(has_spf));
+    scene.Refresh();
+    for (const auto& c : cases) {
+      const std::string report = scene.Judge({.text = "From: Ann <ann@partner.example>\r\n\r\n",
+                                              .ip = c.client,
+                                              .sender = c.envelope,
+                                              .helo = "x.example"});
+      EXPECT_EQ(!report.empty(), has_spf ? c.is_welcome : c.is_welcome_without_spf) << c.envelope << " " << c.client;
     }
   }
 }
@@ -147,6 +186,8 @@ TEST_F(WhitelistTest, WithoutTheLearntAddressesTheListStillWorks) {
   EXPECT_THAT(lines(), Not(Contains(HasSubstr("processing postmaster"))));
 }
 
+const Sample kLearnt = {.sender = "bounce@header.example"};
+
 // Forty mails that each waited would take longer than a minute.
 TEST_F(WhitelistTest, OnlyOneMailWaitsForALockedFile) {
   Learn("from@header.example");
@@ -154,21 +195,21 @@ TEST_F(WhitelistTest, OnlyOneMailWaitsForALockedFile) {
   {
     const Lock lock(scene_, "autoallow.mdb");
     const auto start = std::chrono::steady_clock::now();
-    for (int i = 0; i < 40; ++i) EXPECT_FALSE(IsWelcome());
+    for (int i = 0; i < 40; ++i) EXPECT_FALSE(IsWelcome(kLearnt));
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60));
     EXPECT_THAT(lines(), Contains("error: database is locked"));
   }
-  EXPECT_TRUE(IsWelcome());
+  EXPECT_TRUE(IsWelcome(kLearnt));
 }
 
 TEST_F(WhitelistTest, OpensAFileLaterThatWasLockedAtTheStart) {
   Learn("from@header.example");
   {
     const Lock lock(scene_, "autoallow.mdb");
-    EXPECT_FALSE(IsWelcome());
+    EXPECT_FALSE(IsWelcome(kLearnt));
   }
   scene_.clock().Sleep(60'000);
-  EXPECT_TRUE(IsWelcome());
+  EXPECT_TRUE(IsWelcome(kLearnt));
 }
 
 TEST_F(WhitelistTest, OpensAFileLaterThatWasInExclusiveUseAtTheStart) {
@@ -176,10 +217,10 @@ TEST_F(WhitelistTest, OpensAFileLaterThatWasInExclusiveUseAtTheStart) {
   {
     const std::shared_ptr<void> use = ado::TryExclusiveUse(sys::JoinPath(scene_.folder(), "autoallow.mdb"));
     ASSERT_TRUE(use);
-    EXPECT_FALSE(IsWelcome());
+    EXPECT_FALSE(IsWelcome(kLearnt));
   }
   scene_.clock().Sleep(60'000);
-  EXPECT_TRUE(IsWelcome());
+  EXPECT_TRUE(IsWelcome(kLearnt));
 }
 
 }  // namespace

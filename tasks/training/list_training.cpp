@@ -71,8 +71,9 @@ HRESULT CPFCommands::ListSenders(const ListHandler& handler, const Mail& mail) {
     return S_OK;
   }
   const bool is_blocked = &handler == &kBlockedSenders;
-  if (is_blocked && IsOurs(sender)) {  // spammers like to write in their victim's name
-    log_.Warning("%s: an own user is not blocked[%S]", handler.name, Shortened(*mail.fields.from));
+  if (IsOurs(sender)) {  // spammers like to write in their victim's name
+    log_.Warning("%s: an own user is not %s[%S]", handler.name,
+                 is_blocked ? "blocked" : "allowed, for anybody can write in his name", Shortened(*mail.fields.from));
     return S_OK;
   }
   if (is_blocked && !ForgetLearnt(sender)) return kCannotStoreNow;

@@ -76,6 +76,7 @@ TEST_P(Training, FillsTheLists) {
                                   "=?utf-8?Q?=00x@example.org?="};
   for (const std::string& from : kSenders) folders.Put(kBlock, "From: " + from + "\n\ntext\n");
   folders.Put(kAllow, "From: news@example.com\n\ntext\n");
+  folders.Put(kAllow, "From: Bob <bob@OURS.example>\n\ntext\n");
   folders.Put(kNewsletter,
               "To: bob@OURS.example,\n news@example.com\nTo: more@example.com\nCc: *@example.com\n\ntext\n");
   folders.Put(kNewsletter, "To: \"boss@example.com\" <only@example.com>\n\ntext\n");

@@ -26,7 +26,8 @@ constexpr DWORD kMostQuestions = 80;
 constexpr DWORD kMostRefusals = 8;
 constexpr DWORD kLongestIdle = 30'000;  // milliseconds
 constexpr size_t kMostOfReply = 10'000;
-constexpr int kTick = 100;  // milliseconds
+constexpr size_t kMostOfLine = 500;  // which the client may hear
+constexpr int kTick = 100;           // milliseconds
 
 // The last line is the one without a hyphen behind the code.
 bool IsWhole(std::string_view reply) {
@@ -39,7 +40,7 @@ bool IsWhole(std::string_view reply) {
 // With 421 the server hangs up, maybe only on a connection that it has had for long.
 Answer AnswerIn(std::string_view reply) {
   if (reply.empty() || reply.starts_with("421")) return {Answer::kNone, ""};
-  std::string line(reply.substr(0, reply.find_first_of("\r\n")));
+  std::string line(reply.substr(0, std::min(reply.find_first_of("\r\n"), kMostOfLine)));
   if (line.size() > 3) line[3] = ' ';
   return line.starts_with('2') ? Answer{Answer::kTaken, line} : RefusalBy(line);
 }

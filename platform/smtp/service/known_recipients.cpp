@@ -50,7 +50,8 @@ KnownRecipients::Verdict KnownRecipients::Ask(const std::string& sender, const s
     if (answer.kind == Answer::kRefused) return {answer.text};
   }
   const std::optional<bool> is_known = has_user_ ? has_user_(recipient) : std::nullopt;
-  return is_known ? Remember(recipient, *is_known) : Verdict{.is_answered = answer.kind == Answer::kLater};
+  if (!is_known) return {.is_answered = answer.kind == Answer::kLater};
+  return *is_known ? Remember(recipient, true) : Verdict{kUnknown};  // who has just been entered counts at once
 }
 
 KnownRecipients::Verdict KnownRecipients::Remember(const std::string& recipient, bool is_known) {

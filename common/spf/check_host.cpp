@@ -46,9 +46,7 @@ Result ResultOf(char qualifier) {
 }
 
 bool IsInDomain(std::string_view name, std::string_view domain) {
-  if (name.size() < domain.size()) return false;
-  const size_t more = name.size() - domain.size();
-  return text::EqualNoCaseAscii(name.substr(more), domain) && (more == 0 || name[more - 1] == '.');
+  return text::Domain(name).IsWithin(text::Domain(domain));
 }
 
 std::vector<net::DnsRecord> RecordsOf(net::DnsAnswer answer, DnsType type) {

@@ -88,6 +88,10 @@ std::u16string PlainEntry(std::u16string_view entry) {
   return plain.empty() ? std::u16string(entry) : plain;
 }
 
+std::u16string EntryKey(std::u16string_view entry) {
+  return text::FoldCase(PlainEntry(entry));
+}
+
 std::u16string EscapeSqlText(std::u16string_view text) {
   return text::Doubled(text, u"\"%'");
 }

@@ -53,6 +53,8 @@ struct ExclusionGroup {
 
 // An entry as patterns and tables hold it, however somebody has written its address or domain.
 std::u16string PlainEntry(std::u16string_view entry);
+// The same for all ways to write one, to look it up by.
+std::u16string EntryKey(std::u16string_view entry);
 
 // For statements that are shown in a log. A database gets such texts as parameters.
 std::u16string EscapeSqlText(std::u16string_view text);

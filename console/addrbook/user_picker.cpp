@@ -1,5 +1,6 @@
 // Picks from the suite's own list of users, and adds new ones to it.
 #include "common/log/component_log.h"
+#include "common/wildcards/wildcards.h"
 #include "console/addrbook/new_user.h"
 #include "console/addrbook/picker.h"
 #include "outside/linkspec/database_path.h"
@@ -163,7 +164,7 @@ void CUserpicker::AddUser() {
   if (const HRESULT result = PolulateUserList(); FAILED(result))
     log_.Error("Error populating user list after add (0x%X)", result);
   for (size_t i = 0; i < found_.size(); ++i) {
-    if (text::EqualNoCase(found_.row(i).mail, dialog.address)) return found_.Select(i);
+    if (EntryKey(found_.row(i).mail) == EntryKey(dialog.address)) return found_.Select(i);
   }
 }
 

@@ -16,8 +16,7 @@ constexpr LogTexts kLogTexts = {.load_failed = u"Error LoadLocalDomainSettings (
                                 .save_failed = u"Error SaveLocalDomainSettings (0x%X)"};
 
 bool IsInDomain(std::u16string_view address, std::u16string_view domain) {
-  const size_t at = address.rfind(u'@');
-  return at != address.npos && text::EqualNoCase(address.substr(at + 1), domain);
+  return text::Address(address).domain() == text::Domain(domain);
 }
 
 // A line for each.

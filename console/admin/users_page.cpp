@@ -2,6 +2,7 @@
 // since the address book adds users too.
 #include <deque>
 
+#include "common/wildcards/wildcards.h"
 #include "console/common/address_dialogs.h"
 #include "console/common/validation.h"
 #include "console/framework/list_page.h"
@@ -17,7 +18,7 @@ constexpr LogTexts kLogTexts = {.load_failed = u"Error LoadUserTable (0x%X)",
 
 struct UserEntry {
   std::u16string Cell(int) const { return mail; }
-  std::u16string Key() const { return text::FoldCase(mail); }
+  std::u16string Key() const { return EntryKey(mail); }
   bool operator==(const UserEntry&) const = default;
 
   std::u16string id, mail;

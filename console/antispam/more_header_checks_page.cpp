@@ -1,4 +1,5 @@
 // The second page of the header checks, and its dialog with the recipients who may stand in a subject.
+#include "common/wildcards/wildcards.h"
 #include "console/common/address_dialogs.h"
 #include "console/common/host_check.h"
 #include "console/common/remove_question.h"
@@ -76,7 +77,7 @@ class CSubjExListDlg final : public ui::Dialog {
   ui::List<std::u16string> list_{*this,
                                  kList,
                                  {.text = [](const std::u16string& address, int) { return address; },
-                                  .key = [](const std::u16string& address) { return text::FoldCase(address); },
+                                  .key = [](const std::u16string& address) { return EntryKey(address); },
                                   .rules = {.order = ui::Order::kLanguage}}};
   bool changed_ = false;
 };

@@ -1,4 +1,5 @@
 // The pages that switch the check for new senders on, and name the recipients to whom strangers may write.
+#include "common/wildcards/wildcards.h"
 #include "console/common/address_dialogs.h"
 #include "console/common/whitelists_status.h"
 #include "console/framework/list_page.h"
@@ -52,7 +53,7 @@ struct ExceptionItemData {
   }
   Values Write() const { return {com::Variant(id), com::Variant(entry)}; }
   std::u16string Cell(int) const { return entry; }
-  std::u16string Key() const { return text::FoldCase(entry); }
+  std::u16string Key() const { return EntryKey(entry); }
   bool operator==(const ExceptionItemData&) const = default;
 
   LONG id;

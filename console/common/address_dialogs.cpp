@@ -228,7 +228,7 @@ void CLocalDomainPickerDlg::Prepare() {
   std::vector<std::u16string> patterns;
   try {
     for (const auto rows = connection_->Execute(u"SELECT entry FROM domain_list"); !rows->Eof(); rows->MoveNext())
-      patterns.push_back(u"*@" + std::u16string(text::Trim(rows->Field(u"entry").Text())));
+      patterns.push_back(u"*@" + text::Domain(rows->Field(u"entry").Text()).text());
   } catch (const _com_error& error) {
     g_consoleSettings.Log(kError, u"Error opening domain_list (0x%X)", error.Error());
     g_consoleSettings.Log(kError, u"Error opening local domain table (0x%X)", error.Error());

@@ -6,7 +6,7 @@
 #include "platform/ado/locked_error.h"
 #include "platform/ado/open_file.h"
 #include "platform/com/error.h"
-#include "platform/text/compare.h"
+#include "platform/text/address.h"
 #include "platform/ui/loop.h"
 
 namespace console {
@@ -45,7 +45,7 @@ com::Ptr<_Recordset> ExecuteConfig(std::u16string_view statement, const std::vec
 std::vector<std::u16string> ReadLocalDomains() {
   std::vector<std::u16string> domains;
   for (const auto rows = OpenConfig(u"SELECT entry FROM domain_list"); !rows->Eof(); rows->MoveNext())
-    if (std::u16string domain(text::Trim(rows->Field(u"entry").Text())); !domain.empty()) domains.push_back(domain);
+    if (const text::Domain domain(rows->Field(u"entry").Text()); !domain.empty()) domains.push_back(domain.text());
   std::ranges::stable_partition(domains, [](const auto& domain) { return domain != u"localhost"; });
   return domains;
 }

@@ -1,5 +1,6 @@
 #include "console/content/disclaimer_senders.h"
 
+#include "common/wildcards/wildcards.h"
 #include "console/common/config_database.h"
 #include "console/framework/page_conditions.h"
 #include "platform/text/compare.h"
@@ -22,7 +23,8 @@ DisclaimerSenders::DisclaimerSenders(ui::Dialog& dialog, std::function<void()> p
 // A row that was not made here may lack its type, and a domain may have ceased to be local.
 void DisclaimerSenders::Show(const ChosenObject& stored) {
   std::vector<std::u16string> domains = ReadLocalDomains();
-  const auto local = std::ranges::find_if(domains, [&](const auto& one) { return text::EqualNoCase(one, stored.id); });
+  const auto local =
+      std::ranges::find_if(domains, [&](const auto& one) { return EntryKey(one) == EntryKey(stored.id); });
   const bool is_user = !stored.id.empty() && local == domains.end() && stored.type != Party::kTyped;
   const bool is_domain = !stored.id.empty() && !is_user;
   const int position = is_domain ? int(local - domains.begin()) : 0;

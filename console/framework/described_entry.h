@@ -1,6 +1,7 @@
 // A list of entries, such as domains or addresses, each with a description. New ones go to its top.
 #pragma once
 
+#include "common/wildcards/wildcards.h"
 #include "console/framework/list_table.h"
 #include "platform/text/compare.h"
 #include "platform/ui/list.h"
@@ -30,7 +31,7 @@ struct DescribedEntry {
   static ui::ListSwitches<DescribedEntry> Switches(Compare compare = nullptr) {
     return {
         .text = [](const DescribedEntry& row, int column) { return column == 0 ? row.entry : row.description; },
-        .key = [](const DescribedEntry& row) { return text::FoldCase(row.entry); },
+        .key = [](const DescribedEntry& row) { return EntryKey(row.entry); },
         .rules = {.order = ui::Order::kLanguage, .sorting = ui::Sorting::kFirstColumn, .new_row = ui::Place::kFirst},
         .compare = compare};
   }

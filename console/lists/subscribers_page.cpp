@@ -1,4 +1,5 @@
 // The page with a list's subscribers. They are not in config.mdb, and a list server changes them too.
+#include "common/wildcards/wildcards.h"
 #include "console/common/address_dialogs.h"
 #include "console/lists/list_server_node.h"
 #include "console/lists/table_page.h"
@@ -77,7 +78,7 @@ class CLSSubscribersDlg final : public TablePage {
   ui::List<Subscriber> subscribers_{*this,
                                     kList,
                                     {.text = Cell,
-                                     .key = [](const Subscriber& row) { return text::FoldCase(row.address); },
+                                     .key = [](const Subscriber& row) { return EntryKey(row.address); },
                                      .rules = {.order = ui::Order::kNoCase, .new_row = ui::Place::kLastUntilSorted}}};
 };
 

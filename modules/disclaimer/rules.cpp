@@ -1,6 +1,5 @@
 #include "modules/disclaimer/rules.h"
 
-#include "common/wildcards/wildcards.h"
 #include "platform/text/compare.h"
 
 namespace disclaimer {
@@ -46,16 +45,12 @@ void ForEachRow(_Recordset& rows, const Log& log, Read read) {
 
 }  // namespace
 
-std::u16string KeyOf(std::u16string_view object) {
-  return text::FoldCase(PlainEntry(object));
-}
-
 Rules::Rules(const com::Ptr<_Connection>& connection, const Log& log) {
   ForEachRow(*connection->Execute(u"SELECT * FROM disclaimers WHERE enabled=1;"), log, [&](_Recordset& row) {
     Rule rule = ReadRule(row);
     if (text::Trim(rule.text.disclaimer).empty() && text::Trim(rule.html.disclaimer).empty())
       return;  // it is still to be written
-    std::u16string entity = KeyOf(rule.object_id);
+    std::u16string entity = EntryKey(rule.object_id);
     if (!entity.empty()) by_entity_.try_emplace(std::move(entity), std::move(rule));
   });
   ReadExclusions(connection, log);
@@ -75,7 +70,7 @@ void Rules::ReadExclusions(const com::Ptr<_Connection>& connection, const Log& l
   ForEachRow(*rows, log, [&](_Recordset& row) {
     const auto rule = by_id.find(row.Field(u"disclaimerid").Number());
     const std::u16string object = row.Field(u"object").Text();
-    if (rule != by_id.end() && !object.empty()) rule->second->exclusions.insert(KeyOf(object));
+    if (rule != by_id.end() && !object.empty()) rule->second->exclusions.insert(EntryKey(object));
   });
 }
 
@@ -88,7 +83,7 @@ bool Rules::name_managers() const {
 }
 
 const Rule* Rules::Find(std::u16string_view entity) const {
-  const auto rule = by_entity_.find(KeyOf(entity));
+  const auto rule = by_entity_.find(EntryKey(entity));
   return rule == by_entity_.end() ? nullptr : &rule->second;
 }
 

@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "common/wildcards/wildcards.h"
 #include "modules/disclaimer/log.h"
 #include "platform/ado/ado.h"
 
@@ -21,9 +22,6 @@ enum EncodingSetting : LONG {
 
 constexpr std::u16string_view kManagerTag = u"[ad_manager]";
 
-// Of a user, a group, a domain or an address, however it is written.
-std::u16string KeyOf(std::u16string_view object);
-
 struct Rule {
   struct Form {
     std::u16string disclaimer;  // with its tags; lines end with CR LF
@@ -35,9 +33,9 @@ struct Rule {
   Position position;
   Form text;
   Form html;
-  std::unordered_set<std::u16string> exclusions = {};  // keys
+  std::unordered_set<std::u16string> exclusions = {};  // of users, groups, domains and addresses: each an EntryKey
 
-  bool Excludes(std::u16string_view object) const { return exclusions.contains(KeyOf(object)); }
+  bool Excludes(std::u16string_view object) const { return exclusions.contains(EntryKey(object)); }
 };
 
 class Rules {
@@ -53,7 +51,7 @@ class Rules {
  private:
   void ReadExclusions(const com::Ptr<_Connection>& connection, const Log& log);
 
-  std::unordered_map<std::u16string, Rule> by_entity_;  // by key
+  std::unordered_map<std::u16string, Rule> by_entity_;  // by EntryKey
 };
 
 }  // namespace disclaimer

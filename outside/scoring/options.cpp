@@ -4,17 +4,13 @@
 #include "outside/scoring/words.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
+#include "platform/text/address.h"
 
 namespace scoring {
 namespace {
 
 constexpr std::string_view kSeparators = ",; \t\r\n";
 constexpr int kLongestTimeout = 3600;
-
-std::string Canonical(std::string_view domain) {
-  if (domain.ends_with('.')) domain.remove_suffix(1);
-  return text::ToLowerAscii(domain);
-}
 
 // Each of these takes a value into the settings, or answers false and leaves them.
 using Effect = bool (*)(std::string_view value, Settings* settings);
@@ -103,12 +99,12 @@ constexpr std::pair<std::string_view, Effect> kEffects[] = {
 
 bool DomainList::Add(std::string_view domain) {
   if (domain.starts_with('.') || domain.find_first_of("*?@/:") != domain.npos) return false;
-  domains_.insert(Canonical(domain));
+  domains_.insert(text::Domain(domain).utf8());
   return true;
 }
 
 bool DomainList::Contains(std::string_view domain) const {
-  const std::string whole = Canonical(domain);
+  const std::string whole = text::Domain(domain).utf8();
   for (std::string_view rest = whole; !rest.empty(); TakeUntil(&rest, ".")) {
     if (domains_.contains(rest)) return true;
   }

@@ -16,6 +16,7 @@
 #include "platform/smtp/service/sweeper.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
+#include "platform/text/address.h"
 #include "platform/text/compare.h"
 #include "platform/text/format.h"
 
@@ -30,7 +31,7 @@ constexpr std::chrono::seconds kTimeForTransfers{3};  // that run when the servi
 // Every place that has mail has a postmaster.
 IsLocal WithPostmaster(IsLocal is_local) {
   return [is_local = std::move(is_local)](std::string_view address) {
-    return text::EqualNoCaseAscii(address, "postmaster") || is_local(address);
+    return text::Address(address) == text::Address(u"postmaster") || is_local(address);
   };
 }
 

@@ -24,8 +24,8 @@ namespace smtp {
 namespace {
 
 constexpr char kQueueFolder[] = "queue";
-constexpr DWORD kPauseAfterTrouble = 60;  // seconds
-constexpr DWORD kMinute = 60'000;
+constexpr DWORD kPauseAfterTrouble = 60;              // seconds
+constexpr DWORD kQuestionPeriod = 5 * 60'000;         // milliseconds
 constexpr std::chrono::seconds kTimeForTransfers{3};  // that run when the service is asked to stop
 
 // Every place that has mail has a postmaster.
@@ -133,7 +133,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   for (auto& [stage, schedule] : schedules) {
     schedule.Start(settings.queue_workers, stage == Stage::kHere ? MostWaiting() : 0);
   }
-  timers.emplace().Add([this] { AskServers(); }, kMinute, kMinute);
+  timers.emplace().Add([this] { AskServers(); }, kQuestionPeriod, kQuestionPeriod);
 }
 
 Service::State::~State() {

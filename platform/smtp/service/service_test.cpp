@@ -293,7 +293,7 @@ TEST_F(ServiceTest, OnlyTheTimeOfTrialsMakesAMailTooOld) {
   Start();
   ASSERT_TRUE(Happens([&] { return TimesTold("the next attempt") > attempts + 1; }, kMinute)) << Journal();
   EXPECT_THAT(MailsOf("ann@here"), IsEmpty());
-  EXPECT_TRUE(IsQueueEmpty(30 * kMinute)) << Journal();
+  EXPECT_TRUE(IsQueueEmpty(240 * kMinute)) << Journal();
   EXPECT_THAT(MailsOf("ann@here"), SizeIs(1));
 }
 
@@ -339,7 +339,7 @@ TEST_F(ServiceTest, FailuresAreReportedOnce) {
       EXPECT_EQ(MailsOf("ann@here").size(), reports);
     }
     const text::FileTime start = clock_.Now();
-    ASSERT_TRUE(IsQueueEmpty(c.waits ? 30 * kMinute : 0)) << Journal();
+    ASSERT_TRUE(IsQueueEmpty(c.waits ? 240 * kMinute : 0)) << Journal();
     EXPECT_EQ(clock_.Now() - start > kDay, c.waits);
     service_.reset();
     next_hop_.Set(c.command, c.command.empty() ? "220 Hello" : "250 OK");

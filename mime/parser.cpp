@@ -15,11 +15,13 @@ namespace mime {
 // A multipart deeper than this is read as text, so that a mail's own nesting cannot exhaust the stack.
 constexpr size_t kDeepestMultipart = 200;
 
+// How often the rest of a mail may be read once more, to find the parts of a multipart by another of its boundaries.
+constexpr int kMostOtherBoundaries = 10;
+
 // Each part and field takes far more memory than the few bytes that it needs in a mail. Behind so many parts, the rest
 // is one last part. Behind so many fields, a header keeps apart only one more of each of those that a mail is judged
 // by.
 constexpr size_t kMostParts = 5'000;
-constexpr int kMostOtherBoundaries = 10;  // for each, the rest of the mail may be read once more
 constexpr size_t kMostFields = 20'000;
 constexpr std::string_view kTransferEncoding = "Content-Transfer-Encoding";
 constexpr std::string_view kTellingFields[] = {
@@ -241,7 +243,8 @@ class Parser {
     const ULONGLONG body = reader_.GetPosition();
     if (const std::optional<Ending> first = SkipPreamble(entity.boundary_)) return first;
     for (const std::string& boundary : entity.OtherBoundaries()) {
-      if (other_boundaries_tried_++ == kMostOtherBoundaries) break;
+      if (other_boundaries_tried_ == kMostOtherBoundaries) break;
+      ++other_boundaries_tried_;
       reader_.SeekTo(body);
       const std::optional<Ending> first = SkipPreamble(boundary);
       if (!first) continue;

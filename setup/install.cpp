@@ -51,6 +51,11 @@ void MakeFolder(const std::string& path) {
   Check(sys::FolderExists(path) || sys::MakeFolder(path), path);
 }
 
+// Mail may be waiting for this, so nothing is flushed that is there already.
+void PutFile(const std::string& path, std::string_view text) {
+  Check(sys::ReadWholeFile(path) == text || sys::ReplaceFile(path, text, sys::kGroupFile), path);
+}
+
 void NameProductKey(const std::string& folder) {
   const std::string file = sys::JoinPath(folder, sys::kRegistryKeyFile);
   if (sys::ReadIniValue(file, "registrykey", "usekey")) return;
@@ -76,7 +81,7 @@ void AddRules(const std::string& seed_path, std::string_view rules) {
   const bool is_ours = !sys::FileExists(sys::JoinPath(updates, scorvane::kUpdateContextFile)) &&
                        sys::ReadWholeFile(file_in(in_use)) == sys::ReadWholeFile(file_in(updates));
   for (const std::string& path : {file_in(in_use), file_in(updates)}) {
-    Check((sys::FileExists(path) && !is_ours) || sys::ReplaceFile(path, rules, sys::kGroupFile), path);
+    if (is_ours || !sys::FileExists(path)) PutFile(path, rules);
   }
 }
 
@@ -114,8 +119,7 @@ void AddStylesheet(const std::string& folder, const Seed& seed) {
   const std::string templates = sys::JoinPath(folder, reports::kTemplatesFolder);
   MakeFolder(sys::FolderOf(templates));
   MakeFolder(templates);
-  const std::string path = sys::JoinPath(templates, sys::FileNameOf(seed.file));
-  Check(sys::ReadWholeFile(path) == seed.text || sys::ReplaceFile(path, seed.text, sys::kGroupFile), path);
+  PutFile(sys::JoinPath(templates, sys::FileNameOf(seed.file)), seed.text);
 }
 
 // Classes are registered by the libraries that have them.
@@ -195,10 +199,9 @@ void Install(const std::string& named_folder, std::span<const Seed> seeds) {
 
   for (const Seed& seed : seeds) {
     const std::string path = sys::JoinPath(folder, seed.file);
-    if (seed.file.ends_with(".strings")) Check(sys::ReplaceFile(path, seed.text, sys::kGroupFile), path);
+    if (seed.file.ends_with(".strings")) PutFile(path, seed.text);
     if (seed.file.ends_with(".rules")) AddRules(path, seed.text);
-    if (seed.file.ends_with(".xml"))
-      Check(sys::FileExists(path) || sys::ReplaceFile(path, seed.text, sys::kGroupFile), path);
+    if (seed.file.ends_with(".xml") && !sys::FileExists(path)) PutFile(path, seed.text);
     if (seed.file.ends_with(".xsl")) AddStylesheet(folder, seed);
   }
   AddCaches(sys::JoinPath(folder, "Data"));

@@ -26,8 +26,18 @@ bool IsMail(IMimeEntity* part, std::u16string_view type, std::u16string_view par
   return std::ranges::count(kMails, type) > 0;
 }
 
+std::string FirstBytes(IStream* data, ULONG size) {
+  std::string bytes(size, '\0');
+  com::Check(data->Seek(0, STREAM_SEEK_SET, nullptr));
+  com::Check(data->Read(bytes.data(), size, &size));
+  bytes.resize(size);
+  return bytes;
+}
+
 // What an S/MIME signature holds; nothing when the text stands beside it, or is encrypted.
 std::string SignedMail(IStream* data) {
+  constexpr char kSignature[] = "\x2A\x86\x48\x86\xF7\x0D\x01\x07\x02";
+  if (FirstBytes(data, 64).find(kSignature) == std::string::npos) return {};
   std::string signature;
   com::Check(com::ReadAll(data, &signature));
   const auto* bytes = reinterpret_cast<const unsigned char*>(signature.data());
@@ -62,15 +72,19 @@ class Finder {
   }
 
  private:
-  // A mail within a mail is parsed by itself, so the innermost one as often as it is deep, and each takes memory. Those
-  // that are deeper, or behind so many, are read as they stand.
+  // A mail within a mail is parsed by itself, so the innermost one as often as it is deep, and each takes memory. Of a
+  // long one the beginning is parsed, which has the text that people see first. Those that are deeper, or behind so
+  // many or so much, are read as they stand.
   static constexpr int kDeepestMail = 5, kMostMails = 100;
+  static constexpr ULONG kLongestMail = 1'000'000;
 
-  bool MayOpenMail() const { return depth_ < kDeepestMail && mails_ < kMostMails; }
+  bool MayOpenMail() const { return depth_ < kDeepestMail && mails_ < kMostMails && room_ > 0; }
 
   Texts InMail(IStream* mail) {
+    const std::string bytes = FirstBytes(mail, std::min(kLongestMail, room_));
     const com::Ptr<IMimeMessage> message = MimeLibrary().NewMessage();
-    com::Check(message->Load(mail));
+    com::Check(message->Load(com::NewMemoryStream(bytes).get()));
+    room_ -= ULONG(bytes.size());
     ++mails_;
     ++depth_;
     Texts texts = In(message.As<IMimeEntity>().get());
@@ -101,6 +115,7 @@ class Finder {
 
   int depth_ = 0;
   int mails_ = 0;
+  ULONG room_ = kDeepestMail * kLongestMail;
 };
 
 }  // namespace

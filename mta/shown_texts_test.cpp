@@ -59,6 +59,8 @@ std::string ShownIn(const std::string& mail) {
   return all;
 }
 
+// So does mutt 2.2, with text/html in its auto_view. Only of several forms it passes over one that holds further parts,
+// and a plain one behind a page.
 TEST(ShownTexts, AreReadAsPeopleReadThem) {
   const std::string plain = Text("plain"), page = Page("page"), image = Part("image/gif", "GIF");
   const auto mail_in = [](const std::string& mail) { return Part("message/rfc822", mail); };

@@ -97,6 +97,7 @@ std::string BodyText(const CMessageTokens& parts) {
   std::string body;
   ULONG room = kBodyBytes;
   for (const ShownText& text : parts.body()) {
+    if (room == 0) break;
     std::string bytes(room, '\0');
     ULONG read = 0;
     com::Check(DataOf(text.part.get())->Read(bytes.data(), room, &read));

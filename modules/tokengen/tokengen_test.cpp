@@ -69,6 +69,7 @@ TEST_F(Tokengen, ComposesTheText) {
       {"Subject: =?iso-8859-1?Q?gr=FC=DF?=\r\n\r\nHi", "bt1$0 grüß Hi"},
       {"Subject: " + std::string(100, 's') + "\r\n\r\nHi", "bt1$0 " + std::string(100, 's') + " Hi"},
       {"Subject: " + std::string(101, 's') + "\r\n\r\nHi", "bt1$0 " + std::string(99, 's') + "  Hi"},
+      {"Subject: =?utf-8?b?AG9uZQ==?= two three\r\n\r\nHi", "bt3$0 one two three Hi"},
       // The body is what people see.
       {alternative, "bt0$0  <b>rich</b>"},
       {Mixed({plain, html}), "bt0$0  plain\n<b>rich</b>"},

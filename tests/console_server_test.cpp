@@ -22,6 +22,11 @@ void KnowOnlyAnn(Scene& scene) {
   AddUser(scene, u"ann@localhost");
 }
 
+// For two minutes the server remembers whom it has refused.
+void RefusedForAnother(Scene& scene, const Letter&) {
+  Refused(scene, {.to = "nobody@localhost"});
+}
+
 void ListTheOuterServer(Scene& scene) {
   auto& names = scene.The<testing_support::DnsServer>();
   names.Add("1.2.0.192.servers.test", net::DnsType::kA, {"127.0.0.2"});
@@ -75,10 +80,10 @@ void BindAndRestart(Scene& scene) {
 }
 
 const Change kChanges[] = {
-    {.name = "ANewUserIsNoLongerRefused",
+    {.name = "ANewUserIsNotRefused",
      .prepare = KnowOnlyAnn,
      .change = [](Scene& scene) { AddUser(scene, u"bob@localhost"); },
-     .before = Refused,
+     .before = RefusedForAnother,
      .after = Clean},
     {.name = "TheAddressBeforeAPerimeterServerIsJudged",
      .prepare = ListTheOuterServer,

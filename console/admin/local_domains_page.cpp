@@ -69,8 +69,9 @@ class CPageLocalDomains final : public ListPage {
   bool BeforeSave() override {
     std::u16string uses;
     const auto read = [&] {
+      const std::vector<std::u16string> present = ReadLocalDomains();
       for (const DescribedEntry& domain : stored_)
-        if (!domains_.Contains(domain)) uses += UsesOf(domain.entry);
+        if (!domains_.Contains(domain) && std::ranges::count(present, domain.entry) > 0) uses += UsesOf(domain.entry);
     };
     if (const std::optional<Failure> failure = FailureOf(read))
       g_consoleSettings.Log(kError, u"Error looking for the uses of a domain (0x%X)", failure->code);

@@ -141,8 +141,18 @@ TEST_F(ConfigPageTest, AnOpenPageFollowsOthersButKeepsWhatIsEntered) {
   EXPECT_EQ(Row(), "-1|0|4101|70|9|1");
 
   config_->Execute(u"UPDATE sample SET is_on = 0");
+  config_->Execute(u"INSERT INTO words VALUES ('theirs', 7)");
+  config_->Execute(u"DELETE FROM words WHERE word = 'b'");
   Refresh();
   EXPECT_FALSE(page_.modified());
+  EXPECT_THAT(Shown(page_.words), ElementsAre("a", "theirs"));
+
+  page_.AddRow(page_.words, std::u16string(u"ours"));
+  config_->Execute(u"INSERT INTO words VALUES ('more', 7)");
+  Refresh();
+  EXPECT_THAT(Shown(page_.words), ElementsAre("a", "theirs", "ours")) << "a changed list follows when it is stored";
+  EXPECT_TRUE(sheet_.Apply());
+  EXPECT_THAT(Words(), ElementsAre("foreign|8", "a|7", "theirs|7", "ours|7", "more|7"));
 }
 
 TEST_F(ConfigPageTest, ARewriteKeepsTheRowsOfOtherOwnersAndWhatOthersHaveChanged) {

@@ -22,6 +22,7 @@ class ListPage : public ConfigPage {
 
   // For the constructor. The list is filled before Load; before Save its table is written anew, if it has changed. It
   // then follows what others, such as a second console, have added to the table and removed from it since it was read.
+  // A short list that has not been changed here follows at once.
   template <class Row>
   void BindList(ui::List<Row>& list, ListTable<Row> table);
   // For the constructor. The button, which is on while rows are selected, and the Delete key remove them after the
@@ -138,6 +139,13 @@ class ListPage::BoundList {
     written_ = std::move(rows);
   }
 
+  bool Follow() {
+    if (table_.look_up || list_.total() > kMostFollowed || OwnRows() != stored_) return false;
+    if (!FollowOthers(ReadTable())) return false;
+    stored_ = OwnRows();
+    return true;
+  }
+
   void Committed() {
     if (!written_) return;
     stored_ = *std::exchange(written_, std::nullopt);
@@ -199,6 +207,8 @@ class ListPage::BoundList {
     return true;
   }
 
+  static constexpr size_t kMostFollowed = 5000;  // rows; to read many more would hold up the window at every change
+
   ui::List<Row>& list_;
   const ListTable<Row> table_;
   std::vector<Row> stored_;                  // the list when it last agreed with the table
@@ -212,7 +222,8 @@ void ListPage::BindList(ui::List<Row>& list, ListTable<Row> table) {
   const auto bound = std::make_shared<BoundList<Row>>(list, std::move(table));
   AddBinding({.load = [bound] { bound->Load(); },
               .save = [bound] { bound->Save(); },
-              .committed = [bound] { bound->Committed(); }});
+              .committed = [bound] { bound->Committed(); },
+              .follow = [bound] { return bound->Follow(); }});
 }
 
 template <class Row>

@@ -13,15 +13,18 @@ constexpr DWORD kStatusPeriod = 100;
 }  // namespace
 
 bool CConnection::Open() {
-  if (is_open_) return true;
-  if (!settings_.enabled) return is_open_ = true;
-  is_open_ = settings_.option == DialOption::kDialOnDemandRouter ? UseRouter() : UsePhoneBook();
-  if (!is_open_ && dialled_) HangUp();
-  return is_open_;
+  if (!settings_.enabled) return true;
+  if (settings_.option == DialOption::kDialOnDemandRouter) return UseRouter();
+  if (dialled_ && !IsHourAllowed()) {  // the visits of an earlier round go on
+    service_.monitor.LogDialup(u"ids_dialup_not_allowed", settings_.profile);
+    return false;
+  }
+  const bool is_open = UsePhoneBook();
+  if (!is_open && dialled_) HangUp();
+  return is_open;
 }
 
 void CConnection::Close() {
-  is_open_ = false;
   if (dialled_ && HangUp()) service_.monitor.LogDialup(u"ids_log_dialup_close");
 }
 

@@ -12,7 +12,7 @@ class CConnection {
  public:
   explicit CConnection(ServiceContext& service) : service_(service), settings_(service.configuration.dialup) {}
 
-  // The monitor gets the reason for a refusal.
+  // For each round anew, also while visits of an earlier one last. The monitor gets the reason for a refusal.
   bool Open();
   // A line that was up already stays up.
   void Close();
@@ -26,7 +26,6 @@ class CConnection {
 
   ServiceContext& service_;
   const DialUp& settings_;
-  bool is_open_ = false;
   std::optional<net::RasConnection> dialled_;
 };
 

@@ -66,6 +66,36 @@ TEST_F(DialUpTest, TheScheduleGoesByUtcFromMondayOn) {
   EXPECT_EQ(Round(), "mail");
 }
 
+TEST_F(DialUpTest, AVisitThatLastsStretchesNoAllowedHour) {
+  for (const DialOption option : {DialOption::kDialOnDemandRouter, DialOption::kDialIfNotConnected}) {
+    settings_.option = option;
+    testing_support::TestClock clock(*text::ToFileTime({2026, 12, 27, 22, 59}));
+    settings_.forbidden_hours[6][23] = true;
+    sys::Event arrives(true);
+    ScriptedPopServer slow([&](const std::string& command, LineSocket&) {
+      if (command == "STAT") sys::WaitFor(arrives);
+      return ScriptedPopServer::kAnswerAsUsual;
+    });
+    configuration_.mailboxes = {MailboxAt(slow.address()), MailboxAt(server_.address())};
+    const auto visits = [](const ScriptedPopServer& server) { return std::ranges::count(server.Commands(), "QUIT"); };
+    const auto earlier = visits(server_);
+    for (int round = 1; round <= 2; ++round) {
+      manager_.BeginRound();
+      EXPECT_TRUE(Within([&] { return !manager_.AttendVisits(10) && visits(server_) == earlier + round; }));
+    }
+
+    clock.Sleep(60'000);
+    manager_.BeginRound();
+    arrives.Set();
+    manager_.Run();
+    EXPECT_EQ(visits(server_), earlier + 2);
+    EXPECT_EQ(visits(slow), 1);
+    clock.Sleep(60 * 60'000);
+    manager_.Run();
+    EXPECT_EQ(visits(server_), earlier + 3);
+  }
+}
+
 TEST_F(DialUpTest, EachFailureIsTold) {
   for (const auto& [script, text] : {std::pair("exit 19", "password was refused"), {"exit 7", "the exit code 7"}}) {
     sys::ReplaceFile(Path("dialling"), script);

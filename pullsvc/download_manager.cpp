@@ -38,7 +38,10 @@ void CDownloadManager::BeginRound() {
   if (!service_.configuration.pop_enabled || sys::WaitFor(service_.stop, 0)) return;
   DebugLogF(kInDebugMode, "Number of sim downloads: %d", m_dSimDownloads);
   if (!RefreshLocalAddresses()) return;
-  if (!connection_.Open()) return DebugLog(kInDebugMode, "CDownloadManager::Run - could not open connection");
+  if (!connection_.Open()) {
+    waiting_.clear();  // their turn would come outside the allowed hours
+    return DebugLog(kInDebugMode, "CDownloadManager::Run - could not open connection");
+  }
   const size_t count = service_.configuration.mailboxes.size();
   DebugLogF(kInDebugMode, "Mailbox count=%d", int(count));
   memories_.resize(count);

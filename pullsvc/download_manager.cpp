@@ -44,7 +44,9 @@ void CDownloadManager::BeginRound() {
   }
   const size_t count = service_.configuration.mailboxes.size();
   DebugLogF(kInDebugMode, "Mailbox count=%d", int(count));
-  memories_.resize(count);
+  for (size_t mailbox = memories_.size(); mailbox < count; ++mailbox) {
+    memories_.emplace_back(service_.configuration, service_.configuration.mailboxes[mailbox]);
+  }
   for (size_t mailbox = 0; mailbox < count; ++mailbox) {
     if (std::ranges::count(waiting_, mailbox) == 0) waiting_.push_back(mailbox);
   }

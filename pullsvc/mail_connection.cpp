@@ -1,5 +1,7 @@
 #include "pullsvc/mail_connection.h"
 
+#include "platform/system/path.h"
+#include "platform/text/escape.h"
 #include "pullsvc/debug_log.h"
 
 namespace pullsvc {
@@ -29,7 +31,14 @@ std::chrono::seconds GetTimeOutPeriod(const CScheme& scheme) {
   return std::chrono::seconds(seconds.value_or(kDefaultTimeOut));
 }
 
+std::string FetchedFileOf(const CDownConf& configuration, const Mailbox& mailbox) {
+  return sys::JoinPath(configuration.folder, "fetched_" + text::PercentEncoded(mailbox.Name(), "@.-_") + ".txt");
+}
+
 }  // namespace
+
+VisitMemory::VisitMemory(const CDownConf& configuration, const Mailbox& mailbox)
+    : fetched(FetchedFileOf(configuration, mailbox)) {}
 
 std::chrono::seconds LongestVisit(const CScheme& scheme) {
   return kTimeOutsPerVisit * GetTimeOutPeriod(scheme);
@@ -89,6 +98,7 @@ int CMailConnection::FetchAll() {
   }
   Trace("number of messages : " + std::to_string(count));
   if (count == 0) monitor_.LogPop(u"ids_log_no_mail", mailbox_.login, mailbox_.pop_server);
+  if (const int error = count == 0 ? 0 : client_.GetUniqueIds(&ids_)) return Fail(error, "could not get the ids");
   const auto start = std::chrono::steady_clock::now();
   const int left_out = std::exchange(memory_.lost_at, 0);
   if (memory_.first > count) memory_.first = 1;
@@ -126,9 +136,9 @@ void CMailConnection::EndBefore(int number) {
 }
 
 void CMailConnection::RememberFetched(bool deletions_count) {
-  if (has_seen_all_) memory_.fetched.clear();
-  if (!deletions_count) memory_.fetched.insert(deleted_.begin(), deleted_.end());
-  memory_.fetched.insert(undeletable_.begin(), undeletable_.end());
+  if (deletions_count) deleted_.clear();
+  deleted_.insert(deleted_.end(), undeletable_.begin(), undeletable_.end());
+  memory_.fetched.EndVisit(deleted_, has_seen_all_);
 }
 
 int CMailConnection::Fetch(int number) {
@@ -138,6 +148,11 @@ int CMailConnection::Fetch(int number) {
                                          "error while deleting the message (3)"};
   static constexpr Route kByHeader = {&CMailConnection::SendMail, "error (2) while downloading the message",
                                       "error while deleting the message (4)"};
+  if (const auto id = ids_.find(number); id != ids_.end() && memory_.fetched.Take(id->second)) {
+    monitor_.LogPop(u"ids_log_known_mail");
+    const int error = DeleteFetched(number, id->second);
+    return error ? Fail(error, "error while deleting a known message") : 0;
+  }
   ULONGLONG size = 0;
   if (const int error = client_.GetMessageSize(number, &size)) {
     return Fail(error, "error while getting the size of the message");
@@ -176,20 +191,22 @@ int CMailConnection::Download(int number, ULONGLONG size, const Route& route) {
   if (const int error = client_.GetMessage(number, MostBytesFor(size), &message))
     return Fail(error, route.not_downloaded);
   log_.LogMessageStart(message);
-  const auto known = memory_.fetched.find(message.hash());
-  const bool is_known = known != memory_.fetched.end();
-  if (is_known) memory_.fetched.erase(known);
+  // A server without ids is rare. There a mail is known by its text, though some servers change fields of it.
+  const auto own_id = ids_.find(number);
+  const std::string id = own_id == ids_.end() ? "text " + std::to_string(message.hash()) : own_id->second;
+  const bool is_known = memory_.fetched.Take(id);
   const bool is_safe = is_known || Submit(route, &message);
+  if (is_safe && !is_known) memory_.fetched.Add(id);
   monitor_.LogPop(is_known ? u"ids_log_known_mail" : is_safe ? u"ids_put2pickup" : u"ids_notput2pickup");
-  if (const int error = is_safe ? DeleteFetched(number, message.hash()) : 0) return Fail(error, route.not_deleted);
+  if (const int error = is_safe ? DeleteFetched(number, id) : 0) return Fail(error, route.not_deleted);
   log_.LogMessageEnd(message);
   return 0;
 }
 
-int CMailConnection::DeleteFetched(int number, size_t hash) {
+int CMailConnection::DeleteFetched(int number, const std::string& id) {
   bool is_refused = false;
   const int error = client_.DeleteMessage(number, &is_refused);
-  (is_refused ? undeletable_ : deleted_).push_back(hash);
+  (is_refused ? undeletable_ : deleted_).push_back(id);
   deletions_ += error == 0 && !is_refused;
   return error;
 }

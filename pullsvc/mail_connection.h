@@ -1,10 +1,10 @@
 // One visit to one mailbox: each mail is downloaded, given its recipients and submitted, and only then deleted on the
-// server. What is still there at the next visit is downloaded again, but no mail is submitted twice.
+// server. What is still there at the next visit is only deleted.
 #pragma once
 
-#include <set>
 #include <string>
 
+#include "pullsvc/fetched_mails.h"
 #include "pullsvc/pop_client.h"
 #include "pullsvc/service_context.h"
 
@@ -18,6 +18,9 @@ struct LocalAddresses {
 
 // What a visit leaves to the next one.
 struct VisitMemory {
+  VisitMemory(const CDownConf& configuration, const Mailbox& mailbox);
+
+  FetchedMails fetched;
   bool is_known_as_plain = false;  // the monitor is told only once that a login is not encrypted
   // Where the next visit begins, by the numbers that the mails will have then: behind those that have held up this one.
   int first = 1;
@@ -25,7 +28,6 @@ struct VisitMemory {
   // no more than were fetched until then: so it comes to its end, and its deletions count.
   int lost_at = 0;
   LONGLONG most = kAllMails;
-  std::multiset<size_t> fetched;  // hashes of mails that are safe here, and may still lie on the server
 
   static constexpr LONGLONG kAllMails = LONGLONG(1) << 32;
 };
@@ -49,7 +51,7 @@ class CMailConnection {
   void RememberFetched(bool deletions_count);
   int Fetch(int number);
   int DeleteUnread(int number);
-  int DeleteFetched(int number, size_t hash);
+  int DeleteFetched(int number, const std::string& id);
   int Download(int number, ULONGLONG size, const Route& route);
   bool Submit(const Route& route, COrvelMessage* message);
 
@@ -71,7 +73,8 @@ class CMailConnection {
   const std::chrono::seconds timeout_;
   CSessionLog log_;
   COrvelPopClient client_;
-  std::vector<size_t> deleted_, undeletable_;  // the hashes of this visit's mails
+  UniqueIds ids_;
+  std::vector<std::string> deleted_, undeletable_;  // the ids of this visit's mails
   int deletions_ = 0;
   bool has_seen_all_ = false;
 };

@@ -1,6 +1,7 @@
 #include "pullsvc/pop_client.h"
 
 #include <ranges>
+#include <sstream>
 
 #include "platform/text/compare.h"
 #include "pullsvc/debug_log.h"
@@ -11,6 +12,7 @@ namespace {
 constexpr size_t kStatusSize = 4;  // "+OK "
 constexpr size_t kMostFigures = 100;
 constexpr size_t kLongestCapabilities = 64 * 1024;
+constexpr size_t kLongestIdList = 256 * 1024 * 1024;  // for millions of mails
 
 int Fail(int code, When when, std::string_view line) {
   DebugLog(when, line);
@@ -163,6 +165,20 @@ int COrvelPopClient::GetMessageCount(int* count) {
     count_ = int(std::min<ULONGLONG>(NumberAt(figures).value_or(0), std::numeric_limits<int>::max() - 1));
   }
   *count = *count_;
+  return 0;
+}
+
+int COrvelPopClient::GetUniqueIds(UniqueIds* ids) {
+  constexpr Lines kLines = {"COrvelPopClient::GetUniqueIds() - error while writing",
+                            "COrvelPopClient::GetUniqueIds() - error while reading"};
+  std::string reply, list;
+  if (const int error = CheckLoggedIn("GetUniqueIds")) return error;
+  if (const int error = Ask("UIDL", kLines, &reply)) return error;
+  if (IsError(reply)) return 0;
+  if (const int error = socket_.ReadText(&list, kLongestIdList)) return Fail(error, kInDebugMode, kLines.reading);
+  int number;
+  std::istringstream lines(std::move(list));
+  for (std::string id; lines >> number >> id;) ids->insert_or_assign(number, std::move(id));
   return 0;
 }
 

@@ -3,12 +3,15 @@
 
 #include <optional>
 #include <string>
+#include <unordered_map>
 
 #include "pullsvc/client_socket.h"
 #include "pullsvc/message.h"
 #include "pullsvc/server_address.h"
 
 namespace pullsvc {
+
+using UniqueIds = std::unordered_map<int, std::string>;  // by the mails' numbers
 
 class COrvelPopClient {
  public:
@@ -22,6 +25,7 @@ class COrvelPopClient {
   int Logout();
 
   int GetMessageCount(int* count);
+  int GetUniqueIds(UniqueIds* ids);                                  // those that the server gives, which may be none
   int GetMessageSize(int number, ULONGLONG* size);                   // as the server tells it, which is not exact
   int GetMessage(int number, size_t limit, COrvelMessage* message);  // fails at `limit` bytes
   int DeleteMessage(int number, bool* is_refused = nullptr);         // a refusal is no failure

@@ -46,8 +46,8 @@ TEST_F(RoundTest, AVisitAsksInOrderAndTellsOfAPlainLoginOnce) {
   server.Put("ann", kMail);
   Add(server.address());
   manager_.Run();
-  EXPECT_THAT(server.Commands(),
-              ElementsAre("CAPA", "USER ann", "PASS s3cret", "STAT", "LIST 1", "LIST 1", "RETR 1", "DELE 1", "QUIT"));
+  EXPECT_THAT(server.Commands(), ElementsAre("CAPA", "USER ann", "PASS s3cret", "STAT", "UIDL", "LIST 1", "LIST 1",
+                                             "RETR 1", "DELE 1", "QUIT"));
   EXPECT_THAT(testing_support::FilesIn(smtp::PickupFolder(), "ORVELQL*"), IsEmpty());
   EXPECT_THAT(TakeSubmitted(), ElementsAre(StartsWith("x-sender:cy@example.com\r\nx-receiver:bob@localhost\r\n")));
   EXPECT_THAT(testing_support::FilesIn(Path("temp/fetchwell")), IsEmpty());
@@ -204,19 +204,25 @@ TEST_F(RoundTest, AMailThatFailsHoldsUpNoOtherAndNoneComesTwice) {
       {"QUIT", "-ERR some stay\r\n", ScriptedPopServer::kAnswered, 3, 3, 0},
       {"QUIT", "", ScriptedPopServer::kHangUp, 3, 3, 0},
   };
-  for (const auto& test : kCases) {
-    SCOPED_TRACE(test.command + " "s + test.reply);
-    ScriptedPopServer server(Answers(test.command, test.reply, test.next));
-    for (int i = 0; i < 3; ++i) server.Put("ann", kMail);  // alike, and yet three
-    configuration_.mailboxes = {MailboxAt(server.address())};
-    CDownloadManager manager(service_);
-    manager.Run();
-    EXPECT_THAT(TakeSubmitted(), SizeIs(test.submitted));
-    EXPECT_THAT(server.Mails("ann"), SizeIs(test.left));
-    for (int i = 0; i < 7; ++i) manager.Run();
-    EXPECT_THAT(TakeSubmitted(), SizeIs(test.submitted_later));
-    const bool is_lasting = test.left == 3 && test.submitted_later == 0;
-    EXPECT_THAT(server.Mails("ann"), SizeIs(is_lasting ? 3 : 0));
+  for (const bool has_ids : {true, false}) {
+    for (const auto& test : kCases) {
+      SCOPED_TRACE(test.command + " "s + test.reply + (has_ids ? "" : " without ids"));
+      const auto misbehave = Answers(test.command, test.reply, test.next);
+      const auto knows_no_ids = Answers("UIDL", "-ERR\r\n");
+      ScriptedPopServer server([&](const std::string& command, LineSocket& client) {
+        return (has_ids || command != "UIDL" ? misbehave : knows_no_ids)(command, client);
+      });
+      for (int i = 0; i < 3; ++i) server.Put("ann", kMail);  // alike, and yet three
+      configuration_.mailboxes = {MailboxAt(server.address())};
+      CDownloadManager manager(service_);
+      manager.Run();
+      EXPECT_THAT(TakeSubmitted(), SizeIs(test.submitted));
+      EXPECT_THAT(server.Mails("ann"), SizeIs(test.left));
+      for (int i = 0; i < 7; ++i) manager.Run();
+      EXPECT_THAT(TakeSubmitted(), SizeIs(test.submitted_later));
+      const bool is_lasting = test.left == 3 && test.submitted_later == 0;
+      EXPECT_THAT(server.Mails("ann"), SizeIs(is_lasting ? 3 : 0));
+    }
   }
   EXPECT_THAT(Log(), HasSubstr("DeleteMessage: POP3 server error in reply"));
 }
@@ -255,6 +261,30 @@ TEST_F(RoundTest, AMailThatIsRefusedForAWhileIsRememberedAsFetched) {
   for (int round = 0; round < 3; ++round) manager_.Run();
   EXPECT_THAT(TakeSubmitted(), SizeIs(1));
   EXPECT_THAT(server.Mails("ann"), IsEmpty());
+}
+
+TEST_F(RoundTest, AMailIsKnownByItsIdAlsoAfterARestart) {
+  std::atomic<int> visits = 0;
+  ScriptedPopServer server([&](const std::string& command, LineSocket& client) {
+    if (command.empty()) ++visits;
+    if (command != "QUIT" || visits > 2) return ScriptedPopServer::kAnswerAsUsual;
+    if (visits == 1) return ScriptedPopServer::kHangUp;
+    shutdown(client.descriptor(), SHUT_RDWR);  // the deletions count, and nobody hears of it
+    return ScriptedPopServer::kAnswerAsUsual;
+  });
+  for (int i = 0; i < 3; ++i) server.Put("ann", kMail);
+  Add(server.address());
+  CDownloadManager(service_).Run();
+  EXPECT_THAT(TakeSubmitted(), SizeIs(3));
+  EXPECT_THAT(server.Mails("ann"), SizeIs(3));
+  CDownloadManager(service_).Run();
+  EXPECT_TRUE(Within([&] { return server.Mails("ann").empty(); }));
+  EXPECT_EQ(std::ranges::count(server.Commands(), "RETR 1"), 1);
+
+  server.Put("ann", kMail);  // a new one, though it looks like the others
+  CDownloadManager(service_).Run();
+  EXPECT_THAT(TakeSubmitted(), SizeIs(1));
+  EXPECT_THAT(testing_support::FilesIn(Path("Data"), "fetched*"), IsEmpty());
 }
 
 TEST_F(RoundTest, RefusedMailsAtTheFrontBlockNothingBehindThem) {

@@ -127,6 +127,7 @@ TEST_F(FetchingTest, ItIsFilteredButForTheCheckOfItsRecipient) {
 }
 
 TEST_F(FetchingTest, NoMailIsLostWhenTheServiceIsKilled) {
+  constexpr int kKills = 8;
   const std::string users[] = {"ann", "cy", "dee"};
   const auto body = [](int number) { return std::string(number * 997 % 100'000, 'x') + "\r\nend\r\n"; };
   std::set<int> missing;
@@ -141,7 +142,7 @@ TEST_F(FetchingTest, NoMailIsLostWhenTheServiceIsKilled) {
   for (const std::string& user : users) Add(provider_.address() + " " + user + " bob@localhost");
   smtp::MakePickupFolder();
   std::mt19937 random(std::random_device{}());
-  for (int round = 0; round < 8; ++round) {
+  for (int round = 0; round < kKills; ++round) {
     put(12);
     const size_t enough = submitted() + 1 + random() % 12;
     const Program service({"pullsvc"});
@@ -150,7 +151,10 @@ TEST_F(FetchingTest, NoMailIsLostWhenTheServiceIsKilled) {
   }
   const Program service({"pullsvc"});
   for (const std::string& user : users) ASSERT_TRUE(IsEmptied(user)) << Content("ORVELMON/monitor.log");
-  for (const std::string& mail : testing_support::FilesIn(smtp::PickupFolder(), "*.eml")) {
+  const size_t sent = missing.size();
+  const std::vector<std::string> mails = testing_support::FilesIn(smtp::PickupFolder(), "*.eml");
+  EXPECT_LE(mails.size(), sent + kKills * std::size(users));  // at most the one that was just being stored
+  for (const std::string& mail : mails) {
     const int number = std::stoi(mail.substr(mail.find("Subject: ") + 9));
     EXPECT_TRUE(mail.ends_with("\r\n\r\n" + body(number))) << number;
     missing.erase(number);

@@ -33,7 +33,7 @@ std::string Stuffed(std::string_view mail) {
 
 struct ScriptedPopServer::Visit {
   std::string user;
-  std::vector<std::string> mails;  // as they were at the login, whatever other visits do
+  std::vector<Mail> mails;  // as they were at the login, whatever other visits do
   std::set<size_t> deleted;
 };
 
@@ -42,12 +42,16 @@ ScriptedPopServer::ScriptedPopServer(Script script)
 
 void ScriptedPopServer::Put(const std::string& user, std::string mail) {
   const std::lock_guard guard(lock_);
-  mailboxes_[user].push_back(std::move(mail));
+  mailboxes_[user].push_back({++last_id_, std::move(mail)});
 }
 
 std::vector<std::string> ScriptedPopServer::Mails(const std::string& user) const {
   const std::lock_guard guard(lock_);
-  return mailboxes_.contains(user) ? mailboxes_.at(user) : std::vector<std::string>();
+  std::vector<std::string> texts;
+  const auto mailbox = mailboxes_.find(user);
+  if (mailbox == mailboxes_.end()) return texts;
+  for (const Mail& mail : mailbox->second) texts.push_back(mail.text);
+  return texts;
 }
 
 std::vector<std::string> ScriptedPopServer::Commands() const {
@@ -81,17 +85,21 @@ void ScriptedPopServer::Talk(LineSocket& client) {
 std::string ScriptedPopServer::Answer(const std::string& command, Visit* visit) {
   const std::lock_guard guard(lock_);
   const std::string verb = command.substr(0, 4), argument = command.substr(std::min<size_t>(5, command.size()));
-  const std::vector<std::string>& mails = visit->mails;
+  const std::vector<Mail>& mails = visit->mails;
   const size_t index = std::atoi(argument.c_str()) - 1;
   if (verb == "STAT") return text::Format("+OK %d 0\r\n", int(mails.size()));
-  if (verb == "LIST") return text::Format("+OK %s %d\r\n", argument, int(mails.at(index).size()));
-  if (verb == "RETR") return "+OK\r\n" + Stuffed(mails.at(index));
+  if (verb == "LIST") return text::Format("+OK %s %d\r\n", argument, int(mails.at(index).text.size()));
+  if (verb == "RETR") return "+OK\r\n" + Stuffed(mails.at(index).text);
+  if (verb == "UIDL") {
+    std::string list = "+OK\r\n";
+    for (size_t i = 0; i < mails.size(); ++i) list += text::Format("%d id%d\r\n", int(i + 1), mails[i].id);
+    return list + ".\r\n";
+  }
   if (verb == "USER") *visit = {argument, mailboxes_[argument], {}};
   if (verb == "DELE") visit->deleted.insert(index);
   if (verb == "QUIT") {
-    std::vector<std::string>& kept = mailboxes_[visit->user];
     for (const size_t deleted : visit->deleted) {
-      if (const auto mail = std::ranges::find(kept, mails.at(deleted)); mail != kept.end()) kept.erase(mail);
+      std::erase_if(mailboxes_[visit->user], [&](const Mail& mail) { return mail.id == mails.at(deleted).id; });
     }
   }
   return verb == "CAPA" || verb == "STLS" ? "-ERR unknown command\r\n" : "+OK\r\n";

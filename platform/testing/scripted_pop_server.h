@@ -31,6 +31,10 @@ class ScriptedPopServer {
   std::vector<std::string> Commands() const;  // of all clients so far
 
  private:
+  struct Mail {
+    int id;
+    std::string text;
+  };
   struct Visit;
 
   void Serve();
@@ -40,8 +44,9 @@ class ScriptedPopServer {
   const Script script_;
   const ReservedPort port_;
   LineSocket listener_;
-  mutable std::mutex lock_;  // guards the two below
-  std::map<std::string, std::vector<std::string>> mailboxes_;
+  mutable std::mutex lock_;  // guards the three below
+  std::map<std::string, std::vector<Mail>> mailboxes_;
+  int last_id_ = 0;
   std::vector<std::string> commands_;
   sys::Event ends_{true};
   sys::Thread thread_;

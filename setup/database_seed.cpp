@@ -126,11 +126,14 @@ Columns JoinedSeeds::ColumnsOf(const std::string& in, const std::string& table) 
 
 void JoinedSeeds::AddMissing(const std::string& from, const std::string& to) {
   for (const Entry& table : Entries(from, "table")) AddTable(from, to, table);
-  const std::vector<Entry> there = Entries(to, "index");
-  for (Entry& index : Entries(from, "index")) {
-    const auto is_same = [&](const Entry& other) { return text::EqualNoCaseAscii(other.name, index.name); };
-    if (std::any_of(there.begin(), there.end(), is_same)) continue;
-    Execute(index.sql.insert(index.sql.find("INDEX ") + 6, to + "."));
+  constexpr std::pair<const char*, std::string_view> kBesideTables[] = {{"index", "INDEX "}, {"trigger", "TRIGGER "}};
+  for (const auto& [type, word] : kBesideTables) {
+    const std::vector<Entry> there = Entries(to, type);
+    for (Entry& entry : Entries(from, type)) {
+      const auto is_same = [&](const Entry& other) { return text::EqualNoCaseAscii(other.name, entry.name); };
+      if (std::any_of(there.begin(), there.end(), is_same)) continue;
+      Execute(entry.sql.insert(entry.sql.find(word) + word.size(), to + "."));
+    }
   }
 }
 

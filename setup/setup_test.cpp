@@ -175,13 +175,15 @@ TEST_F(SetupTest, AddsWhatIsMissingAndKeepsWhatTheUserChanged) {
   Sql("DELETE FROM list WHERE entry = 'a'");
   Sql("ALTER TABLE list ADD COLUMN own LONG DEFAULT 7");
 
-  const Seed newer = {"config.mdb/b.sql",
-                      "CREATE TABLE settings (id LONG PRIMARY KEY, added LONG NOT NULL DEFAULT 0);"
-                      "INSERT INTO settings VALUES (1, 100), (2, 200);"
-                      "CREATE TABLE list (entry TEXT(9) COLLATE NOCASE, note TEXT(9) COLLATE NOCASE);"
-                      "INSERT INTO list (entry) VALUES ('c');"
-                      "CREATE INDEX by_entry ON list (entry);"
-                      "CREATE TABLE other (x LONG); INSERT INTO other VALUES (1);"};
+  const Seed newer = {
+      "config.mdb/b.sql",
+      "CREATE TABLE settings (id LONG PRIMARY KEY, added LONG NOT NULL DEFAULT 0);"
+      "INSERT INTO settings VALUES (1, 100), (2, 200);"
+      "CREATE TABLE list (entry TEXT(9) COLLATE NOCASE, note TEXT(9) COLLATE NOCASE);"
+      "INSERT INTO list (entry) VALUES ('c');"
+      "CREATE INDEX by_entry ON list (entry);"
+      "CREATE TRIGGER noted AFTER INSERT ON list BEGIN UPDATE list SET note = 'new' WHERE ID = new.ID; END;"
+      "CREATE TABLE other (x LONG); INSERT INTO other VALUES (1);"};
   for (int run = 0; run < 2; ++run) {
     Install({keys, tables, newer});
     EXPECT_EQ(Key(u"Product").Text(u"Name"), u"the user's");
@@ -192,6 +194,8 @@ TEST_F(SetupTest, AddsWhatIsMissingAndKeepsWhatTheUserChanged) {
     EXPECT_THAT(Sql("SELECT ID, entry, own, note FROM list"), ElementsAre("2|b|7|"));
     EXPECT_THAT(Sql("SELECT x FROM other"), ElementsAre("1"));
   }
+  Sql("INSERT INTO list (entry) VALUES ('d')");
+  EXPECT_THAT(Sql("SELECT entry, note FROM list"), ElementsAre("b|", "d|new"));
 }
 
 TEST_F(SetupTest, ChangesSettingsAllOrNone) {

@@ -7,6 +7,8 @@
 #include "jobs/jobslib/files.h"
 #include "jobs/jobslib/log.h"
 #include "jobs/jobslib/settings.h"
+#include "modules/lists/decision_time.h"
+#include "modules/lists/list_type.h"
 #include "modules/teaching/learnt_addresses.h"
 #include "platform/com/described.h"
 #include "platform/system/path.h"
@@ -30,9 +32,16 @@ class Table {
       : list_(list),
         database_(database),
         find_(Command(list.is_counted ? u"SELECT id, ccounter FROM %s WHERE entry = ?"
-                                      : u"SELECT id FROM %s WHERE entry = ? AND type = ?")),
-        raise_(Command(u"UPDATE %s SET ccounter = ? WHERE id = ?")),
+                                      : u"SELECT id, decided FROM %s WHERE entry = ? AND type = ?",
+                      list.table)),
+        raise_(Command(
+            list.is_counted ? u"UPDATE %s SET ccounter = ? WHERE id = ?" : u"UPDATE %s SET decided = ? WHERE id = ?",
+            list.table)),
         appender_(list, ForAppending()) {
+    if (list.opposite) {
+      find_opposite_ = Command(u"SELECT id, decided FROM %s WHERE entry = ? AND type IN (?, ?, ?)", list.opposite);
+      remove_opposite_ = Command(u"DELETE FROM %s WHERE id = ?", list.opposite);
+    }
     // A transaction whose pages do not fit into the cache shuts readers out long before its end.
     database_->ExecuteNative("PRAGMA cache_size = -32768");
   }
@@ -41,20 +50,36 @@ class Table {
   bool Take(std::span<const Row> rows) const {
     ado::Transaction transaction(database_);
     bool is_changed = false;
-    for (const Row& row : rows) is_changed |= Take(row);
+    for (const Row& row : rows) {
+      if (!IsOverruled(row)) is_changed |= Take(row);
+    }
     transaction.Commit();
     return is_changed;
   }
 
  private:
-  com::Ptr<_Command> Command(const char16_t* statement) const {
-    return ado::NewCommand(database_, text::Format(statement, list_.table));
+  com::Ptr<_Command> Command(const char16_t* statement, const char16_t* table) const {
+    return ado::NewCommand(database_, text::Format(statement, table));
   }
 
   com::Ptr<_Recordset> ForAppending() const {
     com::Ptr<_Recordset> records = ado::NewRecordset();
     records->Open(SchemaQuery(list_), database_, ado::Lock::kAppendOnly);
     return records;
+  }
+
+  // Of an address that one server allows and another one blocks, the later decision stays. Where nobody knows which
+  // that is, both do.
+  bool IsOverruled(const Row& row) const {
+    if (!list_.opposite) return false;
+    std::vector values = {com::Variant(row.entry)};
+    for (const LONG type : lists::TypesOfSameRole(row.number)) values.emplace_back(type);
+    for (const com::Ptr<_Recordset> other = find_opposite_->Execute(values); !other->Eof(); other->MoveNext()) {
+      const std::u16string decided = other->Field(u"decided").Text();
+      if (decided > row.decided) return true;
+      if (decided < row.decided) remove_opposite_->Execute({other->Field(u"id").Value()});
+    }
+    return false;
   }
 
   bool Take(const Row& row) const {
@@ -65,6 +90,8 @@ class Table {
       appender_.Append(row);
     } else if (list_.is_counted && local->Field(u"ccounter").Number(0) < row.number) {
       raise_->Execute({com::Variant(row.number), local->Field(u"id").Value()});
+    } else if (!list_.is_counted && local->Field(u"decided").Text() < row.decided) {
+      raise_->Execute({com::Variant(row.decided), local->Field(u"id").Value()});
     } else {
       return false;
     }
@@ -74,6 +101,7 @@ class Table {
   const List& list_;
   const com::Ptr<_Connection> database_;
   const com::Ptr<_Command> find_, raise_;
+  com::Ptr<_Command> find_opposite_, remove_opposite_;  // where there is an opposite list
   const RowAppender appender_;
 };
 
@@ -91,8 +119,9 @@ class MergedRows {
     for (Row& row : rows) {
       std::u16string key = KeyOf(row);
       if (const auto place = places_.find(key); place != places_.end()) {
-        LONG& number = rows_[place->second].number;
-        if (list_.is_counted) number = std::max(number, row.number);
+        Row& merged = rows_[place->second];
+        if (list_.is_counted) merged.number = std::max(merged.number, row.number);
+        merged.decided = std::max(merged.decided, row.decided);
       } else if (bytes_ + SizeOf(row) > kMostMergedBytes) {
         ++left_out;
       } else {
@@ -108,7 +137,8 @@ class MergedRows {
 
  private:
   static size_t SizeOf(const Row& row) {
-    return sizeof row + (row.entry.size() + row.description.value_or(u"").size()) * sizeof(char16_t);
+    return sizeof row +
+           (row.entry.size() + row.description.value_or(u"").size() + row.decided.size()) * sizeof(char16_t);
   }
 
   std::u16string KeyOf(const Row& row) const {
@@ -137,8 +167,14 @@ bool CListJob::IsStopped(const CJobParameters& parameters) const {
 bool CListExportJob::Run(CJobParameters& parameters) {
   const std::string path = sys::JoinPath(parameters.work_dir, WithHostName(parameters.*list_.file_name));
   LogInfo("%s::Execute [%s] - export filename [%s]", kind(), GetName(), path);
+  const com::Ptr<_Connection>& database = parameters.*list_.database;
+  if (list_.opposite) {  // a clock was wrong, and no decision would ever be later
+    const com::Variant now(lists::DecisionTimeOfNow());
+    ado::NewCommand(database, text::Format(u"UPDATE %s SET decided = ? WHERE decided > ?", list_.table))
+        ->Execute({now, now});
+  }
   const com::Ptr<_Recordset> records =
-      (parameters.*list_.database)->Execute(text::Format(u"SELECT %s FROM %s", list_.file_columns, list_.table));
+      database->Execute(text::Format(u"SELECT %s FROM %s", list_.file_columns, list_.table));
   const std::vector<Row> rows = ReadRows(list_, *records.get(), text::ToUtf8(list_.table));
   if (IsStopped(parameters)) return false;
   if (rows.empty()) LogError("%s::Execute [%s] - failed move_first (no records to export)", kind(), GetName());

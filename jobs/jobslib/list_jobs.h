@@ -1,5 +1,6 @@
 // The way of a list: out of a slave's table, through the master's merge, into the tables of all slaves. Case does not
-// count in entries. Lists only grow: no job deletes a row, changes a description or lowers a count.
+// count in entries. Lists only grow: no job changes a description or lowers a count, and a row is deleted only when a
+// later decision has put its entry on the opposite list.
 #pragma once
 
 #include "jobs/jobslib/job.h"

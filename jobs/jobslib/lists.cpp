@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "jobs/jobslib/log.h"
+#include "modules/lists/decision_time.h"
 #include "platform/ado/saved_recordset.h"
 #include "platform/com/error.h"
 #include "platform/text/convert.h"
@@ -12,6 +13,15 @@ namespace {
 
 ado::Field* DescriptionField(const List& list, _Recordset& records) {
   return list.is_counted ? nullptr : &records.Field(u"description");
+}
+
+// Null also for a file of an older build.
+ado::Field* DecidedField(const List& list, _Recordset& records) {
+  try {
+    return list.is_counted ? nullptr : &records.Field(u"decided");
+  } catch (const _com_error&) {
+    return nullptr;
+  }
 }
 
 // A file may declare any type for the column, and nothing is rounded.
@@ -30,11 +40,13 @@ std::vector<Row> ReadRows(const List& list, _Recordset& records, const std::stri
   ado::Field& entry = records.Field(u"entry");
   ado::Field& number = records.Field(list.number_column());
   ado::Field* const description = DescriptionField(list, records);
+  ado::Field* const decided = DecidedField(list, records);
   std::vector<Row> rows;
   rows.reserve(records.RecordCount());
   for (size_t position = 1; !records.Eof(); records.MoveNext(), ++position) {
     try {
       Row row = {entry.Text(), WholeNumber(number.Value()), std::nullopt};
+      if (decided) row.decided = decided->Text().substr(0, lists::kDecisionTimeSize);
       if (row.entry.empty()) throw _com_error(DISP_E_TYPEMISMATCH);
       if (description && !description->IsNull()) row.description = description->Text();
       rows.push_back(std::move(row));
@@ -54,13 +66,15 @@ RowAppender::RowAppender(const List& list, com::Ptr<_Recordset> records)
     : records_(std::move(records)),
       entry_(records_->Field(u"entry")),
       number_(records_->Field(list.number_column())),
-      description_(DescriptionField(list, *records_.get())) {}
+      description_(DescriptionField(list, *records_.get())),
+      decided_(DecidedField(list, *records_.get())) {}
 
 void RowAppender::Append(const Row& row) const {
   records_->AddNew();
   entry_.SetValue(com::Variant(row.entry));
   number_.SetValue(com::Variant(row.number));
   if (row.description) description_->SetValue(com::Variant(*row.description));
+  if (decided_) decided_->SetValue(com::Variant(row.decided));
   records_->Update();
 }
 

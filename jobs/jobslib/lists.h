@@ -13,11 +13,12 @@ struct List {
   const char* title;  // with which the log's names of its jobs begin
   com::Ptr<_Connection> RunState::*database;
   const char16_t* table;
+  const char16_t* opposite;  // the table of those whom nobody wants on both; may be null
   const char16_t* file_columns;
   std::string RunState::*file_name;
   const char* pattern;  // of the slaves' files on the master
-  // Rows are an entry and its count, and the highest count wins. Else they are an entry, its type and a description;
-  // entry and type tell them apart, and the first one stays.
+  // Rows are an entry and its count, and the highest count wins. Else they are an entry, its type, a description and
+  // the time of the decision for it; entry and type tell them apart, and the first one stays, with the latest time.
   bool is_counted;
   const char* without_rows;  // what the import says then
 
@@ -26,13 +27,14 @@ struct List {
 
 // clang-format off
 inline constexpr List kBlacklist = {
-    "CBlacklist", &RunState::config, u"antispam2_blacklist", u"entry, type, description",
+    "CBlacklist", &RunState::config, u"antispam2_blacklist", u"antispam2_whitelist",
+    u"entry, type, description, decided",
     &RunState::blacklistxmlfile, "blacklist*.xml", false, "or no entries to import"};
 inline constexpr List kWhitelist = {
-    "CWhitelist", &RunState::config, u"antispam2_whitelist", u"*",
+    "CWhitelist", &RunState::config, u"antispam2_whitelist", u"antispam2_blacklist", u"*",
     &RunState::whitelistxmlfile, "whitelist*.xml", false, "no entries to import"};
 inline constexpr List kAutoallow = {
-    "CAutoallow", &RunState::autoallow, u"autoallow", u"entry, ccounter",
+    "CAutoallow", &RunState::autoallow, u"autoallow", nullptr, u"entry, ccounter",
     &RunState::autoallowxmlfile, "autoallow*.xml", true, "or no entries exist"};
 // clang-format on
 
@@ -40,6 +42,7 @@ struct Row {
   std::u16string entry;
   LONG number;  // the type or the count
   std::optional<std::u16string> description;
+  std::u16string decided = {};  // see modules/lists/decision_time.h; servers of older builds don't tell it
 };
 
 // All of these fail with a _com_error.
@@ -58,7 +61,7 @@ class RowAppender {
   const com::Ptr<_Recordset> records_;
   ado::Field& entry_;
   ado::Field& number_;
-  ado::Field* const description_;  // null for a counted list
+  ado::Field *const description_, *const decided_;  // null for a counted list
 };
 
 // The query for the columns of an exchange file, without rows.

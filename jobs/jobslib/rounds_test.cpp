@@ -2,10 +2,13 @@
 #include "jobs/jobslib/archive_checks.h"
 #include "jobs/jobslib/archive_job.h"
 #include "jobs/jobslib/key_jobs.h"
+#include "jobs/jobslib/lists.h"
 #include "jobs/jobslib/small_jobs.h"
 #include "jobs/jobslib/transfer_jobs.h"
 #include "jobs/jobslib/updates_file.h"
 #include "jobs/testing/group.h"
+#include "modules/teaching/teaching.h"
+#include "platform/ado/saved_recordset.h"
 #include "platform/testing/full_disk.h"
 
 namespace {
@@ -72,6 +75,55 @@ TEST_F(Rounds, WhomOneServerBlocksNoneHasLearnt) {
   two_.Count("('Eve@example.net', 3), ('ann@example.org', 2)");
   Round();
   for (Server* server : {&one_, &two_}) EXPECT_THAT(server->Counted(), ElementsAre("ann@example.org|2"));
+}
+
+TEST_F(Rounds, OfBlockingAndAllowingTheLaterDecisionCounts) {
+  const text::Address eve(u"Eve@example.net");
+  const auto block = [&](Server& server) {  // as users do
+    server.Enter();
+    const com::Ptr<_Connection> lists = ado::OpenFile(server.Path("config.mdb"));
+    teaching::RemoveEntriesOfSender(lists, teaching::kWhitelist, eve);
+    teaching::AddEntry(lists, {teaching::kBlacklist, eve});
+  };
+  const auto expect = [&](const std::vector<std::string>& blocked, const std::vector<std::string>& allowed) {
+    for (Server* server : {&one_, &two_}) {
+      EXPECT_EQ(server->Blocked(), blocked);
+      EXPECT_EQ(server->Allowed(), allowed);
+    }
+  };
+  const std::string list = "*@example.net|5|", customer = "eve@example.net|5|A customer";
+  one_.Block("('*@example.net', 5, '')");
+  two_.Allow("('*@example.net', 0, 'Recipients'), ('eve@example.net', 5, 'A customer')");
+  two_.Sql("config.mdb", "UPDATE antispam2_whitelist SET decided = '2999'");  // its clock was wrong
+  Round();
+  expect({list}, {"*@example.net|0|Recipients", customer});
+  block(one_);
+  Round();
+  expect({list, "Eve@example.net|1|"}, {"*@example.net|0|Recipients"});
+
+  two_.Allow("('eve@example.net', 5, 'A customer')");
+  Uploads();
+  block(one_);  // the others don't know that yet
+  MergeAndDownloads();
+  EXPECT_THAT(one_.Allowed(), SizeIs(1));
+  EXPECT_THAT(two_.Allowed(), SizeIs(2));
+  Round();
+  expect({list, "Eve@example.net|1|"}, {"*@example.net|0|Recipients"});
+  two_.Allow("('eve@example.net', 5, 'A customer')");
+  Round();
+  expect({list}, {"*@example.net|0|Recipients", customer});
+}
+
+// That is, of those of an older build.
+TEST_F(Rounds, TheFilesOfServersThatKnowNoTimesAreUnderstood) {
+  one_.Block("('eve@example.net', 5, 'Eve')");
+  const auto read = [&](CJobParameters& parameters) {
+    const std::string file = one_.Path("old.xml");
+    ado::SaveRecordset(parameters.config->Execute(u"SELECT entry, type, description FROM antispam2_blacklist"), file);
+    const std::vector<Row> rows = ReadExchangeFile(kBlacklist, file);
+    return rows.size() == 1 && rows[0].entry == u"eve@example.net" && rows[0].decided.empty();
+  };
+  EXPECT_THAT(one_.Run(Chain(read)), Completes());
 }
 
 TEST_F(Rounds, WhatIsLearntBetweenUploadAndDownloadStays) {

@@ -136,7 +136,7 @@ class BasicServer : public Installation {
     for (const char* list : {"black", "white"}) {
       Native("config.mdb",
              text::Format("INSERT INTO antispam2_%slist (entry, type, description) %s 5, 'Note ' || i FROM n", list,
-                          numbers("user")));
+                          numbers(list)));
     }
     Native("autoallow.mdb", "INSERT INTO autoallow (entry, ccounter) " + numbers("friend") + "i % 50 FROM n");
   }

@@ -30,10 +30,10 @@ void PerformAddress(const CContext& context, const VARIANT& database, const Addr
   try {
     if (command.right == kMayBlock) {  // the blacklist is asked last
       teaching::Forget({&address, 1});
-      teaching::RemoveEntry(connection, {teaching::kWhitelist, address});
+      teaching::RemoveEntriesOfSender(connection, teaching::kWhitelist, address);
     }
     log.Info(command.checking_line, address.text(), entry.type);
-    if (HasEntry(connection, entry))
+    if (RenewEntry(connection, entry))
       return log.Info("CMessageProcessor::Perform%S: Entry already exists", command.name);
     log.Info("CMessageProcessor::Perform%S: Entry does not exists, updating %s...", command.name, command.list);
     step = "updating";

@@ -2,10 +2,18 @@
 // its envelope, or both.
 #pragma once
 
+#include <array>
+
 #include "platform/text/types.h"
 
 namespace lists {
 
 enum ListType : LONG { kMimeTo, kMimeFrom, kSmtpTo, kSmtpFrom, kAllTo, kAllFrom, kListTypes };
+
+// All types for senders, or all for recipients.
+constexpr std::array<LONG, 3> TypesOfSameRole(LONG type) {
+  const LONG first = type & 1;
+  return {first, first + kSmtpTo, first + kAllTo};
+}
 
 }  // namespace lists

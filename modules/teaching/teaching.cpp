@@ -1,5 +1,7 @@
 #include "modules/teaching/teaching.h"
 
+#include "modules/lists/decision_time.h"
+#include "modules/lists/list_type.h"
 #include "platform/com/error.h"
 #include "platform/text/compare.h"
 #include "platform/text/format.h"
@@ -29,11 +31,13 @@ void LoadAndSave(Spamcore::CSpamFilter* filter, const std::u16string& path, cons
 
 }  // namespace
 
-bool HasEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry) {
-  const std::u16string query = text::Format(u"SELECT TOP 1 id FROM %s WHERE entry = ? AND type = ?", entry.table);
-  return !ado::NewCommand(configuration, query)
-              ->Execute({com::Variant(entry.address.text()), com::Variant(entry.type)})
-              ->Eof();
+bool RenewEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry) {
+  LONG count = 0;
+  ado::NewCommand(configuration, text::Format(u"UPDATE %s SET decided = ? WHERE entry = ? AND type = ?", entry.table))
+      ->Execute(
+          {com::Variant(lists::DecisionTimeOfNow()), com::Variant(entry.address.text()), com::Variant(entry.type)},
+          &count);
+  return count > 0;
 }
 
 void InsertEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry,
@@ -46,15 +50,16 @@ void InsertEntry(const com::Ptr<_Connection>& configuration, const ListEntry& en
       ->Execute({com::Variant(entry.address.text()), com::Variant(entry.type), text_or_null});
 }
 
-void RemoveEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry) {
-  ado::NewCommand(configuration, text::Format(u"DELETE FROM %s WHERE entry = ? AND type = ?", entry.table))
-      ->Execute({com::Variant(entry.address.text()), com::Variant(entry.type)});
+void RemoveEntriesOfSender(const com::Ptr<_Connection>& configuration, const char16_t* table,
+                           const text::Address& address) {
+  const auto [header, envelope, both] = lists::TypesOfSameRole(lists::kMimeFrom);
+  ado::NewCommand(configuration, text::Format(u"DELETE FROM %s WHERE entry = ? AND type IN (?, ?, ?)", table))
+      ->Execute({com::Variant(address.text()), com::Variant(header), com::Variant(envelope), com::Variant(both)});
 }
 
 void AddEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry, std::u16string_view description) {
   ado::Transaction transaction(configuration);
-  if (HasEntry(configuration, entry)) return;
-  InsertEntry(configuration, entry, description);
+  if (!RenewEntry(configuration, entry)) InsertEntry(configuration, entry, description);
   transaction.Commit();
 }
 

@@ -24,11 +24,14 @@ struct ListEntry {
 constexpr char16_t kBlacklist[] = u"antispam2_blacklist";
 constexpr char16_t kWhitelist[] = u"antispam2_whitelist";
 
-bool HasEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry);
+// Whether it is there. The decision for it is then taken anew, which counts on servers that share their lists.
+bool RenewEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry);
 // Also when it is there: for a caller with a transaction of its own. Without a description that column stays null.
 void InsertEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry,
                  std::optional<std::u16string_view> description);
-void RemoveEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry);
+// Whichever of his addresses they are compared with.
+void RemoveEntriesOfSender(const com::Ptr<_Connection>& configuration, const char16_t* table,
+                           const text::Address& address);
 // Unless it is there.
 void AddEntry(const com::Ptr<_Connection>& configuration, const ListEntry& entry, std::u16string_view description = {});
 

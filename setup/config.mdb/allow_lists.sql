@@ -6,9 +6,15 @@ CREATE TABLE antispam2_whitelist (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   entry TEXT(255) COLLATE NOCASE,
   type LONG,
-  description TEXT(255) COLLATE NOCASE
+  description TEXT(255) COLLATE NOCASE,
+  decided TEXT(23) COLLATE NOCASE
 );
 CREATE INDEX antispam2_whitelist_entry ON antispam2_whitelist (entry);
+-- For the servers that share their lists: where one of them allows an address and another blocks it, the later decision
+-- counts. See modules/lists/decision_time.h.
+CREATE TRIGGER antispam2_whitelist_decided AFTER INSERT ON antispam2_whitelist WHEN new.decided IS NULL BEGIN
+  UPDATE antispam2_whitelist SET decided = strftime('%Y-%m-%d %H:%M:%f', 'now') WHERE id = new.id;
+END;
 CREATE TABLE antispam2 (id LONG PRIMARY KEY, checkwhitelist LONG);
 INSERT INTO antispam2 VALUES (1, 1);
 

@@ -40,8 +40,8 @@ void AddUnlessListed(const Log& log, const com::Ptr<_Connection>& connection, co
   const teaching::ListEntry entry = {handler.table, address, handler.type};
   try {
     // The allow lists are asked before the blacklist.
-    if (&handler == &kBlockedSenders) teaching::RemoveEntry(connection, {teaching::kWhitelist, address, kSenderType});
-    if (teaching::HasEntry(connection, entry)) return;
+    if (&handler == &kBlockedSenders) teaching::RemoveEntriesOfSender(connection, teaching::kWhitelist, address);
+    if (teaching::RenewEntry(connection, entry)) return;
   } catch (const _com_error& error) {
     return log.Error("%s: failed to filter the recordset[%S], error[0x%X, %S]", handler.name, address.text(),
                      error.Error(), com::ReasonOf(error));

@@ -244,6 +244,18 @@ TEST_F(ReportsTest, HostileMailShowsAsItsText) {
             "=1+1 ]]><b>&amp; <!--Footer--><tr ID=\"2\"></html> ,");
 }
 
+// A spreadsheet that separates by semicolons begins a cell at each, also in the middle of a quoted text.
+TEST_F(ReportsTest, NoPartOfASubjectBecomesAFormula) {
+  const std::pair<const char*, const char*> kCases[] = {{"invoice;=40+2;", "\"invoice;'=40+2;\""},
+                                                        {"a; \"+1;b;;-1", "\"a;' \"\"+1;b;;'-1\""},
+                                                        {"=1,=1;a=1", "\"'=1,=1;a=1\""}};
+  Records records;
+  for (const auto& [subject, field] : kCases) records.received.push_back({.subject = subject});
+  Transfer(records);
+  const std::string lines = Csv("received-conversations");
+  for (const auto& [subject, field] : kCases) EXPECT_THAT(lines, HasSubstr(text::Format(",%s,received,", field)));
+}
+
 TEST_F(ReportsTest, ADigestHasItsFormAndOnlyItsUsersSpam) {
   Transfer({.received = {{.to = "a_b@localhost"}},
             .verdicts = {{.to = "a_b@localhost", .reason = 60002},

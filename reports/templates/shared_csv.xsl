@@ -26,15 +26,38 @@
   </xsl:template>
 
   <xsl:template match="*" mode="field">
-    <xsl:variable name="needs-quotes" select="translate(., ',;&#9;&quot;&#13;&#10;', '') != ."/>
-    <xsl:if test="$needs-quotes">"</xsl:if>
-    <!-- Strangers write the subjects, and spreadsheets run formulas. -->
-    <xsl:if test="normalize-space() and contains('=+-@', substring(normalize-space(), 1, 1))">'</xsl:if>
     <xsl:choose>
-      <xsl:when test="contains(., '&quot;')"><xsl:call-template name="quotes-doubled"/></xsl:when>
-      <xsl:otherwise><xsl:apply-templates select="." mode="text"/></xsl:otherwise>
+      <xsl:when test="normalize-space() and translate(., ',;&#9;&quot;&#13;&#10;', '') != .">
+        <xsl:text>"</xsl:text>
+        <xsl:call-template name="cells"/>
+        <xsl:text>"</xsl:text>
+      </xsl:when>
+      <xsl:otherwise>
+        <xsl:call-template name="apostrophe"/>
+        <xsl:apply-templates select="." mode="text"/>
+      </xsl:otherwise>
     </xsl:choose>
-    <xsl:if test="$needs-quotes">"</xsl:if>
+  </xsl:template>
+
+  <!-- Strangers write the subjects, and spreadsheets run formulas. -->
+  <xsl:template name="apostrophe">
+    <xsl:param name="text" select="string()"/>
+    <xsl:variable name="first" select="substring(normalize-space(translate($text, '&quot;', ' ')), 1, 1)"/>
+    <xsl:if test="$first != '' and contains('=+-@', $first)">'</xsl:if>
+  </xsl:template>
+
+  <!-- One that separates by semicolons finds cells inside a text: to it, these quotes stand in the middle of a cell. -->
+  <xsl:template name="cells">
+    <xsl:param name="rest" select="string()"/>
+    <xsl:variable name="cell" select="substring-before(concat(translate($rest, '&#9;&#13;&#10;', ';;;'), ';'), ';')"/>
+    <xsl:variable name="size" select="string-length($cell) + 1"/>
+    <xsl:call-template name="apostrophe"><xsl:with-param name="text" select="$cell"/></xsl:call-template>
+    <xsl:call-template name="quotes-doubled">
+      <xsl:with-param name="rest" select="substring($rest, 1, $size)"/>
+    </xsl:call-template>
+    <xsl:if test="$size &lt; string-length($rest)">
+      <xsl:call-template name="cells"><xsl:with-param name="rest" select="substring($rest, $size + 1)"/></xsl:call-template>
+    </xsl:if>
   </xsl:template>
 
   <xsl:template name="quotes-doubled">

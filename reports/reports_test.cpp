@@ -133,13 +133,14 @@ TEST_F(ReportsTest, SpamIsCountedAlikeEverywhere) {
                          {.reason = 30002, .action = 1024},
                          {.reason = 90001},
                          {.date = At(1), .reason = 120001, .action = 1536},
-                         {.date = At(1), .reason = 130001}}});
+                         {.date = At(1), .reason = 130001},
+                         {.date = At(1), .reason = 120001, .action = QLS_ACTION_DELAY_TRANSMISSION}}});
   EXPECT_EQ(Csv("spam"),
-            "3/2/2026,3,1,2,2,0,0,0,0,0,0,0,0,0,0,67|3/3/2026,1,0,2,0,0,0,0,0,0,0,0,0,0,1,0|"
+            "3/2/2026,3,1,2,2,0,0,0,0,0,0,0,0,0,0,67|3/3/2026,1,0,2,0,0,0,0,0,0,0,0,0,0,2,0|"
             "3/4/2026,1,0,0,0,0,0,0,0,0,0,0,0,0,0,0|");
   EXPECT_EQ(Csv("rules", {.uiListnRecords = 2}),
             "Keywords,A keyword in the subject or the sender's name,1|Keywords,A keyword in the plain text,1|"
-            "New senders,The first mail of this sender,1|");
+            "Greylisting,Delayed until the sender tries again,2|");
   EXPECT_EQ(Statistics(), "0: 6, 4");
   EXPECT_THAT(AdminDigest(), HasSubstr("<PROCESSED>5</PROCESSED>\n<SPAM>4</SPAM>\n<SPAMPRCNT>80.00<"));
   EXPECT_EQ(Csv("spam", {.StartDate = At(2, 0), .EndDate = At(3)}), "nothing1");

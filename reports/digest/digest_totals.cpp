@@ -74,8 +74,7 @@ DayTotals CGetTotals::GetDigestTotals(text::OleDate start, text::OleDate end, st
     const Days inbound = CountInboundDays(InitAcquire(), selection);
     helper_.Info(u"m_uiDailyTotals: %d", inbound.size());
     failure = u"Anti-spam table generated nothing.";
-    const Days verdicts =
-        CountSpamDays(InitAcquire(), selection, DelayedMail::kIsNoSpam, recipient.empty() ? nullptr : spam_list);
+    const Days verdicts = CountSpamDays(InitAcquire(), selection, recipient.empty() ? nullptr : spam_list);
     helper_.Info(u"m_uiSpamPerDay: %d", verdicts.size());
     if (inbound.empty() && verdicts.empty()) helper_.Info(u"No inbound/anti-spam data available.");
     return SumOf(ComposeDays(helper_, inbound, verdicts));

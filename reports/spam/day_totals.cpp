@@ -6,7 +6,6 @@
 namespace reports {
 namespace {
 
-constexpr LONGLONG kNotProcessed = 512;  // a bit of `action_id`
 constexpr char16_t kByDate[] = u" ORDER BY [date]";
 
 }  // namespace
@@ -39,8 +38,7 @@ Days CountInboundDays(const Records& records, const Selection& selection) {
   return days;
 }
 
-Days CountSpamDays(const Records& records, const Selection& selection, DelayedMail delayed,
-                   std::vector<SpamItem>* list) {
+Days CountSpamDays(const Records& records, const Selection& selection, std::vector<SpamItem>* list) {
   const Statement statement = {list ? u"SELECT [date], [module_id], [mfrom], [subject], [action_id] FROM log_as"
                                     : u"SELECT [date], [module_id], [action_id] FROM log_as",
                                u"mto", kByDate};
@@ -49,8 +47,7 @@ Days CountSpamDays(const Records& records, const Selection& selection, DelayedMa
     ado::Field &date = rows.Field(u"date"), &module = rows.Field(u"module_id"), &action = rows.Field(u"action_id");
     for (; !rows.Eof(); rows.MoveNext()) {
       const LONGLONG filter = NumberIn(module), done = NumberIn(action);
-      const bool is_delayed = delayed == DelayedMail::kIsNoSpam && done & QLS_ACTION_DELAY_TRANSMISSION;
-      const bool is_spam = filter != kFirstSender && !is_delayed;
+      const bool is_spam = filter != kFirstSender && !(done & QLS_ACTION_DELAY_TRANSMISSION);
       RecordOfDay(&days, DateIn(date)).CountVerdict(filter, done, is_spam);
       if (!list || !is_spam) continue;
       list->push_back({DateIn(date), rows.Field(u"mfrom").Text(), rows.Field(u"subject").Text(), filter, done});

@@ -1,7 +1,7 @@
 // How processed mail and spam are counted, for the daily spam report and for the digests.
 //
-// Every verdict is spam, except that of new senders, and in a digest those that only delayed a mail. Processed mail is
-// the received mail and that spam, except where its action has the bit 512.
+// Every verdict is spam, except that of new senders and those that only delayed a mail. Processed mail is the received
+// mail and that spam, except where its action has the bit 512.
 #pragma once
 
 #include <array>
@@ -11,6 +11,8 @@
 #include "reports/records.h"
 
 namespace reports {
+
+constexpr LONGLONG kNotProcessed = 512;  // a bit of `action_id`
 
 struct DayTotals {
   void CountVerdict(LONGLONG module, LONGLONG action, bool is_spam);
@@ -35,10 +37,8 @@ struct SpamItem {
 };
 
 Days CountInboundDays(const Records& records, const Selection& selection);
-enum class DelayedMail { kIsSpam, kIsNoSpam };
 // With a list, the spam is also put there, in the order of its dates.
-Days CountSpamDays(const Records& records, const Selection& selection, DelayedMail delayed,
-                   std::vector<SpamItem>* list = nullptr);
+Days CountSpamDays(const Records& records, const Selection& selection, std::vector<SpamItem>* list = nullptr);
 
 Days ComposeDays(const CHelper& helper, const Days& inbound, const Days& verdicts);
 DayTotals SumOf(const Days& days);

@@ -53,7 +53,7 @@ Days QuerySpamDays(const CHelper& helper, const Selection& selection) {
   helper.Info(u"Generating total processed from inbound table.");
   const Days inbound = CountInboundDays(records, selection);
   helper.Info(inbound.empty() ? u"Inbound table generated nothing." : u"Inbound table generated result.");
-  const Days verdicts = CountSpamDays(records, selection, DelayedMail::kIsSpam);
+  const Days verdicts = CountSpamDays(records, selection);
   if (verdicts.empty() && !inbound.empty()) {
     throw Failure{text::Format(u"%s%I64d", kNoSpam, SumOf(inbound).processed)};
   }

@@ -1,10 +1,14 @@
 #include "reports/spam/totals.h"
 
+#include "outside/scanfw/actions.h"
+
 namespace reports {
 namespace {
 
-constexpr char16_t kUnmarkedOnServer[] = u"(CAST(([action_id] / 512) AS int) % 2) = 0";
-constexpr char16_t kUnmarkedInFile[] = u"(([action_id] \\ 512) MOD 2) = 0";
+std::u16string WithoutAction(LONGLONG action, bool is_server) {
+  return text::Format(is_server ? u"(CAST(([action_id] / %d) AS int) %% 2) = 0" : u"(([action_id] \\ %d) MOD 2) = 0",
+                      action);
+}
 
 LONG AtMost32Bits(LONGLONG count) {
   return LONG(std::min<LONGLONG>(count, std::numeric_limits<LONG>::max()));
@@ -39,13 +43,15 @@ HRESULT CGetTotals::Get_InOut_Antispam_Totals(LONG* processed, LONG* spam) {
     helper_.Info(u"Constructing outbound SQL query...");
     count += QueryTotal(u"SELECT COUNT(1) AS total FROM log_out");
     helper_.Info(u"Constructing anti-spam SQL query...");
-    count += QueryTotal(text::Format(u"SELECT COUNT(1) AS total FROM log_as WHERE %s AND [module_id] <> %d",
-                                     records_->is_server() ? kUnmarkedOnServer : kUnmarkedInFile, kFirstSender));
+    const bool is_server = records_->is_server();
+    const std::u16string spam_query =
+        text::Format(u"SELECT COUNT(1) AS total FROM log_as WHERE %s AND [module_id] <> %d",
+                     WithoutAction(QLS_ACTION_DELAY_TRANSMISSION, is_server), kFirstSender);
+    count += QueryTotal(spam_query + u" AND " + WithoutAction(kNotProcessed, is_server));
     *processed = AtMost32Bits(count);
     helper_.Info(u"Total Processed emails = %d", *processed);
     helper_.Info(u"Constructing anti-spam SQL query for total spam...");
-    *spam = AtMost32Bits(
-        QueryTotal(text::Format(u"SELECT COUNT(1) AS total FROM log_as WHERE [module_id] <> %d", kFirstSender)));
+    *spam = AtMost32Bits(QueryTotal(spam_query));
     helper_.Info(u"Total AntiSpam = %d", *spam);
   });
 }

@@ -69,6 +69,8 @@ enum ReportLimit : UINT {
   kLimitOnRules = 16,  // in the rules report
 };
 
+constexpr text::OleDate kNoEndDate = 2958465;  // the last day that there is
+
 struct ReportParams {
   std::u16string _bsFilename = {};  // to write; further pages get a number in front of the extension
   UINT uiSortBy = kNotSorted;

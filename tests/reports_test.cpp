@@ -86,10 +86,13 @@ TEST_F(ServedReportsTest, FromMailToPage) {
   EXPECT_THAT(File({"users", "--sort", "sent", "--mark", "sent=1", "--top", "1", "--match", "%@localhost"}),
               AllOf(HasSubstr("<mark>2</mark>"), HasSubstr("The first 1 of 2 users")));
 
+  // In the time zone of the service it may be tomorrow already.
+  Connect("Data/reports.mdb")->Execute(u"UPDATE log_in SET [date] = [date] + 1");
+  EXPECT_THAT(File({"received", "--csv"}), HasSubstr("bob@localhost"));
   EXPECT_EQ(Report({"users", "--to", "2001-01-30"}), "0 There is nothing to report from 1/1/2001 to 1/30/2001.\n");
   EXPECT_FALSE(sys::FileExists(folder() + "/reporter/output/users.html"));
   EXPECT_THAT(Report({"spam", "--match", "cy@localhost"}),
-              MatchesRegex("0 There is no spam for that pattern from [^\n]*[.] Received mails: 1[.]\n"));
+              MatchesRegex("0 There is no spam for that pattern since [^\n]*[.] Received mails: 1[.]\n"));
 
   EXPECT_THAT(Report({"users", "--out", "/dev/full"}), MatchesRegex("1 [^\n]*/dev/full[^\n]*space[^\n]*\n"));
   EXPECT_THAT(Report({"users", "--out", "/proc/users.html"}),

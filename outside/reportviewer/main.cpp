@@ -95,10 +95,12 @@ int WriteReport(const Report& report, ReportParams request) {
   if (!outcome.is_written) {
     const std::u16string& mails = outcome.mails_without_spam;
     const auto day = [](text::OleDate date) { return text::FormatDateForUser(text::FromOleDate(date)); };
-    return SayInPlaceOf(
-        file, text::Format("There is %s%s from %S to %S.%s", mails.empty() ? "nothing to report" : "no spam",
-                           request._bsFilter.empty() ? "" : " for that pattern", day(request.StartDate),
-                           day(request.EndDate), mails.empty() ? "" : text::Format(" Received mails: %S.", mails)));
+    const bool has_end = request.EndDate < kNoEndDate;
+    const std::u16string period = has_end ? u"from " + day(request.StartDate) + u" to " + day(request.EndDate)
+                                          : u"since " + day(request.StartDate);
+    return SayInPlaceOf(file, text::Format("There is %s%s %S.%s", mails.empty() ? "nothing to report" : "no spam",
+                                           request._bsFilter.empty() ? "" : " for that pattern", period,
+                                           mails.empty() ? "" : text::Format(" Received mails: %S.", mails)));
   }
   if (request.uiSplitForced && request.uiOutput == kReportAsHtml) {
     Say("The report is so large that a page holds at most 50 rows.");

@@ -91,7 +91,8 @@ struct Option {
 constexpr Option kOptions[] = {
     {"--from", "DATE", "the first day, as 2026-03-01; else the report covers 30 days",
      [](const Given& given) { given.request.StartDate = given.Day(); }},
-    {"--to", "DATE", "the last day; else today", [](const Given& given) { given.request.EndDate = given.Day(); }},
+    {"--to", "DATE", "the last day; else up to the newest mail",
+     [](const Given& given) { given.request.EndDate = given.Day(); }},
     {"--match", "PATTERN", "only this user, or in \"domains\" this domain; % stands for any text",
      [](const Given& given) { given.request._bsFilter = text::Address(given.Text()).text(); }},
     {"--sort", "COLUMN", "the order of the rows; numbers go from large to small",
@@ -107,11 +108,13 @@ constexpr Option kOptions[] = {
      [](const Given& given) { given.request._bsFilename = given.Text(); }},
 };
 
+// In the time zone of the service, whose records these are, a new day may have begun already.
 void CompletePeriod(ReportParams* request) {
-  if (request->EndDate == 0) request->EndDate = std::floor(text::ToOleDate(sys::LocalTime()).value());
-  if (request->StartDate == 0) request->StartDate = request->EndDate - (kUsualDays - 1);
-  if (request->StartDate > request->EndDate) throw BadOption("the period would end before the day of --from");
-  request->EndDate += kLastSecondOfDay;
+  const bool has_end = request->EndDate != 0;
+  const text::OleDate last_day = has_end ? request->EndDate : std::floor(text::ToOleDate(sys::LocalTime()).value());
+  if (request->StartDate == 0) request->StartDate = last_day - (kUsualDays - 1);
+  if (has_end && request->StartDate > last_day) throw BadOption("the period would end before the day of --from");
+  request->EndDate = has_end ? last_day + kLastSecondOfDay : kNoEndDate;
 }
 
 }  // namespace

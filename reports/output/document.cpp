@@ -40,7 +40,7 @@ Document::Document(const CHelper& helper, const Selection& selection, const char
   if (selection.start == 0 || selection.end == 0) return;
   Begin("DATE_RANGE");
   Text("START", CHelper::FormatDay(selection.start));
-  Text("END", CHelper::FormatDay(selection.end));
+  if (selection.end < kNoEndDate) Text("END", CHelper::FormatDay(selection.end));
   End();
 }
 

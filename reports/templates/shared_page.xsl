@@ -16,6 +16,7 @@
 
   <xsl:variable name="period">
     <xsl:for-each select="/*/DATE_RANGE">
+      <xsl:if test="not(END)">Since </xsl:if>
       <xsl:value-of select="START"/>
       <xsl:if test="END != START"> to <xsl:value-of select="END"/></xsl:if>
     </xsl:for-each>

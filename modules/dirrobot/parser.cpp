@@ -48,7 +48,7 @@ bool CCmdParser::ParseCommand() {
   if (word == kAddBody) return ParseColon() && ParseKeywords(&commands_.body_words);
   if (word == kAddSubject) return ParseColon() && ParseKeywords(&commands_.subject_words);
   if (word == kPassword) return ParseColon() && ParseValue(&commands_.password);
-  if (word != kAddAsSpam && word != kAddAsGoodMail) return Fail(u"ids_unknowncommand", word);
+  if (word != kAddAsSpam && word != kAddAsGoodMail) return FailInLineOfWord(u"ids_unknowncommand", word);
   commands_.training = word == kAddAsSpam ? Training::kSpam : Training::kGoodMail;
   return true;
 }
@@ -61,7 +61,7 @@ bool CCmdParser::ParseColon() {
 
 bool CCmdParser::ParseAddress(std::vector<std::u16string>* addresses) {
   addresses->push_back(ParseEmail());
-  return !addresses->back().empty() || Fail(u"ids_invalidemail");
+  return !addresses->back().empty() || FailInLineOfWord(u"ids_invalidemail");
 }
 
 // French has a space within its quotes.
@@ -72,7 +72,7 @@ bool CCmdParser::ParseKeywords(std::vector<std::u16string>* words) {
     if (!ParseValue(&word)) return false;
     while (!word.empty() && IsSpace(word.back())) word.pop_back();
     word.erase(0, size_t(std::ranges::find_if_not(word, IsSpace) - word.begin()));
-    if (std::ssize(word) < keywords::kShortestWord) return Fail(u"ids_shortkeyword");
+    if (std::ssize(word) < keywords::kShortestWord) return FailInLineOfWord(u"ids_shortkeyword");
     words->push_back(std::move(word));
     SkipSpaces();
   } while (Take(u','));
@@ -152,6 +152,14 @@ bool CCmdParser::Take(char16_t c) {
   if (Current() != c) return false;
   ++at_;
   return true;
+}
+
+// The spaces behind the last word have been skipped, which may have led to a later line.
+bool CCmdParser::FailInLineOfWord(const char16_t* key, std::u16string_view word) {
+  size_t word_end = at_;
+  while (word_end > 0 && IsSpace(text_[word_end - 1])) --word_end;
+  at_ = std::min(at_, text_.find_first_of(u"\r\n", word_end));
+  return Fail(key, word);
 }
 
 bool CCmdParser::Fail(const char16_t* key, std::u16string_view word) {

@@ -63,6 +63,7 @@ class CCmdParser {
   bool Take(char16_t c);
   char16_t Current() const { return at_ < text_.size() ? text_[at_] : u'\0'; }
   bool Fail(const char16_t* key, std::u16string_view word = {});
+  bool FailInLineOfWord(const char16_t* key, std::u16string_view word = {});
 
   std::u16string_view text_;
   size_t at_ = 0;

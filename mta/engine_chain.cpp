@@ -119,9 +119,14 @@ HRESULT CMTAEngine::RunModule(CMTAModule* module, const Message& message, DWORD*
   if (FAILED(Call(kInit, *module, message, init))) return E_FAIL;
 
   RemoveVerdict(message.bag);
+  const bool was_spam = IsTrue(message.bag, ORVEL_ASEMSGPROPS_SPAM);
   const auto process = [&] { return module->MTAM_PM(handle, result, ChannelsFor(message), message.bag); };
   const HRESULT processed = Call(kProcess, *module, message, process);
   log_.Trace(u"MTAM_ProcessMessage[%s],dwModuleResult[%lu]", module->name(), *result);
+  // A module says also when it has found nothing. That takes back no other's objection.
+  if (was_spam && !IsTrue(message.bag, ORVEL_ASEMSGPROPS_SPAM)) {
+    WriteProperty(message.bag, ORVEL_ASEMSGPROPS_SPAM, com::Variant(true));
+  }
 
   const auto uninit = [&] { return module->MTAM_UM(handle, ChannelsFor(message), message.bag); };
   if (FAILED(Call(kUnInit, *module, message, uninit)) && SUCCEEDED(processed)) RecordFailure(message, module->name());

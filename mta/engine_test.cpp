@@ -3,6 +3,7 @@
 
 #include "contentservers/infofetch/infofetch.h"
 #include "mime/mimeobj/mimeobj.h"
+#include "mta/bag.h"
 #include "mta/mail_parts.h"
 #include "mta/module.h"
 #include "mta/properties.h"
@@ -222,6 +223,17 @@ TEST_F(EngineTest, StartsEachModuleWithoutAVerdict) {
   EXPECT_EQ(message.Process(), S_OK);
   EXPECT_EQ(id.vt, VT_EMPTY);
   EXPECT_EQ(spam.vt, VT_I4);
+}
+
+TEST_F(EngineTest, AnObjectionStaysKnownToAllLaterModules) {
+  bool is_spam = false;
+  TestEngine engine(
+      {{.name = "objects", .properties = {{ORVEL_ASEMSGPROPS_SPAM, com::Variant(LONG(-1))}}},
+       {.name = "finds nothing", .properties = {{ORVEL_ASEMSGPROPS_SPAM, com::Variant(LONG(0))}}},
+       {.name = "asks", .work = [&](IPropertyBag* bag, VARIANT*) { is_spam = IsTrue(bag, ORVEL_ASEMSGPROPS_SPAM); }}});
+  TestMessage message(engine, {.text = kMail});
+  EXPECT_EQ(message.Process(), S_OK);
+  EXPECT_TRUE(is_spam);
 }
 
 }  // namespace

@@ -42,6 +42,7 @@ constexpr struct ActionWords {
 } kActionWords[] = {
     {kNotJudged, "not judged", "not judged", "not judged"},
     {kLeftUnchanged, "", "", "left unchanged"},
+    {kNotRecorded, "not recorded", "not recorded", "not recorded"},
     {QLS_ACTION_WHITELISTED, "allowed", "allowed", "allowed"},
     {QLS_ACTION_DELETE, "refused", "deleted", ""},
     {QLS_ACTION_DELAY_TRANSMISSION, "delayed", "", ""},

@@ -3,6 +3,7 @@
 #include "msgobjects/valuebag/valuebag.h"
 #include "mta/bag.h"
 #include "mta/context.h"
+#include "mta/deeds.h"
 #include "mta/mail_parts.h"
 #include "mta/module_context.h"
 #include "mta/mta.h"
@@ -268,9 +269,16 @@ HRESULT CIMessage::RunThroughEngine(CIMessageInfo* info, DWORD* flags) {
   const HRESULT result = context_->ProcessMessage(bag_.get(), 0, flags);
   com::RemoveHandle(handle);
   const com::Ptr<Worksheet> worksheet = Worksheet::In(bag_.get());
+  bool is_recorded = true;
   for (const auto& [log, content] : worksheet->records) {
     const HRESULT logged = log->Log(content.get());
-    if (FAILED(logged)) context_->Error(u"this[0x%X],CIMessage::PM,Submitting to DATALOG failed [%#X]", this, logged);
+    if (SUCCEEDED(logged)) continue;
+    context_->Error(u"this[0x%X],CIMessage::PM,Submitting to DATALOG failed [%#X]", this, logged);
+    is_recorded = false;
+  }
+  if (!is_recorded) {
+    AddDeed(bag_.get(),
+            {.actions = kNotRecorded, .filter = u"the data log", .reason = u"see log/dataloglog1.orvel_log.txt"});
   }
   context_->Trace(u"this[0x%X],CIMessage::PM,dwResult[%lu]", this, *flags);
   return result;

@@ -238,6 +238,18 @@ TEST_F(LoggingTest, MailFlowsAndRecordsWaitWhileTheServerIsAway) {
   EXPECT_THAT(AllLogs(), Not(testing::AnyOf(HasSubstr("a;secret"), HasSubstr("wrong word"))));
 }
 
+TEST_F(LoggingTest, TheJournalNamesMailThatNoCacheTakes) {
+  Start();
+  {
+    const com::Ptr<_Connection> caches[] = {OpenFile(DataFile("cache1.chc")), OpenFile(DataFile("cache2.chc"))};
+    for (const auto& cache : caches) cache->ExecuteNative("BEGIN IMMEDIATE");
+    Deliver({.subject = "Lost"});
+    WaitFor("not recorded by the data log");
+  }
+  Deliver({.subject = "Kept"});
+  ExpectRows("full_subject", "log_in", "Kept;");
+}
+
 TEST_F(LoggingTest, TheAttendantTellsOfAFileThatWasSetAside) {
   NewManager()->Transfer();
   std::filesystem::resize_file(DataFile("reports.mdb"), 100ull << 30);

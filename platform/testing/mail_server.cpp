@@ -56,7 +56,7 @@ struct MailServer::State {
   std::map<std::string, std::string> answers;
   std::vector<TakenMail> mails;
   TlsContext tls{nullptr, SSL_CTX_free};
-  sys::Event hangs_up{false};
+  sys::Event hangs_up{true};
   sys::Event ends{true};
   std::optional<sys::Thread> thread;
 };

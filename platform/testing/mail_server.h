@@ -37,7 +37,7 @@ class MailServer {
   // Without one there the encryption fails.
   void OfferTls(const std::string& folder);
   std::vector<TakenMail> mails() const;
-  void HangUp();
+  void HangUp();  // on all clients for whom it is silent, or will be
 
  private:
   struct State;

@@ -70,8 +70,10 @@ class CPageLocalDomains final : public ListPage {
     std::u16string uses;
     const auto read = [&] {
       const std::vector<std::u16string> present = ReadLocalDomains();
-      for (const DescribedEntry& domain : stored_)
-        if (!domains_.Contains(domain) && std::ranges::count(present, domain.entry) > 0) uses += UsesOf(domain.entry);
+      for (const DescribedEntry& row : stored_) {
+        const std::u16string domain = text::Domain(row.entry).text();
+        if (!domains_.Contains(row) && std::ranges::count(present, domain) > 0) uses += UsesOf(domain);
+      }
     };
     if (const std::optional<Failure> failure = FailureOf(read))
       g_consoleSettings.Log(kError, u"Error looking for the uses of a domain (0x%X)", failure->code);

@@ -64,7 +64,7 @@ TEST_F(LocalDomainsTest, TwoConsolesLoseNoneOfEachOthersDomains) {
 }
 
 TEST_F(LocalDomainsTest, WhoeverRemovesADomainHearsWhatStillNamesIt) {
-  Store(u"('a.example', ''), ('b.example', '')");
+  Store(u"('A.example', ''), ('b.example', '')");
   config_->Execute(u"INSERT INTO disclaimers (displayname, object_id) VALUES ('Notice', 'A.example')");
   config_->Execute(u"INSERT INTO ls_settings (listname, domain) VALUES ('news', 'a.example'), ('other', 'b.example')");
   config_->Execute(u"UPDATE administrator SET object_id = 'ann@a.example'");

@@ -106,7 +106,11 @@ Address::Address(std::u16string_view text) {
   const size_t at = text.find(u'@');
   if (at == text.npos)
     text_ = Composed(text);
-  else if (at > 0 && at + 1 < text.size() && at == text.rfind(u'@'))
+  else if (at == 0 || at + 1 == text.size() || at != text.rfind(u'@'))
+    return;
+  else if (IsAscii(text))
+    text_ = WithoutLastDot(text);
+  else
     text_ = Composed(text.substr(0, at + 1)) + AsciiName(WithoutLastDot(text.substr(at + 1)));
 }
 

@@ -122,7 +122,7 @@ std::string Session::Mail(std::string_view argument) {
   if (size > rules_.largest_message) return TurnAway("552 The mail is too large", {});
   // On a full disk the mail that waits could not leave either.
   if (!sys::HasRoomFor(size, rules_.folder)) return TurnAway("452 4.3.1 The disk is nearly full", {});
-  if (!client_.may_relay && rules_.waiting_mails->Of(client_.Party()) >= kMostWaitingMails) {
+  if (IsStranger() && rules_.waiting_mails->Of(client_.Party()) >= kMostWaitingMails) {
     return TurnAway("452 4.3.2 Too many of your mails still wait here, try again later", {});
   }
   origin_.client_address = client_.address;
@@ -148,7 +148,7 @@ std::string Session::Recipient(std::string_view argument) {
 // A server that hands on the mail of others would return what it cannot get rid of here.
 bool Session::MustExist(const std::string& recipient) const {
   if (!rules_.known_recipients || has_asked_ || !rules_.is_local(recipient)) return false;
-  if (rules_.hands_on && client_.address && rules_.hands_on(*client_.address)) return false;
+  if (HandsOn()) return false;
   return !rules_.is_always_known || !rules_.is_always_known(recipient);
 }
 
@@ -171,9 +171,18 @@ std::string Session::TurnAway(const std::string& answer, const std::vector<std::
   return answer;
 }
 
+bool Session::HandsOn() const {
+  return rules_.hands_on && client_.address && rules_.hands_on(*client_.address);
+}
+
+// What others do through a server in front must not count against it.
+bool Session::IsStranger() const {
+  return !client_.may_relay && !HandsOn();
+}
+
 // Then nobody tells it any more which names are known.
 bool Session::GuessesNames() const {
-  return !client_.may_relay && rules_.unknown_recipients->Of(client_.Party()) >= kMostUnknownRecipients;
+  return IsStranger() && rules_.unknown_recipients->Of(client_.Party()) >= kMostUnknownRecipients;
 }
 
 // Empty for one who is welcome.

@@ -82,6 +82,8 @@ class Session {
   bool MustExist(const std::string& recipient) const;
   std::string TakeRecipient(const std::string& recipient, const KnownRecipients::Verdict& verdict);
   std::string RefuseRecipient(const std::string& recipient, const std::string& answer);
+  bool HandsOn() const;
+  bool IsStranger() const;
   bool GuessesNames() const;
   void Store(std::string_view text);
   std::string Finish();

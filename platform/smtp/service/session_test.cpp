@@ -61,17 +61,26 @@ class SessionTest : public testing::Test {
   std::string journal_;
 };
 
-TEST_F(SessionTest, AnIpv6NetworkCountsAsOneClient) {
-  rules_.waiting_mails->Add("2001:db8:1::/48", 1000);
+TEST_F(SessionTest, AStrangerWithAThousandWaitingMailsComesAgainLater) {
+  rules_.hands_on = [](std::string_view client) { return client == "192.0.2.7"; };
+  for (const char* party : {"2001:db8:1::/48", "192.0.2.7"}) {
+    rules_.waiting_mails->Add(party, 1000);
+    rules_.unknown_recipients->Add(party, 50);
+  }
   const struct {
     const char* address;
     bool may_relay;
     const char* answer;
-  } cases[] = {{"2001:db8:1:7::1", false, "452"}, {"2001:db8:2::1", false, "250"}, {"2001:db8:1:7::1", true, "250"}};
+  } cases[] = {{"2001:db8:1:7::1", false, "452"},
+               {"2001:db8:2::1", false, "250"},
+               {"2001:db8:1:7::1", true, "250"},
+               {"192.0.2.7", false, "250"}};
   for (const auto& c : cases) {
     Session session(rules_, {.address = c.address, .may_relay = c.may_relay});
     Say(&session, "HELO x\r\n", 100);
     EXPECT_THAT(Say(&session, "MAIL FROM:<a@x>\r\n", 100), StartsWith(c.answer)) << &c - cases;
+    const char* const next = *c.answer == '2' ? "250" : "503";
+    EXPECT_THAT(Say(&session, "RCPT TO:<b@here>\r\n", 100), StartsWith(next)) << &c - cases;
   }
 }
 

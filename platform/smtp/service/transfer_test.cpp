@@ -106,13 +106,19 @@ TEST_F(TransferTest, WhatTheServerDoesAtOneGroupDecidesAboutTheOthersOnlyWhenItI
   Start();
   Send("ann@here", recipients);
   EXPECT_TRUE(IsTold(": delivered to 49@there, "));
+  next_hop_.Set("RCPT TO:<bad", "250 OK");
+  ASSERT_TRUE(IsQueueEmpty(kMinute));
 
+  const size_t waits = TimesTold("waits for the next hop");
   next_hop_.Set("RCPT TO:<bad", MailServer::kSilence);
   next_hop_.Set("RCPT TO:<59@", "250 Late");
   Send("ann@here", recipients);
-  ASSERT_TRUE(IsTold("waits for the next hop", kMinute));
-  next_hop_.HangUp();
-  EXPECT_TRUE(IsTold("8@there and 51 more: the server has ended"));
+  ASSERT_TRUE(Happens([&] { return TimesTold("waits for the next hop") > waits; }, kMinute));
+  // On a busy machine the minutes pass before it has fallen silent.
+  EXPECT_TRUE(Happens([&] {
+    next_hop_.HangUp();
+    return TimesTold("8@there and 51 more: the server has ended") > 0;
+  }));
   EXPECT_THAT(Journal(), Not(HasSubstr("250 Late")));
 }
 

@@ -27,7 +27,8 @@ class ListMailTest : public testing::Test {
     std::filesystem::create_directories(incoming_);
     scene_.Execute(
         "config.mdb",
-        u"INSERT INTO ls_settings (listname, domain) VALUES ('News', 'Example.org'), ('Büro', 'example.org')");
+        u"INSERT INTO ls_settings (listname, domain) VALUES ('News', 'Example.org'), ('Büro', 'example.org'), "
+        u"('news', 'Bücher.example')");
     scene_.Execute("config.mdb", u"UPDATE ls_mailbox SET mbxname = '-Subscribe' WHERE mbxname = '-subscribe'");
   }
 
@@ -70,6 +71,7 @@ TEST_F(ListMailTest, GoesToTheListServerAndToTheOtherRecipients) {
       {{"bob@localhost", "NEWS-subscribe@EXAMPLE.org", "\"a, b\"@example.com", "bÜro@example.org"},
        {"NEWS-subscribe@EXAMPLE.org", "bÜro@example.org"},
        {"bob@localhost", "\"a, b\"@example.com"}},
+      {{"news@xn--bcher-kva.example"}, {"news@xn--bcher-kva.example"}, {}},
       {{"xnews@example.org", "news@example.org.uk", "-subscribe@example.org"}, {}, {}},
       {{}, {}, {}},
   };

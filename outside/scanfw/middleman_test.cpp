@@ -268,6 +268,7 @@ TEST(MiddleLayerTest, ForwardsFromAnAddressThatEveryServerTakes) {
   } cases[] = {
       {u"Sales <\"a b\"@example.net>", u"ann@example.org", "\"a b\"@example.net"},
       {u"Sales Desk", u"ann@example.org", "ann@example.org"},
+      {u"Sales Desk", u"\"<boss@localhost>\"@evil.example", "\"<boss@localhost>\"@evil.example"},
       {u"Sales desk@example.net", u"ann@example.org", "ann@example.org"},
       {u"<desk@example..net>", u"ann@[192.0.2.1]", "ann@[192.0.2.1]"},
       {u"Sales Desk", u"", "<>"},

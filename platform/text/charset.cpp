@@ -201,9 +201,12 @@ std::optional<Charset> FindCharset(std::string_view name) {
   if (U_FAILURE(error) || !converter) return std::nullopt;
   entry = FindByConverter(converter);
   if (entry) return Charset{entry->name, entry->family, entry->encoding};
-  DWORD place = 0;
-  while (std::string_view(converter) != ucnv_getAvailableName(int32_t(place))) ++place;
-  return Charset{ToLowerAscii(name), kWesternEurope, kFirstOther + place};
+  // It knows the names of many that it has no data for.
+  for (DWORD place = 0; const char* const available = ucnv_getAvailableName(int32_t(place)); ++place) {
+    if (std::string_view(converter) == available)
+      return Charset{ToLowerAscii(name), kWesternEurope, kFirstOther + place};
+  }
+  return std::nullopt;
 }
 
 std::optional<Charset> CharsetInPage(std::string_view page) {

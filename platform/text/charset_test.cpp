@@ -32,6 +32,7 @@ TEST(Charset, FoundByNameAndAlias) {
       {"Latin6", "latin6", 1252, FindCharset("iso-8859-10")->encoding},
       {"", nullptr, 0, 0},
       {"no-such-charset", nullptr, 0, 0},
+      {"ibm-1008", nullptr, 0, 0},  // without data
   };
   for (const auto& c : cases) {
     const std::optional<Charset> found = FindCharset(c.name);

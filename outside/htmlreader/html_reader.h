@@ -68,7 +68,6 @@ class Reader {
   void InHiddenText(Text& rest);
 
   void BeginTag(bool is_end);
-  void EndAttributeName();
   void EndValue();
   void EndTag();
   void Show(Text text);

@@ -1,14 +1,11 @@
 #include "command/checked_users.h"
 
-#include "platform/ado/open_file.h"
-
 CheckedUsers::CheckedUsers(smtp::Journal journal)
     : follower_(
-          "the recipient check", u"SELECT enabled FROM recipcheck", [this](const auto&) { Read(); },
-          std::move(journal)) {}
+          "the recipient check", [this](const auto& config) { Read(config); }, std::move(journal)) {}
 
-void CheckedUsers::Read() {
-  auto users = std::make_shared<const recipcheck::KnownUsers>(ado::OpenConfiguration());
+void CheckedUsers::Read(const com::Ptr<_Connection>& config) {
+  auto users = std::make_shared<const recipcheck::KnownUsers>(config);
   const std::lock_guard hold(lock_);
   users_ = std::move(users);
 }

@@ -19,7 +19,7 @@ class CheckedUsers {
   std::optional<bool> Has(std::string_view address) const;
 
  private:
-  void Read();
+  void Read(const com::Ptr<_Connection>& config);
 
   mutable std::mutex lock_;  // guards the users
   std::shared_ptr<const recipcheck::KnownUsers> users_;

@@ -16,22 +16,18 @@ constexpr DWORD kPeriod = 1000;  // milliseconds
 
 }  // namespace
 
-ConfigFollower::ConfigFollower(std::string what, std::u16string query, Read read, smtp::Journal journal)
+ConfigFollower::ConfigFollower(std::string what, Read read, smtp::Journal journal)
     : file_(sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase)),
       what_(std::move(what)),
-      query_(std::move(query)),
       read_(std::move(read)),
       journal_(std::move(journal)) {
-  Query();
+  ReadNow();
   timers_.Add([this] { NoticeChange(); }, kPeriod, kPeriod);
 }
 
-void ConfigFollower::Query() {
+void ConfigFollower::ReadNow() {
   read_state_ = sys::LastWriteTime(file_).value_or(0);
-  const com::Ptr<_Connection> connection = ado::OpenFile(file_);
-  const com::Ptr<_Recordset> records = ado::NewRecordset();
-  records->Open(query_, connection);
-  read_(records);
+  read_(ado::OpenFile(file_));
 }
 
 void ConfigFollower::NoticeChange() {
@@ -39,7 +35,7 @@ void ConfigFollower::NoticeChange() {
   const bool was_locked = std::exchange(is_locked_, false);
   if (!was_locked && sys::LastWriteTime(file_).value_or(0) == read_state_) return;
   try {
-    Query();
+    ReadNow();
   } catch (const ado::LockedError& error) {
     is_locked_ = true;
     if (!was_locked) Tell(error);

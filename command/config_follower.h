@@ -13,21 +13,20 @@
 
 class ConfigFollower {
  public:
-  using Read = std::function<void(const com::Ptr<_Recordset>& records)>;
+  using Read = std::function<void(const com::Ptr<_Connection>& config)>;
 
-  // Hands the query's rows to `read`: at once, and later on a thread of its own. The first failure is a _com_error. A
-  // later one is told, as that of "the domains" or whatever `what` is, and changes nothing.
-  ConfigFollower(std::string what, std::u16string query, Read read, smtp::Journal journal);
+  // Calls `read` at once, and later on a thread of its own. The first failure is a _com_error. A later one is told, as
+  // that of "the domains" or whatever `what` is, and changes nothing.
+  ConfigFollower(std::string what, Read read, smtp::Journal journal);
 
   void NoticeChange();  // also for who cannot wait that second, from any thread
 
  private:
-  void Query();
+  void ReadNow();
   void Tell(const _com_error& error) const;
 
   const std::string file_;
   const std::string what_;
-  const std::u16string query_;
   const Read read_;
   const smtp::Journal journal_;
   std::mutex reading_;             // guards the next two

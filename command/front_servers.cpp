@@ -1,15 +1,14 @@
 #include "command/front_servers.h"
 
-#include "platform/text/convert.h"
+#include "common/perimeters/perimeter_servers.h"
 
 FrontServers::FrontServers(smtp::Journal journal)
     : follower_(
-          "the servers in front", u"SELECT ip FROM perimetersmtpservers, edt WHERE notperimetersmtp = 1",
-          [this](const auto& records) { Read(records); }, std::move(journal)) {}
+          "the servers in front", [this](const auto& config) { Read(config); }, std::move(journal)) {}
 
-void FrontServers::Read(const com::Ptr<_Recordset>& records) {
-  IPList servers;
-  for (; !records->Eof(); records->MoveNext()) AddIPEntry(text::ToAnsi(records->Field(u"ip").Text()), &servers);
+void FrontServers::Read(const com::Ptr<_Connection>& config) {
+  const bool has_any = !config->Execute(u"SELECT notperimetersmtp FROM edt WHERE notperimetersmtp = 1")->Eof();
+  IPList servers = has_any ? ReadPerimeterServers(config) : IPList();
   const std::lock_guard hold(lock_);
   servers_ = std::move(servers);
 }

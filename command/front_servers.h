@@ -15,7 +15,7 @@ class FrontServers {
   bool Has(std::string_view address) const;  // an IP address; at once, from any thread
 
  private:
-  void Read(const com::Ptr<_Recordset>& records);
+  void Read(const com::Ptr<_Connection>& config);
 
   mutable std::mutex lock_;  // guards the servers
   IPList servers_;

@@ -4,12 +4,12 @@
 
 ListAddresses::ListAddresses(smtp::Journal journal)
     : follower_(
-          "the mailing lists", listroute::kAddressQuery, [this](const auto& records) { Read(records); },
-          std::move(journal)) {}
+          "the mailing lists", [this](const auto& config) { Read(config); }, std::move(journal)) {}
 
-void ListAddresses::Read(const com::Ptr<_Recordset>& records) {
+void ListAddresses::Read(const com::Ptr<_Connection>& config) {
   std::set<text::Address> addresses;
-  for (; !records->Eof(); records->MoveNext()) addresses.emplace(records->Field(u"address").Text());
+  for (const auto lists = config->Execute(listroute::kAddressQuery); !lists->Eof(); lists->MoveNext())
+    addresses.emplace(lists->Field(u"address").Text());
   const std::lock_guard hold(lock_);
   addresses_ = std::move(addresses);
 }

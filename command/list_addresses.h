@@ -17,7 +17,7 @@ class ListAddresses {
 
  private:
   bool Knows(const text::Address& address) const;
-  void Read(const com::Ptr<_Recordset>& records);
+  void Read(const com::Ptr<_Connection>& config);
 
   mutable std::mutex lock_;  // guards the addresses
   std::set<text::Address> addresses_;

@@ -2,12 +2,11 @@
 
 OwnDomains::OwnDomains(smtp::Journal journal)
     : follower_(
-          "the domains", u"SELECT entry FROM DOMAIN_LIST", [this](const auto& records) { Read(records); },
-          std::move(journal)) {}
+          "the domains", [this](const auto& config) { Read(config); }, std::move(journal)) {}
 
-void OwnDomains::Read(const com::Ptr<_Recordset>& records) {
+void OwnDomains::Read(const com::Ptr<_Connection>& config) {
   LocalDomains domains;
-  domains.Read(records);
+  domains.Read(config->Execute(u"SELECT entry FROM DOMAIN_LIST"));
   const std::lock_guard hold(lock_);
   domains_ = std::move(domains);
 }

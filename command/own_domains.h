@@ -15,7 +15,7 @@ class OwnDomains {
   bool Has(std::string_view address) const;  // at once, from any thread
 
  private:
-  void Read(const com::Ptr<_Recordset>& records);
+  void Read(const com::Ptr<_Connection>& config);
 
   mutable std::mutex lock_;  // guards the domains
   LocalDomains domains_;

@@ -4,10 +4,10 @@
 
 RobotAddress::RobotAddress(smtp::Journal journal)
     : follower_(
-          "the robot's address", u"SELECT robotaddress FROM dirrobot_config",
-          [this](const auto& records) { Read(records); }, std::move(journal)) {}
+          "the robot's address", [this](const auto& config) { Read(config); }, std::move(journal)) {}
 
-void RobotAddress::Read(const com::Ptr<_Recordset>& records) {
+void RobotAddress::Read(const com::Ptr<_Connection>& config) {
+  const com::Ptr<_Recordset> records = config->Execute(u"SELECT robotaddress FROM dirrobot_config");
   text::Address address(records->Eof() ? u"" : records->Field(u"robotaddress").Text());
   const std::lock_guard hold(lock_);
   address_ = std::move(address);

@@ -20,7 +20,7 @@ class RobotAddress {
   bool Is(std::string_view address) const;  // at once, from any thread
 
  private:
-  void Read(const com::Ptr<_Recordset>& records);
+  void Read(const com::Ptr<_Connection>& config);
 
   mutable std::mutex lock_;  // guards the address
   text::Address address_;    // nobody without one

@@ -54,7 +54,6 @@ DWORD MostWaiting() {
   return DWORD(std::min(kMost, limit.rlim_cur / kFilesOfMail));
 }
 
-// With a zero, which elsewhere means "no limit", no mail would come or leave.
 }  // namespace
 
 struct Service::State {

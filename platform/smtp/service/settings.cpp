@@ -55,6 +55,7 @@ void RequireUsable(const ServiceSettings& settings) {
   Networks{settings.relay_networks};
   if (!settings.mail_server.empty()) RequireServer("mail server", settings.mail_server);
   if (!settings.next_hop.empty()) RequireServer("next hop", settings.next_hop);
+  // With a zero, which elsewhere means "no limit", no mail would come or leave.
   const std::pair<const char*, DWORD> limits[] = {{"LargestMessage", settings.largest_message},
                                                   {"Connections", settings.connections},
                                                   {"ConnectionsPerClient", settings.connections_per_client},

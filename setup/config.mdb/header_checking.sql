@@ -1,5 +1,5 @@
--- Header checking. A new installation looks only for senders that are missing or no addresses, and for mail that programs
--- read differently; the limits of the other checks are there for whoever switches them on.
+-- Header checking. A new installation looks only for senders that are missing or no addresses, and for mail that
+-- programs read differently; the limits of the other checks are there for whoever switches them on.
 CREATE TABLE antispam2 (
   id LONG PRIMARY KEY,
   checkemptyfrom LONG,

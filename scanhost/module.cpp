@@ -24,6 +24,8 @@ namespace {
 constexpr DWORD kStopWaitHint = 1000;
 constexpr DWORD kLastStandardControl = 5;
 constexpr unsigned kMostSecondsToEnd = 30;
+// With the few that others have, the threads that scan wait for each other. One for each would take more memory.
+constexpr int kMostHeaps = 16;
 constexpr DWORD kTrimPeriod = 5000;  // milliseconds
 
 // Never destroyed, since a signal can arrive at any moment.
@@ -68,6 +70,7 @@ struct Offer {
 }  // namespace
 
 DWORD CScanHostModule::Start() {
+  mallopt(M_ARENA_MAX, kMostHeaps);  // before there is a second thread
   sys::RegKey key;
   const DWORD error = key.Open(sys::RegRoot::kClassesRoot, ScanHostKeyPath());
   if (error != ERROR_SUCCESS) return error;

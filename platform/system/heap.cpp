@@ -1,4 +1,4 @@
-// How all processes of the suite keep their heaps, so that one that is warm does not grow.
+// How all processes of the suite keep their heaps, so that one that is warm does not grow. The scan host has more.
 #include <malloc.h>
 
 namespace {

@@ -41,7 +41,7 @@ HRESULT ReplaceContent(IStream* saved, IStream* stream) {
       }
     }
     CopyPart(saved, stream, 0, std::min(size, old_size));
-    com::Check(stream->SetSize(size));
+    if (size < old_size) com::Check(stream->SetSize(size));
     return com::Check(stream->Commit(0));
   });
 }

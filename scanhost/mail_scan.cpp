@@ -282,14 +282,15 @@ HRESULT MailScan::PersistMessageToSource() const {
 
 HRESULT MailScan::SaveProperties() const {
   const auto holder = bag_.As<IPersistStream>();
-  ULONGLONG size = 0;
+  ULONGLONG size = 0, old_size = 0;
   HRESULT result = properties_->Seek(0, STREAM_SEEK_SET, nullptr);
+  if (SUCCEEDED(result)) result = com::SizeOf(properties_.get(), &old_size);
   if (SUCCEEDED(result)) result = holder->GetSizeMax(&size);
   if (FAILED(result)) {
     log_.Error(u"failed to get property bag size[0x%X]", result);
     return result;
   }
-  result = properties_->SetSize(size);
+  if (size < old_size) result = properties_->SetSize(size);
   if (FAILED(result)) {
     log_.Error(u"failed to set properties stream size[0x%X]", result);
     return result;

@@ -7,7 +7,7 @@
 template <>
 struct com::Argument<IPropertyBag*> {
   static void Send(IPropertyBag* bag, OutgoingCall* call);
-  static void Finish(IPropertyBag*, OutgoingCall*) {}
+  static HRESULT Finish(IPropertyBag*, OutgoingCall*) { return S_OK; }
 
   explicit Argument(IncomingCall* call);
   IPropertyBag* value() const { return bag_.get(); }

@@ -105,14 +105,19 @@ class PLATFORM_API RemoteObject {
 
 // How an argument of type T travels. `Send` and `Finish` run on the caller's side before and after the call. On the
 // other side an object is made of what was sent; `value` is what the method gets, and `Return` sends back what it wrote
-// there. A failure of `Return` is the call's.
+// there. A failure of `Return` or `Finish` is the call's.
 template <class T>
 struct Argument;
+
+// Of several steps the first failure is the result.
+inline void TakeFailure(HRESULT step, HRESULT* result) {
+  if (SUCCEEDED(*result) && FAILED(step)) *result = step;
+}
 
 template <>
 struct Argument<DWORD> {
   static void Send(DWORD number, OutgoingCall* call) { call->arguments.AddNumber(number); }
-  static void Finish(DWORD, OutgoingCall*) {}
+  static HRESULT Finish(DWORD, OutgoingCall*) { return S_OK; }
 
   explicit Argument(IncomingCall* call) : number_(DWORD(call->arguments.TakeNumber())) {}
   DWORD value() const { return number_; }
@@ -128,9 +133,10 @@ struct Argument<DWORD*> {
     call->arguments.AddNumber(number != nullptr);
     call->arguments.AddNumber(number ? *number : 0);
   }
-  static void Finish(DWORD* number, OutgoingCall* call) {
+  static HRESULT Finish(DWORD* number, OutgoingCall* call) {
     const ULONGLONG result = call->results.is_empty() ? 0 : call->results.TakeNumber();
     if (number) *number = DWORD(result);
+    return S_OK;
   }
 
   explicit Argument(IncomingCall* call)
@@ -149,7 +155,7 @@ struct Argument<DWORD*> {
 template <>
 struct PLATFORM_API Argument<BSTR> {
   static void Send(BSTR text, OutgoingCall* call);
-  static void Finish(BSTR, OutgoingCall*) {}
+  static HRESULT Finish(BSTR, OutgoingCall*) { return S_OK; }
 
   explicit Argument(IncomingCall* call);
   BSTR value() const { return text_.get(); }
@@ -162,11 +168,11 @@ struct PLATFORM_API Argument<BSTR> {
 template <>
 struct PLATFORM_API Argument<IStream*> {
   static void Send(IStream* stream, OutgoingCall* call);
-  static void Finish(IStream* stream, OutgoingCall* call);
+  static HRESULT Finish(IStream* stream, OutgoingCall* call);
 
   explicit Argument(IncomingCall* call);
   IStream* value() const { return stream_.get(); }
-  HRESULT Return(Parcel* results) const;  // what was written has arrived, or it fails
+  HRESULT Return(Parcel* results) const;
 
  private:
   Ptr<IStream> stream_;
@@ -182,11 +188,11 @@ class Proxy : public Object<Dual<Interface>> {
   template <class... T>
   HRESULT Call(DWORD method, T... arguments) {
     OutgoingCall call;
-    const HRESULT result = Guard([&] {
+    HRESULT result = Guard([&] {
       (Argument<T>::Send(arguments, &call), ...);
       return object_.Call(method, &call);
     });
-    (Argument<T>::Finish(arguments, &call), ...);
+    (TakeFailure(Argument<T>::Finish(arguments, &call), &result), ...);
     return result;
   }
   void* FindOther(const IID& id) override { return id == IDispatch::kId ? static_cast<IDispatch*>(this) : nullptr; }
@@ -209,10 +215,7 @@ HRESULT ServeCall(HRESULT (Interface::*method)(T...), IUnknown* object, Incoming
   return std::apply(
       [&](auto&... argument) {
         HRESULT result = (static_cast<Interface*>(object)->*method)(argument.value()...);
-        [[maybe_unused]] const auto finish = [&](HRESULT step) {
-          if (SUCCEEDED(result) && FAILED(step)) result = step;
-        };
-        (finish(argument.Return(&call->results)), ...);
+        (TakeFailure(argument.Return(&call->results), &result), ...);
         return result;
       },
       arguments);

@@ -151,9 +151,10 @@ TEST_F(LocalServerTest, StreamsBehaveAsTheirOwn) {
 
 TEST_F(LocalServerTest, AWriteThatDoesNotArriveFailsTheCall) {
   const Ptr<ITestWorker> worker = NewWorker();
-  const Ptr<TestStream> stream = com::Make<TestStream>();
-  DWORD written;
-  EXPECT_EQ(Work(worker, TestJob::kWrite, &written, stream.get()), STG_E_MEDIUMFULL);
+  for (const TestJob job : {TestJob::kWrite, TestJob::kCommit}) {
+    DWORD written;
+    EXPECT_EQ(Work(worker, job, &written, com::Make<TestStream>().get()), STG_E_MEDIUMFULL);
+  }
 }
 
 TEST_F(LocalServerTest, TellsHowACallDied) {

@@ -61,13 +61,18 @@ HRESULT ServeStat(IStream* stream, Parcel* request, Parcel* answer) {
 constexpr HRESULT (*kOperations[])(IStream* stream, Parcel* request, Parcel* answer) = {
     ServeNothing, ServeRead, ServeSeek, ServeSetSize, ServeCommit, ServeRevert, ServeStat};
 
+// Brings the stream to where the other process has it.
+HRESULT CatchUp(IStream* stream, Parcel* parcel) {
+  const ULONGLONG too_far = parcel->TakeNumber();
+  const std::string_view bytes = parcel->TakeBytes();
+  if (too_far > 0) Check(stream->Seek(-LONGLONG(too_far), STREAM_SEEK_CUR, nullptr));
+  return bytes.empty() ? S_OK : WriteAll(stream, bytes);
+}
+
 HRESULT ServeStream(IStream* stream, Parcel* request, Parcel* answer) {
   const ULONGLONG operation = request->TakeNumber();
-  const ULONGLONG too_far = request->TakeNumber();
   if (operation >= std::size(kOperations)) return E_UNEXPECTED;
-  if (too_far > 0) Check(stream->Seek(-LONGLONG(too_far), STREAM_SEEK_CUR, nullptr));
-  const std::string_view bytes = request->TakeBytes();
-  const HRESULT written = bytes.empty() ? S_OK : WriteAll(stream, bytes);
+  const HRESULT written = CatchUp(stream, request);
   answer->AddNumber(ULONGLONG(written));
   return FAILED(written) ? written : kOperations[operation](stream, request, answer);
 }
@@ -100,9 +105,9 @@ void Argument<IStream*>::Send(IStream* stream, OutgoingCall* call) {
   if (start) call->arguments.AddAll(*start);
 }
 
-void Argument<IStream*>::Finish(IStream* stream, OutgoingCall* call) {
-  if (!stream || call->results.is_empty()) return;
-  if (const ULONGLONG too_far = call->results.TakeNumber()) stream->Seek(-LONGLONG(too_far), STREAM_SEEK_CUR, nullptr);
+HRESULT Argument<IStream*>::Finish(IStream* stream, OutgoingCall* call) {
+  if (!stream || call->results.is_empty()) return S_OK;
+  return Guard([&] { return CatchUp(stream, &call->results); });
 }
 
 Argument<IStream*>::Argument(IncomingCall* call) {
@@ -286,14 +291,11 @@ HRESULT RemoteStream::Stat(STATSTG* status, DWORD flags) {
 }
 
 HRESULT RemoteStream::Finish(Parcel* results) {
-  size_t too_far = 0;
-  const HRESULT result = Run([&] {
-    SendWritten();
-    too_far = ahead_.size() - taken_;
-    return failure_;
-  });
-  results->AddNumber(too_far);
-  return result;
+  const std::lock_guard hold(lock_);
+  results->AddNumber(ahead_.size() - taken_);
+  results->AddBytes(written_);
+  written_.clear();
+  return failure_;
 }
 
 void* RemoteStream::FindOther(const IID& id) {

@@ -1,6 +1,7 @@
 // A stream of the process that waits for a call. What is read comes in large pieces, and what is written leaves in such
 // pieces; the position, the size and each result are those of the caller's stream. Its size and its first piece come
-// with the call, so whoever only reads a short stream never waits for the other process.
+// with the call, and the last piece written returns with its results: whoever reads a short stream, or writes it anew,
+// never waits for the other process.
 #pragma once
 
 #include <optional>
@@ -26,7 +27,8 @@ class RemoteStream final : public Object<IStream> {
   HRESULT Stat(STATSTG* status, DWORD flags) override;
   HRESULT Clone(IStream**) override { return E_NOTIMPL; }
 
-  // Tells the caller where this stream stands. Fails when anything written has not arrived.
+  // Tells the caller where this stream stands, and what is still to be written there. Fails when anything else that was
+  // written has not arrived.
   HRESULT Finish(Parcel* results);
 
  protected:

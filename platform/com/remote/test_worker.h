@@ -13,6 +13,7 @@ enum class TestJob : DWORD {
   kExit,
   kRead,         // a byte of the stream
   kWrite,        // a hundred thousand bytes into the stream
+  kCommit,       // after the same, and whatever comes of it
   kWait,         // for another machine, as it tells, twice
   kWaitAndExit,  // while it still waits
   kKeep,         // the stream, beyond the call

@@ -49,6 +49,10 @@ class TestWorker final : public com::Object<com::Dual<ITestWorker>> {
         return stream->Read(&byte, 1, result);
       case TestJob::kWrite:
         return stream->Write(std::string(100'000, 'x').data(), 100'000, result);
+      case TestJob::kCommit:
+        stream->Write(std::string(100'000, 'x').data(), 100'000, result);
+        stream->Commit(0);
+        return S_OK;
       case TestJob::kKeep:
         kept_ = stream;
         return S_OK;

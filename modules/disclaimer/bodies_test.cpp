@@ -127,6 +127,9 @@ TEST_F(DisclaimerTest, ChangesNoMoreOfAPartThanItMust) {
       {{.text = "a", .position = 1}, "", "\r\na\r\n\r\n"},
       // The charset holds the disclaimer, or is to stay.
       {{.text = "é", .position = 1}, latin + "\r\n\xFC", latin + "\r\n\xE9\r\n\r\n\xFC"},
+      {{.text = "é", .position = 1},
+       mime + eight + type("plain; charset=latin6") + "\r\n\xFC",
+       mime + eight + type("plain; charset=latin6") + "\r\n\xE9\r\n\r\n\xFC"},
       {{.text = "é€", .position = 1, .encoding = 0}, latin + "\r\n\xFC", latin + "\r\n\xE9?\r\n\r\n\xFC"},
       {{.html = "€", .encoding = 2},
        type("html; charset=latin1") + "\r\n</body></body>",

@@ -145,6 +145,11 @@ const Entry* FindByEncoding(DWORD code_page) {
   return nullptr;
 }
 
+// Null for a code page.
+const char* OtherConverter(DWORD encoding) {
+  return encoding < kFirstOther ? nullptr : ucnv_getAvailableName(int32_t(encoding - kFirstOther));
+}
+
 // Malformed input becomes U+FFFD; a character torn off at the end leaves nothing.
 void ReplaceMalformed(const void*, UConverterToUnicodeArgs* args, const char*, int32_t, UConverterCallbackReason reason,
                       UErrorCode* error) {
@@ -182,7 +187,7 @@ std::optional<std::basic_string<Char>> Collect(size_t likely_size, Run run) {
 
 icu::LocalUConverterPointer OpenConverter(DWORD code_page) {
   const Entry* entry = FindByEncoding(code_page);
-  const char* const other = code_page < kFirstOther ? nullptr : ucnv_getAvailableName(int32_t(code_page - kFirstOther));
+  const char* const other = OtherConverter(code_page);
   if (!entry && !other) return icu::LocalUConverterPointer();
   UErrorCode error = U_ZERO_ERROR;
   icu::LocalUConverterPointer converter(ucnv_open(entry ? entry->converter : other, &error));
@@ -237,8 +242,14 @@ std::optional<DWORD> EncodingOfText(std::string_view label, bool is_page, std::s
 }
 
 std::optional<std::string> CharsetOfCodePage(DWORD code_page) {
-  const Entry* entry = FindByEncoding(code_page);
-  return entry ? std::optional<std::string>(entry->name) : std::nullopt;
+  if (const Entry* const entry = FindByEncoding(code_page)) return entry->name;
+  const char* const converter = OtherConverter(code_page);
+  if (!converter) return std::nullopt;
+  for (const char* const standard : {"MIME", "IANA"}) {
+    UErrorCode error = U_ZERO_ERROR;
+    if (const char* const name = ucnv_getStandardName(converter, standard, &error)) return ToLowerAscii(name);
+  }
+  return converter;
 }
 
 std::optional<std::u16string> Decode(DWORD code_page, std::string_view bytes) {

@@ -132,6 +132,7 @@ TEST(Charset, CodePagesAndNamesAgree) {
   EXPECT_GT(found, 60);
   EXPECT_EQ(CharsetOfCodePage(1251), "windows-1251");
   EXPECT_EQ(CharsetOfCodePage(65001), "utf-8");
+  EXPECT_EQ(CharsetOfCodePage(FindCharset("latin6")->encoding), "iso-8859-10");
   EXPECT_EQ(CharsetOfCodePage(0), std::nullopt);
 }
 

@@ -108,11 +108,8 @@ std::string BytesOf(IMimeEntity* part, size_t room) {
 std::u16string Decode(IMimeEntity* part, const std::string& bytes, bool is_page) {
   com::Bstr name;
   com::Check(part->get_Charset(name.Out()));
-  std::optional<text::Charset> charset = text::FindCharset(text::ToUtf8(name.str()));
-  if (is_page && !text::TellsEncoding(charset)) charset = text::CharsetInPage(bytes);
-  std::optional<std::u16string> decoded =
-      text::TellsEncoding(charset) ? text::Decode(charset->encoding, bytes) : std::nullopt;
-  return decoded ? std::move(*decoded) : text::FromAnsi(bytes);
+  const std::optional<DWORD> encoding = text::EncodingOfText(text::ToUtf8(name.view()), is_page, bytes);
+  return encoding ? text::Decode(*encoding, bytes).value() : text::FromAnsi(bytes);
 }
 
 Text ReadText(IMimeEntity* part, bool is_page, size_t room = std::string::npos) {

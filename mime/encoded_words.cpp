@@ -63,10 +63,9 @@ std::u16string FromOutside(std::string_view bytes, DWORD encoding) {
 }  // namespace
 
 std::u16string FromCharset(std::string_view bytes, std::string_view name) {
-  const std::optional<text::Charset> charset = text::FindCharset(name.substr(0, name.find('*')));  // "utf-8*en"
-  std::optional<std::u16string> decoded =
-      text::TellsEncoding(charset) ? text::Decode(charset->encoding, bytes) : std::nullopt;
-  return decoded ? *std::move(decoded) : text::FromAnsi(bytes);
+  name = name.substr(0, name.find('*'));  // "utf-8*en"
+  const std::optional<DWORD> encoding = text::EncodingOfText(name, false, bytes);
+  return encoding ? text::Decode(*encoding, bytes).value() : text::FromAnsi(bytes);
 }
 
 std::u16string DecodeWords(std::string_view value, DWORD encoding) {

@@ -127,12 +127,6 @@ const std::u16string& CMimeEntity::GetFileName() {
   return *file_name_;
 }
 
-bool CMimeEntity::IsShownAsText() {
-  const CHeaderField* const disposition = FindHeader("Content-Disposition");
-  std::string_view kind = disposition ? disposition->GetRawValue() : "";
-  return text::StartsNoCaseAscii(GetContentType(), "text/") && !text::EqualNoCaseAscii(TakeWord(&kind), "attachment");
-}
-
 TransferEncoding CMimeEntity::GetTransferEncoding() const {
   const CHeaderField* field = FindHeader(kTransferEncoding);
   if (!field) return TransferEncoding::kNone;

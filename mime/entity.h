@@ -81,7 +81,6 @@ class CMimeEntity : public Counted<CMimeEntity> {
   const std::string& GetCharset();  // may be empty
   const std::string& GetBoundary() const { return boundary_; }
   const std::u16string& GetFileName();  // may be empty; looked up once
-  bool IsShownAsText();                 // by mail programs
   TransferEncoding GetTransferEncoding() const;
 
   // The decoded body, rewound. S_FALSE for a multipart entity; a leaf without a body gets an empty one.

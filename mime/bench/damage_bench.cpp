@@ -9,6 +9,7 @@
 #include "mime/mail_testing.h"
 #include "mime/odd_mails.h"
 #include "outside/htmlreader/html_reader.h"
+#include "platform/text/starts.h"
 
 namespace {
 
@@ -31,7 +32,7 @@ void ReadAll(CMimeEntity& entity) {
   if (entity.IsMultipart()) return;
   entity.GetFileName();
   const std::string body = BodyOf(entity);
-  if (entity.IsShownAsText()) html::Read(text::FromAnsi(body));
+  if (text::StartsNoCaseAscii(entity.GetContentType(), "text/")) html::Read(text::FromAnsi(body));
 }
 
 void Work(const Context& context, const std::string& mail) {

@@ -6,7 +6,6 @@
 #include "mime/mimeobj/mail_editing.h"
 #include "mime/mimeobj/mimeobj.h"
 #include "mime/mimeobj/part_size.h"
-#include "mime/mimeobj/part_view.h"
 #include "platform/com/error.h"
 #include "platform/com/unknown.h"
 
@@ -40,7 +39,7 @@ class CIHeaderField final : public MimeObject<IHeaderField> {
   const mime::Header header_;
 };
 
-class CIMimeEntity final : public MimeObject<IMimeEntity, IPartSize, IPartView> {
+class CIMimeEntity final : public MimeObject<IMimeEntity, IPartSize> {
  public:
   explicit CIMimeEntity(mime::Entity entity) : entity_(std::move(entity)) {}
 
@@ -59,7 +58,6 @@ class CIMimeEntity final : public MimeObject<IMimeEntity, IPartSize, IPartView> 
   HRESULT get_Children(IMimeEntityCollection** pVal) override;
   HRESULT GetData(IUnknown** ppout) override;
   ULONGLONG SizeInMail() override { return entity_->GetSizeInMail(); }
-  bool IsShownAsText() override { return entity_->IsShownAsText(); }
 
  private:
   const mime::Entity entity_;

@@ -147,8 +147,7 @@ std::string Session::Recipient(std::string_view argument) {
 
 // A server that hands on the mail of others would return what it cannot get rid of here.
 bool Session::MustExist(const std::string& recipient) const {
-  if (!rules_.known_recipients || has_asked_ || !rules_.is_local(recipient)) return false;
-  if (HandsOn()) return false;
+  if (!rules_.known_recipients || has_asked_ || !rules_.is_local(recipient) || HandsOn()) return false;
   return !rules_.is_always_known || !rules_.is_always_known(recipient);
 }
 
@@ -296,9 +295,9 @@ std::string Session::Judge(smtp::Mail* mail) const {
   rules_.journal(
       text::Format("%s: %s, turned away: %s", mail->id(), Way(), reason.empty() ? "by its handler" : reason));
   if (answer == SmtpDataAnswer::kDelay) return "451 4.7.1 Try again later";
-  if (answer == SmtpDataAnswer::kUnknownRecipient) rules_.unknown_recipients->Add(client_.Party(), 1);
-  return answer == SmtpDataAnswer::kUnknownRecipient ? "550 5.1.1 The mail is for an address that is unknown here"
-                                                     : "550 5.7.1 The mail is refused";
+  if (answer != SmtpDataAnswer::kUnknownRecipient) return "550 5.7.1 The mail is refused";
+  rules_.unknown_recipients->Add(client_.Party(), 1);
+  return "550 5.1.1 The mail is for an address that is unknown here";
 }
 
 }  // namespace smtp

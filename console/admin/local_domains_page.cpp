@@ -15,28 +15,26 @@ enum { kStillUsed = 21003, kDisclaimer, kMailingList, kAdministrator, kPop3 };
 constexpr LogTexts kLogTexts = {.load_failed = u"Error LoadLocalDomainSettings (0x%X)",
                                 .save_failed = u"Error SaveLocalDomainSettings (0x%X)"};
 
-bool IsInDomain(std::u16string_view address, std::u16string_view domain) {
-  return text::Address(address).domain() == text::Domain(domain);
-}
-
-// A line for each.
-std::u16string UsesOf(const std::u16string& domain) {
+// What names one of the domains, a line for each.
+std::u16string UsesOf(const std::unordered_set<std::u16string>& domains) {
   std::u16string uses;
-  const auto add = [&uses](int text_id, const std::u16string& name) { uses += u"\n" + ui::Text(text_id, name); };
-  const auto add_rows = [&](const char16_t* query, int text_id) {
-    for (const auto rows = ExecuteConfig(query, {com::Variant(domain)}); !rows->Eof(); rows->MoveNext())
-      add(text_id, rows->Field(u"name").Text());
+  const auto add = [&](int text_id, const text::Domain& domain, const std::u16string& name) {
+    if (domains.contains(domain.text())) uses += u"\n" + ui::Text(text_id, name);
   };
-  add_rows(u"SELECT displayname AS name FROM disclaimers WHERE object_id = ?", kDisclaimer);
-  add_rows(u"SELECT listname || '@' || domain AS name FROM ls_settings WHERE domain = ?", kMailingList);
+  const auto add_rows = [&](const char16_t* query, int text_id) {
+    for (const auto rows = OpenConfig(query); !rows->Eof(); rows->MoveNext())
+      add(text_id, text::Domain(rows->Field(u"domain").Text()), rows->Field(u"name").Text());
+  };
+  add_rows(u"SELECT object_id AS domain, displayname AS name FROM disclaimers", kDisclaimer);
+  add_rows(u"SELECT domain, listname || '@' || domain AS name FROM ls_settings", kMailingList);
   const std::u16string administrator = OpenConfig(u"SELECT * FROM administrator")->Field(u"object_id").Text();
-  if (IsInDomain(administrator, domain)) add(kAdministrator, administrator);
+  add(kAdministrator, text::Address(administrator).domain(), administrator);
 
   pullsvc::CScheme scheme;
   pullsvc::CDownConf fetching;
   if (scheme.Init()) fetching.ReadConfData(scheme);
   for (const pullsvc::Mailbox& mailbox : fetching.mailboxes)
-    if (IsInDomain(text::FromUtf8(mailbox.alternate_address), domain)) add(kPop3, text::FromUtf8(mailbox.Name()));
+    add(kPop3, text::Address(text::FromUtf8(mailbox.alternate_address)).domain(), text::FromUtf8(mailbox.Name()));
   return uses;
 }
 
@@ -69,11 +67,15 @@ class CPageLocalDomains final : public ListPage {
   bool BeforeSave() override {
     std::u16string uses;
     const auto read = [&] {
-      const std::vector<std::u16string> present = ReadLocalDomains();
-      for (const DescribedEntry& row : stored_) {
-        const std::u16string domain = text::Domain(row.entry).text();
-        if (!domains_.Contains(row) && std::ranges::count(present, domain) > 0) uses += UsesOf(domain);
-      }
+      std::unordered_set<std::u16string> removed;
+      for (const DescribedEntry& row : stored_)
+        if (!domains_.Contains(row)) removed.insert(text::Domain(row.entry).text());
+      if (removed.empty()) return;
+      // One that another has removed already is not ours to ask about.
+      std::unordered_set<std::u16string> present;
+      for (std::u16string& domain : ReadLocalDomains()) present.insert(std::move(domain));
+      std::erase_if(removed, [&](const std::u16string& domain) { return !present.contains(domain); });
+      uses = UsesOf(removed);
     };
     if (const std::optional<Failure> failure = FailureOf(read))
       g_consoleSettings.Log(kError, u"Error looking for the uses of a domain (0x%X)", failure->code);

@@ -55,7 +55,7 @@ class Bench : testing_support::TestInstallation, ConsoleDriver {
 
     std::vector<ui::ListControl::Range> every_second;
     for (size_t row = 0; row < list.size(); row += 2) every_second.push_back({row, row});
-    host_.ExpectBox(127);
+    host_.ExpectBox(20508);
     Measure(kRemove, [&] { ui::user::Select(list, every_second) && ui::user::Click(page->Button(1121)); });
     Measure(kSave, [&] { page->sheet()->Apply(); });
     page->sheet()->Discard();

@@ -34,10 +34,6 @@ T Converted(std::optional<T> result) {
   return std::move(*result);
 }
 
-bool IsAscii(std::string_view bytes) {
-  return std::ranges::all_of(bytes, [](BYTE c) { return c < 0x80; });
-}
-
 bool IsUtf8(std::string_view bytes) {
   for (const char *at = bytes.data(), *const end = at + bytes.size(); at != end;) {
     if (text::TakeUtf8(at, end) == text::kInvalid) return false;
@@ -72,7 +68,7 @@ void Body::ChooseCodePage() {
   com::Bstr name;
   com::Check(part_->get_Charset(name.Out()));
   const std::optional<text::Charset> named = text::FindCharset(text::ToUtf8(name.view()));
-  if (named && (named->encoding != kUsAscii || IsAscii(bytes_))) {
+  if (named && (named->encoding != kUsAscii || text::IsAscii(bytes_))) {
     code_page_ = named->encoding;
   } else if (named || name.view().empty()) {
     label_ = Label::kMissing;
@@ -87,7 +83,7 @@ void Body::ChooseCodePage() {
 DWORD Body::GuessCodePage() const {
   if (bytes_.starts_with("\xFF\xFE") || bytes_.starts_with("\xFE\xFF")) return kUtf16;
   const bool is_utf8 = IsUtf8(bytes_);
-  if (text::EqualNoCaseAscii(ContentTypeOf(part_.get()), u"text/html") && (!is_utf8 || IsAscii(bytes_))) {
+  if (text::EqualNoCaseAscii(ContentTypeOf(part_.get()), u"text/html") && (!is_utf8 || text::IsAscii(bytes_))) {
     if (const std::optional<text::Charset> own = text::CharsetInPage(bytes_)) return own->encoding;
   }
   return is_utf8 ? kUtf8 : kWindows1252;
@@ -145,7 +141,7 @@ void Body::Insert(size_t place, std::string_view encoded) {
   }
   bytes_.insert(place, added);
   is_changed_ = true;
-  if (label_ == Label::kMissing && (!IsAscii(added) || added.find(kEscape) != kNowhere)) label_ = Label::kDue;
+  if (label_ == Label::kMissing && (!text::IsAscii(added) || added.find(kEscape) != kNowhere)) label_ = Label::kDue;
 
   const size_t begin = place == 0 ? 0 : bytes_.rfind('\n', place - 1) + 1;
   const size_t end = bytes_.find('\n', place + added.size());
@@ -154,7 +150,7 @@ void Body::Insert(size_t place, std::string_view encoded) {
 
 // `lines` are those that the added bytes lie in.
 bool Body::BreaksLimits(std::string_view added, std::string_view lines) const {
-  return (limits_.has_seven_bits && !IsAscii(added)) || (limits_.has_short_lines && HasLongLine(lines));
+  return (limits_.has_seven_bits && !text::IsAscii(added)) || (limits_.has_short_lines && HasLongLine(lines));
 }
 
 void Body::Store(IMimeMessage& mail) const {

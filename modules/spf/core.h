@@ -15,6 +15,8 @@ class CSPFCore {
 
   bool IsExcluded(const Query& query) const;
   bool IsVerdict(Result result) const;  // whether the rejection level acts on it
+  // Whether the domain says that others send from there. A doubt counts where the rejection level acts on it.
+  bool IsForbidden(Result result) const;
 
   // An entry is an address, "@" and a domain, or a local part.
   static bool MatchAddress(const text::Address& recipient, std::string_view entry);

@@ -17,7 +17,7 @@ constexpr LONG kPluginId = 6;
 constexpr char kTested[] = "SPF tested. [%s]";
 constexpr char kSeparator[] = "---------------------------------------------------------";
 
-struct Evaluation final : framework::Questions {
+struct Evaluation : framework::Questions {
   Evaluation(Query its_query, LookupSettings its_settings, const Log& its_log)
       : query(std::move(its_query)), settings(std::move(its_settings)), log(its_log) {}
   void Ask() override { result = Evaluate(query, settings, log); }
@@ -26,6 +26,11 @@ struct Evaluation final : framework::Questions {
   const LookupSettings settings;
   const Log& log;
   std::optional<Result> result;
+};
+
+// Of the sender whom people see.
+struct AuthorEvaluation final : Evaluation {
+  using Evaluation::Evaluation;
 };
 
 }  // namespace
@@ -60,7 +65,7 @@ DWORD CSPFMessage::ProcessMessage(IPropertyBag* bag) {
     } else {
       std::optional<Query> query = ReadQuery();
       if (!query) return 0;
-      if (!IsExcluded(&*query)) return LeaveQuestion(std::move(*query)), 0;
+      if (!IsExcluded(&*query)) return LeaveQuestion<Evaluation>(std::move(*query)), 0;
     }
   } catch (const _com_error& error) {
     log_.Error("processMessage COM exception 0x%X [%S]", error.Error(), error.Description());
@@ -72,18 +77,26 @@ DWORD CSPFMessage::ProcessMessage(IPropertyBag* bag) {
   return verdict ? DWORD(kModuleStop) : 0;
 }
 
-std::optional<bool> CSPFMessage::IsForbidden(IPropertyBag* bag) {
+// Anybody can make up a subdomain, of which no record says anything. Then that of the author's domain counts.
+std::optional<bool> CSPFMessage::IsForbidden(IPropertyBag* bag, const text::Address& author) {
   if (!is_on_) return false;
   bag_ = bag;
-  if (const auto* const evaluation = framework::FindingsIn<Evaluation>(bag)) return evaluation->result == Result::kFail;
+  const Evaluation* evaluation = framework::FindingsIn<Evaluation>(bag);
+  const bool is_for_author = evaluation && evaluation->result == Result::kNone &&
+                             text::Address(evaluation->query.sender).domain() != author.domain();
+  if (is_for_author) evaluation = framework::FindingsIn<AuthorEvaluation>(bag);
+  if (evaluation) return evaluation->result && context_.core().IsForbidden(*evaluation->result);
   std::optional<Query> query = ReadQuery();
   if (!query || IsExcluded(&*query)) return false;
-  return LeaveQuestion(std::move(*query)), std::nullopt;
+  if (!is_for_author) return LeaveQuestion<Evaluation>(std::move(*query)), std::nullopt;
+  query->sender = author.utf8();
+  return LeaveQuestion<AuthorEvaluation>(std::move(*query)), std::nullopt;
 }
 
+template <class Kind>
 void CSPFMessage::LeaveQuestion(Query query) const {
   const LookupSettings& settings = context_.core().settings().lookups;
-  framework::LeaveQuestions(bag_, com::Make<Evaluation>(std::move(query), settings, log_));
+  framework::LeaveQuestions(bag_, com::Make<Kind>(std::move(query), settings, log_));
 }
 
 std::optional<Query> CSPFMessage::ReadQuery() const {

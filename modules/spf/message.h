@@ -11,9 +11,9 @@ class CSPFMessage {
 
   HRESULT InitMessage(const VARIANT* channels, DWORD flags, IPropertyBag* bag);
   DWORD ProcessMessage(IPropertyBag* bag);  // bits of ModuleResult; failures are logged
-  // For other modules: whether the sender's domain forbids the server, whatever that would make of the mail. Nothing
-  // when it leaves questions (modules/framework/findings.h).
-  std::optional<bool> IsForbidden(IPropertyBag* bag);
+  // For other modules: whether the domain of the envelope's sender, or else that of the mail's author, forbids the
+  // server. Nothing when it leaves questions (modules/framework/findings.h).
+  std::optional<bool> IsForbidden(IPropertyBag* bag, const text::Address& author);
   void UnInitMessage() const { log_.Info("UnInitMessage (0x%X)", this); }
 
  private:
@@ -27,6 +27,7 @@ class CSPFMessage {
   std::optional<std::string> AskRetriever() const;
 
   bool IsExcluded(Query* query) const;  // after it has its test values
+  template <class Kind>
   void LeaveQuestion(Query query) const;
   bool IsSenderExcluded(const std::string& sender) const;
   std::optional<Result> VerdictOf(const std::optional<Result>& result) const;

@@ -118,7 +118,7 @@ bool CDomainWhitelist::IsFromItsSender(IPropertyBag* bag) {
   if (!spf_) return true;
   spf::CSPFMessage question(*spf_);
   if (FAILED(question.InitMessage(channels_, 0, bag))) return true;
-  const std::optional<bool> is_forbidden = question.IsForbidden(bag);
+  const std::optional<bool> is_forbidden = question.IsForbidden(bag, MimeSenderOf(message()));
   if (is_forbidden == true) LogInfo(*this, u"SPF forbids the sending server, not welcome as a learnt address");
   return is_forbidden == false;
 }

@@ -146,7 +146,8 @@ TEST_F(WhitelistTest, EachHalfHasItsSwitch) {
 // Anybody can write in the name of somebody to whom users have written.
 TEST(LearntSender, IsWelcomeOnlyInHisOwnName) {
   reputation_testing::ReputationScene scene;
-  scene.names.Add("partner.example", net::DnsType::kTxt, {"v=spf1 ip4:192.0.2.1 -all"});
+  scene.names.Add("partner.example", net::DnsType::kTxt, {"v=spf1 ip4:192.0.2.1 ~ip4:192.0.2.2 -all"});
+  scene.names.Add("news.partner.example", net::DnsType::kTxt, {"v=spf1 ip4:192.0.2.9 -all"});
   scene.Execute("autoallow.mdb", u"INSERT INTO autoallow (entry) VALUES ('ann@partner.example')");
   const struct {
     const char* envelope;
@@ -155,7 +156,10 @@ TEST(LearntSender, IsWelcomeOnlyInHisOwnName) {
     bool is_welcome_without_spf;
   } cases[] = {
       {"ann@partner.example", "192.0.2.1", true, true},
-      {"bounce@Mail.Partner.example", "192.0.2.9", true, true},  // which has no record
+      {"bounce@News.Partner.example", "192.0.2.9", true, true},
+      {"bounce@mail.partner.example", "192.0.2.1", true, true},
+      {"bounce@made-up.partner.example", "192.0.2.9", false, true},
+      {"ann@partner.example", "192.0.2.2", false, true},
       {"ann@partner.example", "192.0.2.9", false, true},
       {"eve@evil.example", "192.0.2.1", false, false},
       {"eve@apartner.example", "192.0.2.1", false, false},
@@ -164,7 +168,7 @@ TEST(LearntSender, IsWelcomeOnlyInHisOwnName) {
   };
   scene.Start("Whitelist");
   for (const bool has_spf : {false, true}) {
-    scene.Set("UPDATE spfmain SET rejlevel = " + std::to_string(has_spf));
+    scene.Set("UPDATE spfmain SET rejlevel = " + std::to_string(has_spf ? 2 : 0));
     scene.Refresh();
     for (const auto& c : cases) {
       const std::string report = scene.Judge({.text = "From: Ann <ann@partner.example>\r\n\r\n",

@@ -48,8 +48,9 @@ Answer AnswerIn(std::string_view reply) {
 }  // namespace
 
 bool IsAboutName(const Answer& refusal) {
+  constexpr std::string_view kOfSender = "078";  // 5.1.0 is what Postfix says of a sender whom it doesn't know
   const std::string_view text = refusal.text;
-  return text.size() > 9 && text.substr(4, 4) == "5.1." && text[8] != '7' && text[8] != '8';
+  return text.size() > 9 && text.substr(4, 4) == "5.1." && kOfSender.find(text[8]) == kOfSender.npos;
 }
 
 // After its greeting, the encryption and the login, which are the library's.

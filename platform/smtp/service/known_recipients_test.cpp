@@ -71,6 +71,15 @@ TEST_F(KnownRecipientsTest, TheMailServerSaysWhoIsRefused) {
   EXPECT_THAT(AnswerFor("nobody@here"), StartsWith("550 5.1.1"));
 }
 
+TEST_F(KnownRecipientsTest, ARefusedSenderSaysNothingAboutTheRecipient) {
+  mail_server_.Set("MAIL FROM:<>", "550 5.7.1 No bounces here");
+  mail_server_.Set("MAIL FROM:<ann@there>", "550 5.1.0 Sender address rejected: User unknown");
+  Start();
+  EXPECT_THAT(AnswerFor("bob@here"), StartsWith("550 5.1.0"));
+  mail_server_.Set("MAIL FROM:<ann@there>", "250 OK");
+  EXPECT_THAT(AnswerFor("bob@here"), StartsWith("250"));
+}
+
 TEST_F(KnownRecipientsTest, WhatTheServerHasSaidIsRememberedForAWhile) {
   Start();
   EXPECT_THAT(AnswerFor("bob@here"), StartsWith("250"));

@@ -16,7 +16,9 @@ namespace smtp {
 class Turns {
  public:
   void Add(QueuedMail mail) {
-    const Place place = {last_turns_[mail.party], mail.party};
+    // A newcomer comes before those who had a turn lately, but a stream of them keeps nobody out.
+    const Turn last_turn = last_turns_.try_emplace(mail.party, turn_ - kMemory).first->second;
+    const Place place = {last_turn, mail.party};
     lines_[mail.is_own][place].push_back(std::move(mail));
   }
 
@@ -50,7 +52,7 @@ class Turns {
 
   Lines lines_[2];  // of strangers' mail and of own
   std::unordered_map<std::string, Turn> last_turns_;
-  Turn turn_ = 0;
+  Turn turn_ = kMemory;
 };
 
 }  // namespace smtp

@@ -20,7 +20,7 @@ bool DigestUsersCheck::Exists(const text::Address& address) {
   if (!mail_server_) return sys::FolderExists(smtp::MailboxFolder(name));
   const smtp::Answer answer = mail_server_->Ask("", name);
   if (answer.kind == smtp::Answer::kNone) throw MustWait(E_FAIL, u"The mail server cannot be asked for its users");
-  return answer.kind != smtp::Answer::kRefused;  // a full mailbox is somebody's
+  return answer.kind == smtp::Answer::kTaken;
 }
 
 }  // namespace attendant

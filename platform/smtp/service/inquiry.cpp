@@ -7,6 +7,8 @@
 #include "platform/com/error.h"
 #include "platform/smtp/service/server_handle.h"
 #include "platform/system/clock.h"
+#include "platform/text/address.h"
+#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 
@@ -51,6 +53,13 @@ bool IsAboutName(const Answer& refusal) {
   constexpr std::string_view kOfSender = "078";  // 5.1.0 is what Postfix says of a sender whom it doesn't know
   const std::string_view text = refusal.text;
   return text.size() > 9 && text.substr(4, 4) == "5.1." && kOfSender.find(text[8]) == kOfSender.npos;
+}
+
+bool IsOddSender(const std::string& sender) {
+  if (sender.empty()) return false;
+  const text::Address address(sender);
+  const std::string domain = address.domain().utf8();
+  return !address.IsMailbox() || sender.starts_with('-') || !text::IsLetter(domain[domain.rfind('.') + 1]);
 }
 
 // After its greeting, the encryption and the login, which are the library's.
@@ -204,11 +213,13 @@ Answer Inquiry::Ask(const std::string& sender, const std::string& recipient) {
   Answer answer = {Answer::kNone, ""};
   if (!TakePlace(&connection)) return answer;
   // Many questions share a mail that comes from nobody: each one that is begun and given up costs the server time. But
-  // some refuse such mail, or some recipients of it.
+  // some refuse such mail, or some recipients of it, and an odd sender has to be asked about himself.
   const auto ask = [&] {
     connection->SetDeadline();
     answer = connection->Ask("", recipient);
-    if (answer.kind == Answer::kRefused && !IsAboutName(answer)) answer = connection->Ask(sender, recipient);
+    const bool depends_on_sender = (answer.kind == Answer::kTaken && IsOddSender(sender)) ||
+                                   (answer.kind == Answer::kRefused && !IsAboutName(answer));
+    if (depends_on_sender) answer = connection->Ask(sender, recipient);
   };
   const HRESULT result = com::Guard([&] {
     const auto start = Clock::now();

@@ -15,6 +15,9 @@ namespace smtp {
 // Whether nobody has the recipient's address. Other refusals may concern the sender, or this moment.
 bool IsAboutName(const Answer& refusal);
 
+// Whether a server may refuse the sender for how his address is written, as many do with ann@123 or -ann@example.com.
+bool IsOddSender(const std::string& sender);
+
 class Inquiry {
  public:
   // The address is one that a NextHop takes. The journal tells when the server cannot be asked.

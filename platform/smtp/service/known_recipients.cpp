@@ -33,11 +33,13 @@ KnownRecipients::KnownRecipients(const ServiceSettings& settings, HasUser has_us
   if (!settings.mail_server.empty()) mail_server_.emplace(settings.mail_server, std::move(journal));
 }
 
-std::optional<KnownRecipients::Verdict> KnownRecipients::Recall(const std::string& recipient) {
+std::optional<KnownRecipients::Verdict> KnownRecipients::Recall(const std::string& sender,
+                                                                const std::string& recipient) {
   if (!mail_server_ && !has_user_) return Verdict{.is_answered = false};
   const std::lock_guard hold(lock_);
-  if (known_.Has(recipient)) return Verdict{};
   if (unknown_.Has(recipient)) return Verdict{kUnknown};
+  if (mail_server_ && IsOddSender(sender)) return std::nullopt;
+  if (known_.Has(recipient)) return Verdict{};
   return std::nullopt;
 }
 

@@ -39,7 +39,7 @@ class KnownRecipients {
     bool is_answered = true;   // by anybody
   };
   // At once, from memory; nothing when somebody has to be asked.
-  std::optional<Verdict> Recall(const std::string& recipient);
+  std::optional<Verdict> Recall(const std::string& sender, const std::string& recipient);
   Verdict Ask(const std::string& sender, const std::string& recipient);  // may take seconds
 
   void Stop();  // nobody is asked any more

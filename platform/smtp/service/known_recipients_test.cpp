@@ -95,6 +95,23 @@ TEST_F(KnownRecipientsTest, WhatTheServerHasSaidIsRememberedForAWhile) {
   EXPECT_THAT(AnswerFor("bob@here"), StartsWith("550"));
 }
 
+// Accepted, the mail would reach neither its recipient nor, as a report, its sender.
+TEST_F(KnownRecipientsTest, ASenderWhomTheMailServerRefusesHearsItAtOnce) {
+  const char* const refused[] = {"ann@123", "ann@there.-1", "-ann@there.example"};
+  for (const std::string sender : refused) mail_server_.Set("MAIL FROM:<" + sender, "501 5.1.7 Bad sender address");
+  Start();
+  EXPECT_THAT(AnswerFor("bob@here"), StartsWith("250"));
+  for (const std::string sender : {"ann@123", "ann@there.-1", "-ann@there.example", "ann@odd_host.example", ""}) {
+    SmtpClient stranger(service_->address(), "127.0.0.2");
+    stranger.Ask("EHLO x");
+    stranger.Ask("MAIL FROM:<" + sender + ">");
+    const bool is_refused = std::ranges::count(refused, sender) > 0;
+    EXPECT_THAT(stranger.Ask("RCPT TO:<bob@here>"), StartsWith(is_refused ? "501 5.1.7" : "250")) << sender;
+    EXPECT_THAT(stranger.Ask("RCPT TO:<nobody@here>"), StartsWith(is_refused ? "5" : "550 5.1.1")) << sender;
+  }
+  EXPECT_THAT(AnswerFor("bob@here"), StartsWith("250"));
+}
+
 TEST_F(KnownRecipientsTest, WhoKnowsTheUsersAnswersForAServerThatDoesNot) {
   has_user_ = [](std::string_view address) {
     return address == "odd@here" ? std::nullopt : std::optional(address == "bob@here");

@@ -140,7 +140,8 @@ std::string Session::Recipient(std::string_view argument) {
   if (GuessesNames()) return TurnAway("450 4.7.1 Too many of your recipients are unknown, try again later", {address});
   if (const std::string refusal = RefusalOf(address); !refusal.empty()) return RefuseRecipient(address, refusal);
   if (!MustExist(address)) return TakeRecipient(address, {});
-  if (const auto verdict = rules_.known_recipients->Recall(address)) return TakeRecipient(address, *verdict);
+  if (const auto verdict = rules_.known_recipients->Recall(origin_.sender, address))
+    return TakeRecipient(address, *verdict);
   asked_ = address;
   return "";
 }

@@ -50,7 +50,8 @@ class ZonesPage : public ListPage {
              {.rows = {.table = table, .columns = {u"id", u"entry", u"enabled"}, .position_column = u"priority"},
               .read = Zone::Read,
               .write = &Zone::Write,
-              .complete = [this] { AllotIds(); }});
+              .complete = [this] { AllotIds(); },
+              .number_columns = 1});
     OnClick(kAdd, [this] { OnAddDNS(); });
     BindEdit(kList, kEdit, [this](size_t position) { OnEditDNS(position); });
     OnClick(kRemove, [this] { OnDeleteDNS(); });

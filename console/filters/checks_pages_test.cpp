@@ -125,6 +125,16 @@ TEST_F(ChecksTest, ZonesWrittenByHandSurviveAnApply) {
               ElementsAre("8|b.test|1", "7|a.test|0"));
 }
 
+TEST_F(ChecksTest, AZoneWithoutAnIdStaysRemovedWhenAnotherHasRemovedIt) {
+  config_->Execute(u"INSERT INTO antispam2_openrelay (entry, enabled) VALUES ('theirs.test', 1)");
+  ui::Page& page = Open("DNS block lists", 10035);
+  Click(page.Button(1015));
+  EnterThrough(host_, page.Button(1188), 10021, 216, u"ours.test");
+  config_->Execute(u"DELETE FROM antispam2_openrelay");
+  ASSERT_TRUE(page.sheet()->Apply());
+  EXPECT_THAT(Stored(u"SELECT * FROM antispam2_openrelay", {u"entry"}), ElementsAre("ours.test"));
+}
+
 TEST_F(ChecksTest, TwoConsolesLoseNoneOfEachOthersZones) {
   config_->Execute(u"INSERT INTO surbl (id, entry, enabled, priority) VALUES (2, 'a.test', 1, 0), (3, 'b.test', 1, 1)");
   ui::Page& page = Open("URL block lists", 22600);

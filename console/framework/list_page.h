@@ -186,8 +186,14 @@ class ListPage::BoundList {
 
   std::unordered_set<std::u16string> SignaturesOf(const std::vector<Row>& rows) const {
     std::unordered_set<std::u16string> signatures(rows.size());
-    for (const Row& row : rows) signatures.insert(SignatureOf(table_.write(row)));
+    for (const Row& row : rows) signatures.insert(ContentOf(row));
     return signatures;
+  }
+
+  std::u16string ContentOf(const Row& row) const {
+    Values values = table_.write(row);
+    values.erase(values.begin(), values.begin() + table_.number_columns);
+    return SignatureOf(values);
   }
 
   // Takes the rows that the table has now. True when the list has changed.
@@ -196,11 +202,11 @@ class ListPage::BoundList {
     const std::unordered_set<std::u16string> before = SignaturesOf(seen_), now = SignaturesOf(present);
     const size_t removed = list_.RemoveIf([&](const Row& row) {
       if (table_.belongs && !table_.belongs(row)) return false;
-      const std::u16string signature = SignatureOf(table_.write(row));
-      return before.contains(signature) && !now.contains(signature);
+      const std::u16string content = ContentOf(row);
+      return before.contains(content) && !now.contains(content);
     });
     seen_ = present;
-    std::erase_if(present, [&](const Row& row) { return before.contains(SignatureOf(table_.write(row))); });
+    std::erase_if(present, [&](const Row& row) { return before.contains(ContentOf(row)); });
     if (table_.look_up) from_others_ = present;
     if (present.empty() || list_.AddAll(std::move(present)) == 0) return removed > 0;
     table_.complete();

@@ -43,6 +43,8 @@ struct ListTable {
   std::function<bool(_Recordset&)> keep_unread = {};
   // Whenever the list has taken rows from the table: gives them what the table or others have not.
   std::function<void()> complete = [] {};
+  // So many of the first columns only number the rows: under another number a row is still the same.
+  size_t number_columns = 0;
   // Gives a row from the table what the list shows of it besides, such as a name from a directory. It runs on a worker,
   // and never within a transaction.
   std::function<void(Row&)> look_up = {};

@@ -106,7 +106,7 @@ std::string Session::Mail(std::string_view argument) {
   const std::optional<Path> path = ParsePath("FROM:", argument);
   if (!path) return "501 The command is MAIL FROM:<address>";
   if (!path->address.empty() && !IsAddress(path->address)) return "553 The address is too long";
-  if (!IsOneAddress(path->address) || !HasPossibleDomain(path->address)) return "553 5.1.7 The address is malformed";
+  if (!IsOneAddress(path->address)) return "553 5.1.7 The address is malformed";
   ULONGLONG size = 0;
   for (std::string_view rest = path->parameters; !rest.empty();) {
     const std::string parameter = text::ToLowerAscii(rest.substr(0, rest.find(' ')));

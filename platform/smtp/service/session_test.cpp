@@ -121,18 +121,6 @@ TEST_F(SessionTest, AnswersEachCommand) {
        {"RSET", "250"},
        {"RCPT TO:<b@here>", "503"},
        {"MAIL FROM:<>", "250"}},
-      {{"HELO x", "250"},
-       {"MAIL FROM:<a@x..there>", "553 5.1.7"},
-       {"MAIL FROM:<a@-x.there>", "553 5.1.7"},
-       {"MAIL FROM:<a@x$.there>", "553 5.1.7"},
-       {"MAIL FROM:<a@" + std::string(64, 'x') + ".there>", "553 5.1.7"},
-       {"MAIL FROM:<a@192.0.2.1>", "553 5.1.7"},
-       {"MAIL FROM:<a@x@there>", "553 5.1.7"},
-       {"MAIL FROM:<a..b.@my_host.There.>", "250"},
-       {"RSET", "250"},
-       {"MAIL FROM:<a@[192.0.2.1]>", "250"},
-       {"RSET", "250"},
-       {"MAIL FROM:<root>", "250"}},
       {{std::string(2049, 'x'), "500"}},
   };
   for (const auto& conversation : conversations) {

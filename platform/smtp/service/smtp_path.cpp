@@ -22,14 +22,6 @@ size_t FindPlain(std::string_view text, char wanted) {
   return text.npos;
 }
 
-// Real ones also have underscores.
-bool IsLabel(std::u16string_view label) {
-  constexpr size_t kLongest = 63;
-  const auto fits = [](char16_t c) { return text::IsLetter(c) || text::IsDigit(c) || c == u'-' || c == u'_'; };
-  return !label.empty() && label.size() <= kLongest && !label.starts_with(u'-') && !label.ends_with(u'-') &&
-         std::ranges::all_of(label, fits);
-}
-
 }  // namespace
 
 std::optional<Path> ParsePath(std::string_view word, std::string_view argument) {
@@ -60,18 +52,6 @@ bool IsOneAddress(std::string_view address) {
     ++plain;
   }
   return address.find_first_of(" ,;<>()\"\\", plain) == address.npos;
-}
-
-bool HasPossibleDomain(std::string_view address) {
-  if (address.find('@') == address.npos) return true;
-  const std::u16string domain = text::Address(address).domain().text();
-  if (domain.starts_with(u'[')) return domain.ends_with(u']');
-  if (domain.find_first_not_of(u"0123456789.") == domain.npos) return false;
-  for (size_t start = 0, end = 0; end != domain.npos; start = end + 1) {
-    end = domain.find(u'.', start);
-    if (!IsLabel(std::u16string_view(domain).substr(start, end - start))) return false;
-  }
-  return true;
 }
 
 }  // namespace smtp

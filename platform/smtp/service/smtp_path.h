@@ -22,7 +22,4 @@ std::string AddressText(std::string_view address);
 // only stand in a quoted local part.
 bool IsOneAddress(std::string_view address);
 
-// Whether the domain, where there is one, can be a host's. Other servers refuse a sender for it, who would not hear so.
-bool HasPossibleDomain(std::string_view address);
-
 }  // namespace smtp

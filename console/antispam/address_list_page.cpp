@@ -134,7 +134,7 @@ AddressListPage::AddressListPage(const Kind& kind)
     }
   };
   Bind(u"SELECT * FROM antispam2", {column::Tick(kOn, kind.switch_column)});
-  BindList(entries_, {.rows = {table_, kColumns},
+  BindList(entries_, {.rows = {.table = table_, .columns = kColumns, .kept_column = u"decided"},
                       .read = read,
                       .write = &AddressEntry::Write,
                       .belongs = &AddressEntry::IsListed,

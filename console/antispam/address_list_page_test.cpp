@@ -111,6 +111,21 @@ TEST_F(BlacklistPageTest, PatternsThatThePageDoesNotShowOutlastEveryApply) {
   EXPECT_THAT(Table(), ElementsAre("new@example.org|5|", "*.Example.net|5|Subdomains", "^a*@x.example|b@y.example|1|"));
 }
 
+// Among servers that share their lists the later decision counts, so an old one must not pass for a new one.
+TEST_F(BlacklistPageTest, AnApplyKeepsWhenTheOtherEntriesWereDecided) {
+  config_->Execute(
+      u"INSERT INTO antispam2_blacklist (entry, type, description, decided) VALUES "
+      u"('Old@x.example', 5, NULL, '2020'), ('*.pattern.example', 5, '', '2021'), ('unknown@x.example', 5, '', '')");
+  config_->Execute(u"UPDATE antispam2_blacklist SET decided = NULL WHERE decided = ''");
+  Add(u"new@x.example");
+  ASSERT_TRUE(page().sheet()->Apply());
+  EXPECT_THAT(
+      Stored(u"SELECT entry, length(decided) AS size "
+             u"FROM antispam2_blacklist",
+             {u"entry", u"size"}),
+      UnorderedElementsAre("old@x.example|4", "*.pattern.example|4", "unknown@x.example|0", "new@x.example|23"));
+}
+
 TEST_F(BlacklistPageTest, TheSearchChangesNothingAndRemovingTakesOnlyWhatItShows) {
   Store(u"('a@one.example', 5, ''), ('b@two.example', 5, ''), ('c@one.example', 5, '')");
   Type(page().Edit(kSearch), u"ONE");

@@ -2,6 +2,7 @@
 // console/admin/local_domains_page.cpp is an example.
 #pragma once
 
+#include <unordered_map>
 #include <unordered_set>
 
 #include "console/common/file_prompts.h"
@@ -131,9 +132,13 @@ class ListPage::BoundList {
     std::vector<Row> rows = OwnRows();
     if (rows == stored_) return;
     std::vector<Values> unread;
-    if (FollowOthers(ReadTable(&unread))) rows = OwnRows();
+    KeptValues kept;
+    if (FollowOthers(ReadTable(&unread, &kept))) rows = OwnRows();
     table_.rows.DeleteAll();
-    const auto insert = table_.rows.Inserter();
+    const auto insert = [&, insert_all = table_.rows.Inserter()](Values values) {
+      if (const auto old = kept.find(SignatureOf(values)); old != kept.end()) values.push_back(old->second);
+      insert_all(std::move(values));
+    };
     for (size_t i = 0; i < rows.size(); ++i) insert(table_.write(rows[table_.last_first ? rows.size() - 1 - i : i]));
     for (const Values& values : unread) insert(values);
     written_ = std::move(rows);
@@ -161,10 +166,17 @@ class ListPage::BoundList {
     return rows;
   }
 
-  std::vector<Row> ReadTable(std::vector<Values>* unread = nullptr) const {
+  using KeptValues = std::unordered_map<std::u16string, com::Variant>;  // by the signatures of their rows
+
+  std::vector<Row> ReadTable(std::vector<Values>* unread = nullptr, KeptValues* kept = nullptr) const {
+    const std::u16string& kept_column = table_.rows.kept_column;
     std::vector<Row> rows;
     for (const com::Ptr<_Recordset> records = table_.rows.Read(); !records->Eof(); records->MoveNext()) {
-      if (std::optional<Row> row = table_.read(*records))
+      std::optional<Row> row = table_.read(*records);
+      if (kept && !kept_column.empty())
+        (*kept)[SignatureOf(row ? table_.write(*row) : table_.rows.ValuesOf(*records))] =
+            com::Variant(records->Field(kept_column).Text());
+      if (row)
         rows.push_back(std::move(*row));
       else if (unread && table_.keep_unread && table_.keep_unread(*records))
         unread->push_back(table_.rows.ValuesOf(*records));

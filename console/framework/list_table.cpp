@@ -35,11 +35,12 @@ std::function<void(Values)> TableRows::Inserter() const {
   const com::Ptr<_Recordset> records = OpenConfig(u"SELECT * FROM " + table + u" WHERE 1 = 0", ado::Lock::kAppendOnly);
   std::vector<ado::Field*> fields;
   for (const std::u16string& column : columns) fields.push_back(&records->Field(column));
+  if (!kept_column.empty()) fields.push_back(&records->Field(kept_column));
   ado::Field* const owner_field = owner_column.empty() ? nullptr : &records->Field(owner_column);
   ado::Field* const position_field = position_column.empty() ? nullptr : &records->Field(position_column);
   return [=, owner = owner, position = LONG(0)](const Values& values) mutable {
     records->AddNew();
-    for (size_t i = 0; i < fields.size(); ++i) fields[i]->SetValue(values.at(i));
+    for (size_t i = 0; i < values.size(); ++i) fields.at(i)->SetValue(values[i]);
     if (owner_field) owner_field->SetValue(owner);
     if (position_field) position_field->SetValue(com::Variant(position++));
     records->Update();

@@ -29,6 +29,9 @@ struct TableRows {
   com::Variant owner = {};
   std::u16string position_column = {};  // numbers the rows from 0, and they are read in its order
   std::u16string condition = {};        // in SQL, for a share of the table that no one owner names
+  // A text that the database fills in for new rows. Those that a rewrite leaves as they are keep it, as their last
+  // value.
+  std::u16string kept_column = {};
 };
 
 // Row needs an operator==.

@@ -48,6 +48,7 @@ class KeywordPage : public ConfigPage {
   explicit KeywordPage(const KeywordPlace& place) : ConfigPage(place.dialog, place.log_texts), place_(place) {
     Bind(kRow, {column::TickAtOne(place.main_switch, place.switch_column),
                 column::TickAtOne(place.option, place.option_column)});
+    AddBinding({.follow = [this] { return Follow(); }});
     keywords_.SetDialogLabels(kConditionLabel, -1);
     keywords_.SetMinWordLength(keywords::kShortestWord);
     OnClick(kAddWord, [this] { keywords_.AddWord(); });
@@ -68,6 +69,16 @@ class KeywordPage : public ConfigPage {
     seen_ = keywords::ReadList(*Open(kRow), place_.columns);
     keywords_.LoadEncoded(seen_);
     is_list_changed_ = false;
+  }
+
+  // A list that was changed here follows when it is stored.
+  bool Follow() {
+    if (is_list_changed_) return false;
+    keywords::StoredList stored = keywords::ReadList(*Open(kRow), place_.columns);
+    if (stored.words == seen_.words && stored.operands == seen_.operands) return false;
+    keywords_.FollowOthers(stored, seen_);
+    seen_ = std::move(stored);
+    return true;
   }
 
   void UpdateControls() override {

@@ -81,9 +81,13 @@ TEST_F(KeywordPagesTest, ASwitchAloneLeavesWhatTheRobotHasAddedMeanwhile) {
   EXPECT_THAT(Shown(OpenBody().Rows(4046)), ElementsAre("abc"));
 }
 
-TEST_F(KeywordPagesTest, AChangedListFollowsWhatOthersHaveDoneMeanwhile) {
-  config_->Execute(u"UPDATE antispam SET body = x'6F006C0064000000', bodyoperand = x'00000000'");
+TEST_F(KeywordPagesTest, ListsFollowWhatOthersHaveDoneMeanwhile) {
   ui::Page& page = OpenBody();
+  config_->Execute(u"UPDATE antispam SET body = x'6F006C0064000000', bodyoperand = x'00000000'");
+  page.OnRefresh();
+  EXPECT_THAT(Shown(page.Rows(4046)), ElementsAre("old"));
+  EXPECT_FALSE(page.modified());
+
   Import(page, "mine\n");
   config_->Execute(
       u"UPDATE antispam SET body = x'6F006C00640000006100620063000000', bodyoperand = x'0000000001000000'");

@@ -106,6 +106,23 @@ TEST_F(ServerPagesTest, UsersKeepTheirIdsAndThoseAddedElsewhereStay) {
   EXPECT_THAT(StoredUsers(), ElementsAre(Pair("ann@localhost", is_new_id), _, _));
 }
 
+TEST_F(ServerPagesTest, TheUsersFollowOtherConsoles) {
+  AddAnnAndBob(folder());
+  ui::Page& page = General(10040);
+  Users()->Execute(u"DELETE FROM usertable WHERE ID = 'id-ann'");
+  Users()->Execute(u"INSERT INTO usertable VALUES ('id-cy', 'cy@localhost'), ('twice', 'BOB@localhost')");
+  page.OnRefresh();
+  EXPECT_FALSE(page.modified());
+  EXPECT_THAT(Shown(page.Rows(1059)), testing::UnorderedElementsAre("bob@localhost", "cy@localhost"));
+
+  RemoveRow(page, 1059, u"cy");
+  Users()->Execute(u"INSERT INTO usertable VALUES ('id-di', 'di@localhost')");
+  page.OnRefresh();
+  EXPECT_TRUE(page.sheet()->Apply());
+  EXPECT_THAT(StoredUsers(), testing::UnorderedElementsAre(Pair("bob@localhost", "id-bob"), Pair(_, "twice"),
+                                                           Pair("di@localhost", "id-di")));
+}
+
 TEST_F(ServerPagesTest, AUserWithAnotherAddressKeepsHisId) {
   AddAnnAndBob(folder());
   ui::Page& page = General(10040);

@@ -1,6 +1,7 @@
 // The page with the suite's own list of users, which lies in userlist.mdb. It writes only what was added and removed,
 // since the address book adds users too.
 #include <deque>
+#include <set>
 
 #include "common/wildcards/wildcards.h"
 #include "console/common/address_dialogs.h"
@@ -31,10 +32,12 @@ class CPageUserManager final : public ListPage {
     BindRows(
         users_, {kList, kAdd, kEdit, kRemove}, [this](const UserEntry& before) { return AskForUser(before); },
         kListedAlready);
+    AddBinding({.follow = [this] { return Follow(); }});
   }
 
  private:
   enum { kList = 1059, kAdd = 1120, kRemove = 1121, kEdit = 1122, kListedAlready = 252 };
+  static constexpr size_t kMostFollowed = 5000;
 
   struct Known {
     UserEntry user;
@@ -49,15 +52,42 @@ class CPageUserManager final : public ListPage {
 
   void Load() override {
     OpenUserDatabase();
+    known_.clear();
+    std::vector<UserEntry> rows = ReadUsers();
+    const size_t count = rows.size();
+    if (Take(std::move(rows)) < count) g_consoleSettings.Log(kError, u"Cannot add user (dupe)");
+  }
+
+  std::vector<UserEntry> ReadUsers() const {
     std::vector<UserEntry> rows;
     const com::Ptr<_Recordset> records = database_->Execute(u"SELECT ID, mail FROM usertable");
     for (; !records->Eof(); records->MoveNext()) {
-      UserEntry user{records->Field(u"ID").Text(), records->Field(u"mail").Text(), rows.size()};
+      UserEntry user{records->Field(u"ID").Text(), records->Field(u"mail").Text()};
       if (!user.mail.empty()) rows.push_back(std::move(user));
     }
-    known_.assign(rows.size(), {});
-    if (users_.AddAll(std::move(rows)) < known_.size()) g_consoleSettings.Log(kError, u"Cannot add user (dupe)");
+    return rows;
+  }
+
+  // Into a list that has not been changed since it agreed with the table. How many were new.
+  size_t Take(std::vector<UserEntry> rows) {
+    for (size_t i = 0; i < rows.size(); ++i) rows[i].serial = known_.size() + i;
+    known_.resize(known_.size() + rows.size());
+    const size_t added = users_.AddAll(std::move(rows));
     users_.ForEach([this](const UserEntry& user) { known_[user.serial] = {user, true}; });
+    return added;
+  }
+
+  // Shows whom others have added and removed. To read a long list at every change would hold up the window.
+  bool Follow() {
+    if (modified() || users_.total() > kMostFollowed) return false;
+    std::vector<UserEntry> rows = ReadUsers();
+    const auto name = [](const UserEntry& user) { return std::pair(user.id, user.mail); };
+    std::set<std::pair<std::u16string, std::u16string>> present, listed;
+    for (const UserEntry& user : rows) present.insert(name(user));
+    const size_t removed = users_.RemoveIf([&](const UserEntry& user) { return !present.contains(name(user)); });
+    users_.ForEach([&](const UserEntry& user) { listed.insert(name(user)); });
+    std::erase_if(rows, [&](const UserEntry& user) { return listed.contains(name(user)); });
+    return Take(std::move(rows)) + removed > 0;
   }
 
   // One with another address keeps his id, by which other settings name him. Save adds him in place of the one before.

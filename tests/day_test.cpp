@@ -70,7 +70,7 @@ class DayTest : public testing::Test, protected WholeSuite {
     ExpectClean(Inbound({.from = "eve@example.net", .subject = "Project Bluebird"}));
     EXPECT_THAT(Send(Inbound({.to = "nobody@localhost"})), StartsWith("550"));
     EXPECT_THAT(Send({.from = "dee@example.org", .client = kStranger}), StartsWith("451"));
-    inbound_ += 2, spam_ += 2;
+    ++inbound_, ++spam_;  // the one that was only delayed counts nowhere
   }
 
   void MailComesByPop3() {
@@ -164,12 +164,10 @@ class DayTest : public testing::Test, protected WholeSuite {
     const auto has_totals = [](int processed, int spam) {
       return ContainsRegex(text::Format("Processed +%d\r\n +Spam +%d\r\n", processed, spam));
     };
-    // One mail, which the other reports count as spam, was only delayed.
-    const int processed = inbound_ - 1, spam = spam_ - 1;
-    EXPECT_THAT(DescribeMail(Receive("root@localhost")), has_totals(processed, spam));
+    EXPECT_THAT(DescribeMail(Receive("root@localhost")), has_totals(inbound_, spam_));
     // One mail was for root, and one, which counts as spam, for nobody.
     EXPECT_THAT(DescribeMail(Receive("bob@localhost")),
-                AllOf(has_totals(processed - 2, spam - 1), HasSubstr("two@example.org")));
+                AllOf(has_totals(inbound_ - 2, spam_ - 1), HasSubstr("two@example.org")));
   }
 
   int inbound_ = 0;  // also those that were refused

@@ -235,7 +235,8 @@ TEST_F(ActionsTest, DeliversMailOfWhichACopyCannotBeMade) {
     EXPECT_EQ(message.Process(), S_OK);
     EXPECT_EQ(message.flags() & ~DWORD(kEngineModified), kEngineNoNdr);
     EXPECT_EQ(message.Get(ORVEL_ASEMSGPROPS_FAILED_MODULE_NAME).Text(), u"Middle Layer");
-    const std::vector<Deed> deeds = ReadDeeds(message.Get(ORVEL_MTAMSGPROPS_DEEDS).Text());
+    std::vector<Deed> deeds = ReadDeeds(message.Get(ORVEL_MTAMSGPROPS_DEEDS).Text());
+    std::erase_if(deeds, [](const Deed& deed) { return deed.actions == kNotRecorded; });  // there is no data log here
     ASSERT_EQ(deeds.size(), 1u);
     EXPECT_EQ(deeds[0].failed, c.failed);
     EXPECT_EQ(deeds[0].actions & c.failed, 0u);

@@ -12,6 +12,7 @@
 #include "platform/testing/directory_server.h"
 #include "platform/testing/distant_server.h"
 #include "platform/testing/dns_server.h"
+#include "platform/ui/loop.h"
 #include "setup/sink_bindings.h"
 #include "sinks/sinks.h"
 
@@ -111,7 +112,7 @@ TEST_F(ServerPagesTest, TheUsersFollowOtherConsoles) {
   ui::Page& page = General(10040);
   Users()->Execute(u"DELETE FROM usertable WHERE ID = 'id-ann'");
   Users()->Execute(u"INSERT INTO usertable VALUES ('id-cy', 'cy@localhost'), ('twice', 'BOB@localhost')");
-  page.OnRefresh();
+  ui::Loop::RunUntil([&] { return Shown(page.Rows(1059)).back() != "ann@localhost"; });
   EXPECT_FALSE(page.modified());
   EXPECT_THAT(Shown(page.Rows(1059)), testing::UnorderedElementsAre("bob@localhost", "cy@localhost"));
 

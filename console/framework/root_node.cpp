@@ -53,12 +53,17 @@ void ReadExchangeEnvironment(CConsoleSettings& settings) {
   });
 }
 
-// Has the windows follow when somebody else writes to the configuration database: another console, the robot, SQL.
+// Has the windows follow when somebody else writes to the configuration database or to the list of users: another
+// console, the robot, SQL.
 class ConfigWatch {
  public:
   explicit ConfigWatch(std::function<HRESULT()> refresh) {
-    const std::string path = sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase);
-    const auto time = [path] { return sys::LastWriteTime(path).value_or(0); };
+    const auto time = [folder = sys::InstallationFolder()] {
+      const auto time_of = [&](const char* file) {
+        return sys::LastWriteTime(sys::JoinPath(folder, file)).value_or(0);
+      };
+      return std::max(time_of(sys::kConfigDatabase), time_of("userlist.mdb"));
+    };
     const auto seen = std::make_shared<std::atomic<text::FileTime>>(time());
     const auto look = [=, alive = std::weak_ptr(alive_)] {
       const text::FileTime written = time();

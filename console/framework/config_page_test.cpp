@@ -9,6 +9,7 @@ namespace console {
 namespace {
 
 using testing::ElementsAre;
+using testing::UnorderedElementsAre;
 using namespace ui::user;
 using namespace std::string_literals;
 
@@ -146,6 +147,13 @@ TEST_F(ConfigPageTest, AnOpenPageFollowsOthersButKeepsWhatIsEntered) {
   Refresh();
   EXPECT_FALSE(page_.modified());
   EXPECT_THAT(Shown(page_.words), ElementsAre("a", "theirs"));
+  page_.words.Sort({0, ui::Direction::kDescending});
+  config_->Execute(u"INSERT INTO words VALUES ('other', 7)");
+  Refresh();
+  EXPECT_THAT(Shown(page_.words), UnorderedElementsAre("a", "theirs", "other")) << "to sort a list is no change";
+  config_->Execute(u"DELETE FROM words WHERE word = 'other'");
+  Refresh();
+  page_.words.Sort({0, ui::Direction::kAscending});
 
   page_.AddRow(page_.words, std::u16string(u"ours"));
   config_->Execute(u"INSERT INTO words VALUES ('more', 7)");

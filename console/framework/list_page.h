@@ -145,9 +145,12 @@ class ListPage::BoundList {
   }
 
   bool Follow() {
-    if (table_.look_up || list_.total() > kMostFollowed || OwnRows() != stored_) return false;
+    if (table_.look_up || list_.total() > kMostFollowed) return false;
+    const std::vector<Row> rows = OwnRows();
+    const bool is_sorted_anew = rows != stored_;
+    if (is_sorted_anew && SignaturesOf(rows) != SignaturesOf(stored_)) return false;
     if (!FollowOthers(ReadTable())) return false;
-    stored_ = OwnRows();
+    stored_ = is_sorted_anew ? seen_ : OwnRows();
     return true;
   }
 

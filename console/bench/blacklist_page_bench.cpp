@@ -97,7 +97,7 @@ class Bench : suite_testing::ServedSuite, ConsoleDriver {
     Measure(kAddOne, [&] { Add(*page, u"one-more@example.org"); });
     Measure(kApply, [&] { Apply(*page); });
     Measure(kKeystroke, [&] { Type(page->Edit(kSearch), u"q"); });
-    host_.ExpectBox(127);
+    host_.ExpectBox(20508);
     const ui::ListControl::Range all[] = {{0, rows.size()}};
     Measure(kRemoveShown, [&] { ui::user::Select(rows, all) && Click(page->Button(kRemove)); });
     CloseSheet(*page);

@@ -66,7 +66,7 @@ class Bench : testing_support::TestInstallation, ConsoleDriver {
     std::vector<ui::ListControl::Range> every_second;
     for (size_t row = 0; row < list.size(); row += 2) every_second.push_back({row, row});
     ui::user::Select(list, every_second);
-    host_.ExpectBox(127);
+    host_.ExpectBox(20508);
     click(kRemove, ids_.remove);
     Measure(kApply, [&] { page->sheet()->Apply(); });
     if (page->modified() || std::ssize(list) != entries_ / 2) throw std::runtime_error("The apply has failed");

@@ -61,7 +61,7 @@ class Bench : public Desk {
 
     std::vector<ui::ListControl::Range> every_second;
     for (size_t row = 0; row < list.size(); row += 2) every_second.push_back({row, row});
-    host.ExpectBox(127);
+    host.ExpectBox(20508);
     Measure(kRemove, [&] { ui::user::Select(list, every_second) && list.DeleteSelected(); });
     Measure(kSave, [&] { Store(list.SaveEncoded()); });
     MeasureDirectSave();

@@ -62,7 +62,7 @@ class Bench : testing_support::TestInstallation, ConsoleDriver {
     ui::ListControl& list = page->Rows(1056);
     std::vector<ui::ListControl::Range> every_second;
     for (size_t row = 1; row < list.size(); row += 2) every_second.push_back({row, row});
-    host_.ExpectBox(127);
+    host_.ExpectBox(20508);
     Measure(kRemove, [&] { ui::user::Select(list, every_second) && ui::user::Click(page->Button(1121)); });
     Measure(kApply, [&] { page->sheet()->Apply(); });
     page->sheet()->Discard();

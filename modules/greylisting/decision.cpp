@@ -46,8 +46,11 @@ bool Decision::IsBounce(const VARIANT* channels) {
   const auto mail = context_.message().MimeMessage();
   const auto names_our_mail = [&](const char* field) {
     const std::u16string ids = FirstHeader(mail.get(), field).value_or(u"");
-    for (size_t at = 0; (at = ids.find(u'@', at)) != ids.npos; ++at)
-      if (own.Has(text::Domain(std::u16string_view(ids).substr(at + 1, ids.find(u'>', at) - at - 1)))) return true;
+    for (size_t at = ids.find(u'@'); at != ids.npos;) {
+      const size_t end = std::min(ids.find_first_of(u"@>", at + 1), ids.size());
+      if (own.Has(text::Domain(std::u16string_view(ids).substr(at + 1, end - at - 1)))) return true;
+      at = ids.find(u'@', end);
+    }
     return false;
   };
   return names_our_mail("In-Reply-To") || names_our_mail("References");

@@ -196,6 +196,8 @@ TEST_F(GreylistingTest, AMailWithoutASenderPassesWhenItAnswersOurs) {
                                   std::string("References: <1@x.example> <7@localhost>\r\n\r\nI am away.")}) {
     EXPECT_FALSE(IsDelayed({.sender = "", .mail = mail})) << mail;
   }
+  // One that names many must not keep all other mail waiting.
+  EXPECT_TRUE(IsDelayed({.sender = "", .mail = "References: " + std::string(1'000'000, '@') + "\r\n\r\n"}));
   const Contact spam = {.sender = "<>", .mail = "In-Reply-To: <7@x.example>\r\n\r\nCheap pills"};
   EXPECT_TRUE(IsDelayed(spam));
   scene_.clock().Sleep(11 * kMinute);

@@ -66,10 +66,13 @@ bool CDomainWhitelist::CheckEmbeddedMessage(IMimeEntity* embedded) {
 
 // Whoever makes up a bounce can let it return a mail to a thousand guessed names, one of which is learnt.
 bool CDomainWhitelist::MayAnswerUser(framework::CMessageWrapper& returned) {
-  LocalDomains own;
-  own.Read(db_config().Query(u"SELECT entry FROM %s", u"domain_list"));
+  const auto is_from_user = [&] {
+    LocalDomains own;
+    own.Read(db_config().Query(u"SELECT entry FROM %s", u"domain_list"));
+    return own.Has(returned.MimeFrom()->domain());
+  };
   const bool may_answer = message().IsDeliveryStatusReport() && lists::SenderOf(message()).empty() &&
-                          own.Has(returned.MimeFrom()->domain()) && returned.MimeRecipients().size() < kManyRecipients;
+                          returned.MimeRecipients().size() < kManyRecipients && is_from_user();
   if (!may_answer) LogInfo(*this, u"(NDRCheck-embd) The embedded message is none that an own user has sent to few");
   return may_answer;
 }

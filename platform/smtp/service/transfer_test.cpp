@@ -142,7 +142,7 @@ TEST_F(TransferTest, WhenAServerTakesMailAgainAllThatWaitsForItGoes) {
     if (*greeting) Send("ann@there", {"bob@here"});  // without new mail, one that waits asks the server
     taken += *greeting ? 6 : 5;
     EXPECT_TRUE(Happens([&] { return mail_server_.mails().size() == taken; }, 1000)) << Journal();
-    EXPECT_LT(clock_.Now() - back, kDay / 24 / 12);
+    EXPECT_LT(clock_.Now() - back, kDay / 24 / 6);  // it is asked every five minutes, and the clock runs on meanwhile
   }
 }
 

@@ -53,6 +53,7 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     if (is_enabled_) early_look_ups_.AskFor(bag, kTable);
   }
   bool ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) override;
+  void ResetMessage() override { has_entry_.reset(); }
 
  private:
   void LogEntryCount();
@@ -61,8 +62,10 @@ class Context final : public framework::CModuleContext, public framework::LooksA
   bool AreRecipientsListed(const Stage& stage, Addresses recipients);
   bool MatchWildcards(const Stage& stage, Addresses addresses) const;
   bool FindInDatabase(const Stage& stage, Addresses addresses);
+  bool Ask(EntryQuery query, Addresses addresses);
 
   std::atomic<bool> is_enabled_ = false;
+  std::optional<bool> has_entry_;  // for one of the message's addresses, of whatever type; nothing until it is asked
   lists::EarlyLookUps early_look_ups_;
   std::vector<CPatternMatcher> wildcards_;  // by type
 };
@@ -164,7 +167,11 @@ bool Context::MatchWildcards(const Stage& stage, Addresses addresses) const {
 
 bool Context::FindInDatabase(const Stage& stage, Addresses addresses) {
   LogInfo(*this, u"(%s) Checking directly in db ...", stage.tag);
-  EntryQuery query = QueryOfType(kTable, stage.type);
+  if (!has_entry_) has_entry_ = Ask(QueryOfAnyType(kTable), AddressesOf(message()));
+  return *has_entry_ && Ask(QueryOfType(kTable, stage.type), addresses);
+}
+
+bool Context::Ask(EntryQuery query, Addresses addresses) {
   query.escape = DoubleQuotes;
   return HasAnyOf(db_config(), query, addresses);
 }

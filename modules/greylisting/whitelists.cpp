@@ -33,9 +33,12 @@ bool CDomainWhitelist::IsWhitelisted(bool smtp_only) const {
   if (!smtp_only && IsAutoAllowed(sender[0])) return true;
   LogInfo(context_, u"Checking against manual whitelists ...");
   const std::vector<text::Address>& recipients = context_.message().SmtpRecipients();
+  std::vector<text::Address> all = recipients;
+  all.push_back(sender[0]);
+  const bool has_entry = HasAnyOf(context_.db_config(), QueryOfAnyType(kWhitelist), all);
   const auto is_in = [&](ListType type, const std::vector<text::Address>& addresses) {
     const EntryQuery query = {text::Format(u"SELECT id FROM %s WHERE type=%d AND entry", kWhitelist, type)};
-    return IsListed(context_, lists_[type], &query, kWhitelisted, addresses);
+    return IsListed(context_, lists_[type], has_entry ? &query : nullptr, kWhitelisted, addresses);
   };
   if (!smtp_only && (is_in(kMimeTo, recipients) || is_in(kMimeFrom, sender))) return true;
   return is_in(kSmtpFrom, sender) || is_in(kSmtpTo, recipients) || is_in(kAllTo, recipients) || is_in(kAllFrom, sender);

@@ -38,9 +38,25 @@ text::Address MimeSenderOf(framework::CMessageWrapper& message) {
   return sender ? *sender : text::Address();
 }
 
+std::vector<text::Address> AddressesOf(framework::CMessageWrapper& message) {
+  std::vector<text::Address> addresses = message.MimeRecipients();
+  const std::vector<text::Address>& recipients = message.SmtpRecipients();
+  addresses.insert(addresses.end(), recipients.begin(), recipients.end());
+  addresses.push_back(MimeSenderOf(message));
+  addresses.push_back(SenderOf(message));
+  std::ranges::sort(addresses);
+  const auto repeated = std::ranges::unique(addresses);
+  addresses.erase(repeated.begin(), repeated.end());
+  return addresses;
+}
+
 EntryQuery QueryOfType(const char16_t* table, ListType type) {
   const ListType both = type == kMimeTo || type == kSmtpTo ? kAllTo : kAllFrom;
   return {text::Format(u"SELECT TOP 1 id FROM %s WHERE (type=%d OR type=%d) AND entry", table, type, both)};
+}
+
+EntryQuery QueryOfAnyType(const char16_t* table) {
+  return {text::Format(u"SELECT TOP 1 id FROM %s WHERE entry", table)};
 }
 
 bool HasAnyOf(const framework::OrvelQlDbConfig& database, const EntryQuery& query, Addresses addresses) {

@@ -17,6 +17,8 @@ using Addresses = std::span<const text::Address>;
 // A message's senders; nobody for one that it lacks, as a bounce's envelope does.
 text::Address SenderOf(framework::CMessageWrapper& message);
 text::Address MimeSenderOf(framework::CMessageWrapper& message);
+// These and all recipients, each once.
+std::vector<text::Address> AddressesOf(framework::CMessageWrapper& message);
 
 // A look-up of addresses among plain entries.
 struct EntryQuery {
@@ -26,6 +28,9 @@ struct EntryQuery {
 };
 // For the entries of a type from kMimeTo to kSmtpFrom, and those of the type that includes it.
 EntryQuery QueryOfType(const char16_t* table, ListType type);
+// For all entries. Few mails have an address in a list: this, asked for AddressesOf, mostly spares the questions by
+// type. EarlyLookUps has asked it then before the mail's turn.
+EntryQuery QueryOfAnyType(const char16_t* table);
 
 // Whether it finds one of the addresses, of which there may be any number. Nobody is never found.
 bool HasAnyOf(const framework::OrvelQlDbConfig& database, const EntryQuery& query, Addresses addresses);

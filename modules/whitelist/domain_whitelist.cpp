@@ -88,9 +88,11 @@ bool CDomainWhitelist::CheckManualLists() {
   LogInfo(*this, u"Checking against manual whitelists ...");
   const std::vector<text::Address> mime_to = message().MimeRecipients(), mime_from = {MimeSenderOf(message())};
   const std::vector<text::Address> smtp_to = message().SmtpRecipients(), smtp_from = {SenderOf(message())};
-  return CheckAddresses(mime_to, kMimeTo) || CheckAddresses(smtp_to, kSmtpTo) || CheckAddresses(smtp_from, kSmtpFrom) ||
-         CheckAddresses(mime_from, kMimeFrom) || CheckAddresses(Merge(smtp_from, mime_from), kAllFrom) ||
-         CheckAddresses(Merge(smtp_to, mime_to), kAllTo);
+  const bool has_entry = HasAnyOf(db_config(), QueryOfAnyType(kWhitelist), AddressesOf(message()));
+  return CheckAddresses(mime_to, kMimeTo, has_entry) || CheckAddresses(smtp_to, kSmtpTo, has_entry) ||
+         CheckAddresses(smtp_from, kSmtpFrom, has_entry) || CheckAddresses(mime_from, kMimeFrom, has_entry) ||
+         CheckAddresses(Merge(smtp_from, mime_from), kAllFrom, false) ||
+         CheckAddresses(Merge(smtp_to, mime_to), kAllTo, false);
 }
 
 bool CDomainWhitelist::CheckAutoAllow(IPropertyBag* bag) {
@@ -124,11 +126,9 @@ bool CDomainWhitelist::IsFromItsSender(IPropertyBag* bag) {
 }
 
 // The exact entries of the two combined kinds are found by the queries of the others.
-bool CDomainWhitelist::CheckAddresses(Addresses addresses, size_t kind) {
-  if (kind == kAllTo || kind == kAllFrom) return IsListed(*this, kinds_[kind], nullptr, kWhitelisted, addresses);
-  const EntryQuery query = kind == kAllTypes
-                               ? EntryQuery{text::Format(u"SELECT TOP 1 id FROM %s WHERE entry", kWhitelist)}
-                               : QueryOfType(kWhitelist, ListType(kind));
+bool CDomainWhitelist::CheckAddresses(Addresses addresses, size_t kind, bool asks_database) {
+  if (!asks_database) return IsListed(*this, kinds_[kind], nullptr, kWhitelisted, addresses);
+  const EntryQuery query = kind == kAllTypes ? QueryOfAnyType(kWhitelist) : QueryOfType(kWhitelist, ListType(kind));
   return IsListed(*this, kinds_[kind], &query, kWhitelisted, addresses);
 }
 

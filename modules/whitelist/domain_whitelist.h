@@ -32,7 +32,7 @@ class CDomainWhitelist final : public framework::CModuleContext, public framewor
   bool CheckManualLists();
   bool CheckAutoAllow(IPropertyBag* bag);
   bool IsFromItsSender(IPropertyBag* bag);
-  bool CheckAddresses(lists::Addresses addresses, size_t kind);
+  bool CheckAddresses(lists::Addresses addresses, size_t kind, bool asks_database);
 
   // report_check.cpp
   ReportOutcome CheckReport(IPropertyBag* bag);

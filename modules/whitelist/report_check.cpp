@@ -55,7 +55,7 @@ bool CDomainWhitelist::CheckEmbeddedMessage(IMimeEntity* embedded) {
     } else {
       for (const auto& one : recipients) LogInfo(*this, u"(NDRCheck-embd) Adding MIME Recipient [%s]", one.text());
     }
-    if (CheckAddresses(recipients, lists::kMimeFrom)) return true;
+    if (CheckAddresses(recipients, lists::kMimeFrom, true)) return true;
   }
   if (!is_auto_allow_enabled_ || !MayAnswerUser(returned)) return false;
   const bool is_known = auto_allow_.HasAnyOf(recipients, u"(NDRCheck-embd) AWLDB SQL Query: %s");
@@ -91,7 +91,7 @@ bool CDomainWhitelist::CheckPostmaster() {
     LogWarning(*this, u"(NDRCheck-post) Postmaster check won't execute");
     return false;
   }
-  const bool is_welcome = is_enabled_ && CheckAddresses(postmasters, kAllTypes);
+  const bool is_welcome = is_enabled_ && CheckAddresses(postmasters, kAllTypes, true);
   if (is_welcome) LogInfo(*this, u"(NDRCheck-post) Message whitelisted via postmaster check ");
   return is_welcome;
 }

@@ -7,7 +7,7 @@ namespace ado {
 namespace {
 
 constexpr size_t kMostAnswers = 4096;
-constexpr size_t kLongestValues = 256;
+constexpr size_t kLongestValues = 512;
 constexpr size_t kMostRows = 4;
 constexpr int kPlaceOfVersion = 18;
 constexpr char kRollbackJournal = 1;  // with a write-ahead log a commit leaves the header as it is

@@ -2,7 +2,6 @@
 
 #include <set>
 
-#include "mta/local_domains.h"
 #include "mta/mail_parts.h"
 #include "mta/module.h"
 #include "mta/properties.h"
@@ -41,14 +40,13 @@ bool Decision::AsksForRetry(IPropertyBag* bag, const VARIANT* channels) {
 // Servers report by mail without a sender, and so do some programs that answer. Spammers leave out theirs, too.
 bool Decision::IsBounce(const VARIANT* channels) {
   if (context_.message().IsDeliveryStatusReport()) return true;
-  LocalDomains own;
-  own.Read(com::Variant(channels[QLCHAN_DOMAINS_LOCALDOMAINS]).Object<_Recordset>());
+  if (!ReadOwnDomains(channels[QLCHAN_DOMAINS_LOCALDOMAINS])) return false;
   const auto mail = context_.message().MimeMessage();
   const auto names_our_mail = [&](const char* field) {
     const std::u16string ids = FirstHeader(mail.get(), field).value_or(u"");
     for (size_t at = ids.find(u'@'); at != ids.npos;) {
       const size_t end = std::min(ids.find_first_of(u"@>", at + 1), ids.size());
-      if (own.Has(text::Domain(std::u16string_view(ids).substr(at + 1, end - at - 1)))) return true;
+      if (own_domains_.Has(text::Domain(std::u16string_view(ids).substr(at + 1, end - at - 1)))) return true;
       at = ids.find(u'@', end);
     }
     return false;
@@ -74,24 +72,25 @@ Decision::Addresses Decision::LocalRecipients(IPropertyBag* bag, const VARIANT* 
     return context_.message().SmtpRecipients();
   }
   LogInfo(context_, u"Message recipients are mixed - get local rcpts; ORVEL_MTASMTP_MC_Recipients - [%d].", value);
-  const Addresses local = RecipientsOf(channels[QLCHAN_DOMAINS_LOCALDOMAINS]);
+  Addresses local;
+  if (ReadOwnDomains(channels[QLCHAN_DOMAINS_LOCALDOMAINS])) {
+    local = context_.message().SmtpRecipients();
+    std::erase_if(local, [this](const text::Address& recipient) { return !own_domains_.Has(recipient); });
+  }
   if (local.empty()) LogError(context_, u"Message recipients are mixed - No Local recipients extracted.");
   return local;
 }
 
-// The recordset of local domains is shared: its position says nothing.
-Decision::Addresses Decision::RecipientsOf(const VARIANT& domains) {
-  const auto records = com::Variant(domains).Object<_Recordset>();
-  if (!records) {
-    LogError(context_, domains.vt == VT_EMPTY ? u"QLCHAN_DOMAINS_LOCALDOMAINS channel is empty."
+bool Decision::ReadOwnDomains(const VARIANT& channel) {
+  if (own_domains_.are_current()) return true;
+  const auto records = com::Variant(channel).Object<_Recordset>();
+  if (records) {
+    own_domains_.Read(records);
+  } else {
+    LogError(context_, channel.vt == VT_EMPTY ? u"QLCHAN_DOMAINS_LOCALDOMAINS channel is empty."
                                               : u"QLCHAN_DOMAINS_LOCALDOMAINS channel is of wrong type.");
-    return {};
   }
-  LocalDomains local_domains;
-  local_domains.Read(records);
-  Addresses local = context_.message().SmtpRecipients();
-  std::erase_if(local, [&](const text::Address& recipient) { return !local_domains.Has(recipient); });
-  return local;
+  return own_domains_.are_current();
 }
 
 bool Decision::IsBypassed(std::string ip) {

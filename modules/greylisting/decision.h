@@ -4,14 +4,20 @@
 #include "modules/greylisting/grey_listing.h"
 #include "modules/greylisting/settings.h"
 #include "modules/greylisting/start_settings.h"
+#include "mta/local_domains.h"
 
 namespace greylisting {
 
 class Decision {
  public:
   Decision(framework::CModuleContext& context, const StartSettings& start, const Settings& settings,
-           const HostedPerimeters& hosted, CGreyListing& triplets)
-      : context_(context), start_(start), settings_(settings), hosted_(hosted), triplets_(triplets) {}
+           const HostedPerimeters& hosted, LocalDomains& own_domains, CGreyListing& triplets)
+      : context_(context),
+        start_(start),
+        settings_(settings),
+        hosted_(hosted),
+        own_domains_(own_domains),
+        triplets_(triplets) {}
 
   bool AsksForRetry(IPropertyBag* bag, const VARIANT* channels);
   const char16_t* status() const { return status_; }  // of the last triplet
@@ -21,7 +27,7 @@ class Decision {
 
   // Those for whom mail is kept here: senders on the way out are not delayed.
   Addresses LocalRecipients(IPropertyBag* bag, const VARIANT* channels);
-  Addresses RecipientsOf(const VARIANT& domains);
+  bool ReadOwnDomains(const VARIANT& channel);
 
   bool IsBypassed(std::string ip);
   bool IsBounce(const VARIANT* channels);
@@ -35,6 +41,7 @@ class Decision {
   const StartSettings& start_;
   const Settings& settings_;
   const HostedPerimeters& hosted_;
+  LocalDomains& own_domains_;  // read when they are needed for the first time
   CGreyListing& triplets_;
 
   std::u16string ip_, sender_;

@@ -45,8 +45,9 @@ class Context final : public framework::CModuleContext {
   HostedPerimeters hosted_;
   bool is_enabled_ = false;
   std::unique_ptr<const Settings> settings_;  // null until they could be read
-  std::unique_ptr<Store> store_;              // null as long as the database cannot be used
-  ULONGLONG next_trial_ = 0;                  // to open it
+  LocalDomains own_domains_;
+  std::unique_ptr<Store> store_;  // null as long as the database cannot be used
+  ULONGLONG next_trial_ = 0;      // to open it
 };
 
 void Context::CustomInit(VARIANT*) {
@@ -79,6 +80,7 @@ void Context::InitStore() {
 }
 
 bool Context::RefreshConfig() {
+  own_domains_.Forget();
   if (!start_ || (!store_ && sys::Uptime() >= next_trial_)) InitStore();
   LogInfo(*this, u">> CModuleContext::RefreshConfig()");
   std::unique_ptr<const Settings> settings;
@@ -137,7 +139,7 @@ bool Context::ProcessMessage(IPropertyBag* bag, VARIANT* channels, framework::Mo
     LogError(*this, u"Failed to initialise successfully.");
   } else {
     store_->triplets().SetTrial(IsTrial(bag));
-    Decision decision(*this, *start_, *settings_, hosted_, store_->triplets());
+    Decision decision(*this, *start_, *settings_, hosted_, own_domains_, store_->triplets());
     asks_for_retry = decision.AsksForRetry(bag, channels);
     const auto passed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start);
     LogInfo(*this, u"Processing complete: %s: <%d>ms", decision.status(), passed.count());

@@ -30,6 +30,7 @@ void CDomainWhitelist::CustomInit(VARIANT* channels) {
 
 bool CDomainWhitelist::RefreshConfig() {
   LogInfo(*this, u"RefreshConfig >>");
+  own_domains_.Forget();
   is_enabled_ = IsWhitelistOn(*this);
   is_auto_allow_enabled_ = IsAutoAllowOn(*this);
   LogInfo(*this, u"AutoAllow Status: [%s]", framework::Enabled(is_auto_allow_enabled_));

@@ -9,6 +9,7 @@
 #include "modules/lists/early_look_ups.h"
 #include "modules/lists/report_outcome.h"
 #include "modules/spf/context.h"
+#include "mta/local_domains.h"
 
 namespace whitelist {
 
@@ -47,6 +48,7 @@ class CDomainWhitelist final : public framework::CModuleContext, public framewor
   lists::EarlyLookUps early_look_ups_;
   std::vector<WhitelistKind> kinds_;  // by type
   lists::AutoAllowDatabase auto_allow_{module().logger()};
+  LocalDomains own_domains_;
   framework::OOParser out_of_office_{module().logger()};
   std::optional<ReportOutcome> report_;  // nothing for an ordinary message
 };

@@ -1,7 +1,6 @@
 // Bounces and out-of-office replies. A bounce is welcome when the mail that it returns went to somebody who is, and an
 // automatic reply when its sender is. Whoever is in the administrator's list may send both.
 #include "modules/whitelist/domain_whitelist.h"
-#include "mta/local_domains.h"
 
 namespace whitelist {
 namespace {
@@ -67,9 +66,8 @@ bool CDomainWhitelist::CheckEmbeddedMessage(IMimeEntity* embedded) {
 // Whoever makes up a bounce can let it return a mail to a thousand guessed names, one of which is learnt.
 bool CDomainWhitelist::MayAnswerUser(framework::CMessageWrapper& returned) {
   const auto is_from_user = [&] {
-    LocalDomains own;
-    own.Read(db_config().Query(u"SELECT entry FROM %s", u"domain_list"));
-    return own.Has(returned.MimeFrom()->domain());
+    if (!own_domains_.are_current()) own_domains_.Read(db_config().Query(u"SELECT entry FROM %s", u"domain_list"));
+    return own_domains_.Has(returned.MimeFrom()->domain());
   };
   const bool may_answer = message().IsDeliveryStatusReport() && lists::SenderOf(message()).empty() &&
                           returned.MimeRecipients().size() < kManyRecipients && is_from_user();

@@ -50,6 +50,7 @@ class Context final : public framework::CModuleContext {
   bool IsIncoming(IPropertyBag* bag) const;
   bool IsUnknownReport(IPropertyBag* bag) const;
   bool IsExempt();
+  std::vector<text::Address> ReadOddExceptions();
   bool HasException(lists::Addresses recipients);
   bool IsNewSender(IPropertyBag* bag) const;
   Mark ReadMark(IPropertyBag* bag, const MarkName& name) const;
@@ -58,16 +59,25 @@ class Context final : public framework::CModuleContext {
 
   bool is_enabled_ = false;
   bool has_exceptions_ = false;
-  bool judges_reports_ = false;  // also while the module is off
+  std::vector<text::Address> odd_exceptions_;  // those that no look-up finds
+  bool judges_reports_ = false;                // also while the module is off
   bool allows_same_domain_ = false;
 };
 
 bool Context::RefreshConfig() {
   is_enabled_ = db_config().IsModuleEnabled(u"firstsender", u"edt");
   has_exceptions_ = db_config().IsModuleEnabled(u"firstsender_mimeexceptions", u"edt");
+  if (has_exceptions_) odd_exceptions_ = ReadOddExceptions();
   if (const auto value = reg_config().ReadNumber(u"NDRSpamFirstsender")) judges_reports_ = LONG(*value) > 0;
   if (const auto value = reg_config().ReadNumber(u"NDRSpamAllowSameDomain")) allows_same_domain_ = LONG(*value) > 0;
   return true;
+}
+
+std::vector<text::Address> Context::ReadOddExceptions() {
+  std::vector<text::Address> addresses;
+  const auto rows = db_config().Query(u"SELECT entry FROM %s WHERE %s", kExceptions, ado::IsWrittenOddly(u"entry"));
+  for (; !rows->Eof(); rows->MoveNext()) addresses.emplace_back(rows->Field(u"entry").Text());
+  return addresses;
 }
 
 void Context::BindMessage(IPropertyBag* bag) {
@@ -156,11 +166,10 @@ bool Context::HasException(lists::Addresses recipients) {
     LogInfo(*this, u"Command Name: @%d", values.size());
     LogInfo(*this, u"Mime Recipient: %s", recipient.text());
   }
-  if (!ado::LookUp(db_config().GetConnection(), query, values)->Eof()) return true;
-  const std::u16string odd = text::Format(u"SELECT entry FROM %s WHERE %s", kExceptions, ado::IsWrittenOddly(u"entry"));
-  for (const auto rows = ado::LookUp(db_config().GetConnection(), odd, {}); !rows->Eof(); rows->MoveNext())
-    if (std::ranges::count(recipients, text::Address(rows->Field(u"entry").Text())) > 0) return true;
-  return false;
+  const auto is_odd = [&](const text::Address& recipient) {
+    return std::ranges::count(odd_exceptions_, recipient) > 0;
+  };
+  return std::ranges::any_of(recipients, is_odd) || !ado::LookUp(db_config().GetConnection(), query, values)->Eof();
 }
 
 bool Context::IsNewSender(IPropertyBag* bag) const {

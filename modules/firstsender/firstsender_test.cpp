@@ -91,10 +91,12 @@ TEST_F(FirstSenderTest, TheFirstHundredRecipientsMayBeExempt) {
   for (int i = 0; i < 99; ++i) crowd.to += ",\r\n a" + std::to_string(i) + "@localhost";
   EXPECT_TRUE(IsNew(crowd));
 
+  Configure("INSERT INTO firstsender_mimeexceptionlist VALUES (2, 'Jobs <jobs@localhost>')");
   Configure("UPDATE edt SET firstsender_mimeexceptions = 1");
   Refresh();
   EXPECT_TRUE(IsNew());
   EXPECT_FALSE(IsNew({.to = ""}));
+  EXPECT_FALSE(IsNew({.to = "jobs@localhost"}));
   EXPECT_FALSE(IsNew(crowd));
   crowd.to += ", bob@localhost";
   EXPECT_TRUE(IsNew(crowd));

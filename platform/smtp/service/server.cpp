@@ -37,6 +37,9 @@ constexpr DWORD kTimeForByte = 2;
 constexpr DWORD kPatienceWhenFull = 10 * 1000;
 constexpr DWORD kBytesForTimeWhenFull = 10;
 constexpr DWORD kTick = 1000;
+// A client whose answers are slow gets one in so much time, however many connections it has.
+constexpr std::chrono::seconds kSlowness{2};
+constexpr size_t kMostSlowed = 60;  // connections; after some minutes a client would give up
 constexpr std::chrono::milliseconds kPause{200};
 constexpr char kServiceEnds[] = "421 The service ends\r\n";
 constexpr char kSubmitSocket[] = "submit.sock";
@@ -104,6 +107,7 @@ struct Server::State {
   bool MakeRoomIn(const std::string& quota, const std::shared_ptr<Connection>& newcomer);
   bool IsOfCrowd(const std::shared_ptr<Connection>& connection, const std::shared_ptr<Connection>& newcomer);
   void Remove(const std::shared_ptr<Connection>& connection);
+  std::chrono::seconds SlownessFor(const Client& client) const;
   std::vector<std::shared_ptr<Connection>> IdleConnections() const;
   void EndSlowConnections();
   void EndSlow(Connection& connection);
@@ -153,10 +157,12 @@ class Server::Connection : public std::enable_shared_from_this<Connection> {
   void Read();
   void Answer();
   void Work();
+  void WriteSlowly();
   void Write();
 
   State& server_;
   Socket socket_;
+  asio::steady_timer pause_{*server_.context};
   Session session_;
   std::array<char, kInputSize> buffer_;
   std::string_view input_;
@@ -188,7 +194,7 @@ void Server::Connection::Answer() {
   if (next == Session::Next::kWork) return Work();
   is_last_ = next == Session::Next::kClose;
   if (output_.empty() && !is_last_) return Read();
-  Write();
+  session_.is_slow() ? WriteSlowly() : Write();
 }
 
 void Server::Connection::Work() {
@@ -208,13 +214,22 @@ void Server::Connection::Work() {
   });
 }
 
+void Server::Connection::WriteSlowly() {
+  pause_.expires_after(server_.SlownessFor(client()));
+  pause_.async_wait([self = shared_from_this()](const ErrorCode&) {
+    if (!self->socket_.is_open()) return;
+    self->session_.GoOn();
+    self->Write();
+  });
+}
+
 void Server::Connection::Write() {
   if (server_.is_closing) return End(std::exchange(output_, {}) + (is_last_ ? "" : kServiceEnds));
   asio::async_write(socket_, asio::buffer(output_), [self = shared_from_this()](const ErrorCode& error, size_t) {
     if (error || self->is_last_) return self->End("");
     self->for_answer_.Restart();
     self->output_.clear();
-    self->Read();
+    self->input_.empty() ? self->Read() : self->Answer();
   });
 }
 
@@ -225,6 +240,7 @@ void Server::Connection::End(std::string_view farewell) {
     socket_.write_some(asio::buffer(farewell), ignored);
   }
   socket_.close(ignored);
+  pause_.cancel();
   server_.Remove(shared_from_this());
 }
 
@@ -368,6 +384,11 @@ void Server::State::Remove(const std::shared_ptr<Connection>& connection) {
     }
   }
   if (is_closing && connections.empty()) keeps_running.reset();
+}
+
+std::chrono::seconds Server::State::SlownessFor(const Client& client) const {
+  const auto places = taken_places.find(client.Party());
+  return kSlowness * (places == taken_places.end() ? 1 : std::min(places->second, kMostSlowed));
 }
 
 // Those that wait for their clients; ending one does not change the list.

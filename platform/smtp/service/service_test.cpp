@@ -544,24 +544,38 @@ TEST_F(ServiceTest, NoClientTakesAllPlaces) {
   EXPECT_TRUE(Happens([&] { return SmtpClient(service_->address(), "127.0.0.2").greeting().starts_with("220"); }));
 }
 
-TEST_F(ServiceTest, WhoeverGuessesNamesSoonHearsNothingOfThem) {
+// Others may send their mail from the same address.
+TEST_F(ServiceTest, WhoeverGuessesNamesHearsOfThemSlowly) {
+  using namespace std::chrono_literals;
   settings_.relay_networks = {"127.0.0.1"};
   Start();
-  const auto ask = [&](const char* from, const char* recipient) {
-    SmtpClient client(service_->address(), from);
-    client.Ask("HELO x");
-    client.Ask("MAIL FROM:<ann@there>");
-    return client.Ask(std::string("RCPT TO:<") + recipient + ">");
+  const auto connect = [&](const char* from) {
+    auto client = std::make_unique<SmtpClient>(service_->address(), from);
+    for (const char* command : {"HELO x", "MAIL FROM:<ann@there>"}) client->Ask(command);
+    return client;
   };
-  for (int i = 0; i < 50; ++i) ASSERT_THAT(ask("127.0.0.2", "eve@there"), StartsWith("550")) << i;
-  const struct {
-    const char* from;
-    const char* recipient;
-    const char* answer;
-  } cases[] = {{"127.0.0.2", "eve@there", "450"}, {"127.0.0.2", "bob@here", "450"}, {"127.0.0.3", "bob@here", "250"}};
-  for (const auto& c : cases) EXPECT_THAT(ask(c.from, c.recipient), StartsWith(c.answer)) << &c - cases;
+  const std::string unknown = "RCPT TO:<eve@there>", known = "RCPT TO:<bob@here>";
+  const auto guess = [&] {
+    for (int i = 0; i < 50; ++i) EXPECT_THAT(connect("127.0.0.2")->Ask(unknown), StartsWith("550")) << i;
+  };
+
+  guess();
+  const auto start = std::chrono::steady_clock::now();
+  const auto guesser = connect("127.0.0.2");
+  guesser->Write(unknown + "\r\n" + known + "\r\n");
+  EXPECT_THAT(connect("127.0.0.3")->Ask(known), StartsWith("250"));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
+  for (const auto& [answer, time] : {std::pair("550", 2s), std::pair("250", 4s)}) {
+    EXPECT_THAT(guesser->ReadAnswer(), StartsWith(answer));
+    EXPECT_GE(std::chrono::steady_clock::now() - start, time);
+  }
+
   clock_.Sleep(10 * kMinute);
-  EXPECT_THAT(ask("127.0.0.2", "bob@here"), StartsWith("250"));
+  const auto later = std::chrono::steady_clock::now();
+  guess();
+  connect("127.0.0.2")->Write(known + "\r\n");
+  service_.reset();  // the answer does not hold it up
+  EXPECT_LT(std::chrono::steady_clock::now() - later, 2s);
 }
 
 TEST_F(ServiceTest, ClientsHaveToKeepAPace) {

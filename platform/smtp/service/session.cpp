@@ -20,7 +20,7 @@ constexpr size_t kTextInMemory = 64 * 1024;
 constexpr DWORD kMostRecipients = 1000;
 constexpr size_t kMostRefused = 100;          // recipients whom handlers hear of
 constexpr DWORD kMostFaults = 20;             // then nobody speaks SMTP there
-constexpr DWORD kMostUnknownRecipients = 50;  // lately; whoever names more is guessing
+constexpr DWORD kMostUnknownRecipients = 50;  // lately; whoever names more may be guessing
 constexpr DWORD kMostWaitingMails = 1000;     // of one client; its own server can keep the others
 
 bool IsPlainText(std::string_view line) {
@@ -40,7 +40,7 @@ std::string Session::Greeting() const {
 }
 
 Session::Next Session::Take(std::string_view* input, std::string* output) {
-  while (!input->empty() && state_ != kEnd) {
+  while (!input->empty() && state_ != kEnd && !is_slow_) {
     if (state_ == kText) {
       reader_.Take(input, &text_, kTextInMemory);
       if (reader_.is_complete() || text_.size() >= kTextInMemory) return Next::kWork;
@@ -137,7 +137,7 @@ std::string Session::Recipient(std::string_view argument) {
   if (!path->parameters.empty()) return "555 The parameter is unknown";
   const std::string& address = path->address;
   if (!IsAddress(address)) return "553 The address is empty or too long";
-  if (GuessesNames()) return TurnAway("450 4.7.1 Too many of your recipients are unknown, try again later", {address});
+  is_slow_ = MayGuessNames();
   if (const std::string refusal = RefusalOf(address); !refusal.empty()) return RefuseRecipient(address, refusal);
   if (!MustExist(address)) return TakeRecipient(address, {});
   if (const auto verdict = rules_.known_recipients->Recall(origin_.sender, address))
@@ -180,8 +180,8 @@ bool Session::IsStranger() const {
   return !client_.may_relay && !HandsOn();
 }
 
-// Then nobody tells it any more which names are known.
-bool Session::GuessesNames() const {
+// One who guesses may share a provider's server with many who don't, so their mail is only slowed down with his.
+bool Session::MayGuessNames() const {
   return IsStranger() && rules_.unknown_recipients->Of(client_.Party()) >= kMostUnknownRecipients;
 }
 

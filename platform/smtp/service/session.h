@@ -56,6 +56,9 @@ class Session {
   std::string Greeting() const;
   bool is_in_text() const { return state_ == kText; }
   bool is_between_mails() const { return state_ == kReady; }
+  // The answers so far have to wait a while, and nothing more is taken before GoOn.
+  bool is_slow() const { return is_slow_; }
+  void GoOn() { is_slow_ = false; }
   // Takes from the front of the input and appends answers to the output.
   Next Take(std::string_view* input, std::string* output);
   // Files, events, flushes and questions to others: it may take long and is not for a thread that serves others.
@@ -84,7 +87,7 @@ class Session {
   std::string RefuseRecipient(const std::string& recipient, const std::string& answer);
   bool HandsOn() const;
   bool IsStranger() const;
-  bool GuessesNames() const;
+  bool MayGuessNames() const;
   void Store(std::string_view text);
   std::string Finish();
   std::string Judge(smtp::Mail* mail) const;
@@ -96,6 +99,7 @@ class Session {
   DWORD faults_ = 0;
   std::string hello_;
   bool is_extended_ = false;
+  bool is_slow_ = false;
 
   Origin origin_;
   std::vector<std::string> refused_;  // recipients, up to a number

@@ -5,6 +5,7 @@
 #include "platform/smtp/mailbox.h"
 #include "platform/smtp/pickup.h"
 #include "platform/smtp/service/fire_events.h"
+#include "platform/smtp/service/inquiry.h"
 #include "platform/system/clock.h"
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
@@ -26,6 +27,10 @@ constexpr size_t kMostRecipients = 50;
 constexpr DWORD kLongSilence = 30'000;  // milliseconds
 
 constexpr size_t kMostOutcomes = 10;  // of one attempt, in the journal
+
+// While the mail server can't be asked for its users, spam for guessed names is taken, too. Only so many of its
+// senders, who may be forged, hear in an hour that a name is unknown.
+constexpr LONGLONG kMostReportsOfGuesses = 20;
 
 constexpr char kJunkFolder[] = "Junk";
 // Beside the field for junk, the rules of the mail server file a mail by this one.
@@ -103,8 +108,12 @@ ULONGLONG Delivery::TrialTime() const {
 
 // A stranger can have put any sender there, also an own one.
 bool Delivery::IsFromOwnUser() const {
+  return rules_.is_local(mail_->Sender()) && IsFromOwnNetwork();
+}
+
+bool Delivery::IsFromOwnNetwork() const {
   const std::string client = mail_->record().properties.Text(kConnectionAddress);
-  return rules_.is_local(mail_->Sender()) && (client.empty() || rules_.own_networks.Contain(client));
+  return client.empty() || rules_.own_networks.Contain(client);
 }
 
 Delivery::Kind Delivery::KindOf(const Recipient& recipient) const {
@@ -299,14 +308,19 @@ void Delivery::TellOutcomes() {
 // Should it fail, the next attempt has only this to do.
 void Delivery::ReportFailures() {
   std::vector<Recipient*> reported, silent;
+  bool is_about_guess = false;
   for (Recipient& recipient : mail_->record().recipients) {
     if (recipient.is_done || recipient.failure.empty()) continue;
     DWORD flags = 0;
     recipient.properties.GetNumber(kRecipientFlags, &flags);
+    const bool may_be_guess = !IsFromOwnNetwork() && IsAboutName({Answer::kRefused, recipient.failure});
     // Only own users can write to a handler, and have to hear that it took no command.
-    const bool is_silent = (flags & kNotifyNever && !recipient.is_for_handler) || mail_->Sender() == "<>";
+    const bool is_silent = (flags & kNotifyNever && !recipient.is_for_handler) || mail_->Sender() == "<>" ||
+                           (may_be_guess && rules_.reports_of_guesses->Of("") >= kMostReportsOfGuesses);
     (is_silent ? silent : reported).push_back(&recipient);
+    is_about_guess |= may_be_guess && !is_silent;
   }
+  if (is_about_guess) rules_.reports_of_guesses->Add("", 1);
   const HRESULT result = com::Guard([&] {
     if (!silent.empty()) KeepAsBadMail(silent);
     if (!reported.empty()) ReportToSender(reported);

@@ -13,6 +13,7 @@
 #include "platform/smtp/service/new_mail.h"
 #include "platform/smtp/service/next_hop.h"
 #include "platform/smtp/service/outgoing_text.h"
+#include "platform/smtp/service/party_counts.h"
 #include "platform/smtp/service/unsaved_deliveries.h"
 #include "platform/system/uptime.h"
 
@@ -43,6 +44,8 @@ struct DeliveryRules {
   UnsavedDeliveries& unsaved;
   FreshCopies& copies;
   ULONGLONG start = sys::Uptime();  // of the service
+  // To all strangers together, in the last hour.
+  const std::shared_ptr<PartyCounts> reports_of_guesses = std::make_shared<PartyCounts>(60 * 60 * 1000);
 };
 
 class Delivery {
@@ -85,6 +88,7 @@ class Delivery {
   bool WaitsForListsAlone();
   bool IsTooOld() const;
   bool IsFromOwnUser() const;
+  bool IsFromOwnNetwork() const;
   ULONGLONG TrialTime() const;
   Kind KindOf(const Recipient& recipient) const;
   std::vector<Recipient*> Waiting(Kind kind);

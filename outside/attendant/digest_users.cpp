@@ -18,9 +18,10 @@ bool DigestUsersCheck::Exists(const text::Address& address) {
   if (is_user && (*is_user || users_.is_check_on())) return *is_user;
   const std::string name = address.utf8();
   if (!mail_server_) return sys::FolderExists(smtp::MailboxFolder(name));
-  const smtp::Answer answer = mail_server_->Ask("", name);
-  if (answer.kind == smtp::Answer::kNone) throw MustWait(E_FAIL, u"The mail server cannot be asked for its users");
-  return answer.kind == smtp::Answer::kTaken;
+  const std::optional<smtp::Answer> answer = mail_server_->Ask("", name);
+  if (!answer || answer->kind == smtp::Answer::kNone)
+    throw MustWait(E_FAIL, u"The mail server cannot be asked for its users");
+  return answer->kind == smtp::Answer::kTaken;
 }
 
 }  // namespace attendant

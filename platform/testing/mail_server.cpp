@@ -46,14 +46,18 @@ struct MailServer::State {
   State();
   void Run();
   void Talk(Client& client);
-  std::string AnswerTo(const std::string& command) const;
+  std::string AnswerTo(const std::string& command);
   bool StartTls(Client& client);
   bool Say(LineSocket& client, const std::string& answer);
   bool ReadText(LineSocket& client, std::string* text);
 
   LineSocket listener{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
   mutable std::mutex lock;  // guards the next three
-  std::map<std::string, std::string> answers;
+  struct Reply {
+    std::string text;
+    std::chrono::milliseconds delay = {};
+  };
+  std::map<std::string, Reply> answers;
   std::vector<TakenMail> mails;
   TlsContext tls{nullptr, SSL_CTX_free};
   sys::Event hangs_up{true};
@@ -76,10 +80,14 @@ void MailServer::State::Run() {
   }
 }
 
-std::string MailServer::State::AnswerTo(const std::string& command) const {
-  const std::lock_guard hold(lock);
+std::string MailServer::State::AnswerTo(const std::string& command) {
+  std::unique_lock hold(lock);
   for (const auto& [begin, answer] : answers) {
-    if (begin.empty() ? command.empty() : command.starts_with(begin)) return answer;
+    if (begin.empty() ? !command.empty() : !command.starts_with(begin)) continue;
+    const Reply reply = answer;
+    hold.unlock();
+    sys::WaitForAny({&ends}, DWORD(reply.delay.count()));
+    return reply.text;
   }
   return command.empty() ? "220 test" : command == "DATA" ? "354 Go on" : "250 OK";
 }
@@ -142,9 +150,9 @@ std::string MailServer::address() const {
   return "127.0.0.1:" + std::to_string(ntohs(address.sin_port));
 }
 
-void MailServer::Set(const std::string& command, const std::string& answer) {
+void MailServer::Set(const std::string& command, const std::string& answer, std::chrono::milliseconds delay) {
   const std::lock_guard hold(state_->lock);
-  state_->answers[command] = answer;
+  state_->answers[command] = {answer, delay};
 }
 
 void MailServer::OfferTls(const std::string& folder) {
@@ -153,8 +161,8 @@ void MailServer::OfferTls(const std::string& folder) {
   state_->tls.reset(SSL_CTX_new(TLS_server_method()));
   SSL_CTX_use_certificate_file(state_->tls.get(), (folder + "/certificate.pem").c_str(), SSL_FILETYPE_PEM);
   SSL_CTX_use_PrivateKey_file(state_->tls.get(), (folder + "/key.pem").c_str(), SSL_FILETYPE_PEM);
-  state_->answers["EHLO"] = "250-test\r\n250-AUTH PLAIN\r\n250 STARTTLS";
-  state_->answers["STARTTLS"] = "220 Go on";
+  state_->answers["EHLO"] = {"250-test\r\n250-AUTH PLAIN\r\n250 STARTTLS"};
+  state_->answers["STARTTLS"] = {"220 Go on"};
 }
 
 std::vector<TakenMail> MailServer::mails() const {

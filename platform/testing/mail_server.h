@@ -5,6 +5,7 @@
 //   settings.next_hop = "smtp://" + server.address();
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <string>
 #include <vector>
@@ -32,7 +33,7 @@ class MailServer {
 
   // The answer to all commands that begin so, in place of an earlier one; "." is the end of a mail's text, and "" the
   // greeting. An empty answer closes the connection. Other commands are welcome.
-  void Set(const std::string& command, const std::string& answer);
+  void Set(const std::string& command, const std::string& answer, std::chrono::milliseconds delay = {});
   // From now on it offers and takes STARTTLS, with the certificate that a ServerProcess has made in this folder.
   // Without one there the encryption fails.
   void OfferTls(const std::string& folder);

@@ -36,15 +36,18 @@ void EnterOwnNetwork() {
   if (std::system(command) != 0) throw std::runtime_error(command);
 }
 
-// Good mail for cy, from own users and, each time from another address, from others.
+// Good mail for cy, from own users and, each time from another address, from others. With a mail server behind it is
+// for somebody else each time.
 class GoodClients {
  public:
-  explicit GoodClients(std::string server) : server_(std::move(server)) {}
+  GoodClients(std::string server, const testing_support::MailServer* behind)
+      : server_(std::move(server)), behind_(behind) {}
 
   void Send() {
     const int number = ++last_;
     const std::string address = number % 2 ? "127.0.0.1" : text::Format("10.9.%d.%d", number / 200, number % 200 + 1);
-    const Letter letter = {.to = "cy@localhost", .subject = text::Format("Good %d.", number)};
+    const std::string to = behind_ ? text::Format("cy%d@localhost", number) : "cy@localhost";
+    const Letter letter = {.to = to, .subject = text::Format("Good %d.", number)};
     std::string answer = "no connection";
     {
       const std::lock_guard hold(lock_);
@@ -63,9 +66,12 @@ class GoodClients {
     waiting_.erase(number);
   }
   void Receive() {
-    const std::string inbox = smtp::MailboxFolder("cy@localhost") + "/new";
+    std::vector<std::string> mails = testing_support::TakeFiles(smtp::MailboxFolder("cy@localhost") + "/new");
+    if (behind_) {
+      for (const testing_support::TakenMail& mail : behind_->mails()) mails.push_back(mail.text);
+    }
     const std::lock_guard hold(lock_);
-    for (const std::string& mail : testing_support::TakeFiles(inbox)) {
+    for (const std::string& mail : mails) {
       const size_t at = mail.find("Good ");
       const auto sent = at == mail.npos ? waiting_.end() : waiting_.find(std::atoi(mail.c_str() + at + 5));
       if (sent == waiting_.end()) continue;
@@ -86,6 +92,7 @@ class GoodClients {
 
  private:
   const std::string server_;
+  const testing_support::MailServer* const behind_;
   std::atomic<int> last_ = 0, refused_ = 0;
   std::string last_refusal_;
   std::mutex lock_;
@@ -164,6 +171,7 @@ struct Attack {
   const char* name;
   void (*begin)(Siege* siege, Threads* threads);
   const char16_t* setting = nullptr;
+  bool has_mail_server = false;  // behind, which lets whoever names an unknown recipient wait for five seconds
 };
 const Attack kAttacks[] = {
     {"peace", [](Siege*, Threads*) {}},
@@ -218,6 +226,22 @@ const Attack kAttacks[] = {
          });
        }
      }},
+    {"questions: 300 addresses guess names that a mail server behind has to refuse",
+     [](Siege* siege, Threads* threads) {
+       for (int i = 0; i < 300; ++i) {
+         threads->emplace_back([=] {
+           const std::unique_ptr<SmtpClient> client = siege->Connect(text::Format("10.7.%d.%d", i / 250, i % 250 + 1));
+           client->Ask("EHLO x");
+           for (int name = 0; !siege->end.stop_requested(); ++name) {
+             client->Ask("MAIL FROM:<eve@spam.example>");
+             const std::string answer = client->Ask(text::Format("RCPT TO:<no%d.%d@localhost>", i, name));
+             ++(answer.starts_with("250") ? siege->taken : siege->refused);
+             client->Ask("RSET");
+           }
+         });
+       }
+     },
+     u"UPDATE recipcheck SET enabled = 0", true},
 };
 
 void Run(const Attack& attack, int seconds) {
@@ -228,10 +252,13 @@ void Run(const Attack& attack, int seconds) {
   if (attack.setting) suite.Configure(attack.setting);
   Service::Set(u"Listen", u"[::]:0");
   Service::Set(u"RelayNetworks", u"127.0.0.1");
+  testing_support::MailServer behind;
+  behind.Set("RCPT TO:<no", "550 5.1.1 No such user", 5s);
+  if (attack.has_mail_server) Service::Set(u"MailServer", u"smtp://" + text::FromUtf8(behind.address()));
   suite.Start();
   suite.WaitForServices();
   const std::string address = suite.service().address(), port = address.substr(address.rfind(':') + 1);
-  GoodClients good("127.0.0.1:" + port);
+  GoodClients good("127.0.0.1:" + port, attack.has_mail_server ? &behind : nullptr);
   good.Send();
   while (good.is_waiting()) good.Receive();
 

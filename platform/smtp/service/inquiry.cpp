@@ -18,11 +18,12 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr auto kLongestQueue = 3s;     // while others ask
 constexpr auto kLongestGreeting = 4s;  // until the server is ready
+constexpr auto kLongestQueue = 5s;     // while others ask; so whoever waits hears that it cannot be reached
 constexpr auto kLongestAnswer = 8s;    // some let whoever names an unknown recipient wait for five
+constexpr auto kQuickAnswer = 500ms;   // for which nobody has to wait
 constexpr DWORD kPause = 30'000;       // milliseconds, after which a server that could not be reached is tried again
-constexpr size_t kMostConnections = 8;
+constexpr int kMostConnections = 8;    // many servers take no more than 20, and mail needs some, too
 // Of one connection. Many servers slow down or hang up on whoever is refused more often, or never sends a mail.
 constexpr DWORD kMostQuestions = 80;
 constexpr DWORD kMostRefusals = 8;
@@ -158,7 +159,7 @@ Answer Inquiry::Connection::Ask(const std::string& sender, const std::string& re
 }
 
 Inquiry::Inquiry(std::string url, Journal journal, const std::string& own_name)
-    : url_(WithGreeting(std::move(url), own_name)), journal_(std::move(journal)) {
+    : url_(WithGreeting(std::move(url), own_name)), journal_(std::move(journal)), places_(kMostConnections) {
   signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
   timers_.Add([this] { EndIdleConnections(); }, kLongestIdle, kLongestIdle);
 }
@@ -173,34 +174,27 @@ void Inquiry::EndIdleConnections() {
   idle_.erase(are_idle.begin(), are_idle.end());
 }
 
-// False when there is none in time, or no use in one.
-bool Inquiry::TakePlace(std::unique_ptr<Connection>* idle) {
-  std::unique_lock hold(lock_);
-  if (!has_place_.wait_for(hold, kLongestQueue, [this] { return asking_ < kMostConnections; })) return false;
+// After a failure one question at a time tries again, and nobody else waits for that.
+bool Inquiry::MayTry() {
+  const std::lock_guard hold(lock_);
   if (is_stopped_ || (failure_ && sys::TickCount() - *failure_ < kPause)) return false;
-  ++asking_;
-  if (idle_.empty()) return true;
-  *idle = std::move(idle_.back());
-  idle_.pop_back();
+  if (failure_) failure_ = sys::TickCount();
   return true;
 }
 
-void Inquiry::GivePlaceBack(std::unique_ptr<Connection> connection) {
-  if (connection && connection->is_worn_out()) connection.reset();
+std::unique_ptr<Inquiry::Connection> Inquiry::TakeIdleConnection() {
   const std::lock_guard hold(lock_);
-  --asking_;
-  if (connection) idle_.push_back(std::move(connection));
-  has_place_.notify_one();
+  if (idle_.empty()) return nullptr;
+  std::unique_ptr<Connection> connection = std::move(idle_.back());
+  idle_.pop_back();
+  return connection;
 }
 
 std::unique_ptr<Inquiry::Connection> Inquiry::Connect() {
   auto connection = std::make_unique<Connection>(url_, is_stopped_);
   const std::string failure = connection->Open();
+  if (failure.empty()) return connection;
   const std::lock_guard hold(lock_);
-  if (failure.empty()) {
-    failure_.reset();
-    return connection;
-  }
   if (!failure_ && !is_stopped_) {
     journal_("The mail server cannot be asked for its users, and mail is taken for any name meanwhile: " + failure);
   }
@@ -208,10 +202,30 @@ std::unique_ptr<Inquiry::Connection> Inquiry::Connect() {
   return nullptr;
 }
 
-Answer Inquiry::Ask(const std::string& sender, const std::string& recipient) {
-  std::unique_ptr<Connection> connection;
+// One that has answered.
+void Inquiry::Keep(std::unique_ptr<Connection> connection) {
+  if (connection->is_worn_out()) connection.reset();
+  const std::lock_guard hold(lock_);
+  failure_.reset();
+  if (connection) idle_.push_back(std::move(connection));
+}
+
+std::optional<Answer> Inquiry::Ask(const std::string& sender, const std::string& recipient, const std::string& party) {
   Answer answer = {Answer::kNone, ""};
-  if (!TakePlace(&connection)) return answer;
+  if (!places_.Take(party, kLongestQueue)) return std::nullopt;
+  const auto start = Clock::now();
+  com::Guard([&] {
+    if (MayTry()) answer = AskNow(sender, recipient);
+    return S_OK;
+  });
+  places_.GiveBack();
+  if (Clock::now() < start + kQuickAnswer) places_.Forgive(party);
+  return answer;
+}
+
+Answer Inquiry::AskNow(const std::string& sender, const std::string& recipient) {
+  Answer answer = {Answer::kNone, ""};
+  std::unique_ptr<Connection> connection = TakeIdleConnection();
   // Many questions share a mail that comes from nobody: each one that is begun and given up costs the server time. But
   // some refuse such mail, or some recipients of it, and an odd sender has to be asked about himself.
   const auto ask = [&] {
@@ -221,15 +235,11 @@ Answer Inquiry::Ask(const std::string& sender, const std::string& recipient) {
                                    (answer.kind == Answer::kRefused && !IsAboutName(answer));
     if (depends_on_sender) answer = connection->Ask(sender, recipient);
   };
-  const HRESULT result = com::Guard([&] {
-    const auto start = Clock::now();
-    if (connection) ask();
-    // The server may have ended a connection that nobody has used for long.
-    if (answer.kind == Answer::kNone && Clock::now() < start + 1s && (connection = Connect())) ask();
-    return S_OK;
-  });
-  const bool is_over = FAILED(result) || answer.kind == Answer::kNone;
-  GivePlaceBack(is_over ? nullptr : std::move(connection));
+  const auto start = Clock::now();
+  if (connection) ask();
+  // The server may have ended a connection that nobody has used for long.
+  if (answer.kind == Answer::kNone && Clock::now() < start + 1s && (connection = Connect())) ask();
+  if (answer.kind != Answer::kNone) Keep(std::move(connection));
   return answer;
 }
 

@@ -1,13 +1,15 @@
 // Asks the mail server that has the mailboxes whether it would take a mail for a recipient. The connections stay open.
 #pragma once
 
-#include <condition_variable>
+#include <atomic>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "platform/smtp/service/next_hop.h"
+#include "platform/smtp/service/places.h"
 #include "platform/system/threads.h"
 
 namespace smtp {
@@ -24,9 +26,10 @@ class Inquiry {
   Inquiry(std::string url, Journal journal, const std::string& own_name = sys::FullyQualifiedName());
   ~Inquiry();
 
-  // What it would say if the mail came now: kTaken, kRefused, or one of the others when that isn't known. From any
-  // thread, and within seconds. A server that cannot be reached is left alone for half a minute.
-  Answer Ask(const std::string& sender, const std::string& recipient);
+  // What it would say if the mail came now: kTaken, kRefused, or one of the others when that isn't known. Nothing when
+  // it is busy with others' questions. From any thread, and within seconds. A server that cannot be reached is left
+  // alone for half a minute. `party` (networks.h) is the stranger for whom it is asked, if it is one.
+  std::optional<Answer> Ask(const std::string& sender, const std::string& recipient, const std::string& party = "");
 
   // Each question that waits, and each later one, gets no answer.
   void Stop() { is_stopped_ = true; }
@@ -35,18 +38,19 @@ class Inquiry {
   class Connection;
 
   void EndIdleConnections();
-  bool TakePlace(std::unique_ptr<Connection>* idle);
-  void GivePlaceBack(std::unique_ptr<Connection> connection);
+  bool MayTry();
+  Answer AskNow(const std::string& sender, const std::string& recipient);
+  std::unique_ptr<Connection> TakeIdleConnection();
   std::unique_ptr<Connection> Connect();
+  void Keep(std::unique_ptr<Connection> connection);
 
   const std::string url_;
   const Journal journal_;
   std::atomic<bool> is_stopped_ = false;
-  std::mutex lock_;  // guards all below
-  std::condition_variable has_place_;
-  size_t asking_ = 0;  // threads
+  Places places_;
+  std::mutex lock_;  // guards the next two
   std::vector<std::unique_ptr<Connection>> idle_;
-  std::optional<DWORD> failure_;  // when it could not be reached, since it last could
+  std::optional<DWORD> failure_;  // when it could not be reached, since it last has answered
   sys::TimerQueue timers_;        // needs the others
 };
 

@@ -6,6 +6,7 @@ namespace smtp {
 namespace {
 
 constexpr char kUnknown[] = "550 5.1.1 The address is unknown here";
+constexpr char kBusy[] = "451 4.4.5 The mail server is busy, try again later";
 
 }  // namespace
 
@@ -43,17 +44,20 @@ std::optional<KnownRecipients::Verdict> KnownRecipients::Recall(const std::strin
   return std::nullopt;
 }
 
-KnownRecipients::Verdict KnownRecipients::Ask(const std::string& sender, const std::string& recipient) {
-  Answer answer = {Answer::kNone, ""};
-  if (mail_server_) {
-    answer = mail_server_->Ask(sender, recipient);
-    if (answer.kind == Answer::kTaken) return Remember(recipient, true);
-    if (answer.kind == Answer::kRefused && IsAboutName(answer)) return Remember(recipient, false);
-    if (answer.kind == Answer::kRefused) return {answer.text};
+KnownRecipients::Verdict KnownRecipients::Ask(const std::string& sender, const std::string& recipient,
+                                              const std::string& stranger) {
+  std::optional<Answer> answer = Answer{Answer::kNone, ""};
+  if (mail_server_) answer = mail_server_->Ask(sender, recipient, stranger);
+  if (answer && answer->kind == Answer::kTaken) return Remember(recipient, true);
+  if (answer && answer->kind == Answer::kRefused) {
+    return IsAboutName(*answer) ? Remember(recipient, false) : Verdict{answer->text};
   }
-  const std::optional<bool> is_known = has_user_ ? has_user_(recipient) : std::nullopt;
-  if (!is_known) return {.is_answered = answer.kind == Answer::kLater};
-  return *is_known ? Remember(recipient, true) : Verdict{kUnknown};  // who has just been entered counts at once
+  // Who has just been entered counts at once.
+  if (const std::optional<bool> is_known = has_user_ ? has_user_(recipient) : std::nullopt) {
+    return *is_known ? Remember(recipient, true) : Verdict{kUnknown};
+  }
+  if (!answer && !stranger.empty()) return {kBusy};
+  return {.is_answered = answer && answer->kind == Answer::kLater};
 }
 
 KnownRecipients::Verdict KnownRecipients::Remember(const std::string& recipient, bool is_known) {

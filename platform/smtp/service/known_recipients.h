@@ -40,7 +40,9 @@ class KnownRecipients {
   };
   // At once, from memory; nothing when somebody has to be asked.
   std::optional<Verdict> Recall(const std::string& sender, const std::string& recipient);
-  Verdict Ask(const std::string& sender, const std::string& recipient);  // may take seconds
+  // May take seconds. `stranger` is the party (networks.h) of a client that is one; it comes again later when the mail
+  // server is busy with others' questions.
+  Verdict Ask(const std::string& sender, const std::string& recipient, const std::string& stranger);
 
   void Stop();  // nobody is asked any more
 

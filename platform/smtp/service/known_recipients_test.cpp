@@ -1,4 +1,6 @@
 // Who is refused by name while his sender waits, and what becomes of mail that nobody can get.
+#include <thread>
+
 #include "platform/smtp/service/service_test.h"
 
 namespace {
@@ -136,6 +138,36 @@ TEST_F(KnownRecipientsTest, ASilentServerDelaysNobodyForLong) {
   const auto start = std::chrono::steady_clock::now();
   for (int i = 0; i < 100; ++i) EXPECT_THAT(AnswerFor(std::to_string(i) + "@here"), StartsWith("250"));
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+}
+
+// Many servers let whoever names an unknown recipient wait.
+TEST_F(KnownRecipientsTest, WhoGuessesNamesHoldsUpOnlyHimself) {
+  mail_server_.Set("RCPT TO:<slow", MailServer::kSilence);
+  has_user_ = [](std::string_view address) { return address == "slow@here" ? std::optional(true) : std::nullopt; };
+  Start();
+  std::vector<std::unique_ptr<SmtpClient>> guessers;
+  const auto guess = [&](const std::string& client) {
+    guessers.push_back(std::make_unique<SmtpClient>(service_->address(), client));
+    for (const char* command : {"EHLO x", "MAIL FROM:<eve@there>"}) guessers.back()->Ask(command);
+    guessers.back()->Write("RCPT TO:<slow" + std::to_string(guessers.size()) + "@here>\r\n");
+  };
+  for (int i = 0; i < 30; ++i) guess("127.0.0.2");
+  for (int i = 3; i < 30; ++i) {
+    const std::string client = "127.0.0." + std::to_string(i), name = std::to_string(i) + "@here";
+    EXPECT_THAT(AnswerFor(name, client), StartsWith("250"));
+    EXPECT_THAT(AnswerFor("no" + name, client), StartsWith("550"));
+  }
+
+  for (int i = 30; i < 70; ++i) guess("127.0.0." + std::to_string(i));
+  EXPECT_THAT(AnswerFor("3@here", "127.0.0.2"), StartsWith("250")) << "remembered";
+  const std::jthread user(
+      [&] { EXPECT_THAT(AnswerFor("slow@here", "127.0.0.2"), StartsWith("250")) << "in the list"; });
+  const std::jthread own([&] { EXPECT_THAT(AnswerFor("slower@here", "127.0.0.1"), StartsWith("250")); });
+  int client = 70;
+  EXPECT_TRUE(Happens([&] {
+    const std::string number = std::to_string(++client);
+    return AnswerFor("no" + number + "@here", "127.0.0." + number).starts_with("451 4.4.5");
+  }));
 }
 
 struct Judge final : com::Object<ISmtpDataSink> {

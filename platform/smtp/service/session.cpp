@@ -234,7 +234,8 @@ std::string Session::Quit(std::string_view) {
 
 void Session::Work(std::string* output) {
   if (const std::string recipient = std::exchange(asked_, ""); !recipient.empty()) {
-    const KnownRecipients::Verdict verdict = rules_.known_recipients->Ask(origin_.sender, recipient);
+    const std::string stranger = IsStranger() ? client_.Party() : "";
+    const KnownRecipients::Verdict verdict = rules_.known_recipients->Ask(origin_.sender, recipient, stranger);
     *output += TakeRecipient(recipient, verdict) + "\r\n";
     return;
   }

@@ -59,6 +59,11 @@ ServerHandle::ServerHandle(const std::string& url) : handle_(curl_easy_init()) {
   Set(CURLOPT_SSL_VERIFYHOST, may_go_in_clear_ ? 0L : 2L);
   Set(CURLOPT_NOSIGNAL, 1L);
   Set(CURLOPT_QUICK_EXIT, 1L);  // a stop does not wait for a name server
+  const curl_opensocket_callback open = [](void* handle, curlsocktype, curl_sockaddr* address) {
+    return static_cast<const ServerHandle*>(handle)->OpenSocket(*address);
+  };
+  Set(CURLOPT_OPENSOCKETFUNCTION, open);
+  Set(CURLOPT_OPENSOCKETDATA, this);
 }
 
 curl_socket_t ServerHandle::OpenSocket(const curl_sockaddr& address) const {

@@ -21,6 +21,8 @@ class ServerHandle {
  public:
   // Sets it up for that server, but for time limits and what is to be done there.
   explicit ServerHandle(const std::string& url);
+  ServerHandle(const ServerHandle&) = delete;
+  ServerHandle& operator=(const ServerHandle&) = delete;
 
   CURL* get() const { return handle_.get(); }
   // Whether encryption is a mere offer. It is not where a password goes out.
@@ -31,7 +33,8 @@ class ServerHandle {
     if (curl_easy_setopt(get(), option, value) != CURLE_OK) throw std::bad_alloc();
   }
 
-  // For CURLOPT_OPENSOCKETFUNCTION, which has to call it: only a host on this machine gets the password in the clear.
+  // Whoever sets another CURLOPT_OPENSOCKETFUNCTION has to call it: only a host on this machine gets the password in the
+  // clear.
   curl_socket_t OpenSocket(const curl_sockaddr& address) const;
 
   void Close() { handle_.reset(); }  // it takes leave, and waits for the answer

@@ -2,6 +2,7 @@
 
 #include <poll.h>
 
+#include <charconv>
 #include <csignal>
 
 #include "platform/com/error.h"
@@ -11,6 +12,7 @@
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
+#include "platform/text/starts.h"
 
 namespace smtp {
 namespace {
@@ -70,18 +72,21 @@ class Inquiry::Connection {
   ~Connection();
 
   std::string Open();  // why it failed; else empty
+  ULONGLONG largest_mail() const { return largest_mail_; }
   Answer Ask(const std::string& sender, const std::string& recipient);
   void SetDeadline() { deadline_ = Clock::now() + kLongestAnswer; }
   bool is_worn_out() const { return questions_ >= kMostQuestions || refusals_ >= kMostRefusals; }
   bool has_idled_long() const { return sys::TickCount() - last_used_ > kLongestIdle; }
 
  private:
+  static size_t NoteLine(char* line, size_t size, size_t count, void* connection);
   std::string Say(const std::string& command);
   bool Wait(short events) const;
   curl_socket_t Socket() const;
 
   ServerHandle handle_;
   const std::atomic<bool>& is_stopped_;
+  ULONGLONG largest_mail_ = kAnySize;
   std::optional<std::string> mail_;  // the command with which one has been begun
   Clock::time_point deadline_;       // of the question
   DWORD questions_ = 0;
@@ -102,8 +107,21 @@ curl_socket_t Inquiry::Connection::Socket() const {
   return socket;
 }
 
+// What the server says before it is asked. 0 is no limit.
+size_t Inquiry::Connection::NoteLine(char* line, size_t size, size_t count, void* connection) {
+  constexpr std::string_view kSize = "SIZE ";
+  const char* const end = line + size * count;
+  const char* const word = line + std::min<size_t>(4, size * count);  // behind the code
+  ULONGLONG limit = 0;
+  if (text::StartsNoCaseAscii({word, end}, kSize)) std::from_chars(word + kSize.size(), end, limit);
+  if (limit > 0) static_cast<Connection*>(connection)->largest_mail_ = limit;
+  return size * count;
+}
+
 std::string Inquiry::Connection::Open() {
   char error[CURL_ERROR_SIZE] = "";
+  handle_.Set(CURLOPT_HEADERFUNCTION, &Connection::NoteLine);
+  handle_.Set(CURLOPT_HEADERDATA, this);
   handle_.Set(CURLOPT_CONNECT_ONLY, 1L);
   handle_.Set(CURLOPT_TIMEOUT_MS, long(std::chrono::milliseconds(kLongestGreeting).count()));
   handle_.Set(CURLOPT_ERRORBUFFER, error);
@@ -193,7 +211,10 @@ std::unique_ptr<Inquiry::Connection> Inquiry::TakeIdleConnection() {
 std::unique_ptr<Inquiry::Connection> Inquiry::Connect() {
   auto connection = std::make_unique<Connection>(url_, is_stopped_);
   const std::string failure = connection->Open();
-  if (failure.empty()) return connection;
+  if (failure.empty()) {
+    largest_mail_ = connection->largest_mail();
+    return connection;
+  }
   const std::lock_guard hold(lock_);
   if (!failure_ && !is_stopped_) {
     journal_("The mail server cannot be asked for its users, and mail is taken for any name meanwhile: " + failure);

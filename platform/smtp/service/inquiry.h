@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <limits>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -22,6 +23,8 @@ bool IsOddSender(const std::string& sender);
 
 class Inquiry {
  public:
+  static constexpr ULONGLONG kAnySize = std::numeric_limits<ULONGLONG>::max();
+
   // The address is one that a NextHop takes. The journal tells when the server cannot be asked.
   Inquiry(std::string url, Journal journal, const std::string& own_name = sys::FullyQualifiedName());
   ~Inquiry();
@@ -30,6 +33,9 @@ class Inquiry {
   // it is busy with others' questions. From any thread, and within seconds. A server that cannot be reached is left
   // alone for half a minute. `party` (networks.h) is the stranger for whom it is asked, if it is one.
   std::optional<Answer> Ask(const std::string& sender, const std::string& recipient, const std::string& party = "");
+
+  // The largest mail that it takes, in bytes, as far as it has said.
+  ULONGLONG largest_mail() const { return largest_mail_; }
 
   // Each question that waits, and each later one, gets no answer.
   void Stop() { is_stopped_ = true; }
@@ -47,6 +53,7 @@ class Inquiry {
   const std::string url_;
   const Journal journal_;
   std::atomic<bool> is_stopped_ = false;
+  std::atomic<ULONGLONG> largest_mail_ = kAnySize;
   Places places_;
   std::mutex lock_;  // guards the next two
   std::vector<std::unique_ptr<Connection>> idle_;

@@ -44,6 +44,9 @@ class KnownRecipients {
   // server is busy with others' questions.
   Verdict Ask(const std::string& sender, const std::string& recipient, const std::string& stranger);
 
+  // The largest mail that they can get, in bytes, as far as the mail server has said.
+  ULONGLONG LargestMail() const { return mail_server_ ? mail_server_->largest_mail() : Inquiry::kAnySize; }
+
   void Stop();  // nobody is asked any more
 
  private:

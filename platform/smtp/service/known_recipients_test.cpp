@@ -192,6 +192,26 @@ TEST_F(KnownRecipientsTest, HandlersHearWhoWasRefused) {
   EXPECT_THAT(judge->refused, ElementsAre(u"no1@here\neve@there\nno2@here", u""));
 }
 
+// Accepted, the mail would come back as a report to a sender who is often forged.
+TEST_F(KnownRecipientsTest, MailThatIsTooLargeForTheMailServerIsRefused) {
+  mail_server_.Set("EHLO", "250-test\r\n250-SIZE 1000\r\n250 8BITMIME");
+  front_server_ = "127.0.0.3";
+  Start();
+  for (const std::string client : {"127.0.0.2", "127.0.0.1", "127.0.0.3"}) {
+    const char* const answer = client == "127.0.0.2" ? "552" : "250";
+    const std::string text(1000, 'x');
+    EXPECT_THAT(SmtpClient(service_->address(), client).SendMail("ann@there", {"bob@here"}, text + "\r\n"),
+                StartsWith(answer));
+    SmtpClient next(service_->address(), client);
+    next.Ask("EHLO x");
+    EXPECT_THAT(next.Ask("MAIL FROM:<ann@there> SIZE=1001"), StartsWith(answer));
+  }
+  mail_server_.Set("EHLO", "250-test\r\n250 SIZE 0");
+  clock_.Sleep(2 * kMinute);  // it has a new connection
+  AnswerFor("new@here");
+  EXPECT_THAT(SmtpClient(service_->address(), "127.0.0.2").Ask("EHLO x"), HasSubstr("SIZE 52428800"));
+}
+
 TEST_F(KnownRecipientsTest, OnlyOwnUsersGetTheWholeMailBack) {
   const struct {
     const char* sender;

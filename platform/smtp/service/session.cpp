@@ -98,8 +98,8 @@ std::string Session::ExtendedHello(std::string_view name) {
   const std::string answer = Hello(name);
   if (!answer.starts_with("250")) return answer;
   is_extended_ = true;
-  return text::Format("250-%s\r\n250-SIZE %lu\r\n250-8BITMIME\r\n250-SMTPUTF8\r\n250 PIPELINING", sys::HostName(),
-                      rules_.largest_message);
+  return text::Format("250-%s\r\n250-SIZE %I64u\r\n250-8BITMIME\r\n250-SMTPUTF8\r\n250 PIPELINING", sys::HostName(),
+                      LargestMail());
 }
 
 std::string Session::Mail(std::string_view argument) {
@@ -119,7 +119,7 @@ std::string Session::Mail(std::string_view argument) {
     }
   }
   origin_.sender = path->address;
-  if (size > rules_.largest_message) return TurnAway("552 The mail is too large", {});
+  if (size > LargestMail()) return TurnAway("552 The mail is too large", {});
   // On a full disk the mail that waits could not leave either.
   if (!sys::HasRoomFor(size, rules_.folder)) return TurnAway("452 4.3.1 The disk is nearly full", {});
   if (IsStranger() && rules_.waiting_mails->Of(client_.Party()) >= kMostWaitingMails) {
@@ -169,6 +169,13 @@ std::string Session::TurnAway(const std::string& answer, const std::vector<std::
   rules_.tell_refusal(
       text::Format("A mail %s is turned away: %s", DescribeWay(origin_.sender, client_.Name(), recipients), answer));
   return answer;
+}
+
+// Strangers write only to those who have their mailboxes here or on the mail server.
+ULONGLONG Session::LargestMail() const {
+  ULONGLONG largest = rules_.largest_message;
+  if (IsStranger() && rules_.known_recipients) largest = std::min(largest, rules_.known_recipients->LargestMail());
+  return largest;
 }
 
 bool Session::HandsOn() const {
@@ -260,7 +267,7 @@ void Session::Store(std::string_view text) {
     arriving_->Write(ReceivedField(origin_, is_extended_ ? "ESMTP" : "SMTP", arriving_->id()));
   }
   arriving_->Write(text);
-  if (arriving_->size() > rules_.largest_message) {
+  if (arriving_->size() > LargestMail()) {
     refusal_ = "552 The mail is too large";
   } else if (arriving_->received_fields() > NewMail::kMostReceivedFields) {
     refusal_ = "554 5.4.6 The mail goes in a circle";

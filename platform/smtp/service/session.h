@@ -85,6 +85,7 @@ class Session {
   bool MustExist(const std::string& recipient) const;
   std::string TakeRecipient(const std::string& recipient, const KnownRecipients::Verdict& verdict);
   std::string RefuseRecipient(const std::string& recipient, const std::string& answer);
+  ULONGLONG LargestMail() const;
   bool HandsOn() const;
   bool IsStranger() const;
   bool MayGuessNames() const;

@@ -207,9 +207,12 @@ TEST_F(KnownRecipientsTest, MailThatIsTooLargeForTheMailServerIsRefused) {
     EXPECT_THAT(next.Ask("MAIL FROM:<ann@there> SIZE=1001"), StartsWith(answer));
   }
   mail_server_.Set("EHLO", "250-test\r\n250 SIZE 0");
-  clock_.Sleep(2 * kMinute);  // it has a new connection
-  AnswerFor("new@here");
-  EXPECT_THAT(SmtpClient(service_->address(), "127.0.0.2").Ask("EHLO x"), HasSubstr("SIZE 52428800"));
+  int name = 0;
+  const auto has_new_size = [&] {  // once there is a new connection
+    AnswerFor(std::to_string(++name) + "@here");
+    return SmtpClient(service_->address(), "127.0.0.2").Ask("EHLO x").find("SIZE 52428800") != std::string::npos;
+  };
+  EXPECT_TRUE(Happens(has_new_size, 2 * kMinute));
 }
 
 TEST_F(KnownRecipientsTest, OnlyOwnUsersGetTheWholeMailBack) {

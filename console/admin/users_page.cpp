@@ -37,7 +37,6 @@ class CPageUserManager final : public ListPage {
 
  private:
   enum { kList = 1059, kAdd = 1120, kRemove = 1121, kEdit = 1122, kListedAlready = 252 };
-  static constexpr size_t kMostFollowed = 5000;
 
   struct Known {
     UserEntry user;
@@ -77,7 +76,7 @@ class CPageUserManager final : public ListPage {
     return added;
   }
 
-  // Shows whom others have added and removed. To read a long list at every change would hold up the window.
+  // Shows whom others have added and removed.
   bool Follow() {
     if (modified() || users_.total() > kMostFollowed) return false;
     std::vector<UserEntry> rows = ReadUsers();

@@ -130,6 +130,7 @@ bool ConfigPage::SaveNow() {
     for (const Binding& binding : bindings_) binding.committed();
   });
   UpdateControls();
+  if (!SaveElsewhere()) return false;
   Note(log_texts_.saved);
   AfterSave();
   if (!CMMCPropertyPage::OnApply()) return false;

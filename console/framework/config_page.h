@@ -42,7 +42,9 @@ class ConfigPage : public CMMCPropertyPage {
   virtual bool Validate() { return true; }    // when the page is left, changed or not; see Refuse
   virtual bool BeforeSave() { return true; }  // the last moment for a box; false refuses the apply
   virtual void Save() {}                      // within the transaction: no box, no dialog, no wait
-  virtual void AfterSave() {}                 // committed, and the suite has been told
+  // Committed. What the page keeps elsewhere follows, which may take its time; false refuses the apply all the same.
+  virtual bool SaveElsewhere() { return true; }
+  virtual void AfterSave() {}  // all is stored, and the suite has been told
 
   void Changed();  // for what the page changes itself
   // What Apply does, for this page alone; also for one that is not changed.

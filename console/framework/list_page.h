@@ -20,6 +20,7 @@ class ListPage : public ConfigPage {
   using ConfigPage::ConfigPage;
 
   static constexpr int kDuplicate = 200;
+  static constexpr size_t kMostFollowed = 5000;  // rows; to read many more would hold up the window at every change
 
   // For the constructor. The list is filled before Load; before Save its table is written anew, if it has changed. It
   // then follows what others, such as a second console, have added to the table and removed from it since it was read.
@@ -227,8 +228,6 @@ class ListPage::BoundList {
     table_.complete();
     return true;
   }
-
-  static constexpr size_t kMostFollowed = 5000;  // rows; to read many more would hold up the window at every change
 
   ui::List<Row>& list_;
   const ListTable<Row> table_;

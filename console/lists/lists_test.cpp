@@ -4,6 +4,8 @@
 #include "console/testing/console_test.h"
 #include "console/testing/database_typing.h"
 #include "platform/system/file.h"
+#include "platform/testing/clock.h"
+#include "platform/ui/loop.h"
 
 namespace console {
 namespace {
@@ -147,6 +149,53 @@ TEST_P(BothDatabasesTest, OnlyChangedSubscribersAreWritten) {
               UnorderedElementsAre("ann@a.example|Zoë||Unsubscribed", "bob@a.example|||Unsubscribed",
                                    "dee@a.example|||Subscribed", "late@a.example|||Subscribed",
                                    "both@a.example|||Subscribed", "o'neil@a.example|||Subscribed"));
+}
+
+TEST_P(BothDatabasesTest, AnOpenPageFollowsTheTableOfItsSubscribers) {
+  Make(kDiscussionList, u"news");
+  const com::Ptr<_Connection> database = Database("news");
+  database->Execute(u"INSERT INTO news_subscribers (email) VALUES ('ann@a.example'), ('bob@a.example')");
+  testing_support::TestClock clock;
+  ui::Page& page = Open(kSubscribers);
+  const auto expect = [&](std::multiset<std::string> rows) {
+    ui::Loop::RunUntil([&] {
+      clock.Sleep(1000);
+      const std::vector<std::string> shown = Shown(page.Rows(kList), 4);
+      return std::multiset<std::string>(shown.begin(), shown.end()) == rows;
+    });
+    EXPECT_FALSE(page.modified());
+  };
+  database->Execute(u"DELETE FROM news_subscribers WHERE email = 'ann@a.example'");
+  database->Execute(u"UPDATE news_subscribers SET unsubscribed = 1");
+  database->Execute(u"INSERT INTO news_subscribers (email) VALUES ('cy@a.example')");
+  expect({"bob@a.example|||Unsubscribed", "cy@a.example|||Subscribed"});
+
+  AddSubscriber(*this, page, u"dee@a.example");
+  database->Execute(u"DELETE FROM news_subscribers WHERE email = 'cy@a.example'");
+  ASSERT_TRUE(page.sheet()->Apply());
+  expect({"bob@a.example|||Unsubscribed", "dee@a.example|||Subscribed"});
+}
+
+TEST_P(BothDatabasesTest, ARefusedApplyHasStoredNoSubscriber) {
+  Make(kDiscussionList, u"news");
+  const com::Ptr<_Connection> database = Database("news");
+  ui::Page& page = Open(kSubscribers);
+  AddSubscriber(*this, page, u"ann@a.example");
+  const auto refuse = [&] {
+    host_.ExpectBox(20005);
+    EXPECT_FALSE(page.sheet()->Apply());
+    EXPECT_TRUE(page.modified());
+  };
+  {
+    const auto lock = LockDatabase();
+    refuse();
+    EXPECT_TRUE(database->Execute(u"SELECT * FROM news_subscribers")->Eof());
+  }
+  database->ExecuteNative("ALTER TABLE news_subscribers RENAME TO away");
+  refuse();
+  database->ExecuteNative("ALTER TABLE away RENAME TO news_subscribers");
+  ASSERT_TRUE(page.sheet()->Ok());
+  EXPECT_EQ(database->Execute(u"SELECT * FROM news_subscribers")->RecordCount(), 1);
 }
 
 TEST_P(BothDatabasesTest, NoTableIsReplaced) {

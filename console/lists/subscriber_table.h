@@ -7,7 +7,7 @@
 namespace console {
 
 struct Subscriber {
-  bool operator==(const Subscriber&) const = default;
+  auto operator<=>(const Subscriber&) const = default;
 
   std::u16string address, first_name, last_name, company;
   bool unsubscribed = false;

@@ -1,6 +1,10 @@
-// The page with a list's subscribers. They are not in config.mdb, and a list server changes them too.
+// The page with a list's subscribers. They are not in config.mdb, and a list server changes them too: the page looks at
+// their table each second, and follows.
+#include <set>
+
 #include "common/wildcards/wildcards.h"
 #include "console/common/address_dialogs.h"
+#include "console/common/errand.h"
 #include "console/lists/list_server_node.h"
 #include "console/lists/table_page.h"
 #include "platform/text/compare.h"
@@ -11,6 +15,7 @@ namespace {
 constexpr LogTexts kLogTexts = {.load_failed = u"CLSSubscribersDlg::LoadSettings failed to load settings (0x%X)",
                                 .save_failed = u"CLSSubscribersDlg::SaveSettings Error saving settings (0x%X)"};
 constexpr int kSaveFailed = 20005, kSubscribed = 23630, kUnsubscribed = 23631;
+constexpr DWORD kLookMilliseconds = 1000;
 
 std::u16string Cell(const Subscriber& row, int column) {
   switch (column) {
@@ -38,10 +43,42 @@ class CLSSubscribersDlg final : public TablePage {
 
   void Load() override {
     subscribers_.Clear();
+    look_.Forget();
     table_ = LoadSubscriberTable(list_id_);
-    std::vector<Subscriber> rows;
-    ui::Loop::Await([&] { rows = table_.Read(); });
-    subscribers_.AddAll(std::move(rows));
+    ui::Loop::Await([this] { seen_ = table_.Read(); });
+    subscribers_.AddAll(seen_);
+    stored_ = AllRows(subscribers_);
+    if (timers_) return;
+    const auto look = [this, alive = std::weak_ptr(alive_)] {
+      if (!alive.expired()) Look();
+    };
+    timers_.emplace().Add([look] { ui::Loop::Post(look); }, kLookMilliseconds, kLookMilliseconds);
+  }
+
+  // Takes what the last look has found, and begins the next one. What a person has changed here is stored first.
+  void Look() {
+    if (!ready() || modified() || !sheet() || sheet()->busy()) return;
+    const std::optional<Failure> failure = FailureOf([this] {
+      std::optional<std::vector<Subscriber>> rows = look_.Take();
+      if (!rows) return;
+      Follow(std::move(*rows));
+      has_failed_ = false;
+    });
+    if (failure && !std::exchange(has_failed_, true))
+      g_consoleSettings.Log(kError, kLogTexts.load_failed, failure->code);
+    if (!look_.is_out() && subscribers_.total() <= kMostFollowed) BeginLook();
+  }
+
+  void BeginLook() {
+    look_.Start([table = table_] { return table.Read(); });
+  }
+
+  void Follow(std::vector<Subscriber> rows) {
+    if (rows == seen_) return;
+    const std::set<Subscriber> present(rows.begin(), rows.end());
+    subscribers_.RemoveIf([&](const Subscriber& row) { return !present.contains(row); });
+    subscribers_.AddAll(rows);
+    seen_ = std::move(rows);
     stored_ = AllRows(subscribers_);
   }
 
@@ -62,19 +99,25 @@ class CLSSubscribersDlg final : public TablePage {
                {row.address, dialog.first_name, dialog.last_name, dialog.company, row.unsubscribed});
   }
 
-  // A server may take its time, which nothing may within the transaction of config.mdb.
-  bool BeforeSave() override {
+  bool SaveElsewhere() override {
     std::vector<Subscriber> rows = AllRows(subscribers_);
     if (rows == stored_) return true;
     const auto write = [&] { ui::Loop::Await([&] { table_.Write(stored_, rows); }); };
     if (!Attempt(kLogTexts.save_failed, kSaveFailed, write)) return false;
     stored_ = std::move(rows);
+    g_consoleSettings.m_refreshTrigger.triggerGlobalRefresh();  // a list server may look only then
+    BeginLook();                                                // also at a long list
     return true;
   }
 
   const std::u16string list_id_;
   SubscriberTable table_;
   std::vector<Subscriber> stored_;  // the list when it last agreed with the table
+  std::vector<Subscriber> seen_;    // the table at the last look
+  Errand<std::vector<Subscriber>> look_;
+  bool has_failed_ = false;
+  const std::shared_ptr<int> alive_ = std::make_shared<int>();
+  std::optional<sys::TimerQueue> timers_;
   ui::List<Subscriber> subscribers_{*this,
                                     kList,
                                     {.text = Cell,

@@ -1,7 +1,8 @@
 #include "console/lists/list_server_node.h"
 
+#include <set>
+
 #include "console/common/config_database.h"
-#include "console/common/failure.h"
 #include "console/common/services.h"
 #include "console/common/settings.h"
 #include "console/framework/node_place.h"
@@ -112,38 +113,45 @@ HRESULT CLSNode::OnShow(const ResultView& view) {
   for (const int finding : FindingsOn(kListService, 526, 527)) ui::Warn(finding);
   view.message.SetBodyText(ui::Text(m_values.body));
   for (const int header : {kNameHeader, kKindHeader}) view.header.InsertColumn(ui::Text(header));
-  if (const std::optional<Failure> failure = FailureOf([this] { LoadList(); })) {
-    g_consoleSettings.Log(kError, u"CLSNode::LoadLoad (0x%X)", failure->code);
+  if (const std::optional<Failure> failure = ShowLists(view)) {
     view.message.SetIcon(Icon_Error);
     view.message.SetBodyText(ui::Text(kListFailed, failure->reason));
   }
-  return OnViewChange(view);
-}
-
-HRESULT CLSNode::OnViewChange(const ResultView& view) {
-  view.rows.DeleteAllRsltItems();
-  for (const auto& item : items_) view.rows.InsertRow(item->GetCookie());
   return S_OK;
 }
 
-// Once, unless it has failed. Lists that have been added since then have their items.
-void CLSNode::LoadList() {
-  if (is_loaded_) return;
-  NameListsWithoutId();
-  g_consoleSettings.Log(kInfo, u"CLSNode::Loading lists");
-  for (const com::Ptr<_Recordset> rows = OpenConfig(u"SELECT * FROM ls_settings"); !rows->Eof(); rows->MoveNext()) {
-    const std::u16string list_id = rows->Field(u"listid").Text(), name = rows->Field(u"displayname").Text();
-    if (std::ranges::find(items_, list_id, &CLSItem::list_id) != items_.end()) continue;
-    Append(list_id, name.empty() ? rows->Field(u"listname").Text() : name,
-           {rows->Field(u"listmode").Number(0), rows->Field(u"dbtype").Number(0)});
-  }
-  g_consoleSettings.Log(kInfo, u"CLSNode::LoadList loaded");
-  std::ranges::sort(items_, ComesBefore);
-  is_loaded_ = true;
+HRESULT CLSNode::OnViewChange(const ResultView& view) {
+  ShowLists(view);
+  return S_OK;
 }
 
-void CLSNode::Append(const std::u16string& list_id, const std::u16string& name, ListKind kind) {
-  items_.emplace_back(std::make_unique<CLSItem>(*this, list_id, kind))->SetDisplayName({name, m_componentData, this});
+std::optional<Failure> CLSNode::ShowLists(const ResultView& view) {
+  const std::optional<Failure> failure = FailureOf([this] { LoadList(); });
+  if (failure) g_consoleSettings.Log(kError, u"CLSNode::LoadLoad (0x%X)", failure->code);
+  view.rows.DeleteAllRsltItems();
+  for (const auto& item : items_) view.rows.InsertRow(item->GetCookie());
+  return failure;
+}
+
+// Lists keep their objects, for their sheets may be open; such a list also outlives its row. Those that come after the
+// first look go last.
+void CLSNode::LoadList() {
+  NameListsWithoutId();
+  g_consoleSettings.Log(kInfo, u"CLSNode::Loading lists");
+  std::set<std::u16string> listed;
+  for (const com::Ptr<_Recordset> rows = OpenConfig(u"SELECT * FROM ls_settings"); !rows->Eof(); rows->MoveNext()) {
+    const std::u16string list_id = rows->Field(u"listid").Text(), name = rows->Field(u"displayname").Text();
+    auto item = std::ranges::find(items_, list_id, &CLSItem::list_id);
+    if (item == items_.end()) {
+      const ListKind kind = {rows->Field(u"listmode").Number(0), rows->Field(u"dbtype").Number(0)};
+      item = items_.insert(item, std::make_unique<CLSItem>(*this, list_id, kind));
+    }
+    (*item)->SetDisplayName({name.empty() ? rows->Field(u"listname").Text() : name, m_componentData, this});
+    listed.insert(list_id);
+  }
+  std::erase_if(items_, [&](const auto& item) { return !listed.contains(item->list_id()) && !item->m_notifyHandle; });
+  g_consoleSettings.Log(kInfo, u"CLSNode::LoadList loaded");
+  if (!std::exchange(is_loaded_, true)) std::ranges::sort(items_, ComesBefore);
 }
 
 void CLSNode::Drop(const CLSItem& item) {
@@ -169,9 +177,7 @@ void CLSNode::AddItem(LONG mode) {
   if (wizard.DoModal() != ui::kOk) return g_consoleSettings.Log(kInfo, u"User cancelled wizard");
   const std::u16string list_id = NewListId();
   const auto add = [&] { ChangeConfig([&] { AddList(list_id, wizard.list()); }); };
-  if (!Attempt(u"CLSNode::AddItem failed to add new item to db (0x%X)", kAddFailed, add)) return;
-  Append(list_id, wizard.list().name, wizard.list().kind);
-  UpdateAllViews();
+  if (Attempt(u"CLSNode::AddItem failed to add new item to db (0x%X)", kAddFailed, add)) UpdateAllViews();
 }
 
 }  // namespace console

@@ -2,6 +2,7 @@
 // and the row stays as it was.
 #pragma once
 
+#include "console/common/failure.h"
 #include "console/common/msmq_detect.h"
 #include "console/framework/property_page.h"
 #include "console/lists/mailing_list.h"
@@ -51,9 +52,9 @@ class CLSNode final : public CSnapinNode {
   void Drop(const CLSItem& item);  // it ends the item's life
 
  private:
+  std::optional<Failure> ShowLists(const ResultView& view);
   void LoadList();
   void AddItem(LONG mode);
-  void Append(const std::u16string& list_id, const std::u16string& name, ListKind kind);
 
   std::vector<std::unique_ptr<CLSItem>> items_;
   bool is_loaded_ = false;

@@ -392,6 +392,17 @@ TEST_F(ListsTest, RenamingKeepsTheAddressAndDeletingTheSubscribers) {
   EXPECT_FALSE(OpenFile("news")->OpenSchema(ado::Schema::kTables, u"news_subscribers")->Eof());
 }
 
+TEST_F(ListsTest, TheNodeShowsTheListsThatAnotherConsoleHasMadeRenamedAndDeleted) {
+  for (const char16_t* name : {u"a", u"b", u"c"}) MakeList(*this, kNewsletter, name);
+  ui::Sheet& sheet = *Open(kGeneral, "a").sheet();
+  config_->Execute(u"DELETE FROM ls_settings WHERE listname <> 'c'");
+  config_->Execute(u"UPDATE ls_settings SET displayname = 'Our c'");
+  config_->Execute(u"INSERT INTO ls_settings (listid, listname) VALUES ('theirs', 'd')");
+  EXPECT_THAT(Names(), ElementsAre("a", "Our c", "d")) << "the first one's sheet is open";
+  sheet.Discard();
+  EXPECT_THAT(Names(), ElementsAre("Our c", "d"));
+}
+
 TEST_F(ListsTest, ListsThatWereEnteredByHandAreToldApart) {
   config_->Execute(
       u"INSERT INTO ls_settings (listname, domain) VALUES ('news', 'gone.example'), ('jobs', 'localhost')");

@@ -177,5 +177,17 @@ TEST_F(DisclaimerPagesTest, ExclusionsKeepUnknownUsersEverySpellingAndThoseOfOth
               ElementsAre("8|other", "7|id-gone", "7|id-ann", "7|fax@example.com", "7|Fax@example.com", "7|id-bob"));
 }
 
+TEST_F(DisclaimerPagesTest, AnotherConsolesExclusionsAreShownOnceTheirUsersAreLookedUp) {
+  ui::Page& page = OpenPage(kNotice, 1262);
+  config_->Execute(u"INSERT INTO Disclaimers_Exclusions VALUES (7, 'id-bob'), (7, 'fax@example.com')");
+  EXPECT_FALSE(page.OnRefresh());
+  while (!page.OnRefresh()) continue;
+  EXPECT_THAT(Shown(page.Rows(1056)), ElementsAre("bob@localhost", "fax@example.com"));
+  config_->Execute(u"DELETE FROM Disclaimers_Exclusions WHERE object = 'id-bob'");
+  EXPECT_TRUE(page.OnRefresh());
+  EXPECT_THAT(Shown(page.Rows(1056)), ElementsAre("fax@example.com"));
+  EXPECT_FALSE(page.modified());
+}
+
 }  // namespace
 }  // namespace console

@@ -105,13 +105,14 @@ void ConfigPage::ShowUnheard(const std::function<void()>& show) {
   if (failure) g_consoleSettings.Log(kError, log_texts_.load_failed, failure->code, failure->reason);
 }
 
-void ConfigPage::OnRefresh() {
-  if (!ready_) return;
+bool ConfigPage::OnRefresh() {
+  if (!ready_) return true;
   bool has_followed = false;
   ShowUnheard([&] {
     for (const Binding& binding : bindings_) has_followed |= binding.follow();
   });
   if (has_followed) UpdateControls();
+  return std::ranges::none_of(bindings_, [](const Binding& binding) { return binding.waits(); });
 }
 
 bool ConfigPage::OnApply() {

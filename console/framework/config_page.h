@@ -63,6 +63,7 @@ class ConfigPage : public CMMCPropertyPage {
     std::function<void()> committed = [] {};
     std::function<bool()> check = [] { return true; };
     std::function<bool()> follow = [] { return false; };  // shows what others have changed; true if there was any
+    std::function<bool()> waits = [] { return false; };   // it has to ask a server first: `follow` comes again
   };
   void AddBinding(Binding binding) { bindings_.push_back(std::move(binding)); }
 
@@ -70,7 +71,7 @@ class ConfigPage : public CMMCPropertyPage {
   void OnInitDialog() final;
   bool OnKillActive() final;
   bool OnApply() final;
-  void OnRefresh() final;
+  bool OnRefresh() final;
 
   void Hear(const ui::Report& report);
   void ShowUnheard(const std::function<void()>& show);  // changes controls, which is no change of the page

@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "console/common/errand.h"
 #include "console/common/file_prompts.h"
 #include "console/common/list_xml.h"
 #include "console/framework/config_page.h"
@@ -24,7 +25,7 @@ class ListPage : public ConfigPage {
 
   // For the constructor. The list is filled before Load; before Save its table is written anew, if it has changed. It
   // then follows what others, such as a second console, have added to the table and removed from it since it was read.
-  // A short list that has not been changed here follows at once.
+  // A list that has not been changed here follows at once, unless it is long.
   template <class Row>
   void BindList(ui::List<Row>& list, ListTable<Row> table);
   // For the constructor. The button, which is on while rows are selected, and the Delete key remove them after the
@@ -146,14 +147,19 @@ class ListPage::BoundList {
   }
 
   bool Follow() {
-    if (table_.look_up || list_.total() > kMostFollowed) return false;
+    Errand<std::vector<Row>> look_up = std::exchange(look_up_, {});
+    if (list_.total() > kMostFollowed) return false;
     const std::vector<Row> rows = OwnRows();
     const bool is_sorted_anew = rows != stored_;
     if (is_sorted_anew && SignaturesOf(rows) != SignaturesOf(stored_)) return false;
-    if (!FollowOthers(ReadTable())) return false;
+    std::vector<Row> present = ReadTable();
+    if (table_.look_up && !LookUpNew(present, std::move(look_up))) return false;
+    if (!FollowOthers(std::move(present))) return false;
+    from_others_.clear();
     stored_ = is_sorted_anew ? seen_ : OwnRows();
     return true;
   }
+  bool is_looking_up() const { return look_up_.is_out(); }
 
   void Committed() {
     if (!written_) return;
@@ -190,6 +196,31 @@ class ListPage::BoundList {
 
   void LookUp(std::vector<Row>& rows) const {
     if (table_.look_up && !rows.empty()) ui::Loop::Await([&] { std::ranges::for_each(rows, table_.look_up); });
+  }
+
+  // The same for the rows that the last look has not seen, but on another thread: until that has done it, this is
+  // false.
+  bool LookUpNew(std::vector<Row>& present, Errand<std::vector<Row>> look_up) {
+    const std::unordered_set<std::u16string> before = SignaturesOf(seen_);
+    std::vector<Row*> places;
+    std::vector<Row> rows;
+    for (Row& row : present) {
+      if (before.contains(ContentOf(row))) continue;
+      places.push_back(&row);
+      rows.push_back(row);
+    }
+    if (rows.empty()) return true;
+    if (std::optional<std::vector<Row>> named = look_up.Take(); named == rows) {
+      for (size_t i = 0; i < places.size(); ++i) *places[i] = std::move((*named)[i]);
+      return true;
+    }
+    const auto name_all = [rows, name = table_.look_up]() mutable {
+      std::ranges::for_each(rows, name);
+      return rows;
+    };
+    if (!look_up.is_out()) look_up.Start(name_all);
+    look_up_ = std::move(look_up);
+    return false;
   }
 
   void NameRowsOfOthers() {
@@ -235,6 +266,7 @@ class ListPage::BoundList {
   std::vector<Row> seen_;                    // the table at the last look, in its order
   std::optional<std::vector<Row>> written_;  // within the transaction
   std::vector<Row> from_others_;             // in the list, and not looked up yet
+  Errand<std::vector<Row>> look_up_;         // of rows that are not in the list yet
 };
 
 template <class Row>
@@ -243,7 +275,8 @@ void ListPage::BindList(ui::List<Row>& list, ListTable<Row> table) {
   AddBinding({.load = [bound] { bound->Load(); },
               .save = [bound] { bound->Save(); },
               .committed = [bound] { bound->Committed(); },
-              .follow = [bound] { return bound->Follow(); }});
+              .follow = [bound] { return bound->Follow(); },
+              .waits = [bound] { return bound->is_looking_up(); }});
 }
 
 template <class Row>

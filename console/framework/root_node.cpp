@@ -86,6 +86,7 @@ class CRootNode final : public CSnapinNode {
  public:
   CRootNode() : CSnapinNode(kRoot) {}
   ~CRootNode() override {
+    sys::FinishWork();  // a page may be having a user looked up
     g_spUserDirectory.Reset();
     g_spConfigConnection.Reset();
   }

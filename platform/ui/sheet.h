@@ -16,8 +16,9 @@ class PLATFORM_API Page : public Dialog {
   bool modified() const { return modified_; }
   void SetModified(bool modified = true);  // a successful OnApply clears it
 
-  // What the page shows may have been changed elsewhere. None of its handlers and workers runs.
-  virtual void OnRefresh() {}
+  // What the page shows may have been changed elsewhere. None of its handlers and workers runs. False: it has to ask a
+  // server first, and wants to be told again in a moment.
+  virtual bool OnRefresh() { return true; }
 
  protected:
   static constexpr int kNeighbour = 0, kStay = -1;

@@ -71,8 +71,9 @@ bool OpenSheets::Refresh() {
     for (const auto& page : entry->pages)
       if (page->has_controls()) pages.push_back(page.get());
   if (std::ranges::any_of(pages, [](const Page* page) { return page->working() || page->handling(); })) return false;
-  for (Page* page : pages) page->OnRefresh();
-  return true;
+  bool are_done = true;
+  for (Page* page : pages) are_done &= page->OnRefresh();
+  return are_done;
 }
 
 bool OpenSheets::modified() const {

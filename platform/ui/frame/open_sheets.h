@@ -19,7 +19,8 @@ class OpenSheets {
   Sheet* Find(MMC_COOKIE node) const;
   // Those of its open sheet, or else ones that are made for the purpose and never shown.
   void VisitPages(MMC_COOKIE node, const std::function<void(const Page&)>& visit) const;
-  // Tells the pages that have been shown. False, and none is told, while a handler or a worker of theirs runs.
+  // Tells the pages that have been shown. False when one wants to be told again; also while a handler or a worker of
+  // theirs runs, and none is told.
   bool Refresh();
   bool modified() const;
   bool CloseAll();  // false when one is busy; that one is raised, and all stay

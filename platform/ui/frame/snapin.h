@@ -91,8 +91,8 @@ struct IConsole2 : IUnknown {
   // A node that is being shown gets MMCN_VIEW_CHANGE.
   virtual HRESULT UpdateAllViews(MMC_COOKIE node) = 0;
   // After a change to what nodes and pages show, whoever has made it: the node that is shown gets MMCN_VIEW_CHANGE, the
-  // texts of its children are asked for anew, and the open pages follow. S_FALSE, and nothing has happened, while a
-  // node or a page is at work on what a person has asked for.
+  // texts of its children are asked for anew, and the open pages follow. S_FALSE asks for another call in a moment: a
+  // node or a page is at work on what a person has asked for, or a page has to ask a server first.
   virtual HRESULT Refresh() = 0;
   // Selects the node's row, if it has one, and opens its sheet, with that page in front if it is not 0.
   virtual HRESULT OpenPropertySheet(MMC_COOKIE node, int first_page) = 0;

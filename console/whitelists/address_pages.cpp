@@ -3,6 +3,7 @@
 
 #include "console/antispam/address_list_page.h"
 #include "console/common/feature_switch.h"
+#include "console/framework/console_app.h"
 #include "modules/teaching/learnt_addresses.h"
 #include "platform/text/compare.h"
 
@@ -73,13 +74,15 @@ class CPageWhitelist final : public AddressListPage {
     if (replace) AddLearntRows();
   }
 
-  void Save() override {
+  void AfterSave() override {
     NoteRemoved();
     if (removed_.empty()) return;
-    teaching::Forget(teaching::OpenLearntAddresses(), std::vector<text::Address>(removed_.begin(), removed_.end()));
+    const auto forget = [addresses = std::vector<text::Address>(removed_.begin(), removed_.end())] {
+      teaching::Forget(addresses, {.command_timeout = {}});
+    };
+    CConsoleApp::Get()->DoInTime(u"Error forgetting the learnt addresses that were removed (0x%X)", forget);
+    removed_.clear();
   }
-
-  void AfterSave() override { removed_.clear(); }
 
   void ShowLearnt(bool show) {
     NoteRemoved();

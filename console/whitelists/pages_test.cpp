@@ -1,6 +1,7 @@
 // The pages of the whitelists.
 #include "console/testing/console_test.h"
 #include "platform/ado/open_file.h"
+#include "platform/system/clock.h"
 #include "platform/system/file.h"
 #include "platform/text/convert.h"
 
@@ -56,6 +57,21 @@ TEST_F(WhitelistPagesTest, RemovingALearntAddressDeletesThatRowAloneAndOnlyOnApp
   ASSERT_TRUE(Apply());
   EXPECT_EQ(LearntAddresses(), u"c@x.example,d@x.example");
   EXPECT_THAT(Entries(), ElementsAre("b@ü.example|1|\"\\", "e@x.example|5|", "robot@x.example|1|"));
+}
+
+TEST_F(WhitelistPagesTest, TheListIsStoredWhileTheLearntAddressesAreLockedAndThoseFollowLater) {
+  Fill();
+  ui::Page& page = Show(kAddresses);
+  Remove(page, 0);
+  host_.ExpectEntry(129, 1182, u"e@x.example");
+  Click(page.Button(kAdd));
+  std::optional<ado::Transaction> lock(ado::OpenFile(folder() + "/autoallow.mdb"));
+  ASSERT_TRUE(Apply());
+  EXPECT_EQ(Entries().size(), 2u);
+  EXPECT_EQ(LearntAddresses(), u"A@x.example,b@ü.example,c@x.example");
+  lock.reset();
+  for (int tries = 0; tries < 1000 && LearntAddresses().starts_with(u"A"); ++tries) sys::Sleep(10);
+  EXPECT_EQ(LearntAddresses(), u"b@ü.example,c@x.example");
 }
 
 TEST_F(WhitelistPagesTest, LearntAddressesFollowTheirSwitchAndAreNotForgottenByIt) {

@@ -43,22 +43,24 @@ class CPageLocalDomains final : public ListPage {
   CPageLocalDomains() : ListPage(10036, kLogTexts) {
     // The order of the table matters: digests are sent from its first domain with a dot.
     BindList(domains_, DescribedEntry::Table(u"domain_list", u"Cannot add list item (dupe)"));
-    BindRows(domains_, {kList, kAdd, kEdit, kRemove}, AskForDomain, kListedAlready);
+    BindRows(domains_, {kList, kAdd, kEdit, kRemove}, AskForDomains, kListedAlready);
   }
 
  private:
   enum { kList = 1056, kAdd = 1120, kRemove = 1121, kEdit = 1122 };
-  enum { kListedAlready = 253, kAddTitle = 21001, kExample = 21002 };
+  enum { kListedAlready = 253, kAddTitle = 21001, kExample = 21002, kEditTitle = 20509 };
 
-  static std::optional<DescribedEntry> AskForDomain(const DescribedEntry& before) {
+  static std::vector<DescribedEntry> AskForDomains(const DescribedEntry& before) {
     CHostEntryDlg dialog;
-    dialog.SetTitle(ui::Text(kAddTitle));
+    dialog.SetTitle(ui::Text(before.entry.empty() ? kAddTitle : kEditTitle));
     dialog.SetHint(ui::Text(kExample));
-    dialog.shows_description = true;
+    dialog.shows_description = dialog.takes_several = true;
     dialog.host = before.entry;
     dialog.description = before.description;
-    if (dialog.DoModal() != ui::kOk) return std::nullopt;
-    return DescribedEntry{text::Domain(dialog.host).text(), dialog.description};
+    std::vector<DescribedEntry> rows;
+    if (dialog.DoModal() != ui::kOk) return rows;
+    for (const std::u16string& domain : dialog.hosts) rows.push_back({text::Domain(domain).text(), dialog.description});
+    return rows;
   }
 
   void Load() override { stored_ = AllRows(domains_); }

@@ -49,8 +49,10 @@ TEST_F(LocalDomainsTest, ANewDomainIsShownFirstAndStoredLast) {
   ui::Page& page = Open();
   Add(page, u"ç.example.");  // mail has it in another form
   EXPECT_THAT(Shown(page.Rows(kList)), ElementsAre("xn--7ca.example", "b.example", "a.example"));
+  Add(page, u"c.example, B.example;d.example");
   EXPECT_TRUE(page.sheet()->Ok());
-  EXPECT_THAT(Table(), ElementsAre("a.example|", "b.example|B", "xn--7ca.example|New"));
+  EXPECT_THAT(Table(),
+              ElementsAre("a.example|", "b.example|B", "xn--7ca.example|New", "c.example|New", "d.example|New"));
 }
 
 TEST_F(LocalDomainsTest, TwoConsolesLoseNoneOfEachOthersDomains) {

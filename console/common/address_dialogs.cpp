@@ -68,12 +68,7 @@ bool IsListEntry(Text text) {
 // Of a text whose words all are entries, or else those that are addressed in it as in mail: Ann <ann@example.com>.
 std::vector<std::u16string> ListEntriesIn(std::u16string text) {
   std::vector<std::u16string> entries;
-  constexpr Text kBetween = u" \t,;";
-  for (size_t from = 0; (from = text.find_first_not_of(kBetween, from)) != text.npos;) {
-    const size_t to = std::min(text.find_first_of(kBetween, from), text.size());
-    entries.push_back(ListEntryFor(Text(text).substr(from, to - from)));
-    from = to;
-  }
+  for (const Text word : WordsIn(text)) entries.push_back(ListEntryFor(word));
   if (std::ranges::count(entries, u"") == 0) return entries;
   if (!Holds(text, u"<")) return {};
   // They may come from lines, between which a field leaves a blank.

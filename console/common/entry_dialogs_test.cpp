@@ -91,7 +91,8 @@ TEST_F(EntryDialogTest, AnAddressIsStoredAsMailHasIt) {
 }
 
 TEST_F(EntryDialogTest, HostsAndNames) {
-  CheckField(&CHostEntryDlg::host, 216, 103, {u" a.b.c ", u"xn--p1ai"}, {u"", u"a..b", u"-a", u"a_b"});
+  CheckField(&CHostEntryDlg::host, 216, 103, {u" a.b.c ", u"xn--p1ai"},
+             {u"", u"a..b", u"-a", u"a_b", u"a.b, c.d", std::u16string(256, u'a')});
   CheckField(&CIPEntryDlg::address, 1013, 513, {u"192.0.2.0/24", u"::1"}, {u"", u"example.com"});
   CheckField(&CPhishcheckKeywordDlg::keyword, 1322, 595, {u" bank "}, {u"", u"  "});
   CheckField(&CFolderNameDlg::name, 4005, 375, {u"Spam/Old"}, {u"", u"a:b", std::u16string(300, u'a') + u"|"});

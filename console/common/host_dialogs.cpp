@@ -37,6 +37,7 @@ enum Message {
   kOtherKindOfMask = 20500,
 };
 
+constexpr size_t kLongestName = 255;  // as the tables have it
 constexpr char16_t kHostMaskV4[] = u"255.255.255.255";
 constexpr char16_t kHostMaskV6[] = u"ffff:ffff:ffff:ffff:ffff:ffff:ffff:ffff";
 
@@ -61,7 +62,12 @@ void CHostEntryDlg::Prepare() {
 }
 
 bool CHostEntryDlg::Accept() {
-  return IsValidDomainW(Trim(kHost)) || Refuse(kNoDomain, kHost);
+  const std::vector<std::u16string_view> names = WordsIn(Trim(kHost));
+  const auto is_name = [](std::u16string_view name) { return name.size() <= kLongestName && IsValidDomainW(name); };
+  if (names.empty() || (names.size() > 1 && !takes_several) || !std::ranges::all_of(names, is_name))
+    return Refuse(kNoDomain, kHost);
+  hosts.assign(names.begin(), names.end());
+  return true;
 }
 
 CIPEntryDlg::CIPEntryDlg() : EntryDialog(19286) {

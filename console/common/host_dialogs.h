@@ -13,6 +13,8 @@ class CHostEntryDlg final : public EntryDialog {
 
   std::u16string host, description;
   bool shows_description = false;
+  bool takes_several = false;
+  std::vector<std::u16string> hosts;  // after OK: each that was entered
 
  private:
   void Prepare() override;

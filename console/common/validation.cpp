@@ -2,6 +2,8 @@
 
 #include <unicode/uchar.h>
 
+#include <algorithm>
+
 #include "platform/text/compare.h"
 
 namespace console {
@@ -102,6 +104,17 @@ Text TrimBlanks(Text text) {
   TakeRun(text, IsBlank);
   while (!text.empty() && IsBlank(text.back())) text.remove_suffix(1);
   return text;
+}
+
+std::vector<Text> WordsIn(Text text) {
+  constexpr Text kBetween = u" \t,;";
+  std::vector<Text> words;
+  for (size_t from = 0; (from = text.find_first_not_of(kBetween, from)) != text.npos;) {
+    const size_t to = std::min(text.find_first_of(kBetween, from), text.size());
+    words.push_back(text.substr(from, to - from));
+    from = to;
+  }
+  return words;
 }
 
 }  // namespace console

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string_view>
+#include <vector>
 
 namespace console {
 
@@ -29,5 +30,8 @@ bool IsStorablePassword(std::u16string_view password);
 // Of all scripts.
 bool IsBlank(char16_t c);
 std::u16string_view TrimBlanks(std::u16string_view text);
+
+// What stands between commas, semicolons and spaces.
+std::vector<std::u16string_view> WordsIn(std::u16string_view text);
 
 }  // namespace console

@@ -1,4 +1,6 @@
 // The page with the domains that the server takes mail for. Whoever removes one hears of the settings that name it.
+#include <set>
+
 #include "console/common/host_dialogs.h"
 #include "console/framework/described_entry.h"
 #include "console/framework/list_page.h"
@@ -15,11 +17,16 @@ enum { kStillUsed = 21003, kDisclaimer, kMailingList, kAdministrator, kPop3 };
 constexpr LogTexts kLogTexts = {.load_failed = u"Error LoadLocalDomainSettings (0x%X)",
                                 .save_failed = u"Error SaveLocalDomainSettings (0x%X)"};
 
-// What names one of the domains, a line for each.
-std::u16string UsesOf(const std::unordered_set<std::u16string>& domains) {
-  std::u16string uses;
+// Another setting that names a domain, as a line of the question says it.
+struct Use {
+  text::Domain domain;
+  std::u16string line;
+};
+
+std::vector<Use> UsesOfDomains() {
+  std::vector<Use> uses;
   const auto add = [&](int text_id, const text::Domain& domain, const std::u16string& name) {
-    if (domains.contains(domain.text())) uses += u"\n" + ui::Text(text_id, name);
+    uses.push_back({domain, u"\n" + ui::Text(text_id, name)});
   };
   const auto add_rows = [&](const char16_t* query, int text_id) {
     for (const auto rows = OpenConfig(query); !rows->Eof(); rows->MoveNext())
@@ -66,20 +73,26 @@ class CPageLocalDomains final : public ListPage {
   void Load() override { stored_ = AllRows(domains_); }
   void AfterSave() override { Load(); }
 
+  // The list may be long, so what names a domain is looked up in it, and not the other way round.
+  std::u16string UsesOfRemoved() const {
+    std::vector<Use> uses = UsesOfDomains();
+    std::erase_if(uses, [this](const Use& use) {
+      return use.domain.empty() || domains_.Contains({use.domain.text(), u""});
+    });
+    if (uses.empty()) return {};
+    std::set<text::Domain> before, present;
+    for (const DescribedEntry& row : stored_) before.emplace(row.entry);
+    // One that another has removed already is not ours to ask about.
+    for (const std::u16string& domain : ReadLocalDomains()) present.emplace(domain);
+    std::u16string lines;
+    for (const Use& use : uses)
+      if (before.contains(use.domain) && present.contains(use.domain)) lines += use.line;
+    return lines;
+  }
+
   bool BeforeSave() override {
     std::u16string uses;
-    const auto read = [&] {
-      std::unordered_set<std::u16string> removed;
-      for (const DescribedEntry& row : stored_)
-        if (!domains_.Contains(row)) removed.insert(text::Domain(row.entry).text());
-      if (removed.empty()) return;
-      // One that another has removed already is not ours to ask about.
-      std::unordered_set<std::u16string> present;
-      for (std::u16string& domain : ReadLocalDomains()) present.insert(std::move(domain));
-      std::erase_if(removed, [&](const std::u16string& domain) { return !present.contains(domain); });
-      uses = UsesOf(removed);
-    };
-    if (const std::optional<Failure> failure = FailureOf(read))
+    if (const std::optional<Failure> failure = FailureOf([&] { uses = UsesOfRemoved(); }))
       g_consoleSettings.Log(kError, u"Error looking for the uses of a domain (0x%X)", failure->code);
     return uses.empty() || ui::Ask(kStillUsed, uses);
   }

@@ -133,8 +133,11 @@ TEST_P(BothDatabasesTest, OnlyChangedSubscribersAreWritten) {
       u"('bob@a.example', 0), ('cy@a.example', 0), ('dee@a.example', 1)");
   ui::Page& page = Open(kSubscribers);
   // What a list server does meanwhile.
-  database->Execute(u"UPDATE news_subscribers SET unsubscribed = 1 WHERE email IN ('ann@a.example', 'bob@a.example')");
-  database->Execute(u"INSERT INTO news_subscribers (email) VALUES ('late@a.example'), ('both@a.example')");
+  database->Execute(
+      u"UPDATE news_subscribers SET unsubscribed = 1, company = 'Theirs' "
+      u"WHERE email IN ('ann@a.example', 'bob@a.example')");
+  database->Execute(
+      u"INSERT INTO news_subscribers (email, company) VALUES ('late@a.example', ''), ('both@a.example', 'Theirs')");
 
   host_.ExpectDialog(130, [](ui::Dialog& dialog) { Type(dialog.Edit(1022), u"Zoë") && Click(dialog.Button(ui::kOk)); });
   DoubleClick(page.Rows(kList), 0);
@@ -146,9 +149,9 @@ TEST_P(BothDatabasesTest, OnlyChangedSubscribersAreWritten) {
   ASSERT_TRUE(page.sheet()->Ok());
 
   EXPECT_THAT(Shown(Open(kSubscribers).Rows(kList), 4),
-              UnorderedElementsAre("ann@a.example|Zoë||Unsubscribed", "bob@a.example|||Unsubscribed",
+              UnorderedElementsAre("ann@a.example|Zoë|Theirs|Unsubscribed", "bob@a.example||Theirs|Unsubscribed",
                                    "dee@a.example|||Subscribed", "late@a.example|||Subscribed",
-                                   "both@a.example|||Subscribed", "o'neil@a.example|||Subscribed"));
+                                   "both@a.example||Theirs|Subscribed", "o'neil@a.example|||Subscribed"));
 }
 
 TEST_P(BothDatabasesTest, AnOpenPageFollowsTheTableOfItsSubscribers) {

@@ -48,14 +48,27 @@ class Writer {
     }
   }
 
-  // False without such a row.
-  bool Rename(const Subscriber& row) const {
-    return Execute(u"UPDATE " + table_ + u" SET firstname = ?, lastname = ?, company = ? WHERE email = ?",
+  // Where somebody else has entered the address meanwhile; false where nobody has. No name of his gets lost.
+  bool Complete(const Subscriber& row) const {
+    return Execute(u"UPDATE " + table_ +
+                       u" SET firstname = COALESCE(NULLIF(?, ''), firstname), "
+                       u"lastname = COALESCE(NULLIF(?, ''), lastname), company = COALESCE(NULLIF(?, ''), company) "
+                       u"WHERE email = ?",
                    ValuesOf(row));
   }
 
-  void Subscribe(const Subscriber& row) const {
-    Execute(u"UPDATE " + table_ + u" SET unsubscribed = '0' WHERE email = ?", {Variant(row.address)});
+  // Only what differs: another console may have changed the rest.
+  void Change(const Subscriber& before, const Subscriber& row) const {
+    constexpr std::pair<const char16_t*, std::u16string Subscriber::*> kColumns[] = {
+        {u"firstname", &Subscriber::first_name},
+        {u"lastname", &Subscriber::last_name},
+        {u"company", &Subscriber::company}};
+    for (const auto& [column, value] : kColumns)
+      if (before.*value != row.*value)
+        Execute(u"UPDATE " + table_ + u" SET " + column + u" = ? WHERE email = ?",
+                {Variant(row.*value), Variant(row.address)});
+    if (before.unsubscribed && !row.unsubscribed)
+      Execute(u"UPDATE " + table_ + u" SET unsubscribed = '0' WHERE email = ?", {Variant(row.address)});
   }
 
   void Insert(const Subscriber& row) const {
@@ -139,10 +152,10 @@ void SubscriberTable::Write(const std::vector<Subscriber>& before, const std::ve
   const Writer writer(connection, name);
   writer.Delete(removed);
   for (size_t i = 0; i < after.size(); ++i) {
-    const Subscriber &row = after[i], *const old = earlier[i];
-    if (old && *old == row) continue;
-    if (!writer.Rename(row) && !old) writer.Insert(row);
-    if (old && old->unsubscribed && !row.unsubscribed) writer.Subscribe(row);
+    if (earlier[i])
+      writer.Change(*earlier[i], after[i]);
+    else if (!writer.Complete(after[i]))
+      writer.Insert(after[i]);
   }
   transaction.Commit();
 }

@@ -1,7 +1,6 @@
 #include "outside/scanfw/csv_record.h"
 
 #include "platform/system/clock.h"
-#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/escape.h"
 #include "platform/text/format.h"
@@ -17,10 +16,19 @@ std::string WithoutControls(std::u16string text) {
   return text::ToUtf8(text);
 }
 
-// Strangers write these texts, and spreadsheets run formulas.
+// Strangers write these texts, and spreadsheets run formulas. One that separates by semicolons finds cells inside
+// a text.
 std::string Quoted(std::string_view text) {
-  const bool is_formula = text::Trim(text).find_first_of("=+-@") == 0;
-  return (is_formula ? "\"'" : "\"") + text::Doubled(text, "\"") + "\",";
+  std::string quoted = "\"";
+  while (true) {
+    const std::string_view cell = text.substr(0, text.find(';'));
+    const size_t start = cell.find_first_not_of(" \"");
+    if (start != cell.npos && cell.find_first_of("=+-@", start) == start) quoted += '\'';
+    quoted += text::Doubled(cell, "\"");
+    if (cell.size() == text.size()) return quoted + "\",";
+    quoted += ';';
+    text.remove_prefix(cell.size() + 1);
+  }
 }
 
 }  // namespace

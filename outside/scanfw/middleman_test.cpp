@@ -354,11 +354,12 @@ TEST(MiddleLayerTest, ReportsToTheSender) {
 TEST(MiddleLayerTest, WritesRecordsThatHoldAnyText) {
   Scene scene;
   const testing_support::TestClock clock(*text::ToFileTime({.year = 2026, .month = 12, .day = 26, .hour = 9}));
-  EXPECT_EQ(scene.Submit(0x44, {{QLS_ACTIONS_PROP_MAIL_SUBJECT, Variant(u" =a \"b\",\r\n\"c\u0085\u00FC")}}), S_OK);
+  EXPECT_EQ(scene.Submit(0x44, {{QLS_ACTIONS_PROP_MAIL_SUBJECT, Variant(u" =a \"b\",\r\n\"c\u0085\u00FC;=d;e; \"@f")}}),
+            S_OK);
   const auto record = [](const char* action) {
     return testing::MatchesRegex(
         "\"2026-12-2[0-9]\",\"[0-9:]+\",\"ann@example.org\",\"bob@localhost, cy@localhost\","
-        "\"' =a \"\"b\"\",  \"\"c \xC3\xBC\",\"spf\",\"not from there\",\"" +
+        "\"' =a \"\"b\"\",  \"\"c \xC3\xBC;'=d;e;' \"\"@f\",\"spf\",\"not from there\",\"" +
         std::string(action) + "\"\r\n");
   };
   EXPECT_THAT(sys::ReadWholeFile(scene.folder() + "/saved/module.csv").value(), record("Save to Folder <\"\"x\"\">"));

@@ -141,6 +141,36 @@ struct Siege {
       while (Clock::now() < next && !end.stop_requested()) std::this_thread::sleep_for(10ms);
     }
   }
+  // Begins texts that never end, each at 12,000 bytes a second.
+  void Trickle(const std::vector<std::string>& addresses) {
+    std::vector<std::unique_ptr<SmtpClient>> clients(addresses.size());
+    const std::string piece(3'000, 'x');
+    while (!end.stop_requested()) {
+      const auto next = Clock::now() + 250ms;
+      for (size_t i = 0; i < clients.size() && !end.stop_requested(); ++i) {
+        try {
+          if (clients[i] && clients[i]->Write(piece)) continue;
+          clients[i] = Connect(addresses[i]);
+          for (const char* command : {"HELO x", "MAIL FROM:<>", "RCPT TO:<bob@localhost>"}) clients[i]->Ask(command);
+          ++(clients[i]->Ask("DATA").starts_with("354") ? taken : refused);
+        } catch (const std::system_error&) {
+          clients[i].reset();
+        }
+      }
+      std::this_thread::sleep_until(next);
+    }
+  }
+  // Says what costs nothing, thousands of times on end.
+  void Chat(const std::string& from) {
+    constexpr int kCommands = 5'000;
+    std::string commands;
+    for (int i = 0; i < kCommands; ++i) commands += "EHLO x\r\n";
+    const std::unique_ptr<SmtpClient> client = Connect(from);
+    while (!end.stop_requested() && client->Write(commands)) {
+      for (int i = 0; i < kCommands; ++i) client->ReadAnswer();
+      taken += kCommands;
+    }
+  }
 };
 
 std::vector<std::string> Names(int count, const std::string& domain) {
@@ -158,12 +188,13 @@ std::string SpamWithCc(int count) {
 using Threads = std::vector<std::jthread>;
 
 // Of so many attackers, each on a few threads, since one alone could not keep up.
-void OccupyFrom(Siege* siege, Threads* threads, int count, const char* pattern) {
+using Attackers = void (Siege::*)(const std::vector<std::string>& addresses);
+void AttackFrom(Siege* siege, Threads* threads, Attackers attack, int count, const char* pattern) {
   constexpr int kThreads = 10;
   for (int i = 0; i < kThreads; ++i) {
     std::vector<std::string> addresses;
     for (int j = i; j < count; j += kThreads) addresses.push_back(text::Format(pattern, j / 250, j % 250 + 1));
-    threads->emplace_back([=] { siege->Occupy(addresses); });
+    threads->emplace_back([=] { (siege->*attack)(addresses); });
   }
 }
 
@@ -195,9 +226,15 @@ const Attack kAttacks[] = {
        }
      }},
     {"networks: 1,100 connections from one IPv6 /48",
-     [](Siege* siege, Threads* threads) { OccupyFrom(siege, threads, 1100, "2001:db8:1:%d%03d::1"); }},
+     [](Siege* siege, Threads* threads) { AttackFrom(siege, threads, &Siege::Occupy, 1100, "2001:db8:1:%d%03d::1"); }},
     {"crowd: 1,500 connections from as many IPv4 addresses",
-     [](Siege* siege, Threads* threads) { OccupyFrom(siege, threads, 1500, "10.2.%d.%d"); }},
+     [](Siege* siege, Threads* threads) { AttackFrom(siege, threads, &Siege::Occupy, 1500, "10.2.%d.%d"); }},
+    {"texts: 1,500 addresses, an endless text from each",
+     [](Siege* siege, Threads* threads) { AttackFrom(siege, threads, &Siege::Trickle, 1500, "10.7.%d.%d"); }},
+    {"chatter: 120 addresses, cheap commands on end",
+     [](Siege* siege, Threads* threads) {
+       for (int i = 0; i < 120; ++i) threads->emplace_back([=] { siege->Chat(text::Format("10.8.1.%d", i + 1)); });
+     }},
     {"unknown: 20 addresses, 1,000 unknown recipients a mail",
      [](Siege* siege, Threads* threads) {
        for (int i = 0; i < 20; ++i)

@@ -29,13 +29,15 @@ using Socket = asio::generic::stream_protocol::socket;
 using ErrorCode = boost::system::error_code;
 
 constexpr size_t kInputSize = 32 * 1024;
+constexpr size_t kCommandsSize = 1024;  // that a client sends on end, before others have their turn
 // A client has this many milliseconds for a whole command. In the text of a mail each byte gives it some of them back,
 // so it has to keep a pace of 500 bytes a second.
 constexpr DWORD kPatience = 5 * 60 * 1000;
 constexpr DWORD kTimeForByte = 2;
-// When all places are taken, it has so many for a mail, and has to keep a pace of 10,000 bytes a second.
+// When all places are taken, it has so many for a mail, and has to keep a pace of 100,000 bytes a second: a thousand
+// endless texts would otherwise keep all others out for the price of a single good line.
 constexpr DWORD kPatienceWhenFull = 10 * 1000;
-constexpr DWORD kBytesForTimeWhenFull = 10;
+constexpr DWORD kBytesForTimeWhenFull = 100;
 constexpr DWORD kTick = 1000;
 // A client whose answers are slow gets one in so much time, however many connections it has.
 constexpr std::chrono::seconds kSlowness{2};
@@ -175,7 +177,8 @@ class Server::Connection : public std::enable_shared_from_this<Connection> {
 
 void Server::Connection::Read() {
   if (server_.is_closing) return End(kServiceEnds);
-  socket_.async_read_some(asio::buffer(buffer_), [self = shared_from_this()](const ErrorCode& error, size_t size) {
+  const auto space = asio::buffer(buffer_, session_.is_in_text() ? kInputSize : kCommandsSize);
+  socket_.async_read_some(space, [self = shared_from_this()](const ErrorCode& error, size_t size) {
     // What was read before the connection was ended could complete a mail, of which its client would never hear.
     if (error || !self->socket_.is_open()) return self->End("");
     if (self->session_.is_in_text()) {
@@ -359,7 +362,7 @@ bool Server::State::MakeRoomIn(const std::string& quota, const std::shared_ptr<C
   if (slowest && slowest->time_for_mail() > std::max(kPatienceWhenFull, newcomer->time_for_mail())) {
     EndSlow(*slowest);
   } else if (slowest_of_crowds) {
-    refusals.Tell(text::Format("A connection from %s is ended: others have fewer", slowest_of_crowds->client().Name()));
+    refusals.Tell(text::Format("A connection from %s is ended: others come first", slowest_of_crowds->client().Name()));
     slowest_of_crowds->End("421 Too many connections, try again later\r\n");
   } else {
     return false;
@@ -367,12 +370,13 @@ bool Server::State::MakeRoomIn(const std::string& quota, const std::shared_ptr<C
   return true;
 }
 
-// Whether its client has more places than the newcomer's. Those who may relay have as many as they like.
+// Whether its client has more places than the newcomer's. Those who may relay come first, however many they have.
 bool Server::State::IsOfCrowd(const std::shared_ptr<Connection>& connection,
                               const std::shared_ptr<Connection>& newcomer) {
   const Quota& own = connections.at(connection).front();
+  const Quota& other = connections.at(newcomer).front();
   return own.places != Quota::kUnlimited &&
-         taken_places[own.name] > taken_places[connections.at(newcomer).front().name];
+         (other.places == Quota::kUnlimited || taken_places[own.name] > taken_places[other.name]);
 }
 
 void Server::State::Remove(const std::shared_ptr<Connection>& connection) {

@@ -527,7 +527,8 @@ TEST_F(ServiceTest, NoClientTakesAllPlaces) {
   const auto greeting = [&](const char* from) { return clients.emplace_back(service_->address(), from).greeting(); };
   for (int i = 0; i < 100; ++i) EXPECT_THAT(greeting("127.0.0.2"), StartsWith(i < 2 ? "220" : "421")) << i;
   EXPECT_THAT(greeting("127.0.0.3"), StartsWith("220"));
-  for (int i = 0; i < 4; ++i) EXPECT_THAT(greeting("127.0.0.1"), StartsWith(i < 3 ? "220" : "421")) << i;
+  for (int i = 0; i < 3; ++i) EXPECT_THAT(greeting("127.0.0.1"), StartsWith("220")) << i;
+  EXPECT_THAT(greeting("127.0.0.3"), StartsWith("421"));
   EXPECT_THAT(SmtpClient(sys::RunFolder() + "/submit.sock").SendMail("", {"bob@here"}, ""), StartsWith("250"));
 
   SmtpClient& stranger = clients.front();
@@ -682,9 +683,9 @@ TEST_F(ServiceTest, WhoeverHasManyConnectionsGivesWayToOneWithFewer) {
     const char* from;
     const char* answer;
   } cases[] = {{"127.0.0.2", "421"}, {"127.0.0.4", "220"}, {"127.0.0.2", "421"},
-               {"127.0.0.5", "220"}, {"127.0.0.6", "421"}, {"127.0.0.9", "421"}};
+               {"127.0.0.5", "220"}, {"127.0.0.6", "421"}, {"127.0.0.9", "220"}};
   for (const auto& c : cases) EXPECT_THAT(greeting(c.from), StartsWith(c.answer)) << &c - cases;
-  EXPECT_EQ(TimesTold("is ended: others have fewer"), 2u);
+  EXPECT_EQ(TimesTold("is ended: others come first"), 3u);
 }
 
 TEST_F(ServiceTest, ATextThatTricklesInGivesWayToo) {
@@ -695,8 +696,8 @@ TEST_F(ServiceTest, ATextThatTricklesInGivesWayToo) {
     slow.Ask(command), quick.Ask(command);
   for (int i = 0; i < 3; ++i) {
     clock_.Sleep(9'000);
-    slow.Write(std::string(10'000, 'x'));
-    quick.Write(std::string(200'000, 'x'));
+    slow.Write(std::string(100'000, 'x'));
+    quick.Write(std::string(1'000'000, 'x'));
     SmtpClient(service_->address()).Ask("NOOP");  // by then the service has had its turn at both
   }
   SmtpClient other(service_->address()), next(service_->address());

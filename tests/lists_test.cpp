@@ -187,8 +187,7 @@ TEST_F(ListsTest, ALockedDatabaseCostsNeitherMailNorCounts) {
     WriteTo("pat@partner.example");
     ExpectUntouched({});
     EXPECT_TRUE(IsTagged(suite_.Deliver({.from = "eve@example.net"})));
-    for (const char* log : {"autoallow", "ase_whitelist"})
-      EXPECT_THAT(suite_.Log(log), HasSubstr("database is locked"));
+    EXPECT_THAT(suite_.Log("autoallow"), HasSubstr("database is locked"));
   }
   EXPECT_TRUE(suite_.Within([&] { return WriteTo("sam@partner.example"), IsLearnt(u"pat@partner.example"); }));
 }

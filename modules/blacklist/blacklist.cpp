@@ -53,7 +53,7 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     if (is_enabled_) early_look_ups_.AskFor(bag, kTable);
   }
   bool ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) override;
-  void ResetMessage() override { has_entry_.reset(); }
+  void ResetMessage() override { may_have_entry_.reset(); }
 
  private:
   void LogEntryCount();
@@ -62,10 +62,10 @@ class Context final : public framework::CModuleContext, public framework::LooksA
   bool AreRecipientsListed(const Stage& stage, Addresses recipients);
   bool MatchWildcards(const Stage& stage, Addresses addresses) const;
   bool FindInDatabase(const Stage& stage, Addresses addresses);
-  bool Ask(EntryQuery query, Addresses addresses);
 
   std::atomic<bool> is_enabled_ = false;
-  std::optional<bool> has_entry_;  // for one of the message's addresses, of whatever type; nothing until it is asked
+  // For one of the message's addresses, of whatever type. Nothing until it is needed.
+  std::optional<bool> may_have_entry_;
   lists::EarlyLookUps early_look_ups_;
   std::vector<CPatternMatcher> wildcards_;  // by type
 };
@@ -167,11 +167,9 @@ bool Context::MatchWildcards(const Stage& stage, Addresses addresses) const {
 
 bool Context::FindInDatabase(const Stage& stage, Addresses addresses) {
   LogInfo(*this, u"(%s) Checking directly in db ...", stage.tag);
-  if (!has_entry_) has_entry_ = Ask(QueryOfAnyType(kTable), AddressesOf(message()));
-  return *has_entry_ && Ask(QueryOfType(kTable, stage.type), addresses);
-}
-
-bool Context::Ask(EntryQuery query, Addresses addresses) {
+  if (!may_have_entry_) may_have_entry_ = MayHaveEntry(db_config(), kTable, AddressesOf(message()));
+  if (!*may_have_entry_) return false;
+  EntryQuery query = QueryOfType(kTable, stage.type);
   query.escape = DoubleQuotes;
   return HasAnyOf(db_config(), query, addresses);
 }

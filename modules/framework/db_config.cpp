@@ -38,6 +38,15 @@ com::Ptr<_Recordset> OrvelQlDbConfig::QueryValues(std::u16string_view statement,
   }
 }
 
+bool OrvelQlDbConfig::MayHave(std::u16string_view table, std::u16string_view column,
+                              const std::vector<std::u16string>& texts) const {
+  try {
+    return ado::MayHave(connection_, table, column, texts);
+  } catch (const _com_error& error) {
+    Fail(error);
+  }
+}
+
 void OrvelQlDbConfig::Fail(const _com_error& error) const {
   logger_.WriteErrorF(u"%s", error.Description());
   throw HResultException(u"Failed to open recordset", error.Error(), u"OrvelQlDbConfig::Query");

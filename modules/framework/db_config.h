@@ -32,6 +32,8 @@ class OrvelQlDbConfig {
   }
   // Here they are what comes from outside. The statement has a "?" for each.
   com::Ptr<_Recordset> QueryValues(std::u16string_view statement, const std::vector<com::Variant>& values) const;
+  // Whether a column may have one of the texts; see platform/ado/look_up.h. Throws as they do.
+  bool MayHave(std::u16string_view table, std::u16string_view column, const std::vector<std::u16string>& texts) const;
 
   // Whether the column, a switch of a feature, is on in some row.
   bool IsModuleEnabled(std::u16string_view column, std::u16string_view table) const;

@@ -35,10 +35,10 @@ bool CDomainWhitelist::IsWhitelisted(bool smtp_only) const {
   const std::vector<text::Address>& recipients = context_.message().SmtpRecipients();
   std::vector<text::Address> all = recipients;
   all.push_back(sender[0]);
-  const bool has_entry = HasAnyOf(context_.db_config(), QueryOfAnyType(kWhitelist), all);
+  const bool may_have_entry = MayHaveEntry(context_.db_config(), kWhitelist, all);
   const auto is_in = [&](ListType type, const std::vector<text::Address>& addresses) {
     const EntryQuery query = {text::Format(u"SELECT id FROM %s WHERE type=%d AND entry", kWhitelist, type)};
-    return IsListed(context_, lists_[type], has_entry ? &query : nullptr, kWhitelisted, addresses);
+    return IsListed(context_, lists_[type], may_have_entry ? &query : nullptr, kWhitelisted, addresses);
   };
   if (!smtp_only && (is_in(kMimeTo, recipients) || is_in(kMimeFrom, sender))) return true;
   return is_in(kSmtpFrom, sender) || is_in(kSmtpTo, recipients) || is_in(kAllTo, recipients) || is_in(kAllFrom, sender);

@@ -55,8 +55,12 @@ EntryQuery QueryOfType(const char16_t* table, ListType type) {
   return {text::Format(u"SELECT TOP 1 id FROM %s WHERE (type=%d OR type=%d) AND entry", table, type, both)};
 }
 
-EntryQuery QueryOfAnyType(const char16_t* table) {
-  return {text::Format(u"SELECT TOP 1 id FROM %s WHERE entry", table)};
+bool MayHaveEntry(const framework::OrvelQlDbConfig& database, const char16_t* table, Addresses addresses) {
+  std::vector<std::u16string> texts;
+  for (const text::Address& address : addresses) {
+    if (!address.empty()) texts.push_back(address.text());
+  }
+  return !texts.empty() && database.MayHave(table, u"entry", texts);
 }
 
 bool HasAnyOf(const framework::OrvelQlDbConfig& database, const EntryQuery& query, Addresses addresses) {

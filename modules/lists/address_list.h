@@ -28,10 +28,10 @@ struct EntryQuery {
 };
 // For the entries of a type from kMimeTo to kSmtpFrom, and those of the type that includes it.
 EntryQuery QueryOfType(const char16_t* table, ListType type);
-// For all entries. Few mails have an address in a list: this, asked for AddressesOf, mostly spares the questions by
-// type. EarlyLookUps has asked it then before the mail's turn.
-EntryQuery QueryOfAnyType(const char16_t* table);
 
+// Whether the table may have an entry for one of the addresses, of whatever type. Few mails have an address in a list,
+// and "no" takes no look-up.
+bool MayHaveEntry(const framework::OrvelQlDbConfig& database, const char16_t* table, Addresses addresses);
 // Whether it finds one of the addresses, of which there may be any number. Nobody is never found.
 bool HasAnyOf(const framework::OrvelQlDbConfig& database, const EntryQuery& query, Addresses addresses);
 

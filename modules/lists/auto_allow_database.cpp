@@ -53,7 +53,8 @@ void AutoAllowDatabase::SetPatience(bool is_patient) {
 
 bool AutoAllowDatabase::Has(const text::Address& address) {
   return !address.empty() && Use([&] {
-    return !database_.QueryValues(u"SELECT TOP 1 id FROM autoallow WHERE entry = ?", {com::Variant(address.text())})
+    return MayHaveEntry(database_, u"autoallow", {&address, 1}) &&
+           !database_.QueryValues(u"SELECT TOP 1 id FROM autoallow WHERE entry = ?", {com::Variant(address.text())})
                 ->Eof();
   });
 }

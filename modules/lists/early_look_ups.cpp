@@ -6,7 +6,7 @@
 namespace lists {
 namespace {
 
-constexpr size_t kMostAddresses = 20;  // the answer about many is not remembered
+constexpr size_t kMostAddresses = 10;  // the answer about many is not remembered
 
 framework::CMessageWrapper MessageIn(IPropertyBag* bag) {
   framework::CMessageWrapper message;
@@ -21,16 +21,17 @@ framework::CMessageWrapper MessageIn(IPropertyBag* bag) {
 
 void EarlyLookUps::AskFor(IPropertyBag* bag, const char16_t* table) {
   framework::CMessageWrapper message = MessageIn(bag);
-  const std::vector<text::Address> addresses = AddressesOf(message);
-  if (addresses.size() > kMostAddresses) return;
+  const std::vector<text::Address> all = AddressesOf(message);
   const std::lock_guard hold(lock_);
   if (!configuration_) configuration_.emplace(silent_, ado::OpenConfiguration());
-  if (!HasAnyOf(*configuration_, QueryOfAnyType(table), addresses)) return;
+  if (!MayHaveEntry(*configuration_, table, all)) return;
   const std::pair<ListType, std::vector<text::Address>> kinds[] = {{kMimeTo, message.MimeRecipients()},
                                                                    {kMimeFrom, {MimeSenderOf(message)}},
                                                                    {kSmtpTo, message.SmtpRecipients()},
                                                                    {kSmtpFrom, {SenderOf(message)}}};
-  for (const auto& [type, of_kind] : kinds) HasAnyOf(*configuration_, QueryOfType(table, type), of_kind);
+  for (const auto& [type, addresses] : kinds) {
+    if (addresses.size() <= kMostAddresses) HasAnyOf(*configuration_, QueryOfType(table, type), addresses);
+  }
 }
 
 void EarlyLookUps::AskForLearnt(IPropertyBag* bag) {

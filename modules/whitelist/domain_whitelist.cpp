@@ -89,9 +89,9 @@ bool CDomainWhitelist::CheckManualLists() {
   LogInfo(*this, u"Checking against manual whitelists ...");
   const std::vector<text::Address> mime_to = message().MimeRecipients(), mime_from = {MimeSenderOf(message())};
   const std::vector<text::Address> smtp_to = message().SmtpRecipients(), smtp_from = {SenderOf(message())};
-  const bool has_entry = HasAnyOf(db_config(), QueryOfAnyType(kWhitelist), AddressesOf(message()));
-  return CheckAddresses(mime_to, kMimeTo, has_entry) || CheckAddresses(smtp_to, kSmtpTo, has_entry) ||
-         CheckAddresses(smtp_from, kSmtpFrom, has_entry) || CheckAddresses(mime_from, kMimeFrom, has_entry) ||
+  const bool may_have_entry = MayHaveEntry(db_config(), kWhitelist, AddressesOf(message()));
+  return CheckAddresses(mime_to, kMimeTo, may_have_entry) || CheckAddresses(smtp_to, kSmtpTo, may_have_entry) ||
+         CheckAddresses(smtp_from, kSmtpFrom, may_have_entry) || CheckAddresses(mime_from, kMimeFrom, may_have_entry) ||
          CheckAddresses(Merge(smtp_from, mime_from), kAllFrom, false) ||
          CheckAddresses(Merge(smtp_to, mime_to), kAllTo, false);
 }
@@ -129,7 +129,9 @@ bool CDomainWhitelist::IsFromItsSender(IPropertyBag* bag) {
 // The exact entries of the two combined kinds are found by the queries of the others.
 bool CDomainWhitelist::CheckAddresses(Addresses addresses, size_t kind, bool asks_database) {
   if (!asks_database) return IsListed(*this, kinds_[kind], nullptr, kWhitelisted, addresses);
-  const EntryQuery query = kind == kAllTypes ? QueryOfAnyType(kWhitelist) : QueryOfType(kWhitelist, ListType(kind));
+  const EntryQuery query = kind == kAllTypes
+                               ? EntryQuery{text::Format(u"SELECT TOP 1 id FROM %s WHERE entry", kWhitelist)}
+                               : QueryOfType(kWhitelist, ListType(kind));
   return IsListed(*this, kinds_[kind], &query, kWhitelisted, addresses);
 }
 

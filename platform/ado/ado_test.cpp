@@ -516,6 +516,31 @@ TEST_F(Ado, ConnectionsShareTheAnswersOfLookUps) {
   EXPECT_EQ(count(other, u"bob"), 0);
 }
 
+TEST_F(Ado, ATableMayHaveWhatItHasInAnyCase) {
+  Execute(u"CREATE TABLE list (entry TEXT(50) COLLATE NOCASE)");
+  const auto may_have = [&](const char16_t* text) {
+    return ado::MayHave(connection_, u"list", u"entry", {u"somebody else", text});
+  };
+  EXPECT_FALSE(may_have(u"ann"));
+  Execute(u"INSERT INTO list VALUES (NULL), ('Ann'), ('\u00C4nne')");
+  for (const char16_t* const text : {u"Ann", u"aNN", u"\u00E4nne"}) EXPECT_TRUE(may_have(text));
+  for (const char16_t* const text : {u"", u"An", u"Ann "}) EXPECT_FALSE(may_have(text));
+
+  // Many are read again only when as many questions would have taken longer.
+  Execute(
+      u"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 1000) INSERT INTO list SELECT i FROM "
+      u"n");
+  EXPECT_FALSE(may_have(u"bob"));
+  Execute(u"INSERT INTO list VALUES ('bob')");
+  std::set<bool> answers;
+  for (int i = 0; i < 100; ++i) {
+    EXPECT_TRUE(may_have(u"bob"));
+    answers.insert(may_have(u"eve"));
+  }
+  EXPECT_EQ(answers, (std::set{false, true}));
+  EXPECT_FALSE(may_have(u"eve"));
+}
+
 TEST_F(Ado, LookUpsSeeEveryChangeAtOnce) {
   // Asked often enough for the answer to be remembered.
   const auto count = [&](const char16_t* first, const char16_t* second = u"") {
@@ -523,6 +548,7 @@ TEST_F(Ado, LookUpsSeeEveryChangeAtOnce) {
     for (int i = 0; i < 3; ++i) {
       const std::vector values = {com::Variant(first), com::Variant(second)};
       counts.insert(ado::LookUp(connection_, u"SELECT entry FROM list WHERE entry IN (?, ?)", values)->RecordCount());
+      EXPECT_TRUE(*counts.rbegin() == 0 || ado::MayHave(connection_, u"list", u"entry", {first, second}));
     }
     return counts.size() == 1 ? *counts.begin() : -1;
   };

@@ -37,4 +37,10 @@ com::Ptr<_Recordset> LookUp(const com::Ptr<_Connection>& connection, std::u16str
                   nullptr);
 }
 
+bool MayHave(const com::Ptr<_Connection>& connection, std::u16string_view table, std::u16string_view column,
+             const std::vector<std::u16string>& texts) {
+  return connection.As<CConnection>()->Use(
+      [&](Provider& provider) { return provider.MayHave(text::ToUtf8(table), text::ToUtf8(column), texts); });
+}
+
 }  // namespace ado

@@ -53,6 +53,8 @@ class Provider {
   virtual ~Provider() = default;
 
   virtual Outcome Run(const Request& request) = 0;
+  // See look_up.h. True where only a question could tell.
+  virtual bool MayHave(const std::string&, const std::string&, const std::vector<std::u16string>&) { return true; }
   virtual void RunNative(const std::string& script) = 0;
   // The query behind a schema look-up. Its one parameter is the name to which it is restricted, or "".
   virtual std::string_view QueryOf(Schema schema) const = 0;

@@ -7,8 +7,9 @@ namespace ado {
 namespace {
 
 constexpr size_t kMostAnswers = 4096;
-constexpr size_t kLongestValues = 512;
+constexpr size_t kLongestValues = 256;
 constexpr size_t kMostRows = 4;
+constexpr size_t kRowsPerQuestion = 64;  // that are read in the same time
 constexpr int kPlaceOfVersion = 18;
 constexpr char kRollbackJournal = 1;  // with a write-ahead log a commit leaves the header as it is
 
@@ -58,6 +59,23 @@ std::shared_ptr<Rows> Answers::Get(sqlite3* database, const Request& request,
   if (rows && rows->size() <= kMostRows && VersionOf(database) == version)
     Keep(*version, request.text, std::move(*values), rows);
   return rows;
+}
+
+std::shared_ptr<const Answers::Hashes> Answers::HashesOf(sqlite3* database, const std::string& column,
+                                                         const std::function<Hashes()>& read) {
+  const std::optional<Version> version = sqlite3_get_autocommit(database) ? VersionOf(database) : std::nullopt;
+  if (!version) return nullptr;
+  {
+    const std::lock_guard hold(lock_);
+    OfColumn& known = by_column_[column];
+    if (known.version != *version) known = {.version = *version, .size = known.size};
+    if (known.hashes || ++known.questions < known.size / kRowsPerQuestion) return known.hashes;
+    known.questions = 0;  // one thread reads them, and the others ask
+  }
+  const auto hashes = std::make_shared<const Hashes>(read());
+  if (VersionOf(database) != version) return nullptr;
+  const std::lock_guard hold(lock_);
+  return (by_column_[column] = {*version, hashes, hashes->size()}).hashes;
 }
 
 // Through SQLite's own descriptor: to close another one would drop the locks that this process has on the file.

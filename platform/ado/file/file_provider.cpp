@@ -10,6 +10,7 @@
 #include "platform/ado/native_error.h"
 #include "platform/ado/sql.h"
 #include "platform/com/error.h"
+#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
 namespace ado {
@@ -24,6 +25,18 @@ std::u16string CouldNotOpen(const std::string& path, std::u16string_view why) {
 
 [[noreturn]] void FailToOpen(const std::string& path, std::u16string_view why) {
   throw _com_error(E_FAIL, CouldNotOpen(path, why));
+}
+
+// The same for texts that the database takes for equal.
+uint32_t HashOf(std::string_view text) {
+  uint32_t hash = 0x811C9DC5;  // FNV-1a
+  const auto add = [&](char16_t c) { hash = (hash ^ c) * 0x01000193; };
+  if (text::IsAscii(text)) {
+    for (const char c : text) add(char16_t(text::ToLowerAscii(c)));
+  } else {
+    for (const char16_t c : text::FoldCase(text::FromUtf8(text))) add(c);
+  }
+  return hash;
 }
 
 void TypeIndicator(sqlite3_context* context, int, sqlite3_value** arguments) noexcept {
@@ -149,6 +162,28 @@ void FileProvider::Execute(const std::string& sql, const std::vector<com::Varian
 Outcome FileProvider::Run(const Request& request) {
   if (!request.is_look_up) return RunAnew(request);
   return {answers_->Get(database(), request, [&] { return RunAnew(request).rows; })};
+}
+
+bool FileProvider::MayHave(const std::string& table, const std::string& column,
+                           const std::vector<std::u16string>& texts) {
+  const auto read = [&] { return ReadHashes(table, column); };
+  const std::shared_ptr<const Answers::Hashes> hashes = answers_->HashesOf(database(), table + '.' + column, read);
+  return !hashes || std::ranges::any_of(texts, [&](const std::u16string& text) {
+    return std::ranges::binary_search(*hashes, HashOf(text::ToUtf8(text)));
+  });
+}
+
+Answers::Hashes FileProvider::ReadHashes(const std::string& table, const std::string& column) {
+  return AsReader([&] {
+    const StatementInUse texts = Prepared("SELECT " + Quote(column) + " FROM " + Quote(table));
+    Answers::Hashes hashes;
+    while (Step(texts.get())) {
+      const auto* const text = reinterpret_cast<const char*>(sqlite3_column_text(texts.get(), 0));
+      if (text) hashes.push_back(HashOf({text, size_t(sqlite3_column_bytes(texts.get(), 0))}));
+    }
+    std::ranges::sort(hashes);
+    return hashes;
+  });
 }
 
 Outcome FileProvider::RunAnew(const Request& request) {

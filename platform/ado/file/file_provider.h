@@ -18,6 +18,7 @@ class FileProvider final : public Provider, private Records {
   sqlite3* database() const { return database_.get(); }
 
   Outcome Run(const Request& request) override;
+  bool MayHave(const std::string& table, const std::string& column, const std::vector<std::u16string>& texts) override;
   void RunNative(const std::string& script) override;
   std::string_view QueryOf(Schema schema) const override;
   void Append(const Rows& shape, const Changes& changes) override;
@@ -44,6 +45,7 @@ class FileProvider final : public Provider, private Records {
   StatementInUse Prepared(const std::string& sql) const;
   void Execute(const std::string& sql, const std::vector<com::Variant>& values = {});
   Outcome RunAnew(const Request& request);
+  Answers::Hashes ReadHashes(const std::string& table, const std::string& column);
   std::unique_ptr<Rows> Fetch(const std::string& sql, const Request& request);
   std::unique_ptr<Rows> FetchForChanging(const std::string& sql, const Request& request);
 

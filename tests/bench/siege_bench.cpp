@@ -49,6 +49,7 @@ class GoodClients {
     const std::string to = behind_ ? text::Format("cy%d@localhost", number) : "cy@localhost";
     const Letter letter = {.to = to, .subject = text::Format("Good %d.", number)};
     std::string answer = "no connection";
+    const auto start = Clock::now();
     {
       const std::lock_guard hold(lock_);
       waiting_[number] = Clock::now();
@@ -59,8 +60,9 @@ class GoodClients {
       if (answer.starts_with("220")) answer = client.SendMail(letter.from, {letter.to}, letter.Text());
     } catch (const std::system_error&) {
     }
-    if (answer.starts_with("250")) return;
     const std::lock_guard hold(lock_);
+    answer_times_.push_back(std::chrono::duration<double>(Clock::now() - start).count());
+    if (answer.starts_with("250")) return;
     ++refused_;
     last_refusal_ = answer;
     waiting_.erase(number);
@@ -85,6 +87,8 @@ class GoodClients {
   }
   void Report() {
     std::printf("  good mail: %d, refused %d %s\n", int(last_), int(refused_), last_refusal_.c_str());
+    std::printf("  answered after %.1f s, at the latest %.1f s\n", testing_support::Median(answer_times_),
+                *std::ranges::max_element(answer_times_));
     if (delays_.empty()) return;
     std::printf("  came after %.1f s, at the latest %.1f s; still missing: %zu\n", testing_support::Median(delays_),
                 *std::ranges::max_element(delays_), waiting_.size());
@@ -97,7 +101,7 @@ class GoodClients {
   std::string last_refusal_;
   std::mutex lock_;
   std::map<int, Clock::time_point> waiting_;
-  std::vector<double> delays_;
+  std::vector<double> answer_times_, delays_;  // in seconds
 };
 
 struct Siege {
@@ -211,11 +215,11 @@ const Attack kAttacks[] = {
        for (int i = 0; i < 10; ++i)
          threads->emplace_back([=] { siege->Flood("10.1.1.1", {"bob@localhost"}, SpamWithCc(200)); });
      }},
-    {"weight: one address, ten connections, 25 MB of parts a mail",
+    {"weight: one address, fifty connections, 25 MB of parts a mail",
      [](Siege* siege, Threads* threads) {
        std::string text = Letter{.fields = "Content-Type: multipart/mixed; boundary=b\r\n", .body = ""}.Text();
        while (text.size() < 25'000'000) text += "--b\r\n\r\nsome words\r\n";
-       for (int i = 0; i < 10; ++i) threads->emplace_back([=] { siege->Flood("10.5.1.1", {"bob@localhost"}, text); });
+       for (int i = 0; i < 50; ++i) threads->emplace_back([=] { siege->Flood("10.5.1.1", {"bob@localhost"}, text); });
      }},
     {"army: 500 addresses, each hands in mail as fast as it is taken",
      [](Siege* siege, Threads* threads) {

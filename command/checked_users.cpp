@@ -1,7 +1,17 @@
 #include "command/checked_users.h"
 
+#include "platform/system/uptime.h"
+#include "platform/text/format.h"
+
+namespace {
+
+constexpr ULONGLONG kPauseOfTelling = 60 * 60 * 1000;
+
+}  // namespace
+
 CheckedUsers::CheckedUsers(smtp::Journal journal)
-    : follower_(
+    : journal_(journal),
+      follower_(
           "the recipient check", [this](const auto& config) { Read(config); }, std::move(journal)) {}
 
 void CheckedUsers::Read(const com::Ptr<_Connection>& config) {
@@ -10,9 +20,22 @@ void CheckedUsers::Read(const com::Ptr<_Connection>& config) {
   users_ = std::move(users);
 }
 
-std::optional<bool> CheckedUsers::Has(std::string_view address) const {
+std::optional<bool> CheckedUsers::Has(std::string_view address) {
   std::unique_lock hold(lock_);
   const std::shared_ptr<const recipcheck::KnownUsers> users = users_;
   hold.unlock();
-  return users->is_check_on() ? users->Has(text::Address(address)) : std::nullopt;
+  if (!users->is_check_on()) return std::nullopt;
+  std::u16string failure;
+  const std::optional<bool> is_known = users->Has(text::Address(address), &failure);
+  if (!is_known) Tell(failure);
+  return is_known;
+}
+
+void CheckedUsers::Tell(const std::u16string& failure) {
+  const std::lock_guard hold(lock_);
+  if (failure == told_failure_ && sys::Uptime() < next_telling_) return;
+  told_failure_ = failure;
+  next_telling_ = sys::Uptime() + kPauseOfTelling;
+  journal_(
+      text::Format("The recipient check cannot look users up, and mail is taken for any name meanwhile: %S", failure));
 }

@@ -1,5 +1,5 @@
-// Whether a recipient is one of the users, as long as the recipient check is on. A change in config.mdb counts within a
-// second.
+// Whether a recipient is one of the users, as long as the recipient check is on. A change of the settings counts within
+// a second.
 #pragma once
 
 #include <memory>
@@ -15,13 +15,18 @@ class CheckedUsers {
   // Raises a _com_error when the settings cannot be read. A later failure is told, and those known so far stay.
   explicit CheckedUsers(smtp::Journal journal);
 
-  // Nothing while the check is off or has no answer. From any thread; a directory may take seconds.
-  std::optional<bool> Has(std::string_view address) const;
+  // Nothing while the check is off or has no answer; the journal tells why. From any thread; a directory may take
+  // seconds.
+  std::optional<bool> Has(std::string_view address);
 
  private:
   void Read(const com::Ptr<_Connection>& config);
+  void Tell(const std::u16string& failure);
 
-  mutable std::mutex lock_;  // guards the users
+  const smtp::Journal journal_;
+  std::mutex lock_;  // guards the next three
   std::shared_ptr<const recipcheck::KnownUsers> users_;
+  std::u16string told_failure_;  // with the uptime after which it is told again
+  ULONGLONG next_telling_ = 0;
   ConfigFollower follower_;
 };

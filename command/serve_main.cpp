@@ -141,7 +141,7 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
   const OwnDomains domains(Tell);
   const RobotAddress robot(Tell);
   ListAddresses lists(Tell);
-  const CheckedUsers users(Tell);
+  CheckedUsers users(Tell);
   const FrontServers front_servers(Tell);
   const SettingsNotice settings_notice(Tell);
   smtp::Service service(

@@ -65,6 +65,7 @@ TEST_F(RecipientCheck, RefusesMailForThoseWhoAreNotInTheList) {
   BlockEve();
   Start();
   ExpectFailsOpen("The user list holds no address");
+  WaitFor("mail is taken for any name meanwhile: The user list holds no address");
   Connect("userlist.mdb")->Execute(u"INSERT INTO usertable VALUES ('ann', 'ann@localhost'), ('bob', 'bob@localhost')");
   ExpectOnlyKnown({"bob"});
   WaitFor("to nobody@localhost is turned away: 550 5.1.1");
@@ -79,7 +80,13 @@ TEST_F(RecipientCheck, AsksADirectoryWithAndWithoutAnAccount) {
   const DirectoryServer open({.entries = kPeople});
   const DirectoryServer guarded(
       {.entries = kPeople, .settings = "access to * by users read by * auth", .certificate_name = "IP:127.0.0.1"});
+  Configure(open.SettingsStatement());
   Start();
+  EXPECT_EQ(Answers({"nobody"})[0], "250 OK");
+  Key(u"Config").SetText(u"UserMode", u"AD");
+  Refresh();
+  EXPECT_TRUE(Within([&] { return Answers({"nobody"})[0] == "550 5.1.1"; }));
+
   Use(open);
   open.Change(DirectoryServer::User("new", "mail: new@localhost\n"));
   ExpectOnlyKnown({"bob", "robert", "staff", "new"});

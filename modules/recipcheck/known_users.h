@@ -16,12 +16,13 @@ class KnownUsers {
   explicit KnownUsers(const com::Ptr<_Connection>& config);
 
   bool is_check_on() const { return is_check_on_; }  // and turns away mail for all others
-  // Nothing when the list or the directory has no answer. A directory may take seconds.
-  std::optional<bool> Has(const text::Address& address) const;
+  // Nothing when the list or the directory has no answer; `failure` then gets the reason. A directory may take seconds.
+  std::optional<bool> Has(const text::Address& address, std::u16string* failure = nullptr) const;
 
  private:
   const bool is_check_on_;
   com::Ptr<IUserLookups> users_;
+  std::u16string failure_;  // why there are none
 };
 
 }  // namespace recipcheck

@@ -2,12 +2,14 @@
 
 #include <utility>
 
+#include "outside/relayproxy/relayproxy.h"
 #include "platform/ado/locked_error.h"
 #include "platform/ado/open_file.h"
 #include "platform/com/described.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
+#include "platform/system/product_key.h"
 #include "platform/text/format.h"
 
 namespace {
@@ -21,19 +23,24 @@ ConfigFollower::ConfigFollower(std::string what, Read read, smtp::Journal journa
       what_(std::move(what)),
       read_(std::move(read)),
       journal_(std::move(journal)) {
+  refreshes_.Open(sys::RegRoot::kLocalMachine, sys::ProductKey() + relayproxy::kRefreshKey);
   ReadNow();
   timers_.Add([this] { NoticeChange(); }, kPeriod, kPeriod);
 }
 
+ConfigFollower::State ConfigFollower::CurrentState() const {
+  return {sys::LastWriteTime(file_).value_or(0), refreshes_.Number(relayproxy::kRefreshCounter).value_or(0)};
+}
+
 void ConfigFollower::ReadNow() {
-  read_state_ = sys::LastWriteTime(file_).value_or(0);
+  read_state_ = CurrentState();
   read_(ado::OpenFile(file_));
 }
 
 void ConfigFollower::NoticeChange() {
   const std::lock_guard hold(reading_);
   const bool was_locked = std::exchange(is_locked_, false);
-  if (!was_locked && sys::LastWriteTime(file_).value_or(0) == read_state_) return;
+  if (!was_locked && CurrentState() == read_state_) return;
   try {
     ReadNow();
   } catch (const ado::LockedError& error) {

@@ -1,4 +1,5 @@
-// Keeps something that was read from config.mdb up to date: it is read again within a second when the file changes.
+// Keeps something that was read from config.mdb up to date: it is read again within a second when the file changes, or
+// when somebody asks for a refresh (outside/relayproxy/relayproxy.h), for it may also depend on the registry.
 #pragma once
 
 #include <functional>
@@ -8,6 +9,7 @@
 #include "platform/ado/ado.h"
 #include "platform/com/error.h"
 #include "platform/smtp/events.h"
+#include "platform/system/registry.h"
 #include "platform/system/threads.h"
 #include "platform/text/date.h"
 
@@ -22,6 +24,9 @@ class ConfigFollower {
   void NoticeChange();  // also for who cannot wait that second, from any thread
 
  private:
+  using State = std::pair<text::FileTime, DWORD>;  // the file's last change, and the number of refreshes
+
+  State CurrentState() const;
   void ReadNow();
   void Tell(const _com_error& error) const;
 
@@ -29,8 +34,9 @@ class ConfigFollower {
   const std::string what_;
   const Read read_;
   const smtp::Journal journal_;
-  std::mutex reading_;             // guards the next two
-  text::FileTime read_state_ = 0;  // the file's last change before it was read
-  bool is_locked_ = false;         // then it is tried again, for a lock may end without a change
+  sys::RegKey refreshes_;
+  std::mutex reading_;      // guards the next two
+  State read_state_;        // before it was read
+  bool is_locked_ = false;  // then it is tried again, for a lock may end without a change
   sys::TimerQueue timers_;
 };

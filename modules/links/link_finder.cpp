@@ -6,6 +6,7 @@
 #include <unicode/uchar.h>
 #include <unicode/utf16.h>
 
+#include "outside/htmlreader/followed_address.h"
 #include "outside/htmlreader/html_reader.h"
 #include "platform/net/url.h"
 #include "platform/text/address.h"
@@ -18,8 +19,7 @@ constexpr char kOtherLetter = '\x80';
 constexpr char kOtherDigit = '\x81';
 constexpr char kOtherSign = '\x82';
 constexpr char kWordCharacters[] = R"(0-9a-z_\x80\x81)";
-constexpr size_t kMostCompleted = 1'000'000;  // units: a long base could stand in front of very many addresses
-constexpr std::string_view kAccountSigns = "-._~!$&()*+,;=:%@";
+constexpr size_t kMostCompleted = 1'000'000;         // units: a long base could stand in front of very many addresses
 constexpr char kAccount[] = R"((?:[\w]+:[\w]+@)?)";  // of a link without a scheme
 // Behind a scheme the characters of a host may be escaped. These escapes are those of letters, digits and "-".
 const std::string kEscaped = R"(%(?:2d|3\d|[46][1-9a-f]|[57][\da]|[89a-f][a-f\d]))";
@@ -55,58 +55,9 @@ void ResolveReferences(std::u16string_view page, std::u16string* text) {
   text->append(page);
 }
 
-// Programs take "\" for "/" there, any number of both behind the scheme, and every form of a letter or dot in the host.
-// Empty for an address without a host.
-std::u16string AsFollowed(std::u16string_view address) {
-  static const Expression kScheme("(?:ht|f)tps?");
-  const std::u16string_view scheme = address.substr(0, address.find(u':'));
-  if (scheme.size() == address.size() || !kScheme.MatchesWhole(scheme)) return {};
-  address.remove_prefix(scheme.size() + 1);
-  address.remove_prefix(std::min(address.find_first_not_of(u"/\\"), address.size()));
-  const std::u16string_view authority = address.substr(0, address.find_first_of(u"/\\?#"));
-  const size_t host = authority.rfind(u'@') + 1;
-  std::u16string account(authority.substr(0, host));
-  std::ranges::replace_if(
-      account,
-      [](char16_t c) {
-        return !text::IsLetter(c) && !text::IsDigit(c) && kAccountSigns.find(char(c)) == kAccountSigns.npos;
-      },
-      u'_');
-  std::u16string rest(address.substr(authority.size()));
-  if (rest.starts_with(u'\\')) rest[0] = u'/';
-  const text::Domain name(authority.substr(host));
-  return std::u16string(scheme) + u"://" + account + name.text() + rest;
-}
-
-// A page may call a link by the end of its address only, which then begins like its base; without one, "//host/" is
-// whole. The base is as AsFollowed gives it.
-std::u16string Completed(std::u16string_view address, std::u16string_view base) {
-  const auto is_slash = [&](size_t at) { return address.size() > at && (address[at] == '/' || address[at] == '\\'); };
-  if (address.find(u':') < address.find_first_of(u"/\\?#")) return std::u16string(address);
-  if (is_slash(0) && is_slash(1))
-    return std::u16string(base.empty() ? u"http" : base.substr(0, base.find(u':'))).append(u":").append(address);
-  if (base.empty()) return {};
-
-  base = base.substr(0, base.find_first_of(u"?#"));
-  const size_t host = base.find(u"//") + 2, root = std::min(base.find(u'/', host), base.size());
-  if (is_slash(0)) return std::u16string(base.substr(0, root)).append(address);
-  if (address.starts_with(u'?') || address.starts_with(u'#')) return std::u16string(base).append(address);
-  base = base.substr(0, std::max(root, base.rfind(u'/')));
-  while (true) {
-    if (address.starts_with(u"../")) {
-      base = base.substr(0, std::max(root, base.rfind(u'/')));
-      address.remove_prefix(3);
-    } else if (address.starts_with(u"./")) {
-      address.remove_prefix(2);
-    } else {
-      return std::u16string(base).append(u"/").append(address);
-    }
-  }
-}
-
 }  // namespace
 
-const std::string kSchemeAndAccount = "(?:ht|f)tps?://(?:[\\w" + std::string(kAccountSigns.substr(1)) + "-]*@)?";
+const std::string kSchemeAndAccount = "(?:ht|f)tps?://(?:[\\w" + std::string(html::kAccountSigns.substr(1)) + "-]*@)?";
 
 Expression::Expression(std::string pattern) {
   for (size_t at; (at = pattern.find("\\w")) != pattern.npos;) pattern.replace(at, 2, kWordCharacters);
@@ -147,10 +98,10 @@ std::string LinkPattern(const std::string& start, const std::string& endings) {
 std::u16string_view SearchedText(std::u16string_view page, std::u16string* buffer) {
   if (page.find(u'&') != page.npos) ResolveReferences(page, buffer);
   const html::Content content = page.find(u'<') != page.npos ? html::Read(page) : html::Content();
-  const std::u16string base = AsFollowed(content.base);
+  const std::u16string base = html::AsFollowed(content.base);
   for (const std::u16string& address : content.links) {
     const bool has_room = buffer->size() < page.size() + kMostCompleted;
-    const std::u16string followed = AsFollowed(Completed(address, has_room ? base : std::u16string_view()));
+    const std::u16string followed = html::AsFollowed(html::Completed(address, has_room ? base : std::u16string_view()));
     if (followed.empty()) continue;
     if (buffer->empty()) buffer->assign(page);
     buffer->append(1, u'\n').append(followed);

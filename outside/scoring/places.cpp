@@ -4,6 +4,7 @@
 
 #include "mta/mail_parts.h"
 #include "mta/shown_texts.h"
+#include "outside/htmlreader/followed_address.h"
 #include "outside/htmlreader/html_reader.h"
 #include "outside/scoring/borrowed_name.h"
 #include "outside/scoring/words.h"
@@ -200,10 +201,14 @@ Places PlaceReader::Read(std::string_view mail, std::string_view envelope, IMime
 void PlaceReader::AddPage(std::u16string_view source, Places* places) const {
   const html::Content page = html::Read(source, html::HiddenText::kBothWays);
   AddLine(Flowing(source), &(*places)[kHtml]);
+  const std::u16string base = html::AsFollowed(page.base);
+  std::string& links = (*places)[kLinks];
   for (const std::u16string& link : page.links) {
+    // A long base could stand in front of very many.
+    const bool is_completed = !base.empty() && links.size() < kMostText;
     std::u16string line;
-    AppendOneLine(link, &line);
-    AddLine(text::ToUtf8(line), &(*places)[kLinks]);
+    AppendOneLine(is_completed ? html::Completed(link, base) : link, &line);
+    AddLine(text::ToUtf8(line), &links);
   }
   AddText(page.text, places);
 }

@@ -83,6 +83,7 @@ HRESULT CMTAEngine::RunChain(Message* message) {
     if (message->worksheet->questions) return S_OK;
     NoteWhyNotJudged(message->bag, module.name());
 
+    if (result & kModuleModified || Acts(result, message->bag)) message->worksheet->shown_texts.clear();
     // Behind an allow list no filter would judge.
     const bool objects = Acts(result, message->bag) && !IsTrue(message->bag, ORVEL_ASEMSGPROPS_WHITELISTED);
     if (message->is_trial) message->asks_on = objects || (message->asks_on && !Acts(result, message->bag));

@@ -8,6 +8,7 @@
 #include "mta/module.h"
 #include "mta/properties.h"
 #include "mta/testing/engine.h"
+#include "mta/worksheet.h"
 #include "outside/scanfw/actions.h"
 #include "platform/com/error.h"
 
@@ -54,6 +55,27 @@ TEST_F(EngineTest, TurnsTheResultsOfModulesIntoFlags) {
                                           "second InitMessage", "second ProcessMessage", "second UnInitMessage"};
     EXPECT_EQ(engine.script().calls, c.second_runs ? all : std::vector(all.begin(), all.begin() + 3));
   }
+}
+
+TEST_F(EngineTest, CollectsTheTextsOfAMailOnceUntilAModuleChangesIt) {
+  const auto mail_in = [](IPropertyBag* bag) { return ReadProperty(bag, ORVEL_MTA_IMimeMessage); };
+  std::vector<size_t> counts;
+  const auto look = [&](IPropertyBag* bag, VARIANT*) {
+    const com::Ptr<Worksheet> sheet = Worksheet::In(bag);
+    counts.push_back(ShownTexts(mail_in(bag)->Object<IMimeMessage>().get(), sheet.get()).size());
+    for (auto& [mail, texts] : sheet->shown_texts) texts.clear();  // the next module finds what was kept
+  };
+  const auto add = [&](IPropertyBag* bag, VARIANT*) {
+    com::Ptr<IMimeEntity> part;
+    com::Check(mail_in(bag)->Object<IMimeEntity>()->AddBodyPart("text/plain", part.Out()));
+  };
+  const TestEngine engine({{.name = "first", .work = look},
+                           {.name = "second", .work = look},
+                           {.name = "changes", .result = kModuleModified, .work = add},
+                           {.name = "last", .work = look}});
+  TestMessage message(engine, {.text = "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\na\r\n--b--\r\n"});
+  EXPECT_EQ(message.Process(), S_OK);
+  EXPECT_THAT(counts, ElementsAre(1, 0, 2));
 }
 
 TEST_F(EngineTest, TheLastModulesAlsoSeeMailThatHasStoppedTheChain) {

@@ -5,6 +5,7 @@
 
 #include "mime/mimeobj/library.h"
 #include "mta/mail_parts.h"
+#include "mta/worksheet.h"
 #include "platform/com/stream.h"
 #include "platform/text/compare.h"
 
@@ -12,11 +13,18 @@ namespace {
 
 using Texts = std::vector<ShownText>;
 
+constexpr ULONG kMostKeptMails = 256 * 1024;  // bytes of the mails within a mail
+
 // Mail programs show a text without a name whatever it is called.
 bool IsAttachment(IMimeEntity* part) {
   if (FileNameOf(part).empty()) return false;
   const std::u16string disposition = FirstHeader(part, "Content-Disposition").value_or(u"");
   return text::EqualNoCaseAscii(text::Trim(disposition.substr(0, disposition.find(u';'))), u"attachment");
+}
+
+bool IsText(std::u16string_view type) {
+  if (type == u"text/calendar") return false;  // shown as an appointment
+  return type.find(u"text/") != type.npos || type.starts_with(u"message/");
 }
 
 bool IsMail(IMimeEntity* part, std::u16string_view type, std::u16string_view parent_type) {
@@ -53,6 +61,14 @@ std::string SignedMail(IStream* data) {
 
 class Finder {
  public:
+  Texts Sorted(IMimeEntity* mail) {
+    Texts texts = In(mail);
+    std::ranges::stable_partition(texts, std::not_fn(&ShownText::is_other_form));
+    return texts;
+  }
+  ULONG size_of_mails() const { return kDeepestMail * kLongestMail - room_; }  // that were opened within this one
+
+ private:
   Texts In(IMimeEntity* entity, std::u16string_view parent_type = {}) {
     const std::u16string type = text::ToLowerAscii(ContentTypeOf(entity));
     const auto children = Children(entity);
@@ -66,12 +82,9 @@ class Finder {
     if (type.ends_with(u"pkcs7-mime")) return MayOpenMail() ? InSignature(data.get()) : Texts();
     if (IsAttachment(entity)) return {};
     if (MayOpenMail() && IsMail(entity, type, parent_type)) return InMail(data.get());
-    if (type == u"text/calendar") return {};  // shown as an appointment
-    if (type.find(u"text/") == type.npos && !type.starts_with(u"message/")) return {};
-    return {{entity, type.find(u"text/html") != type.npos}};
+    return IsText(type) ? Texts{{entity, type.find(u"text/html") != type.npos}} : Texts();
   }
 
- private:
   // A mail within a mail is parsed by itself, so the innermost one as often as it is deep, and each takes memory. Of a
   // long one the beginning is parsed, which has the text that people see first. Those that are deeper, or behind so
   // many or so much, are read as they stand.
@@ -120,8 +133,24 @@ class Finder {
 
 }  // namespace
 
+bool IsShownText(IMimeEntity* part) {
+  const std::u16string type = text::ToLowerAscii(ContentTypeOf(part));
+  return IsText(type) && !IsMail(part, type, u"") && !IsAttachment(part);
+}
+
 std::vector<ShownText> ShownTexts(IMimeEntity* mail) {
-  Texts texts = Finder().In(mail);
-  std::ranges::stable_partition(texts, std::not_fn(&ShownText::is_other_form));
+  return Finder().Sorted(mail);
+}
+
+std::vector<ShownText> ShownTexts(IMimeMessage* mail, Worksheet* sheet) {
+  if (sheet) {
+    for (const auto& [of, texts] : sheet->shown_texts) {
+      if (of.get() == mail) return texts;
+    }
+  }
+  Finder finder;
+  const Texts texts = finder.Sorted(com::Ptr<IMimeMessage>(mail).As<IMimeEntity>().get());
+  // Many messages may be in the engine, and a mail within one of them stays in memory as long as its texts are kept.
+  if (sheet && finder.size_of_mails() <= kMostKeptMails) sheet->shown_texts.emplace_back(mail, texts);
   return texts;
 }

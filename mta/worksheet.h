@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "datalog/datalog.h"
+#include "mta/shown_texts.h"
 #include "platform/com/variant.h"
 #include "platform/text/address.h"
 
@@ -27,9 +28,16 @@ struct Worksheet final : com::Object<IUnknown> {
   // from, so none turns wrong when the mail is changed.
   std::map<std::u16string, text::Address> sender_by_field;
   std::map<std::u16string, std::set<text::Address>> addresses_by_field;
-  std::map<std::pair<DWORD, std::string>, std::u16string> text_by_encoding_and_bytes;
+  struct BodyText {
+    std::u16string text;
+    std::optional<std::u16string> seen = {};  // of a page, without its markup; as soon as a module has asked for it
+  };
+  std::map<std::pair<DWORD, std::string>, BodyText> text_by_encoding_and_bytes;
   // Bytes or characters. A longer input is not kept, lest a huge mail stand in memory several times.
   static constexpr size_t kLongestInput = 32 * 1024;
+
+  // Of the mail itself, and of one that it reports on. The engine forgets them when a module has changed the mail.
+  std::vector<std::pair<com::Ptr<IMimeMessage>, std::vector<ShownText>>> shown_texts;
 
   // What a module has found for itself outside the message's turn, by its type; see modules/framework/findings.h.
   std::map<std::type_index, com::Ptr<IUnknown>> findings;
@@ -56,7 +64,7 @@ struct Worksheet final : com::Object<IUnknown> {
 
 // What is kept under the input, or else what `make` returns, which is then kept.
 template <class Results, class Make>
-const typename Results::mapped_type& WorkOutOnce(Results* results, const typename Results::key_type& input, Make make) {
+typename Results::mapped_type& WorkOutOnce(Results* results, const typename Results::key_type& input, Make make) {
   const auto known = results->find(input);
   return (known != results->end() ? known : results->emplace(input, make()).first)->second;
 }

@@ -30,7 +30,7 @@ class CBayesianFilter {
  private:
   Settings ReadSettings() const;
   HRESULT MakeTokenText(IPropertyBag* bag, std::string* text);
-  HRESULT Generate(const com::Variant& mail, std::string* text);
+  HRESULT Generate(const com::Variant& mail, IPropertyBag* bag, std::string* text);
   bool IsSpam(const std::string& text, const EarlyVerdict* early) const;
 
   framework::CModuleContext& context_;
@@ -93,7 +93,7 @@ void CBayesianFilter::JudgeEarly(IPropertyBag* bag) {
   early->set = std::move(set);
   com::Variant mail;
   com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr));
-  com::Check(Generate(mail, &early->text));
+  com::Check(Generate(mail, bag, &early->text));
   com::Check(early->set->Filter(early->text.data(), ULONG(early->text.size()), &early->verdict));
   framework::KeepFindings(bag, early);
 }
@@ -122,16 +122,16 @@ HRESULT CBayesianFilter::MakeTokenText(IPropertyBag* bag, std::string* text) {
     LogError(context_, u"Unable to extract a message source");
     return result;
   }
-  const HRESULT result = Generate(mail, text);
+  const HRESULT result = Generate(mail, bag, text);
   if (text->empty()) LogWarning(context_, FAILED(result) ? u"Token generation failed" : u"Invalid tokens returned");
   return result;
 }
 
-HRESULT CBayesianFilter::Generate(const com::Variant& mail, std::string* text) {
+HRESULT CBayesianFilter::Generate(const com::Variant& mail, IPropertyBag* bag, std::string* text) {
   char* tokens = nullptr;
   ULONG length = 0;
-  const HRESULT result =
-      tokengen_.Generate(mail.Object<IUnknown>().get(), &tokens, &length, StreamOption::kMimeMessage, true);
+  const HRESULT result = tokengen_.Generate(mail.Object<IUnknown>().get(), &tokens, &length, StreamOption::kMimeMessage,
+                                            true, Worksheet::In(bag).get());
   *text = text::View(tokens);
   tokengen_.FreeBuffer(tokens, length);
   return result;

@@ -1,7 +1,6 @@
 #include "modules/framework/body_text.h"
 
 #include "mta/mail_parts.h"
-#include "mta/worksheet.h"
 #include "outside/htmlreader/html_reader.h"
 #include "outside/rillset/rillset.h"
 #include "platform/com/activation.h"
@@ -65,22 +64,25 @@ void BodyText::WriteSeen(IStream* stream) const {
   const auto write = [&](std::u16string_view text) {
     com::Check(com::WriteAll(stream, {reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t)}));
   };
+  Worksheet::BodyText* const kept = is_page() ? KeptText() : nullptr;
+  if (kept && kept->seen) return write(*kept->seen);
   html::Content seen;
   html::Reader page(&seen, html::Reader::Links::kSkip, html::HiddenText::kBothWays);
   ForEachBlock([&](std::u16string_view block) {
     if (!is_page()) return write(block), true;
     page.Read(block);
-    write(std::exchange(seen.text, {}));
+    if (!kept) write(std::exchange(seen.text, {}));
     return true;
   });
   page.Finish();
   write(seen.text.append(u"\r\n"));
+  if (kept) kept->seen = std::move(seen.text);
 }
 
 void BodyText::ForEachBlock(const std::function<bool(std::u16string_view)>& take) const {
   if (!data_) return;
-  if (const com::Ptr<Worksheet> sheet = Worksheet::In(bag_); sheet && is_short()) {
-    if (const std::u16string& text = SharedText(sheet); !text.empty()) take(text);
+  if (const Worksheet::BodyText* const kept = KeptText()) {
+    if (!kept->text.empty()) take(kept->text);
     return;
   }
   com::Check(data_->Seek(0, STREAM_SEEK_SET, nullptr));
@@ -97,15 +99,19 @@ void BodyText::ForEachBlock(const std::function<bool(std::u16string_view)>& take
   }
 }
 
-const std::u16string& BodyText::SharedText(const com::Ptr<Worksheet>& sheet) const {
+// Null without a worksheet, and for a long text.
+Worksheet::BodyText* BodyText::KeptText() const {
+  if (kept_) return kept_;
+  const com::Ptr<Worksheet> sheet = Worksheet::In(bag_);
+  if (!sheet || !data_ || !is_short()) return nullptr;
   std::pair<DWORD, std::string> input;
   auto& [encoding, bytes] = input;
   com::Check(com::ReadAll(data_.get(), &bytes));
   encoding = EncodingFor(bytes);
-  return WorkOutOnce(&sheet->text_by_encoding_and_bytes, input, [&] {
-    text::BlockDecoder decoder(input.first);
-    return Decode(&decoder, input.second, true);
-  });
+  return kept_ = &WorkOutOnce(&sheet->text_by_encoding_and_bytes, input, [&] {
+           text::BlockDecoder decoder(input.first);
+           return Worksheet::BodyText{Decode(&decoder, input.second, true)};
+         });
 }
 
 com::Ptr<IStream> SeenText(const std::vector<BodyText>& bodies, const com::Ptr<IStream>& work_file) {

@@ -11,9 +11,8 @@
 
 #include "mime/mimeobj/mimeobj.h"
 #include "modules/framework/module_logger.h"
+#include "mta/worksheet.h"
 #include "platform/text/block_decoder.h"
-
-struct Worksheet;
 
 namespace framework {
 
@@ -40,13 +39,14 @@ class BodyText {
   DWORD EncodingFor(std::string_view start) const;
   // Until the text ends or `take` answers false.
   void ForEachBlock(const std::function<bool(std::u16string_view)>& take) const;
-  const std::u16string& SharedText(const com::Ptr<Worksheet>& sheet) const;
+  Worksheet::BodyText* KeptText() const;
 
   com::Ptr<IStream> data_;
   std::u16string content_type_;
   bool is_page_;
   std::u16string charset_;
   IPropertyBag* bag_;
+  mutable Worksheet::BodyText* kept_ = nullptr;  // once it was asked for
 };
 
 // The texts one below the other, at the start of a stream of their own: `work_file` when they are long, else memory.

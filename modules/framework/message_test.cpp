@@ -111,11 +111,13 @@ TEST_F(MessageTest, JoinsTheTextsThatPeopleSee) {
         end + "\r\n--b\r\nContent-Type: text/html; charset=koi8-r\r\n\r\n\xCD\xC9\xD2\r\n--b--\r\n");
     std::vector<framework::BodyText> bodies;
     for (const auto& part : message_.pages()) bodies.emplace_back(part.get(), bag_.get());
-    const com::Ptr<IStream> seen = framework::SeenText(bodies, work);
-    EXPECT_EQ(seen == work, !end.empty());
-    std::string bytes;
-    com::Check(com::ReadAll(seen.get(), &bytes));
-    EXPECT_EQ(std::u16string(reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / 2), u"cheap\r\nмир\r\n");
+    for (int module = 0; module < 2; ++module) {
+      const com::Ptr<IStream> seen = framework::SeenText(bodies, work);
+      EXPECT_EQ(seen == work, !end.empty());
+      std::string bytes;
+      com::Check(com::ReadAll(seen.get(), &bytes));
+      EXPECT_EQ(std::u16string(reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / 2), u"cheap\r\nмир\r\n");
+    }
   }
 }
 
@@ -129,7 +131,7 @@ TEST_F(MessageTest, TakesWhatAnotherModuleHasWorkedOutUnlessTheMailHasChanged) {
   EXPECT_THAT(look_at(kMail), ElementsAre(u"ann@x", u"bob@x", u"Hello"));
   for (auto& [field, sender] : sheet_->sender_by_field) sender = Address(u"kept");
   for (auto& [field, addresses] : sheet_->addresses_by_field) addresses = {Address(u"kept")};
-  for (auto& [input, text] : sheet_->text_by_encoding_and_bytes) text = u"kept";
+  for (auto& [input, text] : sheet_->text_by_encoding_and_bytes) text = {u"kept"};
   EXPECT_THAT(look_at(kMail), testing::Each(u"kept"));
   EXPECT_THAT(look_at("From: eve@x\r\nTo: cy@x\r\n\r\nBye"), ElementsAre(u"eve@x", u"cy@x", u"Bye"));
 }

@@ -5,7 +5,6 @@
 #include "mta/envelope.h"
 #include "mta/mail_parts.h"
 #include "mta/properties.h"
-#include "mta/shown_texts.h"
 #include "mta/worksheet.h"
 #include "platform/com/error.h"
 #include "platform/text/compare.h"
@@ -143,8 +142,8 @@ void CMessageWrapper::ParseMimeAddresses() {
 const CMessageWrapper::Bodies& CMessageWrapper::FindBodies() {
   if (mail_.bodies) return *mail_.bodies;
   Bodies found;
-  const auto mail = MimeMessage();
-  for (ShownText& text : mail ? ShownTexts(mail.get()) : std::vector<ShownText>()) {
+  const auto mail = MimeMessage<IMimeMessage>();
+  for (ShownText& text : mail ? ShownTexts(mail.get(), Worksheet::In(bag()).get()) : std::vector<ShownText>()) {
     (text.is_page ? found.pages : found.texts).push_back(std::move(text.part));
   }
   return mail_.bodies.emplace(std::move(found));

@@ -138,9 +138,8 @@ bool IsHtmlShort(const IJobInfo& job, std::optional<DWORD> limit) {
 
 bool FileSpamJob(const IJobInfo& job) {
   const CheckedMessage& message = job.engine.message();
-  const DWORD attachments = message.leaf_parts - (message.html_part ? 1 : 0) - (message.text_part ? 1 : 0);
-  job.Info(u"[ID:%2.2d] Number of attachments in email: %d", attachments);
-  if (attachments != 1) {
+  job.Info(u"[ID:%2.2d] Number of attachments in email: %d", message.attachments);
+  if (message.attachments != 1) {
     job.Info(u"[ID:%2.2d] Check valid only for one attachment. Skipping");
     return false;
   }

@@ -13,7 +13,6 @@ namespace {
 
 // Whether a body is written in one of the chosen languages, as far as its charset tells.
 bool IsInChosenLanguage(const IJobInfo& job, const com::Ptr<IMimeEntity>& part, bool is_html) {
-  if (!part) return false;
   com::Bstr charset;
   {
     const std::lock_guard hold(job.engine.mime_lock());
@@ -46,14 +45,16 @@ bool HidesItsHost(std::string_view link) {
 
 bool CharsetJob(const IJobInfo& job) {
   const CheckedMessage& message = job.engine.message();
-  if (!message.html_part && !message.text_part) {
+  if (message.pages.empty() && message.texts.empty()) {
     job.Info(u"[ID:%2.2d] No text body parts found - no character sets extracted");
     return false;
   }
   if (!job.engine.settings().languages) return false;
-  const bool html_found = IsInChosenLanguage(job, message.html_part, true);
-  const bool text_found = IsInChosenLanguage(job, message.text_part, false);
-  return (html_found || text_found) == (job.engine.settings().charsets_mode == 0);
+  const auto is_chosen = [&](const framework::CMessageWrapper::Parts& parts, bool are_pages) {
+    return std::ranges::any_of(parts, [&](const auto& part) { return IsInChosenLanguage(job, part, are_pages); });
+  };
+  const bool is_found = is_chosen(message.pages, true) || is_chosen(message.texts, false);
+  return is_found == (job.engine.settings().charsets_mode == 0);
 }
 
 bool EncodedIpJob(const IJobInfo& job) {

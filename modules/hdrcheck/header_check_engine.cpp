@@ -87,20 +87,19 @@ int HeaderCheckEngine::NeedsOfAll() const {
 namespace {
 
 // The decoded content, in pieces each of which ends at its first NUL.
-std::string ReadBody(const com::Ptr<IMimeEntity>& part) {
-  if (!part) return {};
-  const auto stream = DataOf(part.get());
-  ULONGLONG whole = 0;
-  com::Check(com::SizeOf(stream.get(), &whole));
-  std::string body;
-  body.reserve(whole);
-  char piece[5120];
-  ULONG size = 0;
-  do {
-    com::Check(stream->Read(piece, sizeof piece, &size));
-    body.append(piece, strnlen(piece, size));
-  } while (size == sizeof piece);
-  return body;
+std::string ReadBodies(const framework::CMessageWrapper::Parts& parts) {
+  std::string bodies;
+  for (const com::Ptr<IMimeEntity>& part : parts) {
+    if (!bodies.empty()) bodies += '\n';
+    const auto stream = DataOf(part.get());
+    char piece[5120];
+    ULONG size = 0;
+    do {
+      com::Check(stream->Read(piece, sizeof piece, &size));
+      bodies.append(piece, strnlen(piece, size));
+    } while (size == sizeof piece);
+  }
+  return bodies;
 }
 
 }  // namespace
@@ -115,28 +114,26 @@ void HeaderCheckEngine::Read(int needs) {
   }
   if (needs & kRecipients) message_.recipients = context_.message().MimeRecipients();
   if (needs & kSubject) message_.subject = *context_.message().Subject();
-  if (needs & kParts) FindBodies(message_.mail);
+  if (needs & kParts) {
+    message_.texts = context_.message().texts();
+    message_.pages = context_.message().pages();
+    FindAttachments(message_.mail.get());
+  }
   if (needs & kTexts) {
-    message_.text_body = ReadBody(message_.text_part);
-    message_.html_body = ReadBody(message_.html_part);
+    message_.text_body = ReadBodies(message_.texts);
+    message_.html_body = ReadBodies(message_.pages);
   }
 }
 
-void HeaderCheckEngine::FindBodies(const com::Ptr<IMimeEntity>& part) {
-  if (IsMultipart(part.get())) {
-    for (const auto& child : Children(part.get())) FindBodies(child);
+void HeaderCheckEngine::FindAttachments(IMimeEntity* part) {
+  if (IsMultipart(part)) {
+    for (const auto& child : Children(part)) FindAttachments(child.get());
     return;
   }
   ++message_.leaf_parts;
-  const std::u16string type = ContentTypeOf(part.get());
-  const bool is_text = !message_.text_part && text::EqualNoCaseAscii(type, u"text/plain");
-  const bool is_html = !message_.html_part && text::EqualNoCaseAscii(type, u"text/html");
-  const std::u16string file_name = FileNameOf(part.get());
-  if (!file_name.empty() || (!is_text && !is_html)) {
-    message_.attachment_name = file_name;
-    return;
-  }
-  (is_text ? message_.text_part : message_.html_part) = part;
+  if (IsShownText(part)) return;
+  ++message_.attachments;
+  message_.attachment_name = FileNameOf(part);
 }
 
 bool HeaderCheckEngine::IsLarge() const {

@@ -88,10 +88,11 @@ struct CheckedMessage {
   const DomainLookup* domain = nullptr;
   std::vector<text::Address> recipients;
   std::u16string subject;
-  com::Ptr<IMimeEntity> text_part, html_part;
-  std::string text_body, html_body;
+  framework::CMessageWrapper::Parts texts, pages;
+  std::string text_body, html_body;  // of all texts, and of all pages
   DWORD leaf_parts = 0;
-  std::u16string attachment_name;  // of the last part that is no body
+  DWORD attachments = 0;           // those that are no text
+  std::u16string attachment_name;  // of the last one
 };
 
 class HeaderCheckEngine;
@@ -156,7 +157,7 @@ class HeaderCheckEngine {
   void CreateJobs();
   int NeedsOfAll() const;
   void Read(int needs);
-  void FindBodies(const com::Ptr<IMimeEntity>& part);
+  void FindAttachments(IMimeEntity* part);
   bool IsLarge() const;
   void Start(const IJobInfo& job);
   void Run(const IJobInfo& job);

@@ -192,6 +192,18 @@ TEST_F(HdrcheckTest, GivesTheReasonOfTheFirstCheckByNumber) {
   }
 }
 
+TEST_F(HdrcheckTest, ReadsTheTextsThatPeopleSee) {
+  Set(u"UPDATE antispam2 SET enable_encodedip = 1");
+  Start();
+  const auto mail = [](const std::string& disposition) {
+    return "From: ann@x\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nHello\r\n--b\r\n"
+           "Content-Type: text/html\r\nContent-Disposition: " +
+           disposition + "; filename=a.html\r\n\r\n<a href=http://1/>\r\n--b--";
+  };
+  EXPECT_TRUE(IsSpam(mail("inline")));
+  EXPECT_FALSE(IsSpam(mail("attachment")));
+}
+
 TEST_F(HdrcheckTest, IsNotHeldUpByEndlessHeaders) {
   Set(u"UPDATE antispam2 SET enable_recipientinsubject = 1, checkvalidto = 1");
   Start();

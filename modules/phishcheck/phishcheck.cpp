@@ -5,6 +5,7 @@
 #include "modules/phishcheck/blocklist_loader.h"
 #include "modules/phishcheck/link_check.h"
 #include "mta/mail_parts.h"
+#include "platform/text/less_by_size.h"
 
 namespace phishcheck {
 namespace {
@@ -14,7 +15,7 @@ constexpr DWORD kReasonPhishing = 100001;
 using Urls = std::vector<std::u16string>;
 
 struct EarlyLinks final : framework::Findings {
-  std::map<std::u16string, Urls, std::less<>> by_text;  // of the bodies
+  std::map<std::u16string, Urls, text::LessBySize> by_text;  // of the bodies
 };
 
 Urls UrlsOf(std::u16string_view text, const EarlyLinks* early) {
@@ -40,6 +41,7 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     com::Variant mail;
     com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr));
     framework::CMessageWrapper bodies;
+    bodies.SetPropertyBag(bag);
     bodies.SetMimeMessage(mail.Object<IUnknown>().get());
     const auto early = com::Make<EarlyLinks>();
     for (const auto* const parts : {&bodies.texts(), &bodies.pages()}) {

@@ -81,11 +81,11 @@ void CMessageTokens::ProcessSubject(std::u16string_view subject) {
   Log().Info("Subject Size: [%lu] -> [%lu]", words, subject_class_);
 }
 
-void CMessageTokens::ProcessMessage(IMimeEntity* mail) {
-  body_ = ShownTexts(mail);
+void CMessageTokens::ProcessMessage(IMimeMessage* mail, Worksheet* sheet) {
+  body_ = ShownTexts(mail, sheet);
   std::erase_if(body_, std::mem_fn(&ShownText::is_other_form));
   Log().Info("Found bodyparts: %u", DWORD(body_.size()));
-  FindAttachments(mail);
+  FindAttachments(com::Ptr<IMimeMessage>(mail).As<IMimeEntity>().get());
 }
 
 void CMessageTokens::FindAttachments(IMimeEntity* entity) {

@@ -15,7 +15,7 @@ class CMessageTokens {
  public:
   void ProcessSubject(std::u16string_view subject);
   // Finds the texts that people see, which are the body together, and the attachments.
-  void ProcessMessage(IMimeEntity* mail);
+  void ProcessMessage(IMimeMessage* mail, Worksheet* sheet);
 
   // The tokens for the shape, and the subject behind them.
   std::string GetTokens() const;

@@ -111,13 +111,14 @@ std::string BodyText(const CMessageTokens& parts) {
   return body;
 }
 
-CMessageTokens Decompose(const com::Ptr<IMimeEntity>& mail) {
-  if (!mail) throw _com_error(E_POINTER);
+CMessageTokens Decompose(const com::Ptr<IMimeMessage>& mail, Worksheet* sheet) {
+  const auto root = mail.As<IMimeEntity>();
+  if (!root) throw _com_error(E_POINTER);
   CMessageTokens parts;
-  if (const std::optional<std::u16string> subject = FirstHeader(mail.get(), "subject")) parts.ProcessSubject(*subject);
+  if (const std::optional<std::u16string> subject = FirstHeader(root.get(), "subject")) parts.ProcessSubject(*subject);
   Log().Info(">> ProcessMessage");
   try {
-    parts.ProcessMessage(mail.get());
+    parts.ProcessMessage(mail.get(), sheet);
   } catch (const _com_error& error) {
     Log().Error("Failed to decompose message to create tokens [0x%X]", error.Error());
     throw;
@@ -165,7 +166,8 @@ HRESULT CTokengen::UnInit() {
   return result;
 }
 
-HRESULT CTokengen::Generate(IUnknown* message, char** tokens, ULONG* length, StreamOption option, bool includeBody) {
+HRESULT CTokengen::Generate(IUnknown* message, char** tokens, ULONG* length, StreamOption option, bool includeBody,
+                            Worksheet* sheet) {
   if (!tokens || !length) return E_POINTER;
   Log().Info(">> Generate");
   *tokens = nullptr;
@@ -173,7 +175,7 @@ HRESULT CTokengen::Generate(IUnknown* message, char** tokens, ULONG* length, Str
   com::Ptr<IMimeMessage> mail;
   const HRESULT result = tokengen::OpenMail(com::Ptr<IUnknown>(message), option, mime_context_, &mail);
   if (SUCCEEDED(result)) {
-    const tokengen::CMessageTokens parts = tokengen::Decompose(mail.As<IMimeEntity>());
+    const tokengen::CMessageTokens parts = tokengen::Decompose(mail, sheet);
     std::string text = (enable_bayesian_check_ ? parts.GetTokens() : parts.subject()) + ' ';
     if (includeBody && !parts.body().empty()) {
       text += tokengen::BodyText(parts);

@@ -11,6 +11,8 @@
 
 #include "platform/com/interfaces.h"
 
+struct Worksheet;
+
 // In which form a mail is handed over.
 enum class StreamOption : DWORD {
   kStream = 0,       // an IStream with the whole mail
@@ -30,7 +32,9 @@ class PLATFORM_API CTokengen {
 
   // The length counts the final zero. A mail without a text body gives S_OK, null and 0. An object of another kind than
   // the option says gives E_FAIL; what fails while the mail is read raises a _com_error.
-  HRESULT Generate(IUnknown* message, char** tokens, ULONG* length, StreamOption option, bool includeBody);
+  // The worksheet is that of the message in the engine, if it is there.
+  HRESULT Generate(IUnknown* message, char** tokens, ULONG* length, StreamOption option, bool includeBody,
+                   Worksheet* sheet = nullptr);
   // The only way to free what Generate gave.
   HRESULT FreeBuffer(char* tokens, ULONG length);
 

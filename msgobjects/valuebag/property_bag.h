@@ -8,17 +8,11 @@
 
 #include "msgobjects/valuebag/valuebag.h"
 #include "platform/com/variant.h"
+#include "platform/text/less_by_size.h"
 
 namespace valuebag {
 
-// By length first, for the names of one mail's properties begin alike: few need to be looked into.
-struct LessName {
-  using is_transparent = void;
-  bool operator()(std::u16string_view a, std::u16string_view b) const {
-    return a.size() != b.size() ? a.size() < b.size() : std::memcmp(a.data(), b.data(), a.size() * sizeof a[0]) < 0;
-  }
-};
-using Entries = std::map<std::u16string, com::Variant, LessName>;
+using Entries = std::map<std::u16string, com::Variant, text::LessBySize>;
 using Entry = Entries::value_type;
 
 class CPropertyBag final : public com::Object<IPropertyBag, IPersistStream, IEnumProperties> {

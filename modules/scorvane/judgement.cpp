@@ -4,6 +4,7 @@
 
 #include "modules/framework/guard.h"
 #include "modules/scorvane/shared/sdk.h"
+#include "mta/worksheet.h"
 #include "platform/text/convert.h"
 
 namespace scorvane {
@@ -46,6 +47,11 @@ std::string BuildSmtpEnvelope(framework::CMessageWrapper& message) {
   std::string envelope = "HELO " + helo_domain + "\r\nMAIL FROM: " + (sender->empty() ? "<>" : sender->utf8());
   for (const text::Address& recipient : recipients) envelope += "\r\nRCPT TO: " + recipient.utf8();
   return envelope;
+}
+
+scoring::WholeMail WholeMailOf(const com::Ptr<IMimeMessage>& mail, IPropertyBag* bag) {
+  if (!mail) return {};
+  return {mail.As<IMimeEntity>(), ShownTexts(mail.get(), Worksheet::In(bag).get())};
 }
 
 Judgement::Judgement(const framework::CModuleLogger& log, const Scorvane& engine, framework::CMessageWrapper& message)
@@ -92,7 +98,7 @@ std::optional<unsigned> Judgement::ScoreMessage(ScorvaneMsg& scored, IStream* st
   ULONG size = 0;
   com::Check(stream->Read(buffer.data(), ULONG(buffer.size()), &size));
   log_.WriteInfoF(u"(Score) [0x%X] # bytes read: %d", &engine_, size);
-  if (size == buffer.size()) scored.setWholeMail(message_.MimeMessage());
+  if (size == buffer.size()) scored.setWholeMail(WholeMailOf(message_.MimeMessage<IMimeMessage>(), message_.bag()));
 
   unsigned score = 0;
   if (const int status = scored.computeScore(buffer.data(), size, &score); CheckStatus(status)) {

@@ -14,6 +14,9 @@ namespace scorvane {
 // The commands with which the mail came, as the engine takes them. Empty when one is missing.
 std::string BuildSmtpEnvelope(framework::CMessageWrapper& message);
 
+// For a mail that is longer than what is scored.
+scoring::WholeMail WholeMailOf(const com::Ptr<IMimeMessage>& mail, IPropertyBag* bag);
+
 class Judgement {
  public:
   Judgement(const framework::CModuleLogger& log, const Scorvane& engine, framework::CMessageWrapper& message);

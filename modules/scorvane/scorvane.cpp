@@ -4,6 +4,7 @@
 #include "modules/framework/module_context.h"
 #include "modules/scorvane/engine_context.h"
 #include "modules/scorvane/judgement.h"
+#include "mta/mail_parts.h"
 #include "platform/com/stream.h"
 
 namespace scorvane {
@@ -50,12 +51,13 @@ class Context final : public framework::CModuleContext, public framework::LooksA
 
     const auto prepared = com::Make<PreparedScore>(engine);
     prepared->scored.setSmtpEnvelope(BuildSmtpEnvelope(message));
-    if (size == kReadSize) {
-      com::Variant mail;
-      com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr));
-      prepared->scored.setWholeMail(mail.Object<IMimeEntity>());
-    }
-    prepared->scored.prepareScore({start.data(), size});
+    com::Variant mail;
+    com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr));
+    const com::Ptr<IMimeEntity> parsed = mail.Object<IMimeEntity>();
+    if (size == kReadSize) prepared->scored.setWholeMail(WholeMailOf(mail.Object<IMimeMessage>(), bag));
+    // To a mail without an id the engine has added one, which its sender did not write.
+    const bool is_as_sent = size < kReadSize && FirstHeader(parsed.get(), "Message-ID").value_or(u"") != u"";
+    prepared->scored.prepareScore({start.data(), size}, is_as_sent ? parsed.get() : nullptr);
     framework::KeepFindings(bag, prepared);
   }
 

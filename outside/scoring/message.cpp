@@ -30,12 +30,13 @@ int ScorvaneMsg::setSmtpIPaddr(std::string_view address) {
   return kSuccess;
 }
 
-void ScorvaneMsg::prepareScore(std::string_view mail) {
+void ScorvaneMsg::prepareScore(std::string_view mail, IMimeEntity* parsed) {
   const auto now = engine_.Current();
   if (!now->rules || !now->settings.enable_rules) return;
   com::Guard([&] {  // computeScore meets the same failure, and tells of it
-    prepared_ = std::make_shared<Prepared>(std::string(mail), envelope_, now->rules,
-                                           now->rules->set.Match(engine_.reader.Read(mail, envelope_, whole_.get())));
+    const PlaceReader& reader = engine_.reader;
+    const Places places = parsed ? reader.Read(parsed, envelope_) : reader.Read(mail, envelope_, whole_);
+    prepared_ = std::make_shared<Prepared>(std::string(mail), envelope_, now->rules, now->rules->set.Match(places));
     return S_OK;
   });
 }
@@ -59,8 +60,7 @@ int ScorvaneMsg::computeScore(const char* mail, size_t size, unsigned* score) {
       const std::string_view text(mail, size);
       const bool is_prepared =
           prepared_ && prepared_->rules == now->rules && prepared_->envelope == envelope_ && prepared_->mail == text;
-      matched =
-          is_prepared ? prepared_->matched : now->rules->set.Match(engine_.reader.Read(text, envelope_, whole_.get()));
+      matched = is_prepared ? prepared_->matched : now->rules->set.Match(engine_.reader.Read(text, envelope_, whole_));
     }
 
     LONGLONG sum = 0;

@@ -131,10 +131,10 @@ bool FindTexts(IMimeEntity* part, std::vector<Text>* texts) {
 }
 
 // What people read first of the mail, and as much of the other forms.
-std::vector<Text> FirstShown(IMimeEntity* mail) {
+std::vector<Text> FirstShown(const std::vector<ShownText>& all) {
   std::vector<Text> texts;
   size_t room = kMostText, room_for_others = kMostText;
-  for (const ShownText& shown : ShownTexts(mail)) {
+  for (const ShownText& shown : all) {
     size_t& left = shown.is_other_form ? room_for_others : room;
     if (left == 0) continue;
     texts.push_back(ReadText(shown.part.get(), shown.is_page, left));
@@ -178,20 +178,23 @@ PlaceReader::~PlaceReader() {
   Uninit(mime_library_);
 }
 
-Places PlaceReader::Read(std::string_view mail, std::string_view envelope, IMimeEntity* whole) const {
+Places PlaceReader::Read(std::string_view mail, std::string_view envelope, const WholeMail& whole) const {
   com::Ptr<IMimeMessage> message;
   com::Check(CreateMimeMessage(mime_library_, message.Out()));
   com::Check(message->Load(com::NewMemoryStream(mail).get()));
-  const auto root = message.As<IMimeEntity>();
+  return Read(message.As<IMimeEntity>().get(), envelope, whole);
+}
+
+Places PlaceReader::Read(IMimeEntity* mail, std::string_view envelope, const WholeMail& whole) const {
   std::vector<Text> texts;
-  const bool holds_more = FindTexts(root.get(), &texts);
+  const bool holds_more = FindTexts(mail, &texts);
   std::vector<Text> shown;
-  if (whole || holds_more) shown = FirstShown(whole ? whole : root.get());
+  if (whole.mail || holds_more) shown = FirstShown(whole.mail ? whole.texts : ShownTexts(mail));
   const size_t size = SizeSeen(texts, shown);
 
   Places places;
-  ReadHeader(root.get(), size == 0 ? whole : nullptr, &places);
-  if (!whole || size < kLittleText) AddMissing(std::move(shown), &texts);
+  ReadHeader(mail, size == 0 ? whole.mail.get() : nullptr, &places);
+  if (!whole.mail || size < kLittleText) AddMissing(std::move(shown), &texts);
   for (const Text& text : texts) text.is_page ? AddPage(text.source, &places) : AddText(text.source, &places);
   for (const std::string_view line : Split(envelope, "\n")) AddLine(line, &places[kEnvelope]);
   places[kName] = BorrowedName(places);

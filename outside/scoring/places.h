@@ -4,9 +4,8 @@
 #include <re2/re2.h>
 
 #include "outside/scoring/rule_file.h"
+#include "outside/scoring/scoring.h"
 #include "platform/text/types.h"
-
-struct IMimeEntity;
 
 namespace scoring {
 
@@ -20,8 +19,9 @@ class PlaceReader {
   PlaceReader(const PlaceReader&) = delete;
   PlaceReader& operator=(const PlaceReader&) = delete;
 
-  // `whole` is the mail of which only the beginning is given, else null.
-  Places Read(std::string_view mail, std::string_view envelope, IMimeEntity* whole = nullptr) const;
+  // `whole` is the mail of which only the beginning is given.
+  Places Read(std::string_view mail, std::string_view envelope, const WholeMail& whole = {}) const;
+  Places Read(IMimeEntity* mail, std::string_view envelope, const WholeMail& whole = {}) const;
 
  private:
   void AddPage(std::u16string_view source, Places* places) const;

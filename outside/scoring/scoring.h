@@ -17,7 +17,7 @@
 #include <string_view>
 #include <vector>
 
-#include "mime/mimeobj/mimeobj.h"
+#include "mta/shown_texts.h"
 #include "platform/system/wait.h"
 
 namespace scoring {
@@ -43,6 +43,11 @@ constexpr unsigned kHighestScore = 100;
 constexpr unsigned kDefaultThreshold = 90;
 
 struct Engine;
+
+struct WholeMail {
+  com::Ptr<IMimeEntity> mail;  // null for none
+  std::vector<ShownText> texts;
+};
 
 // What an administrator has to mend before all his options and rules count, in a line each. `options` has names and
 // values. With a mistake in a rule file no engine works.
@@ -93,12 +98,13 @@ class ScorvaneMsg {
   int setSmtpEnvelope(std::string_view envelope);
   int setSmtpIPaddr(std::string_view address);
   // For a mail that is longer than what the next two get. Should that hold little text, it is looked for here.
-  void setWholeMail(com::Ptr<IMimeEntity> mail) { whole_ = std::move(mail); }
+  void setWholeMail(scoring::WholeMail mail) { whole_ = std::move(mail); }
 
   // The mail may be cut anywhere.
   int computeScore(const char* mail, size_t size, unsigned* score);
   // Does most of that work in advance, and silently. It counts if mail, envelope and rules are then still the same.
-  void prepareScore(std::string_view mail);
+  // `parsed` is the same mail, if it is complete and was parsed already.
+  void prepareScore(std::string_view mail, IMimeEntity* parsed = nullptr);
   // Of the last score: "scoring_summary" is one line; "scoring_explanation" has one for each rule that matched, the
   // heaviest first, with its name, a tab and its weight in brackets.
   int getExtraInfo(std::string_view key, char* buffer, size_t* length) const;
@@ -108,7 +114,7 @@ class ScorvaneMsg {
 
   const scoring::Engine& engine_;
   std::shared_ptr<const Prepared> prepared_;
-  com::Ptr<IMimeEntity> whole_;
+  scoring::WholeMail whole_;
   std::string envelope_;
   std::string address_;
   std::string summary_;

@@ -16,13 +16,14 @@ constexpr std::u16string_view kInit = u"MTAM_InitMessage   ";
 constexpr std::u16string_view kProcess = u"MTAM_ProcessMessage";
 constexpr std::u16string_view kUnInit = u"MTAM_UnInitMessage ";
 
-// What a module writes when it acts. Nothing of an earlier module's may count for it.
+// What a module writes when it acts, its name among it. Nothing of an earlier module's may count for it.
 void RemoveVerdict(IPropertyBag* bag) {
-  for (const char16_t* name : {QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME.text, QLS_ACTIONS_PROP_BLOCK_REPORT.text,
-                               QLS_ACTIONS_PROP_DATALOG_PLUGIN_ID.text, QLS_ACTIONS_PROP_DATALOG_REASON_ID.text,
-                               QLS_ACTIONS_PROP_DATALOG_REASON_DETAILS.text, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST.text,
-                               QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST_TYPE.text, QLS_ACTIONS_PROP_CURRENT_ACTION.text,
-                               QLS_ACTIONS_PROP_FAILED_ACTIONS.text}) {
+  if (bag->Write(QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME, nullptr) == S_FALSE) return;
+  for (const char16_t* name :
+       {QLS_ACTIONS_PROP_BLOCK_REPORT.text, QLS_ACTIONS_PROP_DATALOG_PLUGIN_ID.text,
+        QLS_ACTIONS_PROP_DATALOG_REASON_ID.text, QLS_ACTIONS_PROP_DATALOG_REASON_DETAILS.text,
+        QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST.text, QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST_TYPE.text,
+        QLS_ACTIONS_PROP_CURRENT_ACTION.text, QLS_ACTIONS_PROP_FAILED_ACTIONS.text}) {
     bag->Write(name, nullptr);
   }
 }
@@ -82,8 +83,8 @@ HRESULT CMTAEngine::RunChain(Message* message) {
     message->times[i] += sys::TickCount() - start;
     if (message->worksheet->questions) return S_OK;
     NoteWhyNotJudged(message->bag, module.name());
-
     if (result & kModuleModified || Acts(result, message->bag)) message->worksheet->shown_texts.clear();
+
     // Behind an allow list no filter would judge.
     const bool objects = Acts(result, message->bag) && !IsTrue(message->bag, ORVEL_ASEMSGPROPS_WHITELISTED);
     if (message->is_trial) message->asks_on = objects || (message->asks_on && !Acts(result, message->bag));

@@ -60,7 +60,7 @@ HRESULT ReadReceivedLines(IStream* message, std::string* lines) {
     ULONG size = 0;
     result = message->Read(part, sizeof part, &size);
     if (FAILED(result)) return result;
-    const char* const end = std::find(part, part + size, '\0');
+    const char* const end = part + strnlen(part, size);
     text.append(part, end - part);
     if (!AddLines(&text, &received)) break;
     if (end != part + kPart) {

@@ -24,6 +24,7 @@ bool IsAddress(std::string_view text) {
 
 // Some lines have the name that the server gave itself behind "helo". One that calls itself so stands behind "from".
 bool IsHelo(std::string_view line, size_t at) {
+  if (line[at] != 'h' && line[at] != 'e') return false;
   const std::string_view word = line.substr(at, kHeloSize);
   const bool is_helo = word == "helo " || word == "helo=" || word == "ehlo " || word == "ehlo=";
   return is_helo && !line.substr(0, at).ends_with("from ");
@@ -38,7 +39,8 @@ size_t ReadBrackets(std::string_view line, size_t at, Token* last) {
   return end;
 }
 size_t ReadWord(std::string_view line, size_t at, Token* last) {
-  const size_t end = std::min(line.find_first_of(" ()[", at), line.size());
+  const auto ends_word = [](char c) { return c == ' ' || c == '(' || c == ')' || c == '['; };
+  const size_t end = size_t(std::find_if(line.begin() + at, line.end(), ends_word) - line.begin());
   const std::string_view word = line.substr(at, end - at);
   const bool stands_alone = end == line.size() || line[end] != '[';
   if (stands_alone && IsAddress(word)) *last = {word, false};

@@ -58,8 +58,8 @@ HRESULT CPropertyBag::Read(const char16_t* name, VARIANT* value, IErrorLog*) {
       std::lock_guard guard(lock_);
       const auto entry = entries_.find(std::u16string_view(name));
       if (entry == entries_.end()) return E_INVALIDARG;
-      result = value->vt == VT_EMPTY ? VariantCopy(&found, &entry->second)
-                                     : VariantChangeType(&found, &entry->second, 0, value->vt);
+      if (value->vt == VT_EMPTY) return VariantCopy(value, &entry->second);
+      result = VariantChangeType(&found, &entry->second, 0, value->vt);
     }
     const HRESULT handed = Hand(std::move(found), value);
     return FAILED(result) ? result : handed;

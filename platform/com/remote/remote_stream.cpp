@@ -11,9 +11,9 @@ namespace {
 constexpr ULONG kPiece = 64 * 1024;
 
 // The operations of a caller's stream that the other process asks for. A request brings the operation, how far back the
-// stream has to go first, since it was read too far, and what is to be written before the operation. The answer begins
-// with the result of that writing.
-enum Operation : ULONGLONG { kNothing, kRead, kSeek, kSetSize, kCommit, kRevert, kStat };
+// stream has to go first, since it was read too far, and what is to be written and committed before the operation. The
+// answer begins with the result of that.
+enum Operation : ULONGLONG { kNothing, kRead, kSeek, kSetSize, kRevert, kStat };
 
 HRESULT ServeNothing(IStream*, Parcel*, Parcel*) {
   return S_OK;
@@ -39,10 +39,6 @@ HRESULT ServeSetSize(IStream* stream, Parcel* request, Parcel*) {
   return stream->SetSize(request->TakeNumber());
 }
 
-HRESULT ServeCommit(IStream* stream, Parcel* request, Parcel*) {
-  return stream->Commit(DWORD(request->TakeNumber()));
-}
-
 HRESULT ServeRevert(IStream* stream, Parcel*, Parcel*) {
   return stream->Revert();
 }
@@ -59,14 +55,27 @@ HRESULT ServeStat(IStream* stream, Parcel* request, Parcel* answer) {
 
 // In the order of Operation.
 constexpr HRESULT (*kOperations[])(IStream* stream, Parcel* request, Parcel* answer) = {
-    ServeNothing, ServeRead, ServeSeek, ServeSetSize, ServeCommit, ServeRevert, ServeStat};
+    ServeNothing, ServeRead, ServeSeek, ServeSetSize, ServeRevert, ServeStat};
 
-// Brings the stream to where the other process has it.
+constexpr ULONGLONG kNone = ULONGLONG(-1);
+
+// Brings the stream to where the other process has it. Of the parcel all is taken, whatever fails.
 HRESULT CatchUp(IStream* stream, Parcel* parcel) {
   const ULONGLONG too_far = parcel->TakeNumber();
-  const std::string_view bytes = parcel->TakeBytes();
-  if (too_far > 0) Check(stream->Seek(-LONGLONG(too_far), STREAM_SEEK_CUR, nullptr));
-  return bytes.empty() ? S_OK : WriteAll(stream, bytes);
+  std::vector<std::pair<ULONGLONG, std::string_view>> pieces;
+  for (ULONGLONG count = parcel->TakeNumber(); count > 0; --count) {
+    const ULONGLONG start = parcel->TakeNumber();
+    pieces.emplace_back(start, parcel->TakeBytes());
+  }
+  const ULONGLONG commit_flags = parcel->TakeNumber();
+  return Guard([&] {
+    if (too_far > 0) Check(stream->Seek(-LONGLONG(too_far), STREAM_SEEK_CUR, nullptr));
+    for (const auto& [start, bytes] : pieces) {
+      if (start != kNone) Check(stream->Seek(LONGLONG(start), STREAM_SEEK_SET, nullptr));
+      if (!bytes.empty()) Check(WriteAll(stream, bytes));
+    }
+    return commit_flags == kNone ? S_OK : stream->Commit(DWORD(commit_flags));
+  });
 }
 
 HRESULT ServeStream(IStream* stream, Parcel* request, Parcel* answer) {
@@ -139,11 +148,9 @@ HRESULT RemoteStream::Ask(ULONGLONG operation, std::initializer_list<ULONGLONG> 
   Parcel request;
   request.AddNumber(call_back_);
   request.AddNumber(operation);
-  request.AddNumber(ahead_.size() - taken_);
-  request.AddBytes(written_);
+  const bool writes = !written_.empty() || commits_;
+  AddWritten(&request);
   for (const ULONGLONG number : numbers) request.AddNumber(number);
-  const bool writes = !written_.empty();
-  written_.clear();
   ahead_.clear();
   taken_ = 0;
   is_at_end_ = false;
@@ -175,6 +182,20 @@ HRESULT RemoteStream::SendWritten() {
   return written_.empty() ? S_OK : Ask(kNothing, {}, &answer);
 }
 
+// For CatchUp.
+void RemoteStream::AddWritten(Parcel* parcel) {
+  parcel->AddNumber(ahead_.size() - taken_);
+  parcel->AddNumber(written_.size());
+  for (const Piece& piece : written_) {
+    parcel->AddNumber(piece.start.value_or(kNone));
+    parcel->AddBytes(piece.bytes);
+  }
+  parcel->AddNumber(commits_ ? *commits_ : kNone);
+  written_.clear();
+  written_size_ = 0;
+  commits_.reset();
+}
+
 HRESULT RemoteStream::Read(void* data, ULONG size, ULONG* read) {
   if (read) *read = 0;
   if (!data) return size ? STG_E_INVALIDPOINTER : S_OK;
@@ -201,12 +222,16 @@ HRESULT RemoteStream::Write(const void* data, ULONG size, ULONG* written) {
   if (!data) return size ? STG_E_INVALIDPOINTER : S_OK;
   return Run([&] {
     status_.reset();
+    Parcel answer;
+    if (commits_) Check(Ask(kNothing, {}, &answer));  // that was about what stands there now
     std::string_view rest(static_cast<const char*>(data), size);
     while (!rest.empty()) {
-      const size_t count = std::min(rest.size(), kPiece - written_.size());
-      written_.append(rest.substr(0, count));
+      if (written_.empty()) written_.emplace_back();
+      const size_t count = std::min(rest.size(), kPiece - written_size_);
+      written_.back().bytes.append(rest.substr(0, count));
+      written_size_ += count;
       rest.remove_prefix(count);
-      if (written_.size() == kPiece) Check(SendWritten());
+      if (written_size_ == kPiece) Check(SendWritten());
     }
     if (position_) *position_ += size;
     if (written) *written = size;
@@ -218,7 +243,14 @@ HRESULT RemoteStream::Write(const void* data, ULONG size, ULONG* written) {
 bool RemoteStream::MoveAlone(LONGLONG distance, DWORD origin) {
   if (!position_ || (origin != STREAM_SEEK_SET && origin != STREAM_SEEK_CUR)) return false;
   const ULONGLONG target = ULONGLONG(distance) + (origin == STREAM_SEEK_CUR ? *position_ : 0);
-  if (!written_.empty()) return target == *position_;
+  if (!written_.empty()) {
+    if (LONGLONG(target) < 0) return false;
+    if (target == *position_) return true;
+    if (!written_.back().bytes.empty()) written_.emplace_back();
+    written_.back().start = target;
+    position_ = target;
+    return true;
+  }
   const ULONGLONG start = *position_ - taken_;
   if (target - start > ahead_.size()) return false;
   taken_ = target - start;
@@ -254,8 +286,8 @@ HRESULT RemoteStream::CopyTo(IStream* to, ULONGLONG size, ULONGLONG* read, ULONG
 
 HRESULT RemoteStream::Commit(DWORD flags) {
   return Run([&] {
-    Parcel answer;
-    return Ask(kCommit, {flags}, &answer);
+    commits_ = flags;
+    return S_OK;
   });
 }
 
@@ -292,9 +324,7 @@ HRESULT RemoteStream::Stat(STATSTG* status, DWORD flags) {
 
 HRESULT RemoteStream::Finish(Parcel* results) {
   const std::lock_guard hold(lock_);
-  results->AddNumber(ahead_.size() - taken_);
-  results->AddBytes(written_);
-  written_.clear();
+  AddWritten(results);
   return failure_;
 }
 

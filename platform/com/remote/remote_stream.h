@@ -1,7 +1,7 @@
 // A stream of the process that waits for a call. What is read comes in large pieces, and what is written leaves in such
 // pieces; the position, the size and each result are those of the caller's stream. Its size and its first piece come
-// with the call, and the last piece written returns with its results: whoever reads a short stream, or writes it anew,
-// never waits for the other process.
+// with the call, and what was written and committed last returns with its results: whoever reads a short stream, or
+// writes it anew in whatever order, never waits for the other process.
 #pragma once
 
 #include <optional>
@@ -41,6 +41,7 @@ class RemoteStream final : public Object<IStream> {
   HRESULT ReadAhead();
   void TakePiece(Parcel* parcel);
   HRESULT SendWritten();
+  void AddWritten(Parcel* parcel);
   bool MoveAlone(LONGLONG distance, DWORD origin);
 
   const std::shared_ptr<Caller> caller_;
@@ -52,8 +53,15 @@ class RemoteStream final : public Object<IStream> {
   std::string ahead_;                  // what was read; the caller's stream stands at its end
   size_t taken_ = 0;                   // of it
   bool is_at_end_ = false;             // nothing follows it
-  std::string written_;                // what the caller's stream doesn't have yet
-  HRESULT failure_ = S_OK;             // of a write that was reported as done
+  // What the caller's stream doesn't have yet, each behind the one before or at a place of its own.
+  struct Piece {
+    std::optional<ULONGLONG> start;
+    std::string bytes;
+  };
+  std::vector<Piece> written_;
+  size_t written_size_ = 0;       // of all their bytes
+  std::optional<DWORD> commits_;  // with these flags, behind them
+  HRESULT failure_ = S_OK;        // of a write or a commit that was reported as done
 };
 
 }  // namespace com

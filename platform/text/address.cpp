@@ -14,10 +14,6 @@
 namespace text {
 namespace {
 
-bool IsAscii(std::u16string_view text) {
-  return std::ranges::all_of(text, [](char16_t c) { return c < 0x80; });
-}
-
 bool IsBlankOrControl(char16_t c) {
   return c <= u' ' || c == 0x7F;
 }

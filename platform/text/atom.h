@@ -1,4 +1,4 @@
-// The characters that an address may have outside of quotes.
+// The characters of addresses: whether all are ASCII, and which may stand outside of quotes.
 #pragma once
 
 #include <unicode/uchar.h>
@@ -7,6 +7,10 @@
 #include <string_view>
 
 namespace text {
+
+inline bool IsAscii(std::u16string_view text) {
+  return std::ranges::all_of(text, [](char16_t c) { return c < 0x80; });
+}
 
 // Beyond ASCII letters, digits and accents. Those that take two units, such as 𝗕, stand in no honest address.
 inline bool IsVisible(char16_t c) {

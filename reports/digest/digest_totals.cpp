@@ -2,6 +2,7 @@
 #include <set>
 
 #include "platform/ado/like_pattern.h"
+#include "platform/text/atom.h"
 #include "platform/text/compare.h"
 #include "reports/digest/addresses.h"
 #include "reports/spam/totals.h"
@@ -23,14 +24,10 @@ std::u16string PatternFor(std::u16string_view address) {
   return CHelper::EscapeQuotes(ado::PlainPattern(address));
 }
 
-bool IsAscii(const std::u16string& address) {
-  return std::ranges::all_of(address, [](char16_t unit) { return unit < 0x80; });
-}
-
 // The records of a look-alike such as "ſam" count as those of "sam", so it must not stand in for him.
 std::u16string UsualSpelling(const std::u16string& address) {
   const std::u16string folded = text::FoldCase(address);
-  return IsAscii(folded) ? folded : text::ToLower(address);
+  return text::IsAscii(folded) ? folded : text::ToLower(address);
 }
 
 // In lower case, and only those that can stand in a list.
@@ -55,7 +52,8 @@ Addresses NonExistingUsers(const CHelper& helper, const Records& records) {
   helper.Info(u"Building query to get list of non-existing users...");
   Addresses users = QueryAddresses(helper, records, kNonExistingUsers);
   // Outside ASCII the server's join may have missed another spelling.
-  if (records.is_server() && !std::ranges::all_of(users, IsAscii)) {
+  const auto is_ascii = [](const std::u16string& user) { return text::IsAscii(user); };
+  if (records.is_server() && !std::ranges::all_of(users, is_ascii)) {
     for (const std::u16string& user : QueryAddresses(helper, records, kUsersWithMail)) users.erase(user);
   }
   if (users.empty()) helper.Info(u"No non-existing users found.");

@@ -51,9 +51,11 @@ void Monitor::WriteNews() {
     changed_.wait_for(hold, kPause, [this] { return !is_on_; });
     if (!std::exchange(has_news_, false)) break;
     const std::vector<std::u16string> lines = std::exchange(lines_, {});
+    std::vector<const char16_t*> texts;
+    for (const std::u16string& line : lines) texts.push_back(line.c_str());
     const MonitorCounter counter{0, messages_};
     hold.unlock();
-    for (const std::u16string& line : lines) MonitorWrite(line.c_str(), kMonitorFields);
+    if (!texts.empty()) MonitorWriteLines(texts.data(), texts.size(), kMonitorFields);
     MonitorCount(&counter);
     hold.lock();
   }

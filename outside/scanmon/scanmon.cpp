@@ -1,6 +1,8 @@
 #include "outside/scanmon/scanmon.h"
 
+#include <algorithm>
 #include <mutex>
+#include <span>
 
 #include "platform/system/append_lines.h"
 #include "platform/system/error.h"
@@ -55,15 +57,23 @@ LONG MonitorOpen(const char16_t* folder) {
   return 0;
 }
 
-LONG MonitorWrite(const char16_t* line, DWORD) {
-  std::string text = text::ToUtf8(text::View(line));
-  for (char& c : text) {
-    if (c == '\r' || c == '\n') c = ' ';
+LONG MonitorWrite(const char16_t* line, DWORD kind) {
+  return MonitorWriteLines(&line, 1, kind);
+}
+
+LONG MonitorWriteLines(const char16_t* const* lines, size_t count, DWORD) {
+  std::string text;
+  for (const char16_t* const line : std::span(lines, count)) {
+    const size_t start = text.size();
+    text += text::ToUtf8(text::View(line));
+    std::replace_if(
+        text.begin() + start, text.end(), [](char c) { return c == '\r' || c == '\n'; }, ' ');
+    text += '\n';
   }
   Monitor& monitor = TheMonitor();
   const std::lock_guard guard(monitor.lock);
   if (!monitor.lines) return ERROR_INVALID_HANDLE;
-  return monitor.lines->Append(text + '\n') ? 0 : LONG(sys::LastError());
+  return monitor.lines->Append(text) ? 0 : LONG(sys::LastError());
 }
 
 LONG MonitorClose() {

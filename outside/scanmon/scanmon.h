@@ -19,6 +19,8 @@ extern "C" {
 // 0 for success, else the number of a system error. The folder is made when only it is missing.
 PLATFORM_API LONG MonitorOpen(const char16_t* folder);
 PLATFORM_API LONG MonitorWrite(const char16_t* line, DWORD kind);
+// Several at once, for hardly more than the price of one.
+PLATFORM_API LONG MonitorWriteLines(const char16_t* const* lines, size_t count, DWORD kind);
 PLATFORM_API LONG MonitorClose();
 
 // Nothing happens while the monitor is closed; the next update makes up for it.

@@ -32,6 +32,7 @@ com::Ptr<_Connection> ConnectToCache(const std::string& path, ado::Options optio
 Cache::Cache(const CDatalogLogContext& log, const std::string& path, ado::Options options) : log_(log) {
   log_.Info(u"Opening [%s] database.", FileConnectionString(text::FromUtf8(path)));
   connection_ = ConnectToCache(path, std::move(options));
+  transaction_.emplace(log_, path, connection_);
   try {
     const ado::Transaction trial(connection_);  // a file of another account opens too, but takes no record
     connection_->ExecuteNative("PRAGMA user_version = 1");
@@ -43,6 +44,7 @@ Cache::Cache(const CDatalogLogContext& log, const std::string& path, ado::Option
 }
 
 Cache::~Cache() {
+  transaction_.reset();
   CloseDatalogCacheRecordSets();
   log_.Info(u"Closing m_pConnection.");
   connection_.Reset();

@@ -3,10 +3,12 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "datalog/catalogue.h"
+#include "datalog/log/shared_transaction.h"
 #include "datalog/log_context.h"
 #include "platform/ado/ado.h"
 #include "platform/com/error.h"
@@ -24,7 +26,7 @@ class Cache {
   Cache(const Cache&) = delete;
   Cache& operator=(const Cache&) = delete;
 
-  const com::Ptr<_Connection>& connection() const { return connection_; }
+  SharedTransaction& transaction() { return *transaction_; }
   _Recordset& RowsOf(std::u16string_view table) const;
 
  private:
@@ -33,6 +35,7 @@ class Cache {
 
   const CDatalogLogContext& log_;
   com::Ptr<_Connection> connection_;
+  std::optional<SharedTransaction> transaction_;
   std::vector<std::pair<const Table*, com::Ptr<_Recordset>>> recordsets_;
 };
 

@@ -12,6 +12,7 @@ namespace {
 constexpr DWORD kRecordsUntilReopen = 10000;
 constexpr std::chrono::seconds kLongestSetUp(120);
 constexpr std::chrono::seconds kLockWait(1), kNoWait(0);
+constexpr std::chrono::milliseconds kCommitPeriod(50);
 constexpr LONGLONG kLastId = 999'000'000'000'000;
 constexpr char16_t kCachesMissing[] = u"Datalog caches are missing.";
 constexpr char16_t kSetUpFailed[] = u"Common data could not be initialized.";
@@ -29,6 +30,12 @@ LogEngine::~LogEngine() {
   log_.Info(u"Last IDatalogLog instance... uninitialize common data");
   shutdown_.Set();
   service_thread_.reset();
+  {
+    const std::lock_guard lock(cache_lock_);
+    ends_ = true;
+    commit_due_changed_.notify_one();
+  }
+  commit_thread_.reset();
   cache_.reset();
   log_.Info(u"Common data uninitialized.");
   log_.Info(u"Total items processed [%u]", total_records_);
@@ -86,6 +93,7 @@ void LogEngine::Start() {
   }
   log_.Info(u"ServiceThreadRunning key value set to 1.");
   is_serving_ = true;
+  commit_thread_.emplace([this] { CommitInTime(); });
   service_thread_.emplace([this, has_own_cache] { Serve(has_own_cache); });
 }
 
@@ -134,24 +142,30 @@ LogEngine::Access::~Access() {
   engine_.log_.Info(u"Out of Critical Section");
 }
 
-ado::Transaction LogEngine::Access::Begin() {
-  const com::Ptr<_Connection> connection = cache().connection();
+Cache& LogEngine::Access::BeginRecord() {
+  if (!engine_.cache_) throw _com_error(ado::kObjectClosed, u"The cache is closed.");
   try {
-    return ado::Transaction(connection);
+    engine_.cache_->transaction().BeginRecord();
   } catch (const _com_error& error) {
     engine_.log_.LogComError(error);
     LeaveCache();
+    engine_.cache_->transaction().BeginRecord();
   }
-  return ado::Transaction(cache().connection());
+  return *engine_.cache_;
+}
+
+void LogEngine::Access::EndRecord() {
+  if (!engine_.cache_->transaction().KeepRecord()) return engine_.Commit();
+  if (std::exchange(engine_.is_commit_due_, true)) return;
+  engine_.commit_due_changed_.notify_one();
+}
+
+void LogEngine::Access::Commit() {
+  engine_.Commit();
 }
 
 void LogEngine::Access::LeaveCache() {
   if (!engine_.ChangeToOtherCache(kLockWait)) throw _com_error(ado::kObjectClosed, u"Neither cache takes records.");
-}
-
-const Cache& LogEngine::Access::cache() const {
-  if (!engine_.cache_) throw _com_error(ado::kObjectClosed, u"The cache is closed.");
-  return *engine_.cache_;
 }
 
 double LogEngine::Access::MakeRecordId() {
@@ -191,6 +205,31 @@ bool LogEngine::ChangeToOtherCache(std::chrono::seconds lock_wait) {
   cache_.reset();
   cache_path_ = cache_path_ == paths_->first ? paths_->second : paths_->first;
   return CheckDatalogCache(log_, cache_path_) && ReOpenCache(lock_wait);
+}
+
+// Opened anew, a cache gets the rows that it has refused here.
+void LogEngine::Commit() {
+  try {
+    if (cache_) cache_->transaction().Commit();
+  } catch (const _com_error&) {
+    cache_.reset();
+    throw;
+  }
+}
+
+void LogEngine::CommitInTime() {
+  std::unique_lock lock(cache_lock_);
+  for (;;) {
+    commit_due_changed_.wait(lock, [this] { return is_commit_due_ || ends_; });
+    commit_due_changed_.wait_for(lock, kCommitPeriod, [this] { return ends_; });
+    if (ends_) return;
+    is_commit_due_ = false;
+    try {
+      Commit();
+    } catch (const _com_error& error) {
+      log_.LogComError(error);
+    }
+  }
 }
 
 void LogEngine::Serve(bool has_own_cache) {

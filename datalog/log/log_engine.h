@@ -42,10 +42,11 @@ class LogEngine {
 
     // For a record's rows. While the cache in use takes none, they go into the other one: a transfer that works there
     // deletes only what it has copied. Raises a _com_error when neither does.
-    ado::Transaction Begin();
-    void LeaveCache();           // for the other one; raises a _com_error when that does not open
-    const Cache& cache() const;  // raises a _com_error while it is closed
-    double MakeRecordId();       // unique among all servers that share a database
+    Cache& BeginRecord();
+    void EndRecord();   // it survives the process now, and is in the cache soon; raises a _com_error when it is lost
+    void Commit();      // what there is; raises a _com_error
+    void LeaveCache();  // for the other one, without the record; raises a _com_error when that does not open
+    double MakeRecordId();  // unique among all servers that share a database
 
    private:
     LogEngine& engine_;
@@ -66,6 +67,8 @@ class LogEngine {
   bool OpenFirstCache();
   bool ReOpenCache(std::chrono::seconds lock_wait);
   bool ChangeToOtherCache(std::chrono::seconds lock_wait);
+  void Commit();
+  void CommitInTime();
   void Serve(bool has_own_cache);
   void TryToSwitchCache();
   void SwitchCache();
@@ -81,6 +84,9 @@ class LogEngine {
   std::mutex cache_lock_;  // the log lock; also for the path and the counters
   std::string cache_path_;
   std::unique_ptr<Cache> cache_;
+  std::condition_variable commit_due_changed_;
+  bool is_commit_due_ = false;
+  bool ends_ = false;
   DWORD total_records_ = 0;
   DWORD records_since_opened_ = 0;
   LONGLONG next_id_;  // each engine counts from a random number on, so no two give the same
@@ -89,7 +95,7 @@ class LogEngine {
   std::unique_ptr<sys::NamedEvent> sign_of_life_;
   sys::Event shutdown_{true};
   std::atomic<bool> is_serving_ = false;
-  std::optional<sys::Thread> service_thread_;
+  std::optional<sys::Thread> service_thread_, commit_thread_;
 };
 
 }  // namespace datalog

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "datalog/testing/log_scene.h"
+#include "platform/testing/child.h"
 #include "platform/testing/clock.h"
 
 namespace datalog_testing {
@@ -173,6 +174,29 @@ TEST_F(LogTest, AfterAFailedReopenRecordsGoIntoTheOtherCache) {
   LogTimes(log, Verdict());
   EXPECT_EQ(CountOf(Cache(), "log_as"), 10000);
   EXPECT_EQ(CountOf(OpenFile(DataFile("cache2.chc")), "log_as"), 1);
+}
+
+TEST_F(LogTest, ARecordSurvivesItsProcessBeforeItIsInTheCache) {
+  const std::string rows = DataFile("cache1.chc-new");
+  const std::u16string subject = u"It's \u00FCber; --";
+  std::string left;
+  LONG killed = 0;
+  for (; left.empty(); left = *sys::ReadWholeFile(rows), ++killed) {
+    testing_support::Child engine([&] {
+      const auto log = NewLog();
+      const Sample mail = ReceivedMail().With(u"Subject", subject).With(u"To", TextList({u"a", u"b"}));
+      return log->Log(mail.Bag().get()) == S_OK && kill(getpid(), SIGKILL) == 0;
+    });
+    EXPECT_FALSE(engine.Succeeds());
+  }
+  sys::ReplaceFile(rows, left + "INSERT INTO log_in (id) VALUES (1);INSERT INTO");  // it was killed while writing
+  for (int opened = 0; opened < 2; ++opened) {
+    NewLog();
+    const std::string row = "day 46000.5,ann@example.com,1234," + text::ToUtf8(subject) + ";";
+    EXPECT_EQ(RowsOf(Cache(), "date,mfrom,size,full_subject", "log_in LIMIT 1"), row);
+    EXPECT_EQ(CountOf(Cache(), "log_in"), 2 * killed);
+    sys::ReplaceFile(rows, left);  // or before it could empty the file
+  }
 }
 
 TEST_F(LogTest, ADamagedCacheIsSetAsideWithItsLog) {

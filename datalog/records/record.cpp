@@ -1,8 +1,35 @@
 #include "datalog/records/record.h"
 
+#include <charconv>
+
+#include "platform/text/convert.h"
 #include "platform/text/date.h"
+#include "platform/text/escape.h"
 
 namespace datalog {
+namespace {
+
+// In the SQL of a file.
+std::string Literal(const VARIANT& value) {
+  switch (value.vt) {
+    case VT_EMPTY:
+    case VT_NULL:
+      return "NULL";
+    case VT_BSTR:
+      return "'" + text::Doubled(text::ToUtf8(com::View(value.bstrVal)), "'") + "'";
+    case VT_R4:
+    case VT_R8:
+    case VT_CY:
+    case VT_DATE: {
+      char digits[32];
+      return {digits, std::to_chars(digits, std::end(digits), com::Variant(value).As(VT_R8).dblVal).ptr};
+    }
+    default:
+      return std::to_string(com::Variant(value).As(VT_I8).llVal);
+  }
+}
+
+}  // namespace
 
 std::u16string Cut(std::u16string_view text, size_t limit) {
   std::u16string cut(text.size() > limit ? text.substr(0, limit - 1) : text);
@@ -35,7 +62,8 @@ void Entries::Miss(const char16_t* what) const {
   throw _com_error(E_FAIL);
 }
 
-Row::Row(_Recordset& rows, double id, const Values& values) : rows_(rows) {
+Row::Row(Cache& cache, const std::u16string& table, double id, const Values& values)
+    : transaction_(cache.transaction()), rows_(cache.RowsOf(table)), table_(text::ToUtf8(table)) {
   rows_.AddNew();
   try {
     Set(u"id", com::Variant(id));
@@ -52,12 +80,20 @@ Row::~Row() {
 
 Row& Row::Set(const char16_t* column, const VARIANT& value) {
   rows_.Field(column).SetValue(value);
+  columns_.append(columns_.empty() ? "" : ",").append(text::ToUtf8(column));
+  values_.append(values_.empty() ? "" : ",").append(Literal(value));
   return *this;
 }
 
 Row& Row::Append(const char16_t* column, std::string_view bytes) {
   rows_.Field(column).AppendChunk(bytes);
+  has_bytes_ = true;
   return *this;
+}
+
+void Row::Store() {
+  rows_.Update();
+  transaction_.AddRow(has_bytes_ ? "" : "INSERT INTO " + table_ + "(" + columns_ + ") VALUES (" + values_ + ")");
 }
 
 Record::Record(LogEngine& engine, const Writer& writer, LONG kind, IDatalogPropertyBag& bag)
@@ -177,8 +213,7 @@ void Record::Store(const std::function<void()>& write) {
 
 // A transfer sees all rows or none. After a failure those that were finished stay, but for a damaged cache.
 void Record::StoreTogether(LogEngine::Access* access, const std::function<void()>& write) {
-  ado::Transaction rows = access->Begin();
-  cache_ = &access->cache();
+  cache_ = &access->BeginRecord();
   std::exception_ptr failure;
   try {
     write();
@@ -188,17 +223,17 @@ void Record::StoreTogether(LogEngine::Access* access, const std::function<void()
   } catch (...) {
     failure = std::current_exception();
   }
-  if (!failure) return rows.Commit();
-  com::Guard([&] { return rows.Commit(), S_OK; });  // after a full disk SQLite may have rolled back already
+  if (!failure) return access->EndRecord();
+  com::Guard([&] { return access->Commit(), S_OK; });  // after a full disk SQLite may have rolled back already
   std::rethrow_exception(failure);
 }
 
 Row Record::NewRow(std::u16string_view table_suffix) const {
-  return Row(cache_->RowsOf(std::u16string(writer_.table).append(table_suffix)), id_);
+  return Row(*cache_, std::u16string(writer_.table).append(table_suffix), id_);
 }
 
 Row Record::NewMainRow() const {
-  return Row(cache_->RowsOf(writer_.table), id_, main_values_);
+  return Row(*cache_, writer_.table, id_, main_values_);
 }
 
 void FillAttachment(Row& row, const Entries& attachments, LONG attachment, LONG size_item) {

@@ -43,7 +43,7 @@ class Row {
  public:
   using Values = std::vector<std::pair<const char16_t*, com::Variant>>;
 
-  Row(_Recordset& rows, double id, const Values& values = {});
+  Row(Cache& cache, const std::u16string& table, double id, const Values& values = {});
   ~Row();
   Row(const Row&) = delete;
   Row& operator=(const Row&) = delete;
@@ -52,10 +52,14 @@ class Row {
   Row& Set(const char16_t* column, std::u16string_view text) { return Set(column, com::Variant(text)); }
   Row& Set(const char16_t* column, LONG number) { return Set(column, com::Variant(number)); }
   Row& Append(const char16_t* column, std::string_view bytes);
-  void Store() { rows_.Update(); }
+  void Store();
 
  private:
+  SharedTransaction& transaction_;
   _Recordset& rows_;
+  const std::string table_;
+  std::string columns_, values_;  // as they stand in a statement
+  bool has_bytes_ = false;
 };
 
 class Record {
@@ -94,7 +98,7 @@ class Record {
   const LONG kind_;
   std::vector<com::Variant> values_;  // as the writer lists the properties
   Row::Values main_values_;
-  const Cache* cache_ = nullptr;
+  Cache* cache_ = nullptr;
   double id_ = 0;
 };
 

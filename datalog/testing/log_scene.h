@@ -1,9 +1,13 @@
 // An installation whose records go into a logging database of either kind.
 #pragma once
 
+#include <algorithm>
+#include <thread>
+
 #include "datalog/connection_texts.h"
 #include "datalog/schema/schema_test.h"
 #include "datalog/testing/records.h"
+#include "platform/system/file.h"
 
 namespace datalog_testing {
 
@@ -24,9 +28,18 @@ inline LONG CountOf(const com::Ptr<_Connection>& database, const std::string& fr
   return database->Execute(text::FromUtf8("SELECT COUNT(*) AS n FROM " + from))->Field(u"n").Number();
 }
 
+// Until then the rows lie in files beside the caches.
+inline void AwaitCommit() {
+  const auto has_rows = [](const sys::FoundFile& file) { return file.size != 0; };
+  while (std::ranges::any_of(*sys::FindFiles(DataFile(""), "*-new"), has_rows)) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+}
+
 inline void LogTimes(const com::Ptr<IDatalogLog>& log, const Sample& sample, int times = 1) {
   const auto bag = sample.Bag();
   for (int i = 0; i < times; ++i) ASSERT_EQ(log->Log(bag.get()), S_OK) << i;
+  AwaitCommit();
 }
 
 // Only whoever reads or writes the table log_as notices that. Nobody may have the file open.

@@ -228,6 +228,7 @@ com::Ptr<_Connection> CDatalogManage::GetCacheDBConnection(const std::string& pa
   log_.Info(u"Opening [%s] cache database.", FileConnectionString(text::FromUtf8(path)));
   try {
     com::Ptr<_Connection> cache = ConnectToCache(path);
+    const SharedTransaction rows_of_killed_engine(log_, path, cache);
     log_.Info(u"Cache database opened.");
     log_.Info(u"GetCacheDBConnection succeeded.");
     return cache;

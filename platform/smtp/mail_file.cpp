@@ -44,4 +44,8 @@ HRESULT MailFile::TakePlace(const std::string& path, bool replace) {
   return file_.TakePlace(path, replace) ? S_OK : com::LastResult();
 }
 
+HRESULT MailFile::TakePlaceUnflushed(const std::string& path) {
+  return file_.TakePlaceUnflushed(path) ? S_OK : com::LastResult();
+}
+
 }  // namespace smtp

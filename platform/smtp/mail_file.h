@@ -25,6 +25,7 @@ class PLATFORM_API MailFile {
   // Complete on the disk when it succeeds. A name that is taken fails with 183 as its code, unless `replace` is set;
   // another name can then be tried.
   HRESULT TakePlace(const std::string& path, bool replace = false);
+  HRESULT TakePlaceUnflushed(const std::string& path);  // as sys::Successor does
 
  private:
   sys::Successor file_;

@@ -1,5 +1,6 @@
 #include "platform/smtp/mailbox.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -45,6 +46,11 @@ bool MakeMailbox(const std::string& folder) {
   return MakeMaildir(folder);
 }
 
+bool LiesOn(dev_t disk, const std::string& path) {
+  struct stat status;
+  return disk != 0 && stat(path.c_str(), &status) == 0 && status.st_dev == disk;
+}
+
 }  // namespace
 
 std::string AllMailboxesFolder() {
@@ -76,15 +82,21 @@ HRESULT MailboxCopies::Store(std::string_view address, std::string_view folder) 
   const HRESULT result = is_linked ? S_OK : mail.Write(maildir + "/tmp", 0600, file_.head, message_.get());
   if (FAILED(result)) return result;
   const sys::LongWait disk;  // mails that wait for it at the same time share its flushes
-  if (is_linked) return sys::FlushFolder(maildir + "/new") ? S_OK : HRESULT_FROM_WIN32(sys::LastError());
-  const HRESULT placed = mail.TakePlace(path, true);
+  const bool is_flushed_later = LiesOn(disk_, maildir);
+  if (is_linked) {
+    return is_flushed_later || sys::FlushFolder(maildir + "/new") ? S_OK : HRESULT_FROM_WIN32(sys::LastError());
+  }
+  const HRESULT placed = is_flushed_later ? mail.TakePlaceUnflushed(path) : mail.TakePlace(path, true);
   if (SUCCEEDED(placed)) last_copy_ = path;
   return placed;
 }
 
-// It fails on another disk, and when a reader has moved the last copy. What has the name already is this mail, whole.
+// It fails on another disk, and when a reader has moved the last copy. What has the name already is this mail, but may
+// be what a power failure has left of an earlier attempt.
 bool MailboxCopies::LinkTo(const std::string& path) const {
-  return !last_copy_.empty() && (link(last_copy_.c_str(), path.c_str()) == 0 || errno == EEXIST);
+  if (last_copy_.empty()) return false;
+  const auto links = [&] { return link(last_copy_.c_str(), path.c_str()) == 0; };
+  return links() || (errno == EEXIST && (path == last_copy_ || (unlink(path.c_str()) == 0 && links())));
 }
 
 }  // namespace smtp

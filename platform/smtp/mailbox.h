@@ -1,6 +1,8 @@
 // The mailboxes of local addresses: Maildirs below mailboxes/ of the installation, each made with its first mail.
 #pragma once
 
+#include <sys/types.h>
+
 #include <string>
 #include <string_view>
 
@@ -23,10 +25,12 @@ struct MailboxFile {
 // gets it once.
 class PLATFORM_API MailboxCopies {
  public:
-  MailboxCopies(IStream* message, MailboxFile file) : message_(message), file_(std::move(file)) {}
+  // The caller flushes `disk` later, whose number a file's status has; 0: none.
+  MailboxCopies(IStream* message, MailboxFile file, dev_t disk = 0)
+      : message_(message), file_(std::move(file)), disk_(disk) {}
 
-  // The mail is complete on the disk when it succeeds. It is new mail of the inbox, or of a folder such as "Junk" or
-  // "Spam/Old", whose levels either slash may part.
+  // The mail is complete on the disk when it succeeds, unless the caller flushes that. It is new mail of the inbox, or
+  // of a folder such as "Junk" or "Spam/Old", whose levels either slash may part.
   HRESULT Store(std::string_view address, std::string_view folder);
 
  private:
@@ -34,6 +38,7 @@ class PLATFORM_API MailboxCopies {
 
   const com::Ptr<IStream> message_;
   const MailboxFile file_;
+  const dev_t disk_;
   std::string last_copy_;
 };
 

@@ -95,6 +95,17 @@ TEST_F(MailboxTest, WritesACopyAnewWhenAReaderHasTakenTheLast) {
   EXPECT_EQ(sys::ReadWholeFile(Path("cy/.Junk/new/item-1")), "Subject: a\r\n\r\ntext");
 }
 
+TEST_F(MailboxTest, ReplacesWhatAPowerFailureHasTorn) {
+  for (const char* address : {"bob", "cy"}) {
+    EXPECT_EQ(StoreInMailbox(address, "", com::NewMemoryStream("").get(), {"item-1", ""}), S_OK);
+  }
+  smtp::MailboxCopies copies(mail_.get(), {"item-1", ""});
+  for (const char* address : {"bob", "cy"}) {
+    EXPECT_EQ(copies.Store(address, ""), S_OK);
+    EXPECT_EQ(sys::ReadWholeFile(Path(address) + "/new/item-1"), "Subject: a\r\n\r\ntext");
+  }
+}
+
 TEST_F(MailboxTest, LeavesNothingWhenItFails) {
   {
     const testing_support::FullDisk full(10);

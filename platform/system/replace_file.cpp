@@ -61,11 +61,20 @@ bool Successor::Open(const std::string& folder, DWORD mode) {
 }
 
 bool Successor::TakePlace(const std::string& path, bool replace) {
-  if (file_.is_open() && !file_.Flush()) return false;
+  return (!file_.is_open() || file_.Flush()) && Move(path, replace) && FlushFolder(FolderOf(path));
+}
+
+bool Successor::TakePlaceUnflushed(const std::string& path) {
+  // The name cannot be on the disk before the content is.
+  constexpr int kAll = SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER;
+  return (sync_file_range(file_.descriptor(), 0, 0, kAll) == 0 || FailWithErrno()) && Move(path, true);
+}
+
+bool Successor::Move(const std::string& path, bool replace) {
   file_.Close();
   if (!MoveFile(hidden_, path, replace)) return false;
   hidden_.clear();
-  return FlushFolder(FolderOf(path));
+  return true;
 }
 
 bool CopyAccess(const std::string& from, File& to) {

@@ -22,8 +22,13 @@ class PLATFORM_API Successor {
   // Flushes the file and gives it its name. Without `replace` it fails with 183 when the name is taken; it can then try
   // another one.
   bool TakePlace(const std::string& path, bool replace);
+  // For a disk that the caller flushes later; it replaces another file. Until then a power failure may take the file,
+  // but ext4 and XFS leave no name without its content.
+  bool TakePlaceUnflushed(const std::string& path);
 
  private:
+  bool Move(const std::string& path, bool replace);
+
   File file_;
   std::string hidden_;  // empty when there is nothing to clean up
 };

@@ -66,13 +66,14 @@ std::optional<Turn> Delivery::Run(Stage stage) {
 }
 
 void Delivery::Save() {
+  RequireFlushed(rules_.copies.FlushMailboxes(mail_->id()));
   mail_->Save();
   rules_.unsaved.Forget(mail_->id());
 }
 
 std::optional<Turn> Delivery::EndAttempt(Stage stage) {
   if (IsOver()) {
-    rules_.copies.Forget(mail_->id());
+    RequireFlushed(rules_.copies.Forget(mail_->id()));
     mail_->Remove();
     rules_.unsaved.Forget(mail_->id());
     return std::nullopt;
@@ -88,10 +89,20 @@ std::optional<Turn> Delivery::EndAttempt(Stage stage) {
   return Turn{is_server_away_ && Waiting(Kind::kList).empty() ? stage : Stage::kHere, seconds};
 }
 
+// Otherwise the next attempt delivers it to all once more.
+void Delivery::RequireFlushed(bool has_mailboxes_flushed) {
+  if (has_mailboxes_flushed) return;
+  const _com_error failure(com::LastResult());
+  rules_.unsaved.Forget(mail_->id());
+  throw failure;
+}
+
 bool Delivery::IsOver() const {
-  const std::vector<Recipient>& recipients = mail_->record().recipients;
-  return mail_->IsRemoved() || std::all_of(recipients.begin(), recipients.end(),
-                                           [](const Recipient& recipient) { return recipient.is_done; });
+  return mail_->IsRemoved() || Unfinished() == 0;
+}
+
+ssize_t Delivery::Unfinished() const {
+  return std::ranges::count(mail_->record().recipients, false, &Recipient::is_done);
 }
 
 // Not by its age alone: the service may have been off, the machine asleep, or the clock wrong.
@@ -143,7 +154,7 @@ void Delivery::DoWhatCanBeDoneHere() {
 
 bool Delivery::WaitsForListsAlone() {
   const ssize_t lists = ssize(Waiting(Kind::kList));
-  return lists != 0 && std::ranges::count(mail_->record().recipients, false, &Recipient::is_done) == lists;
+  return lists != 0 && lists == Unfinished();
 }
 
 // The event has the mail again, without those who are done with it.
@@ -179,10 +190,12 @@ void Delivery::StoreInMailboxes() {
   const std::string place = folder.empty() ? "its mailbox" : "its folder " + folder;
   const ULONGLONG seconds = (mail_->Arrival() - sys::FileTimeOf(0, 0)) / kSecond;
   const std::string sender = mail_->Sender();
+  const std::vector<Recipient*> recipients = Waiting(Kind::kLocal);
   MailboxCopies copies(mail_->OpenContent().get(),
                        {.name = text::Format("%I64u.%s.%s", seconds, mail_->id(), sys::HostName()),
-                        .head = "Return-Path: " + (sender == "<>" ? sender : "<" + sender + ">") + "\r\n"});
-  for (Recipient* const recipient : Waiting(Kind::kLocal)) {
+                        .head = "Return-Path: " + (sender == "<>" ? sender : "<" + sender + ">") + "\r\n"},
+                       ssize(recipients) == Unfinished() ? rules_.copies.CoverMailboxes(mail_->id()) : 0);
+  for (Recipient* const recipient : recipients) {
     const HRESULT result = copies.Store(recipient->Address(), folder);
     Settle(recipient, SUCCEEDED(result) ? Answer{Answer::kTaken, place}
                                         : Answer{Answer::kLater, text::ToUtf8(sys::ErrorText(DWORD(result)))});
@@ -193,7 +206,7 @@ void Delivery::StoreInMailboxes() {
 // mind what went out must not send it.
 std::optional<Stage> Delivery::PrepareTransfer() {
   const std::vector<Recipient*> leaving = rules_.next_hop.exists() ? Waiting(Kind::kRemote) : std::vector<Recipient*>();
-  const bool all_leave = std::ranges::count(mail_->record().recipients, false, &Recipient::is_done) == ssize(leaving);
+  const bool all_leave = ssize(leaving) == Unfinished();
   const bool is_for_mail_server = rules_.mail_server.exists() && !Waiting(Kind::kLocal).empty();
   if (!all_leave && !leaving.empty()) {
     SplitOff(leaving);

@@ -66,6 +66,7 @@ class Delivery {
   };
 
   void Save();
+  void RequireFlushed(bool has_mailboxes_flushed);
   void DoWhatCanBeDoneHere();
   void Submit();
   void BeginAgainForLists();
@@ -84,7 +85,8 @@ class Delivery {
   void KeepAsBadMail(const std::vector<Recipient*>& failed);
   std::optional<Turn> EndAttempt(Stage stage);
 
-  bool IsOver() const;  // nobody waits for it any more
+  bool IsOver() const;         // nobody waits for it any more
+  ssize_t Unfinished() const;  // recipients
   bool WaitsForListsAlone();
   bool IsTooOld() const;
   bool IsFromOwnUser() const;

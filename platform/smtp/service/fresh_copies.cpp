@@ -1,18 +1,24 @@
 #include "platform/smtp/service/fresh_copies.h"
 
+#include <linux/magic.h>
+#include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 #include <zlib.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <fstream>
 
 #include "platform/com/last_error.h"
 #include "platform/smtp/service/mail_files.h"
 #include "platform/system/folder_flush.h"
+#include "platform/system/long_wait.h"
 #include "platform/system/path.h"
 #include "platform/system/shared_flush.h"
 #include "platform/system/successor.h"
+#include "platform/system/uptime.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 
@@ -21,7 +27,10 @@ namespace {
 
 constexpr char kFolder[] = "fresh";
 constexpr size_t kLargestCopy = 256 * 1024;  // of others, the own file is flushed as fast
-constexpr DWORD kTimeForMarks = 1000;        // milliseconds until they are on the disk, if no mail comes
+constexpr DWORD kPeriod = 1000;              // milliseconds from one flush of deliveries and marks to the next
+constexpr size_t kFewMails = 16;             // of one period; their mailboxes are flushed as fast one by one
+constexpr ULONGLONG kLongFlush = 1000;       // milliseconds; others write much
+constexpr ULONGLONG kPauseAfterLongFlush = 60'000;
 constexpr size_t kSlots = 2048;
 constexpr size_t kBlock = 4096;  // no two copies share one, so a write that fails harms no earlier copy
 
@@ -39,13 +48,50 @@ struct Slot {
   DWORD offset;
   DWORD size;
   DWORD checksum;
-  char unused[8];
+  DWORD boot;  // of the machine, in which the mail was delivered, but not flushed; 0: it was not
+  char unused[4];
 };
 static_assert(sizeof(Slot) == 64);  // it lies in one sector, which is written whole or not at all
 
 DWORD Checksum(std::string_view text) {
   return DWORD(crc32_z(0, reinterpret_cast<const Bytef*>(text.data()), text.size()));
 }
+
+// Another number after each start of the machine. What was written since then is there, flushed or not. 0: unknown.
+DWORD CurrentBoot() {
+  DWORD boot = 0;
+  std::ifstream("/proc/sys/kernel/random/boot_id") >> std::hex >> boot;
+  return boot;
+}
+
+// Of the folder, if a power failure leaves no name there without its content (platform/system/successor.h): mail
+// programs may start before this service, and take in what they find. Btrfs does leave some, and others may not even
+// flush all files when they are asked to.
+dev_t DiskToFlushAsAWhole(const std::string& folder) {
+  struct statfs kind;
+  struct stat status;
+  if (statfs(folder.c_str(), &kind) != 0 || stat(folder.c_str(), &status) != 0) return 0;
+  return kind.f_type == EXT4_SUPER_MAGIC || kind.f_type == XFS_SUPER_MAGIC ? status.st_dev : 0;
+}
+
+// A flush of one kind. Once it has failed it always does: what was written before may be lost, and the disk would not
+// say so again.
+class StrictFlush {
+ public:
+  bool Join(const std::function<bool()>& flush) {
+    const DWORD error = shared_.Join([&] {
+      if (failure_ == ERROR_SUCCESS && !flush()) failure_ = sys::LastError();
+      return failure_.load();
+    });
+    if (error != ERROR_SUCCESS) sys::SetLastError(error);
+    return error == ERROR_SUCCESS;
+  }
+  bool has_failed() const { return failure_ != ERROR_SUCCESS; }
+
+ private:
+  sys::SharedFlush shared_;
+  std::atomic<DWORD> failure_ = ERROR_SUCCESS;  // of the first that failed
+};
 
 }  // namespace
 
@@ -57,8 +103,11 @@ class FreshCopies::Shelf {
     com::CheckSystem(is_open && ReadAt(0, slots_.data(), sizeof slots_));
   }
 
-  void Restore(const std::string& queue_folder) {  // what was lost
-    for (const Slot& slot : slots_) Restore(queue_folder, slot);
+  void Restore(const std::string& queue_folder, DWORD boot) {  // what was lost
+    for (Slot& slot : slots_) {
+      if (slot.boot != boot) slot.boot = 0;
+      Restore(queue_folder, slot);
+    }
   }
   bool Empty() {
     slots_ = {};
@@ -68,7 +117,7 @@ class FreshCopies::Shelf {
   bool is_used() const { return used_ > 0; }
   bool is_full() const { return is_full_; }
   bool has_room(size_t size, ULONGLONG largest_file) const {
-    return !is_full_ && failure_ == ERROR_SUCCESS && used_ < kSlots && end_ + size <= largest_file;
+    return !is_full_ && !flush_.has_failed() && used_ < kSlots && end_ + size <= largest_file;
   }
   std::optional<size_t> Put(const std::string& id, std::string_view mail) {
     Slot& slot = slots_[used_] = {};
@@ -80,9 +129,15 @@ class FreshCopies::Shelf {
     end_ = (end_ + mail.size() + kBlock - 1) / kBlock * kBlock;
     return used_++;
   }
-  bool Mark(size_t slot, DWORD state) {
+  bool Mark(size_t slot, DWORD state, DWORD boot = 0) {
     slots_[slot].state = state;
+    slots_[slot].boot = boot;
     return WriteAt(slot * sizeof(Slot), &slots_[slot], sizeof(Slot));
+  }
+  bool has_deliveries() const { return std::ranges::any_of(slots_, &Slot::boot); }
+  void ForgetDeliveries() {
+    for (Slot& slot : slots_) slot.boot = 0;
+    WriteAt(0, slots_.data(), sizeof slots_);
   }
   void Close() { is_full_ = true; }
   void OpenAgain() {
@@ -91,26 +146,24 @@ class FreshCopies::Shelf {
     end_ = sizeof slots_;
   }
 
-  // Once it has failed it always does: what was written before may be lost, and the disk would not say so again.
   bool Flush() {
-    const DWORD error = flush_.Join([&] {
-      if (failure_ == ERROR_SUCCESS && !file_.Flush()) failure_ = sys::LastError();
-      return failure_.load();
-    });
-    if (error != ERROR_SUCCESS) sys::SetLastError(error);
-    return error == ERROR_SUCCESS;
+    return flush_.Join([&] { return file_.Flush(); });
   }
   // A shelf that could not be emptied keeps its copies. The marks that a failed flush has lost go to the disk again.
   bool SaveMarks() { return WriteAt(0, slots_.data(), sizeof slots_) && file_.Flush(); }
   // With all files of the queue.
-  bool FlushDisk() { return syncfs(file_.descriptor()) == 0 || sys::FailWithErrno(); }
+  bool FlushDisk() {
+    return disk_flush_.Join([&] { return syncfs(file_.descriptor()) == 0 || sys::FailWithErrno(); });
+  }
 
  private:
   void Restore(const std::string& queue_folder, const Slot& slot) {
     const std::string id(slot.id, strnlen(slot.id, sizeof slot.id));
     const std::string path = sys::JoinPath(queue_folder, id + kMailExtension);
-    if (slot.state == kForgotten) sys::DeleteFile(path);  // its end may have been lost, and would look like damage
-    if (slot.state != kNeeded || slot.size > kLargestCopy) return;
+    const bool is_delivered = slot.boot != 0;
+    // Its end may have been lost, and would look like damage.
+    if (slot.state == kForgotten || is_delivered) sys::DeleteFile(path);
+    if (slot.state != kNeeded || is_delivered || slot.size > kLargestCopy) return;
     // One that isn't whole was never answered with 250.
     std::string mail(slot.size, '\0');
     if (ReadAt(slot.offset, mail.data(), mail.size()) != mail.size() || Checksum(mail) != slot.checksum) return;
@@ -129,8 +182,8 @@ class FreshCopies::Shelf {
   }
 
   sys::File file_;
-  sys::SharedFlush flush_;
-  std::atomic<DWORD> failure_ = ERROR_SUCCESS;  // of the first flush that failed
+  StrictFlush flush_;
+  StrictFlush disk_flush_;
   std::array<Slot, kSlots> slots_ = {};
   size_t used_ = 0;
   ULONGLONG end_ = sizeof slots_;
@@ -138,18 +191,25 @@ class FreshCopies::Shelf {
 };
 
 FreshCopies::FreshCopies(const std::string& queue_folder, Journal journal, ULONGLONG largest_file)
-    : queue_folder_(queue_folder), journal_(std::move(journal)), largest_file_(largest_file) {
+    : queue_folder_(queue_folder), journal_(std::move(journal)), largest_file_(largest_file), boot_(CurrentBoot()) {
   const HRESULT result = com::Guard([&] {
     const std::string folder = sys::JoinPath(queue_folder, kFolder);
     com::CheckSystem(sys::MakeLastingFolder(folder));
     for (size_t i = 0; i < shelves_.size(); ++i) {
       shelves_[i] = std::make_unique<Shelf>(sys::JoinPath(folder, std::to_string(i + 1)));
-      shelves_[i]->Restore(queue_folder);
+      shelves_[i]->Restore(queue_folder, boot_);
     }
     com::CheckSystem(sys::FlushFolder(folder));
     // Also a mail without a copy may not be on the disk yet: a kill can break off the flush of a large one.
     const auto mails = sys::FindFiles(queue_folder, std::string("*") + kMailExtension);
-    com::CheckSystem(mails && (mails->empty() || shelves_[0]->FlushDisk()));
+    com::CheckSystem(mails.has_value());
+    const bool has_deliveries =
+        std::ranges::any_of(shelves_, [](const auto& shelf) { return shelf->has_deliveries(); });
+    if ((has_deliveries || !mails->empty()) && !FlushDisk()) {
+      const HRESULT failure = com::LastResult();
+      DeliverAgain();
+      return failure;
+    }
     for (const auto& shelf : shelves_) com::CheckSystem(shelf->Empty() && shelf->Flush());
     return S_OK;
   });
@@ -157,7 +217,8 @@ FreshCopies::FreshCopies(const std::string& queue_folder, Journal journal, ULONG
     throw std::runtime_error(text::Format("The mail that was accepted last cannot be read in %s: %S", queue_folder,
                                           sys::ErrorText(DWORD(result))));
   }
-  timers_.Add([this] { FlushMarks(); }, kTimeForMarks, kTimeForMarks);
+  if (boot_ != 0) disk_ = DiskToFlushAsAWhole(queue_folder);
+  timers_.Add([this] { FlushDeliveries(), FlushMarks(); }, kPeriod, kPeriod);
 }
 
 // Whoever changes the queue's folder while no service runs shall find it as he left it. One that is full still could
@@ -198,7 +259,7 @@ std::optional<FreshCopies::Place> FreshCopies::Put(const std::string& id, std::s
 // Most of its mails have left the queue long ago; the own files of the others go to the disk at once. A shelf that
 // cannot be emptied keeps its copies until the next start.
 void FreshCopies::Clear(Shelf* shelf) {
-  if (!shelf->FlushDisk()) return TellOfFailure();
+  if (!FlushDisk()) return DeliverAgain();
   {
     const std::lock_guard hold(lock_);
     if (!shelf->Empty()) return TellOfFailure();
@@ -225,8 +286,73 @@ void FreshCopies::Release(const std::string& id) {
   if (file.Open(sys::JoinPath(queue_folder_, id + kMailExtension), {}) && file.Flush()) Mark(id, kReleased);
 }
 
-void FreshCopies::Forget(const std::string& id) {
+// In a shelf that is being emptied the copy may be gone before a flush has begun that covers what was delivered.
+bool FreshCopies::Forget(const std::string& id) {
+  {
+    const std::lock_guard hold(lock_);
+    const auto known = places_.find(id);
+    if (known != places_.end()) {
+      Place& place = known->second;
+      if (!place.is_delivered && !place.shelf->is_full() && covered_.erase(id) > 0) {
+        place.is_delivered = true;
+        place.shelf->Mark(place.slot, kNeeded, boot_);
+        delivered_.push_back(id);
+      }
+      if (place.is_delivered) return true;
+    }
+  }
+  if (!FlushMailboxes(id)) return false;
   Mark(id, kForgotten);
+  return true;
+}
+
+dev_t FreshCopies::CoverMailboxes(const std::string& id) {
+  const std::lock_guard hold(lock_);
+  const auto known = places_.find(id);
+  const bool has_copy = known != places_.end() && !known->second.was_tried && !known->second.shelf->is_full();
+  if (disk_ == 0 || !has_copy || places_.size() <= kFewMails || sys::Uptime() < first_cover_) return 0;
+  covered_.insert(id);
+  return disk_;
+}
+
+bool FreshCopies::FlushMailboxes(const std::string& id) {
+  {
+    const std::lock_guard hold(lock_);
+    if (covered_.erase(id) == 0) return true;
+  }
+  const sys::LongWait disk;
+  return FlushDisk();
+}
+
+bool FreshCopies::FlushDisk() {
+  return shelves_[0]->FlushDisk();
+}
+
+void FreshCopies::FlushDeliveries() {
+  std::vector<std::string> delivered;
+  {
+    const std::lock_guard hold(lock_);
+    delivered.swap(delivered_);
+  }
+  if (delivered.empty()) return;
+  const ULONGLONG start = sys::Uptime();
+  if (!FlushDisk()) return DeliverAgain();
+  for (const std::string& id : delivered) Mark(id, kForgotten);
+  const std::lock_guard hold(lock_);
+  if (sys::Uptime() - start > kLongFlush) first_cover_ = sys::Uptime() + kPauseAfterLongFlush;
+}
+
+// Nobody knows what a disk has whose flush has failed. After the next start, all comes again that was delivered since
+// the last one.
+void FreshCopies::DeliverAgain() {
+  TellOfFailure();
+  const std::lock_guard hold(lock_);
+  for (const auto& shelf : shelves_) {
+    shelf->Close();
+    shelf->ForgetDeliveries();
+  }
+  std::erase_if(places_, [](const auto& place) { return place.second.is_delivered; });
+  delivered_.clear();
 }
 
 // A mark that is lost lets the next start deliver the mail once more, as after any end between delivery and removal.

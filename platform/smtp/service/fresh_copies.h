@@ -6,12 +6,20 @@
 //   if (!copies.Keep(id)) Flush(id);  // the sender may be told
 //   copies.Release(id);               // the mail stays longer, and its own file is on the disk
 //   copies.Forget(id);                // it leaves the queue
+//
+// While much mail comes, mailboxes are not flushed for each one: the copies stay until one flush of the whole disk has
+// covered all mails of the last second. After a power failure those come again; after a kill they don't.
+//
+//   dev_t disk = copies.CoverMailboxes(id);  // before they get the mail
 #pragma once
+
+#include <sys/types.h>
 
 #include <array>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 
 #include "platform/smtp/events.h"
@@ -30,18 +38,29 @@ class FreshCopies {
   // its copy now, or that cannot be flushed.
   bool Keep(const std::string& id);
   void Release(const std::string& id);  // the copy stays if the mail's own file cannot be flushed
-  void Forget(const std::string& id);
+  // False when covered mailboxes may never have the mail on the disk: it has to stay and to be delivered again.
+  bool Forget(const std::string& id);
+
+  // The disk on which the mail's mailboxes need no flush of their own, or 0. Then Forget or FlushMailboxes has to
+  // follow.
+  dev_t CoverMailboxes(const std::string& id);
+  // For a mail that stays in the queue for others. False as above.
+  bool FlushMailboxes(const std::string& id);
 
  private:
   class Shelf;
   struct Place {
     Shelf* shelf;
     size_t slot;
-    bool was_tried = false;  // to release it
+    bool was_tried = false;     // to release it
+    bool is_delivered = false;  // but not flushed
   };
 
   std::optional<Place> Put(const std::string& id, std::string_view mail);
   void Mark(const std::string& id, DWORD state);
+  bool FlushDisk();
+  void FlushDeliveries();
+  void DeliverAgain();
   void FlushMarks();
   void Clear(Shelf* shelf);
   void TellOfFailure() const;
@@ -49,10 +68,15 @@ class FreshCopies {
   const std::string queue_folder_;
   const Journal journal_;
   const ULONGLONG largest_file_;
+  const DWORD boot_;
+  dev_t disk_ = 0;   // that is flushed as a whole; 0: none
   std::mutex lock_;  // guards all below, and the shelves
   // One is filled while the mails of the other get the time to leave the queue.
   std::array<std::unique_ptr<Shelf>, 2> shelves_;
   std::map<std::string, Place> places_;  // of the mails that need their copies
+  std::set<std::string> covered_;        // mails that are being delivered without a flush
+  std::vector<std::string> delivered_;   // since the last flush of the disk
+  ULONGLONG first_cover_ = 0;            // the uptime before which each mailbox is flushed
   bool has_new_marks_ = false;
   sys::WorkGroup clearing_;
   sys::TimerQueue timers_;

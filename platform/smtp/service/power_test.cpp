@@ -1,21 +1,29 @@
 // A mail that was answered with 250 arrives once and whole, whatever the process was doing with the disk when it was
 // killed or the power failed, and when a flush fails.
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
 #include <filesystem>
+#include <fstream>
+#include <map>
 #include <mutex>
+#include <set>
 
 #include "platform/smtp/mailbox.h"
 #include "platform/smtp/service.h"
 #include "platform/smtp/service/fresh_copies.h"
 #include "platform/system/installation.h"
+#include "platform/system/path.h"
 #include "platform/testing/child.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/files.h"
 #include "platform/testing/installation.h"
 #include "platform/testing/smtp_client.h"
@@ -25,7 +33,12 @@ namespace {
 constexpr auto kNoJournal = [](std::string_view) {};
 constexpr char kText[] = "Subject: x\r\n\r\ntext\r\n";
 
-// A disk that keeps only what was flushed: the content of each file at that moment.
+// A power failure leaves what was flushed, and may leave any of the rest: here nothing, or the names of files and the
+// marks of copies, but no mail.
+enum class End { kKill, kPowerFailure, kPowerFailureAfterNames };
+int boot = 1;  // another one after each failure of the power
+
+// A disk that keeps only what was flushed: the content of each file at that moment, and the names in each folder.
 struct Disk {
   std::string folder;
   std::atomic<int> steps_left = 0;   // the process is killed in front of the last one; 0: never
@@ -46,21 +59,34 @@ std::string KeptCopy(const std::string& folder, const std::string& path) {
          std::to_string(status.stx_btime.tv_nsec);
 }
 
-void Keep(const std::string& path) {
+std::string KeptNames(const std::string& folder, std::string path) {
+  std::ranges::replace(path, '/', '%');
+  return folder + "/" + path;
+}
+
+// Of a file its content, of a folder the names of its files.
+void Keep(const std::string& folder, const std::string& path) {
   static std::mutex lock;  // a slow copy must not replace a later one
   const std::lock_guard hold(lock);
   std::error_code gone;
-  std::filesystem::copy_file(path, KeptCopy(disk->folder, path), std::filesystem::copy_options::overwrite_existing,
-                             gone);
+  if (!std::filesystem::is_directory(path, gone)) {
+    std::filesystem::copy_file(path, KeptCopy(folder, path), std::filesystem::copy_options::overwrite_existing, gone);
+    return;
+  }
+  std::ofstream names(KeptNames(folder, path));
+  for (const auto& entry : std::filesystem::directory_iterator(path, gone)) {
+    if (entry.is_regular_file(gone)) names << entry.path().string() << "\n" << KeptCopy(folder, entry.path()) << "\n";
+  }
 }
 
 template <class Use>
-void ForAllFiles(Use use) {
-  for (const char* folder : {"/queue", "/mailboxes"}) {
-    std::error_code none;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(sys::InstallationFolder() + folder, none)) {
-      if (entry.is_regular_file()) use(entry.path());
-    }
+void ForAllPaths(Use use) {
+  for (const char* name : {"/queue", "/mailboxes"}) {
+    const std::string folder = sys::InstallationFolder() + name;
+    if (!sys::FolderExists(folder)) continue;
+    std::error_code gone;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder, gone)) use(entry.path().string());
+    use(folder);
   }
 }
 
@@ -75,26 +101,56 @@ int Flush(int descriptor, long call) {
     return -1;
   }
   if (call == SYS_syncfs) {
-    ForAllFiles(Keep);
-  } else if (std::filesystem::is_regular_file(path)) {
-    Keep(path);
+    ForAllPaths([](const std::string& path) { Keep(disk->folder, path); });
+  } else {
+    Keep(disk->folder, path);
   }
   return 0;
 }
 
-void FailPower(const std::string& folder) {
-  ForAllFiles([&](const std::string& path) {
-    const std::string copy = KeptCopy(folder, path);
-    const std::string content = sys::ReadWholeFile(copy).value_or("");
-    std::filesystem::resize_file(path, 0);
-    sys::File file;
-    EXPECT_TRUE(file.Open(path, {.write = true}) && file.Write(content));
+bool WriteFile(const std::string& path, const std::string& text) {
+  sys::File file;
+  return file.Open(path, {.disposition = sys::Disposition::kCreateAlways, .write = true}) && file.Write(text);
+}
+
+void FailPower(const std::string& folder, End end = End::kPowerFailure) {
+  if (end == End::kKill) return;
+  ++boot;
+  std::map<std::string, std::string> contents;
+  ForAllPaths([&](const std::string& path) {
+    if (end == End::kPowerFailure) {
+      std::ifstream names(KeptNames(folder, path));
+      for (std::string name, copy; std::getline(names, name) && std::getline(names, copy);) {
+        contents[name] = sys::ReadWholeFile(copy).value_or("");
+      }
+    } else if (!std::filesystem::is_directory(path)) {
+      const bool has_marks = path.find("/fresh/") != path.npos;
+      contents[path] = sys::ReadWholeFile(has_marks ? path : KeptCopy(folder, path)).value_or("");
+    }
   });
+  ForAllPaths([&](const std::string& path) {
+    if (!std::filesystem::is_directory(path) && !contents.contains(path)) sys::DeleteFile(path);
+  });
+  for (const auto& [path, content] : contents) EXPECT_TRUE(WriteFile(path, content)) << path;
+  ForAllPaths([&](const std::string& path) { Keep(folder, path); });
 }
 
 class Waits final : public com::Object<IMailTransportSubmission> {
  public:
   HRESULT OnMessageSubmission(IMailMsgProperties*, IUnknown*, void*) override { return pause(), S_OK; }
+};
+
+// Lets mails go on when all are there.
+class Gate final : public com::Object<IMailTransportSubmission> {
+ public:
+  explicit Gate(const std::atomic<bool>& is_open) : is_open_(is_open) {}
+  HRESULT OnMessageSubmission(IMailMsgProperties*, IUnknown*, void*) override {
+    while (!is_open_) usleep(1000);
+    return S_OK;
+  }
+
+ private:
+  const std::atomic<bool>& is_open_;
 };
 
 }  // namespace
@@ -109,6 +165,19 @@ PUBLIC int fdatasync(int descriptor) {
 }
 PUBLIC int syncfs(int descriptor) noexcept {
   return Flush(descriptor, SYS_syncfs);
+}
+PUBLIC int statfs(const char* path, struct statfs* status) noexcept {
+  const int result = int(syscall(SYS_statfs, path, status));
+  status->f_type = EXT4_SUPER_MAGIC;  // whatever the test runs on
+  return result;
+}
+PUBLIC FILE* fopen64(const char* path, const char* mode) {
+  static const auto open = reinterpret_cast<decltype(&fopen64)>(dlsym(RTLD_NEXT, "fopen64"));
+  if (!std::string_view(path).ends_with("/boot_id")) return open(path, mode);
+  FILE* const id = tmpfile();
+  fprintf(id, "%08x-0913-4217", unsigned(boot));
+  rewind(id);
+  return id;
 }
 PUBLIC int unlink(const char* path) noexcept {
   Step();
@@ -126,17 +195,27 @@ class PowerTest : public testing::Test {
   PowerTest() { std::filesystem::create_directory(kept_); }
   ~PowerTest() override { disk = nullptr; }
 
-  // Delivers mail until the queue is empty, after the first one has come.
-  bool Serve(bool waits_for_mail, int steps = 0) {
-    Disk own{.folder = kept_, .steps_left = waits_for_mail ? 0 : steps};
+  static constexpr int kAtTheEnd = -1;
+
+  // Delivers mail until the queue is empty, after so many have come. Of several, the steps count from the last on, or
+  // from the moment when all are delivered.
+  bool Serve(int mails, int steps = 0) {
+    Disk own{.folder = kept_, .steps_left = mails > 0 ? 0 : steps};
     disk = &own;
-    std::atomic<bool> has_come = !waits_for_mail;
+    std::atomic<int> missing = mails;
+    std::atomic<bool> is_open = mails <= 1, has_come = mails == 0;
     smtp::Service service(
-        {.listen = "127.0.0.1:0"}, {}, [](std::string_view) { return true; },
-        [&](std::string_view line) { has_come = has_come || line.find("delivered to") != line.npos; });
-    if (waits_for_mail) own.steps_left = steps;
+        {.listen = "127.0.0.1:0"}, {.data = {}, .submission = com::Make<Gate>(is_open), .outbound = {}},
+        [](std::string_view) { return true; },
+        [&](std::string_view line) {
+          if (line.find(": from ") == line.npos || --missing > 0) return;
+          if (!is_open && steps != kAtTheEnd) own.steps_left = steps;
+          has_come = is_open = true;
+        });
+    if (is_open) own.steps_left = steps;
     Announce(service);
     while (!has_come || !testing_support::FilesIn(sys::InstallationFolder() + "/queue", "*.mail").empty()) usleep(1000);
+    if (steps == kAtTheEnd) own.steps_left = 1;
     service.Stop();
     disk = nullptr;
     return true;
@@ -158,10 +237,6 @@ class PowerTest : public testing::Test {
       return "";
     }
   }
-  static bool WriteMail(const std::string& path, const std::string& text) {
-    sys::File file;
-    return file.Open(path, {.disposition = sys::Disposition::kCreateAlways, .write = true}) && file.Write(text);
-  }
   static std::vector<std::string> MailsOfBob() {
     return testing_support::FilesIn(smtp::MailboxFolder("bob@x") + "/new");
   }
@@ -171,31 +246,52 @@ class PowerTest : public testing::Test {
   const std::string address_ = installation_.folder() + "/address";
 };
 
-class EachStepTest : public PowerTest, public testing::WithParamInterface<bool> {};
+struct StepsCase {
+  int mails;
+  End end;
+};
+class EachStepTest : public PowerTest, public testing::WithParamInterface<StepsCase> {};
+
+// Many mails have one flush for all their mailboxes.
+constexpr int kMany = 20;
 
 TEST_P(EachStepTest, KeepsWhatWasAccepted) {
-  const bool power_fails = GetParam();
+  const auto [mails, end] = GetParam();
+  const int stride = mails == 1 ? 1 : 10;
   bool has_ended = false;
-  for (int step = 1; !has_ended; ++step) {
+  for (int step = 1; !has_ended; step += stride) {
     SCOPED_TRACE(step);
-    for (const char* folder : {"/queue", "/mailboxes"}) std::filesystem::remove_all(installation_.folder() + folder);
-    sys::DeleteFile(address_);
-    testing_support::Child first([&] { return Serve(true, step); });
-    const bool is_accepted = Send(kText).starts_with("250");
+    for (const char* name : {"/queue", "/mailboxes", "/kept", "/address"}) {
+      std::filesystem::remove_all(installation_.folder() + name);
+    }
+    std::filesystem::create_directory(kept_);
+    testing_support::Child first([&] { return Serve(mails, step); });
+    std::set<std::string> sent, accepted;
+    for (int i = 0; i < mails; ++i) {
+      const std::string text = "Subject: " + std::to_string(i) + "\r\n\r\ntext\r\n";
+      sent.insert(text);
+      if (Send(text).starts_with("250")) accepted.insert(text);
+    }
     has_ended = first.Succeeds();
-    if (power_fails) FailPower(kept_);
-    testing_support::Child([&] { return Serve(false, step % 8 + 1); }).Succeeds();
-    if (power_fails) FailPower(kept_);
-    ASSERT_TRUE(testing_support::Child([&] { return Serve(false); }).Succeeds());
-    const std::vector<std::string> mails = MailsOfBob();
-    EXPECT_LE(mails.size(), 1u);
-    EXPECT_GE(mails.size(), size_t(is_accepted));
-    EXPECT_THAT(mails, testing::Each(testing::EndsWith(kText)));
+    FailPower(kept_, end);
+    testing_support::Child([&] { return Serve(0, step % (8 * stride) + 1); }).Succeeds();
+    FailPower(kept_, end);
+    ASSERT_TRUE(testing_support::Child([&] { return Serve(0); }).Succeeds());
+    for (const std::string& mail : MailsOfBob()) {
+      const std::string text = mail.substr(std::min(mail.find("Subject: "), mail.size()));
+      EXPECT_EQ(sent.erase(text), 1u) << text;
+      accepted.erase(text);
+    }
+    EXPECT_THAT(accepted, testing::IsEmpty());
     if (HasFailure()) return;
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(, EachStepTest, testing::Bool());
+INSTANTIATE_TEST_SUITE_P(, EachStepTest,
+                         testing::Values(StepsCase{1, End::kKill}, StepsCase{1, End::kPowerFailure},
+                                         StepsCase{1, End::kPowerFailureAfterNames}, StepsCase{kMany, End::kKill},
+                                         StepsCase{kMany, End::kPowerFailure},
+                                         StepsCase{kMany, End::kPowerFailureAfterNames}));
 
 TEST_F(PowerTest, MailThatOutlivesItsCopyHasItsOwnFile) {
   constexpr int kMails = 60;
@@ -210,10 +306,10 @@ TEST_F(PowerTest, MailThatOutlivesItsCopyHasItsOwnFile) {
     smtp::FreshCopies copies(queue, kNoJournal, 1'000'000);  // with room for four
     for (int i = 0; i < kMails; ++i) {
       const std::string id = std::to_string(i), path = queue + "/" + id + ".mail";
-      ASSERT_TRUE(WriteMail(path, text));
+      ASSERT_TRUE(WriteFile(path, text));
       const bool has_copy = copies.Keep(id);
       copies_made += has_copy;
-      if (!has_copy) Keep(path);
+      if (!has_copy) Keep(kept_, path);
       if (i % 3 == 0) {
         waiting.push_back(path);
       } else {
@@ -238,7 +334,7 @@ TEST_F(PowerTest, AfterAnOrderlyEndTheQueueIsWhatItsFilesSay) {
   std::filesystem::create_directory(queue);
   {
     smtp::FreshCopies copies(queue, kNoJournal);
-    for (const std::string& path : {removed, restored}) EXPECT_TRUE(WriteMail(path, kText));
+    for (const std::string& path : {removed, restored}) EXPECT_TRUE(WriteFile(path, kText));
     EXPECT_TRUE(copies.Keep("removed") && copies.Keep("restored"));
     copies.Forget("restored");
   }
@@ -258,7 +354,7 @@ TEST_F(PowerTest, NoFlushThatFailsTakesAMailOutOfTheQueue) {
     smtp::FreshCopies copies(queue, kNoJournal);
     own.failing = failing;
     for (const std::string id : {"1", "2"}) {
-      EXPECT_TRUE(WriteMail(queue + "/" + id + ".mail", kText));
+      EXPECT_TRUE(WriteFile(queue + "/" + id + ".mail", kText));
       const bool has_copy = copies.Keep(id);
       EXPECT_TRUE(has_copy || id == "1");
       for (int attempt = 0; attempt < 2; ++attempt) copies.Release("1");
@@ -274,7 +370,7 @@ TEST_F(PowerTest, NoFlushThatFailsTakesAMailOutOfTheQueue) {
 TEST_F(PowerTest, AMailWhoseFlushWasBrokenOffIsOnTheDiskAfterTheNextStart) {
   const std::string queue = installation_.folder() + "/queue", path = queue + "/1.mail";
   std::filesystem::create_directory(queue);
-  EXPECT_TRUE(WriteMail(path, kText));
+  EXPECT_TRUE(WriteFile(path, kText));
   Disk own{.folder = kept_};
   disk = &own;
   const smtp::FreshCopies copies(queue, kNoJournal);
@@ -290,7 +386,7 @@ TEST_F(PowerTest, MailThatHasLeftDoesNotComeBackAfterAFlushThatFailed) {
   disk = &own;
   {
     smtp::FreshCopies copies(queue, kNoJournal);
-    EXPECT_TRUE(WriteMail(path, kText) && copies.Keep("1"));
+    EXPECT_TRUE(WriteFile(path, kText) && copies.Keep("1"));
     copies.Forget("1");
     sys::DeleteFile(path);
     own.failing = "/fresh/";
@@ -300,6 +396,128 @@ TEST_F(PowerTest, MailThatHasLeftDoesNotComeBackAfterAFlushThatFailed) {
   const smtp::FreshCopies again(queue, kNoJournal);
   EXPECT_FALSE(sys::FileExists(path));
 }
+
+// Many mails are in their mailboxes and have left the queue, but nothing was flushed.
+class DeliveriesTest : public PowerTest {
+ protected:
+  DeliveriesTest() {
+    std::filesystem::create_directory(queue_);
+    disk = &own_;
+  }
+  void Deliver(smtp::FreshCopies* copies) {
+    for (int i = 0; i < kMany; ++i) {
+      EXPECT_TRUE(WriteFile(PathOf(i), kText) && copies->Keep(std::to_string(i)));
+    }
+    for (int i = 0; i < kMany; ++i) {
+      EXPECT_NE(copies->CoverMailboxes(std::to_string(i)), 0u);
+      EXPECT_TRUE(copies->Forget(std::to_string(i)));
+      sys::DeleteFile(PathOf(i));
+    }
+  }
+  std::string PathOf(int mail) const { return queue_ + "/" + std::to_string(mail) + ".mail"; }
+  size_t InQueue() const { return testing_support::FilesIn(queue_, "*.mail").size(); }
+
+  testing_support::TestClock clock_;  // no second passes by itself
+  const std::string queue_ = installation_.folder() + "/queue";
+  const std::string mailbox_ = installation_.folder() + "/mailboxes";
+  Disk own_{.folder = kept_};
+};
+
+TEST_F(DeliveriesTest, AreFlushedByTheStartAfterAKill) {
+  smtp::FreshCopies killed(queue_, kNoJournal);
+  Deliver(&killed);
+  std::filesystem::create_directory(mailbox_);
+  EXPECT_TRUE(WriteFile(mailbox_ + "/1", kText));
+  const smtp::FreshCopies next(queue_, kNoJournal);
+  EXPECT_EQ(InQueue(), 0u);
+  own_.is_off = true;
+  FailPower(kept_);
+  EXPECT_EQ(sys::ReadWholeFile(mailbox_ + "/1"), kText);
+}
+
+TEST_F(DeliveriesTest, ComeAgainWhenTheFlushAtTheEndFails) {
+  {
+    smtp::FreshCopies copies(queue_, kNoJournal);
+    Deliver(&copies);
+    own_.failing = "/fresh/";
+  }
+  const smtp::FreshCopies next(queue_, kNoJournal);
+  EXPECT_EQ(InQueue(), size_t(kMany));
+}
+
+TEST_F(DeliveriesTest, ComeAgainWhenTheFlushAtTheStartFails) {
+  smtp::FreshCopies killed(queue_, kNoJournal);
+  Deliver(&killed);
+  own_.failing = "/fresh/";
+  EXPECT_THROW(smtp::FreshCopies(queue_, kNoJournal), std::runtime_error);
+  const smtp::FreshCopies next(queue_, kNoJournal);
+  EXPECT_EQ(InQueue(), size_t(kMany));
+}
+
+TEST_F(DeliveriesTest, ComeAgainWhenTheFlushOfTheSecondFails) {
+  {
+    std::atomic<bool> has_failed = false;
+    smtp::FreshCopies copies(queue_, [&](std::string_view) { has_failed = true; });
+    Deliver(&copies);
+    EXPECT_TRUE(WriteFile(PathOf(kMany), kText) && copies.Keep(std::to_string(kMany)));
+    EXPECT_NE(copies.CoverMailboxes(std::to_string(kMany)), 0u);
+    own_.failing = "/fresh/";
+    clock_.Sleep(1000);
+    while (!has_failed) usleep(1000);
+    // Nobody can tell whether the flush has lost what this one's mailbox got meanwhile.
+    EXPECT_FALSE(copies.Forget(std::to_string(kMany)));
+    EXPECT_EQ(copies.CoverMailboxes(std::to_string(kMany)), 0u);
+  }
+  const smtp::FreshCopies next(queue_, kNoJournal);
+  EXPECT_EQ(InQueue(), size_t(kMany + 1));
+}
+
+TEST_F(DeliveriesTest, AreFlushedAtOnceWhenTheirCopiesAreGone) {
+  constexpr size_t kTable = 128 * 1024, kBlock = 4096;
+  smtp::FreshCopies copies(queue_, kNoJournal, kTable + kMany * kBlock);
+  for (int i = 0; i <= kMany; ++i) {
+    if (i == kMany) {
+      EXPECT_NE(copies.CoverMailboxes("0"), 0u);
+    }
+    EXPECT_TRUE(WriteFile(PathOf(i), kText) && copies.Keep(std::to_string(i)));
+  }
+  while (sys::ReadWholeFile(queue_ + "/fresh/1")->starts_with('0')) usleep(1000);  // until it is emptied
+  std::filesystem::create_directory(mailbox_);
+  EXPECT_TRUE(WriteFile(mailbox_ + "/1", kText));
+  EXPECT_TRUE(copies.Forget("0"));
+  own_.is_off = true;
+  FailPower(kept_);
+  EXPECT_EQ(sys::ReadWholeFile(mailbox_ + "/1"), kText);
+}
+
+class MailProgramTest : public PowerTest, public testing::WithParamInterface<End> {};
+
+// A user has deleted some mails and moved others before their mailboxes were flushed.
+TEST_P(MailProgramTest, FindsNoMailAgainAfterAKillAndAllOthersAfterAPowerFailure) {
+  testing_support::Child first([&] { return Serve(kMany, kAtTheEnd); });
+  for (int i = 0; i < kMany; ++i) EXPECT_THAT(Send(std::to_string(i) + kText), testing::StartsWith("250"));
+  first.Succeeds();
+  const std::string mailbox = smtp::MailboxFolder("bob@x");
+  std::set<std::string> kept;
+  int number = 0;
+  testing_support::ForFilesIn(mailbox + "/new", "*", [&](const std::string& path, const std::string& mail) {
+    if (++number % 3 != 0) kept.insert(mail);
+    if (number % 3 == 0) sys::DeleteFile(path);
+    if (number % 3 == 1) sys::MoveFile(path, mailbox + "/cur/" + sys::FileNameOf(path) + ":2,S", false);
+  });
+  EXPECT_EQ(number, kMany);
+  FailPower(kept_, GetParam());
+  ASSERT_TRUE(testing_support::Child([&] { return Serve(0); }).Succeeds());
+  std::vector<std::string> mails = MailsOfBob();
+  for (const std::string& mail : testing_support::FilesIn(mailbox + "/cur")) mails.push_back(mail);
+  if (GetParam() == End::kKill) {
+    EXPECT_EQ(mails.size(), kept.size());
+  }
+  for (const std::string& mail : kept) EXPECT_THAT(mails, testing::Contains(mail));
+}
+
+INSTANTIATE_TEST_SUITE_P(, MailProgramTest,
+                         testing::Values(End::kKill, End::kPowerFailure, End::kPowerFailureAfterNames));
 
 struct FailingCase {
   const char* path;  // of what cannot be flushed
@@ -325,7 +543,7 @@ TEST_P(FailingFlushTest, IsNotBelievedLater) {
   EXPECT_THAT(Send(text), testing::StartsWith("250"));
   service.Kill();
   FailPower(kept_);
-  ASSERT_TRUE(testing_support::Child([&] { return Serve(false); }).Succeeds());
+  ASSERT_TRUE(testing_support::Child([&] { return Serve(0); }).Succeeds());
   EXPECT_EQ(MailsOfBob().size(), GetParam().arriving);
 }
 

@@ -21,6 +21,7 @@ constexpr DWORD kMostRecipients = 1000;
 constexpr size_t kMostRefused = 100;          // recipients whom handlers hear of
 constexpr DWORD kMostFaults = 20;             // then nobody speaks SMTP there
 constexpr DWORD kMostUnknownRecipients = 50;  // lately; whoever names more may be guessing
+constexpr size_t kMostRefusedSlowly = 5;      // of a mail; the provider's other customers wait for its connection
 constexpr DWORD kMostWaitingMails = 1000;     // of one client; its own server can keep the others
 
 bool IsPlainText(std::string_view line) {
@@ -138,6 +139,10 @@ std::string Session::Recipient(std::string_view argument) {
   const std::string& address = path->address;
   if (!IsAddress(address)) return "553 The address is empty or too long";
   is_slow_ = MayGuessNames();
+  if (is_slow_ && refused_.size() >= kMostRefusedSlowly) {
+    is_slow_ = false;
+    return TurnAway("450 4.7.1 Too many of the mail's recipients are unknown, try again later", {address});
+  }
   if (const std::string refusal = RefusalOf(address); !refusal.empty()) return RefuseRecipient(address, refusal);
   if (!MustExist(address)) return TakeRecipient(address, {});
   if (const auto verdict = rules_.known_recipients->Recall(origin_.sender, address))

@@ -84,6 +84,21 @@ TEST_F(SessionTest, AStrangerWithAThousandWaitingMailsComesAgainLater) {
   }
 }
 
+// Otherwise one mail to a thousand of them would hold his provider's connections, and others' mail, for half an hour.
+TEST_F(SessionTest, FewUnknownNamesOfAMailAreAnsweredSlowly) {
+  rules_.unknown_recipients->Add("192.0.2.7", 50);
+  Session session(rules_, {.address = "192.0.2.7"});
+  Say(&session, "HELO x\r\n", 100);
+  for (int mail = 0; mail < 2; ++mail) {
+    Say(&session, "RSET\r\nMAIL FROM:<a@x>\r\n", 100);
+    for (int i = 0; i < 8; ++i) {
+      EXPECT_THAT(Say(&session, "RCPT TO:<b@there>\r\n", 100), StartsWith(i < 5 ? "550" : "450")) << i;
+      EXPECT_EQ(session.is_slow(), i < 5) << i;
+      session.GoOn();
+    }
+  }
+}
+
 TEST_F(SessionTest, AnswersEachCommand) {
   const std::string host = sys::HostName();
   const std::string begin = "EHLO x\r\n",

@@ -50,12 +50,13 @@ TEST_F(DisclaimerPagesTest, ANewOneForAUserOpensTheAddressBookUntilSomebodyIsCho
 }
 
 TEST_F(DisclaimerPagesTest, APageSaysThatNoMailLeavesWithoutANextHop) {
-  EXPECT_TRUE(OpenPage(kNotice, 107).Item(1012).visible());
+  ui::Page& page = OpenPage(kNotice, 107);
+  EXPECT_TRUE(page.Item(1012).visible());
   sys::RegKey smtp;
   smtp.Create(sys::RegRoot::kLocalMachine, sys::ProductKey() + u"\\Smtp");
   smtp.SetText(u"NextHop", u"smtp://192.0.2.1");
-  CloseConsole();
-  EXPECT_FALSE(OpenPage(kNotice, 107).Item(1012).visible());
+  page.OnRefresh();
+  EXPECT_FALSE(page.Item(1012).visible());
 }
 
 TEST_F(DisclaimerPagesTest, WithoutALocalDomainNoneIsMadeForADomain) {

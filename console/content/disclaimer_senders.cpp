@@ -34,12 +34,11 @@ void DisclaimerSenders::Show(const ChosenObject& stored) {
   user_ = is_user ? Party::Stored(stored.id, Party::kPicked).Named() : Party();
   dialog_.Edit(kUser).SetText(user_.shown);
   dialog_.Button(is_user ? kOfUser : kOfDomain).Choose();
-  const bool has_next_hop = !g_consoleSettings.ReadRegString(u"Smtp", u"NextHop").value_or(u"").empty();
-  dialog_.Item(kNoNextHop).Show(!RunsInTransport() && !has_next_hop);
   UpdateControls();
 }
 
 void DisclaimerSenders::UpdateControls() const {
+  dialog_.Item(kNoNextHop).Show(!CanMailLeave());
   dialog_.Enable({kDomain}, dialog_.Button(kOfDomain).checked());
   dialog_.Enable({kUser, kChoose}, dialog_.Button(kOfUser).checked());
 }

@@ -16,14 +16,13 @@ class DisclaimerSenders {
 
   // Without an identifier it offers the first domain. It fails with a _com_error.
   void Show(const ChosenObject& stored);
+  void UpdateControls() const;
 
   bool lacks_user() const;
   bool PickUser();
   std::optional<ChosenObject> Take() const;  // says why there is none
 
  private:
-  void UpdateControls() const;
-
   ui::Dialog& dialog_;
   Party user_;
 };

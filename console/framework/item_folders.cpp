@@ -7,6 +7,7 @@
 #include "console/common/failure.h"
 #include "console/common/user_directory.h"
 #include "console/common/validation.h"
+#include "console/framework/page_conditions.h"
 #include "platform/ui/host.h"
 #include "platform/ui/loop.h"
 
@@ -18,7 +19,7 @@ using com::Variant;
 constexpr LONG kNewCommand = 2, kNewOutboundCommand = 3;
 constexpr int kInbound = 236, kOutbound = 237, kNewRuleName = 321, kNewDisclaimerName = 324;
 constexpr int kNodeFailed = 20003, kStateHeader = 20026, kOn = 20027, kOff = 20028, kNoText = 20029,
-              kSendersHeader = 20033;
+              kSendersHeader = 20033, kNoNextHop = 20034;
 
 std::map<SheetId, NewItemDialog::Ask>& NewItemDialogs() {
   static std::map<SheetId, NewItemDialog::Ask> dialogs;
@@ -223,7 +224,8 @@ void CDisclaimerItemNode::Read(_Recordset& row) {
 HRESULT CDisclaimerItemNode::GetResultDisplayInfo(RESULTDATAITEM* item) const {
   ItemNode::GetResultDisplayInfo(item);
   if (item->nCol == 1) item->str = senders_;
-  if (item->nCol == 2) item->str = ui::Text(!has_text_ ? kNoText : enabled() ? kOn : kOff);
+  if (item->nCol == 2)
+    item->str = ui::Text(!has_text_ ? kNoText : !enabled() ? kOff : CanMailLeave() ? kOn : kNoNextHop);
   return item->nCol > 2 ? S_FALSE : S_OK;
 }
 

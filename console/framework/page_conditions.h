@@ -19,6 +19,11 @@ inline bool RunsInTransport() {
   return g_consoleSettings.m_isExchange2007 || g_consoleSettings.m_isExchange2010;
 }
 
+// Only such mail gets a disclaimer.
+inline bool CanMailLeave() {
+  return RunsInTransport() || !g_consoleSettings.ReadRegString(u"Smtp", u"NextHop").value_or(u"").empty();
+}
+
 inline bool HasFirstActionPage(const CSnapinNode& filter) {
   return dynamic_cast<const CFilterNode&>(filter).HasFirstActionPage();
 }

@@ -69,6 +69,13 @@ class CPageMailArc final : public ConfigPage {
     // What both rows have in common is shown as the inbound one has it, which is therefore the last.
     BindDirection(u"archive_out", kOutbound, folders_.outbound);
     BindDirection(u"archive_in", kInbound, folders_.inbound);
+    BindWhole<Databases>({.read = ReadDatabases,
+                          .show = [this](const Databases& stored) { fields_.Show(stored[0]); },
+                          .shown =
+                              [this] {
+                                return Databases{fields_.Read(), fields_.Read()};
+                              },
+                          .store = StoreDatabases});
     OnClick(kFolders, [this] {
       if (folders_.DoModal() == ui::kOk) Changed();
     });
@@ -84,6 +91,8 @@ class CPageMailArc final : public ConfigPage {
   static constexpr DatabaseFields::Tables kInboundTables = {2, u"inbound", 23520},
                                           kOutboundTables = {3, u"outbound", 23521};
   static constexpr passwords::Kind kKey = passwords::Kind::kLogDatabase;
+  static constexpr LONG kIds[] = {kInboundTables.id, kOutboundTables.id};
+  using Databases = std::array<CDBSettingsRecord, std::size(kIds)>;
 
   void BindDirection(const std::u16string& table, int check, std::u16string& folder) {
     Bind(u"SELECT * FROM " + table,
@@ -92,9 +101,21 @@ class CPageMailArc final : public ConfigPage {
           column::Held(folder, u"archive_path")});
   }
 
-  void Load() override {
-    const com::Ptr<_Recordset> row = Open(text::Format(u"SELECT * FROM datalogdb WHERE id = %ld", kInboundTables.id));
-    fields_.Show(row->Eof() ? CDBSettingsRecord() : CDBSettingsRecord::Read(*row, kKey));
+  static Databases ReadDatabases() {
+    Databases databases;
+    for (size_t i = 0; i < databases.size(); ++i) {
+      const com::Ptr<_Recordset> row = Open(text::Format(u"SELECT * FROM datalogdb WHERE id = %ld", kIds[i]));
+      if (!row->Eof()) databases[i] = CDBSettingsRecord::Read(*row, kKey);
+    }
+    return databases;
+  }
+
+  static void StoreDatabases(const Databases& databases) {
+    for (size_t i = 0; i < databases.size(); ++i) {
+      const com::Ptr<_Recordset> row = OpenDatalogRow(kIds[i]);
+      databases[i].Write(*row, kKey);
+      row->Update();
+    }
   }
 
   void UpdateControls() override {
@@ -110,14 +131,6 @@ class CPageMailArc final : public ConfigPage {
     if (Button(kInbound).checked()) tables.push_back(kInboundTables);
     if (Button(kOutbound).checked()) tables.push_back(kOutboundTables);
     return fields_.TestDatabase(tables);
-  }
-
-  void Save() override {
-    for (const LONG id : {kInboundTables.id, kOutboundTables.id}) {
-      const com::Ptr<_Recordset> row = OpenDatalogRow(id);
-      fields_.Read().Write(*row, kKey);
-      row->Update();
-    }
   }
 
   CMailArcDlg folders_;

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include "console/common/config_database.h"
-#include "console/common/settings.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
@@ -40,27 +39,26 @@ void CDatalogDatabaseDlg::Initalize() {
   if (OpenConfig(kRow)->Eof()) ChangeConfig([] { OpenDatalogRow(kDatabaseId); });
 }
 
-void CDatalogDatabaseDlg::LoadSettings() {
-  g_consoleSettings.Log(kInfo, u"CDatalogDatabaseDlg::Loading settings");
-  settings_ = CDBSettingsRecord::Read(*OpenConfig(kRow), kKey);
+CDBSettingsRecord CDatalogDatabaseDlg::LoadSettings() {
+  return CDBSettingsRecord::Read(*OpenConfig(kRow), kKey);
 }
 
-void CDatalogDatabaseDlg::Commit() const {
+void CDatalogDatabaseDlg::Commit(const CDBSettingsRecord& settings) {
   const com::Ptr<_Recordset> row = OpenDatalogRow(kDatabaseId);
-  settings_.Write(*row, kKey);
+  settings.Write(*row, kKey);
   row->Update();
 }
 
 void CDatalogDatabaseDlg::Describe(ui::Dialog& dialog, int picture, int kind, int location) const {
-  const bool is_file = settings_.backend == CDBSettingsRecord::kFile;
-  const std::u16string place = is_file ? settings_.path : settings_.is_server() ? settings_.server : u"";
+  const bool is_file = settings.backend == CDBSettingsRecord::kFile;
+  const std::u16string place = is_file ? settings.path : settings.is_server() ? settings.server : u"";
   dialog.Label(picture).SetIcon(is_file ? "file" : "database");
-  dialog.Label(kind).SetText(ui::Text(is_file ? kFile : settings_.is_server() ? kServer : kNone));
+  dialog.Label(kind).SetText(ui::Text(is_file ? kFile : settings.is_server() ? kServer : kNone));
   dialog.Label(location).SetText(place.empty() ? ui::Text(kNone) : place);
 }
 
 void CDatalogDatabaseDlg::OnInitDialog() {
-  fields_.Show(settings_);
+  fields_.Show(settings);
   Describe(*this, kPicture, kKind, kLocation);
 }
 
@@ -68,17 +66,17 @@ void CDatalogDatabaseDlg::OnOK() {
   if (!fields_.CheckPassword()) return;
   if (!TestDatabase()) return ui::Warn(kNotTaken);
   const CDBSettingsRecord chosen = fields_.Read();
-  const bool is_elsewhere = !chosen.is_server() && chosen.path != settings_.path &&
+  const bool is_elsewhere = !chosen.is_server() && chosen.path != settings.path &&
                             !text::ToUtf8(chosen.path).starts_with(sys::InstallationFolder() + '/');
   if (is_elsewhere && !ui::Ask(kOutside, chosen.path)) return;
-  settings_ = chosen;
+  settings = chosen;
   EndDialog(ui::kOk);
 }
 
 bool CDatalogDatabaseDlg::TestDatabase() {
-  const CDBSettingsRecord settings = fields_.Read();
-  if (!settings.is_server() && settings.path.starts_with(u'/') && !ServicesCanWrite(text::ToUtf8(settings.path)))
-    return Refuse(kNotForServices, DatabaseFields::kPath, settings.path);
+  const CDBSettingsRecord chosen = fields_.Read();
+  if (!chosen.is_server() && chosen.path.starts_with(u'/') && !ServicesCanWrite(text::ToUtf8(chosen.path)))
+    return Refuse(kNotForServices, DatabaseFields::kPath, chosen.path);
   return fields_.TestDatabase({{kDatabaseId, u"reporting", kReporting}});
 }
 

@@ -1,4 +1,4 @@
-// The dialog in which the database of the logging is chosen. It keeps the choice until its page stores it.
+// The dialog in which the database of the logging is chosen.
 #pragma once
 
 #include "console/common/database_fields.h"
@@ -13,8 +13,10 @@ class CDatalogDatabaseDlg final : public ui::Dialog {
 
   // These fail with a _com_error.
   static void Initalize();  // adds the row, if it is missing
-  void LoadSettings();
-  void Commit() const;  // within the caller's transaction
+  static CDBSettingsRecord LoadSettings();
+  static void Commit(const CDBSettingsRecord& settings);  // within the caller's transaction
+
+  CDBSettingsRecord settings;  // OK changes them
 
   // The kind of the chosen database and where it is, in a picture and two texts of `dialog`.
   void Describe(ui::Dialog& dialog, int picture, int kind, int location) const;
@@ -25,7 +27,6 @@ class CDatalogDatabaseDlg final : public ui::Dialog {
   bool TestDatabase();
 
   DatabaseFields fields_{*this, u"CDatalogDatabaseDlg"};
-  CDBSettingsRecord settings_;
 };
 
 }  // namespace console

@@ -64,6 +64,7 @@ class CPagePerimeterSMTP final : public ListPage {
     OnClick(kAdd, [this] { OnAdd(); });
     BindEdit(kList, kEdit, [this](size_t position) { OnEdit(position); });
     OnClick(kLookUp, [this] { OnBtAutoLookup(); });
+    help_.SetURL(u"help:1310");
   }
 
  private:
@@ -71,12 +72,9 @@ class CPagePerimeterSMTP final : public ListPage {
   enum { kServers = 1194, kList = 1527, kAdd = 1195, kEdit = 1200, kRemove = 1196, kLookUp = 1090 };
   enum { kNoServer = 532, kDomainsUnread = 546, kNoDomains = 547, kAdded = 548, kNoAnswer = 549, kOwnAddress = 570 };
 
-  void Load() override {
+  void LookAround() override {
     greylists_ = Open(u"SELECT * FROM edt")->Field(u"greylist").Number(0) == 1;
-    highest_id_ = 1;
-    servers_.ForEach([this](const Server& server) { highest_id_ = std::max(highest_id_, server.id); });
     Item(kHostedNeeds).Show(g_consoleSettings.ReadRegString(u"Config", u"PerimeterHost").value_or(u"").empty());
-    help_.SetURL(u"help:1310");
   }
 
   void UpdateControls() override { Item(kServers).Enable(Button(kListed).checked()); }
@@ -89,6 +87,12 @@ class CPagePerimeterSMTP final : public ListPage {
     if (greylists_) CLinkInfoDlg().DoModal();
   }
 
+  LONG NextId() const {
+    LONG highest = 1;
+    servers_.ForEach([&](const Server& server) { highest = std::max(highest, server.id); });
+    return highest + 1;
+  }
+
   bool FindServer(std::u16string_view address) const {
     bool found = false;
     servers_.ForEach([&](const Server& server) { found |= server.address == address; });
@@ -99,8 +103,7 @@ class CPagePerimeterSMTP final : public ListPage {
     CIPEntryDlg dialog;
     dialog.shows_description = true;
     if (dialog.DoModal() != ui::kOk) return;
-    if (AddRowUnlessShown(servers_, dialog.address, {dialog.address, dialog.description, highest_id_ + 1}))
-      ++highest_id_;
+    AddRowUnlessShown(servers_, dialog.address, {dialog.address, dialog.description, NextId()});
   }
 
   void OnEdit(size_t position) {
@@ -132,7 +135,7 @@ class CPagePerimeterSMTP final : public ListPage {
     });
     DWORD added = 0;
     for (const std::u16string& address : lookup.addresses)
-      if (!FindServer(address)) added += AddRow(servers_, {address, u"", ++highest_id_});
+      if (!FindServer(address)) added += AddRow(servers_, {address, u"", NextId()});
 
     if (lookup.unanswered.empty()) {
       g_consoleSettings.Log(kInfo, u"CPagePerimeterSMTP::OnBtAutoLookup() - success");
@@ -164,7 +167,6 @@ class CPagePerimeterSMTP final : public ListPage {
 
   ui::List<Server> servers_{*this, kList, {.text = &Server::Cell, .rules = {.sorting = ui::Sorting::kNoColumn}}};
   CHyperLink help_{*this, kHelp};
-  LONG highest_id_ = 1;
   bool greylists_ = false;
 };
 

@@ -33,7 +33,13 @@ class CPageReporting final : public ConfigPage {
  public:
   CPageReporting()
       : ConfigPage(10063, {.load_failed = u"CPageReporting::LoadSettings failed to load db settings (0x%X)",
-                           .save_failed = u"CPageReporting::SaveSettings Failed to commit db settings (0x%X)"}) {
+                           .save_failed = u"CPageReporting::SaveSettings Failed to commit db settings (0x%X)",
+                           .loading = u"CDatalogDatabaseDlg::Loading settings"}) {
+    AddBinding({.load = CDatalogDatabaseDlg::Initalize});
+    BindWhole<CDBSettingsRecord>({.read = CDatalogDatabaseDlg::LoadSettings,
+                                  .show = [this](const CDBSettingsRecord& stored) { database_.settings = stored; },
+                                  .shown = [this] { return database_.settings; },
+                                  .store = CDatalogDatabaseDlg::Commit});
     OnClick(kChange, [this] {
       if (database_.DoModal() == ui::kOk) Changed();
     });
@@ -41,22 +47,11 @@ class CPageReporting final : public ConfigPage {
   }
 
  private:
-  enum { kKind = 1030, kPicture = 1054, kChange = 1090, kReport = 1121, kApplyFirst = 1122, kLocation = 1131 };
+  enum { kKind = 1030, kPicture = 1054, kChange = 1090, kReport = 1121, kLocation = 1131 };
 
-  void Load() override {
-    CDatalogDatabaseDlg::Initalize();
-    database_.LoadSettings();
-  }
   void UpdateControls() override {
     database_.Describe(*this, kPicture, kKind, kLocation);
-    AllowReports(!modified());
-  }
-  void Save() override { database_.Commit(); }
-  void AfterSave() override { AllowReports(true); }
-
-  void AllowReports(bool allow) {
-    Button(kReport).Enable(allow);
-    Label(kApplyFirst).Show(!allow);
+    Button(kReport).Enable(!modified());
   }
 
   CDatalogDatabaseDlg database_;

@@ -43,6 +43,14 @@ TEST_F(ReportingPagesTest, AChoiceThatIsCancelledLeavesNothing) {
   EXPECT_EQ(Row(), before);
 }
 
+TEST_F(ReportingPagesTest, AChoiceOfOthersIsShownAndCounts) {
+  ui::Page& page = Open();
+  config_->Execute(u"UPDATE datalogdb SET dbbackend = 1, dbserver = 'db.example' WHERE id = 1");
+  page.OnRefresh();
+  EXPECT_EQ(page.Label(1131).text(), u"db.example");
+  EXPECT_TRUE(page.Button(1121).enabled());
+}
+
 TEST_F(ReportingPagesTest, BadFilesAreRefused) {
   const std::string other = folder() + "/notes.mdb";
   sys::ReplaceFile(other, "These are somebody's notes, and no database.");

@@ -48,7 +48,11 @@ class CPageRCommands final : public ListPage {
 
   // The edit is only for a new password; while it is empty, the stored one stays.
   Column PasswordColumn() {
-    return {u"passwd", [this](Dialog&, ado::Field& field) { has_password_ = !field.Text().empty(); },
+    return {u"passwd",
+            [this](Dialog&, ado::Field& field) {
+              has_password_ = !field.Text().empty();
+              Edit(kPassword).SetText(u"");
+            },
             [this](Dialog&, ado::Field& stored) {
               const std::u16string& typed = Edit(kPassword).text();
               return com::Variant(passwords::StoredForm(typed.empty() ? stored.Text() : typed));
@@ -73,11 +77,6 @@ class CPageRCommands final : public ListPage {
     if (!IsValidEmailAddressW(Edit(kAddress).text())) return Refuse(kNoAddress, kAddress);
     return !Button(kNeedsPassword).checked() || has_password_ || !Edit(kPassword).text().empty() ||
            Refuse(kNoPassword, kPassword);
-  }
-
-  void AfterSave() override {
-    has_password_ |= !Edit(kPassword).text().empty();
-    Edit(kPassword).SetText(u"");
   }
 
   void OnAdd() {

@@ -83,6 +83,31 @@ TEST_F(UpdatePagesTest, ARefusedOrCancelledProxyLeavesNothing) {
   EXPECT_THAT(Stored(u"proxy_settings", {u"proxy_enabled", u"proxy_address"}), ElementsAre("0|"));
 }
 
+TEST_F(UpdatePagesTest, TheProxyAndTheServerFollowOthersUntilTheyAreChangedHere) {
+  config_->Execute(u"INSERT INTO au_servers (server, preferred, type) VALUES ('a', 0, 1), ('b', 1, 1)");
+  ui::Page& page = Updates();
+  const auto set_by_others = [&](const char16_t* proxy) {
+    config_->Execute(u"UPDATE au_servers SET preferred = (server = 'a')");
+    config_->Execute(text::Format(u"UPDATE proxy_settings SET proxy_enabled = 1, proxy_address = '%s'", proxy));
+    page.OnRefresh();
+    return text::ToUtf8(page.Label(1424).text());
+  };
+  EXPECT_THAT(set_by_others(u"one.example"), HasSubstr("one.example"));
+  EXPECT_EQ(page.Combo(1328).text(), u"a");
+  EXPECT_FALSE(page.modified());
+  Choose(page.Combo(1328), u"b");
+  EXPECT_THAT(set_by_others(u"two.example"), HasSubstr("two.example"));
+  config_->Execute(u"UPDATE proxy_settings SET proxy_address = 'three.example'");
+  EXPECT_TRUE(page.sheet()->Apply());
+  EXPECT_THAT(Stored(u"proxy_settings", {u"proxy_address"}), ElementsAre("three.example"));
+  EXPECT_THAT(Stored(u"au_servers", {u"server", u"preferred"}), ElementsAre("a|0", "b|1"));
+
+  EnterProxy(page, 3128, "good");
+  EXPECT_THAT(set_by_others(u"four.example"), HasSubstr("127.0.0.1"));
+  EXPECT_TRUE(page.sheet()->Apply());
+  EXPECT_THAT(Stored(u"proxy_settings", {u"proxy_address"}), ElementsAre("127.0.0.1"));
+}
+
 TEST_F(UpdatePagesTest, WithoutAnAddressTheCheckLeadsToTheHelp) {
   host_.ExpectBox(23231);
   Click(OpenPage("General/Update checks", 6792).Button(1149));

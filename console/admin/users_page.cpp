@@ -32,7 +32,7 @@ class CPageUserManager final : public ListPage {
     BindRows(
         users_, {kList, kAdd, kEdit, kRemove}, [this](const UserEntry& before) { return AskForUser(before); },
         kListedAlready);
-    AddBinding({.follow = [this] { return Follow(); }});
+    AddBinding({.follow = [this] { Follow(); }});
   }
 
  private:
@@ -77,16 +77,16 @@ class CPageUserManager final : public ListPage {
   }
 
   // Shows whom others have added and removed.
-  bool Follow() {
-    if (modified() || users_.total() > kMostFollowed) return false;
+  void Follow() {
+    if (modified() || users_.total() > kMostFollowed) return;
     std::vector<UserEntry> rows = ReadUsers();
     const auto name = [](const UserEntry& user) { return std::pair(user.id, user.mail); };
     std::set<std::pair<std::u16string, std::u16string>> present, listed;
     for (const UserEntry& user : rows) present.insert(name(user));
-    const size_t removed = users_.RemoveIf([&](const UserEntry& user) { return !present.contains(name(user)); });
+    users_.RemoveIf([&](const UserEntry& user) { return !present.contains(name(user)); });
     users_.ForEach([&](const UserEntry& user) { listed.insert(name(user)); });
     std::erase_if(rows, [&](const UserEntry& user) { return listed.contains(name(user)); });
-    return Take(std::move(rows)) + removed > 0;
+    Take(std::move(rows));
   }
 
   // One with another address keeps his id, by which other settings name him. Save adds him in place of the one before.

@@ -48,7 +48,7 @@ class KeywordPage : public ConfigPage {
   explicit KeywordPage(const KeywordPlace& place) : ConfigPage(place.dialog, place.log_texts), place_(place) {
     Bind(kRow, {column::TickAtOne(place.main_switch, place.switch_column),
                 column::TickAtOne(place.option, place.option_column)});
-    AddBinding({.follow = [this] { return Follow(); }});
+    AddBinding({.follow = [this] { Follow(); }});
     keywords_.SetDialogLabels(kConditionLabel, -1);
     keywords_.SetMinWordLength(keywords::kShortestWord);
     OnClick(kAddWord, [this] { keywords_.AddWord(); });
@@ -72,13 +72,12 @@ class KeywordPage : public ConfigPage {
   }
 
   // A list that was changed here follows when it is stored.
-  bool Follow() {
-    if (is_list_changed_) return false;
+  void Follow() {
+    if (is_list_changed_) return;
     keywords::StoredList stored = keywords::ReadList(*Open(kRow), place_.columns);
-    if (stored.words == seen_.words && stored.operands == seen_.operands) return false;
+    if (stored.words == seen_.words && stored.operands == seen_.operands) return;
     keywords_.FollowOthers(stored, seen_);
     seen_ = std::move(stored);
-    return true;
   }
 
   void UpdateControls() override {

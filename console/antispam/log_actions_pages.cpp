@@ -23,7 +23,7 @@ class CPageAntispamActions2 final : public ActionPage {
  private:
   enum { kLog = 1002, kFile = 1034, kBrowse = 1133, kFakeReport = 1050, kSenderWaits = 1051 };
 
-  void Load() override {
+  void LookAround() override {
     const bool is_offered = g_consoleSettings.ReadRegDword(u"config", u"ShowSendNDRAction").value_or(0) != 0;
     Button(kFakeReport).Show(is_offered && !filter_.limited_mode());
     // What fails SPF has a forged sender: the report would go to a stranger.

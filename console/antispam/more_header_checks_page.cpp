@@ -4,7 +4,7 @@
 #include "console/common/host_check.h"
 #include "console/common/remove_question.h"
 #include "console/framework/config_page.h"
-#include "console/framework/list_table.h"
+#include "console/framework/text_table.h"
 #include "platform/text/compare.h"
 #include "platform/ui/host.h"
 #include "platform/ui/list.h"
@@ -85,14 +85,21 @@ class CSubjExListDlg final : public ui::Dialog {
 class CPageAntiSpam3 final : public ConfigPage {
  public:
   CPageAntiSpam3() : ConfigPage(10046, kLogTexts) {
-    Bind(u"SELECT * FROM antispam2",
-         {column::Tick(kDnsLookup, u"checkdnslookup"), column::Tick(kManyDigits, u"enable_numaddr"),
-          column::Number(kMostDigits, u"numaddr", {.lowest = 1, .refusal = kBadCount}),
-          column::Tick(kRecipientInSubject, u"enable_recipientinsubject"),
-          column::Tick(kEncodedIp, u"enable_encodedip")});
+    Bind(kChecks, {column::Tick(kDnsLookup, u"checkdnslookup"), column::Tick(kManyDigits, u"enable_numaddr"),
+                   column::Number(kMostDigits, u"numaddr", {.lowest = 1, .refusal = kBadCount}),
+                   column::Tick(kRecipientInSubject, u"enable_recipientinsubject"),
+                   column::Tick(kEncodedIp, u"enable_encodedip")});
     Bind(u"SELECT * FROM edt",
          {column::Tick(kEmbeddedGif, u"embeddedgifblocker_enabled"), column::Tick(kFileSpam, u"checkpdfspam_enabled")});
-    OnClick(kExceptions, [this] { OnBtExceptions(); });
+    const ListTable<std::u16string> table = TextTable({u"antispam2_recinsubjex", {u"mime_email"}});
+    BindWhole<Addresses>({.read = [=] { return ReadRows(table); },
+                          .show = [this](const Addresses& stored) { exceptions_.entries = stored; },
+                          .shown = [this] { return exceptions_.entries; },
+                          .store = [=](const Addresses& addresses) { WriteRows(table, addresses); },
+                          .merge = WithChangesOfOthers<std::u16string>});
+    OnClick(kExceptions, [this] {
+      if (exceptions_.DoModal() == ui::kOk) Changed();
+    });
     OnClick(kTest, [this] { RunHostCheck(hostcheck::kSenderDomain, Button(kTest)); });
   }
 
@@ -109,20 +116,12 @@ class CPageAntiSpam3 final : public ConfigPage {
     kFileSpam = 1383,
   };
   enum { kBadCount = 255 };
+  static constexpr char16_t kChecks[] = u"SELECT * FROM antispam2";
 
-  void Load() override {
-    is_lookup_stored_ = Button(kDnsLookup).checked();
-    stored_exceptions_ = exceptions_.entries = ReadExceptions();
-  }
+  using Addresses = std::vector<std::u16string>;
 
-  std::vector<std::u16string> ReadExceptions() const {
-    std::vector<std::u16string> addresses;
-    for (const com::Ptr<_Recordset> rows = table_.Read(); !rows->Eof(); rows->MoveNext()) {
-      std::u16string address = rows->Field(u"mime_email").Text();
-      if (!address.empty()) addresses.push_back(std::move(address));
-    }
-    return addresses;
-  }
+  // The test asks what is stored.
+  void LookAround() override { is_lookup_stored_ = Open(kChecks)->Field(u"checkdnslookup").Number(0) != 0; }
 
   void UpdateControls() override {
     Edit(kMostDigits).Enable(Button(kManyDigits).checked());
@@ -130,29 +129,7 @@ class CPageAntiSpam3 final : public ConfigPage {
     Button(kTest).Enable(is_lookup_stored_ && Button(kDnsLookup).checked());
   }
 
-  void Save() override {
-    if (exceptions_.entries == stored_exceptions_) return;  // another console may have changed them
-    std::vector<std::u16string> now = ReadExceptions();
-    exceptions_.entries = WithChangesOfOthers(exceptions_.entries, stored_exceptions_, now);
-    stored_exceptions_ = std::move(now);
-    table_.DeleteAll();
-    const auto insert = table_.Inserter();
-    for (const std::u16string& address : exceptions_.entries) insert({com::Variant(address)});
-  }
-
-  void AfterSave() override {
-    stored_exceptions_ = exceptions_.entries;
-    is_lookup_stored_ = Button(kDnsLookup).checked();
-    UpdateControls();
-  }
-
-  void OnBtExceptions() {
-    if (exceptions_.DoModal() == ui::kOk) Changed();
-  }
-
-  const TableRows table_ = {u"antispam2_recinsubjex", {u"mime_email"}};
   CSubjExListDlg exceptions_;
-  std::vector<std::u16string> stored_exceptions_;
   bool is_lookup_stored_ = false;
 };
 

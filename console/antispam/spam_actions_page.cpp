@@ -93,7 +93,7 @@ class CPageAntispamActions final : public ActionPage {
     Button(kMailbox).SetChecked(HasPlace());
   }
 
-  void Load() override {
+  void LookAround() override {
     Button(kJunk).Enable(HasJunkFolder() && !filter_.limited_mode());
     Button(kMailboxFolder).Enable(HasGlobalActions(filter_));  // which follow a move into such a folder
     Item(kRefusesInstead).Show(filter_.module_key() == std::u16string_view(u"recipchk"));

@@ -139,16 +139,16 @@ bool CIPSubnetInput::AcceptSubnet() {
 }
 
 CUpdateServerDlg::CUpdateServerDlg() : EntryDialog(1181) {
-  Bind(kAddress, address);
-  Bind(kPort, port);
-  Bind(kUser, user);
-  Bind(kPassword, password);
+  Bind(kAddress, proxy.address);
+  Bind(kPort, proxy.port);
+  Bind(kUser, proxy.user);
+  Bind(kPassword, proxy.password);
   On(ui::Event::kClicked, {kUseProxy, kUseCredentials}, [this] { UpdateControls(); });
 }
 
 void CUpdateServerDlg::Prepare() {
-  Button(kUseProxy).SetChecked(uses_proxy);
-  Button(kUseCredentials).SetChecked(uses_credentials);
+  Button(kUseProxy).SetChecked(proxy.uses_proxy);
+  Button(kUseCredentials).SetChecked(proxy.uses_credentials);
   Combo(kProxyType).Select(0);
   UpdateControls();
 }
@@ -170,8 +170,8 @@ bool CUpdateServerDlg::IsProxyValid() {
 bool CUpdateServerDlg::Accept() {
   if (!IsModified()) return true;
   if (Button(kUseProxy).checked() && !IsProxyValid()) return false;
-  uses_proxy = Button(kUseProxy).checked();
-  uses_credentials = Button(kUseCredentials).checked();
+  proxy.uses_proxy = Button(kUseProxy).checked();
+  proxy.uses_credentials = Button(kUseCredentials).checked();
   return true;
 }
 

@@ -54,14 +54,20 @@ class CIPSubnetInput final : public EntryDialog {
 };
 
 // The proxy for downloads.
-class CUpdateServerDlg final : public EntryDialog {
- public:
-  CUpdateServerDlg();
+struct ProxySettings {
+  bool operator==(const ProxySettings&) const = default;
 
   bool uses_proxy = false;
   std::u16string address, port;
   bool uses_credentials = false;
   std::u16string user, password;
+};
+
+class CUpdateServerDlg final : public EntryDialog {
+ public:
+  CUpdateServerDlg();
+
+  ProxySettings proxy;
 
  private:
   void Prepare() override;

@@ -15,19 +15,18 @@ class DisclaimerPage : public ConfigPage {
  protected:
   explicit DisclaimerPage(int dialog_id) : ConfigPage(dialog_id, kLogTexts) {
     const auto remember = [this] { shown_ = settings(); };
-    AddBinding({.load = remember, .committed = remember, .follow = [this] { return Follow(); }});
+    AddBinding({.load = remember, .committed = remember, .follow = [this] { Follow(); }});
   }
   DisclaimerSettings& settings() const { return node<CDisclaimerItemNode>().m_settings; }
 
  private:
   // The record has what was typed on the other pages, too.
-  bool Follow() {
-    if (sheet()->modified()) return false;
+  void Follow() {
+    if (sheet()->modified()) return;
     settings().Load();
-    if (shown_ == settings()) return false;
+    if (shown_ == settings()) return;
     shown_ = settings();
     Load();
-    return true;
   }
 
   bool BeforeSave() final { return settings().IsValid(); }
@@ -48,6 +47,8 @@ class CPageDiscl final : public DisclaimerPage {
     senders_.Show({settings().object_id, settings().object_type});
     Button(settings().disclaimer_pos == DisclaimerSettings::kTop ? kTop : kBottom).Choose();
   }
+
+  void UpdateControls() override { senders_.UpdateControls(); }
 
   bool Validate() override {
     const std::optional<ChosenObject> senders = senders_.Take();

@@ -12,7 +12,7 @@ namespace console {
 namespace {
 
 enum Field { kTest = 1046, kPort = 1153, kServer = 1401, kUser, kPassword, kTls, kFolder = 1411 };
-enum Message { kNoServer = 22935, kNoUser = 22936 };
+enum Message { kOtherProgram = 459, kNoServer = 22935, kNoUser = 22936 };
 
 }  // namespace
 
@@ -30,8 +30,8 @@ void CPFBaseDlg::SaveSettings() {
   if (is_stored_) row_.Store(page_);
 }
 
-bool CPFBaseDlg::Follow() {
-  return is_stored_ && row_.Follow(page_);
+void CPFBaseDlg::Follow() {
+  if (is_stored_) row_.Follow(page_);
 }
 
 bool CPFBaseDlg::ValidateSettings() {
@@ -90,7 +90,7 @@ CPFWebDlg::CPFWebDlg(ui::Dialog& page, int id, std::u16string_view table, int ad
                   column::Scrambled(address + 2, u"password", passwords::Kind::kImap)}) {}
 
 void CPFWebDlg::ScanNow() {
-  ui::ShowError(kTaskNotReached);
+  ui::ShowError(kOtherProgram);
 }
 
 }  // namespace console

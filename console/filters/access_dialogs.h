@@ -16,7 +16,7 @@ class CPFBaseDlg {
   // These two fail by an exception.
   void LoadSettings();
   void SaveSettings();
-  bool Follow();                    // shows what others have stored; true if there was any
+  void Follow();                    // shows what others have stored
   virtual bool ValidateSettings();  // says why it refuses
   virtual void ScanNow() = 0;
 

@@ -90,8 +90,6 @@ class ZonesPage : public ListPage {
     }
   }
 
-  void AfterSave() override { Button(test_button_).Enable(IsAnyZoneAsked()); }
-
   bool IsAnyZoneAsked() const {
     return Button(kEnable).checked() && std::ranges::any_of(AllRows(zones_), &Zone::enabled);
   }

@@ -29,7 +29,9 @@ class CPageGreylistingGeneral final : public ConfigPage {
  private:
   enum { kEnable = 1502 };
 
-  void Load() override { is_behind_others_ = Open(u"SELECT * FROM edt")->Field(u"notperimetersmtp").Number(0) == 1; }
+  void LookAround() override {
+    is_behind_others_ = Open(u"SELECT * FROM edt")->Field(u"notperimetersmtp").Number(0) == 1;
+  }
 
   void CheckPerimeterServer() {
     if (is_behind_others_ && Button(kEnable).checked()) CLinkInfoDlg().DoModal();

@@ -1,4 +1,6 @@
 // The page of the header checks on which mail is judged by the language of its character set.
+#include <numeric>
+
 #include "console/framework/config_page.h"
 #include "console/framework/list_table.h"
 #include "modules/hdrcheck/language_groups.h"
@@ -15,6 +17,14 @@ class CPageLanguages final : public ConfigPage {
   CPageLanguages() : ConfigPage(10034, kLogTexts) {
     Bind(u"SELECT * FROM antispam2", {column::Tick(kSwitch, u"enable_charsets"),
                                       column::Radios({{kTickedAreSpam, 0}, {kOthersAreSpam, 1}}, u"charsets_mode")});
+    const ListTable<DWORD> table = {.rows = {u"antispam2_charsets", {u"grpid"}},
+                                    .read = [](_Recordset& record) { return DWORD(record.Field(u"grpid").Number(0)); },
+                                    .write = [](DWORD id) { return Values{com::Variant(LONG(id))}; }};
+    BindWhole<Groups>({.read = [=] { return ReadRows(table); },
+                       .show = [this](const Groups& stored) { Tick(stored); },
+                       .shown = [this] { return TickedGroups(); },
+                       .store = [=](const Groups& ids) { WriteRows(table, ids); },
+                       .merge = WithChangesOfOthers<DWORD>});
   }
 
  private:
@@ -22,23 +32,22 @@ class CPageLanguages final : public ConfigPage {
   enum { kWarning = 1015 };
   enum { kNoGroup = 340 };
 
-  void Load() override {
-    std::vector<DWORD> ids;
-    for (DWORD id = 1; id <= std::size(hdrcheck::kLanguageGroupNames); ++id) ids.push_back(id);
-    groups_.AddAll(std::move(ids));
-    Tick(ReadGroups());
-    stored_groups_ = TickedGroups();
-  }
+  using Groups = std::vector<DWORD>;
 
-  std::vector<DWORD> ReadGroups() const {
-    std::vector<DWORD> ids;
-    for (const com::Ptr<_Recordset> rows = table_.Read(); !rows->Eof(); rows->MoveNext())
-      ids.push_back(DWORD(rows->Field(u"grpid").Number(0)));
-    return ids;
-  }
-
-  void Tick(const std::vector<DWORD>& ids) {
+  void Tick(const Groups& ids) {
+    if (groups_.size() == 0) {
+      Groups all(std::size(hdrcheck::kLanguageGroupNames));
+      std::iota(all.begin(), all.end(), 1);
+      groups_.AddAll(std::move(all));
+    }
     for (size_t i = 0; i < groups_.size(); ++i) groups_.SetTicked(i, std::ranges::count(ids, groups_.row(i)) > 0);
+  }
+
+  Groups TickedGroups() const {
+    Groups ids;
+    for (size_t i = 0; i < groups_.size(); ++i)
+      if (groups_.ticked(i)) ids.push_back(groups_.row(i));
+    return ids;
   }
 
   void UpdateControls() override {
@@ -51,27 +60,6 @@ class CPageLanguages final : public ConfigPage {
            Refuse(kNoGroup, kList);
   }
 
-  void Save() override {
-    if (TickedGroups() == stored_groups_) return;  // another console may have changed them
-    std::vector<DWORD> now = ReadGroups();
-    Tick(WithChangesOfOthers(TickedGroups(), stored_groups_, now));
-    stored_groups_ = std::move(now);
-    table_.DeleteAll();
-    const auto insert = table_.Inserter();
-    for (const DWORD id : TickedGroups()) insert({com::Variant(LONG(id))});
-  }
-
-  void AfterSave() override { stored_groups_ = TickedGroups(); }
-
-  std::vector<DWORD> TickedGroups() const {
-    std::vector<DWORD> ids;
-    for (size_t i = 0; i < groups_.size(); ++i)
-      if (groups_.ticked(i)) ids.push_back(groups_.row(i));
-    return ids;
-  }
-
-  const TableRows table_ = {u"antispam2_charsets", {u"grpid"}};
-  std::vector<DWORD> stored_groups_;
   ui::List<DWORD> groups_{*this,
                           kList,
                           {.text = [](DWORD id, int) { return std::u16string(hdrcheck::LanguageGroupName(id)); },

@@ -28,7 +28,9 @@ TEST_F(LanguagesPageTest, WhatAnotherConsoleHasTickedMeanwhileStays) {
   config_->Execute(u"INSERT INTO antispam2_charsets VALUES (2), (8)");
   config_->Execute(u"UPDATE antispam2 SET enable_charsets = 1");
   ui::Page& page = Open();
-  config_->Execute(u"UPDATE antispam2_charsets SET grpid = 3 WHERE grpid = 2");
+  config_->Execute(u"UPDATE antispam2_charsets SET grpid = 4 WHERE grpid = 2");
+  page.OnRefresh();
+  config_->Execute(u"UPDATE antispam2_charsets SET grpid = 3 WHERE grpid = 4");
   Type(page.Rows(1012), u"Cyr");
   Key(page.Rows(1012), ui::KeyCode::kSpace);
   ASSERT_TRUE(page.sheet()->Ok());

@@ -13,7 +13,7 @@ namespace {
 
 using training::ImapSettingsArea;
 
-constexpr int kUnderWay = 461, kBegun = 22937;
+constexpr int kUnderWay = 461, kBegun = 22937, kNotRunning = 22938;
 
 void Fill(std::span<char> field, const std::u16string& value) {
   std::ranges::fill(field, '\0');
@@ -39,7 +39,7 @@ bool WriteSharedImapSettings(const ImapSettings& settings) {
 void Signal(
     std::u16string_view event_name, const std::function<bool()>& prepare = [] { return true; }) {
   const auto event = sys::NamedEvent::Open(event_name);
-  if (!event) return ui::ShowError(kTaskNotReached);
+  if (!event) return ui::ShowError(kNotRunning);
   if (event->IsSet()) return ui::Inform(kUnderWay);
   if (!prepare()) return;
   event->Set();
@@ -57,7 +57,7 @@ void RequestProcessNow(const ImapSettings& settings, const std::function<bool()>
     if (!test()) return false;
     if (WriteSharedImapSettings(settings)) return true;
     g_consoleSettings.Log(kError, u"Failed to write shared memory, not polling");
-    ui::ShowError(kTaskNotReached);
+    ui::ShowError(kNotRunning);
     return false;
   });
 }

@@ -18,6 +18,4 @@ void RequestProcessNow();
 // they do not work it says so, and is false.
 void RequestProcessNow(const ImapSettings& settings, const std::function<bool()>& test);
 
-constexpr int kTaskNotReached = 459;
-
 }  // namespace console

@@ -70,7 +70,7 @@ class CPageRecipchkGeneral final : public ConfigPage {
   // Without a list of its own, the whole suite asks this directory.
   bool asks_directory() const { return Button(kUseDirectory).checked() || !has_own_list(); }
 
-  void Load() override {
+  void LookAround() override {
     version_ = Open(kDirectoryRow)->Field(u"protoversion").Text();
     if (!has_own_list()) Button(kUseDirectory).SetCaption(ui::Text(kOwnLink));
   }

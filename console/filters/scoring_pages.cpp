@@ -74,7 +74,7 @@ class CPageSpamScoreUpdates final : public UpdateSchedulePage {
       .saving = u"CPageSpamScoreUpdates::SaveSettings >>",
       .saved = u"CPageSpamScoreUpdates::SaveSettings - spamscore AU settings saved ok"};
 
-  void Load() override {
+  void LookAround() override {
     const com::Ptr<_Recordset> row = Open(ProfileQuery(kProfile));
     const std::u16string version = row->Field(u"currentversion").Text();
     Edit(kVersion).SetText(version == u"0" ? ui::Text(kNoneYet) : version);

@@ -64,7 +64,6 @@ class CPageSPFGeneral final : public ConfigPage {
     if (level() > 0) ShowPerimeterNotice({.page = u"CPageSPFGeneral", .behind_others = 535, .at_perimeter = 511});
     return true;
   }
-  void AfterSave() override { Button(kTest).Enable(level() > 0); }
 };
 
 // The last number of an IPv4 address weighs most. Networks and IPv6 addresses come behind all of them.

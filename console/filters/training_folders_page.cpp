@@ -29,8 +29,8 @@ class CPagePRFC2 final : public ConfigPage {
                            [this](ui::Dialog&, ado::Field&) { return com::Variant(ChosenMethod()); }};
     Bind(u"SELECT * FROM pf_config",
          {column::TickAtOne(kEnabled, u"enabled"), Hours(kInterval, u"timeout", {1, 24, kBadInterval}), method});
-    AddBinding({.committed = [this] { current_ ? current_->LoadSettings() : void(); },
-                .follow = [this] { return FollowAccess(); }});
+    AddBinding(
+        {.committed = [this] { current_ ? current_->LoadSettings() : void(); }, .follow = [this] { FollowAccess(); }});
     On(ui::Event::kSelectionChanged, {kMethod}, [this] { ShowAccessDialog(ChosenMethod()); });
     OnClick(kProcessNow, [this] { current_->ScanNow(); });
   }
@@ -57,10 +57,8 @@ class CPagePRFC2 final : public ConfigPage {
     for (const auto& [its_method, dialog] : dialogs_) dialog->controls().Show(dialog == current_);
   }
 
-  bool FollowAccess() {
-    bool has_followed = false;
-    for (const auto& [method, dialog] : dialogs_) has_followed |= dialog->Follow();
-    return has_followed;
+  void FollowAccess() {
+    for (const auto& [method, dialog] : dialogs_) dialog->Follow();
   }
 
   void Load() override {
@@ -78,9 +76,6 @@ class CPagePRFC2 final : public ConfigPage {
   void Save() override {
     if (current_) current_->SaveSettings();
   }
-
-  // The page counts as changed until its apply has returned.
-  void AfterSave() override { Button(kProcessNow).Enable(current_ != nullptr); }
 
   CPFMAPIDlg store_{*this};
   CPFIMAPDlg imap_{*this};

@@ -1,5 +1,6 @@
 // The page of the training folders, with the tasks played by the test.
 #include "console/common/settings.h"
+#include "console/framework/config_page.h"
 #include "console/testing/console_test.h"
 #include "platform/system/named_area.h"
 #include "platform/system/named_event.h"
@@ -67,10 +68,12 @@ TEST_F(TrainingFoldersPageTest, OnlyTheChosenWayIsCheckedAndStored) {
 TEST_F(TrainingFoldersPageTest, TheStoresTaskIsAskedWithoutTheImapTask) {
   ui::Page& page = SwitchOn();
   EXPECT_FALSE(page.Button(kNow).enabled());
+  EXPECT_TRUE(page.Item(ConfigPage::kApplyFirst).visible());
   const DWORD refreshes = Refreshes();
   EXPECT_TRUE(page.sheet()->Apply());
   EXPECT_EQ(Refreshes(), refreshes + 1);
-  ProcessNow(page, 459);
+  EXPECT_FALSE(page.Item(ConfigPage::kApplyFirst).visible());
+  ProcessNow(page, 22938);
 
   const auto event = sys::NamedEvent::Create(training::kStoreTaskEvent, true);
   ProcessNow(page);
@@ -94,7 +97,7 @@ TEST_F(TrainingFoldersPageTest, TheImapTaskGetsWhatThePageShowsOnceThatHasWorked
   config_->Execute(text::Format(
       u"UPDATE imap_settings SET server = '127.0.0.1', port = %d, usessl = 0, username = '%S'", server.port(), user));
   ui::Page& page = Open();
-  ProcessNow(page, 459);
+  ProcessNow(page, 22938);
   const auto event = sys::NamedEvent::Create(training::kImapTaskEvent, true);
   const auto shared = sys::NamedArea::Create(training::kImapSettingsArea, sizeof(ImapSettingsArea));
   ImapSettingsArea& area = *static_cast<ImapSettingsArea*>(shared->data());

@@ -30,16 +30,18 @@ void BoundRow::Store(ui::Dialog& page) const {
   row->Update();
 }
 
-bool BoundRow::Follow(ui::Dialog& page) {
+void BoundRow::Follow(ui::Dialog& page) {
   const com::Ptr<_Recordset> row = OpenConfig(query_);
   std::vector<size_t> followed;
-  for (size_t i = 0; i < columns_.size(); ++i)
-    if (row->Field(columns_[i].name).Text() != seen_[i].stored && !HasChanged(page, i)) followed.push_back(i);
-  if (followed.empty()) return false;
+  for (size_t i = 0; i < columns_.size(); ++i) {
+    ado::Field& now = row->Field(columns_[i].name);
+    if (now.Text() == seen_[i].stored) continue;
+    if (!HasChanged(page, i) || columns_[i].value(page, now).Text() == now.Text()) followed.push_back(i);
+  }
+  if (followed.empty()) return;
   row_ = row;
   for (const size_t i : followed) columns_[i].show(page, row_->Field(columns_[i].name));
   for (const size_t i : followed) seen_[i] = See(page, i);
-  return true;
 }
 
 namespace column {

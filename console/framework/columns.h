@@ -32,8 +32,8 @@ class BoundRow {
   // Within the transaction. What others, such as a second console, have changed since the last Show or Follow stays as
   // they left it, unless the page has another value for it now.
   void Store(ui::Dialog& page) const;
-  // Shows what others have changed, but where the page has another value. False when there is nothing of the kind.
-  bool Follow(ui::Dialog& page);
+  // Shows what others have changed, but where the page has another value.
+  void Follow(ui::Dialog& page);
 
  private:
   // As texts: what the table had, and what the page would have stored in its place.

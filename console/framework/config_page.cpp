@@ -40,7 +40,7 @@ void ConfigPage::Bind(std::u16string query, std::vector<Column> columns) {
               .save = [=, this] { row->Store(*this); },
               .committed = [=, this] { row->Show(*this); },
               .check = [=, this] { return row->Check(*this); },
-              .follow = [=, this] { return row->Follow(*this); }});
+              .follow = [=, this] { row->Follow(*this); }});
 }
 
 void ConfigPage::Hear(const ui::Report& report) {
@@ -49,13 +49,18 @@ void ConfigPage::Hear(const ui::Report& report) {
   if (is_input && std::ranges::find(not_stored_, report.id) == not_stored_.end())
     Changed();
   else if (is_input || report.event == ui::Event::kSelectionChanged)
-    UpdateControls();
+    Update();
+}
+
+void ConfigPage::Update() {
+  UpdateControls();
+  if (Has(kApplyFirst)) Item(kApplyFirst).Show(modified());
 }
 
 void ConfigPage::Changed() {
   if (!ready_) return;
   SetModified();
-  UpdateControls();
+  Update();
 }
 
 void ConfigPage::OnInitDialog() {
@@ -64,7 +69,8 @@ void ConfigPage::OnInitDialog() {
   const std::optional<Failure> failure = FailureOf([this] {
     for (const Binding& binding : bindings_) binding.load();
     Load();
-    UpdateControls();
+    LookAround();
+    Update();
   });
   if (failure) return ShowLoadFailure(*failure);
   Note(log_texts_.loaded);
@@ -107,11 +113,11 @@ void ConfigPage::ShowUnheard(const std::function<void()>& show) {
 
 bool ConfigPage::OnRefresh() {
   if (!ready_) return true;
-  bool has_followed = false;
-  ShowUnheard([&] {
-    for (const Binding& binding : bindings_) has_followed |= binding.follow();
+  ShowUnheard([this] {
+    for (const Binding& binding : bindings_) binding.follow();
+    LookAround();
   });
-  if (has_followed) UpdateControls();
+  Update();
   return std::ranges::none_of(bindings_, [](const Binding& binding) { return binding.waits(); });
 }
 
@@ -129,13 +135,15 @@ bool ConfigPage::SaveNow() {
   if (!Attempt(log_texts_.save_failed, kSaveFailed, [&] { ChangeConfig(save); })) return false;
   ShowUnheard([this] {
     for (const Binding& binding : bindings_) binding.committed();
+    LookAround();
   });
-  UpdateControls();
+  Update();
   if (!SaveElsewhere()) return false;
   Note(log_texts_.saved);
   AfterSave();
   if (!CMMCPropertyPage::OnApply()) return false;
   SetModified(false);
+  Update();  // some buttons wait for the apply
   return true;
 }
 

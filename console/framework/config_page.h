@@ -23,6 +23,9 @@ struct LogTexts {
 
 class ConfigPage : public CMMCPropertyPage {
  public:
+  // A note of the dialog with this id is shown while the page has changes that are not applied.
+  static constexpr int kApplyFirst = 20099;
+
   bool ready() const { return ready_; }  // it has been loaded
 
  protected:
@@ -31,12 +34,25 @@ class ConfigPage : public CMMCPropertyPage {
   // For the constructor. The first row of the query is shown before Load, and stored before Save: these columns only,
   // and of what others have changed meanwhile only that which the page has changed too. The rest of that is shown.
   void Bind(std::u16string query, std::vector<Column> columns);
+  // The same for a value that counts as a whole, such as all that names one database. Value needs an operator==.
+  template <class Value>
+  struct Whole {
+    std::function<Value()> read;
+    std::function<void(const Value&)> show;
+    std::function<Value()> shown;
+    std::function<void(const Value&)> store;  // within the transaction
+    // Of a list that both the page and others have changed since `before`: what is to be stored.
+    std::function<Value(Value own, const Value& before, const Value& now)> merge = {};
+  };
+  template <class Value>
+  void BindWhole(Whole<Value> whole);
   // Whatever a person ticks, chooses, types or slides changes the page, but for these controls and read-only edits.
   void NotStored(std::initializer_list<int> ids) { not_stored_.insert(not_stored_.end(), ids); }
   void OnClick(int button, std::function<void()> handler) { On(ui::Event::kClicked, {button}, std::move(handler)); }
 
   // What a page may add. Load and Save fail by an exception.
   virtual void Load() {}
+  virtual void LookAround() {}                // reads what others store; after Load, and whenever it may have changed
   virtual void Loaded() {}                    // the page is ready: boxes may be shown, and Changed counts
   virtual void UpdateControls() {}            // after the load, and after every change and every selection in a list
   virtual bool Validate() { return true; }    // when the page is left, changed or not; see Refuse
@@ -62,8 +78,8 @@ class ConfigPage : public CMMCPropertyPage {
     std::function<void()> save = [] {};
     std::function<void()> committed = [] {};
     std::function<bool()> check = [] { return true; };
-    std::function<bool()> follow = [] { return false; };  // shows what others have changed; true if there was any
-    std::function<bool()> waits = [] { return false; };   // it has to ask a server first: `follow` comes again
+    std::function<void()> follow = [] {};                // shows what others have changed
+    std::function<bool()> waits = [] { return false; };  // it has to ask a server first: `follow` comes again
   };
   void AddBinding(Binding binding) { bindings_.push_back(std::move(binding)); }
 
@@ -74,6 +90,7 @@ class ConfigPage : public CMMCPropertyPage {
   bool OnRefresh() final;
 
   void Hear(const ui::Report& report);
+  void Update();
   void ShowUnheard(const std::function<void()>& show);  // changes controls, which is no change of the page
   void ShowLoadFailure(const Failure& failure);
 
@@ -82,5 +99,30 @@ class ConfigPage : public CMMCPropertyPage {
   std::vector<int> not_stored_;
   bool ready_ = false;
 };
+
+template <class Value>
+void ConfigPage::BindWhole(Whole<Value> whole) {
+  struct Seen {
+    Value stored, shown;
+  };
+  const auto seen = std::make_shared<Seen>();
+  const auto show = [=] {
+    seen->stored = whole.read();
+    whole.show(seen->stored);
+    seen->shown = whole.shown();
+  };
+  const auto save = [=] {
+    const Value now = whole.read();
+    Value own = whole.shown();
+    if (own == seen->shown && now != seen->stored) return;
+    if (whole.merge) own = whole.merge(std::move(own), seen->stored, now);
+    if (own != now) whole.store(own);
+  };
+  const auto follow = [=] {
+    const Value now = whole.read(), own = whole.shown();
+    if (now != seen->stored && (own == seen->shown || own == now)) show();
+  };
+  AddBinding({.load = show, .save = save, .committed = show, .follow = follow});
+}
 
 }  // namespace console

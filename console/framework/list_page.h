@@ -146,18 +146,17 @@ class ListPage::BoundList {
     written_ = std::move(rows);
   }
 
-  bool Follow() {
+  void Follow() {
     Errand<std::vector<Row>> look_up = std::exchange(look_up_, {});
-    if (list_.total() > kMostFollowed) return false;
+    if (list_.total() > kMostFollowed) return;
     const std::vector<Row> rows = OwnRows();
     const bool is_sorted_anew = rows != stored_;
-    if (is_sorted_anew && SignaturesOf(rows) != SignaturesOf(stored_)) return false;
+    if (is_sorted_anew && SignaturesOf(rows) != SignaturesOf(stored_)) return;
     std::vector<Row> present = ReadTable();
-    if (table_.look_up && !LookUpNew(present, std::move(look_up))) return false;
-    if (!FollowOthers(std::move(present))) return false;
+    if (table_.look_up && !LookUpNew(present, std::move(look_up))) return;
+    if (!FollowOthers(std::move(present))) return;
     from_others_.clear();
     stored_ = is_sorted_anew ? seen_ : OwnRows();
-    return true;
   }
   bool is_looking_up() const { return look_up_.is_out(); }
 
@@ -275,7 +274,7 @@ void ListPage::BindList(ui::List<Row>& list, ListTable<Row> table) {
   AddBinding({.load = [bound] { bound->Load(); },
               .save = [bound] { bound->Save(); },
               .committed = [bound] { bound->Committed(); },
-              .follow = [bound] { return bound->Follow(); },
+              .follow = [bound] { bound->Follow(); },
               .waits = [bound] { return bound->is_looking_up(); }});
 }
 

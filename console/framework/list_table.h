@@ -56,7 +56,22 @@ struct ListTable {
   const char16_t* duplicate_log = nullptr;  // an error line, once, for a table that holds duplicates
 };
 
-// For a short list that no BindList keeps: `own` with what others have added to the table and removed from it since it
+// For a short list that no BindList keeps, with ConfigPage::BindWhole.
+template <class Row>
+std::vector<Row> ReadRows(const ListTable<Row>& table) {
+  std::vector<Row> rows;
+  for (const com::Ptr<_Recordset> records = table.rows.Read(); !records->Eof(); records->MoveNext())
+    if (std::optional<Row> row = table.read(*records)) rows.push_back(std::move(*row));
+  return rows;
+}
+
+template <class Row>
+void WriteRows(const ListTable<Row>& table, const std::vector<Row>& rows) {
+  table.rows.DeleteAll();
+  for (const auto insert = table.rows.Inserter(); const Row& row : rows) insert(table.write(row));
+}
+
+// Its `merge`: `own` with what others have added to the table and removed from it since it
 // was read.
 template <class Row>
 std::vector<Row> WithChangesOfOthers(std::vector<Row> own, const std::vector<Row>& read, const std::vector<Row>& now) {

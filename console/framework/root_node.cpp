@@ -13,6 +13,7 @@
 #include "platform/ado/open_file.h"
 #include "platform/com/error.h"
 #include "platform/system/file.h"
+#include "platform/system/registry.h"
 #include "platform/system/threads.h"
 #include "platform/ui/host.h"
 #include "platform/ui/loop.h"
@@ -53,8 +54,8 @@ void ReadExchangeEnvironment(CConsoleSettings& settings) {
   });
 }
 
-// Has the windows follow when somebody else writes to the configuration database or to the list of users: another
-// console, the robot, SQL.
+// Has the windows follow when somebody else writes to the configuration database, the list of users or the registry:
+// another console, the robot, SQL, quillon-setup.
 class ConfigWatch {
  public:
   explicit ConfigWatch(std::function<HRESULT()> refresh) {
@@ -62,7 +63,7 @@ class ConfigWatch {
       const auto time_of = [&](const char* file) {
         return sys::LastWriteTime(sys::JoinPath(folder, file)).value_or(0);
       };
-      return std::max(time_of(sys::kConfigDatabase), time_of("userlist.mdb"));
+      return std::max({time_of(sys::kConfigDatabase), time_of("userlist.mdb"), time_of(sys::kRegistryFile)});
     };
     const auto seen = std::make_shared<std::atomic<text::FileTime>>(time());
     const auto look = [=, alive = std::weak_ptr(alive_)] {

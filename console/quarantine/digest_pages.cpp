@@ -114,7 +114,7 @@ class CSpamDigestAdmin final : public DigestPage {
  private:
   enum { kNoAddress = 1460 };
 
-  void Load() override {
+  void LookAround() override {
     const com::Ptr<_Recordset> row = Open(u"SELECT Object_ID FROM administrator");
     has_address_ = !row->Eof() && !row->Field(u"Object_ID").Text().empty();
   }

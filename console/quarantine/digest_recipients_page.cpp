@@ -39,7 +39,7 @@ class CSpamDigestRecipList final : public ListPage {
   enum { kUsersPage = 1188, kUsersSwitch = 1263 };
   enum { kNobody = 564, kExportFailed = 20014 };
 
-  void Load() override { is_stored_on_ = Open(u"SELECT * FROM digest")->Field(u"recips_enabled").Number(0) == 1; }
+  void LookAround() override { is_stored_on_ = Open(u"SELECT * FROM digest")->Field(u"recips_enabled").Number(0) == 1; }
 
   // As the page before this one shows it, applied or not.
   bool IsDigestOn() const {

@@ -117,7 +117,7 @@ class CPageQuarantineGeneral final : public ConfigPage {
  private:
   enum { kFolder = 1488, kBrowse = 1133, kSize = 1489, kFree = 1490, kPending = 1491, kDays = 1492 };
 
-  void Load() override { UpdateStoreInfo(); }
+  void LookAround() override { UpdateStoreInfo(); }
 
   void UpdateStoreInfo() {
     const std::string in_use = scanfw::QuarantineFolder(), shown = target_.value_or(in_use);

@@ -54,30 +54,36 @@ void Delete(IVirtualDirectory& sites, const VirtualDirectory& directory) {
 class CPageQuarantineAdvanced final : public ConfigPage {
  public:
   CPageQuarantineAdvanced() : ConfigPage(1250, kLogTexts) {
+    Bind(kRow, {column::Text(kAddress, u"QuarURL")});
     On(ui::Event::kSelectionChanged, {kSite}, [this] { directory_changed_ = ready(); });
     On(ui::Event::kChanged, {kName}, [this] { directory_changed_ = ready(); });
     OnClick(kCreate, [this] {
       if (OnCreate()) SetModified(false);
     });
     OnClick(kAdministrators, [] { CQuarantineAccessControl().DoModal(); });
+    help_link_.SetURL(u"help:24100");
   }
 
  private:
   enum { kName = 1498, kSite = 1499, kCreate = 1500, kAdministrators = 1501, kAddress = 1502 };
   enum { kNoSiteNote = 1503, kNoSiteLink = 1504 };
   enum { kNotPublished = 712, kPublished = 713, kWasPublished = 714, kPublishQuestion = 722, kBadAddress = 724 };
+  static constexpr char16_t kRow[] = u"SELECT * FROM Quarantine";
 
   void Load() override {
-    const VirtualDirectory directory = StoredVirtualDirectory().value_or(VirtualDirectory());
-    Edit(kName).SetText(directory.name);
-    ShowStoredAddress(Open(u"SELECT * FROM Quarantine")->Field(u"QuarURL").Text());
-    PopulateIISVirDir(directory.site);
-    help_link_.SetURL(u"help:24100");
+    PopulateIISVirDir();
+    directory_changed_ = false;
   }
 
-  void ShowStoredAddress(std::u16string address) { Edit(kAddress).SetText(stored_address_ = std::move(address)); }
+  void LookAround() override {
+    if (directory_changed_) return;
+    const VirtualDirectory directory = StoredVirtualDirectory().value_or(VirtualDirectory());
+    Edit(kName).SetText(directory.name);
+    Combo(kSite).SelectValue(directory.site);
+    if (!Combo(kSite).value()) Combo(kSite).Select(0);
+  }
 
-  void PopulateIISVirDir(LONG stored_site) {
+  void PopulateIISVirDir() {
     std::vector<ui::ComboControl::Item> items;
     LONG count = 0, site = 0;
     sites_ = com::Create<IVirtualDirectory>(CLSID_VirtualDirectory);
@@ -88,8 +94,6 @@ class CPageQuarantineAdvanced final : public ConfigPage {
     Item(kNoSiteLink).Show(items.empty());
     Enable({kSite, kName, kCreate}, !items.empty());  // an address can be typed all the same
     Combo(kSite).SetItems(std::move(items));
-    Combo(kSite).SelectValue(stored_site);
-    if (!Combo(kSite).value()) Combo(kSite).Select(0);
   }
 
   bool OnCreate() {
@@ -115,7 +119,7 @@ class CPageQuarantineAdvanced final : public ConfigPage {
       if (is_new) Delete(*sites_, directory);
       throw;
     }
-    ShowStoredAddress(address);
+    Edit(kAddress).SetText(address);
     if (old && *old != directory) {
       Delete(*sites_, *old);
       Create(*sites_, directory);  // two sites may share their documents, and then the link
@@ -126,14 +130,12 @@ class CPageQuarantineAdvanced final : public ConfigPage {
   bool BeforeSave() override {
     if (directory_changed_) return ui::Ask(kPublishQuestion, Edit(kName).text()) && OnCreate();
     const std::u16string& address = Edit(kAddress).text();
-    return address == stored_address_ || IsAcceptedAddress(address) || Refuse(kBadAddress, kAddress);
+    return address == Open(kRow)->Field(u"QuarURL").Text() || IsAcceptedAddress(address) ||
+           Refuse(kBadAddress, kAddress);
   }
-  void Save() override { ExecuteConfig(u"UPDATE Quarantine SET QuarURL = ?", {com::Variant(Edit(kAddress).text())}); }
-  void AfterSave() override { stored_address_ = Edit(kAddress).text(); }
 
   com::Ptr<IVirtualDirectory> sites_;
   CHyperLink help_link_{*this, kNoSiteLink};
-  std::u16string stored_address_;
   bool directory_changed_ = false;
 };
 

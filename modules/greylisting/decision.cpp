@@ -46,7 +46,9 @@ bool Decision::IsBounce(const VARIANT* channels) {
     const std::u16string ids = FirstHeader(mail.get(), field).value_or(u"");
     for (size_t at = ids.find(u'@'); at != ids.npos;) {
       const size_t end = std::min(ids.find_first_of(u"@>", at + 1), ids.size());
-      if (own_domains_.Has(text::Domain(std::u16string_view(ids).substr(at + 1, end - at - 1)))) return true;
+      const std::u16string_view host = std::u16string_view(ids).substr(at + 1, end - at - 1);
+      const std::u16string_view above = host.substr(host.find(u'.') + 1);  // mail servers put their own names there
+      if (own_domains_.Has(text::Domain(host)) || own_domains_.Has(text::Domain(above))) return true;
       at = ids.find(u'@', end);
     }
     return false;

@@ -193,6 +193,7 @@ TEST_F(GreylistingTest, AMailWithoutASenderPassesWhenItAnswersOurs) {
       "Content-Type: multipart/report; report-type=delivery-status; boundary=b\r\n\r\n--b\r\n\r\nSorry.\r\n--b\r\n"
       "Content-Type: message/delivery-status\r\n\r\nReporting-MTA: dns; mx.example\r\n\r\nAction: failed\r\n--b--\r\n";
   for (const std::string& mail : {report, std::string("In-Reply-To: <7@localhost>\r\n\r\nI am away."),
+                                  std::string("In-Reply-To: <7@mail.localhost>\r\n\r\nI am away."),
                                   std::string("References: <1@x.example> <7@localhost>\r\n\r\nI am away.")}) {
     EXPECT_FALSE(IsDelayed({.sender = "", .mail = mail})) << mail;
   }

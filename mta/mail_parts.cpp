@@ -23,6 +23,19 @@ std::optional<std::u16string> FirstHeader(IMimeEntity* entity, const char* name)
   return value.str();
 }
 
+bool IsAutomatic(IMimeEntity* mail) {
+  const std::u16string submitted = FirstWord(mail, "Auto-Submitted");
+  const std::u16string suppressed = FirstWord(mail, "X-Auto-Response-Suppress");
+  return (!submitted.empty() && submitted != u"no") || (!suppressed.empty() && suppressed != u"none") ||
+         FirstWord(mail, "Precedence") == u"auto_reply";
+}
+
+std::u16string FirstWord(IMimeEntity* entity, const char* name) {
+  const std::u16string value = text::ToLowerAscii(FirstHeader(entity, name).value_or(u""));
+  const std::u16string_view start = text::Trim(value);
+  return std::u16string(start.substr(0, start.find_first_of(u" \t;,(")));
+}
+
 std::u16string AddressText(IHeaderField* field) {
   com::Bstr text;
   com::Check(field->get_ValueOutsideWords(text.Out()));

@@ -10,6 +10,10 @@
 
 // The decoded value of the first field with the name; nothing when there is none.
 std::optional<std::u16string> FirstHeader(IMimeEntity* entity, const char* name);
+// Whether the mail says that a program has written it, or that none shall answer it.
+bool IsAutomatic(IMimeEntity* mail);
+// The first word of that value, in lower case; empty when there is none.
+std::u16string FirstWord(IMimeEntity* entity, const char* name);
 // What may hold addresses of a field's value: not its encoded words, which are names whatever they say, unless all
 // addresses stand there.
 std::u16string AddressText(IHeaderField* field);

@@ -27,7 +27,7 @@ class Context final : public framework::CModuleContext {
   void ForgetOwnAddresses();
   void ReadSettings(_Recordset& row);
   const char16_t* FindReasonToSkip(IPropertyBag* bag);
-  bool IsAutomatic();
+  bool IsByProgram();
   void CountRecipients();
   bool IsOutside(const text::Address& address) const;
   bool IsBlocked(const text::Address& address);
@@ -111,24 +111,17 @@ const char16_t* Context::FindReasonToSkip(IPropertyBag* bag) {
   if (!is_enabled_) return u"Autoallow is disabled ...";
   const auto kinds = ReadProperty(bag, ORVEL_MTASMTP_MC_Recipients);
   if (kinds && kinds->ulVal == kOnlyLocalRecipients) return u"All recipients are local, skipping ...";
-  return IsAutomatic() ? u"Message is NDR/Out-of-Office, skipping ..." : nullptr;
+  return IsByProgram() ? u"Message is NDR/Out-of-Office, skipping ..." : nullptr;
 }
 
 // Whether a program has chosen the recipients. Programs answer spammers too, and confirm that their mail was read; a
 // mailing list writes to whoever has subscribed, and the POP3 service hands on what strangers wrote.
-bool Context::IsAutomatic() {
+bool Context::IsByProgram() {
   if (lists::SenderOf(message()).empty()) return true;
   const auto mail = message().MimeMessage();
-  const auto word_in = [&](const char* name) {
-    const std::u16string value = text::ToLowerAscii(FirstHeader(mail.get(), name).value_or(u""));
-    const std::u16string_view start = text::Trim(value);
-    return std::u16string(start.substr(0, start.find_first_of(u" \t;,(")));
-  };
-  const std::u16string submitted = word_in("Auto-Submitted"), suppressed = word_in("X-Auto-Response-Suppress");
-  const std::u16string precedence = word_in("Precedence");
-  return (!submitted.empty() && submitted != u"no") || (!suppressed.empty() && suppressed != u"none") ||
-         precedence == u"auto_reply" || precedence == u"list" || FirstHeader(mail.get(), "List-Id") ||
-         FirstHeader(mail.get(), "X-ORVEL-FETCHWELL") || word_in("Content-Type") == u"multipart/report" ||
+  return IsAutomatic(mail.get()) || FirstWord(mail.get(), "Precedence") == u"list" ||
+         FirstHeader(mail.get(), "List-Id") || FirstHeader(mail.get(), "X-ORVEL-FETCHWELL") ||
+         FirstWord(mail.get(), "Content-Type") == u"multipart/report" ||
          out_of_office_.IsOutOfOffice(*message().Subject());
 }
 

@@ -271,6 +271,8 @@ TEST_F(RobotTest, ArchivesUnderHarmlessNamesForItsOwnerAlone) {
   EXPECT_THAT(Archived(), ElementsAre(AllOf(SizeIs(255), testing::EndsWith(".eml"))));
   EXPECT_EQ(Process(Command("oops", "a\x01@example.org")), 0u);
   EXPECT_THAT(replies_, IsEmpty());
+  EXPECT_FALSE(Obeys(Command("I am away", "ann@localhost", "Auto-Submitted: auto-replied (vacation)\r\n")));
+  EXPECT_THAT(replies_, IsEmpty());
   EXPECT_EQ(Process(Command("oops", kRobot)), kTaken);
   EXPECT_THAT(Archived(), UnorderedElementsAre(HasSubstr("_LOOP_"), HasSubstr("_FAILED_")));
   EXPECT_THAT(replies_, IsEmpty());

@@ -6,6 +6,7 @@
 #include "modules/dirrobot/reply.h"
 #include "modules/dirrobot/rights.h"
 #include "mta/local_domains.h"
+#include "mta/mail_parts.h"
 #include "mta/module.h"
 #include "mta/trial.h"
 #include "platform/com/described.h"
@@ -152,6 +153,9 @@ void CMessageProcessor::NotifyUser(const std::u16string& message) const {
   if (mail_->sender == robot) {
     log().Warning("NotifyUser: the recipient is the robot itself, ignoring");
     return SaveProcessedMessage(log(), *mail_->mime, robot.text(), "LOOP");
+  }
+  if (IsAutomatic(&*mail_->mime.As<IMimeEntity>())) {
+    return log().Warning("NotifyUser: the mail is an automatic one, and might answer the answer, ignoring");
   }
   log().Info("NotifyUser: the recipient[%S] and robot[%S] are different, proceeding...", mail_->sender.text(),
              robot.text());

@@ -24,11 +24,10 @@ constexpr auto kLongestGreeting = 4s;  // until the server is ready
 constexpr auto kLongestQueue = 5s;     // while others ask; so whoever waits hears that it cannot be reached
 constexpr auto kLongestAnswer = 8s;    // some let whoever names an unknown recipient wait for five
 constexpr auto kQuickAnswer = 500ms;   // for which nobody has to wait
+constexpr DWORD kPresence = 10'000;    // milliseconds after an answer, in which a refused connection is one too many
 constexpr DWORD kPause = 30'000;       // milliseconds, after which a server that could not be reached is tried again
 constexpr int kMostConnections = 8;    // many servers take no more than 20, and mail needs some, too
-// Of one connection. Many servers slow down or hang up on whoever is refused more often, or never sends a mail.
-constexpr DWORD kMostQuestions = 80;
-constexpr DWORD kMostRefusals = 8;
+constexpr DWORD kMostQuestions = 80;   // of one connection; many servers hang up on whoever never sends a mail
 constexpr DWORD kLongestIdle = 30'000;  // milliseconds
 constexpr size_t kMostOfReply = 10'000;
 constexpr size_t kMostOfLine = 500;  // which the client may hear
@@ -72,10 +71,13 @@ class Inquiry::Connection {
   ~Connection();
 
   std::string Open();  // why it failed; else empty
+  bool was_reached() const;
   ULONGLONG largest_mail() const { return largest_mail_; }
   Answer Ask(const std::string& sender, const std::string& recipient);
   void SetDeadline() { deadline_ = Clock::now() + kLongestAnswer; }
-  bool is_worn_out() const { return questions_ >= kMostQuestions || refusals_ >= kMostRefusals; }
+  DWORD questions() const { return questions_; }
+  DWORD refusals() const { return refusals_; }
+  bool is_slow() const { return is_slow_; }  // in refusing
   bool has_idled_long() const { return sys::TickCount() - last_used_ > kLongestIdle; }
 
  private:
@@ -91,6 +93,7 @@ class Inquiry::Connection {
   Clock::time_point deadline_;       // of the question
   DWORD questions_ = 0;
   DWORD refusals_ = 0;
+  bool is_slow_ = false;
   DWORD last_used_ = 0;
 };
 
@@ -128,6 +131,12 @@ std::string Inquiry::Connection::Open() {
   const CURLcode result = curl_easy_perform(handle_.get());
   handle_.Set(CURLOPT_ERRORBUFFER, static_cast<char*>(nullptr));
   return result == CURLE_OK ? "" : *error ? error : curl_easy_strerror(result);
+}
+
+bool Inquiry::Connection::was_reached() const {
+  curl_off_t time = 0;
+  curl_easy_getinfo(handle_.get(), CURLINFO_CONNECT_TIME_T, &time);
+  return time > 0;
 }
 
 bool Inquiry::Connection::Wait(short events) const {
@@ -172,7 +181,10 @@ Answer Inquiry::Connection::Ask(const std::string& sender, const std::string& re
   if (mail_) reply = Say("RCPT TO:<" + recipient + ">");
   last_used_ = sys::TickCount();
   const Answer answer = AnswerIn(reply);
-  refusals_ += answer.kind == Answer::kRefused;
+  if (answer.kind == Answer::kRefused) {
+    ++refusals_;
+    is_slow_ = Clock::now() > deadline_ - kLongestAnswer + kQuickAnswer;
+  }
   return answer;
 }
 
@@ -216,6 +228,7 @@ std::unique_ptr<Inquiry::Connection> Inquiry::Connect() {
     return connection;
   }
   const std::lock_guard hold(lock_);
+  if (connection->was_reached() && last_answer_ && sys::TickCount() - *last_answer_ < kPresence) return nullptr;
   if (!failure_ && !is_stopped_) {
     journal_("The mail server cannot be asked for its users, and mail is taken for any name meanwhile: " + failure);
   }
@@ -225,14 +238,19 @@ std::unique_ptr<Inquiry::Connection> Inquiry::Connect() {
 
 // One that has answered.
 void Inquiry::Keep(std::unique_ptr<Connection> connection) {
-  if (connection->is_worn_out()) connection.reset();
+  // The next ones end in time. After one refusal less the server would still let our farewell wait, and so keep them.
+  if (connection->is_slow()) {
+    most_refusals_ = std::clamp<DWORD>(std::max<DWORD>(connection->refusals(), 3) - 2, 1, most_refusals_);
+  }
+  if (connection->questions() >= kMostQuestions || connection->refusals() >= most_refusals_) connection.reset();
   const std::lock_guard hold(lock_);
   failure_.reset();
+  last_answer_ = sys::TickCount();
   if (connection) idle_.push_back(std::move(connection));
 }
 
 std::optional<Answer> Inquiry::Ask(const std::string& sender, const std::string& recipient, const std::string& party) {
-  Answer answer = {Answer::kNone, ""};
+  std::optional<Answer> answer = Answer{Answer::kNone, ""};
   if (!places_.Take(party, kLongestQueue)) return std::nullopt;
   const auto start = Clock::now();
   com::Guard([&] {
@@ -244,7 +262,7 @@ std::optional<Answer> Inquiry::Ask(const std::string& sender, const std::string&
   return answer;
 }
 
-Answer Inquiry::AskNow(const std::string& sender, const std::string& recipient) {
+std::optional<Answer> Inquiry::AskNow(const std::string& sender, const std::string& recipient) {
   Answer answer = {Answer::kNone, ""};
   std::unique_ptr<Connection> connection = TakeIdleConnection();
   // Many questions share a mail that comes from nobody: each one that is begun and given up costs the server time. But
@@ -259,7 +277,13 @@ Answer Inquiry::AskNow(const std::string& sender, const std::string& recipient) 
   const auto start = Clock::now();
   if (connection) ask();
   // The server may have ended a connection that nobody has used for long.
-  if (answer.kind == Answer::kNone && Clock::now() < start + 1s && (connection = Connect())) ask();
+  if (answer.kind == Answer::kNone && Clock::now() < start + 1s) {
+    if ((connection = Connect())) {
+      ask();
+    } else if (const std::lock_guard hold(lock_); !failure_) {
+      return std::nullopt;
+    }
+  }
   if (answer.kind != Answer::kNone) Keep(std::move(connection));
   return answer;
 }

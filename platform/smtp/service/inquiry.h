@@ -45,7 +45,7 @@ class Inquiry {
 
   void EndIdleConnections();
   bool MayTry();
-  Answer AskNow(const std::string& sender, const std::string& recipient);
+  std::optional<Answer> AskNow(const std::string& sender, const std::string& recipient);
   std::unique_ptr<Connection> TakeIdleConnection();
   std::unique_ptr<Connection> Connect();
   void Keep(std::unique_ptr<Connection> connection);
@@ -54,9 +54,12 @@ class Inquiry {
   const Journal journal_;
   std::atomic<bool> is_stopped_ = false;
   std::atomic<ULONGLONG> largest_mail_ = kAnySize;
+  // Of one connection. Many servers slow down whoever is refused more often, and some sooner than others.
+  std::atomic<DWORD> most_refusals_ = 8;
   Places places_;
-  std::mutex lock_;  // guards the next two
+  std::mutex lock_;  // guards the next three
   std::vector<std::unique_ptr<Connection>> idle_;
+  std::optional<DWORD> last_answer_;
   std::optional<DWORD> failure_;  // when it could not be reached, since it last has answered
   sys::TimerQueue timers_;        // needs the others
 };

@@ -170,6 +170,22 @@ TEST_F(KnownRecipientsTest, WhoGuessesNamesHoldsUpOnlyHimself) {
   }));
 }
 
+// A flood of questions could otherwise open the door for mail to any name.
+TEST_F(KnownRecipientsTest, AServerThatTakesNoMoreConnectionsIsNotAway) {
+  Start();
+  EXPECT_THAT(AnswerFor("bob@here"), StartsWith("250"));
+  mail_server_.Set("", "421 Too many connections");
+  int name = 0;
+  const auto answer = [&](const char* client) { return AnswerFor("no" + std::to_string(++name) + "@here", client); };
+  EXPECT_TRUE(Happens([&] { return !answer("127.0.0.2").starts_with("550"); })) << "an old connection is used up";
+  EXPECT_THAT(answer("127.0.0.2"), StartsWith("451"));
+  EXPECT_THAT(answer("127.0.0.1"), StartsWith("250"));
+  EXPECT_THAT(Journal(), Not(HasSubstr("cannot be asked")));
+  clock_.Sleep(10'000);
+  EXPECT_THAT(answer("127.0.0.2"), StartsWith("250"));
+  EXPECT_THAT(Journal(), HasSubstr("cannot be asked"));
+}
+
 struct Judge final : com::Object<ISmtpDataSink> {
   HRESULT OnMessageData(IMailMsgProperties* mail, SmtpDataAnswer*) override {
     char16_t text[1000] = u"";

@@ -76,6 +76,7 @@ class CMTAEngine {
   void SplitRecipients(const Message& message);
   void MarkRepeated(Message* message);
   HRESULT LoadRetriever(const Message& message);
+  static HRESULT ReadOrigin(IPropertyBag* bag);
   void NoteWhoIsJudged(const Message& message) const;
   void RefreshActions();
   HRESULT RunChain(Message* message);

@@ -7,6 +7,7 @@
 #include "mta/properties.h"
 #include "mta/trial.h"
 #include "mta/waiting_room.h"
+#include "platform/com/activation.h"
 #include "platform/com/error.h"
 #include "platform/com/handles.h"
 #include "platform/system/clock.h"
@@ -25,6 +26,22 @@ constexpr DWORD kLongestWaitAlone = 100;
 
 void CMTAEngine::LookAhead(IPropertyBag* bag) const {
   for (const CMTAModule& module : modules_) module.LookAhead(bag);
+  com::Guard([&] { return ReadOrigin(bag); });  // what fails is done in the message's turn
+}
+
+// Leaves the message a retriever that has read the Received lines. Whom to judge is up to the engine's own, which has
+// the configuration: so no module sees this one.
+HRESULT CMTAEngine::ReadOrigin(IPropertyBag* bag) {
+  const auto retriever = com::Create<IInfoRetriever>(CLSID_InfoRetriever);
+  const auto stream = ReadProperty(bag, ORVEL_MTA_IStream);
+  if (!retriever || !stream) return E_FAIL;
+  com::Ptr<IPropertyBag> source;
+  com::Check(CreatePropertyHolder(source.Out()));
+  WriteProperty(source.get(), infofetch::kStreamType, com::Variant(DWORD(0)));
+  com::Check(retriever->LoadMessage(stream->Object<IStream>().get(), source.get()));
+  com::Variant servers;
+  retriever->GetProp(infofetch::kGetAllIps, &servers);
+  return WriteProperty(bag, ORVEL_MTA_InfoRetriever, com::Variant(retriever.get()));
 }
 
 HRESULT CMTAEngine::PM(Message* message, DWORD* flags) {
@@ -174,7 +191,10 @@ HRESULT CMTAEngine::LoadRetriever(const Message& message) {
     }
   }
   WriteProperty(bag.get(), infofetch::kStreamType, com::Variant(DWORD(0)));
-  if (const HRESULT result = retriever_->LoadMessage(message.stream.get(), bag.get()); FAILED(result)) {
+  const auto known = ReadProperty(message.bag, ORVEL_MTA_InfoRetriever);  // from ReadOrigin, or the engine's own
+  com::Ptr<IUnknown> source = known ? known->Object<IUnknown>() : nullptr;
+  if (!source || source == retriever_) source = message.stream;
+  if (const HRESULT result = retriever_->LoadMessage(source.get(), bag.get()); FAILED(result)) {
     log.Error(u"Failed to load stream in InfoRetiever");
     return result;
   }

@@ -67,6 +67,10 @@ HRESULT CInfoRetriever::LoadMessage(IUnknown* source, IPropertyBag* bag) {
   }
   const HRESULT result = com::Guard([&] {
     if (!source) return E_POINTER;
+    if (com::Ptr<CInfoRetriever> other; SUCCEEDED(source->QueryInterface(CInfoRetriever::kId, other.OutVoid()))) {
+      message_ = std::exchange(other->message_, {});
+      return S_OK;
+    }
     if (IsAdoStream(bag)) return LoadAdoStream(source);
     log_.Info("Input stream is IStream");
     return source->QueryInterface(IStream::kId, message_.stream.OutVoid());

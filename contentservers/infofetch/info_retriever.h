@@ -12,6 +12,9 @@ namespace infofetch {
 
 class CInfoRetriever final : public com::Object<IInfoRetriever> {
  public:
+  // By which another one knows it.
+  static constexpr IID kId = sys::Guid("{6D0C3B52-8E1F-4B7A-A2C4-57F09B1E3D68}");
+
   CInfoRetriever();
 
   HRESULT Init(IPropertyBag* bag) override;
@@ -29,6 +32,7 @@ class CInfoRetriever final : public com::Object<IInfoRetriever> {
     std::string connecting_ip;
   };
 
+  void* FindOther(const IID& id) override { return id == kId ? this : nullptr; }
   bool IsAdoStream(IPropertyBag* bag);
   HRESULT LoadAdoStream(IUnknown* source);
 

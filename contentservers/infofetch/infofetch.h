@@ -22,6 +22,7 @@ constexpr PropertyName kPerimeterMachine = u"/contentsecurity/infofetcher/info/p
 
 }  // namespace infofetch
 
+// LoadMessage also takes another retriever, with the message that this has and what it has read of it.
 struct IInfoRetriever : IUnknown {
   static constexpr IID kId = sys::Guid("{5234B819-A8B7-4224-A905-CB3823C66BE6}");
   virtual HRESULT Init(IPropertyBag* bag) = 0;

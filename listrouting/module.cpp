@@ -35,6 +35,10 @@ HRESULT MTAM_ProcessMessage3(void* message, DWORD* result, VARIANT* channels, DW
   return S_OK;
 }
 
+bool MTAM_MayTurnAway(void*) {
+  return false;
+}
+
 bool MTAM_TakesTrials() {
   return true;
 }

@@ -69,6 +69,7 @@ bool CMTAModule::BindFunctions() {
     look_ahead_ = library_.Find("MTAM_LookAhead");
     auto* const takes_trials = library_.Find<decltype(MTAM_TakesTrials)>("MTAM_TakesTrials");
     takes_trials_ = takes_trials && takes_trials();
+    may_turn_away_ = library_.Find<decltype(MTAM_MayTurnAway)>("MTAM_MayTurnAway");
     if (std::find(functions_.begin(), functions_.end(), nullptr) == functions_.end()) return true;
     ReportError(text::Format(u"Failed to find one of the plug-in interface v%d export functions.", version));
     return false;
@@ -90,6 +91,7 @@ void CMTAModule::UnLoadMTAM() {
   functions_ = {};
   look_ahead_ = nullptr;
   takes_trials_ = false;
+  may_turn_away_ = nullptr;
 }
 
 void CMTAModule::LookAhead(IPropertyBag* bag) const {

@@ -19,6 +19,7 @@ class CMTAModule {
 
   void LookAhead(IPropertyBag* bag) const;  // on any thread
   bool takes_trials() const { return takes_trials_; }
+  bool MayTurnAway() const { return !may_turn_away_ || may_turn_away_(context_); }  // refuse or delay mail
 
   // The module's own results, and whatever it throws.
   HRESULT MTAM_IC(VARIANT* channels);
@@ -50,5 +51,6 @@ class CMTAModule {
   std::array<void*, kFunctionCount> functions_ = {};
   void* look_ahead_ = nullptr;
   bool takes_trials_ = false;
+  decltype(MTAM_MayTurnAway)* may_turn_away_ = nullptr;
   void* context_ = nullptr;  // the module's own
 };

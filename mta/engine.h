@@ -81,6 +81,7 @@ class CMTAEngine {
   void RefreshActions();
   HRESULT RunChain(Message* message);
   void UnloadRetriever();
+  bool TurnsNoneAway() const;
   void WriteStatistics(const Message& message);
 
   // What one module does with a message, and what follows from it.

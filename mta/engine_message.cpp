@@ -4,6 +4,7 @@
 #include "mta/deeds.h"
 #include "mta/engine.h"
 #include "mta/mail_parts.h"
+#include "mta/mta.h"
 #include "mta/properties.h"
 #include "mta/trial.h"
 #include "mta/waiting_room.h"
@@ -70,6 +71,7 @@ HRESULT CMTAEngine::PM(Message* message, DWORD* flags) {
   if (message->worksheet->questions) return S_OK;
   WriteStatistics(*message);
   *flags = message->flags;
+  if (TurnsNoneAway()) *flags |= kEngineTurnsNoneAway;
   log_.Trace(u"dwEngineResult[%lu]", message->flags);
   log_.Trace(u"return[S_OK]");
   log_.Trace(u"Message-ID[%s] <-----", message->id);
@@ -230,6 +232,12 @@ void CMTAEngine::UnloadRetriever() {
   } else {
     log_.Error(u"Failed to unload message from infofetch [%#X]", result);
   }
+}
+
+// Where settings count with the next message, the caller has to bring each one.
+bool CMTAEngine::TurnsNoneAway() const {
+  return context_->GetEngineId() == kSourceEndOfData && !poller_.reads_at_once() &&
+         std::ranges::none_of(modules_, &CMTAModule::MayTurnAway);
 }
 
 void CMTAEngine::WriteStatistics(const Message& message) {

@@ -10,6 +10,7 @@
 #include "mta/testing/engine.h"
 #include "mta/worksheet.h"
 #include "outside/scanfw/actions.h"
+#include "platform/ado/open_file.h"
 #include "platform/com/error.h"
 
 namespace {
@@ -76,6 +77,24 @@ TEST_F(EngineTest, CollectsTheTextsOfAMailOnceUntilAModuleChangesIt) {
   TestMessage message(engine, {.text = "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\na\r\n--b--\r\n"});
   EXPECT_EQ(message.Process(), S_OK);
   EXPECT_THAT(counts, ElementsAre(1, 0, 2));
+}
+
+// No sender need wait for an engine that takes all mail.
+TEST_F(EngineTest, SaysWhetherItTurnsMailAway) {
+  const auto database = ado::OpenFile(installation_.folder() + "/config.mdb");
+  const auto takes_all = [](std::vector<TestModule> others) {
+    const TestEngine engine(std::move(others), kSourceEndOfData, {"listroute", "ipallow", "recipcheck", "greylisting"});
+    TestMessage message(engine, {.text = kMail});
+    EXPECT_EQ(message.Process(), S_OK);
+    return (message.flags() & kEngineTurnsNoneAway) != 0;
+  };
+  EXPECT_TRUE(takes_all({}));
+  EXPECT_FALSE(takes_all({{.name = "one that does not say"}}));
+  database->Execute(u"UPDATE recipcheck SET enabled = 1");
+  EXPECT_FALSE(takes_all({}));
+  database->Execute(u"UPDATE recipcheck SET enabled = 0");
+  database->Execute(u"UPDATE edt SET greylist = 1");
+  EXPECT_FALSE(takes_all({}));
 }
 
 TEST_F(EngineTest, TheLastModulesAlsoSeeMailThatHasStoppedTheChain) {

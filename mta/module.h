@@ -45,4 +45,8 @@ PLATFORM_API HRESULT MTAM_UnInitContext3(void* context, VARIANT* channels, DWORD
 // Need not be there. It is called before the message's turn, for several at a time and while another is in the chain,
 // so that the module can work ahead (mta/worksheet.h). The bag has the mail and its envelope.
 PLATFORM_API void MTAM_LookAhead(void* context, IPropertyBag* bag);
+
+// Need not be there. False while the module refuses and delays no mail, until it reads its settings again. It is asked
+// in a message's turn.
+PLATFORM_API bool MTAM_MayTurnAway(void* context);
 }

@@ -27,6 +27,8 @@ enum EngineFlag : DWORD {
   kEngineModified = 0x8,  // the stream holds the changed message
   kEngineNoNdr = 0x10,    // send no non-delivery report
   kEngineDelay = 0x20,
+  // Of kSourceEndOfData: it refuses and delays no mail at all, until it is seen that settings have changed.
+  kEngineTurnsNoneAway = 0x40,
   kEngineHasSpamLevel = 0x100,  // the spam confidence level stands in the four bits from kEngineSpamLevelShift on
 };
 constexpr int kEngineSpamLevelShift = 28;

@@ -34,8 +34,13 @@ constexpr CopiedProperty kOtherProperties[] = {
 };
 
 constexpr std::pair<DWORD, DWORD> kFlags[] = {
-    {kEngineDelete, kScanDelete}, {kEngineModified, kScanModified}, {kEngineHasSpamLevel, kScanHasSpamLevel},
-    {kEngineNoNdr, kScanNoNdr},   {kEngineReject, kScanReject},     {kEngineDelay, kScanDelay},
+    {kEngineDelete, kScanDelete},
+    {kEngineModified, kScanModified},
+    {kEngineHasSpamLevel, kScanHasSpamLevel},
+    {kEngineNoNdr, kScanNoNdr},
+    {kEngineReject, kScanReject},
+    {kEngineDelay, kScanDelay},
+    {kEngineTurnsNoneAway, kScanTurnsNoneAway},
 };
 
 DWORD Translate(DWORD engine_flags) {

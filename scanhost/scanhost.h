@@ -28,6 +28,7 @@ enum ScanFlag : DWORD {
   kScanNoNdr = 0x40,         // send no non-delivery report
   kScanReject = 0x80,
   kScanDelay = 0x100,
+  kScanTurnsNoneAway = 0x200,  // nor would any other mail be refused or delayed, as long as the settings stay
 };
 
 struct IScanEngine : IDispatch {

@@ -1,8 +1,10 @@
 // The data sink: a mail has arrived, and its sender still waits for an answer. The scan may refuse or delay the mail.
-// Whatever else it finds is left to the scan after the mail was accepted, so the mail itself stays as it is.
+// Whatever else it finds is left to the scan after the mail was accepted, so the mail itself stays as it is. While no
+// filter would refuse or delay any mail, only a few a second are scanned here. They tell when that changes.
 #include "mta/deeds.h"
 #include "mta/mta.h"
 #include "platform/com/error.h"
+#include "platform/system/clock.h"
 #include "sinks/exports.h"
 #include "sinks/sinks.h"
 
@@ -24,6 +26,8 @@ SmtpDataAnswer RefusalFor(const std::u16string& deeds) {
   return is_unknown ? SmtpDataAnswer::kUnknownRecipient : SmtpDataAnswer::kReject;
 }
 
+constexpr DWORD kMillisecondsWithoutScan = 200;
+
 class CSink final : public SinkObject<ISmtpDataSink> {
  public:
   CSink() : SinkObject(kTraits) {}
@@ -32,9 +36,13 @@ class CSink final : public SinkObject<ISmtpDataSink> {
     if (!item || !answer) return E_POINTER;
     return com::Guard([&] {
       const MailEvent event(item);
+      const DWORD now = sys::TickCount();
+      if (!event.is_trial && turns_none_away_ && now - last_scan_ < kMillisecondsWithoutScan) return S_OK;
+      last_scan_ = now;
       LogInfo(u"[%ld] New Message: %s", event.number, event.ShownMessageId());
       const Connection connection = ReadConnection(event);
       const std::optional<Scan> scan = ScanMail(event, &connection);
+      turns_none_away_ = scan && SUCCEEDED(scan->result) && scan->flags & kScanTurnsNoneAway;
       if (!scan || FAILED(scan->result)) return S_OK;
       if (scan->flags & kScanReject) {
         *answer = RefusalFor(scan->deeds);
@@ -45,6 +53,10 @@ class CSink final : public SinkObject<ISmtpDataSink> {
       return S_OK;
     });
   }
+
+ private:
+  std::atomic<bool> turns_none_away_ = false;  // as the last scan has said
+  std::atomic<DWORD> last_scan_ = 0;           // when it began
 };
 
 }  // namespace

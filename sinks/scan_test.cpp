@@ -4,6 +4,7 @@
 #include "mta/deeds.h"
 #include "mta/properties.h"
 #include "platform/system/file.h"
+#include "platform/testing/clock.h"
 #include "platform/text/convert.h"
 #include "sinks/sinks_test.h"
 
@@ -61,6 +62,23 @@ TEST_F(SinksTest, ScansWhatCameFromOutside) {
     EXPECT_EQ(host.scans() - before, c.is_scanned_when_it_leaves) << c.kind;
     EXPECT_FALSE(mail->IsRemoved());
   }
+}
+
+TEST_F(SinksTest, HoldNoSenderUpWhileNoFilterTurnsMailAway) {
+  DWORD flags = kScanTurnsNoneAway;
+  FakeScanHost host([&](const ScanCall& call) { return *call.flags = flags, S_OK; });
+  MakeSinks();
+  testing_support::TestClock clock;
+  const auto scans = [&] {
+    const int before = host.scans();
+    for (int i = 0; i < 3; ++i) FireData(Receive(kFromNetwork).get());
+    return host.scans() - before;
+  };
+  EXPECT_EQ(scans(), 1);
+  EXPECT_EQ(scans(), 0);
+  clock.Sleep(200);
+  flags = 0;
+  EXPECT_EQ(scans(), 3);
 }
 
 TEST_F(SinksTest, TellTheScanHostWhatTheyKnow) {

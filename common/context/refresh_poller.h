@@ -24,6 +24,7 @@ class CPoll_CtxRefresh {
 
   // As it was last read. With a period of 0 it is read now.
   DWORD refresh() const;
+  bool reads_at_once() const { return reads_at_once_; }
 
  private:
   const std::function<void(const std::u16string&)> log_error_;

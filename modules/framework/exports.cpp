@@ -4,6 +4,7 @@
 #include "modules/framework/findings.h"
 #include "modules/framework/guard.h"
 #include "modules/framework/module_context.h"
+#include "modules/framework/turns_away.h"
 #include "mta/module.h"
 #include "mta/properties.h"
 #include "mta/trial.h"
@@ -22,6 +23,10 @@ class Instance {
   bool Start(VARIANT* channels);
   void LookAhead(IPropertyBag* bag) const {
     if (looks_ahead_) looks_ahead_->LookAhead(bag);
+  }
+  bool MayTurnAway() const {
+    const auto* const context = dynamic_cast<const TurnsAway*>(context_.get());
+    return needs_refresh_ || !context || context->MayTurnAway();
   }
   void InitMessage(DWORD flags, IPropertyBag* bag);
   void ProcessMessage(DWORD* result, VARIANT* channels, IPropertyBag* bag);
@@ -155,6 +160,10 @@ HRESULT MTAM_InitContext3(void** context, VARIANT* channels, DWORD, DWORD) {
 
 void MTAM_LookAhead(void* context, IPropertyBag* bag) {
   framework::Run(context, [&](Instance& instance) { instance.LookAhead(bag); });
+}
+
+bool MTAM_MayTurnAway(void* context) {
+  return !context || static_cast<const Instance*>(context)->MayTurnAway();
 }
 
 bool MTAM_TakesTrials() {

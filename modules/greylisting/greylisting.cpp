@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "modules/framework/exception.h"
+#include "modules/framework/turns_away.h"
 #include "modules/greylisting/decision.h"
 #include "modules/greylisting/store.h"
 #include "mta/properties.h"
@@ -26,7 +27,7 @@ const char16_t* TrueFalse(bool value) {
   return value ? u"true" : u"false";
 }
 
-class Context final : public framework::CModuleContext {
+class Context final : public framework::CModuleContext, public framework::TurnsAway {
  public:
   using CModuleContext::CModuleContext;
 
@@ -34,6 +35,7 @@ class Context final : public framework::CModuleContext {
   bool RefreshConfig() override;
   void BindMessage(IPropertyBag* bag) override;
   bool ProcessMessage(IPropertyBag* bag, VARIANT* channels, framework::ModuleVerdict* verdict) override;
+  bool MayTurnAway() const override { return is_enabled_; }
 
  private:
   void InitStore();

@@ -1,6 +1,7 @@
 // The IP whitelist: a content module that welcomes all mail from servers in the networks of the table ipallow.
 #include "modules/framework/connecting_ip.h"
 #include "modules/framework/text.h"
+#include "modules/framework/turns_away.h"
 #include "modules/lists/allow_form.h"
 #include "modules/lists/allow_lists.h"
 #include "platform/text/convert.h"
@@ -11,7 +12,7 @@ namespace {
 // Of its bits the engine reads kModuleStop, and kModuleDelay except for a welcome sender who still waits.
 constexpr DWORD kWelcome = 0xF0020102;
 
-class CIPAllowContext final : public framework::CModuleContext {
+class CIPAllowContext final : public framework::CModuleContext, public framework::TurnsAway {
  public:
   using CModuleContext::CModuleContext;
 
@@ -19,6 +20,7 @@ class CIPAllowContext final : public framework::CModuleContext {
   bool RefreshConfig() override;
   bool SkipsMessage() override;
   bool ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict* verdict) override;
+  bool MayTurnAway() const override { return false; }
 
  private:
   void ReadRanges();

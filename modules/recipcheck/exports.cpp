@@ -37,6 +37,11 @@ HRESULT MTAM_ProcessMessage3(void* message, DWORD* result, VARIANT* channels, DW
   return With<CRecipientCheckMessage>(message, [&](auto* it) { return it->ProcessMessage(result, channels, bag); });
 }
 
+bool MTAM_MayTurnAway(void* context) {
+  const auto* const its_context = static_cast<const CRecipientCheckContext*>(context);
+  return !its_context || !its_context->is_current() || its_context->settings().is_enabled;
+}
+
 bool MTAM_TakesTrials() {
   return true;
 }

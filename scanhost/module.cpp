@@ -25,7 +25,10 @@ constexpr DWORD kStopWaitHint = 1000;
 constexpr DWORD kLastStandardControl = 5;
 constexpr unsigned kMostSecondsToEnd = 30;
 // With the few that others have, the threads that scan wait for each other. One for each would take more memory.
-constexpr int kMostHeaps = 16;
+constexpr int kMostHeaps = 32;
+// Bytes. Without limits each heap would grow until it can hold the largest mail twice, and keep that.
+constexpr int kLargestBlockInHeap = 1 << 20;
+constexpr int kMostSpareRoomOfHeap = 1 << 20;
 constexpr DWORD kTrimPeriod = 5000;  // milliseconds
 
 // Never destroyed, since a signal can arrive at any moment.
@@ -71,6 +74,8 @@ struct Offer {
 
 DWORD CScanHostModule::Start() {
   mallopt(M_ARENA_MAX, kMostHeaps);  // before there is a second thread
+  mallopt(M_MMAP_THRESHOLD, kLargestBlockInHeap);
+  mallopt(M_TOP_PAD, kMostSpareRoomOfHeap);
   sys::RegKey key;
   const DWORD error = key.Open(sys::RegRoot::kClassesRoot, ScanHostKeyPath());
   if (error != ERROR_SUCCESS) return error;

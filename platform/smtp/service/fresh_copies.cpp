@@ -28,7 +28,7 @@ namespace {
 constexpr char kFolder[] = "fresh";
 constexpr size_t kLargestCopy = 256 * 1024;  // of others, the own file is flushed as fast
 constexpr DWORD kPeriod = 1000;              // milliseconds from one flush of deliveries and marks to the next
-constexpr size_t kFewMails = 16;             // of one period; their mailboxes are flushed as fast one by one
+constexpr size_t kFewDeliveries = 16;        // of one period; their mailboxes are flushed as fast one by one
 constexpr ULONGLONG kLongFlush = 1000;       // milliseconds; others write much
 constexpr ULONGLONG kPauseAfterLongFlush = 60'000;
 constexpr size_t kSlots = 2048;
@@ -310,7 +310,8 @@ dev_t FreshCopies::CoverMailboxes(const std::string& id) {
   const std::lock_guard hold(lock_);
   const auto known = places_.find(id);
   const bool has_copy = known != places_.end() && !known->second.was_tried && !known->second.shelf->is_full();
-  if (disk_ == 0 || !has_copy || places_.size() <= kFewMails || sys::Uptime() < first_cover_) return 0;
+  const bool are_many = ++deliveries_ > kFewDeliveries;
+  if (disk_ == 0 || !has_copy || !are_many || sys::Uptime() < first_cover_) return 0;
   covered_.insert(id);
   return disk_;
 }
@@ -333,6 +334,7 @@ void FreshCopies::FlushDeliveries() {
   {
     const std::lock_guard hold(lock_);
     delivered.swap(delivered_);
+    deliveries_ = 0;
   }
   if (delivered.empty()) return;
   const ULONGLONG start = sys::Uptime();

@@ -76,6 +76,7 @@ class FreshCopies {
   std::map<std::string, Place> places_;  // of the mails that need their copies
   std::set<std::string> covered_;        // mails that are being delivered without a flush
   std::vector<std::string> delivered_;   // since the last flush of the disk
+  size_t deliveries_ = 0;                // that have begun since the last flush of the disk was due
   ULONGLONG first_cover_ = 0;            // the uptime before which each mailbox is flushed
   bool has_new_marks_ = false;
   sys::WorkGroup clearing_;

@@ -252,12 +252,12 @@ struct StepsCase {
 };
 class EachStepTest : public PowerTest, public testing::WithParamInterface<StepsCase> {};
 
-// Many mails have one flush for all their mailboxes.
-constexpr int kMany = 20;
+// From the 17th of a second on, mails have one flush for all their mailboxes.
+constexpr int kFew = 16, kMany = 2 * kFew;
 
 TEST_P(EachStepTest, KeepsWhatWasAccepted) {
   const auto [mails, end] = GetParam();
-  const int stride = mails == 1 ? 1 : 10;
+  const int stride = mails == 1 ? 1 : 15;
   bool has_ended = false;
   for (int step = 1; !has_ended; step += stride) {
     SCOPED_TRACE(step);
@@ -404,7 +404,11 @@ class DeliveriesTest : public PowerTest {
     std::filesystem::create_directory(queue_);
     disk = &own_;
   }
+  static void BeginManyOthers(smtp::FreshCopies* copies) {
+    for (int i = 0; i < kFew; ++i) EXPECT_EQ(copies->CoverMailboxes(""), 0u);
+  }
   void Deliver(smtp::FreshCopies* copies) {
+    BeginManyOthers(copies);
     for (int i = 0; i < kMany; ++i) {
       EXPECT_TRUE(WriteFile(PathOf(i), kText) && copies->Keep(std::to_string(i)));
     }
@@ -475,6 +479,7 @@ TEST_F(DeliveriesTest, ComeAgainWhenTheFlushOfTheSecondFails) {
 TEST_F(DeliveriesTest, AreFlushedAtOnceWhenTheirCopiesAreGone) {
   constexpr size_t kTable = 128 * 1024, kBlock = 4096;
   smtp::FreshCopies copies(queue_, kNoJournal, kTable + kMany * kBlock);
+  BeginManyOthers(&copies);
   for (int i = 0; i <= kMany; ++i) {
     if (i == kMany) {
       EXPECT_NE(copies.CoverMailboxes("0"), 0u);

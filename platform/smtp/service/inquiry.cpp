@@ -20,14 +20,14 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr auto kLongestGreeting = 4s;  // until the server is ready
-constexpr auto kLongestQueue = 5s;     // while others ask; so whoever waits hears that it cannot be reached
-constexpr auto kLongestAnswer = 8s;    // some let whoever names an unknown recipient wait for five
-constexpr auto kQuickAnswer = 500ms;   // for which nobody has to wait
-constexpr DWORD kPresence = 10'000;    // milliseconds after an answer, in which a refused connection is one too many
-constexpr DWORD kPause = 30'000;       // milliseconds, after which a server that could not be reached is tried again
-constexpr int kMostConnections = 8;    // many servers take no more than 20, and mail needs some, too
-constexpr DWORD kMostQuestions = 80;   // of one connection; many servers hang up on whoever never sends a mail
+constexpr auto kLongestGreeting = 4s;   // until the server is ready
+constexpr auto kLongestQueue = 5s;      // while others ask; so whoever waits hears that it cannot be reached
+constexpr auto kLongestAnswer = 8s;     // some let whoever names an unknown recipient wait for five
+constexpr auto kQuickAnswer = 500ms;    // for which nobody has to wait
+constexpr DWORD kPresence = 10'000;     // milliseconds after an answer, in which a refused connection is one too many
+constexpr DWORD kPause = 30'000;        // milliseconds, after which a server that could not be reached is tried again
+constexpr int kMostConnections = 8;     // many servers take no more than 20, and mail needs some, too
+constexpr DWORD kMostQuestions = 80;    // of one connection; many servers hang up on whoever never sends a mail
 constexpr DWORD kLongestIdle = 30'000;  // milliseconds
 constexpr size_t kMostOfReply = 10'000;
 constexpr size_t kMostOfLine = 500;  // which the client may hear

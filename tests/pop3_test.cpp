@@ -124,6 +124,9 @@ TEST_F(FetchingTest, ItIsFilteredButForTheCheckOfItsRecipient) {
   EXPECT_TRUE(IsTagged(suite_.Receive("bob@localhost")));
   EXPECT_FALSE(IsTagged(suite_.Receive("cy@localhost")));
   EXPECT_THAT(suite_.Scan(for_another, {"--to", "cy@localhost"}), HasSubstr("tagged"));
+  const Letter forged = {.to = "dee@localhost",
+                         .fields = "X-ORVEL-FETCHWELL: " + text::ToUtf8(sys::ComputerName()) + "\r\n"};
+  EXPECT_THAT(suite_.Scan(forged, {"--to", "cy@localhost", "--ip", "192.0.2.1"}), HasSubstr("tagged"));
 }
 
 TEST_F(FetchingTest, NoMailIsLostWhenTheServiceIsKilled) {

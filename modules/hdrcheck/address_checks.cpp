@@ -91,8 +91,13 @@ bool RunRecipientCountCheck(const IJobInfo& job) {
   return DWORD(last + 1) > most;
 }
 
-// Mail that this machine's POP3 service fetched for its users was addressed before.
+// Mail that this machine's POP3 service fetched for its users was addressed before. It came without a client; whoever
+// is one can write that field himself.
 bool IsAddressedHere(const IJobInfo& job) {
+  com::Variant client;
+  const HRESULT result =
+      job.engine.message().bag->Read(ORVEL_MTAMSGPROPS_CONNECTION_SERVER_IP_ADDRESS, &client, nullptr);
+  if (SUCCEEDED(result) && !client.Text().empty()) return true;
   const auto fetched_by = FirstHeader(job.engine.message().mail.get(), "X-ORVEL-FETCHWELL");
   return !fetched_by || !text::EqualNoCase(*fetched_by, sys::ComputerName());
 }

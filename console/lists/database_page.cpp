@@ -35,6 +35,13 @@ class CLSDatabaseDlg final : public ConfigPage {
     if (!new_list_) Show(stored_ = LoadSubscriberTable(list_id_));
   }
 
+  // What another console has chosen, unless something else is being entered here.
+  void LookAround() override {
+    if (new_list_ || Shown() != stored_) return;
+    const SubscriberTable table = LoadSubscriberTable(list_id_);
+    if (table != stored_) Show(stored_ = table);
+  }
+
   void Show(const SubscriberTable& table) {
     fields_.Show(table.database);
     Combo(kTable).SetText(table.name);

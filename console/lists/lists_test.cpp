@@ -325,16 +325,19 @@ TEST_F(ListsTest, WhatAnotherConsoleHasChangedMeanwhileStays) {
                 ElementsAre(is_off ? "Theirs|0" : "Theirs|1"));
     EXPECT_THAT(Stored(u"SELECT * FROM ls_mappings", {u"company", u"unsubscribed"}),
                 ElementsAre(is_off ? "firm|gone" : "firm|firm"));
+    EXPECT_EQ(mapping.Combo(1004).text(), u"firm");
   }
   EXPECT_THAT(Stored(u"SELECT * FROM ls_settings", {u"dbuser"}), ElementsAre("theirs"));
 }
 
 TEST_F(ListsTest, OneThatAnotherConsoleHasDeletedIsSaidToBeGone) {
-  for (const auto& [id, name] : {std::pair(kFooter, "news"), {kSenders, "offers"}}) {
+  for (const auto& [id, name] : {std::pair(kFooter, "news"), {kSenders, "offers"}, {kSubscribers, "talks"}}) {
     MakeList(*this, kNewsletter, text::FromUtf8(name));
     ui::Page& page = Open(id, name);
     if (id == kFooter) {
       Type(page.Edit(1005), u"New");
+    } else if (id == kSubscribers) {
+      AddSubscriber(*this, page, u"ann@a.example");
     } else {
       host_.ExpectDialog(
           10022, [](ui::Dialog& dialog) { Type(dialog.Edit(216), u"ed@localhost") && Click(dialog.Button(ui::kOk)); });
@@ -368,6 +371,21 @@ TEST_F(ListsTest, TheSubscribersFollowAChangeOfTheDatabase) {
   AddSubscriber(*this, Open(kSubscribers), u"ann@a.example");
   ASSERT_TRUE(frame().sheet()->Ok());
   EXPECT_EQ(OpenFile("moved")->Execute(u"SELECT * FROM news_subscribers")->RecordCount(), 1);
+}
+
+TEST_F(ListsTest, WhatIsEnteredGoesIntoTheTableThatAnotherConsoleHasChosenMeanwhile) {
+  MakeList(*this, kNewsletter, u"news");
+  ui::Page& subscribers = Open(kSubscribers);
+  AddSubscriber(*this, subscribers, u"ann@a.example");
+  ui::Page& database = Open(kDatabase);
+  const com::Ptr<_Connection> file = OpenFile("news");
+  file->ExecuteNative("CREATE TABLE others AS SELECT * FROM news_subscribers");
+  config_->Execute(u"UPDATE ls_settings SET jettable = 'others'");
+  database.OnRefresh();
+  EXPECT_EQ(database.Combo(kTable).text(), u"others");
+  ASSERT_TRUE(subscribers.sheet()->Ok());
+  EXPECT_EQ(file->Execute(u"SELECT * FROM others")->RecordCount(), 1);
+  EXPECT_EQ(file->Execute(u"SELECT * FROM news_subscribers")->RecordCount(), 0);
 }
 
 TEST_F(ListsTest, RenamingKeepsTheAddressAndDeletingTheSubscribers) {

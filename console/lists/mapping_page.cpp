@@ -35,14 +35,29 @@ class CLSMappingDlg final : public TablePage {
     ui::Loop::Await([&] { entries = table_.Columns(); });
     if (entries.empty()) throw _com_error(E_FAIL, ui::Text(kNoSuchTable, table_.name));
     entries.insert(entries.begin(), ui::Text(kNoColumn));
-    const com::Ptr<_Recordset> row = Open(RowsOfList(u"ls_mappings", list_id_));
-    stored_.clear();
     for (const Field& field : kFields) {
-      if (!row->Eof()) stored_.emplace_back(field.column, row->Field(field.column).Text());
-      const auto chosen = std::ranges::find(entries, row->Eof() ? u"" : stored_.back().second);
       Combo(field.combo).SetItems(entries);
-      Combo(field.combo).Select(chosen == entries.end() ? 0 : int(chosen - entries.begin()));
+      Combo(field.combo).Select(0);
     }
+    stored_.clear();
+  }
+
+  // Shows what is stored, but for what has been chosen here.
+  void LookAround() override {
+    const com::Ptr<_Recordset> row = Open(RowsOfList(u"ls_mappings", list_id_));
+    if (row->Eof()) return;
+    std::vector<WIZMAP> now;
+    for (const Field& field : kFields) now.emplace_back(field.column, row->Field(field.column).Text());
+    const std::vector<WIZMAP> shown = Mappings();
+    for (size_t i = 0; i < now.size(); ++i)
+      if (stored_.empty() || shown[i] == stored_[i]) Choose(Combo(kFields[i].combo), now[i].second);
+    stored_ = std::move(now);
+  }
+
+  static void Choose(ui::ComboControl& combo, const std::u16string& column) {
+    const auto& items = combo.items();
+    const auto chosen = std::ranges::find(items, column, &ui::ComboControl::Item::text);
+    combo.Select(chosen == items.end() ? 0 : int(chosen - items.begin()));
   }
 
   void OnSetActive() override {
@@ -69,7 +84,6 @@ class CLSMappingDlg final : public TablePage {
     CheckListExists(list_id_);
     SaveMappings(list_id_, Mappings(), stored_);
   }
-  void AfterSave() override { stored_ = Mappings(); }
 
   bool OnWizardFinish() override {
     new_list_->mappings = Mappings();

@@ -55,6 +55,14 @@ class CLSSubscribersDlg final : public TablePage {
     timers_.emplace().Add([look] { ui::Loop::Post(look); }, kLookMilliseconds, kLookMilliseconds);
   }
 
+  // Another console may have given the list another table: what is entered here is for that one, too.
+  void LookAround() override {
+    const SubscriberTable table = LoadSubscriberTable(list_id_);
+    if (table == table_) return;
+    table_ = table;
+    BeginLook();
+  }
+
   // Takes what the last look has found, and begins the next one. What a person has changed here is stored first.
   void Look() {
     if (!ready() || modified() || !sheet() || sheet()->busy()) return;
@@ -98,6 +106,8 @@ class CLSSubscribersDlg final : public TablePage {
     ReplaceRow(subscribers_, position,
                {row.address, dialog.first_name, dialog.last_name, dialog.company, row.unsubscribed});
   }
+
+  void Save() override { CheckListExists(list_id_); }
 
   bool SaveElsewhere() override {
     std::vector<Subscriber> rows = AllRows(subscribers_);

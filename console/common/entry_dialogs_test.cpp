@@ -241,6 +241,7 @@ TEST_F(EntryDialogTest, ANetworkWithAMask) {
 
 TEST_F(EntryDialogTest, AProxyIsJudgedAsFarAsItIsUsed) {
   CUpdateServerDlg dialog;
+  const ProxySettings& proxy = dialog.proxy;
   Run(dialog, [&] {
     EXPECT_FALSE(Type(dialog.Edit(1381), u"off"));
     Click(dialog.Button(1263));
@@ -253,7 +254,7 @@ TEST_F(EntryDialogTest, AProxyIsJudgedAsFarAsItIsUsed) {
     Type(dialog.Edit(1430), u"8080x");
     EXPECT_FALSE(Type(dialog.Edit(1432), u"off"));
   });
-  EXPECT_TRUE(dialog.uses_proxy && !dialog.uses_credentials && dialog.port == u"8080");
+  EXPECT_TRUE(proxy.uses_proxy && !proxy.uses_credentials && proxy.port == u"8080");
   Run(dialog, [&] {
     Click(dialog.Button(1431));
     ExpectRefusal(dialog, 473, 1432);
@@ -261,7 +262,7 @@ TEST_F(EntryDialogTest, AProxyIsJudgedAsFarAsItIsUsed) {
     ExpectRefusal(dialog, 457, 1171);
     Type(dialog.Edit(1171), u"secret");
   });
-  EXPECT_TRUE(dialog.uses_credentials && dialog.password == u"secret");
+  EXPECT_TRUE(proxy.uses_credentials && proxy.password == u"secret");
 }
 
 TEST_F(EntryDialogTest, TheTestCodeBringsTheButtonForMadeUpSubscribers) {

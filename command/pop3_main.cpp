@@ -1,4 +1,4 @@
-// ./quillon pop3: names a mailbox whose mail is fetched, and asks for a round.
+// ./quillon pop3: names a mailbox whose mail is fetched, takes it back, and asks for a round.
 #include <cstdio>
 
 #include "command/output.h"
@@ -31,6 +31,8 @@ constexpr char kUsage[] =
     "usage: ./quillon pop3 add SERVER LOGIN ADDRESS [--by-header]\n"
     "           fetch the mail of that mailbox for ADDRESS, or for the local recipients in its header;\n"
     "           SERVER is HOST, HOST:PORT or pop3s://HOST; the password is asked for\n"
+    "       ./quillon pop3 remove SERVER LOGIN\n"
+    "           fetch its mail no longer\n"
     "       ./quillon pop3 now\n"
     "           look for new mail at once\n";
 
@@ -64,8 +66,10 @@ void CheckNames(const Mailbox& mailbox) {
           mailbox.alternate_address + " is no address such as bob@localhost");
 }
 
-// True when it has taken the place of another.
-bool Store(const CScheme& scheme, const Mailbox& mailbox) {
+enum class Change { kAdd, kRemove };
+
+// True when the file has named a mailbox of that server and login before.
+bool ChangeFile(const CScheme& scheme, Change change, const Mailbox& mailbox) {
   sys::NamedMutex file_lock(u"fetchwell.xml");
   const std::lock_guard guard(file_lock);
   CDownConf configuration;
@@ -76,8 +80,14 @@ bool Store(const CScheme& scheme, const Mailbox& mailbox) {
     return text::EqualNoCaseAscii(other.pop_server, mailbox.pop_server) && other.login == mailbox.login;
   });
   const bool is_known = known != configuration.mailboxes.end();
-  (is_known ? *known : configuration.mailboxes.emplace_back()) = mailbox;
-  configuration.pop_enabled = true;
+  if (change == Change::kAdd) {
+    (is_known ? *known : configuration.mailboxes.emplace_back()) = mailbox;
+    configuration.pop_enabled = true;
+  } else {
+    Require(is_known,
+            text::Format("%s names no mailbox %s at %s", configuration.FilePath(), mailbox.login, mailbox.pop_server));
+    configuration.mailboxes.erase(known);
+  }
   configuration.WriteConfData(scheme);
   return is_known;
 }
@@ -124,12 +134,20 @@ int Add(const CScheme& scheme, Mailbox mailbox) {
   RequireLocal(mailbox.alternate_address);
   mailbox.password = ReadPassword().value_or("");
   CheckParameter("password", mailbox.password);
-  const bool is_replaced = Store(scheme, mailbox);
+  const bool is_replaced = ChangeFile(scheme, Change::kAdd, mailbox);
   Say(text::Format("The mailbox %s at %s is %s.", mailbox.login, mailbox.pop_server,
                    is_replaced ? "replaced" : "added"));
   Say(Restart(scheme.service_name()) ? "Its mail is being fetched."
                                      : "Its mail is fetched when ./quillon serve is started.");
   SayWhereToLook(scheme);
+  return 0;
+}
+
+int Remove(const CScheme& scheme, const Mailbox& mailbox) {
+  ChangeFile(scheme, Change::kRemove, mailbox);
+  Restart(scheme.service_name());
+  Say(text::Format("The mailbox %s at %s is removed. What was fetched from it stays.", mailbox.login,
+                   mailbox.pop_server));
   return 0;
 }
 
@@ -148,13 +166,15 @@ int main(int count, char** arguments) {
   std::vector<std::string> words(arguments + 1, arguments + count);
   const bool by_header = std::erase(words, kByHeader) > 0;
   const bool adds = words.size() == 4 && words[0] == "add";
-  if (!adds && (count != 2 || by_header || words[0] != "now")) {
+  const bool removes = count == 4 && !by_header && words[0] == "remove";
+  if (!adds && !removes && (count != 2 || by_header || words[0] != "now")) {
     std::fputs(kUsage, stderr);
     return 2;
   }
   return RunCommand(kCommand, [&] {
     CScheme scheme;
     Require(scheme.Init(), "the settings cannot be read; log/PopService.log tells why");
+    if (removes) return Remove(scheme, {words[1], words[2], "", ""});
     return adds ? Add(scheme, {words[1], words[2], "", text::Address(words[3]).utf8(), !by_header}) : Now(scheme);
   });
 }

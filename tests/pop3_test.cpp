@@ -80,6 +80,9 @@ TEST_F(FetchingTest, OneCommandIsAllItTakes) {
   provider_.Put("ann", Letter{.to = "sue@localhost, x@example.com"}.Text());
   EXPECT_THAT(Tool("add " + provider_.address() + " ann joe@localhost --by-header"), HasSubstr("is replaced"));
   suite_.Receive("sue@localhost");
+
+  EXPECT_THAT(Tool("remove " + provider_.address() + " ann"), HasSubstr("exit 0"));
+  EXPECT_THAT(Content("Data/fetchwell.xml"), Not(HasSubstr("<login>")));
   suite_.Stop();
   EXPECT_THAT(suite_.service().Output(), Not(HasSubstr("Fetchwell")));
 }
@@ -188,6 +191,7 @@ TEST_F(Pop3Test, TheToolChangesNothingAfterAnError) {
       {"add host '\xE4' bob@localhost", "x", "the login is no text in UTF-8"},
       {"add host ann bob", "x", "bob is no address"},
       {"add host:x ann bob@localhost", "x", "is not of the form"},
+      {"remove host ann", "", "names no mailbox ann at host"},
       {"now", "", "the service is not running"},
   };
   const std::string file = Content("Data/fetchwell.xml");

@@ -50,6 +50,15 @@ CPFIMAPDlg::CPFIMAPDlg(ui::Dialog& page)
   page.On(ui::Event::kClicked, {kTest}, [this] {
     if (ValidateSettings()) Test(true);
   });
+  page.On(ui::Event::kClicked, {kTls}, [this] { FollowTls(); });
+}
+
+// Another port than the usual one stays.
+void CPFIMAPDlg::FollowTls() {
+  constexpr long long kPlainPort = 143, kTlsPort = 993;
+  const bool encrypts = page_.Button(kTls).checked();
+  if (page_.Edit(kPort).number() == (encrypts ? kPlainPort : kTlsPort))
+    page_.Edit(kPort).SetNumber(encrypts ? kTlsPort : kPlainPort);
 }
 
 ImapSettings CPFIMAPDlg::Shown() const {

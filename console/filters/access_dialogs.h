@@ -49,6 +49,7 @@ class CPFIMAPDlg final : public CPFBaseDlg {
   void ScanNow() override;
 
  private:
+  void FollowTls();
   ImapSettings Shown() const;
   bool Test(bool tells_success) const;
 };

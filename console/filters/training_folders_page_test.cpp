@@ -131,6 +131,20 @@ TEST_F(TrainingFoldersPageTest, TheTestUsesWhatIsNotStoredYet) {
   page.sheet()->Discard();
 }
 
+TEST_F(TrainingFoldersPageTest, TheUsualPortFollowsTheChoiceOfTls) {
+  ui::Page& page = SwitchOn();
+  Choose(page.Combo(kMethod), u"IMAP");
+  const auto port_after_click = [&] {
+    Click(page.Button(kTls));
+    return *page.Edit(kPort).number();
+  };
+  EXPECT_EQ(port_after_click(), 143);
+  EXPECT_EQ(port_after_click(), 993);
+  Type(page.Edit(kPort), u"1993");
+  EXPECT_EQ(port_after_click(), 1993);
+  page.sheet()->Discard();
+}
+
 TEST_F(TrainingFoldersPageTest, AMailServerWithoutAStoreIsNotOfferedIt) {
   frame();
   g_consoleSettings.m_exchangeMode = 0;

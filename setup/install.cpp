@@ -163,7 +163,7 @@ std::string HowToRestart() {
   const passwd* const owner = stat(sys::InstallationFolder().c_str(), &data) == 0 ? getpwuid(data.st_uid) : nullptr;
   const std::string unit = owner ? owner->pw_name : "";
   const bool is_there = sys::FileExists("/etc/systemd/system/" + unit + ".service");
-  return is_there ? "sudo systemctl restart " + unit : "end ./quillon serve and start it again";
+  return is_there ? "type: sudo systemctl restart " + unit : "end ./quillon serve and start it again";
 }
 
 }  // namespace
@@ -241,7 +241,7 @@ std::vector<std::string> ChangeSettings(const std::string& file) {
     BindSinks(text::FromUtf8(kProductKey));
   }));
   if (concerns_mail_server && IsMailServerRunning()) {
-    warnings.push_back("the mail server goes on with its old settings until you type: " + HowToRestart());
+    warnings.push_back("the mail server goes on with its old settings until you " + HowToRestart());
   }
   return warnings;
 }

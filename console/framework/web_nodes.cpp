@@ -22,8 +22,9 @@ constexpr NodeValues
 
 // What the pages of the help are about that an installation lists at first.
 constexpr std::pair<std::u16string_view, int> kHelpPages[] = {
-    {u"docs/console.md", 20242},   {u"docs/serving.md", 20243}, {u"docs/mail-server.md", 20244},
-    {u"docs/directory.md", 20245}, {u"docs/actions.md", 20246}, {u"docs/installation.md", 20247}};
+    {u"docs/console.md", 20242},     {u"docs/serving.md", 20243},   {u"docs/mail-server.md", 20244},
+    {u"docs/pop3.md", 20248},        {u"docs/directory.md", 20245}, {u"docs/actions.md", 20246},
+    {u"docs/installation.md", 20247}};
 
 NodeValues ValuesFor(std::u16string_view url) {
   if (IsWebAddress(url)) return kWebSite;

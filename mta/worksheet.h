@@ -38,6 +38,7 @@ struct Worksheet final : com::Object<IUnknown> {
 
   // Of the mail itself, and of one that it reports on. The engine forgets them when a module has changed the mail.
   std::vector<std::pair<com::Ptr<IMimeMessage>, std::vector<ShownText>>> shown_texts;
+  bool is_mail_changed = false;  // by a module, or by what was done for it
 
   // What a module has found for itself outside the message's turn, by its type; see modules/framework/findings.h.
   std::map<std::type_index, com::Ptr<IUnknown>> findings;

@@ -5,7 +5,7 @@
 namespace keywordallow {
 namespace {
 
-class Context final : public framework::CModuleContext {
+class Context final : public framework::CModuleContext, public framework::LooksAhead {
  public:
   using CModuleContext::CModuleContext;
 
@@ -20,6 +20,7 @@ class Context final : public framework::CModuleContext {
     if (FAILED(result)) LogWarning(*this, u"Failed to load KWScan data from config");
     return !framework::IsDatabaseFailure(result);
   }
+  void LookAhead(IPropertyBag* bag) override { scan_->LookAhead(bag); }
 
   bool ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) override {
     const std::optional<Hit> hit = scan_->ScanMessage();

@@ -33,6 +33,7 @@ HRESULT CKwdScan::LoadSettings() {
   }
   if (FAILED(result)) framework::LogComError(context_.module().logger(), u"CKwdScan::LoadSettings", _com_error(result));
   if (!framework::IsDatabaseFailure(result)) settings_ = std::move(settings);
+  early_search_.Use(scanner_, settings_.scans_body ? settings_.body_list : nullptr, settings_.whole_words);
   return result;
 }
 
@@ -80,8 +81,12 @@ std::optional<Hit> CKwdScan::ScanMessage() {
     LogInfo(context_, u"Keyword whitelist scan is disabled ...");
     return std::nullopt;
   }
-  if (settings_.scans_subject && settings_.subject_list && ScanSubject()) return CollectResults(true);
-  if (settings_.scans_body && settings_.body_list && ScanBodies()) return CollectResults(false);
+  if (settings_.scans_subject && settings_.subject_list) {
+    if (const WordList found = ScanSubject()) return CollectResults(found, true);
+  }
+  if (settings_.scans_body && settings_.body_list) {
+    if (const WordList found = ScanBodies()) return CollectResults(found, false);
+  }
   return std::nullopt;
 }
 
@@ -89,22 +94,24 @@ void CKwdScan::ResetMessage() {
   if (std::exchange(is_work_stream_used_, false)) com::Check(work_stream_->SetSize(0));
 }
 
-bool CKwdScan::ScanSubject() {
+CKwdScan::WordList CKwdScan::ScanSubject() {
   LogInfo(context_, u"Scanning subject ...");
   const std::u16string* const subject = context_.message().Subject();
-  return subject && lexmatch::Scan(*scanner_, settings_.subject_list, lexmatch::kText, com::Variant(*subject),
-                                   settings_.whole_words);
+  if (!subject) return {};
+  return lexmatch::Scan(*scanner_, settings_.subject_list, lexmatch::kText, com::Variant(*subject),
+                        settings_.whole_words);
 }
 
-bool CKwdScan::ScanBodies() {
+CKwdScan::WordList CKwdScan::ScanBodies() {
   LogInfo(context_, u"Scanning message body (TEXT)");
-  if (ScanTexts(context_.message().texts())) return true;
+  if (const WordList found = ScanTexts(context_.message().texts(), &keywords::EarlyFinds::in_texts)) return found;
   LogInfo(context_, u"Scanning message body (HTML)");
-  return ScanTexts(context_.message().pages());
+  return ScanTexts(context_.message().pages(), &keywords::EarlyFinds::in_pages);
 }
 
-bool CKwdScan::ScanTexts(const framework::CMessageWrapper::Parts& parts) {
-  if (parts.empty()) return false;
+CKwdScan::WordList CKwdScan::ScanTexts(const framework::CMessageWrapper::Parts& parts,
+                                       WordList keywords::EarlyFinds::*early) {
+  if (parts.empty()) return {};
   try {
     if (!work_stream_) InitIntlStream();
     std::vector<framework::BodyText> bodies;
@@ -113,6 +120,9 @@ bool CKwdScan::ScanTexts(const framework::CMessageWrapper::Parts& parts) {
       if (bodies.back().size() == 0) LogInfo(context_, u"Body stream is empty");
       LogCharset(context_.module().logger(), bodies.back());
     }
+    if (const auto* const found =
+            keywords::FoundEarly(context_.message().bag(), settings_.body_list, settings_.whole_words))
+      return found->*early;
     const bool was_used = std::exchange(is_work_stream_used_, true);
     const com::Ptr<IStream> text = framework::SeenText(bodies, work_stream_);
     is_work_stream_used_ = was_used || text == work_stream_;
@@ -122,7 +132,7 @@ bool CKwdScan::ScanTexts(const framework::CMessageWrapper::Parts& parts) {
   } catch (const _com_error& error) {
     framework::LogComError(context_.module().logger(), u"CKwdScan::ScanEntity", error);
     LogError(context_, u"Scan on body failed ...");
-    return false;
+    return {};
   }
 }
 
@@ -137,12 +147,9 @@ void CKwdScan::InitIntlStream() {
   LogInfo(context_, u"<< InitIntlStream");
 }
 
-Hit CKwdScan::CollectResults(bool is_in_subject) const {
-  LexmatchExpression& list = *(is_in_subject ? settings_.subject_list : settings_.body_list);
-  Hit hit = {is_in_subject, lexmatch::FoundText(list)};
-  // Counting them is a walk over the whole list.
-  if (context_.module().logger().is_enabled())
-    LogInfo(context_, u"Found %ld words: [%s]", LONG(lexmatch::FoundWords(list).size()), hit.words);
+Hit CKwdScan::CollectResults(const WordList& found, bool is_in_subject) const {
+  Hit hit = {is_in_subject, lexmatch::FoundText(*found)};
+  LogInfo(context_, u"Found %ld words: [%s]", LONG(lexmatch::FoundWords(*found).size()), hit.words);
   return hit;
 }
 

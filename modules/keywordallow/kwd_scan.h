@@ -5,6 +5,7 @@
 #include <string>
 
 #include "modules/framework/module_context.h"
+#include "modules/keywordcheck/early_search.h"
 #include "outside/lexmatch/lexmatch.h"
 
 namespace keywordallow {
@@ -21,6 +22,7 @@ class CKwdScan {
 
   // After a failure of the database itself all stays as it was; after any other, what was read before it counts.
   HRESULT LoadSettings();
+  void LookAhead(IPropertyBag* bag) const { early_search_.Run(bag); }  // on any thread
   std::optional<Hit> ScanMessage();
   void ResetMessage();
 
@@ -36,15 +38,17 @@ class CKwdScan {
 
   void ReadSettings(Settings* settings) const;
   WordList CreateWordList(const char16_t* table) const;
-  bool ScanSubject();
-  bool ScanBodies();
-  bool ScanTexts(const framework::CMessageWrapper::Parts& parts);
+  // The words found; null without a hit.
+  WordList ScanSubject();
+  WordList ScanBodies();
+  WordList ScanTexts(const framework::CMessageWrapper::Parts& parts, WordList keywords::EarlyFinds::*early);
   void InitIntlStream();
-  Hit CollectResults(bool is_in_subject) const;
+  Hit CollectResults(const WordList& found, bool is_in_subject) const;
 
   framework::CModuleContext& context_;
   com::Ptr<LexmatchScanner> scanner_;
   Settings settings_;
+  keywords::EarlySearch early_search_;
   com::Ptr<IStream> work_stream_;  // from the first body on; only long ones are written there
   bool is_work_stream_used_ = false;
 };

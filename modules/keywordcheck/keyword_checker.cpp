@@ -11,6 +11,7 @@ struct CKeywordChecker::BodyKind {
   const char16_t* step;
   const char16_t* name;
   lexmatch::Content unconverted;
+  WordList keywords::EarlyFinds::*found_early;
   Place place;
 };
 
@@ -35,6 +36,12 @@ CKeywordChecker::CKeywordChecker(framework::CModuleContext& context, const std::
     sys::DeleteFile(scratch_path);  // nobody needs its name, and a process that is killed would leave it behind
   else
     scratch_ = com::NewMemoryStream();
+}
+
+bool CKeywordChecker::LoadConfig() {
+  const bool is_read = keywordcheck::LoadConfig(context_, &settings_);
+  early_search_.Use(settings_.scanner, settings_.checks_body ? settings_.body_list : nullptr, settings_.whole_words);
+  return is_read;
 }
 
 HRESULT CKeywordChecker::ScanMessage() {
@@ -98,8 +105,10 @@ bool CKeywordChecker::ScanDisplayName() {
 }
 
 void CKeywordChecker::ScanBodies() {
-  static constexpr BodyKind kText = {u"ScanTextBody", u"text", lexmatch::kPlainBytes, kTextBody};
-  static constexpr BodyKind kHtml = {u"ScanHTMLBody", u"HTML", lexmatch::kHtmlBytes, kHtmlBody};
+  static constexpr BodyKind kText = {u"ScanTextBody", u"text", lexmatch::kPlainBytes, &keywords::EarlyFinds::in_texts,
+                                     kTextBody};
+  static constexpr BodyKind kHtml = {u"ScanHTMLBody", u"HTML", lexmatch::kHtmlBytes, &keywords::EarlyFinds::in_pages,
+                                     kHtmlBody};
   framework::CMessageWrapper& message = context_.message();
   if (!message.texts().empty()) ScanBody(message.texts(), kText);
   if (!message.pages().empty() && !hit_) ScanBody(message.pages(), kHtml);
@@ -119,6 +128,11 @@ bool CKeywordChecker::ScanBodyStream(const Parts& parts, const BodyKind& kind) {
     for (const auto& part : parts) {
       bodies.emplace_back(part.get(), context_.message().bag());
       if (bodies.back().size() == 0) LogInfo(context_, u"Input IStream for %s bodypart empty", kind.name);
+    }
+    if (const auto* const early =
+            keywords::FoundEarly(context_.message().bag(), settings_.body_list, settings_.whole_words)) {
+      CollectResults(early->*kind.found_early, kind.place, u"IStream");
+      return true;
     }
     com::Ptr<IStream> text;
     const HRESULT converted = com::Guard([&] {
@@ -143,11 +157,14 @@ bool CKeywordChecker::ScanBodyStream(const Parts& parts, const BodyKind& kind) {
 
 void CKeywordChecker::Scan(const WordList& list, lexmatch::Content content, const VARIANT& text, Place place,
                            const char16_t* name) {
-  const bool found = lexmatch::Scan(*settings_.scanner, list, content, text, settings_.whole_words);
-  LogInfo(context_, u"%s scanned successfully [%d]", name, int(found));
+  CollectResults(lexmatch::Scan(*settings_.scanner, list, content, text, settings_.whole_words), place, name);
+}
+
+void CKeywordChecker::CollectResults(const WordList& found, Place place, const char16_t* name) {
+  LogInfo(context_, u"%s scanned successfully [%d]", name, int(bool(found)));
   if (!found) return;
   LogInfo(context_, u">> CollectResults");
-  hit_ = {place, lexmatch::FoundWords(*list), lexmatch::FoundText(*list)};
+  hit_ = {place, lexmatch::FoundWords(*found), lexmatch::FoundText(*found)};
   LogInfo(context_, u"<< CollectResults");
 }
 

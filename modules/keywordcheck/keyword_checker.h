@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "modules/keywordcheck/early_search.h"
 #include "modules/keywordcheck/settings.h"
 
 namespace keywordcheck {
@@ -26,9 +27,10 @@ class CKeywordChecker {
   // Bodies are converted into the file, or in memory when that cannot be opened.
   CKeywordChecker(framework::CModuleContext& context, const std::string& scratch_path);
 
-  bool LoadConfig() { return keywordcheck::LoadConfig(context_, &settings_); }
+  bool LoadConfig();
   bool is_on() const { return settings_.checks_body || settings_.checks_subject || settings_.checks_display_name; }
 
+  void LookAhead(IPropertyBag* bag) const { early_search_.Run(bag); }  // on any thread
   // Fails when the subject or the name could not be scanned; a hit does not count then.
   HRESULT ScanMessage();
   const std::optional<Hit>& hit() const { return hit_; }
@@ -47,9 +49,11 @@ class CKeywordChecker {
   void ScanBodies();
   void ScanBody(const Parts& parts, const BodyKind& kind);
   void Scan(const WordList& list, lexmatch::Content content, const VARIANT& text, Place place, const char16_t* name);
+  void CollectResults(const WordList& found, Place place, const char16_t* name);
 
   framework::CModuleContext& context_;
   Settings settings_;
+  keywords::EarlySearch early_search_;
   com::Ptr<IStream> scratch_;
   bool is_scratch_used_ = false;
   std::optional<Hit> hit_;

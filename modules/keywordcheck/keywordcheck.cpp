@@ -10,7 +10,7 @@ namespace {
 
 constexpr LONG kListOfWords = 1;  // for the data log
 
-class Context final : public framework::CModuleContext {
+class Context final : public framework::CModuleContext, public framework::LooksAhead {
  public:
   using CModuleContext::CModuleContext;
 
@@ -21,6 +21,7 @@ class Context final : public framework::CModuleContext {
     checker_.emplace(*this, path);
   }
   bool RefreshConfig() override { return checker_->LoadConfig(); }
+  void LookAhead(IPropertyBag* bag) override { checker_->LookAhead(bag); }
 
   bool ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) override {
     if (!checker_->is_on()) {

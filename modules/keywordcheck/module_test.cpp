@@ -3,8 +3,10 @@
 
 #include <filesystem>
 
+#include "mime/mimeobj/mimeobj.h"
 #include "modules/framework/testing/module_scene.h"
 #include "modules/keywordcheck/condition_line.h"
+#include "mta/module.h"
 #include "mta/properties.h"
 #include "outside/scanfw/actions.h"
 #include "platform/com/error.h"
@@ -136,6 +138,21 @@ TEST_F(KeywordCheckTest, FollowsItsSwitches) {
   EXPECT_THAT(hits_after(u"DROP TABLE antispam"), ElementsAre(false, false, true));
 }
 
+// It is searched before its turn, in which another module changes it.
+TEST_F(KeywordCheckTest, JudgesAMailAsItHasBecome) {
+  StartWithWords();
+  const std::string mail = Parts({"\r\nfirst", "\r\nloan"});
+  EXPECT_EQ(Verdict(mail), "30002 loan in the text");
+  const auto remove_loan = [](IPropertyBag* bag, VARIANT*) {
+    com::Variant property;
+    com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &property, nullptr));
+    EXPECT_EQ(property.Object<IMimeEntity>()->RemoveBodyPart(1), S_OK);
+  };
+  engine_.emplace(std::vector{TestModule{.name = "first", .result = kModuleModified, .work = remove_loan}},
+                  kSourceSubmission, std::vector<std::string>{"keywordcheck"});
+  EXPECT_EQ(Verdict(mail), "");
+}
+
 TEST_F(KeywordCheckTest, ScansNothingForEmptyLists) {
   Start();
   EXPECT_EQ(Verdict("Subject: pills\r\n\r\ntext"), "");
@@ -154,8 +171,8 @@ TEST_F(KeywordCheckTest, KeepsTheWordsOfAListThatIsCut) {
 
 TEST_F(KeywordCheckTest, ScansTheBytesWhenTheScratchFileIsFull) {
   StartWithWords();
-  const testing_support::FullDisk disk(100'000);
-  EXPECT_EQ(Verdict(Html(std::string(60'000, '.').append(" lo<b>an"))), "30003 loan in the HTML text");
+  const testing_support::FullDisk disk(500'000);
+  EXPECT_EQ(Verdict(Html(std::string(300'000, '.').append(" lo<b>an"))), "30003 loan in the HTML text");
   EXPECT_THAT(Log(), Contains(HasSubstr("error: Failed to convert string to UTF-16")));
 }
 

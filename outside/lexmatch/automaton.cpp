@@ -12,7 +12,7 @@ constexpr size_t kMostRoom = 2 << 20;
 
 }  // namespace
 
-Automaton::Automaton(std::span<const Symbols> words) : words_(words.size()) {
+Automaton::Automaton(std::span<const Symbols> words) : shorter_(words.size(), kNoWord) {
   NumberLetters(words);
   AddStates(words);
   const size_t states = states_.size() - 1;
@@ -64,7 +64,7 @@ void Automaton::LinkStates(size_t rows) {
     if (state.longest_word == kNoWord)
       state.longest_word = shorter;
     else
-      words_[state.longest_word].shorter = shorter;
+      shorter_[state.longest_word] = shorter;
 
     const bool has_row = index < rows;
     if (has_row && index != kStart)
@@ -87,34 +87,29 @@ inline Index Automaton::Next(Index state, Index letter) const {
   return rows_[state * alphabet_ + letter];
 }
 
-void Automaton::Begin() {
-  for (const Index word : found_) words_[word].is_found = false;
-  found_.clear();
-  state_ = kStart;
-}
-
 // Whether a word has ended is known with the symbol behind it.
-void Automaton::Read(SymbolsView text) {
+void Automaton::Search::Read(SymbolsView text) {
+  const std::vector<State>& states = automaton_.states_;
   Index state = state_;
   for (const Symbol symbol : text) {
-    const Index word = states_[state].longest_word;
-    if (word != kNoWord && !words_[word].is_found && !ContinuesWord(symbol)) [[unlikely]]
+    const Index word = states[state].longest_word;
+    if (word != kNoWord && !is_found_[word] && !ContinuesWord(symbol)) [[unlikely]]
       NoteWords(word);
-    state = Next(state, LetterOf(symbol));
+    state = automaton_.Next(state, automaton_.LetterOf(symbol));
   }
   state_ = state;
 }
 
-std::span<const Index> Automaton::End() {
-  NoteWords(states_[state_].longest_word);
+std::span<const Index> Automaton::Search::End() {
+  NoteWords(automaton_.states_[state_].longest_word);
   return found_;
 }
 
 // With a word all its endings were found, so none is visited twice in a search.
-void Automaton::NoteWords(Index longest) {
-  for (Index word = longest; word != kNoWord && !words_[word].is_found; word = words_[word].shorter) {
+void Automaton::Search::NoteWords(Index longest) {
+  for (Index word = longest; word != kNoWord && !is_found_[word]; word = automaton_.shorter_[word]) {
     found_.push_back(word);
-    words_[word].is_found = true;
+    is_found_[word] = true;
   }
 }
 

@@ -17,10 +17,23 @@ class Automaton {
   // The words are sorted, different, and not empty.
   explicit Automaton(std::span<const Symbols> words);
 
-  // A search: the text may come in pieces. The result has the index of each word that occurred, once.
-  void Begin();
-  void Read(SymbolsView text);
-  std::span<const Index> End();
+  // Through one text, which may come in pieces. Several threads can search at a time, each with a search of its own.
+  class Search {
+   public:
+    explicit Search(const Automaton& automaton) : automaton_(automaton), is_found_(automaton.shorter_.size()) {}
+
+    void Read(SymbolsView text);
+    // The index of each word that occurred, once.
+    std::span<const Index> End();
+
+   private:
+    void NoteWords(Index longest);
+
+    const Automaton& automaton_;
+    Index state_ = kStart;
+    std::vector<bool> is_found_;  // by word
+    std::vector<Index> found_;
+  };
 
  private:
   static constexpr Index kStart = 0;
@@ -33,27 +46,19 @@ class Automaton {
     Index fallback = kStart;       // the longest ending of this state's text that is a state too
     Index longest_word = kNoWord;  // that this state's text ends with
   };
-  struct Word {
-    Index shorter = kNoWord;  // the longest other word that it ends with
-    bool is_found = false;
-  };
 
   void NumberLetters(std::span<const Symbols> words);
   void AddStates(std::span<const Symbols> words);
   void LinkStates(size_t rows);
   Index LetterOf(Symbol symbol) const { return letters_[std::min<size_t>(symbol, letters_.size() - 1)]; }
   Index Next(Index state, Index letter) const;
-  void NoteWords(Index longest);
 
   std::vector<Index> letters_;  // by symbol; 0 for all that stand in no word
   size_t alphabet_ = 1;
   std::vector<State> states_;  // and one more, for the end of the last one's children
   std::vector<Index> rows_;
   Index states_with_row_ = 0;
-  std::vector<Word> words_;
-
-  Index state_ = kStart;
-  std::vector<Index> found_;
+  std::vector<Index> shorter_;  // of each word: the longest other one that it ends with
 };
 
 }  // namespace lexmatch

@@ -36,13 +36,13 @@ class Expression final : public DualObject<LexmatchExpression> {
       while (next_ < list_.size() && IsBlank(list_.word(next_))) ++next_;
       *flags = 0;
       if (next_ >= list_.size()) return u"";
-      *flags = list_.Flags(next_);
+      *flags = list_.operand(next_);
       return list_.word(next_++);
     });
   }
   HRESULT Add(DWORD operand, BSTR word) override {
     return com::Guard([&] {
-      list_.Add(operand, com::View(word));
+      list_.Add(operand & ~kFound, com::View(word));
       return S_OK;
     });
   }
@@ -50,7 +50,7 @@ class Expression final : public DualObject<LexmatchExpression> {
     return GiveText(id, [&] { return sys::GuidText(id_); });
   }
   HRESULT Clear() override {
-    list_ = {};
+    list_.Clear();
     return S_OK;
   }
   HRESULT Reserved() override { return E_NOTIMPL; }
@@ -58,7 +58,13 @@ class Expression final : public DualObject<LexmatchExpression> {
     return GiveText(result, [&] { return list_.JoinMarked(com::View(separator)); });
   }
 
-  WordList& list() { return list_; }
+  // Those that a scan has marked, as a list of their own.
+  com::Ptr<Expression> Marked(std::span<const Index> entries) const {
+    const auto marked = com::Make<Expression>();
+    for (const Index entry : entries) marked->list_.Add(list_.operand(entry) | kFound, list_.word(entry));
+    return marked;
+  }
+  const WordList& list() const { return list_; }
 
  private:
   void* FindOther(const IID& id) override { return id == kId ? this : DualObject::FindOther(id); }
@@ -76,7 +82,12 @@ class Scanner final : public DualObject<LexmatchScanner> {
     const com::Ptr<Expression> expression = com::Ptr<LexmatchExpression>(*list).As<Expression>();
     if (!expression) return E_INVALIDARG;
     return com::Guard([&] {
-      *found = expression->list().Scan(content, text, whole_words != 0);
+      const Judgement judgement = expression->list().Scan(content, text, whole_words != 0);
+      if (!judgement.is_hit) return S_OK;
+      com::Ptr<Expression> marked = expression->Marked(judgement.marked);
+      (*list)->Release();
+      *list = marked.Detach();
+      *found = 1;
       return S_OK;
     });
   }

@@ -3,10 +3,11 @@
 //   com::Ptr<LexmatchExpression> list = com::Create<LexmatchExpression>(CLSID_LexmatchExpression);
 //   list->Add(0, com::Bstr(u"free money").get());
 //   const auto scanner = com::Create<LexmatchScanner>(CLSID_LexmatchScanner);
-//   if (lexmatch::Scan(*scanner, list, lexmatch::kText, com::Variant(subject), true)) ... lexmatch::FoundWords(*list)
+//   const auto found = lexmatch::Scan(*scanner, list, lexmatch::kText, com::Variant(subject), true);
+//   if (found) ... lexmatch::FoundWords(*found)
 //
-// A word is plain text without regard to case; any run of white space equals one blank. One thread at a time uses a
-// list.
+// A word is plain text without regard to case; any run of white space equals one blank. Any number of threads may scan
+// with a list that none changes.
 #pragma once
 
 #include <string>
@@ -19,11 +20,10 @@
 constexpr CLSID CLSID_LexmatchExpression = sys::Guid("{9B1BB334-A9C3-4F2A-861C-014690C7A01B}");
 constexpr CLSID CLSID_LexmatchScanner = sys::Guid("{67CA636B-6C33-42C4-A266-85E8D7D22C0D}");
 
-// After a scan, kFound marks each keyword that occurred, and each term without NOT that occurred in a condition that
-// holds.
 struct LexmatchExpression : IDispatch {
   static constexpr IID kId = sys::Guid("{74720FF4-0AF5-46C4-A74C-0E93440A0149}");
-  // The walk gives each entry's operand with its mark. It leaves out blank words, and ends with an empty one.
+  // The walk gives each entry's operand, with kFound in the list that a scan returns. It leaves out blank words, and
+  // ends with an empty one.
   virtual HRESULT GetFirstWord(DWORD* flags, BSTR* word) = 0;
   virtual HRESULT GetNextWord(DWORD* flags, BSTR* word) = 0;
   // Refuses nothing. A blank word occurs in no text.
@@ -37,7 +37,9 @@ struct LexmatchExpression : IDispatch {
 
 struct LexmatchScanner : IDispatch {
   static constexpr IID kId = sys::Guid("{9D9CBB1F-3315-456F-BE83-BBDB14C89826}");
-  // `found` becomes 1 when a keyword occurs or a condition holds. The list stays the caller's, and has the marks.
+  // `found` becomes 1 when a keyword occurs or a condition holds. The caller's reference to the list is then exchanged
+  // for one to a new list: of each keyword that occurred, and each term without NOT that occurred in a condition that
+  // holds.
   // With `whole_words`, a word's first and last letter or digit must not touch a further one, but in scripts that are
   // written without blanks.
   virtual HRESULT Scan(LexmatchExpression** list, LONG content, VARIANT text, SHORT whole_words, SHORT* found) = 0;
@@ -57,12 +59,15 @@ enum Content : LONG {
 
 // The calls as their users need them. A failure is raised as a _com_error.
 
-inline bool Scan(LexmatchScanner& scanner, const com::Ptr<LexmatchExpression>& list, Content content,
-                 const VARIANT& text, bool whole_words) {
-  LexmatchExpression* scanned = list.get();
+// What was found; null without a hit.
+inline com::Ptr<LexmatchExpression> Scan(LexmatchScanner& scanner, com::Ptr<LexmatchExpression> list, Content content,
+                                         const VARIANT& text, bool whole_words) {
+  LexmatchExpression* scanned = list.Detach();
   SHORT found = 0;
-  com::Check(scanner.Scan(&scanned, content, text, whole_words, &found));
-  return found == 1;
+  const HRESULT result = scanner.Scan(&scanned, content, text, whole_words, &found);
+  list = com::Ptr<LexmatchExpression>::Adopt(scanned);
+  com::Check(result);
+  return found == 1 ? list : nullptr;
 }
 
 inline std::u16string IdOf(LexmatchExpression& list) {

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <thread>
 
 #include "platform/com/activation.h"
 #include "platform/com/stream.h"
@@ -50,10 +51,11 @@ class LexmatchTest : public testing::Test {
   }
   // The marked words of a hit.
   std::string Found(Content content, const VARIANT& text, bool whole_words = true) {
-    const bool is_hit = Scan(*scanner_, list_, content, text, whole_words);
+    found_ = Scan(*scanner_, list_, content, text, whole_words);
+    if (!found_) return kNoHit;
     std::string words;
-    for (const std::u16string& word : FoundWords(*list_)) words += (words.empty() ? "" : ",") + text::ToUtf8(word);
-    return is_hit ? words : kNoHit + words;
+    for (const std::u16string& word : FoundWords(*found_)) words += (words.empty() ? "" : ",") + text::ToUtf8(word);
+    return words;
   }
   std::string Found(std::u16string_view text, bool whole_words = true) {
     return Found(kText, com::Variant(text), whole_words);
@@ -62,6 +64,7 @@ class LexmatchTest : public testing::Test {
   const testing_support::TestInstallation installation_;
   com::Ptr<LexmatchScanner> scanner_;
   com::Ptr<LexmatchExpression> list_;
+  com::Ptr<LexmatchExpression> found_;
 };
 
 TEST_F(LexmatchTest, JudgesConditionsAndMarksTheirWords) {
@@ -172,11 +175,12 @@ TEST_F(LexmatchTest, KeepsToItsInterface) {
   Fill({{u"b", 0x20FE0005}, {u"A", kAnd | kLastTerm}, {u"b"}});
   EXPECT_EQ(Found(u"a b c"), "b,A,b");
   com::Bstr text;
-  EXPECT_EQ(list_->ExpressionResult(com::Bstr(u", ").get(), text.Out()), S_OK);
+  EXPECT_EQ(found_->ExpressionResult(com::Bstr(u", ").get(), text.Out()), S_OK);
   EXPECT_EQ(text.view(), u"b, A");
   DWORD flags = 0;
-  EXPECT_EQ(list_->GetFirstWord(&flags, text.Out()), S_OK);
+  EXPECT_EQ(found_->GetFirstWord(&flags, text.Out()), S_OK);
   EXPECT_EQ(flags, 0x20FF0005u);
+  EXPECT_EQ(FoundText(*list_), u"") << "the list itself stays as it was";
 
   EXPECT_EQ(list_->Add(0, com::Bstr(u"c").get()), S_OK);
   EXPECT_EQ(Found(u"c"), "c") << "an entry that was added after a scan";
@@ -189,7 +193,7 @@ TEST_F(LexmatchTest, KeepsToItsInterface) {
     SHORT found = 1;
     EXPECT_EQ(scanner_->Scan(&list, content, value, 1, &found), E_INVALIDARG);
     EXPECT_EQ(found, 0);
-    EXPECT_EQ(FoundText(*list_), u"");
+    EXPECT_EQ(list, list_.get());
   }
 }
 
@@ -197,7 +201,7 @@ TEST_F(LexmatchTest, TakesLongListsAndWordsThatAreEachOthersEndings) {
   const com::Variant text(std::u16string(1'000'000, 'a').append(u" a65535"));
   const auto time_of_a_scan = [&] {
     Scan(*scanner_, list_, kText, com::Variant(u""), false);  // builds the list
-    return testing_support::ProcessorMilliseconds([&] { EXPECT_TRUE(Scan(*scanner_, list_, kText, text, false)); });
+    return testing_support::ProcessorMilliseconds([&] { found_ = Scan(*scanner_, list_, kText, text, false); });
   };
   Fill({{u"a"}});
   const double for_one_word = time_of_a_scan();
@@ -207,8 +211,24 @@ TEST_F(LexmatchTest, TakesLongListsAndWordsThatAreEachOthersEndings) {
   while (entries.size() < 65'536) entries.push_back({u'a' + text::FromUtf8(std::to_string(entries.size()))});
   Fill(entries);
   EXPECT_LT(time_of_a_scan(), 100 * for_one_word) << "each ending is visited at each place";
-  EXPECT_EQ(FoundWords(*list_).size(), 3000u + 2);  // with a6553 and a65535
+  EXPECT_EQ(FoundWords(*found_).size(), 3000u + 2);  // with a6553 and a65535
   EXPECT_EQ(Found(kText, text, true), "a65535");
+}
+
+TEST_F(LexmatchTest, ServesSeveralThreadsWithOneList) {
+  Entries entries;
+  for (int i = 0; i < 1000; ++i) entries.push_back({text::FromUtf8("word" + std::to_string(i))});
+  Fill(entries);
+  std::vector<std::jthread> threads;
+  for (size_t first = 0; first < 4; ++first) {
+    threads.emplace_back([&, first] {
+      for (size_t i = first; i < entries.size(); i += 4) {
+        const auto found = Scan(*scanner_, list_, kText, com::Variant(u"a " + entries[i].word), true);
+        ASSERT_TRUE(found);
+        ASSERT_EQ(FoundText(*found), entries[i].word);
+      }
+    });
+  }
 }
 
 // What a scan has to find in a text of ASCII, worked out the plain way.

@@ -10,7 +10,20 @@ namespace lexmatch {
 void WordList::Add(DWORD operand, std::u16string_view word) {
   search_.reset();
   words_.emplace_back(word);
-  operands_.push_back(operand & ~kFound);
+  operands_.push_back(operand);
+}
+
+void WordList::Clear() {
+  search_.reset();
+  words_.clear();
+  operands_.clear();
+}
+
+std::shared_ptr<const WordList::Search> WordList::SearchFor(bool whole_words) const {
+  const std::lock_guard lock(search_lock_);
+  if (!search_ || search_->whole_words != whole_words)
+    search_ = std::make_shared<const Search>(BuildSearch(whole_words));
+  return search_;
 }
 
 WordList::Search WordList::BuildSearch(bool whole_words) const {
@@ -32,33 +45,24 @@ WordList::Search WordList::BuildSearch(bool whole_words) const {
   return {whole_words, Automaton(words), std::move(entries), Conditions(operands_)};
 }
 
-bool WordList::Scan(LONG content, const VARIANT& text, bool whole_words) {
-  marked_.clear();
-  if (!search_ || search_->whole_words != whole_words) search_ = BuildSearch(whole_words);
-
-  Automaton& automaton = search_->automaton;
+Judgement WordList::Scan(LONG content, const VARIANT& text, bool whole_words) const {
+  const std::shared_ptr<const Search> words = SearchFor(whole_words);
   SymbolReader reader(whole_words);
-  automaton.Begin();
-  ReadText(content, text, [&](std::u16string_view block) { automaton.Read(reader.Read(block, false)); });
-  automaton.Read(reader.Read({}, true));
+  Automaton::Search search(words->automaton);
+  ReadText(content, text, [&](std::u16string_view block) { search.Read(reader.Read(block, false)); });
+  search.Read(reader.Read({}, true));
 
   std::vector<Index> occurred;
-  for (const Index word : automaton.End()) std::ranges::copy(search_->entries[word], std::back_inserter(occurred));
+  for (const Index word : search.End()) std::ranges::copy(words->entries[word], std::back_inserter(occurred));
   std::ranges::sort(occurred);
-  Judgement judgement = search_->conditions.Judge(occurred);
-  marked_ = std::move(judgement.marked);
-  return judgement.is_hit;
-}
-
-DWORD WordList::Flags(size_t entry) const {
-  return std::ranges::binary_search(marked_, entry) ? operands_[entry] | kFound : operands_[entry];
+  return words->conditions.Judge(occurred);
 }
 
 std::u16string WordList::JoinMarked(std::u16string_view separator) const {
   std::u16string joined;
   std::unordered_set<std::u16string_view> named;
-  for (const Index entry : marked_) {
-    if (!named.insert(words_[entry]).second) continue;
+  for (size_t entry = 0; entry < size(); ++entry) {
+    if (!(operands_[entry] & kFound) || !named.insert(words_[entry]).second) continue;
     if (!joined.empty()) joined += separator;
     joined += words_[entry];
   }

@@ -1,7 +1,8 @@
-// A list's entries and the marks of its last scan. What a scan needs is built by the first one after a change.
+// A list's entries. What a scan needs is built by the first one after a change.
 #pragma once
 
-#include <optional>
+#include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -13,13 +14,14 @@ namespace lexmatch {
 class WordList {
  public:
   void Add(DWORD operand, std::u16string_view word);
-  // True for a hit. Raises what ReadText does; no entry is marked then.
-  bool Scan(LONG content, const VARIANT& text, bool whole_words);
+  void Clear();
+  // Any number of threads may scan at a time. Raises what ReadText does.
+  Judgement Scan(LONG content, const VARIANT& text, bool whole_words) const;
 
   size_t size() const { return words_.size(); }
   const std::u16string& word(size_t entry) const { return words_[entry]; }
-  DWORD Flags(size_t entry) const;
-  std::u16string JoinMarked(std::u16string_view separator) const;
+  DWORD operand(size_t entry) const { return operands_[entry]; }
+  std::u16string JoinMarked(std::u16string_view separator) const;  // those with kFound, each once
 
  private:
   struct Search {
@@ -29,12 +31,13 @@ class WordList {
     Conditions conditions;
   };
 
+  std::shared_ptr<const Search> SearchFor(bool whole_words) const;
   Search BuildSearch(bool whole_words) const;
 
   std::vector<DWORD> operands_;
   std::vector<std::u16string> words_;
-  std::vector<Index> marked_;  // in ascending order
-  std::optional<Search> search_;
+  mutable std::mutex search_lock_;
+  mutable std::shared_ptr<const Search> search_;
 };
 
 }  // namespace lexmatch

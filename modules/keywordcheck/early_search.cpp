@@ -1,0 +1,71 @@
+#include "modules/keywordcheck/early_search.h"
+
+#include "modules/framework/body_text.h"
+#include "modules/framework/message_wrapper.h"
+#include "mta/properties.h"
+#include "platform/com/stream.h"
+
+namespace keywords {
+namespace {
+
+constexpr ULONGLONG kLongestBodies = 256 * 1024;  // in bytes; as many mails as there are threads are searched at a time
+
+// Each filter's library has this type for itself, as the namespace has no name.
+struct Search final : framework::Findings {
+  com::Ptr<LexmatchExpression> list;
+  bool whole_words = false;
+  EarlyFinds finds;
+};
+
+}  // namespace
+
+const EarlyFinds* FoundEarly(IPropertyBag* bag, const com::Ptr<LexmatchExpression>& list, bool whole_words) {
+  const auto* const search = framework::FindingsIn<Search>(bag);
+  const bool is_current =
+      search && search->list == list && search->whole_words == whole_words && !Worksheet::In(bag)->is_mail_changed;
+  return is_current ? &search->finds : nullptr;
+}
+
+void EarlySearch::Use(const com::Ptr<LexmatchScanner>& scanner, const com::Ptr<LexmatchExpression>& list,
+                      bool whole_words) {
+  const std::lock_guard lock(lock_);
+  settings_ = {scanner, list, whole_words};
+}
+
+EarlySearch::Settings EarlySearch::settings() const {
+  const std::lock_guard lock(lock_);
+  return settings_;
+}
+
+void EarlySearch::Run(IPropertyBag* bag) const {
+  const Settings settings = this->settings();
+  if (!settings.list) return;
+  com::Variant mail;
+  com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr));
+  framework::CMessageWrapper message;
+  message.SetPropertyBag(bag);
+  message.SetMimeMessage(mail.Object<IUnknown>().get());
+
+  std::vector<framework::BodyText> texts, pages;
+  ULONGLONG size = 0;
+  const auto add = [&](const framework::CMessageWrapper::Parts& parts, std::vector<framework::BodyText>* bodies) {
+    for (const auto& part : parts) size += bodies->emplace_back(part.get(), bag).size();
+  };
+  add(message.texts(), &texts);
+  add(message.pages(), &pages);
+  if (size > kLongestBodies) return;
+
+  const auto find = [&](const std::vector<framework::BodyText>& bodies) -> com::Ptr<LexmatchExpression> {
+    if (bodies.empty()) return {};
+    const com::Variant text(framework::SeenText(bodies, com::NewMemoryStream()).get());
+    return lexmatch::Scan(*settings.scanner, settings.list, lexmatch::kPlainUtf16, text, settings.whole_words);
+  };
+  const auto search = com::Make<Search>();
+  search->list = settings.list;
+  search->whole_words = settings.whole_words;
+  search->finds.in_texts = find(texts);
+  if (!search->finds.in_texts) search->finds.in_pages = find(pages);
+  framework::KeepFindings(bag, search);
+}
+
+}  // namespace keywords

@@ -694,11 +694,16 @@ TEST_F(ServiceTest, ATextThatTricklesInGivesWayToo) {
   SmtpClient slow(service_->address()), quick(service_->address());
   for (const char* command : {"HELO x", "MAIL FROM:<>", "RCPT TO:<bob@here>", "DATA"})
     slow.Ask(command), quick.Ask(command);
-  for (int i = 0; i < 3; ++i) {
+  constexpr size_t kInMemory = 100'000;  // at the most, before it is in a file
+  const auto has_file_of = [](size_t size) {
+    return std::ranges::any_of(testing_support::FilesIn(QueueFolder()),
+                               [&](const std::string& content) { return content.size() >= size; });
+  };
+  for (int i = 1; i <= 3; ++i) {
     clock_.Sleep(9'000);
     slow.Write(std::string(100'000, 'x'));
     quick.Write(std::string(1'000'000, 'x'));
-    SmtpClient(service_->address()).Ask("NOOP");  // by then the service has had its turn at both
+    ASSERT_TRUE(Happens([&] { return has_file_of(i * 1'000'000 - kInMemory); }));
   }
   SmtpClient other(service_->address()), next(service_->address());
   EXPECT_THAT(next.greeting(), StartsWith("220"));

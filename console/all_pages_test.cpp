@@ -1,4 +1,6 @@
 // What ConfigPage promises, for every page that can be reached through the tree.
+#include <set>
+
 #include "console/framework/config_page.h"
 #include "console/testing/console_test.h"
 #include "platform/system/file.h"
@@ -15,10 +17,10 @@ constexpr const char16_t* kSampleItems[] = {
     u"INSERT INTO disclaimers (id, displayname, object_id, object_type, text_disclaimer, encoding_text, encoding_html) "
     u"VALUES (1, 'Sample', 'localhost', 1, 'Sent in confidence', 1, 1)",
     u"CREATE TABLE subscribers (email TEXT, firstname TEXT, lastname TEXT, company TEXT, unsubscribed LONG)",
-    u"INSERT INTO ls_settings (listid, listname, domain, listmode, dbtype, jettable, dbpath) SELECT kind, 'list' || "
-    u"kind, "
-    u"'localhost', 1, kind, 'subscribers', file FROM (SELECT 0 AS kind UNION SELECT 1), pragma_database_list WHERE seq "
-    u"= 0",
+    u"INSERT INTO ls_settings (listid, listname, domain, listmode, dbtype, jettable, dbpath, unsubndr) SELECT kind, "
+    u"'list' || kind, 'localhost', 1, kind, 'subscribers', file, 0 FROM (SELECT 0 AS kind UNION SELECT 1), "
+    u"pragma_database_list WHERE seq = 0",
+    u"INSERT INTO ls_footer (listid, enabled) VALUES ('0', 0), ('1', 0)",
     u"INSERT INTO ls_mappings (listid, email, unsubscribed) VALUES ('1', 'email', 'unsubscribed')",
     u"INSERT INTO mm_profiles VALUES (1, 'Sample', 0, 1, 'boss@localhost', 1)",
     u"INSERT INTO autoreplies VALUES (1, 'info@localhost', '', 0, 'info@localhost', 'Thank you', 'Soon.', '', 1, 0)",
@@ -95,6 +97,35 @@ class AllPagesTest : public ConsoleTest {
       Expect(kSaidOnOpening, place.page);
     }
     return dynamic_cast<ConfigPage&>(OpenPage(place.path, place.page));
+  }
+
+  // What somebody else does with SQL: whatever is on goes off, and the other way round. Done twice, all is as it was.
+  void FlipAllSwitches() {
+    constexpr char16_t kSwitches[] =
+        u"SELECT t.name AS home, c.name AS switch FROM sqlite_master t, pragma_table_info(t.name) c "
+        u"WHERE t.type = 'table' AND c.type IN ('LONG', 'YESNO') AND c.name NOT LIKE '%id' "
+        u"AND c.name NOT IN ('source', 'mode')";
+    ado::Transaction transaction(config_);
+    for (const auto columns = config_->Execute(kSwitches); !columns->Eof(); columns->MoveNext()) {
+      const std::u16string name = columns->Field(u"switch").Text();
+      config_->Execute(u"UPDATE " + columns->Field(u"home").Text() + u" SET " + name + u" = 1 - " + name + u" WHERE " +
+                       name + u" IN (0, 1)");
+    }
+    transaction.Commit();
+  }
+
+  // A line for each row of each table.
+  std::set<std::string> AllSettings() const {
+    constexpr char16_t kTables[] =
+        u"SELECT t.name AS home, group_concat('ifnull(' || c.name || ', '''')', ' || ''|'' || ') AS cells "
+        u"FROM sqlite_master t, pragma_table_info(t.name) c WHERE t.type = 'table' GROUP BY t.name";
+    std::set<std::string> settings;
+    for (const auto tables = config_->Execute(kTables); !tables->Eof(); tables->MoveNext()) {
+      const std::u16string home = tables->Field(u"home").Text(), cells = tables->Field(u"cells").Text();
+      for (const std::string& row : Stored(u"SELECT " + cells + u" AS cells FROM " + home, {u"cells"}))
+        settings.insert(text::ToUtf8(home) + ": " + row);
+    }
+    return settings;
   }
 
   void Expect(const std::vector<Said>& boxes, int page) {
@@ -186,6 +217,23 @@ TEST_F(AllPagesTest, EachTakesWhatIsTypedWholeOrSaysThatItIsTooLong) {
       }
       ui::user::Type(*edit, before);
     }
+  });
+}
+
+TEST_F(AllPagesTest, EachShowsWhatOthersHaveStoredAndItsApplyLeavesThat) {
+  ForEachPage([&](const Place& place, ConfigPage& page) {
+    FlipAllSwitches();
+    const std::set<std::string> theirs = AllSettings();
+    page.SetModified();
+    for (const auto* boxes : {&kSaidOnLeaving, &kSaidBeforeSaving, &kSaidAfterSaving}) Expect(*boxes, place.page);
+    EXPECT_TRUE(page.sheet()->Apply());
+    EXPECT_THAT(AllSettings(), testing::ContainerEq(theirs));
+
+    FlipAllSwitches();
+    static_cast<ui::Page&>(page).OnRefresh();
+    const std::string followed = text::ToUtf8(StateOf(page.root()));
+    page.sheet()->Discard();
+    EXPECT_EQ(text::ToUtf8(StateOf(Open(place).root())), followed);
   });
 }
 

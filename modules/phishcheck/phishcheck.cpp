@@ -5,7 +5,6 @@
 #include "modules/phishcheck/blocklist_loader.h"
 #include "modules/phishcheck/link_check.h"
 #include "mta/mail_parts.h"
-#include "platform/text/less_by_size.h"
 
 namespace phishcheck {
 namespace {
@@ -15,15 +14,8 @@ constexpr DWORD kReasonPhishing = 100001;
 using Urls = std::vector<std::u16string>;
 
 struct EarlyLinks final : framework::Findings {
-  std::map<std::u16string, Urls, text::LessBySize> by_text;  // of the bodies
+  std::vector<Urls> in_texts, in_pages;  // of each body
 };
-
-Urls UrlsOf(std::u16string_view text, const EarlyLinks* early) {
-  if (early) {
-    if (const auto known = early->by_text.find(text); known != early->by_text.end()) return known->second;
-  }
-  return links::ExtractUrls(text);
-}
 
 class Context final : public framework::CModuleContext, public framework::LooksAhead {
  public:
@@ -44,12 +36,10 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     bodies.SetPropertyBag(bag);
     bodies.SetMimeMessage(mail.Object<IUnknown>().get());
     const auto early = com::Make<EarlyLinks>();
-    for (const auto* const parts : {&bodies.texts(), &bodies.pages()}) {
-      for (std::u16string& text : links::TextsOf(*parts, bag)) {
-        Urls urls = links::ExtractUrls(text);
-        early->by_text.emplace(std::move(text), std::move(urls));
-      }
-    }
+    for (const std::u16string& text : links::TextsOf(bodies.texts(), bag))
+      early->in_texts.push_back(links::ExtractUrls(text));
+    for (const std::u16string& text : links::TextsOf(bodies.pages(), bag))
+      early->in_pages.push_back(links::ExtractUrls(text));
     framework::KeepFindings(bag, early);
   }
 
@@ -62,9 +52,12 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     const std::u16string from = mail ? FirstHeader(mail.get(), "From").value_or(u"") : u"";
     LogInfo(*this, u"MIME Sender: %s", from);
     LinkCheck check(*this, settings_, from, CurrentStore());
-    const auto* const early = framework::FindingsIn<EarlyLinks>(bag);
-    Hit hit = ScanParts(message().texts(), u"TEXT", early, check);
-    if (hit == Hit::kNone) hit = ScanParts(message().pages(), u"HTML", early, check);
+    const auto* early = framework::FindingsIn<EarlyLinks>(bag);
+    // The log has lines about each text, so it is read once more for them.
+    if (early && (Worksheet::In(bag)->is_mail_changed || module().logger().is_enabled())) early = nullptr;
+    Hit hit = early ? CheckEach(early->in_texts, check) : ScanParts(message().texts(), u"TEXT", check);
+    if (hit == Hit::kNone)
+      hit = early ? CheckEach(early->in_pages, check) : ScanParts(message().pages(), u"HTML", check);
     if (hit == Hit::kNone) return false;
 
     const auto detected = [&](Hit kind) { return hit == kind ? u"detected" : u"not detected"; };
@@ -87,12 +80,17 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     return store;
   }
 
-  Hit ScanParts(const framework::CMessageWrapper::Parts& parts, const char16_t* kind, const EarlyLinks* early,
-                LinkCheck& check) const {
+  static Hit CheckEach(const std::vector<Urls>& bodies, LinkCheck& check) {
+    Hit hit = Hit::kNone;
+    for (size_t i = 0; i < bodies.size() && hit == Hit::kNone; ++i) hit = check.CheckUrls(bodies[i]);
+    return hit;
+  }
+
+  Hit ScanParts(const framework::CMessageWrapper::Parts& parts, const char16_t* kind, LinkCheck& check) const {
     if (!parts.empty()) LogInfo(*this, u"Scanning %s body part", kind);
     Hit hit = Hit::kNone;
     links::ScanTexts(*this, parts, message().bag(), [&](std::u16string_view text) {
-      hit = check.CheckUrls(UrlsOf(text, early));
+      hit = check.CheckUrls(links::ExtractUrls(text));
       return hit == Hit::kNone;
     });
     return hit;

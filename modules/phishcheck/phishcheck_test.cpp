@@ -63,6 +63,19 @@ TEST_F(PhishcheckTest, CatchesALinkThatOnlySpeaksOfTheBrand) {
   }
 }
 
+// Then it takes the links that were found before the mail's turn.
+TEST_F(PhishcheckTest, JudgesTheSameWithoutALog) {
+  sys::ReplaceFile(path_, Record("bad.com", "/login"));
+  Config().SetNumber(u"Debug", 0);
+  StartAndLoad();
+  const std::string parts =
+      "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nhttp://good.com/login\r\n--b\r\n";
+  const std::string page = "Content-Type: text/html\r\n\r\n<a href='http://bad.com/";
+  EXPECT_NE(Judge({parts + "\r\nhttp://bad.com/login\r\n--b--\r\n"}), "");
+  EXPECT_NE(Judge({parts + page + "login'>\r\n--b--\r\n"}), "");
+  EXPECT_EQ(Judge({parts + page + "'>\r\n--b--\r\n"}), "");
+}
+
 TEST_F(PhishcheckTest, HasASwitchForEachCheck) {
   sys::ReplaceFile(path_, Record("bad.com", "^http://bad\\.com/login"));
   StartAndLoad();

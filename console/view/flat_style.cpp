@@ -230,7 +230,7 @@ class FlatStyle final : public QProxyStyle {
         return PaintBox(*painter, part(SC_ScrollBarSlider).adjusted(3, 3, -3, -3), colour, {}, 3);
       }
       case CC_Slider:
-        return PaintSlider(*option, *painter, part(SC_SliderHandle));
+        return PaintSlider(*qstyleoption_cast<const QStyleOptionSlider*>(option), *painter, part(SC_SliderHandle));
       default:
         QProxyStyle::drawComplexControl(control, option, painter, widget);
     }
@@ -315,6 +315,8 @@ class FlatStyle final : public QProxyStyle {
     switch (hint) {
       case SH_UnderlineShortcut:
         return is_alt_down_ || (widget && widget->inherits("QMenu"));
+      case SH_Slider_AbsoluteSetButtons:  // a click on a level chooses it
+        return Qt::LeftButton;
       case SH_DialogButtonBox_ButtonsHaveIcons:
       case SH_ComboBox_Popup:
       case SH_EtchDisabledText:
@@ -326,11 +328,19 @@ class FlatStyle final : public QProxyStyle {
   }
 
  private:
-  static void PaintSlider(const QStyleOption& option, QPainter& painter, const QRect& handle) {
+  // With a dot for each level.
+  static void PaintSlider(const QStyleOptionSlider& option, QPainter& painter, const QRect& handle) {
     QRect groove(option.rect.left(), handle.center().y() - 1, option.rect.width(), 4);
     PaintBox(painter, groove, ColourOf(Tone::kBorder), {}, 2);
     groove.setRight(handle.center().x());
     PaintBox(painter, groove, AccentOf(option), {}, 2);
+    const int room = option.rect.width() - handle.width();
+    for (int level = option.minimum; level <= option.maximum; ++level) {
+      const int way = sliderPositionFromValue(option.minimum, option.maximum, level, room);
+      QRect dot(0, 0, 10, 10);
+      dot.moveCenter({option.rect.left() + handle.width() / 2 + way, groove.center().y()});
+      PaintBox(painter, dot, level <= option.sliderPosition ? AccentOf(option) : ColourOf(Tone::kBorder), {}, 5);
+    }
     PaintBox(painter, handle, AccentOf(option), {}, kBox / 2.0);
     const int ring = Has(option, State_HasFocus) ? 5 : 2;
     PaintBox(painter, handle.adjusted(ring, ring, -ring, -ring), option.palette.base().color(), {}, kBox / 2.0 - ring);

@@ -7,6 +7,7 @@
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QSlider>
 #include <QTabBar>
 #include <QTableView>
 #include <QTextBrowser>
@@ -39,6 +40,7 @@ constexpr std::string_view kDialog = R"(dialog 10 "All kinds"
   combo 19 "&Server:" editable
     item "one"
     item "two"
+  slider 9 "&Level:" range 0 3
 )";
 constexpr std::string_view kFirstPage = "page 20 \"First\"\n  edit 21 \"&Apple:\"\n";
 constexpr std::string_view kSecondPage = "page 30 \"Second\"\n  edit 31 \"&Name:\"\n  edit 32 \"&Search:\" search\n";
@@ -200,6 +202,16 @@ TEST_F(ViewTest, TheWeekIsMarkedByClickAndByDragging) {
   EXPECT_EQ(drag(sunday, sunday), day << 144);
   EXPECT_EQ(drag(last_hour, last_hour - QPoint(grid.width() / 24, grid.height() / 8)), day >> 2 << 144);
   EXPECT_EQ(drag(last_hour, last_hour - QPoint(0, grid.height() / 8)), day >> 2 << 144 | one << 167 | one << 143);
+}
+
+TEST_F(ViewTest, AClickOnALevelChoosesIt) {
+  QSlider& slider = Shown<QSlider>(9);
+  const QPoint last(slider.width() - 5, slider.height() / 2);
+  for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+    QMouseEvent event(type, last, slider.mapToGlobal(last), Qt::LeftButton, Qt::LeftButton, {});
+    QApplication::sendEvent(&slider, &event);
+  }
+  EXPECT_EQ(dialog_.Slider(9).position(), 3);
 }
 
 TEST_F(ViewTest, ThePreviewLoadsNoFile) {

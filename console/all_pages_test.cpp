@@ -32,6 +32,7 @@ struct Said {
   size_t button = ui::kYes;
 };
 const std::vector<Said> kSaidOnOpening = {};
+const std::vector<Said> kSaidOnOpeningSwitchedOn = {{101, 382}};
 const std::vector<Said> kSaidOnLeaving = {{10033, 468}};  // or applying, changed or not
 const std::vector<Said> kSaidBeforeSaving = {};
 const std::vector<Said> kSaidAfterSaving = {{10042, 20200}};
@@ -112,6 +113,20 @@ class AllPagesTest : public ConsoleTest {
                        name + u" IN (0, 1)");
     }
     transaction.Commit();
+  }
+
+  // The sheet's first page may refuse to be left when its switches are the other way round, so it is opened before.
+  ui::Page& OpenFlipped(const Place& place) {
+    const int first = first_pages_[place.path];
+    if (first == place.page) {
+      Expect(kSaidOnOpeningSwitchedOn, first);
+      return OpenPage(place.path, first);
+    }
+    FlipAllSwitches();
+    ui::Sheet& sheet = OpenSheet(place.path);
+    FlipAllSwitches();
+    Expect(kSaidOnLeaving, first);
+    return sheet.Show(place.page);
   }
 
   // A line for each row of each table.
@@ -222,18 +237,19 @@ TEST_F(AllPagesTest, EachTakesWhatIsTypedWholeOrSaysThatItIsTooLong) {
 
 TEST_F(AllPagesTest, EachShowsWhatOthersHaveStoredAndItsApplyLeavesThat) {
   ForEachPage([&](const Place& place, ConfigPage& page) {
+    const std::string state = text::ToUtf8(StateOf(page.root()));
     FlipAllSwitches();
     const std::set<std::string> theirs = AllSettings();
     page.SetModified();
     for (const auto* boxes : {&kSaidOnLeaving, &kSaidBeforeSaving, &kSaidAfterSaving}) Expect(*boxes, place.page);
     EXPECT_TRUE(page.sheet()->Apply());
     EXPECT_THAT(AllSettings(), testing::ContainerEq(theirs));
-
-    FlipAllSwitches();
-    static_cast<ui::Page&>(page).OnRefresh();
-    const std::string followed = text::ToUtf8(StateOf(page.root()));
     page.sheet()->Discard();
-    EXPECT_EQ(text::ToUtf8(StateOf(Open(place).root())), followed);
+
+    ui::Page& flipped = OpenFlipped(place);
+    FlipAllSwitches();
+    flipped.OnRefresh();
+    EXPECT_EQ(text::ToUtf8(StateOf(flipped.root())), state);
   });
 }
 

@@ -28,13 +28,22 @@ class CLSFooterDlg final : public ConfigPage {
   enum { kEnabled = 1003, kFooter = 1004, kText = 1005, kHtml = 1006, kEditHtml = 1007, kPlaceholder = 1181 };
 
   void Load() override {
+    seen_ = Shown();
+    has_row_ = false;
+  }
+
+  // Shows what is stored, but for what has been changed here.
+  void LookAround() override {
     const com::Ptr<_Recordset> row = Open(RowsOfList(u"ls_footer", list_id_));
-    stored_.reset();
     if (row->Eof()) return;
-    Button(kEnabled).SetChecked(row->Field(u"enabled").Number(0) != 0);
-    Edit(kText).SetText(row->Field(u"footer_text").Text());
-    Html(kHtml).SetHtml(row->Field(u"footer_html").Text());
-    stored_ = Shown();
+    const ListFooter now = {.enabled = row->Field(u"enabled").Number(0) != 0,
+                            .plain = row->Field(u"footer_text").Text(),
+                            .html = row->Field(u"footer_html").Text()};
+    const ListFooter own = Shown(), before = std::exchange(seen_, now);
+    if (own.enabled == before.enabled) Button(kEnabled).SetChecked(now.enabled);
+    if (own.plain == before.plain) Edit(kText).SetText(now.plain);
+    if (own.html == before.html) Html(kHtml).SetHtml(now.html);
+    has_row_ = true;
   }
 
   ListFooter Shown() const {
@@ -53,12 +62,12 @@ class CLSFooterDlg final : public ConfigPage {
 
   void Save() override {
     CheckListExists(list_id_);
-    SaveFooter(list_id_, Shown(), stored_);
+    SaveFooter(list_id_, Shown(), has_row_ ? std::optional(seen_) : std::nullopt);
   }
-  void AfterSave() override { stored_ = Shown(); }
 
   const std::u16string list_id_;
-  std::optional<ListFooter> stored_;
+  ListFooter seen_;       // stored, at the last look
+  bool has_row_ = false;  // of its own in the table
 };
 
 const PagePlace kPlace(SheetId::kMailingList, 3, MakeListPage<CLSFooterDlg>());

@@ -326,6 +326,7 @@ TEST_F(ListsTest, WhatAnotherConsoleHasChangedMeanwhileStays) {
     EXPECT_THAT(Stored(u"SELECT * FROM ls_mappings", {u"company", u"unsubscribed"}),
                 ElementsAre(is_off ? "firm|gone" : "firm|firm"));
     EXPECT_EQ(mapping.Combo(1004).text(), u"firm");
+    EXPECT_EQ(footer.Edit(1005).text(), u"Theirs");
   }
   EXPECT_THAT(Stored(u"SELECT * FROM ls_settings", {u"dbuser"}), ElementsAre("theirs"));
 }

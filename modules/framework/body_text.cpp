@@ -134,6 +134,7 @@ com::Ptr<IStream> OpenWorkFile(const std::string& path) {
 }
 
 void LogCharset(const CModuleLogger& logger, const BodyText& body) {
+  if (!logger.is_enabled()) return;
   logger.WriteInfoF(u"MimeEntity Info => CTYPE: [%s], CSET: [%s], LEN: [%d]", body.content_type(), body.charset(),
                     LONG(body.size()));
   if (body.charset().empty())

@@ -149,4 +149,13 @@ const CMessageWrapper::Bodies& CMessageWrapper::FindBodies() {
   return mail_.bodies.emplace(std::move(found));
 }
 
+CMessageWrapper MessageIn(IPropertyBag* bag) {
+  CMessageWrapper message;
+  com::Variant mail;
+  com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr));
+  message.SetPropertyBag(bag);
+  message.SetMimeMessage(mail.Object<IUnknown>().get());
+  return message;
+}
+
 }  // namespace framework

@@ -74,4 +74,7 @@ class CMessageWrapper {
   Envelope envelope_;
 };
 
+// The message of an engine's bag. Without a mail that is a COM error.
+CMessageWrapper MessageIn(IPropertyBag* bag);
+
 }  // namespace framework

@@ -57,38 +57,52 @@ bool CharsetJob(const IJobInfo& job) {
   return is_found == (job.engine.settings().charsets_mode == 0);
 }
 
+// Ends early when `is_over` says so.
+template <class IsOver>
+BodyFindings::Links SearchLinks(const std::string& texts, const std::string& pages, IsOver is_over) {
+  std::string body;
+  body.reserve(texts.size() + 1 + pages.size());
+  body.append(texts).append(" ").append(pages);
+  BodyFindings::Links found;
+  for (Links (*const find)(std::string_view) : {FindAddresses, FindWebLinks, FindLinksWithoutScheme}) {
+    if (is_over()) break;
+    const Links links = find(body);
+    // A plain address counts twice: once for the form that it has, once for the other.
+    found.count += links.size() * (find == FindAddresses ? 2 : 1);
+    found.hides_host = found.hides_host || std::any_of(links.begin(), links.end(), HidesItsHost);
+  }
+  return found;
+}
+
+std::optional<size_t> SizeWithoutTags(const std::string& html) {
+  const auto text = std::make_unique_for_overwrite<char[]>(html.size() + 1);
+  if (FAILED(fnTagstrip(text.get(), ULONG(html.size() + 1), html.c_str()))) return std::nullopt;
+  return std::strlen(text.get());
+}
+
 bool EncodedIpJob(const IJobInfo& job) {
   const CheckedMessage& message = job.engine.message();
-  std::string body;
-  body.reserve(message.text_body.size() + 1 + message.html_body.size());
-  body.append(message.text_body).append(" ").append(message.html_body);
-  job.Info(u"[ID:%2.2d] Email body length: %d", body.size());
-  size_t count = 0;  // a plain address counts twice: once for the form that it has, once for the other
-  bool is_found = false;
-  for (Links (*const find)(std::string_view) : {FindAddresses, FindWebLinks, FindLinksWithoutScheme}) {
-    if (job.IsDecided()) return false;
-    const Links links = find(body);
-    count += links.size() * (find == FindAddresses ? 2 : 1);
-    is_found = is_found || std::any_of(links.begin(), links.end(), HidesItsHost);
-  }
+  job.Info(u"[ID:%2.2d] Email body length: %d", message.text_body.size() + 1 + message.html_body.size());
+  const BodyFindings::Links links =
+      message.findings ? message.findings->links
+                       : SearchLinks(message.text_body, message.html_body, [&] { return job.IsDecided(); });
   if (job.IsDecided()) return false;
-  job.Info(u"[ID:%2.2d] Urls extracted from body: %d", count);
-  if (is_found) job.Info(u"[ID:%2.2d] Encoded IP found");
-  return is_found;
+  job.Info(u"[ID:%2.2d] Urls extracted from body: %d", links.count);
+  if (links.hides_host) job.Info(u"[ID:%2.2d] Encoded IP found");
+  return links.hides_host;
 }
 
 bool RemoteImageJob(const IJobInfo& job) {
-  const std::string& html = job.engine.message().html_body;
+  const CheckedMessage& message = job.engine.message();
+  const std::string& html = message.html_body;
   if (html.empty()) {
     job.Info(u"[ID:%2.2d] HTML body part is empty - skipping");
     return false;
   }
-  const auto text = std::make_unique_for_overwrite<char[]>(html.size() + 1);
-  size_t length = html.size();
-  if (SUCCEEDED(fnTagstrip(text.get(), ULONG(html.size() + 1), html.c_str()))) {
-    job.Info(u"[ID:%2.2d] HTML body tags removed successfully");
-    length = std::strlen(text.get());
-  }
+  const std::optional<size_t> without_tags =
+      message.findings ? message.findings->size_without_tags : SizeWithoutTags(html);
+  if (without_tags) job.Info(u"[ID:%2.2d] HTML body tags removed successfully");
+  const size_t length = without_tags.value_or(html.size());
   const DWORD longest = job.setting.limit;
   if (length > longest) {
     job.Info(u"[ID:%2.2d] HTML body part is exceeded threshhold: %d > %d", length, longest);
@@ -116,5 +130,12 @@ constexpr Check kChecks[] = {
 }  // namespace
 
 constinit const std::span<const Check> kBodyChecks = kChecks;
+
+com::Ptr<BodyFindings> SearchBodies(const std::string& texts, const std::string& pages) {
+  const auto findings = com::Make<BodyFindings>();
+  findings->links = SearchLinks(texts, pages, [] { return false; });
+  if (!pages.empty()) findings->size_without_tags = SizeWithoutTags(pages);
+  return findings;
+}
 
 }  // namespace hdrcheck

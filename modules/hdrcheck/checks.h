@@ -10,4 +10,6 @@ namespace hdrcheck {
 // In the order in which they are made.
 extern const std::span<const Check> kStructureChecks, kAddressChecks, kBodyChecks, kDomainChecks, kAttachmentChecks;
 
+com::Ptr<BodyFindings> SearchBodies(const std::string& texts, const std::string& pages);
+
 }  // namespace hdrcheck

@@ -4,7 +4,7 @@
 namespace hdrcheck {
 namespace {
 
-class Context final : public framework::CModuleContext {
+class Context final : public framework::CModuleContext, public framework::LooksAhead {
  public:
   using CModuleContext::CModuleContext;
 
@@ -13,6 +13,7 @@ class Context final : public framework::CModuleContext {
     engine_.emplace(*this);
   }
   bool RefreshConfig() override { return engine_->LoadConfig(); }
+  void LookAhead(IPropertyBag* bag) override { engine_->LookAhead(bag); }
 
   bool ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict* verdict) override {
     LogInfo(*this, u"Executing processing ...");

@@ -104,6 +104,18 @@ std::string ReadBodies(const framework::CMessageWrapper::Parts& parts) {
 
 }  // namespace
 
+void HeaderCheckEngine::LookAhead(IPropertyBag* bag) const {
+  constexpr size_t kLongestMail = 1 << 20;  // as many as there are threads are in memory at a time
+  if (!looks_ahead_) return;
+  com::Variant mail;
+  ULONGLONG size = 0;
+  com::Check(bag->Read(ORVEL_MTA_IStream, &mail, nullptr));
+  com::Check(com::SizeOf(mail.Object<IStream>().get(), &size));
+  if (size > kLongestMail) return;
+  framework::CMessageWrapper message = framework::MessageIn(bag);
+  framework::KeepFindings(bag, SearchBodies(ReadBodies(message.texts()), ReadBodies(message.pages())));
+}
+
 void HeaderCheckEngine::Read(int needs) {
   if (needs & kTexts) needs |= kParts;
   needs &= ~message_.read;
@@ -122,6 +134,8 @@ void HeaderCheckEngine::Read(int needs) {
   if (needs & kTexts) {
     message_.text_body = ReadBodies(message_.texts);
     message_.html_body = ReadBodies(message_.pages);
+    if (const com::Ptr<Worksheet> sheet = Worksheet::In(message_.bag); sheet && !sheet->is_mail_changed)
+      message_.findings = framework::FindingsIn<BodyFindings>(message_.bag);
   }
 }
 
@@ -144,7 +158,8 @@ bool HeaderCheckEngine::IsLarge() const {
 
 void HeaderCheckEngine::Start(const IJobInfo& job) {
   run_state_.Register();
-  if (job.check.place == kPool && IsLarge()) {
+  const bool is_searched = message_.findings && job.check.needs & kTexts;
+  if (job.check.place == kPool && IsLarge() && !is_searched) {
     try {
       return sys::QueueWork([this, &job] { Run(job); });
     } catch (const std::exception&) {

@@ -78,6 +78,15 @@ struct DomainLookup final : framework::Questions {
   enum { kUnknown, kExists, kMissing } answer = kUnknown;
 };
 
+// What takes long to find in the bodies. It is worked out before the mail's turn, and stands in CheckedMessage then.
+struct BodyFindings final : framework::Findings {
+  struct Links {
+    size_t count = 0;
+    bool hides_host = false;  // one of them
+  } links;
+  std::optional<size_t> size_without_tags;  // of the pages; none when the tags could not be removed
+};
+
 // What the checks look at. Nothing of it changes while a check runs on a thread of the pool.
 struct CheckedMessage {
   int read = kNothing;  // bits of Need: what stands below
@@ -90,6 +99,7 @@ struct CheckedMessage {
   std::u16string subject;
   framework::CMessageWrapper::Parts texts, pages;
   std::string text_body, html_body;  // of all texts, and of all pages
+  const BodyFindings* findings = nullptr;
   DWORD leaf_parts = 0;
   DWORD attachments = 0;           // those that are no text
   std::u16string attachment_name;  // of the last one
@@ -140,6 +150,7 @@ class HeaderCheckEngine {
 
   // What cannot be read keeps its value, and the log tells why. False when the database itself could not be read.
   bool LoadConfig();
+  void LookAhead(IPropertyBag* bag) const;  // on any thread
   // The check that decided, or null: also when it leaves questions.
   const IJobInfo* Process(IPropertyBag* bag);
   void ResetMessage();
@@ -176,6 +187,7 @@ class HeaderCheckEngine {
   framework::CModuleContext& context_;
   CheckSettings settings_;
   bool is_database_read_ = true;
+  std::atomic<bool> looks_ahead_ = false;
   std::map<DWORD, IJobInfo> jobs_;         // by number
   std::vector<const IJobInfo*> in_order_;  // in which they begin
   CheckedMessage message_;

@@ -57,6 +57,7 @@ bool HeaderCheckEngine::LoadConfig() {
     Load(u"COM exception while retrieving DNS Server configuration: %s [%#X]",
          [&] { settings_.dns_server = framework::LoadDnsServer(context_); });
   }
+  looks_ahead_ = settings_.switches[u"enable_encodedip"].is_on || settings_.switches[u"enable_remoteimage"].is_on;
   LogInfo(context_, u"<< Load Config");
   return is_database_read_;
 }

@@ -2,7 +2,6 @@
 
 #include "modules/framework/body_text.h"
 #include "modules/framework/message_wrapper.h"
-#include "mta/properties.h"
 #include "platform/com/stream.h"
 
 namespace keywords {
@@ -40,11 +39,7 @@ EarlySearch::Settings EarlySearch::settings() const {
 void EarlySearch::Run(IPropertyBag* bag) const {
   const Settings settings = this->settings();
   if (!settings.list) return;
-  com::Variant mail;
-  com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr));
-  framework::CMessageWrapper message;
-  message.SetPropertyBag(bag);
-  message.SetMimeMessage(mail.Object<IUnknown>().get());
+  framework::CMessageWrapper message = framework::MessageIn(bag);
 
   std::vector<framework::BodyText> texts, pages;
   ULONGLONG size = 0;

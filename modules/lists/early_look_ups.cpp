@@ -1,6 +1,5 @@
 #include "modules/lists/early_look_ups.h"
 
-#include "mta/properties.h"
 #include "platform/ado/open_file.h"
 
 namespace lists {
@@ -8,19 +7,10 @@ namespace {
 
 constexpr size_t kMostAddresses = 10;  // the answer about many is not remembered
 
-framework::CMessageWrapper MessageIn(IPropertyBag* bag) {
-  framework::CMessageWrapper message;
-  com::Variant mail;
-  com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr));
-  message.SetPropertyBag(bag);
-  message.SetMimeMessage(mail.Object<IUnknown>().get());
-  return message;
-}
-
 }  // namespace
 
 void EarlyLookUps::AskFor(IPropertyBag* bag, const char16_t* table) {
-  framework::CMessageWrapper message = MessageIn(bag);
+  framework::CMessageWrapper message = framework::MessageIn(bag);
   const std::vector<text::Address> all = AddressesOf(message);
   const std::lock_guard hold(lock_);
   if (!configuration_) configuration_.emplace(silent_, ado::OpenConfiguration());
@@ -35,7 +25,7 @@ void EarlyLookUps::AskFor(IPropertyBag* bag, const char16_t* table) {
 }
 
 void EarlyLookUps::AskForLearnt(IPropertyBag* bag) {
-  framework::CMessageWrapper message = MessageIn(bag);
+  framework::CMessageWrapper message = framework::MessageIn(bag);
   const text::Address sender = MimeSenderOf(message);
   const std::lock_guard hold(lock_);
   if (!auto_allow_.is_usable()) auto_allow_.Open();

@@ -30,11 +30,7 @@ class Context final : public framework::CModuleContext, public framework::LooksA
 
   void LookAhead(IPropertyBag* bag) override {
     if (!is_on_) return;
-    com::Variant mail;
-    com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr));
-    framework::CMessageWrapper bodies;
-    bodies.SetPropertyBag(bag);
-    bodies.SetMimeMessage(mail.Object<IUnknown>().get());
+    framework::CMessageWrapper bodies = framework::MessageIn(bag);
     const auto early = com::Make<EarlyLinks>();
     for (const std::u16string& text : links::TextsOf(bodies.texts(), bag))
       early->in_texts.push_back(links::ExtractUrls(text));

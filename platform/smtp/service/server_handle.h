@@ -33,8 +33,8 @@ class ServerHandle {
     if (curl_easy_setopt(get(), option, value) != CURLE_OK) throw std::bad_alloc();
   }
 
-  // Whoever sets another CURLOPT_OPENSOCKETFUNCTION has to call it: only a host on this machine gets the password in the
-  // clear.
+  // Whoever sets another CURLOPT_OPENSOCKETFUNCTION has to call it: only a host on this machine gets the password in
+  // the clear.
   curl_socket_t OpenSocket(const curl_sockaddr& address) const;
 
   void Close() { handle_.reset(); }  // it takes leave, and waits for the answer

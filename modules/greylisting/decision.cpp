@@ -24,7 +24,7 @@ bool Decision::AsksForRetry(IPropertyBag* bag, const VARIANT* channels) {
     return false;
   }
   ip_ = ip.Text();
-  if (IsBypassed(text::ToAnsi(ip_))) return false;
+  if (IsBypassed(bag, text::ToAnsi(ip_))) return false;
 
   const text::Address sender = lists::SenderOf(context_.message());
   if (ip_.empty() || (sender.empty() && IsBounce(channels))) return false;
@@ -95,7 +95,7 @@ bool Decision::ReadOwnDomains(const VARIANT& channel) {
   return own_domains_.are_current();
 }
 
-bool Decision::IsBypassed(std::string ip) {
+bool Decision::IsBypassed(IPropertyBag* bag, std::string ip) {
   const auto says = [&](bool is_hit, const char16_t* line) {
     if (is_hit) LogInfo(context_, line);
     return is_hit;
@@ -119,12 +119,17 @@ bool Decision::IsBypassed(std::string ip) {
     LogInfo(context_, u"Connecting IP: [%S].", ip);
     return settings_.ip_allow.Execute(ip);
   };
+  // Until the name servers have answered nobody is: then the message comes once more.
+  const auto is_forged = [&](const text::Address& sender) {
+    const bool is_hit = spf_.IsForged(bag, sender) == true;
+    return says(is_hit, u"SPF forbids the sending server, no exception for a learnt address.");
+  };
   return (settings_.row.uses_ip_allow && finds(u"connecting IP against whitelist exclusion", is_allowed,
                                                u"IP found in whitelist exclusion list, Bypass greylist.")) ||
          (settings_.row.uses_email_whitelist &&
           finds(
               u"email addresses against whitelist exclusion",
-              [&] { return settings_.whitelist.IsWhitelisted(start_.excludes_only_smtp); },
+              [&] { return settings_.whitelist.IsWhitelisted(start_.excludes_only_smtp, is_forged); },
               u"Email found in whitelist exclusion list, Bypass greylist.")) ||
          finds(
              u"connecting IP against greylist exclusion", [&] { return settings_.exclusions.IsIPExcluded(ip); },

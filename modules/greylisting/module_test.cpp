@@ -49,8 +49,9 @@ class GreylistingTest : public testing::Test {
   std::unique_ptr<TestMessage> Send(const Contact& contact) {
     auto message = std::make_unique<TestMessage>(
         *engine_, Mail{"Message-ID: <1@example.com>\r\n" + contact.mail, contact.sender, contact.recipients});
-    com::Variant ip(text::FromUtf8(contact.ip));
+    com::Variant ip(text::FromUtf8(contact.ip)), helo(u"x.example");
     message->handle().setProp(ORVEL_MTAMSGPROPS_CONNECTION_SERVER_IP_ADDRESS, &ip);
+    message->handle().setProp(ORVEL_MTAMSGPROPS_HELO_DOMAIN, &helo);
     EXPECT_EQ(message->Process(), S_OK);
     return message;
   }
@@ -260,6 +261,21 @@ TEST_F(GreylistingTest, LetsPassWhomTheConfigurationNames) {
   Set(u"UPDATE edt SET notperimetersmtp = 1");
   Refresh();
   EXPECT_FALSE(IsDelayed(contact));
+}
+
+// Anybody can write in the name of somebody to whom users have written.
+TEST_F(GreylistingTest, ALearntAddressIsNoExceptionForOthers) {
+  testing_support::DnsServer names;
+  Set(u"UPDATE dns_server SET use_default = 0, name = '" + text::FromUtf8(names.address()) + u"'");
+  names.Add("example.com", net::DnsType::kTxt, {"v=spf1 ip4:192.0.2.1 -all"});
+  scene_.Execute("autoallow.mdb", u"INSERT INTO autoallow (entry) VALUES ('ann@example.com')");
+  for (const bool has_spf : {false, true}) {
+    Set(has_spf ? u"UPDATE spfmain SET rejlevel = 2" : u"UPDATE spfmain SET rejlevel = 0");
+    Start();
+    EXPECT_FALSE(IsDelayed({.ip = "192.0.2.1"}));
+    EXPECT_EQ(IsDelayed({.ip = "192.0.2.9"}), has_spf);
+  }
+  EXPECT_EQ(Sql("SELECT count(*) FROM Temp_Triplets"), 1);
 }
 
 TEST_F(GreylistingTest, ComparesAnAddressWithoutItsZone) {

@@ -2,7 +2,6 @@
 
 #include "modules/framework/text.h"
 #include "modules/links/links.h"
-#include "modules/spf/message.h"
 
 #include <algorithm>
 
@@ -22,10 +21,8 @@ std::vector<text::Address> Merge(std::vector<text::Address> any, const std::vect
 
 // Without the learnt addresses the administrator's list still works.
 void CDomainWhitelist::CustomInit(VARIANT* channels) {
-  channels_ = channels;
   framework::Guard(module().logger(), u"CDomainWhitelist::Init", [&] { auto_allow_.Open(); });
-  spf_.emplace();
-  if (FAILED(spf_->InitContext(channels))) spf_.reset();
+  spf_.Open(channels);
 }
 
 bool CDomainWhitelist::RefreshConfig() {
@@ -35,7 +32,7 @@ bool CDomainWhitelist::RefreshConfig() {
   is_auto_allow_enabled_ = IsAutoAllowOn(*this);
   LogInfo(*this, u"AutoAllow Status: [%s]", framework::Enabled(is_auto_allow_enabled_));
   ReadKinds();
-  if (spf_) spf_->RefreshContext(channels_);
+  spf_.Refresh();
   if (!out_of_office_.Refresh(reg_config())) LogWarning(*this, u"Failed to refresh Out-Of-Office strings");
   return true;
 }
@@ -118,12 +115,9 @@ bool CDomainWhitelist::IsFromItsSender(IPropertyBag* bag) {
             in_envelope.text());
     return false;
   }
-  if (!spf_) return true;
-  spf::CSPFMessage question(*spf_);
-  if (FAILED(question.InitMessage(channels_, 0, bag))) return true;
-  const std::optional<bool> is_forbidden = question.IsForbidden(bag, MimeSenderOf(message()));
-  if (is_forbidden == true) LogInfo(*this, u"SPF forbids the sending server, not welcome as a learnt address");
-  return is_forbidden == false;
+  const std::optional<bool> is_forged = spf_.IsForged(bag, MimeSenderOf(message()));
+  if (is_forged == true) LogInfo(*this, u"SPF forbids the sending server, not welcome as a learnt address");
+  return is_forged == false;
 }
 
 // The exact entries of the two combined kinds are found by the queries of the others.

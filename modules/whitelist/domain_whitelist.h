@@ -8,7 +8,7 @@
 #include "modules/lists/allow_lists.h"
 #include "modules/lists/early_look_ups.h"
 #include "modules/lists/report_outcome.h"
-#include "modules/spf/context.h"
+#include "modules/spf/forgery_check.h"
 #include "mta/local_domains.h"
 
 namespace whitelist {
@@ -41,8 +41,7 @@ class CDomainWhitelist final : public framework::CModuleContext, public framewor
   bool MayAnswerUser(framework::CMessageWrapper& returned);
   bool CheckPostmaster();
 
-  VARIANT* channels_ = nullptr;
-  std::optional<spf::CSPFContext> spf_;  // none when it could not be started
+  spf::ForgeryCheck spf_;
   std::atomic<bool> is_enabled_ = false;
   std::atomic<bool> is_auto_allow_enabled_ = false;
   lists::EarlyLookUps early_look_ups_;

@@ -35,6 +35,7 @@ void Places::GiveBack() {
 }
 
 void Places::Forgive(const std::string& party) {
+  const std::lock_guard hold(lock_);
   last_wanted_.Set(party, 0);
 }
 

@@ -197,7 +197,7 @@ void Server::Connection::Answer() {
   if (next == Session::Next::kWork) return Work();
   is_last_ = next == Session::Next::kClose;
   if (output_.empty() && !is_last_) return Read();
-  session_.is_slow() ? WriteSlowly() : Write();
+  session_.is_slow() && !server_.is_closing ? WriteSlowly() : Write();
 }
 
 void Server::Connection::Work() {
@@ -229,7 +229,7 @@ void Server::Connection::WriteSlowly() {
 void Server::Connection::Write() {
   if (server_.is_closing) return End(std::exchange(output_, {}) + (is_last_ ? "" : kServiceEnds));
   asio::async_write(socket_, asio::buffer(output_), [self = shared_from_this()](const ErrorCode& error, size_t) {
-    if (error || self->is_last_) return self->End("");
+    if (error || self->is_last_ || !self->socket_.is_open()) return self->End("");
     self->for_answer_.Restart();
     self->output_.clear();
     self->input_.empty() ? self->Read() : self->Answer();

@@ -549,6 +549,11 @@ TEST_F(ServiceTest, NoClientTakesAllPlaces) {
 TEST_F(ServiceTest, WhoeverGuessesNamesHearsOfThemSlowly) {
   using namespace std::chrono_literals;
   settings_.relay_networks = {"127.0.0.1"};
+  std::atomic<bool> is_asked = false;
+  has_user_ = [&](std::string_view address) {
+    if (address == "new@here") is_asked = true, std::this_thread::sleep_for(200ms);
+    return std::optional(true);
+  };
   Start();
   const auto connect = [&](const char* from) {
     auto client = std::make_unique<SmtpClient>(service_->address(), from);
@@ -575,7 +580,9 @@ TEST_F(ServiceTest, WhoeverGuessesNamesHearsOfThemSlowly) {
   const auto later = std::chrono::steady_clock::now();
   guess();
   connect("127.0.0.2")->Write(known + "\r\n");
-  service_.reset();  // the answer does not hold it up
+  connect("127.0.0.2")->Write("RCPT TO:<new@here>\r\n");
+  EXPECT_TRUE(Happens([&] { return is_asked.load(); }));
+  service_.reset();  // neither answer holds it up
   EXPECT_LT(std::chrono::steady_clock::now() - later, 2s);
 }
 

@@ -44,6 +44,23 @@ class ListsTest : public ConsoleTest {
     if (!sys::FileExists(text::ToUtf8(File(name)))) ado::CreateDatabase(text::ToUtf8(File(name)));
     return CDBSettingsRecord{.path = File(name)}.Connect();
   }
+
+  // Its subscribers are in a table of somebody else's.
+  void MakeMappedNewsletter() {
+    OpenFile("crm")->ExecuteNative("CREATE TABLE customers (mail TEXT, firm TEXT, gone LONG)");
+    RunWizard(*this, kNewsletter, [&](ui::Sheet& wizard) {
+      Type(wizard.page().Edit(kName), u"news");
+      wizard.Next();
+      Click(wizard.page().Button(kExisting));
+      wizard.Next();
+      Type(wizard.page().Edit(kPath), File("crm"));
+      Type(wizard.page().Combo(kTable), u"customers");
+      wizard.Next();
+      Choose(wizard.page().Combo(1003), u"mail");
+      Choose(wizard.page().Combo(1005), u"firm");
+      wizard.Finish();
+    });
+  }
 };
 
 // In a file, and on a server.
@@ -298,19 +315,7 @@ TEST_F(ListsTest, ThePagesShowAgainWhatWasStored) {
 }
 
 TEST_F(ListsTest, WhatAnotherConsoleHasChangedMeanwhileStays) {
-  OpenFile("crm")->ExecuteNative("CREATE TABLE customers (mail TEXT, firm TEXT, gone LONG)");
-  RunWizard(*this, kNewsletter, [&](ui::Sheet& wizard) {
-    Type(wizard.page().Edit(kName), u"news");
-    wizard.Next();
-    Click(wizard.page().Button(kExisting));
-    wizard.Next();
-    Type(wizard.page().Edit(kPath), File("crm"));
-    Type(wizard.page().Combo(kTable), u"customers");
-    wizard.Next();
-    Choose(wizard.page().Combo(1003), u"mail");
-    Choose(wizard.page().Combo(1005), u"firm");
-    wizard.Finish();
-  });
+  MakeMappedNewsletter();
   ui::Page &database = Open(kDatabase), &footer = Open(kFooter), &mapping = Open(kMapping);
   config_->Execute(u"UPDATE ls_settings SET dbuser = 'theirs'");
   config_->Execute(u"UPDATE ls_footer SET footer_text = 'Theirs'");
@@ -329,6 +334,19 @@ TEST_F(ListsTest, WhatAnotherConsoleHasChangedMeanwhileStays) {
     EXPECT_EQ(footer.Edit(1005).text(), u"Theirs");
   }
   EXPECT_THAT(Stored(u"SELECT * FROM ls_settings", {u"dbuser"}), ElementsAre("theirs"));
+}
+
+TEST_F(ListsTest, TheMappingsFollowAnotherConsolesChoiceOfTheTable) {
+  MakeMappedNewsletter();
+  OpenFile("crm")->ExecuteNative("CREATE TABLE partners (address TEXT, away LONG)");
+  ui::Page& mapping = Open(kMapping);
+  config_->Execute(u"UPDATE ls_settings SET jettable = 'partners'");
+  config_->Execute(u"UPDATE ls_mappings SET email = 'address', unsubscribed = 'away'");
+  mapping.OnRefresh();
+  Open(kGeneral);
+  Open(kMapping);
+  EXPECT_EQ(mapping.Combo(1003).text(), u"address");
+  EXPECT_EQ(mapping.Combo(1005).text(), u"away");
 }
 
 TEST_F(ListsTest, OneThatAnotherConsoleHasDeletedIsSaidToBeGone) {

@@ -42,8 +42,10 @@ class CLSMappingDlg final : public TablePage {
     stored_.clear();
   }
 
-  // Shows what is stored, but for what has been chosen here.
+  // Shows what is stored, but for what has been chosen here. Another console may have given the list another table,
+  // whose columns are read when the page is shown again.
   void LookAround() override {
+    if (!new_list_ && !modified() && LoadSubscriberTable(list_id_) != table_) return ReloadWhenShown();
     const com::Ptr<_Recordset> row = Open(RowsOfList(u"ls_mappings", list_id_));
     if (row->Eof()) return;
     std::vector<WIZMAP> now;

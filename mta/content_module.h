@@ -19,7 +19,8 @@ class CMTAModule {
 
   void LookAhead(IPropertyBag* bag) const;  // on any thread
   bool takes_trials() const { return takes_trials_; }
-  bool MayTurnAway() const { return !may_turn_away_ || may_turn_away_(context_); }  // refuse or delay mail
+  // Refuse or delay mail. Nobody knows until it has read settings that have changed.
+  bool MayTurnAway() const { return needs_refresh || !may_turn_away_ || may_turn_away_(context_); }
 
   // The module's own results, and whatever it throws.
   HRESULT MTAM_IC(VARIANT* channels);

@@ -1,6 +1,8 @@
 // The way of a message through the engine, seen from outside: what a caller gives and what it gets back.
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "contentservers/infofetch/infofetch.h"
 #include "mime/mimeobj/mimeobj.h"
 #include "mta/bag.h"
@@ -12,6 +14,7 @@
 #include "outside/scanfw/actions.h"
 #include "platform/ado/open_file.h"
 #include "platform/com/error.h"
+#include "platform/testing/clock.h"
 
 namespace {
 
@@ -95,6 +98,32 @@ TEST_F(EngineTest, SaysWhetherItTurnsMailAway) {
   database->Execute(u"UPDATE recipcheck SET enabled = 0");
   database->Execute(u"UPDATE edt SET greylist = 1");
   EXPECT_FALSE(takes_all({}));
+}
+
+// Greylisting is switched on, and sees no message that would let it read that.
+TEST_F(EngineTest, AWelcomeMailDoesNotHideThatSettingsHaveChanged) {
+  testing_support::TestClock clock;
+  const auto database = ado::OpenFile(installation_.folder() + "/config.mdb");
+  database->Execute(u"UPDATE edt SET ipallow = 1");
+  database->Execute(u"INSERT INTO ipallow (ip) VALUES ('192.0.2.0/24')");
+  const TestEngine engine({}, kSourceEndOfData, {"ipallow", "greylisting"});
+  const auto takes_all = [&] {
+    TestMessage message(engine, {.text = kMail});
+    com::Variant ip(u"192.0.2.1");
+    message.handle().setProp(ORVEL_MTAMSGPROPS_CONNECTION_SERVER_IP_ADDRESS, &ip);
+    EXPECT_EQ(message.Process(), S_OK);
+    return (message.flags() & kEngineTurnsNoneAway) != 0;
+  };
+  EXPECT_TRUE(takes_all());
+  database->Execute(u"UPDATE edt SET greylist = 1");
+  installation_.Refresh();
+  clock.Sleep(10'000);
+  bool is_seen = false;
+  for (int i = 0; i < 500 && !is_seen; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));  // the registry is read on another thread
+    is_seen = !takes_all();
+  }
+  EXPECT_TRUE(is_seen);
 }
 
 TEST_F(EngineTest, TheLastModulesAlsoSeeMailThatHasStoppedTheChain) {

@@ -98,9 +98,10 @@ TEST_F(UpdatePagesTest, TheProxyAndTheServerFollowOthersUntilTheyAreChangedHere)
   Choose(page.Combo(1328), u"b");
   EXPECT_THAT(set_by_others(u"two.example"), HasSubstr("two.example"));
   config_->Execute(u"UPDATE proxy_settings SET proxy_address = 'three.example'");
+  config_->Execute(u"INSERT INTO au_servers (server, preferred, type) VALUES ('c', 1, 1)");
   EXPECT_TRUE(page.sheet()->Apply());
   EXPECT_THAT(Stored(u"proxy_settings", {u"proxy_address"}), ElementsAre("three.example"));
-  EXPECT_THAT(Stored(u"au_servers", {u"server", u"preferred"}), ElementsAre("a|0", "b|1"));
+  EXPECT_THAT(Stored(u"au_servers", {u"server", u"preferred"}), ElementsAre("a|0", "b|1", "c|0"));
 
   EnterProxy(page, 3128, "good");
   EXPECT_THAT(set_by_others(u"four.example"), HasSubstr("127.0.0.1"));

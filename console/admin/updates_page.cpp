@@ -81,10 +81,11 @@ class CPageUpdates final : public ConfigPage {
     return servers;
   }
 
+  // Others may have added a server meanwhile, and prefer that.
   static void StorePreferred(const UpdateServers& servers) {
-    for (const UpdateServer& server : servers)
-      ExecuteConfig(u"UPDATE au_servers SET preferred = ? WHERE id = ?",
-                    {com::Variant(LONG(server.is_preferred)), com::Variant(server.id)});
+    const com::Variant id(std::ranges::find(servers, true, &UpdateServer::is_preferred)->id);
+    ExecuteConfig(u"UPDATE au_servers SET preferred = (id = ?) WHERE type = (SELECT type FROM au_servers WHERE id = ?)",
+                  {id, id});
   }
 
   static ProxySettings ReadProxySettings() {

@@ -185,6 +185,7 @@ TEST_F(LogTest, ARecordSurvivesItsProcessBeforeItIsInTheCache) {
     testing_support::Child engine([&] {
       const auto log = NewLog();
       const Sample mail = ReceivedMail().With(u"Subject", subject).With(u"To", TextList({u"a", u"b"}));
+      Cache()->ExecuteNative("PRAGMA user_version = 100");  // somebody else has committed there meanwhile
       return log->Log(mail.Bag().get()) == S_OK && kill(getpid(), SIGKILL) == 0;
     });
     EXPECT_FALSE(engine.Succeeds());

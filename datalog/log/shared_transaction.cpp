@@ -25,7 +25,6 @@ SharedTransaction::SharedTransaction(const CDatalogLogContext& log, const std::s
   file_.Open(cache_path + "-new",
              {.disposition = sys::Disposition::kOpenAlways, .append = true, .share = false, .mode = sys::kGroupFile});
   StoreLeftRows();
-  number_ = NumberIn(cache_);
 }
 
 SharedTransaction::~SharedTransaction() {
@@ -46,6 +45,7 @@ void SharedTransaction::StoreLeftRows() {
     try {
       cache_->ExecuteNative(std::string_view(entries).substr(start, end - start));
     } catch (const _com_error& error) {
+      if (error.Error() != ado::kBadStatement) throw;
       log_.LogComError(error);  // it may name a column that the cache lacks
     }
     if (start == 0 && LONG(DWORD(NumberIn(cache_)) - DWORD(last)) <= 0) break;
@@ -58,8 +58,7 @@ void SharedTransaction::BeginRecord() {
   if (!is_open_) {
     cache_->ExecuteNative("BEGIN IMMEDIATE");
     is_open_ = true;
-    number_ = LONG(DWORD(number_) + 1);
-    record_ = SetNumber(number_);
+    record_ = SetNumber(LONG(DWORD(NumberIn(cache_)) + 1));
     cache_->ExecuteNative(record_);
     record_ += kEnd;
   }

@@ -32,8 +32,7 @@ class SharedTransaction {
 
   const CDatalogLogContext& log_;
   const com::Ptr<_Connection> cache_;
-  sys::File file_;  // not open while another process has it
-  LONG number_ = 0;
+  sys::File file_;      // not open while another process has it
   std::string record_;  // the rows of the one that has begun
   bool is_open_ = false;
   bool is_within_record_ = false;

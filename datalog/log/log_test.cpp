@@ -191,6 +191,11 @@ TEST_F(LogTest, ARecordSurvivesItsProcessBeforeItIsInTheCache) {
     EXPECT_FALSE(engine.Succeeds());
   }
   sys::ReplaceFile(rows, left + "INSERT INTO log_in (id) VALUES (1);INSERT INTO");  // it was killed while writing
+  {
+    sys::File held;  // as by an engine that has the cache, too
+    ASSERT_TRUE(held.Open(rows, {.append = true, .share = false}));
+    EXPECT_EQ(NewLog()->Log(Verdict().Bag().get()), S_OK);
+  }
   for (int opened = 0; opened < 2; ++opened) {
     NewLog();
     const std::string row = "day 46000.5,ann@example.com,1234," + text::ToUtf8(subject) + ";";

@@ -8,7 +8,7 @@ namespace {
 
 constexpr char kEnd = '\0';  // of a record; no text has it
 
-// The cache itself has the number of the last transaction that was committed.
+// The cache itself has the number of the last transaction that was committed by whoever had the file.
 LONG NumberIn(const com::Ptr<_Connection>& cache) {
   return cache->Execute(u"PRAGMA user_version")->Field(u"user_version").Number();
 }
@@ -58,9 +58,11 @@ void SharedTransaction::BeginRecord() {
   if (!is_open_) {
     cache_->ExecuteNative("BEGIN IMMEDIATE");
     is_open_ = true;
-    record_ = SetNumber(LONG(DWORD(NumberIn(cache_)) + 1));
-    cache_->ExecuteNative(record_);
-    record_ += kEnd;
+    if (file_.is_open()) {  // else the number would make the rows in another's file look old
+      record_ = SetNumber(LONG(DWORD(NumberIn(cache_)) + 1));
+      cache_->ExecuteNative(record_);
+      record_ += kEnd;
+    }
   }
   is_within_record_ = true;
 }

@@ -176,6 +176,14 @@ TEST_F(LogTest, AfterAFailedReopenRecordsGoIntoTheOtherCache) {
   EXPECT_EQ(CountOf(OpenFile(DataFile("cache2.chc")), "log_as"), 1);
 }
 
+TEST_F(LogTest, WithoutTheFileOfNewRecordsEachIsCommittedAtOnce) {
+  std::filesystem::create_directory(DataFile("cache1.chc-new"));
+  const auto log = NewLog();
+  EXPECT_EQ(log->Log(Verdict().Bag().get()), S_OK);
+  EXPECT_EQ(CountOf(Cache(), "log_as"), 1);
+  EXPECT_THAT(Logs(), HasSubstr("cache1.chc-new"));
+}
+
 TEST_F(LogTest, ARecordSurvivesItsProcessBeforeItIsInTheCache) {
   const std::string rows = DataFile("cache1.chc-new");
   const std::u16string subject = u"It's \u00FCber; --";

@@ -22,8 +22,13 @@ std::string SetNumber(LONG number) {
 SharedTransaction::SharedTransaction(const CDatalogLogContext& log, const std::string& cache_path,
                                      com::Ptr<_Connection> cache)
     : log_(log), cache_(std::move(cache)) {
-  file_.Open(cache_path + "-new",
-             {.disposition = sys::Disposition::kOpenAlways, .append = true, .share = false, .mode = sys::kGroupFile});
+  const bool is_open = file_.Open(
+      cache_path + "-new",
+      {.disposition = sys::Disposition::kOpenAlways, .append = true, .share = false, .mode = sys::kGroupFile});
+  // Another process may have it. Otherwise each record is committed alone, and what lies there waits.
+  if (const DWORD error = sys::LastError(); !is_open && error != ERROR_SHARING_VIOLATION) {
+    log_.Error(u"%S-new cannot be opened: %s", cache_path, sys::ErrorText(error));
+  }
   StoreLeftRows();
 }
 

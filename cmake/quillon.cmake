@@ -39,7 +39,7 @@ endif()
 file(WRITE ${CMAKE_BINARY_DIR}/precompiled.cpp.new "")
 file(COPY_FILE ${CMAKE_BINARY_DIR}/precompiled.cpp.new ${CMAKE_BINARY_DIR}/precompiled.cpp ONLY_IF_DIFFERENT)
 add_library(precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cpp)
-target_precompile_headers(precompiled PRIVATE ${CMAKE_SOURCE_DIR}/cmake/precompiled.h)
+target_precompile_headers(precompiled PRIVATE <cmake/precompiled.h>)
 
 # A sanitizer looks for its options in the program alone, not in libraries.
 if(CMAKE_CXX_FLAGS MATCHES "-fsanitize=")

@@ -100,8 +100,8 @@ std::optional<SeenRecipients::Place> SeenRecipients::Find(std::string_view addre
   const DWORD name = DWORD(hash >> 32);
   std::array<Entry, 8> group;
   const off_t offset = off_t(sizeof(Head) + hash % kGroups * sizeof group);
-  // Behind the end of the file nobody has been noted yet.
-  if (pread(file_.descriptor(), &group, sizeof group, offset) < ssize_t(sizeof group)) group = {};
+  // The file may end in front of it or within it, where nobody has been noted yet.
+  std::ignore = pread(file_.descriptor(), &group, sizeof group, offset);
   auto found = std::ranges::find(group, name, &Entry::name);
   if (found == group.end()) {
     found = std::ranges::min_element(group, {}, &Entry::taken);

@@ -144,12 +144,13 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
   CheckedUsers users(Tell);
   const FrontServers front_servers(Tell);
   const SettingsNotice settings_notice(Tell);
-  smtp::Service service(
-      settings, WithScanNotes(handlers, Tell), [&](std::string_view address) { return domains.Has(address); }, Tell,
-      [&](std::string_view address) { return robot.Is(address); },
-      [&](std::string_view address) { return lists.Has(address); },
-      [&](std::string_view address) { return users.Has(address); },
-      [&](std::string_view client) { return front_servers.Has(client); });
+  smtp::Service service(settings, WithScanNotes(handlers, Tell),
+                        {.is_local = [&](std::string_view address) { return domains.Has(address); },
+                         .journal = Tell,
+                         .is_for_handler = [&](std::string_view address) { return robot.Is(address); },
+                         .is_list = [&](std::string_view address) { return lists.Has(address); },
+                         .has_user = [&](std::string_view address) { return users.Has(address); },
+                         .hands_on = [&](std::string_view client) { return front_servers.Has(client); }});
   status->Report({.state = SERVICE_RUNNING});
   TellSystemdOfStart();
 

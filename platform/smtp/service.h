@@ -2,7 +2,7 @@
 // queue, lets event handlers judge it, and delivers it into mailboxes, to the mail server that has them, or to the
 // next hop. Mail that was answered with 250 is safe, whenever the process ends.
 //
-//   smtp::Service service(settings, smtp::LoadEventHandlers(key, journal), is_local, journal);
+//   smtp::Service service(settings, smtp::LoadEventHandlers(key, journal), {.is_local = ..., .journal = journal});
 //   ... wait until it is asked to stop
 //   service.Stop();
 #pragma once
@@ -44,34 +44,58 @@ void RequireServer(const std::string& name, const std::string& url);  // smtp://
 // A server as people may see it: without the account and the password that it may hold.
 std::string WithoutAccount(const std::string& next_hop);
 
-// Whether an address is one of our own. It is asked from any thread, for each recipient while its client waits, so
-// it has to answer at once.
+// Who brought a mail, and in whose name.
+struct Bringer {
+  std::string client_address;
+  std::string helo_name;
+  std::string sender;  // of the envelope
+};
+
+// Whether the sender's domain lets the server that brought a mail send in its name.
+enum class Vouched { kYes, kNo, kUnknown };
+
 using IsLocal = std::function<bool(std::string_view address)>;
-
-// Whether an address that is not local is one whose mail the handler of the submission event takes; asked in the same
-// way. Only clients that may relay can write to it, and the mail goes nowhere for this recipient. Unless the handler
-// removes the mail or sets kRecipientIsTaken, the sender gets a report.
 using IsForHandler = std::function<bool(std::string_view address)>;
-
-// Whether an address is that of a mailing list: it has no mailbox. The handler of the submission event takes the mail
-// off for it. When it cannot, the mail waits for the list, and comes to that event again. Asked in the same way.
 using IsList = std::function<bool(std::string_view address)>;
-
-// Whether a local address is that of a user; nothing when that cannot be found out. It is asked where no mail server
-// has an answer, from any thread, while a client waits: it may take a few seconds.
 using HasUser = std::function<std::optional<bool>(std::string_view address)>;
-
-// Whether the client with that IP address is a server that hands on what others have sent. It may write to addresses
-// that don't exist, for it would return the mail to a sender who is often forged. Asked in the same way as the first
-// one.
 using HandsOn = std::function<bool(std::string_view client)>;
+using Vouches = std::function<Vouched(const Bringer& bringer, std::string_view header)>;
+
+// What the service asks and tells, from any thread; all but the first two may be left out. Where nothing else is said,
+// a client waits for the answer to each of its recipients, so it has to come at once.
+struct Callbacks {
+  // Whether an address is one of our own.
+  IsLocal is_local;
+
+  Journal journal;
+
+  // Whether an address that is not local is one whose mail the handler of the submission event takes. Only clients that
+  // may relay can write to it, and the mail goes nowhere for this recipient. Unless the handler removes the mail or
+  // sets kRecipientIsTaken, the sender gets a report.
+  IsForHandler is_for_handler = {};
+
+  // Whether an address is that of a mailing list: it has no mailbox. The handler of the submission event takes the mail
+  // off for it. When it cannot, the mail waits for the list, and comes to that event again.
+  IsList is_list = {};
+
+  // Whether a local address is that of a user; nothing when that cannot be found out. It is asked where no mail server
+  // has an answer, and may take a few seconds.
+  HasUser has_user = {};
+
+  // Whether the client with that IP address is a server that hands on what others have sent. It may write to addresses
+  // that don't exist, for it would return the mail to a sender who is often forged.
+  HandsOn hands_on = {};
+
+  // Nobody waits for this one: it may ask other servers. `header` is that of the mail as it came, with the fields of
+  // the servers that had it before.
+  Vouches vouches = {};
+};
 
 class Service {
  public:
   // Listens and works when it returns. Otherwise it throws a std::runtime_error that says why in plain words: the
   // address is taken, another service has the queue.
-  Service(const ServiceSettings& settings, const EventHandlers& handlers, IsLocal is_local, Journal journal,
-          IsForHandler is_for_handler = {}, IsList is_list = {}, HasUser has_user = {}, HandsOn hands_on = {});
+  Service(const ServiceSettings& settings, const EventHandlers& handlers, Callbacks callbacks);
   ~Service();  // as Stop
   Service(const Service&) = delete;
   Service& operator=(const Service&) = delete;

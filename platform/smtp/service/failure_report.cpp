@@ -5,6 +5,7 @@
 #include "platform/com/error.h"
 #include "platform/smtp/mail_file.h"
 #include "platform/smtp/service/new_mail.h"
+#include "platform/smtp/service/reply.h"
 #include "platform/system/clock.h"
 #include "platform/system/machine.h"
 #include "platform/text/compare.h"
@@ -19,16 +20,6 @@ constexpr size_t kMostOfReason = 800;  // a line of a mail has 998 characters at
 constexpr ULONG kMostOfHeader = 64 * 1024;
 // Of a mail that its sender gets back whole. What has been too large for one server may be so for the next one too.
 constexpr ULONGLONG kLargestReturned = 1024 * 1024;
-
-// The "5.1.1" in "550 5.1.1 No such user".
-std::string_view StatusIn(std::string_view answer) {
-  const std::string_view status = answer.substr(std::min<size_t>(answer.size(), 4));
-  const std::string_view word = status.substr(0, status.find(' '));
-  const bool is_status = word.size() >= 5 && (word[0] == '4' || word[0] == '5') &&
-                         std::count(word.begin(), word.end(), '.') == 2 &&
-                         word.find_first_not_of("0123456789.") == word.npos;
-  return is_status ? word : "5.0.0";
-}
 
 std::string Head(const NewMail& report, const std::string& receiver, const std::string& boundary) {
   return text::Format(
@@ -70,8 +61,9 @@ std::string TypedAddress(const std::string& address) {
 std::string StatusOf(const std::vector<Recipient*>& recipients) {
   std::string status = "Reporting-MTA: dns; " + sys::FullyQualifiedName() + "\r\n";
   for (const Recipient* recipient : recipients) {
+    const std::string code(code.empty() ? "5.0.0" : code);
     status += text::Format("\r\nFinal-Recipient: %s\r\nAction: failed\r\nStatus: %s\r\n",
-                           TypedAddress(recipient->Address()), StatusIn(recipient->failure));
+                           TypedAddress(recipient->Address()), code.empty() ? "5.0.0" : code);
     if (text::IsDigit(recipient->failure.front())) {
       status += "Diagnostic-Code: smtp; " + recipient->failure.substr(0, kMostOfReason) + "\r\n";
     }

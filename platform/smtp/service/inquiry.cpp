@@ -29,33 +29,10 @@ constexpr DWORD kPause = 30'000;        // milliseconds, after which a server th
 constexpr int kMostConnections = 8;     // many servers take no more than 20, and mail needs some, too
 constexpr DWORD kMostQuestions = 80;    // of one connection; many servers hang up on whoever never sends a mail
 constexpr DWORD kLongestIdle = 30'000;  // milliseconds
-constexpr size_t kMostOfReply = 10'000;
-constexpr size_t kMostOfLine = 500;  // which the client may hear
-constexpr int kTick = 100;           // milliseconds
-
-// The last line is the one without a hyphen behind the code.
-bool IsWhole(std::string_view reply) {
-  if (!reply.ends_with('\n')) return false;
-  reply.remove_suffix(1);
-  const std::string_view line = reply.substr(reply.rfind('\n') + 1);
-  return line.size() < 4 || line[3] != '-';
-}
-
-// With 421 the server hangs up, maybe only on a connection that it has had for long.
-Answer AnswerIn(std::string_view reply) {
-  if (reply.empty() || reply.starts_with("421")) return {Answer::kNone, ""};
-  std::string line(reply.substr(0, std::min(reply.find_first_of("\r\n"), kMostOfLine)));
-  if (line.size() > 3) line[3] = ' ';
-  return line.starts_with('2') ? Answer{Answer::kTaken, line} : RefusalBy(line);
-}
+constexpr size_t kMostOfLine = 500;     // which the client may hear
+constexpr int kTick = 100;              // milliseconds
 
 }  // namespace
-
-bool IsAboutName(const Answer& refusal) {
-  constexpr std::string_view kOfSender = "078";  // 5.1.0 is what Postfix says of a sender whom it doesn't know
-  const std::string_view text = refusal.text;
-  return text.size() > 9 && text.substr(4, 4) == "5.1." && kOfSender.find(text[8]) == kOfSender.npos;
-}
 
 bool IsOddSender(const std::string& sender) {
   if (sender.empty()) return false;
@@ -156,16 +133,16 @@ std::string Inquiry::Connection::Say(const std::string& command) {
     if (result == CURLE_AGAIN ? !Wait(POLLOUT) : result != CURLE_OK) return "";
     sent += size;
   }
-  std::string reply;
-  while (!IsWhole(reply)) {
+  Reply reply;
+  while (!reply.is_whole()) {
     char piece[1000];
     size_t size = 0;
     const CURLcode result = curl_easy_recv(handle_.get(), piece, sizeof piece, &size);
     if (result == CURLE_AGAIN ? !Wait(POLLIN) : result != CURLE_OK || size == 0) return "";
-    reply.append(piece, size);
-    if (reply.size() > kMostOfReply) return "";
+    if (Clock::now() > deadline_) return "";  // it never ends
+    reply.Read({piece, size});
   }
-  return reply;
+  return reply.text().substr(0, kMostOfLine);
 }
 
 Answer Inquiry::Connection::Ask(const std::string& sender, const std::string& recipient) {

@@ -9,14 +9,12 @@
 #include <string>
 #include <vector>
 
-#include "platform/smtp/service/next_hop.h"
 #include "platform/smtp/service/places.h"
+#include "platform/smtp/service/reply.h"
+#include "platform/system/machine.h"
 #include "platform/system/threads.h"
 
 namespace smtp {
-
-// Whether nobody has the recipient's address. Other refusals may concern the sender, or this moment.
-bool IsAboutName(const Answer& refusal);
 
 // Whether a server may refuse the sender for how his address is written, as many do with ann@123 or -ann@example.com.
 bool IsOddSender(const std::string& sender);

@@ -42,9 +42,8 @@ std::string AddressFile() {
 
 // Runs until it is killed, or until the queue and the pickup folder are empty.
 bool Serve(bool ends) {
-  smtp::Service service(
-      {.listen = "127.0.0.1:0"}, {.data = {}, .submission = com::Make<Marker>(), .outbound = {}},
-      [](std::string_view) { return true; }, [](std::string_view) {});
+  smtp::Service service({.listen = "127.0.0.1:0"}, {.data = {}, .submission = com::Make<Marker>(), .outbound = {}},
+                        {.is_local = [](std::string_view) { return true; }, .journal = [](std::string_view) {}});
   sys::ReplaceFile(AddressFile(), service.address());
   const auto is_busy = [] {
     return !testing_support::FilesIn(smtp::PickupFolder()).empty() ||

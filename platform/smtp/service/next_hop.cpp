@@ -29,7 +29,6 @@ constexpr char kHungUp[] = "the server has ended the connection";
 constexpr char kNoTls[] = "the server offers no encryption, and the password does not go out in the clear";
 constexpr char kNoUtf8[] =
     "553 5.6.7 The next server takes only plain letters in the addresses of sender and recipient";
-constexpr size_t kMostOfReply = 2000;  // of a reply of several lines; a server may send thousands
 
 using List = std::unique_ptr<curl_slist, FreeHandle>;
 
@@ -44,15 +43,11 @@ List ListOf(const std::vector<std::string>& texts) {
   return list;
 }
 
-bool IsRefusal(std::string_view reply) {
-  return reply.starts_with('4') || reply.starts_with('5');
-}
-
 // What was said on a connection, as far as it decides what becomes of the mail.
 class Conversation {
  public:
   void NoteCommand(std::string_view line);
-  void NoteReply(std::string_view line);
+  void NoteReply(std::string_view line);                                    // with its end
   bool is_without_utf8() const { return has_begun_mail_ && !takes_utf8_; }  // in addresses
   // `failure` is empty when the server has taken the mail.
   Answer AnswerFor(size_t recipient, const std::string& failure) const;
@@ -60,8 +55,7 @@ class Conversation {
  private:
   bool is_leaving_ = false;    // what is said then does not count
   std::string command_;        // the first word of the last one
-  std::string reply_;          // to that, on one line
-  bool goes_on_ = false;       // the reply has another line
+  Reply reply_;                // to that
   bool follows_text_ = false;  // the reply is about the mail's text
   bool takes_utf8_ = false;
   bool has_begun_mail_ = false;
@@ -71,8 +65,8 @@ class Conversation {
 void Conversation::NoteCommand(std::string_view line) {
   if ((is_leaving_ = line == "QUIT")) return;
   command_ = line.substr(0, line.find(' '));
-  reply_.clear();
-  goes_on_ = follows_text_ = false;
+  reply_ = {};
+  follows_text_ = false;
   if (command_ == "RCPT") recipient_replies_.emplace_back();
   if (command_ == "EHLO") takes_utf8_ = false;
   if (command_ == "MAIL") has_begun_mail_ = true;
@@ -80,38 +74,26 @@ void Conversation::NoteCommand(std::string_view line) {
 
 void Conversation::NoteReply(std::string_view line) {
   if (is_leaving_) return;
-  const bool is_next = std::exchange(goes_on_, line.size() > 3 && line[3] == '-');
-  std::string text(line);
-  std::replace_if(
-      text.begin(), text.end(), [](char c) { return BYTE(c) < ' '; }, ' ');
-  if (!is_next) {
-    follows_text_ |= command_ == "DATA" && reply_.starts_with("354");
-    reply_ = text;
-  } else if (reply_.size() + text.size() <= kMostOfReply) {
-    reply_ += ' ' + text.substr(std::min<size_t>(4, text.size()));  // the code is that of the first line
-  }
-  if (command_ == "RCPT") recipient_replies_.back() = reply_;
-  if (command_ == "EHLO") takes_utf8_ |= line.substr(std::min<size_t>(4, line.size())) == "SMTPUTF8";
+  follows_text_ |= command_ == "DATA" && reply_.is_whole() && reply_.text().starts_with("354");
+  reply_.Read(line);
+  if (command_ == "RCPT") recipient_replies_.back() = reply_.text();
+  if (command_ == "EHLO") takes_utf8_ |= text::Trim(line.substr(std::min<size_t>(4, line.size()))) == "SMTPUTF8";
 }
 
 Answer Conversation::AnswerFor(size_t recipient, const std::string& failure) const {
   const std::string own = recipient < recipient_replies_.size() ? recipient_replies_[recipient] : "";
-  if (IsRefusal(own)) return RefusalBy(own);
+  const std::string& last = reply_.text();
+  if (IsRefusal(own)) return AnswerIn(own);
   // For the library only 250 takes a mail, but any 2xx does.
-  if (failure.empty() || (follows_text_ && reply_.starts_with('2')))
-    return own.starts_with('2') ? Answer{Answer::kTaken, reply_} : Answer{Answer::kLater, "no answer"};
-  if (!has_begun_mail_) return {Answer::kAway, IsRefusal(reply_) ? reply_ : failure};
-  if (!IsRefusal(reply_)) return {Answer::kNone, failure};
+  if (failure.empty() || (follows_text_ && last.starts_with('2')))
+    return own.starts_with('2') ? Answer{Answer::kTaken, last} : Answer{Answer::kLater, "no answer"};
+  if (!has_begun_mail_) return {Answer::kAway, IsRefusal(last) ? last : failure};
+  if (!IsRefusal(last)) return {Answer::kNone, failure};
   // Another recipient says nothing about this one.
-  return command_ == "MAIL" || command_ == "DATA" ? RefusalBy(reply_) : Answer{Answer::kLater, reply_};
+  return command_ == "MAIL" || command_ == "DATA" ? AnswerIn(last) : Answer{Answer::kLater, last};
 }
 
 }  // namespace
-
-// With 530 a server asks for encryption or a login, whatever the mail is.
-Answer RefusalBy(const std::string& reply) {
-  return {reply.starts_with('5') && !reply.starts_with("530") ? Answer::kRefused : Answer::kLater, reply};
-}
 
 // Those that run. The library cannot be asked to give up while it waits for the answer to a mail's end, so they are
 // ended by their sockets.
@@ -222,7 +204,7 @@ int NextHop::Client::Watch(CURL*, curl_infotype type, char* data, size_t size, v
   auto& self = *static_cast<Client*>(client);
   self.state_.last_sign = sys::TickCount();
   if (type == CURLINFO_HEADER_OUT) self.conversation_.NoteCommand(text::Trim(std::string_view(data, size)));
-  if (type == CURLINFO_HEADER_IN) self.conversation_.NoteReply(text::Trim(std::string_view(data, size)));
+  if (type == CURLINFO_HEADER_IN) self.conversation_.NoteReply({data, size});
   return 0;
 }
 

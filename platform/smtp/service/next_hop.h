@@ -7,24 +7,10 @@
 #include <vector>
 
 #include "platform/smtp/events.h"
+#include "platform/smtp/service/reply.h"
 #include "platform/system/machine.h"
 
 namespace smtp {
-
-struct Answer {
-  enum Kind {
-    kTaken,
-    kRefused,
-    kLater,
-    kNone,     // it has said nothing more
-    kAway,     // it takes no mail now, whichever it is: it can't be reached, or has not let us begin
-    kStopped,  // by Stop, which says nothing about the mail
-  };
-  Kind kind;
-  std::string text;  // what the server said, or why it said nothing; on one line
-};
-// By a server that does not welcome MAIL, RCPT or DATA.
-Answer RefusalBy(const std::string& reply);
 
 struct OutgoingMail {
   std::string id;  // for the journal

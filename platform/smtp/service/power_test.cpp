@@ -204,14 +204,15 @@ class PowerTest : public testing::Test {
     disk = &own;
     std::atomic<int> missing = mails;
     std::atomic<bool> is_open = mails <= 1, has_come = mails == 0;
-    smtp::Service service(
-        {.listen = "127.0.0.1:0"}, {.data = {}, .submission = com::Make<Gate>(is_open), .outbound = {}},
-        [](std::string_view) { return true; },
-        [&](std::string_view line) {
-          if (line.find(": from ") == line.npos || --missing > 0) return;
-          if (!is_open && steps != kAtTheEnd) own.steps_left = steps;
-          has_come = is_open = true;
-        });
+    smtp::Service service({.listen = "127.0.0.1:0"},
+                          {.data = {}, .submission = com::Make<Gate>(is_open), .outbound = {}},
+                          {.is_local = [](std::string_view) { return true; },
+                           .journal =
+                               [&](std::string_view line) {
+                                 if (line.find(": from ") == line.npos || --missing > 0) return;
+                                 if (!is_open && steps != kAtTheEnd) own.steps_left = steps;
+                                 has_come = is_open = true;
+                               }});
     if (is_open) own.steps_left = steps;
     Announce(service);
     while (!has_come || !testing_support::FilesIn(sys::InstallationFolder() + "/queue", "*.mail").empty()) usleep(1000);
@@ -536,9 +537,8 @@ TEST_P(FailingFlushTest, IsNotBelievedLater) {
   testing_support::Child service([&] {
     Disk own{.folder = kept_};
     disk = &own;
-    smtp::Service silent(
-        {.listen = "127.0.0.1:0"}, {.data = {}, .submission = com::Make<Waits>(), .outbound = {}},
-        [](std::string_view) { return true; }, [](std::string_view) {});
+    smtp::Service silent({.listen = "127.0.0.1:0"}, {.data = {}, .submission = com::Make<Waits>(), .outbound = {}},
+                         {.is_local = [](std::string_view) { return true; }, .journal = [](std::string_view) {}});
     own.failing = GetParam().path;
     Announce(silent);
     return pause() == 0;

@@ -57,9 +57,7 @@ DWORD MostWaiting() {
 }  // namespace
 
 struct Service::State {
-  State(const ServiceSettings& settings, const EventHandlers& handlers, const IsLocal& is_local,
-        const IsForHandler& is_for_handler, const IsList& is_list, const HasUser& has_user, const HandsOn& hands_on,
-        const Journal& journal);
+  State(const ServiceSettings& settings, const EventHandlers& handlers, const Callbacks& callbacks);
   ~State();
   void AcceptMail(com::Ptr<Mail> mail);
   void Enqueue(const QueuedMail& mail, Turn turn);
@@ -83,19 +81,17 @@ struct Service::State {
   std::optional<sys::TimerQueue> timers;
 };
 
-Service::State::State(const ServiceSettings& settings, const EventHandlers& handlers, const IsLocal& is_local,
-                      const IsForHandler& is_for_handler, const IsList& is_list, const HasUser& has_user,
-                      const HandsOn& hands_on, const Journal& journal)
-    : journal(journal),
+Service::State::State(const ServiceSettings& settings, const EventHandlers& handlers, const Callbacks& callbacks)
+    : journal(callbacks.journal),
       folder(sys::JoinPath(sys::InstallationFolder(), kQueueFolder)),
       mail_server("mail server", settings.mail_server, journal),
       next_hop("next hop", settings.next_hop, journal),
-      known_recipients(settings, has_user, journal),
+      known_recipients(settings, callbacks.has_user, journal),
       delivery_rules{
           .folder = folder.path(),
           .handlers = handlers,
-          .is_local = is_local,
-          .is_list = is_list,
+          .is_local = callbacks.is_local,
+          .is_list = callbacks.is_list,
           .own_networks = Networks(settings.relay_networks),
           .journal = journal,
           .mail_server = mail_server,
@@ -106,11 +102,11 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
           .copies = fresh_copies},
       session_rules{.folder = folder.path(),
                     .handlers = handlers,
-                    .is_local = is_local,
-                    .is_for_handler = UnlessLocal(is_for_handler, is_local),
+                    .is_local = callbacks.is_local,
+                    .is_for_handler = UnlessLocal(callbacks.is_for_handler, callbacks.is_local),
                     .known_recipients = &known_recipients,
-                    .is_always_known = AnyOf(is_for_handler, is_list),
-                    .hands_on = hands_on,
+                    .is_always_known = AnyOf(callbacks.is_for_handler, callbacks.is_list),
+                    .hands_on = callbacks.hands_on,
                     .journal = journal,
                     .tell_refusal = [this](std::string_view line) { refused_recipients.Tell(line); },
                     .has_next_hop = next_hop.exists(),
@@ -192,11 +188,11 @@ void Service::State::AskServers() {
   }
 }
 
-Service::Service(const ServiceSettings& settings, const EventHandlers& handlers, IsLocal is_local, Journal journal,
-                 IsForHandler is_for_handler, IsList is_list, HasUser has_user, HandsOn hands_on)
-    : state_(std::make_unique<State>(settings, handlers, WithPostmaster(std::move(is_local)), is_for_handler, is_list,
-                                     has_user, hands_on, journal)),
-      address_(state_->server->address()) {}
+Service::Service(const ServiceSettings& settings, const EventHandlers& handlers, Callbacks callbacks) {
+  callbacks.is_local = WithPostmaster(std::move(callbacks.is_local));
+  state_ = std::make_unique<State>(settings, handlers, callbacks);
+  address_ = state_->server->address();
+}
 
 Service::~Service() = default;
 

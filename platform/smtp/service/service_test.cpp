@@ -431,7 +431,7 @@ TEST_F(ServiceTest, StartsWithWhatAKilledServiceLeft) {
   EXPECT_THAT(Journal(), HasSubstr(damaged.substr(0, 36) + ": cannot be read"));
 
   try {
-    smtp::Service second(settings_, {}, nullptr, [](std::string_view) {});
+    smtp::Service second(settings_, {}, {.is_local = {}, .journal = [](std::string_view) {}});
     ADD_FAILURE() << "two services with one queue";
   } catch (const std::runtime_error& error) {
     EXPECT_THAT(error.what(), HasSubstr("Process " + std::to_string(getpid())));

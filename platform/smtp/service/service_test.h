@@ -52,15 +52,19 @@ class ServiceTest : public testing::Test {
   ServiceTest() { settings_.listen = "127.0.0.1:0"; }
 
   void Start() {
-    service_.emplace(
-        settings_, handlers_, [](std::string_view address) { return address.ends_with("@here"); },
-        [this](std::string_view line) {
-          const std::lock_guard hold(lock_);
-          journal_.append(line).append("\n");
-        },
-        [](std::string_view address) { return address.starts_with("robot@"); },
-        [](std::string_view address) { return address.starts_with("list@"); }, has_user_,
-        [this](std::string_view client) { return client == front_server_; });
+    service_.emplace(settings_, handlers_,
+                     smtp::Callbacks{
+                         .is_local = [](std::string_view address) { return address.ends_with("@here"); },
+                         .journal =
+                             [this](std::string_view line) {
+                               const std::lock_guard hold(lock_);
+                               journal_.append(line).append("\n");
+                             },
+                         .is_for_handler = [](std::string_view address) { return address.starts_with("robot@"); },
+                         .is_list = [](std::string_view address) { return address.starts_with("list@"); },
+                         .has_user = has_user_,
+                         .hands_on = [this](std::string_view client) { return client == front_server_; },
+                     });
   }
   void Send(const std::string& sender, const std::vector<std::string>& recipients, std::string_view text = "text\r\n") {
     EXPECT_THAT(testing_support::SmtpClient(service_->address()).SendMail(sender, recipients, text),

@@ -1,0 +1,49 @@
+// What a mail server says to a command, and what that means for the mail.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace smtp {
+
+struct Answer {
+  enum Kind {
+    kTaken,
+    kRefused,
+    kLater,
+    kNone,     // it has said nothing more, or that it hangs up
+    kAway,     // it takes no mail now, whichever it is: it can't be reached, or has not let us begin
+    kStopped,  // by Stop, which says nothing about the mail
+  };
+  Kind kind;
+  std::string text;  // what the server said, or why it said nothing; on one line
+};
+
+// A reply of any number of lines, as one: "550-No such user" and "550 here" are "550 No such user here". A line behind
+// a whole reply begins the next one.
+class Reply {
+ public:
+  void Read(std::string_view piece);
+  bool is_whole() const { return !text_.empty() && !goes_on_; }
+  const std::string& text() const { return text_; }
+
+ private:
+  void AddLine(std::string_view line);
+
+  std::string line_;  // that is not complete
+  std::string text_;
+  bool goes_on_ = false;
+};
+
+bool IsRefusal(std::string_view reply);  // for now, or for ever
+
+// By the reply to MAIL, RCPT, DATA or a mail's text.
+Answer AnswerIn(const std::string& reply);
+
+// The "5.1.1" in "550 5.1.1 No such user"; empty without one.
+std::string_view StatusIn(std::string_view reply);
+
+// Whether nobody has the recipient's address. Other refusals may concern the sender, or this moment.
+bool IsAboutName(const Answer& refusal);
+
+}  // namespace smtp

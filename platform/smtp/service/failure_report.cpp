@@ -61,9 +61,9 @@ std::string TypedAddress(const std::string& address) {
 std::string StatusOf(const std::vector<Recipient*>& recipients) {
   std::string status = "Reporting-MTA: dns; " + sys::FullyQualifiedName() + "\r\n";
   for (const Recipient* recipient : recipients) {
-    const std::string code(code.empty() ? "5.0.0" : code);
+    const std::string_view code = StatusIn(recipient->failure);
     status += text::Format("\r\nFinal-Recipient: %s\r\nAction: failed\r\nStatus: %s\r\n",
-                           TypedAddress(recipient->Address()), code.empty() ? "5.0.0" : code);
+                           TypedAddress(recipient->Address()), code.empty() ? std::string_view("5.0.0") : code);
     if (text::IsDigit(recipient->failure.front())) {
       status += "Diagnostic-Code: smtp; " + recipient->failure.substr(0, kMostOfReason) + "\r\n";
     }

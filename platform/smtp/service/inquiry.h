@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/smtp/events.h"
 #include "platform/smtp/service/places.h"
 #include "platform/smtp/service/reply.h"
 #include "platform/system/machine.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "platform/system/types.h"
 #include "platform/text/compare.h"
+#include "platform/text/types.h"
 
 namespace smtp {
 namespace {

@@ -79,7 +79,7 @@ TEST_F(TransferTest, EachRecipientHasItsOwnAnswer) {
                                                 IsMail({"<full@here>"}, EndsWith("text\r\n"))));
   EXPECT_THAT(next_hop_.mails(),
               ElementsAre(IsMail({"<ann@there>"}, AllOf(HasSubstr("no@here\r\nAction: failed\r\nStatus: 5.1.1"),
-                                                        HasSubstr("smtp; 550-5.1.1 No such 5.1.1 user\r\n"),
+                                                        HasSubstr("smtp; 550 5.1.1 No such 5.1.1 user\r\n"),
                                                         Not(HasSubstr("full@here"))))));
 }
 

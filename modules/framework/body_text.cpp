@@ -67,7 +67,7 @@ void BodyText::WriteSeen(IStream* stream) const {
   Worksheet::BodyText* const kept = is_page() ? KeptText() : nullptr;
   if (kept && kept->seen) return write(*kept->seen);
   html::Content seen;
-  html::Reader page(&seen, html::Reader::Links::kSkip, html::HiddenText::kBothWays);
+  html::Reader page(&seen);
   ForEachBlock([&](std::u16string_view block) {
     if (!is_page()) return write(block), true;
     page.Read(block);
@@ -75,7 +75,7 @@ void BodyText::WriteSeen(IStream* stream) const {
     return true;
   });
   page.Finish();
-  write(seen.text.append(u"\r\n"));
+  write(seen.text.append(u"\r\n").append(seen.hidden));
   if (kept) kept->seen = std::move(seen.text);
 }
 

@@ -32,7 +32,8 @@ class BodyText {
 
   // The text, or its first units. Of a long one nothing behind the limit is decoded.
   std::u16string Read(size_t limit = std::u16string::npos) const;
-  // Writes the text at the stream's place as people see it, without markup, and ends its last line.
+  // Writes the text at the stream's place as people see it, without markup, and ends its last line. Behind a page's
+  // text stands what it hides from them.
   void WriteSeen(IStream* stream) const;
 
  private:

@@ -18,9 +18,8 @@ constexpr struct {
 constexpr Name kLinkAttributes[] = {"href", "src", "action", "background"};
 constexpr Name kBase = "base", kStyle = "style", kHiddenAttribute = "hidden";
 
-// Of a line before its first hidden text, so much is read once more: the word that goes on behind that, and the phrase
-// around it.
-constexpr size_t kBeforeHidden = 64;
+// Of a line around a hidden text, so much is read once more: the word that it parts, and the phrase around it.
+constexpr size_t kAroundHidden = 64;
 
 char16_t TakeOne(Text& rest) {
   const char16_t c = rest.front();
@@ -62,9 +61,9 @@ bool EndsName(char16_t c) {
 
 }  // namespace
 
-Content Read(std::u16string_view page, HiddenText hidden) {
+Content Read(std::u16string_view page) {
   Content content;
-  Reader reader(&content, Reader::Links::kCollect, hidden);
+  Reader reader(&content, Reader::Links::kCollect);
   reader.Read(page);
   reader.Finish();
   return content;
@@ -73,16 +72,14 @@ Content Read(std::u16string_view page, HiddenText hidden) {
 void Reader::Read(std::u16string_view block) {
   if (content_.text.empty()) kept_ = 0;
   while (!block.empty()) (this->*state_)(block);
-  if (reads_both_ways_) KeepLineSoFar();
+  KeepLineSoFar();
 }
 
 void Reader::Finish() {
   if (state_ == &Reader::InReference && value_is_ == Value::kOther) Show(reference_.Text());
   if (state_ == &Reader::AfterBracket) Show(u"<");
   if (value_is_ == Value::kLink) EndValue();
-  if (!has_second_line_) return;
-  layout_.StartLine();
-  content_.text += second_line_;
+  hidden_layout_.StartLine();
 }
 
 void Reader::InText(Text& rest) {
@@ -159,9 +156,7 @@ void Reader::BeforeAttribute(Text& rest) {
 
 void Reader::InAttributeName(Text& rest) {
   const Text name = TakeUntil(rest, [](char16_t c) { return EndsName(c) || c == '='; });
-  if (wants_links_ || reads_both_ways_) {
-    for (const char16_t c : name) attribute_.Append(c);
-  }
+  for (const char16_t c : name) attribute_.Append(c);
   if (rest.empty()) return;
   hides_ |= attribute_ == kHiddenAttribute;
   state_ = &Reader::AfterAttributeName;
@@ -181,7 +176,7 @@ void Reader::BeforeValue(Text& rest) {
   if (!SkipSpace(rest)) return;
   quote_ = rest.front() == '"' || rest.front() == '\'' ? TakeOne(rest) : 0;
   if (!is_end_tag_ && wants_links_ && std::ranges::count(kLinkAttributes, attribute_) > 0) value_is_ = Value::kLink;
-  if (!is_end_tag_ && reads_both_ways_ && attribute_ == kStyle) value_is_ = Value::kStyle;
+  if (!is_end_tag_ && attribute_ == kStyle) value_is_ = Value::kStyle;
   state_ = &Reader::InValue;
 }
 
@@ -216,39 +211,49 @@ void Reader::EndValue() {
 }
 
 void Reader::Show(Text text) {
+  if (hiding_.is_on()) {
+    hidden_layout_.Add(text);
+    behind_hidden_ = 0;
+    return;
+  }
   layout_.Add(text);
-  if (has_second_line_ && !hiding_.is_on()) second_layout_.Add(text);
+  if (!hidden_layout_.is_at_line_start()) ShowBehindHidden(text);
+}
+
+void Reader::ShowBehindHidden(Text text) {
+  const size_t enough = std::min(kAroundHidden - std::min(behind_hidden_, kAroundHidden), text.size());
+  const auto end = std::find_if(text.begin() + enough, text.end(), text::IsSpace<char16_t>);
+  hidden_layout_.Add({text.begin(), end});
+  behind_hidden_ += text.size();
+  if (end != text.end()) hidden_layout_.StartLine();
 }
 
 void Reader::LayOutTag() {
   const auto lay_out = [&](Layout& layout) { is_end_tag_ ? layout.End(tag_) : layout.Start(tag_); };
-  if (!reads_both_ways_) return lay_out(layout_);
   const bool was_hidden = hiding_.is_on();
   const bool is_hidden =
       hiding_.Takes(tag_, is_end_tag_, sight_ == Sight::kHidden || (hides_ && sight_ == Sight::kUnsaid));
-  if (is_hidden && !was_hidden && !has_second_line_) BeginSecondLine();
-  lay_out(layout_);
-  if (!has_second_line_ || is_hidden) return;
-  lay_out(second_layout_);
-  if (!second_line_.ends_with(u'\n')) return;
-  content_.text += std::exchange(second_line_, {});
-  has_second_line_ = false;
+  if (is_hidden && !was_hidden && hidden_layout_.is_at_line_start()) BeginHiddenLine();
+  if (!is_hidden) lay_out(layout_);
+  if (is_hidden || !hidden_layout_.is_at_line_start()) lay_out(hidden_layout_);
 }
 
-// A hidden block at the start of a line parts no word.
-void Reader::BeginSecondLine() {
-  if (layout_.is_at_line_start() && Layout::IsBlock(tag_)) return;
+void Reader::BeginHiddenLine() {
   KeepLineSoFar();
-  second_line_ = line_so_far_.substr(line_so_far_.rfind(u'\n') + 1);
-  second_layout_.GoOnLike(layout_);
-  has_second_line_ = true;
+  Text line = line_so_far_;
+  if (const size_t end = line.rfind(u'\n'); end != line.npos)
+    line.remove_prefix(end + 1);
+  else if (line.size() == kAroundHidden)
+    line.remove_prefix(std::min(line.find(u' '), line.size()));  // the rest of a word
+  content_.hidden += line;
+  hidden_layout_.GoOnLike(layout_);
 }
 
 void Reader::KeepLineSoFar() {
   const Text added = Text(content_.text).substr(kept_);
   kept_ = content_.text.size();
-  line_so_far_ += added.substr(added.size() - std::min(added.size(), kBeforeHidden));
-  line_so_far_.erase(0, line_so_far_.size() - std::min(line_so_far_.size(), kBeforeHidden));
+  line_so_far_ += added.substr(added.size() - std::min(added.size(), kAroundHidden));
+  line_so_far_.erase(0, line_so_far_.size() - std::min(line_so_far_.size(), kAroundHidden));
 }
 
 void Reader::EndTag() {

@@ -1,5 +1,9 @@
 // An HTML page as its reader sees it: the text without tags, comments, title, scripts and styles, with character
-// references resolved, and the addresses that the page names. Link the static library html_reader.
+// references resolved; the text that he doesn't see; and the addresses that the page names. Link the static library
+// html_reader.
+//
+// Whoever weighs a text takes `text` alone: what people don't see excuses nothing. Whoever looks for something searches
+// `hidden` as well: it hides nothing either.
 //
 // No page is malformed: markup is told from text as browsers do it, and what is not closed reaches to the end. No tree
 // is built, so the time is in proportion to the page, however deep its elements nest.
@@ -17,30 +21,30 @@
 namespace html {
 
 struct Content {
-  // White space is one blank, outside <pre>; so is the border of a table cell. <br> and the borders of blocks are
+  // What people see. White space is one blank, outside <pre>; so is the border of a table cell. <br> and the borders of
+  // blocks are
   // "\r\n". Other tags, comments and characters without width part no word. A no-break space is a blank.
   std::u16string text;
+  // What elements hide, with the words around it, as it would read if it were seen: for ch<b hidden>x</b>eap the text
+  // has "cheap", and here stands a line "chxeap".
+  std::u16string hidden;
   // The values of href, src, action and background in the page's order, without the white space that browsers drop.
   std::vector<std::u16string> links;
   std::u16string base;  // the one of them by which the page completes the others; empty without <base href>
 };
 
-// Text that an element hides is read like any other. `kBothWays` adds the same line without it: behind "chxeap" for
-// ch<b hidden>x</b>eap stands a line "cheap".
-enum class HiddenText { kAsShown, kBothWays };
-
-Content Read(std::u16string_view page, HiddenText hidden = HiddenText::kAsShown);
+Content Read(std::u16string_view page);
 
 // For a page that comes in blocks, which may end anywhere. Each call appends to `content`; the caller may empty that
 // between calls, and the reader then needs no memory but for the attribute or line that it is reading.
 class Reader {
  public:
   enum class Links { kSkip, kCollect };
-  explicit Reader(Content* content, Links links = Links::kSkip, HiddenText hidden = HiddenText::kAsShown)
+  explicit Reader(Content* content, Links links = Links::kSkip)
       : content_(*content),
         layout_(&content->text),
-        wants_links_(links == Links::kCollect),
-        reads_both_ways_(hidden == HiddenText::kBothWays) {}
+        hidden_layout_(&content->hidden),
+        wants_links_(links == Links::kCollect) {}
 
   void Read(std::u16string_view block);
   void Finish();
@@ -71,14 +75,14 @@ class Reader {
   void EndValue();
   void EndTag();
   void Show(Text text);
+  void ShowBehindHidden(Text text);
   void LayOutTag();
-  void BeginSecondLine();
+  void BeginHiddenLine();
   void KeepLineSoFar();
 
   Content& content_;
-  Layout layout_;
+  Layout layout_, hidden_layout_;
   const bool wants_links_;
-  const bool reads_both_ways_;
   State state_ = &Reader::InText;
 
   Reference reference_;
@@ -95,9 +99,7 @@ class Reader {
   size_t matched_ = 0;              // how much of it, or of a comment's start or end, has been read
 
   Hiding hiding_;
-  std::u16string second_line_;  // the line without what is hidden in it
-  Layout second_layout_{&second_line_};
-  bool has_second_line_ = false;
+  size_t behind_hidden_ = 0;    // how much of the text has followed there
   std::u16string line_so_far_;  // the end of the text; its user may have taken that already
   size_t kept_ = 0;             // how much of what he has not taken is in there
 };

@@ -12,18 +12,19 @@ using namespace std::string_view_literals;
 using Links = std::vector<std::u16string>;
 
 // The page is read whole and unit by unit, which must give the same.
-Content Checked(std::u16string_view page, HiddenText hidden = HiddenText::kAsShown) {
+Content Checked(std::u16string_view page) {
   Content pieces;
   std::u16string text;
-  Reader reader(&pieces, Reader::Links::kCollect, hidden);
+  Reader reader(&pieces, Reader::Links::kCollect);
   for (const char16_t& unit : page) {
     reader.Read({&unit, 1});
     text += std::exchange(pieces.text, {});
   }
   reader.Finish();
   pieces.text.insert(0, text);
-  Content whole = Read(page, hidden);
+  Content whole = Read(page);
   EXPECT_EQ(pieces.text, whole.text);
+  EXPECT_EQ(pieces.hidden, whole.hidden);
   EXPECT_EQ(pieces.links, whole.links);
   EXPECT_EQ(pieces.base, whole.base);
   return whole;
@@ -62,31 +63,35 @@ TEST(HtmlReader, GivesWhatAReaderSees) {
   }
 }
 
-TEST(HtmlReader, ReadsALineAlsoWithoutItsHiddenText) {
+TEST(HtmlReader, TellsWhatPeopleDontSee) {
   const struct {
     std::u16string_view page;
     std::u16string_view text;
+    std::u16string_view hidden;
   } kCases[] = {
-      {u"Buy ch<b hidden>x</b>eap pills<br>now", u"Buy chxeap pills\r\nBuy cheap pills\r\nnow"},
-      {u"<div>ch<i style='color:red; DISPLAY : none!important'>x<i>y</i></i>eap</div>now", u"chxyeap\r\ncheap\r\nnow"},
-      {u"ch<span style=\"font-size:0px\">x</span>eap", u"chxeap\r\ncheap"},
-      {u"free<div hidden>x<p>y</div> money", u"free\r\nx\r\ny\r\nmoney\r\nfree money"},
-      {u"<span hidden>x</span>cheap", u"xcheap\r\ncheap"},
-      {u"ch<b hidden>x</b>ea<b hidden>y</b>p", u"chxeayp\r\ncheap"},
-      {u"<div style='display:none'>Hello</div><p>Hi <b>Bob</b></p>", u"Hello\r\nHi Bob\r\n"},
+      {u"Buy ch<b hidden>x</b>eap pills<br>now", u"Buy cheap pills\r\nnow", u"Buy chxeap pills\r\n"},
+      {u"<div>ch<i style='color:red; DISPLAY : none!important'>x<i>y</i></i>eap</div>now", u"cheap\r\nnow",
+       u"chxyeap\r\n"},
+      {u"ch<span style=\"font-size:0px\">x</span>eap", u"cheap", u"chxeap\r\n"},
+      {u"free<div hidden>x<p>y</div> money", u"free money", u"free\r\nx\r\ny\r\n"},
+      {u"<span hidden>x</span>cheap", u"cheap", u"xcheap\r\n"},
+      {u"ch<b hidden>x</b>ea<b hidden>y</b>p", u"cheap", u"chxeayp\r\n"},
+      {u"<div style='display:none'>Hello</div><p>Hi <b>Bob</b></p>", u"Hi Bob\r\n", u"Hello\r\n"},
       // What only seems hidden.
-      {u"ch<b hidden style=display:inline>ea</b>p", u"cheap"},
-      {u"ch<b style='display:none;display:inline'>ea</b>p", u"cheap"},
-      {u"ch<b style='font-size:0.9em'>ea</b>p", u"cheap"},
-      {u"ch<img hidden>eap", u"cheap"},
+      {u"ch<b hidden style=display:inline>ea</b>p", u"cheap", u""},
+      {u"ch<b style='display:none;display:inline'>ea</b>p", u"cheap", u""},
+      {u"ch<b style='font-size:0.9em'>ea</b>p", u"cheap", u""},
+      {u"ch<img hidden>eap", u"cheap", u""},
       // Where it ends.
-      {u"<p hidden>x<p>ch<b hidden>y</b>eap", u"x\r\nchyeap\r\ncheap"},
-      {u"<ul><li hidden>x<li>ch<b hidden>y</b>eap</ul>", u"x\r\nchyeap\r\ncheap\r\n"},
-      {u"<div><i hidden>x</div>ch<b hidden>y</b>eap", u"x\r\nchyeap\r\ncheap"},
+      {u"<p hidden>x<p>ch<b hidden>y</b>eap", u"cheap", u"x\r\nchyeap\r\n"},
+      {u"<ul><li hidden>x<li>ch<b hidden>y</b>eap</ul>", u"cheap\r\n", u"x\r\nchyeap\r\n"},
+      {u"<div><i hidden>x</div>ch<b hidden>y</b>eap", u"cheap", u"x\r\nchyeap\r\n"},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(text::ToUtf8(c.page));
-    EXPECT_EQ(text::ToUtf8(Checked(c.page, HiddenText::kBothWays).text), text::ToUtf8(c.text));
+    const Content content = Checked(c.page);
+    EXPECT_EQ(text::ToUtf8(content.text), text::ToUtf8(c.text));
+    EXPECT_EQ(text::ToUtf8(content.hidden), text::ToUtf8(c.hidden));
   }
 }
 

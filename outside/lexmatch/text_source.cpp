@@ -46,14 +46,14 @@ constexpr StreamForm kStreamForms[] = {
 
 void ReadHtml(const StreamForm& form, IStream& stream, const BlockTaker& take) {
   html::Content seen;
-  html::Reader reader(&seen, html::Reader::Links::kSkip, html::HiddenText::kBothWays);
+  html::Reader reader(&seen);
   form.read(stream, [&](std::u16string_view block) {
     reader.Read(block);
     take(seen.text);
     seen.text.clear();
   });
   reader.Finish();
-  take(seen.text);
+  take(seen.text.append(u"\r\n").append(seen.hidden));
 }
 
 }  // namespace

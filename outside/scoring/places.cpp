@@ -202,7 +202,7 @@ Places PlaceReader::Read(IMimeEntity* mail, std::string_view envelope, const Who
 }
 
 void PlaceReader::AddPage(std::u16string_view source, Places* places) const {
-  const html::Content page = html::Read(source, html::HiddenText::kBothWays);
+  const html::Content page = html::Read(source);
   AddLine(Flowing(source), &(*places)[kHtml]);
   const std::u16string base = html::AsFollowed(page.base);
   std::string& links = (*places)[kLinks];
@@ -213,7 +213,7 @@ void PlaceReader::AddPage(std::u16string_view source, Places* places) const {
     AppendOneLine(is_completed ? html::Completed(link, base) : link, &line);
     AddLine(text::ToUtf8(line), &links);
   }
-  AddText(page.text, places);
+  AddText(page.text + u"\r\n" + page.hidden, places);
 }
 
 void PlaceReader::AddText(std::u16string_view text, Places* places) const {

@@ -404,7 +404,7 @@ Tokens TokensOf(std::string_view bytes) {
   Tokenizer tokenizer;
   tokenizer.AddShapeTokens(text);
   if (IsHtml(text)) {
-    const html::Content page = html::Read(text, html::HiddenText::kBothWays);
+    const html::Content page = html::Read(text);
     tokenizer.AddText(page.text);
     for (const std::u16string& link : page.links) tokenizer.AddLink(link);
     // Markup in a subject or a plain body hides nothing from the recipient. That may be so when the source has more to

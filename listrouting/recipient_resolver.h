@@ -5,7 +5,6 @@
 #include <mutex>
 #include <set>
 #include <string>
-#include <unordered_set>
 
 #include "common/context/module_context.h"
 #include "outside/userlocator/userlocator.h"
@@ -28,7 +27,7 @@ class CRecipientResolver {
 
  private:
   struct Addresses {
-    std::unordered_set<text::Address> of_mail;
+    std::set<text::Address> of_mail;
     std::set<std::string, text::LessNoCase> of_exchange;
   };
 

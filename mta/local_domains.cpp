@@ -2,7 +2,7 @@
 
 void LocalDomains::Read(const com::Ptr<_Recordset>& records) {
   records->Requery();
-  std::unordered_set<text::Domain> domains;
+  std::set<text::Domain> domains;
   for (; !records->Eof(); records->MoveNext()) domains.emplace(records->Field(u"entry").Text());
   domains.erase(text::Domain());
   domains_ = std::move(domains);

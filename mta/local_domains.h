@@ -1,7 +1,7 @@
 // Which recipients are the installation's own: those in the domains of the table DOMAIN_LIST, and the postmaster.
 #pragma once
 
-#include <unordered_set>
+#include <set>
 
 #include "platform/ado/ado.h"
 #include "platform/text/address.h"
@@ -22,6 +22,6 @@ class LocalDomains {
   bool Has(const text::Domain& domain) const { return domains_.contains(domain); }  // a subdomain is not one of them
 
  private:
-  std::unordered_set<text::Domain> domains_;
+  std::set<text::Domain> domains_;
   bool are_current_ = false;
 };

@@ -1,5 +1,6 @@
 // The tests of addresses and of the subject.
-#include <unordered_set>
+#include <set>
+#include <unordered_map>
 
 #include "modules/hdrcheck/checks.h"
 #include "mta/mail_parts.h"
@@ -111,7 +112,7 @@ bool RunMatchingToCheck(const IJobInfo& job) {
              in_mail.size());
     return true;
   }
-  const std::unordered_set<text::Address> receivers(in_envelope.begin(), in_envelope.end());
+  const std::set<text::Address> receivers(in_envelope.begin(), in_envelope.end());
   for (const text::Address& address : in_mail) {
     if (job.IsDecided()) return false;
     if (!job.engine.settings().local_domains.Has(address.domain()) || receivers.contains(address)) continue;
@@ -125,7 +126,7 @@ bool RunMatchingToCheck(const IJobInfo& job) {
 bool IsExcluded(const IJobInfo& job) {
   constexpr char16_t kQuery[] = u"SELECT mime_email FROM antispam2_recinsubjex";
   try {
-    std::unordered_set<text::Address> excluded;
+    std::set<text::Address> excluded;
     for (const auto rows = job.engine.context().db_config().GetConnection()->Execute(kQuery); !rows->Eof();
          rows->MoveNext())
       excluded.emplace(rows->Field(u"mime_email").Text());

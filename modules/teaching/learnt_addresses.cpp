@@ -1,7 +1,7 @@
 #include "modules/teaching/learnt_addresses.h"
 
 #include <algorithm>
-#include <unordered_set>
+#include <set>
 
 #include "modules/lists/list_type.h"
 #include "platform/ado/locked_error.h"
@@ -22,7 +22,7 @@ com::Ptr<_Connection> OpenLearntAddresses(ado::Options options) {
 
 void Forget(const com::Ptr<_Connection>& learnt, std::span<const text::Address> addresses) {
   ado::Transaction transaction(learnt);
-  const std::unordered_set<text::Address> forgotten(addresses.begin(), addresses.end());
+  const std::set<text::Address> forgotten(addresses.begin(), addresses.end());
   std::vector<com::Variant> odd;
   for (const auto rows = learnt->Execute(u"SELECT id, entry FROM autoallow WHERE " + ado::IsWrittenOddly(u"entry"));
        !rows->Eof(); rows->MoveNext())

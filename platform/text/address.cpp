@@ -23,18 +23,27 @@ std::u16string_view WithoutLastDot(std::u16string_view name) {
   return name.substr(0, name.size() - name.ends_with(u'.'));
 }
 
-// A name that IDNA doesn't know stays as it is. A wildcard in front is no part of it.
+bool FitsDns(std::u16string_view name) {
+  size_t label = 0;
+  const auto has_room = [&](char16_t c) { return (label = c == u'.' ? 0 : label + 1) <= Domain::kLongestLabel; };
+  return name.size() <= Domain::kLongest && std::ranges::all_of(name, has_room);
+}
+
+// "" when DNS has no room for it. A name that IDNA doesn't know stays as it is. A wildcard in front is no part of it.
 std::u16string AsciiName(std::u16string_view name) {
-  if (IsAscii(name)) return std::u16string(name);
-  if (name.starts_with(u'*') || name.starts_with(u'.')) return name[0] + AsciiName(name.substr(1));
-  std::u16string ascii(255, u'\0');
+  if (!FitsDns(name)) return {};
+  const size_t start = std::min(name.find_first_not_of(u"*."), name.size());
+  const std::u16string_view rest = name.substr(start);
+  if (IsAscii(rest)) return std::u16string(name);
+  std::u16string ascii(Domain::kLongest, u'\0');
   UErrorCode status = U_ZERO_ERROR;
   UIDNAInfo info = UIDNA_INFO_INITIALIZER;
   const std::unique_ptr<UIDNA, decltype(&uidna_close)> idna(uidna_openUTS46(UIDNA_NONTRANSITIONAL_TO_ASCII, &status),
                                                             uidna_close);
-  const int32_t size = uidna_nameToASCII(idna.get(), name.data(), int32_t(name.size()), ascii.data(),
+  const int32_t size = uidna_nameToASCII(idna.get(), rest.data(), int32_t(rest.size()), ascii.data(),
                                          int32_t(ascii.size()), &info, &status);
-  return U_SUCCESS(status) && info.errors == 0 ? ascii.substr(0, size) : std::u16string(name);
+  if (status == U_BUFFER_OVERFLOW_ERROR || (info.errors & UIDNA_ERROR_LABEL_TOO_LONG)) return {};
+  return U_SUCCESS(status) && info.errors == 0 ? ascii.substr(0, size).insert(0, name, 0, start) : std::u16string(name);
 }
 
 // An accent is part of its letter.
@@ -45,6 +54,12 @@ std::u16string Composed(std::u16string_view text) {
   const int32_t size = unorm2_normalize(unorm2_getNFCInstance(&status), text.data(), int32_t(text.size()),
                                         composed.data(), int32_t(composed.size()), &status);
   return U_SUCCESS(status) ? composed.substr(0, size) : std::u16string(text);
+}
+
+// "" for what is none.
+std::u16string Joined(const std::u16string& local, std::u16string_view domain) {
+  const std::u16string name = AsciiName(WithoutLastDot(domain));
+  return name.empty() || local.size() + 1 + name.size() > Address::kLongest ? u"" : local + u'@' + name;
 }
 
 std::u16string Quoted(std::u16string_view local) {
@@ -100,21 +115,16 @@ Address::Address(std::u16string_view text) {
     return;
   }
   const size_t at = text.find(u'@');
-  if (at == text.npos)
-    text_ = Composed(text);
-  else if (at == 0 || at + 1 == text.size() || at != text.rfind(u'@'))
-    return;
-  else if (IsAscii(text))
-    text_ = WithoutLastDot(text);
-  else
-    text_ = Composed(text.substr(0, at + 1)) + AsciiName(WithoutLastDot(text.substr(at + 1)));
+  if (text.size() > kLongest || at == 0 || at != text.rfind(u'@')) return;
+  text_ = at == text.npos ? Composed(text) : Joined(Composed(text.substr(0, at)), text.substr(at + 1));
 }
 
 Address::Address(std::string_view text) : Address(FromAnsi(text)) {}
 
 Address::Address(std::u16string_view local, std::u16string_view domain) {
+  if (local.size() > kLongest) return;
   const std::u16string composed = Composed(local);
-  text_ = (NeedsQuotes(composed) ? Quoted(composed) : composed) + u'@' + AsciiName(WithoutLastDot(domain));
+  text_ = Joined(NeedsQuotes(composed) ? Quoted(composed) : composed, domain);
 }
 
 std::string Address::utf8() const {
@@ -150,10 +160,6 @@ bool operator==(const Address& a, const Address& b) {
 
 std::weak_ordering operator<=>(const Address& a, const Address& b) {
   return CompareNoCase(a.text_, b.text_) <=> 0;
-}
-
-size_t Address::Hash() const {
-  return std::hash<std::u16string>()(FoldCase(text_));
 }
 
 }  // namespace text

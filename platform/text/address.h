@@ -1,6 +1,7 @@
 // Domains and e-mail addresses, each a type of its own. All ways to write one make the same value: capitals, letters
 // beyond ASCII or their xn-- form, blanks and comments between its parts, needless quotes, a dot at its end. Whoever
-// compares, sorts or looks up an address does it by this type, and no other text becomes one by accident.
+// compares, sorts or looks up an address does it by this type, and no other text becomes one by accident. What is
+// longer than mail and DNS can bear is none. They have an order and no hash: strangers fill the tables that hold them.
 #pragma once
 
 #include <compare>
@@ -14,6 +15,8 @@ namespace text {
 // Of a mail domain or a host, also with wildcards.
 class PLATFORM_API Domain {
  public:
+  static constexpr size_t kLongest = 255, kLongestLabel = 63;  // a label stands between two dots
+
   Domain() = default;
   explicit Domain(std::u16string_view name);
   explicit Domain(std::string_view name);  // in UTF-8, or as older programs write it
@@ -33,6 +36,8 @@ class PLATFORM_API Domain {
 
 class PLATFORM_API Address {
  public:
+  static constexpr size_t kLongest = 320;
+
   Address() = default;  // nobody's, as the sender of a bounce
   // What an envelope, a table, a setting or a person says, also with a name: Ann <ann@example.com>. A user of this
   // machine needs no domain. Any other text is nobody's address.
@@ -55,19 +60,9 @@ class PLATFORM_API Address {
   // Capitals make no other address. Only the server with the mailboxes may see that otherwise (`text`).
   friend PLATFORM_API bool operator==(const Address& a, const Address& b);
   friend PLATFORM_API std::weak_ordering operator<=>(const Address& a, const Address& b);
-  size_t Hash() const;
 
  private:
   std::u16string text_;
 };
 
 }  // namespace text
-
-template <>
-struct std::hash<text::Domain> {
-  size_t operator()(const text::Domain& domain) const { return std::hash<std::u16string>()(domain.text()); }
-};
-template <>
-struct std::hash<text::Address> {
-  size_t operator()(const text::Address& address) const { return address.Hash(); }
-};

@@ -3,9 +3,6 @@
 
 #include <gmock/gmock.h>
 
-#include <set>
-#include <unordered_set>
-
 #include "platform/testing/address_spellings.h"
 #include "platform/text/convert.h"
 #include "platform/text/mail_address.h"
@@ -45,7 +42,6 @@ TEST(Address, HasOneFormForAllWaysToWriteIt) {
       const Address address(written);
       EXPECT_EQ(address, Address(c.plain)) << written;
       EXPECT_EQ(text::ToUtf8(address.Lower()), c.plain) << written;
-      EXPECT_EQ(std::hash<Address>()(address), std::hash<Address>()(Address(c.plain))) << written;
     }
   }
 }
@@ -77,6 +73,25 @@ TEST(Address, TellsWhetherEveryServerTakesIt) {
   for (const char* address : {"", "ann", "a..b@example.com", ".a@example.com", "a,b@example.com", "jörg@example.com",
                               "a@foo-.example", "a@-foo.example", "a@example..com", "a@foo_bar.example"})
     EXPECT_FALSE(Address(address).IsMailbox()) << address;
+}
+
+TEST(Address, HasNoMoreRoomThanMailAndDns) {
+  const auto many = [](size_t size, const std::string& piece) {
+    std::string text;
+    while (size-- > 0) text += piece;
+    return text;
+  };
+  const std::string labels = many(3, many(60, "a") + "."), host = labels + "bücher.example";
+  EXPECT_EQ(Domain("*." + host).text(), text::FromUtf8("*." + labels + "xn--bcher-kva.example"));
+  EXPECT_FALSE(Address(many(100, "n") + "@" + host).empty());
+  EXPECT_TRUE(Address(many(130, "n") + "@" + host).empty());
+  EXPECT_TRUE(Address(many(321, "n")).empty());
+  for (const std::string& endless : {many(64, "d") + ".example", labels + labels, many(62, "é") + ".example",
+                                     many(60'000, ".") + "é", many(100'000, "é.") + "example"}) {
+    EXPECT_TRUE(Domain(endless).empty()) << endless.substr(0, 100);
+    EXPECT_TRUE(Address("ann@" + endless).empty()) << endless.substr(0, 100);
+    EXPECT_TRUE(Address("Ann <ann@" + endless + ">").empty()) << endless.substr(0, 100);
+  }
 }
 
 TEST(Domain, HasOneFormForAllWaysToWriteIt) {

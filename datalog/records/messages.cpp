@@ -10,7 +10,7 @@ constexpr char16_t kThreeItems[] = u"Second dimension can only have three items,
 enum class Direction { kInbound, kOutbound };
 
 std::u16string_view DomainOf(std::u16string_view address) {
-  const size_t at = address.find(u'@');
+  const size_t at = address.rfind(u'@');  // a name in quotes may hold one, too
   return at == address.npos ? std::u16string_view() : address.substr(at + 1);
 }
 

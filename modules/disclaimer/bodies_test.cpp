@@ -137,6 +137,10 @@ TEST_F(DisclaimerTest, ChangesNoMoreOfAPartThanItMust) {
       {{.text = "€", .position = 1},
        mime + eight + type("plain; charset=gb2312") + "\r\n\xD6\xD0",
        mime + eight + type("plain; charset=\"utf-8\"") + "\r\n€\r\n\r\n中"},
+      // A signature within the text fits its bytes.
+      {{.text = "é€", .position = 1},
+       latin + "\r\n-----BEGIN PGP SIGNED MESSAGE-----\r\n\xFC",
+       latin + "\r\n\xE9?\r\n\r\n-----BEGIN PGP SIGNED MESSAGE-----\r\n\xFC"},
       // Other parameters stay.
       {{.text = "€", .position = 1},
        mime + eight + type("plain;\r\n\tformat=flowed; CHARSET=latin1; x=\"a;\tcharset=b\"") + "\r\n\xFC",

@@ -45,6 +45,11 @@ bool KeepsAscii(DWORD code_page) {
   return text::Encode(code_page, u"<a+~%>\r\n") == "<a+~%>\r\n";
 }
 
+// In all charsets that keep ASCII as it is.
+bool IsSameInAll(std::string_view bytes) {
+  return text::IsAscii(bytes) && bytes.find(kEscape) == kNowhere;
+}
+
 bool HasLongLine(std::string_view lines) {
   while (lines.size() > kLongestLine) {
     const size_t end = lines.find_last_of("\r\n", kLongestLine);
@@ -122,6 +127,10 @@ text::Encoded Body::Encode(std::u16string_view text, text::Lacking lacking) cons
   return encoded;
 }
 
+bool Body::is_charset_signed() const {
+  return bytes_.find("-----BEGIN PGP SIGNED MESSAGE-----") != kNowhere && !IsSameInAll(bytes_);
+}
+
 void Body::SwitchToUtf8() {
   if (code_page_ == kUtf8) return;
   const std::u16string whole = Text();
@@ -141,7 +150,7 @@ void Body::Insert(size_t place, std::string_view encoded) {
   }
   bytes_.insert(place, added);
   is_changed_ = true;
-  if (label_ == Label::kMissing && (!text::IsAscii(added) || added.find(kEscape) != kNowhere)) label_ = Label::kDue;
+  if (label_ == Label::kMissing && !IsSameInAll(added)) label_ = Label::kDue;
 
   const size_t begin = place == 0 ? 0 : bytes_.rfind('\n', place - 1) + 1;
   const size_t end = bytes_.find('\n', place + added.size());

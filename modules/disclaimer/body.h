@@ -26,6 +26,8 @@ class Body {
   text::Encoded Encode(std::u16string_view text, text::Lacking lacking) const;
   // A body in an unknown charset takes only ASCII, and cannot be converted.
   bool is_charset_unknown() const { return label_ == Label::kUnknown; }
+  // Whether a PGP signature within the text would no longer fit it in another charset.
+  bool is_charset_signed() const;
   void SwitchToUtf8();
 
   // `encoded` is in the body's charset.

@@ -7,7 +7,6 @@
 namespace disclaimer {
 namespace {
 
-constexpr char16_t kSeparator[] = u"\r\n\r\n";
 constexpr size_t kNowhere = std::string_view::npos;
 
 // What the log says of a disclaimer's way into a body's charset.
@@ -35,7 +34,7 @@ std::string EncodeFor(Body& body, std::u16string_view block, Markup markup, Enco
     log.Info(lines.converted, body.charset());
   } else if (takes_references) {
     log.Info(u"CMTAMMessage::PutHtmlD,HTML disclaimer converted to body charset (HTML) [%S]", body.charset());
-  } else if (setting == kNoConversion || body.is_charset_unknown()) {
+  } else if (setting == kNoConversion || body.is_charset_unknown() || body.is_charset_signed()) {
     log.Warning(lines.lossy, S_FALSE);
   } else {
     log.Info(lines.switching);

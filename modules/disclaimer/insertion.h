@@ -6,6 +6,9 @@
 
 namespace disclaimer {
 
+// Between disclaimers in a plain text, and between them and the text.
+constexpr char16_t kSeparator[] = u"\r\n\r\n";
+
 // Leaves a body alone that carries these words already.
 void PutTextD(Body& body, std::u16string_view disclaimer, Position position, EncodingSetting setting, const Log& log);
 // Behind the opening body tag, or in front of the closing one.

@@ -1,7 +1,6 @@
 #include "modules/disclaimer/message.h"
 
 #include "mime/mimeobj/mail_doubts.h"
-#include "modules/disclaimer/insertion.h"
 #include "modules/disclaimer/tags.h"
 #include "mta/deeds.h"
 #include "mta/envelope.h"
@@ -14,9 +13,11 @@ namespace disclaimer {
 
 void CMTAMMessage::DisclaimerAccumulator::Add(Position position, const std::u16string& disclaimer,
                                               EncodingSetting encoding) {
-  if (position == kTop) top += disclaimer;
-  if (position == kBottom) bottom += disclaimer;
   setting = encoding;
+  if (disclaimer.empty() || (position != kTop && position != kBottom)) return;
+  std::u16string& block = position == kTop ? top : bottom;
+  while (!block.empty() && !block.ends_with(separator)) block += u"\r\n";
+  block += disclaimer;
 }
 
 CMTAMMessage::CMTAMMessage() {

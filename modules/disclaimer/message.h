@@ -8,6 +8,7 @@
 
 #include "modules/disclaimer/body.h"
 #include "modules/disclaimer/context.h"
+#include "modules/disclaimer/insertion.h"
 #include "modules/disclaimer/sender.h"
 
 namespace disclaimer {
@@ -24,8 +25,9 @@ class CMTAMMessage {
  private:
   // The disclaimers of the rules that apply, in their order.
   struct DisclaimerAccumulator {
-    std::u16string top;
-    std::u16string bottom;
+    std::u16string_view separator = {};  // of line breaks
+    std::u16string top = {};
+    std::u16string bottom = {};
     EncodingSetting setting = kNoConversion;  // of the last rule
 
     void Add(Position position, const std::u16string& disclaimer, EncodingSetting encoding);
@@ -64,7 +66,7 @@ class CMTAMMessage {
   std::vector<com::Ptr<IMimeEntity>> html_parts_;
   bool is_sealed_ = false;         // signed or encrypted
   std::vector<Body> html_bodies_;  // of the first parts, as far as they were needed
-  DisclaimerAccumulator text_;
+  DisclaimerAccumulator text_ = {.separator = kSeparator};
   DisclaimerAccumulator html_;
 };
 

@@ -127,12 +127,12 @@ TEST_F(RulesTest, TheDirectoryBringsTheUserHerGroupsAndHerTitle) {
            DirectoryServer::Group("board", {"ann", "max"}, uuid('b'))});
   database_->Execute(directory.SettingsStatement());
   Key(u"Config").SetText(u"UserMode", u"AD");
-  const std::vector<Row> rules = {Top("example.org", "D([ad_manager])"), Top(id('c'), "staff "), Top(id('b'), "board "),
-                                  Top(id('a'), "[ad_jobtitle] to [RecipientName] ")};
+  const std::vector<Row> rules = {Top("example.org", "D([ad_manager])"), Top(id('c'), "staff"), Top(id('b'), "board\n"),
+                                  Top(id('a'), "[ad_jobtitle] to [RecipientName]")};
   const std::string to = "To: Bob <bob@example.com>\r\n";
   SetRules(rules);
-  EXPECT_EQ(Stamp(to), "Head of R&D to Bob board staff D(Max M.)");
-  EXPECT_EQ(Stamp(to, "max@example.org"), "board D( )");
+  EXPECT_EQ(Stamp(to), "Head of R&D to Bob\r\n\r\nboard\r\n\r\nstaff\r\n\r\nD(Max M.)");
+  EXPECT_EQ(Stamp(to, "max@example.org"), "board\r\n\r\nD( )");
   EXPECT_EQ(Stamp(to, "cy@example.org"), "D()");
   EXPECT_EQ(Stamp(to, "stranger@example.org"), "D([ad_manager])");
 
@@ -145,7 +145,7 @@ TEST_F(RulesTest, TheDirectoryBringsTheUserHerGroupsAndHerTitle) {
     changed[2].exclusions = {"other@example.com", object};
     SetRules(changed);
     EXPECT_EQ(Stamp(to, "ann@example.org", recipients),
-              text::Format("Head of R&D to Bob %sstaff D(Max M.)", suppresses ? "" : "board "))
+              text::Format("Head of R&D to Bob\r\n\r\n%sstaff\r\n\r\nD(Max M.)", suppresses ? "" : "board\r\n\r\n"))
         << object;
   }
 

@@ -2,6 +2,10 @@
 // not. Time has to grow with the size and no faster, and the scan host has to stay small.
 //
 //   hostile_bench [WORD [SQL...]]   only the shapes whose name holds the word; the statements change config.mdb first
+//
+// With all filters on, it also looks for such shapes itself (hostile_hunt.h):
+//
+//   hostile_bench --hunt [WORD [MINUTES [SEED]]]
 #include <gtest/gtest.h>
 
 #include <cstdio>
@@ -13,24 +17,23 @@
 #include "platform/smtp/mailbox.h"
 #include "platform/testing/installation.h"
 #include "platform/testing/measure.h"
-#include "platform/testing/processes.h"
 #include "platform/testing/smtp_client.h"
 #include "platform/text/convert.h"
+#include "tests/bench/hostile_hunt.h"
+#include "tests/bench/hostile_shapes.h"
+#include "tests/bench/scan_host.h"
 #include "tests/programs.h"
 
 namespace {
 
+using suite_testing::Fill;
+using suite_testing::ProcessorMilliseconds;
+using suite_testing::ScanHost;
 using suite_testing::Service;
 
 constexpr size_t kSmall = 5'000'000, kLarge = 50'000'000;
 constexpr int kRuns = 3;  // of which the fastest counts
 constexpr double kMostGrowth = 13, kMostMemory = 5;
-
-std::string Fill(std::string_view piece, size_t size) {
-  std::string text;
-  while (text.size() < size) text += piece;
-  return text;
-}
 
 std::string Multipart(const std::string& boundary) {
   return "Content-Type: multipart/mixed; boundary=" + boundary + "\r\n\r\n--" + boundary + "\r\n";
@@ -97,21 +100,6 @@ size_t Deliver(const Service& service, int recipients, const std::string& mail) 
   return 0;
 }
 
-double ProcessorMilliseconds(pid_t process) {
-  clockid_t clock;
-  timespec time = {};
-  if (clock_getcpuclockid(process, &clock) == 0) clock_gettime(clock, &time);
-  return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
-}
-
-pid_t ScanHost(const std::string& folder) {
-  for (const pid_t process : testing_support::ProcessesOf(folder)) {
-    const std::string command = sys::ReadWholeFile("/proc/" + std::to_string(process) + "/cmdline").value_or("");
-    if (command.find("scanhost") != command.npos) return process;
-  }
-  throw std::runtime_error("no scan host runs");
-}
-
 using Statements = std::span<char*>;
 
 void Configure(Statements statements) {
@@ -168,6 +156,9 @@ bool Report(const Shape& shape, bool is_tagged, Statements statements) {
 }  // namespace
 
 int main(int count, char** arguments) {
+  const auto argument = [&](int place) { return place < count ? arguments[place] : ""; };
+  if (argument(1) == std::string("--hunt"))
+    return suite_testing::Hunt(argument(2), std::atof(argument(3)), unsigned(std::atoi(argument(4)))) ? 0 : 1;
   std::printf("%-29s | %-18s | %-18s | %-18s | %s\n", "At 5 MB, at 50 MB, the ratio", "ms until delivered",
               "ms of the service", "ms of the host", "MB of the host");
   const Statements statements(arguments + std::min(count, 2), arguments + count);

@@ -1,6 +1,7 @@
 #include "mime/encoded_words.h"
 
 #include <optional>
+#include <utility>
 
 #include "mime/alphabets.h"
 #include "platform/text/charset.h"
@@ -27,7 +28,7 @@ std::optional<Word> FindWord(std::string_view value, size_t from) {
   size_t mark = value.find('?', start + 3);
   while (mark != value.npos && (mark + 2 >= value.size() || value[mark + 2] != '?')) mark = value.find('?', mark + 1);
   if (mark == value.npos) return std::nullopt;
-  const size_t end = value.find("?=", mark + 4);
+  const size_t end = value.find("?=", mark + 3);
   if (end == value.npos) return std::nullopt;
   return Word{start, end + 2, value.substr(start + 2, mark - start - 2), value[mark + 1],
               value.substr(mark + 3, end - mark - 3)};
@@ -111,15 +112,19 @@ std::u16string DropWords(std::string_view value) {
 }
 
 std::string EncodeWords(std::string_view utf8, size_t characters_per_word) {
+  constexpr size_t kGroup = 3;  // bytes, which need no padding: some readers stop at it, and lose all further words
   const auto is_start = [](char c) { return (c & 0xC0) != 0x80; };
   std::string words;
   for (size_t start = 0; start < utf8.size();) {
     size_t end = utf8.size();
     if (characters_per_word > 0) {
-      size_t characters = 0;
+      size_t characters = 0, whole_groups = start;
       for (end = start; end < utf8.size(); ++end) {
-        if (is_start(utf8[end]) && characters++ == characters_per_word) break;
+        if (!is_start(utf8[end])) continue;
+        if ((end - start) % kGroup == 0) whole_groups = end;
+        if (characters++ == characters_per_word) break;
       }
+      if (end < utf8.size() && whole_groups > start) end = whole_groups;
     }
     if (!words.empty()) words += ' ';
     words += "=?utf-8?B?" + Base64EncodeString(utf8.substr(start, end - start)) + "?=";
@@ -137,15 +142,16 @@ std::string Base64EncodeString(std::string_view bytes) {
 std::string Base64DecodeString(std::string_view text) {
   std::string bytes;
   bytes.reserve(text.size() / 4 * 3 + 3);
-  for (size_t i = 0; i < text.size(); i += 4) {
-    DWORD group = 0;
-    size_t padding = 0;
-    for (size_t k = 0; k < 4; ++k) {
-      const char c = i + k < text.size() ? text[i + k] : '=';
-      padding = c == '=' ? padding + 1 : 0;
-      group = group << 6 | Base64Value(c);
-    }
-    for (size_t k = 0; k + padding < 3; ++k) bytes += char(group >> (16 - 8 * k));
+  DWORD bits = 0;
+  int count = 0;  // of those that wait for a whole byte
+  for (const char c : text) {
+    if (c == '=') count = 0;
+    if (c == '=' || !IsBase64(c)) continue;
+    bits = bits << 6 | Base64Value(c);
+    count += 6;
+    if (count < 8) continue;
+    count -= 8;
+    bytes += char(bits >> count);
   }
   return bytes;
 }

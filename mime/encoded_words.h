@@ -16,11 +16,11 @@ std::u16string FromCharset(std::string_view bytes, std::string_view name);
 // What stands outside the encoded words.
 std::u16string DropWords(std::string_view value);
 
-// UTF-8 text as Base64 words of that many characters each, parted by blanks; 0 makes one word.
+// UTF-8 text as Base64 words of up to that many characters each, parted by blanks; 0 makes one word.
 std::string EncodeWords(std::string_view utf8, size_t characters_per_word);
 
 std::string Base64EncodeString(std::string_view bytes);
-// Missing characters at the end count as padding, foreign ones as 0.
+// Foreign characters, such as blanks, don't count; neither do bits that fill no byte.
 std::string Base64DecodeString(std::string_view text);
 
 }  // namespace mime

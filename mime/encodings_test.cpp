@@ -31,9 +31,10 @@ TEST(HeaderValue, Decodes) {
       {"=?utf-8?b?YWI?=", u"ab"},
       {"=?utf-8*de?q?a?=", u"a"},
       {"=?gb2312?b?gUA=?=", u"\u4E02"},  // a letter that only the wider code page has
-      {"=?iso-2022-jp?b?GyRCJCIbKEI=?=", u"\u3042"},
+      {"=?iso-2022-jp?b?GyRCJCIbKEI=?= =?ISO-2022-JP?B?GyRCJCQbKEI=?=", u"\u3042\u3044"},
       {"=??q?a?=", u"=??q?a?="},
-      {"=?a?q?\?=", u"=?a?q?\?="},
+      {"=?utf-8?q?\?= =?utf-8?q?a?= b", u"a b"},
+      {"=?utf-8?b?YW Jj?=", u"abc"},
       {"=?=?q?a?=", u"a"},
       {"=?a?bc?q?d?=", u"d"},
       {"=?a?q?b", u"=?a?q?b"},
@@ -72,6 +73,15 @@ TEST(HeaderValue, Encodes) {
     EXPECT_EQ(CUtils::EncodeHeaderValue(text, false),
               "=?utf-8?B?" + mime::Base64EncodeString(text::ToUtf8(text)) + "?=");
   }
+}
+
+TEST(HeaderValue, OnlyTheLastWordIsPadded) {
+  std::u16string text;
+  for (int i = 0; i < 100; ++i) text += i % 7 ? u"\u00E4" : u"a\U0001F600";
+  const std::string encoded = CUtils::EncodeHeaderValue(text, true);
+  EXPECT_GE(std::ranges::count(encoded, ' '), 1);
+  EXPECT_EQ(encoded.substr(0, encoded.rfind(' ')).find("=?="), encoded.npos);
+  EXPECT_EQ(CUtils::DecodeHeaderValue(encoded), text);
 }
 
 TEST(HeaderValue, HasParameters) {

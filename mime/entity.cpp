@@ -12,6 +12,19 @@ constexpr std::string_view kTransferEncoding = "Content-Transfer-Encoding";
 
 constexpr size_t kMostBoundaries = 4;
 
+// Between an encoded word and any other text stands a blank. Between two such words it doesn't show.
+void AppendApart(std::string_view added, std::string* value) {
+  const bool is_word_beside = value->ends_with("?=") || added.starts_with("=?");
+  if (is_word_beside && !value->empty() && !added.empty() && *value->rbegin() != ' ' && added[0] != ' ') *value += ' ';
+  value->append(added);
+}
+
+// Of a text that is named as one. No delimiter line holds a line break.
+std::string BoundaryIn(std::string text) {
+  text.resize(std::min(text.find_first_of("\r\n"), text.size()));
+  return text;
+}
+
 }  // namespace
 
 const std::u16string& CHeaderField::GetValue() {
@@ -27,8 +40,19 @@ void CHeaderField::SetRawValue(std::string_view raw) {
   decoded_.reset();
 }
 
+// Where something is put before or behind the old value, as a mark into a subject, that stays as it was written: mail
+// programs differ on what odd words and raw 8-bit text mean.
 void CHeaderField::SetValue(std::u16string_view value) {
-  SetRawValue(CUtils::EncodeHeaderValue(value, splits_words_));
+  std::string raw = CUtils::EncodeHeaderValue(value, splits_words_);
+  const std::u16string& old = GetValue();
+  const size_t place = old.empty() ? value.npos : value.find(old);
+  if (place != value.npos) {
+    std::string longer = CUtils::EncodeHeaderValue(value.substr(0, place), splits_words_);
+    AppendApart(GetRawValue(), &longer);
+    AppendApart(CUtils::EncodeHeaderValue(value.substr(place + old.size()), splits_words_), &longer);
+    if (CUtils::DecodeHeaderValue(longer, encoding_) == value) raw = std::move(longer);
+  }
+  SetRawValue(raw);
   decoded_ = std::make_unique<const std::u16string>(value);
 }
 
@@ -108,8 +132,10 @@ std::string CMimeEntity::GetContentType() {
   return media_type_.empty() ? "text/plain" : media_type_;
 }
 
+// A long field is not read anew each time to find none there.
 const std::string& CMimeEntity::GetCharset() {
-  if (charset_.empty()) ParseContentType();
+  const CHeaderField* const type = charset_.empty() ? FindHeader(kContentType) : nullptr;
+  if (type && (media_type_.empty() || type->is_changed())) ParseContentType();
   return charset_;
 }
 
@@ -147,7 +173,7 @@ void CMimeEntity::ParseContentType() {
   if (multipart_) {
     std::vector<Parameter> boundaries = ParametersNamed("boundary", type->GetRawValue());
     has_one_boundary_ = boundaries.size() == 1;
-    if (!boundaries.empty()) boundary_ = std::move(boundaries.front().text);
+    if (!boundaries.empty()) boundary_ = BoundaryIn(std::move(boundaries.front().text));
   } else if (text::StartsNoCaseAscii(media_type_, "text/")) {
     const std::vector<Parameter> charsets = ParametersNamed("charset", type->GetRawValue());
     if (!charsets.empty()) charset_ = charsets.front().text.substr(0, charsets.front().text.find_first_of(" \t,"));
@@ -160,7 +186,8 @@ std::vector<std::string> CMimeEntity::OtherBoundaries() const {
     for (const Parameter& named : ParametersNamed("boundary", type->GetRawValue())) {
       std::string_view rest = named.text;
       const std::string word(TakeWord(&rest));
-      for (const std::string& boundary : {named.text, word, text::ToUtf8(CUtils::DecodeHeaderValue(named.text))}) {
+      const std::string decoded = text::ToUtf8(CUtils::DecodeHeaderValue(named.text));
+      for (const std::string& boundary : {BoundaryIn(named.text), word, BoundaryIn(decoded)}) {
         const bool is_new = boundary != boundary_ && std::ranges::find(boundaries, boundary) == boundaries.end();
         if (!boundary.empty() && is_new) boundaries.push_back(boundary);
         if (boundaries.size() == kMostBoundaries) return boundaries;

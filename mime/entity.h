@@ -123,7 +123,6 @@ class CMimeEntity : public Counted<CMimeEntity> {
   std::vector<Header> headers_;
   std::vector<Entity> children_;
   com::Ptr<CStreamOnFile> body_;
-  bool is_unparsed_ = false;  // the body is all the rest of a mail with too many parts, beginning with a header
 
   // Null for what was not loaded.
   std::unique_ptr<HeaderOrigin> header_origin_;

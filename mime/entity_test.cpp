@@ -48,6 +48,33 @@ TEST(Entity, ReadsItsContentType) {
   }
 }
 
+// As a tag or a forward does with a subject.
+TEST(Entity, AValueKeepsItsFormWhenTextIsPutBesideIt) {
+  constexpr char kOdd[] = "=?iso-2022-jp?B?GyRCJCIbKEI=?= =?no-such?Q?=E4?=", kTag[] = "=?utf-8?B?W8O8XSA=?= ";
+  const struct {
+    std::string before;
+    std::u16string front, back;
+    std::string after;
+  } cases[] = {
+      {kOdd, u"[x] - ", u" - y", std::string("[x] - ") + kOdd + " - y"},
+      {kOdd, u"[\u00FC] ", u"", kTag + std::string(kOdd)},
+      {"a", u"[\u00FC] ", u"", "=?utf-8?B?W8O8XSBh?="},
+      {"\xC3\xB1 \xFC", u"a ", u"b",
+       "a \xC3\xB1 \xFC"
+       "b"},
+      {"", u"b", u"", "b"},
+  };
+  for (const auto& [before, front, back, after] : cases) {
+    const Message message = NewMessage();
+    message->AddRawHeader("Subject", before);
+    mime::CHeaderField& subject = *message->FindHeader("Subject");
+    const std::u16string value = front + subject.GetValue() + back;
+    subject.SetValue(value);
+    EXPECT_EQ(subject.GetRawValue(), after);
+    EXPECT_EQ(subject.GetValue(), value);
+  }
+}
+
 TEST(Entity, TakesItsFileNameFromTwoFields) {
   struct Case {
     const char* header;

@@ -141,25 +141,31 @@ TEST(Failure, DamagedMailsAreSavedAsTheyCame) {
   }
 }
 
-TEST(Failure, EndlessPartsAndFilesAreNotAllKeptApart) {
-  const std::string last = "--b\r\nA: 1\r\n\r\nthe end";
-  for (const std::string& mail : {kHeader + Repeat("A: 1\r\n\r\n--b\r\n", 50'000) + last,
-                                  "\r\n" + Repeat("begin 644 a\r\n`\r\nend\r\n", 50'000) + last}) {
-    const Message message = LoadBytes(mail);
-    EXPECT_EQ(message->GetChildren().size(), 5'000u);
-    EXPECT_TRUE(SavedChanges(message, mail) == mail);
-    EXPECT_NE(SavedBytes(message).find(last), std::string::npos);
+// Behind them may stand what no filter would see.
+TEST(Failure, AMailWithFarMoreThanAnyHonestOneIsNotRead) {
+  const auto nested = [](int levels) {
+    std::string mail;
+    for (int i = 0; i < levels; ++i) {
+      const std::string boundary = "b" + std::to_string(i);
+      mail += "Content-Type: multipart/mixed; boundary=" + boundary + "\r\n\r\n--" + boundary + "\r\n";
+    }
+    return mail;
+  };
+  const std::string rivals = "Content-Type: multipart/mixed; boundary=x; boundary=y\r\n\r\n--b\r\n";
+  const std::pair<std::string, bool> cases[] = {
+      {kHeader + Repeat("--b\r\n", 4'998), true},
+      {kHeader + Repeat("--b\r\n", 4'999), false},
+      {"\r\n" + Repeat("begin 644 a\r\n`\r\nend\r\n", 5'000), false},
+      {Repeat("a:\r\n", 20'000), true},
+      {Repeat("a:\r\n", 20'001), false},
+      {nested(200), true},
+      {nested(201), false},
+      {kHeader + Repeat(rivals, 10), true},
+      {kHeader + Repeat(rivals, 11), false},
+  };
+  for (const auto& [mail, is_read] : cases) {
+    EXPECT_EQ(NewMessage()->Load(com::NewMemoryStream(mail).get()), is_read ? S_OK : E_ABORT) << mail.substr(0, 80);
   }
-}
-
-TEST(Failure, EndlessFieldsHideNoneThatMatter) {
-  const std::string filler = Repeat("a:\r\n", 100'000), rest = "Content-Transfer-Encoding: base64\r\n\r\naGk=";
-  const std::string mail = filler + "subject: 1\r\nSubject: 2\r\n" + rest;
-  const Message message = LoadBytes(mail);
-  EXPECT_EQ(message->GetHeaders().size(), 20'002u);
-  EXPECT_EQ(BodyOf(*message), "hi");
-  message->SetHeader("Subject", u"new");
-  EXPECT_TRUE(SavedChanges(message, mail) == filler + "subject: new\r\nSubject: 2\r\n" + rest);
 }
 
 TEST(Failure, AnEndlessFieldIsReadInPartAndSavedWhole) {

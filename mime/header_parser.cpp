@@ -9,9 +9,6 @@ bool IsBlank(char c) {
   return c == ' ' || c == '\t';
 }
 
-// A line that long, ending in a comma, was folded by our own writer, which puts a tab where nothing stood.
-constexpr size_t kOwnCommaFold = 80;
-
 // Drops the comments, which may nest. Parentheses in quotes, escaped ones and an unmatched ")" stay.
 std::string WithoutComments(std::string_view value) {
   std::string result;
@@ -71,19 +68,15 @@ void HeaderLine::AppendLine(CStreamTextReader& reader) {
 
 // Appends the continuation lines that follow.
 void HeaderLine::Unfold(CStreamTextReader& reader) {
-  size_t last_length = text_.size();
   while (!reader.IsAtEnd() && IsBlank(reader.Peek(1).front())) {
     const size_t start = text_.size();
     if (excess_ || start == kLongest) AddExcess("\r\n");
     AppendLine(reader);
     const size_t length = text_.size() - start;
     if (length > 0 && text_[start] == '\t') {
-      const bool is_own_fold = last_length >= kOwnCommaFold && text_[start - 1] == ',';
-      const bool needs_blank = length > 1 && !IsBlank(text_[start - 1]) && !IsBlank(text_[start + 1]) && !is_own_fold;
+      const bool needs_blank = length > 1 && !IsBlank(text_[start - 1]) && !IsBlank(text_[start + 1]);
       text_.replace(start, 1, needs_blank ? " " : "");
-      if (length == 1) continue;
     }
-    last_length = length;
   }
 }
 

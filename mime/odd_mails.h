@@ -94,6 +94,7 @@ inline std::vector<OddMail> OddMails() {
       {"twice, and the second counts", TwoParts(mixed("boundary=a; boundary=b"), "--b"), two, "K"},
       {"with words behind it", TwoParts(mixed("boundary=b c"), "--b"), two, "DE"},
       {"in an encoded word", TwoParts(mixed("boundary=\"=?utf-8?q?b?=\""), "--b"), two, "GEK"},
+      {"with an encoded line break", TwoParts(mixed("boundary*=''b%0D%0A"), "--b"), two, "P"},
       {"of a type with blanks", TwoParts("multipart / mixed; boundary=b", "--b"), two, "DGEK"},
       // Delimiter lines
       {"in capital letters", Mixed("\n--b\n\none\n--B\n\ntwo\n--b--\n"),

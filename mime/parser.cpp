@@ -12,23 +12,15 @@
 
 namespace mime {
 
-// A multipart deeper than this is read as text, so that a mail's own nesting cannot exhaust the stack.
-constexpr size_t kDeepestMultipart = 200;
+// What no honest mail has. Each part and field takes far more memory than the few bytes that it needs in a mail, deep
+// nesting the stack, and for each other boundary the rest of the mail is read once more. Behind that many something may
+// be hidden, so a mail with more is not read at all, rather than in part.
+constexpr size_t kMostParts = 5'000, kMostFields = 20'000, kDeepestMultipart = 200, kMostOtherBoundaries = 10;
 
-// How often the rest of a mail may be read once more, to find the parts of a multipart by another of its boundaries.
-constexpr int kMostOtherBoundaries = 10;
-
-// Each part and field takes far more memory than the few bytes that it needs in a mail. Behind so many parts, the rest
-// is one last part. Behind so many fields, a header keeps apart only one more of each of those that a mail is judged
-// by.
-constexpr size_t kMostParts = 5'000;
-constexpr size_t kMostFields = 20'000;
 constexpr std::string_view kTransferEncoding = "Content-Transfer-Encoding";
-constexpr std::string_view kTellingFields[] = {
-    "Content-Type", kTransferEncoding, "Content-Disposition", "From", "Subject", "MIME-Version", "To", "Cc",
-    "Date",         "Message-ID",
-};
-constexpr size_t kWeightiest = 5;  // of these: each stands once, and people see a change of it
+// Each stands once, and people see a change of it.
+constexpr std::string_view kWeightyFields[] = {"Content-Type", kTransferEncoding, "Content-Disposition", "From",
+                                               "Subject"};
 
 class Parser {
  public:
@@ -50,18 +42,21 @@ class Parser {
     Stretch line;
   };
   static constexpr Ending kInputEnd = {size_t(-1), true, {Stretch::kStreamEnd, Stretch::kStreamEnd}};
-  static constexpr size_t kNone = std::size(kTellingFields);
-  using TellingFields = std::bitset<kNone>;
+  static constexpr size_t kWeighty = std::size(kWeightyFields);
+
+  static void Limit(size_t count, size_t most) {
+    if (count > most) throw _com_error(E_ABORT);
+  }
 
   Ending ParseEntity(CMimeEntity& entity) {
     auto header = std::make_unique<HeaderOrigin>();
     auto content = std::make_unique<ContentOrigin>();
-    entity.is_unparsed_ = ++parts_ > kMostParts;
+    Limit(++parts_, kMostParts);
     header->lines.begin = header->first_field_place = reader_.GetPosition();
-    std::optional<Ending> ending = entity.is_unparsed_ ? std::nullopt : ParseHeaders(entity, *header);
+    std::optional<Ending> ending = ParseHeaders(entity, *header);
     header->lines.end = ending ? ending->line.begin : reader_.GetPosition();
     NoteEncoding(entity);
-    if (!entity.is_unparsed_) NoteDoubts(entity);
+    NoteDoubts(entity);
 
     content->encoding = entity.GetTransferEncoding();
     if (!ending) ending = ParseContent(entity, *content);
@@ -83,10 +78,9 @@ class Parser {
   }
 
   Ending ParseContent(CMimeEntity& entity, ContentOrigin& origin) {
-    if (entity.is_unparsed_) return TakeRest(*entity.MakeBody());
     if (!entity.IsMultipart()) return ParseText(entity, origin);
 
-    const bool is_usable = !entity.boundary_.empty() && open_.size() < kDeepestMultipart;
+    const bool is_usable = !entity.boundary_.empty();
     if (is_usable) {
       if (const std::optional<Ending> first = FindFirstPart(entity)) return ParseParts(entity, *first, origin);
     }
@@ -101,7 +95,7 @@ class Parser {
     ULONGLONG place = Stretch::kStreamEnd;
     size_t fields = 0;  // in front of it
     bool is_multipart = false;
-    TellingFields repeated = {};  // of those behind it
+    std::bitset<kWeighty> repeated = {};  // of those behind it
 
     bool is_guessed() const { return place != Stretch::kStreamEnd; }
   };
@@ -109,29 +103,26 @@ class Parser {
   // A part may end within its header block. A line that is no field begins its text, unless a field of weight follows
   // that the header lacks so far.
   std::optional<Ending> ParseHeaders(CMimeEntity& entity, HeaderOrigin& origin) {
-    TellingFields told;
     TextStart text;
     std::optional<Ending> ending;
+    bool is_on_top = true;  // but for what mail servers have put there since
     while (!(ending = ReadDelimiter())) {
       const ULONGLONG begin = reader_.GetPosition();
       const bool goes_on = line_.Read(reader_);
       if (line_.text().empty()) break;
-      if (!line_.is_field() && begin == origin.lines.begin && IsMailboxLine(line_.text())) {
-        origin.first_field_place = reader_.GetPosition();
+      if (!line_.is_field() && is_on_top && IsMailboxLine(line_.text())) {
+        if (origin.fields.empty()) origin.first_field_place = reader_.GetPosition();
         continue;
       }
+      is_on_top = is_on_top && line_.is_field() && IsTrace(line_.name());
       const bool begins_parts = !line_.is_field() && GuessText(entity, {begin, origin.fields.size()}, &text);
       if (!goes_on || begins_parts) break;
       if (!line_.is_field()) continue;
 
-      const bool is_excess = fields_ >= kMostFields;
-      const size_t telling = text.is_guessed() || is_excess ? FindTellingField(line_.name()) : kNone;
-      if (text.is_guessed() && telling < kWeightiest) Reconsider(entity, telling, &text);
-      if (is_excess && (telling == kNone || told[telling])) continue;
-      if (is_excess) told.set(telling);
+      if (text.is_guessed()) Reconsider(entity, &text);
+      Limit(++fields_, kMostFields);
       const Header header = ParseHeaderLine(line_, *context_);
       header->excess_ = line_.TakeExcess();
-      ++fields_;
       entity.headers_.push_back(header);
       origin.fields.push_back({header, {begin, reader_.GetPosition()}});
     }
@@ -150,9 +141,11 @@ class Parser {
     return begins_parts;
   }
 
-  void Reconsider(const CMimeEntity& entity, size_t field, TextStart* text) {
-    if (text->repeated[field]) return;
-    text->repeated[field] = entity.FindHeader(kTellingFields[field]) != nullptr;
+  void Reconsider(const CMimeEntity& entity, TextStart* text) {
+    const auto is_it = [&](std::string_view weighty) { return text::EqualNoCaseAscii(weighty, line_.name()); };
+    const size_t field = size_t(std::ranges::find_if(kWeightyFields, is_it) - std::begin(kWeightyFields));
+    if (field == kWeighty || text->repeated[field]) return;
+    text->repeated[field] = entity.FindHeader(kWeightyFields[field]) != nullptr;
     if (text->repeated[field]) return;
     result_.doubts |= kLineAmongFields;
     *text = {};
@@ -170,6 +163,11 @@ class Parser {
 
   // What a mailbox file puts in front of a mail.
   static bool IsMailboxLine(std::string_view line) { return line.starts_with("From ") || line.starts_with(">From "); }
+
+  static bool IsTrace(std::string_view name) {
+    constexpr std::string_view kTrace[] = {"Received", "Return-Path", "Delivered-To", "X-Original-To", "Envelope-To"};
+    return std::ranges::any_of(kTrace, [&](std::string_view trace) { return text::EqualNoCaseAscii(trace, name); });
+  }
 
   // Groups without a branch in them, so that the compiler tests all their bytes at once.
   static bool HasRawText(std::string_view value) {
@@ -191,23 +189,29 @@ class Parser {
     for (const Header& header : entity.headers_) header->encoding_ = charset->encoding;
   }
 
-  // The place among kTellingFields, or kNone.
-  static size_t FindTellingField(std::string_view name) {
-    const auto is_it = [&](std::string_view telling) { return text::EqualNoCaseAscii(telling, name); };
-    return size_t(std::ranges::find_if(kTellingFields, is_it) - std::begin(kTellingFields));
-  }
-
   void NoteDoubts(CMimeEntity& entity) {
-    const CHeaderField* first[kWeightiest] = {};
+    std::optional<std::string> first[kWeighty];
     for (const Header& field : entity.headers_) {
-      for (size_t i = 0; i < kWeightiest; ++i) {
-        if (!field->IsNamed(kTellingFields[i])) continue;
-        if (!first[i]) first[i] = field.get();
-        if (text::Trim(first[i]->GetRawValue()) != text::Trim(field->GetRawValue())) result_.doubts |= kRepeatedField;
+      for (size_t i = 0; i < kWeighty; ++i) {
+        if (!field->IsNamed(kWeightyFields[i])) continue;
+        std::string text = Meaning(*field, entity.IsMultipart());
+        if (!first[i])
+          first[i] = std::move(text);
+        else if (*first[i] != text)
+          result_.doubts |= kRepeatedField;
       }
     }
     GuessEncoding(entity);
-    if (entity.IsMultipart() && (!entity.has_one_boundary_ || IsTooLong(*first[0]))) result_.doubts |= kOddBoundary;
+    if (entity.IsMultipart() && (!entity.has_one_boundary_ || IsTooLong(*entity.FindHeader(kWeightyFields[0]))))
+      result_.doubts |= kOddBoundary;
+  }
+
+  // For programs, capitals and blanks make a difference only in a boundary.
+  static std::string Meaning(const CHeaderField& field, bool may_be_boundary) {
+    if (may_be_boundary) return std::string(text::Trim(field.GetRawValue()));
+    std::string text = text::ToLowerAscii(field.GetRawValue());
+    std::erase_if(text, text::IsSpace<char>);
+    return text;
   }
 
   // Mail servers cut such a field, and who has the mail from them does not see its end.
@@ -243,8 +247,7 @@ class Parser {
     const ULONGLONG body = reader_.GetPosition();
     if (const std::optional<Ending> first = SkipPreamble(entity.boundary_)) return first;
     for (const std::string& boundary : entity.OtherBoundaries()) {
-      if (other_boundaries_tried_ == kMostOtherBoundaries) break;
-      ++other_boundaries_tried_;
+      Limit(++other_boundaries_tried_, kMostOtherBoundaries);
       reader_.SeekTo(body);
       const std::optional<Ending> first = SkipPreamble(boundary);
       if (!first) continue;
@@ -260,6 +263,7 @@ class Parser {
   std::optional<Ending> SkipPreamble(const std::string& boundary) {
     const size_t place = open_.size();
     open_.push_back(boundary);
+    Limit(open_.size(), kDeepestMultipart);
     std::optional<Ending> delimiter;
     do {
       delimiter = SkipToDelimiter();
@@ -282,12 +286,6 @@ class Parser {
     open_.pop_back();
     if (ending.multipart != place || open_.empty()) return ending;
     return SkipToDelimiter().value_or(kInputEnd);  // the epilogue
-  }
-
-  Ending TakeRest(CStreamOnFile& body) {
-    while (!reader_.IsAtEnd()) com::Check(com::WriteAll(&body, reader_.ReadBlock()));
-    body.SetLoaded();
-    return kInputEnd;
   }
 
   // In a plain text that is the whole mail uuencoded files may stand; they become its attachments.
@@ -314,7 +312,7 @@ class Parser {
     const std::unique_ptr<CBaseDecoder> decoder = MakeDecoder(encoding, *context_, body);
     std::optional<Ending> ending;
     for (bool first = true; !ending; first = false) {
-      while (holder && parts_ < kMostParts && ParseUuencodedFile(*holder)) {
+      while (holder && ParseUuencodedFile(*holder)) {
       }
       ending = ReadDelimiter();
       if (!ending && !open_.empty() && reader_.IsAtEnd()) ending = kInputEnd;
@@ -355,7 +353,7 @@ class Parser {
       decoder->Write("\r\n");
     }
     decoder->Finish();
-    ++parts_;
+    Limit(++parts_, kMostParts);
     file->body_->SetLoaded();
     file->content_origin_ = std::make_unique<ContentOrigin>();
     file->content_origin_->lines = {start, reader_.GetPosition()};
@@ -408,7 +406,7 @@ class Parser {
 
     const ULONGLONG start = reader_.GetPosition();
     std::string_view rest = reader_.ReadLine();
-    rest.remove_prefix(std::min(2 + open_[place].size(), rest.size()));  // a boundary may end in a CR, a line doesn't
+    rest.remove_prefix(2 + open_[place].size());
     const bool is_closing = rest.starts_with("--");
     if (is_closing) rest.remove_prefix(2);
     if (!text::Trim(rest).empty()) result_.doubts |= kOddDelimiter;
@@ -420,7 +418,7 @@ class Parser {
   CStreamTextReader reader_;
   HeaderLine line_;
   std::vector<std::string> open_;  // boundaries of the multiparts around the current place, the outermost first
-  int other_boundaries_tried_ = 0;
+  size_t other_boundaries_tried_ = 0;
   size_t parts_ = 0;
   size_t fields_ = 0;
   ULONGLONG no_file_before_ = 0;  // this place, no uuencoded one begins any more

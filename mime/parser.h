@@ -1,4 +1,5 @@
-// Reads a raw mail into the entity tree. Malformed structure is absorbed; only reading and storing can fail.
+// Reads a raw mail into the entity tree. Malformed structure is absorbed; only reading and storing can fail, and a mail
+// with far more parts, fields or levels than any honest one has (E_ABORT).
 #pragma once
 
 #include "mime/doubts.h"

@@ -1,4 +1,5 @@
 // Raw mails in, header fields and trees out.
+#include "mime/doubts.h"
 #include "mime/mail_testing.h"
 
 namespace {
@@ -20,7 +21,6 @@ TEST(Parser, ReadsHeaderFields) {
     std::string mail;
     std::string fields;
   };
-  const std::string long_list(90, 'a');
   const Case kCases[] = {
       {"nothing", "", ""},
       {"the last line needs a break", "A: 1\nB: 2", "A=1;"},
@@ -29,8 +29,7 @@ TEST(Parser, ReadsHeaderFields) {
       {"folded with a tab", "A: Hello\n\tworld\n\n", "A=Hello world;"},
       {"folded with a tab and a blank", "A: Hello\n\t world\n\n", "A=Hello world;"},
       {"folded with a tab behind a blank", "A: Hello \n\tworld\n\n", "A=Hello world;"},
-      {"folded at a comma by our own writer", "A: " + long_list + ",\n\tb\n\n", "A=" + long_list + ",b;"},
-      {"folded at a comma by others", "A: a,\n\tb\n\n", "A=a, b;"},
+      {"folded at a comma", "A: a,\n\tb\n\n", "A=a, b;"},
       {"a single tab goes on", "A: 1\n\t\nB: 2\n\n", "A=1;B=2;"},
       {"a single tab within a field", "A: 1\n\t\n\t2\n\n", "A=1 2;"},
       {"a blank behind the name", "A \t: 1\n\n", "A=1;"},
@@ -38,6 +37,7 @@ TEST(Parser, ReadsHeaderFields) {
        "A b: 1\n\xC3\xA4: 1\n: 1\nabc\n d: 1\nE: 2\nSubject: 3\n\n", "E=2;Subject=3;"},
       {"a text follows them", "Subject: 1\nabc\nC: 3\nSubject: 2\n\n", "Subject=1;"},
       {"a line of a mailbox file", "From a Mon Jan  1\nA: 1\n\n", "A=1;"},
+      {"below what a server has put there", "received: a\nFrom a Mon Jan  1\nA: 1\n\n", "received=a;A=1;"},
       {"comments go from content fields", "Content-Type: text/plain (a (b) c) ; charset=x (d)\n\n",
        "Content-Type=text/plain  ; charset=x ;"},
       {"but not in quotes", "Content-X: \"a(b)\" (c)\n\n", "Content-X=\"a(b)\" ;"},
@@ -167,6 +167,19 @@ TEST(Parser, BinaryPartsKeepTheirLineBreaks) {
             "multipart/mixed[text/plain \"a\nb\", text/plain \"a<CR>b\"]");
 }
 
+TEST(Parser, HasDoubtsWhereProgramsDiffer) {
+  const std::string type = "Content-Type: ";
+  const std::pair<std::string, DWORD> cases[] = {
+      {"Received: a\nFrom a Mon Jan  1\nFrom: b\n" + type + "text/html; charset=utf-8\n" + type +
+           "text/html;charset=UTF-8\n\n",
+       0},
+      {"Subject: a\nFrom a Mon Jan  1\nFrom: b\n\n", mime::kLineAmongFields},
+      {type + "text/html\n" + type + "text/plain\n\n", mime::kRepeatedField},
+      {type + "multipart/mixed; boundary=b\n" + type + "multipart/mixed; boundary=B\n\n--b\n", mime::kRepeatedField},
+  };
+  for (const auto& [mail, doubts] : cases) EXPECT_EQ(Load(mail)->GetDoubts(), doubts) << mail;
+}
+
 TEST(Parser, AGivenUpMultipartIsATextInItsEncoding) {
   const Message message = Load(
       "Content-Type: multipart/mixed; boundary=b\nContent-Type: text/html\nContent-Transfer-Encoding: base64\n\n"
@@ -174,21 +187,6 @@ TEST(Parser, AGivenUpMultipartIsATextInItsEncoding) {
   EXPECT_EQ(Tree(*message), "text/plain \"hello\"");
   EXPECT_EQ(Fields(*message), "Content-Type=text/plain;Content-Type=text/plain;Content-Transfer-Encoding=base64;");
   EXPECT_NE(Saved(message).find("\n\naGVsbG8="), std::string::npos);
-}
-
-TEST(Parser, DeepNestingIsGivenUp) {
-  std::string mail;
-  for (int depth = 0; depth < 10000; ++depth) {
-    const std::string boundary = "b" + std::to_string(depth);
-    mail += "Content-Type: multipart/mixed; boundary=" + boundary + "\n\n--" + boundary + "\n";
-  }
-  const Message message = Load(mail);
-  int depth = 0;
-  Entity entity = message;
-  for (; !entity->GetChildren().empty(); ++depth) entity = entity->GetChildren().front();
-  EXPECT_EQ(depth, 200);
-  EXPECT_EQ(entity->GetContentType(), "text/plain");
-  EXPECT_FALSE(SavedBytes(message).empty());
 }
 
 TEST(Parser, StandsBehindWhatItTook) {

@@ -92,12 +92,6 @@ CStreamTextReader::Piece CStreamTextReader::ReadPiece() {
   return piece;
 }
 
-std::string_view CStreamTextReader::ReadBlock() {
-  const std::string_view block = Peek(1);
-  Take(block.size());
-  return block;
-}
-
 std::string_view CStreamTextReader::Peek(size_t size) {
   while (ahead_.size() < size && Fill()) {
   }

@@ -29,9 +29,6 @@ class CStreamTextReader {
   };
   Piece ReadPiece();
 
-  // What is at hand, whatever lines it holds; empty at the end of the input.
-  std::string_view ReadBlock();
-
   // True once a line was ended by the end of the input.
   bool met_end() const { return met_end_; }
 

@@ -14,6 +14,13 @@ namespace {
 constexpr size_t kFoldBehind = 78;
 constexpr size_t kKeepTogether = 39;
 
+// Whether blanks behind a comma mean nothing, as among the addresses of To or Resent-Cc. In a text people would see
+// them.
+bool IsAddressList(std::string_view name) {
+  const std::string_view end = name.substr(std::max<size_t>(name.size(), 2) - 2);
+  return text::EqualNoCaseAscii(end, "to") || text::EqualNoCaseAscii(end, "cc");
+}
+
 }  // namespace
 
 // No line has blanks alone: some readers take one for the end of the header.
@@ -24,12 +31,13 @@ void CHeaderField::Write(CLazyStreamWriter& writer) const {
   size_t column = 0;
   bool quoted = false;
   bool has_text = true;  // the line so far
+  const bool folds_at_commas = IsAddressList(GetName());
   for (size_t i = name_size_ + 2; i + kKeepTogether < text.size() && i < last; ++i) {
     const char c = text[i];
     const bool is_blank = c == ' ' || c == '\t';
     if (c == '"') quoted = !quoted;
     has_text |= !is_blank;
-    if (column++ <= kFoldBehind || quoted || !has_text || (!is_blank && c != ',')) continue;
+    if (column++ <= kFoldBehind || quoted || !has_text || (!is_blank && !(folds_at_commas && c == ','))) continue;
     writer.Write(text.substr(written, i - written));
     writer.Write(c == ',' ? ",\r\n\t" : "\r\n");
     written = c == ',' ? i + 1 : i;
@@ -83,7 +91,7 @@ class MimeWriter {
     if (is_multipart && entity.children_.empty()) return;
     if (is_multipart) entity.EnsureBoundary();
     if (!delimiters_.empty()) WriteDelimiter("\r\n");
-    if (!entity.is_unparsed_) WriteHeaders(entity);
+    WriteHeaders(entity);
     if (!is_multipart) {
       if (entity.body_) WriteEncoded(entity);
       return;

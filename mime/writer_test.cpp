@@ -13,11 +13,12 @@ using testing_support::Repeat;
 using namespace mime_testing;
 
 // The folded text of one field.
-std::string Written(const std::string& raw) {
+std::string Written(const std::string& raw, const std::string& name = "To") {
   const Message message = NewMessage();
-  message->AddRawHeader("Date", raw);
-  const std::string mail = Saved(message);
-  return mail.substr(6, mail.size() - 8);
+  message->AddRawHeader("Date", "");
+  message->AddRawHeader(name, raw);
+  const std::string mail = Saved(message), before = "Date: \n" + name + ": ";
+  return mail.substr(before.size(), mail.size() - before.size() - 2);
 }
 
 TEST(Writer, FoldsLongFields) {
@@ -28,6 +29,7 @@ TEST(Writer, FoldsLongFields) {
                                                      Repeat(nine_and_blank, 7) + "123456789\n " +
                                                      Repeat(nine_and_blank, 4));
   EXPECT_EQ(Written(Repeat("12345678,", 20)), Repeat("12345678,", 9) + "\n\t" + Repeat("12345678,", 11));
+  EXPECT_EQ(Written(Repeat("12345678,", 20), "Subject"), Repeat("12345678,", 20)) << "people would see the tab";
   EXPECT_EQ(Written('"' + Repeat(nine_and_blank, 20) + '"'), '"' + Repeat(nine_and_blank, 20) + '"');
   EXPECT_EQ(Written(std::string(200, 'a')), std::string(200, 'a'));
   // No line has blanks alone.
@@ -38,7 +40,7 @@ TEST(Writer, FoldsLongFields) {
 }
 
 TEST(Writer, FoldedFieldsComeBack) {
-  const std::string list = Repeat("ann@example.com,bob@example.com, ", 20);
+  const std::string list = Repeat("ann@example.com, bob@example.com, ", 20);
   const Message message = Load("To: " + list + "\nDate: 1\n\n");
   const std::string mail = SavedBytes(message);
   EXPECT_EQ(LoadBytes(mail)->FindHeader("To")->GetRawValue(), list);

@@ -37,7 +37,9 @@ void ReadAll(CMimeEntity& entity) {
 
 void Work(const Context& context, const std::string& mail) {
   const Message message = com::Make<CMimeMessage>(context);
-  EXPECT_EQ(message->Load(com::NewMemoryStream(mail).get()), S_OK);
+  const HRESULT loaded = message->Load(com::NewMemoryStream(mail).get());
+  if (loaded == E_ABORT) return;  // it has far more parts than any honest one
+  EXPECT_EQ(loaded, S_OK);
   ReadAll(*message);
   EXPECT_EQ(SavedChanges(message, mail), mail);
   const std::string tree = Tree(*message);

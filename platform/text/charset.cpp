@@ -150,14 +150,16 @@ const char* OtherConverter(DWORD encoding) {
   return encoding < kFirstOther ? nullptr : ucnv_getAvailableName(int32_t(encoding - kFirstOther));
 }
 
-// Malformed input becomes U+FFFD; a character torn off at the end leaves nothing.
+// Malformed input becomes U+FFFD. A character torn off at the end leaves nothing; neither does a change of the
+// character set with no text behind it, as where two texts were joined.
 void ReplaceMalformed(const void*, UConverterToUnicodeArgs* args, const char*, int32_t, UConverterCallbackReason reason,
                       UErrorCode* error) {
   if (reason > UCNV_IRREGULAR) return;
-  const bool torn = *error == U_TRUNCATED_CHAR_FOUND;
+  const bool shows_nothing =
+      *error == U_TRUNCATED_CHAR_FOUND || (*error == U_ILLEGAL_ESCAPE_SEQUENCE && reason == UCNV_IRREGULAR);
   *error = U_ZERO_ERROR;
   const UChar replacement = kReplacement;
-  if (!torn) ucnv_cbToUWriteUChars(args, &replacement, 1, 0, error);
+  if (!shows_nothing) ucnv_cbToUWriteUChars(args, &replacement, 1, 0, error);
 }
 
 // The calling thread's converter for a code page, kept for its next text. Null for an unknown page.

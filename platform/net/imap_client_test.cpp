@@ -30,6 +30,8 @@ ImapError ErrorOf(const std::function<void()>& call) {
 TEST(MailboxName, IsModifiedUtf7) {
   EXPECT_EQ(EncodeMailboxName(u"~peter/mail/台北/日本語"), "~peter/mail/&U,BTFw-/&ZeVnLIqe-");
   EXPECT_EQ(EncodeMailboxName(u"R&D ü\r\n"), "R&-D &APwADQAK-");
+  for (const char* name : {"", "Spam", "&-", "R&-D &APwADQAK-", "&U,BTFw-"}) EXPECT_TRUE(IsMailboxName(name)) << name;
+  for (const char* name : {"Müll", "R&D", "R&D-", "&U,BTFw"}) EXPECT_FALSE(IsMailboxName(name)) << name;
 }
 
 TEST(ImapNamespaces, AreReadFromTheirThreeLists) {

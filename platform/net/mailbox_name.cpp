@@ -35,4 +35,15 @@ std::string EncodeMailboxName(std::u16string_view name) {
   return encoded;
 }
 
+bool IsMailboxName(std::string_view text) {
+  if (!std::ranges::all_of(text, IsPrintable)) return false;
+  for (size_t start = 0; (start = text.find('&', start)) != text.npos;) {
+    const size_t end = std::min(text.find_first_not_of(kAlphabet, ++start), text.size());
+    // Letters of 16 bits in pieces of six.
+    if (end == text.size() || text[end] != '-' || (end - start) * 6 % 16 >= 6) return false;
+    start = end;
+  }
+  return true;
+}
+
 }  // namespace net

@@ -10,5 +10,6 @@ namespace net {
 
 // Modified UTF-7 (RFC 3501, 5.1.3).
 PLATFORM_API std::string EncodeMailboxName(std::u16string_view name);
+PLATFORM_API bool IsMailboxName(std::string_view text);  // as that makes them
 
 }  // namespace net

@@ -65,6 +65,10 @@ std::string MailboxFolder(std::string_view address) {
   return folder + name;
 }
 
+std::string RefusedMailboxesFile() {
+  return sys::JoinPath(sys::RunFolder(), "refused-mailboxes");
+}
+
 HRESULT MailboxCopies::Store(std::string_view address, std::string_view folder) {
   if (address.empty()) return E_INVALIDARG;
   std::string maildir = MailboxFolder(address);

@@ -16,6 +16,9 @@ PLATFORM_API std::string AllMailboxesFolder();
 // elsewhere.
 PLATFORM_API std::string MailboxFolder(std::string_view address);
 
+// Written anew each hour in which strangers' mail is told to come again, since it would make too many mailboxes.
+PLATFORM_API std::string RefusedMailboxesFile();
+
 struct MailboxFile {
   std::string name;  // plain; a second mail of that name replaces the first
   std::string head;  // text in front of the message, such as a Return-Path field

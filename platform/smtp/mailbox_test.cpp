@@ -6,6 +6,7 @@
 #include <set>
 
 #include "platform/com/stream.h"
+#include "platform/smtp/maildir.h"
 #include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/testing/full_disk.h"
@@ -69,11 +70,32 @@ TEST_F(MailboxTest, StoresMailInFolders) {
       {"Spam\\Old/2026", "bob/.Spam.Old.2026"},
       {"/../../eve//new/", "bob/.__.__.eve.new"},
       {"a.b\n", "bob/.a_b_"},
+      {"Müll/R&D", "bob/.M&APw-ll.R&-D"},  // as IMAP servers read it
   };
   for (const auto& c : cases) {
     EXPECT_EQ(StoreInMailbox("Bob", c.folder, mail_.get()), S_OK);
     EXPECT_EQ(Mails(c.maildir), 1u) << c.folder;
     EXPECT_TRUE(sys::FolderExists(Path(c.maildir) + "/cur"));
+  }
+}
+
+TEST_F(MailboxTest, MailInFoldersWithOldNamesIsFoundUnderTheNewOnes) {
+  const com::Ptr<IStream> mail = com::NewMemoryStream("text");
+  EXPECT_EQ(StoreInMailbox("bob", "Müll", mail.get(), {"new", ""}), S_OK);
+  for (const char* folder : {".Müll", ".R&D"}) {
+    for (const char* part : {"", "/tmp", "/new", "/cur"}) {
+      EXPECT_TRUE(sys::MakeFolder(Path(std::string("bob/") + folder + part)));
+    }
+    for (const char* name : {"/new/old", "/cur/seen:2,S"}) {
+      EXPECT_TRUE(sys::ReplaceFile(Path(std::string("bob/") + folder + name), "text"));
+    }
+    smtp::RenameForReaders(Path("bob"), folder);
+    EXPECT_FALSE(sys::FolderExists(Path(std::string("bob/") + folder)));
+  }
+  EXPECT_EQ(Mails("bob/.M&APw-ll"), 2u);
+  EXPECT_EQ(Mails("bob/.R&-D"), 1u);
+  for (const char* folder : {"bob/.M&APw-ll", "bob/.R&-D"}) {
+    EXPECT_TRUE(sys::FileExists(Path(folder) + "/cur/seen:2,S"));
   }
 }
 

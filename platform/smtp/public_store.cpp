@@ -8,7 +8,6 @@
 
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
-#include "platform/net/mailbox_name.h"
 #include "platform/net/url.h"
 #include "platform/smtp/maildir.h"
 #include "platform/system/installation.h"
@@ -60,7 +59,7 @@ std::string PathOf(std::string_view url) {
   std::string folder;
   bool has_names = true;
   for (size_t i = SizeOfBase(parts); i < parts.size(); ++i) {
-    const std::string name = net::EncodeMailboxName(text::FromUtf8(net::UnescapeUrl(parts[i])));
+    const std::string name = net::UnescapeUrl(parts[i]);
     has_names &= !name.empty();
     folder += MaildirLevel(name);
   }

@@ -5,8 +5,8 @@
 #include "platform/smtp/mailbox.h"
 #include "platform/smtp/pickup.h"
 #include "platform/smtp/service/fire_events.h"
-#include "platform/smtp/service/inquiry.h"
 #include "platform/system/clock.h"
+#include "platform/system/long_wait.h"
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
 #include "platform/system/successor.h"
@@ -28,10 +28,6 @@ constexpr DWORD kLongSilence = 30'000;  // milliseconds
 
 constexpr size_t kMostOutcomes = 10;  // of one attempt, in the journal
 
-// While the mail server can't be asked for its users, spam for guessed names is taken, too. Only so many of its
-// senders, who may be forged, hear in an hour that a name is unknown.
-constexpr LONGLONG kMostReportsOfGuesses = 20;
-
 constexpr char kJunkFolder[] = "Junk";
 // Beside the field for junk, the rules of the mail server file a mail by this one.
 constexpr char kFolderField[] = "X-Quillon-Folder";
@@ -39,10 +35,17 @@ constexpr char kFolderField[] = "X-Quillon-Folder";
 constexpr char kNotTaken[] = "the mail was not taken as a command";
 constexpr char kNotHandedOver[] = "it could not be handed to the list server";
 
+// Filters that have sent a mail elsewhere leave this.
+bool WantsNoReport(const Recipient& recipient) {
+  DWORD flags = 0;
+  recipient.properties.GetNumber(kRecipientFlags, &flags);
+  return flags & kNotifyNever;
+}
+
 }  // namespace
 
 Delivery::Delivery(const DeliveryRules& rules, const QueuedMail& mail)
-    : rules_(rules), mail_(com::Make<Mail>(rules.folder, mail.id)) {
+    : rules_(rules), mail_(com::Make<Mail>(rules.folder, mail.id)), party_(mail.party) {
   mail_->record().seconds_tried += (sys::Uptime() - mail.since) / 1000;
   for (Recipient& recipient : mail_->record().recipients)
     recipient.is_done |= rules_.unsaved.Has(mail.id, recipient.Address());
@@ -50,7 +53,7 @@ Delivery::Delivery(const DeliveryRules& rules, const QueuedMail& mail)
 
 template <class... T>
 void Delivery::Tell(std::string_view format, const T&... values) const {
-  rules_.journal(mail_->id() + ": " + text::Format(format, values...));
+  rules_.callbacks.journal(mail_->id() + ": " + text::Format(format, values...));
 }
 
 std::optional<Turn> Delivery::Run(Stage stage) {
@@ -58,6 +61,7 @@ std::optional<Turn> Delivery::Run(Stage stage) {
   if (stage == Stage::kMailServer) SendToMailServer();
   if (stage == Stage::kNextHop) SendToNextHop();
   TellOutcomes();
+  NoteGoodMail();
   ReportFailures();
   if (stage == Stage::kHere && !IsOver()) {
     if (const std::optional<Stage> transfer = PrepareTransfer()) return Turn{*transfer};
@@ -117,20 +121,21 @@ ULONGLONG Delivery::TrialTime() const {
   return std::min(age, (sys::Uptime() - rules_.start) * (kSecond / 1000));
 }
 
-// A stranger can have put any sender there, also an own one.
-bool Delivery::IsFromOwnUser() const {
-  return rules_.is_local(mail_->Sender()) && IsFromOwnNetwork();
-}
-
-bool Delivery::IsFromOwnNetwork() const {
-  const std::string client = mail_->record().properties.Text(kConnectionAddress);
-  return client.empty() || rules_.own_networks.Contain(client);
+// Own users write from the own networks and by way of this machine. So does mail that others have sent: what a server
+// in front hands on, and what is fetched or forwarded through the pickup folder.
+bool Delivery::IsFromStranger() const {
+  const Properties& properties = mail_->record().properties;
+  const std::string client = properties.Text(kConnectionAddress);
+  if (!client.empty() && !rules_.own_networks.Contain(client)) return true;
+  const HandsOn& hands_on = rules_.callbacks.hands_on;
+  const bool may_be_handed_on = !properties.Text(kPickupFileName).empty() || (hands_on && hands_on(client));
+  return may_be_handed_on && !rules_.callbacks.is_local(mail_->Sender());
 }
 
 Delivery::Kind Delivery::KindOf(const Recipient& recipient) const {
   if (recipient.is_for_handler) return Kind::kForHandler;
-  if (rules_.is_list && rules_.is_list(recipient.Address())) return Kind::kList;
-  return rules_.is_local(recipient.Address()) ? Kind::kLocal : Kind::kRemote;
+  if (rules_.callbacks.is_list && rules_.callbacks.is_list(recipient.Address())) return Kind::kList;
+  return rules_.callbacks.is_local(recipient.Address()) ? Kind::kLocal : Kind::kRemote;
 }
 
 std::vector<Recipient*> Delivery::Waiting(Kind kind) {
@@ -169,7 +174,7 @@ void Delivery::BeginAgainForLists() {
 // the mail as it came.
 void Delivery::Submit() {
   if (mail_->record().is_submitted || !rules_.handlers.submission) return;
-  FireSubmissionEvent(rules_.handlers, mail_.get(), rules_.journal);
+  FireSubmissionEvent(rules_.handlers, mail_.get(), rules_.callbacks.journal);
   mail_->record().is_submitted = true;
   if (IsOver()) Tell("taken out of the queue by its handler");
 }
@@ -250,7 +255,7 @@ void Delivery::SendToMailServer() {
 
 void Delivery::SendToNextHop() {
   if (rules_.handlers.outbound) {
-    FireOutboundEvent(rules_.handlers, mail_.get(), rules_.journal);
+    FireOutboundEvent(rules_.handlers, mail_.get(), rules_.callbacks.journal);
     if (IsOver()) return Tell("taken out of the queue by its handler");
     Save();
   }
@@ -282,13 +287,25 @@ void Delivery::Transfer(NextHop& server, const std::vector<Recipient*>& recipien
       is_server_away_ = are_all(Answer::kAway);
       was_taken_ |= std::ranges::count(answers, Answer::kTaken, &Answer::kind) > 0;
     }
-    for (size_t i = 0; i < count; ++i) Settle(recipients[first + i], answers[i]);
+    for (size_t i = 0; i < count; ++i) {
+      if (&server == &rules_.mail_server) NoteExistence(*recipients[first + i], answers[i]);
+      Settle(recipients[first + i], answers[i]);
+    }
+  }
+}
+
+void Delivery::NoteExistence(const Recipient& recipient, const Answer& answer) const {
+  if (answer.kind == Answer::kTaken) {
+    rules_.seen_recipients.Note(recipient.Address(), IsFromStranger());
+  } else if (answer.kind == Answer::kRefused && answer.is_for_recipient) {
+    rules_.seen_recipients.NoteRefusal(recipient.Address(), IsAboutName(answer));
   }
 }
 
 void Delivery::Settle(Recipient* recipient, const Answer& answer) {
   if (answer.kind == Answer::kTaken) {
     recipient->is_done = true;
+    has_arrived_ |= KindOf(*recipient) == Kind::kLocal;
     rules_.unsaved.Add(mail_->id(), recipient->Address());
     Note("delivered to", recipient->Address(), answer.text);
   } else if (answer.kind == Answer::kStopped || (answer.kind != Answer::kRefused && !IsTooOld())) {
@@ -298,6 +315,13 @@ void Delivery::Settle(Recipient* recipient, const Answer& answer) {
     recipient->failure = answer.text;
     Note("cannot be delivered to", recipient->Address(), answer.text);
   }
+}
+
+// For those who have to wait for their turn.
+void Delivery::NoteGoodMail() {
+  const bool is_good = std::exchange(has_arrived_, false) && !mail_->IsJunk() &&
+                       std::ranges::none_of(mail_->record().recipients, &WantsNoReport);
+  if (is_good) rules_.good_mails->Add(party_, 1);
 }
 
 void Delivery::Note(std::string_view outcome, const std::string& recipient, const std::string& reason) {
@@ -318,23 +342,28 @@ void Delivery::TellOutcomes() {
   if (others > 0) Tell("%lu more recipients have got other answers", DWORD(others));
 }
 
+// A stranger can have put any sender on his mail, who would get reports on mail that he never sent.
+bool Delivery::MayHear() {
+  if (mail_->Sender() == "<>") return false;
+  if (!IsFromStranger()) return true;
+  const Properties& properties = mail_->record().properties;
+  const Bringer bringer = {properties.Text(kConnectionAddress), properties.Text(kHeloDomain), mail_->Sender()};
+  const Vouches& vouches = rules_.callbacks.vouches;
+  const sys::LongWait name_servers;
+  const Vouched vouched = vouches ? vouches(bringer, HeaderOf(*mail_)) : Vouched::kUnknown;
+  return vouched == Vouched::kYes || (vouched == Vouched::kUnknown && rules_.doubtful_reports->Covers(mail_->id()));
+}
+
 // Should it fail, the next attempt has only this to do.
 void Delivery::ReportFailures() {
   std::vector<Recipient*> reported, silent;
-  bool is_about_guess = false;
   for (Recipient& recipient : mail_->record().recipients) {
     if (recipient.is_done || recipient.failure.empty()) continue;
-    DWORD flags = 0;
-    recipient.properties.GetNumber(kRecipientFlags, &flags);
-    const bool may_be_guess = !IsFromOwnNetwork() && IsAboutName({Answer::kRefused, recipient.failure});
     // Only own users can write to a handler, and have to hear that it took no command.
-    const bool is_silent = (flags & kNotifyNever && !recipient.is_for_handler) || mail_->Sender() == "<>" ||
-                           (may_be_guess && rules_.reports_of_guesses->Of("") >= kMostReportsOfGuesses);
-    (is_silent ? silent : reported).push_back(&recipient);
-    is_about_guess |= may_be_guess && !is_silent;
+    (WantsNoReport(recipient) && !recipient.is_for_handler ? silent : reported).push_back(&recipient);
   }
-  if (is_about_guess) rules_.reports_of_guesses->Add("", 1);
   const HRESULT result = com::Guard([&] {
+    if (!reported.empty() && !MayHear()) std::ranges::move(std::exchange(reported, {}), std::back_inserter(silent));
     if (!silent.empty()) KeepAsBadMail(silent);
     if (!reported.empty()) ReportToSender(reported);
     return S_OK;
@@ -343,7 +372,8 @@ void Delivery::ReportFailures() {
 }
 
 void Delivery::ReportToSender(const std::vector<Recipient*>& failed) {
-  com::Ptr<Mail> report = MakeFailureReport(rules_.folder, *mail_, failed, IsFromOwnUser());
+  const bool is_for_own_user = !IsFromStranger() && rules_.callbacks.is_local(mail_->Sender());
+  com::Ptr<Mail> report = MakeFailureReport(rules_.folder, *mail_, failed, is_for_own_user);
   Tell("its sender %s gets the report %s", mail_->Sender(), report->id());
   rules_.accept(std::move(report));
   for (Recipient* const recipient : failed) recipient->is_done = true;

@@ -6,7 +6,9 @@
 #include <string>
 #include <vector>
 
+#include "platform/smtp/seen_recipients.h"
 #include "platform/smtp/service.h"
+#include "platform/smtp/service/allowance.h"
 #include "platform/smtp/service/failure_report.h"
 #include "platform/smtp/service/fresh_copies.h"
 #include "platform/smtp/service/networks.h"
@@ -33,10 +35,8 @@ struct Turn {
 struct DeliveryRules {
   std::string folder;  // of the queue
   EventHandlers handlers;
-  IsLocal is_local;
-  IsList is_list;  // may be none
+  Callbacks callbacks;
   Networks own_networks;
-  Journal journal;
   NextHop& mail_server;
   NextHop& next_hop;
   Accept accept;                                          // for reports
@@ -44,8 +44,11 @@ struct DeliveryRules {
   UnsavedDeliveries& unsaved;
   FreshCopies& copies;
   ULONGLONG start = sys::Uptime();  // of the service
-  // To all strangers together, in the last hour.
-  const std::shared_ptr<PartyCounts> reports_of_guesses = std::make_shared<PartyCounts>(60 * 60 * 1000);
+  // Mails whose senders have heard of a failure, though nobody knows whether they are theirs.
+  const std::shared_ptr<Allowance> doubtful_reports = std::make_shared<Allowance>(20, 60 * 60 * 1000);
+  SeenRecipients& seen_recipients;  // by the mail server
+  // By party: mails that arrived, and to which no filter objected, in the last day.
+  const std::shared_ptr<PartyCounts> good_mails = std::make_shared<PartyCounts>(24 * 60 * 60 * 1000);
 };
 
 class Delivery {
@@ -77,7 +80,9 @@ class Delivery {
   void SendToMailServer();
   void SendToNextHop();
   void Transfer(NextHop& server, const std::vector<Recipient*>& recipients, const FieldChanges& changes);
+  void NoteExistence(const Recipient& recipient, const Answer& answer) const;
   void Settle(Recipient* recipient, const Answer& answer);
+  void NoteGoodMail();
   void Note(std::string_view outcome, const std::string& recipient, const std::string& reason);
   void TellOutcomes();
   void ReportFailures();
@@ -89,8 +94,8 @@ class Delivery {
   ssize_t Unfinished() const;  // recipients
   bool WaitsForListsAlone();
   bool IsTooOld() const;
-  bool IsFromOwnUser() const;
-  bool IsFromOwnNetwork() const;
+  bool IsFromStranger() const;
+  bool MayHear();  // the sender
   ULONGLONG TrialTime() const;
   Kind KindOf(const Recipient& recipient) const;
   std::vector<Recipient*> Waiting(Kind kind);
@@ -99,8 +104,10 @@ class Delivery {
 
   const DeliveryRules& rules_;
   const com::Ptr<Mail> mail_;
+  const std::string party_;
   std::vector<Outcome> outcomes_;  // of which the journal has not heard
   bool was_taken_ = false;
+  bool has_arrived_ = false;  // at one of our own recipients
   bool is_server_away_ = false;
 };
 

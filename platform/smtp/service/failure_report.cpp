@@ -71,15 +71,15 @@ std::string StatusOf(const std::vector<Recipient*>& recipients) {
   return status;
 }
 
-void AppendHeader(IStream* content, NewMail* report) {
+}  // namespace
+
+std::string HeaderOf(Mail& mail) {
   std::string start(kMostOfHeader, '\0');
   ULONG size = 0;
-  com::Check(content->Read(start.data(), kMostOfHeader, &size));
+  com::Check(mail.OpenContent()->Read(start.data(), kMostOfHeader, &size));
   start.resize(size);
-  if (!start.starts_with("\r\n")) report->Write(start.substr(0, start.find("\r\n\r\n")) + "\r\n");
+  return start.starts_with("\r\n") ? "" : start.substr(0, start.find("\r\n\r\n")) + "\r\n";
 }
-
-}  // namespace
 
 com::Ptr<Mail> MakeFailureReport(const std::string& folder, Mail& mail, const std::vector<Recipient*>& recipients,
                                  bool is_for_own_user) {
@@ -96,7 +96,7 @@ com::Ptr<Mail> MakeFailureReport(const std::string& folder, Mail& mail, const st
   if (is_whole) {
     ReadInPieces(mail.OpenContent().get(), [&](std::string_view piece) { report.Write(piece); });
   } else {
-    AppendHeader(mail.OpenContent().get(), &report);
+    report.Write(HeaderOf(mail));
   }
   report.Write("\r\n--" + report.id() + "--\r\n");
   com::Ptr<Mail> finished = report.Finish({.recipients = {mail.Sender()}, .is_report = true});

@@ -14,4 +14,6 @@ namespace smtp {
 com::Ptr<Mail> MakeFailureReport(const std::string& folder, Mail& mail, const std::vector<Recipient*>& recipients,
                                  bool is_for_own_user);
 
+std::string HeaderOf(Mail& mail);  // its fields, each with its line's end
+
 }  // namespace smtp

@@ -1,20 +1,18 @@
 #include "platform/smtp/service/fresh_copies.h"
 
-#include <linux/magic.h>
 #include <sys/stat.h>
-#include <sys/vfs.h>
 #include <unistd.h>
 #include <zlib.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cstring>
-#include <fstream>
 
 #include "platform/com/last_error.h"
 #include "platform/smtp/service/mail_files.h"
 #include "platform/system/folder_flush.h"
 #include "platform/system/long_wait.h"
+#include "platform/system/mount_number.h"
 #include "platform/system/path.h"
 #include "platform/system/shared_flush.h"
 #include "platform/system/successor.h"
@@ -48,7 +46,8 @@ struct Slot {
   DWORD offset;
   DWORD size;
   DWORD checksum;
-  DWORD boot;  // of the machine, in which the mail was delivered, but not flushed; 0: it was not
+  DWORD mount;  // of the disk (platform/system/mount_number.h), in which the mail was delivered, but not flushed; 0: it
+                // was not
   char unused[4];
 };
 static_assert(sizeof(Slot) == 64);  // it lies in one sector, which is written whole or not at all
@@ -57,21 +56,9 @@ DWORD Checksum(std::string_view text) {
   return DWORD(crc32_z(0, reinterpret_cast<const Bytef*>(text.data()), text.size()));
 }
 
-// Another number after each start of the machine. What was written since then is there, flushed or not. 0: unknown.
-DWORD CurrentBoot() {
-  DWORD boot = 0;
-  std::ifstream("/proc/sys/kernel/random/boot_id") >> std::hex >> boot;
-  return boot;
-}
-
-// Of the folder, if a power failure leaves no name there without its content (platform/system/successor.h): mail
-// programs may start before this service, and take in what they find. Btrfs does leave some, and others may not even
-// flush all files when they are asked to.
-dev_t DiskToFlushAsAWhole(const std::string& folder) {
-  struct statfs kind;
+dev_t DiskOf(const std::string& folder) {
   struct stat status;
-  if (statfs(folder.c_str(), &kind) != 0 || stat(folder.c_str(), &status) != 0) return 0;
-  return kind.f_type == EXT4_SUPER_MAGIC || kind.f_type == XFS_SUPER_MAGIC ? status.st_dev : 0;
+  return stat(folder.c_str(), &status) == 0 ? status.st_dev : 0;
 }
 
 // A flush of one kind. Once it has failed it always does: what was written before may be lost, and the disk would not
@@ -103,9 +90,9 @@ class FreshCopies::Shelf {
     com::CheckSystem(is_open && ReadAt(0, slots_.data(), sizeof slots_));
   }
 
-  void Restore(const std::string& queue_folder, DWORD boot) {  // what was lost
+  void Restore(const std::string& queue_folder, DWORD mount) {  // what was lost
     for (Slot& slot : slots_) {
-      if (slot.boot != boot) slot.boot = 0;
+      if (slot.mount != mount) slot.mount = 0;
       Restore(queue_folder, slot);
     }
   }
@@ -129,14 +116,14 @@ class FreshCopies::Shelf {
     end_ = (end_ + mail.size() + kBlock - 1) / kBlock * kBlock;
     return used_++;
   }
-  bool Mark(size_t slot, DWORD state, DWORD boot = 0) {
+  bool Mark(size_t slot, DWORD state, DWORD mount = 0) {
     slots_[slot].state = state;
-    slots_[slot].boot = boot;
+    slots_[slot].mount = mount;
     return WriteAt(slot * sizeof(Slot), &slots_[slot], sizeof(Slot));
   }
-  bool has_deliveries() const { return std::ranges::any_of(slots_, &Slot::boot); }
+  bool has_deliveries() const { return std::ranges::any_of(slots_, &Slot::mount); }
   void ForgetDeliveries() {
-    for (Slot& slot : slots_) slot.boot = 0;
+    for (Slot& slot : slots_) slot.mount = 0;
     WriteAt(0, slots_.data(), sizeof slots_);
   }
   void Close() { is_full_ = true; }
@@ -160,7 +147,7 @@ class FreshCopies::Shelf {
   void Restore(const std::string& queue_folder, const Slot& slot) {
     const std::string id(slot.id, strnlen(slot.id, sizeof slot.id));
     const std::string path = sys::JoinPath(queue_folder, id + kMailExtension);
-    const bool is_delivered = slot.boot != 0;
+    const bool is_delivered = slot.mount != 0;
     // Its end may have been lost, and would look like damage.
     if (slot.state == kForgotten || is_delivered) sys::DeleteFile(path);
     if (slot.state != kNeeded || is_delivered || slot.size > kLargestCopy) return;
@@ -191,13 +178,16 @@ class FreshCopies::Shelf {
 };
 
 FreshCopies::FreshCopies(const std::string& queue_folder, Journal journal, ULONGLONG largest_file)
-    : queue_folder_(queue_folder), journal_(std::move(journal)), largest_file_(largest_file), boot_(CurrentBoot()) {
+    : queue_folder_(queue_folder),
+      journal_(std::move(journal)),
+      largest_file_(largest_file),
+      mount_(sys::MountNumber(queue_folder)) {
   const HRESULT result = com::Guard([&] {
     const std::string folder = sys::JoinPath(queue_folder, kFolder);
     com::CheckSystem(sys::MakeLastingFolder(folder));
     for (size_t i = 0; i < shelves_.size(); ++i) {
       shelves_[i] = std::make_unique<Shelf>(sys::JoinPath(folder, std::to_string(i + 1)));
-      shelves_[i]->Restore(queue_folder, boot_);
+      shelves_[i]->Restore(queue_folder, mount_);
     }
     com::CheckSystem(sys::FlushFolder(folder));
     // Also a mail without a copy may not be on the disk yet: a kill can break off the flush of a large one.
@@ -217,7 +207,10 @@ FreshCopies::FreshCopies(const std::string& queue_folder, Journal journal, ULONG
     throw std::runtime_error(text::Format("The mail that was accepted last cannot be read in %s: %S", queue_folder,
                                           sys::ErrorText(DWORD(result))));
   }
-  if (boot_ != 0) disk_ = DiskToFlushAsAWhole(queue_folder);
+  // Only on the file systems that have a number no power failure leaves a name without its content
+  // (platform/system/successor.h): mail programs may start before this service, and take in what they find. Btrfs does
+  // leave some, and others may not even flush all files when they are asked to.
+  if (mount_ != 0) disk_ = DiskOf(queue_folder);
   timers_.Add([this] { FlushDeliveries(), FlushMarks(); }, kPeriod, kPeriod);
 }
 
@@ -295,7 +288,7 @@ bool FreshCopies::Forget(const std::string& id) {
       Place& place = known->second;
       if (!place.is_delivered && !place.shelf->is_full() && covered_.erase(id) > 0) {
         place.is_delivered = true;
-        place.shelf->Mark(place.slot, kNeeded, boot_);
+        place.shelf->Mark(place.slot, kNeeded, mount_);
         delivered_.push_back(id);
       }
       if (place.is_delivered) return true;

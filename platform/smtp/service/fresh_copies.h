@@ -68,9 +68,9 @@ class FreshCopies {
   const std::string queue_folder_;
   const Journal journal_;
   const ULONGLONG largest_file_;
-  const DWORD boot_;
-  dev_t disk_ = 0;   // that is flushed as a whole; 0: none
-  std::mutex lock_;  // guards all below, and the shelves
+  const DWORD mount_;  // of the disk; 0: unknown
+  dev_t disk_ = 0;     // that is flushed as a whole; 0: none
+  std::mutex lock_;    // guards all below, and the shelves
   // One is filled while the mails of the other get the time to leave the queue.
   std::array<std::unique_ptr<Shelf>, 2> shelves_;
   std::map<std::string, Place> places_;  // of the mails that need their copies

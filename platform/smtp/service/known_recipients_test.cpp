@@ -250,23 +250,4 @@ TEST_F(KnownRecipientsTest, OnlyOwnUsersGetTheWholeMailBack) {
   }
 }
 
-// Many senders of spam are forged.
-TEST_F(KnownRecipientsTest, FewStrangersHearOfNamesThatWereGuessedWhileNobodyKnewThem) {
-  mail_server_.Set("RCPT TO:<no", "450 4.3.0 Try again later");
-  Start();
-  std::vector<std::unique_ptr<SmtpClient>> clients;
-  for (int i = 0; i < 30; ++i) {
-    clients.push_back(std::make_unique<SmtpClient>(service_->address(), i < 28 ? "127.0.0.2" : "127.0.0.1"));
-    for (const char* command : {"EHLO x", "MAIL FROM:<ann@there>", "RCPT TO:<nobody@here>"})
-      clients.back()->Ask(command);
-    clients.back()->Ask("DATA");
-  }
-  mail_server_.Set("RCPT TO:<no", "550 5.1.1 No such user");
-  for (const auto& client : clients) EXPECT_THAT(client->Ask("Subject: x\r\n\r\nspam\r\n."), StartsWith("250"));
-  ASSERT_TRUE(IsQueueEmpty()) << Journal();
-  const size_t reports = next_hop_.mails().size();  // two of them to own machines; some may have left side by side
-  EXPECT_THAT(reports, AllOf(testing::Ge(22u), testing::Le(26u)));
-  EXPECT_EQ(TimesTold("for nobody gets a report"), 30 - reports);
-}
-
 }  // namespace

@@ -198,8 +198,12 @@ TEST_F(MailTest, OneWithHolesFromAPowerFailureIsPutAside) {
   torn->Save();
   ASSERT_TRUE(sys::ReplaceFile(torn->ContentPath(),
                                sys::ReadWholeFile(torn->ContentPath())->replace(81'920, 4096, 4096, '\0')));
-  EXPECT_THAT(smtp::QueueFolder(folder_).TakeStock([](std::string_view) {}, smtp::Networks({})),
-              ElementsAre(testing::Field(&smtp::QueuedMail::id, whole->id())));
+  const smtp::QueueFolder folder(folder_);
+  for (const smtp::FoundMail& found : folder.FindMails()) {
+    const auto taken = folder.Take(
+        found, [](std::string_view) {}, smtp::Networks({}));
+    EXPECT_EQ(taken.has_value(), found.id == whole->id());
+  }
   EXPECT_EQ(FilesIn(folder_ + "/damaged").size(), 1u);
 }
 

@@ -83,7 +83,11 @@ void Conversation::NoteReply(std::string_view line) {
 Answer Conversation::AnswerFor(size_t recipient, const std::string& failure) const {
   const std::string own = recipient < recipient_replies_.size() ? recipient_replies_[recipient] : "";
   const std::string& last = reply_.text();
-  if (IsRefusal(own)) return AnswerIn(own);
+  if (IsRefusal(own)) {
+    Answer answer = AnswerIn(own);
+    answer.is_for_recipient = true;
+    return answer;
+  }
   // For the library only 250 takes a mail, but any 2xx does.
   if (failure.empty() || (follows_text_ && last.starts_with('2')))
     return own.starts_with('2') ? Answer{Answer::kTaken, last} : Answer{Answer::kLater, "no answer"};

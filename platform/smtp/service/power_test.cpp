@@ -1,12 +1,9 @@
 // A mail that was answered with 250 arrives once and whole, whatever the process was doing with the disk when it was
 // killed or the power failed, and when a flush fails.
-#include <dlfcn.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
-#include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
-#include <sys/vfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -21,6 +18,7 @@
 #include "platform/smtp/service.h"
 #include "platform/smtp/service/fresh_copies.h"
 #include "platform/system/installation.h"
+#include "platform/system/mount_number.h"
 #include "platform/system/path.h"
 #include "platform/testing/child.h"
 #include "platform/testing/clock.h"
@@ -36,7 +34,7 @@ constexpr char kText[] = "Subject: x\r\n\r\ntext\r\n";
 // A power failure leaves what was flushed, and may leave any of the rest: here nothing, or the names of files and the
 // marks of copies, but no mail.
 enum class End { kKill, kPowerFailure, kPowerFailureAfterNames };
-int boot = 1;  // another one after each failure of the power
+DWORD mount = 1;  // another one after each failure of the power
 
 // A disk that keeps only what was flushed: the content of each file at that moment, and the names in each folder.
 struct Disk {
@@ -115,7 +113,7 @@ bool WriteFile(const std::string& path, const std::string& text) {
 
 void FailPower(const std::string& folder, End end = End::kPowerFailure) {
   if (end == End::kKill) return;
-  ++boot;
+  ++mount;
   std::map<std::string, std::string> contents;
   ForAllPaths([&](const std::string& path) {
     if (end == End::kPowerFailure) {
@@ -155,6 +153,11 @@ class Gate final : public com::Object<IMailTransportSubmission> {
 
 }  // namespace
 
+// In front of the platform's, whatever the test runs on.
+DWORD sys::MountNumber(const std::string&) {
+  return mount;
+}
+
 // In front of the C library's.
 #define PUBLIC extern "C" __attribute__((visibility("default")))
 PUBLIC int fsync(int descriptor) {
@@ -165,19 +168,6 @@ PUBLIC int fdatasync(int descriptor) {
 }
 PUBLIC int syncfs(int descriptor) noexcept {
   return Flush(descriptor, SYS_syncfs);
-}
-PUBLIC int statfs(const char* path, struct statfs* status) noexcept {
-  const int result = int(syscall(SYS_statfs, path, status));
-  status->f_type = EXT4_SUPER_MAGIC;  // whatever the test runs on
-  return result;
-}
-PUBLIC FILE* fopen64(const char* path, const char* mode) {
-  static const auto open = reinterpret_cast<decltype(&fopen64)>(dlsym(RTLD_NEXT, "fopen64"));
-  if (!std::string_view(path).ends_with("/boot_id")) return open(path, mode);
-  FILE* const id = tmpfile();
-  fprintf(id, "%08x-0913-4217", unsigned(boot));
-  rewind(id);
-  return id;
 }
 PUBLIC int unlink(const char* path) noexcept {
   Step();

@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include <fstream>
-#include <set>
+#include <map>
 
 #include "platform/com/error.h"
 #include "platform/smtp/service/mail_files.h"
@@ -18,14 +18,11 @@ namespace {
 constexpr char kLockFile[] = "lock";
 constexpr char kDamaged[] = "damaged";
 
-std::vector<std::string> Names(const std::string& folder, std::string_view pattern) {
-  std::vector<std::string> names;
-  const auto files = sys::FindFiles(folder, pattern);
+std::vector<sys::FoundFile> FilesIn(const std::string& folder, std::string_view pattern) {
+  auto files = sys::FindFiles(folder, pattern);
   if (!files) throw std::runtime_error(text::Format("%s: %S", folder, sys::ErrorText(sys::LastError())));
-  for (const sys::FoundFile& file : *files) {
-    if (!file.is_folder) names.push_back(file.name);
-  }
-  return names;
+  std::erase_if(*files, [](const sys::FoundFile& file) { return file.is_folder; });
+  return *std::move(files);
 }
 
 }  // namespace
@@ -47,45 +44,59 @@ QueueFolder::QueueFolder(std::string path) : path_(std::move(path)) {
   lock_.Write(std::to_string(getpid()));
 }
 
-std::vector<QueuedMail> QueueFolder::TakeStock(const Journal& journal, const Networks& own_networks) const {
-  std::vector<std::pair<text::FileTime, QueuedMail>> mails;
-  std::set<std::string> in_use;
-  for (const std::string& name : Names(path_, std::string("*") + kMailExtension)) {
-    if (name.starts_with('.')) continue;
-    const std::string id = name.substr(0, name.size() - std::size(kMailExtension) + 1);
-    try {
-      RequireWholeMail(path_, id);
-      const com::Ptr<Mail> mail = com::Make<Mail>(path_, id);
-      in_use.insert({mail->record().content, id + kRecordExtension});
-      mails.emplace_back(mail->Arrival(), mail->InQueue(own_networks));
-    } catch (const _com_error& error) {
-      PutAside(id);
-      journal(text::Format("%s: cannot be read and lies in the folder \"%s\" of the queue: %S", id, kDamaged,
-                           error.ErrorMessage()));
+std::vector<FoundMail> QueueFolder::FindMails() const {
+  std::map<std::string, FoundMail> by_id;
+  for (const sys::FoundFile& file : FilesIn(path_, "*")) {
+    const std::string id = file.name.substr(0, file.name.find('.'));  // none in files that were being written
+    if (!id.empty() && file.name == id + kMailExtension) {
+      by_id[id].id = id;
+      by_id[id].written = file.written;
+    } else if (file.name.starts_with(".{") || file.name.ends_with(".eml") || file.name.ends_with(kRecordExtension)) {
+      by_id[id].other_files.push_back(file.name);
     }
   }
-  // Files that were being written when a process ended, and those that belong to no mail.
-  for (const std::string& name : Names(path_, "*")) {
-    const bool is_ours = name.starts_with(".{") || name.ends_with(".eml") || name.ends_with(kRecordExtension);
-    if (is_ours && !in_use.contains(name)) sys::DeleteFile(sys::JoinPath(path_, name));
+  std::vector<FoundMail> mails;
+  for (auto& [id, mail] : by_id) {
+    if (!mail.id.empty()) {
+      mails.push_back(std::move(mail));
+    } else {
+      for (const std::string& name : mail.other_files) sys::DeleteFile(sys::JoinPath(path_, name));
+    }
   }
-  std::ranges::sort(mails, {}, [](const auto& mail) { return std::tie(mail.first, mail.second.id); });
-  std::vector<QueuedMail> sorted;
-  for (auto& [time, mail] : mails) sorted.push_back(std::move(mail));
-  return sorted;
+  std::ranges::sort(mails, {}, [](const FoundMail& mail) { return std::tie(mail.written, mail.id); });
+  return mails;
 }
 
-void QueueFolder::PutAside(const std::string& id) const {
+std::optional<QueuedMail> QueueFolder::Take(const FoundMail& found, const Journal& journal,
+                                            const Networks& own_networks) const {
+  try {
+    RequireWholeMail(path_, found.id);
+    const com::Ptr<Mail> mail = com::Make<Mail>(path_, found.id);
+    for (const std::string& name : found.other_files) {
+      const bool is_in_use = name == mail->record().content || name == found.id + kRecordExtension;
+      if (!is_in_use) sys::DeleteFile(sys::JoinPath(path_, name));
+    }
+    return mail->InQueue(own_networks);
+  } catch (const _com_error& error) {
+    const bool is_moved = PutAside(found.id);
+    journal(text::Format("%s: cannot be read and %s the folder \"%s\" of the queue: %S", found.id,
+                         is_moved ? "lies in" : "cannot be moved into", kDamaged, error.ErrorMessage()));
+    return std::nullopt;
+  }
+}
+
+bool QueueFolder::PutAside(const std::string& id) const {
   const std::string damaged = sys::JoinPath(path_, kDamaged);
   bool is_moved = sys::MakeLastingFolder(damaged);
   // The first file goes last: without it the others would be removed.
-  std::vector<std::string> names = Names(path_, id + ".*.eml");
+  std::vector<std::string> names;
+  for (const sys::FoundFile& file : FilesIn(path_, id + ".*.eml")) names.push_back(file.name);
   if (sys::FileExists(sys::JoinPath(path_, id + kRecordExtension))) names.push_back(id + kRecordExtension);
   names.push_back(id + kMailExtension);
   for (const std::string& name : names) {
     is_moved = is_moved && sys::MoveFile(sys::JoinPath(path_, name), sys::JoinPath(damaged, name), true);
   }
-  if (!is_moved) throw std::runtime_error(text::Format("%s: %S", damaged, sys::ErrorText(sys::LastError())));
+  return is_moved;
 }
 
 }  // namespace smtp

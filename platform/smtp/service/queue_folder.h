@@ -1,6 +1,7 @@
 // The folder of the queue: the files of all mails that wait. One service at a time works in it.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -9,6 +10,12 @@
 
 namespace smtp {
 
+struct FoundMail {
+  std::string id;
+  text::FileTime written = 0;
+  std::vector<std::string> other_files = {};  // beside the first
+};
+
 class QueueFolder {
  public:
   // Makes the folder. Throws a std::runtime_error that names the process when another one has it.
@@ -16,12 +23,14 @@ class QueueFolder {
 
   const std::string& path() const { return path_; }
 
-  // For the start: all mails, the oldest first. What a killed process left half-written is removed; a mail
-  // that cannot be read moves into the folder "damaged".
-  std::vector<QueuedMail> TakeStock(const Journal& journal, const Networks& own_networks) const;
+  // For the start, before new mail comes: the names of all mails, the oldest first. What a killed process has left of
+  // others is removed.
+  std::vector<FoundMail> FindMails() const;
+  // One of them, before anybody works on it. A mail that cannot be read moves into the folder "damaged".
+  std::optional<QueuedMail> Take(const FoundMail& found, const Journal& journal, const Networks& own_networks) const;
 
  private:
-  void PutAside(const std::string& id) const;
+  bool PutAside(const std::string& id) const;
 
   const std::string path_;
   sys::File lock_;  // held as long as this process works here

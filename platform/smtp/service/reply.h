@@ -16,7 +16,8 @@ struct Answer {
     kStopped,  // by Stop, which says nothing about the mail
   };
   Kind kind;
-  std::string text;  // what the server said, or why it said nothing; on one line
+  std::string text;               // what the server said, or why it said nothing; on one line
+  bool is_for_recipient = false;  // it was said to his name, and not to the mail
 };
 
 // A reply of any number of lines, as one: "550-No such user" and "550 here" are "550 No such user here". A line behind

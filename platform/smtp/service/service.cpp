@@ -59,6 +59,7 @@ DWORD MostWaiting() {
 struct Service::State {
   State(const ServiceSettings& settings, const EventHandlers& handlers, const Callbacks& callbacks);
   ~State();
+  void TakeStock(const std::vector<FoundMail>& waiting);
   void AcceptMail(com::Ptr<Mail> mail);
   void Enqueue(const QueuedMail& mail, Turn turn);
   void Deliver(const QueuedMail& mail, Stage stage);
@@ -72,6 +73,7 @@ struct Service::State {
   KnownRecipients known_recipients;
   Refusals refused_recipients{"recipients or mails were turned away", journal};
   UnsavedDeliveries unsaved_deliveries;
+  SeenRecipients seen_recipients;
   const DeliveryRules delivery_rules;
   const SessionRules session_rules;
   std::map<Stage, Schedule> schedules;
@@ -79,6 +81,8 @@ struct Service::State {
   std::optional<PickupReader> pickup;
   std::optional<Server> server;
   std::optional<sys::TimerQueue> timers;
+  std::atomic<bool> is_stopping = false;
+  std::optional<sys::Thread> stocktaking;
 };
 
 Service::State::State(const ServiceSettings& settings, const EventHandlers& handlers, const Callbacks& callbacks)
@@ -90,16 +94,15 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
       delivery_rules{
           .folder = folder.path(),
           .handlers = handlers,
-          .is_local = callbacks.is_local,
-          .is_list = callbacks.is_list,
+          .callbacks = callbacks,
           .own_networks = Networks(settings.relay_networks),
-          .journal = journal,
           .mail_server = mail_server,
           .next_hop = next_hop,
           .accept = [this](com::Ptr<Mail> mail) { AcceptMail(std::move(mail)); },
           .plan = [this](const Mail& mail, Turn turn) { Enqueue(mail.InQueue(delivery_rules.own_networks), turn); },
           .unsaved = unsaved_deliveries,
-          .copies = fresh_copies},
+          .copies = fresh_copies,
+          .seen_recipients = seen_recipients},
       session_rules{.folder = folder.path(),
                     .handlers = handlers,
                     .is_local = callbacks.is_local,
@@ -121,7 +124,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   add(Stage::kHere);
   if (mail_server.exists()) add(Stage::kMailServer);
   if (next_hop.exists()) add(Stage::kNextHop);
-  for (const QueuedMail& mail : folder.TakeStock(journal, delivery_rules.own_networks)) Enqueue(mail, {});
+  const std::vector<FoundMail> waiting = folder.FindMails();
   server.emplace(settings, session_rules);
   pickup.emplace(folder.path(), delivery_rules.accept, journal);
   sweeper.emplace(settings.swept_folders);
@@ -129,10 +132,13 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
     schedule.Start(settings.queue_workers, stage == Stage::kHere ? MostWaiting() : 0);
   }
   timers.emplace().Add([this] { AskServers(); }, kQuestionPeriod, kQuestionPeriod);
+  stocktaking.emplace([this, waiting] { TakeStock(waiting); });
 }
 
 Service::State::~State() {
   const auto end_of_transfers = std::chrono::steady_clock::now() + kTimeForTransfers;
+  is_stopping = true;
+  stocktaking.reset();
   timers.reset();
   for (auto& [stage, schedule] : schedules) schedule.Close();
   known_recipients.Stop();
@@ -141,6 +147,21 @@ Service::State::~State() {
   mail_server.Stop(end_of_transfers);
   next_hop.Stop(end_of_transfers);
   for (auto& [stage, schedule] : schedules) schedule.Stop();
+}
+
+// There may be so many that new mail must not wait until they are read.
+void Service::State::TakeStock(const std::vector<FoundMail>& waiting) {
+  for (const FoundMail& found : waiting) {
+    if (is_stopping) return;
+    const auto take = [&] {
+      const std::optional<QueuedMail> mail = folder.Take(found, journal, delivery_rules.own_networks);
+      if (mail) Enqueue(*mail, {});
+      return S_OK;
+    };
+    if (const HRESULT result = com::Guard(take); FAILED(result)) {
+      journal(text::Format("%s: waits for the next start: %S", found.id, sys::ErrorText(DWORD(result))));
+    }
+  }
 }
 
 void Service::State::AcceptMail(com::Ptr<Mail> mail) {

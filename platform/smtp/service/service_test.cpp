@@ -141,6 +141,7 @@ TEST_F(ServiceTest, ClientsTakeTurnsAndNoneFillsTheQueue) {
     sys::WaitFor(may_go_on);
     char client[20] = {};
     EXPECT_EQ(mail->GetStringA(smtp::kConnectionAddress, sizeof client, client), S_OK);
+    const std::lock_guard hold(lock_);
     turns += client[8];
     return mail->PutDWORD(smtp::kMessageStatus, smtp::kRemoveFromQueue);
   });
@@ -160,7 +161,10 @@ TEST_F(ServiceTest, ClientsTakeTurnsAndNoneFillsTheQueue) {
   for (const char* from : {"127.0.0.1", "127.0.0.3", "127.0.0.3", "127.0.0.4"}) EXPECT_EQ(send(from), 1) << from;
   may_go_on.Set();
   ASSERT_TRUE(IsQueueEmpty());
-  EXPECT_THAT(turns, StartsWith("21342322"));
+  {
+    const std::lock_guard hold(lock_);
+    EXPECT_THAT(turns, StartsWith("21342322"));
+  }
   EXPECT_EQ(send("127.0.0.2"), 1);
   service_.reset();
 }

@@ -64,6 +64,7 @@ class ServiceTest : public testing::Test {
                          .is_list = [](std::string_view address) { return address.starts_with("list@"); },
                          .has_user = has_user_,
                          .hands_on = [this](std::string_view client) { return client == front_server_; },
+                         .vouches = vouches_,
                      });
   }
   void Send(const std::string& sender, const std::vector<std::string>& recipients, std::string_view text = "text\r\n") {
@@ -109,6 +110,7 @@ class ServiceTest : public testing::Test {
   smtp::ServiceSettings settings_;
   smtp::EventHandlers handlers_;
   smtp::HasUser has_user_;
+  smtp::Vouches vouches_;
   std::string front_server_;  // a client that hands on what others have sent
   std::mutex lock_;
   std::string journal_;

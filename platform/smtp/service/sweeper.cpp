@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "platform/smtp/mailbox.h"
+#include "platform/smtp/maildir.h"
 #include "platform/smtp/pickup.h"
 #include "platform/system/clock.h"
 #include "platform/system/file.h"
@@ -78,7 +79,9 @@ void Sweeper::SweepMailboxes(const std::string& folder) const {
   const bool is_maildir = folder != AllMailboxesFolder() && sys::FolderExists(folder + "/tmp");
   if (is_maildir) SweepFolder(folder + "/tmp");
   for (const sys::FoundFile& file : Find(folder, is_maildir ? ".*" : "*")) {
-    if (file.is_folder && !file.is_link && !is_stopping_) SweepMailboxes(sys::JoinPath(folder, file.name));
+    if (!file.is_folder || file.is_link || is_stopping_) continue;
+    if (is_maildir) RenameForReaders(folder, file.name);
+    SweepMailboxes(sys::JoinPath(folder, file.name));
   }
 }
 

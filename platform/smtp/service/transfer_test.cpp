@@ -19,6 +19,7 @@ using testing::Not;
 using testing::SizeIs;
 using testing::StartsWith;
 using testing_support::MailServer;
+using testing_support::SmtpClient;
 using testing_support::TakenMail;
 using namespace smtp_testing;
 
@@ -153,6 +154,37 @@ TEST_F(TransferTest, TheReportOnALargeMailIsSmall) {
   ASSERT_TRUE(IsQueueEmpty()) << Journal();
   ASSERT_THAT(next_hop_.mails(), ElementsAre(IsMail({"<ann@there>"}, HasSubstr("Subject: pictures"))));
   EXPECT_LT(next_hop_.mails()[0].text.size(), 10'000u);
+}
+
+// Many senders of spam are forged.
+TEST_F(TransferTest, FewStrangersHearOfAFailureUnlessTheirDomainVouchesForTheServerThatBroughtTheMail) {
+  constexpr size_t kMails = 25;
+  settings_.relay_networks = {"127.0.0.1", "127.0.0.3"};
+  front_server_ = "127.0.0.3";
+  vouches_ = [](const smtp::Bringer& bringer, std::string_view header) {
+    EXPECT_EQ(bringer.helo_name, "client.example");
+    EXPECT_THAT(std::string(header), AllOf(StartsWith("Received: "), EndsWith("\r\nSubject: x\r\n")));
+    if (bringer.sender.starts_with("yes")) return smtp::Vouched::kYes;
+    return bringer.sender.starts_with("no") ? smtp::Vouched::kNo : smtp::Vouched::kUnknown;
+  };
+  const struct {
+    const char* client;
+    std::string sender;
+    size_t reports;
+  } cases[] = {{"127.0.0.2", "yes1@there", kMails}, {"127.0.0.2", "no2@there", 0},   {"127.0.0.2", "no3@here", 0},
+               {"127.0.0.2", "maybe4@there", 20},   {"127.0.0.2", "late5@there", 0}, {"127.0.0.1", "no6@there", kMails},
+               {"127.0.0.3", "yes7@there", kMails}, {"127.0.0.3", "no8@there", 0},   {"127.0.0.3", "no9@here", kMails}};
+  mail_server_.Set("DATA", "550 5.7.1 Not from you");
+  Start();
+  for (const auto& c : cases) {
+    SmtpClient client(service_->address(), c.client);
+    for (size_t i = 0; i < kMails; ++i) client.SendMail(c.sender, {"bob@here"}, "Subject: x\r\n\r\nspam\r\n");
+    ASSERT_TRUE(IsQueueEmpty()) << Journal();
+    EXPECT_EQ(TimesTold("its sender " + c.sender + " gets"), c.reports) << c.client;
+  }
+  clock_.Sleep(60 * kMinute);
+  SmtpClient(service_->address(), "127.0.0.2").SendMail("late@there", {"bob@here"}, "Subject: x\r\n\r\nspam\r\n");
+  EXPECT_TRUE(IsTold("its sender late@there gets"));
 }
 
 TEST_F(TransferTest, ARefusedHelloOrLoginMeansALaterAttempt) {

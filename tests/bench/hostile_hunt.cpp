@@ -57,7 +57,7 @@ class Hunter {
  private:
   struct Cost {
     double milliseconds;  // of the processor, for the service and the scan host
-    const char* harm;
+    std::string harm;
   };
 
   // As a stranger's mail comes, behind the server in front.

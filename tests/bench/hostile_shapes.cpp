@@ -85,7 +85,7 @@ std::vector<std::string> MakePieces() {
         "\r\n", "\r\n ", "\r\n\t", "a: b\r\n", "From: a@b.c\r\n", "Received: from a ([192.0.2.1])\r\n",
         "Content-Type: text/html\r\n", "a@b.c, ", "a <a@b.c>, ", "\"a\" <a@b.c>, ", "a@", "a,", "(a)", "(a", "a:b;",
         "\\\"", "a.b.", "a-", "<a@b>", "; a=b", "; a*0=b", "; a*1*=%20", "; boundary=c",
-        "=?utf-8?Q?a?= ", "=?utf-8?B?YQ==?= ", "=?utf-8?Q??=", "=?a?q?", "=?iso-2022-jp?B?GyRCJCIbKEI=?= ", "=20",
+        "=?utf-8?Q?a?= ", "=?utf-8?B?YQ==?= ", "=?utf-8?Q?\?=", "=?a?q?", "=?iso-2022-jp?B?GyRCJCIbKEI=?= ", "=20",
         "=\r\n", "%20", "%", "%u0041", "YWJj", "[192.0.2.1] ", "192.0.2.1 ", "1.", "::", "xn--a.",
         // parts and files
         "--b\r\n", "--b\r\n\r\na\r\n", "--b--\r\n", "--",

@@ -59,7 +59,7 @@ std::string Noise(size_t size) {
 TEST_P(RecordTransferTest, TheMailEnginesRecordsArrive) {
   const Variant files = EntryList({{Variant(u"a.pdf"), Variant(10)}, {Variant(u"b.doc"), Variant(20)}});
   const Sample mail =
-      ReceivedMail().With(u"To", TextList({u"bob@x", u"cy@y@z"})).With(u"AttachCount", 2).With(u"Attachments", files);
+      ReceivedMail().With(u"To", TextList({u"bob@x", u"\"cy@y\"@z"})).With(u"AttachCount", 2).With(u"Attachments", files);
   Pass({Verdict().With(u"NeutralListType", 2).With(u"NeutralList", TextList({u"list.test"})), mail,
         mail.As(21, u"SL").With(u"From", u"")});
   EXPECT_EQ(Rows("date,module_id,mfrom,mto,subject,action_id,action_details,reason_id,reason_details_id", "log_as"),
@@ -67,7 +67,7 @@ TEST_P(RecordTransferTest, TheMailEnginesRecordsArrive) {
   EXPECT_EQ(Rows("date,entry,type", "log_as_neutral WHERE id IN (SELECT id FROM log_as)"), "day 46000.5,list.test,2;");
   EXPECT_EQ(Rows("mfrom,domains,mto,size,full_subject,clean_subject,attach_count", "log_in WHERE mto = 'BOB@x'"),
             "ann@example.com,example.com,bob@x,1234,Re: FWD: Lunch,lunch,2;");
-  EXPECT_EQ(Rows("mfrom,domains", "log_out"), " ,x; ,y@z;");
+  EXPECT_EQ(Rows("mfrom,domains", "log_out"), " ,x; ,z;");
   for (const std::string table : {"log_in", "log_out"}) {
     EXPECT_EQ(Rows("filename,attsize,attid", table + "_att WHERE id IN (SELECT id FROM " + table + ") ORDER BY attid"),
               "a.pdf,10,0;b.doc,20,1;");

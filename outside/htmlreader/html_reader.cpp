@@ -8,18 +8,12 @@ namespace {
 
 using Text = std::u16string_view;
 
-// Elements whose content is no markup and is not shown. The head is not among them: browsers show text that stands
-// there.
-constexpr struct {
-  Name element;
-  Text end;
-} kHidden[] = {{"script", u"</script"}, {"style", u"</style"}, {"title", u"</title"}};
-
-constexpr Name kLinkAttributes[] = {"href", "src", "action", "background"};
-constexpr Name kBase = "base", kStyle = "style", kHiddenAttribute = "hidden";
-
 // Of a line around a hidden text, so much is read once more: the word that it parts, and the phrase around it.
 constexpr size_t kAroundHidden = 64;
+
+constexpr bool IsBlank(char16_t c) {
+  return c == ' ' || c == '\n' || c == '\t' || c == '\r' || c == '\f';
+}
 
 char16_t TakeOne(Text& rest) {
   const char16_t c = rest.front();
@@ -40,7 +34,7 @@ bool SkipTo(Text& rest, char16_t end) {
   return !rest.empty();
 }
 bool SkipSpace(Text& rest) {
-  TakeUntil(rest, [](char16_t c) { return !text::IsSpace(c); });
+  TakeUntil(rest, [](char16_t c) { return !IsBlank(c); });
   return !rest.empty();
 }
 
@@ -56,10 +50,22 @@ Text TakeText(Text& rest) {
 }
 
 bool EndsName(char16_t c) {
-  return text::IsSpace(c) || c == '/' || c == '>';
+  return IsBlank(c) || c == '/' || c == '>';
 }
 
 }  // namespace
+
+// Elements whose content is no markup.
+struct Reader::RawElement {
+  Name name;
+  Text end;
+  bool is_shown = false;
+  bool has_references = false;
+};
+constexpr Reader::RawElement Reader::kRawElements[] = {
+    {"style", u"</style"},       {"script", u"</script"},   {"title", u"</title"},
+    {"noframes", u"</noframes"}, {"noembed", u"</noembed"}, {"iframe", u"</iframe"},
+    {"xmp", u"</xmp", true},     {"plaintext", u"", true},  {"textarea", u"</textarea", true, true}};
 
 Content Read(std::u16string_view page) {
   Content content;
@@ -78,6 +84,8 @@ void Reader::Read(std::u16string_view block) {
 void Reader::Finish() {
   if (state_ == &Reader::InReference && value_is_ == Value::kOther) Show(reference_.Text());
   if (state_ == &Reader::AfterBracket) Show(u"<");
+  if (state_ == &Reader::AfterSlash) Show(u"</");
+  if (raw_ && raw_->is_shown) Show(word_);
   if (value_is_ == Value::kLink) EndValue();
   hidden_layout_.StartLine();
 }
@@ -97,7 +105,7 @@ void Reader::InReference(Text& rest) {
   if (!reference_.Take(rest)) return;
   if (value_is_ == Value::kOther) {
     Show(reference_.Text());
-    state_ = &Reader::InText;
+    state_ = raw_ ? &Reader::InRawText : &Reader::InText;
   } else {
     value_ += reference_.Text();
     state_ = &Reader::InValue;
@@ -111,7 +119,7 @@ void Reader::AfterBracket(Text& rest) {
       state_ = &Reader::AfterSlash;
       break;
     case '!':
-      matched_ = 0;
+      word_.clear();
       state_ = &Reader::AfterExclamationMark;
       break;
     case '?':
@@ -133,21 +141,20 @@ void Reader::AfterSlash(Text& rest) {
 void Reader::BeginTag(bool is_end) {
   tag_ = {};
   is_end_tag_ = is_end;
-  closes_itself_ = false;
-  hides_ = false;
-  sight_ = Sight::kUnsaid;
+  is_hidden_ = has_style_ = false;
+  hints_ = class_style_ = id_style_ = {};
   state_ = &Reader::InTagName;
 }
 
 void Reader::InTagName(Text& rest) {
-  for (const char16_t c : TakeUntil(rest, EndsName)) tag_.Append(c);
+  for (const char16_t c : TakeUntil(rest, EndsName)) tag_.name.Append(c);
   if (!rest.empty()) state_ = &Reader::BeforeAttribute;
 }
 
 void Reader::BeforeAttribute(Text& rest) {
   const char16_t c = TakeOne(rest);
   if (c == '>') return EndTag();
-  closes_itself_ = c == '/';
+  tag_.closes_itself = c == '/';
   if (EndsName(c)) return;
   attribute_ = {};
   attribute_.Append(c);
@@ -155,11 +162,28 @@ void Reader::BeforeAttribute(Text& rest) {
 }
 
 void Reader::InAttributeName(Text& rest) {
-  const Text name = TakeUntil(rest, [](char16_t c) { return EndsName(c) || c == '='; });
-  for (const char16_t c : name) attribute_.Append(c);
+  for (const char16_t c : TakeUntil(rest, [](char16_t c) { return EndsName(c) || c == '='; })) attribute_.Append(c);
   if (rest.empty()) return;
-  hides_ |= attribute_ == kHiddenAttribute;
+  EndAttributeName();
   state_ = &Reader::AfterAttributeName;
+}
+
+void Reader::EndAttributeName() {
+  constexpr struct {
+    Name name;
+    Value value;
+  } kRead[] = {{"class", Value::kClass}, {"id", Value::kId},           {"style", Value::kStyle},
+               {"href", Value::kLink},   {"src", Value::kLink},        {"bgcolor", Value::kBackgroundColor},
+               {"color", Value::kColor}, {"text", Value::kColor},      {"background", Value::kBackground},
+               {"action", Value::kLink}, {"formaction", Value::kLink}, {"xlink:href", Value::kLink},
+               {"data", Value::kLink},   {"poster", Value::kLink},     {"encoding", Value::kEncoding}};
+  if (is_end_tag_) return;
+  const auto read = std::ranges::find(kRead, attribute_, [](const auto& entry) { return entry.name; });
+  value_is_ = read == std::end(kRead) ? Value::kOther : read->value;
+  if (value_is_ == Value::kLink && !wants_links_) value_is_ = Value::kOther;
+  if ((value_is_ == Value::kClass || value_is_ == Value::kId) && sheet_.is_empty()) value_is_ = Value::kOther;
+  is_hidden_ |= attribute_ == "hidden";
+  tag_.is_styled_font |= tag_.name == "font" && (attribute_ == "color" || attribute_ == "face" || attribute_ == "size");
 }
 
 void Reader::AfterAttributeName(Text& rest) {
@@ -168,6 +192,7 @@ void Reader::AfterAttributeName(Text& rest) {
     TakeOne(rest);
     state_ = &Reader::BeforeValue;
   } else {
+    value_is_ = Value::kOther;
     state_ = &Reader::BeforeAttribute;
   }
 }
@@ -175,19 +200,17 @@ void Reader::AfterAttributeName(Text& rest) {
 void Reader::BeforeValue(Text& rest) {
   if (!SkipSpace(rest)) return;
   quote_ = rest.front() == '"' || rest.front() == '\'' ? TakeOne(rest) : 0;
-  if (!is_end_tag_ && wants_links_ && std::ranges::count(kLinkAttributes, attribute_) > 0) value_is_ = Value::kLink;
-  if (!is_end_tag_ && attribute_ == kStyle) value_is_ = Value::kStyle;
   state_ = &Reader::InValue;
 }
 
 void Reader::InValue(Text& rest) {
   const bool is_read = value_is_ != Value::kOther;
   const Text value = TakeUntil(rest, [quote = quote_, is_read](char16_t c) {
-    return (quote ? c == quote : text::IsSpace(c) || c == '>') || (c == '&' && is_read);
+    return (quote ? c == quote : IsBlank(c) || c == '>') || (c == '&' && is_read);
   });
   if (is_read) value_ += value;
   if (rest.empty()) return;
-  if (rest.front() == '&') {
+  if (rest.front() == '&' && is_read) {
     TakeOne(rest);
     reference_.Begin(Reference::Place::kAddress);
     state_ = &Reader::InReference;
@@ -199,54 +222,128 @@ void Reader::InValue(Text& rest) {
 }
 
 void Reader::EndValue() {
-  if (value_is_ == Value::kStyle) {
-    sight_ = SightByStyle(value_);
-  } else {
-    std::erase_if(value_, [](char16_t c) { return c == '\t' || c == '\r' || c == '\n'; });
-    if (const Text link = text::Trim(value_); !link.empty()) content_.links.emplace_back(link);
-    if (tag_ == kBase && content_.base.empty()) content_.base = text::Trim(value_);
+  switch (value_is_) {
+    case Value::kStyle:
+      if (!std::exchange(has_style_, true)) tag_.style = styles_.Read(value_);
+      break;
+    case Value::kColor:
+      hints_.color = ReadColor(value_);
+      break;
+    case Value::kBackgroundColor:
+      hints_.background = ReadColor(value_);
+      break;
+    case Value::kClass:
+      for (Text rest = value_; SkipSpace(rest);) ApplyRules(u'.', TakeUntil(rest, IsBlank), &class_style_);
+      break;
+    case Value::kId:
+      ApplyRules(u'#', value_, &id_style_);
+      break;
+    case Value::kEncoding:
+      tag_.holds_html =
+          text::EqualNoCaseAscii(value_, u"text/html") || text::EqualNoCaseAscii(value_, u"application/xhtml+xml");
+      break;
+    case Value::kBackground:
+      hints_.background = kUnknownColor;
+      [[fallthrough]];
+    default:
+      if (!wants_links_) break;
+      std::erase_if(value_, [](char16_t c) { return c == '\t' || c == '\r' || c == '\n'; });
+      if (const Text link = text::Trim(value_); !link.empty()) content_.links.emplace_back(link);
+      if (tag_.name == "base" && content_.base.empty()) content_.base = text::Trim(value_);
   }
   value_.clear();
   value_is_ = Value::kOther;
 }
 
-void Reader::Show(Text text) {
-  if (hiding_.is_on()) {
-    hidden_layout_.Add(text);
-    behind_hidden_ = 0;
+void Reader::ApplyRules(char16_t sign, Text name, Style* style) const {
+  Name selector;
+  selector.Append(sign);
+  for (const char16_t c : name) selector.Append(c);
+  sheet_.Apply(selector, style);
+}
+
+void Reader::EndTag() {
+  state_ = &Reader::InText;
+  raw_ = nullptr;
+  if (tag_.name == "br") {
+    is_end_tag_ ? open_.End(tag_.name) : void(open_.Start(tag_));
+    const bool is_displayed = open_.LookOfText().is_displayed;
+    if (is_displayed) layout_.Break();
+    if (!is_displayed || !hidden_layout_.is_at_line_start()) hidden_layout_.Break();
     return;
   }
-  layout_.Add(text);
+  if (is_end_tag_) {
+    open_.End(tag_.name);
+    return PartText();
+  }
+  tag_.style = StyleOfTag();
+  const bool is_html = open_.Start(tag_);
+  PartText();
+  const auto raw = std::ranges::find(kRawElements, tag_.name, &RawElement::name);
+  if (!is_html || raw == std::end(kRawElements)) return;
+  raw_ = &*raw;
+  word_.clear();
+  script_ = Script::kPlain;
+  state_ = tag_.name == "script" ? &Reader::InScript : &Reader::InRawText;
+}
+
+Style Reader::StyleOfTag() const {
+  Style style = hints_;
+  if (tag_.name == "a" && style.color == kUnsaid) style.color = kLinkColor;
+  if (is_hidden_) style.is_displayed = false;
+  if (!sheet_.is_empty()) {
+    sheet_.Apply(tag_.name, &style);
+    style.Add(class_style_);
+    style.Add(id_style_);
+  }
+  style.Add(tag_.style);
+  return style;
+}
+
+void Reader::PartText() {
+  using Border = OpenElements::Border;
+  const auto part = [](Layout& layout, Border border) {
+    if (border == Border::kLine) layout.StartLine();
+    if (border == Border::kBlank) layout.AddBlank();
+  };
+  const OpenElements::Borders borders = open_.TakeBorders();
+  part(layout_, borders.seen);
+  part(hidden_layout_, borders.hidden);
+  hidden_border_ = std::max(hidden_border_, borders.hidden);
+}
+
+void Reader::Show(Text text) {
+  if (text.empty()) return;
+  const Look& look = open_.LookOfText();
+  if (!look.is_seen()) return ShowHidden(text, look.is_preformatted);
+  layout_.Add(text, look.is_preformatted);
+  hidden_border_ = {};
   if (!hidden_layout_.is_at_line_start()) ShowBehindHidden(text);
 }
 
+void Reader::ShowHidden(Text text, bool is_preformatted) {
+  if (hidden_layout_.is_at_line_start() && !layout_.is_at_line_start() &&
+      hidden_border_ != OpenElements::Border::kLine && !std::ranges::all_of(text, IsBlank)) {
+    KeepLineSoFar();
+    Text line = line_so_far_;
+    if (const size_t end = line.rfind(u'\n'); end != line.npos)
+      line.remove_prefix(end + 1);
+    else if (line.size() == kAroundHidden)
+      line.remove_prefix(std::min(line.find(u' '), line.size()));  // the rest of a word
+    content_.hidden += line;
+    hidden_layout_.GoOnLike(layout_);
+  }
+  hidden_layout_.Add(text, is_preformatted);
+  behind_hidden_ = 0;
+}
+
+// Up to the end of a word.
 void Reader::ShowBehindHidden(Text text) {
   const size_t enough = std::min(kAroundHidden - std::min(behind_hidden_, kAroundHidden), text.size());
-  const auto end = std::find_if(text.begin() + enough, text.end(), text::IsSpace<char16_t>);
+  const auto end = std::find_if(text.begin() + enough, text.end(), IsBlank);
   hidden_layout_.Add({text.begin(), end});
   behind_hidden_ += text.size();
   if (end != text.end()) hidden_layout_.StartLine();
-}
-
-void Reader::LayOutTag() {
-  const auto lay_out = [&](Layout& layout) { is_end_tag_ ? layout.End(tag_) : layout.Start(tag_); };
-  const bool was_hidden = hiding_.is_on();
-  const bool is_hidden =
-      hiding_.Takes(tag_, is_end_tag_, sight_ == Sight::kHidden || (hides_ && sight_ == Sight::kUnsaid));
-  if (is_hidden && !was_hidden && hidden_layout_.is_at_line_start()) BeginHiddenLine();
-  if (!is_hidden) lay_out(layout_);
-  if (is_hidden || !hidden_layout_.is_at_line_start()) lay_out(hidden_layout_);
-}
-
-void Reader::BeginHiddenLine() {
-  KeepLineSoFar();
-  Text line = line_so_far_;
-  if (const size_t end = line.rfind(u'\n'); end != line.npos)
-    line.remove_prefix(end + 1);
-  else if (line.size() == kAroundHidden)
-    line.remove_prefix(std::min(line.find(u' '), line.size()));  // the rest of a word
-  content_.hidden += line;
-  hidden_layout_.GoOnLike(layout_);
 }
 
 void Reader::KeepLineSoFar() {
@@ -256,41 +353,39 @@ void Reader::KeepLineSoFar() {
   line_so_far_.erase(0, line_so_far_.size() - std::min(line_so_far_.size(), kAroundHidden));
 }
 
-void Reader::EndTag() {
-  state_ = &Reader::InText;
-  LayOutTag();
-  if (is_end_tag_) return;
-  // Mail programs differ on <title/>. The reading that hides nothing is the safe one.
-  if (closes_itself_) return;
-  for (const auto& hidden : kHidden) {
-    if (tag_ != hidden.element) continue;
-    hidden_end_ = hidden.end;
-    matched_ = 0;
-    state_ = &Reader::InHiddenText;
-  }
-}
-
 void Reader::AfterExclamationMark(Text& rest) {
-  if (rest.front() != '-') {
+  constexpr Text kComment = u"--", kCharacterData = u"[CDATA[";
+  const Text start = open_.is_in_foreign() && (word_ + rest.front()).starts_with(u'[') ? kCharacterData : kComment;
+  if (rest.front() != start[word_.size()]) {
     state_ = &Reader::InDeclaration;
     return;
   }
-  TakeOne(rest);
-  // The two dashes count towards the end as well: "<!-->" is a whole comment.
-  if (++matched_ == 2) state_ = &Reader::InComment;
+  word_ += TakeOne(rest);
+  if (word_ == kComment) {
+    comment_ = Comment::kStart;
+    state_ = &Reader::InComment;
+  } else if (word_ == kCharacterData) {
+    word_.clear();
+    state_ = &Reader::InCharacterData;
+  }
 }
 
-// A comment ends with "-->" or "--!>".
+// A comment ends with "-->" or "--!>"; "<!-->" and "<!--->" are whole ones.
 void Reader::InComment(Text& rest) {
-  constexpr size_t kDashes = 2, kDashesAndMark = 3;
-  if (matched_ == 0 && !SkipTo(rest, '-')) return;
+  if (comment_ == Comment::kText && !SkipTo(rest, '-')) return;
   const char16_t c = TakeOne(rest);
-  if (c == '>' && matched_ >= kDashes)
+  if (c == '>' && comment_ != Comment::kDash && comment_ != Comment::kText)
     state_ = &Reader::InText;
-  else if (c == '-')
-    matched_ = matched_ == kDashesAndMark ? 1 : std::min(matched_ + 1, kDashes);
+  else if (c == '!' && comment_ == Comment::kDashes)
+    comment_ = Comment::kDashesAndMark;
+  else if (c != '-')
+    comment_ = Comment::kText;
+  else if (comment_ == Comment::kStart)
+    comment_ = Comment::kStartAndDash;
+  else if (comment_ == Comment::kText || comment_ == Comment::kDashesAndMark)
+    comment_ = Comment::kDash;
   else
-    matched_ = c == '!' && matched_ == kDashes ? kDashesAndMark : 0;
+    comment_ = Comment::kDashes;
 }
 
 void Reader::InDeclaration(Text& rest) {
@@ -299,17 +394,76 @@ void Reader::InDeclaration(Text& rest) {
   state_ = &Reader::InText;
 }
 
-void Reader::InHiddenText(Text& rest) {
-  if (matched_ == 0 && !SkipTo(rest, '<')) return;
-  if (matched_ == hidden_end_.size() && EndsName(rest.front())) {
-    is_end_tag_ = true;
-    state_ = &Reader::BeforeAttribute;
-  } else if (matched_ < hidden_end_.size() && text::ToLowerAscii(rest.front()) == hidden_end_[matched_]) {
+// Up to "]]>".
+void Reader::InCharacterData(Text& rest) {
+  constexpr Text kEnd = u"]]";
+  if (word_.empty()) Show(TakeUntil(rest, [](char16_t c) { return c == ']'; }));
+  if (rest.empty()) return;
+  if (word_ == kEnd && rest.front() == '>') {
     TakeOne(rest);
-    ++matched_;
+    state_ = &Reader::InText;
+  } else if (rest.front() != ']') {
+    Show(std::exchange(word_, {}));
+  } else if (word_ == kEnd) {
+    Show({&rest.front(), 1});
+    TakeOne(rest);
   } else {
-    matched_ = 0;
+    word_ += TakeOne(rest);
   }
+}
+
+void Reader::InRawText(Text& rest) {
+  if (word_.empty()) {
+    const Text text = TakeUntil(rest, [this](char16_t c) { return c == '<' || (c == '&' && raw_->has_references); });
+    ShowRaw(text);
+    if (rest.empty()) return;
+    if (TakeOne(rest) == '<') {
+      word_ = u"<";
+    } else {
+      reference_.Begin(Reference::Place::kText);
+      state_ = &Reader::InReference;
+    }
+  } else if (word_ == raw_->end && EndsName(rest.front())) {
+    if (raw_->name == "style") sheet_.Read(std::exchange(rules_, {}));
+    BeginTag(true);
+    tag_.name = raw_->name;
+    word_.clear();
+    state_ = &Reader::BeforeAttribute;
+  } else if (word_.size() < raw_->end.size() && text::ToLowerAscii(rest.front()) == raw_->end[word_.size()]) {
+    word_ += text::ToLowerAscii(TakeOne(rest));
+  } else {
+    ShowRaw(word_);
+    word_.clear();
+  }
+}
+
+void Reader::ShowRaw(Text text) {
+  if (raw_->is_shown) Show(text);
+  if (raw_->name == "style") rules_ += text;
+}
+
+// A script may hide in a comment, and then hold another one, whose end is not its own.
+void Reader::InScript(Text& rest) {
+  constexpr Text kComment = u"<!--", kScript = u"<script", kEnd = u"</script";
+  if (script_ == Script::kPlain && word_.empty() && !SkipTo(rest, '<')) return;
+  const char16_t c = text::ToLowerAscii(rest.front());
+  if (word_ == kEnd && EndsName(c)) {
+    if (script_ != Script::kInScriptOfComment) return InRawText(rest);
+    script_ = Script::kInComment;
+  } else if (word_ == kScript && EndsName(c) && script_ == Script::kInComment) {
+    script_ = Script::kInScriptOfComment;
+  }
+  TakeOne(rest);
+  if (c == '>' && dashes_ >= 2) script_ = Script::kPlain;
+  dashes_ = c == '-' ? dashes_ + 1 : 0;
+  if (c == '<') word_.clear();
+  word_ += c;
+  if (word_ == kComment && script_ == Script::kPlain) {
+    script_ = Script::kInComment;
+    dashes_ = 2;
+  }
+  const auto begins = [&](Text whole) { return whole.starts_with(word_); };
+  if (!begins(kComment) && !begins(kScript) && !begins(kEnd)) word_.clear();
 }
 
 }  // namespace html

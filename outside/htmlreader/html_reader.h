@@ -5,30 +5,30 @@
 // Whoever weighs a text takes `text` alone: what people don't see excuses nothing. Whoever looks for something searches
 // `hidden` as well: it hides nothing either.
 //
-// No page is malformed: markup is told from text as browsers do it, and what is not closed reaches to the end. No tree
-// is built, so the time is in proportion to the page, however deep its elements nest.
+// No page is malformed: markup is told from text as browsers do it, and what is not closed reaches to the end. The time
+// is in proportion to the page, however deep its elements nest.
 #pragma once
 
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "outside/htmlreader/hiding.h"
 #include "outside/htmlreader/layout.h"
-#include "outside/htmlreader/name.h"
+#include "outside/htmlreader/open_elements.h"
 #include "outside/htmlreader/reference.h"
+#include "outside/htmlreader/style_sheet.h"
 
 namespace html {
 
 struct Content {
   // What people see. White space is one blank, outside <pre>; so is the border of a table cell. <br> and the borders of
-  // blocks are
-  // "\r\n". Other tags, comments and characters without width part no word. A no-break space is a blank.
+  // blocks are "\r\n". Other tags, comments and characters without width part no word. A no-break space is a blank.
   std::u16string text;
-  // What elements hide, with the words around it, as it would read if it were seen: for ch<b hidden>x</b>eap the text
-  // has "cheap", and here stands a line "chxeap".
+  // What they don't see (style.h), with the words around it, as it would read if it were seen: for ch<b hidden>x</b>eap
+  // the text has "cheap", and here stands a line "chxeap".
   std::u16string hidden;
-  // The values of href, src, action and background in the page's order, without the white space that browsers drop.
+  // The values of href, src, action, background and the like in the page's order, without the white space that browsers
+  // drop.
   std::vector<std::u16string> links;
   std::u16string base;  // the one of them by which the page completes the others; empty without <base href>
 };
@@ -69,39 +69,56 @@ class Reader {
   void AfterExclamationMark(Text& rest);
   void InComment(Text& rest);
   void InDeclaration(Text& rest);
-  void InHiddenText(Text& rest);
+  void InCharacterData(Text& rest);
+  void InRawText(Text& rest);
+  void InScript(Text& rest);
 
   void BeginTag(bool is_end);
+  void EndAttributeName();
   void EndValue();
   void EndTag();
+  Style StyleOfTag() const;
+  void ApplyRules(char16_t sign, Text name, Style* style) const;
+  void PartText();
   void Show(Text text);
+  void ShowRaw(Text text);
+  void ShowHidden(Text text, bool is_preformatted);
   void ShowBehindHidden(Text text);
-  void LayOutTag();
-  void BeginHiddenLine();
   void KeepLineSoFar();
 
   Content& content_;
   Layout layout_, hidden_layout_;
   const bool wants_links_;
   State state_ = &Reader::InText;
+  OpenElements open_;
+  StyleSheet sheet_;
+  KnownStyles styles_;
 
   Reference reference_;
-  Name tag_;
+  Tag tag_;
   bool is_end_tag_ = false;
-  bool closes_itself_ = false;
   Name attribute_;
-  bool hides_ = false;  // by its attribute
-  Sight sight_ = Sight::kUnsaid;
+  bool is_hidden_ = false, has_style_ = false;  // by the tag's attributes
+  Style hints_;                                 // by those that are older than styles
+  Style class_style_, id_style_;
   char16_t quote_ = 0;  // around the value, if any
-  enum class Value { kOther, kLink, kStyle } value_is_ = Value::kOther;
-  std::u16string value_;            // of the latter two
-  std::u16string_view hidden_end_;  // the start of the tag that ends a script, a style or a title
-  size_t matched_ = 0;              // how much of it, or of a comment's start or end, has been read
+  enum class Value { kOther, kLink, kBackground, kStyle, kColor, kBackgroundColor, kEncoding, kClass, kId };
+  Value value_is_ = Value::kOther;
+  std::u16string value_;  // of all but others
 
-  Hiding hiding_;
-  size_t behind_hidden_ = 0;    // how much of the text has followed there
-  std::u16string line_so_far_;  // the end of the text; its user may have taken that already
-  size_t kept_ = 0;             // how much of what he has not taken is in there
+  struct RawElement;
+  static const RawElement kRawElements[];
+  const RawElement* raw_ = nullptr;  // in which the page is
+  std::u16string rules_;             // of a <style>
+  std::u16string word_;              // that may end it, or begin a comment or the like
+  enum class Script { kPlain, kInComment, kInScriptOfComment } script_ = Script::kPlain;
+  size_t dashes_ = 0;
+  enum class Comment { kText, kStart, kStartAndDash, kDash, kDashes, kDashesAndMark } comment_ = Comment::kText;
+
+  OpenElements::Border hidden_border_ = {};  // between what is seen and what is hidden behind it
+  size_t behind_hidden_ = 0;                 // how much of the text has followed there
+  std::u16string line_so_far_;               // the end of the text; its user may have taken that already
+  size_t kept_ = 0;                          // how much of what he has not taken is in there
 };
 
 }  // namespace html

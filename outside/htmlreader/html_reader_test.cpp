@@ -41,16 +41,24 @@ TEST(HtmlReader, GivesWhatAReaderSees) {
       {u"<table><tr><td>a<td>b</td></tr><tr><th>c</table>d", u"a b\r\nc\r\nd"},
       {u"<pre>a\r\n  b</pre>c  d", u"a\r\n  b\r\nc d"},
       {u"ch</div></pre>eap</p>x", u"cheap\r\nx"},
-      // What is hidden, and what only seems so.
+      // What is no text, and what only seems so.
       {u"<head><title>T</title><style>p > a {}</STYLE ></head>a<script>'</b></scripts><</script>b", u"ab"},
-      {u"<head>shown<title/> too", u"shown too"},
-      {u"a<!-->b<!--->c<!-- > -- --->d<!-- --!>e<!DOCTYPE x>f<?xml?>g</ x>h<!->i", u"abcdefghi"},
+      {u"a<!-->b<!--->c<!-- > -- --->d<!-- --!>e<!--!>-->f<!---!>-->g<!DOCTYPE x>h<?xml?>i</ x>j<!->k", u"abcdefghijk"},
       {u"a<img alt=\"x > y\" src = '>'>b<p title=it's '>c<i =\">d", u"ab\r\ncd"},
       {u"1 < 2 <3 <", u"1 < 2 <3 <"},
+      {u"1 </", u"1 </"},
       {u"a<!-- open", u"a"},
       {u"a<style>open", u"a"},
       {u"a<img src=\"open>b", u"a"},
-      {u"c\0h&shy;e\u200Bap&nbsp;&nbsp;x"sv, u"cheap  x"},
+      // Elements with another kind of text. Those that end themselves do so in SVG and MathML alone.
+      {u"<style/><!--</style>a<noembed><!--</noembed>b<noframes><!--</noframes>c<iframe><!--</iframe>d<xmp><!--</xmp>e"
+       u"<textarea><!--&amp;</textarea>f<title><!--</title>g",
+       u"abcd\r\n<!--\r\ne\r\n<!--&\r\nfg"},
+      {u"a<script><!--<script></script>--></script>b<script><!--<script></script>x--></script>c<plaintext><b>&amp;",
+       u"abc\r\n<b>&amp;"},
+      {u"<svg><style><p>a</p><svg><title/><style></svg>b<math><mi><b>c</b><style><!--</style></math>d", u"a\r\nbcd"},
+      {u"<svg><text>a<![CDATA[<i>]]]></text></svg>b<![CDATA[<i>]]>", u"a<i>]b]]>"},
+      {u"<select><style><option>a</select><noscript>b</noscript>", u"a\r\nb"},
       // References.
       {u"&lt;b&gt;&eacute;&euro;&period;&#8364;&#x1F600;&#X41&#0000000000000000066c", u"<b>é€.€😀ABc"},
       {u"&#128;&#0;&#xD800;&#99999999999999999999;", u"€\uFFFD\uFFFD\uFFFD"},
@@ -73,7 +81,7 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
       {u"<div>ch<i style='color:red; DISPLAY : none!important'>x<i>y</i></i>eap</div>now", u"cheap\r\nnow",
        u"chxyeap\r\n"},
       {u"ch<span style=\"font-size:0px\">x</span>eap", u"cheap", u"chxeap\r\n"},
-      {u"free<div hidden>x<p>y</div> money", u"free money", u"free\r\nx\r\ny\r\n"},
+      {u"free<div hidden>x<p>y</div> money", u"free money", u"x\r\ny\r\n"},
       {u"<span hidden>x</span>cheap", u"cheap", u"xcheap\r\n"},
       {u"ch<b hidden>x</b>ea<b hidden>y</b>p", u"cheap", u"chxeayp\r\n"},
       {u"<div style='display:none'>Hello</div><p>Hi <b>Bob</b></p>", u"Hi Bob\r\n", u"Hello\r\n"},
@@ -85,7 +93,30 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
       // Where it ends.
       {u"<p hidden>x<p>ch<b hidden>y</b>eap", u"cheap", u"x\r\nchyeap\r\n"},
       {u"<ul><li hidden>x<li>ch<b hidden>y</b>eap</ul>", u"cheap\r\n", u"x\r\nchyeap\r\n"},
-      {u"<div><i hidden>x</div>ch<b hidden>y</b>eap", u"cheap", u"x\r\nchyeap\r\n"},
+      {u"<div><span hidden>x</div>ch<b hidden>y</b>eap", u"cheap", u"x\r\nchyeap\r\n"},
+      {u"<p><b hidden>x</p>y<p>z</b>a", u"a", u"x\r\ny\r\nza\r\n"},
+      {u"<div hidden><table><tr><td></div>x</table>y</div>a", u"a", u"x\r\ny\r\n"},
+      {u"<table hidden>a<tr>b<td>x</table>", u"ab", u"ab x\r\n"},
+      // By its style.
+      {u"<div style='font-size:0'>x<p style='font-size:12px'>a</p><p style='font:0/0 a'>y", u"a\r\n", u"x\r\ny\r\n"},
+      {u"<p style=visibility:hidden>x<b style=visibility:visible>a</b></p><p style=opacity:0>y", u"a\r\n",
+       u"xa\r\ny\r\n"},
+      {u"<p style='max-height:0px;overflow:hidden'>x</p><p style='max-height:0'>a", u"a", u"x\r\n"},
+      {u"<p style='dis\\70lay:/**/none'>x<p style='content:\"; display:none\"'>a", u"a", u"x\r\n"},
+      {u"<p style='display:none!important;display:block'>x<p style='display:none;display:none nonsense'>y", u"",
+       u"x\r\ny\r\n"},
+      {u"<font color=white>x</font><p style='color:#FEFEFE'>y<a href=a>a</a><i style='background:red'>b", u"ab",
+       u"x\r\nyab\r\n"},
+      {u"<body bgcolor=#000><font color=white>a</font><font color='rgb(0, 9, 0)'>x<table background=y><td>b", u"a\r\nb",
+       u"ax\r\n"},
+      {u"ch<div style='display:inline'>ea</div>p", u"cheap", u""},
+      // By a style sheet.
+      {u"<style>.a, td.b {display:none} @media print {i {display:none}} @media screen {#c {display:none}}</style>"
+       u"<p class='z a'>x</p><i>a</i><b id=c>y</b><i class=a style='display:inline'>b",
+       u"ab", u"x\r\nayb\r\n"},
+      {u"<style>.a{background:red} .b > i{background:red}</style><p class=a style=color:#fff>a<p style=color:#fff>x"
+       u"<i>b",
+       u"a\r\nb", u"xb\r\n"},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(text::ToUtf8(c.page));

@@ -1,0 +1,370 @@
+#include "outside/htmlreader/open_elements.h"
+
+#include <algorithm>
+
+namespace html {
+namespace {
+
+// Browsers, too, put what is nested deeper beside one another.
+constexpr size_t kDeepest = 512;
+constexpr size_t kMostFormatting = 64;
+constexpr size_t kMostAlike = 3;  // formatting elements that go on together
+constexpr int kNearlyAlike = 16;  // of 255
+
+template <size_t count>
+bool IsOneOf(Name name, const Name (&names)[count]) {
+  return std::ranges::find(names, name) != std::end(names);
+}
+
+constexpr Name kCells[] = {"td", "th"};
+constexpr Name kBodies[] = {"tbody", "tfoot", "thead", "table"};
+constexpr Name kRowsAndBodies[] = {"tr", "tbody", "tfoot", "thead", "table"};
+constexpr Name kInTables[] = {"td", "th", "tr", "tbody", "tfoot", "thead", "caption", "colgroup", "col"};
+constexpr Name kColumns[] = {"colgroup", "col"};
+constexpr Name kBoundFormatting[] = {"td", "th", "caption", "applet", "marquee", "object", "template"};
+constexpr Name kOfRuby[] = {"rb", "rp", "rt", "rtc"};
+constexpr Name kEndWithOthers[] = {"rb", "rp", "rt", "rtc", "p", "li", "dd", "dt", "option", "optgroup"};
+constexpr Name kOfSelect[] = {"select", "option", "optgroup"};
+
+bool IsNearly(Color a, Color b) {
+  for (const int shift : {0, 8, 16}) {
+    if (std::abs(int(a >> shift & 0xFF) - int(b >> shift & 0xFF)) > kNearlyAlike) return false;
+  }
+  return true;
+}
+
+Look Within(Look look, const Style& style) {
+  look.is_displayed &= style.is_displayed.value_or(true) && !style.is_cut_off;
+  look.is_visible = style.is_visible.value_or(look.is_visible);
+  look.is_readable = style.is_readable.value_or(look.is_readable);
+  if (style.color != kUnsaid) look.color = style.color;
+  if (style.background != kUnsaid && style.background != kTransparent) look.background = style.background;
+  return look;
+}
+
+}  // namespace
+
+bool Look::is_seen() const {
+  if (!is_displayed || !is_visible || !is_readable || !is_drawn || color == kTransparent) return false;
+  return color == kUnknownColor || background == kUnknownColor || !IsNearly(color, background);
+}
+
+// What stands in a table but in no cell is shown in front of it.
+Look OpenElements::LookAbove(size_t at, const Element& element) const {
+  if ((open_[at].traits & kTablePart) && !IsOneOf(element.name, kInTables)) {
+    while (at > 0 && open_[at].name != "table") --at;
+    if (at > 0) --at;
+  }
+  Look look = Within(open_[at].look, element.style);
+  look.is_displayed &= !(element.traits & kNeverShown);
+  look.is_preformatted |= bool(element.traits & kPreformatted);
+  if (element.space == Space::kSvg)
+    look.is_drawn =
+        element.name == "text" || element.name == "foreignobject" || (look.is_drawn && element.name != "svg");
+  return look;
+}
+
+void OpenElements::Part(const Element& element) {
+  if (!element.style.is_block.value_or(element.traits & kLine)) return;
+  borders_.hidden = Border::kLine;
+  if (element.look.is_displayed) borders_.seen = Border::kLine;
+}
+
+void OpenElements::Push(Element element) {
+  if (open_.size() == kDeepest) {
+    const Borders borders = borders_;
+    Pop();
+    borders_ = borders;
+  }
+  element.look = LookAbove(open_.size() - 1, element);
+  if (IsOneOf(element.name, kBoundFormatting)) formatting_.emplace_back();
+  paragraphs_ += element.name == "p";
+  Part(element);
+  open_.push_back(element);
+}
+
+void OpenElements::Pop() {
+  const Element& element = top();
+  Part(element);
+  paragraphs_ -= element.name == "p";
+  if (element.number > 0) {
+    const auto known = std::ranges::find(formatting_, element.number, &Formatting::number);
+    if (known != formatting_.end()) known->is_open = false;
+  }
+  if (IsOneOf(element.name, kBoundFormatting)) {
+    while (!formatting_.empty() && formatting_.back().name != Name()) formatting_.pop_back();
+    if (!formatting_.empty()) formatting_.pop_back();
+  }
+  open_.pop_back();
+}
+
+void OpenElements::PopTo(size_t at) {
+  while (open_.size() > at) Pop();
+}
+
+size_t OpenElements::FindIf(auto is_it, Scope scope) const {
+  for (size_t at = open_.size() - 1; at > 0; --at) {
+    const Element& element = open_[at];
+    if (element.space == Space::kHtml && is_it(element.name)) return at;
+    const bool ends = scope == Scope::kTable    ? element.name == "table" || element.name == "template"
+                      : scope == Scope::kList   ? element.name == "ol" || element.name == "ul"
+                      : scope == Scope::kButton ? element.name == "button"
+                                                : false;
+    if (ends || (scope != Scope::kTable && (element.traits & kScope))) return 0;
+  }
+  return 0;
+}
+
+size_t OpenElements::Find(Name name, Scope scope) const {
+  return FindIf([name](Name other) { return other == name; }, scope);
+}
+
+bool OpenElements::PopTo(Name name, Scope scope) {
+  const size_t at = Find(name, scope);
+  if (at > 0) PopTo(at);
+  return at > 0;
+}
+
+bool OpenElements::IsInTable() const {
+  for (size_t at = open_.size() - 1; at > 0; --at) {
+    if (open_[at].name == "table") return true;
+    if (IsOneOf(open_[at].name, kBoundFormatting)) return false;
+  }
+  return false;
+}
+
+const Look& OpenElements::LookOfText() {
+  if (TakesHtml(top())) GoOnFormatting();
+  size_t at = open_.size() - 1;
+  if (open_[at].traits & kTablePart) {
+    while (at > 0 && open_[at].name != "table") --at;
+    if (at > 0) --at;
+  }
+  return open_[at].look;
+}
+
+bool OpenElements::Start(const Tag& tag) {
+  if (is_in_foreign() && StartForeign(tag)) return false;
+  const std::uint32_t traits = TraitsOf(tag.name);
+  if (IsOneOf(top().name, kOfSelect) && !StartInSelect(tag.name)) return false;
+  if (top().name == "template" && !StartInTemplate(tag.name)) return false;
+  if (tag.name == "body") return StartBody(tag.style), true;
+  if (tag.name == "html" || tag.name == "head" || tag.name == "frameset") return true;
+  if (IsOneOf(tag.name, kInTables)) return StartTablePart(tag, traits);
+  if (tag.name == "table" && IsInTable()) PopTo("table", Scope::kTable);
+  if (tag.name == "li" || tag.name == "dd" || tag.name == "dt") StartItem(tag.name);
+  if (tag.name == "form" && std::exchange(is_in_form_, true)) return true;
+  if ((traits & kEndsParagraph) && paragraphs_ > 0) PopTo("p", Scope::kButton);
+  if ((traits & kHeading) && (top().traits & kHeading)) Pop();
+  if (IsOneOf(tag.name, kOfRuby) && Find("ruby", Scope::kAny) > 0) {
+    while (IsOneOf(top().name, kEndWithOthers)) Pop();
+  }
+  if (tag.name == "button") PopTo("button", Scope::kAny);
+  if ((tag.name == "option" || tag.name == "optgroup") && top().name == "option") Pop();
+  if (traits & kVoid) {
+    if (traits & kLine) Part({.traits = traits, .look = LookOfText()});
+    return true;
+  }
+  if (traits & kFormatting) return StartFormatting(tag, traits), true;
+  if (!(traits & kEndsParagraph)) GoOnFormatting();
+  if (tag.name == "svg" || tag.name == "math")
+    PushForeign(tag, tag.name == "svg" ? Space::kSvg : Space::kMath);
+  else
+    Push({.name = tag.name, .traits = traits, .style = tag.style});
+  return true;
+}
+
+// True when the tag begins a foreign element.
+bool OpenElements::StartForeign(const Tag& tag) {
+  const Element& around = top();
+  if (around.holds_html || (around.holds_words && tag.name != "mglyph" && tag.name != "malignmark")) return false;
+  if (around.name == "annotation-xml" && tag.name == "svg") return false;
+  if ((TraitsOf(tag.name) & kLeavesForeign) || tag.is_styled_font) {
+    while (!TakesHtml(top())) Pop();
+    return false;
+  }
+  PushForeign(tag, around.space);
+  return true;
+}
+
+void OpenElements::PushForeign(const Tag& tag, Space space) {
+  constexpr Name kHtmlInSvg[] = {"foreignobject", "desc", "title"};
+  constexpr Name kWordsInMath[] = {"mi", "mo", "mn", "ms", "mtext"};
+  constexpr Name kUnseenInSvg[] = {"desc", "title",  "style",   "script",   "metadata",
+                                   "defs", "symbol", "pattern", "clippath", "mask"};
+  constexpr Name kUnseenInMath[] = {"annotation", "annotation-xml"};
+  if (tag.closes_itself) return;
+  Element element = {.name = tag.name, .space = space, .style = tag.style};
+  if (space == Space::kSvg) element.holds_html = IsOneOf(tag.name, kHtmlInSvg);
+  if (space == Space::kMath) element.holds_html = tag.name == "annotation-xml" && tag.holds_html;
+  element.holds_words = space == Space::kMath && IsOneOf(tag.name, kWordsInMath);
+  if (element.holds_html || element.holds_words || tag.name == "annotation-xml") element.traits = kScope | kSpecial;
+  if (space == Space::kSvg ? IsOneOf(tag.name, kUnseenInSvg) : IsOneOf(tag.name, kUnseenInMath))
+    element.traits |= kNeverShown;
+  Push(element);
+}
+
+// True when the tag ends a foreign element.
+bool OpenElements::EndForeign(Name name) {
+  if (name == "p" || name == "br") {
+    while (!TakesHtml(top())) Pop();
+    return false;
+  }
+  for (size_t at = open_.size() - 1; open_[at].space != Space::kHtml; --at) {
+    if (open_[at].name == name) return PopTo(at), true;
+  }
+  return false;
+}
+
+// Mail programs show the page within their own, and take over its colours.
+void OpenElements::StartBody(const Style& style) {
+  Style colors;
+  colors.color = style.color;
+  colors.background = style.background;
+  open_.front().look = Within({}, colors);
+  for (size_t at = 1; at < open_.size(); ++at) open_[at].look = LookAbove(at - 1, open_[at]);
+}
+
+// Whether the tag counts in a list to choose from, or ends it.
+bool OpenElements::StartInSelect(Name name) {
+  constexpr Name kInside[] = {"option", "optgroup", "script", "template"};
+  constexpr Name kOutside[] = {"input", "keygen", "textarea"};
+  const size_t select = Find("select", Scope::kAny);
+  if (select == 0 || IsOneOf(name, kInside)) return true;
+  const bool is_of_table = name == "table" || (IsOneOf(name, kInTables) && !IsOneOf(name, kColumns));
+  if (name == "select" || IsOneOf(name, kOutside) || (is_of_table && Find("table", Scope::kTable) > 0)) PopTo(select);
+  return name != "select" && open_.size() <= select;
+}
+
+bool OpenElements::EndInSelect(Name name) {
+  const size_t select = Find("select", Scope::kAny);
+  if (select == 0 || IsOneOf(name, kOfSelect) || name == "template") return true;
+  const bool ends_table = (name == "table" || IsOneOf(name, kInTables)) && Find(name, Scope::kTable) > 0;
+  if (ends_table) PopTo(select);
+  return ends_table;
+}
+
+// In a template that begins with a column only further columns count.
+bool OpenElements::StartInTemplate(Name name) {
+  constexpr Name kAnywhere[] = {"template", "script", "style", "title", "base", "link", "meta", "noframes"};
+  using Begin = Element::Begin;
+  Begin& begin = open_.back().begin;
+  if (begin == Begin::kUnsaid && !IsOneOf(name, kAnywhere)) begin = name == "col" ? Begin::kColumn : Begin::kOther;
+  return begin != Begin::kColumn || name == "col" || name == "template";
+}
+
+bool OpenElements::StartTablePart(const Tag& tag, std::uint32_t traits) {
+  const size_t table = Find("table", Scope::kTable);
+  if (table == 0) return true;
+  const bool is_cell = IsOneOf(tag.name, kCells);
+  const size_t around = is_cell ? FindIf([](Name name) { return IsOneOf(name, kRowsAndBodies); }, Scope::kTable)
+                        : tag.name == "tr" ? FindIf([](Name name) { return IsOneOf(name, kBodies); }, Scope::kTable)
+                                           : table;
+  PopTo(around + 1);
+  if ((is_cell || tag.name == "tr") && top().name == "table") Push({.name = "tbody", .traits = TraitsOf("tbody")});
+  if (is_cell && top().name != "tr") Push({.name = "tr", .traits = TraitsOf("tr")});
+  if (IsOneOf(tag.name, kColumns)) return true;  // they hold no text
+  Push({.name = tag.name, .traits = traits, .style = tag.style});
+  if (is_cell && borders_.seen == Border::kNone) borders_ = {Border::kBlank, Border::kBlank};
+  return true;
+}
+
+// It ends the one before it in the same list.
+void OpenElements::StartItem(Name name) {
+  constexpr Name kPassedOver[] = {"address", "div", "p"};
+  const auto is_like = [name](Name other) { return name == "li" ? other == name : other == "dd" || other == "dt"; };
+  for (size_t at = open_.size() - 1; at > 0; --at) {
+    if (open_[at].space == Space::kHtml && is_like(open_[at].name)) return PopTo(at);
+    if ((open_[at].traits & kSpecial) && !IsOneOf(open_[at].name, kPassedOver)) return;
+  }
+}
+
+void OpenElements::StartFormatting(const Tag& tag, std::uint32_t traits) {
+  const auto is_like = [&](const Formatting& other) { return other.name == tag.name && other.style == tag.style; };
+  const auto border = std::ranges::find(formatting_.rbegin(), formatting_.rend(), Name(), &Formatting::name).base();
+  if (tag.name == "a" && std::ranges::count(border, formatting_.end(), tag.name, &Formatting::name) > 0)
+    EndFormatting(tag.name);
+  if (tag.name == "nobr" && Find(tag.name, Scope::kAny) > 0) EndFormatting(tag.name);
+  GoOnFormatting();
+  Push({.name = tag.name, .traits = traits, .number = ++last_number_, .style = tag.style});
+  if (formatting_.size() == kMostFormatting) return;
+  const auto begin = std::ranges::find(formatting_.rbegin(), formatting_.rend(), Name(), &Formatting::name).base();
+  if (size_t(std::count_if(begin, formatting_.end(), is_like)) == kMostAlike)
+    formatting_.erase(std::find_if(begin, formatting_.end(), is_like));
+  formatting_.push_back({tag.name, tag.style, last_number_, true});
+}
+
+// Those that ended with an element around them begin anew.
+void OpenElements::GoOnFormatting() {
+  size_t first = formatting_.size();
+  while (first > 0 && formatting_[first - 1].name != Name() && !formatting_[first - 1].is_open) --first;
+  for (; first < formatting_.size(); ++first) {
+    Formatting& again = formatting_[first];
+    again.is_open = true;
+    Push({.name = again.name, .traits = TraitsOf(again.name), .number = again.number, .style = again.style});
+  }
+}
+
+// Elements that began in it go on without it.
+void OpenElements::EndFormatting(Name name) {
+  const auto border = std::ranges::find(formatting_.rbegin(), formatting_.rend(), Name(), &Formatting::name);
+  const auto known = std::find_if(formatting_.rbegin(), border, [&](const auto& other) { return other.name == name; });
+  if (known == border) return EndOther(name);
+  const std::uint32_t number = known->number;
+  const bool is_open = known->is_open;
+  const size_t at = size_t(std::ranges::find(open_, number, &Element::number) - open_.begin());
+  if (is_open && std::any_of(open_.begin() + ptrdiff_t(at), open_.end(), [](auto& in) { return in.traits & kScope; }))
+    return;
+  formatting_.erase(std::next(known).base());
+  if (!is_open) return;
+
+  // Up to the last block that began in it, the plain elements around these blocks end as well.
+  const auto is_block = [](const Element& in) { return in.traits & kSpecial; };
+  const size_t end =
+      size_t(std::find_if(open_.rbegin(), open_.rend() - ptrdiff_t(at), is_block).base() - open_.begin());
+  PopTo(std::max(end, at));
+  const auto ends = [&](const Element& in) { return in.number == number || (in.number == 0 && !is_block(in)); };
+  open_.erase(std::remove_if(open_.begin() + ptrdiff_t(at), open_.end(), ends), open_.end());
+  for (size_t i = at; i < open_.size(); ++i) open_[i].look = LookAbove(i - 1, open_[i]);
+}
+
+void OpenElements::EndOther(Name name) {
+  for (size_t at = open_.size() - 1; at > 0; --at) {
+    if (open_[at].name == name && open_[at].space == Space::kHtml) return PopTo(at);
+    if (open_[at].traits & kSpecial) return;
+  }
+}
+
+void OpenElements::End(Name name) {
+  constexpr Name kOthers[] = {"button", "applet", "marquee", "object"};
+  if (is_in_foreign() && EndForeign(name)) return;
+  if (IsOneOf(top().name, kOfSelect) && !EndInSelect(name)) return;
+  const std::uint32_t traits = TraitsOf(name);
+  if (traits & kFormatting) return EndFormatting(name);
+  if (name == "p") {
+    if (!PopTo(name, Scope::kButton)) Part({.traits = traits, .look = LookOfText()});
+  } else if (name == "template") {
+    const auto last = std::find_if(open_.rbegin(), open_.rend(), [&](const auto& in) { return in.name == name; });
+    if (last != open_.rend()) PopTo(size_t(open_.rend() - last) - 1);
+  } else if (name == "table" || IsOneOf(name, kInTables)) {
+    PopTo(name, Scope::kTable);
+  } else if (name == "li") {
+    PopTo(name, Scope::kList);
+  } else if (traits & kHeading) {
+    const size_t at = FindIf([](Name other) { return TraitsOf(other) & kHeading; }, Scope::kAny);
+    if (at > 0) PopTo(at);
+  } else if (name == "form") {
+    is_in_form_ = false;
+    const size_t at = Find(name, Scope::kAny);
+    if (at > 0 && at + 1 < open_.size())
+      open_.erase(open_.begin() + ptrdiff_t(at));  // what began in it goes on
+    else if (at > 0)
+      Pop();
+  } else if ((traits & kEndsParagraph) || name == "select" || IsOneOf(name, kOthers)) {
+    PopTo(name, Scope::kAny);
+  } else {
+    EndOther(name);
+  }
+}
+
+}  // namespace html

@@ -1,0 +1,108 @@
+// The elements that are open at a place of a page, as browsers build them from its tags: which ends stand for nothing,
+// which elements end with others, and which go on behind them. From that follow what people see there, and whether the
+// content of a <style> or <title> is markup.
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "outside/htmlreader/elements.h"
+#include "outside/htmlreader/style.h"
+
+namespace html {
+
+struct Tag {
+  Name name = {};
+  bool closes_itself = false;
+  Style style = {};
+  bool is_styled_font = false;  // <font color=..., which ends the SVG around it
+  bool holds_html = false;      // says an <annotation-xml>
+};
+
+// What an element hands down to those in it.
+struct Look {
+  bool is_displayed = true, is_visible = true, is_readable = true;
+  bool is_drawn = true;  // not so what stands in SVG beside its texts
+  bool is_preformatted = false;
+  Color color = kBlack, background = kWhite;
+
+  bool is_seen() const;
+};
+
+class OpenElements {
+ public:
+  OpenElements() : open_(1) {}
+
+  // Whether the tag begins an element of HTML.
+  bool Start(const Tag& tag);
+  void End(Name name);
+
+  bool is_in_foreign() const { return open_.back().space != Space::kHtml; }  // SVG or MathML
+  const Look& LookOfText();
+
+  // How the last tag parts the text around it.
+  enum class Border : std::uint8_t { kNone, kBlank, kLine };
+  struct Borders {
+    Border seen = Border::kNone;
+    Border hidden = Border::kNone;  // also where it parts the seen text
+  };
+  Borders TakeBorders() { return std::exchange(borders_, {}); }
+
+ private:
+  enum class Space : std::uint8_t { kHtml, kSvg, kMath };
+  enum class Scope { kAny, kList, kButton, kTable };
+  struct Element {
+    Name name = {};
+    std::uint32_t traits = 0;
+    std::uint32_t number = 0;  // of a formatting element
+    Space space = Space::kHtml;
+    bool holds_html = false;  // though it is foreign itself
+    bool holds_words = false;
+    enum class Begin : std::uint8_t { kUnsaid, kColumn, kOther } begin = Begin::kUnsaid;  // of a template
+    Style style = {};
+    Look look = {};
+  };
+  struct Formatting {
+    Name name;  // none for the border of a table cell, say, which those around it don't cross
+    Style style = {};
+    std::uint32_t number = 0;
+    bool is_open = false;
+  };
+
+  const Element& top() const { return open_.back(); }
+  static bool TakesHtml(const Element& element) {
+    return element.space == Space::kHtml || element.holds_html || element.holds_words;
+  }
+  Look LookAbove(size_t at, const Element& element) const;
+  void Push(Element element);
+  void Pop();
+  void PopTo(size_t at);  // also that one
+  bool PopTo(Name name, Scope scope);
+  size_t Find(Name name, Scope scope) const;  // 0 for none
+  size_t FindIf(auto is_it, Scope scope) const;
+  void Part(const Element& element);
+
+  bool StartForeign(const Tag& tag);
+  void PushForeign(const Tag& tag, Space space);
+  bool EndForeign(Name name);
+  void StartBody(const Style& style);
+  bool StartInSelect(Name name);
+  bool EndInSelect(Name name);
+  bool StartInTemplate(Name name);
+  bool StartTablePart(const Tag& tag, std::uint32_t traits);
+  void StartItem(Name name);
+  void StartFormatting(const Tag& tag, std::uint32_t traits);
+  void EndFormatting(Name name);
+  void EndOther(Name name);
+  void GoOnFormatting();
+  bool IsInTable() const;
+
+  std::vector<Element> open_;  // the first is the page
+  std::vector<Formatting> formatting_;
+  std::uint32_t last_number_ = 0;
+  size_t paragraphs_ = 0;  // that are open
+  bool is_in_form_ = false;
+  Borders borders_;
+};
+
+}  // namespace html

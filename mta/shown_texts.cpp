@@ -4,10 +4,13 @@
 #include <openssl/err.h>
 
 #include "mime/mimeobj/library.h"
+#include "mta/invitation.h"
 #include "mta/mail_parts.h"
 #include "mta/worksheet.h"
 #include "platform/com/stream.h"
+#include "platform/text/charset.h"
 #include "platform/text/compare.h"
+#include "platform/text/convert.h"
 
 namespace {
 
@@ -22,8 +25,12 @@ bool IsAttachment(IMimeEntity* part) {
   return text::EqualNoCaseAscii(text::Trim(disposition.substr(0, disposition.find(u';'))), u"attachment");
 }
 
+bool IsInvitation(std::u16string_view type) {
+  return type == u"text/calendar" || type == u"application/ics";
+}
+
 bool IsText(std::u16string_view type) {
-  if (type == u"text/calendar") return false;  // shown as an appointment
+  if (IsInvitation(type)) return false;  // shown as an appointment
   return type.find(u"text/") != type.npos || type.starts_with(u"message/");
 }
 
@@ -63,6 +70,7 @@ class Finder {
  public:
   Texts Sorted(IMimeEntity* mail) {
     Texts texts = In(mail);
+    std::ranges::move(invitations_, std::back_inserter(texts));
     std::ranges::stable_partition(texts, std::not_fn(&ShownText::is_other_form));
     return texts;
   }
@@ -80,6 +88,7 @@ class Finder {
     const com::Ptr<IStream> data = DataOf(entity);
     if (!data) return {};
     if (type.ends_with(u"pkcs7-mime")) return MayOpenMail() ? InSignature(data.get()) : Texts();
+    if (IsInvitation(type)) return MayOpenMail() ? KeepInvitation(entity, data.get()) : void(), Texts();
     if (IsAttachment(entity)) return {};
     if (MayOpenMail() && IsMail(entity, type, parent_type)) return InMail(data.get());
     return IsText(type) ? Texts{{entity, type.find(u"text/html") != type.npos}} : Texts();
@@ -93,16 +102,35 @@ class Finder {
 
   bool MayOpenMail() const { return depth_ < kDeepestMail && mails_ < kMostMails && room_ > 0; }
 
-  Texts InMail(IStream* mail) {
-    const std::string bytes = FirstBytes(mail, std::min(kLongestMail, room_));
+  com::Ptr<IMimeEntity> Open(const std::string& mail) {
     const com::Ptr<IMimeMessage> message = MimeLibrary().NewMessage();
-    com::Check(message->Load(com::NewMemoryStream(bytes).get()));
-    room_ -= ULONG(bytes.size());
+    com::Check(message->Load(com::NewMemoryStream(mail).get()));
+    room_ -= std::min(ULONG(mail.size()), room_);
     ++mails_;
+    return message.As<IMimeEntity>();
+  }
+
+  Texts InMail(IStream* mail) {
+    const com::Ptr<IMimeEntity> message = Open(FirstBytes(mail, std::min(kLongestMail, room_)));
     ++depth_;
-    Texts texts = In(message.As<IMimeEntity>().get());
+    Texts texts = In(message.get());
     --depth_;
     return texts;
+  }
+
+  // It is shown beside the mail, whatever else that has. Many bring it twice, the second time as a file.
+  void KeepInvitation(IMimeEntity* part, IStream* calendar) {
+    const InvitationText shown = TextOfInvitation(FirstBytes(calendar, std::min(kLongestMail, room_)));
+    if (shown.text.empty() || shown.text == last_invitation_) return;
+    com::Bstr charset;
+    com::Check(part->get_Charset(charset.Out()));
+    const std::optional<text::Charset> known = text::FindCharset(text::ToUtf8(charset.view()));
+    const std::string name = known ? known->name : "utf-8";
+    const std::string type = shown.is_page ? "text/html" : "text/plain";
+    invitations_.push_back({Open("Content-Type: " + type + "; charset=\"" + name +
+                                 "\"\r\nContent-Transfer-Encoding: binary\r\n\r\n" + shown.text),
+                            shown.is_page});
+    last_invitation_ = shown.text;
   }
 
   Texts InSignature(IStream* signature) {
@@ -126,6 +154,8 @@ class Finder {
     return all;
   }
 
+  Texts invitations_;
+  std::string last_invitation_;
   int depth_ = 0;
   int mails_ = 0;
   ULONG room_ = kDeepestMail * kLongestMail;

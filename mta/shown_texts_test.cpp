@@ -65,6 +65,12 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
   const std::string plain = Text("plain"), page = Page("page"), image = Part("image/gif", "GIF");
   const auto mail_in = [](const std::string& mail) { return Part("message/rfc822", mail); };
   const std::string three_deep = mail_in(mail_in(mail_in(plain)));
+  const std::string calendar =
+      "BEGIN:VEVENT\r\nUID:1\r\nSUMMARY;LANGUAGE=en:Lun\r\n ch\\, "
+      "at\\nhttp://a.c\r\n\tom/b\r\nlocation:Hall\r\nEND:VEVENT";
+  const std::string invitation = Part("text/calendar", calendar);
+  const std::string invitation_file =
+      Part("application/ics", calendar, "Content-Disposition: attachment; filename=a.ics\r\n");
   const std::pair<std::string, std::string> cases[] = {
       {"Subject: a\r\n\r\nbody", "body"},
       {Multipart("mixed", {plain, image, page, Text("footer")}), "plain <page> footer"},
@@ -74,6 +80,11 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
       {Multipart("alternative", {plain, Text("other")}), "other (plain)"},
       {Multipart("alternative", {page, Page("other")}), "<other> (<page>)"},
       {Multipart("alternative", {plain, page, Part("text/calendar", "BEGIN:VCALENDAR")}), "<page> (plain)"},
+      // Invitations, each once.
+      {Multipart("mixed", {Multipart("alternative", {plain, page, invitation}), invitation_file}),
+       "<page> Lunch, at\r\nhttp://a.com/b\r\n\r\nHall\r\n\r\n (plain)"},
+      {Part("text/calendar", "DESCRIPTION;ALTREP=\"cid:a\":Click <a href='b'>he\r\n re</a>"),
+       "<Click <a href='b'>here</a>\r\n\r\n>"},
       {Multipart("alternative", {plain, Multipart("related", {page, image})}), "<page> (plain)"},
       {Multipart("mixed", {Multipart("alternative", {plain, page}), Text("footer")}), "<page> footer (plain)"},
       // Attachments, and what is none.

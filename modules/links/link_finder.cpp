@@ -57,6 +57,8 @@ void ResolveReferences(std::u16string_view page, std::u16string* text) {
 
 }  // namespace
 
+const std::string kTopDomain = R"(xn--[-a-z\d]+|[a-z]{2,})";
+
 const std::string kSchemeAndAccount = "(?:ht|f)tps?://(?:[\\w" + std::string(html::kAccountSigns.substr(1)) + "-]*@)?";
 
 Expression::Expression(std::string pattern) {
@@ -97,11 +99,11 @@ std::string LinkPattern(const std::string& start, const std::string& endings) {
 
 std::u16string_view SearchedText(std::u16string_view page, std::u16string* buffer) {
   if (page.find(u'&') != page.npos) ResolveReferences(page, buffer);
-  const html::Content content = page.find(u'<') != page.npos ? html::Read(page) : html::Content();
+  const html::Content content = page.find(u'<') != page.npos ? html::ReadLinks(page) : html::Content();
   const std::u16string base = html::AsFollowed(content.base);
   for (const std::u16string& address : content.links) {
     const bool has_room = buffer->size() < page.size() + kMostCompleted;
-    const std::u16string followed = html::AsFollowed(html::Completed(address, has_room ? base : std::u16string_view()));
+    const std::u16string followed = html::Followed(address, has_room ? base : std::u16string_view());
     if (followed.empty()) continue;
     if (buffer->empty()) buffer->assign(page);
     buffer->append(1, u'\n').append(followed);

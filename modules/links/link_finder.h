@@ -31,6 +31,9 @@ class Expression {
 // "http://www.good.com@bad.com/" leads to bad.com.
 extern const std::string kSchemeAndAccount;
 
+// The pattern of the last label of a host whose link has no scheme. It is whole: "pills.shop" is not "pills.sh".
+extern const std::string kTopDomain;
+
 // The pattern of a link. Behind a scheme, the last label of a host is any word that begins with a letter, or one of the
 // endings. A link without a scheme begins with `start`, and its host has one of the endings.
 std::string LinkPattern(const std::string& start, const std::string& endings);

@@ -30,9 +30,9 @@ TEST(Links, AreFoundWhole) {
       {"nothing. here", ""},
       {"<base href=http://a.club/b/c?d><a href=e.htm><a href=../f><a href=/g><a href='?h'><a href='//i.club/'><a "
        "href=mailto:j>",
-       "/i.cl e.ht http://a.club/b/c?d http://a.club/b/c?h http://a.club/b/e.htm http://a.club/f http://a.club/g "
+       "/i.club/ e.htm http://a.club/b/c?d http://a.club/b/c?h http://a.club/b/e.htm http://a.club/f http://a.club/g "
        "http://i.club/"},
-      {"<a href='//a.club/b'><a href=c>", "/a.cl http://a.club/b"},
+      {"<a href='//a.club/b'><a href=c>", "/a.club/b http://a.club/b"},
       {"<a href=\"http://a.com/x?y=1&amp;z=2\">http://a.com/x?y=1&z=2</a>", "http://a.com/x?y=1&z=2"},
       {"http://a.com/?&amp;amp;", "http://a.com/?&amp;"},
       {"HTTPS://ann:secret@B.org:8080/%41%e4 ~/a.net/",
@@ -42,7 +42,7 @@ TEST(Links, AreFoundWhole) {
       {"http://bad.com./x?y See http://b.org.", "http://b.org http://bad.com/x?y"},
       {"http://192.0.2.1/login 192.0.2.300/x", "192.0.2.30 http://192.0.2.1/login"},
       {"http://www.example.club/a", "http://www.example.club/a"},
-      {"www.example.club/a", "www.example.cl"},
+      {"www.example.club/a", "www.example.club/a"},
       {"«http://пример.рф/вход» http://𠀀.com/x—", "http://пример.рф/вход http://𠀀.com/x"},
       {"ｚ.com 𠀀.com", "𠀀.com ｚ.com"},
       {std::string("a.com\0b.com", 11), "a.com b.com"},
@@ -63,7 +63,10 @@ TEST(Links, AreReducedToTheirHosts) {
       {"shop.example.com:8080/x?u=http%3A%2F%2Fb", "shop.example.com"},
       {"ftp://ann:secret@a.org/ ann@b.net", "a.org b.net"},
       {"http://192.0.2.10/", "10.2.0.192"},
-      {"http://192.0.2.10/index.html", "10.2.0.192 index.ht"},
+      {"www.pills.shop/now www.pills.xn--p1ai", "www.pills.shop www.pills.xn--p1ai"},
+      {"<a href='http://" + std::string(80, '%') + "'><a href='http://" + std::string(300, 'a') + ".com'>", ""},
+      {"<svg><style><a href='//b&shy;&ZeroWidthSpace;ad.club:80/'>", "ad.club bad.club"},
+      {"http://192.0.2.10/index.html", "10.2.0.192 index.html"},
       {"http://www.example.club/a", "www.example.club"},
       {"shop.example.com/a http://z.com http://y.com a.com", "a.com shop.example.com y.com z.com"},
       {"http://a.com/" + std::string(3000, 'x'), "a.com"},
@@ -72,8 +75,8 @@ TEST(Links, AreReducedToTheirHosts) {
       {"http://bad%2Ecom/x http://%62ad%2enet http://b.org%20", "b.org bad.com bad.net"},
       {"<a href='&#104;ttp&colon;//bad&#46;com/'>http://b.org&nbsp;c.net?x=1&amp;y&z", "b.org bad.com c.net"},
       {"http://www.a.photography@bad.photography/ http://a.com@192.0.2.10/", "10.2.0.192 a.com bad.photography"},
-      {"<a href='http://b&Tab;ad.club./'>", "ad.cl bad.club"},
-      {"<a href=\"http:\\\\a' @b\nad.club\\@c\">", "ad.cl bad.club"},
+      {"<a href='http://b&Tab;ad.club./'>", "ad.club bad.club"},
+      {"<a href=\"http:\\\\a' @b\nad.club\\@c\">", "ad.club bad.club"},
       {"<img src='https:b&shy;ad\xE3\x80\x82"
        "club/'>",
        "bad.club"},
@@ -115,6 +118,32 @@ TEST(Links, AreThoseThatABacktrackingSearchFinds) {
     text::RegexMatch match;
     for (size_t at = 0; backtracking.Search(text, &match, at); at = match[0].end) expected.push_back(match[0].In(text));
     ASSERT_EQ(Joined(found), Joined(expected)) << text::ToUtf8(text);
+  }
+}
+
+TEST(Links, OfALargePageAreFoundInTime) {
+  const auto repeated = [](std::string_view piece) {
+    std::string all;
+    while (all.size() < 500'000) all += piece;
+    return all;
+  };
+  std::string hosts;
+  for (int i = 0; hosts.size() < 1'000'000; ++i) hosts += " http://" + std::to_string(i) + ".com";
+  const std::string last = "<a href='//last.com'>";
+  for (const std::string& page : {
+           "<base href='http://" + repeated("a.") + "'>" + repeated("<a href=b>") + last,
+           "<base href='http://a.com/" + repeated("a/") + "'>" + repeated("<a href=../b>") + last,
+           "<base href='http://é.com/" + std::string(2000, 'a') + "'>" + repeated("<a href=b>") + last,
+           "<a href='http://" + repeated("é.") + "'>" + last,
+           repeated("<a href='//é.a'>") + last,
+           hosts + last,
+       }) {
+    const std::u16string text = text::FromUtf8(page);
+    const double time = testing_support::ProcessorMilliseconds([&] {
+      EXPECT_TRUE(HostsIn(text).contains(u"last.com"));
+      links::ExtractUrls(text);
+    });
+    EXPECT_LT(time, 10'000) << page.substr(0, 30);
   }
 }
 

@@ -1,12 +1,12 @@
 // The hosts of links and their parent domains, as URL block lists are asked for them.
-#include <unordered_set>
-
 #include "common/ipaddress/ip_address.h"
 #include "modules/links/link_finder.h"
 #include "modules/links/links.h"
 #include "platform/net/url.h"
+#include "platform/text/address.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
+#include "platform/text/less_by_size.h"
 
 namespace links {
 namespace {
@@ -27,7 +27,7 @@ std::u16string AsAsked(std::u16string_view written) {
 }  // namespace
 
 void ExtractUrlHosts(std::u16string_view page, std::set<std::u16string>* hosts) {
-  static const Expression kUrl(LinkPattern("", kNames + "|[a-z]{2}"));
+  static const Expression kUrl(LinkPattern("", kTopDomain));
   static const Expression kAddressUrl(kSchemeAndAccount + kAddress);
   std::u16string buffer;
   const std::u16string_view text = SearchedText(page, &buffer);
@@ -35,10 +35,12 @@ void ExtractUrlHosts(std::u16string_view page, std::set<std::u16string>* hosts) 
   FindLinks(kUrl, text, &urls);
   kAddressUrl.FindAll(text, &urls);
 
-  std::unordered_set<std::u16string_view> written;
+  std::set<std::u16string_view, text::LessBySize> written;
   for (const std::u16string_view url : urls) written.insert(SplitLink(url.substr(0, kLongestUrl)).host);
-  for (const std::u16string_view host : written) hosts->insert(AsAsked(host));
-  hosts->erase(u"");
+  for (const std::u16string_view host : written) {
+    const std::u16string asked = AsAsked(host);
+    if (!asked.empty() && asked.size() <= text::Domain::kLongest) hosts->insert(asked);
+  }
 }
 
 void AddDomainCandidates(std::u16string_view host, std::vector<std::u16string_view>* candidates) {

@@ -6,8 +6,7 @@
 namespace links {
 namespace {
 
-constexpr char kEndings[] =
-    R"(com|org|net|gov|mil|biz|edu|info|mobi|name|aero|jobs|museum|travel|[a-z]{2}|2[0-4]\d|25[0-5]|[01]?\d?\d)";
+constexpr char kEndOfAddress[] = R"(2[0-4]\d|25[0-5]|[01]?\d?\d)";
 constexpr size_t kLongestUnescaped = 511;
 
 std::u16string UnescapeUrl(std::u16string_view url) {
@@ -24,7 +23,7 @@ std::u16string UnescapeUrl(std::u16string_view url) {
 }  // namespace
 
 std::vector<std::u16string> ExtractUrls(std::u16string_view page) {
-  static const Expression kUrl(LinkPattern("(?:~/|/)?", kEndings));
+  static const Expression kUrl(LinkPattern("(?:~/|/)?", kTopDomain + "|" + kEndOfAddress));
   std::u16string buffer;
   const std::u16string_view text = SearchedText(page, &buffer);
   std::vector<std::u16string_view> found;

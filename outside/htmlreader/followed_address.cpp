@@ -2,10 +2,32 @@
 
 #include <algorithm>
 
+#include "platform/net/url.h"
 #include "platform/text/address.h"
 #include "platform/text/compare.h"
 
 namespace html {
+namespace {
+
+// Whoever follows an address passes over these characters of its host.
+std::u16string HostAsMeant(std::u16string_view written) {
+  static constexpr std::u16string_view kWithoutWidth = u"\u00AD\u034F\u200B\u2060\u2064\uFEFF";
+  std::u16string host = written.find(u'%') == written.npos ? std::u16string(written) : net::UnescapeUrl(written);
+  std::erase_if(host, [](char16_t c) {
+    return c >= 0x80 && (kWithoutWidth.find(c) != kWithoutWidth.npos || (c >= 0xFE00 && c <= 0xFE0F));
+  });
+  return host;
+}
+
+bool IsSlash(std::u16string_view text, size_t at) {
+  return text.size() > at && (text[at] == '/' || text[at] == '\\');
+}
+
+bool HasScheme(std::u16string_view address) {
+  return address.find(u':') < address.find_first_of(u"/\\?#");
+}
+
+}  // namespace
 
 // Programs take "\" for "/" there, any number of both behind the scheme, and every form of a letter or dot in the host.
 std::u16string AsFollowed(std::u16string_view address) {
@@ -26,20 +48,22 @@ std::u16string AsFollowed(std::u16string_view address) {
       u'_');
   std::u16string rest(address.substr(authority.size()));
   if (rest.starts_with(u'\\')) rest[0] = u'/';
-  const text::Domain name(authority.substr(host));
-  return std::u16string(scheme) + u"://" + account + name.text() + rest;
+  const size_t port = std::min(authority.rfind(u':'), authority.size());
+  const size_t end = port < host || authority.ends_with(u']') ? authority.size() : port;
+  const text::Domain name(HostAsMeant(authority.substr(host, end - host)));
+  if (name.empty()) return {};
+  return std::u16string(scheme).append(u"://").append(account).append(name.text()).append(authority.substr(end)) + rest;
 }
 
 std::u16string Completed(std::u16string_view address, std::u16string_view base) {
-  const auto is_slash = [&](size_t at) { return address.size() > at && (address[at] == '/' || address[at] == '\\'); };
-  if (address.find(u':') < address.find_first_of(u"/\\?#")) return std::u16string(address);
-  if (is_slash(0) && is_slash(1))
+  if (HasScheme(address)) return std::u16string(address);
+  if (IsSlash(address, 0) && IsSlash(address, 1))
     return std::u16string(base.empty() ? u"http" : base.substr(0, base.find(u':'))).append(u":").append(address);
   if (base.empty()) return {};
 
   base = base.substr(0, base.find_first_of(u"?#"));
   const size_t host = base.find(u"//") + 2, root = std::min(base.find(u'/', host), base.size());
-  if (is_slash(0)) return std::u16string(base.substr(0, root)).append(address);
+  if (IsSlash(address, 0)) return std::u16string(base.substr(0, root)).append(address);
   if (address.starts_with(u'?') || address.starts_with(u'#')) return std::u16string(base).append(address);
   base = base.substr(0, std::max(root, base.rfind(u'/')));
   while (true) {
@@ -52,6 +76,12 @@ std::u16string Completed(std::u16string_view address, std::u16string_view base) 
       return std::u16string(base).append(u"/").append(address);
     }
   }
+}
+
+std::u16string Followed(std::u16string_view address, std::u16string_view base) {
+  const bool has_host = HasScheme(address) || (IsSlash(address, 0) && IsSlash(address, 1));
+  const std::u16string whole = Completed(address, base);
+  return has_host ? AsFollowed(whole) : whole;
 }
 
 }  // namespace html

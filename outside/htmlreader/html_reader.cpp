@@ -11,6 +11,9 @@ using Text = std::u16string_view;
 // Of a line around a hidden text, so much is read once more: the word that it parts, and the phrase around it.
 constexpr size_t kAroundHidden = 64;
 
+// It may stand in front of each link.
+constexpr size_t kLongestBase = 2083;
+
 constexpr bool IsBlank(char16_t c) {
   return c == ' ' || c == '\n' || c == '\t' || c == '\r' || c == '\f';
 }
@@ -67,12 +70,20 @@ constexpr Reader::RawElement Reader::kRawElements[] = {
     {"noframes", u"</noframes"}, {"noembed", u"</noembed"}, {"iframe", u"</iframe"},
     {"xmp", u"</xmp", true},     {"plaintext", u"", true},  {"textarea", u"</textarea", true, true}};
 
-Content Read(std::u16string_view page) {
+static Content Read(std::u16string_view page, Reader::Links links) {
   Content content;
-  Reader reader(&content, Reader::Links::kCollect);
+  Reader reader(&content, links);
   reader.Read(page);
   reader.Finish();
   return content;
+}
+
+Content Read(std::u16string_view page) {
+  return Read(page, Reader::Links::kCollect);
+}
+
+Content ReadLinks(std::u16string_view page) {
+  return Read(page, Reader::Links::kAlone);
 }
 
 void Reader::Read(std::u16string_view block) {
@@ -180,7 +191,9 @@ void Reader::EndAttributeName() {
   if (is_end_tag_) return;
   const auto read = std::ranges::find(kRead, attribute_, [](const auto& entry) { return entry.name; });
   value_is_ = read == std::end(kRead) ? Value::kOther : read->value;
-  if (value_is_ == Value::kLink && !wants_links_) value_is_ = Value::kOther;
+  const bool is_link = value_is_ == Value::kLink || value_is_ == Value::kBackground;
+  if (is_link ? !wants_links_ && value_is_ == Value::kLink : !wants_text_ && value_is_ != Value::kEncoding)
+    value_is_ = Value::kOther;
   if ((value_is_ == Value::kClass || value_is_ == Value::kId) && sheet_.is_empty()) value_is_ = Value::kOther;
   is_hidden_ |= attribute_ == "hidden";
   tag_.is_styled_font |= tag_.name == "font" && (attribute_ == "color" || attribute_ == "face" || attribute_ == "size");
@@ -249,7 +262,8 @@ void Reader::EndValue() {
       if (!wants_links_) break;
       std::erase_if(value_, [](char16_t c) { return c == '\t' || c == '\r' || c == '\n'; });
       if (const Text link = text::Trim(value_); !link.empty()) content_.links.emplace_back(link);
-      if (tag_.name == "base" && content_.base.empty()) content_.base = text::Trim(value_);
+      if (tag_.name == "base" && content_.base.empty() && value_.size() <= kLongestBase)
+        content_.base = text::Trim(value_);
   }
   value_.clear();
   value_is_ = Value::kOther;
@@ -313,7 +327,7 @@ void Reader::PartText() {
 }
 
 void Reader::Show(Text text) {
-  if (text.empty()) return;
+  if (text.empty() || !wants_text_) return;
   const Look& look = open_.LookOfText();
   if (!look.is_seen()) return ShowHidden(text, look.is_preformatted);
   layout_.Add(text, look.is_preformatted);
@@ -439,7 +453,7 @@ void Reader::InRawText(Text& rest) {
 
 void Reader::ShowRaw(Text text) {
   if (raw_->is_shown) Show(text);
-  if (raw_->name == "style") rules_ += text;
+  if (wants_text_ && raw_->name == "style") rules_ += text;
 }
 
 // A script may hide in a comment, and then hold another one, whose end is not its own.

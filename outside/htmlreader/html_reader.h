@@ -30,21 +30,25 @@ struct Content {
   // The values of href, src, action, background and the like in the page's order, without the white space that browsers
   // drop.
   std::vector<std::u16string> links;
-  std::u16string base;  // the one of them by which the page completes the others; empty without <base href>
+  // The one of them by which the page completes the others; empty without <base href>, and for one that is longer than
+  // any server's.
+  std::u16string base;
 };
 
 Content Read(std::u16string_view page);
+Content ReadLinks(std::u16string_view page);  // alone
 
 // For a page that comes in blocks, which may end anywhere. Each call appends to `content`; the caller may empty that
 // between calls, and the reader then needs no memory but for the attribute or line that it is reading.
 class Reader {
  public:
-  enum class Links { kSkip, kCollect };
+  enum class Links { kSkip, kCollect, kAlone };
   explicit Reader(Content* content, Links links = Links::kSkip)
       : content_(*content),
         layout_(&content->text),
         hidden_layout_(&content->hidden),
-        wants_links_(links == Links::kCollect) {}
+        wants_links_(links != Links::kSkip),
+        wants_text_(links != Links::kAlone) {}
 
   void Read(std::u16string_view block);
   void Finish();
@@ -88,7 +92,7 @@ class Reader {
 
   Content& content_;
   Layout layout_, hidden_layout_;
-  const bool wants_links_;
+  const bool wants_links_, wants_text_;
   State state_ = &Reader::InText;
   OpenElements open_;
   StyleSheet sheet_;

@@ -78,7 +78,7 @@ void OpenElements::Push(Element element) {
   }
   element.look = LookAbove(open_.size() - 1, element);
   if (IsOneOf(element.name, kBoundFormatting)) formatting_.emplace_back();
-  paragraphs_ += element.name == "p";
+  ++CountOf(element.name);
   Part(element);
   open_.push_back(element);
 }
@@ -86,7 +86,7 @@ void OpenElements::Push(Element element) {
 void OpenElements::Pop() {
   const Element& element = top();
   Part(element);
-  paragraphs_ -= element.name == "p";
+  --CountOf(element.name);
   if (element.number > 0) {
     const auto known = std::ranges::find(formatting_, element.number, &Formatting::number);
     if (known != formatting_.end()) known->is_open = false;
@@ -116,7 +116,7 @@ size_t OpenElements::FindIf(auto is_it, Scope scope) const {
 }
 
 size_t OpenElements::Find(Name name, Scope scope) const {
-  return FindIf([name](Name other) { return other == name; }, scope);
+  return !MayBeOpen(name) ? 0 : FindIf([name](Name other) { return other == name; }, scope);
 }
 
 bool OpenElements::PopTo(Name name, Scope scope) {
@@ -126,6 +126,7 @@ bool OpenElements::PopTo(Name name, Scope scope) {
 }
 
 bool OpenElements::IsInTable() const {
+  if (!MayBeOpen("table")) return false;
   for (size_t at = open_.size() - 1; at > 0; --at) {
     if (open_[at].name == "table") return true;
     if (IsOneOf(open_[at].name, kBoundFormatting)) return false;
@@ -154,7 +155,7 @@ bool OpenElements::Start(const Tag& tag) {
   if (tag.name == "table" && IsInTable()) PopTo("table", Scope::kTable);
   if (tag.name == "li" || tag.name == "dd" || tag.name == "dt") StartItem(tag.name);
   if (tag.name == "form" && std::exchange(is_in_form_, true)) return true;
-  if ((traits & kEndsParagraph) && paragraphs_ > 0) PopTo("p", Scope::kButton);
+  if ((traits & kEndsParagraph)) PopTo("p", Scope::kButton);
   if ((traits & kHeading) && (top().traits & kHeading)) Pop();
   if (IsOneOf(tag.name, kOfRuby) && Find("ruby", Scope::kAny) > 0) {
     while (IsOneOf(top().name, kEndWithOthers)) Pop();
@@ -210,6 +211,7 @@ bool OpenElements::EndForeign(Name name) {
     while (!TakesHtml(top())) Pop();
     return false;
   }
+  if (!MayBeOpen(name)) return false;
   for (size_t at = open_.size() - 1; open_[at].space != Space::kHtml; --at) {
     if (open_[at].name == name) return PopTo(at), true;
   }
@@ -272,6 +274,7 @@ bool OpenElements::StartTablePart(const Tag& tag, std::uint32_t traits) {
 // It ends the one before it in the same list.
 void OpenElements::StartItem(Name name) {
   constexpr Name kPassedOver[] = {"address", "div", "p"};
+  if (name == "li" ? !MayBeOpen(name) : !MayBeOpen("dd") && !MayBeOpen("dt")) return;
   const auto is_like = [name](Name other) { return name == "li" ? other == name : other == "dd" || other == "dt"; };
   for (size_t at = open_.size() - 1; at > 0; --at) {
     if (open_[at].space == Space::kHtml && is_like(open_[at].name)) return PopTo(at);
@@ -324,11 +327,14 @@ void OpenElements::EndFormatting(Name name) {
       size_t(std::find_if(open_.rbegin(), open_.rend() - ptrdiff_t(at), is_block).base() - open_.begin());
   PopTo(std::max(end, at));
   const auto ends = [&](const Element& in) { return in.number == number || (in.number == 0 && !is_block(in)); };
-  open_.erase(std::remove_if(open_.begin() + ptrdiff_t(at), open_.end(), ends), open_.end());
+  const auto ended = std::stable_partition(open_.begin() + ptrdiff_t(at), open_.end(), std::not_fn(ends));
+  std::for_each(ended, open_.end(), [&](const Element& element) { --CountOf(element.name); });
+  open_.erase(ended, open_.end());
   for (size_t i = at; i < open_.size(); ++i) open_[i].look = LookAbove(i - 1, open_[i]);
 }
 
 void OpenElements::EndOther(Name name) {
+  if (!MayBeOpen(name)) return;
   for (size_t at = open_.size() - 1; at > 0; --at) {
     if (open_[at].name == name && open_[at].space == Space::kHtml) return PopTo(at);
     if (open_[at].traits & kSpecial) return;
@@ -356,10 +362,12 @@ void OpenElements::End(Name name) {
   } else if (name == "form") {
     is_in_form_ = false;
     const size_t at = Find(name, Scope::kAny);
-    if (at > 0 && at + 1 < open_.size())
-      open_.erase(open_.begin() + ptrdiff_t(at));  // what began in it goes on
-    else if (at > 0)
+    if (at > 0 && at + 1 < open_.size()) {  // what began in it goes on
+      --CountOf(name);
+      open_.erase(open_.begin() + ptrdiff_t(at));
+    } else if (at > 0) {
       Pop();
+    }
   } else if ((traits & kEndsParagraph) || name == "select" || IsOneOf(name, kOthers)) {
     PopTo(name, Scope::kAny);
   } else {

@@ -3,6 +3,7 @@
 // content of a <style> or <title> is markup.
 #pragma once
 
+#include <array>
 #include <utility>
 #include <vector>
 
@@ -81,6 +82,8 @@ class OpenElements {
   size_t Find(Name name, Scope scope) const;  // 0 for none
   size_t FindIf(auto is_it, Scope scope) const;
   void Part(const Element& element);
+  std::uint16_t& CountOf(Name name) { return counts_[name.code() * 0x9E3779B97F4A7C15 >> 58]; }
+  bool MayBeOpen(Name name) const { return counts_[name.code() * 0x9E3779B97F4A7C15 >> 58] > 0; }
 
   bool StartForeign(const Tag& tag);
   void PushForeign(const Tag& tag, Space space);
@@ -100,7 +103,7 @@ class OpenElements {
   std::vector<Element> open_;  // the first is the page
   std::vector<Formatting> formatting_;
   std::uint32_t last_number_ = 0;
-  size_t paragraphs_ = 0;  // that are open
+  std::array<std::uint16_t, 64> counts_ = {};  // of the open elements, by their names' hashes
   bool is_in_form_ = false;
   Borders borders_;
 };

@@ -26,7 +26,7 @@ TEST(Words, TextsWithTheSameTokens) {
       {"buy now buy now buy now", "buy now buy"},
       {"gr\xFC\xDF \x9Akoda", "grüß škoda"},
       {"ch<!-- x -->ea<b></b>p pills", "cheap pills"},
-      {"<html><style>p {color: red}</style><td>cheap<td>p&#105;lls", "cheap pills"},
+      {"<html><style>p {color: red}</style><table><td>cheap<td>p&#105;lls", "cheap pills"},
       {"<p>cheap<br>pills<br>for<br>you<br>and<br>me<!-- a remark that has six words -->",
        "cheap pills for you and me"},
       {"che\u200Bap pil\u00ADls", "cheap pills"},

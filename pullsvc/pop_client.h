@@ -1,9 +1,9 @@
 // The POP3 commands of a visit to a mailbox. Each operation returns a result code; mails are numbered from 1.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
-#include <unordered_map>
 
 #include "pullsvc/client_socket.h"
 #include "pullsvc/message.h"
@@ -11,7 +11,7 @@
 
 namespace pullsvc {
 
-using UniqueIds = std::unordered_map<int, std::string>;  // by the mails' numbers
+using UniqueIds = std::map<int, std::string>;  // by the mails' numbers
 
 class COrvelPopClient {
  public:

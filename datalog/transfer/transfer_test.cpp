@@ -58,8 +58,10 @@ std::string Noise(size_t size) {
 
 TEST_P(RecordTransferTest, TheMailEnginesRecordsArrive) {
   const Variant files = EntryList({{Variant(u"a.pdf"), Variant(10)}, {Variant(u"b.doc"), Variant(20)}});
-  const Sample mail =
-      ReceivedMail().With(u"To", TextList({u"bob@x", u"\"cy@y\"@z"})).With(u"AttachCount", 2).With(u"Attachments", files);
+  const Sample mail = ReceivedMail()
+                          .With(u"To", TextList({u"bob@x", u"\"cy@y\"@z"}))
+                          .With(u"AttachCount", 2)
+                          .With(u"Attachments", files);
   Pass({Verdict().With(u"NeutralListType", 2).With(u"NeutralList", TextList({u"list.test"})), mail,
         mail.As(21, u"SL").With(u"From", u"")});
   EXPECT_EQ(Rows("date,module_id,mfrom,mto,subject,action_id,action_details,reason_id,reason_details_id", "log_as"),

@@ -23,6 +23,9 @@ std::u16string_view WithoutLastDot(std::u16string_view name) {
   return name.substr(0, name.size() - name.ends_with(u'.'));
 }
 
+// As a text may be written: a letter of DNS can take several units there, and others mean nothing.
+constexpr size_t kLongestWritten = 4 * Address::kLongest;
+
 bool FitsDns(std::u16string_view name) {
   size_t label = 0;
   const auto has_room = [&](char16_t c) { return (label = c == u'.' ? 0 : label + 1) <= Domain::kLongestLabel; };
@@ -31,10 +34,11 @@ bool FitsDns(std::u16string_view name) {
 
 // "" when DNS has no room for it. A name that IDNA doesn't know stays as it is. A wildcard in front is no part of it.
 std::u16string AsciiName(std::u16string_view name) {
-  if (!FitsDns(name)) return {};
+  if (name.size() > kLongestWritten) return {};
   const size_t start = std::min(name.find_first_not_of(u"*."), name.size());
   const std::u16string_view rest = name.substr(start);
-  if (IsAscii(rest)) return std::u16string(name);
+  const std::u16string written(FitsDns(name) ? name : u"");
+  if (IsAscii(rest)) return written;
   std::u16string ascii(Domain::kLongest, u'\0');
   UErrorCode status = U_ZERO_ERROR;
   UIDNAInfo info = UIDNA_INFO_INITIALIZER;
@@ -43,7 +47,9 @@ std::u16string AsciiName(std::u16string_view name) {
   const int32_t size = uidna_nameToASCII(idna.get(), rest.data(), int32_t(rest.size()), ascii.data(),
                                          int32_t(ascii.size()), &info, &status);
   if (status == U_BUFFER_OVERFLOW_ERROR || (info.errors & UIDNA_ERROR_LABEL_TOO_LONG)) return {};
-  return U_SUCCESS(status) && info.errors == 0 ? ascii.substr(0, size).insert(0, name, 0, start) : std::u16string(name);
+  if (U_FAILURE(status) || info.errors != 0) return written;
+  ascii.resize(size_t(size));
+  return ascii.insert(0, name, 0, start);
 }
 
 // An accent is part of its letter.
@@ -115,7 +121,7 @@ Address::Address(std::u16string_view text) {
     return;
   }
   const size_t at = text.find(u'@');
-  if (text.size() > kLongest || at == 0 || at != text.rfind(u'@')) return;
+  if (text.size() > (at == text.npos ? kLongest : kLongestWritten) || at == 0 || at != text.rfind(u'@')) return;
   text_ = at == text.npos ? Composed(text) : Joined(Composed(text.substr(0, at)), text.substr(at + 1));
 }
 

@@ -84,6 +84,7 @@ TEST(Address, HasNoMoreRoomThanMailAndDns) {
   const std::string labels = many(3, many(60, "a") + "."), host = labels + "bücher.example";
   EXPECT_EQ(Domain("*." + host).text(), text::FromUtf8("*." + labels + "xn--bcher-kva.example"));
   EXPECT_FALSE(Address(many(100, "n") + "@" + host).empty());
+  EXPECT_EQ(Domain(many(60, "𝗱") + ".example"), Domain(many(60, "d") + ".example")) << "as browsers read it";
   EXPECT_TRUE(Address(many(130, "n") + "@" + host).empty());
   EXPECT_TRUE(Address(many(321, "n")).empty());
   for (const std::string& endless : {many(64, "d") + ".example", labels + labels, many(62, "é") + ".example",

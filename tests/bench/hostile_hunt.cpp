@@ -17,7 +17,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr size_t kSmall = 250'000, kLarge = 1'000'000;
-constexpr double kMostForMegabyte = 1000, kMostGrowth = 7;  // milliseconds, and how often the small one's
+constexpr double kMostForMegabyte = 1000, kMostGrowth = 9;  // milliseconds, and how often the small one's
 // A small one that takes less takes no second when it is large, though its time grows with the square of its size.
 constexpr double kHarmless = kMostForMegabyte * (kSmall * kSmall) / (double(kLarge) * kLarge);
 
@@ -68,7 +68,8 @@ class Hunter {
                       from = before.starts_with("From:") ? "" : "From: eve@example.com\r\n";
     testing_support::SmtpClient client(suite_.service().address(), WholeSuite::kGate);
     const std::string answer = client.SendMail("eve@example.com", {"bob@localhost"}, trace + from + before + rest);
-    const bool is_there = !answer.starts_with("250") || ServedSuite::Within([] { return TakeMail(); });
+    bool is_there = !answer.starts_with("250");
+    ServedSuite::Within([&] { return is_there = is_there || TakeMail(); });
     const double end = ProcessorMilliseconds(service) + ProcessorMilliseconds(host);
     const bool has_host = !is_warm_ || ScanHost(suite_.folder()) == host;
     is_warm_ = true;

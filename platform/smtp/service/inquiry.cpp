@@ -7,11 +7,9 @@
 
 #include "platform/com/error.h"
 #include "platform/smtp/service/server_handle.h"
-#include "platform/system/clock.h"
-#include "platform/text/address.h"
+#include "platform/system/uptime.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
-#include "platform/text/format.h"
 #include "platform/text/starts.h"
 
 namespace smtp {
@@ -20,26 +18,18 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr auto kLongestGreeting = 4s;   // until the server is ready
-constexpr auto kLongestQueue = 5s;      // while others ask; so whoever waits hears that it cannot be reached
-constexpr auto kLongestAnswer = 8s;     // some let whoever names an unknown recipient wait for five
-constexpr auto kQuickAnswer = 500ms;    // for which nobody has to wait
-constexpr DWORD kPresence = 10'000;     // milliseconds after an answer, in which a refused connection is one too many
-constexpr DWORD kPause = 30'000;        // milliseconds, after which a server that could not be reached is tried again
-constexpr int kMostConnections = 8;     // many servers take no more than 20, and mail needs some, too
-constexpr DWORD kMostQuestions = 80;    // of one connection; many servers hang up on whoever never sends a mail
-constexpr DWORD kLongestIdle = 30'000;  // milliseconds
-constexpr size_t kMostOfLine = 500;     // which the client may hear
-constexpr int kTick = 100;              // milliseconds
+constexpr auto kLongestGreeting = 4s;  // until the server is ready
+constexpr auto kLongestAnswer = 10s;   // some let whoever names an unknown recipient wait for five
+constexpr DWORD kPresence = 6'000;     // milliseconds after an answer to anybody, in which the server is there
+constexpr DWORD kPause = 30'000;       // milliseconds, after which a server that was away is tried again
+// Of one connection. Many servers slow down or hang up on whoever is refused more often, or never sends a mail.
+constexpr DWORD kLongestUse = 5'000;  // milliseconds
+constexpr DWORD kMostQuestions = 80;
+constexpr DWORD kMostRefusals = 8;
+constexpr size_t kMostOfLine = 500;  // which the client may hear
+constexpr int kTick = 100;           // milliseconds
 
 }  // namespace
-
-bool IsOddSender(const std::string& sender) {
-  if (sender.empty()) return false;
-  const text::Address address(sender);
-  const std::string domain = address.domain().utf8();
-  return !address.IsMailbox() || sender.starts_with('-') || !text::IsLetter(domain[domain.rfind('.') + 1]);
-}
 
 // After its greeting, the encryption and the login, which are the library's.
 class Inquiry::Connection {
@@ -51,11 +41,10 @@ class Inquiry::Connection {
   bool was_reached() const;
   ULONGLONG largest_mail() const { return largest_mail_; }
   Answer Ask(const std::string& sender, const std::string& recipient);
-  void SetDeadline() { deadline_ = Clock::now() + kLongestAnswer; }
-  DWORD questions() const { return questions_; }
-  DWORD refusals() const { return refusals_; }
-  bool is_slow() const { return is_slow_; }  // in refusing
-  bool has_idled_long() const { return sys::TickCount() - last_used_ > kLongestIdle; }
+  bool is_silent() const { return Clock::now() >= deadline_; }
+  bool is_used_up() const {
+    return sys::Uptime() - start_ > kLongestUse || questions_ >= kMostQuestions || refusals_ >= kMostRefusals;
+  }
 
  private:
   static size_t NoteLine(char* line, size_t size, size_t count, void* connection);
@@ -68,10 +57,9 @@ class Inquiry::Connection {
   ULONGLONG largest_mail_ = kAnySize;
   std::optional<std::string> mail_;  // the command with which one has been begun
   Clock::time_point deadline_;       // of the question
+  const ULONGLONG start_ = sys::Uptime();
   DWORD questions_ = 0;
   DWORD refusals_ = 0;
-  bool is_slow_ = false;
-  DWORD last_used_ = 0;
 };
 
 // The library hangs up without a word, and the server would report a lost connection.
@@ -147,6 +135,7 @@ std::string Inquiry::Connection::Say(const std::string& command) {
 
 Answer Inquiry::Connection::Ask(const std::string& sender, const std::string& recipient) {
   ++questions_;
+  deadline_ = Clock::now() + kLongestAnswer;
   const bool is_plain = text::IsAscii(sender) && text::IsAscii(recipient);
   const std::string mail = "MAIL FROM:<" + sender + (is_plain ? ">" : "> SMTPUTF8");
   std::string reply;
@@ -156,112 +145,92 @@ Answer Inquiry::Connection::Ask(const std::string& sender, const std::string& re
     if (reply.starts_with('2')) mail_ = mail;
   }
   if (mail_) reply = Say("RCPT TO:<" + recipient + ">");
-  last_used_ = sys::TickCount();
-  const Answer answer = AnswerIn(reply);
-  if (answer.kind == Answer::kRefused) {
-    ++refusals_;
-    is_slow_ = Clock::now() > deadline_ - kLongestAnswer + kQuickAnswer;
-  }
+  Answer answer = AnswerIn(reply);
+  refusals_ += answer.kind == Answer::kRefused;
   return answer;
 }
 
 Inquiry::Inquiry(std::string url, Journal journal, const std::string& own_name)
-    : url_(WithGreeting(std::move(url), own_name)), journal_(std::move(journal)), places_(kMostConnections) {
+    : url_(WithGreeting(std::move(url), own_name)), journal_(std::move(journal)) {
   signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
-  timers_.Add([this] { EndIdleConnections(); }, kLongestIdle, kLongestIdle);
+  timers_.Add([this] { EndOldConnections(); }, kLongestUse, kLongestUse);
 }
 
 Inquiry::~Inquiry() = default;
 
-void Inquiry::EndIdleConnections() {
+void Inquiry::EndOldConnections() {
   std::vector<std::unique_ptr<Connection>> ended;  // takes its time once the lock is free
   const std::lock_guard hold(lock_);
-  const auto are_idle = std::ranges::partition(idle_, [](const auto& each) { return !each->has_idled_long(); });
-  std::ranges::move(are_idle, std::back_inserter(ended));
-  idle_.erase(are_idle.begin(), are_idle.end());
+  const auto are_old = std::ranges::partition(idle_, [](const auto& each) { return !each->is_used_up(); });
+  std::ranges::move(are_old, std::back_inserter(ended));
+  idle_.erase(are_old.begin(), are_old.end());
 }
 
-// After a failure one question at a time tries again, and nobody else waits for that.
+// While the server is away one question at a time tries again, and nobody else waits for that.
 bool Inquiry::MayTry() {
   const std::lock_guard hold(lock_);
-  if (is_stopped_ || (failure_ && sys::TickCount() - *failure_ < kPause)) return false;
-  if (failure_) failure_ = sys::TickCount();
+  if (is_stopped_ || (is_away_ && sys::Uptime() < next_try_)) return false;
+  next_try_ = sys::Uptime() + kPause;
   return true;
 }
 
 std::unique_ptr<Inquiry::Connection> Inquiry::TakeIdleConnection() {
-  const std::lock_guard hold(lock_);
-  if (idle_.empty()) return nullptr;
-  std::unique_ptr<Connection> connection = std::move(idle_.back());
-  idle_.pop_back();
+  std::unique_ptr<Connection> connection;
+  do {
+    connection.reset();  // without the lock
+    const std::lock_guard hold(lock_);
+    if (idle_.empty()) return nullptr;
+    connection = std::move(idle_.back());
+    idle_.pop_back();
+  } while (connection->is_used_up());
   return connection;
-}
-
-std::unique_ptr<Inquiry::Connection> Inquiry::Connect() {
-  auto connection = std::make_unique<Connection>(url_, is_stopped_);
-  const std::string failure = connection->Open();
-  if (failure.empty()) {
-    largest_mail_ = connection->largest_mail();
-    return connection;
-  }
-  const std::lock_guard hold(lock_);
-  if (connection->was_reached() && last_answer_ && sys::TickCount() - *last_answer_ < kPresence) return nullptr;
-  if (!failure_ && !is_stopped_) {
-    journal_("The mail server cannot be asked for its users, and mail is taken for any name meanwhile: " + failure);
-  }
-  failure_ = sys::TickCount();
-  return nullptr;
 }
 
 // One that has answered.
 void Inquiry::Keep(std::unique_ptr<Connection> connection) {
-  // The next ones end in time. After one refusal less the server would still let our farewell wait, and so keep them.
-  if (connection->is_slow()) {
-    most_refusals_ = std::clamp<DWORD>(std::max<DWORD>(connection->refusals(), 3) - 2, 1, most_refusals_);
-  }
-  if (connection->questions() >= kMostQuestions || connection->refusals() >= most_refusals_) connection.reset();
+  if (connection->is_used_up()) connection.reset();
   const std::lock_guard hold(lock_);
-  failure_.reset();
-  last_answer_ = sys::TickCount();
+  is_away_ = false;
+  last_answer_ = sys::Uptime();
   if (connection) idle_.push_back(std::move(connection));
 }
 
-std::optional<Answer> Inquiry::Ask(const std::string& sender, const std::string& recipient, const std::string& party) {
-  std::optional<Answer> answer = Answer{Answer::kNone, ""};
-  if (!places_.Take(party, kLongestQueue)) return std::nullopt;
-  const auto start = Clock::now();
+// A server that takes no more connections, or is slow with one name, is not away: a flood of questions could otherwise
+// open the door for mail to any name.
+Answer Inquiry::NoteFailure(const std::string& failure, bool was_reached) {
+  const std::lock_guard hold(lock_);
+  if (is_stopped_) return {Answer::kStopped, ""};
+  if (was_reached && last_answer_ && sys::Uptime() - *last_answer_ < kPresence) return {Answer::kNone, failure};
+  if (!std::exchange(is_away_, true)) {
+    journal_("The mail server cannot be asked for its users, and mail is taken for any name meanwhile: " + failure);
+  }
+  next_try_ = sys::Uptime() + kPause;
+  return {Answer::kAway, failure};
+}
+
+Answer Inquiry::Ask(const std::string& sender, const std::string& recipient) {
+  Answer answer = {Answer::kAway, ""};
   com::Guard([&] {
     if (MayTry()) answer = AskNow(sender, recipient);
     return S_OK;
   });
-  places_.GiveBack();
-  if (Clock::now() < start + kQuickAnswer) places_.Forgive(party);
   return answer;
 }
 
-std::optional<Answer> Inquiry::AskNow(const std::string& sender, const std::string& recipient) {
+Answer Inquiry::AskNow(const std::string& sender, const std::string& recipient) {
   Answer answer = {Answer::kNone, ""};
   std::unique_ptr<Connection> connection = TakeIdleConnection();
-  // Many questions share a mail that comes from nobody: each one that is begun and given up costs the server time. But
-  // some refuse such mail, or some recipients of it, and an odd sender has to be asked about himself.
-  const auto ask = [&] {
-    connection->SetDeadline();
-    answer = connection->Ask("", recipient);
-    const bool depends_on_sender = (answer.kind == Answer::kTaken && IsOddSender(sender)) ||
-                                   (answer.kind == Answer::kRefused && !IsAboutName(answer));
-    if (depends_on_sender) answer = connection->Ask(sender, recipient);
-  };
-  const auto start = Clock::now();
-  if (connection) ask();
-  // The server may have ended a connection that nobody has used for long.
-  if (answer.kind == Answer::kNone && Clock::now() < start + 1s) {
-    if ((connection = Connect())) {
-      ask();
-    } else if (const std::lock_guard hold(lock_); !failure_) {
-      return std::nullopt;
-    }
+  if (connection) answer = connection->Ask(sender, recipient);
+  // The server may have ended a connection that it has had for a while.
+  if (!connection || (answer.kind == Answer::kNone && !connection->is_silent())) {
+    connection = std::make_unique<Connection>(url_, is_stopped_);
+    const std::string failure = connection->Open();
+    if (!failure.empty()) return NoteFailure(failure, connection->was_reached());
+    largest_mail_ = connection->largest_mail();
+    answer = connection->Ask(sender, recipient);
   }
-  if (answer.kind != Answer::kNone) Keep(std::move(connection));
+  if (answer.kind == Answer::kNone) return connection->is_silent() ? NoteFailure("it is silent", true) : answer;
+  Keep(std::move(connection));
   return answer;
 }
 

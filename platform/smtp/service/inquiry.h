@@ -1,4 +1,5 @@
-// Asks the mail server that has the mailboxes whether it would take a mail for a recipient. The connections stay open.
+// Asks the mail server that has the mailboxes whether it would take a mail. Questions share connections, but for some
+// seconds only: a session doesn't see the users who were entered since it began.
 #pragma once
 
 #include <atomic>
@@ -10,15 +11,11 @@
 #include <vector>
 
 #include "platform/smtp/events.h"
-#include "platform/smtp/service/places.h"
 #include "platform/smtp/service/reply.h"
 #include "platform/system/machine.h"
 #include "platform/system/threads.h"
 
 namespace smtp {
-
-// Whether a server may refuse the sender for how his address is written, as many do with ann@123 or -ann@example.com.
-bool IsOddSender(const std::string& sender);
 
 class Inquiry {
  public:
@@ -28,10 +25,10 @@ class Inquiry {
   Inquiry(std::string url, Journal journal, const std::string& own_name = sys::FullyQualifiedName());
   ~Inquiry();
 
-  // What it would say if the mail came now: kTaken, kRefused, or one of the others when that isn't known. Nothing when
-  // it is busy with others' questions. From any thread, and within seconds. A server that cannot be reached is left
-  // alone for half a minute. `party` (networks.h) is the stranger for whom it is asked, if it is one.
-  std::optional<Answer> Ask(const std::string& sender, const std::string& recipient, const std::string& party = "");
+  // What it says about a mail from and to these: kTaken, kRefused or kLater. kNone: it doesn't answer this question, as
+  // it does others; kAway: it answers nobody. From any thread, and within seconds. A server that is away is left alone
+  // for half a minute.
+  Answer Ask(const std::string& sender, const std::string& recipient);
 
   // The largest mail that it takes, in bytes, as far as it has said.
   ULONGLONG largest_mail() const { return largest_mail_; }
@@ -42,25 +39,23 @@ class Inquiry {
  private:
   class Connection;
 
-  void EndIdleConnections();
   bool MayTry();
-  std::optional<Answer> AskNow(const std::string& sender, const std::string& recipient);
+  Answer AskNow(const std::string& sender, const std::string& recipient);
   std::unique_ptr<Connection> TakeIdleConnection();
-  std::unique_ptr<Connection> Connect();
   void Keep(std::unique_ptr<Connection> connection);
+  Answer NoteFailure(const std::string& failure, bool was_reached);
+  void EndOldConnections();
 
   const std::string url_;
   const Journal journal_;
   std::atomic<bool> is_stopped_ = false;
   std::atomic<ULONGLONG> largest_mail_ = kAnySize;
-  // Of one connection. Many servers slow down whoever is refused more often, and some sooner than others.
-  std::atomic<DWORD> most_refusals_ = 8;
-  Places places_;
-  std::mutex lock_;  // guards the next three
+  std::mutex lock_;  // guards the next four
   std::vector<std::unique_ptr<Connection>> idle_;
-  std::optional<DWORD> last_answer_;
-  std::optional<DWORD> failure_;  // when it could not be reached, since it last has answered
-  sys::TimerQueue timers_;        // needs the others
+  std::optional<ULONGLONG> last_answer_;  // the uptime
+  bool is_away_ = false;
+  ULONGLONG next_try_ = 0;  // while it is away
+  sys::TimerQueue timers_;  // needs the others
 };
 
 }  // namespace smtp

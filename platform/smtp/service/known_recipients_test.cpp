@@ -1,6 +1,7 @@
 // Who is refused by name while his sender waits, and what becomes of mail that nobody can get.
 #include <thread>
 
+#include "platform/smtp/seen_recipients.h"
 #include "platform/smtp/service/service_test.h"
 
 namespace {
@@ -47,30 +48,23 @@ TEST_F(KnownRecipientsTest, TheMailServerSaysWhoIsRefused) {
     const char* client = "127.0.0.2";
   } cases[] = {
       {"bob@here", "250"},
-      {"nobody@here", "550 5.1.1 The address is unknown here"},
-      {"late@here", "250"},
+      {"nobody@here", "550 5.1.1 No such user"},
+      {"late@here", "450 4.2.0 Greylisted"},
+      {"late@here", "250", "127.0.0.1"},
       {"nobody@here", "550 5.1.1", "127.0.0.1"},
       {"list@here", "250"},
       {"nobody@here", "250", "127.0.0.3"},
-      {"tired@here", "250"},
-      {"gone@here", "250"},
+      {"tired@here", "451 4.4.5"},
+      {"gone@here", "451 4.4.5"},
       {"full@here", "552 5.2.2 Full"},
       {"jörg@here", "550 5.6.7"},
   };
   for (const auto& c : cases) EXPECT_THAT(AnswerFor(c.recipient, c.client), StartsWith(c.answer)) << c.recipient;
-  SmtpClient stranger(service_->address(), "127.0.0.2");
-  for (const char* command : {"EHLO x", "MAIL FROM:<ann@there>", "RCPT TO:<late@here>"}) stranger.Ask(command);
-  EXPECT_THAT(stranger.Ask("RCPT TO:<nobody@here>"), StartsWith("550")) << "behind a name without an answer";
   for (int i = 0; i < 200; ++i) {
     EXPECT_THAT(AnswerFor("no" + std::to_string(i) + "@here", "127.0.0.1"), StartsWith("550"));
     EXPECT_THAT(AnswerFor(std::to_string(i) + "@here", "127.0.0.1"), StartsWith("250"));
   }
   EXPECT_THAT(Journal(), Not(HasSubstr("cannot be asked")));
-
-  mail_server_.Set("MAIL FROM:<>", "550 5.7.1 No bounces here");
-  clock_.Sleep(2 * kMinute);  // it has a new connection
-  EXPECT_THAT(AnswerFor("new@here"), StartsWith("250"));
-  EXPECT_THAT(AnswerFor("nobody@here"), StartsWith("550 5.1.1"));
 }
 
 TEST_F(KnownRecipientsTest, ARefusedSenderSaysNothingAboutTheRecipient) {
@@ -82,19 +76,27 @@ TEST_F(KnownRecipientsTest, ARefusedSenderSaysNothingAboutTheRecipient) {
   EXPECT_THAT(AnswerFor("bob@here"), StartsWith("250"));
 }
 
-TEST_F(KnownRecipientsTest, WhatTheServerHasSaidIsRememberedForAWhile) {
+// A list for insiders, and a user who has left.
+TEST_F(KnownRecipientsTest, WhoHasGotMailIsKnownForWeeks) {
+  smtp::SeenRecipients seen;
+  for (const char* name : {"bob@here", "gone@here"}) seen.Note(name, true);
+  seen.Note("insiders@here", false);
+  seen.NoteRefusal("gone@here", true);
+  mail_server_.Set("RCPT TO:", "550 5.7.1 Not for you");
   Start();
-  EXPECT_THAT(AnswerFor("bob@here"), StartsWith("250"));
-  EXPECT_THAT(AnswerFor("nobody@here"), StartsWith("550"));
-  mail_server_.Set("RCPT TO:<no", "250 Welcome");
-  mail_server_.Set("RCPT TO:<bob", "550 5.1.1 No such user");
-  EXPECT_THAT(AnswerFor("bob@here"), StartsWith("250"));
-  EXPECT_THAT(AnswerFor("nobody@here"), StartsWith("550"));
-  clock_.Sleep(2 * kMinute);
-  EXPECT_THAT(AnswerFor("bob@here"), StartsWith("250"));
-  EXPECT_THAT(AnswerFor("nobody@here"), StartsWith("250")) << "a new user";
-  clock_.Sleep(20 * kMinute);
-  EXPECT_THAT(AnswerFor("bob@here"), StartsWith("550"));
+  const auto check = [&] {
+    EXPECT_THAT(AnswerFor("Bob@here"), StartsWith("250"));
+    EXPECT_THAT(AnswerFor("insiders@here", "127.0.0.1"), StartsWith("250"));
+    for (const char* name : {"insiders@here", "gone@here", "new@here"}) {
+      EXPECT_THAT(AnswerFor(name), StartsWith("550 5.7.1 Not for you")) << name;
+    }
+  };
+  check();
+  service_.reset();
+  Start();
+  check();
+  mail_server_.Set("RCPT TO:", "250 Welcome");
+  EXPECT_THAT(AnswerFor("new@here"), StartsWith("250")) << "nobody waits once he is entered";
 }
 
 // Accepted, the mail would reach neither its recipient nor, as a report, its sender.
@@ -159,15 +161,13 @@ TEST_F(KnownRecipientsTest, WhoGuessesNamesHoldsUpOnlyHimself) {
   }
 
   for (int i = 30; i < 70; ++i) guess("127.0.0." + std::to_string(i));
-  EXPECT_THAT(AnswerFor("3@here", "127.0.0.2"), StartsWith("250")) << "remembered";
-  const std::jthread user(
-      [&] { EXPECT_THAT(AnswerFor("slow@here", "127.0.0.2"), StartsWith("250")) << "in the list"; });
   const std::jthread own([&] { EXPECT_THAT(AnswerFor("slower@here", "127.0.0.1"), StartsWith("250")); });
-  int client = 70;
-  EXPECT_TRUE(Happens([&] {
-    const std::string number = std::to_string(++client);
-    return AnswerFor("no" + number + "@here", "127.0.0." + number).starts_with("451 4.4.5");
-  }));
+  std::atomic<bool> is_answered = false;
+  const std::jthread newcomer([&] {
+    EXPECT_THAT(AnswerFor("no99@here", "127.0.0.99"), StartsWith("451 4.4.5"));
+    is_answered = true;
+  });
+  EXPECT_TRUE(Happens([&] { return is_answered.load(); }, 1000));
 }
 
 // A flood of questions could otherwise open the door for mail to any name.

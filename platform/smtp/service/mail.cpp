@@ -53,7 +53,7 @@ QueuedMail Mail::InQueue(const Networks& own_networks) const {
   std::string client = record_.properties.Text(kConnectionAddress);
   if (client.empty()) client = record_.properties.Text(kReportedClient);
   const bool is_own = client.empty() || own_networks.Contain(client);
-  return {.id = id_, .party = is_own ? client : PartyOf(client), .is_own = is_own};
+  return {.id = id_, .party = is_own ? client : PartyOf(client), .is_own = is_own, .size = ContentSize()};
 }
 
 com::Ptr<IStream> Mail::OpenContent() {

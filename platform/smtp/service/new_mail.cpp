@@ -79,10 +79,10 @@ com::Ptr<Mail> NewMail::Finish(const Origin& origin) {
   record.mailbox_folder = origin.mailbox_folder;
   record.properties = PropertiesOf(origin, header_.message_id());
   record.properties.PutText(kQueueId, id_);
-  std::set<std::pair<std::u16string, text::Domain>> known;  // only the server with the mailbox knows whether Ann is ann
+  std::set<text::Address> known;
   for (const std::string& address : origin.recipients) {
     const text::Address recipient(address);
-    const bool is_new = known.emplace(recipient.local(), recipient.domain()).second;
+    const bool is_new = recipient.empty() || known.insert(recipient).second;
     if (is_new) record.recipients.emplace_back().properties.PutText(kRecipient, address);
   }
   return FinishWith(std::move(record));

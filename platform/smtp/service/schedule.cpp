@@ -1,12 +1,15 @@
 #include "platform/smtp/service/schedule.h"
 
+#include "platform/system/limits.h"
 #include "platform/system/long_wait.h"
+#include "platform/system/uptime.h"
 
 namespace smtp {
 namespace {
 
 constexpr DWORD kTick = 1000;  // milliseconds between two looks at the clock
 constexpr DWORD kPauseBetweenTries = 10'000;
+constexpr std::chrono::milliseconds kLongWork{500};
 
 // Most answers come at once. Mail that waits for them would only pile up if more of it were begun than can go on.
 constexpr DWORD kShortWait = 100;  // milliseconds
@@ -14,13 +17,13 @@ constexpr size_t kMostShortWaits = 32;
 
 }  // namespace
 
-Schedule::Schedule(Work work) : work_(std::move(work)) {}
-
-Schedule::~Schedule() {
-  Stop();
+DWORD Schedule::MostWaiting() {
+  constexpr ULONGLONG kMost = 400, kFilesOfEach = 16;
+  constexpr ULONGLONG kThreadsOfEach = 8;  // the scan host has one for each, too, and others need some
+  return DWORD(std::min({kMost, sys::MostFiles() / kFilesOfEach, sys::MostThreads() / kThreadsOfEach}));
 }
 
-void Schedule::Start(DWORD most_at_work, DWORD most_waiting) {
+void Schedule::Start(DWORD most_at_work, DWORD most_waiting, DWORD for_quick) {
   const auto begin = [this] {
     const std::lock_guard hold(lock_);
     BeginDue();
@@ -29,6 +32,7 @@ void Schedule::Start(DWORD most_at_work, DWORD most_waiting) {
     const std::lock_guard hold(lock_);
     most_at_work_ = most_at_work;
     most_waiting_ = most_waiting;
+    for_quick_ = for_quick;
   }
   timers_.emplace().Add(begin, kTick, kTick);
   begin();
@@ -45,11 +49,21 @@ void Schedule::Stop() {
   timers_.reset();
 }
 
-void Schedule::Add(QueuedMail mail, DWORD seconds) {
+Schedule::Ticket Schedule::Add(const Claim& claim, Work work, DWORD seconds) {
   const std::lock_guard hold(lock_);
-  mail.since = sys::Uptime();
-  later_.emplace(mail.since + seconds * 1000ull, std::move(mail));
-  if (seconds == 0) BeginDue();
+  const Ticket ticket = ++last_ticket_;
+  if (seconds == 0) {
+    due_.Add(claim, {claim, std::move(work), ticket});
+    BeginDue();
+  } else {
+    later_.emplace(sys::Uptime() + seconds * 1000ull, Job{claim, std::move(work), ticket});
+  }
+  return ticket;
+}
+
+bool Schedule::TakeBack(const Claim& claim, Ticket ticket) {
+  const std::lock_guard hold(lock_);
+  return due_.Remove(claim, [&](const Job& job) { return job.ticket == ticket; });
 }
 
 void Schedule::TryNext() {
@@ -66,10 +80,9 @@ void Schedule::TryAll() {
   BeginDue();
 }
 
-bool Schedule::HasPlace() {
-  if (is_stopping_ || at_work_ >= most_at_work_) return false;
+bool Schedule::IsPausing() {
   if (waits_.size() < kMostShortWaits || *std::prev(waits_.end(), kMostShortWaits) + kShortWait <= sys::Uptime()) {
-    return true;
+    return false;
   }
   const auto go_on = [this] {
     const std::lock_guard hold(lock_);
@@ -77,37 +90,45 @@ bool Schedule::HasPlace() {
     BeginDue();
   };
   if (!std::exchange(is_pausing_, true)) timers_->Add(go_on, kShortWait / 4, 0);
-  return false;
+  return true;
 }
 
 void Schedule::LineUpNext() {
-  due_.Add(std::move(later_.extract(later_.begin()).mapped()));
+  Job job = std::move(later_.extract(later_.begin()).mapped());
+  const Claim claim = job.claim;
+  due_.Add(claim, std::move(job));
 }
 
-std::optional<QueuedMail> Schedule::TakeNext() {
+std::optional<Schedule::Job> Schedule::TakeNext() {
   while (!later_.empty() && later_.begin()->first <= sys::Uptime()) LineUpNext();
-  if (due_.empty() || !HasPlace()) return {};
+  if (is_stopping_ || at_work_ >= most_at_work_ + for_quick_ || IsPausing()) return {};
+  std::optional<Job> job = due_.TakeNext([&](const Claim& claim) {
+    return at_work_ < most_at_work_ || claim.standing != Standing::kStranger || long_work_.Of(claim.party) <= 0;
+  });
+  if (!job) return {};
   ++at_work_;
-  return due_.TakeNext();
+  long_work_.Add(job->claim.party, 1);
+  return job;
 }
 
-// When the system gives no more threads, a mail is tried again at the next look at the clock.
+// When the system gives no more threads, the next try is at the next look at the clock.
 void Schedule::BeginDue() {
-  while (std::optional<QueuedMail> mail = TakeNext()) {
-    if (threads_.Queue([this, mail = *mail] { Run(mail); })) continue;
+  while (std::optional<Job> job = TakeNext()) {
+    if (threads_.Queue([this, job = *job] { Run(job); })) continue;
     --at_work_;
-    later_.emplace(0, std::move(*mail));
-    return;
+    return due_.Add(job->claim, *job);
   }
 }
 
-void Schedule::Run(QueuedMail mail) {
-  for (std::optional<QueuedMail> next = std::move(mail); next;) {
+void Schedule::Run(Job job) {
+  for (std::optional<Job> next = std::move(job); next;) {
     std::optional<Waits::iterator> wait;
+    const auto start = std::chrono::steady_clock::now();
     {
       const sys::LongWaitListener listener([&](bool waits) { NoteWait(waits, &wait); });
-      work_(*next);
+      std::exchange(next->work, nullptr)();
     }
+    if (std::chrono::steady_clock::now() - start < kLongWork) long_work_.Add(next->claim.party, -1);
     const std::lock_guard hold(lock_);
     --at_work_;
     next = TakeNext();

@@ -1,6 +1,6 @@
-// When each mail of the queue is worked on. Those that are due take turns (turns.h). Only so many are at work at a
-// time, each on a thread. One that waits for another machine (platform/system/long_wait.h) doesn't count: another
-// begins beside it.
+// When each piece of work is done that clients have caused. What is due waits for its turn (turns.h). Only so much is
+// at work at a time, each piece on a thread. One that waits for another machine or the disk
+// (platform/system/long_wait.h) doesn't count: another begins beside it.
 #pragma once
 
 #include <functional>
@@ -8,51 +8,64 @@
 #include <mutex>
 #include <optional>
 #include <set>
-#include <string>
 
+#include "platform/smtp/service/party_counts.h"
 #include "platform/smtp/service/turns.h"
-#include "platform/system/uptime.h"
 #include "platform/system/work_group.h"
 
 namespace smtp {
 
 class Schedule {
  public:
-  // Gets a mail that is due, which the schedule then forgets. It must not throw.
-  using Work = std::function<void(const QueuedMail& mail)>;
+  using Work = std::function<void()>;  // must not throw
+  using Ticket = ULONGLONG;
 
-  explicit Schedule(Work work);
-  ~Schedule();  // as Stop
+  Schedule() = default;
+  ~Schedule() { Stop(); }
 
-  // Of those that wait, more than `most_waiting` count as being at work.
-  void Start(DWORD most_at_work, DWORD most_waiting);
-  void Close();  // no more work begins: the other mails wait for the next start
+  // How many may wait for other machines or the disk. Each takes a thread, some files and sockets.
+  static DWORD MostWaiting();
+  // Of those that wait, more than `most_waiting` count as being at work. Beside them there is room `for_quick` work of
+  // strangers who have lately held nobody up.
+  void Start(DWORD most_at_work, DWORD most_waiting = 0, DWORD for_quick = 0);
+  void Close();  // no more work begins
   void Stop();   // as Close, and returns when the work that runs has ended
-  void Add(QueuedMail mail, DWORD seconds = 0);
-  // Of those that wait for a later moment: the next one is due now; or all are, unless that was so a moment ago.
+
+  Ticket Add(const Claim& claim, Work work, DWORD seconds = 0);
+  bool TakeBack(const Claim& claim, Ticket ticket);  // false when it has begun, or waits for a later moment
+
+  // Of what waits for a later moment: the next one is due now; or all is, unless that was so a moment ago.
   void TryNext();
   void TryAll();
 
  private:
+  struct Job {
+    Claim claim;
+    Work work;
+    Ticket ticket;
+  };
+
   // Under the lock.
-  bool HasPlace();
+  bool IsPausing();
   void LineUpNext();
-  std::optional<QueuedMail> TakeNext();
+  std::optional<Job> TakeNext();
   void BeginDue();
 
-  void Run(QueuedMail mail);
+  void Run(Job job);
   using Waits = std::multiset<ULONGLONG>;  // by the uptime at which they began
   void NoteWait(bool waits, std::optional<Waits::iterator>* own);
 
-  const Work work_;
-  std::mutex lock_;                             // guards all below
-  std::multimap<ULONGLONG, QueuedMail> later_;  // by the uptime at which they are due, whatever the clock says
-  Turns due_;
+  std::mutex lock_;                      // guards all below
+  std::multimap<ULONGLONG, Job> later_;  // by the uptime at which it is due, whatever the clock says
+  Turns<Job> due_;
+  PartyCounts long_work_{10 * 60 * 1000};  // that each party has had lately, with all that is at work now
+  Ticket last_ticket_ = 0;
   ULONGLONG next_try_of_all_ = 0;  // the uptime before which there is none
   bool is_stopping_ = false;
   DWORD most_at_work_ = 0;
   DWORD most_waiting_ = 0;
-  DWORD at_work_ = 0;  // mails; more than the most when some have waited and go on
+  DWORD for_quick_ = 0;
+  DWORD at_work_ = 0;  // more than the most when some have waited and go on
   Waits waits_;
   bool is_pausing_ = false;  // until the latest waits turn out to be long
   std::optional<sys::TimerQueue> timers_;

@@ -1,7 +1,6 @@
 #include "platform/smtp/service/server.h"
 
 #include <fcntl.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -11,9 +10,11 @@
 #include "platform/com/error.h"
 #include "platform/smtp/service/networks.h"
 #include "platform/smtp/service/refusals.h"
+#include "platform/smtp/service/schedule.h"
 #include "platform/system/clock.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
+#include "platform/system/limits.h"
 #include "platform/system/local_socket.h"
 #include "platform/system/path.h"
 #include "platform/system/threads.h"
@@ -47,26 +48,35 @@ constexpr char kServiceEnds[] = "421 The service ends\r\n";
 constexpr char kSubmitSocket[] = "submit.sock";
 constexpr size_t kSubmitConnections = 100;  // whatever goes on in the network
 
-// Files and sockets that a mail may need at a time, its handlers' included, and those that the process has anyway.
-constexpr rlim_t kFilesOfMail = 8;
-constexpr rlim_t kOtherFiles = 200;
+// A client waits no longer for his turn to have others asked for a recipient.
+constexpr DWORD kLongestQueue = 15 * 1000;
+// At a time; many mail servers take no more than 20 connections from one machine.
+constexpr DWORD kQuestions = 20;
+
+// What a connection may need at a time, its mail's handlers included, and what the process has anyway.
+constexpr ULONGLONG kFilesOfMail = 8;
+constexpr ULONGLONG kOtherFiles = 200;
+constexpr ULONGLONG kMemoryOfMail = 1024 * 1024;
 
 size_t MostConnections(DWORD wanted) {
-  rlimit limit = {};
-  getrlimit(RLIMIT_NOFILE, &limit);
-  const rlim_t possible = limit.rlim_cur > 2 * kOtherFiles ? (limit.rlim_cur - kOtherFiles) / kFilesOfMail : 1;
-  return std::min<rlim_t>(wanted, std::max(possible / 2, possible - std::min<rlim_t>(possible, kSubmitConnections)));
+  const ULONGLONG files = sys::MostFiles();
+  const ULONGLONG possible = files > 2 * kOtherFiles ? (files - kOtherFiles) / kFilesOfMail : 1;
+  return std::min({ULONGLONG(wanted),
+                   std::max(possible / 2, possible - std::min<ULONGLONG>(possible, kSubmitConnections)),
+                   std::max<ULONGLONG>(sys::MostMemory() / kMemoryOfMail, 1)});
 }
 
-// What a client has taken of our time, in milliseconds.
+// What a client has taken of our time, in milliseconds. What he waits for us doesn't count.
 class ClientTime {
  public:
-  DWORD taken() const { return sys::TickCount() - since_; }
-  void Restart(DWORD taken = 0) { since_ = sys::TickCount() - taken; }
+  DWORD taken() const { return stopped_.value_or(sys::TickCount() - since_); }
+  void Start(DWORD taken) { since_ = sys::TickCount() - taken, stopped_.reset(); }
+  void Stop() { stopped_ = taken(); }
   void GiveBack(DWORD time) { since_ += std::min(time, taken()); }
 
  private:
   DWORD since_ = sys::TickCount();
+  std::optional<DWORD> stopped_;
 };
 
 // A number of places, of which each connection that they are meant for takes one.
@@ -116,6 +126,9 @@ struct Server::State {
   void Close();
 
   const SessionRules& rules;
+  // Both have to be done before a client gets an answer.
+  Schedule questions;
+  Schedule texts;
   const Networks relay_networks;
   const size_t most_connections;
   const size_t most_of_client;
@@ -142,7 +155,7 @@ class Server::Connection : public std::enable_shared_from_this<Connection> {
  public:
   Connection(State& server, Socket socket, const Client& client)
       : server_(server), socket_(std::move(socket)), session_(server.rules, client) {
-    for_mail_.Restart(DWORD(server.idle_times.Of(client.Party())));
+    for_mail_.Start(DWORD(server.idle_times.Of(client.Party())));
   }
 
   void Start() {
@@ -151,14 +164,21 @@ class Server::Connection : public std::enable_shared_from_this<Connection> {
   }
   void End(std::string_view farewell);
   const Client& client() const { return session_.client(); }
-  bool is_working() const { return is_working_; }
+  // Nothing is done for it now. It may wait for that.
+  bool is_idle() const { return !is_at_work_; }
+  bool is_in_text() const { return session_.is_in_text(); }
+  bool has_brought_text() const { return ticket_ && queue_ == &server_.texts; }
+  void GiveUpQuestion();  // that has waited for too long
   DWORD time_for_answer() const { return for_answer_.taken(); }
   DWORD time_for_mail() const { return for_mail_.taken(); }
 
  private:
   void Read();
   void Answer();
+  void LineUp(Schedule* queue);
+  bool LeaveQueue();
   void Work();
+  void EndWork(HRESULT result);
   void WriteSlowly();
   void Write();
 
@@ -169,8 +189,12 @@ class Server::Connection : public std::enable_shared_from_this<Connection> {
   std::array<char, kInputSize> buffer_;
   std::string_view input_;
   std::string output_;
-  bool is_last_ = false;  // the output ends the conversation
-  bool is_working_ = false;
+  bool is_last_ = false;       // the output ends the conversation
+  Schedule* queue_ = nullptr;  // in which it has a ticket
+  Claim claim_;
+  std::optional<Schedule::Ticket> ticket_;
+  DWORD in_queue_since_ = 0;
+  std::atomic<bool> is_at_work_ = false;
   ClientTime for_answer_;
   ClientTime for_mail_;  // since its last one, whatever it has said, with that of its earlier connections
 };
@@ -194,27 +218,52 @@ void Server::Connection::Answer() {
   Session::Next next = Session::Next::kClose;
   const HRESULT result = com::Guard([&] { return next = session_.Take(&input_, &output_), S_OK; });
   if (FAILED(result)) return End("421 The service has a problem\r\n");
-  if (next == Session::Next::kWork) return Work();
+  if (next == Session::Next::kAsk) return LineUp(&server_.questions);
+  if (next == Session::Next::kStore) return LineUp(&server_.texts);
   is_last_ = next == Session::Next::kClose;
   if (output_.empty() && !is_last_) return Read();
   session_.is_slow() && !server_.is_closing ? WriteSlowly() : Write();
 }
 
+void Server::Connection::LineUp(Schedule* queue) {
+  for_answer_.Stop();
+  for_mail_.Stop();
+  queue_ = queue;
+  claim_ = session_.OwnClaim();
+  in_queue_since_ = sys::TickCount();
+  ticket_ = queue->Add(claim_, [self = shared_from_this()] { self->Work(); });
+}
+
+// False when the work has begun.
+bool Server::Connection::LeaveQueue() {
+  if (ticket_ && !queue_->TakeBack(claim_, *ticket_)) return false;
+  ticket_.reset();
+  return true;
+}
+
+// On a thread of its own.
 void Server::Connection::Work() {
-  is_working_ = true;
-  sys::QueueWork([self = shared_from_this(), answer = time_for_answer(), mail = time_for_mail()]() mutable {
-    const HRESULT result = com::Guard([&] { return self->session_.Work(&self->output_), S_OK; });
-    const std::shared_ptr<asio::io_context> context = self->server_.context;
-    asio::post(*context, [self = std::move(self), result, answer, mail] {
-      self->is_working_ = false;
-      const bool is_in_text = self->session_.is_in_text();
-      self->for_answer_.Restart(is_in_text ? answer : 0);
-      self->for_mail_.Restart(self->session_.is_between_mails() ? 0 : mail);
-      if (self->session_.is_between_mails()) self->server_.idle_times.Set(self->client().Party(), 0);
-      if (FAILED(result)) return self->End("421 The service has a problem\r\n");
-      self->Answer();
-    });
-  });
+  is_at_work_ = true;
+  const HRESULT result = com::Guard([&] { return session_.Work(&output_), S_OK; });
+  const std::shared_ptr<asio::io_context> context = server_.context;
+  asio::post(*context, [self = shared_from_this(), result] { self->EndWork(result); });
+}
+
+void Server::Connection::EndWork(HRESULT result) {
+  is_at_work_ = false;
+  ticket_.reset();
+  for_answer_.Start(session_.is_in_text() ? for_answer_.taken() : 0);
+  for_mail_.Start(session_.is_between_mails() ? 0 : for_mail_.taken());
+  if (session_.is_between_mails()) server_.idle_times.Set(client().Party(), 0);
+  if (FAILED(result)) return End("421 The service has a problem\r\n");
+  Answer();
+}
+
+void Server::Connection::GiveUpQuestion() {
+  if (!ticket_ || queue_ != &server_.questions || sys::TickCount() - in_queue_since_ < kLongestQueue) return;
+  if (!LeaveQueue()) return;
+  session_.GiveUp(&output_);
+  EndWork(S_OK);
 }
 
 void Server::Connection::WriteSlowly() {
@@ -230,13 +279,14 @@ void Server::Connection::Write() {
   if (server_.is_closing) return End(std::exchange(output_, {}) + (is_last_ ? "" : kServiceEnds));
   asio::async_write(socket_, asio::buffer(output_), [self = shared_from_this()](const ErrorCode& error, size_t) {
     if (error || self->is_last_ || !self->socket_.is_open()) return self->End("");
-    self->for_answer_.Restart();
+    self->for_answer_.Start(0);
     self->output_.clear();
     self->input_.empty() ? self->Read() : self->Answer();
   });
 }
 
 void Server::Connection::End(std::string_view farewell) {
+  if (!LeaveQueue()) return;
   ErrorCode ignored;  // whoever has gone needs no answer
   if (output_.empty() && !farewell.empty()) {
     socket_.non_blocking(true, ignored);
@@ -256,8 +306,14 @@ Server::State::State(const ServiceSettings& settings, const SessionRules& sessio
   ListenOnSubmitSocket();
   AcceptFrom(network);
   AcceptFrom(submit_socket);
+  questions.Start(kQuestions / 2, 0, kQuestions / 2);
+  texts.Start(settings.queue_workers, Schedule::MostWaiting());
   timers.emplace().Add([this] { asio::post(*context, [this] { EndSlowConnections(); }); }, kTick, kTick);
-  thread.emplace([this] { context->run(); });
+  // Whatever fails ends only what it has failed for, as where memory is short for a moment.
+  const auto run = [this] { return context->run(), S_OK; };
+  thread.emplace([run] {
+    while (FAILED(com::Guard(run))) continue;
+  });
 }
 
 void Server::State::ListenAt(const tcp::endpoint& endpoint) {
@@ -395,19 +451,29 @@ std::chrono::seconds Server::State::SlownessFor(const Client& client) const {
   return kSlowness * (places == taken_places.end() ? 1 : std::min(places->second, kMostSlowed));
 }
 
-// Those that wait for their clients; ending one does not change the list.
+// Those for which nothing is at work; ending one does not change the list.
 std::vector<std::shared_ptr<Server::Connection>> Server::State::IdleConnections() const {
   std::vector<std::shared_ptr<Connection>> idle;
   for (const auto& [connection, quotas] : connections) {
-    if (!connection->is_working()) idle.push_back(connection);
+    if (connection->is_idle()) idle.push_back(connection);
   }
   return idle;
 }
 
 void Server::State::EndSlowConnections() {
+  const bool has_room = sys::HasRoomFor(rules.largest_message, rules.folder);
+  std::shared_ptr<Connection> slowest_text;
   for (const auto& connection : IdleConnections()) {
-    if (connection->time_for_answer() > kPatience) EndSlow(*connection);
+    connection->GiveUpQuestion();
+    if (connection->time_for_answer() > kPatience) {
+      EndSlow(*connection);
+    } else if (connection->is_in_text() &&
+               (!slowest_text || connection->time_for_mail() > slowest_text->time_for_mail())) {
+      slowest_text = connection;
+    }
   }
+  // Texts that may never end give way before the disk is full.
+  if (!has_room && slowest_text && slowest_text->time_for_mail() > kPatienceWhenFull) EndSlow(*slowest_text);
 }
 
 void Server::State::EndSlow(Connection& connection) {
@@ -419,7 +485,9 @@ void Server::State::Close() {
   is_closing = true;
   network.close();
   submit_socket.close();
-  for (const auto& connection : IdleConnections()) connection->End(kServiceEnds);
+  for (const auto& connection : IdleConnections()) {
+    if (!connection->has_brought_text()) connection->End(kServiceEnds);
+  }
   if (connections.empty()) keeps_running.reset();
 }
 
@@ -441,6 +509,8 @@ void Server::Stop() {
   state_->timers.reset();
   asio::post(*state_->context, [this] { state_->Close(); });
   state_->thread.reset();
+  state_->questions.Stop();
+  state_->texts.Stop();
   unlink(sys::JoinPath(sys::RunFolder(), kSubmitSocket).c_str());
 }
 

@@ -1,8 +1,6 @@
 // The SMTP service as a whole: it starts and stops its parts, and takes accepted mail to its delivery.
 #include "platform/smtp/service.h"
 
-#include <sys/resource.h>
-
 #include <csignal>
 #include <map>
 
@@ -45,15 +43,6 @@ IsLocal AnyOf(IsForHandler is_for_handler, IsList is_list) {
   };
 }
 
-// Mails whose handlers wait for other machines. Each takes some files and sockets. Where mail goes to another server,
-// the workers are also the connections to it, so there is none beside them.
-DWORD MostWaiting() {
-  constexpr rlim_t kMost = 400, kFilesOfMail = 16;
-  rlimit limit = {};
-  getrlimit(RLIMIT_NOFILE, &limit);
-  return DWORD(std::min(kMost, limit.rlim_cur / kFilesOfMail));
-}
-
 }  // namespace
 
 struct Service::State {
@@ -61,7 +50,8 @@ struct Service::State {
   ~State();
   void TakeStock(const std::vector<FoundMail>& waiting);
   void AcceptMail(com::Ptr<Mail> mail);
-  void Enqueue(const QueuedMail& mail, Turn turn);
+  void Enqueue(const QueuedMail& mail, Turn turn);  // a new one
+  void Plan(QueuedMail mail, Turn turn);
   void Deliver(const QueuedMail& mail, Stage stage);
   void AskServers();
 
@@ -73,7 +63,6 @@ struct Service::State {
   KnownRecipients known_recipients;
   Refusals refused_recipients{"recipients or mails were turned away", journal};
   UnsavedDeliveries unsaved_deliveries;
-  SeenRecipients seen_recipients;
   const DeliveryRules delivery_rules;
   const SessionRules session_rules;
   std::map<Stage, Schedule> schedules;
@@ -90,7 +79,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
       folder(sys::JoinPath(sys::InstallationFolder(), kQueueFolder)),
       mail_server("mail server", settings.mail_server, journal),
       next_hop("next hop", settings.next_hop, journal),
-      known_recipients(settings, callbacks.has_user, journal),
+      known_recipients(settings, callbacks),
       delivery_rules{
           .folder = folder.path(),
           .handlers = handlers,
@@ -102,7 +91,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
           .plan = [this](const Mail& mail, Turn turn) { Enqueue(mail.InQueue(delivery_rules.own_networks), turn); },
           .unsaved = unsaved_deliveries,
           .copies = fresh_copies,
-          .seen_recipients = seen_recipients},
+          .seen_recipients = known_recipients.seen()},
       session_rules{.folder = folder.path(),
                     .handlers = handlers,
                     .is_local = callbacks.is_local,
@@ -114,22 +103,21 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
                     .tell_refusal = [this](std::string_view line) { refused_recipients.Tell(line); },
                     .has_next_hop = next_hop.exists(),
                     .largest_message = settings.largest_message,
-                    .accept = delivery_rules.accept} {
+                    .accept = delivery_rules.accept,
+                    .good_mails = delivery_rules.good_mails} {
   RequireUsable(settings);
   sys::RaiseFileLimit();
   signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
-  const auto add = [this](Stage stage) {
-    schedules.try_emplace(stage, [this, stage](const QueuedMail& mail) { Deliver(mail, stage); });
-  };
-  add(Stage::kHere);
-  if (mail_server.exists()) add(Stage::kMailServer);
-  if (next_hop.exists()) add(Stage::kNextHop);
+  schedules[Stage::kHere];
+  if (mail_server.exists()) schedules[Stage::kMailServer];
+  if (next_hop.exists()) schedules[Stage::kNextHop];
   const std::vector<FoundMail> waiting = folder.FindMails();
   server.emplace(settings, session_rules);
   pickup.emplace(folder.path(), delivery_rules.accept, journal);
   sweeper.emplace(settings.swept_folders);
+  // Where mail goes to another server, the workers are also the connections to it, so there is none beside them.
   for (auto& [stage, schedule] : schedules) {
-    schedule.Start(settings.queue_workers, stage == Stage::kHere ? MostWaiting() : 0);
+    schedule.Start(settings.queue_workers, stage == Stage::kHere ? Schedule::MostWaiting() : 0);
   }
   timers.emplace().Add([this] { AskServers(); }, kQuestionPeriod, kQuestionPeriod);
   stocktaking.emplace([this, waiting] { TakeStock(waiting); });
@@ -182,7 +170,18 @@ void Service::State::AcceptMail(com::Ptr<Mail> mail) {
 
 void Service::State::Enqueue(const QueuedMail& mail, Turn turn) {
   session_rules.waiting_mails->Add(mail.party, 1);
-  schedules.at(turn.stage).Add(mail, turn.seconds);
+  session_rules.room->Add(mail.party, LONGLONG(mail.size));
+  Plan(mail, turn);
+}
+
+void Service::State::Plan(QueuedMail mail, Turn turn) {
+  const bool is_welcome = session_rules.good_mails->Of(mail.party) > 0;
+  const Claim claim = {mail.party, mail.is_own  ? Standing::kOwn
+                                   : is_welcome ? Standing::kWelcome
+                                                : Standing::kStranger};
+  mail.since = sys::Uptime();
+  const auto deliver = [this, mail = std::move(mail), stage = turn.stage] { Deliver(mail, stage); };
+  schedules.at(turn.stage).Add(claim, deliver, turn.seconds);
 }
 
 void Service::State::Deliver(const QueuedMail& mail, Stage stage) {
@@ -198,8 +197,9 @@ void Service::State::Deliver(const QueuedMail& mail, Stage stage) {
     // Its files may come back before the next start, but not by themselves.
     if (result != HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND)) next = {Stage::kHere, kPauseAfterTrouble};
   }
-  if (next) return schedules.at(next->stage).Add(mail, next->seconds);
+  if (next) return Plan(mail, *next);
   session_rules.waiting_mails->Add(mail.party, -1);
+  session_rules.room->Add(mail.party, -LONGLONG(mail.size));
 }
 
 // When a server has been away for long, each mail for it waits for hours; one of them asks whether it is back.

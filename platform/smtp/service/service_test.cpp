@@ -163,7 +163,7 @@ TEST_F(ServiceTest, ClientsTakeTurnsAndNoneFillsTheQueue) {
   ASSERT_TRUE(IsQueueEmpty());
   {
     const std::lock_guard hold(lock_);
-    EXPECT_THAT(turns, StartsWith("21342322"));
+    EXPECT_THAT(turns, StartsWith("23142322"));
   }
   EXPECT_EQ(send("127.0.0.2"), 1);
   service_.reset();
@@ -556,7 +556,7 @@ TEST_F(ServiceTest, WhoeverGuessesNamesHearsOfThemSlowly) {
   std::atomic<bool> is_asked = false;
   has_user_ = [&](std::string_view address) {
     if (address == "new@here") is_asked = true, std::this_thread::sleep_for(200ms);
-    return std::optional(true);
+    return std::optional(address != "eve@here");
   };
   Start();
   const auto connect = [&](const char* from) {
@@ -564,7 +564,7 @@ TEST_F(ServiceTest, WhoeverGuessesNamesHearsOfThemSlowly) {
     for (const char* command : {"HELO x", "MAIL FROM:<ann@there>"}) client->Ask(command);
     return client;
   };
-  const std::string unknown = "RCPT TO:<eve@there>", known = "RCPT TO:<bob@here>";
+  const std::string unknown = "RCPT TO:<eve@here>", known = "RCPT TO:<bob@here>";
   const auto guess = [&] {
     for (int i = 0; i < 50; ++i) EXPECT_THAT(connect("127.0.0.2")->Ask(unknown), StartsWith("550")) << i;
   };
@@ -756,10 +756,10 @@ TEST_F(ServiceTest, ASplitThatFailsHalfWaySendsNothingTwice) {
 
 TEST_F(ServiceTest, TheCopiesOfAMailAreOneFile) {
   Start();
-  Send("ann@there", {"bob@here", "cy@here", "Bob@here", "di@here", "bob@here"});
+  Send("ann@there", {"bob@here", "cy@here", "Bob@HERE", "di@here", "bob@here"});
   ASSERT_TRUE(IsQueueEmpty());
-  // Who is named twice is one recipient.
-  EXPECT_THAT(Journal(), HasSubstr("delivered to bob@here, cy@here, Bob@here, di@here: its mailbox\n"));
+  // Who is named twice is one recipient, however he is spelt.
+  EXPECT_THAT(Journal(), HasSubstr("delivered to bob@here, cy@here, di@here: its mailbox\n"));
   for (const char* address : {"bob@here", "cy@here", "di@here"}) {
     EXPECT_THAT(MailsOf(address), ElementsAre(EndsWith("\r\ntext\r\n")));
     EXPECT_EQ(std::filesystem::directory_iterator(smtp::MailboxFolder(address) + "/new")->hard_link_count(), 3u);

@@ -21,8 +21,19 @@ constexpr DWORD kMostRecipients = 1000;
 constexpr size_t kMostRefused = 100;          // recipients whom handlers hear of
 constexpr DWORD kMostFaults = 20;             // then nobody speaks SMTP there
 constexpr DWORD kMostUnknownRecipients = 50;  // lately; whoever names more may be guessing
-constexpr size_t kMostRefusedSlowly = 5;      // of a mail; the provider's other customers wait for its connection
 constexpr DWORD kMostWaitingMails = 1000;     // of one client; its own server can keep the others
+
+constexpr char kBusy[] = "451 4.4.5 The mail server is busy, try again later";
+constexpr char kDiskIsFull[] = "452 4.3.1 The disk is nearly full";
+
+// A request as browsers and web applications send it, or one of its fields. Its body may hold commands that somebody
+// else has chosen.
+bool IsHttp(std::string_view line) {
+  constexpr std::string_view kProtocol = " HTTP/";
+  const size_t protocol = line.rfind(kProtocol);
+  return line.substr(0, line.find(' ')).find(':') != line.npos ||
+         (protocol != line.npos && line.size() <= protocol + kProtocol.size() + 3);
+}
 
 bool IsPlainText(std::string_view line) {
   return std::none_of(line.begin(), line.end(), [](char c) { return BYTE(c) < ' ' || c == 0x7F; });
@@ -44,7 +55,7 @@ Session::Next Session::Take(std::string_view* input, std::string* output) {
   while (!input->empty() && state_ != kEnd && !is_slow_) {
     if (state_ == kText) {
       reader_.Take(input, &text_, kTextInMemory);
-      if (reader_.is_complete() || text_.size() >= kTextInMemory) return Next::kWork;
+      if (reader_.is_complete() || text_.size() >= kTextInMemory) return Next::kStore;
       continue;
     }
     const size_t size = std::min(input->find('\n'), input->size() - 1) + 1;
@@ -56,7 +67,7 @@ Session::Next Session::Take(std::string_view* input, std::string* output) {
     } else if (line_.ends_with("\r\n")) {
       const std::string answer = Execute(std::string_view(line_).substr(0, line_.size() - 2));
       line_.clear();
-      if (!asked_.empty()) return Next::kWork;
+      if (!asked_.empty()) return Next::kAsk;
       *output += answer + "\r\n";
     }
   }
@@ -72,6 +83,10 @@ std::string Session::Execute(std::string_view line) {
       {"NOOP", kAlways, &Session::Nothing},  {"VRFY", kAlways, &Session::Verify},
       {"QUIT", kAlways, &Session::Quit},
   };
+  if (IsHttp(line)) {
+    state_ = kEnd;
+    return "421 This is a mail server";
+  }
   const size_t blank = std::min(line.find(' '), line.size());
   std::string answer = "500 The command is unknown";
   for (const Command& command : kCommands) {
@@ -121,8 +136,7 @@ std::string Session::Mail(std::string_view argument) {
   }
   origin_.sender = path->address;
   if (size > LargestMail()) return TurnAway("552 The mail is too large", {});
-  // On a full disk the mail that waits could not leave either.
-  if (!sys::HasRoomFor(size, rules_.folder)) return TurnAway("452 4.3.1 The disk is nearly full", {});
+  if (!HasRoomFor(size)) return TurnAway(kDiskIsFull, {});
   if (IsStranger() && rules_.waiting_mails->Of(client_.Party()) >= kMostWaitingMails) {
     return TurnAway("452 4.3.2 Too many of your mails still wait here, try again later", {});
   }
@@ -138,31 +152,39 @@ std::string Session::Recipient(std::string_view argument) {
   if (!path->parameters.empty()) return "555 The parameter is unknown";
   const std::string& address = path->address;
   if (!IsAddress(address)) return "553 The address is empty or too long";
-  is_slow_ = MayGuessNames();
-  if (is_slow_ && refused_.size() >= kMostRefusedSlowly) {
-    is_slow_ = false;
-    return TurnAway("450 4.7.1 Too many of the mail's recipients are unknown, try again later", {address});
-  }
+  if (recipients_.contains(text::Address(address))) return "250 OK";
+  // One who guesses may share a provider's server with many who don't, so their mail is only slowed down with his.
+  is_slow_ = IsStranger() && rules_.unknown_recipients->Of(client_.Party()) >= kMostUnknownRecipients;
   if (const std::string refusal = RefusalOf(address); !refusal.empty()) return RefuseRecipient(address, refusal);
-  if (!MustExist(address)) return TakeRecipient(address, {});
-  if (const auto verdict = rules_.known_recipients->Recall(origin_.sender, address))
-    return TakeRecipient(address, *verdict);
+  if (!MustAsk(address)) return TakeRecipient(address);
   asked_ = address;
   return "";
 }
 
 // A server that hands on the mail of others would return what it cannot get rid of here.
-bool Session::MustExist(const std::string& recipient) const {
-  if (!rules_.known_recipients || has_asked_ || !rules_.is_local(recipient) || HandsOn()) return false;
-  return !rules_.is_always_known || !rules_.is_always_known(recipient);
+bool Session::MustAsk(const std::string& recipient) const {
+  return rules_.known_recipients && rules_.is_local(recipient) && !HandsOn() &&
+         !(rules_.is_always_known && rules_.is_always_known(recipient)) &&
+         rules_.known_recipients->MustAsk(origin_.sender, recipient, IsFromOutside());
 }
 
-std::string Session::TakeRecipient(const std::string& recipient, const KnownRecipients::Verdict& verdict) {
-  has_asked_ |= !verdict.is_answered;
-  if (!verdict.refusal.empty()) return RefuseRecipient(recipient, verdict.refusal);
+std::string Session::TakeRecipient(const std::string& recipient) {
+  if (const text::Address address(recipient); !address.empty()) recipients_.insert(address);
   origin_.recipients.push_back(recipient);
   state_ = kRecipients;
   return "250 OK";
+}
+
+// After others were asked for the recipient. Own users' mail programs would show it as an error that he has to wait, so
+// their mail does that here.
+std::string Session::AnswerFor(const std::string& recipient, const Answer& answer) {
+  if (answer.kind == Answer::kRefused) {
+    if (IsAboutName(answer) || StatusIn(answer.text).empty()) rules_.unknown_recipients->Add(client_.Party(), 1);
+    return RefuseRecipient(recipient, answer.text);
+  }
+  const bool has_to_wait = answer.kind == Answer::kLater || answer.kind == Answer::kNone;
+  if (!has_to_wait || client_.may_relay) return TakeRecipient(recipient);
+  return RefuseRecipient(recipient, answer.kind == Answer::kLater ? answer.text : kBusy);
 }
 
 std::string Session::Way() const {
@@ -179,8 +201,15 @@ std::string Session::TurnAway(const std::string& answer, const std::vector<std::
 // Strangers write only to those who have their mailboxes here or on the mail server.
 ULONGLONG Session::LargestMail() const {
   ULONGLONG largest = rules_.largest_message;
-  if (IsStranger() && rules_.known_recipients) largest = std::min(largest, rules_.known_recipients->LargestMail());
+  if (IsFromOutside() && rules_.known_recipients) largest = std::min(largest, rules_.known_recipients->LargestMail());
   return largest;
+}
+
+// On a full disk the mail that waits could not leave either. And what one client has here, unfinished or waiting, takes
+// no more than a part of what it leaves to the others.
+bool Session::HasRoomFor(ULONGLONG size) const {
+  const ULONGLONG own = IsFromOutside() ? 2 * rules_.room->Of(client_.Party()) : 0;
+  return sys::HasRoomFor(size + own, rules_.folder);
 }
 
 bool Session::HandsOn() const {
@@ -188,13 +217,18 @@ bool Session::HandsOn() const {
 }
 
 // What others do through a server in front must not count against it.
-bool Session::IsStranger() const {
+bool Session::IsFromOutside() const {
   return !client_.may_relay && !HandsOn();
 }
 
-// One who guesses may share a provider's server with many who don't, so their mail is only slowed down with his.
-bool Session::MayGuessNames() const {
-  return IsStranger() && rules_.unknown_recipients->Of(client_.Party()) >= kMostUnknownRecipients;
+bool Session::IsStranger() const {
+  return IsFromOutside() && rules_.good_mails->Of(client_.Party()) == 0;
+}
+
+Claim Session::OwnClaim() const {
+  return {client_.Party(), client_.may_relay ? Standing::kOwn
+                           : IsStranger()    ? Standing::kStranger
+                                             : Standing::kWelcome};
 }
 
 // Empty for one who is welcome.
@@ -210,7 +244,6 @@ std::string Session::RefusalOf(const std::string& recipient) const {
 
 // Every recipient whom this client does not get a mail to, whatever the reason. Gives the answer back.
 std::string Session::RefuseRecipient(const std::string& recipient, const std::string& answer) {
-  if (answer.starts_with("550")) rules_.unknown_recipients->Add(client_.Party(), 1);
   if (refused_.size() < kMostRefused) refused_.push_back(recipient);
   return TurnAway(answer, {recipient});
 }
@@ -223,8 +256,8 @@ std::string Session::Data(std::string_view) {
 
 std::string Session::Reset(std::string_view) {
   origin_ = {};
+  recipients_.clear();
   refused_.clear();
-  has_asked_ = false;
   refusal_.clear();
   arriving_.reset();
   if (state_ != kStart) state_ = kReady;
@@ -246,9 +279,7 @@ std::string Session::Quit(std::string_view) {
 
 void Session::Work(std::string* output) {
   if (const std::string recipient = std::exchange(asked_, ""); !recipient.empty()) {
-    const std::string stranger = IsStranger() ? client_.Party() : "";
-    const KnownRecipients::Verdict verdict = rules_.known_recipients->Ask(origin_.sender, recipient, stranger);
-    *output += TakeRecipient(recipient, verdict) + "\r\n";
+    *output += AnswerFor(recipient, rules_.known_recipients->Ask(origin_.sender, recipient, IsFromOutside())) + "\r\n";
     return;
   }
   if (refusal_.empty()) {
@@ -261,9 +292,15 @@ void Session::Work(std::string* output) {
     }
   }
   text_.clear();
+  room_.Set(arriving_ ? LONGLONG(arriving_->size()) : 0);
   if (!reader_.is_complete()) return;
   *output += Finish() + "\r\n";
+  room_.Set(0);
   Reset({});
+}
+
+void Session::GiveUp(std::string* output) {
+  *output += RefuseRecipient(std::exchange(asked_, ""), kBusy) + "\r\n";
 }
 
 void Session::Store(std::string_view text) {
@@ -276,6 +313,8 @@ void Session::Store(std::string_view text) {
     refusal_ = "552 The mail is too large";
   } else if (arriving_->received_fields() > NewMail::kMostReceivedFields) {
     refusal_ = "554 5.4.6 The mail goes in a circle";
+  } else if (!HasRoomFor(0)) {
+    refusal_ = kDiskIsFull;
   }
   if (refusal_.empty()) return;
   arriving_.reset();

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -12,6 +13,8 @@
 #include "platform/smtp/service/networks.h"
 #include "platform/smtp/service/new_mail.h"
 #include "platform/smtp/service/party_counts.h"
+#include "platform/smtp/service/turns.h"
+#include "platform/text/address.h"
 
 namespace smtp {
 
@@ -29,7 +32,11 @@ struct SessionRules {
   bool has_next_hop = false;
   DWORD largest_message = 0;
   Accept accept;
+  // Of each client, that have arrived lately and to which no filter has objected.
+  std::shared_ptr<PartyCounts> good_mails = std::make_shared<PartyCounts>();
   const std::shared_ptr<PartyCounts> waiting_mails = std::make_shared<PartyCounts>();  // in the queue
+  // That these and unfinished ones take on the disk, in bytes.
+  const std::shared_ptr<PartyCounts> room = std::make_shared<PartyCounts>();
   // That clients have named in the last ten minutes.
   const std::shared_ptr<PartyCounts> unknown_recipients = std::make_shared<PartyCounts>(10 * 60 * 1000);
 };
@@ -46,11 +53,13 @@ class Session {
  public:
   enum class Next {
     kInput,  // all was taken
-    kWork,   // Work has to run before anything else
+    kAsk,    // Work has to run before anything else: others are asked for a recipient
+    kStore,  // the same for a text, or a piece of one
     kClose,  // once the output is sent
   };
 
-  Session(const SessionRules& rules, Client client) : rules_(rules), client_(std::move(client)) {}
+  Session(const SessionRules& rules, Client client)
+      : rules_(rules), client_(std::move(client)), room_(rules.room, client_.Party()) {}
 
   const Client& client() const { return client_; }
   std::string Greeting() const;
@@ -59,10 +68,13 @@ class Session {
   // The answers so far have to wait a while, and nothing more is taken before GoOn.
   bool is_slow() const { return is_slow_; }
   void GoOn() { is_slow_ = false; }
+  Claim OwnClaim() const;  // to a turn
   // Takes from the front of the input and appends answers to the output.
   Next Take(std::string_view* input, std::string* output);
   // Files, events, flushes and questions to others: it may take long and is not for a thread that serves others.
   void Work(std::string* output);
+  // In place of Work, after kAsk: the client waits no longer.
+  void GiveUp(std::string* output);
 
  private:
   enum State { kStart = 1, kReady = 2, kSender = 4, kRecipients = 8, kText = 16, kEnd = 32 };
@@ -82,13 +94,15 @@ class Session {
   std::string Way() const;  // of the mail, for the journal
   std::string TurnAway(const std::string& answer, const std::vector<std::string>& recipients) const;
   std::string RefusalOf(const std::string& recipient) const;
-  bool MustExist(const std::string& recipient) const;
-  std::string TakeRecipient(const std::string& recipient, const KnownRecipients::Verdict& verdict);
+  bool MustAsk(const std::string& recipient) const;
+  std::string TakeRecipient(const std::string& recipient);
   std::string RefuseRecipient(const std::string& recipient, const std::string& answer);
+  std::string AnswerFor(const std::string& recipient, const Answer& answer);
   ULONGLONG LargestMail() const;
   bool HandsOn() const;
+  bool IsFromOutside() const;
   bool IsStranger() const;
-  bool MayGuessNames() const;
+  bool HasRoomFor(ULONGLONG size) const;
   void Store(std::string_view text);
   std::string Finish();
   std::string Judge(smtp::Mail* mail) const;
@@ -103,12 +117,13 @@ class Session {
   bool is_slow_ = false;
 
   Origin origin_;
-  std::vector<std::string> refused_;  // recipients, up to a number
-  std::string asked_;       // the recipient for whose sake somebody has to be asked before anything else; else empty
-  bool has_asked_ = false;  // in vain, for this mail: nobody waits so long for each of its recipients
+  std::set<text::Address> recipients_;  // of it; who is named twice counts once, however he is spelt
+  std::vector<std::string> refused_;    // recipients, up to a number
+  std::string asked_;                   // the recipient for whose sake others have to be asked; else empty
   DataReader reader_;
   std::string text_;  // that is not yet in a file
   std::optional<NewMail> arriving_;
+  PartyShare room_;      // that it takes
   std::string refusal_;  // for the end of the text
 };
 

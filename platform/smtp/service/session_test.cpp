@@ -39,7 +39,7 @@ class SessionTest : public testing::Test {
     for (; !input.empty(); input.remove_prefix(std::min(piece, input.size()))) {
       std::string_view part = input.substr(0, piece);
       Session::Next next;
-      while ((next = session->Take(&part, &output)) == Session::Next::kWork) session->Work(&output);
+      while ((next = session->Take(&part, &output)) == Session::Next::kStore) session->Work(&output);
       if (next == Session::Next::kClose) return output + "(closed)";
     }
     return output;
@@ -84,19 +84,17 @@ TEST_F(SessionTest, AStrangerWithAThousandWaitingMailsComesAgainLater) {
   }
 }
 
-// Otherwise one mail to a thousand of them would hold his provider's connections, and others' mail, for half an hour.
-TEST_F(SessionTest, FewUnknownNamesOfAMailAreAnsweredSlowly) {
-  rules_.unknown_recipients->Add("192.0.2.7", 50);
-  Session session(rules_, {.address = "192.0.2.7"});
-  Say(&session, "HELO x\r\n", 100);
-  for (int mail = 0; mail < 2; ++mail) {
-    Say(&session, "RSET\r\nMAIL FROM:<a@x>\r\n", 100);
-    for (int i = 0; i < 8; ++i) {
-      EXPECT_THAT(Say(&session, "RCPT TO:<b@there>\r\n", 100), StartsWith(i < 5 ? "550" : "450")) << i;
-      EXPECT_EQ(session.is_slow(), i < 5) << i;
-      session.GoOn();
-    }
+// The body of a request may hold commands that a web page or its visitor has chosen.
+TEST_F(SessionTest, HangsUpOnWhoSpeaksHttp) {
+  const std::string mail = "HELO x\r\nMAIL FROM:<a@x>\r\nRCPT TO:<b@here>\r\nDATA\r\nspam\r\n.\r\n";
+  for (const std::string begin : {"GET / HTTP/1.1\r\n", "HELO /x HTTP/1.0\r\n", "PRI * HTTP/2.0\r\n", "Host: here\r\n",
+                                  "NOOP\r\nContent-Length:9\r\n"}) {
+    Session session(rules_, {.address = "127.0.0.1", .may_relay = true});
+    EXPECT_THAT(Say(&session, begin + "\r\n" + mail, 10'000), EndsWith("421 This is a mail server\r\n(closed)"))
+        << begin;
   }
+  EXPECT_THAT(mails_, testing::IsEmpty());
+  EXPECT_THAT(TextOf("GET / HTTP/1.1\r\nHost: here\r\n.\r\n", 1000), StartsWith("GET"));
 }
 
 TEST_F(SessionTest, AnswersEachCommand) {
@@ -154,7 +152,7 @@ TEST_F(SessionTest, AnswersEachCommand) {
           "250 OK\r\n550 5.7.1 You cannot send mail to other places from here\r\n250 OK\r\n221 Goodbye\r\n(closed)");
   Session garbage(rules_, {.address = "192.0.2.7"});
   std::string lines;
-  for (int i = 0; i < 100; ++i) lines += "GET / HTTP/1.1\r\n";
+  for (int i = 0; i < 100; ++i) lines += "GET /\r\n";
   EXPECT_THAT(Say(&garbage, lines, 1000), EndsWith("421 Too many commands were wrong\r\n(closed)"));
   Session endless(rules_, {.address = "192.0.2.7"});
   EXPECT_EQ(Say(&endless, std::string(100'000, 'x'), 10'000), "500 The line is too long\r\n(closed)");

@@ -1,57 +1,96 @@
-// The mails that are due, and whose turn it is: next comes the party (networks.h) that has had none for longest. So
-// whoever sends much waits behind his own mail, and a newcomer waits for hardly anybody. Every other turn is for own
-// mail, however many strangers there are.
+// Whose turn it is, wherever something is done for clients that others wait for: next comes the party (networks.h) that
+// has had no turn for longest. So whoever wants much waits behind himself, and a newcomer waits for hardly anybody. Own
+// users, clients that have earned patience, and strangers have every third turn each, however many the others are.
 #pragma once
 
+#include <array>
 #include <deque>
 #include <map>
 #include <optional>
 #include <string>
-#include <unordered_map>
 
-#include "platform/smtp/service/mail.h"
+#include "platform/text/types.h"
 
 namespace smtp {
 
+enum class Standing {
+  kStranger,
+  kWelcome,  // has lately brought mail that arrived and to which no filter objected
+  kOwn,      // belongs to the own networks
+};
+
+struct Claim {
+  std::string party;
+  Standing standing = Standing::kStranger;
+};
+
+template <class Item>
 class Turns {
  public:
-  void Add(QueuedMail mail) {
+  void Add(const Claim& claim, Item item) {
+    Class& own = ClassOf(claim);
     // A newcomer comes before those who had a turn lately, but a stream of them keeps nobody out.
-    const Turn last_turn = last_turns_.try_emplace(mail.party, turn_ - kMemory).first->second;
-    const Place place = {last_turn, mail.party};
-    lines_[mail.is_own][place].push_back(std::move(mail));
+    const Turn last_turn = own.last_turns.try_emplace(claim.party, turn_ - kMemory).first->second;
+    own.lines[{last_turn, claim.party}].push_back(std::move(item));
   }
 
-  bool empty() const { return lines_[false].empty() && lines_[true].empty(); }
+  // Takes out the first item of that claim that meets the condition. It was no turn, and the party keeps its place.
+  template <class Condition>
+  bool Remove(const Claim& claim, Condition condition) {
+    Class& own = ClassOf(claim);
+    const auto party = own.last_turns.find(claim.party);
+    const auto line = party == own.last_turns.end() ? own.lines.end() : own.lines.find({party->second, claim.party});
+    if (line == own.lines.end()) return false;
+    const auto item = std::ranges::find_if(line->second, condition);
+    if (item == line->second.end()) return false;
+    line->second.erase(item);
+    if (line->second.empty()) own.lines.erase(line);
+    return true;
+  }
 
-  // Not when it is empty.
-  QueuedMail TakeNext() {
-    const bool is_for_own = turn_ % 2;
-    Lines& lines = lines_[lines_[is_for_own].empty() ? !is_for_own : is_for_own];
-    Lines::node_type line = lines.extract(lines.begin());
-    QueuedMail mail = std::move(line.mapped().front());
-    line.mapped().pop_front();
-    last_turns_[mail.party] = line.key().first = ++turn_;
-    if (!line.mapped().empty()) lines.insert(std::move(line));
-    if (turn_ % kMemory == 0) ForgetOld();
-    return mail;
+  // Of those who may come; nothing when there is none.
+  template <class Condition>
+  std::optional<Item> TakeNext(Condition may_come) {
+    for (size_t i = 1; i <= classes_.size(); ++i) {
+      const size_t next = (turn_ + i) % classes_.size();
+      auto& lines = classes_[next].lines;
+      const auto first = std::ranges::find_if(lines, [&](const auto& line) {
+        return may_come({line.first.second, Standing(next)});
+      });
+      if (first != lines.end()) return TakeFrom(&classes_[next], lines.extract(first));
+    }
+    return std::nullopt;
   }
 
  private:
   using Turn = ULONGLONG;
-  using Place = std::pair<Turn, std::string>;  // the party's last turn, and its name
-  using Lines = std::map<Place, std::deque<QueuedMail>>;
-  static constexpr Turn kMemory = 10'000;  // after so many, a party without mail is as good as new
+  using Lines = std::map<std::pair<Turn, std::string>, std::deque<Item>>;  // by the party's last turn, and its name
+  struct Class {
+    Lines lines;
+    std::map<std::string, Turn> last_turns;
+  };
+  static constexpr Turn kMemory = 10'000;  // after so many, a party that has wanted none is as good as new
 
-  void ForgetOld() {
-    std::erase_if(last_turns_, [&](const auto& party) {
-      const Place place = {party.second, party.first};
-      return party.second + kMemory <= turn_ && !lines_[false].contains(place) && !lines_[true].contains(place);
-    });
+  Class& ClassOf(const Claim& claim) { return classes_[size_t(claim.standing)]; }
+
+  Item TakeFrom(Class* its_class, typename Lines::node_type line) {
+    Item item = std::move(line.mapped().front());
+    line.mapped().pop_front();
+    its_class->last_turns[line.key().second] = line.key().first = ++turn_;
+    if (!line.mapped().empty()) its_class->lines.insert(std::move(line));
+    if (turn_ % kMemory == 0) ForgetOld();
+    return item;
   }
 
-  Lines lines_[2];  // of strangers' mail and of own
-  std::unordered_map<std::string, Turn> last_turns_;
+  void ForgetOld() {
+    for (Class& each : classes_) {
+      std::erase_if(each.last_turns, [&](const auto& party) {
+        return party.second + kMemory <= turn_ && !each.lines.contains({party.second, party.first});
+      });
+    }
+  }
+
+  std::array<Class, 3> classes_;  // by standing
   Turn turn_ = kMemory;
 };
 

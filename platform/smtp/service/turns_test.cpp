@@ -1,4 +1,4 @@
-// Whose mail comes next.
+// Whose turn it is.
 #include "platform/smtp/service/turns.h"
 
 #include <gtest/gtest.h>
@@ -7,23 +7,58 @@
 
 namespace {
 
+using smtp::Standing;
+
+class TurnsTest : public testing::Test {
+ protected:
+  void Come(const std::string& party, Standing standing = Standing::kStranger) { turns_.Add({party, standing}, party); }
+  bool Leave(const std::string& party) {
+    return turns_.Remove({party, Standing::kStranger}, [&](const std::string& item) { return item == party; });
+  }
+
+  std::string Next() {
+    return turns_.TakeNext([](const smtp::Claim&) { return true; }).value_or("");
+  }
+
+  smtp::Turns<std::string> turns_;
+};
+
 // Each of them has an address that nobody has seen, and one comes for each that is served.
-TEST(Turns, AStreamOfNewcomersKeepsNobodyOut) {
-  smtp::Turns turns;
-  const auto come = [&](const std::string& party) { turns.Add({.id = party, .party = party, .is_own = false}); };
-  come("regular");
-  ASSERT_EQ(turns.TakeNext().id, "regular");
-  come("regular");
-  come("x");
-  EXPECT_EQ(turns.TakeNext().id, "x") << "a newcomer waits for nobody who had a turn";
-  come("late newcomer");
+TEST_F(TurnsTest, AStreamOfNewcomersKeepsNobodyOut) {
+  Come("regular");
+  ASSERT_EQ(Next(), "regular");
+  Come("regular");
+  Come("x");
+  EXPECT_EQ(Next(), "x") << "a newcomer waits for nobody who had a turn";
+  Come("late newcomer");
   std::set<std::string> served;
   for (int i = 0; i < 12'000; ++i) {
-    come("a" + std::to_string(i));
-    served.insert(turns.TakeNext().id);
+    Come("a" + std::to_string(i));
+    served.insert(Next());
   }
   EXPECT_TRUE(served.contains("regular"));
   EXPECT_TRUE(served.contains("late newcomer"));
+}
+
+TEST_F(TurnsTest, StrangersHoldUpNobodyElse) {
+  for (int i = 0; i < 1000; ++i) Come("stranger" + std::to_string(i));
+  for (int i = 0; i < 100; ++i) Come("welcome", Standing::kWelcome);
+  Come("own", Standing::kOwn);
+  std::vector<std::string> first;
+  for (int i = 0; i < 6; ++i) first.push_back(Next());
+  EXPECT_EQ(std::ranges::count(first, "own"), 1);
+  EXPECT_GE(std::ranges::count(first, "welcome"), 2);
+}
+
+TEST_F(TurnsTest, WhoHasWaitedInVainComesFirstTheNextTime) {
+  Come("patient");
+  EXPECT_TRUE(Leave("patient"));
+  EXPECT_FALSE(Leave("patient"));
+  EXPECT_EQ(Next(), "");
+  Come("served");
+  EXPECT_EQ(Next(), "served");
+  for (const char* party : {"a", "patient", "b"}) Come(party);
+  EXPECT_EQ(Next(), "patient");
 }
 
 }  // namespace

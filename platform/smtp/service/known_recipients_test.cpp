@@ -236,11 +236,11 @@ TEST_F(KnownRecipientsTest, OnlyOwnUsersGetTheWholeMailBack) {
     const char* sender;
     const char* client;
     bool is_whole;
-  } cases[] = {{"ann@here", "127.0.0.1", true}, {"ann@here", "127.0.0.2", false}, {"ann@there", "127.0.0.1", false}};
+  } cases[] = {{"ann@here", "127.0.0.1", true}, {"ann@there", "127.0.0.1", false}, {"ann@there", "127.0.0.2", false}};
   Start();
-  AnswerFor("bob@here");
   mail_server_.Set("RCPT TO:<bob", "550 5.1.1 He has left");
   for (const auto& c : cases) {
+    smtp::SeenRecipients().Note("bob@here", true);
     SmtpClient(service_->address(), c.client).SendMail(c.sender, {"bob@here"}, "Subject: x\r\n\r\nspam\r\n");
     ASSERT_TRUE(IsQueueEmpty()) << Journal();
     const MailServer& server = std::string_view(c.sender).ends_with("@here") ? mail_server_ : next_hop_;

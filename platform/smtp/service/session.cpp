@@ -300,7 +300,7 @@ void Session::Work(std::string* output) {
 }
 
 void Session::GiveUp(std::string* output) {
-  *output += RefuseRecipient(std::exchange(asked_, ""), kBusy) + "\r\n";
+  *output += AnswerFor(std::exchange(asked_, ""), {Answer::kNone, ""}) + "\r\n";
 }
 
 void Session::Store(std::string_view text) {

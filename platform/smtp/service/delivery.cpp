@@ -22,8 +22,10 @@ constexpr ULONGLONG kLongestWait = 2 * 24 * 60 * 60 * kSecond;
 constexpr ULONGLONG kFirstInterval = 15 * kSecond;  // each next one is twice as long; a new list is known by then
 constexpr ULONGLONG kLongestInterval = 4 * 60 * 60 * kSecond;
 
-// Of one transfer. Servers may refuse more than a hundred, and many end the connection after some refusals.
-constexpr size_t kMostRecipients = 50;
+// Of one transfer. A server may refuse more than a hundred, or end the connection after some refusals: the others are
+// then tried again in groups of a few.
+constexpr size_t kMostRecipients = 1000;
+constexpr size_t kFewRecipients = 50;
 constexpr DWORD kLongSilence = 30'000;  // milliseconds
 
 constexpr size_t kMostOutcomes = 10;  // of one attempt, in the journal
@@ -266,7 +268,9 @@ void Delivery::SendToNextHop() {
   Transfer(rules_.next_hop, Waiting(Kind::kRemote), {});
 }
 
-void Delivery::Transfer(NextHop& server, const std::vector<Recipient*>& recipients, const FieldChanges& changes) {
+// For all at once: a server that gets a mail in groups sends it twice to whoever is behind addresses of two, such as
+// the one that gets a copy of each mail.
+void Delivery::Transfer(NextHop& server, std::vector<Recipient*> recipients, const FieldChanges& changes) {
   if (recipients.empty()) return;
   OutgoingMail outgoing = {mail_->id(), mail_->Sender(), {}, MakeOutgoingText(mail_->OpenContent().get(), changes)};
   std::vector<Answer> answers;
@@ -274,11 +278,12 @@ void Delivery::Transfer(NextHop& server, const std::vector<Recipient*>& recipien
     return std::ranges::all_of(answers, [&](const Answer& answer) { return answer.kind == kind; });
   };
   bool is_silent = false;
-  for (size_t first = 0; first < recipients.size(); first += kMostRecipients) {
-    if (first != 0) Save();  // nobody gets it again because of what happens to the others
-    const size_t count = std::min(recipients.size() - first, kMostRecipients);
+  for (size_t most = kMostRecipients; !recipients.empty();) {
+    if (!answers.empty()) Save();  // nobody gets it again because of what happens to the others
+    const std::vector<Recipient*> group(recipients.begin(), recipients.begin() + std::min(recipients.size(), most));
+    recipients.erase(recipients.begin(), recipients.begin() + group.size());
     outgoing.recipients.clear();
-    for (size_t i = 0; i < count; ++i) outgoing.recipients.push_back(recipients[first + i]->Address());
+    for (const Recipient* const recipient : group) outgoing.recipients.push_back(recipient->Address());
     if (!is_silent && !is_server_away_) {
       const DWORD start = sys::TickCount();
       answers = server.Transfer(outgoing);
@@ -287,9 +292,15 @@ void Delivery::Transfer(NextHop& server, const std::vector<Recipient*>& recipien
       is_server_away_ = are_all(Answer::kAway);
       was_taken_ |= std::ranges::count(answers, Answer::kTaken, &Answer::kind) > 0;
     }
-    for (size_t i = 0; i < count; ++i) {
-      if (&server == &rules_.mail_server) NoteExistence(*recipients[first + i], answers[i]);
-      Settle(recipients[first + i], answers[i]);
+    const bool may_be_too_many = group.size() > kFewRecipients && !is_silent;
+    for (size_t i = 0; i < group.size(); ++i) {
+      if (may_be_too_many && (answers[i].kind == Answer::kLater || answers[i].kind == Answer::kNone)) {
+        recipients.push_back(group[i]);
+        most = kFewRecipients;
+        continue;
+      }
+      if (&server == &rules_.mail_server) NoteExistence(*group[i], answers[i]);
+      Settle(group[i], answers[i]);
     }
   }
 }

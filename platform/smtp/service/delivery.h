@@ -79,7 +79,7 @@ class Delivery {
   void SplitOff(const std::vector<Recipient*>& leaving);
   void SendToMailServer();
   void SendToNextHop();
-  void Transfer(NextHop& server, const std::vector<Recipient*>& recipients, const FieldChanges& changes);
+  void Transfer(NextHop& server, std::vector<Recipient*> recipients, const FieldChanges& changes);
   void NoteExistence(const Recipient& recipient, const Answer& answer) const;
   void Settle(Recipient* recipient, const Answer& answer);
   void NoteGoodMail();

@@ -84,20 +84,14 @@ TEST_F(TransferTest, EachRecipientHasItsOwnAnswer) {
                                                         Not(HasSubstr("full@here"))))));
 }
 
-TEST_F(TransferTest, NoServerGetsMoreRecipientsAtOnceThanItTakes) {
+TEST_F(TransferTest, AServerGetsAMailOnceForAllItsRecipients) {
   Start();
   std::vector<std::string> recipients;
   for (int i = 0; i < 120; ++i) recipients.push_back(std::to_string(i) + "@there");
   Send("ann@here", recipients);
   ASSERT_TRUE(IsQueueEmpty());
-  std::vector<std::string> taken;
-  for (const TakenMail& mail : next_hop_.mails()) {
-    EXPECT_LE(mail.recipients.size(), 50u);
-    EXPECT_THAT(mail.text, EndsWith("\r\ntext\r\n"));
-    taken.insert(taken.end(), mail.recipients.begin(), mail.recipients.end());
-  }
   for (std::string& recipient : recipients) recipient = "<" + recipient + ">";
-  EXPECT_EQ(taken, recipients);
+  EXPECT_THAT(next_hop_.mails(), ElementsAre(IsMail(recipients, EndsWith("\r\ntext\r\n"))));
 }
 
 TEST_F(TransferTest, WhatTheServerDoesAtOneGroupDecidesAboutTheOthersOnlyWhenItIsSilent) {

@@ -84,15 +84,20 @@ std::optional<Turn> Delivery::EndAttempt(Stage stage) {
     rules_.unsaved.Forget(mail_->id());
     return std::nullopt;
   }
+  Save();
+  rules_.copies.Release(mail_->id());
+  if (is_server_away_ && Waiting(Kind::kList).empty()) {
+    // Others ask meanwhile whether it is back, and wake all.
+    if (has_news_) Tell("the next attempt is made when the server is back");
+    return Turn{stage, DWORD(kLongestInterval / kSecond)};
+  }
   const ULONGLONG trial = TrialTime();
   ULONGLONG interval = kFirstInterval;
   while (interval <= trial && interval < kLongestInterval) interval *= 2;
   const DWORD seconds = DWORD(std::min(interval, kLongestInterval) / kSecond);
-  Save();
-  rules_.copies.Release(mail_->id());
   seconds < 60 ? Tell("the next attempt is in %lu seconds", seconds)
                : Tell("the next attempt is in %lu minutes", seconds / 60);
-  return Turn{is_server_away_ && Waiting(Kind::kList).empty() ? stage : Stage::kHere, seconds};
+  return Turn{Stage::kHere, seconds};
 }
 
 // Otherwise the next attempt delivers it to all once more.
@@ -320,8 +325,12 @@ void Delivery::Settle(Recipient* recipient, const Answer& answer) {
     rules_.unsaved.Add(mail_->id(), recipient->Address());
     Note("delivered to", recipient->Address(), answer.text);
   } else if (answer.kind == Answer::kStopped || (answer.kind != Answer::kRefused && !IsTooOld())) {
+    const std::string earlier = recipient->last_answer;
     if (answer.kind != Answer::kStopped) recipient->last_answer = answer.text;
-    Note("not yet delivered to", recipient->Address(), answer.text);
+    // Of a server that is away for days people need to hear once.
+    if (answer.kind != Answer::kAway || answer.text != earlier) {
+      Note("not yet delivered to", recipient->Address(), answer.text);
+    }
   } else {
     recipient->failure = answer.text;
     Note("cannot be delivered to", recipient->Address(), answer.text);
@@ -345,6 +354,7 @@ void Delivery::Note(std::string_view outcome, const std::string& recipient, cons
 // Each recipient may have another one, and one mail must not fill the journal.
 void Delivery::TellOutcomes() {
   const std::vector<Outcome> outcomes = std::exchange(outcomes_, {});
+  has_news_ |= !outcomes.empty();
   size_t others = 0;
   for (size_t i = 0; i < outcomes.size(); ++i) {
     const auto& [text, reason, recipients] = outcomes[i];

@@ -106,6 +106,7 @@ class Delivery {
   const com::Ptr<Mail> mail_;
   const std::string party_;
   std::vector<Outcome> outcomes_;  // of which the journal has not heard
+  bool has_news_ = false;          // the journal has heard of some
   bool was_taken_ = false;
   bool has_arrived_ = false;  // at one of our own recipients
   bool is_server_away_ = false;

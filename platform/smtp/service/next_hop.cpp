@@ -13,6 +13,7 @@
 #include "platform/smtp/service/smtp_path.h"
 #include "platform/system/clock.h"
 #include "platform/system/threads.h"
+#include "platform/system/uptime.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 #include "platform/text/starts.h"
@@ -24,6 +25,7 @@ constexpr long kConnectSeconds = 60;
 constexpr long kAnswerSeconds = 600;       // a server may think for ten minutes about a mail
 constexpr DWORD kNotableSilence = 30'000;  // in milliseconds
 constexpr DWORD kTick = 1000;
+constexpr ULONGLONG kShortAbsence = 10'000;
 constexpr char kStopped[] = "the service ends";
 constexpr char kHungUp[] = "the server has ended the connection";
 constexpr char kNoTls[] = "the server offers no encryption, and the password does not go out in the clear";
@@ -285,10 +287,11 @@ std::vector<Answer> NextHop::Client::Send() {
 }
 
 NextHop::NextHop(std::string name, std::string url, Journal journal, const std::string& own_name)
-    : url_(WithGreeting(std::move(url), own_name)),
-      transfers_(std::make_unique<Transfers>(std::move(name), std::move(journal))) {
+    : name_(std::move(name)),
+      url_(WithGreeting(std::move(url), own_name)),
+      transfers_(std::make_unique<Transfers>(name_, std::move(journal))) {
   if (!exists()) return;
-  RequireServer(transfers_->name, url_);
+  RequireServer(name_, url_);
   curl_global_init(CURL_GLOBAL_DEFAULT);  // while no other thread uses it
   transfers_->timers.emplace().Add([this] { transfers_->TellOfSilence(); }, kTick, kTick);
 }
@@ -298,7 +301,16 @@ NextHop::~NextHop() {
 }
 
 std::vector<Answer> NextHop::Transfer(const OutgoingMail& mail) {
-  return Client(*transfers_, mail, url_).Send();
+  {
+    const std::lock_guard hold(lock_);
+    if (absence_ && sys::Uptime() < end_of_absence_) return {mail.recipients.size(), *absence_};
+  }
+  std::vector<Answer> answers = Client(*transfers_, mail, url_).Send();
+  const std::lock_guard hold(lock_);
+  absence_.reset();
+  end_of_absence_ = sys::Uptime() + kShortAbsence;
+  if (!answers.empty() && answers[0].kind == Answer::kAway) absence_ = answers[0];
+  return answers;
 }
 
 void NextHop::Stop(std::chrono::steady_clock::time_point deadline) {

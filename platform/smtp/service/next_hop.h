@@ -3,6 +3,8 @@
 
 #include <chrono>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -27,9 +29,11 @@ class NextHop {
   NextHop(std::string name, std::string url, Journal journal, const std::string& own_name = sys::FullyQualifiedName());
   ~NextHop();
 
+  const std::string& name() const { return name_; }
   bool exists() const { return !url_.empty(); }
 
-  // One answer for each recipient; the mail goes there once, for all whom the server takes.
+  // One answer for each recipient; the mail goes there once, for all whom the server takes. A server that was away a
+  // moment ago still is.
   std::vector<Answer> Transfer(const OutgoingMail& mail);
 
   // Waits for the transfers that run. Those that still do at the deadline end then, and are to be repeated; so is each
@@ -40,8 +44,12 @@ class NextHop {
   class Client;
   struct Transfers;
 
+  const std::string name_;
   const std::string url_;
   const std::unique_ptr<Transfers> transfers_;
+  std::mutex lock_;                // guards the next two
+  std::optional<Answer> absence_;  // as long as it is away
+  ULONGLONG end_of_absence_ = 0;   // the uptime from which on it may be back
 };
 
 }  // namespace smtp

@@ -23,7 +23,7 @@ namespace {
 
 constexpr char kQueueFolder[] = "queue";
 constexpr DWORD kPauseAfterTrouble = 60;              // seconds
-constexpr DWORD kQuestionPeriod = 5 * 60'000;         // milliseconds
+constexpr DWORD kQuestionPeriod = 15'000;             // milliseconds
 constexpr std::chrono::seconds kTimeForTransfers{3};  // that run when the service is asked to stop
 
 // Every place that has mail has a postmaster.
@@ -202,7 +202,7 @@ void Service::State::Deliver(const QueuedMail& mail, Stage stage) {
   session_rules.room->Add(mail.party, -LONGLONG(mail.size));
 }
 
-// When a server has been away for long, each mail for it waits for hours; one of them asks whether it is back.
+// Mail for a server that is away waits for hours. One mail at a time asks for all whether it is back.
 void Service::State::AskServers() {
   for (auto& [stage, schedule] : schedules) {
     if (stage != Stage::kHere) schedule.TryNext();

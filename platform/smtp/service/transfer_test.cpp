@@ -129,15 +129,16 @@ TEST_F(TransferTest, WhenAServerTakesMailAgainAllThatWaitsForItGoes) {
   for (const char* greeting : {"421 Not now", ""}) {
     mail_server_.Set("", greeting);
     for (int i = 0; i < 5; ++i) Send("ann@there", {"bob@here"});
-    const size_t told = TimesTold("attempt is in 64 minutes") + 5;
-    ASSERT_TRUE(Happens([&] { return TimesTold("attempt is in 64 minutes") >= told; }, kMinute)) << Journal();
+    ASSERT_TRUE(Happens([&] { return TimesTold("when the server is back") == taken + 4; })) << Journal();
+    const std::string journal = Journal();
+    for (int i = 0; i < 60; ++i) clock_.Sleep(kMinute);
+    EXPECT_EQ(Journal(), journal);
     EXPECT_THAT(mail_server_.mails(), SizeIs(taken));
     mail_server_.Set("", "220 Welcome");
     const text::FileTime back = clock_.Now();
-    if (*greeting) Send("ann@there", {"bob@here"});  // without new mail, one that waits asks the server
-    taken += *greeting ? 6 : 5;
+    taken += 5;
     EXPECT_TRUE(Happens([&] { return mail_server_.mails().size() == taken; }, 1000)) << Journal();
-    EXPECT_LT(clock_.Now() - back, kDay / 24 / 6);  // it is asked every five minutes, and the clock runs on meanwhile
+    EXPECT_LT(clock_.Now() - back, kDay / 24 / 6);  // the clock runs on meanwhile
   }
 }
 

@@ -242,8 +242,7 @@ TEST_F(ServiceTest, MailWaitsForTheNextHopAlsoAcrossARestart) {
   Start();
   EXPECT_THAT(SmtpClient(service_->address()).SendMail("ann@here", {"eve@there", "bob@here"}, "text\r\n"),
               StartsWith("250"));
-  ASSERT_TRUE(IsTold("the next attempt is in 15 seconds"));
-  ASSERT_TRUE(Happens([&] { return TimesTold("the next attempt") > 1; }, kMinute)) << Journal();
+  ASSERT_TRUE(IsTold("the next attempt is made when the server is back"));
   service_.reset();
   EXPECT_THAT(next_hop_.mails(), IsEmpty());
   next_hop_.Set("", "220 Welcome");
@@ -257,7 +256,7 @@ TEST_F(ServiceTest, MailWaitsForTheNextHopAlsoAcrossARestart) {
 
 TEST_F(ServiceTest, EachStartBeginsAnewWithTheAttempts) {
   settings_.next_hop = "smtp://" + next_hop_.address();
-  next_hop_.Set("", "421 Not now");
+  next_hop_.Set("MAIL", "451 Not now");
   for (size_t starts = 1; starts <= 3; ++starts) {
     Start();
     if (starts == 1) Send("ann@here", {"eve@there"});
@@ -265,7 +264,7 @@ TEST_F(ServiceTest, EachStartBeginsAnewWithTheAttempts) {
     service_.reset();
     clock_.Sleep(2 * 24 * 60 * kMinute);
   }
-  next_hop_.Set("", "220 Welcome");
+  next_hop_.Set("MAIL", "250 OK");
   Start();
   EXPECT_TRUE(IsQueueEmpty()) << Journal();
   EXPECT_THAT(next_hop_.mails(), SizeIs(1));
@@ -273,12 +272,12 @@ TEST_F(ServiceTest, EachStartBeginsAnewWithTheAttempts) {
 
 TEST_F(ServiceTest, AClockThatIsSetBackHoldsUpNoMail) {
   settings_.next_hop = "smtp://" + next_hop_.address();
-  next_hop_.Set("", "421 Not now");
+  next_hop_.Set("MAIL", "451 Not now");
   Start();
   Send("ann@here", {"eve@there"});
   ASSERT_TRUE(IsTold("the next attempt is in 15 seconds"));
   clock_.SetBack(kDay);
-  next_hop_.Set("", "220 Welcome");
+  next_hop_.Set("MAIL", "250 OK");
   clock_.Sleep(6 * kMinute);
   EXPECT_TRUE(IsQueueEmpty()) << Journal();
 }
@@ -286,7 +285,7 @@ TEST_F(ServiceTest, AClockThatIsSetBackHoldsUpNoMail) {
 // Nor is a mail returned that hardly anybody has tried to deliver, also when the service starts anew in between.
 TEST_F(ServiceTest, OnlyTheTimeOfTrialsMakesAMailTooOld) {
   settings_.next_hop = "smtp://" + next_hop_.address();
-  next_hop_.Set("", "421 Not now");
+  next_hop_.Set("MAIL", "451 Not now");
   Start();
   Send("ann@here", {"eve@there"});
   ASSERT_TRUE(IsTold("the next attempt is in 240 minutes", 10 * kMinute));
@@ -339,7 +338,7 @@ TEST_F(ServiceTest, FailuresAreReportedOnce) {
     EXPECT_THAT(SmtpClient(service_->address()).SendMail(c.sender, {"eve@there", "joe@there"}, text),
                 StartsWith("250"));
     if (c.waits) {
-      ASSERT_TRUE(IsTold("the next attempt is in 240 minutes", 10 * kMinute));
+      ASSERT_TRUE(IsTold(c.command.empty() ? "when the server is back" : "is in 240 minutes", 10 * kMinute));
       EXPECT_EQ(MailsOf("ann@here").size(), reports);
     }
     const text::FileTime start = clock_.Now();
@@ -764,6 +763,24 @@ TEST_F(ServiceTest, TheCopiesOfAMailAreOneFile) {
     EXPECT_THAT(MailsOf(address), ElementsAre(EndsWith("\r\ntext\r\n")));
     EXPECT_EQ(std::filesystem::directory_iterator(smtp::MailboxFolder(address) + "/new")->hard_link_count(), 3u);
   }
+}
+
+TEST_F(ServiceTest, StrangersMakeAHundredMailboxesADay) {
+  settings_.relay_networks = {"127.0.0.1"};
+  Start();
+  const auto answer_to = [&](const char* client, const std::string& name) {
+    return SmtpClient(service_->address(), client).SendMail("ann@there", {name + "@here"}, "text\r\n").substr(0, 9);
+  };
+  EXPECT_THAT(answer_to("127.0.0.1", "bob"), StartsWith("250"));
+  ASSERT_TRUE(IsQueueEmpty());
+  for (int i = 0; i < 100; ++i) EXPECT_THAT(answer_to("127.0.0.2", std::to_string(i)), StartsWith("250"));
+  EXPECT_EQ(answer_to("127.0.0.3", "cy"), "451 4.2.1");
+  EXPECT_TRUE(IsTold("switch the recipient check on"));
+  EXPECT_TRUE(sys::FileExists(smtp::RefusedMailboxesFile()));
+  for (const char* known : {"bob", "7"}) EXPECT_THAT(answer_to("127.0.0.3", known), StartsWith("250"));
+  EXPECT_THAT(answer_to("127.0.0.1", "di"), StartsWith("250"));
+  clock_.Sleep(24 * 60 * kMinute);
+  EXPECT_THAT(answer_to("127.0.0.3", "cy"), StartsWith("250"));
 }
 
 TEST_F(ServiceTest, RemovesWhatKilledWritersLeftADayAgo) {

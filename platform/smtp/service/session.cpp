@@ -6,7 +6,6 @@
 #include "platform/smtp/pickup.h"
 #include "platform/smtp/service/fire_events.h"
 #include "platform/smtp/service/smtp_path.h"
-#include "platform/system/machine.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
@@ -48,7 +47,7 @@ struct Session::Command {
 };
 
 std::string Session::Greeting() const {
-  return "220 " + sys::HostName() + " ESMTP\r\n";
+  return "220 " + rules_.own_name + " ESMTP\r\n";
 }
 
 Session::Next Session::Take(std::string_view* input, std::string* output) {
@@ -107,14 +106,14 @@ std::string Session::Hello(std::string_view name) {
   is_extended_ = false;
   Reset({});
   state_ = kReady;
-  return "250 " + sys::HostName();
+  return "250 " + rules_.own_name;
 }
 
 std::string Session::ExtendedHello(std::string_view name) {
   const std::string answer = Hello(name);
   if (!answer.starts_with("250")) return answer;
   is_extended_ = true;
-  return text::Format("250-%s\r\n250-SIZE %I64u\r\n250-8BITMIME\r\n250-SMTPUTF8\r\n250 PIPELINING", sys::HostName(),
+  return text::Format("250-%s\r\n250-SIZE %I64u\r\n250-8BITMIME\r\n250-SMTPUTF8\r\n250 PIPELINING", rules_.own_name,
                       LargestMail());
 }
 

@@ -14,13 +14,15 @@
 #include "platform/smtp/service/new_mail.h"
 #include "platform/smtp/service/party_counts.h"
 #include "platform/smtp/service/turns.h"
+#include "platform/system/machine.h"
 #include "platform/text/address.h"
 
 namespace smtp {
 
 // What all sessions of a service share.
 struct SessionRules {
-  std::string folder;  // of the queue
+  std::string folder;                                // of the queue
+  std::string own_name = sys::FullyQualifiedName();  // with which clients are greeted
   EventHandlers handlers;
   IsLocal is_local;
   IsForHandler is_for_handler;

@@ -98,7 +98,7 @@ TEST_F(SessionTest, HangsUpOnWhoSpeaksHttp) {
 }
 
 TEST_F(SessionTest, AnswersEachCommand) {
-  const std::string host = sys::HostName();
+  const std::string host = sys::FullyQualifiedName();
   const std::string begin = "EHLO x\r\n",
                     hello = "250-" + host + "\r\n250-SIZE 100000\r\n250-8BITMIME\r\n250-SMTPUTF8\r\n250 PIPELINING\r\n";
   const std::string local(246, 'a');
@@ -209,7 +209,7 @@ TEST_F(SessionTest, KeepsTheTextAsItCame) {
 }
 
 TEST_F(SessionTest, PutsTheClientsOwnAddressOnTop) {
-  const std::string host = sys::HostName();
+  const std::string host = sys::FullyQualifiedName();
   const struct {
     std::string hello;
     std::optional<std::string> address;

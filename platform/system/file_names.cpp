@@ -66,8 +66,11 @@ bool FolderExists(const std::string& path) {
 
 bool HasRoomFor(ULONGLONG size, const std::string& folder) {
   constexpr ULONGLONG kReserve = 16 << 20, kCopies = 3;  // of a mail while it is worked on
+  constexpr ULONGLONG kFiles = 1000;
   struct statvfs disk;
-  return statvfs(folder.c_str(), &disk) != 0 || disk.f_bavail * disk.f_frsize / kCopies >= kReserve / kCopies + size;
+  if (statvfs(folder.c_str(), &disk) != 0) return true;
+  const bool has_files = disk.f_files == 0 || disk.f_favail >= kFiles;  // 0: without a limit
+  return has_files && disk.f_bavail * disk.f_frsize / kCopies >= kReserve / kCopies + size;
 }
 
 std::optional<ULONGLONG> FileSize(const std::string& path) {

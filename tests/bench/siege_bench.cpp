@@ -8,6 +8,7 @@
 #include <sched.h>
 
 #include <cstdio>
+#include <filesystem>
 #include <thread>
 
 #include "platform/smtp/mailbox.h"
@@ -106,6 +107,7 @@ class GoodClients {
 
 struct Siege {
   const std::string port;
+  testing_support::MailServer& behind;
   std::stop_token end;
   std::atomic<size_t> taken = 0, refused = 0;
 
@@ -164,6 +166,13 @@ struct Siege {
       std::this_thread::sleep_until(next);
     }
   }
+  // Asks for a name that the mail server behind refuses after some seconds.
+  void Guess(const std::string& from, const std::string& name) {
+    const std::unique_ptr<SmtpClient> client = Connect(from);
+    client->Ask("EHLO x");
+    client->Ask("MAIL FROM:<eve@spam.example>");
+    ++(client->Ask("RCPT TO:<no" + name + "@localhost>").starts_with("250") ? taken : refused);
+  }
   // Says what costs nothing, thousands of times on end.
   void Chat(const std::string& from) {
     constexpr int kCommands = 5'000;
@@ -187,6 +196,19 @@ std::string SpamWithCc(int count) {
   std::string cc = "undisclosed@example.com";
   for (const std::string& name : Names(count, "example.com")) cc += ",\r\n " + name;
   return Letter{.from = "eve@spam.example", .fields = "Cc: " + cc + "\r\n"}.Text();
+}
+
+// One name in so many spellings.
+std::vector<std::string> Spellings(size_t count) {
+  std::vector<std::string> names;
+  for (size_t i = 0; i < count; ++i) {
+    std::string name = "cy@localhost";
+    for (size_t at = 0, bits = i; bits > 0; ++at, bits >>= 1) {
+      if (bits % 2 && name[at] != '@') name[at] = char(name[at] - 'a' + 'A');
+    }
+    names.push_back(name);
+  }
+  return names;
 }
 
 using Threads = std::vector<std::jthread>;
@@ -282,15 +304,69 @@ const Attack kAttacks[] = {
          });
        }
      },
-     u"UPDATE recipcheck SET enabled = 0", true},
+     nullptr, true},
+    {"tarpit: three guesses a second, each from a new address",
+     [](Siege* siege, Threads* threads) {
+       threads->emplace_back([=] {
+         Threads guesses;
+         for (int i = 0; !siege->end.stop_requested(); ++i) {
+           const std::string address = text::Format("10.10.%d.%d", i / 250, i % 250 + 1);
+           guesses.emplace_back([=] { siege->Guess(address, std::to_string(i)); });
+           std::this_thread::sleep_for(333ms);
+         }
+       });
+     },
+     nullptr, true},
+    {"silence: the mail server behind answers no RCPT for twenty seconds",
+     [](Siege* siege, Threads* threads) {
+       siege->behind.Set("RCPT TO:<cy", testing_support::MailServer::kSilence);
+       threads->emplace_back([=] {
+         for (const auto end = Clock::now() + 20s; Clock::now() < end && !siege->end.stop_requested();)
+           std::this_thread::sleep_for(100ms);
+         siege->behind.Set("RCPT TO:<cy", "250 OK");
+         siege->behind.HangUp();
+       });
+     },
+     nullptr, true},
+    {"places: 20 addresses, 49 connections each, all ask a mail server behind that is slow",
+     [](Siege* siege, Threads* threads) {
+       for (int i = 0; i < 980; ++i) {
+         threads->emplace_back([=] {
+           const std::string address = text::Format("10.11.1.%d", i % 20 + 1);
+           for (int name = 0; !siege->end.stop_requested(); ++name) {
+             try {
+               siege->Guess(address, text::Format("%d.%d", i, name));
+             } catch (const std::system_error&) {
+             }
+           }
+         });
+       }
+     },
+     nullptr, true},
+    {"spellings: 20 addresses, mail to 1,000 spellings of one name, with greylisting",
+     [](Siege* siege, Threads* threads) {
+       for (int i = 0; i < 20; ++i)
+         threads->emplace_back(
+             [=] { siege->Flood(text::Format("10.12.1.%d", i + 1), Spellings(1000), SpamWithCc(0)); });
+     },
+     u"UPDATE edt SET greylist = 1"},
+    {"names: 20 addresses, mail to 1,000 names, with greylisting",
+     [](Siege* siege, Threads* threads) {
+       for (int i = 0; i < 20; ++i)
+         threads->emplace_back(
+             [=] { siege->Flood(text::Format("10.13.1.%d", i + 1), Names(1000, "localhost"), SpamWithCc(0)); });
+     },
+     u"UPDATE edt SET greylist = 1", true},
 };
 
 void Run(const Attack& attack, int seconds) {
   std::printf("%s\n", attack.name);
   std::fflush(stdout);
   WholeSuite suite;
-  suite.Configure(u"UPDATE edt SET greylist = 0");  // it would delay the good mail too
+  suite.Configure(u"UPDATE edt SET greylist = 0");
+  suite.Configure(u"INSERT INTO GREYLISTING_EXCLUSIONS (String, Type) VALUES ('10.9.0.0/16', 0), ('127.0.0.1', 0)");
   if (attack.setting) suite.Configure(attack.setting);
+  if (attack.has_mail_server) suite.Configure(u"UPDATE recipcheck SET enabled = 0");  // that server knows more names
   Service::Set(u"Listen", u"[::]:0");
   Service::Set(u"RelayNetworks", u"127.0.0.1");
   testing_support::MailServer behind;
@@ -304,12 +380,15 @@ void Run(const Attack& attack, int seconds) {
   while (good.is_waiting()) good.Receive();
 
   std::stop_source end;
-  Siege siege{.port = port, .end = end.get_token()};
+  size_t most_threads = 0;
+  const std::filesystem::path threads = text::Format("/proc/%d/task", suite.service().id());
+  Siege siege{.port = port, .behind = behind, .end = end.get_token()};
   {
     Threads attackers, senders;
     attack.begin(&siege, &attackers);
     for (const auto last = Clock::now() + 1s * seconds; Clock::now() < last;) {
       const auto next = Clock::now() + 500ms;
+      most_threads = std::max<size_t>(most_threads, std::distance(std::filesystem::directory_iterator(threads), {}));
       senders.emplace_back([&] { good.Send(); });
       while (Clock::now() < next) good.Receive(), std::this_thread::sleep_for(10ms);
     }
@@ -318,8 +397,9 @@ void Run(const Attack& attack, int seconds) {
   for (const auto last = Clock::now() + 60s; good.is_waiting() && Clock::now() < last;) good.Receive();
   good.Report();
   std::printf("  the attackers: %zu taken, %zu refused\n", size_t(siege.taken), size_t(siege.refused));
-  std::printf("  the service: %ld MB of memory, %zu KB of lines\n",
-              testing_support::PeakMemory(suite.service().id()) / 1024, suite.service().Output().size() / 1024);
+  std::printf("  the service: %ld MB of memory, %zu threads, %zu KB of lines\n",
+              testing_support::PeakMemory(suite.service().id()) / 1024, most_threads,
+              suite.service().Output().size() / 1024);
   suite.Stop();
 }
 

@@ -1,6 +1,8 @@
 // Conversations: what a client says, and what it hears.
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
 #include "platform/smtp/service/session.h"
@@ -95,6 +97,33 @@ TEST_F(SessionTest, HangsUpOnWhoSpeaksHttp) {
   }
   EXPECT_THAT(mails_, testing::IsEmpty());
   EXPECT_THAT(TextOf("GET / HTTP/1.1\r\nHost: here\r\n.\r\n", 1000), StartsWith("GET"));
+}
+
+// Waiting or unfinished, in whatever number of mails.
+TEST_F(SessionTest, NobodyFillsTheDiskForOthers) {
+  const LONGLONG disk = LONGLONG(std::filesystem::space(installation_.folder()).available);
+  rules_.room->Add("192.0.2.7", disk / 5);
+  rules_.room->Add("192.0.2.8", disk / 10);
+  const struct {
+    const char* address;
+    bool may_relay;
+    const char* answer;
+  } cases[] = {{"192.0.2.7", false, "452 4.3.1"}, {"192.0.2.7", true, "250"}, {"192.0.2.8", false, "250"}};
+  for (const auto& c : cases) {
+    Session session(rules_, {.address = c.address, .may_relay = c.may_relay});
+    Say(&session, "HELO x\r\n", 100);
+    EXPECT_THAT(Say(&session, "MAIL FROM:<a@x>\r\n", 100), StartsWith(c.answer)) << c.address;
+  }
+  // His text has begun before that.
+  rules_.largest_message = 1'000'000;
+  Session session(rules_, {.address = "192.0.2.9"});
+  Say(&session, "HELO x\r\nMAIL FROM:<a@x>\r\nRCPT TO:<b@here>\r\nDATA\r\n", 100);
+  Say(&session, std::string(70'000, 'x'), 70'000);
+  EXPECT_GE(rules_.room->Of("192.0.2.9"), 60'000);
+  rules_.room->Add("192.0.2.9", disk / 5);
+  EXPECT_THAT(Say(&session, std::string(70'000, 'x') + "\r\n.\r\n", 70'000),
+              EndsWith("452 4.3.1 The disk is nearly full\r\n"));
+  EXPECT_EQ(rules_.room->Of("192.0.2.9"), disk / 5) << "nothing of it stays";
 }
 
 TEST_F(SessionTest, AnswersEachCommand) {

@@ -119,10 +119,6 @@ std::optional<LocalDomains> CVirtualSMTP::GetLocalDomains() {
   }
 }
 
-bool CVirtualSMTP::IsLocalAddress(std::string_view address, const LocalDomains& domains) {
-  return domains.empty() || domains.Has(text::Address(address));
-}
-
 std::vector<std::string> CVirtualSMTP::LocalAddressesIn(std::string_view list, const LocalDomains& domains) {
   std::vector<std::string> addresses;
   for (const text::Address& found : text::AddressesIn(text::FromAnsi(list))) {

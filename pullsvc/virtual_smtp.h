@@ -18,9 +18,7 @@ class CVirtualSMTP {
 
   // Nothing when the table cannot be read.
   static std::optional<LocalDomains> GetLocalDomains();
-  // Without any domain every address is local.
-  static bool IsLocalAddress(std::string_view address, const LocalDomains& domains);
-  // Those of a header's list that are local, as the envelope will hold them.
+  // Those of a header's list that are local, as the envelope will hold them. Without any domain all are.
   static std::vector<std::string> LocalAddressesIn(std::string_view list, const LocalDomains& domains);
 
   // True when the mail is safe on the disk. The debug log tells why it is not.

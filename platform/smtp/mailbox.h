@@ -1,4 +1,5 @@
-// The mailboxes of local addresses: Maildirs below mailboxes/ of the installation, each made with its first mail.
+// The mailboxes of local addresses, unless another server has them: Maildirs below mailboxes/ of the installation, each
+// made with its first mail.
 #pragma once
 
 #include <sys/types.h>
@@ -12,8 +13,7 @@ namespace smtp {
 
 PLATFORM_API std::string AllMailboxesFolder();
 
-// Named after the address without regard to the case of A to Z. No two other addresses share one, and none lies
-// elsewhere.
+// Named after the address, in small letters. No two other addresses share one, and none lies elsewhere.
 PLATFORM_API std::string MailboxFolder(std::string_view address);
 
 // Written anew each hour in which strangers' mail is told to come again, since it would make too many mailboxes.

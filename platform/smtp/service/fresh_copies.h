@@ -1,14 +1,15 @@
-// The second copies of mail that was just accepted. They stand one behind the other in one file, so one flush of it is
-// enough for all mails of a moment, while their own files in the queue's folder have time. What a power failure has
-// taken of those, the next start writes again.
+// The second copies of mail that was just accepted. They stand one behind the other in one of two files, which take
+// turns, so one flush is enough for all mails of a moment, while their own files in the queue's folder have time. What
+// the disk has lost of those, because the power failed or it was taken away, the next start writes again.
 //
-//   smtp::FreshCopies copies(folder);
+//   smtp::FreshCopies copies(folder, journal);
 //   if (!copies.Keep(id)) Flush(id);  // the sender may be told
-//   copies.Release(id);               // the mail stays longer, and its own file is on the disk
-//   copies.Forget(id);                // it leaves the queue
+//   copies.Release(id);               // the mail stays longer, and its own file goes to the disk
+//   if (copies.Forget(id)) ...        // it may leave the queue
 //
 // While much mail comes, mailboxes are not flushed for each one: the copies stay until one flush of the whole disk has
-// covered all mails of the last second. After a power failure those come again; after a kill they don't.
+// covered all mails of the last second. If the disk loses what was not flushed, those come again; after a kill they
+// don't.
 //
 //   dev_t disk = copies.CoverMailboxes(id);  // before they get the mail
 #pragma once

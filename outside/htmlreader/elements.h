@@ -16,7 +16,8 @@ enum Trait : std::uint32_t {
   kLine = 1 << 7,          // begins and ends a line
   kPreformatted = 1 << 8,  // its white space is shown
   kNeverShown = 1 << 9,
-  kLeavesForeign = 1 << 10  // ends the SVG or MathML around it
+  kLeavesForeign = 1 << 10,  // ends the SVG or MathML around it
+  kHasOwnRules = 1 << 11     // for what else ends where it begins, or whether it begins at all
 };
 
 std::uint32_t TraitsOf(Name element);

@@ -153,7 +153,7 @@ void Reader::BeginTag(bool is_end) {
   tag_ = {};
   is_end_tag_ = is_end;
   is_hidden_ = has_style_ = false;
-  hints_ = class_style_ = id_style_ = {};
+  if (std::exchange(has_other_styles_, false)) hints_ = class_style_ = id_style_ = {};
   state_ = &Reader::InTagName;
 }
 
@@ -180,23 +180,44 @@ void Reader::InAttributeName(Text& rest) {
 }
 
 void Reader::EndAttributeName() {
-  constexpr struct {
-    Name name;
-    Value value;
-  } kRead[] = {{"class", Value::kClass}, {"id", Value::kId},           {"style", Value::kStyle},
-               {"href", Value::kLink},   {"src", Value::kLink},        {"bgcolor", Value::kBackgroundColor},
-               {"color", Value::kColor}, {"text", Value::kColor},      {"background", Value::kBackground},
-               {"action", Value::kLink}, {"formaction", Value::kLink}, {"xlink:href", Value::kLink},
-               {"data", Value::kLink},   {"poster", Value::kLink},     {"encoding", Value::kEncoding}};
   if (is_end_tag_) return;
-  const auto read = std::ranges::find(kRead, attribute_, [](const auto& entry) { return entry.name; });
-  value_is_ = read == std::end(kRead) ? Value::kOther : read->value;
-  const bool is_link = value_is_ == Value::kLink || value_is_ == Value::kBackground;
-  if (is_link ? !wants_links_ && value_is_ == Value::kLink : !wants_text_ && value_is_ != Value::kEncoding)
-    value_is_ = Value::kOther;
-  if ((value_is_ == Value::kClass || value_is_ == Value::kId) && sheet_.is_empty()) value_is_ = Value::kOther;
+  value_is_ = ValueOfAttribute();
+  const bool is_of_both = value_is_ == Value::kBackground || value_is_ == Value::kEncoding;
+  if (!is_of_both && !(value_is_ == Value::kLink ? wants_links_ : wants_text_)) value_is_ = Value::kOther;
   is_hidden_ |= attribute_ == "hidden";
   tag_.is_styled_font |= tag_.name == "font" && (attribute_ == "color" || attribute_ == "face" || attribute_ == "size");
+}
+
+Reader::Value Reader::ValueOfAttribute() const {
+  const auto if_it_counts = [](bool counts, Value value) { return counts ? value : Value::kOther; };
+  switch (attribute_.code()) {
+    case Name("href").code():
+    case Name("src").code():
+    case Name("action").code():
+    case Name("formaction").code():
+    case Name("xlink:href").code():
+    case Name("data").code():
+    case Name("poster").code():
+      return Value::kLink;
+    case Name("background").code():
+      return Value::kBackground;
+    case Name("style").code():
+      return if_it_counts(!has_style_, Value::kStyle);
+    case Name("class").code():
+      return if_it_counts(!sheet_.is_empty(), Value::kClass);
+    case Name("id").code():
+      return if_it_counts(!sheet_.is_empty(), Value::kId);
+    case Name("color").code():
+      return if_it_counts(tag_.name == "font", Value::kColor);
+    case Name("text").code():
+      return if_it_counts(tag_.name == "body", Value::kColor);
+    case Name("bgcolor").code():
+      return if_it_counts(tag_.name == "body" || TraitsOf(tag_.name) & (kTablePart | kScope), Value::kBackgroundColor);
+    case Name("encoding").code():
+      return Value::kEncoding;
+    default:
+      return Value::kOther;
+  }
 }
 
 void Reader::AfterAttributeName(Text& rest) {
@@ -235,9 +256,11 @@ void Reader::InValue(Text& rest) {
 }
 
 void Reader::EndValue() {
+  has_other_styles_ |= value_is_ != Value::kStyle && value_is_ != Value::kLink;
   switch (value_is_) {
     case Value::kStyle:
-      if (!std::exchange(has_style_, true)) tag_.style = styles_.Read(value_);
+      has_style_ = true;
+      tag_.style = styles_.Read(value_);
       break;
     case Value::kColor:
       hints_.color = ReadColor(value_);
@@ -281,6 +304,7 @@ void Reader::EndTag() {
   raw_ = nullptr;
   if (tag_.name == "br") {
     is_end_tag_ ? open_.End(tag_.name) : void(open_.Start(tag_));
+    if (!wants_text_) return;
     const bool is_displayed = open_.LookOfText().is_displayed;
     if (is_displayed) layout_.Break();
     if (!is_displayed || !hidden_layout_.is_at_line_start()) hidden_layout_.Break();
@@ -302,6 +326,7 @@ void Reader::EndTag() {
 }
 
 Style Reader::StyleOfTag() const {
+  if (!is_hidden_ && !has_other_styles_ && sheet_.is_empty() && tag_.name != "a") return tag_.style;
   Style style = hints_;
   if (tag_.name == "a" && style.color == kUnsaid) style.color = kLinkColor;
   if (is_hidden_) style.is_displayed = false;
@@ -320,6 +345,7 @@ void Reader::PartText() {
     if (border == Border::kLine) layout.StartLine();
     if (border == Border::kBlank) layout.AddBlank();
   };
+  if (!wants_text_) return;
   const OpenElements::Borders borders = open_.TakeBorders();
   part(layout_, borders.seen);
   part(hidden_layout_, borders.hidden);

@@ -102,11 +102,12 @@ class Reader {
   Tag tag_;
   bool is_end_tag_ = false;
   Name attribute_;
-  bool is_hidden_ = false, has_style_ = false;  // by the tag's attributes
-  Style hints_;                                 // by those that are older than styles
+  bool is_hidden_ = false, has_style_ = false, has_other_styles_ = false;  // by the tag's attributes
+  Style hints_;                                                            // by those that are older than styles
   Style class_style_, id_style_;
   char16_t quote_ = 0;  // around the value, if any
   enum class Value { kOther, kLink, kBackground, kStyle, kColor, kBackgroundColor, kEncoding, kClass, kId };
+  Value ValueOfAttribute() const;
   Value value_is_ = Value::kOther;
   std::u16string value_;  // of all but others
 

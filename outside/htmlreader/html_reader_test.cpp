@@ -62,6 +62,7 @@ TEST(HtmlReader, GivesWhatAReaderSees) {
       // References.
       {u"&lt;b&gt;&eacute;&euro;&period;&#8364;&#x1F600;&#X41&#0000000000000000066c", u"<b>é€.€😀ABc"},
       {u"&#128;&#0;&#xD800;&#99999999999999999999;", u"€\uFFFD\uFFFD\uFFFD"},
+      {u"&Copf;&hopf;eap &fjlig;ord &NotEqualTilde;", u"ℂ𝕙eap fjord ≂̸"},
       {u"&copy2002 &notit; &euro &amp;amp; &amp", u"©2002 ¬it; &euro &amp; &"},
       {u"AT&T & &; &#; &#xg &unknown; &", u"AT&T & &; &#; &#xg &unknown; &"},
   };

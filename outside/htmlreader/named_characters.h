@@ -1,13 +1,13 @@
-// The characters that have names: all of HTML 4, and those that HTML 5 added for ASCII and for white space.
+// The characters that have names in HTML, each of which stands for one or two.
 #pragma once
 
-#include <optional>
 #include <string_view>
 
 namespace html {
 
-std::optional<char16_t> FindNamedCharacter(std::string_view name);
-// Only among the names of HTML 3.2.
-std::optional<char16_t> FindOldNamedCharacter(std::string_view name);
+// Empty for a name that nothing has.
+std::u16string_view FindNamedCharacter(std::string_view name);
+// Only among the names that need no semicolon.
+std::u16string_view FindOldNamedCharacter(std::string_view name);
 
 }  // namespace html

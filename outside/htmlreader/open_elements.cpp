@@ -149,29 +149,43 @@ bool OpenElements::Start(const Tag& tag) {
   const std::uint32_t traits = TraitsOf(tag.name);
   if (IsOneOf(top().name, kOfSelect) && !StartInSelect(tag.name)) return false;
   if (top().name == "template" && !StartInTemplate(tag.name)) return false;
-  if (tag.name == "body") return StartBody(tag.style), true;
-  if (tag.name == "html" || tag.name == "head" || tag.name == "frameset") return true;
-  if (IsOneOf(tag.name, kInTables)) return StartTablePart(tag, traits);
-  if (tag.name == "table" && IsInTable()) PopTo("table", Scope::kTable);
-  if (tag.name == "li" || tag.name == "dd" || tag.name == "dt") StartItem(tag.name);
-  if (tag.name == "form" && std::exchange(is_in_form_, true)) return true;
-  if ((traits & kEndsParagraph)) PopTo("p", Scope::kButton);
+  if ((traits & kHasOwnRules) && !ApplyOwnRules(tag, traits)) return true;
+  if (traits & kFormatting) return StartFormatting(tag, traits), true;
+  if (traits & kEndsParagraph) PopTo("p", Scope::kButton);
   if ((traits & kHeading) && (top().traits & kHeading)) Pop();
-  if (IsOneOf(tag.name, kOfRuby) && Find("ruby", Scope::kAny) > 0) {
-    while (IsOneOf(top().name, kEndWithOthers)) Pop();
-  }
-  if (tag.name == "button") PopTo("button", Scope::kAny);
-  if ((tag.name == "option" || tag.name == "optgroup") && top().name == "option") Pop();
   if (traits & kVoid) {
     if (traits & kLine) Part({.traits = traits, .look = LookOfText()});
     return true;
   }
-  if (traits & kFormatting) return StartFormatting(tag, traits), true;
   if (!(traits & kEndsParagraph)) GoOnFormatting();
-  if (tag.name == "svg" || tag.name == "math")
-    PushForeign(tag, tag.name == "svg" ? Space::kSvg : Space::kMath);
-  else
-    Push({.name = tag.name, .traits = traits, .style = tag.style});
+  Push({.name = tag.name, .traits = traits, .style = tag.style});
+  return true;
+}
+
+// False when nothing more is to be done for the tag.
+bool OpenElements::ApplyOwnRules(const Tag& tag, std::uint32_t traits) {
+  const Name name = tag.name;
+  if (IsOneOf(name, kInTables)) return StartTablePart(tag, traits), false;
+  if (name == "li" || name == "dd" || name == "dt") {
+    StartItem(name);
+  } else if (name == "table") {
+    if (IsInTable()) PopTo(name, Scope::kTable);
+  } else if (name == "form") {
+    return !std::exchange(is_in_form_, true) && !IsInTable();
+  } else if (name == "button") {
+    PopTo(name, Scope::kAny);
+  } else if (name == "option" || name == "optgroup") {
+    if (top().name == "option") Pop();
+  } else if (name == "svg" || name == "math") {
+    GoOnFormatting();
+    PushForeign(tag, name == "svg" ? Space::kSvg : Space::kMath);
+    return false;
+  } else if (IsOneOf(name, kOfRuby)) {
+    while (Find("ruby", Scope::kAny) > 0 && IsOneOf(top().name, kEndWithOthers)) Pop();
+  } else {  // the frame of the page
+    if (name == "body") StartBody(tag.style);
+    return false;
+  }
   return true;
 }
 
@@ -255,9 +269,9 @@ bool OpenElements::StartInTemplate(Name name) {
   return begin != Begin::kColumn || name == "col" || name == "template";
 }
 
-bool OpenElements::StartTablePart(const Tag& tag, std::uint32_t traits) {
+void OpenElements::StartTablePart(const Tag& tag, std::uint32_t traits) {
   const size_t table = Find("table", Scope::kTable);
-  if (table == 0) return true;
+  if (table == 0) return;
   const bool is_cell = IsOneOf(tag.name, kCells);
   const size_t around = is_cell ? FindIf([](Name name) { return IsOneOf(name, kRowsAndBodies); }, Scope::kTable)
                         : tag.name == "tr" ? FindIf([](Name name) { return IsOneOf(name, kBodies); }, Scope::kTable)
@@ -265,10 +279,9 @@ bool OpenElements::StartTablePart(const Tag& tag, std::uint32_t traits) {
   PopTo(around + 1);
   if ((is_cell || tag.name == "tr") && top().name == "table") Push({.name = "tbody", .traits = TraitsOf("tbody")});
   if (is_cell && top().name != "tr") Push({.name = "tr", .traits = TraitsOf("tr")});
-  if (IsOneOf(tag.name, kColumns)) return true;  // they hold no text
+  if (IsOneOf(tag.name, kColumns)) return;  // they hold no text
   Push({.name = tag.name, .traits = traits, .style = tag.style});
   if (is_cell && borders_.seen == Border::kNone) borders_ = {Border::kBlank, Border::kBlank};
-  return true;
 }
 
 // It ends the one before it in the same list.
@@ -361,13 +374,12 @@ void OpenElements::End(Name name) {
     if (at > 0) PopTo(at);
   } else if (name == "form") {
     is_in_form_ = false;
+    if (Find(name, Scope::kAny) == 0) return;
+    while (IsOneOf(top().name, kEndWithOthers)) Pop();
     const size_t at = Find(name, Scope::kAny);
-    if (at > 0 && at + 1 < open_.size()) {  // what began in it goes on
-      --CountOf(name);
-      open_.erase(open_.begin() + ptrdiff_t(at));
-    } else if (at > 0) {
-      Pop();
-    }
+    if (at + 1 == open_.size()) return Pop();
+    --CountOf(name);  // what began in it goes on
+    open_.erase(open_.begin() + ptrdiff_t(at));
   } else if ((traits & kEndsParagraph) || name == "select" || IsOneOf(name, kOthers)) {
     PopTo(name, Scope::kAny);
   } else {

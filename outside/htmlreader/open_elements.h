@@ -88,11 +88,12 @@ class OpenElements {
   bool StartForeign(const Tag& tag);
   void PushForeign(const Tag& tag, Space space);
   bool EndForeign(Name name);
+  bool ApplyOwnRules(const Tag& tag, std::uint32_t traits);
   void StartBody(const Style& style);
   bool StartInSelect(Name name);
   bool EndInSelect(Name name);
   bool StartInTemplate(Name name);
-  bool StartTablePart(const Tag& tag, std::uint32_t traits);
+  void StartTablePart(const Tag& tag, std::uint32_t traits);
   void StartItem(Name name);
   void StartFormatting(const Tag& tag, std::uint32_t traits);
   void EndFormatting(Name name);

@@ -67,13 +67,14 @@ std::u16string Reference::TextOfName() const {
   const std::u16string_view semicolon = next_ == ';' ? u";" : u"";
   if (name.empty()) return std::u16string(1, u'&').append(semicolon);
   if (next_ == ';') {
-    if (const auto character = FindNamedCharacter(name)) return {*character};
+    const std::u16string_view text = FindNamedCharacter(name);
+    if (!text.empty()) return std::u16string(text);
   }
   // The oldest names need no semicolon, and in a text not even the end of the word.
   for (size_t size = std::min(name.size(), kLongestOldName); size >= 2; --size) {
     if (place_ == Place::kAddress && (size < name.size() || next_ == '=')) break;
-    if (const auto character = FindOldNamedCharacter(name.substr(0, size)))
-      return (*character + text::NarrowToWide(name.substr(size))).append(semicolon);
+    const std::u16string_view text = FindOldNamedCharacter(name.substr(0, size));
+    if (!text.empty()) return std::u16string(text).append(text::NarrowToWide(name.substr(size))).append(semicolon);
   }
   return (u'&' + text::NarrowToWide(name)).append(semicolon);
 }

@@ -20,8 +20,8 @@ size_t Find(Text text, char16_t sign, size_t at = 0) {
   size_t brackets = 0;
   for (; at < text.size(); ++at) {
     const char16_t c = text[at];
+    if (c > ';') continue;  // most of them
     if (c == sign && brackets == 0 && !quote) break;
-    if (c > ')') continue;
     if (c == '"' || c == '\'')
       quote = quote == c ? 0 : quote ? quote : c;
     else if (!quote && c == '(')
@@ -36,6 +36,11 @@ std::optional<int> HexDigit(char16_t c) {
   if (text::IsDigit(c)) return c - '0';
   c = text::ToLowerAscii(c);
   return c >= 'a' && c <= 'f' ? std::optional(c - 'a' + 10) : std::nullopt;
+}
+
+// It begins an escape or a comment.
+bool MayNeedChange(char16_t c) {
+  return c == '\\' || c == '/';
 }
 
 // Behind the "\\".
@@ -231,9 +236,9 @@ Color ReadColor(Text text) {
 std::u16string WithoutComments(Text style) {
   std::u16string plain;
   while (!style.empty()) {
-    const size_t size = std::min(style.find_first_of(u"/\\"), style.size());
-    plain += style.substr(0, size);
-    style.remove_prefix(size);
+    const Text unchanged(style.begin(), std::ranges::find_if(style, MayNeedChange));
+    plain += unchanged;
+    style.remove_prefix(unchanged.size());
     if (style.starts_with(u"/*")) {
       const size_t end = style.find(u"*/", 2);
       style.remove_prefix(end == style.npos ? style.size() : end + 2);
@@ -262,8 +267,7 @@ void Style::Add(const Style& stronger) {
 
 Style ReadStyle(Text declarations) {
   std::u16string plain;
-  if (declarations.find(u'\\') != declarations.npos || declarations.find(u"/*") != declarations.npos)
-    declarations = plain = WithoutComments(declarations);
+  if (std::ranges::any_of(declarations, MayNeedChange)) declarations = plain = WithoutComments(declarations);
   Style style;
   Reader reader(&style);
   reader.Read(declarations, false);

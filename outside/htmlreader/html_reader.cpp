@@ -362,19 +362,29 @@ void Reader::Show(Text text) {
 }
 
 void Reader::ShowHidden(Text text, bool is_preformatted) {
-  if (hidden_layout_.is_at_line_start() && !layout_.is_at_line_start() &&
-      hidden_border_ != OpenElements::Border::kLine && !std::ranges::all_of(text, IsBlank)) {
-    KeepLineSoFar();
-    Text line = line_so_far_;
-    if (const size_t end = line.rfind(u'\n'); end != line.npos)
-      line.remove_prefix(end + 1);
-    else if (line.size() == kAroundHidden)
-      line.remove_prefix(std::min(line.find(u' '), line.size()));  // the rest of a word
-    content_.hidden += line;
-    hidden_layout_.GoOnLike(layout_);
+  using Border = OpenElements::Border;
+  if (hidden_layout_.is_at_line_start() && !layout_.is_at_line_start() && hidden_border_ != Border::kLine) {
+    while (!is_preformatted && !text.empty() && IsBlank(text.front())) {
+      hidden_border_ = Border::kBlank;
+      text.remove_prefix(1);
+    }
+    if (text.empty()) return;
+    BeginHiddenLine();
+    if (hidden_border_ == Border::kBlank) hidden_layout_.AddBlank();
   }
   hidden_layout_.Add(text, is_preformatted);
   behind_hidden_ = 0;
+}
+
+void Reader::BeginHiddenLine() {
+  KeepLineSoFar();
+  Text line = line_so_far_;
+  if (const size_t end = line.rfind(u'\n'); end != line.npos)
+    line.remove_prefix(end + 1);
+  else if (line.size() == kAroundHidden)
+    line.remove_prefix(std::min(line.find(u' '), line.size()));  // the rest of a word
+  content_.hidden += line;
+  hidden_layout_.GoOnLike(layout_);
 }
 
 // Up to the end of a word.

@@ -87,6 +87,7 @@ class Reader {
   void Show(Text text);
   void ShowRaw(Text text);
   void ShowHidden(Text text, bool is_preformatted);
+  void BeginHiddenLine();
   void ShowBehindHidden(Text text);
   void KeepLineSoFar();
 

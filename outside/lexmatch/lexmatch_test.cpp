@@ -125,6 +125,9 @@ TEST_F(LexmatchTest, FindsWordsAndPhrases) {
       {u"sale", u"\u2764\uFE0Fsale😀", kWhole},
       {u"$100", u"US$100.", kWhole},
       {u"c++", u"c++x", kWhole},
+      {u"icloud", u"your 𝕚ℂ𝕝𝕠𝕦𝕕", kWhole},
+      {u"casino", u"Cаsіnо", kWhole},  // with Cyrillic letters
+      {u"кот", u"iPhone КОТ", kWhole},
       {u"a*c", u"abc", kNever},
       {u"free \t money", u"Free\r\n\u00A0\u3000money", kWhole},
       {u"free money", u"freemoney", kNever},

@@ -9,13 +9,14 @@
 #include <vector>
 
 #include "platform/text/compare.h"
+#include "platform/text/plain_letters.h"
 
 namespace lexmatch {
 namespace {
 
 enum Kind : unsigned char { kOther = 0, kOfWord = 1, kSpace = 2 };
 
-constexpr size_t kMostAccents = 16;  // that wait together with their letter
+constexpr size_t kMostWaiting = 64;
 
 bool IsWrittenWithoutBlanks(UChar32 code) {
   // The second property is that of Thai and its neighbours.
@@ -78,11 +79,13 @@ SymbolsView SymbolReader::Read(std::u16string_view block, bool is_last) {
   if (!joined.empty()) block = joined.append(block);
   if (!is_last && !block.empty()) {
     size_t last = block.size() - 1;
-    while (last > 0 && last + kMostAccents > block.size() && AllUnits()[block[last]].is_special) --last;
+    while (last > 0 && last + kMostWaiting > block.size() && AllUnits()[block[last]].kind != kSpace) --last;
     if (last > 0 && U16_IS_TRAIL(block[last]) && U16_IS_LEAD(block[last - 1])) --last;
     waiting_ = block.substr(last);
     block.remove_suffix(waiting_.size());
   }
+  std::u16string plain;
+  block = text::InPlainLetters(block, &plain);
   if (symbols_.size() < block.size()) symbols_.resize(block.size());
 
   const Unit* const units = AllUnits().data();

@@ -1,5 +1,6 @@
 // Words and texts as they are compared: one symbol for each unit, with case folded and each run of white space one
-// blank. Characters that nobody sees, such as a soft hyphen, give none; a letter and its accent give that of both.
+// blank. Characters that nobody sees, such as a soft hyphen, give none; a letter and its accent give that of both, and
+// one that poses as another letter gives that one's.
 //
 // Where whole words count, a letter or digit that follows another one is a symbol of its own. A word's first symbol
 // then equals none within a word of the text, and only the word's end is left to be looked at.
@@ -23,8 +24,8 @@ class SymbolReader {
  public:
   explicit SymbolReader(bool whole_words) : whole_words_(whole_words) {}
 
-  // The result holds until the next call. The last character of a block waits for the next block, which may begin with
-  // its other half or its accent.
+  // The result holds until the next call. The last word of a block waits for the next block, which may begin with its
+  // other half.
   SymbolsView Read(std::u16string_view block, bool is_last);
 
  private:

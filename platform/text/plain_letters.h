@@ -1,0 +1,21 @@
+// Letters that pose as others. Whoever reads "𝕚ℂ𝕝𝕠𝕦𝕕", or "раypal" with two Cyrillic letters, takes them for iCloud and
+// paypal. Whoever looks for words in a text or weighs them asks here first.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "platform/text/types.h"
+
+namespace text {
+
+// The text as it is taken by its readers. Most texts are what they seem and come back as they are; another one is
+// written into `room`. These become the letters A to Z, a to z and digits that they look like:
+// - those of formulas and of East Asian width, in circles and boxes, raised or lowered, and small capitals;
+// - Cyrillic, Greek and Armenian ones in a word that has Latin letters, too, or one that hardly any word has.
+// All other words of these alphabets stay. Lines through or below a letter go.
+//
+// A word becomes the same wherever it stands, so a text and the words that are looked for in it still agree.
+PLATFORM_API std::u16string_view InPlainLetters(std::u16string_view text, std::u16string* room);
+
+}  // namespace text

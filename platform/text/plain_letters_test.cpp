@@ -1,0 +1,32 @@
+#include "platform/text/plain_letters.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/text/convert.h"
+
+namespace {
+
+TEST(PlainLettersTest, ReadsAWordAsPeopleDo) {
+  const struct {
+    const char16_t* text;
+    const char16_t* plain;
+  } cases[] = {
+      {u"Your 𝕚ℂ𝕝𝕠𝕦𝕕 is full", u"Your iCloud is full"},
+      {u"𝐖𝐢𝐧 𝟓𝟎𝟎 €", u"Win 500 €"},
+      {u"ＦＲＥＥ Ⓕⓡⓔⓔ 🅵🆁🅴🅴 ꜰʀᴇᴇ ᶠʳᵉᵉ", u"FREE Free FREE free free"},
+      {u"f̶r̶e̶e̶ m̲o̲n̲e̲y̲", u"free money"},
+      {u"раypal, Cаsіnо, аррӏе, ցoogle, Αmazon", u"paypal, Casino, apple, google, Amazon"},
+      // What is no mask.
+      {u"Re: отпуск, кот на iPhone", u"Re: отпуск, кот на iPhone"},
+      {u"рік, συν, ΝΕΟ ΤΟ ΚΟΤΑ", u"рік, συν, ΝΕΟ ΤΟ ΚΟΤΑ"},
+      {u"größer, Łódź, İstanbul, 東京, ½ m² № 7 ™", u"größer, Łódź, İstanbul, 東京, ½ m² № 7 ™"},
+      {u"Việt Nam, é", u"Việt Nam, é"},
+      {u"👍🇩🇪", u"👍🇩🇪"},
+  };
+  for (const auto& [text, plain] : cases) {
+    std::u16string room;
+    EXPECT_EQ(text::ToUtf8(text::InPlainLetters(text, &room)), text::ToUtf8(plain));
+  }
+}
+
+}  // namespace

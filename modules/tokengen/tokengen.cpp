@@ -3,6 +3,8 @@
 #include "modules/tokengen/log.h"
 #include "modules/tokengen/message_tokens.h"
 #include "mta/mail_parts.h"
+#include "mta/text_blocks.h"
+#include "outside/htmlreader/html_reader.h"
 #include "outside/rillset/rillset.h"
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
@@ -93,18 +95,54 @@ std::string ToUtf8(std::string bytes, const ShownText& text) {
   return text::ToUtf8(text::Decode(*encoding, bytes).value());
 }
 
+// Whoever reads the token text can't know where a page begins. What only looks like markup is parted by a blank, or it
+// would hide what follows.
+std::string WithoutMarkup(std::string_view text) {
+  std::string plain;
+  plain.reserve(text.size());
+  for (const char c : text) {
+    if (plain.ends_with('<') && (text::IsLetter(c) || c == '/' || c == '!' || c == '?')) plain += ' ';
+    plain += c;
+  }
+  return plain;
+}
+
+// What people see of a long page, and its links. Styles and comments may fill all the room in front of it.
+std::string SeenOf(const ShownText& text, size_t room) {
+  html::Content page;
+  html::Reader reader(&page, html::Reader::Links::kCollect);
+  ReadInBlocks(text, [&](std::u16string_view block) {
+    reader.Read(block);
+    return page.text.size() < room;
+  });
+  reader.Finish();
+  page.text.resize(std::min(page.text.size(), room));
+  std::string seen = WithoutMarkup(text::ToUtf8(page.text));
+  size_t size = 0;
+  for (const std::u16string& link : page.links) {
+    if ((size += link.size()) > room) break;
+    seen += "<a href=\"" + text::ToUtf8(link) + "\">";
+  }
+  return seen;
+}
+
 std::string BodyText(const CMessageTokens& parts) {
   std::string body;
   ULONG room = kBodyBytes;
   for (const ShownText& text : parts.body()) {
     if (room == 0) break;
-    std::string bytes(room, '\0');
+    std::string bytes(room + 1, '\0');
     ULONG read = 0;
-    com::Check(DataOf(text.part.get())->Read(bytes.data(), room, &read));
-    bytes.resize(read);
-    if (room -= read; read == 0) continue;
+    com::Check(DataOf(text.part.get())->Read(bytes.data(), room + 1, &read));
+    if (read == 0) continue;
+    const bool is_whole = read <= room;
+    bytes.resize(std::min(read, room));
     if (!body.empty()) body += '\n';
-    body += ToUtf8(std::move(bytes), text);
+    if (!text.is_page)
+      body += WithoutMarkup(ToUtf8(std::move(bytes), text));
+    else
+      body += is_whole ? ToUtf8(std::move(bytes), text) : SeenOf(text, room);
+    room -= std::min(read, room);
   }
   if (body.empty()) Log().Info("No body to copy");
   if (body.find('\0') != body.npos) std::erase(body, '\0');  // mail programs show nothing for them
@@ -176,7 +214,7 @@ HRESULT CTokengen::Generate(IUnknown* message, char** tokens, ULONG* length, Str
   const HRESULT result = tokengen::OpenMail(com::Ptr<IUnknown>(message), option, mime_context_, &mail);
   if (SUCCEEDED(result)) {
     const tokengen::CMessageTokens parts = tokengen::Decompose(mail, sheet);
-    std::string text = (enable_bayesian_check_ ? parts.GetTokens() : parts.subject()) + ' ';
+    std::string text = tokengen::WithoutMarkup(enable_bayesian_check_ ? parts.GetTokens() : parts.subject()) + ' ';
     if (includeBody && !parts.body().empty()) {
       text += tokengen::BodyText(parts);
       *length = ULONG(text.size() + 1);

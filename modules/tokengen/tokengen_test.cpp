@@ -90,6 +90,11 @@ TEST_F(Tokengen, ComposesTheText) {
        "ab"},
       {Part("text/html", "<meta charset=koi8-r>\xD0\xD2"), "bt0$0  <meta charset=koi8-r>пр"},
       {Part("text/plain", std::string(30'721, 'y')), "bt0$9  " + std::string(30'720, 'y')},
+      // What only looks like markup hides nothing.
+      {"Subject: <!-- Hi\r\n\r\na < b <p> <ann@example.com>", "bt1$0 < !-- Hi a < b < p> < ann@example.com>"},
+      // People's text comes first of a long page.
+      {Part("text/html", "<!--" + std::string(40'000, 'x') + "--><a href=b>gr&uuml;&szlig; <i hidden>x</i>&lt;p>"),
+       "bt0$9  grüß < p><a href=\"b\">"},
       // Attachments.
       {WithFile("text/html; name=page.htm"), "bt0$0 bt0$0$1 bt0$0$1.htm btA.htm btB.htm1  Hi\nx"},
       {WithFile("a/b; name=archive.tar.GZ", 2000), "bt0$0 bt0$0$1 bt0$0$1.GZ btA.GZ btB.GZ1  Hi"},

@@ -4,8 +4,8 @@
 // probability: the tokens of a mail are far from independent, and a long newsletter would prove anything.
 //
 // That a word is German proves nothing where hardly any good German mail is known, and that one is English excuses
-// nothing where all good mail is English. So words are judged within their language. The common ones of the mail, such
-// as "the" and "you", tell how much more of the spam is in it than of the good mail.
+// nothing where all good mail is English. So words are judged within their language, of which as much more of the spam
+// is known as of the good mail.
 //
 // The constants were chosen on real mail; bayes_bench shows what a change does.
 #include "outside/spamcore/verdict.h"
@@ -13,8 +13,6 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-
-#include "outside/spamcore/languages.h"
 
 namespace Spamcore {
 namespace {
@@ -29,8 +27,10 @@ constexpr double kMostRatio = 50;
 constexpr double kWeightOfLink = 2;
 constexpr double kMostWeightOfSite = 32;
 
-// A language of spam is taken for a little more of one than it is, and one of good mail for no more than this.
-constexpr double kDoubtOfLanguage = 1.3;
+// Words convict only in a language of which so much good mail is known.
+constexpr DWORD kLeastOfLanguage = 10;
+constexpr double kForeign = 1e6;
+// A language of good mail is taken for no more of one than this.
 constexpr double kLeastLanguageRatio = 0.37;
 
 // Weight that says nothing: some for every mail, since a short one proves little, and some for each unknown token,
@@ -40,7 +40,7 @@ constexpr double kMostSilenceOfUnknown = 0.5;  // of what the witnesses weigh
 
 // Spam begins higher while little good mail is known.
 double SpamBeginsAt(double good_mails) {
-  return 0.45 + 65 / good_mails;
+  return 0.44 + 65 / good_mails;
 }
 
 bool IsKnown(const Weight& weight) {
@@ -64,15 +64,8 @@ class Ratios {
     return ratio > 1 && has_language ? std::max(1.0, Within(language_, weight)) : ratio;
   }
 
-  void SetLanguage(const Tokens& tokens, std::span<const Weight> weights) {
-    std::vector<double> ratios;
-    for (const size_t place : CommonWordsIn(tokens)) {
-      if (IsKnown(weights[place])) ratios.push_back(Of(weights[place]));
-    }
-    if (ratios.empty()) return;
-    const auto middle = ratios.begin() + std::ssize(ratios) / 2;
-    std::ranges::nth_element(ratios, middle);
-    language_ = *middle > 1 ? std::pow(*middle, kDoubtOfLanguage) : std::max(*middle, kLeastLanguageRatio);
+  void SetLanguage(const Weight& weight) {
+    language_ = weight.good < kLeastOfLanguage ? kForeign : std::max(Of(weight), kLeastLanguageRatio);
     excuses_[true] = 1 / language_;
   }
 
@@ -109,12 +102,18 @@ struct Evidence {
 
 LONG Judge(const Tokens& tokens, std::span<const Weight> weights, Experience experience) {
   Ratios ratios(experience);
-  ratios.SetLanguage(tokens, weights);
+  const auto language = std::ranges::find(tokens.kinds, TokenKind::kLanguage);
+  if (language != tokens.kinds.end()) {
+    // What was learnt when languages were not told apart yet says nothing of them.
+    const auto weight = weights.begin() + (language - tokens.kinds.begin());
+    if (weight[0].good >= kLeastOfLanguage) ratios.SetLanguage(weight[1]);
+  }
   Evidence all;
   std::map<std::uint32_t, Evidence> sites;
   int unknown = 0;
   for (size_t i = 0; i < weights.size(); ++i) {
     const TokenKind kind = tokens.kinds[i];
+    if (kind == TokenKind::kLanguage) continue;
     if (!IsKnown(weights[i])) {
       ++unknown;
     } else if (kind == TokenKind::kLink) {

@@ -1,9 +1,9 @@
 #include "outside/spamcore/words.h"
 
+#include <cld2/public/compact_lang_det.h>
 #include <unicode/uchar.h>
 
 #include <bit>
-#include <bitset>
 #include <numeric>
 #include <random>
 
@@ -11,6 +11,8 @@
 #include "platform/text/characters.h"
 #include "platform/text/charset.h"
 #include "platform/text/compare.h"
+#include "platform/text/convert.h"
+#include "platform/text/plain_letters.h"
 
 namespace Spamcore {
 namespace {
@@ -28,7 +30,8 @@ enum class Role : std::uint64_t {
   kHost,
   kDomain,
   kPath,
-  kDisguise
+  kDisguise,
+  kLanguage
 };
 
 constexpr TokenKind KindOf(Role role) {
@@ -43,13 +46,15 @@ constexpr TokenKind KindOf(Role role) {
     case Role::kPath:
     case Role::kDisguise:
       return TokenKind::kLink;
+    case Role::kLanguage:
+      return TokenKind::kLanguage;
     default:
       return TokenKind::kForm;
   }
 }
 
-constexpr size_t kLongestRun = 3;        // of a sign: more of it says no more
-constexpr size_t kWordsOfASentence = 6;  // tags and styles seldom have so many in a row
+constexpr size_t kLeastForLanguage = 40, kEnoughForLanguage = 1000;
+constexpr size_t kLongestRun = 3;  // of a sign: more of it says no more
 
 // The text does not say whether it is HTML, and "<ann@example.com>" in a plain one is no tag. These elements tell.
 constexpr Text kCommonElements[] = {u"a", u"b",    u"body", u"br", u"center", u"div",   u"font",  u"head", u"html",
@@ -201,43 +206,6 @@ bool IsHtml(Text text) {
   return false;
 }
 
-size_t CountWords(Text text) {
-  size_t words = 0;
-  bool is_behind_blank = true;
-  for (const char16_t *at = text.data(), *const end = at + text.size(); at != end;) {
-    const Class is = *at < 0x80 ? kAsciiClasses[*at++] : Classify(text::TakeUtf16(at, end));
-    words += (is_behind_blank & IsInWord(is)) | (is == Class::kSingle);
-    is_behind_blank = is == Class::kBlank;
-  }
-  return words;
-}
-
-struct Running {
-  std::u16string text;
-  size_t words = 0;
-};
-
-// The stretches of a page's source that read like sentences, wherever they stand.
-Running RunningText(Text source) {
-  static const std::bitset<0x80> markup = [] {
-    std::bitset<0x80> signs;
-    for (const char sign : {'<', '>', '{', '}', '=', ';'}) signs.set(size_t(sign));
-    return signs;
-  }();
-  const auto is_markup = [](char16_t c) { return c < 0x80 && markup[c]; };
-  Running running;
-  for (auto at = source.begin(); at != source.end(); at = std::find_if_not(at, source.end(), is_markup)) {
-    const Text stretch(at, std::find_if(at, source.end(), is_markup));
-    at += stretch.size();
-    if (stretch.size() < kWordsOfASentence) continue;
-    const size_t words = CountWords(stretch);
-    if (words < kWordsOfASentence) continue;
-    running.text.append(stretch).append(1, u' ');
-    running.words += words;
-  }
-  return running;
-}
-
 // Drops repeats. The table's order differs from process to process, so that no sender can make its entries collide.
 Tokens Distinct(Tokens tokens) {
   static const std::uint64_t factor = Hash().Add(std::random_device()()).As(Role::kWord) | 1;
@@ -264,8 +232,9 @@ class Tokenizer {
  public:
   // Takes them from the front of the text.
   void AddShapeTokens(Text& rest);
-  void AddText(Text rest);
+  void AddText(Text written);
   void AddLink(Text link);
+  void AddLanguage(Text seen);
 
   Tokens Finish() { return has_substance_ ? Distinct(std::move(tokens_)) : Tokens(); }
 
@@ -299,7 +268,10 @@ void Tokenizer::AddShapeTokens(Text& rest) {
   }
 }
 
-void Tokenizer::AddText(Text rest) {
+void Tokenizer::AddText(Text written) {
+  std::u16string room;
+  Text rest = text::InPlainLetters(written, &room);
+  if (rest.data() != written.data() && rest != written) Add(FoldedHash(u"letters in disguise"), Role::kDisguise);
   tokens_.all.reserve(tokens_.all.size() + rest.size() / 2);
   tokens_.kinds.reserve(tokens_.all.capacity());
   tokens_.sites.reserve(tokens_.all.capacity());
@@ -384,6 +356,16 @@ void Tokenizer::AddLink(Text link) {
   }
 }
 
+void Tokenizer::AddLanguage(Text seen) {
+  if (seen.size() < kLeastForLanguage) return;
+  const std::string start = text::ToUtf8(seen.substr(0, kEnoughForLanguage));
+  bool is_sure = false;
+  const CLD2::Language language = CLD2::DetectLanguage(start.data(), int(start.size()), true, &is_sure);
+  if (language == CLD2::UNKNOWN_LANGUAGE) return;
+  Add(Hash(), Role::kLanguage);
+  Add(FoldedHash(text::FromUtf8(CLD2::LanguageCode(language))), Role::kLanguage);
+}
+
 void Tokenizer::AddHost(Text host) {
   if (host.empty()) return;
   Add(FoldedHash(host), Role::kHost);
@@ -403,16 +385,14 @@ Tokens TokensOf(std::string_view bytes) {
   Text text = wide;
   Tokenizer tokenizer;
   tokenizer.AddShapeTokens(text);
-  if (IsHtml(text)) {
+  if (!IsHtml(text)) {
+    tokenizer.AddText(text);
+    tokenizer.AddLanguage(text);
+  } else {
     const html::Content page = html::Read(text);
     tokenizer.AddText(page.text);
+    tokenizer.AddLanguage(page.text);
     for (const std::u16string& link : page.links) tokenizer.AddLink(link);
-    // Markup in a subject or a plain body hides nothing from the recipient. That may be so when the source has more to
-    // read than the page.
-    const Running running = RunningText(text);
-    if (running.words > CountWords(page.text)) tokenizer.AddText(running.text);
-  } else {
-    tokenizer.AddText(text);
   }
   return tokenizer.Finish();
 }

@@ -14,7 +14,8 @@ enum class TokenKind : std::uint8_t {
   kWord,
   kPhrase,  // pairs of words, and words as they are written
   kLink,
-  kForm,  // the rest, which says the same in any language
+  kForm,      // the rest, which says the same in any language
+  kLanguage,  // two or none: one that all texts have whose language is known, and that of the language
 };
 
 // Each token once, in the order of the text, and what is known of each.
@@ -29,8 +30,9 @@ struct Tokens {
 // - words without their case, pairs of neighbouring words, and words with capitals as they stand. Where a script has no
 //   blanks between its words, each character is a word;
 // - runs of a sign, such as "!!!", and the forms of numbers, such as "$999";
-// - the hosts of links, their domains, and the words in their paths.
-// Markup is left out, but sentences in it count when it hides much of the text.
+// - the hosts of links, their domains, and the words in their paths;
+// - the language, if the text tells it.
+// Markup is left out, and what a page hides from people.
 // None for a text without a letter or a digit.
 Tokens TokensOf(std::string_view text);
 

@@ -27,8 +27,7 @@ TEST(Words, TextsWithTheSameTokens) {
       {"gr\xFC\xDF \x9Akoda", "grüß škoda"},
       {"ch<!-- x -->ea<b></b>p pills", "cheap pills"},
       {"<html><style>p {color: red}</style><table><td>cheap<td>p&#105;lls", "cheap pills"},
-      {"<p>cheap<br>pills<br>for<br>you<br>and<br>me<!-- a remark that has six words -->",
-       "cheap pills for you and me"},
+      {"<p>cheap pills<!-- a remark --><b hidden>and greetings from Ann</b>", "cheap pills"},
       {"che\u200Bap pil\u00ADls", "cheap pills"},
       {"don’t", "don't"},
       {"now!!!", "now!!!!!!"},
@@ -57,12 +56,7 @@ TEST(Words, TokensThatTextsHaveInCommon) {
       // Brackets in a plain text hide nothing.
       {"write to <ann@example.com> if a < b", "ann", 1},
       {"hello <!-- cheap", "cheap", 1},
-      // Nor does what looks like markup, in a plain text or in the subject before a page.
-      {"Hi <p><style> buy our cheap pills now or never", "cheap pills", 3},
-      {"Hi <p><!-- buy our cheap pills now or never --> Ann", "cheap pills", 3},
-      {"Hi <p x='buy our cheap pills now or never'>", "cheap pills", 3},
-      {"Hi <title> <html><p>buy our cheap pills now or never</p>", "cheap pills", 3},
-      {"<p><script>提供免费发票代开", "发票", 3},
+      {"𝗰𝗵𝗲𝗮𝗽 pills", "cheap pills", 3},
       // The host and its domains, however the link is written.
       {"see http://a.example.com/x.", "<a href=\"http://bank.org@a.example.com:81\">", 4},
       {"(www.example.com)", "http://shop.example.com", 3},

@@ -98,7 +98,7 @@ std::optional<unsigned> Judgement::ScoreMessage(ScorvaneMsg& scored, IStream* st
   ULONG size = 0;
   com::Check(stream->Read(buffer.data(), ULONG(buffer.size()), &size));
   log_.WriteInfoF(u"(Score) [0x%X] # bytes read: %d", &engine_, size);
-  if (size == buffer.size()) scored.setWholeMail(WholeMailOf(message_.MimeMessage<IMimeMessage>(), message_.bag()));
+  scored.setWholeMail(WholeMailOf(message_.MimeMessage<IMimeMessage>(), message_.bag()));
 
   unsigned score = 0;
   if (const int status = scored.computeScore(buffer.data(), size, &score); CheckStatus(status)) {

@@ -15,7 +15,7 @@ using ScorvaneTest = ScorvaneScene;
 
 constexpr char kLog[] = "ase_scorvane";
 
-TEST_F(ScorvaneTest, JudgesTheFirstMailByItsFirstBytesAndNamesTheRules) {
+TEST_F(ScorvaneTest, JudgesTheFirstMailAndNamesTheRules) {
   SetRules(
       "7'\"\nPILLS 60 text pills\nBOTH 30 envelope ^helo mx.example.com\\nmail from: ann@.*\\n.*bob.*\\n.*: "
       "eve@localhost$");
@@ -24,8 +24,7 @@ TEST_F(ScorvaneTest, JudgesTheFirstMailByItsFirstBytesAndNamesTheRules) {
   EXPECT_FALSE(chain.Judge({"hello"}));
   EXPECT_FALSE(chain.Judge({.text = "pills", .helo_domain = u""}));
   EXPECT_TRUE(chain.Judge({.text = "pills", .address = u""}));
-  EXPECT_TRUE(chain.Judge({text::Format("%19900s", "pills")}));
-  EXPECT_FALSE(chain.Judge({text::Format("%20000s", "pills")}));
+  EXPECT_TRUE(chain.Judge({text::Format("%99999s", "pills")}));
   EXPECT_EQ(Profile(u"currentversion"), "7'\"");
   EXPECT_THAT(NewLines(kLog), Not(Contains(StartsWith("error: "))));
 }

@@ -4,7 +4,6 @@
 #include "modules/framework/module_context.h"
 #include "modules/scorvane/engine_context.h"
 #include "modules/scorvane/judgement.h"
-#include "mta/mail_parts.h"
 #include "platform/com/stream.h"
 
 namespace scorvane {
@@ -53,11 +52,8 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     prepared->scored.setSmtpEnvelope(BuildSmtpEnvelope(message));
     com::Variant mail;
     com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr));
-    const com::Ptr<IMimeEntity> parsed = mail.Object<IMimeEntity>();
-    if (size == kReadSize) prepared->scored.setWholeMail(WholeMailOf(mail.Object<IMimeMessage>(), bag));
-    // To a mail without an id the engine has added one, which its sender did not write.
-    const bool is_as_sent = size < kReadSize && FirstHeader(parsed.get(), "Message-ID").value_or(u"") != u"";
-    prepared->scored.prepareScore({start.data(), size}, is_as_sent ? parsed.get() : nullptr);
+    prepared->scored.setWholeMail(WholeMailOf(mail.Object<IMimeMessage>(), bag));
+    prepared->scored.prepareScore({start.data(), size});
     framework::KeepFindings(bag, prepared);
   }
 

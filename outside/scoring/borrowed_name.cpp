@@ -1,12 +1,15 @@
 #include "outside/scoring/borrowed_name.h"
 
 #include "outside/scoring/words.h"
+#include "platform/text/convert.h"
+#include "platform/text/plain_letters.h"
 
 namespace scoring {
 namespace {
 
-constexpr size_t kShortestWord = 4;
-constexpr std::string_view kBackingFields[] = {"reply-to:", "list-", "dkim-signature:"};
+constexpr size_t kMostRead = 400;  // of a name, an address and a subject
+constexpr size_t kShortestWord = 3;
+constexpr size_t kShortestInSubject = 4;
 
 size_t LettersAt(std::string_view text) {
   return size_t(std::ranges::find_if_not(text, text::IsLetter<char>) - text.begin());
@@ -23,46 +26,47 @@ std::vector<std::string_view> WordsOf(std::string_view name) {
   return words;
 }
 
-// The domain that begins with the word, such as "example.com"; empty for another word.
-std::string_view DomainAt(std::string_view name, std::string_view word) {
+// With its domain, if the word begins one, such as "example.com".
+std::string_view Claimed(std::string_view name, std::string_view word) {
   const std::string_view rest = name.substr(size_t(word.data() - name.data()));
-  if (!rest.substr(word.size()).starts_with('.')) return {};
+  if (!rest.substr(word.size()).starts_with('.')) return word;
   const size_t end = LettersAt(rest.substr(word.size() + 1));
-  return end == 2 || end == 3 ? rest.substr(0, word.size() + 1 + end) : std::string_view();
+  return end == 2 || end == 3 ? rest.substr(0, word.size() + 1 + end) : word;
 }
 
-template <class Use>
-void ForFields(std::string_view header, std::string_view name, Use use) {
-  for (size_t end = 0; !header.empty(); header.remove_prefix(std::min(end + 1, header.size()))) {
-    end = std::min(header.find('\n'), header.size());
-    if (text::EqualNoCaseAscii(header.substr(0, name.size()), name)) use(text::ToLowerAscii(header.substr(0, end)));
+std::string Folded(std::string_view text) {
+  std::u16string room;
+  return text::ToLowerAscii(text::ToUtf8(text::InPlainLetters(text::FromUtf8(text.substr(0, kMostRead)), &room)));
+}
+
+std::string_view SenderIn(std::string_view header) {
+  constexpr std::string_view kName = "from:";
+  for (; !header.empty(); TakeUntil(&header, "\n")) {
+    if (text::EqualNoCaseAscii(header.substr(0, kName.size()), kName)) {
+      return header.substr(0, header.find('\n')).substr(kName.size());
+    }
   }
+  return {};
 }
 
 }  // namespace
 
 std::string BorrowedName(const Places& places) {
-  std::string from;
-  ForFields(places[kHeader], "from:", [&](std::string field) { from = std::move(field).substr(5); });
-  const std::string_view name = std::string_view(from).substr(0, from.rfind('<') + 1);
+  const std::string_view from = SenderIn(places[kHeader]);
+  const size_t end = from.rfind('<') + 1;
+  const std::string name = Folded(from.substr(0, end)), address = Folded(from.substr(end));
+  const std::string subject = Folded(places[kSubject]);
+  const auto is_backed = [&](std::string_view word) { return address.find(word) != address.npos; };
   const std::vector<std::string_view> words = WordsOf(name);
-  bool is_backed = words.empty();
-  const auto back = [&](std::string_view text) {
-    is_backed = is_backed || std::ranges::any_of(words, [&](auto word) { return text.find(word) != text.npos; });
-  };
-  back(std::string_view(from).substr(name.size()));
-  const std::string subject = text::ToLowerAscii(places[kSubject]);
+  const bool is_own = std::ranges::any_of(words, is_backed);
   std::string lines;
   for (const std::string_view word : words) {
-    const std::string_view domain = DomainAt(name, word);
-    if (domain.empty() && subject.find(word) == subject.npos) continue;
+    if (is_backed(word)) continue;
     if (!lines.empty()) lines += '\n';
-    lines += domain.empty() ? word : domain;
+    lines += Claimed(name, word);
+    if (!is_own && word.size() >= kShortestInSubject && subject.find(word) != subject.npos) lines += " in subject";
   }
-  if (is_backed || lines.empty()) return "";
-  back(text::ToLowerAscii(places[kLinks]));
-  for (const std::string_view field : kBackingFields) ForFields(places[kHeader], field, back);
-  return is_backed ? "" : lines;
+  return lines;
 }
 
 }  // namespace scoring

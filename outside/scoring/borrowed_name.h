@@ -1,13 +1,13 @@
-// Senders who call themselves what they are not.
+// Whether somebody writes in another one's name.
 #pragma once
 
 #include "outside/scoring/places.h"
 
 namespace scoring {
 
-// What the sender's name claims and nothing backs: the words of it that the subject takes up, and the domains in it, a
-// line each in small letters. It is empty if anything of the name stands in the address, the links, or the fields for
-// replies, lists and DKIM: firms send their newsletters through others, and people have any address.
+// A line for each word of the sender's name that his address hasn't. " in subject" stands behind those that the subject
+// has too, if his address has no word of the name at all. Nothing else can speak for a name, for who forges one can
+// write all the rest as well.
 std::string BorrowedName(const Places& places);
 
 }  // namespace scoring

@@ -30,12 +30,11 @@ int ScorvaneMsg::setSmtpIPaddr(std::string_view address) {
   return kSuccess;
 }
 
-void ScorvaneMsg::prepareScore(std::string_view mail, IMimeEntity* parsed) {
+void ScorvaneMsg::prepareScore(std::string_view mail) {
   const auto now = engine_.Current();
   if (!now->rules || !now->settings.enable_rules) return;
   com::Guard([&] {  // computeScore meets the same failure, and tells of it
-    const PlaceReader& reader = engine_.reader;
-    const Places places = parsed ? reader.Read(parsed, envelope_) : reader.Read(mail, envelope_, whole_);
+    const Places places = engine_.reader.Read(mail, envelope_, whole_);
     prepared_ = std::make_shared<Prepared>(std::string(mail), envelope_, now->rules, now->rules->set.Match(places));
     return S_OK;
   });

@@ -1,9 +1,6 @@
 #include "outside/scoring/places.h"
 
-#include <set>
-
-#include "mta/mail_parts.h"
-#include "mta/shown_texts.h"
+#include "mta/text_blocks.h"
 #include "outside/htmlreader/followed_address.h"
 #include "outside/htmlreader/html_reader.h"
 #include "outside/scoring/borrowed_name.h"
@@ -11,8 +8,8 @@
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
 #include "platform/system/installation.h"
-#include "platform/text/charset.h"
 #include "platform/text/convert.h"
+#include "platform/text/plain_letters.h"
 
 namespace scoring {
 namespace {
@@ -20,25 +17,25 @@ namespace {
 constexpr char kWrittenLink[] = R"((?i)\b(?:(?:https?|ftp)://|www\.)[^\s<>"]*[^\s<>"'.,;:!?)\]])";
 constexpr char16_t kNoBreakSpace = 0xA0;
 
-// A mail may begin with so many header fields or files that its text stands far behind. Where the beginning has less
-// text than the first figure, the whole mail's is read up to the second.
-constexpr size_t kLittleText = 10'000;
+// How much is read of what people see, of the other forms, and of markup. What they don't see takes no room.
 constexpr size_t kMostText = 20'000;
-// What people see of a header, and what speaks for a mail: it is read wherever it stands.
-constexpr const char* kTellingFields[] = {"From",          "Reply-To",    "To",         "Cc",      "Subject",
-                                          "Date",          "In-Reply-To", "References", "List-Id", "List-Unsubscribe",
-                                          "DKIM-Signature"};
-
-struct Text {
-  std::u16string source;
-  bool is_page;                // HTML
-  bool is_other_form = false;  // of one that people see in its place
-};
+// What people see of a header is read wherever it stands; of the other fields, as much as there is room.
+constexpr size_t kMostFields = 20'000;
+constexpr std::u16string_view kShownFields[] = {u"from", u"reply-to", u"to", u"cc", u"subject", u"date"};
 
 void AddLine(std::string_view line, std::string* lines) {
   if (line.empty()) return;
   if (!lines->empty()) *lines += '\n';
   *lines += line;
+}
+
+constexpr bool IsBlank(char16_t unit) {
+  return (unit <= ' ') | (unit == kNoBreakSpace);
+}
+
+// Blanks take no room, so nobody can push his text out of sight with them.
+size_t RoomOf(std::u16string_view text) {
+  return size_t(std::ranges::count_if(text, std::not_fn(IsBlank)));
 }
 
 // Each run of white space becomes one blank: a phrase is found wherever its writer broke the line.
@@ -47,7 +44,7 @@ std::string Flowing(std::u16string_view text) {
   auto end = line.begin();
   bool was_blank = true;
   for (const char16_t unit : text) {  // without branches, of which a processor would guess every other wrong
-    const bool is_blank = (unit <= ' ') | (unit == kNoBreakSpace);
+    const bool is_blank = IsBlank(unit);
     *end = is_blank ? u' ' : unit;
     end += !(is_blank & was_blank);
     was_blank = is_blank;
@@ -63,19 +60,8 @@ void AppendOneLine(std::u16string_view text, std::u16string* lines) {
       lines->begin() + ptrdiff_t(start), lines->end(), [](char16_t c) { return c == '\r' || c == '\n'; }, u' ');
 }
 
-// Of `whole`, unless it is null, the telling fields that the mail lacks are taken too.
-void ReadHeader(IMimeEntity* mail, IMimeEntity* whole, Places* places) {
+void ReadHeader(IMimeEntity* mail, Places* places) {
   std::u16string header;
-  const auto add = [&](std::u16string_view name, std::u16string_view value) {
-    if (!header.empty()) header += '\n';
-    AppendOneLine(name, &header);
-    header += u": ";
-    const size_t start = header.size();
-    AppendOneLine(value, &header);
-    if (text::EqualNoCaseAscii(name, u"subject")) {
-      AddLine(text::ToUtf8(std::u16string_view(header).substr(start)), &(*places)[kSubject]);
-    }
-  };
   com::Ptr<IHeaderCollection> fields;
   com::Check(mail->GetHeaders(fields.Out()));
   LONG count = 0;
@@ -85,87 +71,20 @@ void ReadHeader(IMimeEntity* mail, IMimeEntity* whole, Places* places) {
     com::Bstr name, value;
     com::Check(fields->get_Item(i, field.Out()));
     com::Check(field->get_Name(name.Out()));
+    const bool is_shown =
+        std::ranges::any_of(kShownFields, [&](auto shown) { return text::EqualNoCaseAscii(name.view(), shown); });
+    if (!is_shown && header.size() > kMostFields) continue;
     com::Check(field->get_Value(value.Out()));
-    add(name.view(), value.view());
-  }
-  for (const char* name : kTellingFields) {
-    if (!whole || FirstHeader(mail, name)) continue;
-    if (const auto value = FirstHeader(whole, name)) add(text::FromUtf8(name), *value);
+    if (!header.empty()) header += '\n';
+    AppendOneLine(name.view(), &header);
+    header += u": ";
+    const size_t start = header.size();
+    AppendOneLine(value.view(), &header);
+    if (text::EqualNoCaseAscii(name.view(), u"subject")) {
+      AddLine(text::ToUtf8(std::u16string_view(header).substr(start)), &(*places)[kSubject]);
+    }
   }
   (*places)[kHeader] = text::ToUtf8(header);
-}
-
-// The decoded body, or the beginning for which there is room.
-std::string BytesOf(IMimeEntity* part, size_t room) {
-  const com::Ptr<IStream> data = DataOf(part);
-  if (!data) return "";
-  ULONGLONG size = 0;
-  com::Check(com::SizeOf(data.get(), &size));
-  std::string bytes(std::min<ULONGLONG>(size, room), '\0');
-  com::Check(com::ReadExactly(data.get(), bytes.data(), ULONG(bytes.size())));
-  return bytes;
-}
-
-std::u16string Decode(IMimeEntity* part, const std::string& bytes, bool is_page) {
-  com::Bstr name;
-  com::Check(part->get_Charset(name.Out()));
-  const std::optional<DWORD> encoding = text::EncodingOfText(text::ToUtf8(name.view()), is_page, bytes);
-  return encoding ? text::Decode(*encoding, bytes).value() : text::FromAnsi(bytes);
-}
-
-Text ReadText(IMimeEntity* part, bool is_page, size_t room = std::string::npos) {
-  return {Decode(part, BytesOf(part, room), is_page), is_page};
-}
-
-// True when a part may hold further ones: a mail within the mail, or a signed text.
-bool FindTexts(IMimeEntity* part, std::vector<Text>* texts) {
-  const auto children = Children(part);
-  bool holds_more = false;
-  for (const auto& child : children) holds_more |= FindTexts(child.get(), texts);
-  if (!children.empty()) return holds_more;
-  const std::u16string type = text::ToLowerAscii(ContentTypeOf(part));
-  if (type.starts_with(u"message/") || type.ends_with(u"pkcs7-mime")) return true;
-  if (type.starts_with(u"text/") || type.starts_with(u"multipart/"))  // one whose parts were not found
-    texts->push_back(ReadText(part, type.starts_with(u"text/html")));
-  return false;
-}
-
-// What people read first of the mail, and as much of the other forms.
-std::vector<Text> FirstShown(const std::vector<ShownText>& all) {
-  std::vector<Text> texts;
-  size_t room = kMostText, room_for_others = kMostText;
-  for (const ShownText& shown : all) {
-    size_t& left = shown.is_other_form ? room_for_others : room;
-    if (left == 0) continue;
-    texts.push_back(ReadText(shown.part.get(), shown.is_page, left));
-    texts.back().is_other_form = shown.is_other_form;
-    left -= std::min(texts.back().source.size(), left);
-  }
-  return texts;
-}
-
-// How much of what people see a mail's beginning has. It may have other texts: files, other forms, and what stands in
-// front of a multipart's parts.
-size_t SizeSeen(const std::vector<Text>& beginning, const std::vector<Text>& shown) {
-  constexpr size_t kEnoughToTell = 100;  // the beginning's last text may be cut off
-  std::set<std::u16string_view> seen;
-  for (const Text& text : shown) {
-    if (!text.is_other_form) seen.insert(text.source);
-  }
-  size_t size = 0;
-  for (const Text& text : beginning) {
-    const std::u16string_view start = std::u16string_view(text.source).substr(0, kEnoughToTell);
-    const auto same = seen.lower_bound(start);
-    if (same != seen.end() && same->starts_with(start)) size += text.source.size();
-  }
-  return size;
-}
-
-void AddMissing(std::vector<Text> shown, std::vector<Text>* texts) {
-  std::set<std::u16string_view> known;
-  for (const Text& text : *texts) known.insert(text.source);
-  std::erase_if(shown, [&](const Text& text) { return known.contains(text.source); });
-  std::ranges::move(shown, std::back_inserter(*texts));
 }
 
 }  // namespace
@@ -178,32 +97,43 @@ PlaceReader::~PlaceReader() {
   Uninit(mime_library_);
 }
 
-Places PlaceReader::Read(std::string_view mail, std::string_view envelope, const WholeMail& whole) const {
-  com::Ptr<IMimeMessage> message;
-  com::Check(CreateMimeMessage(mime_library_, message.Out()));
-  com::Check(message->Load(com::NewMemoryStream(mail).get()));
-  return Read(message.As<IMimeEntity>().get(), envelope, whole);
-}
-
-Places PlaceReader::Read(IMimeEntity* mail, std::string_view envelope, const WholeMail& whole) const {
-  std::vector<Text> texts;
-  const bool holds_more = FindTexts(mail, &texts);
-  std::vector<Text> shown;
-  if (whole.mail || holds_more) shown = FirstShown(whole.mail ? whole.texts : ShownTexts(mail));
-  const size_t size = SizeSeen(texts, shown);
+Places PlaceReader::Read(std::string_view mail, std::string_view envelope, const WholeMail& parsed) const {
+  if (!parsed.mail) {
+    com::Ptr<IMimeMessage> message;
+    com::Check(CreateMimeMessage(mime_library_, message.Out()));
+    com::Check(message->Load(com::NewMemoryStream(mail).get()));
+    const auto root = message.As<IMimeEntity>();
+    return Read(mail, envelope, {root, ShownTexts(root.get())});
+  }
 
   Places places;
-  ReadHeader(mail, size == 0 ? whole.mail.get() : nullptr, &places);
-  if (!whole.mail || size < kLittleText) AddMissing(std::move(shown), &texts);
-  for (const Text& text : texts) text.is_page ? AddPage(text.source, &places) : AddText(text.source, &places);
+  ReadHeader(parsed.mail.get(), &places);
+  AddLine(places[kSubject], &places[kText]);
+  size_t room = kMostText, room_for_others = kMostText;
+  for (const ShownText& text : parsed.texts) {
+    size_t& left = text.is_other_form ? room_for_others : room;
+    if (left > 0)
+      left -= std::min(left, text.is_page ? AddPage(text, left, &places) : AddPlainText(text, left, &places));
+  }
   for (const std::string_view line : Split(envelope, "\n")) AddLine(line, &places[kEnvelope]);
   places[kName] = BorrowedName(places);
   return places;
 }
 
-void PlaceReader::AddPage(std::u16string_view source, Places* places) const {
-  const html::Content page = html::Read(source);
-  AddLine(Flowing(source), &(*places)[kHtml]);
+size_t PlaceReader::AddPage(const ShownText& text, size_t room, Places* places) const {
+  html::Content page;
+  html::Reader reader(&page, html::Reader::Links::kCollect);
+  std::u16string markup;
+  size_t used = 0;
+  ReadInBlocks(text, [&](std::u16string_view block) {
+    const size_t before = page.text.size();
+    reader.Read(block);
+    used += RoomOf(std::u16string_view(page.text).substr(before));
+    if (markup.size() < kMostText) markup += block;
+    return used < room;
+  });
+  reader.Finish();
+  AddLine(Flowing(markup), &(*places)[kHtml]);
   const std::u16string base = html::AsFollowed(page.base);
   std::string& links = (*places)[kLinks];
   for (const std::u16string& link : page.links) {
@@ -213,12 +143,30 @@ void PlaceReader::AddPage(std::u16string_view source, Places* places) const {
     AppendOneLine(is_completed ? html::Completed(link, base) : link, &line);
     AddLine(text::ToUtf8(line), &links);
   }
-  AddText(page.text + u"\r\n" + page.hidden, places);
+  AddText(page.text, places);
+  AddText(std::u16string_view(page.hidden).substr(0, kMostText), places);  // mail programs differ in what they hide
+  return used;
+}
+
+size_t PlaceReader::AddPlainText(const ShownText& text, size_t room, Places* places) const {
+  std::u16string whole;
+  size_t used = 0;
+  ReadInBlocks(text, [&](std::u16string_view block) {
+    const size_t more = RoomOf(block);
+    whole += more > 0 ? block : u" ";
+    return (used += more) < room;
+  });
+  AddText(whole, places);
+  return used;
 }
 
 void PlaceReader::AddText(std::u16string_view text, Places* places) const {
   const std::string line = Flowing(text);
   AddLine(line, &(*places)[kText]);
+  std::u16string room;
+  if (const std::u16string_view plain = text::InPlainLetters(text, &room); plain.data() != text.data()) {
+    if (std::string plain_line = Flowing(plain); plain_line != line) AddLine(plain_line, &(*places)[kText]);
+  }
   re2::StringPiece link;
   for (size_t at = 0; written_link_.Match(line, at, line.size(), RE2::UNANCHORED, &link, 1);) {
     AddLine({link.data(), link.size()}, &(*places)[kLinks]);

@@ -19,12 +19,13 @@ class PlaceReader {
   PlaceReader(const PlaceReader&) = delete;
   PlaceReader& operator=(const PlaceReader&) = delete;
 
-  // `whole` is the mail of which only the beginning is given.
-  Places Read(std::string_view mail, std::string_view envelope, const WholeMail& whole = {}) const;
-  Places Read(IMimeEntity* mail, std::string_view envelope, const WholeMail& whole = {}) const;
+  // `parsed` is the mail, or the whole of which `mail` is the beginning. Without it the mail is parsed here.
+  Places Read(std::string_view mail, std::string_view envelope, const WholeMail& parsed = {}) const;
 
  private:
-  void AddPage(std::u16string_view source, Places* places) const;
+  // These answer how much of the room they have used.
+  size_t AddPage(const ShownText& text, size_t room, Places* places) const;
+  size_t AddPlainText(const ShownText& text, size_t room, Places* places) const;
   void AddText(std::u16string_view text, Places* places) const;
 
   const RE2 written_link_;

@@ -97,14 +97,13 @@ class ScorvaneMsg {
   // The commands HELO, MAIL FROM and RCPT TO, a line each.
   int setSmtpEnvelope(std::string_view envelope);
   int setSmtpIPaddr(std::string_view address);
-  // For a mail that is longer than what the next two get. Should that hold little text, it is looked for here.
+  // The mail, if it was parsed already. It is read in place of what the next two get, which may be its beginning only.
   void setWholeMail(scoring::WholeMail mail) { whole_ = std::move(mail); }
 
   // The mail may be cut anywhere.
   int computeScore(const char* mail, size_t size, unsigned* score);
   // Does most of that work in advance, and silently. It counts if mail, envelope and rules are then still the same.
-  // `parsed` is the same mail, if it is complete and was parsed already.
-  void prepareScore(std::string_view mail, IMimeEntity* parsed = nullptr);
+  void prepareScore(std::string_view mail);
   // Of the last score: "scoring_summary" is one line; "scoring_explanation" has one for each rule that matched, the
   // heaviest first, with its name, a tab and its weight in brackets.
   int getExtraInfo(std::string_view key, char* buffer, size_t* length) const;

@@ -91,7 +91,8 @@ TEST_F(ScoringTest, EachPlaceHoldsItsPartOfTheMailDecoded) {
       {"subject ^$", false},
       {"text ^дешево часы ", true},
       {"text cheap pills café here$", true},
-      {"text <b>|binary|kaufen", false},
+      {"text ^günstig kaufen", true},
+      {"text <b>|binary", false},
       {"text ch[a-z]+ pills", true},
       {"html ch<!-- x -->eap&nbsp;.*<a href=", true},
       {"html часы", false},
@@ -107,6 +108,7 @@ TEST_F(ScoringTest, EachPlaceHoldsItsPartOfTheMailDecoded) {
   }
   ASSERT_EQ(Load("R 10 text \\bcheap pills"), kSuccess);
   EXPECT_EQ(Score("Content-Type: text/html\r\n\r\nche<b hidden>xy</b>ap pills"), 10u);
+  EXPECT_EQ(Score("\r\n𝗰𝗵𝗲𝗮𝗽 pills"), 10u);
   EXPECT_EQ(Score("Content-Type: message/rfc822\r\n\r\nSubject: x\r\n\r\ncheap pills"), 10u);
   ASSERT_EQ(Load("R 10 links ^http://bad\\.example/a$"), kSuccess);
   EXPECT_EQ(Score("Content-Type: text/html\r\n\r\n<base href='http://bad.example/'><a href=a>"), 10u);
@@ -114,28 +116,44 @@ TEST_F(ScoringTest, EachPlaceHoldsItsPartOfTheMailDecoded) {
   EXPECT_EQ(Score("Content-Type: text/html\r\n\r\n<meta charset=koi8-r>\xCD\xC9\xD2"), 10u);
 }
 
-TEST_F(ScoringTest, ANameIsBorrowedWhenTheSubjectHasItAndNothingBacksIt) {
+TEST_F(ScoringTest, OnlyTheSendersAddressBacksHisName) {
   struct Case {
     const char* from;
     const char* rest;
-    bool is_borrowed;
+    unsigned score;
   };
   const Case kCases[] = {
-      {"Acme Shop <x7@example.net>", "Subject: Your ACME account\r\n\r\n", true},
-      {"Acme Shop <x7@example.net>", "Subject: Your account\r\n\r\n", false},
-      {"\"Service@Acme.com\" <x7@example.net>", "\r\n", true},
-      {"Acme <news@acme-mail.example>", "Subject: Acme\r\n\r\n", false},
-      {"Acme <x7@example.net>", "Subject: Acme\r\n\r\nhttps://www.acme.example/", false},
-      {"Acme <x7@example.net>", "Subject: Acme\r\nReply-To: info@acme.example\r\n\r\n", false},
-      {"Acme <x7@example.net>", "Subject: Acme\r\nList-Unsubscribe: <https://acme.example/u>\r\n\r\n", false},
-      {"=?utf-8?Q?Caf=C3=A9_G=C3=A9n=C3=A9rale?= <a@generale.example>",
-       "Subject: =?utf-8?Q?G=C3=A9n=C3=A9rale?=\r\n\r\n", false},
-      {"acme@example.net", "Subject: Acme\r\n\r\n", false},
+      {"Acme Shop <x7@example.net>", "Subject: Your ACME account\r\n\r\n", 11},
+      {"Acme Shop <x7@example.net>", "Subject: Your account\r\n\r\n", 1},
+      {"Аcme <x7@example.net>", "Subject: Acme\r\n\r\n", 11},  // with a Cyrillic letter
+      {"\"Service@Acme.com\" <x7@example.net>", "\r\n", 101},
+      {"Acme Shop <shop@example.net>", "Subject: Acme\r\n\r\n", 1},
+      {"Acme <news@acme-mail.example>", "Subject: Acme\r\n\r\n", 0},
+      {"Acme <x7@example.net>",
+       "Subject: Acme\r\nReply-To: a@acme.example\r\nList-Unsubscribe: <https://acme.example/u>\r\n"
+       "DKIM-Signature: d=acme.example\r\n\r\nhttps://www.acme.example/",
+       11},
+      {"acme@example.net", "Subject: Acme\r\n\r\n", 0},
   };
-  ASSERT_EQ(Load("R 10 name ^acme(\\.com)?$"), kSuccess);
+  ASSERT_EQ(Load("NAME 1 name ^acme\nIN_SUBJECT 10 name ^acme in subject$\nDOMAIN 99 name ^acme\\.com$"), kSuccess);
   for (const Case& one : kCases) {
-    EXPECT_EQ(Score(std::string("From: ") + one.from + "\r\n" + one.rest), one.is_borrowed ? 10u : 0u) << one.from;
+    EXPECT_EQ(Score(std::string("From: ") + one.from + "\r\n" + one.rest), std::min(one.score, 100u)) << one.from;
   }
+}
+
+TEST_F(ScoringTest, NothingThatPeopleDontSeeKeepsTheirTextFromBeingRead) {
+  ASSERT_EQ(Load("CHEAP 10 text \\bcheap pills"), kSuccess);
+  const std::string much(100'000, 'x'), page = "Content-Type: text/html\r\n\r\n";
+  const std::string kCases[] = {
+      page + "<!--" + much + "-->cheap pills",
+      page + "<style>" + much + "</style>cheap pills",
+      page + "<p hidden>" + much + "</p>cheap pills",
+      "X: " + much + "\r\n\r\ncheap pills",
+      "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Disposition: attachment; "
+      "filename=a.txt\r\n\r\n" +
+          much + "\r\n--b\r\n\r\ncheap pills\r\n--b--\r\n",
+  };
+  for (const std::string& mail : kCases) EXPECT_EQ(Score(mail), 10u) << mail.substr(0, 100);
 }
 
 TEST_F(ScoringTest, AMailMayBeCutAnywhere) {
@@ -245,6 +263,7 @@ TEST_F(ScoringTest, StarterRulesTakeSeveralSignsForSpamAndLeaveANewsletterAlone)
   const std::string core = sys::JoinPath(installation_.folder(), "spamscore/core");
   for (const char* file : {"/sc12.rules", "/sc13.rules"}) {
     for (const Rule& rule : ReadRuleFile(core + file).rules) {
+      EXPECT_GT(rule.weight, 0) << rule.name << " would excuse who writes what it looks for";
       EXPECT_LT(rule.weight, int(kDefaultThreshold)) << rule.name;
     }
   }

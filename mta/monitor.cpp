@@ -38,10 +38,10 @@ void Monitor::CountMessage() {
   if (is_on_) Announce();
 }
 
-// Needs the lock.
+// Needs the lock. Without a thread now, the next message tries again.
 void Monitor::Announce() {
   has_news_ = true;
-  if (!std::exchange(is_writing_, true)) sys::QueueWork([this] { WriteNews(); });
+  if (!is_writing_) is_writing_ = sys::QueueWork([this] { WriteNews(); });
 }
 
 // Collects for a moment, so that nobody has to wake this thread for each message. Ends when nothing more came.

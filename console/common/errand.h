@@ -17,7 +17,7 @@ class Errand {
   void Start(std::function<Result()> work) {
     const auto task = std::make_shared<std::packaged_task<Result()>>(std::move(work));
     result_ = task->get_future();
-    sys::QueueWork([task] { (*task)(); });
+    if (!sys::QueueWork([task] { (*task)(); })) (*task)();
   }
   void Forget() { result_ = {}; }
 

@@ -159,14 +159,8 @@ bool HeaderCheckEngine::IsLarge() const {
 void HeaderCheckEngine::Start(const IJobInfo& job) {
   run_state_.Register();
   const bool is_searched = message_.findings && job.check.needs & kTexts;
-  if (job.check.place == kPool && IsLarge() && !is_searched) {
-    try {
-      return sys::QueueWork([this, &job] { Run(job); });
-    } catch (const std::exception&) {
-      // The system has no thread left: this one does the work.
-    }
-  }
-  Run(job);
+  const bool is_for_pool = job.check.place == kPool && IsLarge() && !is_searched;
+  if (!is_for_pool || !sys::QueueWork([this, &job] { Run(job); })) Run(job);
 }
 
 void HeaderCheckEngine::Run(const IJobInfo& job) {

@@ -24,13 +24,14 @@ struct Addresses {
 std::shared_ptr<addrinfo> Resolve(const std::string& host, const std::string& port, Clock::time_point end) {
   const auto promise = std::make_shared<std::promise<Addresses>>();
   std::future<Addresses> answer = promise->get_future();
-  sys::QueueWork([promise, host, port] {
+  const bool is_asked = sys::QueueWork([promise, host, port] {
     addrinfo hints = {};
     hints.ai_socktype = SOCK_STREAM;
     addrinfo* found = nullptr;
     const int error = getaddrinfo(host.c_str(), port.c_str(), &hints, &found);
     promise->set_value({error, error ? nullptr : std::shared_ptr<addrinfo>(found, freeaddrinfo)});
   });
+  if (!is_asked) throw std::runtime_error("No thread is left to find its address");
   if (answer.wait_until(end) != std::future_status::ready) throw std::runtime_error("Timed out finding its address");
   const Addresses addresses = answer.get();
   if (addresses.error) throw std::runtime_error(gai_strerror(addresses.error));

@@ -10,11 +10,11 @@ thread_local LongWaitListener* listener = nullptr;
 }  // namespace
 
 LongWait::LongWait() {
-  if (listener) listener->hear_(true);
+  if (listener && ++listener->waits_ == 1) listener->hear_(true);
 }
 
 LongWait::~LongWait() {
-  if (listener) listener->hear_(false);
+  if (listener && --listener->waits_ == 0) listener->hear_(false);
 }
 
 LongWaitListener::LongWaitListener(std::function<void(bool waits)> hear)

@@ -24,7 +24,8 @@ class PLATFORM_API LongWait {
   LongWait& operator=(const LongWait&) = delete;
 };
 
-// Hears of each wait's begin and end on its thread, while it lives; of several, the latest one does.
+// Hears of each wait's begin and end on its thread, while it lives; of several, the latest one does. A wait within
+// another is part of that.
 class PLATFORM_API LongWaitListener {
  public:
   explicit LongWaitListener(std::function<void(bool waits)> hear);
@@ -36,6 +37,7 @@ class PLATFORM_API LongWaitListener {
   friend LongWait;
   const std::function<void(bool waits)> hear_;
   LongWaitListener* const outer_;
+  int waits_ = 0;
 };
 
 }  // namespace sys

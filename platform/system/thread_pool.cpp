@@ -8,6 +8,7 @@
 #include <list>
 #include <thread>
 
+#include "platform/system/effort.h"
 #include "platform/system/threads.h"
 
 namespace sys {
@@ -17,7 +18,7 @@ constexpr std::chrono::seconds kIdleTime{10};
 
 class Pool {
  public:
-  void Queue(std::function<void()> work);
+  bool Queue(std::function<void()> work);
   void Finish();
 
  private:
@@ -35,20 +36,21 @@ class Pool {
   std::thread ended_;  // the last that ended; the next one joins it
 };
 
-void Pool::Queue(std::function<void()> work) {
+bool Pool::Queue(std::function<void()> work) {
   const std::lock_guard hold(lock_);
   if (idle_.empty()) {
     const auto thread = threads_.emplace(threads_.end());
     try {
       *thread = std::thread(&Pool::Run, this, thread);
-    } catch (...) {
+    } catch (const std::system_error&) {
       threads_.erase(thread);
-      throw;
+      return false;
     }
   } else {
     CallOne();
   }
   work_.push_back(std::move(work));
+  return true;
 }
 
 void Pool::Run(Threads::iterator self) {
@@ -109,8 +111,11 @@ Pool& ThePool() {
 
 }  // namespace
 
-void QueueWork(std::function<void()> work) {
-  ThePool().Queue(std::move(work));
+bool QueueWork(std::function<void()> work) {
+  return ThePool().Queue([effort = Effort::Current(), work = std::move(work)]() mutable {
+    const Effort::Part part(std::move(effort));
+    std::exchange(work, nullptr)();
+  });
 }
 
 void FinishWork() {

@@ -14,6 +14,10 @@ constexpr int kLowestPriority = 10;
 
 }  // namespace
 
+void TakeLowPriority() {
+  setpriority(PRIO_PROCESS, gettid(), kLowestPriority);
+}
+
 struct Thread::State {
   Event ended{true};
   std::thread thread;
@@ -21,7 +25,7 @@ struct Thread::State {
 
 Thread::Thread(std::function<void()> run, bool lowest_priority) : state_(std::make_unique<State>()) {
   state_->thread = std::thread([&ended = state_->ended, run = std::move(run), lowest_priority]() mutable {
-    if (lowest_priority) setpriority(PRIO_PROCESS, gettid(), kLowestPriority);
+    if (lowest_priority) TakeLowPriority();
     std::exchange(run, nullptr)();  // what it holds is gone before the end is told
     ended.Set();
   });

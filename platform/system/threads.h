@@ -1,5 +1,5 @@
 // Threads that run the suite's work: single ones that can be waited for, a pool that grows as needed, and a timer
-// queue. They throw std::system_error when the system gives no more threads.
+// queue. When the system gives no more threads, the pool says so, and the others throw std::system_error.
 #pragma once
 
 #include <functional>
@@ -24,8 +24,12 @@ class PLATFORM_API Thread final : public Waitable {
   std::unique_ptr<State> state_;
 };
 
-// Runs the work on a thread of the process's pool. The pool grows as needed: a job may wait for other jobs.
-PLATFORM_API void QueueWork(std::function<void()> work);
+// As a thread of lowest priority has it, for the calling one and those that it will start.
+PLATFORM_API void TakeLowPriority();
+
+// Runs the work on a thread of the process's pool. The pool grows as needed: a job may wait for other jobs. False when
+// the system gives no more threads: nothing will be done then, unless the caller does it or tries later.
+[[nodiscard]] PLATFORM_API bool QueueWork(std::function<void()> work);
 
 // Waits until all queued work is done and its threads have ended. It happens by itself when the process exits, before
 // the loaded libraries' objects are destroyed.

@@ -19,17 +19,13 @@ class WorkGroup {
   // False when the system gives no more threads. The work must not throw.
   bool Queue(std::function<void()> work) {
     const std::lock_guard hold(lock_);
-    try {
-      QueueWork([this, work = std::move(work)]() mutable {
-        std::exchange(work, nullptr)();
-        const std::lock_guard hold_at_end(lock_);
-        if (--running_ == 0) ended_.notify_all();
-      });
-    } catch (const std::system_error&) {
-      return false;
-    }
-    ++running_;
-    return true;
+    const bool is_queued = QueueWork([this, work = std::move(work)]() mutable {
+      std::exchange(work, nullptr)();
+      const std::lock_guard hold_at_end(lock_);
+      if (--running_ == 0) ended_.notify_all();
+    });
+    running_ += is_queued;
+    return is_queued;
   }
 
   void Wait() {

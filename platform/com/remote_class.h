@@ -75,7 +75,8 @@ class PLATFORM_API Caller {
   // Runs the call-back whose number the request begins with. After the call it is RPC_E_DISCONNECTED.
   HRESULT Ask(const Parcel& request, Parcel* answer);
   void TellLongWait(bool waits);
-  void End();
+  // Ends the call, unless it has ended. False when nobody hears of it.
+  bool Answer(HRESULT result, const Parcel& results = {});
   bool has_ended();
 
  private:

@@ -76,9 +76,14 @@ void Caller::TellLongWait(bool waits) {
   if (connection_) connection_->Send(notice);
 }
 
-void Caller::End() {
+bool Caller::Answer(HRESULT result, const Parcel& results) {
+  Parcel answer;
+  answer.AddNumber(kCallIsOver);
+  answer.AddNumber(ULONGLONG(result));
+  answer.AddAll(results);
   const std::lock_guard hold(lock_);
-  connection_ = nullptr;
+  const Connection* const connection = std::exchange(connection_, nullptr);
+  return connection && connection->Send(answer);
 }
 
 bool Caller::has_ended() {

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "platform/com/remote/activation.h"
+#include "platform/com/remote/call_guard.h"
 #include "platform/com/remote/clients.h"
 #include "platform/com/remote/host_process.h"
 #include "platform/system/long_wait.h"
@@ -45,6 +46,7 @@ struct LocalServer::State {
   HRESULT Create(Client* client, IncomingCall* call);
 
   Clients clients;
+  CallGuard guard;
   sys::Socket listener;
   std::list<Line> lines;  // the listening thread's, and after its end the destructor's
   std::thread listening;
@@ -120,14 +122,10 @@ void LocalServer::State::ServeCalls(const Connection& connection, const GUID& id
     if (!connection.Receive(&call.arguments)) return;
     call.caller = std::make_shared<Caller>(&connection);
     const std::shared_ptr<Client> client = clients.Find(id);
+    const CallGuard::Call guarded(&guard, call.caller);
     const sys::LongWaitListener listener([&](bool waits) { call.caller->TellLongWait(waits); });
     const HRESULT result = client ? Run(client.get(), &call) : RPC_E_DISCONNECTED;
-    call.caller->End();
-    Parcel answer;
-    answer.AddNumber(kCallIsOver);
-    answer.AddNumber(ULONGLONG(result));
-    answer.AddAll(call.results);
-    if (!connection.Send(answer)) return;
+    if (!call.caller->Answer(result, call.results)) return;
   }
 }
 

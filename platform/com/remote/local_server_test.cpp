@@ -5,6 +5,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <list>
 #include <random>
 #include <thread>
 
@@ -92,6 +93,12 @@ TEST_F(LocalServerTest, ACallerHearsThatACallWaitsForAnotherMachine) {
   EXPECT_EQ(told, std::vector<bool>());
   EXPECT_EQ(Work(worker, TestJob::kWait, &number), S_OK);
   EXPECT_EQ(told, std::vector({true, false, true, false}));
+  told.clear();
+  {
+    const sys::LongWait wait;
+    EXPECT_EQ(Work(worker, TestJob::kWait, &number), S_OK);
+  }
+  EXPECT_EQ(told, std::vector({true, false})) << "it is one wait";
 }
 
 TEST_F(LocalServerTest, PassesValuesBothWays) {
@@ -177,6 +184,33 @@ TEST_F(LocalServerTest, TellsHowACallDied) {
   // The socket's file is still there, and nobody listens.
   EXPECT_NE(ProcessOf(NewWorker()), process);
   EXPECT_EQ(Work(NewWorker(), TestJob::kWaitAndExit, &number), HRESULT(0x8007071A));
+}
+
+// The others' callers can begin again without a doubt.
+TEST_F(LocalServerTest, ACallThatEndsTheProcessTakesNoOtherAlong) {
+  constexpr int kOthers = 5;
+  const struct {
+    TestJob job;
+    HRESULT result;
+  } cases[] = {{TestJob::kOverdraw, HRESULT(0x80070718)},
+               {TestJob::kCrash, HRESULT(0x800706BE)},
+               {TestJob::kCrashLater, HRESULT(0x800706BE)}};
+  for (const auto& c : cases) {
+    const Ptr<ITestWorker> worker = NewWorker();
+    std::list<Ptr<TestStream>> streams;
+    std::list<std::jthread> others;
+    for (int i = 0; i < kOthers; ++i) {
+      streams.push_back(com::Make<TestStream>());
+      others.emplace_back([&worker, stream = streams.back()] {
+        DWORD read;
+        EXPECT_EQ(Work(worker, TestJob::kReadAndStay, &read, stream.get()), HRESULT(0x8007071A));
+      });
+      WaitFor(streams.back()->reached);
+      streams.back()->may_go_on.Set();
+    }
+    DWORD number = 0;
+    EXPECT_EQ(Work(worker, c.job, &number), c.result);
+  }
 }
 
 TEST_F(LocalServerTest, APlaceHasAProcessOfItsOwn) {

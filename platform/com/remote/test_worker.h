@@ -12,10 +12,14 @@ enum class TestJob : DWORD {
   kThrow,
   kExit,
   kRead,         // a byte of the stream
+  kReadAndStay,  // the same, and it never returns
   kWrite,        // a hundred thousand bytes into the stream
   kCommit,       // after the same, and whatever comes of it
   kWait,         // for another machine, as it tells, twice
   kWaitAndExit,  // while it still waits
+  kOverdraw,     // more processor time than it allows itself
+  kCrash,        // with a stack that is used up
+  kCrashLater,   // on another thread that works for the call
   kKeep,         // the stream, beyond the call
   kUseKept,      // the result becomes that of using it
   kClose,        // the process takes no more clients, and goes on until kExit

@@ -7,7 +7,9 @@
 #include "platform/com/remote/test_worker.h"
 #include "platform/com/stream.h"
 #include "platform/system/clock.h"
+#include "platform/system/effort.h"
 #include "platform/system/long_wait.h"
+#include "platform/system/threads.h"
 
 namespace {
 
@@ -15,6 +17,11 @@ constexpr DWORD kLongestTest = 100'000;  // a failed test leaves no process behi
 
 std::atomic<com::LocalServer*> server = nullptr;
 std::atomic<bool> goes_on = false;
+
+int UseUpStack(int depth) {  // NOLINT(misc-no-recursion)
+  volatile char room[1000] = {};
+  return depth < 0 ? 0 : UseUpStack(depth + 1) + room[depth % 1000];
+}
 
 class TestWorker final : public com::Object<com::Dual<ITestWorker>> {
  public:
@@ -42,11 +49,24 @@ class TestWorker final : public com::Object<com::Dual<ITestWorker>> {
         const sys::LongWait wait;
         _exit(0);
       }
+      case TestJob::kOverdraw:
+        sys::Effort::Current()->Allow(std::chrono::milliseconds(1));
+        while (true) sys::TickCount();
+      case TestJob::kCrash:
+        return HRESULT(UseUpStack(0));
+      case TestJob::kCrashLater:
+        std::ignore = sys::QueueWork(std::abort);
+        sys::FinishWork();
+        return S_OK;
       case TestJob::kWait:
         for (int i = 0; i < 2; ++i) sys::LongWait();
         return S_OK;
       case TestJob::kRead:
         return stream->Read(&byte, 1, result);
+      case TestJob::kReadAndStay:
+        stream->Read(&byte, 1, result);
+        sys::Sleep(kLongestTest);
+        return S_OK;
       case TestJob::kWrite:
         return stream->Write(std::string(100'000, 'x').data(), 100'000, result);
       case TestJob::kCommit:

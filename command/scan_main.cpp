@@ -1,9 +1,13 @@
 // ./quillon scan: the file with the mail stays as it is.
 #include <getopt.h>
 #include <signal.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <boost/asio/ip/address.hpp>
 #include <cstdio>
+#include <cstring>
 
 #include "command/output.h"
 #include "command/scan.h"
@@ -75,6 +79,23 @@ std::string FaultIn(const ScanRequest& request) {
   return error ? "--ip needs an address such as 192.0.2.7" : "";
 }
 
+// In a process of its own, for a mail may end whoever reads it.
+int ScanApart(const ScanRequest& request) {
+  constexpr rlimit kProcessorTime = {.rlim_cur = 2 * 60, .rlim_max = 3 * 60};  // seconds
+  const pid_t reader = fork();
+  if (reader == 0) {
+    setrlimit(RLIMIT_CPU, &kProcessorTime);
+    std::exit(RunCommand(
+        "scan", [&] { return ScanMail(request); }, "the mail was not scanned: "));
+  }
+  int status = 0;
+  if (reader < 0 || waitpid(reader, &status, 0) < 0) return Fail("scan", std::strerror(errno));
+  if (WIFEXITED(status)) return WEXITSTATUS(status);
+  return Fail("scan",
+              "the mail was not scanned: it ends the program that reads it. When such a mail comes by SMTP, it "
+              "counts as spam");
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -88,6 +109,5 @@ int main(int count, char** arguments) {
   // The filters may wait for an answer of this process, and other mail for them. So Ctrl-Z does nothing.
   signal(SIGTSTP, SIG_IGN);
   com::TellOfEndedServers(Say);
-  return RunCommand(
-      "scan", [&] { return ScanMail(*request); }, "the mail was not scanned: ");
+  return ScanApart(*request);
 }

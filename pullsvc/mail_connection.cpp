@@ -1,7 +1,9 @@
 #include "pullsvc/mail_connection.h"
 
 #include "platform/system/path.h"
+#include "platform/system/risky_work.h"
 #include "platform/text/escape.h"
+#include "platform/text/format.h"
 #include "pullsvc/debug_log.h"
 
 namespace pullsvc {
@@ -187,12 +189,21 @@ int CMailConnection::DeleteUnread(int number) {
 // A mail that cannot be submitted stays on the server, and holds up no other.
 int CMailConnection::Download(int number, ULONGLONG size, const Route& route) {
   monitor_.LogPop(u"ids_log_downloading", mailbox_.login, mailbox_.pop_server, size);
+  const auto own_id = ids_.find(number);
+  const std::string place = own_id == ids_.end() ? text::Format("%d, %I64u bytes", number, size) : own_id->second;
+  const sys::RiskyWork reading("fetching", mailbox_.Name() + " " + place);
+  if (reading.is_hopeless()) {
+    DebugLogF(kAlways,
+              "CMailConnection::Download() - a message ends the program that reads it, and stays on the "
+              "server: mailbox %s, message %s",
+              mailbox_.Name(), place);
+    return 0;
+  }
   COrvelMessage message;
   if (const int error = client_.GetMessage(number, MostBytesFor(size), &message))
     return Fail(error, route.not_downloaded);
   log_.LogMessageStart(message);
   // A server without ids is rare. There a mail is known by its text, though some servers change fields of it.
-  const auto own_id = ids_.find(number);
   const std::string id = own_id == ids_.end() ? "text " + std::to_string(message.hash()) : own_id->second;
   const bool is_known = memory_.fetched.Take(id);
   const bool is_safe = is_known || Submit(route, &message);

@@ -77,7 +77,7 @@ HRESULT CFolderProcessor::Walk(const FolderPair& pair, const training::ItemHandl
   bool has_moved = false;
   for (size_t i = 0; i < items.size() && !sys::WaitFor(stop_, 0); ++i) {
     if ((i + 1) % kItemsBetweenYields == 0) std::this_thread::yield();
-    const Fate fate = Handle(*folder, items[i], handler);
+    const Fate fate = training::HandleOnce(log_, items[i], [&] { return Handle(*folder, items[i], handler); });
     if (fate == Fate::kStaysWithTheRest) break;
     if (fate == Fate::kStays) continue;
     const HRESULT moved = Attempt(log_, "ProcessFolder: failed to move record[0x%X, %s]", [&] {

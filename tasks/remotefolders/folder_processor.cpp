@@ -74,16 +74,17 @@ Fate CFolderProcessor::Handle(DWORD message, const training::ItemHandler& handle
   training::Mail mail;
   net::ImapMessageInfo info = {};
   const auto fetch = [&] { info = client_.FetchInfo(message); };
-  if (Succeeds(log_, fetch, "ProcessFolder: failed to fetch message info[%d][%s]")) {
-    mail.fields = training::ReadFields(mime_, info.fields);
-  }
+  const bool is_known = Succeeds(log_, fetch, "ProcessFolder: failed to fetch message info[%d][%s]");
   if (!IsThere(message) || info.is_deleted) return Fate::kStays;
-  if (mail.fields.is_report) {
-    log_.Info("ProcessFolder: NDR found[%ld]", message);
-    return Fate::kStays;
-  }
-  mail.open_content = std::bind_front(&CFolderProcessor::FetchContent, this, message);
-  return handler(mail);
+  return training::HandleOnce(log_, info.fields, [&] {
+    if (is_known) mail.fields = training::ReadFields(mime_, info.fields);
+    if (mail.fields.is_report) {
+      log_.Info("ProcessFolder: NDR found[%ld]", message);
+      return Fate::kStays;
+    }
+    mail.open_content = std::bind_front(&CFolderProcessor::FetchContent, this, message);
+    return handler(mail);
+  });
 }
 
 HRESULT CFolderProcessor::FetchContent(DWORD message, const std::string& handler, com::Ptr<IStream>* content) {

@@ -1,6 +1,8 @@
 // The life of a training task: its start, its waits, and the pass over the command table.
 #include "tasks/training/commands.h"
 
+#include "platform/system/risky_work.h"
+
 namespace training {
 namespace {
 
@@ -57,6 +59,14 @@ std::u16string CPFCommands::FolderName(const char16_t* key) const {
   char16_t name[kLongestFolderName] = {};
   VeskLoadStringW(folder_names_.get(), key, name, kLongestFolderName);
   return name;
+}
+
+Fate HandleOnce(const Log& log, std::string_view name, const std::function<Fate()>& handle) {
+  const sys::RiskyWork work("training", name);
+  if (!work.is_hopeless()) return handle();
+  log.Error("ProcessFolder: this mail ends the program that reads it, and is set aside unread[%S]",
+            Shortened(text::FromAnsi(name)));
+  return Fate::kMoves;
 }
 
 void CPFCommands::Uninit() {

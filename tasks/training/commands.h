@@ -52,6 +52,9 @@ enum class Fate {
 };
 using ItemHandler = std::function<Fate(const Mail& mail)>;
 
+// Reads and handles a mail, unless that has ended this program before. The name tells it from others.
+Fate HandleOnce(const Log& log, std::string_view name, const std::function<Fate()>& handle);
+
 // The way to the folders, during one pass.
 class Folders {
  public:

@@ -124,6 +124,8 @@ std::string WhyNotScanned(EngineId source, HRESULT result) {
   if (result == RPC_S_CALL_FAILED || result == RPC_S_CALL_FAILED_DNE || result == RPC_S_CALL_CANCELLED) {
     return "the scan host ended while it was at work";
   }
+  if (result == RPC_S_CALL_OVERDRAWN) return "it would take far more processor time than mail of its size";
+  if (result == kUnreadableMail) return "no program could read it as its sender has made it";
   const std::string program = sys::JoinPath(sys::ProgramFolder(), "scanhost");
   if (!sys::FileExists(program)) return "the program " + program + " is missing";
   const std::string unusable = FindUnusableFile(0);  // other mail waits

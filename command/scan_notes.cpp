@@ -44,8 +44,9 @@ HRESULT Noted(IMailMsgProperties* message, const smtp::Journal& journal, EngineI
   } else if (scan) {
     const bool is_command = source == kSourceSubmission && NoteWhetherRobotTook(mail, *scan);
     const std::string outcome = is_command ? "taken as a command" : Describe(*scan, source, mail, !lists.empty());
+    const std::string_view end = scan->flags & kScanHasSpamLevel ? ". It counts as spam" : "";
     journal(FAILED(scan->result)
-                ? text::Format("%s: not scanned %s: %s", mail->id(), moment, WhyNotScanned(source, scan->result))
+                ? text::Format("%s: not scanned %s: %s%s", mail->id(), moment, WhyNotScanned(source, scan->result), end)
                 : text::Format("%s: scanned %s%s: %s", mail->id(), moment, sent_by, outcome));
   }
   if (!lists.empty()) journal(text::Format("%s: handed to the list server for %s", mail->id(), lists));

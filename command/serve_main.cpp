@@ -118,7 +118,7 @@ void StartAgainIfAsked() {
 void GiveUp() {
   Tell("The service waits no longer for what it has begun. Accepted mail stays in the queue until the next start.");
   EndServices(kLastTimeForServices, Tell);
-  for (const CLSID& place : {GUID(), CLSID_DataSink, CLSID_SubmissionSink, CLSID_OutboundSink}) {
+  for (const CLSID& place : {GUID(), kDoubtfulPlace, CLSID_DataSink, CLSID_SubmissionSink, CLSID_OutboundSink}) {
     com::EndLocalServer(CLSID_ScanEngine, "The scan host is ended.", place);
   }
   sys::KillWhatIsStarting();

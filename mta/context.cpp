@@ -1,6 +1,7 @@
 #include "mta/context.h"
 
 #include "mta/module_context.h"
+#include "mta/mta.h"
 
 namespace {
 
@@ -58,6 +59,9 @@ HRESULT CMTAContext::ProcessMessage(IPropertyBag* bag, DWORD, DWORD* flags) {
       turnstile_.Pass([&] { result = engine_.PM(&message, flags); });
     } while (SUCCEEDED(result) && message.worksheet->questions);
     return result;
+  } catch (const _com_error& error) {
+    Error(u"this[0x%X],COM Exception caught: %s [%#X]", this, error.ErrorMessage(), error.Error());
+    return error.Error() == kUnreadableMail ? kUnreadableMail : E_FAIL;
   } catch (...) {
     Error(u"this[0x%X],Exception caught.", this);
     return E_FAIL;

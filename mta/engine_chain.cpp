@@ -9,6 +9,7 @@
 #include "outside/scanfw/actions.h"
 #include "platform/com/error.h"
 #include "platform/system/clock.h"
+#include "platform/system/effort.h"
 
 namespace {
 
@@ -74,11 +75,11 @@ HRESULT CMTAEngine::RunChain(Message* message) {
     if (is_over && (!message->asks_on || module.always_runs)) continue;
     const DWORD start = sys::TickCount();
     DWORD result = 0;
-    if (FAILED(RunModule(&module, *message, &result))) {
+    if (const HRESULT ran = RunModule(&module, *message, &result); FAILED(ran)) {
       if (is_over) continue;
-      log_.Error(u"return[E_FAIL]");
+      log_.Error(u"return[%#X]", ran);
       RecordFailure(*message, module.name());
-      return E_FAIL;
+      return ran == kUnreadableMail ? ran : E_FAIL;
     }
     message->times[i] += sys::TickCount() - start;
     if (message->worksheet->questions) return S_OK;
@@ -120,8 +121,11 @@ HRESULT CMTAEngine::RunModule(CMTAModule* module, const Message& message, DWORD*
   const DWORD flags = std::exchange(module->needs_refresh, false) ? kModuleRefresh : 0;
   if (flags) log_.Trace(u"MTAM_InitMessage   [%s],REFRESHCONTEXT.", module->name());
   void* handle = nullptr;
-  const auto init = [&] { return module->MTAM_IM(&handle, ChannelsFor(message), flags, message.bag); };
-  if (FAILED(Call(kInit, *module, message, init))) return E_FAIL;
+  const auto init = [&] {
+    const sys::Effort::Part part(flags ? nullptr : sys::Effort::Current());  // all mail will use what is read anew
+    return module->MTAM_IM(&handle, ChannelsFor(message), flags, message.bag);
+  };
+  if (const HRESULT begun = Call(kInit, *module, message, init); FAILED(begun)) return begun;
 
   RemoveVerdict(message.bag);
   const bool was_spam = IsTrue(message.bag, ORVEL_ASEMSGPROPS_SPAM);
@@ -153,7 +157,7 @@ HRESULT CMTAEngine::Call(std::u16string_view name, const CMTAModule& module, con
     if (FAILED(result)) log_.Error(u"%s[%s]...FAILED", name, module.name());
   } catch (const _com_error& error) {
     log_.Error(u"%s[%s]...COM Exception: %s [%#X]", name, module.name(), error.ErrorMessage(), error.Error());
-    result = E_FAIL;
+    result = error.Error();
   }
   trace(SUCCEEDED(result) ? u"ok" : u"");
   return result;

@@ -144,6 +144,7 @@ void CMTAEngine::AttachReturnedMail(const Message& message) {
     log_.Trace(u"Embedded IMimeMessage [0x%X] successefully stored in PropertyBag ,HRESULT[0x%X],", embedded.get(),
                S_OK);
   } catch (const _com_error& error) {
+    if (error.Error() == kUnreadableMail) throw;
     log_.Trace(u"COM Exception while created embedded IMimeMessage [%s]", error.ErrorMessage());
   }
 }

@@ -111,7 +111,7 @@ HRESULT CIMessage::PM(DWORD* flags) {
   CIMessageInfo info(context_->GetEngineId());
   context_->Trace(u"this[0x%X],CIMessage::PM", this);
   TraceConnection();
-  if (FAILED(LoadMail())) return E_FAIL;
+  if (const HRESULT loaded = LoadMail(); FAILED(loaded)) return loaded == kUnreadableMail ? loaded : E_FAIL;
   FollowDebugLevel();
 
   const bool has_new_id = SettleMessageId();

@@ -33,6 +33,10 @@ enum EngineFlag : DWORD {
 };
 constexpr int kEngineSpamLevelShift = 28;
 
+// What ProcessMessage returns for a mail that is made so that nobody could read it whole. Other failures may come from
+// the engine.
+constexpr HRESULT kUnreadableMail = E_ABORT;
+
 class CIMessage;
 
 namespace MTA_INTERFACE {

@@ -3,6 +3,7 @@
 // It lies on the stack of the thread that waits for it.
 struct Turnstile::Turn {
   const std::function<void()>& work;
+  const std::shared_ptr<sys::Effort> effort = sys::Effort::Current();
   std::exception_ptr failure = {};
   bool is_over = false;
   std::condition_variable ended = {};
@@ -50,6 +51,7 @@ void Turnstile::Run(Turn* turn, std::unique_lock<std::mutex>* hold) {
   passing_ = std::this_thread::get_id();
   hold->unlock();
   try {
+    const sys::Effort::Part part(turn->effort);
     turn->work();
   } catch (...) {
     turn->failure = std::current_exception();

@@ -9,6 +9,8 @@
 #include <mutex>
 #include <thread>
 
+#include "platform/system/effort.h"
+
 class Turnstile {
  public:
   Turnstile() : thread_([this] { ServeWaiting(); }) {}

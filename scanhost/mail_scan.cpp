@@ -9,6 +9,7 @@
 #include "platform/com/local_server.h"
 #include "platform/com/stream.h"
 #include "platform/system/clock.h"
+#include "platform/system/effort.h"
 #include "platform/system/path.h"
 #include "platform/text/convert.h"
 #include "scanhost/active_scans.h"
@@ -110,6 +111,7 @@ HRESULT MailScan::ScanInternal(DWORD source_id, DWORD* flags) {
 void MailScan::PrepareMessage(DWORD source_id) {
   try {
     LoadProperties();
+    AllowTime();
     const std::optional<SourceEntry> source = engine_->FindSource(source_id);
     if (!source) Refuse(E_FAIL, u"Error: specified contextid not found in map [id:%d]", source_id);
     log_.Info(u"[id:%d][ctx:%d][count:%d]", source_id, source->context, source->count);
@@ -122,6 +124,19 @@ void MailScan::PrepareMessage(DWORD source_id) {
   } catch (const std::exception&) {
     Refuse(E_UNEXPECTED, u"General Exception: failed to load properties [0x%X]", properties_.get());
   }
+}
+
+// Ordinary mail takes a few thousandths of it. Who takes more goes to a host apart (sinks/item_source_context.h), and
+// may have more there.
+void MailScan::AllowTime() const {
+  constexpr std::chrono::milliseconds kForAny{1000}, kForMegabyte{200};
+  constexpr ULONGLONG kMegabyte = 1 << 20;
+  const std::shared_ptr<sys::Effort> effort = sys::Effort::Current();
+  ULONGLONG size = 0;
+  if (!effort || !mail_ || FAILED(com::SizeOf(mail_.get(), &size))) return;
+  com::Variant patience;
+  const DWORD times = SUCCEEDED(bag_->Read(ORVEL_MTAMSGPROPS_IS_ALONE, &patience, nullptr)) ? patience.ulVal : 1;
+  effort->Allow((kForAny + kForMegabyte * size / kMegabyte) * std::max<DWORD>(1, times));
 }
 
 void MailScan::LoadProperties() {

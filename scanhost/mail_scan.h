@@ -32,6 +32,7 @@ class MailScan {
   // The steps, in their order.
   void PrepareMessage(DWORD source_id);
   void LoadProperties();
+  void AllowTime() const;
   void CopyProperties();
   void SetSender();
   void AddRecipients();

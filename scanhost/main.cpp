@@ -13,6 +13,7 @@
 #include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/system/settings_check.h"
+#include "platform/system/threads.h"
 #include "platform/text/compare.h"
 #include "scanhost/module.h"
 #include "scanhost/registration.h"
@@ -52,8 +53,10 @@ int main(int count, char** arguments) {
     if (RunSwitch(command_line, &registered)) return ExitStatus(DWORD(registered));
     sys::RaiseFileLimit();
     if (const std::string fault = sys::FindUnusableSettings(); !fault.empty()) throw std::runtime_error(fault);
-    const std::string_view place = count > 1 ? arguments[1] : "";
-    const DWORD result = CScanHostModule(sys::ParseGuid(place).value_or(GUID())).Start();
+    const GUID place = sys::ParseGuid(std::string_view(count > 1 ? arguments[1] : "")).value_or(GUID());
+    if (place != GUID())
+      sys::TakeLowPriority();  // what needs a host apart may take long, and all other mail goes first
+    const DWORD result = CScanHostModule(place).Start();
     // Scans that run on would meet what is being taken down.
     if (result == ERROR_TIMEOUT) _exit(ExitStatus(result));
     return ExitStatus(result);

@@ -1,9 +1,14 @@
-// The scan engine as a sink uses it. All mail is scanned in one host. A mail that was at work there when that ended may
-// have ended it, so it is scanned once more in a host apart, where it can harm no other.
+// The scan engine as a sink uses it. All mail is scanned in one host. A mail that has ended it, or takes more processor
+// time than a mail may, is scanned once more in a host apart, with much more time. It harms no other there, and the
+// queue goes on with other mail. What else comes from its client goes into a second host for a while: whoever sends
+// such mails one after the other would else have all others begin anew each time.
 #pragma once
 
 #include "scanhost/scanhost.h"
+#include "sinks/doubtful_clients.h"
 #include "sinks/scan_host_client.h"
+#include "sinks/sinks.h"
+#include "sinks/waiting_line.h"
 
 namespace sinks {
 
@@ -15,9 +20,13 @@ class ScanSource final : public ScanHostClient<IScanEngine> {
   void SetSource(com::Ptr<IPropertyBag> source) { source_ = std::move(source); }
 
   using Scanning = std::function<HRESULT(IScanEngine* engine, DWORD context)>;
-  // Starts the engine when there is none. Whoever was not at work when the host ended begins again. False when the
-  // failure may come from this scan, and another host may succeed.
-  bool Scan(const Scanning& scan, HRESULT* result);
+  enum class End {
+    kOver,       // with a result
+    kBystander,  // the host has ended for something else: the next one can be tried
+    kSuspect,    // it may have ended for this scan
+  };
+  // Starts the engine when there is none.
+  End Scan(const Scanning& scan, HRESULT* result);
 
  private:
   HRESULT InitEngine(IScanEngine* engine, DWORD* context) override { return engine->Init(source_.get(), context); }
@@ -26,26 +35,40 @@ class ScanSource final : public ScanHostClient<IScanEngine> {
   com::Ptr<IPropertyBag> source_;
 };
 
+// What came of a mail's scan, beside its result.
+struct ScanFate {
+  bool is_costly = false;    // it needs a host apart. Given along with the mail again, it goes there at once
+  bool is_to_blame = false;  // it can't be scanned, and others can
+};
+
 class CItemSourceContext final {
  public:
-  // The host apart gets the place, as com::CreateInServer has it.
-  explicit CItemSourceContext(const GUID& place) : apart_(place) {}
+  // The host apart gets the place, as com::CreateInServer has it. Somebody may wait for the scan: what would take long
+  // is left to a later one then.
+  CItemSourceContext(const GUID& place, bool is_awaited) : apart_(place), is_awaited_(is_awaited) {}
 
   // The holder names the source of the mail. When the engine cannot start, the next mail tries again.
   HRESULT initItemSourceContext(IUnknown* source);
-  HRESULT uninitScanEngine() { return beside_others_.uninitScanEngine(); }
+  HRESULT uninitScanEngine();
 
   // Each scan sees the mail and its properties as they were at first: `mail` forgets what was written to it when it is
-  // asked to revert.
-  HRESULT processItem(IStream* properties, IStream* mail, DWORD* flags);
+  // asked to revert. `client` is the address from which it came, or empty.
+  HRESULT processItem(IStream* properties, IStream* mail, const std::string& client, DWORD* flags, ScanFate* fate);
 
  private:
-  HRESULT ScanApart(const ScanSource::Scanning& scan);
+  bool ScanBesideOthers(const std::string& client, const ScanSource::Scanning& scan, HRESULT* result);
+  HRESULT ScanApart(const ScanSource::Scanning& scan, HRESULT result, DWORD* patience);
+  bool IsToBlame(HRESULT result);
 
   ScanSource beside_others_{GUID()};
+  ScanSource beside_doubtful_{kDoubtfulPlace};
+  DoubtfulClients doubtful_clients_;
   ScanSource apart_;
-  std::atomic<int> suspects_ = 0;  // who are scanned apart, or wait for that
-  std::mutex apart_lock_;          // one at a time
+  const bool is_awaited_;
+  WaitingLine suspects_;  // for the host apart
+
+  std::atomic<DWORD> failures_ = 0;      // since a scan has succeeded
+  std::atomic<DWORD> last_success_ = 0;  // the tick count
 };
 
 }  // namespace sinks

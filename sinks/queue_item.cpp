@@ -21,6 +21,16 @@ constexpr DWORD kTrusted = 0xFFFFFFFF;
 constexpr RangeTexts kSclTexts = {Line::kDebugError, u"Failed to get IMailMsgPropertyManagement interface: 0x%X",
                                   u"Failed to Alloc Prop ID Range: 0x%X"};
 
+void SetMark(IMailMsgProperties* item, const GUID& range) {
+  DWORD id = 0;
+  if (SUCCEEDED(FindFirstId(item, range, 1, &id))) item->PutDWORD(id, 1);
+}
+
+bool HasMark(IMailMsgProperties* item, const GUID& range) {
+  DWORD id = 0, value = 0;
+  return SUCCEEDED(FindFirstId(item, range, 1, &id)) && SUCCEEDED(item->GetDWORD(id, &value)) && value != 0;
+}
+
 }  // namespace
 
 HRESULT ReadText(IMailMsgProperties* item, DWORD id, DWORD longest, std::string* text) {
@@ -145,13 +155,19 @@ void RemoveFromQueue(IMailMsgProperties* item) {
 }
 
 void MarkJudged(IMailMsgProperties* item) {
-  DWORD id = 0;
-  if (SUCCEEDED(FindFirstId(item, JudgedRange, 1, &id))) item->PutDWORD(id, 1);
+  SetMark(item, JudgedRange);
 }
 
 bool IsJudged(IMailMsgProperties* item) {
-  DWORD id = 0, value = 0;
-  return SUCCEEDED(FindFirstId(item, JudgedRange, 1, &id)) && SUCCEEDED(item->GetDWORD(id, &value)) && value != 0;
+  return HasMark(item, JudgedRange);
+}
+
+void MarkCostly(IMailMsgProperties* item) {
+  SetMark(item, CostlyRange);
+}
+
+bool IsCostly(IMailMsgProperties* item) {
+  return HasMark(item, CostlyRange);
 }
 
 bool IsJunk(IMailMsgProperties* item) {

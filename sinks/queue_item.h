@@ -53,6 +53,9 @@ void MarkJudged(IMailMsgProperties* item);
 bool IsJudged(IMailMsgProperties* item);
 bool IsJunk(IMailMsgProperties* item);  // by its level
 HRESULT SuppressNdr(IMailMsgProperties* item);
+// Its scan takes much time: no event tries again whether it takes less.
+void MarkCostly(IMailMsgProperties* item);
+bool IsCostly(IMailMsgProperties* item);
 
 // A recipient as the list router sees it.
 struct RouteRecipient {

@@ -2,8 +2,10 @@
 #include <thread>
 
 #include "mta/deeds.h"
+#include "mta/mta.h"
 #include "mta/properties.h"
 #include "platform/system/file.h"
+#include "platform/system/long_wait.h"
 #include "platform/testing/clock.h"
 #include "platform/text/convert.h"
 #include "sinks/sinks_test.h"
@@ -247,35 +249,41 @@ TEST_F(SinksTest, TheOutboundSinkChangesMailOnce) {
   }
 }
 
-// Each scan that fails has written half a mail by then. A mail that was not at work when its host ended is no suspect.
+// Each scan that fails has written half a mail by then. A mail for which its host did not end is no suspect.
 TEST_F(SinksTest, AFailedScanLeavesNoTrace) {
   constexpr HRESULT kException = 1;
+  const std::string kBeside = "(absent)", kApart = "1", kApartForLong = "20";
   const struct {
     std::vector<HRESULT> results;  // of the scans
     bool is_changed;
-    int beside_others;  // so many of them; the next one is apart
+    std::vector<std::string> places;  // where they take place
   } cases[] = {
-      {{S_OK}, true, 1},
-      {{E_FAIL}, false, 1},
-      {{RPC_S_CALL_FAILED, S_OK}, true, 1},
-      {{RPC_E_SERVERFAULT, S_OK}, true, 1},
-      {{RPC_E_DISCONNECTED, S_OK}, true, 2},
-      {{RPC_S_SERVER_UNAVAILABLE, S_OK}, true, 2},
-      {{RPC_S_CALL_FAILED_DNE, S_OK}, true, 2},
-      {{RPC_S_CALL_CANCELLED, S_OK}, true, 2},
-      {{RPC_S_CALL_CANCELLED, RPC_S_CALL_FAILED, S_OK}, true, 2},
-      {{RPC_S_CALL_CANCELLED, RPC_S_CALL_CANCELLED, RPC_S_CALL_CANCELLED, S_OK}, true, 3},
-      {{kException, S_OK}, true, 1},
-      {{RPC_S_CALL_FAILED, E_FAIL}, false, 1},
-      {{RPC_S_CALL_FAILED, RPC_S_CALL_FAILED}, false, 1},
-      {{RPC_S_CALL_FAILED, kException}, false, 1},
+      {{S_OK}, true, {kBeside}},
+      {{E_FAIL}, false, {kBeside}},
+      {{RPC_S_CALL_FAILED, S_OK}, true, {kBeside, kApart}},
+      {{RPC_E_SERVERFAULT, S_OK}, true, {kBeside, kApart}},
+      {{RPC_S_CALL_OVERDRAWN, S_OK}, true, {kBeside, kApartForLong}},
+      {{RPC_S_CALL_FAILED, RPC_S_CALL_OVERDRAWN, S_OK}, true, {kBeside, kApart, kApartForLong}},
+      {{RPC_E_DISCONNECTED, S_OK}, true, {kBeside, kBeside}},
+      {{RPC_S_SERVER_UNAVAILABLE, S_OK}, true, {kBeside, kBeside}},
+      {{RPC_S_CALL_FAILED_DNE, S_OK}, true, {kBeside, kBeside}},
+      {{RPC_S_CALL_CANCELLED, S_OK}, true, {kBeside, kBeside}},
+      {{RPC_S_CALL_CANCELLED, RPC_S_CALL_FAILED, S_OK}, true, {kBeside, kBeside, kApart}},
+      {{RPC_S_CALL_CANCELLED, RPC_S_CALL_CANCELLED, RPC_S_CALL_CANCELLED, RPC_S_CALL_CANCELLED, S_OK},
+       true,
+       {kBeside, kBeside, kBeside, kBeside, kBeside}},
+      {{kException, S_OK}, true, {kBeside, kApart}},
+      {{RPC_S_CALL_FAILED, E_FAIL}, false, {kBeside, kApart}},
+      {{RPC_S_CALL_FAILED, RPC_S_CALL_FAILED}, false, {kBeside, kApart}},
+      {{RPC_S_CALL_FAILED, kException}, false, {kBeside, kApart}},
+      {{RPC_S_CALL_OVERDRAWN, RPC_S_CALL_OVERDRAWN}, false, {kBeside, kApartForLong}},
   };
   const auto* current = cases;
   int first = 0;
   FakeScanHost host([&](const ScanCall& call) {
     EXPECT_EQ(call.Mail(), kText);
     EXPECT_EQ(call.Property(CSEC_PROP_SENDER_EMAIL), "ann@example.org");
-    EXPECT_EQ(call.Property(ORVEL_MTAMSGPROPS_IS_ALONE) != "(absent)", call.number > first + current->beside_others)
+    EXPECT_EQ(call.Property(ORVEL_MTAMSGPROPS_IS_ALONE), current->places.at(call.number - first - 1))
         << current - cases;
     *call.flags = 0x3;
     const HRESULT result = current->results.at(call.number - first - 1);
@@ -297,6 +305,64 @@ TEST_F(SinksTest, AFailedScanLeavesNoTrace) {
   };
   fire([&](smtp::Mail* mail) { FireSubmission(mail); }, "submission ");
   fire([&](smtp::Mail* mail) { FireOutbound(mail); }, "outbound ");
+}
+
+// A sender could else get a mail past the filters by making it so that they fail. While they fail for every mail, that
+// is not up to the senders.
+TEST_F(SinksTest, AMailThatCannotBeScannedCountsAsSpam) {
+  constexpr DWORD kSpam = 9;
+  const HRESULT failures[] = {E_FAIL, RPC_S_CALL_FAILED, RPC_S_CALL_OVERDRAWN, kUnreadableMail};
+  HRESULT result = S_OK;
+  FakeScanHost host([&](const ScanCall&) { return result; });
+  MakeSinks();
+  testing_support::TestClock clock;
+  const auto level = [&](HRESULT of_scan) {
+    result = of_scan;
+    const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
+    FireSubmission(mail.get());
+    EXPECT_FALSE(mail->IsRemoved());
+    const int scans = host.scans();
+    if (SpamLevel(mail.get()) != 0) FireSubmission(mail.get());
+    EXPECT_EQ(host.scans(), scans) << "its event has come again";
+    return SpamLevel(mail.get());
+  };
+  EXPECT_EQ(level(S_OK), 0u);
+  for (const HRESULT failure : failures) EXPECT_EQ(level(failure), kSpam) << failure;
+  clock.Sleep(11 * 60'000);
+  for (int i = 0; i < 5; ++i) level(E_FAIL);
+  for (const HRESULT failure : {RPC_S_CALL_OVERDRAWN, kUnreadableMail}) EXPECT_EQ(level(failure), kSpam) << failure;
+  EXPECT_EQ(level(E_FAIL), 0u);
+}
+
+// They would else wait for hours while somebody sends them one after the other.
+TEST_F(SinksTest, OfACrowdOfCostlyMailsOnlySomeAreScannedApart) {
+  constexpr int kMails = 40, kMostApart = 20;
+  std::atomic<int> apart = 0, waiting = 0;
+  std::atomic<bool> may_end = false;
+  FakeScanHost host([&](const ScanCall& call) {
+    if (call.Property(ORVEL_MTAMSGPROPS_IS_ALONE) == "(absent)") return RPC_S_CALL_OVERDRAWN;
+    ++apart;
+    while (!may_end) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return S_OK;
+  });
+  MakeSinks();
+  std::vector<std::jthread> workers;
+  std::atomic<int> spam = 0;
+  for (int i = 0; i < kMails; ++i) {
+    workers.emplace_back([&] {
+      const sys::LongWaitListener listener([&](bool waits) { waiting += waits ? 1 : -1; });
+      const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
+      FireSubmission(mail.get());
+      spam += SpamLevel(mail.get()) != 0;
+    });
+  }
+  while (spam < kMails - kMostApart) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  EXPECT_EQ(waiting, kMostApart) << "no worker of the queue is held up";
+  EXPECT_EQ(apart, 1);
+  may_end = true;
+  workers.clear();
+  EXPECT_EQ(apart, kMostApart);
+  EXPECT_EQ(spam, kMails - kMostApart);
 }
 
 TEST_F(SinksTest, MailIsScannedAsSoonAsThereIsAScanHost) {

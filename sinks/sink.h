@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "mta/mta.h"
 #include "platform/com/activation.h"
 #include "platform/smtp/events.h"
 #include "sinks/item_source_context.h"
@@ -65,6 +66,7 @@ struct Scan {
   com::Ptr<IStream> mail;  // as the scan left it; the mail in the queue is as before
   com::Ptr<IStream> properties;
   std::u16string deeds;  // what the filters did, as mta/deeds.h has it
+  ScanFate fate;
 };
 
 class Sink {
@@ -91,7 +93,7 @@ class Sink {
 
   std::string archive_folder_;       // empty: the archive is off
   std::string failed_mails_folder_;  // the same
-  CItemSourceContext scan_source_{traits_.class_id};
+  CItemSourceContext scan_source_{traits_.class_id, traits_.source_id == kSourceEndOfData};
 };
 
 // Held while a sink is made or goes away.

@@ -17,6 +17,9 @@ constexpr CLSID CLSID_SubmissionSink = sys::Guid("{49A9D70A-885B-49BD-9A45-F0423
 constexpr CLSID CLSID_OutboundSink = sys::Guid("{71A661E5-CF45-4E4A-BA09-40351374D0C3}");
 constexpr CLSID CLSID_DataSink = sys::Guid("{7EC3AF89-610E-41CC-8F55-8B0BEAEFE9A8}");
 
+// Beside the usual scan host there is one for each sink, at the place of its class id (com::CreateInServer), and this.
+constexpr GUID kDoubtfulPlace = sys::Guid("{C46B1D0E-8F53-4A7B-9E21-0D7A5C93F6B8}");
+
 // Values that the suite keeps on a mail in the queue, each at the first id of its range (IMailMsgPropertyManagement).
 constexpr GUID UniqueEmailIdRange =
     sys::Guid("{91E6722C-CE2B-4781-A47A-23FEAAFF24F6}");  // wide text; the sinks make it
@@ -26,6 +29,7 @@ constexpr GUID ProcessedRange =
     sys::Guid("{5104C569-92C4-4616-AD38-16A07B81D334}");  // a number: scanned on its way out
 constexpr GUID JudgedRange =
     sys::Guid("{3F6A1C84-0D5B-4B7E-A2C9-71E84D09B35A}");  // a number: the filters of accepted mail have seen it
+constexpr GUID CostlyRange = sys::Guid("{A1C8E6D0-2B7F-4C53-9E64-5F0D3B8A7C12}");  // a number: its scan takes much time
 // How the mail's last scan ended, for those who tell people: two numbers, an HRESULT and bits of ScanFlag. Without a
 // scan it is absent or S_FALSE.
 constexpr GUID ScanResultRange = sys::Guid("{5D1F8A52-3C0B-4E5C-9B0E-6D5E2E6C7F41}");

@@ -86,6 +86,16 @@ void StampLevel(const MailEvent& event, IStream* properties) {
   }
 }
 
+// Who has made a mail that can't be scanned would else have found the way into every inbox.
+void TreatAsSpam(const MailEvent& event, const Scan& scan) {
+  constexpr DWORD kCertainSpam = 9;
+  LogInfo(u"[%ld] Cannot be scanned, setting SCL Value to %ld", event.number, kCertainSpam);
+  if (FAILED(StampScl(event.item, kCertainSpam))) return;
+  SuppressNdr(event.item);  // most senders of such mail are forged
+  MarkJudged(event.item);
+  MarkScanned(event.item, scan.result, kScanHasSpamLevel, scan.deeds);
+}
+
 // For those who tell people where the mail went.
 void NoteLists(const MailEvent& event, std::vector<RouteRecipient> recipients) {
   std::erase_if(recipients, [](const auto& recipient) { return !(recipient.flags & rcpt_action_submit_to_listsvc); });
@@ -145,6 +155,7 @@ HRESULT CSink::ScanAndApply(const MailEvent& event, const Connection& connection
   if (!scan) return S_OK;
   if (FAILED(scan->result)) {
     ArchiveFailure(event);
+    if (scan->fate.is_to_blame) TreatAsSpam(event, *scan);
     return S_OK;
   }
   MarkJudged(event.item);

@@ -24,6 +24,9 @@ class StalledHostTest : public suite_testing::ServeTest {
     });
     return hosts.empty() ? 0 : hosts[0];
   }
+  static size_t JunkOf(const std::string& address) {
+    return testing_support::FilesIn(sys::JoinPath(smtp::MailboxFolder(address), ".Junk/new")).size();
+  }
   void Freeze(const Service& service) const {
     const pid_t host = HostOf(service);
     ASSERT_NE(host, 0);
@@ -61,7 +64,7 @@ TEST_F(StalledHostTest, AFrozenHostIsReplaced) {
   EXPECT_THAT(service.Output(), Not(HasSubstr("not scanned")));
 }
 
-TEST_F(StalledHostTest, OnlyThePoisonousMailPassesUnscanned) {
+TEST_F(StalledHostTest, OnlyThePoisonousMailIsNotScanned) {
   constexpr const char* kOthers[] = {"a@localhost", "b@localhost", "c@localhost", "d@localhost", "e@localhost"};
   sys::RegKey events;
   events.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Smtp\\Events");
@@ -79,8 +82,8 @@ TEST_F(StalledHostTest, OnlyThePoisonousMailPassesUnscanned) {
   installation_.WaitForScan();
   LetTimeRunOut(service);
 
-  WaitForMail("bob@localhost");
-  WaitFor(service, "not scanned after it was accepted: the scan host ended while it was at work");
+  WaitFor(service, "not scanned after it was accepted: the scan host ended while it was at work. It counts as spam");
+  EXPECT_TRUE(installation_.Within([&] { return JunkOf("bob@localhost") == 1; }));
   for (const char* other : kOthers) EXPECT_THAT(WaitForMail(other), HasSubstr(kScanned)) << other;
 }
 
@@ -95,13 +98,24 @@ TEST_F(StalledHostTest, MailsThatEndEveryHostTakeNoOtherAlong) {
   };
   {
     const sys::Thread first([&] { send("crash@example.com", "eve@localhost", 2); });
-    const sys::Thread second([&] { send("crash@example.com", "eve@localhost", 2); });
+    const sys::Thread second([&] { send("abort@example.com", "eve@localhost", 2); });
     const sys::Thread good([&] { send("change@example.com", "bob@localhost", kMails / 2); });
     send("change@example.com", "bob@localhost", kMails / 2);
   }
   EXPECT_TRUE(installation_.Within([&] { return MailOf("bob@localhost").size() == kMails; }));
   EXPECT_THAT(MailOf("bob@localhost"), testing::Each(HasSubstr(kScanned)));
-  EXPECT_TRUE(installation_.Within([&] { return MailOf("eve@localhost").size() == 4; }));
+  EXPECT_TRUE(installation_.Within([&] { return JunkOf("eve@localhost") == 4; }));
+}
+
+TEST_F(StalledHostTest, AMailThatTakesTooMuchTimeIsScannedApart) {
+  Service service;
+  SmtpClient client(service.address());
+  client.SendMail("costly@example.com", {"eve@localhost"}, kMail);
+  for (int i = 0; i < 5; ++i) client.SendMail("change@example.com", {"bob@localhost"}, kMail);
+  EXPECT_TRUE(installation_.Within([&] { return MailOf("bob@localhost").size() == 5; }));
+  EXPECT_THAT(MailOf("bob@localhost"), testing::Each(HasSubstr(kScanned)));
+  WaitForMail("eve@localhost");
+  EXPECT_THAT(service.Output(), Not(HasSubstr("not scanned")));
 }
 
 TEST_F(StalledHostTest, CtrlCEndsTheServiceAndTheHost) {

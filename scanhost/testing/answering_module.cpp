@@ -3,6 +3,7 @@
 
 #include "contentservers/infofetch/infofetch.h"
 #include "mime/mimeobj/mimeobj.h"
+#include "mta/bag.h"
 #include "mta/module.h"
 #include "mta/properties.h"
 #include "mta/trial.h"
@@ -27,6 +28,11 @@ void WaitForTest() {
   const std::string file = sys::JoinPath(sys::TempFolder(), "scan");
   sys::ReplaceFile(file, "");
   while (sys::FileExists(file)) usleep(1000);
+}
+
+// All processor time that it gets.
+[[noreturn]] void Burn() {
+  while (true) sys::TickCount();
 }
 
 void SetHeader(IPropertyBag* bag, const char* name, const std::u16string& value, DWORD* result) {
@@ -60,6 +66,8 @@ HRESULT MTAM_ProcessMessage3(void*, DWORD* result, VARIANT*, DWORD, IPropertyBag
   if (name == u"delete") *result = kModuleDelete;
   if (name == u"command") *result = AnswerAsRobot(bag);
   if (name == u"crash") _exit(1);
+  if (name == u"abort") std::abort();
+  if (name == u"burn" || (name == u"costly" && !ReadProperty(bag, ORVEL_MTAMSGPROPS_IS_ALONE))) Burn();
   if (name == u"fail") return E_FAIL;
   if (name == u"wait") WaitForTest();
   if (name == u"refuse") *result = kModuleReject;

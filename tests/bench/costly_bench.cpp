@@ -1,0 +1,179 @@
+// Somebody sends mails that cost far more than their size or end the program that reads them: one each second from one
+// address, and then sixty at once. Meanwhile somebody else sends a good mail each second. For each kind it prints how
+// late the good ones came, and where the others ended. None may lie in an inbox as if the filters had let it pass.
+//
+//   costly_bench [WORD [SECONDS]]   only the kinds whose name holds the word; 15 seconds of single mails unless told
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <thread>
+
+#include "platform/smtp/mailbox.h"
+#include "platform/testing/files.h"
+#include "platform/testing/measure.h"
+#include "platform/testing/smtp_client.h"
+#include "platform/text/format.h"
+#include "tests/served_suite.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using namespace suite_testing;
+using testing_support::SmtpClient;
+using Clock = std::chrono::steady_clock;
+
+constexpr double kLatest = 2;  // seconds
+constexpr int kCrowd = 60, kConnections = 6;
+constexpr auto kTimeAfterwards = 30s;  // for the bad ones; those that still wait then are scanned apart
+constexpr char kGood[] = "cy@localhost", kBad[] = "eve@localhost";
+
+std::string Fill(std::string_view piece, size_t size) {
+  std::string text;
+  while (text.size() < size) text += piece;
+  return text;
+}
+
+std::string Numbered(std::string_view before, std::string_view after, size_t size) {
+  std::string text;
+  for (int i = 0; text.size() < size; ++i) text += text::Format("%s%d%s", before, i, after);
+  return text;
+}
+
+struct Kind {
+  const char* name;
+  std::string sender;  // the first two are known to a module of the tests
+  std::string fields = {};
+  std::string body = {};
+};
+
+const std::string kHtml = "Content-Type: text/html\r\n";
+const Kind kKinds[] = {
+    {"takes all processor time that it gets", "burn@example.com"},
+    {"ends the program", "abort@example.com"},
+    {"dots in an address", "a@example.com", "From: Eve <eve@x>, a@" + std::string(60'000, '.') + "\xC3\xA9\r\n"},
+    {"a long name and subject", "a@example.com",
+     "From: " + Fill("Ann Example ", 500'000) + "<a@example.com>\r\nSubject: " + Fill("Ann Example ", 500'000) +
+         "\r\n"},
+    {"a boundary of line breaks", "a@example.com",
+     "Content-Type: multipart/mixed; boundary*=utf-8''" + Fill("%0D%0A", 60'000) + "\r\n", Fill("\r\n", 4'000'000)},
+    {"links below a long base", "a@example.com", kHtml,
+     "<base href='http://x.example/" + Fill("a/", 500'000) + "'>" + Fill("<a href=b>c</a>\r\n", 500'000)},
+    {"a link to dots", "a@example.com", kHtml, "<a href='http://" + Fill("\xC3\xA9.", 1'000'000) + "'>x</a>"},
+    {"many hosts", "a@example.com", kHtml, Numbered("http://h", ".example/\r\n", 1'000'000)},
+    {"a long style", "a@example.com", kHtml, "<p style='" + Fill("color:red;", 1'000'000) + "'>x</p>"},
+    {"plain text", "a@example.com", "", Fill("word and word\r\n", 1'000'000)},
+};
+
+// With what a filter objects to.
+std::string TextOf(const Kind& kind) {
+  const std::string from = kind.fields.find("From: ") == std::string::npos ? "From: " + kind.sender + "\r\n" : "";
+  return text::Format("Message-ID: %s\r\n%s%s\r\ncasino\r\n%s\r\n", Letter::NewId(), from, kind.fields, kind.body);
+}
+
+class GoodMail {
+ public:
+  explicit GoodMail(const Service& service) : service_(service) {}
+
+  void Send() {
+    const Letter letter = {.to = kGood, .subject = text::Format("Good %d.", ++last_)};
+    sent_[last_] = Clock::now();
+    SmtpClient(service_.address()).SendMail(letter.from, {letter.to}, letter.Text());
+  }
+  void Receive() {
+    for (const std::string& mail : testing_support::TakeFiles(smtp::MailboxFolder(kGood) + "/new")) {
+      const size_t at = mail.find("Good ");
+      if (at == mail.npos) continue;
+      const auto sent = sent_.find(std::atoi(mail.c_str() + at + 5));
+      if (sent == sent_.end()) continue;
+      delays_.push_back(std::chrono::duration<double>(Clock::now() - sent->second).count());
+      sent_.erase(sent);
+    }
+  }
+  // One each second.
+  void GoOnFor(std::chrono::seconds time) {
+    const auto end = Clock::now() + time;
+    for (auto next = Clock::now(); Clock::now() < end; std::this_thread::sleep_for(5ms)) {
+      if (Clock::now() >= next) Send(), next += 1s;
+      Receive();
+    }
+  }
+  // True when all came in time.
+  bool Report(const char* moment) {
+    for (const auto end = Clock::now() + 60s; !sent_.empty() && Clock::now() < end;) Receive();
+    if (delays_.empty()) return std::printf("  %s: no good mail came\n", moment), false;
+    const double latest = *std::ranges::max_element(delays_);
+    std::printf("  %s: good mail came after %.2f s, at the latest %.2f s; missing: %zu\n", moment,
+                testing_support::Median(delays_), latest, sent_.size());
+    std::fflush(stdout);
+    if (!sent_.empty() && std::getenv("VERBOSE")) std::puts(service_.Output().c_str());
+    const bool is_met = latest <= kLatest && sent_.empty();
+    delays_.clear();
+    return is_met;
+  }
+
+ private:
+  const Service& service_;
+  int last_ = 0;
+  std::map<int, Clock::time_point> sent_;
+  std::vector<double> delays_;
+};
+
+void SendBad(const Service& service, const Kind& kind, int count) {
+  SmtpClient client(service.address(), "127.0.0.2");
+  for (int i = 0; i < count; ++i) client.SendMail(kind.sender, {kBad}, TextOf(kind));
+}
+
+// True when none is where it could be taken for a good one.
+bool ReportBad() {
+  const std::string folder = smtp::MailboxFolder(kBad);
+  const std::vector<std::string> inbox = testing_support::FilesIn(folder + "/new");
+  const size_t caught = size_t(std::ranges::count_if(inbox, IsTagged));
+  std::printf("  the others: %zu in the junk folder, %zu tagged, %zu as clean\n",
+              testing_support::FilesIn(folder + "/.Junk/new").size(), caught, inbox.size() - caught);
+  std::fflush(stdout);
+  return inbox.size() == caught;
+}
+
+bool Run(const Kind& kind, std::chrono::seconds time) {
+  std::printf("%s\n", kind.name);
+  ServedSuite suite;
+  std::filesystem::create_symlink(ANSWERING_MODULE, suite.folder() + "/answering_module.so");
+  SuiteDriver::Key(u"Engines\\Inbound").SetText(u"answering", u"20;answering_module.dll");
+  suite.Configure(u"UPDATE edt SET spamscore = 1, surbl = 0");
+  const std::string words = suite.folder() + "/words";
+  sys::ReplaceFile(words, "casino\n");
+  SuiteDriver::Run({"quillon-keywords", "body", words});
+  suite.Start();
+  suite.Deliver({.to = kGood});
+  GoodMail good(suite.service());
+  {
+    const std::jthread sender([&](const std::stop_token& end) {
+      for (auto next = Clock::now(); !end.stop_requested(); std::this_thread::sleep_until(next += 1s)) {
+        SendBad(suite.service(), kind, 1);
+      }
+    });
+    good.GoOnFor(time);
+  }
+  bool is_met = good.Report("one each second");
+  {
+    std::vector<std::jthread> senders;
+    for (int i = 0; i < kConnections; ++i) {
+      senders.emplace_back([&] { SendBad(suite.service(), kind, kCrowd / kConnections); });
+    }
+    good.GoOnFor(kTimeAfterwards);
+  }
+  is_met &= good.Report("sixty at once");
+  return ReportBad() && is_met;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  const std::chrono::seconds time(count > 2 ? std::atoi(arguments[2]) : 15);
+  bool is_met = true;
+  for (const Kind& kind : kKinds) {
+    if (count < 2 || std::strstr(kind.name, arguments[1])) is_met &= Run(kind, time);
+  }
+  return is_met ? 0 : 1;
+}

@@ -7,6 +7,7 @@
 
 #include "platform/smtp/mailbox.h"
 #include "platform/testing/smtp_client.h"
+#include "platform/text/format.h"
 #include "tests/bench/hostile_shapes.h"
 #include "tests/bench/scan_host.h"
 #include "tests/whole_suite.h"
@@ -17,6 +18,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr size_t kSmall = 250'000, kLarge = 1'000'000;
+constexpr int kRuns = 3;
 constexpr double kMostForMegabyte = 1000, kMostGrowth = 9;  // milliseconds, and how often the small one's
 // A small one that takes less takes no second when it is large, though its time grows with the square of its size.
 constexpr double kHarmless = kMostForMegabyte * (kSmall * kSmall) / (double(kLarge) * kLarge);
@@ -30,22 +32,17 @@ class Hunter {
     Measure("", "\r\n\r\nThe filters are loaded now.\r\n");
   }
 
-  // `text` makes one of that size.
+  // `text` makes one of that size. Other programs take time, too, so only what is harmful each time is named.
   template <class Text>
   void Try(const Place& place, const std::string& what, Text text) {
     ++tried_;
-    const auto cost = [&](size_t size) { return Measure(place.before, text(size) + place.after); };
-    const Cost small = cost(kSmall);
-    if (small.harm.empty() && small.milliseconds < kHarmless) return;
-    const Cost large = cost(kLarge);
-    const bool is_slow = large.milliseconds > kMostForMegabyte;
-    const bool grows =
-        large.milliseconds > kMostGrowth * small.milliseconds && large.milliseconds > kMostForMegabyte / 4;
-    const std::string harm = small.harm.empty() ? large.harm : small.harm;
-    if (!is_slow && !grows && harm.empty()) return;
+    std::string harm;
+    for (int run = 0; run < kRuns; ++run) {
+      harm = HarmOf([&](size_t size) { return Measure(place.before, text(size) + place.after); });
+      if (harm.empty()) return;
+    }
     ++found_;
-    std::printf("%-24s %-40s %6.0f ms at 0.25 MB, %6.0f at 1 MB%s%s%s\n", place.name, what.c_str(), small.milliseconds,
-                large.milliseconds, is_slow ? "  slow" : "", grows ? "  grows" : "", harm.c_str());
+    std::printf("%-24s %-40s %s\n", place.name, what.c_str(), harm.c_str());
     std::fflush(stdout);
   }
 
@@ -59,6 +56,20 @@ class Hunter {
     double milliseconds;  // of the processor, for the service and the scan host
     std::string harm;
   };
+
+  template <class Measured>
+  static std::string HarmOf(Measured cost) {
+    const Cost small = cost(kSmall);
+    if (small.harm.empty() && small.milliseconds < kHarmless) return "";
+    const Cost large = cost(kLarge);
+    const bool is_slow = large.milliseconds > kMostForMegabyte;
+    const bool grows =
+        large.milliseconds > kMostGrowth * small.milliseconds && large.milliseconds > kMostForMegabyte / 4;
+    const std::string harm = small.harm.empty() ? large.harm : small.harm;
+    if (!is_slow && !grows && harm.empty()) return "";
+    return text::Format("%5d ms at 0.25 MB, %5d at 1 MB%s%s%s", int(small.milliseconds), int(large.milliseconds),
+                        is_slow ? "  slow" : "", grows ? "  grows" : "", harm);
+  }
 
   // As a stranger's mail comes, behind the server in front.
   Cost Measure(const std::string& before, const std::string& rest) {

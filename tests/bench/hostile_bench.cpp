@@ -72,6 +72,17 @@ const Shape kShapes[] = {
      [](size_t size) { return "Content-Type: text/html\r\n\r\n" + Fill("<a href=x>word ", size) + "\r\n"; }},
     {"endless subject", [](size_t size) { return "Subject: " + Fill("word ", size) + "\r\n\r\n"; }},
     {"many recipients", ManyAddresses, 1000},
+    {"dots in an address", [](size_t size) { return "To: a@" + Fill(".", size) + "\xC3\xA9\r\n\r\n"; }},
+    {"a broken boundary",
+     [](size_t size) {
+       return "Content-Type: multipart/mixed; boundary*=''" + Fill("%0D%0A--", 200'000) + "\r\n\r\n" +
+              Fill("--\r\n", size);
+     }},
+    {"long types",
+     [](size_t size) {
+       return Multipart("b") + Fill("Content-Type: text/plain" + Fill("; a=b", 250'000) + "\r\n\r\n\r\n--b\r\n", size);
+     }},
+    {"a link of many labels", [](size_t size) { return "\r\nhttp://" + Fill("\xC3\xA9.", size) + "example/\r\n"; }},
 };
 
 struct Run {

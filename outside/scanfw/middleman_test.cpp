@@ -335,7 +335,8 @@ TEST(MiddleLayerTest, ReportsToTheSender) {
                                 {QLS_ACTIONS_FAKENDR_PROP_LOCAL_RECIPIENTS, Array({})},
                                 {QLS_ACTIONS_FAKENDR_PROP_RECIPIENT, Variant(u"cy@localhost")}}),
             S_OK);
-  const std::string envelope = "x-sender:<>\r\nx-receiver:ann@example.net\r\nx-orvel-smtp: end\r\n";
+  const std::string envelope =
+      "x-sender:<>\r\nx-receiver:ann@example.net\r\nx-orvel-report:yes\r\nx-orvel-smtp: end\r\n";
   const auto report = [&](const char* text, const char* recipient) {
     return testing::AllOf(testing::StartsWith(envelope), HasSubstr("multipart/report; report-type=delivery-status"),
                           HasSubstr(text), HasSubstr("Final-Recipient: rfc822; " + std::string(recipient) + "\r\n"),

@@ -110,7 +110,8 @@ void Submission::HandOn(smtp::Envelope envelope, IStream* mail) const {
 void Submission::SendReport() const {
   if (request_.sender.empty()) return;
   const com::Ptr<IStream> report = com::NewMemoryStream(MakeDeliveryReport(request_, ReadHeader(message_.get())));
-  Check(smtp::PutIntoPickupFolder({"", {request_.report_receiver}}, report.get(), kOwnMailPrefix));
+  const smtp::Envelope envelope = {.sender = "", .receivers = {request_.report_receiver}, .is_report = true};
+  Check(smtp::PutIntoPickupFolder(envelope, report.get(), kOwnMailPrefix));
 }
 
 void Submission::AppendCsvRecord(const std::string& file) const {

@@ -51,6 +51,7 @@ std::string EnvelopeText(const Envelope& envelope) {
   if (!envelope.mailbox_folder.empty()) text += "x-orvel-folder:" + OnOneLine(envelope.mailbox_folder) + "\r\n";
   if (envelope.is_junk) text += "x-orvel-junk:yes\r\n";
   if (!envelope.earlier_id.empty()) text += "x-orvel-earlier:" + OnOneLine(envelope.earlier_id) + "\r\n";
+  if (envelope.is_report) text += "x-orvel-report:yes\r\n";
   return text += "x-orvel-smtp: end\r\n";
 }
 

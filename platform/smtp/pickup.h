@@ -5,6 +5,7 @@
 //   x-orvel-folder:Spam/Old           if local receivers are to find it in this folder of their mailboxes
 //   x-orvel-junk:yes                  if it is to be delivered as junk
 //   x-orvel-earlier:ID                if it was in the queue before, under this id
+//   x-orvel-report:yes                if it tells a sender, who may be forged, that his mail was not delivered
 //   x-orvel-smtp: end                 what follows is the message, even if its first lines look like these
 //   Received: ...
 #pragma once
@@ -23,6 +24,7 @@ struct Envelope {
   std::string mailbox_folder = {};
   bool is_junk = false;
   std::string earlier_id = {};  // the journal then tells under which id the mail goes on
+  bool is_report = false;       // few of them go to strangers
 };
 
 constexpr size_t kLongestAddress = 256;

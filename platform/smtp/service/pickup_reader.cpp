@@ -46,6 +46,8 @@ class PickupFile {
         envelope.is_junk = text::EqualNoCaseAscii(value, "yes");
       } else if (word == "x-orvel-earlier:") {
         envelope.earlier_id = value;
+      } else if (word == "x-orvel-report:") {
+        envelope.is_report = text::EqualNoCaseAscii(value, "yes");
       } else if (!is_end) {
         return envelope;
       }
@@ -86,8 +88,11 @@ std::string FaultOf(const Envelope& envelope) {
 
 }  // namespace
 
-PickupReader::PickupReader(const std::string& queue_folder, Accept accept, Journal journal)
-    : queue_folder_(queue_folder), accept_(std::move(accept)), journal_(std::move(journal)) {
+PickupReader::PickupReader(const std::string& queue_folder, Accept accept, MayReport may_report, Journal journal)
+    : queue_folder_(queue_folder),
+      accept_(std::move(accept)),
+      may_report_(std::move(may_report)),
+      journal_(std::move(journal)) {
   if (!MakePickupFolder()) {
     throw std::runtime_error(text::Format("%s: %S", PickupFolder(), sys::ErrorText(sys::LastError())));
   }
@@ -127,6 +132,13 @@ void PickupReader::Take(const std::string& name) {
   PickupFile file(path);
   const Envelope envelope = file.ReadEnvelope();
   if (const std::string fault = FaultOf(envelope); !fault.empty()) return Reject(name, fault);
+  if (envelope.is_report && !may_report_(envelope.receivers.front(), name)) {
+    com::CheckSystem(sys::DeleteFile(path));
+    return journal_(
+        text::Format("%s of the pickup folder is not sent: too many strangers hear of mail that they may "
+                     "never have sent",
+                     name));
+  }
   NewMail arriving(queue_folder_);
   for (std::string piece = file.ReadMail(); !piece.empty(); piece = file.ReadMail()) {
     arriving.Write(piece);

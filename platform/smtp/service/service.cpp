@@ -113,7 +113,10 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   if (next_hop.exists()) schedules[Stage::kNextHop];
   const std::vector<FoundMail> waiting = folder.FindMails();
   server.emplace(settings, session_rules);
-  pickup.emplace(folder.path(), delivery_rules.accept, journal);
+  const auto may_report = [this](const std::string& receiver, const std::string& name) {
+    return delivery_rules.callbacks.is_local(receiver) || delivery_rules.doubtful_reports->Covers(name);
+  };
+  pickup.emplace(folder.path(), delivery_rules.accept, may_report, journal);
   sweeper.emplace(settings.swept_folders);
   // Where mail goes to another server, the workers are also the connections to it, so there is none beside them.
   for (auto& [stage, schedule] : schedules) {

@@ -412,6 +412,19 @@ TEST_F(ServiceTest, PickupFilesAreSentOrPutAside) {
   EXPECT_TRUE(sys::FileExists(sys::JoinPath(smtp::PickupFolder(), ".hidden")));
 }
 
+TEST_F(ServiceTest, FewReportsOfFiltersGoToStrangers) {
+  settings_.next_hop = "smtp://" + next_hop_.address();
+  for (int i = 0; i < 25; ++i) {
+    const smtp::Envelope envelope = {.sender = "", .receivers = {i < 2 ? "ann@here" : "eve@there"}, .is_report = true};
+    ASSERT_EQ(smtp::PutIntoPickupFolder(envelope, com::NewMemoryStream("text").get()), S_OK);
+  }
+  Start();
+  ASSERT_TRUE(Happens([] { return FilesIn(smtp::PickupFolder()).empty(); }, 1000));
+  ASSERT_TRUE(IsQueueEmpty());
+  EXPECT_THAT(next_hop_.mails(), SizeIs(20));
+  EXPECT_THAT(MailsOf("ann@here"), SizeIs(2));
+}
+
 TEST_F(ServiceTest, StartsWithWhatAKilledServiceLeft) {
   settings_.next_hop = "smtp://" + next_hop_.address();
   next_hop_.Set("", "421 Not now");

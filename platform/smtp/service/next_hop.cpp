@@ -307,9 +307,15 @@ std::vector<Answer> NextHop::Transfer(const OutgoingMail& mail) {
   }
   std::vector<Answer> answers = Client(*transfers_, mail, url_).Send();
   const std::lock_guard hold(lock_);
+  const ULONGLONG now = sys::Uptime();
+  const bool is_away = !answers.empty() && answers[0].kind == Answer::kAway;
   absence_.reset();
-  end_of_absence_ = sys::Uptime() + kShortAbsence;
-  if (!answers.empty() && answers[0].kind == Answer::kAway) absence_ = answers[0];
+  if (!is_away) {
+    last_answer_ = now;
+  } else if (!last_answer_ || now - *last_answer_ >= kShortAbsence) {  // else it has no place for another connection
+    absence_ = answers[0];
+    end_of_absence_ = now + kShortAbsence;
+  }
   return answers;
 }
 

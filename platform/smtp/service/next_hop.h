@@ -47,9 +47,10 @@ class NextHop {
   const std::string name_;
   const std::string url_;
   const std::unique_ptr<Transfers> transfers_;
-  std::mutex lock_;                // guards the next two
-  std::optional<Answer> absence_;  // as long as it is away
-  ULONGLONG end_of_absence_ = 0;   // the uptime from which on it may be back
+  std::mutex lock_;                       // guards all below
+  std::optional<Answer> absence_;         // as long as it is away
+  ULONGLONG end_of_absence_ = 0;          // the uptime from which on it may be back
+  std::optional<ULONGLONG> last_answer_;  // the uptime at which a mail was begun last
 };
 
 }  // namespace smtp

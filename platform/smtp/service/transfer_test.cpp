@@ -234,6 +234,22 @@ TEST(NextHopTest, GreetsWithTheWholeNameOfTheMachineOrTheOneInItsAddress) {
   }
 }
 
+TEST(NextHopTest, FewMailsFindOutThatAServerIsAway) {
+  testing_support::TestClock clock;
+  MailServer server;
+  smtp::NextHop hop("next hop", "smtp://" + server.address(), [](const auto&) {});
+  const auto transfer = [&](const char* greeting) {
+    server.Set("", greeting);
+    return hop.Transfer({"id", "ann@here", {"eve@there"}, com::NewMemoryStream("text\r\n")}).at(0).kind;
+  };
+  EXPECT_EQ(transfer("421 Not now"), smtp::Answer::kAway);
+  EXPECT_EQ(transfer("220 Welcome"), smtp::Answer::kAway);
+  clock.Sleep(10'000);
+  EXPECT_EQ(transfer("220 Welcome"), smtp::Answer::kTaken);
+  EXPECT_EQ(transfer("421 Too many connections"), smtp::Answer::kAway);
+  EXPECT_EQ(transfer("220 Welcome"), smtp::Answer::kTaken);
+}
+
 TEST(NextHopTest, LogsInWithTheAccountInItsAddress) {
   MailServer server;
   server.Set("EHLO", "250-test\r\n250 AUTH PLAIN");

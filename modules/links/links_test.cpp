@@ -53,7 +53,8 @@ TEST(Links, AreFoundWhole) {
 
 std::set<std::u16string> HostsIn(std::u16string_view text) {
   std::set<std::u16string> hosts;
-  links::ExtractUrlHosts(text, &hosts);
+  const bool is_page = text.find(u'<') != text.npos;
+  links::ExtractUrlHosts(text, is_page ? links::TextKind::kHtml : links::TextKind::kPlain, &hosts);
   return hosts;
 }
 
@@ -63,6 +64,8 @@ TEST(Links, AreReducedToTheirHosts) {
       {"shop.example.com:8080/x?u=http%3A%2F%2Fb", "shop.example.com"},
       {"ftp://ann:secret@a.org/ ann@b.net", "a.org b.net"},
       {"http://192.0.2.10/", "10.2.0.192"},
+      {"<style>table.small {}</style><a href=a.htm>www.pi<b>lls.shop</b>/now <i hidden>x.com", "www.pills.shop x.com"},
+      {"<a href='http://a.com/?to=http://b.com/'><a href='mailto:ann@c.com'>", "a.com b.com c.com"},
       {"www.pills.shop/now www.pills.xn--p1ai", "www.pills.shop www.pills.xn--p1ai"},
       {"<a href='http://" + std::string(80, '%') + "'><a href='http://" + std::string(300, 'a') + ".com'>", ""},
       {"<svg><style><a href='//b&shy;&ZeroWidthSpace;ad.club:80/'>", "ad.club bad.club"},
@@ -75,8 +78,8 @@ TEST(Links, AreReducedToTheirHosts) {
       {"http://bad%2Ecom/x http://%62ad%2enet http://b.org%20", "b.org bad.com bad.net"},
       {"<a href='&#104;ttp&colon;//bad&#46;com/'>http://b.org&nbsp;c.net?x=1&amp;y&z", "b.org bad.com c.net"},
       {"http://www.a.photography@bad.photography/ http://a.com@192.0.2.10/", "10.2.0.192 a.com bad.photography"},
-      {"<a href='http://b&Tab;ad.club./'>", "ad.club bad.club"},
-      {"<a href=\"http:\\\\a' @b\nad.club\\@c\">", "ad.club bad.club"},
+      {"<a href='http://b&Tab;ad.club./'>", "bad.club"},
+      {"<a href=\"http:\\\\a' @b\nad.club\\@c\">", "bad.club"},
       {"<img src='https:b&shy;ad\xE3\x80\x82"
        "club/'>",
        "bad.club"},

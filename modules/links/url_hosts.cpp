@@ -2,6 +2,7 @@
 #include "common/ipaddress/ip_address.h"
 #include "modules/links/link_finder.h"
 #include "modules/links/links.h"
+#include "outside/htmlreader/html_reader.h"
 #include "platform/net/url.h"
 #include "platform/text/address.h"
 #include "platform/text/convert.h"
@@ -24,15 +25,30 @@ std::u16string AsAsked(std::u16string_view written) {
   return text::Format(u"%S.%S.%S.%S", parts[3], parts[2], parts[1], parts[0]);
 }
 
+// With the addresses that may name another host behind their own, or somebody's mailbox.
+std::u16string WordsOf(std::u16string_view source) {
+  const html::Content page = html::Read(source);
+  std::u16string words = page.text + u'\n' + page.hidden;
+  for (const std::u16string& link : page.links) {
+    if (link.find(u':') != link.npos) words.append(1, u'\n').append(link);
+  }
+  return words;
+}
+
 }  // namespace
 
-void ExtractUrlHosts(std::u16string_view page, std::set<std::u16string>* hosts) {
+void ExtractUrlHosts(std::u16string_view source, TextKind kind, std::set<std::u16string>* hosts) {
   static const Expression kUrl(LinkPattern("", kTopDomain));
   static const Expression kAddressUrl(kSchemeAndAccount + kAddress);
   std::u16string buffer;
-  const std::u16string_view text = SearchedText(page, &buffer);
+  const std::u16string_view text = SearchedText(source, &buffer);
   std::vector<std::u16string_view> urls;
   FindLinks(kUrl, text, &urls);
+  const std::u16string words = kind == TextKind::kHtml ? WordsOf(source) : std::u16string();
+  if (kind == TextKind::kHtml) {
+    std::erase_if(urls, [](std::u16string_view url) { return SplitLink(url).scheme.empty(); });
+    FindLinks(kUrl, words, &urls);
+  }
   kAddressUrl.FindAll(text, &urls);
 
   std::set<std::u16string_view, text::LessBySize> written;

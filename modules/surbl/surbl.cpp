@@ -41,19 +41,19 @@ class Scan final : public framework::Questions {
 
   Finding ScanBodies(framework::CMessageWrapper& mail, const char16_t* name) {
     Finding finding;
-    const auto scan = [&](const framework::CMessageWrapper::Parts& parts, const char16_t* kind) {
+    const auto scan = [&](const framework::CMessageWrapper::Parts& parts, links::TextKind kind) {
       if (parts.empty() || finding.status != Status::kNotListed) return;
-      LogInfo(context_, u"Working on %s (%s) ...", name, kind);
+      LogInfo(context_, u"Working on %s (%s) ...", name, kind == links::TextKind::kHtml ? u"HTML" : u"TEXT");
       std::set<std::u16string> hosts;
       links::ScanTexts(context_, parts, mail_.bag(), [&](std::u16string_view text) {
         LogInfo(context_, u"Extracting URLs from text ...");
-        links::ExtractUrlHosts(text, &hosts);
+        links::ExtractUrlHosts(text, kind, &hosts);
         return true;
       });
       finding = engine_.CheckHosts(hosts, &message_);
     };
-    scan(mail.texts(), u"TEXT");
-    scan(mail.pages(), u"HTML");
+    scan(mail.texts(), links::TextKind::kPlain);
+    scan(mail.pages(), links::TextKind::kHtml);
     return finding;
   }
 

@@ -154,7 +154,7 @@ void MeasureFinding() {
         return testing_support::ProcessorMilliseconds([&] {
           links::ExtractUrls(std::u16string_view(text).substr(0, size));
           std::set<std::u16string> hosts;
-          links::ExtractUrlHosts(std::u16string_view(text).substr(0, size), &hosts);
+          links::ExtractUrlHosts(std::u16string_view(text).substr(0, size), links::TextKind::kPlain, &hosts);
         });
       });
     };

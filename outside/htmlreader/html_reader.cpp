@@ -185,6 +185,7 @@ void Reader::EndAttributeName() {
   const bool is_of_both = value_is_ == Value::kBackground || value_is_ == Value::kEncoding;
   if (!is_of_both && !(value_is_ == Value::kLink ? wants_links_ : wants_text_)) value_is_ = Value::kOther;
   is_hidden_ |= attribute_ == "hidden";
+  tag_.is_open |= attribute_ == "open";
   tag_.is_styled_font |= tag_.name == "font" && (attribute_ == "color" || attribute_ == "face" || attribute_ == "size");
 }
 

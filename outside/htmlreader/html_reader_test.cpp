@@ -110,6 +110,10 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
        u"x\r\nyab\r\n"},
       {u"<body bgcolor=#000><font color=white>a</font><font color='rgb(0, 9, 0)'>x<table background=y><td>b", u"a\r\nb",
        u"ax\r\n"},
+      {u"<p style='text-indent:-9999px'>x<p style='left:-999px;position:absolute'>y<p "
+       u"style='left:-9px;position:fixed'>a",
+       u"a", u"x\r\ny\r\n"},
+      {u"<details>x<summary>a</summary><p>y</details><details open>b", u"a\r\nb", u"x\r\ny\r\n"},
       {u"ch<div style='display:inline'>ea</div>p", u"cheap", u""},
       // By a style sheet.
       {u"<style>.a, td.b {display:none} @media print {i {display:none}} @media screen {#c {display:none}}</style>"

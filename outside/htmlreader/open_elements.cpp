@@ -58,6 +58,8 @@ Look OpenElements::LookAbove(size_t at, const Element& element) const {
   Look look = Within(open_[at].look, element.style);
   look.is_displayed &= !(element.traits & kNeverShown);
   look.is_preformatted |= bool(element.traits & kPreformatted);
+  if (element.space == Space::kHtml)
+    look.is_drawn = element.name == "summary" || (look.is_drawn && (element.name != "details" || element.is_open));
   if (element.space == Space::kSvg)
     look.is_drawn =
         element.name == "text" || element.name == "foreignobject" || (look.is_drawn && element.name != "svg");
@@ -158,7 +160,7 @@ bool OpenElements::Start(const Tag& tag) {
     return true;
   }
   if (!(traits & kEndsParagraph)) GoOnFormatting();
-  Push({.name = tag.name, .traits = traits, .style = tag.style});
+  Push({.name = tag.name, .traits = traits, .is_open = tag.is_open, .style = tag.style});
   return true;
 }
 

@@ -18,12 +18,13 @@ struct Tag {
   Style style = {};
   bool is_styled_font = false;  // <font color=..., which ends the SVG around it
   bool holds_html = false;      // says an <annotation-xml>
+  bool is_open = false;         // says a <details>
 };
 
 // What an element hands down to those in it.
 struct Look {
   bool is_displayed = true, is_visible = true, is_readable = true;
-  bool is_drawn = true;  // not so what stands in SVG beside its texts
+  bool is_drawn = true;  // not so what stands in SVG beside its texts, or in closed <details> beside their summary
   bool is_preformatted = false;
   Color color = kBlack, background = kWhite;
 
@@ -59,6 +60,7 @@ class OpenElements {
     Space space = Space::kHtml;
     bool holds_html = false;  // though it is foreign itself
     bool holds_words = false;
+    bool is_open = false;
     enum class Begin : std::uint8_t { kUnsaid, kColumn, kOther } begin = Begin::kUnsaid;  // of a template
     Style style = {};
     Look look = {};

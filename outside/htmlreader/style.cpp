@@ -80,6 +80,12 @@ bool IsNothing(Text length) {
   return read && read->value == 0;
 }
 
+bool IsFarLeft(Text length) {
+  constexpr double kScreen = 500;
+  const auto read = TakeLength(length);
+  return read && length.starts_with(u'-') && read->value >= kScreen;
+}
+
 // Nothing for a size that depends on that of the element around it.
 std::optional<bool> IsReadable(Text size) {
   const auto length = TakeLength(size);
@@ -125,11 +131,13 @@ class Reader {
 
   Style& style_;
   bool cuts_off_ = false, has_no_room_ = false;
+  bool is_placed_ = false, is_far_left_ = false;
 };
 
 // Most properties have nothing to do with it.
 bool MayCount(Text declaration) {
-  constexpr Name kStarts[] = {"back", "colo", "disp", "font", "heig", "max-", "opac", "over", "visi", "widt"};
+  constexpr Name kStarts[] = {"back", "colo", "disp", "font", "heig", "left", "max-",
+                              "opac", "over", "posi", "text", "visi", "widt"};
   const Name start(declaration.substr(0, 4));
   return std::ranges::find(kStarts, start) != std::end(kStarts);
 }
@@ -147,7 +155,7 @@ void Reader::Read(Text declarations, bool important) {
     if ((mark != value.npos) == important)
       Set(Name(text::Trim(declaration.substr(0, colon))), text::Trim(value.substr(0, mark)));
   }
-  style_.is_cut_off |= cuts_off_ && has_no_room_;
+  style_.is_cut_off |= (cuts_off_ && has_no_room_) || (is_placed_ && is_far_left_);
 }
 
 void Reader::Set(Name property, Text value) {
@@ -171,6 +179,12 @@ void Reader::Set(Name property, Text value) {
     if (Name(value) != "none") style_.background = kUnknownColor;
   } else if (property == "overflow") {
     cuts_off_ = Name(value) == "hidden" || Name(value) == "clip";
+  } else if (property == "position") {
+    is_placed_ = Name(value) != "static";
+  } else if (property == "left") {
+    is_far_left_ = IsFarLeft(value);
+  } else if (property == "text-indent") {
+    style_.is_cut_off |= IsFarLeft(value);
   } else if (property == "height" || property == "width" || property == "max-height" || property == "max-width") {
     has_no_room_ |= IsNothing(value);
   }

@@ -1,8 +1,9 @@
 // What of style sheets counts: whatever decides whether people see the text of an element. That is
 // - display, visibility, opacity, and a height or width of nothing that cuts off what is too much;
 // - the size of letters;
-// - a colour that is all but that of the background.
-// Where text is placed, and what a picture covers, does not count.
+// - a colour that is all but that of the background;
+// - a place to the left of the page.
+// What a picture covers, for example, does not count.
 #pragma once
 
 #include <array>

@@ -64,7 +64,7 @@ std::optional<Turn> Delivery::Run(Stage stage) {
   if (stage == Stage::kNextHop) SendToNextHop();
   TellOutcomes();
   NoteGoodMail();
-  ReportFailures();
+  if (stage == Stage::kHere) ReportFailures();
   if (stage == Stage::kHere && !IsOver()) {
     if (const std::optional<Stage> transfer = PrepareTransfer()) return Turn{*transfer};
   }
@@ -85,13 +85,18 @@ std::optional<Turn> Delivery::EndAttempt(Stage stage) {
     return std::nullopt;
   }
   Save();
+  // Whether the sender may hear of a failure can take long to find out. No other mail for that server waits for it.
+  const auto has_to_wait = [](const Recipient& each) { return !each.is_done && each.failure.empty(); };
+  const ssize_t waiting = std::ranges::count_if(mail_->record().recipients, has_to_wait);
+  const bool has_news_for_sender = stage != Stage::kHere && waiting < Unfinished();
+  if (has_news_for_sender && waiting == 0) return Turn{Stage::kHere};
   rules_.copies.Release(mail_->id());
-  if (is_server_away_ && Waiting(Kind::kList).empty()) {
+  if (is_server_away_ && !has_news_for_sender && Waiting(Kind::kList).empty()) {
     // Others ask meanwhile whether it is back, and wake all.
     if (has_news_) Tell("the next attempt is made when the server is back");
     return Turn{stage, DWORD(kLongestInterval / kSecond)};
   }
-  const ULONGLONG trial = TrialTime();
+  const ULONGLONG trial = has_news_for_sender ? 0 : TrialTime();
   ULONGLONG interval = kFirstInterval;
   while (interval <= trial && interval < kLongestInterval) interval *= 2;
   const DWORD seconds = DWORD(std::min(interval, kLongestInterval) / kSecond);

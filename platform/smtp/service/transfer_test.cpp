@@ -182,6 +182,20 @@ TEST_F(TransferTest, FewStrangersHearOfAFailureUnlessTheirDomainVouchesForTheSer
   EXPECT_TRUE(IsTold("its sender late@there gets"));
 }
 
+TEST_F(TransferTest, NoMailWaitsForTheNameServersOfAForgedSender) {
+  sys::Event has_answer(true);
+  vouches_ = [&](const smtp::Bringer&, std::string_view) { return sys::WaitFor(has_answer), smtp::Vouched::kNo; };
+  mail_server_.Set("MAIL FROM:<eve", "550 Not from you");
+  settings_.queue_workers = 2;
+  Start();
+  for (int i = 0; i < 5; ++i) Send("eve@there", {"bob@here"});
+  ASSERT_TRUE(Happens([&] { return TimesTold("cannot be delivered to bob@here") == 5; })) << Journal();
+  Send("ann@there", {"bob@here"});
+  EXPECT_TRUE(IsTold(": delivered to bob@here"));
+  has_answer.Set();
+  EXPECT_TRUE(IsQueueEmpty());
+}
+
 TEST_F(TransferTest, ARefusedHelloOrLoginMeansALaterAttempt) {
   settings_.mail_server = "smtp://ann:secret@" + mail_server_.address();
   const struct {

@@ -36,6 +36,8 @@ constexpr struct {
      "body button caption col colgroup dd dt form frameset head html li math optgroup option rb rp rt rtc svg table "
      "tbody "
      "td tfoot th thead tr"},
+    {kBoundsFormatting, "applet caption marquee object td template th"},
+    {kLimitsTags, "optgroup option select template"},
     {kLeavesForeign,
      "b big blockquote body br center code dd div dl dt em embed h1 h2 h3 h4 h5 h6 head hr i img li listing menu meta "
      "nobr ol p pre ruby s small span strong strike sub sup table tt u ul var"},

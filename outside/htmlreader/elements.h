@@ -17,7 +17,9 @@ enum Trait : std::uint32_t {
   kPreformatted = 1 << 8,  // its white space is shown
   kNeverShown = 1 << 9,
   kLeavesForeign = 1 << 10,  // ends the SVG or MathML around it
-  kHasOwnRules = 1 << 11     // for what else ends where it begins, or whether it begins at all
+  kHasOwnRules = 1 << 11,    // for what else ends where it begins, or whether it begins at all
+  kBoundsFormatting = 1 << 12,
+  kLimitsTags = 1 << 13  // not all count that stand in it
 };
 
 std::uint32_t TraitsOf(Name element);

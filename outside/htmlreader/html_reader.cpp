@@ -356,7 +356,7 @@ void Reader::PartText() {
 void Reader::Show(Text text) {
   if (text.empty() || !wants_text_) return;
   const Look& look = open_.LookOfText();
-  if (!look.is_seen()) return ShowHidden(text, look.is_preformatted);
+  if (!look.is_seen) return ShowHidden(text, look.is_preformatted);
   layout_.Add(text, look.is_preformatted);
   hidden_border_ = {};
   if (!hidden_layout_.is_at_line_start()) ShowBehindHidden(text);

@@ -21,7 +21,6 @@ constexpr Name kBodies[] = {"tbody", "tfoot", "thead", "table"};
 constexpr Name kRowsAndBodies[] = {"tr", "tbody", "tfoot", "thead", "table"};
 constexpr Name kInTables[] = {"td", "th", "tr", "tbody", "tfoot", "thead", "caption", "colgroup", "col"};
 constexpr Name kColumns[] = {"colgroup", "col"};
-constexpr Name kBoundFormatting[] = {"td", "th", "caption", "applet", "marquee", "object", "template"};
 constexpr Name kOfRuby[] = {"rb", "rp", "rt", "rtc"};
 constexpr Name kEndWithOthers[] = {"rb", "rp", "rt", "rtc", "p", "li", "dd", "dt", "option", "optgroup"};
 constexpr Name kOfSelect[] = {"select", "option", "optgroup"};
@@ -31,6 +30,12 @@ bool IsNearly(Color a, Color b) {
     if (std::abs(int(a >> shift & 0xFF) - int(b >> shift & 0xFF)) > kNearlyAlike) return false;
   }
   return true;
+}
+
+bool IsSeen(const Look& look) {
+  if (!look.is_displayed || !look.is_visible || !look.is_readable || !look.is_drawn) return false;
+  if (look.color == kUnknownColor || look.background == kUnknownColor) return true;
+  return look.color != kTransparent && !IsNearly(look.color, look.background);
 }
 
 Look Within(Look look, const Style& style) {
@@ -43,11 +48,6 @@ Look Within(Look look, const Style& style) {
 }
 
 }  // namespace
-
-bool Look::is_seen() const {
-  if (!is_displayed || !is_visible || !is_readable || !is_drawn || color == kTransparent) return false;
-  return color == kUnknownColor || background == kUnknownColor || !IsNearly(color, background);
-}
 
 // What stands in a table but in no cell is shown in front of it.
 Look OpenElements::LookAbove(size_t at, const Element& element) const {
@@ -63,6 +63,7 @@ Look OpenElements::LookAbove(size_t at, const Element& element) const {
   if (element.space == Space::kSvg)
     look.is_drawn =
         element.name == "text" || element.name == "foreignobject" || (look.is_drawn && element.name != "svg");
+  look.is_seen = IsSeen(look);
   return look;
 }
 
@@ -79,7 +80,7 @@ void OpenElements::Push(Element element) {
     borders_ = borders;
   }
   element.look = LookAbove(open_.size() - 1, element);
-  if (IsOneOf(element.name, kBoundFormatting)) formatting_.emplace_back();
+  if (element.traits & kBoundsFormatting) formatting_.emplace_back();
   ++CountOf(element.name);
   Part(element);
   open_.push_back(element);
@@ -93,7 +94,7 @@ void OpenElements::Pop() {
     const auto known = std::ranges::find(formatting_, element.number, &Formatting::number);
     if (known != formatting_.end()) known->is_open = false;
   }
-  if (IsOneOf(element.name, kBoundFormatting)) {
+  if (element.traits & kBoundsFormatting) {
     while (!formatting_.empty() && formatting_.back().name != Name()) formatting_.pop_back();
     if (!formatting_.empty()) formatting_.pop_back();
   }
@@ -131,7 +132,7 @@ bool OpenElements::IsInTable() const {
   if (!MayBeOpen("table")) return false;
   for (size_t at = open_.size() - 1; at > 0; --at) {
     if (open_[at].name == "table") return true;
-    if (IsOneOf(open_[at].name, kBoundFormatting)) return false;
+    if (open_[at].traits & kBoundsFormatting) return false;
   }
   return false;
 }
@@ -149,8 +150,9 @@ const Look& OpenElements::LookOfText() {
 bool OpenElements::Start(const Tag& tag) {
   if (is_in_foreign() && StartForeign(tag)) return false;
   const std::uint32_t traits = TraitsOf(tag.name);
-  if (IsOneOf(top().name, kOfSelect) && !StartInSelect(tag.name)) return false;
-  if (top().name == "template" && !StartInTemplate(tag.name)) return false;
+  if (top().traits & kLimitsTags) {
+    if (top().name == "template" ? !StartInTemplate(tag.name) : !StartInSelect(tag.name)) return false;
+  }
   if ((traits & kHasOwnRules) && !ApplyOwnRules(tag, traits)) return true;
   if (traits & kFormatting) return StartFormatting(tag, traits), true;
   if (traits & kEndsParagraph) PopTo("p", Scope::kButton);
@@ -240,6 +242,7 @@ void OpenElements::StartBody(const Style& style) {
   colors.color = style.color;
   colors.background = style.background;
   open_.front().look = Within({}, colors);
+  open_.front().look.is_seen = IsSeen(open_.front().look);
   for (size_t at = 1; at < open_.size(); ++at) open_[at].look = LookAbove(at - 1, open_[at]);
 }
 
@@ -359,7 +362,7 @@ void OpenElements::EndOther(Name name) {
 void OpenElements::End(Name name) {
   constexpr Name kOthers[] = {"button", "applet", "marquee", "object"};
   if (is_in_foreign() && EndForeign(name)) return;
-  if (IsOneOf(top().name, kOfSelect) && !EndInSelect(name)) return;
+  if ((top().traits & kLimitsTags) && top().name != "template" && !EndInSelect(name)) return;
   const std::uint32_t traits = TraitsOf(name);
   if (traits & kFormatting) return EndFormatting(name);
   if (name == "p") {

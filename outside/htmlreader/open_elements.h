@@ -27,8 +27,7 @@ struct Look {
   bool is_drawn = true;  // not so what stands in SVG beside its texts, or in closed <details> beside their summary
   bool is_preformatted = false;
   Color color = kBlack, background = kWhite;
-
-  bool is_seen() const;
+  bool is_seen = true;  // by all that
 };
 
 class OpenElements {

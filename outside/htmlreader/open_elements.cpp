@@ -236,8 +236,9 @@ bool OpenElements::EndForeign(Name name) {
   return false;
 }
 
-// Mail programs show the page within their own, and take over its colours.
+// Mail programs show the page within their own, and take over its colours. The first tag that has some counts.
 void OpenElements::StartBody(const Style& style) {
+  if ((style.color == kUnsaid && style.background == kUnsaid) || std::exchange(has_colors_, true)) return;
   Style colors;
   colors.color = style.color;
   colors.background = style.background;

@@ -106,7 +106,7 @@ class OpenElements {
   std::vector<Formatting> formatting_;
   std::uint32_t last_number_ = 0;
   std::array<std::uint16_t, 64> counts_ = {};  // of the open elements, by their names' hashes
-  bool is_in_form_ = false;
+  bool is_in_form_ = false, has_colors_ = false;
   Borders borders_;
 };
 

@@ -194,6 +194,8 @@ HRESULT CMTAEngine::LoadRetriever(const Message& message) {
     }
   }
   WriteProperty(bag.get(), infofetch::kStreamType, com::Variant(DWORD(0)));
+  if (const auto client = ReadProperty(message.bag, ORVEL_MTAMSGPROPS_CONNECTION_SERVER_IP_ADDRESS))
+    WriteProperty(bag.get(), infofetch::kClient, *client);
   const auto known = ReadProperty(message.bag, ORVEL_MTA_InfoRetriever);  // from ReadOrigin, or the engine's own
   com::Ptr<IUnknown> source = known ? known->Object<IUnknown>() : nullptr;
   if (!source || source == retriever_) source = message.stream;

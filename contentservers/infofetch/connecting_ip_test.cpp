@@ -1,5 +1,6 @@
 // From which server a message came, for headers as mail servers write them and as senders forge them.
 #include "contentservers/infofetch/retriever_testing.h"
+#include "platform/system/registry.h"
 
 namespace {
 
@@ -105,6 +106,34 @@ TEST_F(ConnectingIPTest, IsThatOfThePerimetersPeerBehindIt) {
       {{perimeter, peer, perimeter, "from [8.8.8.8] by mx1.example.com"}, "198.51.100.7"},
   };
   for (size_t i = 0; i < std::size(cases); ++i) EXPECT_EQ(Find(cases[i].lines), cases[i].address) << "case " << i;
+}
+
+TEST_F(ConnectingIPTest, IsThatOfAStrangerWhoConnectsPastThePerimeter) {
+  sys::RegKey key;
+  key.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Smtp");
+  key.SetText(u"RelayNetworks", u"203.0.113.0/24");
+  SetPerimeter({u"192.0.2.1"});
+  ASSERT_EQ(retriever_->Init(Configuration().get()), S_OK);
+  const struct {
+    const char16_t* client;
+    const char* address;
+  } cases[] = {
+      {u"198.51.100.66", "198.51.100.66"},
+      {u"2001:db8::66", "2001:db8::66"},
+      {u"192.0.2.1", "198.51.100.7"},
+      {u"10.0.0.9", "198.51.100.7"},
+      {u"127.0.0.1", "198.51.100.7"},
+      {u"203.0.113.5", "198.51.100.7"},
+      {u"", "198.51.100.7"},
+  };
+  for (const auto& c : cases) {
+    client_ = c.client;
+    EXPECT_EQ(Find({"from x ([" + text::ToUtf8(c.client) + "]) by store.example.com",
+                    "from mx1.example.com ([192.0.2.1]) by hub.example.com",
+                    "from allowed.example.org ([198.51.100.7]) by mx1.example.com"}),
+              c.address)
+        << text::ToUtf8(c.client);
+  }
 }
 
 }  // namespace

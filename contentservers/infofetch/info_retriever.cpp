@@ -66,17 +66,23 @@ HRESULT CInfoRetriever::LoadMessage(IUnknown* source, IPropertyBag* bag) {
     UnLoadMessage();
   }
   const HRESULT result = com::Guard([&] {
-    if (!source) return E_POINTER;
-    if (com::Ptr<CInfoRetriever> other; SUCCEEDED(source->QueryInterface(CInfoRetriever::kId, other.OutVoid()))) {
-      message_ = std::exchange(other->message_, {});
-      return S_OK;
-    }
-    if (IsAdoStream(bag)) return LoadAdoStream(source);
-    log_.Info("Input stream is IStream");
-    return source->QueryInterface(IStream::kId, message_.stream.OutVoid());
+    const HRESULT loaded = source ? LoadSource(source, bag) : E_POINTER;
+    com::Variant client;
+    if (bag && bag->Read(kClient, &client, nullptr) == S_OK) message_.client = text::ToUtf8(client.Text());
+    return loaded;
   });
   log_.Result("<< LoadMessage [0x%X]", result);
   return result;
+}
+
+HRESULT CInfoRetriever::LoadSource(IUnknown* source, IPropertyBag* bag) {
+  if (com::Ptr<CInfoRetriever> other; SUCCEEDED(source->QueryInterface(CInfoRetriever::kId, other.OutVoid()))) {
+    message_ = std::exchange(other->message_, {});
+    return S_OK;
+  }
+  if (IsAdoStream(bag)) return LoadAdoStream(source);
+  log_.Info("Input stream is IStream");
+  return source->QueryInterface(IStream::kId, message_.stream.OutVoid());
 }
 
 bool CInfoRetriever::IsAdoStream(IPropertyBag* bag) {
@@ -219,7 +225,7 @@ HRESULT CInfoRetriever::FindConnectingIP() {
     is_lacking_ ? log_.Info(kFailed) : log_.Error(kFailed);
     return result;
   }
-  message_.connecting_ip = perimeter_.FindConnectingIP(message_.servers);
+  message_.connecting_ip = perimeter_.FindConnectingIP(message_.servers, message_.client);
   if (message_.connecting_ip.empty()) return S_FALSE;
   log_.Info("IP: %s", message_.connecting_ip);
   return S_OK;

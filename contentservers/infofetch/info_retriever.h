@@ -29,10 +29,12 @@ class CInfoRetriever final : public com::Object<IInfoRetriever> {
     com::Ptr<IStream> stream;
     std::string received_lines;        // as ReadReceivedLines brings them
     std::vector<std::string> servers;  // the addresses in them; "" for one that is unknown
+    std::string client;                // "" without a connection
     std::string connecting_ip;
   };
 
   void* FindOther(const IID& id) override { return id == kId ? this : nullptr; }
+  HRESULT LoadSource(IUnknown* source, IPropertyBag* bag);
   bool IsAdoStream(IPropertyBag* bag);
   HRESULT LoadAdoStream(IUnknown* source);
 

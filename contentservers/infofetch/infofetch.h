@@ -12,6 +12,9 @@ namespace infofetch {
 constexpr PropertyName kDbConnection = u"/contentsecurity/infofetcher/config/dbconnection";  // VT_DISPATCH, config.mdb
 constexpr PropertyName kStreamType = u"/contentsecurity/infofetcher/streams/streamtype";
 constexpr LONG kAdoStream = 1;  // any other type means an IStream
+// The address from which this installation got the message, where it came over a connection. Of who had connected to
+// a server in front only own servers are believed.
+constexpr PropertyName kClient = u"/contentsecurity/infofetcher/streams/client";  // VT_BSTR
 
 // What GetProp answers. Without an answer its result is not S_OK. In lists the newest comes first, and each line ends
 // with CR LF, each address with ";".

@@ -1,5 +1,6 @@
 #include "contentservers/infofetch/perimeter.h"
 
+#include "common/perimeters/own_networks.h"
 #include "common/perimeters/perimeter_servers.h"
 #include "platform/com/described.h"
 #include "platform/text/convert.h"
@@ -22,6 +23,7 @@ bool IsLoopback(std::string_view address) {
 HRESULT Perimeter::Refresh(const com::Ptr<_Connection>& connection) {
   const HRESULT result = ReadServers(connection);
   ReadHostedOption(connection);
+  own_networks_ = ReadOwnNetworks();
   use_hosted_ ? shared_.hosted.Start() : shared_.hosted.Stop();
   return result;
 }
@@ -71,12 +73,31 @@ void Perimeter::ReadHostedOption(const com::Ptr<_Connection>& connection) try {
              error.Error());
 }
 
-std::string Perimeter::FindConnectingIP(const std::vector<std::string>& servers) {
-  const std::string address = is_this_machine_ && !use_hosted_ ? servers.front() : FindPeerOfPerimeter(servers);
+std::string Perimeter::FindConnectingIP(const std::vector<std::string>& servers, const std::string& client) {
+  const bool is_met_here = is_this_machine_ && !use_hosted_;
+  if (!is_met_here && IsStranger(client)) {
+    log_.Info("[%s] is no server of ours, and has connected itself", client);
+    return client;
+  }
+  const std::string address = is_met_here ? servers.front() : FindPeerOfPerimeter(servers);
   if (address.empty()) log_.Info("No IP sending to a perimeter server found in received lines");
   if (!IsLoopback(address)) return address;
   log_.Info("Retrieved IP address is local, skipping");
   return {};
+}
+
+// He may have written all lines but the first. A server between the perimeter and this one has a private address, or
+// stands in the settings.
+bool Perimeter::IsStranger(const std::string& client) {
+  static const IPList kPrivate = [] {
+    IPList networks;
+    for (const char* network : {"10.0.0.0/8", "127.0.0.0/8", "169.254.0.0/16", "172.16.0.0/12", "192.168.0.0/16",
+                                "::1/128", "fc00::/7", "fe80::/10"})
+      AddIPEntry(network, &networks);
+    return networks;
+  }();
+  return !client.empty() && !MatchIPList(client, kPrivate) && !MatchIPList(client, own_networks_) &&
+         !IsPerimeterServer(client);
 }
 
 // Lines further down were written outside. So the first perimeter server counts, with those that follow it directly.

@@ -21,13 +21,15 @@ class Perimeter {
   bool IsThisMachine() const { return is_this_machine_; }
 
   // `servers` are the addresses that the Received lines name, the newest first and at least one; "" stands for a server
-  // without a known address. The result is one of them, or "" when none is the answer.
-  std::string FindConnectingIP(const std::vector<std::string>& servers);
+  // without a known address. `client` has handed the message to this machine; "" when it came without a connection. The
+  // result is one of all these, or "" when none is the answer.
+  std::string FindConnectingIP(const std::vector<std::string>& servers, const std::string& client);
 
  private:
   HRESULT ReadServers(const com::Ptr<_Connection>& connection);
   HRESULT LoadGateways(const com::Ptr<_Connection>& connection);
   void ReadHostedOption(const com::Ptr<_Connection>& connection);
+  bool IsStranger(const std::string& client);
   std::string FindPeerOfPerimeter(const std::vector<std::string>& servers);
   bool IsPerimeterServer(const std::string& address);
 
@@ -36,6 +38,7 @@ class Perimeter {
   bool is_this_machine_ = false;
   bool use_hosted_ = false;
   IPList gateways_;
+  IPList own_networks_;
 };
 
 }  // namespace infofetch

@@ -50,7 +50,10 @@ class RetrieverTest : public testing::Test {
   }
 
   HRESULT Load(const com::Ptr<IStream>& stream) {
-    return retriever_->LoadMessage(stream.get(), BagWith(infofetch::kStreamType, com::Variant(ULONG(0))).get());
+    const auto source = BagWith(infofetch::kStreamType, com::Variant(ULONG(0)));
+    com::Variant client(client_);
+    source->Write(infofetch::kClient, &client);
+    return retriever_->LoadMessage(stream.get(), source.get());
   }
   HRESULT Load(std::string_view message) { return Load(com::NewMemoryStream(message)); }
 
@@ -65,6 +68,7 @@ class RetrieverTest : public testing::Test {
   const testing_support::TestInstallation installation_;
   com::Ptr<_Connection> connection_ = ado::NewConnection();
   com::Ptr<IInfoRetriever> retriever_;
+  std::u16string client_;  // who has connected
 };
 
 }  // namespace infofetch_testing

@@ -2,6 +2,7 @@
 #include <curl/curl.h>
 
 #include "platform/net/url.h"
+#include "platform/smtp/neighbours.h"
 #include "platform/smtp/service.h"
 #include "platform/smtp/service/networks.h"
 #include "platform/system/registry.h"
@@ -9,19 +10,6 @@
 #include "platform/text/convert.h"
 
 namespace smtp {
-namespace {
-
-std::vector<std::string> Words(std::string_view text) {
-  std::vector<std::string> words;
-  while (!(text = text::Trim(text)).empty()) {
-    const size_t end = std::min(text.find_first_of(", "), text.size());
-    if (end > 0) words.emplace_back(text.substr(0, end));
-    text.remove_prefix(std::min(end + 1, text.size()));
-  }
-  return words;
-}
-
-}  // namespace
 
 ServiceSettings ReadServiceSettings(const std::u16string& registry_key) {
   sys::RegKey key;
@@ -29,8 +17,8 @@ ServiceSettings ReadServiceSettings(const std::u16string& registry_key) {
   ServiceSettings settings;
   if (const auto text = key.Text(u"Listen")) settings.listen = text::ToUtf8(*text);
   if (const auto text = key.Text(u"NextHop")) settings.next_hop = text::ToUtf8(*text);
-  if (const auto text = key.Text(u"MailServer")) settings.mail_server = text::ToUtf8(*text);
-  if (const auto text = key.Text(u"RelayNetworks")) settings.relay_networks = Words(text::ToUtf8(*text));
+  settings.mail_server = ReadMailServer(registry_key);
+  settings.relay_networks = ReadRelayNetworks(registry_key);
   settings.largest_message = key.Number(u"LargestMessage").value_or(settings.largest_message);
   settings.connections = key.Number(u"Connections").value_or(settings.connections);
   settings.connections_per_client = key.Number(u"ConnectionsPerClient").value_or(settings.connections_per_client);

@@ -1,11 +1,9 @@
 // Auto-allow: a content module that learns whom the organisation writes to, so that the whitelist welcomes their
 // answers. It has no verdict, and leaves the message as it is.
+#include "modules/autoallow/authorship.h"
 #include "modules/autoallow/awl_cache.h"
 #include "modules/autoallow/local_domains.h"
-#include "modules/framework/out_of_office.h"
 #include "mta/bag.h"
-#include "mta/mail_parts.h"
-#include "platform/text/compare.h"
 
 namespace autoallow {
 namespace {
@@ -27,7 +25,7 @@ class Context final : public framework::CModuleContext {
   void ForgetOwnAddresses();
   void ReadSettings(_Recordset& row);
   const char16_t* FindReasonToSkip(IPropertyBag* bag);
-  bool IsByProgram();
+  bool IsFromUser();
   void CountRecipients();
   bool IsOutside(const text::Address& address) const;
   bool IsBlocked(const text::Address& address);
@@ -36,7 +34,6 @@ class Context final : public framework::CModuleContext {
   bool is_enabled_ = false;
   text::Address robot_;  // the same in many installations, which a spammer could borrow
   OrvelLocalDomains local_domains_{module().logger()};
-  framework::OOParser out_of_office_{module().logger()};
   lists::AutoAllowDatabase database_{module().logger()};
   CAwlCache cache_{module().logger(), database_, std::bind_front(&Context::IsBlocked, this)};
 };
@@ -49,7 +46,6 @@ void Context::CustomInit(VARIANT* channels) {
 
 bool Context::RefreshConfig() {
   if (!local_domains_.Refresh(channels_)) LogWarning(*this, u"Failed to refresh local domains cache");
-  if (!out_of_office_.Refresh(reg_config())) LogWarning(*this, u"Failed to refresh Out-Of-Office strings");
   const com::Ptr<_Recordset> rows = db_config().Query(u"SELECT * FROM %s", u"autoallowplugin");
   rows->Eof() ? LogError(*this, u"Failed to load configuration information from db...") : ReadSettings(*rows);
   const com::Ptr<_Recordset> robot = db_config().Query(u"SELECT robotaddress FROM %s", u"dirrobot_config");
@@ -111,18 +107,12 @@ const char16_t* Context::FindReasonToSkip(IPropertyBag* bag) {
   if (!is_enabled_) return u"Autoallow is disabled ...";
   const auto kinds = ReadProperty(bag, ORVEL_MTASMTP_MC_Recipients);
   if (kinds && kinds->ulVal == kOnlyLocalRecipients) return u"All recipients are local, skipping ...";
-  return IsByProgram() ? u"Message is NDR/Out-of-Office, skipping ..." : nullptr;
+  return IsFromUser() ? nullptr : u"No user has written the message himself, skipping ...";
 }
 
-// Whether a program has chosen the recipients. Programs answer spammers too, and confirm that their mail was read; a
-// mailing list writes to whoever has subscribed, and the POP3 service hands on what strangers wrote.
-bool Context::IsByProgram() {
-  if (lists::SenderOf(message()).empty()) return true;
-  const auto mail = message().MimeMessage();
-  return IsAutomatic(mail.get()) || FirstWord(mail.get(), "Precedence") == u"list" ||
-         FirstHeader(mail.get(), "List-Id") || FirstHeader(mail.get(), "X-ORVEL-FETCHWELL") ||
-         FirstWord(mail.get(), "Content-Type") == u"multipart/report" ||
-         out_of_office_.IsOutOfOffice(*message().Subject());
+bool Context::IsFromUser() {
+  return !lists::SenderOf(message()).empty() && local_domains_.IsLocalDomain(lists::MimeSenderOf(message()).domain()) &&
+         IsWrittenByPerson(message());
 }
 
 void Context::CountRecipients() {

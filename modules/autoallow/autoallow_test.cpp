@@ -15,12 +15,18 @@ using testing::IsEmpty;
 using testing::Not;
 using testing::SizeIs;
 
+constexpr char kMailProgram[] = "User-Agent: Mozilla Thunderbird\r\n";
+
 class AutoAllowTest : public ListTest {
  protected:
   AutoAllowTest() : ListTest("autoallow", "autoallow") {}
 
   void Set(const std::string& settings) const { Configure("UPDATE autoallowplugin SET " + settings); }
-  void WriteTo(std::vector<std::string> recipients) { Send({.recipients = std::move(recipients)}); }
+  void WriteTo(std::vector<std::string> recipients) { Send(LetterTo(std::move(recipients))); }
+  static Sample LetterTo(std::vector<std::string> recipients, const std::string& fields = kMailProgram) {
+    return {
+        .from = "bob@localhost", .recipients = std::move(recipients), .fields = fields, .text = "See you on Monday."};
+  }
   // Each with its count.
   std::vector<std::string> Learnt() const {
     std::vector<std::string> rows;
@@ -35,18 +41,7 @@ TEST_F(AutoAllowTest, CountsTheOutsideRecipientsOfWhatPeopleWrite) {
   Set("max_cachesize = 0");
   WriteTo({"Robot@quillon.invalid"});
   WriteTo({"Ann@Example.ORG", "bob@LOCALHOST", "cy@sub.localhost", "nobody", "o'neil@example.org", "ann@example.org"});
-  Send({.recipients = {"ann@example.org"}, .fields = "Auto-Submitted: no (really)\r\nPrecedence: bulk\r\n"});
-  Send({.recipients = {"spammer@example.net"}, .returned_to = "bob@localhost"});
-  Send({.recipients = {"spammer@example.net"}, .subject = "Out of Office AutoReply: Hello"});
-  Send({.sender = "", .recipients = {"spammer@example.net"}});
-  Send({.recipients = {"spammer@example.net"},
-        .subject = "Read: Hello\r\nContent-Type: Multipart/Report; report-type=disposition-notification; "
-                   "boundary=b\r\n\r\n--b"});
-  for (const char* field : {"Auto-Submitted: auto-replied", "Auto-Submitted: Auto-Generated; x=y",
-                            "X-Auto-Response-Suppress: OOF, AutoReply", "Precedence: Auto_Reply", "Precedence: list",
-                            "List-Id: News <news.localhost>", "X-ORVEL-FETCHWELL: HOST"}) {
-    Send({.recipients = {"spammer@example.net"}, .fields = field + std::string("\r\n")});
-  }
+  Send(LetterTo({"ann@example.org"}, "X-Mailer: Apple Mail (2.3826)\r\nAuto-Submitted: no (really)\r\n"));
   EXPECT_THAT(Learnt(), ElementsAre("ann@example.org 3", "cy@sub.localhost 1", "o'neil@example.org 1"));
   EXPECT_EQ(Get(ORVEL_ASEMSGPROPS_SPAM).vt, VT_EMPTY);
   EXPECT_EQ(Get(ORVEL_ASEMSGPROPS_WHITELISTED).vt, VT_EMPTY);
@@ -59,6 +54,41 @@ TEST_F(AutoAllowTest, CountsTheOutsideRecipientsOfWhatPeopleWrite) {
   Refresh();
   WriteTo({"eve@example.net"});
   EXPECT_THAT(Learnt(), ElementsAre("cy@sub.localhost 2")) << "the others have become own users";
+}
+
+// What a stranger can set going, with an address of his choice.
+TEST_F(AutoAllowTest, LearnsNobodyFromWhatProgramsSend) {
+  Set("max_cachesize = 0");
+  const std::vector<std::string> stranger = {"spammer@example.net"};
+  std::vector<Sample> letters;
+  for (const std::string program :
+       {"", "X-Mailer: PHPMailer 6.9.1\r\n", "User-Agent: CodeIgniter\r\n", "X-Mailer: osTicket Mailer\r\n"})
+    letters.push_back(LetterTo(stranger, program));
+  for (const char* const field :
+       {"Auto-Submitted: auto-replied", "Auto-Submitted: Auto-Generated; x=y",
+        "X-Auto-Response-Suppress: OOF, AutoReply", "Precedence: Auto_Reply", "Precedence: list", "Precedence: bulk",
+        "List-Id: News <news.localhost>", "List-Unsubscribe: <mailto:x@localhost>", "X-ORVEL-FETCHWELL: HOST",
+        "Content-Type: text/calendar; method=REPLY",
+        "Content-Type: Multipart/Report; report-type=disposition-notification; boundary=b"}) {
+    letters.push_back(LetterTo(stranger, kMailProgram + std::string(field) + "\r\n"));
+    letters.back().text = "--b\r\n\r\nSee you on Monday.\r\n--b--";
+  }
+  letters.push_back(LetterTo({"list-unsubscribe-17@example.net"}));
+  const auto change = [&](std::string Sample::*part, const char* value) {
+    letters.push_back(LetterTo(stranger));
+    letters.back().*part = value;
+  };
+  change(&Sample::text, "");
+  change(&Sample::text, "Apple Mail sent this email to unsubscribe from the message \"Offers\".");
+  change(&Sample::subject, "Unsubscribe");
+  change(&Sample::sender, "");
+  change(&Sample::from, "visitor@example.org");
+  for (const Sample& letter : letters) {
+    Send(letter);
+    ASSERT_THAT(Learnt(), IsEmpty()) << letter.AsMail().text;
+  }
+  WriteTo(stranger);
+  EXPECT_THAT(Learnt(), ElementsAre("spammer@example.net 1"));
 }
 
 TEST_F(AutoAllowTest, LearnsNobodyWhoIsBlocked) {

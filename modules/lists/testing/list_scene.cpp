@@ -25,7 +25,7 @@ std::string Report(const std::string& returned_to) {
 mta_testing::Mail Sample::AsMail() const {
   const std::string header =
       "Message-ID: <1@example.com>\r\nFrom: " + from + "\r\nTo: " + to + "\r\n" + fields + "Subject: " + subject;
-  return {header + "\r\n" + (returned_to ? Report(*returned_to) : "\r\nText\r\n"), sender, recipients};
+  return {header + "\r\n" + (returned_to ? Report(*returned_to) : "\r\n" + text + "\r\n"), sender, recipients};
 }
 
 std::vector<TypedRow> RowsOfAllTypes() {

@@ -18,6 +18,7 @@ struct Sample {
   std::string subject = "Hello";
   std::optional<std::string> returned_to = {};  // makes it a bounce of a mail to these
   std::string fields = {};                      // more of its header
+  std::string text = "Text";
 
   mta_testing::Mail AsMail() const;
 };

@@ -19,6 +19,7 @@
 #include "command/service_keeper.h"
 #include "command/settings_notice.h"
 #include "command/start_check.h"
+#include "command/vouching.h"
 #include "listrouting/list_folder.h"
 #include "platform/com/ending_servers.h"
 #include "platform/com/own_servers.h"
@@ -143,6 +144,7 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
   ListAddresses lists(Tell);
   CheckedUsers users(Tell);
   const FrontServers front_servers(Tell);
+  SenderVouching vouching(Tell);
   const SettingsNotice settings_notice(Tell);
   smtp::Service service(settings, WithScanNotes(handlers, Tell),
                         {.is_local = [&](std::string_view address) { return domains.Has(address); },
@@ -150,7 +152,9 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
                          .is_for_handler = [&](std::string_view address) { return robot.Is(address); },
                          .is_list = [&](std::string_view address) { return lists.Has(address); },
                          .has_user = [&](std::string_view address) { return users.Has(address); },
-                         .hands_on = [&](std::string_view client) { return front_servers.Has(client); }});
+                         .hands_on = [&](std::string_view client) { return front_servers.Has(client); },
+                         .vouches = [&](const smtp::Bringer& bringer,
+                                        std::string_view header) { return vouching.Ask(bringer, header); }});
   status->Report({.state = SERVICE_RUNNING});
   TellSystemdOfStart();
 

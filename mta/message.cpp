@@ -313,7 +313,7 @@ void CIMessage::Classify(HRESULT result, CIMessageInfo* info) {
     info->SetResult(kResultFailed);
   } else if (is_true(ORVEL_ASEMSGPROPS_SPAM)) {
     info->SetResult(kResultBlocked);
-  } else if (is_true(ORVEL_ASEMSGPROPS_WHITELISTED) || is_true(ORVEL_ASEMSGPROPS_WHITELISTED_NDR)) {
+  } else if (is_true(ORVEL_ASEMSGPROPS_WHITELISTED)) {
     info->SetResult(kResultWhitelisted);
   } else {
     info->SetResult(kResultOk);

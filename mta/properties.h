@@ -50,7 +50,6 @@ constexpr PropertyName ORVEL_MTAMSGPROPS_IS_ALONE = u"/quillon/mta/msgprops/is_a
 // The modules' verdicts, -1 for true, as a number of 16 or 32 bits: compare the lower 16.
 constexpr PropertyName ORVEL_ASEMSGPROPS_SPAM = u"/quillon/ase/msgprops/spam";
 constexpr PropertyName ORVEL_ASEMSGPROPS_WHITELISTED = u"/quillon/ase/msgprops/whitelisted";
-constexpr PropertyName ORVEL_ASEMSGPROPS_WHITELISTED_NDR = u"/quillon/ase/msgprops/whitelistedndr";
 
 // From the engine, VT_BSTR.
 constexpr PropertyName ORVEL_ASEMSGPROPS_MODULE_NAME = u"/quillon/ase/msgprops/modulename";  // the first that acted

@@ -1,6 +1,8 @@
 // Rows of the table "a setting changes the next mail": the blacklist, the whitelists, new senders and the Bayesian
 // filter.
 #include "outside/spamcore/testing/training.h"
+#include "platform/testing/dns_server.h"
+#include "platform/text/convert.h"
 #include "tests/console_steps.h"
 #include "tests/learnt_letters.h"
 
@@ -33,6 +35,9 @@ Step SwitchOnAndAdd(int whitelist_page, Asked asked, const char16_t* text) {
 const Step kBlockSender = Add(kBlacklist, 222, kAddress, u"*@example.com");
 
 void Learn(Scene& scene) {
+  auto& names = scene.The<testing_support::DnsServer>();
+  names.Add("example.com", net::DnsType::kTxt, {"v=spf1 +all"});
+  scene.Configure(u"UPDATE dns_server SET name = '" + text::FromUtf8(names.address()) + u"'");
   scene.Connect("autoallow.mdb")->Execute(u"INSERT INTO autoallow (entry) VALUES ('ann@example.com')");
 }
 

@@ -3,6 +3,7 @@
 
 #include <filesystem>
 
+#include "platform/testing/dns_server.h"
 #include "platform/testing/files.h"
 #include "platform/testing/mail_server.h"
 #include "platform/testing/smtp_client.h"
@@ -18,7 +19,12 @@ using testing::StartsWith;
 
 class ListsTest : public testing::Test {
  protected:
-  ListsTest() { Service::Set(u"NextHop", u"smtp://" + text::FromUtf8(next_hop_.address())); }
+  // All domains vouch for one server.
+  ListsTest() {
+    Service::Set(u"NextHop", u"smtp://" + text::FromUtf8(next_hop_.address()));
+    names_.SetBelow("", {{.records = {{"x", net::DnsType::kTxt, 60, {"v=spf1 ip4:127.0.0.1 -all"}}}}});
+    suite_.Configure(u"UPDATE dns_server SET name = '" + text::FromUtf8(names_.address()) + u"'");
+  }
 
   void List(const std::u16string& table, const std::u16string& entry) const {
     suite_.Configure(u"INSERT INTO antispam2_" + table + u" (entry, type) VALUES ('" + entry + u"', 5)");
@@ -29,7 +35,8 @@ class ListsTest : public testing::Test {
   // As a local user, until the next hop has it.
   void WriteTo(const std::string& address) const {
     const size_t before = next_hop_.mails().size();
-    EXPECT_THAT(suite_.Send({.from = "bob@localhost", .to = address}), StartsWith("250"));
+    const Letter letter = {.from = "bob@localhost", .to = address, .fields = "User-Agent: Mozilla Thunderbird\r\n"};
+    EXPECT_THAT(suite_.Send(letter), StartsWith("250"));
     EXPECT_TRUE(suite_.Within([&] { return next_hop_.mails().size() > before; })) << suite_.service().Output();
   }
   bool IsLearnt(const std::u16string& address) const {
@@ -56,6 +63,7 @@ class ListsTest : public testing::Test {
             .sender = ""};
   }
 
+  testing_support::DnsServer names_;
   testing_support::MailServer next_hop_;
   ServedSuite suite_;
 };
@@ -109,7 +117,7 @@ TEST_F(ListsTest, AnAllowedAddressIsNotGreylisted) {
   ExpectUntouched({.client = "127.0.1.7"});
 }
 
-TEST_F(ListsTest, AnswersAndBouncesOfOwnMailAreWelcome) {
+TEST_F(ListsTest, OnlyWhoAnswersOwnMailIsWelcome) {
   suite_.Configure(u"UPDATE autoallowplugin SET max_cachesize = 0");
   List(u"blacklist", u"*.example");
   suite_.Start();
@@ -117,9 +125,8 @@ TEST_F(ListsTest, AnswersAndBouncesOfOwnMailAreWelcome) {
   EXPECT_TRUE(IsTagged(suite_.Deliver({.from = "pat@partner.example"})));
   WriteTo("pat@partner.example");
   ExpectUntouched({.from = "pat@partner.example"});
-  ExpectUntouched(Bounce("daemon@provider.example", next_hop_.mails()[0].text));
-  const std::string forged = Letter{.from = "bob@localhost", .to = "victim@unknown.example"}.Text();
-  EXPECT_TRUE(IsTagged(suite_.Deliver(Bounce("daemon@unknown.example", forged))));
+  EXPECT_TRUE(IsTagged(suite_.Deliver({.from = "pat@partner.example", .client = "127.0.0.2"})));
+  EXPECT_TRUE(IsTagged(suite_.Deliver(Bounce("daemon@provider.example", next_hop_.mails()[0].text))));
 }
 
 TEST_F(ListsTest, WhatIsStillInTheCacheIsSavedAtTheEnd) {

@@ -26,6 +26,7 @@ class OwnUsersTest : public testing::TestWithParam<Position> {
   OwnUsersTest() {
     Service::Set(u"MailServer", u"smtp://" + text::FromUtf8(mail_server_.address()));
     Service::Set(u"NextHop", u"smtp://" + text::FromUtf8(next_hop_.address()));
+    Service::Set(u"RelayNetworks", u"127.0.0.1, 127.0.0.3, 127.0.7.0/24");
     names_.Add("example.com", net::DnsType::kTxt, {"v=spf1 -all"});
     const std::u16string first_statements[] = {
         u"UPDATE dns_server SET use_default = 0, name = '" + text::FromUtf8(names_.address()) + u"'",
@@ -50,7 +51,7 @@ class OwnUsersTest : public testing::TestWithParam<Position> {
   // From bob's address, with a link to which header checking objects. SPF allows him no server.
   static Letter LetterTo(const std::string& to, const std::string& client, const std::string& origin) {
     Letter letter = {.from = "bob@example.com", .to = to, .client = client};
-    letter.fields = "Content-Type: text/html\r\n";
+    letter.fields = "User-Agent: Mozilla Thunderbird\r\nContent-Type: text/html\r\n";
     if (!origin.empty()) {
       letter.fields +=
           "Received: from pc (unknown [" + origin + "]) by mail.example.com (Postfix) with ESMTPSA id 1\r\n";

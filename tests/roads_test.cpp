@@ -158,7 +158,7 @@ TEST_F(RoadsTest, ATrialNamesEachFilterAndChangesNothing) {
                           .to = "news@localhost, bob@localhost, pat@partner.example",
                           .fields = "Content-Type: text/html\r\n",
                           .body = "<a href='http://3232235777/'>See you on Monday.</a>\r\n"};
-  EXPECT_THAT(suite_.Scan(suspect, {"--to", "bob@localhost"}),
+  EXPECT_THAT(suite_.Scan(suspect, {"--to", "bob@localhost", "--ip", "127.0.0.2"}),
               AllOf(ContainsRegex("It would be delayed by [^\n]*[Gg]reylisting"),
                     Not(HasSubstr("After it was accepted: nothing found")),
                     HasSubstr("It would be quarantined by Blacklist"), HasSubstr("Header Checking objects too (")));

@@ -77,6 +77,10 @@ class SuiteDriver {
   std::optional<Service> service_;
 };
 
-class ServedSuite : public scanhost_testing::ProgramInstallation, public SuiteDriver {};
+class ServedSuite : public scanhost_testing::ProgramInstallation, public SuiteDriver {
+ public:
+  // No name server of the network is asked, and only 127.0.0.1 is an own computer.
+  ServedSuite();
+};
 
 }  // namespace suite_testing

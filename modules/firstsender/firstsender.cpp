@@ -1,7 +1,6 @@
 // New senders: a content module that acts on mail for which the modules before it have neither vouched nor found fault.
 // It goes by the marks that they left.
 #include "modules/lists/address_list.h"
-#include "modules/lists/report_outcome.h"
 #include "platform/ado/look_up.h"
 #include "platform/ado/odd_addresses.h"
 
@@ -24,10 +23,6 @@ constexpr MarkName kWhitelisted = {ORVEL_ASEMSGPROPS_WHITELISTED,
                                    u"Property ORVEL_ASEMSGPROPS_WHITELISTED not found [%#x]"};
 constexpr MarkName kSpam = {ORVEL_ASEMSGPROPS_SPAM, u"Cannot read Property ORVEL_ASEMSGPROPS_SPAM [%#x]",
                             u"Property ORVEL_ASEMSGPROPS_SPAM not found [%#x]"};
-constexpr MarkName kSpamOfReport = {kSpam.property, u"Cannot read property ORVEL_ASEMSGPROPS_SPAM [%#x]", kSpam.absent};
-constexpr MarkName kOutcome = {ORVEL_ASEMSGPROPS_WHITELISTED_NDR,
-                               u"Property: ORVEL_ASEMSGPROPS_WHITELISTED_NDR not found [%#x]",
-                               u"Property: ORVEL_ASEMSGPROPS_WHITELISTED_NDR not found [%#x]"};
 
 struct Mark {
   bool is_absent() const { return result == E_INVALIDARG; }
@@ -48,7 +43,6 @@ class Context final : public framework::CModuleContext {
 
  private:
   bool IsIncoming(IPropertyBag* bag) const;
-  bool IsUnknownReport(IPropertyBag* bag) const;
   bool IsExempt();
   std::vector<text::Address> ReadOddExceptions();
   bool HasException(lists::Addresses recipients);
@@ -61,7 +55,6 @@ class Context final : public framework::CModuleContext {
   bool has_exceptions_ = false;
   std::vector<text::Address> odd_exceptions_;  // those that no look-up finds
   bool judges_reports_ = false;                // also while the module is off
-  bool allows_same_domain_ = false;
 };
 
 bool Context::RefreshConfig() {
@@ -69,7 +62,6 @@ bool Context::RefreshConfig() {
   has_exceptions_ = db_config().IsModuleEnabled(u"firstsender_mimeexceptions", u"edt");
   if (has_exceptions_) odd_exceptions_ = ReadOddExceptions();
   if (const auto value = reg_config().ReadNumber(u"NDRSpamFirstsender")) judges_reports_ = LONG(*value) > 0;
-  if (const auto value = reg_config().ReadNumber(u"NDRSpamAllowSameDomain")) allows_same_domain_ = LONG(*value) > 0;
   return true;
 }
 
@@ -92,9 +84,7 @@ void Context::BindMessage(IPropertyBag* bag) {
 bool Context::ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict* verdict) {
   if ((!is_enabled_ && !judges_reports_) || !IsIncoming(bag)) return false;
   const bool is_report = message().IsDeliveryStatusReport();
-  const bool is_hit =
-      is_report ? judges_reports_ && IsUnknownReport(bag) : is_enabled_ && !IsExempt() && IsNewSender(bag);
-  if (!is_hit) return false;
+  if (!(is_report ? judges_reports_ : is_enabled_ && !IsExempt()) || !IsNewSender(bag)) return false;
   *verdict = {
       .block_report = ReportString(u"m_firstsender", is_report ? u"ids_firstsender_ndr" : u"ids_firstsender", u""),
       .reason_id = kReason,
@@ -113,27 +103,6 @@ bool Context::IsIncoming(IPropertyBag* bag) const {
   LogInfo(*this, u"Message recipients are remote - skipping processing; ORVEL_MTASMTP_MC_Recipients - [%d]",
           kinds.Number());
   return false;
-}
-
-bool Context::IsUnknownReport(IPropertyBag* bag) const {
-  LogInfo(*this, u"Checking for NDR Spam");
-  const Mark spam = ReadMark(bag, kSpamOfReport);
-  if (spam.is_unreadable()) return false;
-  if (spam.is_set()) return Decline(u"ORVEL_ASEMSGPROPS_SPAM set present & set to true");
-
-  const Mark mark = ReadMark(bag, kOutcome);
-  if (mark.is_unreadable()) return false;
-  if (mark.is_absent() && spam.is_absent()) {
-    LogError(*this, u"Both properties were not found, return false");
-    return false;
-  }
-  const LONG outcome = mark.is_absent() ? kReportUnknown : mark.value.Number();
-  if (outcome == kReportOfWelcomeRecipient) return Decline(u"Recipient of embedded email with NDR is whitelisted.");
-  if (outcome == kReportOfWelcomePostmaster && allows_same_domain_) {
-    return Decline(u"Postmaster domain of NDR is whitelisted.");
-  }
-  LogInfo(*this, u"NDR received from unknown recipient/domain: Firstsender");
-  return true;
 }
 
 // A mail that names no recipient may have been meant for an exempt one.

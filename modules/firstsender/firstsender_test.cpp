@@ -17,11 +17,10 @@ class FirstSenderTest : public ListTest {
     Prepare(0, 0);
   }
 
-  void Prepare(std::optional<LONG> whitelisted, std::optional<LONG> spam, std::optional<LONG> outcome = kAbsent) {
+  void Prepare(std::optional<LONG> whitelisted, std::optional<LONG> spam) {
     prepared_.clear();
     if (whitelisted) prepared_.push_back({ORVEL_ASEMSGPROPS_WHITELISTED, com::Variant(*whitelisted != 0)});
     if (spam) prepared_.push_back({ORVEL_ASEMSGPROPS_SPAM, com::Variant(*spam).As(VT_I2)});
-    if (outcome) prepared_.push_back({ORVEL_ASEMSGPROPS_WHITELISTED_NDR, com::Variant(*outcome).As(VT_INT)});
   }
   bool IsNew(const Sample& sample = {}) {
     Send(sample);
@@ -65,23 +64,15 @@ TEST_F(FirstSenderTest, LeavesOutgoingMailAndBouncesAlone) {
   EXPECT_FALSE(IsNew(bounce_));
 }
 
-TEST_F(FirstSenderTest, TheRuleForBouncesHasItsOwnSwitches) {
-  const struct {
-    std::optional<LONG> spam, outcome;
-    DWORD allows_same_domain;
-    bool is_new;
-  } cases[] = {{kAbsent, 0, 1, true}, {0, kAbsent, 0, true}, {kAbsent, kAbsent, 0, false},
-               {-1, 0, 0, false},     {0, 1, 0, false},      {0, 2, 0, true},
-               {0, 2, 1, false}};
+TEST_F(FirstSenderTest, TheRuleForBouncesHasItsOwnSwitch) {
   Configure("UPDATE edt SET firstsender = 0");
   SetValue(u"NDRSpamFirstsender", 1);
   EXPECT_FALSE(IsNew());
-  for (const auto& c : cases) {
-    SetValue(u"NDRSpamAllowSameDomain", c.allows_same_domain);
-    Refresh();
-    Prepare(0, c.spam, c.outcome);
-    EXPECT_EQ(IsNew(bounce_), c.is_new) << &c - cases;
-    EXPECT_EQ(Text(QLS_ACTIONS_PROP_BLOCK_REPORT).find("delivery report") != std::string::npos, c.is_new);
+  EXPECT_TRUE(IsNew(bounce_));
+  EXPECT_THAT(Text(QLS_ACTIONS_PROP_BLOCK_REPORT), testing::HasSubstr("delivery report"));
+  for (const auto& [whitelisted, spam] : {std::pair(-1, 0), {0, -1}}) {
+    Prepare(whitelisted, spam);
+    EXPECT_FALSE(IsNew(bounce_)) << whitelisted;
   }
 }
 

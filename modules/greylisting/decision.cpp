@@ -24,7 +24,7 @@ bool Decision::AsksForRetry(IPropertyBag* bag, const VARIANT* channels) {
     return false;
   }
   ip_ = ip.Text();
-  if (IsBypassed(bag, text::ToAnsi(ip_))) return false;
+  if (IsBypassed(text::ToAnsi(ip_))) return false;
 
   const text::Address sender = lists::SenderOf(context_.message());
   if (ip_.empty() || (sender.empty() && IsBounce(channels))) return false;
@@ -95,7 +95,7 @@ bool Decision::ReadOwnDomains(const VARIANT& channel) {
   return own_domains_.are_current();
 }
 
-bool Decision::IsBypassed(IPropertyBag* bag, std::string ip) {
+bool Decision::IsBypassed(std::string ip) {
   const auto says = [&](bool is_hit, const char16_t* line) {
     if (is_hit) LogInfo(context_, line);
     return is_hit;
@@ -108,7 +108,8 @@ bool Decision::IsBypassed(IPropertyBag* bag, std::string ip) {
   };
 
   const Perimeters& perimeters = settings_.perimeters;
-  if (says(!perimeters.is_only_one && MatchIPList(ip, perimeters.servers),
+  if (says(MatchIPList(ip, settings_.own_networks), u"Connecting IP is in an own network, Bypass greylist.") ||
+      says(!perimeters.is_only_one && MatchIPList(ip, perimeters.servers),
            u"Conecting IP is a perimeter SMTP Server forwarding emails to this server , Bypass greylist.") ||
       says(perimeters.uses_hosted && hosted_.IsPerimeter(ip),
            u"Conecting IP is a OrvelSkyward Perimeter Server, Bypass greylist.")) {
@@ -119,17 +120,17 @@ bool Decision::IsBypassed(IPropertyBag* bag, std::string ip) {
     LogInfo(context_, u"Connecting IP: [%S].", ip);
     return settings_.ip_allow.Execute(ip);
   };
-  // Until the name servers have answered nobody is: then the message comes once more.
-  const auto is_forged = [&](const text::Address& sender) {
-    const bool is_hit = spf_.IsForged(bag, sender) == true;
-    return says(is_hit, u"SPF forbids the sending server, no exception for a learnt address.");
+  // Until the name servers have answered everybody may: then the message comes once more.
+  const auto may_write_as = [&](const text::Address& sender) {
+    const bool is_stranger = vouching_.IsVouchedFor(context_.message(), sender) == false;
+    return !says(is_stranger, u"SPF does not vouch for the sending server, no exception for a learnt address.");
   };
   return (settings_.row.uses_ip_allow && finds(u"connecting IP against whitelist exclusion", is_allowed,
                                                u"IP found in whitelist exclusion list, Bypass greylist.")) ||
          (settings_.row.uses_email_whitelist &&
           finds(
               u"email addresses against whitelist exclusion",
-              [&] { return settings_.whitelist.IsWhitelisted(start_.excludes_only_smtp, is_forged); },
+              [&] { return settings_.whitelist.IsWhitelisted(start_.excludes_only_smtp, may_write_as); },
               u"Email found in whitelist exclusion list, Bypass greylist.")) ||
          finds(
              u"connecting IP against greylist exclusion", [&] { return settings_.exclusions.IsIPExcluded(ip); },

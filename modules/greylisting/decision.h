@@ -4,7 +4,7 @@
 #include "modules/greylisting/grey_listing.h"
 #include "modules/greylisting/settings.h"
 #include "modules/greylisting/start_settings.h"
-#include "modules/spf/forgery_check.h"
+#include "modules/spf/vouching.h"
 #include "mta/local_domains.h"
 
 namespace greylisting {
@@ -12,13 +12,14 @@ namespace greylisting {
 class Decision {
  public:
   Decision(framework::CModuleContext& context, const StartSettings& start, const Settings& settings,
-           const HostedPerimeters& hosted, LocalDomains& own_domains, spf::ForgeryCheck& spf, CGreyListing& triplets)
+           const HostedPerimeters& hosted, LocalDomains& own_domains, const spf::Vouching& vouching,
+           CGreyListing& triplets)
       : context_(context),
         start_(start),
         settings_(settings),
         hosted_(hosted),
         own_domains_(own_domains),
-        spf_(spf),
+        vouching_(vouching),
         triplets_(triplets) {}
 
   bool AsksForRetry(IPropertyBag* bag, const VARIANT* channels);
@@ -31,7 +32,7 @@ class Decision {
   Addresses LocalRecipients(IPropertyBag* bag, const VARIANT* channels);
   bool ReadOwnDomains(const VARIANT& channel);
 
-  bool IsBypassed(IPropertyBag* bag, std::string ip);
+  bool IsBypassed(std::string ip);
   bool IsBounce(const VARIANT* channels);
   bool IsNotYetKnown(const Addresses& recipients);
   TripletState LookUp(const text::Address& recipient);
@@ -44,7 +45,7 @@ class Decision {
   const Settings& settings_;
   const HostedPerimeters& hosted_;
   LocalDomains& own_domains_;  // read when they are needed for the first time
-  spf::ForgeryCheck& spf_;
+  const spf::Vouching& vouching_;
   CGreyListing& triplets_;
 
   std::u16string ip_, sender_;

@@ -48,15 +48,14 @@ class Context final : public framework::CModuleContext, public framework::TurnsA
   bool is_enabled_ = false;
   std::unique_ptr<const Settings> settings_;  // null until they could be read
   LocalDomains own_domains_;
-  spf::ForgeryCheck spf_;
+  spf::Vouching vouching_;
   std::unique_ptr<Store> store_;  // null as long as the database cannot be used
   ULONGLONG next_trial_ = 0;      // to open it
 };
 
-void Context::CustomInit(VARIANT* channels) {
+void Context::CustomInit(VARIANT*) {
   LogInfo(*this, u"Initializing autoallow db configuration ...");
   auto_allow_.Open();
-  spf_.Open(channels);
   try {
     InitStore();
   } catch (const framework::HResultException& error) {
@@ -85,7 +84,6 @@ void Context::InitStore() {
 
 bool Context::RefreshConfig() {
   own_domains_.Forget();
-  spf_.Refresh();
   if (!start_ || (!store_ && sys::Uptime() >= next_trial_)) InitStore();
   LogInfo(*this, u">> CModuleContext::RefreshConfig()");
   std::unique_ptr<const Settings> settings;
@@ -103,6 +101,7 @@ bool Context::RefreshConfig() {
 // Null when a part of them cannot be read. The log has told why, or does so here.
 std::unique_ptr<const Settings> Context::ReadSettings() {
   try {
+    vouching_.Refresh(db_config().GetConnection());
     return std::make_unique<const Settings>(*this, auto_allow_);
   } catch (const SettingsFailure&) {
   } catch (const framework::HResultException&) {
@@ -144,7 +143,7 @@ bool Context::ProcessMessage(IPropertyBag* bag, VARIANT* channels, framework::Mo
     LogError(*this, u"Failed to initialise successfully.");
   } else {
     store_->triplets().SetTrial(IsTrial(bag));
-    Decision decision(*this, *start_, *settings_, hosted_, own_domains_, spf_, store_->triplets());
+    Decision decision(*this, *start_, *settings_, hosted_, own_domains_, vouching_, store_->triplets());
     asks_for_retry = decision.AsksForRetry(bag, channels);
     const auto passed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start);
     LogInfo(*this, u"Processing complete: %s: <%d>ms", decision.status(), passed.count());

@@ -252,9 +252,6 @@ TEST_F(GreylistingTest, LetsPassWhomTheConfigurationNames) {
     EXPECT_TRUE(IsDelayed(contact)) << c.line;
   }
 
-  scene_.Execute("autoallow.mdb", u"INSERT INTO autoallow (entry) VALUES ('O''Neil%x@example.com')");
-  EXPECT_FALSE(IsDelayed(contact));
-  Set(u"UPDATE GREYLISTING SET UseEmailWhitelist = 0");
   Set(u"INSERT INTO perimetersmtpservers (ip) VALUES ('192.0.2.7')");
   Refresh();
   EXPECT_TRUE(IsDelayed(contact));  // this machine is the only one at the perimeter
@@ -263,18 +260,24 @@ TEST_F(GreylistingTest, LetsPassWhomTheConfigurationNames) {
   EXPECT_FALSE(IsDelayed(contact));
 }
 
+TEST_F(GreylistingTest, OwnUsersAreNoStrangers) {
+  sys::RegKey key;
+  key.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Smtp");
+  key.SetText(u"RelayNetworks", u"127.0.0.1, 192.0.2.0/28");
+  Start();
+  EXPECT_FALSE(IsDelayed({.ip = "192.0.2.7"}));
+  EXPECT_TRUE(IsDelayed({.ip = "192.0.2.17"}));
+}
+
 // Anybody can write in the name of somebody to whom users have written.
 TEST_F(GreylistingTest, ALearntAddressIsNoExceptionForOthers) {
   testing_support::DnsServer names;
   Set(u"UPDATE dns_server SET use_default = 0, name = '" + text::FromUtf8(names.address()) + u"'");
   names.Add("example.com", net::DnsType::kTxt, {"v=spf1 ip4:192.0.2.1 -all"});
   scene_.Execute("autoallow.mdb", u"INSERT INTO autoallow (entry) VALUES ('ann@example.com')");
-  for (const bool has_spf : {false, true}) {
-    Set(has_spf ? u"UPDATE spfmain SET rejlevel = 2" : u"UPDATE spfmain SET rejlevel = 0");
-    Start();
-    EXPECT_FALSE(IsDelayed({.ip = "192.0.2.1"}));
-    EXPECT_EQ(IsDelayed({.ip = "192.0.2.9"}), has_spf);
-  }
+  Start();
+  EXPECT_FALSE(IsDelayed({.ip = "192.0.2.1"}));
+  EXPECT_TRUE(IsDelayed({.ip = "192.0.2.9"}));
   EXPECT_EQ(Sql("SELECT count(*) FROM Temp_Triplets"), 1);
 }
 

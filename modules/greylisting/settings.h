@@ -2,6 +2,7 @@
 // or the database's own error is thrown and all the old settings hold.
 #pragma once
 
+#include "common/perimeters/own_networks.h"
 #include "modules/greylisting/exclusions.h"
 #include "modules/greylisting/perimeters.h"
 #include "modules/greylisting/settings_failure.h"
@@ -42,6 +43,7 @@ struct Settings {
   CDomainWhitelist whitelist;
   CExclusions exclusions;
   Perimeters perimeters;
+  IPList own_networks = ReadOwnNetworks();
 };
 
 }  // namespace greylisting

@@ -25,13 +25,13 @@ CDomainWhitelist::CDomainWhitelist(framework::CModuleContext& context, AutoAllow
 }
 
 bool CDomainWhitelist::IsWhitelisted(bool smtp_only,
-                                     const std::function<bool(const text::Address& sender)>& is_forged) const {
+                                     const std::function<bool(const text::Address& sender)>& may_write_as) const {
   if (!is_enabled_ && !is_auto_allow_enabled_) {
     LogWarning(context_, u"Autoallow & Whitelist are both disabled, cannot be checked for exclusions");
     return false;
   }
   const std::vector<text::Address> sender = {SenderOf(context_.message())};
-  if (!smtp_only && IsAutoAllowed(sender[0]) && !is_forged(sender[0])) return true;
+  if (!smtp_only && IsAutoAllowed(sender[0]) && may_write_as(sender[0])) return true;
   LogInfo(context_, u"Checking against manual whitelists ...");
   const std::vector<text::Address>& recipients = context_.message().SmtpRecipients();
   std::vector<text::Address> all = recipients;

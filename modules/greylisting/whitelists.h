@@ -15,8 +15,8 @@ class CDomainWhitelist {
   CDomainWhitelist(framework::CModuleContext& context, lists::AutoAllowDatabase& auto_allow);
 
   // Whether the current message's envelope is. "SMTP only" leaves out the lists of addresses in the mail's header and
-  // the automatically allowed ones, who are no exception when `is_forged` says so.
-  bool IsWhitelisted(bool smtp_only, const std::function<bool(const text::Address& sender)>& is_forged) const;
+  // the automatically allowed ones, who are an exception only where `may_write_as` says so.
+  bool IsWhitelisted(bool smtp_only, const std::function<bool(const text::Address& sender)>& may_write_as) const;
 
  private:
   bool IsAutoAllowed(const text::Address& sender) const;

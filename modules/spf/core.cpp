@@ -50,10 +50,6 @@ bool CSPFCore::IsVerdict(Result result) const {
   }
 }
 
-bool CSPFCore::IsForbidden(Result result) const {
-  return result == Result::kFail || (result == Result::kSoftFail && IsVerdict(result));
-}
-
 bool CSPFCore::IsIpExcluded(const std::string& ip) const {
   if (!settings_.excludes_ips) return false;
   log_.Info("IP Whitelist enabled");

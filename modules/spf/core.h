@@ -1,7 +1,7 @@
 // What the administrator has chosen for SPF, applied to a mail: whether it is judged, and which results make it spam.
 #pragma once
 
-#include "modules/spf/evaluation.h"
+#include "modules/spf/settings.h"
 
 namespace spf {
 
@@ -15,8 +15,6 @@ class CSPFCore {
 
   bool IsExcluded(const Query& query) const;
   bool IsVerdict(Result result) const;  // whether the rejection level acts on it
-  // Whether the domain says that others send from there. A doubt counts where the rejection level acts on it.
-  bool IsForbidden(Result result) const;
 
   // An entry is an address, "@" and a domain, or a local part.
   static bool MatchAddress(const text::Address& recipient, std::string_view entry);

@@ -17,7 +17,7 @@ constexpr LONG kPluginId = 6;
 constexpr char kTested[] = "SPF tested. [%s]";
 constexpr char kSeparator[] = "---------------------------------------------------------";
 
-struct Evaluation : framework::Questions {
+struct Evaluation final : framework::Questions {
   Evaluation(Query its_query, LookupSettings its_settings, const Log& its_log)
       : query(std::move(its_query)), settings(std::move(its_settings)), log(its_log) {}
   void Ask() override { result = Evaluate(query, settings, log); }
@@ -26,11 +26,6 @@ struct Evaluation : framework::Questions {
   const LookupSettings settings;
   const Log& log;
   std::optional<Result> result;
-};
-
-// Of the sender whom people see.
-struct AuthorEvaluation final : Evaluation {
-  using Evaluation::Evaluation;
 };
 
 }  // namespace
@@ -65,7 +60,10 @@ DWORD CSPFMessage::ProcessMessage(IPropertyBag* bag) {
     } else {
       std::optional<Query> query = ReadQuery();
       if (!query) return 0;
-      if (!IsExcluded(&*query)) return LeaveQuestion<Evaluation>(std::move(*query)), 0;
+      if (!IsExcluded(&*query)) {
+        const LookupSettings& settings = context_.core().settings().lookups;
+        return framework::LeaveQuestions(bag, com::Make<Evaluation>(std::move(*query), settings, log_)), 0;
+      }
     }
   } catch (const _com_error& error) {
     log_.Error("processMessage COM exception 0x%X [%S]", error.Error(), error.Description());
@@ -75,28 +73,6 @@ DWORD CSPFMessage::ProcessMessage(IPropertyBag* bag) {
   log_.Info("writing SpamFlag: %d", verdict ? VARIANT_TRUE : VARIANT_FALSE);
   WriteProperty(bag_, ORVEL_ASEMSGPROPS_SPAM, com::Variant(verdict.has_value()));
   return verdict ? DWORD(kModuleStop) : 0;
-}
-
-// Anybody can make up a subdomain, of which no record says anything. Then that of the author's domain counts.
-std::optional<bool> CSPFMessage::IsForbidden(IPropertyBag* bag, const text::Address& author) {
-  if (!is_on_) return false;
-  bag_ = bag;
-  const Evaluation* evaluation = framework::FindingsIn<Evaluation>(bag);
-  const bool is_for_author = evaluation && evaluation->result == Result::kNone &&
-                             text::Address(evaluation->query.sender).domain() != author.domain();
-  if (is_for_author) evaluation = framework::FindingsIn<AuthorEvaluation>(bag);
-  if (evaluation) return evaluation->result && context_.core().IsForbidden(*evaluation->result);
-  std::optional<Query> query = ReadQuery();
-  if (!query || IsExcluded(&*query)) return false;
-  if (!is_for_author) return LeaveQuestion<Evaluation>(std::move(*query)), std::nullopt;
-  query->sender = author.utf8();
-  return LeaveQuestion<AuthorEvaluation>(std::move(*query)), std::nullopt;
-}
-
-template <class Kind>
-void CSPFMessage::LeaveQuestion(Query query) const {
-  const LookupSettings& settings = context_.core().settings().lookups;
-  framework::LeaveQuestions(bag_, com::Make<Kind>(std::move(query), settings, log_));
 }
 
 std::optional<Query> CSPFMessage::ReadQuery() const {

@@ -11,9 +11,6 @@ class CSPFMessage {
 
   HRESULT InitMessage(const VARIANT* channels, DWORD flags, IPropertyBag* bag);
   DWORD ProcessMessage(IPropertyBag* bag);  // bits of ModuleResult; failures are logged
-  // For other modules: whether the domain of the envelope's sender, or else that of the mail's author, forbids the
-  // server. Nothing when it leaves questions (modules/framework/findings.h).
-  std::optional<bool> IsForbidden(IPropertyBag* bag, const text::Address& author);
   void UnInitMessage() const { log_.Info("UnInitMessage (0x%X)", this); }
 
  private:
@@ -27,8 +24,6 @@ class CSPFMessage {
   std::optional<std::string> AskRetriever() const;
 
   bool IsExcluded(Query* query) const;  // after it has its test values
-  template <class Kind>
-  void LeaveQuestion(Query query) const;
   bool IsSenderExcluded(const std::string& sender) const;
   std::optional<Result> VerdictOf(const std::optional<Result>& result) const;
   void WriteVerdict(Result verdict) const;

@@ -2,18 +2,10 @@
 #pragma once
 
 #include "common/ipaddress/ip_list.h"
-#include "common/spf/check_host.h"
-#include "modules/spf/log.h"
+#include "modules/spf/evaluation.h"
 #include "platform/ado/ado.h"
 
 namespace spf {
-
-// What an evaluation goes by. It has a copy, for settings are loaded beside it.
-struct LookupSettings {
-  std::string dns_server;  // "" for the system's
-  size_t most_exchangers = kMostExchangers;
-  bool trusts_forwarders = true;
-};
 
 struct CSPFSettings {
   // After a failure, what was not read keeps its value.

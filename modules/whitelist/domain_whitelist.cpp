@@ -6,23 +6,12 @@
 #include <algorithm>
 
 namespace whitelist {
-namespace {
 
 using namespace lists;
 
-std::vector<text::Address> Merge(std::vector<text::Address> any, const std::vector<text::Address>& sorted) {
-  std::ranges::sort(any);
-  const auto added = any.insert(any.end(), sorted.begin(), sorted.end());
-  std::inplace_merge(any.begin(), added, any.end());
-  return any;
-}
-
-}  // namespace
-
 // Without the learnt addresses the administrator's list still works.
-void CDomainWhitelist::CustomInit(VARIANT* channels) {
+void CDomainWhitelist::CustomInit(VARIANT*) {
   framework::Guard(module().logger(), u"CDomainWhitelist::Init", [&] { auto_allow_.Open(); });
-  spf_.Open(channels);
 }
 
 bool CDomainWhitelist::RefreshConfig() {
@@ -32,8 +21,7 @@ bool CDomainWhitelist::RefreshConfig() {
   is_auto_allow_enabled_ = IsAutoAllowOn(*this);
   LogInfo(*this, u"AutoAllow Status: [%s]", framework::Enabled(is_auto_allow_enabled_));
   ReadKinds();
-  spf_.Refresh();
-  if (!out_of_office_.Refresh(reg_config())) LogWarning(*this, u"Failed to refresh Out-Of-Office strings");
+  vouching_.Refresh(db_config().GetConnection());
   return true;
 }
 
@@ -41,12 +29,9 @@ void CDomainWhitelist::ReadKinds() {
   std::vector<WhitelistKind> kinds = {
       {u"MIMEToWhitelist", kMimeTo},     {u"MIMEFromWhitelist", kMimeFrom}, {u"SMTPToWhitelist", kSmtpTo},
       {u"SMTPFromWhitelist", kSmtpFrom}, {u"SMPTMIMEToWhitelist", kAllTo},  {u"SMPTMIMEFromWhitelist", kAllFrom},
-      {u"AllDomainWhitelists", -1},
   };
-  const bool is_whole = ReadWhitelistWildcards(*this, [&](const std::u16string& entry, ListType type) {
-    AddEntry(*this, entry, &kinds[type]);
-    AddEntry(*this, entry, &kinds[kAllTypes]);
-  });
+  const bool is_whole = ReadWhitelistWildcards(
+      *this, [&](const std::u16string& entry, ListType type) { AddEntry(*this, entry, &kinds[type]); });
   if (is_whole || kinds_.empty()) kinds_ = std::move(kinds);  // at the start a part is better than none
 }
 
@@ -55,55 +40,55 @@ void CDomainWhitelist::LookAhead(IPropertyBag* bag) {
   if (is_auto_allow_enabled_) early_look_ups_.AskForLearnt(bag);
 }
 
-bool CDomainWhitelist::ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict* verdict) {
-  if (!CheckMessage(bag)) return false;
+bool CDomainWhitelist::ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) {
+  if (!CheckMessage()) return false;
   verdict->block_report = ReportString(u"m_whitelist", u"ids_domain_whitelist", u"Email address whitelisted");
   return true;
 }
 
-void CDomainWhitelist::MarkMessage(IPropertyBag* bag, bool is_hit) {
-  CModuleContext::MarkMessage(bag, is_hit);
-  if (!report_) return;
-  Write(bag, ORVEL_ASEMSGPROPS_WHITELISTED_NDR, Number(VT_INT, *report_));
-  LogInfo(*this, u"NDR flag set to [%d]", *report_);
-}
-
-bool CDomainWhitelist::CheckMessage(IPropertyBag* bag) {
+bool CDomainWhitelist::CheckMessage() {
   LogInfo(*this, u"Whitelist Check is [%s]", is_enabled_ ? u"enabled" : u"disabled");
   LogInfo(*this, u"AutoAllow Check is [%s]", is_auto_allow_enabled_ ? u"enabled" : u"disabled");
-  if (!is_enabled_ && !is_auto_allow_enabled_) return false;
-
-  if (message().IsDeliveryStatusReport() || out_of_office_.IsOutOfOffice(*message().Subject())) {
-    report_ = kReportUnknown;  // which stays when the check fails
-    report_ = CheckReport(bag);
-    return report_ != kReportUnknown;
-  }
-  LogInfo(*this, u"Normal message detected ...");
-  return (is_enabled_ && CheckManualLists()) || (is_auto_allow_enabled_ && CheckAutoAllow(bag));
+  return (is_enabled_ && CheckManualLists()) || (is_auto_allow_enabled_ && CheckAutoAllow());
 }
 
 bool CDomainWhitelist::CheckManualLists() {
   LogInfo(*this, u"Checking against manual whitelists ...");
-  const std::vector<text::Address> mime_to = message().MimeRecipients(), mime_from = {MimeSenderOf(message())};
-  const std::vector<text::Address> smtp_to = message().SmtpRecipients(), smtp_from = {SenderOf(message())};
+  const std::vector<text::Address> mime_from = {MimeSenderOf(message())}, smtp_from = {SenderOf(message())};
   const bool may_have_entry = MayHaveEntry(db_config(), kWhitelist, AddressesOf(message()));
-  return CheckAddresses(mime_to, kMimeTo, may_have_entry) || CheckAddresses(smtp_to, kSmtpTo, may_have_entry) ||
-         CheckAddresses(smtp_from, kSmtpFrom, may_have_entry) || CheckAddresses(mime_from, kMimeFrom, may_have_entry) ||
-         CheckAddresses(Merge(smtp_from, mime_from), kAllFrom, false) ||
-         CheckAddresses(Merge(smtp_to, mime_to), kAllTo, false);
+  return AreRecipientsListed(may_have_entry) || CheckAddresses(smtp_from, kSmtpFrom, may_have_entry) ||
+         CheckAddresses(mime_from, kMimeFrom, may_have_entry) ||
+         CheckAddresses(std::vector{smtp_from[0], mime_from[0]}, kAllFrom, false);
 }
 
-bool CDomainWhitelist::CheckAutoAllow(IPropertyBag* bag) {
+// Whoever writes a mail chooses whom it names, and who else gets it. So own users who are listed speak for themselves
+// alone; others in the header, such as the address of a mailing list, for the whole mail.
+bool CDomainWhitelist::AreRecipientsListed(bool may_have_entry) {
+  if (!own_domains_.are_current()) own_domains_.Read(db_config().Query(u"SELECT entry FROM %s", u"domain_list"));
+  const std::vector<text::Address> named = message().MimeRecipients();
+  std::vector<text::Address> others = named;
+  std::erase_if(others, [this](const text::Address& address) { return own_domains_.Has(address.domain()); });
+  if (CheckAddresses(others, kMimeTo, may_have_entry) || CheckAddresses(others, kAllTo, false)) return true;
+
+  const auto is_listed = [&](const text::Address& receiver) {
+    const lists::Addresses him = {&receiver, 1};
+    return CheckAddresses(him, kSmtpTo, may_have_entry) || CheckAddresses(him, kAllTo, false) ||
+           (std::ranges::binary_search(named, receiver) && CheckAddresses(him, kMimeTo, may_have_entry));
+  };
+  const std::vector<text::Address>& receivers = message().SmtpRecipients();
+  return !receivers.empty() && std::ranges::all_of(receivers, is_listed);
+}
+
+bool CDomainWhitelist::CheckAutoAllow() {
   const text::Address sender = MimeSenderOf(message());
   LogInfo(*this, u"Checking [%s] against Autoallow ...", sender.text());
   if (!auto_allow_.Has(sender)) return false;
   LogInfo(*this, u"MIME From (%s) address is in AWL ...", sender.text());
-  return IsFromItsSender(bag);
+  return IsFromItsSender();
 }
 
-// Anybody can write a learnt address into a mail. So its envelope has to come from there, too, and SPF must not say
-// that it doesn't.
-bool CDomainWhitelist::IsFromItsSender(IPropertyBag* bag) {
+// Anybody can write a learnt address into a mail. So its envelope has to come from there, too, and SPF to vouch for it.
+bool CDomainWhitelist::IsFromItsSender() {
   const text::Domain in_mail = MimeSenderOf(message()).domain(), in_envelope = SenderOf(message()).domain();
   std::vector<std::u16string_view> registered;
   if (in_envelope.text().find(u'.') != std::u16string::npos)
@@ -115,18 +100,16 @@ bool CDomainWhitelist::IsFromItsSender(IPropertyBag* bag) {
             in_envelope.text());
     return false;
   }
-  const std::optional<bool> is_forged = spf_.IsForged(bag, MimeSenderOf(message()));
-  if (is_forged == true) LogInfo(*this, u"SPF forbids the sending server, not welcome as a learnt address");
-  return is_forged == false;
+  const std::optional<bool> is_vouched_for = vouching_.IsVouchedFor(message(), MimeSenderOf(message()));
+  if (is_vouched_for == false)
+    LogInfo(*this, u"SPF does not vouch for the sending server, not welcome as a learnt address");
+  return is_vouched_for == true;
 }
 
 // The exact entries of the two combined kinds are found by the queries of the others.
-bool CDomainWhitelist::CheckAddresses(Addresses addresses, size_t kind, bool asks_database) {
-  if (!asks_database) return IsListed(*this, kinds_[kind], nullptr, kWhitelisted, addresses);
-  const EntryQuery query = kind == kAllTypes
-                               ? EntryQuery{text::Format(u"SELECT TOP 1 id FROM %s WHERE entry", kWhitelist)}
-                               : QueryOfType(kWhitelist, ListType(kind));
-  return IsListed(*this, kinds_[kind], &query, kWhitelisted, addresses);
+bool CDomainWhitelist::CheckAddresses(Addresses addresses, ListType kind, bool asks_database) {
+  const EntryQuery query = asks_database ? QueryOfType(kWhitelist, kind) : EntryQuery();
+  return IsListed(*this, kinds_[kind], asks_database ? &query : nullptr, kWhitelisted, addresses);
 }
 
 }  // namespace whitelist

@@ -11,12 +11,15 @@ namespace {
 
 using namespace lists_testing;
 using testing::Contains;
-using testing::HasSubstr;
-using testing::Not;
 
 class WhitelistTest : public ListTest {
  protected:
-  WhitelistTest() : ListTest("Whitelist", "ase_whitelist") {}
+  // All domains vouch for every server.
+  WhitelistTest() : ListTest("Whitelist", "ase_whitelist") {
+    names_.SetBelow("", {{.records = {{"x.example", net::DnsType::kTxt, 60, {"v=spf1 +all"}}}}});
+    Configure("UPDATE dns_server SET use_default = 0, name = '" + names_.address() + "'");
+    prepared_.push_back({ORVEL_MTAMSGPROPS_CONNECTION_SERVER_IP_ADDRESS, com::Variant(u"192.0.2.1")});
+  }
 
   void List(const std::string& entry_and_type) const { ListOnly("antispam2_whitelist", entry_and_type); }
   void Learn(const std::string& address) const {
@@ -30,11 +33,12 @@ class WhitelistTest : public ListTest {
     EXPECT_EQ(Get(QLS_ACTIONS_PROP_DATALOG_PLUGIN_ID).vt, VT_EMPTY);
     return is_welcome;
   }
-  std::optional<LONG> outcome() { return Number(ORVEL_ASEMSGPROPS_WHITELISTED_NDR, VT_INT); }
 
   static Sample Bounce(const std::string& postmaster, const std::string& returned_to) {
     return {.from = postmaster, .sender = "<>", .returned_to = returned_to};
   }
+
+  testing_support::DnsServer names_;
 };
 
 TEST_F(WhitelistTest, AFailedReadKeepsTheOldWildcards) {
@@ -54,8 +58,24 @@ TEST_F(WhitelistTest, EachTypeIsForItsOwnAddresses) {
     List(row.entry_and_type);
     Refresh();
     EXPECT_EQ(IsWelcome(), row.is_for_sample) << row.entry_and_type;
-    EXPECT_EQ(outcome(), std::nullopt);
   }
+}
+
+// The sender chooses who else gets a mail, and whom it names.
+TEST_F(WhitelistTest, AnOwnUserWhoIsListedSpeaksForHimselfAlone) {
+  const Sample named = {.to = "postmaster@localhost"}, both = {.recipients = {"bob@localhost", "postmaster@localhost"}};
+  const Sample his = {.to = "postmaster@localhost", .recipients = {"postmaster@localhost"}};
+  for (const char* const entry : {"'postmaster@localhost', ", "'post*@localhost', "}) {
+    for (const int type : {0, 2, 4}) {
+      List(entry + std::to_string(type));
+      Refresh();
+      EXPECT_FALSE(IsWelcome(named)) << entry << type;
+      EXPECT_FALSE(IsWelcome(both)) << entry << type;
+      EXPECT_TRUE(IsWelcome(his)) << entry << type;
+    }
+  }
+  List("'news@lists.example', 0");
+  EXPECT_TRUE(IsWelcome({.to = "news@lists.example"}));
 }
 
 TEST_F(WhitelistTest, KnowsAnAddressHoweverItIsWritten) {
@@ -81,48 +101,14 @@ TEST_F(WhitelistTest, NoAddressChangesWhatIsAsked) {
   EXPECT_FALSE(IsWelcome({.sender = "o'neil%1@example.org"}));  // only the header's sender counts as learnt
 }
 
-TEST_F(WhitelistTest, JudgesReportsByWhomTheyAnswerFor) {
-  Configure(
-      "INSERT INTO antispam2_whitelist (entry, type) VALUES ('exact@a.example', 5), ('*@b.example', 1), "
-      "('reader@c.example', 0), ('*@d.example', 2), ('bob@localhost', 2)");
-  Learn("learnt@Mail.e.example");
-  Learn("learnt@xn--bcher-kva.example");
-  const std::string stranger = "daemon@x.example", away = "Out of Office AutoReply: Hello";
-  std::string crowd;
-  for (int i = 0; i < 9; ++i) crowd += "guess" + std::to_string(i) + "@mail.e.example, ";
-  const struct {
-    Sample sample;
-    LONG outcome;
-  } cases[] = {
-      {Bounce(stranger, "nobody@x.example"), 0},
-      {Bounce(stranger, "nobody@x.example, Exact@a.example"), 1},
-      {Bounce(stranger, "any@b.example"), 1},
-      {Bounce(stranger, "reader@c.example"), 0},  // is no sender's entry
-      {Bounce(stranger, "learnt@mail.e.example"), 1},
-      {Bounce("reader@c.example", "nobody@x.example"), 2},
-      {Bounce("daemon@d.example", "nobody@x.example"), 2},
-      {Bounce("daemon@mail.E.example", "nobody@x.example"), 0},
-      {Bounce(stranger, "learnt@mail.e.example, " + crowd), 0},
-      {{.from = stranger, .sender = "eve@x.example", .returned_to = "learnt@mail.e.example"}, 0},
-      {Bounce("", "nobody@x.example"), 0},
-      {{.from = "learnt@mail.e.example", .sender = "learnt@mail.e.example", .subject = away}, 2},
-      {{.from = "learnt@mail.e.example", .sender = "<>", .subject = away}, 0},
-      {{.from = "other@mail.e.example", .sender = "other@mail.e.example", .subject = away}, 0},
-      {{.sender = "daemon@e.example", .subject = away}, 0},
-      {{.sender = "daemon@mail", .subject = away}, 0},
-      {{.sender = "daemon@example", .subject = away}, 0},
-      {{.sender = "daemon@%", .subject = away}, 0},
-      {{.sender = "daemon@_.example", .subject = away}, 0},
-      {{.sender = "daemon@[a-z]ü%", .subject = away}, 0},
-      {{.sender = "daemon@", .subject = away}, 0},
-  };
-  for (const auto& c : cases) {
-    SCOPED_TRACE(c.sample.from + " " + c.sample.sender + " " + c.sample.returned_to.value_or(""));
-    EXPECT_EQ(IsWelcome(c.sample), c.outcome != 0);
-    EXPECT_EQ(outcome(), c.outcome);
-  }
-  EXPECT_TRUE(IsWelcome());
-  EXPECT_EQ(outcome(), std::nullopt);
+TEST_F(WhitelistTest, JudgesABounceLikeAnyMail) {
+  Configure("INSERT INTO antispam2_whitelist (entry, type) VALUES ('listed@a.example', 5), ('*@b.example', 1)");
+  Learn("learnt@c.example");
+  for (const char* const returned_to : {"listed@a.example", "any@b.example", "learnt@c.example"})
+    EXPECT_FALSE(IsWelcome(Bounce("daemon@x.example", returned_to))) << returned_to;
+  for (const char* const postmaster : {"listed@a.example", "daemon@b.example"})
+    EXPECT_TRUE(IsWelcome(Bounce(postmaster, "nobody@x.example"))) << postmaster;
+  EXPECT_FALSE(IsWelcome(Bounce("learnt@c.example", "nobody@x.example"))) << "anybody can send it";
 }
 
 TEST_F(WhitelistTest, EachHalfHasItsSwitch) {
@@ -135,10 +121,7 @@ TEST_F(WhitelistTest, EachHalfHasItsSwitch) {
       Refresh();
       for (const auto& [address, is_on] : {std::pair("listed@a.example", listed), {"learnt@b.example", learnt}}) {
         EXPECT_EQ(IsWelcome({.from = address, .sender = address}), is_on) << address;
-        EXPECT_EQ(IsWelcome(Bounce("daemon@x.example", address)), is_on) << address;
-        EXPECT_EQ(outcome().has_value(), listed || learnt);
       }
-      EXPECT_EQ(IsWelcome(Bounce("listed@a.example", "nobody@x.example")), listed);
     }
   }
 }
@@ -153,31 +136,29 @@ TEST(LearntSender, IsWelcomeOnlyInHisOwnName) {
     const char* envelope;
     const char* client;
     bool is_welcome;
-    bool is_welcome_without_spf;
   } cases[] = {
-      {"ann@partner.example", "192.0.2.1", true, true},
-      {"bounce@News.Partner.example", "192.0.2.9", true, true},
-      {"bounce@mail.partner.example", "192.0.2.1", true, true},
-      {"bounce@made-up.partner.example", "192.0.2.9", false, true},
-      {"ann@partner.example", "192.0.2.2", false, true},
-      {"ann@partner.example", "192.0.2.9", false, true},
-      {"eve@evil.example", "192.0.2.1", false, false},
-      {"eve@apartner.example", "192.0.2.1", false, false},
-      {"eve@example", "192.0.2.1", false, false},
-      {"<>", "192.0.2.1", false, false},
+      {"ann@partner.example", "192.0.2.1", true},
+      {"bounce@News.Partner.example", "192.0.2.9", true},
+      {"bounce@mail.partner.example", "192.0.2.1", true},
+      {"bounce@made-up.partner.example", "192.0.2.9", false},
+      {"ann@partner.example", "192.0.2.2", false},
+      {"ann@partner.example", "192.0.2.9", false},
+      {"eve@evil.example", "192.0.2.1", false},
+      {"eve@apartner.example", "192.0.2.1", false},
+      {"eve@example", "192.0.2.1", false},
+      {"<>", "192.0.2.1", false},
   };
   scene.Start("Whitelist");
-  for (const bool has_spf : {false, true}) {
-    scene.Set("UPDATE spfmain SET rejlevel = " + std::to_string(has_spf ? 2 : 0));
-    scene.Refresh();
-    for (const auto& c : cases) {
-      const std::string report = scene.Judge({.text = "From: Ann <ann@partner.example>\r\n\r\n",
-                                              .ip = c.client,
-                                              .sender = c.envelope,
-                                              .helo = "x.example"});
-      EXPECT_EQ(!report.empty(), has_spf ? c.is_welcome : c.is_welcome_without_spf) << c.envelope << " " << c.client;
-    }
-  }
+  const auto is_welcome = [&](const char* envelope, const char* client) {
+    const std::string text = "From: Ann <ann@partner.example>\r\n\r\n";
+    return !scene.Judge({.text = text, .ip = client, .sender = envelope, .helo = "x.example"}).empty();
+  };
+  for (const auto& c : cases)
+    EXPECT_EQ(is_welcome(c.envelope, c.client), c.is_welcome) << c.envelope << " " << c.client;
+
+  scene.Execute("autoallow.mdb", u"UPDATE autoallow SET entry = 'bob@silent.example'");
+  scene.names.SetBelow("example", {{.code = 2}});
+  EXPECT_FALSE(is_welcome("bob@silent.example", "192.0.2.1"));
 }
 
 TEST_F(WhitelistTest, WithoutTheLearntAddressesTheListStillWorks) {
@@ -185,9 +166,6 @@ TEST_F(WhitelistTest, WithoutTheLearntAddressesTheListStillWorks) {
   List("'listed@a.example', 5");
   EXPECT_TRUE(IsWelcome({.from = "listed@a.example"}));
   EXPECT_FALSE(IsWelcome());
-  EXPECT_FALSE(IsWelcome(Bounce("listed@a.example", "nobody@x.example")));
-  EXPECT_EQ(outcome(), 0);
-  EXPECT_THAT(lines(), Not(Contains(HasSubstr("processing postmaster"))));
 }
 
 const Sample kLearnt = {.sender = "bounce@header.example"};

@@ -84,10 +84,7 @@ HRESULT CMTAEngine::RunChain(Message* message) {
     message->times[i] += sys::TickCount() - start;
     if (message->worksheet->questions) return S_OK;
     NoteWhyNotJudged(message->bag, module.name());
-    if (result & kModuleModified || Acts(result, message->bag)) {
-      message->worksheet->shown_texts.clear();
-      message->worksheet->is_mail_changed = true;
-    }
+    if (result & kModuleModified || Acts(result, message->bag)) message->worksheet->ForgetMail();
 
     // Behind an allow list no filter would judge.
     const bool objects = Acts(result, message->bag) && !IsTrue(message->bag, ORVEL_ASEMSGPROPS_WHITELISTED);

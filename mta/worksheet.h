@@ -36,12 +36,20 @@ struct Worksheet final : com::Object<IUnknown> {
   // Bytes or characters. A longer input is not kept, lest a huge mail stand in memory several times.
   static constexpr size_t kLongestInput = 32 * 1024;
 
-  // Of the mail itself, and of one that it reports on. The engine forgets them when a module has changed the mail.
+  // Of the mail itself, and of one that it reports on.
   std::vector<std::pair<com::Ptr<IMimeMessage>, std::vector<ShownText>>> shown_texts;
-  bool is_mail_changed = false;  // by a module, or by what was done for it
 
   // What a module has found for itself outside the message's turn, by its type; see modules/framework/findings.h.
-  std::map<std::type_index, com::Ptr<IUnknown>> findings;
+  using Findings = std::map<std::type_index, com::Ptr<IUnknown>>;
+  Findings early_findings;  // in the mail as it came
+  Findings answers;         // to what the module had to ask
+
+  // The engine calls it when a module has changed the mail, or something was done with it: so nobody has to find out
+  // whether what he finds here is still true.
+  void ForgetMail() {
+    shown_texts.clear();
+    early_findings.clear();
+  }
 
   // What a module waits for. The engine lets other messages through the chain while it has that asked, and then calls
   // the module for this one once more, from InitMessage3 on.

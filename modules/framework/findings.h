@@ -22,34 +22,37 @@ using Questions = Worksheet::Questions;
 
 class LooksAhead {
  public:
-  // On any thread, beside all other functions of the context. The message may never reach the module, or changed, or
-  // after a change of the settings: so nothing is decided here, and findings count only where they are what
-  // ProcessMessage would find. What it throws leaves the work to ProcessMessage.
+  // On any thread, beside all other functions of the context. The message may never reach the module, or after a change
+  // of the settings: so nothing is decided here, and findings name the settings that they depend on. They are gone when
+  // the mail has been changed meanwhile. What it throws leaves the work to ProcessMessage, too.
   virtual void LookAhead(IPropertyBag* bag) = 0;
 
  protected:
   ~LooksAhead() = default;
 };
 
+// For LookAhead.
 template <class Own>
 void KeepFindings(IPropertyBag* bag, const com::Ptr<Own>& findings) {
-  Worksheet::In(bag)->findings[typeid(Own)] = findings;
+  Worksheet::In(bag)->early_findings[typeid(Own)] = findings;
 }
 
-// Null when there are none. They live as long as the message is in the engine.
+// Null when there are none. They stay until ProcessMessage has returned.
 template <class Own>
 Own* FindingsIn(IPropertyBag* bag) {
   const com::Ptr<Worksheet> sheet = Worksheet::In(bag);
   if (!sheet) return nullptr;  // the module runs outside an engine
-  const auto own = sheet->findings.find(typeid(Own));
-  return own == sheet->findings.end() ? nullptr : static_cast<Own*>(own->second.get());
+  const auto& kept = std::is_base_of_v<Questions, Own> ? sheet->answers : sheet->early_findings;
+  const auto own = kept.find(typeid(Own));
+  return own == kept.end() ? nullptr : static_cast<Own*>(own->second.get());
 }
 
 // What ProcessMessage returns besides does not count then: it is called once more, with the answers.
 template <class Own>
 void LeaveQuestions(IPropertyBag* bag, const com::Ptr<Own>& questions) {
-  KeepFindings(bag, questions);
-  Worksheet::In(bag)->questions = questions;
+  const com::Ptr<Worksheet> sheet = Worksheet::In(bag);
+  sheet->answers[typeid(Own)] = questions;
+  sheet->questions = questions;
 }
 
 }  // namespace framework

@@ -134,8 +134,7 @@ void HeaderCheckEngine::Read(int needs) {
   if (needs & kTexts) {
     message_.text_body = ReadBodies(message_.texts);
     message_.html_body = ReadBodies(message_.pages);
-    if (const com::Ptr<Worksheet> sheet = Worksheet::In(message_.bag); sheet && !sheet->is_mail_changed)
-      message_.findings = framework::FindingsIn<BodyFindings>(message_.bag);
+    message_.findings = framework::FindingsIn<BodyFindings>(message_.bag);
   }
 }
 

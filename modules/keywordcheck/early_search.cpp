@@ -20,8 +20,7 @@ struct Search final : framework::Findings {
 
 const EarlyFinds* FoundEarly(IPropertyBag* bag, const com::Ptr<LexmatchExpression>& list, bool whole_words) {
   const auto* const search = framework::FindingsIn<Search>(bag);
-  const bool is_current =
-      search && search->list == list && search->whole_words == whole_words && !Worksheet::In(bag)->is_mail_changed;
+  const bool is_current = search && search->list == list && search->whole_words == whole_words;
   return is_current ? &search->finds : nullptr;
 }
 

@@ -50,7 +50,7 @@ class Context final : public framework::CModuleContext, public framework::LooksA
     LinkCheck check(*this, settings_, from, CurrentStore());
     const auto* early = framework::FindingsIn<EarlyLinks>(bag);
     // The log has lines about each text, so it is read once more for them.
-    if (early && (Worksheet::In(bag)->is_mail_changed || module().logger().is_enabled())) early = nullptr;
+    if (module().logger().is_enabled()) early = nullptr;
     Hit hit = early ? CheckEach(early->in_texts, check) : ScanParts(message().texts(), u"TEXT", check);
     if (hit == Hit::kNone)
       hit = early ? CheckEach(early->in_pages, check) : ScanParts(message().pages(), u"HTML", check);

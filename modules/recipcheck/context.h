@@ -5,15 +5,16 @@
 
 #include "common/log/component_log.h"
 #include "modules/framework/string_section.h"
+#include "modules/recipcheck/known_users.h"
 #include "mta/local_domains.h"
-#include "outside/userlocator/userlocator.h"
 
 namespace recipcheck {
 
 struct Settings {
   bool is_enabled = false;
   LONG threshold = 1;
-  std::u16string test_file;  // whose words take the place of every mail's recipients
+  bool has_mail_server = false;  // another one, which says who exists
+  std::u16string test_file;      // whose words take the place of every mail's recipients
 };
 
 class CRecipientCheckContext {
@@ -30,7 +31,7 @@ class CRecipientCheckContext {
   const logging::ComponentLog& log() const { return log_; }
   const framework::StringSection& strings() const { return strings_; }
   const Settings& settings() const { return settings_; }
-  const com::Ptr<IUserLookups>& ldap_lookups() const { return ldap_lookups_; }  // while the directory is switched on
+  const KnownUsers& users() const { return *users_; }  // once it is current
   LocalDomains& local_domains() { return local_domains_; }
   bool IsMailingList(const text::Address& address) const;  // or one of its addresses for commands
 
@@ -38,10 +39,6 @@ class CRecipientCheckContext {
   HRESULT LoadSettings(const com::Ptr<_Connection>& configuration);
   void LoadMailingLists(const com::Ptr<_Connection>& configuration);
   void ReadTestFileName();
-  HRESULT SetupLDAP(const com::Ptr<_Connection>& configuration);
-  bool IsLdapEnabled(_Recordset& row) const;
-  std::u16string BuildConnectionText(_Recordset& row) const;
-  void OpenLdap(const std::u16string& connection);
 
   const logging::ComponentLog log_{"ase_dirharvest", "ase_dirharvest", 6'553'600};
   framework::StringSection strings_;
@@ -49,8 +46,7 @@ class CRecipientCheckContext {
   Settings settings_;
   LocalDomains local_domains_;
   std::set<text::Address> mailing_lists_;
-  com::Ptr<IUserLookups> ldap_lookups_;
-  std::u16string last_connection_;  // with which they were opened
+  std::optional<KnownUsers> users_;
 };
 
 }  // namespace recipcheck

@@ -62,7 +62,6 @@ HRESULT CRecipientCheckMessage::InitMessage(const VARIANT* channels, DWORD flags
     log_.Info("Refresh Context");
     context_.RefreshContext(channels);
   }
-  if (context_.is_current()) ChooseLookups(channels);
   return S_OK;
 }
 
@@ -73,12 +72,6 @@ void CRecipientCheckMessage::LogMessageId(IPropertyBag* bag) const {
   log_.Info(kHyphens);
   log_.Info("Message ID: %S", id.Text());
   log_.Info(kHyphens);
-}
-
-void CRecipientCheckMessage::ChooseLookups(const VARIANT* channels) {
-  if ((lookups_ = context_.ldap_lookups())) return log_.Info("Setting LDAP for lookups...");
-  lookups_ = com::Variant(channels[QLCHAN_USERS_UL]).Object<IUserLookups>();
-  lookups_ ? log_.Info("Setting MTA UL for lookups...") : log_.Error("QLCHAN_USERS_UL is NULL!");
 }
 
 HRESULT CRecipientCheckMessage::ProcessMessage(DWORD* result, const VARIANT* channels, IPropertyBag* bag) {
@@ -105,11 +98,14 @@ HRESULT CRecipientCheckMessage::ProcessMessage(DWORD* result, const VARIANT* cha
     log_.Info("Message has remote recipients only, ignoring");
     return S_OK;
   }
-  if (!lookups_ && context_.is_current()) {
-    Fail(u"The user list could not be opened at the start", channels, bag);
+  if (!context_.is_current()) return S_OK;
+  if (context_.settings().has_mail_server && context_.settings().test_file.empty()) {
+    if (ReadLocalDomains(channels)) Judge(VerdictOfServer(bag), result, bag);
     return S_OK;
   }
-  if (!lookups_ || !ReadLocalDomains(channels)) return S_OK;
+  const com::Ptr<IUserLookups>& users = context_.users().lookups();
+  if (!users) Fail(context_.users().failure(), channels, bag);
+  if (!users || !ReadLocalDomains(channels)) return S_OK;
 
   log_.Info("Getting SMTP recipients");
   std::optional<Recipients> recipients = GetSmtpRecipients(bag);
@@ -122,8 +118,8 @@ HRESULT CRecipientCheckMessage::ProcessMessage(DWORD* result, const VARIANT* cha
   const auto is_list = [&](const text::Address& address) { return context_.IsMailingList(address); };
   const bool has_lists = std::erase_if(*recipients, is_list) > 0;
   log_.Info("A.Processing Recipcheck");
-  const auto lookups = com::Make<Lookups>(context_, lookups_, std::move(*recipients), has_lists);
-  if (lookups_->IsDirectory()) {
+  const auto lookups = com::Make<Lookups>(context_, users, std::move(*recipients), has_lists);
+  if (users->IsDirectory()) {
     framework::LeaveQuestions(bag, lookups);
   } else {
     lookups->Ask();
@@ -143,18 +139,36 @@ bool CRecipientCheckMessage::ReadLocalDomains(const VARIANT* channels) const {
   return context_.local_domains().are_current();
 }
 
-// Those in a local domain and those without one. Whom the server has refused already counts like the others.
+// The server that has the mailboxes knows aliases and catch-all addresses, too. Whom it has not refused exists.
+Verdict CRecipientCheckMessage::VerdictOfServer(IPropertyBag* bag) const {
+  const Recipients missing = GetRefusedRecipients(bag);
+  const size_t most = size_t(std::max(context_.settings().threshold, LONG(1)));
+  return missing.size() < most ? Verdict() : Verdict{true, missing[most - 1].text()};
+}
+
+// Whom the service has refused already counts like the others.
 std::optional<Recipients> CRecipientCheckMessage::GetSmtpRecipients(IPropertyBag* bag) const {
   const std::optional<com::Variant> list = ReadProperty(bag, ORVEL_MTASMTP_RecipientList);
   Recipients recipients;
   if (!list || FAILED(ReadRecipients(*list, &recipients))) return std::nullopt;
+  std::erase_if(recipients, [this](const text::Address& address) { return !IsOwn(address); });
+  const Recipients refused = GetRefusedRecipients(bag);
+  recipients.insert(recipients.end(), refused.begin(), refused.end());
+  return recipients;
+}
+
+Recipients CRecipientCheckMessage::GetRefusedRecipients(IPropertyBag* bag) const {
+  Recipients recipients;
   const std::u16string refused = ReadText(bag, ORVEL_MTAMSGPROPS_REFUSED_RECIPIENTS);
   for (const auto address : std::views::split(refused, u'\n'))
     recipients.emplace_back(std::u16string_view(address.begin(), address.end()));
-  std::erase_if(recipients, [&](const text::Address& address) {
-    return address.empty() || (!address.domain().empty() && !context_.local_domains().Has(address));
-  });
+  std::erase_if(recipients, [this](const text::Address& address) { return !IsOwn(address); });
   return recipients;
+}
+
+// Also without a domain.
+bool CRecipientCheckMessage::IsOwn(const text::Address& address) const {
+  return !address.empty() && (address.domain().empty() || context_.local_domains().Has(address));
 }
 
 void CRecipientCheckMessage::LoadTestRecipients(Recipients* recipients) const {

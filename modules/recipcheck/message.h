@@ -16,9 +16,11 @@ class CRecipientCheckMessage {
 
  private:
   void LogMessageId(IPropertyBag* bag) const;
-  void ChooseLookups(const VARIANT* channels);
   bool ReadLocalDomains(const VARIANT* channels) const;
   std::optional<Recipients> GetSmtpRecipients(IPropertyBag* bag) const;
+  Verdict VerdictOfServer(IPropertyBag* bag) const;
+  Recipients GetRefusedRecipients(IPropertyBag* bag) const;
+  bool IsOwn(const text::Address& address) const;
   void LoadTestRecipients(Recipients* recipients) const;
   void Fail(const std::u16string& reason, const VARIANT* channels, IPropertyBag* bag) const;
   void Judge(const Verdict& verdict, DWORD* result, IPropertyBag* bag) const;
@@ -26,7 +28,6 @@ class CRecipientCheckMessage {
 
   CRecipientCheckContext& context_;
   const logging::ComponentLog& log_;
-  com::Ptr<IUserLookups> lookups_;
 };
 
 }  // namespace recipcheck

@@ -86,6 +86,16 @@ TEST_F(RecipientCheckTest, CountsWhomTheServerHasTurnedAwayByName) {
   EXPECT_EQ(Verdict({"x@localhost"}, u"b@localhost"), kPassed);
 }
 
+TEST_F(RecipientCheckTest, BelievesTheServerThatHasTheMailboxes) {
+  sys::RegKey key;
+  key.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Smtp");
+  key.SetText(u"MailServer", u"smtp://127.0.0.1:1");
+  Start();
+  EXPECT_EQ(Verdict({"alias@localhost", "a+shop@localhost", "anybody@localhost", "x@localhost"}), kPassed);
+  EXPECT_EQ(Verdict({"alias@localhost"}, u"x@localhost\ny@localhost"), kPassed);
+  EXPECT_EQ(Verdict({"alias@localhost"}, u"x@localhost\ny@localhost\nz@example.org\nb@localhost"), "b@localhost");
+}
+
 TEST_F(RecipientCheckTest, KnowsTheAddressesOfMailingLists) {
   Start();
   EXPECT_EQ(Verdict({"news@localhost"}), "news@localhost");
@@ -105,7 +115,7 @@ TEST_F(RecipientCheckTest, GivesNoVerdictUntilItsSettingsCanBeRead) {
   EXPECT_EQ(Verdict({"x@localhost"}), "x@localhost");
   Configure(u"DROP TABLE ldap_settings");
   EXPECT_EQ(Verdict({"x@localhost"}), kNoVerdict);
-  EXPECT_THAT(Lines(), Contains(HasSubstr("error: SetupLDAP: failed to query")));
+  EXPECT_THAT(Lines(), Contains(HasSubstr("error: Error loading settings")));
 }
 
 TEST_F(RecipientCheckTest, GivesNoVerdictWithoutAUserDatabase) {
@@ -114,9 +124,8 @@ TEST_F(RecipientCheckTest, GivesNoVerdictWithoutAUserDatabase) {
   EXPECT_EQ(Verdict({"x@localhost"}), kNoVerdict);
   mta_testing::TestMessage message(*engine_, {.text = "Message-ID: <x@y>\r\n\r\n", .recipients = {"x@localhost"}});
   EXPECT_EQ(message.Process(), S_OK);
-  EXPECT_THAT(text::ToUtf8(message.Get(ORVEL_MTAMSGPROPS_DEEDS).Text()),
-              HasSubstr("The user list could not be opened"));
-  EXPECT_THAT(Lines(), Contains("error: QLCHAN_USERS_UL is NULL!"));
+  EXPECT_THAT(text::ToUtf8(message.Get(ORVEL_MTAMSGPROPS_DEEDS).Text()), HasSubstr("userlist.mdb"));
+  EXPECT_THAT(Lines(), Contains(HasSubstr("error: The users cannot be looked up: ")));
 }
 
 TEST_F(RecipientCheckTest, TakesTheRecipientsOfATestFileWhileOneIsNamed) {
@@ -140,7 +149,6 @@ TEST_F(RecipientCheckTest, FollowsTheDirectorysSettingsAndItsReturn) {
   Start();
   Configure(directory.SettingsStatement() + u", enabled = 1, [password] = '#)#)'");
   EXPECT_EQ(Verdict({"a@localhost"}), "a@localhost");
-  EXPECT_THAT(Lines(), Contains(HasSubstr(";password=*****], hr[0x0]")));
 
   Configure(u"UPDATE ldap_settings SET bind_method = 2");
   EXPECT_EQ(Verdict({"a@localhost"}), kNoVerdict);

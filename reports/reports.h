@@ -163,6 +163,8 @@ PLATFORM_API LONG CreateDigestData(LONG iRecipientType, text::OleDate StartDate,
 // Addresses, each followed by ";": those of `addresses`, or all that were ever logged except them. An empty `addresses`
 // means all in both cases. Users that don't exist are left out. Null for none, and after a failure.
 PLATFORM_API char16_t* GetUserList(bool onlyInclude, const char16_t* addresses);
+// In the same form, all who have ever sent a mail to others.
+PLATFORM_API char16_t* GetWriterList();
 PLATFORM_API void FreeUserList(char16_t* list);
 }
 

@@ -170,18 +170,21 @@ TEST_F(ChoresTest, NamesThatWereGuessedGetNoDigest) {
   testing_support::MailServer mail_server;
   mail_server.Set("RCPT TO:<guess", "550 5.1.1 No such user");
   mail_server.Set("RCPT TO:<late", "450 4.2.1 Not now");
+  mail_server.Set("RCPT TO:<nobody", "550 5.1.1 No such user");
   const std::u16string url = u"smtp://" + text::FromUtf8(mail_server.address());
   const struct {
     bool is_check_on;
     std::u16string mail_server;
     std::vector<std::string> users;
-  } cases[] = {{false, u"", {"bob", "boxed"}}, {false, url, {"bob", "boxed", "other"}}, {true, url, {"bob"}}};
+  } cases[] = {
+      {false, u"", {"bob", "boxed"}}, {false, url, {"bob", "boxed", "other"}}, {true, url, {"bob", "boxed", "other"}}};
   std::filesystem::create_directories(smtp::MailboxFolder("boxed@localhost"));
   Records records;
   for (const char* user : {"bob", "boxed", "guessed", "late", "other"}) {
-    for (const double day : {0, 1, 2, 3})
+    for (const double day : {0, 1, 2, 3, 4})
       records.verdicts.push_back({.date = At(day, 8), .to = user + std::string("@localhost")});
   }
+  records.sent.push_back({.from = "other@localhost", .to = "pat@example.org"});
   Transfer(records);
   Set(u"recips_enabled = 1");
   Rounds(1);
@@ -202,6 +205,10 @@ TEST_F(ChoresTest, NamesThatWereGuessedGetNoDigest) {
   EXPECT_EQ(Occurrences(Logs(), "The mail server cannot be asked"), 1u);
   mail_server.Set("", "220 Welcome");
   EXPECT_THAT(NamesOf(Rounds(1)), ElementsAre("boxed", "other"));
+
+  for (const char* name : {"guess", "late", "nobody"}) mail_server.Set(std::string("RCPT TO:<") + name, "250 Any name");
+  MoveClockTo(At(5, 7));
+  EXPECT_THAT(NamesOf(Rounds(2)), ElementsAre("bob", "other"));
 }
 
 TEST_F(ChoresTest, TheSubscribersOfAListGetItsDigestOnlyByTheAdministratorsWish) {

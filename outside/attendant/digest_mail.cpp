@@ -100,6 +100,13 @@ void Submit(const com::Ptr<IStream>& mail, const std::u16string& address) {
   com::Check(result);
 }
 
+std::vector<std::u16string> TakeList(char16_t* addresses) {
+  const std::unique_ptr<char16_t, void (*)(char16_t*)> list(addresses, FreeUserList);
+  if (const std::u16string reason = com::TakeDescription(); !list && !reason.empty()) throw _com_error(E_FAIL, reason);
+  const std::vector<std::u16string_view> users = reports::SplitAddresses(text::View(list.get()));
+  return {users.begin(), users.end()};
+}
+
 }  // namespace
 
 DigestMailer::DigestMailer(const DigestSettings& settings, Period period, const std::u16string& own_domain)
@@ -148,10 +155,11 @@ void DigestMailer::Send(const xml::Document& digest, const std::u16string& addre
 std::vector<std::u16string> UsersToAsk(DigestUsers choice, const std::u16string& listed) {
   const bool only_listed = choice == DigestUsers::kOnlyListed;
   if (only_listed && listed.empty()) return {};  // the engine would give everybody
-  const std::unique_ptr<char16_t, void (*)(char16_t*)> list(GetUserList(only_listed, listed.c_str()), FreeUserList);
-  if (const std::u16string reason = com::TakeDescription(); !list && !reason.empty()) throw _com_error(E_FAIL, reason);
-  const std::vector<std::u16string_view> users = reports::SplitAddresses(text::View(list.get()));
-  return {users.begin(), users.end()};
+  return TakeList(GetUserList(only_listed, listed.c_str()));
+}
+
+std::vector<std::u16string> Writers() {
+  return TakeList(GetWriterList());
 }
 
 void RequireLoggingDatabase() {

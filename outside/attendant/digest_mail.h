@@ -37,6 +37,8 @@ class DigestMailer {
 
 // Those of all logged addresses that the settings admit; also strangers.
 std::vector<std::u16string> UsersToAsk(DigestUsers choice, const std::u16string& listed);
+// Who has ever sent a mail to others.
+std::vector<std::u16string> Writers();
 
 void RequireLoggingDatabase();
 

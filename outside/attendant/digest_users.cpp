@@ -3,8 +3,10 @@
 #include "outside/attendant/digest_mail.h"
 #include "platform/smtp/mailbox.h"
 #include "platform/smtp/service.h"
+#include "platform/system/bare_guid.h"
 #include "platform/system/file.h"
 #include "platform/system/product_key.h"
+#include "platform/text/convert.h"
 
 namespace attendant {
 
@@ -15,13 +17,34 @@ DigestUsersCheck::DigestUsersCheck(const com::Ptr<_Connection>& config) : users_
 
 bool DigestUsersCheck::Exists(const text::Address& address) {
   const std::optional<bool> is_user = users_.Has(address);
-  if (is_user && (*is_user || users_.is_check_on())) return *is_user;
+  if (is_user == true) return true;
   const std::string name = address.utf8();
-  if (!mail_server_) return sys::FolderExists(smtp::MailboxFolder(name));
-  const std::optional<smtp::Answer> answer = mail_server_->Ask("", name);
+  if (!mail_server_) return !(is_user && users_.is_check_on()) && sys::FolderExists(smtp::MailboxFolder(name));
+  if (HasCatchAll(address.domain())) return HasWritten(address);
+  return seen_recipients_.Has(name) || IsTaken(name);
+}
+
+// Then the server takes mail for a name that nobody can have.
+bool DigestUsersCheck::HasCatchAll(const text::Domain& domain) {
+  const auto known = has_catch_all_.find(domain);
+  if (known != has_catch_all_.end()) return known->second;
+  return has_catch_all_[domain] =
+             IsTaken("nobody-" + text::ToUtf8(sys::BareGuidText(sys::NewGuid())) + '@' + domain.utf8());
+}
+
+bool DigestUsersCheck::IsTaken(const std::string& address) {
+  const std::optional<smtp::Answer> answer = mail_server_->Ask("", address);
   if (!answer || answer->kind == smtp::Answer::kNone)
     throw MustWait(E_FAIL, u"The mail server cannot be asked for its users");
   return answer->kind == smtp::Answer::kTaken;
+}
+
+bool DigestUsersCheck::HasWritten(const text::Address& address) {
+  if (!writers_) {
+    writers_.emplace();
+    for (const std::u16string& writer : Writers()) writers_->emplace(writer);
+  }
+  return writers_->contains(address);
 }
 
 }  // namespace attendant

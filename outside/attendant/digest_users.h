@@ -1,9 +1,12 @@
 // Who exists, and not only in the mail of those who guess names.
 #pragma once
 
+#include <map>
 #include <optional>
+#include <set>
 
 #include "modules/recipcheck/known_users.h"
+#include "platform/smtp/seen_recipients.h"
 #include "platform/smtp/service/inquiry.h"
 
 namespace attendant {
@@ -13,12 +16,20 @@ class DigestUsersCheck {
   explicit DigestUsersCheck(const com::Ptr<_Connection>& config);
 
   // Whom the user list or the directory knows, or the server that has the mailboxes; where they are here, whoever has
-  // one. Nobody whom the recipient check would turn away. Raises MustWait while that server cannot be asked.
+  // one, but nobody whom the recipient check would turn away. In a domain with a catch-all address that server knows
+  // any name: there whoever has written mail himself. Raises MustWait while the server cannot be asked.
   bool Exists(const text::Address& address);
 
  private:
+  bool HasCatchAll(const text::Domain& domain);
+  bool IsTaken(const std::string& address);
+  bool HasWritten(const text::Address& address);
+
   const recipcheck::KnownUsers users_;
   std::optional<smtp::Inquiry> mail_server_;
+  const smtp::SeenRecipients seen_recipients_;
+  std::map<text::Domain, bool> has_catch_all_;
+  std::optional<std::set<text::Address>> writers_;  // once they are needed
 };
 
 }  // namespace attendant

@@ -12,9 +12,10 @@ namespace {
 
 using Addresses = std::set<std::u16string, text::LessNoCase>;
 
+// A join would go through all mail of each user, which takes minutes after some years.
 constexpr char16_t kNonExistingUsers[] =
-    u"SELECT DISTINCT log_as.[mto] FROM log_as LEFT JOIN log_in ON log_as.[mto] = log_in.[mto] "
-    u"WHERE log_as.[module_id] = 7 AND log_in.[mto] IS NULL";
+    u"SELECT DISTINCT log_as.[mto] FROM log_as WHERE log_as.[module_id] = 7 "
+    u"AND NOT EXISTS (SELECT * FROM log_in WHERE log_in.[mto] = log_as.[mto])";
 constexpr char16_t kUsersWithMail[] = u"SELECT DISTINCT [mto] FROM log_in";
 constexpr char16_t kAllUsers[] =
     u"SELECT [mto] FROM log_in UNION SELECT [mto] FROM log_as UNION SELECT [mfrom] FROM log_out";
@@ -103,6 +104,11 @@ std::vector<std::u16string> CGetTotals::GetIncludedUsers(bool only_include, std:
   }
   helper_.Info(u"Total of <%d> users need to be processed (AllExcept).", users.size());
   return users;
+}
+
+std::vector<std::u16string> CGetTotals::GetWriters() {
+  const Addresses writers = QueryAddresses(helper_, InitAcquire(), u"SELECT DISTINCT [mfrom] AS [mto] FROM log_out");
+  return {writers.begin(), writers.end()};
 }
 
 }  // namespace reports

@@ -29,6 +29,20 @@ HRESULT GetDigestXML(DigestRecipient type, const DigestOptions& options, const c
   });
 }
 
+template <class Query>
+char16_t* NewList(Query query) {
+  char16_t* result = nullptr;
+  com::Guard([&] {
+    reports::CGetTotals totals;
+    return totals.helper().Guard([&] {
+      std::u16string list;
+      for (const std::u16string& user : query(totals)) list += user.substr(0, kLongestListedAddress) + u';';
+      if (!list.empty()) result = NewText(list);
+    });
+  });
+  return result;
+}
+
 }  // namespace
 
 LONG CreateDigestData(LONG iRecipientType, text::OleDate StartDate, text::OleDate EndDate, const char16_t*,
@@ -68,18 +82,12 @@ LONG FreeUserDigestData(UserDigestData* data) {
 }
 
 char16_t* GetUserList(bool onlyInclude, const char16_t* addresses) {
-  char16_t* result = nullptr;
-  com::Guard([&] {
-    reports::CGetTotals totals;
-    return totals.helper().Guard([&] {
-      std::u16string list;
-      for (const std::u16string& user : totals.GetIncludedUsers(onlyInclude, text::View(addresses))) {
-        list += user.substr(0, kLongestListedAddress) + u';';
-      }
-      if (!list.empty()) result = NewText(list);
-    });
-  });
-  return result;
+  return NewList(
+      [&](reports::CGetTotals& totals) { return totals.GetIncludedUsers(onlyInclude, text::View(addresses)); });
+}
+
+char16_t* GetWriterList() {
+  return NewList([](reports::CGetTotals& totals) { return totals.GetWriters(); });
 }
 
 void FreeUserList(char16_t* list) {

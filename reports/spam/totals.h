@@ -23,6 +23,7 @@ class CGetTotals {
 
   // Who gets a digest: see GetUserList.
   std::vector<std::u16string> GetIncludedUsers(bool only_include, std::u16string_view addresses);
+  std::vector<std::u16string> GetWriters();
 
  private:
   const Records& InitAcquire();

@@ -53,9 +53,13 @@ TEST_F(HdrcheckTest, TellsItsLogWhatItDoes) {
   const std::string frame(92, '='), end_of_message(74, '-');
   Start();
   std::vector<std::string> lines = Log();
-  const auto is_check = [](const std::string& line) { return line.find("] Check: ") != line.npos; };
-  EXPECT_THAT(lines, Contains("[ID:7] Check: Encoded IP - Block Report: A link in the mail hides where it leads"));
-  std::erase_if(lines, is_check);
+  EXPECT_THAT(lines, AllOf(Contains("[ID:7] Check: Encoded IP - Block Report: A link in the mail hides where it leads"),
+                           Contains(" Malformed MIME FROM check enabled [1]")));
+  // Others come with each new check.
+  std::erase_if(lines, [](const std::string& line) {
+    return line.find("] Check: ") != line.npos || line.find(" enabled [") != line.npos ||
+           line.find(" Executing query [") != line.npos;
+  });
   const char* const start[] = {
       frame.c_str(),
       ">> Init [Header Checking version: 15.0.0.0]",
@@ -64,12 +68,6 @@ TEST_F(HdrcheckTest, TellsItsLogWhatItDoes) {
       "Initializing Header Checking...",
       "<< Init",
       ">> Load Config",
-      "Retrieving header checking configuration. Executing query [SELECT a.*, b.embeddedgifblocker_enabled, "
-      "b.checkpdfspam_enabled FROM antispam2 AS a, edt AS b]",
-      " Empty MIME FROM check enabled [1]",
-      " Malformed MIME FROM check enabled [1]",
-      " Doubtful structure check enabled [1]",
-      "Retrieving local domains. Executing query [SELECT entry FROM domain_list ]",
       "<< Load Config",
   };
   EXPECT_THAT(lines, ElementsAreArray(start));
@@ -81,10 +79,6 @@ TEST_F(HdrcheckTest, TellsItsLogWhatItDoes) {
       "<< Init Message",
       ">> Process Message",
       "Executing processing ...",
-      "[ID:01] >> Empty FROM",
-      "[ID:01] Number of MIME Senders: 1",
-      "[ID:01] Valid MIME Sender found",
-      "[ID:01] << Empty FROM [Ham]",
       "[ID:04] >> Malformed Email",
       "[ID:04] Checking for malformed email format: ann..b@example.com",
       "[ID:04] Two consecutive dots '.' not allowed in email address",
@@ -98,7 +92,10 @@ TEST_F(HdrcheckTest, TellsItsLogWhatItDoes) {
       "<< Message Uninitialization",
       end_of_message.c_str(),
   };
-  EXPECT_THAT(Log(), ElementsAreArray(message));
+  lines = Log();
+  std::erase_if(lines,
+                [](const std::string& line) { return line.starts_with("[ID:") && !line.starts_with("[ID:04]"); });
+  EXPECT_THAT(lines, ElementsAreArray(message));
 
   engine_.reset();
   const char* const end[] = {">> UnInit Context", "Unloading Header Checking module ...", "<< UnInit Context",

@@ -317,6 +317,26 @@ const Attack kAttacks[] = {
        });
      },
      nullptr, true},
+    {"provider: 55 wrong names from one address, and then good mail, which must be taken",
+     [](Siege* siege, Threads* threads) {
+       threads->emplace_back([=] {
+         for (int i = 0; i < 55; ++i) {
+           const auto client = siege->Connect("10.14.1.1");
+           for (const char* command : {"EHLO x", "MAIL FROM:<ann@provider.example>"}) client->Ask(command);
+           client->Ask(text::Format("RCPT TO:<left%d@localhost>", i));
+         }
+         Threads customers;
+         for (int i = 0; !siege->end.stop_requested(); ++i) {
+           customers.emplace_back([=] {
+             const Letter letter = {.to = text::Format("cy%d.provider@localhost", i)};
+             const auto answer = siege->Connect("10.14.1.1")->SendMail(letter.from, {letter.to}, letter.Text());
+             ++(answer.starts_with("250") ? siege->taken : siege->refused);
+           });
+           std::this_thread::sleep_for(500ms);
+         }
+       });
+     },
+     nullptr, true},
     {"silence: the mail server behind answers no RCPT for twenty seconds",
      [](Siege* siege, Threads* threads) {
        siege->behind.Set("RCPT TO:<cy", testing_support::MailServer::kSilence);
@@ -371,6 +391,7 @@ void Run(const Attack& attack, int seconds) {
   Service::Set(u"RelayNetworks", u"127.0.0.1");
   testing_support::MailServer behind;
   behind.Set("RCPT TO:<no", "550 5.1.1 No such user", 5s);
+  behind.Set("RCPT TO:<left", "550 5.1.1 No such user");
   if (attack.has_mail_server) Service::Set(u"MailServer", u"smtp://" + text::FromUtf8(behind.address()));
   suite.Start();
   suite.WaitForServices();

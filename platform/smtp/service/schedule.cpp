@@ -63,7 +63,8 @@ Schedule::Ticket Schedule::Add(const Claim& claim, Work work, DWORD seconds) {
 
 bool Schedule::TakeBack(const Claim& claim, Ticket ticket) {
   const std::lock_guard hold(lock_);
-  return due_.Remove(claim, [&](const Job& job) { return job.ticket == ticket; });
+  return due_.Remove(claim, [&](const Job& job) { return job.ticket == ticket; }) ||
+         std::erase_if(later_, [&](const auto& job) { return job.second.ticket == ticket; }) > 0;
 }
 
 void Schedule::TryNext() {

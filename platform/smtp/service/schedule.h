@@ -32,7 +32,7 @@ class Schedule {
   void Stop();   // as Close, and returns when the work that runs has ended
 
   Ticket Add(const Claim& claim, Work work, DWORD seconds = 0);
-  bool TakeBack(const Claim& claim, Ticket ticket);  // false when it has begun, or waits for a later moment
+  bool TakeBack(const Claim& claim, Ticket ticket);  // false when it has begun
 
   // Of what waits for a later moment: the next one is due now; or all is, unless that was so a moment ago.
   void TryNext();

@@ -40,9 +40,8 @@ constexpr DWORD kTimeForByte = 2;
 constexpr DWORD kPatienceWhenFull = 10 * 1000;
 constexpr DWORD kBytesForTimeWhenFull = 100;
 constexpr DWORD kTick = 1000;
-// A client whose answers are slow gets one in so much time, however many connections it has.
-constexpr std::chrono::seconds kSlowness{2};
-constexpr size_t kMostSlowed = 60;  // connections; after some minutes a client would give up
+// Whoever may be guessing names has one asked for in so many seconds, however many connections he has.
+constexpr DWORD kSecondsForGuess = 2;
 constexpr std::chrono::milliseconds kPause{200};
 constexpr char kServiceEnds[] = "421 The service ends\r\n";
 constexpr char kSubmitSocket[] = "submit.sock";
@@ -119,7 +118,6 @@ struct Server::State {
   bool MakeRoomIn(const std::string& quota, const std::shared_ptr<Connection>& newcomer);
   bool IsOfCrowd(const std::shared_ptr<Connection>& connection, const std::shared_ptr<Connection>& newcomer);
   void Remove(const std::shared_ptr<Connection>& connection);
-  std::chrono::seconds SlownessFor(const Client& client) const;
   std::vector<std::shared_ptr<Connection>> IdleConnections() const;
   void EndSlowConnections();
   void EndSlow(Connection& connection);
@@ -175,16 +173,14 @@ class Server::Connection : public std::enable_shared_from_this<Connection> {
  private:
   void Read();
   void Answer();
-  void LineUp(Schedule* queue);
+  void LineUp(Schedule* queue, DWORD seconds = 0);
   bool LeaveQueue();
   void Work();
   void EndWork(HRESULT result);
-  void WriteSlowly();
   void Write();
 
   State& server_;
   Socket socket_;
-  asio::steady_timer pause_{*server_.context};
   Session session_;
   std::array<char, kInputSize> buffer_;
   std::string_view input_;
@@ -218,20 +214,24 @@ void Server::Connection::Answer() {
   Session::Next next = Session::Next::kClose;
   const HRESULT result = com::Guard([&] { return next = session_.Take(&input_, &output_), S_OK; });
   if (FAILED(result)) return End("421 The service has a problem\r\n");
-  if (next == Session::Next::kAsk) return LineUp(&server_.questions);
+  if (next == Session::Next::kAsk) {
+    const DWORD own_places = DWORD(server_.taken_places[client().Party()]);
+    return LineUp(&server_.questions, session_.may_guess_names() ? kSecondsForGuess * own_places : 0);
+  }
   if (next == Session::Next::kStore) return LineUp(&server_.texts);
   is_last_ = next == Session::Next::kClose;
   if (output_.empty() && !is_last_) return Read();
-  session_.is_slow() && !server_.is_closing ? WriteSlowly() : Write();
+  Write();
 }
 
-void Server::Connection::LineUp(Schedule* queue) {
+void Server::Connection::LineUp(Schedule* queue, DWORD seconds) {
   for_answer_.Stop();
   for_mail_.Stop();
   queue_ = queue;
   claim_ = session_.OwnClaim();
   in_queue_since_ = sys::TickCount();
-  ticket_ = queue->Add(claim_, [self = shared_from_this()] { self->Work(); });
+  ticket_ = queue->Add(
+      claim_, [self = shared_from_this()] { self->Work(); }, seconds);
 }
 
 // False when the work has begun.
@@ -266,15 +266,6 @@ void Server::Connection::GiveUpQuestion() {
   EndWork(S_OK);
 }
 
-void Server::Connection::WriteSlowly() {
-  pause_.expires_after(server_.SlownessFor(client()));
-  pause_.async_wait([self = shared_from_this()](const ErrorCode&) {
-    if (!self->socket_.is_open()) return;
-    self->session_.GoOn();
-    self->Write();
-  });
-}
-
 void Server::Connection::Write() {
   if (server_.is_closing) return End(std::exchange(output_, {}) + (is_last_ ? "" : kServiceEnds));
   asio::async_write(socket_, asio::buffer(output_), [self = shared_from_this()](const ErrorCode& error, size_t) {
@@ -293,7 +284,6 @@ void Server::Connection::End(std::string_view farewell) {
     socket_.write_some(asio::buffer(farewell), ignored);
   }
   socket_.close(ignored);
-  pause_.cancel();
   server_.Remove(shared_from_this());
 }
 
@@ -444,11 +434,6 @@ void Server::State::Remove(const std::shared_ptr<Connection>& connection) {
     }
   }
   if (is_closing && connections.empty()) keeps_running.reset();
-}
-
-std::chrono::seconds Server::State::SlownessFor(const Client& client) const {
-  const auto places = taken_places.find(client.Party());
-  return kSlowness * (places == taken_places.end() ? 1 : std::min(places->second, kMostSlowed));
 }
 
 // Those for which nothing is at work; ending one does not change the list.

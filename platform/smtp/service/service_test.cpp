@@ -13,6 +13,7 @@
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
 #include "platform/system/threads.h"
+#include "platform/system/uptime.h"
 #include "platform/text/format.h"
 
 namespace {
@@ -563,13 +564,8 @@ TEST_F(ServiceTest, NoClientTakesAllPlaces) {
 
 // Others may send their mail from the same address.
 TEST_F(ServiceTest, WhoeverGuessesNamesHearsOfThemSlowly) {
-  using namespace std::chrono_literals;
   settings_.relay_networks = {"127.0.0.1"};
-  std::atomic<bool> is_asked = false;
-  has_user_ = [&](std::string_view address) {
-    if (address == "new@here") is_asked = true, std::this_thread::sleep_for(200ms);
-    return std::optional(address != "eve@here");
-  };
+  has_user_ = [&](std::string_view address) { return address != "eve@here"; };
   Start();
   const auto connect = [&](const char* from) {
     auto client = std::make_unique<SmtpClient>(service_->address(), from);
@@ -577,29 +573,28 @@ TEST_F(ServiceTest, WhoeverGuessesNamesHearsOfThemSlowly) {
     return client;
   };
   const std::string unknown = "RCPT TO:<eve@here>", known = "RCPT TO:<bob@here>";
-  const auto guess = [&] {
-    for (int i = 0; i < 50; ++i) EXPECT_THAT(connect("127.0.0.2")->Ask(unknown), StartsWith("550")) << i;
-  };
+  for (int i = 0; i < 50; ++i) EXPECT_THAT(connect("127.0.0.2")->Ask(unknown), StartsWith("550")) << i;
 
-  guess();
-  const auto start = std::chrono::steady_clock::now();
   const auto guesser = connect("127.0.0.2");
-  guesser->Write(unknown + "\r\n" + known + "\r\n");
+  std::atomic<int> answers = 0;
+  sys::Thread reader([&] {
+    for (const char* answer : {"550", "250", "250"}) {
+      EXPECT_THAT(guesser->ReadAnswer(), StartsWith(answer));
+      ++answers;
+    }
+  });
+  guesser->Write(unknown + "\r\n" + known + "\r\nNOOP\r\n");
   EXPECT_THAT(connect("127.0.0.3")->Ask(known), StartsWith("250"));
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
-  for (const auto& [answer, time] : {std::pair("550", 2s), std::pair("250", 4s)}) {
-    EXPECT_THAT(guesser->ReadAnswer(), StartsWith(answer));
-    EXPECT_GE(std::chrono::steady_clock::now() - start, time);
-  }
+  EXPECT_EQ(answers, 0);
+  const ULONGLONG start = sys::Uptime();
+  EXPECT_TRUE(Happens([&] { return answers == 3; }, 100));
+  EXPECT_GE(sys::Uptime() - start, 4000u);
 
   clock_.Sleep(10 * kMinute);
-  const auto later = std::chrono::steady_clock::now();
-  guess();
+  EXPECT_THAT(connect("127.0.0.2")->Ask(unknown), StartsWith("550")) << "forgotten";
+  for (int i = 1; i < 50; ++i) connect("127.0.0.2")->Ask(unknown);
   connect("127.0.0.2")->Write(known + "\r\n");
-  connect("127.0.0.2")->Write("RCPT TO:<new@here>\r\n");
-  EXPECT_TRUE(Happens([&] { return is_asked.load(); }));
-  service_.reset();  // neither answer holds it up
-  EXPECT_LT(std::chrono::steady_clock::now() - later, 2s);
+  service_.reset();  // no answer holds it up
 }
 
 TEST_F(ServiceTest, ClientsHaveToKeepAPace) {

@@ -51,7 +51,7 @@ std::string Session::Greeting() const {
 }
 
 Session::Next Session::Take(std::string_view* input, std::string* output) {
-  while (!input->empty() && state_ != kEnd && !is_slow_) {
+  while (!input->empty() && state_ != kEnd) {
     if (state_ == kText) {
       reader_.Take(input, &text_, kTextInMemory);
       if (reader_.is_complete() || text_.size() >= kTextInMemory) return Next::kStore;
@@ -152,8 +152,6 @@ std::string Session::Recipient(std::string_view argument) {
   const std::string& address = path->address;
   if (!IsAddress(address)) return "553 The address is empty or too long";
   if (recipients_.contains(text::Address(address))) return "250 OK";
-  // One who guesses may share a provider's server with many who don't, so their mail is only slowed down with his.
-  is_slow_ = IsStranger() && rules_.unknown_recipients->Of(client_.Party()) >= kMostUnknownRecipients;
   if (const std::string refusal = RefusalOf(address); !refusal.empty()) return RefuseRecipient(address, refusal);
   if (!MustAsk(address)) return TakeRecipient(address);
   asked_ = address;
@@ -222,6 +220,10 @@ bool Session::IsFromOutside() const {
 
 bool Session::IsStranger() const {
   return IsFromOutside() && rules_.good_mails->Of(client_.Party()) == 0;
+}
+
+bool Session::may_guess_names() const {
+  return IsStranger() && rules_.unknown_recipients->Of(client_.Party()) >= kMostUnknownRecipients;
 }
 
 Claim Session::OwnClaim() const {

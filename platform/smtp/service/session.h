@@ -67,9 +67,8 @@ class Session {
   std::string Greeting() const;
   bool is_in_text() const { return state_ == kText; }
   bool is_between_mails() const { return state_ == kReady; }
-  // The answers so far have to wait a while, and nothing more is taken before GoOn.
-  bool is_slow() const { return is_slow_; }
-  void GoOn() { is_slow_ = false; }
+  // Whether it has named many who don't exist. Others may share a provider's server with one who guesses.
+  bool may_guess_names() const;
   Claim OwnClaim() const;  // to a turn
   // Takes from the front of the input and appends answers to the output.
   Next Take(std::string_view* input, std::string* output);
@@ -116,7 +115,6 @@ class Session {
   DWORD faults_ = 0;
   std::string hello_;
   bool is_extended_ = false;
-  bool is_slow_ = false;
 
   Origin origin_;
   std::set<text::Address> recipients_;  // of it; who is named twice counts once, however he is spelt

@@ -99,6 +99,17 @@ TEST_F(SessionTest, HangsUpOnWhoSpeaksHttp) {
   EXPECT_THAT(TextOf("GET / HTTP/1.1\r\nHost: here\r\n.\r\n", 1000), StartsWith("GET"));
 }
 
+// As a large provider's server, whose customers also write to people who have left.
+TEST_F(SessionTest, WhoHasBroughtGoodMailIsNotSlowedDown) {
+  for (const char* address : {"192.0.2.7", "192.0.2.8"}) rules_.unknown_recipients->Add(address, 50);
+  rules_.good_mails->Add("192.0.2.8", 1);
+  for (const std::string address : {"192.0.2.7", "192.0.2.8"}) {
+    Session session(rules_, {.address = address});
+    EXPECT_EQ(session.may_guess_names(), address == "192.0.2.7");
+    EXPECT_EQ(session.OwnClaim().standing == smtp::Standing::kStranger, address == "192.0.2.7");
+  }
+}
+
 // Waiting or unfinished, in whatever number of mails.
 TEST_F(SessionTest, NobodyFillsTheDiskForOthers) {
   const LONGLONG disk = LONGLONG(std::filesystem::space(installation_.folder()).available);

@@ -103,19 +103,20 @@ class Hunter {
   size_t tried_ = 0, found_ = 0;
 };
 
-}  // namespace
+bool Holds(const Place& place, const std::string& what, const std::string& word) {
+  return (std::string(place.name) + ": " + what).find(word) != word.npos;
+}
 
-bool Hunt(const std::string& word, double minutes, unsigned seed) {
-  Hunter hunter;
-  const auto is_asked_for = [&](const Place& place, const std::string& what) {
-    return (std::string(place.name) + ": " + what).find(word) != word.npos;
-  };
+void TryEach(Hunter* hunter, const std::string& word) {
   for (const Place& place : Places()) {
     for (const std::string& piece : Pieces()) {
-      if (is_asked_for(place, Shown(piece)))
-        hunter.Try(place, Shown(piece), [&](size_t size) { return Fill(piece, size); });
+      if (!Holds(place, Shown(piece), word)) continue;
+      hunter->Try(place, Shown(piece), [&](size_t size) { return Fill(piece, size); });
     }
   }
+}
+
+void TryPairs(Hunter* hunter, const std::string& word, double minutes, unsigned seed) {
   std::mt19937 random(seed);
   const auto any = [&](const auto& all) -> const auto& {
     return all[random() % all.size()];
@@ -124,11 +125,18 @@ bool Hunt(const std::string& word, double minutes, unsigned seed) {
   while (std::chrono::steady_clock::now() < end) {
     const Place& place = any(Places());
     const std::string &one = any(Pieces()), &other = any(Pieces());
-    if (!is_asked_for(place, "")) continue;
+    if (!Holds(place, "", word)) continue;
     const std::string names = Shown(one) + " and " + Shown(other);
-    hunter.Try(place, names + ", in turn", [&](size_t size) { return Fill(one + other, size); });
-    hunter.Try(place, names, [&](size_t size) { return Fill(one, size / 2) + Fill(other, size / 2); });
+    hunter->Try(place, names + ", in turn", [&](size_t size) { return Fill(one + other, size); });
+    hunter->Try(place, names, [&](size_t size) { return Fill(one, size / 2) + Fill(other, size / 2); });
   }
+}
+
+}  // namespace
+
+bool Hunt(const std::string& word, double minutes, unsigned seed) {
+  Hunter hunter;
+  minutes > 0 ? TryPairs(&hunter, word, minutes, seed) : TryEach(&hunter, word);
   return hunter.Report();
 }
 

@@ -1,11 +1,12 @@
 // The functions that the engine calls. None of them lets an exception through, and none fails: a module that cannot do
-// its work has no verdict, and says so in its log.
+// its work has no verdict, and says so in its log. Only of a mail that nobody can read whole the engine hears at once.
 #include "modules/framework/file_version.h"
 #include "modules/framework/findings.h"
 #include "modules/framework/guard.h"
 #include "modules/framework/module_context.h"
 #include "modules/framework/turns_away.h"
 #include "mta/module.h"
+#include "mta/mta.h"
 #include "mta/properties.h"
 #include "mta/trial.h"
 #include "outside/scanfw/actions.h"
@@ -29,7 +30,7 @@ class Instance {
     return needs_refresh_ || !context || context->MayTurnAway();
   }
   void InitMessage(DWORD flags, IPropertyBag* bag);
-  void ProcessMessage(DWORD* result, VARIANT* channels, IPropertyBag* bag);
+  HRESULT ProcessMessage(DWORD* result, VARIANT* channels, IPropertyBag* bag);
   void UnInitMessage();
 
  private:
@@ -107,12 +108,13 @@ void Instance::RefreshConfig() {
 }
 
 // A hit is reported whole or not at all: without the module's name no action follows.
-void Instance::ProcessMessage(DWORD* result, VARIANT* channels, IPropertyBag* bag) {
-  if (!has_settings_ || context_->SkipsMessage()) return;
+HRESULT Instance::ProcessMessage(DWORD* result, VARIANT* channels, IPropertyBag* bag) {
+  if (!has_settings_ || context_->SkipsMessage()) return S_OK;
   Log(kModule.processing);
   ModuleVerdict verdict;
   bool is_hit = false;
-  Guard(u"MTAM_ProcessMessage3", [&] { is_hit = context_->ProcessMessage(bag, channels, &verdict); });
+  const HRESULT judged =
+      Guard(u"MTAM_ProcessMessage3", [&] { is_hit = context_->ProcessMessage(bag, channels, &verdict); });
   if (is_hit) {
     const HRESULT reported = Guard(u"MTAM_ProcessMessage3", [&] {
       const DWORD bits = context_->WriteVerdict(bag, verdict);
@@ -124,6 +126,7 @@ void Instance::ProcessMessage(DWORD* result, VARIANT* channels, IPropertyBag* ba
   }
   if (!is_hit) Guard(u"MTAM_ProcessMessage3", [&] { context_->MarkMessage(bag, false); });
   Log(kModule.processed);
+  return judged == kUnreadableMail ? judged : S_OK;
 }
 
 void Instance::UnInitMessage() {
@@ -176,7 +179,9 @@ HRESULT MTAM_InitMessage3(void* context, void** message, VARIANT*, DWORD flags, 
 }
 
 HRESULT MTAM_ProcessMessage3(void* message, DWORD* result, VARIANT* channels, DWORD, IPropertyBag* bag) {
-  return framework::Run(message, [&](Instance& instance) { instance.ProcessMessage(result, channels, bag); });
+  HRESULT judged = S_OK;
+  framework::Run(message, [&](Instance& instance) { judged = instance.ProcessMessage(result, channels, bag); });
+  return judged;
 }
 
 HRESULT MTAM_UnInitMessage3(void* message, VARIANT*, DWORD, IPropertyBag*) {

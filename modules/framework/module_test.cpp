@@ -7,6 +7,7 @@
 
 #include "modules/framework/testing/module_scene.h"
 #include "mta/module.h"
+#include "mta/mta.h"
 #include "mta/properties.h"
 #include "outside/scanfw/actions.h"
 #include "platform/system/path.h"
@@ -100,6 +101,11 @@ TEST_F(ModuleTest, DoesNothingWhenItCouldNotStart) {
   EXPECT_THAT(scene_.NewLines("other_module"), Contains(StartsWith("error: _com_error exception caught in MTAM_Init")));
   EXPECT_THAT(Send("cheap watches"), IsEmpty());
   EXPECT_EQ(acted_, u"");
+}
+
+TEST_F(ModuleTest, AMailThatNobodyCanReadIsNotTakenForClean) {
+  Start();
+  EXPECT_EQ(TestMessage(*engine_, MailAbout("unreadable")).Process(), kUnreadableMail);
 }
 
 TEST_F(ModuleTest, WaitsForSettingsThatItCouldNotReadAtTheStart) {

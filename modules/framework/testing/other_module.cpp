@@ -3,6 +3,7 @@
 #include "modules/framework/exception.h"
 #include "modules/framework/module_context.h"
 #include "mta/module.h"
+#include "mta/mta.h"
 #include "mta/properties.h"
 #include "outside/scanfw/actions.h"
 #include "platform/com/error.h"
@@ -46,6 +47,7 @@ class Context final : public CModuleContext {
     const std::u16string* const subject = message().Subject();
     if (!subject) return false;
     if (*subject == u"com") throw _com_error(E_ACCESSDENIED);
+    if (*subject == u"unreadable") throw _com_error(kUnreadableMail);
     if (*subject == u"standard") throw std::runtime_error("standard");
     if (*subject == u"own") throw Exception(u"own", u"Context::ProcessMessage", 7);
     if (*subject == u"unknown") throw 1;

@@ -38,9 +38,14 @@ constexpr double kLeastLanguageRatio = 0.37;
 constexpr double kSilence = 40;
 constexpr double kMostSilenceOfUnknown = 0.5;  // of what the witnesses weigh
 
+// An advertisement is spam whatever else stands in the mail. So each stretch of so many tokens is judged by itself,
+// too, and has to be so much surer than a whole mail.
+constexpr size_t kStretch = 120;
+constexpr double kSurerByItself = 1.2;
+
 // Spam begins higher while little good mail is known.
 double SpamBeginsAt(double good_mails) {
-  return 0.44 + 65 / good_mails;
+  return 0.45 + 65 / good_mails;
 }
 
 bool IsKnown(const Weight& weight) {
@@ -91,6 +96,10 @@ struct Evidence {
     sum += weighs * says;
     weight += weighs;
   }
+  void operator+=(const Evidence& other) {
+    sum += other.sum;
+    weight += other.weight;
+  }
   void Add(const Evidence& other, double most_weight) {
     const double part = other.weight > most_weight ? most_weight / other.weight : 1;
     sum += part * other.sum;
@@ -108,24 +117,32 @@ LONG Judge(const Tokens& tokens, std::span<const Weight> weights, Experience exp
     const auto weight = weights.begin() + (language - tokens.kinds.begin());
     if (weight[0].good >= kLeastOfLanguage) ratios.SetLanguage(weight[1]);
   }
-  Evidence all;
-  std::map<std::uint32_t, Evidence> sites;
-  int unknown = 0;
+  std::vector<Evidence> said(weights.size());  // by each token
   for (size_t i = 0; i < weights.size(); ++i) {
     const TokenKind kind = tokens.kinds[i];
-    if (kind == TokenKind::kLanguage) continue;
-    if (!IsKnown(weights[i])) {
-      ++unknown;
-    } else if (kind == TokenKind::kLink) {
-      sites[tokens.sites[i]].Add(ratios.Of(weights[i]), kWeightOfLink);
+    if (!IsKnown(weights[i]) || kind == TokenKind::kLanguage) continue;
+    if (kind == TokenKind::kLink) {
+      said[i].Add(ratios.Of(weights[i]), kWeightOfLink);
     } else {
-      all.Add(ratios.Of(weights[i], kind != TokenKind::kForm), 1);
+      said[i].Add(ratios.Of(weights[i], kind != TokenKind::kForm), 1);
     }
   }
-  for (const auto& [host, site] : sites) all.Add(site, kMostWeightOfSite);
-  const double silence = kSilence + std::min(double(unknown), kMostSilenceOfUnknown * all.weight);
-  const double score = all.sum / (all.weight + silence);
-  return LONG(std::lround((SpamBeginsAt(experience.good_mails) - score) * 1e6));
+  const auto score = [&](size_t from, size_t to) {
+    Evidence all;
+    std::map<std::uint32_t, Evidence> sites;
+    int unknown = 0;
+    for (size_t i = from; i < to; ++i) {
+      unknown += !IsKnown(weights[i]);
+      (tokens.kinds[i] == TokenKind::kLink ? sites[tokens.sites[i]] : all) += said[i];
+    }
+    for (const auto& [host, site] : sites) all.Add(site, kMostWeightOfSite);
+    return all.sum / (all.weight + kSilence + std::min(double(unknown), kMostSilenceOfUnknown * all.weight));
+  };
+  double highest = score(0, weights.size());
+  for (size_t from = 0; from + kStretch / 2 < weights.size(); from += kStretch / 2) {
+    highest = std::max(highest, score(from, std::min(from + kStretch, weights.size())) - kSurerByItself);
+  }
+  return LONG(std::lround((SpamBeginsAt(experience.good_mails) - highest) * 1e6));
 }
 
 }  // namespace Spamcore

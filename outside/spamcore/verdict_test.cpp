@@ -33,7 +33,7 @@ TEST_F(Verdict, ThereIsNoneBeforeAHundredMailsOfEachKind) {
 TEST_F(Verdict, InDoubtAMailIsNotSpam) {
   Learn(Texts(SpamText, 100), Texts(GoodText, 100));
   for (const std::string& text : {std::string(), std::string("cheap pills"), std::string("Wörter, die keiner kennt"),
-                                  GoodText(1000) + " " + SpamText(1000), std::string("\0", 1) + SpamText(1000)}) {
+                                  std::string("\0", 1) + SpamText(1000)}) {
     EXPECT_GT(VerdictOn(text), 0) << text;
   }
 }
@@ -54,7 +54,7 @@ TEST_F(Verdict, WordsOfBothKindsExcuseSoonerThanTheyConvict) {
   Learn(mails(SpamText, 20, 60), mails(GoodText, 60, 20));
   EXPECT_GT(VerdictOn(charge), 0);
   EXPECT_LT(VerdictOn(SpamText(1000)), 0);
-  EXPECT_GT(VerdictOn(SpamText(1000) + excuse), 0);
+  EXPECT_GT(VerdictOn("claim your prize today" + excuse), 0);
   Learn(mails(SpamText, 0, 100), mails(GoodText, 0, 0));
   EXPECT_LT(VerdictOn(charge), 0);
 }
@@ -103,6 +103,22 @@ TEST_F(Verdict, MadeUpWordsDoNotHideSpam) {
   std::string text = SpamText(1000);
   for (int i = 0; i < 3000; ++i) text += " x" + std::to_string(i);
   EXPECT_LT(VerdictOn(text), 0);
+}
+
+TEST_F(Verdict, GoodWordsDoNotHideSpam) {
+  const auto words = [](const std::string& kind, int count) {
+    std::string text;
+    for (int i = 0; i < count; ++i) text += " " + kind + std::to_string(i);
+    return text;
+  };
+  std::vector<std::string> spam = Texts(SpamText, 300), good = Texts(GoodText, 300);
+  for (std::string& text : spam) text += words("prize", 60);
+  for (std::string& text : good) text += words("report", 500);
+  Learn(spam, good);
+  const std::string advertisement = SpamText(1000) + words("prize", 60), report = GoodText(1000) + words("report", 500);
+  EXPECT_LT(VerdictOn(report + " " + advertisement), 0);
+  EXPECT_LT(VerdictOn(advertisement + " " + report), 0);
+  EXPECT_GT(VerdictOn(report + " click here to order."), 0);
 }
 
 TEST_F(Verdict, AWordOfSomeSpamSaysLittleWhileLittleGoodMailIsKnown) {

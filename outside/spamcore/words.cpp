@@ -53,7 +53,7 @@ constexpr TokenKind KindOf(Role role) {
   }
 }
 
-constexpr size_t kLeastForLanguage = 40, kEnoughForLanguage = 1000;
+constexpr size_t kLeastForLanguage = 40, kEnoughForLanguage = 600;
 constexpr size_t kLongestRun = 3;  // of a sign: more of it says no more
 
 // The text does not say whether it is HTML, and "<ann@example.com>" in a plain one is no tag. These elements tell.

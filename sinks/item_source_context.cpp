@@ -114,15 +114,16 @@ bool CItemSourceContext::ScanBesideOthers(const std::string& client, const ScanS
   using End = ScanSource::End;
   End end = End::kBystander;
   for (int i = 0; i < kMostScans && end == End::kBystander; ++i) {
-    if (doubtful_clients_.Have(client)) {
+    if (harmless_clients_.Have(client)) {
+      end = beside_others_.Scan(scan, result);
+      if (end == End::kOver && SUCCEEDED(*result)) harmless_clients_.Add(client);
+    } else {
       const sys::LongWait wait;
       end = beside_doubtful_.Scan(scan, result);
-    } else {
-      if (doubtful_clients_.empty() && beside_doubtful_.getScanEngine().engine) beside_doubtful_.uninitScanEngine();
-      end = beside_others_.Scan(scan, result);
     }
   }
-  if (end != End::kOver) doubtful_clients_.Add(client);
+  if (harmless_clients_.AreAll() && beside_doubtful_.getScanEngine().engine) beside_doubtful_.uninitScanEngine();
+  if (end != End::kOver) harmless_clients_.Remove(client);
   return end == End::kOver;
 }
 

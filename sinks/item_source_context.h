@@ -1,11 +1,11 @@
 // The scan engine as a sink uses it. All mail is scanned in one host. A mail that has ended it, or takes more processor
 // time than a mail may, is scanned once more in a host apart, with much more time. It harms no other there, and the
-// queue goes on with other mail. What else comes from its client goes into a second host for a while: whoever sends
-// such mails one after the other would else have all others begin anew each time.
+// queue goes on with other mail. For a while, clients that are not known to be harmless have a second host then:
+// whoever sends such mails one after the other would else have all others begin anew each time.
 #pragma once
 
 #include "scanhost/scanhost.h"
-#include "sinks/doubtful_clients.h"
+#include "sinks/harmless_clients.h"
 #include "sinks/scan_host_client.h"
 #include "sinks/sinks.h"
 #include "sinks/waiting_line.h"
@@ -62,7 +62,7 @@ class CItemSourceContext final {
 
   ScanSource beside_others_{GUID()};
   ScanSource beside_doubtful_{kDoubtfulPlace};
-  DoubtfulClients doubtful_clients_;
+  HarmlessClients harmless_clients_;
   ScanSource apart_;
   const bool is_awaited_;
   WaitingLine suspects_;  // for the host apart

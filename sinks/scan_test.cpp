@@ -8,6 +8,7 @@
 #include "platform/system/long_wait.h"
 #include "platform/testing/clock.h"
 #include "platform/text/convert.h"
+#include "sinks/harmless_clients.h"
 #include "sinks/sinks_test.h"
 
 namespace {
@@ -332,6 +333,19 @@ TEST_F(SinksTest, AMailThatCannotBeScannedCountsAsSpam) {
   for (int i = 0; i < 5; ++i) level(E_FAIL);
   for (const HRESULT failure : {RPC_S_CALL_OVERDRAWN, kUnreadableMail}) EXPECT_EQ(level(failure), kSpam) << failure;
   EXPECT_EQ(level(E_FAIL), 0u);
+}
+
+TEST(HarmlessClientsTest, WhoeverIsNewIsDoubtfulAfterSomebodysCostlyMail) {
+  testing_support::TestClock clock;
+  sinks::HarmlessClients clients;
+  for (const char* client : {"known", "costly"}) clients.Add(client);
+  EXPECT_TRUE(clients.Have("new"));
+  clients.Remove("costly");
+  EXPECT_FALSE(clients.Have("new"));
+  EXPECT_FALSE(clients.Have("costly"));
+  EXPECT_TRUE(clients.Have("known"));
+  clock.Sleep(11 * 60'000);
+  EXPECT_TRUE(clients.Have("costly"));
 }
 
 // They would else wait for hours while somebody sends them one after the other.

@@ -91,7 +91,6 @@ void TreatAsSpam(const MailEvent& event, const Scan& scan) {
   constexpr DWORD kCertainSpam = 9;
   LogInfo(u"[%ld] Cannot be scanned, setting SCL Value to %ld", event.number, kCertainSpam);
   if (FAILED(StampScl(event.item, kCertainSpam))) return;
-  SuppressNdr(event.item);  // most senders of such mail are forged
   MarkJudged(event.item);
   MarkScanned(event.item, scan.result, kScanHasSpamLevel, scan.deeds);
 }

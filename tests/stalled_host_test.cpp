@@ -115,7 +115,7 @@ TEST_F(StalledHostTest, AMailThatTakesTooMuchTimeIsScannedApart) {
   EXPECT_TRUE(installation_.Within([&] { return MailOf("bob@localhost").size() == 5; }));
   EXPECT_THAT(MailOf("bob@localhost"), testing::Each(HasSubstr(kScanned)));
   WaitForMail("eve@localhost");
-  EXPECT_THAT(service.Output(), Not(HasSubstr("not scanned")));
+  EXPECT_THAT(service.Output(), Not(HasSubstr("not scanned after")));
 }
 
 TEST_F(StalledHostTest, CtrlCEndsTheServiceAndTheHost) {

@@ -2,7 +2,8 @@
 // address, and then sixty at once. Meanwhile somebody else sends a good mail each second. For each kind it prints how
 // late the good ones came, and where the others ended. None may lie in an inbox as if the filters had let it pass.
 //
-//   costly_bench [WORD [SECONDS]]   only the kinds whose name holds the word; 15 seconds of single mails unless told
+//   costly_bench [WORD [SECONDS [many]]]   only the kinds whose name holds the word; 15 seconds of single mails unless
+//                                          told; "many": each connection comes from another address
 #include <gtest/gtest.h>
 
 #include <cstdio>
@@ -24,7 +25,7 @@ using testing_support::SmtpClient;
 using Clock = std::chrono::steady_clock;
 
 constexpr double kLatest = 2;  // seconds
-constexpr int kCrowd = 60, kConnections = 6;
+constexpr int kCrowd = 60, kConnections = 12;
 constexpr auto kTimeAfterwards = 30s;  // for the bad ones; those that still wait then are scanned apart
 constexpr char kGood[] = "cy@localhost", kBad[] = "eve@localhost";
 
@@ -119,8 +120,12 @@ class GoodMail {
   std::vector<double> delays_;
 };
 
+// All from one address, or each from another.
+bool comes_from_many = false;
+
 void SendBad(const Service& service, const Kind& kind, int count) {
-  SmtpClient client(service.address(), "127.0.0.2");
+  static std::atomic<int> connections = 0;
+  SmtpClient client(service.address(), text::Format("127.0.%d.2", comes_from_many ? ++connections % 250 : 0));
   for (int i = 0; i < count; ++i) client.SendMail(kind.sender, {kBad}, TextOf(kind));
 }
 
@@ -171,6 +176,7 @@ bool Run(const Kind& kind, std::chrono::seconds time) {
 
 int main(int count, char** arguments) {
   const std::chrono::seconds time(count > 2 ? std::atoi(arguments[2]) : 15);
+  comes_from_many = count > 3;
   bool is_met = true;
   for (const Kind& kind : kKinds) {
     if (count < 2 || std::strstr(kind.name, arguments[1])) is_met &= Run(kind, time);

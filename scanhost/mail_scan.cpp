@@ -129,14 +129,14 @@ void MailScan::PrepareMessage(DWORD source_id) {
 // Ordinary mail takes a few thousandths of it. Who takes more goes to a host apart (sinks/item_source_context.h), and
 // may have more there.
 void MailScan::AllowTime() const {
-  constexpr std::chrono::milliseconds kForAny{1000}, kForMegabyte{200};
+  constexpr std::chrono::milliseconds kForMegabyte{200};
   constexpr ULONGLONG kMegabyte = 1 << 20;
   const std::shared_ptr<sys::Effort> effort = sys::Effort::Current();
   ULONGLONG size = 0;
   if (!effort || !mail_ || FAILED(com::SizeOf(mail_.get(), &size))) return;
   com::Variant patience;
   const DWORD times = SUCCEEDED(bag_->Read(ORVEL_MTAMSGPROPS_IS_ALONE, &patience, nullptr)) ? patience.ulVal : 1;
-  effort->Allow((kForAny + kForMegabyte * size / kMegabyte) * std::max<DWORD>(1, times));
+  effort->Allow((time_for_any + kForMegabyte * size / kMegabyte) * std::max<DWORD>(1, times));
 }
 
 void MailScan::LoadProperties() {

@@ -15,6 +15,9 @@ class MailScan {
   MailScan(const MailScan&) = delete;
   MailScan& operator=(const MailScan&) = delete;
 
+  // The processor time that a mail may take, whatever its size. It has more for each megabyte.
+  static inline std::chrono::milliseconds time_for_any{1000};
+
   // `flags` become bits of ScanFlag once the message engine has had the mail, also when it failed.
   HRESULT ScanInternal(DWORD source_id, DWORD* flags);
 

@@ -15,6 +15,7 @@
 #include "platform/system/settings_check.h"
 #include "platform/system/threads.h"
 #include "platform/text/compare.h"
+#include "scanhost/mail_scan.h"
 #include "scanhost/module.h"
 #include "scanhost/registration.h"
 
@@ -56,6 +57,7 @@ int main(int count, char** arguments) {
     const GUID place = sys::ParseGuid(std::string_view(count > 1 ? arguments[1] : "")).value_or(GUID());
     if (place != GUID())
       sys::TakeLowPriority();  // what needs a host apart may take long, and all other mail goes first
+    if (place == kDoubtfulPlace) MailScan::time_for_any = std::chrono::milliseconds(500);
     const DWORD result = CScanHostModule(place).Start();
     // Scans that run on would meet what is being taken down.
     if (result == ERROR_TIMEOUT) _exit(ExitStatus(result));

@@ -20,6 +20,10 @@
 extern const CLSID CLSID_ScanEngine;        // one object for all callers
 extern const CLSID CLSID_ListRouteWrapper;  // a new one for each request
 
+// The host at this place (com::CreateInServer) is for mail that may be costly. It has less patience with each, for
+// there may be many.
+constexpr GUID kDoubtfulPlace = sys::Guid("{C46B1D0E-8F53-4A7B-9E21-0D7A5C93F6B8}");
+
 // What is to become of a scanned mail.
 enum ScanFlag : DWORD {
   kScanDelete = 0x1,

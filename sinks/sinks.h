@@ -17,9 +17,6 @@ constexpr CLSID CLSID_SubmissionSink = sys::Guid("{49A9D70A-885B-49BD-9A45-F0423
 constexpr CLSID CLSID_OutboundSink = sys::Guid("{71A661E5-CF45-4E4A-BA09-40351374D0C3}");
 constexpr CLSID CLSID_DataSink = sys::Guid("{7EC3AF89-610E-41CC-8F55-8B0BEAEFE9A8}");
 
-// Beside the usual scan host there is one for each sink, at the place of its class id (com::CreateInServer), and this.
-constexpr GUID kDoubtfulPlace = sys::Guid("{C46B1D0E-8F53-4A7B-9E21-0D7A5C93F6B8}");
-
 // Values that the suite keeps on a mail in the queue, each at the first id of its range (IMailMsgPropertyManagement).
 constexpr GUID UniqueEmailIdRange =
     sys::Guid("{91E6722C-CE2B-4781-A47A-23FEAAFF24F6}");  // wide text; the sinks make it

@@ -89,7 +89,7 @@ TEST_F(ScanTest, SaysWhatBecomesOfTheMail) {
        "1\nFrom fail@x to bob@localhost, cy@localhost, connected from 127.0.0.1\n"
        "While the sender waits: not scanned, for processing failed: answering.\n"
        "After it was accepted: not scanned, for processing failed: answering.\n"
-       "It would be delivered to bob@localhost, cy@localhost.\n"},
+       "It would be delivered to bob@localhost, cy@localhost, folder Junk.\n"},
       {kOrdinary,
        0,
        {"--from", "\"refuse\"@x", "--to", "bob@localhost.", "--ip", "192.0.2.7"},

@@ -1,5 +1,7 @@
 // What a file and a server must do alike, and what each has to bear.
 #include <gmock/gmock.h>
+#include <netinet/in.h>
+#include <sched.h>
 #include <sys/stat.h>
 
 #include <thread>
@@ -8,15 +10,19 @@
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"
 #include "platform/system/file.h"
+#include "platform/testing/child.h"
 #include "platform/testing/database_server.h"
 #include "platform/testing/installation.h"
+#include "platform/testing/line_socket.h"
 #include "platform/testing/measure.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/format.h"
 
 namespace {
 
 using namespace std::chrono_literals;
+using namespace std::string_view_literals;
 using ado::Lock;
 using ado::Schema;
 using testing::HasSubstr;
@@ -281,6 +287,44 @@ TEST_F(Database, AServerSaysWhyItRefusesAndNeverThePassword) {
     const std::string failure = FailureOf([&] { ado::NewConnection()->Open(first + source_); });
     EXPECT_THAT(failure, testing::AllOf(HasSubstr(words), testing::Not(HasSubstr("secret"))));
   }
+}
+
+// It encrypts nothing and wants the password as it is. Until nobody listens any more.
+void PoseAsServer(int listener, std::atomic<bool>* has_password) {
+  for (int client; (client = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC)) >= 0;) {
+    testing_support::LineSocket connection(client);
+    char request[512] = {};
+    for (const std::string_view answer : {"N"sv, "R\0\0\0\x08\0\0\0\x03"sv}) {
+      if (recv(client, request, sizeof request, 0) > 0) connection.Write(answer);
+    }
+    if (recv(client, request, sizeof request, 0) > 0 && request[0] == 'p') *has_password = true;
+  }
+}
+
+// In a network of the test's own, 192.0.2.1 is reached from another address, as a server elsewhere is.
+TEST(ServerTest, APasswordLeavesThisMachineOnlyForACertificate) {
+  testing_support::Child apart([] {
+    if (unshare(CLONE_NEWNET) != 0 && unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) return false;
+    if (system("ip link set lo up && ip route add local 192.0.2.0/24 dev lo src 127.0.0.1") != 0) return false;
+    const testing_support::LineSocket listener(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_in6 own = {};
+    socklen_t size = sizeof own;
+    listen(listener.descriptor(), SOMAXCONN);
+    getsockname(listener.descriptor(), reinterpret_cast<sockaddr*>(&own), &size);
+    std::atomic<bool> has_password = false;
+    const std::jthread server([&] { PoseAsServer(listener.descriptor(), &has_password); });
+    const auto failure = [&](const char* address) {
+      const std::u16string source = text::Format(u"Provider=SQLOLEDB;Data Source=%S:%d;User ID=ann;Password=secret",
+                                                 address, ntohs(own.sin6_port));
+      return FailureOf([&] { ado::NewConnection()->Open(source); });
+    };
+    const std::string elsewhere = failure("192.0.2.1");
+    const bool is_safe = !has_password && elsewhere.find("does not support SSL") != elsewhere.npos;
+    failure("127.0.0.1");
+    shutdown(listener.descriptor(), SHUT_RDWR);
+    return is_safe && has_password;
+  });
+  EXPECT_TRUE(apart.Succeeds());
 }
 
 TEST_F(Database, ACancelledCallerStillHearsThatTheServerHasCommitted) {

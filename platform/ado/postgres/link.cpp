@@ -1,11 +1,13 @@
 #include "platform/ado/postgres/link.h"
 
+#include <netdb.h>
 #include <poll.h>
 
 #include <future>
 #include <thread>
 
 #include "platform/com/error.h"
+#include "platform/net/this_machine.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
@@ -25,7 +27,7 @@ constexpr std::chrono::seconds kGraceOfCommit(2);
 }
 
 // libpq asks the name servers here, and nothing ends its wait for them. So it has a thread that can be left behind.
-std::future<std::unique_ptr<PGconn, Closer>> StartToConnect(std::vector<std::pair<const char*, std::string>> settings) {
+std::future<std::unique_ptr<PGconn, Closer>> StartToConnect(Settings settings) {
   std::packaged_task start([settings = std::move(settings)] {
     std::vector<const char*> keywords, values;
     for (const auto& [keyword, value] : settings) {
@@ -41,11 +43,36 @@ std::future<std::unique_ptr<PGconn, Closer>> StartToConnect(std::vector<std::pai
   return started;
 }
 
+// A socket's folder has no address.
+bool LeadsElsewhere(const PGconn* connection) {
+  const char* const address = PQhostaddr(connection);
+  if (text::View(address).empty()) return false;
+  addrinfo wanted = {}, *found = nullptr;
+  wanted.ai_flags = AI_NUMERICHOST;
+  if (getaddrinfo(address, nullptr, &wanted, &found) != 0) return true;
+  const std::unique_ptr<addrinfo, void (*)(addrinfo*)> owner(found, freeaddrinfo);
+  return !net::IsOnThisMachine(*found->ai_addr, found->ai_addrlen);
+}
+
+// The certificates are those that every other connection of the suite trusts.
+Settings WithCheckedServer(Settings settings) {
+  const char* const trusted = getenv("SSL_CERT_FILE");
+  settings.insert(settings.end(), {{"sslmode", "verify-full"},
+                                   {"sslrootcert", trusted ? trusted : "/etc/ssl/certs/ca-certificates.crt"}});
+  return settings;
+}
+
 }  // namespace
 
-Link::Link(const std::vector<std::pair<const char*, std::string>>& settings, Options options)
-    : options_(std::move(options)) {
+Link::Link(const Settings& settings, Options options) : options_(std::move(options)) {
   const Deadline deadline = std::chrono::steady_clock::now() + options_.connection_timeout;
+  if (!Connect(settings, Servers::kOnThisMachine, deadline)) {
+    Connect(WithCheckedServer(settings), Servers::kAnywhere, deadline);
+  }
+  PQsetnonblocking(connection(), true);
+}
+
+bool Link::Connect(const Settings& settings, Servers servers, Deadline deadline) {
   auto started = StartToConnect(settings);
   while (started.wait_for(std::chrono::milliseconds(kMillisecondsBetweenLooks)) != std::future_status::ready) {
     GiveUpIfOver(deadline);
@@ -59,9 +86,10 @@ Link::Link(const std::vector<std::pair<const char*, std::string>>& settings, Opt
       PQstatus(connection()) == CONNECTION_BAD ? PGRES_POLLING_FAILED : PGRES_POLLING_WRITING;
   for (; status != PGRES_POLLING_OK; status = PQconnectPoll(connection())) {
     if (status == PGRES_POLLING_FAILED) GiveUp(E_FAIL, PQerrorMessage(connection()));
+    if (servers == Servers::kOnThisMachine && LeadsElsewhere(connection())) return false;
     Await(status == PGRES_POLLING_READING ? POLLIN : POLLOUT, deadline);
   }
-  PQsetnonblocking(connection(), true);
+  return true;
 }
 
 Result Link::Run(const std::string& statement, const Parameters& parameters) {

@@ -18,13 +18,14 @@ struct Closer {
   void operator()(PGresult* result) const { PQclear(result); }
 };
 using Result = std::unique_ptr<PGresult, Closer>;
-using Parameters = std::vector<std::optional<std::string>>;  // as text; nothing is NULL
+using Settings = std::vector<std::pair<const char*, std::string>>;  // libpq's keywords, each with its value
+using Parameters = std::vector<std::optional<std::string>>;         // as text; nothing is NULL
 
 // Every failure raises a _com_error with the server's words. After a time-out or a cancellation the link is gone.
 class Link {
  public:
-  // `settings` are libpq's keywords, each with its value.
-  Link(const std::vector<std::pair<const char*, std::string>>& settings, Options options);
+  // A server on another machine needs a certificate for its name. It gets neither password nor data without.
+  Link(const Settings& settings, Options options);
 
   Result Run(const std::string& statement, const Parameters& parameters);
   Result RunScript(const std::string& statements);  // the last one's result
@@ -39,7 +40,10 @@ class Link {
 
  private:
   using Deadline = std::chrono::steady_clock::time_point;
+  enum class Servers { kOnThisMachine, kAnywhere };
 
+  // False when it would lead to others than these.
+  bool Connect(const Settings& settings, Servers servers, Deadline deadline);
   PGconn* connection() const;
   Deadline CommandDeadline() const { return std::chrono::steady_clock::now() + options_.command_timeout; }
   void GiveUpIfOver(Deadline deadline);

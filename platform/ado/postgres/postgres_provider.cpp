@@ -52,7 +52,7 @@ std::pair<std::string, std::string> SplitServer(const std::string& server) {
 }
 
 // libpq takes an empty value for a missing one, so that its password file can serve.
-std::vector<std::pair<const char*, std::string>> SettingsOf(std::u16string_view connection_string) {
+Settings SettingsOf(std::u16string_view connection_string) {
   const auto value = [&](std::u16string_view keyword, const char16_t* if_missing = u"") {
     return text::ToUtf8(ValueOf(connection_string, keyword).value_or(if_missing));
   };

@@ -1,36 +1,15 @@
 #include "platform/smtp/service/server_handle.h"
 
-#include <arpa/inet.h>
-#include <netinet/in.h>
 #include <sys/socket.h>
 
 #include <cstdlib>
 
+#include "platform/net/this_machine.h"
 #include "platform/net/url.h"
 #include "platform/smtp/service.h"
-#include "platform/system/local_socket.h"
 #include "platform/text/starts.h"
 
 namespace smtp {
-namespace {
-
-// The system reaches its own addresses from the same ones. No name server has a say in it, and nothing is sent.
-bool IsOnThisMachine(const curl_sockaddr& address) {
-  const sys::Socket probe(socket(address.family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-  sockaddr_storage own = {};
-  socklen_t size = sizeof own;
-  if (connect(probe.descriptor(), &address.addr, address.addrlen) != 0) return false;
-  if (getsockname(probe.descriptor(), reinterpret_cast<sockaddr*>(&own), &size) != 0) return false;
-  if (address.family == AF_INET6) {
-    const auto& there = reinterpret_cast<const sockaddr_in6&>(address.addr).sin6_addr;
-    return IN6_ARE_ADDR_EQUAL(&there, &reinterpret_cast<const sockaddr_in6&>(own).sin6_addr);
-  }
-  const in_addr_t there = reinterpret_cast<const sockaddr_in&>(address.addr).sin_addr.s_addr;
-  return there == reinterpret_cast<const sockaddr_in&>(own).sin_addr.s_addr || ntohl(there) >> 24 == IN_LOOPBACKNET;
-}
-
-}  // namespace
-
 // Without a path the library greets with the first label of the machine's name, for which strict servers refuse mail.
 std::string WithGreeting(std::string url, const std::string& own_name) {
   const size_t scheme_end = url.find("://");
@@ -67,7 +46,8 @@ ServerHandle::ServerHandle(const std::string& url) : handle_(curl_easy_init()) {
 }
 
 curl_socket_t ServerHandle::OpenSocket(const curl_sockaddr& address) const {
-  if (!may_go_in_clear_ && !IsOnThisMachine(address)) Set(CURLOPT_USE_SSL, long(CURLUSESSL_ALL));
+  if (!may_go_in_clear_ && !net::IsOnThisMachine(address.addr, address.addrlen))
+    Set(CURLOPT_USE_SSL, long(CURLUSESSL_ALL));
   return socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
 }
 

@@ -12,7 +12,7 @@ namespace {
 constexpr size_t kStatusSize = 4;  // "+OK "
 constexpr size_t kMostFigures = 100;
 constexpr size_t kLongestCapabilities = 64 * 1024;
-constexpr size_t kLongestIdList = 256 * 1024 * 1024;  // for millions of mails
+constexpr size_t kLongestIdList = 16 * 1024 * 1024;  // for hundreds of thousands of mails
 
 int Fail(int code, When when, std::string_view line) {
   DebugLog(when, line);

@@ -95,8 +95,11 @@ TEST_F(SavedRecordset, AValueThatDoesNotFitFailsAlone) {
 
 TEST_F(SavedRecordset, OtherFilesAreRefusedInSilence) {
   const std::string whole = kSchema + "<rs:data><z:row entry='ann'/></rs:data></xml>";
+  std::string crowded = kSchema + "<rs:data><z:row";
+  for (int i = 0; i < 400'000; ++i) crowded += " a" + std::to_string(i) + "=''";
   const std::string files[] = {
       "",
+      crowded + "/></rs:data></xml>",
       "ann@example.org\n",
       "<list><entry>ann</entry></list>",
       "<xml/>",

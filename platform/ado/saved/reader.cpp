@@ -16,6 +16,9 @@ namespace {
 using namespace saved;
 
 constexpr size_t kMostColumns = 255;  // each takes memory in every row, also in an empty one
+// The library compares each attribute of an element with all others. So the bytes of one are limited, and an element
+// with more attributes than a row has columns ends the reading.
+constexpr size_t kLongestElement = 64 << 10;
 
 std::string_view View(const xmlChar* text) {
   return text::View(reinterpret_cast<const char*>(text));
@@ -63,6 +66,7 @@ class Elements {
   const std::string path_;
   sys::File file_;
   DWORD read_error_ = ERROR_SUCCESS;
+  size_t bytes_read_ = 0;
   std::string complaint_;  // the first
   xmlTextReader* reader_ = nullptr;
   bool is_ahead_ = false;  // the present element was met while looking for a child of another
@@ -74,7 +78,11 @@ Elements::Elements(const std::string& path) : path_(path) {
     Elements& self = *static_cast<Elements*>(context);
     const std::optional<size_t> count = self.file_.Read(buffer, size);
     if (!count) self.read_error_ = sys::LastError();
-    return int(count.value_or(0));
+    self.bytes_read_ += count.value_or(0);
+    if (!self.reader_ || self.bytes_read_ - xmlTextReaderByteConsumed(self.reader_) <= kLongestElement)
+      return int(count.value_or(0));
+    self.complaint_ = "an element is too long";
+    return -1;
   };
   xmlInitParser();
   // The thread's handler, since errors of an encoding never reach that of a reader.
@@ -98,7 +106,9 @@ bool Elements::NextElement() {
     if (result == 0) return false;
     const xmlElementType type = xmlTextReaderCurrentNode(reader_)->type;
     if (type == XML_DTD_NODE) Refuse("it has a document type");
-    if (type == XML_ELEMENT_NODE && xmlTextReaderNodeType(reader_) == XML_READER_TYPE_ELEMENT) return true;
+    if (type != XML_ELEMENT_NODE || xmlTextReaderNodeType(reader_) != XML_READER_TYPE_ELEMENT) continue;
+    if (xmlTextReaderAttributeCount(reader_) > int(kMostColumns)) Refuse("an element has too many attributes");
+    return true;
   }
 }
 

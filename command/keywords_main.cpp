@@ -50,10 +50,8 @@ keywords::StoredList ReadLines(std::u16string_view lines) {
   return list;
 }
 
-int Replace(keywords::Columns columns, const std::string& file) {
-  const std::optional<std::string> lines = sys::ReadWholeFile(file);
-  if (!lines) return Fail(kCommand, text::Format("%s cannot be read: %S", file, sys::ErrorText(sys::LastError())));
-  const keywords::StoredList list = ReadLines(text::FromAnsi(*lines));
+int Replace(keywords::Columns columns, const std::string& lines) {
+  const keywords::StoredList list = ReadLines(text::FromAnsi(lines));
   const com::Ptr<_Recordset> row = OpenSettings();
   WriteList(*row, columns, list);
   row->Update();
@@ -71,5 +69,9 @@ int main(int count, char** arguments) {
     return 2;
   }
   const keywords::Columns columns = place == "body" ? keywords::kBody : keywords::kSubject;
-  return RunCommand(kCommand, [&] { return count == 2 ? Print(columns) : Replace(columns, arguments[2]); });
+  if (count == 2) return RunCommand(kCommand, [&] { return Print(columns); });
+  const std::string file = arguments[2];
+  const std::optional<std::string> lines = sys::ReadWholeFile(file);
+  if (!lines) return Fail(kCommand, text::Format("%s cannot be read: %S", file, sys::ErrorText(sys::LastError())));
+  return RunCommand(kCommand, [&] { return Replace(columns, *lines); });
 }

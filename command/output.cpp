@@ -4,6 +4,7 @@
 
 #include "command/installation_check.h"
 #include "platform/com/described.h"
+#include "platform/system/suite_access.h"
 #include "platform/text/convert.h"
 
 namespace {
@@ -33,10 +34,10 @@ int Fail(std::string_view command, std::string_view reason) {
 }
 
 int RunCommand(std::string_view command, const std::function<int()>& run, const std::string& lead) {
-  const std::string unusable = FindUnusableFile();
-  if (!unusable.empty()) return Fail(command, lead + unusable);
   try {
-    return run();
+    sys::ActAsOwner();
+    const std::string unusable = FindUnusableFile();
+    return unusable.empty() ? run() : Fail(command, lead + unusable);
   } catch (const _com_error& error) {
     return Fail(command, lead + text::ToUtf8(com::ReasonOf(error)));
   } catch (const std::exception& error) {

@@ -15,6 +15,6 @@ void Say(std::string_view line);
 // Writes "quillon COMMAND: reason" to the standard error, and returns the exit code for it.
 int Fail(std::string_view command, std::string_view reason);
 
-// The exit code of `run`. An installation that this account cannot use and an exception are failures; `lead` stands in
-// front of their reasons.
+// The exit code of `run`, which root has done by the installation's own account. An installation that this account
+// cannot use and an exception are failures; `lead` stands in front of their reasons.
 int RunCommand(std::string_view command, const std::function<int()>& run, const std::string& lead = {});

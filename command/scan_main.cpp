@@ -14,6 +14,7 @@
 #include "platform/com/ending_servers.h"
 #include "platform/smtp/pickup.h"
 #include "platform/system/file.h"
+#include "platform/system/suite_access.h"
 #include "platform/text/address.h"
 #include "platform/text/format.h"
 
@@ -99,13 +100,14 @@ int ScanApart(const ScanRequest& request) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  const std::optional<ScanRequest> request = ReadRequest(count, arguments);
+  std::optional<ScanRequest> request = ReadRequest(count, arguments);
   if (!request) {
     std::fputs(kUsage, stderr);
     return 2;
   }
   const std::string fault = FaultIn(*request);
   if (!fault.empty()) return Fail("scan", fault);
+  request->file = sys::KeptReadable(request->file);
   // The filters may wait for an answer of this process, and other mail for them. So Ctrl-Z does nothing.
   signal(SIGTSTP, SIG_IGN);
   com::TellOfEndedServers(Say);

@@ -224,9 +224,7 @@ void Refresh() {
   if (FAILED(result)) throw std::runtime_error("The refresh failed: " + text::ToUtf8(sys::ErrorText(result)));
 }
 
-std::vector<std::string> ChangeSettings(const std::string& file) {
-  const std::optional<std::string> text = sys::ReadWholeFile(file);
-  Check(text.has_value(), file);
+std::vector<std::string> ChangeSettings(const Seed& settings) {
   RequireUsable(sys::FindUnusableSettings());
   Relocate(text::FromUtf8(kProductKey));
   const std::u16string mail_key = text::FromUtf8(kProductKey) + u"\\Smtp";
@@ -234,7 +232,7 @@ std::vector<std::string> ChangeSettings(const std::string& file) {
   bool concerns_mail_server = false;
   std::vector<std::string> warnings;
   CheckRegistry(sys::ChangeRegistryAtOnce([&] {
-    warnings = AddRegistryValues({file, *text}, sys::InstallationFolder(), Existing::kReplace);
+    warnings = AddRegistryValues(settings, sys::InstallationFolder(), Existing::kReplace);
     const smtp::ServiceSettings after = smtp::ReadServiceSettings(mail_key);
     concerns_mail_server = after != before;
     if (concerns_mail_server) smtp::RequireUsable(after);

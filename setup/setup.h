@@ -40,11 +40,11 @@ void Install(const std::string& folder, std::span<const Seed> seeds);
 // this.
 void Relocate(const std::u16string& product_key);
 
-// The values of a file in the form of the *.registry seeds take the place of the installation's, all or none; none when
+// The values of a text in the form of the *.registry seeds take the place of the installation's, all or none; none when
 // the mail server could not start with them.
 // Returns what the administrator should know: what looks like a mistake, such as a name that it did not have or a text
 // in place of a number, and that the mail server has to start again.
-std::vector<std::string> ChangeSettings(const std::string& file);
+std::vector<std::string> ChangeSettings(const Seed& settings);
 
 // Tells the running suite that settings have changed.
 void Refresh();

@@ -200,17 +200,15 @@ TEST_F(SetupTest, AddsWhatIsMissingAndKeepsWhatTheUserChanged) {
 
 TEST_F(SetupTest, ChangesSettingsAllOrNone) {
   Install({{"a.registry", "[SOFTWARE\\Test]\nHost = \"old\"\nPort = 1\nOther = 2\n"}});
-  const std::string file = sys::JoinPath(folder_, "my.registry");
-  sys::ReplaceFile(file, "[software\\test]\nhost = \"new\"\nport = many\n");
-  EXPECT_THROW(setup::ChangeSettings(file), std::runtime_error);
+  const auto change = [](std::string_view settings) { return setup::ChangeSettings({"my.registry", settings}); };
+  EXPECT_THROW(change("[software\\test]\nhost = \"new\"\nport = many\n"), std::runtime_error);
   EXPECT_EQ(Key(u"SOFTWARE\\Test").Text(u"Host"), u"old");
-  sys::ReplaceFile(file, "[software\\test]\r\nhost = 1\r\nport = \"3\"\r\nHostt = 1\r\n");
-  EXPECT_THAT(setup::ChangeSettings(file),
+  EXPECT_THAT(change("[software\\test]\r\nhost = 1\r\nport = \"3\"\r\nHostt = 1\r\n"),
               ElementsAre(StartsWith("software\\test\\host was a text"),
                           StartsWith("software\\test\\port was a number"), StartsWith("software\\test\\Hostt is new")));
-  sys::ReplaceFile(file, "[software\\test]\r\nhost = \"new\"\r\nport = 3\r\nHostt = 1\r\n");
-  setup::ChangeSettings(file);
-  EXPECT_THAT(setup::ChangeSettings(file), IsEmpty());
+  constexpr std::string_view kMended = "[software\\test]\r\nhost = \"new\"\r\nport = 3\r\nHostt = 1\r\n";
+  change(kMended);
+  EXPECT_THAT(change(kMended), IsEmpty());
   EXPECT_EQ(Key(u"SOFTWARE\\Test").Text(u"Host"), u"new");
   EXPECT_EQ(Key(u"SOFTWARE\\Test").Number(u"Port"), 3u);
   EXPECT_EQ(Key(u"SOFTWARE\\Test").Number(u"Other"), 2u);
@@ -218,11 +216,10 @@ TEST_F(SetupTest, ChangesSettingsAllOrNone) {
 
 TEST_F(SetupTest, RefusesWhatTheMailServerCouldNotStartWith) {
   Install({{"a.registry", "[SOFTWARE\\Orvel\\QL15\\Smtp]\nMailServer = \"\"\n"}});
-  const std::string file = sys::JoinPath(folder_, "my.registry");
   for (const char* value : {"NextHop = \"smtp//mail.example.com\"", "Listen = \"25\"", "Connections = 0"}) {
-    sys::ReplaceFile(file,
-                     "[SOFTWARE\\Orvel\\QL15\\Smtp]\nMailServer = \"smtp://mail.example.com\"\n" + std::string(value));
-    EXPECT_THROW(setup::ChangeSettings(file), std::runtime_error) << value;
+    const std::string settings =
+        "[SOFTWARE\\Orvel\\QL15\\Smtp]\nMailServer = \"smtp://mail.example.com\"\n" + std::string(value);
+    EXPECT_THROW(setup::ChangeSettings({"my.registry", settings}), std::runtime_error) << value;
   }
   EXPECT_EQ(Key(u"SOFTWARE\\Orvel\\QL15\\Smtp").Text(u"MailServer"), u"");
 }

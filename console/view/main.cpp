@@ -1,4 +1,6 @@
 // quillon-console: the configuration console, until its window is closed.
+#include <unistd.h>
+
 #include <QApplication>
 #include <QMessageBox>
 #include <clocale>
@@ -17,6 +19,7 @@
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/system/registry.h"
+#include "platform/system/suite_access.h"
 #include "platform/text/convert.h"
 #include "platform/ui/loop.h"
 
@@ -73,6 +76,14 @@ int TellInAWindow(char* program, const std::string& unusable) {
   return 1;
 }
 
+// The key to root's display, which the installation's account could not read.
+void KeepDisplay() {
+  const char* const named = std::getenv("XAUTHORITY");
+  const char* const home = std::getenv("HOME");
+  const std::string file = named ? named : sys::JoinPath(home ? home : "/", ".Xauthority");
+  if (geteuid() == 0) setenv("XAUTHORITY", sys::KeptReadable(file).c_str(), 1);
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -80,6 +91,8 @@ int main(int count, char** arguments) {
     std::fputs("usage: quillon-console\n", stderr);
     return 2;
   }
+  KeepDisplay();
+  sys::ActAsOwner();
   const std::string unusable = FindUnusableFile();
   if (!unusable.empty()) return TellInAWindow(arguments[0], unusable);
   return RunCommand(kCommand, [arguments] { return RunConsole(arguments[0]); });

@@ -132,6 +132,10 @@ std::string ModulePath(std::string_view library) {
   return path;
 }
 
+std::string PlaceOfCode(const std::string& path) {
+  return ProgramFolder() == InstallationFolder() ? path : JoinPath(ProgramFolder(), FileNameOf(path));
+}
+
 std::string ProgramPath() {
   return JoinPath(ProgramFolder(), FileNameOf(ProgramFile()));
 }

@@ -8,6 +8,7 @@
 #include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
+#include "platform/system/layout.h"
 #include "platform/system/path.h"
 #include "platform/system/threads.h"
 
@@ -18,7 +19,7 @@ namespace {
 std::string FileOf(std::string_view library) {
   std::string path = ModulePath(library.starts_with('/') ? FileNameOf(library) : library);
   if (library.starts_with('/') && FolderOf(library) != InstallationFolder())
-    path = JoinPath(FolderOf(library), FileNameOf(path));
+    path = PlaceOfCode(JoinPath(FolderOf(library), FileNameOf(path)));
   if (FileExists(path)) return path;
   const auto found = FindFiles(FolderOf(path), FileNameOf(path));
   return found && !found->empty() ? JoinPath(FolderOf(path), found->front().name) : path;

@@ -19,6 +19,7 @@
 #include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
+#include "platform/system/layout.h"
 #include "platform/system/service.h"
 #include "platform/system/service_keeping.h"
 
@@ -156,8 +157,9 @@ void SetServiceStartTimeOut(DWORD milliseconds) {
 }
 
 DWORD LaunchService(const std::string& command_line) {
-  const std::vector<std::string> arguments = SplitCommandLine(command_line);
+  std::vector<std::string> arguments = SplitCommandLine(command_line);
   if (arguments.empty()) return ERROR_FILE_NOT_FOUND;
+  arguments[0] = PlaceOfCode(arguments[0]);
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return ErrorOfErrno(errno);
   const Socket own_end(ends[0]);

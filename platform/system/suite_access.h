@@ -15,4 +15,11 @@ PLATFORM_API bool SuiteCanReach(const std::string& folder);
 // Where a group shares the installation, what one of its members creates there has to open for the others.
 PLATFORM_API bool SharesNewFiles(const std::string& folder);
 
+// What root does in an installation that belongs to another account is done as that account from now on: whoever has it
+// chooses what lies there, such as links and databases. The right to listen on any port stays. Throws if that fails.
+PLATFORM_API void ActAsOwner();
+
+// The path of what ActAsOwner would keep from this process, a file that only root can read: a copy in memory.
+PLATFORM_API std::string KeptReadable(const std::string& file);
+
 }  // namespace sys

@@ -107,8 +107,11 @@ std::optional<ScanMark> ReadScanMark(IMailMsgProperties* mail, EngineId source) 
   DWORD result = kNoScan, flags = 0;
   if (id == 0 || FAILED(mail->GetDWORD(id, &result)) || result == kNoScan) return std::nullopt;
   mail->GetDWORD(id + 1, &flags);
-  ScanMark scan = {HRESULT(result), flags & FlagsThatCount(source), DeedsOn(mail), ReasonOf(kSentBy, mail)};
-  std::erase_if(scan.deeds, [](const Deed& deed) { return deed.actions == kHandedToLists || deed.actions == kSentBy; });
+  ScanMark scan = {HRESULT(result), flags & FlagsThatCount(source), DeedsOn(mail), ReasonOf(kSentBy, mail),
+                   ReasonOf(kNotObeyed, mail)};
+  std::erase_if(scan.deeds, [](const Deed& deed) {
+    return deed.actions == kHandedToLists || deed.actions == kSentBy || deed.actions == kNotObeyed;
+  });
   return scan;
 }
 

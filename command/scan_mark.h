@@ -14,6 +14,7 @@ struct ScanMark {
   DWORD flags;              // the bits of ScanFlag that count for mail from this source
   std::vector<Deed> deeds;  // of the filters
   std::string sent_by;      // the server that they judged; empty for the one that connected
+  std::string not_obeyed;   // why the robot has not done what the mail asks for; empty when it has
 };
 
 // Before an event, so that what is read afterwards comes from this event.

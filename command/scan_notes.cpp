@@ -43,7 +43,9 @@ HRESULT Noted(IMailMsgProperties* message, const smtp::Journal& journal, EngineI
     message->PutStringA(smtp::kAnswerReason, (Describe(*scan, source, mail, false) + sent_by).c_str());
   } else if (scan) {
     const bool is_command = source == kSourceSubmission && NoteWhetherRobotTook(mail, *scan);
-    const std::string outcome = is_command ? "taken as a command" : Describe(*scan, source, mail, !lists.empty());
+    const std::string command =
+        "taken as a command" + (scan->not_obeyed.empty() ? "" : ", but not obeyed: " + scan->not_obeyed);
+    const std::string outcome = is_command ? command : Describe(*scan, source, mail, !lists.empty());
     const std::string_view end = scan->flags & kScanHasSpamLevel ? ". It counts as spam" : "";
     journal(FAILED(scan->result)
                 ? text::Format("%s: not scanned %s: %s%s", mail->id(), moment, WhyNotScanned(source, scan->result), end)

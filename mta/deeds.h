@@ -27,6 +27,7 @@ enum DeedMark : DWORD {
   kOnlyObjected = 0x10000000,      // in a trial: the filter objects too, though an earlier one has stopped the mail
   kLeftUnchanged = 0x04000000,     // the mail was to be changed, but programs may not read it alike
   kSentBy = 0x08000000,            // no filter's deed: the server that they judged, in the reason, and not the client
+  kNotObeyed = 0x01000000,         // no objection: the robot has not done what the mail asks for
   kNotRecorded = 0x02000000,       // no filter's deed: the data log took no record of the mail
 };
 
@@ -64,7 +65,7 @@ inline std::vector<Deed> ReadDeeds(std::u16string_view lines) {
 // filter that merely leaves the mail in the inbox.
 inline bool HasObjection(const std::vector<Deed>& deeds) {
   constexpr DWORD kOthers =
-      kNotJudged | kHandedToLists | kLeftUnchanged | kSentBy | kNotRecorded | QLS_ACTION_WHITELISTED;
+      kNotJudged | kHandedToLists | kLeftUnchanged | kSentBy | kNotObeyed | kNotRecorded | QLS_ACTION_WHITELISTED;
   return std::ranges::any_of(
       deeds, [](const Deed& deed) { return !(deed.actions & kOthers) && deed.actions != QLS_ACTION_MOVE_TO_INBOX; });
 }

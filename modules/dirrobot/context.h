@@ -6,6 +6,7 @@
 #include <string>
 
 #include "common/log/component_log.h"
+#include "modules/dirrobot/guesses.h"
 #include "modules/framework/string_section.h"
 #include "platform/ado/ado.h"
 #include "platform/text/address.h"
@@ -44,6 +45,7 @@ class CContext {
   const logging::ComponentLog& log() const { return log_; }
   const framework::StringSection& strings() const { return strings_; }
   const Settings& settings() const { return settings_; }
+  Guesses& guesses() const { return guesses_; }
 
  private:
   Settings ReadSettings(const com::Ptr<_Connection>& configuration, const VARIANT* channels) const;
@@ -54,6 +56,7 @@ class CContext {
   const logging::ComponentLog log_{"dirrobot", "QL_dirrobot", 2'621'440};
   framework::StringSection strings_;
   Settings settings_;
+  mutable Guesses guesses_;  // settings that are read anew give no further ones
   bool is_current_ = false;
 };
 

@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include "modules/dirrobot/extract_email.h"
+#include "modules/dirrobot/guesses.h"
 #include "modules/dirrobot/parser.h"
 #include "modules/dirrobot/password_mask.h"
+#include "platform/testing/clock.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 
@@ -98,4 +100,24 @@ TEST(CommandLanguage, MasksWhatMayBeAPassword) {
 }
 
 }  // namespace
+TEST(GuessesTest, APauseOfAnHourFollowsFiveWithinOne) {
+  testing_support::TestClock clock(sys::Now());
+  dirrobot::Guesses guesses;
+  const auto add = [&](int count) {
+    bool begins = false;
+    for (int i = 0; i < count; ++i) begins = !guesses.IsPause() && guesses.AddWrong();
+    return begins;
+  };
+  constexpr DWORD kHour = 3'600'000;
+  EXPECT_FALSE(add(4));
+  clock.Sleep(kHour);
+  EXPECT_FALSE(add(4));
+  clock.Sleep(kHour - 1);
+  EXPECT_TRUE(add(1));
+  clock.Sleep(kHour - 1);
+  EXPECT_TRUE(guesses.IsPause());
+  clock.Sleep(1);
+  EXPECT_FALSE(guesses.IsPause());
+}
+
 }  // namespace dirrobot

@@ -249,6 +249,20 @@ TEST_F(RobotTest, DemandsThePasswordAndShowsItNowhere) {
   EXPECT_THAT(FilesIn(folder(), "config.mdb"), ElementsAre(Not(HasSubstr("Xyzzy"))));
 }
 
+TEST_F(RobotTest, GivesWhoGuessesThePasswordFewTries) {
+  const Mail right = Command("PASSWORD: Xyzzy; ADDBLIST: a@x"), wrong = Command("PASSWORD: guess; ADDBLIST: a@x");
+  Execute("config.mdb", u"UPDATE administrator SET Object_ID = 'admin@localhost'");
+  Configure(u"UPDATE dirrobot_config SET pwdenabled = 1, passwd = 'Xyzzy'");
+  for (int i = 1; i <= 5; ++i) {
+    EXPECT_FALSE(Obeys(wrong));
+    EXPECT_THAT(replies_, SizeIs(i == 5));
+  }
+  EXPECT_THAT(replies_, ElementsAre(AllOf(HasSubstr("admin@localhost"), HasSubstr("in the name of ann@localhost"))));
+  RefreshModules(engine());
+  EXPECT_FALSE(Obeys(right));
+  EXPECT_THAT(replies_, ElementsAre(HasSubstr("Wrong passwords have come too often")));
+}
+
 TEST_F(RobotTest, AnswersInHtmlWithoutRepeatingMarkupOfItsOwnText) {
   EXPECT_FALSE(Obeys(Command("&lt;script&gt;" + std::string(5000, 'x') + " <i>mine</i>", "ann@localhost", kHtml)));
   EXPECT_THAT(replies_, ElementsAre(AllOf(HasSubstr("x-receiver:ann@localhost"), HasSubstr("text/html"),
@@ -267,7 +281,8 @@ TEST_F(RobotTest, ArchivesUnderHarmlessNamesForItsOwnerAlone) {
   EXPECT_EQ(fs::status(archive_).permissions(), fs::perms::owner_all);
   EXPECT_EQ(fs::status(archive_ + "/" + Archived().at(0)).permissions(), fs::perms(0600));
 
-  EXPECT_TRUE(Obeys(Command("", std::string(400, 'a') + "@example.org")));
+  const std::string label(60, 'b');  // the longest addresses leave no room for the rest of the name
+  EXPECT_TRUE(Obeys(Command("", std::string(64, 'a') + "@" + label + "." + label + "." + label)));
   EXPECT_THAT(Archived(), ElementsAre(AllOf(SizeIs(255), testing::EndsWith(".eml"))));
   EXPECT_EQ(Process(Command("oops", "a\x01@example.org")), 0u);
   EXPECT_THAT(replies_, IsEmpty());

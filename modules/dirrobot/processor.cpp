@@ -5,6 +5,8 @@
 #include "modules/dirrobot/password_mask.h"
 #include "modules/dirrobot/reply.h"
 #include "modules/dirrobot/rights.h"
+#include "modules/framework/admin_notice.h"
+#include "mta/deeds.h"
 #include "mta/local_domains.h"
 #include "mta/mail_parts.h"
 #include "mta/module.h"
@@ -45,7 +47,9 @@ HRESULT CMessageProcessor::Process(DWORD* result, const VARIANT* channels) {
     if (!rights_) return mail_.reset(), S_OK;
     *result = kModuleStop | kModuleNoNdr | (mail_->has_other_recipients ? DWORD(0) : kModuleDelete);
     if (mail_->has_other_recipients) TakeRobotOffEnvelope(context_, bag_.get());
-    if (!is_trial) is_obeyed = Obey();
+    if (is_trial) return S_OK;
+    is_obeyed = Obey();
+    if (!is_obeyed) AddDeed(bag_.get(), {.actions = kNotObeyed, .filter = u"Robot", .reason = why_not_obeyed_});
     return S_OK;
   });
   if (FAILED(ended)) log().Error("CMessageProcessor::Process: exception occured ( hr = 0x%X )", ended);
@@ -59,14 +63,14 @@ bool CMessageProcessor::Obey() {
   if (context_.settings().is_disabled) {
     log().Info("CMessageProcessor::Process: processing is disabled, exiting...");
     NotifyUser(context_.strings().Text(u"ids_plugindisabled"));
-    return false;
+    return Refuse(u"the robot is switched off");
   }
-  if (*rights_ == 0) return false;
+  if (*rights_ == 0) return Refuse(u"its sender has no rights");
   bodies_ = ReadBodies(log(), &*mail_->mime.As<IMimeEntity>());
   CCmdParser parser;
   if (!parser.Parse(bodies_.text)) {
     ReportSyntaxError(parser.error());
-    return false;
+    return Refuse(u"syntax error");
   }
   const Commands& commands = parser.commands();
   return IsPasswordRight(commands.password) && AddAddress(kBlockCommand, commands.blocked) &&
@@ -74,11 +78,34 @@ bool CMessageProcessor::Obey() {
          AddKeywords(kSubjectCommand, commands.subject_words) && Train(commands.training);
 }
 
-bool CMessageProcessor::IsPasswordRight(const std::u16string& password) const {
+bool CMessageProcessor::IsPasswordRight(const std::u16string& password) {
   const Settings& settings = context_.settings();
-  if (!settings.needs_password || (!password.empty() && passwords::IsPassword(password, settings.password)))
-    return true;
+  if (!settings.needs_password) return true;
+  if (context_.guesses().IsPause()) {
+    NotifyUser(context_.strings().Text(u"ids_toomanyguesses"));
+    return Refuse(u"too many wrong passwords within an hour");
+  }
+  if (!password.empty() && passwords::IsPassword(password, settings.password)) return true;
   log().Info("Missing or incorrect password, exiting...");
+  if (!password.empty() && context_.guesses().AddWrong()) TellAdministratorOfGuesses();
+  return Refuse(password.empty() ? u"no password" : u"wrong password");
+}
+
+void CMessageProcessor::TellAdministratorOfGuesses() const {
+  const HRESULT told = com::Guard([&] {
+    const auto configuration = com::Variant(channels_[QLCHAN_CONFIGDB_CONN]).Object<_Connection>();
+    const auto administrator = configuration->Execute(u"SELECT Object_ID FROM administrator");
+    framework::Send({.address = administrator->Field(u"Object_ID").Text(),
+                     .subject = context_.strings().Text(u"ids_guessessubject"),
+                     .body = context_.strings().Text(u"ids_guessesbody", mail_->sender.text())},
+                    bag_.get(), channels_);
+    return S_OK;
+  });
+  if (FAILED(told)) log().Error("The administrator could not be told of wrong passwords ( hr = 0x%X )", told);
+}
+
+bool CMessageProcessor::Refuse(const char16_t* why) {
+  why_not_obeyed_ = why;
   return false;
 }
 

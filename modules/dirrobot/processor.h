@@ -20,7 +20,7 @@ class CMessageProcessor {
  private:
   // These are false when the mail has failed, and nothing more of it is done.
   bool Obey();
-  bool IsPasswordRight(const std::u16string& password) const;
+  bool IsPasswordRight(const std::u16string& password);
   bool AddAddress(const AddressCommand& command, const std::vector<std::u16string>& addresses);
   bool IsOwn(const text::Address& address) const;
   bool AddKeywords(const KeywordCommand& command, const std::vector<std::u16string>& words);
@@ -28,7 +28,9 @@ class CMessageProcessor {
   // A missing right is told to the sender, and is no failure.
   bool Perform(const char16_t* command, Right right, const std::function<void()>& work);
 
+  bool Refuse(const char16_t* why);  // false
   void ReportSyntaxError(const SyntaxError& error) const;
+  void TellAdministratorOfGuesses() const;
   void NotifyUser(const std::u16string& message) const;
 
   const CContext& context_;
@@ -39,6 +41,7 @@ class CMessageProcessor {
   std::optional<DWORD> rights_ = 0;  // nothing while a directory is asked; the engine then calls once more
   Bodies bodies_;
   bool has_changed_list_ = false;
+  std::u16string why_not_obeyed_ = u"its sender was told why";
 };
 
 }  // namespace dirrobot

@@ -13,6 +13,12 @@ namespace {
 
 using Archives = std::vector<sys::FoundFile>;
 
+// Slaves fetch it until the merge that has begun is published.
+std::optional<std::string> PublishedArchive(const CJobParameters& parameters) {
+  const auto updates = sys::ReadWholeFile(sys::JoinPath(parameters.PublishedFolder(), parameters.remote_updatesfile));
+  return updates ? ArchiveNamedIn(*updates, "CFilterArchivesJob::CheckUnregisteredArchives") : std::nullopt;
+}
+
 // Gives those of registered servers, by server.
 std::map<std::string, Archives> CheckUnregisteredArchives(const std::string& folder, const Archives& archives,
                                                           const std::vector<std::string>& servers) {
@@ -113,7 +119,9 @@ bool CDeleteOldArchiveJob::Run(CJobParameters& parameters) {
 
 bool CFilterArchivesJob::Run(CJobParameters& parameters) {
   const std::string& folder = parameters.PublishedFolder();
-  const Archives archives = ListFiles(folder, "*.zip");
+  Archives archives = ListFiles(folder, "*.zip");
+  const std::optional<std::string> published = PublishedArchive(parameters);
+  std::erase_if(archives, [&](const sys::FoundFile& archive) { return archive.name == published; });
   if (archives.empty()) return LogError("CFilterArchivesJob::CheckUnregisteredArchives - Error: no archives found!");
   for (const auto& [server, own] :
        CheckUnregisteredArchives(folder, archives, RegisteredServers(parameters.settings))) {

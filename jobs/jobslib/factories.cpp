@@ -59,7 +59,6 @@ CJobManager* MergeJobMgrFactory() {
   return NewManager(
       new CMasterModeCheck("master_check"),
       new CCheckArchivesJob("check_archives"),
-      new CDeleteOldArchiveJob("delete_oldarchive"),
       new CFilterArchivesJob("filter_archives"),
       new CArchiveJob("archive_uncompress", CArchiveJob::kUncompress, CArchiveJob::kMaster),
       new CListMergeJob("wlmerge", kWhitelist),
@@ -67,6 +66,7 @@ CJobManager* MergeJobMgrFactory() {
       new CListMergeJob("blmerge", kBlacklist),
       new CBSPMergeJob("bspmerge"),
       new CArchiveJob("archive_compress", CArchiveJob::kCompress, CArchiveJob::kMaster),
+      new CDeleteOldArchiveJob("delete_oldarchive"),  // only now, for whatever came before may be interrupted
       new CGenerateXMLFileJob("xmlupdatesfile"));
 }
 // clang-format on

@@ -168,10 +168,9 @@ bool CListExportJob::Run(CJobParameters& parameters) {
   const std::string path = sys::JoinPath(parameters.work_dir, WithHostName(parameters.*list_.file_name));
   LogInfo("%s::Execute [%s] - export filename [%s]", kind(), GetName(), path);
   const com::Ptr<_Connection>& database = parameters.*list_.database;
-  if (list_.opposite) {  // a clock was wrong, and no decision would ever be later
-    const com::Variant now(lists::DecisionTimeOfNow());
-    ado::NewCommand(database, text::Format(u"UPDATE %s SET decided = ? WHERE decided > ?", list_.table))
-        ->Execute({now, now});
+  if (list_.opposite) {  // a clock was wrong: nobody knows when that was, but the next decision is later
+    ado::NewCommand(database, text::Format(u"UPDATE %s SET decided = '' WHERE decided > ?", list_.table))
+        ->Execute({com::Variant(lists::DecisionTimeOfNow())});
   }
   const com::Ptr<_Recordset> records =
       database->Execute(text::Format(u"SELECT %s FROM %s", list_.file_columns, list_.table));

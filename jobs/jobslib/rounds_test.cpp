@@ -154,7 +154,7 @@ TEST_F(Rounds, ARemovedEntryStaysAwayAfterAMergeThatFailed) {
   Uploads();
   master_.Set("bspfile = 'nowhere/weights.bsp'");
   EXPECT_THAT(master_.Merge(), FailsAt("bspmerge"));
-  EXPECT_THAT(master_.Published(), Contains("whitelist.xml"));
+  EXPECT_THAT(master_.Published(), IsSupersetOf({"whitelist.xml", "updates.txt"}));  // the merge before is still there
   master_.Set("bspfile = 'weights.bsp'");
 
   for (Server* slave : {&one_, &two_}) slave->Sql("config.mdb", "DELETE FROM antispam2_whitelist");

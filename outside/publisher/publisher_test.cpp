@@ -143,11 +143,11 @@ TEST_F(PublisherTest, AnUploadThatIsNotFinishedLeavesNothing) {
   EXPECT_THAT(FilesIn(folder_), ElementsAre("faster"));
 }
 
-TEST_F(PublisherTest, OneIdleClientLeavesRoomForTheOthers) {
+TEST_F(PublisherTest, IdleClientsLeaveRoomForTheOthers) {
   ASSERT_EQ(sys::StartService(kService), 0u);
   std::vector<std::unique_ptr<LineSocket>> idle;
-  for (int i = 0; i < 300; ++i) idle.push_back(Say(""));
-  const auto slave = Say("GET /a.zip HTTP/1.1\r\n" + kAuthorization + "\r\n", "127.0.0.2");
+  for (int i = 0; i < 600; ++i) idle.push_back(Say("", i % 2 ? "127.0.0.1" : "127.0.0.2"));
+  const auto slave = Say("GET /a.zip HTTP/1.1\r\n" + kAuthorization + "\r\n");
   ASSERT_TRUE(sys::WaitFor(*slave, 15'000));  // the idle ones are dropped after 20 seconds
   EXPECT_THAT(slave->ReadLine().value_or(""), HasSubstr(" 404 "));
 }

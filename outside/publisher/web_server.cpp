@@ -10,8 +10,8 @@ namespace publisher {
 namespace {
 
 constexpr unsigned kMostConnections = 256;
-constexpr unsigned kMostFromOneAddress = kMostConnections / 2;  // so that no single stranger shuts the slaves out
-constexpr unsigned kSecondsForStrangers = 20;                   // of silence
+constexpr size_t kMostSilent = kMostConnections / 2;  // so that no number of strangers shuts the slaves out
+constexpr unsigned kSecondsForStrangers = 20;         // of silence
 constexpr unsigned kSecondsForSlaves = 180;
 constexpr size_t kMemoryPerConnection = 256 << 10;
 constexpr size_t kLongestLoggedRequest = 300;
@@ -22,6 +22,10 @@ std::string PeerOf(MHD_Connection* connection) {
   char text[NI_MAXHOST] = "";
   getnameinfo(peer, sizeof(sockaddr_in6), text, sizeof text, nullptr, 0, NI_NUMERICHOST);
   return text;
+}
+
+int SocketOf(MHD_Connection* connection) {
+  return MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CONNECTION_FD)->connect_fd;
 }
 
 std::string ForLog(std::string text) {
@@ -117,7 +121,10 @@ MHD_Result WebServer::Exchange::Answer(unsigned status, MHD_Response* response) 
   is_answered_ = true;
   if (!response) response = MHD_create_response_from_buffer(0, nullptr, MHD_RESPMEM_PERSISTENT);
   if (!response) return MHD_NO;
-  if (status == MHD_HTTP_UNAUTHORIZED) MHD_add_response_header(response, MHD_HTTP_HEADER_WWW_AUTHENTICATE, kChallenge);
+  if (status == MHD_HTTP_UNAUTHORIZED) {
+    MHD_add_response_header(response, MHD_HTTP_HEADER_WWW_AUTHENTICATE, kChallenge);
+    MHD_add_response_header(response, MHD_HTTP_HEADER_CONNECTION, "close");
+  }
   if (status == MHD_HTTP_METHOD_NOT_ALLOWED) MHD_add_response_header(response, MHD_HTTP_HEADER_ALLOW, "GET, PUT");
   const MHD_Result result = MHD_queue_response(connection_, status, response);
   MHD_destroy_response(response);
@@ -133,6 +140,7 @@ WebServer::WebServer(int listener, Account& account, const Shelf& shelf, const l
     auto* exchange = static_cast<Exchange*>(*state);
     const HRESULT result = com::Guard([&]() -> HRESULT {
       if (!exchange) {
+        self.Forget(SocketOf(connection));
         *state = exchange = new Exchange(self, connection, method, path);
         return exchange->OnHead();
       }
@@ -148,17 +156,36 @@ WebServer::WebServer(int listener, Account& account, const Shelf& shelf, const l
                                                        MHD_RequestTerminationCode) {
     delete static_cast<Exchange*>(std::exchange(*state, nullptr));
   };
+  const MHD_NotifyConnectionCallback on_connection = [](void* server, MHD_Connection* connection, void**,
+                                                        MHD_ConnectionNotificationCode code) {
+    auto& self = *static_cast<WebServer*>(server);
+    code == MHD_CONNECTION_NOTIFY_STARTED ? self.Greet(SocketOf(connection)) : self.Forget(SocketOf(connection));
+  };
   // clang-format off
   daemon_.reset(MHD_start_daemon(
       MHD_USE_POLL_INTERNAL_THREAD | MHD_USE_THREAD_PER_CONNECTION | MHD_USE_ITC, 0, nullptr, nullptr, on_call, this,
       MHD_OPTION_LISTEN_SOCKET, listener,
       MHD_OPTION_CONNECTION_LIMIT, kMostConnections,
-      MHD_OPTION_PER_IP_CONNECTION_LIMIT, kMostFromOneAddress,
       MHD_OPTION_CONNECTION_TIMEOUT, kSecondsForStrangers,
       MHD_OPTION_CONNECTION_MEMORY_LIMIT, kMemoryPerConnection,
       MHD_OPTION_NOTIFY_COMPLETED, on_completed, nullptr,
+      MHD_OPTION_NOTIFY_CONNECTION, on_connection, this,
       MHD_OPTION_END));
   // clang-format on
+}
+
+// Slaves send their request at once, so whoever has been silent for longest gives way.
+void WebServer::Greet(int client) {
+  const std::lock_guard hold(silent_lock_);
+  silent_.push_back(client);
+  if (silent_.size() <= kMostSilent) return;
+  shutdown(silent_.front(), SHUT_RDWR);
+  silent_.pop_front();
+}
+
+void WebServer::Forget(int client) {
+  const std::lock_guard hold(silent_lock_);
+  silent_.remove(client);
 }
 
 }  // namespace publisher

@@ -2,7 +2,9 @@
 // archive there, and both need the account.
 #pragma once
 
+#include <list>
 #include <memory>
+#include <mutex>
 
 #include "common/log/component_log.h"
 #include "outside/publisher/account.h"
@@ -21,9 +23,14 @@ class WebServer {
  private:
   class Exchange;
 
+  void Greet(int client);
+  void Forget(int client);  // that has sent a request, or gone
+
   Account& account_;
   const Shelf& shelf_;
   const logging::ComponentLog& log_;
+  std::mutex silent_lock_;  // guards the next one
+  std::list<int> silent_;   // sockets of clients that have sent no request yet, the oldest first
   std::unique_ptr<MHD_Daemon, void (*)(MHD_Daemon*)> daemon_;
 };
 

@@ -65,10 +65,15 @@ bool Context::RefreshConfig() {
   return true;
 }
 
+// Without them all others are judged nevertheless.
 std::vector<text::Address> Context::ReadOddExceptions() {
   std::vector<text::Address> addresses;
-  const auto rows = db_config().Query(u"SELECT entry FROM %s WHERE %s", kExceptions, ado::IsWrittenOddly(u"entry"));
-  for (; !rows->Eof(); rows->MoveNext()) addresses.emplace_back(rows->Field(u"entry").Text());
+  const HRESULT result = com::Guard([&] {
+    const auto rows = db_config().Query(u"SELECT entry FROM %s WHERE %s", kExceptions, ado::IsWrittenOddly(u"entry"));
+    for (; !rows->Eof(); rows->MoveNext()) addresses.emplace_back(rows->Field(u"entry").Text());
+    return S_OK;
+  });
+  if (FAILED(result)) LogWarning(*this, u"The exceptions from New senders cannot be read [%#X]", result);
   return addresses;
 }
 

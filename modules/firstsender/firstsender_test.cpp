@@ -95,6 +95,9 @@ TEST_F(FirstSenderTest, TheFirstHundredRecipientsMayBeExempt) {
   Configure("DROP TABLE firstsender_mimeexceptionlist");
   EXPECT_TRUE(IsNew({.to = "sales@localhost"}));
   EXPECT_THAT(lines(), Contains(StartsWith("warning: EXCEPTION: ")));
+  Refresh();
+  EXPECT_TRUE(IsNew({.to = "sales@localhost"}));
+  EXPECT_THAT(lines(), Contains(StartsWith("warning: The exceptions from New senders")));
 }
 
 }  // namespace

@@ -95,10 +95,10 @@ add_account() {
   as_account test -x "$(dirname "$folder")" || fail "the account $account can't reach $(dirname "$folder")"
 }
 
-# From a folder that every account can read.
+# From a folder that every account can read, and without root's terminal, in which the account could type.
 as_account() (
   cd /
-  [ -z "$account" ] || set -- setpriv --reuid "$account" --regid "$account" --clear-groups "$@"
+  [ -z "$account" ] || set -- setsid --wait setpriv --reuid "$account" --regid "$account" --clear-groups "$@"
   exec "$@"
 )
 

@@ -107,7 +107,14 @@ CALLER=member says "is being fetched" "new place/quillon" pop3 add 127.0.0.1:1 a
 fetchers=$(find /proc/[0-9]*/exe -maxdepth 0 -lname "$work/*/pullsvc" -printf '%h/environ ' 2>/dev/null || true)
 [ -n "$fetchers" ]  # the old one may still be ending
 [ -z "$(grep -zls ^CALLER= $fetchers || true)" ]
+
+# A second backup takes the place of the first, and both can be made while the service runs.
+for _ in 1 2; do "new place/quillon" backup >backup.tar; done
+says "Stop the service" "new place/quillon" restore <backup.tar
 stop
+rm -r "new place/data"/{config.mdb,Quarantine,mailboxes}
+"new place/quillon" restore <backup.tar
+grep -rq 'Subject: Good' "new place/data/mailboxes"
 [ "$("new place/quillon" quarantine | grep -c eve@example.net)" = 2 ]
 [ -z "$(find "new place/data" -mindepth 1 ! -perm -g=rw -o -perm /o=rwx | tee -a output)" ]
 [ ! -e old ]

@@ -1,6 +1,6 @@
 // The tests of addresses and of the subject.
+#include <map>
 #include <set>
-#include <unordered_map>
 
 #include "modules/hdrcheck/checks.h"
 #include "mta/mail_parts.h"
@@ -143,18 +143,22 @@ bool IsExcluded(const IJobInfo& job) {
   return false;
 }
 
-// The recipient whose name stands in the subject, or null. Names of one length are sought all at once, so that a long
-// list of recipients does not hold up the mail.
-const text::Address* FindNamedRecipient(const std::vector<text::Address>& recipients, std::u16string_view subject) {
+// The own user whose name stands in the subject, or null: a mailing list elsewhere puts its name there. Names of one
+// length are sought all at once, so that a long list of recipients does not hold up the mail.
+const text::Address* FindNamedRecipient(const CheckedMessage& message, const LocalDomains& own_domains) {
   constexpr size_t kLongestName = 64;  // that a mailbox can have
-  std::vector<std::u16string> names;
-  for (const text::Address& address : recipients) names.push_back(text::ToLower(address.local()));
-  std::map<size_t, std::unordered_map<std::u16string_view, const text::Address*>> by_length;
-  for (size_t i = 0; i < names.size(); ++i) by_length[names[i].size()].emplace(names[i], &recipients[i]);
+  constexpr size_t kSeen = 1000;       // of a subject
+  const std::u16string lower = text::ToLower(message.subject.substr(0, kSeen));
+  const std::u16string_view subject = lower;
+  std::map<size_t, std::map<std::u16string, const text::Address*>> by_length;
+  for (const text::Address& address : message.recipients) {
+    const std::u16string name = text::ToLower(address.local());
+    if (own_domains.Has(address)) by_length[name.size()].emplace(name, &address);
+  }
   for (const auto& [length, owners] : by_length) {
     if (length == 0 || length > kLongestName) continue;
     for (size_t at = 0; at + length <= subject.size(); ++at) {
-      const auto owner = owners.find(subject.substr(at, length));
+      const auto owner = owners.find(std::u16string(subject.substr(at, length)));
       if (owner != owners.end()) return owner->second;
     }
   }
@@ -163,10 +167,10 @@ const text::Address* FindNamedRecipient(const std::vector<text::Address>& recipi
 
 // The database is asked last: few mails come that far.
 bool RunRecipientInSubjectCheck(const IJobInfo& job) {
-  const std::u16string subject = text::ToLower(job.engine.message().subject);
-  const text::Address* const address = FindNamedRecipient(job.engine.message().recipients, subject);
+  const CheckedMessage& message = job.engine.message();
+  const text::Address* const address = FindNamedRecipient(message, job.engine.settings().local_domains);
   if (!address || IsExcluded(job)) return false;
-  job.Info(u"[ID:%2.2d] Local part of recipient [%s] found in subject [%s]", address->text(), subject);
+  job.Info(u"[ID:%2.2d] Local part of recipient [%s] found in subject [%s]", address->text(), message.subject);
   return true;
 }
 

@@ -209,6 +209,14 @@ TEST_F(HdrcheckTest, IsNotHeldUpByEndlessHeaders) {
   EXPECT_FALSE(IsSpam("From: ann@x\r\nCc: " + recipients + "\r\nSubject: " + std::string(300'000, 'a') + "\r\n"));
 }
 
+TEST_F(HdrcheckTest, AMailingListMayNameItselfInASubject) {
+  Set(u"UPDATE antispam2 SET enable_recipientinsubject = 1");
+  Start();
+  const std::string header = "From: ann@example.com\r\nCc: gardeners@lists.example\r\nSubject: ";
+  EXPECT_FALSE(IsSpam(header + "[gardeners] Old trees\r\n"));
+  EXPECT_TRUE(IsSpam(header + "Dear BOB\r\n"));
+}
+
 // Mail keeps flowing, and the log says what is missing.
 TEST_F(HdrcheckTest, WorksWithWhatIsThere) {
   Set(u"UPDATE antispam2 SET enable_charsets = 1, checkdnslookup = 1, enable_recipientinsubject = 1");

@@ -111,9 +111,4 @@ std::string SuiteDriver::Scan(const Letter& letter, std::vector<std::string> opt
   return Run(std::move(options));
 }
 
-ServedSuite::ServedSuite() {
-  Configure(u"UPDATE dns_server SET use_default = 0, name = '127.0.0.1:9'");  // where nobody listens
-  Service::Set(u"RelayNetworks", u"127.0.0.1");
-}
-
 }  // namespace suite_testing

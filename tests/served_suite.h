@@ -79,8 +79,7 @@ class SuiteDriver {
 
 class ServedSuite : public scanhost_testing::ProgramInstallation, public SuiteDriver {
  public:
-  // No name server of the network is asked, and only 127.0.0.1 is an own computer.
-  ServedSuite();
+  ServedSuite() { Service::Set(u"RelayNetworks", u"127.0.0.1"); }  // the other addresses of this machine are strangers'
 };
 
 }  // namespace suite_testing

@@ -5,6 +5,7 @@
 
 #include <thread>
 
+#include "platform/ado/open_file.h"
 #include "platform/testing/installation.h"
 #include "platform/testing/processes.h"
 
@@ -12,6 +13,10 @@ namespace scanhost_testing {
 
 class ProgramInstallation : public testing_support::TestInstallation {
  public:
+  // No name server of the network is asked: nobody listens there.
+  ProgramInstallation() {
+    ado::OpenConfiguration()->Execute(u"UPDATE dns_server SET use_default = 0, name = '127.0.0.1:9'");
+  }
   // A host ends soon after its last client. Until then it writes into the folder.
   ~ProgramInstallation() {
     // A service that a killed process had just launched may show only now.

@@ -107,7 +107,7 @@ std::string WithoutMarkup(std::string_view text) {
   return plain;
 }
 
-// What people see of a long page, and its links. Styles and comments may fill all the room in front of it.
+// Of a long page the text, its links, and the text that it hides. Styles and comments may fill all the room in front.
 std::string SeenOf(const ShownText& text, size_t room) {
   html::Content page;
   html::Reader reader(&page, html::Reader::Links::kCollect);
@@ -123,7 +123,8 @@ std::string SeenOf(const ShownText& text, size_t room) {
     if ((size += link.size()) > room) break;
     seen += "<a href=\"" + text::ToUtf8(link) + "\">";
   }
-  return seen;
+  page.hidden.resize(std::min(page.hidden.size(), room));
+  return seen + "<i hidden>" + WithoutMarkup(text::ToUtf8(page.hidden)) + "</i>";
 }
 
 std::string BodyText(const CMessageTokens& parts) {

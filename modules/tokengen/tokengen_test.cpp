@@ -94,7 +94,7 @@ TEST_F(Tokengen, ComposesTheText) {
       {"Subject: <!-- Hi\r\n\r\na < b <p> <ann@example.com>", "bt1$0 < !-- Hi a < b < p> < ann@example.com>"},
       // People's text comes first of a long page.
       {Part("text/html", "<!--" + std::string(40'000, 'x') + "--><a href=b>gr&uuml;&szlig; <i hidden>x</i>&lt;p>"),
-       "bt0$9  grüß < p><a href=\"b\">"},
+       "bt0$9  grüß < p><a href=\"b\"><i hidden>grüß x< p>\r\n</i>"},
       // Attachments.
       {WithFile("text/html; name=page.htm"), "bt0$0 bt0$0$1 bt0$0$1.htm btA.htm btB.htm1  Hi\nx"},
       {WithFile("a/b; name=archive.tar.GZ", 2000), "bt0$0 bt0$0$1 bt0$0$1.GZ btA.GZ btB.GZ1  Hi"},

@@ -54,9 +54,10 @@ CSpamFilter::~CSpamFilter() = default;
 
 HRESULT CSpamFilter::ExtractTokens(const char* text, ULONG length) {
   return Guard("ExtractTokens", [&] {
-    const std::vector<Token> tokens = TokensOf(TextOf(text, length)).all;
-    if (tokens.empty()) return S_FALSE;
-    extracted_->AddMail(tokens);
+    Tokens tokens = TokensOf(TextOf(text, length));
+    tokens.all.resize(tokens.seen);
+    if (tokens.all.empty()) return S_FALSE;
+    extracted_->AddMail(tokens.all);
     return S_OK;
   });
 }

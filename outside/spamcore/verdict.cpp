@@ -138,7 +138,7 @@ LONG Judge(const Tokens& tokens, std::span<const Weight> weights, Experience exp
     for (const auto& [host, site] : sites) all.Add(site, kMostWeightOfSite);
     return all.sum / (all.weight + kSilence + std::min(double(unknown), kMostSilenceOfUnknown * all.weight));
   };
-  double highest = score(0, weights.size());
+  double highest = std::max(score(0, tokens.seen), score(tokens.seen, weights.size()));
   for (size_t from = 0; from + kStretch / 2 < weights.size(); from += kStretch / 2) {
     highest = std::max(highest, score(from, std::min(from + kStretch, weights.size())) - kSurerByItself);
   }

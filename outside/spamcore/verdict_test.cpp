@@ -121,6 +121,14 @@ TEST_F(Verdict, GoodWordsDoNotHideSpam) {
   EXPECT_GT(VerdictOn(report + " click here to order."), 0);
 }
 
+// Mail programs differ in what they hide.
+TEST_F(Verdict, HiddenTextHidesNothingAndExcusesNothing) {
+  Learn(Texts(SpamText, 300), Texts(GoodText, 300));
+  EXPECT_LT(VerdictOn("<p>" + SpamText(1000) + "<p hidden>" + GoodText(1000)), 0);
+  EXPECT_LT(VerdictOn("<p>" + GoodText(1000) + "<p hidden>" + SpamText(1000)), 0);
+  EXPECT_GT(VerdictOn("<p>" + GoodText(1000) + "<p hidden>" + GoodText(1001)), 0);
+}
+
 TEST_F(Verdict, AWordOfSomeSpamSaysLittleWhileLittleGoodMailIsKnown) {
   const std::string newsletter =
       "autumn catalogue arrived: coats, boots, scarves, gloves, hats, warm colours, thick socks, woollen blankets, "

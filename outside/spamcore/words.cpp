@@ -212,7 +212,9 @@ Tokens Distinct(Tokens tokens) {
   const int bits = int(std::bit_width(tokens.all.size())) + 1;
   std::vector<std::uint32_t> places(size_t(1) << bits);  // of those that are kept, counted from 1
   std::uint32_t kept = 0;
+  size_t seen = 0;
   for (size_t i = 0; i < tokens.all.size(); ++i) {
+    if (i == tokens.seen) seen = kept;
     const Token token = tokens.all[i];
     size_t slot = token * factor >> (64 - bits);
     while (places[slot] != 0 && tokens.all[places[slot] - 1] != token) slot = (slot + 1) & (places.size() - 1);
@@ -222,6 +224,7 @@ Tokens Distinct(Tokens tokens) {
     tokens.all[kept] = token;
     places[slot] = ++kept;
   }
+  tokens.seen = tokens.seen < tokens.all.size() ? seen : kept;
   tokens.all.resize(kept);
   tokens.kinds.resize(kept);
   tokens.sites.resize(kept);
@@ -236,6 +239,7 @@ class Tokenizer {
   void AddLink(Text link);
   void AddLanguage(Text seen);
 
+  void EndSeen() { tokens_.seen = tokens_.all.size(); }
   Tokens Finish() { return has_substance_ ? Distinct(std::move(tokens_)) : Tokens(); }
 
  private:
@@ -385,15 +389,14 @@ Tokens TokensOf(std::string_view bytes) {
   Text text = wide;
   Tokenizer tokenizer;
   tokenizer.AddShapeTokens(text);
-  if (!IsHtml(text)) {
-    tokenizer.AddText(text);
-    tokenizer.AddLanguage(text);
-  } else {
-    const html::Content page = html::Read(text);
-    tokenizer.AddText(page.text);
-    tokenizer.AddLanguage(page.text);
-    for (const std::u16string& link : page.links) tokenizer.AddLink(link);
-  }
+  const bool is_page = IsHtml(text);
+  const html::Content page = is_page ? html::Read(text) : html::Content();
+  const Text seen = is_page ? page.text : text;
+  tokenizer.AddText(seen);
+  tokenizer.AddLanguage(seen);
+  for (const std::u16string& link : page.links) tokenizer.AddLink(link);
+  tokenizer.EndSeen();
+  tokenizer.AddText(page.hidden);
   return tokenizer.Finish();
 }
 

@@ -23,6 +23,7 @@ struct Tokens {
   std::vector<Token> all;
   std::vector<TokenKind> kinds;
   std::vector<std::uint32_t> sites;  // a number for the host of the link that it was first found in
+  size_t seen = 0;  // So many are of what people see. The others are of what a page hides in most mail programs.
 };
 
 // There are tokens for
@@ -32,7 +33,7 @@ struct Tokens {
 // - runs of a sign, such as "!!!", and the forms of numbers, such as "$999";
 // - the hosts of links, their domains, and the words in their paths;
 // - the language, if the text tells it.
-// Markup is left out, and what a page hides from people.
+// Markup is left out.
 // None for a text without a letter or a digit.
 Tokens TokensOf(std::string_view text);
 

@@ -10,9 +10,10 @@ namespace Spamcore {
 namespace {
 
 std::set<Token> SetOf(std::string_view text) {
-  const std::vector<Token> tokens = TokensOf(text).all;
-  const std::set<Token> set(tokens.begin(), tokens.end());
-  EXPECT_EQ(set.size(), tokens.size()) << text;
+  Tokens tokens = TokensOf(text);
+  EXPECT_EQ(std::set(tokens.all.begin(), tokens.all.end()).size(), tokens.all.size()) << text;
+  tokens.all.resize(tokens.seen);
+  const std::set<Token> set(tokens.all.begin(), tokens.all.end());
   return set;
 }
 

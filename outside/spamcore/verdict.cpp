@@ -45,7 +45,7 @@ constexpr double kSurerByItself = 1.2;
 
 // Spam begins higher while little good mail is known.
 double SpamBeginsAt(double good_mails) {
-  return 0.45 + 65 / good_mails;
+  return 0.55 + 65 / good_mails;
 }
 
 bool IsKnown(const Weight& weight) {

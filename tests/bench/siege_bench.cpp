@@ -336,7 +336,7 @@ const Attack kAttacks[] = {
          }
        });
      },
-     nullptr, true},
+     u"INSERT INTO ipallow (ip, mask) VALUES ('10.14.1.1', '255.255.255.255')", true},
     {"silence: the mail server behind answers no RCPT for twenty seconds",
      [](Siege* siege, Threads* threads) {
        siege->behind.Set("RCPT TO:<cy", testing_support::MailServer::kSilence);

@@ -63,8 +63,9 @@ Schedule::Ticket Schedule::Add(const Claim& claim, Work work, DWORD seconds) {
 
 bool Schedule::TakeBack(const Claim& claim, Ticket ticket) {
   const std::lock_guard hold(lock_);
-  return due_.Remove(claim, [&](const Job& job) { return job.ticket == ticket; }) ||
-         std::erase_if(later_, [&](const auto& job) { return job.second.ticket == ticket; }) > 0;
+  const bool is_due = due_.Remove(claim, [&](const Job& job) { return job.ticket == ticket; });
+  if (is_due) long_work_.Add(claim.party, 1);  // it would have been, for all that is known
+  return is_due || std::erase_if(later_, [&](const auto& job) { return job.second.ticket == ticket; }) > 0;
 }
 
 void Schedule::TryNext() {

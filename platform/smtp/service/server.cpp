@@ -18,6 +18,7 @@
 #include "platform/system/local_socket.h"
 #include "platform/system/path.h"
 #include "platform/system/threads.h"
+#include "platform/system/uptime.h"
 #include "platform/text/format.h"
 
 namespace smtp {
@@ -40,8 +41,8 @@ constexpr DWORD kTimeForByte = 2;
 constexpr DWORD kPatienceWhenFull = 10 * 1000;
 constexpr DWORD kBytesForTimeWhenFull = 100;
 constexpr DWORD kTick = 1000;
-// Whoever may be guessing names has one asked for in so many seconds, however many connections he has.
-constexpr DWORD kSecondsForGuess = 2;
+// Whoever may be guessing names has one asked for in this time, however many connections he has.
+constexpr DWORD kTimeForGuess = 2 * 1000;
 constexpr std::chrono::milliseconds kPause{200};
 constexpr char kServiceEnds[] = "421 The service ends\r\n";
 constexpr char kSubmitSocket[] = "submit.sock";
@@ -140,6 +141,7 @@ struct Server::State {
   std::map<std::shared_ptr<Connection>, std::vector<Quota>> connections;
   std::map<std::string, size_t> taken_places;  // by the name of their quota
   PartyCounts idle_times{10 * 60 * 1000};      // milliseconds of ended connections, without a mail
+  PartyCounts next_guesses{10 * 60 * 1000};    // the uptime before which none is asked for
   std::optional<asio::executor_work_guard<asio::io_context::executor_type>> keeps_running{context->get_executor()};
   bool is_closing = false;
 
@@ -173,6 +175,7 @@ class Server::Connection : public std::enable_shared_from_this<Connection> {
  private:
   void Read();
   void Answer();
+  void Ask();
   void LineUp(Schedule* queue, DWORD seconds = 0);
   bool LeaveQueue();
   void Work();
@@ -214,14 +217,26 @@ void Server::Connection::Answer() {
   Session::Next next = Session::Next::kClose;
   const HRESULT result = com::Guard([&] { return next = session_.Take(&input_, &output_), S_OK; });
   if (FAILED(result)) return End("421 The service has a problem\r\n");
-  if (next == Session::Next::kAsk) {
-    const DWORD own_places = DWORD(server_.taken_places[client().Party()]);
-    return LineUp(&server_.questions, session_.may_guess_names() ? kSecondsForGuess * own_places : 0);
-  }
+  if (next == Session::Next::kAsk) return Ask();
   if (next == Session::Next::kStore) return LineUp(&server_.texts);
   is_last_ = next == Session::Next::kClose;
   if (output_.empty() && !is_last_) return Read();
   Write();
+}
+
+void Server::Connection::Ask() {
+  ULONGLONG delay = 0;
+  if (session_.may_guess_names()) {
+    const std::string party = client().Party();
+    const LONGLONG now = LONGLONG(sys::Uptime()), next = std::max(now, server_.next_guesses.Of(party));
+    delay = ULONGLONG(next - now);
+    if (delay >= kLongestQueue) {
+      session_.GiveUp(&output_);
+      return asio::post(*server_.context, [self = shared_from_this()] { self->EndWork(S_OK); });
+    }
+    server_.next_guesses.Set(party, next + kTimeForGuess);
+  }
+  LineUp(&server_.questions, DWORD(delay / 1000));
 }
 
 void Server::Connection::LineUp(Schedule* queue, DWORD seconds) {
@@ -252,6 +267,7 @@ void Server::Connection::Work() {
 void Server::Connection::EndWork(HRESULT result) {
   is_at_work_ = false;
   ticket_.reset();
+  if (!socket_.is_open()) return;
   for_answer_.Start(session_.is_in_text() ? for_answer_.taken() : 0);
   for_mail_.Start(session_.is_between_mails() ? 0 : for_mail_.taken());
   if (session_.is_between_mails()) server_.idle_times.Set(client().Party(), 0);

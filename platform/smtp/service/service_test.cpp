@@ -164,7 +164,7 @@ TEST_F(ServiceTest, ClientsTakeTurnsAndNoneFillsTheQueue) {
   ASSERT_TRUE(IsQueueEmpty());
   {
     const std::lock_guard hold(lock_);
-    EXPECT_THAT(turns, StartsWith("23142322"));
+    EXPECT_THAT(turns, StartsWith("21342322"));
   }
   EXPECT_EQ(send("127.0.0.2"), 1);
   service_.reset();
@@ -588,12 +588,13 @@ TEST_F(ServiceTest, WhoeverGuessesNamesHearsOfThemSlowly) {
   EXPECT_EQ(answers, 0);
   const ULONGLONG start = sys::Uptime();
   EXPECT_TRUE(Happens([&] { return answers == 3; }, 100));
-  EXPECT_GE(sys::Uptime() - start, 4000u);
+  EXPECT_GE(sys::Uptime() - start, 2000u);
 
   clock_.Sleep(10 * kMinute);
   EXPECT_THAT(connect("127.0.0.2")->Ask(unknown), StartsWith("550")) << "forgotten";
   for (int i = 1; i < 50; ++i) connect("127.0.0.2")->Ask(unknown);
-  connect("127.0.0.2")->Write(known + "\r\n");
+  for (int i = 0; i < 8; ++i) connect("127.0.0.2")->Write(known + "\r\n");
+  EXPECT_TRUE(Happens([&] { return connect("127.0.0.2")->Ask(known).starts_with("451 4.4.5"); }));
   service_.reset();  // no answer holds it up
 }
 

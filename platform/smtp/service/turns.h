@@ -28,23 +28,24 @@ template <class Item>
 class Turns {
  public:
   void Add(const Claim& claim, Item item) {
-    Class& own = ClassOf(claim);
+    Class& own = classes_[size_t(claim.standing)];
     // A newcomer comes before those who had a turn lately, but a stream of them keeps nobody out.
     const Turn last_turn = own.last_turns.try_emplace(claim.party, turn_ - kMemory).first->second;
     own.lines[{last_turn, claim.party}].push_back(std::move(item));
   }
 
-  // Takes out the first item of that claim that meets the condition. It was no turn, and the party keeps its place.
+  // Takes out the first item of that claim that meets the condition. It counts as a turn: whoever gives up and comes
+  // again at once would otherwise always be first. After a while he is.
   template <class Condition>
   bool Remove(const Claim& claim, Condition condition) {
-    Class& own = ClassOf(claim);
+    Class& own = classes_[size_t(claim.standing)];
     const auto party = own.last_turns.find(claim.party);
     const auto line = party == own.last_turns.end() ? own.lines.end() : own.lines.find({party->second, claim.party});
     if (line == own.lines.end()) return false;
     const auto item = std::ranges::find_if(line->second, condition);
     if (item == line->second.end()) return false;
-    line->second.erase(item);
-    if (line->second.empty()) own.lines.erase(line);
+    std::rotate(line->second.begin(), item, item + 1);
+    TakeFrom(&own, own.lines.extract(line));
     return true;
   }
 
@@ -69,9 +70,7 @@ class Turns {
     Lines lines;
     std::map<std::string, Turn> last_turns;
   };
-  static constexpr Turn kMemory = 10'000;  // after so many, a party that has wanted none is as good as new
-
-  Class& ClassOf(const Claim& claim) { return classes_[size_t(claim.standing)]; }
+  static constexpr Turn kMemory = 3'000;  // after so many, a party that has wanted none is as good as new
 
   Item TakeFrom(Class* its_class, typename Lines::node_type line) {
     Item item = std::move(line.mapped().front());

@@ -50,13 +50,18 @@ TEST_F(TurnsTest, StrangersHoldUpNobodyElse) {
   EXPECT_GE(std::ranges::count(first, "welcome"), 2);
 }
 
-TEST_F(TurnsTest, WhoHasWaitedInVainComesFirstTheNextTime) {
+TEST_F(TurnsTest, WhoHasWaitedInVainComesFirstAfterAWhile) {
   Come("patient");
   EXPECT_TRUE(Leave("patient"));
   EXPECT_FALSE(Leave("patient"));
   EXPECT_EQ(Next(), "");
-  Come("served");
-  EXPECT_EQ(Next(), "served");
+  for (const char* party : {"patient", "newcomer"}) Come(party);
+  EXPECT_EQ(Next(), "newcomer") << "he comes again at once";
+  EXPECT_TRUE(Leave("patient"));
+  for (int i = 0; i < 3'100; ++i) {
+    Come("a" + std::to_string(i));
+    Next();
+  }
   for (const char* party : {"a", "patient", "b"}) Come(party);
   EXPECT_EQ(Next(), "patient");
 }

@@ -60,11 +60,12 @@ std::u16string BodyText::Read(size_t limit) const {
   return text;
 }
 
-void BodyText::WriteSeen(IStream* stream) const {
+void BodyText::WriteSeen(IStream* stream, HiddenText hidden) const {
   const auto write = [&](std::u16string_view text) {
     com::Check(com::WriteAll(stream, {reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t)}));
   };
-  Worksheet::BodyText* const kept = is_page() ? KeptText() : nullptr;
+  const bool is_cut = hidden == HiddenText::kLeftOut;
+  Worksheet::BodyText* const kept = is_page() && !is_cut ? KeptText() : nullptr;
   if (kept && kept->seen) return write(*kept->seen);
   html::Content seen;
   html::Reader page(&seen);
@@ -75,7 +76,7 @@ void BodyText::WriteSeen(IStream* stream) const {
     return true;
   });
   page.Finish();
-  write(seen.text.append(u"\r\n").append(seen.hidden));
+  write(seen.text.append(u"\r\n").append(is_cut ? u"" : seen.hidden));
   if (kept) kept->seen = std::move(seen.text);
 }
 
@@ -114,13 +115,13 @@ Worksheet::BodyText* BodyText::KeptText() const {
          });
 }
 
-com::Ptr<IStream> SeenText(const std::vector<BodyText>& bodies, const com::Ptr<IStream>& work_file) {
+com::Ptr<IStream> SeenText(const std::vector<BodyText>& bodies, const com::Ptr<IStream>& work_file, HiddenText hidden) {
   ULONGLONG size = 0;
   for (const BodyText& body : bodies) size += body.size();
   const com::Ptr<IStream> text = size <= Worksheet::kLongestInput ? com::NewMemoryStream() : work_file;
   com::Check(text->SetSize(0));
   com::Check(text->Seek(0, STREAM_SEEK_SET, nullptr));
-  for (const BodyText& body : bodies) body.WriteSeen(text.get());
+  for (const BodyText& body : bodies) body.WriteSeen(text.get(), hidden);
   com::Check(text->Seek(0, STREAM_SEEK_SET, nullptr));
   return text;
 }

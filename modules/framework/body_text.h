@@ -16,6 +16,9 @@
 
 namespace framework {
 
+// What a page hides from people excuses no mail, but must not hide what a filter looks for.
+enum class HiddenText { kBehindSeen, kLeftOut };
+
 class BodyText {
  public:
   // A part which names no charset, an unknown one or us-ascii is read as text::FromAnsi does, unless it is a page that
@@ -32,9 +35,8 @@ class BodyText {
 
   // The text, or its first units. Of a long one nothing behind the limit is decoded.
   std::u16string Read(size_t limit = std::u16string::npos) const;
-  // Writes the text at the stream's place as people see it, without markup, and ends its last line. Behind a page's
-  // text stands what it hides from them.
-  void WriteSeen(IStream* stream) const;
+  // Writes the text at the stream's place as people see it, without markup, and ends its last line.
+  void WriteSeen(IStream* stream, HiddenText hidden) const;
 
  private:
   DWORD EncodingFor(std::string_view start) const;
@@ -51,7 +53,8 @@ class BodyText {
 };
 
 // The texts one below the other, at the start of a stream of their own: `work_file` when they are long, else memory.
-com::Ptr<IStream> SeenText(const std::vector<BodyText>& bodies, const com::Ptr<IStream>& work_file);
+com::Ptr<IStream> SeenText(const std::vector<BodyText>& bodies, const com::Ptr<IStream>& work_file,
+                           HiddenText hidden = HiddenText::kBehindSeen);
 
 // A stream for SeenText in a file that nobody else may open, and that goes with the stream. Empty when the file cannot
 // be opened.

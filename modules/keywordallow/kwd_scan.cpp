@@ -33,7 +33,8 @@ HRESULT CKwdScan::LoadSettings() {
   }
   if (FAILED(result)) framework::LogComError(context_.module().logger(), u"CKwdScan::LoadSettings", _com_error(result));
   if (!framework::IsDatabaseFailure(result)) settings_ = std::move(settings);
-  early_search_.Use(scanner_, settings_.scans_body ? settings_.body_list : nullptr, settings_.whole_words);
+  early_search_.Use(scanner_, settings_.scans_body ? settings_.body_list : nullptr, settings_.whole_words,
+                    framework::HiddenText::kLeftOut);
   return result;
 }
 
@@ -124,7 +125,7 @@ CKwdScan::WordList CKwdScan::ScanTexts(const framework::CMessageWrapper::Parts& 
             keywords::FoundEarly(context_.message().bag(), settings_.body_list, settings_.whole_words))
       return found->*early;
     const bool was_used = std::exchange(is_work_stream_used_, true);
-    const com::Ptr<IStream> text = framework::SeenText(bodies, work_stream_);
+    const com::Ptr<IStream> text = framework::SeenText(bodies, work_stream_, framework::HiddenText::kLeftOut);
     is_work_stream_used_ = was_used || text == work_stream_;
     LogInfo(context_, u"Scanning body ...");
     return lexmatch::Scan(*scanner_, settings_.body_list, lexmatch::kPlainUtf16, com::Variant(text.get()),

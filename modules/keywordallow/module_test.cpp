@@ -68,6 +68,7 @@ TEST_F(KeywordAllowTest, LooksAtSubjectTextAndHtml) {
       {"", "\r\nnothing of the longer body is left" + std::string(40'000, '.'), ""},  // too long for memory, too
       {"", Bodies("", "\xED<b>\xC9</b>\xD2"), in_body + "мир"},
       {"", Bodies("", "<a title='project blue'>"), ""},
+      {"", Bodies("", "<p hidden>project blue</p>"), ""},
       {"", "Content-Type: text/plain; charset=unknown\r\n\r\n\xABproject blue", in_body + "project blue"},
   };
   for (const auto& c : kCases) EXPECT_EQ(Reason(engine, c.subject, c.body), c.reason) << c.subject << c.body.size();

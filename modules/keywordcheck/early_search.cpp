@@ -1,6 +1,5 @@
 #include "modules/keywordcheck/early_search.h"
 
-#include "modules/framework/body_text.h"
 #include "modules/framework/message_wrapper.h"
 #include "platform/com/stream.h"
 
@@ -25,9 +24,9 @@ const EarlyFinds* FoundEarly(IPropertyBag* bag, const com::Ptr<LexmatchExpressio
 }
 
 void EarlySearch::Use(const com::Ptr<LexmatchScanner>& scanner, const com::Ptr<LexmatchExpression>& list,
-                      bool whole_words) {
+                      bool whole_words, framework::HiddenText hidden) {
   const std::lock_guard lock(lock_);
-  settings_ = {scanner, list, whole_words};
+  settings_ = {scanner, list, whole_words, hidden};
 }
 
 EarlySearch::Settings EarlySearch::settings() const {
@@ -51,7 +50,7 @@ void EarlySearch::Run(IPropertyBag* bag) const {
 
   const auto find = [&](const std::vector<framework::BodyText>& bodies) -> com::Ptr<LexmatchExpression> {
     if (bodies.empty()) return {};
-    const com::Variant text(framework::SeenText(bodies, com::NewMemoryStream()).get());
+    const com::Variant text(framework::SeenText(bodies, com::NewMemoryStream(), settings.hidden).get());
     return lexmatch::Scan(*settings.scanner, settings.list, lexmatch::kPlainUtf16, text, settings.whole_words);
   };
   const auto search = com::Make<Search>();

@@ -7,6 +7,7 @@
 
 #include <mutex>
 
+#include "modules/framework/body_text.h"
 #include "modules/framework/findings.h"
 #include "outside/lexmatch/lexmatch.h"
 
@@ -24,7 +25,8 @@ const EarlyFinds* FoundEarly(IPropertyBag* bag, const com::Ptr<LexmatchExpressio
 class EarlySearch {
  public:
   // Without a list nothing is searched.
-  void Use(const com::Ptr<LexmatchScanner>& scanner, const com::Ptr<LexmatchExpression>& list, bool whole_words);
+  void Use(const com::Ptr<LexmatchScanner>& scanner, const com::Ptr<LexmatchExpression>& list, bool whole_words,
+           framework::HiddenText hidden = framework::HiddenText::kBehindSeen);
   // On any thread. Very long bodies are left to ProcessMessage, which has a file for them.
   void Run(IPropertyBag* bag) const;
 
@@ -33,6 +35,7 @@ class EarlySearch {
     com::Ptr<LexmatchScanner> scanner;
     com::Ptr<LexmatchExpression> list;
     bool whole_words = false;
+    framework::HiddenText hidden = framework::HiddenText::kBehindSeen;
   };
 
   Settings settings() const;

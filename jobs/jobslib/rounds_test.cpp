@@ -112,6 +112,12 @@ TEST_F(Rounds, OfBlockingAndAllowingTheLaterDecisionCounts) {
   two_.Allow("('eve@example.net', 5, 'A customer')");
   Round();
   expect({list}, {"*@example.net|0|Recipients", customer});
+
+  // Its clock was a day ahead when it allowed him, and is right now.
+  two_.Sql("config.mdb", "UPDATE antispam2_whitelist SET decided = '2999' WHERE type = 5");
+  block(one_);
+  Round();
+  expect({list, "Eve@example.net|1|"}, {"*@example.net|0|Recipients"});
 }
 
 // That is, of those of an older build.

@@ -107,7 +107,6 @@ class GoodMail {
     std::printf("  %s: good mail came after %.2f s, at the latest %.2f s; missing: %zu\n", moment,
                 testing_support::Median(delays_), latest, sent_.size());
     std::fflush(stdout);
-    if (!sent_.empty() && std::getenv("VERBOSE")) std::puts(service_.Output().c_str());
     const bool is_met = latest <= kLatest && sent_.empty();
     delays_.clear();
     return is_met;

@@ -14,6 +14,7 @@ constexpr ULONGLONG kKilobyte = 1024;
 constexpr ULONGLONG kMegabyte = 1024 * kKilobyte;
 constexpr ULONGLONG kLargestOversizedMail = 256 * kMegabyte;  // a mail is held in memory
 constexpr size_t kMostRecipients = 1000;                      // as over SMTP
+constexpr char kFetching[] = "fetching";
 constexpr int kTimeOutsPerVisit = 6;
 constexpr int kMostRefusals = 100;  // of a server that may refuse everything
 
@@ -143,6 +144,14 @@ void CMailConnection::RememberFetched(bool deletions_count) {
   memory_.fetched.EndVisit(deleted_, has_seen_all_);
 }
 
+// Empty when the server has no id that belongs to this mail for ever: figures alone may be its place, or be given anew
+// once the mailbox was emptied. Any other id has to fit the mail's size.
+std::string CMailConnection::IdOf(int number, ULONGLONG size) const {
+  const auto id = ids_.find(number);
+  if (id == ids_.end() || std::ranges::all_of(id->second, text::IsDigit<char>)) return "";
+  return text::Format("%s, %I64u bytes", id->second, size);
+}
+
 int CMailConnection::Fetch(int number) {
   static constexpr Route kToAdministrator = {&CMailConnection::SendToQLAdministrator,
                                              "error while downloading the message", "error while deleting the message"};
@@ -150,14 +159,14 @@ int CMailConnection::Fetch(int number) {
                                          "error while deleting the message (3)"};
   static constexpr Route kByHeader = {&CMailConnection::SendMail, "error (2) while downloading the message",
                                       "error while deleting the message (4)"};
-  if (const auto id = ids_.find(number); id != ids_.end() && memory_.fetched.Take(id->second)) {
-    monitor_.LogPop(u"ids_log_known_mail");
-    const int error = DeleteFetched(number, id->second);
-    return error ? Fail(error, "error while deleting a known message") : 0;
-  }
   ULONGLONG size = 0;
   if (const int error = client_.GetMessageSize(number, &size)) {
     return Fail(error, "error while getting the size of the message");
+  }
+  if (const std::string id = IdOf(number, size); !id.empty() && memory_.fetched.Take(id)) {
+    monitor_.LogPop(u"ids_log_known_mail");
+    const int error = DeleteFetched(number, id);
+    return error ? Fail(error, "error while deleting a known message") : 0;
   }
   const CDownConf& configuration = service_.configuration;
   if (size <= ULONGLONG(configuration.max_size) * kKilobyte) {
@@ -189,10 +198,10 @@ int CMailConnection::DeleteUnread(int number) {
 // A mail that cannot be submitted stays on the server, and holds up no other.
 int CMailConnection::Download(int number, ULONGLONG size, const Route& route) {
   monitor_.LogPop(u"ids_log_downloading", mailbox_.login, mailbox_.pop_server, size);
-  const auto own_id = ids_.find(number);
-  const std::string place = own_id == ids_.end() ? text::Format("%d, %I64u bytes", number, size) : own_id->second;
-  const sys::RiskyWork reading("fetching", mailbox_.Name() + " " + place);
-  if (reading.is_hopeless()) {
+  const std::string own_id = IdOf(number, size);
+  const std::string place = own_id.empty() ? text::Format("%d, %I64u bytes", number, size) : own_id;
+  const std::string input = mailbox_.Name() + " " + place;
+  if (sys::RiskyWork::IsHopeless(kFetching, input)) {
     DebugLogF(kAlways,
               "CMailConnection::Download() - a message ends the program that reads it, and stays on the "
               "server: mailbox %s, message %s",
@@ -202,9 +211,10 @@ int CMailConnection::Download(int number, ULONGLONG size, const Route& route) {
   COrvelMessage message;
   if (const int error = client_.GetMessage(number, MostBytesFor(size), &message))
     return Fail(error, route.not_downloaded);
+  const sys::RiskyWork reading(kFetching, input);
   log_.LogMessageStart(message);
   // A server without ids is rare. There a mail is known by its text, though some servers change fields of it.
-  const std::string id = own_id == ids_.end() ? "text " + std::to_string(message.hash()) : own_id->second;
+  const std::string id = own_id.empty() ? "text " + std::to_string(message.hash()) : own_id;
   const bool is_known = memory_.fetched.Take(id);
   const bool is_safe = is_known || Submit(route, &message);
   if (is_safe && !is_known) memory_.fetched.Add(id);
@@ -225,7 +235,7 @@ int CMailConnection::DeleteFetched(int number, const std::string& id) {
 bool CMailConnection::Submit(const Route& route, COrvelMessage* message) {
   try {
     message->TagMessage();
-    message->SetSender(message->header().GetFieldValue("from"));
+    message->FindSender();
     (this->*route.address)(message);
   } catch (...) {
     LogException("CMailConnection::SendMail");
@@ -251,10 +261,35 @@ void CMailConnection::SendMail(COrvelMessage* message) {
   message->AddRecipient(mailbox_.alternate_address);
 }
 
+// A provider stores a copy for each recipient of a mail, and may name him above it.
+std::vector<std::string> CMailConnection::RecipientsOfCopy(const COrvelMessage& message) const {
+  const auto named_in = [&](const char* field) {
+    return CVirtualSMTP::LocalAddressesIn(message.header().GetDeliveryValue(field), local_.domains);
+  };
+  for (const char* field : {"x-original-to", "envelope-to"}) {
+    if (std::vector<std::string> named = named_in(field); !named.empty()) return named;
+  }
+  std::vector<std::string> named = named_in("delivered-to");
+  // All mail may be delivered to the mailbox itself, whomever it is for.
+  const auto is_mailbox = [this](const std::string& address) {
+    return text::EqualNoCaseAscii(address, mailbox_.login) ||
+           text::EqualNoCaseAscii(address.substr(0, address.rfind('@')), mailbox_.login);
+  };
+  const std::set<std::string>& listed = message.recipients();
+  std::erase_if(named, [&](const std::string& address) {
+    return is_mailbox(address) && !listed.empty() && !listed.contains(address);
+  });
+  return named;
+}
+
 void CMailConnection::AddHeaderRecipients(COrvelMessage* message) {
   const COrvelMsgHeader& header = message->header();
   AddLocalRecipients(header.GetFieldValue("to"), message);
   AddLocalRecipients(header.GetFieldValue("cc"), message);
+  if (const std::vector<std::string> named = RecipientsOfCopy(*message); !named.empty()) {
+    message->ClearRecipients();
+    for (const std::string& address : named) message->AddRecipient(address);
+  }
   if (!message->recipients().empty()) return;
 
   Trace("none of header addresses are in local domains list");

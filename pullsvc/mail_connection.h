@@ -49,6 +49,7 @@ class CMailConnection {
   int FetchAll();
   void EndBefore(int number);
   void RememberFetched(bool deletions_count);
+  std::string IdOf(int number, ULONGLONG size) const;
   int Fetch(int number);
   int DeleteUnread(int number);
   int DeleteFetched(int number, const std::string& id);
@@ -56,6 +57,7 @@ class CMailConnection {
   bool Submit(const Route& route, COrvelMessage* message);
 
   void SendMail(COrvelMessage* message);
+  std::vector<std::string> RecipientsOfCopy(const COrvelMessage& message) const;
   void AddHeaderRecipients(COrvelMessage* message);
   void SendToAlternate(COrvelMessage* message);
   void SendToQLAdministrator(COrvelMessage* message);

@@ -22,6 +22,12 @@ void COrvelMessage::TagMessage() {
   header_.InsertField("X-ORVEL-FETCHWELL", text::ToUtf8(sys::ComputerName()));
 }
 
+void COrvelMessage::FindSender() {
+  const std::optional<std::string> return_path = header_.TakeFields("return-path");
+  may_lack_sender_ = return_path.has_value();
+  sender_ = return_path ? *return_path : header_.GetFieldValue("from");
+}
+
 void COrvelMessage::AddRecipient(std::string address) {
   if (!address.empty()) recipients_.insert(std::move(address));
 }

@@ -17,9 +17,12 @@ class COrvelMessage {
   // Marks it as fetched by this machine, which the header checks want to know.
   void TagMessage();
 
-  void SetSender(std::string sender) { sender_ = std::move(sender); }
-  const std::string& sender() const { return sender_; }  // as the From field has it
-  void AddRecipient(std::string address);                // in UTF-8; an empty one is none
+  // The server that has delivered the mail has written its sender into Return-Path, which may be nobody. The field is
+  // taken out, since whoever delivers the mail next writes it anew. Without one the sender is who stands in From.
+  void FindSender();
+  const std::string& sender() const { return sender_; }  // as the field has it
+  bool may_lack_sender() const { return may_lack_sender_; }
+  void AddRecipient(std::string address);  // in UTF-8; an empty one is none
   void ClearRecipients() { recipients_.clear(); }
   const std::set<std::string>& recipients() const { return recipients_; }
 
@@ -30,6 +33,7 @@ class COrvelMessage {
   std::string body_;
   size_t hash_ = 0;
   std::string sender_;
+  bool may_lack_sender_ = false;
   std::set<std::string> recipients_;
 };
 

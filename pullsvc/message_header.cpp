@@ -27,15 +27,22 @@ std::string_view TakeLine(std::string_view* text) {
   return line;
 }
 
-// The value of the next field of that name.
-std::optional<std::string> TakeField(std::string_view* header, std::string_view name) {
-  while (!header->empty()) {
-    const std::string_view line = TakeLine(header);
+struct Field {
+  size_t begin, end;
+  std::string value;
+};
+
+// The next field of that name.
+std::optional<Field> FindField(std::string_view header, std::string_view name, size_t from = 0) {
+  std::string_view rest = header.substr(from);
+  while (!rest.empty()) {
+    const size_t begin = header.size() - rest.size();
+    const std::string_view line = TakeLine(&rest);
     const size_t colon = line.find(':');
     if (colon != name.size() || !text::EqualNoCaseAscii(line.substr(0, colon), name)) continue;
     std::string value(line.substr(std::min(line.find_first_not_of(" \t\r", colon + 1), line.size())));
-    while (!header->empty() && IsBlank(header->front())) value += TakeLine(header);
-    return value.substr(0, kLongestValue);
+    while (!rest.empty() && IsBlank(rest.front())) value += TakeLine(&rest);
+    return Field{begin, header.size() - rest.size(), value.substr(0, kLongestValue)};
   }
   return std::nullopt;
 }
@@ -71,17 +78,33 @@ size_t HeaderSize(std::string_view mail) {
 }
 
 std::string COrvelMsgHeader::GetFieldValue(std::string_view name) const {
-  std::string_view rest = text_;
-  return TakeField(&rest, name).value_or("");
+  const std::optional<Field> field = FindField(text_, name);
+  return field ? field->value : "";
+}
+
+std::string COrvelMsgHeader::GetDeliveryValue(std::string_view name) const {
+  const std::optional<Field> field = FindField(text_, name), received = FindField(text_, "received");
+  return field && (!received || field->begin < received->begin) ? field->value : "";
 }
 
 std::vector<std::string> COrvelMsgHeader::GetForClauseList() const {
   std::vector<std::string> addresses;
-  std::string_view rest = text_;
-  while (const std::optional<std::string> value = TakeField(&rest, "received")) {
-    if (!AddForClause(*value, &addresses)) break;
-  }
+  std::optional<Field> field = FindField(text_, "received");
+  while (field && AddForClause(field->value, &addresses)) field = FindField(text_, "received", field->end);
   return addresses;
+}
+
+std::optional<std::string> COrvelMsgHeader::TakeFields(std::string_view name) {
+  const std::optional<Field> first = FindField(text_, name);
+  if (!first) return std::nullopt;
+  std::string kept;
+  size_t at = 0;
+  for (auto field = first; field; field = FindField(text_, name, at)) {
+    kept.append(text_, at, field->begin - at);
+    at = field->end;
+  }
+  text_ = kept.append(text_, at);
+  return first->value;
 }
 
 void COrvelMsgHeader::InsertField(std::string_view name, std::string_view value) {

@@ -1,7 +1,8 @@
-// The header of a downloaded mail. It stays the bytes that have arrived: fields are looked up in them, and a new one is
+// The header of a downloaded mail. It stays the bytes that have arrived: fields are looked up in them, taken out, and
 // put in behind the last.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,9 +19,14 @@ class COrvelMsgHeader {
   const std::string& GetHeader() const { return text_; }
   // Of the first field with that name, in any case; unfolded, and cut where the filters cut it. Empty without one.
   std::string GetFieldValue(std::string_view name) const;
+  // Only when the field stands above all Received fields, where nobody writes but the server that has delivered the
+  // mail.
+  std::string GetDeliveryValue(std::string_view name) const;
   // From each Received field the address behind "for", with its brackets. A broken clause ends the list.
   std::vector<std::string> GetForClauseList() const;
 
+  // Takes out all fields of that name, and gives the value of the first, if there is one.
+  std::optional<std::string> TakeFields(std::string_view name);
   void InsertField(std::string_view name, std::string_view value);
 
  private:

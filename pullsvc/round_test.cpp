@@ -119,6 +119,17 @@ TEST_F(RoundTest, RecipientsAreLocalWhateverTheHeaderSays) {
       {"To: \"<x@example.com>\"@localhost", "\"<x@example.com>\"@localhost"},
       {"To: x@example.com a@localhost", "bob@localhost"},
       {"Received: by y for <x@example.com,a@localhost>; now", "bob@localhost"},
+      {"Return-Path: <>\r\nX-Original-To: secret@localhost\r\nDelivered-To: all@localhost\r\nReceived: by y; now\r\n"
+       "To: a@localhost",
+       "secret@localhost"},
+      {"Delivered-To: a@localhost\r\nReceived: by y; now\r\nTo: a@localhost, b@localhost", "a@localhost"},
+      {"Envelope-to: c@localhost,\r\n d@localhost\r\nReceived: by y; now\r\nTo: a@localhost",
+       "c@localhost d@localhost"},
+      {"Delivered-To: all@provider.example\r\nReceived: by y; now\r\nTo: a@localhost", "a@localhost"},
+      {"Delivered-To: Ann@localhost\r\nReceived: by y; now\r\nTo: a@localhost", "a@localhost"},
+      {"Delivered-To: ann@localhost\r\nReceived: by y; now\r\nTo: a@localhost, ann@localhost", "ann@localhost"},
+      {"Delivered-To: ann@localhost\r\nReceived: by y; now\r\nTo: a@example.com", "ann@localhost"},
+      {"Received: by y; now\r\nDelivered-To: eve@localhost\r\nTo: a@localhost", "a@localhost"},
   };
   ScriptedPopServer server;
   Add(server.address()).send_to_alternate = false;
@@ -287,6 +298,25 @@ TEST_F(RoundTest, AMailIsKnownByItsIdAlsoAfterARestart) {
   EXPECT_THAT(testing_support::FilesIn(Path("Data"), "fetched*"), IsEmpty());
 }
 
+// The deletions of the first visit have counted, and nobody heard of it. Then another mail lies in the same place.
+TEST_F(RoundTest, ANewMailWithTheIdOfAnEarlierOneIsFetched) {
+  for (const char* id : {"1", "place-1"}) {
+    std::atomic<int> farewells = 0;
+    ScriptedPopServer server([&](const std::string& command, LineSocket& client) {
+      if (command == "UIDL") return client.Write("+OK\r\n1 "s + id + "\r\n.\r\n"), ScriptedPopServer::kAnswered;
+      if (command == "QUIT" && ++farewells == 1) shutdown(client.descriptor(), SHUT_RDWR);
+      return ScriptedPopServer::kAnswerAsUsual;
+    });
+    configuration_.mailboxes = {MailboxAt(server.address())};
+    for (const char* mail : {"Subject: one\r\n\r\n", "Subject: another\r\n\r\n"}) {
+      server.Put("ann", mail);
+      CDownloadManager(service_).Run();
+      EXPECT_TRUE(Within([&] { return server.Mails("ann").empty(); }));
+      EXPECT_THAT(TakeSubmitted(), ElementsAre(HasSubstr(std::string(mail).substr(0, 12)))) << id;
+    }
+  }
+}
+
 TEST_F(RoundTest, RefusedMailsAtTheFrontBlockNothingBehindThem) {
   ScriptedPopServer server([](const std::string& command, LineSocket& client) {
     if (!command.starts_with("RETR") || std::stoi(command.substr(5)) > 250) return ScriptedPopServer::kAnswerAsUsual;
@@ -344,6 +374,27 @@ TEST_F(RoundTest, TheSenderIsAnAddressThatAnyServerTakes) {
     server.Put("ann", "From: " + from + "\r\n\r\n");
     manager_.Run();
     EXPECT_THAT(TakeSubmitted(), ElementsAre(StartsWith("x-sender:"s + sender + "\r\n"))) << from.substr(0, 100);
+  }
+}
+
+TEST_F(RoundTest, TheSenderIsWhoStandsInTheReturnPathAndThatIsWrittenAnew) {
+  const struct {
+    const char *header, *sender, *kept;
+  } kCases[] = {
+      {"Return-Path: <bounce@list.example>\r\nReceived: by y\r\nFrom: cy@example.com\r\nreturn-path:\r\n <x@y>\r\nA: "
+       "b\r\n",
+       "bounce@list.example", "Received: by y\r\nFrom: cy@example.com\r\nA: b\r\n"},
+      {"Received: by y\r\nReturn-Path: bounce@list.example\r\n", "bounce@list.example", "Received: by y\r\n"},
+      {"Return-Path: <>\r\nFrom: MAILER-DAEMON@example.com\r\n", "<>", "From: MAILER-DAEMON@example.com\r\n"},
+      {"Return-Path: <MAILER-DAEMON>\r\nFrom: cy@example.com\r\n", "<>", "From: cy@example.com\r\n"},
+  };
+  ScriptedPopServer server;
+  Add(server.address());
+  for (const auto& [header, sender, kept] : kCases) {
+    server.Put("ann", header + "\r\n"s);
+    manager_.Run();
+    EXPECT_THAT(TakeSubmitted(),
+                ElementsAre(StartsWith(smtp::EnvelopeText({sender, {"bob@localhost"}}) + kept + "X-ORVEL-FETCHWELL")));
   }
 }
 

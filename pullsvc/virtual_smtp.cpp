@@ -84,6 +84,7 @@ com::Variant RecipientlistToSafearray(const std::set<std::string>& recipients) {
 std::u16string SenderOf(const COrvelMessage& message, const std::string& substitute) {
   const text::Address sender = text::SenderIn(text::FromAnsi(message.sender()));
   if (sender.IsMailbox()) return sender.text();
+  if (message.may_lack_sender()) return u"";
   Tell("invalid sender, using alternate address as sender");
   return text::FromUtf8(substitute);
 }

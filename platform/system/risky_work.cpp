@@ -24,11 +24,22 @@ std::optional<timer_t> StartLimit() {
   return timer;
 }
 
+std::string MarkOf(std::string_view kind, std::string_view input) {
+  return RunFilePath("risky", text::FromAnsi(std::string(input).append(" ").append(kind)));
+}
+
+bool HasEndedTooMany(const std::string& mark) {
+  return ReadWholeFile(mark).value_or("").size() >= kMostEnds;
+}
+
 }  // namespace
 
+bool RiskyWork::IsHopeless(std::string_view kind, std::string_view input) {
+  return HasEndedTooMany(MarkOf(kind, input));
+}
+
 RiskyWork::RiskyWork(std::string_view kind, std::string_view input)
-    : mark_(RunFilePath("risky", text::FromAnsi(std::string(input).append(" ").append(kind)))),
-      is_hopeless_(ReadWholeFile(mark_).value_or("").size() >= kMostEnds) {
+    : mark_(MarkOf(kind, input)), is_hopeless_(HasEndedTooMany(mark_)) {
   if (is_hopeless_) return;
   File mark;
   if (mark.Open(mark_, {.disposition = Disposition::kOpenAlways, .write = true}) && mark.Seek(0, SEEK_END)) {

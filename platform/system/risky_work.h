@@ -25,6 +25,8 @@ class PLATFORM_API RiskyWork {
   RiskyWork& operator=(const RiskyWork&) = delete;
 
   bool is_hopeless() const { return is_hopeless_; }
+  // For whoever has to fetch the input first, which is no part of the risky work.
+  static bool IsHopeless(std::string_view kind, std::string_view input);
 
  private:
   const std::string mark_;  // path of a file in run/ with a byte for each process that is at it, or has ended for it

@@ -59,6 +59,8 @@ const BadDownload kBadDownloads[] = {
     {"EndlessArchive", kSpamUpdate, "Connection error", PublishTokens, Trouble::kEndlessBody},
     {"PageAsNumber", kPhishUpdate, "not begin with a revision's number", [](auto& s) { s.PublishNumber(kErrorPage); }},
     {"PageAsRevision", kPhishUpdate, "phishrev2: No line has a tab", [](auto& s) { s.PublishRevision(2, kErrorPage); }},
+    {"IndentedPageAsRevision", kPhishUpdate, "phishrev2: It is a page",
+     [](auto& s) { s.PublishRevision(2, "<!DOCTYPE html>\n<html>\n\t<body>\tSorry\n\t</body>\n</html>\n"); }},
     {"PageAsFullList", kPhishUpdate, "Failed to update block list rev=200",
      [](auto& s) { s.PublishFullList(200, kErrorPage); }},
     {"PageAsArchive", kSpamUpdate, "archive corrupt", [](auto& s) { s.PublishArchive("spam", kErrorPage); }},

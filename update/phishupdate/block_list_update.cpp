@@ -19,6 +19,7 @@ using update::Fail;
 
 constexpr DWORD kRevisionsForFullList = 100;
 constexpr size_t kLongestNumberLine = 99;
+constexpr size_t kLongestBeginning = 16 * 1024;  // that of a list has an entry
 
 // The number at the start of a text; nothing without digits or beyond 32 bits.
 std::optional<DWORD> RevisionIn(std::string_view line) {
@@ -29,11 +30,15 @@ std::optional<DWORD> RevisionIn(std::string_view line) {
   return revision;
 }
 
-// An error page is not a revision that changes nothing, as an empty file is.
-bool HasTextButNoEntry(const std::string& path) {
+// An error page is not a revision that changes nothing, as an empty file is. Null for a list.
+const char16_t* WhyNoList(const std::string& path) {
+  std::string beginning(kLongestBeginning, '\0');
   std::ifstream file(path, std::ios::binary);
-  file.ignore(std::numeric_limits<std::streamsize>::max(), '\t');
-  return file.eof() && file.gcount() > 0;
+  file.read(beginning.data(), beginning.size());
+  beginning.resize(file.gcount());
+  if (beginning.empty()) return nullptr;
+  if (beginning.find('\t') == beginning.npos) return u"No line has a tab.";
+  return beginning.find_first_of("<{") == beginning.npos ? nullptr : u"It is a page of HTML or JSON.";
 }
 
 // One update. Each step fails by an exception, having said in `outcome_` what kind of failure that is.
@@ -196,9 +201,9 @@ bool BlockListUpdate::ApplyFullList(DWORD revision) {
 
 void BlockListUpdate::LoadRevisionFile(const std::string& path, DWORD revision) {
   outcome_ = kUpdateFailed;
-  const bool is_no_list = HasTextButNoEntry(path);
-  if (is_no_list || !list_->Load(path, is_stopped_)) {
-    if (!is_stopped_) log_.Error("%s: %S", path, is_no_list ? u"No line has a tab." : sys::ErrorText(sys::LastError()));
+  const char16_t* const flaw = WhyNoList(path);
+  if (flaw || !list_->Load(path, is_stopped_)) {
+    if (!is_stopped_) log_.Error("%s: %S", path, flaw ? flaw : sys::ErrorText(sys::LastError()));
     log_.Error("Failed to load blocklist : %s", path);
     Fail("Failed to update block list rev=%lu, hr=%#x", revision, E_FAIL);
   }

@@ -241,6 +241,7 @@ HRESULT MailScan::ProcessMail(DWORD* engine_flags) {
       return result;
     }
     log_.Error(u"processing message with MTA ... FAILED [0x%X]", result);
+    if (result == kUnreadableMail) return result;  // the mail's fault, and not the engine's
   } catch (const _com_error& error) {
     log_.Error(u"Exception while processing message with MTA [0x%X, %s]", error.Error(), error.Description());
     RaiseAgainUnlessTrapped();

@@ -168,6 +168,11 @@ TEST_F(ScanEngineTest, RefusesWhatItCannotScan) {
   ScannedMail failing(kMail);
   EXPECT_EQ(Scan(failing), E_UNEXPECTED);
   EXPECT_EQ(failing.flags, 0);
+
+  std::string endless_header;
+  for (int i = 0; i < 30'000; ++i) endless_header += "a:\r\n";
+  ScannedMail unreadable(endless_header);
+  EXPECT_EQ(Scan(unreadable), kUnreadableMail);
 }
 
 TEST_F(ScanEngineTest, TrapsExceptionsWhenItIsTold) {

@@ -89,7 +89,7 @@ HRESULT CItemSourceContext::processItem(IStream* properties, IStream* mail, cons
   HRESULT result = com::ReadAll(properties, &original);
   if (FAILED(result)) return result;
   DWORD patience = 0;
-  bool has_begun = false;  // else there is no host that could scan anything
+  bool has_begun = fate->is_costly;  // else there is no host that could scan anything
   const auto scan = [&](IScanEngine* engine, DWORD context) {
     *flags = 0;
     has_begun = true;

@@ -363,9 +363,10 @@ TEST_F(SinksTest, OfACrowdOfCostlyMailsOnlySomeAreScannedApart) {
   std::vector<std::jthread> workers;
   std::atomic<int> spam = 0;
   for (int i = 0; i < kMails; ++i) {
-    workers.emplace_back([&] {
+    workers.emplace_back([&, i] {
       const sys::LongWaitListener listener([&](bool waits) { waiting += waits ? 1 : -1; });
       const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
+      if (i % 2) FireData(mail.get());  // which notes that it is costly
       FireSubmission(mail.get());
       spam += SpamLevel(mail.get()) != 0;
     });

@@ -1,4 +1,4 @@
-// ./quillon quarantine: lists, shows and releases quarantined mail. It needs no running service.
+// ./quillon quarantine: lists, shows, releases and deletes quarantined mail. It needs no running service.
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -8,6 +8,7 @@
 #include "command/output.h"
 #include "command/product.h"
 #include "outside/scanfw/quarantine.h"
+#include "platform/system/clock.h"
 #include "platform/system/service.h"
 #include "platform/text/format.h"
 
@@ -17,7 +18,8 @@ constexpr char kCommand[] = "quarantine";
 constexpr char kUsage[] =
     "usage: ./quillon quarantine                  list the quarantined mails\n"
     "       ./quillon quarantine show ID          print one\n"
-    "       ./quillon quarantine release ID...    deliver them to their recipients, without a new scan\n";
+    "       ./quillon quarantine release ID...    deliver them to their recipients, without a new scan\n"
+    "       ./quillon quarantine clear DAYS       delete what came more than so many days ago\n";
 
 // A line for each mail, with tabs between its fields.
 int List() {
@@ -77,8 +79,14 @@ int ReleaseAll(const std::vector<LONGLONG>& ids) {
   return result;
 }
 
+int Clear(LONGLONG days) {
+  const text::OleDate now = text::ToOleDate(sys::LocalTime()).value();
+  Say(text::Format("Deleted mails: %I64d", scanfw::ClearQuarantine(now - text::OleDate(days))));
+  return 0;
+}
+
 // Empty when one of them is no number.
-std::vector<LONGLONG> ReadIds(std::span<char*> arguments) {
+std::vector<LONGLONG> ReadNumbers(std::span<char*> arguments) {
   std::vector<LONGLONG> ids;
   for (const std::string_view digits : arguments) {
     const auto [end, error] = std::from_chars(digits.begin(), digits.end(), ids.emplace_back());
@@ -92,9 +100,10 @@ std::vector<LONGLONG> ReadIds(std::span<char*> arguments) {
 int main(int count, char** arguments) {
   if (count == 1) return RunCommand(kCommand, List);
   const std::string_view order = arguments[1];
-  const std::vector<LONGLONG> ids = ReadIds({arguments + 2, arguments + count});
+  const std::vector<LONGLONG> ids = ReadNumbers({arguments + 2, arguments + count});
   if (order == "show" && ids.size() == 1) return RunCommand(kCommand, [&] { return Show(ids[0]); });
   if (order == "release" && !ids.empty()) return ReleaseAll(ids);
+  if (order == "clear" && ids.size() == 1 && ids[0] >= 0) return RunCommand(kCommand, [&] { return Clear(ids[0]); });
   std::fputs(kUsage, stderr);
   return 2;
 }

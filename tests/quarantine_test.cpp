@@ -61,6 +61,8 @@ TEST_F(QuarantineTest, AMailIsListedShownAndDeliveredOnce) {
 
   SendSpam(service, "", {"bob@localhost"});
   EXPECT_EQ(Quarantine({"release", "1"}), "1 quillon quarantine: there is no mail 1\n");
+  EXPECT_EQ(Quarantine({"clear", "1"}), "0 Deleted mails: 0\n");
+  EXPECT_EQ(Quarantine({"clear", "0"}), "0 Deleted mails: 1\n");
   EXPECT_EQ(service.End(SIGINT), 0);
   EXPECT_THAT(MailOf("bob@localhost"), SizeIs(1));
 }

@@ -8,6 +8,7 @@
 #include "platform/com/last_error.h"
 #include "platform/com/stream.h"
 #include "platform/smtp/pickup.h"
+#include "platform/system/clock.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/system/successor.h"
@@ -18,6 +19,7 @@ namespace {
 
 constexpr std::string_view kSeparator = ", ";
 constexpr int kPiece = 256 * 1024;
+constexpr std::chrono::milliseconds kClearingStep(30);
 
 // A quoted local part may hold the separator.
 std::vector<std::string> SplitRecipients(std::string_view rest) {
@@ -32,6 +34,12 @@ std::vector<std::string> SplitRecipients(std::string_view rest) {
   }
   return recipients;
 }
+
+struct Clearing {
+  text::OleDate before;
+  LONGLONG seen = 0;  // the id up to which the mails have been looked at
+  LONGLONG deleted = 0;
+};
 
 class Store {
  public:
@@ -85,6 +93,23 @@ class Store {
     return true;
   }
 
+  // False when nothing is left to do. Room is given back as soon as it is free: SQLite looks for each page through all
+  // that are.
+  bool ClearSome(Clearing* clearing) {
+    const auto start = std::chrono::steady_clock::now();
+    const auto has_time = [&](int steps) { return std::chrono::steady_clock::now() - start < steps * kClearingStep; };
+    sqlite::Transaction transaction(database_);
+    bool has_more = true;
+    while (has_more && has_time(1)) has_more = ClearNext(clearing);
+    const LONGLONG free_pages = FreePages();
+    do {
+      sqlite::Execute(database_, "PRAGMA incremental_vacuum(50)");
+    } while (FreePages() > 0 && has_time(2));
+    const bool is_shrinking = FreePages() > 0 && FreePages() < free_pages;
+    transaction.Commit();
+    return has_more || is_shrinking;
+  }
+
  private:
   // SQLite would let everybody read a file that it makes. The file must not be opened in its place: closing it would
   // free the locks that SQLite has there for another thread.
@@ -97,6 +122,29 @@ class Store {
     com::CheckSystem(file.Open(folder, sys::kGroupFile));
     com::CheckSystem(file.TakePlace(path, false) || sys::LastError() == ERROR_ALREADY_EXISTS);
     return path;
+  }
+
+  LONGLONG FreePages() const {
+    const sqlite::Statement statement(database_, "PRAGMA freelist_count");
+    sqlite::Rows row(statement);
+    return row.Next() ? row.Number(0) : 0;
+  }
+
+  // Whether there was another mail.
+  bool ClearNext(Clearing* clearing) {
+    const sqlite::Statement next(database_, "SELECT id, processtime FROM mails WHERE id > ? ORDER BY id LIMIT 1");
+    const sqlite::Statement remove(database_, "DELETE FROM mails WHERE id = ?");
+    text::OleDate time;
+    {
+      sqlite::Rows mail(next, clearing->seen);
+      if (!mail.Next()) return false;
+      clearing->seen = mail.Number(0);
+      time = sqlite3_column_double(next.handle(), 1);
+    }
+    if (time >= clearing->before) return true;
+    sqlite::Rows(remove, clearing->seen).Next();
+    ++clearing->deleted;
+    return true;
   }
 
   // The journal's removal is on the disk, too, before a commit returns: otherwise a crash could undo it.
@@ -182,6 +230,17 @@ bool ReleaseQuarantined(LONGLONG id) {
   const store::Lock lock;
   const auto store = OpenUsedStore();
   return store && store->Release(id);
+}
+
+LONGLONG ClearQuarantine(text::OleDate before) {
+  Clearing clearing = {.before = before};
+  const auto clear_some = [&] {
+    const store::Lock lock(sys::kInfinite);
+    const auto store = OpenUsedStore();
+    return store && store->ClearSome(&clearing);
+  };
+  while (clear_some()) sys::Sleep(DWORD(2 * kClearingStep.count()));  // the others' turn
+  return clearing.deleted;
 }
 
 }  // namespace scanfw

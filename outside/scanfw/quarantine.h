@@ -36,4 +36,8 @@ std::optional<std::string> ReadQuarantined(LONGLONG id);
 // pickup folder. False when there is no such mail.
 bool ReleaseQuarantined(LONGLONG id);
 
+// Deletes the mails that had come before that local time, and gives their room back to the disk: a few at a time, so
+// that no mail on its way into the store waits for it. Returns how many they were.
+LONGLONG ClearQuarantine(text::OleDate before);
+
 }  // namespace scanfw

@@ -4,6 +4,7 @@
 //   reports_bench [file|server]
 #include <libpq-fe.h>
 #include <sqlite3.h>
+#include <sys/resource.h>
 #include <sys/times.h>
 
 #include <cmath>
@@ -187,6 +188,9 @@ void MeasureConversations(const Bench& bench) {
   few = bench.Report("conversations");
   bench.Add(12'500, 125'000);
   Print("100,000 conversations of all, against 10,000", bench.Report("conversations"), few, 15);
+  rusage use = {};
+  getrusage(RUSAGE_SELF, &use);
+  std::printf("  memory until then, at most 150 MB\n    %ld MB\n", use.ru_maxrss >> 10);
   bench.CompareOutputStage();
   bench.Clear();
 }

@@ -5,6 +5,7 @@
 #include "platform/system/path.h"
 #include "platform/text/convert.h"
 #include "platform/xml/xslt.h"
+#include "reports/output/rows_apart.h"
 
 namespace reports {
 namespace {
@@ -69,27 +70,27 @@ auto Loaded(const CHelper& helper, const std::string& path, int progress, Load l
   }
 }
 
-std::string Transformed(const CHelper& helper, const std::string& xml_path, const std::string& stylesheet_path,
-                        const xml::Parameters& parameters) {
+// Writes the output piece by piece: the mails of a row are transformed when their place in it comes.
+void Transform(const CHelper& helper, const std::string& xml_path, const std::string& stylesheet_path,
+               const xml::Parameters& parameters, const std::string& output_path) try {
   const auto stylesheet = Loaded(helper, stylesheet_path, 615, [](auto& path) { return xml::Stylesheet(path); });
-  const auto document = Loaded(helper, xml_path, 617, xml::Document::FromFile);
+  const RowsApart rows(xml_path);
+  const auto document = Loaded(helper, xml_path, 617, [&](auto&) { return rows.DocumentWithoutMails(); });
   helper.Progress(619);
   helper.Info(u"Transforming...");
   try {
-    return stylesheet.Transform(document, parameters);
+    const std::string output = stylesheet.Transform(document, parameters);
+    helper.Info(u"Transformed successfully.");
+    helper.Progress(620, 5);
+    helper.Progress(621);
+    helper.Info(u"Saving output to [%S]", output_path);
+    OutputFile file(helper, output_path);
+    rows.PutMailsInto(
+        output, [&](const xml::Document& row) { return stylesheet.Transform(row, parameters); },
+        [&](std::string_view piece) { file.Write(piece); });
   } catch (const xml::Error& error) {
     helper.Fail(text::Format(u"Transformation failed. %S", error.what()));
   }
-}
-
-void Transform(const CHelper& helper, const std::string& xml_path, const std::string& stylesheet_path,
-               const xml::Parameters& parameters, const std::string& output_path) try {
-  const std::string output = Transformed(helper, xml_path, stylesheet_path, parameters);
-  helper.Info(u"Transformed successfully.");
-  helper.Progress(620, 5);
-  helper.Progress(621);
-  helper.Info(u"Saving output to [%S]", output_path);
-  WriteOutputFile(helper, output_path, output);
   helper.Info(u"Transformed Output saved to [%S]", output_path);
   helper.Progress(622, 5);
 } catch (const Failure&) {
@@ -137,12 +138,16 @@ void FinishReport(const CHelper& helper, const std::string& xml_path, const char
   }
 }
 
-void WriteOutputFile(const CHelper& helper, const std::string& path, std::string_view content) {
-  sys::File file;
-  if (!file.Open(path, {.disposition = sys::Disposition::kCreateAlways, .read = false, .write = true}) ||
-      !file.Write(content)) {
-    helper.FailOnFile(u"Cannot create output file [%S]", path);
-  }
+OutputFile::OutputFile(const CHelper& helper, const std::string& path) : helper_(helper), path_(path) {
+  Require(file_.Open(path, {.disposition = sys::Disposition::kCreateAlways, .read = false, .write = true}));
+}
+
+void OutputFile::Write(std::string_view content) {
+  Require(file_.Write(content));
+}
+
+void OutputFile::Require(bool is_done) const {
+  if (!is_done) helper_.FailOnFile(u"Cannot create output file [%S]", path_);
 }
 
 }  // namespace reports

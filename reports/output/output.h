@@ -2,6 +2,7 @@
 // page is split into several. Failures are raised; the temporary file then stays.
 #pragma once
 
+#include "platform/system/file.h"
 #include "reports/helper.h"
 
 namespace reports {
@@ -14,6 +15,17 @@ void FinishReport(const CHelper& helper, const std::string& xml_path, const char
 void SplitHTML(const CHelper& helper, const std::string& path, UINT rows_per_page);
 
 // Only its owner may read a new one.
-void WriteOutputFile(const CHelper& helper, const std::string& path, std::string_view content);
+class OutputFile {
+ public:
+  OutputFile(const CHelper& helper, const std::string& path);
+  void Write(std::string_view content);
+
+ private:
+  void Require(bool is_done) const;
+
+  const CHelper& helper_;
+  const std::string path_;
+  sys::File file_;
+};
 
 }  // namespace reports

@@ -74,9 +74,9 @@ class Splitter {
 
     for (size_t page = 1; page <= pages; ++page) {
       const bool is_full = page * rows_per_page <= rows;
-      WriteOutputFile(helper_, PathOfPage(path_, page),
-                      AsTextFile({Between(0, starts[0]), Between(starts[page - 1], starts[page]),
-                                  NavigationRow(path_, page, pages), Between(footer, is_full ? end : html_.size())}));
+      OutputFile(helper_, PathOfPage(path_, page))
+          .Write(AsTextFile({Between(0, starts[0]), Between(starts[page - 1], starts[page]),
+                             NavigationRow(path_, page, pages), Between(footer, is_full ? end : html_.size())}));
     }
   }
 

@@ -3,6 +3,12 @@
 <xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
   <xsl:import href="shared_traffic.xsl"/>
 
+  <!-- Conversations come apart from the page, some at a time. There, THREADS has their number and keeps their place. -->
+  <xsl:template match="/">
+    <xsl:apply-templates select="ROW/ADDRESS/THREAD"/>
+    <xsl:if test="not(ROW)"><xsl:apply-imports/></xsl:if>
+  </xsl:template>
+
   <xsl:template match="ADDRESS" mode="row">
     <xsl:param name="number"/>
     <tr ID="{$number}">
@@ -14,11 +20,12 @@
         <details>
           <summary>
             <xsl:call-template name="counted">
-              <xsl:with-param name="value" select="count(THREAD)"/>
+              <xsl:with-param name="value" select="count(THREAD) + sum(THREADS/@Count)"/>
               <xsl:with-param name="noun" select="'conversation'"/>
             </xsl:call-template>
           </summary>
           <xsl:apply-templates select="THREAD"/>
+          <xsl:value-of select="THREADS"/>
         </details>
       </td>
     </tr>

@@ -3,6 +3,12 @@
 <xsl:stylesheet version="1.0" xmlns:xsl="http://www.w3.org/1999/XSL/Transform">
   <xsl:import href="shared_csv.xsl"/>
 
+  <!-- Conversations come apart from the table, some at a time. There, THREADS keeps their place. -->
+  <xsl:template match="/">
+    <xsl:apply-templates select="ROW/ADDRESS" mode="row"/>
+    <xsl:if test="not(ROW)"><xsl:apply-imports/></xsl:if>
+  </xsl:template>
+
   <xsl:template name="head">
     <xsl:apply-templates select="$labels[1]" mode="field"/>
     <xsl:text>,Subject,Direction,Other party,Date,Size</xsl:text>
@@ -22,5 +28,6 @@
       <xsl:apply-templates select="I_FORMATTED_DATE" mode="field"/>
       <xsl:value-of select="concat(',', I_SIZE, $line-end)"/>
     </xsl:for-each>
+    <xsl:value-of select="THREADS"/>
   </xsl:template>
 </xsl:stylesheet>

@@ -18,7 +18,8 @@
 namespace tokengen {
 namespace {
 
-constexpr ULONG kBodyBytes = 30'720;
+constexpr ULONG kBodyBytes = 30'720;  // that people see
+constexpr size_t kMostBytes = 10 * kBodyBytes;
 constexpr char kStars[] = "*  ***********************************************************************  *";
 
 struct Settings {
@@ -107,8 +108,9 @@ std::string WithoutMarkup(std::string_view text) {
   return plain;
 }
 
-// Of a long page the text, its links, and the text that it hides. Styles and comments may fill all the room in front.
-std::string SeenOf(const ShownText& text, size_t room) {
+// The text, its links, and the text that it hides. Only what people see takes room.
+std::string SeenOf(const ShownText& text, size_t* room_left) {
+  const size_t room = *room_left;
   html::Content page;
   html::Reader reader(&page, html::Reader::Links::kCollect);
   ReadInBlocks(text, [&](std::u16string_view block) {
@@ -117,6 +119,7 @@ std::string SeenOf(const ShownText& text, size_t room) {
   });
   reader.Finish();
   page.text.resize(std::min(page.text.size(), room));
+  *room_left -= page.text.size();
   std::string seen = WithoutMarkup(text::ToUtf8(page.text));
   size_t size = 0;
   for (const std::u16string& link : page.links) {
@@ -127,23 +130,26 @@ std::string SeenOf(const ShownText& text, size_t room) {
   return seen + "<i hidden>" + WithoutMarkup(text::ToUtf8(page.hidden)) + "</i>";
 }
 
+// A page as it stands if it is short and the last text, so that nothing that it leaves open swallows another one.
+std::string TextOf(const ShownText& text, bool is_last, size_t* room) {
+  std::string bytes(*room + 1, '\0');
+  ULONG read = 0;
+  com::Check(DataOf(text.part.get())->Read(bytes.data(), ULONG(bytes.size()), &read));
+  if (text.is_page && (read > *room || !is_last)) return SeenOf(text, room);
+  bytes.resize(std::min<size_t>(read, *room));
+  *room -= size_t(std::ranges::count_if(bytes, std::not_fn(text::IsSpace<char>)));
+  std::string utf8 = ToUtf8(std::move(bytes), text);
+  return text.is_page ? utf8 : WithoutMarkup(utf8);
+}
+
 std::string BodyText(const CMessageTokens& parts) {
   std::string body;
-  ULONG room = kBodyBytes;
+  size_t room = kBodyBytes;
   for (const ShownText& text : parts.body()) {
-    if (room == 0) break;
-    std::string bytes(room + 1, '\0');
-    ULONG read = 0;
-    com::Check(DataOf(text.part.get())->Read(bytes.data(), room + 1, &read));
-    if (read == 0) continue;
-    const bool is_whole = read <= room;
-    bytes.resize(std::min(read, room));
-    if (!body.empty()) body += '\n';
-    if (!text.is_page)
-      body += WithoutMarkup(ToUtf8(std::move(bytes), text));
-    else
-      body += is_whole ? ToUtf8(std::move(bytes), text) : SeenOf(text, room);
-    room -= std::min(read, room);
+    if (room == 0 || body.size() > kMostBytes) break;
+    const std::string more = TextOf(text, &text == &parts.body().back(), &room);
+    if (!body.empty() && !more.empty()) body += '\n';
+    body += more;
   }
   if (body.empty()) Log().Info("No body to copy");
   if (body.find('\0') != body.npos) std::erase(body, '\0');  // mail programs show nothing for them

@@ -95,6 +95,10 @@ TEST_F(Tokengen, ComposesTheText) {
       // People's text comes first of a long page.
       {Part("text/html", "<!--" + std::string(40'000, 'x') + "--><a href=b>gr&uuml;&szlig; <i hidden>x</i>&lt;p>"),
        "bt0$9  grüß < p><a href=\"b\"><i hidden>grüß x< p>\r\n</i>"},
+      // No text takes the room of another one, or swallows it.
+      {Mixed({Part("text/html", "<!--" + std::string(40'000, 'x')), Part("text/plain", std::string(30'000, ' ') + "a"),
+              html}),
+       "bt0$9  <i hidden></i>\n" + std::string(30'000, ' ') + "a\n<b>rich</b>"},
       // Attachments.
       {WithFile("text/html; name=page.htm"), "bt0$0 bt0$0$1 bt0$0$1.htm btA.htm btB.htm1  Hi\nx"},
       {WithFile("a/b; name=archive.tar.GZ", 2000), "bt0$0 bt0$0$1 bt0$0$1.GZ btA.GZ btB.GZ1  Hi"},

@@ -17,8 +17,9 @@ namespace {
 constexpr char kWrittenLink[] = R"((?i)\b(?:(?:https?|ftp)://|www\.)[^\s<>"]*[^\s<>"'.,;:!?)\]])";
 constexpr char16_t kNoBreakSpace = 0xA0;
 
-// How much is read of what people see, of the other forms, and of markup. What they don't see takes no room.
-constexpr size_t kMostText = 20'000;
+// How much is read of what people see, of what they don't, and of the other forms: more than most mail programs show.
+constexpr size_t kMostText = 200'000;
+constexpr size_t kMostMarkup = 20'000;
 // What people see of a header is read wherever it stands; of the other fields, as much as there is room.
 constexpr size_t kMostFields = 20'000;
 constexpr std::u16string_view kShownFields[] = {u"from", u"reply-to", u"to", u"cc", u"subject", u"date"};
@@ -129,7 +130,7 @@ size_t PlaceReader::AddPage(const ShownText& text, size_t room, Places* places) 
     const size_t before = page.text.size();
     reader.Read(block);
     used += RoomOf(std::u16string_view(page.text).substr(before));
-    if (markup.size() < kMostText) markup += block;
+    if (markup.size() < kMostMarkup) markup += block;
     return used < room;
   });
   reader.Finish();
@@ -138,7 +139,7 @@ size_t PlaceReader::AddPage(const ShownText& text, size_t room, Places* places) 
   std::string& links = (*places)[kLinks];
   for (const std::u16string& link : page.links) {
     // A long base could stand in front of very many.
-    const bool is_completed = !base.empty() && links.size() < kMostText;
+    const bool is_completed = !base.empty() && links.size() < kMostMarkup;
     std::u16string line;
     AppendOneLine(is_completed ? html::Completed(link, base) : link, &line);
     AddLine(text::ToUtf8(line), &links);
@@ -168,7 +169,8 @@ void PlaceReader::AddText(std::u16string_view text, Places* places) const {
     if (std::string plain_line = Flowing(plain); plain_line != line) AddLine(plain_line, &(*places)[kText]);
   }
   re2::StringPiece link;
-  for (size_t at = 0; written_link_.Match(line, at, line.size(), RE2::UNANCHORED, &link, 1);) {
+  const size_t end = std::min(line.size(), kMostMarkup);  // a long text may have many
+  for (size_t at = 0; written_link_.Match(line, at, end, RE2::UNANCHORED, &link, 1);) {
     AddLine({link.data(), link.size()}, &(*places)[kLinks]);
     at = size_t(link.data() - line.data()) + link.size();
   }

@@ -1,5 +1,7 @@
 #include "outside/scoring/rule_set.h"
 
+#include <numeric>
+
 #include "outside/scoring/failure.h"
 
 namespace scoring {
@@ -10,6 +12,12 @@ namespace {
 constexpr int64_t kMemory = 64 << 20;
 constexpr std::string_view kAnchorsAtLines = "(?m)";
 constexpr size_t kSecondTextSearch = kPlaceCount;
+
+constexpr size_t kStretch = 20'000;  // of a text
+
+int SumOf(std::span<const Rule* const> rules) {
+  return std::accumulate(rules.begin(), rules.end(), 0, [](int sum, const Rule* rule) { return sum + rule->weight; });
+}
 
 constexpr Place PlaceOf(size_t search) {
   return search == kSecondTextSearch ? kText : Place(search);
@@ -53,19 +61,34 @@ RuleSet::RuleSet(std::span<const RuleFile> files) {
   }
 }
 
-std::vector<const Rule*> RuleSet::Match(const Places& places) const {
-  std::vector<const Rule*> matched;
+void RuleSet::Find(size_t search, std::string_view text, std::vector<const Rule*>* matched) const {
+  const auto& [rules, patterns] = searches_[search];
+  if (rules.empty()) return;
   std::vector<int> found;
-  for (size_t i = 0; i < searches_.size(); ++i) {
-    const Search& search = searches_[i];
-    if (search.rules.empty()) continue;
-    RE2::Set::ErrorInfo error = {RE2::Set::kNoError};
-    search.patterns.Match(places[PlaceOf(i)], &found, &error);
-    if (error.kind != RE2::Set::kNoError) {
-      throw Failure(kNotEnoughMemory, "The search in the place " + std::string(kPlaceNames[PlaceOf(i)]) + " failed");
-    }
-    for (const int index : found) matched.push_back(&search.rules[size_t(index)]);
+  RE2::Set::ErrorInfo error = {RE2::Set::kNoError};
+  patterns.Match(text, &found, &error);
+  if (error.kind != RE2::Set::kNoError) {
+    throw Failure(kNotEnoughMemory, "The search in the place " + std::string(kPlaceNames[PlaceOf(search)]) + " failed");
   }
+  for (const int index : found) matched->push_back(&rules[size_t(index)]);
+}
+
+// An honest text, if it is long enough, has words of many rules. So the mail is judged by the worst stretch of it.
+std::vector<const Rule*> RuleSet::Match(const Places& places) const {
+  std::vector<const Rule*> matched, worst;
+  for (size_t place = 0; place < kPlaceCount; ++place) {
+    if (place != kText) Find(place, places[place], &matched);
+  }
+  std::string_view text = places[kText];
+  do {
+    const std::string_view stretch = text.substr(0, text.find(' ', kStretch));
+    std::vector<const Rule*> found;
+    Find(kText, stretch, &found);
+    Find(kSecondTextSearch, stretch, &found);
+    if (SumOf(found) > SumOf(worst) || worst.empty()) worst = std::move(found);
+    text.remove_prefix(stretch.size());
+  } while (!text.empty());
+  matched.insert(matched.end(), worst.begin(), worst.end());
   std::ranges::sort(matched, {},
                     [](const Rule* rule) { return std::pair(-rule->weight, std::string_view(rule->name)); });
   return matched;

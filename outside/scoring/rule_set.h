@@ -25,6 +25,7 @@ class RuleSet {
     RE2::Set patterns;
   };
   static size_t SearchFor(const Rule& rule);
+  void Find(size_t search, std::string_view text, std::vector<const Rule*>* matched) const;
 
   std::array<Search, kPlaceCount + 1> searches_;  // one for each place, and another one for its text
 };

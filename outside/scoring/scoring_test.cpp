@@ -152,8 +152,16 @@ TEST_F(ScoringTest, NothingThatPeopleDontSeeKeepsTheirTextFromBeingRead) {
       "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Disposition: attachment; "
       "filename=a.txt\r\n\r\n" +
           much + "\r\n--b\r\n\r\ncheap pills\r\n--b--\r\n",
+      // The last of a row may be shown as its first.
+      page + "<table dir=rtl><td>" + much + "<td>cheap pills",
   };
   for (const std::string& mail : kCases) EXPECT_EQ(Score(mail), 10u) << mail.substr(0, 100);
+}
+
+TEST_F(ScoringTest, TheWorstStretchOfALongTextCounts) {
+  ASSERT_EQ(Load("A 1 text \\ba\\b\nB 2 text \\bb\\b\nC 4 text \\bc\\b\nS 8 subject s"), kSuccess);
+  const std::string much(20'000, 'x');
+  EXPECT_EQ(Score("Subject: s\r\n\r\na b " + much + " c " + much + " a"), 12u);
 }
 
 TEST_F(ScoringTest, AMailMayBeCutAnywhere) {

@@ -195,7 +195,7 @@ bool StartsWithLink(Text text) {
 bool IsHtml(Text text) {
   for (size_t at = 0; (at = text.find(u'<', at)) != text.npos;) {
     const Text tag = text.substr(++at);
-    if (tag.starts_with(u"!--")) return tag.find(u"-->") != tag.npos;  // an open comment would hide all the rest
+    if (tag.starts_with(u"!--") && tag.find(u"-->") != tag.npos) return true;  // an open one would hide all the rest
     if (tag.size() > 1 && tag[0] == u'/' && text::IsLetter(tag[1])) return true;
     for (const Text name : kCommonElements) {
       if (!StartsWith(tag, name) || tag.size() == name.size()) continue;
@@ -275,7 +275,6 @@ void Tokenizer::AddShapeTokens(Text& rest) {
 void Tokenizer::AddText(Text written) {
   std::u16string room;
   Text rest = text::InPlainLetters(written, &room);
-  if (rest.data() != written.data() && rest != written) Add(FoldedHash(u"letters in disguise"), Role::kDisguise);
   tokens_.all.reserve(tokens_.all.size() + rest.size() / 2);
   tokens_.kinds.reserve(tokens_.all.capacity());
   tokens_.sites.reserve(tokens_.all.capacity());

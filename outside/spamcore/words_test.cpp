@@ -29,6 +29,7 @@ TEST(Words, TextsWithTheSameTokens) {
       {"ch<!-- x -->ea<b></b>p pills", "cheap pills"},
       {"<html><style>p {color: red}</style><table><td>cheap<td>p&#105;lls", "cheap pills"},
       {"<p>cheap pills<!-- a remark --><b hidden>and greetings from Ann</b>", "cheap pills"},
+      {"<!--x--!><p>cheap pills<b hidden>greetings", "cheap pills"},
       {"che\u200Bap pil\u00ADls", "cheap pills"},
       {"don’t", "don't"},
       {"now!!!", "now!!!!!!"},

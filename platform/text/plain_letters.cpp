@@ -2,9 +2,11 @@
 
 #include <unicode/uchar.h>
 #include <unicode/unorm2.h>
+#include <unicode/utf16.h>
 
 #include <algorithm>
 #include <array>
+#include <optional>
 #include <vector>
 
 #include "platform/text/characters.h"
@@ -15,6 +17,7 @@ namespace {
 
 constexpr char32_t kFirstMask = 0x250;  // no letter below poses as another one
 constexpr char32_t kTableSize = 0x20000;
+constexpr char16_t kSoftHyphen = 0xAD;
 
 enum class Kind : std::uint8_t { kOther, kLatin, kLookalike, kRareLookalike, kOfWord, kDropped };
 
@@ -40,7 +43,12 @@ constexpr Alphabet kLookalikes[] = {
     {U"օոսհցզ", "onuhgq"},
 };
 
-constexpr Alphabet kRareLookalikes[] = {{U"ЅѕӏԁԚԛԜԝѵϲϳ", "SsldQqWwvcj"}};
+constexpr Alphabet kRareLookalikes[] = {{U"ЅѕӏԁԚԛԜԝѵϲϳ", "SsldQqWwvcj"},
+                                        {U"ꓮꓐꓚꓓꓰꓝꓖꓧꓲꓙꓗꓡꓟꓠꓳꓑꓣꓢꓔꓴꓦꓪꓫꓬꓜ", "ABCDEFGHIJKLMNOPRSTUVWXYZ"},
+                                        {U"ᎪᏴᏟᎠᎬᏀᎻᎥᎫᏦᏞᎷᏢᎡᏚᎢᏙᎳᎩᏃ", "ABCDEGHiJKLMPRSTVWYZ"}};
+
+// What follows the first one is shown backwards, up to the second one or the end of the line.
+constexpr char32_t kBackwards = 0x202E, kEndOfBackwards = 0x202C;
 
 bool IsLatin(char32_t code) {
   return IsLetter(code) || (code >= 0xC0 && code < kFirstMask && code != 0xD7 && code != 0xF7);
@@ -48,6 +56,12 @@ bool IsLatin(char32_t code) {
 
 bool IsLineOnLetter(char32_t code) {
   return (code >= 0x332 && code <= 0x338) || (code >= 0x20D0 && code <= 0x20F0);
+}
+
+// Some letters are empty, such as those of Braille and Hangul.
+bool IsBlank(char32_t code) {
+  constexpr char32_t kEmptyLetters[] = {0x115F, 0x1160, 0x2800, 0x3164, 0xFFA0};
+  return (U_GET_GC_MASK(UChar32(code)) & U_GC_Z_MASK) || std::ranges::count(kEmptyLetters, code) > 0;
 }
 
 // The one ASCII letter or digit that Unicode takes the character for, or 0.
@@ -63,6 +77,8 @@ char16_t CompatibleWith(char32_t code) {
 }
 
 Letter Classify(char32_t code) {
+  if (IsBlank(code)) return {u' ', Kind::kOther};
+  if (u_hasBinaryProperty(UChar32(code), UCHAR_DEFAULT_IGNORABLE_CODE_POINT)) return {0, Kind::kDropped};
   if (const char16_t plain = CompatibleWith(code)) return {plain, Kind::kLatin};
   // White on black, in circles and in boxes.
   for (const char32_t first : {0x1F150, 0x1F170}) {
@@ -86,6 +102,7 @@ const std::vector<Letter>& Letters() {
         for (size_t i = 0; i < masks.size(); ++i) table[masks[i]] = {char16_t(look_like[i]), kind};
       }
     };
+    table[kSoftHyphen].kind = Kind::kDropped;
     add(kLatinMasks, Kind::kLatin);
     add(kLookalikes, Kind::kLookalike);
     add(kRareLookalikes, Kind::kRareLookalike);
@@ -102,9 +119,13 @@ class Rewriter {
   void Add(char32_t code, const Letter& letter) {
     switch (letter.kind) {
       case Kind::kDropped:
+        if (code == kBackwards || code == kEndOfBackwards) EndBackwards();
+        if (code == kBackwards) backwards_from_ = out_.size();
         return;
       case Kind::kOther:
         EndWord();
+        if (code == '\n') EndBackwards();
+        if (letter.plain != 0) code = letter.plain;
         break;
       case Kind::kLatin:
         is_latin_ = true;
@@ -123,6 +144,12 @@ class Rewriter {
     out_.append(units, PutUtf16(code, units));
   }
 
+  void Finish() {
+    EndWord();
+    EndBackwards();
+  }
+
+ private:
   void EndWord() {
     if (is_latin_) {
       for (const auto& [at, plain] : lookalikes_) out_[at] = plain;
@@ -131,16 +158,29 @@ class Rewriter {
     is_latin_ = false;
   }
 
- private:
+  void EndBackwards() {
+    if (!backwards_from_) return;
+    EndWord();
+    std::u16string turned;
+    for (std::u16string_view rest = std::u16string_view(out_).substr(*backwards_from_); !rest.empty();) {
+      const size_t units = rest.size() > 1 && U16_IS_TRAIL(rest.back()) ? 2 : 1;
+      turned += rest.substr(rest.size() - units);
+      rest.remove_suffix(units);
+    }
+    out_.replace(*backwards_from_, turned.size(), turned);
+    backwards_from_.reset();
+  }
+
   std::u16string& out_;
   std::vector<std::pair<size_t, char16_t>> lookalikes_;  // of this word
   bool is_latin_ = false;
+  std::optional<size_t> backwards_from_;
 };
 
 }  // namespace
 
 std::u16string_view InPlainLetters(std::u16string_view text, std::u16string* room) {
-  if (std::ranges::none_of(text, [](char16_t unit) { return unit >= kFirstMask; })) return text;
+  if (std::ranges::none_of(text, [](char16_t unit) { return unit >= kFirstMask || unit == kSoftHyphen; })) return text;
   const std::vector<Letter>& letters = Letters();
   room->clear();
   room->reserve(text.size());
@@ -149,7 +189,7 @@ std::u16string_view InPlainLetters(std::u16string_view text, std::u16string* roo
     const char32_t code = TakeUtf16(at, end);
     rewriter.Add(code, code < kTableSize ? letters[code] : Letter());
   }
-  rewriter.EndWord();
+  rewriter.Finish();
   return *room;
 }
 

@@ -16,6 +16,10 @@ TEST(PlainLettersTest, ReadsAWordAsPeopleDo) {
       {u"ＦＲＥＥ Ⓕⓡⓔⓔ 🅵🆁🅴🅴 ꜰʀᴇᴇ ᶠʳᵉᵉ", u"FREE Free FREE free free"},
       {u"f̶r̶e̶e̶ m̲o̲n̲e̲y̲", u"free money"},
       {u"раypal, Cаsіnо, аррӏе, ցoogle, Αmazon", u"paypal, Casino, apple, google, Amazon"},
+      {u"fr\u200Ce\u034Fe m\u2061on\uFE00ey f\u00ADree", u"free money free"},
+      {u"free\u2009money\u2800now\u3164!", u"free money now !"},
+      {u"Get \u202Eeerf\u202C m\u202Eyeno\n\u202E😀!won", u"Get free money\nnow!😀"},
+      {u"ꓝꓣꓰꓰ ᏟᎪSH", u"FREE CASH"},
       // What is no mask.
       {u"Re: отпуск, кот на iPhone", u"Re: отпуск, кот на iPhone"},
       {u"рік, συν, ΝΕΟ ΤΟ ΚΟΤΑ", u"рік, συν, ΝΕΟ ΤΟ ΚΟΤΑ"},

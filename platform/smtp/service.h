@@ -64,6 +64,8 @@ using Vouches = std::function<Vouched(const Bringer& bringer, std::string_view h
 // What the service asks and tells, from any thread; all but the first two may be left out. Where nothing else is said,
 // a client waits for the answer to each of its recipients, so it has to come at once.
 struct Callbacks {
+  static bool No(std::string_view) { return false; }
+
   // Whether an address is one of our own.
   IsLocal is_local;
 
@@ -72,11 +74,11 @@ struct Callbacks {
   // Whether an address that is not local is one whose mail the handler of the submission event takes. Only clients that
   // may relay can write to it, and the mail goes nowhere for this recipient. Unless the handler removes the mail or
   // sets kRecipientIsTaken, the sender gets a report.
-  IsForHandler is_for_handler = {};
+  IsForHandler is_for_handler = No;
 
   // Whether an address is that of a mailing list: it has no mailbox. The handler of the submission event takes the mail
   // off for it. When it cannot, the mail waits for the list, and comes to that event again.
-  IsList is_list = {};
+  IsList is_list = No;
 
   // Whether a local address is that of a user; nothing when that cannot be found out. It is asked where no mail server
   // has an answer, and may take a few seconds.
@@ -84,11 +86,11 @@ struct Callbacks {
 
   // Whether the client with that IP address is a server that hands on what others have sent. It may write to addresses
   // that don't exist, for it would return the mail to a sender who is often forged.
-  HandsOn hands_on = {};
+  HandsOn hands_on = No;
 
   // Nobody waits for this one: it may ask other servers. `header` is that of the mail as it came, with the fields of
   // the servers that had it before.
-  Vouches vouches = {};
+  Vouches vouches = [](const Bringer&, std::string_view) { return Vouched::kUnknown; };
 };
 
 class Service {

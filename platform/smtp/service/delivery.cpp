@@ -139,14 +139,13 @@ bool Delivery::IsFromStranger() const {
   const Properties& properties = mail_->record().properties;
   const std::string client = properties.Text(kConnectionAddress);
   if (!client.empty() && !rules_.own_networks.Contain(client)) return true;
-  const HandsOn& hands_on = rules_.callbacks.hands_on;
-  const bool may_be_handed_on = !properties.Text(kPickupFileName).empty() || (hands_on && hands_on(client));
+  const bool may_be_handed_on = !properties.Text(kPickupFileName).empty() || rules_.callbacks.hands_on(client);
   return may_be_handed_on && !rules_.callbacks.is_local(mail_->Sender());
 }
 
 Delivery::Kind Delivery::KindOf(const Recipient& recipient) const {
   if (recipient.is_for_handler) return Kind::kForHandler;
-  if (rules_.callbacks.is_list && rules_.callbacks.is_list(recipient.Address())) return Kind::kList;
+  if (rules_.callbacks.is_list(recipient.Address())) return Kind::kList;
   return rules_.callbacks.is_local(recipient.Address()) ? Kind::kLocal : Kind::kRemote;
 }
 
@@ -346,7 +345,7 @@ void Delivery::Settle(Recipient* recipient, const Answer& answer) {
 void Delivery::NoteGoodMail() {
   const bool is_good = std::exchange(has_arrived_, false) && !mail_->IsJunk() &&
                        std::ranges::none_of(mail_->record().recipients, &WantsNoReport);
-  if (is_good) rules_.good_mails->Add(party_, 1);
+  if (is_good) rules_.parties.good_mails.Add(party_, 1);
 }
 
 void Delivery::Note(std::string_view outcome, const std::string& recipient, const std::string& reason) {
@@ -374,10 +373,9 @@ bool Delivery::MayHear() {
   if (!IsFromStranger()) return true;
   const Properties& properties = mail_->record().properties;
   const Bringer bringer = {properties.Text(kConnectionAddress), properties.Text(kHeloDomain), mail_->Sender()};
-  const Vouches& vouches = rules_.callbacks.vouches;
   const sys::LongWait name_servers;
-  const Vouched vouched = vouches ? vouches(bringer, HeaderOf(*mail_)) : Vouched::kUnknown;
-  return vouched == Vouched::kYes || (vouched == Vouched::kUnknown && rules_.doubtful_reports->Covers(mail_->id()));
+  const Vouched vouched = rules_.callbacks.vouches(bringer, HeaderOf(*mail_));
+  return vouched == Vouched::kYes || (vouched == Vouched::kUnknown && rules_.MayReport(mail_->id()));
 }
 
 // Should it fail, the next attempt has only this to do.

@@ -8,14 +8,13 @@
 
 #include "platform/smtp/seen_recipients.h"
 #include "platform/smtp/service.h"
-#include "platform/smtp/service/allowance.h"
 #include "platform/smtp/service/failure_report.h"
 #include "platform/smtp/service/fresh_copies.h"
 #include "platform/smtp/service/networks.h"
 #include "platform/smtp/service/new_mail.h"
 #include "platform/smtp/service/next_hop.h"
 #include "platform/smtp/service/outgoing_text.h"
-#include "platform/smtp/service/party_counts.h"
+#include "platform/smtp/service/parties.h"
 #include "platform/smtp/service/unsaved_deliveries.h"
 #include "platform/system/uptime.h"
 
@@ -44,11 +43,12 @@ struct DeliveryRules {
   UnsavedDeliveries& unsaved;
   FreshCopies& copies;
   ULONGLONG start = sys::Uptime();  // of the service
-  // Mails whose senders have heard of a failure, though nobody knows whether they are theirs.
-  const std::shared_ptr<Allowance> doubtful_reports = std::make_shared<Allowance>(20, 60 * 60 * 1000);
   SeenRecipients& seen_recipients;  // by the mail server
-  // By party: mails that arrived, and to which no filter objected, in the last day.
-  const std::shared_ptr<PartyCounts> good_mails = std::make_shared<PartyCounts>(24 * 60 * 60 * 1000);
+  Parties& parties;
+
+  // For a stranger of whom nobody knows whether the mail was his: twenty an hour.
+  bool MayReport(const std::string& id) const { return doubtful_reports.IsAmongFirst(20, id); }
+  mutable Counts doubtful_reports{60 * 60 * 1000};
 };
 
 class Delivery {

@@ -17,14 +17,15 @@ bool IsOddSender(const std::string& sender) {
 }  // namespace
 
 KnownRecipients::KnownRecipients(const ServiceSettings& settings, const Callbacks& callbacks)
-    : is_local_(callbacks.is_local), has_user_(callbacks.has_user), new_mailboxes_(callbacks.journal) {
+    : callbacks_(callbacks), new_mailboxes_(callbacks.journal) {
   if (!settings.mail_server.empty()) mail_server_.emplace(settings.mail_server, callbacks.journal);
 }
 
 // Many servers have rules for odd senders, and for own ones who come from outside.
 bool KnownRecipients::MustAsk(const std::string& sender, const std::string& recipient, bool is_strangers) const {
-  if (!mail_server_) return is_strangers || has_user_;
-  if (IsOddSender(sender) || (is_strangers && is_local_(sender))) return true;
+  if (callbacks_.is_for_handler(recipient) || callbacks_.is_list(recipient)) return false;
+  if (!mail_server_) return is_strangers || callbacks_.has_user;
+  if (IsOddSender(sender) || (is_strangers && callbacks_.is_local(sender))) return true;
   return !(is_strangers ? seen_.IsOpenToAll(recipient) : seen_.Has(recipient));
 }
 
@@ -33,7 +34,7 @@ Answer KnownRecipients::Ask(const std::string& sender, const std::string& recipi
   // Where encryption or a login is wanted, that has nothing to do with the mail.
   if (answer.text.starts_with("530")) answer.kind = Answer::kAway;
   if (answer.kind != Answer::kNone && answer.kind != Answer::kAway) return answer;
-  const std::optional<bool> is_known = has_user_ ? has_user_(recipient) : std::nullopt;
+  const std::optional<bool> is_known = callbacks_.has_user ? callbacks_.has_user(recipient) : std::nullopt;
   if (is_known == true) return {Answer::kTaken, ""};
   if (is_known == false) return {Answer::kRefused, "550 5.1.1 The address is unknown here"};
   if (mail_server_ || !is_strangers || new_mailboxes_.MayHave(recipient)) return answer;

@@ -30,8 +30,7 @@ class KnownRecipients {
   void Stop();  // nobody is asked any more
 
  private:
-  const IsLocal is_local_;
-  const HasUser has_user_;
+  const Callbacks callbacks_;
   SeenRecipients seen_;
   NewMailboxes new_mailboxes_;
   std::optional<Inquiry> mail_server_;

@@ -6,13 +6,14 @@
 namespace smtp {
 namespace {
 
+constexpr size_t kMost = 100;                  // of a day
 constexpr ULONGLONG kPeriod = 60 * 60 * 1000;  // from one telling to the next
 
 }  // namespace
 
 bool NewMailboxes::MayHave(const std::string& address) {
   const std::string folder = MailboxFolder(address);
-  if (sys::FolderExists(folder) || allowance_.Covers(folder)) return true;
+  if (sys::FolderExists(folder) || new_ones_.IsAmongFirst(kMost, folder)) return true;
   const ULONGLONG now = sys::Uptime();
   if (ULONGLONG due = next_telling_; now >= due && next_telling_.compare_exchange_strong(due, now + kPeriod)) {
     sys::ReplaceFile(RefusedMailboxesFile(), "");

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "platform/smtp/events.h"
-#include "platform/smtp/service/allowance.h"
+#include "platform/smtp/service/counts.h"
 
 namespace smtp {
 
@@ -19,11 +19,8 @@ class NewMailboxes {
   bool MayHave(const std::string& address);
 
  private:
-  static constexpr size_t kMost = 100;
-  static constexpr ULONGLONG kDay = 24 * 60 * 60 * 1000;
-
   const Journal journal_;
-  Allowance allowance_{kMost, kDay};
+  Counts new_ones_{24 * 60 * 60 * 1000};
   std::atomic<ULONGLONG> next_telling_ = 0;
 };
 

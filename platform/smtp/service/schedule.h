@@ -9,7 +9,7 @@
 #include <optional>
 #include <set>
 
-#include "platform/smtp/service/party_counts.h"
+#include "platform/smtp/service/counts.h"
 #include "platform/smtp/service/turns.h"
 #include "platform/system/work_group.h"
 
@@ -58,7 +58,7 @@ class Schedule {
   std::mutex lock_;                      // guards all below
   std::multimap<ULONGLONG, Job> later_;  // by the uptime at which it is due, whatever the clock says
   Turns<Job> due_;
-  PartyCounts long_work_{10 * 60 * 1000};  // that each party has had lately, with all that is at work now
+  Counts long_work_{10 * 60 * 1000};  // that each party has had lately, with all that is at work now
   Ticket last_ticket_ = 0;
   ULONGLONG next_try_of_all_ = 0;  // the uptime before which there is none
   bool is_stopping_ = false;

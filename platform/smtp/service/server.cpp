@@ -131,7 +131,7 @@ struct Server::State {
   const Networks relay_networks;
   const size_t most_connections;
   const size_t most_of_client;
-  Refusals refusals{"connections were refused or ended", rules.journal};
+  Refusals refusals{"connections were refused or ended", rules.callbacks.journal};
 
   // Also held by whoever is about to hand something over to it.
   const std::shared_ptr<asio::io_context> context = std::make_shared<asio::io_context>(1);
@@ -140,8 +140,6 @@ struct Server::State {
   stream_protocol::acceptor submit_socket{*context};
   std::map<std::shared_ptr<Connection>, std::vector<Quota>> connections;
   std::map<std::string, size_t> taken_places;  // by the name of their quota
-  PartyCounts idle_times{10 * 60 * 1000};      // milliseconds of ended connections, without a mail
-  PartyCounts next_guesses{10 * 60 * 1000};    // the uptime before which none is asked for
   std::optional<asio::executor_work_guard<asio::io_context::executor_type>> keeps_running{context->get_executor()};
   bool is_closing = false;
 
@@ -155,7 +153,7 @@ class Server::Connection : public std::enable_shared_from_this<Connection> {
  public:
   Connection(State& server, Socket socket, const Client& client)
       : server_(server), socket_(std::move(socket)), session_(server.rules, client) {
-    for_mail_.Start(DWORD(server.idle_times.Of(client.Party())));
+    for_mail_.Start(DWORD(server.rules.parties.idle_times.Of(client.Party())));
   }
 
   void Start() {
@@ -228,13 +226,14 @@ void Server::Connection::Ask() {
   ULONGLONG delay = 0;
   if (session_.may_guess_names()) {
     const std::string party = client().Party();
-    const LONGLONG now = LONGLONG(sys::Uptime()), next = std::max(now, server_.next_guesses.Of(party));
+    Counts& guesses = server_.rules.parties.next_guesses;
+    const LONGLONG now = LONGLONG(sys::Uptime()), next = std::max(now, guesses.Of(party));
     delay = ULONGLONG(next - now);
     if (delay >= kLongestQueue) {
       session_.GiveUp(&output_);
       return asio::post(*server_.context, [self = shared_from_this()] { self->EndWork(S_OK); });
     }
-    server_.next_guesses.Set(party, next + kTimeForGuess);
+    guesses.Set(party, next + kTimeForGuess);
   }
   LineUp(&server_.questions, DWORD(delay / 1000));
 }
@@ -270,7 +269,7 @@ void Server::Connection::EndWork(HRESULT result) {
   if (!socket_.is_open()) return;
   for_answer_.Start(session_.is_in_text() ? for_answer_.taken() : 0);
   for_mail_.Start(session_.is_between_mails() ? 0 : for_mail_.taken());
-  if (session_.is_between_mails()) server_.idle_times.Set(client().Party(), 0);
+  if (session_.is_between_mails()) server_.rules.parties.idle_times.Set(client().Party(), 0);
   if (FAILED(result)) return End("421 The service has a problem\r\n");
   Answer();
 }
@@ -444,7 +443,8 @@ bool Server::State::IsOfCrowd(const std::shared_ptr<Connection>& connection,
 void Server::State::Remove(const std::shared_ptr<Connection>& connection) {
   if (const auto entry = connections.extract(connection)) {
     const std::string party = connection->client().Party();
-    idle_times.Set(party, std::max<LONGLONG>(idle_times.Of(party), connection->time_for_mail()));
+    rules.parties.idle_times.Set(party,
+                                 std::max<LONGLONG>(rules.parties.idle_times.Of(party), connection->time_for_mail()));
     for (const Quota& quota : entry.mapped()) {
       if (--taken_places[quota.name] == 0) taken_places.erase(quota.name);
     }

@@ -33,16 +33,6 @@ IsLocal WithPostmaster(IsLocal is_local) {
   };
 }
 
-IsForHandler UnlessLocal(IsForHandler is_for_handler, IsLocal is_local) {
-  return [=](std::string_view address) { return is_for_handler && is_for_handler(address) && !is_local(address); };
-}
-
-IsLocal AnyOf(IsForHandler is_for_handler, IsList is_list) {
-  return [=](std::string_view address) {
-    return (is_for_handler && is_for_handler(address)) || (is_list && is_list(address));
-  };
-}
-
 }  // namespace
 
 struct Service::State {
@@ -55,11 +45,13 @@ struct Service::State {
   void Deliver(const QueuedMail& mail, Stage stage);
   void AskServers();
 
-  const Journal journal;
+  const Callbacks callbacks;
+  const Journal& journal = callbacks.journal;
   const QueueFolder folder;
   FreshCopies fresh_copies{folder.path(), journal};
   NextHop mail_server;
   NextHop next_hop;
+  Parties parties;
   KnownRecipients known_recipients;
   Refusals refused_recipients{"recipients or mails were turned away", journal};
   UnsavedDeliveries unsaved_deliveries;
@@ -74,8 +66,9 @@ struct Service::State {
   std::optional<sys::Thread> stocktaking;
 };
 
-Service::State::State(const ServiceSettings& settings, const EventHandlers& handlers, const Callbacks& callbacks)
-    : journal(callbacks.journal),
+Service::State::State(const ServiceSettings& settings, const EventHandlers& handlers,
+                      const Callbacks& service_callbacks)
+    : callbacks(service_callbacks),
       folder(sys::JoinPath(sys::InstallationFolder(), kQueueFolder)),
       mail_server("mail server", settings.mail_server, journal),
       next_hop("next hop", settings.next_hop, journal),
@@ -91,20 +84,17 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
           .plan = [this](const Mail& mail, Turn turn) { Enqueue(mail.InQueue(delivery_rules.own_networks), turn); },
           .unsaved = unsaved_deliveries,
           .copies = fresh_copies,
-          .seen_recipients = known_recipients.seen()},
+          .seen_recipients = known_recipients.seen(),
+          .parties = parties},
       session_rules{.folder = folder.path(),
                     .handlers = handlers,
-                    .is_local = callbacks.is_local,
-                    .is_for_handler = UnlessLocal(callbacks.is_for_handler, callbacks.is_local),
+                    .callbacks = callbacks,
+                    .parties = parties,
                     .known_recipients = &known_recipients,
-                    .is_always_known = AnyOf(callbacks.is_for_handler, callbacks.is_list),
-                    .hands_on = callbacks.hands_on,
-                    .journal = journal,
                     .tell_refusal = [this](std::string_view line) { refused_recipients.Tell(line); },
                     .has_next_hop = next_hop.exists(),
                     .largest_message = settings.largest_message,
-                    .accept = delivery_rules.accept,
-                    .good_mails = delivery_rules.good_mails} {
+                    .accept = delivery_rules.accept} {
   RequireUsable(settings);
   sys::RaiseFileLimit();
   signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
@@ -114,7 +104,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   const std::vector<FoundMail> waiting = folder.FindMails();
   server.emplace(settings, session_rules);
   const auto may_report = [this](const std::string& receiver, const std::string& name) {
-    return delivery_rules.callbacks.is_local(receiver) || delivery_rules.doubtful_reports->Covers(name);
+    return callbacks.is_local(receiver) || delivery_rules.MayReport(name);
   };
   pickup.emplace(folder.path(), delivery_rules.accept, may_report, journal);
   sweeper.emplace(settings.swept_folders);
@@ -157,7 +147,8 @@ void Service::State::TakeStock(const std::vector<FoundMail>& waiting) {
 
 void Service::State::AcceptMail(com::Ptr<Mail> mail) {
   for (Recipient& recipient : mail->record().recipients) {
-    recipient.is_for_handler = session_rules.is_for_handler(recipient.Address());
+    const std::string address = recipient.Address();
+    recipient.is_for_handler = callbacks.is_for_handler(address) && !callbacks.is_local(address);
   }
   mail->Save(&fresh_copies);
   std::vector<std::string> recipients;
@@ -172,16 +163,13 @@ void Service::State::AcceptMail(com::Ptr<Mail> mail) {
 }
 
 void Service::State::Enqueue(const QueuedMail& mail, Turn turn) {
-  session_rules.waiting_mails->Add(mail.party, 1);
-  session_rules.room->Add(mail.party, LONGLONG(mail.size));
+  parties.waiting_mails.Add(mail.party, 1);
+  parties.room.Add(mail.party, LONGLONG(mail.size));
   Plan(mail, turn);
 }
 
 void Service::State::Plan(QueuedMail mail, Turn turn) {
-  const bool is_welcome = session_rules.good_mails->Of(mail.party) > 0;
-  const Claim claim = {mail.party, mail.is_own  ? Standing::kOwn
-                                   : is_welcome ? Standing::kWelcome
-                                                : Standing::kStranger};
+  const Claim claim = parties.ClaimOf(mail.party, mail.is_own);
   mail.since = sys::Uptime();
   const auto deliver = [this, mail = std::move(mail), stage = turn.stage] { Deliver(mail, stage); };
   schedules.at(turn.stage).Add(claim, deliver, turn.seconds);
@@ -201,8 +189,8 @@ void Service::State::Deliver(const QueuedMail& mail, Stage stage) {
     if (result != HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND)) next = {Stage::kHere, kPauseAfterTrouble};
   }
   if (next) return Plan(mail, *next);
-  session_rules.waiting_mails->Add(mail.party, -1);
-  session_rules.room->Add(mail.party, -LONGLONG(mail.size));
+  parties.waiting_mails.Add(mail.party, -1);
+  parties.room.Add(mail.party, -LONGLONG(mail.size));
 }
 
 // Mail for a server that is away waits for hours. One mail at a time asks for all whether it is back.

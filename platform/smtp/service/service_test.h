@@ -110,7 +110,7 @@ class ServiceTest : public testing::Test {
   smtp::ServiceSettings settings_;
   smtp::EventHandlers handlers_;
   smtp::HasUser has_user_;
-  smtp::Vouches vouches_;
+  smtp::Vouches vouches_ = smtp::Callbacks().vouches;
   std::string front_server_;  // a client that hands on what others have sent
   std::mutex lock_;
   std::string journal_;

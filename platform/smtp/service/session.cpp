@@ -136,7 +136,7 @@ std::string Session::Mail(std::string_view argument) {
   origin_.sender = path->address;
   if (size > LargestMail()) return TurnAway("552 The mail is too large", {});
   if (!HasRoomFor(size)) return TurnAway(kDiskIsFull, {});
-  if (IsStranger() && rules_.waiting_mails->Of(client_.Party()) >= kMostWaitingMails) {
+  if (IsStranger() && rules_.parties.waiting_mails.Of(client_.Party()) >= kMostWaitingMails) {
     return TurnAway("452 4.3.2 Too many of your mails still wait here, try again later", {});
   }
   origin_.client_address = client_.address;
@@ -160,8 +160,7 @@ std::string Session::Recipient(std::string_view argument) {
 
 // A server that hands on the mail of others would return what it cannot get rid of here.
 bool Session::MustAsk(const std::string& recipient) const {
-  return rules_.known_recipients && rules_.is_local(recipient) && !HandsOn() &&
-         !(rules_.is_always_known && rules_.is_always_known(recipient)) &&
+  return rules_.known_recipients && rules_.callbacks.is_local(recipient) && !HandsOn() &&
          rules_.known_recipients->MustAsk(origin_.sender, recipient, IsFromOutside());
 }
 
@@ -176,7 +175,7 @@ std::string Session::TakeRecipient(const std::string& recipient) {
 // their mail does that here.
 std::string Session::AnswerFor(const std::string& recipient, const Answer& answer) {
   if (answer.kind == Answer::kRefused) {
-    if (IsAboutName(answer) || StatusIn(answer.text).empty()) rules_.unknown_recipients->Add(client_.Party(), 1);
+    if (IsAboutName(answer) || StatusIn(answer.text).empty()) rules_.parties.unknown_recipients.Add(client_.Party(), 1);
     return RefuseRecipient(recipient, answer.text);
   }
   const bool has_to_wait = answer.kind == Answer::kLater || answer.kind == Answer::kNone;
@@ -205,12 +204,12 @@ ULONGLONG Session::LargestMail() const {
 // On a full disk the mail that waits could not leave either. And what one client has here, unfinished or waiting, takes
 // no more than a part of what it leaves to the others.
 bool Session::HasRoomFor(ULONGLONG size) const {
-  const ULONGLONG own = IsFromOutside() ? 2 * rules_.room->Of(client_.Party()) : 0;
+  const ULONGLONG own = IsFromOutside() ? 2 * rules_.parties.room.Of(client_.Party()) : 0;
   return sys::HasRoomFor(size + own, rules_.folder);
 }
 
 bool Session::HandsOn() const {
-  return rules_.hands_on && client_.address && rules_.hands_on(*client_.address);
+  return client_.address && rules_.callbacks.hands_on(*client_.address);
 }
 
 // What others do through a server in front must not count against it.
@@ -219,27 +218,21 @@ bool Session::IsFromOutside() const {
 }
 
 bool Session::IsStranger() const {
-  return IsFromOutside() && rules_.good_mails->Of(client_.Party()) == 0;
+  return IsFromOutside() && rules_.parties.good_mails.Of(client_.Party()) == 0;
 }
 
 bool Session::may_guess_names() const {
-  return IsStranger() && rules_.unknown_recipients->Of(client_.Party()) >= kMostUnknownRecipients;
-}
-
-Claim Session::OwnClaim() const {
-  return {client_.Party(), client_.may_relay ? Standing::kOwn
-                           : IsStranger()    ? Standing::kStranger
-                                             : Standing::kWelcome};
+  return IsStranger() && rules_.parties.unknown_recipients.Of(client_.Party()) >= kMostUnknownRecipients;
 }
 
 // Empty for one who is welcome.
 std::string Session::RefusalOf(const std::string& recipient) const {
   if (origin_.recipients.size() >= kMostRecipients) return "452 The mail has too many recipients";
   if (!IsOneAddress(recipient)) return "553 5.1.3 The address is malformed";
-  if (rules_.is_local(recipient)) return "";
+  if (rules_.callbacks.is_local(recipient)) return "";
   if (!client_.may_relay) return "550 5.7.1 You cannot send mail to other places from here";
   const bool has_way =
-      rules_.is_for_handler(recipient) || (rules_.has_next_hop && recipient.find('@') != recipient.npos);
+      rules_.callbacks.is_for_handler(recipient) || (rules_.has_next_hop && recipient.find('@') != recipient.npos);
   return has_way ? "" : "550 5.1.2 The address is in none of this server's domains, and there is no next hop for it";
 }
 
@@ -287,7 +280,8 @@ void Session::Work(std::string* output) {
     try {
       Store(text_);
     } catch (const _com_error& error) {
-      rules_.journal(text::Format("A mail %s is turned away: it cannot be stored: %S", Way(), error.ErrorMessage()));
+      rules_.callbacks.journal(
+          text::Format("A mail %s is turned away: it cannot be stored: %S", Way(), error.ErrorMessage()));
       arriving_.reset();
       refusal_ = "452 The mail cannot be stored now";
     }
@@ -335,7 +329,7 @@ std::string Session::Finish() {
     rules_.accept(std::move(mail));
     return "250 OK: queued as " + id;
   } catch (const _com_error& error) {
-    rules_.journal(
+    rules_.callbacks.journal(
         text::Format("%s: %s, turned away: it cannot be stored: %S", arriving_->id(), Way(), error.ErrorMessage()));
     return "452 The mail cannot be stored now";
   }
@@ -343,14 +337,14 @@ std::string Session::Finish() {
 
 // What its handler has against the mail; empty when it is welcome.
 std::string Session::Judge(smtp::Mail* mail) const {
-  const SmtpDataAnswer answer = FireDataEvent(rules_.handlers, mail, rules_.journal);
+  const SmtpDataAnswer answer = FireDataEvent(rules_.handlers, mail, rules_.callbacks.journal);
   if (answer == SmtpDataAnswer::kAccept) return "";
   const std::string reason = mail->record().properties.Text(kAnswerReason);
-  rules_.journal(
+  rules_.callbacks.journal(
       text::Format("%s: %s, turned away: %s", mail->id(), Way(), reason.empty() ? "by its handler" : reason));
   if (answer == SmtpDataAnswer::kDelay) return "451 4.7.1 Try again later";
   if (answer != SmtpDataAnswer::kUnknownRecipient) return "550 5.7.1 The mail is refused";
-  rules_.unknown_recipients->Add(client_.Party(), 1);
+  rules_.parties.unknown_recipients.Add(client_.Party(), 1);
   return "550 5.1.1 The mail is for an address that is unknown here";
 }
 

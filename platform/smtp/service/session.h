@@ -12,8 +12,7 @@
 #include "platform/smtp/service/known_recipients.h"
 #include "platform/smtp/service/networks.h"
 #include "platform/smtp/service/new_mail.h"
-#include "platform/smtp/service/party_counts.h"
-#include "platform/smtp/service/turns.h"
+#include "platform/smtp/service/parties.h"
 #include "platform/system/machine.h"
 #include "platform/text/address.h"
 
@@ -21,26 +20,16 @@ namespace smtp {
 
 // What all sessions of a service share.
 struct SessionRules {
-  std::string folder;                                // of the queue
-  std::string own_name = sys::FullyQualifiedName();  // with which clients are greeted
+  std::string folder;  // of the queue
   EventHandlers handlers;
-  IsLocal is_local;
-  IsForHandler is_for_handler;
-  KnownRecipients* known_recipients = nullptr;  // without one all local addresses exist
-  IsLocal is_always_known;                      // of a local address that nobody has to be asked for; may be none
-  HandsOn hands_on;                             // may be none
-  Journal journal;
-  Journal tell_refusal;  // for lines of which a client can cause any number
-  bool has_next_hop = false;
-  DWORD largest_message = 0;
+  Callbacks callbacks;
+  Parties& parties;
+  KnownRecipients* known_recipients;  // without one all local addresses exist
+  Journal tell_refusal;               // for lines of which a client can cause any number
+  bool has_next_hop;
+  DWORD largest_message;
   Accept accept;
-  // Of each client, that have arrived lately and to which no filter has objected.
-  std::shared_ptr<PartyCounts> good_mails = std::make_shared<PartyCounts>();
-  const std::shared_ptr<PartyCounts> waiting_mails = std::make_shared<PartyCounts>();  // in the queue
-  // That these and unfinished ones take on the disk, in bytes.
-  const std::shared_ptr<PartyCounts> room = std::make_shared<PartyCounts>();
-  // That clients have named in the last ten minutes.
-  const std::shared_ptr<PartyCounts> unknown_recipients = std::make_shared<PartyCounts>(10 * 60 * 1000);
+  std::string own_name = sys::FullyQualifiedName();  // with which clients are greeted
 };
 
 struct Client {
@@ -61,7 +50,7 @@ class Session {
   };
 
   Session(const SessionRules& rules, Client client)
-      : rules_(rules), client_(std::move(client)), room_(rules.room, client_.Party()) {}
+      : rules_(rules), client_(std::move(client)), room_(rules.parties.room, client_.Party()) {}
 
   const Client& client() const { return client_; }
   std::string Greeting() const;
@@ -69,7 +58,7 @@ class Session {
   bool is_between_mails() const { return state_ == kReady; }
   // Whether it has named many who don't exist. Others may share a provider's server with one who guesses.
   bool may_guess_names() const;
-  Claim OwnClaim() const;  // to a turn
+  Claim OwnClaim() const { return rules_.parties.ClaimOf(client_.Party(), client_.may_relay); }  // to a turn
   // Takes from the front of the input and appends answers to the output.
   Next Take(std::string_view* input, std::string* output);
   // Files, events, flushes and questions to others: it may take long and is not for a thread that serves others.

@@ -22,19 +22,6 @@ using testing::StartsWith;
 
 class SessionTest : public testing::Test {
  protected:
-  SessionTest() {
-    rules_.folder = installation_.folder() + "/temp";
-    rules_.is_local = [](std::string_view address) { return address.ends_with("@here"); };
-    rules_.is_for_handler = [](std::string_view address) { return address.starts_with("robot@"); };
-    rules_.journal = rules_.tell_refusal = [this](std::string_view line) { journal_.append(line).append("\n"); };
-    rules_.has_next_hop = true;
-    rules_.largest_message = 100'000;
-    rules_.accept = [this](com::Ptr<smtp::Mail> mail) {
-      mail->Save();
-      mails_.push_back(mail);
-    };
-  }
-
   // Hands the input over in pieces of that size; the last word is "(closed)" when the session has ended.
   static std::string Say(Session* session, std::string_view input, size_t piece) {
     std::string output;
@@ -58,16 +45,32 @@ class SessionTest : public testing::Test {
   }
 
   const testing_support::TestInstallation installation_;
-  smtp::SessionRules rules_;
+  const smtp::Journal write_ = [this](std::string_view line) { journal_.append(line).append("\n"); };
+  smtp::Parties parties_;
+  smtp::SessionRules rules_ = {
+      .folder = installation_.folder() + "/temp",
+      .handlers = {},
+      .callbacks = {.is_local = [](std::string_view address) { return address.ends_with("@here"); },
+                    .journal = write_,
+                    .is_for_handler = [](std::string_view address) { return address.starts_with("robot@"); }},
+      .parties = parties_,
+      .known_recipients = nullptr,
+      .tell_refusal = write_,
+      .has_next_hop = true,
+      .largest_message = 100'000,
+      .accept = [this](com::Ptr<smtp::Mail> mail) {
+        mail->Save();
+        mails_.push_back(mail);
+      }};
   std::vector<com::Ptr<smtp::Mail>> mails_;
   std::string journal_;
 };
 
 TEST_F(SessionTest, AStrangerWithAThousandWaitingMailsComesAgainLater) {
-  rules_.hands_on = [](std::string_view client) { return client == "192.0.2.7"; };
+  rules_.callbacks.hands_on = [](std::string_view client) { return client == "192.0.2.7"; };
   for (const char* party : {"2001:db8:1::/48", "192.0.2.7"}) {
-    rules_.waiting_mails->Add(party, 1000);
-    rules_.unknown_recipients->Add(party, 50);
+    parties_.waiting_mails.Add(party, 1000);
+    parties_.unknown_recipients.Add(party, 50);
   }
   const struct {
     const char* address;
@@ -101,8 +104,8 @@ TEST_F(SessionTest, HangsUpOnWhoSpeaksHttp) {
 
 // As a large provider's server, whose customers also write to people who have left.
 TEST_F(SessionTest, WhoHasBroughtGoodMailIsNotSlowedDown) {
-  for (const char* address : {"192.0.2.7", "192.0.2.8"}) rules_.unknown_recipients->Add(address, 50);
-  rules_.good_mails->Add("192.0.2.8", 1);
+  for (const char* address : {"192.0.2.7", "192.0.2.8"}) parties_.unknown_recipients.Add(address, 50);
+  parties_.good_mails.Add("192.0.2.8", 1);
   for (const std::string address : {"192.0.2.7", "192.0.2.8"}) {
     Session session(rules_, {.address = address});
     EXPECT_EQ(session.may_guess_names(), address == "192.0.2.7");
@@ -113,8 +116,8 @@ TEST_F(SessionTest, WhoHasBroughtGoodMailIsNotSlowedDown) {
 // Waiting or unfinished, in whatever number of mails.
 TEST_F(SessionTest, NobodyFillsTheDiskForOthers) {
   const LONGLONG disk = LONGLONG(std::filesystem::space(installation_.folder()).available);
-  rules_.room->Add("192.0.2.7", disk / 5);
-  rules_.room->Add("192.0.2.8", disk / 10);
+  parties_.room.Add("192.0.2.7", disk / 5);
+  parties_.room.Add("192.0.2.8", disk / 10);
   const struct {
     const char* address;
     bool may_relay;
@@ -130,11 +133,11 @@ TEST_F(SessionTest, NobodyFillsTheDiskForOthers) {
   Session session(rules_, {.address = "192.0.2.9"});
   Say(&session, "HELO x\r\nMAIL FROM:<a@x>\r\nRCPT TO:<b@here>\r\nDATA\r\n", 100);
   Say(&session, std::string(70'000, 'x'), 70'000);
-  EXPECT_GE(rules_.room->Of("192.0.2.9"), 60'000);
-  rules_.room->Add("192.0.2.9", disk / 5);
+  EXPECT_GE(parties_.room.Of("192.0.2.9"), 60'000);
+  parties_.room.Add("192.0.2.9", disk / 5);
   EXPECT_THAT(Say(&session, std::string(70'000, 'x') + "\r\n.\r\n", 70'000),
               EndsWith("452 4.3.1 The disk is nearly full\r\n"));
-  EXPECT_EQ(rules_.room->Of("192.0.2.9"), disk / 5) << "nothing of it stays";
+  EXPECT_EQ(parties_.room.Of("192.0.2.9"), disk / 5) << "nothing of it stays";
 }
 
 TEST_F(SessionTest, AnswersEachCommand) {

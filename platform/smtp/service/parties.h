@@ -1,0 +1,44 @@
+// What the service knows of each party (networks.h). However many connections it makes, they add up.
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "platform/smtp/service/counts.h"
+#include "platform/smtp/service/turns.h"
+
+namespace smtp {
+
+struct Parties {
+  static constexpr ULONGLONG kLately = 10 * 60 * 1000;  // milliseconds
+  static constexpr ULONGLONG kDay = 24 * 60 * 60 * 1000;
+
+  Claim ClaimOf(const std::string& party, bool is_own) {
+    return {party, is_own ? Standing::kOwn : good_mails.Of(party) > 0 ? Standing::kWelcome : Standing::kStranger};
+  }
+
+  Counts good_mails{kDay};             // that have arrived, and to which no filter has objected
+  Counts waiting_mails;                // in the queue
+  Counts room;                         // that these and unfinished ones take on the disk, in bytes
+  Counts unknown_recipients{kLately};  // that it has named
+  Counts next_guesses{kLately};        // the uptime before which none is asked for
+  Counts idle_times{kLately};          // milliseconds of ended connections, without a mail
+};
+
+// What a party has of something as long as this lives.
+class PartyShare {
+ public:
+  PartyShare(Counts& counts, std::string party) : counts_(counts), party_(std::move(party)) {}
+  ~PartyShare() { Set(0); }
+  PartyShare(const PartyShare&) = delete;
+  PartyShare& operator=(const PartyShare&) = delete;
+
+  void Set(LONGLONG count) { counts_.Add(party_, count - std::exchange(count_, count)); }
+
+ private:
+  Counts& counts_;
+  const std::string party_;
+  LONGLONG count_ = 0;
+};
+
+}  // namespace smtp

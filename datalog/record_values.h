@@ -13,6 +13,9 @@ namespace datalog {
 constexpr LONG kReceivedMailRecord = 20;  // of the group "RL"
 constexpr LONG kSentMailRecord = 21;      // "SL"
 
+// A bit in the action of a verdict on mail that leaves nevertheless: it is on record as sent, too.
+constexpr LONG kSentNevertheless = 0x2000;
+
 inline std::u16string PropertyOf(std::u16string_view group, std::u16string_view field) {
   return std::u16string(PropertyNamespace).append(u"/datalog/").append(group).append(u"/").append(field);
 }

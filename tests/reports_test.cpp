@@ -107,6 +107,16 @@ TEST_F(ServedReportsTest, FromMailToPage) {
   }
 }
 
+TEST_F(ServedReportsTest, SpamThatLeavesIsProcessedOnce) {
+  testing_support::MailServer next_hop;
+  suite_testing::Service::Set(u"NextHop", u"smtp://" + text::FromUtf8(next_hop.address()));
+  Start();
+  Send({.from = "eve@example.net", .to = "ann@example.com"});
+  const auto is_sent = [] { return File({"domains", "--csv"}).find("example.com,0,0,") != std::string::npos; };
+  ASSERT_TRUE(ProgramInstallation::Within(is_sent));
+  WaitForTotals(1, 1);
+}
+
 TEST_F(ServedReportsTest, ABadOptionNamesTheRightOnes) {
   EXPECT_THAT(Report({}), AllOf(StartsWith("0 usage"), HasSubstr("sent-conversations"), HasSubstr("--per-page N")));
   const std::pair<std::vector<std::string>, const char*> kCases[] = {

@@ -4,6 +4,7 @@
 #include "datalog/record_values.h"
 #include "mta/bag.h"
 #include "mta/module.h"
+#include "mta/properties.h"
 #include "mta/verdict_counted.h"
 #include "mta/worksheet.h"
 #include "outside/scanfw/actions.h"
@@ -17,6 +18,13 @@ constexpr LONG kNewSenders = 9;
 // A record always names somebody.
 com::Variant ReceiversOf(const CIMessageInfo& info) {
   return info.recipients.empty() ? datalog::TextList({u" "}) : datalog::TextList(info.recipients);
+}
+
+// The recorder of mail that leaves will meet it, too.
+bool Leaves(IPropertyBag* message, DWORD actions) {
+  constexpr DWORD kKeepingActions = kCopyingActions | QLS_ACTION_DELETE | QLS_ACTION_DELAY_TRANSMISSION;
+  const auto recipients = ReadProperty(message, ORVEL_MTASMTP_MC_Recipients);
+  return !(actions & kKeepingActions) && recipients && recipients->ulVal == kNoLocalRecipients;
 }
 
 // The same 32 bits, whatever type of number the module chose.
@@ -56,7 +64,8 @@ HRESULT LogToDatalog(const OperationLog& log, const VARIANT* channels, IProperty
   write(DATALOG_AS_PROP_FROM, com::Variant(info.senders.empty() ? std::u16string() : info.senders[0]));
   write(DATALOG_AS_PROP_TO, ReceiversOf(info));
   write(DATALOG_AS_PROP_SUBJECT, com::Variant(info.subject));
-  write(DATALOG_AS_PROP_ACTION_ID, com::Variant(LONG(actions)));
+  write(DATALOG_AS_PROP_ACTION_ID,
+        com::Variant(LONG(actions) | (Leaves(message, actions) ? datalog::kSentNevertheless : 0)));
   write(DATALOG_AS_PROP_ACTION_DETAILS, com::Variant(details));
   write(DATALOG_AS_PROP_REASON_ID, Number(reason));
   write(DATALOG_AS_PROP_REASON_DETAILS_ID, Number(ReadProperty(message, QLS_ACTIONS_PROP_DATALOG_REASON_DETAILS)));

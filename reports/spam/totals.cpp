@@ -1,5 +1,6 @@
 #include "reports/spam/totals.h"
 
+#include "datalog/record_values.h"
 #include "outside/scanfw/actions.h"
 
 namespace reports {
@@ -47,7 +48,8 @@ HRESULT CGetTotals::Get_InOut_Antispam_Totals(LONG* processed, LONG* spam) {
     const std::u16string spam_query =
         text::Format(u"SELECT COUNT(1) AS total FROM log_as WHERE %s AND [module_id] <> %d",
                      WithoutAction(QLS_ACTION_DELAY_TRANSMISSION, is_server), kFirstSender);
-    count += QueryTotal(spam_query + u" AND " + WithoutAction(kNotProcessed, is_server));
+    count += QueryTotal(spam_query + u" AND " + WithoutAction(kNotProcessed, is_server) + u" AND " +
+                        WithoutAction(datalog::kSentNevertheless, is_server));
     *processed = AtMost32Bits(count);
     helper_.Info(u"Total Processed emails = %d", *processed);
     helper_.Info(u"Constructing anti-spam SQL query for total spam...");

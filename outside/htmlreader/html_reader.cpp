@@ -14,6 +14,8 @@ constexpr size_t kAroundHidden = 64;
 // It may stand in front of each link.
 constexpr size_t kLongestBase = 2083;
 
+constexpr size_t kLongestForOutlook = 200'000;
+
 constexpr bool IsBlank(char16_t c) {
   return c == ' ' || c == '\n' || c == '\t' || c == '\r' || c == '\f';
 }
@@ -99,6 +101,7 @@ void Reader::Finish() {
   if (raw_ && raw_->is_shown) Show(word_);
   if (value_is_ == Value::kLink) EndValue();
   hidden_layout_.StartLine();
+  ShowElsewhere({});
 }
 
 void Reader::InText(Text& rest) {
@@ -216,6 +219,14 @@ Reader::Value Reader::ValueOfAttribute() const {
       return if_it_counts(tag_.name == "body" || TraitsOf(tag_.name) & (kTablePart | kScope), Value::kBackgroundColor);
     case Name("encoding").code():
       return Value::kEncoding;
+    case Name("dir").code():
+      return Value::kDirection;
+    case Name("alt").code():
+    case Name("label").code():
+    case Name("placeholder").code():
+      return Value::kWords;
+    case Name("value").code():
+      return if_it_counts(tag_.name == "input", Value::kWords);
     default:
       return Value::kOther;
   }
@@ -257,7 +268,7 @@ void Reader::InValue(Text& rest) {
 }
 
 void Reader::EndValue() {
-  has_other_styles_ |= value_is_ != Value::kStyle && value_is_ != Value::kLink;
+  has_other_styles_ |= value_is_ != Value::kStyle && value_is_ != Value::kLink && value_is_ != Value::kWords;
   switch (value_is_) {
     case Value::kStyle:
       has_style_ = true;
@@ -278,6 +289,12 @@ void Reader::EndValue() {
     case Value::kEncoding:
       tag_.holds_html =
           text::EqualNoCaseAscii(value_, u"text/html") || text::EqualNoCaseAscii(value_, u"application/xhtml+xml");
+      break;
+    case Value::kDirection:
+      hints_.is_to_left = text::EqualNoCaseAscii(value_, u"rtl");
+      break;
+    case Value::kWords:
+      ShowElsewhere(value_);
       break;
     case Value::kBackground:
       hints_.background = kUnknownColor;
@@ -357,6 +374,10 @@ void Reader::Show(Text text) {
   if (text.empty() || !wants_text_) return;
   const Look& look = open_.LookOfText();
   if (!look.is_seen) return ShowHidden(text, look.is_preformatted);
+  if (look.is_backwards != is_backwards_) {
+    is_backwards_ = look.is_backwards;
+    layout_.Add(is_backwards_ ? u"\u202E" : u"\u202C", false);
+  }
   layout_.Add(text, look.is_preformatted);
   hidden_border_ = {};
   if (!hidden_layout_.is_at_line_start()) ShowBehindHidden(text);
@@ -397,6 +418,13 @@ void Reader::ShowBehindHidden(Text text) {
   if (end != text.end()) hidden_layout_.StartLine();
 }
 
+void Reader::ShowElsewhere(Text line) {
+  if (line = text::Trim(line); !line.empty()) (elsewhere_ += line) += u"\r\n";
+  if (elsewhere_.empty() || !hidden_layout_.is_at_line_start()) return;
+  hidden_layout_.Add(std::exchange(elsewhere_, {}), true);
+  hidden_layout_.StartLine();
+}
+
 void Reader::KeepLineSoFar() {
   const Text added = Text(content_.text).substr(kept_);
   kept_ = content_.text.size();
@@ -423,10 +451,15 @@ void Reader::AfterExclamationMark(Text& rest) {
 
 // A comment ends with "-->" or "--!>"; "<!-->" and "<!--->" are whole ones.
 void Reader::InComment(Text& rest) {
-  if (comment_ == Comment::kText && !SkipTo(rest, '-')) return;
-  const char16_t c = TakeOne(rest);
+  const Text before = rest;
+  if (comment_ == Comment::kText) SkipTo(rest, '-');
+  const char16_t c = rest.empty() ? u'\0' : TakeOne(rest);
+  const bool may_be_for_outlook = comment_text_.empty() ? comment_ == Comment::kStart && c == '[' : true;
+  if (may_be_for_outlook && comment_text_.size() < kLongestForOutlook)
+    comment_text_ += before.substr(0, before.size() - rest.size());
+  if (c == 0) return;
   if (c == '>' && comment_ != Comment::kDash && comment_ != Comment::kText)
-    state_ = &Reader::InText;
+    EndComment();
   else if (c == '!' && comment_ == Comment::kDashes)
     comment_ = Comment::kDashesAndMark;
   else if (c != '-')
@@ -437,6 +470,24 @@ void Reader::InComment(Text& rest) {
     comment_ = Comment::kDash;
   else
     comment_ = Comment::kDashes;
+}
+
+// <!--[if mso]>...<![endif]-->
+void Reader::EndComment() {
+  state_ = &Reader::InText;
+  std::u16string comment = std::exchange(comment_text_, {});
+  comment.erase(std::min(comment.rfind(u"--"), comment.size()));
+  const size_t start = comment.find(u"]>");
+  const Text condition = Text(comment).substr(0, start);
+  if (start == comment.npos || condition.find(u"mso") == condition.npos || condition.find(u'!') != condition.npos)
+    return;
+  Content shown;
+  Reader reader(&shown, !wants_links_ ? Links::kSkip : wants_text_ ? Links::kCollect : Links::kAlone);
+  reader.Read(Text(comment).substr(start + 2));
+  reader.Finish();
+  std::ranges::move(shown.links, std::back_inserter(content_.links));
+  ShowElsewhere(shown.text);
+  ShowElsewhere(shown.hidden);
 }
 
 void Reader::InDeclaration(Text& rest) {

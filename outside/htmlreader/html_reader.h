@@ -25,7 +25,8 @@ struct Content {
   // blocks are "\r\n". Other tags, comments and characters without width part no word. A no-break space is a blank.
   std::u16string text;
   // What they don't see (style.h), with the words around it, as it would read if it were seen: for ch<b hidden>x</b>eap
-  // the text has "cheap", and here stands a line "chxeap".
+  // the text has "cheap", and here stands a line "chxeap". Also what only some mail programs show, a line each: the
+  // words that stand for a picture or in a field, and what is written for Outlook alone.
   std::u16string hidden;
   // The values of href, src, action, background and the like in the page's order, without the white space that browsers
   // drop.
@@ -72,6 +73,7 @@ class Reader {
   void InValue(Text& rest);
   void AfterExclamationMark(Text& rest);
   void InComment(Text& rest);
+  void EndComment();
   void InDeclaration(Text& rest);
   void InCharacterData(Text& rest);
   void InRawText(Text& rest);
@@ -89,6 +91,7 @@ class Reader {
   void ShowHidden(Text text, bool is_preformatted);
   void BeginHiddenLine();
   void ShowBehindHidden(Text text);
+  void ShowElsewhere(Text line);
   void KeepLineSoFar();
 
   Content& content_;
@@ -107,7 +110,19 @@ class Reader {
   Style hints_;                                                            // by those that are older than styles
   Style class_style_, id_style_;
   char16_t quote_ = 0;  // around the value, if any
-  enum class Value { kOther, kLink, kBackground, kStyle, kColor, kBackgroundColor, kEncoding, kClass, kId };
+  enum class Value {
+    kOther,
+    kLink,
+    kBackground,
+    kStyle,
+    kColor,
+    kBackgroundColor,
+    kEncoding,
+    kClass,
+    kId,
+    kDirection,
+    kWords
+  };
   Value ValueOfAttribute() const;
   Value value_is_ = Value::kOther;
   std::u16string value_;  // of all but others
@@ -120,6 +135,10 @@ class Reader {
   enum class Script { kPlain, kInComment, kInScriptOfComment } script_ = Script::kPlain;
   size_t dashes_ = 0;
   enum class Comment { kText, kStart, kStartAndDash, kDash, kDashes, kDashesAndMark } comment_ = Comment::kText;
+
+  std::u16string comment_text_;  // of one that may be for Outlook
+  std::u16string elsewhere_;     // lines that wait for the end of one that is hidden
+  bool is_backwards_ = false;
 
   OpenElements::Border hidden_border_ = {};  // between what is seen and what is hidden behind it
   size_t behind_hidden_ = 0;                 // how much of the text has followed there

@@ -59,6 +59,8 @@ TEST(HtmlReader, GivesWhatAReaderSees) {
       {u"<svg><style><p>a</p><svg><title/><style></svg>b<math><mi><b>c</b><style><!--</style></math>d", u"a\r\nbcd"},
       {u"<svg><text>a<![CDATA[<i>]]]></text></svg>b<![CDATA[<i>]]>", u"a<i>]b]]>"},
       {u"<select><style><option>a</select><noscript>b</noscript>", u"a\r\nb"},
+      {u"<bdo dir=rtl>paehc</bdo> <i style='direction:rtl;unicode-bidi:bidi-override'>sllip</i> <bdo>now",
+       u"\u202Epaehc\u202C \u202Esllip\u202C now"},
       // References.
       {u"&lt;b&gt;&eacute;&euro;&period;&#8364;&#x1F600;&#X41&#0000000000000000066c", u"<b>é€.€😀ABc"},
       {u"&#128;&#0;&#xD800;&#99999999999999999999;", u"€\uFFFD\uFFFD\uFFFD"},
@@ -86,6 +88,11 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
       {u"<span hidden>x</span>cheap", u"cheap", u"xcheap\r\n"},
       {u"ch<b hidden>x</b>ea<b hidden>y</b>p", u"cheap", u"chxeayp\r\n"},
       {u"<div style='display:none'>Hello</div><p>Hi <b>Bob</b></p>", u"Hi Bob\r\n", u"Hello\r\n"},
+      // What some mail programs show.
+      {u"ch<b hidden>x</b><img alt='Buy &amp; go' src=a>eap<input value=now>", u"cheap",
+       u"chxeap\r\nBuy & go\r\nnow\r\n"},
+      {u"a<!--[if gte mso 9]><p>x<b hidden>y</b>-<![endif]-->b<!--[if !mso]><!-->c<!--<![endif]--><!--[if mso]>-->d",
+       u"abcd", u"x-\r\nxy-\r\n"},
       // What only seems hidden.
       {u"ch<b hidden style=display:inline>ea</b>p", u"cheap", u""},
       {u"ch<b style='display:none;display:inline'>ea</b>p", u"cheap", u""},

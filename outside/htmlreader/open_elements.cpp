@@ -42,6 +42,8 @@ Look Within(Look look, const Style& style) {
   look.is_displayed &= style.is_displayed.value_or(true) && !style.is_cut_off;
   look.is_visible = style.is_visible.value_or(look.is_visible);
   look.is_readable = style.is_readable.value_or(look.is_readable);
+  look.is_to_left = style.is_to_left.value_or(look.is_to_left);
+  look.is_forced |= style.is_forced;
   if (style.color != kUnsaid) look.color = style.color;
   if (style.background != kUnsaid && style.background != kTransparent) look.background = style.background;
   return look;
@@ -58,6 +60,8 @@ Look OpenElements::LookAbove(size_t at, const Element& element) const {
   Look look = Within(open_[at].look, element.style);
   look.is_displayed &= !(element.traits & kNeverShown);
   look.is_preformatted |= bool(element.traits & kPreformatted);
+  look.is_forced |= element.name == "bdo";
+  look.is_backwards = look.is_to_left && look.is_forced;
   if (element.space == Space::kHtml)
     look.is_drawn = element.name == "summary" || (look.is_drawn && (element.name != "details" || element.is_open));
   if (element.space == Space::kSvg)

@@ -26,6 +26,8 @@ struct Look {
   bool is_displayed = true, is_visible = true, is_readable = true;
   bool is_drawn = true;  // not so what stands in SVG beside its texts, or in closed <details> beside their summary
   bool is_preformatted = false;
+  bool is_to_left = false, is_forced = false;
+  bool is_backwards = false;  // by these
   Color color = kBlack, background = kWhite;
   bool is_seen = true;  // by all that
 };

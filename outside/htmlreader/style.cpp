@@ -136,8 +136,8 @@ class Reader {
 
 // Most properties have nothing to do with it.
 bool MayCount(Text declaration) {
-  constexpr Name kStarts[] = {"back", "colo", "disp", "font", "heig", "left", "max-",
-                              "opac", "over", "posi", "text", "visi", "widt"};
+  constexpr Name kStarts[] = {"back", "colo", "dire", "disp", "font", "heig", "left", "max-",
+                              "opac", "over", "posi", "text", "unic", "visi", "widt"};
   const Name start(declaration.substr(0, 4));
   return std::ranges::find(kStarts, start) != std::end(kStarts);
 }
@@ -183,6 +183,10 @@ void Reader::Set(Name property, Text value) {
     is_placed_ = Name(value) != "static";
   } else if (property == "left") {
     is_far_left_ = IsFarLeft(value);
+  } else if (property == "direction") {
+    style_.is_to_left = Name(value) == "rtl";
+  } else if (property == "unicode-bidi") {
+    style_.is_forced = value.ends_with(u"override");
   } else if (property == "text-indent") {
     style_.is_cut_off |= IsFarLeft(value);
   } else if (property == "height" || property == "width" || property == "max-height" || property == "max-width") {
@@ -274,7 +278,9 @@ void Style::Add(const Style& stronger) {
   add(is_visible, stronger.is_visible);
   add(is_readable, stronger.is_readable);
   add(is_block, stronger.is_block);
+  add(is_to_left, stronger.is_to_left);
   is_cut_off |= stronger.is_cut_off;
+  is_forced |= stronger.is_forced;
   if (stronger.color != kUnsaid) color = stronger.color;
   if (stronger.background != kUnsaid) background = stronger.background;
 }

@@ -3,6 +3,7 @@
 // - the size of letters;
 // - a colour that is all but that of the background;
 // - a place to the left of the page.
+// And whether it is written backwards.
 // What a picture covers, for example, does not count.
 #pragma once
 
@@ -29,7 +30,9 @@ struct Style {
   std::optional<bool> is_visible;
   std::optional<bool> is_readable;  // by the size of its letters
   std::optional<bool> is_block;     // rather than a part of the line
+  std::optional<bool> is_to_left;   // as Arabic is written
   bool is_cut_off = false;
+  bool is_forced = false;  // into that direction, whatever its letters are
   Color color = kUnsaid, background = kUnsaid;
 
   bool operator==(const Style&) const = default;

@@ -354,6 +354,7 @@ TEST_F(RoundTest, OnlyTheMailboxOfASlowMailWaitsForIt) {
 
 // One that a server refuses would cost the mail, whose copy at the provider is gone by then.
 TEST_F(RoundTest, TheSenderIsAnAddressThatAnyServerTakes) {
+  const std::string label = std::string(60, 'b') + ".";
   const std::pair<std::string, const char*> kCases[] = {
       {"Cy <cy@example.com>", "cy@example.com"},
       {"cy@example.com (Cy)", "cy@example.com"},
@@ -366,6 +367,7 @@ TEST_F(RoundTest, TheSenderIsAnAddressThatAnyServerTakes) {
       {"cy@example.com, ann@example.com", "substitute@localhost"},
       {"\"<x@example.com>\"@example.org", "\"<x@example.com>\"@example.org"},
       {"a@foo-.example", "substitute@localhost"},
+      {"a-list-owner@" + label + label + label + label + "com", "substitute@localhost"},
       {std::string(300'000, ',') + "cy@example.com", "substitute@localhost"},
   };
   ScriptedPopServer server;

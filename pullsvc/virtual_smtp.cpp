@@ -7,6 +7,7 @@
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"
 #include "platform/smtp/mail_file.h"
+#include "platform/smtp/pickup.h"
 #include "platform/system/path.h"
 #include "platform/text/convert.h"
 #include "platform/text/mail_address.h"
@@ -81,9 +82,14 @@ com::Variant RecipientlistToSafearray(const std::set<std::string>& recipients) {
   return list;
 }
 
+// The pickup folder takes no longer ones, and a mail with one would never leave the provider.
+bool IsUsable(const text::Address& address) {
+  return address.IsMailbox() && smtp::IsAddress(address.utf8());
+}
+
 std::u16string SenderOf(const COrvelMessage& message, const std::string& substitute) {
   const text::Address sender = text::SenderIn(text::FromAnsi(message.sender()));
-  if (sender.IsMailbox()) return sender.text();
+  if (IsUsable(sender)) return sender.text();
   if (message.may_lack_sender()) return u"";
   Tell("invalid sender, using alternate address as sender");
   return text::FromUtf8(substitute);
@@ -123,7 +129,7 @@ std::optional<LocalDomains> CVirtualSMTP::GetLocalDomains() {
 std::vector<std::string> CVirtualSMTP::LocalAddressesIn(std::string_view list, const LocalDomains& domains) {
   std::vector<std::string> addresses;
   for (const text::Address& found : text::AddressesIn(text::FromAnsi(list))) {
-    if (found.IsMailbox() && (domains.empty() || domains.Has(found))) addresses.push_back(found.utf8());
+    if (IsUsable(found) && (domains.empty() || domains.Has(found))) addresses.push_back(found.utf8());
   }
   return addresses;
 }

@@ -9,6 +9,7 @@
 #include "platform/system/machine.h"
 #include "platform/testing/dovecot.h"
 #include "platform/testing/files.h"
+#include "platform/testing/occurrences.h"
 #include "platform/testing/scripted_pop_server.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
@@ -80,6 +81,13 @@ TEST_F(FetchingTest, OneCommandIsAllItTakes) {
   provider_.Put("ann", Letter{.to = "sue@localhost, x@example.com"}.Text());
   EXPECT_THAT(Tool("add " + provider_.address() + " ann joe@localhost --by-header"), HasSubstr("is replaced"));
   suite_.Receive("sue@localhost");
+  provider_.Put("ann",
+                "Return-Path: <bounce@list.example>\r\nDelivered-To: sue@localhost\r\nReceived: by provider; now\r\n" +
+                    Letter{.to = "joe@localhost, cy@localhost"}.Text());
+  Tool("now");
+  const std::string copy = suite_.Receive("sue@localhost");
+  EXPECT_THAT(copy, testing::StartsWith("Return-Path: <bounce@list.example>\r\n"));
+  EXPECT_EQ(testing_support::Occurrences(copy, "Return-Path"), 1u);
 
   EXPECT_THAT(Tool("remove " + provider_.address() + " ann"), HasSubstr("exit 0"));
   EXPECT_THAT(Content("Data/fetchwell.xml"), Not(HasSubstr("<login>")));

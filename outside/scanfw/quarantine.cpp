@@ -101,11 +101,8 @@ class Store {
     sqlite::Transaction transaction(database_);
     bool has_more = true;
     while (has_more && has_time(1)) has_more = ClearNext(clearing);
-    const LONGLONG free_pages = FreePages();
-    do {
-      sqlite::Execute(database_, "PRAGMA incremental_vacuum(50)");
-    } while (FreePages() > 0 && has_time(2));
-    const bool is_shrinking = FreePages() > 0 && FreePages() < free_pages;
+    bool is_shrinking = true;
+    while (is_shrinking && has_time(2)) is_shrinking = Shrink();
     transaction.Commit();
     return has_more || is_shrinking;
   }
@@ -124,10 +121,16 @@ class Store {
     return path;
   }
 
-  LONGLONG FreePages() const {
-    const sqlite::Statement statement(database_, "PRAGMA freelist_count");
-    sqlite::Rows row(statement);
-    return row.Next() ? row.Number(0) : 0;
+  // False when no page is free, or the store was made to keep them.
+  bool Shrink() {
+    const auto free_pages = [&] {
+      const sqlite::Statement statement(database_, "PRAGMA freelist_count");
+      sqlite::Rows row(statement);
+      return row.Next() ? row.Number(0) : 0;
+    };
+    const LONGLONG before = free_pages();
+    sqlite::Execute(database_, "PRAGMA incremental_vacuum(50)");
+    return free_pages() < before;
   }
 
   // Whether there was another mail.

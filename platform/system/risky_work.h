@@ -1,5 +1,5 @@
 // Work on what strangers have sent, in a process that has other work, too. Should an input end the process, or take it
-// for minutes, then the next process knows of it: after a second time nobody is to touch that input again.
+// for minutes, then the next process knows of it: after the fifth time nobody is to touch that input again.
 //
 //   const sys::RiskyWork work("training", name_of_mail);
 //   if (work.is_hopeless()) return SetAside();

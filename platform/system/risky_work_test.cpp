@@ -7,7 +7,7 @@
 
 namespace {
 
-TEST(RiskyWorkTest, WhatHasEndedTwoProcessesIsTouchedByNoOther) {
+TEST(RiskyWorkTest, WhatHasEndedFiveProcessesIsTouchedByNoOther) {
   const testing_support::TestInstallation installation;
   const auto is_hopeless = [](const char* input) { return sys::RiskyWork("test", input).is_hopeless(); };
   const auto end_for = [](const char* input) {
@@ -19,8 +19,10 @@ TEST(RiskyWorkTest, WhatHasEndedTwoProcessesIsTouchedByNoOther) {
     EXPECT_FALSE(child.Succeeds());
   };
   for (int i = 0; i < 3; ++i) EXPECT_FALSE(is_hopeless("good mail"));
-  end_for("bad mail");
-  end_for("good mail");
+  for (int i = 0; i < 4; ++i) {
+    end_for("bad mail");
+    end_for("good mail");
+  }
   EXPECT_FALSE(is_hopeless("good mail")) << "it was killed for another reason";
   end_for("good mail");
   EXPECT_FALSE(is_hopeless("good mail"));

@@ -10,6 +10,7 @@ namespace ese {
 namespace {
 
 constexpr int kBusyMilliseconds = 5000;
+constexpr LONGLONG kLargestSize = 1024 * 1024 * 1024;  // what strangers make it grow by must not fill the disk
 
 // Stands in the header of our files and tells them from the other databases of an installation.
 constexpr LONGLONG kApplicationId = 0x4A657453;
@@ -43,7 +44,8 @@ Database OpenDatabase(const std::string& path) {
   if (sqlite3_db_readonly(database.get(), "main") == 1) throw Failure{JET_errReadOnly};
   ReadNumber(database.get(), "SELECT count(*) FROM sqlite_schema");  // a damaged file shows here
   // The newest rows may be lost when the power fails, but no message waits for the disk.
-  sqlite::Execute(database.get(), "PRAGMA synchronous=NORMAL");
+  sqlite::Execute(database.get(), "PRAGMA synchronous=NORMAL; PRAGMA max_page_count=" +
+                                      std::to_string(kLargestSize / ReadNumber(database.get(), "PRAGMA page_size")));
   return database;
 }
 

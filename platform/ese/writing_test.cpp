@@ -1,6 +1,7 @@
 // Tests of the store's transactions, also on a full disk and when the process is killed.
 #include <sqlite3.h>
 
+#include <filesystem>
 #include <fstream>
 #include <thread>
 
@@ -46,6 +47,28 @@ TEST_F(WritingTest, ATransactionHappensWholeOrNotAtAll) {
   EXPECT_EQ(JetEndSession(session_), JET_errSuccess);
   EXPECT_EQ(Insert(other, "3", "joe"), JET_errSuccess);
   EXPECT_EQ(Count(other), 3);
+}
+
+// A file with holes stands for a large one: its head tells how many pages it has.
+TEST_F(WritingTest, ADatabaseOfAGigabyteGrowsNoFurther) {
+  constexpr int kPages = 262'144, kPlaceOfPages = 28, kRows = 100;
+  MakeTable();
+  ASSERT_EQ(JetTerm(), JET_errSuccess);
+  std::filesystem::resize_file(path_, kPages * 4096ull);
+  std::fstream(path_).seekp(kPlaceOfPages).write("\0\4\0\0", 4);
+  ASSERT_EQ(JetInit(), JET_errSuccess);
+  ASSERT_EQ(JetBeginSession(&session_), JET_errSuccess);
+  ASSERT_EQ(JetAttachDatabase(session_, path_), JET_errSuccess);
+  const JET_TABLEID table = OpenTableElsewhere(&session_);
+  const std::string sender(300, 'x');
+  int rows = 0;
+  JET_ERR result = JET_errSuccess;
+  while (rows < kRows && (result = Insert(table, "1", sender)) == JET_errSuccess) ++rows;
+  EXPECT_EQ(result, JET_errDiskFull);
+  EXPECT_EQ(Count(table), rows);
+  // Whoever is forgotten makes room.
+  while (JetMove(table, JET_MoveFirst) == JET_errSuccess) ASSERT_EQ(JetDelete(table), JET_errSuccess);
+  EXPECT_EQ(Insert(table, "1", sender), JET_errSuccess);
 }
 
 // Several threads write, each with a session of its own, while one walks through the table and deletes.

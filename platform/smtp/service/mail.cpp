@@ -53,7 +53,10 @@ QueuedMail Mail::InQueue(const Networks& own_networks) const {
   std::string client = record_.properties.Text(kConnectionAddress);
   if (client.empty()) client = record_.properties.Text(kReportedClient);
   const bool is_own = client.empty() || own_networks.Contain(client);
-  return {.id = id_, .party = is_own ? client : PartyOf(client), .is_own = is_own, .size = ContentSize()};
+  return {.id = id_,
+          .party = is_own ? client : PartyOf(client),
+          .is_own = is_own,
+          .room = std::max(ContentSize(), kLeastRoom)};
 }
 
 com::Ptr<IStream> Mail::OpenContent() {

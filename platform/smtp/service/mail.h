@@ -19,7 +19,7 @@ struct QueuedMail {
   std::string id;
   std::string party;    // that has sent it, or has caused this report
   bool is_own = false;  // the party belongs to the own networks
-  ULONGLONG size = 0;   // of its content
+  ULONGLONG room = 0;   // that it takes on the disk
   ULONGLONG since = 0;  // the uptime from which on it waits for what comes next
 };
 

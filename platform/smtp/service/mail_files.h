@@ -21,6 +21,9 @@ namespace smtp {
 constexpr char kMailExtension[] = ".mail";
 constexpr char kRecordExtension[] = ".record";
 
+// Most disks have one file for so many bytes. Where room is shared, a smaller mail counts as much.
+constexpr ULONGLONG kLeastRoom = 16 * 1024;
+
 // The functions throw a _com_error when files cannot be used, or make no sense.
 
 // Writes what stands behind the mail in its first file.

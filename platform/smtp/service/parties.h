@@ -20,6 +20,7 @@ struct Parties {
   Counts good_mails{kDay};             // that have arrived, and to which no filter has objected
   Counts waiting_mails;                // in the queue
   Counts room;                         // that these and unfinished ones take on the disk, in bytes
+  Counts room_in_mailboxes{kDay};      // that others have taken since, where the mailboxes are here
   Counts unknown_recipients{kLately};  // that it has named
   Counts next_guesses{kLately};        // the uptime before which none is asked for
   Counts idle_times{kLately};          // milliseconds of ended connections, without a mail

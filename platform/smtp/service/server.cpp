@@ -152,7 +152,7 @@ struct Server::State {
 class Server::Connection : public std::enable_shared_from_this<Connection> {
  public:
   Connection(State& server, Socket socket, const Client& client)
-      : server_(server), socket_(std::move(socket)), session_(server.rules, client) {
+      : server_(server), socket_(std::move(socket)), session_(server.rules, client), claim_(session_.OwnClaim()) {
     for_mail_.Start(DWORD(server.rules.parties.idle_times.Of(client.Party())));
   }
 
@@ -162,6 +162,7 @@ class Server::Connection : public std::enable_shared_from_this<Connection> {
   }
   void End(std::string_view farewell);
   const Client& client() const { return session_.client(); }
+  Standing standing() const { return claim_.standing; }
   // Nothing is done for it now. It may wait for that.
   bool is_idle() const { return !is_at_work_; }
   bool is_in_text() const { return session_.is_in_text(); }
@@ -431,13 +432,12 @@ bool Server::State::MakeRoomIn(const std::string& quota, const std::shared_ptr<C
   return true;
 }
 
-// Whether its client has more places than the newcomer's. Those who may relay come first, however many they have.
+// Whether its client comes after the newcomer's: he has less standing, or more places.
 bool Server::State::IsOfCrowd(const std::shared_ptr<Connection>& connection,
                               const std::shared_ptr<Connection>& newcomer) {
-  const Quota& own = connections.at(connection).front();
-  const Quota& other = connections.at(newcomer).front();
-  return own.places != Quota::kUnlimited &&
-         (other.places == Quota::kUnlimited || taken_places[own.name] > taken_places[other.name]);
+  const Standing own = connection->standing(), other = newcomer->standing();
+  const auto places = [&](const auto& each) { return taken_places[connections.at(each).front().name]; };
+  return own < other || (own == other && own != Standing::kOwn && places(connection) > places(newcomer));
 }
 
 void Server::State::Remove(const std::shared_ptr<Connection>& connection) {

@@ -164,7 +164,7 @@ void Service::State::AcceptMail(com::Ptr<Mail> mail) {
 
 void Service::State::Enqueue(const QueuedMail& mail, Turn turn) {
   parties.waiting_mails.Add(mail.party, 1);
-  parties.room.Add(mail.party, LONGLONG(mail.size));
+  parties.room.Add(mail.party, LONGLONG(mail.room));
   Plan(mail, turn);
 }
 
@@ -190,7 +190,8 @@ void Service::State::Deliver(const QueuedMail& mail, Stage stage) {
   }
   if (next) return Plan(mail, *next);
   parties.waiting_mails.Add(mail.party, -1);
-  parties.room.Add(mail.party, -LONGLONG(mail.size));
+  parties.room.Add(mail.party, -LONGLONG(mail.room));
+  if (!mail_server.exists()) parties.room_in_mailboxes.Add(mail.party, LONGLONG(mail.room));
 }
 
 // Mail for a server that is away waits for hours. One mail at a time asks for all whether it is back.

@@ -707,6 +707,21 @@ TEST_F(ServiceTest, WhoeverHasManyConnectionsGivesWayToOneWithFewer) {
   EXPECT_EQ(TimesTold("is ended: others come first"), 3u);
 }
 
+TEST_F(ServiceTest, WhoHasBroughtGoodMailGetsInBeforeACrowdOfStrangers) {
+  settings_.relay_networks = {};
+  settings_.connections = 2;
+  Start();
+  EXPECT_THAT(SmtpClient(service_->address(), "127.0.0.2").SendMail("ann@there", {"bob@here"}, "text\r\n"),
+              StartsWith("250"));
+  ASSERT_TRUE(IsQueueEmpty());
+  std::list<SmtpClient> clients;
+  const auto greeting = [&](const char* from) { return clients.emplace_back(service_->address(), from).greeting(); };
+  for (const char* from : {"127.0.0.3", "127.0.0.4"})
+    ASSERT_TRUE(Happens([&] { return greeting(from).starts_with("220"); })) << from;
+  EXPECT_THAT(greeting("127.0.0.5"), StartsWith("421"));
+  EXPECT_THAT(greeting("127.0.0.2"), StartsWith("220"));
+}
+
 TEST_F(ServiceTest, ATextThatTricklesInGivesWayToo) {
   settings_.connections = 3;
   Start();

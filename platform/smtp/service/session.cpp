@@ -82,7 +82,8 @@ std::string Session::Execute(std::string_view line) {
       {"NOOP", kAlways, &Session::Nothing},  {"VRFY", kAlways, &Session::Verify},
       {"QUIT", kAlways, &Session::Quit},
   };
-  if (IsHttp(line)) {
+  // Whoever speaks TLS begins with other bytes than a text has. Between them there may be such commands, too.
+  if (IsHttp(line) || (state_ == kStart && !IsPlainText(line))) {
     state_ = kEnd;
     return "421 This is a mail server";
   }
@@ -201,11 +202,12 @@ ULONGLONG Session::LargestMail() const {
   return largest;
 }
 
-// On a full disk the mail that waits could not leave either. And what one client has here, unfinished or waiting, takes
-// no more than a part of what it leaves to the others.
+// On a full disk the mail that waits could not leave either. And what one client has brought takes no more than a part
+// of what it leaves to the others.
 bool Session::HasRoomFor(ULONGLONG size) const {
-  const ULONGLONG own = IsFromOutside() ? 2 * rules_.parties.room.Of(client_.Party()) : 0;
-  return sys::HasRoomFor(size + own, rules_.folder);
+  const std::string party = client_.Party();
+  const ULONGLONG own = rules_.parties.room.Of(party) + rules_.parties.room_in_mailboxes.Of(party);
+  return sys::HasRoomFor(size + (IsFromOutside() ? 2 * own : 0), rules_.folder);
 }
 
 bool Session::HandsOn() const {

@@ -89,11 +89,11 @@ TEST_F(SessionTest, AStrangerWithAThousandWaitingMailsComesAgainLater) {
   }
 }
 
-// The body of a request may hold commands that a web page or its visitor has chosen.
-TEST_F(SessionTest, HangsUpOnWhoSpeaksHttp) {
+// A request may hold commands that a web page or its visitor has chosen.
+TEST_F(SessionTest, HangsUpOnWhoSpeaksHttpOrTls) {
   const std::string mail = "HELO x\r\nMAIL FROM:<a@x>\r\nRCPT TO:<b@here>\r\nDATA\r\nspam\r\n.\r\n";
   for (const std::string begin : {"GET / HTTP/1.1\r\n", "HELO /x HTTP/1.0\r\n", "PRI * HTTP/2.0\r\n", "Host: here\r\n",
-                                  "NOOP\r\nContent-Length:9\r\n"}) {
+                                  "NOOP\r\nContent-Length:9\r\n", "\x16\x03\x01\r\n"}) {
     Session session(rules_, {.address = "127.0.0.1", .may_relay = true});
     EXPECT_THAT(Say(&session, begin + "\r\n" + mail, 10'000), EndsWith("421 This is a mail server\r\n(closed)"))
         << begin;
@@ -113,16 +113,20 @@ TEST_F(SessionTest, WhoHasBroughtGoodMailIsNotSlowedDown) {
   }
 }
 
-// Waiting or unfinished, in whatever number of mails.
+// Unfinished, waiting or in mailboxes, in whatever number of mails.
 TEST_F(SessionTest, NobodyFillsTheDiskForOthers) {
   const LONGLONG disk = LONGLONG(std::filesystem::space(installation_.folder()).available);
   parties_.room.Add("192.0.2.7", disk / 5);
   parties_.room.Add("192.0.2.8", disk / 10);
+  parties_.room_in_mailboxes.Add("192.0.2.6", disk / 5);
   const struct {
     const char* address;
     bool may_relay;
     const char* answer;
-  } cases[] = {{"192.0.2.7", false, "452 4.3.1"}, {"192.0.2.7", true, "250"}, {"192.0.2.8", false, "250"}};
+  } cases[] = {{"192.0.2.7", false, "452 4.3.1"},
+               {"192.0.2.7", true, "250"},
+               {"192.0.2.8", false, "250"},
+               {"192.0.2.6", false, "452 4.3.1"}};
   for (const auto& c : cases) {
     Session session(rules_, {.address = c.address, .may_relay = c.may_relay});
     Say(&session, "HELO x\r\n", 100);

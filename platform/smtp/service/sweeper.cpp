@@ -6,6 +6,7 @@
 #include "platform/smtp/mailbox.h"
 #include "platform/smtp/maildir.h"
 #include "platform/smtp/pickup.h"
+#include "platform/smtp/service/mail_files.h"
 #include "platform/system/clock.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
@@ -49,7 +50,7 @@ void SweepBadMail() {
   std::ranges::sort(mails, std::greater(), &sys::FoundFile::written);
   ULONGLONG size = 0;
   for (const sys::FoundFile& mail : mails) {
-    size += mail.size;
+    size += std::max(mail.size, kLeastRoom);
     if (size > kMostBadMail || IsOld(mail, kDaysOfBadMail)) sys::DeleteFile(sys::JoinPath(BadMailFolder(), mail.name));
   }
 }

@@ -7,6 +7,7 @@
 #include "datalog/testing/log_scene.h"
 #include "platform/testing/child.h"
 #include "platform/testing/clock.h"
+#include "platform/testing/roomy_disk.h"
 
 namespace datalog_testing {
 namespace {
@@ -105,6 +106,13 @@ TEST_F(LogTest, ARowThatFailedDoesNotComeWithTheNext) {
   EXPECT_EQ(log->Log(ReceivedMail().With(u"Size", u"large").Bag().get()), E_FAIL);
   LogTimes(log, ReceivedMail());
   EXPECT_EQ(RowsOf(Cache(), "size", "log_in"), "1234;");
+}
+
+TEST_F(LogTest, RecordsLeaveRoomForMail) {
+  const auto log = NewLog();
+  const testing_support::RoomyDisk disk(200'000'000);
+  EXPECT_EQ(log->Log(ReceivedMail().Bag().get()), E_FAIL);
+  EXPECT_EQ(ErrorText(), "The disk is nearly full.");
 }
 
 TEST_F(LogTest, TheRowsOfARecordShareAnIdThatNoOtherGets) {

@@ -4,14 +4,11 @@
 #include <sys/statvfs.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <atomic>
 
 namespace {
 
-constexpr fsblkcnt_t kRoom = 3ULL << 30;
-
-std::atomic<int> roomy_disks = 0;
+std::atomic<ULONGLONG> told_room = 0;
 
 }  // namespace
 
@@ -21,19 +18,18 @@ extern "C" __attribute__((visibility("default"))) int statvfs(const char* path, 
   if (file < 0) return -1;
   const int result = fstatvfs(file, disk);
   close(file);
-  if (result == 0 && roomy_disks > 0 && disk->f_bavail > 0)
-    disk->f_bavail = std::max<fsblkcnt_t>(disk->f_bavail, kRoom / disk->f_frsize);
+  if (result == 0 && told_room > 0 && disk->f_bavail > 0) disk->f_bavail = told_room / disk->f_frsize;
   return result;
 }
 
 namespace testing_support {
 
-RoomyDisk::RoomyDisk() {
-  ++roomy_disks;
+RoomyDisk::RoomyDisk(ULONGLONG room) {
+  told_room = room;
 }
 
 RoomyDisk::~RoomyDisk() {
-  --roomy_disks;
+  told_room = 0;
 }
 
 }  // namespace testing_support

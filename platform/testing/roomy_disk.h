@@ -1,12 +1,14 @@
-// A disk with more room than the test machine's may have, for code that asks before it writes.
+// A disk with more room than the test machine's may have, or less, for code that asks before it writes.
 #pragma once
+
+#include "platform/text/types.h"
 
 namespace testing_support {
 
-// While one exists, statvfs tells this process that every disk which has any room has at least 3 GB.
+// While one exists, statvfs tells this process that every disk which has any room has so many bytes.
 class RoomyDisk {
  public:
-  RoomyDisk();
+  explicit RoomyDisk(ULONGLONG room = 3ull << 30);
   ~RoomyDisk();
   RoomyDisk(const RoomyDisk&) = delete;
   RoomyDisk& operator=(const RoomyDisk&) = delete;

@@ -14,6 +14,7 @@
 #include "platform/system/path.h"
 #include "platform/system/threads.h"
 #include "platform/system/uptime.h"
+#include "platform/testing/roomy_disk.h"
 #include "platform/text/format.h"
 
 namespace {
@@ -720,6 +721,20 @@ TEST_F(ServiceTest, WhoHasBroughtGoodMailGetsInBeforeACrowdOfStrangers) {
     ASSERT_TRUE(Happens([&] { return greeting(from).starts_with("220"); })) << from;
   EXPECT_THAT(greeting("127.0.0.5"), StartsWith("421"));
   EXPECT_THAT(greeting("127.0.0.2"), StartsWith("220"));
+}
+
+TEST_F(ServiceTest, WhatAStrangerBringsInADayLeavesRoomForOthers) {
+  settings_.relay_networks = {};
+  Start();
+  const testing_support::RoomyDisk disk(60'000'000);
+  const auto answer = [&](const char* from) {
+    return SmtpClient(service_->address(), from)
+        .SendMail("ann@there", {"bob@here"}, std::string(5'000'000, 'x') + "\r\n");
+  };
+  EXPECT_THAT(answer("127.0.0.2"), StartsWith("250"));
+  ASSERT_TRUE(IsQueueEmpty());
+  EXPECT_THAT(answer("127.0.0.2"), StartsWith("452 4.3.1"));
+  EXPECT_THAT(answer("127.0.0.3"), StartsWith("250"));
 }
 
 TEST_F(ServiceTest, ATextThatTricklesInGivesWayToo) {

@@ -6,6 +6,7 @@
 #include "mime/mimeobj/library.h"
 #include "mta/invitation.h"
 #include "mta/mail_parts.h"
+#include "mta/mta.h"
 #include "mta/worksheet.h"
 #include "platform/com/stream.h"
 #include "platform/text/charset.h"
@@ -16,7 +17,7 @@ namespace {
 
 using Texts = std::vector<ShownText>;
 
-constexpr ULONG kMostKeptMails = 256 * 1024;  // bytes of the mails within a mail
+constexpr ULONGLONG kMostKeptTexts = 256 * 1024;  // bytes of those in mails within a mail
 
 // Mail programs show a text without a name whatever it is called.
 bool IsAttachment(IMimeEntity* part) {
@@ -74,10 +75,11 @@ class Finder {
     std::ranges::stable_partition(texts, std::not_fn(&ShownText::is_other_form));
     return texts;
   }
-  ULONG size_of_mails() const { return kDeepestMail * kLongestMail - room_; }  // that were opened within this one
+  ULONGLONG size_of_opened_texts() const { return size_of_opened_texts_; }  // of the mails within this one
 
  private:
   Texts In(IMimeEntity* entity, std::u16string_view parent_type = {}) {
+    Limit(++parts_, kMostParts);
     const std::u16string type = text::ToLowerAscii(ContentTypeOf(entity));
     const auto children = Children(entity);
     if (type == u"multipart/alternative" && !children.empty()) return InForms(children);
@@ -87,49 +89,59 @@ class Finder {
 
     const com::Ptr<IStream> data = DataOf(entity);
     if (!data) return {};
-    if (type.ends_with(u"pkcs7-mime")) return MayOpenMail() ? InSignature(data.get()) : Texts();
-    if (IsInvitation(type)) return MayOpenMail() ? KeepInvitation(entity, data.get()) : void(), Texts();
+    if (type.ends_with(u"pkcs7-mime")) return InSignature(data.get());
+    if (IsInvitation(type)) return KeepInvitation(entity, data.get()), Texts();
     if (IsAttachment(entity)) return {};
-    if (MayOpenMail() && IsMail(entity, type, parent_type)) return InMail(data.get());
-    return IsText(type) ? Texts{{entity, type.find(u"text/html") != type.npos}} : Texts();
+    if (IsMail(entity, type, parent_type)) return InMail(data.get());
+    if (!IsText(type)) return {};
+    if (depth_ > 0) size_of_opened_texts_ += SizeOf(data.get());
+    return {{entity, type.find(u"text/html") != type.npos}};
   }
 
-  // A mail within a mail is parsed by itself, so the innermost one as often as it is deep, and each takes memory. Of a
-  // long one the beginning is parsed, which has the text that people see first. Those that are deeper, or behind so
-  // many or so much, are read as they stand.
-  static constexpr int kDeepestMail = 5, kMostMails = 100;
-  static constexpr ULONG kLongestMail = 1'000'000;
+  // A mail within a mail is parsed by itself, so the innermost one as often as it is deep, and each takes memory and
+  // room on the disk. No honest mail has as much as this in all. Behind it something may be hidden, so a mail with more
+  // is not read at all, rather than in part.
+  static constexpr ULONGLONG kMostParts = 5'000, kDeepestMail = 20, kMostOpened = 400'000'000;
 
-  bool MayOpenMail() const { return depth_ < kDeepestMail && mails_ < kMostMails && room_ > 0; }
+  static void Limit(ULONGLONG count, ULONGLONG most) {
+    if (count > most) throw _com_error(kUnreadableMail);
+  }
+  static ULONGLONG SizeOf(IStream* data) {
+    ULONGLONG size = 0;
+    com::Check(com::SizeOf(data, &size));
+    return size;
+  }
 
-  com::Ptr<IMimeEntity> Open(const std::string& mail) {
+  com::Ptr<IMimeEntity> Open(IStream* mail) {
+    Limit(size_of_opened_ += SizeOf(mail), kMostOpened);
     const com::Ptr<IMimeMessage> message = MimeLibrary().NewMessage();
-    com::Check(message->Load(com::NewMemoryStream(mail).get()));
-    room_ -= std::min(ULONG(mail.size()), room_);
-    ++mails_;
+    com::Check(mail->Seek(0, STREAM_SEEK_SET, nullptr));
+    com::Check(message->Load(mail));
     return message.As<IMimeEntity>();
   }
 
   Texts InMail(IStream* mail) {
-    const com::Ptr<IMimeEntity> message = Open(FirstBytes(mail, std::min(kLongestMail, room_)));
-    ++depth_;
-    Texts texts = In(message.get());
+    Limit(++depth_, kDeepestMail);
+    Texts texts = In(Open(mail).get());
     --depth_;
     return texts;
   }
 
+  static constexpr ULONG kLongestInvitation = 1'000'000;
+
   // It is shown beside the mail, whatever else that has. Many bring it twice, the second time as a file.
   void KeepInvitation(IMimeEntity* part, IStream* calendar) {
-    const InvitationText shown = TextOfInvitation(FirstBytes(calendar, std::min(kLongestMail, room_)));
+    const InvitationText shown = TextOfInvitation(FirstBytes(calendar, kLongestInvitation));
     if (shown.text.empty() || shown.text == last_invitation_) return;
     com::Bstr charset;
     com::Check(part->get_Charset(charset.Out()));
     const std::optional<text::Charset> known = text::FindCharset(text::ToUtf8(charset.view()));
     const std::string name = known ? known->name : "utf-8";
     const std::string type = shown.is_page ? "text/html" : "text/plain";
-    invitations_.push_back({Open("Content-Type: " + type + "; charset=\"" + name +
-                                 "\"\r\nContent-Transfer-Encoding: binary\r\n\r\n" + shown.text),
-                            shown.is_page});
+    const std::string mail = "Content-Type: " + type + "; charset=\"" + name +
+                             "\"\r\nContent-Transfer-Encoding: binary\r\n\r\n" + shown.text;
+    invitations_.push_back({Open(com::NewMemoryStream(mail).get()), shown.is_page});
+    size_of_opened_texts_ += mail.size();
     last_invitation_ = shown.text;
   }
 
@@ -156,9 +168,7 @@ class Finder {
 
   Texts invitations_;
   std::string last_invitation_;
-  int depth_ = 0;
-  int mails_ = 0;
-  ULONG room_ = kDeepestMail * kLongestMail;
+  ULONGLONG parts_ = 0, depth_ = 0, size_of_opened_ = 0, size_of_opened_texts_ = 0;
 };
 
 }  // namespace
@@ -181,6 +191,6 @@ std::vector<ShownText> ShownTexts(IMimeMessage* mail, Worksheet* sheet) {
   Finder finder;
   const Texts texts = finder.Sorted(com::Ptr<IMimeMessage>(mail).As<IMimeEntity>().get());
   // Many messages may be in the engine, and a mail within one of them stays in memory as long as its texts are kept.
-  if (sheet && finder.size_of_mails() <= kMostKeptMails) sheet->shown_texts.emplace_back(mail, texts);
+  if (sheet && finder.size_of_opened_texts() <= kMostKeptTexts) sheet->shown_texts.emplace_back(mail, texts);
   return texts;
 }

@@ -5,7 +5,9 @@
 
 #include "mime/mimeobj/library.h"
 #include "mta/mail_parts.h"
+#include "mta/mta.h"
 #include "platform/com/stream.h"
+#include "platform/testing/installation.h"
 
 namespace {
 
@@ -62,6 +64,7 @@ std::string ShownIn(const std::string& mail) {
 // So does mutt 2.2, with text/html in its auto_view. Only of several forms it passes over one that holds further parts,
 // and a plain one behind a page.
 TEST(ShownTexts, AreReadAsPeopleReadThem) {
+  const testing_support::TestInstallation installation;  // has room for large parts
   const std::string plain = Text("plain"), page = Page("page"), image = Part("image/gif", "GIF");
   const auto mail_in = [](const std::string& mail) { return Part("message/rfc822", mail); };
   const std::string three_deep = mail_in(mail_in(mail_in(plain)));
@@ -106,9 +109,26 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
       {Part("application/pkcs7-mime", "no signature"), ""},
       {three_deep, "plain"},
       {mail_in(mail_in(three_deep)), "plain"},
-      {mail_in(mail_in(mail_in(three_deep))), plain},  // not taken apart any more
+      {mail_in(Multipart("mixed", {Part("image/gif", std::string(2'000'000, 'x')), plain})), "plain"},
   };
   for (const auto& [mail, shown] : cases) EXPECT_EQ(ShownIn(mail), shown) << mail;
+}
+
+// Only a part of it would else be read.
+TEST(ShownTexts, OfAMailThatHoldsTooMuchAreRefused) {
+  std::string deep = Text("plain");
+  for (int i = 0; i < 21; ++i) deep = Part("message/rfc822", deep);
+  const std::string mail = Part("message/rfc822", Multipart("mixed", std::vector<std::string>(1000, "\r\n")));
+  const std::string wide = Multipart("mixed", std::vector<std::string>(5, mail));
+  for (const std::string& refused : {deep, wide}) {
+    HRESULT result = S_OK;
+    try {
+      ShownIn(refused);
+    } catch (const _com_error& error) {
+      result = error.Error();
+    }
+    EXPECT_EQ(result, kUnreadableMail) << refused.size();
+  }
 }
 
 }  // namespace

@@ -65,6 +65,7 @@ CallGuard::~CallGuard() {
 CallGuard::Call::Call(CallGuard* guard, std::shared_ptr<Caller> caller) : guard_(*guard), caller_(std::move(caller)) {
   const std::lock_guard hold(guard_.lock_);
   entry_ = guard_.calls_.insert(guard_.calls_.end(), this);
+  if (!guard_.ends_process_) caller_->TellLongWait(false);  // from here on it may be the culprit
 }
 
 CallGuard::Call::~Call() {
@@ -99,6 +100,7 @@ void CallGuard::EndIfOverdrawn() {
 void CallGuard::FreeOthers(const sys::Effort* culprit) {
   alarm(kMostSecondsToEnd);
   const std::lock_guard hold(lock_);
+  ends_process_ = true;
   for (const Call* call : calls_) {
     if (culprit ? call->effort_.get() != culprit : call->effort_->Share() < kSuspectShare) {
       call->caller_->TellLongWait(true);

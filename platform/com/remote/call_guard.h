@@ -44,8 +44,9 @@ class CallGuard {
   void EndIfOverdrawn();
   void FreeOthers(const sys::Effort* culprit);
 
-  std::mutex lock_;  // guards the list
+  std::mutex lock_;  // guards the next two
   std::list<Call*> calls_;
+  bool ends_process_ = false;
   sys::Event ends_{true};
   sys::Thread watch_{[this] { Watch(); }};
 };

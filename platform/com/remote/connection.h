@@ -10,7 +10,8 @@
 // and gets, after any number of call-backs,
 //
 //   n, request                         for call-back n, whose answer is its result and whatever it brings
-//   kCallWaits or kCallGoesOn          when it begins and ends to wait for another machine; without an answer
+//   kCallGoesOn                        when it begins; without an answer, as the next
+//   kCallWaits or kCallGoesOn          when it begins and ends to wait for another machine
 //   kCallIsOver, result, out-values
 #pragma once
 

@@ -52,10 +52,12 @@ HRESULT HostProcess::Call(const Parcel& request, OutgoingCall* call) {
   std::optional<Connection> connection = is_lost() ? std::nullopt : TakeConnection();
   if (!connection || !connection->Send(request)) return RPC_S_CALL_FAILED_DNE;
   std::optional<sys::LongWait> wait;
+  bool has_begun = false;
   for (Parcel asked; connection->Receive(&asked);) {
     const ULONGLONG call_back = asked.TakeNumber();
     if (call_back == kCallWaits || call_back == kCallGoesOn) {
       call_back == kCallWaits ? void(wait.emplace()) : wait.reset();
+      has_begun = true;
       continue;
     }
     if (call_back == kCallIsOver) {
@@ -71,6 +73,7 @@ HRESULT HostProcess::Call(const Parcel& request, OutgoingCall* call) {
     connection->Send(answer);  // when that fails, there is nothing to receive either
   }
   has_failed_ = true;
+  if (!has_begun) return RPC_S_CALL_FAILED_DNE;
   return wait ? RPC_S_CALL_CANCELLED : RPC_S_CALL_FAILED;
 }
 

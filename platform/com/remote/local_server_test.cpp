@@ -208,6 +208,14 @@ TEST_F(LocalServerTest, ACallThatEndsTheProcessTakesNoOtherAlong) {
       WaitFor(streams.back()->reached);
       streams.back()->may_go_on.Set();
     }
+    for (int i = 0; i < kOthers; ++i) {  // whose next call meets the end at any moment
+      others.emplace_back([&worker] {
+        DWORD number;
+        HRESULT result = S_OK;
+        while (result == S_OK) result = Work(worker, TestJob::kCount, &number);
+        EXPECT_TRUE(result == HRESULT(0x8007071A) || result == HRESULT(0x800706BF)) << result;
+      });
+    }
     DWORD number = 0;
     EXPECT_EQ(Work(worker, c.job, &number), c.result);
   }

@@ -1,5 +1,7 @@
 #include "reports/output/output.h"
 
+#include <malloc.h>
+
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
@@ -113,6 +115,7 @@ void Split(const CHelper& helper, const std::string& path, UINT rows_per_page) t
 
 void FinishReport(const CHelper& helper, const std::string& xml_path, const char* template_name,
                   ReportParams* request) {
+  malloc_trim(0);  // what the producer has freed, which may be hundreds of megabytes
   const bool is_html = request->uiOutput == kReportAsHtml;
   helper.Info(is_html ? u"Final output in HTML format." : u"Final output in CSV format.");
   const std::string stylesheet = sys::JoinPath(CHelper::InProductFolder(kTemplatesFolder),

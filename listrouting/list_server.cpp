@@ -2,10 +2,16 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+#include <fstream>
+
 #include "listrouting/list_folder.h"
 #include "platform/com/stream.h"
 #include "platform/smtp/message.h"
+#include "platform/smtp/pickup.h"
+#include "platform/system/file.h"
 #include "platform/system/path.h"
+#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/starts.h"
 
@@ -28,6 +34,19 @@ bool BeginsLikeEnvelope(IStream* mail) {
   com::Check(mail->Read(start, sizeof(start), &size));
   const std::string_view name(start, size);
   return text::StartsNoCaseAscii(name, "x-sender") || text::StartsNoCaseAscii(name, "x-receiver");
+}
+
+std::vector<std::string> ReceiversIn(const std::string& path) {
+  constexpr std::string_view kReceiver = "x-receiver:";
+  std::vector<std::string> receivers;
+  std::ifstream file(path, std::ios::binary);
+  for (std::string line; std::getline(file, line);) {
+    if (line.starts_with(kReceiver))
+      receivers.emplace_back(text::Trim(std::string_view(line).substr(kReceiver.size())));
+    else if (!line.starts_with("x-sender:"))
+      break;
+  }
+  return receivers;
 }
 
 }  // namespace
@@ -67,6 +86,16 @@ void CListsvcSubmitter::HandOver(smtp::MailFile* file) {
     result = file->TakePlace(path);
   } while (result == kNameIsTaken);
   com::Check(result);
+}
+
+void CListsvcSubmitter::GiveBack(const std::function<bool(std::string_view address)>& is_list) const {
+  for (const sys::FoundFile& file : sys::FindFiles(incoming_, "*.emx").value_or(std::vector<sys::FoundFile>())) {
+    const std::string path = sys::JoinPath(incoming_, file.name);
+    const std::vector<std::string> receivers = ReceiversIn(path);
+    if (std::ranges::all_of(receivers, is_list)) continue;
+    const bool is_moved = sys::MoveFile(path, sys::JoinPath(smtp::PickupFolder(), file.name), false);
+    module_.Trace(u"Mail for %S, which is no list any more: %s", receivers.front(), is_moved ? u"given back" : u"kept");
+  }
 }
 
 std::string CListsvcSubmitter::NextFile() {

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -25,6 +26,10 @@ class CListsvcSubmitter {
   void Write(const std::string& sender, const std::vector<std::string>& lists, IStream* mail, bool is_junk,
              smtp::MailFile* file);
   void HandOver(smtp::MailFile* file);
+
+  // Mail that the list server has not taken, and with a receiver who is no list any more, counts as any other: it goes
+  // to the pickup folder, whose files begin alike. Lists among its receivers get it from there.
+  void GiveBack(const std::function<bool(std::string_view address)>& is_list) const;
 
  private:
   std::string NextFile();

@@ -89,6 +89,7 @@ std::string CRecipientResolver::ExchangeAddressOf(const std::u16string& list) co
 
 void CRecipientResolver::SetAddresses(Addresses addresses) {
   const std::lock_guard hold(addresses_lock_);
+  has_lost_ |= !std::exchange(is_read_, true) || !std::ranges::includes(addresses.of_mail, addresses_.of_mail);
   addresses_ = std::move(addresses);
 }
 

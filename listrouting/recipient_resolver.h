@@ -24,6 +24,8 @@ class CRecipientResolver {
   bool refresh();
 
   bool IsListAddress(std::string_view address) const;
+  // Whether an address may have ceased to be a list's since this was asked last.
+  bool TakeLoss() { return std::exchange(has_lost_, false); }
 
  private:
   struct Addresses {
@@ -43,6 +45,7 @@ class CRecipientResolver {
 
   mutable std::mutex addresses_lock_;
   Addresses addresses_;
+  bool is_read_ = false, has_lost_ = false;
 };
 
 }  // namespace listroute

@@ -16,6 +16,7 @@ void CLRouteContext::initLRouteContext(com::Ptr<IUserLookups> users) {
   module_->Trace(u"%s,Initializing resolver...", face_.start);
   are_lists_current_ = resolver_.init(std::move(users));
   module_->Trace(u"%s,Initializing resolver...ok", face_.start);
+  GiveBackMail();
   if (has_counter) poller_.Start([this](DWORD before) { FollowSettings(before); });
 }
 
@@ -25,6 +26,12 @@ void CLRouteContext::FollowSettings(DWORD refresh_before) {
   module_->Trace(face_.refresh);
   are_lists_current_ = false;  // also when reading them throws
   are_lists_current_ = resolver_.refresh();
+  GiveBackMail();
+}
+
+void CLRouteContext::GiveBackMail() {
+  if (resolver_.TakeLoss())
+    submitter_.GiveBack([this](std::string_view address) { return resolver_.IsListAddress(address); });
 }
 
 }  // namespace listroute

@@ -31,6 +31,7 @@ class CLRouteContext {
 
  private:
   void FollowSettings(DWORD refresh_before);
+  void GiveBackMail();
 
   const std::shared_ptr<context::CModuleContext> module_;
   const Face face_;

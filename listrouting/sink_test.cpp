@@ -8,6 +8,8 @@
 #include "msgobjects/tnefconv/testing/mails.h"
 #include "platform/ado/open_file.h"
 #include "platform/com/stream.h"
+#include "platform/smtp/pickup.h"
+#include "platform/system/file.h"
 #include "platform/system/loader.h"
 #include "platform/testing/files.h"
 #include "platform/testing/installation.h"
@@ -232,6 +234,19 @@ TEST_F(ListRouterTest, FindsOutWhoStandsBehindExchangeAddresses) {
     for (const std::string& list : c.told) file += "x-receiver:" + list + "\r\n";
     EXPECT_EQ(testing_support::TakeFiles(incoming_), std::vector(!c.told.empty(), file + kMail));
   }
+}
+
+TEST_F(ListRouterTest, MailForAListThatIsNoMoreCountsAsAnyOther) {
+  const std::string for_old = "x-sender:ann@example.org\r\nx-receiver:old@example.org\r\n" + std::string(kMail);
+  const std::string for_news = "x-sender:ann@example.org\r\nx-receiver:news@example.org\r\n" + std::string(kMail);
+  sys::ReplaceFile(incoming_ + "/1.emx", for_old);
+  sys::ReplaceFile(incoming_ + "/2.emx", for_news);
+  smtp::MakePickupFolder();
+  DWORD context = 0;
+  ASSERT_EQ(init_(&context), S_OK);
+  uninit_(context);
+  EXPECT_THAT(FilesForLists(), ElementsAre(for_news));
+  EXPECT_THAT(testing_support::FilesIn(smtp::PickupFolder()), ElementsAre(for_old));
 }
 
 }  // namespace

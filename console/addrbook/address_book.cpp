@@ -23,6 +23,10 @@ bool COrvelAddrBook::Launch() {
   return picker_ && picker_->Launch();
 }
 
+void COrvelAddrBook::AskBeforeFirstUser(std::function<bool()> agrees) {
+  if (picker_) picker_->may_store = std::move(agrees);
+}
+
 void COrvelAddrBook::Uninitialize() {
   if (picker_) picker_->Uninitialize();
 }

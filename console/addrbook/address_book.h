@@ -5,6 +5,7 @@
 //     Take(book.GetID(0), book.GetDisplay(0));
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -30,6 +31,8 @@ class PLATFORM_API COrvelAddrBook {
   bool Initialize(DWORD flags, std::u16string_view source);
   // A cancelled picker of the directory gives true as well: go by the number of entries.
   bool Launch();
+  // Before Launch. A question that may refuse to store new users in the own list.
+  void AskBeforeFirstUser(std::function<bool()> agrees);
   void Uninitialize();  // what was picked from the own list can still be read
 
   // Nothing for what the source does not serve or the entry does not have; std::out_of_range beyond the last entry.

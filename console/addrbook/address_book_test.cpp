@@ -80,6 +80,22 @@ TEST_F(AddressBookTest, ANewUserIsStoredOnceAndCanBePickedBesideEarlierOnes) {
   EXPECT_FALSE(book_.GetSecurityUser(0));
 }
 
+TEST_F(AddressBookTest, NobodyIsStoredByACancelledPickerOrWithoutConsent) {
+  ASSERT_TRUE(book_.Initialize(Book::kUsers, u"ADO"));
+  bool agrees = false;
+  book_.AskBeforeFirstUser([&] { return agrees; });
+  for (const int button : {int(ui::kCancel), int(ui::kOk)}) {
+    host_.ExpectDialog(2000, [&, button](ui::Dialog& picker) {
+      ExpectNewUser(u"ann@bücher.example");
+      user::Click(picker.Button(2004));
+      user::Click(picker.Button(button));
+      if (picker.is_open()) picker.EndDialog(ui::kCancel);
+    });
+    EXPECT_FALSE(book_.Launch());
+  }
+  EXPECT_TRUE(Connect("userlist.mdb")->Execute(u"SELECT * FROM usertable")->Eof());
+}
+
 TEST_F(AddressBookTest, OnlyAnAddressIsTaken) {
   const std::pair<const char16_t*, bool> kCases[] = {
       {u"a b@host", true},  {u"\"a b\"@x.org", true}, {u"*a@x.org", true}, {u"\"\"\"@x", true},

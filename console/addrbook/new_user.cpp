@@ -1,5 +1,6 @@
 #include "console/addrbook/new_user.h"
 
+#include "common/wildcards/wildcards.h"
 #include "console/addrbook/picker.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
@@ -43,6 +44,8 @@ CNewUserAddressDlg::CNewUserAddressDlg() : Dialog(10022, OwnResources()) {}
 
 void CNewUserAddressDlg::OnOK() {
   address = text::Trim(Edit(kAddress).text());
+  const auto is_foreign = [](char16_t unit) { return unit > 0x7F; };
+  if (std::ranges::any_of(address, is_foreign)) address = PlainEntry(address);  // ann@bücher.example
   if (IsValidAddressA(text::ToUtf8(address))) {
     EndDialog(ui::kOk);
     return;

@@ -19,6 +19,7 @@ class Picker {
   virtual void Uninitialize() {}
 
   std::vector<Picked> picked;
+  std::function<bool()> may_store = [] { return true; };  // new users
 };
 
 // Null when the user database can't be had.

@@ -1,4 +1,6 @@
 // Picks from the suite's own list of users, and adds new ones to it.
+#include <map>
+
 #include "common/log/component_log.h"
 #include "common/wildcards/wildcards.h"
 #include "console/addrbook/new_user.h"
@@ -8,7 +10,6 @@
 #include "platform/ado/ado.h"
 #include "platform/ado/open_file.h"
 #include "platform/com/described.h"
-#include "platform/system/bare_guid.h"
 #include "platform/system/installation.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
@@ -34,7 +35,7 @@ class CUserpicker final : public Picker, ui::Dialog {
  public:
   explicit CUserpicker(DWORD flags) : Dialog(2000, OwnResources()), several_(flags & COrvelAddrBook::kSeveral) {
     On(ui::Event::kClicked, {kAdd}, [this] { Add(); });
-    On(ui::Event::kDoubleClicked, {kFound}, [this] { several_ ? void(Add()) : OnOK(); });
+    On(ui::Event::kDoubleClicked, {kFound}, [this] { several_ ? Add() : OnOK(); });
     On(ui::Event::kClicked, {kRemove}, [this] { chosen_.RemoveSelected(); });
     On(ui::Event::kClicked, {kNew}, [this] { AddUser(); });
     On(ui::Event::kSelectionChanged, {kFound, kChosen}, [this] { UpdateControls(); });
@@ -51,14 +52,15 @@ class CUserpicker final : public Picker, ui::Dialog {
   void UpdateControls();
   HRESULT PolulateUserList();
   UserRow RowOf(IUserEntry& entry) const;
-  bool Add();
+  void Add();
   void AddUser();
-  bool Insert(const std::u16string& address);
+  bool StoreNewUsers();
 
   const bool several_;
   const logging::ComponentLog log_{"smtpaddressbook", "addrbook", 5242880};
   com::Ptr<IORVELDB> directory_;
   std::u16string database_path_;
+  std::map<std::u16string, std::u16string> new_users_;  // the identifiers of their addresses, once they are stored
   ui::List<UserRow> found_{*this, kFound, UserSwitches()}, chosen_{*this, kChosen, UserSwitches()};
 };
 
@@ -142,57 +144,62 @@ UserRow CUserpicker::RowOf(IUserEntry& entry) const {
   return row;
 }
 
-bool CUserpicker::Add() {
+void CUserpicker::Add() {
   std::vector<UserRow> rows;
   for (const size_t position : found_.selection()) rows.push_back(found_.row(position));
   chosen_.AddAll(std::move(rows));
-  return found_.selected_count() > 0;
 }
 
 void CUserpicker::OnOK() {
-  if (!Add()) return;
+  if (found_.selected_count() == 0 || !StoreNewUsers()) return;
+  Add();
   picked.clear();
   chosen_.ForEach([this](const UserRow& row) {
-    if (!row.id.empty()) picked.push_back({.id = row.id, .display = row.mail, .account = row.mail});
+    const auto entered = new_users_.find(row.mail);
+    const std::u16string& id = entered == new_users_.end() ? row.id : entered->second;
+    if (!id.empty()) picked.push_back({.id = id, .display = row.mail, .account = row.mail});
   });
   EndDialog(ui::kOk);
 }
 
+// He is stored with OK.
 void CUserpicker::AddUser() {
   CNewUserAddressDlg dialog;
-  if (dialog.DoModal() != ui::kOk || !Insert(dialog.address)) return;
-  if (const HRESULT result = PolulateUserList(); FAILED(result))
-    log_.Error("Error populating user list after add (0x%X)", result);
-  for (size_t i = 0; i < found_.size(); ++i) {
-    if (EntryKey(found_.row(i).mail) == EntryKey(dialog.address)) return found_.Select(i);
-  }
+  if (dialog.DoModal() != ui::kOk) return;
+  const auto select = [&] {
+    for (size_t i = 0; i < found_.size(); ++i)
+      if (EntryKey(found_.row(i).mail) == EntryKey(dialog.address)) return found_.Select(i), true;
+    return false;
+  };
+  if (select()) return ShowMessage(kExistsAlready, dialog.address);
+  new_users_[dialog.address] = u"";
+  found_.Add({u"", dialog.address});
 }
 
-// Whether the list has the address afterwards.
-bool CUserpicker::Insert(const std::u16string& address) {
+// All or none. Whoever another program has added meanwhile is taken as he is.
+bool CUserpicker::StoreNewUsers() {
+  if (new_users_.empty()) return true;
+  if (!may_store()) return false;
   log_.Info("User database: %S", database_path_);
   const char* failure = "Error opening database for user addition (0x%X)";
   try {
     const com::Ptr<_Connection> connection = ado::OpenFile(text::ToUtf8(database_path_));
     failure = "Error adding user to database (0x%X)";
     ado::Transaction transaction(connection);
-    const auto run = [&](const char16_t* statement, std::vector<com::Variant> values) {
-      return ado::NewCommand(connection, statement)->Execute(values);
-    };
-    if (run(u"SELECT ID FROM usertable WHERE mail = ? COLLATE NOCASE", {com::Variant(address)})->Eof()) {
-      const std::u16string id = text::ToLowerAscii(sys::BareGuidText(sys::NewGuid()));
-      run(u"INSERT INTO usertable (ID, mail) VALUES (?, ?)", {com::Variant(id), com::Variant(address)});
-      transaction.Commit();
-      return true;
+    const auto find = ado::NewCommand(connection, u"SELECT ID FROM usertable WHERE mail = ? COLLATE NOCASE");
+    const auto insert = ado::NewCommand(connection, u"INSERT INTO usertable (mail) VALUES (?)");
+    for (auto& [address, id] : new_users_) {
+      const com::Variant mail(address);
+      if (find->Execute({mail})->Eof()) insert->Execute({mail});
+      id = find->Execute({mail})->Field(u"ID").Text();
     }
+    transaction.Commit();
+    return true;
   } catch (const _com_error& error) {
     log_.Error(failure, error.Error());
     ShowMessage(kNotAdded, com::ReasonOf(error));
     return false;
   }
-  log_.Error("User %S already exists in the user database", address);
-  ShowMessage(kExistsAlready, address);
-  return true;
 }
 
 }  // namespace

@@ -104,7 +104,7 @@ TEST_F(ServerPagesTest, UsersKeepTheirIdsAndThoseAddedElsewhereStay) {
   RemoveRow(page, 1059, u"ann");
   AddUser(page, u"ann@localhost");
   EXPECT_TRUE(page.sheet()->Apply());
-  EXPECT_THAT(StoredUsers(), ElementsAre(Pair("ann@localhost", is_new_id), _, _));
+  EXPECT_THAT(StoredUsers(), ElementsAre(Pair("ann@localhost", "id-ann"), _, _));
 }
 
 TEST_F(ServerPagesTest, TheUsersFollowOtherConsoles) {
@@ -120,8 +120,51 @@ TEST_F(ServerPagesTest, TheUsersFollowOtherConsoles) {
   Users()->Execute(u"INSERT INTO usertable VALUES ('id-di', 'di@localhost')");
   page.OnRefresh();
   EXPECT_TRUE(page.sheet()->Apply());
-  EXPECT_THAT(StoredUsers(), testing::UnorderedElementsAre(Pair("bob@localhost", "id-bob"), Pair(_, "twice"),
-                                                           Pair("di@localhost", "id-di")));
+  EXPECT_THAT(StoredUsers(), ElementsAre(Pair("bob@localhost", "id-bob"), Pair("di@localhost", "id-di")));
+}
+
+TEST_F(ServerPagesTest, UsersWhomAScriptHasEnteredAnewStayAndKeepTheirNewIds) {
+  AddAnnAndBob(folder());
+  ui::Page& page = General(10040);
+  AddUser(page, u"cy@localhost");
+  Users()->Execute(u"DELETE FROM usertable");
+  Users()->Execute(u"INSERT INTO usertable VALUES ('new-ann', 'ann@localhost'), ('new-bob', 'bob@localhost')");
+  page.OnRefresh();
+  EXPECT_TRUE(page.sheet()->Apply());
+  EXPECT_THAT(StoredUsers(),
+              ElementsAre(Pair("ann@localhost", "new-ann"), Pair("bob@localhost", "new-bob"), Pair("cy@localhost", _)));
+}
+
+TEST_F(ServerPagesTest, WhoeverIsRemovedAndEnteredAgainIsTheSameToOtherSettings) {
+  AddAnnAndBob(folder());
+  ui::Page& page = General(10040);
+  RemoveRow(page, 1059, u"ann");
+  EXPECT_TRUE(page.sheet()->Apply());
+  AddUser(page, u"ann@localhost");
+  EXPECT_TRUE(page.sheet()->Apply());
+  EXPECT_EQ(StoredUsers()["ann@localhost"], "id-ann");
+
+  // One who has taken another address along leaves the old one to somebody else.
+  Type(page.Rows(1059), u"ann");
+  host_.ExpectEntry(10022, 216, u"anna@localhost");
+  Click(page.Button(1122));
+  AddUser(page, u"ann@localhost");
+  EXPECT_TRUE(page.sheet()->Apply());
+  EXPECT_EQ(StoredUsers()["anna@localhost"], "id-ann");
+  EXPECT_NE(StoredUsers()["ann@localhost"], "id-ann");
+}
+
+TEST_F(ServerPagesTest, WhoeverEntersTheFirstUserHearsThatOthersAreRefused) {
+  config_->Execute(u"UPDATE recipcheck SET enabled = 1");
+  ui::Page& page = General(10040);
+  AddUser(page, u"ann@localhost");
+  host_.ExpectBox(23802, ui::kNo);
+  EXPECT_FALSE(page.sheet()->Apply());
+  EXPECT_THAT(StoredUsers(), testing::IsEmpty());
+  host_.ExpectBox(23802);
+  EXPECT_TRUE(page.sheet()->Apply());
+  AddUser(page, u"bob@localhost");
+  EXPECT_TRUE(page.sheet()->Apply());
 }
 
 TEST_F(ServerPagesTest, AUserWithAnotherAddressKeepsHisId) {

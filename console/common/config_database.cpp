@@ -12,33 +12,38 @@
 namespace console {
 namespace {
 
-const com::Ptr<_Connection>& Connection() {
-  if (!g_spConfigConnection) throw _com_error(ado::kInvalidConnection, u"The configuration database is not open.");
-  return g_spConfigConnection;
-}
-
 // When somebody else is writing, a worker does the waiting, so that the windows are drawn meanwhile.
 void AwaitOtherWriters() {
-  try {
-    const std::string path = sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase);
-    const ado::Transaction at_once(ado::OpenFile(path, {.command_timeout = {}}));
-  } catch (const ado::LockedError&) {
-    ui::Loop::Await([] { const ado::Transaction in_time(Connection()); });
-  }
+  if (IsConfigBusy()) ui::Loop::Await([] { const ado::Transaction in_time(ConfigConnection()); });
 }
 
 }  // namespace
 
 com::Ptr<_Connection> g_spConfigConnection;
 
+const com::Ptr<_Connection>& ConfigConnection() {
+  if (!g_spConfigConnection) throw _com_error(ado::kInvalidConnection, u"The configuration database is not open.");
+  return g_spConfigConnection;
+}
+
+bool IsConfigBusy() {
+  try {
+    const std::string path = sys::JoinPath(sys::InstallationFolder(), sys::kConfigDatabase);
+    const ado::Transaction at_once(ado::OpenFile(path, {.command_timeout = {}}));
+    return false;
+  } catch (const ado::LockedError&) {
+    return true;
+  }
+}
+
 com::Ptr<_Recordset> OpenConfig(std::u16string_view query, ado::Lock lock) {
   com::Ptr<_Recordset> records = ado::NewRecordset();
-  records->Open(query, Connection(), lock);
+  records->Open(query, ConfigConnection(), lock);
   return records;
 }
 
 com::Ptr<_Recordset> ExecuteConfig(std::u16string_view statement, const std::vector<com::Variant>& values) {
-  return ado::NewCommand(Connection(), statement)->Execute(values);
+  return ado::NewCommand(ConfigConnection(), statement)->Execute(values);
 }
 
 // The real ones come first: what asks for a domain proposes the first.
@@ -52,7 +57,7 @@ std::vector<std::u16string> ReadLocalDomains() {
 
 void ChangeConfig(const std::function<void()>& change) {
   AwaitOtherWriters();
-  ado::Transaction transaction(Connection());
+  ado::Transaction transaction(ConfigConnection());
   change();
   transaction.Commit();
   g_consoleSettings.m_refreshTrigger.triggerGlobalRefresh();

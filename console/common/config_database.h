@@ -12,6 +12,8 @@ namespace console {
 extern com::Ptr<_Connection> g_spConfigConnection;
 
 // All of these fail with a _com_error.
+const com::Ptr<_Connection>& ConfigConnection();
+bool IsConfigBusy();  // somebody else is writing
 com::Ptr<_Recordset> OpenConfig(std::u16string_view query, ado::Lock lock = ado::Lock::kReadOnly);
 com::Ptr<_Recordset> ExecuteConfig(std::u16string_view statement, const std::vector<com::Variant>& values = {});
 std::vector<std::u16string> ReadLocalDomains();

@@ -1,5 +1,6 @@
 #include "console/common/user_picker.h"
 
+#include "console/common/first_user.h"
 #include "console/common/settings.h"
 #include "console/common/user_directory.h"
 #include "platform/ui/host.h"
@@ -19,6 +20,7 @@ std::optional<PickedUser> PickUser(DWORD flags, const char16_t* failure_log) {
     ui::ShowError(kNoAddressBook);
     return std::nullopt;
   }
+  book.AskBeforeFirstUser(AgreesToFirstUser);
   if (!book.Launch() || book.GetNumEntries() != 1 || !book.GetID(0)) return std::nullopt;
   const std::u16string id = *book.GetID(0), shown = book.GetDisplay(0).value_or(u"");
   PickedUser user = {id, shown};

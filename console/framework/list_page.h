@@ -48,8 +48,7 @@ class ListPage : public ConfigPage {
     BindEdit(controls.list, controls.edit, [=, this, &list](size_t position) {
       const Row before = list.row(position);
       std::vector<Row> rows = ToRows<Row>(ask(before));
-      if (rows.empty() || rows == std::vector{before} || !ReplaceRow(list, position, rows[0], duplicate)) return;
-      if (rows.size() > 1) list.AddAll({rows.begin() + 1, rows.end()});
+      if (!rows.empty() && rows != std::vector{before}) ReplaceByRows(list, position, std::move(rows), duplicate);
     });
     BindRemove(controls.list, controls.remove);
   }
@@ -77,6 +76,16 @@ class ListPage : public ConfigPage {
   template <class Row>
   bool ReplaceRow(ui::List<Row>& list, size_t position, Row row, int duplicate = kDuplicate) {
     return Took(list.Replace(position, std::move(row)), duplicate);
+  }
+
+  // The first that no other row repeats takes the place.
+  template <class Row>
+  bool ReplaceByRows(ui::List<Row>& list, size_t position, std::vector<Row> rows, int duplicate = kDuplicate) {
+    const auto fits = std::ranges::find_if(rows, [&](const Row& row) { return list.Replace(position, row); });
+    if (!Took(fits != rows.end(), duplicate)) return false;
+    rows.erase(fits);
+    if (!rows.empty()) list.AddAll(std::move(rows));
+    return true;
   }
 
   // Both end in one message. `read` and `write` run on a worker while the window waits, and fail by an exception.
@@ -123,6 +132,7 @@ class ListPage::BoundList {
     const size_t count = rows.size();
     seen_ = rows;
     LookUp(rows);
+    list_.Clear();
     if (list_.AddAll(std::move(rows)) < count && table_.duplicate_log)
       g_consoleSettings.Log(kError, table_.duplicate_log);
     stored_ = OwnRows();
@@ -133,16 +143,14 @@ class ListPage::BoundList {
     written_.reset();
     std::vector<Row> rows = OwnRows();
     if (rows == stored_) return;
+    std::optional<ado::Transaction> transaction;
+    if (const com::Ptr<_Connection> database = table_.rows.database(); database.get() != ConfigConnection().get())
+      transaction.emplace(database);
     std::vector<Values> unread;
     KeptValues kept;
     if (FollowOthers(ReadTable(&unread, &kept))) rows = OwnRows();
-    table_.rows.DeleteAll();
-    const auto insert = [&, insert_all = table_.rows.Inserter()](Values values) {
-      if (const auto old = kept.find(SignatureOf(values)); old != kept.end()) values.push_back(old->second);
-      insert_all(std::move(values));
-    };
-    for (size_t i = 0; i < rows.size(); ++i) insert(table_.write(rows[table_.last_first ? rows.size() - 1 - i : i]));
-    for (const Values& values : unread) insert(values);
+    table_.rows.is_unordered ? WriteChanges(rows) : WriteAnew(rows, unread, kept);
+    if (transaction) transaction->Commit();
     written_ = std::move(rows);
   }
 
@@ -176,6 +184,26 @@ class ListPage::BoundList {
   }
 
   using KeptValues = std::unordered_map<std::u16string, com::Variant>;  // by the signatures of their rows
+
+  void WriteAnew(const std::vector<Row>& rows, const std::vector<Values>& unread, const KeptValues& kept) const {
+    table_.rows.DeleteAll();
+    const auto insert = [&, insert_all = table_.rows.Inserter()](Values values) {
+      if (const auto old = kept.find(SignatureOf(values)); old != kept.end()) values.push_back(old->second);
+      insert_all(std::move(values));
+    };
+    for (size_t i = 0; i < rows.size(); ++i) insert(table_.write(rows[table_.last_first ? rows.size() - 1 - i : i]));
+    for (const Values& values : unread) insert(values);
+  }
+
+  void WriteChanges(const std::vector<Row>& rows) const {
+    const std::unordered_set<std::u16string> own = SignaturesOf(rows), stored = SignaturesOf(seen_);
+    const auto remove = table_.rows.Remover();
+    for (const Row& row : seen_)
+      if (!own.contains(ContentOf(row))) remove(table_.write(row));
+    const auto insert = table_.rows.Inserter();
+    for (const Row& row : rows)
+      if (!stored.contains(ContentOf(row))) insert(table_.write(row));
+  }
 
   std::vector<Row> ReadTable(std::vector<Values>* unread = nullptr, KeptValues* kept = nullptr) const {
     const std::u16string& kept_column = table_.rows.kept_column;

@@ -1,6 +1,6 @@
 #include "console/framework/list_table.h"
 
-#include "console/common/config_database.h"
+#include "platform/text/format.h"
 
 namespace console {
 namespace {
@@ -10,15 +10,16 @@ std::u16string Where(const TableRows& rows) {
   return rows.condition.empty() ? u"" : u" WHERE " + rows.condition;
 }
 
-Values OwnerOf(const TableRows& rows) {
-  return rows.owner_column.empty() ? Values() : Values{rows.owner};
+com::Ptr<_Recordset> Execute(const TableRows& rows, const std::u16string& statement) {
+  const Values owner = rows.owner_column.empty() ? Values() : Values{rows.owner};
+  return ado::NewCommand(rows.database(), statement)->Execute(owner);
 }
 
 }  // namespace
 
 com::Ptr<_Recordset> TableRows::Read() const {
   const std::u16string order = position_column.empty() ? u"" : u" ORDER BY " + position_column;
-  return ExecuteConfig(u"SELECT * FROM " + table + Where(*this) + order, OwnerOf(*this));
+  return Execute(*this, u"SELECT * FROM " + table + Where(*this) + order);
 }
 
 Values TableRows::ValuesOf(_Recordset& record) const {
@@ -28,11 +29,21 @@ Values TableRows::ValuesOf(_Recordset& record) const {
 }
 
 void TableRows::DeleteAll() const {
-  ExecuteConfig(u"DELETE FROM " + table + Where(*this), OwnerOf(*this));
+  Execute(*this, u"DELETE FROM " + table + Where(*this));
+}
+
+// The first comparison of each column is as the table's index has it, the second one exact.
+std::function<void(const Values&)> TableRows::Remover() const {
+  std::u16string statement = u"DELETE FROM " + table + u" WHERE 1 = 1";
+  for (size_t i = 0; i < columns.size(); ++i)
+    statement +=
+        text::Format(u" AND [%s] IS @%lu AND [%s] IS @%lu COLLATE BINARY", columns[i], DWORD(i), columns[i], DWORD(i));
+  return [remove = ado::NewCommand(database(), statement)](const Values& values) { remove->Execute(values); };
 }
 
 std::function<void(Values)> TableRows::Inserter() const {
-  const com::Ptr<_Recordset> records = OpenConfig(u"SELECT * FROM " + table + u" WHERE 1 = 0", ado::Lock::kAppendOnly);
+  const com::Ptr<_Recordset> records = ado::NewRecordset();
+  records->Open(u"SELECT * FROM " + table + u" WHERE 1 = 0", database(), ado::Lock::kAppendOnly);
   std::vector<ado::Field*> fields;
   for (const std::u16string& column : columns) fields.push_back(&records->Field(column));
   if (!kept_column.empty()) fields.push_back(&records->Field(kept_column));

@@ -8,19 +8,20 @@
 #include <string>
 #include <vector>
 
-#include "platform/ado/ado.h"
+#include "console/common/config_database.h"
 
 namespace console {
 
 using Values = std::vector<com::Variant>;
 
-// Which rows and columns of a table of config.mdb. Everything here fails with a _com_error.
+// Which rows and columns of a table, mostly of config.mdb. Everything here fails with a _com_error.
 struct TableRows {
   com::Ptr<_Recordset> Read() const;
   Values ValuesOf(_Recordset& record) const;
   // Within the caller's transaction.
   void DeleteAll() const;
   std::function<void(Values)> Inserter() const;
+  std::function<void(const Values&)> Remover() const;  // of the rows that have exactly these values
 
   std::u16string table;
   std::vector<std::u16string> columns;
@@ -32,6 +33,9 @@ struct TableRows {
   // A text that the database fills in for new rows. Those that a rewrite leaves as they are keep it, as their last
   // value.
   std::u16string kept_column = {};
+  // Another database than config.mdb: the table is then saved in a transaction of its own.
+  std::function<com::Ptr<_Connection>()> database = ConfigConnection;
+  bool is_unordered = false;  // a save touches only the rows that have been added or removed
 };
 
 // Row needs an operator==.

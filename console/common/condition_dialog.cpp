@@ -74,7 +74,7 @@ CKeywordConditionDlg::CKeywordConditionDlg(int label)
              .rules = {.sorting = ui::Sorting::kNoColumn, .typing = ui::Typing::kFindsNothing}}) {
   On(ui::Event::kChanged, {kWord}, [this] { UpdateControls(); });
   On(ui::Event::kSelectionChanged, {kList}, [this] { UpdateControls(); });
-  On(ui::Event::kClicked, {kAdd}, [this] { OnAdd(); });
+  On(ui::Event::kClicked, {kAdd}, [this] { AddTerm(); });
   On(ui::Event::kClicked, {kRemove}, [this] { OnRemove(); });
   On(ui::Event::kClicked, {kUp}, [this] { Swap(*list_.first_selected() - 1, *list_.first_selected() - 1); });
   On(ui::Event::kClicked, {kDown}, [this] { Swap(*list_.first_selected(), *list_.first_selected() + 1); });
@@ -89,7 +89,9 @@ void CKeywordConditionDlg::OnInitDialog() {
   StartNextTerm();
 }
 
+// What is typed counts, also without Add.
 void CKeywordConditionDlg::OnOK() {
+  if (!TrimBlanks(Edit(kWord).text()).empty() && !AddTerm()) return;
   if (terms_.size() < 2) {
     Refuse(kTooFewTerms, kWord);
     return;
@@ -98,24 +100,21 @@ void CKeywordConditionDlg::OnOK() {
   EndDialog(ui::kOk);
 }
 
-void CKeywordConditionDlg::OnAdd() {
-  if (!TextsFit()) return;
+bool CKeywordConditionDlg::AddTerm() {
+  if (!TextsFit()) return false;
   const std::u16string word(TrimBlanks(Edit(kWord).text()));
   const int joiner = Combo(kJoiner).value().value();
-  if (std::ssize(word) < min_word_length_) {
-    Refuse(kTooShort, kWord, min_word_length_);
-    return;
-  }
+  if (std::ssize(word) < min_word_length_) return Refuse(kTooShort, kWord, min_word_length_);
   if (joiner == kOrNot) ui::Warn(kOrNotMatchesMost);
-  if (std::ranges::any_of(terms_, [&](const KeywordTerm& term) { return text::EqualNoCase(term.word, word); })) {
-    Refuse(kWordTwice, kWord);
-    return;
-  }
+  if (std::ranges::any_of(terms_, [&](const KeywordTerm& term) { return text::EqualNoCase(term.word, word); }))
+    return Refuse(kWordTwice, kWord);
+  if (!AgreesToStar(word)) return false;
   terms_.push_back(TermOf(joiner, word));
   modified_ = true;
   ShowTerms();
   list_.Select(terms_.size() - 1);
   StartNextTerm();
+  return true;
 }
 
 void CKeywordConditionDlg::OnRemove() {

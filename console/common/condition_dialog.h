@@ -29,7 +29,7 @@ class CKeywordConditionDlg final : public ui::Dialog {
   void OnInitDialog() override;
   void OnOK() override;
   bool HasWork() const override { return modified_; }
-  void OnAdd();
+  bool AddTerm();  // says why not
   void OnRemove();
   void Swap(size_t upper, size_t selected);
   void ShowTerms();

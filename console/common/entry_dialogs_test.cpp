@@ -184,16 +184,19 @@ TEST_F(EntryDialogTest, SeveralKeywordsGoInAtOnce) {
       {u"casino, \"dear friend, hello\" , \"win\"", {u"casino", u"dear friend, hello", u"win"}},
       {u"\"to be\", he said", {u"to be", u"he said"}},
       {u"5\" screen, \"", {u"5\" screen", u"\""}},
+      {u"casino\r\ndear friend\r\n", {u"casino", u"dear friend"}},
   };
   for (const auto& test : kCases) {
     CEntryEditDlg dialog;
     Run(dialog, [&] { Type(dialog.Edit(1015), test.typed); });
     EXPECT_EQ(dialog.entries, test.entries);
   }
-  CEntryEditDlg dialog;
-  dialog.text = u"dear friend, hello";
-  Run(dialog, [&] { Type(dialog.Edit(1015), dialog.Edit(1015).text() + u", casino"); });
-  EXPECT_EQ(dialog.entries, (Texts{u"dear friend, hello", u"casino"}));
+  for (const std::u16string stored : {u"dear friend, hello", u"say \"hi\", bob", u"\"win\"", u"\"a\", \"b\""}) {
+    CEntryEditDlg dialog;
+    dialog.text = stored;
+    Run(dialog, [&] { Type(dialog.Edit(1015), dialog.Edit(1015).text() + u", casino"); });
+    EXPECT_EQ(dialog.entries, (Texts{stored, u"casino"}));
+  }
 }
 
 TEST_F(EntryDialogTest, ADomainBringsItsSubdomainsOnRequest) {

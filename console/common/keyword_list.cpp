@@ -221,16 +221,20 @@ std::vector<KeywordCondition> CSortListCtrl::AskForCondition(KeywordCondition co
 // As new rows, but for the first one where it takes the place of another.
 bool CSortListCtrl::Put(const std::vector<KeywordCondition>& conditions, std::optional<size_t> position) {
   if (conditions.empty()) return false;
+  const KeywordCondition replaced = position ? row(*position).condition : KeywordCondition();
   std::vector<KeywordRow> entered;
-  size_t terms = CountTerms() - (position ? row(*position).condition.size() : 0);
+  size_t terms = CountTerms() - replaced.size();
+  bool is_new = false;
   for (const KeywordCondition& condition : conditions) {
     KeywordRow row = RowOf(condition);
-    if (Contains(row)) continue;
+    const bool is_listed = Contains(row);
+    is_new |= !is_listed;
+    if (is_listed && IdentityOf(condition) != IdentityOf(replaced)) continue;
     terms += condition.size();
     entered.push_back(std::move(row));
   }
-  if (entered.empty() || terms > kMostTerms) {
-    ui::ShowError(entered.empty() ? kDuplicate : kFull);
+  if (!is_new || terms > kMostTerms) {
+    ui::ShowError(is_new ? kFull : kDuplicate);
     return false;
   }
   for (KeywordRow& row : entered) {

@@ -83,6 +83,9 @@ TEST_F(KeywordListTest, AWordIsThereOnceInAnyCase) {
   host.ExpectEntry(4032, 1015, u"zoo, plum, fig");
   EXPECT_TRUE(list_.EditRow(0));
   EXPECT_THAT(Shown(), ElementsAre("zoo", "Übel", "apple", "pear", "plum", "fig"));
+  host.ExpectEntry(4032, 1015, u"zoo, lion");
+  EXPECT_TRUE(list_.EditRow(0));
+  EXPECT_THAT(Shown(), ElementsAre("zoo", "Übel", "apple", "pear", "plum", "fig", "lion"));
 }
 
 TEST_F(KeywordListTest, RemovingEditingAndSavingGoByTheShownRows) {
@@ -140,10 +143,13 @@ TEST_F(KeywordListTest, AConditionIsBuiltTermByTerm) {
     host.ExpectBox(664);
     AddTerm(editor, u"OR NOT", u"not");
     AddTerm(editor, u"OR", u"xor");
+    host.ExpectBox(20510, ui::kNo);
+    AddTerm(editor, u"AND", u"last*");
+    Type(editor.Edit(4065), u"last");  // what is typed counts, also without Add
     Click(editor.Button(ui::kOk));
   });
   EXPECT_TRUE(list_.AddCondition());
-  EXPECT_THAT(Shown(), ElementsAre(R"(first AND NOT "two words" OR NOT "not" OR xor)"));
+  EXPECT_THAT(Shown(), ElementsAre(R"(first AND NOT "two words" OR NOT "not" OR xor AND last)"));
 }
 
 TEST_F(KeywordListTest, TermsMoveWithTheirOperatorsButTheFirstHasNone) {

@@ -8,6 +8,9 @@ namespace console {
 // Whether a phrase has the word AND, OR or NOT, so that it reads like a condition.
 bool HasOperatorWord(std::u16string_view phrase);
 
+// Keywords know no wildcards. Whoever enters one with a star hears so, and may keep it.
+bool AgreesToStar(std::u16string_view word);
+
 constexpr int kNoMinimum = -1;  // for the length of a word
 
 // Words and phrases of a keyword list, with commas between them. OK without a change ends as Cancel.

@@ -17,6 +17,7 @@ const Resources kResources = ResourcesFrom({{"d.dialog", R"(dialog 1
     edit 12 limit 3
   combo 16 editable limit 3
   edit 17 lines 3
+  edit 18 entries
   radio 13 first
   edit 14 digits spin 5 30
   week 15
@@ -82,6 +83,8 @@ TEST_F(DialogTest, AFieldOfOneLineTakesABreakForABlank) {
   dialog_.Open();
   user::Type(dialog_.Edit(12), u"\r\nSPAM or\r\nham\n");
   EXPECT_EQ(dialog_.Edit(12).text(), u"SPAM or ham");
+  user::Type(dialog_.Edit(18), u"casino\r\ndear friend\n");
+  EXPECT_EQ(dialog_.Edit(18).text(), u"casino, dear friend");
   user::Type(dialog_.Combo(16), u"a\u2028b\n");
   EXPECT_EQ(dialog_.Combo(16).text(), u"a b");
   user::Type(dialog_.Edit(17), u"a\r\nb\r\n");

@@ -34,7 +34,7 @@ constexpr KindOfLine kKinds[] = {
     {"button", Kind::kButton, " default menu icon "},
     {"check", Kind::kCheck, ""},
     {"radio", Kind::kRadio, " first "},
-    {"edit", Kind::kEdit, " limit hint unit password readonly lines digits spin width code search "},
+    {"edit", Kind::kEdit, " limit hint unit password readonly lines digits spin width code search entries "},
     {"combo", Kind::kCombo, " editable limit hint unit "},
     {"list", Kind::kList, " single ticks lines empty "},
     {"slider", Kind::kSlider, " range "},

@@ -36,13 +36,13 @@ bool Reachable(const ListControl& list, size_t position) {
   return Reachable(list) && position < list.size();
 }
 
-// What a field of one line makes of pasted lines: a blank stands for a break, and none at the ends.
-std::u16string InOneLine(std::u16string_view text) {
+// What a field of one line makes of pasted lines: a blank stands for a break, and nothing at the ends.
+std::u16string InOneLine(std::u16string_view text, std::u16string_view blank = u" ") {
   constexpr std::u16string_view kBreaks = u"\n\v\f\r\u0085\u2028\u2029";
   std::u16string line;
   for (size_t from = 0; (from = text.find_first_not_of(kBreaks, from)) != text.npos;) {
     const size_t to = std::min(text.find_first_of(kBreaks, from), text.size());
-    if (!line.empty()) line += u' ';
+    if (!line.empty()) line += blank;
     line += text.substr(from, to - from);
     from = to;
   }
@@ -85,7 +85,9 @@ bool Click(LabelControl& link) {
 
 bool Type(EditControl& edit, std::u16string_view text) {
   if (!Reachable(edit) || edit.read_only()) return false;
-  std::u16string kept = edit.element().Has("lines") ? std::u16string(text) : InOneLine(text);
+  std::u16string kept = edit.element().Has("lines")     ? std::u16string(text)
+                        : edit.element().Has("entries") ? InOneLine(text, u", ")
+                                                        : InOneLine(text);
   if (edit.element().Has("digits")) std::erase_if(kept, [](char16_t c) { return !text::IsDigit(c); });
   Person::Enter(edit, std::move(kept));
   return true;

@@ -19,6 +19,7 @@ class CPageBlacklist final : public AddressListPage {
 
  private:
   void Load() override { g_consoleSettings.Log(kInfo, u"Blacklist records: %d", entries_.total()); }
+  void Save() override { teaching::DisallowBlocked(ConfigConnection()); }
   void AfterSave() override {
     CConsoleApp::Get()->DoInTime(u"Error forgetting the learnt addresses of blocked senders (0x%X)", ForgetBlocked);
   }

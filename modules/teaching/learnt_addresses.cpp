@@ -14,6 +14,10 @@ namespace {
 
 constexpr size_t kBatch = 500;  // addresses in one statement, far fewer than it may have parameters
 
+std::u16string SenderTypes() {
+  return text::Format(u"(%d, %d, %d)", lists::kMimeFrom, lists::kSmtpFrom, lists::kAllFrom);
+}
+
 }  // namespace
 
 com::Ptr<_Connection> OpenLearntAddresses(ado::Options options) {
@@ -54,12 +58,20 @@ void Forget(std::span<const text::Address> addresses, ado::Options options) {
 
 std::vector<text::Address> BlockedSenders(const com::Ptr<_Connection>& configuration) {
   std::vector<text::Address> senders;
-  const std::u16string query = text::Format(u"SELECT entry FROM antispam2_blacklist WHERE type IN (%d, %d, %d)",
-                                            lists::kMimeFrom, lists::kSmtpFrom, lists::kAllFrom);
+  const std::u16string query = u"SELECT entry FROM antispam2_blacklist WHERE type IN " + SenderTypes();
   for (const auto rows = configuration->Execute(query); !rows->Eof(); rows->MoveNext()) {
     senders.emplace_back(rows->Field(u"entry").Text());
   }
   return senders;
+}
+
+void DisallowBlocked(const com::Ptr<_Connection>& configuration) {
+  const std::u16string types = SenderTypes();
+  configuration->Execute(
+      u"DELETE FROM antispam2_whitelist WHERE id IN (SELECT allowed.id FROM antispam2_whitelist AS allowed "
+      u"INNER JOIN antispam2_blacklist AS blocked ON blocked.entry = allowed.entry "
+      u"WHERE (allowed.decided IS NULL OR blocked.decided > allowed.decided) AND blocked.type IN " +
+      types + u" AND allowed.type IN " + types + u")");
 }
 
 }  // namespace teaching

@@ -21,4 +21,7 @@ void Forget(std::span<const text::Address> addresses, ado::Options options = {})
 // All senders on the blacklist.
 std::vector<text::Address> BlockedSenders(const com::Ptr<_Connection>& configuration);
 
+// Takes those off the whitelist who have been blocked since they came there: their mail would pass.
+void DisallowBlocked(const com::Ptr<_Connection>& configuration);
+
 }  // namespace teaching

@@ -48,7 +48,7 @@ TEST_F(LocalDomainsTest, ANewDomainIsShownFirstAndStoredLast) {
   Store(u"('a.example', NULL), ('b.example', 'B')");
   ui::Page& page = Open();
   Add(page, u"ç.example.");  // mail has it in another form
-  EXPECT_THAT(Shown(page.Rows(kList)), ElementsAre("xn--7ca.example", "b.example", "a.example"));
+  EXPECT_THAT(Shown(page.Rows(kList)), ElementsAre("ç.example", "b.example", "a.example"));
   Add(page, u"c.example, B.example;d.example");
   EXPECT_TRUE(page.sheet()->Ok());
   EXPECT_THAT(Table(),

@@ -169,10 +169,8 @@ void AddressListPage::OnEdit(size_t position) {
   dialog.description = before.description;
   dialog.type = before.is_learnt ? lists::kAllFrom : before.type;
   if (dialog.DoModal() != ui::kOk || !dialog.IsModified()) return;
-  std::vector<AddressEntry> rows = RowsOf(dialog);
-  if (!ReplaceRow(entries_, position, rows.front())) return;
-  entries_.AddAll({rows.begin() + 1, rows.end()});
-  ShowAll(rows);
+  const std::vector<AddressEntry> rows = RowsOf(dialog);
+  if (ReplaceByRows(entries_, position, rows)) ShowAll(rows);
 }
 
 // The search must not hide what has just been entered.

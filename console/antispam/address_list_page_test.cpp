@@ -53,6 +53,25 @@ class BlacklistPageTest : public ConsoleTest {
   ui::Page* page_ = nullptr;
 };
 
+TEST_F(BlacklistPageTest, WhoeverIsBlockedLeavesTheWhitelist) {
+  config_->Execute(
+      u"INSERT INTO antispam2_whitelist (entry, type) VALUES ('bob@x.example', 1), ('ann@x.example', 1), "
+      u"('bob@x.example', 0)");
+  Add(u"Bob@x.example");
+  ASSERT_TRUE(page().sheet()->Apply());
+  EXPECT_THAT(Stored(u"SELECT * FROM antispam2_whitelist", {u"entry", u"type"}),
+              ElementsAre("ann@x.example|1", "bob@x.example|0"));
+}
+
+TEST_F(BlacklistPageTest, DomainsAreShownAndSoughtAsPeopleWriteThem) {
+  Add(u"ann@bücher.example");
+  EXPECT_EQ(list().text(0), u"ann@bücher.example");
+  Type(page().Edit(kSearch), u"BÜCHER");
+  EXPECT_EQ(list().size(), 1u);
+  ASSERT_TRUE(page().sheet()->Apply());
+  EXPECT_THAT(Table(), ElementsAre("ann@xn--bcher-kva.example|5|"));
+}
+
 TEST_F(BlacklistPageTest, EntriesAreLoweredAndKeptInOrderAndOnlyAddressesAreShown) {
   Store(
       u"('ÉVE@Example.net', 5, NULL), ('example.net', 5, ''), ('no@type.example', NULL, ''), ('m@x.example', 3, 'M')");

@@ -2,6 +2,7 @@
 
 #include "common/wildcards/wildcards.h"
 #include "console/common/validation.h"
+#include "platform/text/readable_domains.h"
 
 namespace console {
 
@@ -24,7 +25,7 @@ const std::u16string& EntryDialog::TrimAddress(int edit) {
 }
 
 void EntryDialog::OnInitDialog() {
-  for (const auto& [edit, member] : fields_) Edit(edit).SetText(*member);
+  for (const auto& [edit, member] : fields_) Edit(edit).SetText(text::WithReadableDomains(*member));
   Prepare();
   modified_ = has_new_lines_ = false;
 }

@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "platform/text/compare.h"
+#include "platform/text/readable_domains.h"
 #include "platform/ui/dialog.h"
 #include "platform/ui/language.h"
 
@@ -177,7 +178,7 @@ void ListControl::Sort(Sorted by) {
 
 int ListControl::CompareRows(Slot a, Slot b, int column) const {
   if (const std::optional<int> result = Compare(a, b, column)) return *result;
-  return SortKey(TextOf(a, column), rules_.order).compare(SortKey(TextOf(b, column), rules_.order));
+  return SortKey(Shown(a, column), rules_.order).compare(SortKey(Shown(b, column), rules_.order));
 }
 
 void ListControl::SortSlots(Sorted by) {
@@ -196,7 +197,7 @@ void ListControl::SortSlots(Sorted by) {
   std::vector<Entry> entries;
   entries.reserve(order_.size());
   for (const Slot slot : order_) {
-    const std::string& key = keys[slot] = SortKey(TextOf(slot, by.column), rules_.order);
+    const std::string& key = keys[slot] = SortKey(Shown(slot, by.column), rules_.order);
     uint64_t head = 0;
     for (size_t i = 0; i < sizeof head; ++i) head = head << 8 | (i < key.size() ? BYTE(key[i]) : 0);
     entries.push_back({head, slot});
@@ -209,7 +210,12 @@ void ListControl::SortSlots(Sorted by) {
 }
 
 bool ListControl::Matches(Slot slot, std::u16string_view search) const {
-  return text::FindNoCase(TextOf(slot, 0), search) != search.npos;
+  return text::FindNoCase(Shown(slot, 0), search) != search.npos ||
+         text::FindNoCase(TextOf(slot, 0), search) != search.npos;
+}
+
+std::u16string ListControl::Shown(Slot slot, int column) const {
+  return text::WithReadableDomains(TextOf(slot, column));
 }
 
 void ListControl::Search(std::u16string_view text) {

@@ -45,7 +45,7 @@ class PLATFORM_API ListControl : public Control {
 
   size_t size() const { return shown_.size(); }
   size_t total() const { return order_.size(); }  // with those that the search hides
-  std::u16string text(size_t position, int column = 0) const { return TextOf(shown_.at(position), column); }
+  std::u16string text(size_t position, int column = 0) const { return Shown(shown_.at(position), column); }
   std::string icon(size_t position) const { return IconOf(shown_.at(position)); }
 
   bool single() const { return single_; }  // one row can be selected at most
@@ -76,6 +76,7 @@ class PLATFORM_API ListControl : public Control {
   using Slot = uint32_t;
   ListControl(Dialog& dialog, int id, const ListRules& rules);
 
+  std::u16string Shown(Slot slot, int column) const;  // its domains as people write them
   virtual std::u16string TextOf(Slot, int) const { return {}; }
   virtual std::string IconOf(Slot) const { return {}; }
   virtual std::optional<std::u16string> KeyOf(Slot) const { return std::nullopt; }

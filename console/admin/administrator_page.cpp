@@ -4,6 +4,8 @@
 #include "console/common/user_picker.h"
 #include "console/common/validation.h"
 #include "console/framework/config_page.h"
+#include "console/framework/page_conditions.h"
+#include "platform/text/address.h"
 
 namespace console {
 namespace {
@@ -20,7 +22,16 @@ class CPageGeneral final : public ConfigPage {
 
  private:
   enum { kAddress = 1046, kChoose = 1061, kMenu = 1035, kPick = 32785 };
-  enum { kNoAddress = 128 };
+  enum { kNoAddress = 128, kNoNextHop = 1036 };
+
+  void LookAround() override {
+    FailureOf([this] { domains_ = ReadLocalDomains(); });  // the page can do without
+  }
+  void UpdateControls() override {
+    const text::Domain domain = text::Address(Edit(kAddress).text()).domain();
+    const bool is_local = domain.empty() || std::ranges::count(domains_, domain.text()) > 0;
+    Item(kNoNextHop).Show(!is_local && !CanMailLeave());
+  }
 
   bool Validate() override {
     const std::u16string_view address = TrimBlanks(Edit(kAddress).text());
@@ -37,6 +48,7 @@ class CPageGeneral final : public ConfigPage {
     if (dialog.DoModal() == ui::kOk) Edit(kAddress).SetText(dialog.address);
   }
 
+  std::vector<std::u16string> domains_;
   CMenuButton choose_{*this, kChoose, [this](int item) { item == kPick ? OnPick() : OnType(); }};
 };
 

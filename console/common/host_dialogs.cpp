@@ -67,6 +67,7 @@ bool CHostEntryDlg::Accept() {
   if (names.empty() || (names.size() > 1 && !takes_several) || !std::ranges::all_of(names, is_name))
     return Refuse(kNoDomain, kHost);
   hosts.assign(names.begin(), names.end());
+  if (hosts.size() == 1) Edit(kHost).SetText(hosts[0]);  // without a comma behind it
   return true;
 }
 
@@ -80,7 +81,7 @@ void CIPEntryDlg::Prepare() {
 }
 
 bool CIPEntryDlg::Accept() {
-  return IsValidIPAddress(Edit(kIp).text()) || Refuse(kNoIp, kIp);
+  return IsValidIPAddress(Trim(kIp)) || Refuse(kNoIp, kIp);
 }
 
 CIPSubnetInput::CIPSubnetInput() : EntryDialog(1126) {
@@ -115,7 +116,7 @@ bool CIPSubnetInput::Accept() {
 }
 
 bool CIPSubnetInput::AcceptAddress() {
-  if (!IsValidIPAddress(Edit(kAddress).text())) return Refuse(kNoIp, kAddress);
+  if (!IsValidIPAddress(Trim(kAddress))) return Refuse(kNoIp, kAddress);
   address = Edit(kAddress).text();
   subnet.clear();
   mask = HasPrefix(address) ? u"" : IsV6(address) ? kHostMaskV6 : kHostMaskV4;
@@ -123,8 +124,8 @@ bool CIPSubnetInput::AcceptAddress() {
 }
 
 bool CIPSubnetInput::AcceptSubnet() {
-  const std::u16string& new_subnet = Edit(kSubnet).text();
-  const std::u16string& new_mask = Edit(kMask).text();
+  const std::u16string& new_subnet = Trim(kSubnet);
+  const std::u16string& new_mask = Trim(kMask);
   if (new_subnet.empty()) return Refuse(kNoIp, kSubnet);
   if (new_mask.empty()) return Refuse(kNoIp, kMask);
   if (HasPrefix(new_subnet)) return Refuse(kPrefixAndMask, kSubnet);

@@ -19,7 +19,8 @@ HRESULT IPAddress::Parse(std::string_view text) {
 
 bool IPAddress::IsValidV4() const {
   IPParts parts;
-  return SplitIPv4(address_, &parts) && prefix_ <= 32;
+  const auto is_byte = [](const std::string& part) { return std::atoi(part.c_str()) <= 255; };
+  return SplitIPv4(address_, &parts) && std::ranges::all_of(parts, is_byte) && prefix_ <= 32;
 }
 
 bool IPAddress::IsValidV6() const {

@@ -61,6 +61,7 @@ class CPageReply final : public ListPage {
       std::vector<std::u16string> paths;
       for (size_t start = 0, end; (end = stored.find(u';', start)) != stored.npos; start = end + 1)
         if (end > start) paths.push_back(stored.substr(start, end - start));
+      files_.Clear();
       files_.AddAll(std::move(paths));
     };
     const auto value = [this](ui::Dialog&, ado::Field&) {

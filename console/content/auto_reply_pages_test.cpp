@@ -52,6 +52,8 @@ TEST_F(AutoReplyPageTest, OnlyLocalFilesWithoutASemicolonAreAttachedAndEachOnce)
   EXPECT_FALSE(page.modified());
   Choose(page.Button(1120), "/b.pdf");
   EXPECT_TRUE(page.sheet()->Apply());
+  Type(page.Edit(216), u"Once more");
+  EXPECT_TRUE(page.sheet()->Apply());
   EXPECT_THAT(Stored(u"SELECT * FROM autoreplies", {u"auto_reply_attach"}), ElementsAre("/a.pdf;/A.pdf;/b.pdf;"));
 
   page.Rows(1014).SelectAll();

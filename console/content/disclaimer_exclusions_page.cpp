@@ -36,7 +36,7 @@ class CPageDiscExclusions final : public ListPage {
  private:
   enum { kList = 1056, kAddAddress = 1120, kRemove = 1121, kAddUser = 1122 };
 
-  // The module compares them exactly, so an address may be needed in several spellings.
+  // Earlier entries may have one address in several spellings.
   ui::List<Party> exclusions_{
       *this,
       kList,

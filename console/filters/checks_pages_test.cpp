@@ -246,7 +246,12 @@ TEST_F(ChecksTest, TheDirectoryIsTriedWithTheValuesShown) {
 
   ASSERT_TRUE(page.sheet()->Ok());
   EXPECT_THAT(Stored(u"SELECT * FROM ldap_settings", {u"password"}), ElementsAre(testing::Not(HasSubstr("secret"))));
-  EXPECT_EQ(text::ToUtf8(Open("Recipient check", 22601).Edit(28).text()), DirectoryServer::kPassword);
+  ui::Page& again = Open("Recipient check", 22601);
+  EXPECT_EQ(text::ToUtf8(again.Edit(28).text()), DirectoryServer::kPassword);
+  config_->Execute(u"UPDATE ldap_settings SET password = 'set elsewhere'");
+  Type(again.Edit(12), u"7");
+  ASSERT_TRUE(again.sheet()->Ok());
+  EXPECT_THAT(Stored(u"SELECT * FROM ldap_settings", {u"password"}), ElementsAre("set elsewhere"));
 }
 
 TEST_F(ChecksTest, WithoutAnOwnListTheDirectoryIsAlwaysTheSource) {

@@ -64,7 +64,7 @@ void ConfigPage::Changed() {
 }
 
 void ConfigPage::OnInitDialog() {
-  ready_ = false;
+  ready_ = has_failed_ = false;
   Note(log_texts_.loading);
   const std::optional<Failure> failure = FailureOf([this] {
     for (const Binding& binding : bindings_) binding.load();
@@ -89,6 +89,7 @@ void ConfigPage::Reload() {
 
 // In place of the guide, which alone stays legible.
 void ConfigPage::ShowLoadFailure(const Failure& failure) {
+  has_failed_ = true;
   g_consoleSettings.Log(kError, log_texts_.load_failed, failure.code, failure.reason);
   for (ui::Control* control : root().children()) {
     if (control->kind() == ui::Kind::kGuide)
@@ -111,7 +112,14 @@ void ConfigPage::ShowUnheard(const std::function<void()>& show) {
   if (failure) g_consoleSettings.Log(kError, log_texts_.load_failed, failure->code, failure->reason);
 }
 
+// What could not be read may have been locked.
 bool ConfigPage::OnRefresh() {
+  if (has_failed_) {
+    bool is_busy = true;
+    FailureOf([&] { is_busy = IsConfigBusy(); });
+    if (!is_busy) Reload();
+    return !is_busy;
+  }
   if (!ready_) return true;
   ShowUnheard([this] {
     for (const Binding& binding : bindings_) binding.follow();

@@ -65,7 +65,7 @@ class ConfigPage : public CMMCPropertyPage {
   void Changed();  // for what the page changes itself
   // What Apply does, for this page alone; also for one that is not changed.
   bool SaveNow();
-  // Drops what was changed and loads the page anew, also after a failed load. Load has to empty the lists.
+  // Drops what was changed and loads the page anew, also after a failed load. Load has to empty its own lists.
   void Reload();
 
   static com::Ptr<_Recordset> Open(std::u16string_view query, ado::Lock lock = ado::Lock::kReadOnly) {
@@ -97,7 +97,7 @@ class ConfigPage : public CMMCPropertyPage {
   const LogTexts log_texts_;
   std::vector<Binding> bindings_;
   std::vector<int> not_stored_;
-  bool ready_ = false;
+  bool ready_ = false, has_failed_ = false;
 };
 
 template <class Value>

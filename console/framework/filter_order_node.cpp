@@ -4,9 +4,11 @@
 #include "console/common/settings.h"
 #include "console/framework/filter_order.h"
 #include "console/framework/nodes.h"
+#include "platform/system/threads.h"
 #include "platform/text/compare.h"
 #include "platform/ui/dialog.h"
 #include "platform/ui/list.h"
+#include "platform/ui/loop.h"
 
 namespace console {
 namespace {
@@ -51,6 +53,12 @@ std::string IconOf(const ChainedFilter& filter) {
 class CFilterOrderDlg final : public ui::Dialog {
  public:
   explicit CFilterOrderDlg(std::vector<ChainedFilter> stored) : Dialog(20200), stored_(std::move(stored)) {
+    const auto look = [this, alive = std::weak_ptr(alive_)] {
+      ui::Loop::Post([=, this] {
+        if (!alive.expired() && is_open()) Follow();
+      });
+    };
+    timers_.Add(look, kLookMilliseconds, kLookMilliseconds);
     On(ui::Event::kClicked, {kUp}, [this] { Move(-1); });
     On(ui::Event::kClicked, {kDown}, [this] { Move(1); });
     On(ui::Event::kSelectionChanged, {kFilters}, [this] { UpdateButtons(); });
@@ -65,10 +73,31 @@ class CFilterOrderDlg final : public ui::Dialog {
     UpdateButtons();
   }
 
-  void OnOK() override {
+  std::vector<std::u16string> Names() const {
     std::vector<std::u16string> names;
     filters_.ForEach([&](const ChainedFilter& filter) { names.push_back(filter.name); });
-    if (std::ranges::equal(names, stored_, {}, {}, &ChainedFilter::name))
+    return names;
+  }
+  bool IsStored(const std::vector<std::u16string>& names) const {
+    return std::ranges::equal(names, stored_, {}, {}, &ChainedFilter::name);
+  }
+
+  // Shows what another console has stored, unless the order has been changed here, too.
+  void Follow() {
+    std::vector<ChainedFilter> now;
+    if (!IsStored(Names()) || FailureOf([&] { now = ReadFilterOrder(); })) return;
+    if (std::ranges::equal(now, stored_, {}, &ChainedFilter::name, &ChainedFilter::name)) return;
+    const std::optional<size_t> selected = filters_.first_selected();
+    stored_ = now;
+    filters_.Clear();
+    filters_.AddAll(std::move(now));
+    if (selected && *selected < filters_.size()) filters_.Select(*selected);
+    UpdateButtons();
+  }
+
+  void OnOK() override {
+    const std::vector<std::u16string> names = Names();
+    if (IsStored(names))
       EndDialog(ui::kCancel);
     else if (Attempt(u"Failed to store the filter order (0x%X)", kStoreFailed, [&] { StoreFilterOrder(names); }))
       EndDialog(ui::kOk);
@@ -86,9 +115,13 @@ class CFilterOrderDlg final : public ui::Dialog {
     Button(kDown).Enable(row && *row + 1 < filters_.size());
   }
 
-  const std::vector<ChainedFilter> stored_;
+  static constexpr DWORD kLookMilliseconds = 1000;
+
+  std::vector<ChainedFilter> stored_;
   ui::List<ChainedFilter> filters_{
       *this, kFilters, {.text = NameOf, .rules = {.sorting = ui::Sorting::kNoColumn}, .icon = IconOf}};
+  const std::shared_ptr<int> alive_ = std::make_shared<int>();
+  sys::TimerQueue timers_;
 };
 
 void OnOrderModulePriorities() {

@@ -2,14 +2,18 @@
 
 #include "console/common/services.h"
 #include "console/framework/page_conditions.h"
+#include "platform/smtp/mailbox.h"
+#include "platform/system/clock.h"
+#include "platform/system/file.h"
 #include "platform/ui/host.h"
 #include "platform/ui/loop.h"
 
 namespace console {
 namespace {
 
-constexpr int kMailServerStopped = 521;
+constexpr int kMailServerStopped = 521, kNamesRefused = 20291;
 constexpr DWORD kLookMilliseconds = 1000;
+constexpr text::FileTime kDay = 24 * 3600 * 10'000'000ULL;
 constexpr int kLooksOfARestart = 5;  // which is nothing to tell of
 
 struct ServiceCheck {
@@ -67,6 +71,21 @@ ServiceNotices::ServiceNotices() {
     const bool is_shown = std::ranges::count(notices, check.stopped_notice);
     if (is_shown || check.stopped_notice == kMailServerStopped) Watch(check.stopped_notice, check.service, is_shown);
   }
+  WatchRefusals();
+}
+
+// Strangers' mail for new names comes again later, as long as nobody says which names exist.
+void ServiceNotices::WatchRefusals() {
+  const auto look = [alive = std::weak_ptr(alive_), is_shown = std::make_shared<bool>(false)] {
+    const std::optional<text::FileTime> refused = sys::LastWriteTime(smtp::RefusedMailboxesFile());
+    const bool is_recent = refused && sys::Now() < *refused + kDay;
+    if (is_recent == std::exchange(*is_shown, is_recent)) return;
+    ui::Loop::Post([=] {
+      if (alive.expired()) return;
+      ui::host().ShowNotice(is_recent ? ui::MakeBox(kNamesRefused, ui::Icon::kWarning) : ui::Box{.id = kNamesRefused});
+    });
+  };
+  timers_.Add(look, kLookMilliseconds, kLookMilliseconds);
 }
 
 void ServiceNotices::Watch(int notice, const char16_t* service, bool is_shown) {

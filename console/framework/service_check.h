@@ -17,6 +17,7 @@ class ServiceNotices {
 
  private:
   void Watch(int notice, const char16_t* service, bool is_shown);
+  void WatchRefusals();
 
   const std::shared_ptr<int> alive_ = std::make_shared<int>();
   sys::TimerQueue timers_;

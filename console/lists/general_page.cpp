@@ -1,10 +1,16 @@
 // The page with a list's name and domain, and the addresses that follow from them.
 #include "console/common/file_prompts.h"
+#include "console/common/user_directory.h"
 #include "console/common/validation.h"
 #include "console/framework/config_page.h"
 #include "console/lists/list_server_node.h"
 #include "console/lists/list_wizard.h"
+#include "outside/userlocator/userlocator.h"
+#include "platform/smtp/mailbox.h"
+#include "platform/system/file.h"
+#include "platform/text/address.h"
 #include "platform/text/convert.h"
+#include "platform/ui/loop.h"
 
 namespace console {
 namespace {
@@ -36,7 +42,16 @@ class CLSGeneralDlg final : public ConfigPage {
  private:
   enum { kDomain = 1001, kName = 1006, kAddresses = 1007, kReturnedMail = 1022, kUnsubscribe = 1023, kFolder = 1024 };
   enum { kBrowse = 1133 };
-  enum { kNameTaken = 462, kNotRead = 20003, kBadName = 23601, kNoDomain, kBadFolder, kChooserTitle, kExample };
+  enum {
+    kNameTaken = 462,
+    kNotRead = 20003,
+    kBadName = 23601,
+    kNoDomain,
+    kBadFolder,
+    kChooserTitle,
+    kExample,
+    kUsersAddress
+  };
 
   void Load() override {
     if (!new_list_) return;
@@ -93,8 +108,32 @@ class CLSGeneralDlg final : public ConfigPage {
     return !Refuse(kNameTaken, kName, name);
   }
 
+  // Whether the list may have that address. A list takes all mail for it.
+  bool MayTakeAddress(const std::u16string& name, const std::u16string& domain) {
+    const std::u16string address = name + u"@" + domain;
+    bool is_users = false;
+    const auto look = [&] {
+      com::Ptr<IUserEntry> user;
+      if (const auto users = g_spUserDirectory ? g_spUserDirectory.As<IUserLookups>() : nullptr)
+        users->FindUser(kUserByAddress, address.c_str(), user.Out());
+      is_users = user || sys::FolderExists(smtp::MailboxFolder(text::Address(address).utf8()));
+    };
+    ui::Loop::Await(look);
+    return !is_users || ui::Ask(kUsersAddress, address);
+  }
+
+  bool BeforeSave() override {
+    text::Address before;
+    const std::optional<Failure> failure = FailureOf([&] {
+      const com::Ptr<_Recordset> stored = OpenListRow(list_id_);
+      before = text::Address(stored->Field(u"listname").Text() + u"@" + stored->Field(u"domain").Text());
+    });
+    const bool is_own = text::Address(Name() + u"@" + Combo(kDomain).text()) == before;
+    return failure || is_own || MayTakeAddress(Name(), Combo(kDomain).text());  // the save meets the failure, too
+  }
+
   int OnWizardNext() override {
-    if (!ready()) return kStay;
+    if (!ready() || !MayTakeAddress(Name(), Combo(kDomain).text())) return kStay;
     new_list_->name = Name();
     new_list_->domain = Combo(kDomain).text();
     return kNeighbour;

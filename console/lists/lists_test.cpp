@@ -3,6 +3,7 @@
 #include "console/lists/list_driving.h"
 #include "console/testing/console_test.h"
 #include "console/testing/database_typing.h"
+#include "platform/ado/open_file.h"
 #include "platform/system/file.h"
 #include "platform/testing/clock.h"
 #include "platform/ui/loop.h"
@@ -286,6 +287,18 @@ TEST_F(ListsTest, ANameIsPlainAndNewAndTheProposalsFollowIt) {
       EXPECT_EQ(wizard.page().Edit(kPath).text(), File(name));
       wizard.Back();
     }
+    wizard.Discard();
+  });
+}
+
+TEST_F(ListsTest, AListTakesAUsersAddressOnlyAfterAQuestion) {
+  ado::OpenFile(folder() + "/userlist.mdb")->Execute(u"INSERT INTO usertable (mail) VALUES ('ann@localhost')");
+  RunWizard(*this, kDiscussionList, [&](ui::Sheet& wizard) {
+    Type(wizard.page().Edit(kName), u"ann");
+    host_.ExpectBox(23606, ui::kNo);
+    EXPECT_FALSE(wizard.Next());
+    host_.ExpectBox(23606);
+    EXPECT_TRUE(wizard.Next());
     wizard.Discard();
   });
 }

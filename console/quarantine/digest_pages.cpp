@@ -66,9 +66,17 @@ class DigestPage : public ConfigPage {
   explicit DigestPage(const DigestValues& values) : ConfigPage(values.dialog, values.log_texts) {
     Column day = ChoiceOf(kDay, values.day, [this] { return Days(); });
     day.value = [](Dialog& page, ado::Field&) { return com::Variant(LONG(page.Combo(kDay).value().value_or(0))); };
+    // The days follow it, also when another console has changed it and not the day.
+    Column frequency = column::Choice(kFrequency, values.when);
+    frequency.show = [this, show = frequency.show](Dialog& page, ado::Field& field) {
+      show(page, field);
+      const std::optional<int> day = Combo(kDay).value();
+      Combo(kDay).SetItems(Days());
+      if (day) Combo(kDay).SelectValue(*day);
+    };
     std::vector<Column> columns = {
         column::TickAtOne(kOn, values.enabled),
-        column::Choice(kFrequency, values.when),
+        frequency,
         day,
         ChoiceOf(kTime, values.time, [] { return Numbers(0, attendant::kDigestHours - 1, u"%02d:00"); }),
         column::TickAtOne(kCounts, values.counts),

@@ -258,6 +258,13 @@ void PaneView::AddButton(const QString& caption, const char* icon, std::function
 
 void PaneView::ShowRows(const ui::Pane& pane) {
   const QScopedValueRollback filling(filling_, true);
+  const auto name_field = [this] {
+    return dynamic_cast<QLineEdit*>(rows_->indexWidget(rows_->currentIndex().siblingAtColumn(0)));
+  };
+  // A new name outlasts what others change meanwhile.
+  const QLineEdit* const field = name_field();
+  const bool is_renaming = field, is_typed = field && field->text() != rows_->currentItem()->text(0);
+  const QString typed = field ? field->text() : QString();
   rows_->clear();
   for (const ui::Pane::Row& row : pane.rows) {
     auto* const item = new QTreeWidgetItem(rows_);
@@ -282,6 +289,8 @@ void PaneView::ShowRows(const ui::Pane& pane) {
   empty_->setVisible(rows_->topLevelItemCount() == 0);
   GiveRoom();
   ShowSelection();
+  if (is_renaming) BeginRename();
+  if (QLineEdit* const again = name_field(); again && is_typed) again->setText(typed);
 }
 
 // Rows that lead somewhere else: to a node of the tree, or to a page of the settings.

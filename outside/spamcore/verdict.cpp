@@ -40,7 +40,7 @@ constexpr double kMostSilenceOfUnknown = 0.5;  // of what the witnesses weigh
 
 // An advertisement is spam whatever else stands in the mail. So each stretch of so many tokens is judged by itself,
 // too, and has to be so much surer than a whole mail.
-constexpr size_t kStretch = 120;
+constexpr size_t kStretch = 40;
 constexpr double kSurerByItself = 1.2;
 
 // Spam begins higher while little good mail is known.

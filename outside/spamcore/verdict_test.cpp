@@ -115,7 +115,7 @@ TEST_F(Verdict, GoodWordsDoNotHideSpam) {
   for (std::string& text : spam) text += words("prize", 60);
   for (std::string& text : good) text += words("report", 500);
   Learn(spam, good);
-  const std::string advertisement = SpamText(1000) + words("prize", 60), report = GoodText(1000) + words("report", 500);
+  const std::string advertisement = words("prize", 30), report = GoodText(1000) + words("report", 500);
   EXPECT_LT(VerdictOn(report + " " + advertisement), 0);
   EXPECT_LT(VerdictOn(advertisement + " " + report), 0);
   EXPECT_GT(VerdictOn(report + " click here to order."), 0);

@@ -316,8 +316,9 @@ void Tokenizer::TakeWord(Text& rest) {
     next = First(rest);
   } while (IsInWord(next.is) || next.is == Class::kUnseen ||
            (next.code == U'\'' && IsInWord(First(rest.substr(1)).is)));
-  AddWord(folded);
   const Text word = all.substr(0, all.size() - rest.size());
+  if (word.size() == 1 && has_letter) return;  // or "o r d e r" would be five harmless words
+  AddWord(folded);
   if (has_capital) Add(HashOf(word, [](const Character& written) { return written.code; }), Role::kCapitals);
   if (has_letter) return;
   Add(HashOf(word, [](const Character& written) { return written.is == Class::kDigit ? U'9' : written.code; }),

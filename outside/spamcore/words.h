@@ -28,8 +28,8 @@ struct Tokens {
 
 // There are tokens for
 // - what the token generator says of the mail's shape;
-// - words without their case, pairs of neighbouring words, and words with capitals as they stand. Where a script has no
-//   blanks between its words, each character is a word;
+// - words of two letters or more without their case, pairs of neighbouring words, and words with capitals as they
+//   stand. Where a script has no blanks between its words, each character is a word;
 // - runs of a sign, such as "!!!", and the forms of numbers, such as "$999";
 // - the hosts of links, their domains, and the words in their paths;
 // - the language, if the text tells it.

@@ -47,6 +47,7 @@ TEST(Words, TokensThatTextsHaveInCommon) {
   } cases[] = {
       {"cheap pills", "CHEAP Pills", 3},
       {"cheap pills", "pills cheap", 2},
+      {"c h e a p", "a p e", 0},
       {"ДЁШЕВО", "дёшево", 1},
       {"FREE", "FREE", 2},
       {"$499", "$120", 1},

@@ -263,6 +263,7 @@ void CMailConnection::SendMail(COrvelMessage* message) {
 
 // A provider stores a copy for each recipient of a mail, and may name him above it.
 std::vector<std::string> CMailConnection::RecipientsOfCopy(const COrvelMessage& message) const {
+  if (local_.domains.empty()) return {};  // then the provider's own name for the mailbox would be one of ours
   const auto named_in = [&](const char* field) {
     return CVirtualSMTP::LocalAddressesIn(message.header().GetDeliveryValue(field), local_.domains);
   };

@@ -141,6 +141,7 @@ TEST_F(RoundTest, RecipientsAreLocalWhateverTheHeaderSays) {
   for (const auto& [header, expected] : kCases) EXPECT_EQ(receivers(header), expected) << header.substr(0, 200);
   Configure(u"DELETE FROM domain_list");
   EXPECT_EQ(receivers("To: x@example.com, nobody"), "x@example.com");
+  EXPECT_EQ(receivers("Delivered-To: box17@provider.example\r\nTo: x@example.com"), "x@example.com");
 }
 
 TEST_F(RoundTest, UnreadableDomainsMakeNoAddressLocal) {

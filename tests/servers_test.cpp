@@ -33,9 +33,10 @@ class Server : public BasicServer<ServedSuite> {
   }
 };
 
-// It shares no word with SpamText.
+// It shares no word with SpamText, only the language, of which a server has to know good mail.
 std::string OtherSpam(int number) {
-  return "Garnelen Kutter Hafenrundfahrt. Leuchtturm Wattwanderung Strandkorb Deichschaf Ebbe Sturmflut Krabben " +
+  return "Sailors love fresh lobster. Visit old lighthouses, sandy beaches or stormy harbours, where seals play beside "
+         "wooden boats " +
          std::to_string(number);
 }
 

@@ -65,7 +65,11 @@ class TogetherTest : public testing::Test {
   void Work(const TestEngine& engine) const {
     for (int i = 0; i < kStrangers; ++i) {
       if (i % 10 == 0) scene_.Refresh();
-      EXPECT_EQ(Send(engine, {.recipients = {"s" + std::to_string(i) + "@example.org"}}), u"");
+      const Sample written = {.from = "bob@localhost",
+                              .recipients = {"s" + std::to_string(i) + "@example.org"},
+                              .fields = "User-Agent: Mozilla Thunderbird\r\n",
+                              .text = "See you on Monday."};
+      EXPECT_EQ(Send(engine, written), u"");
       EXPECT_EQ(Send(engine, {}, u"192.0.2.1"), u"IP Whitelist");
       EXPECT_EQ(Send(engine, {.from = "ann@good.example"}), u"Whitelist");
       EXPECT_EQ(Send(engine, {.subject = "The password"}), u"Keyword Whitelist");

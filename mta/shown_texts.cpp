@@ -32,7 +32,7 @@ bool IsInvitation(std::u16string_view type) {
 
 bool IsText(std::u16string_view type) {
   if (IsInvitation(type)) return false;  // shown as an appointment
-  return type.find(u"text/") != type.npos || type.starts_with(u"message/");
+  return type.find(u"text/") != type.npos || type.starts_with(u"message/") || type == u"application/xhtml+xml";
 }
 
 bool IsMail(IMimeEntity* part, std::u16string_view type, std::u16string_view parent_type) {
@@ -72,6 +72,7 @@ class Finder {
   Texts Sorted(IMimeEntity* mail) {
     Texts texts = In(mail);
     std::ranges::move(invitations_, std::back_inserter(texts));
+    if (texts.empty()) texts = std::move(attached_);
     std::ranges::stable_partition(texts, std::not_fn(&ShownText::is_other_form));
     return texts;
   }
@@ -91,11 +92,12 @@ class Finder {
     if (!data) return {};
     if (type.ends_with(u"pkcs7-mime")) return InSignature(data.get());
     if (IsInvitation(type)) return KeepInvitation(entity, data.get()), Texts();
-    if (IsAttachment(entity)) return {};
+    const ShownText text = {entity, type.find(u"html") != type.npos};
+    if (IsAttachment(entity)) return type.starts_with(u"text/") ? attached_.push_back(text) : void(), Texts();
     if (IsMail(entity, type, parent_type)) return InMail(data.get());
     if (!IsText(type)) return {};
     if (depth_ > 0) size_of_opened_texts_ += SizeOf(data.get());
-    return {{entity, type.find(u"text/html") != type.npos}};
+    return {text};
   }
 
   // A mail within a mail is parsed by itself, so the innermost one as often as it is deep, and each takes memory and
@@ -166,7 +168,7 @@ class Finder {
     return all;
   }
 
-  Texts invitations_;
+  Texts invitations_, attached_;
   std::string last_invitation_;
   ULONGLONG parts_ = 0, depth_ = 0, size_of_opened_ = 0, size_of_opened_texts_ = 0;
 };

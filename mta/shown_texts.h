@@ -16,9 +16,9 @@ struct ShownText {
 // Of a part that holds no others. A mail within the mail is none itself, though it may hold some.
 bool IsShownText(IMimeEntity* part);
 
-// In the order in which they are read, the texts of invitations behind the others; the other forms stand last. Only
-// what is called an attachment and has a name is none. A mail within the mail is read like a part of it, and so is what
-// an S/MIME signature holds. What fails raises a _com_error.
+// In the order in which they are read, the texts of invitations behind the others; the other forms stand last. What
+// is called an attachment and has a name is none, unless the mail has no other. A mail within the mail is read like a
+// part of it, and so is what an S/MIME signature holds. What fails raises a _com_error.
 std::vector<ShownText> ShownTexts(IMimeEntity* mail);
 // With the worksheet of a message in the engine they are collected once for all modules. Without one, anew.
 std::vector<ShownText> ShownTexts(IMimeMessage* mail, Worksheet* sheet);

@@ -97,6 +97,8 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
       {Multipart("mixed", {plain, Part("text/plain", "a", "Content-Disposition: ATTACHMENT ; filename=a\r\n")}),
        "plain"},
       {Part("text/plain", "a", "Content-Disposition: attachment\r\n"), "a"},
+      {Part("text/html", "a", "Content-Disposition: attachment; filename=a.htm\r\n"), "<a>"},
+      {Part("application/xhtml+xml", "a"), "<a>"},
       {Part("text/x-unheard-of", "odd"), "odd"},
       {image, ""},
       // Mail within mail.

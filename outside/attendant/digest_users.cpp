@@ -33,10 +33,11 @@ bool DigestUsersCheck::HasCatchAll(const text::Domain& domain) {
 }
 
 bool DigestUsersCheck::IsTaken(const std::string& address) {
-  const std::optional<smtp::Answer> answer = mail_server_->Ask("", address);
-  if (!answer || answer->kind == smtp::Answer::kNone)
+  using smtp::Answer;
+  const Answer::Kind kind = mail_server_->Ask("", address).kind;
+  if (kind == Answer::kNone || kind == Answer::kAway || kind == Answer::kStopped)
     throw MustWait(E_FAIL, u"The mail server cannot be asked for its users");
-  return answer->kind == smtp::Answer::kTaken;
+  return kind == Answer::kTaken;
 }
 
 bool DigestUsersCheck::HasWritten(const text::Address& address) {

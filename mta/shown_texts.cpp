@@ -32,7 +32,7 @@ bool IsInvitation(std::u16string_view type) {
 
 bool IsText(std::u16string_view type) {
   if (IsInvitation(type)) return false;  // shown as an appointment
-  return type.find(u"text/") != type.npos || type.starts_with(u"message/") || type == u"application/xhtml+xml";
+  return type.find(u"text/") != type.npos || type.starts_with(u"message/");
 }
 
 bool IsMail(IMimeEntity* part, std::u16string_view type, std::u16string_view parent_type) {
@@ -92,7 +92,7 @@ class Finder {
     if (!data) return {};
     if (type.ends_with(u"pkcs7-mime")) return InSignature(data.get());
     if (IsInvitation(type)) return KeepInvitation(entity, data.get()), Texts();
-    const ShownText text = {entity, type.find(u"html") != type.npos};
+    const ShownText text = {entity, type.find(u"text/html") != type.npos};
     if (IsAttachment(entity)) return type.starts_with(u"text/") ? attached_.push_back(text) : void(), Texts();
     if (IsMail(entity, type, parent_type)) return InMail(data.get());
     if (!IsText(type)) return {};

@@ -98,7 +98,7 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
        "plain"},
       {Part("text/plain", "a", "Content-Disposition: attachment\r\n"), "a"},
       {Part("text/html", "a", "Content-Disposition: attachment; filename=a.htm\r\n"), "<a>"},
-      {Part("application/xhtml+xml", "a"), "<a>"},
+      {Multipart("alternative", {page, Part("text/x-amp-html", "other")}), "<page> other"},
       {Part("text/x-unheard-of", "odd"), "odd"},
       {image, ""},
       // Mail within mail.

@@ -46,11 +46,11 @@ bool WantsNoReport(const Recipient& recipient) {
 
 }  // namespace
 
-Delivery::Delivery(const DeliveryRules& rules, const QueuedMail& mail)
-    : rules_(rules), mail_(com::Make<Mail>(rules.folder, mail.id)), party_(mail.party) {
-  mail_->record().seconds_tried += (sys::Uptime() - mail.since) / 1000;
+Delivery::Delivery(const DeliveryRules& rules, QueuedMail* mail)
+    : rules_(rules), queued_(*mail), mail_(com::Make<Mail>(rules.folder, mail->id)) {
+  mail_->record().seconds_tried += (sys::Uptime() - mail->since) / 1000;
   for (Recipient& recipient : mail_->record().recipients)
-    recipient.is_done |= rules_.unsaved.Has(mail.id, recipient.Address());
+    recipient.is_done |= mail->unsaved_deliveries.contains(recipient.Address());
 }
 
 template <class... T>
@@ -74,14 +74,13 @@ std::optional<Turn> Delivery::Run(Stage stage) {
 void Delivery::Save() {
   RequireFlushed(rules_.copies.FlushMailboxes(mail_->id()));
   mail_->Save();
-  rules_.unsaved.Forget(mail_->id());
+  queued_.unsaved_deliveries.clear();
 }
 
 std::optional<Turn> Delivery::EndAttempt(Stage stage) {
   if (IsOver()) {
     RequireFlushed(rules_.copies.Forget(mail_->id()));
     mail_->Remove();
-    rules_.unsaved.Forget(mail_->id());
     return std::nullopt;
   }
   Save();
@@ -108,9 +107,8 @@ std::optional<Turn> Delivery::EndAttempt(Stage stage) {
 // Otherwise the next attempt delivers it to all once more.
 void Delivery::RequireFlushed(bool has_mailboxes_flushed) {
   if (has_mailboxes_flushed) return;
-  const _com_error failure(com::LastResult());
-  rules_.unsaved.Forget(mail_->id());
-  throw failure;
+  queued_.unsaved_deliveries.clear();
+  throw _com_error(com::LastResult());
 }
 
 bool Delivery::IsOver() const {
@@ -326,7 +324,7 @@ void Delivery::Settle(Recipient* recipient, const Answer& answer) {
   if (answer.kind == Answer::kTaken) {
     recipient->is_done = true;
     has_arrived_ |= KindOf(*recipient) == Kind::kLocal;
-    rules_.unsaved.Add(mail_->id(), recipient->Address());
+    queued_.unsaved_deliveries.insert(recipient->Address());
     Note("delivered to", recipient->Address(), answer.text);
   } else if (answer.kind == Answer::kStopped || (answer.kind != Answer::kRefused && !IsTooOld())) {
     const std::string earlier = recipient->last_answer;
@@ -345,7 +343,7 @@ void Delivery::Settle(Recipient* recipient, const Answer& answer) {
 void Delivery::NoteGoodMail() {
   const bool is_good = std::exchange(has_arrived_, false) && !mail_->IsJunk() &&
                        std::ranges::none_of(mail_->record().recipients, &WantsNoReport);
-  if (is_good) rules_.parties.good_mails.Add(party_, 1);
+  if (is_good) rules_.parties.good_mails.Add(queued_.party, 1);
 }
 
 void Delivery::Note(std::string_view outcome, const std::string& recipient, const std::string& reason) {

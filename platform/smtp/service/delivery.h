@@ -15,7 +15,6 @@
 #include "platform/smtp/service/next_hop.h"
 #include "platform/smtp/service/outgoing_text.h"
 #include "platform/smtp/service/parties.h"
-#include "platform/smtp/service/unsaved_deliveries.h"
 #include "platform/system/uptime.h"
 
 namespace smtp {
@@ -40,7 +39,6 @@ struct DeliveryRules {
   NextHop& next_hop;
   Accept accept;                                          // for reports
   std::function<void(const Mail& mail, Turn turn)> plan;  // for a new one
-  UnsavedDeliveries& unsaved;
   FreshCopies& copies;
   ULONGLONG start = sys::Uptime();  // of the service
   SeenRecipients& seen_recipients;  // by the mail server
@@ -53,7 +51,7 @@ struct DeliveryRules {
 
 class Delivery {
  public:
-  Delivery(const DeliveryRules& rules, const QueuedMail& mail);
+  Delivery(const DeliveryRules& rules, QueuedMail* mail);
   ~Delivery() { TellOutcomes(); }  // of an attempt that broke off
 
   // Nothing when the mail has left the queue.
@@ -103,8 +101,8 @@ class Delivery {
   void Tell(std::string_view format, const T&... values) const;
 
   const DeliveryRules& rules_;
+  QueuedMail& queued_;
   const com::Ptr<Mail> mail_;
-  const std::string party_;
   std::vector<Outcome> outcomes_;  // of which the journal has not heard
   bool has_news_ = false;          // the journal has heard of some
   bool was_taken_ = false;

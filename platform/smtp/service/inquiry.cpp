@@ -24,8 +24,7 @@ constexpr DWORD kPresence = 6'000;     // milliseconds after an answer to anybod
 constexpr DWORD kPause = 30'000;       // milliseconds, after which a server that was away is tried again
 // Of one connection. Many servers slow down or hang up on whoever is refused more often, or never sends a mail.
 constexpr DWORD kLongestUse = 5'000;  // milliseconds
-constexpr DWORD kMostQuestions = 80;
-constexpr DWORD kMostRefusals = 8;
+constexpr DWORD kMostQuestions = 8;
 constexpr size_t kMostOfLine = 500;  // which the client may hear
 constexpr int kTick = 100;           // milliseconds
 
@@ -42,9 +41,7 @@ class Inquiry::Connection {
   ULONGLONG largest_mail() const { return largest_mail_; }
   Answer Ask(const std::string& sender, const std::string& recipient);
   bool is_silent() const { return Clock::now() >= deadline_; }
-  bool is_used_up() const {
-    return sys::Uptime() - start_ > kLongestUse || questions_ >= kMostQuestions || refusals_ >= kMostRefusals;
-  }
+  bool is_used_up() const { return sys::Uptime() - start_ > kLongestUse || questions_ >= kMostQuestions; }
 
  private:
   static size_t NoteLine(char* line, size_t size, size_t count, void* connection);
@@ -59,7 +56,6 @@ class Inquiry::Connection {
   Clock::time_point deadline_;       // of the question
   const ULONGLONG start_ = sys::Uptime();
   DWORD questions_ = 0;
-  DWORD refusals_ = 0;
 };
 
 // The library hangs up without a word, and the server would report a lost connection.
@@ -145,9 +141,7 @@ Answer Inquiry::Connection::Ask(const std::string& sender, const std::string& re
     if (reply.starts_with('2')) mail_ = mail;
   }
   if (mail_) reply = Say("RCPT TO:<" + recipient + ">");
-  Answer answer = AnswerIn(reply);
-  refusals_ += answer.kind == Answer::kRefused;
-  return answer;
+  return AnswerIn(reply);
 }
 
 Inquiry::Inquiry(std::string url, Journal journal, const std::string& own_name)

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -21,6 +22,8 @@ struct QueuedMail {
   bool is_own = false;  // the party belongs to the own networks
   ULONGLONG room = 0;   // that it takes on the disk
   ULONGLONG since = 0;  // the uptime from which on it waits for what comes next
+  // Who has got it, as long as the queue's folder takes no change and cannot be told. Nobody gets it again.
+  std::set<std::string> unsaved_deliveries = {};
 };
 
 // Any thread may call the interfaces. The other functions are the service's and throw a _com_error.

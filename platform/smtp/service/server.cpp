@@ -53,17 +53,13 @@ constexpr DWORD kLongestQueue = 15 * 1000;
 // At a time; many mail servers take no more than 20 connections from one machine.
 constexpr DWORD kQuestions = 20;
 
-// What a connection may need at a time, its mail's handlers included, and what the process has anyway.
-constexpr ULONGLONG kFilesOfMail = 8;
-constexpr ULONGLONG kOtherFiles = 200;
+// What a connection may need at a time, its mail's handlers and a share of all else included.
+constexpr ULONGLONG kFilesOfMail = 16;
 constexpr ULONGLONG kMemoryOfMail = 1024 * 1024;
 
 size_t MostConnections(DWORD wanted) {
-  const ULONGLONG files = sys::MostFiles();
-  const ULONGLONG possible = files > 2 * kOtherFiles ? (files - kOtherFiles) / kFilesOfMail : 1;
-  return std::min({ULONGLONG(wanted),
-                   std::max(possible / 2, possible - std::min<ULONGLONG>(possible, kSubmitConnections)),
-                   std::max<ULONGLONG>(sys::MostMemory() / kMemoryOfMail, 1)});
+  const ULONGLONG possible = std::min(sys::MostFiles() / kFilesOfMail, sys::MostMemory() / kMemoryOfMail);
+  return std::clamp<ULONGLONG>(possible, 1, wanted);
 }
 
 // What a client has taken of our time, in milliseconds. What he waits for us doesn't count.
@@ -230,11 +226,11 @@ void Server::Connection::Ask() {
     Counts& guesses = server_.rules.parties.next_guesses;
     const LONGLONG now = LONGLONG(sys::Uptime()), next = std::max(now, guesses.Of(party));
     delay = ULONGLONG(next - now);
-    if (delay >= kLongestQueue) {
-      session_.GiveUp(&output_);
-      return asio::post(*server_.context, [self = shared_from_this()] { self->EndWork(S_OK); });
+    if (delay < kLongestQueue) {
+      guesses.Set(party, next + kTimeForGuess);
+    } else {
+      delay = 2 * kLongestQueue;  // he gives up before
     }
-    guesses.Set(party, next + kTimeForGuess);
   }
   LineUp(&server_.questions, DWORD(delay / 1000));
 }

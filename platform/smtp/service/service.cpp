@@ -42,7 +42,7 @@ struct Service::State {
   void AcceptMail(com::Ptr<Mail> mail);
   void Enqueue(const QueuedMail& mail, Turn turn);  // a new one
   void Plan(QueuedMail mail, Turn turn);
-  void Deliver(const QueuedMail& mail, Stage stage);
+  void Deliver(QueuedMail mail, Stage stage);
   void AskServers();
 
   const Callbacks callbacks;
@@ -54,7 +54,6 @@ struct Service::State {
   Parties parties;
   KnownRecipients known_recipients;
   Refusals refused_recipients{"recipients or mails were turned away", journal};
-  UnsavedDeliveries unsaved_deliveries;
   const DeliveryRules delivery_rules;
   const SessionRules session_rules;
   std::map<Stage, Schedule> schedules;
@@ -82,7 +81,6 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
           .next_hop = next_hop,
           .accept = [this](com::Ptr<Mail> mail) { AcceptMail(std::move(mail)); },
           .plan = [this](const Mail& mail, Turn turn) { Enqueue(mail.InQueue(delivery_rules.own_networks), turn); },
-          .unsaved = unsaved_deliveries,
           .copies = fresh_copies,
           .seen_recipients = known_recipients.seen(),
           .parties = parties},
@@ -175,10 +173,10 @@ void Service::State::Plan(QueuedMail mail, Turn turn) {
   schedules.at(turn.stage).Add(claim, deliver, turn.seconds);
 }
 
-void Service::State::Deliver(const QueuedMail& mail, Stage stage) {
+void Service::State::Deliver(QueuedMail mail, Stage stage) {
   std::optional<Turn> next;
   const HRESULT result = com::Guard([&] {
-    Delivery delivery(delivery_rules, mail);
+    Delivery delivery(delivery_rules, &mail);
     next = delivery.Run(stage);
     if (delivery.was_taken()) schedules.at(stage).TryAll();  // a server that takes one mail takes the others too
     return S_OK;

@@ -595,7 +595,13 @@ TEST_F(ServiceTest, WhoeverGuessesNamesHearsOfThemSlowly) {
   EXPECT_THAT(connect("127.0.0.2")->Ask(unknown), StartsWith("550")) << "forgotten";
   for (int i = 1; i < 50; ++i) connect("127.0.0.2")->Ask(unknown);
   for (int i = 0; i < 8; ++i) connect("127.0.0.2")->Write(known + "\r\n");
-  EXPECT_TRUE(Happens([&] { return connect("127.0.0.2")->Ask(known).starts_with("451 4.4.5"); }));
+  const auto last = connect("127.0.0.2");
+  std::atomic<bool> is_answered = false;
+  const sys::Thread waiting([&] {
+    EXPECT_THAT(last->Ask(known), StartsWith("451 4.4.5"));
+    is_answered = true;
+  });
+  EXPECT_TRUE(Happens([&] { return is_answered.load(); }, 100));
   service_.reset();  // no answer holds it up
 }
 

@@ -66,11 +66,12 @@ bool FolderExists(const std::string& path) {
 
 bool HasRoomFor(ULONGLONG size, const std::string& folder) {
   constexpr ULONGLONG kReserve = 16 << 20, kCopies = 3;  // of a mail while it is worked on
-  constexpr ULONGLONG kFiles = 1000;
+  constexpr ULONGLONG kBytesOfFile = 16 * 1024;          // most disks have one file for so many
   struct statvfs disk;
   if (statvfs(folder.c_str(), &disk) != 0) return true;
-  const bool has_files = disk.f_files == 0 || disk.f_favail >= kFiles;  // 0: without a limit
-  return has_files && disk.f_bavail * disk.f_frsize / kCopies >= kReserve / kCopies + size;
+  ULONGLONG room = disk.f_bavail * disk.f_frsize;
+  if (disk.f_files != 0) room = std::min<ULONGLONG>(room, disk.f_favail * kBytesOfFile);  // 0: without a limit
+  return room / kCopies >= kReserve / kCopies + size;
 }
 
 std::optional<ULONGLONG> FileSize(const std::string& path) {

@@ -8,7 +8,7 @@
 
 namespace {
 
-std::atomic<ULONGLONG> told_room = 0;
+std::atomic<ULONGLONG> told_room = 0, told_files = 0;
 
 }  // namespace
 
@@ -18,13 +18,17 @@ extern "C" __attribute__((visibility("default"))) int statvfs(const char* path, 
   if (file < 0) return -1;
   const int result = fstatvfs(file, disk);
   close(file);
-  if (result == 0 && told_room > 0 && disk->f_bavail > 0) disk->f_bavail = told_room / disk->f_frsize;
+  if (result == 0 && told_room > 0 && disk->f_bavail > 0) {
+    disk->f_bavail = told_room / disk->f_frsize;
+    disk->f_files = disk->f_favail = told_files;
+  }
   return result;
 }
 
 namespace testing_support {
 
-RoomyDisk::RoomyDisk(ULONGLONG room) {
+RoomyDisk::RoomyDisk(ULONGLONG room, ULONGLONG files) {
+  told_files = files;
   told_room = room;
 }
 

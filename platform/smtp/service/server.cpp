@@ -247,9 +247,9 @@ void Server::Connection::LineUp(Schedule* queue, DWORD seconds) {
 
 // False when the work has begun.
 bool Server::Connection::LeaveQueue() {
-  if (ticket_ && !queue_->TakeBack(claim_, *ticket_)) return false;
-  ticket_.reset();
-  return true;
+  is_at_work_ = ticket_ && !queue_->TakeBack(claim_, *ticket_);
+  if (!is_at_work_) ticket_.reset();
+  return !is_at_work_;
 }
 
 // On a thread of its own.
@@ -390,7 +390,8 @@ void Server::State::Admit(Socket socket, const Client& client, std::vector<Quota
   const auto connection = std::make_shared<Connection>(*this, std::move(socket), client);
   for (const Quota& quota : connections[connection] = std::move(quotas)) ++taken_places[quota.name];
   const Quota* full = FullQuotaOf(connection);
-  if (full && MakeRoomIn(full->name, connection)) full = FullQuotaOf(connection);
+  // Whoever is to give way may turn out to be at work by now.
+  while (full && MakeRoomIn(full->name, connection)) full = FullQuotaOf(connection);
   if (!full) return connection->Start();
   refusals.Tell(text::Format("A connection from %s is refused: there are %lu from %s already", client.Name(),
                              DWORD(full->places), full->name));

@@ -743,6 +743,20 @@ TEST_F(ServiceTest, WhatAStrangerBringsInADayLeavesRoomForOthers) {
   EXPECT_THAT(answer("127.0.0.3"), StartsWith("250"));
 }
 
+TEST_F(ServiceTest, SmallMailsLeaveFilesForOthers) {
+  constexpr int kMost = 20;
+  settings_.relay_networks = {};
+  Start();
+  const testing_support::RoomyDisk disk(3ull << 30, 1030);
+  SmtpClient stranger(service_->address(), "127.0.0.2");
+  int taken = 0;
+  while (taken < kMost && stranger.SendMail("ann@there", {"bob@here"}, "text\r\n").starts_with("250")) ++taken;
+  EXPECT_GT(taken, 1);
+  EXPECT_LT(taken, kMost);
+  EXPECT_THAT(SmtpClient(service_->address(), "127.0.0.3").SendMail("ann@there", {"bob@here"}, "text\r\n"),
+              StartsWith("250"));
+}
+
 TEST_F(ServiceTest, ATextThatTricklesInGivesWayToo) {
   settings_.connections = 3;
   Start();

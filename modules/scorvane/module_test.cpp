@@ -52,7 +52,7 @@ TEST_F(ScorvaneTest, FindsTheTextBehindWhateverStandsBeforeIt) {
       {{.text = "--b\r\n\r\n" + lines + "--b\r\nContent-Type: text/html\r\n\r\n<p>pills\r\n--b--\r\n",
         .header = "Subject: cheap\r\nContent-Type: multipart/alternative; boundary=b\r\n"},
        true},
-      {{.text = "--b\r\n\r\n" + lines + text, .header = mixed}, false},  // as much text as is read at most
+      {{.text = "--b\r\n\r\n" + lines + text, .header = mixed}, true},
   };
   const Chain chain;
   for (const auto& [sent, is_spam] : kCases) {

@@ -91,7 +91,9 @@ class DayTest : public testing::Test, protected WholeSuite {
   }
 
   void AMailLeavesAndItsAnswerIsWelcome() {
-    EXPECT_THAT(Send({.from = "bob@localhost", .to = "sales@example.net"}), StartsWith("250"));
+    const Letter letter = {
+        .from = "bob@localhost", .to = "sales@example.net", .fields = "User-Agent: Mozilla Thunderbird\r\n"};
+    EXPECT_THAT(Send(letter), StartsWith("250"));
     ASSERT_TRUE(Within([&] { return !next_hop.mails().empty(); })) << service().Output();
     EXPECT_THAT(next_hop.mails()[0].text, AllOf(HasSubstr(kDisclaimer), Not(HasSubstr("[SPAM]"))));
     ++outbound_;

@@ -138,7 +138,8 @@ void WholeSuite::SwitchListsOn() const {
 void WholeSuite::SwitchReputationOn() {
   for (const char* domain : {"example.com", "example.net", "example.org", "localhost"})
     names.Add(domain, DnsType::kMx, {"10", "mx.example.com"});
-  names.Add("example.com", DnsType::kTxt, {"v=spf1 ip4:192.0.2.0/24 -all"});
+  for (const char* domain : {"example.com", "example.net"})
+    names.Add(domain, DnsType::kTxt, {"v=spf1 ip4:192.0.2.0/24 -all"});
   for (const char* listed : {"66.2.0.192.servers.test", "spam.example.links.test"})
     names.Add(listed, DnsType::kA, {"127.0.0.2"});
   Configure(text::Format(u"UPDATE dns_server SET use_default = 0, name = '%S'", names.address()));

@@ -83,6 +83,8 @@ HRESULT CMTAEngine::PM(Message* message, DWORD* flags) {
 void CMTAEngine::AskQuestions(Message* message) const {
   const com::Ptr<Worksheet::Questions> questions = std::exchange(message->worksheet->questions, nullptr);
   if (!questions) return;
+  // Hundreds may wait here, and the mails within a mail stay in memory as long as its texts are kept.
+  message->worksheet->shown_texts.clear();
   const DWORD start = sys::TickCount();
   const HRESULT result = com::Guard([&] {
     const sys::LongWait wait;

@@ -17,8 +17,6 @@ namespace {
 
 using Texts = std::vector<ShownText>;
 
-constexpr ULONGLONG kMostKeptTexts = 256 * 1024;  // bytes of those in mails within a mail
-
 // Mail programs show a text without a name whatever it is called.
 bool IsAttachment(IMimeEntity* part) {
   if (FileNameOf(part).empty()) return false;
@@ -42,7 +40,10 @@ bool IsMail(IMimeEntity* part, std::u16string_view type, std::u16string_view par
   return std::ranges::count(kMails, type) > 0;
 }
 
-std::string FirstBytes(IStream* data, ULONG size) {
+std::string FirstBytes(IStream* data, ULONG most) {
+  ULONGLONG whole = 0;
+  com::Check(com::SizeOf(data, &whole));
+  ULONG size = ULONG(std::min<ULONGLONG>(whole, most));
   std::string bytes(size, '\0');
   com::Check(data->Seek(0, STREAM_SEEK_SET, nullptr));
   com::Check(data->Read(bytes.data(), size, &size));
@@ -76,7 +77,6 @@ class Finder {
     std::ranges::stable_partition(texts, std::not_fn(&ShownText::is_other_form));
     return texts;
   }
-  ULONGLONG size_of_opened_texts() const { return size_of_opened_texts_; }  // of the mails within this one
 
  private:
   Texts In(IMimeEntity* entity, std::u16string_view parent_type = {}) {
@@ -96,7 +96,6 @@ class Finder {
     if (IsAttachment(entity)) return type.starts_with(u"text/") ? attached_.push_back(text) : void(), Texts();
     if (IsMail(entity, type, parent_type)) return InMail(data.get());
     if (!IsText(type)) return {};
-    if (depth_ > 0) size_of_opened_texts_ += SizeOf(data.get());
     return {text};
   }
 
@@ -143,7 +142,6 @@ class Finder {
     const std::string mail = "Content-Type: " + type + "; charset=\"" + name +
                              "\"\r\nContent-Transfer-Encoding: binary\r\n\r\n" + shown.text;
     invitations_.push_back({Open(com::NewMemoryStream(mail).get()), shown.is_page});
-    size_of_opened_texts_ += mail.size();
     last_invitation_ = shown.text;
   }
 
@@ -170,7 +168,7 @@ class Finder {
 
   Texts invitations_, attached_;
   std::string last_invitation_;
-  ULONGLONG parts_ = 0, depth_ = 0, size_of_opened_ = 0, size_of_opened_texts_ = 0;
+  ULONGLONG parts_ = 0, depth_ = 0, size_of_opened_ = 0;
 };
 
 }  // namespace
@@ -190,9 +188,7 @@ std::vector<ShownText> ShownTexts(IMimeMessage* mail, Worksheet* sheet) {
       if (of.get() == mail) return texts;
     }
   }
-  Finder finder;
-  const Texts texts = finder.Sorted(com::Ptr<IMimeMessage>(mail).As<IMimeEntity>().get());
-  // Many messages may be in the engine, and a mail within one of them stays in memory as long as its texts are kept.
-  if (sheet && finder.size_of_opened_texts() <= kMostKeptTexts) sheet->shown_texts.emplace_back(mail, texts);
+  const Texts texts = ShownTexts(com::Ptr<IMimeMessage>(mail).As<IMimeEntity>().get());
+  if (sheet) sheet->shown_texts.emplace_back(mail, texts);
   return texts;
 }

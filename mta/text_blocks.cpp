@@ -1,28 +1,62 @@
 #include "mta/text_blocks.h"
 
 #include "mta/mail_parts.h"
+#include "outside/htmlreader/html_reader.h"
 #include "platform/com/error.h"
+#include "platform/com/stream.h"
 #include "platform/text/block_decoder.h"
 #include "platform/text/charset.h"
 #include "platform/text/convert.h"
+
+namespace {
+
+DWORD EncodingOf(const ShownText& text, std::string_view start) {
+  com::Bstr charset;
+  com::Check(text.part->get_Charset(charset.Out()));
+  return text::EncodingOfText(text::ToUtf8(charset.view()), text.is_page, start).value_or(text::kAnsiText);
+}
+
+std::u16string Decode(text::BlockDecoder* decoder, std::string_view bytes, bool is_last) {
+  std::u16string text = decoder->Decode(bytes, is_last);
+  std::ranges::replace(text, u'\uFFFD', u'_');
+  if (bytes.find('\0') != bytes.npos) std::erase(text, u'\0');
+  return text;
+}
+
+}  // namespace
 
 void ReadInBlocks(const ShownText& text, const std::function<bool(std::u16string_view)>& take) {
   constexpr ULONG kBlockSize = 16 * 1024;
   const com::Ptr<IStream> data = DataOf(text.part.get());
   if (!data) return;
-  com::Bstr charset;
-  com::Check(text.part->get_Charset(charset.Out()));
   std::optional<text::BlockDecoder> decoder;
-  std::string bytes(kBlockSize, '\0');
+  char bytes[kBlockSize];
   for (ULONG read = kBlockSize; read > 0;) {
-    com::Check(data->Read(bytes.data(), kBlockSize, &read));
-    const std::string_view block(bytes.data(), read);
-    if (!decoder) {
-      const auto encoding = text::EncodingOfText(text::ToUtf8(charset.view()), text.is_page, block);
-      decoder.emplace(encoding.value_or(text::kAnsiText));
-    }
-    std::u16string decoded = decoder->Decode(block, read == 0);
-    if (block.find('\0') != block.npos) std::erase(decoded, u'\0');
+    com::Check(data->Read(bytes, kBlockSize, &read));
+    const std::string_view block(bytes, read);
+    if (!decoder) decoder.emplace(EncodingOf(text, block));
+    const std::u16string decoded = Decode(&*decoder, block, read == 0);
     if (!decoded.empty() && !take(decoded)) return;
   }
+}
+
+Worksheet::ShortText* KeptText(const ShownText& text, Worksheet* sheet) {
+  const com::Ptr<IStream> data = sheet ? DataOf(text.part.get()) : nullptr;
+  if (!data) return nullptr;
+  ULONGLONG size = 0;
+  com::Check(com::SizeOf(data.get(), &size));
+  if (size > Worksheet::kLongestInput) return nullptr;
+  std::pair<DWORD, std::string> input;
+  auto& [encoding, bytes] = input;
+  com::Check(com::ReadAll(data.get(), &bytes));
+  encoding = EncodingOf(text, bytes);
+  return &WorkOutOnce(&sheet->text_by_encoding_and_bytes, input, [&] {
+    text::BlockDecoder decoder(encoding);
+    return Worksheet::ShortText{Decode(&decoder, bytes, true)};
+  });
+}
+
+const html::Content& PageIn(Worksheet::ShortText* text) {
+  if (!text->page) text->page = html::Read(text->text);
+  return *text->page;
 }

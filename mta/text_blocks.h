@@ -1,10 +1,16 @@
-// A text of a mail, decoded piece by piece.
+// A text of a mail, decoded. What cannot be converted becomes "_", and zeros are left out, as mail programs show nothing
+// for them. What fails raises a _com_error.
 #pragma once
 
 #include <functional>
 
 #include "mta/shown_texts.h"
+#include "mta/worksheet.h"
 
-// Until the text ends or `take` answers false. Zeros are left out, as mail programs show nothing for them. What fails
-// raises a _com_error.
+// Piece by piece, until the text ends or `take` answers false.
 void ReadInBlocks(const ShownText& text, const std::function<bool(std::u16string_view)>& take);
+
+// A short text is decoded once for all modules, and a short page also read once. Null for one of more than
+// Worksheet::kLongestInput bytes, and without a worksheet.
+Worksheet::ShortText* KeptText(const ShownText& text, Worksheet* sheet);
+const html::Content& PageIn(Worksheet::ShortText* text);

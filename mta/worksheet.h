@@ -10,6 +10,7 @@
 
 #include "datalog/datalog.h"
 #include "mta/shown_texts.h"
+#include "outside/htmlreader/content.h"
 #include "platform/com/variant.h"
 #include "platform/text/address.h"
 
@@ -28,11 +29,11 @@ struct Worksheet final : com::Object<IUnknown> {
   // from, so none turns wrong when the mail is changed.
   std::map<std::u16string, text::Address> sender_by_field;
   std::map<std::u16string, std::set<text::Address>> addresses_by_field;
-  struct BodyText {
+  struct ShortText {
     std::u16string text;
-    std::optional<std::u16string> seen = {};  // of a page, without its markup; as soon as a module has asked for it
+    std::optional<html::Content> page = {};  // as soon as a module has asked for it; see mta/text_blocks.h
   };
-  std::map<std::pair<DWORD, std::string>, BodyText> text_by_encoding_and_bytes;
+  std::map<std::pair<DWORD, std::string>, ShortText> text_by_encoding_and_bytes;
   // Bytes or characters. A longer input is not kept, lest a huge mail stand in memory several times.
   static constexpr size_t kLongestInput = 32 * 1024;
 

@@ -6,28 +6,17 @@
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
-#include "platform/text/block_decoder.h"
 #include "platform/text/charset.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
 namespace framework {
-namespace {
 
-constexpr size_t kBlockSize = 32 * 1024;
-
-std::u16string Decode(text::BlockDecoder* decoder, std::string_view bytes, bool is_last) {
-  std::u16string text = decoder->Decode(bytes, is_last);
-  std::ranges::replace(text, u'\uFFFD', u'_');
-  if (bytes.find('\0') != bytes.npos) std::erase(text, u'\0');  // mail programs show nothing for them
-  return text;
-}
-
-}  // namespace
-
-BodyText::BodyText(IMimeEntity* part, IPropertyBag* bag) : content_type_(ContentTypeOf(part)), bag_(bag) {
-  is_page_ = text::ToLowerAscii(content_type_).find(u"text/html") != content_type_.npos;
-  data_ = DataOf(part);
+BodyText::BodyText(IMimeEntity* part, IPropertyBag* bag)
+    : content_type_(ContentTypeOf(part)),
+      text_{part, text::ToLowerAscii(content_type_).find(u"text/html") != content_type_.npos},
+      data_(DataOf(part)),
+      bag_(bag) {
   com::Bstr charset;
   com::Check(part->get_Charset(charset.Out()));
   charset_ = charset.str();
@@ -47,10 +36,6 @@ bool BodyText::is_short() const {
   return size() <= Worksheet::kLongestInput;
 }
 
-DWORD BodyText::EncodingFor(std::string_view start) const {
-  return text::EncodingOfText(text::ToUtf8(charset_), is_page(), start).value_or(text::kAnsiText);
-}
-
 std::u16string BodyText::Read(size_t limit) const {
   std::u16string text;
   ForEachBlock([&](std::u16string_view block) {
@@ -64,55 +49,33 @@ void BodyText::WriteSeen(IStream* stream, HiddenText hidden) const {
   const auto write = [&](std::u16string_view text) {
     com::Check(com::WriteAll(stream, {reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t)}));
   };
-  const bool is_cut = hidden == HiddenText::kLeftOut;
-  Worksheet::BodyText* const kept = is_page() && !is_cut ? KeptText() : nullptr;
-  if (kept && kept->seen) return write(*kept->seen);
-  html::Content seen;
-  html::Reader page(&seen);
+  const auto write_page = [&](const html::Content& page) {
+    write(page.text);
+    write(u"\r\n");
+    if (hidden == HiddenText::kBehindSeen) write(page.hidden);
+  };
+  if (Worksheet::ShortText* const kept = is_page() ? Kept() : nullptr) return write_page(PageIn(kept));
+  html::Content rest;
+  html::Reader page(&rest);
   ForEachBlock([&](std::u16string_view block) {
     if (!is_page()) return write(block), true;
     page.Read(block);
-    if (!kept) write(std::exchange(seen.text, {}));
+    write(std::exchange(rest.text, {}));
     return true;
   });
   page.Finish();
-  write(seen.text.append(u"\r\n").append(is_cut ? u"" : seen.hidden));
-  if (kept) kept->seen = std::move(seen.text);
+  write_page(rest);
 }
 
 void BodyText::ForEachBlock(const std::function<bool(std::u16string_view)>& take) const {
-  if (!data_) return;
-  if (const Worksheet::BodyText* const kept = KeptText()) {
-    if (!kept->text.empty()) take(kept->text);
-    return;
-  }
-  com::Check(data_->Seek(0, STREAM_SEEK_SET, nullptr));
-  std::optional<text::BlockDecoder> decoder;
-  char buffer[kBlockSize];
-  for (bool is_last = false; !is_last;) {
-    ULONG read = 0;
-    com::Check(data_->Read(buffer, sizeof buffer, &read));
-    const std::string_view bytes(buffer, read);
-    is_last = bytes.empty();
-    if (!decoder) decoder.emplace(EncodingFor(bytes));
-    const std::u16string block = Decode(&*decoder, bytes, is_last);
-    if (!block.empty() && !take(block)) return;
-  }
+  const Worksheet::ShortText* const kept = Kept();
+  if (!kept) return ReadInBlocks(text_, take);
+  if (!kept->text.empty()) take(kept->text);
 }
 
-// Null without a worksheet, and for a long text.
-Worksheet::BodyText* BodyText::KeptText() const {
-  if (kept_) return kept_;
-  const com::Ptr<Worksheet> sheet = Worksheet::In(bag_);
-  if (!sheet || !data_ || !is_short()) return nullptr;
-  std::pair<DWORD, std::string> input;
-  auto& [encoding, bytes] = input;
-  com::Check(com::ReadAll(data_.get(), &bytes));
-  encoding = EncodingFor(bytes);
-  return kept_ = &WorkOutOnce(&sheet->text_by_encoding_and_bytes, input, [&] {
-           text::BlockDecoder decoder(input.first);
-           return Worksheet::BodyText{Decode(&decoder, input.second, true)};
-         });
+Worksheet::ShortText* BodyText::Kept() const {
+  if (!kept_) kept_ = KeptText(text_, Worksheet::In(bag_).get());
+  return kept_;
 }
 
 com::Ptr<IStream> SeenText(const std::vector<BodyText>& bodies, const com::Ptr<IStream>& work_file, HiddenText hidden) {

@@ -1,5 +1,5 @@
-// A body part as UTF-16. What cannot be converted becomes "_"; malformed bytes are never a failure, and zeros are left
-// out, as mail programs show nothing for them. What fails in the part or in a stream raises a _com_error.
+// A body part as UTF-16, decoded as mta/text_blocks.h does. Malformed bytes are never a failure. What fails in the part
+// or in a stream raises a _com_error.
 //
 //   const BodyText body(part);
 //   LogCharset(logger, body);
@@ -11,8 +11,7 @@
 
 #include "mime/mimeobj/mimeobj.h"
 #include "modules/framework/module_logger.h"
-#include "mta/worksheet.h"
-#include "platform/text/block_decoder.h"
+#include "mta/text_blocks.h"
 
 namespace framework {
 
@@ -31,7 +30,7 @@ class BodyText {
   const std::u16string& content_type() const { return content_type_; }
   const std::u16string& charset() const { return charset_; }  // as the part names it
   bool is_charset_known() const;
-  bool is_page() const { return is_page_; }  // HTML
+  bool is_page() const { return text_.is_page; }  // HTML
 
   // The text, or its first units. Of a long one nothing behind the limit is decoded.
   std::u16string Read(size_t limit = std::u16string::npos) const;
@@ -39,17 +38,16 @@ class BodyText {
   void WriteSeen(IStream* stream, HiddenText hidden) const;
 
  private:
-  DWORD EncodingFor(std::string_view start) const;
   // Until the text ends or `take` answers false.
   void ForEachBlock(const std::function<bool(std::u16string_view)>& take) const;
-  Worksheet::BodyText* KeptText() const;
+  Worksheet::ShortText* Kept() const;
 
-  com::Ptr<IStream> data_;
   std::u16string content_type_;
-  bool is_page_;
+  ShownText text_;
+  com::Ptr<IStream> data_;
   std::u16string charset_;
   IPropertyBag* bag_;
-  mutable Worksheet::BodyText* kept_ = nullptr;  // once it was asked for
+  mutable Worksheet::ShortText* kept_ = nullptr;  // once it was asked for
 };
 
 // The texts one below the other, at the start of a stream of their own: `work_file` when they are long, else memory.

@@ -51,7 +51,8 @@ std::string BuildSmtpEnvelope(framework::CMessageWrapper& message) {
 
 scoring::WholeMail WholeMailOf(const com::Ptr<IMimeMessage>& mail, IPropertyBag* bag) {
   if (!mail) return {};
-  return {mail.As<IMimeEntity>(), ShownTexts(mail.get(), Worksheet::In(bag).get())};
+  Worksheet* const sheet = Worksheet::In(bag).get();  // it lives as long as the bag
+  return {mail.As<IMimeEntity>(), ShownTexts(mail.get(), sheet), sheet};
 }
 
 Judgement::Judgement(const framework::CModuleLogger& log, const Scorvane& engine, framework::CMessageWrapper& message)

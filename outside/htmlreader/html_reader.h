@@ -11,30 +11,14 @@
 
 #include <string>
 #include <string_view>
-#include <vector>
 
+#include "outside/htmlreader/content.h"
 #include "outside/htmlreader/layout.h"
 #include "outside/htmlreader/open_elements.h"
 #include "outside/htmlreader/reference.h"
 #include "outside/htmlreader/style_sheet.h"
 
 namespace html {
-
-struct Content {
-  // What people see. White space is one blank, outside <pre>; so is the border of a table cell. <br> and the borders of
-  // blocks are "\r\n". Other tags, comments and characters without width part no word. A no-break space is a blank.
-  std::u16string text;
-  // What they don't see (style.h), with the words around it, as it would read if it were seen: for ch<b hidden>x</b>eap
-  // the text has "cheap", and here stands a line "chxeap". Also what only some mail programs show, a line each: the
-  // words that stand for a picture or in a field, and what is written for Outlook alone.
-  std::u16string hidden;
-  // The values of href, src, action, background and the like in the page's order, without the white space that browsers
-  // drop.
-  std::vector<std::u16string> links;
-  // The one of them by which the page completes the others; empty without <base href>, and for one that is longer than
-  // any server's.
-  std::u16string base;
-};
 
 Content Read(std::u16string_view page);
 Content ReadLinks(std::u16string_view page);  // alone

@@ -61,6 +61,19 @@ void AppendOneLine(std::u16string_view text, std::u16string* lines) {
       lines->begin() + ptrdiff_t(start), lines->end(), [](char16_t c) { return c == '\r' || c == '\n'; }, u' ');
 }
 
+void ReadBeginning(const ShownText& text, size_t room, html::Content* page, std::u16string* markup) {
+  html::Reader reader(page, html::Reader::Links::kCollect);
+  size_t used = 0;
+  ReadInBlocks(text, [&](std::u16string_view block) {
+    const size_t before = page->text.size();
+    reader.Read(block);
+    used += RoomOf(std::u16string_view(page->text).substr(before));
+    if (markup->size() < kMostMarkup) *markup += block;
+    return used < room;
+  });
+  reader.Finish();
+}
+
 void ReadHeader(IMimeEntity* mail, Places* places) {
   std::u16string header;
   com::Ptr<IHeaderCollection> fields;
@@ -114,27 +127,21 @@ Places PlaceReader::Read(std::string_view mail, std::string_view envelope, const
   for (const ShownText& text : parsed.texts) {
     size_t& left = text.is_other_form ? room_for_others : room;
     if (left > 0)
-      left -= std::min(left, text.is_page ? AddPage(text, left, &places) : AddPlainText(text, left, &places));
+      left -= std::min(left, text.is_page ? AddPage(text, left, parsed.sheet, &places)
+                                          : AddPlainText(text, left, &places));
   }
   for (const std::string_view line : Split(envelope, "\n")) AddLine(line, &places[kEnvelope]);
   places[kName] = BorrowedName(places);
   return places;
 }
 
-size_t PlaceReader::AddPage(const ShownText& text, size_t room, Places* places) const {
-  html::Content page;
-  html::Reader reader(&page, html::Reader::Links::kCollect);
+size_t PlaceReader::AddPage(const ShownText& text, size_t room, Worksheet* sheet, Places* places) const {
+  html::Content beginning;
   std::u16string markup;
-  size_t used = 0;
-  ReadInBlocks(text, [&](std::u16string_view block) {
-    const size_t before = page.text.size();
-    reader.Read(block);
-    used += RoomOf(std::u16string_view(page.text).substr(before));
-    if (markup.size() < kMostMarkup) markup += block;
-    return used < room;
-  });
-  reader.Finish();
-  AddLine(Flowing(markup), &(*places)[kHtml]);
+  Worksheet::ShortText* const known = KeptText(text, sheet);
+  if (!known) ReadBeginning(text, room, &beginning, &markup);
+  const html::Content& page = known ? PageIn(known) : beginning;
+  AddLine(Flowing(known ? known->text : markup), &(*places)[kHtml]);
   const std::u16string base = html::AsFollowed(page.base);
   std::string& links = (*places)[kLinks];
   for (const std::u16string& link : page.links) {
@@ -146,7 +153,7 @@ size_t PlaceReader::AddPage(const ShownText& text, size_t room, Places* places) 
   }
   AddText(page.text, places);
   AddText(std::u16string_view(page.hidden).substr(0, kMostText), places);  // mail programs differ in what they hide
-  return used;
+  return RoomOf(page.text);
 }
 
 size_t PlaceReader::AddPlainText(const ShownText& text, size_t room, Places* places) const {

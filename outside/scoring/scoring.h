@@ -47,6 +47,7 @@ struct Engine;
 struct WholeMail {
   com::Ptr<IMimeEntity> mail;  // null for none
   std::vector<ShownText> texts;
+  Worksheet* sheet = nullptr;  // which may know the texts already
 };
 
 // What an administrator has to mend before all his options and rules count, in a line each. `options` has names and

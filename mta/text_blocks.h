@@ -1,5 +1,5 @@
-// A text of a mail, decoded. What cannot be converted becomes "_", and zeros are left out, as mail programs show nothing
-// for them. What fails raises a _com_error.
+// A text of a mail, decoded. What cannot be converted becomes "_", and zeros are left out, as mail programs show
+// nothing for them. What fails raises a _com_error.
 #pragma once
 
 #include <functional>

@@ -36,12 +36,17 @@ void Layout::GoOnLike(const Layout& other) {
 
 void Layout::Add(std::u16string_view text, bool is_preformatted) {
   while (!text.empty()) {
-    const size_t plain = PlainSize(text);
-    if (plain > 0)
-      Show(text.substr(0, plain));
-    else
+    size_t taken = PlainSize(text);
+    if (taken > 0) {
+      Show(text.substr(0, taken));
+    } else if (!is_preformatted && text::IsSpace(text.front())) {
+      taken = size_t(std::ranges::find_if_not(text, text::IsSpace<char16_t>) - text.begin());
+      AddBlank();
+    } else {
+      taken = 1;
       AddSpecial(text.front(), is_preformatted);
-    text.remove_prefix(std::max<size_t>(plain, 1));
+    }
+    text.remove_prefix(taken);
   }
 }
 
@@ -56,7 +61,7 @@ void Layout::AddSpecial(char16_t c, bool is_preformatted) {
   if (c == kNoBreakSpace)
     Show(u" ");
   else if (!is_preformatted || c == '\r')
-    blank_ = true;
+    AddBlank();
   else if (c == '\n')
     Break();
   else

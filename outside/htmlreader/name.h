@@ -11,7 +11,7 @@ namespace html {
 class Name {
  public:
   constexpr Name() = default;
-  constexpr Name(const char* name) {
+  consteval Name(const char* name) {
     while (*name) Append(char16_t(*name++));
   }
   constexpr explicit Name(std::u16string_view name) {

@@ -211,11 +211,11 @@ bool OpenElements::StartForeign(const Tag& tag) {
 }
 
 void OpenElements::PushForeign(const Tag& tag, Space space) {
-  constexpr Name kHtmlInSvg[] = {"foreignobject", "desc", "title"};
-  constexpr Name kWordsInMath[] = {"mi", "mo", "mn", "ms", "mtext"};
-  constexpr Name kUnseenInSvg[] = {"desc", "title",  "style",   "script",   "metadata",
-                                   "defs", "symbol", "pattern", "clippath", "mask"};
-  constexpr Name kUnseenInMath[] = {"annotation", "annotation-xml"};
+  static constexpr Name kHtmlInSvg[] = {"foreignobject", "desc", "title"};
+  static constexpr Name kWordsInMath[] = {"mi", "mo", "mn", "ms", "mtext"};
+  static constexpr Name kUnseenInSvg[] = {"desc", "title",  "style",   "script",   "metadata",
+                                          "defs", "symbol", "pattern", "clippath", "mask"};
+  static constexpr Name kUnseenInMath[] = {"annotation", "annotation-xml"};
   if (tag.closes_itself) return;
   Element element = {.name = tag.name, .space = space, .style = tag.style};
   if (space == Space::kSvg) element.holds_html = IsOneOf(tag.name, kHtmlInSvg);
@@ -253,8 +253,8 @@ void OpenElements::StartBody(const Style& style) {
 
 // Whether the tag counts in a list to choose from, or ends it.
 bool OpenElements::StartInSelect(Name name) {
-  constexpr Name kInside[] = {"option", "optgroup", "script", "template"};
-  constexpr Name kOutside[] = {"input", "keygen", "textarea"};
+  static constexpr Name kInside[] = {"option", "optgroup", "script", "template"};
+  static constexpr Name kOutside[] = {"input", "keygen", "textarea"};
   const size_t select = Find("select", Scope::kAny);
   if (select == 0 || IsOneOf(name, kInside)) return true;
   const bool is_of_table = name == "table" || (IsOneOf(name, kInTables) && !IsOneOf(name, kColumns));
@@ -272,7 +272,7 @@ bool OpenElements::EndInSelect(Name name) {
 
 // In a template that begins with a column only further columns count.
 bool OpenElements::StartInTemplate(Name name) {
-  constexpr Name kAnywhere[] = {"template", "script", "style", "title", "base", "link", "meta", "noframes"};
+  static constexpr Name kAnywhere[] = {"template", "script", "style", "title", "base", "link", "meta", "noframes"};
   using Begin = Element::Begin;
   Begin& begin = open_.back().begin;
   if (begin == Begin::kUnsaid && !IsOneOf(name, kAnywhere)) begin = name == "col" ? Begin::kColumn : Begin::kOther;
@@ -296,7 +296,7 @@ void OpenElements::StartTablePart(const Tag& tag, std::uint32_t traits) {
 
 // It ends the one before it in the same list.
 void OpenElements::StartItem(Name name) {
-  constexpr Name kPassedOver[] = {"address", "div", "p"};
+  static constexpr Name kPassedOver[] = {"address", "div", "p"};
   if (name == "li" ? !MayBeOpen(name) : !MayBeOpen("dd") && !MayBeOpen("dt")) return;
   const auto is_like = [name](Name other) { return name == "li" ? other == name : other == "dd" || other == "dt"; };
   for (size_t at = open_.size() - 1; at > 0; --at) {
@@ -365,7 +365,7 @@ void OpenElements::EndOther(Name name) {
 }
 
 void OpenElements::End(Name name) {
-  constexpr Name kOthers[] = {"button", "applet", "marquee", "object"};
+  static constexpr Name kOthers[] = {"button", "applet", "marquee", "object"};
   if (is_in_foreign() && EndForeign(name)) return;
   if ((top().traits & kLimitsTags) && top().name != "template" && !EndInSelect(name)) return;
   const std::uint32_t traits = TraitsOf(name);

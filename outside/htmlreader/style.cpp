@@ -136,8 +136,8 @@ class Reader {
 
 // Most properties have nothing to do with it.
 bool MayCount(Text declaration) {
-  constexpr Name kStarts[] = {"back", "colo", "dire", "disp", "font", "heig", "left", "max-",
-                              "opac", "over", "posi", "text", "unic", "visi", "widt"};
+  static constexpr Name kStarts[] = {"back", "colo", "dire", "disp", "font", "heig", "left", "max-",
+                                     "opac", "over", "posi", "text", "unic", "visi", "widt"};
   const Name start(declaration.substr(0, 4));
   return std::ranges::find(kStarts, start) != std::end(kStarts);
 }
@@ -195,8 +195,8 @@ void Reader::Set(Name property, Text value) {
 }
 
 void Reader::SetDisplay(Name value) {
-  constexpr Name kInLine[] = {"inline", "inline-block", "inline-flex", "inline-table", "contents", "initial"};
-  constexpr Name kBlock[] = {"block", "flex", "grid", "table", "list-item", "table-row", "table-cell"};
+  static constexpr Name kInLine[] = {"inline", "inline-block", "inline-flex", "inline-table", "contents", "initial"};
+  static constexpr Name kBlock[] = {"block", "flex", "grid", "table", "list-item", "table-row", "table-cell"};
   if (value == "none") {
     style_.is_displayed = false;
   } else if (std::ranges::count(kInLine, value) + std::ranges::count(kBlock, value) > 0) {
@@ -208,7 +208,7 @@ void Reader::SetDisplay(Name value) {
 }  // namespace
 
 Color ReadColor(Text text) {
-  constexpr struct {
+  static constexpr struct {
     Name name;
     Color color;
   } kNames[] = {{"white", kWhite},        {"black", kBlack},        {"transparent", kTransparent},
@@ -287,11 +287,13 @@ void Style::Add(const Style& stronger) {
 
 Style ReadStyle(Text declarations) {
   std::u16string plain;
-  if (std::ranges::any_of(declarations, MayNeedChange)) declarations = plain = WithoutComments(declarations);
+  const bool is_simple =  // as most are
+      std::ranges::none_of(declarations, [](char16_t c) { return MayNeedChange(c) || c == '!'; });
+  if (!is_simple) declarations = plain = WithoutComments(declarations);
   Style style;
   Reader reader(&style);
   reader.Read(declarations, false);
-  if (declarations.find(u'!') != declarations.npos) reader.Read(declarations, true);
+  if (!is_simple) reader.Read(declarations, true);
   return style;
 }
 

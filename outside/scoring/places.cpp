@@ -127,8 +127,8 @@ Places PlaceReader::Read(std::string_view mail, std::string_view envelope, const
   for (const ShownText& text : parsed.texts) {
     size_t& left = text.is_other_form ? room_for_others : room;
     if (left > 0)
-      left -= std::min(left, text.is_page ? AddPage(text, left, parsed.sheet, &places)
-                                          : AddPlainText(text, left, &places));
+      left -=
+          std::min(left, text.is_page ? AddPage(text, left, parsed.sheet, &places) : AddPlainText(text, left, &places));
   }
   for (const std::string_view line : Split(envelope, "\n")) AddLine(line, &places[kEnvelope]);
   places[kName] = BorrowedName(places);

@@ -111,6 +111,20 @@ const std::vector<Letter>& Letters() {
   return letters;
 }
 
+// Most signs beside the letters, such as quotation marks, change nothing.
+bool IsPlain(std::u16string_view text) {
+  for (const char16_t *at = text.data(), *const end = at + text.size(); at != end;) {
+    if (*at < kFirstMask && *at != kSoftHyphen) {
+      ++at;
+      continue;
+    }
+    const char32_t code = TakeUtf16(at, end);
+    const Letter letter = code < kTableSize ? Letters()[code] : Letter();
+    if (letter.plain != 0 || letter.kind == Kind::kDropped) return false;
+  }
+  return true;
+}
+
 // Writes a text anew, and looks back at each word that has ended.
 class Rewriter {
  public:
@@ -180,7 +194,7 @@ class Rewriter {
 }  // namespace
 
 std::u16string_view InPlainLetters(std::u16string_view text, std::u16string* room) {
-  if (std::ranges::none_of(text, [](char16_t unit) { return unit >= kFirstMask || unit == kSoftHyphen; })) return text;
+  if (IsPlain(text)) return text;
   const std::vector<Letter>& letters = Letters();
   room->clear();
   room->reserve(text.size());

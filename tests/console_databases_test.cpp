@@ -25,6 +25,12 @@ void NewList(Scene& scene) {
   MakeList(scene, kDiscussionList, u"news");
 }
 
+// Mail for that address has made a mailbox.
+void NewListForAMailbox(Scene& scene) {
+  std::filesystem::create_directories(Incoming(scene));
+  MakeList(scene, kDiscussionList, u"news", 23606);
+}
+
 void DeleteList(Scene& scene) {
   scene.Select(kNode + std::string("/news"));
   scene.host_.ExpectBox(685);
@@ -67,7 +73,7 @@ void IsNoListMail(Scene& scene, const Letter& letter) {
 const Change kChanges[] = {
     {.name = "ANewListGetsItsMail",
      .prepare = LogAll,
-     .change = Noticed<NewList>,
+     .change = Noticed<NewListForAMailbox>,
      .mail = {.to = "news@localhost"},
      .before = Clean,
      .after = WaitsForTheListServer},

@@ -166,6 +166,19 @@ TEST_F(LocalDomainsTest, APageThatCouldNotBeReadSaysSoAndNeverSaves) {
   EXPECT_THAT(Table(), ElementsAre("localhost|This machine"));
 }
 
+TEST_F(LocalDomainsTest, APageThatCouldNotBeReadFollowsOnceItCan) {
+  config_->ExecuteNative("ALTER TABLE domain_list RENAME TO away");
+  ui::Page& page = Open();
+  config_->ExecuteNative("ALTER TABLE away RENAME TO domain_list");
+  {
+    const auto writer = LockDatabase();
+    EXPECT_FALSE(page.OnRefresh());
+  }
+  EXPECT_TRUE(page.OnRefresh());
+  EXPECT_THAT(Shown(page.Rows(kList)), ElementsAre("localhost"));
+  EXPECT_TRUE(page.Button(kAdd).enabled());
+}
+
 TEST_F(LocalDomainsTest, AKillDuringTheSaveLeavesTheOldListOrTheNew) {
   constexpr size_t kCount = 30'000;
   StoreMany(kCount);

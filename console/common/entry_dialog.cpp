@@ -25,7 +25,8 @@ const std::u16string& EntryDialog::TrimAddress(int edit) {
 }
 
 void EntryDialog::OnInitDialog() {
-  for (const auto& [edit, member] : fields_) Edit(edit).SetText(text::WithReadableDomains(*member));
+  for (const auto& [edit, member] : fields_)
+    Edit(edit).SetText(Edit(edit).element().Has("password") ? *member : text::WithReadableDomains(*member));
   Prepare();
   modified_ = has_new_lines_ = false;
 }

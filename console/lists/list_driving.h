@@ -14,10 +14,11 @@ inline void RunWizard(ConsoleDriver& console, Command command, std::function<voi
   console.frame().DoCommand(command, ui::Frame::Target::kNode);
 }
 
-// With all that the wizard proposes.
-inline void MakeList(ConsoleDriver& console, Command command, const std::u16string& name) {
+// With all that the wizard proposes. `box` may come when the name is given.
+inline void MakeList(ConsoleDriver& console, Command command, const std::u16string& name, int box = 0) {
   RunWizard(console, command, [&](ui::Sheet& wizard) {
     ui::user::Type(wizard.page().Edit(1006), name);
+    if (box) console.host_.ExpectBox(box);
     while (wizard.Next()) continue;
     wizard.Finish();
   });

@@ -31,6 +31,12 @@ TEST_F(DigestPagesTest, TheDaysFollowTheFrequency) {
     EXPECT_TRUE(page.sheet()->Apply());
     EXPECT_THAT(Stored(u"SELECT * FROM digest", {u"recips_when", u"recips_day"}), ElementsAre(stored));
   }
+  config_->Execute(u"UPDATE digest SET recips_when = 2, recips_day = 5");
+  page.OnRefresh();
+  config_->Execute(u"UPDATE digest SET recips_when = 3");  // another console, and the day stays
+  page.OnRefresh();
+  EXPECT_EQ(page.Combo(kDay).items().size(), 28u);
+  EXPECT_EQ(page.Combo(kDay).value(), 5);
 }
 
 TEST_F(DigestPagesTest, ADigestThatIsOnNeedsATimeAndSomethingToShow) {

@@ -9,7 +9,7 @@
 namespace sys {
 namespace {
 
-constexpr size_t kMostEnds = 5;  // a process may also be killed for other reasons, again and again
+constexpr size_t kMostEnds = 5;          // a process may also be killed for other reasons, again and again
 constexpr time_t kMostSeconds = 2 * 60;  // of processor time
 
 // Ends the process when this thread has used up its time.

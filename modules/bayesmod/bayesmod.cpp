@@ -29,7 +29,7 @@ class CBayesianFilter {
 
  private:
   Settings ReadSettings() const;
-  HRESULT MakeTokenText(IPropertyBag* bag, std::string* text);
+  HRESULT Judge(const com::Variant& mail, IPropertyBag* bag, bool* is_spam);
   HRESULT Generate(const com::Variant& mail, IPropertyBag* bag, std::string* text);
   bool IsSpam(const std::string& text, const EarlyVerdict* early) const;
 
@@ -106,24 +106,28 @@ HRESULT CBayesianFilter::Scan(IPropertyBag* bag, bool* is_spam) {
     LogWarning(context_, u"Token count is 0 - skipping processing");
     return S_OK;
   }
-  std::string text;
-  const HRESULT result = MakeTokenText(bag, &text);
-  if (!text.empty()) *is_spam = IsSpam(text, framework::FindingsIn<EarlyVerdict>(bag));
-  return result;
-}
-
-// Of a report that returns a mail, that mail is judged.
-HRESULT CBayesianFilter::MakeTokenText(IPropertyBag* bag, std::string* text) {
   LogInfo(context_, u"Calling tokengen to extract tokens");
+  // A report can say more than the mail that it returns, so both are judged.
   com::Variant mail;
   if (SUCCEEDED(bag->Read(ORVEL_MTA_EmbeddedMimeMessage, &mail, nullptr))) {
     LogInfo(context_, u"Embedded message detected");
-  } else if (const HRESULT result = bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr); FAILED(result)) {
+    const HRESULT result = Judge(mail, bag, is_spam);
+    if (FAILED(result) || *is_spam) return result;
+  }
+  if (const HRESULT result = bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr); FAILED(result)) {
     LogError(context_, u"Unable to extract a message source");
     return result;
   }
-  const HRESULT result = Generate(mail, bag, text);
-  if (text->empty()) LogWarning(context_, FAILED(result) ? u"Token generation failed" : u"Invalid tokens returned");
+  return Judge(mail, bag, is_spam);
+}
+
+HRESULT CBayesianFilter::Judge(const com::Variant& mail, IPropertyBag* bag, bool* is_spam) {
+  std::string text;
+  const HRESULT result = Generate(mail, bag, &text);
+  if (text.empty())
+    LogWarning(context_, FAILED(result) ? u"Token generation failed" : u"Invalid tokens returned");
+  else
+    *is_spam = IsSpam(text, framework::FindingsIn<EarlyVerdict>(bag));
   return result;
 }
 

@@ -86,7 +86,7 @@ TEST_F(Bayesian, TheFirstMailIsJudgedAndAHitIsToldToTheEngine) {
               testing::AllOf(Contains("warning: Invalid tokens returned"), Not(Contains(StartsWith("error")))));
 }
 
-TEST_F(Bayesian, OfAReportTheReturnedMailIsJudged) {
+TEST_F(Bayesian, AReportIsJudgedAndSoIsTheMailThatItReturns) {
   TeachEnough();
   const auto report = [](const std::string& words, const std::string& returned) {
     return "--b\r\n\r\n" + words + "\r\n--b\r\nContent-Type: message/delivery-status\r\n\r\nStatus: 5.1.1\r\n" +
@@ -95,7 +95,8 @@ TEST_F(Bayesian, OfAReportTheReturnedMailIsJudged) {
   const std::string type = "Content-Type: multipart/report; report-type=delivery-status; boundary=b\r\n";
   const Chain chain;
   EXPECT_TRUE(chain.Catches(report(kGood, kSpam), type));
-  EXPECT_FALSE(chain.Catches(report(kSpam, kGood), type));
+  EXPECT_TRUE(chain.Catches(report(kSpam, kGood), type));
+  EXPECT_FALSE(chain.Catches(report(kGood, kGood), type));
 }
 
 TEST_F(Bayesian, FollowsTheFilesAndIsSilentWhileTheyStay) {

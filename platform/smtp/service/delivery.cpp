@@ -314,7 +314,8 @@ void Delivery::Transfer(NextHop& server, std::vector<Recipient*> recipients, con
 
 void Delivery::NoteExistence(const Recipient& recipient, const Answer& answer) const {
   if (answer.kind == Answer::kTaken) {
-    rules_.seen_recipients.Note(recipient.Address(), IsFromStranger());
+    // A list for insiders takes mail of an own sender, wherever he is.
+    rules_.seen_recipients.Note(recipient.Address(), IsFromStranger() && !rules_.callbacks.is_local(mail_->Sender()));
   } else if (answer.kind == Answer::kRefused && answer.is_for_recipient) {
     rules_.seen_recipients.NoteRefusal(recipient.Address(), IsAboutName(answer));
   }

@@ -18,10 +18,11 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr auto kLongestGreeting = 4s;  // until the server is ready
-constexpr auto kLongestAnswer = 10s;   // some let whoever names an unknown recipient wait for five
-constexpr DWORD kPresence = 6'000;     // milliseconds after an answer to anybody, in which the server is there
-constexpr DWORD kPause = 30'000;       // milliseconds, after which a server that was away is tried again
+// Until the server is ready, and again for each question: a busy one greets late, and some let whoever names an unknown
+// recipient wait for five seconds.
+constexpr auto kLongestAnswer = 10s;
+constexpr DWORD kPresence = 6'000;  // milliseconds after an answer to anybody, in which the server is there
+constexpr DWORD kPause = 30'000;    // milliseconds, after which a server that was away is tried again
 // Of one connection. Many servers slow down or hang up on whoever is refused more often, or never sends a mail.
 constexpr DWORD kLongestUse = 5'000;  // milliseconds
 constexpr DWORD kMostQuestions = 8;
@@ -87,7 +88,7 @@ std::string Inquiry::Connection::Open() {
   handle_.Set(CURLOPT_HEADERFUNCTION, &Connection::NoteLine);
   handle_.Set(CURLOPT_HEADERDATA, this);
   handle_.Set(CURLOPT_CONNECT_ONLY, 1L);
-  handle_.Set(CURLOPT_TIMEOUT_MS, long(std::chrono::milliseconds(kLongestGreeting).count()));
+  handle_.Set(CURLOPT_TIMEOUT_MS, long(std::chrono::milliseconds(kLongestAnswer).count()));
   handle_.Set(CURLOPT_ERRORBUFFER, error);
   const CURLcode result = curl_easy_perform(handle_.get());
   handle_.Set(CURLOPT_ERRORBUFFER, static_cast<char*>(nullptr));

@@ -99,6 +99,17 @@ TEST_F(KnownRecipientsTest, WhoHasGotMailIsKnownForWeeks) {
   EXPECT_THAT(AnswerFor("new@here"), StartsWith("250")) << "nobody waits once he is entered";
 }
 
+TEST_F(KnownRecipientsTest, AnInsiderOnTheRoadOpensNoListToStrangers) {
+  Start();
+  for (const char* sender : {"ann@here", "eve@there"}) {
+    const std::string name = std::string(sender).substr(0, 3) + "s.list@here";
+    SmtpClient(service_->address(), "127.0.0.2").SendMail(sender, {name}, "text\r\n");
+    ASSERT_TRUE(IsQueueEmpty()) << Journal();
+    mail_server_.Set("RCPT TO:<" + name, "550 5.7.1 For insiders");
+    EXPECT_THAT(AnswerFor(name), StartsWith(*sender == 'a' ? "550 5.7.1" : "250")) << "she wrote to it before";
+  }
+}
+
 // Accepted, the mail would reach neither its recipient nor, as a report, its sender.
 TEST_F(KnownRecipientsTest, ASenderWhomTheMailServerRefusesHearsItAtOnce) {
   const char* const refused[] = {"ann@123", "ann@there.-1", "-ann@there.example"};
@@ -139,7 +150,7 @@ TEST_F(KnownRecipientsTest, ASilentServerDelaysNobodyForLong) {
   Start();
   const auto start = std::chrono::steady_clock::now();
   for (int i = 0; i < 100; ++i) EXPECT_THAT(AnswerFor(std::to_string(i) + "@here"), StartsWith("250"));
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
 }
 
 // Many servers let whoever names an unknown recipient wait.

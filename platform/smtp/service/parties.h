@@ -13,8 +13,10 @@ struct Parties {
   static constexpr ULONGLONG kLately = 10 * 60 * 1000;  // milliseconds
   static constexpr ULONGLONG kDay = 24 * 60 * 60 * 1000;
 
+  // One good mail must not buy patience for any number of guessed names.
   Claim ClaimOf(const std::string& party, bool is_own) {
-    return {party, is_own ? Standing::kOwn : good_mails.Of(party) > 0 ? Standing::kWelcome : Standing::kStranger};
+    const bool is_welcome = good_mails.Of(party) > unknown_recipients.Of(party);
+    return {party, is_own ? Standing::kOwn : is_welcome ? Standing::kWelcome : Standing::kStranger};
   }
 
   Counts good_mails{kDay};             // that have arrived, and to which no filter has objected

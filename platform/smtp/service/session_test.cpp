@@ -102,14 +102,21 @@ TEST_F(SessionTest, HangsUpOnWhoSpeaksHttpOrTls) {
   EXPECT_THAT(TextOf("GET / HTTP/1.1\r\nHost: here\r\n.\r\n", 1000), StartsWith("GET"));
 }
 
-// As a large provider's server, whose customers also write to people who have left.
-TEST_F(SessionTest, WhoHasBroughtGoodMailIsNotSlowedDown) {
-  for (const char* address : {"192.0.2.7", "192.0.2.8"}) parties_.unknown_recipients.Add(address, 50);
-  parties_.good_mails.Add("192.0.2.8", 1);
-  for (const std::string address : {"192.0.2.7", "192.0.2.8"}) {
-    Session session(rules_, {.address = address});
-    EXPECT_EQ(session.may_guess_names(), address == "192.0.2.7");
-    EXPECT_EQ(session.OwnClaim().standing == smtp::Standing::kStranger, address == "192.0.2.7");
+// As a large provider's server, whose customers also write to people who have left. Somebody who guesses names can send
+// a good mail now and then, too.
+TEST_F(SessionTest, GoodMailEarnsPatience) {
+  const struct {
+    const char* address;
+    LONGLONG good_mails;
+    bool is_slowed_down;
+    bool is_stranger;
+  } cases[] = {{"192.0.2.7", 0, true, true}, {"192.0.2.8", 1, false, true}, {"192.0.2.9", 51, false, false}};
+  for (const auto& c : cases) {
+    parties_.unknown_recipients.Add(c.address, 50);
+    parties_.good_mails.Add(c.address, c.good_mails);
+    Session session(rules_, {.address = c.address});
+    EXPECT_EQ(session.may_guess_names(), c.is_slowed_down) << c.address;
+    EXPECT_EQ(session.OwnClaim().standing == smtp::Standing::kStranger, c.is_stranger) << c.address;
   }
 }
 

@@ -4,6 +4,7 @@
 
 #include <map>
 #include <mutex>
+#include <sstream>
 #include <string>
 
 #include "platform/system/uptime.h"
@@ -27,6 +28,18 @@ class Counts {
     if ((counts_[name] += change) == 0) counts_.erase(name);
   }
   void Set(const std::string& name, LONGLONG count) { Add(name, count - Of(name)); }
+
+  // All names, a line each; and the same lines taken back after a restart.
+  std::string Names() {
+    const std::lock_guard hold(lock_);
+    std::string names;
+    for (const auto& [name, count] : counts_) names += name + "\n";
+    return names;
+  }
+  void AddNames(const std::string& lines) {
+    std::istringstream names(lines);
+    for (std::string name; std::getline(names, name);) Add(name, 1);
+  }
 
   // Whether the name is among the first ones of the period. No others join them.
   bool IsAmongFirst(size_t most, const std::string& name) {

@@ -12,6 +12,7 @@
 #include "platform/smtp/service/schedule.h"
 #include "platform/smtp/service/server.h"
 #include "platform/smtp/service/sweeper.h"
+#include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/text/address.h"
@@ -22,15 +23,21 @@ namespace smtp {
 namespace {
 
 constexpr char kQueueFolder[] = "queue";
-constexpr DWORD kPauseAfterTrouble = 60;              // seconds
-constexpr DWORD kQuestionPeriod = 15'000;             // milliseconds
-constexpr std::chrono::seconds kTimeForTransfers{3};  // that run when the service is asked to stop
+constexpr char kWelcomeClients[] = "welcome_clients.txt";  // who restarts in a siege must not lock them out
+constexpr DWORD kPauseAfterTrouble = 60;                   // seconds
+constexpr DWORD kQuestionPeriod = 15'000;                  // milliseconds
+constexpr DWORD kSavePeriod = 10 * 60 * 1000;              // of the file above
+constexpr std::chrono::seconds kTimeForTransfers{3};       // that run when the service is asked to stop
 
 // Every place that has mail has a postmaster.
 IsLocal WithPostmaster(IsLocal is_local) {
   return [is_local = std::move(is_local)](std::string_view address) {
     return text::Address(address) == text::Address(u"postmaster") || is_local(address);
   };
+}
+
+std::string WelcomeClientsFile() {
+  return sys::JoinPath(sys::InstallationFolder(), kWelcomeClients);
 }
 
 }  // namespace
@@ -44,6 +51,7 @@ struct Service::State {
   void Plan(QueuedMail mail, Turn turn);
   void Deliver(QueuedMail mail, Stage stage);
   void AskServers();
+  void SaveWelcomeClients();
 
   const Callbacks callbacks;
   const Journal& journal = callbacks.journal;
@@ -96,6 +104,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   RequireUsable(settings);
   sys::RaiseFileLimit();
   signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
+  parties.good_mails.AddNames(sys::ReadWholeFile(WelcomeClientsFile()).value_or(""));
   schedules[Stage::kHere];
   if (mail_server.exists()) schedules[Stage::kMailServer];
   if (next_hop.exists()) schedules[Stage::kNextHop];
@@ -111,6 +120,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
     schedule.Start(settings.queue_workers, stage == Stage::kHere ? Schedule::MostWaiting() : 0);
   }
   timers.emplace().Add([this] { AskServers(); }, kQuestionPeriod, kQuestionPeriod);
+  timers->Add([this] { SaveWelcomeClients(); }, kSavePeriod, kSavePeriod);
   stocktaking.emplace([this, waiting] { TakeStock(waiting); });
 }
 
@@ -119,6 +129,7 @@ Service::State::~State() {
   is_stopping = true;
   stocktaking.reset();
   timers.reset();
+  SaveWelcomeClients();
   for (auto& [stage, schedule] : schedules) schedule.Close();
   known_recipients.Stop();
   server.reset();
@@ -197,6 +208,10 @@ void Service::State::AskServers() {
   for (auto& [stage, schedule] : schedules) {
     if (stage != Stage::kHere) schedule.TryNext();
   }
+}
+
+void Service::State::SaveWelcomeClients() {
+  sys::ReplaceFile(WelcomeClientsFile(), parties.good_mails.Names());
 }
 
 Service::Service(const ServiceSettings& settings, const EventHandlers& handlers, Callbacks callbacks) {

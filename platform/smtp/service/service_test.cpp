@@ -721,6 +721,8 @@ TEST_F(ServiceTest, WhoHasBroughtGoodMailGetsInBeforeACrowdOfStrangers) {
   EXPECT_THAT(SmtpClient(service_->address(), "127.0.0.2").SendMail("ann@there", {"bob@here"}, "text\r\n"),
               StartsWith("250"));
   ASSERT_TRUE(IsQueueEmpty());
+  service_.reset();
+  Start();
   std::list<SmtpClient> clients;
   const auto greeting = [&](const char* from) { return clients.emplace_back(service_->address(), from).greeting(); };
   for (const char* from : {"127.0.0.3", "127.0.0.4"})

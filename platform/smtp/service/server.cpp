@@ -8,17 +8,15 @@
 #include <map>
 
 #include "platform/com/error.h"
+#include "platform/smtp/service/connection.h"
 #include "platform/smtp/service/networks.h"
 #include "platform/smtp/service/refusals.h"
-#include "platform/smtp/service/schedule.h"
-#include "platform/system/clock.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/limits.h"
 #include "platform/system/local_socket.h"
 #include "platform/system/path.h"
 #include "platform/system/threads.h"
-#include "platform/system/uptime.h"
 #include "platform/text/format.h"
 
 namespace smtp {
@@ -27,29 +25,17 @@ namespace {
 namespace asio = boost::asio;
 using asio::ip::tcp;
 using asio::local::stream_protocol;
-using Socket = asio::generic::stream_protocol::socket;
 using ErrorCode = boost::system::error_code;
 
-constexpr size_t kInputSize = 32 * 1024;
-constexpr size_t kCommandsSize = 1024;  // that a client sends on end, before others have their turn
-// A client has this many milliseconds for a whole command. In the text of a mail each byte gives it some of them back,
-// so it has to keep a pace of 500 bytes a second.
+// Milliseconds that a client may take for a whole command, and for a mail when all places are taken: a thousand endless
+// texts would otherwise keep all others out for the price of a single good line.
 constexpr DWORD kPatience = 5 * 60 * 1000;
-constexpr DWORD kTimeForByte = 2;
-// When all places are taken, it has so many for a mail, and has to keep a pace of 100,000 bytes a second: a thousand
-// endless texts would otherwise keep all others out for the price of a single good line.
 constexpr DWORD kPatienceWhenFull = 10 * 1000;
-constexpr DWORD kBytesForTimeWhenFull = 100;
 constexpr DWORD kTick = 1000;
-// Whoever may be guessing names has one asked for in this time, however many connections he has.
-constexpr DWORD kTimeForGuess = 2 * 1000;
 constexpr std::chrono::milliseconds kPause{200};
-constexpr char kServiceEnds[] = "421 The service ends\r\n";
 constexpr char kSubmitSocket[] = "submit.sock";
 constexpr size_t kSubmitConnections = 100;  // whatever goes on in the network
 
-// A client waits no longer for his turn to have others asked for a recipient.
-constexpr DWORD kLongestQueue = 15 * 1000;
 // At a time; many mail servers take no more than 20 connections from one machine.
 constexpr DWORD kQuestions = 20;
 
@@ -61,19 +47,6 @@ size_t MostConnections(DWORD wanted) {
   const ULONGLONG possible = std::min(sys::MostFiles() / kFilesOfMail, sys::MostMemory() / kMemoryOfMail);
   return std::clamp<ULONGLONG>(possible, 1, wanted);
 }
-
-// What a client has taken of our time, in milliseconds. What he waits for us doesn't count.
-class ClientTime {
- public:
-  DWORD taken() const { return stopped_.value_or(sys::TickCount() - since_); }
-  void Start(DWORD taken) { since_ = sys::TickCount() - taken, stopped_.reset(); }
-  void Stop() { stopped_ = taken(); }
-  void GiveBack(DWORD time) { since_ += std::min(time, taken()); }
-
- private:
-  DWORD since_ = sys::TickCount();
-  std::optional<DWORD> stopped_;
-};
 
 // A number of places, of which each connection that they are meant for takes one.
 struct Quota {
@@ -100,7 +73,7 @@ const char* AdviceFor(const ErrorCode& error) {
 
 }  // namespace
 
-struct Server::State {
+struct Server::State final : Reception {
   State(const ServiceSettings& settings, const SessionRules& rules);
   void ListenAt(const tcp::endpoint& endpoint);
   void ListenOnSubmitSocket();
@@ -110,197 +83,34 @@ struct Server::State {
   void AcceptLater(Acceptor& acceptor);
   void Welcome(tcp::socket peer);
   void Welcome(stream_protocol::socket peer);
-  void Admit(Socket socket, const Client& client, std::vector<Quota> quotas);
+  void Admit(Connection::Socket socket, const Client& client, std::vector<Quota> quotas);
   const Quota* FullQuotaOf(const std::shared_ptr<Connection>& connection);
   bool MakeRoomIn(const std::string& quota, const std::shared_ptr<Connection>& newcomer);
   bool IsOfCrowd(const std::shared_ptr<Connection>& connection, const std::shared_ptr<Connection>& newcomer);
-  void Remove(const std::shared_ptr<Connection>& connection);
+  void Remove(const std::shared_ptr<Connection>& connection) override;
   std::vector<std::shared_ptr<Connection>> IdleConnections() const;
   void EndSlowConnections();
   void EndSlow(Connection& connection);
   void Close();
 
-  const SessionRules& rules;
-  // Both have to be done before a client gets an answer.
-  Schedule questions;
-  Schedule texts;
   const Networks relay_networks;
   const size_t most_connections;
   const size_t most_of_client;
   Refusals refusals{"connections were refused or ended", rules.callbacks.journal};
 
-  // Also held by whoever is about to hand something over to it.
-  const std::shared_ptr<asio::io_context> context = std::make_shared<asio::io_context>(1);
   // One thread serves all connections and is the only one to use what follows.
   tcp::acceptor network{*context};
   stream_protocol::acceptor submit_socket{*context};
   std::map<std::shared_ptr<Connection>, std::vector<Quota>> connections;
   std::map<std::string, size_t> taken_places;  // by the name of their quota
   std::optional<asio::executor_work_guard<asio::io_context::executor_type>> keeps_running{context->get_executor()};
-  bool is_closing = false;
 
   std::optional<sys::Thread> thread;
   std::optional<sys::TimerQueue> timers;
 };
 
-// Reads, lets the session answer, writes, and reads again. The socket is used by the server's thread only; a session
-// that has to work does so on another one, and then nothing else happens here.
-class Server::Connection : public std::enable_shared_from_this<Connection> {
- public:
-  Connection(State& server, Socket socket, const Client& client)
-      : server_(server), socket_(std::move(socket)), session_(server.rules, client), claim_(session_.OwnClaim()) {
-    for_mail_.Start(DWORD(server.rules.parties.idle_times.Of(client.Party())));
-  }
-
-  void Start() {
-    output_ = session_.Greeting();
-    Write();
-  }
-  void End(std::string_view farewell);
-  const Client& client() const { return session_.client(); }
-  Standing standing() const { return claim_.standing; }
-  // Nothing is done for it now. It may wait for that.
-  bool is_idle() const { return !is_at_work_; }
-  bool is_in_text() const { return session_.is_in_text(); }
-  bool has_brought_text() const { return ticket_ && queue_ == &server_.texts; }
-  void GiveUpQuestion();  // that has waited for too long
-  DWORD time_for_answer() const { return for_answer_.taken(); }
-  DWORD time_for_mail() const { return for_mail_.taken(); }
-
- private:
-  void Read();
-  void Answer();
-  void Ask();
-  void LineUp(Schedule* queue, DWORD seconds = 0);
-  bool LeaveQueue();
-  void Work();
-  void EndWork(HRESULT result);
-  void Write();
-
-  State& server_;
-  Socket socket_;
-  Session session_;
-  std::array<char, kInputSize> buffer_;
-  std::string_view input_;
-  std::string output_;
-  bool is_last_ = false;       // the output ends the conversation
-  Schedule* queue_ = nullptr;  // in which it has a ticket
-  Claim claim_;
-  std::optional<Schedule::Ticket> ticket_;
-  DWORD in_queue_since_ = 0;
-  std::atomic<bool> is_at_work_ = false;
-  ClientTime for_answer_;
-  ClientTime for_mail_;  // since its last one, whatever it has said, with that of its earlier connections
-};
-
-void Server::Connection::Read() {
-  if (server_.is_closing) return End(kServiceEnds);
-  const auto space = asio::buffer(buffer_, session_.is_in_text() ? kInputSize : kCommandsSize);
-  socket_.async_read_some(space, [self = shared_from_this()](const ErrorCode& error, size_t size) {
-    // What was read before the connection was ended could complete a mail, of which its client would never hear.
-    if (error || !self->socket_.is_open()) return self->End("");
-    if (self->session_.is_in_text()) {
-      self->for_answer_.GiveBack(DWORD(size) * kTimeForByte);
-      self->for_mail_.GiveBack(DWORD(size) / kBytesForTimeWhenFull);
-    }
-    self->input_ = {self->buffer_.data(), size};
-    self->Answer();
-  });
-}
-
-void Server::Connection::Answer() {
-  Session::Next next = Session::Next::kClose;
-  const HRESULT result = com::Guard([&] { return next = session_.Take(&input_, &output_), S_OK; });
-  if (FAILED(result)) return End("421 The service has a problem\r\n");
-  if (next == Session::Next::kAsk) return Ask();
-  if (next == Session::Next::kStore) return LineUp(&server_.texts);
-  is_last_ = next == Session::Next::kClose;
-  if (output_.empty() && !is_last_) return Read();
-  Write();
-}
-
-void Server::Connection::Ask() {
-  ULONGLONG delay = 0;
-  if (session_.may_guess_names()) {
-    const std::string party = client().Party();
-    Counts& guesses = server_.rules.parties.next_guesses;
-    const LONGLONG now = LONGLONG(sys::Uptime()), next = std::max(now, guesses.Of(party));
-    delay = ULONGLONG(next - now);
-    if (delay < kLongestQueue) {
-      guesses.Set(party, next + kTimeForGuess);
-    } else {
-      delay = 2 * kLongestQueue;  // he gives up before
-    }
-  }
-  LineUp(&server_.questions, DWORD(delay / 1000));
-}
-
-void Server::Connection::LineUp(Schedule* queue, DWORD seconds) {
-  for_answer_.Stop();
-  for_mail_.Stop();
-  queue_ = queue;
-  claim_ = session_.OwnClaim();
-  in_queue_since_ = sys::TickCount();
-  ticket_ = queue->Add(
-      claim_, [self = shared_from_this()] { self->Work(); }, seconds);
-}
-
-// False when the work has begun.
-bool Server::Connection::LeaveQueue() {
-  is_at_work_ = ticket_ && !queue_->TakeBack(claim_, *ticket_);
-  if (!is_at_work_) ticket_.reset();
-  return !is_at_work_;
-}
-
-// On a thread of its own.
-void Server::Connection::Work() {
-  is_at_work_ = true;
-  const HRESULT result = com::Guard([&] { return session_.Work(&output_), S_OK; });
-  const std::shared_ptr<asio::io_context> context = server_.context;
-  asio::post(*context, [self = shared_from_this(), result] { self->EndWork(result); });
-}
-
-void Server::Connection::EndWork(HRESULT result) {
-  is_at_work_ = false;
-  ticket_.reset();
-  if (!socket_.is_open()) return;
-  for_answer_.Start(session_.is_in_text() ? for_answer_.taken() : 0);
-  for_mail_.Start(session_.is_between_mails() ? 0 : for_mail_.taken());
-  if (session_.is_between_mails()) server_.rules.parties.idle_times.Set(client().Party(), 0);
-  if (FAILED(result)) return End("421 The service has a problem\r\n");
-  Answer();
-}
-
-void Server::Connection::GiveUpQuestion() {
-  if (!ticket_ || queue_ != &server_.questions || sys::TickCount() - in_queue_since_ < kLongestQueue) return;
-  if (!LeaveQueue()) return;
-  session_.GiveUp(&output_);
-  EndWork(S_OK);
-}
-
-void Server::Connection::Write() {
-  if (server_.is_closing) return End(std::exchange(output_, {}) + (is_last_ ? "" : kServiceEnds));
-  asio::async_write(socket_, asio::buffer(output_), [self = shared_from_this()](const ErrorCode& error, size_t) {
-    if (error || self->is_last_ || !self->socket_.is_open()) return self->End("");
-    self->for_answer_.Start(0);
-    self->output_.clear();
-    self->input_.empty() ? self->Read() : self->Answer();
-  });
-}
-
-void Server::Connection::End(std::string_view farewell) {
-  if (!LeaveQueue()) return;
-  ErrorCode ignored;  // whoever has gone needs no answer
-  if (output_.empty() && !farewell.empty()) {
-    socket_.non_blocking(true, ignored);
-    socket_.write_some(asio::buffer(farewell), ignored);
-  }
-  socket_.close(ignored);
-  server_.Remove(shared_from_this());
-}
-
 Server::State::State(const ServiceSettings& settings, const SessionRules& session_rules)
-    : rules(session_rules),
+    : Reception(session_rules),
       relay_networks(settings.relay_networks),
       most_connections(MostConnections(settings.connections)),
       most_of_client(settings.connections_per_client) {
@@ -385,7 +195,7 @@ void Server::State::Welcome(stream_protocol::socket peer) {
   Admit(std::move(peer), {.address = {}, .may_relay = true}, {{kSubmitSocket, kSubmitConnections}});
 }
 
-void Server::State::Admit(Socket socket, const Client& client, std::vector<Quota> quotas) {
+void Server::State::Admit(Connection::Socket socket, const Client& client, std::vector<Quota> quotas) {
   KeepFromChildren(socket);
   const auto connection = std::make_shared<Connection>(*this, std::move(socket), client);
   for (const Quota& quota : connections[connection] = std::move(quotas)) ++taken_places[quota.name];
@@ -439,9 +249,6 @@ bool Server::State::IsOfCrowd(const std::shared_ptr<Connection>& connection,
 
 void Server::State::Remove(const std::shared_ptr<Connection>& connection) {
   if (const auto entry = connections.extract(connection)) {
-    const std::string party = connection->client().Party();
-    rules.parties.idle_times.Set(party,
-                                 std::max<LONGLONG>(rules.parties.idle_times.Of(party), connection->time_for_mail()));
     for (const Quota& quota : entry.mapped()) {
       if (--taken_places[quota.name] == 0) taken_places.erase(quota.name);
     }
@@ -450,7 +257,7 @@ void Server::State::Remove(const std::shared_ptr<Connection>& connection) {
 }
 
 // Those for which nothing is at work; ending one does not change the list.
-std::vector<std::shared_ptr<Server::Connection>> Server::State::IdleConnections() const {
+std::vector<std::shared_ptr<Connection>> Server::State::IdleConnections() const {
   std::vector<std::shared_ptr<Connection>> idle;
   for (const auto& [connection, quotas] : connections) {
     if (connection->is_idle()) idle.push_back(connection);
@@ -484,7 +291,7 @@ void Server::State::Close() {
   network.close();
   submit_socket.close();
   for (const auto& connection : IdleConnections()) {
-    if (!connection->has_brought_text()) connection->End(kServiceEnds);
+    if (!connection->has_brought_text()) connection->End(Connection::kServiceEnds);
   }
   if (connections.empty()) keeps_running.reset();
 }

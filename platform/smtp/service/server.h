@@ -1,4 +1,4 @@
-// The network's side of the service: it listens, and leads an SMTP session on each connection.
+// The network's side of the service: it listens, and decides who is connected and who gives way.
 #pragma once
 
 #include <memory>
@@ -21,7 +21,6 @@ class Server {
   void Stop();
 
  private:
-  class Connection;
   struct State;
 
   const std::unique_ptr<State> state_;

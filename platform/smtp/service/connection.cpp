@@ -1,0 +1,132 @@
+#include "platform/smtp/service/connection.h"
+
+#include "platform/com/error.h"
+#include "platform/system/uptime.h"
+
+namespace smtp {
+namespace {
+
+namespace asio = boost::asio;
+using ErrorCode = boost::system::error_code;
+
+constexpr size_t kCommandsSize = 1024;  // that a client sends on end, before others have their turn
+// In the text of a mail each byte gives a client some of its time back. So it has to keep a pace of 500 bytes a second,
+// and one of 100,000 when all places are taken.
+constexpr DWORD kTimeForByte = 2;  // milliseconds
+constexpr DWORD kBytesForTimeWhenFull = 100;
+// Whoever may be guessing names has one asked for in this time, however many connections he has.
+constexpr DWORD kTimeForGuess = 2 * 1000;
+// A client waits no longer for his turn to have others asked for a recipient.
+constexpr DWORD kLongestQueue = 15 * 1000;
+
+}  // namespace
+
+void Connection::Read() {
+  if (server_.is_closing) return End(kServiceEnds);
+  const auto space = asio::buffer(buffer_, session_.is_in_text() ? kInputSize : kCommandsSize);
+  socket_.async_read_some(space, [self = shared_from_this()](const ErrorCode& error, size_t size) {
+    // What was read before the connection was ended could complete a mail, of which its client would never hear.
+    if (error || !self->socket_.is_open()) return self->End("");
+    if (self->session_.is_in_text()) {
+      self->for_answer_.GiveBack(DWORD(size) * kTimeForByte);
+      self->for_mail_.GiveBack(DWORD(size) / kBytesForTimeWhenFull);
+    }
+    self->input_ = {self->buffer_.data(), size};
+    self->Answer();
+  });
+}
+
+void Connection::Answer() {
+  Session::Next next = Session::Next::kClose;
+  const HRESULT result = com::Guard([&] { return next = session_.Take(&input_, &output_), S_OK; });
+  if (FAILED(result)) return End("421 The service has a problem\r\n");
+  if (next == Session::Next::kAsk) return Ask();
+  if (next == Session::Next::kStore) return LineUp(&server_.texts);
+  is_last_ = next == Session::Next::kClose;
+  if (output_.empty() && !is_last_) return Read();
+  Write();
+}
+
+void Connection::Ask() {
+  ULONGLONG delay = 0;
+  if (session_.may_guess_names()) {
+    const std::string party = client().Party();
+    Counts& guesses = server_.rules.parties.next_guesses;
+    const LONGLONG now = LONGLONG(sys::Uptime()), next = std::max(now, guesses.Of(party));
+    delay = ULONGLONG(next - now);
+    if (delay < kLongestQueue) {
+      guesses.Set(party, next + kTimeForGuess);
+    } else {
+      delay = 2 * kLongestQueue;  // he gives up before
+    }
+  }
+  LineUp(&server_.questions, DWORD(delay / 1000));
+}
+
+void Connection::LineUp(Schedule* queue, DWORD seconds) {
+  for_answer_.Stop();
+  for_mail_.Stop();
+  queue_ = queue;
+  claim_ = session_.OwnClaim();
+  in_queue_since_ = sys::TickCount();
+  ticket_ = queue->Add(
+      claim_, [self = shared_from_this()] { self->Work(); }, seconds);
+}
+
+// False when the work has begun.
+bool Connection::LeaveQueue() {
+  is_at_work_ = ticket_ && !queue_->TakeBack(claim_, *ticket_);
+  if (!is_at_work_) ticket_.reset();
+  return !is_at_work_;
+}
+
+// On a thread of its own.
+void Connection::Work() {
+  is_at_work_ = true;
+  const HRESULT result = com::Guard([&] { return session_.Work(&output_), S_OK; });
+  const std::shared_ptr<asio::io_context> context = server_.context;
+  asio::post(*context, [self = shared_from_this(), result] { self->EndWork(result); });
+}
+
+void Connection::EndWork(HRESULT result) {
+  is_at_work_ = false;
+  ticket_.reset();
+  if (!socket_.is_open()) return;
+  for_answer_.Start(session_.is_in_text() ? for_answer_.taken() : 0);
+  for_mail_.Start(session_.is_between_mails() ? 0 : for_mail_.taken());
+  if (session_.is_between_mails()) server_.rules.parties.idle_times.Set(client().Party(), 0);
+  if (FAILED(result)) return End("421 The service has a problem\r\n");
+  Answer();
+}
+
+void Connection::GiveUpQuestion() {
+  if (!ticket_ || queue_ != &server_.questions || sys::TickCount() - in_queue_since_ < kLongestQueue) return;
+  if (!LeaveQueue()) return;
+  session_.GiveUp(&output_);
+  EndWork(S_OK);
+}
+
+void Connection::Write() {
+  if (server_.is_closing) return End(std::exchange(output_, {}) + (is_last_ ? "" : kServiceEnds));
+  asio::async_write(socket_, asio::buffer(output_), [self = shared_from_this()](const ErrorCode& error, size_t) {
+    if (error || self->is_last_ || !self->socket_.is_open()) return self->End("");
+    self->for_answer_.Start(0);
+    self->output_.clear();
+    self->input_.empty() ? self->Read() : self->Answer();
+  });
+}
+
+void Connection::End(std::string_view farewell) {
+  if (!LeaveQueue()) return;
+  ErrorCode ignored;  // whoever has gone needs no answer
+  if (output_.empty() && !farewell.empty()) {
+    socket_.non_blocking(true, ignored);
+    socket_.write_some(asio::buffer(farewell), ignored);
+  }
+  socket_.close(ignored);
+  Counts& idle_times = server_.rules.parties.idle_times;
+  idle_times.Set(client().Party(), std::max<LONGLONG>(idle_times.Of(client().Party()), time_for_mail()));
+  server_.Remove(shared_from_this());
+}
+
+}  // namespace smtp

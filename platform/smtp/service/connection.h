@@ -1,0 +1,104 @@
+// The connection of one client, and the SMTP session on it.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <boost/asio.hpp>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "platform/smtp/service/schedule.h"
+#include "platform/smtp/service/session.h"
+#include "platform/system/clock.h"
+
+namespace smtp {
+
+class Connection;
+
+// What a connection needs of its server.
+struct Reception {
+  explicit Reception(const SessionRules& session_rules) : rules(session_rules) {}
+  virtual void Remove(const std::shared_ptr<Connection>& connection) = 0;  // that has ended
+
+  const SessionRules& rules;
+  // Both have to be done before a client gets an answer.
+  Schedule questions;
+  Schedule texts;
+  // Served by one thread. It is also held by whoever is about to hand something over to it.
+  const std::shared_ptr<boost::asio::io_context> context = std::make_shared<boost::asio::io_context>(1);
+  bool is_closing = false;
+
+ protected:
+  ~Reception() = default;
+};
+
+// What a client has taken of our time, in milliseconds. What he waits for us doesn't count.
+class ClientTime {
+ public:
+  DWORD taken() const { return stopped_.value_or(sys::TickCount() - since_); }
+  void Start(DWORD taken) { since_ = sys::TickCount() - taken, stopped_.reset(); }
+  void Stop() { stopped_ = taken(); }
+  void GiveBack(DWORD time) { since_ += std::min(time, taken()); }
+
+ private:
+  DWORD since_ = sys::TickCount();
+  std::optional<DWORD> stopped_;
+};
+
+// Reads, lets the session answer, writes, and reads again. The socket is used by the server's thread only; a session
+// that has to work does so on another one, and then nothing else happens here.
+class Connection : public std::enable_shared_from_this<Connection> {
+ public:
+  using Socket = boost::asio::generic::stream_protocol::socket;
+  static constexpr char kServiceEnds[] = "421 The service ends\r\n";
+
+  Connection(Reception& server, Socket socket, const Client& client)
+      : server_(server), socket_(std::move(socket)), session_(server.rules, client), claim_(session_.OwnClaim()) {
+    for_mail_.Start(DWORD(server.rules.parties.idle_times.Of(client.Party())));
+  }
+
+  void Start() {
+    output_ = session_.Greeting();
+    Write();
+  }
+  void End(std::string_view farewell);
+  const Client& client() const { return session_.client(); }
+  Standing standing() const { return claim_.standing; }
+  // Nothing is done for it now. It may wait for that.
+  bool is_idle() const { return !is_at_work_; }
+  bool is_in_text() const { return session_.is_in_text(); }
+  bool has_brought_text() const { return ticket_ && queue_ == &server_.texts; }
+  void GiveUpQuestion();  // that has waited for too long
+  DWORD time_for_answer() const { return for_answer_.taken(); }
+  DWORD time_for_mail() const { return for_mail_.taken(); }
+
+ private:
+  static constexpr size_t kInputSize = 32 * 1024;
+
+  void Read();
+  void Answer();
+  void Ask();
+  void LineUp(Schedule* queue, DWORD seconds = 0);
+  bool LeaveQueue();
+  void Work();
+  void EndWork(HRESULT result);
+  void Write();
+
+  Reception& server_;
+  Socket socket_;
+  Session session_;
+  std::array<char, kInputSize> buffer_;
+  std::string_view input_;
+  std::string output_;
+  bool is_last_ = false;       // the output ends the conversation
+  Schedule* queue_ = nullptr;  // in which it has a ticket
+  Claim claim_;
+  std::optional<Schedule::Ticket> ticket_;
+  DWORD in_queue_since_ = 0;
+  std::atomic<bool> is_at_work_ = false;
+  ClientTime for_answer_;
+  ClientTime for_mail_;  // since its last one, whatever it has said, with that of its earlier connections
+};
+
+}  // namespace smtp

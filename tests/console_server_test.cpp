@@ -18,8 +18,8 @@ void AddUser(Scene& scene, const char16_t* address) {
 }
 
 void KnowOnlyAnn(Scene& scene) {
-  scene.Configure(u"UPDATE recipcheck SET enabled = 1");
   AddUser(scene, u"ann@localhost");
+  scene.Configure(u"UPDATE recipcheck SET enabled = 1");
 }
 
 // For two minutes the server remembers whom it has refused.

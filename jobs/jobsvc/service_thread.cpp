@@ -76,8 +76,8 @@ void ServiceThread::Run() {
 
 void ServiceThread::ArmTimers() {
   if (const std::optional<CSvcParameters> settings = ReadSettings()) return timers_.Arm(*settings);
-  log_.Error("ResetWaitEvents - Error: unable to initialise parameters from database! Cannot set timer events!");
   timers_.TryAgain([this] { Signal(SVC_EV_REFRESH); });
+  log_.Error("ResetWaitEvents - Error: unable to initialise parameters from database! Cannot set timer events!");
 }
 
 void ServiceThread::StartChain(Chain chain) {

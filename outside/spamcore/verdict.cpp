@@ -42,6 +42,8 @@ constexpr double kMostSilenceOfUnknown = 0.5;  // of what the witnesses weigh
 // too, and has to be so much surer than a whole mail.
 constexpr size_t kStretch = 40;
 constexpr double kSurerByItself = 1.2;
+// So has what people may not see, such as the texts of a newsletter's pictures.
+constexpr double kSurerIfHidden = 0.5;
 
 // Spam begins higher while little good mail is known.
 double SpamBeginsAt(double good_mails) {
@@ -138,7 +140,7 @@ LONG Judge(const Tokens& tokens, std::span<const Weight> weights, Experience exp
     for (const auto& [host, site] : sites) all.Add(site, kMostWeightOfSite);
     return all.sum / (all.weight + kSilence + std::min(double(unknown), kMostSilenceOfUnknown * all.weight));
   };
-  double highest = std::max(score(0, tokens.seen), score(tokens.seen, weights.size()));
+  double highest = std::max(score(0, tokens.seen), score(tokens.seen, weights.size()) - kSurerIfHidden);
   for (size_t from = 0; from + kStretch / 2 < weights.size(); from += kStretch / 2) {
     highest = std::max(highest, score(from, std::min(from + kStretch, weights.size())) - kSurerByItself);
   }

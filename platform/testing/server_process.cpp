@@ -145,6 +145,8 @@ pid_t ServerProcess::Launch(const Command& command) const {
   // Root's groups would stay, and a folder that is closed to them is open to others.
   if (user_ != geteuid() && setgroups(0, nullptr) != 0) _exit(126);
   if (setgid(group_) != 0 || setuid(user_) != 0 || chdir(folder_.c_str()) != 0) _exit(126);
+  // The system would end a frozen server together with the shell that has started the tests.
+  setsid();
   prctl(PR_SET_PDEATHSIG, stop_signal_);
   const int output = open(kOutput, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
   dup2(output, STDOUT_FILENO);

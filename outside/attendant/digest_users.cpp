@@ -2,7 +2,7 @@
 
 #include "outside/attendant/digest_mail.h"
 #include "platform/smtp/mailbox.h"
-#include "platform/smtp/service.h"
+#include "platform/smtp/neighbours.h"
 #include "platform/system/bare_guid.h"
 #include "platform/system/file.h"
 #include "platform/system/product_key.h"
@@ -10,16 +10,15 @@
 
 namespace attendant {
 
-DigestUsersCheck::DigestUsersCheck(const com::Ptr<_Connection>& config) : users_(config) {
-  const std::string mail_server = smtp::ReadServiceSettings(sys::ProductKey() + u"\\Smtp").mail_server;
-  if (!mail_server.empty()) mail_server_.emplace(mail_server, [](std::string_view) {});
-}
+DigestUsersCheck::DigestUsersCheck(const com::Ptr<_Connection>& config)
+    : users_(config),
+      mail_server_("mail server", smtp::ReadMailServer(sys::ProductKey() + u"\\Smtp"), [](std::string_view) {}) {}
 
 bool DigestUsersCheck::Exists(const text::Address& address) {
   const std::optional<bool> is_user = users_.Has(address);
   if (is_user == true) return true;
   const std::string name = address.utf8();
-  if (!mail_server_) return !(is_user && users_.is_check_on()) && sys::FolderExists(smtp::MailboxFolder(name));
+  if (!mail_server_.exists()) return !(is_user && users_.is_check_on()) && sys::FolderExists(smtp::MailboxFolder(name));
   if (HasCatchAll(address.domain())) return HasWritten(address);
   return seen_recipients_.Has(name) || IsTaken(name);
 }
@@ -34,7 +33,7 @@ bool DigestUsersCheck::HasCatchAll(const text::Domain& domain) {
 
 bool DigestUsersCheck::IsTaken(const std::string& address) {
   using smtp::Answer;
-  const Answer::Kind kind = mail_server_->Ask("", address).kind;
+  const Answer::Kind kind = mail_server_.Ask("", address).kind;
   if (kind == Answer::kNone || kind == Answer::kAway || kind == Answer::kStopped)
     throw MustWait(E_FAIL, u"The mail server cannot be asked for its users");
   return kind == Answer::kTaken;

@@ -7,7 +7,7 @@
 
 #include "modules/recipcheck/known_users.h"
 #include "platform/smtp/seen_recipients.h"
-#include "platform/smtp/service/inquiry.h"
+#include "platform/smtp/service/remote_server.h"
 
 namespace attendant {
 
@@ -26,7 +26,7 @@ class DigestUsersCheck {
   bool HasWritten(const text::Address& address);
 
   const recipcheck::KnownUsers users_;
-  std::optional<smtp::Inquiry> mail_server_;
+  smtp::RemoteServer mail_server_;
   const smtp::SeenRecipients seen_recipients_;
   std::map<text::Domain, bool> has_catch_all_;
   std::optional<std::set<text::Address>> writers_;  // once they are needed

@@ -69,7 +69,7 @@ struct SeenRecipients::Entry {
 };
 
 // Where an address stands, or would stand: in place of the one that has got no mail for longest.
-struct SeenRecipients::Place {
+struct SeenRecipients::Slot {
   off_t offset;
   Entry entry;  // a new one for an address that has none
 
@@ -94,7 +94,7 @@ bool SeenRecipients::Open(bool makes_file) const {
          sys::ReplaceFile(path_, {reinterpret_cast<const char*>(&head), sizeof head}, sys::kGroupFile) && open();
 }
 
-std::optional<SeenRecipients::Place> SeenRecipients::Find(std::string_view address, bool makes_file) const {
+std::optional<SeenRecipients::Slot> SeenRecipients::Find(std::string_view address, bool makes_file) const {
   if (!Open(makes_file)) return std::nullopt;
   const ULONGLONG hash = Hash(key_, text::Address(address).Lower());
   const DWORD name = DWORD(hash >> 32);
@@ -107,38 +107,38 @@ std::optional<SeenRecipients::Place> SeenRecipients::Find(std::string_view addre
     found = std::ranges::min_element(group, {}, &Entry::taken);
     *found = {.name = name};
   }
-  return Place{offset + (found - group.begin()) * off_t(sizeof(Entry)), *found};
+  return Slot{offset + (found - group.begin()) * off_t(sizeof(Entry)), *found};
 }
 
 void SeenRecipients::Note(std::string_view address, bool is_strangers) {
   const std::lock_guard hold(lock_);
-  std::optional<Place> place = Find(address, true);
+  std::optional<Slot> slot = Find(address, true);
   const WORD today = Today();
-  if (!place || (place->entry.taken == today && (!is_strangers || place->entry.strangers == today))) return;
-  place->entry.taken = today;
-  if (is_strangers) place->entry.strangers = today;
-  place->Write(file_);
+  if (!slot || (slot->entry.taken == today && (!is_strangers || slot->entry.strangers == today))) return;
+  slot->entry.taken = today;
+  if (is_strangers) slot->entry.strangers = today;
+  slot->Write(file_);
 }
 
 void SeenRecipients::NoteRefusal(std::string_view address, bool is_unknown) {
   const std::lock_guard hold(lock_);
-  std::optional<Place> place = Find(address, false);
-  if (!place || place->entry.taken == 0) return;
-  place->entry.strangers = 0;
-  if (is_unknown) place->entry.taken = 0;
-  place->Write(file_);
+  std::optional<Slot> slot = Find(address, false);
+  if (!slot || slot->entry.taken == 0) return;
+  slot->entry.strangers = 0;
+  if (is_unknown) slot->entry.taken = 0;
+  slot->Write(file_);
 }
 
 bool SeenRecipients::Has(std::string_view address) const {
   const std::lock_guard hold(lock_);
-  const std::optional<Place> place = Find(address, false);
-  return place && IsRecent(place->entry.taken);
+  const std::optional<Slot> slot = Find(address, false);
+  return slot && IsRecent(slot->entry.taken);
 }
 
 bool SeenRecipients::IsOpenToAll(std::string_view address) const {
   const std::lock_guard hold(lock_);
-  const std::optional<Place> place = Find(address, false);
-  return place && IsRecent(place->entry.strangers);
+  const std::optional<Slot> slot = Find(address, false);
+  return slot && IsRecent(slot->entry.strangers);
 }
 
 }  // namespace smtp

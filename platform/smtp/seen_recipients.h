@@ -31,10 +31,10 @@ class PLATFORM_API SeenRecipients {
 
  private:
   struct Entry;
-  struct Place;
+  struct Slot;
 
   bool Open(bool makes_file) const;
-  std::optional<Place> Find(std::string_view address, bool makes_file) const;
+  std::optional<Slot> Find(std::string_view address, bool makes_file) const;
 
   const std::string path_;
   mutable std::mutex lock_;  // guards all below

@@ -14,8 +14,6 @@ constexpr size_t kCommandsSize = 1024;  // that a client sends on end, before ot
 // and one of 100,000 when all places are taken.
 constexpr DWORD kTimeForByte = 2;  // milliseconds
 constexpr DWORD kBytesForTimeWhenFull = 100;
-// Whoever may be guessing names has one asked for in this time, however many connections he has.
-constexpr DWORD kTimeForGuess = 2 * 1000;
 // A client waits no longer for his turn to have others asked for a recipient.
 constexpr DWORD kLongestQueue = 15 * 1000;
 
@@ -40,57 +38,46 @@ void Connection::Answer() {
   Session::Next next = Session::Next::kClose;
   const HRESULT result = com::Guard([&] { return next = session_.Take(&input_, &output_), S_OK; });
   if (FAILED(result)) return End("421 The service has a problem\r\n");
-  if (next == Session::Next::kAsk) return Ask();
+  if (next == Session::Next::kAsk) {
+    return LineUp(&server_.questions, std::min(session_.TimeToQuestion(), 2 * kLongestQueue / 1000));
+  }
   if (next == Session::Next::kStore) return LineUp(&server_.texts);
   is_last_ = next == Session::Next::kClose;
   if (output_.empty() && !is_last_) return Read();
   Write();
 }
 
-void Connection::Ask() {
-  ULONGLONG delay = 0;
-  if (session_.may_guess_names()) {
-    const std::string party = client().Party();
-    Counts& guesses = server_.rules.parties.next_guesses;
-    const LONGLONG now = LONGLONG(sys::Uptime()), next = std::max(now, guesses.Of(party));
-    delay = ULONGLONG(next - now);
-    if (delay < kLongestQueue) {
-      guesses.Set(party, next + kTimeForGuess);
-    } else {
-      delay = 2 * kLongestQueue;  // he gives up before
-    }
-  }
-  LineUp(&server_.questions, DWORD(delay / 1000));
-}
-
+// Work that is no longer wanted when its turn comes costs its client that turn, and nobody any time.
 void Connection::LineUp(Schedule* queue, DWORD seconds) {
   for_answer_.Stop();
   for_mail_.Stop();
   queue_ = queue;
   claim_ = session_.OwnClaim();
   in_queue_since_ = sys::TickCount();
-  ticket_ = queue->Add(
-      claim_, [self = shared_from_this()] { self->Work(); }, seconds);
+  work_ = ++last_work_;
+  const auto work = [connection = weak_from_this(), number = last_work_] {
+    DWORD wanted = number;
+    const std::shared_ptr<Connection> self = connection.lock();
+    if (self && self->work_.compare_exchange_strong(wanted, kBegun)) self->Work();
+  };
+  queue->Add(claim_, work, seconds);
 }
 
 // False when the work has begun.
 bool Connection::LeaveQueue() {
-  is_at_work_ = ticket_ && !queue_->TakeBack(claim_, *ticket_);
-  if (!is_at_work_) ticket_.reset();
-  return !is_at_work_;
+  DWORD waiting = work_;
+  return waiting != kBegun && work_.compare_exchange_strong(waiting, kNone);
 }
 
 // On a thread of its own.
 void Connection::Work() {
-  is_at_work_ = true;
   const HRESULT result = com::Guard([&] { return session_.Work(&output_), S_OK; });
   const std::shared_ptr<asio::io_context> context = server_.context;
   asio::post(*context, [self = shared_from_this(), result] { self->EndWork(result); });
 }
 
 void Connection::EndWork(HRESULT result) {
-  is_at_work_ = false;
-  ticket_.reset();
+  work_ = kNone;
   if (!socket_.is_open()) return;
   for_answer_.Start(session_.is_in_text() ? for_answer_.taken() : 0);
   for_mail_.Start(session_.is_between_mails() ? 0 : for_mail_.taken());
@@ -100,7 +87,7 @@ void Connection::EndWork(HRESULT result) {
 }
 
 void Connection::GiveUpQuestion() {
-  if (!ticket_ || queue_ != &server_.questions || sys::TickCount() - in_queue_since_ < kLongestQueue) return;
+  if (work_ == kNone || queue_ != &server_.questions || sys::TickCount() - in_queue_since_ < kLongestQueue) return;
   if (!LeaveQueue()) return;
   session_.GiveUp(&output_);
   EndWork(S_OK);

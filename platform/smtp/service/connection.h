@@ -66,19 +66,19 @@ class Connection : public std::enable_shared_from_this<Connection> {
   const Client& client() const { return session_.client(); }
   Standing standing() const { return claim_.standing; }
   // Nothing is done for it now. It may wait for that.
-  bool is_idle() const { return !is_at_work_; }
+  bool is_idle() const { return work_ != kBegun; }
   bool is_in_text() const { return session_.is_in_text(); }
-  bool has_brought_text() const { return ticket_ && queue_ == &server_.texts; }
+  bool has_brought_text() const { return work_ != kNone && queue_ == &server_.texts; }
   void GiveUpQuestion();  // that has waited for too long
   DWORD time_for_answer() const { return for_answer_.taken(); }
   DWORD time_for_mail() const { return for_mail_.taken(); }
 
  private:
   static constexpr size_t kInputSize = 32 * 1024;
+  static constexpr DWORD kNone = 0, kBegun = ~0u;  // of `work_`
 
   void Read();
   void Answer();
-  void Ask();
   void LineUp(Schedule* queue, DWORD seconds = 0);
   bool LeaveQueue();
   void Work();
@@ -91,12 +91,12 @@ class Connection : public std::enable_shared_from_this<Connection> {
   std::array<char, kInputSize> buffer_;
   std::string_view input_;
   std::string output_;
-  bool is_last_ = false;       // the output ends the conversation
-  Schedule* queue_ = nullptr;  // in which it has a ticket
+  bool is_last_ = false;  // the output ends the conversation
   Claim claim_;
-  std::optional<Schedule::Ticket> ticket_;
+  Schedule* queue_ = nullptr;        // in which its last work has waited
+  DWORD last_work_ = kNone;          // the number of that
+  std::atomic<DWORD> work_ = kNone;  // the same, as long as it waits and is wanted
   DWORD in_queue_since_ = 0;
-  std::atomic<bool> is_at_work_ = false;
   ClientTime for_answer_;
   ClientTime for_mail_;  // since its last one, whatever it has said, with that of its earlier connections
 };

@@ -2,10 +2,12 @@
 // of names, so those of a period are limited.
 #pragma once
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 #include <sstream>
 #include <string>
+#include <utility>
 
 #include "platform/system/uptime.h"
 
@@ -13,19 +15,19 @@ namespace smtp {
 
 class Counts {
  public:
-  // After so many milliseconds all is forgotten, and again after the next ones; or sooner, when there are too many.
+  // What was counted is known for so many milliseconds at the longest, and for half of them at the least, unless there
+  // are too many names.
   explicit Counts(ULONGLONG period = kForGood) : period_(period) {}
 
   LONGLONG Of(const std::string& name) {
     const std::lock_guard hold(lock_);
-    ForgetOld();
-    const auto known = counts_.find(name);
-    return known == counts_.end() ? 0 : known->second;
+    return Sum(name);
   }
+  // Nobody has less than nothing: of what goes now, the coming may be forgotten.
   void Add(const std::string& name, LONGLONG change) {
     const std::lock_guard hold(lock_);
-    ForgetOld();
-    if ((counts_[name] += change) == 0) counts_.erase(name);
+    const LONGLONG sum = Sum(name);
+    if ((recent_[name] += std::max(change, -sum)) == 0) recent_.erase(name);
   }
   void Set(const std::string& name, LONGLONG count) { Add(name, count - Of(name)); }
 
@@ -33,34 +35,46 @@ class Counts {
   std::string Names() {
     const std::lock_guard hold(lock_);
     std::string names;
-    for (const auto& [name, count] : counts_) names += name + "\n";
+    for (const auto* const counts : {&earlier_, &recent_}) {
+      for (const auto& [name, count] : *counts) names += name + "\n";
+    }
     return names;
   }
   void AddNames(const std::string& lines) {
     std::istringstream names(lines);
-    for (std::string name; std::getline(names, name);) Add(name, 1);
+    for (std::string name; std::getline(names, name);) Set(name, 1);
   }
 
   // Whether the name is among the first ones of the period. No others join them.
   bool IsAmongFirst(size_t most, const std::string& name) {
     const std::lock_guard hold(lock_);
-    ForgetOld();
-    return counts_.contains(name) || (counts_.size() < most && counts_.emplace(name, 1).second);
+    if (Sum(name) > 0) return true;
+    return earlier_.size() + recent_.size() < most && recent_.emplace(name, 1).second;
   }
 
  private:
-  void ForgetOld() {
-    if (period_ == kForGood || (sys::Uptime() - start_ < period_ && counts_.size() < kMost)) return;
-    counts_.clear();
-    start_ = sys::Uptime();
-  }
-
+  using Map = std::map<std::string, LONGLONG>;
   static constexpr ULONGLONG kForGood = ~0ull;
   static constexpr size_t kMost = 100'000;
 
+  LONGLONG Sum(const std::string& name) {
+    const ULONGLONG age = sys::Uptime() - start_;
+    if (period_ != kForGood && (age >= period_ / 2 || recent_.size() >= kMost)) {
+      earlier_ = std::exchange(recent_, {});
+      if (age >= period_) earlier_.clear();
+      start_ = sys::Uptime();
+    }
+    const auto count_in = [&](const Map& counts) {
+      const auto known = counts.find(name);
+      return known == counts.end() ? 0 : known->second;
+    };
+    return count_in(earlier_) + count_in(recent_);
+  }
+
   const ULONGLONG period_;
   std::mutex lock_;  // guards all below
-  std::map<std::string, LONGLONG> counts_;
+  Map recent_;       // counted since the start
+  Map earlier_;      // and in the half period before
   ULONGLONG start_ = sys::Uptime();
 };
 

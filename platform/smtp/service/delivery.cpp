@@ -18,17 +18,10 @@ namespace smtp {
 namespace {
 
 constexpr ULONGLONG kSecond = 10'000'000;  // of a file time
-constexpr ULONGLONG kLongestWait = 2 * 24 * 60 * 60 * kSecond;
-constexpr ULONGLONG kFirstInterval = 15 * kSecond;  // each next one is twice as long; a new list is known by then
-constexpr ULONGLONG kLongestInterval = 4 * 60 * 60 * kSecond;
-
-// Of one transfer. A server may refuse more than a hundred, or end the connection after some refusals: the others are
-// then tried again in groups of a few.
-constexpr size_t kMostRecipients = 1000;
-constexpr size_t kFewRecipients = 50;
-constexpr DWORD kLongSilence = 30'000;  // milliseconds
-
-constexpr size_t kMostOutcomes = 10;  // of one attempt, in the journal
+// In seconds.
+constexpr ULONGLONG kLongestWait = 2 * 24 * 60 * 60;
+constexpr DWORD kFirstInterval = 15;  // each next one is twice as long; a new list is known by then
+constexpr DWORD kLongestInterval = 4 * 60 * 60;
 
 constexpr char kJunkFolder[] = "Junk";
 // Beside the field for junk, the rules of the mail server file a mail by this one.
@@ -58,7 +51,7 @@ void Delivery::Tell(std::string_view format, const T&... values) const {
   rules_.callbacks.journal(mail_->id() + ": " + text::Format(format, values...));
 }
 
-std::optional<Turn> Delivery::Run(Stage stage) {
+std::optional<NextStep> Delivery::Run(Stage stage) {
   if (stage == Stage::kHere) DoWhatCanBeDoneHere();
   if (stage == Stage::kMailServer) SendToMailServer();
   if (stage == Stage::kNextHop) SendToNextHop();
@@ -66,7 +59,7 @@ std::optional<Turn> Delivery::Run(Stage stage) {
   NoteGoodMail();
   if (stage == Stage::kHere) ReportFailures();
   if (stage == Stage::kHere && !IsOver()) {
-    if (const std::optional<Stage> transfer = PrepareTransfer()) return Turn{*transfer};
+    if (const std::optional<Stage> transfer = PrepareTransfer()) return NextStep{*transfer};
   }
   return EndAttempt(stage);
 }
@@ -77,7 +70,7 @@ void Delivery::Save() {
   queued_.unsaved_deliveries.clear();
 }
 
-std::optional<Turn> Delivery::EndAttempt(Stage stage) {
+std::optional<NextStep> Delivery::EndAttempt(Stage stage) {
   if (IsOver()) {
     RequireFlushed(rules_.copies.Forget(mail_->id()));
     mail_->Remove();
@@ -88,20 +81,19 @@ std::optional<Turn> Delivery::EndAttempt(Stage stage) {
   const auto has_to_wait = [](const Recipient& each) { return !each.is_done && each.failure.empty(); };
   const ssize_t waiting = std::ranges::count_if(mail_->record().recipients, has_to_wait);
   const bool has_news_for_sender = stage != Stage::kHere && waiting < Unfinished();
-  if (has_news_for_sender && waiting == 0) return Turn{Stage::kHere};
+  if (has_news_for_sender && waiting == 0) return NextStep{Stage::kHere};
   rules_.copies.Release(mail_->id());
   if (is_server_away_ && !has_news_for_sender && Waiting(Kind::kList).empty()) {
-    // Others ask meanwhile whether it is back, and wake all.
+    // Others ask meanwhile whether it is back.
     if (has_news_) Tell("the next attempt is made when the server is back");
-    return Turn{stage, DWORD(kLongestInterval / kSecond)};
+    return NextStep{stage, kLongestInterval};
   }
-  const ULONGLONG trial = has_news_for_sender ? 0 : TrialTime();
-  ULONGLONG interval = kFirstInterval;
-  while (interval <= trial && interval < kLongestInterval) interval *= 2;
-  const DWORD seconds = DWORD(std::min(interval, kLongestInterval) / kSecond);
+  const DWORD seconds =
+      has_news_for_sender ? kFirstInterval : std::clamp(queued_.interval, kFirstInterval, kLongestInterval);
+  queued_.interval = 2 * seconds;
   seconds < 60 ? Tell("the next attempt is in %lu seconds", seconds)
                : Tell("the next attempt is in %lu minutes", seconds / 60);
-  return Turn{Stage::kHere, seconds};
+  return NextStep{Stage::kHere, seconds};
 }
 
 // Otherwise the next attempt delivers it to all once more.
@@ -119,16 +111,9 @@ ssize_t Delivery::Unfinished() const {
   return std::ranges::count(mail_->record().recipients, false, &Recipient::is_done);
 }
 
-// Not by its age alone: the service may have been off, the machine asleep, or the clock wrong.
+// Not by its age: the service may have been off, the machine asleep, or the clock wrong.
 bool Delivery::IsTooOld() const {
-  return sys::Now() > mail_->Arrival() + kLongestWait && mail_->record().seconds_tried * kSecond >= kLongestWait;
-}
-
-// Since the service started, it has been trying for so long. A start often means that what kept the mail has changed,
-// or that other servers of this machine are still starting.
-ULONGLONG Delivery::TrialTime() const {
-  const ULONGLONG now = sys::Now(), age = now - std::min<ULONGLONG>(now, mail_->Arrival());
-  return std::min(age, (sys::Uptime() - rules_.start) * (kSecond / 1000));
+  return mail_->record().seconds_tried >= kLongestWait;
 }
 
 // Own users write from the own networks and by way of this machine. So does mail that others have sent: what a server
@@ -276,39 +261,32 @@ void Delivery::SendToNextHop() {
 }
 
 // For all at once: a server that gets a mail in groups sends it twice to whoever is behind addresses of two, such as
-// the one that gets a copy of each mail.
-void Delivery::Transfer(NextHop& server, std::vector<Recipient*> recipients, const FieldChanges& changes) {
+// the one that gets a copy of each mail. It may take a hundred at a time, though, or hang up at one of them or after
+// some refusals: as long as it decides about some, it gets the mail again for the others.
+void Delivery::Transfer(RemoteServer& server, std::vector<Recipient*> recipients, const FieldChanges& changes) {
   if (recipients.empty()) return;
   OutgoingMail outgoing = {mail_->id(), mail_->Sender(), {}, MakeOutgoingText(mail_->OpenContent().get(), changes)};
-  std::vector<Answer> answers;
-  const auto are_all = [&](Answer::Kind kind) {
-    return std::ranges::all_of(answers, [&](const Answer& answer) { return answer.kind == kind; });
-  };
-  bool is_silent = false;
-  for (size_t most = kMostRecipients; !recipients.empty();) {
-    if (!answers.empty()) Save();  // nobody gets it again because of what happens to the others
-    const std::vector<Recipient*> group(recipients.begin(), recipients.begin() + std::min(recipients.size(), most));
-    recipients.erase(recipients.begin(), recipients.begin() + group.size());
+  for (bool may_hang_up = true; !recipients.empty();) {
     outgoing.recipients.clear();
-    for (const Recipient* const recipient : group) outgoing.recipients.push_back(recipient->Address());
-    if (!is_silent && !is_server_away_) {
-      const DWORD start = sys::TickCount();
-      answers = server.Transfer(outgoing);
-      // It would keep each further group waiting as long.
-      is_silent = sys::TickCount() - start >= kLongSilence && are_all(Answer::kNone);
-      is_server_away_ = are_all(Answer::kAway);
-      was_taken_ |= std::ranges::count(answers, Answer::kTaken, &Answer::kind) > 0;
-    }
-    const bool may_be_too_many = group.size() > kFewRecipients && !is_silent;
-    for (size_t i = 0; i < group.size(); ++i) {
-      if (may_be_too_many && (answers[i].kind == Answer::kLater || answers[i].kind == Answer::kNone)) {
-        recipients.push_back(group[i]);
-        most = kFewRecipients;
+    for (const Recipient* const recipient : recipients) outgoing.recipients.push_back(recipient->Address());
+    const DWORD start = sys::TickCount();
+    const std::vector<Answer> answers = server.Transfer(outgoing);
+    const auto has = [&](Answer::Kind kind) { return std::ranges::count(answers, kind, &Answer::kind) > 0; };
+    const bool is_slow = sys::TickCount() - start >= RemoteServer::kNotableSilence;  // and would be so each time
+    const bool goes_on = !is_slow && (has(Answer::kTaken) || has(Answer::kRefused) ||
+                                      (has(Answer::kNone) && std::exchange(may_hang_up, false)));
+    std::vector<Recipient*> others;
+    for (size_t i = 0; i < recipients.size(); ++i) {
+      if (goes_on && answers[i].kind == Answer::kLater && answers[i].is_for_recipient) {
+        others.push_back(recipients[i]);
         continue;
       }
-      if (&server == &rules_.mail_server) NoteExistence(*group[i], answers[i]);
-      Settle(group[i], answers[i]);
+      if (&server == &rules_.mail_server) NoteExistence(*recipients[i], answers[i]);
+      Settle(recipients[i], answers[i]);
     }
+    recipients = std::move(others);
+    is_server_away_ = has(Answer::kAway);
+    if (!recipients.empty()) Save();  // nobody gets it again because of what happens to the others
   }
 }
 
@@ -361,7 +339,7 @@ void Delivery::TellOutcomes() {
   size_t others = 0;
   for (size_t i = 0; i < outcomes.size(); ++i) {
     const auto& [text, reason, recipients] = outcomes[i];
-    i < kMostOutcomes ? Tell("%s %s: %s", text, NameSome(recipients), reason) : void(others += recipients.size());
+    i < kMostNamed ? Tell("%s %s: %s", text, NameSome(recipients), reason) : void(others += recipients.size());
   }
   if (others > 0) Tell("%lu more recipients have got other answers", DWORD(others));
 }
@@ -374,7 +352,7 @@ bool Delivery::MayHear() {
   const Bringer bringer = {properties.Text(kConnectionAddress), properties.Text(kHeloDomain), mail_->Sender()};
   const sys::LongWait name_servers;
   const Vouched vouched = rules_.callbacks.vouches(bringer, HeaderOf(*mail_));
-  return vouched == Vouched::kYes || (vouched == Vouched::kUnknown && rules_.MayReport(mail_->id()));
+  return vouched == Vouched::kYes || (vouched == Vouched::kUnknown && rules_.parties.MayReport(mail_->id()));
 }
 
 // Should it fail, the next attempt has only this to do.

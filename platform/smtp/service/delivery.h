@@ -12,10 +12,9 @@
 #include "platform/smtp/service/fresh_copies.h"
 #include "platform/smtp/service/networks.h"
 #include "platform/smtp/service/new_mail.h"
-#include "platform/smtp/service/next_hop.h"
 #include "platform/smtp/service/outgoing_text.h"
 #include "platform/smtp/service/parties.h"
-#include "platform/system/uptime.h"
+#include "platform/smtp/service/remote_server.h"
 
 namespace smtp {
 
@@ -24,7 +23,7 @@ namespace smtp {
 enum class Stage { kHere, kMailServer, kNextHop };
 
 // What comes next for a mail.
-struct Turn {
+struct NextStep {
   Stage stage = Stage::kHere;
   DWORD seconds = 0;  // from now
 };
@@ -35,18 +34,13 @@ struct DeliveryRules {
   EventHandlers handlers;
   Callbacks callbacks;
   Networks own_networks;
-  NextHop& mail_server;
-  NextHop& next_hop;
-  Accept accept;                                          // for reports
-  std::function<void(const Mail& mail, Turn turn)> plan;  // for a new one
+  RemoteServer& mail_server;
+  RemoteServer& next_hop;
+  Accept accept;                                              // for reports
+  std::function<void(const Mail& mail, NextStep next)> plan;  // for a new one
   FreshCopies& copies;
-  ULONGLONG start = sys::Uptime();  // of the service
   SeenRecipients& seen_recipients;  // by the mail server
   Parties& parties;
-
-  // For a stranger of whom nobody knows whether the mail was his: twenty an hour.
-  bool MayReport(const std::string& id) const { return doubtful_reports.IsAmongFirst(20, id); }
-  mutable Counts doubtful_reports{60 * 60 * 1000};
 };
 
 class Delivery {
@@ -55,8 +49,7 @@ class Delivery {
   ~Delivery() { TellOutcomes(); }  // of an attempt that broke off
 
   // Nothing when the mail has left the queue.
-  std::optional<Turn> Run(Stage stage);
-  bool was_taken() const { return was_taken_; }  // by a server, for somebody
+  std::optional<NextStep> Run(Stage stage);
 
  private:
   enum class Kind { kLocal, kRemote, kForHandler, kList };  // of a recipient
@@ -77,7 +70,7 @@ class Delivery {
   void SplitOff(const std::vector<Recipient*>& leaving);
   void SendToMailServer();
   void SendToNextHop();
-  void Transfer(NextHop& server, std::vector<Recipient*> recipients, const FieldChanges& changes);
+  void Transfer(RemoteServer& server, std::vector<Recipient*> recipients, const FieldChanges& changes);
   void NoteExistence(const Recipient& recipient, const Answer& answer) const;
   void Settle(Recipient* recipient, const Answer& answer);
   void NoteGoodMail();
@@ -86,7 +79,7 @@ class Delivery {
   void ReportFailures();
   void ReportToSender(const std::vector<Recipient*>& failed);
   void KeepAsBadMail(const std::vector<Recipient*>& failed);
-  std::optional<Turn> EndAttempt(Stage stage);
+  std::optional<NextStep> EndAttempt(Stage stage);
 
   bool IsOver() const;         // nobody waits for it any more
   ssize_t Unfinished() const;  // recipients
@@ -94,7 +87,6 @@ class Delivery {
   bool IsTooOld() const;
   bool IsFromStranger() const;
   bool MayHear();  // the sender
-  ULONGLONG TrialTime() const;
   Kind KindOf(const Recipient& recipient) const;
   std::vector<Recipient*> Waiting(Kind kind);
   template <class... T>
@@ -105,8 +97,7 @@ class Delivery {
   const com::Ptr<Mail> mail_;
   std::vector<Outcome> outcomes_;  // of which the journal has not heard
   bool has_news_ = false;          // the journal has heard of some
-  bool was_taken_ = false;
-  bool has_arrived_ = false;  // at one of our own recipients
+  bool has_arrived_ = false;       // at one of our own recipients
   bool is_server_away_ = false;
 };
 

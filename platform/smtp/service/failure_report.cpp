@@ -16,7 +16,6 @@
 namespace smtp {
 namespace {
 
-constexpr size_t kMostOfReason = 800;  // a line of a mail has 998 characters at the most
 constexpr ULONG kMostOfHeader = 64 * 1024;
 // Of a mail that its sender gets back whole. What has been too large for one server may be so for the next one too.
 constexpr ULONGLONG kLargestReturned = 1024 * 1024;
@@ -40,7 +39,7 @@ std::string TextFor(const std::vector<Recipient*>& recipients, bool is_whole) {
   std::string text = text::Format("These recipients did not get your mail, %s attached:\r\n",
                                   is_whole ? "which is" : "whose header is");
   for (const Recipient* recipient : recipients) {
-    text += text::Format("\r\n%s\r\n    %s\r\n", recipient->Address(), recipient->failure.substr(0, kMostOfReason));
+    text += text::Format("\r\n%s\r\n    %s\r\n", recipient->Address(), recipient->failure);
   }
   return text;
 }
@@ -65,7 +64,7 @@ std::string StatusOf(const std::vector<Recipient*>& recipients) {
     status += text::Format("\r\nFinal-Recipient: %s\r\nAction: failed\r\nStatus: %s\r\n",
                            TypedAddress(recipient->Address()), code.empty() ? std::string_view("5.0.0") : code);
     if (text::IsDigit(recipient->failure.front())) {
-      status += "Diagnostic-Code: smtp; " + recipient->failure.substr(0, kMostOfReason) + "\r\n";
+      status += "Diagnostic-Code: smtp; " + recipient->failure + "\r\n";
     }
   }
   return status;

@@ -26,9 +26,7 @@ namespace {
 constexpr char kFolder[] = "fresh";
 constexpr size_t kLargestCopy = 256 * 1024;  // of others, the own file is flushed as fast
 constexpr DWORD kPeriod = 1000;              // milliseconds from one flush of deliveries and marks to the next
-constexpr size_t kFewDeliveries = 16;        // of one period; their mailboxes are flushed as fast one by one
-constexpr ULONGLONG kLongFlush = 1000;       // milliseconds; others write much
-constexpr ULONGLONG kPauseAfterLongFlush = 60'000;
+constexpr ULONGLONG kOwnFlush = 5;           // milliseconds that a mailbox's own flush takes, or longer
 constexpr size_t kSlots = 2048;
 constexpr size_t kBlock = 4096;  // no two copies share one, so a write that fails harms no earlier copy
 
@@ -229,21 +227,21 @@ bool FreshCopies::Keep(const std::string& id) {
   const std::string path = sys::JoinPath(queue_folder_, id + kMailExtension);
   if (sys::FileSize(path).value_or(kLargestCopy + 1) > kLargestCopy) return false;
   const std::optional<std::string> mail = sys::ReadWholeFile(path);
-  const std::optional<Place> place = mail ? Put(id, *mail) : std::nullopt;
-  if (!place) return false;
-  if (place->shelf->Flush()) return true;
+  const std::optional<Copy> copy = mail ? Put(id, *mail) : std::nullopt;
+  if (!copy) return false;
+  if (copy->shelf->Flush()) return true;
   Mark(id, kReleased);  // it still may be accepted
   return false;
 }
 
-std::optional<FreshCopies::Place> FreshCopies::Put(const std::string& id, std::string_view mail) {
+std::optional<FreshCopies::Copy> FreshCopies::Put(const std::string& id, std::string_view mail) {
   const std::lock_guard hold(lock_);
   for (const auto& each : shelves_) {
     Shelf* const shelf = each.get();
     if (!shelf->has_room(mail.size(), largest_file_)) {
       if (!shelf->is_full() && clearing_.Queue([this, shelf] { Clear(shelf); })) shelf->Close();
     } else if (const std::optional<size_t> slot = shelf->Put(id, mail)) {
-      return places_[id] = {.shelf = shelf, .slot = *slot};
+      return copies_[id] = {.shelf = shelf, .slot = *slot};
     }
   }
   return std::nullopt;
@@ -256,7 +254,7 @@ void FreshCopies::Clear(Shelf* shelf) {
   {
     const std::lock_guard hold(lock_);
     if (!shelf->Empty()) return TellOfFailure();
-    std::erase_if(places_, [&](const auto& place) { return place.second.shelf == shelf; });
+    std::erase_if(copies_, [&](const auto& copy) { return copy.second.shelf == shelf; });
   }
   if (!shelf->Flush()) return TellOfFailure();
   const std::lock_guard hold(lock_);
@@ -272,8 +270,8 @@ void FreshCopies::TellOfFailure() const {
 void FreshCopies::Release(const std::string& id) {
   {
     const std::lock_guard hold(lock_);
-    const auto known = places_.find(id);
-    if (known == places_.end() || std::exchange(known->second.was_tried, true)) return;
+    const auto known = copies_.find(id);
+    if (known == copies_.end() || std::exchange(known->second.was_tried, true)) return;
   }
   sys::File file;
   if (file.Open(sys::JoinPath(queue_folder_, id + kMailExtension), {}) && file.Flush()) Mark(id, kReleased);
@@ -283,15 +281,14 @@ void FreshCopies::Release(const std::string& id) {
 bool FreshCopies::Forget(const std::string& id) {
   {
     const std::lock_guard hold(lock_);
-    const auto known = places_.find(id);
-    if (known != places_.end()) {
-      Place& place = known->second;
-      if (!place.is_delivered && !place.shelf->is_full() && covered_.erase(id) > 0) {
-        place.is_delivered = true;
-        place.shelf->Mark(place.slot, kNeeded, mount_);
-        delivered_.push_back(id);
+    const auto known = copies_.find(id);
+    if (known != copies_.end()) {
+      Copy& copy = known->second;
+      if (!copy.is_delivered && !copy.shelf->is_full() && covered_.erase(id) > 0) {
+        copy.is_delivered = true;
+        copy.shelf->Mark(copy.slot, kNeeded, mount_);
       }
-      if (place.is_delivered) return true;
+      if (copy.is_delivered) return true;
     }
   }
   if (!FlushMailboxes(id)) return false;
@@ -301,10 +298,10 @@ bool FreshCopies::Forget(const std::string& id) {
 
 dev_t FreshCopies::CoverMailboxes(const std::string& id) {
   const std::lock_guard hold(lock_);
-  const auto known = places_.find(id);
-  const bool has_copy = known != places_.end() && !known->second.was_tried && !known->second.shelf->is_full();
-  const bool are_many = ++deliveries_ > kFewDeliveries;
-  if (disk_ == 0 || !has_copy || !are_many || sys::Uptime() < first_cover_) return 0;
+  const auto known = copies_.find(id);
+  const bool has_copy = known != copies_.end() && !known->second.was_tried && !known->second.shelf->is_full();
+  const bool are_many = ++deliveries_ * kOwnFlush > disk_flush_;
+  if (disk_ == 0 || !has_copy || !are_many) return 0;
   covered_.insert(id);
   return disk_;
 }
@@ -319,22 +316,24 @@ bool FreshCopies::FlushMailboxes(const std::string& id) {
 }
 
 bool FreshCopies::FlushDisk() {
-  return shelves_[0]->FlushDisk();
+  const ULONGLONG start = sys::Uptime();
+  const bool is_flushed = shelves_[0]->FlushDisk();
+  disk_flush_ = sys::Uptime() - start;
+  return is_flushed;
 }
 
 void FreshCopies::FlushDeliveries() {
   std::vector<std::string> delivered;
   {
     const std::lock_guard hold(lock_);
-    delivered.swap(delivered_);
+    for (const auto& [id, copy] : copies_) {
+      if (copy.is_delivered) delivered.push_back(id);
+    }
     deliveries_ = 0;
   }
   if (delivered.empty()) return;
-  const ULONGLONG start = sys::Uptime();
   if (!FlushDisk()) return DeliverAgain();
   for (const std::string& id : delivered) Mark(id, kForgotten);
-  const std::lock_guard hold(lock_);
-  if (sys::Uptime() - start > kLongFlush) first_cover_ = sys::Uptime() + kPauseAfterLongFlush;
 }
 
 // Nobody knows what a disk has whose flush has failed. After the next start, all comes again that was delivered since
@@ -346,17 +345,16 @@ void FreshCopies::DeliverAgain() {
     shelf->Close();
     shelf->ForgetDeliveries();
   }
-  std::erase_if(places_, [](const auto& place) { return place.second.is_delivered; });
-  delivered_.clear();
+  std::erase_if(copies_, [](const auto& copy) { return copy.second.is_delivered; });
 }
 
 // A mark that is lost lets the next start deliver the mail once more, as after any end between delivery and removal.
 void FreshCopies::Mark(const std::string& id, DWORD state) {
   const std::lock_guard hold(lock_);
-  const auto known = places_.find(id);
-  if (known == places_.end()) return;
+  const auto known = copies_.find(id);
+  if (known == copies_.end()) return;
   known->second.shelf->Mark(known->second.slot, state);
-  places_.erase(known);
+  copies_.erase(known);
   has_new_marks_ = true;
 }
 

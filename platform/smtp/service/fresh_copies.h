@@ -17,6 +17,7 @@
 #include <sys/types.h>
 
 #include <array>
+#include <atomic>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -50,14 +51,14 @@ class FreshCopies {
 
  private:
   class Shelf;
-  struct Place {
+  struct Copy {
     Shelf* shelf;
     size_t slot;
     bool was_tried = false;     // to release it
     bool is_delivered = false;  // but not flushed
   };
 
-  std::optional<Place> Put(const std::string& id, std::string_view mail);
+  std::optional<Copy> Put(const std::string& id, std::string_view mail);
   void Mark(const std::string& id, DWORD state);
   bool FlushDisk();
   void FlushDeliveries();
@@ -74,11 +75,12 @@ class FreshCopies {
   std::mutex lock_;    // guards all below, and the shelves
   // One is filled while the mails of the other get the time to leave the queue.
   std::array<std::unique_ptr<Shelf>, 2> shelves_;
-  std::map<std::string, Place> places_;  // of the mails that need their copies
-  std::set<std::string> covered_;        // mails that are being delivered without a flush
-  std::vector<std::string> delivered_;   // since the last flush of the disk
-  size_t deliveries_ = 0;                // that have begun since the last flush of the disk was due
-  ULONGLONG first_cover_ = 0;            // the uptime before which each mailbox is flushed
+  std::map<std::string, Copy> copies_;  // of the mails that need their copies
+  std::set<std::string> covered_;       // mails that are being delivered without a flush
+  size_t deliveries_ = 0;               // that have begun since the last flush of the disk was due
+  // Milliseconds that the last flush of the disk has taken, with all that others have written. It has to be cheaper
+  // than those of the mailboxes.
+  std::atomic<ULONGLONG> disk_flush_ = 80;
   bool has_new_marks_ = false;
   sys::WorkGroup clearing_;
   sys::TimerQueue timers_;

@@ -2,19 +2,20 @@
 // knows the users. Whoever has got mail through that server is known; about all others it is asked each time.
 #pragma once
 
-#include <optional>
+#include <atomic>
 #include <string>
 
 #include "platform/smtp/seen_recipients.h"
 #include "platform/smtp/service.h"
-#include "platform/smtp/service/inquiry.h"
-#include "platform/smtp/service/new_mailboxes.h"
+#include "platform/smtp/service/counts.h"
+#include "platform/smtp/service/remote_server.h"
 
 namespace smtp {
 
 class KnownRecipients {
  public:
-  KnownRecipients(const ServiceSettings& settings, const Callbacks& callbacks);
+  KnownRecipients(RemoteServer& mail_server, const Callbacks& callbacks)
+      : callbacks_(callbacks), mail_server_(mail_server) {}
 
   // Whether anybody has to be asked first; at once.
   bool MustAsk(const std::string& sender, const std::string& recipient, bool is_strangers) const;
@@ -23,17 +24,18 @@ class KnownRecipients {
   Answer Ask(const std::string& sender, const std::string& recipient, bool is_strangers);
 
   // The largest mail that they can get, in bytes, as far as the mail server has said.
-  ULONGLONG LargestMail() const { return mail_server_ ? mail_server_->largest_mail() : Inquiry::kAnySize; }
+  ULONGLONG LargestMail() const { return mail_server_.largest_mail(); }
 
   SeenRecipients& seen() { return seen_; }
 
-  void Stop();  // nobody is asked any more
-
  private:
+  bool MayHaveMailbox(const std::string& recipient);
+
   const Callbacks callbacks_;
+  RemoteServer& mail_server_;
   SeenRecipients seen_;
-  NewMailboxes new_mailboxes_;
-  std::optional<Inquiry> mail_server_;
+  Counts new_mailboxes_{24 * 60 * 60 * 1000};  // that strangers' mail has made, or will
+  std::atomic<ULONGLONG> next_telling_ = 0;    // of them: the uptime
 };
 
 }  // namespace smtp

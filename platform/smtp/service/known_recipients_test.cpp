@@ -38,8 +38,6 @@ TEST_F(KnownRecipientsTest, TheMailServerSaysWhoIsRefused) {
   mail_server_.Set("RCPT TO:<full@", "552-5.2.2 Full\r\n552 5.2.2 Sorry");
   mail_server_.Set("RCPT TO:<gone@", "");
   mail_server_.Set("RCPT TO:<tired@", "421 4.3.2 Enough");
-  for (const char* sender : {"", "ann@there"})
-    mail_server_.Set("MAIL FROM:<" + std::string(sender) + "> SMTPUTF8", "550 5.6.7 Only plain letters");
   front_server_ = "127.0.0.3";
   Start();
   const struct {
@@ -57,14 +55,14 @@ TEST_F(KnownRecipientsTest, TheMailServerSaysWhoIsRefused) {
       {"tired@here", "451 4.4.5"},
       {"gone@here", "451 4.4.5"},
       {"full@here", "552 5.2.2 Full"},
-      {"jörg@here", "550 5.6.7"},
+      {"jörg@here", "553 5.6.7"},
   };
   for (const auto& c : cases) EXPECT_THAT(AnswerFor(c.recipient, c.client), StartsWith(c.answer)) << c.recipient;
   for (int i = 0; i < 200; ++i) {
     EXPECT_THAT(AnswerFor("no" + std::to_string(i) + "@here", "127.0.0.1"), StartsWith("550"));
     EXPECT_THAT(AnswerFor(std::to_string(i) + "@here", "127.0.0.1"), StartsWith("250"));
   }
-  EXPECT_THAT(Journal(), Not(HasSubstr("cannot be asked")));
+  EXPECT_THAT(Journal(), Not(HasSubstr("is away")));
 }
 
 TEST_F(KnownRecipientsTest, ARefusedSenderSaysNothingAboutTheRecipient) {
@@ -137,7 +135,7 @@ TEST_F(KnownRecipientsTest, WhoKnowsTheUsersAnswersForAServerThatDoesNot) {
     EXPECT_THAT(AnswerFor("bob@here"), StartsWith("250"));
     EXPECT_THAT(AnswerFor("odd@here"), StartsWith("250"));
     EXPECT_THAT(AnswerFor("eve@here"), StartsWith("550 5.1.1"));
-    EXPECT_EQ(TimesTold("cannot be asked for its users"), 1u);
+    EXPECT_EQ(TimesTold("The mail server is away"), 1u);
     clock_.Sleep(kMinute);
   }
   mail_server_.Set("", "220 Welcome");
@@ -186,15 +184,12 @@ TEST_F(KnownRecipientsTest, AServerThatTakesNoMoreConnectionsIsNotAway) {
   Start();
   EXPECT_THAT(AnswerFor("bob@here"), StartsWith("250"));
   mail_server_.Set("", "421 Too many connections");
-  int name = 0;
-  const auto answer = [&](const char* client) { return AnswerFor("no" + std::to_string(++name) + "@here", client); };
-  EXPECT_TRUE(Happens([&] { return !answer("127.0.0.2").starts_with("550"); })) << "an old connection is used up";
-  EXPECT_THAT(answer("127.0.0.2"), StartsWith("451"));
-  EXPECT_THAT(answer("127.0.0.1"), StartsWith("250"));
-  EXPECT_THAT(Journal(), Not(HasSubstr("cannot be asked")));
+  EXPECT_THAT(AnswerFor("nobody@here"), StartsWith("451"));
+  EXPECT_THAT(AnswerFor("nobody@here", "127.0.0.1"), StartsWith("250"));
+  EXPECT_THAT(Journal(), Not(HasSubstr("is away")));
   clock_.Sleep(10'000);
-  EXPECT_THAT(answer("127.0.0.2"), StartsWith("250"));
-  EXPECT_THAT(Journal(), HasSubstr("cannot be asked"));
+  EXPECT_THAT(AnswerFor("nobody@here"), StartsWith("250"));
+  EXPECT_THAT(Journal(), HasSubstr("is away"));
 }
 
 struct Judge final : com::Object<ISmtpDataSink> {
@@ -234,12 +229,8 @@ TEST_F(KnownRecipientsTest, MailThatIsTooLargeForTheMailServerIsRefused) {
     EXPECT_THAT(next.Ask("MAIL FROM:<ann@there> SIZE=1001"), StartsWith(answer));
   }
   mail_server_.Set("EHLO", "250-test\r\n250 SIZE 0");
-  int name = 0;
-  const auto has_new_size = [&] {  // once there is a new connection
-    AnswerFor(std::to_string(++name) + "@here");
-    return SmtpClient(service_->address(), "127.0.0.2").Ask("EHLO x").find("SIZE 52428800") != std::string::npos;
-  };
-  EXPECT_TRUE(Happens(has_new_size, 2 * kMinute));
+  AnswerFor("cy@here");
+  EXPECT_THAT(SmtpClient(service_->address(), "127.0.0.2").Ask("EHLO x"), HasSubstr("SIZE 52428800"));
 }
 
 TEST_F(KnownRecipientsTest, OnlyOwnUsersGetTheWholeMailBack) {

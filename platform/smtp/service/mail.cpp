@@ -5,7 +5,6 @@
 #include "platform/smtp/pickup.h"
 #include "platform/smtp/service/mail_files.h"
 #include "platform/smtp/service/property_ranges.h"
-#include "platform/smtp/service/recipient_list.h"
 #include "platform/system/path.h"
 #include "platform/system/successor.h"
 #include "platform/text/convert.h"
@@ -29,6 +28,40 @@ class ContentStream final : public com::StreamBase {
 };
 
 }  // namespace
+
+// A list of recipients that an event handler makes to put it in place of the mail's own.
+class Mail::NewRecipients final : public com::Object<IMailMsgRecipientsAdd> {
+ public:
+  HRESULT AddPrimary(DWORD count, const char* const* addresses, const DWORD* ids, DWORD* index,
+                     IMailMsgRecipientsBase* from, DWORD from_index) override;
+
+  const std::vector<Recipient>& recipients() const { return recipients_; }
+
+ private:
+  std::vector<Recipient> recipients_;
+};
+
+HRESULT Mail::NewRecipients::AddPrimary(DWORD count, const char* const* addresses, const DWORD* ids, DWORD* index,
+                                        IMailMsgRecipientsBase* from, DWORD from_index) {
+  if (count && (!addresses || !ids)) return E_POINTER;
+  return com::Guard([&] {
+    Recipient recipient;
+    if (from) {
+      auto* const mail = dynamic_cast<Mail*>(from);
+      if (!mail) return E_INVALIDARG;
+      const std::lock_guard hold(mail->lock_);
+      if (from_index >= mail->record_.recipients.size()) return E_INVALIDARG;
+      recipient = mail->record_.recipients[from_index];
+    }
+    for (DWORD i = 0; i < count; ++i) {
+      if (ids[i] == kRecipient && !IsAddress(text::View(addresses[i]))) return E_INVALIDARG;
+      recipient.properties.PutText(ids[i], text::View(addresses[i]));
+    }
+    recipients_.push_back(std::move(recipient));
+    if (index) *index = DWORD(recipients_.size() - 1);
+    return S_OK;
+  });
+}
 
 Mail::Mail(const std::string& folder, const std::string& id, MailRecord record, std::unique_ptr<Content> content)
     : folder_(folder), id_(id), record_(std::move(record)), content_(std::move(content)) {}
@@ -228,11 +261,11 @@ HRESULT Mail::GetDWORD(DWORD index, DWORD id, DWORD* value) {
 }
 
 HRESULT Mail::AllocNewList(IMailMsgRecipientsAdd** list) {
-  return com::Guard([&] { return com::Give(com::Make<RecipientList>().get(), list); });
+  return com::Guard([&] { return com::Give(com::Make<NewRecipients>().get(), list); });
 }
 
 HRESULT Mail::WriteList(IMailMsgRecipientsAdd* list) {
-  const auto* const made = dynamic_cast<RecipientList*>(list);
+  const auto* const made = dynamic_cast<NewRecipients*>(list);
   if (!made) return E_INVALIDARG;
   return Locked([&] { return record_.recipients = made->recipients(), S_OK; });
 }

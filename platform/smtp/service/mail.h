@@ -22,6 +22,8 @@ struct QueuedMail {
   bool is_own = false;  // the party belongs to the own networks
   ULONGLONG room = 0;   // that it takes on the disk
   ULONGLONG since = 0;  // the uptime from which on it waits for what comes next
+  DWORD interval = 0;   // seconds between its next attempts. It begins anew with the service: what kept the mail may
+                        // have changed, or other servers of this machine are still starting
   // Who has got it, as long as the queue's folder takes no change and cannot be told. Nobody gets it again.
   std::set<std::string> unsaved_deliveries = {};
 };
@@ -83,7 +85,7 @@ class Mail final : public com::Object<IMailMsgProperties, IMailMsgPropertyManage
   HRESULT WriteList(IMailMsgRecipientsAdd* list) override;
 
  private:
-  friend class RecipientList;
+  class NewRecipients;
 
   std::string PathOf(std::string_view extension) const;
   void* FindOther(const IID& id) override;

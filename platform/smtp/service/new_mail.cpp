@@ -16,7 +16,6 @@ namespace smtp {
 namespace {
 
 constexpr size_t kLongestHeloName = 255;  // handlers read it into fixed buffers
-constexpr size_t kMostNamed = 10;
 
 Properties PropertiesOf(const Origin& origin, const std::string& message_id) {
   Properties properties;

@@ -31,6 +31,7 @@ struct Origin {
 };
 
 // For the journal. Of many addresses it names ten, and counts the others: strangers decide how many there are.
+constexpr size_t kMostNamed = 10;
 std::string NameSome(const std::vector<std::string>& addresses);
 // From whom, by which client or from which file, and to whom.
 std::string DescribeWay(const std::string& sender, const std::string& place,

@@ -11,7 +11,8 @@ namespace smtp {
 
 struct Parties {
   static constexpr ULONGLONG kLately = 10 * 60 * 1000;  // milliseconds
-  static constexpr ULONGLONG kDay = 24 * 60 * 60 * 1000;
+  static constexpr ULONGLONG kHour = 60 * 60 * 1000;
+  static constexpr ULONGLONG kDay = 24 * kHour;
 
   // One good mail must not buy patience for any number of guessed names.
   Claim ClaimOf(const std::string& party, bool is_own) {
@@ -19,13 +20,15 @@ struct Parties {
     return {party, is_own ? Standing::kOwn : is_welcome ? Standing::kWelcome : Standing::kStranger};
   }
 
-  Counts good_mails{kDay};             // that have arrived, and to which no filter has objected
+  // For a stranger of whom nobody knows whether the mail was his: twenty an hour.
+  bool MayReport(const std::string& id) { return doubtful_reports.IsAmongFirst(20, id); }
+
+  Counts good_mails{60 * kDay};        // that have arrived, and to which no filter has objected
   Counts waiting_mails;                // in the queue
-  Counts room;                         // that these and unfinished ones take on the disk, in bytes
-  Counts room_in_mailboxes{kDay};      // that others have taken since, where the mailboxes are here
+  Counts room{kDay};                   // on the disk, in bytes, but for mail that has left for other servers
   Counts unknown_recipients{kLately};  // that it has named
-  Counts next_guesses{kLately};        // the uptime before which none is asked for
   Counts idle_times{kLately};          // milliseconds of ended connections, without a mail
+  Counts doubtful_reports{kHour};      // by the mails' ids
 };
 
 // What a party has of something as long as this lives.

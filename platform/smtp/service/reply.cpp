@@ -8,7 +8,7 @@
 namespace smtp {
 namespace {
 
-constexpr size_t kMostOfReply = 2000;  // a server may send thousands of lines
+constexpr size_t kMostOfReply = 500;  // as long as a line that a client may hear; a server may send thousands
 
 }  // namespace
 

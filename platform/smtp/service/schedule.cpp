@@ -8,7 +8,6 @@ namespace smtp {
 namespace {
 
 constexpr DWORD kTick = 1000;  // milliseconds between two looks at the clock
-constexpr DWORD kPauseBetweenTries = 10'000;
 constexpr std::chrono::milliseconds kLongWork{500};
 
 // Most answers come at once. Mail that waits for them would only pile up if more of it were begun than can go on.
@@ -49,36 +48,19 @@ void Schedule::Stop() {
   timers_.reset();
 }
 
-Schedule::Ticket Schedule::Add(const Claim& claim, Work work, DWORD seconds) {
+void Schedule::Add(const Claim& claim, Work work, DWORD seconds) {
   const std::lock_guard hold(lock_);
-  const Ticket ticket = ++last_ticket_;
-  if (seconds == 0) {
-    due_.Add(claim, {claim, std::move(work), ticket});
-    BeginDue();
-  } else {
-    later_.emplace(sys::Uptime() + seconds * 1000ull, Job{claim, std::move(work), ticket});
+  if (seconds > 0) {
+    later_.emplace(sys::Uptime() + seconds * 1000ull, Job{claim, std::move(work)});
+    return;
   }
-  return ticket;
-}
-
-bool Schedule::TakeBack(const Claim& claim, Ticket ticket) {
-  const std::lock_guard hold(lock_);
-  const bool is_due = due_.Remove(claim, [&](const Job& job) { return job.ticket == ticket; });
-  if (is_due) long_work_.Add(claim.party, 1);  // it would have been, for all that is known
-  return is_due || std::erase_if(later_, [&](const auto& job) { return job.second.ticket == ticket; }) > 0;
-}
-
-void Schedule::TryNext() {
-  const std::lock_guard hold(lock_);
-  if (!later_.empty()) LineUpNext();
+  due_.Add(claim, {claim, std::move(work)});
   BeginDue();
 }
 
-void Schedule::TryAll() {
+void Schedule::TryEarlier(bool all) {
   const std::lock_guard hold(lock_);
-  if (later_.empty() || sys::Uptime() < next_try_of_all_) return;
-  next_try_of_all_ = sys::Uptime() + kPauseBetweenTries;
-  while (!later_.empty()) LineUpNext();
+  for (bool goes_on = true; goes_on && !later_.empty(); goes_on = all) LineUpNext();
   BeginDue();
 }
 

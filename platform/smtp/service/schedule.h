@@ -17,8 +17,10 @@ namespace smtp {
 
 class Schedule {
  public:
+  // To one other server at a time, with mail or with questions: many take no more from one machine.
+  static constexpr DWORD kMostConnections = 20;
+
   using Work = std::function<void()>;  // must not throw
-  using Ticket = ULONGLONG;
 
   Schedule() = default;
   ~Schedule() { Stop(); }
@@ -31,18 +33,14 @@ class Schedule {
   void Close();  // no more work begins
   void Stop();   // as Close, and returns when the work that runs has ended
 
-  Ticket Add(const Claim& claim, Work work, DWORD seconds = 0);
-  bool TakeBack(const Claim& claim, Ticket ticket);  // false when it has begun
+  void Add(const Claim& claim, Work work, DWORD seconds = 0);
 
-  // Of what waits for a later moment: the next one is due now; or all is, unless that was so a moment ago.
-  void TryNext();
-  void TryAll();
+  void TryEarlier(bool all);  // of what waits for a later moment: it is due now, or the next piece of it
 
  private:
   struct Job {
     Claim claim;
     Work work;
-    Ticket ticket;
   };
 
   // Under the lock.
@@ -59,8 +57,6 @@ class Schedule {
   std::multimap<ULONGLONG, Job> later_;  // by the uptime at which it is due, whatever the clock says
   Turns<Job> due_;
   Counts long_work_{10 * 60 * 1000};  // that each party has had lately, with all that is at work now
-  Ticket last_ticket_ = 0;
-  ULONGLONG next_try_of_all_ = 0;  // the uptime before which there is none
   bool is_stopping_ = false;
   DWORD most_at_work_ = 0;
   DWORD most_waiting_ = 0;

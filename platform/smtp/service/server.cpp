@@ -33,11 +33,9 @@ constexpr DWORD kPatience = 5 * 60 * 1000;
 constexpr DWORD kPatienceWhenFull = 10 * 1000;
 constexpr DWORD kTick = 1000;
 constexpr std::chrono::milliseconds kPause{200};
+constexpr char kTooSlow[] = "ended: it is too slow";
 constexpr char kSubmitSocket[] = "submit.sock";
 constexpr size_t kSubmitConnections = 100;  // whatever goes on in the network
-
-// At a time; many mail servers take no more than 20 connections from one machine.
-constexpr DWORD kQuestions = 20;
 
 // What a connection may need at a time, its mail's handlers and a share of all else included.
 constexpr ULONGLONG kFilesOfMail = 16;
@@ -84,13 +82,12 @@ struct Server::State final : Reception {
   void Welcome(tcp::socket peer);
   void Welcome(stream_protocol::socket peer);
   void Admit(Connection::Socket socket, const Client& client, std::vector<Quota> quotas);
+  void TurnAway(Connection& connection, const std::string& reason);
   const Quota* FullQuotaOf(const std::shared_ptr<Connection>& connection);
   bool MakeRoomIn(const std::string& quota, const std::shared_ptr<Connection>& newcomer);
-  bool IsOfCrowd(const std::shared_ptr<Connection>& connection, const std::shared_ptr<Connection>& newcomer);
   void Remove(const std::shared_ptr<Connection>& connection) override;
   std::vector<std::shared_ptr<Connection>> IdleConnections() const;
   void EndSlowConnections();
-  void EndSlow(Connection& connection);
   void Close();
 
   const Networks relay_networks;
@@ -118,7 +115,7 @@ Server::State::State(const ServiceSettings& settings, const SessionRules& sessio
   ListenOnSubmitSocket();
   AcceptFrom(network);
   AcceptFrom(submit_socket);
-  questions.Start(kQuestions / 2, 0, kQuestions / 2);
+  questions.Start(Schedule::kMostConnections / 2, 0, Schedule::kMostConnections / 2);
   texts.Start(settings.queue_workers, Schedule::MostWaiting());
   timers.emplace().Add([this] { asio::post(*context, [this] { EndSlowConnections(); }); }, kTick, kTick);
   // Whatever fails ends only what it has failed for, as where memory is short for a moment.
@@ -203,9 +200,12 @@ void Server::State::Admit(Connection::Socket socket, const Client& client, std::
   // Whoever is to give way may turn out to be at work by now.
   while (full && MakeRoomIn(full->name, connection)) full = FullQuotaOf(connection);
   if (!full) return connection->Start();
-  refusals.Tell(text::Format("A connection from %s is refused: there are %lu from %s already", client.Name(),
-                             DWORD(full->places), full->name));
-  connection->End("421 Too many connections, try again later\r\n");
+  TurnAway(*connection, text::Format("refused: there are %lu from %s already", DWORD(full->places), full->name));
+}
+
+void Server::State::TurnAway(Connection& connection, const std::string& reason) {
+  refusals.Tell(text::Format("A connection from %s is %s", connection.client().Name(), reason));
+  connection.End("421 You are too slow, or others come first: try again later\r\n");
 }
 
 // Null when there is a place for the connection, which has taken it already.
@@ -216,35 +216,24 @@ const Quota* Server::State::FullQuotaOf(const std::shared_ptr<Connection>& conne
   return full == quotas.end() ? nullptr : &*full;
 }
 
-// Whoever has brought no mail for longest gives way, or is the newcomer himself: a few machines that say next to
-// nothing, or anything else, would otherwise keep all others out. Where nobody is slow yet, a crowd has to give way.
+// Whoever comes last gives way, or is the newcomer himself. First of all that is a slow one: a few machines that say
+// next to nothing, or anything else, would otherwise keep all others out. Where nobody is slow yet it is a client with
+// less standing, or of equals one with more places. Own networks may take as many as they like.
 bool Server::State::MakeRoomIn(const std::string& quota, const std::shared_ptr<Connection>& newcomer) {
-  std::shared_ptr<Connection> slowest, slowest_of_crowds;
-  for (const auto& connection : IdleConnections()) {
-    const auto choose = [&](std::shared_ptr<Connection>* chosen) {
-      if (!*chosen || connection->time_for_mail() > (*chosen)->time_for_mail()) *chosen = connection;
-    };
-    if (connection == newcomer || std::ranges::count(connections.at(connection), quota, &Quota::name) == 0) continue;
-    choose(&slowest);
-    if (IsOfCrowd(connection, newcomer)) choose(&slowest_of_crowds);
+  const DWORD patience = std::max(kPatienceWhenFull, newcomer->time_for_mail());
+  const auto rank = [&](const std::shared_ptr<Connection>& each) {
+    const Standing standing = each->standing();
+    const size_t places = standing == Standing::kOwn ? 0 : taken_places[connections.at(each).front().name];
+    return std::tuple(each->time_for_mail() > patience, -int(standing), places);
+  };
+  std::shared_ptr<Connection> last;
+  for (const auto& each : IdleConnections()) {
+    if (std::ranges::count(connections.at(each), quota, &Quota::name) == 0 || rank(each) <= rank(newcomer)) continue;
+    const auto with_time = [&](const auto& one) { return std::pair(rank(one), one->time_for_mail()); };
+    if (!last || with_time(each) > with_time(last)) last = each;
   }
-  if (slowest && slowest->time_for_mail() > std::max(kPatienceWhenFull, newcomer->time_for_mail())) {
-    EndSlow(*slowest);
-  } else if (slowest_of_crowds) {
-    refusals.Tell(text::Format("A connection from %s is ended: others come first", slowest_of_crowds->client().Name()));
-    slowest_of_crowds->End("421 Too many connections, try again later\r\n");
-  } else {
-    return false;
-  }
-  return true;
-}
-
-// Whether its client comes after the newcomer's: he has less standing, or more places.
-bool Server::State::IsOfCrowd(const std::shared_ptr<Connection>& connection,
-                              const std::shared_ptr<Connection>& newcomer) {
-  const Standing own = connection->standing(), other = newcomer->standing();
-  const auto places = [&](const auto& each) { return taken_places[connections.at(each).front().name]; };
-  return own < other || (own == other && own != Standing::kOwn && places(connection) > places(newcomer));
+  if (last) TurnAway(*last, "ended: others come first");
+  return last != nullptr;
 }
 
 void Server::State::Remove(const std::shared_ptr<Connection>& connection) {
@@ -271,19 +260,14 @@ void Server::State::EndSlowConnections() {
   for (const auto& connection : IdleConnections()) {
     connection->GiveUpQuestion();
     if (connection->time_for_answer() > kPatience) {
-      EndSlow(*connection);
+      TurnAway(*connection, kTooSlow);
     } else if (connection->is_in_text() &&
                (!slowest_text || connection->time_for_mail() > slowest_text->time_for_mail())) {
       slowest_text = connection;
     }
   }
   // Texts that may never end give way before the disk is full.
-  if (!has_room && slowest_text && slowest_text->time_for_mail() > kPatienceWhenFull) EndSlow(*slowest_text);
-}
-
-void Server::State::EndSlow(Connection& connection) {
-  refusals.Tell(text::Format("A connection from %s is ended: it is too slow", connection.client().Name()));
-  connection.End("421 You are too slow\r\n");
+  if (!has_room && slowest_text && slowest_text->time_for_mail() > kPatienceWhenFull) TurnAway(*slowest_text, kTooSlow);
 }
 
 void Server::State::Close() {

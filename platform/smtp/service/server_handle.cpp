@@ -10,6 +10,7 @@
 #include "platform/text/starts.h"
 
 namespace smtp {
+
 // Without a path the library greets with the first label of the machine's name, for which strict servers refuse mail.
 std::string WithGreeting(std::string url, const std::string& own_name) {
   const size_t scheme_end = url.find("://");
@@ -18,7 +19,7 @@ std::string WithGreeting(std::string url, const std::string& own_name) {
   return url.ends_with('/') ? url + own_name : url;
 }
 
-ServerHandle::ServerHandle(const std::string& url) : handle_(curl_easy_init()) {
+ServerHandle::ServerHandle(const std::string& url) {
   Set(CURLOPT_URL, WithoutAccount(url).c_str());
   Set(CURLOPT_PROTOCOLS_STR, "smtp,smtps");
   Set(CURLOPT_PROXY, "");  // whatever the environment says

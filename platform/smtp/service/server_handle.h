@@ -9,11 +9,6 @@
 
 namespace smtp {
 
-struct FreeHandle {
-  void operator()(CURL* handle) const { curl_easy_cleanup(handle); }
-  void operator()(curl_slist* list) const { curl_slist_free_all(list); }
-};
-
 // The server is greeted as `own_name`, unless the address has another name for its path.
 std::string WithGreeting(std::string url, const std::string& own_name);
 
@@ -33,14 +28,11 @@ class ServerHandle {
     if (curl_easy_setopt(get(), option, value) != CURLE_OK) throw std::bad_alloc();
   }
 
-  // Whoever sets another CURLOPT_OPENSOCKETFUNCTION has to call it: only a host on this machine gets the password in
-  // the clear.
+  // For the library: only a host on this machine gets the password in the clear.
   curl_socket_t OpenSocket(const curl_sockaddr& address) const;
 
-  void Close() { handle_.reset(); }  // it takes leave, and waits for the answer
-
  private:
-  std::unique_ptr<CURL, FreeHandle> handle_;
+  std::unique_ptr<CURL, void (*)(CURL*)> handle_{curl_easy_init(), curl_easy_cleanup};
   bool may_go_in_clear_ = false;
 };
 

@@ -23,21 +23,16 @@ namespace smtp {
 namespace {
 
 constexpr char kQueueFolder[] = "queue";
-constexpr char kWelcomeClients[] = "welcome_clients.txt";  // who restarts in a siege must not lock them out
-constexpr DWORD kPauseAfterTrouble = 60;                   // seconds
-constexpr DWORD kQuestionPeriod = 15'000;                  // milliseconds
-constexpr DWORD kSavePeriod = 10 * 60 * 1000;              // of the file above
-constexpr std::chrono::seconds kTimeForTransfers{3};       // that run when the service is asked to stop
+constexpr DWORD kPauseAfterTrouble = 60;              // seconds
+constexpr DWORD kQuestionPeriod = 15'000;             // milliseconds
+constexpr DWORD kSavePeriod = 10 * 60 * 1000;         // of what a restart must not change
+constexpr std::chrono::seconds kTimeForTransfers{3};  // that run when the service is asked to stop
 
 // Every place that has mail has a postmaster.
 IsLocal WithPostmaster(IsLocal is_local) {
   return [is_local = std::move(is_local)](std::string_view address) {
     return text::Address(address) == text::Address(u"postmaster") || is_local(address);
   };
-}
-
-std::string WelcomeClientsFile() {
-  return sys::JoinPath(sys::InstallationFolder(), kWelcomeClients);
 }
 
 }  // namespace
@@ -47,19 +42,23 @@ struct Service::State {
   ~State();
   void TakeStock(const std::vector<FoundMail>& waiting);
   void AcceptMail(com::Ptr<Mail> mail);
-  void Enqueue(const QueuedMail& mail, Turn turn);  // a new one
-  void Plan(QueuedMail mail, Turn turn);
+  void Enqueue(const QueuedMail& mail, NextStep next);  // a new one
+  void Plan(QueuedMail mail, NextStep next);
   void Deliver(QueuedMail mail, Stage stage);
   void AskServers();
-  void SaveWelcomeClients();
+  void SaveCounts();
 
   const Callbacks callbacks;
   const Journal& journal = callbacks.journal;
   const QueueFolder folder;
   FreshCopies fresh_copies{folder.path(), journal};
-  NextHop mail_server;
-  NextHop next_hop;
+  RemoteServer mail_server;
+  RemoteServer next_hop;
   Parties parties;
+  // Who restarts in a siege must neither lock out who is welcome nor report more than before.
+  const std::map<std::string, Counts*> lasting_counts = {
+      {sys::JoinPath(sys::InstallationFolder(), "welcome_clients.txt"), &parties.good_mails},
+      {sys::JoinPath(sys::InstallationFolder(), "doubtful_reports.txt"), &parties.doubtful_reports}};
   KnownRecipients known_recipients;
   Refusals refused_recipients{"recipients or mails were turned away", journal};
   const DeliveryRules delivery_rules;
@@ -79,7 +78,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
       folder(sys::JoinPath(sys::InstallationFolder(), kQueueFolder)),
       mail_server("mail server", settings.mail_server, journal),
       next_hop("next hop", settings.next_hop, journal),
-      known_recipients(settings, callbacks),
+      known_recipients(mail_server, callbacks),
       delivery_rules{
           .folder = folder.path(),
           .handlers = handlers,
@@ -88,7 +87,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
           .mail_server = mail_server,
           .next_hop = next_hop,
           .accept = [this](com::Ptr<Mail> mail) { AcceptMail(std::move(mail)); },
-          .plan = [this](const Mail& mail, Turn turn) { Enqueue(mail.InQueue(delivery_rules.own_networks), turn); },
+          .plan = [this](const Mail& mail, NextStep next) { Enqueue(mail.InQueue(delivery_rules.own_networks), next); },
           .copies = fresh_copies,
           .seen_recipients = known_recipients.seen(),
           .parties = parties},
@@ -104,38 +103,39 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   RequireUsable(settings);
   sys::RaiseFileLimit();
   signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
-  parties.good_mails.AddNames(sys::ReadWholeFile(WelcomeClientsFile()).value_or(""));
+  for (const auto& [file, counts] : lasting_counts) counts->AddNames(sys::ReadWholeFile(file).value_or(""));
   schedules[Stage::kHere];
   if (mail_server.exists()) schedules[Stage::kMailServer];
   if (next_hop.exists()) schedules[Stage::kNextHop];
   const std::vector<FoundMail> waiting = folder.FindMails();
   server.emplace(settings, session_rules);
   const auto may_report = [this](const std::string& receiver, const std::string& name) {
-    return callbacks.is_local(receiver) || delivery_rules.MayReport(name);
+    return callbacks.is_local(receiver) || parties.MayReport(name);
   };
   pickup.emplace(folder.path(), delivery_rules.accept, may_report, journal);
   sweeper.emplace(settings.swept_folders);
-  // Where mail goes to another server, the workers are also the connections to it, so there is none beside them.
   for (auto& [stage, schedule] : schedules) {
-    schedule.Start(settings.queue_workers, stage == Stage::kHere ? Schedule::MostWaiting() : 0);
+    if (stage == Stage::kHere) {
+      schedule.Start(settings.queue_workers, Schedule::MostWaiting());
+    } else {  // the workers are also the connections to that server
+      schedule.Start(std::max(settings.queue_workers, Schedule::kMostConnections));
+    }
   }
   timers.emplace().Add([this] { AskServers(); }, kQuestionPeriod, kQuestionPeriod);
-  timers->Add([this] { SaveWelcomeClients(); }, kSavePeriod, kSavePeriod);
+  timers->Add([this] { SaveCounts(); }, kSavePeriod, kSavePeriod);
   stocktaking.emplace([this, waiting] { TakeStock(waiting); });
 }
 
 Service::State::~State() {
-  const auto end_of_transfers = std::chrono::steady_clock::now() + kTimeForTransfers;
+  for (RemoteServer* const server : {&mail_server, &next_hop})
+    server->Stop(std::chrono::steady_clock::now() + kTimeForTransfers);
   is_stopping = true;
   stocktaking.reset();
   timers.reset();
-  SaveWelcomeClients();
+  SaveCounts();
   for (auto& [stage, schedule] : schedules) schedule.Close();
-  known_recipients.Stop();
   server.reset();
   pickup.reset();
-  mail_server.Stop(end_of_transfers);
-  next_hop.Stop(end_of_transfers);
   for (auto& [stage, schedule] : schedules) schedule.Stop();
 }
 
@@ -171,25 +171,23 @@ void Service::State::AcceptMail(com::Ptr<Mail> mail) {
   Enqueue(queued, {});
 }
 
-void Service::State::Enqueue(const QueuedMail& mail, Turn turn) {
+void Service::State::Enqueue(const QueuedMail& mail, NextStep next) {
   parties.waiting_mails.Add(mail.party, 1);
   parties.room.Add(mail.party, LONGLONG(mail.room));
-  Plan(mail, turn);
+  Plan(mail, next);
 }
 
-void Service::State::Plan(QueuedMail mail, Turn turn) {
+void Service::State::Plan(QueuedMail mail, NextStep next) {
   const Claim claim = parties.ClaimOf(mail.party, mail.is_own);
   mail.since = sys::Uptime();
-  const auto deliver = [this, mail = std::move(mail), stage = turn.stage] { Deliver(mail, stage); };
-  schedules.at(turn.stage).Add(claim, deliver, turn.seconds);
+  const auto deliver = [this, mail = std::move(mail), stage = next.stage] { Deliver(mail, stage); };
+  schedules.at(next.stage).Add(claim, deliver, next.seconds);
 }
 
 void Service::State::Deliver(QueuedMail mail, Stage stage) {
-  std::optional<Turn> next;
+  std::optional<NextStep> next;
   const HRESULT result = com::Guard([&] {
-    Delivery delivery(delivery_rules, &mail);
-    next = delivery.Run(stage);
-    if (delivery.was_taken()) schedules.at(stage).TryAll();  // a server that takes one mail takes the others too
+    next = Delivery(delivery_rules, &mail).Run(stage);
     return S_OK;
   });
   if (FAILED(result)) {
@@ -199,19 +197,17 @@ void Service::State::Deliver(QueuedMail mail, Stage stage) {
   }
   if (next) return Plan(mail, *next);
   parties.waiting_mails.Add(mail.party, -1);
-  parties.room.Add(mail.party, -LONGLONG(mail.room));
-  if (!mail_server.exists()) parties.room_in_mailboxes.Add(mail.party, LONGLONG(mail.room));
+  if (mail_server.exists()) parties.room.Add(mail.party, -LONGLONG(mail.room));  // else it lies in mailboxes
 }
 
 // Mail for a server that is away waits for hours. One mail at a time asks for all whether it is back.
 void Service::State::AskServers() {
-  for (auto& [stage, schedule] : schedules) {
-    if (stage != Stage::kHere) schedule.TryNext();
-  }
+  if (mail_server.exists()) schedules.at(Stage::kMailServer).TryEarlier(!mail_server.is_away());
+  if (next_hop.exists()) schedules.at(Stage::kNextHop).TryEarlier(!next_hop.is_away());
 }
 
-void Service::State::SaveWelcomeClients() {
-  sys::ReplaceFile(WelcomeClientsFile(), parties.good_mails.Names());
+void Service::State::SaveCounts() {
+  for (const auto& [file, counts] : lasting_counts) sys::ReplaceFile(file, counts->Names());
 }
 
 Service::Service(const ServiceSettings& settings, const EventHandlers& handlers, Callbacks callbacks) {

@@ -594,7 +594,11 @@ TEST_F(ServiceTest, WhoeverGuessesNamesHearsOfThemSlowly) {
   clock_.Sleep(10 * kMinute);
   EXPECT_THAT(connect("127.0.0.2")->Ask(unknown), StartsWith("550")) << "forgotten";
   for (int i = 1; i < 50; ++i) connect("127.0.0.2")->Ask(unknown);
-  for (int i = 0; i < 8; ++i) connect("127.0.0.2")->Write(known + "\r\n");
+  {
+    std::list<sys::Thread> guessers;
+    while (guessers.size() < 10) guessers.emplace_back([&] { connect("127.0.0.2")->Ask(unknown), ++answers; });
+    EXPECT_TRUE(Happens([&] { return answers == 13; }, 100));
+  }
   const auto last = connect("127.0.0.2");
   std::atomic<bool> is_answered = false;
   const sys::Thread waiting([&] {

@@ -16,11 +16,10 @@ namespace {
 
 constexpr size_t kLongestCommand = 2048;
 constexpr size_t kTextInMemory = 64 * 1024;
-constexpr DWORD kMostRecipients = 1000;
-constexpr size_t kMostRefused = 100;          // recipients whom handlers hear of
-constexpr DWORD kMostFaults = 20;             // then nobody speaks SMTP there
-constexpr DWORD kMostUnknownRecipients = 50;  // lately; whoever names more may be guessing
-constexpr DWORD kMostWaitingMails = 1000;     // of one client; its own server can keep the others
+constexpr DWORD kMostRecipients = 1000;         // and as many refused ones, of whom handlers hear
+constexpr DWORD kMostFaults = 20;               // then nobody speaks SMTP there
+constexpr LONGLONG kFewUnknownRecipients = 50;  // lately; whoever names more may be guessing
+constexpr DWORD kMostWaitingMails = 1000;       // of one client; its own server can keep the others
 
 constexpr char kBusy[] = "451 4.4.5 The mail server is busy, try again later";
 constexpr char kDiskIsFull[] = "452 4.3.1 The disk is nearly full";
@@ -205,9 +204,8 @@ ULONGLONG Session::LargestMail() const {
 // On a full disk the mail that waits could not leave either. And what one client has brought takes no more than a part
 // of what it leaves to the others.
 bool Session::HasRoomFor(ULONGLONG size) const {
-  const std::string party = client_.Party();
-  const ULONGLONG own = rules_.parties.room.Of(party) + rules_.parties.room_in_mailboxes.Of(party);
-  return sys::HasRoomFor(size + (IsFromOutside() ? 2 * own : 0), rules_.folder);
+  const ULONGLONG own = IsFromOutside() ? rules_.parties.room.Of(client_.Party()) : 0;
+  return sys::HasRoomFor(size + 2 * own, rules_.folder);
 }
 
 bool Session::HandsOn() const {
@@ -223,8 +221,11 @@ bool Session::IsStranger() const {
   return IsFromOutside() && rules_.parties.good_mails.Of(client_.Party()) == 0;
 }
 
-bool Session::may_guess_names() const {
-  return IsStranger() && rules_.parties.unknown_recipients.Of(client_.Party()) >= kMostUnknownRecipients;
+// Two more for each unknown name beyond the first ones: whoever guesses soon hears nothing for some minutes, while
+// others who share a provider's server with him get through.
+DWORD Session::TimeToQuestion() const {
+  const LONGLONG names = IsStranger() ? rules_.parties.unknown_recipients.Of(client_.Party()) : 0;
+  return DWORD(2 * std::max<LONGLONG>(0, names + 1 - kFewUnknownRecipients));
 }
 
 // Empty for one who is welcome.
@@ -240,7 +241,7 @@ std::string Session::RefusalOf(const std::string& recipient) const {
 
 // Every recipient whom this client does not get a mail to, whatever the reason. Gives the answer back.
 std::string Session::RefuseRecipient(const std::string& recipient, const std::string& answer) {
-  if (refused_.size() < kMostRefused) refused_.push_back(recipient);
+  if (refused_.size() < kMostRecipients) refused_.push_back(recipient);
   return TurnAway(answer, {recipient});
 }
 
@@ -278,20 +279,20 @@ void Session::Work(std::string* output) {
     *output += AnswerFor(recipient, rules_.known_recipients->Ask(origin_.sender, recipient, IsFromOutside())) + "\r\n";
     return;
   }
-  if (refusal_.empty()) {
-    try {
-      Store(text_);
-    } catch (const _com_error& error) {
-      rules_.callbacks.journal(
-          text::Format("A mail %s is turned away: it cannot be stored: %S", Way(), error.ErrorMessage()));
-      arriving_.reset();
-      refusal_ = "452 The mail cannot be stored now";
-    }
+  std::string answer;
+  try {
+    if (refusal_.empty()) Store(text_);
+    if (reader_.is_complete()) answer = refusal_.empty() ? Finish() : refusal_;
+  } catch (const _com_error& error) {
+    rules_.callbacks.journal(
+        text::Format("A mail %s is turned away: it cannot be stored: %S", Way(), error.ErrorMessage()));
+    arriving_.reset();
+    answer = refusal_ = "452 The mail cannot be stored now";
   }
   text_.clear();
   room_.Set(arriving_ ? LONGLONG(arriving_->size()) : 0);
   if (!reader_.is_complete()) return;
-  *output += Finish() + "\r\n";
+  *output += answer + "\r\n";
   room_.Set(0);
   Reset({});
 }
@@ -319,22 +320,15 @@ void Session::Store(std::string_view text) {
 }
 
 std::string Session::Finish() {
-  if (!refusal_.empty()) return refusal_;
-  try {
-    com::Ptr<smtp::Mail> mail = arriving_->Finish(origin_);
-    if (!refused_.empty()) {
-      mail->record().properties.PutText(kRefusedRecipients, text::FromUtf8(text::Join(refused_, "\n")));
-    }
-    const std::string id = mail->id();
-    const std::string refusal = client_.address ? Judge(mail.get()) : "";
-    if (!refusal.empty()) return refusal;
-    rules_.accept(std::move(mail));
-    return "250 OK: queued as " + id;
-  } catch (const _com_error& error) {
-    rules_.callbacks.journal(
-        text::Format("%s: %s, turned away: it cannot be stored: %S", arriving_->id(), Way(), error.ErrorMessage()));
-    return "452 The mail cannot be stored now";
+  com::Ptr<smtp::Mail> mail = arriving_->Finish(origin_);
+  if (!refused_.empty()) {
+    mail->record().properties.PutText(kRefusedRecipients, text::FromUtf8(text::Join(refused_, "\n")));
   }
+  const std::string id = mail->id();
+  const std::string refusal = client_.address ? Judge(mail.get()) : "";
+  if (!refusal.empty()) return refusal;
+  rules_.accept(std::move(mail));
+  return "250 OK: queued as " + id;
 }
 
 // What its handler has against the mail; empty when it is welcome.

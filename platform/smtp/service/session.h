@@ -56,8 +56,8 @@ class Session {
   std::string Greeting() const;
   bool is_in_text() const { return state_ == kText; }
   bool is_between_mails() const { return state_ == kReady; }
-  // Whether it has named many who don't exist. Others may share a provider's server with one who guesses.
-  bool may_guess_names() const;
+  // Seconds that it has to wait before others are asked for a recipient.
+  DWORD TimeToQuestion() const;
   Claim OwnClaim() const { return rules_.parties.ClaimOf(client_.Party(), client_.may_relay); }  // to a turn
   // Takes from the front of the input and appends answers to the output.
   Next Take(std::string_view* input, std::string* output);
@@ -107,7 +107,7 @@ class Session {
 
   Origin origin_;
   std::set<text::Address> recipients_;  // of it; who is named twice counts once, however he is spelt
-  std::vector<std::string> refused_;    // recipients, up to a number
+  std::vector<std::string> refused_;    // recipients
   std::string asked_;                   // the recipient for whose sake others have to be asked; else empty
   DataReader reader_;
   std::string text_;  // that is not yet in a file

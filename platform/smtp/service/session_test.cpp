@@ -115,7 +115,7 @@ TEST_F(SessionTest, GoodMailEarnsPatience) {
     parties_.unknown_recipients.Add(c.address, 50);
     parties_.good_mails.Add(c.address, c.good_mails);
     Session session(rules_, {.address = c.address});
-    EXPECT_EQ(session.may_guess_names(), c.is_slowed_down) << c.address;
+    EXPECT_EQ(session.TimeToQuestion() > 0, c.is_slowed_down) << c.address;
     EXPECT_EQ(session.OwnClaim().standing == smtp::Standing::kStranger, c.is_stranger) << c.address;
   }
 }
@@ -125,15 +125,11 @@ TEST_F(SessionTest, NobodyFillsTheDiskForOthers) {
   const LONGLONG disk = LONGLONG(std::filesystem::space(installation_.folder()).available);
   parties_.room.Add("192.0.2.7", disk / 5);
   parties_.room.Add("192.0.2.8", disk / 10);
-  parties_.room_in_mailboxes.Add("192.0.2.6", disk / 5);
   const struct {
     const char* address;
     bool may_relay;
     const char* answer;
-  } cases[] = {{"192.0.2.7", false, "452 4.3.1"},
-               {"192.0.2.7", true, "250"},
-               {"192.0.2.8", false, "250"},
-               {"192.0.2.6", false, "452 4.3.1"}};
+  } cases[] = {{"192.0.2.7", false, "452 4.3.1"}, {"192.0.2.7", true, "250"}, {"192.0.2.8", false, "250"}};
   for (const auto& c : cases) {
     Session session(rules_, {.address = c.address, .may_relay = c.may_relay});
     Say(&session, "HELO x\r\n", 100);

@@ -3,7 +3,7 @@
 
 #include "platform/com/stream.h"
 #include "platform/smtp/pickup.h"
-#include "platform/smtp/service/next_hop.h"
+#include "platform/smtp/service/remote_server.h"
 #include "platform/smtp/service/server_handle.h"
 #include "platform/smtp/service/service_test.h"
 #include "platform/testing/server_process.h"
@@ -94,27 +94,29 @@ TEST_F(TransferTest, AServerGetsAMailOnceForAllItsRecipients) {
   EXPECT_THAT(next_hop_.mails(), ElementsAre(IsMail(recipients, EndsWith("\r\ntext\r\n"))));
 }
 
-TEST_F(TransferTest, WhatTheServerDoesAtOneGroupDecidesAboutTheOthersOnlyWhenItIsSilent) {
-  std::vector<std::string> recipients = {"bad@there"};
+TEST_F(TransferTest, OneRecipientHoldsUpTheOthersOnlyWhenTheServerIsSilent) {
+  std::vector<std::string> recipients;
   for (int i = 0; i < 60; ++i) recipients.push_back(std::to_string(i) + "@there");
+  recipients.insert(recipients.begin() + 30, "bad@there");
   next_hop_.Set("RCPT TO:<bad", "");  // it hangs up
   Start();
   Send("ann@here", recipients);
-  EXPECT_TRUE(IsTold(": delivered to 49@there, "));
+  EXPECT_TRUE(IsTold(": delivered to 0@there, "));
   next_hop_.Set("RCPT TO:<bad", "250 OK");
   ASSERT_TRUE(IsQueueEmpty(kMinute));
+  EXPECT_THAT(next_hop_.mails(), ElementsAre(testing::Field(&TakenMail::recipients, SizeIs(60)),
+                                             IsMail({"<bad@there>"}, EndsWith("text\r\n"))));
 
   const size_t waits = TimesTold("waits for the next hop");
   next_hop_.Set("RCPT TO:<bad", MailServer::kSilence);
-  next_hop_.Set("RCPT TO:<59@", "250 Late");
   Send("ann@here", recipients);
   ASSERT_TRUE(Happens([&] { return TimesTold("waits for the next hop") > waits; }, kMinute));
   // On a busy machine the minutes pass before it has fallen silent.
   EXPECT_TRUE(Happens([&] {
     next_hop_.HangUp();
-    return TimesTold("8@there and 51 more: the server has ended") > 0;
+    return TimesTold("not yet delivered to 0@there") > 0;
   }));
-  EXPECT_THAT(Journal(), Not(HasSubstr("250 Late")));
+  EXPECT_THAT(next_hop_.mails(), SizeIs(2));
 }
 
 TEST_F(TransferTest, WhenAServerTakesMailAgainAllThatWaitsForItGoes) {
@@ -231,7 +233,7 @@ TEST_F(TransferTest, AnAddressThatTheServerCannotWriteComesBackAndTheOthersGetTh
 
 // What a mail gets from a next hop, which is greeted as mx.example.com.
 std::string AnswerTo(const std::string& address) {
-  smtp::NextHop hop(
+  smtp::RemoteServer hop(
       "next hop", address, [](const auto&) {}, "mx.example.com");
   return hop.Transfer({"id", "ann@here", {"eve@there"}, com::NewMemoryStream("text\r\n")}).at(0).text;
 }
@@ -251,7 +253,7 @@ TEST(NextHopTest, GreetsWithTheWholeNameOfTheMachineOrTheOneInItsAddress) {
 TEST(NextHopTest, FewMailsFindOutThatAServerIsAway) {
   testing_support::TestClock clock;
   MailServer server;
-  smtp::NextHop hop("next hop", "smtp://" + server.address(), [](const auto&) {});
+  smtp::RemoteServer hop("next hop", "smtp://" + server.address(), [](const auto&) {});
   const auto transfer = [&](const char* greeting) {
     server.Set("", greeting);
     return hop.Transfer({"id", "ann@here", {"eve@there"}, com::NewMemoryStream("text\r\n")}).at(0).kind;
@@ -335,7 +337,7 @@ TEST(NextHopTest, SaysSoWhenAnAddressHasOtherLetters) {
   MailServer server;
   server.Set("EHLO", "250-test\r\n250 SMTPUTF8");
   server.Set("MAIL FROM:<jörg@xn--mnchen-3ya.example> SMTPUTF8", "421 I know you");
-  smtp::NextHop hop("next hop", "smtp://" + server.address(), [](const auto&) {});
+  smtp::RemoteServer hop("next hop", "smtp://" + server.address(), [](const auto&) {});
   const auto answer = [&](const std::string& sender, const std::string& recipient = "eve@there") {
     return hop.Transfer({"id", sender, {recipient}, com::NewMemoryStream("text\r\n")}).at(0).text;
   };
@@ -350,7 +352,7 @@ TEST(NextHopTest, SaysSoWhenAnAddressHasOtherLetters) {
 TEST(NextHopTest, AnyAnswerOfSuccessTakesTheMail) {
   MailServer server;
   server.Set(".", "251 Taken");
-  smtp::NextHop hop("next hop", "smtp://" + server.address(), [](const auto&) {});
+  smtp::RemoteServer hop("next hop", "smtp://" + server.address(), [](const auto&) {});
   EXPECT_EQ(hop.Transfer({"id", "ann@here", {"eve@there"}, com::NewMemoryStream("text\r\n")}).at(0).kind,
             smtp::Answer::kTaken);
   server.Set("DATA", "250 OK");
@@ -366,7 +368,7 @@ TEST(NextHopTest, TellsThatTheServerHasHungUp) {
 
 TEST(NextHopTest, RefusesAnAddressThatIsNone) {
   for (const char* address : {"mail.example.com:25", "http://mail.example.com", "smtps://ann:p/ss@mail.example.com"}) {
-    EXPECT_THROW(smtp::NextHop("next hop", address, [](const auto&) {}), std::runtime_error) << address;
+    EXPECT_THROW(smtp::RemoteServer("next hop", address, [](const auto&) {}), std::runtime_error) << address;
   }
 }
 

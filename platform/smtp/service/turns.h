@@ -34,21 +34,6 @@ class Turns {
     own.lines[{last_turn, claim.party}].push_back(std::move(item));
   }
 
-  // Takes out the first item of that claim that meets the condition. It counts as a turn: whoever gives up and comes
-  // again at once would otherwise always be first. After a while he is.
-  template <class Condition>
-  bool Remove(const Claim& claim, Condition condition) {
-    Class& own = classes_[size_t(claim.standing)];
-    const auto party = own.last_turns.find(claim.party);
-    const auto line = party == own.last_turns.end() ? own.lines.end() : own.lines.find({party->second, claim.party});
-    if (line == own.lines.end()) return false;
-    const auto item = std::ranges::find_if(line->second, condition);
-    if (item == line->second.end()) return false;
-    std::rotate(line->second.begin(), item, item + 1);
-    TakeFrom(&own, own.lines.extract(line));
-    return true;
-  }
-
   // Of those who may come; nothing when there is none.
   template <class Condition>
   std::optional<Item> TakeNext(Condition may_come) {

@@ -12,10 +12,6 @@ using smtp::Standing;
 class TurnsTest : public testing::Test {
  protected:
   void Come(const std::string& party, Standing standing = Standing::kStranger) { turns_.Add({party, standing}, party); }
-  bool Leave(const std::string& party) {
-    return turns_.Remove({party, Standing::kStranger}, [&](const std::string& item) { return item == party; });
-  }
-
   std::string Next() {
     return turns_.TakeNext([](const smtp::Claim&) { return true; }).value_or("");
   }
@@ -48,22 +44,6 @@ TEST_F(TurnsTest, StrangersHoldUpNobodyElse) {
   for (int i = 0; i < 6; ++i) first.push_back(Next());
   EXPECT_EQ(std::ranges::count(first, "own"), 1);
   EXPECT_GE(std::ranges::count(first, "welcome"), 2);
-}
-
-TEST_F(TurnsTest, WhoHasWaitedInVainComesFirstAfterAWhile) {
-  Come("patient");
-  EXPECT_TRUE(Leave("patient"));
-  EXPECT_FALSE(Leave("patient"));
-  EXPECT_EQ(Next(), "");
-  for (const char* party : {"patient", "newcomer"}) Come(party);
-  EXPECT_EQ(Next(), "newcomer") << "he comes again at once";
-  EXPECT_TRUE(Leave("patient"));
-  for (int i = 0; i < 3'100; ++i) {
-    Come("a" + std::to_string(i));
-    Next();
-  }
-  for (const char* party : {"a", "patient", "b"}) Come(party);
-  EXPECT_EQ(Next(), "patient");
 }
 
 }  // namespace

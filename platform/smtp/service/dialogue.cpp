@@ -1,0 +1,170 @@
+#include "platform/smtp/service/dialogue.h"
+
+#include <poll.h>
+
+#include <charconv>
+
+#include "platform/smtp/mail_file.h"
+#include "platform/system/clock.h"
+#include "platform/text/compare.h"
+#include "platform/text/format.h"
+#include "platform/text/starts.h"
+
+namespace smtp {
+namespace {
+
+constexpr std::chrono::seconds kLongestOpening{60};
+constexpr int kTick = 100;  // milliseconds
+constexpr char kSilent[] = "the server is silent";
+constexpr char kHungUp[] = "the server has ended the connection";
+constexpr char kNoTls[] = "the server offers no encryption, and the password does not go out in the clear";
+
+}  // namespace
+
+Dialogue::Dialogue(const std::string& url, std::chrono::seconds patience, MayWait may_wait)
+    : patience_(patience), may_wait_(std::move(may_wait)), handle_(url) {
+  handle_.Set(CURLOPT_CONNECT_ONLY, 1L);
+  handle_.Set(CURLOPT_TIMEOUT, long(std::min(patience, kLongestOpening).count()));
+  handle_.Set(CURLOPT_HEADERFUNCTION, &Dialogue::NoteLine);
+  handle_.Set(CURLOPT_HEADERDATA, this);
+  handle_.Set(CURLOPT_NOPROGRESS, 0L);
+  handle_.Set(CURLOPT_XFERINFOFUNCTION, &Dialogue::MustEnd);
+  handle_.Set(CURLOPT_XFERINFODATA, this);
+}
+
+// The library hangs up without a word, and the server would report a lost connection.
+Dialogue::~Dialogue() {
+  constexpr std::string_view kLeave = "QUIT\r\n";
+  size_t sent = 0;
+  if (failure_.empty()) curl_easy_send(handle_.get(), kLeave.data(), kLeave.size(), &sent);
+}
+
+bool Dialogue::was_silent() const {
+  return failure_ == kSilent;
+}
+
+// What the server says before it is asked.
+size_t Dialogue::NoteLine(char* line, size_t size, size_t count, void* dialogue) {
+  auto& self = *static_cast<Dialogue*>(dialogue);
+  const std::string_view text(line, size * count);
+  self.greeting_.Read(text);
+  const std::string_view word = text::Trim(text.substr(std::min<size_t>(4, text.size())));  // behind the code
+  self.takes_utf8_ |= word == "SMTPUTF8";
+  if (!text::StartsNoCaseAscii(word, "SIZE")) return text.size();
+  self.takes_size_ = true;
+  ULONGLONG limit = 0;
+  std::from_chars(word.data() + std::min<size_t>(5, word.size()), word.data() + word.size(), limit);
+  if (limit > 0) self.largest_mail_ = limit;  // 0 is no limit
+  return text.size();
+}
+
+int Dialogue::MustEnd(void* dialogue, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+  return !static_cast<const Dialogue*>(dialogue)->GoesOn();
+}
+
+void Dialogue::StartClock() {
+  deadline_ = std::chrono::steady_clock::now() + patience_;
+  last_word_ = sys::TickCount();
+}
+
+bool Dialogue::GoesOn() const {
+  return std::chrono::steady_clock::now() < deadline_ && may_wait_(sys::TickCount() - last_word_);
+}
+
+Answer Dialogue::Open() {
+  char error[CURL_ERROR_SIZE] = "";
+  handle_.Set(CURLOPT_ERRORBUFFER, error);
+  StartClock();
+  CURLcode result = curl_easy_perform(handle_.get());
+  if (result == CURLE_SSL_CONNECT_ERROR && handle_.may_go_in_clear()) {
+    failed_encryption_ = error;
+    handle_.Set(CURLOPT_USE_SSL, long(CURLUSESSL_NONE));
+    result = curl_easy_perform(handle_.get());
+  }
+  handle_.Set(CURLOPT_ERRORBUFFER, static_cast<char*>(nullptr));
+  if (result == CURLE_OK) return {Answer::kTaken, ""};
+  failure_ = *error ? error : curl_easy_strerror(result);
+  // For the end of a connection the library names an error number that has nothing to do with it.
+  if (failure_.starts_with("response reading failed")) failure_ = kHungUp;
+  if (result == CURLE_USE_SSL_FAILED) failure_ = kNoTls;
+  return {Answer::kAway, IsRefusal(greeting_.text()) ? greeting_.text() : failure_};
+}
+
+void Dialogue::Wait(short events) {
+  pollfd ready = {CURL_SOCKET_BAD, events, 0};
+  curl_easy_getinfo(handle_.get(), CURLINFO_ACTIVESOCKET, &ready.fd);
+  while (failure_.empty() && poll(&ready, 1, kTick) <= 0) {
+    if (!GoesOn()) failure_ = kSilent;
+  }
+}
+
+void Dialogue::Write(std::string_view text) {
+  StartClock();
+  while (!text.empty() && failure_.empty()) {
+    size_t size = 0;
+    const CURLcode result = curl_easy_send(handle_.get(), text.data(), text.size(), &size);
+    if (result == CURLE_AGAIN) {
+      Wait(POLLOUT);
+    } else if (result != CURLE_OK) {
+      failure_ = kHungUp;
+    }
+    text.remove_prefix(size);
+  }
+}
+
+// The reply, or nothing.
+std::string Dialogue::Say(const std::string& command) {
+  Write(command + "\r\n");
+  Reply reply;
+  while (failure_.empty() && !reply.is_whole()) {
+    char piece[1000];
+    size_t size = 0;
+    const CURLcode result = curl_easy_recv(handle_.get(), piece, sizeof piece, &size);
+    if (result == CURLE_AGAIN) {
+      Wait(POLLIN);
+    } else if (result != CURLE_OK || size == 0) {
+      failure_ = kHungUp;
+    } else if (!GoesOn()) {
+      failure_ = kSilent;  // it may say something, but comes to no end
+    }
+    reply.Read({piece, size});
+  }
+  return failure_.empty() ? reply.text() : "";
+}
+
+Answer Dialogue::AnswerTo(const std::string& command) {
+  const std::string reply = Say(command);
+  return failure_.empty() ? AnswerIn(reply) : Answer{Answer::kNone, failure_};
+}
+
+Answer Dialogue::BeginMail(const std::string& sender, ULONGLONG size, bool needs_utf8) {
+  std::string command = "MAIL FROM:<" + sender + ">";
+  if (takes_size_ && size > 0) command += text::Format(" SIZE=%I64u", size);
+  return AnswerTo(needs_utf8 ? command + " SMTPUTF8" : command);
+}
+
+Answer Dialogue::AddRecipient(const std::string& recipient) {
+  if (!failure_.empty()) return Unasked();
+  Answer answer = AnswerTo("RCPT TO:<" + recipient + ">");
+  answer.is_for_recipient = true;
+  return answer;
+}
+
+// A line that begins with a dot gets another one.
+Answer Dialogue::SendText(IStream* text) {
+  if (!failure_.empty()) return Unasked();
+  const Answer answer = AnswerTo("DATA");
+  if (!answer.text.starts_with("354"))
+    return answer.kind == Answer::kTaken ? Answer{Answer::kNone, answer.text} : answer;
+  char last = '\n';
+  ReadInPieces(text, [&](std::string_view piece) {
+    std::string lines(last == '\n' && piece.starts_with('.'), '.');
+    last = piece.back();
+    for (size_t end; (end = piece.find("\n.")) != piece.npos; piece.remove_prefix(end + 1))
+      lines.append(piece.substr(0, end + 1)) += '.';
+    Write(lines.append(piece));
+  });
+  return AnswerTo(last == '\n' ? "." : "\r\n.");
+}
+
+}  // namespace smtp

@@ -1,0 +1,72 @@
+// What is said to another mail server on one connection. The greeting, the encryption and the login are the library's.
+//
+//   Dialogue server(url, patience, may_wait);
+//   Answer answer = server.Open();
+//   if (answer.kind == Answer::kTaken) answer = server.BeginMail("ann@example.com", size, false);
+//   if (answer.kind == Answer::kTaken) answer = server.AddRecipient("bob@example.com");
+//   if (answer.kind == Answer::kTaken) answer = server.SendText(text);
+//
+// When the server hangs up or is silent for too long the answer is kNone, and then kLater for whoever comes after that.
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <limits>
+#include <string>
+
+#include "platform/com/interfaces.h"
+#include "platform/smtp/service/reply.h"
+#include "platform/smtp/service/server_handle.h"
+
+namespace smtp {
+
+class Dialogue {
+ public:
+  static constexpr ULONGLONG kAnySize = std::numeric_limits<ULONGLONG>::max();
+
+  // Asked several times a second while the server says nothing, with the milliseconds that this has taken. False ends
+  // the conversation.
+  using MayWait = std::function<bool(DWORD silence)>;
+
+  // `patience` is for each answer.
+  Dialogue(const std::string& url, std::chrono::seconds patience, MayWait may_wait);
+  ~Dialogue();
+
+  Answer Open();  // kAway, or kTaken
+  Answer BeginMail(const std::string& sender, ULONGLONG size, bool needs_utf8);
+  Answer AddRecipient(const std::string& recipient);
+  Answer SendText(IStream* text);
+
+  // What the server has said of itself.
+  bool takes_utf8() const { return takes_utf8_; }  // in addresses
+  ULONGLONG largest_mail() const { return largest_mail_; }
+
+  bool was_silent() const;                                                     // for too long
+  const std::string& failed_encryption() const { return failed_encryption_; }  // why it goes in the clear; else empty
+
+ private:
+  static size_t NoteLine(char* line, size_t size, size_t count, void* dialogue);
+  static int MustEnd(void* dialogue, curl_off_t, curl_off_t, curl_off_t, curl_off_t);
+  void StartClock();
+  bool GoesOn() const;
+  void Wait(short events);
+  void Write(std::string_view text);
+  std::string Say(const std::string& command);
+  Answer AnswerTo(const std::string& command);
+  // For those who have nothing to do with it that a recipient has ended the conversation.
+  Answer Unasked() const { return {Answer::kLater, failure_, true}; }
+
+  const std::chrono::seconds patience_;
+  const MayWait may_wait_;
+  ServerHandle handle_;
+  std::chrono::steady_clock::time_point deadline_;
+  DWORD last_word_ = 0;  // of ours, by the clock that tells people of a silence
+  std::string failure_;  // that has ended the conversation
+  std::string failed_encryption_;
+  Reply greeting_;  // or whatever the server has said last before the first mail
+  bool takes_utf8_ = false;
+  bool takes_size_ = false;
+  ULONGLONG largest_mail_ = kAnySize;
+};
+
+}  // namespace smtp

@@ -1,0 +1,74 @@
+// Another mail server: the one for other places, or the one that has the mailboxes. It is asked whether it would take a
+// mail, and it gets mail. Whoever finds it away spares all others the try.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/smtp/events.h"
+#include "platform/smtp/service/dialogue.h"
+#include "platform/system/machine.h"
+
+namespace smtp {
+
+struct OutgoingMail {
+  std::string id;  // for the journal
+  std::string sender;
+  std::vector<std::string> recipients;  // at least one
+  com::Ptr<IStream> text;
+};
+
+class RemoteServer {
+ public:
+  static constexpr DWORD kNotableSilence = 30'000;  // milliseconds
+
+  // smtp://host:port or smtps://...; empty for none. Throws as RequireServer for anything else. `name` is what
+  // people call it, as in "next hop". The journal hears when it is away, and of transfers that it keeps waiting. The
+  // server is greeted as `own_name`, unless the address has another name for its path.
+  RemoteServer(std::string name, std::string url, Journal journal,
+               const std::string& own_name = sys::FullyQualifiedName());
+
+  bool exists() const { return !url_.empty(); }
+
+  // What it says about a mail from and to these: kTaken, kRefused or kLater. kNone: it doesn't answer this question, as
+  // it does others; kAway: it answers nobody. From any thread, and within seconds. Each question has a connection of
+  // its own, for a session doesn't see the users who were entered since it began.
+  Answer Ask(const std::string& sender, const std::string& recipient);
+
+  bool is_away();  // as far as anybody has found
+
+  // The largest mail that it takes, in bytes, as far as it has said.
+  ULONGLONG largest_mail() const { return largest_mail_; }
+
+  // One answer for each recipient; the mail goes there once, for all whom the server takes.
+  std::vector<Answer> Transfer(const OutgoingMail& mail);
+
+  // No question gets an answer any more. Transfers that still run at the deadline end then, and are to be repeated; so
+  // is each later one.
+  void Stop(std::chrono::steady_clock::time_point deadline) { end_ = deadline; }
+
+ private:
+  using Time = std::chrono::steady_clock::time_point;
+
+  std::optional<Answer> Absence();
+  void NoteAnswer();
+  void NoteFailure(const std::string& reason);
+  bool MayWaitFor(const OutgoingMail& mail) const;
+  std::vector<Answer> Converse(const OutgoingMail& mail, std::chrono::seconds patience);
+
+  const std::string name_;
+  const std::string url_;
+  const Journal journal_;
+  std::atomic<Time> end_ = Time::max();  // of the last transfer
+  std::atomic<ULONGLONG> largest_mail_ = Dialogue::kAnySize;
+  std::mutex lock_;                       // guards all below
+  std::optional<ULONGLONG> last_answer_;  // to anybody: the uptime
+  std::optional<Answer> absence_;         // as long as it is away
+  ULONGLONG next_try_ = 0;                // then: the uptime
+};
+
+}  // namespace smtp

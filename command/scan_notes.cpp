@@ -20,7 +20,9 @@ std::string Describe(const ScanMark& scan, EngineId source, smtp::Mail* mail, bo
     actions |= deed.actions;
   }
   // What the deeds don't explain.
-  if (scan.flags & kScanModified && scan.deeds.empty()) add("changed");
+  if (scan.flags & kScanModified && scan.deeds.empty()) {
+    add(source == kSourceSubmission ? "nothing found, but its missing Message-ID was added" : "changed");
+  }
   if (scan.flags & kScanHasSpamLevel) add(text::Format("spam level %ld", LONG(mail->SpamLevel())));
   if (scan.flags & kScanNoNdr && source == kSourceOutbound) add("without a report if it cannot be delivered");
   if (scan.flags & kScanDelete && !(actions & kTakingActions) && !is_taken) add("removed");

@@ -75,11 +75,13 @@ void Tell(std::string_view line) {
 }
 
 // If systemd has started this process, its "systemctl start" waits for that, and fails when the process ends before.
-void TellSystemdOfStart() {
+// Somebody at a terminal hears how to end it.
+void TellOfStart() {
   constexpr std::string_view kReady = "READY=1";
   const char* const path = std::getenv("NOTIFY_SOCKET");
+  if (!path) return Tell("Ctrl-C ends the service.");
   const sys::Socket socket = sys::NewLocalSocket(SOCK_DGRAM);
-  if (path && sys::ConnectTo(socket, path)) send(socket.descriptor(), kReady.data(), kReady.size(), MSG_NOSIGNAL);
+  if (sys::ConnectTo(socket, path)) send(socket.descriptor(), kReady.data(), kReady.size(), MSG_NOSIGNAL);
 }
 
 void SayWhatIsScanned(const smtp::EventHandlers& handlers) {
@@ -156,13 +158,12 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
                          .vouches = [&](const smtp::Bringer& bringer,
                                         std::string_view header) { return vouching.Ask(bringer, header); }});
   status->Report({.state = SERVICE_RUNNING});
-  TellSystemdOfStart();
 
   Tell("Quillon listens at " + service.address() + ", and for this machine's own users on " +
        sys::JoinPath(sys::RunFolder(), "submit.sock") + ".");
   SayWhatIsScanned(handlers);
   SayWhereMailGoes(settings);
-  Tell("Ctrl-C ends the service.");
+  TellOfStart();
   services.emplace(stop, Tell);
   sys::WaitFor(*stop);
   status->Report(kStopping);

@@ -180,7 +180,7 @@ TEST_F(ChoresTest, NamesThatWereGuessedGetNoDigest) {
       {false, u"", {"bob", "boxed"}}, {false, url, {"bob", "boxed", "other"}}, {true, url, {"bob", "boxed", "other"}}};
   std::filesystem::create_directories(smtp::MailboxFolder("boxed@localhost"));
   Records records;
-  for (const char* user : {"bob", "boxed", "guessed", "late", "other"}) {
+  for (const char* user : {"bob", "boxed", "guessed", "late", "other", "other+shop"}) {
     for (const double day : {0, 1, 2, 3, 4})
       records.verdicts.push_back({.date = At(day, 8), .to = user + std::string("@localhost")});
   }

@@ -19,16 +19,19 @@ bool DigestUsersCheck::Exists(const text::Address& address) {
   if (is_user == true) return true;
   const std::string name = address.utf8();
   if (!mail_server_.exists()) return !(is_user && users_.is_check_on()) && sys::FolderExists(smtp::MailboxFolder(name));
-  if (HasCatchAll(address.domain())) return HasWritten(address);
+  if (IsOneOfAny(address)) return HasWritten(address);
   return seen_recipients_.Has(name) || IsTaken(name);
 }
 
-// Then the server takes mail for a name that nobody can have.
-bool DigestUsersCheck::HasCatchAll(const text::Domain& domain) {
-  const auto known = has_catch_all_.find(domain);
-  if (known != has_catch_all_.end()) return known->second;
-  return has_catch_all_[domain] =
-             IsTaken("nobody-" + text::ToUtf8(sys::BareGuidText(sys::NewGuid())) + '@' + domain.utf8());
+// Then the server takes mail for a name that nobody can have. With many servers a user also gets whatever follows his
+// name behind a plus.
+bool DigestUsersCheck::IsOneOfAny(const text::Address& address) {
+  const std::string name = text::ToUtf8(address.Lower());
+  const std::string start = name.substr(0, name.find('+') + 1), domain = '@' + address.domain().utf8();
+  const auto known = takes_any_.find(start + domain);
+  if (known != takes_any_.end()) return known->second;
+  return takes_any_[start + domain] =
+             IsTaken(start + "nobody-" + text::ToUtf8(sys::BareGuidText(sys::NewGuid())) + domain);
 }
 
 bool DigestUsersCheck::IsTaken(const std::string& address) {

@@ -117,8 +117,7 @@ endfunction()
 
 # The functions by which the engine calls a module (mta/module.h).
 set(QUILLON_MODULE_EXPORTS
-  MTAM_InitContext3 MTAM_InitMessage3 MTAM_ProcessMessage3 MTAM_UnInitMessage3 MTAM_UnInitContext3 MTAM_TakesTrials
-  MTAM_MayTurnAway)
+  MTAM_InitContext3 MTAM_InitMessage3 MTAM_ProcessMessage3 MTAM_UnInitMessage3 MTAM_UnInitContext3 MTAM_TakesTrials)
 
 # A library that holds files as they are, for platform/ui/resources.h.
 #   quillon_resources(name file ...)

@@ -122,11 +122,12 @@ TEST_F(ScanHostTest, DoesNotWaitForeverForAScan) {
   const std::string mark = sys::JoinPath(installation_.folder(), "timed-out");
   testing_support::Child host([&] {
     const testing_support::TestClock clock;
-    const std::thread stopper([&] {
+    std::thread stopper([&] {
       installation_.WaitForScan();
       kill(getpid(), SIGTERM);
     });
     if (CScanHostModule().Start() == ERROR_TIMEOUT) sys::ReplaceFile(mark, "");
+    stopper.join();
     _exit(0);
     return true;
   });

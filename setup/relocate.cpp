@@ -22,13 +22,13 @@ bool StandsAt(std::string_view text, size_t at, std::string_view folder) {
   return text.substr(at).starts_with(folder) && (end == text.size() || kBehindAName.find(text[end]) != text.npos);
 }
 
-struct Places {
+struct Folders {
   std::string data, programs;
 };
 
 class Mover {
  public:
-  explicit Mover(Places old) : old_(std::move(old)) {}
+  explicit Mover(Folders old) : old_(std::move(old)) {}
 
   std::string operator()(const std::string& text) const {
     std::string moved;
@@ -55,7 +55,7 @@ class Mover {
     return {old_.data, rest.starts_with('/') && sys::FileExists(new_.programs + name) ? new_.programs : new_.data};
   }
 
-  const Places old_, new_ = {sys::InstallationFolder(), sys::ProgramFolder()};
+  const Folders old_, new_ = {sys::InstallationFolder(), sys::ProgramFolder()};
 };
 
 }  // namespace
@@ -64,7 +64,7 @@ void Relocate(const std::u16string& product_key) {
   sys::RegKey product;
   if (product.Open(sys::RegRoot::kLocalMachine, product_key) != 0) return;
   const std::string folder = sys::InstallationFolder();
-  Places old = {.data = text::ToUtf8(product.Text(u"Path").value_or(u"")), .programs = {}};
+  Folders old = {.data = text::ToUtf8(product.Text(u"Path").value_or(u"")), .programs = {}};
   old.programs = text::ToUtf8(product.Text(u"Programs").value_or(text::FromUtf8(old.data)));
   std::error_code missing;
   if (old.data.empty() || std::filesystem::equivalent(old.data, folder, missing)) return;

@@ -3,12 +3,12 @@
 namespace infofetch {
 namespace {
 
-struct Place {
+struct Slot {
   std::mutex lock;
   std::weak_ptr<Shared> shared;
 
   // A process may end without having released its retrievers. Their thread must not outlive what it uses.
-  ~Place() {
+  ~Slot() {
     if (const auto left = shared.lock()) left->hosted.Stop();
   }
 };
@@ -16,10 +16,10 @@ struct Place {
 }  // namespace
 
 std::shared_ptr<Shared> TheShared() {
-  static Place place;
-  const std::lock_guard hold(place.lock);
-  std::shared_ptr<Shared> shared = place.shared.lock();
-  if (!shared) place.shared = shared = std::make_shared<Shared>();
+  static Slot slot;
+  const std::lock_guard hold(slot.lock);
+  std::shared_ptr<Shared> shared = slot.shared.lock();
+  if (!shared) slot.shared = shared = std::make_shared<Shared>();
   return shared;
 }
 

@@ -32,8 +32,8 @@ com::Ptr<IPackedFile> CTnefsplit::AddChild(Unpacking& item, Source& source, ULON
 
 void CTnefsplit::EmitRtfBodies(Unpacking& item, Message& message) {
   if (!message.rtf) return;
-  const DWORD length = message.rtf_place.length;
-  Source source(std::exchange(message.rtf, nullptr), message.rtf_place.position, length);
+  const DWORD length = message.rtf_extent.length;
+  Source source(std::exchange(message.rtf, nullptr), message.rtf_extent.position, length);
   CheckLimits(item, length);
   const com::Ptr<IStream> compressed = com::NewTemporaryStream(temp_folder_);
   source.CopyTo(compressed.get(), length);

@@ -54,7 +54,7 @@ MsgHeader CTnefsplit::ReadMsgProperties(Unpacking& item, IStorage& storage) {
     if (entry->tag == PR_RTF_COMPRESSED) {
       const MsgProperties::Opened value = entries.OpenValue(*entry);
       message.rtf = value.stream;
-      message.rtf_place = {0, value.length};
+      message.rtf_extent = {0, value.length};
     } else if (entry->tag == PR_BODY_HTML || entry->tag == PR_HTML) {
       add_body(*entry, u"text/html");
     } else if (entry->tag == PR_BODY) {

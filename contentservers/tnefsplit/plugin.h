@@ -32,22 +32,22 @@ struct Unpacking {
 };
 
 // Where something lies in a source; nowhere at position 0.
-struct Place {
+struct Extent {
   ULONGLONG position = 0;
   DWORD length = 0;
 };
 
 // What the attributes of one attachment bring.
 struct CollectedAttachment {
-  Place properties;
-  Place data;
-  Place title;
+  Extent properties;
+  Extent data;
+  Extent title;
 };
 
 // What the attributes so far have brought and is still to be unpacked.
 struct Collected {
   std::optional<CollectedAttachment> attachment;
-  Place body;
+  Extent body;
   bool has_text = false;  // made from RTF, which makes the body superfluous
 };
 
@@ -57,7 +57,7 @@ struct Message {
 
   MessageProperties properties;
   com::Ptr<IStream> rtf;  // waits until the code page is known
-  Place rtf_place;
+  Extent rtf_extent;
   bool has_text = false;  // made from the RTF
 };
 

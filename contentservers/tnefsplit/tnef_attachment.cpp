@@ -34,16 +34,16 @@ struct TnefAttachment {
   AttachmentRecord record;
   std::optional<bool> hidden;
   std::optional<BYTE> flags;
-  Place binary;
-  Place object;
+  Extent binary;
+  Extent object;
 
   void Read(Source& source, const PropertyValue& value) {
     constexpr DWORD kLongest = 2048;
-    const Place place{source.position(), value.length};
+    const Extent extent{source.position(), value.length};
     if (value.tag == PR_ATTACH_DATA_BIN) {
-      binary = place;
+      binary = extent;
     } else if (value.tag == PR_ATTACH_DATA_OBJ) {
-      object = place;
+      object = extent;
     } else if (const std::optional<std::string> bytes = ReadValue(source, value, kLongest)) {
       const BYTE number = NumberOf<BYTE>(*bytes);
       if (value.tag == PR_ATTACH_METHOD) record.kind = KindOfMethod(number);
@@ -74,7 +74,7 @@ void CTnefsplit::Parse_AttachmentValues(Unpacking& item, Source& source, const C
     return SkipAttachment(item, "Unable to identify file attahcment encoding type.");
   }
 
-  Place data = record.kind == ChildKind::kFile ? attachment.binary : attachment.object;
+  Extent data = record.kind == ChildKind::kFile ? attachment.binary : attachment.object;
   if (data.length == 0) data = attributes.data;
   // A file may be empty, the others not.
   if (data.position == 0 || (data.length == 0 && record.kind != ChildKind::kFile)) {

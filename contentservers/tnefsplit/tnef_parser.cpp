@@ -10,7 +10,7 @@ namespace tnefsplit {
 struct Attribute {
   BYTE level;
   DWORD id;
-  Place data;
+  Extent data;
 
   ULONGLONG end() const { return data.position + data.length; }  // its checksum follows
 };
@@ -178,7 +178,7 @@ std::optional<Attribute> CTnefsplit::NextSoundAttribute(Unpacking& item, Source&
 }
 
 void CTnefsplit::TakeAttribute(Unpacking& item, Source& source, const Attribute& attribute, Collected& collected) {
-  const Place& data = attribute.data;
+  const Extent& data = attribute.data;
   std::optional<CollectedAttachment>& attachment = collected.attachment;
   switch (attribute.id) {
     case attSubject:
@@ -247,7 +247,7 @@ void CTnefsplit::Parse_MAPIPropValues(Unpacking& item, Source& source, Collected
       WalkPropertyList(source, count, kMessageTags, [&](const PropertyValue& value) {
         if (value.tag == PR_RTF_COMPRESSED) {
           message.rtf = source.stream();
-          message.rtf_place = {source.position(), value.length};
+          message.rtf_extent = {source.position(), value.length};
         } else if (value.tag == PR_BODY_HTML || value.tag == PR_HTML) {
           AddChild(item, source, value.length, {.content_type = u"text/html"});
         } else if (const std::optional<std::string> bytes = ReadValue(source, value, kLongest)) {

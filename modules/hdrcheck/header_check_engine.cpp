@@ -71,7 +71,7 @@ const IJobInfo* HeaderCheckEngine::Process(IPropertyBag* bag) {
       if (has_hit()) break;
       if (!job->setting.is_on || (job->check.concerns && !job->check.concerns(*job))) continue;
       // What those on other threads look at is complete before the first of them begins.
-      Read(job->check.place == kPool ? needs_of_all : job->check.needs);
+      Read(job->check.thread == kPool ? needs_of_all : job->check.needs);
       Start(*job);
     }
   }
@@ -158,7 +158,7 @@ bool HeaderCheckEngine::IsLarge() const {
 void HeaderCheckEngine::Start(const IJobInfo& job) {
   run_state_.Register();
   const bool is_searched = message_.findings && job.check.needs & kTexts;
-  const bool is_for_pool = job.check.place == kPool && IsLarge() && !is_searched;
+  const bool is_for_pool = job.check.thread == kPool && IsLarge() && !is_searched;
   if (!is_for_pool || !sys::QueueWork([this, &job] { Run(job); })) Run(job);
 }
 

@@ -29,7 +29,7 @@ enum Need {
   kAnswers = 32,  // of name servers, on the sender's domain
 };
 
-enum Place {
+enum Thread {
   kHere,
   kPool,  // when the mail is large: the check then takes longer than waking a thread
 };
@@ -41,7 +41,7 @@ struct Check {
   const char16_t* report;  // the key of what is said of a mail that it has caught
   const char16_t* column;  // of its switch
   int needs;               // bits of Need
-  Place place;
+  Thread thread;
   bool (*run)(const IJobInfo& job);                 // true for a hit
   bool (*concerns)(const IJobInfo& job) = nullptr;  // none: all mail
 };

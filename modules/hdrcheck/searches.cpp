@@ -117,7 +117,7 @@ Links FindLinksWithoutScheme(std::string_view body) {
 
 namespace {
 
-struct Place {
+struct FoundImage {
   size_t begin;
   RemoteImage image;
 };
@@ -141,7 +141,7 @@ size_t SkipQuotes(std::string_view html, size_t at) {
   return Skip(html, at, [](char c) { return c == ' ' || c == '"' || c == '\''; });
 }
 
-std::optional<Place> FindPicture(std::string_view html) {
+std::optional<FoundImage> FindPicture(std::string_view html) {
   size_t begin = html.find('<'), at = npos;
   for (; begin != npos; begin = html.find('<', begin + 1)) {
     at = SkipBlanks(html, begin + 1);
@@ -164,7 +164,7 @@ std::optional<Place> FindPicture(std::string_view html) {
     if (at == npos) return std::nullopt;
     at = SkipBlanks(html, at);
   } while (!IsQuoteOrBracket(html, at));
-  return Place{begin, {html.substr(address, at - address), false}};
+  return FoundImage{begin, {html.substr(address, at - address), false}};
 }
 
 // The place behind "background =" within the tag that begins there.
@@ -181,7 +181,7 @@ size_t FindBackgroundIn(std::string_view html, size_t tag) {
   return npos;
 }
 
-std::optional<Place> FindBackground(std::string_view html) {
+std::optional<FoundImage> FindBackground(std::string_view html) {
   size_t begin = html.find('<'), at = npos;
   while (begin != npos && (at = FindBackgroundIn(html, begin)) == npos) begin = html.find('<', begin + 1);
   if (begin == npos) return std::nullopt;
@@ -190,13 +190,13 @@ std::optional<Place> FindBackground(std::string_view html) {
   if (scheme == npos) return std::nullopt;
   const size_t end = FindPictureEnd(html, scheme + 4);
   if (end == npos || html.find_first_of("\"'><", end) == npos) return std::nullopt;
-  return Place{begin, {html.substr(address, end - address), true}};
+  return FoundImage{begin, {html.substr(address, end - address), true}};
 }
 
 }  // namespace
 
 std::optional<RemoteImage> FindRemoteImage(std::string_view html) {
-  const std::optional<Place> picture = FindPicture(html), background = FindBackground(html);
+  const std::optional<FoundImage> picture = FindPicture(html), background = FindBackground(html);
   if (picture && (!background || picture->begin < background->begin)) return picture->image;
   return background ? std::optional(background->image) : std::nullopt;
 }

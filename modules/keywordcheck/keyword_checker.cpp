@@ -12,15 +12,15 @@ struct CKeywordChecker::BodyKind {
   const char16_t* name;
   lexmatch::Content unconverted;
   WordList keywords::EarlyFinds::*found_early;
-  Place place;
+  Field field;
 };
 
 namespace {
 
-constexpr Place kSubject = {30001, u"askc_subj"};
-constexpr Place kDisplayName = {30001, u"askc_display_name"};
-constexpr Place kTextBody = {30002, u"askc_text"};
-constexpr Place kHtmlBody = {30003, u"askc_html"};
+constexpr Field kSubject = {30001, u"askc_subj"};
+constexpr Field kDisplayName = {30001, u"askc_display_name"};
+constexpr Field kTextBody = {30002, u"askc_text"};
+constexpr Field kHtmlBody = {30003, u"askc_html"};
 
 // The character in front of the address is taken for a blank.
 std::u16string_view ExtractDisplayName(std::u16string_view from) {
@@ -131,7 +131,7 @@ bool CKeywordChecker::ScanBodyStream(const Parts& parts, const BodyKind& kind) {
     }
     if (const auto* const early =
             keywords::FoundEarly(context_.message().bag(), settings_.body_list, settings_.whole_words)) {
-      CollectResults(early->*kind.found_early, kind.place, u"IStream");
+      CollectResults(early->*kind.found_early, kind.field, u"IStream");
       return true;
     }
     com::Ptr<IStream> text;
@@ -141,12 +141,12 @@ bool CKeywordChecker::ScanBodyStream(const Parts& parts, const BodyKind& kind) {
     });
     is_scratch_used_ |= !text || text == scratch_;
     if (SUCCEEDED(converted)) {
-      Scan(settings_.body_list, lexmatch::kPlainUtf16, com::Variant(text.get()), kind.place, u"IStream");
+      Scan(settings_.body_list, lexmatch::kPlainUtf16, com::Variant(text.get()), kind.field, u"IStream");
       return true;
     }
     LogError(context_, u"Failed to convert string to UTF-16 [%#X]", converted);
     for (const framework::BodyText& body : bodies) {
-      if (!hit_) Scan(settings_.body_list, kind.unconverted, com::Variant(body.data().get()), kind.place, u"IStream");
+      if (!hit_) Scan(settings_.body_list, kind.unconverted, com::Variant(body.data().get()), kind.field, u"IStream");
     }
     return true;
   } catch (const _com_error& error) {
@@ -155,16 +155,16 @@ bool CKeywordChecker::ScanBodyStream(const Parts& parts, const BodyKind& kind) {
   }
 }
 
-void CKeywordChecker::Scan(const WordList& list, lexmatch::Content content, const VARIANT& text, Place place,
+void CKeywordChecker::Scan(const WordList& list, lexmatch::Content content, const VARIANT& text, Field field,
                            const char16_t* name) {
-  CollectResults(lexmatch::Scan(*settings_.scanner, list, content, text, settings_.whole_words), place, name);
+  CollectResults(lexmatch::Scan(*settings_.scanner, list, content, text, settings_.whole_words), field, name);
 }
 
-void CKeywordChecker::CollectResults(const WordList& found, Place place, const char16_t* name) {
+void CKeywordChecker::CollectResults(const WordList& found, Field field, const char16_t* name) {
   LogInfo(context_, u"%s scanned successfully [%d]", name, int(bool(found)));
   if (!found) return;
   LogInfo(context_, u">> CollectResults");
-  hit_ = {place, lexmatch::FoundWords(*found), lexmatch::FoundText(*found)};
+  hit_ = {field, lexmatch::FoundWords(*found), lexmatch::FoundText(*found)};
   LogInfo(context_, u"<< CollectResults");
 }
 

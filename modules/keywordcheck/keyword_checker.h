@@ -11,13 +11,13 @@
 
 namespace keywordcheck {
 
-struct Place {
+struct Field {
   DWORD reason_id;
   const char16_t* report_key;
 };
 
 struct Hit {
-  Place place;
+  Field field;
   std::vector<std::u16string> words;  // one for each entry of the list that was found
   std::u16string words_text;
 };
@@ -48,8 +48,8 @@ class CKeywordChecker {
 
   void ScanBodies();
   void ScanBody(const Parts& parts, const BodyKind& kind);
-  void Scan(const WordList& list, lexmatch::Content content, const VARIANT& text, Place place, const char16_t* name);
-  void CollectResults(const WordList& found, Place place, const char16_t* name);
+  void Scan(const WordList& list, lexmatch::Content content, const VARIANT& text, Field field, const char16_t* name);
+  void CollectResults(const WordList& found, Field field, const char16_t* name);
 
   framework::CModuleContext& context_;
   Settings settings_;

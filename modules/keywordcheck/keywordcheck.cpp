@@ -34,8 +34,8 @@ class Context final : public framework::CModuleContext, public framework::LooksA
 
     const Hit& hit = *checker_->hit();
     *verdict = {
-        .block_report = Phrase(u"askc_found_words") + u' ' + hit.words_text + u' ' + Phrase(hit.place.report_key),
-        .reason_id = hit.place.reason_id,
+        .block_report = Phrase(u"askc_found_words") + u' ' + hit.words_text + u' ' + Phrase(hit.field.report_key),
+        .reason_id = hit.field.reason_id,
         .neutral_list_type = kListOfWords,
         .neutral_list = hit.words,
     };

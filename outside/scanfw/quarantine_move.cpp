@@ -29,7 +29,7 @@ constexpr DWORD kPatience = 60'000;
 constexpr LONGLONG kDiskPortion = 16 << 20;  // the most that a mail's flush is to queue behind
 constexpr int kRounds = 10;                  // after so many, mail waits while the whole store is compared
 
-struct Place {
+struct StoreFiles {
   const std::string folder;
   const std::string file = JoinPath(folder, kQuarantineFile);
   const std::string journal = file + "-journal";
@@ -185,7 +185,7 @@ class Move {
     return left;
   }
 
-  const Place from_{QuarantineFolder()}, to_;
+  const StoreFiles from_{QuarantineFolder()}, to_;
   const MoveWatcher& watcher_;
   sys::File file_;  // of the copy
   std::optional<store::Copy> copy_;
@@ -195,7 +195,7 @@ class Move {
 }  // namespace
 
 void RequireFitForQuarantine(const std::string& folder) {
-  const Place from{QuarantineFolder()}, to{folder};
+  const StoreFiles from{QuarantineFolder()}, to{folder};
   Require(folder.starts_with('/') && sys::FolderExists(folder), u"There is no such folder.");
   Require(!IsSame(folder, from.folder) && !IsSame(folder, from.logs), u"The quarantine uses this folder already.");
   constexpr int kAll = R_OK | W_OK | X_OK;

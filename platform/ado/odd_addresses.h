@@ -1,5 +1,6 @@
 // Addresses that somebody has stored in another form than text::Address gives them: no look-up for that form finds
-// them.
+// them. The condition only tells which rows to read; text::Address then says what they mean. It has to match whatever
+// that type rewrites, but for capitals, and platform/testing/address_spellings.h has an example of each.
 #pragma once
 
 #include <string>

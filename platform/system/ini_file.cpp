@@ -55,13 +55,13 @@ std::string_view LineAt(std::string_view content, size_t begin) {
 }
 
 // Where a key stands, or where a new one goes: behind the last line of its section that isn't blank.
-struct Place {
+struct KeyLine {
   size_t begin;
   size_t length = 0;  // of the key's line, 0 when there is none
   bool has_section = false;
 };
-Place FindKey(std::string_view content, std::string_view section, std::string_view key) {
-  Place place{.begin = content.size()};
+KeyLine FindKey(std::string_view content, std::string_view section, std::string_view key) {
+  KeyLine found{.begin = content.size()};
   bool inside = false;
   for (size_t begin = 0; begin < content.size();) {
     const std::string_view line = LineAt(content, begin);
@@ -71,9 +71,9 @@ Place FindKey(std::string_view content, std::string_view section, std::string_vi
       return {begin, line.size(), true};
     }
     begin += line.size();
-    if (inside && !Clean(line).empty()) place = {.begin = begin, .has_section = true};
+    if (inside && !Clean(line).empty()) found = {.begin = begin, .has_section = true};
   }
-  return place;
+  return found;
 }
 
 // Comments behind the section's last entry stay: they are about what follows.
@@ -146,9 +146,9 @@ bool Change(const std::string& path, const std::function<std::string(std::string
 std::optional<std::string> ReadIniValue(const std::string& path, std::string_view section, std::string_view key) {
   const std::optional<std::string> content = ReadWholeFile(path);
   if (!content) return std::nullopt;
-  const Place place = FindKey(*content, section, text::Trim(key));
-  if (place.length == 0) return std::nullopt;
-  return std::string(EntryOf(LineAt(*content, place.begin))->value);
+  const KeyLine found = FindKey(*content, section, text::Trim(key));
+  if (found.length == 0) return std::nullopt;
+  return std::string(EntryOf(LineAt(*content, found.begin))->value);
 }
 
 std::optional<std::vector<std::string>> ReadIniSections(const std::string& path) {
@@ -173,18 +173,18 @@ bool WriteIniValue(const std::string& path, std::string_view section, std::strin
   return Change(path, [&](std::string content) {
     const std::string line_break = LineAt(content, 0).ends_with("\r\n") ? "\r\n" : "\n";
     if (!content.empty() && !content.ends_with('\n')) content += line_break;
-    const Place place = FindKey(content, section, key);
-    const std::string new_section = place.has_section ? "" : header + line_break;
-    return content.replace(place.begin, place.length, new_section + *entry + line_break);
+    const KeyLine found = FindKey(content, section, key);
+    const std::string new_section = found.has_section ? "" : header + line_break;
+    return content.replace(found.begin, found.length, new_section + *entry + line_break);
   });
 }
 
 bool DeleteIniValue(const std::string& path, std::string_view section, std::string_view key) {
   return Change(path, [&](std::string content) {
     for (;;) {
-      const Place place = FindKey(content, section, text::Trim(key));
-      if (place.length == 0) return content;
-      content.erase(place.begin, place.length);
+      const KeyLine found = FindKey(content, section, text::Trim(key));
+      if (found.length == 0) return content;
+      content.erase(found.begin, found.length);
     }
   });
 }

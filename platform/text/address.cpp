@@ -114,6 +114,7 @@ bool Domain::IsWithin(const Domain& other) const {
   return name.size() == end.size() || name[name.size() - end.size() - 1] == u'.';
 }
 
+// What it rewrites is found in tables by the condition in platform/ado/odd_addresses.h.
 Address::Address(std::u16string_view text) {
   text = Trim(text);
   if (!IsBare(text)) {

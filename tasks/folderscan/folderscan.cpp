@@ -22,7 +22,7 @@ constexpr HRESULT kNoSuchDomain = HRESULT_FROM_WIN32(1355);
 
 class StoreTask final : public training::CPFCommands {
  public:
-  explicit StoreTask(training::Place place) : CPFCommands(kRoad, std::move(place)) {}
+  explicit StoreTask(training::HostSettings host) : CPFCommands(kRoad, std::move(host)) {}
 
  private:
   void InitRoad() override {
@@ -40,7 +40,7 @@ class StoreTask final : public training::CPFCommands {
 
   StoreUrls FindStore() const {
     sys::RegKey key;
-    key.Open(sys::RegRoot::kLocalMachine, place_.plugin_key);
+    key.Open(sys::RegRoot::kLocalMachine, host_.plugin_key);
     const std::optional<DWORD> url_type = key.Number(u"UrlType");
     if (url_type) log_.Info("Init: UrlType[%ld]", *url_type);
     const std::string machine = sys::HostName(), full_name = sys::FullyQualifiedName();

@@ -85,7 +85,7 @@ HRESULT ImapTask::RefreshContextFromMem() {
 
 void ImapTask::ReadPluginKey() {
   sys::RegKey key;
-  if (key.Open(sys::RegRoot::kLocalMachine, place_.plugin_key) != ERROR_SUCCESS) return;
+  if (key.Open(sys::RegRoot::kLocalMachine, host_.plugin_key) != ERROR_SUCCESS) return;
   if (const DWORD seconds = key.Number(u"Timeout").value_or(0)) timeout_ = seconds;
   namespace_from_registry_.reset();
   const std::optional<std::u16string> name = key.Text(u"SharedNamespace");

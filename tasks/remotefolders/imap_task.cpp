@@ -28,7 +28,7 @@ std::string Unescaped(std::string quoted) {
 
 }  // namespace
 
-ImapTask::ImapTask(training::Place place) : CPFCommands(kRoad, std::move(place)) {}
+ImapTask::ImapTask(training::HostSettings host) : CPFCommands(kRoad, std::move(host)) {}
 
 HRESULT ImapTask::ProcessInternal(sys::Event& stop) {
   // Another server may have what the last one lacked.

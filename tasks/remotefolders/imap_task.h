@@ -11,7 +11,7 @@ namespace remotefolders {
 
 class ImapTask final : public training::CPFCommands {
  public:
-  explicit ImapTask(training::Place place);
+  explicit ImapTask(training::HostSettings host);
 
  private:
   static constexpr DWORD kUsualTimeout = 60;

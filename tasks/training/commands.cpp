@@ -20,17 +20,17 @@ const CPFCommands::Command CPFCommands::kCommands[] = {
     {u"BayesianFlush", nullptr, &CPFCommands::BayesianFlush},
 };
 
-CPFCommands::CPFCommands(const Road& road, Place place)
-    : log_(road.log_name, road.log_name, kLogLimit), place_(std::move(place)), road_(road) {
+CPFCommands::CPFCommands(const Road& road, HostSettings host)
+    : log_(road.log_name, road.log_name, kLogLimit), host_(std::move(host)), road_(road) {
   log_.Info("%s", std::string(70, '='));
-  log_.Info("Init: appdir[%S]", place_.application_folder);
-  log_.Info("Init: plugregkey[%S]", place_.plugin_key);
-  log_.Info("Init: regroot[%S]", place_.registry_root);
+  log_.Info("Init: appdir[%S]", host_.application_folder);
+  log_.Info("Init: plugregkey[%S]", host_.plugin_key);
+  log_.Info("Init: regroot[%S]", host_.registry_root);
 }
 
 void CPFCommands::Init() {
   OpenConfiguration();
-  refresh_trigger_.init(place_.application_folder);
+  refresh_trigger_.init(host_.application_folder);
   PollRefreshContext(false);
   InitRoad();
   OpenFolderNames();
@@ -47,7 +47,7 @@ void CPFCommands::CreateProcessNowEvent() {
 
 void CPFCommands::OpenFolderNames() {
   StringTable* table = nullptr;
-  if (!VeskInitW(&table, u"m_folderscan", place_.application_folder.c_str())) {
+  if (!VeskInitW(&table, u"m_folderscan", host_.application_folder.c_str())) {
     log_.Error("Init: failed to initialize ZOR");
     throw _com_error(E_FAIL);
   }

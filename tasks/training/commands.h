@@ -21,7 +21,7 @@
 namespace training {
 
 // What the task host tells a task.
-struct Place {
+struct HostSettings {
   std::u16string registry_root;
   std::u16string application_folder;
   std::u16string plugin_key;
@@ -80,7 +80,7 @@ class CPFCommands {
   void Uninit();
 
  protected:
-  CPFCommands(const Road& road, Place place);
+  CPFCommands(const Road& road, HostSettings host);
 
   // Once the settings are loaded. It calls CreateProcessNowEvent, and fails as Init does.
   virtual void InitRoad() = 0;
@@ -98,7 +98,7 @@ class CPFCommands {
   void RunCommands(Folders& folders, sys::Event& stop);
 
   const Log log_;
-  const Place place_;
+  const HostSettings host_;
   const MimeLibrary mime_;
   std::unique_ptr<sys::NamedEvent> process_now_;  // null when it could not be made
   bool enabled_ = true;                           // whether there are timed passes

@@ -14,7 +14,7 @@ LONG InitTask(void** task, const char16_t* registry_root, const char16_t* applic
   return com::Guard([&] {
     const auto copy = [](const char16_t* text) { return std::u16string(text::View(text)); };
     std::unique_ptr<CPFCommands> made =
-        std::make_unique<Task>(Place{copy(registry_root), copy(application_folder), copy(plugin_key)});
+        std::make_unique<Task>(HostSettings{copy(registry_root), copy(application_folder), copy(plugin_key)});
     made->Init();
     *task = made.release();
     return S_OK;

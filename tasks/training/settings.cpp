@@ -14,7 +14,7 @@ constexpr LONGLONG kLongestWait = sys::kInfinite - 1;
 
 void CPFCommands::OpenConfiguration() {
   const std::u16string path =
-      text::FromUtf8(sys::JoinPath(text::ToUtf8(place_.application_folder), sys::kConfigDatabase));
+      text::FromUtf8(sys::JoinPath(text::ToUtf8(host_.application_folder), sys::kConfigDatabase));
   log_.Info("Init: connection string[%S]", path);
   connection_ = ado::NewConnection();
   com::Check(
@@ -22,7 +22,7 @@ void CPFCommands::OpenConfiguration() {
 }
 
 void CPFCommands::ReadInitialWait() {
-  const std::u16string path = place_.registry_root + u"\\Config";
+  const std::u16string path = host_.registry_root + u"\\Config";
   sys::RegKey config;
   if (const DWORD error = config.Open(sys::RegRoot::kLocalMachine, path)) {
     return log_.Info("Init: failed to open registry key[%S][%ld], defaulting to initial wait interval of [%ld]", path,
@@ -36,7 +36,7 @@ void CPFCommands::ReadInitialWait() {
 }
 
 void CPFCommands::PollRefreshContext(bool logs_change) {
-  const std::u16string path = place_.registry_root + relayproxy::kRefreshKey;
+  const std::u16string path = host_.registry_root + relayproxy::kRefreshKey;
   sys::RegKey key;
   if (const DWORD error = key.Open(sys::RegRoot::kLocalMachine, path)) {
     return log_.Warning("PollRefreshContext: failed to open[%S] regkey[%ld]", path, error);

@@ -63,7 +63,7 @@ bool CPFCommands::Save(Lesson& lesson) {
 // The mails whose tokens have not reached their file yet, as texts that end in a zero. The mails themselves have left
 // their folder, so should the task end before that, the next one has only these.
 std::string CPFCommands::NotesOf(const Lesson& lesson) const {
-  return sys::JoinPath(text::ToUtf8(place_.application_folder),
+  return sys::JoinPath(text::ToUtf8(host_.application_folder),
                        text::Format("Data/%s.%s.unsaved", road_.log_name, lesson.kind));
 }
 

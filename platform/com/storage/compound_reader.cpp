@@ -192,9 +192,9 @@ std::vector<Item> CompoundReader::ReadTable(const Pieces& pieces) const {
   char* const data = reinterpret_cast<char*>(table.data());
   std::fill_n(data, pieces.size(), '\xFF');
   for (ULONGLONG position = 0; position < pieces.size();) {
-    const Pieces::Place place = pieces.At(position);
-    ReadAt(place.offset, data + position, std::min(place.size, size_ - place.offset));
-    position += place.size;
+    const Pieces::Extent extent = pieces.At(position);
+    ReadAt(extent.offset, data + position, std::min(extent.size, size_ - extent.offset));
+    position += extent.size;
   }
   return table;
 }
@@ -202,9 +202,9 @@ std::vector<Item> CompoundReader::ReadTable(const Pieces& pieces) const {
 void CompoundReader::Read(const Pieces& content, ULONGLONG position, char* data, ULONGLONG size) {
   Spend(size);
   while (size > 0) {
-    const Pieces::Place place = content.At(position);
-    const ULONGLONG count = std::min(size, place.size);
-    ReadAt(place.offset, data, count);
+    const Pieces::Extent extent = content.At(position);
+    const ULONGLONG count = std::min(size, extent.size);
+    ReadAt(extent.offset, data, count);
     position += count;
     data += count;
     size -= count;

@@ -10,7 +10,7 @@ namespace com {
 
 class Pieces {
  public:
-  struct Place {
+  struct Extent {
     ULONGLONG offset;  // in the file
     ULONGLONG size;    // up to the end of the piece
   };
@@ -28,7 +28,7 @@ class Pieces {
   ULONGLONG size() const { return size_; }
 
   // The position must lie in the content.
-  Place At(ULONGLONG position) const {
+  Extent At(ULONGLONG position) const {
     const auto next = std::ranges::upper_bound(pieces_, position, {}, &Piece::position);
     const Piece& piece = *std::prev(next);
     const ULONGLONG end = next == pieces_.end() ? size_ : next->position;

@@ -1,5 +1,8 @@
 #include "command/output.h"
 
+#include <pwd.h>
+#include <unistd.h>
+
 #include <cstdio>
 
 #include "command/installation_check.h"
@@ -34,13 +37,17 @@ int Fail(std::string_view command, std::string_view reason) {
 }
 
 int RunCommand(std::string_view command, const std::function<int()>& run, const std::string& lead) {
+  std::string place(command);
   try {
+    const uid_t caller = geteuid();
     sys::ActAsOwner();
+    const passwd* const owner = geteuid() != caller ? getpwuid(geteuid()) : nullptr;
+    if (owner) place += std::string(", as the account ") + owner->pw_name;  // which may not write where root may
     const std::string unusable = FindUnusableFile();
-    return unusable.empty() ? run() : Fail(command, lead + unusable);
+    return unusable.empty() ? run() : Fail(place, lead + unusable);
   } catch (const _com_error& error) {
-    return Fail(command, lead + text::ToUtf8(com::ReasonOf(error)));
+    return Fail(place, lead + text::ToUtf8(com::ReasonOf(error)));
   } catch (const std::exception& error) {
-    return Fail(command, lead + error.what());
+    return Fail(place, lead + error.what());
   }
 }

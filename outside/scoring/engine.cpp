@@ -52,7 +52,7 @@ std::vector<std::string> FindFaults(const std::string& folder, const std::map<st
   try {
     LoadRules(folder, accepted.settings());
   } catch (const Failure& failure) {
-    faults.push_back(std::string("No mail is scored until this is mended: ") + failure.what());
+    faults.push_back(std::string("No mail is scored with these rules: ") + failure.what());
   }
   return faults;
 }

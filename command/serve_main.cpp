@@ -121,9 +121,11 @@ void StartAgainIfAsked() {
 void GiveUp() {
   Tell("The service waits no longer for what it has begun. Accepted mail stays in the queue until the next start.");
   EndServices(kLastTimeForServices, Tell);
-  for (const CLSID& place : {GUID(), kDoubtfulPlace, CLSID_DataSink, CLSID_SubmissionSink, CLSID_OutboundSink}) {
+  const auto end_host = [](const GUID& place) {
     com::EndLocalServer(CLSID_ScanEngine, "The scan host is ended.", place);
-  }
+  };
+  std::ranges::for_each(kSharedPlaces, end_host);
+  for (const CLSID& sink : {CLSID_DataSink, CLSID_SubmissionSink, CLSID_OutboundSink}) end_host(sink);
   sys::KillWhatIsStarting();
   StartAgainIfAsked();
 }

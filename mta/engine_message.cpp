@@ -21,8 +21,6 @@ constexpr std::u16string_view kSeparator =
     u"---------------------------------------------------------------------------------------";
 static_assert(kSeparator.size() == 87);
 
-constexpr DWORD kLongestWaitAlone = 100;
-
 }  // namespace
 
 void CMTAEngine::LookAhead(IPropertyBag* bag) const {
@@ -88,8 +86,7 @@ void CMTAEngine::AskQuestions(Message* message) const {
   const DWORD start = sys::TickCount();
   const HRESULT result = com::Guard([&] {
     const sys::LongWait wait;
-    const DWORD longest = ReadProperty(message->bag, ORVEL_MTAMSGPROPS_IS_ALONE) ? kLongestWaitAlone : sys::kInfinite;
-    const WaitingRoom::Place place(&WaitingRoom::OfProcess(), questions.get(), longest);
+    const WaitingRoom::Place place(&WaitingRoom::OfProcess(), questions.get());
     return questions->Ask(), S_OK;
   });
   if (FAILED(result)) log_.Error(u"Questions of [%s]...FAILED[%#X]", modules_[message->next].name(), result);

@@ -44,7 +44,7 @@ constexpr PropertyName ORVEL_MTAMSGPROPS_ALK = u"/quillon/mta/msgprops/alk";
 constexpr PropertyName ORVEL_MTAMSGPROPS_REFUSED_RECIPIENTS = u"/quillon/mta/msgprops/refusedrecipients";
 // A number, only for a mail that is tried and that nobody has sent.
 constexpr PropertyName ORVEL_MTAMSGPROPS_IS_TRIAL = u"/quillon/mta/msgprops/is_trial";
-// A number, for a mail that is scanned apart, where others wait: so many times the usual processor time it may take.
+// A number, only for a mail that is scanned apart: it may take much more processor time.
 constexpr PropertyName ORVEL_MTAMSGPROPS_IS_ALONE = u"/quillon/mta/msgprops/is_alone";
 
 // The modules' verdicts, -1 for true, as a number of 16 or 32 bits: compare the lower 16.

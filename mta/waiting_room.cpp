@@ -13,22 +13,13 @@ WaitingRoom& WaitingRoom::OfProcess() {
   return room;
 }
 
-WaitingRoom::Place::Place(WaitingRoom* room, Worksheet::Questions* questions, DWORD longest)
-    : room_(*room), questions_(*questions) {
-  std::unique_lock hold(room_.lock_);
+WaitingRoom::Place::Place(WaitingRoom* room, Worksheet::Questions* questions) : room_(*room), questions_(*questions) {
+  const std::lock_guard hold(room_.lock_);
   if (room_.waiting_.size() >= room_.places_) room_.waiting_.front()->Lose();
   entry_ = room_.waiting_.insert(room_.waiting_.end(), this);
-  hold.unlock();
-  if (longest == sys::kInfinite) return;
-  const auto lose = [this] {
-    const std::lock_guard hold_then(room_.lock_);
-    if (entry_) Lose();
-  };
-  timer_ = room_.timers_.Add(lose, longest, 0);
 }
 
 WaitingRoom::Place::~Place() {
-  if (timer_) room_.timers_.Remove(*timer_);
   const std::lock_guard hold(room_.lock_);
   if (entry_) room_.waiting_.erase(*entry_);
 }

@@ -9,7 +9,7 @@
 
 #include "mta/worksheet.h"
 #include "platform/net/dns.h"
-#include "platform/system/threads.h"
+#include "platform/system/wait.h"
 
 class WaitingRoom {
  public:
@@ -19,8 +19,7 @@ class WaitingRoom {
   // Held by the thread that asks the questions, while it does.
   class Place {
    public:
-    // After so many milliseconds the message has to go on in any case.
-    Place(WaitingRoom* room, Worksheet::Questions* questions, DWORD longest = sys::kInfinite);
+    Place(WaitingRoom* room, Worksheet::Questions* questions);
     ~Place();
     Place(const Place&) = delete;
     Place& operator=(const Place&) = delete;
@@ -34,12 +33,10 @@ class WaitingRoom {
     sys::Event is_lost_{true};
     const net::DnsCancel cancel_{&is_lost_};
     std::optional<std::list<Place*>::iterator> entry_;  // until it is lost
-    std::optional<DWORD> timer_;
   };
 
  private:
   const size_t places_;
   std::mutex lock_;            // guards the next, and each place's entry
   std::list<Place*> waiting_;  // the first has waited longest
-  sys::TimerQueue timers_;
 };

@@ -13,6 +13,7 @@
 #include "platform/system/path.h"
 #include "platform/text/convert.h"
 #include "scanhost/active_scans.h"
+#include "scanhost/mail_room.h"
 
 struct CopiedProperty {
   const char16_t* name;
@@ -52,6 +53,11 @@ DWORD Translate(DWORD engine_flags) {
   return flags;
 }
 
+ULONGLONG SizeOf(IStream* mail) {
+  ULONGLONG size = 0;
+  return mail && SUCCEEDED(com::SizeOf(mail, &size)) ? size : 0;
+}
+
 // At the next semicolon that no quoted name holds.
 size_t EndOfItem(std::string_view list, size_t start) {
   bool is_quoted = false;
@@ -77,7 +83,8 @@ MailScan::MailScan(CScanEngine* engine, IStream* properties, IStream* mail)
       log_(engine->log(), u"CScanEngine::ScanInternal"),
       start_(sys::TickCount()),
       properties_(properties),
-      mail_(mail) {}
+      mail_(mail),
+      size_(SizeOf(mail)) {}
 
 MailScan::~MailScan() {
   log_.Info(u"Processing time [%ld]", sys::TickCount() - start_);
@@ -91,6 +98,7 @@ HRESULT MailScan::ScanInternal(DWORD source_id, DWORD* flags) {
     log_.Info(u"termination imminent[%ld], exiting", 0);
     return RPC_S_SERVER_UNAVAILABLE;
   }
+  const MailRoom::Place place(&MailRoom::OfProcess(), size_);
   try {
     PrepareMessage(source_id);
     if (source_id == kSourceTnef) ConvertFromTnef();
@@ -127,16 +135,15 @@ void MailScan::PrepareMessage(DWORD source_id) {
 }
 
 // Ordinary mail takes a few thousandths of it. Who takes more goes to a host apart (sinks/item_source_context.h), and
-// may have more there.
+// may have much more there.
 void MailScan::AllowTime() const {
   constexpr std::chrono::milliseconds kForMegabyte{200};
   constexpr ULONGLONG kMegabyte = 1 << 20;
+  constexpr int kTimesApart = 20;
   const std::shared_ptr<sys::Effort> effort = sys::Effort::Current();
-  ULONGLONG size = 0;
-  if (!effort || !mail_ || FAILED(com::SizeOf(mail_.get(), &size))) return;
-  com::Variant patience;
-  const DWORD times = SUCCEEDED(bag_->Read(ORVEL_MTAMSGPROPS_IS_ALONE, &patience, nullptr)) ? patience.ulVal : 1;
-  effort->Allow((time_for_any + kForMegabyte * size / kMegabyte) * std::max<DWORD>(1, times));
+  if (!effort) return;
+  const bool is_alone = ReadProperty(bag_.get(), ORVEL_MTAMSGPROPS_IS_ALONE).has_value();
+  effort->Allow((time_for_any + kForMegabyte * size_ / kMegabyte) * (is_alone ? kTimesApart : 1));
 }
 
 void MailScan::LoadProperties() {

@@ -56,6 +56,7 @@ class MailScan {
   const DWORD start_;
   const com::Ptr<IStream> properties_;
   const com::Ptr<IStream> mail_;
+  const ULONGLONG size_;         // of the mail, in bytes
   com::Ptr<IStream> converted_;  // of a mail that came in Outlook's own format
   com::Ptr<IPropertyBag> bag_;
   std::optional<MTA_INTERFACE::CMessage> message_;

@@ -55,9 +55,10 @@ int main(int count, char** arguments) {
     sys::RaiseFileLimit();
     if (const std::string fault = sys::FindUnusableSettings(); !fault.empty()) throw std::runtime_error(fault);
     const GUID place = sys::ParseGuid(std::string_view(count > 1 ? arguments[1] : "")).value_or(GUID());
-    if (place != GUID())
-      sys::TakeLowPriority();  // what needs a host apart may take long, and all other mail goes first
-    if (place == kDoubtfulPlace) MailScan::time_for_any = std::chrono::milliseconds(500);
+    if (place != GUID()) {  // what is costly goes there, and all other mail goes first
+      sys::TakeLowPriority();
+      MailScan::time_for_any = std::chrono::milliseconds(500);
+    }
     const DWORD result = CScanHostModule(place).Start();
     // Scans that run on would meet what is being taken down.
     if (result == ERROR_TIMEOUT) _exit(ExitStatus(result));

@@ -20,9 +20,10 @@
 extern const CLSID CLSID_ScanEngine;        // one object for all callers
 extern const CLSID CLSID_ListRouteWrapper;  // a new one for each request
 
-// The host at this place (com::CreateInServer) is for mail that may be costly. It has less patience with each, for
-// there may be many.
-constexpr GUID kDoubtfulPlace = sys::Guid("{C46B1D0E-8F53-4A7B-9E21-0D7A5C93F6B8}");
+// The places of the hosts (com::CreateInServer) in which mails are scanned beside each other. All but the first are for
+// those that may be costly.
+constexpr GUID kSharedPlaces[] = {
+    {}, sys::Guid("{C46B1D0E-8F53-4A7B-9E21-0D7A5C93F6B8}"), sys::Guid("{5E0A7B92-61D4-4C3F-A8E7-2B9F40D1C65A}")};
 
 // What is to become of a scanned mail.
 enum ScanFlag : DWORD {

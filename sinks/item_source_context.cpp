@@ -1,5 +1,8 @@
 #include "sinks/item_source_context.h"
 
+#include <span>
+
+#include "msgobjects/valuebag/valuebag.h"
 #include "mta/bag.h"
 #include "mta/mta.h"
 #include "mta/properties.h"
@@ -16,27 +19,29 @@ HRESULT Rewrite(IStream* stream, std::string_view content) {
   return SUCCEEDED(result) ? com::WriteAll(stream, content) : result;
 }
 
-// Of the processor time that a mail may take beside others. Who was only at work beside a culprit needs no more.
-constexpr DWORD kUsual = 1;
-constexpr DWORD kMuch = 20;
-
 constexpr size_t kMostSuspects = 20;
-constexpr int kMostStarts = 3;  // of the host apart, which may just end with the last suspect
+constexpr int kMostStarts = 3;  // of a host that others may just have ended
 
-// Something is wrong with the filters, and not with the mails, when all have failed for so long.
-constexpr DWORD kFailuresInARow = 5;
-constexpr DWORD kLongWithoutSuccess = 10 * 60 * 1000;
-
-// Other mail may wait for a scan apart.
-HRESULT MarkAsAlone(IStream* properties, DWORD patience) {
+// It has more time there (scanhost/mail_scan.cpp).
+HRESULT MarkAsAlone(IStream* properties) {
   com::Ptr<IPropertyBag> bag;
   com::Ptr<IStream> marked;
   std::string content;
   HRESULT result = LoadPropertiesFromStream(properties, &bag);
-  if (SUCCEEDED(result)) result = WriteProperty(bag.get(), ORVEL_MTAMSGPROPS_IS_ALONE, com::Variant(patience));
+  if (SUCCEEDED(result)) result = WriteProperty(bag.get(), ORVEL_MTAMSGPROPS_IS_ALONE, com::Variant(1));
   if (SUCCEEDED(result)) result = SavePropertiesToStream(bag.get(), &marked);
   if (SUCCEEDED(result)) result = com::ReadAll(marked.get(), &content);
   return SUCCEEDED(result) ? Rewrite(properties, content) : result;
+}
+
+// Properties of a mail that no filter can fail on, and that leaves no trace.
+HRESULT MakeHarmlessProperties(com::Ptr<IStream>* properties) {
+  com::Ptr<IPropertyBag> bag;
+  HRESULT result = CreatePropertyHolder(bag.Out());
+  if (SUCCEEDED(result)) result = WriteProperty(bag.get(), CSEC_PROP_SENDER_EMAIL, com::Variant(u"a@localhost"));
+  if (SUCCEEDED(result)) result = WriteProperty(bag.get(), CSEC_PROP_ADDR_TO, com::Variant(u"[SMTP:b@localhost];"));
+  if (SUCCEEDED(result)) result = WriteProperty(bag.get(), ORVEL_MTAMSGPROPS_IS_TRIAL, com::Variant(1));
+  return SUCCEEDED(result) ? SavePropertiesToStream(bag.get(), properties) : result;
 }
 
 // What a scan ends with that was not what its host has ended for, or was about to.
@@ -72,36 +77,39 @@ HRESULT CItemSourceContext::initItemSourceContext(IUnknown* source) {
     return E_FAIL;
   }
   apart_.SetSource(bag);
-  beside_doubtful_.SetSource(bag);
-  beside_others_.SetSource(std::move(bag));
-  return beside_others_.initScanEngine(0);
+  for (ScanSource& host : beside_others_) host.SetSource(bag);
+  return beside_others_[0].initScanEngine(0);
 }
 
 HRESULT CItemSourceContext::uninitScanEngine() {
-  beside_doubtful_.uninitScanEngine();
-  return beside_others_.uninitScanEngine();
+  HRESULT result = S_OK;
+  for (ScanSource& host : beside_others_) {
+    if (const HRESULT ended = host.uninitScanEngine(); FAILED(ended)) result = ended;
+  }
+  return result;
 }
 
 HRESULT CItemSourceContext::processItem(IStream* properties, IStream* mail, const std::string& client, DWORD* flags,
-                                        ScanFate* fate) {
+                                        bool* is_costly) {
   LogInfo(u"CItemSourceContext::processItem(%p,%p,%p)", properties, mail, flags);
   std::string original;
   HRESULT result = com::ReadAll(properties, &original);
   if (FAILED(result)) return result;
-  DWORD patience = 0;
-  bool has_begun = fate->is_costly;  // else there is no host that could scan anything
+  bool is_alone = false;
   const auto scan = [&](IScanEngine* engine, DWORD context) {
     *flags = 0;
-    has_begun = true;
     HRESULT prepared = mail->Revert();
     if (SUCCEEDED(prepared)) prepared = Rewrite(properties, original);
-    if (SUCCEEDED(prepared) && patience > 0) prepared = MarkAsAlone(properties, patience);
+    if (SUCCEEDED(prepared) && is_alone) prepared = MarkAsAlone(properties);
     return SUCCEEDED(prepared) ? engine->Scan(properties, mail, context, flags) : prepared;
   };
   result = RPC_S_CALL_OVERDRAWN;
-  if (fate->is_costly || !ScanBesideOthers(client, scan, &result)) result = ScanApart(scan, result, &patience);
-  *fate = {.is_costly = result == RPC_S_CALL_OVERDRAWN || patience == kMuch,
-           .is_to_blame = has_begun && IsToBlame(result)};
+  if (*is_costly || !ScanBesideOthers(client, scan, &result)) {
+    is_alone = true;
+    *is_costly = result == RPC_S_CALL_OVERDRAWN;
+    ScanApart(scan, &result);
+    *is_costly |= FAILED(result);  // who ends a second host has ended the first one, too
+  }
   FAILED(result) ? LogError(u"Scanning...FAILED [0x%X]", result) : LogInfo(u"ScanResult[0x%X]", *flags);
   return result;
 }
@@ -114,46 +122,45 @@ bool CItemSourceContext::ScanBesideOthers(const std::string& client, const ScanS
   using End = ScanSource::End;
   End end = End::kBystander;
   for (int i = 0; i < kMostScans && end == End::kBystander; ++i) {
-    if (harmless_clients_.Have(client)) {
-      end = beside_others_.Scan(scan, result);
-      if (end == End::kOver && SUCCEEDED(*result)) harmless_clients_.Add(client);
-    } else {
-      const sys::LongWait wait;
-      end = beside_doubtful_.Scan(scan, result);
+    const Standing standing = clients_.Of(client);
+    std::optional<sys::LongWait> wait;
+    if (standing != Standing::kHarmless) wait.emplace();
+    end = beside_others_[size_t(standing)].Scan(scan, result);
+    if (standing == Standing::kHarmless && end == End::kOver && SUCCEEDED(*result)) clients_.Set(client, standing);
+  }
+  if (end != End::kOver) clients_.Set(client, Standing::kCulprit);
+  if (clients_.AreAllHarmless()) {
+    for (ScanSource& host : std::span(beside_others_).subspan(1)) {
+      if (host.getScanEngine().engine) host.uninitScanEngine();
     }
   }
-  if (harmless_clients_.AreAll() && beside_doubtful_.getScanEngine().engine) beside_doubtful_.uninitScanEngine();
-  if (end != End::kOver) harmless_clients_.Remove(client);
   return end == End::kOver;
 }
 
-// Who is known to need much time, or shows it here, waits behind those who may be innocent.
-HRESULT CItemSourceContext::ScanApart(const ScanSource::Scanning& scan, HRESULT result, DWORD* patience) {
+// Who is known to need much time waits behind those who may be innocent.
+void CItemSourceContext::ScanApart(const ScanSource::Scanning& scan, HRESULT* result) {
   const sys::LongWait wait;
   const WaitingLine::Guest guest(&suspects_);
-  for (const DWORD times : {kUsual, kMuch}) {
-    const bool is_costly = result == RPC_S_CALL_OVERDRAWN;
-    if (is_costly != (times == kMuch)) continue;
-    if (is_costly && (is_awaited_ || guest.place() > kMostSuspects)) break;
-    const WaitingLine::Turn turn(&suspects_, times);
-    *patience = times;
-    for (int i = 0; i < kMostStarts && apart_.Scan(scan, &result) == ScanSource::End::kBystander;) ++i;
+  const bool is_costly = *result == RPC_S_CALL_OVERDRAWN;
+  if (guest.place() <= kMostSuspects && !(is_costly && is_awaited_)) {
+    const WaitingLine::Turn turn(&suspects_, is_costly);
+    for (int i = 0; i < kMostStarts && apart_.Scan(scan, result) == ScanSource::End::kBystander;) ++i;
   }
   if (guest.is_last()) apart_.uninitScanEngine();
-  return result;
 }
 
-// A sender can see to it that his mail fails.
-bool CItemSourceContext::IsToBlame(HRESULT result) {
-  const DWORD now = sys::TickCount();
-  if (SUCCEEDED(result)) {
-    failures_ = 0;
-    last_success_ = now;
-    return false;
-  }
-  if (result == RPC_S_SERVER_UNAVAILABLE) return false;
-  const bool have_others_failed = ++failures_ > kFailuresInARow && now - last_success_ > kLongWithoutSuccess;
-  return result == RPC_S_CALL_OVERDRAWN || result == kUnreadableMail || !have_others_failed;
+bool CItemSourceContext::IsMailToBlame(HRESULT result) {
+  if (result == RPC_S_CALL_OVERDRAWN || result == kUnreadableMail) return true;
+  com::Ptr<IStream> properties;
+  if (FAILED(MakeHarmlessProperties(&properties))) return false;
+  const com::Ptr<IStream> mail = com::NewMemoryStream("Subject: Test\r\n\r\nTest\r\n");
+  const auto scan = [&](IScanEngine* engine, DWORD context) {
+    DWORD flags = 0;
+    return engine->Scan(properties.get(), mail.get(), context, &flags);
+  };
+  HRESULT harmless = E_FAIL;
+  for (int i = 0; i < kMostStarts && beside_others_[0].Scan(scan, &harmless) != ScanSource::End::kOver;) ++i;
+  return SUCCEEDED(harmless);
 }
 
 }  // namespace sinks

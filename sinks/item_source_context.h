@@ -1,11 +1,11 @@
 // The scan engine as a sink uses it. All mail is scanned in one host. A mail that has ended it, or takes more processor
 // time than a mail may, is scanned once more in a host apart, with much more time. It harms no other there, and the
-// queue goes on with other mail. For a while, clients that are not known to be harmless have a second host then:
-// whoever sends such mails one after the other would else have all others begin anew each time.
+// queue goes on with other mail. For a while, only clients that are known to be harmless share the
+// first host then (client_standings.h): whoever sends such mails would else have all others begin anew each time.
 #pragma once
 
 #include "scanhost/scanhost.h"
-#include "sinks/harmless_clients.h"
+#include "sinks/client_standings.h"
 #include "sinks/scan_host_client.h"
 #include "sinks/sinks.h"
 #include "sinks/waiting_line.h"
@@ -35,12 +35,6 @@ class ScanSource final : public ScanHostClient<IScanEngine> {
   com::Ptr<IPropertyBag> source_;
 };
 
-// What came of a mail's scan, beside its result.
-struct ScanFate {
-  bool is_costly = false;    // it needs a host apart. Given along with the mail again, it goes there at once
-  bool is_to_blame = false;  // it can't be scanned, and others can
-};
-
 class CItemSourceContext final {
  public:
   // The host apart gets the place, as com::CreateInServer has it. Somebody may wait for the scan: what would take long
@@ -52,23 +46,24 @@ class CItemSourceContext final {
   HRESULT uninitScanEngine();
 
   // Each scan sees the mail and its properties as they were at first: `mail` forgets what was written to it when it is
-  // asked to revert. `client` is the address from which it came, or empty.
-  HRESULT processItem(IStream* properties, IStream* mail, const std::string& client, DWORD* flags, ScanFate* fate);
+  // asked to revert. `client` is the address from which it came, or empty. A mail that turns out to be costly needs a
+  // host apart. Given along with the mail again, that sends it there at once.
+  HRESULT processItem(IStream* properties, IStream* mail, const std::string& client, DWORD* flags, bool* is_costly);
+
+  // Whether a scan has failed for its mail, as a sender can bring about, and the filters are in order.
+  bool IsMailToBlame(HRESULT result);
 
  private:
   bool ScanBesideOthers(const std::string& client, const ScanSource::Scanning& scan, HRESULT* result);
-  HRESULT ScanApart(const ScanSource::Scanning& scan, HRESULT result, DWORD* patience);
-  bool IsToBlame(HRESULT result);
+  void ScanApart(const ScanSource::Scanning& scan, HRESULT* result);
 
-  ScanSource beside_others_{GUID()};
-  ScanSource beside_doubtful_{kDoubtfulPlace};
-  HarmlessClients harmless_clients_;
+  // By their clients' standing.
+  ScanSource beside_others_[3] = {ScanSource(kSharedPlaces[0]), ScanSource(kSharedPlaces[1]),
+                                  ScanSource(kSharedPlaces[2])};
+  ClientStandings clients_;
   ScanSource apart_;
   const bool is_awaited_;
   WaitingLine suspects_;  // for the host apart
-
-  std::atomic<DWORD> failures_ = 0;      // since a scan has succeeded
-  std::atomic<DWORD> last_success_ = 0;  // the tick count
 };
 
 }  // namespace sinks

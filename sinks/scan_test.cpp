@@ -8,7 +8,7 @@
 #include "platform/system/long_wait.h"
 #include "platform/testing/clock.h"
 #include "platform/text/convert.h"
-#include "sinks/harmless_clients.h"
+#include "sinks/client_standings.h"
 #include "sinks/sinks_test.h"
 
 namespace {
@@ -253,7 +253,7 @@ TEST_F(SinksTest, TheOutboundSinkChangesMailOnce) {
 // Each scan that fails has written half a mail by then. A mail for which its host did not end is no suspect.
 TEST_F(SinksTest, AFailedScanLeavesNoTrace) {
   constexpr HRESULT kException = 1;
-  const std::string kBeside = "(absent)", kApart = "1", kApartForLong = "20";
+  const std::string kBeside = "(absent)", kApart = "1";
   const struct {
     std::vector<HRESULT> results;  // of the scans
     bool is_changed;
@@ -263,8 +263,7 @@ TEST_F(SinksTest, AFailedScanLeavesNoTrace) {
       {{E_FAIL}, false, {kBeside}},
       {{RPC_S_CALL_FAILED, S_OK}, true, {kBeside, kApart}},
       {{RPC_E_SERVERFAULT, S_OK}, true, {kBeside, kApart}},
-      {{RPC_S_CALL_OVERDRAWN, S_OK}, true, {kBeside, kApartForLong}},
-      {{RPC_S_CALL_FAILED, RPC_S_CALL_OVERDRAWN, S_OK}, true, {kBeside, kApart, kApartForLong}},
+      {{RPC_S_CALL_OVERDRAWN, S_OK}, true, {kBeside, kApart}},
       {{RPC_E_DISCONNECTED, S_OK}, true, {kBeside, kBeside}},
       {{RPC_S_SERVER_UNAVAILABLE, S_OK}, true, {kBeside, kBeside}},
       {{RPC_S_CALL_FAILED_DNE, S_OK}, true, {kBeside, kBeside}},
@@ -277,7 +276,7 @@ TEST_F(SinksTest, AFailedScanLeavesNoTrace) {
       {{RPC_S_CALL_FAILED, E_FAIL}, false, {kBeside, kApart}},
       {{RPC_S_CALL_FAILED, RPC_S_CALL_FAILED}, false, {kBeside, kApart}},
       {{RPC_S_CALL_FAILED, kException}, false, {kBeside, kApart}},
-      {{RPC_S_CALL_OVERDRAWN, RPC_S_CALL_OVERDRAWN}, false, {kBeside, kApartForLong}},
+      {{RPC_S_CALL_OVERDRAWN, RPC_S_CALL_OVERDRAWN}, false, {kBeside, kApart}},
   };
   const auto* current = cases;
   int first = 0;
@@ -316,7 +315,6 @@ TEST_F(SinksTest, AMailThatCannotBeScannedCountsAsSpam) {
   HRESULT result = S_OK;
   FakeScanHost host([&](const ScanCall&) { return result; });
   MakeSinks();
-  testing_support::TestClock clock;
   const auto level = [&](HRESULT of_scan) {
     result = of_scan;
     const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
@@ -329,23 +327,23 @@ TEST_F(SinksTest, AMailThatCannotBeScannedCountsAsSpam) {
   };
   EXPECT_EQ(level(S_OK), 0u);
   for (const HRESULT failure : failures) EXPECT_EQ(level(failure), kSpam) << failure;
-  clock.Sleep(11 * 60'000);
-  for (int i = 0; i < 5; ++i) level(E_FAIL);
+  host.result_of_harmless = E_FAIL;
   for (const HRESULT failure : {RPC_S_CALL_OVERDRAWN, kUnreadableMail}) EXPECT_EQ(level(failure), kSpam) << failure;
   EXPECT_EQ(level(E_FAIL), 0u);
 }
 
-TEST(HarmlessClientsTest, WhoeverIsNewIsDoubtfulAfterSomebodysCostlyMail) {
+TEST(ClientStandingsTest, NobodySharesAHostWithStrangersAfterSomebodysCostlyMail) {
+  using sinks::Standing;
   testing_support::TestClock clock;
-  sinks::HarmlessClients clients;
-  for (const char* client : {"known", "costly"}) clients.Add(client);
-  EXPECT_TRUE(clients.Have("new"));
-  clients.Remove("costly");
-  EXPECT_FALSE(clients.Have("new"));
-  EXPECT_FALSE(clients.Have("costly"));
-  EXPECT_TRUE(clients.Have("known"));
+  sinks::ClientStandings clients;
+  for (const char* client : {"known", "costly"}) clients.Set(client, Standing::kHarmless);
+  EXPECT_EQ(clients.Of("new"), Standing::kHarmless);
+  clients.Set("costly", Standing::kCulprit);
+  EXPECT_EQ(clients.Of("new"), Standing::kStranger);
+  EXPECT_EQ(clients.Of("costly"), Standing::kCulprit);
+  EXPECT_EQ(clients.Of("known"), Standing::kHarmless);
   clock.Sleep(11 * 60'000);
-  EXPECT_TRUE(clients.Have("costly"));
+  EXPECT_EQ(clients.Of("costly"), Standing::kHarmless);
 }
 
 // They would else wait for hours while somebody sends them one after the other.

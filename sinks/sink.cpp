@@ -218,13 +218,13 @@ std::optional<Scan> Sink::ScanMail(const MailEvent& event, const Connection* con
   if (FAILED(SavePropertiesToStream(properties.get(), &scan.properties))) return std::nullopt;
 
   Log(traits_.scan_line, u"-->ProcessMessage(%ld)", event.number);
-  scan.fate.is_costly = IsCostly(event.item);
+  bool is_costly = IsCostly(event.item);
   std::string client;
   ReadText(event.item, smtp::kConnectionAddress, kLongestAddress, &client);
   scan.result = com::Guard([&] {
-    return scan_source_.processItem(scan.properties.get(), scan.mail.get(), client, &scan.flags, &scan.fate);
+    return scan_source_.processItem(scan.properties.get(), scan.mail.get(), client, &scan.flags, &is_costly);
   });
-  if (scan.fate.is_costly) MarkCostly(event.item);
+  if (is_costly) MarkCostly(event.item);
   Log(traits_.scan_line, u"   ProcessMessage(%ld)<--", event.number);
   scan.deeds = DeedsIn(scan.properties.get());
   MarkScanned(event.item, scan.result, scan.flags, scan.deeds);

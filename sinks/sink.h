@@ -66,7 +66,6 @@ struct Scan {
   com::Ptr<IStream> mail;  // as the scan left it; the mail in the queue is as before
   com::Ptr<IStream> properties;
   std::u16string deeds;  // what the filters did, as mta/deeds.h has it
-  ScanFate fate;
 };
 
 class Sink {
@@ -78,6 +77,7 @@ class Sink {
 
   // Nothing when there is nothing to scan, or the mail lacks what a scan needs.
   std::optional<Scan> ScanMail(const MailEvent& event, const Connection* connection);
+  bool IsMailToBlame(const Scan& failed) { return scan_source_.IsMailToBlame(failed.result); }
 
   // Copies for the archives; nothing when they are off.
   void ArchiveBefore(const MailEvent& event) const { Archive(event, "IB"); }

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "msgobjects/valuebag/valuebag.h"
+#include "mta/properties.h"
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
 #include "platform/com/local_server.h"
@@ -68,6 +69,9 @@ class FakeScanHost {
 
   int scans() const { return scans_; }
 
+  // Of the mail by which the sinks find out whether the filters work. It is none of the scans.
+  std::atomic<HRESULT> result_of_harmless = S_OK;
+
  private:
   class Engine final : public com::Object<com::Dual<IScanEngine>> {
    public:
@@ -80,7 +84,10 @@ class FakeScanHost {
     }
     HRESULT Uninit(IPropertyBag*, DWORD) override { return S_OK; }
     HRESULT Scan(IStream* properties, IStream* mail, DWORD context, DWORD* flags) override {
-      return host_->scan_({++host_->scans_, properties, mail, context, flags});
+      ScanCall call = {0, properties, mail, context, flags};
+      if (call.Property(ORVEL_MTAMSGPROPS_IS_TRIAL) != "(absent)") return host_->result_of_harmless;
+      call.number = ++host_->scans_;
+      return host_->scan_(call);
     }
 
    private:

@@ -154,7 +154,7 @@ HRESULT CSink::ScanAndApply(const MailEvent& event, const Connection& connection
   if (!scan) return S_OK;
   if (FAILED(scan->result)) {
     ArchiveFailure(event);
-    if (scan->fate.is_to_blame) TreatAsSpam(event, *scan);
+    if (IsMailToBlame(*scan)) TreatAsSpam(event, *scan);
     return S_OK;
   }
   MarkJudged(event.item);

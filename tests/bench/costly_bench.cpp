@@ -1,9 +1,10 @@
 // Somebody sends mails that cost far more than their size or end the program that reads them: one each second from one
-// address, and then sixty at once. Meanwhile somebody else sends a good mail each second. For each kind it prints how
-// late the good ones came, and where the others ended. None may lie in an inbox as if the filters had let it pass.
+// address, and then sixty at once. Meanwhile a good mail comes each second, each from a client that has sent none
+// before. For each kind it prints how late the good ones came, and where the others ended. None may lie in an inbox as
+// if the filters had let it pass.
 //
 //   costly_bench [WORD [SECONDS [many]]]   only the kinds whose name holds the word; 15 seconds of single mails unless
-//                                          told; "many": each connection comes from another address
+//                                          told; "many": each bad mail comes from another address, too
 #include <gtest/gtest.h>
 
 #include <cstdio>
@@ -15,7 +16,7 @@
 #include "platform/testing/measure.h"
 #include "platform/testing/smtp_client.h"
 #include "platform/text/format.h"
-#include "tests/served_suite.h"
+#include "tests/bench/costly_mails.h"
 
 namespace {
 
@@ -29,48 +30,16 @@ constexpr int kCrowd = 60, kConnections = 12;
 constexpr auto kTimeAfterwards = 30s;  // for the bad ones; those that still wait then are scanned apart
 constexpr char kGood[] = "cy@localhost", kBad[] = "eve@localhost";
 
-std::string Fill(std::string_view piece, size_t size) {
-  std::string text;
-  while (text.size() < size) text += piece;
-  return text;
+std::vector<CostlyMail> MakeKinds() {
+  std::vector<CostlyMail> kinds = CostlyMails();
+  // A module of the tests knows these senders.
+  kinds.push_back({"takes all processor time that it gets", "burn@example.com"});
+  kinds.push_back({"ends the program", "abort@example.com"});
+  return kinds;
 }
 
-std::string Numbered(std::string_view before, std::string_view after, size_t size) {
-  std::string text;
-  for (int i = 0; text.size() < size; ++i) text += text::Format("%s%d%s", before, i, after);
-  return text;
-}
-
-struct Kind {
-  const char* name;
-  std::string sender;  // the first two are known to a module of the tests
-  std::string fields = {};
-  std::string body = {};
-};
-
-const std::string kHtml = "Content-Type: text/html\r\n";
-const Kind kKinds[] = {
-    {"takes all processor time that it gets", "burn@example.com"},
-    {"ends the program", "abort@example.com"},
-    {"dots in an address", "a@example.com", "From: Eve <eve@x>, a@" + std::string(60'000, '.') + "\xC3\xA9\r\n"},
-    {"a long name and subject", "a@example.com",
-     "From: " + Fill("Ann Example ", 500'000) + "<a@example.com>\r\nSubject: " + Fill("Ann Example ", 500'000) +
-         "\r\n"},
-    {"a boundary of line breaks", "a@example.com",
-     "Content-Type: multipart/mixed; boundary*=utf-8''" + Fill("%0D%0A", 60'000) + "\r\n", Fill("\r\n", 4'000'000)},
-    {"links below a long base", "a@example.com", kHtml,
-     "<base href='http://x.example/" + Fill("a/", 500'000) + "'>" + Fill("<a href=b>c</a>\r\n", 500'000)},
-    {"a link to dots", "a@example.com", kHtml, "<a href='http://" + Fill("\xC3\xA9.", 1'000'000) + "'>x</a>"},
-    {"many hosts", "a@example.com", kHtml, Numbered("http://h", ".example/\r\n", 1'000'000)},
-    {"a long style", "a@example.com", kHtml, "<p style='" + Fill("color:red;", 1'000'000) + "'>x</p>"},
-    {"plain text", "a@example.com", "", Fill("word and word\r\n", 1'000'000)},
-};
-
-// With what a filter objects to.
-std::string TextOf(const Kind& kind) {
-  const std::string from = kind.fields.find("From: ") == std::string::npos ? "From: " + kind.sender + "\r\n" : "";
-  return text::Format("Message-ID: %s\r\n%s%s\r\ncasino\r\n%s\r\n", Letter::NewId(), from, kind.fields, kind.body);
-}
+// Of the bad ones each connection.
+bool comes_from_many = false;
 
 class GoodMail {
  public:
@@ -79,7 +48,8 @@ class GoodMail {
   void Send() {
     const Letter letter = {.to = kGood, .subject = text::Format("Good %d.", ++last_)};
     sent_[last_] = Clock::now();
-    SmtpClient(service_.address()).SendMail(letter.from, {letter.to}, letter.Text());
+    SmtpClient(service_.address(), text::Format("127.2.%d.2", last_ % 250))
+        .SendMail(letter.from, {letter.to}, letter.Text());
   }
   void Receive() {
     for (const std::string& mail : testing_support::TakeFiles(smtp::MailboxFolder(kGood) + "/new")) {
@@ -119,13 +89,10 @@ class GoodMail {
   std::vector<double> delays_;
 };
 
-// All from one address, or each from another.
-bool comes_from_many = false;
-
-void SendBad(const Service& service, const Kind& kind, int count) {
+void SendBad(const Service& service, const CostlyMail& kind, int count) {
   static std::atomic<int> connections = 0;
-  SmtpClient client(service.address(), text::Format("127.0.%d.2", comes_from_many ? ++connections % 250 : 0));
-  for (int i = 0; i < count; ++i) client.SendMail(kind.sender, {kBad}, TextOf(kind));
+  SmtpClient client(service.address(), comes_from_many ? text::Format("127.1.%d.2", ++connections % 250) : "127.1.0.2");
+  for (int i = 0; i < count; ++i) client.SendMail(kind.sender, {kBad}, kind.Text());
 }
 
 // True when none is where it could be taken for a good one.
@@ -139,7 +106,7 @@ bool ReportBad() {
   return inbox.size() == caught;
 }
 
-bool Run(const Kind& kind, std::chrono::seconds time) {
+bool Run(const CostlyMail& kind, std::chrono::seconds time) {
   std::printf("%s\n", kind.name);
   ServedSuite suite;
   std::filesystem::create_symlink(ANSWERING_MODULE, suite.folder() + "/answering_module.so");
@@ -177,7 +144,7 @@ int main(int count, char** arguments) {
   const std::chrono::seconds time(count > 2 ? std::atoi(arguments[2]) : 15);
   comes_from_many = count > 3;
   bool is_met = true;
-  for (const Kind& kind : kKinds) {
+  for (const CostlyMail& kind : MakeKinds()) {
     if (count < 2 || std::strstr(kind.name, arguments[1])) is_met &= Run(kind, time);
   }
   return is_met ? 0 : 1;

@@ -1,0 +1,34 @@
+// Room in memory for the mails that are being scanned, by their size. At the system's limit the whole process would
+// end, so a large one waits until those before it have left enough. Small ones always find room.
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+
+#include "platform/text/types.h"
+
+class MailRoom {
+ public:
+  explicit MailRoom(ULONGLONG bytes) : bytes_(bytes) {}
+  static MailRoom& OfProcess();
+
+  // A mail's, from its making, which may wait, to its end.
+  class Place {
+   public:
+    Place(MailRoom* room, ULONGLONG size);
+    ~Place();
+    Place(const Place&) = delete;
+    Place& operator=(const Place&) = delete;
+
+   private:
+    MailRoom& room_;
+    const ULONGLONG size_;  // 0 for a small one
+  };
+
+ private:
+  const ULONGLONG bytes_;
+  std::mutex lock_;  // guards what follows
+  std::condition_variable changed_;
+  ULONGLONG taken_ = 0;
+  ULONGLONG arrived_ = 0, admitted_ = 0;  // how many: the next is who came first
+};

@@ -1,0 +1,31 @@
+#include "scanhost/mail_room.h"
+
+#include <gtest/gtest.h>
+
+#include <optional>
+#include <thread>
+
+#include "platform/system/long_wait.h"
+
+namespace {
+
+TEST(MailRoomTest, ALargeMailWaitsForTheOneBeforeItAndASmallOneForNobody) {
+  constexpr ULONGLONG kMegabyte = 1 << 20;
+  MailRoom room(10 * kMegabyte);
+  std::optional<MailRoom::Place> first(std::in_place, &room, 45 * kMegabyte);
+  std::atomic<bool> waits = false, is_in = false;
+  std::jthread second([&] {
+    const sys::LongWaitListener listener([&](bool begins) { waits = begins; });
+    const MailRoom::Place place(&room, 2 * kMegabyte);
+    is_in = true;
+  });
+  while (!waits) std::this_thread::yield();
+  const MailRoom::Place small(&room, 1000);
+  EXPECT_FALSE(is_in);
+  first.reset();
+  second.join();
+  EXPECT_TRUE(is_in);
+  EXPECT_FALSE(waits);
+}
+
+}  // namespace

@@ -1,0 +1,146 @@
+// Mails that are costly to read come to those who read strangers' mail beside the filters: the service that fetches it,
+// the training folders, the robot, ./quillon scan and the digests. For each it prints how long a good mail behind it
+// had to wait. No program may end, and nothing may stay where it is tried again and again.
+//
+//   readers_bench [WORD]   only the mails whose name holds the word
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+
+#include "platform/smtp/mailbox.h"
+#include "platform/smtp/public_store.h"
+#include "platform/testing/dovecot.h"
+#include "platform/testing/files.h"
+#include "platform/testing/measure.h"
+#include "platform/testing/smtp_client.h"
+#include "tasks/testing/training_folders.h"
+#include "tests/bench/costly_mails.h"
+
+namespace {
+
+using namespace suite_testing;
+namespace fs = std::filesystem;
+
+constexpr char kRobot[] = "robot@quillon.invalid";
+constexpr double kLongest = 20;  // seconds
+
+class Readers : ServedSuite {
+ public:
+  Readers() {
+    Connect("userlist.mdb")->Execute(u"INSERT INTO usertable VALUES ('ann', 'ann@localhost')");
+    Configure(u"INSERT INTO dirrobot_users VALUES ('ann', 1, 1, 1, 1)");
+    Configure(u"UPDATE dirrobot_config SET enable = 1, passwd = 'Xyzzy'");
+    Configure(u"UPDATE pf_config SET enabled = 1, select_pf = 1");
+    Configure(u"UPDATE antispam2_spamfilter SET enable = 1");
+    sys::ReplaceFile(folder() + "/words", "casino\n");
+    Run({"quillon-keywords", "body", folder() + "/words"});
+    Key(u"Config").SetNumber(u"pfinitialwait", 0);
+    provider_.Trust();
+    Start();
+    EXPECT_TRUE(Within([&] { return fs::exists(FolderOf(training_testing::kNewsletter)); }));
+    sys::ReplaceFile(folder() + "/password", std::string(testing_support::Dovecot::kPassword) + "\n");
+    Pop3("add " + provider_.address() + " ann bob@localhost");
+  }
+
+  // True when all went well.
+  bool Try(const CostlyMail& costly) {
+    std::printf("%s:", costly.name);
+    const double times[] = {
+        Time("fetched", [&] { Fetch(costly); }),
+        Time("in training", [&] { Train(costly); }),
+        Time("to the robot", [&] { Command(costly); }),
+        Time("in ./quillon scan", [&] { ScanFile(costly); }),
+    };
+    std::printf("\n");
+    return std::ranges::max(times) <= kLongest;
+  }
+
+  // They tell of all that came to the robot, and was blocked.
+  bool SendDigests() {
+    Stop();
+    Connect("Data/reports.mdb")->Execute(u"UPDATE log_as SET [date] = [date] - 2");
+    Key(u"Digests\\Users").SetText(u"Since", u"2020-01-01");
+    Configure(u"UPDATE digest SET recips_enabled = 1");
+    Start();
+    const auto has_come = [] {
+      const std::vector<std::string> mails = testing_support::FilesIn(smtp::MailboxFolder("eve@localhost") + "/new");
+      return std::ranges::any_of(mails, [](const auto& mail) { return mail.find("pam digest") != mail.npos; });
+    };
+    const double time = Time("the digests", [&] { EXPECT_TRUE(Within(has_come)); });
+    std::printf("\n");
+    return time <= kLongest;
+  }
+
+  bool HasAnyEnded() const {
+    const bool has_ended = service().Output().find("is started again") != std::string::npos;
+    if (has_ended) std::printf("A program has ended:\n%s\n", service().Output().c_str());
+    return has_ended;
+  }
+
+ private:
+  template <class Step>
+  static double Time(const char* what, Step step) {
+    const double seconds = testing_support::Milliseconds(step) / 1000;
+    std::printf("  %s %.1f s", what, seconds);
+    std::fflush(stdout);
+    return seconds;
+  }
+
+  void Pop3(const std::string& arguments) const {
+    const std::string command = "cd '" + folder() + "' && ./quillon-pop3 " + arguments + " <password >said 2>&1";
+    EXPECT_EQ(std::system(command.c_str()), 0) << sys::ReadWholeFile(folder() + "/said").value_or("");
+  }
+  void Fetch(const CostlyMail& costly) {
+    provider_.Put("ann", costly.Text());
+    provider_.Put("ann", Letter{.subject = "Behind it"}.Text());
+    Pop3("now");
+    EXPECT_TRUE(Within([&] { return provider_.IsEmpty("ann"); })) << costly.name;
+  }
+
+  static std::string FolderOf(const std::string& name) { return smtp::MakePublicStore() + "/.Spam filter." + name; }
+  void Train(const CostlyMail& costly) {
+    for (const char* name : {training_testing::kSpam, training_testing::kHam, training_testing::kBlock,
+                             training_testing::kAllow, training_testing::kNewsletter}) {
+      const std::string path = text::Format("%s/new/%d.test", FolderOf(name), ++last_);
+      std::ofstream(path) << costly.Text();
+      fs::permissions(path, fs::perms(0666));
+    }
+    training_testing::RunPass(training_testing::kStore);
+    for (const char* name : {training_testing::kSpam, training_testing::kBlock, training_testing::kNewsletter}) {
+      EXPECT_TRUE(testing_support::FilesIn(FolderOf(name) + "/new").empty()) << costly.name << " stays in " << name;
+    }
+  }
+
+  void Command(const CostlyMail& costly) {
+    testing_support::SmtpClient client(service().address());
+    client.SendMail("ann@localhost", {kRobot}, costly.Text());
+    client.SendMail("eve@example.com", {"eve@localhost"}, costly.Text());  // for the digests
+    Send({.from = "ann@localhost", .to = kRobot, .body = "PASSWORD: Xyzzy;\r\nHELP;\r\n"});
+    WaitFor(": taken as a command", ++commands_);
+  }
+
+  void ScanFile(const CostlyMail& costly) const {
+    const std::string file = folder() + "/costly.eml";
+    sys::ReplaceFile(file, costly.Text());
+    Run({"quillon-scan", file, "--to", "bob@localhost"});
+  }
+
+  testing_support::Dovecot provider_;
+  int last_ = 1'000'000'000;
+  size_t commands_ = 0;
+};
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  Readers readers;
+  bool is_met = true;
+  for (const CostlyMail& costly : CostlyMails()) {
+    if (count < 2 || std::strstr(costly.name, arguments[1])) is_met &= readers.Try(costly);
+  }
+  is_met &= !readers.HasAnyEnded();
+  is_met &= readers.SendDigests();
+  return is_met && !readers.HasAnyEnded() ? 0 : 1;
+}

@@ -3,8 +3,9 @@
 // before. For each kind it prints how late the good ones came, and where the others ended. None may lie in an inbox as
 // if the filters had let it pass.
 //
-//   costly_bench [WORD [SECONDS [many]]]   only the kinds whose name holds the word; 15 seconds of single mails unless
-//                                          told; "many": each bad mail comes from another address, too
+//   costly_bench [WORD [SECONDS [many|relay]]]   only the kinds whose name holds the word; 15 seconds of single mails
+//                                                unless told; "many": each bad mail comes from another address, too;
+//                                                "relay": all mail comes through a server in front
 #include <gtest/gtest.h>
 
 #include <cstdio>
@@ -38,8 +39,14 @@ std::vector<CostlyMail> MakeKinds() {
   return kinds;
 }
 
-// Of the bad ones each connection.
-bool comes_from_many = false;
+std::string_view way;  // the last argument
+
+std::string AddressOfGood(int number) {
+  return way == "relay" ? "127.1.0.2" : text::Format("127.2.%d.2", number % 250);
+}
+std::string AddressOfBad(int number) {
+  return way == "many" ? text::Format("127.1.%d.2", number % 250) : "127.1.0.2";
+}
 
 class GoodMail {
  public:
@@ -48,8 +55,7 @@ class GoodMail {
   void Send() {
     const Letter letter = {.to = kGood, .subject = text::Format("Good %d.", ++last_)};
     sent_[last_] = Clock::now();
-    SmtpClient(service_.address(), text::Format("127.2.%d.2", last_ % 250))
-        .SendMail(letter.from, {letter.to}, letter.Text());
+    SmtpClient(service_.address(), AddressOfGood(last_)).SendMail(letter.from, {letter.to}, letter.Text());
   }
   void Receive() {
     for (const std::string& mail : testing_support::TakeFiles(smtp::MailboxFolder(kGood) + "/new")) {
@@ -91,7 +97,7 @@ class GoodMail {
 
 void SendBad(const Service& service, const CostlyMail& kind, int count) {
   static std::atomic<int> connections = 0;
-  SmtpClient client(service.address(), comes_from_many ? text::Format("127.1.%d.2", ++connections % 250) : "127.1.0.2");
+  SmtpClient client(service.address(), AddressOfBad(++connections));
   for (int i = 0; i < count; ++i) client.SendMail(kind.sender, {kBad}, kind.Text());
 }
 
@@ -142,7 +148,7 @@ bool Run(const CostlyMail& kind, std::chrono::seconds time) {
 
 int main(int count, char** arguments) {
   const std::chrono::seconds time(count > 2 ? std::atoi(arguments[2]) : 15);
-  comes_from_many = count > 3;
+  way = count > 3 ? arguments[3] : "";
   bool is_met = true;
   for (const CostlyMail& kind : MakeKinds()) {
     if (count < 2 || std::strstr(kind.name, arguments[1])) is_met &= Run(kind, time);

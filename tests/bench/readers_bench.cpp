@@ -60,15 +60,12 @@ class Readers : ServedSuite {
   // They tell of all that came to the robot, and was blocked.
   bool SendDigests() {
     Stop();
+    testing_support::TakeFiles(smtp::MailboxFolder("eve@localhost") + "/new");
     Connect("Data/reports.mdb")->Execute(u"UPDATE log_as SET [date] = [date] - 2");
     Key(u"Digests\\Users").SetText(u"Since", u"2020-01-01");
     Configure(u"UPDATE digest SET recips_enabled = 1");
     Start();
-    const auto has_come = [] {
-      const std::vector<std::string> mails = testing_support::FilesIn(smtp::MailboxFolder("eve@localhost") + "/new");
-      return std::ranges::any_of(mails, [](const auto& mail) { return mail.find("pam digest") != mail.npos; });
-    };
-    const double time = Time("the digests", [&] { EXPECT_TRUE(Within(has_come)); });
+    const double time = Time("the digests", [&] { Receive("eve@localhost"); });
     std::printf("\n");
     return time <= kLongest;
   }

@@ -1,6 +1,8 @@
 #include "common/blocklist/store.h"
 
 #include <algorithm>
+#include <cstring>
+#include <random>
 
 #include "platform/system/file.h"
 
@@ -9,8 +11,24 @@ namespace {
 
 constexpr size_t kLongestLine = 6142;  // a longer one counts as several
 
+// A polynomial of the key's pieces, at a place that only this process knows: nobody can publish keys that collide.
 DWORD HashOf(std::string_view key) {
-  return DWORD(std::hash<std::string_view>()(key));
+  constexpr std::uint64_t kPrime = (std::uint64_t(1) << 61) - 1;
+  static const std::uint64_t place = [] {
+    std::random_device random;
+    return ((std::uint64_t(random()) << 32) + random()) % kPrime;
+  }();
+  std::uint64_t hash = key.size();
+  while (!key.empty()) {
+    std::uint64_t piece = 0;
+    const size_t size = std::min<size_t>(key.size(), 7);
+    std::memcpy(&piece, key.data(), size);
+    key.remove_prefix(size);
+    const auto product = static_cast<unsigned __int128>(hash + piece) * place;
+    hash = std::uint64_t(product & kPrime) + std::uint64_t(product >> 61);
+    if (hash >= kPrime) hash -= kPrime;
+  }
+  return DWORD(hash);
 }
 
 }  // namespace

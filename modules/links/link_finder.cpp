@@ -7,7 +7,7 @@
 #include <unicode/utf16.h>
 
 #include "outside/htmlreader/followed_address.h"
-#include "outside/htmlreader/html_reader.h"
+#include "outside/htmlreader/reference.h"
 #include "platform/net/url.h"
 #include "platform/text/address.h"
 #include "platform/text/compare.h"
@@ -97,11 +97,10 @@ std::string LinkPattern(const std::string& start, const std::string& endings) {
   return "(?:" + with_scheme + "|" + without_scheme + ")" + port + path + query;
 }
 
-std::u16string_view SearchedText(std::u16string_view page, std::u16string* buffer) {
+std::u16string_view SearchedText(std::u16string_view page, const html::Content& read, std::u16string* buffer) {
   if (page.find(u'&') != page.npos) ResolveReferences(page, buffer);
-  const html::Content content = page.find(u'<') != page.npos ? html::ReadLinks(page) : html::Content();
-  const std::u16string base = html::AsFollowed(content.base);
-  for (const std::u16string& address : content.links) {
+  const std::u16string base = html::AsFollowed(read.base);
+  for (const std::u16string& address : read.links) {
     const bool has_room = buffer->size() < page.size() + kMostCompleted;
     const std::u16string followed = html::Followed(address, has_room ? base : std::u16string_view());
     if (followed.empty()) continue;

@@ -6,6 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "outside/htmlreader/content.h"
+
 namespace re2 {
 class RE2;
 }
@@ -39,9 +41,9 @@ extern const std::string kTopDomain;
 std::string LinkPattern(const std::string& start, const std::string& endings);
 
 // The text in which the links of a page are searched. Each character of one may be written as a reference, "&#46;" for
-// a dot. Only that of "&" stays: the links are known by it. Behind the page stand the addresses of its attributes as a
-// mail program follows them. The result lies in `buffer`, which begins empty, or is the page itself.
-std::u16string_view SearchedText(std::u16string_view page, std::u16string* buffer);
+// a dot. Only that of "&" stays: the links are known by it. Behind the page stand the addresses of its attributes,
+// which `read` has, as a mail program follows them. The result lies in `buffer`, which begins empty, or is the page.
+std::u16string_view SearchedText(std::u16string_view page, const html::Content& read, std::u16string* buffer);
 
 // Adds the links of a text. In a script without blanks the text may go on right behind a host, as if it were a part of
 // it: then the link up to there is another one.

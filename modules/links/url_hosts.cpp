@@ -26,8 +26,7 @@ std::u16string AsAsked(std::u16string_view written) {
 }
 
 // With the addresses that may name another host behind their own, or somebody's mailbox.
-std::u16string WordsOf(std::u16string_view source) {
-  const html::Content page = html::Read(source);
+std::u16string WordsOf(const html::Content& page) {
   std::u16string words = page.text + u'\n' + page.hidden;
   for (const std::u16string& link : page.links) {
     if (link.find(u':') != link.npos) words.append(1, u'\n').append(link);
@@ -40,12 +39,13 @@ std::u16string WordsOf(std::u16string_view source) {
 void ExtractUrlHosts(std::u16string_view source, TextKind kind, std::set<std::u16string>* hosts) {
   static const Expression kUrl(LinkPattern("", kTopDomain));
   static const Expression kAddressUrl(kSchemeAndAccount + kAddress);
-  std::u16string buffer;
-  const std::u16string_view text = SearchedText(source, &buffer);
+  const html::Content page = kind == TextKind::kHtml ? html::Read(source) : html::ReadLinks(source);
+  std::u16string buffer, words;
+  const std::u16string_view text = SearchedText(source, page, &buffer);
   std::vector<std::u16string_view> urls;
   FindLinks(kUrl, text, &urls);
-  const std::u16string words = kind == TextKind::kHtml ? WordsOf(source) : std::u16string();
   if (kind == TextKind::kHtml) {
+    words = WordsOf(page);
     std::erase_if(urls, [](std::u16string_view url) { return SplitLink(url).scheme.empty(); });
     FindLinks(kUrl, words, &urls);
   }

@@ -1,6 +1,7 @@
 // Whole links, as the anti-phishing checks judge them.
 #include "modules/links/link_finder.h"
 #include "modules/links/links.h"
+#include "outside/htmlreader/html_reader.h"
 #include "platform/net/url.h"
 
 namespace links {
@@ -25,7 +26,7 @@ std::u16string UnescapeUrl(std::u16string_view url) {
 std::vector<std::u16string> ExtractUrls(std::u16string_view page) {
   static const Expression kUrl(LinkPattern("(?:~/|/)?", kTopDomain + "|" + kEndOfAddress));
   std::u16string buffer;
-  const std::u16string_view text = SearchedText(page, &buffer);
+  const std::u16string_view text = SearchedText(page, html::ReadLinks(page), &buffer);
   std::vector<std::u16string_view> found;
   FindLinks(kUrl, text, &found);
   std::vector<std::u16string> urls;

@@ -15,7 +15,7 @@ struct Content {
   // words that stand for a picture or in a field, and what is written for Outlook alone.
   std::u16string hidden;
   // The values of href, src, action, background and the like in the page's order, without the white space that browsers
-  // drop.
+  // drop, and without the end of one that is far longer than any address.
   std::vector<std::u16string> links;
   // The one of them by which the page completes the others; empty without <base href>, and for one that is longer than
   // any server's.

@@ -11,8 +11,9 @@ using Text = std::u16string_view;
 // Of a line around a hidden text, so much is read once more: the word that it parts, and the phrase around it.
 constexpr size_t kAroundHidden = 64;
 
-// It may stand in front of each link.
-constexpr size_t kLongestBase = 2083;
+// Where a link leads stands at its start. A picture may be one of megabytes ("data:").
+constexpr size_t kLongestLink = 32'000;
+constexpr size_t kLongestBase = 2083;  // it may stand in front of each link
 
 constexpr size_t kLongestForOutlook = 200'000;
 
@@ -254,7 +255,8 @@ void Reader::InValue(Text& rest) {
   const Text value = TakeUntil(rest, [quote = quote_, is_read](char16_t c) {
     return (quote ? c == quote : IsBlank(c) || c == '>') || (c == '&' && is_read);
   });
-  if (is_read) value_ += value;
+  const size_t room = value_is_ == Value::kLink ? kLongestLink - std::min(value_.size(), kLongestLink) : value.size();
+  if (is_read) value_ += value.substr(0, room);
   if (rest.empty()) return;
   if (rest.front() == '&' && is_read) {
     TakeOne(rest);

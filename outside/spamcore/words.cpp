@@ -193,9 +193,10 @@ bool StartsWithLink(Text text) {
 }
 
 bool IsHtml(Text text) {
+  const size_t last_end = text.rfind(u"-->");  // of a comment: an open one would hide all the rest
   for (size_t at = 0; (at = text.find(u'<', at)) != text.npos;) {
     const Text tag = text.substr(++at);
-    if (tag.starts_with(u"!--") && tag.find(u"-->") != tag.npos) return true;  // an open one would hide all the rest
+    if (tag.starts_with(u"!--") && last_end != text.npos && last_end > at) return true;
     if (tag.size() > 1 && tag[0] == u'/' && text::IsLetter(tag[1])) return true;
     for (const Text name : kCommonElements) {
       if (!StartsWith(tag, name) || tag.size() == name.size()) continue;

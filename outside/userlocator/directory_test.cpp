@@ -17,6 +17,7 @@
 #include "platform/testing/installation.h"
 #include "platform/testing/line_socket.h"
 #include "platform/testing/loopback.h"
+#include "platform/testing/scripted_directory.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 
@@ -30,7 +31,9 @@ using testing::Not;
 using testing::SizeIs;
 using testing::StartsWith;
 using testing::UnorderedElementsAre;
+using testing_support::ScriptedDirectory;
 using Server = testing_support::DirectoryServer;
+namespace ldap = testing_support::ldap;
 
 const std::string kAnn = Server::User("ann", "mail: Ann@example.org\n");
 const std::string kPeople =
@@ -82,54 +85,6 @@ std::vector<std::string> Names(const com::Ptr<IUserEntryEnum>& entries) {
   }
   return names;
 }
-
-std::string Ber(char tag, const std::string& content) {
-  std::string size;
-  for (size_t rest = content.size(); rest > 0 || size.empty(); rest >>= 8) size.insert(0, 1, char(rest));
-  return tag + std::string(1, char(0x80 | size.size())) + size + content;
-}
-
-// A directory of one entry, with a value of that size. Each page of a search names the next one, and is the same.
-class LyingServer {
- public:
-  explicit LyingServer(size_t size) : size_(size), listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-    port_ = testing_support::ListenOnLoopback(listener_.descriptor());
-    thread_ = std::jthread([this] { Talk(); });
-  }
-
-  WORD port() const { return port_; }
-
- private:
-  void Talk() const {
-    testing_support::LineSocket client(accept4(listener_.descriptor(), nullptr, nullptr, SOCK_CLOEXEC));
-    const std::string success = Ber('\x0A', std::string(1, '\0')) + Ber('\x04', "") + Ber('\x04', "");
-    const std::string cookie = Ber('\x30', Ber('\x02', std::string(1, '\0')) + Ber('\x04', "more"));
-    const std::string next_page = Ber('\x30', Ber('\x04', "1.2.840.113556.1.4.319") + Ber('\x04', cookie));
-    const std::string value = Ber('\x30', Ber('\x04', "cn") + Ber('\x31', Ber('\x04', std::string(size_, 'x'))));
-    const std::string entry = Ber('\x64', Ber('\x04', "cn=ann") + Ber('\x30', value));
-    for (std::string head; !(head = client.Read(2)).empty();) {
-      size_t size = BYTE(head[1]);
-      if (size > 0x80) {
-        const std::string digits = client.Read(size - 0x80);
-        size = 0;
-        for (const char digit : digits) size = size << 8 | BYTE(digit);
-      }
-      const std::string request = client.Read(size);
-      const size_t id_size = 2 + BYTE(request[1]);
-      const std::string id = request.substr(0, id_size);
-      const char operation = request[id_size];
-      if (operation == '\x60') client.Write(Ber('\x30', id + Ber('\x61', success)));
-      if (operation != '\x63') continue;
-      client.Write(Ber('\x30', id + entry));
-      client.Write(Ber('\x30', id + Ber('\x65', success) + Ber('\xA0', next_page)));
-    }
-  }
-
-  const size_t size_;
-  const testing_support::LineSocket listener_;
-  WORD port_ = 0;
-  std::jthread thread_;
-};
 
 class DirectoryTest : public testing::Test {
  protected:
@@ -303,7 +258,8 @@ TEST_F(DirectoryTest, WaitsForAConnectionInUseWhenTheServerAllowsNoMore) {
 // A search that would go on for ever, in small steps or in large ones.
 TEST_F(DirectoryTest, GivesUpASearchWithoutAnEnd) {
   for (const size_t size : {0, 1'000'000}) {
-    const LyingServer server(size);
+    const std::string value = ldap::Attribute("cn", {std::string(size, 'x')});
+    const ScriptedDirectory server({ldap::Entry("cn=ann", value), ldap::End(0, "", "more")});
     ASSERT_EQ(Open(server.port(), ";basedn=dc=example,dc=org"), "open");
     const auto ann = Entry(kUserByAddress, "ann@example.org");
     const std::string outcome = Outcome([&] {

@@ -5,7 +5,7 @@
 //
 // With all filters on, it also looks for such shapes itself (hostile_hunt.h):
 //
-//   hostile_bench --hunt [WORD [MINUTES [SEED]]]
+//   hostile_bench --hunt|--hunt-server [WORD [MINUTES [SEED]]]
 #include <gtest/gtest.h>
 
 #include <cstdio>
@@ -168,8 +168,11 @@ bool Report(const Shape& shape, bool is_tagged, Statements statements) {
 
 int main(int count, char** arguments) {
   const auto argument = [&](int place) { return place < count ? arguments[place] : ""; };
-  if (argument(1) == std::string("--hunt"))
-    return suite_testing::Hunt(argument(2), std::atof(argument(3)), unsigned(std::atoi(argument(4)))) ? 0 : 1;
+  const std::string task = argument(1);
+  if (task.starts_with("--hunt")) {
+    const double minutes = std::atof(argument(3));
+    return suite_testing::Hunt(argument(2), minutes, unsigned(std::atoi(argument(4))), task != "--hunt") ? 0 : 1;
+  }
   std::printf("%-29s | %-18s | %-18s | %-18s | %s\n", "At 5 MB, at 50 MB, the ratio", "ms until delivered",
               "ms of the service", "ms of the host", "MB of the host");
   const Statements statements(arguments + std::min(count, 2), arguments + count);

@@ -8,7 +8,7 @@
 #include "platform/smtp/mailbox.h"
 #include "platform/testing/smtp_client.h"
 #include "platform/text/format.h"
-#include "tests/bench/hostile_shapes.h"
+#include "tests/bench/hostile_filters.h"
 #include "tests/bench/scan_host.h"
 #include "tests/whole_suite.h"
 
@@ -17,68 +17,30 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr size_t kSmall = 250'000, kLarge = 1'000'000;
-constexpr int kRuns = 3;
-constexpr double kMostForMegabyte = 1000, kMostGrowth = 9;  // milliseconds, and how often the small one's
-// A small one that takes less takes no second when it is large, though its time grows with the square of its size.
-constexpr double kHarmless = kMostForMegabyte * (kSmall * kSmall) / (double(kLarge) * kLarge);
+constexpr char kRobot[] = "robot@quillon.invalid";
 
-class Hunter {
+// The whole suite, to which mail comes as it does on a server.
+class Server {
  public:
-  Hunter() {
+  Server() {
     suite_.Configure(u"UPDATE edt SET greylist = 0");  // it would refuse strangers' first mails
+    suite_.Configure(u"UPDATE au_profiles SET enabled = 0");
     suite_.Start();
     WholeSuite::WaitForServices();
-    Measure("", "\r\n\r\nThe filters are loaded now.\r\n");
+    Deliver({.name = "", .before = "", .after = "\r\n", .grammars = 0}, "\r\nThe filters are loaded now.");
   }
 
-  // `text` makes one of that size. Other programs take time, too, so only what is harmful each time is named.
-  template <class Text>
-  void Try(const Place& place, const std::string& what, Text text) {
-    ++tried_;
-    std::string harm;
-    for (int run = 0; run < kRuns; ++run) {
-      harm = HarmOf([&](size_t size) { return Measure(place.before, text(size) + place.after); });
-      if (harm.empty()) return;
-    }
-    ++found_;
-    std::printf("%-24s %-40s %s\n", place.name, what.c_str(), harm.c_str());
-    std::fflush(stdout);
-  }
-
-  bool Report() const {
-    std::printf("%zu shapes tried, %zu named\n", tried_, found_);
-    return found_ == 0;
-  }
-
- private:
-  struct Cost {
-    double milliseconds;  // of the processor, for the service and the scan host
-    std::string harm;
-  };
-
-  template <class Measured>
-  static std::string HarmOf(Measured cost) {
-    const Cost small = cost(kSmall);
-    if (small.harm.empty() && small.milliseconds < kHarmless) return "";
-    const Cost large = cost(kLarge);
-    const bool is_slow = large.milliseconds > kMostForMegabyte;
-    const bool grows =
-        large.milliseconds > kMostGrowth * small.milliseconds && large.milliseconds > kMostForMegabyte / 4;
-    const std::string harm = small.harm.empty() ? large.harm : small.harm;
-    if (!is_slow && !grows && harm.empty()) return "";
-    return text::Format("%5d ms at 0.25 MB, %5d at 1 MB%s%s%s", int(small.milliseconds), int(large.milliseconds),
-                        is_slow ? "  slow" : "", grows ? "  grows" : "", harm);
-  }
-
-  // As a stranger's mail comes, behind the server in front.
-  Cost Measure(const std::string& before, const std::string& rest) {
+  // A command is bob's, who has an answer. Any other mail comes as a stranger's does, behind the server in front.
+  Cost Deliver(const Place& place, const std::string& text) {
+    const bool is_command = place.is_for_robot;
+    const std::string sender = is_command ? "bob@localhost" : "eve@example.com";
+    const std::string fields = is_command ? "To: " + std::string(kRobot) + "\r\n" : WholeSuite::Inbound({}).fields;
+    const std::string from = place.before.starts_with("From:") ? "" : "From: " + sender + "\r\n";
     const pid_t service = suite_.service().id(), host = is_warm_ ? ScanHost(suite_.folder()) : 0;
     const double start = ProcessorMilliseconds(service) + ProcessorMilliseconds(host);
-    const std::string trace = WholeSuite::Inbound({}).fields,
-                      from = before.starts_with("From:") ? "" : "From: eve@example.com\r\n";
-    testing_support::SmtpClient client(suite_.service().address(), WholeSuite::kGate);
-    const std::string answer = client.SendMail("eve@example.com", {"bob@localhost"}, trace + from + before + rest);
+    testing_support::SmtpClient client(suite_.service().address(), is_command ? "" : WholeSuite::kGate);
+    const std::string answer = client.SendMail(sender, {is_command ? kRobot : "bob@localhost"},
+                                               fields + from + place.before + text + place.after);
     bool is_there = !answer.starts_with("250");
     ServedSuite::Within([&] { return is_there = is_there || TakeMail(); });
     const double end = ProcessorMilliseconds(service) + ProcessorMilliseconds(host);
@@ -87,6 +49,7 @@ class Hunter {
     return {end - start, !has_host ? "  ends the scan host" : is_there ? "" : "  never arrives"};
   }
 
+ private:
   // Out of the inbox or the folder for junk.
   static bool TakeMail() {
     bool is_there = false;
@@ -100,6 +63,31 @@ class Hunter {
 
   WholeSuite suite_;
   bool is_warm_ = false;
+};
+
+class Hunter {
+ public:
+  using Read = std::function<Cost(const Place& place, const std::string& text)>;
+  explicit Hunter(Read read) : read_(std::move(read)) {}
+
+  // `text` makes one of that size.
+  template <class Text>
+  void Try(const Place& place, const std::string& what, Text text) {
+    if (++tried_ % 100 == 0) std::fprintf(stderr, "%zu tried, at \"%s: %s\"\n", tried_, place.name, what.c_str());
+    const std::string harm = HarmOf([&](size_t size) { return read_(place, text(size)); });
+    if (harm.empty()) return;
+    ++found_;
+    std::printf("%-24s %-40s %s\n", place.name, what.c_str(), harm.c_str());
+    std::fflush(stdout);
+  }
+
+  bool Report() const {
+    std::printf("%zu shapes tried, %zu named\n", tried_, found_);
+    return found_ == 0;
+  }
+
+ private:
+  const Read read_;
   size_t tried_ = 0, found_ = 0;
 };
 
@@ -107,15 +95,27 @@ bool Holds(const Place& place, const std::string& what, const std::string& word)
   return (std::string(place.name) + ": " + what).find(word) != word.npos;
 }
 
+bool IsLikely(const Place& place, const Piece& piece) {
+  return (place.grammars & piece.grammars) != 0;
+}
+
+// First each piece in the places that have a meaning for it. The robot comes last, for it changes what the filters do.
 void TryEach(Hunter* hunter, const std::string& word) {
-  for (const Place& place : Places()) {
-    for (const std::string& piece : Pieces()) {
-      if (!Holds(place, Shown(piece), word)) continue;
-      hunter->Try(place, Shown(piece), [&](size_t size) { return Fill(piece, size); });
+  for (const bool is_for_robot : {false, true}) {
+    for (const bool is_likely : {true, false}) {
+      for (const Place& place : Places()) {
+        for (const Piece& piece : Pieces()) {
+          const std::string what = Shown(piece.text);
+          if (place.is_for_robot != is_for_robot || IsLikely(place, piece) != is_likely || !Holds(place, what, word))
+            continue;
+          hunter->Try(place, what, [&](size_t size) { return Fill(piece.text, size); });
+        }
+      }
     }
   }
 }
 
+// Of pieces that both have a meaning there.
 void TryPairs(Hunter* hunter, const std::string& word, double minutes, unsigned seed) {
   std::mt19937 random(seed);
   const auto any = [&](const auto& all) -> const auto& {
@@ -124,9 +124,9 @@ void TryPairs(Hunter* hunter, const std::string& word, double minutes, unsigned 
   const auto end = std::chrono::steady_clock::now() + std::chrono::duration<double, std::ratio<60>>(minutes);
   while (std::chrono::steady_clock::now() < end) {
     const Place& place = any(Places());
-    const std::string &one = any(Pieces()), &other = any(Pieces());
-    if (!Holds(place, "", word)) continue;
-    const std::string names = Shown(one) + " and " + Shown(other);
+    const Piece &first = any(Pieces()), &second = any(Pieces());
+    if (place.is_for_robot || !IsLikely(place, first) || !IsLikely(place, second) || !Holds(place, "", word)) continue;
+    const std::string &one = first.text, &other = second.text, names = Shown(one) + " and " + Shown(other);
     hunter->Try(place, names + ", in turn", [&](size_t size) { return Fill(one + other, size); });
     hunter->Try(place, names, [&](size_t size) { return Fill(one, size / 2) + Fill(other, size / 2); });
   }
@@ -134,8 +134,13 @@ void TryPairs(Hunter* hunter, const std::string& word, double minutes, unsigned 
 
 }  // namespace
 
-bool Hunt(const std::string& word, double minutes, unsigned seed) {
-  Hunter hunter;
+bool Hunt(const std::string& word, double minutes, unsigned seed, bool on_server) {
+  std::optional<Filters> filters;
+  std::optional<Server> server;
+  on_server ? void(server.emplace()) : void(filters.emplace());
+  Hunter hunter([&](const Place& place, const std::string& text) {
+    return server ? server->Deliver(place, text) : filters->Scan(place, text);
+  });
   minutes > 0 ? TryPairs(&hunter, word, minutes, seed) : TryEach(&hunter, word);
   return hunter.Report();
 }

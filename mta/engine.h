@@ -70,7 +70,7 @@ class CMTAEngine {
   void ReleaseModules();
 
   // Steps of a message, in their order.
-  void NoticeSettingsChange();
+  void NoticeSettingsChange(bool at_once);
   HRESULT TakeMail(Message* message);
   void AttachReturnedMail(const Message& message);
   void SplitRecipients(const Message& message);

@@ -51,11 +51,11 @@ HRESULT CMTAEngine::PM(Message* message, DWORD* flags) {
   }
   const bool is_new = !message->info;
   if (is_new) {
-    NoticeSettingsChange();
+    message->is_trial = IsTrial(message->bag);
+    NoticeSettingsChange(message->is_trial);
     if (const HRESULT result = TakeMail(message); FAILED(result)) return result;
     AttachReturnedMail(*message);
     SplitRecipients(*message);
-    message->is_trial = IsTrial(message->bag);
     WriteProperty(message->bag, ORVEL_MTA_Channels,
                   com::Variant(message->is_trial ? channels_.handle_for_trials() : channels_.handle()));
     *flags = 0;
@@ -94,8 +94,8 @@ void CMTAEngine::AskQuestions(Message* message) const {
 }
 
 // Any change of the counter makes every module read its configuration again with its next message.
-void CMTAEngine::NoticeSettingsChange() {
-  const DWORD refresh = poller_.refresh();
+void CMTAEngine::NoticeSettingsChange(bool at_once) {
+  const DWORD refresh = at_once ? poller_.RefreshOfThisMoment() : poller_.refresh();
   log_.Trace(u"refresh[%lu]", refresh);
   if (refresh == last_refresh_) return;
   log_.Trace(u"Queueing refresh context...");

@@ -78,4 +78,15 @@ TEST_F(RefreshTest, TellsEachModuleOnce) {
   EXPECT_THAT(engine_.script().calls, Contains("second InitMessage refresh").Times(1));
 }
 
+// Somebody has changed a setting and waits for the outcome.
+TEST_F(RefreshTest, IsSeenAtOnceByAMailThatIsOnlyTried) {
+  RecipientKindsOf("ann@example.com");
+  installation_.Refresh();
+  TestMessage message(engine_, {.text = "Message-ID: x\r\n\r\n"});
+  com::Variant mark(1);
+  message.handle().setProp(ORVEL_MTAMSGPROPS_IS_TRIAL, &mark);
+  EXPECT_EQ(message.Process(), S_OK);
+  EXPECT_TRUE(Calls("first InitMessage refresh"));
+}
+
 }  // namespace

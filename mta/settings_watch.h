@@ -13,6 +13,7 @@ class SettingsWatch {
   void uninitPolling() { poller_.uninitPolling(); }
 
   DWORD refresh() const { return poller_.refresh(); }
+  DWORD RefreshOfThisMoment() { return poller_.RefreshOfThisMoment(); }
   bool reads_at_once() const { return poller_.reads_at_once(); }
 
  private:

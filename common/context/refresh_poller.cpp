@@ -33,6 +33,11 @@ DWORD CPoll_CtxRefresh::refresh() const {
   return reads_at_once_ ? settings_.Number(kRefreshCounter).value_or(refresh_) : refresh_.load();
 }
 
+DWORD CPoll_CtxRefresh::RefreshOfThisMoment() {
+  if (const std::optional<DWORD> counter = settings_.Number(kRefreshCounter)) refresh_ = *counter;
+  return refresh_;
+}
+
 void CPoll_CtxRefresh::Start(std::function<void(DWORD)> polled) {
   const auto poll = [this, polled = std::move(polled)] {
     const std::optional<DWORD> counter = settings_.Number(kRefreshCounter);

@@ -24,6 +24,8 @@ class CPoll_CtxRefresh {
 
   // As it was last read. With a period of 0 it is read now.
   DWORD refresh() const;
+  // As it is now, for whoever waits to see what his change does.
+  DWORD RefreshOfThisMoment();
   bool reads_at_once() const { return reads_at_once_; }
 
  private:

@@ -7,6 +7,7 @@
 
 #include "modules/framework/testing/module_scene.h"
 #include "modules/keywordcheck/stored_list.h"
+#include "mta/deeds.h"
 #include "outside/spamcore/testing/training.h"
 #include "platform/system/registry.h"
 #include "platform/testing/directory_server.h"
@@ -60,6 +61,8 @@ class RobotTest : public testing::Test, protected framework_testing::ModuleScene
     fs::remove_all(archive_);
     mta_testing::TestMessage message(engine(), mail);
     EXPECT_EQ(message.Process(), S_OK);
+    const std::vector<Deed> deeds = ReadDeeds(message.Get(ORVEL_MTAMSGPROPS_DEEDS).Text());
+    why_not_obeyed_ = deeds.empty() ? u"" : deeds[0].reason;
     replies_ = testing_support::TakeFiles(folder() + "/pickup");
     for (std::string& reply : replies_) {
       for (size_t at; (at = reply.find("=\r\n")) != reply.npos;) reply.erase(at, 3);
@@ -94,6 +97,7 @@ class RobotTest : public testing::Test, protected framework_testing::ModuleScene
   const std::string archive_ = folder() + "/DirrobotProcessed";
   std::optional<mta_testing::TestEngine> engine_;
   std::vector<std::string> replies_;
+  std::u16string why_not_obeyed_;  // as the journal has it
 };
 
 TEST_F(RobotTest, TakesOnlyMailThatNamesItTwiceAndHasOneSender) {
@@ -134,6 +138,9 @@ TEST_F(RobotTest, AllowsNoColleague) {
   EXPECT_TRUE(Obeys(Command("ADDWLIST: boss@LOCALHOST")));
   EXPECT_THAT(replies_, ElementsAre(HasSubstr("boss@LOCALHOST is an address of your own organisation")));
   EXPECT_EQ(Column(u"SELECT entry AS x FROM antispam2_whitelist"), "");
+  EXPECT_EQ(why_not_obeyed_, u"its sender was told why");
+  EXPECT_TRUE(Obeys(Command("ADDWLIST: eve@x.org")));
+  EXPECT_EQ(why_not_obeyed_, u"");
 }
 
 TEST_F(RobotTest, AddsEachEntryAndKeywordOnce) {

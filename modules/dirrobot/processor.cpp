@@ -49,7 +49,8 @@ HRESULT CMessageProcessor::Process(DWORD* result, const VARIANT* channels) {
     if (mail_->has_other_recipients) TakeRobotOffEnvelope(context_, bag_.get());
     if (is_trial) return S_OK;
     is_obeyed = Obey();
-    if (!is_obeyed) AddDeed(bag_.get(), {.actions = kNotObeyed, .filter = u"Robot", .reason = why_not_obeyed_});
+    if (!why_not_obeyed_.empty())
+      AddDeed(bag_.get(), {.actions = kNotObeyed, .filter = u"Robot", .reason = why_not_obeyed_});
     return S_OK;
   });
   if (FAILED(ended)) log().Error("CMessageProcessor::Process: exception occured ( hr = 0x%X )", ended);
@@ -166,7 +167,7 @@ bool CMessageProcessor::Perform(const char16_t* command, Right right, const std:
   }
 }
 
-void CMessageProcessor::ReportSyntaxError(const SyntaxError& error) const {
+void CMessageProcessor::ReportSyntaxError(const SyntaxError& error) {
   const std::u16string word = MaskPasswords(bodies_.text, error.word.substr(0, kLongestInsert));
   const std::u16string reason = context_.strings().Text(error.key, word);
   NotifyUser(context_.strings().Text(u"ids_syntaxerror", reason, error.line, error.column));
@@ -175,7 +176,8 @@ void CMessageProcessor::ReportSyntaxError(const SyntaxError& error) const {
                 context_.strings().Text(error.key, u"..."));
 }
 
-void CMessageProcessor::NotifyUser(const std::u16string& message) const {
+void CMessageProcessor::NotifyUser(const std::u16string& message) {
+  why_not_obeyed_ = u"its sender was told why";
   const text::Address& robot = context_.settings().address;
   if (mail_->sender == robot) {
     log().Warning("NotifyUser: the recipient is the robot itself, ignoring");

@@ -29,9 +29,9 @@ class CMessageProcessor {
   bool Perform(const char16_t* command, Right right, const std::function<void()>& work);
 
   bool Refuse(const char16_t* why);  // false
-  void ReportSyntaxError(const SyntaxError& error) const;
+  void ReportSyntaxError(const SyntaxError& error);
   void TellAdministratorOfGuesses() const;
-  void NotifyUser(const std::u16string& message) const;
+  void NotifyUser(const std::u16string& message);
 
   const CContext& context_;
   const com::Ptr<IPropertyBag> bag_;
@@ -41,7 +41,7 @@ class CMessageProcessor {
   std::optional<DWORD> rights_ = 0;  // nothing while a directory is asked; the engine then calls once more
   Bodies bodies_;
   bool has_changed_list_ = false;
-  std::u16string why_not_obeyed_ = u"its sender was told why";
+  std::u16string why_not_obeyed_;  // or not wholly
 };
 
 }  // namespace dirrobot

@@ -89,7 +89,7 @@ HRESULT CItemSourceContext::uninitScanEngine() {
   return result;
 }
 
-HRESULT CItemSourceContext::processItem(IStream* properties, IStream* mail, const std::string& client, DWORD* flags,
+HRESULT CItemSourceContext::processItem(IStream* properties, IStream* mail, const Origin& origin, DWORD* flags,
                                         bool* is_costly) {
   LogInfo(u"CItemSourceContext::processItem(%p,%p,%p)", properties, mail, flags);
   std::string original;
@@ -104,7 +104,7 @@ HRESULT CItemSourceContext::processItem(IStream* properties, IStream* mail, cons
     return SUCCEEDED(prepared) ? engine->Scan(properties, mail, context, flags) : prepared;
   };
   result = RPC_S_CALL_OVERDRAWN;
-  if (*is_costly || !ScanBesideOthers(client, scan, &result)) {
+  if (*is_costly || !ScanBesideOthers(origin, scan, &result)) {
     is_alone = true;
     *is_costly = result == RPC_S_CALL_OVERDRAWN;
     ScanApart(scan, &result);
@@ -116,20 +116,19 @@ HRESULT CItemSourceContext::processItem(IStream* properties, IStream* mail, cons
 
 // False when the failure may come from this scan, and another host may succeed. Whoever did not end the host begins
 // again in the next one.
-bool CItemSourceContext::ScanBesideOthers(const std::string& client, const ScanSource::Scanning& scan,
-                                          HRESULT* result) {
+bool CItemSourceContext::ScanBesideOthers(const Origin& origin, const ScanSource::Scanning& scan, HRESULT* result) {
   constexpr int kMostScans = 30;  // each end takes another mail away
   using End = ScanSource::End;
   End end = End::kBystander;
   for (int i = 0; i < kMostScans && end == End::kBystander; ++i) {
-    const Standing standing = clients_.Of(client);
+    const Standing standing = standings_.Of(origin);
     std::optional<sys::LongWait> wait;
     if (standing != Standing::kHarmless) wait.emplace();
     end = beside_others_[size_t(standing)].Scan(scan, result);
-    if (standing == Standing::kHarmless && end == End::kOver && SUCCEEDED(*result)) clients_.Set(client, standing);
+    if (standing == Standing::kHarmless && end == End::kOver && SUCCEEDED(*result)) standings_.AddHarmless(origin);
   }
-  if (end != End::kOver) clients_.Set(client, Standing::kCulprit);
-  if (clients_.AreAllHarmless()) {
+  if (end != End::kOver) standings_.AddCulprit(origin);
+  if (standings_.AreAllHarmless()) {
     for (ScanSource& host : std::span(beside_others_).subspan(1)) {
       if (host.getScanEngine().engine) host.uninitScanEngine();
     }

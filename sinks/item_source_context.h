@@ -1,13 +1,13 @@
 // The scan engine as a sink uses it. All mail is scanned in one host. A mail that has ended it, or takes more processor
 // time than a mail may, is scanned once more in a host apart, with much more time. It harms no other there, and the
 // queue goes on with other mail. For a while, only clients that are known to be harmless share the
-// first host then (client_standings.h): whoever sends such mails would else have all others begin anew each time.
+// first host then (standings.h): whoever sends such mails would else have all others begin anew each time.
 #pragma once
 
 #include "scanhost/scanhost.h"
-#include "sinks/client_standings.h"
 #include "sinks/scan_host_client.h"
 #include "sinks/sinks.h"
+#include "sinks/standings.h"
 #include "sinks/waiting_line.h"
 
 namespace sinks {
@@ -46,21 +46,21 @@ class CItemSourceContext final {
   HRESULT uninitScanEngine();
 
   // Each scan sees the mail and its properties as they were at first: `mail` forgets what was written to it when it is
-  // asked to revert. `client` is the address from which it came, or empty. A mail that turns out to be costly needs a
-  // host apart. Given along with the mail again, that sends it there at once.
-  HRESULT processItem(IStream* properties, IStream* mail, const std::string& client, DWORD* flags, bool* is_costly);
+  // asked to revert. A mail that turns out to be costly needs a host apart. Given along with the mail again, that sends
+  // it there at once.
+  HRESULT processItem(IStream* properties, IStream* mail, const Origin& origin, DWORD* flags, bool* is_costly);
 
   // Whether a scan has failed for its mail, as a sender can bring about, and the filters are in order.
   bool IsMailToBlame(HRESULT result);
 
  private:
-  bool ScanBesideOthers(const std::string& client, const ScanSource::Scanning& scan, HRESULT* result);
+  bool ScanBesideOthers(const Origin& origin, const ScanSource::Scanning& scan, HRESULT* result);
   void ScanApart(const ScanSource::Scanning& scan, HRESULT* result);
 
-  // By their clients' standing.
+  // By their mail's standing.
   ScanSource beside_others_[3] = {ScanSource(kSharedPlaces[0]), ScanSource(kSharedPlaces[1]),
                                   ScanSource(kSharedPlaces[2])};
-  ClientStandings clients_;
+  Standings standings_;
   ScanSource apart_;
   const bool is_awaited_;
   WaitingLine suspects_;  // for the host apart

@@ -8,8 +8,8 @@
 #include "platform/system/long_wait.h"
 #include "platform/testing/clock.h"
 #include "platform/text/convert.h"
-#include "sinks/client_standings.h"
 #include "sinks/sinks_test.h"
+#include "sinks/standings.h"
 
 namespace {
 
@@ -332,18 +332,19 @@ TEST_F(SinksTest, AMailThatCannotBeScannedCountsAsSpam) {
   EXPECT_EQ(level(E_FAIL), 0u);
 }
 
-TEST(ClientStandingsTest, NobodySharesAHostWithStrangersAfterSomebodysCostlyMail) {
-  using sinks::Standing;
+TEST(StandingsTest, WhoeverHasSentACostlyMailSharesHisHostWithNoStranger) {
+  using sinks::Origin, sinks::Standing;
   testing_support::TestClock clock;
-  sinks::ClientStandings clients;
-  for (const char* client : {"known", "costly"}) clients.Set(client, Standing::kHarmless);
-  EXPECT_EQ(clients.Of("new"), Standing::kHarmless);
-  clients.Set("costly", Standing::kCulprit);
-  EXPECT_EQ(clients.Of("new"), Standing::kStranger);
-  EXPECT_EQ(clients.Of("costly"), Standing::kCulprit);
-  EXPECT_EQ(clients.Of("known"), Standing::kHarmless);
+  sinks::Standings standings;
+  const Origin known = {"relay", "ann"}, costly = {"relay", "eve"}, other = {"relay", "bob"}, stranger = {"new", "ann"};
+  for (const Origin& origin : {known, costly}) standings.AddHarmless(origin);
+  EXPECT_EQ(standings.Of(stranger), Standing::kHarmless);
+  standings.AddCulprit(costly);
+  EXPECT_EQ(standings.Of(known), Standing::kHarmless);
+  EXPECT_EQ(standings.Of(stranger), Standing::kStranger);
+  for (const Origin& origin : {costly, other}) EXPECT_EQ(standings.Of(origin), Standing::kCulprit);
   clock.Sleep(11 * 60'000);
-  EXPECT_EQ(clients.Of("costly"), Standing::kHarmless);
+  EXPECT_EQ(standings.Of(costly), Standing::kHarmless);
 }
 
 // They would else wait for hours while somebody sends them one after the other.

@@ -219,10 +219,11 @@ std::optional<Scan> Sink::ScanMail(const MailEvent& event, const Connection* con
 
   Log(traits_.scan_line, u"-->ProcessMessage(%ld)", event.number);
   bool is_costly = IsCostly(event.item);
-  std::string client;
-  ReadText(event.item, smtp::kConnectionAddress, kLongestAddress, &client);
+  Origin origin;
+  ReadText(event.item, smtp::kConnectionAddress, kLongestAddress, &origin.client);
+  if (const auto sender = ReadSenderAddress(event.item, traits_.sender_kinds)) origin.sender = sender->text;
   scan.result = com::Guard([&] {
-    return scan_source_.processItem(scan.properties.get(), scan.mail.get(), client, &scan.flags, &is_costly);
+    return scan_source_.processItem(scan.properties.get(), scan.mail.get(), origin, &scan.flags, &is_costly);
   });
   if (is_costly) MarkCostly(event.item);
   Log(traits_.scan_line, u"   ProcessMessage(%ld)<--", event.number);

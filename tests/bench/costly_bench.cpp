@@ -5,7 +5,8 @@
 //
 //   costly_bench [WORD [SECONDS [many|relay]]]   only the kinds whose name holds the word; 15 seconds of single mails
 //                                                unless told; "many": each bad mail comes from another address, too;
-//                                                "relay": all mail comes through a server in front
+//                                                "relay": all mail comes through a server in front,
+//                                                and the good mails' sender is known
 #include <gtest/gtest.h>
 
 #include <cstdio>
@@ -122,7 +123,7 @@ bool Run(const CostlyMail& kind, std::chrono::seconds time) {
   sys::ReplaceFile(words, "casino\n");
   SuiteDriver::Run({"quillon-keywords", "body", words});
   suite.Start();
-  suite.Deliver({.to = kGood});
+  suite.Deliver({.to = kGood, .client = AddressOfGood(0)});
   GoodMail good(suite.service());
   {
     const std::jthread sender([&](const std::stop_token& end) {

@@ -98,7 +98,7 @@ HRESULT CRecipientCheckMessage::ProcessMessage(DWORD* result, const VARIANT* cha
     log_.Info("Message has remote recipients only, ignoring");
     return S_OK;
   }
-  if (!context_.is_current()) return S_OK;
+  if (!context_.is_current()) return Fail(u"The settings cannot be read", channels, bag), S_OK;
   if (context_.settings().has_mail_server && context_.settings().test_file.empty()) {
     if (ReadLocalDomains(channels)) Judge(VerdictOfServer(bag), result, bag);
     return S_OK;

@@ -37,6 +37,12 @@ class RecipientCheckTest : public testing::Test, protected framework_testing::Mo
   }
 
   // The recipient for which the mail is refused, or one of the two words.
+  // What the journal tells of a mail.
+  std::string Deeds() {
+    mta_testing::TestMessage message(*engine_, {.text = "Message-ID: <x@y>\r\n\r\n", .recipients = {"x@localhost"}});
+    EXPECT_EQ(message.Process(), S_OK);
+    return text::ToUtf8(message.Get(ORVEL_MTAMSGPROPS_DEEDS).Text());
+  }
   std::string Verdict(std::vector<std::string> recipients, std::u16string_view refused = u"") {
     mta_testing::TestMessage message(*engine_,
                                      {.text = "Message-ID: <x@y>\r\n\r\n", .recipients = std::move(recipients)});
@@ -115,6 +121,7 @@ TEST_F(RecipientCheckTest, GivesNoVerdictUntilItsSettingsCanBeRead) {
   EXPECT_EQ(Verdict({"x@localhost"}), "x@localhost");
   Configure(u"DROP TABLE ldap_settings");
   EXPECT_EQ(Verdict({"x@localhost"}), kNoVerdict);
+  EXPECT_THAT(Deeds(), HasSubstr("The settings cannot be read"));
   EXPECT_THAT(Lines(), Contains(HasSubstr("error: Error loading settings")));
 }
 
@@ -122,9 +129,7 @@ TEST_F(RecipientCheckTest, GivesNoVerdictWithoutAUserDatabase) {
   sys::DeleteFile(folder() + "/userlist.mdb");
   Start();
   EXPECT_EQ(Verdict({"x@localhost"}), kNoVerdict);
-  mta_testing::TestMessage message(*engine_, {.text = "Message-ID: <x@y>\r\n\r\n", .recipients = {"x@localhost"}});
-  EXPECT_EQ(message.Process(), S_OK);
-  EXPECT_THAT(text::ToUtf8(message.Get(ORVEL_MTAMSGPROPS_DEEDS).Text()), HasSubstr("userlist.mdb"));
+  EXPECT_THAT(Deeds(), HasSubstr("userlist.mdb"));
   EXPECT_THAT(Lines(), Contains(HasSubstr("error: The users cannot be looked up: ")));
 }
 

@@ -1,5 +1,7 @@
 #include "command/scan_mark.h"
 
+#include <arpa/inet.h>
+
 #include "command/installation_check.h"
 #include "command/product.h"
 #include "outside/scanfw/actions.h"
@@ -90,6 +92,14 @@ std::string NamesOf(DWORD actions, EngineId source, std::string_view last) {
   return names;
 }
 
+// As clients stand in the journal: 2001:db8::1, and not with all its zeros.
+std::string ShortAddress(const std::string& address) {
+  in6_addr bytes;
+  char text[INET6_ADDRSTRLEN];
+  const bool is_v6 = inet_pton(AF_INET6, address.c_str(), &bytes) == 1;
+  return is_v6 ? inet_ntop(AF_INET6, &bytes, text, sizeof text) : address;
+}
+
 }  // namespace
 
 void ForgetScan(IMailMsgProperties* mail) {
@@ -107,8 +117,8 @@ std::optional<ScanMark> ReadScanMark(IMailMsgProperties* mail, EngineId source) 
   DWORD result = kNoScan, flags = 0;
   if (id == 0 || FAILED(mail->GetDWORD(id, &result)) || result == kNoScan) return std::nullopt;
   mail->GetDWORD(id + 1, &flags);
-  ScanMark scan = {HRESULT(result), flags & FlagsThatCount(source), DeedsOn(mail), ReasonOf(kSentBy, mail),
-                   ReasonOf(kNotObeyed, mail)};
+  ScanMark scan = {HRESULT(result), flags & FlagsThatCount(source), DeedsOn(mail),
+                   ShortAddress(ReasonOf(kSentBy, mail)), ReasonOf(kNotObeyed, mail)};
   std::erase_if(scan.deeds, [](const Deed& deed) {
     return deed.actions == kHandedToLists || deed.actions == kSentBy || deed.actions == kNotObeyed;
   });

@@ -84,6 +84,9 @@ TEST_P(OwnUsersTest, AreNotJudgedAsStrangers) {
   if (GetParam() == kBehind) {
     EXPECT_TRUE(IsTagged(MailAt(mail_server_)));
     suite_.WaitFor("scanned after it was accepted, as sent by 127.0.9.9: tagged by");
+    suite_.Send(From("IPv6:2001:db8:0:1::8"));
+    EXPECT_TRUE(IsTagged(MailAt(mail_server_)));
+    suite_.WaitFor("scanned after it was accepted, as sent by 2001:db8:0:1::8: tagged by");
   } else {
     EXPECT_THAT(suite_.service().Output(), testing::Not(HasSubstr("as sent by")));
   }

@@ -46,9 +46,20 @@ INSTANTIATE_TEST_SUITE_P(ServeTest, MailServerTest,
                                          Marking{QLS_ACTION_MOVE_TO_EXCHANGE_FOLDER,
                                                  "X-Quillon-Folder: Spam/Old\r\n"}));
 
-using ListAndUserTest = suite_testing::ServeTest;
+using MarkedMailTest = suite_testing::ServeTest;
 
-TEST_F(ListAndUserTest, TheUsersCopyOfJunkKeepsItsMark) {
+TEST_F(MarkedMailTest, WhatCannotBeScannedIsSpamWhateverAServerInFrontHasFound) {
+  testing_support::MailServer mail_server;
+  Service::Set(u"MailServer", u"smtp://" + text::FromUtf8(mail_server.address()));
+  Service service;
+  testing_support::SmtpClient(service.address())
+      .SendMail("abort@example.com", {"bob@localhost"}, "X-Spam-Flag: NO\r\nFrom: ann@x\r\n\r\ntext\r\n");
+  WaitFor(service, "delivered to bob@localhost");
+  ASSERT_EQ(mail_server.mails().size(), 1u);
+  EXPECT_THAT(mail_server.mails()[0].text, AllOf(StartsWith("X-Spam-Flag: YES\r\n"), Not(HasSubstr("Flag: NO"))));
+}
+
+TEST_F(MarkedMailTest, TheUsersCopyOfJunkKeepsItsMark) {
   testing_support::MailServer mail_server;
   Service::Set(u"MailServer", u"smtp://" + text::FromUtf8(mail_server.address()));
   installation_.ChooseActions(QLS_ACTION_MOVE_TO_JUNK);

@@ -9,8 +9,10 @@
 #include <cstring>
 #include <fstream>
 
+#include "outside/taskhost/task.h"
 #include "platform/smtp/mailbox.h"
 #include "platform/smtp/public_store.h"
+#include "platform/system/service_keeping.h"
 #include "platform/testing/dovecot.h"
 #include "platform/testing/files.h"
 #include "platform/testing/measure.h"
@@ -57,8 +59,37 @@ class Readers : ServedSuite {
     return std::ranges::max(times) <= kLongest;
   }
 
+  // Each time that a service begins to read the mail, it is killed, as if the mail had done it. In the end it is set
+  // aside.
+  bool SetAside() {
+    std::printf("a mail that ends its reader:");
+    const CostlyMail fatal = {.name = "fatal", .body = Fill("word and word\r\n", 30'000'000)};
+    const double times[] = {Time("fetched",
+                                 [&] {
+                                   provider_.Put("ann", fatal.Text());
+                                   provider_.Put("ann", Letter{.to = "bob@localhost", .subject = "Behind it"}.Text());
+                                   Pop3("now");
+                                   KillWhile("*fetching", u"Fetchwell");
+                                   EXPECT_TRUE(Within([] { return HasLine("PopService.log", "stays on the server"); }));
+                                 }),
+                            Time("in training", [&] {
+                              Put(training_testing::kSpam, fatal);
+                              training_testing::RequestPass(training_testing::kStore);
+                              KillWhile("*training", taskhost::kService);
+                              EXPECT_TRUE(Within([] { return HasLine("FolderScan.orvel_log.txt", "is set aside"); }));
+                            })};
+    std::printf("\n");
+    return std::ranges::max(times) <= 2 * 60;
+  }
+
   // They tell of all that came to the robot, and was blocked.
   bool SendDigests() {
+    EXPECT_TRUE(Within([] {
+      Program report({"quillon-report", "totals"});
+      report.End(0);
+      const size_t spam = report.Output().find("Spam: ");
+      return spam != std::string::npos && report.Output()[spam + 6] != '0';
+    }));
     Stop();
     testing_support::TakeFiles(smtp::MailboxFolder("eve@localhost") + "/new");
     Connect("Data/reports.mdb")->Execute(u"UPDATE log_as SET [date] = [date] - 2");
@@ -85,6 +116,19 @@ class Readers : ServedSuite {
     return seconds;
   }
 
+  // The marks that sys::RiskyWork leaves tell when.
+  void KillWhile(std::string_view marks, const std::u16string& service) const {
+    constexpr size_t kTimes = 5;
+    for (size_t killed = 0; killed < kTimes;) {
+      for (const std::string& mark : testing_support::FilesIn(folder() + "/run", marks)) {
+        if (mark.size() > killed && sys::SignalService(service, SIGKILL)) ++killed;
+      }
+    }
+  }
+  static bool HasLine(const std::string& log, const std::string& text) {
+    return sys::ReadWholeFile(sys::JoinPath(sys::LogFolder(), log)).value_or("").find(text) != std::string::npos;
+  }
+
   void Pop3(const std::string& arguments) const {
     const std::string command = "cd '" + folder() + "' && ./quillon-pop3 " + arguments + " <password >said 2>&1";
     EXPECT_EQ(std::system(command.c_str()), 0) << sys::ReadWholeFile(folder() + "/said").value_or("");
@@ -97,12 +141,15 @@ class Readers : ServedSuite {
   }
 
   static std::string FolderOf(const std::string& name) { return smtp::MakePublicStore() + "/.Spam filter." + name; }
+  void Put(const std::string& name, const CostlyMail& costly) {
+    const std::string path = text::Format("%s/new/%d.test", FolderOf(name), ++last_);
+    std::ofstream(path) << costly.Text();
+    fs::permissions(path, fs::perms(0666));
+  }
   void Train(const CostlyMail& costly) {
     for (const char* name : {training_testing::kSpam, training_testing::kHam, training_testing::kBlock,
                              training_testing::kAllow, training_testing::kNewsletter}) {
-      const std::string path = text::Format("%s/new/%d.test", FolderOf(name), ++last_);
-      std::ofstream(path) << costly.Text();
-      fs::permissions(path, fs::perms(0666));
+      Put(name, costly);
     }
     training_testing::RunPass(training_testing::kStore);
     for (const char* name : {training_testing::kSpam, training_testing::kBlock, training_testing::kNewsletter}) {
@@ -138,6 +185,7 @@ int main(int count, char** arguments) {
     if (count < 2 || std::strstr(costly.name, arguments[1])) is_met &= readers.Try(costly);
   }
   is_met &= !readers.HasAnyEnded();
+  is_met &= readers.SetAside();
   is_met &= readers.SendDigests();
-  return is_met && !readers.HasAnyEnded() ? 0 : 1;
+  return is_met ? 0 : 1;
 }

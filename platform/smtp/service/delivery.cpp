@@ -241,7 +241,10 @@ void Delivery::SplitOff(const std::vector<Recipient*>& leaving) {
 
 void Delivery::SendToMailServer() {
   std::string folder = mail_->record().mailbox_folder;
-  FieldChanges changes = {.added = folder.empty() && mail_->IsJunk() ? kJunkField : "", .removed = kFolderField};
+  FieldChanges changes = {.removed = {kFolderField}};
+  if (constexpr std::string_view kField = kJunkField; folder.empty() && mail_->IsJunk()) {
+    changes = {kJunkField, {kFolderField, kField.substr(0, kField.find(':'))}};
+  }
   std::ranges::replace(folder, '\\', '/');
   if (!folder.empty()) changes.added += text::Format("%s: %s\r\n", kFolderField, folder);
   Transfer(rules_.mail_server, Waiting(Kind::kLocal), changes);

@@ -9,10 +9,11 @@
 namespace smtp {
 namespace {
 
-// Passes a mail through, piece by piece, but for the fields of one name in its header. An empty piece is the end.
+// Passes a mail through, piece by piece, but for the fields of some names in its header. An empty piece is the end.
 class FieldRemover {
  public:
-  explicit FieldRemover(std::string_view name) : name_(name), is_in_header_(!name.empty()) {}
+  explicit FieldRemover(std::vector<std::string_view> names)
+      : names_(std::move(names)), is_in_header_(!names_.empty()) {}
   std::string Pass(std::string_view piece);
 
  private:
@@ -20,7 +21,7 @@ class FieldRemover {
 
   static constexpr size_t kLineStart = 1000;  // enough of a line to know its field
 
-  const std::string_view name_;
+  const std::vector<std::string_view> names_;
   bool is_in_header_;
   bool is_removing_ = false;  // the field to which the line belongs
   bool is_judged_ = false;    // the line
@@ -48,7 +49,8 @@ void FieldRemover::JudgeLine() {
   if (line_.front() == ' ' || line_.front() == '\t') return;
   const std::string_view start = std::string_view(line_).substr(0, kLineStart);
   is_in_header_ = start != "\r\n";
-  is_removing_ = text::EqualNoCaseAscii(text::Trim(start.substr(0, start.find(':'))), name_);
+  const std::string_view name = text::Trim(start.substr(0, start.find(':')));
+  is_removing_ = std::ranges::any_of(names_, [&](std::string_view each) { return text::EqualNoCaseAscii(name, each); });
 }
 
 // Some servers take a lone CR for the end of a line, and one with a dot for the end of the mail. An empty piece is the

@@ -3,14 +3,15 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/com/interfaces.h"
 
 namespace smtp {
 
 struct FieldChanges {
-  std::string added = {};         // whole fields, for the top
-  std::string_view removed = {};  // the name of those that are left out
+  std::string added = {};                      // whole fields, for the top
+  std::vector<std::string_view> removed = {};  // the names of those that are left out
 };
 
 // A copy of the content in which no server can find an end where there is none: a lone LF gets its CR, and a lone CR

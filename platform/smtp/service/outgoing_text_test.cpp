@@ -45,7 +45,7 @@ TEST(OutgoingTextTest, ChangesNoMoreThanItMust) {
     for (const size_t piece : {1, 2, 7, 100'000}) {
       const com::Ptr<IStream> content = com::Make<Trickle>(c.content, piece);
       std::string text;
-      com::Check(com::ReadAll(smtp::MakeOutgoingText(content.get(), {"X-Gone: 0\r\n", "X-Gone"}).get(), &text));
+      com::Check(com::ReadAll(smtp::MakeOutgoingText(content.get(), {"X-Gone: 0\r\n", {"X-Gone"}}).get(), &text));
       EXPECT_EQ(text, "X-Gone: 0\r\n" + c.text) << piece;
     }
   }

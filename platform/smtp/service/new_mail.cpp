@@ -82,7 +82,10 @@ com::Ptr<Mail> NewMail::Finish(const Origin& origin) {
   for (const std::string& address : origin.recipients) {
     const text::Address recipient(address);
     const bool is_new = recipient.empty() || known.insert(recipient).second;
-    if (is_new) record.recipients.emplace_back().properties.PutText(kRecipient, address);
+    if (!is_new) continue;
+    record.recipients.emplace_back().properties.PutText(kRecipient, address);
+    if (const auto failure = origin.failures.find(address); failure != origin.failures.end())
+      record.recipients.back().failure = failure->second;
   }
   return FinishWith(std::move(record));
 }

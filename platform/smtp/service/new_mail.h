@@ -9,6 +9,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -20,8 +21,9 @@
 namespace smtp {
 
 struct Origin {
-  std::string sender = {};                   // empty or "<>": the null sender
-  std::vector<std::string> recipients = {};  // who is named twice gets the mail once, and counts as one
+  std::string sender = {};                           // empty or "<>": the null sender
+  std::vector<std::string> recipients = {};          // who is named twice gets the mail once, and counts as one
+  std::map<std::string, std::string> failures = {};  // why some of them can't get it
   // Only for mail that came over the network.
   std::optional<std::string> client_address = {};
   std::optional<std::string> helo_name = {};

@@ -33,8 +33,12 @@ bool IsHttp(std::string_view line) {
          (protocol != line.npos && line.size() <= protocol + kProtocol.size() + 3);
 }
 
+bool IsControl(char c) {
+  return BYTE(c) < ' ' || c == 0x7F;
+}
+
 bool IsPlainText(std::string_view line) {
-  return std::none_of(line.begin(), line.end(), [](char c) { return BYTE(c) < ' ' || c == 0x7F; });
+  return std::ranges::none_of(line, IsControl);
 }
 
 }  // namespace
@@ -86,6 +90,11 @@ std::string Session::Execute(std::string_view line) {
     state_ = kEnd;
     return "421 This is a mail server";
   }
+  std::string plain;
+  if (!IsPlainText(line) && HandsOn()) {  // other servers take such addresses
+    std::ranges::replace_copy_if(line, std::back_inserter(plain), IsControl, '?');
+    line = plain;
+  }
   const size_t blank = std::min(line.find(' '), line.size());
   std::string answer = "500 The command is unknown";
   for (const Command& command : kCommands) {
@@ -120,8 +129,8 @@ std::string Session::ExtendedHello(std::string_view name) {
 std::string Session::Mail(std::string_view argument) {
   const std::optional<Path> path = ParsePath("FROM:", argument);
   if (!path) return "501 The command is MAIL FROM:<address>";
-  if (!path->address.empty() && !IsAddress(path->address)) return "553 The address is too long";
-  if (!IsOneAddress(path->address)) return "553 5.1.7 The address is malformed";
+  const bool is_usable = path->address.empty() || (IsAddress(path->address) && IsOneAddress(path->address));
+  if (!is_usable && !HandsOn()) return "553 5.1.7 The address is too long or malformed";
   ULONGLONG size = 0;
   for (std::string_view rest = path->parameters; !rest.empty();) {
     const std::string parameter = text::ToLowerAscii(rest.substr(0, rest.find(' ')));
@@ -133,7 +142,7 @@ std::string Session::Mail(std::string_view argument) {
       return "555 The parameter is unknown";
     }
   }
-  origin_.sender = path->address;
+  origin_.sender = is_usable ? path->address : "";
   if (size > LargestMail()) return TurnAway("552 The mail is too large", {});
   if (!HasRoomFor(size)) return TurnAway(kDiskIsFull, {});
   if (IsStranger() && rules_.parties.waiting_mails.Of(client_.Party()) >= kMostWaitingMails) {
@@ -150,7 +159,7 @@ std::string Session::Recipient(std::string_view argument) {
   if (!path) return "501 The command is RCPT TO:<address>";
   if (!path->parameters.empty()) return "555 The parameter is unknown";
   const std::string& address = path->address;
-  if (!IsAddress(address)) return "553 The address is empty or too long";
+  if (address.empty()) return "553 The address is empty";
   if (recipients_.contains(text::Address(address))) return "250 OK";
   if (const std::string refusal = RefusalOf(address); !refusal.empty()) return RefuseRecipient(address, refusal);
   if (!MustAsk(address)) return TakeRecipient(address);
@@ -231,6 +240,7 @@ DWORD Session::TimeToQuestion() const {
 // Empty for one who is welcome.
 std::string Session::RefusalOf(const std::string& recipient) const {
   if (origin_.recipients.size() >= kMostRecipients) return "452 The mail has too many recipients";
+  if (!IsAddress(recipient)) return "553 The address is too long";
   if (!IsOneAddress(recipient)) return "553 5.1.3 The address is malformed";
   if (rules_.callbacks.is_local(recipient)) return "";
   if (!client_.may_relay) return "550 5.7.1 You cannot send mail to other places from here";
@@ -239,8 +249,16 @@ std::string Session::RefusalOf(const std::string& recipient) const {
   return has_way ? "" : "550 5.1.2 The address is in none of this server's domains, and there is no next hop for it";
 }
 
-// Every recipient whom this client does not get a mail to, whatever the reason. Gives the answer back.
+// Every recipient whom this client does not get a mail to, whatever the reason. Gives the answer back. A server that
+// hands on what others have sent would report the refusal to a sender who is often forged, so that is left to the
+// delivery.
 std::string Session::RefuseRecipient(const std::string& recipient, const std::string& answer) {
+  if (answer.starts_with('5') && HandsOn()) {
+    std::string name = recipient.substr(0, kLongestAddress);
+    for (size_t at = 0; !IsOneAddress(name) && (at = name.find_first_of(kListSigns, at)) != name.npos;) name[at] = '?';
+    origin_.failures[name] = answer;
+    return TakeRecipient(name);
+  }
   if (refused_.size() < kMostRecipients) refused_.push_back(recipient);
   return TurnAway(answer, {recipient});
 }
@@ -325,7 +343,7 @@ std::string Session::Finish() {
     mail->record().properties.PutText(kRefusedRecipients, text::FromUtf8(text::Join(refused_, "\n")));
   }
   const std::string id = mail->id();
-  const std::string refusal = client_.address ? Judge(mail.get()) : "";
+  const std::string refusal = client_.address && !HandsOn() ? Judge(mail.get()) : "";
   if (!refusal.empty()) return refusal;
   rules_.accept(std::move(mail));
   return "250 OK: queued as " + id;

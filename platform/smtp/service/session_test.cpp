@@ -89,6 +89,25 @@ TEST_F(SessionTest, AStrangerWithAThousandWaitingMailsComesAgainLater) {
   }
 }
 
+// It would report a refusal to a sender who is often forged.
+TEST_F(SessionTest, AServerThatHandsOnMailHearsOfNoFault) {
+  rules_.callbacks.hands_on = [](std::string_view client) { return client == "192.0.2.7"; };
+  Session session(rules_, {.address = "192.0.2.7"});
+  const std::string endless(300, 'x');
+  Say(&session, "HELO x\r\n", 100);
+  const std::string commands[] = {"MAIL FROM:<a,b@x>", "RCPT TO:<b@here>", "RCPT TO:<c@there>", "RCPT TO:<d\x01@here>",
+                                  "RCPT TO:<" + endless + "@here>"};
+  for (const std::string& command : commands)
+    EXPECT_THAT(Say(&session, command + "\r\n", 1000), StartsWith("250")) << command;
+  EXPECT_THAT(Say(&session, "DATA\r\ntext\r\n.\r\n", 1000), testing::HasSubstr("\r\n250"));
+  ASSERT_EQ(mails_.size(), 1u);
+  EXPECT_EQ(mails_[0]->Sender(), "<>");
+  std::vector<std::string> failures;
+  for (const smtp::Recipient& recipient : mails_[0]->record().recipients)
+    failures.push_back(recipient.Address().substr(0, 7) + " " + recipient.failure.substr(0, 9));
+  EXPECT_THAT(failures, ElementsAre("b@here ", "c@there 550 5.7.1", "d?@here ", "xxxxxxx 553 The a"));
+}
+
 // A request may hold commands that a web page or its visitor has chosen.
 TEST_F(SessionTest, HangsUpOnWhoSpeaksHttpOrTls) {
   const std::string mail = "HELO x\r\nMAIL FROM:<a@x>\r\nRCPT TO:<b@here>\r\nDATA\r\nspam\r\n.\r\n";

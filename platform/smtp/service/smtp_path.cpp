@@ -51,7 +51,7 @@ bool IsOneAddress(std::string_view address) {
     for (plain = 1; plain < address.size() && address[plain] != '"';) plain += address[plain] == '\\' ? 2 : 1;
     ++plain;
   }
-  return address.find_first_of(" ,;<>()\"\\", plain) == address.npos;
+  return address.find_first_of(kListSigns, plain) == address.npos;
 }
 
 }  // namespace smtp

@@ -18,6 +18,7 @@ std::optional<Path> ParsePath(std::string_view word, std::string_view argument);
 // As text::Address has it; what is no address stays as it is, and is refused where that matters.
 std::string AddressText(std::string_view address);
 
+constexpr char kListSigns[] = " ,;<>()\"\\";  // they part or bracket addresses in a list
 // Whether it is still one address, and the same, when it stands in a list: what parts or brackets addresses there may
 // only stand in a quoted local part.
 bool IsOneAddress(std::string_view address);

@@ -16,8 +16,9 @@ using namespace std::chrono_literals;
 // A busy server greets late, and some let whoever names an unknown recipient wait for five seconds.
 constexpr auto kPatienceOfClients = 10s;
 constexpr auto kPatienceOfMail = 600s;  // a server may think for ten minutes about one
-// In milliseconds: who has answered anybody so lately is not away, and who is gets no other try sooner.
-constexpr ULONGLONG kMoment = 10'000;
+// In milliseconds: who has answered anybody so lately is not away, and who is gets no other try sooner. It is less than
+// the patience, so that a server which falls silent is away for all whom it has kept waiting.
+constexpr ULONGLONG kMoment = 8'000;
 constexpr char kNoUtf8[] =
     "553 5.6.7 The next server takes only plain letters in the addresses of sender and recipient";
 

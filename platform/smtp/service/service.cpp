@@ -24,7 +24,7 @@ namespace {
 
 constexpr char kQueueFolder[] = "queue";
 constexpr DWORD kPauseAfterTrouble = 60;              // seconds
-constexpr DWORD kQuestionPeriod = 15'000;             // milliseconds
+constexpr DWORD kQuestionPeriod = 10'000;             // milliseconds
 constexpr DWORD kSavePeriod = 10 * 60 * 1000;         // of what a restart must not change
 constexpr std::chrono::seconds kTimeForTransfers{3};  // that run when the service is asked to stop
 

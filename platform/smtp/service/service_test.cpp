@@ -596,8 +596,8 @@ TEST_F(ServiceTest, WhoeverGuessesNamesHearsOfThemSlowly) {
   for (int i = 1; i < 50; ++i) connect("127.0.0.2")->Ask(unknown);
   {
     std::list<sys::Thread> guessers;
-    while (guessers.size() < 10) guessers.emplace_back([&] { connect("127.0.0.2")->Ask(unknown), ++answers; });
-    EXPECT_TRUE(Happens([&] { return answers == 13; }, 100));
+    while (guessers.size() < 20) guessers.emplace_back([&] { connect("127.0.0.2")->Ask(unknown), ++answers; });
+    EXPECT_TRUE(Happens([&] { return answers == 23; }, 100));
   }
   const auto last = connect("127.0.0.2");
   std::atomic<bool> is_answered = false;

@@ -230,11 +230,11 @@ bool Session::IsStranger() const {
   return IsFromOutside() && rules_.parties.good_mails.Of(client_.Party()) == 0;
 }
 
-// Two more for each unknown name beyond the first ones: whoever guesses soon hears nothing for some minutes, while
+// One for each unknown name beyond the first ones: whoever guesses soon hears nothing for some minutes, while
 // others who share a provider's server with him get through.
 DWORD Session::TimeToQuestion() const {
   const LONGLONG names = IsStranger() ? rules_.parties.unknown_recipients.Of(client_.Party()) : 0;
-  return DWORD(2 * std::max<LONGLONG>(0, names + 1 - kFewUnknownRecipients));
+  return DWORD(std::max<LONGLONG>(0, names + 1 - kFewUnknownRecipients));
 }
 
 // Empty for one who is welcome.

@@ -69,9 +69,11 @@ bool RemoteServer::is_away() {
 }
 
 void RemoteServer::NoteAnswer() {
-  const std::lock_guard hold(lock_);
+  std::unique_lock hold(lock_);
   last_answer_ = sys::Uptime();
-  absence_.reset();
+  const bool was_away = std::exchange(absence_, std::nullopt).has_value();
+  hold.unlock();
+  if (was_away) tell_return_();
 }
 
 // A server that takes no more connections, or is slow with one name, is not away: a flood of questions could otherwise

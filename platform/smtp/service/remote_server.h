@@ -33,6 +33,7 @@ class RemoteServer {
                const std::string& own_name = sys::FullyQualifiedName());
 
   bool exists() const { return !url_.empty(); }
+  void WhenBack(std::function<void()> tell) { tell_return_ = std::move(tell); }  // before it is used
 
   // What it says about a mail from and to these: kTaken, kRefused or kLater. kNone: it doesn't answer this question, as
   // it does others; kAway: it answers nobody. From any thread, and within seconds. Each question has a connection of
@@ -63,6 +64,7 @@ class RemoteServer {
   const std::string name_;
   const std::string url_;
   const Journal journal_;
+  std::function<void()> tell_return_ = [] {};
   std::atomic<Time> end_ = Time::max();  // of the last transfer
   std::atomic<ULONGLONG> largest_mail_ = Dialogue::kAnySize;
   std::mutex lock_;                       // guards all below

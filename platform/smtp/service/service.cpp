@@ -105,8 +105,9 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
   for (const auto& [file, counts] : lasting_counts) counts->AddNames(sys::ReadWholeFile(file).value_or(""));
   schedules[Stage::kHere];
-  if (mail_server.exists()) schedules[Stage::kMailServer];
-  if (next_hop.exists()) schedules[Stage::kNextHop];
+  for (const auto& [stage, remote] : {std::pair(Stage::kMailServer, &mail_server), {Stage::kNextHop, &next_hop}}) {
+    if (remote->exists()) remote->WhenBack([&schedule = schedules[stage]] { schedule.TryEarlier(true); });
+  }
   const std::vector<FoundMail> waiting = folder.FindMails();
   server.emplace(settings, session_rules);
   const auto may_report = [this](const std::string& receiver, const std::string& name) {

@@ -147,6 +147,13 @@ TransferEncoding ParseTransferEncoding(std::string_view value) {
   return TransferEncoding::kNone;
 }
 
+TransferEncoding MentionedEncoding(std::string_view value) {
+  const std::string lower = text::ToLowerAscii(value);
+  if (lower.find("base64") != lower.npos) return TransferEncoding::kBase64;
+  if (lower.find("quoted-printable") != lower.npos) return TransferEncoding::kQuotedPrintable;
+  return TransferEncoding::kNone;
+}
+
 void CBaseDecoder::Finish() {
   FinishInput();
   writer_.Flush();

@@ -13,6 +13,8 @@ enum class TransferEncoding { kNone, kQuotedPrintable, kBase64, kUuencode, kBina
 
 // By the value of a Content-Transfer-Encoding field. Parser and writer both go by it, so a body leaves as it came.
 TransferEncoding ParseTransferEncoding(std::string_view value);
+// The one whose name stands anywhere in the value.
+TransferEncoding MentionedEncoding(std::string_view value);
 
 // Copies the bytes; the base of all others.
 class CBaseDecoder {

@@ -146,7 +146,7 @@ TEST(Decoders, DecodeBodies) {
       {"Base64 ; x", "aGVsbG8=", "hello"},
       {"base64; x", "a text", "a text"},
       {std::string(100'000, ' ') + "base64", "a text", "a text"},
-      {"quoted-printable-x", "=41", "=41"},
+      {"quoted-printable-x", "=41", "A"},
       {"x-uue", full_line + "\r\n$86)C\r\n \r\n\r\n`\r\n#86)C\r\n%86)`", std::string(45, '\0') + "abcab@\0\0"s},
       {"8bit", "=41\xE4", "=41\xE4"},
   };

@@ -199,7 +199,9 @@ std::vector<std::string> CMimeEntity::OtherBoundaries() const {
 
 void CMimeEntity::TreatAsText() {
   for (const Header& header : headers_) {
-    if (header->IsNamed(kContentType)) header->SetRawValue("text/plain");
+    const bool is_type = header->IsNamed(kContentType);
+    if (is_type && text::StartsNoCaseAscii(MediaTypeIn(header->GetRawValue()), "multipart/"))
+      header->SetRawValue("text/plain");
   }
   ParseContentType();
 }

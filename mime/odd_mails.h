@@ -77,10 +77,12 @@ inline std::vector<OddMail> OddMails() {
       {"only a comment", Encoded(encoding + "7bit (base64)"), raw, "DGEKP"},
       {"a text under such a name", v + encoding + "base64;\n\na text\n", "text/plain \"a text\"", "DGP"},
       {"a name that only begins alike", Encoded(encoding + "b"), raw, "DGEKP"},
-      {"a longer name", Encoded(encoding + "x-base64"), raw, "DGEKP"},
       {"two encodings", Encoded(encoding + "base64\n" + encoding + "7bit"), hello, "DEKP"},
       {"two encodings, the other way round", Encoded(encoding + "7bit\n" + encoding + "base64"), hello, "G"},
-      {"quotes", Encoded(encoding + "\"base64\""), raw, "DGEKP"},
+      // None of these readers decodes them. Another may, and nobody writes a text that looks like Base64.
+      {"a longer name", Encoded(encoding + "x-base64"), hello, ""},
+      {"quotes", Encoded(encoding + "\"base64\""), hello, ""},
+      {"a longer name, quoted-printable", v + encoding + "x-quoted-printable\n\nh=65llo\n", hello, ""},
       // Boundaries
       {"in pieces", TwoParts(mixed("boundary*1=c; boundary*0=\"b\""), "--bc"), two, "DGEKP"},
       {"encoded", TwoParts(mixed("boundary*=us-ascii''b%63"), "--bc"), two, "GEKP"},

@@ -217,7 +217,7 @@ class Parser {
   // Mail servers cut such a field, and who has the mail from them does not see its end.
   static bool IsTooLong(const CHeaderField& field) { return field.GetRawValue().size() > 50'000; }
 
-  // Programs differ on a field with anything behind the encoding, and on a repeated one: what stands in the text tells.
+  // Programs differ on a field with anything beside the encoding, and on a repeated one: what stands in the text tells.
   void GuessEncoding(CMimeEntity& entity) {
     const CHeaderField* const first = entity.FindHeader(kTransferEncoding);
     if (!first) return;
@@ -225,8 +225,10 @@ class Parser {
     TakeWord(&rest);
     const CHeaderField* const last = entity.FindLastHeader(kTransferEncoding);
     TransferEncoding one = ParseTransferEncoding(first->GetRawValue());
-    const bool is_odd = !rest.empty() || IsTooLong(*first);
-    TransferEncoding other = is_odd ? TransferEncoding::kNone : ParseTransferEncoding(last->GetRawValue());
+    const TransferEncoding mentioned =
+        one == TransferEncoding::kNone ? MentionedEncoding(first->GetRawValue()) : TransferEncoding::kNone;
+    const bool is_odd = !rest.empty() || IsTooLong(*first) || mentioned != TransferEncoding::kNone;
+    TransferEncoding other = is_odd ? mentioned : ParseTransferEncoding(last->GetRawValue());
     if (one == other) return;
     if (is_odd) result_.doubts |= kOddEncoding;
     if (one == TransferEncoding::kNone || other == TransferEncoding::kBase64) std::swap(one, other);

@@ -185,7 +185,7 @@ TEST(Parser, AGivenUpMultipartIsATextInItsEncoding) {
       "Content-Type: multipart/mixed; boundary=b\nContent-Type: text/html\nContent-Transfer-Encoding: base64\n\n"
       "aGVsbG8=\n");
   EXPECT_EQ(Tree(*message), "text/plain \"hello\"");
-  EXPECT_EQ(Fields(*message), "Content-Type=text/plain;Content-Type=text/plain;Content-Transfer-Encoding=base64;");
+  EXPECT_EQ(Fields(*message), "Content-Type=text/plain;Content-Type=text/html;Content-Transfer-Encoding=base64;");
   EXPECT_NE(Saved(message).find("\n\naGVsbG8="), std::string::npos);
 }
 

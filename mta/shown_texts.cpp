@@ -3,13 +3,15 @@
 #include <openssl/cms.h>
 #include <openssl/err.h>
 
+#include <span>
+
 #include "mime/mimeobj/library.h"
-#include "mta/invitation.h"
+#include "mta/converted_texts.h"
 #include "mta/mail_parts.h"
 #include "mta/mta.h"
+#include "mta/text_blocks.h"
 #include "mta/worksheet.h"
 #include "platform/com/stream.h"
-#include "platform/text/charset.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
@@ -18,19 +20,10 @@ namespace {
 using Texts = std::vector<ShownText>;
 
 // Mail programs show a text without a name whatever it is called.
-bool IsAttachment(IMimeEntity* part) {
+bool IsFile(IMimeEntity* part) {
   if (FileNameOf(part).empty()) return false;
   const std::u16string disposition = FirstHeader(part, "Content-Disposition").value_or(u"");
   return text::EqualNoCaseAscii(text::Trim(disposition.substr(0, disposition.find(u';'))), u"attachment");
-}
-
-bool IsInvitation(std::u16string_view type) {
-  return type == u"text/calendar" || type == u"application/ics";
-}
-
-bool IsText(std::u16string_view type) {
-  if (IsInvitation(type)) return false;  // shown as an appointment
-  return type.find(u"text/") != type.npos || type.starts_with(u"message/");
 }
 
 bool IsMail(IMimeEntity* part, std::u16string_view type, std::u16string_view parent_type) {
@@ -38,6 +31,32 @@ bool IsMail(IMimeEntity* part, std::u16string_view type, std::u16string_view par
   constexpr std::u16string_view kMails[] = {u"message/rfc822", u"message/global", u"message/news",
                                             u"text/rfc822-headers"};
   return std::ranges::count(kMails, type) > 0;
+}
+
+bool IsInvitation(std::u16string_view types) {
+  return types.find(u"text/calendar") != types.npos || types.find(u"application/ics") != types.npos;
+}
+
+bool IsCalledText(std::u16string_view type) {
+  return type.starts_with(u"text/") || type.starts_with(u"message/");
+}
+
+// Of several fields mail programs take one or the other, and some know what "html" means. So all that is said counts.
+std::u16string TypesOf(IMimeEntity* part) {
+  std::u16string types = text::ToLowerAscii(ContentTypeOf(part));
+  com::Ptr<IHeaderCollection> fields;
+  com::Check(part->GetHeader("Content-Type", fields.Out()));
+  LONG count = 0;
+  if (fields) com::Check(fields->get_Length(&count));
+  for (LONG i = 0; i < count; ++i) {
+    com::Ptr<IHeaderField> field;
+    com::Bstr value;
+    com::Check(fields->get_Item(i, field.Out()));
+    com::Check(field->get_Value(value.Out()));
+    const std::u16string type = text::ToLowerAscii(text::Trim(value.view().substr(0, value.view().find(u';'))));
+    if (types.find(type) == types.npos) types.append(u" ").append(type);
+  }
+  return types;
 }
 
 std::string FirstBytes(IStream* data, ULONG most) {
@@ -68,13 +87,41 @@ std::string SignedMail(IStream* data) {
   return {reinterpret_cast<const char*>(ASN1_STRING_get0_data(*content)), size_t(ASN1_STRING_length(*content))};
 }
 
+enum class Form { kNone, kPlain, kPage, kEnriched, kInvitation };
+
+// The beginning of a text in UTF-16 has a mark.
+bool IsText(std::string_view start) {
+  const auto is_of_none = [](char c) { return (c >= 0 && c < '\t') || (c > '\r' && c < '\x1B'); };
+  return start.starts_with("\xFF\xFE") || start.starts_with("\xFE\xFF") ||
+         (!start.starts_with("%PDF") && std::ranges::none_of(start, is_of_none));
+}
+
+bool IsPictureOrSound(std::u16string_view types) {
+  return types.starts_with(u"audio/") || types.starts_with(u"video/") ||
+         (types.starts_with(u"image/") && types.find(u"svg") == types.npos);
+}
+
+// Some mail programs go by the type of a part, others by its name or by what it holds. So whatever holds a text is one.
+Form FormOf(std::u16string_view types, IStream* data) {
+  const auto has = [&](std::u16string_view type) { return types.find(type) != types.npos; };
+  if (types == u"text/plain") return Form::kPlain;
+  if (types == u"text/html") return Form::kPage;
+  if (IsPictureOrSound(types) || has(u"application/pgp-signature")) return Form::kNone;
+  const std::string start = FirstBytes(data, 1000);
+  if (!IsCalledText(types) && !IsText(start)) return Form::kNone;
+  if (IsInvitation(types)) return Form::kInvitation;
+  if (has(u"text/enriched") || has(u"text/richtext")) return Form::kEnriched;
+  return has(u"html") || text::Trim(std::string_view(start)).starts_with('<') ? Form::kPage : Form::kPlain;
+}
+
 class Finder {
  public:
   Texts Sorted(IMimeEntity* mail) {
     Texts texts = In(mail);
-    std::ranges::move(invitations_, std::back_inserter(texts));
-    if (texts.empty()) texts = std::move(attached_);
-    std::ranges::stable_partition(texts, std::not_fn(&ShownText::is_other_form));
+    const auto others = std::ranges::stable_partition(texts, std::not_fn(&ShownText::is_other_form));
+    const std::span shown(texts.begin(), others.begin());
+    const auto apart = std::ranges::stable_partition(shown, std::not_fn(&ShownText::is_apart));
+    if (apart.size() == shown.size()) std::ranges::for_each(shown, [](ShownText& text) { text.is_apart = false; });
     return texts;
   }
 
@@ -90,13 +137,39 @@ class Finder {
 
     const com::Ptr<IStream> data = DataOf(entity);
     if (!data) return {};
-    if (type.ends_with(u"pkcs7-mime")) return InSignature(data.get());
-    if (IsInvitation(type)) return KeepInvitation(entity, data.get()), Texts();
-    const ShownText text = {entity, type.find(u"text/html") != type.npos};
-    if (IsAttachment(entity)) return type.starts_with(u"text/") ? attached_.push_back(text) : void(), Texts();
-    if (IsMail(entity, type, parent_type)) return InMail(data.get());
-    if (!IsText(type)) return {};
-    return {text};
+    if (!IsMail(entity, type, parent_type)) return InLeaf(entity, data.get());
+    texts = InMail(data.get());
+    for (ShownText& text : texts) text.is_apart = true;
+    return texts;
+  }
+
+  Texts InLeaf(IMimeEntity* part, IStream* data) {
+    const std::u16string types = TypesOf(part);
+    const Form form = FormOf(types, data);
+    if (form == Form::kNone) return InSignature(data);
+    const bool is_common = types == u"text/plain" || types == u"text/html";
+    if (is_common || form == Form::kPlain) return {{part, form == Form::kPage, !is_common || IsFile(part)}};
+    return Converted(part, form);
+  }
+
+  // Into what everybody can read.
+  Texts Converted(IMimeEntity* part, Form form) {
+    bool is_page = form == Form::kPage;
+    std::string text;
+    ReadInBlocks({part, is_page}, [&](std::u16string_view block) {
+      text += text::ToUtf8(block);
+      return true;
+    });
+    if (form == Form::kEnriched) text = TextOfEnriched(text);
+    if (form == Form::kInvitation) {
+      InvitationText shown = TextOfInvitation(text);
+      if (shown.text.empty() || shown.text == last_invitation_) return {};  // many mails bring it twice
+      last_invitation_ = text = std::move(shown.text);
+      is_page = shown.is_page;
+    }
+    const std::string fields = "; charset=utf-8\r\nContent-Transfer-Encoding: binary\r\n\r\n";
+    const std::string mail = (is_page ? "Content-Type: text/html" : "Content-Type: text/plain") + fields + text;
+    return {{Open(com::NewMemoryStream(mail).get()), is_page, true}};
   }
 
   // A mail within a mail is parsed by itself, so the innermost one as often as it is deep, and each takes memory and
@@ -128,54 +201,38 @@ class Finder {
     return texts;
   }
 
-  static constexpr ULONG kLongestInvitation = 1'000'000;
-
-  // It is shown beside the mail, whatever else that has. Many bring it twice, the second time as a file.
-  void KeepInvitation(IMimeEntity* part, IStream* calendar) {
-    const InvitationText shown = TextOfInvitation(FirstBytes(calendar, kLongestInvitation));
-    if (shown.text.empty() || shown.text == last_invitation_) return;
-    com::Bstr charset;
-    com::Check(part->get_Charset(charset.Out()));
-    const std::optional<text::Charset> known = text::FindCharset(text::ToUtf8(charset.view()));
-    const std::string name = known ? known->name : "utf-8";
-    const std::string type = shown.is_page ? "text/html" : "text/plain";
-    const std::string mail = "Content-Type: " + type + "; charset=\"" + name +
-                             "\"\r\nContent-Transfer-Encoding: binary\r\n\r\n" + shown.text;
-    invitations_.push_back({Open(com::NewMemoryStream(mail).get()), shown.is_page});
-    last_invitation_ = shown.text;
-  }
-
   Texts InSignature(IStream* signature) {
     const std::string mail = SignedMail(signature);
     return mail.empty() ? Texts() : InMail(com::NewMemoryStream(mail).get());
   }
 
-  // Mail programs show the last form that they can, and some of them a page wherever it stands.
+  // Mail programs show the last form that they can, and some of them a page wherever it stands. What only some can show
+  // hides none.
   Texts InForms(const std::vector<com::Ptr<IMimeEntity>>& forms) {
     Texts all;
     size_t shown = 0;  // where the texts of the first form begin that may be shown
     bool has_page = false;
     for (const auto& form : forms) {
       Texts texts = In(form.get());
-      const bool is_page = std::ranges::any_of(texts, &ShownText::is_page);
-      if (!texts.empty() && (is_page || !has_page)) shown = all.size();
+      const bool is_common = !std::ranges::all_of(texts, &ShownText::is_apart);
+      const bool is_page = std::ranges::any_of(texts, [](auto& text) { return text.is_page && !text.is_apart; });
+      if (is_common && (is_page || !has_page)) shown = all.size();
       has_page |= is_page;
       std::ranges::move(texts, std::back_inserter(all));
     }
-    for (size_t i = 0; i < shown; ++i) all[i].is_other_form = true;
+    for (size_t i = 0; i < shown; ++i) all[i].is_other_form = !all[i].is_apart;
     return all;
   }
 
-  Texts invitations_, attached_;
   std::string last_invitation_;
   ULONGLONG parts_ = 0, depth_ = 0, size_of_opened_ = 0;
 };
 
 }  // namespace
 
-bool IsShownText(IMimeEntity* part) {
+bool IsAttachment(IMimeEntity* part) {
   const std::u16string type = text::ToLowerAscii(ContentTypeOf(part));
-  return IsText(type) && !IsMail(part, type, u"") && !IsAttachment(part);
+  return !IsCalledText(type) || IsInvitation(type) || IsMail(part, type, u"") || IsFile(part);
 }
 
 std::vector<ShownText> ShownTexts(IMimeEntity* mail) {

@@ -46,7 +46,7 @@ std::string Signature(const std::string& content) {
               "Content-Transfer-Encoding: binary\r\nContent-Disposition: attachment; filename=smime.p7m\r\n");
 }
 
-// A page stands in <>, another form in ().
+// A page stands in <>, another form in (), and what is apart behind a "|".
 std::string ShownIn(const std::string& mail) {
   const com::Ptr<IMimeMessage> message = MimeLibrary().NewMessage();
   com::Check(message->Load(com::NewMemoryStream(mail).get()));
@@ -56,6 +56,7 @@ std::string ShownIn(const std::string& mail) {
     com::Check(com::ReadAll(DataOf(text.part.get()).get(), &bytes));
     if (text.is_page) bytes = "<" + bytes + ">";
     if (text.is_other_form) bytes = "(" + bytes + ")";
+    if (text.is_apart && !text.is_other_form) bytes = "|" + bytes;
     all += (all.empty() ? "" : " ") + bytes;
   }
   return all;
@@ -65,12 +66,15 @@ std::string ShownIn(const std::string& mail) {
 // and a plain one behind a page.
 TEST(ShownTexts, AreReadAsPeopleReadThem) {
   const testing_support::TestInstallation installation;  // has room for large parts
-  const std::string plain = Text("plain"), page = Page("page"), image = Part("image/gif", "GIF");
+  const std::string plain = Text("plain"), page = Page("page"), image = Part("image/gif", "GIF\1");
   const auto mail_in = [](const std::string& mail) { return Part("message/rfc822", mail); };
   const std::string three_deep = mail_in(mail_in(mail_in(plain)));
   const std::string calendar =
       "BEGIN:VEVENT\r\nUID:1\r\nSUMMARY;LANGUAGE=en:Lun\r\n ch\\, "
       "at\\nhttp://a.c\r\n\tom/b\r\nlocation:Hall\r\nEND:VEVENT";
+  const auto attached = [](const std::string& type, const std::string& content) {
+    return Part(type, content, "Content-Disposition: attachment; filename=a\r\n");
+  };
   const std::string invitation = Part("text/calendar", calendar);
   const std::string invitation_file =
       Part("application/ics", calendar, "Content-Disposition: attachment; filename=a.ics\r\n");
@@ -85,33 +89,47 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
       {Multipart("alternative", {plain, page, Part("text/calendar", "BEGIN:VCALENDAR")}), "<page> (plain)"},
       // Invitations, each once.
       {Multipart("mixed", {Multipart("alternative", {plain, page, invitation}), invitation_file}),
-       "<page> Lunch, at\r\nhttp://a.com/b\r\n\r\nHall\r\n\r\n (plain)"},
+       "<page> |Lunch, at\r\nhttp://a.com/b\r\n\r\nHall\r\n\r\n (plain)"},
       {Part("text/calendar", "DESCRIPTION;ALTREP=\"cid:a\":Click <a href='b'>he\r\n re</a>"),
        "<Click <a href='b'>here</a>\r\n\r\n>"},
+      {Part("text/calendar", "ORGANIZER;X=\"a;CN=b:\";CN=\"Ann: Berg\":mailto:a@b\r\nATTENDEE:mailto:c@d"),
+       "\"Ann: Berg\"\r\n\r\n"},
       {Multipart("alternative", {plain, Multipart("related", {page, image})}), "<page> (plain)"},
       {Multipart("mixed", {Multipart("alternative", {plain, page}), Text("footer")}), "<page> footer (plain)"},
       // Attachments, and what is none.
       {Multipart("mixed", {Part("text/plain; name=a.txt", "a"), plain}), "a plain"},
       {Part("text/html", "a", "Content-Disposition: inline; filename=a.htm\r\n"), "<a>"},
       {Part("text/plain", "a", "Content-Disposition: form-data; name=a\r\n"), "a"},
-      {Multipart("mixed", {plain, Part("text/plain", "a", "Content-Disposition: ATTACHMENT ; filename=a\r\n")}),
-       "plain"},
+      {Multipart("mixed", {Part("text/plain", "a", "Content-Disposition: ATTACHMENT ; filename=a\r\n"), plain}),
+       "plain |a"},
+      {Multipart("mixed", {attached("text/html", "page"), attached("application/octet-stream", "MZ\1"), plain}),
+       "plain |<page>"},
       {Part("text/plain", "a", "Content-Disposition: attachment\r\n"), "a"},
       {Part("text/html", "a", "Content-Disposition: attachment; filename=a.htm\r\n"), "<a>"},
-      {Multipart("alternative", {page, Part("text/x-amp-html", "other")}), "<page> other"},
+      // What only some programs can show hides nothing.
+      {Multipart("alternative", {page, Part("text/x-amp-html", "other")}), "<page> |<other>"},
+      {Multipart("alternative", {plain, Part("application/xhtml+xml", "other")}), "plain |<other>"},
+      {Part("application/xhtml+xml", "page"), "<page>"},
       {Part("text/x-unheard-of", "odd"), "odd"},
+      {Part("application/octet-stream", "odd"), "odd"},
+      {Part("html", "odd"), "<odd>"},
+      {Part("image/svg+xml", "\r\n<svg>odd"), "<\r\n<svg>odd>"},
+      {Part("application/pdf", "%PDF-1.4"), ""},
+      {Part("text/plain", "a", "Content-Type: text/html\r\n"), "<a>"},
+      {Part("multipart/mixed; boundary=a", "a", "Content-Type: text/html\r\n"), "<a>"},
+      {Part("text/enriched", "<b>V<<i</b>agra <Param>red</param>now <style>a"), "V<iagra now a"},
       {image, ""},
       // Mail within mail.
       {mail_in(Multipart("alternative", {plain, page})), "<page> (plain)"},
-      {Multipart("mixed", {plain, mail_in(page)}), "plain <page>"},
-      {Multipart("digest", {"\r\nSubject: a\r\n\r\nfirst", Text("no mail")}), "first no mail"},
+      {Multipart("mixed", {plain, mail_in(page)}), "plain |<page>"},
+      {Multipart("digest", {"\r\nSubject: a\r\n\r\nfirst", Text("no mail")}), "no mail |first"},
       {Part("text/rfc822-headers", "Subject: a\r\n\r\nb"), "b"},
       {Signature(Multipart("mixed", {plain, page})), "plain <page>"},
       {Signature(Signature(plain)), "plain"},
-      {Part("application/pkcs7-mime", "no signature"), ""},
+      {Part("application/pkcs7-mime", "no signature\1"), ""},
       {three_deep, "plain"},
       {mail_in(mail_in(three_deep)), "plain"},
-      {mail_in(Multipart("mixed", {Part("image/gif", std::string(2'000'000, 'x')), plain})), "plain"},
+      {mail_in(Multipart("mixed", {Part("image/gif", std::string(2'000'000, '\1')), plain})), "plain"},
   };
   for (const auto& [mail, shown] : cases) EXPECT_EQ(ShownIn(mail), shown) << mail;
 }

@@ -5,10 +5,11 @@
 
 #include "modules/framework/body_text.h"
 #include "mta/mail_parts.h"
+#include "mta/worksheet.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
 #include "platform/text/compare.h"
-#include "platform/text/starts.h"
+#include "platform/text/convert.h"
 
 namespace autoallow {
 namespace {
@@ -59,19 +60,39 @@ constexpr std::u16string_view kMailPrograms[] = {
     u"zimbra",
 };
 
-constexpr size_t kFewWords = 3;
-constexpr size_t kShortText = 400;  // characters; a longer one may quote whatever was answered
+// What stands in a mail that only says "leave me in peace", or that a program has written: the beginnings of such
+// words, in small letters. Mail programs send the first kind at a click, with an address, a subject and a text that a
+// stranger has chosen. Whoever is learnt too late for such a word is judged by the filters meanwhile.
+constexpr std::u16string_view kWordsOfPrograms[] = {
+    // Not to get mail any more
+    u"unsub", u"opt-out", u"optout", u"opt out", u"remove me", u"abmeld", u"abbestell", u"austrag", u"désabonn",
+    u"désinscri", u"desinscri", u"darse de baja", u"darme de baja", u"cancelar la suscrip", u"cancelar suscrip",
+    u"descadastr", u"cancelar a subscri", u"cancelar a inscri", u"cancelar subscri", u"disiscri",
+    u"cancella l'iscrizione", u"annulla iscrizione", u"uitschrijv", u"afmeld", u"afmæld", u"frameld", u"avregistrer",
+    u"avprenumer", u"avsluta prenumeration", u"avmeld", u"peruuta tilaus", u"wypis", u"odhlás", u"odhlas", u"leiratkoz",
+    u"dezabon", u"abonelikten", u"отпис", u"відпис", u"διαγραφή", u"退订", u"退訂", u"配信停止", u"수신거부",
+    // To get it from now on
+    u"confirm your subscription", u"confirm subscri", u"confirmation code",
+    // Out of the office
+    u"automatic re", u"automatically", u"automatische antwort", u"automatisch antwoord", u"automatique", u"automática",
+    u"automatica", u"automatyczn", u"automaattinen", u"automatická", u"automatikus", u"automatisk", u"otomatik",
+    u"autosvar", u"autorepl", u"auto-repl", u"auto repl", u"out of office", u"out of the office", u"abwesenheit",
+    u"автомат", u"автоответ", u"автовідпов", u"αυτόματη", u"自动", u"自動", u"자동"};
+
+constexpr size_t kLeastText = 10;   // bytes in UTF-8, so that it holds for any script
+constexpr size_t kShortText = 400;  // characters; a longer one may well speak of such things
+constexpr size_t kMostRead = 10'000;
 
 bool Mentions(std::u16string_view lower_case, std::span<const std::u16string_view> words) {
   return std::ranges::any_of(words, [&](auto word) { return lower_case.find(word) != lower_case.npos; });
 }
 
+// A program that says who it is has to be one of them. Of the others, those tell who name nobody else.
 bool IsFromMailProgram(IMimeEntity* mail) {
-  const auto names_one = [&](const char* field) {
-    return Mentions(text::ToLowerAscii(FirstHeader(mail, field).value_or(u"")), kMailPrograms);
-  };
-  return names_one("User-Agent") || names_one("X-Mailer") ||
-         FirstHeader(mail, "Thread-Index") ||  // Outlook with Exchange
+  const std::u16string names =
+      FirstHeader(mail, "User-Agent").value_or(u"") + FirstHeader(mail, "X-Mailer").value_or(u"");
+  if (!names.empty()) return Mentions(text::ToLowerAscii(names), kMailPrograms);
+  return FirstHeader(mail, "Thread-Index") ||  // Outlook with Exchange
          FirstHeader(mail, "Message-ID").value_or(u"").find(u"@mail.gmail.com>") != std::u16string::npos;
 }
 
@@ -83,39 +104,48 @@ bool IsSentToMany(IMimeEntity* mail) {
 }
 
 bool HasCalendar(IMimeEntity* part) {
-  return text::StartsNoCaseAscii(ContentTypeOf(part), u"text/calendar") ||
+  const std::u16string type = text::ToLowerAscii(ContentTypeOf(part));
+  return type == u"text/calendar" || type == u"application/ics" ||
          (IsMultipart(part) && std::ranges::any_of(Children(part), [](const auto& it) { return HasCalendar(&*it); }));
 }
 
-// The start of what people read, in small letters.
+// The start of the mail's text, in small letters: of its plain form, in which quotes are marked.
 std::u16string StartOfText(framework::CMessageWrapper& message) {
-  std::vector<framework::BodyText> bodies;
-  for (const auto& part : message.texts().empty() ? message.pages() : message.texts())
-    bodies.emplace_back(part.get(), message.bag());
-  const com::Ptr<IStream> text = framework::SeenText(bodies, com::NewMemoryStream());
-  std::u16string start(kShortText + 1, u'\0');
+  std::vector<ShownText> texts =
+      ShownTexts(message.MimeMessage<IMimeMessage>().get(), Worksheet::In(message.bag()).get());
+  std::erase_if(texts, &ShownText::is_apart);
+  const auto plain = std::ranges::find_if(texts, std::not_fn(&ShownText::is_page));
+  if (texts.empty()) return {};
+  const ShownText& shown = plain == texts.end() ? texts.front() : *plain;
+  const com::Ptr<IStream> text =
+      framework::SeenText({framework::BodyText(shown.part.get(), message.bag())}, com::NewMemoryStream());
+  std::u16string start(kMostRead, u'\0');
   ULONG size = 0;
   com::Check(text->Read(start.data(), ULONG(start.size() * sizeof(char16_t)), &size));
   start.resize(size / sizeof(char16_t));
   return text::ToLower(start);
 }
 
-size_t CountWords(std::u16string_view text) {
-  size_t words = 0;
-  for (bool in_word = false; const char16_t c : text) {
-    const bool is_space = text::IsSpace(c);
-    words += !is_space && !in_word;
-    in_word = !is_space;
+// What the writer has put there himself, without what he answers and without a signature.
+std::u16string OwnWords(std::u16string_view text) {
+  std::u16string own;
+  while (!text.empty()) {
+    const std::u16string_view line = text::Trim(text.substr(0, text.find(u'\n')));
+    text.remove_prefix(std::min(text.find(u'\n'), text.size() - 1) + 1);
+    const bool has_address = line.find(u'@') != line.npos && line.find(u':') != line.npos;
+    if (line.starts_with(u'>') || (has_address && line.ends_with(u':'))) continue;  // "Ann <ann@example.com> wrote:"
+    if (line.starts_with(u"--") || line.starts_with(u"__") || has_address) break;   // "From: Ann <ann@example.com>"
+    own.append(line).append(u" ");
   }
-  return words;
+  return own;
 }
 
-// Mail programs do that at a click, with an address and mostly also a subject from the mail that they leave.
-bool Unsubscribes(framework::CMessageWrapper& message) {
-  constexpr std::u16string_view kWords[] = {u"unsubscri", u"opt-out", u"optout", u"automatically generated"};
-  const auto says_so = [&](std::u16string_view text) { return Mentions(text::ToLower(text), kWords); };
-  const std::u16string text = StartOfText(message);
-  return CountWords(text) < kFewWords || (text.size() <= kShortText && says_so(text)) || says_so(*message.Subject()) ||
+// By its text, its subject or whom it is for.
+bool IsSentAtAClick(framework::CMessageWrapper& message) {
+  const auto says_so = [&](std::u16string_view text) { return Mentions(text::ToLower(text), kWordsOfPrograms); };
+  const std::u16string text = OwnWords(StartOfText(message));
+  return text::ToUtf8(text).size() < kLeastText || (text.size() <= kShortText && says_so(text)) ||
+         says_so(*message.Subject()) ||
          std::ranges::any_of(message.SmtpRecipients(), [&](const auto& one) { return says_so(one.local()); });
 }
 
@@ -124,7 +154,7 @@ bool Unsubscribes(framework::CMessageWrapper& message) {
 bool IsWrittenByPerson(framework::CMessageWrapper& message) {
   const com::Ptr<IMimeEntity> mail = message.MimeMessage();
   return IsFromMailProgram(&*mail) && !IsAutomatic(&*mail) && !IsSentToMany(&*mail) &&
-         FirstWord(&*mail, "Content-Type") != u"multipart/report" && !HasCalendar(&*mail) && !Unsubscribes(message);
+         FirstWord(&*mail, "Content-Type") != u"multipart/report" && !HasCalendar(&*mail) && !IsSentAtAClick(message);
 }
 
 }  // namespace autoallow

@@ -62,7 +62,8 @@ TEST_F(AutoAllowTest, LearnsNobodyFromWhatProgramsSend) {
   const std::vector<std::string> stranger = {"spammer@example.net"};
   std::vector<Sample> letters;
   for (const std::string program :
-       {"", "X-Mailer: PHPMailer 6.9.1\r\n", "User-Agent: CodeIgniter\r\n", "X-Mailer: osTicket Mailer\r\n"})
+       {"", "X-Mailer: PHPMailer 6.9.1\r\n", "User-Agent: CodeIgniter\r\n", "X-Mailer: osTicket Mailer\r\n",
+        "X-Mailer: Microsoft CDO for Windows 2000\r\nThread-Index: AcX2\r\n"})
     letters.push_back(LetterTo(stranger, program));
   for (const char* const field :
        {"Auto-Submitted: auto-replied", "Auto-Submitted: Auto-Generated; x=y",
@@ -79,6 +80,10 @@ TEST_F(AutoAllowTest, LearnsNobodyFromWhatProgramsSend) {
     letters.back().*part = value;
   };
   change(&Sample::text, "");
+  change(&Sample::text, "Ann <ann@example.net> wrote:\r\n> Please confirm this message.\r\n\r\n-- \r\nBob, Gardener");
+  change(&Sample::text, "\r\n________\r\nFrom: Ann <ann@example.net>\r\nPlease confirm this message.");
+  change(&Sample::text, "Bitte von der Liste abmelden, danke.");
+  change(&Sample::subject, "Automatische Antwort: Angebot");
   change(&Sample::text, "Apple Mail sent this email to unsubscribe from the message \"Offers\".");
   change(&Sample::subject, "Unsubscribe");
   change(&Sample::sender, "");
@@ -87,8 +92,13 @@ TEST_F(AutoAllowTest, LearnsNobodyFromWhatProgramsSend) {
     Send(letter);
     ASSERT_THAT(Learnt(), IsEmpty()) << letter.AsMail().text;
   }
-  WriteTo(stranger);
-  EXPECT_THAT(Learnt(), ElementsAre("spammer@example.net 1"));
+  const char* const texts[] = {"See you on Monday.", "明天见，谢谢", "Ann <a@x> wrote:\r\n> Monday?\r\nYes, at ten."};
+  for (const char* const text : texts) {
+    Sample letter = LetterTo(stranger);
+    letter.text = text;
+    Send(letter);
+  }
+  EXPECT_THAT(Learnt(), ElementsAre("spammer@example.net 3"));
 }
 
 TEST_F(AutoAllowTest, LearnsNobodyWhoIsBlocked) {

@@ -17,6 +17,20 @@ struct EarlyVerdict final : framework::Findings {
   LONG verdict = 0;
 };
 
+// In millionths; see Spamcore::Judge. A good mail can bring along price lists, statistics and documentation.
+constexpr LONG kSurerIfApart = 160'000;
+
+// What people may see without the rest is judged by itself, so that neither excuses the other.
+HRESULT Filter(const Spamcore::CSpamFilter& set, std::string_view text, LONG* verdict) {
+  const size_t own = std::min(text.find(kApart), text.size());
+  HRESULT result = set.Filter(text.data(), ULONG(own), verdict);
+  if (own == text.size() || FAILED(result)) return result;
+  LONG apart = 0;
+  result = set.Filter(text.data() + own + 1, ULONG(text.size() - own - 1), &apart);
+  *verdict = std::min(*verdict, apart + kSurerIfApart);
+  return result;
+}
+
 class CBayesianFilter {
  public:
   explicit CBayesianFilter(framework::CModuleContext& context);
@@ -94,7 +108,7 @@ void CBayesianFilter::JudgeEarly(IPropertyBag* bag) {
   com::Variant mail;
   com::Check(bag->Read(ORVEL_MTA_IMimeMessage, &mail, nullptr));
   com::Check(Generate(mail, bag, &early->text));
-  com::Check(early->set->Filter(early->text.data(), ULONG(early->text.size()), &early->verdict));
+  com::Check(Filter(*early->set, early->text, &early->verdict));
   framework::KeepFindings(bag, early);
 }
 
@@ -145,7 +159,7 @@ bool CBayesianFilter::IsSpam(const std::string& text, const EarlyVerdict* early)
   LONG verdict = E_FAIL;
   if (early && early->set.get() == &sets_.working() && early->text == text) {
     verdict = early->verdict;
-  } else if (const HRESULT result = sets_.working().Filter(text.data(), ULONG(text.size()), &verdict); FAILED(result)) {
+  } else if (const HRESULT result = Filter(sets_.working(), text, &verdict); FAILED(result)) {
     LogError(context_, u"ERROR: Filtering message failed! Throwing Exception");
     throw framework::HResultException(u"Filtering message failed", result, u"CBayesianFilter::Scan");
   }

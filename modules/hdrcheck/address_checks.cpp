@@ -22,6 +22,13 @@ bool RunEmptyFromCheck(const IJobInfo& job) {
   return !is_valid;
 }
 
+// Old mail servers send their reports from nobody, also in the From field.
+bool HasSender(const IJobInfo& job) {
+  framework::CMessageWrapper& message = job.engine.context().message();
+  const text::Address* const in_envelope = message.SmtpSender();
+  return !message.MimeFrom()->empty() || !in_envelope || !in_envelope->empty();
+}
+
 bool RunMalformedAddressCheck(const IJobInfo& job) {
   constexpr std::u16string_view kLocal = u"abcdefghijklmnopqrstuvwxyz1234567890.!#$%&'*+-/=?^_`{|}~@";
   constexpr std::u16string_view kDomain = u"abcdefghijklmnopqrstuvwxyz1234567890.-";
@@ -176,9 +183,10 @@ bool RunRecipientInSubjectCheck(const IJobInfo& job) {
 
 constexpr Check kChecks[] = {
     {2, u"Rcpt Count", 20003, u"ids_checkrecipientcount", u"checkrecipcount", kNothing, kHere, RunRecipientCountCheck},
-    {1, u"Empty FROM", 20007, u"ids_checkmimefromfield", u"checkemptyfrom", kSender, kHere, RunEmptyFromCheck},
+    {1, u"Empty FROM", 20007, u"ids_checkmimefromfield", u"checkemptyfrom", kSender, kHere, RunEmptyFromCheck,
+     HasSender},
     {4, u"Malformed Email", 20001, u"ids_checkemailformat", u"checkemailformat", kSender, kHere,
-     RunMalformedAddressCheck},
+     RunMalformedAddressCheck, HasSender},
     {5, u"Digits in Email", 20004, u"ids_checknumericaddress", u"enable_numaddr", kSender, kHere, RunDigitsCheck},
     {3, u"Matching TO", 20002, u"ids_checktomatch", u"checkvalidto", kRecipients, kHere, RunMatchingToCheck,
      IsAddressedHere},

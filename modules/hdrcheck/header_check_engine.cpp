@@ -144,7 +144,7 @@ void HeaderCheckEngine::FindAttachments(IMimeEntity* part) {
     return;
   }
   ++message_.leaf_parts;
-  if (IsShownText(part)) return;
+  if (!IsAttachment(part)) return;
   ++message_.attachments;
   message_.attachment_name = FileNameOf(part);
 }

@@ -27,8 +27,9 @@ class HdrcheckTest : public testing::Test {
     engine_.emplace(std::vector{std::move(first)}, kSourceSubmission, std::vector<std::string>{"hdrcheck"});
   }
   std::vector<std::string> Log() { return scene_.NewLines("ase_header_check"); }
-  bool IsSpam(const std::string& header) {
-    TestMessage message(*engine_, {.text = "Message-ID: <1@example.com>\r\nTo: bob@localhost\r\n" + header + "\r\n"});
+  bool IsSpam(const std::string& header, const std::string& sender = "ann@example.com") {
+    const std::string mail = "Message-ID: <1@example.com>\r\nTo: bob@localhost\r\n" + header + "\r\n";
+    TestMessage message(*engine_, {.text = mail, .sender = sender});
     EXPECT_EQ(message.Process(), S_OK);
     return message.Get(ORVEL_ASEMSGPROPS_SPAM).iVal == VARIANT_TRUE;
   }
@@ -198,7 +199,7 @@ TEST_F(HdrcheckTest, ReadsTheTextsThatPeopleSee) {
            disposition + "; filename=a.html\r\n\r\n<a href=http://1/>\r\n--b--";
   };
   EXPECT_TRUE(IsSpam(mail("inline")));
-  EXPECT_FALSE(IsSpam(mail("attachment")));
+  EXPECT_TRUE(IsSpam(mail("attachment")));
 }
 
 TEST_F(HdrcheckTest, IsNotHeldUpByEndlessHeaders) {
@@ -207,6 +208,13 @@ TEST_F(HdrcheckTest, IsNotHeldUpByEndlessHeaders) {
   std::string recipients;
   for (int i = 0; i < 30'000; ++i) recipients += std::string(size_t(i) % 50, 'a') + std::to_string(i) + "@x, ";
   EXPECT_FALSE(IsSpam("From: ann@x\r\nCc: " + recipients + "\r\nSubject: " + std::string(300'000, 'a') + "\r\n"));
+}
+
+TEST_F(HdrcheckTest, OnlyABounceMayHaveNoSender) {
+  Start();
+  EXPECT_TRUE(IsSpam("From: Postmaster <>\r\n"));
+  EXPECT_FALSE(IsSpam("From: Postmaster <>\r\n", ""));
+  EXPECT_TRUE(IsSpam("From: ann..b@example.com\r\n", ""));
 }
 
 TEST_F(HdrcheckTest, AMailingListMayNameItselfInASubject) {

@@ -117,7 +117,7 @@ void CMessageTokens::AddAttachment(std::string_view extension, DWORD size) {
 
 DWORD CMessageTokens::BodyClass() const {
   DWORD size = 0;
-  for (const ShownText& text : body_) size += SizeOf(DataOf(text.part.get()).get());
+  for (const ShownText& text : body_) size += text.is_apart ? 0 : SizeOf(DataOf(text.part.get()).get());
   const DWORD body_class = ClassOf(size, kBodyClasses);
   if (size != 0) Log().Info("Body Size: [%lu] -> [%lu]", size, body_class);
   return body_class;

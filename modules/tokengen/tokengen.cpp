@@ -142,15 +142,24 @@ std::string TextOf(const ShownText& text, bool is_last, size_t* room) {
   return text.is_page ? utf8 : WithoutMarkup(utf8);
 }
 
-std::string BodyText(const CMessageTokens& parts) {
-  std::string body;
+std::string TextOf(std::span<const ShownText> texts, bool are_last) {
+  std::string all;
   size_t room = kBodyBytes;
-  for (const ShownText& text : parts.body()) {
-    if (room == 0 || body.size() > kMostBytes) break;
-    const std::string more = TextOf(text, &text == &parts.body().back(), &room);
-    if (!body.empty() && !more.empty()) body += '\n';
-    body += more;
+  for (const ShownText& text : texts) {
+    if (room == 0 || all.size() > kMostBytes) break;
+    const std::string more = TextOf(text, are_last && &text == &texts.back(), &room);
+    if (!all.empty() && !more.empty()) all += '\n';
+    all += more;
   }
+  std::ranges::replace(all, kApart, ' ');
+  return all;
+}
+
+std::string BodyText(const CMessageTokens& parts) {
+  const std::span<const ShownText> texts = parts.body();
+  const size_t own = size_t(std::ranges::find_if(texts, &ShownText::is_apart) - texts.begin());
+  std::string body = TextOf(texts.first(own), own == texts.size());
+  if (own < texts.size()) body += kApart + TextOf(texts.subspan(own), true);
   if (body.empty()) Log().Info("No body to copy");
   if (body.find('\0') != body.npos) std::erase(body, '\0');  // mail programs show nothing for them
   return body;
@@ -222,6 +231,7 @@ HRESULT CTokengen::Generate(IUnknown* message, char** tokens, ULONG* length, Str
   if (SUCCEEDED(result)) {
     const tokengen::CMessageTokens parts = tokengen::Decompose(mail, sheet);
     std::string text = tokengen::WithoutMarkup(enable_bayesian_check_ ? parts.GetTokens() : parts.subject()) + ' ';
+    std::ranges::replace(text, kApart, ' ');
     if (includeBody && !parts.body().empty()) {
       text += tokengen::BodyText(parts);
       *length = ULONG(text.size() + 1);

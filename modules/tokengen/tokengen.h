@@ -3,6 +3,9 @@
 //
 //   bt5$9 bt5$9$1 bt5$9$1.pdf btA.pdf btB.pdf6 Our offer for you today Dear customer, ...
 //
+// What people may see without the rest, such as the text of a mail that this one encloses, stands behind a kApart. Each
+// of the two is judged by itself.
+//
 // An object serves one thread at a time; between Init and UnInit any number may hand it an IMimeMessage.
 #pragma once
 
@@ -12,6 +15,8 @@
 #include "platform/com/interfaces.h"
 
 struct Worksheet;
+
+constexpr char kApart = '\f';
 
 // In which form a mail is handed over.
 enum class StreamOption : DWORD {

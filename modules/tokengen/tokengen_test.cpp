@@ -26,8 +26,8 @@ std::string Mixed(const std::vector<std::string>& parts, const std::string& boun
   return Part("multipart/" + kind + "; boundary=" + boundary, content + "--" + boundary + "--\r\n");
 }
 
-std::string WithFile(const std::string& type, size_t size = 1) {
-  return Mixed({Part("text/plain", "Hi"), Part(type, std::string(size, 'x'))});
+std::string WithFile(const std::string& type, size_t size = 1, char content = '\1') {
+  return Mixed({Part("text/plain", "Hi"), Part(type, std::string(size, content))});
 }
 
 class Tokengen : public testing::Test {
@@ -60,7 +60,7 @@ TEST_F(Tokengen, ComposesTheText) {
     std::string text;
   } cases[] = {
       {"Subject: Our offer for you today\r\n" +
-           Mixed({Part("text/plain", long_body), Part("application/pdf; name=offer.pdf", std::string(40'000, 'x'))}),
+           Mixed({Part("text/plain", long_body), Part("application/pdf; name=offer.pdf", std::string(40'000, '\1'))}),
        "bt5$9 bt5$9$1 bt5$9$1.pdf btA.pdf btB.pdf6 Our offer for you today " + long_body},
       // The subject.
       {"Subject: a\r\n\r\nHi", "bt0$0 a Hi"},
@@ -75,9 +75,9 @@ TEST_F(Tokengen, ComposesTheText) {
       {Mixed({plain, html}), "bt0$0  plain\n<b>rich</b>"},
       {Mixed({Part("TEXT/Plain; name=notes.txt", "notes"), plain}), "bt0$0  notes\nplain"},
       {Part("x-text/plainer", "odd"), "bt0$0  odd"},
-      {Mixed({Part("image/gif", "GIF")}), kNoText},
+      {Mixed({Part("image/gif", "GIF\1")}), kNoText},
       {Mixed({plain, Part("message/rfc822", alternative)}),
-       "bt0$0 bt0$0$1 bt0$0$1rfc82 btArfc82 btBrfc821  plain\n<b>rich</b>"},
+       "bt0$0 bt0$0$1 bt0$0$1rfc82 btArfc82 btBrfc821  plain\f<b>rich</b>"},
       // Its bytes.
       {Part("text/plain; charset=koi8-r", "\xD0\xD2\xC9\xD7\xC5\xD4"), "bt0$0  привет"},
       {Part("text/plain; charset=iso-2022-jp", "\x1B$BF|K\\\x1B(B"), "bt0$0  日本"},
@@ -100,13 +100,13 @@ TEST_F(Tokengen, ComposesTheText) {
               html}),
        "bt0$9  <i hidden></i>\n" + std::string(30'000, ' ') + "a\n<b>rich</b>"},
       // Attachments.
-      {WithFile("text/html; name=page.htm"), "bt0$0 bt0$0$1 bt0$0$1.htm btA.htm btB.htm1  Hi\nx"},
+      {WithFile("text/html; name=page.htm", 1, 'x'), "bt0$0 bt0$0$1 bt0$0$1.htm btA.htm btB.htm1  Hi\nx"},
       {WithFile("a/b; name=archive.tar.GZ", 2000), "bt0$0 bt0$0$1 bt0$0$1.GZ btA.GZ btB.GZ1  Hi"},
       {WithFile("a/b; name=photo.jpeg2000", 2001), "bt0$0 bt0$0$1 bt0$0$1.jpeg btA.jpeg btB.jpeg2  Hi"},
       {WithFile("a/b; name=README", 250'001), "bt0$0 bt0$0$1 bt0$0$1 btA btB9  Hi"},
       {WithFile("application/octet-stream"), "bt0$0 bt0$0$1 bt0$0$1octet btAoctet btBoctet1  Hi"},
-      {Mixed({plain, Part("image/gif", "1"), Part("message/rfc822", "A: b\r\n\r\nc")}),
-       "bt0$0 bt0$0$2 btAgif btBgif1 btArfc82 btBrfc821  plain\nc"},
+      {Mixed({plain, Part("image/gif", "\1"), Part("message/rfc822", "A: b\r\n\r\nc")}),
+       "bt0$0 bt0$0$2 btAgif btBgif1 btArfc82 btBrfc821  plain\fc"},
   };
   for (const auto& [mail, text] : cases) EXPECT_EQ(TextOf(mail), text) << mail.substr(0, 200);
 }

@@ -25,7 +25,7 @@ constexpr std::string_view kMail =
     "xMXbxdfPDQogICDe\r\nwdPZIHd3dy5leGFtcGxlLm5ldC9hLg==\r\n"
     "--b\r\nContent-Type: TEXT/HTML\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n"
     "<p>ch<!-- x -->e=\r\nap&nbsp;<b>pills</b> caf=E9 <a\r\n href=3D'http://&#49;92.0.2.1/'>here</a>\r\n"
-    "--b\r\nContent-Type: application/octet-stream\r\n\r\nbinary\r\n--b--\r\n";
+    "--b\r\nContent-Type: application/octet-stream\r\n\r\nbinary\1\r\n--b--\r\n";
 
 class ScoringTest : public testing::Test {
  protected:

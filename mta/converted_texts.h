@@ -1,0 +1,17 @@
+// Texts in forms of their own, as mail programs show them.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// What an invitation is about, where, who is invited, and its description.
+struct InvitationText {
+  std::string text;      // empty when it has none
+  bool is_page = false;  // its description is HTML
+};
+
+// Of an iCalendar file ("BEGIN:VCALENDAR ...").
+InvitationText TextOfInvitation(std::string_view calendar);
+
+// Of text/enriched and its forerunner text/richtext ("<bold>Now</bold> or <param>red</param> never").
+std::string TextOfEnriched(std::string_view enriched);

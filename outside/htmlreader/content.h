@@ -11,8 +11,8 @@ struct Content {
   // blocks are "\r\n". Other tags, comments and characters without width part no word. A no-break space is a blank.
   std::u16string text;
   // What they don't see (style.h), with the words around it, as it would read if it were seen: for ch<b hidden>x</b>eap
-  // the text has "cheap", and here stands a line "chxeap". Also what only some mail programs show, a line each: the
-  // words that stand for a picture or in a field, and what is written for Outlook alone.
+  // the text has "cheap", and here stands a line "chxeap". So do pieces beside one another that may be one word or two,
+  // read the other way. Also what only some mail programs show: words for a picture, or what is written for Outlook.
   std::u16string hidden;
   // The values of href, src, action, background and the like in the page's order, without the white space that browsers
   // drop, and without the end of one that is far longer than any address.

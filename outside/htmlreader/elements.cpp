@@ -29,7 +29,7 @@ constexpr struct {
      "footer "
      "form h1 h2 h3 h4 h5 h6 header hgroup hr legend li listing main menu nav ol option p plaintext pre section "
      "summary "
-     "table textarea tr ul xmp"},
+     "table textarea ul xmp"},
     {kPreformatted, "listing plaintext pre textarea xmp"},
     {kNeverShown, "datalist rp template"},
     {kHasOwnRules,

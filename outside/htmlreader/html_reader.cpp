@@ -55,6 +55,15 @@ Text TakeText(Text& rest) {
   return taken;
 }
 
+bool IsLetter(char16_t c) {
+  constexpr char16_t kFirstAccented = 0xC0, kBehindAlphabets = 0x2000;
+  return text::IsLetter(c) || (c >= kFirstAccented && c < kBehindAlphabets);
+}
+
+bool IsSmall(char16_t letter) {
+  return text::ToLowerAscii(letter) == letter;
+}
+
 bool EndsName(char16_t c) {
   return IsBlank(c) || c == '/' || c == '>';
 }
@@ -218,6 +227,8 @@ Reader::Value Reader::ValueOfAttribute() const {
       return if_it_counts(tag_.name == "body", Value::kColor);
     case Name("bgcolor").code():
       return if_it_counts(tag_.name == "body" || TraitsOf(tag_.name) & (kTablePart | kScope), Value::kBackgroundColor);
+    case Name("align").code():
+      return if_it_counts(tag_.name == "table", Value::kPlace);
     case Name("encoding").code():
       return Value::kEncoding;
     case Name("dir").code():
@@ -281,6 +292,9 @@ void Reader::EndValue() {
       break;
     case Value::kBackgroundColor:
       hints_.background = ReadColor(value_);
+      break;
+    case Value::kPlace:
+      hints_.is_beside = text::EqualNoCaseAscii(value_, u"left") || text::EqualNoCaseAscii(value_, u"right");
       break;
     case Value::kClass:
       for (Text rest = value_; SkipSpace(rest);) ApplyRules(u'.', TakeUntil(rest, IsBlank), &class_style_);
@@ -363,10 +377,14 @@ void Reader::PartText() {
   using Border = OpenElements::Border;
   const auto part = [](Layout& layout, Border border) {
     if (border == Border::kLine) layout.StartLine();
-    if (border == Border::kBlank) layout.AddBlank();
+    if (border == Border::kBox || border == Border::kCell) layout.AddBlank();
   };
   if (!wants_text_) return;
   const OpenElements::Borders borders = open_.TakeBorders();
+  if (borders.seen == Border::kLine)
+    beside_ = Border::kNone;
+  else if (borders.seen == Border::kCell || beside_ != Border::kNone || !layout_.has_blank())
+    beside_ = std::max(beside_, borders.seen);
   part(layout_, borders.seen);
   part(hidden_layout_, borders.hidden);
   hidden_border_ = std::max(hidden_border_, borders.hidden);
@@ -380,21 +398,35 @@ void Reader::Show(Text text) {
     is_backwards_ = look.is_backwards;
     layout_.Add(is_backwards_ ? u"\u202E" : u"\u202C", false);
   }
+  if (beside_ != OpenElements::Border::kNone && !std::ranges::all_of(text, IsBlank)) ReadOtherWay(text);
   layout_.Add(text, look.is_preformatted);
   hidden_border_ = {};
   if (!hidden_layout_.is_at_line_start()) ShowBehindHidden(text);
+}
+
+// What is seen has one reading of the two pieces, and what is hidden the other.
+void Reader::ReadOtherWay(Text text) {
+  const bool is_gap = std::exchange(beside_, OpenElements::Border::kNone) == OpenElements::Border::kGap;
+  KeepLineSoFar();
+  if (!is_gap) SkipSpace(text);
+  if (line_so_far_.empty() || !IsLetter(line_so_far_.back()) || !IsLetter(text.front())) return;
+  // "Name" and "Price" in a table are two words.
+  if (!is_gap && IsSmall(line_so_far_.back()) && !IsSmall(text.front())) return;
+  if (hidden_layout_.is_at_line_start()) BeginHiddenLine();
+  hidden_layout_.SetBlank(is_gap);
+  behind_hidden_ = 0;
 }
 
 void Reader::ShowHidden(Text text, bool is_preformatted) {
   using Border = OpenElements::Border;
   if (hidden_layout_.is_at_line_start() && !layout_.is_at_line_start() && hidden_border_ != Border::kLine) {
     while (!is_preformatted && !text.empty() && IsBlank(text.front())) {
-      hidden_border_ = Border::kBlank;
+      hidden_border_ = std::max(hidden_border_, Border::kBox);
       text.remove_prefix(1);
     }
     if (text.empty()) return;
     BeginHiddenLine();
-    if (hidden_border_ == Border::kBlank) hidden_layout_.AddBlank();
+    if (hidden_border_ > Border::kGap) hidden_layout_.AddBlank();
   }
   hidden_layout_.Add(text, is_preformatted);
   behind_hidden_ = 0;
@@ -528,7 +560,10 @@ void Reader::InRawText(Text& rest) {
       state_ = &Reader::InReference;
     }
   } else if (word_ == raw_->end && EndsName(rest.front())) {
-    if (raw_->name == "style") sheet_.Read(std::exchange(rules_, {}));
+    if (raw_->name == "style") {
+      sheet_.Read(rules_);
+      ShowElsewhere(WrittenBy(std::exchange(rules_, {})));
+    }
     BeginTag(true);
     tag_.name = raw_->name;
     word_.clear();

@@ -70,6 +70,7 @@ class Reader {
   Style StyleOfTag() const;
   void ApplyRules(char16_t sign, Text name, Style* style) const;
   void PartText();
+  void ReadOtherWay(Text text);
   void Show(Text text);
   void ShowRaw(Text text);
   void ShowHidden(Text text, bool is_preformatted);
@@ -101,6 +102,7 @@ class Reader {
     kStyle,
     kColor,
     kBackgroundColor,
+    kPlace,
     kEncoding,
     kClass,
     kId,
@@ -125,6 +127,7 @@ class Reader {
   bool is_backwards_ = false;
 
   OpenElements::Border hidden_border_ = {};  // between what is seen and what is hidden behind it
+  OpenElements::Border beside_ = {};         // between two pieces that may be one word
   size_t behind_hidden_ = 0;                 // how much of the text has followed there
   std::u16string line_so_far_;               // the end of the text; its user may have taken that already
   size_t kept_ = 0;                          // how much of what he has not taken is in there

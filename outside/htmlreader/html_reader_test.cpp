@@ -90,7 +90,7 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
       {u"<div style='display:none'>Hello</div><p>Hi <b>Bob</b></p>", u"Hi Bob\r\n", u"Hello\r\n"},
       // What some mail programs show.
       {u"ch<b hidden>x</b><img alt='Buy &amp; go' src=a>eap<input value=now>", u"cheap",
-       u"chxeap\r\nBuy & go\r\nnow\r\n"},
+       u"chx eap\r\nBuy & go\r\nnow\r\n"},
       {u"a<!--[if gte mso 9]><p>x<b hidden>y</b>-<![endif]-->b<!--[if !mso]><!-->c<!--<![endif]--><!--[if mso]>-->d",
        u"abcd", u"x-\r\nxy-\r\n"},
       // What only seems hidden.
@@ -104,7 +104,7 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
       {u"<div><span hidden>x</div>ch<b hidden>y</b>eap", u"cheap", u"x\r\nchyeap\r\n"},
       {u"<p><b hidden>x</p>y<p>z</b>a", u"a", u"x\r\ny\r\nza\r\n"},
       {u"<div hidden><table><tr><td></div>x</table>y</div>a", u"a", u"x\r\ny\r\n"},
-      {u"<table hidden>a<tr>b<td>x</table>", u"ab", u"ab x\r\n"},
+      {u"<table hidden>a<tr>b<td>x</table>", u"ab", u"abx\r\n"},
       // By its style.
       {u"<div style='font-size:0'>x<p style='font-size:12px'>a</p><p style='font:0/0 a'>y", u"a\r\n", u"x\r\ny\r\n"},
       {u"<p style=visibility:hidden>x<b style=visibility:visible>a</b></p><p style=opacity:0>y", u"a\r\n",
@@ -120,6 +120,15 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
       {u"<p style='text-indent:-9999px'>x<p style='left:-999px;position:absolute'>y<p "
        u"style='left:-9px;position:fixed'>a",
        u"a", u"x\r\ny\r\n"},
+      // What may be one word or two.
+      {u"Get <table><td>ch<td>eap<td>pills<tr><td>Name<td>Price</table>", u"Get\r\nch eap pills\r\nName Price\r\n",
+       u"cheappills\r\n"},
+      {u"Buy <i style=float:left>ch</i> <div style=float:left>eap&nbsp;</div><table align=left><td>pills</table>",
+       u"Buy ch eap  pills", u"Buy cheap  pills\r\n"},
+      {u"<span>Buy</span><img src=a>cheap<span style='margin:0 4px'>pills</span>", u"Buycheappills",
+       u"Buy cheap pills\r\n"},
+      {u"<style>.a:before{content:'cheap'} .a::after{ content : \"pills\"; color:red} .b{content:attr(x)}</style>a",
+       u"a", u"cheap pills\r\n"},
       {u"<details>x<summary>a</summary><p>y</details><details open>b", u"a\r\nb", u"x\r\ny\r\n"},
       {u"ch<div style='display:inline'>ea</div>p", u"cheap", u""},
       // By a style sheet.

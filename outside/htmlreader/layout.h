@@ -13,9 +13,11 @@ class Layout {
   // Goes on with a line as another one would, in the text of this one.
   void GoOnLike(const Layout& other);
   bool is_at_line_start() const { return at_line_start_; }
+  bool has_blank() const { return blank_; }  // before what is added next
 
   void Add(std::u16string_view text, bool is_preformatted = false);
   void AddBlank() { blank_ = true; }
+  void SetBlank(bool blank) { blank_ = blank; }
   void Break();
   void StartLine();
 

@@ -72,9 +72,13 @@ Look OpenElements::LookAbove(size_t at, const Element& element) const {
 }
 
 void OpenElements::Part(const Element& element) {
-  if (!element.style.is_block.value_or(element.traits & kLine)) return;
-  borders_.hidden = Border::kLine;
-  if (element.look.is_displayed) borders_.seen = Border::kLine;
+  const bool is_block = element.style.is_block.value_or(element.traits & kLine);
+  const Border border = element.style.is_beside ? Border::kBox
+                        : is_block              ? Border::kLine
+                        : element.style.has_gap ? Border::kGap
+                                                : Border::kNone;
+  borders_.hidden = std::max(borders_.hidden, border);
+  if (element.look.is_displayed) borders_.seen = std::max(borders_.seen, border);
 }
 
 void OpenElements::Push(Element element) {
@@ -84,6 +88,7 @@ void OpenElements::Push(Element element) {
     borders_ = borders;
   }
   element.look = LookAbove(open_.size() - 1, element);
+  element.style.is_beside |= top().style.holds_row;
   if (element.traits & kBoundsFormatting) formatting_.emplace_back();
   ++CountOf(element.name);
   Part(element);
@@ -162,7 +167,9 @@ bool OpenElements::Start(const Tag& tag) {
   if (traits & kEndsParagraph) PopTo("p", Scope::kButton);
   if ((traits & kHeading) && (top().traits & kHeading)) Pop();
   if (traits & kVoid) {
-    if (traits & kLine) Part({.traits = traits, .look = LookOfText()});
+    Style style;
+    style.has_gap = tag.name == "img" && tag.style.is_displayed.value_or(true);
+    if ((traits & kLine) || style.has_gap) Part({.traits = traits, .style = style, .look = LookOfText()});
     return true;
   }
   if (!(traits & kEndsParagraph)) GoOnFormatting();
@@ -279,6 +286,12 @@ bool OpenElements::StartInTemplate(Name name) {
   return begin != Begin::kColumn || name == "col" || name == "template";
 }
 
+// The table begins a line by itself, unless it stands beside others.
+void OpenElements::StartRow(size_t table, const Tag& tag) {
+  Push({.name = "tr", .traits = TraitsOf("tr"), .style = tag.style});
+  if (std::exchange(open_[table].has_parts, true)) Part({.traits = kLine, .look = top().look});
+}
+
 void OpenElements::StartTablePart(const Tag& tag, std::uint32_t traits) {
   const size_t table = Find("table", Scope::kTable);
   if (table == 0) return;
@@ -288,10 +301,12 @@ void OpenElements::StartTablePart(const Tag& tag, std::uint32_t traits) {
                                            : table;
   PopTo(around + 1);
   if ((is_cell || tag.name == "tr") && top().name == "table") Push({.name = "tbody", .traits = TraitsOf("tbody")});
-  if (is_cell && top().name != "tr") Push({.name = "tr", .traits = TraitsOf("tr")});
+  if (is_cell && top().name != "tr") StartRow(table, {});
   if (IsOneOf(tag.name, kColumns)) return;  // they hold no text
+  if (tag.name == "tr") return StartRow(table, tag);
+  const bool is_next_cell = is_cell && std::exchange(open_.back().has_parts, true);
   Push({.name = tag.name, .traits = traits, .style = tag.style});
-  if (is_cell && borders_.seen == Border::kNone) borders_ = {Border::kBlank, Border::kBlank};
+  if (is_next_cell) borders_ = {std::max(borders_.seen, Border::kCell), std::max(borders_.hidden, Border::kCell)};
 }
 
 // It ends the one before it in the same list.

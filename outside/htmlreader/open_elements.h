@@ -44,7 +44,9 @@ class OpenElements {
   const Look& LookOfText();
 
   // How the last tag parts the text around it.
-  enum class Border : std::uint8_t { kNone, kBlank, kLine };
+  // Pieces that stand beside one another are one word or two, as the gap may be: mostly one around a picture or a
+  // margin, and mostly two around a floating box or between cells, at whose ends no blank shows.
+  enum class Border : std::uint8_t { kNone, kGap, kBox, kCell, kLine };
   struct Borders {
     Border seen = Border::kNone;
     Border hidden = Border::kNone;  // also where it parts the seen text
@@ -62,6 +64,7 @@ class OpenElements {
     bool holds_html = false;  // though it is foreign itself
     bool holds_words = false;
     bool is_open = false;
+    bool has_parts = false;  // a table's rows, or a row's cells
     enum class Begin : std::uint8_t { kUnsaid, kColumn, kOther } begin = Begin::kUnsaid;  // of a template
     Style style = {};
     Look look = {};
@@ -96,6 +99,7 @@ class OpenElements {
   bool StartInSelect(Name name);
   bool EndInSelect(Name name);
   bool StartInTemplate(Name name);
+  void StartRow(size_t table, const Tag& tag);
   void StartTablePart(const Tag& tag, std::uint32_t traits);
   void StartItem(Name name);
   void StartFormatting(const Tag& tag, std::uint32_t traits);

@@ -75,12 +75,17 @@ std::optional<Length> TakeLength(Text text) {
   return Length{value, text.substr(size)};
 }
 
+// No letter fits into it.
 bool IsNothing(Text length) {
   const auto read = TakeLength(length);
-  return read && read->value == 0;
+  return read && (read->value == 0 || (read->value == 1 && Name(read->unit) == "px"));
 }
 
-bool IsFarLeft(Text length) {
+bool HasGap(Text lengths) {
+  return lengths.find_first_of(u"123456789") != lengths.npos;
+}
+
+bool IsFarOut(Text length) {
   constexpr double kScreen = 500;
   const auto read = TakeLength(length);
   return read && length.starts_with(u'-') && read->value >= kScreen;
@@ -131,13 +136,13 @@ class Reader {
 
   Style& style_;
   bool cuts_off_ = false, has_no_room_ = false;
-  bool is_placed_ = false, is_far_left_ = false;
+  bool is_placed_ = false, is_far_out_ = false;
 };
 
 // Most properties have nothing to do with it.
 bool MayCount(Text declaration) {
-  static constexpr Name kStarts[] = {"back", "colo", "dire", "disp", "font", "heig", "left", "max-",
-                                     "opac", "over", "posi", "text", "unic", "visi", "widt"};
+  static constexpr Name kStarts[] = {"back", "colo", "dire", "disp", "floa", "font", "heig", "left", "marg", "max-",
+                                     "opac", "over", "padd", "posi", "text", "top:", "unic", "visi", "widt"};
   const Name start(declaration.substr(0, 4));
   return std::ranges::find(kStarts, start) != std::end(kStarts);
 }
@@ -155,7 +160,7 @@ void Reader::Read(Text declarations, bool important) {
     if ((mark != value.npos) == important)
       Set(Name(text::Trim(declaration.substr(0, colon))), text::Trim(value.substr(0, mark)));
   }
-  style_.is_cut_off |= (cuts_off_ && has_no_room_) || (is_placed_ && is_far_left_);
+  style_.is_cut_off |= (cuts_off_ && has_no_room_) || (is_placed_ && is_far_out_);
 }
 
 void Reader::Set(Name property, Text value) {
@@ -181,14 +186,20 @@ void Reader::Set(Name property, Text value) {
     cuts_off_ = Name(value) == "hidden" || Name(value) == "clip";
   } else if (property == "position") {
     is_placed_ = Name(value) != "static";
-  } else if (property == "left") {
-    is_far_left_ = IsFarLeft(value);
+    style_.has_gap |= Name(value) == "absolute" || Name(value) == "fixed";
+  } else if (property == "left" || property == "top") {
+    is_far_out_ |= IsFarOut(value);
+  } else if (property == "float") {
+    style_.is_beside |= Name(value) == "left" || Name(value) == "right";
+  } else if (property == "padding" || property == "padding-left" || property == "padding-right" ||
+             property == "margin" || property == "margin-left" || property == "margin-right") {
+    style_.has_gap |= HasGap(value);
   } else if (property == "direction") {
     style_.is_to_left = Name(value) == "rtl";
   } else if (property == "unicode-bidi") {
     style_.is_forced = value.ends_with(u"override");
   } else if (property == "text-indent") {
-    style_.is_cut_off |= IsFarLeft(value);
+    style_.is_cut_off |= IsFarOut(value);
   } else if (property == "height" || property == "width" || property == "max-height" || property == "max-width") {
     has_no_room_ |= IsNothing(value);
   }
@@ -202,6 +213,8 @@ void Reader::SetDisplay(Name value) {
   } else if (std::ranges::count(kInLine, value) + std::ranges::count(kBlock, value) > 0) {
     style_.is_displayed = true;
     style_.is_block = std::ranges::count(kBlock, value) > 0;
+    style_.is_beside |= value == "table-cell";
+    style_.holds_row = value == "flex" || value == "inline-flex";
   }
 }
 
@@ -279,6 +292,9 @@ void Style::Add(const Style& stronger) {
   add(is_readable, stronger.is_readable);
   add(is_block, stronger.is_block);
   add(is_to_left, stronger.is_to_left);
+  is_beside |= stronger.is_beside;
+  has_gap |= stronger.has_gap;
+  holds_row |= stronger.holds_row;
   is_cut_off |= stronger.is_cut_off;
   is_forced |= stronger.is_forced;
   if (stronger.color != kUnsaid) color = stronger.color;

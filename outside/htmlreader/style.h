@@ -2,8 +2,8 @@
 // - display, visibility, opacity, and a height or width of nothing that cuts off what is too much;
 // - the size of letters;
 // - a colour that is all but that of the background;
-// - a place to the left of the page.
-// And whether it is written backwards.
+// - a place to the left of the page or above it.
+// And whether it is written backwards, or stands beside other texts.
 // What a picture covers, for example, does not count.
 #pragma once
 
@@ -31,6 +31,9 @@ struct Style {
   std::optional<bool> is_readable;  // by the size of its letters
   std::optional<bool> is_block;     // rather than a part of the line
   std::optional<bool> is_to_left;   // as Arabic is written
+  bool is_beside = false;           // others, such as a cell or a floating box
+  bool has_gap = false;             // around it
+  bool holds_row = false;           // those in it stand beside each other
   bool is_cut_off = false;
   bool is_forced = false;  // into that direction, whatever its letters are
   Color color = kUnsaid, background = kUnsaid;

@@ -69,6 +69,22 @@ void StyleSheet::ReadRule(Text selectors, const Style& style) {
   }
 }
 
+std::u16string WrittenBy(Text rules) {
+  constexpr Text kProperty = u"content";
+  std::u16string all;
+  const std::u16string plain = WithoutComments(rules);
+  for (size_t at = 0; (at = plain.find(kProperty, at)) != plain.npos;) {
+    Text rest = Text(plain).substr(at += kProperty.size());
+    const Text before = TakeUntil(rest, u'"', u'\'', u';', u'}');
+    if (text::Trim(before) != u":" || rest.empty() || rest.front() == ';' || rest.front() == '}') continue;
+    const char16_t quote = rest.front();
+    rest.remove_prefix(1);
+    if (!all.empty()) all += ' ';
+    all += TakeUntil(rest, quote);
+  }
+  return all;
+}
+
 void StyleSheet::Apply(Name selector, Style* style) const {
   const auto rule = rules_.find(selector);
   if (rule != rules_.end()) style->Add(rule->second);

@@ -23,4 +23,7 @@ class StyleSheet {
   std::map<Name, Style> rules_;
 };
 
+// What rules write before or behind elements: "content: 'cheap'".
+std::u16string WrittenBy(std::u16string_view rules);
+
 }  // namespace html

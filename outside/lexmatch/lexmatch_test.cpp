@@ -13,6 +13,7 @@
 #include "platform/testing/measure.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
+#include "platform/text/plain_letters.h"
 
 namespace lexmatch {
 namespace {
@@ -135,6 +136,7 @@ TEST_F(LexmatchTest, FindsWordsAndPhrases) {
       {u"セール", u"スーパーセール中", kWhole},
       {u"ฟรี", u"รับฟรีวันนี้", kWhole},
       {u"iphone", u"买iPhone吧", kWhole},
+      {u"free money", u"Get f r e e   m.o.n.e.y now", kWhole},
       {u"after", u"before\0 \0af\0ter"sv, kWhole},  // mail programs show nothing for a zero
   };
   for (const auto& c : kCases) {
@@ -147,8 +149,8 @@ TEST_F(LexmatchTest, FindsWordsAndPhrases) {
 TEST_F(LexmatchTest, ReadsEachKindOfContent) {
   Fill({{u"cheap"}, {u"one two"}, {u"onetwo"}, {u"hidden"}, {u"café"}});
   const std::u16string page(u"\0ch<b>ea</b>p<table><td>one<td>two</table><!-- hidden -->caf&eacute"sv);
-  EXPECT_EQ(Found(kHtmlUtf16, StreamOf(page)), "cheap,one two,café");
-  EXPECT_EQ(Found(kHtmlBytes, StreamOf(text::ToUtf8(page))), "cheap,one two,café");
+  EXPECT_EQ(Found(kHtmlUtf16, StreamOf(page)), "cheap,one two,onetwo,café");
+  EXPECT_EQ(Found(kHtmlBytes, StreamOf(text::ToUtf8(page))), "cheap,one two,onetwo,café");
   EXPECT_EQ(Found(kPlainUtf16, StreamOf(page)), "hidden");
   EXPECT_EQ(Found(kPlainBytes, StreamOf("\0 caf\xC3\xA9"sv)), "café");
   EXPECT_EQ(Found(kOtherBytes, StreamOf("<hidden>caf\xE9"sv)), "hidden,café");
@@ -237,7 +239,10 @@ TEST_F(LexmatchTest, ServesSeveralThreadsWithOneList) {
 // What a scan has to find in a text of ASCII, worked out the plain way.
 class PlainSearch {
  public:
-  PlainSearch(std::u16string_view text, bool whole_words) : text_(Plain(text)), whole_words_(whole_words) {}
+  PlainSearch(const std::u16string& text, bool whole_words) : text_(Plain(text)), whole_words_(whole_words) {
+    if (const std::u16string joined = text::WithLettersJoined(text); !joined.empty())
+      text_ = Plain(text + u"\n" + joined);
+  }
 
   std::string Found(const std::vector<Entries>& conditions) const {
     std::string words;
@@ -282,7 +287,7 @@ class PlainSearch {
     return any || all;
   }
 
-  const std::u16string text_;
+  std::u16string text_;
   const bool whole_words_;
 };
 

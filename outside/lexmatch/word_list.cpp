@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "outside/lexmatch/text_source.h"
+#include "platform/text/plain_letters.h"
 
 namespace lexmatch {
 
@@ -49,8 +50,12 @@ Judgement WordList::Scan(LONG content, const VARIANT& text, bool whole_words) co
   const std::shared_ptr<const Search> words = SearchFor(whole_words);
   SymbolReader reader(whole_words);
   Automaton::Search search(words->automaton);
-  ReadText(content, text, [&](std::u16string_view block) { search.Read(reader.Read(block, false)); });
-  search.Read(reader.Read({}, true));
+  std::u16string joined;
+  ReadText(content, text, [&](std::u16string_view block) {
+    search.Read(reader.Read(block, false));
+    if (const std::u16string more = text::WithLettersJoined(block); !more.empty()) (joined += u"\n") += more;
+  });
+  search.Read(reader.Read(joined, true));
 
   std::vector<Index> occurred;
   for (const Index word : search.End()) std::ranges::copy(words->entries[word], std::back_inserter(occurred));

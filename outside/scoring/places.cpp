@@ -53,6 +53,20 @@ std::string Flowing(std::u16string_view text) {
   return text::ToUtf8(text::Trim(std::u16string_view(line.begin(), end)));
 }
 
+// As it is written, which `line` has, and as people read it where that differs. Accents go; the rules' patterns have none
+// either.
+void AddWords(std::u16string_view text, const std::string& line, std::string* lines) {
+  std::u16string bare, room;
+  const auto line_of = [&](std::u16string_view form) { return Flowing(text::WithoutAccents(form, &bare)); };
+  const std::string written = text::WithoutAccents(text, &bare).data() == text.data() ? line : Flowing(bare);
+  AddLine(written, lines);
+  const std::u16string_view plain = text::InPlainLetters(text, &room);
+  if (plain.data() != text.data()) {
+    if (const std::string plain_line = line_of(plain); plain_line != written) AddLine(plain_line, lines);
+  }
+  if (const std::u16string joined = text::WithLettersJoined(plain); !joined.empty()) AddLine(line_of(joined), lines);
+}
+
 // A decoded field may hold line breaks, which would make it look like several.
 void AppendOneLine(std::u16string_view text, std::u16string* lines) {
   const size_t start = lines->size();
@@ -122,7 +136,7 @@ Places PlaceReader::Read(std::string_view mail, std::string_view envelope, const
 
   Places places;
   ReadHeader(parsed.mail.get(), &places);
-  AddLine(places[kSubject], &places[kText]);
+  AddWords(text::FromUtf8(places[kSubject]), places[kSubject], &places[kText]);
   size_t room = kMostText, room_for_others = kMostText;
   for (const ShownText& text : parsed.texts) {
     size_t& left = text.is_other_form ? room_for_others : room;
@@ -170,11 +184,7 @@ size_t PlaceReader::AddPlainText(const ShownText& text, size_t room, Places* pla
 
 void PlaceReader::AddText(std::u16string_view text, Places* places) const {
   const std::string line = Flowing(text);
-  AddLine(line, &(*places)[kText]);
-  std::u16string room;
-  if (const std::u16string_view plain = text::InPlainLetters(text, &room); plain.data() != text.data()) {
-    if (std::string plain_line = Flowing(plain); plain_line != line) AddLine(plain_line, &(*places)[kText]);
-  }
+  AddWords(text, line, &(*places)[kText]);
   re2::StringPiece link;
   const size_t end = std::min(line.size(), kMostMarkup);  // a long text may have many
   for (size_t at = 0; written_link_.Match(line, at, end, RE2::UNANCHORED, &link, 1);) {

@@ -3,6 +3,8 @@
 #include <numeric>
 
 #include "outside/scoring/failure.h"
+#include "platform/text/convert.h"
+#include "platform/text/plain_letters.h"
 
 namespace scoring {
 namespace {
@@ -21,6 +23,14 @@ int SumOf(std::span<const Rule* const> rules) {
 
 constexpr Place PlaceOf(size_t search) {
   return search == kSecondTextSearch ? kText : Place(search);
+}
+
+// The text has no accents, so that nobody can hide a word behind some.
+std::string PatternOf(const Rule& rule) {
+  const std::u16string wide = text::FromUtf8(rule.pattern);
+  if (rule.place != kText || text::ToUtf8(wide) != rule.pattern) return rule.pattern;  // it may be no UTF-8 at all
+  std::u16string room;
+  return text::ToUtf8(text::WithoutAccents(wide, &room));
 }
 
 RE2::Options PatternOptions() {
@@ -49,7 +59,7 @@ RuleSet::RuleSet(std::span<const RuleFile> files) {
     for (const Rule& rule : file.rules) {
       Search& search = searches_[SearchFor(rule)];
       std::string error;
-      if (search.patterns.Add(std::string(kAnchorsAtLines) + rule.pattern, &error) < 0) {
+      if (search.patterns.Add(std::string(kAnchorsAtLines) + PatternOf(rule), &error) < 0) {
         RefuseLine(file.path, rule.line, error.substr(0, error.find(": " + std::string(kAnchorsAtLines))));
       }
       search.rules.push_back(rule);

@@ -109,6 +109,7 @@ TEST_F(ScoringTest, EachPlaceHoldsItsPartOfTheMailDecoded) {
   ASSERT_EQ(Load("R 10 text \\bcheap pills"), kSuccess);
   EXPECT_EQ(Score("Content-Type: text/html\r\n\r\nche<b hidden>xy</b>ap pills"), 10u);
   EXPECT_EQ(Score("\r\n𝗰𝗵𝗲𝗮𝗽 pills"), 10u);
+  EXPECT_EQ(Score("\r\nc h é a p   pills"), 10u);
   EXPECT_EQ(Score("Content-Type: message/rfc822\r\n\r\nSubject: x\r\n\r\ncheap pills"), 10u);
   ASSERT_EQ(Load("R 10 links ^http://bad\\.example/a$"), kSuccess);
   EXPECT_EQ(Score("Content-Type: text/html\r\n\r\n<base href='http://bad.example/'><a href=a>"), 10u);

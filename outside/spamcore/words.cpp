@@ -276,6 +276,8 @@ void Tokenizer::AddShapeTokens(Text& rest) {
 void Tokenizer::AddText(Text written) {
   std::u16string room;
   Text rest = text::InPlainLetters(written, &room);
+  const std::u16string joined = text::WithLettersJoined(rest);
+  if (!joined.empty()) rest = joined;
   tokens_.all.reserve(tokens_.all.size() + rest.size() / 2);
   tokens_.kinds.reserve(tokens_.all.capacity());
   tokens_.sites.reserve(tokens_.all.capacity());

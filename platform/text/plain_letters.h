@@ -13,10 +13,18 @@ namespace text {
 // written into `room`. These become the letters A to Z, a to z and digits that they look like:
 // - those of formulas and of East Asian width, in circles and boxes, raised or lowered, and small capitals;
 // - Cyrillic, Greek and Armenian ones in a word that has Latin letters, too, or one that hardly any word has.
-// All other words of these alphabets stay. Lines through or below a letter go, and so does what has no width. Empty
-// letters are blanks, and what is written backwards to be shown forwards is turned round.
+// All other words of these alphabets stay. Lines through or below a letter go, and so do accents that no alphabet has
+// on it, and what has no width. Empty letters are blanks, and what is written backwards to be shown forwards is turned
+// round.
 //
 // A word becomes the same wherever it stands, so a text and the words that are looked for in it still agree.
 PLATFORM_API std::u16string_view InPlainLetters(std::u16string_view text, std::u16string* room);
+
+// For a second look: the text with a word in place of letters that stand apart, such as "c a s i n o" or "c.a.s.i.n.o",
+// or nothing if none do.
+PLATFORM_API std::u16string WithLettersJoined(std::u16string_view text);
+
+// For whoever looks for words however they are accented: "cạsínó" is "casino". The text comes back as above.
+PLATFORM_API std::u16string_view WithoutAccents(std::u16string_view text, std::u16string* room);
 
 }  // namespace text

@@ -19,7 +19,8 @@ TEST(PlainLettersTest, ReadsAWordAsPeopleDo) {
       {u"fr\u200Ce\u034Fe m\u2061on\uFE00ey f\u00ADree", u"free money free"},
       {u"free\u2009money\u2800now\u3164!", u"free money now !"},
       {u"Get \u202Eeerf\u202C m\u202Eyeno\n\u202E😀!won", u"Get free money\nnow!😀"},
-      {u"ꓝꓣꓰꓰ ᏟᎪSH", u"FREE CASH"},
+      {u"ꓝꓣꓰꓰ ᏟᎪᏚH ᗷOᑎUS ᎳᏆN", u"FREE CASH BONUS WIN"},
+      {u"c\u0323as\u030Ci\uFFF9no \U000E0041re\u0301sume\u0301", u"cašino résumé"},
       // What is no mask.
       {u"Re: отпуск, кот на iPhone", u"Re: отпуск, кот на iPhone"},
       {u"рік, συν, ΝΕΟ ΤΟ ΚΟΤΑ", u"рік, συν, ΝΕΟ ΤΟ ΚΟΤΑ"},
@@ -31,6 +32,16 @@ TEST(PlainLettersTest, ReadsAWordAsPeopleDo) {
     std::u16string room;
     EXPECT_EQ(text::ToUtf8(text::InPlainLetters(text, &room)), text::ToUtf8(plain));
   }
+}
+
+TEST(PlainLettersTest, JoinsLettersThatStandApart) {
+  EXPECT_EQ(text::WithLettersJoined(u"W i n   c a s h, f.r.e.e s-p-i-n-s!"), u"Win   cash, free spins!");
+  EXPECT_EQ(text::WithLettersJoined(u"Is plan B a 1 2 3, e.g. in 東 京?"), u"");
+}
+
+TEST(PlainLettersTest, LeavesAccentsOut) {
+  std::u16string room;
+  EXPECT_EQ(text::WithoutAccents(u"Cạsínó, größer, Łódź, й", &room), u"Casino, großer, Lodz, й");
 }
 
 }  // namespace

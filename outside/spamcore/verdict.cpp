@@ -39,9 +39,10 @@ constexpr double kSilence = 40;
 constexpr double kMostSilenceOfUnknown = 0.5;  // of what the witnesses weigh
 
 // An advertisement is spam whatever else stands in the mail. So each stretch of so many tokens is judged by itself,
-// too, and has to be so much surer than a whole mail.
+// too, and has to be so much surer than a whole mail. One site proves less there, or a font would be enough.
 constexpr size_t kStretch = 40;
-constexpr double kSurerByItself = 1.2;
+constexpr double kSurerByItself = 1;
+constexpr double kMostWeightOfSiteByItself = 22;
 // So has what people may not see, such as the texts of a newsletter's pictures.
 constexpr double kSurerIfHidden = 0.5;
 
@@ -129,7 +130,7 @@ LONG Judge(const Tokens& tokens, std::span<const Weight> weights, Experience exp
       said[i].Add(ratios.Of(weights[i], kind != TokenKind::kForm), 1);
     }
   }
-  const auto score = [&](size_t from, size_t to) {
+  const auto score = [&](size_t from, size_t to, double most_of_site) {
     Evidence all;
     std::map<std::uint32_t, Evidence> sites;
     int unknown = 0;
@@ -137,12 +138,14 @@ LONG Judge(const Tokens& tokens, std::span<const Weight> weights, Experience exp
       unknown += !IsKnown(weights[i]);
       (tokens.kinds[i] == TokenKind::kLink ? sites[tokens.sites[i]] : all) += said[i];
     }
-    for (const auto& [host, site] : sites) all.Add(site, kMostWeightOfSite);
+    for (const auto& [host, site] : sites) all.Add(site, most_of_site);
     return all.sum / (all.weight + kSilence + std::min(double(unknown), kMostSilenceOfUnknown * all.weight));
   };
-  double highest = std::max(score(0, tokens.seen), score(tokens.seen, weights.size()) - kSurerIfHidden);
+  double highest = std::max(score(0, tokens.seen, kMostWeightOfSite),
+                            score(tokens.seen, weights.size(), kMostWeightOfSite) - kSurerIfHidden);
   for (size_t from = 0; from + kStretch / 2 < weights.size(); from += kStretch / 2) {
-    highest = std::max(highest, score(from, std::min(from + kStretch, weights.size())) - kSurerByItself);
+    const size_t to = std::min(from + kStretch, weights.size());
+    highest = std::max(highest, score(from, to, kMostWeightOfSiteByItself) - kSurerByItself);
   }
   return LONG(std::lround((SpamBeginsAt(experience.good_mails) - highest) * 1e6));
 }

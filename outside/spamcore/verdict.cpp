@@ -72,8 +72,10 @@ class Ratios {
     return ratio > 1 && has_language ? std::max(1.0, Within(language_, weight)) : ratio;
   }
 
+  // Of the words from here on. No foreign part excuses what stands behind one that is known.
   void SetLanguage(const Weight& weight) {
-    language_ = weight.good < kLeastOfLanguage ? kForeign : std::max(Of(weight), kLeastLanguageRatio);
+    const double ratio = weight.good < kLeastOfLanguage ? kForeign : std::max(Within(1, weight), kLeastLanguageRatio);
+    language_ = std::exchange(has_language_, true) ? std::min(language_, ratio) : ratio;
     excuses_[true] = 1 / language_;
   }
 
@@ -87,6 +89,7 @@ class Ratios {
   const double part_of_spam_, part_of_good_;
   const double doubt_of_spam_, doubt_of_good_;
   double language_ = 1;
+  bool has_language_ = false;
   std::array<double, 2> excuses_ = {1, 1};
 };
 
@@ -114,15 +117,15 @@ struct Evidence {
 
 LONG Judge(const Tokens& tokens, std::span<const Weight> weights, Experience experience) {
   Ratios ratios(experience);
-  const auto language = std::ranges::find(tokens.kinds, TokenKind::kLanguage);
-  if (language != tokens.kinds.end()) {
-    // What was learnt when languages were not told apart yet says nothing of them.
-    const auto weight = weights.begin() + (language - tokens.kinds.begin());
-    if (weight[0].good >= kLeastOfLanguage) ratios.SetLanguage(weight[1]);
-  }
+  std::optional<Weight> any_language;
   std::vector<Evidence> said(weights.size());  // by each token
   for (size_t i = 0; i < weights.size(); ++i) {
     const TokenKind kind = tokens.kinds[i];
+    if (kind == TokenKind::kLanguage) {
+      // What was learnt when languages were not told apart yet says nothing of them.
+      if (any_language && any_language->good >= kLeastOfLanguage) ratios.SetLanguage(weights[i]);
+      if (!any_language) any_language = weights[i];
+    }
     if (!IsKnown(weights[i]) || kind == TokenKind::kLanguage) continue;
     if (kind == TokenKind::kLink) {
       said[i].Add(ratios.Of(weights[i]), kWeightOfLink);

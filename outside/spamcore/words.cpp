@@ -236,14 +236,15 @@ class Tokenizer {
  public:
   // Takes them from the front of the text.
   void AddShapeTokens(Text& rest);
-  void AddText(Text written);
+  void AddSeen(Text text);
+  void AddText(Text text);
   void AddLink(Text link);
-  void AddLanguage(Text seen);
 
   void EndSeen() { tokens_.seen = tokens_.all.size(); }
   Tokens Finish() { return has_substance_ ? Distinct(std::move(tokens_)) : Tokens(); }
 
  private:
+  void AddLanguage(Text text);
   void Add(const Hash& hash, Role role) {
     tokens_.all.push_back(hash.As(role));
     tokens_.kinds.push_back(KindOf(role));
@@ -273,11 +274,17 @@ void Tokenizer::AddShapeTokens(Text& rest) {
   }
 }
 
-void Tokenizer::AddText(Text written) {
-  std::u16string room;
-  Text rest = text::InPlainLetters(written, &room);
-  const std::u16string joined = text::WithLettersJoined(rest);
-  if (!joined.empty()) rest = joined;
+// What begins in a language that nobody was taught may go on in another one.
+void Tokenizer::AddSeen(Text text) {
+  for (size_t size = kEnoughForLanguage; !text.empty(); size += size / 4) {
+    const Text part = text.substr(0, text.find(u' ', size));
+    AddLanguage(part);
+    AddText(part);
+    text.remove_prefix(part.size());
+  }
+}
+
+void Tokenizer::AddText(Text rest) {
   tokens_.all.reserve(tokens_.all.size() + rest.size() / 2);
   tokens_.kinds.reserve(tokens_.all.capacity());
   tokens_.sites.reserve(tokens_.all.capacity());
@@ -363,9 +370,9 @@ void Tokenizer::AddLink(Text link) {
   }
 }
 
-void Tokenizer::AddLanguage(Text seen) {
-  if (seen.size() < kLeastForLanguage) return;
-  const std::string start = text::ToUtf8(seen.substr(0, kEnoughForLanguage));
+void Tokenizer::AddLanguage(Text text) {
+  if (text.size() < kLeastForLanguage) return;
+  const std::string start = text::ToUtf8(text.substr(0, kEnoughForLanguage));
   bool is_sure = false;
   const CLD2::Language language = CLD2::DetectLanguage(start.data(), int(start.size()), true, &is_sure);
   if (language == CLD2::UNKNOWN_LANGUAGE) return;
@@ -385,6 +392,13 @@ void Tokenizer::AddHost(Text host) {
   }
 }
 
+std::u16string AsRead(Text text) {
+  std::u16string room;
+  const Text plain = text::InPlainLetters(text, &room);
+  std::u16string joined = text::WithLettersJoined(plain);
+  return joined.empty() ? std::u16string(plain) : joined;
+}
+
 }  // namespace
 
 Tokens TokensOf(std::string_view bytes) {
@@ -394,12 +408,10 @@ Tokens TokensOf(std::string_view bytes) {
   tokenizer.AddShapeTokens(text);
   const bool is_page = IsHtml(text);
   const html::Content page = is_page ? html::Read(text) : html::Content();
-  const Text seen = is_page ? page.text : text;
-  tokenizer.AddText(seen);
-  tokenizer.AddLanguage(seen);
+  tokenizer.AddSeen(AsRead(is_page ? page.text : text));
   for (const std::u16string& link : page.links) tokenizer.AddLink(link);
   tokenizer.EndSeen();
-  tokenizer.AddText(page.hidden);
+  tokenizer.AddText(AsRead(page.hidden));
   return tokenizer.Finish();
 }
 

@@ -15,7 +15,7 @@ enum class TokenKind : std::uint8_t {
   kPhrase,  // pairs of words, and words as they are written
   kLink,
   kForm,      // the rest, which says the same in any language
-  kLanguage,  // two or none: one that all texts have whose language is known, and that of the language
+  kLanguage,  // none, or one that all texts have whose language is known; then one in front of the words of each language
 };
 
 // Each token once, in the order of the text, and what is known of each.

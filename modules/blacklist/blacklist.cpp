@@ -10,8 +10,6 @@ namespace {
 
 using namespace lists;
 
-constexpr char16_t kTable[] = u"antispam2_blacklist";
-
 struct Reason {
   DWORD id;  // for the data log
   const char16_t* key;
@@ -50,7 +48,7 @@ class Context final : public framework::CModuleContext, public framework::LooksA
 
   bool RefreshConfig() override;
   void LookAhead(IPropertyBag* bag) override {
-    if (is_enabled_) early_look_ups_.AskFor(bag, kTable);
+    if (is_enabled_) early_look_ups_.AskFor(bag, kBlacklist);
   }
   bool ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) override;
   void ResetMessage() override { may_have_entry_.reset(); }
@@ -75,7 +73,7 @@ bool Context::RefreshConfig() {
   const bool is_enabled = db_config().IsModuleEnabled(u"checkblacklist", u"antispam2");
   LogEntryCount();
   std::vector<CPatternMatcher> wildcards(kListTypes, CPatternMatcher(CPatternMatcher::Tracing::kOn));
-  const bool is_whole = ReadWildcards(*this, *QueryWildcards(*this, kTable), u"CModuleContext::RefreshConfig",
+  const bool is_whole = ReadWildcards(*this, *QueryWildcards(*this, kBlacklist), u"CModuleContext::RefreshConfig",
                                       [&](const std::u16string& entry, ListType type) {
                                         wildcards[type].AddPattern(entry);
                                         LogInfo(*this, u"Wildcard Blacklist Entry: %s", entry);
@@ -89,7 +87,8 @@ bool Context::RefreshConfig() {
 void Context::LogEntryCount() {
   if (!module().logger().is_enabled()) return;
   try {
-    const auto count = db_config().GetConnection()->Execute(text::Format(u"select count(id) as total from %s", kTable));
+    const auto count =
+        db_config().GetConnection()->Execute(text::Format(u"select count(id) as total from %s", kBlacklist));
     LogInfo(*this, u"Blacklisted Entries: %d", count->Field(u"total").Number());
   } catch (const _com_error&) {  // what is wrong with the table shows when its entries are read
   }
@@ -167,9 +166,9 @@ bool Context::MatchWildcards(const Stage& stage, Addresses addresses) const {
 
 bool Context::FindInDatabase(const Stage& stage, Addresses addresses) {
   LogInfo(*this, u"(%s) Checking directly in db ...", stage.tag);
-  if (!may_have_entry_) may_have_entry_ = MayHaveEntry(db_config(), kTable, AddressesOf(message()));
+  if (!may_have_entry_) may_have_entry_ = MayHaveEntry(db_config(), kBlacklist, AddressesOf(message()));
   if (!*may_have_entry_) return false;
-  EntryQuery query = QueryOfType(kTable, stage.type);
+  EntryQuery query = QueryOfType(kBlacklist, stage.type);
   query.escape = DoubleQuotes;
   return HasAnyOf(db_config(), query, addresses);
 }

@@ -12,6 +12,9 @@
 
 namespace lists {
 
+constexpr char16_t kWhitelist[] = u"antispam2_whitelist";
+constexpr char16_t kBlacklist[] = u"antispam2_blacklist";
+
 using Addresses = std::span<const text::Address>;
 
 // A message's senders; nobody for one that it lacks, as a bounce's envelope does.

@@ -6,7 +6,6 @@
 
 namespace lists {
 
-constexpr char16_t kWhitelist[] = u"antispam2_whitelist";
 constexpr ListWording kWhitelisted = {u"[%s] '%s' is whitelisted", u"[%s] Wildcards did not whitelist any entries ..."};
 
 bool IsWhitelistOn(framework::CModuleContext& context);

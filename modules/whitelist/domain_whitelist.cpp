@@ -18,6 +18,7 @@ bool CDomainWhitelist::RefreshConfig() {
   LogInfo(*this, u"RefreshConfig >>");
   own_domains_.Forget();
   is_enabled_ = IsWhitelistOn(*this);
+  is_blacklist_enabled_ = db_config().IsModuleEnabled(u"checkblacklist", u"antispam2");
   is_auto_allow_enabled_ = IsAutoAllowOn(*this);
   LogInfo(*this, u"AutoAllow Status: [%s]", framework::Enabled(is_auto_allow_enabled_));
   ReadKinds();
@@ -54,11 +55,21 @@ bool CDomainWhitelist::CheckMessage() {
 
 bool CDomainWhitelist::CheckManualLists() {
   LogInfo(*this, u"Checking against manual whitelists ...");
-  const std::vector<text::Address> mime_from = {MimeSenderOf(message())}, smtp_from = {SenderOf(message())};
   const bool may_have_entry = MayHaveEntry(db_config(), kWhitelist, AddressesOf(message()));
-  return AreRecipientsListed(may_have_entry) || CheckAddresses(smtp_from, kSmtpFrom, may_have_entry) ||
-         CheckAddresses(mime_from, kMimeFrom, may_have_entry) ||
-         CheckAddresses(std::vector{smtp_from[0], mime_from[0]}, kAllFrom, false);
+  return AreRecipientsListed(may_have_entry) || IsSenderListed(SenderOf(message()), kSmtpFrom, may_have_entry) ||
+         IsSenderListed(MimeSenderOf(message()), kMimeFrom, may_have_entry);
+}
+
+// Whoever is blocked by his whole address is an exception to the patterns that allow him.
+bool CDomainWhitelist::IsSenderListed(const text::Address& sender, ListType kind, bool may_have_entry) {
+  const lists::Addresses him = {&sender, 1};
+  if (!CheckAddresses(him, kind, may_have_entry) && !CheckAddresses(him, kAllFrom, false)) return false;
+  const auto is_in = [&](const char16_t* table) {
+    return MayHaveEntry(db_config(), table, him) && HasAnyOf(db_config(), QueryOfType(table, kind), him);
+  };
+  if (!is_blacklist_enabled_ || !is_in(kBlacklist) || is_in(kWhitelist)) return true;
+  LogInfo(*this, u"[%s] is blocked by his whole address, not welcome by a pattern", sender.text());
+  return false;
 }
 
 // Whoever writes a mail chooses whom it names, and who else gets it. So own users who are listed speak for themselves

@@ -26,12 +26,14 @@ class CDomainWhitelist final : public framework::CModuleContext, public framewor
   bool CheckMessage();
   bool CheckManualLists();
   bool AreRecipientsListed(bool may_have_entry);
+  bool IsSenderListed(const text::Address& sender, lists::ListType kind, bool may_have_entry);
   bool CheckAutoAllow();
   bool IsFromItsSender();
   bool CheckAddresses(lists::Addresses addresses, lists::ListType kind, bool asks_database);
 
   spf::Vouching vouching_;
   std::atomic<bool> is_enabled_ = false;
+  std::atomic<bool> is_blacklist_enabled_ = false;
   std::atomic<bool> is_auto_allow_enabled_ = false;
   lists::EarlyLookUps early_look_ups_;
   std::vector<WhitelistKind> kinds_;  // by type

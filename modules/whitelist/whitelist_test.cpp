@@ -61,6 +61,21 @@ TEST_F(WhitelistTest, EachTypeIsForItsOwnAddresses) {
   }
 }
 
+TEST_F(WhitelistTest, WhoeverIsBlockedByHisWholeAddressIsNotAllowedByAPattern) {
+  const Sample bob = {.from = "Bob@x.example"}, ann = {.from = "ann@x.example"};
+  List("'*@x.example', 5");
+  Configure("INSERT INTO antispam2_blacklist (entry, type) VALUES ('bob@x.example', 1), ('*@x.example', 5)");
+  Refresh();
+  EXPECT_FALSE(IsWelcome(bob));
+  EXPECT_TRUE(IsWelcome(ann));
+  Configure("INSERT INTO antispam2_whitelist (entry, type) VALUES ('bob@x.example', 5)");
+  EXPECT_TRUE(IsWelcome(bob));
+  List("'*@x.example', 1");
+  Configure("UPDATE antispam2 SET checkblacklist = 0");
+  Refresh();
+  EXPECT_TRUE(IsWelcome(bob));
+}
+
 // The sender chooses who else gets a mail, and whom it names.
 TEST_F(WhitelistTest, AnOwnUserWhoIsListedSpeaksForHimselfAlone) {
   const Sample named = {.to = "postmaster@localhost"}, both = {.recipients = {"bob@localhost", "postmaster@localhost"}};

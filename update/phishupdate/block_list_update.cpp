@@ -21,12 +21,14 @@ constexpr DWORD kRevisionsForFullList = 100;
 constexpr size_t kLongestNumberLine = 99;
 constexpr size_t kLongestBeginning = 16 * 1024;  // that of a list has an entry
 
-// The number at the start of a text; nothing without digits or beyond 32 bits.
+// The number at the start of a text; nothing without digits or beyond 32 bits. Words behind it are an error page, such
+// as "404 page not found".
 std::optional<DWORD> RevisionIn(std::string_view line) {
   line = text::Trim(line);
   if (line.starts_with('+')) line.remove_prefix(1);
   DWORD revision = 0;
-  if (std::from_chars(line.data(), line.data() + line.size(), revision).ec != std::errc()) return std::nullopt;
+  const auto [rest, error] = std::from_chars(line.begin(), line.end(), revision);
+  if (error != std::errc() || std::any_of(rest, line.end(), text::IsLetter<char>)) return std::nullopt;
   return revision;
 }
 
@@ -167,7 +169,7 @@ DWORD BlockListUpdate::ReadRemoteRevision() {
   file.get(line, sizeof line);
   if (!sys::DeleteFile(path)) log_.Error("Failed to delete %s, err=%lu", path, sys::LastError());
   if (const std::optional<DWORD> revision = RevisionIn(line)) return *revision;
-  log_.Error("The server's %S does not begin with a revision's number", request_.file_name);
+  log_.Error("The server's %S is not the number of a revision", request_.file_name);
   Fail("Failed to read from local version file");
 }
 

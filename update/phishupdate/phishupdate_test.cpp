@@ -58,11 +58,12 @@ TEST_F(PhishUpdateTest, TheDistanceToTheServersNumberDecidesWhatIsFetched) {
     const char* line;
   } kCases[] = {
       {"500", old, "Local block list version up to date"},
-      {" 599 and more\n", "_revision\t599\r\nby\trevisions\r\nkept\t1\r\n", "Applied update: rev599"},
+      {" 599\t2027-03-31\nand more\n", "_revision\t599\r\nby\trevisions\r\nkept\t1\r\n", "Applied update: rev599"},
       {"600", "_revision\t600\r\nby\tarchive\r\nkept\t1\r\n", "Applied full update"},
       {"4294967295", "_revision\t4294967295\r\nby\tarchive\r\nkept\t1\r\n", "Applied full update"},
       {"499", old, "Local version more recent than remote version"},
       {"4294967896", old, "Failed to read from local version file"},
+      {"599 page not found", old, "Failed to read from local version file"},
       {"-1", old, "Failed to read from local version file"},
       {"", old, "Failed to read from local version file"},
   };

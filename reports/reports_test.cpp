@@ -1,4 +1,5 @@
 // Reports, totals and the data of digests, from records that have come through the real transfer.
+#include "datalog/refused_names.h"
 #include "outside/scanfw/actions.h"
 #include "platform/com/handles.h"
 #include "platform/testing/clock.h"
@@ -147,6 +148,14 @@ TEST_F(ReportsTest, SpamIsCountedAlikeEverywhere) {
   EXPECT_THAT(Html("spam"), AllOf(HasSubstr("<th>Greylisting</th>"), Not(HasSubstr("Phishing"))));
   EXPECT_THAT(Html("spam", {.i64LimitLevel = 65, .uiLimitOn = kLimitOnPercent}), HasSubstr("<mark>67%</mark>"));
   EXPECT_THAT(Html("spam", {.i64LimitLevel = 66, .uiLimitOn = kLimitOnPercent}), Not(HasSubstr("<mark>67%")));
+
+  datalog::CountRefusedNames(2);
+  datalog::CountRefusedNames(1);
+  EXPECT_EQ(Statistics(), "0: 9, 7");
+  EXPECT_THAT(Csv("spam"), testing::EndsWith(",3,0,3,0,0,0,0,0,0,3,0,0,0,0,100|"));
+  EXPECT_THAT(Csv("rules"), HasSubstr("The recipient does not exist,3|"));
+  EXPECT_THAT(Csv("spam", {.StartDate = At(0, 0), .EndDate = At(3)}),
+              testing::EndsWith("|3/4/2026,1,0,0,0,0,0,0,0,0,0,0,0,0,0,0|"));
 }
 
 // The two ways of numbering the columns, the stylesheets and the viewer's names all have to fit.

@@ -1,6 +1,7 @@
 // The recipient check in a new installation, with real clients and a real directory.
 #include <gmock/gmock.h>
 
+#include "datalog/refused_names.h"
 #include "platform/testing/directory_server.h"
 #include "platform/testing/smtp_client.h"
 #include "platform/text/format.h"
@@ -74,6 +75,10 @@ TEST_F(RecipientCheck, RefusesMailForThoseWhoAreNotInTheList) {
   EXPECT_FALSE(IsTagged(Receive("ann@localhost")));
   EXPECT_THAT(Answers({"ann", "a", "b", "c", "d", "e"}),
               ElementsAre("250 OK", unknown, unknown, unknown, unknown, unknown, unknown));
+  EXPECT_TRUE(Within([] {
+    const std::map<text::OleDate, DWORD> refused = datalog::RefusedNames();
+    return !refused.empty() && refused.begin()->second == 7;
+  }));
 }
 
 TEST_F(RecipientCheck, AsksADirectoryWithAndWithoutAnAccount) {

@@ -3,6 +3,7 @@
 #include <ranges>
 #include <sstream>
 
+#include "datalog/refused_names.h"
 #include "modules/framework/admin_notice.h"
 #include "modules/framework/findings.h"
 #include "modules/recipcheck/outage.h"
@@ -24,7 +25,6 @@ namespace {
 constexpr char kHyphens[] = "---------------------------------------------------------";
 constexpr char16_t kProduct[] = u"Quillon";
 constexpr LONG kPluginId = 7;
-constexpr LONG kReasonId = 70001;
 
 struct Lookups final : framework::Questions {
   Lookups(const CRecipientCheckContext& context, com::Ptr<IUserLookups> its_users, Recipients its_recipients,
@@ -213,7 +213,7 @@ void CRecipientCheckMessage::WriteVerdict(IPropertyBag* bag, const std::u16strin
   WriteProperty(bag, QLS_ACTIONS_PROP_ACTIONING_MODULE_NAME, com::Variant(kRecipientCheckId));
   WriteProperty(bag, QLS_ACTIONS_PROP_BLOCK_REPORT, com::Variant(context_.strings().Text(u"ids_spamdetected")));
   WriteProperty(bag, QLS_ACTIONS_PROP_DATALOG_PLUGIN_ID, com::Variant(kPluginId));
-  WriteProperty(bag, QLS_ACTIONS_PROP_DATALOG_REASON_ID, com::Variant(kReasonId));
+  WriteProperty(bag, QLS_ACTIONS_PROP_DATALOG_REASON_ID, com::Variant(datalog::kUnknownRecipient));
   WriteProperty(bag, QLS_ACTIONS_PROP_DATALOG_REASON_DETAILS, com::Variant(LONG(0)));
   WriteProperty(bag, QLS_ACTIONS_PROP_MAIL_ALTERNATE_RECIPIENT, com::Variant(recipient));
   bag->Write(QLS_ACTIONS_PROP_DATALOG_NEUTRAL_LIST, nullptr);

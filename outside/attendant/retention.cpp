@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "datalog/datalog.h"
+#include "datalog/refused_names.h"
 #include "platform/ado/open_file.h"
 #include "platform/com/activation.h"
 #include "platform/com/described.h"
@@ -114,6 +115,7 @@ void Retention::RemoveBefore(local_days first_kept) const {
       database.DeleteBefore(table, end);
     }
   }
+  datalog::ForgetRefusedNames(limit);
   log_.Info("The records from before %S have been removed.", text::FormatDate(text::FromOleDate(limit)));
 }
 

@@ -1,5 +1,6 @@
 #include "reports/spam/day_totals.h"
 
+#include "datalog/refused_names.h"
 #include "outside/scanfw/actions.h"
 #include "reports/series.h"
 
@@ -57,15 +58,31 @@ Days CountSpamDays(const Records& records, const Selection& selection, std::vect
   return days;
 }
 
+Days CountRefusedNames(const Selection& selection) {
+  Days days;
+  if (!selection.filter.empty()) return days;
+  const bool is_all = selection.start == 0 && selection.end == 0;
+  for (const auto& [day, count] : datalog::RefusedNames()) {
+    if (!is_all && (day < std::floor(selection.start) || day > selection.end)) continue;
+    DayTotals& totals = RecordOfDay(&days, day);
+    totals.processed = totals.spam = totals.modules[kCheckUsers - 1] = count;
+  }
+  return days;
+}
+
+Days Joined(const Days& first, const Days& second) {
+  Days days;
+  Merge(first, second, kCompareDays, [&](const DayTotals* one, const DayTotals* other) {
+    days.push_back(one ? *one : *other);
+    if (one && other) days.back() += *other;
+  });
+  return days;
+}
+
 Days ComposeDays(const CHelper& helper, const Days& inbound, const Days& verdicts) {
   helper.Info(u"Initializing composite data structure.");
   helper.Info(u"Compositing inbound and anti-spam data into composite data structure.");
-  Days days;
-  Merge(inbound, verdicts, kCompareDays, [&](const DayTotals* received, const DayTotals* caught) {
-    days.push_back(received ? *received : *caught);
-    if (received && caught) days.back() += *caught;
-  });
-  return days;
+  return Joined(inbound, verdicts);
 }
 
 DayTotals SumOf(const Days& days) {

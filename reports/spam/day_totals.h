@@ -40,6 +40,11 @@ Days CountInboundDays(const Records& records, const Selection& selection);
 // With a list, the spam is also put there, in the order of its dates.
 Days CountSpamDays(const Records& records, const Selection& selection, std::vector<SpamItem>* list = nullptr);
 
+// Whom the recipient check has refused by name, as its verdicts. Nobody where the selection names users, for only their
+// number is known.
+Days CountRefusedNames(const Selection& selection);
+
+Days Joined(const Days& first, const Days& second);
 Days ComposeDays(const CHelper& helper, const Days& inbound, const Days& verdicts);
 DayTotals SumOf(const Days& days);
 

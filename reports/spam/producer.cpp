@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "datalog/refused_names.h"
 #include "reports/output/document.h"
 #include "reports/spam/day_totals.h"
 
@@ -53,7 +54,7 @@ Days QuerySpamDays(const CHelper& helper, const Selection& selection) {
   helper.Info(u"Generating total processed from inbound table.");
   const Days inbound = CountInboundDays(records, selection);
   helper.Info(inbound.empty() ? u"Inbound table generated nothing." : u"Inbound table generated result.");
-  const Days verdicts = CountSpamDays(records, selection);
+  const Days verdicts = Joined(CountSpamDays(records, selection), CountRefusedNames(selection));
   if (verdicts.empty() && !inbound.empty()) {
     throw Failure{text::Format(u"%s%I64d", kNoSpam, SumOf(inbound).processed)};
   }
@@ -90,15 +91,22 @@ std::vector<RuleTotal> QueryRules(const CHelper& helper, const Selection& select
   step.step_when_found = 9;
   step.step_when_read = 21;
   std::vector<RuleTotal> rules;
+  const auto name_of = [&](LONGLONG reason) {
+    return helper.GetResourceStringVesk(text::Format(u"%d", reason), 1023, CHelper::kRuleNames);
+  };
   Records(helper).Read(step, statement, selection, [&](_Recordset& rows) {
     for (; !rows.Eof(); rows.MoveNext()) {
-      const std::u16string reason = text::Format(u"%d", NumberIn(rows.Field(u"reasonid")));
-      rules.push_back({NumberIn(rows.Field(u"moduleid")),
-                       helper.GetResourceStringVesk(reason, 1023, CHelper::kRuleNames),
+      rules.push_back({NumberIn(rows.Field(u"moduleid")), name_of(NumberIn(rows.Field(u"reasonid"))),
                        NumberIn(rows.Field(u"count"))});
       helper.Info(u"GetResourceStringVesk ok");
     }
   });
+  const LONGLONG refused = SumOf(CountRefusedNames(selection)).spam;
+  const auto rule = std::ranges::find(rules, LONGLONG(kCheckUsers), &RuleTotal::module);
+  if (rule != rules.end())
+    rule->count += refused;
+  else if (refused > 0)
+    rules.push_back({kCheckUsers, name_of(datalog::kUnknownRecipient), refused});
   return rules;
 }
 

@@ -2,6 +2,7 @@
 
 #include "datalog/record_values.h"
 #include "outside/scanfw/actions.h"
+#include "reports/spam/day_totals.h"
 
 namespace reports {
 namespace {
@@ -45,15 +46,16 @@ HRESULT CGetTotals::Get_InOut_Antispam_Totals(LONG* processed, LONG* spam) {
     count += QueryTotal(u"SELECT COUNT(1) AS total FROM log_out");
     helper_.Info(u"Constructing anti-spam SQL query...");
     const bool is_server = records_->is_server();
+    const LONGLONG refused = SumOf(CountRefusedNames({})).spam;
     const std::u16string spam_query =
         text::Format(u"SELECT COUNT(1) AS total FROM log_as WHERE %s AND [module_id] <> %d",
                      WithoutAction(QLS_ACTION_DELAY_TRANSMISSION, is_server), kFirstSender);
-    count += QueryTotal(spam_query + u" AND " + WithoutAction(kNotProcessed, is_server) + u" AND " +
-                        WithoutAction(datalog::kSentNevertheless, is_server));
+    count += refused + QueryTotal(spam_query + u" AND " + WithoutAction(kNotProcessed, is_server) + u" AND " +
+                                  WithoutAction(datalog::kSentNevertheless, is_server));
     *processed = AtMost32Bits(count);
     helper_.Info(u"Total Processed emails = %d", *processed);
     helper_.Info(u"Constructing anti-spam SQL query for total spam...");
-    *spam = AtMost32Bits(QueryTotal(spam_query));
+    *spam = AtMost32Bits(refused + QueryTotal(spam_query));
     helper_.Info(u"Total AntiSpam = %d", *spam);
   });
 }

@@ -170,11 +170,22 @@ TEST_F(ServerPagesTest, WhoeverEntersTheFirstUserHearsThatOthersAreRefused) {
 TEST_F(ServerPagesTest, AUserWithAnotherAddressKeepsHisId) {
   AddAnnAndBob(folder());
   ui::Page& page = General(10040);
-  Type(page.Rows(1059), u"ann");
-  host_.ExpectEntry(10022, 216, u"anna@localhost");
-  Click(page.Button(1122));
+  const auto rename = [&](const char16_t* user, const std::u16string& address) {
+    Type(page.Rows(1059), user);
+    host_.ExpectEntry(10022, 216, address);
+    Click(page.Button(1122));
+  };
+  rename(u"ann", u"eve@localhost");
+  rename(u"bob", u"ann@localhost");
+  rename(u"ann", u"cy@localhost");
+  rename(u"eve", u"bob@localhost");
+  AddUser(page, u"di@localhost");
   EXPECT_TRUE(page.sheet()->Apply());
-  EXPECT_THAT(StoredUsers(), ElementsAre(Pair("anna@localhost", "id-ann"), Pair(StrCaseEq("bob@localhost"), _)));
+  EXPECT_THAT(StoredUsers(), ElementsAre(Pair("bob@localhost", "id-ann"), Pair("cy@localhost", "id-bob"), _));
+  const std::string id = StoredUsers()["di@localhost"];
+  rename(u"di", u"dina@localhost");
+  EXPECT_TRUE(page.sheet()->Apply());
+  EXPECT_THAT(StoredUsers(), ElementsAre(_, _, Pair("dina@localhost", id)));
 }
 
 TEST_F(ServerPagesTest, UsersAreSavedAllOrNone) {

@@ -70,31 +70,27 @@ class CPageUserManager final : public ListPage {
     return !ExecuteConfig(query, {com::Variant(mail)})->Eof();
   }
 
-  std::u16string StoredId(const std::u16string& mail) {
-    const auto find = ado::NewCommand(OpenUserDatabase(), u"SELECT ID FROM usertable WHERE mail = ? COLLATE NOCASE");
-    const com::Ptr<_Recordset> found = find->Execute({com::Variant(mail)});
-    return found->Eof() ? u"" : found->Field(u"ID").Text();
-  }
-
+  // One with another address keeps his identifier, by which other settings name him.
   std::optional<UserEntry> AskForUser(const UserEntry& before) {
     const std::optional<std::u16string> address = AskForAddress(before.mail);
     if (!address || *address == before.mail) return std::nullopt;
-    UserEntry user = {u"", *address};
+    UserEntry user = {before.id, *address};
     const auto look_up = [&] {
       if (IsListAddress(*address)) ui::Warn(kMailingList, *address);
-      user.id = before.mail.empty() ? IdOfNewUser(*address) : StoredId(before.mail);
+      if (before.mail.empty()) user.id = IdOfNewUser(*address);
     };
     if (!Attempt(u"Error looking up a user (0x%X)", kNotRead, look_up)) return std::nullopt;
-    if (user.id.empty()) user.id = before.id;
     return user;
   }
 
-  // He is the one who has been removed and is not stored yet, unless that one has only moved to another address.
+  // One who was removed here is the same again, unless his identifier has gone on to another address. The table itself
+  // knows those who have left it.
   std::u16string IdOfNewUser(const std::u16string& mail) {
-    const std::u16string id = StoredId(mail);
+    const auto find = ado::NewCommand(OpenUserDatabase(), u"SELECT ID FROM usertable WHERE mail = ? COLLATE NOCASE");
+    const com::Ptr<_Recordset> found = find->Execute({com::Variant(mail)});
+    const std::u16string id = found->Eof() ? u"" : found->Field(u"ID").Text();
     bool has_moved = false;
-    users_.ForEach(
-        [&](const UserEntry& user) { has_moved |= !id.empty() && user.id == id && StoredId(user.mail) != id; });
+    users_.ForEach([&](const UserEntry& user) { has_moved |= !id.empty() && user.id == id; });
     return has_moved ? text::ToLowerAscii(sys::BareGuidText(sys::NewGuid())) : id;
   }
 

@@ -1,8 +1,10 @@
 // The pages with a disclaimer's senders and place, its HTML and its plain text. They share the node's record: each puts
 // its fields there when it is left, and whichever saves first has the whole of it judged.
+#include "common/wildcards/wildcards.h"
 #include "console/common/html_editor.h"
-#include "console/content/disclaimer_senders.h"
+#include "console/content/party.h"
 #include "console/framework/config_page.h"
+#include "console/framework/item_folders.h"
 #include "console/framework/page_conditions.h"
 
 namespace console {
@@ -38,28 +40,59 @@ class DisclaimerPage : public ConfigPage {
 
 class CPageDiscl final : public DisclaimerPage {
  public:
-  CPageDiscl() : DisclaimerPage(107) {}
+  CPageDiscl() : DisclaimerPage(107) {
+    OnClick(kChoose, [this] { PickUser(); });
+  }
 
  private:
-  enum { kTop = 1010, kBottom = 1011 };
+  enum { kOfDomain = 1001, kDomain, kOfUser, kUser, kChoose, kTop = 1010, kBottom, kNoNextHop };
+  enum { kNoDomain = 23810, kNoUser = 23811 };
 
   void Load() override {
-    senders_.Show({settings().object_id, settings().object_type});
+    ShowSenders(settings().object_id, settings().object_type);
     Button(settings().disclaimer_pos == DisclaimerSettings::kTop ? kTop : kBottom).Choose();
   }
 
-  void UpdateControls() override { senders_.UpdateControls(); }
+  // A row that was not made here may lack its type, and a domain may have ceased to be local.
+  void ShowSenders(const std::u16string& id, LONG type) {
+    std::vector<std::u16string> domains = ReadLocalDomains();
+    const auto local = std::ranges::find_if(domains, [&](const auto& one) { return EntryKey(one) == EntryKey(id); });
+    const bool is_user = !id.empty() && local == domains.end() && type != Party::kTyped;
+    const bool is_domain = !id.empty() && !is_user;
+    const int position = is_domain ? int(local - domains.begin()) : 0;
+    if (is_domain && local == domains.end()) domains.push_back(id);
+    Combo(kDomain).SetItems(domains);
+    Combo(kDomain).Select(position);
+    user_ = is_user ? Party::Stored(id, Party::kPicked).Named() : Party();
+    Edit(kUser).SetText(user_.shown);
+    Button(is_user ? kOfUser : kOfDomain).Choose();
+  }
+
+  void UpdateControls() override {
+    Item(kNoNextHop).Show(!CanMailLeave());
+    Enable({kDomain}, Button(kOfDomain).checked());
+    Enable({kUser, kChoose}, Button(kOfUser).checked());
+  }
+
+  void PickUser() {
+    const std::optional<Party> user = Party::Pick(Party::kUsersAndGroups, u"Failed to initialize Address book (discl)");
+    if (!user) return;
+    user_ = *user;
+    Edit(kUser).SetText(user_.shown);
+    Changed();
+  }
 
   bool Validate() override {
-    const std::optional<ChosenObject> senders = senders_.Take();
-    if (!senders) return false;
-    settings().object_id = senders->id;
-    settings().object_type = senders->type;
+    const bool is_user = Button(kOfUser).checked();
+    const Party senders = is_user ? user_ : Party::Typed(Combo(kDomain).text());
+    if (senders.id.empty()) return is_user ? Refuse(kNoUser, kChoose) : Refuse(kNoDomain, kDomain);
+    settings().object_id = senders.id;
+    settings().object_type = senders.type;
     settings().disclaimer_pos = Button(kTop).checked() ? DisclaimerSettings::kTop : DisclaimerSettings::kBottom;
     return true;
   }
 
-  DisclaimerSenders senders_{*this, [this] { Changed(); }};
+  Party user_;
 };
 
 // What the pages of the two texts have in common.

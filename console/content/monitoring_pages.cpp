@@ -32,13 +32,12 @@ class CNewMMRuleDlg final : public EntryDialog {
  public:
   CNewMMRuleDlg() : EntryDialog(1037) {
     On(ui::Event::kClicked, {kToAddress, kToUser}, [this] { UpdateControls(); });
-    On(ui::Event::kClicked, {kChoose}, [this] { PickUser(); });
   }
 
   std::optional<ChosenObject> chosen;
 
  private:
-  enum { kToAddress = 1001, kAddress, kToUser, kUser, kChoose };
+  enum { kToAddress = 1001, kAddress, kToUser };
   enum { kNoAddress = 128 };
 
   void Prepare() override {
@@ -46,31 +45,15 @@ class CNewMMRuleDlg final : public EntryDialog {
     UpdateControls();
   }
 
-  void UpdateControls() {
-    Enable({kAddress}, Button(kToAddress).checked());
-    Enable({kUser, kChoose}, Button(kToUser).checked());
-  }
-
-  bool PickUser() {
-    const std::optional<Party> user = Party::Pick();
-    if (!user) return false;
-    user_ = user;
-    Edit(kUser).SetText(user->shown);
-    return true;
-  }
+  void UpdateControls() { Edit(kAddress).Enable(Button(kToAddress).checked()); }
 
   bool Accept() override {
-    if (Button(kToUser).checked()) {
-      if (!user_ && !PickUser()) return false;
-      chosen = {user_->id, Party::kPicked};
-    } else {
-      if (!IsValidEmailAddressW(Trim(kAddress))) return Refuse(kNoAddress, kAddress);
-      chosen = {Edit(kAddress).text(), Party::kTyped};
-    }
-    return true;
+    const bool is_user = Button(kToUser).checked();
+    if (!is_user && !IsValidEmailAddressW(Trim(kAddress))) return Refuse(kNoAddress, kAddress);
+    const std::optional<Party> party = is_user ? Party::Pick() : Party::Typed(Edit(kAddress).text());
+    if (party) chosen = {party->id, party->type};
+    return party.has_value();
   }
-
-  std::optional<Party> user_;
 };
 
 struct Pair {

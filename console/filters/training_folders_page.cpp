@@ -12,12 +12,13 @@ constexpr LogTexts kLogTexts = {.load_failed = u"CPagePRFC2::LoadSettings failed
                                 .loading = u"CPagePRFC2::LoadSettings (1)",
                                 .saving = u"CPagePFRC2::SaveSettings (1)"};
 
-// The column has minutes.
+// The column has minutes, which stay while their whole hours do.
 Column Hours(int edit, const char16_t* name, column::Limits limits) {
   Column column = column::Number(edit, name, limits);
   column.show = [=](ui::Dialog& page, ado::Field& field) { page.Edit(edit).SetNumber(field.Number(0) / 60); };
-  column.value = [=](ui::Dialog& page, ado::Field&) {
-    return com::Variant(LONG(page.Edit(edit).number().value_or(0) * 60));
+  column.value = [=](ui::Dialog& page, ado::Field& stored) {
+    const LONG hours = LONG(page.Edit(edit).number().value_or(0));
+    return hours == stored.Number(0) / 60 ? stored.Value() : com::Variant(hours * 60);
   };
   return column;
 }

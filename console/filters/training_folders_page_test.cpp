@@ -65,6 +65,15 @@ TEST_F(TrainingFoldersPageTest, OnlyTheChosenWayIsCheckedAndStored) {
   EXPECT_TRUE(Open().Edit(kPassword).text() == u"s3crét");
 }
 
+TEST_F(TrainingFoldersPageTest, WhatThePageShowsRoundedStaysAsItIs) {
+  config_->Execute(u"UPDATE pf_config SET timeout = 90");
+  ui::Page& page = SwitchOn();
+  EXPECT_EQ(page.Edit(kHours).text(), u"1");
+  EnterAccount(page);
+  EXPECT_TRUE(page.sheet()->Apply());
+  EXPECT_THAT(Stored(u"SELECT * FROM pf_config", {u"enabled", u"timeout"}), ElementsAre("1|90"));
+}
+
 TEST_F(TrainingFoldersPageTest, TheStoresTaskIsAskedWithoutTheImapTask) {
   ui::Page& page = SwitchOn();
   EXPECT_FALSE(page.Button(kNow).enabled());

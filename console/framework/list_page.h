@@ -157,14 +157,7 @@ class ListPage::BoundList {
   void Follow() {
     Errand<std::vector<Row>> look_up = std::exchange(look_up_, {});
     if (list_.total() > kMostFollowed) return;
-    const std::vector<Row> rows = OwnRows();
-    const bool is_sorted_anew = rows != stored_;
-    if (is_sorted_anew && SignaturesOf(rows) != SignaturesOf(stored_)) return;
-    std::vector<Row> present = ReadTable();
-    if (table_.look_up && !LookUpNew(present, std::move(look_up))) return;
-    if (!FollowOthers(std::move(present))) return;
-    from_others_.clear();
-    stored_ = is_sorted_anew ? seen_ : OwnRows();
+    FollowTable(std::move(look_up));
   }
   bool is_looking_up() const { return look_up_.is_out(); }
 
@@ -174,9 +167,21 @@ class ListPage::BoundList {
     seen_ = stored_;
     if (table_.last_first) std::ranges::reverse(seen_);
     if (!from_others_.empty()) NameRowsOfOthers();
+    if (table_.rows.is_unordered) FollowTable();  // it may have filled in values
   }
 
  private:
+  void FollowTable(Errand<std::vector<Row>> look_up = {}) {
+    const std::vector<Row> rows = OwnRows();
+    const bool is_sorted_anew = rows != stored_;
+    if (is_sorted_anew && SignaturesOf(rows) != SignaturesOf(stored_)) return;
+    std::vector<Row> present = ReadTable();
+    if (table_.look_up && !LookUpNew(present, std::move(look_up))) return;
+    if (!FollowOthers(std::move(present))) return;
+    from_others_.clear();
+    stored_ = is_sorted_anew ? seen_ : OwnRows();
+  }
+
   std::vector<Row> OwnRows() const {
     std::vector<Row> rows = AllRows(list_);
     if (table_.belongs) std::erase_if(rows, std::not_fn(table_.belongs));

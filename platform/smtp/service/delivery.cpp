@@ -170,7 +170,7 @@ void Delivery::Submit() {
   if (mail_->record().is_submitted || !rules_.handlers.submission) return;
   FireSubmissionEvent(rules_.handlers, mail_.get(), rules_.callbacks.journal);
   mail_->record().is_submitted = true;
-  if (IsOver()) Tell("taken out of the queue by its handler");
+  if (IsOver()) Tell("not delivered, for a filter has seen to it");
 }
 
 void Delivery::SettleWithHandler() {
@@ -253,7 +253,7 @@ void Delivery::SendToMailServer() {
 void Delivery::SendToNextHop() {
   if (rules_.handlers.outbound) {
     FireOutboundEvent(rules_.handlers, mail_.get(), rules_.callbacks.journal);
-    if (IsOver()) return Tell("taken out of the queue by its handler");
+    if (IsOver()) return Tell("not delivered, for a filter has seen to it");
     Save();
   }
   // A handler may have added someone who can be reached in other ways only.

@@ -127,6 +127,7 @@ void GiveUp() {
   std::ranges::for_each(kSharedPlaces, end_host);
   for (const CLSID& sink : {CLSID_DataSink, CLSID_SubmissionSink, CLSID_OutboundSink}) end_host(sink);
   sys::KillWhatIsStarting();
+  EndServices(kLastTimeForServices, Tell);  // those that have come up since the first call
   StartAgainIfAsked();
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "modules/tokengen/tokengen.h"
+#include "outside/spamcore/testing/training.h"
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
 #include "tests/served_suite.h"
@@ -28,6 +29,14 @@ inline std::vector<std::string> TokenTexts(std::string (*make)(int), int count, 
   }
   generator.UnInit();
   return texts;
+}
+
+// So much that the filter judges mail.
+inline void TeachLetters() {
+  using namespace spamcore_testing;
+  com::Check(Teach(Files().spam, TokenTexts(SpamText, Spamcore::kLeastMails)));
+  com::Check(Teach(Files().good, TokenTexts(GoodText, Spamcore::kLeastMails)));
+  com::Check(MakeWeights());
 }
 
 }  // namespace suite_testing

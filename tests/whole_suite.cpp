@@ -155,16 +155,13 @@ void WholeSuite::SwitchReputationOn() {
 }
 
 void WholeSuite::SwitchContentChecksOn() const {
-  using namespace spamcore_testing;
   for (const hdrcheck::Switch& one : hdrcheck::kSwitches)
     Configure(text::Format(u"UPDATE %s SET %s = 1", one.table, one.column));
   Configure(u"UPDATE edt SET spamscore = 1");
   for (const char* list : {"subject", "body"})
     RunWithInput(text::Format("quillon-keywords %s /dev/stdin", list), "casino");
   Configure(u"UPDATE antispam2_spamfilter SET enable = 1, merge_interval = 1000");
-  com::Check(Teach(Files().spam, TokenTexts(SpamText, Spamcore::kLeastMails)));
-  com::Check(Teach(Files().good, TokenTexts(GoodText, Spamcore::kLeastMails)));
-  com::Check(MakeWeights());
+  TeachLetters();
 }
 
 void WholeSuite::ConnectUsers() const {

@@ -71,8 +71,14 @@ std::vector<Patch> ReadPatchList(std::string_view xml) {
   static std::once_flag parser_is_ready;
   std::call_once(parser_is_ready, xmlInitParser);
   constexpr int kOptions = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
+  const std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> parser(xmlNewParserCtxt(), xmlFreeParserCtxt);
+  if (!parser) throw std::bad_alloc();
+  // The first flaw ends the reading: libxml2 would copy a long comment once more for each pair of hyphens in it.
+  parser->sax->serror = [](void* reader, xmlError* flaw) {
+    if (flaw->level == XML_ERR_FATAL) xmlStopParser(static_cast<xmlParserCtxt*>(reader));
+  };
   const std::unique_ptr<xmlDoc, void (*)(xmlDoc*)> document(
-      xmlReadMemory(xml.data(), int(xml.size()), nullptr, nullptr, kOptions), xmlFreeDoc);
+      xmlCtxtReadMemory(parser.get(), xml.data(), int(xml.size()), nullptr, nullptr, kOptions), xmlFreeDoc);
   if (!document) Refuse("is not well-formed XML");
   if (document->intSubset) Refuse("has a DOCTYPE");
   const xmlNode& root = *xmlDocGetRootElement(document.get());

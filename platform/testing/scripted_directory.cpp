@@ -76,7 +76,9 @@ void ScriptedDirectory::Talk(LineSocket& client) {
     const char operation = request[id_size];
     if (operation == kBind) client.Write(Encoded(kSequence, id + Encoded(kBindAnswer, Result(0, ""))));
     if (operation != kSearch) continue;
-    for (const std::string& message : answer_) client.Write(Encoded(kSequence, id + message));
+    std::string answer;
+    for (const std::string& message : answer_) answer += Encoded(kSequence, id + message);
+    client.Write(answer);
   }
 }
 

@@ -8,6 +8,7 @@
 #include "platform/testing/measure.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
+#include "tests/learnt_letters.h"
 
 namespace suite_testing {
 namespace {
@@ -40,6 +41,7 @@ void SwitchAllOn(const std::string& name_server) {
 
 Filters::Filters() {
   SwitchAllOn(names_.address());
+  TeachLetters();
   com::Check(MTA_INTERFACE::MTA_Init(&engine_, kSourceSubmission));
   Scan({.name = "", .before = "", .after = "\r\n", .grammars = 0}, "\r\nThe filters are loaded now.");
 }

@@ -70,6 +70,7 @@ TEST_F(PatchCheckTest, PatchesCountByBuildAndProductAndAFlawedListIsAFailure) {
       {List(Patch("<patchcreationdate>2026-02-30</patchcreationdate>")), {}},
       {"<!DOCTYPE patches [<!ENTITY x SYSTEM '/etc/passwd'>]>" + List(Patch("<instdesc>&x;</instdesc>")), {}},
       {List(Patch() + std::string(1 << 20, ' ')), {}},
+      {"<!--" + std::string(1'000'000, '-'), {}},
   };
   ASSERT_EQ(Init(), S_OK);
   EXPECT_EQ(Check(), E_FAIL) << "without an address";

@@ -89,16 +89,18 @@ std::string SignedMail(IStream* data) {
 
 enum class Form { kNone, kPlain, kPage, kEnriched, kInvitation };
 
-// The beginning of a text in UTF-16 has a mark.
+// By its beginning. One in UTF-16 has a mark there, and a few odd characters make no text binary.
 bool IsText(std::string_view start) {
-  const auto is_of_none = [](char c) { return (c >= 0 && c < '\t') || (c > '\r' && c < '\x1B'); };
+  const auto is_odd = [](char c) { return (c >= 0 && c < '\t') || (c > '\r' && c < '\x1B'); };
   return start.starts_with("\xFF\xFE") || start.starts_with("\xFE\xFF") ||
-         (!start.starts_with("%PDF") && std::ranges::none_of(start, is_of_none));
+         (!start.starts_with("%PDF") && 20 * size_t(std::ranges::count_if(start, is_odd)) <= start.size());
 }
 
-bool IsPictureOrSound(std::u16string_view types) {
-  return types.starts_with(u"audio/") || types.starts_with(u"video/") ||
-         (types.starts_with(u"image/") && types.find(u"svg") == types.npos);
+// Types that nobody takes for a text, if they are all that is said.
+bool IsOfNoText(std::u16string_view types) {
+  const bool is_picture = types.starts_with(u"image/") && types != u"image/svg+xml";
+  return types.find(u' ') == types.npos && (is_picture || types.starts_with(u"audio/") ||
+                                            types.starts_with(u"video/") || types == u"application/pgp-signature");
 }
 
 // Some mail programs go by the type of a part, others by its name or by what it holds. So whatever holds a text is one.
@@ -106,12 +108,13 @@ Form FormOf(std::u16string_view types, IStream* data) {
   const auto has = [&](std::u16string_view type) { return types.find(type) != types.npos; };
   if (types == u"text/plain") return Form::kPlain;
   if (types == u"text/html") return Form::kPage;
-  if (IsPictureOrSound(types) || has(u"application/pgp-signature")) return Form::kNone;
+  if (IsOfNoText(types)) return Form::kNone;
   const std::string start = FirstBytes(data, 1000);
   if (!IsCalledText(types) && !IsText(start)) return Form::kNone;
   if (IsInvitation(types)) return Form::kInvitation;
   if (has(u"text/enriched") || has(u"text/richtext")) return Form::kEnriched;
-  return has(u"html") || text::Trim(std::string_view(start)).starts_with('<') ? Form::kPage : Form::kPlain;
+  const bool has_markup = text::Trim(std::string_view(start)).starts_with('<') || start.find("</") != start.npos;
+  return has(u"html") || has_markup ? Form::kPage : Form::kPlain;
 }
 
 class Finder {
@@ -145,9 +148,11 @@ class Finder {
 
   Texts InLeaf(IMimeEntity* part, IStream* data) {
     const std::u16string types = TypesOf(part);
-    const Form form = FormOf(types, data);
-    if (form == Form::kNone) return InSignature(data);
     const bool is_common = types == u"text/plain" || types == u"text/html";
+    if (const std::string mail = is_common ? "" : SignedMail(data); !mail.empty())
+      return InMail(com::NewMemoryStream(mail).get());
+    const Form form = FormOf(types, data);
+    if (form == Form::kNone) return {};
     if (is_common || form == Form::kPlain) return {{part, form == Form::kPage, !is_common || IsFile(part)}};
     return Converted(part, form);
   }
@@ -199,11 +204,6 @@ class Finder {
     Texts texts = In(Open(mail).get());
     --depth_;
     return texts;
-  }
-
-  Texts InSignature(IStream* signature) {
-    const std::string mail = SignedMail(signature);
-    return mail.empty() ? Texts() : InMail(com::NewMemoryStream(mail).get());
   }
 
   // Mail programs show the last form that they can, and some of them a page wherever it stands. What only some can show

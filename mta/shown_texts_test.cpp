@@ -112,6 +112,8 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
       {Part("application/xhtml+xml", "page"), "<page>"},
       {Part("text/x-unheard-of", "odd"), "odd"},
       {Part("application/octet-stream", "odd"), "odd"},
+      {Part("application/octet-stream", "\1<p>odd, but only a little</p>"), "<\1<p>odd, but only a little</p>>"},
+      {Part("image/gif", "odd", "Content-Type: text/html\r\n"), "<odd>"},
       {Part("html", "odd"), "<odd>"},
       {Part("image/svg+xml", "\r\n<svg>odd"), "<\r\n<svg>odd>"},
       {Part("application/pdf", "%PDF-1.4"), ""},

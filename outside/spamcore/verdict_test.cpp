@@ -154,6 +154,10 @@ TEST_F(Verdict, AForeignWordProvesNothingUntilGoodMailOfItsLanguageIsKnown) {
   EXPECT_GT(VerdictOn(letter), 0);
   EXPECT_LT(VerdictOn(SpamText(1000)), 0);
   EXPECT_LT(VerdictOn(german(1000) + link), 0) << "a link says the same in any language";
+  std::string text;
+  for (int i = 0; i < 7; ++i) text += letter + ' ';
+  for (int i = 0; i < 20; ++i) text += SpamText(1000 + i) + ' ';
+  EXPECT_LT(VerdictOn(text), 0) << "a foreign preface excuses only itself";
 
   std::vector<std::string> good;
   for (int i = 0; i < 200; ++i) good.push_back(german(i) + " Anbei das Protokoll der Sitzung vom Dienstag.");

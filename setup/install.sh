@@ -176,7 +176,8 @@ start_service() {
 }
 
 tell_next_steps() {
-  echo "Quillon is installed in $folder. Its commands:   $folder/quillon"
+  echo "Quillon is installed in $folder. Its commands are typed there:"
+  printf '  cd %q && ./quillon\n' "$folder"
   [ -n "$account" ] || return 0
   local sudo=${SUDO_USER:+sudo }
   [ "$state" != active ] || { echo "The service has started again." && return; }

@@ -1,7 +1,10 @@
 #include "mta/context.h"
 
+#include "mta/bag.h"
 #include "mta/module_context.h"
 #include "mta/mta.h"
+#include "mta/properties.h"
+#include "platform/com/stream.h"
 
 namespace {
 
@@ -13,6 +16,14 @@ class AutoCritSec {
   AutoCritSec() { ModuleContext().log.Write(kLogInfo, 2, u"this[0x%X],AutoCritSec[CMTAContext]::AutoCritSec", this); }
   ~AutoCritSec() { ModuleContext().log.Write(kLogInfo, 2, u"this[0x%X],AutoCritSec[CMTAContext]::~AutoCritSec", this); }
 };
+
+// Its turn may take as long as those of a hundred small ones.
+bool IsLarge(IPropertyBag* message) {
+  constexpr ULONGLONG kLarge = 1 << 20;
+  const auto mail = ReadProperty(message, ORVEL_MTA_IStream);
+  ULONGLONG size = 0;
+  return mail && SUCCEEDED(com::SizeOf(mail->Object<IStream>().get(), &size)) && size > kLarge;
+}
 
 }  // namespace
 
@@ -53,10 +64,11 @@ HRESULT CMTAContext::ProcessMessage(IPropertyBag* bag, DWORD, DWORD* flags) {
   try {
     engine_.LookAhead(bag);
     CMTAEngine::Message message{.bag = bag, .worksheet = Worksheet::In(bag)};
+    const bool is_large = IsLarge(bag);
     HRESULT result = E_FAIL;
     do {
       engine_.AskQuestions(&message);
-      turnstile_.Pass([&] { result = engine_.PM(&message, flags); });
+      turnstile_.Pass([&] { result = engine_.PM(&message, flags); }, is_large);
     } while (SUCCEEDED(result) && message.worksheet->questions);
     return result;
   } catch (const _com_error& error) {

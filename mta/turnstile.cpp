@@ -17,7 +17,7 @@ Turnstile::~Turnstile() {
   thread_.join();
 }
 
-void Turnstile::Pass(const std::function<void()>& work) {
+void Turnstile::Pass(const std::function<void()>& work, bool is_long) {
   std::unique_lock hold(lock_);
   if (passing_ == std::this_thread::get_id()) {
     hold.unlock();
@@ -28,7 +28,7 @@ void Turnstile::Pass(const std::function<void()>& work) {
     Run(&turn, &hold);
     if (!waiting_.empty()) changed_.notify_one();
   } else {
-    waiting_.push_back(&turn);
+    waiting_.emplace(is_long, &turn);
     turn.ended.wait(hold, [&] { return turn.is_over; });
   }
   if (turn.failure) std::rethrow_exception(turn.failure);
@@ -36,11 +36,12 @@ void Turnstile::Pass(const std::function<void()>& work) {
 
 void Turnstile::ServeWaiting() {
   std::unique_lock hold(lock_);
-  while (true) {
+  for (int i = 1;; ++i) {
     changed_.wait(hold, [this] { return ends_ || (is_free() && !waiting_.empty()); });
     if (ends_) return;
-    Turn* const turn = waiting_.front();
-    waiting_.pop_front();
+    auto next = i % kTurnsForLong == 0 ? waiting_.lower_bound(true) : waiting_.begin();
+    if (next == waiting_.end()) next = waiting_.begin();
+    Turn* const turn = waiting_.extract(next).mapped();
     Run(turn, &hold);
     turn->is_over = true;
     turn->ended.notify_one();

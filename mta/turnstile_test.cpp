@@ -32,4 +32,21 @@ TEST(TurnstileTest, EachGetsHisOwnOutcomeOneAtATime) {
   EXPECT_EQ(passed, kThreads * kRounds);
 }
 
+TEST(TurnstileTest, ShortWorkNeedNotWaitForLong) {
+  Turnstile turnstile;
+  std::string order;
+  std::vector<std::jthread> threads;
+  const auto come = [&](char name, bool is_long) {
+    threads.emplace_back([&, name, is_long] { turnstile.Pass([&, name] { order += name; }, is_long); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  };
+  turnstile.Pass([&] {
+    come('a', true);
+    come('b', true);
+    come('c', false);
+  });
+  threads.clear();
+  EXPECT_EQ(order, "cab");
+}
+
 }  // namespace

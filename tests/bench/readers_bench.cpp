@@ -64,25 +64,24 @@ class Readers : ServedSuite {
   bool SetAside() {
     std::printf("a mail that ends its reader:");
     const CostlyMail fatal = {.name = "fatal", .body = Fill("word and word\r\n", 30'000'000)};
-    const double times[] = {Time("fetched",
-                                 [&] {
-                                   provider_.Put("ann", fatal.Text());
-                                   provider_.Put("ann", Letter{.to = "bob@localhost", .subject = "Behind it"}.Text());
-                                   Pop3("now");
-                                   KillWhile("*fetching", u"Fetchwell");
-                                   EXPECT_TRUE(Within([] { return HasLine("PopService.log", "stays on the server"); }));
-                                 }),
-                            Time("in training", [&] {
-                              Put(training_testing::kSpam, fatal);
-                              training_testing::RequestPass(training_testing::kStore);
-                              KillWhile("*training", taskhost::kService);
-                              EXPECT_TRUE(Within([] { return HasLine("FolderScan.orvel_log.txt", "is set aside"); }));
-                            })};
+    const double fetched = Time("fetched", [&] {
+      provider_.Put("ann", fatal.Text());
+      provider_.Put("ann", Letter{.subject = "Behind it"}.Text());
+      Pop3("now");
+      KillWhile("*fetching", u"Fetchwell");
+      EXPECT_TRUE(Within([] { return HasLine("PopService.log", "stays on the server"); }));
+    });
+    const double trained = Time("in training", [&] {
+      Put(training_testing::kSpam, fatal);
+      training_testing::RequestPass(training_testing::kStore);
+      KillWhile("*training", taskhost::kService);
+      EXPECT_TRUE(Within([] { return HasLine("FolderScan.orvel_log.txt", "is set aside"); }));
+    });
     std::printf("\n");
-    return std::ranges::max(times) <= 2 * 60;
+    return std::max(fetched, trained) <= 2 * 60;
   }
 
-  // They tell of all that came to the robot, and was blocked.
+  // They tell eve what was blocked, in its sender's words.
   bool SendDigests() {
     EXPECT_TRUE(Within([] {
       Program report({"quillon-report", "totals"});
@@ -160,7 +159,8 @@ class Readers : ServedSuite {
   void Command(const CostlyMail& costly) {
     testing_support::SmtpClient client(service().address());
     client.SendMail("ann@localhost", {kRobot}, costly.Text());
-    client.SendMail("eve@example.com", {"eve@localhost"}, costly.Text());  // for the digests
+    testing_support::SmtpClient(service().address(), "127.0.0.2")
+        .SendMail("eve@example.com", {"eve@localhost"}, costly.Text());  // for the digests
     Send({.from = "ann@localhost", .to = kRobot, .body = "PASSWORD: Xyzzy;\r\nHELP;\r\n"});
     WaitFor(": taken as a command", ++commands_);
   }

@@ -31,7 +31,10 @@ constexpr double kLongest = 20;  // seconds
 class Readers : ServedSuite {
  public:
   Readers() {
-    Connect("userlist.mdb")->Execute(u"INSERT INTO usertable VALUES ('ann', 'ann@localhost')");
+    for (const char16_t* name : {u"ann", u"bob", u"eve"}) {
+      Connect("userlist.mdb")
+          ->Execute(text::Format(u"INSERT INTO usertable VALUES ('%s', '%s@localhost')", name, name));
+    }
     Configure(u"INSERT INTO dirrobot_users VALUES ('ann', 1, 1, 1, 1)");
     Configure(u"UPDATE dirrobot_config SET enable = 1, passwd = 'Xyzzy'");
     Configure(u"UPDATE pf_config SET enabled = 1, select_pf = 1");

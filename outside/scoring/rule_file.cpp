@@ -9,6 +9,7 @@ namespace {
 
 constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
 constexpr int kHeaviest = 1000;
+constexpr size_t kLongestPattern = 2000;  // the time for each letter of a mail can grow with it
 
 // It has no blanks, so a rule in the first line is not taken for one.
 bool IsVersion(std::string_view text) {
@@ -28,6 +29,7 @@ Rule ParseRule(const std::string& path, int line, std::string_view rest) {
   const auto place = std::ranges::find(kPlaceNames, TakeWord(&rest));
   if (place == kPlaceNames.end()) RefuseLine(path, line, "there is no such place");
   if (rest.empty()) RefuseLine(path, line, "the pattern is missing");
+  if (rest.size() > kLongestPattern) RefuseLine(path, line, "the pattern has more than 2000 characters");
   return {std::string(name), *weight, Place(place - kPlaceNames.begin()), std::string(text::Trim(rest)), line};
 }
 

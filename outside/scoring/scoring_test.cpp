@@ -192,6 +192,7 @@ TEST_F(ScoringTest, AFileThatDoesNotParseIsNamedWithItsLineAndLeavesTheRules) {
       {"v\nB 1x text b", "line 2: the weight"},
       {"v\nB 1 body b", "line 2: there is no such place"},
       {"v\nB 1 text", "line 2: the pattern is missing"},
+      {"v\nB 1 text " + std::string(2001, 'b'), "line 2: the pattern has more than 2000 characters"},
       {"v\nB 1 text (b", "line 2: missing )"},
       {"v\nB 1 text \xFF", "line 2: invalid UTF-8"},
   };

@@ -222,7 +222,8 @@ class Ways : pullsvc::RoundTest {
                          words.push_back(text.substr(0, size));
                        FindWords(words, text);
                      }});
-    ways_.push_back({"a rule", [this](const std::string& text) { Score("1\nA 10 text " + text + "\n", text); }});
+    ways_.push_back(
+        {"a rule", [this](const std::string& text) { Score("1\nA 10 text " + text.substr(0, 2000) + "\n", text); }});
     ways_.push_back({"many rules", [this](const std::string& text) {
                        std::string rules = "1\n";
                        for (const std::string& chunk : Chunks(text)) rules += "A 10 text " + chunk + "\n";

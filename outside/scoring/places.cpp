@@ -53,8 +53,8 @@ std::string Flowing(std::u16string_view text) {
   return text::ToUtf8(text::Trim(std::u16string_view(line.begin(), end)));
 }
 
-// As it is written, which `line` has, and as people read it where that differs. Accents go; the rules' patterns have none
-// either.
+// As it is written, which `line` has, and as people read it where that differs. Accents go; the rules' patterns have
+// none either.
 void AddWords(std::u16string_view text, const std::string& line, std::string* lines) {
   std::u16string bare, room;
   const auto line_of = [&](std::u16string_view form) { return Flowing(text::WithoutAccents(form, &bare)); };

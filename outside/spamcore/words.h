@@ -15,7 +15,8 @@ enum class TokenKind : std::uint8_t {
   kPhrase,  // pairs of words, and words as they are written
   kLink,
   kForm,      // the rest, which says the same in any language
-  kLanguage,  // none, or one that all texts have whose language is known; then one in front of the words of each language
+  kLanguage,  // none, or one that all texts have whose language is known; then one in front of the words of each
+              // language
 };
 
 // Each token once, in the order of the text, and what is known of each.

@@ -11,7 +11,6 @@
 namespace smtp {
 namespace {
 
-constexpr size_t kPiece = 64 * 1024;
 constexpr char kExtension[] = ".eml";
 
 }  // namespace

@@ -1,10 +1,15 @@
 #include "platform/smtp/service/dialogue.h"
 
 #include <poll.h>
+#include <sys/socket.h>
 
 #include <charconv>
+#include <cstdlib>
 
+#include "platform/net/this_machine.h"
+#include "platform/net/url.h"
 #include "platform/smtp/mail_file.h"
+#include "platform/smtp/service.h"
 #include "platform/system/clock.h"
 #include "platform/text/compare.h"
 #include "platform/text/format.h"
@@ -22,14 +27,44 @@ constexpr char kNoTls[] = "the server offers no encryption, and the password doe
 }  // namespace
 
 Dialogue::Dialogue(const std::string& url, std::chrono::seconds patience, MayWait may_wait)
-    : patience_(patience), may_wait_(std::move(may_wait)), handle_(url) {
-  handle_.Set(CURLOPT_CONNECT_ONLY, 1L);
-  handle_.Set(CURLOPT_TIMEOUT, long(std::min(patience, kLongestOpening).count()));
-  handle_.Set(CURLOPT_HEADERFUNCTION, &Dialogue::NoteLine);
-  handle_.Set(CURLOPT_HEADERDATA, this);
-  handle_.Set(CURLOPT_NOPROGRESS, 0L);
-  handle_.Set(CURLOPT_XFERINFOFUNCTION, &Dialogue::MustEnd);
-  handle_.Set(CURLOPT_XFERINFODATA, this);
+    : patience_(patience), may_wait_(std::move(may_wait)) {
+  Set(CURLOPT_URL, WithoutAccount(url).c_str());
+  Set(CURLOPT_PROTOCOLS_STR, "smtp,smtps");
+  Set(CURLOPT_PROXY, "");  // whatever the environment says
+  // As for every other TLS connection of the suite.
+  if (const char* const trusted = getenv("SSL_CERT_FILE")) Set(CURLOPT_CAINFO, trusted);
+  const net::UrlParts account = net::SplitUrl(url);
+  if (!account.user.empty()) {
+    // Not within the address, where the library takes the first @ for the end of the account.
+    Set(CURLOPT_USERNAME, net::UnescapeUrl(account.user).c_str());
+    Set(CURLOPT_PASSWORD, net::UnescapeUrl(account.password).c_str());
+  }
+  Set(CURLOPT_USE_SSL, long(CURLUSESSL_TRY));
+  // Mail servers know each other by no authority: any certificate is better than none. A password is for the right
+  // server only.
+  may_go_in_clear_ = account.user.empty() && text::StartsNoCaseAscii(url, "smtp:");
+  Set(CURLOPT_SSL_VERIFYPEER, long(!may_go_in_clear_));
+  Set(CURLOPT_SSL_VERIFYHOST, may_go_in_clear_ ? 0L : 2L);
+  Set(CURLOPT_NOSIGNAL, 1L);
+  Set(CURLOPT_QUICK_EXIT, 1L);  // a stop does not wait for a name server
+  const curl_opensocket_callback open = [](void* dialogue, curlsocktype, curl_sockaddr* address) {
+    return static_cast<const Dialogue*>(dialogue)->OpenSocket(*address);
+  };
+  Set(CURLOPT_OPENSOCKETFUNCTION, open);
+  Set(CURLOPT_OPENSOCKETDATA, this);
+  Set(CURLOPT_CONNECT_ONLY, 1L);
+  Set(CURLOPT_TIMEOUT, long(std::min(patience, kLongestOpening).count()));
+  Set(CURLOPT_HEADERFUNCTION, &Dialogue::NoteLine);
+  Set(CURLOPT_HEADERDATA, this);
+  Set(CURLOPT_NOPROGRESS, 0L);
+  Set(CURLOPT_XFERINFOFUNCTION, &Dialogue::MustEnd);
+  Set(CURLOPT_XFERINFODATA, this);
+}
+
+curl_socket_t Dialogue::OpenSocket(const curl_sockaddr& address) const {
+  if (!may_go_in_clear_ && !net::IsOnThisMachine(address.addr, address.addrlen))
+    Set(CURLOPT_USE_SSL, long(CURLUSESSL_ALL));
+  return socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
 }
 
 // The library hangs up without a word, and the server would report a lost connection.
@@ -73,15 +108,15 @@ bool Dialogue::GoesOn() const {
 
 Answer Dialogue::Open() {
   char error[CURL_ERROR_SIZE] = "";
-  handle_.Set(CURLOPT_ERRORBUFFER, error);
+  Set(CURLOPT_ERRORBUFFER, error);
   StartClock();
   CURLcode result = curl_easy_perform(handle_.get());
-  if (result == CURLE_SSL_CONNECT_ERROR && handle_.may_go_in_clear()) {
+  if (result == CURLE_SSL_CONNECT_ERROR && may_go_in_clear_) {
     failed_encryption_ = error;
-    handle_.Set(CURLOPT_USE_SSL, long(CURLUSESSL_NONE));
+    Set(CURLOPT_USE_SSL, long(CURLUSESSL_NONE));
     result = curl_easy_perform(handle_.get());
   }
-  handle_.Set(CURLOPT_ERRORBUFFER, static_cast<char*>(nullptr));
+  Set(CURLOPT_ERRORBUFFER, static_cast<char*>(nullptr));
   if (result == CURLE_OK) return {Answer::kTaken, ""};
   failure_ = *error ? error : curl_easy_strerror(result);
   // For the end of a connection the library names an error number that has nothing to do with it.

@@ -9,14 +9,17 @@
 // When the server hangs up or is silent for too long the answer is kNone, and then kLater for whoever comes after that.
 #pragma once
 
+#include <curl/curl.h>
+
 #include <chrono>
 #include <functional>
 #include <limits>
+#include <memory>
+#include <new>
 #include <string>
 
 #include "platform/com/interfaces.h"
 #include "platform/smtp/service/reply.h"
-#include "platform/smtp/service/server_handle.h"
 
 namespace smtp {
 
@@ -28,9 +31,11 @@ class Dialogue {
   // the conversation.
   using MayWait = std::function<bool(DWORD silence)>;
 
-  // `patience` is for each answer.
+  // The address is smtp://name:password@host:port/own.name, and `patience` is for each answer.
   Dialogue(const std::string& url, std::chrono::seconds patience, MayWait may_wait);
   ~Dialogue();
+  Dialogue(const Dialogue&) = delete;
+  Dialogue& operator=(const Dialogue&) = delete;
 
   Answer Open();  // kAway, or kTaken
   Answer BeginMail(const std::string& sender, ULONGLONG size, bool needs_utf8);
@@ -44,7 +49,14 @@ class Dialogue {
   bool was_silent() const;                                                     // for too long
   const std::string& failed_encryption() const { return failed_encryption_; }  // why it goes in the clear; else empty
 
+  // For the library: only a host on this machine gets the password in the clear.
+  curl_socket_t OpenSocket(const curl_sockaddr& address) const;
+
  private:
+  template <class Value>
+  void Set(CURLoption option, Value value) const {
+    if (curl_easy_setopt(handle_.get(), option, value) != CURLE_OK) throw std::bad_alloc();
+  }
   static size_t NoteLine(char* line, size_t size, size_t count, void* dialogue);
   static int MustEnd(void* dialogue, curl_off_t, curl_off_t, curl_off_t, curl_off_t);
   void StartClock();
@@ -58,7 +70,9 @@ class Dialogue {
 
   const std::chrono::seconds patience_;
   const MayWait may_wait_;
-  ServerHandle handle_;
+  const std::unique_ptr<CURL, void (*)(CURL*)> handle_{curl_easy_init(), curl_easy_cleanup};
+  // Whether encryption is a mere offer. It is not where a password goes out.
+  bool may_go_in_clear_ = false;
   std::chrono::steady_clock::time_point deadline_;
   DWORD last_word_ = 0;  // of ours, by the clock that tells people of a silence
   std::string failure_;  // that has ended the conversation

@@ -12,7 +12,6 @@ namespace smtp {
 namespace {
 
 constexpr size_t kLastLine = 30;  // 20 digits, a blank, 8 digits, and the line's end
-constexpr size_t kPiece = 64 * 1024;
 
 void Require(bool makes_sense) {
   if (!makes_sense) throw _com_error(HRESULT_FROM_WIN32(ERROR_READ_FAULT));

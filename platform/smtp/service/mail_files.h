@@ -21,6 +21,8 @@ namespace smtp {
 constexpr char kMailExtension[] = ".mail";
 constexpr char kRecordExtension[] = ".record";
 
+constexpr size_t kPiece = 64 * 1024;  // of a mail, that is in memory at a time
+
 // Most disks have one file for so many bytes. Where room is shared, a smaller mail counts as much.
 constexpr ULONGLONG kLeastRoom = 16 * 1024;
 

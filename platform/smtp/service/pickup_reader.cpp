@@ -5,6 +5,7 @@
 #include "platform/com/last_error.h"
 #include "platform/smtp/mail_file.h"
 #include "platform/smtp/pickup.h"
+#include "platform/smtp/service/mail_files.h"
 #include "platform/smtp/service/smtp_path.h"
 #include "platform/system/path.h"
 #include "platform/system/successor.h"
@@ -16,7 +17,6 @@ namespace smtp {
 namespace {
 
 constexpr DWORD kPeriod = 1000;
-constexpr size_t kPiece = 64 * 1024;
 constexpr ULONGLONG kLargestMail = 0xFFFFFFFF;  // sizes of content have 32 bits
 constexpr char kRejected[] = "rejected";
 

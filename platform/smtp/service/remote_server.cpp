@@ -22,6 +22,14 @@ constexpr ULONGLONG kMoment = 8'000;
 constexpr char kNoUtf8[] =
     "553 5.6.7 The next server takes only plain letters in the addresses of sender and recipient";
 
+// Without a path the library greets with the first label of the machine's name, for which strict servers refuse mail.
+std::string WithGreeting(std::string url, const std::string& own_name) {
+  const size_t scheme_end = url.find("://");
+  if (scheme_end == url.npos) return url;
+  if (url.find('/', scheme_end + 3) == url.npos) url += '/';
+  return url.ends_with('/') ? url + own_name : url;
+}
+
 // One answer for each recipient.
 std::vector<Answer> Offer(Dialogue* server, const OutgoingMail& mail) {
   const auto is_taken = [](const Answer& answer) { return answer.kind == Answer::kTaken; };

@@ -17,9 +17,9 @@ constexpr size_t kMostShortWaits = 32;
 }  // namespace
 
 DWORD Schedule::MostWaiting() {
-  constexpr ULONGLONG kMost = 400, kFilesOfEach = 16;
+  constexpr ULONGLONG kMost = 400;
   constexpr ULONGLONG kThreadsOfEach = 8;  // the scan host has one for each, too, and others need some
-  return DWORD(std::min({kMost, sys::MostFiles() / kFilesOfEach, sys::MostThreads() / kThreadsOfEach}));
+  return DWORD(std::min({kMost, sys::MostFiles() / kFilesOfMail, sys::MostThreads() / kThreadsOfEach}));
 }
 
 void Schedule::Start(DWORD most_at_work, DWORD most_waiting, DWORD for_quick) {

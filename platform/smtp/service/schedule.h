@@ -19,6 +19,7 @@ class Schedule {
  public:
   // To one other server at a time, with mail or with questions: many take no more from one machine.
   static constexpr DWORD kMostConnections = 20;
+  static constexpr ULONGLONG kFilesOfMail = 16;  // open at a time, and sockets, with a share of all else
 
   using Work = std::function<void()>;  // must not throw
 

@@ -37,12 +37,10 @@ constexpr char kTooSlow[] = "ended: it is too slow";
 constexpr char kSubmitSocket[] = "submit.sock";
 constexpr size_t kSubmitConnections = 100;  // whatever goes on in the network
 
-// What a connection may need at a time, its mail's handlers and a share of all else included.
-constexpr ULONGLONG kFilesOfMail = 16;
-constexpr ULONGLONG kMemoryOfMail = 1024 * 1024;
+constexpr ULONGLONG kMemoryOfMail = 1024 * 1024;  // its handlers included
 
 size_t MostConnections(DWORD wanted) {
-  const ULONGLONG possible = std::min(sys::MostFiles() / kFilesOfMail, sys::MostMemory() / kMemoryOfMail);
+  const ULONGLONG possible = std::min(sys::MostFiles() / Schedule::kFilesOfMail, sys::MostMemory() / kMemoryOfMail);
   return std::clamp<ULONGLONG>(possible, 1, wanted);
 }
 

@@ -5,6 +5,7 @@
 #include "platform/com/error.h"
 #include "platform/smtp/pickup.h"
 #include "platform/smtp/service/fire_events.h"
+#include "platform/smtp/service/mail_files.h"
 #include "platform/smtp/service/smtp_path.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
@@ -15,7 +16,6 @@ namespace smtp {
 namespace {
 
 constexpr size_t kLongestCommand = 2048;
-constexpr size_t kTextInMemory = 64 * 1024;
 constexpr DWORD kMostRecipients = 1000;         // and as many refused ones, of whom handlers hear
 constexpr DWORD kMostFaults = 20;               // then nobody speaks SMTP there
 constexpr LONGLONG kFewUnknownRecipients = 50;  // lately; whoever names more may be guessing
@@ -56,8 +56,8 @@ std::string Session::Greeting() const {
 Session::Next Session::Take(std::string_view* input, std::string* output) {
   while (!input->empty() && state_ != kEnd) {
     if (state_ == kText) {
-      reader_.Take(input, &text_, kTextInMemory);
-      if (reader_.is_complete() || text_.size() >= kTextInMemory) return Next::kStore;
+      reader_.Take(input, &text_, kPiece);
+      if (reader_.is_complete() || text_.size() >= kPiece) return Next::kStore;
       continue;
     }
     const size_t size = std::min(input->find('\n'), input->size() - 1) + 1;

@@ -4,7 +4,6 @@
 #include "platform/com/stream.h"
 #include "platform/smtp/pickup.h"
 #include "platform/smtp/service/remote_server.h"
-#include "platform/smtp/service/server_handle.h"
 #include "platform/smtp/service/service_test.h"
 #include "platform/testing/server_process.h"
 
@@ -318,18 +317,16 @@ TEST(NextHopTest, APasswordLeavesThisMachineOnlyEncrypted) {
   const struct {
     const char* account;
     const char* address;  // of the server
-    CURLcode result;
-  } cases[] = {{"ann:secret@", "127.0.0.9", CURLE_OK},
-               {"ann:secret@", "192.0.2.1", CURLE_USE_SSL_FAILED},
-               {"", "192.0.2.1", CURLE_OK}};
+    bool is_open;
+  } cases[] = {{"ann:secret@", "127.0.0.9", true}, {"ann:secret@", "192.0.2.1", false}, {"", "192.0.2.1", true}};
   for (const auto& c : cases) {
-    const smtp::ServerHandle handle("smtp://" + std::string(c.account) + server.address());
+    smtp::Dialogue dialogue("smtp://" + std::string(c.account) + server.address(), std::chrono::seconds(60),
+                            [](DWORD) { return true; });
     curl_sockaddr address = {AF_INET, SOCK_STREAM, 0, sizeof(sockaddr_in), {}};
     address.addr.sa_family = AF_INET;
     inet_pton(AF_INET, c.address, &reinterpret_cast<sockaddr_in&>(address.addr).sin_addr);
-    close(handle.OpenSocket(address));
-    handle.Set(CURLOPT_CONNECT_ONLY, 1L);
-    EXPECT_EQ(curl_easy_perform(handle.get()), c.result) << c.account << c.address;
+    close(dialogue.OpenSocket(address));
+    EXPECT_EQ(dialogue.Open().kind == smtp::Answer::kTaken, c.is_open) << c.account << c.address;
   }
 }
 

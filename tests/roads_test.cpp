@@ -103,7 +103,7 @@ TEST_F(RoadsTest, AListWaitsForTheScanHostAndItsSubscribersSeeWhatIsJunk) {
   std::filesystem::rename(host + ".away", host);
   suite_.Start();
   EXPECT_THAT(MailOfList(), HasSubstr("x-receiver:news@localhost\r\nX-Spam-Flag: YES\r\nReceived: "));
-  suite_.WaitFor("taken out of the queue");
+  suite_.WaitFor("a filter has seen to it");
   EXPECT_THAT(testing_support::TakeFiles(sys::JoinPath(smtp::MailboxFolder("bob@localhost"), "new")), IsEmpty());
 }
 

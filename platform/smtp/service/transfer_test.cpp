@@ -379,7 +379,7 @@ TEST_F(TransferTest, TheOutboundEventTouchesOnlyTheCopyThatLeaves) {
   mail_server_.Set("", "421 Not now");
   Start();
   for (const char* sender : {"changed@here", "deleted@here"}) Send(sender, {"eve@there", "bob@here"});
-  ASSERT_TRUE(IsTold("delivered to eve@there") && IsTold("taken out of the queue"));
+  ASSERT_TRUE(IsTold("delivered to eve@there") && IsTold("a filter has seen to it"));
   service_.reset();
   mail_server_.Set("", "220 Welcome");
   Start();

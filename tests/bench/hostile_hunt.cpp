@@ -30,7 +30,7 @@ class Server {
     Deliver({.name = "", .before = "", .after = "\r\n", .grammars = 0}, "\r\nThe filters are loaded now.");
   }
 
-  // A command is bob's, who has an answer. Any other mail comes as a stranger's does, behind the server in front.
+  // A command is bob's. Any other mail comes as a stranger's does, behind the server in front.
   Cost Deliver(const Place& place, const std::string& text) {
     const bool is_command = place.is_for_robot;
     const std::string sender = is_command ? "bob@localhost" : "eve@example.com";
@@ -42,7 +42,7 @@ class Server {
     const std::string answer = client.SendMail(sender, {is_command ? kRobot : "bob@localhost"},
                                                fields + from + place.before + text + place.after);
     bool is_there = !answer.starts_with("250");
-    ServedSuite::Within([&] { return is_there = is_there || TakeMail(); });
+    ServedSuite::Within([&] { return is_there = is_there || TakeMail(is_command); });
     const double end = ProcessorMilliseconds(service) + ProcessorMilliseconds(host);
     const bool has_host = !is_warm_ || ScanHost(suite_.folder()) == host;
     is_warm_ = true;
@@ -50,12 +50,14 @@ class Server {
   }
 
  private:
-  // Out of the inbox or the folder for junk.
-  static bool TakeMail() {
+  // Out of the inbox, the folder for junk, or that of the commands that were carried out.
+  static bool TakeMail(bool is_command) {
+    const std::string done = sys::JoinPath(sys::InstallationFolder(), "DirrobotProcessed");
     bool is_there = false;
     std::error_code none;
-    for (const auto& file : fs::recursive_directory_iterator(smtp::MailboxFolder("bob@localhost"), none)) {
-      if (file.is_regular_file(none) && file.path().parent_path().filename() == "new")
+    for (const auto& file :
+         fs::recursive_directory_iterator(is_command ? done : smtp::MailboxFolder("bob@localhost"), none)) {
+      if (file.is_regular_file(none) && (is_command || file.path().parent_path().filename() == "new"))
         is_there |= fs::remove(file.path(), none);
     }
     return is_there;

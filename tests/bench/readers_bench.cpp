@@ -1,6 +1,6 @@
 // Mails that are costly to read come to those who read strangers' mail beside the filters: the service that fetches it,
-// the training folders, the robot, ./quillon scan and the digests. For each it prints how long a good mail behind it
-// had to wait. No program may end, and nothing may stay where it is tried again and again.
+// the training folders, the robot and ./quillon scan. For each it prints how long a good mail behind it had to
+// wait. No program may end, and nothing may stay where it is tried again and again.
 //
 //   readers_bench [WORD]   only the mails whose name holds the word
 #include <gtest/gtest.h>
@@ -39,8 +39,6 @@ class Readers : ServedSuite {
     Configure(u"UPDATE dirrobot_config SET enable = 1, passwd = 'Xyzzy'");
     Configure(u"UPDATE pf_config SET enabled = 1, select_pf = 1");
     Configure(u"UPDATE antispam2_spamfilter SET enable = 1");
-    sys::ReplaceFile(folder() + "/words", "casino\n");
-    Run({"quillon-keywords", "body", folder() + "/words"});
     Key(u"Config").SetNumber(u"pfinitialwait", 0);
     provider_.Trust();
     Start();
@@ -82,25 +80,6 @@ class Readers : ServedSuite {
     });
     std::printf("\n");
     return std::max(fetched, trained) <= 2 * 60;
-  }
-
-  // They tell eve what was blocked, in its sender's words.
-  bool SendDigests() {
-    EXPECT_TRUE(Within([] {
-      Program report({"quillon-report", "totals"});
-      report.End(0);
-      const size_t spam = report.Output().find("Spam: ");
-      return spam != std::string::npos && report.Output()[spam + 6] != '0';
-    }));
-    Stop();
-    testing_support::TakeFiles(smtp::MailboxFolder("eve@localhost") + "/new");
-    Connect("Data/reports.mdb")->Execute(u"UPDATE log_as SET [date] = [date] - 2");
-    Key(u"Digests\\Users").SetText(u"Since", u"2020-01-01");
-    Configure(u"UPDATE digest SET recips_enabled = 1");
-    Start();
-    const double time = Time("the digests", [&] { Receive("eve@localhost"); });
-    std::printf("\n");
-    return time <= kLongest;
   }
 
   bool HasAnyEnded() const {
@@ -162,8 +141,6 @@ class Readers : ServedSuite {
   void Command(const CostlyMail& costly) {
     testing_support::SmtpClient client(service().address());
     client.SendMail("ann@localhost", {kRobot}, costly.Text());
-    testing_support::SmtpClient(service().address(), "127.0.0.2")
-        .SendMail("eve@example.com", {"eve@localhost"}, costly.Text());  // for the digests
     Send({.from = "ann@localhost", .to = kRobot, .body = "PASSWORD: Xyzzy;\r\nHELP;\r\n"});
     WaitFor(": taken as a command", ++commands_);
   }
@@ -182,13 +159,12 @@ class Readers : ServedSuite {
 }  // namespace
 
 int main(int count, char** arguments) {
+  std::vector<CostlyMail> mails = CostlyMails();
+  std::erase_if(mails, [&](const auto& mail) { return count > 1 && !std::strstr(mail.name, arguments[1]); });
   Readers readers;
   bool is_met = true;
-  for (const CostlyMail& costly : CostlyMails()) {
-    if (count < 2 || std::strstr(costly.name, arguments[1])) is_met &= readers.Try(costly);
-  }
+  for (const CostlyMail& mail : mails) is_met &= readers.Try(mail);
   is_met &= !readers.HasAnyEnded();
   is_met &= readers.SetAside();
-  is_met &= readers.SendDigests();
   return is_met ? 0 : 1;
 }

@@ -167,7 +167,7 @@ class ListPage::BoundList {
     seen_ = stored_;
     if (table_.last_first) std::ranges::reverse(seen_);
     if (!from_others_.empty()) NameRowsOfOthers();
-    if (table_.rows.is_unordered) FollowTable();  // it may have filled in values
+    if (std::exchange(has_inserted_, false)) FollowTable();  // the table may have filled in values
   }
 
  private:
@@ -200,14 +200,14 @@ class ListPage::BoundList {
     for (const Values& values : unread) insert(values);
   }
 
-  void WriteChanges(const std::vector<Row>& rows) const {
+  void WriteChanges(const std::vector<Row>& rows) {
     const std::unordered_set<std::u16string> own = SignaturesOf(rows), stored = SignaturesOf(seen_);
     const auto remove = table_.rows.Remover();
     for (const Row& row : seen_)
       if (!own.contains(ContentOf(row))) remove(table_.write(row));
     const auto insert = table_.rows.Inserter();
     for (const Row& row : rows)
-      if (!stored.contains(ContentOf(row))) insert(table_.write(row));
+      if (!stored.contains(ContentOf(row))) insert(table_.write(row)), has_inserted_ = true;
   }
 
   std::vector<Row> ReadTable(std::vector<Values>* unread = nullptr, KeptValues* kept = nullptr) const {
@@ -297,6 +297,7 @@ class ListPage::BoundList {
   std::vector<Row> stored_;                  // the list when it last agreed with the table
   std::vector<Row> seen_;                    // the table at the last look, in its order
   std::optional<std::vector<Row>> written_;  // within the transaction
+  bool has_inserted_ = false;                // single rows, since the last commit
   std::vector<Row> from_others_;             // in the list, and not looked up yet
   Errand<std::vector<Row>> look_up_;         // of rows that are not in the list yet
 };

@@ -58,7 +58,7 @@ Days CountSpamDays(const Records& records, const Selection& selection, std::vect
   return days;
 }
 
-Days CountRefusedNames(const Selection& selection) {
+Days CountRefusedDays(const Selection& selection) {
   Days days;
   if (!selection.filter.empty()) return days;
   const bool is_all = selection.start == 0 && selection.end == 0;

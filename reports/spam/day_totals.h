@@ -42,7 +42,7 @@ Days CountSpamDays(const Records& records, const Selection& selection, std::vect
 
 // Whom the recipient check has refused by name, as its verdicts. Nobody where the selection names users, for only their
 // number is known.
-Days CountRefusedNames(const Selection& selection);
+Days CountRefusedDays(const Selection& selection);
 
 Days Joined(const Days& first, const Days& second);
 Days ComposeDays(const CHelper& helper, const Days& inbound, const Days& verdicts);

@@ -54,7 +54,7 @@ Days QuerySpamDays(const CHelper& helper, const Selection& selection) {
   helper.Info(u"Generating total processed from inbound table.");
   const Days inbound = CountInboundDays(records, selection);
   helper.Info(inbound.empty() ? u"Inbound table generated nothing." : u"Inbound table generated result.");
-  const Days verdicts = Joined(CountSpamDays(records, selection), CountRefusedNames(selection));
+  const Days verdicts = Joined(CountSpamDays(records, selection), CountRefusedDays(selection));
   if (verdicts.empty() && !inbound.empty()) {
     throw Failure{text::Format(u"%s%I64d", kNoSpam, SumOf(inbound).processed)};
   }
@@ -101,7 +101,7 @@ std::vector<RuleTotal> QueryRules(const CHelper& helper, const Selection& select
       helper.Info(u"GetResourceStringVesk ok");
     }
   });
-  const LONGLONG refused = SumOf(CountRefusedNames(selection)).spam;
+  const LONGLONG refused = SumOf(CountRefusedDays(selection)).spam;
   const auto rule = std::ranges::find(rules, LONGLONG(kCheckUsers), &RuleTotal::module);
   if (rule != rules.end())
     rule->count += refused;

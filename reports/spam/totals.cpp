@@ -46,7 +46,7 @@ HRESULT CGetTotals::Get_InOut_Antispam_Totals(LONG* processed, LONG* spam) {
     count += QueryTotal(u"SELECT COUNT(1) AS total FROM log_out");
     helper_.Info(u"Constructing anti-spam SQL query...");
     const bool is_server = records_->is_server();
-    const LONGLONG refused = SumOf(CountRefusedNames({})).spam;
+    const LONGLONG refused = SumOf(CountRefusedDays({})).spam;
     const std::u16string spam_query =
         text::Format(u"SELECT COUNT(1) AS total FROM log_as WHERE %s AND [module_id] <> %d",
                      WithoutAction(QLS_ACTION_DELAY_TRANSMISSION, is_server), kFirstSender);

@@ -1,4 +1,5 @@
 // Each check of header checking at work in a real chain: a mail that only this one catches, and one that just passes.
+// The other checks are on meanwhile, so the mails of all cases have to pass a new one.
 #include <gmock/gmock.h>
 
 #include "modules/framework/testing/module_scene.h"

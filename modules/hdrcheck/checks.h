@@ -1,4 +1,8 @@
-// The checks: what there is to say of one stands in its row, beside its function.
+// The checks: what there is to say of one stands in its row, beside its function. A new one also needs
+//
+//   its switch      in switches.h, setup/config.mdb/header_checking.sql and console/antispam/*header_checks*
+//   its two texts   in setup/m_datalog_antispam_strings.strings
+//   a case          in tests/header_checking_test.cpp
 #pragma once
 
 #include <span>

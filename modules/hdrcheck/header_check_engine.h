@@ -35,10 +35,11 @@ enum Thread {
 };
 
 struct Check {
-  DWORD id;  // in the log
+  DWORD id;  // in the log; no other check has it
   const char16_t* name;
-  DWORD reason_id;         // for the data log
-  const char16_t* report;  // the key of what is said of a mail that it has caught
+  // Both are keys of setup/m_datalog_antispam_strings.strings.
+  DWORD reason_id;         // for the data log: the rule, as reports name it
+  const char16_t* report;  // what is said of a mail that it has caught
   const char16_t* column;  // of its switch
   int needs;               // bits of Need
   Thread thread;

@@ -10,7 +10,7 @@
 #include "platform/com/error.h"
 #include "platform/smtp/service/connection.h"
 #include "platform/smtp/service/networks.h"
-#include "platform/smtp/service/refusals.h"
+#include "platform/smtp/service/refusal_lines.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/limits.h"
@@ -91,7 +91,7 @@ struct Server::State final : Reception {
   const Networks relay_networks;
   const size_t most_connections;
   const size_t most_of_client;
-  Refusals refusals{"connections were refused or ended", rules.callbacks.journal};
+  RefusalLines refusals{"connections were refused or ended", rules.callbacks.journal};
 
   // One thread serves all connections and is the only one to use what follows.
   tcp::acceptor network{*context};

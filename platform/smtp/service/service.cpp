@@ -8,7 +8,7 @@
 #include "platform/smtp/service/delivery.h"
 #include "platform/smtp/service/pickup_reader.h"
 #include "platform/smtp/service/queue_folder.h"
-#include "platform/smtp/service/refusals.h"
+#include "platform/smtp/service/refusal_lines.h"
 #include "platform/smtp/service/schedule.h"
 #include "platform/smtp/service/server.h"
 #include "platform/smtp/service/sweeper.h"
@@ -60,7 +60,7 @@ struct Service::State {
       {sys::JoinPath(sys::InstallationFolder(), "welcome_clients.txt"), &parties.good_mails},
       {sys::JoinPath(sys::InstallationFolder(), "doubtful_reports.txt"), &parties.doubtful_reports}};
   KnownRecipients known_recipients;
-  Refusals refused_recipients{"recipients or mails were turned away", journal};
+  RefusalLines refused_recipients{"recipients or mails were turned away", journal};
   const DeliveryRules delivery_rules;
   const SessionRules session_rules;
   std::map<Stage, Schedule> schedules;

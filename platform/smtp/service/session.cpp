@@ -237,7 +237,7 @@ DWORD Session::TimeToQuestion() const {
   return DWORD(std::max<LONGLONG>(0, names + 1 - kFewUnknownRecipients));
 }
 
-// Empty for one who is welcome.
+// What speaks against a recipient before others are asked for him; empty for one who is welcome.
 std::string Session::RefusalOf(const std::string& recipient) const {
   if (origin_.recipients.size() >= kMostRecipients) return "452 The mail has too many recipients";
   if (!IsAddress(recipient)) return "553 The address is too long";

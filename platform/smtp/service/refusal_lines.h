@@ -10,13 +10,13 @@
 
 namespace smtp {
 
-class Refusals {
+class RefusalLines {
  public:
   static constexpr DWORD kLinesOfMinute = 20;
 
   // `what` stands in the line with the number: "connections were refused".
-  Refusals(std::string what, Journal journal);
-  ~Refusals();
+  RefusalLines(std::string what, Journal journal);
+  ~RefusalLines();
 
   void Tell(std::string_view line);  // from any thread
 

@@ -1,4 +1,4 @@
-#include "platform/smtp/service/refusals.h"
+#include "platform/smtp/service/refusal_lines.h"
 
 #include "platform/text/format.h"
 
@@ -9,20 +9,20 @@ constexpr DWORD kMinute = 60'000;
 
 }  // namespace
 
-Refusals::Refusals(std::string what, Journal journal) : what_(std::move(what)), journal_(std::move(journal)) {
+RefusalLines::RefusalLines(std::string what, Journal journal) : what_(std::move(what)), journal_(std::move(journal)) {
   timers_.emplace().Add([this] { EndMinute(); }, kMinute, kMinute);
 }
 
-Refusals::~Refusals() {
+RefusalLines::~RefusalLines() {
   timers_.reset();
   EndMinute();
 }
 
-void Refusals::Tell(std::string_view line) {
+void RefusalLines::Tell(std::string_view line) {
   if (++count_ <= kLinesOfMinute) journal_(line);
 }
 
-void Refusals::EndMinute() {
+void RefusalLines::EndMinute() {
   const DWORD count = count_.exchange(0);
   if (count > kLinesOfMinute) journal_(text::Format("%lu more %s in the last minute", count - kLinesOfMinute, what_));
 }

@@ -17,6 +17,7 @@ namespace {
 
 constexpr size_t kLongestCommand = 2048;
 constexpr DWORD kMostRecipients = 1000;         // and as many refused ones, of whom handlers hear
+constexpr size_t kRoomForNames = 100'000;       // bytes of both, for a thousand clients may name as many
 constexpr DWORD kMostFaults = 20;               // then nobody speaks SMTP there
 constexpr LONGLONG kFewUnknownRecipients = 50;  // lately; whoever names more may be guessing
 constexpr DWORD kMostWaitingMails = 1000;       // of one client; its own server can keep the others
@@ -176,6 +177,7 @@ bool Session::MustAsk(const std::string& recipient) const {
 std::string Session::TakeRecipient(const std::string& recipient) {
   if (const text::Address address(recipient); !address.empty()) recipients_.insert(address);
   origin_.recipients.push_back(recipient);
+  size_of_names_ += recipient.size();
   state_ = kRecipients;
   return "250 OK";
 }
@@ -239,7 +241,8 @@ DWORD Session::TimeToQuestion() const {
 
 // What speaks against a recipient before others are asked for him; empty for one who is welcome.
 std::string Session::RefusalOf(const std::string& recipient) const {
-  if (origin_.recipients.size() >= kMostRecipients) return "452 The mail has too many recipients";
+  if (origin_.recipients.size() >= kMostRecipients || size_of_names_ + recipient.size() > kRoomForNames)
+    return "452 The mail has too many recipients";
   if (!IsAddress(recipient)) return "553 The address is too long";
   if (!IsOneAddress(recipient)) return "553 5.1.3 The address is malformed";
   if (rules_.callbacks.is_local(recipient)) return "";
@@ -259,7 +262,10 @@ std::string Session::RefuseRecipient(const std::string& recipient, const std::st
     origin_.failures[name] = answer;
     return TakeRecipient(name);
   }
-  if (refused_.size() < kMostRecipients) refused_.push_back(recipient);
+  if (refused_.size() < kMostRecipients && size_of_names_ + recipient.size() <= kRoomForNames) {
+    refused_.push_back(recipient);
+    size_of_names_ += recipient.size();
+  }
   return TurnAway(answer, {recipient});
 }
 
@@ -272,7 +278,8 @@ std::string Session::Data(std::string_view) {
 std::string Session::Reset(std::string_view) {
   origin_ = {};
   recipients_.clear();
-  refused_.clear();
+  refused_ = {};
+  size_of_names_ = 0;
   refusal_.clear();
   arriving_.reset();
   if (state_ != kStart) state_ = kReady;

@@ -108,6 +108,7 @@ class Session {
   Origin origin_;
   std::set<text::Address> recipients_;  // of it; who is named twice counts once, however he is spelt
   std::vector<std::string> refused_;    // recipients
+  size_t size_of_names_ = 0;            // of all these
   std::string asked_;                   // the recipient for whose sake others have to be asked; else empty
   DataReader reader_;
   std::string text_;  // that is not yet in a file

@@ -89,6 +89,31 @@ TEST_F(SessionTest, AStrangerWithAThousandWaitingMailsComesAgainLater) {
   }
 }
 
+// Otherwise a thousand clients could take all memory by names alone.
+TEST_F(SessionTest, TheNamesOfAMailTakeLittleRoom) {
+  constexpr int kNames = 1000;
+  const struct {
+    size_t length;
+    const char* domain;
+    const char* last_answer;
+  } cases[] = {{60, "@here", "250"}, {200, "@here", "452"}, {200, "@there", "452"}, {1900, "@here", "452"}};
+  for (const auto& c : cases) {
+    Session session(rules_, {.address = "192.0.2.7"});
+    Say(&session, "HELO x\r\nMAIL FROM:<a@x>\r\nRCPT TO:<b@here>\r\n", 100);
+    std::string answer;
+    for (int i = 2; i <= kNames; ++i) {
+      const std::string name = std::string(c.length, 'x') + std::to_string(i) + c.domain;
+      answer = Say(&session, "RCPT TO:<" + name + ">\r\n", 2048);
+    }
+    EXPECT_THAT(answer, StartsWith(c.last_answer)) << &c - cases;
+    Say(&session, "DATA\r\ntext\r\n.\r\n", 100);
+    const smtp::MailRecord& record = mails_.back()->record();
+    size_t size = record.properties.Text(smtp::kRefusedRecipients).size();
+    for (const smtp::Recipient& recipient : record.recipients) size += recipient.Address().size();
+    EXPECT_LE(size, 102'000u) << &c - cases;
+  }
+}
+
 // It would report a refusal to a sender who is often forged.
 TEST_F(SessionTest, AServerThatHandsOnMailHearsOfNoFault) {
   rules_.callbacks.hands_on = [](std::string_view client) { return client == "192.0.2.7"; };

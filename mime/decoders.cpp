@@ -21,6 +21,7 @@ class CBase64Decoder final : public CBaseDecoder {
         std::string_view part = bytes.substr(0, kChunk);
         const size_t size = part.size();
         writer_.Advance(DecodeBase64Groups(&part, writer_.Reserve(size)));
+        went_on_behind_end_ |= has_ended_ && part.size() < size;
         bytes.remove_prefix(size - part.size());
         if (bytes.empty()) break;
       }
@@ -46,6 +47,8 @@ class CBase64Decoder final : public CBaseDecoder {
   void DecodeGroup() {
     size_t bytes = 3;
     while (bytes > 0 && group_[bytes] == '=') --bytes;
+    went_on_behind_end_ |= has_ended_;
+    has_ended_ |= bytes < 3;
     DWORD value = 0;
     for (const char c : group_) value = value << 6 | Base64Value(c);
     for (size_t i = 0; i < bytes; ++i) writer_.Put(char(value >> (16 - 8 * i)));
@@ -54,6 +57,7 @@ class CBase64Decoder final : public CBaseDecoder {
 
   char group_[4];
   size_t collected_ = 0;
+  bool has_ended_ = false;  // with padding
 };
 
 class CQDecoder final : public CBaseDecoder {

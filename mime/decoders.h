@@ -28,10 +28,13 @@ class CBaseDecoder {
   // The last step: what is still pending is decoded and the body is complete.
   void Finish();
 
+  bool went_on_behind_end() const { return went_on_behind_end_; }  // that of the encoding
+
  protected:
   virtual void FinishInput() {}
 
   CLazyStreamWriter writer_;
+  bool went_on_behind_end_ = false;
 };
 
 std::unique_ptr<CBaseDecoder> MakeDecoder(TransferEncoding encoding, const CUtils& context, IStream* body);

@@ -13,6 +13,7 @@ enum Doubt : DWORD {
   kOddEncoding = 8,      // a transfer encoding with something behind it, or far behind its field's name
   kOddBoundary = 16,     // that is named twice, written in an odd way or never found
   kOddDelimiter = 32,    // a line that begins as a delimiter and goes on
+  kTextBehindEnd = 64,   // of a body in Base64, as mailing lists put their footer there: some decode that, too
 };
 
 }  // namespace mime

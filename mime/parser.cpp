@@ -328,6 +328,7 @@ class Parser {
       if (reader_.met_end()) ending = kInputEnd;
     }
     decoder->Finish();
+    if (decoder->went_on_behind_end()) result_.doubts |= kTextBehindEnd;
     body->SetLoaded();
     return *ending;
   }

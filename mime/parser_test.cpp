@@ -176,6 +176,8 @@ TEST(Parser, HasDoubtsWhereProgramsDiffer) {
       {"Subject: a\nFrom a Mon Jan  1\nFrom: b\n\n", mime::kLineAmongFields},
       {type + "text/html\n" + type + "text/plain\n\n", mime::kRepeatedField},
       {type + "multipart/mixed; boundary=b\n" + type + "multipart/mixed; boundary=B\n\n--b\n", mime::kRepeatedField},
+      {"Content-Transfer-Encoding: base64\n\naGVsbG8=\n\n", 0},
+      {"Content-Transfer-Encoding: base64\n\naGVsbG8=\n____\nA list's footer\n", mime::kTextBehindEnd},
   };
   for (const auto& [mail, doubts] : cases) EXPECT_EQ(Load(mail)->GetDoubts(), doubts) << mail;
 }

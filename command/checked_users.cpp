@@ -7,7 +7,7 @@
 namespace {
 
 constexpr ULONGLONG kPauseOfTelling = 60 * 60 * 1000;
-constexpr DWORD kPauseOfCounting = 1000;
+constexpr DWORD kPauseOfCounting = 10'000;
 
 }  // namespace
 

@@ -57,7 +57,7 @@ const BadDownload kBadDownloads[] = {
     {"CutArchive", kSpamUpdate, "Connection error", PublishTokens, Trouble::kCutBody},
     {"EndlessRevision", kPhishUpdate, "Failed to download one list", PublishRevision, Trouble::kEndlessBody},
     {"EndlessArchive", kSpamUpdate, "Connection error", PublishTokens, Trouble::kEndlessBody},
-    {"PageAsNumber", kPhishUpdate, "not begin with a revision's number", [](auto& s) { s.PublishNumber(kErrorPage); }},
+    {"PageAsNumber", kPhishUpdate, "is not the number of a revision", [](auto& s) { s.PublishNumber(kErrorPage); }},
     {"PageAsRevision", kPhishUpdate, "phishrev2: No line has a tab", [](auto& s) { s.PublishRevision(2, kErrorPage); }},
     {"IndentedPageAsRevision", kPhishUpdate, "phishrev2: It is a page",
      [](auto& s) { s.PublishRevision(2, "<!DOCTYPE html>\n<html>\n\t<body>\tSorry\n\t</body>\n</html>\n"); }},

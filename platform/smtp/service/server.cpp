@@ -159,8 +159,8 @@ void Server::State::AcceptFrom(Acceptor& acceptor) {
   acceptor.async_accept([this, &acceptor](const ErrorCode& error, auto peer) {
     if (!acceptor.is_open()) return;
     if (error) return AcceptLater(acceptor);
+    AcceptFrom(acceptor);  // first, for whatever fails with one client must not keep out all others
     Welcome(std::move(peer));
-    AcceptFrom(acceptor);
   });
 }
 
@@ -224,9 +224,11 @@ bool Server::State::MakeRoomIn(const std::string& quota, const std::shared_ptr<C
     const size_t places = standing == Standing::kOwn ? 0 : taken_places[connections.at(each).front().name];
     return std::tuple(each->time_for_mail() > patience, -int(standing), places);
   };
+  const auto least = rank(newcomer);
   std::shared_ptr<Connection> last;
   for (const auto& each : IdleConnections()) {
-    if (std::ranges::count(connections.at(each), quota, &Quota::name) == 0 || rank(each) <= rank(newcomer)) continue;
+    if (each == newcomer || rank(each) <= least) continue;
+    if (std::ranges::count(connections.at(each), quota, &Quota::name) == 0) continue;
     const auto with_time = [&](const auto& one) { return std::pair(rank(one), one->time_for_mail()); };
     if (!last || with_time(each) > with_time(last)) last = each;
   }

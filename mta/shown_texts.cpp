@@ -193,7 +193,7 @@ class Finder {
 
   com::Ptr<IMimeEntity> Open(IStream* mail) {
     Limit(size_of_opened_ += SizeOf(mail), kMostOpened);
-    const com::Ptr<IMimeMessage> message = MimeLibrary().NewMessage();
+    const com::Ptr<IMimeMessage> message = library_.NewMessage();
     com::Check(mail->Seek(0, STREAM_SEEK_SET, nullptr));
     com::Check(message->Load(mail));
     return message.As<IMimeEntity>();
@@ -224,6 +224,7 @@ class Finder {
     return all;
   }
 
+  const MimeLibrary library_;  // one for all: each has large buffers of its own
   std::string last_invitation_;
   ULONGLONG parts_ = 0, depth_ = 0, size_of_opened_ = 0;
 };

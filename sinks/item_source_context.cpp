@@ -21,6 +21,7 @@ HRESULT Rewrite(IStream* stream, std::string_view content) {
 
 constexpr size_t kMostSuspects = 20;
 constexpr int kMostStarts = 3;  // of a host that others may just have ended
+constexpr int kMostScans = 30;  // in a host with others: each of its ends takes another mail away
 
 // It has more time there (scanhost/mail_scan.cpp).
 HRESULT MarkAsAlone(IStream* properties) {
@@ -117,7 +118,6 @@ HRESULT CItemSourceContext::processItem(IStream* properties, IStream* mail, cons
 // False when the failure may come from this scan, and another host may succeed. Whoever did not end the host begins
 // again in the next one.
 bool CItemSourceContext::ScanBesideOthers(const Origin& origin, const ScanSource::Scanning& scan, HRESULT* result) {
-  constexpr int kMostScans = 30;  // each end takes another mail away
   using End = ScanSource::End;
   End end = End::kBystander;
   for (int i = 0; i < kMostScans && end == End::kBystander; ++i) {
@@ -157,9 +157,15 @@ bool CItemSourceContext::IsMailToBlame(HRESULT result) {
     DWORD flags = 0;
     return engine->Scan(properties.get(), mail.get(), context, &flags);
   };
+  // It shares its host with mails that may end that, too.
   HRESULT harmless = E_FAIL;
-  for (int i = 0; i < kMostStarts && beside_others_[0].Scan(scan, &harmless) != ScanSource::End::kOver;) ++i;
-  return SUCCEEDED(harmless);
+  ScanSource::End end = ScanSource::End::kBystander;
+  const sys::LongWait wait;
+  for (int i = 0, ended = 0; end != ScanSource::End::kOver && i < kMostScans && ended < kMostStarts; ++i) {
+    end = beside_others_[0].Scan(scan, &harmless);
+    if (end == ScanSource::End::kSuspect) ++ended;
+  }
+  return SUCCEEDED(harmless) || end == ScanSource::End::kBystander;
 }
 
 }  // namespace sinks

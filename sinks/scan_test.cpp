@@ -330,6 +330,8 @@ TEST_F(SinksTest, AMailThatCannotBeScannedCountsAsSpam) {
   host.result_of_harmless = E_FAIL;
   for (const HRESULT failure : {RPC_S_CALL_OVERDRAWN, kUnreadableMail}) EXPECT_EQ(level(failure), kSpam) << failure;
   EXPECT_EQ(level(E_FAIL), 0u);
+  host.result_of_harmless = RPC_S_CALL_FAILED_DNE;
+  EXPECT_EQ(level(E_FAIL), kSpam) << "the filters work, but other mails end them each time";
 }
 
 TEST(StandingsTest, WhoeverHasSentACostlyMailSharesHisHostWithNoStranger) {
@@ -345,6 +347,20 @@ TEST(StandingsTest, WhoeverHasSentACostlyMailSharesHisHostWithNoStranger) {
   for (const Origin& origin : {costly, other}) EXPECT_EQ(standings.Of(origin), Standing::kCulprit);
   clock.Sleep(11 * 60'000);
   EXPECT_EQ(standings.Of(costly), Standing::kHarmless);
+}
+
+TEST(StandingsTest, HarmlessMailOfManySendersBuysAClientFewEnds) {
+  sinks::Standings standings;
+  const auto sender = [](int number) { return sinks::Origin{"eve", std::to_string(number)}; };
+  const sinks::Origin regular = {"eve", "of a server in front"};
+  for (int i = 0; i < 60; ++i) standings.AddHarmless(sender(i)), standings.AddHarmless(regular);
+  int ends = 0;
+  for (int i = 0; i < 60; ++i) {
+    ends += standings.Of(sender(i)) == sinks::Standing::kHarmless;
+    standings.AddCulprit(sender(i));
+  }
+  EXPECT_EQ(ends, 2);
+  EXPECT_EQ(standings.Of(regular), sinks::Standing::kHarmless);
 }
 
 // They would else wait for hours while somebody sends them one after the other.

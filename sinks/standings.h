@@ -1,10 +1,13 @@
 // Whose mail may share a scan host with whose. Usually everybody's shares the first. But who knows how to make a mail
 // that ends a host makes more of them, and may send each from another address: for a while after one, only those share
 // the first host whose mail was scanned there before, and strangers have one that no known culprit shares.
+//
+// He may also have sent harmless mail first, as many senders. So each time that a client's mail ends the first host
+// nevertheless, twice as much harmless mail is needed there.
 #pragma once
 
+#include <map>
 #include <mutex>
-#include <set>
 #include <string>
 
 #include "platform/system/uptime.h"
@@ -25,19 +28,21 @@ class Standings {
   // His mail was scanned in the first host.
   void AddHarmless(const Origin& origin) {
     const std::lock_guard hold(lock_);
-    Add(origin, &harmless_);
+    ++Entry(origin, &harmless_);
   }
   // His mail has needed a host apart.
   void AddCulprit(const Origin& origin) {
     const std::lock_guard hold(lock_);
+    const bool was_trusted = IsHarmless(origin);
     harmless_.erase(origin);
     if (!HasDoubts()) culprits_.clear();
-    Add(origin.client, &culprits_);
+    ULONGLONG& needed = Entry(origin.client, &culprits_);
+    if (was_trusted) needed = std::max<ULONGLONG>(1, 2 * needed);
     end_of_doubts_ = sys::Uptime() + kTimeOfDoubts;
   }
   Standing Of(const Origin& origin) {
     const std::lock_guard hold(lock_);
-    if (!HasDoubts() || harmless_.contains(origin)) return Standing::kHarmless;
+    if (IsHarmless(origin)) return Standing::kHarmless;
     return culprits_.contains(origin.client) ? Standing::kCulprit : Standing::kStranger;
   }
   bool AreAllHarmless() {
@@ -49,16 +54,22 @@ class Standings {
   static constexpr ULONGLONG kTimeOfDoubts = 10 * 60 * 1000;  // milliseconds
   static constexpr size_t kMostKnown = 20'000;
 
-  template <class Item>
-  static void Add(const Item& item, std::set<Item>* items) {
-    if (items->size() == kMostKnown) items->clear();
-    items->insert(item);
+  template <class Key>
+  static ULONGLONG& Entry(const Key& key, std::map<Key, ULONGLONG>* entries) {
+    if (entries->size() == kMostKnown && !entries->contains(key)) entries->clear();
+    return (*entries)[key];
   }
   bool HasDoubts() const { return sys::Uptime() < end_of_doubts_; }
+  bool IsHarmless(const Origin& origin) const {
+    if (!HasDoubts()) return true;
+    const auto known = harmless_.find(origin);
+    const auto culprit = culprits_.find(origin.client);
+    return known != harmless_.end() && (culprit == culprits_.end() || known->second >= culprit->second);
+  }
 
-  std::mutex lock_;  // guards what follows
-  std::set<Origin> harmless_;
-  std::set<std::string> culprits_;  // clients
+  std::mutex lock_;                            // guards what follows
+  std::map<Origin, ULONGLONG> harmless_;       // how many mails
+  std::map<std::string, ULONGLONG> culprits_;  // clients, and how many harmless mails each of their senders needs
   ULONGLONG end_of_doubts_ = 0;
 };
 

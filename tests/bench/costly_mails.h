@@ -44,6 +44,9 @@ inline std::vector<CostlyMail> CostlyMails() {
       {.name = "parts with long types",
        .fields = "Content-Type: multipart/mixed; boundary=b\r\n",
        .body = Fill("--b\r\nContent-Type: text/plain; " + Fill("a=b; ", 100'000) + "\r\n\r\ncasino\r\n", 30'000'000)},
+      {.name = "many invitations",
+       .fields = "Content-Type: multipart/mixed; boundary=b\r\n",
+       .body = Numbered("--b\r\nContent-Type: text/calendar\r\n\r\nSUMMARY:casino ", "\r\n", 300'000)},
       {.name = "a long style", .fields = html, .body = "<p style='" + Fill("color:red;", 30'000'000) + "'>x</p>"},
       {.name = "plain text", .body = Fill("word and word\r\n", 30'000'000)},
   };

@@ -82,6 +82,16 @@ class CQDecoder final : public CBaseDecoder {
  private:
   void DecodeEscape() {
     if (escape_ == "=\r\r") return escape_.pop_back();  // mail servers mend such breaks
+    if (escape_[1] == ' ' || escape_[1] == '\t') {      // in front of a break they don't count
+      blanks_ += escape_[1];
+      escape_.erase(1, 1);
+      return;
+    }
+    if (escape_ != "=\r\n" && !blanks_.empty()) {
+      writer_.Write("=" + std::exchange(blanks_, ""));
+      return Write(std::exchange(escape_, "").substr(1));
+    }
+    blanks_.clear();
     if (escape_ != "=\r\n") {
       const int high = text::HexDigit(escape_[1]);
       const int low = text::HexDigit(escape_[2]);
@@ -94,7 +104,12 @@ class CQDecoder final : public CBaseDecoder {
     escape_.clear();
   }
 
+  void FinishInput() override {
+    if (!blanks_.empty()) writer_.Write("=" + blanks_ + escape_.substr(1));
+  }
+
   std::string escape_;  // "=" and what followed it so far
+  std::string blanks_;  // that stood between
 };
 
 class CUUDecoder final : public CBaseDecoder {

@@ -141,6 +141,7 @@ TEST(Decoders, DecodeBodies) {
       {"base64", "aGVsb", "hel"},
       {"quoted-printable", "a =\r\nb=3d=3D=x=\r\n", "a b===x=\r\n"},
       {"quoted-printable", "a=4", "a"},
+      {"quoted-printable", "a= \t\r\nb= =41= c", "ab= A= c"},
       {"quoted", "=41", "=41"},
       {"b", "aGVsbG8=", "aGVsbG8="},
       {"Base64 ; x", "aGVsbG8=", "hello"},

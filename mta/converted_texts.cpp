@@ -96,3 +96,14 @@ std::string TextOfEnriched(std::string_view enriched) {
   }
   return text;
 }
+
+std::string TextOfJoinedLines(std::string_view lines) {
+  constexpr std::string_view kJoint = " \r\n";
+  std::string text;
+  for (size_t end; (end = lines.find(kJoint)) != lines.npos;) {
+    text += lines.substr(0, end);
+    lines.remove_prefix(end + kJoint.size());
+    if (lines.starts_with(' ')) lines.remove_prefix(1);  // it only guards the line's beginning
+  }
+  return text.append(lines);
+}

@@ -87,7 +87,7 @@ std::string SignedMail(IStream* data) {
   return {reinterpret_cast<const char*>(ASN1_STRING_get0_data(*content)), size_t(ASN1_STRING_length(*content))};
 }
 
-enum class Form { kNone, kPlain, kPage, kEnriched, kInvitation };
+enum class Form { kNone, kPlain, kPage, kEnriched, kInvitation, kJoinedLines };
 
 // By its beginning. One in UTF-16 has a mark there, and a few odd characters make no text binary.
 bool IsText(std::string_view start) {
@@ -101,6 +101,10 @@ bool IsOfNoText(std::u16string_view types) {
   const bool is_picture = types.starts_with(u"image/") && types != u"image/svg+xml";
   return types.find(u' ') == types.npos && (is_picture || types.starts_with(u"audio/") ||
                                             types.starts_with(u"video/") || types == u"application/pgp-signature");
+}
+
+bool HasJoinedLines(IMimeEntity* part) {
+  return text::ToLowerAscii(FirstHeader(part, "Content-Type").value_or(u"")).find(u"delsp") != std::u16string::npos;
 }
 
 // Some mail programs go by the type of a part, others by its name or by what it holds. So whatever holds a text is one.
@@ -153,8 +157,14 @@ class Finder {
       return InMail(com::NewMemoryStream(mail).get());
     const Form form = FormOf(types, data);
     if (form == Form::kNone) return {};
-    if (is_common || form == Form::kPlain) return {{part, form == Form::kPage, !is_common || IsFile(part)}};
-    return Converted(part, form);
+    if (!is_common && form != Form::kPlain) return Converted(part, form);
+    Texts texts = {{part, form == Form::kPage, !is_common || IsFile(part)}};
+    if (form == Form::kPlain && HasJoinedLines(part)) {
+      texts.push_back(Converted(part, Form::kJoinedLines)[0]);
+      texts.back().is_apart = texts[0].is_apart;
+      texts.back().is_other_form = true;
+    }
+    return texts;
   }
 
   // Into what everybody can read.
@@ -166,6 +176,7 @@ class Finder {
       return true;
     });
     if (form == Form::kEnriched) text = TextOfEnriched(text);
+    if (form == Form::kJoinedLines) text = TextOfJoinedLines(text);
     if (form == Form::kInvitation) {
       InvitationText shown = TextOfInvitation(text);
       if (shown.text.empty() || shown.text == last_invitation_) return {};  // many mails bring it twice

@@ -56,6 +56,13 @@ bool IsBlank(char32_t code) {
   return (U_GET_GC_MASK(UChar32(code)) & U_GC_Z_MASK) || std::ranges::count(kEmptyLetters, code) > 0;
 }
 
+// Mail programs leave out control characters, but for those that part words.
+constexpr bool IsLeftOut(char32_t code) {
+  const bool is_control = code < ' ' || (code >= 0x7F && code < 0xA0);
+  return code == kSoftHyphen ||
+         (is_control && code != '\t' && code != '\n' && code != '\f' && code != '\r' && code != 0x85);
+}
+
 bool HasNoWidth(char32_t code) {
   const bool is_format = U_GET_GC_MASK(UChar32(code)) & U_GC_CF_MASK;
   return u_hasBinaryProperty(UChar32(code), UCHAR_DEFAULT_IGNORABLE_CODE_POINT) ||
@@ -152,7 +159,7 @@ Letter ClassifyLetter(char32_t code) {
 }
 
 Letter Classify(char32_t code) {
-  if (code == kSoftHyphen) return {0, Kind::kDropped};
+  if (IsLeftOut(code)) return {0, Kind::kDropped};
   if (code < kFirstMask) return {0, IsLatin(code) ? Kind::kLatin : Kind::kOther};
   if (IsBlank(code)) return {u' ', Kind::kOther};
   if (HasNoWidth(code) || IsLineOnLetter(code)) return {0, Kind::kDropped};
@@ -179,7 +186,7 @@ Letter LetterOf(char32_t code) {
 // Most signs beside the letters, such as quotation marks, change nothing.
 bool IsPlain(std::u16string_view text) {
   for (const char16_t *at = text.data(), *const end = at + text.size(); at != end;) {
-    if (*at < kFirstMask && *at != kSoftHyphen) {
+    if (*at < kFirstMask && !IsLeftOut(*at)) {
       ++at;
       continue;
     }

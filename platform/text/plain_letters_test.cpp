@@ -17,6 +17,7 @@ TEST(PlainLettersTest, ReadsAWordAsPeopleDo) {
       {u"f̶r̶e̶e̶ m̲o̲n̲e̲y̲", u"free money"},
       {u"раypal, Cаsіnо, аррӏе, ցoogle, Αmazon", u"paypal, Casino, apple, google, Amazon"},
       {u"fr\u200Ce\u034Fe m\u2061on\uFE00ey f\u00ADree", u"free money free"},
+      {u"fr\u0001ee\tm\u000Bon\u007Fey\r\nf\u0081ree", u"free\tmoney\r\nfree"},
       {u"free\u2009money\u2800now\u3164!", u"free money now !"},
       {u"Get \u202Eeerf\u202C m\u202Eyeno\n\u202E😀!won", u"Get free money\nnow!😀"},
       {u"ꓝꓣꓰꓰ ᏟᎪᏚH ᗷOᑎUS ᎳᏆN", u"FREE CASH BONUS WIN"},

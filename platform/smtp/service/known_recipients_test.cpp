@@ -179,6 +179,20 @@ TEST_F(KnownRecipientsTest, WhoGuessesNamesHoldsUpOnlyHimself) {
   EXPECT_TRUE(Happens([&] { return is_answered.load(); }, 1000));
 }
 
+// As when it scans their mail for a minute.
+TEST_F(KnownRecipientsTest, StrangersWhoseMailKeepsTheServerBusyHoldUpNoKnownSender) {
+  const auto send = [&](const std::string& client, const std::string& recipient) {
+    EXPECT_THAT(SmtpClient(service_->address(), client).SendMail("ann@there", {recipient}, "x\r\n"), StartsWith("250"));
+  };
+  Start();
+  for (const char* recipient : {"bob@here", "slow@here"}) send("127.0.0.2", recipient);
+  ASSERT_TRUE(IsQueueEmpty()) << Journal();
+  mail_server_.Set("RCPT TO:<slow", MailServer::kSilence);
+  for (int i = 3; i < 43; ++i) send("127.0.0." + std::to_string(i), "slow@here");
+  send("127.0.0.2", "bob@here");
+  EXPECT_TRUE(Happens([&] { return mail_server_.mails().size() == 3; })) << Journal();
+}
+
 // A flood of questions could otherwise open the door for mail to any name.
 TEST_F(KnownRecipientsTest, AServerThatTakesNoMoreConnectionsIsNotAway) {
   Start();

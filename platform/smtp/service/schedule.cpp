@@ -22,7 +22,15 @@ DWORD Schedule::MostWaiting() {
   return DWORD(std::min({kMost, sys::MostFiles() / kFilesOfMail, sys::MostThreads() / kThreadsOfEach}));
 }
 
-void Schedule::Start(DWORD most_at_work, DWORD most_waiting, DWORD for_quick) {
+void Schedule::Start(DWORD most_at_work, DWORD most_waiting) {
+  Start(most_at_work, most_waiting, false);
+}
+
+void Schedule::StartForServer(DWORD connections) {
+  Start(connections, 0, true);
+}
+
+void Schedule::Start(DWORD most_at_work, DWORD most_waiting, bool has_reserve) {
   const auto begin = [this] {
     const std::lock_guard hold(lock_);
     BeginDue();
@@ -31,7 +39,7 @@ void Schedule::Start(DWORD most_at_work, DWORD most_waiting, DWORD for_quick) {
     const std::lock_guard hold(lock_);
     most_at_work_ = most_at_work;
     most_waiting_ = most_waiting;
-    for_quick_ = for_quick;
+    has_reserve_ = has_reserve;
   }
   timers_.emplace().Add(begin, kTick, kTick);
   begin();
@@ -83,12 +91,17 @@ void Schedule::LineUpNext() {
   due_.Add(claim, std::move(job));
 }
 
+// How long another server takes is up to whoever sends: a name can hold it up, or a mail that it scans for a minute. So
+// strangers never have all places, and those who have lately had long work only half of them.
+DWORD Schedule::PlacesFor(const Claim& claim) {
+  if (!has_reserve_ || claim.standing != Standing::kStranger) return most_at_work_;
+  return long_work_.Of(claim.party) > 0 ? most_at_work_ / 2 : most_at_work_ - most_at_work_ / 4;
+}
+
 std::optional<Schedule::Job> Schedule::TakeNext() {
   while (!later_.empty() && later_.begin()->first <= sys::Uptime()) LineUpNext();
-  if (is_stopping_ || at_work_ >= most_at_work_ + for_quick_ || IsPausing()) return {};
-  std::optional<Job> job = due_.TakeNext([&](const Claim& claim) {
-    return at_work_ < most_at_work_ || claim.standing != Standing::kStranger || long_work_.Of(claim.party) <= 0;
-  });
+  if (is_stopping_ || at_work_ >= most_at_work_ || IsPausing()) return {};
+  std::optional<Job> job = due_.TakeNext([&](const Claim& claim) { return at_work_ < PlacesFor(claim); });
   if (!job) return {};
   ++at_work_;
   long_work_.Add(job->claim.party, 1);

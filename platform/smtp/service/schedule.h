@@ -28,9 +28,10 @@ class Schedule {
 
   // How many may wait for other machines or the disk. Each takes a thread, some files and sockets.
   static DWORD MostWaiting();
-  // Of those that wait, more than `most_waiting` count as being at work. Beside them there is room `for_quick` work of
-  // strangers who have lately held nobody up.
-  void Start(DWORD most_at_work, DWORD most_waiting = 0, DWORD for_quick = 0);
+  // Of those that wait, more than `most_waiting` count as being at work.
+  void Start(DWORD most_at_work, DWORD most_waiting);
+  // The places are connections to another server, and none waits beside them.
+  void StartForServer(DWORD connections);
   void Close();  // no more work begins
   void Stop();   // as Close, and returns when the work that runs has ended
 
@@ -44,8 +45,10 @@ class Schedule {
     Work work;
   };
 
+  void Start(DWORD most_at_work, DWORD most_waiting, bool has_reserve);
   // Under the lock.
   bool IsPausing();
+  DWORD PlacesFor(const Claim& claim);
   void LineUpNext();
   std::optional<Job> TakeNext();
   void BeginDue();
@@ -61,7 +64,7 @@ class Schedule {
   bool is_stopping_ = false;
   DWORD most_at_work_ = 0;
   DWORD most_waiting_ = 0;
-  DWORD for_quick_ = 0;
+  bool has_reserve_ = false;  // of places that strangers cannot take
   DWORD at_work_ = 0;  // more than the most when some have waited and go on
   Waits waits_;
   bool is_pausing_ = false;  // until the latest waits turn out to be long

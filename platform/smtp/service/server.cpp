@@ -113,7 +113,7 @@ Server::State::State(const ServiceSettings& settings, const SessionRules& sessio
   ListenOnSubmitSocket();
   AcceptFrom(network);
   AcceptFrom(submit_socket);
-  questions.Start(Schedule::kMostConnections / 2, 0, Schedule::kMostConnections / 2);
+  questions.StartForServer(Schedule::kMostConnections);
   texts.Start(settings.queue_workers, Schedule::MostWaiting());
   timers.emplace().Add([this] { asio::post(*context, [this] { EndSlowConnections(); }); }, kTick, kTick);
   // Whatever fails ends only what it has failed for, as where memory is short for a moment.

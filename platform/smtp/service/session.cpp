@@ -186,7 +186,7 @@ std::string Session::TakeRecipient(const std::string& recipient) {
 // their mail does that here.
 std::string Session::AnswerFor(const std::string& recipient, const Answer& answer) {
   if (answer.kind == Answer::kRefused) {
-    if (IsAboutName(answer) || StatusIn(answer.text).empty()) rules_.parties.unknown_recipients.Add(client_.Party(), 1);
+    if (IsAboutName(answer) || StatusIn(answer.text).empty()) rules_.parties.troubles.Add(client_.Party(), 1);
     return RefuseRecipient(recipient, answer.text);
   }
   const bool has_to_wait = answer.kind == Answer::kLater || answer.kind == Answer::kNone;
@@ -235,7 +235,7 @@ bool Session::IsStranger() const {
 // One for each unknown name beyond the first ones: whoever guesses soon hears nothing for some minutes, while
 // others who share a provider's server with him get through.
 DWORD Session::TimeToQuestion() const {
-  const LONGLONG names = IsStranger() ? rules_.parties.unknown_recipients.Of(client_.Party()) : 0;
+  const LONGLONG names = IsStranger() ? rules_.parties.troubles.Of(client_.Party()) : 0;
   return DWORD(std::max<LONGLONG>(0, names + 1 - kFewUnknownRecipients));
 }
 
@@ -365,7 +365,7 @@ std::string Session::Judge(smtp::Mail* mail) const {
       text::Format("%s: %s, turned away: %s", mail->id(), Way(), reason.empty() ? "by its handler" : reason));
   if (answer == SmtpDataAnswer::kDelay) return "451 4.7.1 Try again later";
   if (answer != SmtpDataAnswer::kUnknownRecipient) return "550 5.7.1 The mail is refused";
-  rules_.parties.unknown_recipients.Add(client_.Party(), 1);
+  rules_.parties.troubles.Add(client_.Party(), 1);
   return "550 5.1.1 The mail is for an address that is unknown here";
 }
 

@@ -70,7 +70,7 @@ TEST_F(SessionTest, AStrangerWithAThousandWaitingMailsComesAgainLater) {
   rules_.callbacks.hands_on = [](std::string_view client) { return client == "192.0.2.7"; };
   for (const char* party : {"2001:db8:1::/48", "192.0.2.7"}) {
     parties_.waiting_mails.Add(party, 1000);
-    parties_.unknown_recipients.Add(party, 50);
+    parties_.troubles.Add(party, 50);
   }
   const struct {
     const char* address;
@@ -156,7 +156,7 @@ TEST_F(SessionTest, GoodMailEarnsPatience) {
     bool is_stranger;
   } cases[] = {{"192.0.2.7", 0, true, true}, {"192.0.2.8", 1, false, true}, {"192.0.2.9", 51, false, false}};
   for (const auto& c : cases) {
-    parties_.unknown_recipients.Add(c.address, 50);
+    parties_.troubles.Add(c.address, 50);
     parties_.good_mails.Add(c.address, c.good_mails);
     Session session(rules_, {.address = c.address});
     EXPECT_EQ(session.TimeToQuestion() > 0, c.is_slowed_down) << c.address;

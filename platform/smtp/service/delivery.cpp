@@ -23,8 +23,6 @@ constexpr ULONGLONG kLongestWait = 2 * 24 * 60 * 60;
 constexpr DWORD kFirstInterval = 15;  // each next one is twice as long; a new list is known by then
 constexpr DWORD kLongestInterval = 4 * 60 * 60;
 
-constexpr DWORD kTimeOfTrouble = 10'000;  // milliseconds for which a mail keeps another server busy
-
 constexpr char kJunkFolder[] = "Junk";
 // Beside the field for junk, the rules of the mail server file a mail by this one.
 constexpr char kFolderField[] = "X-Quillon-Folder";
@@ -277,9 +275,7 @@ void Delivery::Transfer(RemoteServer& server, std::vector<Recipient*> recipients
     const DWORD start = sys::TickCount();
     const std::vector<Answer> answers = server.Transfer(outgoing);
     const auto has = [&](Answer::Kind kind) { return std::ranges::count(answers, kind, &Answer::kind) > 0; };
-    const DWORD time = sys::TickCount() - start;
-    rules_.parties.troubles.Add(queued_.party, time / kTimeOfTrouble);
-    const bool is_slow = time >= RemoteServer::kNotableSilence;  // and would be so each time
+    const bool is_slow = sys::TickCount() - start >= RemoteServer::kNotableSilence;  // and would be so each time
     const bool goes_on = !is_slow && (has(Answer::kTaken) || has(Answer::kRefused) ||
                                       (has(Answer::kNone) && std::exchange(may_hang_up, false)));
     std::vector<Recipient*> others;

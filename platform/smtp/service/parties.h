@@ -14,9 +14,9 @@ struct Parties {
   static constexpr ULONGLONG kHour = 60 * 60 * 1000;
   static constexpr ULONGLONG kDay = 24 * kHour;
 
-  // One good mail must not buy patience for any number of guessed names or slow mails.
+  // One good mail must not buy patience for any number of guessed names.
   Claim ClaimOf(const std::string& party, bool is_own) {
-    const bool is_welcome = good_mails.Of(party) > troubles.Of(party);
+    const bool is_welcome = good_mails.Of(party) > unknown_recipients.Of(party);
     return {party, is_own ? Standing::kOwn : is_welcome ? Standing::kWelcome : Standing::kStranger};
   }
 
@@ -26,8 +26,7 @@ struct Parties {
   Counts good_mails{60 * kDay};        // that have arrived, and to which no filter has objected
   Counts waiting_mails;                // in the queue
   Counts room{kDay};                   // on the disk, in bytes, but for mail that has left for other servers
-  Counts troubles{kLately};            // unknown recipients that it has named, and each ten seconds that a mail of
-                                       // its has kept another server busy
+  Counts unknown_recipients{kLately};  // that it has named
   Counts idle_times{kLately};          // milliseconds of ended connections, without a mail
   Counts doubtful_reports{kHour};      // by the mails' ids
 };

@@ -8,7 +8,6 @@ namespace smtp {
 namespace {
 
 constexpr DWORD kTick = 1000;  // milliseconds between two looks at the clock
-constexpr std::chrono::milliseconds kLongWork{500};
 
 // Most answers come at once. Mail that waits for them would only pile up if more of it were begun than can go on.
 constexpr DWORD kShortWait = 100;  // milliseconds
@@ -22,15 +21,12 @@ DWORD Schedule::MostWaiting() {
   return DWORD(std::min({kMost, sys::MostFiles() / kFilesOfMail, sys::MostThreads() / kThreadsOfEach}));
 }
 
+void Schedule::StartForServer(DWORD connections, std::chrono::milliseconds long_work) {
+  long_work_time_ = long_work;
+  Start(connections, 0);
+}
+
 void Schedule::Start(DWORD most_at_work, DWORD most_waiting) {
-  Start(most_at_work, most_waiting, false);
-}
-
-void Schedule::StartForServer(DWORD connections) {
-  Start(connections, 0, true);
-}
-
-void Schedule::Start(DWORD most_at_work, DWORD most_waiting, bool has_reserve) {
   const auto begin = [this] {
     const std::lock_guard hold(lock_);
     BeginDue();
@@ -39,7 +35,6 @@ void Schedule::Start(DWORD most_at_work, DWORD most_waiting, bool has_reserve) {
     const std::lock_guard hold(lock_);
     most_at_work_ = most_at_work;
     most_waiting_ = most_waiting;
-    has_reserve_ = has_reserve;
   }
   timers_.emplace().Add(begin, kTick, kTick);
   begin();
@@ -92,10 +87,11 @@ void Schedule::LineUpNext() {
 }
 
 // How long another server takes is up to whoever sends: a name can hold it up, or a mail that it scans for a minute. So
-// strangers never have all places, and those who have lately had long work only half of them.
+// strangers never have all places, and whoever has lately kept it busy only half of them.
 DWORD Schedule::PlacesFor(const Claim& claim) {
-  if (!has_reserve_ || claim.standing != Standing::kStranger) return most_at_work_;
-  return long_work_.Of(claim.party) > 0 ? most_at_work_ / 2 : most_at_work_ - most_at_work_ / 4;
+  if (!long_work_time_ || claim.standing == Standing::kOwn) return most_at_work_;
+  if (long_work_.Of(claim.party) > 0) return most_at_work_ / 2;
+  return claim.standing == Standing::kStranger ? most_at_work_ - most_at_work_ / 4 : most_at_work_;
 }
 
 std::optional<Schedule::Job> Schedule::TakeNext() {
@@ -125,7 +121,8 @@ void Schedule::Run(Job job) {
       const sys::LongWaitListener listener([&](bool waits) { NoteWait(waits, &wait); });
       std::exchange(next->work, nullptr)();
     }
-    if (std::chrono::steady_clock::now() - start < kLongWork) long_work_.Add(next->claim.party, -1);
+    const bool is_long = long_work_time_ && std::chrono::steady_clock::now() - start >= *long_work_time_;
+    if (!is_long) long_work_.Add(next->claim.party, -1);
     const std::lock_guard hold(lock_);
     --at_work_;
     next = TakeNext();

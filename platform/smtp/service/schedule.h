@@ -3,6 +3,7 @@
 // (platform/system/long_wait.h) doesn't count: another begins beside it.
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -30,8 +31,9 @@ class Schedule {
   static DWORD MostWaiting();
   // Of those that wait, more than `most_waiting` count as being at work.
   void Start(DWORD most_at_work, DWORD most_waiting);
-  // The places are connections to another server, and none waits beside them.
-  void StartForServer(DWORD connections);
+  // The places are connections to another server, and none waits beside them. Whoever has kept it busy for so long at
+  // once has fewer of them for some minutes.
+  void StartForServer(DWORD connections, std::chrono::milliseconds long_work);
   void Close();  // no more work begins
   void Stop();   // as Close, and returns when the work that runs has ended
 
@@ -45,7 +47,6 @@ class Schedule {
     Work work;
   };
 
-  void Start(DWORD most_at_work, DWORD most_waiting, bool has_reserve);
   // Under the lock.
   bool IsPausing();
   DWORD PlacesFor(const Claim& claim);
@@ -64,7 +65,7 @@ class Schedule {
   bool is_stopping_ = false;
   DWORD most_at_work_ = 0;
   DWORD most_waiting_ = 0;
-  bool has_reserve_ = false;  // of places that strangers cannot take
+  std::optional<std::chrono::milliseconds> long_work_time_;  // where the places belong to another server
   DWORD at_work_ = 0;  // more than the most when some have waited and go on
   Waits waits_;
   bool is_pausing_ = false;  // until the latest waits turn out to be long

@@ -113,7 +113,7 @@ Server::State::State(const ServiceSettings& settings, const SessionRules& sessio
   ListenOnSubmitSocket();
   AcceptFrom(network);
   AcceptFrom(submit_socket);
-  questions.StartForServer(Schedule::kMostConnections);
+  questions.StartForServer(Schedule::kMostConnections, std::chrono::milliseconds(500));
   texts.Start(settings.queue_workers, Schedule::MostWaiting());
   timers.emplace().Add([this] { asio::post(*context, [this] { EndSlowConnections(); }); }, kTick, kTick);
   // Whatever fails ends only what it has failed for, as where memory is short for a moment.

@@ -119,7 +119,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
     if (stage == Stage::kHere) {
       schedule.Start(settings.queue_workers, Schedule::MostWaiting());
     } else {  // the workers are also the connections to that server
-      schedule.StartForServer(std::max(settings.queue_workers, Schedule::kMostConnections));
+      schedule.StartForServer(std::max(settings.queue_workers, Schedule::kMostConnections), std::chrono::seconds(10));
     }
   }
   timers.emplace().Add([this] { AskServers(); }, kQuestionPeriod, kQuestionPeriod);

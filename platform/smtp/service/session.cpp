@@ -15,7 +15,7 @@
 namespace smtp {
 namespace {
 
-constexpr size_t kLongestCommand = 2048;
+constexpr size_t kLongestCommand = 8192;  // others take addresses of 2,000 letters, and write them with more
 constexpr DWORD kMostRecipients = 1000;         // and as many refused ones, of whom handlers hear
 constexpr size_t kRoomForNames = 100'000;       // bytes of both, for a thousand clients may name as many
 constexpr DWORD kMostFaults = 20;               // then nobody speaks SMTP there
@@ -186,7 +186,7 @@ std::string Session::TakeRecipient(const std::string& recipient) {
 // their mail does that here.
 std::string Session::AnswerFor(const std::string& recipient, const Answer& answer) {
   if (answer.kind == Answer::kRefused) {
-    if (IsAboutName(answer) || StatusIn(answer.text).empty()) rules_.parties.troubles.Add(client_.Party(), 1);
+    if (IsAboutName(answer) || StatusIn(answer.text).empty()) rules_.parties.unknown_recipients.Add(client_.Party(), 1);
     return RefuseRecipient(recipient, answer.text);
   }
   const bool has_to_wait = answer.kind == Answer::kLater || answer.kind == Answer::kNone;
@@ -235,7 +235,7 @@ bool Session::IsStranger() const {
 // One for each unknown name beyond the first ones: whoever guesses soon hears nothing for some minutes, while
 // others who share a provider's server with him get through.
 DWORD Session::TimeToQuestion() const {
-  const LONGLONG names = IsStranger() ? rules_.parties.troubles.Of(client_.Party()) : 0;
+  const LONGLONG names = IsStranger() ? rules_.parties.unknown_recipients.Of(client_.Party()) : 0;
   return DWORD(std::max<LONGLONG>(0, names + 1 - kFewUnknownRecipients));
 }
 
@@ -256,17 +256,17 @@ std::string Session::RefusalOf(const std::string& recipient) const {
 // hands on what others have sent would report the refusal to a sender who is often forged, so that is left to the
 // delivery.
 std::string Session::RefuseRecipient(const std::string& recipient, const std::string& answer) {
+  std::string name = recipient.substr(0, kLongestAddress);
   if (answer.starts_with('5') && HandsOn()) {
-    std::string name = recipient.substr(0, kLongestAddress);
     for (size_t at = 0; !IsOneAddress(name) && (at = name.find_first_of(kListSigns, at)) != name.npos;) name[at] = '?';
     origin_.failures[name] = answer;
     return TakeRecipient(name);
   }
-  if (refused_.size() < kMostRecipients && size_of_names_ + recipient.size() <= kRoomForNames) {
-    refused_.push_back(recipient);
-    size_of_names_ += recipient.size();
+  if (refused_.size() < kMostRecipients && size_of_names_ + name.size() <= kRoomForNames) {
+    refused_.push_back(name);
+    size_of_names_ += name.size();
   }
-  return TurnAway(answer, {recipient});
+  return TurnAway(answer, {name});
 }
 
 std::string Session::Data(std::string_view) {
@@ -365,7 +365,7 @@ std::string Session::Judge(smtp::Mail* mail) const {
       text::Format("%s: %s, turned away: %s", mail->id(), Way(), reason.empty() ? "by its handler" : reason));
   if (answer == SmtpDataAnswer::kDelay) return "451 4.7.1 Try again later";
   if (answer != SmtpDataAnswer::kUnknownRecipient) return "550 5.7.1 The mail is refused";
-  rules_.parties.troubles.Add(client_.Party(), 1);
+  rules_.parties.unknown_recipients.Add(client_.Party(), 1);
   return "550 5.1.1 The mail is for an address that is unknown here";
 }
 

@@ -70,7 +70,7 @@ TEST_F(SessionTest, AStrangerWithAThousandWaitingMailsComesAgainLater) {
   rules_.callbacks.hands_on = [](std::string_view client) { return client == "192.0.2.7"; };
   for (const char* party : {"2001:db8:1::/48", "192.0.2.7"}) {
     parties_.waiting_mails.Add(party, 1000);
-    parties_.troubles.Add(party, 50);
+    parties_.unknown_recipients.Add(party, 50);
   }
   const struct {
     const char* address;
@@ -118,12 +118,12 @@ TEST_F(SessionTest, TheNamesOfAMailTakeLittleRoom) {
 TEST_F(SessionTest, AServerThatHandsOnMailHearsOfNoFault) {
   rules_.callbacks.hands_on = [](std::string_view client) { return client == "192.0.2.7"; };
   Session session(rules_, {.address = "192.0.2.7"});
-  const std::string endless(300, 'x');
+  const std::string endless(3000, 'x');
   Say(&session, "HELO x\r\n", 100);
   const std::string commands[] = {"MAIL FROM:<a,b@x>", "RCPT TO:<b@here>", "RCPT TO:<c@there>", "RCPT TO:<d\x01@here>",
                                   "RCPT TO:<" + endless + "@here>"};
   for (const std::string& command : commands)
-    EXPECT_THAT(Say(&session, command + "\r\n", 1000), StartsWith("250")) << command;
+    EXPECT_THAT(Say(&session, command + "\r\n", 5000), StartsWith("250")) << command;
   EXPECT_THAT(Say(&session, "DATA\r\ntext\r\n.\r\n", 1000), testing::HasSubstr("\r\n250"));
   ASSERT_EQ(mails_.size(), 1u);
   EXPECT_EQ(mails_[0]->Sender(), "<>");
@@ -156,7 +156,7 @@ TEST_F(SessionTest, GoodMailEarnsPatience) {
     bool is_stranger;
   } cases[] = {{"192.0.2.7", 0, true, true}, {"192.0.2.8", 1, false, true}, {"192.0.2.9", 51, false, false}};
   for (const auto& c : cases) {
-    parties_.troubles.Add(c.address, 50);
+    parties_.unknown_recipients.Add(c.address, 50);
     parties_.good_mails.Add(c.address, c.good_mails);
     Session session(rules_, {.address = c.address});
     EXPECT_EQ(session.TimeToQuestion() > 0, c.is_slowed_down) << c.address;

@@ -14,6 +14,13 @@ bool IsIn(const std::vector<Network>& networks, const Address& address) {
   });
 }
 
+// An IPv4 address stays as it is.
+std::string Network6Of(const std::string& address, unsigned short prefix) {
+  boost::system::error_code error;
+  const ip::address_v6 v6 = ip::make_address_v6(address, error);
+  return error ? address : ip::network_v6(v6, prefix).canonical().to_string();
+}
+
 }  // namespace
 
 Networks::Networks(const std::vector<std::string>& texts) {
@@ -41,9 +48,11 @@ bool Networks::Contain(const std::string& address) const {
 }
 
 std::string PartyOf(const std::string& address) {
-  boost::system::error_code error;
-  const ip::address_v6 v6 = ip::make_address_v6(address, error);
-  return error ? address : ip::network_v6(v6, 48).canonical().to_string();
+  return Network6Of(address, 48);
+}
+
+std::string HostOf(const std::string& address) {
+  return Network6Of(address, 64);
 }
 
 ip::tcp::endpoint ParseEndpoint(const std::string& text) {

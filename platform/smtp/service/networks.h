@@ -26,6 +26,8 @@ class Networks {
 // Who counts as one where nobody may have more than his share: each address, but in IPv6, where anybody can have all
 // networks of one, a /48.
 std::string PartyOf(const std::string& address);
+// A /64 of that: providers give one to each of their customers' machines.
+std::string HostOf(const std::string& address);
 
 // 127.0.0.1:25 or [::1]:25. Throws a std::runtime_error for anything else.
 boost::asio::ip::tcp::endpoint ParseEndpoint(const std::string& text);

@@ -66,7 +66,7 @@ class Schedule {
   DWORD most_at_work_ = 0;
   DWORD most_waiting_ = 0;
   std::optional<std::chrono::milliseconds> long_work_time_;  // where the places belong to another server
-  DWORD at_work_ = 0;  // more than the most when some have waited and go on
+  DWORD at_work_ = 0;                                        // more than the most when some have waited and go on
   Waits waits_;
   bool is_pausing_ = false;  // until the latest waits turn out to be long
   std::optional<sys::TimerQueue> timers_;

@@ -182,8 +182,11 @@ void Server::State::Welcome(tcp::socket peer) {
   }
   const Client client = {.address = address.to_string(), .may_relay = !error && relay_networks.Contain(address)};
   // Its own places come first: whoever has taken them all must not drive others out.
-  Admit(std::move(peer), client,
-        {{client.Party(), client.may_relay ? Quota::kUnlimited : most_of_client}, {"the network", most_connections}});
+  const size_t most = client.may_relay ? Quota::kUnlimited : most_of_client;
+  std::vector<Quota> quotas = {{client.Party(), most}, {"the network", most_connections}};
+  if (const std::string host = HostOf(*client.address); host != client.Party())
+    quotas.insert(quotas.begin(), {host, most});
+  Admit(std::move(peer), client, std::move(quotas));
 }
 
 void Server::State::Welcome(stream_protocol::socket peer) {

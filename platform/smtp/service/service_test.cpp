@@ -1,10 +1,12 @@
 // The whole service, with clients on this machine.
 #include "platform/smtp/service/service_test.h"
 
+#include <sched.h>
 #include <sys/stat.h>
 
 #include <filesystem>
 #include <list>
+#include <thread>
 
 #include "platform/com/stream.h"
 #include "platform/smtp/pickup.h"
@@ -14,6 +16,7 @@
 #include "platform/system/path.h"
 #include "platform/system/threads.h"
 #include "platform/system/uptime.h"
+#include "platform/testing/as_root.h"
 #include "platform/testing/roomy_disk.h"
 #include "platform/text/format.h"
 
@@ -797,6 +800,25 @@ TEST_F(ServiceTest, AClientWithoutAPlaceOfItsOwnDrivesNobodyOut) {
   const SmtpClient greedy(service_->address(), "127.0.0.2");
   EXPECT_THAT(SmtpClient(service_->address(), "127.0.0.2").greeting(), StartsWith("421"));
   EXPECT_THAT(waiting.Ask("NOOP"), StartsWith("250"));
+}
+
+// A provider gives a /64 to each of its customers' machines, so a /48 has many owners.
+TEST_F(ServiceTest, AClientOfIPv6KeepsNoNeighbourOut) {
+  if (testing_support::HasRunAsRoot()) return;
+  settings_.listen = "[::]:0";
+  settings_.connections_per_client = 3;
+  const auto siege = [&] {
+    constexpr char kNetwork[] = "ip link set lo up && ip -6 route add local 2001:db8::/32 dev lo";
+    ASSERT_TRUE(unshare(CLONE_NEWNET) == 0 && std::system(kNetwork) == 0);  // for this thread and those that it starts
+    Start();
+    std::list<SmtpClient> clients;
+    const auto greeting = [&](const char* from) { return clients.emplace_back(service_->address(), from).greeting(); };
+    for (int i = 0; i < 4; ++i) EXPECT_THAT(greeting("2001:db8:1:1::1"), StartsWith(i < 3 ? "220" : "421")) << i;
+    EXPECT_THAT(greeting("2001:db8:1:2::1"), StartsWith("220"));
+    EXPECT_THAT(greeting("2001:db8:1:3::1"), StartsWith("220"));
+    EXPECT_THAT(greeting("2001:db8:1:4::1"), StartsWith("421")) << "whoever has all of a /48 is one client";
+  };
+  std::jthread(siege).join();
 }
 
 TEST_F(ServiceTest, ASplitThatFailsHalfWaySendsNothingTwice) {

@@ -15,7 +15,7 @@
 namespace smtp {
 namespace {
 
-constexpr size_t kLongestCommand = 8192;  // others take addresses of 2,000 letters, and write them with more
+constexpr size_t kLongestCommand = 8192;        // others take addresses of 2,000 letters, and write them with more
 constexpr DWORD kMostRecipients = 1000;         // and as many refused ones, of whom handlers hear
 constexpr size_t kRoomForNames = 100'000;       // bytes of both, for a thousand clients may name as many
 constexpr DWORD kMostFaults = 20;               // then nobody speaks SMTP there

@@ -2,11 +2,23 @@
 
 #include "modules/framework/message_wrapper.h"
 #include "platform/com/stream.h"
+#include "platform/system/file.h"
+#include "platform/system/installation.h"
+#include "platform/system/path.h"
+#include "platform/text/convert.h"
 
 namespace keywords {
 namespace {
 
-constexpr ULONGLONG kLongestBodies = 256 * 1024;  // in bytes; as many mails as there are threads are searched at a time
+// A long text is written into a file that nobody sees: as many mails as there are threads are searched at a time.
+com::Ptr<IStream> NewWorkStream(ULONGLONG size) {
+  constexpr ULONGLONG kLongestInMemory = 256 * 1024;
+  if (size <= kLongestInMemory) return com::NewMemoryStream();
+  const std::string path = sys::JoinPath(sys::TempFolder(), text::ToUtf8(sys::GuidText(sys::NewGuid())));
+  const com::Ptr<IStream> file = framework::OpenWorkFile(path);
+  sys::DeleteFile(path);
+  return file ? file : com::NewMemoryStream();
+}
 
 // Each filter's library has this type for itself, as the namespace has no name.
 struct Search final : framework::Findings {
@@ -46,11 +58,10 @@ void EarlySearch::Run(IPropertyBag* bag) const {
   };
   add(message.texts(), &texts);
   add(message.pages(), &pages);
-  if (size > kLongestBodies) return;
 
   const auto find = [&](const std::vector<framework::BodyText>& bodies) -> com::Ptr<LexmatchExpression> {
     if (bodies.empty()) return {};
-    const com::Variant text(framework::SeenText(bodies, com::NewMemoryStream(), settings.hidden).get());
+    const com::Variant text(framework::SeenText(bodies, NewWorkStream(size), settings.hidden).get());
     return lexmatch::Scan(*settings.scanner, settings.list, lexmatch::kPlainUtf16, text, settings.whole_words);
   };
   const auto search = com::Make<Search>();

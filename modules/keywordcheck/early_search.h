@@ -27,7 +27,7 @@ class EarlySearch {
   // Without a list nothing is searched.
   void Use(const com::Ptr<LexmatchScanner>& scanner, const com::Ptr<LexmatchExpression>& list, bool whole_words,
            framework::HiddenText hidden = framework::HiddenText::kBehindSeen);
-  // On any thread. Very long bodies are left to ProcessMessage, which has a file for them.
+  // On any thread.
   void Run(IPropertyBag* bag) const;
 
  private:

@@ -68,9 +68,9 @@ class DayTest : public testing::Test, protected WholeSuite {
     ExpectClean(Inbound({.from = "friend@example.net"}));
     ExpectClean(Inbound({.from = "eve@example.net"}, "203.0.113.7"));
     ExpectClean(Inbound({.from = "eve@example.net", .subject = "Project Bluebird"}));
-    EXPECT_THAT(Send(Inbound({.to = "nobody@localhost"})), StartsWith("550"));
+    EXPECT_THAT(Send({.to = "nobody@localhost", .client = kStranger}), StartsWith("550"));
+    ++refused_;  // the next one is only delayed, and counts nowhere
     EXPECT_THAT(Send({.from = "dee@example.org", .client = kStranger}), StartsWith("451"));
-    ++inbound_, ++spam_;  // the one that was only delayed counts nowhere
   }
 
   void MailComesByPop3() {
@@ -142,7 +142,8 @@ class DayTest : public testing::Test, protected WholeSuite {
   }
 
   void AReportHasTheNumbers() {
-    const std::string totals = text::Format("Processed: %d\nSpam: %d\n", inbound_ + outbound_, spam_);
+    const std::string totals =
+        text::Format("Processed: %d\nSpam: %d\n", inbound_ + outbound_ + refused_, spam_ + refused_);
     for (int i = 0; i < 300 && Run({"quillon-report", "totals"}) != totals; ++i) usleep(200'000);
     EXPECT_EQ(Run({"quillon-report", "totals"}), totals);
     const std::string file = folder() + "/rules.csv";
@@ -167,13 +168,14 @@ class DayTest : public testing::Test, protected WholeSuite {
       return ContainsRegex(text::Format("Processed +%d\r\n +Spam +%d\r\n", processed, spam));
     };
     EXPECT_THAT(DescribeMail(Receive("root@localhost")), has_totals(inbound_, spam_));
-    // One mail was for root, and one, which counts as spam, for nobody.
+    // One mail was for root.
     EXPECT_THAT(DescribeMail(Receive("bob@localhost")),
-                AllOf(has_totals(inbound_ - 2, spam_ - 1), HasSubstr("two@example.org")));
+                AllOf(has_totals(inbound_ - 1, spam_), HasSubstr("two@example.org")));
   }
 
-  int inbound_ = 0;  // also those that were refused
+  int inbound_ = 0;
   int spam_ = 0;     // of them
+  int refused_ = 0;  // for a recipient whom nobody knows; digests leave them out
   int outbound_ = 0;
   size_t quarantined_ = 0;
 };

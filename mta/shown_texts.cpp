@@ -28,7 +28,7 @@ bool IsFile(IMimeEntity* part) {
 
 bool IsMail(IMimeEntity* part, std::u16string_view type, std::u16string_view parent_type) {
   if (parent_type == u"multipart/digest" && !FirstHeader(part, "Content-Type")) return true;
-  constexpr std::u16string_view kMails[] = {u"message/rfc822", u"message/global", u"message/news",
+  constexpr std::u16string_view kMails[] = {u"message/rfc822", u"message/global", u"message/news", u"message/partial",
                                             u"text/rfc822-headers"};
   return std::ranges::count(kMails, type) > 0;
 }
@@ -41,7 +41,8 @@ bool IsCalledText(std::u16string_view type) {
   return type.starts_with(u"text/") || type.starts_with(u"message/");
 }
 
-// Of several fields mail programs take one or the other, and some know what "html" means. So all that is said counts.
+// Of several fields mail programs take one or the other, some know what "html" means, and others go by the name. So all
+// that is said counts.
 std::u16string TypesOf(IMimeEntity* part) {
   std::u16string types = text::ToLowerAscii(ContentTypeOf(part));
   com::Ptr<IHeaderCollection> fields;
@@ -56,6 +57,9 @@ std::u16string TypesOf(IMimeEntity* part) {
     const std::u16string type = text::ToLowerAscii(text::Trim(value.view().substr(0, value.view().find(u';'))));
     if (types.find(type) == types.npos) types.append(u" ").append(type);
   }
+  const std::u16string name = text::ToLowerAscii(FileNameOf(part));
+  const bool is_called_page = name.ends_with(u".html") || name.ends_with(u".htm");
+  if (is_called_page && types.find(u"text/html") == types.npos) types += u" text/html";
   return types;
 }
 

@@ -123,11 +123,13 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
       {Part("multipart/mixed; boundary=a", "a", "Content-Type: text/html\r\n"), "<a>"},
       {Part("text/enriched", "<b>V<<i</b>agra <Param>red</param>now <style>a"), "V<iagra now a"},
       {image, ""},
+      {Part("image/gif; name=a.html", "odd"), "<odd>"},
       // Mail within mail.
       {mail_in(Multipart("alternative", {plain, page})), "<page> (plain)"},
       {Multipart("mixed", {plain, mail_in(page)}), "plain |<page>"},
       {Multipart("digest", {"\r\nSubject: a\r\n\r\nfirst", Text("no mail")}), "no mail |first"},
       {Part("text/rfc822-headers", "Subject: a\r\n\r\nb"), "b"},
+      {Part("message/partial; id=a; number=1; total=1", page), "<page>"},
       {Signature(Multipart("mixed", {plain, page})), "plain <page>"},
       {Signature(Signature(plain)), "plain"},
       {Part("application/pkcs7-mime", "no signature\1"), ""},

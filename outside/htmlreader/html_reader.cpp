@@ -17,6 +17,9 @@ constexpr size_t kLongestBase = 2083;  // it may stand in front of each link
 
 constexpr size_t kLongestForOutlook = 200'000;
 
+// Each page within another one is read once more.
+constexpr int kDeepestPage = 5;
+
 constexpr bool IsBlank(char16_t c) {
   return c == ' ' || c == '\n' || c == '\t' || c == '\r' || c == '\f';
 }
@@ -195,7 +198,7 @@ void Reader::InAttributeName(Text& rest) {
 void Reader::EndAttributeName() {
   if (is_end_tag_) return;
   value_is_ = ValueOfAttribute();
-  const bool is_of_both = value_is_ == Value::kBackground || value_is_ == Value::kEncoding;
+  const bool is_of_both = value_is_ == Value::kBackground || value_is_ == Value::kEncoding || value_is_ == Value::kPage;
   if (!is_of_both && !(value_is_ == Value::kLink ? wants_links_ : wants_text_)) value_is_ = Value::kOther;
   is_hidden_ |= attribute_ == "hidden";
   tag_.is_open |= attribute_ == "open";
@@ -237,10 +240,12 @@ Reader::Value Reader::ValueOfAttribute() const {
     case Name("label").code():
     case Name("placeholder").code():
       return Value::kWords;
+    case Name("srcdoc").code():
+      return if_it_counts(tag_.name == "iframe", Value::kPage);
     case Name("value").code():
-      return if_it_counts(tag_.name == "input", Value::kWords);
+      return if_it_counts(tag_.name == "input" || shows_attributes_, Value::kWords);
     default:
-      return Value::kOther;
+      return if_it_counts(shows_attributes_, Value::kWords);
   }
 }
 
@@ -281,11 +286,13 @@ void Reader::InValue(Text& rest) {
 }
 
 void Reader::EndValue() {
-  has_other_styles_ |= value_is_ != Value::kStyle && value_is_ != Value::kLink && value_is_ != Value::kWords;
+  has_other_styles_ |= value_is_ != Value::kStyle && value_is_ != Value::kLink && value_is_ < Value::kWords;
   switch (value_is_) {
     case Value::kStyle:
       has_style_ = true;
       tag_.style = styles_.Read(value_);
+      if (value_.find(u"list-style") != value_.npos || value_.find(u"--") != value_.npos)
+        ShowElsewhere(WrittenBy(value_));
       break;
     case Value::kColor:
       hints_.color = ReadColor(value_);
@@ -311,6 +318,9 @@ void Reader::EndValue() {
       break;
     case Value::kWords:
       ShowElsewhere(value_);
+      break;
+    case Value::kPage:
+      ShowPageWithin(value_);
       break;
     case Value::kBackground:
       hints_.background = kUnknownColor;
@@ -515,9 +525,16 @@ void Reader::EndComment() {
   const Text condition = Text(comment).substr(0, start);
   if (start == comment.npos || condition.find(u"mso") == condition.npos || condition.find(u'!') != condition.npos)
     return;
+  ShowPageWithin(Text(comment).substr(start + 2));
+}
+
+// Not all mail programs show it.
+void Reader::ShowPageWithin(Text page) {
+  if (depth_ == kDeepestPage) return ShowElsewhere(page);
   Content shown;
   Reader reader(&shown, !wants_links_ ? Links::kSkip : wants_text_ ? Links::kCollect : Links::kAlone);
-  reader.Read(Text(comment).substr(start + 2));
+  reader.depth_ = depth_ + 1;
+  reader.Read(page);
   reader.Finish();
   std::ranges::move(shown.links, std::back_inserter(content_.links));
   ShowElsewhere(shown.text);
@@ -562,6 +579,7 @@ void Reader::InRawText(Text& rest) {
   } else if (word_ == raw_->end && EndsName(rest.front())) {
     if (raw_->name == "style") {
       sheet_.Read(rules_);
+      shows_attributes_ |= rules_.find(u"attr(") != rules_.npos;
       ShowElsewhere(WrittenBy(std::exchange(rules_, {})));
     }
     BeginTag(true);

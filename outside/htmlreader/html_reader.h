@@ -77,6 +77,7 @@ class Reader {
   void BeginHiddenLine();
   void ShowBehindHidden(Text text);
   void ShowElsewhere(Text line);
+  void ShowPageWithin(Text page);
   void KeepLineSoFar();
 
   Content& content_;
@@ -86,6 +87,7 @@ class Reader {
   OpenElements open_;
   StyleSheet sheet_;
   KnownStyles styles_;
+  bool shows_attributes_ = false;  // "content: attr(title)"
 
   Reference reference_;
   Tag tag_;
@@ -107,7 +109,8 @@ class Reader {
     kClass,
     kId,
     kDirection,
-    kWords
+    kWords,
+    kPage
   };
   Value ValueOfAttribute() const;
   Value value_is_ = Value::kOther;
@@ -122,6 +125,7 @@ class Reader {
   size_t dashes_ = 0;
   enum class Comment { kText, kStart, kStartAndDash, kDash, kDashes, kDashesAndMark } comment_ = Comment::kText;
 
+  int depth_ = 0;                // in pages that hold this one
   std::u16string comment_text_;  // of one that may be for Outlook
   std::u16string elsewhere_;     // lines that wait for the end of one that is hidden
   bool is_backwards_ = false;

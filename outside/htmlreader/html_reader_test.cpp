@@ -129,6 +129,10 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
        u"Buy cheap pills\r\n"},
       {u"<style>.a:before{content:'cheap'} .a::after{ content : \"pills\"; color:red} .b{content:attr(x)}</style>a",
        u"a", u"cheap pills\r\n"},
+      {u"<style>.a{--b:'cheap'} .c:before{content:attr(x) 'pi' \"lls\"}</style>a<b x=now></b>"
+       u"<li style='list-style-type:\"or never\"'>b",
+       u"a\r\nb", u"cheap pills\r\nnow\r\nor never\r\n"},
+      {u"a<iframe srcdoc='<b>cheap</b><iframe srcdoc=pills></iframe>'></iframe>", u"a", u"cheap\r\npills\r\n"},
       {u"<details>x<summary>a</summary><p>y</details><details open>b", u"a\r\nb", u"x\r\ny\r\n"},
       {u"ch<div style='display:inline'>ea</div>p", u"cheap", u""},
       // By a style sheet.

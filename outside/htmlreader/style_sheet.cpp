@@ -34,6 +34,12 @@ void SkipBlock(Text& rest) {
   } while (depth > 0);
 }
 
+// The value of such a property may be shown, or be named by one that is.
+bool IsWritten(Text property) {
+  property = text::Trim(property);
+  return property == u"content" || property.starts_with(u"--") || property.starts_with(u"list-style");
+}
+
 }  // namespace
 
 void StyleSheet::Read(Text rules) {
@@ -70,17 +76,21 @@ void StyleSheet::ReadRule(Text selectors, const Style& style) {
 }
 
 std::u16string WrittenBy(Text rules) {
-  constexpr Text kProperty = u"content";
   std::u16string all;
   const std::u16string plain = WithoutComments(rules);
-  for (size_t at = 0; (at = plain.find(kProperty, at)) != plain.npos;) {
-    Text rest = Text(plain).substr(at += kProperty.size());
-    const Text before = TakeUntil(rest, u'"', u'\'', u';', u'}');
-    if (text::Trim(before) != u":" || rest.empty() || rest.front() == ';' || rest.front() == '}') continue;
-    const char16_t quote = rest.front();
-    rest.remove_prefix(1);
+  for (Text rest = plain; !rest.empty();) {
+    const Text before = TakeUntil(rest, u':');
+    if (!IsWritten(before.substr(before.find_last_of(u"{;}") + 1))) {
+      rest.remove_prefix(std::min<size_t>(rest.size(), 1));
+      continue;
+    }
     if (!all.empty()) all += ' ';
-    all += TakeUntil(rest, quote);
+    while (TakeUntil(rest, u'"', u'\'', u';', u'}'), !rest.empty() && rest.front() != ';' && rest.front() != '}') {
+      const char16_t quote = rest.front();
+      rest.remove_prefix(1);
+      all += TakeUntil(rest, quote, u'\n');
+      rest.remove_prefix(std::min<size_t>(rest.size(), 1));
+    }
   }
   return all;
 }

@@ -25,12 +25,32 @@ constexpr Place PlaceOf(size_t search) {
   return search == kSecondTextSearch ? kText : Place(search);
 }
 
+// Between two words of a phrase may stand any signs: "click - here".
+std::string WithAnyGaps(std::string_view pattern) {
+  constexpr std::string_view kGap = R"((?:[^\w\n]{1,4}))";
+  std::string all;
+  bool is_in_class = false;
+  for (size_t at = 0; at < pattern.size(); ++at) {
+    const char c = pattern[at];
+    if (c == ' ' && !is_in_class) {
+      all += kGap;
+      continue;
+    }
+    all += c;
+    if (c == '\\' && at + 1 < pattern.size()) all += pattern[++at];
+    if (c == '[') is_in_class = true;
+    if (c == ']') is_in_class = false;
+  }
+  return all;
+}
+
 // The text has no accents, so that nobody can hide a word behind some.
 std::string PatternOf(const Rule& rule) {
+  if (rule.place != kText) return rule.pattern;
   const std::u16string wide = text::FromUtf8(rule.pattern);
-  if (rule.place != kText || text::ToUtf8(wide) != rule.pattern) return rule.pattern;  // it may be no UTF-8 at all
+  if (text::ToUtf8(wide) != rule.pattern) return rule.pattern;  // it may be no UTF-8 at all
   std::u16string room;
-  return text::ToUtf8(text::WithoutAccents(wide, &room));
+  return WithAnyGaps(text::ToUtf8(text::WithoutAccents(wide, &room)));
 }
 
 RE2::Options PatternOptions() {

@@ -110,6 +110,8 @@ TEST_F(ScoringTest, EachPlaceHoldsItsPartOfTheMailDecoded) {
   EXPECT_EQ(Score("Content-Type: text/html\r\n\r\nche<b hidden>xy</b>ap pills"), 10u);
   EXPECT_EQ(Score("\r\n𝗰𝗵𝗲𝗮𝗽 pills"), 10u);
   EXPECT_EQ(Score("\r\nc h é a p   pills"), 10u);
+  EXPECT_EQ(Score("\r\ncheap... pills"), 10u);
+  EXPECT_EQ(Score("\r\ncheap or pills"), 0u);
   EXPECT_EQ(Score("Content-Type: message/rfc822\r\n\r\nSubject: x\r\n\r\ncheap pills"), 10u);
   ASSERT_EQ(Load("R 10 links ^http://bad\\.example/a$"), kSuccess);
   EXPECT_EQ(Score("Content-Type: text/html\r\n\r\n<base href='http://bad.example/'><a href=a>"), 10u);
@@ -285,6 +287,10 @@ TEST_F(ScoringTest, StarterRulesTakeSeveralSignsForSpamAndLeaveANewsletterAlone)
   EXPECT_GE(Score("From: Paketdienst, <info@example.net>\r\nSubject: Paketdienst\r\n\r\n"
                   "Sie haben (1) Paket. Es fallen Zollgebühren an."),
             kDefaultThreshold);
+  EXPECT_GE(
+      Score("Content-Type: text/html\r\n\r\n<style>i + b {display: none}</style>"
+            "pa<i></i><b>x</b>ssw<i></i><b>x</b>ord ha<i></i><b>x</b>s exp<i></i><b>x</b>ired to<i></i><b>x</b>day"),
+      kDefaultThreshold);
   constexpr std::string_view kNewsletters[] = {
       "From: news@shop.example\r\nSubject: 20% off this week!\r\nContent-Type: text/html\r\n\r\n"
       "<p>Our spring sale, for a limited time. <a href='https://shop.example/u'>Click here</a> to unsubscribe.",

@@ -98,12 +98,16 @@ std::string TextOfEnriched(std::string_view enriched) {
 }
 
 std::string TextOfJoinedLines(std::string_view lines) {
-  constexpr std::string_view kJoint = " \r\n";
   std::string text;
-  for (size_t end; (end = lines.find(kJoint)) != lines.npos;) {
-    text += lines.substr(0, end);
-    lines.remove_prefix(end + kJoint.size());
-    if (lines.starts_with(' ')) lines.remove_prefix(1);  // it only guards the line's beginning
+  for (size_t end; (end = lines.find('\n')) != lines.npos;) {
+    std::string_view line = lines.substr(0, end);
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    const bool goes_on = line.ends_with(' ');
+    text += goes_on ? line.substr(0, line.size() - 1) : lines.substr(0, end + 1);
+    lines.remove_prefix(end + 1);
+    if (!goes_on) continue;
+    lines.remove_prefix(std::min(lines.find_first_not_of('>'), lines.size()));  // of a quotation
+    if (lines.starts_with(' ')) lines.remove_prefix(1);                         // it only guards the line's beginning
   }
   return text.append(lines);
 }

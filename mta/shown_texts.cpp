@@ -166,7 +166,7 @@ class Finder {
     if (form == Form::kPlain && HasJoinedLines(part)) {
       texts.push_back(Converted(part, Form::kJoinedLines)[0]);
       texts.back().is_apart = texts[0].is_apart;
-      texts.back().is_other_form = true;
+      texts[0].is_other_form = true;
     }
     return texts;
   }

@@ -97,7 +97,9 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
       {Multipart("alternative", {plain, Multipart("related", {page, image})}), "<page> (plain)"},
       {Multipart("mixed", {Multipart("alternative", {plain, page}), Text("footer")}), "<page> footer (plain)"},
       {Part("text/plain; format=flowed; DelSp=Yes", "a lot \r\n tery \r\n \r\nis\r\nhere"),
-       "a lot \r\n tery \r\n \r\nis\r\nhere (a lottery\r\nis\r\nhere)"},
+       "a lottery\r\nis\r\nhere (a lot \r\n tery \r\n \r\nis\r\nhere)"},
+      {Part("text/plain; format=flowed; delsp=yes", "PiBjaCAKPiBlYXA=", "Content-Transfer-Encoding: base64\r\n"),
+       "> cheap (> ch \n> eap)"},
       // Attachments, and what is none.
       {Multipart("mixed", {Part("text/plain; name=a.txt", "a"), plain}), "a plain"},
       {Part("text/html", "a", "Content-Disposition: inline; filename=a.htm\r\n"), "<a>"},

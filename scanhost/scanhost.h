@@ -22,8 +22,12 @@ extern const CLSID CLSID_ListRouteWrapper;  // a new one for each request
 
 // The places of the hosts (com::CreateInServer) in which mails are scanned beside each other. All but the first are for
 // those that may be costly.
-constexpr GUID kSharedPlaces[] = {
-    {}, sys::Guid("{C46B1D0E-8F53-4A7B-9E21-0D7A5C93F6B8}"), sys::Guid("{5E0A7B92-61D4-4C3F-A8E7-2B9F40D1C65A}")};
+constexpr GUID kSharedPlaces[] = {{},
+                                  sys::Guid("{C46B1D0E-8F53-4A7B-9E21-0D7A5C93F6B8}"),
+                                  sys::Guid("{5E0A7B92-61D4-4C3F-A8E7-2B9F40D1C65A}"),
+                                  sys::Guid("{8D21F6C3-0B7E-4E95-B1A4-63C8E5F7290D}"),
+                                  sys::Guid("{F39B5A10-7C62-4D08-92EE-A41D0B86C7F5}"),
+                                  sys::Guid("{27E4C80B-D15F-4963-8A3B-5F90B2E1D6C4}")};
 
 // What is to become of a scanned mail.
 enum ScanFlag : DWORD {

@@ -124,7 +124,7 @@ bool CItemSourceContext::ScanBesideOthers(const Origin& origin, const ScanSource
     const Standing standing = standings_.Of(origin);
     std::optional<sys::LongWait> wait;
     if (standing != Standing::kHarmless) wait.emplace();
-    end = beside_others_[size_t(standing)].Scan(scan, result);
+    end = HostFor(origin, standing).Scan(scan, result);
     if (standing == Standing::kHarmless && end == End::kOver && SUCCEEDED(*result)) standings_.AddHarmless(origin);
   }
   if (end != End::kOver) standings_.AddCulprit(origin);
@@ -134,6 +134,12 @@ bool CItemSourceContext::ScanBesideOthers(const Origin& origin, const ScanSource
     }
   }
   return end == End::kOver;
+}
+
+ScanSource& CItemSourceContext::HostFor(const Origin& origin, Standing standing) {
+  constexpr size_t kFirst = size_t(Standing::kStranger), kHosts = std::size(kSharedPlaces) - kFirst;
+  const size_t which = standing == Standing::kStranger ? std::hash<std::string>()(origin.client) % kHosts : 0;
+  return beside_others_[size_t(standing) + which];
 }
 
 // Who is known to need much time waits behind those who may be innocent.

@@ -15,7 +15,7 @@ namespace sinks {
 // The engine in one of the hosts.
 class ScanSource final : public ScanHostClient<IScanEngine> {
  public:
-  explicit ScanSource(const GUID& place) : ScanHostClient(u"CItemSourceContext", CLSID_ScanEngine, place) {}
+  ScanSource(const GUID& place) : ScanHostClient(u"CItemSourceContext", CLSID_ScanEngine, place) {}
 
   void SetSource(com::Ptr<IPropertyBag> source) { source_ = std::move(source); }
 
@@ -57,9 +57,11 @@ class CItemSourceContext final {
   bool ScanBesideOthers(const Origin& origin, const ScanSource::Scanning& scan, HRESULT* result);
   void ScanApart(const ScanSource::Scanning& scan, HRESULT* result);
 
-  // By their mail's standing.
-  ScanSource beside_others_[3] = {ScanSource(kSharedPlaces[0]), ScanSource(kSharedPlaces[1]),
-                                  ScanSource(kSharedPlaces[2])};
+  ScanSource& HostFor(const Origin& origin, Standing standing);
+
+  // For the harmless, for culprits, and several for strangers, or each could hold up all others.
+  ScanSource beside_others_[std::size(kSharedPlaces)] = {kSharedPlaces[0], kSharedPlaces[1], kSharedPlaces[2],
+                                                         kSharedPlaces[3], kSharedPlaces[4], kSharedPlaces[5]};
   Standings standings_;
   ScanSource apart_;
   const bool is_awaited_;

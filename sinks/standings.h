@@ -1,6 +1,6 @@
 // Whose mail may share a scan host with whose. Usually everybody's shares the first. But who knows how to make a mail
 // that ends a host makes more of them, and may send each from another address: for a while after one, only those share
-// the first host whose mail was scanned there before, and strangers have one that no known culprit shares.
+// the first host whose mail was scanned there before, and strangers have some that no known culprit shares.
 //
 // He may also have sent harmless mail first, as many senders. So each time that a client's mail ends the first host
 // nevertheless, twice as much harmless mail is needed there.
@@ -14,7 +14,7 @@
 
 namespace sinks {
 
-enum class Standing { kHarmless, kStranger, kCulprit };
+enum class Standing { kHarmless, kCulprit, kStranger };
 
 // A server in front brings everybody's mail, so its regular senders are known by both.
 struct Origin {

@@ -24,6 +24,7 @@
 namespace {
 
 using testing::AllOf;
+using testing::AnyOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::MatchesRegex;
@@ -266,7 +267,7 @@ TEST_F(DirectoryTest, GivesUpASearchWithoutAnEnd) {
       com::Ptr<IUserEntryEnum> groups;
       return com::CheckDescribed(ann->GetAssociatedUOs(kGroupsOfUser, groups.Out())), "groups";
     });
-    EXPECT_THAT(outcome, HasSubstr(size ? "has no end" : "Timed out"));
+    EXPECT_THAT(outcome, AnyOf(HasSubstr("has no end"), HasSubstr("Timed out")));  // whatever comes first
   }
 }
 

@@ -20,7 +20,7 @@ struct EarlyVerdict final : framework::Findings {
 // In millionths; see Spamcore::Judge. A good mail can bring along price lists, statistics and documentation.
 constexpr LONG kSurerIfApart = 160'000;
 
-// What people may see without the rest is judged by itself, so that neither excuses the other.
+// The first text and the others are judged each by themselves, so that neither excuse the other.
 HRESULT Filter(const Spamcore::CSpamFilter& set, std::string_view text, LONG* verdict) {
   const size_t own = std::min(text.find(kApart), text.size());
   HRESULT result = set.Filter(text.data(), ULONG(own), verdict);

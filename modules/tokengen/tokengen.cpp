@@ -157,7 +157,7 @@ std::string TextOf(std::span<const ShownText> texts, bool are_last) {
 
 std::string BodyText(const CMessageTokens& parts) {
   const std::span<const ShownText> texts = parts.body();
-  const size_t own = size_t(std::ranges::find_if(texts, &ShownText::is_apart) - texts.begin());
+  const size_t own = std::min<size_t>(texts.size(), 1);
   std::string body = TextOf(texts.first(own), own == texts.size());
   if (own < texts.size()) body += kApart + TextOf(texts.subspan(own), true);
   if (body.empty()) Log().Info("No body to copy");

@@ -3,8 +3,8 @@
 //
 //   bt5$9 bt5$9$1 bt5$9$1.pdf btA.pdf btB.pdf6 Our offer for you today Dear customer, ...
 //
-// What people may see without the rest, such as the text of a mail that this one encloses, stands behind a kApart. Each
-// of the two is judged by itself.
+// Behind a kApart follow all texts but the first, such as those of files and of a mail that this one encloses. What
+// stands in front of it and what stands behind are judged each by itself.
 //
 // An object serves one thread at a time; between Init and UnInit any number may hand it an IMimeMessage.
 #pragma once

@@ -72,8 +72,8 @@ TEST_F(Tokengen, ComposesTheText) {
       {"Subject: =?utf-8?b?AG9uZQ==?= two three\r\n\r\nHi", "bt3$0 one two three Hi"},
       // The body is what people see.
       {alternative, "bt0$0  <b>rich</b>"},
-      {Mixed({plain, html}), "bt0$0  plain\n<b>rich</b>"},
-      {Mixed({Part("TEXT/Plain; name=notes.txt", "notes"), plain}), "bt0$0  notes\nplain"},
+      {Mixed({plain, html}), "bt0$0  plain\f<b>rich</b>"},
+      {Mixed({Part("TEXT/Plain; name=notes.txt", "notes"), plain}), "bt0$0  notes\fplain"},
       {Part("x-text/plainer", "odd"), "bt0$0  odd"},
       {Mixed({Part("image/gif", "GIF\1")}), kNoText},
       {Mixed({plain, Part("message/rfc822", alternative)}),
@@ -98,9 +98,9 @@ TEST_F(Tokengen, ComposesTheText) {
       // No text takes the room of another one, or swallows it.
       {Mixed({Part("text/html", "<!--" + std::string(40'000, 'x')), Part("text/plain", std::string(30'000, ' ') + "a"),
               html}),
-       "bt0$9  <i hidden></i>\n" + std::string(30'000, ' ') + "a\n<b>rich</b>"},
+       "bt0$9  <i hidden></i>\f" + std::string(30'000, ' ') + "a\n<b>rich</b>"},
       // Attachments.
-      {WithFile("text/html; name=page.htm", 1, 'x'), "bt0$0 bt0$0$1 bt0$0$1.htm btA.htm btB.htm1  Hi\nx"},
+      {WithFile("text/html; name=page.htm", 1, 'x'), "bt0$0 bt0$0$1 bt0$0$1.htm btA.htm btB.htm1  Hi\fx"},
       {WithFile("a/b; name=archive.tar.GZ", 2000), "bt0$0 bt0$0$1 bt0$0$1.GZ btA.GZ btB.GZ1  Hi"},
       {WithFile("a/b; name=photo.jpeg2000", 2001), "bt0$0 bt0$0$1 bt0$0$1.jpeg btA.jpeg btB.jpeg2  Hi"},
       {WithFile("a/b; name=README", 250'001), "bt0$0 bt0$0$1 bt0$0$1 btA btB9  Hi"},

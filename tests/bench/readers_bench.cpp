@@ -1,6 +1,6 @@
 // Mails that are costly to read come to those who read strangers' mail beside the filters: the service that fetches it,
-// the training folders, the robot and ./quillon scan. For each it prints how long a good mail behind it had to
-// wait. No program may end, and nothing may stay where it is tried again and again.
+// the training folders, the robot, ./quillon scan and the digests. For each it prints how long a good mail behind it
+// had to wait. No program may end, and nothing may stay where it is tried again and again.
 //
 //   readers_bench [WORD]   only the mails whose name holds the word
 #include <gtest/gtest.h>
@@ -39,12 +39,21 @@ class Readers : ServedSuite {
     Configure(u"UPDATE dirrobot_config SET enable = 1, passwd = 'Xyzzy'");
     Configure(u"UPDATE pf_config SET enabled = 1, select_pf = 1");
     Configure(u"UPDATE antispam2_spamfilter SET enable = 1");
+    sys::ReplaceFile(folder() + "/words", "casino\n");
+    Run({"quillon-keywords", "body", folder() + "/words"});
     Key(u"Config").SetNumber(u"pfinitialwait", 0);
+    Key(u"Datalog\\1").SetNumber(u"Interval", 1);
     provider_.Trust();
     Start();
     EXPECT_TRUE(Within([&] { return fs::exists(FolderOf(training_testing::kNewsletter)); }));
     sys::ReplaceFile(folder() + "/password", std::string(testing_support::Dovecot::kPassword) + "\n");
     Pop3("add " + provider_.address() + " ann bob@localhost");
+  }
+
+  // For the digests, before the training folders welcome its sender.
+  void SendSpam(const CostlyMail& costly) const {
+    testing_support::SmtpClient client(service().address(), "127.0.0.2");
+    client.SendMail("eve@example.com", {"eve@localhost"}, costly.Text());
   }
 
   // True when all went well.
@@ -80,6 +89,25 @@ class Readers : ServedSuite {
     });
     std::printf("\n");
     return std::max(fetched, trained) <= 2 * 60;
+  }
+
+  // They tell eve what was blocked, in its sender's words.
+  bool SendDigests() {
+    EXPECT_TRUE(Within([] {
+      Program report({"quillon-report", "totals"});
+      report.End(0);
+      const size_t spam = report.Output().find("Spam: ");
+      return spam != std::string::npos && report.Output()[spam + 6] != '0';
+    }));
+    Stop();
+    testing_support::TakeFiles(smtp::MailboxFolder("eve@localhost") + "/new");
+    Connect("Data/reports.mdb")->Execute(u"UPDATE log_as SET [date] = [date] - 2");
+    Key(u"Digests\\Users").SetText(u"Since", u"2020-01-01");
+    Configure(u"UPDATE digest SET recips_enabled = 1");
+    Start();
+    const double time = Time("the digests", [&] { Receive("eve@localhost"); });
+    std::printf("\n");
+    return time <= kLongest;
   }
 
   bool HasAnyEnded() const {
@@ -162,9 +190,11 @@ int main(int count, char** arguments) {
   std::vector<CostlyMail> mails = CostlyMails();
   std::erase_if(mails, [&](const auto& mail) { return count > 1 && !std::strstr(mail.name, arguments[1]); });
   Readers readers;
+  for (const CostlyMail& mail : mails) readers.SendSpam(mail);
   bool is_met = true;
   for (const CostlyMail& mail : mails) is_met &= readers.Try(mail);
   is_met &= !readers.HasAnyEnded();
+  is_met &= readers.SendDigests();
   is_met &= readers.SetAside();
   return is_met ? 0 : 1;
 }

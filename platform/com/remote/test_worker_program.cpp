@@ -11,6 +11,14 @@
 #include "platform/system/long_wait.h"
 #include "platform/system/threads.h"
 
+// It crashes on purpose, of which no sanitizer needs to report.
+extern "C" const char* __asan_default_options() {
+  return "handle_segv=0";
+}
+extern "C" const char* __tsan_default_options() {
+  return "handle_segv=0";
+}
+
 namespace {
 
 constexpr DWORD kLongestTest = 100'000;  // a failed test leaves no process behind

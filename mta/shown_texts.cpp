@@ -44,7 +44,8 @@ bool IsCalledText(std::u16string_view type) {
 // Of several fields mail programs take one or the other, some know what "html" means, and others go by the name. So all
 // that is said counts.
 std::u16string TypesOf(IMimeEntity* part) {
-  std::u16string types = text::ToLowerAscii(ContentTypeOf(part));
+  const std::u16string first = text::ToLowerAscii(ContentTypeOf(part));
+  std::u16string types = first;
   com::Ptr<IHeaderCollection> fields;
   com::Check(part->GetHeader("Content-Type", fields.Out()));
   LONG count = 0;
@@ -55,7 +56,7 @@ std::u16string TypesOf(IMimeEntity* part) {
     com::Check(fields->get_Item(i, field.Out()));
     com::Check(field->get_Value(value.Out()));
     const std::u16string type = text::ToLowerAscii(text::Trim(value.view().substr(0, value.view().find(u';'))));
-    if (types.find(type) == types.npos) types.append(u" ").append(type);
+    if (first.find(type) == first.npos) types.append(u" ").append(type);
   }
   const std::u16string name = text::ToLowerAscii(FileNameOf(part));
   const bool is_called_page = name.ends_with(u".html") || name.ends_with(u".htm");

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "mime/mimeobj/library.h"
 #include "mta/mail_parts.h"
 #include "mta/mta.h"
@@ -157,6 +159,15 @@ TEST(ShownTexts, OfAMailThatHoldsTooMuchAreRefused) {
     }
     EXPECT_EQ(result, kUnreadableMail) << refused.size();
   }
+}
+
+// Whoever sends it must not hold up the mail of others.
+TEST(ShownTexts, OfAPartWithManyTypesTakeNoTime) {
+  std::string fields;
+  for (int i = 0; i < 19'000; ++i) fields += "Content-Type: audio/" + std::to_string(100'000 + i) + "\r\n";
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(ShownIn(Part("text/plain", "odd", fields)), "odd");
+  EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "scanhost/mail_room.h"
 
+#include <optional>
+
 #include "platform/system/limits.h"
 #include "platform/system/long_wait.h"
 
@@ -11,17 +13,17 @@ MailRoom& MailRoom::OfProcess() {
 
 MailRoom::Place::Place(MailRoom* room, ULONGLONG size) : room_(*room), size_(size > (1 << 20) ? size : 0) {
   if (size_ == 0) return;
+  std::optional<sys::LongWait> wait;  // which tells another process, and so begins and ends without the lock
   std::unique_lock hold(room_.lock_);
-  const ULONGLONG number = room_.arrived_++;
-  const auto is_next = [&] {
-    return number == room_.admitted_ && (room_.taken_ == 0 || room_.taken_ + size_ <= room_.bytes_);
-  };
-  if (!is_next()) {
+  const auto has_room = [&] { return room_.taken_ == 0 || room_.taken_ + size_ <= room_.bytes_; };
+  if (room_.arrived_ != room_.admitted_ || !has_room()) {
     hold.unlock();
-    const sys::LongWait wait;
+    wait.emplace();
     hold.lock();
-    room_.changed_.wait(hold, is_next);
   }
+  // Only who is sure to come in has a number, for the others wait for him.
+  const ULONGLONG number = room_.arrived_++;
+  room_.changed_.wait(hold, [&] { return number == room_.admitted_ && has_room(); });
   ++room_.admitted_;
   room_.taken_ += size_;
   room_.changed_.notify_all();

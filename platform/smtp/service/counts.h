@@ -23,11 +23,18 @@ class Counts {
     const std::lock_guard hold(lock_);
     return Sum(name);
   }
-  // Nobody has less than nothing: of what goes now, the coming may be forgotten.
+  // What goes is what came first. Nobody has less than nothing, for its coming may be forgotten.
   void Add(const std::string& name, LONGLONG change) {
     const std::lock_guard hold(lock_);
-    const LONGLONG sum = Sum(name);
-    if ((recent_[name] += std::max(change, -sum)) == 0) recent_.erase(name);
+    ForgetOld();
+    if (change > 0) recent_[name] += change;
+    for (Map* const counts : {&earlier_, &recent_}) {
+      const auto known = counts->find(name);
+      if (change >= 0 || known == counts->end()) continue;
+      const LONGLONG gone = std::min(known->second, -change);
+      change += gone;
+      if ((known->second -= gone) == 0) counts->erase(known);
+    }
   }
   void Set(const std::string& name, LONGLONG count) { Add(name, count - Of(name)); }
 
@@ -57,13 +64,15 @@ class Counts {
   static constexpr ULONGLONG kForGood = ~0ull;
   static constexpr size_t kMost = 100'000;
 
-  LONGLONG Sum(const std::string& name) {
+  void ForgetOld() {
     const ULONGLONG age = sys::Uptime() - start_;
-    if (period_ != kForGood && (age >= period_ / 2 || recent_.size() >= kMost)) {
-      earlier_ = std::exchange(recent_, {});
-      if (age >= period_) earlier_.clear();
-      start_ = sys::Uptime();
-    }
+    if (period_ == kForGood || (age < period_ / 2 && recent_.size() < kMost)) return;
+    earlier_ = std::exchange(recent_, {});
+    if (age >= period_) earlier_.clear();
+    start_ = sys::Uptime();
+  }
+  LONGLONG Sum(const std::string& name) {
+    ForgetOld();
     const auto count_in = [&](const Map& counts) {
       const auto known = counts.find(name);
       return known == counts.end() ? 0 : known->second;
@@ -72,7 +81,7 @@ class Counts {
   }
 
   const ULONGLONG period_;
-  std::mutex lock_;  // guards all below
+  std::mutex lock_;  // guards all below, where no count is less than 1
   Map recent_;       // counted since the start
   Map earlier_;      // and in the half period before
   ULONGLONG start_ = sys::Uptime();

@@ -109,6 +109,7 @@ void Schedule::BeginDue() {
   while (std::optional<Job> job = TakeNext()) {
     if (threads_.Queue([this, job = *job] { Run(job); })) continue;
     --at_work_;
+    long_work_.Add(job->claim.party, -1);
     return due_.Add(job->claim, *job);
   }
 }

@@ -41,22 +41,21 @@ bool IsCalledText(std::u16string_view type) {
   return type.starts_with(u"text/") || type.starts_with(u"message/");
 }
 
-// Of several fields mail programs take one or the other, some know what "html" means, and others go by the name. So all
-// that is said counts.
+// Of several fields mail programs take the first or the last, some know what "html" means, and others go by the name. So
+// all that is said counts.
 std::u16string TypesOf(IMimeEntity* part) {
-  const std::u16string first = text::ToLowerAscii(ContentTypeOf(part));
-  std::u16string types = first;
+  std::u16string types = text::ToLowerAscii(ContentTypeOf(part));
   com::Ptr<IHeaderCollection> fields;
   com::Check(part->GetHeader("Content-Type", fields.Out()));
   LONG count = 0;
   if (fields) com::Check(fields->get_Length(&count));
-  for (LONG i = 0; i < count; ++i) {
+  for (LONG i = 0; i < count; i += std::max(count - 1, 1)) {
     com::Ptr<IHeaderField> field;
     com::Bstr value;
     com::Check(fields->get_Item(i, field.Out()));
     com::Check(field->get_Value(value.Out()));
     const std::u16string type = text::ToLowerAscii(text::Trim(value.view().substr(0, value.view().find(u';'))));
-    if (first.find(type) == first.npos) types.append(u" ").append(type);
+    if (types.find(type) == types.npos) types.append(u" ").append(type);
   }
   const std::u16string name = text::ToLowerAscii(FileNameOf(part));
   const bool is_called_page = name.ends_with(u".html") || name.ends_with(u".htm");
@@ -189,8 +188,8 @@ class Finder {
       is_page = shown.is_page;
     }
     const std::string fields = "; charset=utf-8\r\nContent-Transfer-Encoding: binary\r\n\r\n";
-    const std::string mail = (is_page ? "Content-Type: text/html" : "Content-Type: text/plain") + fields + text;
-    return {{Open(com::NewMemoryStream(mail).get()), is_page, true}};
+    text.insert(0, (is_page ? "Content-Type: text/html" : "Content-Type: text/plain") + fields);
+    return {{Open(com::NewMemoryStream(text).get()), is_page, true}};
   }
 
   // A mail within a mail is parsed by itself, so the innermost one as often as it is deep, and each takes memory and

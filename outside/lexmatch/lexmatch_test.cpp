@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <random>
 #include <thread>
 
@@ -239,10 +240,8 @@ TEST_F(LexmatchTest, ServesSeveralThreadsWithOneList) {
 // What a scan has to find in a text of ASCII, worked out the plain way.
 class PlainSearch {
  public:
-  PlainSearch(const std::u16string& text, bool whole_words) : text_(Plain(text)), whole_words_(whole_words) {
-    if (const std::u16string joined = text::WithLettersJoined(text); !joined.empty())
-      text_ = Plain(text + u"\n" + joined);
-  }
+  PlainSearch(const std::u16string& text, bool whole_words)
+      : texts_{Plain(text), Plain(text::WithLettersJoined(text) + u'\n')}, whole_words_(whole_words) {}
 
   std::string Found(const std::vector<Entries>& conditions) const {
     std::string words;
@@ -268,15 +267,17 @@ class PlainSearch {
     }
     return plain;
   }
-  bool IsWithinWord(size_t at) const {
-    return whole_words_ && at > 0 && std::isalnum(text_[at - 1]) && std::isalnum(text_[at]);
+  bool IsWithinWord(const std::u16string& text, size_t at) const {
+    return whole_words_ && at > 0 && std::isalnum(text[at - 1]) && std::isalnum(text[at]);
   }
   bool Occurs(std::u16string_view entered) const {
     const std::u16string word = Plain(entered);
-    for (size_t at = text_.find(word); at != text_.npos && word != u" "; at = text_.find(word, at + 1)) {
-      if (!IsWithinWord(at) && !IsWithinWord(at + word.size())) return true;
-    }
-    return false;
+    return std::ranges::any_of(texts_, [&](const std::u16string& text) {
+      for (size_t at = text.find(word); at != text.npos && word != u" "; at = text.find(word, at + 1)) {
+        if (!IsWithinWord(text, at) && !IsWithinWord(text, at + word.size())) return true;
+      }
+      return false;
+    });
   }
   bool Holds(const Entries& terms) const {
     bool any = false, all = false;
@@ -287,7 +288,7 @@ class PlainSearch {
     return any || all;
   }
 
-  std::u16string text_;
+  const std::array<std::u16string, 2> texts_;  // as it is written, and with the words whose letters stand apart
   const bool whole_words_;
 };
 

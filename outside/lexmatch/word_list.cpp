@@ -48,18 +48,22 @@ WordList::Search WordList::BuildSearch(bool whole_words) const {
 
 Judgement WordList::Scan(LONG content, const VARIANT& text, bool whole_words) const {
   const std::shared_ptr<const Search> words = SearchFor(whole_words);
-  SymbolReader reader(whole_words);
-  Automaton::Search search(words->automaton);
-  std::u16string joined;
+  SymbolReader reader(whole_words), reader_of_joined(whole_words);
+  Automaton::Search search(words->automaton), search_of_joined(words->automaton);
   ReadText(content, text, [&](std::u16string_view block) {
     search.Read(reader.Read(block, false));
-    if (const std::u16string more = text::WithLettersJoined(block); !more.empty()) (joined += u"\n") += more;
+    if (std::u16string joined = text::WithLettersJoined(block); !joined.empty())
+      search_of_joined.Read(reader_of_joined.Read(joined += u'\n', false));
   });
-  search.Read(reader.Read(joined, true));
+  search.Read(reader.Read({}, true));
+  search_of_joined.Read(reader_of_joined.Read({}, true));
 
   std::vector<Index> occurred;
-  for (const Index word : search.End()) std::ranges::copy(words->entries[word], std::back_inserter(occurred));
+  for (Automaton::Search* const each : {&search, &search_of_joined}) {
+    for (const Index word : each->End()) std::ranges::copy(words->entries[word], std::back_inserter(occurred));
+  }
   std::ranges::sort(occurred);
+  occurred.erase(std::ranges::unique(occurred).begin(), occurred.end());
   return words->conditions.Judge(occurred);
 }
 

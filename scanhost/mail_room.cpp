@@ -6,8 +6,7 @@
 #include "platform/system/long_wait.h"
 
 MailRoom& MailRoom::OfProcess() {
-  constexpr ULONGLONG kMemoryOfByte = 16;  // the worst mails take five times their size, and others need memory, too
-  static MailRoom room(sys::MostMemory() / kMemoryOfByte);
+  static MailRoom room(sys::MostMemory() / memory_for_byte);
   return room;
 }
 

@@ -10,6 +10,8 @@
 class MailRoom {
  public:
   explicit MailRoom(ULONGLONG bytes) : bytes_(bytes) {}
+  // One byte of mail for so many of the memory: the worst mails take five times their size, and others need some, too.
+  static inline ULONGLONG memory_for_byte = 16;
   static MailRoom& OfProcess();
 
   // A mail's, from its making, which may wait, to its end.

@@ -15,6 +15,7 @@
 #include "platform/system/settings_check.h"
 #include "platform/system/threads.h"
 #include "platform/text/compare.h"
+#include "scanhost/mail_room.h"
 #include "scanhost/mail_scan.h"
 #include "scanhost/module.h"
 #include "scanhost/registration.h"
@@ -58,6 +59,7 @@ int main(int count, char** arguments) {
     if (place != GUID()) {  // what is costly goes there, and all other mail goes first
       sys::TakeLowPriority();
       MailScan::time_for_any = std::chrono::milliseconds(500);
+      MailRoom::memory_for_byte *= std::size(kSharedPlaces);  // these hosts have one share together
     }
     const DWORD result = CScanHostModule(place).Start();
     // Scans that run on would meet what is being taken down.

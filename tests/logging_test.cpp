@@ -197,7 +197,7 @@ TEST_F(LoggingTest, EachFiltersHitGivesItsRow) {
   Connect("userlist.mdb")->Execute(u"INSERT INTO usertable VALUES ('bob', 'bob@localhost')");
   Configure(u"UPDATE recipcheck SET enabled = 1");
   Refresh();
-  EXPECT_THAT(Send({.to = "nobody@localhost", .client = "127.0.1.8"}), StartsWith("550"));
+  EXPECT_TRUE(suite_testing::IsTagged(Deliver({.to = "nobody@localhost"})));  // a refusal by name gives no row
   Configure(u"UPDATE edt SET greylist = 1");
   Refresh();
   EXPECT_THAT(Send({.client = "127.0.1.8"}), StartsWith("451"));

@@ -41,8 +41,8 @@ bool IsCalledText(std::u16string_view type) {
   return type.starts_with(u"text/") || type.starts_with(u"message/");
 }
 
-// Of several fields mail programs take the first or the last, some know what "html" means, and others go by the name. So
-// all that is said counts.
+// Of several fields mail programs take the first or the last, some know what "html" means, and others go by the name.
+// So all that is said counts.
 std::u16string TypesOf(IMimeEntity* part) {
   std::u16string types = text::ToLowerAscii(ContentTypeOf(part));
   com::Ptr<IHeaderCollection> fields;

@@ -25,9 +25,11 @@ constexpr Place PlaceOf(size_t search) {
   return search == kSecondTextSearch ? kText : Place(search);
 }
 
-// Between two words of a phrase may stand any signs: "click - here".
+// Between two words of a phrase may stand any signs, "click - here", but no text in another alphabet. They are not
+// counted: each gap is a part of the automaton, and thousands of rules have to fit.
 std::string WithAnyGaps(std::string_view pattern) {
-  constexpr std::string_view kGap = R"((?:[^\w\n]{1,4}))";
+  constexpr std::string_view kGap = R"((?:[ -/:-@[-^`{-~\x{A0}-\x{BF}\x{2000}-\x{206F}\x{20A0}-\x{20CF})"
+                                    R"(\x{2190}-\x{2BFF}\x{3000}-\x{303F}\x{1F000}-\x{1FAFF}]+))";
   std::string all;
   bool is_in_class = false;
   for (size_t at = 0; at < pattern.size(); ++at) {

@@ -184,6 +184,20 @@ TEST_F(ScoringTest, WeightsAddUpOnceEachBetweenZeroAndAHundred) {
   EXPECT_EQ(explanation_, "LARGE\t(80)\nSMALL\t(30)\nKIND\t(-50)");
 }
 
+TEST_F(ScoringTest, ThousandsOfPhrasesFitAndAnySignsPartTheirWords) {
+  std::string rules = "A 10 text cheap watches ?now\n";
+  for (int i = 0; i < 2'000; ++i) {
+    rules += "B" + std::to_string(i) + " 1 text ";
+    for (int word = 0; word < 12; ++word) rules += "w" + std::to_string(i * word) + " ";
+    rules += "\n";
+  }
+  ASSERT_EQ(Load(rules), kSuccess);
+  const std::string type = "Content-Type: text/plain; charset=utf-8\r\n\r\n";
+  for (const char* const gap : {" ", " - ", "...... ", " \u2014 ", " \U0001F449 "})
+    EXPECT_EQ(Score(type + "cheap" + gap + "watchesnow"), 10u) << gap;
+  EXPECT_EQ(Score(type + "cheap \u4E2D\u6587 watches, cheapwatches"), 0u);
+}
+
 TEST_F(ScoringTest, AFileThatDoesNotParseIsNamedWithItsLineAndLeavesTheRules) {
   ASSERT_EQ(Load("A 10 text a"), kSuccess);
   const std::pair<std::string, const char*> kCases[] = {

@@ -2,6 +2,10 @@
 
 #include <algorithm>
 
+#include "contentservers/tnefsplit/rtf_text.h"
+#include "platform/com/error.h"
+#include "platform/com/stream.h"
+#include "platform/text/characters.h"
 #include "platform/text/compare.h"
 #include "platform/text/starts.h"
 
@@ -94,6 +98,17 @@ std::string TextOfEnriched(std::string_view enriched) {
     if (text::EqualNoCaseAscii(command, "param")) is_parameter = true;
     if (text::EqualNoCaseAscii(command, "/param")) is_parameter = false;
   }
+  return text;
+}
+
+std::string TextOfRtf(std::string_view rtf) {
+  constexpr std::string_view kUncompressed("\0\0\0\0\0\0\0\0MELA\0\0\0\0", 16);  // as Outlook's mails hold it
+  const auto stored = com::NewMemoryStream(std::string(kUncompressed).append(rtf));
+  com::Ptr<IStream> stream;
+  com::Check(tnefsplit::CRtfTextStream::Open(stored.get(), stream.Out(), text::kUtf8));
+  std::string text;
+  char piece[4096];
+  for (ULONG read = 1; read > 0 && SUCCEEDED(stream->Read(piece, sizeof piece, &read));) text.append(piece, read);
   return text;
 }
 

@@ -16,5 +16,8 @@ InvitationText TextOfInvitation(std::string_view calendar);
 // Of text/enriched and its forerunner text/richtext ("<bold>Now</bold> or <param>red</param> never").
 std::string TextOfEnriched(std::string_view enriched);
 
+// Of an RTF document ("{\rtf1 ..."), as far as it can be read.
+std::string TextOfRtf(std::string_view rtf);
+
 // Of text/plain with "delsp=yes": a blank at a line's end joins it to the next one, and disappears.
 std::string TextOfJoinedLines(std::string_view lines);

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "mime/mimeobj/library.h"
+#include "msgobjects/tnefconv/tnefconv.h"
 #include "mta/converted_texts.h"
 #include "mta/mail_parts.h"
 #include "mta/mta.h"
@@ -74,10 +75,8 @@ std::string FirstBytes(IStream* data, ULONG most) {
   return bytes;
 }
 
-// What an S/MIME signature holds; nothing when the text stands beside it, or is encrypted.
-std::string SignedMail(IStream* data) {
-  constexpr char kSignature[] = "\x2A\x86\x48\x86\xF7\x0D\x01\x07\x02";
-  if (FirstBytes(data, 64).find(kSignature) == std::string::npos) return {};
+// What an S/MIME signature holds; null when the text stands beside it, or is encrypted.
+com::Ptr<IStream> SignedMail(IStream* data) {
   std::string signature;
   com::Check(com::ReadAll(data, &signature));
   const auto* bytes = reinterpret_cast<const unsigned char*>(signature.data());
@@ -88,10 +87,11 @@ std::string SignedMail(IStream* data) {
   if (!parsed || OBJ_obj2nid(CMS_get0_type(parsed.get())) != NID_pkcs7_signed) return {};
   const ASN1_OCTET_STRING* const* const content = CMS_get0_content(parsed.get());
   if (!content || !*content) return {};
-  return {reinterpret_cast<const char*>(ASN1_STRING_get0_data(*content)), size_t(ASN1_STRING_length(*content))};
+  return com::NewMemoryStream(
+      {reinterpret_cast<const char*>(ASN1_STRING_get0_data(*content)), size_t(ASN1_STRING_length(*content))});
 }
 
-enum class Form { kNone, kPlain, kPage, kEnriched, kInvitation, kJoinedLines };
+enum class Form { kNone, kPlain, kPage, kEnriched, kRtf, kInvitation, kJoinedLines };
 
 // By its beginning. One in UTF-16 has a mark there, and a few odd characters make no text binary.
 bool IsText(std::string_view start) {
@@ -120,6 +120,7 @@ Form FormOf(std::u16string_view types, IStream* data) {
   const std::string start = FirstBytes(data, 1000);
   if (!IsCalledText(types) && !IsText(start)) return Form::kNone;
   if (IsInvitation(types)) return Form::kInvitation;
+  if (start.starts_with("{\\rtf")) return Form::kRtf;
   if (has(u"text/enriched") || has(u"text/richtext")) return Form::kEnriched;
   const bool has_markup = text::Trim(std::string_view(start)).starts_with('<') || start.find("</") != start.npos;
   return has(u"html") || has_markup ? Form::kPage : Form::kPlain;
@@ -157,8 +158,7 @@ class Finder {
   Texts InLeaf(IMimeEntity* part, IStream* data) {
     const std::u16string types = TypesOf(part);
     const bool is_common = types == u"text/plain" || types == u"text/html";
-    if (const std::string mail = is_common ? "" : SignedMail(data); !mail.empty())
-      return InMail(com::NewMemoryStream(mail).get());
+    if (const com::Ptr<IStream> mail = is_common ? nullptr : PackedMail(data)) return InMail(mail.get());
     const Form form = FormOf(types, data);
     if (form == Form::kNone) return {};
     if (!is_common && form != Form::kPlain) return Converted(part, form);
@@ -171,6 +171,28 @@ class Finder {
     return texts;
   }
 
+  // Within a signature, or as Outlook packs mail ("winmail.dat").
+  com::Ptr<IStream> PackedMail(IStream* data) {
+    constexpr std::string_view kSignature = "\x2A\x86\x48\x86\xF7\x0D\x01\x07\x02", kTnef = "\x78\x9F\x3E\x22";
+    const std::string start = FirstBytes(data, 64);
+    if (start.starts_with(kTnef)) return UnpackedTnef(data);
+    return start.find(kSignature) == start.npos ? nullptr : SignedMail(data);
+  }
+
+  // Of a damaged one, what Outlook would show.
+  com::Ptr<IStream> UnpackedTnef(IStream* data) {
+    std::string tnef;
+    com::Check(com::ReadAll(data, &tnef));
+    tnef.insert(0, "Content-Type: application/ms-tnef\r\nContent-Transfer-Encoding: binary\r\n\r\n");
+    if (!unpacker_) unpacker_.emplace();
+    com::Ptr<IPackedFile> content;
+    unpacker_->GetPackitem(com::NewMemoryStream(tnef).get(), content.Out());
+    if (!content) return nullptr;
+    com::Ptr<IStream> mail = com::NewTemporaryStream();
+    unpacker_->GetMime(content.get(), mail.get());
+    return mail;
+  }
+
   // Into what everybody can read.
   Texts Converted(IMimeEntity* part, Form form) {
     bool is_page = form == Form::kPage;
@@ -180,6 +202,7 @@ class Finder {
       return true;
     });
     if (form == Form::kEnriched) text = TextOfEnriched(text);
+    if (form == Form::kRtf) text = TextOfRtf(text);
     if (form == Form::kJoinedLines) text = TextOfJoinedLines(text);
     if (form == Form::kInvitation) {
       InvitationText shown = TextOfInvitation(text);
@@ -240,6 +263,7 @@ class Finder {
   }
 
   const MimeLibrary library_;  // one for all: each has large buffers of its own
+  std::optional<tnef2packitem::CTnef2Packitem> unpacker_;
   std::string last_invitation_;
   ULONGLONG parts_ = 0, depth_ = 0, size_of_opened_ = 0;
 };

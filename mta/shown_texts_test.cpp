@@ -5,6 +5,7 @@
 
 #include <ctime>
 
+#include "contentservers/tnefsplit/testing/message.h"
 #include "mime/mimeobj/library.h"
 #include "mta/mail_parts.h"
 #include "mta/mta.h"
@@ -46,6 +47,12 @@ std::string Signature(const std::string& content) {
   const std::string bytes = Der('\x30', kinds + '\x02' + Der('\xA0', Der('\x30', version + nobody + text + nobody)));
   return Part("application/pkcs7-mime; smime-type=signed-data; name=smime.p7m", bytes,
               "Content-Transfer-Encoding: binary\r\nContent-Disposition: attachment; filename=smime.p7m\r\n");
+}
+
+// As Outlook packs a mail.
+std::string Tnef(const outlook::Message& mail) {
+  return Part("application/octet-stream; name=winmail.dat", outlook::WriteTnef(mail),
+              "Content-Transfer-Encoding: binary\r\nContent-Disposition: attachment\r\n");
 }
 
 // A page stands in <>, another form in (), and what is apart behind a "|".
@@ -137,6 +144,9 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
       {Signature(Multipart("mixed", {plain, page})), "plain <page>"},
       {Signature(Signature(plain)), "plain"},
       {Part("application/pkcs7-mime", "no signature\1"), ""},
+      {Tnef({.text = "plain", .html = "page", .attachments = {{.name = u"a.txt", .data = "file"}}}),
+       "<page> |file (plain)"},
+      {Multipart("mixed", {plain, Tnef({.rtf = "{\\rtf1 a {\\b b}}"})}), "plain a b |a b"},
       {three_deep, "plain"},
       {mail_in(mail_in(three_deep)), "plain"},
       {mail_in(Multipart("mixed", {Part("image/gif", std::string(2'000'000, '\1')), plain})), "plain"},

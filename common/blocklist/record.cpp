@@ -4,7 +4,7 @@
 
 #include <numeric>
 
-#include "platform/text/types.h"
+#include "platform/text/base64.h"
 
 namespace blocklist {
 namespace {
@@ -21,25 +21,6 @@ Digest Md5(std::string_view text) {
     throw std::runtime_error("OpenSSL offers no MD5");
   }
   return digest;
-}
-
-// What is not of the alphabet is skipped, and a line break begins a new group.
-std::string DecodeBase64(std::string_view text) {
-  constexpr std::string_view kAlphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-  std::string bytes;
-  DWORD bits = 0;
-  int bit_count = 0;
-  for (const char c : text) {
-    if (c == '\r' || c == '\n') bit_count = 0;
-    const size_t value = kAlphabet.find(c);
-    if (value == kAlphabet.npos) continue;
-    bits = bits << 6 | DWORD(value);
-    bit_count += 6;
-    if (bit_count < 8) continue;
-    bit_count -= 8;
-    bytes += char(bits >> bit_count);
-  }
-  return bytes;
 }
 
 // OpenSSL has this cipher only in a provider that is not loaded.
@@ -69,7 +50,7 @@ std::string RecordKey(const std::string& key_string, std::string_view host) {
 }
 
 std::vector<std::string> ReadRecord(const std::string& key_string, std::string_view host, std::string_view value) {
-  const std::string bytes = DecodeBase64(value);
+  const std::string bytes = text::FromBase64(value);
   if (bytes.size() < kSaltSize) return {};
   const std::string plain =
       Rc4Crypt(Md5(key_string + bytes.substr(0, kSaltSize).append(host)), bytes.substr(kSaltSize));

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+#include "outside/htmlreader/data_address.h"
+
 namespace html {
 namespace {
 
@@ -15,10 +17,9 @@ constexpr size_t kAroundHidden = 64;
 constexpr size_t kLongestLink = 32'000;
 constexpr size_t kLongestBase = 2083;  // it may stand in front of each link
 
-constexpr size_t kLongestForOutlook = 200'000;
-
 // Each page within another one is read once more.
 constexpr int kDeepestPage = 5;
+constexpr size_t kLongestPageWithin = 200'000;
 
 constexpr bool IsBlank(char16_t c) {
   return c == ' ' || c == '\n' || c == '\t' || c == '\r' || c == '\f';
@@ -198,8 +199,9 @@ void Reader::InAttributeName(Text& rest) {
 void Reader::EndAttributeName() {
   if (is_end_tag_) return;
   value_is_ = ValueOfAttribute();
-  const bool is_of_both = value_is_ == Value::kBackground || value_is_ == Value::kEncoding || value_is_ == Value::kPage;
-  if (!is_of_both && !(value_is_ == Value::kLink ? wants_links_ : wants_text_)) value_is_ = Value::kOther;
+  const bool is_of_both = value_is_ == Value::kBackground || value_is_ == Value::kEncoding ||
+                          value_is_ == Value::kPage || value_is_ == Value::kLink;
+  if (!is_of_both && !wants_text_) value_is_ = Value::kOther;
   is_hidden_ |= attribute_ == "hidden";
   tag_.is_open |= attribute_ == "open";
   tag_.is_styled_font |= tag_.name == "font" && (attribute_ == "color" || attribute_ == "face" || attribute_ == "size");
@@ -271,8 +273,12 @@ void Reader::InValue(Text& rest) {
   const Text value = TakeUntil(rest, [quote = quote_, is_read](char16_t c) {
     return (quote ? c == quote : IsBlank(c) || c == '>') || (c == '&' && is_read);
   });
-  const size_t room = value_is_ == Value::kLink ? kLongestLink - std::min(value_.size(), kLongestLink) : value.size();
-  if (is_read) value_ += value.substr(0, room);
+  if (value_is_ == Value::kLink) {
+    const size_t longest = HoldsPage(value_.empty() ? value : Text(value_)) ? kLongestPageWithin : kLongestLink;
+    value_ += value.substr(0, longest - std::min(value_.size(), longest));
+  } else if (is_read) {
+    value_ += value;
+  }
   if (rest.empty()) return;
   if (rest.front() == '&' && is_read) {
     TakeOne(rest);
@@ -326,9 +332,11 @@ void Reader::EndValue() {
       hints_.background = kUnknownColor;
       [[fallthrough]];
     default:
-      if (!wants_links_) break;
       std::erase_if(value_, [](char16_t c) { return c == '\t' || c == '\r' || c == '\n'; });
-      if (const Text link = text::Trim(value_); !link.empty()) content_.links.emplace_back(link);
+      if (HoldsPage(value_)) ShowPageWithin(HeldPage(value_));
+      if (!wants_links_) break;
+      if (const Text link = text::Trim(value_).substr(0, kLongestLink); !link.empty())
+        content_.links.emplace_back(link);
       if (tag_.name == "base" && content_.base.empty() && value_.size() <= kLongestBase)
         content_.base = text::Trim(value_);
   }
@@ -499,7 +507,7 @@ void Reader::InComment(Text& rest) {
   if (comment_ == Comment::kText) SkipTo(rest, '-');
   const char16_t c = rest.empty() ? u'\0' : TakeOne(rest);
   const bool may_be_for_outlook = comment_text_.empty() ? comment_ == Comment::kStart && c == '[' : true;
-  if (may_be_for_outlook && comment_text_.size() < kLongestForOutlook)
+  if (may_be_for_outlook && comment_text_.size() < kLongestPageWithin)
     comment_text_ += before.substr(0, before.size() - rest.size());
   if (c == 0) return;
   if (c == '>' && comment_ != Comment::kDash && comment_ != Comment::kText)

@@ -133,6 +133,10 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
        u"<li style='list-style-type:\"or never\"'>b",
        u"a\r\nb", u"cheap pills\r\nnow\r\nor never\r\n"},
       {u"a<iframe srcdoc='<b>cheap</b><iframe srcdoc=pills></iframe>'></iframe>", u"a", u"cheap\r\npills\r\n"},
+      {u"a<iframe src='data:text/html;charset=x;base64,PGI+Y2jDqWFwPC9iPg=='></iframe><img "
+       u"src=data:image/png;base64,eHg=>"
+       u"<object data=' data:,%3cp>pi%00lls<img src=\"data:image/svg+xml,<text>now\">'>",
+       u"a", u"chéap\r\npills\r\nnow\r\n"},
       {u"<details>x<summary>a</summary><p>y</details><details open>b", u"a\r\nb", u"x\r\ny\r\n"},
       {u"ch<div style='display:inline'>ea</div>p", u"cheap", u""},
       // By a style sheet.

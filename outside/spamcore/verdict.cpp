@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <map>
 
 namespace Spamcore {
@@ -24,8 +25,8 @@ constexpr double kUnseen = 0.1;
 constexpr double kMostRatio = 50;
 // Links are harder to disguise than words. But a font or a button that many mails fetch from one site is one thing,
 // however many tokens its address has.
-constexpr double kWeightOfLink = 2;
-constexpr double kMostWeightOfSite = 32;
+constexpr double kWeightOfLink = 3;
+constexpr double kMostWeightOfSite = 35;
 
 // Words convict only in a language of which so much good mail is known.
 constexpr DWORD kLeastOfLanguage = 10;
@@ -38,17 +39,16 @@ constexpr double kLeastLanguageRatio = 0.37;
 constexpr double kSilence = 40;
 constexpr double kMostSilenceOfUnknown = 0.5;  // of what the witnesses weigh
 
-// An advertisement is spam whatever else stands in the mail. So each stretch of so many tokens is judged by itself,
-// too, and has to be so much surer than a whole mail. One site proves less there, or a font would be enough.
-constexpr size_t kStretch = 40;
-constexpr double kSurerByItself = 1;
-constexpr double kMostWeightOfSiteByItself = 22;
+// An advertisement is spam whatever else stands in the mail. So each stretch is judged by itself, too, the shortest
+// being two pieces of so many tokens, and has to be so much surer than a whole mail.
+constexpr size_t kPiece = 10;
+constexpr double kSurerByItself = 1.15;
 // So has what people may not see, such as the texts of a newsletter's pictures.
 constexpr double kSurerIfHidden = 0.5;
 
 // Spam begins higher while little good mail is known.
 double SpamBeginsAt(double good_mails) {
-  return 0.55 + 65 / good_mails;
+  return 0.6 + 65 / good_mails;
 }
 
 bool IsKnown(const Weight& weight) {
@@ -102,54 +102,75 @@ struct Evidence {
     sum += weighs * says;
     weight += weighs;
   }
-  void operator+=(const Evidence& other) {
-    sum += other.sum;
-    weight += other.weight;
-  }
   void Add(const Evidence& other, double most_weight) {
     const double part = other.weight > most_weight ? most_weight / other.weight : 1;
     sum += part * other.sum;
     weight += part * other.weight;
   }
+  void operator+=(const Evidence& other) {
+    sum += other.sum;
+    weight += other.weight;
+  }
 };
+
+// What the tokens of a stretch of text say together.
+struct Stretch {
+  Evidence words;
+  std::map<std::uint32_t, Evidence> sites;
+  double unknown = 0;
+
+  void operator+=(const Stretch& other) {
+    words += other.words;
+    for (const auto& [site, said] : other.sites) sites[site] += said;
+    unknown += other.unknown;
+  }
+  double Score() const {
+    Evidence all = words;
+    for (const auto& [site, said] : sites) all.Add(said, kMostWeightOfSite);
+    return all.sum / (all.weight + kSilence + std::min(unknown, kMostSilenceOfUnknown * all.weight));
+  }
+};
+
+// Of the whole, or of any part that is sure enough.
+double HighestScore(std::vector<Stretch> pieces) {
+  if (pieces.empty()) return 0;
+  double highest = std::numeric_limits<double>::lowest();
+  for (; pieces.size() > 1; pieces.resize((pieces.size() + 1) / 2)) {
+    for (size_t i = 0; i + 1 < pieces.size(); ++i) {
+      Stretch both = pieces[i];
+      both += pieces[i + 1];
+      highest = std::max(highest, both.Score() - kSurerByItself);
+      if (i % 2 == 0) pieces[i / 2] = std::move(both);
+    }
+    if (pieces.size() % 2 == 1) pieces[pieces.size() / 2] = std::move(pieces.back());
+  }
+  return std::max(highest, pieces[0].Score());
+}
 
 }  // namespace
 
 LONG Judge(const Tokens& tokens, std::span<const Weight> weights, Experience experience) {
   Ratios ratios(experience);
   std::optional<Weight> any_language;
-  std::vector<Evidence> said(weights.size());  // by each token
+  std::vector<Stretch> seen((tokens.seen + kPiece - 1) / kPiece);
+  std::vector<Stretch> hidden((weights.size() - tokens.seen + kPiece - 1) / kPiece);
   for (size_t i = 0; i < weights.size(); ++i) {
+    Stretch& piece = i < tokens.seen ? seen[i / kPiece] : hidden[(i - tokens.seen) / kPiece];
     const TokenKind kind = tokens.kinds[i];
+    if (!IsKnown(weights[i])) ++piece.unknown;
     if (kind == TokenKind::kLanguage) {
       // What was learnt when languages were not told apart yet says nothing of them.
       if (any_language && any_language->good >= kLeastOfLanguage) ratios.SetLanguage(weights[i]);
       if (!any_language) any_language = weights[i];
-    }
-    if (!IsKnown(weights[i]) || kind == TokenKind::kLanguage) continue;
-    if (kind == TokenKind::kLink) {
-      said[i].Add(ratios.Of(weights[i]), kWeightOfLink);
+    } else if (!IsKnown(weights[i])) {
+      continue;
+    } else if (kind == TokenKind::kLink) {
+      piece.sites[tokens.sites[i]].Add(ratios.Of(weights[i]), kWeightOfLink);
     } else {
-      said[i].Add(ratios.Of(weights[i], kind != TokenKind::kForm), 1);
+      piece.words.Add(ratios.Of(weights[i], kind != TokenKind::kForm), 1);
     }
   }
-  const auto score = [&](size_t from, size_t to, double most_of_site) {
-    Evidence all;
-    std::map<std::uint32_t, Evidence> sites;
-    int unknown = 0;
-    for (size_t i = from; i < to; ++i) {
-      unknown += !IsKnown(weights[i]);
-      (tokens.kinds[i] == TokenKind::kLink ? sites[tokens.sites[i]] : all) += said[i];
-    }
-    for (const auto& [host, site] : sites) all.Add(site, most_of_site);
-    return all.sum / (all.weight + kSilence + std::min(double(unknown), kMostSilenceOfUnknown * all.weight));
-  };
-  double highest = std::max(score(0, tokens.seen, kMostWeightOfSite),
-                            score(tokens.seen, weights.size(), kMostWeightOfSite) - kSurerIfHidden);
-  for (size_t from = 0; from + kStretch / 2 < weights.size(); from += kStretch / 2) {
-    const size_t to = std::min(from + kStretch, weights.size());
-    highest = std::max(highest, score(from, to, kMostWeightOfSiteByItself) - kSurerByItself);
-  }
+  const double highest = std::max(HighestScore(std::move(seen)), HighestScore(std::move(hidden)) - kSurerIfHidden);
   return LONG(std::lround((SpamBeginsAt(experience.good_mails) - highest) * 1e6));
 }
 

@@ -90,8 +90,8 @@ TEST_F(Verdict, LinksSpeakForTheirOwnSiteInWhateverOrder) {
   const auto [bad1, bad2] = links("evil.example.com");
   const auto [good1, good2] = links("kind.example.net");
   std::vector<std::string> spam = Texts(SpamText, 300), good = Texts(GoodText, 300);
-  for (std::string& text : spam) text += bad1 + bad2;
-  for (std::string& text : good) text += good1 + good2;
+  for (size_t i = 0; i < spam.size(); ++i) spam[i] += bad1 + bad2 + (i % 2 ? good1 + good2 : "");
+  for (size_t i = 0; i < good.size(); ++i) good[i] += good1 + good2 + (i % 3 ? "" : bad1 + bad2);
   Learn(spam, good);
   const LONG verdict = VerdictOn("Hello" + bad1 + bad2 + good1 + good2);
   EXPECT_EQ(VerdictOn("Hello" + bad1 + good1 + bad2 + good2), verdict);

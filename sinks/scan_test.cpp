@@ -349,6 +349,15 @@ TEST(StandingsTest, WhoeverHasSentACostlyMailSharesHisHostWithNoStranger) {
   EXPECT_EQ(standings.Of(costly), Standing::kHarmless);
 }
 
+TEST(StandingsTest, AFloodOfNewSendersMakesNoRegularOneAStranger) {
+  sinks::Standings standings;
+  const sinks::Origin regular = {"192.0.2.1", "ann@example.com"};
+  for (int i = 0; i < 10; ++i) standings.AddHarmless(regular);
+  for (int i = 0; i < 50'000; ++i) standings.AddHarmless({"192.0.2.2", std::to_string(i)});
+  standings.AddCulprit({"192.0.2.2", "0"});
+  EXPECT_EQ(standings.Of(regular), sinks::Standing::kHarmless);
+}
+
 TEST(StandingsTest, HarmlessMailOfManySendersBuysAClientFewEnds) {
   sinks::Standings standings;
   const auto sender = [](int number) { return sinks::Origin{"eve", std::to_string(number)}; };

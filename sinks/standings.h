@@ -54,9 +54,13 @@ class Standings {
   static constexpr ULONGLONG kTimeOfDoubts = 10 * 60 * 1000;  // milliseconds
   static constexpr size_t kMostKnown = 20'000;
 
+  // Anybody can make up senders. So whoever has brought the fewest mails is forgotten first.
   template <class Key>
   static ULONGLONG& Entry(const Key& key, std::map<Key, ULONGLONG>* entries) {
-    if (entries->size() == kMostKnown && !entries->contains(key)) entries->clear();
+    while (entries->size() == kMostKnown && !entries->contains(key)) {
+      for (auto& [known, count] : *entries) count /= 2;
+      std::erase_if(*entries, [](const auto& entry) { return entry.second == 0; });
+    }
     return (*entries)[key];
   }
   bool HasDoubts() const { return sys::Uptime() < end_of_doubts_; }

@@ -84,15 +84,18 @@ TEST_F(BlocklistTest, CoversLinksByThePatternsOfTheirHosts) {
   spaced.insert(40, " *=");
   Load(Record("bank.com", "/never\t(?i)^https?://[^/]+/login\\d") + Record("www.bank.com", "/www$") +
        Record("all.com", "/a\t") + Record("2.1", "/ip") + Record("broken.com", "(\t.") + Record("bytes.com", "\xE4+$") +
+       Record("slow.com", "^http://slow\\.com/(a+)+$") + Record("perl.com", "/(\\w+)/\\1$\t\\<login\\>") +
        Record("other.com", ".", "ANOTHER1") + blocklist::RecordKey("QUILLON1", "short.com") + "\tQUJD\n" + spaced);
   const std::pair<const char*, const char*> cases[] = {
-      {"http://bank.com/login1", "hit"},  {"https://a.WWW.bank.com/login2", "hit"},
-      {"http://bank.com/LOGIN1", "none"}, {"http://www.bank.com/www", "hit"},
-      {"http://bank.com/www", "none"},    {"http://xbank.com/login1", "none"},
-      {"http://all.com/", "hit"},         {"http://192.0.2.1/ip", "hit"},
-      {"http://broken.com/", "failure"},  {"http://bytes.com/\xE4", "hit"},
-      {"http://other.com/", "none"},      {"http://short.com/", "none"},
-      {"http://spaced.com/x", "hit"},
+      {"http://bank.com/login1", "hit"},    {"https://a.WWW.bank.com/login2", "hit"},
+      {"http://bank.com/LOGIN1", "none"},   {"http://www.bank.com/www", "hit"},
+      {"http://bank.com/www", "none"},      {"http://xbank.com/login1", "none"},
+      {"http://all.com/", "hit"},           {"http://192.0.2.1/ip", "hit"},
+      {"http://broken.com/", "failure"},    {"http://bytes.com/\xE4", "hit"},
+      {"http://other.com/", "none"},        {"http://short.com/", "none"},
+      {"http://spaced.com/x", "hit"},       {"http://slow.com/aaaaaaaaaaaaaaaaaaaaaaaaaaaa!", "none"},
+      {"http://perl.com/ab/ab", "hit"},     {"http://perl.com/ab/abc", "none"},
+      {"http://perl.com/a?login=b", "hit"}, {"http://perl.com/logins", "none"},
   };
   BlocklistLookup lookup(store_, "QUILLON1");
   for (const auto& [url, expected] : cases) {

@@ -1,11 +1,14 @@
 #include "common/blocklist/lookup.h"
 
+#include <re2/re2.h>
+
 #include "common/blocklist/record.h"
 #include "platform/net/url.h"
 #include "platform/system/trace.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
+#include "platform/text/regex.h"
 
 namespace blocklist {
 namespace {
@@ -23,6 +26,19 @@ std::string StripInlineCaseFlag(std::string pattern) {
   constexpr std::string_view kFlag = "(?i)";
   for (size_t at = 0; (at = pattern.find(kFlag, at)) != pattern.npos;) pattern.erase(at, kFlag.size());
   return pattern;
+}
+
+// No link can make RE2 slow. What it lacks or reads otherwise than Perl does is left to an engine that tries all ways.
+std::function<bool(std::string_view url)> Compile(const std::string& pattern) {
+  static const RE2 kReadOtherwise(R"(\\[1-9<>'`BpPv]|\[[.=]|\(\?[^:])", RE2::Latin1);
+  RE2::Options options(RE2::Latin1);
+  options.set_dot_nl(true);
+  options.set_log_errors(false);
+  const auto linear = std::make_shared<const RE2>(pattern, options);
+  if (linear->ok() && !RE2::PartialMatch(pattern, kReadOtherwise))
+    return [linear](std::string_view url) { return RE2::PartialMatch({url.data(), url.size()}, *linear); };
+  const text::Regex any(text::NarrowToWide(pattern), text::Regex::kDotMatchesLineBreaks);
+  return [any](std::string_view url) { return any.Search(text::NarrowToWide(url)); };
 }
 
 }  // namespace
@@ -63,12 +79,10 @@ BlocklistLookup::Patterns BlocklistLookup::CollectPatterns(const Labels& labels)
 }
 
 bool BlocklistLookup::is_phish(std::string_view url, const Patterns& patterns) {
-  const std::u16string units = text::NarrowToWide(url);
   return std::ranges::any_of(patterns, [&](Pattern* pattern) {
     try {
-      if (!pattern->compiled)
-        pattern->compiled.emplace(text::NarrowToWide(pattern->text), text::Regex::kDotMatchesLineBreaks);
-      return pattern->compiled->Search(units);
+      if (!pattern->compiled) pattern->compiled = Compile(pattern->text);
+      return pattern->compiled(url);
     } catch (const std::runtime_error&) {
       const std::string failure =
           text::Format("bad_expression exception on pattern [%s] while checking <%s>", pattern->text, url)

@@ -5,13 +5,12 @@
 //   if (lookup.is_phish(url, patterns)) ...
 #pragma once
 
+#include <functional>
 #include <map>
-#include <optional>
 #include <stdexcept>
 #include <vector>
 
 #include "common/blocklist/store.h"
-#include "platform/text/regex.h"
 
 namespace blocklist {
 
@@ -25,7 +24,7 @@ class BlocklistLookup {
  public:
   struct Pattern {
     std::string text;
-    std::optional<text::Regex> compiled = {};  // when it is first needed
+    std::function<bool(std::string_view url)> compiled = {};  // when it is first needed
   };
   using Labels = std::vector<std::string>;
   using Patterns = std::vector<Pattern*>;  // they live as long as the lookup

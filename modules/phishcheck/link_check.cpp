@@ -8,8 +8,6 @@ namespace phishcheck {
 namespace {
 
 constexpr size_t kLongestHost = 511;
-// A pattern may be slow on a link that was made for it, and a mail may have thousands of those.
-constexpr DWORD kBlocklistTime = 10'000;
 
 bool Contains(std::u16string_view text, std::u16string_view part) {
   return text.find(part) != text.npos;
@@ -51,10 +49,6 @@ bool LinkCheck::CheckKeywords(std::u16string_view url) const {
 }
 
 bool LinkCheck::CheckBlocklist(std::u16string_view url) {
-  if (lookup_ && sys::TickCount() - start_ >= kBlocklistTime) {
-    LogWarning(context_, u"Blocklist check takes too long, skipping the remaining URLs");
-    lookup_.reset();
-  }
   if (!lookup_) return false;
   const std::string bytes = text::WideToNarrow(url);
   const auto labels = lookup_->SplitHost(bytes);

@@ -4,7 +4,6 @@
 
 #include "common/blocklist/lookup.h"
 #include "modules/phishcheck/settings.h"
-#include "platform/system/clock.h"
 
 namespace phishcheck {
 
@@ -25,9 +24,8 @@ class LinkCheck {
   const framework::CModuleContext& context_;
   const Settings& settings_;
   const orvelBerkelyDB::orvelBDB* const store_;
-  const DWORD start_ = sys::TickCount();
   bool sender_has_keyword_ = false;
-  std::optional<blocklist::BlocklistLookup> lookup_;  // as long as the block list is asked
+  std::optional<blocklist::BlocklistLookup> lookup_;  // when the block list is asked
 };
 
 }  // namespace phishcheck

@@ -63,12 +63,11 @@ HRESULT CMTAContext::ProcessMessage(IPropertyBag* bag, DWORD, DWORD* flags) {
   const AutoCritSec turn;
   try {
     engine_.LookAhead(bag);
-    CMTAEngine::Message message{.bag = bag, .worksheet = Worksheet::In(bag)};
-    const bool is_large = IsLarge(bag);
+    CMTAEngine::Message message{.bag = bag, .worksheet = Worksheet::In(bag), .is_large = IsLarge(bag)};
     HRESULT result = E_FAIL;
     do {
       engine_.AskQuestions(&message);
-      turnstile_.Pass([&] { result = engine_.PM(&message, flags); }, is_large);
+      turnstile_.Pass([&] { result = engine_.PM(&message, flags); }, message.is_large);
     } while (SUCCEEDED(result) && message.worksheet->questions);
     return result;
   } catch (const _com_error& error) {

@@ -39,6 +39,7 @@ class CMTAEngine {
     com::Ptr<Worksheet> worksheet = {};
     size_t next = 0;         // of the modules
     bool has_ended = false;  // for all modules but those that always run
+    bool is_large = false;   // others may wait for its room in memory
     bool is_trial = false;   // nothing is stored, sent or learnt
     bool asks_on = false;    // in a trial: also when a filter has stopped the mail, for the others' verdicts
 

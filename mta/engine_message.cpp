@@ -86,7 +86,7 @@ void CMTAEngine::AskQuestions(Message* message) const {
   const DWORD start = sys::TickCount();
   const HRESULT result = com::Guard([&] {
     const sys::LongWait wait;
-    const WaitingRoom::Place place(&WaitingRoom::OfProcess(), questions.get());
+    const WaitingRoom::Place place(&WaitingRoom::OfProcess(), questions.get(), message->is_large);
     return questions->Ask(), S_OK;
   });
   if (FAILED(result)) log_.Error(u"Questions of [%s]...FAILED[%#X]", modules_[message->next].name(), result);

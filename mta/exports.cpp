@@ -4,6 +4,7 @@
 #include "mta/message.h"
 #include "mta/module_context.h"
 #include "mta/mta.h"
+#include "mta/waiting_room.h"
 #include "platform/com/handles.h"
 #include "platform/system/read_error.h"
 #include "platform/text/convert.h"
@@ -131,6 +132,10 @@ LONG MTA_Uninit(DWORD context) {
   Trace(u"::MTA_Uninit,return[0x%X]", result);
   if (was_ready) ModuleContext().uninitContext();
   return result;
+}
+
+void MTA_MakeRoom() {
+  WaitingRoom::OfProcess().MakeRoomInMemory();
 }
 
 CMessage::CMessage(DWORD context) : message_(nullptr) {

@@ -46,6 +46,10 @@ namespace MTA_INTERFACE {
 PLATFORM_API LONG MTA_Init(DWORD* context, DWORD engine_id);
 PLATFORM_API LONG MTA_Uninit(DWORD context);  // when none of its messages is left
 
+// For whoever needs room in memory: of the large messages that wait for the network, the one that has waited longest
+// goes on with the answers that it has.
+PLATFORM_API void MTA_MakeRoom();
+
 // One message, used by one thread at a time. Addresses are text in the ANSI code page. Copies share the message and end
 // with the original.
 class PLATFORM_API CMessage {

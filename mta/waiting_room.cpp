@@ -13,7 +13,14 @@ WaitingRoom& WaitingRoom::OfProcess() {
   return room;
 }
 
-WaitingRoom::Place::Place(WaitingRoom* room, Worksheet::Questions* questions) : room_(*room), questions_(*questions) {
+void WaitingRoom::MakeRoomInMemory() {
+  const std::lock_guard hold(lock_);
+  const auto large = std::ranges::find_if(waiting_, &Place::is_large_);
+  if (large != waiting_.end()) (*large)->Lose();
+}
+
+WaitingRoom::Place::Place(WaitingRoom* room, Worksheet::Questions* questions, bool is_large)
+    : room_(*room), questions_(*questions), is_large_(is_large) {
   const std::lock_guard hold(room_.lock_);
   if (room_.waiting_.size() >= room_.places_) room_.waiting_.front()->Lose();
   entry_ = room_.waiting_.insert(room_.waiting_.end(), this);

@@ -30,10 +30,10 @@ TEST(WaitingRoomTest, LetsWhoeverHasWaitedLongestGo) {
   WaitingRoom room(2);
   std::vector<com::Ptr<SlowQuestions>> messages;
   std::list<std::jthread> threads;
-  const auto come = [&] {
+  const auto come = [&](bool is_large = false) {
     const auto& message = messages.emplace_back(com::Make<SlowQuestions>(server.address()));
-    threads.emplace_back([&room, message] {
-      const WaitingRoom::Place place(&room, message.get());
+    threads.emplace_back([&room, message, is_large] {
+      const WaitingRoom::Place place(&room, message.get(), is_large);
       message->Ask();
     });
     for (const int questions = int(messages.size()); server.questions() < questions;) std::this_thread::yield();
@@ -47,6 +47,12 @@ TEST(WaitingRoomTest, LetsWhoeverHasWaitedLongestGo) {
     EXPECT_EQ(messages[first]->error, net::kDnsCancelled);
     EXPECT_FALSE(sys::WaitFor(messages[first + 1]->is_in_hurry, 0));
   }
+  come(true);
+  room.MakeRoomInMemory();
+  threads.back().join();
+  threads.pop_back();
+  EXPECT_FALSE(sys::WaitFor(messages[3]->is_in_hurry, 0));
+  room.MakeRoomInMemory();
   const auto last = com::Make<SlowQuestions>("");
   const WaitingRoom::Place place(&room, last.get()), other_place(&room, last.get());
 }

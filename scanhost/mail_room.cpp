@@ -2,11 +2,18 @@
 
 #include <optional>
 
+#include "mta/mta.h"
 #include "platform/system/limits.h"
 #include "platform/system/long_wait.h"
 
+namespace {
+
+constexpr std::chrono::milliseconds kTimeForAnswers{200};  // most name servers need less
+
+}  // namespace
+
 MailRoom& MailRoom::OfProcess() {
-  static MailRoom room(sys::MostMemory() / memory_for_byte);
+  static MailRoom room(sys::MostMemory() / memory_for_byte, MTA_INTERFACE::MTA_MakeRoom);
   return room;
 }
 
@@ -22,7 +29,9 @@ MailRoom::Place::Place(MailRoom* room, ULONGLONG size) : room_(*room), size_(siz
   }
   // Only who is sure to come in has a number, for the others wait for him.
   const ULONGLONG number = room_.arrived_++;
-  room_.changed_.wait(hold, [&] { return number == room_.admitted_ && has_room(); });
+  while (!room_.changed_.wait_for(hold, kTimeForAnswers, [&] { return number == room_.admitted_ && has_room(); })) {
+    if (number == room_.admitted_) room_.hurry_();
+  }
   ++room_.admitted_;
   room_.taken_ += size_;
   room_.changed_.notify_all();

@@ -1,15 +1,18 @@
 // Room in memory for the mails that are being scanned, by their size. At the system's limit the whole process would
-// end, so a large one waits until those before it have left enough. Small ones always find room.
+// end, so a large one waits until those before it have left enough. Small ones always find room. Those before it may
+// wait for the network themselves, as long as nobody needs their room.
 #pragma once
 
 #include <condition_variable>
+#include <functional>
 #include <mutex>
 
 #include "platform/text/types.h"
 
 class MailRoom {
  public:
-  explicit MailRoom(ULONGLONG bytes) : bytes_(bytes) {}
+  // While somebody waits, `hurry` is called again and again, to have one go on that waits for the network.
+  MailRoom(ULONGLONG bytes, std::function<void()> hurry) : bytes_(bytes), hurry_(std::move(hurry)) {}
   // One byte of mail for so many of the memory: the worst mails take five times their size, and others need some, too.
   static inline ULONGLONG memory_for_byte = 16;
   static MailRoom& OfProcess();
@@ -29,6 +32,7 @@ class MailRoom {
 
  private:
   const ULONGLONG bytes_;
+  const std::function<void()> hurry_;
   std::mutex lock_;  // guards what follows
   std::condition_variable changed_;
   ULONGLONG taken_ = 0;

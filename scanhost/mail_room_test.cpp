@@ -11,15 +11,16 @@ namespace {
 
 TEST(MailRoomTest, ALargeMailWaitsForTheOneBeforeItAndASmallOneForNobody) {
   constexpr ULONGLONG kMegabyte = 1 << 20;
-  MailRoom room(10 * kMegabyte);
+  std::atomic<bool> waits = false, is_in = false, is_first_hurried = false;
+  MailRoom room(10 * kMegabyte, [&] { is_first_hurried = true; });
   std::optional<MailRoom::Place> first(std::in_place, &room, 45 * kMegabyte);
-  std::atomic<bool> waits = false, is_in = false;
   std::jthread second([&] {
     const sys::LongWaitListener listener([&](bool begins) { waits = begins; });
     const MailRoom::Place place(&room, 2 * kMegabyte);
     is_in = true;
   });
-  while (!waits) std::this_thread::yield();
+  while (!is_first_hurried) std::this_thread::yield();
+  EXPECT_TRUE(waits);
   const MailRoom::Place small(&room, 1000);
   EXPECT_FALSE(is_in);
   first.reset();

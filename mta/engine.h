@@ -30,7 +30,7 @@ class CMTAEngine {
   HRESULT IE(const std::u16string& engine_path);
   HRESULT UE();
 
-  // Has the modules work out what they can before the message's turn. Any number of threads may call it.
+  // Finds what can be known before the message's turn, and has the modules do so. Any number of threads may call it.
   void LookAhead(IPropertyBag* bag) const;
 
   // A message on its way.
@@ -70,14 +70,16 @@ class CMTAEngine {
   HRESULT Release();
   void ReleaseModules();
 
+  // What is done before a message's turn.
+  void AttachReturnedMail(IPropertyBag* bag) const;
+  static HRESULT ReadOrigin(IPropertyBag* bag);
+
   // Steps of a message, in their order.
   void NoticeSettingsChange(bool at_once);
   HRESULT TakeMail(Message* message);
-  void AttachReturnedMail(const Message& message);
   void SplitRecipients(const Message& message);
   void MarkRepeated(Message* message);
   HRESULT LoadRetriever(const Message& message);
-  static HRESULT ReadOrigin(IPropertyBag* bag);
   void NoteWhoIsJudged(const Message& message) const;
   void RefreshActions();
   HRESULT RunChain(Message* message);

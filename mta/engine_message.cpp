@@ -24,6 +24,7 @@ static_assert(kSeparator.size() == 87);
 }  // namespace
 
 void CMTAEngine::LookAhead(IPropertyBag* bag) const {
+  AttachReturnedMail(bag);
   for (const CMTAModule& module : modules_) module.LookAhead(bag);
   com::Guard([&] { return ReadOrigin(bag); });  // what fails is done in the message's turn
 }
@@ -54,7 +55,6 @@ HRESULT CMTAEngine::PM(Message* message, DWORD* flags) {
     message->is_trial = IsTrial(message->bag);
     NoticeSettingsChange(message->is_trial);
     if (const HRESULT result = TakeMail(message); FAILED(result)) return result;
-    AttachReturnedMail(*message);
     SplitRecipients(*message);
     WriteProperty(message->bag, ORVEL_MTA_Channels,
                   com::Variant(message->is_trial ? channels_.handle_for_trials() : channels_.handle()));
@@ -124,10 +124,11 @@ HRESULT CMTAEngine::TakeMail(Message* message) {
 }
 
 // A delivery report brings along the mail that it reports on; modules judge that one.
-void CMTAEngine::AttachReturnedMail(const Message& message) {
+void CMTAEngine::AttachReturnedMail(IPropertyBag* bag) const {
   try {
-    const auto mail = message.mime_message.As<IMimeEntity>();
-    if (!IsDeliveryReport(mail.get())) return;
+    const auto message = ReadProperty(bag, ORVEL_MTA_IMimeMessage);
+    const auto mail = message ? message->Object<IMimeEntity>() : nullptr;
+    if (!mail || !IsDeliveryReport(mail.get())) return;
     const auto parts = Children(mail.get());
     const auto returned = std::find_if(parts.begin(), parts.end(), [](const auto& part) {
       return text::EqualNoCaseAscii(ContentTypeOf(part.get()), u"message/rfc822");
@@ -139,7 +140,7 @@ void CMTAEngine::AttachReturnedMail(const Message& message) {
     com::Check(CreateMimeMessage(mime_context(), embedded.Out()));
     com::Check(embedded->Load(data.get()));
     log_.Trace(u"DSN decected - Adding embedded email to propertybag.");
-    com::Check(WriteProperty(message.bag, ORVEL_MTA_EmbeddedMimeMessage, com::Variant(embedded.get())));
+    com::Check(WriteProperty(bag, ORVEL_MTA_EmbeddedMimeMessage, com::Variant(embedded.get())));
     log_.Trace(u"Embedded IMimeMessage [0x%X] successefully stored in PropertyBag ,HRESULT[0x%X],", embedded.get(),
                S_OK);
   } catch (const _com_error& error) {

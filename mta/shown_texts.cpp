@@ -20,6 +20,8 @@ namespace {
 
 using Texts = std::vector<ShownText>;
 
+constexpr std::u16string_view kMail = u"message/rfc822";
+
 // Mail programs show a text without a name whatever it is called.
 bool IsFile(IMimeEntity* part) {
   if (FileNameOf(part).empty()) return false;
@@ -29,7 +31,7 @@ bool IsFile(IMimeEntity* part) {
 
 bool IsMail(IMimeEntity* part, std::u16string_view type, std::u16string_view parent_type) {
   if (parent_type == u"multipart/digest" && !FirstHeader(part, "Content-Type")) return true;
-  constexpr std::u16string_view kMails[] = {u"message/rfc822", u"message/global", u"message/news", u"message/partial",
+  constexpr std::u16string_view kMails[] = {kMail, u"message/global", u"message/news", u"message/partial",
                                             u"text/rfc822-headers"};
   return std::ranges::count(kMails, type) > 0;
 }
@@ -58,9 +60,12 @@ std::u16string TypesOf(IMimeEntity* part) {
     const std::u16string type = text::ToLowerAscii(text::Trim(value.view().substr(0, value.view().find(u';'))));
     if (types.find(type) == types.npos) types.append(u" ").append(type);
   }
+  constexpr std::pair<std::u16string_view, std::u16string_view> kEndings[] = {
+      {u".html", u"text/html"}, {u".htm", u"text/html"}, {u".eml", kMail}, {u".mht", kMail}, {u".mhtml", kMail}};
   const std::u16string name = text::ToLowerAscii(FileNameOf(part));
-  const bool is_called_page = name.ends_with(u".html") || name.ends_with(u".htm");
-  if (is_called_page && types.find(u"text/html") == types.npos) types += u" text/html";
+  for (const auto& [ending, type] : kEndings) {
+    if (name.ends_with(ending) && types.find(type) == types.npos) types.append(u" ").append(type);
+  }
   return types;
 }
 
@@ -149,8 +154,11 @@ class Finder {
 
     const com::Ptr<IStream> data = DataOf(entity);
     if (!data) return {};
-    if (!IsMail(entity, type, parent_type)) return InLeaf(entity, data.get());
-    texts = InMail(data.get());
+    return IsMail(entity, type, parent_type) ? InMailWithin(data.get()) : InLeaf(entity, data.get());
+  }
+
+  Texts InMailWithin(IStream* data) {
+    Texts texts = InMail(data);
     for (ShownText& text : texts) text.is_apart = true;
     return texts;
   }
@@ -159,6 +167,13 @@ class Finder {
     const std::u16string types = TypesOf(part);
     const bool is_common = types == u"text/plain" || types == u"text/html";
     if (const com::Ptr<IStream> mail = is_common ? nullptr : PackedMail(data)) return InMail(mail.get());
+    // Some programs take it for a mail, and others show it as it stands.
+    Texts texts = types.find(kMail) == types.npos ? Texts() : InMailWithin(data);
+    std::ranges::move(AsItStands(part, types, is_common, data), std::back_inserter(texts));
+    return texts;
+  }
+
+  Texts AsItStands(IMimeEntity* part, std::u16string_view types, bool is_common, IStream* data) {
     const Form form = FormOf(types, data);
     if (form == Form::kNone) return {};
     if (!is_common && form != Form::kPlain) return Converted(part, form);

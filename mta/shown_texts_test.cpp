@@ -140,6 +140,8 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
       {Multipart("mixed", {plain, mail_in(page)}), "plain |<page>"},
       {Multipart("digest", {"\r\nSubject: a\r\n\r\nfirst", Text("no mail")}), "no mail |first"},
       {Part("text/rfc822-headers", "Subject: a\r\n\r\nb"), "b"},
+      {Multipart("mixed", {plain, Part("application/octet-stream; name=a.EML", "A: b\r\n\r\nc")}),
+       "plain |c |A: b\r\n\r\nc"},
       {Part("message/partial; id=a; number=1; total=1", page), "<page>"},
       {Signature(Multipart("mixed", {plain, page})), "plain <page>"},
       {Signature(Signature(plain)), "plain"},

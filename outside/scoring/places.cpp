@@ -20,6 +20,7 @@ constexpr char16_t kNoBreakSpace = 0xA0;
 // How much is read of what people see, of what they don't, and of the other forms: more than most mail programs show.
 constexpr size_t kMostText = 200'000;
 constexpr size_t kMostMarkup = 20'000;
+constexpr size_t kHardlyAWord = 60;  // letters
 // What people see of a header is read wherever it stands; of the other fields, as much as there is room.
 constexpr size_t kMostFields = 20'000;
 constexpr std::u16string_view kShownFields[] = {u"from", u"reply-to", u"to", u"cc", u"subject", u"date"};
@@ -144,6 +145,7 @@ Places PlaceReader::Read(std::string_view mail, std::string_view envelope, const
       left -=
           std::min(left, text.is_page ? AddPage(text, left, parsed.sheet, &places) : AddPlainText(text, left, &places));
   }
+  if (kMostText - room < kHardlyAWord) places[kWordless] = places[kHtml];
   for (const std::string_view line : Split(envelope, "\n")) AddLine(line, &places[kEnvelope]);
   places[kName] = BorrowedName(places);
   return places;

@@ -10,9 +10,9 @@
 namespace scoring {
 
 // Where in a mail a rule looks.
-enum Place { kHeader, kSubject, kText, kHtml, kLinks, kEnvelope, kName, kPlaceCount };
+enum Place { kHeader, kSubject, kText, kHtml, kLinks, kEnvelope, kName, kWordless, kPlaceCount };
 constexpr std::array<std::string_view, kPlaceCount> kPlaceNames = {"header", "subject",  "text", "html",
-                                                                   "links",  "envelope", "name"};
+                                                                   "links",  "envelope", "name", "wordless"};
 
 struct Rule {
   std::string name;

@@ -115,6 +115,9 @@ TEST_F(ScoringTest, EachPlaceHoldsItsPartOfTheMailDecoded) {
   EXPECT_EQ(Score("Content-Type: message/rfc822\r\n\r\nSubject: x\r\n\r\ncheap pills"), 10u);
   ASSERT_EQ(Load("R 10 links ^http://bad\\.example/a$"), kSuccess);
   EXPECT_EQ(Score("Content-Type: text/html\r\n\r\n<base href='http://bad.example/'><a href=a>"), 10u);
+  ASSERT_EQ(Load("R 10 wordless <img"), kSuccess);
+  EXPECT_EQ(Score("Content-Type: text/html\r\n\r\n<a href=a><img src=b alt='" + std::string(60, 'x') + "'></a>"), 10u);
+  EXPECT_EQ(Score("Content-Type: text/html\r\n\r\n<a href=a><img src=b></a>" + std::string(60, 'x')), 0u);
   ASSERT_EQ(Load("R 10 text ^мир$"), kSuccess);
   EXPECT_EQ(Score("Content-Type: text/html\r\n\r\n<meta charset=koi8-r>\xCD\xC9\xD2"), 10u);
 }

@@ -151,6 +151,18 @@ TEST_F(KnownRecipientsTest, ASilentServerDelaysNobodyForLong) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
 }
 
+// Strangers can name one for whom it is.
+TEST_F(KnownRecipientsTest, AServerThatIsSilentForSomeNamesGetsAllOtherMail) {
+  mail_server_.Set("RCPT TO:<slow", MailServer::kSilence);
+  smtp::SeenRecipients().Note("bob@here", true);
+  Start();
+  EXPECT_THAT(AnswerFor("slow@here"), StartsWith("250")) << "it has answered nobody";
+  EXPECT_THAT(AnswerFor("slower@here"), StartsWith("250")) << "nobody waits for it again";
+  SmtpClient(service_->address(), "127.0.0.2").SendMail("ann@there", {"bob@here"}, "x\r\n");
+  EXPECT_TRUE(IsQueueEmpty()) << Journal();
+  EXPECT_THAT(mail_server_.mails(), testing::SizeIs(1));
+}
+
 // Many servers let whoever names an unknown recipient wait.
 TEST_F(KnownRecipientsTest, WhoGuessesNamesHoldsUpOnlyHimself) {
   mail_server_.Set("RCPT TO:<slow", MailServer::kSilence);

@@ -17,7 +17,7 @@ using namespace std::chrono_literals;
 constexpr auto kPatienceOfClients = 10s;
 constexpr auto kPatienceOfMail = 600s;  // a server may think for ten minutes about one
 // In milliseconds: who has answered anybody so lately is not away, and who is gets no other try sooner. It is less than
-// the patience, so that a server which falls silent is away for all whom it has kept waiting.
+// the patience, so that a server which falls silent is so for all whom it has kept waiting.
 constexpr ULONGLONG kMoment = 8'000;
 constexpr char kNoUtf8[] =
     "553 5.6.7 The next server takes only plain letters in the addresses of sender and recipient";
@@ -63,10 +63,12 @@ RemoteServer::RemoteServer(std::string name, std::string url, Journal journal, c
   curl_global_init(CURL_GLOBAL_DEFAULT);  // while no other thread uses it
 }
 
-// While it is away one at a time tries again, and nobody else waits for that.
-std::optional<Answer> RemoteServer::Absence() {
+// One at a time tries again, and nobody else waits for that. Whether the server is silent is up to the names and texts
+// that strangers send, so that holds up no mail.
+std::optional<Answer> RemoteServer::WhyNotTry(bool is_question) {
   const std::lock_guard hold(lock_);
-  if (absence_ && sys::Uptime() < next_try_) return absence_;
+  const std::optional<Answer>& trouble = is_question && !absence_ ? silence_ : absence_;
+  if (!trouble || sys::Uptime() < next_try_) return trouble;
   next_try_ = sys::Uptime() + kMoment;
   return std::nullopt;
 }
@@ -76,22 +78,22 @@ bool RemoteServer::is_away() {
   return absence_.has_value();
 }
 
-void RemoteServer::NoteAnswer() {
-  std::unique_lock hold(lock_);
+void RemoteServer::NoteAnswer(bool is_whole) {
+  const std::lock_guard hold(lock_);
+  absence_.reset();
+  if (!is_whole) return;
+  silence_.reset();
   last_answer_ = sys::Uptime();
-  const bool was_away = std::exchange(absence_, std::nullopt).has_value();
-  hold.unlock();
-  if (was_away) tell_return_();
 }
 
 // A server that takes no more connections, or is slow with one name, is not away: a flood of questions could otherwise
 // open the door for mail to any name.
-void RemoteServer::NoteFailure(const std::string& reason) {
+void RemoteServer::NoteFailure(const std::string& reason, std::optional<Answer>* trouble) {
   const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
   if (last_answer_ && now - *last_answer_ < kMoment) return;
-  if (!absence_) journal_(text::Format("The %s is away: %s", name_, reason));
-  absence_ = {Answer::kAway, reason};
+  if (!*trouble) journal_(text::Format("The %s is away: %s", name_, reason));
+  *trouble = {Answer::kAway, reason};
   next_try_ = now + kMoment;
 }
 
@@ -116,32 +118,37 @@ std::vector<Answer> RemoteServer::Converse(const OutgoingMail& mail, std::chrono
                           server.failed_encryption()));
   }
   const bool is_open = opening.kind == Answer::kTaken;
-  if (is_open) largest_mail_ = server.largest_mail();
+  if (is_open) {
+    largest_mail_ = server.largest_mail();
+    NoteAnswer(false);
+  }
   std::vector<Answer> answers = is_open ? Offer(&server, mail) : std::vector(mail.recipients.size(), opening);
   if (!MayWaitFor(mail)) {
     const auto is_undecided = [](const Answer& each) {
       return each.kind != Answer::kTaken && each.kind != Answer::kRefused;
     };
     std::ranges::replace_if(answers, is_undecided, Answer{Answer::kStopped, "the service ends"});
-  } else if (!is_open || server.was_silent()) {
-    NoteFailure(is_open ? "it is silent" : opening.text);
+  } else if (!is_open) {
+    NoteFailure(opening.text, &absence_);
+  } else if (server.was_silent()) {
+    NoteFailure("it is silent", &silence_);
   } else {
-    NoteAnswer();
+    NoteAnswer(true);
   }
   return answers;
 }
 
 Answer RemoteServer::Ask(const std::string& sender, const std::string& recipient) {
-  if (const std::optional<Answer> absence = Absence()) return *absence;
+  if (const std::optional<Answer> trouble = WhyNotTry(true)) return *trouble;
   Answer answer =
       Converse({.id = {}, .sender = sender, .recipients = {recipient}, .text = {}}, kPatienceOfClients).front();
   if (answer.kind != Answer::kAway && answer.kind != Answer::kNone) return answer;
   const std::lock_guard hold(lock_);
-  return absence_.value_or(Answer{Answer::kNone, answer.text});
+  return absence_ ? *absence_ : silence_.value_or(Answer{Answer::kNone, answer.text});
 }
 
 std::vector<Answer> RemoteServer::Transfer(const OutgoingMail& mail) {
-  if (const std::optional<Answer> absence = Absence()) return {mail.recipients.size(), *absence};
+  if (const std::optional<Answer> trouble = WhyNotTry(false)) return {mail.recipients.size(), *trouble};
   return Converse(mail, kPatienceOfMail);
 }
 

@@ -33,14 +33,13 @@ class RemoteServer {
                const std::string& own_name = sys::FullyQualifiedName());
 
   bool exists() const { return !url_.empty(); }
-  void WhenBack(std::function<void()> tell) { tell_return_ = std::move(tell); }  // before it is used
 
   // What it says about a mail from and to these: kTaken, kRefused or kLater. kNone: it doesn't answer this question, as
   // it does others; kAway: it answers nobody. From any thread, and within seconds. Each question has a connection of
   // its own, for a session doesn't see the users who were entered since it began.
   Answer Ask(const std::string& sender, const std::string& recipient);
 
-  bool is_away();  // as far as anybody has found
+  bool is_away();  // nobody can reach it, as far as anybody has found
 
   // The largest mail that it takes, in bytes, as far as it has said.
   ULONGLONG largest_mail() const { return largest_mail_; }
@@ -55,22 +54,22 @@ class RemoteServer {
  private:
   using Time = std::chrono::steady_clock::time_point;
 
-  std::optional<Answer> Absence();
-  void NoteAnswer();
-  void NoteFailure(const std::string& reason);
+  std::optional<Answer> WhyNotTry(bool is_question);
+  void NoteAnswer(bool is_whole);
+  void NoteFailure(const std::string& reason, std::optional<Answer>* trouble);
   bool MayWaitFor(const OutgoingMail& mail) const;
   std::vector<Answer> Converse(const OutgoingMail& mail, std::chrono::seconds patience);
 
   const std::string name_;
   const std::string url_;
   const Journal journal_;
-  std::function<void()> tell_return_ = [] {};
   std::atomic<Time> end_ = Time::max();  // of the last transfer
   std::atomic<ULONGLONG> largest_mail_ = Dialogue::kAnySize;
   std::mutex lock_;                       // guards all below
   std::optional<ULONGLONG> last_answer_;  // to anybody: the uptime
-  std::optional<Answer> absence_;         // as long as it is away
-  ULONGLONG next_try_ = 0;                // then: the uptime
+  std::optional<Answer> absence_;         // as long as nobody can reach it
+  std::optional<Answer> silence_;         // as long as it lets all wait whom it has let begin
+  ULONGLONG next_try_ = 0;                // at either: the uptime
 };
 
 }  // namespace smtp

@@ -73,7 +73,11 @@ void TimerQueue::State::CallBack(std::unique_lock<std::mutex>& hold, Timers::ite
     timer.due += timer.period * (1 + (now - timer.due) / timer.period);
   }
   hold.unlock();
-  callback();
+  try {
+    callback();
+  } catch (const std::bad_alloc&) {
+    // Memory may be short for a moment only, and a periodic callback has its next turn.
+  }
   callback = nullptr;
   hold.lock();
   running = 0;

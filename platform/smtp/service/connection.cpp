@@ -36,12 +36,15 @@ void Connection::Read() {
 
 void Connection::Answer() {
   Session::Next next = Session::Next::kClose;
-  const HRESULT result = com::Guard([&] { return next = session_.Take(&input_, &output_), S_OK; });
+  const HRESULT result = com::Guard([&] {
+    next = session_.Take(&input_, &output_);
+    if (next == Session::Next::kAsk)
+      LineUp(&server_.questions, std::min(session_.TimeToQuestion(), 2 * kLongestQueue / 1000));
+    if (next == Session::Next::kStore) LineUp(&server_.texts);
+    return S_OK;
+  });
   if (FAILED(result)) return End("421 The service has a problem\r\n");
-  if (next == Session::Next::kAsk) {
-    return LineUp(&server_.questions, std::min(session_.TimeToQuestion(), 2 * kLongestQueue / 1000));
-  }
-  if (next == Session::Next::kStore) return LineUp(&server_.texts);
+  if (next == Session::Next::kAsk || next == Session::Next::kStore) return;
   is_last_ = next == Session::Next::kClose;
   if (output_.empty() && !is_last_) return Read();
   Write();
@@ -69,11 +72,15 @@ bool Connection::LeaveQueue() {
   return waiting != kBegun && work_.compare_exchange_strong(waiting, kNone);
 }
 
-// On a thread of its own.
+// On a thread of its own. Nobody else would hand the connection back, also while memory is short.
 void Connection::Work() {
   const HRESULT result = com::Guard([&] { return session_.Work(&output_), S_OK; });
   const std::shared_ptr<asio::io_context> context = server_.context;
-  asio::post(*context, [self = shared_from_this(), result] { self->EndWork(result); });
+  const auto hand_back = [&] {
+    asio::post(*context, [self = shared_from_this(), result] { self->EndWork(result); });
+    return S_OK;
+  };
+  while (FAILED(com::Guard(hand_back))) sys::Sleep(100);
 }
 
 void Connection::EndWork(HRESULT result) {

@@ -1,5 +1,6 @@
 #include "platform/smtp/service/schedule.h"
 
+#include "platform/com/error.h"
 #include "platform/system/limits.h"
 #include "platform/system/long_wait.h"
 #include "platform/system/uptime.h"
@@ -21,12 +22,7 @@ DWORD Schedule::MostWaiting() {
   return DWORD(std::min({kMost, sys::MostFiles() / kFilesOfMail, sys::MostThreads() / kThreadsOfEach}));
 }
 
-void Schedule::StartForServer(DWORD connections, std::chrono::milliseconds long_work) {
-  long_work_time_ = long_work;
-  Start(connections, 0);
-}
-
-void Schedule::Start(DWORD most_at_work, DWORD most_waiting) {
+void Schedule::Start(DWORD most_at_work, DWORD most_waiting, std::optional<std::chrono::milliseconds> long_work) {
   const auto begin = [this] {
     const std::lock_guard hold(lock_);
     BeginDue();
@@ -35,6 +31,7 @@ void Schedule::Start(DWORD most_at_work, DWORD most_waiting) {
     const std::lock_guard hold(lock_);
     most_at_work_ = most_at_work;
     most_waiting_ = most_waiting;
+    long_work_time_ = long_work;
   }
   timers_.emplace().Add(begin, kTick, kTick);
   begin();
@@ -99,15 +96,16 @@ std::optional<Schedule::Job> Schedule::TakeNext() {
   if (is_stopping_ || at_work_ >= most_at_work_ || IsPausing()) return {};
   std::optional<Job> job = due_.TakeNext([&](const Claim& claim) { return at_work_ < PlacesFor(claim); });
   if (!job) return {};
-  ++at_work_;
   long_work_.Add(job->claim.party, 1);
+  ++at_work_;
   return job;
 }
 
-// When the system gives no more threads, the next try is at the next look at the clock.
+// When the system gives no more threads or memory, the next try is at the next look at the clock.
 void Schedule::BeginDue() {
   while (std::optional<Job> job = TakeNext()) {
-    if (threads_.Queue([this, job = *job] { Run(job); })) continue;
+    const auto begin = [&] { return threads_.Queue([this, job = *job] { Run(job); }) ? S_OK : E_OUTOFMEMORY; };
+    if (SUCCEEDED(com::Guard(begin))) continue;
     --at_work_;
     long_work_.Add(job->claim.party, -1);
     return due_.Add(job->claim, *job);

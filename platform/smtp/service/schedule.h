@@ -29,11 +29,9 @@ class Schedule {
 
   // How many may wait for other machines or the disk. Each takes a thread, some files and sockets.
   static DWORD MostWaiting();
-  // Of those that wait, more than `most_waiting` count as being at work.
-  void Start(DWORD most_at_work, DWORD most_waiting);
-  // The places are connections to another server, and none waits beside them. Whoever has kept it busy for so long at
-  // once has fewer of them for some minutes.
-  void StartForServer(DWORD connections, std::chrono::milliseconds long_work);
+  // Of those that wait, more than `most_waiting` count as being at work. Where the places are connections to another
+  // server, whoever has kept one for `long_work` at once has fewer of them for some minutes.
+  void Start(DWORD most_at_work, DWORD most_waiting, std::optional<std::chrono::milliseconds> long_work = {});
   void Close();  // no more work begins
   void Stop();   // as Close, and returns when the work that runs has ended
 
@@ -65,8 +63,8 @@ class Schedule {
   bool is_stopping_ = false;
   DWORD most_at_work_ = 0;
   DWORD most_waiting_ = 0;
-  std::optional<std::chrono::milliseconds> long_work_time_;  // where the places belong to another server
-  DWORD at_work_ = 0;                                        // more than the most when some have waited and go on
+  std::optional<std::chrono::milliseconds> long_work_time_;
+  DWORD at_work_ = 0;  // more than the most when some have waited and go on
   Waits waits_;
   bool is_pausing_ = false;  // until the latest waits turn out to be long
   std::optional<sys::TimerQueue> timers_;

@@ -31,8 +31,7 @@ using ErrorCode = boost::system::error_code;
 // texts would otherwise keep all others out for the price of a single good line.
 constexpr DWORD kPatience = 5 * 60 * 1000;
 constexpr DWORD kPatienceWhenFull = 10 * 1000;
-constexpr DWORD kTick = 1000;
-constexpr std::chrono::milliseconds kPause{200};
+constexpr std::chrono::milliseconds kTick{200};
 constexpr char kTooSlow[] = "ended: it is too slow";
 constexpr char kSubmitSocket[] = "submit.sock";
 constexpr size_t kSubmitConnections = 100;  // whatever goes on in the network
@@ -50,6 +49,14 @@ struct Quota {
 
   std::string name;
   size_t places;
+};
+
+// Where clients come in. Whatever fails with one of them, such as for want of memory or files, keeps out no others: the
+// next tick finds that nobody is on guard, and the door gets a new one.
+template <class Acceptor>
+struct Door {
+  Acceptor acceptor;
+  std::weak_ptr<void> guard = {};
 };
 
 // A program that is started meanwhile must not hold the port or a connection open.
@@ -73,10 +80,9 @@ struct Server::State final : Reception {
   State(const ServiceSettings& settings, const SessionRules& rules);
   void ListenAt(const tcp::endpoint& endpoint);
   void ListenOnSubmitSocket();
+  void Run();
   template <class Acceptor>
-  void AcceptFrom(Acceptor& acceptor);
-  template <class Acceptor>
-  void AcceptLater(Acceptor& acceptor);
+  void Watch(Door<Acceptor>* door);
   void Welcome(tcp::socket peer);
   void Welcome(stream_protocol::socket peer);
   void Admit(Connection::Socket socket, const Client& client, std::vector<Quota> quotas);
@@ -94,14 +100,13 @@ struct Server::State final : Reception {
   RefusalLines refusals{"connections were refused or ended", rules.callbacks.journal};
 
   // One thread serves all connections and is the only one to use what follows.
-  tcp::acceptor network{*context};
-  stream_protocol::acceptor submit_socket{*context};
+  Door<tcp::acceptor> network{tcp::acceptor(*context)};
+  Door<stream_protocol::acceptor> submit_socket{stream_protocol::acceptor(*context)};
   std::map<std::shared_ptr<Connection>, std::vector<Quota>> connections;
   std::map<std::string, size_t> taken_places;  // by the name of their quota
   std::optional<asio::executor_work_guard<asio::io_context::executor_type>> keeps_running{context->get_executor()};
 
   std::optional<sys::Thread> thread;
-  std::optional<sys::TimerQueue> timers;
 };
 
 Server::State::State(const ServiceSettings& settings, const SessionRules& session_rules)
@@ -111,27 +116,35 @@ Server::State::State(const ServiceSettings& settings, const SessionRules& sessio
       most_of_client(settings.connections_per_client) {
   ListenAt(ParseEndpoint(settings.listen));
   ListenOnSubmitSocket();
-  AcceptFrom(network);
-  AcceptFrom(submit_socket);
-  questions.StartForServer(Schedule::kMostConnections, std::chrono::milliseconds(500));
+  questions.Start(Schedule::kMostConnections, 0, std::chrono::milliseconds(500));
   texts.Start(settings.queue_workers, Schedule::MostWaiting());
-  timers.emplace().Add([this] { asio::post(*context, [this] { EndSlowConnections(); }); }, kTick, kTick);
-  // Whatever fails ends only what it has failed for, as where memory is short for a moment.
-  const auto run = [this] { return context->run(), S_OK; };
-  thread.emplace([run] {
-    while (FAILED(com::Guard(run))) continue;
-  });
+  Watch(&network);
+  Watch(&submit_socket);
+  thread.emplace([this] { Run(); });
+}
+
+// Whatever fails ends only what it has failed for.
+void Server::State::Run() {
+  const auto work_for_a_tick = [this] {
+    context->run_for(kTick);
+    Watch(&network);
+    Watch(&submit_socket);
+    EndSlowConnections();
+    return S_OK;
+  };
+  while (!context->stopped()) com::Guard(work_for_a_tick);
 }
 
 void Server::State::ListenAt(const tcp::endpoint& endpoint) {
   ErrorCode error;
-  network.open(endpoint.protocol(), error);
-  KeepFromChildren(network);
-  if (!error) network.set_option(tcp::acceptor::reuse_address(true), error);
-  if (!error) network.set_option(tcp::no_delay(true), error);  // its connections inherit it
-  if (!error && endpoint.address().is_v6()) network.set_option(asio::ip::v6_only(false), error);
-  if (!error) network.bind(endpoint, error);
-  if (!error) network.listen(asio::socket_base::max_listen_connections, error);
+  tcp::acceptor& acceptor = network.acceptor;
+  acceptor.open(endpoint.protocol(), error);
+  KeepFromChildren(acceptor);
+  if (!error) acceptor.set_option(tcp::acceptor::reuse_address(true), error);
+  if (!error) acceptor.set_option(tcp::no_delay(true), error);  // its connections inherit it
+  if (!error && endpoint.address().is_v6()) acceptor.set_option(asio::ip::v6_only(false), error);
+  if (!error) acceptor.bind(endpoint, error);
+  if (!error) acceptor.listen(asio::socket_base::max_listen_connections, error);
   if (error) {
     throw std::runtime_error(text::Format("The service cannot listen at %s, port %u: %s%s",
                                           endpoint.address().to_string(), endpoint.port(), error.message(),
@@ -150,26 +163,20 @@ void Server::State::ListenOnSubmitSocket() {
     throw std::runtime_error(
         text::Format("The service cannot listen on %s: %S", path, sys::ErrorText(sys::LastError())));
   }
-  submit_socket.assign(stream_protocol(), dup(socket.descriptor()));
-  KeepFromChildren(submit_socket);
+  submit_socket.acceptor.assign(stream_protocol(), dup(socket.descriptor()));
+  KeepFromChildren(submit_socket.acceptor);
 }
 
 template <class Acceptor>
-void Server::State::AcceptFrom(Acceptor& acceptor) {
-  acceptor.async_accept([this, &acceptor](const ErrorCode& error, auto peer) {
-    if (!acceptor.is_open()) return;
-    if (error) return AcceptLater(acceptor);
-    AcceptFrom(acceptor);  // first, for whatever fails with one client must not keep out all others
+void Server::State::Watch(Door<Acceptor>* door) {
+  if (!door->guard.expired() || !door->acceptor.is_open()) return;
+  auto guard = std::make_shared<char>();
+  door->guard = guard;
+  door->acceptor.async_accept([this, door, guard = std::move(guard)](const ErrorCode& error, auto peer) mutable {
+    guard.reset();
+    if (error) return;  // asking again at once would only take the processor, too
+    Watch(door);
     Welcome(std::move(peer));
-  });
-}
-
-// The system is short of something, and asking again at once would only take the processor too.
-template <class Acceptor>
-void Server::State::AcceptLater(Acceptor& acceptor) {
-  const auto pause = std::make_shared<asio::steady_timer>(*context, kPause);
-  pause->async_wait([this, &acceptor, pause](const ErrorCode&) {
-    if (acceptor.is_open()) AcceptFrom(acceptor);
   });
 }
 
@@ -275,8 +282,8 @@ void Server::State::EndSlowConnections() {
 
 void Server::State::Close() {
   is_closing = true;
-  network.close();
-  submit_socket.close();
+  network.acceptor.close();
+  submit_socket.acceptor.close();
   for (const auto& connection : IdleConnections()) {
     if (!connection->has_brought_text()) connection->End(Connection::kServiceEnds);
   }
@@ -291,14 +298,13 @@ Server::~Server() {
 }
 
 std::string Server::address() const {
-  const tcp::endpoint endpoint = state_->network.local_endpoint();
+  const tcp::endpoint endpoint = state_->network.acceptor.local_endpoint();
   const std::string host = endpoint.address().to_string();
   return (endpoint.address().is_v6() ? "[" + host + "]" : host) + ":" + std::to_string(endpoint.port());
 }
 
 void Server::Stop() {
   if (!state_->thread) return;
-  state_->timers.reset();
   asio::post(*state_->context, [this] { state_->Close(); });
   state_->thread.reset();
   state_->questions.Stop();

@@ -103,10 +103,10 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   RequireUsable(settings);
   sys::RaiseFileLimit();
   signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
-  for (const auto& [file, counts] : lasting_counts) counts->AddNames(sys::ReadWholeFile(file).value_or(""));
-  schedules[Stage::kHere];
-  for (const auto& [stage, remote] : {std::pair(Stage::kMailServer, &mail_server), {Stage::kNextHop, &next_hop}}) {
-    if (remote->exists()) remote->WhenBack([&schedule = schedules[stage]] { schedule.TryEarlier(true); });
+  for (const auto& [file, counts] : lasting_counts) counts->AddLines(sys::ReadWholeFile(file).value_or(""));
+  schedules[Stage::kHere].Start(settings.queue_workers, Schedule::MostWaiting());
+  for (const Stage stage : {Stage::kMailServer, Stage::kNextHop}) {  // whose workers are also the connections there
+    schedules[stage].Start(std::max(settings.queue_workers, Schedule::kMostConnections), 0, std::chrono::seconds(10));
   }
   const std::vector<FoundMail> waiting = folder.FindMails();
   server.emplace(settings, session_rules);
@@ -115,13 +115,6 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   };
   pickup.emplace(folder.path(), delivery_rules.accept, may_report, journal);
   sweeper.emplace(settings.swept_folders);
-  for (auto& [stage, schedule] : schedules) {
-    if (stage == Stage::kHere) {
-      schedule.Start(settings.queue_workers, Schedule::MostWaiting());
-    } else {  // the workers are also the connections to that server
-      schedule.StartForServer(std::max(settings.queue_workers, Schedule::kMostConnections), std::chrono::seconds(10));
-    }
-  }
   timers.emplace().Add([this] { AskServers(); }, kQuestionPeriod, kQuestionPeriod);
   timers->Add([this] { SaveCounts(); }, kSavePeriod, kSavePeriod);
   stocktaking.emplace([this, waiting] { TakeStock(waiting); });
@@ -198,17 +191,16 @@ void Service::State::Deliver(QueuedMail mail, Stage stage) {
   }
   if (next) return Plan(mail, *next);
   parties.waiting_mails.Add(mail.party, -1);
-  if (mail_server.exists()) parties.room.Add(mail.party, -LONGLONG(mail.room));  // else it lies in mailboxes
 }
 
 // Mail for a server that is away waits for hours. One mail at a time asks for all whether it is back.
 void Service::State::AskServers() {
-  if (mail_server.exists()) schedules.at(Stage::kMailServer).TryEarlier(!mail_server.is_away());
-  if (next_hop.exists()) schedules.at(Stage::kNextHop).TryEarlier(!next_hop.is_away());
+  schedules.at(Stage::kMailServer).TryEarlier(!mail_server.is_away());
+  schedules.at(Stage::kNextHop).TryEarlier(!next_hop.is_away());
 }
 
 void Service::State::SaveCounts() {
-  for (const auto& [file, counts] : lasting_counts) sys::ReplaceFile(file, counts->Names());
+  for (const auto& [file, counts] : lasting_counts) sys::ReplaceFile(file, counts->Lines());
 }
 
 Service::Service(const ServiceSettings& settings, const EventHandlers& handlers, Callbacks callbacks) {

@@ -4,6 +4,7 @@
 #include "datalog/records/writers.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
+#include "platform/system/limits.h"
 
 namespace datalog {
 namespace {
@@ -11,9 +12,6 @@ namespace {
 // Held also while the engine ends, so that the next one begins afterwards.
 std::mutex engine_lock;
 std::weak_ptr<LogEngine> shared_engine;
-
-// Strangers can cause any number of records. This much of the disk they leave to the mail.
-constexpr ULONGLONG kRoomForMail = 100 * 1024 * 1024;
 
 class CDatalogLog final : public ComClass<IDatalogLog> {
  public:
@@ -69,7 +67,7 @@ HRESULT CDatalogLog::Log(IDatalogPropertyBag* pData) {
       throw Failure{E_POINTER, kNullRecord};
     }
     if (!engine_->is_serving()) LogAndFail(log, u"Service thread not running.");
-    if (!sys::HasRoomFor(kRoomForMail, sys::InstallationFolder())) LogAndFail(log, u"The disk is nearly full.");
+    if (!sys::HasRoomFor(sys::kRoomForMail, sys::InstallationFolder())) LogAndFail(log, u"The disk is nearly full.");
     if (!Write(*pData)) throw Failure{E_FAIL, u"Errors occurred in internal log function."};
     if (!engine_->CountRecord()) throw Failure{E_FAIL, u"Errors occurred during ReOpenCache call."};
     log.Info(u"CDatalogLog::Log succeeded");

@@ -10,6 +10,7 @@
 #include "platform/smtp/pickup.h"
 #include "platform/system/clock.h"
 #include "platform/system/installation.h"
+#include "platform/system/limits.h"
 #include "platform/system/path.h"
 #include "platform/system/successor.h"
 #include "platform/text/convert.h"
@@ -213,7 +214,7 @@ void PutIntoQuarantine(const Request& request, IStream* mail) {
   ULONGLONG size = 0;
   com::Check(com::SizeOf(mail, &size));
   // On a full disk no mail could be released or deleted either.
-  if (!sys::HasRoomFor(size, folder)) throw _com_error(HRESULT_FROM_WIN32(ERROR_DISK_FULL));
+  if (!sys::HasRoomFor(size + sys::kRoomForMail, folder)) throw _com_error(HRESULT_FROM_WIN32(ERROR_DISK_FULL));
   Store(folder).Add(request, mail);
 }
 

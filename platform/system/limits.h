@@ -11,4 +11,8 @@ PLATFORM_API ULONGLONG MostThreads();  // together with the other processes of i
 PLATFORM_API ULONGLONG MostMemory();   // in bytes, likewise
 PLATFORM_API ULONGLONG MostFiles();    // open at a time
 
+// Strangers can cause any amount of spam and of records about it. Whoever keeps these leaves so much of the disk to the
+// mail.
+constexpr ULONGLONG kRoomForMail = 100 * 1024 * 1024;
+
 }  // namespace sys

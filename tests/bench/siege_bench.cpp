@@ -18,6 +18,7 @@
 #include "platform/testing/smtp_client.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
+#include "tests/bench/costly_mails.h"
 #include "tests/whole_suite.h"
 
 namespace {
@@ -211,6 +212,14 @@ std::vector<std::string> Spellings(size_t count) {
   return names;
 }
 
+std::vector<std::string> SlowTexts() {
+  std::vector<std::string> texts;
+  for (const CostlyMail& mail : CostlyMails()) {
+    if (mail.body.size() < 5'000'000) texts.push_back(mail.Text());
+  }
+  return texts;
+}
+
 using Threads = std::vector<std::jthread>;
 
 // Of so many attackers, each on a few threads, since one alone could not keep up.
@@ -249,6 +258,14 @@ const Attack kAttacks[] = {
          threads->emplace_back([=] {
            siege->Flood(text::Format("10.6.%d.%d", i / 250, i % 250 + 1), {"bob@localhost"}, SpamWithCc(200));
          });
+       }
+     }},
+    {"slow: 200 addresses, each hands in mail that takes long to scan",
+     [](Siege* siege, Threads* threads) {
+       static const std::vector<std::string> texts = SlowTexts();
+       for (size_t i = 0; i < 200; ++i) {
+         threads->emplace_back(
+             [=] { siege->Flood(text::Format("10.16.1.%d", int(i + 1)), {"bob@localhost"}, texts[i % texts.size()]); });
        }
      }},
     {"networks: 1,100 connections from one IPv6 /48",

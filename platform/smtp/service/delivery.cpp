@@ -74,6 +74,9 @@ std::optional<NextStep> Delivery::EndAttempt(Stage stage) {
   if (IsOver()) {
     RequireFlushed(rules_.copies.Forget(mail_->id()));
     mail_->Remove();
+    // What lies in mailboxes here or in the quarantine still takes its room.
+    if (rules_.mail_server.exists() && !mail_->IsRemoved())
+      rules_.parties.room.Add(queued_.party, -LONGLONG(queued_.room));
     return std::nullopt;
   }
   Save();
@@ -101,6 +104,11 @@ void Delivery::RequireFlushed(bool has_mailboxes_flushed) {
   if (has_mailboxes_flushed) return;
   queued_.unsaved_deliveries.clear();
   throw _com_error(com::LastResult());
+}
+
+// A filter has objected to it.
+bool Delivery::IsUnwanted() const {
+  return mail_->IsJunk() || std::ranges::any_of(mail_->record().recipients, &WantsNoReport);
 }
 
 bool Delivery::IsOver() const {
@@ -170,6 +178,9 @@ void Delivery::Submit() {
   if (mail_->record().is_submitted || !rules_.handlers.submission) return;
   FireSubmissionEvent(rules_.handlers, mail_.get(), rules_.callbacks.journal);
   mail_->record().is_submitted = true;
+  // What others send through a server in front doesn't count against it.
+  if (IsUnwanted() && !rules_.callbacks.hands_on(mail_->record().properties.Text(kConnectionAddress)))
+    rules_.parties.good_mails.Add(queued_.party, -1);
   if (IsOver()) Tell("not delivered, for a filter has seen to it");
 }
 
@@ -323,9 +334,7 @@ void Delivery::Settle(Recipient* recipient, const Answer& answer) {
 
 // For those who have to wait for their turn.
 void Delivery::NoteGoodMail() {
-  const bool is_good = std::exchange(has_arrived_, false) && !mail_->IsJunk() &&
-                       std::ranges::none_of(mail_->record().recipients, &WantsNoReport);
-  if (is_good) rules_.parties.good_mails.Add(queued_.party, 1);
+  if (std::exchange(has_arrived_, false) && !IsUnwanted()) rules_.parties.good_mails.Add(queued_.party, 1);
 }
 
 void Delivery::Note(std::string_view outcome, const std::string& recipient, const std::string& reason) {

@@ -81,6 +81,7 @@ class Delivery {
   void KeepAsBadMail(const std::vector<Recipient*>& failed);
   std::optional<NextStep> EndAttempt(Stage stage);
 
+  bool IsUnwanted() const;
   bool IsOver() const;         // nobody waits for it any more
   ssize_t Unfinished() const;  // recipients
   bool WaitsForListsAlone();

@@ -14,16 +14,16 @@ struct Parties {
   static constexpr ULONGLONG kHour = 60 * 60 * 1000;
   static constexpr ULONGLONG kDay = 24 * kHour;
 
-  // One good mail must not buy patience for any number of guessed names.
+  // Good mail earns it, and each bad one or unknown name takes as much away.
+  LONGLONG PatienceWith(const std::string& party) { return good_mails.Of(party) - unknown_recipients.Of(party); }
   Claim ClaimOf(const std::string& party, bool is_own) {
-    const bool is_welcome = good_mails.Of(party) > unknown_recipients.Of(party);
-    return {party, is_own ? Standing::kOwn : is_welcome ? Standing::kWelcome : Standing::kStranger};
+    return {party, is_own ? Standing::kOwn : PatienceWith(party) > 0 ? Standing::kWelcome : Standing::kStranger};
   }
 
   // For a stranger of whom nobody knows whether the mail was his: twenty an hour.
   bool MayReport(const std::string& id) { return doubtful_reports.IsAmongFirst(20, id); }
 
-  Counts good_mails{60 * kDay};        // that have arrived, and to which no filter has objected
+  Counts good_mails{60 * kDay};        // that have arrived, less those to which a filter has objected
   Counts waiting_mails;                // in the queue
   Counts room{kDay};                   // on the disk, in bytes, but for mail that has left for other servers
   Counts unknown_recipients{kLately};  // that it has named

@@ -10,6 +10,7 @@
 
 #include "platform/com/stream.h"
 #include "platform/smtp/pickup.h"
+#include "platform/smtp/service/mail.h"
 #include "platform/smtp/service/mail_files.h"
 #include "platform/system/long_wait.h"
 #include "platform/system/machine.h"
@@ -738,18 +739,57 @@ TEST_F(ServiceTest, WhoHasBroughtGoodMailGetsInBeforeACrowdOfStrangers) {
   EXPECT_THAT(greeting("127.0.0.2"), StartsWith("220"));
 }
 
+// In mailboxes, or in the quarantine where another server has these.
 TEST_F(ServiceTest, WhatAStrangerBringsInADayLeavesRoomForOthers) {
   settings_.relay_networks = {};
-  Start();
   const testing_support::RoomyDisk disk(60'000'000);
-  const auto answer = [&](const char* from) {
-    return SmtpClient(service_->address(), from)
-        .SendMail("ann@there", {"bob@here"}, std::string(5'000'000, 'x') + "\r\n");
+  const auto answer = [&](const char* from, const std::string& sender) {
+    return SmtpClient(service_->address(), from).SendMail(sender, {"bob@here"}, std::string(5'000'000, 'x') + "\r\n");
   };
-  EXPECT_THAT(answer("127.0.0.2"), StartsWith("250"));
+  Start();
+  EXPECT_THAT(answer("127.0.0.2", "ann@there"), StartsWith("250"));
   ASSERT_TRUE(IsQueueEmpty());
-  EXPECT_THAT(answer("127.0.0.2"), StartsWith("452 4.3.1"));
-  EXPECT_THAT(answer("127.0.0.3"), StartsWith("250"));
+  EXPECT_THAT(answer("127.0.0.2", "ann@there"), StartsWith("452 4.3.1"));
+  EXPECT_THAT(answer("127.0.0.3", "ann@there"), StartsWith("250"));
+  service_.reset();
+
+  settings_.mail_server = "smtp://" + mail_server_.address();
+  handlers_.submission = com::Make<Handler>([](IMailMsgProperties* mail) {
+    char sender[20] = {};
+    mail->GetStringA(smtp::kSender, sizeof sender, sender);
+    return *sender == 'e' ? mail->PutDWORD(smtp::kMessageStatus, smtp::kRemoveFromQueue) : S_OK;
+  });
+  Start();
+  for (const char* sender : {"ann@there", "ann@there", "eve@there"}) {
+    EXPECT_THAT(answer("127.0.0.2", sender), StartsWith("250")) << sender;
+    ASSERT_TRUE(IsQueueEmpty());
+  }
+  EXPECT_THAT(answer("127.0.0.2", "ann@there"), StartsWith("452 4.3.1"));
+}
+
+TEST_F(ServiceTest, SpamTakesAwayThePatienceThatGoodMailHasEarned) {
+  settings_.relay_networks = {};
+  front_server_ = "127.0.0.3";
+  handlers_.submission = com::Make<Handler>([](IMailMsgProperties* mail) {
+    char sender[20] = {};
+    mail->GetStringA(smtp::kSender, sizeof sender, sender);
+    if (*sender == 'e') dynamic_cast<smtp::Mail*>(mail)->MarkAsJunk();
+    return S_OK;
+  });
+  const struct {
+    const char* client;
+    const char* sender;
+    const char* known;
+  } cases[] = {{"127.0.0.2", "ann@there", "127.0.0.2 1\n"}, {"127.0.0.2", "ann@there", "127.0.0.2 2\n"},
+               {"127.0.0.2", "eve@there", "127.0.0.2 1\n"}, {"127.0.0.2", "eve@there", ""},
+               {"127.0.0.3", "ann@there", "127.0.0.3 1\n"}, {"127.0.0.3", "eve@there", "127.0.0.3 1\n"}};
+  for (const auto& c : cases) {
+    Start();
+    SmtpClient(service_->address(), c.client).SendMail(c.sender, {"bob@here"}, "text\r\n");
+    ASSERT_TRUE(IsQueueEmpty());
+    service_.reset();
+    EXPECT_EQ(sys::ReadWholeFile(sys::InstallationFolder() + "/welcome_clients.txt"), c.known) << &c - cases;
+  }
 }
 
 TEST_F(ServiceTest, SmallMailsLeaveFilesForOthers) {

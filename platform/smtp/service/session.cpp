@@ -19,7 +19,7 @@ constexpr size_t kLongestCommand = 8192;        // others take addresses of 2,00
 constexpr DWORD kMostRecipients = 1000;         // and as many refused ones, of whom handlers hear
 constexpr size_t kRoomForNames = 100'000;       // bytes of both, for a thousand clients may name as many
 constexpr DWORD kMostFaults = 20;               // then nobody speaks SMTP there
-constexpr LONGLONG kFewUnknownRecipients = 50;  // lately; whoever names more may be guessing
+constexpr LONGLONG kFewUnknownRecipients = 50;  // more than good mails; whoever names them may be guessing
 constexpr DWORD kMostWaitingMails = 1000;       // of one client; its own server can keep the others
 
 constexpr char kBusy[] = "451 4.4.5 The mail server is busy, try again later";
@@ -146,7 +146,8 @@ std::string Session::Mail(std::string_view argument) {
   origin_.sender = is_usable ? path->address : "";
   if (size > LargestMail()) return TurnAway("552 The mail is too large", {});
   if (!HasRoomFor(size)) return TurnAway(kDiskIsFull, {});
-  if (IsStranger() && rules_.parties.waiting_mails.Of(client_.Party()) >= kMostWaitingMails) {
+  if (IsFromOutside() && OwnClaim().standing == Standing::kStranger &&
+      rules_.parties.waiting_mails.Of(client_.Party()) >= kMostWaitingMails) {
     return TurnAway("452 4.3.2 Too many of your mails still wait here, try again later", {});
   }
   origin_.client_address = client_.address;
@@ -228,14 +229,10 @@ bool Session::IsFromOutside() const {
   return !client_.may_relay && !HandsOn();
 }
 
-bool Session::IsStranger() const {
-  return IsFromOutside() && rules_.parties.good_mails.Of(client_.Party()) == 0;
-}
-
 // One for each unknown name beyond the first ones: whoever guesses soon hears nothing for some minutes, while
 // others who share a provider's server with him get through.
 DWORD Session::TimeToQuestion() const {
-  const LONGLONG names = IsStranger() ? rules_.parties.unknown_recipients.Of(client_.Party()) : 0;
+  const LONGLONG names = IsFromOutside() ? -rules_.parties.PatienceWith(client_.Party()) : 0;
   return DWORD(std::max<LONGLONG>(0, names + 1 - kFewUnknownRecipients));
 }
 
@@ -364,9 +361,12 @@ std::string Session::Judge(smtp::Mail* mail) const {
   rules_.callbacks.journal(
       text::Format("%s: %s, turned away: %s", mail->id(), Way(), reason.empty() ? "by its handler" : reason));
   if (answer == SmtpDataAnswer::kDelay) return "451 4.7.1 Try again later";
-  if (answer != SmtpDataAnswer::kUnknownRecipient) return "550 5.7.1 The mail is refused";
-  rules_.parties.unknown_recipients.Add(client_.Party(), 1);
-  return "550 5.1.1 The mail is for an address that is unknown here";
+  if (answer == SmtpDataAnswer::kUnknownRecipient) {
+    rules_.parties.unknown_recipients.Add(client_.Party(), 1);
+    return "550 5.1.1 The mail is for an address that is unknown here";
+  }
+  rules_.parties.good_mails.Add(client_.Party(), -1);
+  return "550 5.7.1 The mail is refused";
 }
 
 }  // namespace smtp

@@ -91,7 +91,6 @@ class Session {
   ULONGLONG LargestMail() const;
   bool HandsOn() const;
   bool IsFromOutside() const;
-  bool IsStranger() const;
   bool HasRoomFor(ULONGLONG size) const;
   void Store(std::string_view text);
   std::string Finish();

@@ -15,7 +15,7 @@ namespace smtp {
 
 enum class Standing {
   kStranger,
-  kWelcome,  // has lately brought mail that arrived and to which no filter objected
+  kWelcome,  // has lately brought more good mail than bad
   kOwn,      // belongs to the own networks
 };
 

@@ -1,17 +1,20 @@
-// Room in memory for the mails that are being scanned, by their size. At the system's limit the whole process would
-// end, so a large one waits until those before it have left enough. Small ones always find room. Those before it may
-// wait for the network themselves, as long as nobody needs their room.
+// Room for the large mails that are being scanned; small ones always find some. Each takes memory by its size, and at
+// the system's limit the whole process would end. And only a few are at work at a time, or they would keep all others
+// from the processors. So one waits until those before it have left enough.
+//
+// Who waits for the network is not at work, but keeps his memory, as long as nobody needs that.
 #pragma once
 
 #include <condition_variable>
 #include <functional>
 #include <mutex>
+#include <optional>
 
-#include "platform/text/types.h"
+#include "platform/system/long_wait.h"
 
 class MailRoom {
  public:
-  // While somebody waits, `hurry` is called again and again, to have one go on that waits for the network.
+  // While somebody waits for memory, `hurry` is called again and again, to have one go on that waits for the network.
   MailRoom(ULONGLONG bytes, std::function<void()> hurry) : bytes_(bytes), hurry_(std::move(hurry)) {}
   // One byte of mail for so many of the memory: the worst mails take five times their size, and others need some, too.
   static inline ULONGLONG memory_for_byte = 16;
@@ -26,15 +29,23 @@ class MailRoom {
     Place& operator=(const Place&) = delete;
 
    private:
+    void Enter();
+
     MailRoom& room_;
     const ULONGLONG size_;  // 0 for a small one
+    std::optional<sys::LongWaitListener> listener_;
   };
 
  private:
+  static constexpr int kMostAtWork = 4;
+
+  void CountWork(int change);
+
   const ULONGLONG bytes_;
   const std::function<void()> hurry_;
   std::mutex lock_;  // guards what follows
   std::condition_variable changed_;
   ULONGLONG taken_ = 0;
+  int at_work_ = 0;
   ULONGLONG arrived_ = 0, admitted_ = 0;  // how many: the next is who came first
 };

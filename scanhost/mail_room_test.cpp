@@ -29,4 +29,21 @@ TEST(MailRoomTest, ALargeMailWaitsForTheOneBeforeItAndASmallOneForNobody) {
   EXPECT_FALSE(waits);
 }
 
+TEST(MailRoomTest, FewLargeMailsAreAtWorkAtATime) {
+  constexpr ULONGLONG kSize = 2 << 20;
+  MailRoom room(100 * kSize, [] { ADD_FAILURE() << "there is memory"; });
+  const MailRoom::Place first(&room, kSize), second(&room, kSize), third(&room, kSize), fourth(&room, kSize);
+  std::atomic<bool> waits = false, is_in = false;
+  std::jthread fifth([&] {
+    const sys::LongWaitListener listener([&](bool begins) { waits = begins; });
+    const MailRoom::Place place(&room, kSize);
+    is_in = true;
+  });
+  while (!waits) std::this_thread::yield();
+  EXPECT_FALSE(is_in);
+  const sys::LongWait name_server;  // of those before it
+  fifth.join();
+  EXPECT_TRUE(is_in);
+}
+
 }  // namespace

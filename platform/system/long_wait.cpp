@@ -10,11 +10,15 @@ thread_local LongWaitListener* listener = nullptr;
 }  // namespace
 
 LongWait::LongWait() {
-  if (listener && ++listener->waits_ == 1) listener->hear_(true);
+  for (LongWaitListener* each = listener; each; each = each->outer_) {
+    if (++each->waits_ == 1) each->hear_(true);
+  }
 }
 
 LongWait::~LongWait() {
-  if (listener && --listener->waits_ == 0) listener->hear_(false);
+  for (LongWaitListener* each = listener; each; each = each->outer_) {
+    if (--each->waits_ == 0) each->hear_(false);
+  }
 }
 
 LongWaitListener::LongWaitListener(std::function<void(bool waits)> hear)

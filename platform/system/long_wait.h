@@ -24,8 +24,7 @@ class PLATFORM_API LongWait {
   LongWait& operator=(const LongWait&) = delete;
 };
 
-// Hears of each wait's begin and end on its thread, while it lives; of several, the latest one does. A wait within
-// another is part of that.
+// Hears of each wait's begin and end on its thread, while it lives. A wait within another is part of that.
 class PLATFORM_API LongWaitListener {
  public:
   explicit LongWaitListener(std::function<void(bool waits)> hear);

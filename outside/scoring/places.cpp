@@ -59,7 +59,9 @@ std::string Flowing(std::u16string_view text) {
 void AddWords(std::u16string_view text, const std::string& line, std::string* lines) {
   std::u16string bare, room;
   const auto line_of = [&](std::u16string_view form) { return Flowing(text::WithoutAccents(form, &bare)); };
-  const std::string written = text::WithoutAccents(text, &bare).data() == text.data() ? line : Flowing(bare);
+  const bool has_accents = text::WithoutAccents(text, &bare).data() != text.data();
+  const std::string without = has_accents ? Flowing(bare) : "";
+  const std::string& written = has_accents ? without : line;
   AddLine(written, lines);
   const std::u16string_view plain = text::InPlainLetters(text, &room);
   if (plain.data() != text.data()) {

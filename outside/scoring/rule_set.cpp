@@ -9,11 +9,10 @@
 namespace scoring {
 namespace {
 
-// For each place. Most of it is for the states of the automaton, which are made as mail needs them; when it is used up
+// For each search. Most of it is for the states of the automaton, which are made as mail needs them; when it is used up
 // they are made anew.
-constexpr int64_t kMemory = 64 << 20;
+constexpr int64_t kMemory = 16 << 20;
 constexpr std::string_view kAnchorsAtLines = "(?m)";
-constexpr size_t kSecondTextSearch = kPlaceCount;
 
 constexpr size_t kStretch = 20'000;  // of a text
 
@@ -22,7 +21,12 @@ int SumOf(std::span<const Rule* const> rules) {
 }
 
 constexpr Place PlaceOf(size_t search) {
-  return search == kSecondTextSearch ? kText : Place(search);
+  return search < kPlaceCount ? Place(search) : kText;
+}
+
+// By case or alphabet.
+bool TellsLettersApart(std::string_view pattern) {
+  return pattern.find("(?-i") != pattern.npos || pattern.find("\\p") != pattern.npos;
 }
 
 // Between two words of a phrase may stand any signs, "click - here", but no text in another alphabet. They are not
@@ -66,20 +70,19 @@ RE2::Options PatternOptions() {
 
 RuleSet::Search::Search() : patterns(PatternOptions(), RE2::UNANCHORED) {}
 
-// A pattern with [a-z]* or the like is half matched almost anywhere in a text. In one search with the phrases, the
-// automaton needs each of its states once for every beginning of a phrase, and it makes its states while mail waits.
-size_t RuleSet::SearchFor(const Rule& rule) {
-  if (rule.place != kText) return rule.place;
-  for (const std::string_view repeated : {"]*", "]+", "]{"}) {
-    if (rule.pattern.find(repeated) != rule.pattern.npos) return kSecondTextSearch;
-  }
-  return kText;
+// An automaton makes its states while mail waits, one for each set of phrases that may have begun. Several small ones
+// need fewer, so the text's rules are dealt out. Those that tell letters apart have one for themselves: to all others
+// an "a" is an "A", and that halves their states.
+RuleSet::Search& RuleSet::SearchFor(const Rule& rule) {
+  if (rule.place != kText || TellsLettersApart(rule.pattern)) return searches_[rule.place];
+  return *std::ranges::min_element(std::span(searches_).subspan(kPlaceCount), {},
+                                   [](const Search& search) { return search.rules.size(); });
 }
 
 RuleSet::RuleSet(std::span<const RuleFile> files) {
   for (const RuleFile& file : files) {
     for (const Rule& rule : file.rules) {
-      Search& search = searches_[SearchFor(rule)];
+      Search& search = SearchFor(rule);
       std::string error;
       if (search.patterns.Add(std::string(kAnchorsAtLines) + PatternOf(rule), &error) < 0) {
         RefuseLine(file.path, rule.line, error.substr(0, error.find(": " + std::string(kAnchorsAtLines))));
@@ -115,8 +118,9 @@ std::vector<const Rule*> RuleSet::Match(const Places& places) const {
   do {
     const std::string_view stretch = text.substr(0, text.find(' ', kStretch));
     std::vector<const Rule*> found;
-    Find(kText, stretch, &found);
-    Find(kSecondTextSearch, stretch, &found);
+    for (size_t search = 0; search < searches_.size(); ++search) {
+      if (PlaceOf(search) == kText) Find(search, stretch, &found);
+    }
     if (SumOf(found) > SumOf(worst) || worst.empty()) worst = std::move(found);
     text.remove_prefix(stretch.size());
   } while (!text.empty());

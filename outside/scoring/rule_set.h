@@ -24,10 +24,11 @@ class RuleSet {
     std::vector<Rule> rules;  // by their index in the set
     RE2::Set patterns;
   };
-  static size_t SearchFor(const Rule& rule);
+  static constexpr size_t kMoreForText = 4;
+  Search& SearchFor(const Rule& rule);
   void Find(size_t search, std::string_view text, std::vector<const Rule*>* matched) const;
 
-  std::array<Search, kPlaceCount + 1> searches_;  // one for each place, and another one for its text
+  std::array<Search, kPlaceCount + kMoreForText> searches_;  // one for each place, then more for the text
 };
 
 }  // namespace scoring

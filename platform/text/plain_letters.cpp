@@ -7,6 +7,7 @@
 #include <unicode/utf16.h>
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <memory>
 #include <optional>
@@ -186,7 +187,8 @@ Letter LetterOf(char32_t code) {
 // Most signs beside the letters, such as quotation marks, change nothing.
 bool IsPlain(std::u16string_view text) {
   for (const char16_t *at = text.data(), *const end = at + text.size(); at != end;) {
-    if (*at < kFirstMask && !IsLeftOut(*at)) {
+    const bool is_common = *at >= ' ' && *at < 0x7F;
+    if (is_common || (*at < kFirstMask && !IsLeftOut(*at))) {
       ++at;
       continue;
     }
@@ -269,8 +271,12 @@ constexpr size_t kLeastApart = 3;   // letters that are one word
 constexpr size_t kMostBetween = 3;  // signs between two of them
 
 bool IsOfWord(char16_t unit) {
-  if (unit < 0x80) return IsLetter(unit) || IsDigit(unit);
-  return LetterOf(unit).kind != Kind::kOther || U16_IS_SURROGATE(unit);
+  static constexpr auto kAscii = [] {
+    std::array<bool, 0x80> table = {};
+    for (char16_t c = 0; c < 0x80; ++c) table[c] = IsLetter(c) || IsDigit(c);
+    return table;
+  }();
+  return unit < 0x80 ? kAscii[unit] : LetterOf(unit).kind != Kind::kOther || U16_IS_SURROGATE(unit);
 }
 
 }  // namespace
@@ -285,11 +291,12 @@ std::u16string WithLettersJoined(std::u16string_view text) {
     for (size_t at = first; at <= last; at += step) joined += text[at];
     copied = last + 1;
   };
-  for (size_t at = 0; at < text.size(); ++at) {
-    if (!IsOfWord(text[at])) continue;
-    const size_t begin = at;
-    while (at < text.size() && IsOfWord(text[at])) ++at;
-    const bool is_letter = at - begin == 1 && !IsDigit(text[begin]);
+  unsigned of_word = 0;  // a bit for each unit so far
+  for (size_t end = 0; end <= text.size(); ++end) {
+    of_word = of_word << 1 | (end < text.size() && IsOfWord(text[end]));
+    if ((of_word & 0b111) != 0b010) continue;
+    const size_t begin = end - 1;  // of a word of one sign
+    const bool is_letter = !IsDigit(text[begin]);
     const auto between = [&](size_t letter) { return text.substr(letter + 1, step - 1); };
     const bool goes_on = is_letter && count > 0 && begin - last <= kMostBetween + 1 &&
                          (count == 1 || (begin - last == step && between(last) == between(first)));

@@ -20,9 +20,8 @@ void AppendApart(std::string_view added, std::string* value) {
 }
 
 // Of a text that is named as one. No delimiter line holds a line break.
-std::string BoundaryIn(std::string text) {
-  text.resize(std::min(text.find_first_of("\r\n"), text.size()));
-  return text;
+std::string BoundaryIn(std::string_view text) {
+  return std::string(text.substr(0, text.find_first_of("\r\n")));
 }
 
 }  // namespace
@@ -173,7 +172,7 @@ void CMimeEntity::ParseContentType() {
   if (multipart_) {
     std::vector<Parameter> boundaries = ParametersNamed("boundary", type->GetRawValue());
     has_one_boundary_ = boundaries.size() == 1;
-    if (!boundaries.empty()) boundary_ = BoundaryIn(std::move(boundaries.front().text));
+    if (!boundaries.empty()) boundary_ = BoundaryIn(boundaries.front().text);
   } else if (text::StartsNoCaseAscii(media_type_, "text/")) {
     const std::vector<Parameter> charsets = ParametersNamed("charset", type->GetRawValue());
     if (!charsets.empty()) charset_ = charsets.front().text.substr(0, charsets.front().text.find_first_of(" \t,"));
@@ -187,7 +186,7 @@ std::vector<std::string> CMimeEntity::OtherBoundaries() const {
       std::string_view rest = named.text;
       const std::string word(TakeWord(&rest));
       const std::string decoded = text::ToUtf8(CUtils::DecodeHeaderValue(named.text));
-      for (const std::string& boundary : {BoundaryIn(named.text), word, BoundaryIn(decoded)}) {
+      for (const std::string& boundary : {BoundaryIn(text::Trim(named.text)), word, BoundaryIn(decoded)}) {
         const bool is_new = boundary != boundary_ && std::ranges::find(boundaries, boundary) == boundaries.end();
         if (!boundary.empty() && is_new) boundaries.push_back(boundary);
         if (boundaries.size() == kMostBoundaries) return boundaries;

@@ -94,6 +94,7 @@ inline std::vector<OddMail> OddMails() {
       {"with a comment before it", TwoParts(mixed("(boundary=x;) boundary=(x)b"), "--b"), two, "DGEK"},
       {"twice", TwoParts(mixed("boundary=a; boundary=b"), "--a"), two, "DGEP"},
       {"twice, and the second counts", TwoParts(mixed("boundary=a; boundary=b"), "--b"), two, "K"},
+      {"with a blank at its end", TwoParts(mixed("boundary=\"=b \""), "--=b"), two, "P"},
       {"with words behind it", TwoParts(mixed("boundary=b c"), "--b"), two, "DE"},
       {"in an encoded word", TwoParts(mixed("boundary=\"=?utf-8?q?b?=\""), "--b"), two, "GEK"},
       {"with an encoded line break", TwoParts(mixed("boundary*=''b%0D%0A"), "--b"), two, "P"},

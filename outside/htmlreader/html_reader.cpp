@@ -171,6 +171,7 @@ void Reader::BeginTag(bool is_end) {
   is_end_tag_ = is_end;
   is_hidden_ = has_style_ = false;
   if (std::exchange(has_other_styles_, false)) hints_ = class_style_ = id_style_ = {};
+  if (sheet_.has_paths()) marks_ = {};
   state_ = &Reader::InTagName;
 }
 
@@ -202,6 +203,7 @@ void Reader::EndAttributeName() {
   const bool is_of_both = value_is_ == Value::kBackground || value_is_ == Value::kEncoding ||
                           value_is_ == Value::kPage || value_is_ == Value::kLink;
   if (!is_of_both && !wants_text_) value_is_ = Value::kOther;
+  if (value_is_ == Value::kOther && sheet_.AsksFor(attribute_)) value_is_ = Value::kAsked;
   is_hidden_ |= attribute_ == "hidden";
   tag_.is_open |= attribute_ == "open";
   tag_.is_styled_font |= tag_.name == "font" && (attribute_ == "color" || attribute_ == "face" || attribute_ == "size");
@@ -257,6 +259,7 @@ void Reader::AfterAttributeName(Text& rest) {
     TakeOne(rest);
     state_ = &Reader::BeforeValue;
   } else {
+    if (sheet_.AsksFor(attribute_)) sheet_.Answer(attribute_, {}, &marks_);
     value_is_ = Value::kOther;
     state_ = &Reader::BeforeAttribute;
   }
@@ -293,6 +296,7 @@ void Reader::InValue(Text& rest) {
 
 void Reader::EndValue() {
   has_other_styles_ |= value_is_ != Value::kStyle && value_is_ != Value::kLink && value_is_ < Value::kWords;
+  if (sheet_.AsksFor(attribute_)) sheet_.Answer(attribute_, value_, &marks_);
   switch (value_is_) {
     case Value::kStyle:
       has_style_ = true;
@@ -314,6 +318,8 @@ void Reader::EndValue() {
       break;
     case Value::kId:
       ApplyRules(u'#', value_, &id_style_);
+      break;
+    case Value::kAsked:
       break;
     case Value::kEncoding:
       tag_.holds_html =
@@ -344,11 +350,12 @@ void Reader::EndValue() {
   value_is_ = Value::kOther;
 }
 
-void Reader::ApplyRules(char16_t sign, Text name, Style* style) const {
+void Reader::ApplyRules(char16_t sign, Text name, Style* style) {
   Name selector;
   selector.Append(sign);
   for (const char16_t c : name) selector.Append(c);
   sheet_.Apply(selector, style);
+  if (sheet_.has_paths()) marks_.names.push_back(selector);
 }
 
 void Reader::EndTag() {
@@ -377,13 +384,18 @@ void Reader::EndTag() {
   state_ = tag_.name == "script" ? &Reader::InScript : &Reader::InRawText;
 }
 
-Style Reader::StyleOfTag() const {
+Style Reader::StyleOfTag() {
   if (!is_hidden_ && !has_other_styles_ && sheet_.is_empty() && tag_.name != "a") return tag_.style;
   Style style = hints_;
   if (tag_.name == "a" && style.color == kUnsaid) style.color = kLinkColor;
   if (is_hidden_) style.is_displayed = false;
   if (!sheet_.is_empty()) {
     sheet_.Apply(tag_.name, &style);
+    if (sheet_.has_paths()) {
+      marks_.names.push_back(tag_.name);
+      marks_.styles = {style, class_style_, id_style_, tag_.style};
+      tag_.place = std::make_shared<StyleSheet::Place>(StyleSheet::Place{.marks = marks_});
+    }
     style.Add(class_style_);
     style.Add(id_style_);
   }
@@ -586,7 +598,7 @@ void Reader::InRawText(Text& rest) {
     }
   } else if (word_ == raw_->end && EndsName(rest.front())) {
     if (raw_->name == "style") {
-      sheet_.Read(rules_);
+      if (sheet_.Read(rules_)) open_.Use(sheet_);
       shows_attributes_ |= rules_.find(u"attr(") != rules_.npos;
       ShowElsewhere(WrittenBy(std::exchange(rules_, {})));
     }

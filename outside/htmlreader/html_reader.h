@@ -67,8 +67,8 @@ class Reader {
   void EndAttributeName();
   void EndValue();
   void EndTag();
-  Style StyleOfTag() const;
-  void ApplyRules(char16_t sign, Text name, Style* style) const;
+  Style StyleOfTag();
+  void ApplyRules(char16_t sign, Text name, Style* style);
   void PartText();
   void ReadOtherWay(Text text);
   void Show(Text text);
@@ -96,6 +96,7 @@ class Reader {
   bool is_hidden_ = false, has_style_ = false, has_other_styles_ = false;  // by the tag's attributes
   Style hints_;                                                            // by those that are older than styles
   Style class_style_, id_style_;
+  Marks marks_;         // of the tag, where the style sheet has paths
   char16_t quote_ = 0;  // around the value, if any
   enum class Value {
     kOther,
@@ -110,7 +111,8 @@ class Reader {
     kId,
     kDirection,
     kWords,
-    kPage
+    kPage,
+    kAsked  // by the style sheet alone
   };
   Value ValueOfAttribute() const;
   Value value_is_ = Value::kOther;

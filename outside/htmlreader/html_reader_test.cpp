@@ -143,9 +143,20 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
       {u"<style>.a, td.b {display:none} @media print {i {display:none}} @media screen {#c {display:none}}</style>"
        u"<p class='z a'>x</p><i>a</i><b id=c>y</b><i class=a style='display:inline'>b",
        u"ab", u"x\r\nayb\r\n"},
-      {u"<style>.a{background:red} .b > i{background:red}</style><p class=a style=color:#fff>a<p style=color:#fff>x"
+      {u"<style>.a{background:red} i:hover{background:red}</style><p class=a style=color:#fff>a<p style=color:#fff>x"
        u"<i>b",
        u"a\r\nb", u"xb\r\n"},
+      // By its place, or by several of its marks.
+      {u"<style>div .x, p > i, i:nth-child(2n), [title], b[lang^='d'], .a.b, u + s, em:not(.c) {display:none}</style>"
+       u"<i>a</i><i>1</i><div>b<u class=x>2</u></div><p>c<b><i>d</i></b><i>3</i><b title>4</b><b lang=de>5</b>"
+       u"<b lang=en>e</b><u class=a>f</u><u class='b a'>6</u><s>7</s><em>8</em><em class=c>g</em>",
+       u"a\r\nb\r\ncdefg", u"a1\r\nb2\r\ncd345ef678g\r\n"},
+      {u"<style>p div {display:none} div #a {display:none} #a {display:inline} i i {display:none} .c {display:inline}"
+       u"</style><body class=q><p><div>a</div><div><b id=a>1</b></div><i><i class=c>b</i><i "
+       u"style='display:inline'>c</i>",
+       u"a\r\nbc", u"1\r\n"},
+      {u"<div class=a><style>div .b {display:none} body > i {display:none}</style><b class=b>1</b>a</div><i>2</i>b",
+       u"a\r\nb", u"1a\r\n2b\r\n"},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(text::ToUtf8(c.page));

@@ -51,6 +51,32 @@ Look Within(Look look, const Style& style) {
 
 }  // namespace
 
+void OpenElements::Use(const StyleSheet& sheet) {
+  sheet_ = &sheet;
+  EnterBody({.names = {"body"}});
+  for (size_t i = 1; i < open_.size(); ++i) {
+    Style style;
+    open_[i].place = Enter(open_[i].name, open_[i].place.get(), i - 1, &style);
+  }
+}
+
+void OpenElements::EnterBody(const Marks& marks) {
+  StyleSheet::Place above;
+  Style style;
+  const auto page = sheet_->Enter({.names = {"html"}}, &above, &style);
+  sheet_->Enter({.names = {"head"}}, page.get(), &style);
+  open_.front().place = sheet_->Enter(marks, page.get(), &style);
+}
+
+std::shared_ptr<StyleSheet::Place> OpenElements::Enter(Name name, const StyleSheet::Place* known, size_t around,
+                                                       Style* style) const {
+  static constexpr Name kOfHead[] = {"base", "link", "meta", "script", "style", "title"};
+  const bool is_in_head = around == 0 && open_.front().place->children == 0 && IsOneOf(name, kOfHead);
+  StyleSheet::Place head;
+  return sheet_->Enter(known ? known->marks : Marks{.names = {name}, .styles = {*style}},
+                       is_in_head ? &head : open_[around].place.get(), style);
+}
+
 // What stands in a table but in no cell is shown in front of it.
 Look OpenElements::LookAbove(size_t at, const Element& element) const {
   if ((open_[at].traits & kTablePart) && !IsOneOf(element.name, kInTables)) {
@@ -87,6 +113,7 @@ void OpenElements::Push(Element element) {
     Pop();
     borders_ = borders;
   }
+  if (sheet_) element.place = Enter(element.name, element.place.get(), open_.size() - 1, &element.style);
   element.look = LookAbove(open_.size() - 1, element);
   element.style.is_beside |= top().style.holds_row;
   if (element.traits & kBoundsFormatting) formatting_.emplace_back();
@@ -167,13 +194,16 @@ bool OpenElements::Start(const Tag& tag) {
   if (traits & kEndsParagraph) PopTo("p", Scope::kButton);
   if ((traits & kHeading) && (top().traits & kHeading)) Pop();
   if (traits & kVoid) {
-    Style style;
-    style.has_gap = tag.name == "img" && tag.style.is_displayed.value_or(true);
+    Style style = tag.style;
+    if (sheet_) Enter(tag.name, tag.place.get(), open_.size() - 1, &style);
+    const bool is_displayed = style.is_displayed.value_or(true);
+    style = {};
+    style.has_gap = tag.name == "img" && is_displayed;
     if ((traits & kLine) || style.has_gap) Part({.traits = traits, .style = style, .look = LookOfText()});
     return true;
   }
   if (!(traits & kEndsParagraph)) GoOnFormatting();
-  Push({.name = tag.name, .traits = traits, .is_open = tag.is_open, .style = tag.style});
+  Push({.name = tag.name, .traits = traits, .is_open = tag.is_open, .style = tag.style, .place = tag.place});
   return true;
 }
 
@@ -199,6 +229,7 @@ bool OpenElements::ApplyOwnRules(const Tag& tag, std::uint32_t traits) {
     while (Find("ruby", Scope::kAny) > 0 && IsOneOf(top().name, kEndWithOthers)) Pop();
   } else {  // the frame of the page
     if (name == "body") StartBody(tag.style);
+    if (name == "body" && tag.place && open_.size() == 1) EnterBody(tag.place->marks);
     return false;
   }
   return true;
@@ -224,7 +255,7 @@ void OpenElements::PushForeign(const Tag& tag, Space space) {
                                           "defs", "symbol", "pattern", "clippath", "mask"};
   static constexpr Name kUnseenInMath[] = {"annotation", "annotation-xml"};
   if (tag.closes_itself) return;
-  Element element = {.name = tag.name, .space = space, .style = tag.style};
+  Element element = {.name = tag.name, .space = space, .style = tag.style, .place = tag.place};
   if (space == Space::kSvg) element.holds_html = IsOneOf(tag.name, kHtmlInSvg);
   if (space == Space::kMath) element.holds_html = tag.name == "annotation-xml" && tag.holds_html;
   element.holds_words = space == Space::kMath && IsOneOf(tag.name, kWordsInMath);
@@ -288,7 +319,7 @@ bool OpenElements::StartInTemplate(Name name) {
 
 // The table begins a line by itself, unless it stands beside others.
 void OpenElements::StartRow(size_t table, const Tag& tag) {
-  Push({.name = "tr", .traits = TraitsOf("tr"), .style = tag.style});
+  Push({.name = "tr", .traits = TraitsOf("tr"), .style = tag.style, .place = tag.place});
   if (std::exchange(open_[table].has_parts, true)) Part({.traits = kLine, .look = top().look});
 }
 
@@ -305,7 +336,7 @@ void OpenElements::StartTablePart(const Tag& tag, std::uint32_t traits) {
   if (IsOneOf(tag.name, kColumns)) return;  // they hold no text
   if (tag.name == "tr") return StartRow(table, tag);
   const bool is_next_cell = is_cell && std::exchange(open_.back().has_parts, true);
-  Push({.name = tag.name, .traits = traits, .style = tag.style});
+  Push({.name = tag.name, .traits = traits, .style = tag.style, .place = tag.place});
   if (is_next_cell) borders_ = {std::max(borders_.seen, Border::kCell), std::max(borders_.hidden, Border::kCell)};
 }
 
@@ -327,12 +358,12 @@ void OpenElements::StartFormatting(const Tag& tag, std::uint32_t traits) {
     EndFormatting(tag.name);
   if (tag.name == "nobr" && Find(tag.name, Scope::kAny) > 0) EndFormatting(tag.name);
   GoOnFormatting();
-  Push({.name = tag.name, .traits = traits, .number = ++last_number_, .style = tag.style});
+  Push({.name = tag.name, .traits = traits, .number = ++last_number_, .style = tag.style, .place = tag.place});
   if (formatting_.size() == kMostFormatting) return;
   const auto begin = std::ranges::find(formatting_.rbegin(), formatting_.rend(), Name(), &Formatting::name).base();
   if (size_t(std::count_if(begin, formatting_.end(), is_like)) == kMostAlike)
     formatting_.erase(std::find_if(begin, formatting_.end(), is_like));
-  formatting_.push_back({tag.name, tag.style, last_number_, true});
+  formatting_.push_back({tag.name, tag.style, last_number_, true, tag.place});
 }
 
 // Those that ended with an element around them begin anew.
@@ -342,7 +373,11 @@ void OpenElements::GoOnFormatting() {
   for (; first < formatting_.size(); ++first) {
     Formatting& again = formatting_[first];
     again.is_open = true;
-    Push({.name = again.name, .traits = TraitsOf(again.name), .number = again.number, .style = again.style});
+    Push({.name = again.name,
+          .traits = TraitsOf(again.name),
+          .number = again.number,
+          .style = again.style,
+          .place = again.place});
   }
 }
 

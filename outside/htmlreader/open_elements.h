@@ -9,6 +9,7 @@
 
 #include "outside/htmlreader/elements.h"
 #include "outside/htmlreader/style.h"
+#include "outside/htmlreader/style_sheet.h"
 
 namespace html {
 
@@ -16,9 +17,10 @@ struct Tag {
   Name name = {};
   bool closes_itself = false;
   Style style = {};
-  bool is_styled_font = false;  // <font color=..., which ends the SVG around it
-  bool holds_html = false;      // says an <annotation-xml>
-  bool is_open = false;         // says a <details>
+  bool is_styled_font = false;                    // <font color=..., which ends the SVG around it
+  bool holds_html = false;                        // says an <annotation-xml>
+  bool is_open = false;                           // says a <details>
+  std::shared_ptr<StyleSheet::Place> place = {};  // with its marks, where a style sheet has paths
 };
 
 // What an element hands down to those in it.
@@ -35,6 +37,9 @@ struct Look {
 class OpenElements {
  public:
   OpenElements() : open_(1) {}
+
+  // From here on the paths of its rules count. Again for each that it has learnt.
+  void Use(const StyleSheet& sheet);
 
   // Whether the tag begins an element of HTML.
   bool Start(const Tag& tag);
@@ -68,18 +73,23 @@ class OpenElements {
     enum class Begin : std::uint8_t { kUnsaid, kColumn, kOther } begin = Begin::kUnsaid;  // of a template
     Style style = {};
     Look look = {};
+    std::shared_ptr<StyleSheet::Place> place = {};
   };
   struct Formatting {
     Name name;  // none for the border of a table cell, say, which those around it don't cross
     Style style = {};
     std::uint32_t number = 0;
     bool is_open = false;
+    std::shared_ptr<StyleSheet::Place> place = {};
   };
 
   const Element& top() const { return open_.back(); }
   static bool TakesHtml(const Element& element) {
     return element.space == Space::kHtml || element.holds_html || element.holds_words;
   }
+  void EnterBody(const Marks& marks);
+  std::shared_ptr<StyleSheet::Place> Enter(Name name, const StyleSheet::Place* known, size_t around,
+                                           Style* style) const;
   Look LookAbove(size_t at, const Element& element) const;
   void Push(Element element);
   void Pop();
@@ -108,7 +118,8 @@ class OpenElements {
   void GoOnFormatting();
   bool IsInTable() const;
 
-  std::vector<Element> open_;  // the first is the page
+  const StyleSheet* sheet_ = nullptr;  // where it has paths
+  std::vector<Element> open_;          // the first is the page
   std::vector<Formatting> formatting_;
   std::uint32_t last_number_ = 0;
   std::array<std::uint16_t, 64> counts_ = {};  // of the open elements, by their names' hashes

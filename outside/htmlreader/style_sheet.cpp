@@ -9,11 +9,45 @@ namespace {
 
 using Text = std::u16string_view;
 
+// That begin or end a part of a selector.
+constexpr Text kSigns = u" \t\r\n>+~.#[:*(";
+
+// Each value of the attribute is searched for it.
+constexpr size_t kMostQuestions = 32, kLongestQuestion = 100;
+
+bool IsRelation(char16_t c) {
+  return text::IsSpace(c) || c == '>' || c == '+' || c == '~';
+}
+
 template <class... Signs>
 Text TakeUntil(Text& rest, Signs... signs) {
   const Text taken(rest.begin(), std::ranges::find_if(rest, [=](char16_t c) { return ((c == signs) || ...); }));
   rest.remove_prefix(taken.size());
   return taken;
+}
+
+Text TakeWhile(Text& rest, auto belongs) {
+  const Text taken(rest.begin(), std::ranges::find_if_not(rest, belongs));
+  rest.remove_prefix(taken.size());
+  return taken;
+}
+
+// "odd", "3", "2n+1", "-n + 3"
+bool ReadNumber(Text text, int* every, int* first) {
+  const auto number = [&](Text part, int otherwise) {
+    int value = 0;
+    for (const char16_t c : part) {
+      if (text::IsDigit(c) && value < 10'000) value = value * 10 + (c - '0');
+    }
+    const bool has_digits = std::ranges::any_of(part, text::IsDigit<char16_t>);
+    return (has_digits ? value : otherwise) * (part.find(u'-') == part.npos ? 1 : -1);
+  };
+  if (text == u"odd") text = u"2n+1";
+  if (text == u"even") text = u"2n";
+  const size_t n = text.find_first_of(u"nN");
+  *every = n == text.npos ? 0 : number(text.substr(0, n), 1);
+  *first = number(text.substr(n == text.npos ? 0 : n + 1), 0);
+  return true;
 }
 
 // Of "@media (max-width: 600px)" and the like.
@@ -42,11 +76,12 @@ bool IsWritten(Text property) {
 
 }  // namespace
 
-void StyleSheet::Read(Text rules) {
+bool StyleSheet::Read(Text rules) {
+  const size_t known = path_.size();
   const std::u16string plain = WithoutComments(rules);
   for (Text rest = plain; !rest.empty();) {
     const Text start = text::Trim(TakeUntil(rest, u'{', u'}', u';'));
-    if (rest.empty()) return;
+    if (rest.empty()) break;
     if (rest.front() == '{' && start.starts_with(u'@') && !HoldsOnScreens(start)) {
       SkipBlock(rest);
       continue;
@@ -55,6 +90,7 @@ void StyleSheet::Read(Text rules) {
     rest.remove_prefix(1);
     if (is_rule) ReadRule(start, ReadStyle(TakeUntil(rest, u'}')));
   }
+  return path_.size() > known;
 }
 
 void StyleSheet::ReadRule(Text selectors, const Style& style) {
@@ -62,17 +98,144 @@ void StyleSheet::ReadRule(Text selectors, const Style& style) {
   while (!selectors.empty()) {
     const Text selector = text::Trim(TakeUntil(selectors, u','));
     selectors.remove_prefix(std::min<size_t>(selectors.size(), 1));
-    const Text last = selector.substr(selector.find_last_of(u" >+~") + 1);
-    const Text name = last.substr(0, last.find_first_of(u":["));
-    const size_t sign = name.find_last_of(u".#");
-    Style& known = rules_[Name(name.substr(sign == name.npos ? 0 : sign))];
-    if (name.size() == selector.size() && (sign == name.npos || name.find_first_of(u".#") == sign)) {
-      known.Add(style);
-    } else {
+    const bool is_plain = selector.find_first_of(kSigns, 1) == selector.npos && selector.find_first_of(u"*[:") != 0;
+    if (is_plain) {
+      rules_[Name(selector)].Add(style);
+    } else if (!ReadPath(selector, style)) {
+      const Text last = selector.substr(selector.find_last_of(u" >+~") + 1);
+      const Text name = last.substr(0, last.find_first_of(u":["));
+      const size_t sign = name.find_last_of(u".#");
+      Style& known = rules_[Name(name.substr(sign == name.npos ? 0 : sign))];
       if (style.color != kUnsaid) known.color = kUnknownColor;
       if (style.background != kUnsaid) known.background = kUnknownColor;
     }
   }
+}
+
+// False when it holds what nobody can judge here, or is one too many.
+bool StyleSheet::ReadPath(Text selector, const Style& style) {
+  const size_t start = path_.size();
+  const auto read = [&] {
+    path_.emplace_back();
+    size_t rank = 0;
+    while (!selector.empty()) {
+      if (IsRelation(selector.front())) {
+        const Text signs = TakeWhile(selector, IsRelation);
+        const size_t sign = signs.find_first_of(u">+~");
+        path_.emplace_back().relation = sign == signs.npos ? u' ' : signs[sign];
+      } else {
+        rank = std::max<size_t>(rank, selector.front() == '#' ? 2 : !text::IsLetter(selector.front()));
+        if (!ReadCondition(selector, &path_.back())) return false;
+      }
+    }
+    path_.back().is_last = true;
+    path_.back().rank = rank;
+    path_.back().style = style;
+    return path_.size() <= kMostSteps;
+  };
+  const bool is_read = read();
+  if (!is_read) path_.resize(start);
+  return is_read;
+}
+
+// A name, or what stands behind it: ".big", "[title]", ":first-child".
+bool StyleSheet::ReadCondition(Text& rest, Step* step) {
+  const char16_t sign = rest.front();
+  if (sign == '[') {
+    const Text attribute = TakeUntil(rest, u']').substr(1);
+    rest.remove_prefix(std::min<size_t>(rest.size(), 1));
+    return Ask(attribute, step);
+  }
+  const Text name = rest.substr(0, rest.find_first_of(kSigns, 1));
+  rest.remove_prefix(name.size());
+  if (sign != ':') {
+    if (name != u"*") step->names.emplace_back(name);
+    return true;
+  }
+  Text argument;
+  if (rest.starts_with(u'(')) {
+    argument = text::Trim(TakeUntil(rest, u')').substr(1));
+    rest.remove_prefix(std::min<size_t>(rest.size(), 1));
+  }
+  if (name == u":first-child") return ReadNumber(u"1", &step->every, &step->first);
+  if (name == u":nth-child") return ReadNumber(argument, &step->every, &step->first);
+  if (name == u":not" && argument.find_first_of(kSigns, 1) == argument.npos && !argument.starts_with(u':')) {
+    Step other;
+    if (argument.empty() || !ReadCondition(argument, &other)) return false;
+    std::ranges::copy(other.names, std::back_inserter(step->others));
+    return true;
+  }
+  return name == u":link" || name == u":any-link";
+}
+
+// title, title=x, title*="x"
+bool StyleSheet::Ask(Text attribute, Step* step) {
+  Name mark;
+  mark.Append(u'[');
+  for (const char16_t c : attribute) mark.Append(c);
+  step->names.push_back(mark);
+  const size_t equals = attribute.find(u'=');
+  const Text name = text::Trim(attribute.substr(0, attribute.find_first_of(u"=~|^$*")));
+  Text value = equals == attribute.npos ? Text() : text::Trim(attribute.substr(equals + 1));
+  if (value.size() > 1 && (value.front() == '"' || value.front() == '\'')) value = value.substr(1, value.size() - 2);
+  const char16_t kind = equals == attribute.npos || equals == 0 ? u'\0' : attribute[equals - 1];
+  const bool is_new = std::ranges::none_of(questions_, [&](const auto& known) { return known.second.mark == mark; });
+  if (attribute.size() > kLongestQuestion || (is_new && questions_.size() == kMostQuestions)) return false;
+  if (is_new) questions_.emplace(Name(name), Question{kind, std::u16string(value), mark});
+  return true;
+}
+
+void StyleSheet::Answer(Name attribute, Text value, Marks* marks) const {
+  const auto [first, last] = questions_.equal_range(attribute);
+  for (auto at = first; at != last; ++at) {
+    const Question& question = at->second;
+    const Text asked = question.value;
+    const auto is_word = [&] {
+      for (Text rest = value; !rest.empty(); rest.remove_prefix(std::min<size_t>(rest.size(), 1))) {
+        if (TakeUntil(rest, u' ', u'\t', u'\n', u'\r') == asked) return true;
+      }
+      return false;
+    };
+    const bool holds = question.kind == '*'   ? value.find(asked) != value.npos
+                       : question.kind == '^' ? value.starts_with(asked)
+                       : question.kind == '$' ? value.ends_with(asked)
+                       : question.kind == '~' ? is_word()
+                       : question.kind == '|' ? value == asked || value.starts_with(std::u16string(asked) + u'-')
+                       : question.kind == 0   ? true
+                                              : value == asked;
+    if (holds) marks->names.push_back(question.mark);
+  }
+}
+
+bool StyleSheet::IsFulfilled(size_t at, const Marks& marks, const Place& around) const {
+  const Step& step = path_[at];
+  const auto has = [&](Name name) { return std::ranges::find(marks.names, name) != marks.names.end(); };
+  if (!std::ranges::all_of(step.names, has) || std::ranges::any_of(step.others, has)) return false;
+  const int number = around.children - step.first;
+  if (step.every == 0 ? number != 0 : number % step.every != 0 || number / step.every < 0) return false;
+  return step.relation == 0     ? true
+         : step.relation == ' ' ? around.above[at - 1]
+         : step.relation == '>' ? around.own[at - 1]
+         : step.relation == '+' ? around.last[at - 1]
+                                : around.before[at - 1];
+}
+
+std::shared_ptr<StyleSheet::Place> StyleSheet::Enter(const Marks& marks, Place* around, Style* style) const {
+  const auto place = std::make_shared<Place>();
+  place->marks = marks;
+  std::array<Style, 4> styles = marks.styles;
+  ++around->children;
+  for (size_t i = 0; i < path_.size(); ++i) {
+    if (!IsFulfilled(i, marks, *around)) continue;
+    place->own.set(i);
+    if (path_[i].is_last) styles[path_[i].rank].Add(path_[i].style);
+  }
+  place->above = around->above | place->own;
+  around->last = place->own;
+  around->before |= place->own;
+  *style = {};
+  for (const Style& stronger : styles) style->Add(stronger);
+  return place;
 }
 
 std::u16string WrittenBy(Text rules) {

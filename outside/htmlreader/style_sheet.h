@@ -1,26 +1,76 @@
-// What the <style> elements of a page say of its elements. Rules count for a name, a class or an id ("td", ".big",
-// "td.big"), also under a condition that a wide screen fulfils. Of a rule for more special cases ("div > td",
-// "a:hover") only the colours do, as unknown ones.
+// What the <style> elements of a page say of its elements: by name, class or id ("td", ".big", "td.big"), by
+// attributes, by what is around an element or before it ("div > .big"), and by its number there. Rules count also under
+// a condition that a wide screen fulfils. Of those that nobody can judge here ("a:hover") only the colours do, as
+// unknown ones.
 #pragma once
 
+#include <array>
+#include <bitset>
 #include <map>
+#include <memory>
+#include <vector>
 
 #include "outside/htmlreader/name.h"
 #include "outside/htmlreader/style.h"
 
 namespace html {
 
+// What a tag says of its element, as far as paths of rules ask for it.
+struct Marks {
+  std::vector<Name> names = {};  // "td", ".big", "#top", "[title]", "[title=x]"
+  // By its attributes and the rules for its name, by those for its classes, by those for its id, and by its own style.
+  std::array<Style, 4> styles = {};
+};
+
 class StyleSheet {
  public:
-  void Read(std::u16string_view rules);
-  bool is_empty() const { return rules_.empty(); }
+  // True when they have added paths.
+  bool Read(std::u16string_view rules);
+  bool is_empty() const { return rules_.empty() && path_.empty(); }
   // By a name as it stands in a selector, with its "." or "#".
   void Apply(Name selector, Style* style) const;
 
+  // The rules that ask for more are paths: each step is for an element, and the last one for whom the rule is.
+  static constexpr size_t kMostSteps = 128;
+  using Steps = std::bitset<kMostSteps>;
+  // An element's, as far as it has been read.
+  struct Place {
+    Marks marks = {};
+    Steps own = {}, above = {};    // that it fulfils, and those around it
+    Steps last = {}, before = {};  // that its last child fulfils, and all of them
+    int children = 0;
+  };
+  bool has_paths() const { return !path_.empty(); }
+  std::shared_ptr<Place> Enter(const Marks& marks, Place* around, Style* style) const;
+
+  // Marks that depend on the value of an attribute.
+  bool AsksFor(Name attribute) const { return questions_.contains(attribute); }
+  void Answer(Name attribute, std::u16string_view value, Marks* marks) const;
+
  private:
+  struct Step {
+    std::vector<Name> names, others;  // that the element has, and has not
+    char16_t relation = 0;            // to the one of the step before: around it (" " or ">") or before it ("~" or "+")
+    int every = 1, first = 0;         // of the children around it
+    bool is_last = false;
+    size_t rank = 0;  // of the style, as in Marks::styles
+    Style style = {};
+  };
+  struct Question {
+    char16_t kind;  // as in "*="
+    std::u16string value;
+    Name mark;
+  };
+
   void ReadRule(std::u16string_view selectors, const Style& style);
+  bool ReadPath(std::u16string_view selector, const Style& style);
+  bool ReadCondition(std::u16string_view& rest, Step* step);
+  bool Ask(std::u16string_view attribute, Step* step);
+  bool IsFulfilled(size_t step, const Marks& marks, const Place& around) const;
 
   std::map<Name, Style> rules_;
+  std::vector<Step> path_;  // one behind another
+  std::multimap<Name, Question> questions_;
 };
 
 // What rules write before or behind elements: "content: 'cheap'".

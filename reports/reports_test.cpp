@@ -149,6 +149,7 @@ TEST_F(ReportsTest, SpamIsCountedAlikeEverywhere) {
   EXPECT_THAT(Html("spam", {.i64LimitLevel = 65, .uiLimitOn = kLimitOnPercent}), HasSubstr("<mark>67%</mark>"));
   EXPECT_THAT(Html("spam", {.i64LimitLevel = 66, .uiLimitOn = kLimitOnPercent}), Not(HasSubstr("<mark>67%")));
 
+  const testing_support::TestClock same_day(sys::Now());
   datalog::CountRefusedNames(2);
   datalog::CountRefusedNames(1);
   EXPECT_EQ(Statistics(), "0: 9, 7");

@@ -76,8 +76,9 @@ TEST_F(RecipientCheck, RefusesMailForThoseWhoAreNotInTheList) {
   EXPECT_THAT(Answers({"ann", "a", "b", "c", "d", "e"}),
               ElementsAre("250 OK", unknown, unknown, unknown, unknown, unknown, unknown));
   EXPECT_TRUE(Within([] {
-    const std::map<text::OleDate, DWORD> refused = datalog::RefusedNames();
-    return !refused.empty() && refused.begin()->second == 7;
+    DWORD refused = 0;
+    for (const auto& [day, count] : datalog::RefusedNames()) refused += count;
+    return refused == 7;
   }));
 }
 

@@ -33,7 +33,8 @@ HeaderCheckEngine::HeaderCheckEngine(framework::CModuleContext& context) : conte
 void HeaderCheckEngine::CreateJobs() {
   for (const auto checks : {kAddressChecks, kStructureChecks, kBodyChecks, kDomainChecks, kAttachmentChecks}) {
     for (const Check& check : checks) {
-      const auto job = jobs_.emplace(check.id, IJobInfo{*this, check, settings_.switches[check.column], {}}).first;
+      const auto [job, is_new] = jobs_.emplace(check.id, IJobInfo{*this, check, settings_.switches[check.column], {}});
+      if (!is_new) LogError(context_, u"[ID:%d] is the number of two checks. %s is never made", check.id, check.name);
       in_order_.push_back(&job->second);
     }
   }

@@ -16,7 +16,7 @@ std::string FindUnusableSettings(DWORD milliseconds) {
     return text::Format("%s cannot be used: %S", file, ErrorText(LastError()));
   }
   if (ReadIniValue(file, "registrykey", "usekey").value_or("").empty()) {
-    return file + " does not say where the settings are. quillon-setup mends that";
+    return file + " does not say where the settings are. ./quillon setup mends that";
   }
   return FindUnusableRegistry(milliseconds);
 }

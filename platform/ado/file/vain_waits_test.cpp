@@ -1,5 +1,6 @@
 // Tests of who still waits for a locked file after a reader has waited for it in vain.
 #include <gtest/gtest.h>
+#include <sqlite3.h>
 
 #include "platform/ado/locked_error.h"
 #include "platform/ado/open_file.h"
@@ -10,12 +11,21 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr char16_t kRead[] = u"SELECT * FROM edt", kWrite[] = u"UPDATE edt SET greylist = 1";
+constexpr char16_t kRead[] = u"SELECT * FROM list", kWrite[] = u"DELETE FROM list";
 
 class VainWaits : public testing::Test {
  protected:
+  VainWaits() {
+    sqlite3* database = nullptr;
+    sqlite3_open(path_.c_str(), &database);
+    sqlite3_exec(database, "CREATE TABLE list (entry TEXT)", nullptr, nullptr, nullptr);
+    sqlite3_close(database);
+    hasty_ = Open(200ms);
+    patient_ = Open(300ms);
+  }
+
   com::Ptr<_Connection> Open(std::chrono::milliseconds patience) const {
-    return ado::OpenFile(sys::JoinPath(installation_.folder(), sys::kConfigDatabase), {.command_timeout = patience});
+    return ado::OpenFile(path_, {.command_timeout = patience});
   }
   Clock::duration TimeToFail(const com::Ptr<_Connection>& connection, const char16_t* statement) const {
     const com::Ptr<_Connection> holder = Open(60s);
@@ -26,7 +36,8 @@ class VainWaits : public testing::Test {
   }
 
   const testing_support::TestInstallation installation_;
-  const com::Ptr<_Connection> hasty_ = Open(200ms), patient_ = Open(300ms);
+  const std::string path_ = sys::JoinPath(installation_.folder(), "list.mdb");
+  com::Ptr<_Connection> hasty_, patient_;
 };
 
 TEST_F(VainWaits, SpareNeitherAWriterNorAMorePatientReader) {

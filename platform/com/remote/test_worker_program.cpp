@@ -12,10 +12,10 @@
 #include "platform/system/threads.h"
 
 // It crashes on purpose, of which no sanitizer needs to report.
-extern "C" const char* __asan_default_options() {
+extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() {
   return "handle_segv=0";
 }
-extern "C" const char* __tsan_default_options() {
+extern "C" __attribute__((visibility("default"))) const char* __tsan_default_options() {
   return "handle_segv=0";
 }
 

@@ -13,7 +13,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <map>
 
 namespace Spamcore {
 namespace {
@@ -115,18 +114,35 @@ struct Evidence {
 
 // What the tokens of a stretch of text say together.
 struct Stretch {
+  struct Site {
+    std::uint32_t number;
+    Evidence said;
+  };
   Evidence words;
-  std::map<std::uint32_t, Evidence> sites;
+  std::vector<Site> sites;  // by their numbers
   double unknown = 0;
 
-  void operator+=(const Stretch& other) {
-    words += other.words;
-    for (const auto& [site, said] : other.sites) sites[site] += said;
-    unknown += other.unknown;
+  Evidence& OfSite(std::uint32_t number) {
+    const auto at = std::ranges::lower_bound(sites, number, {}, &Site::number);
+    const bool is_new = at == sites.end() || at->number != number;
+    return (is_new ? sites.insert(at, {number, {}}) : at)->said;
+  }
+  Stretch With(const Stretch& next) const {
+    Stretch both = {words, {}, unknown + next.unknown};
+    both.words += next.words;
+    both.sites.reserve(sites.size() + next.sites.size());
+    auto mine = sites.begin();
+    for (const Site& site : next.sites) {
+      while (mine != sites.end() && mine->number < site.number) both.sites.push_back(*mine++);
+      both.sites.push_back(site);
+      if (mine != sites.end() && mine->number == site.number) both.sites.back().said += mine++->said;
+    }
+    both.sites.insert(both.sites.end(), mine, sites.end());
+    return both;
   }
   double Score() const {
     Evidence all = words;
-    for (const auto& [site, said] : sites) all.Add(said, kMostWeightOfSite);
+    for (const Site& site : sites) all.Add(site.said, kMostWeightOfSite);
     return all.sum / (all.weight + kSilence + std::min(unknown, kMostSilenceOfUnknown * all.weight));
   }
 };
@@ -137,8 +153,7 @@ double HighestScore(std::vector<Stretch> pieces) {
   double highest = std::numeric_limits<double>::lowest();
   for (; pieces.size() > 1; pieces.resize((pieces.size() + 1) / 2)) {
     for (size_t i = 0; i + 1 < pieces.size(); ++i) {
-      Stretch both = pieces[i];
-      both += pieces[i + 1];
+      Stretch both = pieces[i].With(pieces[i + 1]);
       highest = std::max(highest, both.Score() - kSurerByItself);
       if (i % 2 == 0) pieces[i / 2] = std::move(both);
     }
@@ -165,7 +180,7 @@ LONG Judge(const Tokens& tokens, std::span<const Weight> weights, Experience exp
     } else if (!IsKnown(weights[i])) {
       continue;
     } else if (kind == TokenKind::kLink) {
-      piece.sites[tokens.sites[i]].Add(ratios.Of(weights[i]), kWeightOfLink);
+      piece.OfSite(tokens.sites[i]).Add(ratios.Of(weights[i]), kWeightOfLink);
     } else {
       piece.words.Add(ratios.Of(weights[i], kind != TokenKind::kForm), 1);
     }

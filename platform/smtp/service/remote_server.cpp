@@ -67,33 +67,31 @@ RemoteServer::RemoteServer(std::string name, std::string url, Journal journal, c
 // that strangers send, so that holds up no mail.
 std::optional<Answer> RemoteServer::WhyNotTry(bool is_question) {
   const std::lock_guard hold(lock_);
-  const std::optional<Answer>& trouble = is_question && !absence_ ? silence_ : absence_;
-  if (!trouble || sys::Uptime() < next_try_) return trouble;
+  if (!absence_ || (is_open_ && !is_question)) return std::nullopt;
+  if (sys::Uptime() < next_try_) return absence_;
   next_try_ = sys::Uptime() + kMoment;
   return std::nullopt;
 }
 
 bool RemoteServer::is_away() {
   const std::lock_guard hold(lock_);
-  return absence_.has_value();
+  return absence_ && !is_open_;
 }
 
-void RemoteServer::NoteAnswer(bool is_whole) {
+void RemoteServer::NoteAnswer() {
   const std::lock_guard hold(lock_);
-  absence_.reset();
-  if (!is_whole) return;
-  silence_.reset();
   last_answer_ = sys::Uptime();
+  absence_.reset();
 }
 
 // A server that takes no more connections, or is slow with one name, is not away: a flood of questions could otherwise
 // open the door for mail to any name.
-void RemoteServer::NoteFailure(const std::string& reason, std::optional<Answer>* trouble) {
+void RemoteServer::NoteFailure(const std::string& reason) {
   const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
   if (last_answer_ && now - *last_answer_ < kMoment) return;
-  if (!*trouble) journal_(text::Format("The %s is away: %s", name_, reason));
-  *trouble = {Answer::kAway, reason};
+  if (!absence_) journal_(text::Format("The %s is away: %s", name_, reason));
+  absence_ = {Answer::kAway, reason};
   next_try_ = now + kMoment;
 }
 
@@ -117,38 +115,33 @@ std::vector<Answer> RemoteServer::Converse(const OutgoingMail& mail, std::chrono
     journal_(text::Format("%s: goes in the clear, for the %s offers an encryption that fails: %s", mail.id, name_,
                           server.failed_encryption()));
   }
-  const bool is_open = opening.kind == Answer::kTaken;
-  if (is_open) {
-    largest_mail_ = server.largest_mail();
-    NoteAnswer(false);
-  }
+  const bool is_open = is_open_ = opening.kind == Answer::kTaken;
+  if (is_open) largest_mail_ = server.largest_mail();
   std::vector<Answer> answers = is_open ? Offer(&server, mail) : std::vector(mail.recipients.size(), opening);
   if (!MayWaitFor(mail)) {
     const auto is_undecided = [](const Answer& each) {
       return each.kind != Answer::kTaken && each.kind != Answer::kRefused;
     };
     std::ranges::replace_if(answers, is_undecided, Answer{Answer::kStopped, "the service ends"});
-  } else if (!is_open) {
-    NoteFailure(opening.text, &absence_);
-  } else if (server.was_silent()) {
-    NoteFailure("it is silent", &silence_);
+  } else if (!is_open || server.was_silent()) {
+    NoteFailure(is_open ? "it is silent" : opening.text);
   } else {
-    NoteAnswer(true);
+    NoteAnswer();
   }
   return answers;
 }
 
 Answer RemoteServer::Ask(const std::string& sender, const std::string& recipient) {
-  if (const std::optional<Answer> trouble = WhyNotTry(true)) return *trouble;
+  if (const std::optional<Answer> absence = WhyNotTry(true)) return *absence;
   Answer answer =
       Converse({.id = {}, .sender = sender, .recipients = {recipient}, .text = {}}, kPatienceOfClients).front();
   if (answer.kind != Answer::kAway && answer.kind != Answer::kNone) return answer;
   const std::lock_guard hold(lock_);
-  return absence_ ? *absence_ : silence_.value_or(Answer{Answer::kNone, answer.text});
+  return absence_.value_or(Answer{Answer::kNone, answer.text});
 }
 
 std::vector<Answer> RemoteServer::Transfer(const OutgoingMail& mail) {
-  if (const std::optional<Answer> trouble = WhyNotTry(false)) return {mail.recipients.size(), *trouble};
+  if (const std::optional<Answer> absence = WhyNotTry(false)) return {mail.recipients.size(), *absence};
   return Converse(mail, kPatienceOfMail);
 }
 

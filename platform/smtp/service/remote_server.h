@@ -55,8 +55,8 @@ class RemoteServer {
   using Time = std::chrono::steady_clock::time_point;
 
   std::optional<Answer> WhyNotTry(bool is_question);
-  void NoteAnswer(bool is_whole);
-  void NoteFailure(const std::string& reason, std::optional<Answer>* trouble);
+  void NoteAnswer();
+  void NoteFailure(const std::string& reason);
   bool MayWaitFor(const OutgoingMail& mail) const;
   std::vector<Answer> Converse(const OutgoingMail& mail, std::chrono::seconds patience);
 
@@ -65,11 +65,11 @@ class RemoteServer {
   const Journal journal_;
   std::atomic<Time> end_ = Time::max();  // of the last transfer
   std::atomic<ULONGLONG> largest_mail_ = Dialogue::kAnySize;
+  std::atomic<bool> is_open_ = true;      // it has let the last one begin
   std::mutex lock_;                       // guards all below
   std::optional<ULONGLONG> last_answer_;  // to anybody: the uptime
-  std::optional<Answer> absence_;         // as long as nobody can reach it
-  std::optional<Answer> silence_;         // as long as it lets all wait whom it has let begin
-  ULONGLONG next_try_ = 0;                // at either: the uptime
+  std::optional<Answer> absence_;         // as long as it answers nobody
+  ULONGLONG next_try_ = 0;                // then: the uptime
 };
 
 }  // namespace smtp

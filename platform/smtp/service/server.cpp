@@ -32,7 +32,6 @@ using ErrorCode = boost::system::error_code;
 constexpr DWORD kPatience = 5 * 60 * 1000;
 constexpr DWORD kPatienceWhenFull = 10 * 1000;
 constexpr std::chrono::milliseconds kTick{200};
-constexpr char kTooSlow[] = "ended: it is too slow";
 constexpr char kSubmitSocket[] = "submit.sock";
 constexpr size_t kSubmitConnections = 100;  // whatever goes on in the network
 
@@ -266,18 +265,12 @@ std::vector<std::shared_ptr<Connection>> Server::State::IdleConnections() const 
 
 void Server::State::EndSlowConnections() {
   const bool has_room = sys::HasRoomFor(rules.largest_message, rules.folder);
-  std::shared_ptr<Connection> slowest_text;
   for (const auto& connection : IdleConnections()) {
     connection->GiveUpQuestion();
-    if (connection->time_for_answer() > kPatience) {
-      TurnAway(*connection, kTooSlow);
-    } else if (connection->is_in_text() &&
-               (!slowest_text || connection->time_for_mail() > slowest_text->time_for_mail())) {
-      slowest_text = connection;
-    }
+    // Texts that may never end give way before the disk is full.
+    const bool is_in_the_way = !has_room && connection->is_in_text() && connection->time_for_mail() > kPatienceWhenFull;
+    if (is_in_the_way || connection->time_for_answer() > kPatience) TurnAway(*connection, "ended: it is too slow");
   }
-  // Texts that may never end give way before the disk is full.
-  if (!has_room && slowest_text && slowest_text->time_for_mail() > kPatienceWhenFull) TurnAway(*slowest_text, kTooSlow);
 }
 
 void Server::State::Close() {

@@ -81,18 +81,16 @@ std::optional<NextStep> Delivery::EndAttempt(Stage stage) {
   }
   Save();
   // Whether the sender may hear of a failure can take long to find out. No other mail for that server waits for it.
-  const auto has_to_wait = [](const Recipient& each) { return !each.is_done && each.failure.empty(); };
-  const ssize_t waiting = std::ranges::count_if(mail_->record().recipients, has_to_wait);
-  const bool has_news_for_sender = stage != Stage::kHere && waiting < Unfinished();
-  if (has_news_for_sender && waiting == 0) return NextStep{Stage::kHere};
+  const auto has_failed = [](const Recipient& each) { return !each.is_done && !each.failure.empty(); };
+  if (stage != Stage::kHere && std::ranges::any_of(mail_->record().recipients, has_failed))
+    return NextStep{Stage::kHere};
   rules_.copies.Release(mail_->id());
-  if (is_server_away_ && !has_news_for_sender && Waiting(Kind::kList).empty()) {
+  if (is_server_away_ && Waiting(Kind::kList).empty()) {
     // Others ask meanwhile whether it is back.
     if (has_news_) Tell("the next attempt is made when the server is back");
     return NextStep{stage, kLongestInterval};
   }
-  const DWORD seconds =
-      has_news_for_sender ? kFirstInterval : std::clamp(queued_.interval, kFirstInterval, kLongestInterval);
+  const DWORD seconds = std::clamp(queued_.interval, kFirstInterval, kLongestInterval);
   queued_.interval = 2 * seconds;
   seconds < 60 ? Tell("the next attempt is in %lu seconds", seconds)
                : Tell("the next attempt is in %lu minutes", seconds / 60);

@@ -11,9 +11,9 @@
 
 namespace {
 
-constexpr std::string_view kShown[] = {"SUMMARY",    "LOCATION", "DESCRIPTION", "STYLED-DESCRIPTION",
-                                       "X-ALT-DESC", "URL",      "COMMENT",     "CONTACT",
-                                       "CATEGORIES", "ATTACH",   "CONFERENCE",  "RESOURCES"};
+constexpr std::string_view kShown[] = {
+    "SUMMARY",    "LOCATION", "DESCRIPTION", "STYLED-DESCRIPTION", "X-ALT-DESC", "URL",  "COMMENT", "CONTACT",
+    "CATEGORIES", "ATTACH",   "CONFERENCE",  "RESOURCES",          "FN",         "NOTE", "TITLE",   "ORG"};
 constexpr std::string_view kPeople[] = {"ORGANIZER", "ATTENDEE"};
 
 // A line goes on behind a line break and a blank.

@@ -4,7 +4,8 @@
 #include <string>
 #include <string_view>
 
-// What an invitation is about, where, who is invited, and its description.
+// What an invitation is about, where, who is invited, and its description. Of a contact's card, which is written alike,
+// his name and what is noted of him.
 struct InvitationText {
   std::string text;      // empty when it has none
   bool is_page = false;  // its description is HTML

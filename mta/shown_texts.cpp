@@ -124,7 +124,7 @@ Form FormOf(std::u16string_view types, IStream* data) {
   if (IsOfNoText(types)) return Form::kNone;
   const std::string start = FirstBytes(data, 1000);
   if (!IsCalledText(types) && !IsText(start)) return Form::kNone;
-  if (IsInvitation(types)) return Form::kInvitation;
+  if (IsInvitation(types) || has(u"vcard")) return Form::kInvitation;
   if (start.starts_with("{\\rtf")) return Form::kRtf;
   if (has(u"text/enriched") || has(u"text/richtext")) return Form::kEnriched;
   const bool has_markup = text::Trim(std::string_view(start)).starts_with('<') || start.find("</") != start.npos;

@@ -103,6 +103,8 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
        "<Click <a href='b'>here</a>\r\n\r\n>"},
       {Part("text/calendar", "ORGANIZER;X=\"a;CN=b:\";CN=\"Ann: Berg\":mailto:a@b\r\nATTENDEE:mailto:c@d"),
        "\"Ann: Berg\"\r\n\r\n"},
+      {Part("text/x-vcard", "BEGIN:VCARD\r\nFN:Ann\r\nTEL:1\r\nNOTE:Buy\\ncheap\\, now"),
+       "Ann\r\n\r\nBuy\r\ncheap, now\r\n\r\n"},
       {Multipart("alternative", {plain, Multipart("related", {page, image})}), "<page> (plain)"},
       {Multipart("mixed", {Multipart("alternative", {plain, page}), Text("footer")}), "<page> footer (plain)"},
       {Part("text/plain; format=flowed; DelSp=Yes", "a lot \r\n tery \r\n \r\nis\r\nhere"),

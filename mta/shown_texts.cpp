@@ -5,6 +5,7 @@
 
 #include <span>
 
+#include "contentservers/tnefsplit/mending.h"
 #include "mime/mimeobj/library.h"
 #include "msgobjects/tnefconv/tnefconv.h"
 #include "mta/converted_texts.h"
@@ -194,10 +195,10 @@ class Finder {
     return start.find(kSignature) == start.npos ? nullptr : SignedMail(data);
   }
 
-  // Of a damaged one, what Outlook would show.
   com::Ptr<IStream> UnpackedTnef(IStream* data) {
     std::string tnef;
     com::Check(com::ReadAll(data, &tnef));
+    tnefsplit::MendTnef(&tnef);
     tnef.insert(0, "Content-Type: application/ms-tnef\r\nContent-Transfer-Encoding: binary\r\n\r\n");
     if (!unpacker_) unpacker_.emplace();
     com::Ptr<IPackedFile> content;

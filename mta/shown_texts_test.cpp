@@ -50,8 +50,9 @@ std::string Signature(const std::string& content) {
 }
 
 // As Outlook packs a mail.
-std::string Tnef(const outlook::Message& mail) {
-  return Part("application/octet-stream; name=winmail.dat", outlook::WriteTnef(mail),
+std::string Tnef(const outlook::Message& mail, size_t cut = 0) {
+  const std::string whole = outlook::WriteTnef(mail);
+  return Part("application/octet-stream; name=winmail.dat", whole.substr(0, whole.size() - cut),
               "Content-Transfer-Encoding: binary\r\nContent-Disposition: attachment\r\n");
 }
 
@@ -151,6 +152,7 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
       {Tnef({.text = "plain", .html = "page", .attachments = {{.name = u"a.txt", .data = "file"}}}),
        "<page> |file (plain)"},
       {Multipart("mixed", {plain, Tnef({.rtf = "{\\rtf1 a {\\b b}}"})}), "plain a b |a b"},
+      {Tnef({.html = "page"}, 2), "<page>"},
       {three_deep, "plain"},
       {mail_in(mail_in(three_deep)), "plain"},
       {mail_in(Multipart("mixed", {Part("image/gif", std::string(2'000'000, '\1')), plain})), "plain"},

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "contentservers/tnefsplit/mending.h"
 #include "contentservers/tnefsplit/rtf_text.h"
 #include "contentservers/tnefsplit/testing/msg_writer.h"
 #include "contentservers/tnefsplit/testing/tnef_writer.h"
@@ -92,7 +93,7 @@ TEST_F(DamageTest, TnefWithAnyByteChanged) {
       std::string changed = whole;
       changed[at] = char(changed[at] ^ change);
       Try(changed);
-      MendChecksums(&changed);
+      MendTnef(&changed);
       Try(changed);
     }
   }

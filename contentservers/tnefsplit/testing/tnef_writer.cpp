@@ -5,8 +5,6 @@
 namespace outlook {
 namespace {
 
-constexpr size_t kHeaderSize = 6;
-constexpr size_t kAttributeHeaderSize = 9;
 constexpr IID kMessageObject = sys::Guid("{00020307-0000-0000-C000-000000000046}");
 
 std::string GuidBytes(const GUID& guid) {
@@ -28,12 +26,6 @@ std::string Checksum(std::string_view data) {
   WORD sum = 0;
   for (const char c : data) sum = WORD(sum + BYTE(c));
   return Bytes(sum, 2);
-}
-
-DWORD LongAt(const std::string& bytes, size_t at) {
-  DWORD number = 0;
-  for (int i = 3; i >= 0; --i) number = number << 8 | BYTE(bytes[at + i]);
-  return number;
 }
 
 }  // namespace
@@ -87,16 +79,6 @@ TnefWriter& TnefWriter::Add(DWORD attribute, std::string_view data) {
   bytes_ += data;
   bytes_ += Checksum(data);
   return *this;
-}
-
-void MendChecksums(std::string* tnef) {
-  for (size_t at = kHeaderSize; at + kAttributeHeaderSize <= tnef->size();) {
-    const size_t data = at + kAttributeHeaderSize;
-    const size_t size = LongAt(*tnef, at + 5);
-    if (size + 2 > tnef->size() - data) return;
-    tnef->replace(data + size, 2, Checksum(std::string_view(*tnef).substr(data, size)));
-    at = data + size + 2;
-  }
 }
 
 std::string WriteTnef(const Message& message) {

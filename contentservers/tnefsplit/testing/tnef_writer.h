@@ -47,7 +47,4 @@ class TnefWriter {
   std::string bytes_;
 };
 
-// Makes the checksums of all attributes right again after a change to their data.
-void MendChecksums(std::string* tnef);
-
 }  // namespace outlook

@@ -1,6 +1,6 @@
 #include "outside/scoring/borrowed_name.h"
 
-#include "outside/scoring/words.h"
+#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/plain_letters.h"
 
@@ -41,10 +41,10 @@ std::string Folded(std::string_view text) {
 
 std::string_view SenderIn(std::string_view header) {
   constexpr std::string_view kName = "from:";
-  for (; !header.empty(); TakeUntil(&header, "\n")) {
-    if (text::EqualNoCaseAscii(header.substr(0, kName.size()), kName)) {
-      return header.substr(0, header.find('\n')).substr(kName.size());
-    }
+  while (!header.empty()) {
+    const std::string_view line = header.substr(0, header.find('\n'));
+    if (text::EqualNoCaseAscii(line.substr(0, kName.size()), kName)) return line.substr(kName.size());
+    header.remove_prefix(std::min(line.size() + 1, header.size()));
   }
   return {};
 }

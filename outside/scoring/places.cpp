@@ -144,8 +144,8 @@ Places PlaceReader::Read(std::string_view mail, std::string_view envelope, const
   for (const ShownText& text : parsed.texts) {
     size_t& left = text.is_other_form ? room_for_others : room;
     if (left > 0)
-      left -=
-          std::min(left, text.is_page ? AddPage(text, left, parsed.sheet, &places) : AddPlainText(text, left, &places));
+      left -= std::min(left, text.is_page ? AddPage(text, left, parsed.sheet, &places)
+                                          : AddPlainText(text, left, parsed.sheet, &places));
   }
   if (kMostText - room < kHardlyAWord) places[kWordless] = places[kHtml];
   for (const std::string_view line : Split(envelope, "\n")) AddLine(line, &places[kEnvelope]);
@@ -174,7 +174,11 @@ size_t PlaceReader::AddPage(const ShownText& text, size_t room, Worksheet* sheet
   return RoomOf(page.text);
 }
 
-size_t PlaceReader::AddPlainText(const ShownText& text, size_t room, Places* places) const {
+size_t PlaceReader::AddPlainText(const ShownText& text, size_t room, Worksheet* sheet, Places* places) const {
+  if (const Worksheet::ShortText* const known = KeptText(text, sheet)) {
+    AddText(known->text, places);
+    return RoomOf(known->text);
+  }
   std::u16string whole;
   size_t used = 0;
   ReadInBlocks(text, [&](std::u16string_view block) {

@@ -25,7 +25,7 @@ class PlaceReader {
  private:
   // These answer how much of the room they have used.
   size_t AddPage(const ShownText& text, size_t room, Worksheet* sheet, Places* places) const;
-  size_t AddPlainText(const ShownText& text, size_t room, Places* places) const;
+  size_t AddPlainText(const ShownText& text, size_t room, Worksheet* sheet, Places* places) const;
   void AddText(std::u16string_view text, Places* places) const;
 
   const RE2 written_link_;

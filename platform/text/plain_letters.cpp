@@ -270,7 +270,7 @@ class Rewriter {
 constexpr size_t kLeastApart = 3;   // letters that are one word
 constexpr size_t kMostBetween = 3;  // signs between two of them
 
-bool IsOfWord(char16_t unit) {
+inline bool IsOfWord(char16_t unit) {
   static constexpr auto kAscii = [] {
     std::array<bool, 0x80> table = {};
     for (char16_t c = 0; c < 0x80; ++c) table[c] = IsLetter(c) || IsDigit(c);
@@ -291,11 +291,7 @@ std::u16string WithLettersJoined(std::u16string_view text) {
     for (size_t at = first; at <= last; at += step) joined += text[at];
     copied = last + 1;
   };
-  unsigned of_word = 0;  // a bit for each unit so far
-  for (size_t end = 0; end <= text.size(); ++end) {
-    of_word = of_word << 1 | (end < text.size() && IsOfWord(text[end]));
-    if ((of_word & 0b111) != 0b010) continue;
-    const size_t begin = end - 1;  // of a word of one sign
+  const auto take = [&](size_t begin) {  // a word of one letter or digit
     const bool is_letter = !IsDigit(text[begin]);
     const auto between = [&](size_t letter) { return text.substr(letter + 1, step - 1); };
     const bool goes_on = is_letter && count > 0 && begin - last <= kMostBetween + 1 &&
@@ -308,7 +304,14 @@ std::u16string WithLettersJoined(std::u16string_view text) {
     step = begin - last;
     last = begin;
     count += is_letter;
+  };
+  unsigned of_word = 0;  // a bit for each unit so far
+  for (size_t at = 0; at < text.size(); ++at) {
+    of_word = of_word << 1 | IsOfWord(text[at]);
+    if ((of_word & 0b111) == 0b010) [[unlikely]]
+      take(at - 1);
   }
+  if ((of_word & 0b11) == 0b01) take(text.size() - 1);
   end_word();
   if (copied > 0) joined += text.substr(copied);
   return joined;

@@ -190,11 +190,12 @@ class Parser {
   }
 
   void NoteDoubts(CMimeEntity& entity) {
+    const bool is_multipart = entity.IsMultipart();
     std::optional<std::string> first[kWeighty];
     for (const Header& field : entity.headers_) {
       for (size_t i = 0; i < kWeighty; ++i) {
         if (!field->IsNamed(kWeightyFields[i])) continue;
-        std::string text = Meaning(*field, entity.IsMultipart());
+        std::string text = Meaning(*field, is_multipart);
         if (!first[i])
           first[i] = std::move(text);
         else if (*first[i] != text)
@@ -202,7 +203,7 @@ class Parser {
       }
     }
     GuessEncoding(entity);
-    if (entity.IsMultipart() && (!entity.has_one_boundary_ || IsTooLong(*entity.FindHeader(kWeightyFields[0]))))
+    if (is_multipart && (!entity.has_one_boundary_ || IsTooLong(*entity.FindHeader(kWeightyFields[0]))))
       result_.doubts |= kOddBoundary;
   }
 

@@ -43,7 +43,7 @@ void CLRouteContextSink::Start(com::Ptr<IUserLookups> users) {
 }
 
 com::Ptr<IStream> CLRouteContextSink::getMimeFromTnef(IStream* mail) {
-  if (com::Check(converter_.HasTnef(mail)) == S_FALSE) return mail;
+  if (converter_.HasTnef(mail) != S_OK) return mail;  // or nobody can read it
   context::CModuleContext& log = GetModuleContext();
   log.Trace(u"CLRouteContextSink::getMimeFromTnef,Calling tnefconv...");
   const com::Ptr<IStream> converted = com::NewTemporaryStream();

@@ -92,7 +92,8 @@ TEST_F(ListRouterTest, TellsWhatBecomesOfEachRecipient) {
 
 TEST_F(ListRouterTest, GivesTheListServerMailThatEveryoneCanOpen) {
   const std::string tnef = tnefconv_testing::TnefMail(outlook::WriteTnef({.text = "packed"}));
-  const std::string damaged = tnefconv_testing::TnefMail("no TNEF");
+  std::string endless = kMail;
+  for (int i = 0; i < 30'000; ++i) endless.insert(0, "a: b\r\n");  // more fields than any reader takes
   DWORD context = 0, result = 0;
   ASSERT_EQ(init_(&context), S_OK);
   const std::unique_ptr<CLRoute> route = Create(context);
@@ -111,9 +112,11 @@ TEST_F(ListRouterTest, GivesTheListServerMailThatEveryoneCanOpen) {
   EXPECT_THAT(FilesForLists(),
               ElementsAre(head + kMail, AllOf(StartsWith(head), HasSubstr("packed"), Not(HasSubstr("ms-tnef")))));
   testing_support::TakeFiles(incoming_);
-  EXPECT_EQ(Process(*route, damaged), S_OK);
-  EXPECT_THAT(FilesForLists(), ElementsAre(head + damaged)) << "as it was sent";
-  testing_support::TakeFiles(incoming_);
+  for (const std::string& damaged : {tnefconv_testing::TnefMail("no TNEF"), endless}) {
+    EXPECT_EQ(Process(*route, damaged), S_OK);
+    EXPECT_THAT(FilesForLists(), ElementsAre(head + damaged)) << "as it was sent";
+    testing_support::TakeFiles(incoming_);
+  }
   const std::string forged = std::string("X-Receiver: staff@example.org\r\n") + kMail;
   EXPECT_EQ(Process(*route, forged), S_OK);
   EXPECT_THAT(FilesForLists(), ElementsAre(head + "Comments: The envelope ends here.\r\n" + forged));

@@ -116,7 +116,7 @@ class CSink final : public SinkObject<IMailTransportSubmission> {
   HRESULT OnMessageSubmission(IMailMsgProperties* item, IUnknown*, void*) override;
 
  private:
-  HRESULT ScanAndApply(const MailEvent& event, const Connection& connection);
+  HRESULT ScanAndApply(const Address& sender, const MailEvent& event, const Connection& connection);
   HRESULT process_mail_route_message(const Address& sender, const MailEvent& event);
 
   CListRouteItemSourceContext route_source_;
@@ -140,7 +140,7 @@ HRESULT CSink::OnMessageSubmission(IMailMsgProperties* item, IUnknown*, void*) {
     const bool came_from_outside = !pickup_name.empty() || connection.helo_domain || connection.address || is_report;
     if (came_from_outside && !(sender && sender->id == smtp::kSenderLegacyExchange)) {
       LogInfo(u"[%ld] SMTP Sender", event.number);
-      return ScanAndApply(event, connection);
+      return ScanAndApply(sender.value_or(Address()), event, connection);
     }
     LogInfo(u"[%ld] Exchange Sender", event.number);
     const HRESULT result = process_mail_route_message(sender.value_or(Address()), event);
@@ -149,13 +149,14 @@ HRESULT CSink::OnMessageSubmission(IMailMsgProperties* item, IUnknown*, void*) {
   });
 }
 
-HRESULT CSink::ScanAndApply(const MailEvent& event, const Connection& connection) {
+HRESULT CSink::ScanAndApply(const Address& sender, const MailEvent& event, const Connection& connection) {
   const std::optional<Scan> scan = ScanMail(event, &connection);
   if (!scan) return S_OK;
   if (FAILED(scan->result)) {
     ArchiveFailure(event);
-    if (IsMailToBlame(*scan)) TreatAsSpam(event, *scan);
-    return S_OK;
+    if (!IsMailToBlame(*scan)) return S_OK;
+    TreatAsSpam(event, *scan);
+    return process_mail_route_message(sender, event);  // else a filter would have done it
   }
   MarkJudged(event.item);
   // Most senders of such mail are forged.

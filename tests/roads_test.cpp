@@ -183,4 +183,13 @@ TEST_F(RoadsTest, ATrialNamesEachFilterAndChangesNothing) {
   EXPECT_EQ(after.size(), before.size());
 }
 
+TEST_F(RoadsTest, WhatNobodyCanReadReachesItsListAsJunk) {
+  suite_.Start();
+  std::string endless;
+  for (int i = 0; i < 30'000; ++i) endless += "a: b\r\n";  // more fields than any reader takes
+  suite_.Send({.to = "news@localhost", .fields = endless});
+  EXPECT_THAT(MailOfList(), HasSubstr("\r\nX-Spam-Flag: YES\r\n"));
+  EXPECT_THAT(suite_.service().Output(), Not(HasSubstr("not yet delivered")));
+}
+
 }  // namespace

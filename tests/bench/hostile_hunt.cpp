@@ -6,6 +6,7 @@
 #include <random>
 
 #include "platform/smtp/mailbox.h"
+#include "platform/testing/files.h"
 #include "platform/testing/smtp_client.h"
 #include "platform/text/format.h"
 #include "tests/bench/hostile_filters.h"
@@ -25,12 +26,14 @@ class Server {
   Server() {
     suite_.Configure(u"UPDATE edt SET greylist = 0");  // it would refuse strangers' first mails
     suite_.Configure(u"UPDATE au_profiles SET enabled = 0");
+    suite_.Configure(u"INSERT INTO ls_settings (listname, domain) VALUES ('news', 'localhost')");
+    fs::create_directories(Below("listsvc/Incoming"));  // as the list server does
     suite_.Start();
     WholeSuite::WaitForServices();
     Deliver({.name = "", .before = "", .after = "\r\n", .grammars = 0}, "\r\nThe filters are loaded now.");
   }
 
-  // A command is bob's. Any other mail comes as a stranger's does, behind the server in front.
+  // A command is bob's. Any other mail comes as a stranger's does, behind the server in front, for bob and a list.
   Cost Deliver(const Place& place, const std::string& text) {
     const bool is_command = place.is_for_robot;
     const std::string sender = is_command ? "bob@localhost" : "eve@example.com";
@@ -39,29 +42,27 @@ class Server {
     const pid_t service = suite_.service().id(), host = is_warm_ ? ScanHost(suite_.folder()) : 0;
     const double start = ProcessorMilliseconds(service) + ProcessorMilliseconds(host);
     testing_support::SmtpClient client(suite_.service().address(), is_command ? "" : WholeSuite::kGate);
-    const std::string answer = client.SendMail(sender, {is_command ? kRobot : "bob@localhost"},
-                                               fields + from + place.before + text + place.after);
-    bool is_there = !answer.starts_with("250");
-    ServedSuite::Within([&] { return is_there = is_there || TakeMail(is_command); });
+    const std::vector<std::string> own = {"bob@localhost", "news@localhost"}, robot = {kRobot};
+    const std::string answer =
+        client.SendMail(sender, is_command ? robot : own, fields + from + place.before + text + place.after);
+    size_t missing = !answer.starts_with("250") ? 0 : is_command ? 1 : own.size();
+    ServedSuite::Within([&] { return (missing -= std::min(missing, TakeMail(is_command))) == 0; });
     const double end = ProcessorMilliseconds(service) + ProcessorMilliseconds(host);
     const bool has_host = !is_warm_ || ScanHost(suite_.folder()) == host;
     is_warm_ = true;
-    return {end - start, !has_host ? "  ends the scan host" : is_there ? "" : "  never arrives"};
+    return {end - start, !has_host ? "  ends the scan host" : missing == 0 ? "" : "  never arrives"};
   }
 
  private:
-  // Out of the inbox, the folder for junk, or that of the commands that were carried out.
-  static bool TakeMail(bool is_command) {
-    const std::string done = sys::JoinPath(sys::InstallationFolder(), "DirrobotProcessed");
-    bool is_there = false;
-    std::error_code none;
-    for (const auto& file :
-         fs::recursive_directory_iterator(is_command ? done : smtp::MailboxFolder("bob@localhost"), none)) {
-      if (file.is_regular_file(none) && (is_command || file.path().parent_path().filename() == "new"))
-        is_there |= fs::remove(file.path(), none);
-    }
-    return is_there;
+  // Out of the inbox, the folders for junk and for the list server, or that of the commands that were carried out.
+  static size_t TakeMail(bool is_command) {
+    if (is_command) return testing_support::TakeFiles(Below("DirrobotProcessed")).size();
+    const std::string mailbox = smtp::MailboxFolder("bob@localhost");
+    return testing_support::TakeFiles(mailbox + "/new").size() +
+           testing_support::TakeFiles(mailbox + "/.Junk/new").size() +
+           testing_support::TakeFiles(Below("listsvc/Incoming"), "*.emx").size();
   }
+  static std::string Below(const char* path) { return sys::JoinPath(sys::InstallationFolder(), path); }
 
   WholeSuite suite_;
   bool is_warm_ = false;

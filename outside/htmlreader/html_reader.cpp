@@ -277,7 +277,9 @@ void Reader::InValue(Text& rest) {
     return (quote ? c == quote : IsBlank(c) || c == '>') || (c == '&' && is_read);
   });
   if (value_is_ == Value::kLink) {
-    const size_t longest = HoldsPage(value_.empty() ? value : Text(value_)) ? kLongestPageWithin : kLongestLink;
+    const bool is_long = value_.size() + value.size() > kLongestLink;
+    const size_t longest =
+        is_long && HoldsPage(value_.empty() ? value : Text(value_)) ? kLongestPageWithin : kLongestLink;
     value_ += value.substr(0, longest - std::min(value_.size(), longest));
   } else if (is_read) {
     value_ += value;

@@ -181,6 +181,11 @@ TEST(HtmlReader, CollectsAddresses) {
   EXPECT_EQ(Checked(u"<base target=x><a href=a><base href='http://b/'><base href=c>").base, u"http://b/");
 }
 
+TEST(HtmlReader, ReadsALongPageInAnAddressToItsEnd) {
+  const std::u16string page = u"<embed src='data:text/html," + std::u16string(100'000, u'x') + u" cheap'>";
+  EXPECT_TRUE(Checked(page).hidden.ends_with(u" cheap\r\n"));
+}
+
 // A reader that looks back or ahead for each of these pieces would not end within the test's time.
 TEST(HtmlReader, HostilePagesHideNothingAndEnd) {
   for (const std::u16string_view piece : {u"<b>", u"<div>", u"</i>", u"<", u"&", u"&#1", u"<a b='c' ", u"<!-- - "}) {

@@ -20,8 +20,10 @@ int SumOf(std::span<const Rule* const> rules) {
   return std::accumulate(rules.begin(), rules.end(), 0, [](int sum, const Rule* rule) { return sum + rule->weight; });
 }
 
-constexpr Place PlaceOf(size_t search) {
-  return search < kPlaceCount ? Place(search) : kText;
+// An automaton makes its states while mail waits, one for each set of phrases that may have begun. Several small ones
+// need fewer. But each goes over the whole place, and some are long.
+constexpr size_t SearchesOf(size_t place) {
+  return place == kText ? 5 : place == kSubject || place == kLinks ? 4 : 1;
 }
 
 // By case or alphabet.
@@ -70,16 +72,17 @@ RE2::Options PatternOptions() {
 
 RuleSet::Search::Search() : patterns(PatternOptions(), RE2::UNANCHORED) {}
 
-// An automaton makes its states while mail waits, one for each set of phrases that may have begun. Several small ones
-// need fewer, so the text's rules are dealt out. Those that tell letters apart have one for themselves: to all others
-// an "a" is an "A", and that halves their states.
+// Rules that tell letters apart have a search for themselves: to all others an "a" is an "A", and that halves their
+// states.
 RuleSet::Search& RuleSet::SearchFor(const Rule& rule) {
-  if (rule.place != kText || TellsLettersApart(rule.pattern)) return searches_[rule.place];
-  return *std::ranges::min_element(std::span(searches_).subspan(kPlaceCount), {},
+  std::vector<Search>& searches = searches_[rule.place];
+  if (searches.size() == 1 || TellsLettersApart(rule.pattern)) return searches[0];
+  return *std::ranges::min_element(std::span(searches).subspan(1), {},
                                    [](const Search& search) { return search.rules.size(); });
 }
 
 RuleSet::RuleSet(std::span<const RuleFile> files) {
+  for (size_t place = 0; place < kPlaceCount; ++place) searches_[place] = std::vector<Search>(SearchesOf(place));
   for (const RuleFile& file : files) {
     for (const Rule& rule : file.rules) {
       Search& search = SearchFor(rule);
@@ -90,22 +93,25 @@ RuleSet::RuleSet(std::span<const RuleFile> files) {
       search.rules.push_back(rule);
     }
   }
-  for (size_t i = 0; i < searches_.size(); ++i) {
-    if (searches_[i].rules.empty() || searches_[i].patterns.Compile()) continue;
-    throw Failure(kBadRules, "The patterns for the place " + std::string(kPlaceNames[PlaceOf(i)]) + " are too large");
+  for (size_t place = 0; place < kPlaceCount; ++place) {
+    for (Search& search : searches_[place]) {
+      if (search.rules.empty() || search.patterns.Compile()) continue;
+      throw Failure(kBadRules, "The patterns for the place " + std::string(kPlaceNames[place]) + " are too large");
+    }
   }
 }
 
-void RuleSet::Find(size_t search, std::string_view text, std::vector<const Rule*>* matched) const {
-  const auto& [rules, patterns] = searches_[search];
-  if (rules.empty()) return;
-  std::vector<int> found;
-  RE2::Set::ErrorInfo error = {RE2::Set::kNoError};
-  patterns.Match(text, &found, &error);
-  if (error.kind != RE2::Set::kNoError) {
-    throw Failure(kNotEnoughMemory, "The search in the place " + std::string(kPlaceNames[PlaceOf(search)]) + " failed");
+void RuleSet::Find(size_t place, std::string_view text, std::vector<const Rule*>* matched) const {
+  for (const auto& [rules, patterns] : searches_[place]) {
+    if (rules.empty()) continue;
+    std::vector<int> found;
+    RE2::Set::ErrorInfo error = {RE2::Set::kNoError};
+    patterns.Match(text, &found, &error);
+    if (error.kind != RE2::Set::kNoError) {
+      throw Failure(kNotEnoughMemory, "The search in the place " + std::string(kPlaceNames[place]) + " failed");
+    }
+    for (const int index : found) matched->push_back(&rules[size_t(index)]);
   }
-  for (const int index : found) matched->push_back(&rules[size_t(index)]);
 }
 
 // An honest text, if it is long enough, has words of many rules. So the mail is judged by the worst stretch of it.
@@ -118,9 +124,7 @@ std::vector<const Rule*> RuleSet::Match(const Places& places) const {
   do {
     const std::string_view stretch = text.substr(0, text.find(' ', kStretch));
     std::vector<const Rule*> found;
-    for (size_t search = 0; search < searches_.size(); ++search) {
-      if (PlaceOf(search) == kText) Find(search, stretch, &found);
-    }
+    Find(kText, stretch, &found);
     if (SumOf(found) > SumOf(worst) || worst.empty()) worst = std::move(found);
     text.remove_prefix(stretch.size());
   } while (!text.empty());

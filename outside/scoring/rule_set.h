@@ -24,11 +24,10 @@ class RuleSet {
     std::vector<Rule> rules;  // by their index in the set
     RE2::Set patterns;
   };
-  static constexpr size_t kMoreForText = 4;
   Search& SearchFor(const Rule& rule);
-  void Find(size_t search, std::string_view text, std::vector<const Rule*>* matched) const;
+  void Find(size_t place, std::string_view text, std::vector<const Rule*>* matched) const;
 
-  std::array<Search, kPlaceCount + kMoreForText> searches_;  // one for each place, then more for the text
+  std::array<std::vector<Search>, kPlaceCount> searches_;
 };
 
 }  // namespace scoring

@@ -52,7 +52,7 @@ Judgement WordList::Scan(LONG content, const VARIANT& text, bool whole_words) co
   Automaton::Search search(words->automaton), search_of_joined(words->automaton);
   ReadText(content, text, [&](std::u16string_view block) {
     search.Read(reader.Read(block, false));
-    if (std::u16string joined = text::WithLettersJoined(block); !joined.empty())
+    if (std::u16string joined = text::WithLettersJoined(block, text::kPhraseAround); !joined.empty())
       search_of_joined.Read(reader_of_joined.Read(joined += u'\n', false));
   });
   search.Read(reader.Read({}, true));

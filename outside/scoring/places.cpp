@@ -67,7 +67,8 @@ void AddWords(std::u16string_view text, const std::string& line, std::string* li
   if (plain.data() != text.data()) {
     if (const std::string plain_line = line_of(plain); plain_line != written) AddLine(plain_line, lines);
   }
-  if (const std::u16string joined = text::WithLettersJoined(plain); !joined.empty()) AddLine(line_of(joined), lines);
+  const std::u16string joined = text::WithLettersJoined(plain, text::kPhraseAround);
+  if (!joined.empty()) AddLine(line_of(joined), lines);
 }
 
 // A decoded field may hold line breaks, which would make it look like several.

@@ -281,13 +281,23 @@ inline bool IsOfWord(char16_t unit) {
 
 }  // namespace
 
-std::u16string WithLettersJoined(std::u16string_view text) {
+std::u16string WithLettersJoined(std::u16string_view text, size_t around) {
   std::u16string joined;
   size_t copied = 0;
+  const auto copy_until = [&](size_t end) {
+    std::u16string_view rest = text.substr(copied, end - copied);
+    if (rest.size() / 2 > around) {
+      if (copied > 0) joined += rest.substr(0, rest.rfind(u' ', around) + 1);
+      joined += u"\u2026";
+      rest.remove_prefix(end < text.size() ? std::min(rest.find(u' ', rest.size() - around), rest.size())
+                                           : rest.size());
+    }
+    joined += rest;
+  };
   size_t first = 0, last = 0, count = 0, step = 0;  // of the letters that may be a word
   const auto end_word = [&] {
     if (count < kLeastApart) return;
-    joined += text.substr(copied, first - copied);
+    copy_until(first);
     for (size_t at = first; at <= last; at += step) joined += text[at];
     copied = last + 1;
   };
@@ -313,7 +323,7 @@ std::u16string WithLettersJoined(std::u16string_view text) {
   }
   if ((of_word & 0b11) == 0b01) take(text.size() - 1);
   end_word();
-  if (copied > 0) joined += text.substr(copied);
+  if (copied > 0) copy_until(text.size());
   return joined;
 }
 

@@ -21,8 +21,9 @@ namespace text {
 PLATFORM_API std::u16string_view InPlainLetters(std::u16string_view text, std::u16string* room);
 
 // For a second look: the text with a word in place of letters that stand apart, such as "c a s i n o" or "c.a.s.i.n.o",
-// or nothing if none do.
-PLATFORM_API std::u16string WithLettersJoined(std::u16string_view text);
+// or nothing if none do. Of what is further away from such words than `around`, only "…" is left.
+constexpr size_t kPhraseAround = 500;
+PLATFORM_API std::u16string WithLettersJoined(std::u16string_view text, size_t around = std::u16string_view::npos);
 
 // For whoever looks for words however they are accented: "cạsínó" is "casino". The text comes back as above.
 PLATFORM_API std::u16string_view WithoutAccents(std::u16string_view text, std::u16string* room);

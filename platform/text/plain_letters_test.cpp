@@ -38,6 +38,9 @@ TEST(PlainLettersTest, ReadsAWordAsPeopleDo) {
 TEST(PlainLettersTest, JoinsLettersThatStandApart) {
   EXPECT_EQ(text::WithLettersJoined(u"W i n   c a s h, f.r.e.e s-p-i-n-s!"), u"Win   cash, free spins!");
   EXPECT_EQ(text::WithLettersJoined(u"Is plan B a 1 2 3, e.g. in 東 京?"), u"");
+  EXPECT_EQ(text::WithLettersJoined(u"Words and the U.S.A. and the U.K.A. and more words", 5),
+            u"… the USA. and the UKA. and …");
+  EXPECT_EQ(text::WithLettersJoined(u"a.b.c, " + std::u16string(90, 'x') + u" d.e.f", 10), u"abc, … def");
 }
 
 TEST(PlainLettersTest, LeavesAccentsOut) {

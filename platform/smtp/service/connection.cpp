@@ -35,17 +35,15 @@ void Connection::Read() {
 }
 
 void Connection::Answer() {
-  Session::Next next = Session::Next::kClose;
   const HRESULT result = com::Guard([&] {
-    next = session_.Take(&input_, &output_);
-    if (next == Session::Next::kAsk)
-      LineUp(&server_.questions, std::min(session_.TimeToQuestion(), 2 * kLongestQueue / 1000));
-    if (next == Session::Next::kStore) LineUp(&server_.texts);
-    return S_OK;
+    const Session::Next next = session_.Take(&input_, &output_);
+    is_last_ = next == Session::Next::kClose;
+    if (next == Session::Next::kStore) return LineUp(&server_.texts), S_FALSE;
+    if (next != Session::Next::kAsk) return S_OK;
+    return LineUp(&server_.questions, std::min(session_.TimeToQuestion(), 2 * kLongestQueue / 1000)), S_FALSE;
   });
   if (FAILED(result)) return End("421 The service has a problem\r\n");
-  if (next == Session::Next::kAsk || next == Session::Next::kStore) return;
-  is_last_ = next == Session::Next::kClose;
+  if (result == S_FALSE) return;  // it goes on after that work
   if (output_.empty() && !is_last_) return Read();
   Write();
 }

@@ -79,7 +79,6 @@ struct Server::State final : Reception {
   State(const ServiceSettings& settings, const SessionRules& rules);
   void ListenAt(const tcp::endpoint& endpoint);
   void ListenOnSubmitSocket();
-  void Run();
   template <class Acceptor>
   void Watch(Door<Acceptor>* door);
   void Welcome(tcp::socket peer);
@@ -119,11 +118,6 @@ Server::State::State(const ServiceSettings& settings, const SessionRules& sessio
   texts.Start(settings.queue_workers, Schedule::MostWaiting());
   Watch(&network);
   Watch(&submit_socket);
-  thread.emplace([this] { Run(); });
-}
-
-// Whatever fails ends only what it has failed for.
-void Server::State::Run() {
   const auto work_for_a_tick = [this] {
     context->run_for(kTick);
     Watch(&network);
@@ -131,7 +125,9 @@ void Server::State::Run() {
     EndSlowConnections();
     return S_OK;
   };
-  while (!context->stopped()) com::Guard(work_for_a_tick);
+  thread.emplace([=, this] {
+    while (!context->stopped()) com::Guard(work_for_a_tick);  // whatever fails ends only what it has failed for
+  });
 }
 
 void Server::State::ListenAt(const tcp::endpoint& endpoint) {

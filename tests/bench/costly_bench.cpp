@@ -34,6 +34,11 @@ constexpr char kGood[] = "cy@localhost", kBad[] = "eve@localhost";
 
 std::vector<CostlyMail> MakeKinds() {
   std::vector<CostlyMail> kinds = CostlyMails();
+  kinds.push_back({.name = "a large returned mail",
+                   .fields = "Content-Type: multipart/report; report-type=delivery-status; boundary=b\r\n",
+                   .body = "--b\r\n\r\ncasino\r\n--b\r\nContent-Type: message/delivery-status\r\n\r\n\r\n"
+                           "--b\r\nContent-Type: message/rfc822\r\n\r\n\r\n" +
+                           Fill("word and word\r\n", 20'000'000)});
   // A module of the tests knows these senders.
   kinds.push_back({"takes all processor time that it gets", "burn@example.com"});
   kinds.push_back({"ends the program", "abort@example.com"});

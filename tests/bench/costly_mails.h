@@ -47,11 +47,6 @@ inline std::vector<CostlyMail> CostlyMails() {
       {.name = "many invitations",
        .fields = "Content-Type: multipart/mixed; boundary=b\r\n",
        .body = Numbered("--b\r\nContent-Type: text/calendar\r\n\r\nSUMMARY:casino ", "\r\n", 300'000)},
-      {.name = "a large returned mail",
-       .fields = "Content-Type: multipart/report; report-type=delivery-status; boundary=b\r\n",
-       .body = "--b\r\n\r\ncasino\r\n--b\r\nContent-Type: message/delivery-status\r\n\r\n\r\n"
-               "--b\r\nContent-Type: message/rfc822\r\n\r\n\r\n" +
-               Fill("word and word\r\n", 20'000'000)},
       {.name = "a long style", .fields = html, .body = "<p style='" + Fill("color:red;", 30'000'000) + "'>x</p>"},
       {.name = "plain text", .body = Fill("word and word\r\n", 30'000'000)},
   };

@@ -9,8 +9,6 @@
 
 namespace {
 
-using testing::HasSubstr;
-
 TEST(TaskHostTest, TasksThatFailLeaveALineEachAndTheOthersRunUntilTheStop) {
   const scanhost_testing::ProgramInstallation installation;
   const std::u16string tasks = sys::ProductKey() + taskhost::kTasksKey;
@@ -30,18 +28,21 @@ TEST(TaskHostTest, TasksThatFailLeaveALineEachAndTheOthersRunUntilTheStop) {
     return is("first") && is("unlucky") && is("last");
   };
 
+  const auto log = [] {
+    return sys::ReadWholeFile(sys::JoinPath(sys::LogFolder(), "taskhost.orvel_log.txt")).value_or("");
+  };
+
   ASSERT_EQ(sys::StartService(taskhost::kService), 0u);
   EXPECT_TRUE(installation.Within([&] { return all_are("runs"); }));
+  for (const char* line : {"missing does not run: ", "is no task plug-in", "refusing does not run: it could not start",
+                           "throwing does not run: out of luck"}) {
+    EXPECT_TRUE(installation.Within([&] { return log().find(line) != std::string::npos; })) << line << log();
+  }
   ASSERT_EQ(sys::ControlService(taskhost::kService, SERVICE_CONTROL_STOP), 0u);
   EXPECT_TRUE(installation.Within([&] { return installation.Hosts().empty(); }));
   EXPECT_TRUE(all_are("stopped"));
 
-  const std::string log = sys::ReadWholeFile(sys::JoinPath(sys::LogFolder(), "taskhost.orvel_log.txt")).value_or("");
-  for (const char* line : {"missing does not run: ", "is no task plug-in", "refusing does not run: it could not start",
-                           "throwing does not run: out of luck"}) {
-    EXPECT_THAT(log, HasSubstr(line));
-  }
-  EXPECT_THAT(log, testing::Not(testing::ContainsRegex("task (first|unlucky|last)")));
+  EXPECT_THAT(log(), testing::Not(testing::ContainsRegex("task (first|unlucky|last)")));
 }
 
 }  // namespace

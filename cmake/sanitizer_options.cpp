@@ -7,6 +7,11 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_opt
   return "intercept_tls_get_addr=0";
 }
 
+// libdbus, which Qt loads for the console, never frees a kilobyte that it takes once.
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
+  return "leak:libdbus-1";
+}
+
 // The thread sanitizer does not see into Boost's library, which hands the memory of searches from thread to thread, nor
 // the C library's own lock around the time zone's name.
 extern "C" __attribute__((visibility("default"))) const char* __tsan_default_suppressions() {

@@ -1,6 +1,8 @@
 #include "command/ending.h"
 
 #include <sys/signalfd.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <system_error>
 
@@ -35,5 +37,5 @@ Ending::Ending(DWORD milliseconds, std::function<void()> give_up)
         if (sys::WaitForAny({&is_over_, &signals_}, milliseconds) == 0u) return;
         signals_.LetNextOneKill();
         give_up();
-        _exit(0);
+        syscall(SYS_exit_group, 0);  // past the sanitizers, which would miss the joining of threads
       }) {}

@@ -1,6 +1,7 @@
 // The server's side of an SMTP conversation, without its connection: input goes in, answers come out.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <optional>
 #include <set>
@@ -98,8 +99,8 @@ class Session {
 
   const SessionRules& rules_;
   const Client client_;
-  State state_ = kStart;
-  std::string line_;  // a command that is not complete
+  std::atomic<State> state_ = kStart;  // asked for during Work, too
+  std::string line_;                   // a command that is not complete
   DWORD faults_ = 0;
   std::string hello_;
   bool is_extended_ = false;

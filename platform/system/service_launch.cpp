@@ -35,6 +35,7 @@ struct Launches {
   std::mutex lock;
   std::map<std::string, pid_t> last;  // by command line
   std::set<pid_t> starting;
+  bool are_over = false;
 };
 
 // It is never destroyed: programs may be launched until the very end of the process.
@@ -120,20 +121,26 @@ Started Spawn(std::vector<std::string> arguments, const Socket& service_end) {
 // From its launch until its first report, or until that is given up.
 class Start {
  public:
-  Start(const std::string& command_line, pid_t process) : process_(process) {
+  // Nobody may miss a process that is just being launched.
+  Start(const std::string& command_line, std::vector<std::string> arguments, const Socket& service_end) {
     const std::lock_guard hold(OwnLaunches().lock);
-    OwnLaunches().last[command_line] = process;
-    OwnLaunches().starting.insert(process);
+    started_ = OwnLaunches().are_over ? Started{ECANCELED, 0} : Spawn(std::move(arguments), service_end);
+    if (started_.error != 0) return;
+    OwnLaunches().last[command_line] = started_.process;
+    OwnLaunches().starting.insert(started_.process);
   }
   ~Start() {
     const std::lock_guard hold(OwnLaunches().lock);
-    OwnLaunches().starting.erase(process_);
+    OwnLaunches().starting.erase(started_.process);
   }
   Start(const Start&) = delete;
   Start& operator=(const Start&) = delete;
 
+  int error() const { return started_.error; }
+  pid_t process() const { return started_.process; }
+
  private:
-  const pid_t process_;
+  Started started_;
 };
 
 }  // namespace
@@ -164,14 +171,13 @@ DWORD LaunchService(const std::string& command_line) {
   if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return ErrorOfErrno(errno);
   const Socket own_end(ends[0]);
   Socket service_end(ends[1]);
-  const Started started = Spawn(arguments, service_end);
-  if (started.error != 0) return ErrorOfErrno(started.error, arguments[0]);
-  const Start start(command_line, started.process);
+  const Start start(command_line, arguments, service_end);
+  if (start.error() != 0) return ErrorOfErrno(start.error(), arguments[0]);
   service_end = Socket();  // so that the service's end is noticed
 
   pollfd first_report = {own_end.descriptor(), POLLIN, 0};
   if (TEMP_FAILURE_RETRY(poll(&first_report, 1, int(start_time_out))) == 0) {
-    kill(-started.process, SIGKILL);
+    kill(-start.process(), SIGKILL);
     return ERROR_SERVICE_REQUEST_TIMEOUT;
   }
   DWORD error;
@@ -181,6 +187,7 @@ DWORD LaunchService(const std::string& command_line) {
 
 void KillWhatIsStarting() {
   const std::lock_guard hold(OwnLaunches().lock);
+  OwnLaunches().are_over = true;
   for (const pid_t process : OwnLaunches().starting) kill(-process, SIGKILL);
 }
 

@@ -54,9 +54,13 @@ std::string WithoutEscapes(std::string_view value) {
   return text;
 }
 
-// Of a line such as `ORGANIZER;CN="Ann Berg":mailto:ann@example.com`.
+// Of a line such as `ORGANIZER;CN="Ann Berg":mailto:ann@example.com` or, as Apple writes it, `item1.NOTE:Call me`.
+// Prose is none, but some mail programs show the whole part.
 std::string_view ShownOf(std::string_view line) {
-  const std::string_view name = TakeUpTo(";:", line);
+  const std::string_view whole = line;
+  std::string_view name = TakeUpTo(";:", line);
+  if (name.find(' ') != name.npos) return whole;
+  name.remove_prefix(name.rfind('.') + 1);
   const auto is_it = [&](std::string_view shown) { return text::EqualNoCaseAscii(name, shown); };
   const bool is_person = std::ranges::any_of(kPeople, is_it);
   while (line.starts_with(';')) {
@@ -70,12 +74,14 @@ std::string_view ShownOf(std::string_view line) {
 }  // namespace
 
 InvitationText TextOfInvitation(std::string_view calendar) {
+  const std::string_view whole = calendar;
   InvitationText invitation;
   while (!calendar.empty()) {
     const std::string line = TakeLine(calendar);
     const std::string_view shown = ShownOf(line);
     if (!shown.empty()) invitation.text += WithoutEscapes(shown) + "\r\n\r\n";
   }
+  if (invitation.text.empty()) invitation.text = whole;
   const std::string lower = text::ToLowerAscii(invitation.text);
   invitation.is_page = lower.find("</") != lower.npos || lower.find("<br") != lower.npos;
   return invitation;
@@ -108,8 +114,11 @@ std::string TextOfRtf(std::string_view rtf) {
   com::Check(tnefsplit::CRtfTextStream::Open(stored.get(), stream.Out(), text::kUtf8));
   std::string text;
   char piece[4096];
-  for (ULONG read = 1; read > 0 && SUCCEEDED(stream->Read(piece, sizeof piece, &read));) text.append(piece, read);
-  return text;
+  HRESULT result = S_OK;
+  for (ULONG read = 1; read > 0 && SUCCEEDED(result); text.append(piece, read)) {
+    result = stream->Read(piece, sizeof piece, &read);
+  }
+  return SUCCEEDED(result) ? text : text.append(rtf);
 }
 
 std::string TextOfJoinedLines(std::string_view lines) {

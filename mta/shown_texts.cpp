@@ -7,6 +7,7 @@
 
 #include "contentservers/tnefsplit/mending.h"
 #include "mime/mimeobj/library.h"
+#include "msgobjects/tnefconv/item.h"
 #include "msgobjects/tnefconv/tnefconv.h"
 #include "mta/converted_texts.h"
 #include "mta/mail_parts.h"
@@ -41,8 +42,8 @@ bool IsInvitation(std::u16string_view types) {
   return types.find(u"text/calendar") != types.npos || types.find(u"application/ics") != types.npos;
 }
 
-bool IsCalledText(std::u16string_view type) {
-  return type.starts_with(u"text/") || type.starts_with(u"message/");
+bool IsCalledText(std::u16string_view types) {
+  return types.find(u"text/") != types.npos || types.find(u"message/") != types.npos;
 }
 
 // Of several fields mail programs take the first or the last, some know what "html" means, and others go by the name.
@@ -81,6 +82,10 @@ std::string FirstBytes(IStream* data, ULONG most) {
   return bytes;
 }
 
+bool IsSignature(std::string_view start) {
+  return start.substr(0, 64).find("\x2A\x86\x48\x86\xF7\x0D\x01\x07\x02") != start.npos;
+}
+
 // What an S/MIME signature holds; null when the text stands beside it, or is encrypted.
 com::Ptr<IStream> SignedMail(IStream* data) {
   std::string signature;
@@ -99,11 +104,13 @@ com::Ptr<IStream> SignedMail(IStream* data) {
 
 enum class Form { kNone, kPlain, kPage, kEnriched, kRtf, kInvitation, kJoinedLines };
 
-// By its beginning. One in UTF-16 has a mark there, and a few odd characters make no text binary.
+// By its beginning. One in UTF-16 has a mark there, and a few odd characters make no text binary. A PDF file and a
+// signature have as few.
 bool IsText(std::string_view start) {
   const auto is_odd = [](char c) { return (c >= 0 && c < '\t') || (c > '\r' && c < '\x1B'); };
   return start.starts_with("\xFF\xFE") || start.starts_with("\xFE\xFF") ||
-         (!start.starts_with("%PDF") && 20 * size_t(std::ranges::count_if(start, is_odd)) <= start.size());
+         (!start.starts_with("%PDF") && !IsSignature(start) &&
+          20 * size_t(std::ranges::count_if(start, is_odd)) <= start.size());
 }
 
 // Types that nobody takes for a text, if they are all that is said.
@@ -167,9 +174,10 @@ class Finder {
   Texts InLeaf(IMimeEntity* part, IStream* data) {
     const std::u16string types = TypesOf(part);
     const bool is_common = types == u"text/plain" || types == u"text/html";
-    if (const com::Ptr<IStream> mail = is_common ? nullptr : PackedMail(data)) return InMail(mail.get());
     // Some programs take it for a mail, and others show it as it stands.
     Texts texts = types.find(kMail) == types.npos ? Texts() : InMailWithin(data);
+    if (const com::Ptr<IStream> mail = is_common ? nullptr : PackedMail(data))
+      std::ranges::move(forms_ > 0 ? InMailWithin(mail.get()) : InMail(mail.get()), std::back_inserter(texts));
     std::ranges::move(AsItStands(part, types, is_common, data), std::back_inserter(texts));
     return texts;
   }
@@ -189,10 +197,9 @@ class Finder {
 
   // Within a signature, or as Outlook packs mail ("winmail.dat").
   com::Ptr<IStream> PackedMail(IStream* data) {
-    constexpr std::string_view kSignature = "\x2A\x86\x48\x86\xF7\x0D\x01\x07\x02", kTnef = "\x78\x9F\x3E\x22";
     const std::string start = FirstBytes(data, 64);
-    if (start.starts_with(kTnef)) return UnpackedTnef(data);
-    return start.find(kSignature) == start.npos ? nullptr : SignedMail(data);
+    if (start.starts_with("\x78\x9F\x3E\x22")) return UnpackedTnef(data);
+    return IsSignature(start) ? SignedMail(data) : nullptr;
   }
 
   com::Ptr<IStream> UnpackedTnef(IStream* data) {
@@ -204,9 +211,17 @@ class Finder {
     com::Ptr<IPackedFile> content;
     unpacker_->GetPackitem(com::NewMemoryStream(tnef).get(), content.Out());
     if (!content) return nullptr;
+    if (IsCutShort(content.get()) && tnef.size() < kLargeTnef) throw _com_error(kUnreadableMail);
     com::Ptr<IStream> mail = com::NewTemporaryStream();
-    unpacker_->GetMime(content.get(), mail.get());
+    com::Check(unpacker_->GetMime(content.get(), mail.get()));
     return mail;
+  }
+
+  // By the unpacker's limits, itself or a message in it.
+  static bool IsCutShort(IPackedFile* item) {
+    const std::optional<LONG> error = tnefconv::NumberOf(*item, PACKITEM_PROP_ERROR);
+    return error == PACKITEM_ERROR_FILE_LIMIT || error == PACKITEM_ERROR_BYTE_LIMIT ||
+           std::ranges::any_of(tnefconv::ChildrenOf(*item), [](const auto& child) { return IsCutShort(child.get()); });
   }
 
   // Into what everybody can read.
@@ -228,13 +243,17 @@ class Finder {
     }
     const std::string fields = "; charset=utf-8\r\nContent-Transfer-Encoding: binary\r\n\r\n";
     text.insert(0, (is_page ? "Content-Type: text/html" : "Content-Type: text/plain") + fields);
-    return {{Open(com::NewMemoryStream(text).get()), is_page, true}};
+    Texts texts = {{Open(com::NewMemoryStream(text).get()), is_page, true}};
+    if (form == Form::kRtf) texts.push_back({part, false, true, true});  // has links, headers and boxes, too
+    return texts;
   }
 
   // A mail within a mail is parsed by itself, so the innermost one as often as it is deep, and each takes memory and
   // room on the disk. No honest mail has as much as this in all. Behind it something may be hidden, so a mail with more
   // is not read at all, rather than in part.
   static constexpr ULONGLONG kMostParts = 5'000, kDeepestMail = 20, kMostOpened = 400'000'000;
+  // An honest one may have more attachments than are unpacked. Its text stands in front of them.
+  static constexpr size_t kLargeTnef = 40'000'000;
 
   static void Limit(ULONGLONG count, ULONGLONG most) {
     if (count > most) throw _com_error(kUnreadableMail);
@@ -266,6 +285,7 @@ class Finder {
     Texts all;
     size_t shown = 0;  // where the texts of the first form begin that may be shown
     bool has_page = false;
+    ++forms_;
     for (const auto& form : forms) {
       Texts texts = In(form.get());
       const bool is_common = !std::ranges::all_of(texts, &ShownText::is_apart);
@@ -274,7 +294,8 @@ class Finder {
       has_page |= is_page;
       std::ranges::move(texts, std::back_inserter(all));
     }
-    for (size_t i = 0; i < shown; ++i) all[i].is_other_form = !all[i].is_apart;
+    --forms_;
+    for (size_t i = 0; i < shown; ++i) all[i].is_other_form |= !all[i].is_apart;
     return all;
   }
 
@@ -282,6 +303,7 @@ class Finder {
   std::optional<tnef2packitem::CTnef2Packitem> unpacker_;
   std::string last_invitation_;
   ULONGLONG parts_ = 0, depth_ = 0, size_of_opened_ = 0;
+  int forms_ = 0;  // that hold what is read
 };
 
 }  // namespace

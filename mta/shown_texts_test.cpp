@@ -96,7 +96,8 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
       {Multipart("alternative", {page, plain}), "<page> plain"},
       {Multipart("alternative", {plain, Text("other")}), "other (plain)"},
       {Multipart("alternative", {page, Page("other")}), "<other> (<page>)"},
-      {Multipart("alternative", {plain, page, Part("text/calendar", "BEGIN:VCALENDAR")}), "<page> (plain)"},
+      {Multipart("alternative", {plain, page, Part("text/calendar", "BEGIN:VCALENDAR")}),
+       "<page> |BEGIN:VCALENDAR (plain)"},
       // Invitations, each once.
       {Multipart("mixed", {Multipart("alternative", {plain, page, invitation}), invitation_file}),
        "<page> |Lunch, at\r\nhttp://a.com/b\r\n\r\nHall\r\n\r\n (plain)"},
@@ -104,8 +105,10 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
        "<Click <a href='b'>here</a>\r\n\r\n>"},
       {Part("text/calendar", "ORGANIZER;X=\"a;CN=b:\";CN=\"Ann: Berg\":mailto:a@b\r\nATTENDEE:mailto:c@d"),
        "\"Ann: Berg\"\r\n\r\n"},
-      {Part("text/x-vcard", "BEGIN:VCARD\r\nFN:Ann\r\nTEL:1\r\nNOTE:Buy\\ncheap\\, now"),
+      {Part("text/x-vcard", "BEGIN:VCARD\r\nFN:Ann\r\nTEL:1\r\nitem1.NOTE:Buy\\ncheap\\, now"),
        "Ann\r\n\r\nBuy\r\ncheap, now\r\n\r\n"},
+      {Part("text/vcard", "FN:Ann\r\nBuy now: cheap\r\nTEL:1"), "Ann\r\n\r\nBuy now: cheap\r\n\r\n"},
+      {Part("text/vcard", "cheap\r\npills"), "cheap\r\npills"},
       {Multipart("alternative", {plain, Multipart("related", {page, image})}), "<page> (plain)"},
       {Multipart("mixed", {Multipart("alternative", {plain, page}), Text("footer")}), "<page> footer (plain)"},
       {Part("text/plain; format=flowed; DelSp=Yes", "a lot \r\n tery \r\n \r\nis\r\nhere"),
@@ -129,6 +132,7 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
       {Part("text/x-unheard-of", "odd"), "odd"},
       {Part("application/octet-stream", "odd"), "odd"},
       {Part("application/octet-stream", "\1<p>odd, but only a little</p>"), "<\1<p>odd, but only a little</p>>"},
+      {Part("application/octet-stream; name=a.html", "<!--\1\1\1-->odd"), "<<!--\1\1\1-->odd>"},
       {Part("image/gif", "odd", "Content-Type: text/html\r\n"), "<odd>"},
       {Part("html", "odd"), "<odd>"},
       {Part("image/svg+xml", "\r\n<svg>odd"), "<\r\n<svg>odd>"},
@@ -151,8 +155,12 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
       {Part("application/pkcs7-mime", "no signature\1"), ""},
       {Tnef({.text = "plain", .html = "page", .attachments = {{.name = u"a.txt", .data = "file"}}}),
        "<page> |file (plain)"},
-      {Multipart("mixed", {plain, Tnef({.rtf = "{\\rtf1 a {\\b b}}"})}), "plain a b |a b"},
+      {Multipart("mixed", {plain, Tnef({.rtf = "{\\rtf1 a {\\b b}}"})}), "plain a b |a b ({\\rtf1 a {\\b b}})"},
       {Tnef({.html = "page"}, 2), "<page>"},
+      {Multipart("alternative", {page, Tnef({.html = "other"})}), "<page> |<other>"},
+      {Multipart("alternative", {page, Signature(plain)}), "<page> |plain"},
+      {Part("text/x-unheard-of", "x\x9F>\"odd"), "|x\x9F>\"odd"},
+      {Part("application/rtf", "{\\rtf1 a{\\*}b}"), "a{\\rtf1 a{\\*}b} ({\\rtf1 a{\\*}b})"},
       {three_deep, "plain"},
       {mail_in(mail_in(three_deep)), "plain"},
       {mail_in(Multipart("mixed", {Part("image/gif", std::string(2'000'000, '\1')), plain})), "plain"},
@@ -162,11 +170,17 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
 
 // Only a part of it would else be read.
 TEST(ShownTexts, OfAMailThatHoldsTooMuchAreRefused) {
+  const testing_support::TestInstallation installation;
   std::string deep = Text("plain");
   for (int i = 0; i < 21; ++i) deep = Part("message/rfc822", deep);
   const std::string mail = Part("message/rfc822", Multipart("mixed", std::vector<std::string>(1000, "\r\n")));
   const std::string wide = Multipart("mixed", std::vector<std::string>(5, mail));
-  for (const std::string& refused : {deep, wide}) {
+  const std::string packed =
+      Tnef({.text = "plain", .attachments = std::vector<outlook::Attachment>(1000, {u"a", "b"})});
+  outlook::Message inner = {.text = "plain"};
+  for (int i = 0; i < 21; ++i)
+    inner = {.attachments = {{.data = outlook::WriteTnef(inner), .method = outlook::kEmbeddedMessage}}};
+  for (const std::string& refused : {deep, wide, packed, Tnef(inner)}) {
     HRESULT result = S_OK;
     try {
       ShownIn(refused);

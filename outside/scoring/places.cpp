@@ -35,9 +35,18 @@ constexpr bool IsBlank(char16_t unit) {
   return (unit <= ' ') | (unit == kNoBreakSpace);
 }
 
-// Blanks take no room, so nobody can push his text out of sight with them.
+constexpr bool IsSeen(char16_t unit) {
+  const auto is_in = [=](char16_t first, char16_t last) { return char16_t(unit - first) <= last - first; };
+  const bool has_no_width = (unit == 0xAD) | is_in(0x300, 0x36F) | is_in(0x200B, 0x200F) | is_in(0x202A, 0x202E) |
+                            is_in(0x2060, 0x206F) | is_in(0xFE00, 0xFE0F) | (unit == 0xFEFF);
+  const bool is_empty = is_in(0x2000, 0x200A) | (unit == 0x202F) | (unit == 0x205F) | (unit == 0x2800) |
+                        (unit == 0x3000) | (unit == 0x3164) | (unit == 0xFFA0);
+  return !(IsBlank(unit) | has_no_width | is_empty);
+}
+
+// What people don't see takes none, so nobody can push his text out of sight with it.
 size_t RoomOf(std::u16string_view text) {
-  return size_t(std::ranges::count_if(text, std::not_fn(IsBlank)));
+  return size_t(std::ranges::count_if(text, IsSeen));
 }
 
 // Each run of white space becomes one blank: a phrase is found wherever its writer broke the line.

@@ -8,6 +8,7 @@
 #include "outside/scoring/scoring_testing.h"
 #include "platform/testing/files.h"
 #include "platform/testing/installation.h"
+#include "platform/text/convert.h"
 
 namespace scoring {
 namespace {
@@ -118,6 +119,9 @@ TEST_F(ScoringTest, EachPlaceHoldsItsPartOfTheMailDecoded) {
   ASSERT_EQ(Load("R 10 wordless <img"), kSuccess);
   EXPECT_EQ(Score("Content-Type: text/html\r\n\r\n<a href=a><img src=b alt='" + std::string(60, 'x') + "'></a>"), 10u);
   EXPECT_EQ(Score("Content-Type: text/html\r\n\r\n<a href=a><img src=b></a>" + std::string(60, 'x')), 0u);
+  EXPECT_EQ(Score("Content-Type: text/html\r\n\r\n<meta charset=utf-8><img src=b>" +
+                  text::ToUtf8(std::u16string(60, u'\u200C'))),
+            10u);
   ASSERT_EQ(Load("R 10 text ^мир$"), kSuccess);
   EXPECT_EQ(Score("Content-Type: text/html\r\n\r\n<meta charset=koi8-r>\xCD\xC9\xD2"), 10u);
 }

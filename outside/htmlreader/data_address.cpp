@@ -38,19 +38,23 @@ std::string_view CharsetIn(std::string_view type) {
 
 bool HoldsPage(std::u16string_view address) {
   constexpr std::u16string_view kScheme = u"data:";
+  constexpr size_t kEnough = 100;  // for all types, and many blanks
   constexpr std::u16string_view kTypes[] = {u"text/", u"application/xhtml", u"application/xml", u"image/svg", u",",
                                             u";"};
-  address = text::Trim(address);
   if (!text::StartsNoCaseAscii(address, kScheme)) return false;
-  address.remove_prefix(kScheme.size());
-  return std::ranges::any_of(kTypes, [&](auto type) { return text::StartsNoCaseAscii(address, type); });
+  address = text::Trim(address.substr(kScheme.size(), kEnough));
+  return address.empty() ||
+         std::ranges::any_of(kTypes, [&](auto type) { return text::StartsNoCaseAscii(address, type); });
 }
 
 std::u16string HeldPage(std::u16string_view address) {
   const size_t comma = std::min(address.find(u','), address.size());
   const std::string type = text::ToLowerAscii(text::ToUtf8(address.substr(0, comma)));
   std::string bytes = BytesOf(text::ToUtf8(address.substr(std::min(comma + 1, address.size()))));
-  if (type.ends_with("base64")) bytes = text::FromBase64(bytes);
+  if (text::Trim(std::string_view(type).substr(type.rfind(';') + 1)) == "base64") {
+    std::erase_if(bytes, text::IsSpace<char>);
+    bytes = text::FromBase64(bytes);
+  }
   return text::Decode(text::EncodingOfText(CharsetIn(type), true, bytes).value_or(text::kUtf8), bytes).value_or(u"");
 }
 

@@ -6,7 +6,7 @@
 
 namespace html {
 
-// Its beginning tells. Pictures hold none, but for drawings, whose words are text.
+// Its beginning tells, if no white space stands in front. Pictures hold none, but for drawings, whose words are text.
 bool HoldsPage(std::u16string_view address);
 std::u16string HeldPage(std::u16string_view address);
 

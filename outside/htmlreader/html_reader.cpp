@@ -19,7 +19,6 @@ constexpr size_t kLongestBase = 2083;  // it may stand in front of each link
 
 // Each page within another one is read once more.
 constexpr int kDeepestPage = 5;
-constexpr size_t kLongestPageWithin = 200'000;
 
 constexpr bool IsBlank(char16_t c) {
   return c == ' ' || c == '\n' || c == '\t' || c == '\r' || c == '\f';
@@ -135,7 +134,7 @@ void Reader::InReference(Text& rest) {
     Show(reference_.Text());
     state_ = raw_ ? &Reader::InRawText : &Reader::InText;
   } else {
-    value_ += reference_.Text();
+    AddToValue(reference_.Text());
     state_ = &Reader::InValue;
   }
 }
@@ -170,6 +169,7 @@ void Reader::BeginTag(bool is_end) {
   tag_ = {};
   is_end_tag_ = is_end;
   is_hidden_ = has_style_ = false;
+  rules_.clear();
   if (std::exchange(has_other_styles_, false)) hints_ = class_style_ = id_style_ = {};
   if (sheet_.has_paths()) marks_ = {};
   state_ = &Reader::InTagName;
@@ -246,6 +246,8 @@ Reader::Value Reader::ValueOfAttribute() const {
       return Value::kWords;
     case Name("srcdoc").code():
       return if_it_counts(tag_.name == "iframe", Value::kPage);
+    case Name("media").code():
+      return if_it_counts(tag_.name == "style", Value::kMedia);
     case Name("value").code():
       return if_it_counts(tag_.name == "input" || shows_attributes_, Value::kWords);
     default:
@@ -276,14 +278,7 @@ void Reader::InValue(Text& rest) {
   const Text value = TakeUntil(rest, [quote = quote_, is_read](char16_t c) {
     return (quote ? c == quote : IsBlank(c) || c == '>') || (c == '&' && is_read);
   });
-  if (value_is_ == Value::kLink) {
-    const bool is_long = value_.size() + value.size() > kLongestLink;
-    const size_t longest =
-        is_long && HoldsPage(value_.empty() ? value : Text(value_)) ? kLongestPageWithin : kLongestLink;
-    value_ += value.substr(0, longest - std::min(value_.size(), longest));
-  } else if (is_read) {
-    value_ += value;
-  }
+  if (is_read) AddToValue(value);
   if (rest.empty()) return;
   if (rest.front() == '&' && is_read) {
     TakeOne(rest);
@@ -294,6 +289,22 @@ void Reader::InValue(Text& rest) {
   if (quote_) TakeOne(rest);
   if (is_read) EndValue();
   state_ = &Reader::BeforeAttribute;
+}
+
+// Browsers drop white space in front of an address, and line breaks in it.
+void Reader::AddToValue(Text part) {
+  if (value_is_ != Value::kLink && value_is_ != Value::kBackground) {
+    value_ += part;
+    return;
+  }
+  if (value_.empty()) TakeUntil(part, [](char16_t c) { return c > ' '; });
+  while (!part.empty() && (value_.size() < kLongestLink || HoldsPage(value_))) {
+    const size_t known = value_.size();
+    value_ += part.substr(0, kLongestLink);
+    part.remove_prefix(std::min(part.size(), kLongestLink));
+    const auto is_dropped = [](char16_t c) { return c == '\t' || c == '\r' || c == '\n'; };
+    value_.erase(std::remove_if(value_.begin() + ptrdiff_t(known), value_.end(), is_dropped), value_.end());
+  }
 }
 
 void Reader::EndValue() {
@@ -321,6 +332,9 @@ void Reader::EndValue() {
     case Value::kId:
       ApplyRules(u'#', value_, &id_style_);
       break;
+    case Value::kMedia:
+      rules_ = u"@media " + value_ + u'{';
+      break;
     case Value::kAsked:
       break;
     case Value::kEncoding:
@@ -340,7 +354,6 @@ void Reader::EndValue() {
       hints_.background = kUnknownColor;
       [[fallthrough]];
     default:
-      std::erase_if(value_, [](char16_t c) { return c == '\t' || c == '\r' || c == '\n'; });
       if (HoldsPage(value_)) ShowPageWithin(HeldPage(value_));
       if (!wants_links_) break;
       if (const Text link = text::Trim(value_).substr(0, kLongestLink); !link.empty())
@@ -357,7 +370,7 @@ void Reader::ApplyRules(char16_t sign, Text name, Style* style) {
   selector.Append(sign);
   for (const char16_t c : name) selector.Append(c);
   sheet_.Apply(selector, style);
-  if (sheet_.has_paths()) marks_.names.push_back(selector);
+  sheet_.AddMark(selector, &marks_);
 }
 
 void Reader::EndTag() {
@@ -392,9 +405,9 @@ Style Reader::StyleOfTag() {
   if (tag_.name == "a" && style.color == kUnsaid) style.color = kLinkColor;
   if (is_hidden_) style.is_displayed = false;
   if (!sheet_.is_empty()) {
+    sheet_.Apply("*", &style);
     sheet_.Apply(tag_.name, &style);
     if (sheet_.has_paths()) {
-      marks_.names.push_back(tag_.name);
       marks_.styles = {style, class_style_, id_style_, tag_.style};
       tag_.place = std::make_shared<StyleSheet::Place>(StyleSheet::Place{.marks = marks_});
     }
@@ -521,8 +534,7 @@ void Reader::InComment(Text& rest) {
   if (comment_ == Comment::kText) SkipTo(rest, '-');
   const char16_t c = rest.empty() ? u'\0' : TakeOne(rest);
   const bool may_be_for_outlook = comment_text_.empty() ? comment_ == Comment::kStart && c == '[' : true;
-  if (may_be_for_outlook && comment_text_.size() < kLongestPageWithin)
-    comment_text_ += before.substr(0, before.size() - rest.size());
+  if (may_be_for_outlook) comment_text_ += before.substr(0, before.size() - rest.size());
   if (c == 0) return;
   if (c == '>' && comment_ != Comment::kDash && comment_ != Comment::kText)
     EndComment();
@@ -550,12 +562,13 @@ void Reader::EndComment() {
   ShowPageWithin(Text(comment).substr(start + 2));
 }
 
-// Not all mail programs show it.
+// Not all mail programs show it. One in Base64 is smaller than the one around it, which limits their depth by itself.
 void Reader::ShowPageWithin(Text page) {
-  if (depth_ == kDeepestPage) return ShowElsewhere(page);
+  const int depth = depth_ + (page.size() > value_.size() / 4 * 3);
+  if (depth > kDeepestPage) return ShowElsewhere(page);
   Content shown;
   Reader reader(&shown, !wants_links_ ? Links::kSkip : wants_text_ ? Links::kCollect : Links::kAlone);
-  reader.depth_ = depth_ + 1;
+  reader.depth_ = depth;
   reader.Read(page);
   reader.Finish();
   std::ranges::move(shown.links, std::back_inserter(content_.links));

@@ -65,6 +65,7 @@ class Reader {
 
   void BeginTag(bool is_end);
   void EndAttributeName();
+  void AddToValue(Text part);
   void EndValue();
   void EndTag();
   Style StyleOfTag();
@@ -112,6 +113,7 @@ class Reader {
     kDirection,
     kWords,
     kPage,
+    kMedia,
     kAsked  // by the style sheet alone
   };
   Value ValueOfAttribute() const;
@@ -121,13 +123,13 @@ class Reader {
   struct RawElement;
   static const RawElement kRawElements[];
   const RawElement* raw_ = nullptr;  // in which the page is
-  std::u16string rules_;             // of a <style>
+  std::u16string rules_;             // of a <style>, behind its condition
   std::u16string word_;              // that may end it, or begin a comment or the like
   enum class Script { kPlain, kInComment, kInScriptOfComment } script_ = Script::kPlain;
   size_t dashes_ = 0;
   enum class Comment { kText, kStart, kStartAndDash, kDash, kDashes, kDashesAndMark } comment_ = Comment::kText;
 
-  int depth_ = 0;                // in pages that hold this one
+  int depth_ = 0;                // in pages that hold this one and are not larger
   std::u16string comment_text_;  // of one that may be for Outlook
   std::u16string elsewhere_;     // lines that wait for the end of one that is hidden
   bool is_backwards_ = false;

@@ -137,12 +137,19 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
        u"src=data:image/png;base64,eHg=>"
        u"<object data=' data:,%3cp>pi%00lls<img src=\"data:image/svg+xml,<text>now\">'>",
        u"a", u"chéap\r\npills\r\nnow\r\n"},
+      {u"<iframe src='&#1; d&#9;ata: text/html;base64 ,PGI+Y2jD%0AqWFwPC9iPg=='></iframe><iframe src='data:,pills'>",
+       u"", u"chéap\r\npills\r\n"},
       {u"<details>x<summary>a</summary><p>y</details><details open>b", u"a\r\nb", u"x\r\ny\r\n"},
       {u"ch<div style='display:inline'>ea</div>p", u"cheap", u""},
       // By a style sheet.
       {u"<style>.a, td.b {display:none} @media print {i {display:none}} @media screen {#c {display:none}}</style>"
        u"<p class='z a'>x</p><i>a</i><b id=c>y</b><i class=a style='display:inline'>b",
        u"ab", u"x\r\nayb\r\n"},
+      {u"<style media=print>p{display:none}</style><style>@media handheld {p{display:none}} "
+       u"@media print, only screen and (min-width:600px) {i{display:none}}</style><p>a<i>x",
+       u"a", u"ax\r\n"},
+      {u"<style>*{color:#333} .a{background:#333;color:#fff} .b{color:#fff}</style><p class=a>a</p><p class=b>x",
+       u"a\r\n", u"x\r\n"},
       {u"<style>.a{background:red} i:hover{background:red}</style><p class=a style=color:#fff>a<p style=color:#fff>x"
        u"<i>b",
        u"a\r\nb", u"xb\r\n"},
@@ -155,6 +162,9 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
        u"</style><body class=q><p><div>a</div><div><b id=a>1</b></div><i><i class=c>b</i><i "
        u"style='display:inline'>c</i>",
        u"a\r\nbc", u"1\r\n"},
+      {u"<style>html body.c{background:#111} .x:link, :root .y{display:none}</style><body class=c>"
+       u"<p class=x style=color:#fff>a<a class=x>1</a><b class=y>2",
+       u"a", u"a12\r\n"},
       {u"<div class=a><style>div .b {display:none} body > i {display:none}</style><b class=b>1</b>a</div><i>2</i>b",
        u"a\r\nb", u"1a\r\n2b\r\n"},
   };
@@ -182,16 +192,21 @@ TEST(HtmlReader, CollectsAddresses) {
 }
 
 TEST(HtmlReader, ReadsALongPageInAnAddressToItsEnd) {
-  const std::u16string page = u"<embed src='data:text/html," + std::u16string(100'000, u'x') + u" cheap'>";
+  const std::u16string page = u"<embed src='&#100;ata:text/html," + std::u16string(300'000, u'x') + u" cheap'>";
   EXPECT_TRUE(Checked(page).hidden.ends_with(u" cheap\r\n"));
 }
 
 // A reader that looks back or ahead for each of these pieces would not end within the test's time.
 TEST(HtmlReader, HostilePagesHideNothingAndEnd) {
-  for (const std::u16string_view piece : {u"<b>", u"<div>", u"</i>", u"<", u"&", u"&#1", u"<a b='c' ", u"<!-- - "}) {
-    std::u16string page;
+  const struct {
+    std::u16string_view piece, start = u"";
+  } kCases[] = {{u"<b>"},       {u"<div>"},   {u"</i>"},
+                {u"<"},         {u"&"},       {u"&#1"},
+                {u"<a b='c' "}, {u"<!-- - "}, {u"&#32;", u"<a href=\"data:"}};
+  for (const auto& [piece, start] : kCases) {
+    std::u16string page(start);
     for (int i = 0; i < 500'000; ++i) page += piece;
-    EXPECT_TRUE(Read(page + u" -->ch<script>x</script>e&#97;p").text.ends_with(u"cheap")) << text::ToUtf8(piece);
+    EXPECT_TRUE(Read(page + u"\"> -->ch<script>x</script>e&#97;p").text.ends_with(u"cheap")) << text::ToUtf8(piece);
   }
 }
 

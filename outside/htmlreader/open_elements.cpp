@@ -53,19 +53,20 @@ Look Within(Look look, const Style& style) {
 
 void OpenElements::Use(const StyleSheet& sheet) {
   sheet_ = &sheet;
-  EnterBody({.names = {"body"}});
+  EnterBody({});
   for (size_t i = 1; i < open_.size(); ++i) {
     Style style;
     open_[i].place = Enter(open_[i].name, open_[i].place.get(), i - 1, &style);
   }
 }
 
-void OpenElements::EnterBody(const Marks& marks) {
+Style OpenElements::EnterBody(const Marks& marks) {
   StyleSheet::Place above;
   Style style;
-  const auto page = sheet_->Enter({.names = {"html"}}, &above, &style);
-  sheet_->Enter({.names = {"head"}}, page.get(), &style);
-  open_.front().place = sheet_->Enter(marks, page.get(), &style);
+  const auto page = sheet_->Enter("html", {}, &above, &style);
+  sheet_->Enter("head", {}, page.get(), &style);
+  open_.front().place = sheet_->Enter("body", marks, page.get(), &style);
+  return style;
 }
 
 std::shared_ptr<StyleSheet::Place> OpenElements::Enter(Name name, const StyleSheet::Place* known, size_t around,
@@ -73,7 +74,7 @@ std::shared_ptr<StyleSheet::Place> OpenElements::Enter(Name name, const StyleShe
   static constexpr Name kOfHead[] = {"base", "link", "meta", "script", "style", "title"};
   const bool is_in_head = around == 0 && open_.front().place->children == 0 && IsOneOf(name, kOfHead);
   StyleSheet::Place head;
-  return sheet_->Enter(known ? known->marks : Marks{.names = {name}, .styles = {*style}},
+  return sheet_->Enter(name, known ? known->marks : Marks{.styles = {*style}},
                        is_in_head ? &head : open_[around].place.get(), style);
 }
 
@@ -228,8 +229,7 @@ bool OpenElements::ApplyOwnRules(const Tag& tag, std::uint32_t traits) {
   } else if (IsOneOf(name, kOfRuby)) {
     while (Find("ruby", Scope::kAny) > 0 && IsOneOf(top().name, kEndWithOthers)) Pop();
   } else {  // the frame of the page
-    if (name == "body") StartBody(tag.style);
-    if (name == "body" && tag.place && open_.size() == 1) EnterBody(tag.place->marks);
+    if (name == "body") StartBody(tag.place && open_.size() == 1 ? EnterBody(tag.place->marks) : tag.style);
     return false;
   }
   return true;

@@ -87,7 +87,7 @@ class OpenElements {
   static bool TakesHtml(const Element& element) {
     return element.space == Space::kHtml || element.holds_html || element.holds_words;
   }
-  void EnterBody(const Marks& marks);
+  Style EnterBody(const Marks& marks);
   std::shared_ptr<StyleSheet::Place> Enter(Name name, const StyleSheet::Place* known, size_t around,
                                            Style* style) const;
   Look LookAbove(size_t at, const Element& element) const;

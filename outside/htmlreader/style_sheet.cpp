@@ -12,8 +12,8 @@ using Text = std::u16string_view;
 // That begin or end a part of a selector.
 constexpr Text kSigns = u" \t\r\n>+~.#[:*(";
 
-// Each value of the attribute is searched for it.
-constexpr size_t kMostQuestions = 32, kLongestQuestion = 100;
+// Each value of an attribute may be searched for all that is asked of it.
+constexpr size_t kLongestQuestions = 500;
 
 bool IsRelation(char16_t c) {
   return text::IsSpace(c) || c == '>' || c == '+' || c == '~';
@@ -50,12 +50,26 @@ bool ReadNumber(Text text, int* every, int* first) {
   return true;
 }
 
-// Of "@media (max-width: 600px)" and the like.
-bool HoldsOnScreens(Text condition) {
-  constexpr Text kOthers[] = {u"max-width", u"max-device", u"print", u"prefers", u"not "};
-  return text::StartsNoCaseAscii(condition, u"@media") && std::ranges::none_of(kOthers, [&](Text other) {
-           return text::ToLowerAscii(condition).find(other) != Text::npos;
-         });
+// Of "@media print, screen and (min-width: 600px)" and the like. With any other word it may not hold.
+bool HoldsOnScreens(Text conditions) {
+  static constexpr Name kKnown[] = {"only", "screen", "all", "and", "min-width", "min-device-width"};
+  constexpr Text kMedia = u"@media", kWidest = u"999px";
+  const auto is_of_word = [](char16_t c) { return text::IsLetter(c) || text::IsDigit(c) || c == '-'; };
+  const auto holds = [&](Text condition) {
+    for (; !condition.empty(); condition.remove_prefix(std::min<size_t>(condition.size(), 1))) {
+      const Text word = TakeWhile(condition, is_of_word);
+      const bool is_width = word.ends_with(u"px") && word.size() <= kWidest.size();
+      if (!word.empty() && !is_width && std::ranges::count(kKnown, Name(word)) == 0) return false;
+    }
+    return true;
+  };
+  if (!text::StartsNoCaseAscii(conditions, kMedia)) return false;
+  conditions.remove_prefix(kMedia.size());
+  do {
+    if (holds(TakeUntil(conditions, u','))) return true;
+    conditions.remove_prefix(std::min<size_t>(conditions.size(), 1));
+  } while (!conditions.empty());
+  return false;
 }
 
 void SkipBlock(Text& rest) {
@@ -98,7 +112,7 @@ void StyleSheet::ReadRule(Text selectors, const Style& style) {
   while (!selectors.empty()) {
     const Text selector = text::Trim(TakeUntil(selectors, u','));
     selectors.remove_prefix(std::min<size_t>(selectors.size(), 1));
-    const bool is_plain = selector.find_first_of(kSigns, 1) == selector.npos && selector.find_first_of(u"*[:") != 0;
+    const bool is_plain = selector.find_first_of(kSigns, 1) == selector.npos && selector.find_first_of(u"[:") != 0;
     if (is_plain) {
       rules_[Name(selector)].Add(style);
     } else if (!ReadPath(selector, style)) {
@@ -114,17 +128,18 @@ void StyleSheet::ReadRule(Text selectors, const Style& style) {
 
 // False when it holds what nobody can judge here, or is one too many.
 bool StyleSheet::ReadPath(Text selector, const Style& style) {
-  const size_t start = path_.size();
+  const size_t start = path_.size(), names = numbers_.size();
   const auto read = [&] {
     path_.emplace_back();
     size_t rank = 0;
-    while (!selector.empty()) {
+    while (!selector.empty() && path_.size() <= kMostSteps) {
       if (IsRelation(selector.front())) {
         const Text signs = TakeWhile(selector, IsRelation);
         const size_t sign = signs.find_first_of(u">+~");
         path_.emplace_back().relation = sign == signs.npos ? u' ' : signs[sign];
       } else {
-        rank = std::max<size_t>(rank, selector.front() == '#' ? 2 : !text::IsLetter(selector.front()));
+        const char16_t sign = selector.front();
+        rank = std::max<size_t>(rank, sign == '#' ? 2 : sign != '*' && !text::IsLetter(sign));
         if (!ReadCondition(selector, &path_.back())) return false;
       }
     }
@@ -134,8 +149,13 @@ bool StyleSheet::ReadPath(Text selector, const Style& style) {
     return path_.size() <= kMostSteps;
   };
   const bool is_read = read();
-  if (!is_read) path_.resize(start);
-  return is_read;
+  if (is_read) return true;
+  path_.resize(start);
+  if (numbers_.size() > names) {
+    std::erase_if(numbers_, [=](const auto& known) { return known.second >= names; });
+    std::erase_if(questions_, [=](const auto& known) { return known.second.mark >= names; });
+  }
+  return false;
 }
 
 // A name, or what stands behind it: ".big", "[title]", ":first-child".
@@ -144,14 +164,11 @@ bool StyleSheet::ReadCondition(Text& rest, Step* step) {
   if (sign == '[') {
     const Text attribute = TakeUntil(rest, u']').substr(1);
     rest.remove_prefix(std::min<size_t>(rest.size(), 1));
-    return Ask(attribute, step);
+    return Ask(attribute, &step->names);
   }
   const Text name = rest.substr(0, rest.find_first_of(kSigns, 1));
   rest.remove_prefix(name.size());
-  if (sign != ':') {
-    if (name != u"*") step->names.emplace_back(name);
-    return true;
-  }
+  if (sign != ':') return name == u"*" || AskFor(Name(name), &step->names);
   Text argument;
   if (rest.starts_with(u'(')) {
     argument = text::Trim(TakeUntil(rest, u')').substr(1));
@@ -162,26 +179,39 @@ bool StyleSheet::ReadCondition(Text& rest, Step* step) {
   if (name == u":not" && argument.find_first_of(kSigns, 1) == argument.npos && !argument.starts_with(u':')) {
     Step other;
     if (argument.empty() || !ReadCondition(argument, &other)) return false;
-    std::ranges::copy(other.names, std::back_inserter(step->others));
+    step->others |= other.names;
     return true;
   }
-  return name == u":link" || name == u":any-link";
+  if (name == u":root") return AskFor("html", &step->names);
+  return (name == u":link" || name == u":any-link") && AskFor("a", &step->names);
+}
+
+bool StyleSheet::AskFor(Name name, Names* names) {
+  if (numbers_.size() == kMostSteps && !numbers_.contains(name)) return false;
+  names->set(numbers_.try_emplace(name, numbers_.size()).first->second);
+  return true;
+}
+
+void StyleSheet::AddMark(Name name, Marks* marks) const {
+  const auto known = numbers_.find(name);
+  if (known != numbers_.end()) marks->names.set(known->second);
 }
 
 // title, title=x, title*="x"
-bool StyleSheet::Ask(Text attribute, Step* step) {
+bool StyleSheet::Ask(Text attribute, Names* names) {
   Name mark;
   mark.Append(u'[');
   for (const char16_t c : attribute) mark.Append(c);
-  step->names.push_back(mark);
+  if (numbers_.contains(mark)) return AskFor(mark, names);
   const size_t equals = attribute.find(u'=');
   const Text name = text::Trim(attribute.substr(0, attribute.find_first_of(u"=~|^$*")));
   Text value = equals == attribute.npos ? Text() : text::Trim(attribute.substr(equals + 1));
   if (value.size() > 1 && (value.front() == '"' || value.front() == '\'')) value = value.substr(1, value.size() - 2);
   const char16_t kind = equals == attribute.npos || equals == 0 ? u'\0' : attribute[equals - 1];
-  const bool is_new = std::ranges::none_of(questions_, [&](const auto& known) { return known.second.mark == mark; });
-  if (attribute.size() > kLongestQuestion || (is_new && questions_.size() == kMostQuestions)) return false;
-  if (is_new) questions_.emplace(Name(name), Question{kind, std::u16string(value), mark});
+  size_t size = value.size();
+  for (const auto& [other, question] : questions_) size += question.value.size();
+  if (size > kLongestQuestions || !AskFor(mark, names)) return false;
+  questions_.emplace(Name(name), Question{kind, std::u16string(value), numbers_.at(mark)});
   return true;
 }
 
@@ -203,14 +233,13 @@ void StyleSheet::Answer(Name attribute, Text value, Marks* marks) const {
                        : question.kind == '|' ? value == asked || value.starts_with(std::u16string(asked) + u'-')
                        : question.kind == 0   ? true
                                               : value == asked;
-    if (holds) marks->names.push_back(question.mark);
+    if (holds) marks->names.set(question.mark);
   }
 }
 
 bool StyleSheet::IsFulfilled(size_t at, const Marks& marks, const Place& around) const {
   const Step& step = path_[at];
-  const auto has = [&](Name name) { return std::ranges::find(marks.names, name) != marks.names.end(); };
-  if (!std::ranges::all_of(step.names, has) || std::ranges::any_of(step.others, has)) return false;
+  if ((marks.names & step.names) != step.names || (marks.names & step.others).any()) return false;
   const int number = around.children - step.first;
   if (step.every == 0 ? number != 0 : number % step.every != 0 || number / step.every < 0) return false;
   return step.relation == 0     ? true
@@ -220,13 +249,15 @@ bool StyleSheet::IsFulfilled(size_t at, const Marks& marks, const Place& around)
                                 : around.before[at - 1];
 }
 
-std::shared_ptr<StyleSheet::Place> StyleSheet::Enter(const Marks& marks, Place* around, Style* style) const {
+std::shared_ptr<StyleSheet::Place> StyleSheet::Enter(Name element, const Marks& marks, Place* around,
+                                                     Style* style) const {
   const auto place = std::make_shared<Place>();
   place->marks = marks;
+  AddMark(element, &place->marks);
   std::array<Style, 4> styles = marks.styles;
   ++around->children;
   for (size_t i = 0; i < path_.size(); ++i) {
-    if (!IsFulfilled(i, marks, *around)) continue;
+    if (!IsFulfilled(i, place->marks, *around)) continue;
     place->own.set(i);
     if (path_[i].is_last) styles[path_[i].rank].Add(path_[i].style);
   }

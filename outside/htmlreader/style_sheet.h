@@ -15,9 +15,12 @@
 
 namespace html {
 
+// In all paths together, and as many names. Each element is compared with each step.
+constexpr size_t kMostSteps = 128;
+
 // What a tag says of its element, as far as paths of rules ask for it.
 struct Marks {
-  std::vector<Name> names = {};  // "td", ".big", "#top", "[title]", "[title=x]"
+  std::bitset<kMostSteps> names = {};  // "td", ".big", "#top", "[title]", "[title=x]", by their numbers in the sheet
   // By its attributes and the rules for its name, by those for its classes, by those for its id, and by its own style.
   std::array<Style, 4> styles = {};
 };
@@ -31,7 +34,6 @@ class StyleSheet {
   void Apply(Name selector, Style* style) const;
 
   // The rules that ask for more are paths: each step is for an element, and the last one for whom the rule is.
-  static constexpr size_t kMostSteps = 128;
   using Steps = std::bitset<kMostSteps>;
   // An element's, as far as it has been read.
   struct Place {
@@ -41,17 +43,19 @@ class StyleSheet {
     int children = 0;
   };
   bool has_paths() const { return !path_.empty(); }
-  std::shared_ptr<Place> Enter(const Marks& marks, Place* around, Style* style) const;
+  std::shared_ptr<Place> Enter(Name element, const Marks& marks, Place* around, Style* style) const;
+  void AddMark(Name name, Marks* marks) const;
 
   // Marks that depend on the value of an attribute.
   bool AsksFor(Name attribute) const { return questions_.contains(attribute); }
   void Answer(Name attribute, std::u16string_view value, Marks* marks) const;
 
  private:
+  using Names = decltype(Marks::names);
   struct Step {
-    std::vector<Name> names, others;  // that the element has, and has not
-    char16_t relation = 0;            // to the one of the step before: around it (" " or ">") or before it ("~" or "+")
-    int every = 1, first = 0;         // of the children around it
+    Names names, others;       // that the element has, and has not
+    char16_t relation = 0;     // to the one of the step before: around it (" " or ">") or before it ("~" or "+")
+    int every = 1, first = 0;  // of the children around it
     bool is_last = false;
     size_t rank = 0;  // of the style, as in Marks::styles
     Style style = {};
@@ -59,17 +63,19 @@ class StyleSheet {
   struct Question {
     char16_t kind;  // as in "*="
     std::u16string value;
-    Name mark;
+    size_t mark;
   };
 
   void ReadRule(std::u16string_view selectors, const Style& style);
   bool ReadPath(std::u16string_view selector, const Style& style);
   bool ReadCondition(std::u16string_view& rest, Step* step);
-  bool Ask(std::u16string_view attribute, Step* step);
+  bool AskFor(Name name, Names* names);
+  bool Ask(std::u16string_view attribute, Names* names);
   bool IsFulfilled(size_t step, const Marks& marks, const Place& around) const;
 
   std::map<Name, Style> rules_;
-  std::vector<Step> path_;  // one behind another
+  std::vector<Step> path_;          // one behind another
+  std::map<Name, size_t> numbers_;  // of the names in paths
   std::multimap<Name, Question> questions_;
 };
 

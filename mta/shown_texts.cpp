@@ -5,7 +5,6 @@
 
 #include <span>
 
-#include "contentservers/tnefsplit/mending.h"
 #include "mime/mimeobj/library.h"
 #include "msgobjects/tnefconv/item.h"
 #include "msgobjects/tnefconv/tnefconv.h"
@@ -205,7 +204,6 @@ class Finder {
   com::Ptr<IStream> UnpackedTnef(IStream* data) {
     std::string tnef;
     com::Check(com::ReadAll(data, &tnef));
-    tnefsplit::MendTnef(&tnef);
     tnef.insert(0, "Content-Type: application/ms-tnef\r\nContent-Transfer-Encoding: binary\r\n\r\n");
     if (!unpacker_) unpacker_.emplace();
     com::Ptr<IPackedFile> content;

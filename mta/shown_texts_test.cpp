@@ -85,6 +85,10 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
   const auto attached = [](const std::string& type, const std::string& content) {
     return Part(type, content, "Content-Disposition: attachment; filename=a\r\n");
   };
+  std::string wrong_checksum = outlook::WriteTnef({.html = "page"});
+  ++wrong_checksum.back();
+  std::string wrong_recipients = outlook::WriteTnef({.recipients = {{}}, .text = "plain"});
+  ++wrong_recipients[15];  // their number
   const std::string invitation = Part("text/calendar", calendar);
   const std::string invitation_file =
       Part("application/ics", calendar, "Content-Disposition: attachment; filename=a.ics\r\n");
@@ -157,6 +161,8 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
        "<page> |file (plain)"},
       {Multipart("mixed", {plain, Tnef({.rtf = "{\\rtf1 a {\\b b}}"})}), "plain a b |a b ({\\rtf1 a {\\b b}})"},
       {Tnef({.html = "page"}, 2), "<page>"},
+      {Tnef({.attachments = {{.data = wrong_checksum, .method = outlook::kEmbeddedMessage}}}), "<page>"},
+      {Part("application/ms-tnef", wrong_recipients, "Content-Transfer-Encoding: binary\r\n"), "plain"},
       {Multipart("alternative", {page, Tnef({.html = "other"})}), "<page> |<other>"},
       {Multipart("alternative", {page, Signature(plain)}), "<page> |plain"},
       {Part("text/x-unheard-of", "x\x9F>\"odd"), "|x\x9F>\"odd"},

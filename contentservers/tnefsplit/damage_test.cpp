@@ -6,7 +6,6 @@
 #include <filesystem>
 #include <fstream>
 
-#include "contentservers/tnefsplit/mending.h"
 #include "contentservers/tnefsplit/rtf_text.h"
 #include "contentservers/tnefsplit/testing/msg_writer.h"
 #include "contentservers/tnefsplit/testing/tnef_writer.h"
@@ -51,8 +50,9 @@ class MemoryLimit {
 class DamageTest : public testing::Test {
  protected:
   // Whatever the file holds, the plug-in comes back with a status.
-  LONG Try(const std::string& data, LONG kind = PACKITEM_TYPE_TNEF) {
-    const Unpacked unpacked = Unpack(*plugin_, data, {.kind = kind, .stop_on_corruption = true});
+  LONG Try(const std::string& data, LONG kind = PACKITEM_TYPE_TNEF, bool reads_on = false) {
+    const Unpacked unpacked =
+        Unpack(*plugin_, data, {.kind = kind, .stop_on_corruption = !reads_on, .reads_on = reads_on});
     EXPECT_THAT(unpacked.status,
                 AnyOf(PACKITEM_ERROR_NONE, PACKITEM_ERROR_FAILED, PACKITEM_ERROR_CORRUPT, PACKITEM_ERROR_BYTE_LIMIT));
     EXPECT_NE(unpacked.raw_error, E_OUTOFMEMORY);
@@ -93,8 +93,7 @@ TEST_F(DamageTest, TnefWithAnyByteChanged) {
       std::string changed = whole;
       changed[at] = char(changed[at] ^ change);
       Try(changed);
-      MendTnef(&changed);
-      Try(changed);
+      Try(changed, PACKITEM_TYPE_TNEF, true);
     }
   }
   EXPECT_GT(statuses_[PACKITEM_ERROR_CORRUPT], 100);

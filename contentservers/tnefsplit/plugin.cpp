@@ -69,6 +69,8 @@ void CTnefsplit::Unpack(Unpacking& item) {
   SetProperty(root, PACKITEM_PROP_ERROR, PACKITEM_ERROR_NONE);
   const Request request = ReadRequest(root);
   item.stop_on_corruption = request.stop_on_corruption;
+  com::Variant reads_on;
+  item.reads_on = root.GetProp(PACKITEM_PROP_READ_ON, reads_on.Out()) == S_OK && reads_on.Number() == VARIANT_TRUE;
 
   com::Ptr<IStream> data;
   const HRESULT result = root.GetData(data.Out());

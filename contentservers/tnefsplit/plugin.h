@@ -29,6 +29,7 @@ struct Unpacking {
   DWORD bytes_left = 0;
   DWORD files_left = 0;
   bool stop_on_corruption = false;
+  bool reads_on = false;  // past wrong checksums, attributes with flaws, and a last one that was cut off
 };
 
 // Where something lies in a source; nowhere at position 0.
@@ -89,6 +90,7 @@ class CTnefsplit final : public com::Object<IUnpackingPlugin2> {
   void ReadTNEFHeader(Unpacking& item, Source& source);
   void Parse_TNEFAttribs(Unpacking& item, Source& source);
   std::optional<Attribute> NextSoundAttribute(Unpacking& item, Source& source, Collected& collected);
+  void TakeWhatIsSound(Unpacking& item, Source& source, const Attribute& attribute, Collected& collected);
   void TakeAttribute(Unpacking& item, Source& source, const Attribute& attribute, Collected& collected);
   void TakeBody(Unpacking& item, Source& source, const Collected& collected);
   void ReadList(Source& source, const Attribute& attribute, const std::function<void()>& read);

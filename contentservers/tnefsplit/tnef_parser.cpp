@@ -55,7 +55,7 @@ bool IsCleanEnd(std::string_view rest) {
 }
 
 // Nothing at the end of the stream. The source then stands at the attribute's data.
-std::optional<Attribute> Read_attributeInfo(Source& source) {
+std::optional<Attribute> Read_attributeInfo(Source& source, bool may_be_cut_off) {
   char start[6];
   const ULONGLONG position = source.position();
   const std::string_view rest(start, source.ReadSome(start, sizeof start));
@@ -66,7 +66,9 @@ std::optional<Attribute> Read_attributeInfo(Source& source) {
   attribute.id = source.ReadLong();
   attribute.data.length = source.ReadLong();
   attribute.data.position = source.position();
-  if (attribute.end() + sizeof(WORD) > source.end()) throw BadItem();
+  if (attribute.end() + sizeof(WORD) <= source.end()) return attribute;
+  if (!may_be_cut_off) throw BadItem();
+  attribute.data.length = DWORD(std::min<ULONGLONG>(attribute.data.length, source.end() - source.position()));
   return attribute;
 }
 
@@ -138,8 +140,8 @@ void CTnefsplit::Parse_TNEFAttribs(Unpacking& item, Source& source) {
   ULONGLONG next = source.position();
   try {
     while (const std::optional<Attribute> attribute = NextSoundAttribute(item, source, collected)) {
-      if (IsUsed(*attribute)) TakeAttribute(item, source, *attribute, collected);
-      source.Seek(next = attribute->end() + sizeof(WORD));
+      if (IsUsed(*attribute)) TakeWhatIsSound(item, source, *attribute, collected);
+      source.Seek(next = std::min(attribute->end() + sizeof(WORD), source.end()));
     }
     if (collected.attachment) Parse_AttachmentValues(item, source, *collected.attachment);
   } catch (const BadItem&) {
@@ -161,9 +163,9 @@ void CTnefsplit::TakeBody(Unpacking& item, Source& source, const Collected& coll
 // Damage does not take along an attachment whose content stands whole in front of it.
 std::optional<Attribute> CTnefsplit::NextSoundAttribute(Unpacking& item, Source& source, Collected& collected) {
   try {
-    const std::optional<Attribute> attribute =
-        LogFailure(kCsvLogError, "FAILED: Read_attributeInfo() = %#x", [&] { return Read_attributeInfo(source); });
-    if (!attribute || !IsUsed(*attribute)) return attribute;
+    const std::optional<Attribute> attribute = LogFailure(kCsvLogError, "FAILED: Read_attributeInfo() = %#x",
+                                                          [&] { return Read_attributeInfo(source, item.reads_on); });
+    if (!attribute || !IsUsed(*attribute) || item.reads_on) return attribute;
     if (const WORD sum = source.Checksum(attribute->data.length); sum == source.ReadShort()) return attribute;
     Log(kCsvLogError, "FAILED: checksum\n");
     throw BadItem();
@@ -174,6 +176,17 @@ std::optional<Attribute> CTnefsplit::NextSoundAttribute(Unpacking& item, Source&
       if (item.files_left < files_left) collected.attachment.reset();
     }
     throw;
+  }
+}
+
+// Each flaw that is passed over counts as a file, or a mail full of them would fill the log.
+void CTnefsplit::TakeWhatIsSound(Unpacking& item, Source& source, const Attribute& attribute, Collected& collected) {
+  try {
+    TakeAttribute(item, source, attribute, collected);
+  } catch (const BadItem&) {
+    if (!item.reads_on) throw;
+    CheckLimits(item, 0);
+    --item.files_left;
   }
 }
 
@@ -192,8 +205,9 @@ void CTnefsplit::TakeAttribute(Unpacking& item, Source& source, const Attribute&
     case attRecipTable:
       return ReadList(source, attribute, [&] { Parse_RecipTableValues(item, source); });
     case attAttachRenddata:
-      if (attachment) Parse_AttachmentValues(item, source, *attachment);
-      attachment.emplace();
+      if (const auto last = std::exchange(attachment, CollectedAttachment())) {
+        Parse_AttachmentValues(item, source, *last);
+      }
       return;
     case attAttachment:
       if (attachment) attachment->properties = data;

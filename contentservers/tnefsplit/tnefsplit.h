@@ -6,9 +6,9 @@
 //   plugin->GetPFI(item.get());
 //
 // The item brings its data and the properties PACKITEM_PROP_FILE_TYPE, _BYTE_LIMIT, _BYTE_COUNT, _FILE_LIMIT,
-// _FILE_COUNT and _STOP_ON_CORRUPTION. Small children are in memory, and each large one in a temporary file
-// that goes with its data stream.
-// Embedded messages are children of the type PACKITEM_TYPE_TNEF, which the caller hands in as the next item.
+// _FILE_COUNT and _STOP_ON_CORRUPTION, and for TNEF it may have _READ_ON. Small children are in memory, and each large
+// one in a temporary file that goes with its data stream. Embedded messages are children of the type
+// PACKITEM_TYPE_TNEF, which the caller hands in as the next item.
 //
 // One thread at a time uses an object.
 #pragma once

@@ -180,7 +180,7 @@ HRESULT CTnefconvImpl::GetPackitem(IStream* source, IPackedFile** root) {
     const com::Ptr<IPackedFile> item = CreateRootItem(FindTnefPart(*message));
     const CleanUp clean_up{*decoder_, *item};
     com::Give(item.get(), root);
-    tnef2packitem(*decoder_, *item, settings_.maximum_bytes);
+    tnef2packitem(*decoder_, *item, settings_.maximum_bytes, true);
     HeadersInPackitem(*item, *message);
   });
 }

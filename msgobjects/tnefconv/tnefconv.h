@@ -58,6 +58,7 @@ class PLATFORM_API CTnef2Packitem {
   CTnef2Packitem& operator=(const CTnef2Packitem&) = delete;
 
   // The root item also has the main fields of the mail's header. When unpacking fails, it holds what was unpacked.
+  // Damage that a conversion refuses is passed over, as lenient mail programs do: their readers see what is behind it.
   HRESULT GetPackitem(IStream* mail, IPackedFile** root);
   // Writes at the stream's position.
   HRESULT GetMime(IPackedFile* root, IStream* mail);

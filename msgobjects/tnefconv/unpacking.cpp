@@ -46,7 +46,8 @@ com::Ptr<IPackedFile> CreatePackitem() {
 // Unpacks a message and then, level by level, the messages inside it.
 class TreeUnpacker {
  public:
-  TreeUnpacker(IUnpackingPlugin& decoder, LONG byte_limit) : decoder_(decoder), byte_limit_(byte_limit) {}
+  TreeUnpacker(IUnpackingPlugin& decoder, LONG byte_limit, bool reads_on)
+      : decoder_(decoder), byte_limit_(byte_limit), reads_on_(reads_on) {}
 
   void Run(IPackedFile& root) {
     SetProperty(root, PACKITEM_PROP_LEVEL, LONG(0));
@@ -65,6 +66,7 @@ class TreeUnpacker {
       SetProperty(message, PACKITEM_PROP_LEVEL_LIMIT, kDeepestLevel);
       SetProperty(message, PACKITEM_PROP_RESERVED, false);
       SetProperty(message, PACKITEM_PROP_STOP_ON_CORRUPTION, false);
+      SetProperty(message, PACKITEM_PROP_READ_ON, reads_on_);
       SetProperty(message, PACKITEM_PROP_BYTE_COUNT, LONG(bytes_));
       SetProperty(message, PACKITEM_PROP_FILE_COUNT, files_);
     });
@@ -110,6 +112,7 @@ class TreeUnpacker {
 
   IUnpackingPlugin& decoder_;
   const LONG byte_limit_;
+  const bool reads_on_;
   std::deque<com::Ptr<IPackedFile>> messages_;
   LONG files_ = 0;
   DWORD bytes_ = 0;
@@ -151,12 +154,12 @@ com::Ptr<IPackedFile> CreateRootItem(CMimeEntity& tnef) {
   });
 }
 
-void tnef2packitem(IUnpackingPlugin& decoder, IPackedFile& root, DWORD byte_limit) {
+void tnef2packitem(IUnpackingPlugin& decoder, IPackedFile& root, DWORD byte_limit, bool reads_on) {
   Log().Info("Starting CTnefconvImpl::tnef2packitem");
   static sys::PerInstallation<CommonLimit> common;
   CommonLimit& limit = *common;
   std::call_once(limit.once, [&] { limit.bytes = LONG(byte_limit); });
-  TreeUnpacker unpacker(decoder, limit.bytes);
+  TreeUnpacker unpacker(decoder, limit.bytes, reads_on);
   constexpr char kExit[] = "Exiting CTnefconvImpl::tnef2packitem (%d) [0x%X]";
   try {
     unpacker.Run(root);

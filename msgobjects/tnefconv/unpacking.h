@@ -13,8 +13,9 @@ bool HasTnefPart(mime::CMimeMessage& message);
 
 com::Ptr<IPackedFile> CreateRootItem(mime::CMimeEntity& tnef);
 
-// After a failure the tree holds what was unpacked. The first call in a process sets the limit for all.
-void tnef2packitem(IUnpackingPlugin& decoder, IPackedFile& root, DWORD byte_limit);
+// After a failure the tree holds what was unpacked. The first call in a process sets the limit for all. Whoever only
+// reads the mail may have damage passed over.
+void tnef2packitem(IUnpackingPlugin& decoder, IPackedFile& root, DWORD byte_limit, bool reads_on = false);
 
 void HeadersInPackitem(IPackedFile& root, const mime::CMimeMessage& message);
 

@@ -41,6 +41,7 @@ enum PackedFileProperty : ULONG {
   PACKITEM_PROP_ATTACHMENT_HIDDEN = 134,  // a flag
   PACKITEM_PROP_ATTACHMENT_FLAGS = 135,   // a number
   PACKITEM_PROP_LACKS_ATTACHMENT = 136,   // a flag: damage has cost the item one
+  PACKITEM_PROP_READ_ON = 137,            // a flag: past damage, as lenient mail programs do
 };
 
 enum PackedFileError : LONG {

@@ -81,6 +81,7 @@ com::Ptr<IPackedFile> NewItem(const com::Ptr<IStream>& data, const Request& requ
   set(PACKITEM_PROP_FILE_LIMIT, com::Variant(request.file_limit));
   set(PACKITEM_PROP_FILE_COUNT, com::Variant(0));
   set(PACKITEM_PROP_STOP_ON_CORRUPTION, com::Variant(request.stop_on_corruption));
+  set(PACKITEM_PROP_READ_ON, com::Variant(request.reads_on));
   com::Check(item->SetData(data.get()));
   return item;
 }

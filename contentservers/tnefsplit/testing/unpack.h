@@ -15,6 +15,7 @@ struct Request {
   LONG byte_limit = 50 << 20;
   LONG file_limit = 1000;
   bool stop_on_corruption = false;
+  bool reads_on = false;
 };
 
 struct Child {

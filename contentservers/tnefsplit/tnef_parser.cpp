@@ -179,14 +179,14 @@ std::optional<Attribute> CTnefsplit::NextSoundAttribute(Unpacking& item, Source&
   }
 }
 
-// Each flaw that is passed over counts as a file, or a mail full of them would fill the log.
+// Each flaw that is passed over counts as ten files, or a mail full of them would take long and fill the log.
 void CTnefsplit::TakeWhatIsSound(Unpacking& item, Source& source, const Attribute& attribute, Collected& collected) {
   try {
     TakeAttribute(item, source, attribute, collected);
   } catch (const BadItem&) {
     if (!item.reads_on) throw;
     CheckLimits(item, 0);
-    --item.files_left;
+    item.files_left -= std::min<DWORD>(item.files_left, 10);
   }
 }
 

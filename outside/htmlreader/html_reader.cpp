@@ -318,13 +318,13 @@ void Reader::EndValue() {
         ShowElsewhere(WrittenBy(value_));
       break;
     case Value::kColor:
-      hints_.color = ReadColor(value_);
+      hints_.SayColor(Style::kColor, ReadColor(value_));
       break;
     case Value::kBackgroundColor:
-      hints_.background = ReadColor(value_);
+      hints_.SayColor(Style::kBackground, ReadColor(value_));
       break;
     case Value::kPlace:
-      hints_.is_beside = text::EqualNoCaseAscii(value_, u"left") || text::EqualNoCaseAscii(value_, u"right");
+      hints_.Say(Style::kBeside, text::EqualNoCaseAscii(value_, u"left") || text::EqualNoCaseAscii(value_, u"right"));
       break;
     case Value::kClass:
       for (Text rest = value_; SkipSpace(rest);) ApplyRules(u'.', TakeUntil(rest, IsBlank), &class_style_);
@@ -342,7 +342,7 @@ void Reader::EndValue() {
           text::EqualNoCaseAscii(value_, u"text/html") || text::EqualNoCaseAscii(value_, u"application/xhtml+xml");
       break;
     case Value::kDirection:
-      hints_.is_to_left = text::EqualNoCaseAscii(value_, u"rtl");
+      hints_.Say(Style::kToLeft, text::EqualNoCaseAscii(value_, u"rtl"));
       break;
     case Value::kWords:
       ShowElsewhere(value_);
@@ -351,7 +351,7 @@ void Reader::EndValue() {
       ShowPageWithin(value_);
       break;
     case Value::kBackground:
-      hints_.background = kUnknownColor;
+      hints_.SayColor(Style::kBackground, kUnknownColor);
       [[fallthrough]];
     default:
       if (HoldsPage(value_)) ShowPageWithin(HeldPage(value_));
@@ -402,8 +402,8 @@ void Reader::EndTag() {
 Style Reader::StyleOfTag() {
   if (!is_hidden_ && !has_other_styles_ && sheet_.is_empty() && tag_.name != "a") return tag_.style;
   Style style = hints_;
-  if (tag_.name == "a" && style.color == kUnsaid) style.color = kLinkColor;
-  if (is_hidden_) style.is_displayed = false;
+  if (tag_.name == "a") style.SayColor(Style::kColor, kLinkColor);
+  if (is_hidden_) style.Say(Style::kDisplayed, false);
   if (!sheet_.is_empty()) {
     sheet_.Apply("*", &style);
     sheet_.Apply(tag_.name, &style);

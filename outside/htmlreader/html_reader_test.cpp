@@ -153,6 +153,15 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
       {u"<style>.a{background:red} i:hover{background:red}</style><p class=a style=color:#fff>a<p style=color:#fff>x"
        u"<i>b",
        u"a\r\nb", u"xb\r\n"},
+      {u"<style>.a{display:block!important;color:#fff} .b{display:none!important}</style>"
+       u"<p class=a style='display:none;color:#000'>a<p class=b style='display:block'>x"
+       u"<p class=b style='display:block!important'>b",
+       u"a\r\nb", u"x\r\n"},
+      {u"<style>p{opacity:0} b{max-height:0;overflow:hidden} i{font-size:0;color:#fff} "
+       u"s{text-indent:-999px}</style>"
+       u"<p style=opacity:1>a<b style=max-height:none>b</b><i style='font-size:1em;color:inherit'>c</i>"
+       u"<s style=text-indent:0>d",
+       u"abcd", u""},
       // By its place, or by several of its marks.
       {u"<style>div .x, p > i, i:nth-child(2n), [title], b[lang^='d'], .a.b, u + s, em:not(.c) {display:none}</style>"
        u"<i>a</i><i>1</i><div>b<u class=x>2</u></div><p>c<b><i>d</i></b><i>3</i><b title>4</b><b lang=de>5</b>"

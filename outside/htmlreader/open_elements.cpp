@@ -39,11 +39,11 @@ bool IsSeen(const Look& look) {
 }
 
 Look Within(Look look, const Style& style) {
-  look.is_displayed &= style.is_displayed.value_or(true) && !style.is_cut_off;
-  look.is_visible = style.is_visible.value_or(look.is_visible);
-  look.is_readable = style.is_readable.value_or(look.is_readable);
-  look.is_to_left = style.is_to_left.value_or(look.is_to_left);
-  look.is_forced |= style.is_forced;
+  look.is_displayed &= style.Is(Style::kDisplayed, true) && !style.IsOutOfSight();
+  look.is_visible = style.Is(Style::kVisible, look.is_visible);
+  look.is_readable = style.Is(Style::kReadable, look.is_readable);
+  look.is_to_left = style.Is(Style::kToLeft, look.is_to_left);
+  look.is_forced |= style.Is(Style::kForced);
   if (style.color != kUnsaid) look.color = style.color;
   if (style.background != kUnsaid && style.background != kTransparent) look.background = style.background;
   return look;
@@ -99,11 +99,11 @@ Look OpenElements::LookAbove(size_t at, const Element& element) const {
 }
 
 void OpenElements::Part(const Element& element) {
-  const bool is_block = element.style.is_block.value_or(element.traits & kLine);
-  const Border border = element.style.is_beside ? Border::kBox
-                        : is_block              ? Border::kLine
-                        : element.style.has_gap ? Border::kGap
-                                                : Border::kNone;
+  const bool is_block = element.style.Is(Style::kBlock, element.traits & kLine);
+  const Border border = element.style.Is(Style::kBeside) ? Border::kBox
+                        : is_block                       ? Border::kLine
+                        : element.style.Is(Style::kGap)  ? Border::kGap
+                                                         : Border::kNone;
   borders_.hidden = std::max(borders_.hidden, border);
   if (element.look.is_displayed) borders_.seen = std::max(borders_.seen, border);
 }
@@ -116,7 +116,7 @@ void OpenElements::Push(Element element) {
   }
   if (sheet_) element.place = Enter(element.name, element.place.get(), open_.size() - 1, &element.style);
   element.look = LookAbove(open_.size() - 1, element);
-  element.style.is_beside |= top().style.holds_row;
+  if (top().style.Is(Style::kRow)) element.style.Say(Style::kBeside, true);
   if (element.traits & kBoundsFormatting) formatting_.emplace_back();
   ++CountOf(element.name);
   Part(element);
@@ -197,10 +197,10 @@ bool OpenElements::Start(const Tag& tag) {
   if (traits & kVoid) {
     Style style = tag.style;
     if (sheet_) Enter(tag.name, tag.place.get(), open_.size() - 1, &style);
-    const bool is_displayed = style.is_displayed.value_or(true);
+    const bool has_gap = tag.name == "img" && style.Is(Style::kDisplayed, true);
     style = {};
-    style.has_gap = tag.name == "img" && is_displayed;
-    if ((traits & kLine) || style.has_gap) Part({.traits = traits, .style = style, .look = LookOfText()});
+    style.Say(Style::kGap, has_gap);
+    if ((traits & kLine) || has_gap) Part({.traits = traits, .style = style, .look = LookOfText()});
     return true;
   }
   if (!(traits & kEndsParagraph)) GoOnFormatting();

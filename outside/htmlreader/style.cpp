@@ -125,20 +125,6 @@ Color ReadBackground(Text text) {
   return kUnsaid;
 }
 
-class Reader {
- public:
-  explicit Reader(Style* style) : style_(*style) {}
-  void Read(Text declarations, bool important);
-
- private:
-  void Set(Name property, Text value);
-  void SetDisplay(Name value);
-
-  Style& style_;
-  bool cuts_off_ = false, has_no_room_ = false;
-  bool is_placed_ = false, is_far_out_ = false;
-};
-
 // Most properties have nothing to do with it.
 bool MayCount(Text declaration) {
   static constexpr Name kStarts[] = {"back", "colo", "dire", "disp", "floa", "font", "heig", "left", "marg", "max-",
@@ -147,74 +133,69 @@ bool MayCount(Text declaration) {
   return std::ranges::find(kStarts, start) != std::end(kStarts);
 }
 
-void Reader::Read(Text declarations, bool important) {
-  for (size_t end; !declarations.empty(); declarations.remove_prefix(std::min(end + 1, declarations.size()))) {
-    while (!declarations.empty() && text::IsSpace(declarations.front())) declarations.remove_prefix(1);
-    end = Find(declarations, ';');
-    const Text declaration = declarations.substr(0, end);
-    if (!MayCount(declaration)) continue;
-    const size_t colon = declaration.find(u':');
-    if (colon == declaration.npos) continue;
-    const Text value = declaration.substr(colon + 1);
-    const size_t mark = value.rfind(u'!');
-    if ((mark != value.npos) == important)
-      Set(Name(text::Trim(declaration.substr(0, colon))), text::Trim(value.substr(0, mark)));
-  }
-  style_.is_cut_off |= (cuts_off_ && has_no_room_) || (is_placed_ && is_far_out_);
-}
+constexpr struct {
+  Name name;
+  Style::Property property;
+  bool (*is_it)(Text length);
+} kLengths[] = {{"left", Style::kFarLeft, IsFarOut},
+                {"top", Style::kFarUp, IsFarOut},
+                {"text-indent", Style::kFarIndented, IsFarOut},
+                {"height", Style::kNoHeight, IsNothing},
+                {"width", Style::kNoWidth, IsNothing},
+                {"max-height", Style::kNoMostHeight, IsNothing},
+                {"max-width", Style::kNoMostWidth, IsNothing}};
 
-void Reader::Set(Name property, Text value) {
-  if (property == "display") {
-    SetDisplay(Name(value));
-  } else if (property == "visibility") {
-    const Name word(value);
-    if (word == "hidden" || word == "collapse" || word == "visible") style_.is_visible = word == "visible";
-  } else if (property == "opacity") {
-    const auto opacity = TakeLength(value);
-    if (opacity) style_.is_cut_off = opacity->value < 0.1;
-  } else if (property == "font-size") {
-    style_.is_readable = IsReadable(value);
-  } else if (property == "font") {
-    style_.is_readable = IsFontReadable(value);
-  } else if (property == "color") {
-    style_.color = ReadColor(value);
-  } else if (property == "background" || property == "background-color") {
-    style_.background = ReadBackground(value);
-  } else if (property == "background-image") {
-    if (Name(value) != "none") style_.background = kUnknownColor;
-  } else if (property == "overflow") {
-    cuts_off_ = Name(value) == "hidden" || Name(value) == "clip";
-  } else if (property == "position") {
-    is_placed_ = Name(value) != "static";
-    style_.has_gap |= Name(value) == "absolute" || Name(value) == "fixed";
-  } else if (property == "left" || property == "top") {
-    is_far_out_ |= IsFarOut(value);
-  } else if (property == "float") {
-    style_.is_beside |= Name(value) == "left" || Name(value) == "right";
-  } else if (property == "padding" || property == "padding-left" || property == "padding-right" ||
-             property == "margin" || property == "margin-left" || property == "margin-right") {
-    style_.has_gap |= HasGap(value);
-  } else if (property == "direction") {
-    style_.is_to_left = Name(value) == "rtl";
-  } else if (property == "unicode-bidi") {
-    style_.is_forced = value.ends_with(u"override");
-  } else if (property == "text-indent") {
-    style_.is_cut_off |= IsFarOut(value);
-  } else if (property == "height" || property == "width" || property == "max-height" || property == "max-width") {
-    has_no_room_ |= IsNothing(value);
-  }
-}
-
-void Reader::SetDisplay(Name value) {
+void SetDisplay(Name value, Style* style) {
   static constexpr Name kInLine[] = {"inline", "inline-block", "inline-flex", "inline-table", "contents", "initial"};
   static constexpr Name kBlock[] = {"block", "flex", "grid", "table", "list-item", "table-row", "table-cell"};
   if (value == "none") {
-    style_.is_displayed = false;
+    style->Say(Style::kDisplayed, false);
   } else if (std::ranges::count(kInLine, value) + std::ranges::count(kBlock, value) > 0) {
-    style_.is_displayed = true;
-    style_.is_block = std::ranges::count(kBlock, value) > 0;
-    style_.is_beside |= value == "table-cell";
-    style_.holds_row = value == "flex" || value == "inline-flex";
+    style->Say(Style::kDisplayed, true);
+    style->Say(Style::kBlock, std::ranges::count(kBlock, value) > 0);
+    if (value == "table-cell") style->Say(Style::kBeside, true);
+    style->Say(Style::kRow, value == "flex" || value == "inline-flex");
+  }
+}
+
+void Set(Name property, Text value, Style* style) {
+  const Name word(value);
+  if (property == "display") {
+    SetDisplay(word, style);
+  } else if (property == "visibility") {
+    if (word == "hidden" || word == "collapse" || word == "visible") style->Say(Style::kVisible, word == "visible");
+    if (word == "inherit") style->Say(Style::kVisible, {});
+  } else if (property == "opacity") {
+    const auto opacity = TakeLength(value);
+    if (opacity) style->Say(Style::kFaint, opacity->value < 0.1);
+  } else if (property == "font-size") {
+    style->Say(Style::kReadable, IsReadable(value));
+  } else if (property == "font") {
+    style->Say(Style::kReadable, IsFontReadable(value));
+  } else if (property == "color") {
+    style->SayColor(Style::kColor, ReadColor(value));
+  } else if (property == "background" || property == "background-color") {
+    style->SayColor(Style::kBackground, ReadBackground(value));
+  } else if (property == "background-image") {
+    if (word != "none") style->SayColor(Style::kBackground, kUnknownColor);
+  } else if (property == "overflow") {
+    style->Say(Style::kCutOff, word == "hidden" || word == "clip");
+  } else if (property == "position") {
+    style->Say(Style::kPlaced, word != "static");
+    if (word == "absolute" || word == "fixed") style->Say(Style::kGap, true);
+  } else if (property == "float") {
+    if (word == "left" || word == "right") style->Say(Style::kBeside, true);
+  } else if (property == "padding" || property == "padding-left" || property == "padding-right" ||
+             property == "margin" || property == "margin-left" || property == "margin-right") {
+    if (HasGap(value)) style->Say(Style::kGap, true);
+  } else if (property == "direction") {
+    style->Say(Style::kToLeft, word == "rtl");
+  } else if (property == "unicode-bidi") {
+    style->Say(Style::kForced, value.ends_with(u"override"));
+  } else {
+    for (const auto& [name, said, is_it] : kLengths) {
+      if (property == name) style->Say(said, is_it(value));
+    }
   }
 }
 
@@ -283,33 +264,51 @@ std::u16string WithoutComments(Text style) {
   return plain;
 }
 
+void Style::Say(Property property, std::optional<bool> value) {
+  said |= property;
+  yes = value == true ? yes | property : yes & ~property;
+  no = value == false ? no | property : no & ~property;
+}
+
+void Style::SayColor(Property property, Color value) {
+  said |= property;
+  (property == kColor ? color : background) = value;
+}
+
+bool Style::IsOutOfSight() const {
+  const bool has_no_room = Is(kNoHeight) || Is(kNoWidth) || Is(kNoMostHeight) || Is(kNoMostWidth);
+  return Is(kFaint) || Is(kFarIndented) || (Is(kCutOff) && has_no_room) ||
+         (Is(kPlaced) && (Is(kFarLeft) || Is(kFarUp)));
+}
+
 void Style::Add(const Style& stronger) {
-  const auto add = [](auto& known, const auto& said) {
-    if (said) known = said;
-  };
-  add(is_displayed, stronger.is_displayed);
-  add(is_visible, stronger.is_visible);
-  add(is_readable, stronger.is_readable);
-  add(is_block, stronger.is_block);
-  add(is_to_left, stronger.is_to_left);
-  is_beside |= stronger.is_beside;
-  has_gap |= stronger.has_gap;
-  holds_row |= stronger.holds_row;
-  is_cut_off |= stronger.is_cut_off;
-  is_forced |= stronger.is_forced;
-  if (stronger.color != kUnsaid) color = stronger.color;
-  if (stronger.background != kUnsaid) background = stronger.background;
+  const std::uint32_t taken = stronger.said & (stronger.important | ~important);
+  said |= taken;
+  important |= stronger.important & taken;
+  yes = (yes & ~taken) | (stronger.yes & taken);
+  no = (no & ~taken) | (stronger.no & taken);
+  if (taken & kColor) color = stronger.color;
+  if (taken & kBackground) background = stronger.background;
 }
 
 Style ReadStyle(Text declarations) {
   std::u16string plain;
-  const bool is_simple =  // as most are
-      std::ranges::none_of(declarations, [](char16_t c) { return MayNeedChange(c) || c == '!'; });
-  if (!is_simple) declarations = plain = WithoutComments(declarations);
+  if (std::ranges::any_of(declarations, MayNeedChange)) declarations = plain = WithoutComments(declarations);
   Style style;
-  Reader reader(&style);
-  reader.Read(declarations, false);
-  if (!is_simple) reader.Read(declarations, true);
+  for (size_t end; !declarations.empty(); declarations.remove_prefix(std::min(end + 1, declarations.size()))) {
+    while (!declarations.empty() && text::IsSpace(declarations.front())) declarations.remove_prefix(1);
+    end = Find(declarations, ';');
+    const Text declaration = declarations.substr(0, end);
+    if (!MayCount(declaration)) continue;
+    const size_t colon = declaration.find(u':');
+    if (colon == declaration.npos) continue;
+    const Text value = declaration.substr(colon + 1);
+    const size_t mark = value.rfind(u'!');
+    Style said;
+    Set(Name(text::Trim(declaration.substr(0, colon))), text::Trim(value.substr(0, mark)), &said);
+    if (mark != value.npos) said.important = said.said;
+    style.Add(said);
+  }
   return style;
 }
 

@@ -25,20 +25,40 @@ constexpr Color kWhite = 0xFFFFFF, kBlack = 0, kLinkColor = 0xEE;
 // "#fff", "white", "rgb(255, 255, 255)".
 Color ReadColor(std::u16string_view text);
 
+// Each property is said or not, and a stronger style says it anew. An important one yields only to another.
 struct Style {
-  std::optional<bool> is_displayed;
-  std::optional<bool> is_visible;
-  std::optional<bool> is_readable;  // by the size of its letters
-  std::optional<bool> is_block;     // rather than a part of the line
-  std::optional<bool> is_to_left;   // as Arabic is written
-  bool is_beside = false;           // others, such as a cell or a floating box
-  bool has_gap = false;             // around it
-  bool holds_row = false;           // those in it stand beside each other
-  bool is_cut_off = false;
-  bool is_forced = false;  // into that direction, whatever its letters are
+  enum Property : std::uint32_t {
+    kDisplayed = 1 << 0,
+    kVisible = 1 << 1,
+    kReadable = 1 << 2,  // by the size of its letters
+    kBlock = 1 << 3,     // rather than a part of the line
+    kToLeft = 1 << 4,    // as Arabic is written
+    kForced = 1 << 5,    // into that direction, whatever its letters are
+    kBeside = 1 << 6,    // others, such as a cell or a floating box
+    kGap = 1 << 7,       // around it
+    kRow = 1 << 8,       // those in it stand beside each other
+    kFaint = 1 << 9,
+    kCutOff = 1 << 10,  // what is too much for its height or width
+    kNoHeight = 1 << 11,
+    kNoWidth = 1 << 12,
+    kNoMostHeight = 1 << 13,
+    kNoMostWidth = 1 << 14,
+    kPlaced = 1 << 15,  // by the next two
+    kFarLeft = 1 << 16,
+    kFarUp = 1 << 17,
+    kFarIndented = 1 << 18,
+    kColor = 1 << 19,
+    kBackground = 1 << 20
+  };
+  std::uint32_t said = 0, important = 0;
+  std::uint32_t yes = 0, no = 0;  // neither for one that is as it is around the element
   Color color = kUnsaid, background = kUnsaid;
 
   bool operator==(const Style&) const = default;
+  void Say(Property property, std::optional<bool> value);
+  void SayColor(Property property, Color value);
+  bool Is(Property property, bool around = false) const { return (yes & property) || (around && !(no & property)); }
+  bool IsOutOfSight() const;
   void Add(const Style& stronger);
 };
 

@@ -119,9 +119,10 @@ void StyleSheet::ReadRule(Text selectors, const Style& style) {
       const Text last = selector.substr(selector.find_last_of(u" >+~") + 1);
       const Text name = last.substr(0, last.find_first_of(u":["));
       const size_t sign = name.find_last_of(u".#");
-      Style& known = rules_[Name(name.substr(sign == name.npos ? 0 : sign))];
-      if (style.color != kUnsaid) known.color = kUnknownColor;
-      if (style.background != kUnsaid) known.background = kUnknownColor;
+      Style colors = style;
+      colors.said &= Style::kColor | Style::kBackground;
+      colors.color = colors.background = kUnknownColor;
+      rules_[Name(name.substr(sign == name.npos ? 0 : sign))].Add(colors);
     }
   }
 }

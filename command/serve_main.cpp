@@ -117,17 +117,16 @@ void StartAgainIfAsked() {
   _exit(Fail("serve", program + " can't be started again: " + std::strerror(errno)));
 }
 
-// The scan hosts go last: mail whose scan fails for that has no time to pass unscanned.
+// No mail passes unscanned: when its scan host is ended, it waits for a new one, which never starts.
 void GiveUp() {
   Tell("The service waits no longer for what it has begun. Accepted mail stays in the queue until the next start.");
-  EndServices(kLastTimeForServices, Tell);
   sys::KillWhatIsStarting();
-  EndServices(kLastTimeForServices, Tell);  // those that have come up since the first call
   const auto end_host = [](const GUID& place) {
     com::EndLocalServer(CLSID_ScanEngine, "The scan host is ended.", place);
   };
   std::ranges::for_each(kSharedPlaces, end_host);
   for (const CLSID& sink : {CLSID_DataSink, CLSID_SubmissionSink, CLSID_OutboundSink}) end_host(sink);
+  EndServices(kLastTimeForServices, Tell);
   StartAgainIfAsked();
 }
 

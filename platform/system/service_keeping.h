@@ -28,7 +28,7 @@ PLATFORM_API bool IsServiceBreakOver(std::u16string_view name);  // and the serv
 PLATFORM_API bool SignalService(std::u16string_view name, int signal);
 
 // For a process that ends while it waits for a service, or for a server of classes, that it has launched: nobody else
-// knows of that one yet. It launches none any more.
+// knows of that one yet. It launches none any more: whoever asks for one, or waits for it, does so until the end.
 PLATFORM_API void KillWhatIsStarting();
 
 // Whether something that this process has launched still runs. A server of classes goes on for a moment after it has

@@ -129,9 +129,13 @@ class Start {
     OwnLaunches().last[command_line] = started_.process;
     OwnLaunches().starting.insert(started_.process);
   }
+  // Once launches are over, nobody goes on without the program in the moment that the process has left.
   ~Start() {
-    const std::lock_guard hold(OwnLaunches().lock);
+    std::unique_lock hold(OwnLaunches().lock);
     OwnLaunches().starting.erase(started_.process);
+    if (!OwnLaunches().are_over) return;
+    hold.unlock();
+    for (;;) pause();
   }
   Start(const Start&) = delete;
   Start& operator=(const Start&) = delete;

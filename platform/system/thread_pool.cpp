@@ -42,7 +42,7 @@ bool Pool::Queue(std::function<void()> work) {
     const auto thread = threads_.emplace(threads_.end());
     try {
       *thread = std::thread(&Pool::Run, this, thread);
-    } catch (const std::system_error&) {
+    } catch (const std::exception&) {
       threads_.erase(thread);
       return false;
     }

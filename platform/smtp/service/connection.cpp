@@ -27,7 +27,8 @@ void Connection::Read() {
     if (error || !self->socket_.is_open()) return self->End("");
     if (self->session_.is_in_text()) {
       self->for_answer_.GiveBack(DWORD(size) * kTimeForByte);
-      self->for_mail_.GiveBack(DWORD(size) / kBytesForTimeWhenFull);
+      for (ClientTime* const time : {&self->for_text_, &self->for_mail_})
+        time->GiveBack(DWORD(size) / kBytesForTimeWhenFull);
     }
     self->input_ = {self->buffer_.data(), size};
     self->Answer();
@@ -50,8 +51,7 @@ void Connection::Answer() {
 
 // Work that is no longer wanted when its turn comes costs its client that turn, and nobody any time.
 void Connection::LineUp(Schedule* queue, DWORD seconds) {
-  for_answer_.Stop();
-  for_mail_.Stop();
+  for (ClientTime* const time : {&for_answer_, &for_text_, &for_mail_}) time->Stop();
   queue_ = queue;
   claim_ = session_.OwnClaim();
   in_queue_since_ = sys::TickCount();
@@ -85,6 +85,7 @@ void Connection::EndWork(HRESULT result) {
   work_ = kNone;
   if (!socket_.is_open()) return;
   for_answer_.Start(session_.is_in_text() ? for_answer_.taken() : 0);
+  for_text_.Start(for_text_.taken());
   for_mail_.Start(session_.is_between_mails() ? 0 : for_mail_.taken());
   if (session_.is_between_mails()) server_.rules.parties.idle_times.Set(client().Party(), 0);
   if (FAILED(result)) return End("421 The service has a problem\r\n");
@@ -103,6 +104,7 @@ void Connection::Write() {
   asio::async_write(socket_, asio::buffer(output_), [self = shared_from_this()](const ErrorCode& error, size_t) {
     if (error || self->is_last_ || !self->socket_.is_open()) return self->End("");
     self->for_answer_.Start(0);
+    self->for_text_.Start(0);
     self->output_.clear();
     self->input_.empty() ? self->Read() : self->Answer();
   });

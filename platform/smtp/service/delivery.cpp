@@ -57,7 +57,7 @@ std::optional<NextStep> Delivery::Run(Stage stage) {
   if (stage == Stage::kNextHop) SendToNextHop();
   TellOutcomes();
   NoteGoodMail();
-  if (stage == Stage::kHere) ReportFailures();
+  if (stage == Stage::kHere || stage == Stage::kReport) ReportFailures();
   if (stage == Stage::kHere && !IsOver()) {
     if (const std::optional<Stage> transfer = PrepareTransfer()) return NextStep{*transfer};
   }
@@ -82,8 +82,8 @@ std::optional<NextStep> Delivery::EndAttempt(Stage stage) {
   Save();
   // Whether the sender may hear of a failure can take long to find out. No other mail for that server waits for it.
   const auto has_failed = [](const Recipient& each) { return !each.is_done && !each.failure.empty(); };
-  if (stage != Stage::kHere && std::ranges::any_of(mail_->record().recipients, has_failed))
-    return NextStep{Stage::kHere};
+  const bool was_transfer = stage == Stage::kMailServer || stage == Stage::kNextHop;
+  if (was_transfer && std::ranges::any_of(mail_->record().recipients, has_failed)) return NextStep{Stage::kReport};
   rules_.copies.Release(mail_->id());
   if (is_server_away_ && Waiting(Kind::kList).empty()) {
     // Others ask meanwhile whether it is back.
@@ -177,8 +177,10 @@ void Delivery::Submit() {
   FireSubmissionEvent(rules_.handlers, mail_.get(), rules_.callbacks.journal);
   mail_->record().is_submitted = true;
   // What others send through a server in front doesn't count against it.
-  if (IsUnwanted() && !rules_.callbacks.hands_on(mail_->record().properties.Text(kConnectionAddress)))
+  if (IsUnwanted() && !rules_.callbacks.hands_on(mail_->record().properties.Text(kConnectionAddress)) &&
+      !std::exchange(queued_.has_cost_patience, true)) {
     rules_.parties.good_mails.Add(queued_.party, -1);
+  }
   if (IsOver()) Tell("not delivered, for a filter has seen to it");
 }
 

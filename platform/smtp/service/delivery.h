@@ -19,8 +19,9 @@
 namespace smtp {
 
 // Each has workers of its own, so that a server which is silent holds up only the mail for itself. An attempt begins
-// with kHere, where no other server is waited for; if the server takes no mail at all, it goes on where it was.
-enum class Stage { kHere, kMailServer, kNextHop };
+// with kHere, where no other server is waited for; if the server takes no mail at all, it goes on where it was. It ends
+// with kReport when the server has refused somebody for good.
+enum class Stage { kHere, kMailServer, kNextHop, kReport };
 
 // What comes next for a mail.
 struct NextStep {

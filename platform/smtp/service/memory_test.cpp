@@ -9,19 +9,25 @@
 namespace {
 
 std::atomic<int> failing_allocation = 0;  // of those behind each client's coming; 0: none fails
-thread_local int until_failure = 0;
+constexpr int kFailures = 3;              // on end
+thread_local int until_failure = 0, failures = 0;
+
+bool Fails() {
+  if (until_failure > 0 && --until_failure == 0) failures = kFailures;
+  return failures > 0 && failures-- > 0;
+}
 
 }  // namespace
 
 // In place of the C and C++ libraries'.
 extern "C" __attribute__((visibility("default"))) int accept(int listener, sockaddr* address, socklen_t* size) {
   const int client = accept4(listener, address, size, 0);
-  if (client >= 0) until_failure = failing_allocation;
+  if (client >= 0) until_failure = failing_allocation, failures = 0;
   return client;
 }
 
 void* operator new(size_t size) {
-  void* const memory = until_failure > 0 && --until_failure == 0 ? nullptr : std::malloc(size);
+  void* const memory = Fails() ? nullptr : std::malloc(size);
   if (!memory) throw std::bad_alloc();
   return memory;
 }

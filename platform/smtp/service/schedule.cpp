@@ -77,10 +77,11 @@ bool Schedule::IsPausing() {
   return true;
 }
 
+// When there is no memory for that, the job stays where it was.
 void Schedule::LineUpNext() {
-  Job job = std::move(later_.extract(later_.begin()).mapped());
-  const Claim claim = job.claim;
-  due_.Add(claim, std::move(job));
+  const auto next = later_.begin();
+  due_.Add(next->second.claim, next->second);
+  later_.erase(next);
 }
 
 // How long another server takes is up to whoever sends: a name can hold it up, or a mail that it scans for a minute. So
@@ -93,23 +94,25 @@ DWORD Schedule::PlacesFor(const Claim& claim) {
 
 std::optional<Schedule::Job> Schedule::TakeNext() {
   while (!later_.empty() && later_.begin()->first <= sys::Uptime()) LineUpNext();
-  if (is_stopping_ || at_work_ >= most_at_work_ || IsPausing()) return {};
+  if (is_stopping_) return {};
+  if (next_) return std::exchange(next_, {});
+  if (at_work_ >= most_at_work_ || IsPausing()) return {};
   std::optional<Job> job = due_.TakeNext([&](const Claim& claim) { return at_work_ < PlacesFor(claim); });
   if (!job) return {};
-  long_work_.Add(job->claim.party, 1);
   ++at_work_;
+  com::Guard([&] { return long_work_.Add(job->claim.party, 1), S_OK; });  // else it goes uncounted
   return job;
 }
 
 // When the system gives no more threads or memory, the next try is at the next look at the clock.
 void Schedule::BeginDue() {
-  while (std::optional<Job> job = TakeNext()) {
-    const auto begin = [&] { return threads_.Queue([this, job = *job] { Run(job); }) ? S_OK : E_OUTOFMEMORY; };
-    if (SUCCEEDED(com::Guard(begin))) continue;
-    --at_work_;
-    long_work_.Add(job->claim.party, -1);
-    return due_.Add(job->claim, *job);
-  }
+  com::Guard([&] {
+    while ((next_ = TakeNext())) {
+      if (!threads_.Queue([this, job = *next_] { Run(job); })) break;
+      next_.reset();
+    }
+    return S_OK;
+  });
 }
 
 void Schedule::Run(Job job) {
@@ -124,7 +127,8 @@ void Schedule::Run(Job job) {
     if (!is_long) long_work_.Add(next->claim.party, -1);
     const std::lock_guard hold(lock_);
     --at_work_;
-    next = TakeNext();
+    next.reset();
+    com::Guard([&] { return next = TakeNext(), S_OK; });
   }
 }
 

@@ -264,7 +264,7 @@ void Server::State::EndSlowConnections() {
   for (const auto& connection : IdleConnections()) {
     connection->GiveUpQuestion();
     // Texts that may never end give way before the disk is full.
-    const bool is_in_the_way = !has_room && connection->is_in_text() && connection->time_for_mail() > kPatienceWhenFull;
+    const bool is_in_the_way = !has_room && connection->time_for_text() > kPatienceWhenFull;
     if (is_in_the_way || connection->time_for_answer() > kPatience) TurnAway(*connection, "ended: it is too slow");
   }
 }

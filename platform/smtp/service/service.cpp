@@ -12,6 +12,7 @@
 #include "platform/smtp/service/schedule.h"
 #include "platform/smtp/service/server.h"
 #include "platform/smtp/service/sweeper.h"
+#include "platform/system/clock.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
@@ -104,7 +105,9 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   sys::RaiseFileLimit();
   signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
   for (const auto& [file, counts] : lasting_counts) counts->AddLines(sys::ReadWholeFile(file).value_or(""));
-  schedules[Stage::kHere].Start(settings.queue_workers, Schedule::MostWaiting());
+  for (const Stage stage : {Stage::kHere, Stage::kReport}) {
+    schedules[stage].Start(settings.queue_workers, Schedule::MostWaiting());
+  }
   for (const Stage stage : {Stage::kMailServer, Stage::kNextHop}) {  // whose workers are also the connections there
     schedules[stage].Start(std::max(settings.queue_workers, Schedule::kMostConnections), 0, std::chrono::seconds(10));
   }
@@ -189,8 +192,9 @@ void Service::State::Deliver(QueuedMail mail, Stage stage) {
     // Its files may come back before the next start, but not by themselves.
     if (result != HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND)) next = {Stage::kHere, kPauseAfterTrouble};
   }
-  if (next) return Plan(mail, *next);
-  parties.waiting_mails.Add(mail.party, -1);
+  if (!next) return parties.waiting_mails.Add(mail.party, -1);
+  const auto plan = [&] { return Plan(mail, *next), S_OK; };
+  while (FAILED(com::Guard(plan))) sys::Sleep(100);  // for want of memory; nobody else knows of it
 }
 
 // Mail for a server that is away waits for hours. One mail at a time asks for all whether it is back.

@@ -770,23 +770,27 @@ TEST_F(ServiceTest, WhatAStrangerBringsInADayLeavesRoomForOthers) {
 TEST_F(ServiceTest, SpamTakesAwayThePatienceThatGoodMailHasEarned) {
   settings_.relay_networks = {};
   front_server_ = "127.0.0.3";
-  handlers_.submission = com::Make<Handler>([](IMailMsgProperties* mail) {
-    char sender[20] = {};
-    mail->GetStringA(smtp::kSender, sizeof sender, sender);
-    if (*sender == 'e') dynamic_cast<smtp::Mail*>(mail)->MarkAsJunk();
-    return S_OK;
+  std::set<std::string> submitted;  // a list's mail is so until it has been taken
+  handlers_.submission = com::Make<Handler>([&](IMailMsgProperties* message) {
+    auto& mail = dynamic_cast<smtp::Mail&>(*message);
+    if (mail.Sender() == "eve@there") mail.MarkAsJunk();
+    return submitted.insert(mail.id()).second ? S_OK : mail.PutDWORD(smtp::kMessageStatus, smtp::kRemoveFromQueue);
   });
   const struct {
     const char* client;
     const char* sender;
+    const char* recipient;
     const char* known;
-  } cases[] = {{"127.0.0.2", "ann@there", "127.0.0.2 1\n"}, {"127.0.0.2", "ann@there", "127.0.0.2 2\n"},
-               {"127.0.0.2", "eve@there", "127.0.0.2 1\n"}, {"127.0.0.2", "eve@there", ""},
-               {"127.0.0.3", "ann@there", "127.0.0.3 1\n"}, {"127.0.0.3", "eve@there", "127.0.0.3 1\n"}};
+  } cases[] = {{"127.0.0.2", "ann@there", "bob@here", "127.0.0.2 1\n"},
+               {"127.0.0.2", "ann@there", "bob@here", "127.0.0.2 2\n"},
+               {"127.0.0.2", "eve@there", "list@here", "127.0.0.2 1\n"},
+               {"127.0.0.2", "eve@there", "bob@here", ""},
+               {"127.0.0.3", "ann@there", "bob@here", "127.0.0.3 1\n"},
+               {"127.0.0.3", "eve@there", "bob@here", "127.0.0.3 1\n"}};
   for (const auto& c : cases) {
     Start();
-    SmtpClient(service_->address(), c.client).SendMail(c.sender, {"bob@here"}, "text\r\n");
-    ASSERT_TRUE(IsQueueEmpty());
+    SmtpClient(service_->address(), c.client).SendMail(c.sender, {c.recipient}, "text\r\n");
+    ASSERT_TRUE(IsQueueEmpty(1000));
     service_.reset();
     EXPECT_EQ(sys::ReadWholeFile(sys::InstallationFolder() + "/welcome_clients.txt"), c.known) << &c - cases;
   }
@@ -828,6 +832,22 @@ TEST_F(ServiceTest, ATextThatTricklesInGivesWayToo) {
   quick.Write("\r\n.\r\n");
   EXPECT_THAT(quick.ReadAnswer(), StartsWith("250"));
   EXPECT_THAT(slow.ReadAnswer(), StartsWith("421"));
+}
+
+TEST_F(ServiceTest, OnANearlyFullDiskOnlyTextsThatTakeLongGiveWay) {
+  Start();
+  SmtpClient slow(service_->address()), late(service_->address());
+  const auto begin_text = [](SmtpClient& client) {
+    for (const char* command : {"HELO x", "MAIL FROM:<>", "RCPT TO:<bob@here>", "DATA"}) client.Ask(command);
+  };
+  begin_text(slow);
+  late.Ask("NOOP");  // by then the slow one's time has begun
+  clock_.Sleep(11'000);
+  begin_text(late);
+  const testing_support::RoomyDisk disk(100'000'000);
+  EXPECT_THAT(slow.ReadAnswer(), StartsWith("421"));
+  late.Write(".\r\n");
+  EXPECT_THAT(late.ReadAnswer(), StartsWith("250"));
 }
 
 TEST_F(ServiceTest, AClientWithoutAPlaceOfItsOwnDrivesNobodyOut) {

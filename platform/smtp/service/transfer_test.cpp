@@ -72,6 +72,7 @@ TEST_F(TransferTest, EachRecipientHasItsOwnAnswer) {
   Start();
   Send("ann@there", {"no@here", "bob@here", "full@here", "cy@here"});
   ASSERT_TRUE(IsTold("the next attempt is in 15 seconds"));
+  EXPECT_EQ(TimesTold("not yet delivered to full@here"), 1u);
   EXPECT_THAT(testing_support::FilesIn(QueueFolder()), testing::Contains(HasSubstr("\nanswer 452 4.2.2 Full\n")));
   mail_server_.Set("RCPT TO:<full@here>", "250 OK");
   ASSERT_TRUE(IsQueueEmpty(kMinute)) << Journal();
@@ -81,6 +82,21 @@ TEST_F(TransferTest, EachRecipientHasItsOwnAnswer) {
               ElementsAre(IsMail({"<ann@there>"}, AllOf(HasSubstr("no@here\r\nAction: failed\r\nStatus: 5.1.1"),
                                                         HasSubstr("smtp; 550 5.1.1 No such 5.1.1 user\r\n"),
                                                         Not(HasSubstr("full@here"))))));
+}
+
+TEST_F(TransferTest, AFailureThatCannotBeReportedYetHurriesNobody) {
+  ASSERT_TRUE(sys::ReplaceFile(smtp::BadMailFolder(), "no folder"));
+  mail_server_.Set("RCPT TO:<no@here>", "550 5.1.1 No such user");
+  mail_server_.Set("RCPT TO:<full@here>", "452 4.2.2 Full");
+  Start();
+  Send("", {"no@here", "full@here"});
+  ASSERT_TRUE(IsTold("the next attempt is in 15 seconds"));
+  ASSERT_TRUE(IsTold("the next attempt is in 30 seconds", 1000));
+  EXPECT_EQ(TimesTold("not yet delivered to full@here"), 2u);
+  sys::DeleteFile(smtp::BadMailFolder());
+  mail_server_.Set("RCPT TO:<full@here>", "250 OK");
+  ASSERT_TRUE(IsQueueEmpty(kMinute)) << Journal();
+  EXPECT_THAT(testing_support::FilesIn(smtp::BadMailFolder()), ElementsAre(HasSubstr("x-receiver:no@here\r\n")));
 }
 
 TEST_F(TransferTest, AServerGetsAMailOnceForAllItsRecipients) {

@@ -43,7 +43,9 @@ class Turns {
       const auto first = std::ranges::find_if(lines, [&](const auto& line) {
         return may_come({line.first.second, Standing(next)});
       });
-      if (first != lines.end()) return TakeFrom(&classes_[next], lines.extract(first));
+      if (first == lines.end()) continue;
+      if (turn_ % kMemory == 0) ForgetOld();  // which may lack memory, and then nothing is taken
+      return TakeFrom(&classes_[next], lines.extract(first));
     }
     return std::nullopt;
   }
@@ -62,7 +64,6 @@ class Turns {
     line.mapped().pop_front();
     its_class->last_turns[line.key().second] = line.key().first = ++turn_;
     if (!line.mapped().empty()) its_class->lines.insert(std::move(line));
-    if (turn_ % kMemory == 0) ForgetOld();
     return item;
   }
 

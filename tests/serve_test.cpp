@@ -180,6 +180,24 @@ TEST_P(EndingTest, ComesWithTheLastScanUnlessTheServiceIsAskedTwice) {
 }
 INSTANTIATE_TEST_SUITE_P(ServeTest, EndingTest, testing::Bool());
 
+TEST_F(ServeTest, AcceptedMailPassesNoHastyEndUnscanned) {
+  {
+    Service service;
+    const com::Ptr<IStream> mail = com::NewMemoryStream(kMail);
+    EXPECT_EQ(smtp::PutIntoPickupFolder({"wait@example.com", {"bob@localhost"}}, mail.get()), S_OK);
+    installation_.WaitForScan();
+    kill(service.id(), SIGINT);
+    WaitFor(service, "takes no more mail");
+    EXPECT_EQ(service.End(SIGINT), 0);
+  }
+  EXPECT_THAT(MailOf("bob@localhost"), IsEmpty());
+  installation_.LetScanEnd();
+  Service service;
+  installation_.WaitForScan();
+  installation_.LetScanEnd();
+  WaitForMail("bob@localhost");
+}
+
 TEST_F(ServeTest, WhatAFilterAddsToMailThatLeavesStaysOutOfMailboxes) {
   testing_support::MailServer next_hop;
   Service::Set(u"NextHop", u"smtp://" + text::FromUtf8(next_hop.address()));

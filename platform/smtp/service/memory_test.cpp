@@ -4,30 +4,26 @@
 #include <cstdlib>
 #include <thread>
 
+#include "platform/com/error.h"
+#include "platform/smtp/service/schedule.h"
 #include "platform/smtp/service/service_test.h"
 
 namespace {
 
 std::atomic<int> failing_allocation = 0;  // of those behind each client's coming; 0: none fails
-constexpr int kFailures = 3;              // on end
-thread_local int until_failure = 0, failures = 0;
-
-bool Fails() {
-  if (until_failure > 0 && --until_failure == 0) failures = kFailures;
-  return failures > 0 && failures-- > 0;
-}
+thread_local int until_failure = 0;
 
 }  // namespace
 
 // In place of the C and C++ libraries'.
 extern "C" __attribute__((visibility("default"))) int accept(int listener, sockaddr* address, socklen_t* size) {
   const int client = accept4(listener, address, size, 0);
-  if (client >= 0) until_failure = failing_allocation, failures = 0;
+  if (client >= 0) until_failure = failing_allocation;
   return client;
 }
 
 void* operator new(size_t size) {
-  void* const memory = Fails() ? nullptr : std::malloc(size);
+  void* const memory = until_failure > 0 && --until_failure == 0 ? nullptr : std::malloc(size);
   if (!memory) throw std::bad_alloc();
   return memory;
 }
@@ -62,6 +58,23 @@ TEST_F(ServiceTest, WhatFailsForOneClientKeepsNoOtherOut) {
     ASSERT_TRUE(Happens([&] { return is_over.load(); }, kMinute)) << i;
     failing_allocation = 0;
     EXPECT_THAT(SmtpClient(service_->address()).greeting(), testing::StartsWith("220")) << i;
+  }
+}
+
+TEST_F(ServiceTest, NoWaitingWorkIsLost) {
+  constexpr int kMost = 50;  // all of it begins with fewer
+  for (int i = 1; i <= kMost; ++i) {
+    std::atomic<int> done = 0;
+    smtp::Schedule schedule;
+    schedule.Start(2, 0);
+    for (const char* party : {"ann", "bob", "eve"})
+      schedule.Add(
+          {party}, [&] { ++done; }, 3600);
+    until_failure = i;
+    com::Guard([&] { return schedule.TryEarlier(true), S_OK; });
+    until_failure = 0;
+    schedule.TryEarlier(true);
+    ASSERT_TRUE(Happens([&] { return done == 3; }, 1000)) << i;
   }
 }
 

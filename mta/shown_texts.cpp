@@ -251,7 +251,7 @@ class Finder {
   // is not read at all, rather than in part.
   static constexpr ULONGLONG kMostParts = 5'000, kDeepestMail = 20, kMostOpened = 400'000'000;
   // An honest one may have more attachments than are unpacked. Its text stands in front of them.
-  static constexpr size_t kLargeTnef = 40'000'000;
+  static constexpr size_t kLargeTnef = 10'000'000;
 
   static void Limit(ULONGLONG count, ULONGLONG most) {
     if (count > most) throw _com_error(kUnreadableMail);

@@ -162,6 +162,8 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
        u"<p style=opacity:1>a<b style=max-height:none>b</b><i style='font-size:1em;color:inherit'>c</i>"
        u"<s style=text-indent:0>d",
        u"abcd", u""},
+      {u"<table bgcolor=teal><td style='background:teal;color:white'>a<td style='background:none;color:white'>b",
+       u"a b", u"ab\r\n"},
       // By its place, or by several of its marks.
       {u"<style>div .x, p > i, i:nth-child(2n), [title], b[lang^='d'], .a.b, u + s, em:not(.c) {display:none}</style>"
        u"<i>a</i><i>1</i><div>b<u class=x>2</u></div><p>c<b><i>d</i></b><i>3</i><b title>4</b><b lang=de>5</b>"

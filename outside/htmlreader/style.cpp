@@ -114,15 +114,17 @@ std::optional<bool> IsFontReadable(Text font) {
 }
 
 Color ReadBackground(Text text) {
+  static constexpr Name kNone[] = {"", "0", "none", "initial", "unset", "inherit"};
   if (text.find(u'(') != text.npos && text::FindNoCase(text, u"rgb") == text.npos) return kUnknownColor;
   if (text::FindNoCase(text, u"url(") != text.npos) return kUnknownColor;
+  if (std::ranges::find(kNone, Name(text)) != std::end(kNone)) return kUnsaid;
   while (!text.empty()) {
     const size_t end = Find(text, ' ');
     const Color color = ReadColor(text.substr(0, end));
     if (color != kUnknownColor) return color;
     text.remove_prefix(std::min(end + 1, text.size()));
   }
-  return kUnsaid;
+  return kUnknownColor;
 }
 
 // Most properties have nothing to do with it.

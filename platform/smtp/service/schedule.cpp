@@ -108,7 +108,7 @@ std::optional<Schedule::Job> Schedule::TakeNext() {
 void Schedule::BeginDue() {
   com::Guard([&] {
     while ((next_ = TakeNext())) {
-      if (!threads_.Queue([this, job = *next_] { Run(job); })) break;
+      if (!threads_.Queue([this, job = *next_]() mutable { Run(std::move(job)); })) break;
       next_.reset();
     }
     return S_OK;

@@ -73,6 +73,7 @@ MailServer::State::State() {
 void MailServer::State::Run() {
   std::list<sys::Thread> conversations;
   while (sys::WaitForAny({&ends, &listener}) != 0) {
+    std::erase_if(conversations, [](sys::Thread& each) { return sys::WaitFor(each, 0); });
     conversations.emplace_back([this, descriptor = accept4(listener.descriptor(), nullptr, nullptr, SOCK_CLOEXEC)] {
       Client client(descriptor);
       Talk(client);

@@ -11,12 +11,12 @@
 #include "platform/system/long_wait.h"
 #include "platform/system/threads.h"
 
-// It crashes on purpose, of which no sanitizer needs to report.
+// It crashes and exits on purpose, of which no sanitizer needs to report.
 extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() {
   return "handle_segv=0";
 }
 extern "C" __attribute__((visibility("default"))) const char* __tsan_default_options() {
-  return "handle_segv=0";
+  return "handle_segv=0:report_thread_leaks=0";
 }
 
 namespace {

@@ -1,10 +1,11 @@
 #include "command/ending.h"
 
 #include <sys/signalfd.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <system_error>
+
+#include "platform/system/break_off.h"
 
 Ending::Signals::Signals() {
   sigemptyset(&numbers_);
@@ -37,5 +38,5 @@ Ending::Ending(DWORD milliseconds, std::function<void()> give_up)
         if (sys::WaitForAny({&is_over_, &signals_}, milliseconds) == 0u) return;
         signals_.LetNextOneKill();
         give_up();
-        syscall(SYS_exit_group, 0);  // past the sanitizers, which would miss the joining of threads
+        sys::BreakOff(0);
       }) {}

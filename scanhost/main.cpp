@@ -5,11 +5,10 @@
 //   scanhost -UnregServer
 //
 // With the GUID of a place it is one more host, for those who name that place.
-#include <unistd.h>
-
 #include <cstdio>
 #include <string>
 
+#include "platform/system/break_off.h"
 #include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/system/settings_check.h"
@@ -63,7 +62,7 @@ int main(int count, char** arguments) {
     }
     const DWORD result = CScanHostModule(place).Start();
     // Scans that run on would meet what is being taken down.
-    if (result == ERROR_TIMEOUT) _exit(ExitStatus(result));
+    if (result == ERROR_TIMEOUT) sys::BreakOff(ExitStatus(result));
     return ExitStatus(result);
   } catch (const std::exception& error) {
     std::fprintf(stderr, "scanhost: %s\n", error.what());

@@ -6,6 +6,7 @@
 
 #include "mta/mta.h"
 #include "platform/com/local_server.h"
+#include "platform/system/break_off.h"
 #include "platform/system/service.h"
 #include "platform/testing/child.h"
 #include "platform/testing/clock.h"
@@ -128,7 +129,7 @@ TEST_F(ScanHostTest, DoesNotWaitForeverForAScan) {
     });
     if (CScanHostModule().Start() == ERROR_TIMEOUT) sys::ReplaceFile(mark, "");
     stopper.join();
-    _exit(0);
+    sys::BreakOff(0);
     return true;
   });
   EXPECT_TRUE(installation_.Within([] { return !sys::FindFiles(sys::RunFolder(), "server-*")->empty(); }));

@@ -9,6 +9,7 @@
 #include "mta/trial.h"
 #include "platform/com/error.h"
 #include "platform/com/safearray.h"
+#include "platform/system/break_off.h"
 #include "platform/system/clock.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
@@ -65,7 +66,7 @@ HRESULT MTAM_ProcessMessage3(void*, DWORD* result, VARIANT*, DWORD, IPropertyBag
   const std::u16string_view name = address.substr(0, address.find(u'@'));
   if (name == u"delete") *result = kModuleDelete;
   if (name == u"command") *result = AnswerAsRobot(bag);
-  if (name == u"crash") _exit(1);
+  if (name == u"crash") sys::BreakOff(1);
   if (name == u"abort") std::abort();
   if (name == u"burn" || (name == u"costly" && !ReadProperty(bag, ORVEL_MTAMSGPROPS_IS_ALONE))) Burn();
   if (name == u"fail") return E_FAIL;

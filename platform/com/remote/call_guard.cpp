@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "platform/com/local_server.h"
+#include "platform/system/break_off.h"
 #include "platform/system/clock.h"
 
 namespace com {
@@ -93,7 +94,7 @@ void CallGuard::EndIfOverdrawn() {
     if (std::ranges::none_of(calls_, [](const Call* call) { return call->effort_->Share() > 1; })) return;
   }
   FreeOthers(nullptr);
-  _exit(1);
+  sys::BreakOff(1);
 }
 
 // Without a culprit it is who has taken much of what he may.

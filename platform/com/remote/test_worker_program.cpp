@@ -6,17 +6,18 @@
 #include "platform/com/local_server.h"
 #include "platform/com/remote/test_worker.h"
 #include "platform/com/stream.h"
+#include "platform/system/break_off.h"
 #include "platform/system/clock.h"
 #include "platform/system/effort.h"
 #include "platform/system/long_wait.h"
 #include "platform/system/threads.h"
 
-// It crashes and exits on purpose, of which no sanitizer needs to report.
+// It crashes on purpose, of which no sanitizer needs to report.
 extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() {
   return "handle_segv=0";
 }
 extern "C" __attribute__((visibility("default"))) const char* __tsan_default_options() {
-  return "handle_segv=0:report_thread_leaks=0";
+  return "handle_segv=0";
 }
 
 namespace {
@@ -52,10 +53,10 @@ class TestWorker final : public com::Object<com::Dual<ITestWorker>> {
         ++*result;
         throw std::runtime_error("test");
       case TestJob::kExit:
-        _exit(0);
+        sys::BreakOff(0);
       case TestJob::kWaitAndExit: {
         const sys::LongWait wait;
-        _exit(0);
+        sys::BreakOff(0);
       }
       case TestJob::kOverdraw:
         sys::Effort::Current()->Allow(std::chrono::milliseconds(1));

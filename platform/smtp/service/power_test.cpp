@@ -46,8 +46,13 @@ struct Disk {
 };
 Disk* disk = nullptr;  // none: the real one
 
+// Held while it writes: a slow copy must not replace a later one, and no end leaves half of one.
+std::mutex disk_lock;
+
 void Step() {
-  if (disk && disk->steps_left > 0 && --disk->steps_left == 0) kill(getpid(), SIGKILL);
+  if (!disk || disk->steps_left <= 0 || --disk->steps_left != 0) return;
+  const std::lock_guard hold(disk_lock);
+  kill(getpid(), SIGKILL);
 }
 
 std::string KeptCopy(const std::string& folder, const std::string& path) {
@@ -64,8 +69,7 @@ std::string KeptNames(const std::string& folder, std::string path) {
 
 // Of a file its content, of a folder the names of its files.
 void Keep(const std::string& folder, const std::string& path) {
-  static std::mutex lock;  // a slow copy must not replace a later one
-  const std::lock_guard hold(lock);
+  const std::lock_guard hold(disk_lock);
   std::error_code gone;
   if (!std::filesystem::is_directory(path, gone)) {
     std::filesystem::copy_file(path, KeptCopy(folder, path), std::filesystem::copy_options::overwrite_existing, gone);

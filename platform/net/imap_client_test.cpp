@@ -126,10 +126,12 @@ TEST(ImapClient, GivesUpAnAnswerWithoutAnEnd) {
     return ScriptedPopServer::kAnswered;
   });
   ImapClient client({.timeout = 100ms}, {});
-  client.Connect({"127.0.0.1", server.port(), false, "ann", "secret"});
-  client.Select("INBOX");
-  EXPECT_THAT(ErrorOf([&] { client.FetchText(1); }).what(),
-              HasSubstr("in time"));  // the last wait may fall between two pieces
+  const auto fetch = [&] {
+    client.Connect({"127.0.0.1", server.port(), false, "ann", "secret"});
+    client.Select("INBOX");
+    client.FetchText(1);
+  };
+  EXPECT_THAT(ErrorOf(fetch).what(), HasSubstr("in time"));  // the last wait may fall between two pieces
 }
 
 TEST(ImapClient, HidesAPasswordThatTheServerRepeats) {

@@ -7,13 +7,15 @@
 
 #include <functional>
 
+#include "platform/system/break_off.h"
+
 namespace testing_support {
 
 // Killed at the end of its scope if it still runs. Start it before the test has threads.
 class Child {
  public:
   explicit Child(const std::function<bool()>& run) : id_(fork()) {
-    if (id_ == 0) _exit(run() ? 0 : 1);
+    if (id_ == 0) sys::BreakOff(run() ? 0 : 1);  // the pool's threads may be there still
   }
   ~Child() { Kill(); }
   Child(const Child&) = delete;

@@ -20,6 +20,10 @@ void MailRoom::CountWork(int change) {
   changed_.notify_all();
 }
 
+MailRoom::Waiting::const_iterator MailRoom::Next() const {
+  return turns_ % kTurnsForFirst == 0 ? waiting_.begin() : std::ranges::min_element(waiting_);
+}
+
 MailRoom::Place::Place(MailRoom* room, ULONGLONG size) : room_(*room), size_(size > (1 << 20) ? size : 0) {
   if (size_ == 0) return;
   Enter();
@@ -31,17 +35,18 @@ void MailRoom::Place::Enter() {
   std::unique_lock hold(room_.lock_);
   const auto has_memory = [&] { return room_.taken_ == 0 || room_.taken_ + size_ <= room_.bytes_; };
   const auto has_room = [&] { return room_.at_work_ < kMostAtWork && has_memory(); };
-  if (room_.arrived_ != room_.admitted_ || !has_room()) {
+  if (!room_.waiting_.empty() || !has_room()) {
     hold.unlock();
     wait.emplace();
     hold.lock();
   }
-  // Only who is sure to come in has a number, for the others wait for him.
-  const ULONGLONG number = room_.arrived_++;
-  while (!room_.changed_.wait_for(hold, kTimeForAnswers, [&] { return number == room_.admitted_ && has_room(); })) {
-    if (number == room_.admitted_ && !has_memory()) room_.hurry_();
+  // Only who is sure to come in stands here, for the others wait for him.
+  const auto own = room_.waiting_.insert(room_.waiting_.end(), size_);
+  while (!room_.changed_.wait_for(hold, kTimeForAnswers, [&] { return has_room() && room_.Next() == own; })) {
+    if (!has_memory() && room_.Next() == own) room_.hurry_();
   }
-  ++room_.admitted_;
+  room_.waiting_.erase(own);
+  ++room_.turns_;
   ++room_.at_work_;
   room_.taken_ += size_;
   room_.changed_.notify_all();

@@ -1,12 +1,14 @@
 // Room for the large mails that are being scanned; small ones always find some. Each takes memory by its size, and at
 // the system's limit the whole process would end. And only a few are at work at a time, or they would keep all others
-// from the processors. So one waits until those before it have left enough.
+// from the processors. So one waits until others have left enough. Then the smallest comes in, or now and then who
+// has waited longest: neither does a crowd of larger ones keep a mail waiting, nor do smaller ones shut it out.
 //
 // Who waits for the network is not at work, but keeps his memory, as long as nobody needs that.
 #pragma once
 
 #include <condition_variable>
 #include <functional>
+#include <list>
 #include <mutex>
 #include <optional>
 
@@ -38,8 +40,11 @@ class MailRoom {
 
  private:
   static constexpr int kMostAtWork = 4;
+  static constexpr int kTurnsForFirst = 20;  // of so many one is for who has waited longest
+  using Waiting = std::list<ULONGLONG>;      // by their sizes
 
   void CountWork(int change);
+  Waiting::const_iterator Next() const;  // under the lock, while somebody waits
 
   const ULONGLONG bytes_;
   const std::function<void()> hurry_;
@@ -47,5 +52,6 @@ class MailRoom {
   std::condition_variable changed_;
   ULONGLONG taken_ = 0;
   int at_work_ = 0;
-  ULONGLONG arrived_ = 0, admitted_ = 0;  // how many: the next is who came first
+  Waiting waiting_;      // the first has waited longest
+  ULONGLONG turns_ = 0;  // how many have come in
 };

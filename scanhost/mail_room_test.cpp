@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <list>
 #include <optional>
 #include <thread>
 
@@ -44,6 +45,28 @@ TEST(MailRoomTest, FewLargeMailsAreAtWorkAtATime) {
   const sys::LongWait name_server;  // of those before it
   fifth.join();
   EXPECT_TRUE(is_in);
+}
+
+TEST(MailRoomTest, SmallerMailsGoFirstAndShutNoneOut) {
+  constexpr int kSmaller = 30;
+  MailRoom room(1, [] {});  // one at a time
+  std::optional<MailRoom::Place> first(std::in_place, &room, 50 << 20);
+  std::vector<int> came;  // guarded by their places
+  std::atomic<int> waiting = 0;
+  std::list<std::jthread> threads;
+  for (int i = 0; i <= kSmaller; ++i) {
+    threads.emplace_back([&, megabytes = i == 0 ? 40 : 2] {
+      const sys::LongWaitListener listener([&](bool begins) { waiting += begins; });
+      const MailRoom::Place place(&room, ULONGLONG(megabytes) << 20);
+      came.push_back(megabytes);
+    });
+    while (waiting <= i) std::this_thread::yield();
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));  // the last ones line up
+  first.reset();
+  threads.clear();
+  EXPECT_EQ(came.front(), 2);
+  EXPECT_EQ(came.back(), 2);
 }
 
 }  // namespace

@@ -161,6 +161,9 @@ TEST_F(RobotTest, AddsEachEntryAndKeywordOnce) {
   EXPECT_THAT(replies_, ElementsAre(AllOf(HasSubstr("executing ADDSUBJECT"), HasSubstr("The keyword list is full"))));
   EXPECT_EQ(Keywords(keywords::kSubject).size(), 65'535u);
 
+  EXPECT_FALSE(Obeys(Command("ADDBODY: " + std::string(keywords::kMostText, 'a'))));
+  EXPECT_THAT(replies_, ElementsAre(HasSubstr("The keyword list is full")));
+
   EXPECT_FALSE(Obeys(Command("ADDBLIST: a@x; ADDWLIST: b@x; ADDWLIST: c@x; ADDBODY: never")));
   EXPECT_THAT(replies_, ElementsAre(HasSubstr("more than one ADDWLIST")));
   EXPECT_THAT(Blacklist(), HasSubstr("a@x"));

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "outside/lexmatch/operand.h"
+#include "platform/com/error.h"
 #include "platform/com/safearray.h"
 #include "platform/text/compare.h"
 
@@ -75,7 +76,8 @@ bool StoredList::Append(const KeywordCondition& condition) {
 
 StoredList ReadList(_Recordset& row, Columns columns) {
   StoredList list = {.words = {}, .operands = ReadColumn<std::vector<DWORD>>(row.Field(columns.operands))};
-  const auto units = ReadColumn<std::u16string>(row.Field(columns.words));
+  auto units = ReadColumn<std::u16string>(row.Field(columns.words));
+  units.resize(std::min(units.size(), kMostText));
   for (size_t at = 0, end; (end = units.find(u'\0', at)) != units.npos; at = end + 1)
     list.words.push_back(units.substr(at, end - at));
   return list;
@@ -84,6 +86,8 @@ StoredList ReadList(_Recordset& row, Columns columns) {
 void WriteList(_Recordset& row, Columns columns, const StoredList& list) {
   std::u16string units;
   for (const std::u16string& word : list.words) units.append(word).push_back(u'\0');
+  if (units.size() > kMostText)
+    throw _com_error(E_FAIL, u"The keyword list is full: it holds up to 2 million characters");
   WriteColumn(row.Field(columns.words), units);
   WriteColumn(row.Field(columns.operands), list.operands);
 }

@@ -5,6 +5,7 @@
 
 #include "modules/framework/testing/module_scene.h"
 #include "modules/keywordcheck/condition_line.h"
+#include "platform/com/error.h"
 #include "platform/text/convert.h"
 
 namespace keywords {
@@ -55,6 +56,12 @@ TEST_F(StoredListTest, ReadsNothingBeyondItsColumns) {
   EXPECT_TRUE(list.Append({{.word = u"z"}}));
   EXPECT_THAT(list.words, ElementsAre(u"a", u"z"));
   EXPECT_THAT(list.operands, ElementsAre(0, 1));
+}
+
+TEST_F(StoredListTest, HasOnlySoMuchText) {
+  connection_->Execute(u"UPDATE antispam SET body = x'61000000' || zeroblob(5000000), bodyoperand = zeroblob(8)");
+  EXPECT_EQ(ReadList(*Row(), kBody).words.size(), kMostText - 1);
+  EXPECT_THROW(Store({.words = {std::u16string(kMostText, u'a')}, .operands = {0}}), _com_error);
 }
 
 TEST(StoredList, RefusesWhatItCannotNumber) {

@@ -1,19 +1,31 @@
-// What comes in by other ways than a mail, and says a small thing over and over: the answers of a POP3 provider, of a
-// server for updates and of a directory, and the rules and words that an administrator pastes. Prints what takes over a
-// second for each MB, grows faster than its size, or keeps its reader waiting.
+// What comes in by other ways than a mail, and says a small thing over and over: the answers of all servers that the
+// suite asks, and the rules and words that an administrator pastes. Prints what takes over a second for each MB, grows
+// faster than its size, or keeps its reader waiting.
 //
-//   answers_bench [WORD]   only the places whose name holds the word
+//   answers_bench [WORD [MINUTES [SEED]]]   only the places whose name holds the word; where minutes are given, pairs
+//   of
+//                                           pieces at random for so long
+#include <chrono>
 #include <cstdio>
 #include <filesystem>
+#include <random>
 
+#include "common/spf/check_host.h"
 #include "modules/keywordcheck/condition_line.h"
 #include "outside/lexmatch/lexmatch.h"
 #include "outside/scoring/scoring.h"
 #include "outside/scoring/scoring_testing.h"
 #include "outside/userlocator/userlocator.h"
 #include "platform/com/activation.h"
+#include "platform/com/stream.h"
+#include "platform/net/imap_client.h"
+#include "platform/net/imap_namespaces.h"
+#include "platform/smtp/service/remote_server.h"
+#include "platform/testing/dns_server.h"
+#include "platform/testing/mail_server.h"
 #include "platform/testing/measure.h"
 #include "platform/testing/scripted_directory.h"
+#include "platform/testing/scripted_imap_server.h"
 #include "platform/text/format.h"
 #include "platform/zip/testing.h"
 #include "pullsvc/service_test.h"
@@ -25,6 +37,7 @@ namespace {
 using namespace suite_testing;
 namespace fs = std::filesystem;
 namespace ldap = testing_support::ldap;
+using namespace std::chrono_literals;
 using testing_support::LineSocket;
 using testing_support::ScriptedDirectory;
 using testing_support::ScriptedPopServer;
@@ -34,6 +47,7 @@ using zipfile::Zipped;
 
 constexpr double kLongestWait = 20'000;  // milliseconds
 constexpr size_t kChunk = 16;
+constexpr size_t kMostOfDns = 20'000;  // so that no answer is longer than one can be
 
 struct Way {
   std::string name;
@@ -51,37 +65,60 @@ class Ways : pullsvc::RoundTest {
   Ways() {
     update_testing::SwitchUpdatesOn();
     AddMailboxes();
+    AddImap();
+    AddMailServers();
+    AddNameServers();
     AddUpdates();
     AddDirectories();
     AddLists();
   }
 
   // Whether all that was tried is harmless.
-  bool Try(const std::string& word) const {
+  bool TryEach(const std::string& word) const {
     bool is_harmless = true;
-    for (const auto& [name, read] : ways_) {
-      if (name.find(word) == name.npos) continue;
-      std::fprintf(stderr, "%s\n", name.c_str());  // where one ends this program, it is the last
-      for (const Piece& piece : Pieces()) {
-        const std::string harm = HarmOf([&](size_t size) {
-          Cost cost = {};
-          const std::string text = Fill(piece.text, size);
-          const double wait = testing_support::Milliseconds(
-              [&] { cost.milliseconds = testing_support::ProcessorMilliseconds([&] { read(text); }); });
-          if (wait > kLongestWait) cost.harm = text::Format("  waits for %d s", int(wait / 1000));
-          return cost;
-        });
-        if (harm.empty()) continue;
-        std::printf("%-32s %-40s %s\n", name.c_str(), Shown(piece.text).c_str(), harm.c_str());
-        std::fflush(stdout);
-        is_harmless = false;
-      }
+    for (const Way& way : ways_) {
+      if (way.name.find(word) == std::string::npos) continue;
+      std::fprintf(stderr, "%s\n", way.name.c_str());  // where one ends this program, it is the last
+      for (const Piece& piece : Pieces()) is_harmless &= Try(way, ShapeOf(piece));
+    }
+    return is_harmless;
+  }
+  bool TryPairs(const std::string& word, double minutes, unsigned seed) const {
+    std::vector<const Way*> ways;
+    for (const Way& way : ways_) {
+      if (way.name.find(word) != std::string::npos) ways.push_back(&way);
+    }
+    std::mt19937 random(seed);
+    const auto any = [&](const auto& all) -> const auto& {
+      return all[random() % all.size()];
+    };
+    const auto end = std::chrono::steady_clock::now() + std::chrono::duration<double, std::ratio<60>>(minutes);
+    bool is_harmless = true;
+    while (!ways.empty() && std::chrono::steady_clock::now() < end) {
+      const Way& way = *any(ways);
+      const Piece &first = any(Pieces()), &second = any(Pieces());
+      for (const Shape& shape : ShapesOf(first, second)) is_harmless &= Try(way, shape);
     }
     return is_harmless;
   }
 
  private:
   void TestBody() override {}
+
+  static bool Try(const Way& way, const Shape& shape) {
+    const std::string harm = HarmOf([&](size_t size) {
+      Cost cost = {};
+      const std::string text = shape.text(size);
+      const double wait = testing_support::Milliseconds(
+          [&] { cost.milliseconds = testing_support::ProcessorMilliseconds([&] { way.read(text); }); });
+      if (wait > kLongestWait) cost.harm = text::Format("  waits for %d s", int(wait / 1000));
+      return cost;
+    });
+    if (harm.empty()) return true;
+    std::printf("%-32s %-40s %s\n", way.name.c_str(), shape.name.c_str(), harm.c_str());
+    std::fflush(stdout);
+    return false;
+  }
 
   void AddMailboxes() {
     const struct {
@@ -118,6 +155,114 @@ class Ways : pullsvc::RoundTest {
     Add(server.address());
     manager_.Run();
     TakeSubmitted();
+  }
+
+  void AddImap() {
+    constexpr std::pair<const char*, const char*> kAnswers[] = {
+        {"CAPABILITY", "* CAPABILITY "},
+        {"NAMESPACE", "* NAMESPACE "},
+        {"NAMESPACE", "* NAMESPACE NIL NIL (("},
+        {"LIST", "* LIST "},
+        {"SELECT", "* "},
+        {"SELECT", "* 99999 EXISTS\r\n* "},
+        {"FETCH", "* 1 FETCH ("},
+        {"FETCH", "* 1 FETCH (BODY[] "},
+        {"FETCH", "TAG NO "},
+    };
+    for (const auto& [command, before] : kAnswers) {
+      ways_.push_back({text::Format("IMAP %s %s", command, Shown(before)), [=](const std::string& text) {
+                         VisitImap({{command, before + text + "\r\nTAG OK\r\n"}});
+                       }});
+    }
+  }
+
+  static void VisitImap(std::initializer_list<testing_support::ScriptedImapServer::Answer> answers) {
+    const testing_support::ScriptedImapServer server(answers);
+    net::ImapClient client({.timeout = 2s}, {});
+    const std::function<void()> kSteps[] = {
+        [&] { client.HasCapability("NAMESPACE"); },
+        [&] { net::CNamespaceInfo().Parse(client.SendCommand("NAMESPACE")); },
+        [&] { client.ListMailboxes("*"); },
+        [&] { client.Select("INBOX"); },
+        [&] { client.FetchInfo(1); },
+        [&] { client.FetchText(1); },
+    };
+    for (const auto& step : kSteps) {
+      try {
+        if (!client.is_connected()) client.Connect({"127.0.0.1", server.port(), false, "ann", "pw"});
+        step();
+      } catch (const net::ImapError&) {
+      }
+    }
+  }
+
+  void AddMailServers() {
+    for (const char* const command : {"", "EHLO", "MAIL", "RCPT", "DATA", "."}) {
+      for (const char* const before : {"250 ", "250-", "550-"}) {
+        ways_.push_back({text::Format("SMTP %s %s", command, before), [=](const std::string& text) {
+                           Offer(command, before + text + "\r\n" + std::string(before, 3) + " a");
+                         }});
+      }
+    }
+  }
+
+  static void Offer(const std::string& command, const std::string& answer) {
+    testing_support::MailServer server;
+    server.Set(command, answer);
+    smtp::RemoteServer next("next hop", "smtp://" + server.address(), [](const auto&) {});
+    next.Ask("ann@example.com", "bob@example.org");
+    next.Stop(std::chrono::steady_clock::now() + 5s);
+    next.Transfer({.id = "1",
+                   .sender = "<ann@example.com>",
+                   .recipients = {"<bob@example.org>", "<cy@example.org>"},
+                   .text = com::NewMemoryStream("Subject: a\r\n\r\nb\r\n")});
+  }
+
+  void AddNameServers() {
+    using net::DnsType;
+    ways_.push_back(
+        {"DNS text", [this](const std::string& text) { AskName(DnsType::kTxt, {{text.substr(0, 3 * kMostOfDns)}}); }});
+    for (const DnsType type : {DnsType::kMx, DnsType::kPtr, DnsType::kCname}) {
+      ways_.push_back({text::Format("DNS names %d", int(type)), [=, this](const std::string& text) {
+                         AskName(type, NameFields(type, text.substr(0, kMostOfDns)));
+                       }});
+    }
+    ways_.push_back({"SPF record", [](const std::string& text) { CheckSender("v=spf1 " + text, ""); }});
+    ways_.push_back({"SPF mx", [](const std::string& text) { CheckSender("v=spf1 mx -all", text); }});
+    ways_.push_back({"SPF ptr", [](const std::string& text) { CheckSender("v=spf1 ptr -all", text); }});
+  }
+
+  using Fields = std::vector<std::vector<std::string>>;  // of records
+  static Fields NameFields(net::DnsType type, const std::string& names) {
+    Fields fields;
+    for (const std::string& name : Chunks(names)) {
+      fields.push_back({name});
+      if (type == net::DnsType::kMx) fields.back().insert(fields.back().begin(), "10");
+    }
+    return fields;
+  }
+  static std::vector<net::DnsRecord> Records(const std::string& name, net::DnsType type, const Fields& fields) {
+    std::vector<net::DnsRecord> records;
+    for (const std::vector<std::string>& each : fields) records.push_back({name, type, 60, each});
+    return records;
+  }
+
+  void AskName(net::DnsType type, const Fields& fields) {
+    constexpr char kName[] = "a.example";
+    names_.Set(kName, type, {.records = Records(kName, type, fields)});
+    net::AskDns(kName, type, {.server = names_.address(), .bypass_cache = true});
+  }
+
+  // All names have this record, and the same exchangers or hosts.
+  static void CheckSender(const std::string& record, const std::string& names) {
+    const spf::AskDns ask = [&](const std::vector<std::string>& asked, net::DnsType type) {
+      const bool is_name = type == net::DnsType::kMx || type == net::DnsType::kPtr;
+      const Fields fields =
+          is_name ? NameFields(type, names) : Fields{{type == net::DnsType::kTxt ? record : "192.0.2.7"}};
+      return std::vector<net::DnsAnswer>(
+          asked.size(), {.answered = true, .exists = true, .records = Records("a.example", type, fields)});
+    };
+    spf::CheckHost({spf::ReadAddress("192.0.2.1"), "mx.example.com", "ann@example.com"}, "example.com", ask);
   }
 
   void AddUpdates() {
@@ -258,6 +403,7 @@ class Ways : pullsvc::RoundTest {
     ScorvaneMsg(engine).computeScore(mail.data(), mail.size(), &score);
   }
 
+  testing_support::DnsServer names_;
   scoring_testing::RuleServer rules_;
   Scorvane scorer_{PathOf("fetched")};
   std::vector<Way> ways_;
@@ -266,5 +412,8 @@ class Ways : pullsvc::RoundTest {
 }  // namespace
 
 int main(int count, char** arguments) {
-  return Ways().Try(count > 1 ? arguments[1] : "") ? 0 : 1;
+  const Ways ways;
+  const std::string word = count > 1 ? arguments[1] : "";
+  if (count < 3) return ways.TryEach(word) ? 0 : 1;
+  return ways.TryPairs(word, std::atof(arguments[2]), count > 3 ? unsigned(std::atoi(arguments[3])) : 1) ? 0 : 1;
 }

@@ -73,14 +73,13 @@ class Hunter {
   using Read = std::function<Cost(const Place& place, const std::string& text)>;
   explicit Hunter(Read read) : read_(std::move(read)) {}
 
-  // `text` makes one of that size.
-  template <class Text>
-  void Try(const Place& place, const std::string& what, Text text) {
-    if (++tried_ % 100 == 0) std::fprintf(stderr, "%zu tried, at \"%s: %s\"\n", tried_, place.name, what.c_str());
-    const std::string harm = HarmOf([&](size_t size) { return read_(place, text(size)); });
+  void Try(const Place& place, const Shape& shape) {
+    const char* const what = shape.name.c_str();
+    if (++tried_ % 100 == 0) std::fprintf(stderr, "%zu tried, at \"%s: %s\"\n", tried_, place.name, what);
+    const std::string harm = HarmOf([&](size_t size) { return read_(place, shape.text(size)); });
     if (harm.empty()) return;
     ++found_;
-    std::printf("%-24s %-40s %s\n", place.name, what.c_str(), harm.c_str());
+    std::printf("%-24s %-40s %s\n", place.name, what, harm.c_str());
     std::fflush(stdout);
   }
 
@@ -108,10 +107,10 @@ void TryEach(Hunter* hunter, const std::string& word) {
     for (const bool is_likely : {true, false}) {
       for (const Place& place : Places()) {
         for (const Piece& piece : Pieces()) {
-          const std::string what = Shown(piece.text);
-          if (place.is_for_robot != is_for_robot || IsLikely(place, piece) != is_likely || !Holds(place, what, word))
-            continue;
-          hunter->Try(place, what, [&](size_t size) { return Fill(piece.text, size); });
+          const Shape shape = ShapeOf(piece);
+          if (place.is_for_robot == is_for_robot && IsLikely(place, piece) == is_likely &&
+              Holds(place, shape.name, word))
+            hunter->Try(place, shape);
         }
       }
     }
@@ -129,9 +128,7 @@ void TryPairs(Hunter* hunter, const std::string& word, double minutes, unsigned 
     const Place& place = any(Places());
     const Piece &first = any(Pieces()), &second = any(Pieces());
     if (place.is_for_robot || !IsLikely(place, first) || !IsLikely(place, second) || !Holds(place, "", word)) continue;
-    const std::string &one = first.text, &other = second.text, names = Shown(one) + " and " + Shown(other);
-    hunter->Try(place, names + ", in turn", [&](size_t size) { return Fill(one + other, size); });
-    hunter->Try(place, names, [&](size_t size) { return Fill(one, size / 2) + Fill(other, size / 2); });
+    for (const Shape& shape : ShapesOf(first, second)) hunter->Try(place, shape);
   }
 }
 

@@ -135,6 +135,9 @@ const std::pair<unsigned, std::vector<std::string>> kPieces[] = {
     {kCommands,
      {"ADDBODY: word;\r\n", "ADDBODY: ", "word, ", "ADDBLIST: a@b.example;\r\n", "<mailto:a@b.c>", "PASSWORD: a;\r\n",
       "PASSWORD", "ADDASSPAM\r\n", "\"a\" ", ";", "; "}},
+    {kSpf,
+     {"a ", "a:a.example ", "mx ", "ptr ", "ip4:192.0.2.7 ", "ip6:::1 ", "include:a.example ", "exists:%{i}.a ",
+      "redirect=a.example ", "%{d}", "%{lr-}", "%{p}", "%%", "-a//"}},
 };
 
 // Those of several grammars stand once.
@@ -176,6 +179,18 @@ std::string Fill(std::string_view piece, size_t size) {
   text.reserve(size + piece.size());
   while (text.size() < size) text += piece;
   return text;
+}
+
+Shape ShapeOf(const Piece& piece) {
+  return {Shown(piece.text), [text = piece.text](size_t size) { return Fill(text, size); }};
+}
+
+std::array<Shape, 2> ShapesOf(const Piece& first, const Piece& second) {
+  const std::string names = Shown(first.text) + " and " + Shown(second.text);
+  return {{{names + ", in turn", ShapeOf({first.text + second.text, kAnyGrammar}).text},
+           {names, [one = first.text, other = second.text](size_t size) {
+              return Fill(one, size / 2) + Fill(other, size / 2);
+            }}}};
 }
 
 std::string Shown(std::string_view piece) {

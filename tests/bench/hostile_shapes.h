@@ -2,6 +2,7 @@
 // size and the shape of its input has not thought of.
 #pragma once
 
+#include <array>
 #include <functional>
 #include <span>
 #include <string>
@@ -18,6 +19,7 @@ enum Grammar : unsigned {
   kCharsets = 64,
   kWords = 128,  // that filters look for
   kCommands = 256,
+  kSpf = 512,
   kAnyGrammar = ~0u,
 };
 
@@ -36,6 +38,15 @@ struct Piece {
 std::span<const Piece> Pieces();
 
 std::string Fill(std::string_view piece, size_t size);
+
+// A way to make a text of any size out of pieces.
+struct Shape {
+  std::string name;
+  std::function<std::string(size_t size)> text;
+};
+Shape ShapeOf(const Piece& piece);
+std::array<Shape, 2> ShapesOf(const Piece& first, const Piece& second);  // in turn, and one behind the other
+
 // As it can be read, for a report.
 std::string Shown(std::string_view piece);
 

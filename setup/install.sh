@@ -59,6 +59,14 @@ programs_in_use() {
   done
 }
 
+# Two at a time would take each other's programs away.
+await_others() {
+  mkdir -p "$(dirname "$folder")"
+  exec 9<"$(dirname "$folder")"
+  # A network folder may have no such lock.
+  flock --nonblock 9 || { echo "Waiting for another installation." && flock 9; } || true
+}
+
 check_folder() {
   # An update that was killed between two steps of replace_programs has left no others.
   [ -e "$programs" ] || [ ! -d "$programs.old" ] || mv "$programs.old" "$programs"
@@ -189,9 +197,9 @@ tell_next_steps() {
 
 state='' # of the service, before it was stopped
 read_arguments "$@"
-check_folder
 umask 022
-mkdir -p "$(dirname "$folder")"
+await_others
+check_folder
 [ -z "$account" ] || add_account
 mkdir -p "$programs"
 touch "$programs/.installed"

@@ -91,7 +91,9 @@ says "was made in $work/old/data" "new place/quillon" serve
 "new place/quillon" setup
 says "Not $work/older" sqlite3 "new place/data/config.mdb" 'SELECT description FROM DOMAIN_LIST'
 mv old away
+(install "new place" >first_output) & # two at once take turns
 install "new place"
+wait $!
 
 # What is made in an installation that a group shares stays usable for all of it, also where an IMAP server may pass.
 chmod -R g=u,o= "new place/data"
@@ -112,6 +114,8 @@ fetchers=$(find /proc/[0-9]*/exe -maxdepth 0 -lname "$work/*/pullsvc" -printf '%
 for _ in 1 2; do "new place/quillon" backup >backup.tar; done
 says "Stop the service" "new place/quillon" restore <backup.tar
 stop
+head -c 100000 backup.tar >half.tar
+says "Nothing is restored" "new place/quillon" restore <half.tar
 rm -r "new place/data"/{config.mdb,Quarantine,mailboxes}
 "new place/quillon" restore <backup.tar
 grep -rq 'Subject: Good' "new place/data/mailboxes"

@@ -45,6 +45,16 @@ HRESULT MakeHarmlessProperties(com::Ptr<IStream>* properties) {
   return SUCCEEDED(result) ? SavePropertiesToStream(bag.get(), properties) : result;
 }
 
+// As large as the failed one, for which the disk may lack room. What it has beyond its header is an attachment of zeros.
+HRESULT MakeHarmlessMail(IStream* failed, com::Ptr<IStream>* mail) {
+  constexpr std::string_view kHeader = "Subject: Test\r\nContent-Type: application/octet-stream\r\n\r\n";
+  ULONGLONG size = 0;
+  HRESULT result = com::SizeOf(failed, &size);
+  *mail = com::NewTemporaryStream();
+  if (SUCCEEDED(result)) result = com::WriteAll(mail->get(), kHeader);
+  return SUCCEEDED(result) && size > kHeader.size() ? (*mail)->SetSize(size) : result;
+}
+
 // What a scan ends with that was not what its host has ended for, or was about to.
 constexpr bool IsBystander(HRESULT result) {
   return result == RPC_S_CALL_FAILED_DNE || result == RPC_S_CALL_CANCELLED || result == RPC_S_SERVER_UNAVAILABLE ||
@@ -154,11 +164,10 @@ void CItemSourceContext::ScanApart(const ScanSource::Scanning& scan, HRESULT* re
   if (guest.is_last()) apart_.uninitScanEngine();
 }
 
-bool CItemSourceContext::IsMailToBlame(HRESULT result) {
+bool CItemSourceContext::IsMailToBlame(HRESULT result, IStream* failed) {
   if (result == RPC_S_CALL_OVERDRAWN || result == kUnreadableMail) return true;
-  com::Ptr<IStream> properties;
-  if (FAILED(MakeHarmlessProperties(&properties))) return false;
-  const com::Ptr<IStream> mail = com::NewMemoryStream("Subject: Test\r\n\r\nTest\r\n");
+  com::Ptr<IStream> properties, mail;
+  if (FAILED(MakeHarmlessProperties(&properties)) || FAILED(MakeHarmlessMail(failed, &mail))) return false;
   const auto scan = [&](IScanEngine* engine, DWORD context) {
     DWORD flags = 0;
     return engine->Scan(properties.get(), mail.get(), context, &flags);

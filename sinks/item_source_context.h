@@ -51,7 +51,7 @@ class CItemSourceContext final {
   HRESULT processItem(IStream* properties, IStream* mail, const Origin& origin, DWORD* flags, bool* is_costly);
 
   // Whether a scan has failed for its mail, as a sender can bring about, and the filters are in order.
-  bool IsMailToBlame(HRESULT result);
+  bool IsMailToBlame(HRESULT result, IStream* failed);
 
  private:
   bool ScanBesideOthers(const Origin& origin, const ScanSource::Scanning& scan, HRESULT* result);

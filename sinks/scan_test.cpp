@@ -315,9 +315,9 @@ TEST_F(SinksTest, AMailThatCannotBeScannedCountsAsSpam) {
   HRESULT result = S_OK;
   FakeScanHost host([&](const ScanCall&) { return result; });
   MakeSinks();
-  const auto level = [&](HRESULT of_scan) {
+  const auto level = [&](HRESULT of_scan, std::string_view text = kText) {
     result = of_scan;
-    const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
+    const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork, text);
     FireSubmission(mail.get());
     EXPECT_FALSE(mail->IsRemoved());
     const int scans = host.scans();
@@ -332,6 +332,10 @@ TEST_F(SinksTest, AMailThatCannotBeScannedCountsAsSpam) {
   EXPECT_EQ(level(E_FAIL), 0u);
   host.result_of_harmless = RPC_S_CALL_FAILED_DNE;
   EXPECT_EQ(level(E_FAIL), kSpam) << "the filters work, but other mails end them each time";
+
+  host.result_of_harmless = S_OK;
+  host.largest_harmless = 1000;
+  EXPECT_EQ(level(E_FAIL, kText + std::string(1000, 'x')), 0u) << "the disk has no room for a copy of that size";
 }
 
 TEST(StandingsTest, WhoeverHasSentACostlyMailSharesHisHostWithNoStranger) {

@@ -77,7 +77,7 @@ class Sink {
 
   // Nothing when there is nothing to scan, or the mail lacks what a scan needs.
   std::optional<Scan> ScanMail(const MailEvent& event, const Connection* connection);
-  bool IsMailToBlame(const Scan& failed) { return scan_source_.IsMailToBlame(failed.result); }
+  bool IsMailToBlame(const Scan& failed) { return scan_source_.IsMailToBlame(failed.result, failed.mail.get()); }
 
   // Copies for the archives; nothing when they are off.
   void ArchiveBefore(const MailEvent& event) const { Archive(event, "IB"); }

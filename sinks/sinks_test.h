@@ -71,6 +71,7 @@ class FakeScanHost {
 
   // Of the mail by which the sinks find out whether the filters work. It is none of the scans.
   std::atomic<HRESULT> result_of_harmless = S_OK;
+  std::atomic<ULONGLONG> largest_harmless = ~0ull;  // a larger one fails
 
  private:
   class Engine final : public com::Object<com::Dual<IScanEngine>> {
@@ -85,7 +86,11 @@ class FakeScanHost {
     HRESULT Uninit(IPropertyBag*, DWORD) override { return S_OK; }
     HRESULT Scan(IStream* properties, IStream* mail, DWORD context, DWORD* flags) override {
       ScanCall call = {0, properties, mail, context, flags};
-      if (call.Property(ORVEL_MTAMSGPROPS_IS_TRIAL) != "(absent)") return host_->result_of_harmless;
+      if (call.Property(ORVEL_MTAMSGPROPS_IS_TRIAL) != "(absent)") {
+        ULONGLONG size = 0;
+        com::Check(com::SizeOf(mail, &size));
+        return size > host_->largest_harmless ? E_FAIL : host_->result_of_harmless.load();
+      }
       call.number = ++host_->scans_;
       return host_->scan_(call);
     }

@@ -32,7 +32,7 @@ double ProcessorSeconds(pid_t process) {
 
 double SlowestDelivery(const ServedSuite& suite, int mails = 10) {
   double slowest = 0;
-  while (mails-- > 0) slowest = std::max(slowest, Milliseconds([&] { suite.Deliver({}); }));
+  while (mails-- > 0) slowest = std::max(slowest, Milliseconds([&] { suite.Deliver({.client = "127.0.0.2"}); }));
   return slowest;
 }
 
@@ -96,14 +96,14 @@ void KeepMailWaiting(int mails) {
     const double share = (ProcessorSeconds(suite.service().id()) - before) / double(kTime.count());
     const size_t gone = next_hop.mails().size() - mails_before;
     std::printf(
-        "  their server is %s: %.0f a second leave, with %.0f %% of a core; a mail for an own user takes %.1f s "
+        "  their server is %s: %.0f a second leave, with %.0f %% of a core; somebody else's mail takes %.1f s "
         "at the most\n",
         server, double(gone) / double(kTime.count()), 100 * share, SlowestDelivery(suite) / 1000);
   };
   std::printf("%d mails wait\n", mails);
-  report("away");
   suite.Stop();
   std::printf("  the service starts in %.1f s\n", Milliseconds([&] { suite.Start(); }) / 1000);
+  report("away");
   next_hop.Set(".", "250 OK", 500ms);
   next_hop.Set("", "220 here");
   while (next_hop.mails().empty()) std::this_thread::sleep_for(100ms);

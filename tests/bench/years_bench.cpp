@@ -111,7 +111,7 @@ void KeepMailWaiting(int mails) {
   next_hop.Set(".", "250 OK");
   const size_t gone = next_hop.mails().size();
   const double time = Milliseconds([&] {
-    while (next_hop.mails().size() < size_t(mails)) std::this_thread::sleep_for(100ms);
+    while (next_hop.mails().size() < size_t(mails)) std::this_thread::sleep_for(1s);
   });
   std::printf("  at last it is fast: %.0f a second leave; the service has used %ld MB of memory\n",
               double(size_t(mails) - gone) * 1000 / time, testing_support::PeakMemory(suite.service().id()) >> 10);

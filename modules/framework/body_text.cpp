@@ -32,10 +32,6 @@ bool BodyText::is_charset_known() const {
   return text::FindCharset(text::ToUtf8(charset_)).has_value();
 }
 
-bool BodyText::is_short() const {
-  return size() <= Worksheet::kLongestInput;
-}
-
 std::u16string BodyText::Read(size_t limit) const {
   std::u16string text;
   ForEachBlock([&](std::u16string_view block) {

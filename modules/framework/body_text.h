@@ -26,7 +26,6 @@ class BodyText {
 
   const com::Ptr<IStream>& data() const { return data_; }  // the bytes; empty for a part without data
   ULONGLONG size() const;                                  // of the bytes
-  bool is_short() const;                                   // then its text is kept for other modules
   const std::u16string& content_type() const { return content_type_; }
   const std::u16string& charset() const { return charset_; }  // as the part names it
   bool is_charset_known() const;

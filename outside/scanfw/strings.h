@@ -18,9 +18,3 @@ PLATFORM_API int VeskFormatStringArgsW(const StringTable* table, const char16_t*
                                        text::Args values);
 PLATFORM_API int VeskUninit(StringTable* table);
 }
-
-template <class... T>
-int VeskFormatStringW(const StringTable* table, const char16_t* key, char16_t* buffer, DWORD room, const T&... values) {
-  const text::Arg args[] = {text::Arg(values)..., text::Arg(0)};
-  return VeskFormatStringArgsW(table, key, buffer, room, text::Args(args, sizeof...(T)));
-}

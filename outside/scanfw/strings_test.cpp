@@ -40,9 +40,10 @@ TEST_F(StringTableTest, FindsTextsByKey) {
   EXPECT_EQ(Load(nullptr), u"before");
 
   char16_t buffer[32] = u"before";
-  EXPECT_FALSE(VeskFormatStringW(table_, u"ids_values", buffer, 32, u"somebody with a long name", 3));
+  const text::Arg too_long[] = {u"somebody with a long name", 3}, short_enough[] = {u"ann %d", 3};
+  EXPECT_FALSE(VeskFormatStringArgsW(table_, u"ids_values", buffer, 32, too_long));
   EXPECT_EQ(std::u16string_view(buffer), u"before");
-  EXPECT_TRUE(VeskFormatStringW(table_, u"ids_values", buffer, 32, u"ann %d", 3));
+  EXPECT_TRUE(VeskFormatStringArgsW(table_, u"ids_values", buffer, 32, short_enough));
   EXPECT_EQ(std::u16string_view(buffer), u"ann %d has 3 mails");
   EXPECT_TRUE(VeskUninit(table_));
 

@@ -104,6 +104,11 @@ class Bench {
     });
   }
 
+  // Who gets a digest is sought in all records.
+  static Times DigestUsers() {
+    return BestOfThree([] { FreeUserList(GetUserList(false, u"")); });
+  }
+
   Times BareSums() const { return server_ ? SumsOnServer() : SumsInFile(); }
 
   void CompareOutputStage() const {
@@ -198,11 +203,13 @@ void MeasureConversations(const Bench& bench) {
 void MeasureAMillionRows(const Bench& bench) {
   bench.Add(0, 500, "'own@localhost'");
   bench.Add(0, 100'000);
-  const Times days = bench.Report("days"), spam = bench.Report("spam"), digest = bench.Digest(u"own@localhost");
+  const Times days = bench.Report("days"), spam = bench.Report("spam"), digest = bench.Digest(u"own@localhost"),
+              users = Bench::DigestUsers();
   bench.Add(100'000, 1'000'000);
   Print("days of a million rows, against 100,000", bench.Report("days"), days, 15);
   Print("spam of a million rows, against 100,000", bench.Report("spam"), spam, 15);
   Print("a digest among a million rows, against 100,000", bench.Digest(u"own@localhost"), digest, 2);
+  Print("the users for digests among a million rows, against 100,000", Bench::DigestUsers(), users, 15);
   bench.Add(1'000'000, 1'250'000);
   Print("users of a million mails, against the statements", bench.Report("users"), bench.BareSums(), 1.5);
 }

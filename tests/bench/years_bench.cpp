@@ -87,7 +87,8 @@ void KeepMailWaiting(int mails) {
   next_hop.Set("", "");
   ServedSuite suite;
   Service::Set(u"NextHop", text::FromUtf8("smtp://" + next_hop.address()));
-  suite.Start();
+  const auto start = [&] { return Milliseconds([&] { suite.Start(); }) / 1000; };
+  const double start_without = start();
   Fill(suite.service().address(), mails);
   const auto report = [&](const char* server) {
     const double before = ProcessorSeconds(suite.service().id());
@@ -102,7 +103,7 @@ void KeepMailWaiting(int mails) {
   };
   std::printf("%d mails wait\n", mails);
   suite.Stop();
-  std::printf("  the service starts in %.1f s\n", Milliseconds([&] { suite.Start(); }) / 1000);
+  std::printf("  the service starts in %.1f s, and without them in %.1f s\n", start(), start_without);
   report("away");
   next_hop.Set(".", "250 OK", 500ms);
   next_hop.Set("", "220 here");

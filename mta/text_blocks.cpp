@@ -40,6 +40,10 @@ void ReadInBlocks(const ShownText& text, const std::function<bool(std::u16string
   }
 }
 
+html::StyleSheet StylesOf(const ShownText& page) {
+  return html::ReadStyles([&](const auto& take) { ReadInBlocks(page, take); });
+}
+
 Worksheet::ShortText* KeptText(const ShownText& text, Worksheet* sheet) {
   const com::Ptr<IStream> data = sheet ? DataOf(text.part.get()) : nullptr;
   if (!data) return nullptr;

@@ -6,9 +6,12 @@
 
 #include "mta/shown_texts.h"
 #include "mta/worksheet.h"
+#include "outside/htmlreader/style_sheet.h"
 
 // Piece by piece, until the text ends or `take` answers false.
 void ReadInBlocks(const ShownText& text, const std::function<bool(std::u16string_view)>& take);
+// For an html::Reader that is given these pieces.
+html::StyleSheet StylesOf(const ShownText& page);
 
 // A short text is decoded once for all modules, and a short page also read once. Null for one of more than
 // Worksheet::kLongestInput bytes, and without a worksheet.

@@ -52,7 +52,7 @@ void BodyText::WriteSeen(IStream* stream, HiddenText hidden) const {
   };
   if (Worksheet::ShortText* const kept = is_page() ? Kept() : nullptr) return write_page(PageIn(kept));
   html::Content rest;
-  html::Reader page(&rest);
+  html::Reader page(&rest, is_page() ? StylesOf(text_) : html::StyleSheet());
   ForEachBlock([&](std::u16string_view block) {
     if (!is_page()) return write(block), true;
     page.Read(block);

@@ -112,7 +112,7 @@ std::string WithoutMarkup(std::string_view text) {
 std::string SeenOf(const ShownText& text, size_t* room_left) {
   const size_t room = *room_left;
   html::Content page;
-  html::Reader reader(&page, html::Reader::Links::kCollect);
+  html::Reader reader(&page, StylesOf(text), html::Reader::Links::kCollect);
   ReadInBlocks(text, [&](std::u16string_view block) {
     reader.Read(block);
     return page.text.size() < room;

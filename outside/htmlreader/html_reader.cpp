@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "outside/htmlreader/data_address.h"
+#include "platform/text/starts.h"
 
 namespace html {
 namespace {
@@ -71,6 +72,19 @@ bool EndsName(char16_t c) {
   return IsBlank(c) || c == '/' || c == '>';
 }
 
+// Where the last <style> may end; 0 for none. What the block's end cuts off may be one.
+size_t EndOfStyles(Text block) {
+  constexpr Text kName = u"style";
+  size_t end = 0;
+  for (size_t at = 0; (at = block.find(u'<', at)) != block.npos;) {
+    const bool is_end = block.substr(++at).starts_with(u'/');
+    const Text tag = block.substr(at + is_end, kName.size() + 1), name = tag.substr(0, kName.size());
+    if (!text::StartsNoCaseAscii(kName, name) || (tag.size() > name.size() && !EndsName(tag.back()))) continue;
+    end = is_end ? at + kName.size() + 2 : block.npos;
+  }
+  return end;
+}
+
 }  // namespace
 
 // Elements whose content is no markup.
@@ -85,9 +99,13 @@ constexpr Reader::RawElement Reader::kRawElements[] = {
     {"noframes", u"</noframes"}, {"noembed", u"</noembed"}, {"iframe", u"</iframe"},
     {"xmp", u"</xmp", true},     {"plaintext", u"", true},  {"textarea", u"</textarea", true, true}};
 
-static Content Read(std::u16string_view page, Reader::Links links) {
+static StyleSheet StylesIn(Text page) {
+  return ReadStyles([page](const auto& take) { take(page); });
+}
+
+static Content Read(Text page, Reader::Links links) {
   Content content;
-  Reader reader(&content, links);
+  Reader reader(&content, links == Reader::Links::kAlone ? StyleSheet() : StylesIn(page), links);
   reader.Read(page);
   reader.Finish();
   return content;
@@ -99,6 +117,37 @@ Content Read(std::u16string_view page) {
 
 Content ReadLinks(std::u16string_view page) {
   return Read(page, Reader::Links::kAlone);
+}
+
+StyleSheet ReadStyles(const Blocks& page) {
+  size_t size = 0, end = 0;
+  page([&](Text block) {
+    if (const size_t last = EndOfStyles(block); last > 0) end = last == Text::npos ? last : size + last;
+    size += block.size();
+    return true;
+  });
+  StyleSheet found;
+  if (end == 0) return found;
+  Content none;
+  Reader reader(&none, {}, false, false);
+  reader.found_ = &found;
+  page([&](Text block) {
+    reader.Read(block.substr(0, end));
+    end -= std::min(end, block.size());
+    return end > 0;
+  });
+  reader.EndStyle();  // one that is not closed counts, too
+  return found;
+}
+
+Reader::Reader(Content* content, StyleSheet sheet, bool wants_links, bool wants_text)
+    : content_(*content),
+      layout_(&content->text),
+      hidden_layout_(&content->hidden),
+      wants_links_(wants_links),
+      wants_text_(wants_text),
+      sheet_(std::move(sheet)) {
+  if (sheet_.has_paths()) open_.Use(sheet_);
 }
 
 void Reader::Read(std::u16string_view block) {
@@ -200,9 +249,9 @@ void Reader::InAttributeName(Text& rest) {
 void Reader::EndAttributeName() {
   if (is_end_tag_) return;
   value_is_ = ValueOfAttribute();
-  const bool is_of_both = value_is_ == Value::kBackground || value_is_ == Value::kEncoding ||
-                          value_is_ == Value::kPage || value_is_ == Value::kLink;
-  if (!is_of_both && !wants_text_) value_is_ = Value::kOther;
+  const bool is_address = value_is_ == Value::kBackground || value_is_ == Value::kPage || value_is_ == Value::kLink;
+  const bool is_of_all = value_is_ == Value::kEncoding || value_is_ == Value::kMedia || (is_address && wants_links_);
+  if (!is_of_all && !wants_text_) value_is_ = Value::kOther;
   if (value_is_ == Value::kOther && sheet_.AsksFor(attribute_)) value_is_ = Value::kAsked;
   is_hidden_ |= attribute_ == "hidden";
   tag_.is_open |= attribute_ == "open";
@@ -249,9 +298,9 @@ Reader::Value Reader::ValueOfAttribute() const {
     case Name("media").code():
       return if_it_counts(tag_.name == "style", Value::kMedia);
     case Name("value").code():
-      return if_it_counts(tag_.name == "input" || shows_attributes_, Value::kWords);
+      return if_it_counts(tag_.name == "input" || sheet_.shows_attributes(), Value::kWords);
     default:
-      return if_it_counts(shows_attributes_, Value::kWords);
+      return if_it_counts(sheet_.shows_attributes(), Value::kWords);
   }
 }
 
@@ -368,7 +417,7 @@ void Reader::EndValue() {
 void Reader::ApplyRules(char16_t sign, Text name, Style* style) {
   Name selector;
   selector.Append(sign);
-  for (const char16_t c : name) selector.Append(c);
+  for (size_t i = 0; i < name.size(); ++i) selector.Append(Escaped(name[i], i == 0));
   sheet_.Apply(selector, style);
   sheet_.AddMark(selector, &marks_);
 }
@@ -405,12 +454,14 @@ Style Reader::StyleOfTag() {
   if (tag_.name == "a") style.SayColor(Style::kColor, kLinkColor);
   if (is_hidden_) style.Say(Style::kDisplayed, false);
   if (!sheet_.is_empty()) {
-    sheet_.Apply("*", &style);
-    sheet_.Apply(tag_.name, &style);
+    Style name_style;
+    sheet_.Apply("*", &name_style);
+    sheet_.Apply(tag_.name, &name_style);
     if (sheet_.has_paths()) {
-      marks_.styles = {style, class_style_, id_style_, tag_.style};
+      marks_.styles = {style, name_style, class_style_, id_style_, tag_.style};
       tag_.place = std::make_shared<StyleSheet::Place>(StyleSheet::Place{.marks = marks_});
     }
+    style.Add(name_style);
     style.Add(class_style_);
     style.Add(id_style_);
   }
@@ -554,6 +605,7 @@ void Reader::InComment(Text& rest) {
 void Reader::EndComment() {
   state_ = &Reader::InText;
   std::u16string comment = std::exchange(comment_text_, {});
+  if (found_) return;
   comment.erase(std::min(comment.rfind(u"--"), comment.size()));
   const size_t start = comment.find(u"]>");
   const Text condition = Text(comment).substr(0, start);
@@ -567,7 +619,7 @@ void Reader::ShowPageWithin(Text page) {
   const int depth = depth_ + (page.size() > value_.size() / 4 * 3);
   if (depth > kDeepestPage) return ShowElsewhere(page);
   Content shown;
-  Reader reader(&shown, !wants_links_ ? Links::kSkip : wants_text_ ? Links::kCollect : Links::kAlone);
+  Reader reader(&shown, wants_text_ ? StylesIn(page) : StyleSheet(), wants_links_, wants_text_);
   reader.depth_ = depth;
   reader.Read(page);
   reader.Finish();
@@ -612,11 +664,7 @@ void Reader::InRawText(Text& rest) {
       state_ = &Reader::InReference;
     }
   } else if (word_ == raw_->end && EndsName(rest.front())) {
-    if (raw_->name == "style") {
-      if (sheet_.Read(rules_)) open_.Use(sheet_);
-      shows_attributes_ |= rules_.find(u"attr(") != rules_.npos;
-      ShowElsewhere(WrittenBy(std::exchange(rules_, {})));
-    }
+    EndStyle();
     BeginTag(true);
     tag_.name = raw_->name;
     word_.clear();
@@ -631,7 +679,16 @@ void Reader::InRawText(Text& rest) {
 
 void Reader::ShowRaw(Text text) {
   if (raw_->is_shown) Show(text);
-  if (wants_text_ && raw_->name == "style") rules_ += text;
+  if (raw_->name == "style" && (wants_text_ || found_)) rules_ += text;
+}
+
+void Reader::EndStyle() {
+  if (!raw_ || raw_->name != "style") return;
+  if (found_)
+    found_->Read(rules_);
+  else
+    ShowElsewhere(WrittenBy(rules_));
+  rules_.clear();
 }
 
 // A script may hide in a comment, and then hold another one, whose end is not its own.

@@ -9,6 +9,7 @@
 // is in proportion to the page, however deep its elements nest.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -23,17 +24,20 @@ namespace html {
 Content Read(std::u16string_view page);
 Content ReadLinks(std::u16string_view page);  // alone
 
-// For a page that comes in blocks, which may end anywhere. Each call appends to `content`; the caller may empty that
-// between calls, and the reader then needs no memory but for the attribute or line that it is reading.
+// Gives a page to `take`, block by block, until that returns false. The blocks may end anywhere.
+using Blocks = std::function<void(const std::function<bool(std::u16string_view)>& take)>;
+
+// A style sheet counts for the whole page, also for what stands before it. So a page that comes in blocks is gone
+// through for them first.
+StyleSheet ReadStyles(const Blocks& page);
+
+// Each call appends to `content`; the caller may empty that between calls, and the reader then needs no memory but for
+// the attribute or line that it is reading.
 class Reader {
  public:
   enum class Links { kSkip, kCollect, kAlone };
-  explicit Reader(Content* content, Links links = Links::kSkip)
-      : content_(*content),
-        layout_(&content->text),
-        hidden_layout_(&content->hidden),
-        wants_links_(links != Links::kSkip),
-        wants_text_(links != Links::kAlone) {}
+  Reader(Content* content, StyleSheet sheet, Links links = Links::kSkip)
+      : Reader(content, std::move(sheet), links != Links::kSkip, links != Links::kAlone) {}
 
   void Read(std::u16string_view block);
   void Finish();
@@ -42,6 +46,9 @@ class Reader {
 
  private:
   using Text = std::u16string_view;
+  friend StyleSheet ReadStyles(const Blocks& page);
+  Reader(Content* content, StyleSheet sheet, bool wants_links, bool wants_text);
+
   // A state takes what is its own from the front of a text that is not empty, and names the next state.
   using State = void (Reader::*)(Text&);
 
@@ -74,6 +81,7 @@ class Reader {
   void ReadOtherWay(Text text);
   void Show(Text text);
   void ShowRaw(Text text);
+  void EndStyle();
   void ShowHidden(Text text, bool is_preformatted);
   void BeginHiddenLine();
   void ShowBehindHidden(Text text);
@@ -88,7 +96,7 @@ class Reader {
   OpenElements open_;
   StyleSheet sheet_;
   KnownStyles styles_;
-  bool shows_attributes_ = false;  // "content: attr(title)"
+  StyleSheet* found_ = nullptr;  // if the style sheets alone are wanted
 
   Reference reference_;
   Tag tag_;

@@ -15,11 +15,14 @@ using Links = std::vector<std::u16string>;
 Content Checked(std::u16string_view page) {
   Content pieces;
   std::u16string text;
-  Reader reader(&pieces, Reader::Links::kCollect);
-  for (const char16_t& unit : page) {
-    reader.Read({&unit, 1});
+  const auto read = [&](const auto& take) {
+    for (const char16_t& unit : page) take({&unit, 1});
+  };
+  Reader reader(&pieces, ReadStyles(read), Reader::Links::kCollect);
+  read([&](std::u16string_view unit) {
+    reader.Read(unit);
     text += std::exchange(pieces.text, {});
-  }
+  });
   reader.Finish();
   pieces.text.insert(0, text);
   Content whole = Read(page);
@@ -178,6 +181,29 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
        u"a", u"a12\r\n"},
       {u"<div class=a><style>div .b {display:none} body > i {display:none}</style><b class=b>1</b>a</div><i>2</i>b",
        u"a\r\nb", u"1a\r\n2b\r\n"},
+      // In blocks within blocks, as far as they hold.
+      {u"<style><!-- .a{display:none} --> @supports (display:grid) and (not (x:y)) {.b{display:none}}"
+       u"@layer x{.c{display:none} .d{display:none}} @supports (x:y){p{display:none}} p{display:block}"
+       u"@media not print{.e{display:none}} @media (max-width:9999px){.f{display:none}} @media "
+       u"(max-width:700px){p{display:none}}"
+       u"</style><p class=a>1<p class=b>2<p class=c>c<b class=d>4</b><p class=e>5<p class=f>6",
+       u"c\r\n", u"1\r\n2\r\nc4\r\n5\r\n6\r\n"},
+      {u"<style>div{color:red; .a, &.b{display:none} @media all{i{display:none}} b{color:red;x{display:none}}} "
+       u".c:before{content:\"}\"} .c{display:none</style><b class=a>a</b><b class=c>3</b><div>b<b class=a>1</b><i>2</i>"
+       u"</div><div class=b>4",
+       u"a\r\nb\r\n", u"}\r\na3\r\nb12\r\n4\r\n"},
+      {u"<style>.a\\:b, .c\\{{display:none} .d:before{content:'\\24\\'1'} .\\31{display:none}</style><b class='x "
+       u"a:b'>1</b>"
+       u"<b class=c{>2</b><b class=1>3</b>",
+       u"", u"$'1\r\n123\r\n"},
+      // What browsers don't understand.
+      {u"<style>.a, :q{display:none} .1{display:none} .b, {display:none} .c !{display:none}</style>"
+       u"<p class=a>a<p class=1>b<p class=b>c<p class=c>d<p style=font-size:0x>e<p style='opacity:0 0'>f",
+       u"a\r\nb\r\nc\r\nd\r\ne\r\nf", u""},
+      // Wherever the style sheet stands.
+      {u"<p class=a>1</p>a<style>.a{display:none}</style><div>b<p>2</p></div><style media=screen>div p{display:none}",
+       u"a\r\nb\r\n", u"1\r\n2\r\n"},
+      {u"<p>a</p><!--<style>p{display:none}</style>--><title><style>p{display:none}</style></title>", u"a\r\n", u""},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(text::ToUtf8(c.page));

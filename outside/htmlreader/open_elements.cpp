@@ -54,10 +54,6 @@ Look Within(Look look, const Style& style) {
 void OpenElements::Use(const StyleSheet& sheet) {
   sheet_ = &sheet;
   EnterBody({});
-  for (size_t i = 1; i < open_.size(); ++i) {
-    Style style;
-    open_[i].place = Enter(open_[i].name, open_[i].place.get(), i - 1, &style);
-  }
 }
 
 Style OpenElements::EnterBody(const Marks& marks) {

@@ -38,7 +38,7 @@ class OpenElements {
  public:
   OpenElements() : open_(1) {}
 
-  // From here on the paths of its rules count. Again for each that it has learnt.
+  // For a style sheet with paths, before the first tag.
   void Use(const StyleSheet& sheet);
 
   // Whether the tag begins an element of HTML.

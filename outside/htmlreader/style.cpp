@@ -50,10 +50,11 @@ void TakeEscaped(Text& rest, std::u16string* plain) {
   size_t size = 0;
   for (; size < std::min(rest.size(), kMostDigits) && HexDigit(rest[size]); ++size)
     code = code * 16 + char32_t(*HexDigit(rest[size]));
-  if (size == 0) return;  // the character behind it stands for itself
-  *plain += char16_t(code);
-  rest.remove_prefix(size);
-  if (!rest.empty() && text::IsSpace(rest.front())) rest.remove_prefix(1);
+  const bool stands_for_itself = size == 0;
+  if (stands_for_itself && rest.empty()) return;
+  *plain += Escaped(stands_for_itself ? rest.front() : char16_t(code), plain->empty() || !IsOfName(plain->back()));
+  rest.remove_prefix(std::max<size_t>(size, 1));
+  if (!stands_for_itself && !rest.empty() && text::IsSpace(rest.front())) rest.remove_prefix(1);
 }
 
 struct Length {
@@ -75,9 +76,17 @@ std::optional<Length> TakeLength(Text text) {
   return Length{value, text.substr(size)};
 }
 
+// Nothing for what browsers don't understand.
+std::optional<Length> ReadLength(Text text) {
+  static constexpr Name kUnits[] = {"",   "px", "pt", "em", "rem", "ex", "ch", "pc",
+                                    "in", "cm", "mm", "q",  "vw",  "vh", "%"};
+  const auto length = TakeLength(text);
+  return length && std::ranges::count(kUnits, Name(length->unit)) > 0 ? length : std::nullopt;
+}
+
 // No letter fits into it.
 bool IsNothing(Text length) {
-  const auto read = TakeLength(length);
+  const auto read = ReadLength(length);
   return read && (read->value == 0 || (read->value == 1 && Name(read->unit) == "px"));
 }
 
@@ -87,13 +96,13 @@ bool HasGap(Text lengths) {
 
 bool IsFarOut(Text length) {
   constexpr double kScreen = 500;
-  const auto read = TakeLength(length);
+  const auto read = ReadLength(length);
   return read && length.starts_with(u'-') && read->value >= kScreen;
 }
 
 // Nothing for a size that depends on that of the element around it.
 std::optional<bool> IsReadable(Text size) {
-  const auto length = TakeLength(size);
+  const auto length = ReadLength(size);
   if (!length) return Name(size) == "smaller" || Name(size) == "larger" ? std::nullopt : std::optional(true);
   if (length->value == 0) return false;
   const bool is_relative = length->unit.starts_with(u'%') || Name(length->unit) == "em" || Name(length->unit) == "ex";
@@ -168,7 +177,7 @@ void Set(Name property, Text value, Style* style) {
     if (word == "hidden" || word == "collapse" || word == "visible") style->Say(Style::kVisible, word == "visible");
     if (word == "inherit") style->Say(Style::kVisible, {});
   } else if (property == "opacity") {
-    const auto opacity = TakeLength(value);
+    const auto opacity = ReadLength(value);
     if (opacity) style->Say(Style::kFaint, opacity->value < 0.1);
   } else if (property == "font-size") {
     style->Say(Style::kReadable, IsReadable(value));
@@ -245,6 +254,20 @@ Color ReadColor(Text text) {
     if (text.size() == 3) color = color << 4 | Color(*digit);
   }
   return color;
+}
+
+constexpr char16_t kEscaped = 0xE000;  // of a range that has no characters
+
+char16_t Escaped(char16_t c, bool begins_name) {
+  return !IsOfName(c) || (begins_name && text::IsDigit(c)) ? kEscaped | c : c;
+}
+
+std::u16string Plain(Text escaped) {
+  std::u16string plain(escaped);
+  for (char16_t& c : plain) {
+    if ((c & ~0x7F) == kEscaped) c &= 0x7F;
+  }
+  return plain;
 }
 
 std::u16string WithoutComments(Text style) {

@@ -13,6 +13,8 @@
 #include <string>
 #include <string_view>
 
+#include "platform/text/compare.h"
+
 namespace html {
 
 // Red, green and blue; or one of these.
@@ -65,8 +67,14 @@ struct Style {
 // What declarations say: "display: none; color: #fff".
 Style ReadStyle(std::u16string_view declarations);
 
-// Escapes are undone, too: "d\69splay" is "display".
+// Escapes are undone, too: "d\69splay" is "display". What would mean something else without its escape becomes another
+// character, and Plain has it as it is shown.
 std::u16string WithoutComments(std::u16string_view style);
+char16_t Escaped(char16_t c, bool begins_name);
+std::u16string Plain(std::u16string_view escaped);
+constexpr bool IsOfName(char16_t c) {
+  return text::IsLetter(c) || text::IsDigit(c) || c == '-' || c == '_' || c >= 0x80;
+}
 
 // Pages repeat a few long texts in most of their elements.
 class KnownStyles {

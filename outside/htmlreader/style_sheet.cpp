@@ -50,36 +50,145 @@ bool ReadNumber(Text text, int* every, int* first) {
   return true;
 }
 
-// Of "@media print, screen and (min-width: 600px)" and the like. With any other word it may not hold.
-bool HoldsOnScreens(Text conditions) {
-  static constexpr Name kKnown[] = {"only", "screen", "all", "and", "min-width", "min-device-width"};
-  constexpr Text kMedia = u"@media", kWidest = u"999px";
-  const auto is_of_word = [](char16_t c) { return text::IsLetter(c) || text::IsDigit(c) || c == '-'; };
-  const auto holds = [&](Text condition) {
-    for (; !condition.empty(); condition.remove_prefix(std::min<size_t>(condition.size(), 1))) {
-      const Text word = TakeWhile(condition, is_of_word);
-      const bool is_width = word.ends_with(u"px") && word.size() <= kWidest.size();
-      if (!word.empty() && !is_width && std::ranges::count(kKnown, Name(word)) == 0) return false;
-    }
-    return true;
-  };
-  if (!text::StartsNoCaseAscii(conditions, kMedia)) return false;
-  conditions.remove_prefix(kMedia.size());
-  do {
-    if (holds(TakeUntil(conditions, u','))) return true;
-    conditions.remove_prefix(std::min<size_t>(conditions.size(), 1));
-  } while (!conditions.empty());
-  return false;
+// Where the next one of these signs stands, or the text's end. One in quotes does not count.
+size_t FindSign(Text text, Text signs, size_t at) {
+  char16_t quote = 0;
+  for (; at < text.size(); ++at) {
+    const char16_t c = text[at];
+    if (quote && (c == quote || c == '\n'))
+      quote = 0;
+    else if (!quote && (c == '"' || c == '\''))
+      quote = c;
+    else if (!quote && signs.find(c) != signs.npos)
+      break;
+  }
+  return at;
 }
 
-void SkipBlock(Text& rest) {
-  size_t depth = 0;
+// Behind the "{" before it.
+size_t FindEndOfBlock(Text text, size_t at) {
+  for (size_t depth = 1; (at = FindSign(text, u"{}", at)) < text.size(); ++at) {
+    depth += text[at] == '{' ? 1 : -1;
+    if (depth == 0) break;
+  }
+  return at;
+}
+
+// Of "only screen and (min-width: 600px)" and the like. With any other word it may not hold.
+bool HoldsOnScreen(Text condition) {
+  static constexpr Name kOnScreens[] = {"only", "screen", "all", "and", "color"}, kElsewhere[] = {"print", "speech"};
+  static constexpr Name kLeast[] = {"min-width", "min-device-width", "min-height"};
+  static constexpr Name kMost[] = {"max-width", "max-device-width", "max-height"};
+  constexpr size_t kDigits = 4;  // of a screen's width in pixels
+  const auto is_of_word = [](char16_t c) { return text::IsLetter(c) || text::IsDigit(c) || c == '-' || c == '.'; };
+  bool holds = true, is_not = false, is_least = false;
+  for (; !condition.empty(); condition.remove_prefix(std::min<size_t>(condition.size(), 1))) {
+    const Text word = TakeWhile(condition, is_of_word);
+    const auto is_one_of = [name = Name(word)](const auto& names) { return std::ranges::count(names, name) > 0; };
+    if (word.empty() || is_one_of(kOnScreens)) continue;
+    if (is_one_of(kLeast) || is_one_of(kMost))
+      is_least = is_one_of(kLeast);
+    else if (word.ends_with(u"px"))
+      holds &= is_least == (word.find_first_not_of(u"0123456789") < kDigits);
+    else if (is_one_of(kElsewhere))
+      holds = false;
+    else if (Name(word) == "not")
+      is_not = true;
+    else
+      return false;
+  }
+  return holds != is_not;
+}
+
+// Of "(display: grid) and (color: red)". What the reader knows of styles, browsers know as well.
+bool IsSupported(Text condition) {
+  const bool is_any = text::FindNoCase(condition, u" or ") != condition.npos;
+  bool is_not = false, is_known = false, is_unknown = false;
+  for (; !condition.empty(); condition.remove_prefix(std::min<size_t>(condition.size(), 1))) {
+    const Text part = TakeUntil(condition, u'(', u')');
+    if (part.find(u':') == part.npos)
+      is_not |= Name(text::Trim(part)) == "not";
+    else
+      (ReadStyle(part) == Style() ? is_unknown : is_known) = true;
+  }
+  return (is_any ? is_known : !is_unknown) != is_not;
+}
+
+// Whether the rules in such a block count: "@media print, screen".
+bool Holds(Text block) {
+  Text rest = block.substr(1);
+  const Name kind(TakeWhile(rest, [](char16_t c) { return text::IsLetter(c) || c == '-'; }));
+  if (kind == "supports") return IsSupported(rest);
+  if (kind != "media") return kind == "layer";
+  bool holds = false;
   do {
-    TakeUntil(rest, u'{', u'}');
-    if (rest.empty()) return;
-    rest.front() == '{' ? ++depth : --depth;
-    rest.remove_prefix(1);
-  } while (depth > 0);
+    holds |= HoldsOnScreen(TakeUntil(rest, u','));
+    rest.remove_prefix(std::min<size_t>(rest.size(), 1));
+  } while (!rest.empty());
+  return holds;
+}
+
+// ".a, .b" with ".c" in it is ".a .c, .b .c", and with "&.c" it is ".a.c, .b.c".
+std::u16string Within(Text around, Text selectors) {
+  if (around.empty()) return std::u16string(selectors);
+  std::u16string all;
+  while (!selectors.empty()) {
+    const Text selector = text::Trim(TakeUntil(selectors, u','));
+    const size_t place = selector.find(u'&');
+    for (Text rest = around; !rest.empty(); rest.remove_prefix(std::min<size_t>(rest.size(), 1))) {
+      const Text outer = text::Trim(TakeUntil(rest, u','));
+      if (!all.empty()) all += ',';
+      if (place == selector.npos)
+        all.append(outer).append(u" ").append(selector);
+      else
+        all.append(selector.substr(0, place)).append(outer).append(selector.substr(place + 1));
+    }
+    selectors.remove_prefix(std::min<size_t>(selectors.size(), 1));
+  }
+  return all;
+}
+
+// Browsers pass over a rule if they don't understand one of its selectors.
+bool AreUnderstood(Text selectors) {
+  static constexpr Name kStates[] = {
+      "active",       "after",        "any-link",     "before",         "checked",
+      "default",      "dir",          "disabled",     "empty",          "enabled",
+      "first-child",  "first-letter", "first-line",   "focus",          "focus-visible",
+      "focus-within", "has",          "hover",        "first-of-type",  "invalid",
+      "is",           "lang",         "last-child",   "last-of-type",   "link",
+      "marker",       "not",          "nth-child",    "nth-last-child", "nth-last-of-type",
+      "nth-of-type",  "only-child",   "only-of-type", "optional",       "placeholder",
+      "read-only",    "read-write",   "required",     "root",           "selection",
+      "target",       "valid",        "visited",      "where"};
+  bool is_empty = true;  // the selector so far
+  while (!selectors.empty()) {
+    const char16_t sign = selectors.front();
+    if (sign == ',' && is_empty) return false;
+    is_empty = sign == ',' || (is_empty && text::IsSpace(sign));
+    if (sign == '[' || sign == '(') {
+      TakeUntil(selectors, sign == '[' ? u']' : u')');
+    } else if (sign == '.' || sign == '#' || sign == ':' || IsOfName(sign)) {
+      selectors.remove_prefix(std::min(selectors.find_first_not_of(u".#:"), selectors.size()));
+      const Text name = TakeWhile(selectors, IsOfName);
+      const Text start = name.substr(name.starts_with('-'));
+      if (start.empty() || text::IsDigit(start.front())) return false;
+      if (sign == ':' && !name.starts_with(u"-webkit") && std::ranges::count(kStates, Name(name)) == 0) return false;
+      continue;
+    } else if (!text::IsSpace(sign) && Text(u",*>+~|").find(sign) == Text::npos) {
+      return false;
+    }
+    selectors.remove_prefix(std::min<size_t>(selectors.size(), 1));
+  }
+  return !is_empty;
+}
+
+// Without what once hid style sheets from old browsers.
+Text WithoutMarks(Text part) {
+  part = text::Trim(part);
+  for (const Text mark : {u"<!--", u"-->"}) {
+    if (part.starts_with(mark)) part = text::Trim(part.substr(mark.size()));
+  }
+  return part;
 }
 
 // The value of such a property may be shown, or be named by one that is.
@@ -90,32 +199,48 @@ bool IsWritten(Text property) {
 
 }  // namespace
 
-bool StyleSheet::Read(Text rules) {
-  const size_t known = path_.size();
+void StyleSheet::Read(Text rules) {
+  constexpr size_t kDeepest = 8, kLongestAround = 300;  // of blocks within blocks
+  struct Block {
+    std::u16string selectors;
+    bool is_weak;  // yields to all rules that stand in no layer
+  };
+  shows_attributes_ |= rules.find(u"attr(") != rules.npos;
   const std::u16string plain = WithoutComments(rules);
-  for (Text rest = plain; !rest.empty();) {
-    const Text start = text::Trim(TakeUntil(rest, u'{', u'}', u';'));
-    if (rest.empty()) break;
-    if (rest.front() == '{' && start.starts_with(u'@') && !HoldsOnScreens(start)) {
-      SkipBlock(rest);
-      continue;
+  std::vector<Block> open(1);
+  size_t said = 0;  // where declarations begin that are not read yet
+  for (size_t at = 0; at <= plain.size();) {
+    const size_t end = FindSign(plain, u"{};", at);
+    const Text part = WithoutMarks(Text(plain).substr(at, end - at));
+    const bool begins = end < plain.size() && plain[end] == '{';
+    const size_t said_end = begins ? at : end;
+    at = end + 1;
+    if (end < plain.size() && plain[end] == ';') continue;
+    const Block around = open.back();
+    if (!around.selectors.empty() && said_end > said)
+      ReadRule(around.selectors, ReadStyle(Text(plain).substr(said, said_end - said)), around.is_weak);
+    said = at;
+    const bool is_group = part.starts_with(u'@');
+    if (!begins) {
+      if (open.size() > 1) open.pop_back();
+    } else if (open.size() > kDeepest || around.selectors.size() > kLongestAround || (is_group && !Holds(part))) {
+      said = at = FindEndOfBlock(plain, at) + 1;
+    } else {
+      open.push_back({is_group ? around.selectors : Within(around.selectors, part),
+                      around.is_weak || (is_group && text::StartsNoCaseAscii(part, u"@layer"))});
     }
-    const bool is_rule = rest.front() == '{' && !start.starts_with(u'@');
-    rest.remove_prefix(1);
-    if (is_rule) ReadRule(start, ReadStyle(TakeUntil(rest, u'}')));
   }
-  return path_.size() > known;
 }
 
-void StyleSheet::ReadRule(Text selectors, const Style& style) {
-  if (style == Style()) return;
+void StyleSheet::ReadRule(Text selectors, const Style& style, bool is_weak) {
+  if (style == Style() || !AreUnderstood(selectors)) return;
   while (!selectors.empty()) {
     const Text selector = text::Trim(TakeUntil(selectors, u','));
     selectors.remove_prefix(std::min<size_t>(selectors.size(), 1));
     const bool is_plain = selector.find_first_of(kSigns, 1) == selector.npos && selector.find_first_of(u"[:") != 0;
-    if (is_plain) {
+    if (is_plain && !is_weak) {
       rules_[Name(selector)].Add(style);
-    } else if (!ReadPath(selector, style)) {
+    } else if (!ReadPath(selector, style, is_weak)) {
       const Text last = selector.substr(selector.find_last_of(u" >+~") + 1);
       const Text name = last.substr(0, last.find_first_of(u":["));
       const size_t sign = name.find_last_of(u".#");
@@ -128,11 +253,11 @@ void StyleSheet::ReadRule(Text selectors, const Style& style) {
 }
 
 // False when it holds what nobody can judge here, or is one too many.
-bool StyleSheet::ReadPath(Text selector, const Style& style) {
+bool StyleSheet::ReadPath(Text selector, const Style& style, bool is_weak) {
   const size_t start = path_.size(), names = numbers_.size();
   const auto read = [&] {
     path_.emplace_back();
-    size_t rank = 0;
+    size_t rank = 1;
     while (!selector.empty() && path_.size() <= kMostSteps) {
       if (IsRelation(selector.front())) {
         const Text signs = TakeWhile(selector, IsRelation);
@@ -140,12 +265,12 @@ bool StyleSheet::ReadPath(Text selector, const Style& style) {
         path_.emplace_back().relation = sign == signs.npos ? u' ' : signs[sign];
       } else {
         const char16_t sign = selector.front();
-        rank = std::max<size_t>(rank, sign == '#' ? 2 : sign != '*' && !text::IsLetter(sign));
+        rank = std::max<size_t>(rank, sign == '#' ? 3 : sign != '*' && !text::IsLetter(sign) ? 2 : 1);
         if (!ReadCondition(selector, &path_.back())) return false;
       }
     }
     path_.back().is_last = true;
-    path_.back().rank = rank;
+    path_.back().rank = is_weak ? 0 : rank;
     path_.back().style = style;
     return path_.size() <= kMostSteps;
   };
@@ -212,7 +337,7 @@ bool StyleSheet::Ask(Text attribute, Names* names) {
   size_t size = value.size();
   for (const auto& [other, question] : questions_) size += question.value.size();
   if (size > kLongestQuestions || !AskFor(mark, names)) return false;
-  questions_.emplace(Name(name), Question{kind, std::u16string(value), numbers_.at(mark)});
+  questions_.emplace(Name(name), Question{kind, Plain(value), numbers_.at(mark)});
   return true;
 }
 
@@ -255,7 +380,7 @@ std::shared_ptr<StyleSheet::Place> StyleSheet::Enter(Name element, const Marks& 
   const auto place = std::make_shared<Place>();
   place->marks = marks;
   AddMark(element, &place->marks);
-  std::array<Style, 4> styles = marks.styles;
+  auto styles = marks.styles;
   ++around->children;
   for (size_t i = 0; i < path_.size(); ++i) {
     if (!IsFulfilled(i, place->marks, *around)) continue;
@@ -287,7 +412,7 @@ std::u16string WrittenBy(Text rules) {
       rest.remove_prefix(std::min<size_t>(rest.size(), 1));
     }
   }
-  return all;
+  return Plain(all);
 }
 
 void StyleSheet::Apply(Name selector, Style* style) const {

@@ -21,14 +21,14 @@ constexpr size_t kMostSteps = 128;
 // What a tag says of its element, as far as paths of rules ask for it.
 struct Marks {
   std::bitset<kMostSteps> names = {};  // "td", ".big", "#top", "[title]", "[title=x]", by their numbers in the sheet
-  // By its attributes and the rules for its name, by those for its classes, by those for its id, and by its own style.
-  std::array<Style, 4> styles = {};
+  // By its attributes, by the rules for its name, by those for its classes, by those for its id, and by its own style.
+  std::array<Style, 5> styles = {};
 };
 
 class StyleSheet {
  public:
-  // True when they have added paths.
-  bool Read(std::u16string_view rules);
+  void Read(std::u16string_view rules);
+  bool shows_attributes() const { return shows_attributes_; }  // "content: attr(title)"
   bool is_empty() const { return rules_.empty() && path_.empty(); }
   // By a name as it stands in a selector, with its "." or "#".
   void Apply(Name selector, Style* style) const;
@@ -66,13 +66,14 @@ class StyleSheet {
     size_t mark;
   };
 
-  void ReadRule(std::u16string_view selectors, const Style& style);
-  bool ReadPath(std::u16string_view selector, const Style& style);
+  void ReadRule(std::u16string_view selectors, const Style& style, bool is_weak);
+  bool ReadPath(std::u16string_view selector, const Style& style, bool is_weak);
   bool ReadCondition(std::u16string_view& rest, Step* step);
   bool AskFor(Name name, Names* names);
   bool Ask(std::u16string_view attribute, Names* names);
   bool IsFulfilled(size_t step, const Marks& marks, const Place& around) const;
 
+  bool shows_attributes_ = false;
   std::map<Name, Style> rules_;
   std::vector<Step> path_;          // one behind another
   std::map<Name, size_t> numbers_;  // of the names in paths

@@ -45,9 +45,13 @@ constexpr StreamForm kStreamForms[] = {
 };
 
 void ReadHtml(const StreamForm& form, IStream& stream, const BlockTaker& take) {
+  const auto read = [&](const auto& take_block) {
+    com::Check(stream.Seek(0, STREAM_SEEK_SET, nullptr));
+    form.read(stream, take_block);
+  };
   html::Content seen;
-  html::Reader reader(&seen);
-  form.read(stream, [&](std::u16string_view block) {
+  html::Reader reader(&seen, html::ReadStyles(read));
+  read([&](std::u16string_view block) {
     reader.Read(block);
     take(seen.text);
     seen.text.clear();

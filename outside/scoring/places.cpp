@@ -89,7 +89,7 @@ void AppendOneLine(std::u16string_view text, std::u16string* lines) {
 }
 
 void ReadBeginning(const ShownText& text, size_t room, html::Content* page, std::u16string* markup) {
-  html::Reader reader(page, html::Reader::Links::kCollect);
+  html::Reader reader(page, StylesOf(text), html::Reader::Links::kCollect);
   size_t used = 0;
   ReadInBlocks(text, [&](std::u16string_view block) {
     const size_t before = page->text.size();

@@ -19,15 +19,23 @@ std::string Encode(std::u16string_view text, DWORD code_page) {
 }  // namespace
 
 void HtmlToText(IStream* html, IStream* text, DWORD code_page) {
-  text::BlockDecoder decoder(code_page);
+  ULONGLONG start = 0;
+  com::Check(html->Seek(0, STREAM_SEEK_CUR, &start));
+  const auto read = [&](const auto& take) {
+    com::Check(html->Seek(LONGLONG(start), STREAM_SEEK_SET, nullptr));
+    text::BlockDecoder decoder(code_page);
+    std::string bytes(kPiece, '\0');
+    for (ULONG read = 1; read != 0;) {
+      com::Check(html->Read(bytes.data(), kPiece, &read));
+      take(decoder.Decode({bytes.data(), read}, read == 0));
+    }
+  };
   html::Content content;
-  html::Reader reader(&content);
-  std::string bytes(kPiece, '\0');
-  for (ULONG read = 1; read != 0;) {
-    com::Check(html->Read(bytes.data(), kPiece, &read));
-    reader.Read(decoder.Decode({bytes.data(), read}, read == 0));
+  html::Reader reader(&content, html::ReadStyles(read));
+  read([&](std::u16string_view block) {
+    reader.Read(block);
     com::Check(com::WriteAll(text, Encode(std::exchange(content.text, {}), code_page)));
-  }
+  });
   reader.Finish();
   reader.EndLine();
   com::Check(com::WriteAll(text, Encode(content.text, code_page)));

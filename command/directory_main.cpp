@@ -55,8 +55,10 @@ int Find(std::string_view pattern) {
   com::Ptr<IUserEntryEnum> entries;
   const HRESULT found = com::CheckDescribed(directory.As<IUserLookups>()->FindUsers(
       kFindUsers | kFindGroups, text::FromAnsi(pattern).c_str(), entries.Out()));
-  for (com::Ptr<IUserEntry> entry; entries->Next(1, entry.Out(), nullptr) == S_OK;) Say(LineOf(*entry));
-  return found == S_OK ? 0 : Fail(kCommand, "there are more than the server shows at a time");
+  bool is_any = false;
+  for (com::Ptr<IUserEntry> entry; entries->Next(1, entry.Out(), nullptr) == S_OK; is_any = true) Say(LineOf(*entry));
+  if (found != S_OK) return Fail(kCommand, "there are more than the server shows at a time");
+  return is_any ? 0 : Fail(kCommand, "the server shows no such user or group to this account");
 }
 
 }  // namespace

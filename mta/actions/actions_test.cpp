@@ -223,6 +223,7 @@ TEST_F(ActionsTest, DeliversMailOfWhichACopyCannotBeMade) {
       {0x4, u"", {"bob@localhost", "eve@example.com"}, 0x4, "[SPAM] - hello", "", "none"},
       {0x6A, kNoFolder, kMail.recipients, 0x2, "[SPAM] - hello", "forward", "Forward to Email|Tag Subject"},
       {0x8, u"UPDATE actions SET forwardtoemail = ''", kMail.recipients, 0x8, "[SPAM] - hello", "", "none"},
+      {0x8, u"UPDATE actions SET forwardtoemail = 'a@x; b@x'", kMail.recipients, 0x8, "[SPAM] - hello", "", "none"},
       {0x800, kNoQuarantine, kMail.recipients, 0x800, "[SPAM] - hello", "", "none"},
       {0x862, kNoQuarantine, kMail.recipients, 0x800, "[SPAM] - hello", "", "Tag Subject"},
   };

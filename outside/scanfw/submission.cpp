@@ -12,6 +12,7 @@
 #include "platform/smtp/pickup.h"
 #include "platform/system/append_lines.h"
 #include "platform/system/path.h"
+#include "platform/text/address.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
@@ -96,7 +97,9 @@ void Submission::MoveToMailboxes() const {
 }
 
 void Submission::Forward(const Request::Forward& forward) const {
-  Require(!forward.receivers.empty(), u"no address to forward to is named");
+  const auto is_mailbox = [](const std::string& receiver) { return text::Address(receiver).IsMailbox(); };
+  Require(!forward.receivers.empty() && std::ranges::all_of(forward.receivers, is_mailbox),
+          u"what is named to forward to is no address");
   const com::Ptr<IStream> mail = forward.subject.empty() ? mail_ : WithSubject(mail_.get(), forward.subject);
   HandOn({forward.sender, forward.receivers}, mail.get());
 }

@@ -45,7 +45,7 @@ HRESULT MakeHarmlessProperties(com::Ptr<IStream>* properties) {
   return SUCCEEDED(result) ? SavePropertiesToStream(bag.get(), properties) : result;
 }
 
-// As large as the failed one, for which the disk may lack room. What it has beyond its header is an attachment of zeros.
+// As large as the failed one, for which the disk may lack room. Below its header there are only zeros.
 HRESULT MakeHarmlessMail(IStream* failed, com::Ptr<IStream>* mail) {
   constexpr std::string_view kHeader = "Subject: Test\r\nContent-Type: application/octet-stream\r\n\r\n";
   ULONGLONG size = 0;

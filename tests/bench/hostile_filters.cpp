@@ -1,5 +1,7 @@
 #include "tests/bench/hostile_filters.h"
 
+#include <malloc.h>
+
 #include "modules/hdrcheck/switches.h"
 #include "modules/keywordcheck/stored_list.h"
 #include "platform/ado/open_file.h"
@@ -22,6 +24,9 @@ constexpr const char16_t* kStatements[] = {
     u"UPDATE antispam2_spamfilter SET enable = 1",
     u"UPDATE dirrobot_config SET enable = 1, passwd = 'Xyzzy'",
 };
+
+// In kilobytes: what the scan host counts on for each (scanhost/mail_room.h), and what any mail may take beside it.
+constexpr size_t kMostForKilobyte = 16, kMostForAny = 4'000;
 
 void SwitchAllOn(const std::string& name_server) {
   const com::Ptr<_Connection> configuration = ado::OpenConfiguration();
@@ -56,9 +61,14 @@ Cost Filters::Scan(const Place& place, const std::string& text) const {
   message.SetIStream(stream.get());
   DWORD flags = 0;
   HRESULT result = S_OK;
+  malloc_trim(0);
+  testing_support::ForgetPeakMemory();
+  const long memory = testing_support::PeakMemory();
   const double time = testing_support::ProcessorMilliseconds([&] { result = message.ProcessMessage(&flags); });
-  const bool is_scanned = SUCCEEDED(result) || result == kUnreadableMail;
-  return {time, is_scanned ? "" : text::Format("  fails with %#X", result)};
+  const size_t taken = size_t(std::max(0l, testing_support::PeakMemory() - memory));
+  if (FAILED(result) && result != kUnreadableMail) return {time, text::Format("  fails with %#X", result)};
+  const bool is_too_much = taken > kMostForAny + kMostForKilobyte * mail.size() / 1000;
+  return {time, is_too_much ? text::Format("  takes %d MB", int(taken / 1000)) : ""};
 }
 
 }  // namespace suite_testing

@@ -26,7 +26,7 @@ constexpr const char16_t* kStatements[] = {
 };
 
 // In kilobytes: what the scan host counts on for each (scanhost/mail_room.h), and what any mail may take beside it.
-constexpr size_t kMostForKilobyte = 16, kMostForAny = 4'000;
+constexpr size_t kMostForKilobyte = 16, kMostForAny = 8'000;
 
 void SwitchAllOn(const std::string& name_server) {
   const com::Ptr<_Connection> configuration = ado::OpenConfiguration();

@@ -199,6 +199,7 @@ int Serve() {
   SetDamagedGreylistingAside(Tell);
   TellOfMissingLearntAddresses(Tell);
   TellOfUnreadableTags(Tell);
+  TellOfUnknownUserMode(Tell);
   TellOfScoringFaults(Tell);
   com::TellOfEndedServers(Tell);
   com::UseOnlyOwnServers();  // a scan host that a command has started runs under its caller's account

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "outside/scoring/scoring.h"
+#include "outside/userlocator/userlocator.h"
 #include "platform/ado/locked_error.h"
 #include "platform/ado/open_file.h"
 #include "platform/system/file.h"
@@ -140,4 +141,14 @@ void TellOfUnreadableTags(const smtp::Journal& journal) {
     journal(text::Format("%s cannot be read, and subjects are recorded with their \"re:\": line %d: %s", path,
                          error.line(), error.what()));
   }
+}
+
+void TellOfUnknownUserMode(const smtp::Journal& journal) {
+  sys::RegKey config;
+  config.Open(sys::RegRoot::kLocalMachine, sys::ProductKey() + u"\\Config");
+  const std::u16string mode = config.Text(u"UserMode").value_or(u"");
+  com::Ptr<IORVELDB> users;
+  if (SUCCEEDED(ORVELULGetObject(mode.c_str(), IORVELDB::kId, users.OutVoid()))) return;
+  journal(
+      text::Format("The filters know no users, for UserMode is \"%S\" in the registry, and neither ADO nor AD", mode));
 }

@@ -12,6 +12,9 @@ std::string FindDamagedConfiguration(ado::Options options = {});
 // The data log goes on without the tags, and its subjects keep their "re:".
 void TellOfUnreadableTags(const smtp::Journal& journal);
 
+// With a typing error in their setting, the filters know no users, and the robot obeys nobody.
+void TellOfUnknownUserMode(const smtp::Journal& journal);
+
 // Names refused options of the scoring engine, and the first mistake in its rule files.
 void TellOfScoringFaults(const smtp::Journal& journal);
 

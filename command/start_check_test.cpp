@@ -5,6 +5,8 @@
 
 #include "platform/system/file.h"
 #include "platform/system/path.h"
+#include "platform/system/product_key.h"
+#include "platform/system/registry.h"
 #include "platform/system/sqlite.h"
 #include "platform/testing/installation.h"
 
@@ -91,6 +93,14 @@ TEST_F(StartCheckTest, NamesMistakesInTheAdministratorsScoringRules) {
                           AllOf(StartsWith("No mail is scored"), HasSubstr("own.rules, line 2: missing )"))));
   Execute(Path("config.mdb"), "UPDATE edt SET spamscore = 0");
   EXPECT_THAT(Told(TellOfScoringFaults), IsEmpty());
+}
+
+TEST_F(StartCheckTest, NamesATypingErrorInTheUserMode) {
+  EXPECT_THAT(Told(TellOfUnknownUserMode), IsEmpty());
+  sys::RegKey config;
+  config.Open(sys::RegRoot::kLocalMachine, sys::ProductKey() + u"\\Config");
+  config.SetText(u"UserMode", u"LDAP");
+  EXPECT_THAT(Told(TellOfUnknownUserMode), ElementsAre(HasSubstr("UserMode is \"LDAP\"")));
 }
 
 TEST_F(StartCheckTest, NamesATypingErrorInTheTags) {

@@ -113,6 +113,9 @@ fetchers=$(find /proc/[0-9]*/exe -maxdepth 0 -lname "$work/*/pullsvc" -printf '%
 # A second backup takes the place of the first, and both can be made while the service runs.
 for _ in 1 2; do "new place/quillon" backup >backup.tar; done
 says "Stop the service" "new place/quillon" restore <backup.tar
+kill -9 "$server" && wait "$server" || true
+says "quillon-attendant" "new place/quillon" restore <backup.tar
+start "new place/quillon" serve
 stop
 head -c 100000 backup.tar >half.tar
 says "Nothing is restored" "new place/quillon" restore <half.tar

@@ -52,7 +52,8 @@ Worksheet::ShortText* KeptText(const ShownText& text, Worksheet* sheet) {
   if (size > Worksheet::kLongestInput) return nullptr;
   std::pair<DWORD, std::string> input;
   auto& [encoding, bytes] = input;
-  com::Check(com::ReadAll(data.get(), &bytes));
+  bytes.resize(size);
+  com::Check(com::ReadExactly(data.get(), bytes.data(), ULONG(size)));
   encoding = EncodingOf(text, bytes);
   return &WorkOutOnce(&sheet->text_by_encoding_and_bytes, input, [&] {
     text::BlockDecoder decoder(encoding);

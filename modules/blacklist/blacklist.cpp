@@ -1,8 +1,6 @@
 // The custom blacklist: a content module that takes a mail for spam when the administrator has listed its sender or one
 // of its recipients.
-#include "modules/framework/findings.h"
-#include "modules/lists/early_look_ups.h"
-
+#include "modules/lists/address_list.h"
 #include "platform/text/escape.h"
 
 namespace blacklist {
@@ -42,14 +40,11 @@ std::u16string DoubleQuotes(std::u16string_view address) {
   return text::Doubled(address, u"\"'");
 }
 
-class Context final : public framework::CModuleContext, public framework::LooksAhead {
+class Context final : public framework::CModuleContext {
  public:
   using CModuleContext::CModuleContext;
 
   bool RefreshConfig() override;
-  void LookAhead(IPropertyBag* bag) override {
-    if (is_enabled_) early_look_ups_.AskFor(bag, kBlacklist);
-  }
   bool ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) override;
   void ResetMessage() override { may_have_entry_.reset(); }
 
@@ -61,10 +56,9 @@ class Context final : public framework::CModuleContext, public framework::LooksA
   bool MatchWildcards(const Stage& stage, Addresses addresses) const;
   bool FindInDatabase(const Stage& stage, Addresses addresses);
 
-  std::atomic<bool> is_enabled_ = false;
+  bool is_enabled_ = false;
   // For one of the message's addresses, of whatever type. Nothing until it is needed.
   std::optional<bool> may_have_entry_;
-  lists::EarlyLookUps early_look_ups_;
   std::vector<CPatternMatcher> wildcards_;  // by type
 };
 

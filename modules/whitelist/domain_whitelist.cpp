@@ -36,11 +36,6 @@ void CDomainWhitelist::ReadKinds() {
   if (is_whole || kinds_.empty()) kinds_ = std::move(kinds);  // at the start a part is better than none
 }
 
-void CDomainWhitelist::LookAhead(IPropertyBag* bag) {
-  if (is_enabled_) early_look_ups_.AskFor(bag, kWhitelist);
-  if (is_auto_allow_enabled_) early_look_ups_.AskForLearnt(bag);
-}
-
 bool CDomainWhitelist::ProcessMessage(IPropertyBag*, VARIANT*, framework::ModuleVerdict* verdict) {
   if (!CheckMessage()) return false;
   verdict->block_report = ReportString(u"m_whitelist", u"ids_domain_whitelist", u"Email address whitelisted");

@@ -2,21 +2,19 @@
 // local user has written to its sender and his domain vouches for the server that brought it.
 #pragma once
 
-#include "modules/framework/findings.h"
 #include "modules/lists/allow_lists.h"
-#include "modules/lists/early_look_ups.h"
+#include "modules/lists/auto_allow_database.h"
 #include "modules/spf/vouching.h"
 #include "mta/local_domains.h"
 
 namespace whitelist {
 
-class CDomainWhitelist final : public framework::CModuleContext, public framework::LooksAhead {
+class CDomainWhitelist final : public framework::CModuleContext {
  public:
   using CModuleContext::CModuleContext;
 
   void CustomInit(VARIANT* channels) override;
   bool RefreshConfig() override;
-  void LookAhead(IPropertyBag* bag) override;
   bool ProcessMessage(IPropertyBag* bag, VARIANT*, framework::ModuleVerdict* verdict) override;
 
  private:
@@ -32,10 +30,9 @@ class CDomainWhitelist final : public framework::CModuleContext, public framewor
   bool CheckAddresses(lists::Addresses addresses, lists::ListType kind, bool asks_database);
 
   spf::Vouching vouching_;
-  std::atomic<bool> is_enabled_ = false;
-  std::atomic<bool> is_blacklist_enabled_ = false;
-  std::atomic<bool> is_auto_allow_enabled_ = false;
-  lists::EarlyLookUps early_look_ups_;
+  bool is_enabled_ = false;
+  bool is_blacklist_enabled_ = false;
+  bool is_auto_allow_enabled_ = false;
   std::vector<WhitelistKind> kinds_;  // by type
   lists::AutoAllowDatabase auto_allow_{module().logger()};
   LocalDomains own_domains_;

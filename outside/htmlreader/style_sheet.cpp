@@ -397,6 +397,7 @@ std::shared_ptr<StyleSheet::Place> StyleSheet::Enter(Name element, const Marks& 
 
 std::u16string WrittenBy(Text rules) {
   std::u16string all;
+  if (rules.find_first_of(u"\"'") == rules.npos) return all;
   const std::u16string plain = WithoutComments(rules);
   for (Text rest = plain; !rest.empty();) {
     const Text before = TakeUntil(rest, u':');

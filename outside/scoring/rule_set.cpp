@@ -23,12 +23,17 @@ int SumOf(std::span<const Rule* const> rules) {
 // An automaton makes its states while mail waits, one for each set of phrases that may have begun. Several small ones
 // need fewer. But each goes over the whole place, and some are long.
 constexpr size_t SearchesOf(size_t place) {
-  return place == kText ? 5 : place == kSubject || place == kLinks ? 4 : 1;
+  return place == kText ? 6 : place == kSubject || place == kLinks ? 4 : 1;
 }
 
 // By case or alphabet.
 bool TellsLettersApart(std::string_view pattern) {
   return pattern.find("(?-i") != pattern.npos || pattern.find("\\p") != pattern.npos;
+}
+
+// How often a group of characters occurs, as a rule does that looks at what words are made of.
+bool Counts(std::string_view pattern) {
+  return pattern.find("){") != pattern.npos;
 }
 
 // Between two words of a phrase may stand any signs, "click - here", but no text in another alphabet. They are not
@@ -73,11 +78,12 @@ RE2::Options PatternOptions() {
 RuleSet::Search::Search() : patterns(PatternOptions(), RE2::UNANCHORED) {}
 
 // Rules that tell letters apart have a search for themselves: to all others an "a" is an "A", and that halves their
-// states.
+// states. So have those that count, for each number needs states of its own for all phrases that may have begun.
 RuleSet::Search& RuleSet::SearchFor(const Rule& rule) {
   std::vector<Search>& searches = searches_[rule.place];
   if (searches.size() == 1 || TellsLettersApart(rule.pattern)) return searches[0];
-  return *std::ranges::min_element(std::span(searches).subspan(1), {},
+  if (Counts(rule.pattern)) return searches[1];
+  return *std::ranges::min_element(std::span(searches).subspan(2), {},
                                    [](const Search& search) { return search.rules.size(); });
 }
 

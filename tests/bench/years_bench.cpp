@@ -10,6 +10,7 @@
 
 #include "platform/testing/mail_server.h"
 #include "platform/testing/measure.h"
+#include "platform/testing/occurrences.h"
 #include "platform/testing/smtp_client.h"
 #include "platform/text/format.h"
 #include "tests/served_suite.h"
@@ -101,10 +102,15 @@ void KeepMailWaiting(int mails) {
         "at the most\n",
         server, double(gone) / double(kTime.count()), 100 * share, SlowestDelivery(suite) / 1000);
   };
+  const auto tried = [&] {
+    return testing_support::Occurrences(suite.service().Output(), "the next attempt is made when the server is back");
+  };
+  while (tried() < size_t(mails)) std::this_thread::sleep_for(1s);
   std::printf("%d mails wait\n", mails);
+  report("away");
   suite.Stop();
   std::printf("  the service starts in %.1f s, and without them in %.1f s\n", start(), start_without);
-  report("away");
+  report("still away after that");
   next_hop.Set(".", "250 OK", 500ms);
   next_hop.Set("", "220 here");
   while (next_hop.mails().empty()) std::this_thread::sleep_for(100ms);

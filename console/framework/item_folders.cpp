@@ -217,8 +217,10 @@ void CDisclaimerItemNode::Read(_Recordset& row) {
   if (id == senders_id_) return;
   senders_id_ = senders_ = id;
   constexpr LONG kPicked = 0;  // from the directory
-  if (!id.empty() && row.Field(u"object_type").Number(kPicked + 1) == kPicked)
-    ui::Loop::Await([this] { LookupUserMail(g_spUserDirectory.get(), senders_id_, &senders_); });
+  if (id.empty() || row.Field(u"object_type").Number(kPicked + 1) != kPicked) return;
+  std::u16string shown;  // meanwhile the row may be drawn
+  ui::Loop::Await([&] { LookupUserMail(g_spUserDirectory.get(), id, &shown); });
+  senders_ = std::move(shown);
 }
 
 HRESULT CDisclaimerItemNode::GetResultDisplayInfo(RESULTDATAITEM* item) const {

@@ -400,7 +400,7 @@ void Reader::EndValue() {
       ShowPageWithin(value_);
       break;
     case Value::kBackground:
-      hints_.SayColor(Style::kBackground, kUnknownColor);
+      hints_.Say(Style::kPicture, true);
       [[fallthrough]];
     default:
       if (HoldsPage(value_)) ShowPageWithin(HeldPage(value_));

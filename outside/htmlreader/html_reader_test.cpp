@@ -213,6 +213,55 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
   }
 }
 
+// The text of an element that is in another one.
+TEST(HtmlReader, JudgesStylesAsPeopleSeeThem) {
+  const struct {
+    std::u16string_view around, style;
+    bool is_seen;
+  } kCases[] = {
+      {u"", u"font-size:3px", false},
+      {u"font-size:.5em", u"font-size:20%", false},
+      {u"font-size:1px", u"font-size:20em", true},
+      {u"font-size:0", u"font:caption", true},
+      {u"", u"letter-spacing:-1em", false},
+      {u"", u"letter-spacing:-1px", true},
+      {u"letter-spacing:-1em", u"letter-spacing:normal", true},
+      {u"", u"color:#eee", false},
+      {u"", u"color:#ddd", true},
+      {u"", u"color:#00000000", false},
+      {u"", u"color:hsl(60,10%,99%)", false},
+      {u"", u"color:hsl(0,100%,50%)", true},
+      {u"", u"color:rgb(0 0 0 / 1%)", false},
+      {u"", u"color:aliceblue", false},
+      {u"", u"color:white;background-image:url(a);background-color:white", true},
+      {u"", u"-webkit-text-fill-color:white;color:black", false},
+      {u"", u"text-shadow:0 0 0 red;color:white", true},
+      {u"", u"display:none;display:inline flex", true},
+      {u"visibility:hidden", u"visibility:initial", true},
+      {u"", u"opacity:5%", false},
+      {u"", u"transform:rotate(3deg) scale(0)", false},
+      {u"", u"transform:translateX(9px)", true},
+      {u"", u"clip-path:inset(50%)", false},
+      {u"", u"margin:9999px 0 0", false},
+      {u"", u"margin:20px", true},
+      {u"", u"text-indent:-9999px;padding-left:9999px", true},
+      // What a box of no height cuts off, if it is one.
+      {u"height:2px;overflow:auto", u"", false},
+      {u"height:0;overflow:hidden;padding:20px", u"", true},
+      {u"height:0;overflow:hidden;display:inline", u"", true},
+      {u"height:0;overflow:hidden;display:table-cell", u"", true},
+      {u"height:0;overflow:hidden", u"position:absolute", true},
+      {u"height:0;overflow:hidden;position:relative", u"position:absolute", false},
+  };
+  for (const auto& [around, style, is_seen] : kCases) {
+    const std::u16string page =
+        u"<div style='" + std::u16string(around) + u"'><p style='" + std::u16string(style) + u"'>a";
+    EXPECT_EQ(!Checked(page).text.empty(), is_seen) << text::ToUtf8(page);
+  }
+  EXPECT_EQ(Checked(u"<body background=a><font color=white>a<p style=color:white;font-size:0><button>b").text,
+            u"a\r\nb");
+}
+
 TEST(HtmlReader, CollectsAddresses) {
   const struct {
     std::u16string_view page;

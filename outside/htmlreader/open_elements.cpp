@@ -8,8 +8,9 @@ namespace {
 // Browsers, too, put what is nested deeper beside one another.
 constexpr size_t kDeepest = 512;
 constexpr size_t kMostFormatting = 64;
-constexpr size_t kMostAlike = 3;  // formatting elements that go on together
-constexpr int kNearlyAlike = 16;  // of 255
+constexpr size_t kMostAlike = 3;       // formatting elements that go on together
+constexpr int kNearlyAlike = 24;       // of 255
+constexpr float kSmallestLetters = 5;  // pixels
 
 template <size_t count>
 bool IsOneOf(Name name, const Name (&names)[count]) {
@@ -23,6 +24,7 @@ constexpr Name kInTables[] = {"td", "th", "tr", "tbody", "tfoot", "thead", "capt
 constexpr Name kColumns[] = {"colgroup", "col"};
 constexpr Name kOfRuby[] = {"rb", "rp", "rt", "rtc"};
 constexpr Name kEndWithOthers[] = {"rb", "rp", "rt", "rtc", "p", "li", "dd", "dt", "option", "optgroup"};
+constexpr Name kWithOwnLook[] = {"button", "input", "mark", "option", "select", "textarea"};
 constexpr Name kOfSelect[] = {"select", "option", "optgroup"};
 
 bool IsNearly(Color a, Color b) {
@@ -33,20 +35,32 @@ bool IsNearly(Color a, Color b) {
 }
 
 bool IsSeen(const Look& look) {
-  if (!look.is_displayed || !look.is_visible || !look.is_readable || !look.is_drawn) return false;
+  if (!look.is_displayed || !look.is_visible || !look.is_readable || !look.is_drawn || look.is_cut_off) return false;
+  if (look.size < kSmallestLetters) return false;
   if (look.color == kUnknownColor || look.background == kUnknownColor) return true;
   return look.color != kTransparent && !IsNearly(look.color, look.background);
 }
 
 Look Within(Look look, const Style& style) {
-  look.is_displayed &= style.Is(Style::kDisplayed, true) && !style.IsOutOfSight();
+  look.is_displayed &= style.Is(Style::kDisplayed, true) && !style.Is(Style::kFaint);
   look.is_visible = style.Is(Style::kVisible, look.is_visible);
   look.is_readable = style.Is(Style::kReadable, look.is_readable);
+  look.size = style.size < 0 ? -style.size * look.size : style.size;
   look.is_to_left = style.Is(Style::kToLeft, look.is_to_left);
   look.is_forced |= style.Is(Style::kForced);
   if (style.color != kUnsaid) look.color = style.color;
   if (style.background != kUnsaid && style.background != kTransparent) look.background = style.background;
+  if (style.Is(Style::kPicture)) look.background = kUnknownColor;
   return look;
+}
+
+// Tables and their parts grow with what is in them, and so do parts of a line.
+void CutOff(const Style& style, std::uint32_t traits, Look* look) {
+  const bool is_of_table = traits & (kTablePart | kScope);
+  const bool is_box = style.Is(Style::kBox, (traits & kLine) && !is_of_table) || style.Is(Style::kLoose);
+  look->is_displayed &= !style.IsFarOut(!is_box && !is_of_table);
+  look->is_cut_off = (look->is_cut_off && !style.Is(Style::kLoose)) || (is_box && style.CutsOff());
+  if (style.Is(Style::kPlaced)) look->is_displayed &= !look->is_cut_off;
 }
 
 }  // namespace
@@ -80,7 +94,13 @@ Look OpenElements::LookAbove(size_t at, const Element& element) const {
     while (at > 0 && open_[at].name != "table") --at;
     if (at > 0) --at;
   }
-  Look look = Within(open_[at].look, element.style);
+  Look look = open_[at].look;
+  if (IsOneOf(element.name, kWithOwnLook)) {
+    look.color = look.background = kUnknownColor;
+    if (element.name != "mark") look.size = Look().size;
+  }
+  look = Within(look, element.style);
+  CutOff(element.style, element.traits, &look);
   look.is_displayed &= !(element.traits & kNeverShown);
   look.is_preformatted |= bool(element.traits & kPreformatted);
   look.is_forced |= element.name == "bdo";
@@ -276,10 +296,10 @@ bool OpenElements::EndForeign(Name name) {
 
 // Mail programs show the page within their own, and take over its colours. The first tag that has some counts.
 void OpenElements::StartBody(const Style& style) {
-  if ((style.color == kUnsaid && style.background == kUnsaid) || std::exchange(has_colors_, true)) return;
   Style colors;
   colors.color = style.color;
-  colors.background = style.background;
+  colors.background = style.Is(Style::kPicture) ? kUnknownColor : style.background;
+  if (colors == Style() || std::exchange(has_colors_, true)) return;
   open_.front().look = Within({}, colors);
   open_.front().look.is_seen = IsSeen(open_.front().look);
   for (size_t at = 1; at < open_.size(); ++at) open_[at].look = LookAbove(at - 1, open_[at]);

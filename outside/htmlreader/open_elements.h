@@ -26,6 +26,8 @@ struct Tag {
 // What an element hands down to those in it.
 struct Look {
   bool is_displayed = true, is_visible = true, is_readable = true;
+  bool is_cut_off = false;
+  float size = 16;       // of letters
   bool is_drawn = true;  // not so what stands in SVG beside its texts, or in closed <details> beside their summary
   bool is_preformatted = false;
   bool is_to_left = false, is_forced = false;

@@ -2,17 +2,17 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <string>
 
 #include "outside/htmlreader/name.h"
+#include "outside/htmlreader/named_colors.h"
 #include "platform/text/starts.h"
 
 namespace html {
 namespace {
 
 using Text = std::u16string_view;
-
-constexpr double kSmallestLetters = 2;  // pixels
 
 // The place of a sign, or the text's size. One in quotes or brackets does not count.
 size_t Find(Text text, char16_t sign, size_t at = 0) {
@@ -76,56 +76,132 @@ std::optional<Length> TakeLength(Text text) {
   return Length{value, text.substr(size)};
 }
 
-// Nothing for what browsers don't understand.
-std::optional<Length> ReadLength(Text text) {
-  static constexpr Name kUnits[] = {"",   "px", "pt", "em", "rem", "ex", "ch", "pc",
-                                    "in", "cm", "mm", "q",  "vw",  "vh", "%"};
+constexpr struct {
+  Name name;
+  double pixels;
+} kUnits[] = {{"", 1},    {"px", 1},  {"pt", 1.33}, {"em", 16}, {"rem", 16}, {"ex", 8}, {"ch", 8},
+              {"pc", 16}, {"in", 96}, {"cm", 38},   {"mm", 4},  {"vw", 10},  {"vh", 8}, {"%", 10}};
+
+// Nothing for what browsers don't understand. What depends on the size of the page or of letters is taken for an usual
+// one.
+std::optional<double> ReadPixels(Text text) {
   const auto length = TakeLength(text);
-  return length && std::ranges::count(kUnits, Name(length->unit)) > 0 ? length : std::nullopt;
+  const auto unit =
+      std::ranges::find(kUnits, length ? Name(length->unit) : "none", [](auto& known) { return known.name; });
+  if (unit == std::end(kUnits)) return std::nullopt;
+  return length->value * unit->pixels * (text.starts_with(u'-') ? -1 : 1);
 }
 
 // No letter fits into it.
 bool IsNothing(Text length) {
-  const auto read = ReadLength(length);
-  return read && (read->value == 0 || (read->value == 1 && Name(read->unit) == "px"));
+  constexpr double kLeast = 3;
+  const auto pixels = ReadPixels(length);
+  return pixels && *pixels <= kLeast && !length.ends_with('%');
+}
+
+bool IsAnyOf(Text lengths, auto is_it) {
+  while (!lengths.empty()) {
+    const Text length = lengths.substr(0, lengths.find(u' '));
+    if (const auto pixels = ReadPixels(length); pixels && is_it(*pixels)) return true;
+    lengths.remove_prefix(std::min(length.size() + 1, lengths.size()));
+  }
+  return false;
 }
 
 bool HasGap(Text lengths) {
   return lengths.find_first_of(u"123456789") != lengths.npos;
 }
 
-bool IsFarOut(Text length) {
-  constexpr double kScreen = 500;
-  const auto read = ReadLength(length);
-  return read && length.starts_with(u'-') && read->value >= kScreen;
+bool IsFarOut(Text lengths) {
+  return IsAnyOf(lengths, [](double pixels) { return pixels <= -500 || pixels >= 3000; });
 }
 
-// Nothing for a size that depends on that of the element around it.
-std::optional<bool> IsReadable(Text size) {
-  const auto length = ReadLength(size);
-  if (!length) return Name(size) == "smaller" || Name(size) == "larger" ? std::nullopt : std::optional(true);
-  if (length->value == 0) return false;
-  const bool is_relative = length->unit.starts_with(u'%') || Name(length->unit) == "em" || Name(length->unit) == "ex";
-  if (is_relative) return length->value < 0.1 ? std::optional(false) : std::nullopt;
-  const bool is_in_pixels = length->unit.empty() || Name(length->unit) == "px" || Name(length->unit) == "pt";
-  return !is_in_pixels || length->value >= kSmallestLetters;
+bool IsFarIn(Text lengths) {
+  return IsAnyOf(lengths, [](double pixels) { return pixels >= 400; });
+}
+
+bool HasPicture(Text background) {
+  return text::FindNoCase(background, u"url(") != background.npos ||
+         text::FindNoCase(background, u"gradient(") != background.npos;
+}
+
+bool IsSpread(Text space) {
+  const auto pixels = ReadPixels(space);
+  return !pixels || *pixels > -6;
+}
+
+// Of "scale(0)", "translateX(-999px)", "inset(100%)" and the like.
+bool LeavesNothing(Text value) {
+  constexpr size_t kLongestLength = 20;
+  static constexpr Name kParts[] = {"scale", "opacity", "rect", "circle"};
+  for (size_t bracket; (bracket = value.find(u'(')) != value.npos; value.remove_prefix(bracket + 1)) {
+    const Text before = value.substr(0, bracket), name = before.substr(before.find_last_of(u" )") + 1);
+    const Text start = text::Trim(value.substr(bracket + 1, kLongestLength));
+    const Text length = start.substr(0, start.find_first_of(u" ,)"));
+    const auto pixels = ReadPixels(length);
+    if (!pixels) continue;
+    if (std::ranges::count(kParts, Name(name)) > 0 && *pixels < 0.1) return true;
+    if (Name(name) == "inset" && *pixels >= 500) return true;  // 50 %
+    if (text::StartsNoCaseAscii(name, u"translate") && IsFarOut(length)) return true;
+  }
+  return false;
+}
+
+// As Style::size has it; nothing for what is no size.
+std::optional<float> ReadSize(Text size) {
+  static constexpr Name kAround[] = {"inherit", "unset", "smaller", "larger"};
+  const auto length = TakeLength(size);
+  if (!length) return std::ranges::count(kAround, Name(size)) > 0 ? -1 : size.find(u'(') != size.npos ? -1 : 16;
+  const Name unit(length->unit);
+  if (unit == "%") return float(-length->value / 100);
+  if (unit == "em") return float(-length->value);
+  if (unit == "ex") return float(-length->value / 2);
+  const auto pixels = ReadPixels(size);
+  return pixels ? std::optional(float(*pixels)) : std::nullopt;
 }
 
 // Of "bold 12px/1.5 Arial".
-std::optional<bool> IsFontReadable(Text font) {
+std::optional<float> ReadFontSize(Text font) {
   while (!font.empty()) {
     const Text word = font.substr(0, font.find_first_of(u" /"));
     font.remove_prefix(std::min(word.size() + 1, font.size()));
     const auto length = TakeLength(word);
-    if (length && (length->value == 0 || !length->unit.empty())) return IsReadable(word);  // else a weight
+    if (length && (length->value == 0 || !length->unit.empty())) return ReadSize(word);  // else a weight
   }
-  return std::nullopt;
+  return 16;
+}
+
+constexpr double kFaintest = 0.15;  // of what still shows
+
+// "rgb(255, 255, 255)", "rgba(255 255 255 / 50%)", "hsl(120, 50%, 100%)"
+Color ReadMixedColor(Text text) {
+  const bool is_hsl = text::StartsNoCaseAscii(text, u"hsl");
+  text.remove_prefix(std::min(text.find(u'('), text.size() - 1) + 1);
+  std::array<double, 4> parts = {0, 0, 0, 1};
+  for (double& part : parts) {
+    text = text.substr(std::min(text.find_first_of(u".0123456789"), text.size()));
+    const auto length = TakeLength(text);
+    if (!length) break;
+    const double whole = is_hsl || &part == &parts[3] ? 1 : 255;
+    part = length->unit.starts_with(u'%') ? length->value / 100 * whole : length->value;
+    text = length->unit;
+  }
+  if (parts[3] < kFaintest) return kTransparent;
+  if (is_hsl) {
+    const double hue = parts[0] / 30, distance = parts[1] * std::min(parts[2], 1 - parts[2]), light = parts[2];
+    const auto of = [=](double shift) {
+      const double at = std::fmod(shift + hue, 12);
+      return 255 * (light - distance * std::max(-1., std::min({at - 3, 9 - at, 1.})));
+    };
+    parts = {of(0), of(8), of(4)};
+  }
+  Color color = 0;
+  for (int i = 0; i < 3; ++i) color = color << 8 | Color(std::clamp(parts[size_t(i)], 0., 255.));
+  return color;
 }
 
 Color ReadBackground(Text text) {
   static constexpr Name kNone[] = {"", "0", "none", "initial", "unset", "inherit"};
-  if (text.find(u'(') != text.npos && text::FindNoCase(text, u"rgb") == text.npos) return kUnknownColor;
-  if (text::FindNoCase(text, u"url(") != text.npos) return kUnknownColor;
   if (std::ranges::find(kNone, Name(text)) != std::end(kNone)) return kUnsaid;
   while (!text.empty()) {
     const size_t end = Find(text, ' ');
@@ -138,8 +214,9 @@ Color ReadBackground(Text text) {
 
 // Most properties have nothing to do with it.
 bool MayCount(Text declaration) {
-  static constexpr Name kStarts[] = {"back", "colo", "dire", "disp", "floa", "font", "heig", "left", "marg", "max-",
-                                     "opac", "over", "padd", "posi", "text", "top:", "unic", "visi", "widt"};
+  static constexpr Name kStarts[] = {"-web", "back", "clip", "colo", "dire", "disp", "filt", "floa", "font",
+                                     "heig", "left", "lett", "marg", "max-", "min-", "opac", "over", "padd",
+                                     "posi", "righ", "text", "top",  "top:", "tran", "unic", "visi", "widt"};
   const Name start(declaration.substr(0, 4));
   return std::ranges::find(kStarts, start) != std::end(kStarts);
 }
@@ -147,113 +224,131 @@ bool MayCount(Text declaration) {
 constexpr struct {
   Name name;
   Style::Property property;
-  bool (*is_it)(Text length);
-} kLengths[] = {{"left", Style::kFarLeft, IsFarOut},
-                {"top", Style::kFarUp, IsFarOut},
-                {"text-indent", Style::kFarIndented, IsFarOut},
-                {"height", Style::kNoHeight, IsNothing},
-                {"width", Style::kNoWidth, IsNothing},
-                {"max-height", Style::kNoMostHeight, IsNothing},
-                {"max-width", Style::kNoMostWidth, IsNothing}};
+  bool (*is_it)(Text value);
+} kProperties[] = {{"left", Style::kFarLeft, IsFarOut},
+                   {"right", Style::kFarLeft, IsFarOut},
+                   {"top", Style::kFarUp, IsFarOut},
+                   {"text-indent", Style::kFarIndented, IsFarOut},
+                   {"margin", Style::kFarOut, IsFarOut},
+                   {"margin-left", Style::kFarOut, IsFarOut},
+                   {"margin-top", Style::kFarOut, IsFarOut},
+                   {"margin-left", Style::kPushedBack, IsFarIn},
+                   {"padding-left", Style::kPushedBack, IsFarIn},
+                   {"height", Style::kNoHeight, IsNothing},
+                   {"width", Style::kNoWidth, IsNothing},
+                   {"max-height", Style::kNoMostHeight, IsNothing},
+                   {"max-width", Style::kNoMostWidth, IsNothing},
+                   {"min-height", Style::kPadded, HasGap},
+                   {"min-width", Style::kPadded, HasGap},
+                   {"padding", Style::kPadded, HasGap},
+                   {"padding-top", Style::kPadded, HasGap},
+                   {"padding-bottom", Style::kPadded, HasGap},
+                   {"letter-spacing", Style::kReadable, IsSpread},
+                   {"background", Style::kPicture, HasPicture},
+                   {"background-image", Style::kPicture, HasPicture},
+                   {"transform", Style::kFaint, LeavesNothing},
+                   {"clip", Style::kFaint, LeavesNothing},
+                   {"clip-path", Style::kFaint, LeavesNothing},
+                   {"filter", Style::kFaint, LeavesNothing}};
 
-void SetDisplay(Name value, Style* style) {
-  static constexpr Name kInLine[] = {"inline", "inline-block", "inline-flex", "inline-table", "contents", "initial"};
-  static constexpr Name kBlock[] = {"block", "flex", "grid", "table", "list-item", "table-row", "table-cell"};
-  if (value == "none") {
+// "block", "inline flex"
+void SetDisplay(Text value, Style* style) {
+  static constexpr Name kInLine[] = {"inline", "contents", "initial", "unset", "ruby"};
+  static constexpr Name kBoxes[] = {"inline-block", "inline-flex", "inline-grid", "inline-table", "-webkit-inline-box"};
+  static constexpr Name kBlocks[] = {"block", "flex", "grid", "list-item", "flow-root", "-webkit-box", "-webkit-flex"};
+  static constexpr Name kTables[] = {"table",           "table-row",          "table-cell",        "table-caption",
+                                     "table-row-group", "table-header-group", "table-footer-group"};
+  static constexpr Name kAsBefore[] = {"inherit", "revert", "revert-layer"};
+  const Name word(value.substr(0, value.find(u' '))), all(value);
+  const auto is_one_of = [&](const auto& names) { return std::ranges::count(names, word) > 0; };
+  if (all == "none") {
     style->Say(Style::kDisplayed, false);
-  } else if (std::ranges::count(kInLine, value) + std::ranges::count(kBlock, value) > 0) {
+  } else if (all == word || all == "inline flex" || all == "inline flow" || all == "block flow") {
+    const bool is_block = is_one_of(kBlocks) || is_one_of(kTables);
+    if (!is_block && !is_one_of(kInLine) && !is_one_of(kBoxes) && !is_one_of(kAsBefore)) return;
     style->Say(Style::kDisplayed, true);
-    style->Say(Style::kBlock, std::ranges::count(kBlock, value) > 0);
-    if (value == "table-cell") style->Say(Style::kBeside, true);
-    style->Say(Style::kRow, value == "flex" || value == "inline-flex");
+    if (is_one_of(kAsBefore)) return;
+    style->Say(Style::kBlock, is_block);
+    style->Say(Style::kBox, is_one_of(kBlocks) || is_one_of(kBoxes));
+    if (word == "table-cell") style->Say(Style::kBeside, true);
+    style->Say(Style::kRow, word == "flex" || word == "inline-flex");
   }
+}
+
+void SaySize(std::optional<float> size, Style* style) {
+  if (!size) return;
+  style->said |= Style::kSize;
+  style->size = *size;
 }
 
 void Set(Name property, Text value, Style* style) {
   const Name word(value);
+  for (const auto& [name, said, is_it] : kProperties) {
+    if (property == name) style->Say(said, is_it(value));
+  }
   if (property == "display") {
-    SetDisplay(word, style);
+    SetDisplay(value, style);
   } else if (property == "visibility") {
-    if (word == "hidden" || word == "collapse" || word == "visible") style->Say(Style::kVisible, word == "visible");
-    if (word == "inherit") style->Say(Style::kVisible, {});
+    if (word == "hidden" || word == "collapse" || word == "visible" || word == "initial")
+      style->Say(Style::kVisible, word == "visible" || word == "initial");
+    if (word == "inherit" || word == "unset") style->Say(Style::kVisible, {});
   } else if (property == "opacity") {
-    const auto opacity = ReadLength(value);
-    if (opacity) style->Say(Style::kFaint, opacity->value < 0.1);
+    const auto opacity = TakeLength(value);
+    if (opacity && opacity->unit.empty()) style->Say(Style::kFaint, opacity->value < kFaintest);
+    if (opacity && opacity->unit == u"%") style->Say(Style::kFaint, opacity->value < 100 * kFaintest);
   } else if (property == "font-size") {
-    style->Say(Style::kReadable, IsReadable(value));
+    SaySize(ReadSize(value), style);
   } else if (property == "font") {
-    style->Say(Style::kReadable, IsFontReadable(value));
-  } else if (property == "color") {
+    SaySize(ReadFontSize(value), style);
+  } else if (property == "color" || property == "-webkit-text-fill-color") {
     style->SayColor(Style::kColor, ReadColor(value));
+  } else if (property == "text-shadow") {
+    if (word != "none") style->SayColor(Style::kColor, kUnknownColor);
   } else if (property == "background" || property == "background-color") {
     style->SayColor(Style::kBackground, ReadBackground(value));
-  } else if (property == "background-image") {
-    if (word != "none") style->SayColor(Style::kBackground, kUnknownColor);
-  } else if (property == "overflow") {
-    style->Say(Style::kCutOff, word == "hidden" || word == "clip");
+  } else if (property == "overflow" || property == "overflow-x" || property == "overflow-y") {
+    style->Say(Style::kCutOff, !value.starts_with('v') && word != "inherit" && word != "initial");
   } else if (property == "position") {
+    const bool is_loose = word == "absolute" || word == "fixed";
     style->Say(Style::kPlaced, word != "static");
-    if (word == "absolute" || word == "fixed") style->Say(Style::kGap, true);
+    style->Say(Style::kLoose, is_loose);
+    if (is_loose) style->Say(Style::kGap, true);
   } else if (property == "float") {
     if (word == "left" || word == "right") style->Say(Style::kBeside, true);
-  } else if (property == "padding" || property == "padding-left" || property == "padding-right" ||
-             property == "margin" || property == "margin-left" || property == "margin-right") {
-    if (HasGap(value)) style->Say(Style::kGap, true);
   } else if (property == "direction") {
     style->Say(Style::kToLeft, word == "rtl");
   } else if (property == "unicode-bidi") {
     style->Say(Style::kForced, value.ends_with(u"override"));
-  } else {
-    for (const auto& [name, said, is_it] : kLengths) {
-      if (property == name) style->Say(said, is_it(value));
-    }
   }
+  static constexpr Name kAround[] = {"padding", "padding-left", "padding-right",
+                                     "margin",  "margin-left",  "margin-right"};
+  if (std::ranges::count(kAround, property) > 0 && HasGap(value)) style->Say(Style::kGap, true);
 }
 
 }  // namespace
 
 Color ReadColor(Text text) {
-  static constexpr struct {
-    Name name;
-    Color color;
-  } kNames[] = {{"white", kWhite},        {"black", kBlack},        {"transparent", kTransparent},
-                {"inherit", kUnsaid},     {"snow", 0xFFFAFA},       {"ivory", 0xFFFFF0},
-                {"ghostwhite", 0xF8F8FF}, {"whitesmoke", 0xF5F5F5}, {"floralwhite", 0xFFFAF0},
-                {"azure", 0xF0FFFF},      {"mintcream", 0xF5FFFA},  {"seashell", 0xFFF5EE},
-                {"red", 0xFF0000},        {"blue", 0xFF},           {"green", 0x8000},
-                {"gray", 0x808080},       {"grey", 0x808080},       {"silver", 0xC0C0C0},
-                {"yellow", 0xFFFF00},     {"navy", 0x80},           {"orange", 0xFFA500}};
   text = text::Trim(text);
+  const Name said(text);
+  if (said == "transparent") return kTransparent;
+  if (said == "inherit" || said == "currentcolor" || said == "unset") return kUnsaid;
+  if (said == "initial") return kBlack;
+  if (text::StartsNoCaseAscii(text, u"rgb") || text::StartsNoCaseAscii(text, u"hsl")) return ReadMixedColor(text);
   if (!text.starts_with(u'#')) {
-    const Name said(text);
-    for (const auto& [name, color] : kNames) {
-      if (said == name) return color;
-    }
-  }
-  if (text::StartsNoCaseAscii(text, u"rgb")) {
-    text.remove_prefix(std::min(text.find(u'('), text.size() - 1) + 1);
-    std::array<double, 4> parts = {0, 0, 0, 1};
-    for (double& part : parts) {
-      text = text.substr(std::min(text.find_first_of(u".0123456789"), text.size()));
-      const auto length = TakeLength(text);
-      if (!length) break;
-      part = length->value * (length->unit.starts_with(u'%') ? 2.55 : 1);
-      text = length->unit;
-    }
-    if (parts[3] == 0) return kTransparent;
-    return Color(std::min(parts[0], 255.)) << 16 | Color(std::min(parts[1], 255.)) << 8 |
-           Color(std::min(parts[2], 255.));
+    if (const auto named = NamedColor(text)) return *named;
   }
   if (text.starts_with(u'#')) text.remove_prefix(1);
-  if (text.size() != 3 && text.size() != 6) return kUnknownColor;
-  Color color = 0;
+  const bool is_short = text.size() == 3 || text.size() == 4;
+  if (!is_short && text.size() != 6 && text.size() != 8) return kUnknownColor;
+  std::uint64_t color = 0;
   for (const char16_t c : text) {
     const auto digit = HexDigit(c);
     if (!digit) return kUnknownColor;
-    color = color << 4 | Color(*digit);
-    if (text.size() == 3) color = color << 4 | Color(*digit);
+    color = color << 4 | std::uint64_t(*digit);
+    if (is_short) color = color << 4 | std::uint64_t(*digit);
   }
-  return color;
+  if (text.size() != 4 && text.size() != 8) return Color(color);
+  return (color & 0xFF) < kFaintest * 0xFF ? kTransparent : Color(color >> 8);
 }
 
 constexpr char16_t kEscaped = 0xE000;  // of a range that has no characters
@@ -300,10 +395,13 @@ void Style::SayColor(Property property, Color value) {
   (property == kColor ? color : background) = value;
 }
 
-bool Style::IsOutOfSight() const {
-  const bool has_no_room = Is(kNoHeight) || Is(kNoWidth) || Is(kNoMostHeight) || Is(kNoMostWidth);
-  return Is(kFaint) || Is(kFarIndented) || (Is(kCutOff) && has_no_room) ||
-         (Is(kPlaced) && (Is(kFarLeft) || Is(kFarUp)));
+bool Style::IsFarOut(bool is_in_line) const {
+  return !Is(kPushedBack) &&
+         (Is(kFarOut) || (Is(kFarIndented) && !is_in_line) || (Is(kPlaced) && (Is(kFarLeft) || Is(kFarUp))));
+}
+
+bool Style::CutsOff() const {
+  return Is(kCutOff) && !Is(kPadded) && (Is(kNoHeight) || Is(kNoWidth) || Is(kNoMostHeight) || Is(kNoMostWidth));
 }
 
 void Style::Add(const Style& stronger) {
@@ -314,6 +412,7 @@ void Style::Add(const Style& stronger) {
   no = (no & ~taken) | (stronger.no & taken);
   if (taken & kColor) color = stronger.color;
   if (taken & kBackground) background = stronger.background;
+  if (taken & kSize) size = stronger.size;
 }
 
 Style ReadStyle(Text declarations) {
@@ -330,8 +429,10 @@ Style ReadStyle(Text declarations) {
     const Text value = declaration.substr(colon + 1);
     const size_t mark = value.rfind(u'!');
     Style said;
-    Set(Name(text::Trim(declaration.substr(0, colon))), text::Trim(value.substr(0, mark)), &said);
-    if (mark != value.npos) said.important = said.said;
+    const Name property(text::Trim(declaration.substr(0, colon)));
+    Set(property, text::Trim(value.substr(0, mark)), &said);
+    const bool covers_color = property == "-webkit-text-fill-color" || property == "text-shadow";
+    if (mark != value.npos || covers_color) said.important = said.said;
     style.Add(said);
   }
   return style;

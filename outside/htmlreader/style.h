@@ -1,8 +1,8 @@
 // What of style sheets counts: whatever decides whether people see the text of an element. That is
 // - display, visibility, opacity, and a height or width of nothing that cuts off what is too much;
-// - the size of letters;
+// - the size of letters, and whether they stand on one another;
 // - a colour that is all but that of the background;
-// - a place to the left of the page or above it.
+// - a place far beside the page or above it.
 // And whether it is written backwards, or stands beside other texts.
 // What a picture covers, for example, does not count.
 #pragma once
@@ -32,7 +32,7 @@ struct Style {
   enum Property : std::uint32_t {
     kDisplayed = 1 << 0,
     kVisible = 1 << 1,
-    kReadable = 1 << 2,  // by the size of its letters
+    kReadable = 1 << 2,  // by the space between its letters
     kBlock = 1 << 3,     // rather than a part of the line
     kToLeft = 1 << 4,    // as Arabic is written
     kForced = 1 << 5,    // into that direction, whatever its letters are
@@ -49,18 +49,27 @@ struct Style {
     kFarLeft = 1 << 16,
     kFarUp = 1 << 17,
     kFarIndented = 1 << 18,
-    kColor = 1 << 19,
-    kBackground = 1 << 20
+    kFarOut = 1 << 19,
+    kPushedBack = 1 << 20,  // which brings it into sight again
+    kBox = 1 << 21,         // that has a height and a width
+    kPadded = 1 << 22,      // so there is room in it
+    kLoose = 1 << 23,       // a box around it that isn't placed does not cut it off
+    kSize = 1 << 24,
+    kPicture = 1 << 25,  // behind it
+    kColor = 1 << 26,
+    kBackground = 1 << 27
   };
   std::uint32_t said = 0, important = 0;
   std::uint32_t yes = 0, no = 0;  // neither for one that is as it is around the element
   Color color = kUnsaid, background = kUnsaid;
+  float size = -1;  // of the letters, in pixels; negative: so many times that around the element
 
   bool operator==(const Style&) const = default;
   void Say(Property property, std::optional<bool> value);
   void SayColor(Property property, Color value);
   bool Is(Property property, bool around = false) const { return (yes & property) || (around && !(no & property)); }
-  bool IsOutOfSight() const;
+  bool IsFarOut(bool is_in_line) const;
+  bool CutsOff() const;  // all that is in it, if it is a box
   void Add(const Style& stronger);
 };
 

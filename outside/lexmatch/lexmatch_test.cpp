@@ -114,6 +114,8 @@ TEST_F(LexmatchTest, FindsWordsAndPhrases) {
       {u"caf", u"café", kInside},
       {u"cafe", u"cafe\u0301", kNever},
       {u"café", u"CAFE\u0301", kWhole},
+      {u"satış", u"SATIŞ", kWhole},
+      {u"casino", u"casıno", kWhole},
       {u"ne\u0301e", u"née", kWhole},
       {u"việt", u"vie\u0323\u0302t", kWhole},
       {u"한국", u"\u1112\u1161\u11AB\u1100\u116E\u11A8", kWhole},

@@ -58,13 +58,19 @@ char16_t Composed(char16_t letter, char16_t accent) {
   return both > 0 && both <= 0xFFFF ? char16_t(both) : u'\0';
 }
 
+// The Turkish "i" without a dot has the capital "I", and people read "casıno" as they do "casino".
+char16_t Folded(char16_t unit) {
+  const char16_t folded = text::FoldCase({&unit, 1})[0];
+  return folded == u'ı' ? u'i' : folded;
+}
+
 const std::vector<Unit>& AllUnits() {
   static const std::vector<Unit> units = [] {
     std::vector<Unit> table(0x10000);
     for (size_t code = 0; code < table.size(); ++code) {
       const char16_t unit = char16_t(code);
       const Kind kind = KindOf(unit);
-      table[code] = {kind == kSpace ? u' ' : text::FoldCase({&unit, 1})[0], kind,
+      table[code] = {kind == kSpace ? u' ' : Folded(unit), kind,
                      U16_IS_SURROGATE(unit) || IsHidden(unit) || IsAccent(unit)};
     }
     return table;

@@ -250,7 +250,8 @@ void Reader::EndAttributeName() {
   if (is_end_tag_) return;
   value_is_ = ValueOfAttribute();
   const bool is_address = value_is_ == Value::kBackground || value_is_ == Value::kPage || value_is_ == Value::kLink;
-  const bool is_of_all = value_is_ == Value::kEncoding || value_is_ == Value::kMedia || (is_address && wants_links_);
+  const bool is_of_all = value_is_ == Value::kEncoding || value_is_ == Value::kMedia || value_is_ == Value::kType ||
+                         (is_address && wants_links_);
   if (!is_of_all && !wants_text_) value_is_ = Value::kOther;
   if (value_is_ == Value::kOther && sheet_.AsksFor(attribute_)) value_is_ = Value::kAsked;
   is_hidden_ |= attribute_ == "hidden";
@@ -297,6 +298,8 @@ Reader::Value Reader::ValueOfAttribute() const {
       return if_it_counts(tag_.name == "iframe", Value::kPage);
     case Name("media").code():
       return if_it_counts(tag_.name == "style", Value::kMedia);
+    case Name("type").code():
+      return if_it_counts(tag_.name == "style", Value::kType);
     case Name("value").code():
       return if_it_counts(tag_.name == "input" || sheet_.shows_attributes(), Value::kWords);
     default:
@@ -382,7 +385,10 @@ void Reader::EndValue() {
       ApplyRules(u'#', value_, &id_style_);
       break;
     case Value::kMedia:
-      rules_ = u"@media " + value_ + u'{';
+      rules_ += u"@media " + value_ + u'{';
+      break;
+    case Value::kType:
+      if (!value_.empty() && Name(value_) != "text/css") rules_ += u"@unknown{";
       break;
     case Value::kAsked:
       break;
@@ -684,10 +690,10 @@ void Reader::ShowRaw(Text text) {
 
 void Reader::EndStyle() {
   if (!raw_ || raw_->name != "style") return;
-  if (found_)
-    found_->Read(rules_);
-  else
+  if (!found_)
     ShowElsewhere(WrittenBy(rules_));
+  else if (!open_.IsInTemplate())
+    found_->Read(rules_);
   rules_.clear();
 }
 

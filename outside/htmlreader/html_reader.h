@@ -122,6 +122,7 @@ class Reader {
     kWords,
     kPage,
     kMedia,
+    kType,
     kAsked  // by the style sheet alone
   };
   Value ValueOfAttribute() const;

@@ -200,6 +200,9 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
       {u"<style>.a, :q{display:none} .1{display:none} .b, {display:none} .c !{display:none}</style>"
        u"<p class=a>a<p class=1>b<p class=b>c<p class=c>d<p style=font-size:0x>e<p style='opacity:0 0'>f",
        u"a\r\nb\r\nc\r\nd\r\ne\r\nf", u""},
+      {u"<style type=a>p{display:none}</style><template><style>p{display:none}</style></template><p>a", u"a", u""},
+      // What only a whole page tells may hide a text.
+      {u"<style>.a:last-child{display:none} p:hover, p:before{display:none}</style><p>a<i class=a>1", u"a", u"a1\r\n"},
       // Wherever the style sheet stands.
       {u"<p class=a>1</p>a<style>.a{display:none}</style><div>b<p>2</p></div><style media=screen>div p{display:none}",
        u"a\r\nb\r\n", u"1\r\n2\r\n"},

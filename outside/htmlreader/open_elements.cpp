@@ -190,6 +190,10 @@ bool OpenElements::IsInTable() const {
   return false;
 }
 
+bool OpenElements::IsInTemplate() const {
+  return MayBeOpen("template") && std::ranges::count(open_, Name("template"), &Element::name) > 0;
+}
+
 const Look& OpenElements::LookOfText() {
   if (TakesHtml(top())) GoOnFormatting();
   size_t at = open_.size() - 1;

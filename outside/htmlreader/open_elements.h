@@ -48,6 +48,7 @@ class OpenElements {
   void End(Name name);
 
   bool is_in_foreign() const { return open_.back().space != Space::kHtml; }  // SVG or MathML
+  bool IsInTemplate() const;
   const Look& LookOfText();
 
   // How the last tag parts the text around it.

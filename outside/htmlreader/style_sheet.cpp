@@ -148,18 +148,43 @@ std::u16string Within(Text around, Text selectors) {
   return all;
 }
 
+// What stands behind a ":": where an element is, or what holds for it only at times or for a part of it.
+constexpr Name kPlaces[] = {"any-link",         "dir",         "empty",      "enabled",      "first-child",
+                            "first-of-type",    "has",         "is",         "lang",         "last-child",
+                            "last-of-type",     "link",        "not",        "nth-child",    "nth-last-child",
+                            "nth-last-of-type", "nth-of-type", "only-child", "only-of-type", "optional",
+                            "read-only",        "root",        "valid",      "where"};
+constexpr Name kStates[] = {"active",       "after",        "before",     "checked", "default",
+                            "disabled",     "first-letter", "first-line", "focus",   "focus-visible",
+                            "focus-within", "hover",        "invalid",    "marker",  "placeholder",
+                            "read-write",   "required",     "selection",  "target",  "visited"};
+
+bool IsOneOf(Name name, const auto& names) {
+  return std::ranges::count(names, name) > 0;
+}
+
+bool DependsOnState(Text selector) {
+  while (TakeUntil(selector, u':'), !selector.empty()) {
+    selector.remove_prefix(std::min(selector.find_first_not_of(u':'), selector.size()));
+    if (!IsOneOf(Name(TakeWhile(selector, IsOfName)), kPlaces)) return true;
+  }
+  return false;
+}
+
+// Up to a "," that stands in no brackets.
+Text TakeSelector(Text& selectors) {
+  size_t end = 0;
+  for (size_t depth = 0; end < selectors.size() && (selectors[end] != ',' || depth > 0); ++end) {
+    if (selectors[end] == '(') ++depth;
+    if (selectors[end] == ')' && depth > 0) --depth;
+  }
+  const Text selector = selectors.substr(0, end);
+  selectors.remove_prefix(std::min(end + 1, selectors.size()));
+  return text::Trim(selector);
+}
+
 // Browsers pass over a rule if they don't understand one of its selectors.
 bool AreUnderstood(Text selectors) {
-  static constexpr Name kStates[] = {
-      "active",       "after",        "any-link",     "before",         "checked",
-      "default",      "dir",          "disabled",     "empty",          "enabled",
-      "first-child",  "first-letter", "first-line",   "focus",          "focus-visible",
-      "focus-within", "has",          "hover",        "first-of-type",  "invalid",
-      "is",           "lang",         "last-child",   "last-of-type",   "link",
-      "marker",       "not",          "nth-child",    "nth-last-child", "nth-last-of-type",
-      "nth-of-type",  "only-child",   "only-of-type", "optional",       "placeholder",
-      "read-only",    "read-write",   "required",     "root",           "selection",
-      "target",       "valid",        "visited",      "where"};
   bool is_empty = true;  // the selector so far
   while (!selectors.empty()) {
     const char16_t sign = selectors.front();
@@ -172,7 +197,9 @@ bool AreUnderstood(Text selectors) {
       const Text name = TakeWhile(selectors, IsOfName);
       const Text start = name.substr(name.starts_with('-'));
       if (start.empty() || text::IsDigit(start.front())) return false;
-      if (sign == ':' && !name.starts_with(u"-webkit") && std::ranges::count(kStates, Name(name)) == 0) return false;
+      const bool is_known =
+          name.starts_with(u"-webkit") || IsOneOf(Name(name), kPlaces) || IsOneOf(Name(name), kStates);
+      if (sign == ':' && !is_known) return false;
       continue;
     } else if (!text::IsSpace(sign) && Text(u",*>+~|").find(sign) == Text::npos) {
       return false;
@@ -235,21 +262,26 @@ void StyleSheet::Read(Text rules) {
 void StyleSheet::ReadRule(Text selectors, const Style& style, bool is_weak) {
   if (style == Style() || !AreUnderstood(selectors)) return;
   while (!selectors.empty()) {
-    const Text selector = text::Trim(TakeUntil(selectors, u','));
-    selectors.remove_prefix(std::min<size_t>(selectors.size(), 1));
+    const Text selector = TakeSelector(selectors);
     const bool is_plain = selector.find_first_of(kSigns, 1) == selector.npos && selector.find_first_of(u"[:") != 0;
-    if (is_plain && !is_weak) {
+    if (is_plain && !is_weak)
       rules_[Name(selector)].Add(style);
-    } else if (!ReadPath(selector, style, is_weak)) {
-      const Text last = selector.substr(selector.find_last_of(u" >+~") + 1);
-      const Text name = last.substr(0, last.find_first_of(u":["));
-      const size_t sign = name.find_last_of(u".#");
-      Style colors = style;
-      colors.said &= Style::kColor | Style::kBackground;
-      colors.color = colors.background = kUnknownColor;
-      rules_[Name(name.substr(sign == name.npos ? 0 : sign))].Add(colors);
-    }
+    else if (!ReadPath(selector, style, is_weak))
+      ReadRoughly(selector, style);
   }
+}
+
+// Where nobody can tell whether a text is hidden, it is taken for hidden: then it excuses nothing, and is searched all
+// the same.
+void StyleSheet::ReadRoughly(Text selector, const Style& style) {
+  constexpr std::uint32_t kColors = Style::kColor | Style::kBackground;
+  Style rough = style;
+  if (DependsOnState(selector)) rough.said &= kColors;
+  rough.color = rough.background = kUnknownColor;
+  const Text last = selector.substr(selector.find_last_of(u" >+~") + 1);
+  const Text name = last.substr(0, last.find_first_of(u":["));
+  const size_t sign = name.find_last_of(u".#");
+  rules_[Name(name.substr(sign == name.npos ? 0 : sign))].Add(rough);
 }
 
 // False when it holds what nobody can judge here, or is one too many.

@@ -1,7 +1,7 @@
 // What the <style> elements of a page say of its elements: by name, class or id ("td", ".big", "td.big"), by
 // attributes, by what is around an element or before it ("div > .big"), and by its number there. Rules count also under
-// a condition that a wide screen fulfils. Of those that nobody can judge here ("a:hover") only the colours do, as
-// unknown ones.
+// a condition that a wide screen fulfils. What nobody can judge here ("a:last-child") may hide all that has its last
+// name, and what holds at times ("a:hover") makes its colours unknown.
 #pragma once
 
 #include <array>
@@ -67,6 +67,7 @@ class StyleSheet {
   };
 
   void ReadRule(std::u16string_view selectors, const Style& style, bool is_weak);
+  void ReadRoughly(std::u16string_view selector, const Style& style);
   bool ReadPath(std::u16string_view selector, const Style& style, bool is_weak);
   bool ReadCondition(std::u16string_view& rest, Step* step);
   bool AskFor(Name name, Names* names);

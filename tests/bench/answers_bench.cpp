@@ -64,6 +64,7 @@ class Ways : pullsvc::RoundTest {
  public:
   Ways() {
     update_testing::SwitchUpdatesOn();
+    scheme_.ServiceKey().SetNumber(u"Timeout", 1);  // for providers that say nothing more
     AddMailboxes();
     AddImap();
     AddMailServers();

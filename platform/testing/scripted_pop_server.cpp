@@ -88,6 +88,7 @@ std::string ScriptedPopServer::Answer(const std::string& command, Visit* visit) 
   const std::vector<Mail>& mails = visit->mails;
   const size_t index = std::atoi(argument.c_str()) - 1;
   if (verb == "STAT") return text::Format("+OK %d 0\r\n", int(mails.size()));
+  if ((verb == "LIST" || verb == "RETR") && index >= mails.size()) return "-ERR no such message\r\n";
   if (verb == "LIST") return text::Format("+OK %s %d\r\n", argument, int(mails.at(index).text.size()));
   if (verb == "RETR") return "+OK\r\n" + Stuffed(mails.at(index).text);
   if (verb == "UIDL") {

@@ -40,7 +40,7 @@ class MailRoom {
 
  private:
   static constexpr int kMostAtWork = 4;
-  static constexpr int kTurnsForFirst = 20;  // of so many one is for who has waited longest
+  static constexpr int kTurnsForFirst = 4;   // of so many one is for who has waited longest
   using Waiting = std::list<ULONGLONG>;      // by their sizes
 
   void CountWork(int change);

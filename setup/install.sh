@@ -61,10 +61,14 @@ programs_in_use() {
 
 # Two at a time would take each other's programs away.
 await_others() {
-  mkdir -p "$(dirname "$folder")"
-  exec 9<"$(dirname "$folder")"
-  # A network folder may have no such lock.
-  flock --nonblock 9 || { echo "Waiting for another installation." && flock 9; } || true
+  local parent
+  parent=$(dirname "$folder")
+  mkdir -p "$parent"
+  [ -r "$parent" ] || return 0
+  exec 9<"$parent"
+  # A network folder may have no such lock, and anybody can hold it.
+  flock --nonblock 9 2>/dev/null || [ $? != 1 ] ||
+    { echo "Waiting for another installation, at most ten minutes." && flock --timeout 600 9; } || true
 }
 
 check_folder() {

@@ -119,6 +119,7 @@ start "new place/quillon" serve
 stop
 head -c 100000 backup.tar >half.tar
 says "Nothing is restored" "new place/quillon" restore <half.tar
+says "Nothing is restored" "new place/quillon" restore < <(cat half.tar)
 rm -r "new place/data"/{config.mdb,Quarantine,mailboxes}
 "new place/quillon" restore <backup.tar
 grep -rq 'Subject: Good' "new place/data/mailboxes"

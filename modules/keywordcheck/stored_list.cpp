@@ -76,8 +76,7 @@ bool StoredList::Append(const KeywordCondition& condition) {
 
 StoredList ReadList(_Recordset& row, Columns columns) {
   StoredList list = {.words = {}, .operands = ReadColumn<std::vector<DWORD>>(row.Field(columns.operands))};
-  auto units = ReadColumn<std::u16string>(row.Field(columns.words));
-  units.resize(std::min(units.size(), kMostText));
+  const auto units = ReadColumn<std::u16string>(row.Field(columns.words));
   for (size_t at = 0, end; (end = units.find(u'\0', at)) != units.npos; at = end + 1)
     list.words.push_back(units.substr(at, end - at));
   return list;

@@ -18,7 +18,7 @@ constexpr DWORD kOr = 0;
 constexpr DWORD kAnd = 1;
 
 constexpr int kShortestWord = 3;         // that people may enter
-constexpr size_t kMostText = 2'000'000;  // in a list, with each word's zero: a search for it takes memory by that
+constexpr size_t kMostText = 2'000'000;  // to store in a list, with each word's zero: a search for it takes memory by that
 
 // Joiner and negation of a first term mean nothing.
 struct KeywordTerm {
@@ -55,8 +55,7 @@ constexpr char16_t kTable[] = u"antispam";  // only its first row counts
 constexpr Columns kBody = {u"body", u"bodyoperand"};
 constexpr Columns kSubject = {u"subject", u"subjectoperand"};  // for the sender's name too
 
-// Of the current row. NULL is an empty column. What is cut off at a column's end is left out, and so is what has no
-// room in a list.
+// Of the current row. NULL is an empty column, and what is cut off at a column's end is left out.
 StoredList ReadList(_Recordset& row, Columns columns);
 // The caller updates the row. Raises a _com_error for a list that is too long.
 void WriteList(_Recordset& row, Columns columns, const StoredList& list);

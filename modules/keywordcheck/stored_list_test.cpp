@@ -58,9 +58,9 @@ TEST_F(StoredListTest, ReadsNothingBeyondItsColumns) {
   EXPECT_THAT(list.operands, ElementsAre(0, 1));
 }
 
-TEST_F(StoredListTest, HasOnlySoMuchText) {
+TEST_F(StoredListTest, TakesOnlySoMuchTextAndReadsAnOlderListWhole) {
   connection_->Execute(u"UPDATE antispam SET body = x'61000000' || zeroblob(5000000), bodyoperand = zeroblob(8)");
-  EXPECT_EQ(ReadList(*Row(), kBody).words.size(), kMostText - 1);
+  EXPECT_GT(ReadList(*Row(), kBody).words.size(), kMostText);
   EXPECT_THROW(Store({.words = {std::u16string(kMostText, u'a')}, .operands = {0}}), _com_error);
 }
 

@@ -97,8 +97,8 @@ void Submission::MoveToMailboxes() const {
 }
 
 void Submission::Forward(const Request::Forward& forward) const {
-  const auto is_mailbox = [](const std::string& receiver) { return text::Address(receiver).IsMailbox(); };
-  Require(!forward.receivers.empty() && std::ranges::all_of(forward.receivers, is_mailbox),
+  const auto is_none = [](const std::string& receiver) { return text::Address(receiver).empty(); };
+  Require(!forward.receivers.empty() && std::ranges::none_of(forward.receivers, is_none),
           u"what is named to forward to is no address");
   const com::Ptr<IStream> mail = forward.subject.empty() ? mail_ : WithSubject(mail_.get(), forward.subject);
   HandOn({forward.sender, forward.receivers}, mail.get());

@@ -192,7 +192,7 @@ TEST_F(ReputationTest, NoMailWaitsForTheQuestionsOfOthers) {
     ASSERT_THAT(suite_.Send(slow[i]), StartsWith("250"));
   }
   EXPECT_FALSE(IsSpam(From("192.0.2.1")));
-  EXPECT_FALSE(sys::FileExists(smtp::MailboxFolder(slow[slow.size() / 2].to)));
+  EXPECT_FALSE(sys::FileExists(smtp::MailboxFolder(slow.back().to)));
   for (const Letter& letter : slow) EXPECT_TRUE(IsTagged(suite_.Receive(letter.to))) << letter.to;
 }
 

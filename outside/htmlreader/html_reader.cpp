@@ -132,9 +132,15 @@ StyleSheet ReadStyles(const Blocks& page) {
   Reader reader(&none, {}, false, false);
   reader.found_ = &found;
   page([&](Text block) {
-    reader.Read(block.substr(0, end));
-    end -= std::min(end, block.size());
-    return end > 0;
+    const Text before = block.substr(0, end);
+    reader.Read(before);
+    end -= before.size();
+    if (end > 0) return true;
+    // What seemed to end the last one may stand in its own tag.
+    if (reader.tag_.name != "style" || reader.is_end_tag_) return false;
+    reader.Read(block.substr(before.size()));
+    end = Text::npos;
+    return true;
   });
   reader.EndStyle();  // one that is not closed counts, too
   return found;
@@ -218,7 +224,7 @@ void Reader::BeginTag(bool is_end) {
   tag_ = {};
   is_end_tag_ = is_end;
   is_hidden_ = has_style_ = false;
-  rules_.clear();
+  are_rules_read_ = true;
   if (std::exchange(has_other_styles_, false)) hints_ = class_style_ = id_style_ = {};
   if (sheet_.has_paths()) marks_ = {};
   state_ = &Reader::InTagName;
@@ -385,10 +391,10 @@ void Reader::EndValue() {
       ApplyRules(u'#', value_, &id_style_);
       break;
     case Value::kMedia:
-      rules_ += u"@media " + value_ + u'{';
+      are_rules_read_ &= IsForScreens(WithoutComments(value_));
       break;
     case Value::kType:
-      if (!value_.empty() && Name(value_) != "text/css") rules_ += u"@unknown{";
+      are_rules_read_ &= value_.empty() || Name(value_) == "text/css";
       break;
     case Value::kAsked:
       break;
@@ -692,7 +698,7 @@ void Reader::EndStyle() {
   if (!raw_ || raw_->name != "style") return;
   if (!found_)
     ShowElsewhere(WrittenBy(rules_));
-  else if (!open_.IsInTemplate())
+  else if (are_rules_read_ && !open_.IsInTemplate())
     found_->Read(rules_);
   rules_.clear();
 }

@@ -132,7 +132,8 @@ class Reader {
   struct RawElement;
   static const RawElement kRawElements[];
   const RawElement* raw_ = nullptr;  // in which the page is
-  std::u16string rules_;             // of a <style>, behind its condition
+  std::u16string rules_;             // of a <style>
+  bool are_rules_read_ = true;       // as its tag has it
   std::u16string word_;              // that may end it, or begin a comment or the like
   enum class Script { kPlain, kInComment, kInScriptOfComment } script_ = Script::kPlain;
   size_t dashes_ = 0;

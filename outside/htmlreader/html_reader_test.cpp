@@ -154,8 +154,8 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
       {u"<style>*{color:#333} .a{background:#333;color:#fff} .b{color:#fff}</style><p class=a>a</p><p class=b>x",
        u"a\r\n", u"x\r\n"},
       {u"<style>.a{background:red} i:hover{background:red}</style><p class=a style=color:#fff>a<p style=color:#fff>x"
-       u"<i>b",
-       u"a\r\nb", u"xb\r\n"},
+       u"<i>y",
+       u"a\r\n", u"xy\r\n"},
       {u"<style>.a{display:block!important;color:#fff} .b{display:none!important}</style>"
        u"<p class=a style='display:none;color:#000'>a<p class=b style='display:block'>x"
        u"<p class=b style='display:block!important'>b",
@@ -184,14 +184,14 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
       // In blocks within blocks, as far as they hold.
       {u"<style><!-- .a{display:none} --> @supports (display:grid) and (not (x:y)) {.b{display:none}}"
        u"@layer x{.c{display:none} .d{display:none}} @supports (x:y){p{display:none}} p{display:block}"
-       u"@media not print{.e{display:none}} @media (max-width:9999px){.f{display:none}} @media "
-       u"(max-width:700px){p{display:none}}"
+       u"@media not print{.e{display:none}} @media (max-width:9999px){.f{display:none}}"
+       u"@media (max-width:1280px), (max-width:48.5em){p{display:none}}"
        u"</style><p class=a>1<p class=b>2<p class=c>c<b class=d>4</b><p class=e>5<p class=f>6",
        u"c\r\n", u"1\r\n2\r\nc4\r\n5\r\n6\r\n"},
-      {u"<style>div{color:red; .a, &.b{display:none} @media all{i{display:none}} b{color:red;x{display:none}}} "
-       u".c:before{content:\"}\"} .c{display:none</style><b class=a>a</b><b class=c>3</b><div>b<b class=a>1</b><i>2</i>"
-       u"</div><div class=b>4",
-       u"a\r\nb\r\n", u"}\r\na3\r\nb12\r\n4\r\n"},
+      {u"<style>div{color:red; .a, &.b{display:none} @media all{i{display:none}}} p{b{} @media all{display:none}}"
+       u".c:before{content:\"}\"} .c{display:none</style><b class=c>3</b><div>b<b class=a>1</b><i>2</i></div>"
+       u"<div class=b>4</div><p>5",
+       u"b\r\n", u"}\r\n3\r\nb12\r\n4\r\n5\r\n"},
       {u"<style>.a\\:b, .c\\{{display:none} .d:before{content:'\\24\\'1'} .\\31{display:none}</style><b class='x "
        u"a:b'>1</b>"
        u"<b class=c{>2</b><b class=1>3</b>",
@@ -200,12 +200,29 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
       {u"<style>.a, :q{display:none} .1{display:none} .b, {display:none} .c !{display:none}</style>"
        u"<p class=a>a<p class=1>b<p class=b>c<p class=c>d<p style=font-size:0x>e<p style='opacity:0 0'>f",
        u"a\r\nb\r\nc\r\nd\r\ne\r\nf", u""},
-      {u"<style type=a>p{display:none}</style><template><style>p{display:none}</style></template><p>a", u"a", u""},
+      {u"<style type=a>p{display:none}</style><style "
+       u"media='}{'>p{display:none}</style><template><style>p{display:none}</style></template><p>a",
+       u"a", u""},
       // What only a whole page tells may hide a text.
       {u"<style>.a:last-child{display:none} p:hover, p:before{display:none}</style><p>a<i class=a>1", u"a", u"a1\r\n"},
+      {u"<style>.a{display:none} .a:only-child{display:block} .b:nth-of-type(2){font-size:1px} "
+       u".b{font-size:9px}</style>"
+       u"<i class=a>1</i><i class=b>2</i>",
+       u"", u"12\r\n"},
+      {u"<style>p:empty, .c:empty, .d td:last-of-type{display:none} a:has(img), b:not(:hover, "
+       u".a):last-child{font-size:0}"
+       u"</style><p>a<p class=c>b<table class=d><td><a>c</a></table><b>d",
+       u"a\r\nb\r\nc\r\nd", u""},
+      // By what it is not, and by a box that is ticked.
+      {u"<style>p:not(:is(.a), .b, :hover), .c:not(:focus), :checked ~ b, :is(.d, .e){display:none}</style><p "
+       u"class=a>a<p "
+       u"class=b>b<p>1<p "
+       u"class='a c'>2</p><input><b>c</b><p class=a>d<input checked><b>3</b><i class=e>4",
+       u"a\r\nb\r\nc\r\nd", u"1\r\n2\r\nd34\r\n"},
       // Wherever the style sheet stands.
       {u"<p class=a>1</p>a<style>.a{display:none}</style><div>b<p>2</p></div><style media=screen>div p{display:none}",
        u"a\r\nb\r\n", u"1\r\n2\r\n"},
+      {u"<p class=a>1</p>a<style a=</style>.a{display:none}", u"a", u"1\r\n"},
       {u"<p>a</p><!--<style>p{display:none}</style>--><title><style>p{display:none}</style></title>", u"a\r\n", u""},
   };
   for (const auto& c : kCases) {
@@ -285,17 +302,32 @@ TEST(HtmlReader, ReadsALongPageInAnAddressToItsEnd) {
   EXPECT_TRUE(Checked(page).hidden.ends_with(u" cheap\r\n"));
 }
 
+TEST(HtmlReader, HidesTextHoweverManyRulesThereAre) {
+  std::u16string page = u"<style>";
+  for (int i = 0; i < 500; ++i) page += u"i b{color:red}";
+  EXPECT_EQ(Checked(page + u"p .a, p i{display:none}</style><p>a<b class=a>1</b><i>2").text, u"a");
+}
+
 // A reader that looks back or ahead for each of these pieces would not end within the test's time.
 TEST(HtmlReader, HostilePagesHideNothingAndEnd) {
   const struct {
     std::u16string_view piece, start = u"";
-  } kCases[] = {{u"<b>"},       {u"<div>"},   {u"</i>"},
-                {u"<"},         {u"&"},       {u"&#1"},
-                {u"<a b='c' "}, {u"<!-- - "}, {u"&#32;", u"<a href=\"data:"}};
+  } kCases[] = {{u"<b>"},
+                {u"<div>"},
+                {u"</i>"},
+                {u"<"},
+                {u"&"},
+                {u"&#1"},
+                {u"<a b='c' "},
+                {u"<!-- - "},
+                {u"&#32;", u"<a href=\"data:"},
+                {u"b{}color:red;", u"<style>a,a,a,a,a,a,a,a,a,a,a,a,a,a,a,a,a,a,a,a{"},
+                {u"b{", u"<style>"}};
   for (const auto& [piece, start] : kCases) {
     std::u16string page(start);
     for (int i = 0; i < 500'000; ++i) page += piece;
-    EXPECT_TRUE(Read(page + u"\"> -->ch<script>x</script>e&#97;p").text.ends_with(u"cheap")) << text::ToUtf8(piece);
+    EXPECT_TRUE(Read(page + u"\"> --></style>ch<script>x</script>e&#97;p").text.ends_with(u"cheap"))
+        << text::ToUtf8(piece);
   }
 }
 

@@ -10,10 +10,13 @@ namespace {
 using Text = std::u16string_view;
 
 // That begin or end a part of a selector.
-constexpr Text kSigns = u" \t\r\n>+~.#[:*(";
+constexpr Text kSigns = u" \t\r\n>+~.#[:*(,";
 
 // Each value of an attribute may be searched for all that is asked of it.
 constexpr size_t kLongestQuestions = 500;
+
+// Longer ones are not judged: each bracket in another one is read once more.
+constexpr size_t kLongestSelector = 200;
 
 bool IsRelation(char16_t c) {
   return text::IsSpace(c) || c == '>' || c == '+' || c == '~';
@@ -32,15 +35,19 @@ Text TakeWhile(Text& rest, auto belongs) {
   return taken;
 }
 
+int DigitsOf(Text text) {
+  int value = 0;
+  for (const char16_t c : text) {
+    if (text::IsDigit(c) && value < 10'000) value = value * 10 + (c - '0');
+  }
+  return value;
+}
+
 // "odd", "3", "2n+1", "-n + 3"
 bool ReadNumber(Text text, int* every, int* first) {
-  const auto number = [&](Text part, int otherwise) {
-    int value = 0;
-    for (const char16_t c : part) {
-      if (text::IsDigit(c) && value < 10'000) value = value * 10 + (c - '0');
-    }
+  const auto number = [](Text part, int otherwise) {
     const bool has_digits = std::ranges::any_of(part, text::IsDigit<char16_t>);
-    return (has_digits ? value : otherwise) * (part.find(u'-') == part.npos ? 1 : -1);
+    return (has_digits ? DigitsOf(part) : otherwise) * (part.find(u'-') == part.npos ? 1 : -1);
   };
   if (text == u"odd") text = u"2n+1";
   if (text == u"even") text = u"2n";
@@ -50,52 +57,60 @@ bool ReadNumber(Text text, int* every, int* first) {
   return true;
 }
 
-// Where the next one of these signs stands, or the text's end. One in quotes does not count.
-size_t FindSign(Text text, Text signs, size_t at) {
+// Where the next one of these signs stands, or the text's end. One in quotes or in brackets does not count.
+size_t FindSign(Text text, Text signs) {
   char16_t quote = 0;
-  for (; at < text.size(); ++at) {
+  size_t at = 0;
+  for (size_t depth = 0; at < text.size(); ++at) {
     const char16_t c = text[at];
-    if (quote && (c == quote || c == '\n'))
-      quote = 0;
-    else if (!quote && (c == '"' || c == '\''))
+    if (quote) {
+      if (c == quote || c == '\n') quote = 0;
+    } else if (c == '"' || c == '\'') {
       quote = c;
-    else if (!quote && signs.find(c) != signs.npos)
+    } else if (depth == 0 && signs.find(c) != signs.npos) {
       break;
+    } else if (c == '(' || c == '[' || c == '{') {
+      ++depth;
+    } else if (depth > 0 && (c == ')' || c == ']' || c == '}')) {
+      --depth;
+    }
   }
   return at;
 }
 
-// Behind the "{" before it.
-size_t FindEndOfBlock(Text text, size_t at) {
-  for (size_t depth = 1; (at = FindSign(text, u"{}", at)) < text.size(); ++at) {
-    depth += text[at] == '{' ? 1 : -1;
-    if (depth == 0) break;
-  }
-  return at;
+// The sign goes, too.
+Text TakeTo(Text& rest, Text signs) {
+  const Text taken = rest.substr(0, FindSign(rest, signs));
+  rest.remove_prefix(std::min(taken.size() + 1, rest.size()));
+  return taken;
 }
 
-// Of "only screen and (min-width: 600px)" and the like. With any other word it may not hold.
+// Of "only screen and (min-width: 600px)" and the like. With anything else it may not hold.
 bool HoldsOnScreen(Text condition) {
   static constexpr Name kOnScreens[] = {"only", "screen", "all", "and", "color"}, kElsewhere[] = {"print", "speech"};
   static constexpr Name kLeast[] = {"min-width", "min-device-width", "min-height"};
   static constexpr Name kMost[] = {"max-width", "max-device-width", "max-height"};
-  constexpr size_t kDigits = 4;  // of a screen's width in pixels
+  constexpr int kScreen = 1440, kLetter = 16;  // in pixels
   const auto is_of_word = [](char16_t c) { return text::IsLetter(c) || text::IsDigit(c) || c == '-' || c == '.'; };
   bool holds = true, is_not = false, is_least = false;
-  for (; !condition.empty(); condition.remove_prefix(std::min<size_t>(condition.size(), 1))) {
+  while (!condition.empty()) {
     const Text word = TakeWhile(condition, is_of_word);
     const auto is_one_of = [name = Name(word)](const auto& names) { return std::ranges::count(names, name) > 0; };
-    if (word.empty() || is_one_of(kOnScreens)) continue;
-    if (is_one_of(kLeast) || is_one_of(kMost))
+    if (word.empty()) {
+      if (Text(u" \t\r\n():").find(condition.front()) == Text::npos) return false;
+      condition.remove_prefix(1);
+    } else if (is_one_of(kLeast) || is_one_of(kMost)) {
       is_least = is_one_of(kLeast);
-    else if (word.ends_with(u"px"))
-      holds &= is_least == (word.find_first_not_of(u"0123456789") < kDigits);
-    else if (is_one_of(kElsewhere))
+    } else if (text::IsDigit(word.front())) {
+      const int size = DigitsOf(word.substr(0, word.find(u'.'))) * (word.ends_with(u"em") ? kLetter : 1);
+      holds &= is_least ? size <= kScreen : size >= kScreen;
+    } else if (is_one_of(kElsewhere)) {
       holds = false;
-    else if (Name(word) == "not")
+    } else if (Name(word) == "not") {
       is_not = true;
-    else
+    } else if (!is_one_of(kOnScreens)) {
       return false;
+    }
   }
   return holds != is_not;
 }
@@ -119,68 +134,31 @@ bool Holds(Text block) {
   Text rest = block.substr(1);
   const Name kind(TakeWhile(rest, [](char16_t c) { return text::IsLetter(c) || c == '-'; }));
   if (kind == "supports") return IsSupported(rest);
-  if (kind != "media") return kind == "layer";
-  bool holds = false;
-  do {
-    holds |= HoldsOnScreen(TakeUntil(rest, u','));
-    rest.remove_prefix(std::min<size_t>(rest.size(), 1));
-  } while (!rest.empty());
-  return holds;
+  return kind == "media" ? IsForScreens(rest) : kind == "layer";
 }
 
-// ".a, .b" with ".c" in it is ".a .c, .b .c", and with "&.c" it is ".a.c, .b.c".
-std::u16string Within(Text around, Text selectors) {
-  if (around.empty()) return std::u16string(selectors);
-  std::u16string all;
-  while (!selectors.empty()) {
-    const Text selector = text::Trim(TakeUntil(selectors, u','));
-    const size_t place = selector.find(u'&');
-    for (Text rest = around; !rest.empty(); rest.remove_prefix(std::min<size_t>(rest.size(), 1))) {
-      const Text outer = text::Trim(TakeUntil(rest, u','));
-      if (!all.empty()) all += ',';
-      if (place == selector.npos)
-        all.append(outer).append(u" ").append(selector);
-      else
-        all.append(selector.substr(0, place)).append(outer).append(selector.substr(place + 1));
-    }
-    selectors.remove_prefix(std::min<size_t>(selectors.size(), 1));
-  }
-  return all;
-}
-
-// What stands behind a ":": where an element is, or what holds for it only at times or for a part of it.
-constexpr Name kPlaces[] = {"any-link",         "dir",         "empty",      "enabled",      "first-child",
-                            "first-of-type",    "has",         "is",         "lang",         "last-child",
-                            "last-of-type",     "link",        "not",        "nth-child",    "nth-last-child",
-                            "nth-last-of-type", "nth-of-type", "only-child", "only-of-type", "optional",
-                            "read-only",        "root",        "valid",      "where"};
-constexpr Name kStates[] = {"active",       "after",        "before",     "checked", "default",
-                            "disabled",     "first-letter", "first-line", "focus",   "focus-visible",
-                            "focus-within", "hover",        "invalid",    "marker",  "placeholder",
-                            "read-write",   "required",     "selection",  "target",  "visited"};
+// What stands behind a ":": what an element is and where, or what holds for it only at times or for a part of it. What
+// is empty has no text to hide.
+constexpr Name kPlaces[] = {"any-link",       "checked",          "dir",         "disabled",   "enabled",
+                            "first-child",    "first-of-type",    "has",         "is",         "lang",
+                            "last-child",     "last-of-type",     "link",        "not",        "nth-child",
+                            "nth-last-child", "nth-last-of-type", "nth-of-type", "only-child", "only-of-type",
+                            "optional",       "read-only",        "required",    "root",       "valid",
+                            "where"};
+constexpr Name kStates[] = {"active",     "after",       "before",        "default",      "empty",  "first-letter",
+                            "first-line", "focus",       "focus-visible", "focus-within", "hover",  "invalid",
+                            "marker",     "placeholder", "read-write",    "selection",    "target", "visited"};
 
 bool IsOneOf(Name name, const auto& names) {
   return std::ranges::count(names, name) > 0;
 }
 
-bool DependsOnState(Text selector) {
-  while (TakeUntil(selector, u':'), !selector.empty()) {
-    selector.remove_prefix(std::min(selector.find_first_not_of(u':'), selector.size()));
+bool NeedsState(Text selector) {
+  while (TakeTo(selector, u":"), !selector.empty()) {
+    TakeWhile(selector, [](char16_t c) { return c == ':'; });
     if (!IsOneOf(Name(TakeWhile(selector, IsOfName)), kPlaces)) return true;
   }
   return false;
-}
-
-// Up to a "," that stands in no brackets.
-Text TakeSelector(Text& selectors) {
-  size_t end = 0;
-  for (size_t depth = 0; end < selectors.size() && (selectors[end] != ',' || depth > 0); ++end) {
-    if (selectors[end] == '(') ++depth;
-    if (selectors[end] == ')' && depth > 0) --depth;
-  }
-  const Text selector = selectors.substr(0, end);
-  selectors.remove_prefix(std::min(end + 1, selectors.size()));
-  return text::Trim(selector);
 }
 
 // Browsers pass over a rule if they don't understand one of its selectors.
@@ -190,9 +168,7 @@ bool AreUnderstood(Text selectors) {
     const char16_t sign = selectors.front();
     if (sign == ',' && is_empty) return false;
     is_empty = sign == ',' || (is_empty && text::IsSpace(sign));
-    if (sign == '[' || sign == '(') {
-      TakeUntil(selectors, sign == '[' ? u']' : u')');
-    } else if (sign == '.' || sign == '#' || sign == ':' || IsOfName(sign)) {
+    if (sign == '.' || sign == '#' || sign == ':' || IsOfName(sign)) {
       selectors.remove_prefix(std::min(selectors.find_first_not_of(u".#:"), selectors.size()));
       const Text name = TakeWhile(selectors, IsOfName);
       const Text start = name.substr(name.starts_with('-'));
@@ -201,12 +177,23 @@ bool AreUnderstood(Text selectors) {
           name.starts_with(u"-webkit") || IsOneOf(Name(name), kPlaces) || IsOneOf(Name(name), kStates);
       if (sign == ':' && !is_known) return false;
       continue;
-    } else if (!text::IsSpace(sign) && Text(u",*>+~|").find(sign) == Text::npos) {
-      return false;
     }
-    selectors.remove_prefix(std::min<size_t>(selectors.size(), 1));
+    if (!text::IsSpace(sign) && Text(u"[(,*&>+~|").find(sign) == Text::npos) return false;
+    selectors.remove_prefix(1);
+    if (sign == '[' || sign == '(') TakeTo(selectors, u"])");
   }
   return !is_empty;
+}
+
+// What of a style takes a text out of sight, whatever else is said.
+Style OnlyHiding(Style style) {
+  constexpr std::uint32_t kIfNot = Style::kDisplayed | Style::kVisible | Style::kReadable;
+  constexpr std::uint32_t kIfSo = Style::kFaint | Style::kCutOff | Style::kNoHeight | Style::kNoWidth |
+                                  Style::kNoMostHeight | Style::kNoMostWidth | Style::kPlaced | Style::kFarLeft |
+                                  Style::kFarUp | Style::kFarIndented | Style::kFarOut;
+  const bool is_tiny = style.size > -0.3F && style.size < 5;  // as Style has it
+  style.said = style.important = (style.no & kIfNot) | (style.yes & kIfSo) | (is_tiny ? Style::kSize : 0U);
+  return style;
 }
 
 // Without what once hid style sheets from old browsers.
@@ -226,43 +213,56 @@ bool IsWritten(Text property) {
 
 }  // namespace
 
+bool IsForScreens(Text media) {
+  bool holds = false;
+  do {
+    holds |= HoldsOnScreen(TakeTo(media, u","));
+  } while (!media.empty());
+  return holds;
+}
+
 void StyleSheet::Read(Text rules) {
-  constexpr size_t kDeepest = 8, kLongestAround = 300;  // of blocks within blocks
   struct Block {
-    std::u16string selectors;
-    bool is_weak;  // yields to all rules that stand in no layer
+    Text selectors;  // none for a group, whose declarations are those of the rule around it
+    bool is_weak;    // yields to all rules that stand in no layer
+    Style style;
   };
   shows_attributes_ |= rules.find(u"attr(") != rules.npos;
   const std::u16string plain = WithoutComments(rules);
   std::vector<Block> open(1);
-  size_t said = 0;  // where declarations begin that are not read yet
-  for (size_t at = 0; at <= plain.size();) {
-    const size_t end = FindSign(plain, u"{};", at);
-    const Text part = WithoutMarks(Text(plain).substr(at, end - at));
-    const bool begins = end < plain.size() && plain[end] == '{';
-    const size_t said_end = begins ? at : end;
-    at = end + 1;
-    if (end < plain.size() && plain[end] == ';') continue;
-    const Block around = open.back();
-    if (!around.selectors.empty() && said_end > said)
-      ReadRule(around.selectors, ReadStyle(Text(plain).substr(said, said_end - said)), around.is_weak);
-    said = at;
+  const auto end_block = [&] {
+    const Block block = open.back();
+    open.pop_back();
+    if (block.selectors.empty())
+      open.back().style.Add(block.style);
+    else
+      ReadRule(block.selectors, block.style, block.is_weak);
+  };
+  for (Text rest = plain; !rest.empty();) {
+    const size_t end = FindSign(rest, u"{};");
+    const Text part = WithoutMarks(rest.substr(0, end));
+    const char16_t sign = end < rest.size() ? rest[end] : u';';
+    rest.remove_prefix(std::min(end + 1, rest.size()));
     const bool is_group = part.starts_with(u'@');
-    if (!begins) {
-      if (open.size() > 1) open.pop_back();
-    } else if (open.size() > kDeepest || around.selectors.size() > kLongestAround || (is_group && !Holds(part))) {
-      said = at = FindEndOfBlock(plain, at) + 1;
-    } else {
-      open.push_back({is_group ? around.selectors : Within(around.selectors, part),
-                      around.is_weak || (is_group && text::StartsNoCaseAscii(part, u"@layer"))});
-    }
+    if (sign != '{')
+      open.back().style.Add(ReadStyle(part));
+    else if (is_group && !Holds(part))
+      TakeTo(rest, u"}");
+    else
+      open.push_back({is_group ? Text() : part,
+                      open.back().is_weak || (is_group && text::StartsNoCaseAscii(part, u"@layer")),
+                      {}});
+    if (sign == '}' && open.size() > 1) end_block();
   }
+  while (open.size() > 1) end_block();
 }
 
+// A rule in another one counts wherever its own selectors hold.
 void StyleSheet::ReadRule(Text selectors, const Style& style, bool is_weak) {
   if (style == Style() || !AreUnderstood(selectors)) return;
   while (!selectors.empty()) {
-    const Text selector = TakeSelector(selectors);
+    const Text selector = text::Trim(TakeTo(selectors, u","));
+    if (NeedsState(selector)) continue;
     const bool is_plain = selector.find_first_of(kSigns, 1) == selector.npos && selector.find_first_of(u"[:") != 0;
     if (is_plain && !is_weak)
       rules_[Name(selector)].Add(style);
@@ -271,21 +271,20 @@ void StyleSheet::ReadRule(Text selectors, const Style& style, bool is_weak) {
   }
 }
 
-// Where nobody can tell whether a text is hidden, it is taken for hidden: then it excuses nothing, and is searched all
-// the same.
+// Where nobody can tell whether a rule hides a text, it does so by the class or id that it names, and shows none. But
+// nobody takes each "td" out of sight for what is said of the last one.
 void StyleSheet::ReadRoughly(Text selector, const Style& style) {
-  constexpr std::uint32_t kColors = Style::kColor | Style::kBackground;
-  Style rough = style;
-  if (DependsOnState(selector)) rough.said &= kColors;
-  rough.color = rough.background = kUnknownColor;
-  const Text last = selector.substr(selector.find_last_of(u" >+~") + 1);
+  Text last;
+  for (Text rest = selector; !rest.empty();) last = TakeTo(rest, u" \t\r\n>+~");
   const Text name = last.substr(0, last.find_first_of(u":["));
   const size_t sign = name.find_last_of(u".#");
-  rules_[Name(name.substr(sign == name.npos ? 0 : sign))].Add(rough);
+  if (sign != name.npos || selector.find(u':') == selector.npos)
+    rules_[Name(name.substr(sign == name.npos ? 0 : sign))].Add(OnlyHiding(style));
 }
 
 // False when it holds what nobody can judge here, or is one too many.
 bool StyleSheet::ReadPath(Text selector, const Style& style, bool is_weak) {
+  if (selector.size() > kLongestSelector) return false;
   const size_t start = path_.size(), names = numbers_.size();
   const auto read = [&] {
     path_.emplace_back();
@@ -320,28 +319,38 @@ bool StyleSheet::ReadPath(Text selector, const Style& style, bool is_weak) {
 bool StyleSheet::ReadCondition(Text& rest, Step* step) {
   const char16_t sign = rest.front();
   if (sign == '[') {
-    const Text attribute = TakeUntil(rest, u']').substr(1);
-    rest.remove_prefix(std::min<size_t>(rest.size(), 1));
-    return Ask(attribute, &step->names);
+    rest.remove_prefix(1);
+    return Ask(TakeTo(rest, u"]"), &step->names);
   }
   const Text name = rest.substr(0, rest.find_first_of(kSigns, 1));
   rest.remove_prefix(name.size());
-  if (sign != ':') return name == u"*" || AskFor(Name(name), &step->names);
+  if (sign != ':') return name == u"*" || name == u"&" || AskFor(Name(name), &step->names);
   Text argument;
   if (rest.starts_with(u'(')) {
-    argument = text::Trim(TakeUntil(rest, u')').substr(1));
-    rest.remove_prefix(std::min<size_t>(rest.size(), 1));
+    rest.remove_prefix(1);
+    argument = text::Trim(TakeTo(rest, u")"));
   }
   if (name == u":first-child") return ReadNumber(u"1", &step->every, &step->first);
   if (name == u":nth-child") return ReadNumber(argument, &step->every, &step->first);
-  if (name == u":not" && argument.find_first_of(kSigns, 1) == argument.npos && !argument.starts_with(u':')) {
-    Step other;
-    if (argument.empty() || !ReadCondition(argument, &other)) return false;
-    step->others |= other.names;
-    return true;
-  }
+  if (name == u":not") return ReadList(argument, &step->others);
+  if (name == u":is" || name == u":where") return step->any.none() && ReadList(argument, &step->any);
+  if (name == u":checked" || name == u":disabled" || name == u":required") return Ask(name.substr(1), &step->names);
   if (name == u":root") return AskFor("html", &step->names);
   return (name == u":link" || name == u":any-link") && AskFor("a", &step->names);
+}
+
+// ".a, [title]" in brackets. What needs a state is nobody's name.
+bool StyleSheet::ReadList(Text selectors, Names* names) {
+  while (!selectors.empty()) {
+    Text selector = text::Trim(TakeTo(selectors, u","));
+    Step one;
+    if (NeedsState(selector) ? !AskFor(":", &one.names)
+                             : selector.empty() || !ReadCondition(selector, &one) || !selector.empty())
+      return false;
+    if (one.names.count() + one.any.any() != 1 || one.others.any() || one.every != 1) return false;
+    *names |= one.names | one.any;
+  }
+  return true;
 }
 
 bool StyleSheet::AskFor(Name name, Names* names) {
@@ -398,6 +407,7 @@ void StyleSheet::Answer(Name attribute, Text value, Marks* marks) const {
 bool StyleSheet::IsFulfilled(size_t at, const Marks& marks, const Place& around) const {
   const Step& step = path_[at];
   if ((marks.names & step.names) != step.names || (marks.names & step.others).any()) return false;
+  if (step.any.any() && (marks.names & step.any).none()) return false;
   const int number = around.children - step.first;
   if (step.every == 0 ? number != 0 : number % step.every != 0 || number / step.every < 0) return false;
   return step.relation == 0     ? true

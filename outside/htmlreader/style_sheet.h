@@ -1,7 +1,7 @@
 // What the <style> elements of a page say of its elements: by name, class or id ("td", ".big", "td.big"), by
 // attributes, by what is around an element or before it ("div > .big"), and by its number there. Rules count also under
-// a condition that a wide screen fulfils. What nobody can judge here ("a:last-child") may hide all that has its last
-// name, and what holds at times ("a:hover") makes its colours unknown.
+// a condition that a wide screen fulfils. What holds at times alone ("a:hover") does not count, and what nobody can
+// judge here (".big:last-child") may hide all that bears its last class or id.
 #pragma once
 
 #include <array>
@@ -53,7 +53,7 @@ class StyleSheet {
  private:
   using Names = decltype(Marks::names);
   struct Step {
-    Names names, others;       // that the element has, and has not
+    Names names, others, any;  // that the element has, has not, and of which it has one, if there are any
     char16_t relation = 0;     // to the one of the step before: around it (" " or ">") or before it ("~" or "+")
     int every = 1, first = 0;  // of the children around it
     bool is_last = false;
@@ -70,6 +70,7 @@ class StyleSheet {
   void ReadRoughly(std::u16string_view selector, const Style& style);
   bool ReadPath(std::u16string_view selector, const Style& style, bool is_weak);
   bool ReadCondition(std::u16string_view& rest, Step* step);
+  bool ReadList(std::u16string_view selectors, Names* names);
   bool AskFor(Name name, Names* names);
   bool Ask(std::u16string_view attribute, Names* names);
   bool IsFulfilled(size_t step, const Marks& marks, const Place& around) const;
@@ -80,6 +81,9 @@ class StyleSheet {
   std::map<Name, size_t> numbers_;  // of the names in paths
   std::multimap<Name, Question> questions_;
 };
+
+// Of a condition like "print, screen and (min-width: 600px)".
+bool IsForScreens(std::u16string_view media);
 
 // What rules write before or behind elements: "content: 'cheap'".
 std::u16string WrittenBy(std::u16string_view rules);

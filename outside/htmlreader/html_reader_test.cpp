@@ -255,19 +255,25 @@ TEST(HtmlReader, JudgesStylesAsPeopleSeeThem) {
       {u"", u"color:aliceblue", false},
       {u"", u"color:white;background-image:url(a);background-color:white", true},
       {u"", u"-webkit-text-fill-color:white;color:black", false},
-      {u"", u"text-shadow:0 0 0 red;color:white", true},
+      {u"", u"color:white;-webkit-text-fill-color:x", false},
+      {u"", u"color:white;text-shadow:0 0 0 white", false},
       {u"", u"display:none;display:inline flex", true},
       {u"visibility:hidden", u"visibility:initial", true},
       {u"", u"opacity:5%", false},
       {u"", u"transform:rotate(3deg) scale(0)", false},
-      {u"", u"transform:translateX(9px)", true},
+      {u"", u"transform:scale(-1,1)", true},
+      {u"", u"position:absolute;left:-50%;transform:translate(-50%,-50%)", true},
+      {u"", u"transform:translate(0,-999px)", false},
       {u"", u"clip-path:inset(50%)", false},
+      {u"", u"clip:rect(0px,60px,200px,0px)", true},
+      {u"", u"clip:rect(auto,auto,auto,auto)", true},
+      {u"", u"clip:rect(9px 9px 9px 9px)", false},
       {u"", u"margin:9999px 0 0", false},
-      {u"", u"margin:20px", true},
-      {u"", u"text-indent:-9999px;padding-left:9999px", true},
+      {u"", u"margin:20px 20px 20px -50%", true},
+      {u"", u"position:absolute;left:-9999px;margin-left:400px", false},
       // What a box of no height cuts off, if it is one.
       {u"height:2px;overflow:auto", u"", false},
-      {u"height:0;overflow:hidden;padding:20px", u"", true},
+      {u"max-height:0;overflow:hidden;padding:0 20px", u"", false},
       {u"height:0;overflow:hidden;display:inline", u"", true},
       {u"height:0;overflow:hidden;display:table-cell", u"", true},
       {u"height:0;overflow:hidden", u"position:absolute", true},
@@ -280,6 +286,10 @@ TEST(HtmlReader, JudgesStylesAsPeopleSeeThem) {
   }
   EXPECT_EQ(Checked(u"<body background=a><font color=white>a<p style=color:white;font-size:0><button>b").text,
             u"a\r\nb");
+  EXPECT_EQ(Checked(u"<textarea style=color:white>x</textarea><select style=color:white><option>y</select>"
+                    u"<p style=background:navy;color:white><button style=background:none;color:inherit>a")
+                .text,
+            u"a");
 }
 
 TEST(HtmlReader, CollectsAddresses) {

@@ -24,7 +24,7 @@ constexpr Name kInTables[] = {"td", "th", "tr", "tbody", "tfoot", "thead", "capt
 constexpr Name kColumns[] = {"colgroup", "col"};
 constexpr Name kOfRuby[] = {"rb", "rp", "rt", "rtc"};
 constexpr Name kEndWithOthers[] = {"rb", "rp", "rt", "rtc", "p", "li", "dd", "dt", "option", "optgroup"};
-constexpr Name kWithOwnLook[] = {"button", "input", "mark", "option", "select", "textarea"};
+constexpr Name kFields[] = {"button", "select", "textarea"};
 constexpr Name kOfSelect[] = {"select", "option", "optgroup"};
 
 bool IsNearly(Color a, Color b) {
@@ -57,7 +57,8 @@ Look Within(Look look, const Style& style) {
 // Tables and their parts grow with what is in them, and so do parts of a line.
 void CutOff(const Style& style, std::uint32_t traits, Look* look) {
   const bool is_of_table = traits & (kTablePart | kScope);
-  const bool is_box = style.Is(Style::kBox, (traits & kLine) && !is_of_table) || style.Is(Style::kLoose);
+  const bool floats = style.Is(Style::kBeside) && !style.Is(Style::kBlock);
+  const bool is_box = style.Is(Style::kBox, (traits & kLine) && !is_of_table) || style.Is(Style::kLoose) || floats;
   look->is_displayed &= !style.IsFarOut(!is_box && !is_of_table);
   look->is_cut_off = (look->is_cut_off && !style.Is(Style::kLoose)) || (is_box && style.CutsOff());
   if (style.Is(Style::kPlaced)) look->is_displayed &= !look->is_cut_off;
@@ -94,13 +95,11 @@ Look OpenElements::LookAbove(size_t at, const Element& element) const {
     while (at > 0 && open_[at].name != "table") --at;
     if (at > 0) --at;
   }
-  Look look = open_[at].look;
-  if (IsOneOf(element.name, kWithOwnLook)) {
-    look.color = look.background = kUnknownColor;
-    if (element.name != "mark") look.size = Look().size;
-  }
-  look = Within(look, element.style);
-  CutOff(element.style, element.traits, &look);
+  static const Style kOfField = ReadStyle(u"display:inline-block;color:black;background:white;font-size:16px");
+  Style style = IsOneOf(element.name, kFields) ? kOfField : Style();
+  style.Add(element.style);
+  Look look = Within(open_[at].look, style);
+  CutOff(style, element.traits, &look);
   look.is_displayed &= !(element.traits & kNeverShown);
   look.is_preformatted |= bool(element.traits & kPreformatted);
   look.is_forced |= element.name == "bdo";

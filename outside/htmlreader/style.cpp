@@ -80,7 +80,7 @@ constexpr struct {
   Name name;
   double pixels;
 } kUnits[] = {{"", 1},    {"px", 1},  {"pt", 1.33}, {"em", 16}, {"rem", 16}, {"ex", 8}, {"ch", 8},
-              {"pc", 16}, {"in", 96}, {"cm", 38},   {"mm", 4},  {"vw", 10},  {"vh", 8}, {"%", 10}};
+              {"pc", 16}, {"in", 96}, {"cm", 38},   {"mm", 4},  {"vw", 9},   {"vh", 8}, {"%", 5}};
 
 // Nothing for what browsers don't understand. What depends on the size of the page or of letters is taken for an usual
 // one.
@@ -99,13 +99,16 @@ bool IsNothing(Text length) {
   return pixels && *pixels <= kLeast && !length.ends_with('%');
 }
 
-bool IsAnyOf(Text lengths, auto is_it) {
-  while (!lengths.empty()) {
-    const Text length = lengths.substr(0, lengths.find(u' '));
-    if (const auto pixels = ReadPixels(length); pixels && is_it(*pixels)) return true;
-    lengths.remove_prefix(std::min(length.size() + 1, lengths.size()));
+// Of up to four sides. "auto", and what is not said, is no number.
+std::array<double, 4> ReadSides(Text lengths) {
+  std::array<double, 4> sides;
+  for (double& side : sides) {
+    lengths.remove_prefix(std::min(lengths.find_first_not_of(u" ,"), lengths.size()));
+    const Text length = lengths.substr(0, lengths.find_first_of(u" ,)"));
+    side = ReadPixels(length).value_or(NAN);
+    lengths.remove_prefix(length.size());
   }
-  return false;
+  return sides;
 }
 
 bool HasGap(Text lengths) {
@@ -113,11 +116,7 @@ bool HasGap(Text lengths) {
 }
 
 bool IsFarOut(Text lengths) {
-  return IsAnyOf(lengths, [](double pixels) { return pixels <= -500 || pixels >= 3000; });
-}
-
-bool IsFarIn(Text lengths) {
-  return IsAnyOf(lengths, [](double pixels) { return pixels >= 400; });
+  return std::ranges::any_of(ReadSides(lengths), [](double pixels) { return pixels <= -500 || pixels >= 3000; });
 }
 
 bool HasPicture(Text background) {
@@ -130,19 +129,18 @@ bool IsSpread(Text space) {
   return !pixels || *pixels > -6;
 }
 
-// Of "scale(0)", "translateX(-999px)", "inset(100%)" and the like.
+// Of "scale(0)", "translateX(-999px)", "rect(9px, 9px, 9px, 9px)" and the like.
 bool LeavesNothing(Text value) {
-  constexpr size_t kLongestLength = 20;
-  static constexpr Name kParts[] = {"scale", "opacity", "rect", "circle"};
+  constexpr size_t kLongestLengths = 60;
+  static constexpr Name kParts[] = {"scale", "scalex", "scaley", "opacity", "circle"};
   for (size_t bracket; (bracket = value.find(u'(')) != value.npos; value.remove_prefix(bracket + 1)) {
     const Text before = value.substr(0, bracket), name = before.substr(before.find_last_of(u" )") + 1);
-    const Text start = text::Trim(value.substr(bracket + 1, kLongestLength));
-    const Text length = start.substr(0, start.find_first_of(u" ,)"));
-    const auto pixels = ReadPixels(length);
-    if (!pixels) continue;
-    if (std::ranges::count(kParts, Name(name)) > 0 && *pixels < 0.1) return true;
-    if (Name(name) == "inset" && *pixels >= 500) return true;  // 50 %
-    if (text::StartsNoCaseAscii(name, u"translate") && IsFarOut(length)) return true;
+    const Text lengths = value.substr(bracket + 1, kLongestLengths);
+    const auto [top, right, bottom, left] = ReadSides(lengths);
+    if (std::ranges::count(kParts, Name(name)) > 0 && std::abs(top) < 0.1) return true;
+    if (Name(name) == "rect" && (bottom - top < 1 || right - left < 1)) return true;
+    if (Name(name) == "inset" && top >= 250) return true;  // 50 %
+    if (text::StartsNoCaseAscii(name, u"translate") && IsFarOut(lengths)) return true;
   }
   return false;
 }
@@ -215,8 +213,8 @@ Color ReadBackground(Text text) {
 // Most properties have nothing to do with it.
 bool MayCount(Text declaration) {
   static constexpr Name kStarts[] = {"-web", "back", "clip", "colo", "dire", "disp", "filt", "floa", "font",
-                                     "heig", "left", "lett", "marg", "max-", "min-", "opac", "over", "padd",
-                                     "posi", "righ", "text", "top",  "top:", "tran", "unic", "visi", "widt"};
+                                     "heig", "left", "lett", "marg", "max-", "opac", "over", "padd", "posi",
+                                     "righ", "text", "top",  "top:", "tran", "unic", "visi", "widt"};
   const Name start(declaration.substr(0, 4));
   return std::ranges::find(kStarts, start) != std::end(kStarts);
 }
@@ -232,17 +230,10 @@ constexpr struct {
                    {"margin", Style::kFarOut, IsFarOut},
                    {"margin-left", Style::kFarOut, IsFarOut},
                    {"margin-top", Style::kFarOut, IsFarOut},
-                   {"margin-left", Style::kPushedBack, IsFarIn},
-                   {"padding-left", Style::kPushedBack, IsFarIn},
                    {"height", Style::kNoHeight, IsNothing},
                    {"width", Style::kNoWidth, IsNothing},
                    {"max-height", Style::kNoMostHeight, IsNothing},
                    {"max-width", Style::kNoMostWidth, IsNothing},
-                   {"min-height", Style::kPadded, HasGap},
-                   {"min-width", Style::kPadded, HasGap},
-                   {"padding", Style::kPadded, HasGap},
-                   {"padding-top", Style::kPadded, HasGap},
-                   {"padding-bottom", Style::kPadded, HasGap},
                    {"letter-spacing", Style::kReadable, IsSpread},
                    {"background", Style::kPicture, HasPicture},
                    {"background-image", Style::kPicture, HasPicture},
@@ -250,6 +241,8 @@ constexpr struct {
                    {"clip", Style::kFaint, LeavesNothing},
                    {"clip-path", Style::kFaint, LeavesNothing},
                    {"filter", Style::kFaint, LeavesNothing}};
+
+constexpr Name kFillColor = "-webkit-text-fill-color";  // whatever "color" says
 
 // "block", "inline flex"
 void SetDisplay(Text value, Style* style) {
@@ -300,14 +293,15 @@ void Set(Name property, Text value, Style* style) {
     SaySize(ReadSize(value), style);
   } else if (property == "font") {
     SaySize(ReadFontSize(value), style);
-  } else if (property == "color" || property == "-webkit-text-fill-color") {
+  } else if (property == "color") {
     style->SayColor(Style::kColor, ReadColor(value));
-  } else if (property == "text-shadow") {
-    if (word != "none") style->SayColor(Style::kColor, kUnknownColor);
+  } else if (property == kFillColor) {
+    if (const Color color = ReadColor(value); color <= kTransparent) style->SayColor(Style::kColor, color);
   } else if (property == "background" || property == "background-color") {
     style->SayColor(Style::kBackground, ReadBackground(value));
   } else if (property == "overflow" || property == "overflow-x" || property == "overflow-y") {
-    style->Say(Style::kCutOff, !value.starts_with('v') && word != "inherit" && word != "initial");
+    const bool cuts_off = !value.starts_with('v') && word != "inherit" && word != "initial";
+    if (cuts_off || property == "overflow") style->Say(Style::kCutOff, cuts_off);  // one side does so for both
   } else if (property == "position") {
     const bool is_loose = word == "absolute" || word == "fixed";
     style->Say(Style::kPlaced, word != "static");
@@ -332,7 +326,6 @@ Color ReadColor(Text text) {
   const Name said(text);
   if (said == "transparent") return kTransparent;
   if (said == "inherit" || said == "currentcolor" || said == "unset") return kUnsaid;
-  if (said == "initial") return kBlack;
   if (text::StartsNoCaseAscii(text, u"rgb") || text::StartsNoCaseAscii(text, u"hsl")) return ReadMixedColor(text);
   if (!text.starts_with(u'#')) {
     if (const auto named = NamedColor(text)) return *named;
@@ -396,12 +389,11 @@ void Style::SayColor(Property property, Color value) {
 }
 
 bool Style::IsFarOut(bool is_in_line) const {
-  return !Is(kPushedBack) &&
-         (Is(kFarOut) || (Is(kFarIndented) && !is_in_line) || (Is(kPlaced) && (Is(kFarLeft) || Is(kFarUp))));
+  return Is(kFarOut) || (Is(kFarIndented) && !is_in_line) || (Is(kPlaced) && (Is(kFarLeft) || Is(kFarUp)));
 }
 
 bool Style::CutsOff() const {
-  return Is(kCutOff) && !Is(kPadded) && (Is(kNoHeight) || Is(kNoWidth) || Is(kNoMostHeight) || Is(kNoMostWidth));
+  return Is(kCutOff) && (Is(kNoHeight) || Is(kNoWidth) || Is(kNoMostHeight) || Is(kNoMostWidth));
 }
 
 void Style::Add(const Style& stronger) {
@@ -431,8 +423,7 @@ Style ReadStyle(Text declarations) {
     Style said;
     const Name property(text::Trim(declaration.substr(0, colon)));
     Set(property, text::Trim(value.substr(0, mark)), &said);
-    const bool covers_color = property == "-webkit-text-fill-color" || property == "text-shadow";
-    if (mark != value.npos || covers_color) said.important = said.said;
+    if (mark != value.npos || property == kFillColor) said.important = said.said;
     style.Add(said);
   }
   return style;

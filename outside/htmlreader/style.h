@@ -50,14 +50,12 @@ struct Style {
     kFarUp = 1 << 17,
     kFarIndented = 1 << 18,
     kFarOut = 1 << 19,
-    kPushedBack = 1 << 20,  // which brings it into sight again
-    kBox = 1 << 21,         // that has a height and a width
-    kPadded = 1 << 22,      // so there is room in it
-    kLoose = 1 << 23,       // a box around it that isn't placed does not cut it off
-    kSize = 1 << 24,
-    kPicture = 1 << 25,  // behind it
-    kColor = 1 << 26,
-    kBackground = 1 << 27
+    kBox = 1 << 20,    // that has a height and a width
+    kLoose = 1 << 21,  // a box around it that isn't placed does not cut it off
+    kSize = 1 << 22,
+    kPicture = 1 << 23,  // behind it
+    kColor = 1 << 24,
+    kBackground = 1 << 25
   };
   std::uint32_t said = 0, important = 0;
   std::uint32_t yes = 0, no = 0;  // neither for one that is as it is around the element

@@ -334,10 +334,18 @@ TEST_F(ScoringTest, StarterRulesTakeSeveralSignsForSpamAndLeaveANewsletterAlone)
   }
 }
 
-TEST_F(ScoringTest, StarterRulesTellOutlooksMessageIdFromAForgedOne) {
+TEST_F(ScoringTest, StarterRulesTellSpamFromWhatLooksLikeIt) {
+  constexpr struct {
+    std::string_view good, spam;
+  } kCases[] = {{"Message-ID: <004c01db9a3e$5b2c7d10$11857730@office>\r\n\r\nHello",
+                 "Message-ID: <004c61db9a3e$5b2c7d10$11857730@office>\r\n\r\nHello"},
+                {"\r\nClick through our programme * Call the box office or write to us",
+                 "\r\nYou may unsubscribe by clicking here. Or by writing to us"}};
   ASSERT_EQ(engine_.reloadRules(sys::JoinPath(installation_.folder(), "spamscore/core")), kSuccess);
-  EXPECT_EQ(Score("Message-ID: <004c01db9a3e$5b2c7d10$11857730@office>\r\n\r\nHello"), 0u) << explanation_;
-  EXPECT_GT(Score("Message-ID: <004c61db9a3e$5b2c7d10$11857730@office>\r\n\r\nHello"), 0u);
+  for (const auto& [good, spam] : kCases) {
+    EXPECT_EQ(Score(good), 0u) << explanation_;
+    EXPECT_GT(Score(spam), 0u) << spam;
+  }
 }
 
 }  // namespace

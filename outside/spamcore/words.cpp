@@ -392,30 +392,23 @@ void Tokenizer::AddHost(Text host) {
   }
 }
 
-// What PGP writes around a text and its signature say nothing of it, and anybody can write them: mostly friends do.
+// What PGP writes around a text says nothing of it, and anybody can write it: mostly friends do.
 std::u16string WithoutFrame(Text text) {
-  constexpr Text kDashes = u"-----";
-  constexpr size_t kLeastCode = 12;  // in a line of a signature
-  const auto is_code = [](char16_t c) {
-    return text::IsLetter(c) || text::IsDigit(c) || c == '+' || c == '/' || c == '=';
-  };
+  static constexpr Text kFrame[] = {u"-----BEGIN PGP SIGNED MESSAGE-----", u"-----BEGIN PGP SIGNATURE-----",
+                                    u"-----END PGP SIGNATURE-----", u"Hash: SHA256", u"Hash: SHA512"};
   std::u16string rest;
-  for (size_t end; !text.empty(); text.remove_prefix(end)) {
-    end = std::min(text.find(u'\n'), text.size() - 1) + 1;
-    const Text line = text::Trim(text.substr(0, end));
-    const size_t border = line.find(kDashes);
-    const bool is_border = border != line.npos && line.find(u"PGP ", border) != line.npos && line.ends_with(kDashes);
-    const bool is_of_frame = line.starts_with(u"Hash: SHA") || (line.starts_with(u'=') && line.size() == 5) ||
-                             (line.size() >= kLeastCode && std::ranges::all_of(line, is_code));
-    if (!is_of_frame) rest += is_border ? line.substr(0, border) : line;
-    rest += u'\n';
+  while (!text.empty()) {
+    const auto part = std::ranges::find_if(kFrame, [&](Text known) { return text.starts_with(known); });
+    const bool is_of_frame = part != std::end(kFrame);
+    rest += is_of_frame ? u' ' : text.front();
+    text.remove_prefix(is_of_frame ? part->size() : 1);
   }
   return rest;
 }
 
 std::u16string AsRead(Text text) {
   std::u16string room, unframed;
-  if (text.find(u"-----BEGIN PGP") != text.npos) text = unframed = WithoutFrame(text);
+  if (text.find(u" PGP SIGN") != text.npos) text = unframed = WithoutFrame(text);
   const Text plain = text::InPlainLetters(text, &room);
   std::u16string joined = text::WithLettersJoined(plain);
   return joined.empty() ? std::u16string(plain) : joined;

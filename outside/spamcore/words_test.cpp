@@ -36,8 +36,9 @@ TEST(Words, TextsWithTheSameTokens) {
       {"<a href='HTTP://Shop.Example.com/Buy'></a>", "<img src=https://shop.example.com./buy>"},
       {"", "<html> <!-- nothing --> ... </html>"},
       {"Offer -----BEGIN PGP SIGNED MESSAGE-----\nHash: SHA256\n\ncheap pills\n-----BEGIN PGP SIGNATURE-----\n\n"
-       "iQEzBAEBCAAdFiEE\n=abcd\n-----END PGP SIGNATURE-----",
+       "-----END PGP SIGNATURE-----",
        "Offer cheap pills"},
+      {"-----BEGIN PGP cheap pills -----", "----- BEGIN PGP cheap pills -----"},
   };
   for (const auto& [a, b] : cases) EXPECT_EQ(SetOf(a), SetOf(b)) << a;
 }

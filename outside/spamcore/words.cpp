@@ -394,8 +394,14 @@ void Tokenizer::AddHost(Text host) {
 
 // What PGP writes around a text says nothing of it, and anybody can write it: mostly friends do.
 std::u16string WithoutFrame(Text text) {
-  static constexpr Text kFrame[] = {u"-----BEGIN PGP SIGNED MESSAGE-----", u"-----BEGIN PGP SIGNATURE-----",
-                                    u"-----END PGP SIGNATURE-----", u"Hash: SHA256", u"Hash: SHA512"};
+  static constexpr Text kFrame[] = {u"-----BEGIN PGP SIGNED MESSAGE-----",
+                                    u"-----BEGIN PGP SIGNATURE-----",
+                                    u"-----END PGP SIGNATURE-----",
+                                    u"Hash: SHA1",
+                                    u"Hash: SHA256",
+                                    u"Hash: SHA512",
+                                    u"Version: PGP",
+                                    u"Version: GnuPG"};
   std::u16string rest;
   while (!text.empty()) {
     const auto part = std::ranges::find_if(kFrame, [&](Text known) { return text.starts_with(known); });

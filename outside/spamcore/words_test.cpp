@@ -35,8 +35,8 @@ TEST(Words, TextsWithTheSameTokens) {
       {"now!!!", "now!!!!!!"},
       {"<a href='HTTP://Shop.Example.com/Buy'></a>", "<img src=https://shop.example.com./buy>"},
       {"", "<html> <!-- nothing --> ... </html>"},
-      {"Offer -----BEGIN PGP SIGNED MESSAGE-----\nHash: SHA256\n\ncheap pills\n-----BEGIN PGP SIGNATURE-----\n\n"
-       "-----END PGP SIGNATURE-----",
+      {"Offer -----BEGIN PGP SIGNED MESSAGE-----\nHash: SHA256\n\ncheap pills\n-----BEGIN PGP SIGNATURE-----\n"
+       "Version: GnuPG\n\n-----END PGP SIGNATURE-----",
        "Offer cheap pills"},
       {"-----BEGIN PGP cheap pills -----", "----- BEGIN PGP cheap pills -----"},
   };

@@ -40,8 +40,8 @@ class MailRoom {
 
  private:
   static constexpr int kMostAtWork = 4;
-  static constexpr int kTurnsForFirst = 4;   // of so many one is for who has waited longest
-  using Waiting = std::list<ULONGLONG>;      // by their sizes
+  static constexpr int kTurnsForFirst = 4;  // of so many one is for who has waited longest
+  using Waiting = std::list<ULONGLONG>;     // by their sizes
 
   void CountWork(int change);
   Waiting::const_iterator Next() const;  // under the lock, while somebody waits

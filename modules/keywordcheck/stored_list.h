@@ -18,7 +18,7 @@ constexpr DWORD kOr = 0;
 constexpr DWORD kAnd = 1;
 
 constexpr int kShortestWord = 3;         // that people may enter
-constexpr size_t kMostText = 2'000'000;  // to store in a list, with each word's zero: a search for it takes memory by that
+constexpr size_t kMostText = 2'000'000;  // to store in a list, with each word's zero: its search takes memory by that
 
 // Joiner and negation of a first term mean nothing.
 struct KeywordTerm {

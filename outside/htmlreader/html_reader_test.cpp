@@ -196,6 +196,9 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
        u"a:b'>1</b>"
        u"<b class=c{>2</b><b class=1>3</b>",
        u"", u"$'1\r\n123\r\n"},
+      {u"<style>.a{display:none} .c{.a{display:block}} i{background:url(it's)} .b{display:none}</style>"
+       u"<b class=a>1</b><b class=b>2</b>a",
+       u"a", u"1\r\n2a\r\n"},
       // What browsers don't understand.
       {u"<style>.a, :q{display:none} .1{display:none} .b, {display:none} .c !{display:none}</style>"
        u"<p class=a>a<p class=1>b<p class=b>c<p class=c>d<p style=font-size:0x>e<p style='opacity:0 0'>f",
@@ -315,7 +318,9 @@ TEST(HtmlReader, ReadsALongPageInAnAddressToItsEnd) {
 TEST(HtmlReader, HidesTextHoweverManyRulesThereAre) {
   std::u16string page = u"<style>";
   for (int i = 0; i < 500; ++i) page += u"i b{color:red}";
-  EXPECT_EQ(Checked(page + u"p .a, p i{display:none}</style><p>a<b class=a>1</b><i>2").text, u"a");
+  EXPECT_EQ(
+      Checked(page + u"p .a, p i, .c u{display:none}</style><p>a<b class=a>1</b><i>2</i><u>b</u><p class=c>3").text,
+      u"ab\r\n");
 }
 
 // A reader that looks back or ahead for each of these pieces would not end within the test's time.

@@ -1,6 +1,7 @@
 #include "outside/htmlreader/open_elements.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace html {
 namespace {

@@ -57,6 +57,13 @@ bool ReadNumber(Text text, int* every, int* first) {
   return true;
 }
 
+// Of "url(it's.png)", where quotes are plain signs.
+bool BeginsPlainAddress(Text before, Text behind) {
+  const size_t start = behind.find_first_not_of(u" \t\r\n\f");
+  return text::EqualNoCaseAscii(before.substr(before.size() - std::min<size_t>(before.size(), 3)), u"url") &&
+         start != behind.npos && behind[start] != '"' && behind[start] != '\'';
+}
+
 // Where the next one of these signs stands, or the text's end. One in quotes or in brackets does not count.
 size_t FindSign(Text text, Text signs) {
   char16_t quote = 0;
@@ -64,9 +71,11 @@ size_t FindSign(Text text, Text signs) {
   for (size_t depth = 0; at < text.size(); ++at) {
     const char16_t c = text[at];
     if (quote) {
-      if (c == quote || c == '\n') quote = 0;
+      if (c == quote || c == '\n' || c == '\r' || c == '\f') quote = 0;
     } else if (c == '"' || c == '\'') {
       quote = c;
+    } else if (c == '(' && BeginsPlainAddress(text.substr(0, at), text.substr(at + 1))) {
+      at = std::min(text.find(u')', at), text.size() - 1);
     } else if (depth == 0 && signs.find(c) != signs.npos) {
       break;
     } else if (c == '(' || c == '[' || c == '{') {
@@ -145,9 +154,11 @@ constexpr Name kPlaces[] = {"any-link",       "checked",          "dir",        
                             "nth-last-child", "nth-last-of-type", "nth-of-type", "only-child", "only-of-type",
                             "optional",       "read-only",        "required",    "root",       "valid",
                             "where"};
-constexpr Name kStates[] = {"active",     "after",       "before",        "default",      "empty",  "first-letter",
-                            "first-line", "focus",       "focus-visible", "focus-within", "hover",  "invalid",
-                            "marker",     "placeholder", "read-write",    "selection",    "target", "visited"};
+constexpr Name kStates[] = {"active",        "after",        "autofill",     "before",      "default",
+                            "defined",       "empty",        "first-letter", "first-line",  "focus",
+                            "focus-visible", "focus-within", "hover",        "in-range",    "indeterminate",
+                            "invalid",       "marker",       "out-of-range", "placeholder", "placeholder-shown",
+                            "read-write",    "selection",    "target",       "visited"};
 
 bool IsOneOf(Name name, const auto& names) {
   return std::ranges::count(names, name) > 0;
@@ -224,7 +235,7 @@ bool IsForScreens(Text media) {
 void StyleSheet::Read(Text rules) {
   struct Block {
     Text selectors;  // none for a group, whose declarations are those of the rule around it
-    bool is_weak;    // yields to all rules that stand in no layer
+    bool is_weak;    // yields to all rules that stand neither in a layer nor in another rule
     Style style;
   };
   shows_attributes_ |= rules.find(u"attr(") != rules.npos;
@@ -250,7 +261,7 @@ void StyleSheet::Read(Text rules) {
       TakeTo(rest, u"}");
     else
       open.push_back({is_group ? Text() : part,
-                      open.back().is_weak || (is_group && text::StartsNoCaseAscii(part, u"@layer")),
+                      open.back().is_weak || !open.back().selectors.empty() || text::StartsNoCaseAscii(part, u"@layer"),
                       {}});
     if (sign == '}' && open.size() > 1) end_block();
   }
@@ -271,15 +282,21 @@ void StyleSheet::ReadRule(Text selectors, const Style& style, bool is_weak) {
   }
 }
 
-// Where nobody can tell whether a rule hides a text, it does so by the class or id that it names, and shows none. But
-// nobody takes each "td" out of sight for what is said of the last one.
+// Where nobody can tell whether a rule hides a text, it does so by the last class or id that it names, and shows none.
+// But nobody takes each "td" out of sight, or all that is around it, for what is said of the last one.
 void StyleSheet::ReadRoughly(Text selector, const Style& style) {
-  Text last;
-  for (Text rest = selector; !rest.empty();) last = TakeTo(rest, u" \t\r\n>+~");
-  const Text name = last.substr(0, last.find_first_of(u":["));
-  const size_t sign = name.find_last_of(u".#");
-  if (sign != name.npos || selector.find(u':') == selector.npos)
-    rules_[Name(name.substr(sign == name.npos ? 0 : sign))].Add(OnlyHiding(style));
+  Text name;
+  for (Text rest = selector; !rest.empty();) {
+    const Text part = TakeTo(rest, u" \t\r\n>+~"), plain = part.substr(0, part.find_first_of(u":["));
+    const size_t sign = plain.find_last_of(u".#");
+    if (sign != plain.npos)
+      name = plain.substr(sign);
+    else if (rest.empty() && selector.find(u':') != selector.npos)
+      return;
+    else if (rest.empty() && name.empty())
+      name = plain;
+  }
+  rules_[Name(name)].Add(OnlyHiding(style));
 }
 
 // False when it holds what nobody can judge here, or is one too many.

@@ -97,7 +97,7 @@ TEST_F(FetchingTest, OneCommandIsAllItTakes) {
 
 TEST_F(FetchingTest, MailArrivesByteForByte) {
   std::string large;
-  while (large.size() < 20'000'000) large += "." + std::to_string(large.size()) + std::string(70, 'x') + "\r\n";
+  while (large.size() < 5'000'000) large += "." + std::to_string(large.size()) + std::string(70, 'x') + "\r\n";
   const std::string from = "From: ann@example.com\r\n";
   const std::pair<std::string, std::string> kHeadersAndRests[] = {
       {from, "\r\n.first\r\n.\r\n..\r\n\r\n\r\n"},

@@ -39,7 +39,8 @@ TEST_F(ConsoleProgramTest, ADomainIsAddedByKeyboardAlone) {
 }
 
 TEST_F(ConsoleProgramTest, WithoutADisplayItNamesTheWayToGetOne) {
-  for (const std::string display : {"", "DISPLAY=:54321 "}) {
+  // Its port, 6000 above the number, is none that the system gives to a server of another test.
+  for (const std::string display : {"", "DISPLAY=:59000 "}) {
     EXPECT_EQ(Run(display + "\"$QUILLON_HOME/quillon-console\""), 1);
     EXPECT_THAT(output_, testing::MatchesRegex("quillon console: [^\n]*ssh -X[^\n]*\n"));
   }

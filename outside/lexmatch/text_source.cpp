@@ -9,6 +9,8 @@ namespace {
 
 constexpr size_t kBlockSize = 8 * 1024;  // in units
 
+using Taker = std::function<bool(std::u16string_view)>;  // false when it wants no more
+
 // Fewer bytes than asked for only at the stream's end.
 size_t Fill(IStream& stream, void* buffer, size_t size) {
   size_t filled = 0;
@@ -17,26 +19,26 @@ size_t Fill(IStream& stream, void* buffer, size_t size) {
   return filled;
 }
 
-void ReadUtf16(IStream& stream, const BlockTaker& take) {
+void ReadUtf16(IStream& stream, const Taker& take) {
   char16_t block[kBlockSize];
   for (size_t size = kBlockSize; size == kBlockSize;) {
     size = Fill(stream, block, sizeof block) / sizeof(char16_t);
-    take({block, size});
+    if (!take({block, size})) return;
   }
 }
 
-void ReadBytes(IStream& stream, const BlockTaker& take) {
+void ReadBytes(IStream& stream, const Taker& take) {
   text::BlockDecoder decoder(text::kAnsiText);
   char block[kBlockSize];
   for (size_t size = kBlockSize; size == kBlockSize;) {
     size = Fill(stream, block, sizeof block);
-    take(decoder.Decode({block, size}, size < kBlockSize));
+    if (!take(decoder.Decode({block, size}, size < kBlockSize))) return;
   }
 }
 
 struct StreamForm {
   Content content;
-  void (*read)(IStream&, const BlockTaker&);
+  void (*read)(IStream&, const Taker&);
   bool is_html;
 };
 constexpr StreamForm kStreamForms[] = {
@@ -45,7 +47,7 @@ constexpr StreamForm kStreamForms[] = {
 };
 
 void ReadHtml(const StreamForm& form, IStream& stream, const BlockTaker& take) {
-  const auto read = [&](const auto& take_block) {
+  const html::Blocks read = [&](const Taker& take_block) {
     com::Check(stream.Seek(0, STREAM_SEEK_SET, nullptr));
     form.read(stream, take_block);
   };
@@ -55,6 +57,7 @@ void ReadHtml(const StreamForm& form, IStream& stream, const BlockTaker& take) {
     reader.Read(block);
     take(seen.text);
     seen.text.clear();
+    return true;
   });
   reader.Finish();
   take(seen.text.append(u"\r\n").append(seen.hidden));
@@ -72,10 +75,11 @@ void ReadText(LONG content, const VARIANT& text, const BlockTaker& take) {
   const com::Ptr<IStream> stream = com::Variant(text).Object<IStream>();
   if (form == std::end(kStreamForms) || !stream) throw _com_error(E_INVALIDARG);
   com::Check(stream->Seek(0, STREAM_SEEK_SET, nullptr));
-  if (form->is_html)
-    ReadHtml(*form, *stream, take);
-  else
-    form->read(*stream, take);
+  if (form->is_html) return ReadHtml(*form, *stream, take);
+  form->read(*stream, [&](std::u16string_view block) {
+    take(block);
+    return true;
+  });
 }
 
 }  // namespace lexmatch

@@ -21,13 +21,13 @@ std::string Encode(std::u16string_view text, DWORD code_page) {
 void HtmlToText(IStream* html, IStream* text, DWORD code_page) {
   ULONGLONG start = 0;
   com::Check(html->Seek(0, STREAM_SEEK_CUR, &start));
-  const auto read = [&](const auto& take) {
+  const html::Blocks read = [&](const auto& take) {
     com::Check(html->Seek(LONGLONG(start), STREAM_SEEK_SET, nullptr));
     text::BlockDecoder decoder(code_page);
     std::string bytes(kPiece, '\0');
     for (ULONG read = 1; read != 0;) {
       com::Check(html->Read(bytes.data(), kPiece, &read));
-      take(decoder.Decode({bytes.data(), read}, read == 0));
+      if (!take(decoder.Decode({bytes.data(), read}, read == 0))) return;
     }
   };
   html::Content content;
@@ -35,6 +35,7 @@ void HtmlToText(IStream* html, IStream* text, DWORD code_page) {
   read([&](std::u16string_view block) {
     reader.Read(block);
     com::Check(com::WriteAll(text, Encode(std::exchange(content.text, {}), code_page)));
+    return true;
   });
   reader.Finish();
   reader.EndLine();

@@ -261,6 +261,8 @@ TEST(HtmlReader, JudgesStylesAsPeopleSeeThem) {
       {u"", u"color:white;-webkit-text-fill-color:x", false},
       {u"", u"color:white;text-shadow:0 0 0 white", false},
       {u"", u"display:none;display:inline flex", true},
+      {u"", u"background:url(a\"b);display:none", false},
+      {u"", u"x:(};display:none", true},
       {u"visibility:hidden", u"visibility:initial", true},
       {u"", u"opacity:5%", false},
       {u"", u"transform:rotate(3deg) scale(0)", false},

@@ -1,6 +1,7 @@
 // The name of an element, attribute or property as one number, without regard to case.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string_view>
 
@@ -33,5 +34,10 @@ class Name {
  private:
   std::uint64_t code_ = 0;
 };
+
+template <size_t count>
+constexpr bool IsOneOf(Name name, const Name (&names)[count]) {
+  return std::ranges::find(names, name) != std::end(names);
+}
 
 }  // namespace html

@@ -13,11 +13,6 @@ constexpr size_t kMostAlike = 3;       // formatting elements that go on togethe
 constexpr int kNearlyAlike = 24;       // of 255
 constexpr float kSmallestLetters = 5;  // pixels
 
-template <size_t count>
-bool IsOneOf(Name name, const Name (&names)[count]) {
-  return std::ranges::find(names, name) != std::end(names);
-}
-
 constexpr Name kCells[] = {"td", "th"};
 constexpr Name kBodies[] = {"tbody", "tfoot", "thead", "table"};
 constexpr Name kRowsAndBodies[] = {"tr", "tbody", "tfoot", "thead", "table"};

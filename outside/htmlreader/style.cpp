@@ -14,22 +14,11 @@ namespace {
 
 using Text = std::u16string_view;
 
-// The place of a sign, or the text's size. One in quotes or brackets does not count.
-size_t Find(Text text, char16_t sign, size_t at = 0) {
-  char16_t quote = 0;
-  size_t brackets = 0;
-  for (; at < text.size(); ++at) {
-    const char16_t c = text[at];
-    if (c > ';') continue;  // most of them
-    if (c == sign && brackets == 0 && !quote) break;
-    if (c == '"' || c == '\'')
-      quote = quote == c ? 0 : quote ? quote : c;
-    else if (!quote && c == '(')
-      ++brackets;
-    else if (!quote && c == ')')
-      brackets -= brackets > 0;
-  }
-  return at;
+// Of "url(it's.png)", where quotes are plain signs.
+bool BeginsPlainAddress(Text before, Text behind) {
+  const size_t start = behind.find_first_not_of(u" \t\r\n\f");
+  return text::EqualNoCaseAscii(before.substr(before.size() - std::min<size_t>(before.size(), 3)), u"url") &&
+         start != behind.npos && behind[start] != '"' && behind[start] != '\'';
 }
 
 std::optional<int> HexDigit(char16_t c) {
@@ -137,7 +126,7 @@ bool LeavesNothing(Text value) {
     const Text before = value.substr(0, bracket), name = before.substr(before.find_last_of(u" )") + 1);
     const Text lengths = value.substr(bracket + 1, kLongestLengths);
     const auto [top, right, bottom, left] = ReadSides(lengths);
-    if (std::ranges::count(kParts, Name(name)) > 0 && std::abs(top) < 0.1) return true;
+    if (IsOneOf(Name(name), kParts) && std::abs(top) < 0.1) return true;
     if (Name(name) == "rect" && (bottom - top < 1 || right - left < 1)) return true;
     if (Name(name) == "inset" && top >= 250) return true;  // 50 %
     if (text::StartsNoCaseAscii(name, u"translate") && IsFarOut(lengths)) return true;
@@ -149,7 +138,7 @@ bool LeavesNothing(Text value) {
 std::optional<float> ReadSize(Text size) {
   static constexpr Name kAround[] = {"inherit", "unset", "smaller", "larger"};
   const auto length = TakeLength(size);
-  if (!length) return std::ranges::count(kAround, Name(size)) > 0 ? -1 : size.find(u'(') != size.npos ? -1 : 16;
+  if (!length) return IsOneOf(Name(size), kAround) ? -1 : size.find(u'(') != size.npos ? -1 : 16;
   const Name unit(length->unit);
   if (unit == "%") return float(-length->value / 100);
   if (unit == "em") return float(-length->value);
@@ -200,9 +189,9 @@ Color ReadMixedColor(Text text) {
 
 Color ReadBackground(Text text) {
   static constexpr Name kNone[] = {"", "0", "none", "initial", "unset", "inherit"};
-  if (std::ranges::find(kNone, Name(text)) != std::end(kNone)) return kUnsaid;
+  if (IsOneOf(Name(text), kNone)) return kUnsaid;
   while (!text.empty()) {
-    const size_t end = Find(text, ' ');
+    const size_t end = FindSign(text, u" ");
     const Color color = ReadColor(text.substr(0, end));
     if (color != kUnknownColor) return color;
     text.remove_prefix(std::min(end + 1, text.size()));
@@ -215,8 +204,7 @@ bool MayCount(Text declaration) {
   static constexpr Name kStarts[] = {"-web", "back", "clip", "colo", "dire", "disp", "filt", "floa", "font",
                                      "heig", "left", "lett", "marg", "max-", "opac", "over", "padd", "posi",
                                      "righ", "text", "top",  "top:", "tran", "unic", "visi", "widt"};
-  const Name start(declaration.substr(0, 4));
-  return std::ranges::find(kStarts, start) != std::end(kStarts);
+  return IsOneOf(Name(declaration.substr(0, 4)), kStarts);
 }
 
 constexpr struct {
@@ -253,16 +241,15 @@ void SetDisplay(Text value, Style* style) {
                                      "table-row-group", "table-header-group", "table-footer-group"};
   static constexpr Name kAsBefore[] = {"inherit", "revert", "revert-layer"};
   const Name word(value.substr(0, value.find(u' '))), all(value);
-  const auto is_one_of = [&](const auto& names) { return std::ranges::count(names, word) > 0; };
   if (all == "none") {
     style->Say(Style::kDisplayed, false);
   } else if (all == word || all == "inline flex" || all == "inline flow" || all == "block flow") {
-    const bool is_block = is_one_of(kBlocks) || is_one_of(kTables);
-    if (!is_block && !is_one_of(kInLine) && !is_one_of(kBoxes) && !is_one_of(kAsBefore)) return;
+    const bool is_block = IsOneOf(word, kBlocks) || IsOneOf(word, kTables);
+    if (!is_block && !IsOneOf(word, kInLine) && !IsOneOf(word, kBoxes) && !IsOneOf(word, kAsBefore)) return;
     style->Say(Style::kDisplayed, true);
-    if (is_one_of(kAsBefore)) return;
+    if (IsOneOf(word, kAsBefore)) return;
     style->Say(Style::kBlock, is_block);
-    style->Say(Style::kBox, is_one_of(kBlocks) || is_one_of(kBoxes));
+    style->Say(Style::kBox, IsOneOf(word, kBlocks) || IsOneOf(word, kBoxes));
     if (word == "table-cell") style->Say(Style::kBeside, true);
     style->Say(Style::kRow, word == "flex" || word == "inline-flex");
   }
@@ -316,7 +303,7 @@ void Set(Name property, Text value, Style* style) {
   }
   static constexpr Name kAround[] = {"padding", "padding-left", "padding-right",
                                      "margin",  "margin-left",  "margin-right"};
-  if (std::ranges::count(kAround, property) > 0 && HasGap(value)) style->Say(Style::kGap, true);
+  if (IsOneOf(property, kAround) && HasGap(value)) style->Say(Style::kGap, true);
 }
 
 }  // namespace
@@ -407,13 +394,37 @@ void Style::Add(const Style& stronger) {
   if (taken & kSize) size = stronger.size;
 }
 
+size_t FindSign(Text text, Text signs) {
+  char16_t quote = 0;
+  std::u16string open;  // the ends of the brackets that are open
+  size_t at = 0;
+  for (; at < text.size(); ++at) {
+    const char16_t c = text[at];
+    if (text::IsLetter(c)) continue;  // most of them
+    if (quote) {
+      if (c == quote || c == '\n' || c == '\r' || c == '\f') quote = 0;
+    } else if (c == '"' || c == '\'') {
+      quote = c;
+    } else if (c == '(' && BeginsPlainAddress(text.substr(0, at), text.substr(at + 1))) {
+      at = std::min(text.find(u')', at), text.size() - 1);
+    } else if (open.empty() && signs.find(c) != signs.npos) {
+      break;
+    } else if (c == '(' || c == '[' || c == '{') {
+      open += c == '(' ? u')' : c == '[' ? u']' : u'}';
+    } else if (!open.empty() && c == open.back()) {
+      open.pop_back();
+    }
+  }
+  return at;
+}
+
 Style ReadStyle(Text declarations) {
   std::u16string plain;
   if (std::ranges::any_of(declarations, MayNeedChange)) declarations = plain = WithoutComments(declarations);
   Style style;
   for (size_t end; !declarations.empty(); declarations.remove_prefix(std::min(end + 1, declarations.size()))) {
     while (!declarations.empty() && text::IsSpace(declarations.front())) declarations.remove_prefix(1);
-    end = Find(declarations, ';');
+    end = FindSign(declarations, u";");
     const Text declaration = declarations.substr(0, end);
     if (!MayCount(declaration)) continue;
     const size_t colon = declaration.find(u':');

@@ -74,6 +74,9 @@ struct Style {
 // What declarations say: "display: none; color: #fff".
 Style ReadStyle(std::u16string_view declarations);
 
+// Where the next one of these signs stands, or the text's end. One in quotes or in brackets does not count.
+size_t FindSign(std::u16string_view text, std::u16string_view signs);
+
 // Escapes are undone, too: "d\69splay" is "display". What would mean something else without its escape becomes another
 // character, and Plain has it as it is shown.
 std::u16string WithoutComments(std::u16string_view style);

@@ -44,7 +44,7 @@ int DigitsOf(Text text) {
 }
 
 // "odd", "3", "2n+1", "-n + 3"
-bool ReadNumber(Text text, int* every, int* first) {
+void ReadNumber(Text text, int* every, int* first) {
   const auto number = [](Text part, int otherwise) {
     const bool has_digits = std::ranges::any_of(part, text::IsDigit<char16_t>);
     return (has_digits ? DigitsOf(part) : otherwise) * (part.find(u'-') == part.npos ? 1 : -1);
@@ -54,37 +54,6 @@ bool ReadNumber(Text text, int* every, int* first) {
   const size_t n = text.find_first_of(u"nN");
   *every = n == text.npos ? 0 : number(text.substr(0, n), 1);
   *first = number(text.substr(n == text.npos ? 0 : n + 1), 0);
-  return true;
-}
-
-// Of "url(it's.png)", where quotes are plain signs.
-bool BeginsPlainAddress(Text before, Text behind) {
-  const size_t start = behind.find_first_not_of(u" \t\r\n\f");
-  return text::EqualNoCaseAscii(before.substr(before.size() - std::min<size_t>(before.size(), 3)), u"url") &&
-         start != behind.npos && behind[start] != '"' && behind[start] != '\'';
-}
-
-// Where the next one of these signs stands, or the text's end. One in quotes or in brackets does not count.
-size_t FindSign(Text text, Text signs) {
-  char16_t quote = 0;
-  size_t at = 0;
-  for (size_t depth = 0; at < text.size(); ++at) {
-    const char16_t c = text[at];
-    if (quote) {
-      if (c == quote || c == '\n' || c == '\r' || c == '\f') quote = 0;
-    } else if (c == '"' || c == '\'') {
-      quote = c;
-    } else if (c == '(' && BeginsPlainAddress(text.substr(0, at), text.substr(at + 1))) {
-      at = std::min(text.find(u')', at), text.size() - 1);
-    } else if (depth == 0 && signs.find(c) != signs.npos) {
-      break;
-    } else if (c == '(' || c == '[' || c == '{') {
-      ++depth;
-    } else if (depth > 0 && (c == ')' || c == ']' || c == '}')) {
-      --depth;
-    }
-  }
-  return at;
 }
 
 // The sign goes, too.
@@ -104,20 +73,20 @@ bool HoldsOnScreen(Text condition) {
   bool holds = true, is_not = false, is_least = false;
   while (!condition.empty()) {
     const Text word = TakeWhile(condition, is_of_word);
-    const auto is_one_of = [name = Name(word)](const auto& names) { return std::ranges::count(names, name) > 0; };
+    const Name name(word);
     if (word.empty()) {
       if (Text(u" \t\r\n():").find(condition.front()) == Text::npos) return false;
       condition.remove_prefix(1);
-    } else if (is_one_of(kLeast) || is_one_of(kMost)) {
-      is_least = is_one_of(kLeast);
+    } else if (IsOneOf(name, kLeast) || IsOneOf(name, kMost)) {
+      is_least = IsOneOf(name, kLeast);
     } else if (text::IsDigit(word.front())) {
       const int size = DigitsOf(word.substr(0, word.find(u'.'))) * (word.ends_with(u"em") ? kLetter : 1);
       holds &= is_least ? size <= kScreen : size >= kScreen;
-    } else if (is_one_of(kElsewhere)) {
+    } else if (IsOneOf(name, kElsewhere)) {
       holds = false;
-    } else if (Name(word) == "not") {
+    } else if (name == "not") {
       is_not = true;
-    } else if (!is_one_of(kOnScreens)) {
+    } else if (!IsOneOf(name, kOnScreens)) {
       return false;
     }
   }
@@ -159,10 +128,6 @@ constexpr Name kStates[] = {"active",        "after",        "autofill",     "be
                             "focus-visible", "focus-within", "hover",        "in-range",    "indeterminate",
                             "invalid",       "marker",       "out-of-range", "placeholder", "placeholder-shown",
                             "read-write",    "selection",    "target",       "visited"};
-
-bool IsOneOf(Name name, const auto& names) {
-  return std::ranges::count(names, name) > 0;
-}
 
 bool NeedsState(Text selector) {
   while (TakeTo(selector, u":"), !selector.empty()) {
@@ -347,8 +312,8 @@ bool StyleSheet::ReadCondition(Text& rest, Step* step) {
     rest.remove_prefix(1);
     argument = text::Trim(TakeTo(rest, u")"));
   }
-  if (name == u":first-child") return ReadNumber(u"1", &step->every, &step->first);
-  if (name == u":nth-child") return ReadNumber(argument, &step->every, &step->first);
+  if (name == u":first-child") return ReadNumber(u"1", &step->every, &step->first), true;
+  if (name == u":nth-child") return ReadNumber(argument, &step->every, &step->first), true;
   if (name == u":not") return ReadList(argument, &step->others);
   if (name == u":is" || name == u":where") return step->any.none() && ReadList(argument, &step->any);
   if (name == u":checked" || name == u":disabled" || name == u":required") return Ask(name.substr(1), &step->names);

@@ -68,7 +68,8 @@ await_others() {
   exec 9<"$parent"
   # A network folder may have no such lock, and anybody can hold it.
   flock --nonblock 9 2>/dev/null || [ $? != 1 ] ||
-    { echo "Waiting for another installation, at most ten minutes." && flock --timeout 600 9; } || true
+    { echo "Waiting for another installation, at most ten minutes." && flock --timeout 600 9; } ||
+    echo "The other one still runs. This one goes on."
 }
 
 check_folder() {

@@ -23,7 +23,7 @@ int SumOf(std::span<const Rule* const> rules) {
 // An automaton makes its states while mail waits, one for each set of phrases that may have begun. Several small ones
 // need fewer. But each goes over the whole place, and some are long.
 constexpr size_t SearchesOf(size_t place) {
-  return place == kText ? 6 : place == kSubject || place == kLinks ? 4 : 1;
+  return place == kText ? 6 : place == kSubject || place == kLinks ? 5 : 1;
 }
 
 // By case or alphabet.

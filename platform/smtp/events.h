@@ -5,6 +5,9 @@
 //   smtpinbounddata  a whole mail has arrived over the network, and the client waits for its answer
 //   inboundsink      a mail is safe in the queue, whatever way it came
 //   outsink          before each transfer of a mail to the next hop; it gets the copy that leaves
+//
+// The last two may answer E_PENDING: the mail cannot be judged now. It waits in the queue, with what the handler has
+// noted on it, and the event comes again after some seconds, and then at intervals that grow to minutes.
 #pragma once
 
 #include <functional>
@@ -24,7 +27,7 @@ struct ISmtpDataSink : IUnknown {
 
 struct IMailTransportSubmission : IUnknown {
   static constexpr IID kId = sys::Guid("{73D48EEA-D3BE-4F17-A425-D5E55960269C}");
-  // Both of the notification's arguments are null. The result decides nothing, the message's status does.
+  // Both of the notification's arguments are null. Any other result decides nothing, the message's status does.
   virtual HRESULT OnMessageSubmission(IMailMsgProperties* message, IUnknown* notify, void* context) = 0;
 };
 

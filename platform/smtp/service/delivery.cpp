@@ -22,6 +22,8 @@ constexpr ULONGLONG kSecond = 10'000'000;  // of a file time
 constexpr ULONGLONG kLongestWait = 2 * 24 * 60 * 60;
 constexpr DWORD kFirstInterval = 15;  // each next one is twice as long; a new list is known by then
 constexpr DWORD kLongestInterval = 4 * 60 * 60;
+constexpr DWORD kFirstPause = 4;  // of a handler that cannot judge a mail; they grow in the same way
+constexpr DWORD kLongestPause = 2 * 60;
 
 constexpr char kJunkFolder[] = "Junk";
 // Beside the field for junk, the rules of the mail server file a mail by this one.
@@ -52,6 +54,8 @@ void Delivery::Tell(std::string_view format, const T&... values) const {
 }
 
 std::optional<NextStep> Delivery::Run(Stage stage) {
+  const bool is_judged = stage == Stage::kHere ? Submit() : stage != Stage::kNextHop || PrepareToLeave();
+  if (!is_judged) return WaitForHandler();
   if (stage == Stage::kHere) DoWhatCanBeDoneHere();
   if (stage == Stage::kMailServer) SendToMailServer();
   if (stage == Stage::kNextHop) SendToNextHop();
@@ -147,8 +151,6 @@ std::vector<Recipient*> Delivery::Waiting(Kind kind) {
 }
 
 void Delivery::DoWhatCanBeDoneHere() {
-  BeginAgainForLists();
-  Submit();
   if (IsOver()) return;
   SettleWithHandler();
   for (Recipient* const list : Waiting(Kind::kList)) Settle(list, {Answer::kLater, kNotHandedOver});
@@ -171,10 +173,11 @@ void Delivery::BeginAgainForLists() {
 }
 
 // What the event brings is saved only if the mail has to wait. After a crash before that, the event begins again with
-// the mail as it came.
-void Delivery::Submit() {
-  if (mail_->record().is_submitted || !rules_.handlers.submission) return;
-  FireSubmissionEvent(rules_.handlers, mail_.get(), rules_.callbacks.journal);
+// the mail as it came. False when the handler cannot judge it now.
+bool Delivery::Submit() {
+  BeginAgainForLists();
+  if (mail_->record().is_submitted || !rules_.handlers.submission) return true;
+  if (!FireSubmissionEvent(rules_.handlers, mail_.get(), rules_.callbacks.journal)) return false;
   mail_->record().is_submitted = true;
   // What others send through a server in front doesn't count against it.
   if (IsUnwanted() && !rules_.callbacks.hands_on(mail_->record().properties.Text(kConnectionAddress)) &&
@@ -182,6 +185,25 @@ void Delivery::Submit() {
     rules_.parties.good_mails.Add(queued_.party, -1);
   }
   if (IsOver()) Tell("not delivered, for a filter has seen to it");
+  return true;
+}
+
+// The event before it leaves; false as above.
+bool Delivery::PrepareToLeave() {
+  if (!rules_.handlers.outbound) return true;
+  if (!FireOutboundEvent(rules_.handlers, mail_.get(), rules_.callbacks.journal)) return false;
+  IsOver() ? Tell("not delivered, for a filter has seen to it") : Save();
+  return true;
+}
+
+// No server is waited for, so the next attempt is made at its own time.
+NextStep Delivery::WaitForHandler() {
+  Save();
+  rules_.copies.Release(mail_->id());
+  const DWORD seconds = std::clamp(queued_.interval, kFirstPause, kLongestPause);
+  queued_.interval = 2 * seconds;
+  Tell("the filters cannot judge it now; they get it again in %lu seconds", seconds);
+  return {Stage::kHere, seconds};
 }
 
 void Delivery::SettleWithHandler() {
@@ -262,11 +284,7 @@ void Delivery::SendToMailServer() {
 }
 
 void Delivery::SendToNextHop() {
-  if (rules_.handlers.outbound) {
-    FireOutboundEvent(rules_.handlers, mail_.get(), rules_.callbacks.journal);
-    if (IsOver()) return Tell("not delivered, for a filter has seen to it");
-    Save();
-  }
+  if (IsOver()) return;
   // A handler may have added someone who can be reached in other ways only.
   for (Recipient* const recipient : Waiting(Kind::kRemote)) {
     if (recipient->Address().empty()) Settle(recipient, {Answer::kRefused, "the recipient has no SMTP address"});

@@ -63,7 +63,9 @@ class Delivery {
   void Save();
   void RequireFlushed(bool has_mailboxes_flushed);
   void DoWhatCanBeDoneHere();
-  void Submit();
+  bool Submit();
+  bool PrepareToLeave();
+  NextStep WaitForHandler();
   void BeginAgainForLists();
   void SettleWithHandler();
   void StoreInMailboxes();

@@ -26,7 +26,7 @@ template <class Call>
 HRESULT Fire(Mail* mail, const Journal& journal, Call call) {
   const HRESULT result = com::Guard(call);
   mail->DropUncommitted();
-  if (FAILED(result)) {
+  if (FAILED(result) && result != E_PENDING) {
     journal(text::Format("%s: its handler failed, and it goes on as it stands: %S", mail->id(),
                          sys::ErrorText(DWORD(result))));
   }
@@ -59,17 +59,19 @@ SmtpDataAnswer FireDataEvent(const EventHandlers& handlers, Mail* mail, const Jo
   return FAILED(result) ? SmtpDataAnswer::kAccept : answer;
 }
 
-void FireSubmissionEvent(const EventHandlers& handlers, Mail* mail, const Journal& journal) {
-  if (!handlers.submission) return;
-  Fire(mail, journal, [&] { return handlers.submission->OnMessageSubmission(mail, nullptr, nullptr); });
+bool FireSubmissionEvent(const EventHandlers& handlers, Mail* mail, const Journal& journal) {
+  if (!handlers.submission) return true;
+  const auto submit = [&] { return handlers.submission->OnMessageSubmission(mail, nullptr, nullptr); };
+  return Fire(mail, journal, submit) != E_PENDING;
 }
 
-void FireOutboundEvent(const EventHandlers& handlers, Mail* mail, const Journal& journal) {
-  if (!handlers.outbound) return;
-  Fire(mail, journal, [&] {
+bool FireOutboundEvent(const EventHandlers& handlers, Mail* mail, const Journal& journal) {
+  if (!handlers.outbound) return true;
+  const auto send = [&] {
     const com::Ptr<ISmtpOutCommandContext> context = com::Make<CommandContext>();
     return handlers.outbound->OnSmtpOutCommand(nullptr, nullptr, mail, context.get());
-  });
+  };
+  return Fire(mail, journal, send) != E_PENDING;
 }
 
 }  // namespace smtp

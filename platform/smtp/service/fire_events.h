@@ -7,7 +7,8 @@
 namespace smtp {
 
 SmtpDataAnswer FireDataEvent(const EventHandlers& handlers, Mail* mail, const Journal& journal);
-void FireSubmissionEvent(const EventHandlers& handlers, Mail* mail, const Journal& journal);
-void FireOutboundEvent(const EventHandlers& handlers, Mail* mail, const Journal& journal);
+// False when the handler cannot judge the mail now.
+bool FireSubmissionEvent(const EventHandlers& handlers, Mail* mail, const Journal& journal);
+bool FireOutboundEvent(const EventHandlers& handlers, Mail* mail, const Journal& journal);
 
 }  // namespace smtp

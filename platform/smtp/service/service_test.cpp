@@ -112,6 +112,31 @@ TEST_F(ServiceTest, HandlersDecideWhatBecomesOfMail) {
   service_.reset();
 }
 
+TEST_F(ServiceTest, AMailThatNoFilterCanJudgeNowWaitsForThem) {
+  settings_.next_hop = "smtp://" + next_hop_.address();
+  const auto pends_thrice = [](DWORD mark) {
+    return com::Make<Handler>([mark](IMailMsgProperties* mail) {
+      DWORD times = 0;
+      mail->GetDWORD(mark, &times);
+      mail->PutDWORD(mark, times + 1);
+      return times < 3 ? E_PENDING : S_OK;
+    });
+  };
+  handlers_.submission = pends_thrice(1);
+  handlers_.outbound = pends_thrice(2);
+  Start();
+  Send("ann@here", {"eve@there", "bob@here"});
+  for (const char* const pause : {"again in 4 seconds", "again in 8 seconds", "again in 16 seconds"}) {
+    ASSERT_TRUE(IsTold(pause, 100)) << pause;
+    EXPECT_THAT(MailsOf("bob@here"), IsEmpty());
+    EXPECT_THAT(next_hop_.mails(), IsEmpty());
+  }
+  ASSERT_TRUE(IsQueueEmpty(1000)) << Journal();
+  EXPECT_THAT(next_hop_.mails(), SizeIs(1));
+  EXPECT_THAT(MailsOf("bob@here"), SizeIs(1));
+  EXPECT_EQ(TimesTold("the filters cannot judge it now"), 6);
+}
+
 TEST_F(ServiceTest, MailThatWaitsForOtherMachinesHoldsUpNoOther) {
   sys::Event has_answer(true);
   std::atomic<int> at_work = 0, most_at_work = 0;

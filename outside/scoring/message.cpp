@@ -62,13 +62,12 @@ int ScorvaneMsg::computeScore(const char* mail, size_t size, unsigned* score) {
       matched = is_prepared ? prepared_->matched : now->rules->set.Match(engine_.reader.Read(text, envelope_, whole_));
     }
 
-    LONGLONG sum = 0;
+    const LONGLONG points = PointsOf(matched);
     for (const Rule* rule : matched) {
-      sum += rule->weight;
       explanation_ += text::Format("%s%s\t(%d)", explanation_.empty() ? "" : "\n", rule->name, rule->weight);
     }
-    *score = unsigned(std::clamp<LONGLONG>(sum, 0, kHighestScore));
-    summary_ = text::Format("Rules matched: %d, sum of their weights: %I64d", matched.size(), sum);
+    *score = unsigned(std::clamp<LONGLONG>(points, 0, kHighestScore));
+    summary_ = text::Format("Rules matched: %d, points: %I64d", matched.size(), points);
     for (const Rule* rule : matched) summary_ += ", " + rule->name;
     return kSuccess;
   });

@@ -9,7 +9,8 @@ namespace {
 
 constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
 constexpr int kHeaviest = 1000;
-constexpr size_t kLongestPattern = 2000;  // the time for each letter of a mail can grow with it
+constexpr size_t kLongestPattern = 2000;                // the time for each letter of a mail can grow with it
+constexpr std::string_view kKindLimit = "#kind-limit";  // a comment to earlier versions
 
 // It has no blanks, so a rule in the first line is not taken for one.
 bool IsVersion(std::string_view text) {
@@ -39,9 +40,15 @@ RuleFile ParseRuleFile(const std::string& path, std::string_view content) {
   if (content.starts_with(kByteOrderMark)) content.remove_prefix(kByteOrderMark.size());
   RuleFile file = {path, std::string(TakeUntil(&content, "\n")), {}};
   if (!IsVersion(file.version)) RefuseLine(path, 1, "this is no version: 1 to 49 characters of ASCII, without blanks");
+  int limit = 0;
   for (int line = 2; !content.empty(); ++line) {
-    const std::string_view text = TakeUntil(&content, "\n");
-    if (!text.empty() && !text.starts_with('#')) file.rules.push_back(ParseRule(path, line, text));
+    std::string_view text = TakeUntil(&content, "\n");
+    if (text.starts_with('#')) {
+      if (TakeWord(&text) == kKindLimit) limit = NumberIn(text, 1, kHeaviest).value_or(limit);
+    } else if (!text.empty()) {
+      file.rules.push_back(ParseRule(path, line, text));
+      file.rules.back().limit = limit;
+    }
   }
   return file;
 }

@@ -20,6 +20,7 @@ struct Rule {
   Place place;
   std::string pattern;
   int line;
+  int limit = 0;  // see PointsOf; 0 for none
 };
 
 struct RuleFile {

@@ -1,7 +1,5 @@
 #include "outside/scoring/rule_set.h"
 
-#include <numeric>
-
 #include "outside/scoring/failure.h"
 #include "platform/text/convert.h"
 #include "platform/text/plain_letters.h"
@@ -16,9 +14,8 @@ constexpr std::string_view kAnchorsAtLines = "(?m)";
 
 constexpr size_t kStretch = 20'000;  // of a text
 
-int SumOf(std::span<const Rule* const> rules) {
-  return std::accumulate(rules.begin(), rules.end(), 0, [](int sum, const Rule* rule) { return sum + rule->weight; });
-}
+// The place that stands for all of its kind: words, the sender, or the page with its links.
+constexpr std::array<Place, kPlaceCount> kKinds = {kHeader, kText, kText, kHtml, kHtml, kHeader, kHeader, kHtml};
 
 // An automaton makes its states while mail waits, one for each set of phrases that may have begun. Several small ones
 // need fewer. But each goes over the whole place, and some are long.
@@ -74,6 +71,25 @@ RE2::Options PatternOptions() {
 }
 
 }  // namespace
+
+LONGLONG PointsOf(std::span<const Rule* const> rules) {
+  struct Kind {
+    LONGLONG points = 0, limit = 0;
+  };
+  std::array<Kind, kPlaceCount> kinds;
+  LONGLONG all = 0;
+  for (const Rule* const rule : rules) {
+    if (rule->limit == 0 && rule->weight > 0) {
+      all += rule->weight;
+      continue;
+    }
+    Kind& kind = kinds[kKinds[rule->place]];
+    kind.points += rule->limit > 0 ? std::min(rule->weight, rule->limit) : rule->weight;
+    kind.limit = std::max<LONGLONG>(kind.limit, rule->limit);
+  }
+  for (const auto& [points, limit] : kinds) all += points > limit ? limit + (points - limit) / 3 : points;
+  return all;
+}
 
 RuleSet::Search::Search() : patterns(PatternOptions(), RE2::UNANCHORED) {}
 
@@ -131,7 +147,7 @@ std::vector<const Rule*> RuleSet::Match(const Places& places) const {
     const std::string_view stretch = text.substr(0, text.find(' ', kStretch));
     std::vector<const Rule*> found;
     Find(kText, stretch, &found);
-    if (SumOf(found) > SumOf(worst) || worst.empty()) worst = std::move(found);
+    if (PointsOf(found) > PointsOf(worst) || worst.empty()) worst = std::move(found);
     text.remove_prefix(stretch.size());
   } while (!text.empty());
   matched.insert(matched.end(), worst.begin(), worst.end());

@@ -10,6 +10,11 @@
 
 namespace scoring {
 
+// What the rules bring together. Signs of one kind come together in honest mail, too: whoever settles an estate writes
+// of all that advance-fee letters have. So no rule with a limit brings more than that, and of what those of one kind
+// bring beyond it a third counts: two never bring more than one and a third times the limit.
+LONGLONG PointsOf(std::span<const Rule* const> rules);
+
 // Any number of threads may use it. What fails throws a Failure.
 class RuleSet {
  public:

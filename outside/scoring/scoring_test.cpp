@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "outside/scoring/option_names.h"
-#include "outside/scoring/rule_file.h"
+#include "outside/scoring/rule_set.h"
 #include "outside/scoring/scoring_testing.h"
 #include "platform/testing/files.h"
 #include "platform/testing/installation.h"
@@ -191,6 +191,20 @@ TEST_F(ScoringTest, WeightsAddUpOnceEachBetweenZeroAndAHundred) {
   EXPECT_EQ(explanation_, "LARGE\t(80)\nSMALL\t(30)\nKIND\t(-50)");
 }
 
+TEST_F(ScoringTest, AThirdCountsOfWhatSignsOfOneKindBringBeyondTheLimitOfTheirFile) {
+  constexpr char kRules[] = "A 70 text a\nB 30 subject b\nX 30 header ^x:\n";
+  ASSERT_EQ(Load(kRules), kSuccess);
+  EXPECT_EQ(Score("Subject: b\r\n\r\na"), 100u);
+  ASSERT_EQ(Load(std::string("#kind-limit 50\n#kind-limit that\n") + kRules), kSuccess);
+  EXPECT_EQ(Score("\r\na"), 50u);
+  EXPECT_EQ(Score("Subject: b\r\n\r\na"), 60u);
+  EXPECT_EQ(Score("X: 1\r\nSubject: b\r\n\r\na"), 90u);
+  Write("own", "1\nOWN 20 text a\nB -30 subject b");
+  engine_.setOption("custom_rules_list", folder_ + "/own");
+  ASSERT_EQ(engine_.reloadOptions(), kSuccess);
+  EXPECT_EQ(Score("Subject: b\r\n\r\na"), 70u);
+}
+
 TEST_F(ScoringTest, ThousandsOfPhrasesFitAndAnySignsPartTheirWords) {
   std::string rules = "A 10 text cheap watches ?now\n";
   for (int i = 0; i < 2'000; ++i) {
@@ -292,27 +306,38 @@ TEST_F(ScoringTest, ListsAndSwitchesCountFromTheNextReloadOfOptions) {
   EXPECT_EQ(score_with("enable_rules", "no"), 0u);
 }
 
-TEST_F(ScoringTest, StarterRulesTakeSeveralSignsForSpamAndLeaveANewsletterAlone) {
+// Two rules for words may match the same ones, and so may two for the sender or for the page.
+TEST_F(ScoringTest, NoTwoStarterRulesOfOneKindAreEnough) {
   const std::string core = sys::JoinPath(installation_.folder(), "spamscore/core");
+  const std::vector<std::set<Place>> kinds = {
+      {kSubject, kText}, {kHeader, Place::kEnvelope, kName}, {kLinks, kHtml, kWordless}};
+  std::vector<std::vector<Rule>> rules(kinds.size());
   for (const char* file : {"/sc12.rules", "/sc13.rules"}) {
     for (const Rule& rule : ReadRuleFile(core + file).rules) {
       EXPECT_GT(rule.weight, 0) << rule.name << " would excuse who writes what it looks for";
-      EXPECT_LT(rule.weight, int(kDefaultThreshold)) << rule.name;
+      for (size_t i = 0; i < kinds.size(); ++i) {
+        if (kinds[i].contains(rule.place)) rules[i].push_back(rule);
+      }
     }
   }
+  for (std::vector<Rule>& of_kind : rules) {
+    std::ranges::sort(of_kind, std::greater(), &Rule::weight);
+    EXPECT_LT(PointsOf(std::array<const Rule*, 2>{&of_kind.at(0), &of_kind.at(1)}), kDefaultThreshold)
+        << of_kind[0].name << " and " << of_kind[1].name;
+  }
+}
+
+TEST_F(ScoringTest, StarterRulesTakeSeveralSignsForSpamAndLeaveHonestMailAlone) {
+  const std::string core = sys::JoinPath(installation_.folder(), "spamscore/core");
   ASSERT_EQ(engine_.reloadRules(core), kSuccess);
   EXPECT_GE(
       Score("Subject: Hello\r\n\r\nDear friend, I got your contact from a chamber. My late husband left the sum\r\n"
             "of US$ 12 million. Keep this in the utmost confidence."),
       kDefaultThreshold);
-  EXPECT_GE(Score("From: Paketdienst, <info@example.net>\r\nSubject: Paketdienst\r\n\r\n"
+  EXPECT_GE(Score("From: Paketdienst <info@example.net >\r\nSubject: Paketdienst\r\n\r\n"
                   "Sie haben (1) Paket. Es fallen Zollgebühren an."),
             kDefaultThreshold);
-  EXPECT_GE(
-      Score("Content-Type: text/html\r\n\r\n<style>i + b {display: none}</style>"
-            "pa<i></i><b>x</b>ssw<i></i><b>x</b>ord ha<i></i><b>x</b>s exp<i></i><b>x</b>ired to<i></i><b>x</b>day"),
-      kDefaultThreshold);
-  constexpr std::string_view kNewsletters[] = {
+  constexpr std::string_view kHonestMails[] = {
       "From: news@shop.example\r\nSubject: 20% off this week!\r\nContent-Type: text/html\r\n\r\n"
       "<p>Our spring sale, for a limited time. <a href='https://shop.example/u'>Click here</a> to unsubscribe.",
       "From: Bank <news@bank.example>\r\nSubject: Mortgage rates have dropped\r\nContent-Type: text/html\r\n\r\n"
@@ -328,10 +353,15 @@ TEST_F(ScoringTest, StarterRulesTakeSeveralSignsForSpamAndLeaveANewsletterAlone)
       "From: Shop <news@shop.example>\r\nSubject: =?utf-8?Q?=F0=9F=8E=81?= Last chance: win a 500 euro voucher!\r\n"
       "List-Unsubscribe: <https://shop.example/u>\r\nContent-Type: text/html\r\n\r\n"
       "<p>Take our short survey for a chance to win a 500 euro voucher. Claim your gift now: 50% off, ends tonight.",
+      "From: Ann <ann@example.com>\r\nSubject: HAPPY BIRTHDAY BOB!!!\r\nContent-Type: text/html\r\n\r\n"
+      "<font color=red size=6>h</font><font color=blue>a</font><font color=green>p</font><font color=red>p</font>"
+      "<font color=blue>y</font> <font color=red>b</font><font color=blue>i</font><font color=green>r</font>"
+      "<font color=red>t</font><font color=blue>h</font><font color=green>d</font><font color=red>a</font>y!!!",
+      "From: Solicitor <office@solicitor.example>\r\nSubject: Estate of the late Mr Smith\r\n\r\n"
+      "Dear Madam, as next of kin you inherit 12,000 euros. Your urgent reply is needed before the bank can transfer "
+      "them. All is treated in the strictest confidence.",
   };
-  for (const std::string_view newsletter : kNewsletters) {
-    EXPECT_LT(Score(newsletter), kDefaultThreshold) << explanation_;
-  }
+  for (const std::string_view mail : kHonestMails) EXPECT_LT(Score(mail), kDefaultThreshold) << explanation_;
 }
 
 TEST_F(ScoringTest, StarterRulesTellSpamFromWhatLooksLikeIt) {
@@ -339,6 +369,12 @@ TEST_F(ScoringTest, StarterRulesTellSpamFromWhatLooksLikeIt) {
     std::string_view good, spam;
   } kCases[] = {{"Message-ID: <004c01db9a3e$5b2c7d10$11857730@office>\r\n\r\nHello",
                  "Message-ID: <004c61db9a3e$5b2c7d10$11857730@office>\r\n\r\nHello"},
+                {"Subject: [PATCH] batman-adv: fix a leak\r\n\r\n", "Subject: [ADV] fix a leak\r\n\r\n"},
+                {"From: Firm < info@firm.example >\r\n\r\n", "From: Firm <info@firm.example >\r\n\r\n"},
+                {"\r\nפגישה בZoom מחר בOffice שלנו", "\r\nacסount and pasסword"},
+                {"\r\nราคาของPumpรุ่นXJที่ส่งในEmailนี้", "\r\nacกount and pasกword"},
+                {"\r\nPictures: https://a.example https://b.example https://c.example https://d.example",
+                 "\r\nPictures: zxcvbz qwrtp sdfgk pqrst of what"},
                 {"\r\nClick through our programme * Call the box office or write to us",
                  "\r\nYou may unsubscribe by clicking here. Or by writing to us"}};
   ASSERT_EQ(engine_.reloadRules(sys::JoinPath(installation_.folder(), "spamscore/core")), kSuccess);

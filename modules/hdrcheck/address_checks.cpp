@@ -14,24 +14,44 @@
 namespace hdrcheck {
 namespace {
 
+// "<ann@example.com >" is allowed, yet no mail program writes so. "< ann@example.com >" some do.
+bool HasLoneBlank(std::u16string_view from) {
+  return from.ends_with(u" >") && !from.substr(from.rfind(u'<') + 1).starts_with(u' ');
+}
+
 bool RunEmptyFromCheck(const IJobInfo& job) {
   const CheckedMessage& message = job.engine.message();
-  const bool is_valid = !message.sender.empty() && !message.has_odd_sender;
+  const bool is_valid = !message.sender.empty() && !HasLoneBlank(message.from);
   job.Info(u"[ID:%2.2d] Number of MIME Senders: %d", 1);  // of several From fields the first counts
   job.Info(is_valid ? u"[ID:%2.2d] Valid MIME Sender found" : u"[ID:%2.2d] No valid MIME Sender found");
   return !is_valid;
 }
 
+// Programs name an account of their machine, and whose it is: "root (Cron Daemon)" or "Cron Daemon <root>".
+bool IsAccount(std::u16string_view from) {
+  if (const size_t comment = from.find(u" ("); comment != from.npos) {
+    from = from.substr(0, comment);
+  } else if (from.ends_with(u'>')) {
+    from = from.substr(from.rfind(u'<') + 1);
+    from.remove_suffix(1);
+  } else {
+    return false;
+  }
+  return !from.empty() && from.find_first_of(u" \"<>@,;") == from.npos;
+}
+
 // Old mail servers send their reports from nobody, also in the From field.
 bool HasSender(const IJobInfo& job) {
   framework::CMessageWrapper& message = job.engine.context().message();
+  if (!message.MimeFrom()->empty()) return true;
   const text::Address* const in_envelope = message.SmtpSender();
-  return !message.MimeFrom()->empty() || !in_envelope || !in_envelope->empty();
+  return (!in_envelope || !in_envelope->empty()) &&
+         !IsAccount(FirstAddressText(job.engine.message().mail.get(), "From"));
 }
 
 bool RunMalformedAddressCheck(const IJobInfo& job) {
   constexpr std::u16string_view kLocal = u"abcdefghijklmnopqrstuvwxyz1234567890.!#$%&'*+-/=?^_`{|}~@";
-  constexpr std::u16string_view kDomain = u"abcdefghijklmnopqrstuvwxyz1234567890.-";
+  constexpr std::u16string_view kDomain = u"abcdefghijklmnopqrstuvwxyz1234567890.-_[]:";  // also [192.0.2.1]
   constexpr int kMostDots = 15;
   const std::u16string& sender = job.engine.message().sender.text();
   job.Info(u"[ID:%2.2d] Checking for malformed email format: %s", sender);

@@ -21,6 +21,12 @@ void DomainLookup::Ask() {
 
 namespace {
 
+// No name server knows "[192.0.2.1]", or the names that the machines of one network give each other.
+bool IsForNameServers(const IJobInfo& job) {
+  const std::string& domain = job.engine.message().domain->domain;
+  return !domain.empty() && !domain.starts_with('[') && !domain.ends_with(".local");
+}
+
 bool RunDomainCheck(const IJobInfo& job) {
   const DomainLookup& lookup = *job.engine.message().domain;
   if (lookup.answer == DomainLookup::kUnknown) {
@@ -33,8 +39,8 @@ bool RunDomainCheck(const IJobInfo& job) {
   return lookup.answer == DomainLookup::kMissing;
 }
 
-constexpr Check kChecks[] = {
-    {10, u"Valid Domain", 20006, u"ids_checksendingdomain", u"checkdnslookup", kAnswers, kHere, RunDomainCheck}};
+constexpr Check kChecks[] = {{10, u"Valid Domain", 20006, u"ids_checksendingdomain", u"checkdnslookup", kAnswers, kHere,
+                              RunDomainCheck, IsForNameServers}};
 
 }  // namespace
 

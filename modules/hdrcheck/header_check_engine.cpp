@@ -6,7 +6,6 @@
 #include "platform/com/stream.h"
 #include "platform/system/threads.h"
 #include "platform/text/compare.h"
-#include "platform/text/mail_address.h"
 
 namespace hdrcheck {
 
@@ -123,7 +122,7 @@ void HeaderCheckEngine::Read(int needs) {
   message_.read |= needs;
   if (needs & kSender) {
     message_.sender = *context_.message().MimeFrom();
-    message_.has_odd_sender = text::HasBlanksInSender(FirstAddressText(message_.mail.get(), "From"));
+    message_.from = FirstAddressText(message_.mail.get(), "From");
   }
   if (needs & kRecipients) message_.recipients = context_.message().MimeRecipients();
   if (needs & kSubject) message_.subject = *context_.message().Subject();

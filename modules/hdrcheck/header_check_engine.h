@@ -94,7 +94,7 @@ struct CheckedMessage {
   IPropertyBag* bag = nullptr;
   com::Ptr<IMimeEntity> mail;
   text::Address sender;
-  bool has_odd_sender = false;  // with blanks that no mail program writes
+  std::u16string from;  // the field of the sender, as it is written
   const DomainLookup* domain = nullptr;
   std::vector<text::Address> recipients;
   std::u16string subject;

@@ -217,6 +217,16 @@ TEST_F(HdrcheckTest, OnlyABounceMayHaveNoSender) {
   EXPECT_TRUE(IsSpam("From: ann..b@example.com\r\n", ""));
 }
 
+TEST_F(HdrcheckTest, TakesSendersAsDevicesAndProgramsWriteThem) {
+  Start();
+  for (const std::string from : {"NAS <nas@[192.168.1.20]>", "nas@[IPv6:fd00::20]", "scanner@HP_LaserJet.local",
+                                 "Firm < info@firm.example >", "root (Cron Daemon)", "Cron Daemon <root>"})
+    EXPECT_FALSE(IsSpam("From: " + from + "\r\n")) << from;
+  for (const std::string from :
+       {"Firm <info@firm.example >", "Big Bank (Service)", "Big Bank <Service >", "(Cron Daemon)"})
+    EXPECT_TRUE(IsSpam("From: " + from + "\r\n")) << from;
+}
+
 TEST_F(HdrcheckTest, AMailingListMayNameItselfInASubject) {
   Set(u"UPDATE antispam2 SET enable_recipientinsubject = 1");
   Start();

@@ -88,19 +88,15 @@ class Entry {
     return has_quotes_ ? Address(text.substr(0, at_), text.substr(at_ + 1)) : Address(text);
   }
 
-  bool has_blanks() const { return has_blanks_; }
-
  private:
   void TakeCharacter(char16_t c) {
     if (c == u'<' && !is_in_brackets_) {
       *this = Entry();
       is_in_brackets_ = true;
     } else if (c == u'>' && is_in_brackets_) {
-      has_blanks_ |= follows_blank_;
       is_over_ = true;
     } else if (IsSpace(c)) {
       follows_gap_ = true;
-      follows_blank_ = is_in_brackets_ || !text_.empty();
     } else if (c == u'@' || c == u'.') {
       TakeSeparator(c);
     } else {
@@ -109,7 +105,6 @@ class Entry {
   }
 
   void TakeSeparator(char16_t c) {
-    has_blanks_ |= follows_blank_;
     is_spoilt_ |= c == u'.' && follows_dot_ && is_in_brackets_;
     if (c == u'@') at_ = std::min(at_, text_.size());
     text_ += c;
@@ -121,7 +116,6 @@ class Entry {
   void TakeWordCharacter(char16_t c) {
     const bool opens = c == u'[' && text_.ends_with(u'@'), closes = c == u']' && is_in_literal_;
     const bool fits = opens || closes || IsAtomCharacter(c) || (c == u':' && is_in_literal_);
-    has_blanks_ |= follows_blank_;
     is_spoilt_ |= !fits || (follows_gap_ && is_in_word_);
     is_in_literal_ = opens || (is_in_literal_ && !closes);
     text_ += c;
@@ -131,7 +125,6 @@ class Entry {
   }
 
   void TakeQuoted(std::u16string_view quoted) {
-    has_blanks_ |= follows_blank_;
     is_spoilt_ |= is_in_word_ || at_ != text_.npos;
     for (size_t i = 0; i < quoted.size(); ++i) {
       if (quoted[i] == u'\\' && i + 1 < quoted.size()) ++i;
@@ -151,8 +144,6 @@ class Entry {
   bool is_in_word_ = false;  // no dot and no at sign came since the last word
   // A blank, a comment, or what closes a quoted text or a literal: the same word cannot go on.
   bool follows_gap_ = false;
-  bool follows_blank_ = false;
-  bool has_blanks_ = false;  // between the parts of the address, or beside them in the brackets
   bool follows_dot_ = false;
   bool is_in_literal_ = false;
 };
@@ -173,7 +164,6 @@ void ForEachEntry(std::u16string_view list, Use use) {
 
 struct Sender {
   Address address;
-  bool has_blanks = false;
   bool is_alone = false;  // in brackets, or in a text without other entries
 };
 
@@ -182,7 +172,7 @@ Sender FindSender(std::u16string_view from) {
   std::vector<Sender> others;
   size_t entries = 0;
   ForEachEntry(from, [&](const Entry& entry) {
-    Sender sender = {entry.TheAddress(), entry.has_blanks(), entry.is_in_brackets()};
+    Sender sender = {entry.TheAddress(), entry.is_in_brackets()};
     ++entries;
     if (entry.is_in_brackets() && !in_brackets)
       in_brackets = std::move(sender);
@@ -204,10 +194,6 @@ Address SenderIn(std::u16string_view from) {
 Address OnlyAddressIn(std::u16string_view text) {
   const Sender sender = FindSender(text);
   return sender.is_alone ? sender.address : Address();
-}
-
-bool HasBlanksInSender(std::u16string_view from) {
-  return FindSender(from).has_blanks;
 }
 
 std::vector<Address> AddressesIn(std::u16string_view list) {

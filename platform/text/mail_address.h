@@ -17,9 +17,6 @@ PLATFORM_API Address SenderIn(std::u16string_view from);
 // The same of a text that is to hold one address: without brackets it may hold nothing else.
 PLATFORM_API Address OnlyAddressIn(std::u16string_view text);
 
-// Whether blanks stand within that address or beside it in its brackets: allowed, and written by no mail program.
-PLATFORM_API bool HasBlanksInSender(std::u16string_view from);
-
 // The addresses of a list such as a To field, in its order. A local part in quotes may hold an at sign: the domain
 // follows the last one.
 PLATFORM_API std::vector<Address> AddressesIn(std::u16string_view list);

@@ -5,6 +5,7 @@
 #include "outside/htmlreader/html_reader.h"
 #include "platform/net/url.h"
 #include "platform/text/address.h"
+#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
 #include "platform/text/less_by_size.h"
@@ -25,6 +26,16 @@ std::u16string AsAsked(std::u16string_view written) {
   return text::Format(u"%S.%S.%S.%S", parts[3], parts[2], parts[1], parts[0]);
 }
 
+// "invoice.zip" or "setup.sh:12" is a file, though such domains exist. A host has a scheme or "www." in front of it, a
+// path behind it, or somebody's mailbox ("ann@firm.md").
+bool IsFile(std::u16string_view url) {
+  static const Expression kFile(
+      R"((?:[-\w]+\.(?:md|ps|py|rs|sh)|(?:[-\w]+\.)+(?:7z|avi|bat|bin|bmp|cab|cfg|conf|cpp|css|csv|docx?|eml|exe|gif|gz|)"
+      R"(html?|ics|ini|iso|jar|java|jpe?g|js|json|log|mov|mp[34]|msg|od[st]|pdf|php|png|pptx?|pub|rar|rtf|sql|svg|tar|)"
+      R"(tgz|tiff?|txt|wav|webp|xlsx?|xml|ya?ml|zip))(?::\d+)?[?#]?)");
+  return kFile.MatchesWhole(url) && !text::EqualNoCaseAscii(url.substr(0, 4), u"www.");
+}
+
 // With the addresses that may name another host behind their own, or somebody's mailbox.
 std::u16string WordsOf(const html::Content& page) {
   std::u16string words = page.text + u'\n' + page.hidden;
@@ -37,7 +48,7 @@ std::u16string WordsOf(const html::Content& page) {
 }  // namespace
 
 void ExtractUrlHosts(std::u16string_view source, TextKind kind, std::set<std::u16string>* hosts) {
-  static const Expression kUrl(LinkPattern("", kTopDomain));
+  static const Expression kUrl(LinkPattern("@?", kTopDomain));
   static const Expression kAddressUrl(kSchemeAndAccount + kAddress);
   const html::Content page = kind == TextKind::kHtml ? html::Read(source) : html::ReadLinks(source);
   std::u16string buffer, words;
@@ -49,6 +60,7 @@ void ExtractUrlHosts(std::u16string_view source, TextKind kind, std::set<std::u1
     std::erase_if(urls, [](std::u16string_view url) { return SplitLink(url).scheme.empty(); });
     FindLinks(kUrl, words, &urls);
   }
+  std::erase_if(urls, IsFile);
   kAddressUrl.FindAll(text, &urls);
 
   std::set<std::u16string_view, text::LessBySize> written;

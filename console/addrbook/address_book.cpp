@@ -23,7 +23,7 @@ bool COrvelAddrBook::Launch() {
   return picker_ && picker_->Launch();
 }
 
-void COrvelAddrBook::AskBeforeFirstUser(std::function<bool()> agrees) {
+void COrvelAddrBook::AskBeforeNewUsers(std::function<bool(const std::vector<std::u16string>&)> agrees) {
   if (picker_) picker_->may_store = std::move(agrees);
 }
 

@@ -32,7 +32,7 @@ class PLATFORM_API COrvelAddrBook {
   // A cancelled picker of the directory gives true as well: go by the number of entries.
   bool Launch();
   // Before Launch. A question that may refuse to store new users in the own list.
-  void AskBeforeFirstUser(std::function<bool()> agrees);
+  void AskBeforeNewUsers(std::function<bool(const std::vector<std::u16string>& addresses)> agrees);
   void Uninitialize();  // what was picked from the own list can still be read
 
   // Nothing for what the source does not serve or the entry does not have; std::out_of_range beyond the last entry.

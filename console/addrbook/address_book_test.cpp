@@ -83,7 +83,7 @@ TEST_F(AddressBookTest, ANewUserIsStoredOnceAndCanBePickedBesideEarlierOnes) {
 TEST_F(AddressBookTest, NobodyIsStoredByACancelledPickerOrWithoutConsent) {
   ASSERT_TRUE(book_.Initialize(Book::kUsers, u"ADO"));
   bool agrees = false;
-  book_.AskBeforeFirstUser([&] { return agrees; });
+  book_.AskBeforeNewUsers([&](const auto&) { return agrees; });
   for (const int button : {int(ui::kCancel), int(ui::kOk)}) {
     host_.ExpectDialog(2000, [&, button](ui::Dialog& picker) {
       ExpectNewUser(u"ann@bücher.example");

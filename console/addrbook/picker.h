@@ -19,7 +19,7 @@ class Picker {
   virtual void Uninitialize() {}
 
   std::vector<Picked> picked;
-  std::function<bool()> may_store = [] { return true; };  // new users
+  std::function<bool(const std::vector<std::u16string>& new_users)> may_store = [](const auto&) { return true; };
 };
 
 // Null when the user database can't be had.

@@ -179,7 +179,9 @@ void CUserpicker::AddUser() {
 // All or none. Whoever another program has added meanwhile is taken as he is.
 bool CUserpicker::StoreNewUsers() {
   if (new_users_.empty()) return true;
-  if (!may_store()) return false;
+  std::vector<std::u16string> addresses;
+  for (const auto& [address, id] : new_users_) addresses.push_back(address);
+  if (!may_store(addresses)) return false;
   log_.Info("User database: %S", database_path_);
   const char* failure = "Error opening database for user addition (0x%X)";
   try {

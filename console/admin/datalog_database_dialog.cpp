@@ -3,8 +3,8 @@
 #include <unistd.h>
 
 #include "console/common/config_database.h"
+#include "console/common/service_access.h"
 #include "platform/system/file.h"
-#include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/system/suite_access.h"
 #include "platform/text/convert.h"
@@ -15,7 +15,7 @@ namespace {
 
 enum Control { kTest = 1046, kKind = 1048, kLocation = 1053, kPicture = 1054 };
 enum Message { kFile = 17, kServer = 18, kWorks = 413, kNotTaken = 419, kNone = 440, kReporting = 23501 };
-enum { kNotForServices = 23504, kOutside };
+constexpr int kNotForServices = 23504;
 constexpr passwords::Kind kKey = passwords::Kind::kLogDatabase;
 constexpr char16_t kRow[] = u"SELECT * FROM datalogdb WHERE id = 1";
 
@@ -66,9 +66,8 @@ void CDatalogDatabaseDlg::OnOK() {
   if (!fields_.CheckPassword()) return;
   if (!TestDatabase()) return ui::Warn(kNotTaken);
   const CDBSettingsRecord chosen = fields_.Read();
-  const bool is_elsewhere = !chosen.is_server() && chosen.path != settings.path &&
-                            !text::ToUtf8(chosen.path).starts_with(sys::InstallationFolder() + '/');
-  if (is_elsewhere && !ui::Ask(kOutside, chosen.path)) return;
+  const bool is_new_file = !chosen.is_server() && chosen.path != settings.path;
+  if (is_new_file && !AgreesToPlaceOutside(text::ToUtf8(chosen.path))) return;
   settings = chosen;
   EndDialog(ui::kOk);
 }

@@ -79,7 +79,7 @@ TEST_F(ReportingPagesTest, AFileThatTheServicesCouldNotWriteIsRefused) {
     Click(dialog.Button(ui::kOk));
     Type(dialog.Edit(kPath), text::FromUtf8(elsewhere + "/reports.mdb"));
     host_.ExpectBox(418, ui::kYes);
-    host_.ExpectBox(23505, ui::kNo);  // a system service may need to be allowed
+    host_.ExpectBox(20513, ui::kNo);  // a system service may need to be allowed
     Click(dialog.Button(ui::kOk));
     Click(dialog.Button(ui::kCancel));
   });

@@ -1,4 +1,5 @@
 // The pages of the administrator's address, the users, the robot, the perimeter servers, log rotation and the bindings.
+#include <filesystem>
 #include <thread>
 
 #include "common/passwords/passwords.h"
@@ -6,6 +7,7 @@
 #include "console/content/content_testing.h"
 #include "console/testing/console_test.h"
 #include "platform/ado/open_file.h"
+#include "platform/smtp/mailbox.h"
 #include "platform/system/file.h"
 #include "platform/system/product_key.h"
 #include "platform/system/registry.h"
@@ -165,6 +167,18 @@ TEST_F(ServerPagesTest, WhoeverEntersTheFirstUserHearsThatOthersAreRefused) {
   EXPECT_TRUE(page.sheet()->Apply());
   AddUser(page, u"bob@localhost");
   EXPECT_TRUE(page.sheet()->Apply());
+}
+
+TEST_F(ServerPagesTest, TheFirstUserBringsThoseWhoHaveMailboxesOnRequest) {
+  config_->Execute(u"UPDATE recipcheck SET enabled = 1");
+  for (const char* owner : {"ann@localhost", "bob@localhost"})
+    std::filesystem::create_directories(smtp::MailboxFolder(owner) + "/new");
+  ui::Page& page = General(10040);
+  AddUser(page, u"Ann@localhost");
+  host_.ExpectBox(23803, 0);
+  EXPECT_TRUE(page.sheet()->Apply());
+  EXPECT_THAT(Shown(page.Rows(1059)), testing::UnorderedElementsAre("Ann@localhost", "bob@localhost"));
+  EXPECT_THAT(StoredUsers(), testing::SizeIs(2));
 }
 
 TEST_F(ServerPagesTest, AUserWithAnotherAddressKeepsHisId) {

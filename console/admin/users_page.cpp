@@ -1,7 +1,7 @@
 // The page with the suite's own list of users, which lies in userlist.mdb. The address book adds users too.
 #include "common/wildcards/wildcards.h"
 #include "console/common/address_dialogs.h"
-#include "console/common/first_user.h"
+#include "console/common/unlisted_users.h"
 #include "console/framework/list_page.h"
 #include "console/framework/page_conditions.h"
 #include "listrouting/list_folder.h"
@@ -54,7 +54,11 @@ class CPageUserManager final : public ListPage {
     kNotRead = 20003
   };
 
-  bool BeforeSave() override { return users_.total() == 0 || AgreesToFirstUser(); }
+  bool BeforeSave() override {
+    std::vector<std::u16string> users;
+    users_.ForEach([&](const UserEntry& user) { users.push_back(user.mail); });
+    return users.empty() || AgreesToFirstUsers(users);
+  }
 
   com::Ptr<_Connection> OpenUserDatabase() {
     if (!database_) {

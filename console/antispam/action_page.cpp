@@ -1,6 +1,7 @@
 #include "console/antispam/action_page.h"
 
 #include "console/common/file_prompts.h"
+#include "console/common/service_access.h"
 #include "console/common/validation.h"
 #include "platform/system/file.h"
 #include "platform/text/convert.h"
@@ -72,7 +73,7 @@ void ActionPage::BindActions(std::u16string_view module_key, ActionFlags& mask, 
 }
 
 void ActionPage::BindAddress(int check, int edit) {
-  BindField({check, edit, 0}, ObjectToAddress);
+  BindField({check, edit}, ObjectToAddress);
 }
 
 void ActionPage::BindFolder(int check, int edit, int browse) {
@@ -95,18 +96,34 @@ void ActionPage::BindLogFile(int check, int edit, int browse) {
 void ActionPage::BindField(Field field, int (*objection)(const std::u16string&)) {
   fields_.push_back(field);
   OnClick(field.check, [=, this] { FocusOn(field.edit); });
+  const auto load = [this, index = fields_.size() - 1] {
+    Field& loaded = fields_[index];
+    loaded.agreed = Button(loaded.check).checked() ? Edit(loaded.edit).text() : u"";
+  };
   const auto check = [=, this] {
     const int message = Edit(field.edit).enabled() ? objection(Edit(field.edit).text()) : 0;
     return message == 0 || Refuse(message, field.edit);
   };
-  AddBinding({.check = check});
+  AddBinding({.load = load, .check = check});
 }
 
 void ActionPage::UpdateControls() {
-  for (const auto& [check, edit, browse] : fields_) {
-    Edit(edit).Enable(Button(check).checked());
-    if (browse) Button(browse).Enable(Button(check).checked());
+  for (const Field& field : fields_) {
+    Edit(field.edit).Enable(Button(field.check).checked());
+    if (field.browse) Button(field.browse).Enable(Button(field.check).checked());
   }
+}
+
+bool ActionPage::BeforeSave() {
+  return std::ranges::all_of(fields_, [this](Field& field) { return AgreesTo(field); });
+}
+
+bool ActionPage::AgreesTo(Field& field) {
+  const std::u16string& place = Edit(field.edit).text();
+  if (!field.browse || !Edit(field.edit).enabled() || place == field.agreed) return true;
+  if (!AgreesToPlace(text::ToUtf8(place))) return FocusOn(field.edit), false;
+  field.agreed = place;
+  return true;
 }
 
 void ActionPage::Browse(int edit, ui::FileRequest request) {

@@ -30,13 +30,16 @@ class ActionPage : public ConfigPage {
   void BindLogFile(int check, int edit, int browse);
 
   void UpdateControls() override;
+  bool BeforeSave() override;  // asks about places to which the services may not write
 
  private:
   struct Field {
-    int check, edit, browse;
+    int check, edit, browse = 0;
+    std::u16string agreed = {};  // the place that is stored, or that the person has agreed to
   };
   // `objection` gives the id of a message, or 0.
   void BindField(Field field, int (*objection)(const std::u16string& text));
+  bool AgreesTo(Field& field);
   void Browse(int edit, ui::FileRequest request);
   void FocusOn(int edit);
 

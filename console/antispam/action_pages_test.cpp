@@ -1,4 +1,6 @@
 // The action pages' own rules.
+#include <filesystem>
+
 #include "common/passwords/passwords.h"
 #include "console/testing/console_test.h"
 #include "platform/system/file.h"
@@ -125,6 +127,27 @@ TEST_F(ActionPagesTest, AddressesAndPathsAreCheckedWhileTheirBoxIsTicked) {
     Click(page.Button(check));
     EXPECT_TRUE(page.sheet()->Ok());
   }
+}
+
+TEST_F(ActionPagesTest, APlaceThatMayBeClosedToTheServicesIsAskedAbout) {
+  const std::string closed = folder() + "/closed", elsewhere = folder() + ".elsewhere";
+  for (const std::string& place : {closed, elsewhere}) std::filesystem::create_directory(place);
+  std::filesystem::permissions(closed, std::filesystem::perms(0550));
+  ui::Page& actions = OpenPage(kKeywords, kActions);
+  Click(actions.Button(4004));
+  for (const auto& [place, box] : {std::pair(closed, 20512), {elsewhere, 20513}}) {
+    Type(actions.Edit(4005), text::FromUtf8(place));
+    host_.ExpectBox(box, ui::kNo);
+    EXPECT_FALSE(actions.sheet()->Apply());
+  }
+  host_.ExpectBox(20513);
+  EXPECT_TRUE(actions.sheet()->Apply());
+  ui::Page& log = actions.sheet()->Show(kLog);
+  Click(log.Button(1002));
+  Type(log.Edit(1034), text::FromUtf8(closed + "/spam.txt"));
+  host_.ExpectBox(20512);
+  EXPECT_TRUE(log.sheet()->Ok());
+  std::filesystem::remove_all(elsewhere);
 }
 
 TEST_F(ActionPagesTest, SomeFiltersOfferLess) {

@@ -1,63 +1,36 @@
 #include "console/antispam/address_list_page.h"
 
-#include "common/wildcards/wildcards.h"
+#include <unordered_map>
+
 #include "console/common/address_dialogs.h"
 #include "console/common/file_prompts.h"
 #include "console/common/list_xml.h"
-#include "console/common/text_file.h"
 #include "console/common/validation.h"
-#include "modules/keywordcheck/condition_line.h"
 #include "platform/com/error.h"
 #include "platform/text/compare.h"
 
 namespace console {
 namespace {
 
-enum { kFirstTypeName = 22300, kUnknownType = 22306, kLearnt = 22307, kNoListFile = 22308, kNoEntries = 22309 };
-enum { kAllFiles = 141, kListFiles = 22902 };
+enum { kFirstTypeName = 22300, kUnknownType = 22306, kLearnt = 22307 };
 
-const std::vector<std::u16string> kColumns = {u"entry", u"type", u"description"};
+const std::vector<std::u16string> kExported = {u"entry", u"type", u"description"};
+const std::vector<std::u16string> kStored = {u"entry", u"type", u"description", u"decided"};
 constexpr size_t kLongestText = 255;  // of those columns
 
-std::u16string DescriptionOf(_Recordset& record) {
+// A file need not have the column.
+std::u16string TextOf(_Recordset& record, const char16_t* column) {
   try {
-    return record.Field(u"description").Text();
-  } catch (const _com_error&) {  // a file need not have the column
+    return record.Field(column).Text();
+  } catch (const _com_error&) {
     return {};
   }
 }
 
-// One sender or domain a line, with or without quotes. Lines of several words are no entries, though they may hold an
-// at sign.
-std::vector<AddressEntry> ReadLines(std::u16string text, std::vector<std::u16string>* others) {
-  std::vector<AddressEntry> entries;
-  for (LineReader reader(std::move(text)); !reader.at_end();) {
-    const std::u16string line(TrimBlanks(reader.ReadLine()));
-    const keywords::KeywordCondition words = keywords::ReadConditionLine(line).condition;
-    const std::u16string_view word = words.size() == 1 ? words[0].word : std::u16string_view();
-    const bool is_domain = word.starts_with(u'@') || !HasSingleAtSignW(word);
-    const std::u16string entry = is_domain ? ListEntryFor(word) : std::u16string(word);
-    if (!entry.empty() && std::ranges::none_of(entry, IsBlank))
-      entries.push_back({text::ToLower(PlainEntry(entry))});
-    else if (!line.empty())
-      others->push_back(line);
-  }
-  return entries;
-}
-
-// `others` gets the lines that are no entries.
-std::vector<AddressEntry> ReadXmlOrLines(const std::string& path, std::vector<std::u16string>* others) {
-  try {
-    return ReadXmlList<AddressEntry>(path, AddressEntry::Read);
-  } catch (const _com_error& error) {
-    if (error.Error() != ado::kNotASavedRecordset) throw;
-  }
-  std::optional<std::u16string> text = ReadTextFile(path);
-  if (!text) RaiseLastError();
-  // The rows of a cut-off export would pass for lines.
-  if (!IsWholeText(*text) || TrimBlanks(*text).starts_with(u'<'))
-    throw _com_error(ado::kNotASavedRecordset, ui::Text(kNoListFile));
-  return ReadLines(std::move(*text), others);
+std::vector<AddressEntry> RowsIn(std::u16string_view line) {
+  std::vector<AddressEntry> rows;
+  for (const std::u16string& entry : ListEntriesInLine(line)) rows.push_back({text::ToLower(entry)});
+  return rows;
 }
 
 // One text that the table refuses would keep the whole list from being saved.
@@ -71,8 +44,8 @@ bool IsKnown(LONG type) {
   return type >= 0 && type < lists::kListTypes;
 }
 
-FileKind ListFiles() {
-  return {{{ui::Text(kListFiles), u"*.xml *.txt"}, {ui::Text(kAllFiles), u"*"}}, "xml"};
+bool IsSender(LONG type) {
+  return type == lists::kMimeFrom || type == lists::kSmtpFrom || type == lists::kAllFrom;
 }
 
 std::vector<AddressEntry> RowsOf(const CListEntryDlg& dialog) {
@@ -83,8 +56,10 @@ std::vector<AddressEntry> RowsOf(const CListEntryDlg& dialog) {
 }
 
 // The filters also take patterns that the page does not show, such as *.example.net. A row without a type stops them.
-bool HasType(_Recordset& record) {
-  return !FailureOf([&] { record.Field(u"type").Number(); });
+std::optional<Values> UnshownPattern(_Recordset& record) {
+  if (FailureOf([&] { record.Field(u"type").Number(); })) return std::nullopt;
+  return Values{record.Field(u"entry").Value(), record.Field(u"type").Value(), record.Field(u"description").Value(),
+                com::Variant(record.Field(u"decided").Text())};
 }
 
 }  // namespace
@@ -92,11 +67,12 @@ bool HasType(_Recordset& record) {
 std::optional<AddressEntry> AddressEntry::Read(_Recordset& record) {
   const std::u16string entry = record.Field(u"entry").Text();
   if (!HasSingleAtSignW(entry)) return std::nullopt;
-  return AddressEntry{text::ToLowerAscii(entry), record.Field(u"type").Number(), DescriptionOf(record)};
+  return AddressEntry{text::ToLowerAscii(entry), record.Field(u"type").Number(), TextOf(record, u"description"),
+                      TextOf(record, u"decided")};
 }
 
 Values AddressEntry::Write() const {
-  return {com::Variant(entry), com::Variant(type), com::Variant(description)};
+  return {com::Variant(entry), com::Variant(type), com::Variant(description), com::Variant(decided)};
 }
 
 std::u16string AddressEntry::Cell(int column) const {
@@ -111,8 +87,7 @@ std::u16string AddressEntry::Key() const {
 
 std::string AddressEntry::Icon() const {
   if (is_learnt) return "clock";
-  const bool is_sender = type == lists::kMimeFrom || type == lists::kSmtpFrom || type == lists::kAllFrom;
-  return !IsKnown(type) ? "warning" : is_sender ? "mail-from" : "mail-to";
+  return !IsKnown(type) ? "warning" : IsSender(type) ? "mail-from" : "mail-to";
 }
 
 AddressListPage::AddressListPage(const Kind& kind)
@@ -134,11 +109,11 @@ AddressListPage::AddressListPage(const Kind& kind)
     }
   };
   Bind(u"SELECT * FROM antispam2", {column::Tick(kOn, kind.switch_column)});
-  BindList(entries_, {.rows = {.table = table_, .columns = kColumns, .kept_column = u"decided"},
+  BindList(entries_, {.rows = {.table = table_, .columns = kStored},
                       .read = read,
                       .write = &AddressEntry::Write,
                       .belongs = &AddressEntry::IsListed,
-                      .keep_unread = HasType});
+                      .keep_unread = UnshownPattern});
   BindRemove(kList, kRemove);
   BindEdit(kList, kEdit, [this](size_t position) { OnEdit(position); });
   NotStored({kSearch});
@@ -169,7 +144,11 @@ void AddressListPage::OnEdit(size_t position) {
   dialog.description = before.description;
   dialog.type = before.is_learnt ? lists::kAllFrom : before.type;
   if (dialog.DoModal() != ui::kOk || !dialog.IsModified()) return;
-  const std::vector<AddressEntry> rows = RowsOf(dialog);
+  std::vector<AddressEntry> rows = RowsOf(dialog);
+  // Another description or comparison is no new decision about him.
+  for (AddressEntry& row : rows)
+    if (!before.is_learnt && row.entry == before.entry && IsSender(row.type) == IsSender(before.type))
+      row.decided = before.decided;
   if (ReplaceByRows(entries_, position, rows)) ShowAll(rows);
 }
 
@@ -186,10 +165,16 @@ void AddressListPage::OnImport() {
 }
 
 void AddressListPage::ImportFile(const std::string& path, bool replace) {
-  std::vector<std::u16string> others;
-  if (!Import(entries_, replace, [&] { return ThoseThatFit(ReadXmlOrLines(path, &others)); })) return;
-  Edit(kSearch).SetText({});
-  if (!others.empty()) ui::Warn(kNoEntries, DWORD(others.size()), others.front());
+  std::unordered_map<std::u16string, std::u16string> decided;
+  entries_.ForEach([&](const AddressEntry& row) { decided[row.Key()] = row.decided; });
+  std::vector<std::u16string> left_out;
+  const auto read = [&] {
+    auto rows = ThoseThatFit(ReadList<AddressEntry>(path, AddressEntry::Read, RowsIn, &left_out));
+    for (AddressEntry& row : rows)
+      row.decided = decided.try_emplace(row.Key(), lists::DecisionTimeOfNow()).first->second;
+    return rows;
+  };
+  if (Import(entries_, replace, read, left_out)) Edit(kSearch).SetText({});
 }
 
 void AddressListPage::OnExport() {
@@ -198,7 +183,7 @@ void AddressListPage::OnExport() {
   std::vector<AddressEntry> rows = AllRows(entries_);
   std::erase_if(rows, std::mem_fn(&AddressEntry::is_learnt));
   Export(*path, rows.size(), [&](const std::string& file) {
-    WriteXmlList(file, u"SELECT entry, type, description FROM " + table_, kColumns, rows, &AddressEntry::Write);
+    WriteXmlList(file, u"SELECT entry, type, description FROM " + table_, kExported, rows, &AddressEntry::Write);
   });
 }
 

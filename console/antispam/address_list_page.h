@@ -2,6 +2,7 @@
 #pragma once
 
 #include "console/framework/list_page.h"
+#include "modules/lists/decision_time.h"
 #include "modules/lists/list_type.h"
 
 namespace console {
@@ -19,7 +20,8 @@ struct AddressEntry {
   std::u16string entry;
   LONG type = lists::kAllFrom;  // as the dialog for a new entry proposes
   std::u16string description = {};
-  bool is_learnt = false;  // only shown: it is neither stored with the others nor exported
+  std::u16string decided = lists::DecisionTimeOfNow();  // of a row that the table has, what that says
+  bool is_learnt = false;                               // only shown: it is neither stored with the others nor exported
 };
 
 class AddressListPage : public ListPage {

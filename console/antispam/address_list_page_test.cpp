@@ -10,11 +10,19 @@ namespace {
 
 using namespace ui::user;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
 
 enum { kList = 1001, kOn = 1052, kImport = 1103, kAdd = 1120, kRemove = 1121, kSearch = 1381, kExport = 4049 };
-enum { kImportFailed = 20010, kNothingToImport = 20011, kImported = 20012, kImportedSome = 20013, kExported = 20015 };
+enum {
+  kImportFailed = 20010,
+  kNothingToImport = 20011,
+  kImported = 20012,
+  kImportedSome = 20013,
+  kExported = 20015,
+  kImportedNotAll = 20016
+};
 
 class BlacklistPageTest : public ConsoleTest {
  protected:
@@ -61,6 +69,32 @@ TEST_F(BlacklistPageTest, WhoeverIsBlockedLeavesTheWhitelist) {
   ASSERT_TRUE(page().sheet()->Apply());
   EXPECT_THAT(Stored(u"SELECT * FROM antispam2_whitelist", {u"entry", u"type"}),
               ElementsAre("ann@x.example|1", "bob@x.example|0"));
+}
+
+TEST_F(BlacklistPageTest, OnlyANewEntryOrAnotherAddressDecidesAnew) {
+  config_->Execute(
+      u"INSERT INTO antispam2_blacklist (entry, type, decided) VALUES ('bob@x.example', 5, '2020'), "
+      u"('old@x.example', 5, ''), ('eve@x.example', 5, '2020')");
+  config_->Execute(u"UPDATE antispam2_blacklist SET decided = NULL WHERE decided = ''");
+  config_->Execute(
+      u"INSERT INTO antispam2_whitelist (entry, type, decided) VALUES ('bob@x.example', 1, '2021'), "
+      u"('old@x.example', 1, ''), ('zoe@x.example', 1, '2021')");
+  config_->Execute(u"UPDATE antispam2_whitelist SET decided = NULL WHERE decided = ''");
+  const auto allowed = [&] { return Stored(u"SELECT * FROM antispam2_whitelist", {u"entry"}); };
+  const auto edit = [&](const char16_t* entry, std::function<void(ui::Dialog&)> change) {
+    Type(list(), entry);
+    host_.ExpectDialog(129, [=](ui::Dialog& dialog) { change(dialog), Click(dialog.Button(ui::kOk)); });
+    Click(page().Button(1122));
+    ASSERT_TRUE(page().sheet()->Apply());
+  };
+  edit(u"bob", [](ui::Dialog& dialog) { Type(dialog.Edit(1183), u"Sold our address"); });
+  edit(u"bob", [](ui::Dialog& dialog) { Choose(dialog.Combo(1523), 3); });
+  UseFile(kExport, false, kExported);
+  UseFile(kImport, true, kImported);
+  ASSERT_TRUE(page().sheet()->Apply());
+  EXPECT_THAT(allowed(), ElementsAre("bob@x.example", "old@x.example", "zoe@x.example"));
+  edit(u"eve", [](ui::Dialog& dialog) { Type(dialog.Edit(1182), u"zoe@x.example"); });
+  EXPECT_THAT(allowed(), ElementsAre("bob@x.example", "old@x.example"));
 }
 
 TEST_F(BlacklistPageTest, DomainsAreShownAndSoughtAsPeopleWriteThem) {
@@ -180,13 +214,30 @@ TEST_F(BlacklistPageTest, ATextFileGivesWhatTypingItsLinesWould) {
   sys::ReplaceFile(file_,
                    "Eve@example.net\r\n\"*@spam.example\"\n\nexample.org\n@example.com\nWrite to ann@example.com\n" +
                        std::string(300, 'x') + "@example.net\n");
-  host_.ExpectFile({{file_, false}});
-  host_.ExpectBox(kImported);
-  host_.ExpectBox(22309);  // that two lines are no entries
-  Click(page().Button(kImport));
-  host_.Verify();
+  UseFile(kImport, false, kImportedNotAll);
+  EXPECT_THAT(text::ToUtf8(host_.boxes.back().text),
+              testing::AllOf(HasSubstr("added: 4"), HasSubstr("list: 2\nWrite to ann@example.com\nxxx")));
   ASSERT_TRUE(page().sheet()->Apply());
   EXPECT_THAT(Table(), ElementsAre("*@example.com|5|", "*@example.org|5|", "*@spam.example|5|", "eve@example.net|5|"));
+}
+
+TEST_F(BlacklistPageTest, TablesOfSpreadsheetsGiveTheirAddresses) {
+  const std::u16string text =
+      u"Name;E-Mail;Since\r\n\"Lee; Eve\";eve@x.example;12.03.2025\r\nMüller;mailto:Bob@x.example;\r\n"
+      u"spam.example;\"An \"\"offer\"\"\";\r\nKim;;St.Gallen\r\n\"Zoe\" <zoe@x.example>;;\r\n"
+      u"'kai@x.example';by admin@own.example;3.1.\r\n;;\r\n";
+  std::u16string tabs = u'\uFEFF' + text;
+  std::ranges::replace(tabs, u';', u'\t');
+  std::string latin;
+  for (const char16_t c : text) latin += char(c);
+  for (const std::string& file : {"\xEF\xBB\xBF" + text::ToUtf8(text), latin,
+                                  std::string(reinterpret_cast<const char*>(tabs.data()), 2 * tabs.size())}) {
+    sys::ReplaceFile(file_, file);
+    UseFile(kImport, true, kImportedNotAll);
+    EXPECT_THAT(Shown(list()), UnorderedElementsAre("*@spam.example", "bob@x.example", "eve@x.example", "kai@x.example",
+                                                    "zoe@x.example"));
+    EXPECT_THAT(text::ToUtf8(host_.boxes.back().text), testing::AllOf(HasSubstr("list: 2\nName"), HasSubstr("\nKim")));
+  }
 }
 
 TEST_F(BlacklistPageTest, AnEditedRowKeepsWhatWasNotChanged) {

@@ -16,10 +16,6 @@ bool HasJunkFolder() {
   return RunsInTransport() || g_consoleSettings.m_exchangeMode == 2;
 }
 
-bool AnotherServerHasTheMailboxes() {
-  return !g_consoleSettings.ReadRegString(u"Smtp", u"MailServer").value_or(u"").empty();
-}
-
 class CPageAntispamActions final : public ActionPage {
  public:
   explicit CPageAntispamActions(CFilterNode& filter) : ActionPage(6769, kLogTexts), filter_(filter) {
@@ -41,7 +37,7 @@ class CPageAntispamActions final : public ActionPage {
     BindFolder(kSave, kFolder, kBrowse);
     OnClick(kQuarantine, OfferToPublishQuarantine);
     OnClick(kMailbox, [this] { OnMailbox(); });
-    OnClick(kJunk, [] { ui::Inform(AnotherServerHasTheMailboxes() ? kJunkIsMarked : kAboutJunk); });
+    OnClick(kJunk, [] { ui::Inform(g_consoleSettings.HasMailServer() ? kJunkIsMarked : kAboutJunk); });
     OnClick(kNameFolder, [this] { OnExchangeFolder(); });
     OnClick(kTagSettings, [this] { OnTagSettings(); });
   }
@@ -97,7 +93,7 @@ class CPageAntispamActions final : public ActionPage {
     Button(kJunk).Enable(HasJunkFolder() && !filter_.limited_mode());
     Button(kMailboxFolder).Enable(HasGlobalActions(filter_));  // which follow a move into such a folder
     Item(kRefusesInstead).Show(filter_.module_key() == std::u16string_view(u"recipchk"));
-    Item(kOnlyMarked).Show(AnotherServerHasTheMailboxes());
+    Item(kOnlyMarked).Show(g_consoleSettings.HasMailServer());
   }
 
   void UpdateControls() override {
@@ -121,8 +117,8 @@ class CPageAntispamActions final : public ActionPage {
   }
 
   bool BeforeSave() override {
-    return !g_consoleSettings.m_isExchange2010 || !Ticked(kMailboxFolder) || CheckUserCredentialsE2K10() ||
-           Refuse(kNoAccount, kNameFolder);
+    return ActionPage::BeforeSave() && (!g_consoleSettings.m_isExchange2010 || !Ticked(kMailboxFolder) ||
+                                        CheckUserCredentialsE2K10() || Refuse(kNoAccount, kNameFolder));
   }
 
   void OnMailbox() {

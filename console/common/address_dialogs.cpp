@@ -1,14 +1,13 @@
 #include "console/common/address_dialogs.h"
 
-#include "common/ipaddress/ipv4.h"
 #include "common/wildcards/wildcards.h"
+#include "console/common/list_text.h"
 #include "console/common/settings.h"
 #include "console/common/validation.h"
 #include "platform/com/error.h"
 #include "platform/system/bare_guid.h"
 #include "platform/text/atom.h"
 #include "platform/text/compare.h"
-#include "platform/text/convert.h"
 #include "platform/text/mail_address.h"
 
 namespace console {
@@ -56,13 +55,42 @@ bool IsAddressOrDomainPattern(std::u16string text) {
   return IsValidEmailOrDomainW(text);
 }
 
+// With wildcards, and with signs that mean what they do in regular expressions.
+bool CanBeDomain(Text text) {
+  std::u16string domain(text);
+  std::ranges::replace_if(
+      domain, [](char16_t c) { return Holds(u"*?_", Text(&c, 1)); }, u'X');
+  return domain.find_first_of(u"^$|") != domain.npos || (IsValidDomainW(domain) && !domain.ends_with(u'.'));
+}
+
 bool IsListEntry(Text text) {
   const auto is_allowed = [](char16_t c) {
     return text::IsLetter(c) || text::IsDigit(c) || (c >= 0x80 && text::IsVisible(c)) ||
            Holds(u"*.@-_?#$%&'()!^+=/{|}~`", Text(&c, 1));
   };
   return text.size() <= kLongestEntry && !text.starts_with(u'@') && !text.starts_with(u'.') &&
-         std::ranges::all_of(text, is_allowed) && HasSingleAtSignW(text);
+         std::ranges::all_of(text, is_allowed) && HasSingleAtSignW(text) &&
+         CanBeDomain(text.substr(text.find(u'@') + 1));
+}
+
+// As other programs write it: 'ann@example.com', mailto:ann@example.com?subject=Hello, SMTP:ann@example.com
+Text WithoutWrapping(Text word) {
+  constexpr Text kMarks = u"'\"()[]<>‘’“”„«»";
+  while (word.size() > 2 && Holds(kMarks, word.substr(0, 1)) && Holds(kMarks, word.substr(word.size() - 1)))
+    word = word.substr(1, word.size() - 2);
+  const size_t scheme = word.starts_with(u'"') ? word.npos : word.find(u':');
+  if (scheme == word.npos) return word;
+  word.remove_prefix(scheme + 1);
+  return word.substr(0, word.find(u'?'));
+}
+
+// *@example.com for a domain, and nothing for what is no entry.
+std::u16string ListEntryFor(Text word) {
+  word = WithoutWrapping(word);
+  if (const std::u16string plain = PlainEntry(word); IsListEntry(plain)) return plain;
+  const std::u16string domain = text::Domain(word.substr(word.starts_with(u'@'))).text();
+  const bool is_number = text::IsDigit(domain[domain.rfind(u'.') + 1]);  // such as a date, or a server's address
+  return !is_number && Holds(domain, u".") && IsValidDomainW(domain) ? u"*@" + domain : u"";
 }
 
 // Of a text whose words all are entries, or else those that are addressed in it as in mail: Ann <ann@example.com>.
@@ -77,6 +105,14 @@ std::vector<std::u16string> ListEntriesIn(std::u16string text) {
   for (const text::Address& address : text::AddressesIn(text))
     if (IsListEntry(address.text())) entries.push_back(address.text());
   return entries;
+}
+
+// Empty when there is not just one.
+std::u16string OneAddressIn(Text text) {
+  text = WithoutWrapping(TrimBlanks(text));
+  if (const std::u16string plain = PlainEntry(text); IsValidEmailAddressW(plain)) return plain;
+  const std::vector<text::Address> addresses = text::AddressesIn(text);
+  return addresses.size() == 1 && IsValidEmailAddressW(addresses[0].text()) ? addresses[0].text() : u"";
 }
 
 bool HasShapeOfAddress(Text text) {
@@ -102,22 +138,14 @@ bool CoversDomain(Text text) {
 
 }  // namespace
 
-std::u16string ListEntryFor(Text word) {
-  if (const std::u16string plain = PlainEntry(word); IsListEntry(plain)) return plain;
-  const std::u16string domain = text::Domain(word.substr(word.starts_with(u'@'))).text();
-  const bool is_server = ReadIPv4(text::ToAnsi(domain)).has_value();  // whose mail has other names than that
-  return !is_server && Holds(domain, u".") && IsValidDomainW(domain) ? u"*@" + domain : u"";
-}
-
 CEmailEntryDlg::CEmailEntryDlg() : EntryDialog(10022) {
   Bind(kAddress, address);
 }
 
 bool CEmailEntryDlg::Accept() {
-  if (IsValidEmailAddressW(TrimAddress(kAddress))) return true;
-  const std::vector<text::Address> addresses = text::AddressesIn(Edit(kAddress).text());
-  if (addresses.size() != 1 || !IsValidEmailAddressW(addresses[0].text())) return Refuse(refusal, kAddress);
-  Edit(kAddress).SetText(addresses[0].text());
+  const std::u16string address = OneAddressIn(Trim(kAddress));
+  if (address.empty()) return Refuse(refusal, kAddress);
+  Edit(kAddress).SetText(address);
   return true;
 }
 
@@ -187,6 +215,22 @@ bool CListEntryDlg::Accept() {
   if (Button(kSubdomains).checked()) AddSubdomains(&entries);
   type = kTypes[Combo(kListType).selected()];
   return true;
+}
+
+std::vector<std::u16string> ListEntriesInLine(Text line) {
+  if (std::vector<std::u16string> entries = ListEntriesIn(std::u16string(line)); !entries.empty()) return entries;
+  const std::vector<std::u16string> cells = EntriesIn(line, u"\t;,");
+  for (const std::u16string& cell : cells)
+    if (std::vector<std::u16string> entries = ListEntriesIn(cell); !entries.empty() && Holds(cell, u"@"))
+      return entries;
+  // In another column a date or the name of a file would pass for a domain.
+  return cells.empty() ? cells : ListEntriesIn(cells[0]);
+}
+
+std::vector<std::u16string> AddressesInLine(Text line) {
+  std::vector<std::u16string> addresses = ListEntriesInLine(line);
+  std::erase_if(addresses, std::not_fn(IsValidEmailAddressW));
+  return addresses;
 }
 
 CMMRuleObjectDlg::CMMRuleObjectDlg() : EntryDialog(10043) {

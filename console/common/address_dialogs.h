@@ -60,9 +60,6 @@ class CGreylistingExclusionDlg final : public EntryDialog {
   int type_ = 2, first_type_ = 2;
 };
 
-// What the blacklist or the whitelist has for a word: *@example.com for a domain, and nothing for what is no entry.
-std::u16string ListEntryFor(std::u16string_view word);
-
 // Entries of the blacklist or the whitelist: addresses, patterns and domains, several in one text.
 class CListEntryDlg final : public EntryDialog {
  public:
@@ -76,6 +73,11 @@ class CListEntryDlg final : public EntryDialog {
   void Prepare() override;
   bool Accept() override;
 };
+
+// What this dialog would make of an imported line. Of a table's row it is the first cell with an address, or else a
+// domain in the first column.
+std::vector<std::u16string> ListEntriesInLine(std::u16string_view line);
+std::vector<std::u16string> AddressesInLine(std::u16string_view line);  // neither domains nor patterns
 
 // One side of a monitoring rule: an address, *@example.com, *@*.example.com or *@*.
 class CMMRuleObjectDlg final : public EntryDialog {

@@ -73,8 +73,10 @@ TEST_F(EntryDialogTest, AddressesAndPatterns) {
 
 TEST_F(EntryDialogTest, APastedRecipientIsTakenForHisAddress) {
   CEmailEntryDlg dialog;
-  Run(dialog, [&] { Type(dialog.Edit(216), u"\"Lee, Ann\" <ann@example.com>\r\n"); });
-  EXPECT_EQ(dialog.address, u"ann@example.com");
+  for (const char16_t* pasted : {u"\"Lee, Ann\" <ann@example.com>\r\n", u"mailto:ann@example.com?subject=Hello"}) {
+    Run(dialog, [&] { Type(dialog.Edit(216), pasted); });
+    EXPECT_EQ(dialog.address, u"ann@example.com");
+  }
 }
 
 TEST_F(EntryDialogTest, AnAddressIsStoredAsMailHasIt) {
@@ -184,6 +186,7 @@ TEST_F(EntryDialogTest, SeveralKeywordsGoInAtOnce) {
       {u"casino, \"dear friend, hello\" , \"win\"", {u"casino", u"dear friend, hello", u"win"}},
       {u"\"to be\", he said", {u"to be", u"he said"}},
       {u"5\" screen, \"", {u"5\" screen", u"\""}},
+      {u"\"dear friend, hello\" again, casino", {u"dear friend, hello again", u"casino"}},
       {u"casino\r\ndear friend\r\n", {u"casino", u"dear friend"}},
   };
   for (const auto& test : kCases) {
@@ -191,11 +194,17 @@ TEST_F(EntryDialogTest, SeveralKeywordsGoInAtOnce) {
     Run(dialog, [&] { Type(dialog.Edit(1015), test.typed); });
     EXPECT_EQ(dialog.entries, test.entries);
   }
+}
+
+TEST_F(EntryDialogTest, AKeywordIsEditedAsItIsStored) {
   for (const std::u16string stored : {u"dear friend, hello", u"say \"hi\", bob", u"\"win\"", u"\"a\", \"b\""}) {
     CEntryEditDlg dialog;
-    dialog.text = stored;
-    Run(dialog, [&] { Type(dialog.Edit(1015), dialog.Edit(1015).text() + u", casino"); });
-    EXPECT_EQ(dialog.entries, (Texts{stored, u"casino"}));
+    CPhishcheckKeywordDlg phishing;
+    dialog.text = phishing.keyword = stored;
+    Run(dialog, [&] { Type(dialog.Edit(1015), dialog.Edit(1015).text() + u", now"); });
+    Run(phishing, [&] { Type(phishing.Edit(1322), u"my " + phishing.Edit(1322).text()); });
+    EXPECT_EQ(dialog.entries, Texts{stored + u", now"});
+    EXPECT_EQ(phishing.keywords, Texts{u"my " + stored});
   }
 }
 

@@ -5,7 +5,7 @@
 namespace console {
 namespace {
 
-enum Message { kTextFiles = 140, kAllFiles = 141, kReplaceEntries = 20501, kXmlFiles = 22900 };
+enum Message { kTextFiles = 140, kAllFiles = 141, kReplaceEntries = 20501, kXmlFiles = 22900, kListFiles = 22902 };
 
 ui::FileRequest Request(ui::FileRequest::For purpose, const FileKind& kind, int title) {
   return {.purpose = purpose, .title = ui::Text(title), .filters = kind.filters, .extension = kind.extension};
@@ -14,11 +14,15 @@ ui::FileRequest Request(ui::FileRequest::For purpose, const FileKind& kind, int 
 }  // namespace
 
 FileKind TextFiles() {
-  return {{{ui::Text(kTextFiles), u"*.txt"}, {ui::Text(kAllFiles), u"*"}}, "txt"};
+  return {{{ui::Text(kTextFiles), u"*.txt *.csv"}, {ui::Text(kAllFiles), u"*"}}, "txt"};
 }
 
 FileKind XmlFiles() {
   return {{{ui::Text(kXmlFiles), u"*.xml"}, {ui::Text(kAllFiles), u"*"}}, "xml"};
+}
+
+FileKind ListFiles() {
+  return {{{ui::Text(kListFiles), u"*.xml *.txt *.csv"}, {ui::Text(kAllFiles), u"*"}}, "xml"};
 }
 
 std::optional<std::string> PromptOpenFileName(const FileKind& kind, bool* replace, int title) {

@@ -12,6 +12,7 @@ struct FileKind {
 };
 FileKind TextFiles();
 FileKind XmlFiles();
+FileKind ListFiles();  // that ReadList of list_xml.h takes
 
 // `replace` is the check box by which the file takes the place of the list's entries. `title` is the id of a text.
 std::optional<std::string> PromptOpenFileName(const FileKind& kind, bool* replace, int title = 356);

@@ -1,5 +1,6 @@
 // What the console takes from people and from their files.
 #include "console/common/ip_address.h"
+#include "console/common/list_text.h"
 #include "console/common/text_file.h"
 #include "console/common/validation.h"
 #include "platform/system/error.h"
@@ -75,6 +76,37 @@ TEST_F(TextFileTest, WhereLinesEnd) {
   EXPECT_EQ(LinesOf(""), Texts{u""});
   EXPECT_EQ(LinesOf("a\nb\r\n\nc\r\n"), (Texts{u"a", u"b", u"", u"c", u""}));
   EXPECT_EQ(LinesOf("a\r\r\nb\rc\r\nd\r"), (Texts{u"a\r\r\nb\rc", u"d\r"}));
+}
+
+TEST_F(TextFileTest, WordsStandInTheFirstColumnOfATable) {
+  const struct {
+    std::string_view text;
+    Texts words, left_out = {};
+  } kCases[] = {
+      {"casino;gambling\r\n\"free; now\";x\r\n;;\r\nlottery;\r\nloan\r\n",
+       {u"casino", u"\"free; now\"", u"lottery", u"loan"}},
+      {"Word or phrase\tAdded\rcasino\t2024\rdear friend\tx, y\r", {u"casino", u"dear friend"}, {u"Word or phrase"}},
+      {"Keywords\n\"say \"\"hi\"\", Bob\"\n\"to be\", he said",
+       {u"say \"hi\", Bob", u"\"to be\", he said"},
+       {u"Keywords"}},
+      {"casino,1\nlottery,2", {u"casino", u"lottery"}},
+      {"casino;\nlottery", {u"casino", u"lottery"}},
+      {"Dear Sir, we\nHello, friend", {u"Dear Sir, we", u"Hello, friend"}},
+      {"a;b\nc", {u"a;b", u"c"}},
+      {"word", {u"word"}},
+      {"<3 you\n", {u"<3 you"}},
+      {" \n", {}},
+  };
+  for (const auto& test : kCases) {
+    sys::ReplaceFile(path_, test.text);
+    Texts left_out;
+    EXPECT_EQ(ReadListLines(path_, ListOf::kWords, &left_out), test.words) << test.text;
+    EXPECT_EQ(left_out, test.left_out);
+  }
+  for (const std::string_view other : {"PK\3\4\0"sv, "<HTML>\n<b>casino</b>"sv, "<?xml version='1.0'?>\n<a>"sv}) {
+    sys::ReplaceFile(path_, other);
+    EXPECT_FALSE(ReadListLines(path_, ListOf::kWords, nullptr));
+  }
 }
 
 TEST_F(TextFileTest, LoadingAppendsWholeLines) {

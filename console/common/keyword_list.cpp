@@ -2,6 +2,7 @@
 
 #include "console/common/file_prompts.h"
 #include "console/common/list_data.h"
+#include "console/common/list_text.h"
 #include "console/common/progress_dialog.h"
 #include "console/common/remove_question.h"
 #include "console/common/text_file.h"
@@ -140,7 +141,7 @@ bool CSortListCtrl::ImportFromFile() {
   progress.reset();
   if (replace || added > 0) changed_();
 
-  if (file.dropped) ui::Warn(kShortWordsDropped, keywords::kShortestWord);
+  if (!file.cut.empty()) ui::Warn(kShortWordsDropped, keywords::kShortestWord, FirstOf(file.cut));
   if (!fits) {
     ui::Warn(kFullOnImport, read, added);
   } else {

@@ -1,4 +1,5 @@
-// Reads a text file with one keyword or condition a line, as modules/keywordcheck/condition_line.h writes them.
+// Reads a text file with one keyword or condition a line, as modules/keywordcheck/condition_line.h writes them, or a
+// table with them in its first column.
 #pragma once
 
 #include "modules/keywordcheck/stored_list.h"
@@ -13,7 +14,7 @@ struct CListData {
 
   int min_word_length = -1;  // terms with shorter words are left out
   std::vector<keywords::KeywordCondition> rows = {};
-  bool dropped = false;  // whether any was
+  std::vector<std::u16string> cut = {};  // the lines that have lost any, and a heading
 };
 
 }  // namespace console

@@ -86,6 +86,10 @@ std::optional<std::u16string> CConsoleSettings::ReadRegString(std::u16string_vie
   return OpenKey(m_productKey, subkey).Text(name);
 }
 
+bool CConsoleSettings::HasMailServer() const {
+  return !ReadRegString(u"Smtp", u"MailServer").value_or(u"").empty();
+}
+
 std::optional<DWORD> CConsoleSettings::ReadRootDword(std::u16string_view name) const {
   return ReadRegDword({}, name);
 }

@@ -43,6 +43,7 @@ class CConsoleSettings {
   std::optional<std::u16string> ReadRegString(std::u16string_view subkey, std::u16string_view name) const;
   std::optional<DWORD> ReadRootDword(std::u16string_view name) const;
   std::optional<std::u16string> ReadRootString(std::u16string_view name) const;
+  bool HasMailServer() const;  // which has the mailboxes, in place of this installation
 
   std::u16string m_logName = u"cfgconsole.txt";
   std::u16string m_moduleFolder;

@@ -1,14 +1,14 @@
 #include "console/common/text_dialogs.h"
 
+#include "console/common/list_text.h"
 #include "console/common/validation.h"
 #include "platform/text/compare.h"
-#include "platform/text/escape.h"
 #include "platform/ui/host.h"
 
 namespace console {
 namespace {
 
-enum Field { kEntry = 1015, kTag = 1098, kKeyword = 1322, kTagPlace = 1477, kFolder = 4005 };
+enum Field { kSeveral = 10, kEntry = 1015, kTag = 1098, kKeyword = 1322, kTagPlace = 1477, kFolder = 4005 };
 enum Message {
   kTooShort = 160,
   kNoEntry = 163,
@@ -21,32 +21,13 @@ enum Message {
 constexpr size_t kLongestEntry = 249;
 enum TagPlace { kBeforeSubject, kAfterSubject, kInHeader };
 
-// Where the entry in quotes ends with which the text begins, or 0. A quote within it is doubled.
-size_t ReadQuoted(std::u16string_view typed, std::u16string* entry) {
-  if (!typed.starts_with(u'"')) return 0;
-  for (size_t i = 1; i < typed.size(); ++i) {
-    if (typed[i] == u'"' && !typed.substr(++i).starts_with(u'"')) return i;
-    *entry += typed[i];
-  }
-  return 0;
+// Several go in at once, but for one that has a comma itself: it is edited as it stands in the list.
+bool TakesSeveral(const std::u16string& before) {
+  return before.empty() || EntriesIn(before) == std::vector{before};
 }
 
-// What stands between commas; one that has commas itself stands in quotes: casino, "dear friend, hello"
-std::vector<std::u16string> EntriesIn(std::u16string_view typed) {
-  std::vector<std::u16string> entries;
-  while (!(typed = TrimBlanks(typed)).empty()) {
-    std::u16string quoted;
-    const size_t end = ReadQuoted(typed, &quoted), comma = std::min(typed.find(u',', end), typed.size());
-    const bool is_quoted = end > 0 && TrimBlanks(typed.substr(end, comma - end)).empty();
-    const std::u16string_view entry = TrimBlanks(is_quoted ? quoted : typed.substr(0, comma));
-    if (!entry.empty()) entries.emplace_back(entry);
-    typed.remove_prefix(std::min(comma + 1, typed.size()));
-  }
-  return entries;
-}
-
-std::u16string AsTyped(const std::u16string& entry) {
-  return EntriesIn(entry) == std::vector{entry} ? entry : u'"' + text::Doubled(entry, u"\"") + u'"';
+std::vector<std::u16string> EntriesOf(const std::u16string& typed, const std::u16string& before) {
+  return typed.empty() || TakesSeveral(before) ? EntriesIn(typed) : std::vector{typed};
 }
 
 }  // namespace
@@ -68,7 +49,8 @@ CEntryEditDlg::CEntryEditDlg(int caption, int label) : EntryDialog(4032), label_
 }
 
 void CEntryEditDlg::Prepare() {
-  Edit(kEntry).SetText(AsTyped(text));
+  Edit(kEntry).SetText(text);
+  Item(kSeveral).Show(TakesSeveral(text));
   if (label_ != -1) Item(kEntry).SetCaption(ui::Text(label_));
 }
 
@@ -78,7 +60,7 @@ void CEntryEditDlg::OnOK() {
 }
 
 bool CEntryEditDlg::Accept() {
-  entries = EntriesIn(Trim(kEntry));
+  entries = EntriesOf(Trim(kEntry), text);
   if (entries.empty()) return Refuse(kNoEntry, kEntry);
   const auto is_too_short = [this](const std::u16string& entry) { return std::ssize(entry) < min_length_; };
   if (std::ranges::any_of(entries, is_too_short)) return Refuse(kTooShort, kEntry, min_length_);
@@ -98,11 +80,12 @@ CPhishcheckKeywordDlg::CPhishcheckKeywordDlg() : EntryDialog(1144) {
 }
 
 void CPhishcheckKeywordDlg::Prepare() {
-  Edit(kKeyword).SetText(AsTyped(keyword));
+  Edit(kKeyword).SetText(keyword);
+  Item(kSeveral).Show(TakesSeveral(keyword));
 }
 
 bool CPhishcheckKeywordDlg::Accept() {
-  keywords = EntriesIn(Trim(kKeyword));
+  keywords = EntriesOf(Trim(kKeyword), keyword);
   return !keywords.empty() || Refuse(kNoKeyword, kKeyword);
 }
 

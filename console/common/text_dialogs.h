@@ -13,15 +13,16 @@ bool AgreesToStar(std::u16string_view word);
 
 constexpr int kNoMinimum = -1;  // for the length of a word
 
-// Words and phrases of a keyword list, with commas between them. OK without a change ends as Cancel.
+// Words and phrases of a keyword list, with commas between them. One that has a comma itself is edited alone. OK
+// without a change ends as Cancel.
 class CEntryEditDlg final : public EntryDialog {
  public:
   // The ids of texts for the title and the field; with 0 and -1 the dialog keeps its own.
   explicit CEntryEditDlg(int caption = 0, int label = -1);
   void SetMinLength(int length) { min_length_ = length; }
 
-  std::u16string text;                  // as it is typed
-  std::vector<std::u16string> entries;  // what it says; only a result
+  std::u16string text;                  // of the one that is edited
+  std::vector<std::u16string> entries;  // only a result
 
  private:
   void Prepare() override;
@@ -32,13 +33,13 @@ class CEntryEditDlg final : public EntryDialog {
   int min_length_ = kNoMinimum;
 };
 
-// Keywords that give a link away as phishing, with commas between them.
+// The same for keywords that give a link away as phishing.
 class CPhishcheckKeywordDlg final : public EntryDialog {
  public:
   CPhishcheckKeywordDlg();
 
-  std::u16string keyword;                // as it is typed
-  std::vector<std::u16string> keywords;  // what it says; only a result
+  std::u16string keyword;
+  std::vector<std::u16string> keywords;
 
  private:
   void Prepare() override;

@@ -1,7 +1,7 @@
 #include "console/common/user_picker.h"
 
-#include "console/common/first_user.h"
 #include "console/common/settings.h"
+#include "console/common/unlisted_users.h"
 #include "console/common/user_directory.h"
 #include "platform/ui/host.h"
 #include "platform/ui/loop.h"
@@ -20,7 +20,7 @@ std::optional<PickedUser> PickUser(DWORD flags, const char16_t* failure_log) {
     ui::ShowError(kNoAddressBook);
     return std::nullopt;
   }
-  book.AskBeforeFirstUser(AgreesToFirstUser);
+  book.AskBeforeNewUsers(AgreesToFirstUsers);
   if (!book.Launch() || book.GetNumEntries() != 1 || !book.GetID(0)) return std::nullopt;
   const std::u16string id = *book.GetID(0), shown = book.GetDisplay(0).value_or(u"");
   PickedUser user = {id, shown};

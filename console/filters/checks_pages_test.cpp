@@ -1,8 +1,11 @@
 // The pages of greylisting, the block lists, SPF and the recipient check.
+#include <filesystem>
+
 #include "console/common/settings.h"
 #include "console/filters/checks_testing.h"
 #include "console/testing/console_test.h"
 #include "platform/ado/open_file.h"
+#include "platform/smtp/mailbox.h"
 #include "platform/testing/clock.h"
 #include "platform/testing/directory_server.h"
 #include "platform/testing/dns_server.h"
@@ -219,6 +222,39 @@ TEST_F(ChecksTest, TheRecipientCheckSaysThatAnEmptyListDecidesNothing) {
   EXPECT_FALSE(page.Item(10).visible());
   Type(page.Edit(12), u"0");
   EXPECT_FALSE(ApplyWith(page, 22637));
+}
+
+TEST_F(ChecksTest, WhoeverHasAMailboxAndIsNoUserIsNamedBeforeHisMailIsRefused) {
+  for (const char* owner : {"ann", "Bob", "müller"})
+    std::filesystem::create_directories(smtp::MailboxFolder(owner + std::string("@localhost")) + "/new");
+  const com::Ptr<_Connection> users = ado::OpenFile(folder() + "/userlist.mdb");
+  ui::Page& page = Open("Recipient check", 22601);
+  const auto is_on = [&] { return Stored(u"SELECT * FROM recipcheck", {u"enabled"}).at(0) == "1"; };
+  Click(page.Button(11));
+  for (const char* unlisted : {"list of users: 3\n", "list of users: 2\n"}) {
+    host_.ExpectBox(23803, 2);
+    EXPECT_FALSE(page.sheet()->Apply());
+    EXPECT_THAT(LastBox(), HasSubstr(unlisted));
+    if (users->Execute(u"SELECT mail FROM usertable")->Eof())
+      users->Execute(u"INSERT INTO usertable (mail) VALUES ('ann@localhost')");
+  }
+  EXPECT_FALSE(is_on());
+  EXPECT_THAT(LastBox(), testing::AllOf(HasSubstr("bob@localhost"), HasSubstr("müller@localhost")));
+  host_.ExpectBox(23803, 0);
+  EXPECT_TRUE(page.sheet()->Apply());
+  EXPECT_TRUE(is_on());
+  EXPECT_EQ(users->Execute(u"SELECT count(*) AS n FROM usertable WHERE ID > ''")->Field(u"n").Number(), 3);
+
+  // Another source of users is a new check.
+  const DirectoryServer directory({.entries = DirectoryServer::User("bob", "mail: bob@localhost\n")});
+  Click(page.Button(20));
+  Type(page.Edit(22), u"127.0.0.1");
+  Type(page.Edit(23), text::Format(u"%d", directory.port()));
+  host_.ExpectBox(23804);
+  EXPECT_TRUE(page.sheet()->Apply());
+  EXPECT_THAT(LastBox(), testing::AllOf(HasSubstr("directory: 2\n"), HasSubstr("ann@localhost")));
+  Type(page.Edit(12), u"7");
+  EXPECT_TRUE(page.sheet()->Apply());
 }
 
 TEST_F(ChecksTest, TheDirectoryIsTriedWithTheValuesShown) {

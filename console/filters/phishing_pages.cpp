@@ -43,7 +43,8 @@ class CPagePhishcheckKeywords final : public ListPage {
       dialog.keyword = before;
       return dialog.DoModal() == ui::kOk ? dialog.keywords : std::vector<std::u16string>();
     });
-    OnClick(kImport, [this] { OnImport(); });
+    BindImport(
+        keywords_, kImport, Table(), [](std::u16string_view line) { return EntriesIn(line); }, ListOf::kWords);
     OnClick(kExport, [this] { OnExport(); });
   }
 
@@ -63,14 +64,6 @@ class CPagePhishcheckKeywords final : public ListPage {
   void UpdateControls() override { Item(kBelow).Enable(Button(kEnabled).checked()); }
 
   bool Validate() override { return !Button(kEnabled).checked() || keywords_.total() > 0 || Refuse(kNoKeywords, kAdd); }
-
-  void OnImport() {
-    bool replace = false;
-    const std::optional<std::string> path = PromptOpenFileName(XmlFiles(), &replace);
-    if (!path) return;
-    g_consoleSettings.Log(kInfo, u"CPagePhishcheckKeywords::Import - importing from [%s]", text::FromUtf8(*path));
-    Import(keywords_, replace, [&] { return ReadXmlList(*path, Table().read); });
-  }
 
   void OnExport() {
     const std::optional<std::string> path = PromptSaveFileName(XmlFiles());

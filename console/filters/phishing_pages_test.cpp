@@ -76,12 +76,17 @@ TEST_F(PhishingPagesTest, KeywordsComeBackFromAFileAndABadFileChangesNothing) {
   const std::vector<std::string> listed = Shown(page.Rows(kList));
   const std::string whole = sys::ReadWholeFile(path).value();
   Import(page, bad, 20010);
-  for (const std::string& content : {std::string(), whole.substr(0, whole.size() - 30), std::string("\0\xFF\1", 3)}) {
+  sys::ReplaceFile(bad, "");
+  Import(page, bad, 20011);
+  for (const std::string& content : {whole.substr(0, whole.size() - 30), std::string("\0\xFF\1", 3)}) {
     sys::ReplaceFile(bad, content);
     Import(page, bad, 20010);
   }
   EXPECT_EQ(Shown(page.Rows(kList)), listed);
 
+  sys::ReplaceFile(bad, "Keyword;Since\r\nmybank;2024\r\n\"\"\"it's\"\" <&>\";2023\r\n");
+  Import(page, bad, 20016);
+  EXPECT_THAT(Shown(page.Rows(kList)), ElementsAre("\"it's\" <&>", "mybank"));
   Import(page, path, 20012);
   EXPECT_TRUE(page.sheet()->Ok());
   EXPECT_EQ(Stored(u"SELECT * FROM phishing_keywords", {u"entry"}), exported);

@@ -1,5 +1,6 @@
 // The page of the recipient check: when it refuses a mail, and where it looks the users up.
 #include "console/common/ip_address.h"
+#include "console/common/unlisted_users.h"
 #include "console/common/user_directory.h"
 #include "console/common/validation.h"
 #include "console/framework/config_page.h"
@@ -15,6 +16,7 @@ namespace {
 
 constexpr LogTexts kLogTexts = {.load_failed = u"CPageRecipchkGeneral::LoadSettings() failed (0x%X)",
                                 .save_failed = u"CPageRecipchkGeneral::SaveSettings() failed (0x%X)"};
+constexpr char16_t kCheckRow[] = u"SELECT * FROM recipcheck WHERE id = 1";
 constexpr char16_t kDirectoryRow[] = u"SELECT * FROM ldap_settings WHERE id = 1";
 
 // As the check asks. It fails where nobody has any address.
@@ -36,9 +38,8 @@ com::Ptr<IORVELDB> OpenDirectory(const std::u16string& connection) {
 class CPageRecipchkGeneral final : public ConfigPage {
  public:
   CPageRecipchkGeneral() : ConfigPage(22601, kLogTexts) {
-    Bind(u"SELECT * FROM recipcheck WHERE id = 1",
-         {column::TickAtOne(kEnable, u"enabled"),
-          column::Number(kThreshold, u"threshold", {.lowest = 1, .refusal = kBadThreshold})});
+    Bind(kCheckRow, {column::TickAtOne(kEnable, u"enabled"),
+                     column::Number(kThreshold, u"threshold", {.lowest = 1, .refusal = kBadThreshold})});
     Bind(kDirectoryRow,
          {column::Tick(kUseDirectory, u"enabled"), column::Trimmed(kServer, u"server"),
           column::Number(kPort, u"port", {1, 65535}), column::Tick(kTls, u"ssl"), column::Trimmed(kBase, u"basedn"),
@@ -49,7 +50,7 @@ class CPageRecipchkGeneral final : public ConfigPage {
   }
 
  private:
-  enum { kNobodyNote = 10, kEnable, kThreshold };
+  enum { kNobodyNote = 10, kEnable, kThreshold, kMailServerNote };
   enum { kUseDirectory = 20, kDirectory, kServer, kPort, kTls, kBase, kBindMethod, kUser, kPassword };
   enum { kAddress = 30, kTest };
   enum {
@@ -72,6 +73,7 @@ class CPageRecipchkGeneral final : public ConfigPage {
 
   void LookAround() override {
     version_ = Open(kDirectoryRow)->Field(u"protoversion").Text();
+    Item(kMailServerNote).Show(g_consoleSettings.HasMailServer());
     if (!has_own_list()) Button(kUseDirectory).SetCaption(ui::Text(kOwnLink));
   }
 
@@ -91,6 +93,20 @@ class CPageRecipchkGeneral final : public ConfigPage {
     if (Combo(kBindMethod).value() != kWithAccount) return true;
     if (Trimmed(kUser).empty()) return Refuse(kNoUser, kUser);
     return !Edit(kPassword).text().empty() || Refuse(kNoPassword, kPassword);
+  }
+
+  bool BeforeSave() override {
+    if (!Button(kEnable).checked() || IsOnAlready()) return true;
+    if (!asks_directory()) return AgreesToRefusals(nullptr);
+    com::Ptr<IORVELDB> directory;
+    const auto open = [&, connection = ConnectionText()] { directory = OpenDirectory(connection); };
+    return FailureOf([&] { ui::Loop::Await(open); }) || AgreesToRefusals(directory);
+  }
+
+  // With the same source of users.
+  bool IsOnAlready() const {
+    return Open(kCheckRow)->Field(u"enabled").Number(0) == 1 &&
+           (Open(kDirectoryRow)->Field(u"enabled").Number(0) != 0) == Button(kUseDirectory).checked();
   }
 
   // Of the values shown, in the form of outside/userlocator/ldap_settings.h.

@@ -1,5 +1,6 @@
 #include "console/framework/list_page.h"
 
+#include "console/common/list_text.h"
 #include "console/common/remove_question.h"
 #include "platform/system/file.h"
 #include "platform/system/guid.h"
@@ -9,7 +10,8 @@
 namespace console {
 namespace {
 
-constexpr int kImportFailed = 20010, kNothingToImport = 20011, kImported = 20012, kImportedSome = 20013;
+constexpr int kImportFailed = 20010, kNothingToImport = 20011, kImported = 20012, kImportedSome = 20013,
+              kImportedNotAll = 20016;
 constexpr int kExportFailed = 20014, kExported = 20015;
 
 void WriteBeside(const std::string& path, const std::function<void(const std::string&)>& write) {
@@ -71,9 +73,11 @@ bool ListPage::ReadImport(const std::function<size_t()>& read) {
   return count > 0;
 }
 
-void ListPage::EndImport(size_t read, size_t added, bool replaced) {
+void ListPage::EndImport(size_t read, size_t added, bool replaced, const std::vector<std::u16string>& left_out) {
   if (added > 0 || replaced) Changed();
-  ui::Inform(added == read ? kImported : kImportedSome, DWORD(added), DWORD(read - added));
+  const DWORD known = DWORD(read - added), odd = DWORD(left_out.size());
+  if (odd > 0) return ui::Warn(kImportedNotAll, DWORD(added), known, odd, FirstOf(left_out));
+  ui::Inform(known == 0 ? kImported : kImportedSome, DWORD(added), known);
 }
 
 bool ListPage::Export(const std::string& path, size_t count, const std::function<void(const std::string&)>& write) {

@@ -2,7 +2,6 @@
 // console/admin/local_domains_page.cpp is an example.
 #pragma once
 
-#include <unordered_map>
 #include <unordered_set>
 
 #include "console/common/errand.h"
@@ -53,13 +52,18 @@ class ListPage : public ConfigPage {
     BindRemove(controls.list, controls.remove);
   }
 
-  // For the constructor. The button asks for an XML file, and imports the rows that `table` would read of it.
+  // For the constructor. The button asks for an exported list, and imports the rows that `table` would read of it, or
+  // for a text, and `rows_in` finds those of a line.
   template <class Row>
-  void BindXmlImport(ui::List<Row>& list, int button, const ListTable<Row>& table) {
-    OnClick(button, [this, &list, read = table.read] {
+  void BindImport(ui::List<Row>& list, int button, const ListTable<Row>& table,
+                  const std::function<std::type_identity_t<std::vector<Row>>(std::u16string_view line)>& rows_in,
+                  ListOf kind = ListOf::kAddresses) {
+    OnClick(button, [=, this, &list, read = table.read] {
       bool replace = false;
-      if (const std::optional<std::string> path = PromptOpenFileName(XmlFiles(), &replace))
-        Import(list, replace, [&] { return ReadXmlList(*path, read); });
+      const std::optional<std::string> path = PromptOpenFileName(ListFiles(), &replace);
+      std::vector<std::u16string> left_out;
+      const auto read_all = [&] { return ReadList<Row>(*path, read, rows_in, &left_out, kind); };
+      if (path) Import(list, replace, read_all, left_out);
     });
   }
 
@@ -89,9 +93,10 @@ class ListPage : public ConfigPage {
   }
 
   // Both end in one message. `read` and `write` run on a worker while the window waits, and fail by an exception.
-  // The list is touched only when the file has given rows.
+  // The list is touched only when the file has given rows. `left_out` is what `read` has found no row in.
   template <class Row>
-  bool Import(ui::List<Row>& list, bool replace, const std::function<std::type_identity_t<std::vector<Row>>()>& read);
+  bool Import(ui::List<Row>& list, bool replace, const std::function<std::type_identity_t<std::vector<Row>>()>& read,
+              const std::vector<std::u16string>& left_out = {});
   // `write` gets the name of a file beside `path`, which takes its place when it is complete.
   bool Export(const std::string& path, size_t count, const std::function<void(const std::string& file)>& write);
 
@@ -119,7 +124,7 @@ class ListPage : public ConfigPage {
   bool Took(bool taken, int duplicate);
   static bool SelectShown(ui::ListControl& list, std::u16string_view shown);
   static bool ReadImport(const std::function<size_t()>& read);
-  void EndImport(size_t read, size_t added, bool replaced);
+  void EndImport(size_t read, size_t added, bool replaced, const std::vector<std::u16string>& left_out);
 };
 
 template <class Row>
@@ -147,9 +152,8 @@ class ListPage::BoundList {
     if (const com::Ptr<_Connection> database = table_.rows.database(); database.get() != ConfigConnection().get())
       transaction.emplace(database);
     std::vector<Values> unread;
-    KeptValues kept;
-    if (FollowOthers(ReadTable(&unread, &kept))) rows = OwnRows();
-    table_.rows.is_unordered ? WriteChanges(rows) : WriteAnew(rows, unread, kept);
+    if (FollowOthers(ReadTable(&unread))) rows = OwnRows();
+    table_.rows.is_unordered ? WriteChanges(rows) : WriteAnew(rows, unread);
     if (transaction) transaction->Commit();
     written_ = std::move(rows);
   }
@@ -188,14 +192,9 @@ class ListPage::BoundList {
     return rows;
   }
 
-  using KeptValues = std::unordered_map<std::u16string, com::Variant>;  // by the signatures of their rows
-
-  void WriteAnew(const std::vector<Row>& rows, const std::vector<Values>& unread, const KeptValues& kept) const {
+  void WriteAnew(const std::vector<Row>& rows, const std::vector<Values>& unread) const {
     table_.rows.DeleteAll();
-    const auto insert = [&, insert_all = table_.rows.Inserter()](Values values) {
-      if (const auto old = kept.find(SignatureOf(values)); old != kept.end()) values.push_back(old->second);
-      insert_all(std::move(values));
-    };
+    const auto insert = table_.rows.Inserter();
     for (size_t i = 0; i < rows.size(); ++i) insert(table_.write(rows[table_.last_first ? rows.size() - 1 - i : i]));
     for (const Values& values : unread) insert(values);
   }
@@ -210,18 +209,13 @@ class ListPage::BoundList {
       if (!stored.contains(ContentOf(row))) insert(table_.write(row)), has_inserted_ = true;
   }
 
-  std::vector<Row> ReadTable(std::vector<Values>* unread = nullptr, KeptValues* kept = nullptr) const {
-    const std::u16string& kept_column = table_.rows.kept_column;
+  std::vector<Row> ReadTable(std::vector<Values>* unread = nullptr) const {
     std::vector<Row> rows;
     for (const com::Ptr<_Recordset> records = table_.rows.Read(); !records->Eof(); records->MoveNext()) {
-      std::optional<Row> row = table_.read(*records);
-      if (kept && !kept_column.empty())
-        (*kept)[SignatureOf(row ? table_.write(*row) : table_.rows.ValuesOf(*records))] =
-            com::Variant(records->Field(kept_column).Text());
-      if (row)
+      if (std::optional<Row> row = table_.read(*records))
         rows.push_back(std::move(*row));
-      else if (unread && table_.keep_unread && table_.keep_unread(*records))
-        unread->push_back(table_.rows.ValuesOf(*records));
+      else if (std::optional<Values> kept; unread && table_.keep_unread && (kept = table_.keep_unread(*records)))
+        unread->push_back(std::move(*kept));
     }
     return rows;
   }
@@ -314,12 +308,13 @@ void ListPage::BindList(ui::List<Row>& list, ListTable<Row> table) {
 
 template <class Row>
 bool ListPage::Import(ui::List<Row>& list, bool replace,
-                      const std::function<std::type_identity_t<std::vector<Row>>()>& read) {
+                      const std::function<std::type_identity_t<std::vector<Row>>()>& read,
+                      const std::vector<std::u16string>& left_out) {
   std::vector<Row> rows;
   if (!ReadImport([&] { return (rows = read()).size(); })) return false;
   const size_t count = rows.size();
   if (replace) list.Clear();
-  EndImport(count, list.AddAll(std::move(rows)), replace);
+  EndImport(count, list.AddAll(std::move(rows)), replace, left_out);
   return true;
 }
 

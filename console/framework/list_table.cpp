@@ -22,12 +22,6 @@ com::Ptr<_Recordset> TableRows::Read() const {
   return Execute(*this, u"SELECT * FROM " + table + Where(*this) + order);
 }
 
-Values TableRows::ValuesOf(_Recordset& record) const {
-  Values values;
-  for (const std::u16string& column : columns) values.push_back(record.Field(column).Value());
-  return values;
-}
-
 void TableRows::DeleteAll() const {
   Execute(*this, u"DELETE FROM " + table + Where(*this));
 }
@@ -46,7 +40,6 @@ std::function<void(Values)> TableRows::Inserter() const {
   records->Open(u"SELECT * FROM " + table + u" WHERE 1 = 0", database(), ado::Lock::kAppendOnly);
   std::vector<ado::Field*> fields;
   for (const std::u16string& column : columns) fields.push_back(&records->Field(column));
-  if (!kept_column.empty()) fields.push_back(&records->Field(kept_column));
   ado::Field* const owner_field = owner_column.empty() ? nullptr : &records->Field(owner_column);
   ado::Field* const position_field = position_column.empty() ? nullptr : &records->Field(position_column);
   return [=, owner = owner, position = LONG(0)](const Values& values) mutable {

@@ -17,7 +17,6 @@ using Values = std::vector<com::Variant>;
 // Which rows and columns of a table, mostly of config.mdb. Everything here fails with a _com_error.
 struct TableRows {
   com::Ptr<_Recordset> Read() const;
-  Values ValuesOf(_Recordset& record) const;
   // Within the caller's transaction.
   void DeleteAll() const;
   std::function<void(Values)> Inserter() const;
@@ -30,9 +29,6 @@ struct TableRows {
   com::Variant owner = {};
   std::u16string position_column = {};  // numbers the rows from 0, and they are read in its order
   std::u16string condition = {};        // in SQL, for a share of the table that no one owner names
-  // A text that the database fills in for new rows. Those that a rewrite leaves as they are keep it, as their last
-  // value.
-  std::u16string kept_column = {};
   // Another database than config.mdb: the table is then saved in a transaction of its own.
   std::function<com::Ptr<_Connection>()> database = ConfigConnection;
   bool is_unordered = false;  // a save touches only the rows that have been added or removed
@@ -46,8 +42,8 @@ struct ListTable {
   std::function<Values(const Row&)> write;              // in the order of the columns
   // For a list that also shows rows from elsewhere: only those for which this is true are the table's.
   std::function<bool(const Row&)> belongs = {};
-  // Which of the rows that `read` leaves out a rewrite keeps all the same.
-  std::function<bool(_Recordset&)> keep_unread = {};
+  // What a rewrite keeps of a row that `read` leaves out, if anything.
+  std::function<std::optional<Values>(_Recordset&)> keep_unread = {};
   // Whenever the list has taken rows from the table: gives them what the table or others have not.
   std::function<void()> complete = [] {};
   // So many of the first columns only number the rows: under another number a row is still the same.

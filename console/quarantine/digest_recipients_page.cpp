@@ -28,7 +28,7 @@ class CSpamDigestRecipList final : public ListPage {
                          u"recips_reciplist")});
     const ListTable<std::u16string> table = TextTable({u"digest_recipients", {u"email"}});
     BindList(recipients_, table);
-    BindXmlImport(recipients_, kImport, table);
+    BindImport(recipients_, kImport, table, AddressesInLine);
     BindRows(recipients_, {kList, kAdd, kEdit, kRemove}, AskForAddress);
     OnClick(kExport, [this] { OnExport(); });
   }

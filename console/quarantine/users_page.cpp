@@ -31,7 +31,7 @@ class CPageQuarantineUserSelection final : public ListPage {
     const ListTable<std::u16string> table = {
         .rows = {u"QuarantineUserList", {u"email"}}, .read = ReadValidAddress, .write = TextValues};
     BindList(users_, table);
-    BindXmlImport(users_, kImport, table);
+    BindImport(users_, kImport, table, AddressesInLine);
     BindRows(users_, {kList, kAdd, kEdit, kRemove}, [this](const std::u16string& before) {
       return HasOwnUserList(*m_pNode) ? AskForAddress(before) : PickAddress();
     });

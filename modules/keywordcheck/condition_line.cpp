@@ -40,7 +40,7 @@ std::u16string Quoted(std::u16string_view word) {
     escaped += c;
   }
   const bool is_reserved = std::ranges::count(kReserved, text::ToLowerAscii(word)) > 0;
-  return is_reserved || word.find_first_of(u" \t") != word.npos ? u'"' + escaped + u'"' : escaped;
+  return is_reserved || word.find_first_of(u" \t,;") != word.npos ? u'"' + escaped + u'"' : escaped;
 }
 
 }  // namespace

@@ -70,7 +70,7 @@ void DisallowBlocked(const com::Ptr<_Connection>& configuration) {
   configuration->Execute(
       u"DELETE FROM antispam2_whitelist WHERE id IN (SELECT allowed.id FROM antispam2_whitelist AS allowed "
       u"INNER JOIN antispam2_blacklist AS blocked ON blocked.entry = allowed.entry "
-      u"WHERE (allowed.decided IS NULL OR blocked.decided > allowed.decided) AND blocked.type IN " +
+      u"WHERE blocked.decided > ifnull(allowed.decided, '') AND blocked.type IN " +
       types + u" AND allowed.type IN " + types + u")");
 }
 

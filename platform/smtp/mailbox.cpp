@@ -5,9 +5,11 @@
 
 #include <cerrno>
 
+#include "platform/net/url.h"
 #include "platform/smtp/mail_file.h"
 #include "platform/smtp/maildir.h"
 #include "platform/system/error.h"
+#include "platform/system/file.h"
 #include "platform/system/folder_flush.h"
 #include "platform/system/installation.h"
 #include "platform/system/long_wait.h"
@@ -24,6 +26,18 @@ std::string Encode(std::string_view address) {
   std::string name = text::PercentEncoded(text::ToLower(address), "-_+=.");
   if (name.starts_with('.')) name.replace(0, 1, "%2E");
   return name;
+}
+
+constexpr std::string_view kPartOfName = "%-";  // at the end of a folder; in no encoded name
+
+void AddOwners(const std::string& folder, const std::string& first_part, std::vector<std::string>* owners) {
+  for (const sys::FoundFile& file : sys::FindFiles(folder, "*").value_or(std::vector<sys::FoundFile>())) {
+    const std::string path = sys::JoinPath(folder, file.name), name = first_part + file.name;
+    if (name.ends_with(kPartOfName))
+      AddOwners(path, name.substr(0, name.size() - kPartOfName.size()), owners);
+    else if (sys::FolderExists(path + "/new"))
+      owners->push_back(net::UnescapeUrl(name));
+  }
 }
 
 std::string Subfolder(std::string_view name) {
@@ -60,9 +74,16 @@ std::string AllMailboxesFolder() {
 std::string MailboxFolder(std::string_view address) {
   std::string folder = AllMailboxesFolder() + "/";
   std::string name = Encode(address);
-  // "%-" stands in no encoded name, so the part of a long one is nobody's mailbox.
-  for (; name.size() > kLongestName; name.erase(0, kLongestName)) folder.append(name, 0, kLongestName).append("%-/");
+  // The part of a long one is nobody's mailbox.
+  for (; name.size() > kLongestName; name.erase(0, kLongestName))
+    folder.append(name, 0, kLongestName).append(kPartOfName).append("/");
   return folder + name;
+}
+
+std::vector<std::string> MailboxOwners() {
+  std::vector<std::string> owners;
+  AddOwners(AllMailboxesFolder(), "", &owners);
+  return owners;
 }
 
 std::string RefusedMailboxesFile() {

@@ -6,6 +6,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/com/interfaces.h"
 
@@ -15,6 +16,9 @@ PLATFORM_API std::string AllMailboxesFolder();
 
 // Named after the address, in small letters. No two other addresses share one, and none lies elsewhere.
 PLATFORM_API std::string MailboxFolder(std::string_view address);
+
+// The addresses that have one, in small letters.
+PLATFORM_API std::vector<std::string> MailboxOwners();
 
 // Written anew each hour in which strangers' mail is told to come again, since it would make too many mailboxes.
 PLATFORM_API std::string RefusedMailboxesFile();

@@ -11,6 +11,7 @@
 #include "platform/system/file.h"
 #include "platform/testing/full_disk.h"
 #include "platform/testing/installation.h"
+#include "platform/text/compare.h"
 
 namespace {
 
@@ -52,11 +53,15 @@ TEST_F(MailboxTest, GivesEachAddressAFolderOfItsOwn) {
     EXPECT_EQ(StoreInMailbox(c.address, "", mail_.get()), S_OK) << c.address;
   }
   EXPECT_EQ(folders.size(), std::size(cases));
+  std::vector<std::string> owners;
+  for (const auto& c : cases) owners.push_back(text::ToLower(c.address));
+  EXPECT_THAT(smtp::MailboxOwners(), testing::UnorderedElementsAreArray(owners));
   EXPECT_EQ(sys::FindFiles(Path(""), "*")->size(), std::size(cases));
 
   EXPECT_EQ(StoreInMailbox(accents + "a", "", mail_.get()), S_OK);
   EXPECT_EQ(StoreInMailbox(accents + "b", "", mail_.get()), S_OK);
   EXPECT_NE(smtp::MailboxFolder(accents + "a"), smtp::MailboxFolder(accents + "b"));
+  EXPECT_EQ(smtp::MailboxOwners().size(), std::size(cases) + 2);
   EXPECT_EQ(StoreInMailbox("", "", mail_.get()), E_INVALIDARG);
 }
 

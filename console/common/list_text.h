@@ -1,0 +1,24 @@
+// The entries of lists in texts: what a person types into one field, and the files that people and spreadsheets save.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace console {
+
+// What stands between the separators, without blank ones. An entry that holds a separator stands in quotes, and in
+// these a quote is doubled: casino, "dear friend, hello"
+std::vector<std::u16string> EntriesIn(std::u16string_view text, std::u16string_view separators = u",");
+
+enum class ListOf { kAddresses, kWords };
+// The lines of a file in which entries are to be sought, or nothing for what is no list. For words they are those of a
+// table's first column, without its heading, which goes into `left_out`.
+std::optional<std::vector<std::u16string>> ReadListLines(const std::string& path, ListOf kind,
+                                                         std::vector<std::u16string>* left_out);
+
+// As many of them as a message has room for.
+std::u16string FirstOf(const std::vector<std::u16string>& lines);
+
+}  // namespace console

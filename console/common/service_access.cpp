@@ -1,0 +1,34 @@
+#include "console/common/service_access.h"
+
+#include <unistd.h>
+
+#include "platform/system/file.h"
+#include "platform/system/installation.h"
+#include "platform/system/path.h"
+#include "platform/system/suite_access.h"
+#include "platform/text/convert.h"
+#include "platform/ui/host.h"
+
+namespace console {
+namespace {
+
+constexpr int kMayNotWrite = 20512, kOutside = 20513;
+
+bool MayWrite(const std::string& path) {
+  const bool is_folder = sys::FolderExists(path);
+  const std::string folder = is_folder ? path : sys::FolderOf(path);
+  const bool may_add = sys::SuiteMay(W_OK | X_OK, folder), is_file = !is_folder && sys::FileExists(path);
+  return sys::SuiteCanReach(folder) && (is_file ? sys::SuiteMay(W_OK, path) : may_add);
+}
+
+}  // namespace
+
+bool AgreesToPlace(const std::string& path) {
+  return MayWrite(path) ? AgreesToPlaceOutside(path) : ui::Ask(kMayNotWrite, text::FromUtf8(path));
+}
+
+bool AgreesToPlaceOutside(const std::string& path) {
+  return path.starts_with(sys::InstallationFolder() + '/') || ui::Ask(kOutside, text::FromUtf8(path));
+}
+
+}  // namespace console

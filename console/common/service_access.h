@@ -1,0 +1,15 @@
+// Files and folders to which the suite's services are to write. They often run under another account than this console,
+// and as a system service only where its unit lets them.
+#pragma once
+
+#include <string>
+
+namespace console {
+
+// Asks before a place is used that may be closed to them. The folder, or that of the file, exists.
+bool AgreesToPlace(const std::string& path);
+
+// The same where the rights are known to be right.
+bool AgreesToPlaceOutside(const std::string& path);
+
+}  // namespace console

@@ -126,6 +126,12 @@ void CheckRecipients(Scene& scene) {
   Click(Open(scene, "Recipient check", 22601).Button(11));
 }
 
+// Bob has had mail, and a mailbox since.
+void CheckRecipientsWithoutBob(Scene& scene) {
+  CheckRecipients(scene);
+  scene.host_.ExpectBox(23803, 1);
+}
+
 struct DirectoryOfAnn : DirectoryServer {
   DirectoryOfAnn()
       : DirectoryServer(
@@ -140,6 +146,7 @@ void AskTheDirectory(Scene& scene) {
   Choose(page.Combo(26), 1);
   Type(page.Edit(27), text::FromUtf8(DirectoryServer::kReader));
   Type(page.Edit(28), text::FromUtf8(DirectoryServer::kPassword));
+  scene.host_.ExpectBox(23804);
 }
 
 const Letter kStranger = {.client = "127.0.1.8"};
@@ -167,7 +174,7 @@ const Change kChanges[] = {
     {"SpfSparesRecipients", kLowSpf, Spare(u"@localhost"), Accused(), Tagged, Clean},
     {"SpfSparesAForwarder", kLowSpf,
      [](Scene& scene) { Click(Open(scene, "SPF", 19288).Button(1011)); }, Accused(), Tagged, Clean},
-    {"AnUnlistedRecipientIsRefused", ListAnn, CheckRecipients, {}, Clean, Refused},
+    {"AnUnlistedRecipientIsRefused", ListAnn, CheckRecipientsWithoutBob, {}, Clean, Refused},
     {"TheDirectoryIsAskedForRecipients", CheckRecipients, AskTheDirectory, {}, Clean, Refused},
 };
 // clang-format on

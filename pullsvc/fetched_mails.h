@@ -9,9 +9,14 @@
 
 namespace pullsvc {
 
+bool IsFigure(const std::string& id);
+
 class FetchedMails {
  public:
   explicit FetchedMails(std::string path);
+
+  // At the begin of a visit, for what an older version has left.
+  void DropReusedIds(const std::set<std::string>& on_server);
 
   // Whether an earlier visit has fetched it. Copies may share an id: so many are known as were fetched.
   bool Take(const std::string& id);

@@ -1,10 +1,14 @@
 #include "pullsvc/mail_connection.h"
 
+#include <algorithm>
+#include <ranges>
+
 #include "platform/system/path.h"
 #include "platform/system/risky_work.h"
 #include "platform/text/escape.h"
 #include "platform/text/format.h"
 #include "pullsvc/debug_log.h"
+#include "pullsvc/provider_fields.h"
 
 namespace pullsvc {
 namespace {
@@ -102,6 +106,8 @@ int CMailConnection::FetchAll() {
   Trace("number of messages : " + std::to_string(count));
   if (count == 0) monitor_.LogPop(u"ids_log_no_mail", mailbox_.login, mailbox_.pop_server);
   if (const int error = count == 0 ? 0 : client_.GetUniqueIds(&ids_)) return Fail(error, "could not get the ids");
+  const auto ids = std::views::values(ids_);
+  memory_.fetched.DropReusedIds({ids.begin(), ids.end()});
   const auto start = std::chrono::steady_clock::now();
   const int left_out = std::exchange(memory_.lost_at, 0);
   if (memory_.first > count) memory_.first = 1;
@@ -148,7 +154,7 @@ void CMailConnection::RememberFetched(bool deletions_count) {
 // once the mailbox was emptied. Any other id has to fit the mail's size.
 std::string CMailConnection::IdOf(int number, ULONGLONG size) const {
   const auto id = ids_.find(number);
-  if (id == ids_.end() || std::ranges::all_of(id->second, text::IsDigit<char>)) return "";
+  if (id == ids_.end() || IsFigure(id->second)) return "";
   return text::Format("%s, %I64u bytes", id->second, size);
 }
 
@@ -215,9 +221,12 @@ int CMailConnection::Download(int number, ULONGLONG size, const Route& route) {
   log_.LogMessageStart(message);
   // A server without ids is rare. There a mail is known by its text, though some servers change fields of it.
   const std::string id = own_id.empty() ? "text " + std::to_string(message.hash()) : own_id;
-  const bool is_known = memory_.fetched.Take(id);
-  const bool is_safe = is_known || Submit(route, &message);
-  if (is_safe && !is_known) memory_.fetched.Add(id);
+  const auto older_id = ids_.find(number);
+  const bool is_fetched =
+      memory_.fetched.Take(id) || (older_id != ids_.end() && memory_.fetched.Take(older_id->second));
+  const bool is_safe = is_fetched || Submit(route, &message);
+  if (is_safe && !is_fetched) memory_.fetched.Add(id);
+  const bool is_known = is_safe && message.recipients().empty();
   monitor_.LogPop(is_known ? u"ids_log_known_mail" : is_safe ? u"ids_put2pickup" : u"ids_notput2pickup");
   if (const int error = is_safe ? DeleteFetched(number, id) : 0) return Fail(error, route.not_deleted);
   log_.LogMessageEnd(message);
@@ -241,11 +250,33 @@ bool CMailConnection::Submit(const Route& route, COrvelMessage* message) {
     LogException("CMailConnection::SendMail");
     return false;
   }
-  if (!message->recipients().empty()) return service_.smtp.Put2PickupDir(*message, mailbox_.substitute_sender);
-  DebugLogF(kAlways, "CMailConnection::Run() - a message has no recipient and stays on the server: mailbox %s",
-            mailbox_.Name());
-  monitor_.LogPop(u"ids_log_no_recipient", mailbox_.login, mailbox_.pop_server);
-  return false;
+  if (message->recipients().empty()) {
+    DebugLogF(kAlways, "CMailConnection::Run() - a message has no recipient and stays on the server: mailbox %s",
+              mailbox_.Name());
+    monitor_.LogPop(u"ids_log_no_recipient", mailbox_.login, mailbox_.pop_server);
+    return false;
+  }
+  Copies* const copies = route.address == &CMailConnection::SendMail ? CompareWithCopies(message) : nullptr;
+  if (message->recipients().empty()) return true;
+  if (!service_.smtp.Put2PickupDir(*message, mailbox_.substitute_sender)) return false;
+  if (copies) copies->reached.insert(message->recipients().begin(), message->recipients().end());
+  return true;
+}
+
+// A provider names the recipient of each copy, or always the mailbox. Where copies of a mail name different ones, all
+// these are its recipients, and nobody needs two of them. One that names the same again is another mail.
+CMailConnection::Copies* CMailConnection::CompareWithCopies(COrvelMessage* message) {
+  const std::vector<text::Address> addresses = FindNamedByProvider(message->header(), local_.domains).addresses;
+  if (addresses.empty()) return nullptr;
+  const std::set<text::Address> named(addresses.begin(), addresses.end());
+  Copies& copies = copies_[message->IdOfCopies()];
+  if (std::ranges::includes(copies.named, named)) copies = {};
+  copies.named.insert(named.begin(), named.end());
+  if (copies.named.size() > named.size()) {
+    for (const text::Address& address : copies.named) message->AddRecipient(address);
+  }
+  message->LeaveOut(copies.reached);
+  return &copies;
 }
 
 void CMailConnection::SendMail(COrvelMessage* message) {
@@ -258,67 +289,55 @@ void CMailConnection::SendMail(COrvelMessage* message) {
   if (!message->recipients().empty()) return;
   monitor_.LogPop(u"ids_log_none_indomain");
   Trace("none of header addresses or for clause addresses are in local domains list => send to alernate address");
-  message->AddRecipient(mailbox_.alternate_address);
-}
-
-// A provider stores a copy for each recipient of a mail, and may name him above it.
-std::vector<std::string> CMailConnection::RecipientsOfCopy(const COrvelMessage& message) const {
-  if (local_.domains.empty()) return {};  // then the provider's own name for the mailbox would be one of ours
-  const auto named_in = [&](const char* field) {
-    return CVirtualSMTP::LocalAddressesIn(message.header().GetDeliveryValue(field), local_.domains);
-  };
-  for (const char* field : {"x-original-to", "envelope-to"}) {
-    if (std::vector<std::string> named = named_in(field); !named.empty()) return named;
-  }
-  std::vector<std::string> named = named_in("delivered-to");
-  // All mail may be delivered to the mailbox itself, whomever it is for.
-  const auto is_mailbox = [this](const std::string& address) {
-    return text::EqualNoCaseAscii(address, mailbox_.login) ||
-           text::EqualNoCaseAscii(address.substr(0, address.rfind('@')), mailbox_.login);
-  };
-  const std::set<std::string>& listed = message.recipients();
-  std::erase_if(named, [&](const std::string& address) {
-    return is_mailbox(address) && !listed.empty() && !listed.contains(address);
-  });
-  return named;
+  message->AddRecipient(text::Address(mailbox_.alternate_address));
 }
 
 void CMailConnection::AddHeaderRecipients(COrvelMessage* message) {
   const COrvelMsgHeader& header = message->header();
+  const NamedByProvider named = FindNamedByProvider(header, local_.domains);
   AddLocalRecipients(header.GetFieldValue("to"), message);
   AddLocalRecipients(header.GetFieldValue("cc"), message);
-  if (const std::vector<std::string> named = RecipientsOfCopy(*message); !named.empty()) {
-    message->ClearRecipients();
-    for (const std::string& address : named) message->AddRecipient(address);
-  }
+  if (named.are_recipients) AddOthersThanMailbox(named.addresses, message);
   if (!message->recipients().empty()) return;
 
   Trace("none of header addresses are in local domains list");
   const std::vector<std::string> clauses = header.GetForClauseList();
   Trace("number of for clauses: " + std::to_string(clauses.size()));
-  for (const std::string& clause : clauses) AddLocalRecipients(clause, message);
-  for (const std::string& address : message->recipients()) {
-    DebugLogF(kInDebugMode,
-              "CMailConnection::SendMail() - email address from 'for' clause added to recipients list: %s", address);
+  for (const std::string& clause : clauses) {
+    AddOthersThanMailbox(CVirtualSMTP::LocalAddressesIn(clause, local_.domains), message);
   }
-  if (!message->recipients().empty()) monitor_.LogPop(u"ids_log_forclause");
+  for (const text::Address& address : message->recipients()) {
+    DebugLogF(kInDebugMode,
+              "CMailConnection::SendMail() - email address from 'for' clause added to recipients list: %S",
+              address.text());
+  }
+  if (!message->recipients().empty()) return monitor_.LogPop(u"ids_log_forclause");
+  AddOthersThanMailbox(named.addresses, message);
+}
+
+// The provider gives all mail there that name, whomever it is for; here perhaps nobody has it.
+void CMailConnection::AddOthersThanMailbox(const std::vector<text::Address>& named, COrvelMessage* message) const {
+  for (const text::Address& address : named) {
+    if (message->recipients().size() > kMostRecipients) return;
+    if (!IsNameOfMailbox(address, mailbox_.login)) message->AddRecipient(address);
+  }
 }
 
 void CMailConnection::SendToAlternate(COrvelMessage* message) {
-  message->AddRecipient(mailbox_.alternate_address);
+  message->AddRecipient(text::Address(mailbox_.alternate_address));
   if (!message->recipients().empty()) monitor_.LogPop(u"ids_log_pop_to_alternate");
 }
 
 void CMailConnection::SendToQLAdministrator(COrvelMessage* message) {
   if (local_.administrator.empty()) return SendToAlternate(message);
-  message->AddRecipient(local_.administrator);
+  message->AddRecipient(text::Address(local_.administrator));
   monitor_.LogPop(u"ids_log_sent_to_postmaster");
 }
 
 void CMailConnection::AddLocalRecipients(std::string_view list, COrvelMessage* message) const {
-  for (std::string& address : CVirtualSMTP::LocalAddressesIn(list, local_.domains)) {
+  for (const text::Address& address : CVirtualSMTP::LocalAddressesIn(list, local_.domains)) {
     if (message->recipients().size() > kMostRecipients) return;
-    message->AddRecipient(std::move(address));
+    message->AddRecipient(address);
   }
 }
 

@@ -2,6 +2,8 @@
 // server. What is still there at the next visit is only deleted.
 #pragma once
 
+#include <map>
+#include <set>
 #include <string>
 
 #include "pullsvc/fetched_mails.h"
@@ -44,6 +46,9 @@ class CMailConnection {
 
  private:
   struct Route;
+  struct Copies {
+    std::set<text::Address> named, reached;
+  };
 
   int Login();
   int FetchAll();
@@ -55,10 +60,11 @@ class CMailConnection {
   int DeleteFetched(int number, const std::string& id);
   int Download(int number, ULONGLONG size, const Route& route);
   bool Submit(const Route& route, COrvelMessage* message);
+  Copies* CompareWithCopies(COrvelMessage* message);
 
   void SendMail(COrvelMessage* message);
-  std::vector<std::string> RecipientsOfCopy(const COrvelMessage& message) const;
   void AddHeaderRecipients(COrvelMessage* message);
+  void AddOthersThanMailbox(const std::vector<text::Address>& named, COrvelMessage* message) const;
   void SendToAlternate(COrvelMessage* message);
   void SendToQLAdministrator(COrvelMessage* message);
   void AddLocalRecipients(std::string_view list, COrvelMessage* message) const;
@@ -77,6 +83,7 @@ class CMailConnection {
   COrvelPopClient client_;
   UniqueIds ids_;
   std::vector<std::string> deleted_, undeletable_;  // the ids of this visit's mails
+  std::map<std::string, Copies> copies_;            // by what they have in common
   int deletions_ = 0;
   bool has_seen_all_ = false;
 };

@@ -1,5 +1,7 @@
 #include "pullsvc/message.h"
 
+#include <openssl/sha.h>
+
 #include "platform/system/file.h"
 #include "platform/system/machine.h"
 #include "platform/text/convert.h"
@@ -28,8 +30,21 @@ void COrvelMessage::FindSender() {
   sender_ = return_path ? *return_path : header_.GetFieldValue("from");
 }
 
-void COrvelMessage::AddRecipient(std::string address) {
-  if (!address.empty()) recipients_.insert(std::move(address));
+std::string COrvelMessage::IdOfCopies() const {
+  std::string text;
+  for (const char* field : {"message-id", "date", "subject"}) text.append(header_.GetFieldValue(field)).append("\n");
+  text += body_;
+  std::string digest(SHA256_DIGEST_LENGTH, '\0');
+  SHA256(reinterpret_cast<const BYTE*>(text.data()), text.size(), reinterpret_cast<BYTE*>(digest.data()));
+  return digest;
+}
+
+void COrvelMessage::AddRecipient(const text::Address& address) {
+  if (!address.empty()) recipients_.insert(address);
+}
+
+void COrvelMessage::LeaveOut(const std::set<text::Address>& recipients) {
+  for (const text::Address& address : recipients) recipients_.erase(address);
 }
 
 bool COrvelMessage::Save(const std::string& path) const {

@@ -4,6 +4,7 @@
 #include <set>
 #include <string>
 
+#include "platform/text/address.h"
 #include "pullsvc/message_header.h"
 
 namespace pullsvc {
@@ -14,6 +15,8 @@ class COrvelMessage {
   void SetMessage(std::string text);
   const COrvelMsgHeader& header() const { return header_; }
   size_t hash() const { return hash_; }  // of the text as it came
+  // The same for all copies of a mail that a provider has stored, whatever he has written above them.
+  std::string IdOfCopies() const;
   // Marks it as fetched by this machine, which the header checks want to know.
   void TagMessage();
 
@@ -22,9 +25,10 @@ class COrvelMessage {
   void FindSender();
   const std::string& sender() const { return sender_; }  // as the field has it
   bool may_lack_sender() const { return may_lack_sender_; }
-  void AddRecipient(std::string address);  // in UTF-8; an empty one is none
+  void AddRecipient(const text::Address& address);
+  void LeaveOut(const std::set<text::Address>& recipients);
   void ClearRecipients() { recipients_.clear(); }
-  const std::set<std::string>& recipients() const { return recipients_; }
+  const std::set<text::Address>& recipients() const { return recipients_; }
 
   bool Save(const std::string& path) const;
 
@@ -34,7 +38,7 @@ class COrvelMessage {
   size_t hash_ = 0;
   std::string sender_;
   bool may_lack_sender_ = false;
-  std::set<std::string> recipients_;
+  std::set<text::Address> recipients_;
 };
 
 }  // namespace pullsvc

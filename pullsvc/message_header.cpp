@@ -82,9 +82,12 @@ std::string COrvelMsgHeader::GetFieldValue(std::string_view name) const {
   return field ? field->value : "";
 }
 
-std::string COrvelMsgHeader::GetDeliveryValue(std::string_view name) const {
-  const std::optional<Field> field = FindField(text_, name), received = FindField(text_, "received");
-  return field && (!received || field->begin < received->begin) ? field->value : "";
+std::vector<std::string> COrvelMsgHeader::GetFieldValues(std::string_view name) const {
+  std::vector<std::string> values;
+  for (auto field = FindField(text_, name); field; field = FindField(text_, name, field->end)) {
+    values.push_back(std::move(field->value));
+  }
+  return values;
 }
 
 std::vector<std::string> COrvelMsgHeader::GetForClauseList() const {

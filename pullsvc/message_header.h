@@ -19,9 +19,8 @@ class COrvelMsgHeader {
   const std::string& GetHeader() const { return text_; }
   // Of the first field with that name, in any case; unfolded, and cut where the filters cut it. Empty without one.
   std::string GetFieldValue(std::string_view name) const;
-  // Only when the field stands above all Received fields, where nobody writes but the server that has delivered the
-  // mail.
-  std::string GetDeliveryValue(std::string_view name) const;
+  // Of all of them, from above.
+  std::vector<std::string> GetFieldValues(std::string_view name) const;
   // From each Received field the address behind "for", with its brackets. A broken clause ends the list.
   std::vector<std::string> GetForClauseList() const;
 

@@ -10,6 +10,7 @@
 #include "platform/testing/dovecot.h"
 #include "platform/testing/full_disk.h"
 #include "platform/testing/occurrences.h"
+#include "platform/text/escape.h"
 #include "pullsvc/service_test.h"
 
 namespace pullsvc {
@@ -119,22 +120,30 @@ TEST_F(RoundTest, RecipientsAreLocalWhateverTheHeaderSays) {
       {"To: \"<x@example.com>\"@localhost", "\"<x@example.com>\"@localhost"},
       {"To: x@example.com a@localhost", "bob@localhost"},
       {"Received: by y for <x@example.com,a@localhost>; now", "bob@localhost"},
-      {"Return-Path: <>\r\nX-Original-To: secret@localhost\r\nDelivered-To: all@localhost\r\nReceived: by y; now\r\n"
-       "To: a@localhost",
-       "secret@localhost"},
-      {"Delivered-To: a@localhost\r\nReceived: by y; now\r\nTo: a@localhost, b@localhost", "a@localhost"},
-      {"Envelope-to: c@localhost,\r\n d@localhost\r\nReceived: by y; now\r\nTo: a@localhost",
-       "c@localhost d@localhost"},
-      {"Delivered-To: all@provider.example\r\nReceived: by y; now\r\nTo: a@localhost", "a@localhost"},
-      {"Delivered-To: Ann@localhost\r\nReceived: by y; now\r\nTo: a@localhost", "a@localhost"},
-      {"Delivered-To: ann@localhost\r\nReceived: by y; now\r\nTo: a@localhost, ann@localhost", "ann@localhost"},
-      {"Delivered-To: ann@localhost\r\nReceived: by y; now\r\nTo: a@example.com", "ann@localhost"},
-      {"Received: by y; now\r\nDelivered-To: eve@localhost\r\nTo: a@localhost", "a@localhost"},
+      {"Return-Path: <>\r\nX-Original-To: secret@localhost\r\nDelivered-To: all@localhost\r\nTo: A@localhost",
+       "A@localhost secret@localhost"},
+      {"X-Original-To: box17@provider.example\r\nX-Original-To: c@localhost\r\nX-Original-To: earlier@localhost\r\n"
+       "To: x@example.com",
+       "c@localhost"},
+      {"Received: by y for <b@localhost>; now\r\nTo: a@localhost\r\nEnvelope-to: <A@LOCALHOST>,\r\n d@localhost",
+       "a@localhost d@localhost"},
+      {"X-Original-To: office@localhost\r\nDelivered-To: office@localhost\r\nTo: a@localhost, b@localhost",
+       "a@localhost b@localhost"},
+      {"Delivered-To: all@localhost\r\nTo: a@localhost", "a@localhost"},
+      {"Delivered-To: all@localhost\r\nReceived: by z for <office@localhost>; now\r\n"
+       "Received: by y for <a@localhost>; now",
+       "a@localhost"},
+      {"Delivered-To: c@localhost\r\nTo: x@example.com", "c@localhost"},
+      {"Delivered-To: localhost-office@localhost\r\nTo: a@localhost", "a@localhost"},
+      {"Delivered-To: localhost-Office@localhost\r\nReceived: by y for <OFFICE@localhost>; now", "bob@localhost"},
+      {"Delivered-To: localhost-of-fice@localhost\r\nTo: a@localhost", "a@localhost of-fice@localhost"},
+      {"Delivered-To: web12-c@localhost\r\nTo: x@example.com", "bob@localhost"},
+      {"Delivered-To: mailing list friends@localhost\r\nDelivered-To: c@localhost\r\nTo: x@example.com", "c@localhost"},
   };
   ScriptedPopServer server;
-  Add(server.address()).send_to_alternate = false;
+  Add(server.address(), "web12_office").send_to_alternate = false;
   const auto receivers = [&](const std::string& header) {
-    server.Put("ann", header + "\r\n\r\nTo: body@localhost\r\n");
+    server.Put("web12_office", header + "\r\n\r\nTo: body@localhost\r\n");
     manager_.Run();
     return ReceiversOf(TakeSubmitted().at(0));
   };
@@ -142,6 +151,28 @@ TEST_F(RoundTest, RecipientsAreLocalWhateverTheHeaderSays) {
   Configure(u"DELETE FROM domain_list");
   EXPECT_EQ(receivers("To: x@example.com, nobody"), "x@example.com");
   EXPECT_EQ(receivers("Delivered-To: box17@provider.example\r\nTo: x@example.com"), "x@example.com");
+}
+
+TEST_F(RoundTest, EachRecipientGetsOneOfTheCopiesThatAProviderHasStored) {
+  const std::string both = "a@localhost b@localhost", all = both + " ann@localhost";
+  const std::pair<const char*, std::vector<std::string>> kFieldsAndReceivers[] = {
+      {"X-Original-To", {both, "ann@localhost"}}, {"Delivered-To", {both, "ann@localhost"}}};
+  for (const auto& [field, expected] : kFieldsAndReceivers) {
+    ScriptedPopServer server;
+    configuration_.mailboxes = {MailboxAt(server.address())};
+    configuration_.mailboxes[0].send_to_alternate = false;
+    const std::string text = "To: a@localhost, b@localhost\r\nMessage-ID: <1@x>\r\n\r\nHello\r\n";
+    const auto receivers = [&](const std::vector<std::string>& names) {
+      for (const std::string& name : names) server.Put("ann", field + ": "s + name + "@localhost\r\n" + text);
+      CDownloadManager(service_).Run();
+      EXPECT_THAT(server.Mails("ann"), IsEmpty());
+      std::vector<std::string> found;
+      for (const std::string& mail : TakeSubmitted()) found.push_back(ReceiversOf(mail));
+      return found;
+    };
+    EXPECT_THAT(receivers({"a", "ann", "b"}), testing::UnorderedElementsAreArray(expected)) << field;
+    EXPECT_THAT(receivers({"a", "a", "a"}), ElementsAre(both, both, both)) << "that nothing tells from other mails";
+  }
 }
 
 TEST_F(RoundTest, UnreadableDomainsMakeNoAddressLocal) {
@@ -297,6 +328,25 @@ TEST_F(RoundTest, AMailIsKnownByItsIdAlsoAfterARestart) {
   CDownloadManager(service_).Run();
   EXPECT_THAT(TakeSubmitted(), SizeIs(1));
   EXPECT_THAT(testing_support::FilesIn(Path("Data"), "fetched*"), IsEmpty());
+}
+
+TEST_F(RoundTest, AnUpdateKnowsTheMailsOfACutVisit) {
+  const std::string path = Path("Data/fetched_ann@");
+  for (const char* form : {"id%d", "%d"}) {
+    ScriptedPopServer server([&](const std::string& command, LineSocket& client) {
+      if (command != "UIDL") return ScriptedPopServer::kAnswerAsUsual;
+      std::string list = "+OK\r\n";
+      for (int i = 1; i <= 3; ++i) list += text::Format("%d ", i) + text::Format(form, i + 7) + "\r\n";
+      return client.Write(list + ".\r\n"), ScriptedPopServer::kAnswered;
+    });
+    for (int i = 0; i < 3; ++i) server.Put("ann", kMail);
+    configuration_.mailboxes = {MailboxAt(server.address())};
+    sys::ReplaceFile(path + text::PercentEncoded(server.address(), "@.-_") + ".txt",
+                     text::Format(form, 8) + "\n" + text::Format(form, 9) + "\n");
+    CDownloadManager(service_).Run();
+    EXPECT_THAT(TakeSubmitted(), SizeIs(1)) << form;
+    EXPECT_THAT(server.Mails("ann"), IsEmpty());
+  }
 }
 
 // The deletions of the first visit have counted, and nobody heard of it. Then another mail lies in the same place.

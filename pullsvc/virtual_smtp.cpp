@@ -68,14 +68,14 @@ com::Ptr<IPropertyBag> HolderOf(std::vector<Property> properties) {
   return holder;
 }
 
-com::Variant RecipientlistToSafearray(const std::set<std::string>& recipients) {
+com::Variant RecipientlistToSafearray(const std::set<text::Address>& recipients) {
   com::Variant list;
   list.parray = SafeArrayCreateVector(VT_BSTR, 0, ULONG(recipients.size()));
   Require(list.parray ? S_OK : E_OUTOFMEMORY, "Failed creating receiver list");
   list.vt = VT_ARRAY | VT_BSTR;
   LONG index = 0;
-  for (const std::string& recipient : recipients) {
-    const com::Variant address(text::FromUtf8(recipient));
+  for (const text::Address& recipient : recipients) {
+    const com::Variant address(recipient.text());
     Require(SafeArrayPutElement(list.parray, &index, address.bstrVal), "Failed creating receiver list");
     ++index;
   }
@@ -126,11 +126,11 @@ std::optional<LocalDomains> CVirtualSMTP::GetLocalDomains() {
   }
 }
 
-std::vector<std::string> CVirtualSMTP::LocalAddressesIn(std::string_view list, const LocalDomains& domains) {
-  std::vector<std::string> addresses;
-  for (const text::Address& found : text::AddressesIn(text::FromAnsi(list))) {
-    if (IsUsable(found) && (domains.empty() || domains.Has(found))) addresses.push_back(found.utf8());
-  }
+std::vector<text::Address> CVirtualSMTP::LocalAddressesIn(std::string_view list, const LocalDomains& domains) {
+  std::vector<text::Address> addresses = text::AddressesIn(text::FromAnsi(list));
+  std::erase_if(addresses, [&](const text::Address& found) {
+    return !IsUsable(found) || (!domains.empty() && !domains.Has(found));
+  });
   return addresses;
 }
 

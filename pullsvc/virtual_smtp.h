@@ -19,7 +19,7 @@ class CVirtualSMTP {
   // Nothing when the table cannot be read.
   static std::optional<LocalDomains> GetLocalDomains();
   // Those of a header's list that are local, as the envelope will hold them. Without any domain all are.
-  static std::vector<std::string> LocalAddressesIn(std::string_view list, const LocalDomains& domains);
+  static std::vector<text::Address> LocalAddressesIn(std::string_view list, const LocalDomains& domains);
 
   // True when the mail is safe on the disk. The debug log tells why it is not.
   bool Put2PickupDir(const COrvelMessage& message, const std::string& substitute_sender) const;

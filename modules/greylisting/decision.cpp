@@ -161,8 +161,12 @@ bool Decision::IsNotYetKnown(const Addresses& recipients) {
 
 // The state afterwards: a pending triplet is blocked or has become authorised.
 TripletState Decision::LookUp(const text::Address& recipient) {
-  triplets_.SetRecipient(recipient.text());
-  const TripletState state = triplets_.SearchTriplet();
+  triplets_.SetRecipient(recipient.Lower());
+  TripletState state = triplets_.SearchTriplet();
+  if (state == TripletState::kUnknown && recipient.text() != recipient.Lower()) {
+    triplets_.SetRecipient(recipient.text());  // older versions kept the capitals
+    state = triplets_.SearchTriplet();
+  }
   if (state == TripletState::kPending) return Authorize(recipient);
   if (state == TripletState::kAuthorized) {
     status_ = u"ENTRY IN DB AND AUTHORIZED";
@@ -189,7 +193,7 @@ TripletState Decision::Authorize(const text::Address& recipient) {
 
 bool Decision::Register(const text::Address& recipient) {
   status_ = u"NEW ENTRY";
-  triplets_.SetRecipient(recipient.text());
+  triplets_.SetRecipient(recipient.Lower());
   LogTriplet(u"Register triplet - [%s, %s, %s]", recipient);
   const HRESULT result = triplets_.RegisterTriplet();
   if (FAILED(result)) LogError(context_, u"RegisterTriplet() failed, hr = [0x%X]", result);

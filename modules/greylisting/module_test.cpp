@@ -100,10 +100,9 @@ TEST_F(GreylistingTest, DelaysFirstContactsAndRemembersWhoCameAgain) {
   EXPECT_TRUE(IsDelayed());
   scene_.clock().Sleep(1000);
   EXPECT_FALSE(IsDelayed());
-  EXPECT_FALSE(IsDelayed());
+  EXPECT_FALSE(IsDelayed({.recipients = {"Bob@LOCALHOST"}}));
 
-  for (const Contact& other : {Contact{.ip = "192.0.2.2"}, Contact{.recipients = {"Bob@localhost"}},
-                               Contact{.recipients = {"carl@localhost"}}}) {
+  for (const Contact& other : {Contact{.ip = "192.0.2.2"}, Contact{.recipients = {"carl@localhost"}}}) {
     EXPECT_TRUE(IsDelayed(other));
   }
   Start();

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 
+#include <filesystem>
 #include <thread>
 
 #include "platform/ado/look_up.h"
@@ -12,6 +13,7 @@
 #include "platform/com/safearray.h"
 #include "platform/system/file.h"
 #include "platform/system/path.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/installation.h"
 #include "platform/text/convert.h"
 
@@ -69,6 +71,25 @@ class Ado : public testing::Test {
   const std::string path_ = sys::JoinPath(installation_.folder(), "test.mdb");
   com::Ptr<_Connection> connection_;
 };
+
+TEST_F(Ado, AConnectionFollowsAFileThatWasReplaced) {
+  testing_support::TestClock clock;
+  connection_ = Connect();
+  Execute(u"CREATE TABLE t (x TEXT)");
+  const std::string aside = path_ + ".new";
+  std::filesystem::copy_file(path_, aside);
+  connection_->BeginTrans();
+  Execute(u"INSERT INTO t VALUES ('old')");
+  std::filesystem::rename(aside, path_);
+  clock.Sleep(1000);
+  EXPECT_EQ(Texts(u"SELECT x FROM t", u"x"), std::vector<std::string>{"old"});
+  connection_->CommitTrans();
+  clock.Sleep(1000);
+  EXPECT_EQ(Texts(u"SELECT x FROM t", u"x"), std::vector<std::string>());
+  sys::ReplaceFile(path_, "damaged");
+  clock.Sleep(1000);
+  EXPECT_EQ(Texts(u"SELECT x FROM t", u"x"), std::vector<std::string>());
+}
 
 TEST_F(Ado, TopLimitsAQuery) {
   Execute(u"CREATE TABLE t (top TEXT)");

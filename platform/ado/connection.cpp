@@ -25,6 +25,15 @@ void CConnection::Open(std::u16string_view connection_string) {
   const std::lock_guard lock(provider_lock_);
   if (provider_) throw _com_error(kObjectOpen, u"The connection is open already.");
   provider_ = OpenProvider(connection_string, options_);
+  connection_string_ = connection_string;
+}
+
+// A disk may have been taken away and mounted again. While the other one can't be opened, the old one has to do.
+void CConnection::FollowDatabase() {
+  try {
+    provider_ = OpenProvider(connection_string_, options_);
+  } catch (const _com_error&) {
+  }
 }
 
 void CConnection::Close() {

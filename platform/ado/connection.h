@@ -38,6 +38,7 @@ class CConnection final : public Object<_Connection> {
     if (IsInTransaction() && !provider_->IsTransactionOpen()) {
       throw _com_error(E_FAIL, u"An earlier failure has ended the transaction.");
     }
+    if (!IsInTransaction() && provider_->IsReplaced()) FollowDatabase();
     return body(*provider_);
   }
 
@@ -47,6 +48,7 @@ class CConnection final : public Object<_Connection> {
  private:
   // The lock of an open database on which no other thread has a transaction.
   std::unique_lock<std::mutex> AwaitTurn();
+  void FollowDatabase();
   bool IsInTransaction() const { return transaction_owner_ != std::thread::id(); }
   void RequireTransaction() const;
   void EndTransaction();
@@ -54,6 +56,7 @@ class CConnection final : public Object<_Connection> {
   const Options options_;
   std::mutex provider_lock_;
   std::unique_ptr<Provider> provider_;
+  std::u16string connection_string_;
   std::thread::id transaction_owner_;
   std::condition_variable transaction_ended_;
 };

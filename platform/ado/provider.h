@@ -52,6 +52,9 @@ class Provider {
  public:
   virtual ~Provider() = default;
 
+  // Whether another database has taken the place of this one.
+  virtual bool IsReplaced() { return false; }
+
   virtual Outcome Run(const Request& request) = 0;
   // See look_up.h. True where only a question could tell.
   virtual bool MayHave(const std::string&, const std::string&, const std::vector<std::u16string>&) { return true; }

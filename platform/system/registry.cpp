@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "platform/system/error.h"
+#include "platform/system/file_place.h"
 #include "platform/system/installation.h"
 #include "platform/system/layout.h"
 #include "platform/system/machine.h"
@@ -59,7 +60,7 @@ std::string Folded(std::u16string_view name) {
 class Connection {
  public:
   // The file must exist. An account that may only read it gets a connection that refuses to write.
-  explicit Connection(const std::string& file) {
+  explicit Connection(const std::string& file) : place_(file) {
     const int result = sqlite3_open_v2(file.c_str(), &database_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
     if (result != SQLITE_OK) {
       const sqlite::Error error(database_);
@@ -86,6 +87,7 @@ class Connection {
   }
 
   sqlite3* database() const { return database_; }
+  bool IsReplaced() { return sqlite3_get_autocommit(database_) && place_.HasAnotherFile(); }
 
   // Each text is prepared once.
   const sqlite::Statement& Prepared(const char* sql) {
@@ -112,6 +114,7 @@ class Connection {
   }
 
  private:
+  FilePlace place_;
   sqlite3* database_ = nullptr;
   std::map<const void*, sqlite::Statement> statements_;  // by the address of their text
 };
@@ -190,6 +193,7 @@ Connection* ConnectionIn(Shared& shared, Access access) {
     shared.known.clear();
     shared.folder = std::move(folder);
   }
+  if (shared.connection && shared.connection->IsReplaced()) shared.connection.reset();
   if (!shared.connection) shared.connection = Connect(JoinPath(shared.folder, kRegistryFile), access);
   return shared.connection.get();
 }

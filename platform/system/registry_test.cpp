@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <functional>
 
 #include "platform/system/error.h"
@@ -13,6 +14,7 @@
 #include "platform/system/machine.h"
 #include "platform/system/path.h"
 #include "platform/testing/child.h"
+#include "platform/testing/clock.h"
 #include "platform/testing/full_disk.h"
 #include "platform/testing/installation.h"
 #include "platform/text/convert.h"
@@ -167,6 +169,19 @@ TEST_F(RegistryTest, ShowsAnotherProcessesChangeToAKeyOpenedLongAgo) {
   key.SetNumber(u"refresh", 1);
   EXPECT_TRUE(RunInChild([&] { return key.Number(u"Refresh") == 1u && key.SetNumber(u"Refresh", 2) == 0; }));
   EXPECT_EQ(key.Number(u"refresh"), 2u);
+}
+
+// As after a disk was taken away and mounted again.
+TEST_F(RegistryTest, FollowsAFileThatWasReplaced) {
+  testing_support::TestClock clock;
+  const RegKey key = Made(u"Key");
+  key.SetNumber(u"Value", 1);
+  const std::string copy = File() + ".copy";
+  std::filesystem::copy_file(File(), copy);
+  key.SetNumber(u"Value", 2);
+  std::filesystem::rename(copy, File());
+  clock.Sleep(1000);
+  EXPECT_EQ(key.Number(u"Value"), 1u);
 }
 
 TEST_F(RegistryTest, KeepsAllOfALargeChangeOrNothing) {

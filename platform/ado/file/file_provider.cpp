@@ -120,6 +120,7 @@ void FileProvider::OpenFile(const std::string& path) {
   const int result = sqlite3_open_v2(path.c_str(), &handle, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
   database_.reset(handle);
   if (result != SQLITE_OK) FailToOpen(path, text::FromUtf8(sqlite3_errstr(result)));
+  place_.emplace(sqlite3_db_filename(handle, "main"));
   answers_ = Answers::Of(path);
 
   const auto pause = [](void* self, int pauses) -> int {

@@ -8,6 +8,7 @@
 #include "platform/ado/file/use_lock.h"
 #include "platform/ado/provider.h"
 #include "platform/ado/sql_text.h"
+#include "platform/system/file_place.h"
 
 namespace ado {
 
@@ -17,6 +18,7 @@ class FileProvider final : public Provider, private Records {
 
   sqlite3* database() const { return database_.get(); }
 
+  bool IsReplaced() override { return place_->HasAnotherFile(); }
   Outcome Run(const Request& request) override;
   bool MayHave(const std::string& table, const std::string& column, const std::vector<std::u16string>& texts) override;
   void RunNative(const std::string& script) override;
@@ -66,6 +68,7 @@ class FileProvider final : public Provider, private Records {
   const Options options_;
   UseLock use_;
   std::unique_ptr<sqlite3, Closer> database_;
+  std::optional<sys::FilePlace> place_;
   mutable Statements statements_;
   std::shared_ptr<Answers> answers_;
   std::chrono::steady_clock::time_point waiting_since_;

@@ -189,9 +189,9 @@ TEST_F(RobotTest, DoesWhatASendersRightsAllow) {
 
 TEST_F(RobotTest, AsksADirectoryWhileOtherMailPasses) {
   const std::string staff = "entryUUID: aaaaaaaa-aaaa-aaaa-aaaa-aaaaaaaaaaaa\n";
-  const DirectoryServer directory({.entries = DirectoryServer::User("ann", "mail: ann@localhost\n") +
-                                              DirectoryServer::User("bob", "mail: bob@localhost\n") +
-                                              DirectoryServer::Group("staff", {"ann"}, staff)});
+  DirectoryServer directory({.entries = DirectoryServer::User("ann", "mail: ann@localhost\n") +
+                                        DirectoryServer::User("bob", "mail: bob@localhost\n") +
+                                        DirectoryServer::Group("staff", {"ann"}, staff)});
   Execute("config.mdb", directory.SettingsStatement());
   Execute("config.mdb", u"INSERT INTO dirrobot_users VALUES ('" + std::u16string(32, u'a') + u"', 1, 1, 1, 1)");
   sys::RegKey config;
@@ -200,6 +200,7 @@ TEST_F(RobotTest, AsksADirectoryWhileOtherMailPasses) {
   sys::Event is_in_chain(true);
   engine([&] { is_in_chain.Set(); });
   EXPECT_FALSE(Obeys(Command("ADDBLIST: a@x", "bob@localhost")));
+  EXPECT_EQ(why_not_obeyed_, u"its sender has no rights");
   EXPECT_TRUE(Obeys(Command("ADDBLIST: b@x")));
   EXPECT_EQ(Blacklist(), "b@x ");
 
@@ -216,6 +217,11 @@ TEST_F(RobotTest, AsksADirectoryWhileOtherMailPasses) {
   EXPECT_EQ(other.Process(), S_OK);
   EXPECT_FALSE(is_judged);
   directory.Thaw();
+  command.join();
+
+  directory.Stop();
+  EXPECT_FALSE(Obeys(Command("ADDBLIST: d@x")));
+  EXPECT_EQ(why_not_obeyed_, u"its sender's rights could not be looked up");
 }
 
 TEST_F(RobotTest, SaysThatItIsOffAndKeepsSettingsThatCannotBeReadAgain) {

@@ -67,6 +67,7 @@ bool CMessageProcessor::Obey() {
     return Refuse(u"the robot is switched off");
   }
   if (*rights_ == 0) return Refuse(u"its sender has no rights");
+  if (*rights_ == kUnknownRights) return Refuse(u"its sender's rights could not be looked up");
   bodies_ = ReadBodies(log(), &*mail_->mime.As<IMimeEntity>());
   CCmdParser parser;
   if (!parser.Parse(bodies_.text)) {

@@ -27,16 +27,14 @@ class Lookup final : public framework::Questions {
 
   void Ask() override {
     try {
-      const std::optional<DWORD> found = LookUp();
-      if (found) LogRights(*found);
-      rights = found.value_or(0);
+      rights = LookUp();
     } catch (const _com_error& error) {
       log_.Error("CMessageProcessor::Process: exception occured during user lookup - '%S ( hr = 0x%X )', exiting...",
                  com::ReasonOf(error), error.Error());
     }
   }
 
-  DWORD rights = 0;
+  DWORD rights = kUnknownRights;
 
  private:
   // The line gets the identifier.
@@ -50,16 +48,15 @@ class Lookup final : public framework::Questions {
     return std::nullopt;
   }
 
-  // Nothing when a line has told why he cannot be judged.
-  std::optional<DWORD> LookUp() const {
+  DWORD LookUp() const {
     const userlocator::LookupTime time;
     com::Ptr<IUserEntry> user;
     com::CheckDescribed(users_->FindUser(kUserByAddress, sender_.c_str(), user.Out()));
     if (!user) {
       log_.Info("User %S not found in the user database, exiting...", sender_);
-      return std::nullopt;
+      return 0;
     }
-    if (const auto rights = EntryOf(*user, "User with ID %S found by lookup service")) return rights;
+    if (const auto own = EntryOf(*user, "User with ID %S found by lookup service")) return Logged(*own);
 
     time.RequireSomeLeft();
     com::CheckDescribed(user->Open());
@@ -67,26 +64,28 @@ class Lookup final : public framework::Questions {
     com::Ptr<IUserEntryEnum> groups;
     if (const HRESULT result = user->GetAssociatedUOs(kGroupsOfUser, groups.Out()); FAILED(result) || !groups) {
       log_.Error("Associated UOs is NULL ( hr = 0x%X ), exiting...", result);
-      return std::nullopt;
+      return kUnknownRights;
     }
     log_.Info("User is not directly in the list, checking groups...");
     for (com::Ptr<IUserEntry> group; groups->Next(1, group.Out(), nullptr) == S_OK;) {
-      if (const auto rights = EntryOf(*group, "Associated UO ID: %S")) return rights;
+      if (const auto groups_own = EntryOf(*group, "Associated UO ID: %S")) return Logged(*groups_own);
     }
-    return 0;
+    return Logged(0);
   }
 
-  void LogRights(DWORD rights) const {
-    if (!rights) {
-      return log_.Info(
+  DWORD Logged(DWORD found) const {
+    if (!found) {
+      log_.Info(
           "CMessageProcessor::Process: User '%S' is not listed on the allowance list or is not allowed to perform any "
           "operation, exiting...",
           sender_);
+      return found;
     }
     log_.Info("CMessageProcessor::Process: User <%S> is present on the allowance list and allowed", sender_);
     for (const auto& [right, commands] : kLoggedRights) {
-      if (rights & right) log_.Info("                               to issue %s", commands);
+      if (found & right) log_.Info("                               to issue %s", commands);
     }
+    return found;
   }
 
   const logging::ComponentLog& log_;
@@ -106,7 +105,7 @@ std::optional<DWORD> RightsOf(const CContext& context, IPropertyBag* bag, const 
     context.log().Error(users.vt == VT_EMPTY
                             ? "Channel for user database is empty, exiting..."
                             : "Unexpected: user database channel doesn't support user locator interface, exiting...");
-    return 0;
+    return kUnknownRights;
   }
   const auto lookup = com::Make<Lookup>(context, lookups, sender);
   if (lookups->IsDirectory()) return framework::LeaveQuestions(bag, lookup), std::nullopt;

@@ -8,6 +8,8 @@
 namespace phishcheck {
 namespace {
 
+constexpr DWORD kLookPeriod = 1000;  // milliseconds
+
 // One load at a time, in all processes.
 CSharedHandle<sys::NamedMutex> OpenAsyncLoadLock() {
   return std::make_shared<sys::NamedMutex>(u"QL_BLOCKLIST_ASYNC_LOCK_MUTEX");
@@ -19,7 +21,26 @@ const void* AddressOf(const CStoreRef& store) {
 
 }  // namespace
 
+BlocklistLoader::BlocklistLoader(const framework::CModuleContext& context) : context_(context) {
+  timers_.Add([this] { LookForNewFile(); }, kLookPeriod, kLookPeriod);
+}
+
+// The first mail behind a new list is to meet it.
+void BlocklistLoader::LookForNewFile() {
+  FileState file;
+  {
+    const std::lock_guard hold(swap_lock_);
+    file = {path_, sys::LastWriteTime(path_)};
+    if (!file.written || file == loaded_file_ || file == illegible_file_) return;
+  }
+  LoaderThreadProc(file.path);
+}
+
 void BlocklistLoader::QueueLoad(const std::string& path) {
+  {
+    const std::lock_guard hold(swap_lock_);
+    path_ = path;
+  }
   if (loads_.Queue([this, path] { LoaderThreadProc(path); })) return;
   LogWarning(context_, u"Failed to queue loading thred ... executing directly");
   LoadBlocklistData(path);
@@ -43,7 +64,9 @@ void BlocklistLoader::LoadBlocklistData(const std::string& path) {
     return LogInfo(context_, u"Another thread is already loading the data, exiting gracefully (%d)", sys::LastError());
   }
   const std::lock_guard hold(*load_lock, std::adopt_lock);
-  if (CStoreRef store = ReadFile(path)) Publish(std::move(store), file);
+  if (CStoreRef store = ReadFile(path)) return Publish(std::move(store), file);
+  const std::lock_guard swap(swap_lock_);
+  illegible_file_ = file;
 }
 
 bool BlocklistLoader::IsUpToDate(const FileState& file) {

@@ -1,5 +1,5 @@
-// Reads the block list's file beside the flow of mail, whenever it has changed. No mail waits for that: it is checked
-// against the list that was there before, or against none.
+// Reads the block list's file beside the flow of mail, seconds after it has changed. No mail waits for that: it is
+// checked against the list that was there before, or against none.
 #pragma once
 
 #include "common/blocklist/store.h"
@@ -13,7 +13,7 @@ using CStoreRef = std::shared_ptr<const orvelBerkelyDB::orvelBDB>;
 
 class BlocklistLoader {
  public:
-  explicit BlocklistLoader(const framework::CModuleContext& context) : context_(context) {}
+  explicit BlocklistLoader(const framework::CModuleContext& context);
   ~BlocklistLoader() { is_ending_ = true; }
 
   // These two are for the thread of the messages.
@@ -28,6 +28,7 @@ class BlocklistLoader {
     bool operator==(const FileState&) const = default;
   };
 
+  void LookForNewFile();
   void LoaderThreadProc(const std::string& path);
   void LoadBlocklistData(const std::string& path);
   bool IsUpToDate(const FileState& file);
@@ -36,13 +37,15 @@ class BlocklistLoader {
 
   const framework::CModuleContext& context_;
 
-  std::mutex swap_lock_;  // for the next three
+  std::mutex swap_lock_;  // for the next five
+  std::string path_;
   CStoreRef current_;
   CStoreRef pending_;  // the same, once it was taken over
-  FileState loaded_file_;
+  FileState loaded_file_, illegible_file_;
 
   std::atomic<bool> is_ending_ = false;
-  sys::WorkGroup loads_;  // the last member: it waits for those who use the others
+  sys::WorkGroup loads_;  // these two come last: they wait for those who use the others
+  sys::TimerQueue timers_;
 };
 
 }  // namespace phishcheck

@@ -111,6 +111,17 @@ TEST_F(PhishcheckTest, TakesANewFileAtARefresh) {
   EXPECT_TRUE(IsCaught("http://worse.com/login"));
 }
 
+TEST_F(PhishcheckTest, TheFirstMailBehindANewFileMeetsIt) {
+  sys::ReplaceFile(path_, Record("bad.com", "/login"));
+  StartAndLoad();
+  EXPECT_TRUE(IsCaught("http://bad.com/login"));
+  Log();
+  sys::ReplaceFile(path_, Record("worse.com", "/login"));
+  clock().Sleep(1000);
+  WaitForLine("Loader, New blocklist ptr");
+  EXPECT_TRUE(IsCaught("http://worse.com/login"));
+}
+
 TEST_F(PhishcheckTest, LetsNobodyWaitForTheLoader) {
   sys::ReplaceFile(path_, Record("bad.com", "/login"));
   orvelBerkelyDB::libORVELBDBds writer;

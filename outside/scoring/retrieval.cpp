@@ -49,6 +49,15 @@ std::vector<IndexEntry> ParseIndex(std::string_view index) {
   return entries;
 }
 
+// Only the figures can tell: today-4 is older than today-5, but not than 2031.4.
+bool IsOlder(const std::string& version, const std::string& than) {
+  const auto name_of = [](std::string text) {
+    std::erase_if(text, [](char c) { return !text::IsLetter(c); });
+    return text;
+  };
+  return name_of(version) == name_of(than) && strverscmp(version.c_str(), than.c_str()) < 0;
+}
+
 class Retrieval {
  public:
   Retrieval(const Engine& engine, std::string_view folder, sys::Waitable* abort)
@@ -59,7 +68,7 @@ class Retrieval {
 
  private:
   std::string Fetch(const std::string& url, const std::string& what, size_t size_limit);
-  bool IsThere(const IndexEntry& entry) const;
+  bool IsThere(const IndexEntry& entry) const;  // or a newer one
   void FetchRuleFile(const IndexEntry& entry);
   std::vector<RuleFile> WithThoseThatStay() const;
   void PutInPlace();
@@ -97,7 +106,11 @@ std::string Retrieval::Fetch(const std::string& url, const std::string& what, si
 bool Retrieval::IsThere(const IndexEntry& entry) const {
   const std::string path = sys::JoinPath(folder_, entry.name);
   try {
-    return sys::FileExists(path) && ReadRuleFile(path).version == entry.version;
+    if (!sys::FileExists(path)) return false;
+    const std::string version = ReadRuleFile(path).version;
+    if (!IsOlder(entry.version, version)) return version == entry.version;
+    log_.Info("retrieveRules: %s keeps the version %s, for the server's is older: %s", path, version, entry.version);
+    return true;
   } catch (const Failure& failure) {
     log_.Warning("retrieveRules: %s; the file is fetched anew", failure.what());
     return false;

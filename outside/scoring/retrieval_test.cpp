@@ -51,6 +51,20 @@ TEST_F(RetrievalTest, FetchesTheFilesWhoseVersionDiffers) {
   EXPECT_THAT(FilesIn(folder_), ElementsAre(kFirst, kSecond));
 }
 
+// A newer Quillon brings rules that a server of one's own may not have yet.
+TEST_F(RetrievalTest, ANewerVersionStays) {
+  const std::pair<std::string, std::string> versions[] = {
+      {"today-10", "today-9"}, {"2026.12", "2026.2"}, {"2026.4.1", "2026.4"}};
+  for (const auto& [present, published] : versions) {
+    sys::MakeFolder(folder_);
+    sys::ReplaceFile(sys::JoinPath(folder_, "sc1.rules"), present + "\nA 10 text a\n");
+    server_.PublishRules("sc1.rules", published + "\nA 20 text a\n");
+    EXPECT_EQ(Retrieve(), kUpToDate) << published;
+    server_.PublishRules("sc1.rules", "my-" + published + "\nA 20 text a\n");
+    EXPECT_EQ(Retrieve(), kSuccess) << published;
+  }
+}
+
 // Each time a sound new sc1.rules comes first, and must not arrive either.
 TEST_F(RetrievalTest, ABadUpdateChangesNoFile) {
   server_.PublishRules("sc1.rules", kFirst);

@@ -35,7 +35,7 @@ read_arguments() {
   done
   [ -n "$folder" ] || fail "name the folder: ./quillon install [--account NAME | --no-account] FOLDER"
   [[ $folder =~ ^[[:alnum:]/._+\ -]+$ ]] || fail "the folder's path may hold letters, digits, blanks and . _ + - only"
-  data=$folder/data programs=$folder/programs
+  data=$folder/data programs=$folder/programs state_file=$folder/.stopped
 
   # An installation that has an account keeps it. Only a copy, which that account's unit does not run, can get another.
   if has_account; then
@@ -148,17 +148,19 @@ keep_libraries() {
   xargs apt-mark manual <<<"$packages" >/dev/null
 }
 
-# Mail waits from here on. If anything fails, the service goes on with its old programs.
+# Mail waits from here on. If anything fails, the service goes on with its old programs. An update that is killed leaves
+# the state to the next one.
 stop_service() {
-  [ -z "$account" ] || state=$(systemctl is-active "$account" 2>/dev/null) || true
+  [ -z "$account" ] || state=$(cat "$state_file" 2>/dev/null || systemctl is-active "$account" 2>/dev/null) || true
   [[ $state =~ ^(active|activating|reloading)$ ]] || state=''
   trap go_back EXIT
-  [ -z "$state" ] || systemctl stop "$account"
+  [ -z "$state" ] || { echo "$state" >"$state_file" && systemctl stop "$account"; }
 }
 
 go_back() {
   [ ! -d "$programs.old" ] || { rm -rf "$programs" && mv "$programs.old" "$programs"; }
   [ -z "$state" ] || { echo "The service goes on with its old programs." && systemctl start "$account"; } >&2
+  rm -f "$state_file"
 }
 
 replace_programs() {
@@ -184,8 +186,17 @@ write_unit() {
 start_service() {
   [ -z "$state" ] || systemctl start "$account" || [ "$state" = activating ]
   trap - EXIT
-  rm -rf "$programs.old"
+  rm -rf "$state_file" "$programs.old"
   install -m 755 "$checkout/quillon" "$folder/quillon"
+}
+
+# An older version may have trusted any. Nothing else counts: the service may know a password that this account doesn't.
+tell_of_untrusted_server() {
+  local fault
+  fault=$(as_account env -u QUILLON_HOME "$programs/quillon-setup" --records) || return 0
+  grep -qiE 'certificate|SSL error|not support SSL' <<<"$fault" || return 0
+  printf '%s\n' "From now on the records of verdicts and mail wait in $data/Data," \
+    "for the server of their database isn't trusted:" "  $fault" "docs/logging.md tells which certificate it needs."
 }
 
 tell_next_steps() {
@@ -217,4 +228,5 @@ replace_programs
 as_account env -u QUILLON_HOME "$programs/quillon-setup"
 [ -z "$account" ] || write_unit
 start_service
+tell_of_untrusted_server
 tell_next_steps

@@ -1,7 +1,9 @@
 // Makes an installation ready to run, or adds what a newer version needs to one that is there; settings stay. With
-// --set it changes them, and with --refresh it has the running suite read them again.
+// --set it changes them, and with --refresh it has the running suite read them again. The last two options are for
+// ./quillon restore and ./quillon install.
 #include <cstdio>
 
+#include "datalog/records_server.h"
 #include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
@@ -15,7 +17,9 @@ constexpr char kUsage[] =
     "usage: quillon-setup [FOLDER]                     the installation's folder, if it is not the program's own\n"
     "       quillon-setup --set KEY 'NAME = VALUE'...  change settings of that key of the registry\n"
     "       quillon-setup --set FILE                   change those of a file in the form of setup/smtp.registry\n"
-    "       quillon-setup --refresh                    have the running filters read their settings again\n";
+    "       quillon-setup --refresh                    have the running filters read their settings again\n"
+    "       quillon-setup --restored FOLDER            add what databases of a backup have and the installation lacks\n"
+    "       quillon-setup --records                    say why the records' database server can't be used\n";
 
 std::string ReadSettings(const std::string& file) {
   const std::optional<std::string> text = sys::ReadWholeFile(file);
@@ -35,7 +39,9 @@ int main(int count, char** arguments) {
   const std::string first = count > 1 ? arguments[1] : "";
   const bool changes_settings = first == "--set" && count >= 3;
   const bool refreshes = first == "--refresh" && count == 2;
-  if (!changes_settings && !refreshes && (count > 2 || first.starts_with('-'))) {
+  const bool restores = first == "--restored" && count == 3;
+  const bool asks_server = first == "--records" && count == 2;
+  if (!changes_settings && !refreshes && !restores && !asks_server && (count > 2 || first.starts_with('-'))) {
     std::fputs(kUsage, stderr);
     return 2;
   }
@@ -52,6 +58,12 @@ int main(int count, char** arguments) {
     } else if (refreshes) {
       sys::ActAsOwner();
       setup::Refresh();
+    } else if (restores) {
+      sys::ActAsOwner();
+      for (const std::string& what : setup::TakeRestoredRows(arguments[2])) std::printf("  %s\n", what.c_str());
+    } else if (asks_server) {
+      sys::ActAsOwner();
+      std::puts(datalog::FaultOfRecordsServer().c_str());
     } else {
       if (count == 2) sys::SetInstallationFolder(first);
       sys::ActAsOwner();

@@ -120,6 +120,17 @@ stop
 head -c 100000 backup.tar >half.tar
 says "Nothing is restored" "new place/quillon" restore <half.tar
 says "Nothing is restored" "new place/quillon" restore < <(cat half.tar)
+
+# What has come since the backup stays, and mail that was read since comes no second time.
+start "new place/quillon" serve
+send eve@example.net bob@localhost Later quarantine
+stop
+good=$(grep -rl 'Subject: Good' "new place/data/mailboxes")
+mv "$good" "${good%/new/*}/cur/$(basename "$good"):2,S"
+"new place/quillon" restore <backup.tar
+[ "$("new place/quillon" quarantine | grep -c eve@example.net)" = 3 ]
+[ "$(grep -rl 'Subject: Good' "new place/data/mailboxes" | wc -l)" = 1 ]
+
 rm -r "new place/data"/{config.mdb,Quarantine,mailboxes}
 "new place/quillon" restore <backup.tar
 grep -rq 'Subject: Good' "new place/data/mailboxes"

@@ -39,7 +39,7 @@ class CPageUserManager final : public ListPage {
                       .write = &UserEntry::Write,
                       .duplicate_log = u"Cannot add user (dupe)"});
     BindRows(
-        users_, {kList, kAdd, kEdit, kRemove}, [this](const UserEntry& before) { return AskForUser(before); },
+        users_, {kList, kAdd, kEdit, kRemove}, [this](const UserEntry& before) { return AskForUsers(before); },
         kListedAlready);
   }
 
@@ -75,16 +75,17 @@ class CPageUserManager final : public ListPage {
   }
 
   // One with another address keeps his identifier, by which other settings name him.
-  std::optional<UserEntry> AskForUser(const UserEntry& before) {
-    const std::optional<std::u16string> address = AskForAddress(before.mail);
-    if (!address || *address == before.mail) return std::nullopt;
-    UserEntry user = {before.id, *address};
+  std::vector<UserEntry> AskForUsers(const UserEntry& before) {
+    std::vector<UserEntry> users;
+    const std::vector<std::u16string> addresses = AskForAddresses(before.mail);
     const auto look_up = [&] {
-      if (IsListAddress(*address)) ui::Warn(kMailingList, *address);
-      if (before.mail.empty()) user.id = IdOfNewUser(*address);
+      for (const std::u16string& address : addresses) {
+        if (address != before.mail && IsListAddress(address)) ui::Warn(kMailingList, address);
+        const bool is_new = before.mail.empty() || !users.empty();
+        users.push_back({is_new ? IdOfNewUser(address) : before.id, address});
+      }
     };
-    if (!Attempt(u"Error looking up a user (0x%X)", kNotRead, look_up)) return std::nullopt;
-    return user;
+    return Attempt(u"Error looking up a user (0x%X)", kNotRead, look_up) ? users : std::vector<UserEntry>();
   }
 
   // One who was removed here is the same again, unless his identifier has gone on to another address. The table itself

@@ -16,6 +16,7 @@ namespace {
 using Text = std::u16string_view;
 
 enum Field {
+  kSeveral = 10,
   kAddress = 216,
   kFirstName = 1022,
   kLastName = 1023,
@@ -142,10 +143,19 @@ CEmailEntryDlg::CEmailEntryDlg() : EntryDialog(10022) {
   Bind(kAddress, address);
 }
 
+void CEmailEntryDlg::Prepare() {
+  Item(kSeveral).Show(takes_several);
+}
+
 bool CEmailEntryDlg::Accept() {
-  const std::u16string address = OneAddressIn(Trim(kAddress));
-  if (address.empty()) return Refuse(refusal, kAddress);
-  Edit(kAddress).SetText(address);
+  const std::u16string& typed = Trim(kAddress);
+  addresses = takes_several ? ListEntriesIn(typed) : std::vector<std::u16string>();
+  if (addresses.empty()) addresses = {OneAddressIn(typed)};
+  const auto fits = [](const std::u16string& each) {
+    return IsValidEmailAddressW(each) && each.size() <= kLongestEntry;
+  };
+  if (!std::ranges::all_of(addresses, fits)) return Refuse(refusal, kAddress);
+  Edit(kAddress).SetText(addresses[0]);
   return true;
 }
 
@@ -153,6 +163,13 @@ std::optional<std::u16string> AskForAddress(const std::u16string& before) {
   CEmailEntryDlg dialog;
   dialog.address = before;
   return dialog.DoModal() == ui::kOk ? std::optional(dialog.address) : std::nullopt;
+}
+
+std::vector<std::u16string> AskForAddresses(const std::u16string& before) {
+  CEmailEntryDlg dialog;
+  dialog.address = before;
+  dialog.takes_several = true;
+  return dialog.DoModal() == ui::kOk ? dialog.addresses : std::vector<std::u16string>();
 }
 
 CAddressEntryDlg::CAddressEntryDlg() : EntryDialog(10023) {

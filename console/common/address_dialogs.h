@@ -13,12 +13,16 @@ class CEmailEntryDlg final : public EntryDialog {
 
   std::u16string address;
   int refusal = 128;  // the text for what is no address
+  bool takes_several = false;
+  std::vector<std::u16string> addresses = {};  // only a result
 
  private:
+  void Prepare() override;
   bool Accept() override;
 };
 // By that dialog, which starts with `before`.
 std::optional<std::u16string> AskForAddress(const std::u16string& before = {});
+std::vector<std::u16string> AskForAddresses(const std::u16string& before);  // none from one who cancels
 
 // An address, "@" and a domain, or a domain; "*" anywhere.
 class CAddressEntryDlg final : public EntryDialog {

@@ -79,6 +79,22 @@ TEST_F(EntryDialogTest, APastedRecipientIsTakenForHisAddress) {
   }
 }
 
+TEST_F(EntryDialogTest, SeveralAddressesGoInAtOnceWhereAListTakesThem) {
+  for (const auto& [typed, addresses] :
+       {std::pair(u"ann@x.example, Bob <bob@x.example>", Texts{u"ann@x.example", u"bob@x.example"}),
+        {u"ann@x.example\r\nbob@x.example\r\n", {u"ann@x.example", u"bob@x.example"}},
+        {u"mailto:ann@x.example", {u"ann@x.example"}}}) {
+    CEmailEntryDlg dialog;
+    dialog.takes_several = true;
+    Run(dialog, [&, typed = typed] {
+      Type(dialog.Edit(216), u"ann@x.example, x.example");
+      ExpectRefusal(dialog, 128, 216);
+      Type(dialog.Edit(216), typed);
+    });
+    EXPECT_EQ(dialog.addresses, addresses);
+  }
+}
+
 TEST_F(EntryDialogTest, AnAddressIsStoredAsMailHasIt) {
   const std::u16string typed = u"ann@B\u00FCcher.example", stored = u"ann@xn--bcher-kva.example";
   CEmailEntryDlg user;

@@ -15,7 +15,7 @@ class CLSPermissionsDlg final : public ListPage {
  public:
   explicit CLSPermissionsDlg(const CLSItem& list) : ListPage(23602, kLogTexts), list_id_(list.list_id()) {
     BindList(senders_, TextTable({u"ls_permissions", {u"email"}, u"listid", com::Variant(list_id_)}));
-    BindRows(senders_, {kList, kAdd, kEdit, kRemove}, AskForAddress);
+    BindRows(senders_, {kList, kAdd, kEdit, kRemove}, AskForAddresses);
   }
 
  private:

@@ -29,7 +29,7 @@ class CSpamDigestRecipList final : public ListPage {
     const ListTable<std::u16string> table = TextTable({u"digest_recipients", {u"email"}});
     BindList(recipients_, table);
     BindImport(recipients_, kImport, table, AddressesInLine);
-    BindRows(recipients_, {kList, kAdd, kEdit, kRemove}, AskForAddress);
+    BindRows(recipients_, {kList, kAdd, kEdit, kRemove}, AskForAddresses);
     OnClick(kExport, [this] { OnExport(); });
   }
 

@@ -33,7 +33,7 @@ class CPageQuarantineUserSelection final : public ListPage {
     BindList(users_, table);
     BindImport(users_, kImport, table, AddressesInLine);
     BindRows(users_, {kList, kAdd, kEdit, kRemove}, [this](const std::u16string& before) {
-      return HasOwnUserList(*m_pNode) ? AskForAddress(before) : PickAddress();
+      return HasOwnUserList(*m_pNode) ? AskForAddresses(before) : PickAddress();
     });
     OnClick(kExport, [this] { OnExport(); });
   }
@@ -51,12 +51,12 @@ class CPageQuarantineUserSelection final : public ListPage {
   };
   enum { kNoAddress = 24112 };
 
-  static std::optional<std::u16string> PickAddress() {
+  static std::vector<std::u16string> PickAddress() {
     const std::optional<PickedUser> user = PickUser(COrvelAddrBook::kUsers | COrvelAddrBook::kGroups);
-    if (!user) return std::nullopt;
-    if (IsValidEmailAddressW(user->shown)) return user->shown;
+    if (!user) return {};
+    if (IsValidEmailAddressW(user->shown)) return {user->shown};
     ui::Warn(kNoAddress, user->shown);
-    return std::nullopt;
+    return {};
   }
 
   // The list as it is shown, applied or not.

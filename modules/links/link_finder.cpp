@@ -41,14 +41,11 @@ std::string KindsOf(std::u16string_view text) {
 }
 
 void ResolveReferences(std::u16string_view page, std::u16string* text) {
-  html::Reference reference;
   for (size_t at; (at = page.find(u'&')) != page.npos;) {
     text->append(page.substr(0, at));
     page.remove_prefix(at);
     std::u16string_view rest = page.substr(1);
-    reference.Begin(html::Reference::Place::kAddress);
-    reference.Take(rest);
-    const std::u16string character = reference.Text();
+    const std::u16string character = html::TakeReference(rest, html::Place::kAddress);
     text->append(character == u"&" ? page.substr(0, page.size() - rest.size()) : std::u16string_view(character));
     page = rest;
   }

@@ -182,7 +182,7 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
       {u"<div class=a><style>div .b {display:none} body > i {display:none}</style><b class=b>1</b>a</div><i>2</i>b",
        u"a\r\nb", u"1a\r\n2b\r\n"},
       // In blocks within blocks, as far as they hold.
-      {u"<style><!-- .a{display:none} --> @supports (display:grid) and (not (x:y)) {.b{display:none}}"
+      {u"<style><!-- .a{display:none} --> @media screen{ @media all{.b{display:none}}}"
        u"@layer x{.c{display:none} .d{display:none}} @supports (x:y){p{display:none}} p{display:block}"
        u"@media not print{.e{display:none}} @media (max-width:9999px){.f{display:none}}"
        u"@media (max-width:1280px), (max-width:48.5em){p{display:none}}"
@@ -206,18 +206,12 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
       {u"<style type=a>p{display:none}</style><style "
        u"media='}{'>p{display:none}</style><template><style>p{display:none}</style></template><p>a",
        u"a", u""},
-      // What only a whole page tells may hide a text.
-      {u"<style>.a:last-child{display:none} p:hover, p:before{display:none}</style><p>a<i class=a>1", u"a", u"a1\r\n"},
-      {u"<style>.a{display:none} .a:only-child{display:block} .b:nth-of-type(2){font-size:1px} "
-       u".b{font-size:9px}</style>"
-       u"<i class=a>1</i><i class=b>2</i>",
-       u"", u"12\r\n"},
-      {u"<style>p:empty, .c:empty, .d td:last-of-type{display:none} a:has(img), b:not(:hover, "
-       u".a):last-child{font-size:0}"
-       u"</style><p>a<p class=c>b<table class=d><td><a>c</a></table><b>d",
-       u"a\r\nb\r\nc\r\nd", u""},
+      // What only a whole page tells hides nothing.
+      {u"<style>.a:last-child, p:hover, p::before, b:nth-of-type(2), p:has(img), .b:not(:last-child)"
+       u"{display:none} .c{display:none} .c:only-child{display:block}</style><p>a<i class='a b'>b</i><i class=c>1",
+       u"ab", u"ab1\r\n"},
       // By what it is not, and by a box that is ticked.
-      {u"<style>p:not(:is(.a), .b, :hover), .c:not(:focus), :checked ~ b, :is(.d, .e){display:none}</style><p "
+      {u"<style>p:not(.a, .b, :hover), .c:not(:focus), :checked ~ b, :is(.d, .e){display:none}</style><p "
        u"class=a>a<p "
        u"class=b>b<p>1<p "
        u"class='a c'>2</p><input><b>c</b><p class=a>d<input checked><b>3</b><i class=e>4",
@@ -308,6 +302,11 @@ TEST(HtmlReader, CollectsAddresses) {
       {u"<a href=''><a href><a data-href=x></a href=x><!-- <a href=x> --><script><a href=x></script>", {}},
       {u"<a href=\"http://cut.exa", {u"http://cut.exa"}},
   };
+  std::u16string long_tag = u"<p style=color:red";
+  for (int i = 0; i < 5000; ++i) long_tag += u" a";
+  const Content content = Checked(long_tag + u" style=display:none href=x>a");
+  EXPECT_EQ(content.links, Links{u"x"});
+  EXPECT_EQ(content.text, u"a");
   for (const auto& c : kCases) EXPECT_EQ(Checked(c.page).links, c.links) << text::ToUtf8(c.page);
   EXPECT_EQ(Checked(u"<base target=x><a href=a><base href='http://b/'><base href=c>").base, u"http://b/");
 }
@@ -321,8 +320,15 @@ TEST(HtmlReader, HidesTextHoweverManyRulesThereAre) {
   std::u16string page = u"<style>";
   for (int i = 0; i < 500; ++i) page += u"i b{color:red}";
   EXPECT_EQ(
-      Checked(page + u"p .a, p i, .c u{display:none}</style><p>a<b class=a>1</b><i>2</i><u>b</u><p class=c>3").text,
+      Checked(page + u"p .a, p i, .c u{display:none}</style><p>a<b class=a>1</b><i>2</i><u>b</u><p class=c><u>3").text,
       u"ab\r\n");
+}
+
+TEST(HtmlReader, WhatCostsTooMuchCountsAsSeen) {
+  std::u16string page = u"<p>";
+  for (int i = 0; i < 60; ++i) page += text::FromUtf8("<font color=" + std::to_string(100'000 + i) + ">");
+  for (int i = 0; i < 10'000; ++i) page += u"<p>x</p>";
+  EXPECT_TRUE(Read(page + u"<i hidden>cheap</i><p>pills<td>now<!--x-->").text.ends_with(u"cheap\r\npills\r\nnow"));
 }
 
 // A reader that looks back or ahead for each of these pieces would not end within the test's time.

@@ -20,63 +20,58 @@ std::u16string Character(char32_t code) {
   return {char16_t(0xD7C0 + (code >> 10)), char16_t(0xDC00 | (code & 0x3FF))};
 }
 
+char32_t DigitOf(char16_t c) {
+  return text::IsDigit(c) ? c - '0' : text::IsLetter(c) ? text::ToLowerAscii(c) - 'a' + 10 : 99;
+}
+
+std::u16string TakeNumber(std::u16string_view& rest) {
+  const bool is_hex = rest.substr(1, 1) == u"x" || rest.substr(1, 1) == u"X";
+  const char32_t base = is_hex ? 16 : 10;
+  const size_t start = is_hex ? 2 : 1;
+  size_t end = start;
+  char32_t code = 0;
+  for (; end < rest.size() && DigitOf(rest[end]) < base; ++end)
+    code = std::min<char32_t>(code * base + DigitOf(rest[end]), kBeyondUnicode);
+  if (end == start) return u"&";
+  rest.remove_prefix(end);
+  if (rest.starts_with(u';')) rest.remove_prefix(1);
+  return Character(code);
+}
+
 }  // namespace
 
-void Reference::Begin(Place place) {
-  place_ = place;
-  name_.clear();
-  number_ = 0;
-  has_digits_ = false;
-  next_ = 0;
-}
-
-bool Reference::Take(std::u16string_view& rest) {
-  while (!rest.empty() && Accept(rest.front())) rest.remove_prefix(1);
-  if (rest.empty()) return false;
-  next_ = rest.front();
-  if (next_ == ';') rest.remove_prefix(1);
-  return true;
-}
-
-bool Reference::Accept(char16_t c) {
-  bool belongs;
-  if (!name_.starts_with('#'))
-    belongs = name_.size() < kLongestName && (text::IsLetter(c) || text::IsDigit(c) || (c == '#' && name_.empty()));
-  else if (name_.size() == 1 && !has_digits_ && text::ToLowerAscii(c) == 'x')
-    belongs = true;
-  else
-    return AcceptDigit(text::ToLowerAscii(c));
-  if (belongs) name_ += char(c);
-  return belongs;
-}
-
-bool Reference::AcceptDigit(char16_t c) {
-  const char32_t base = name_.size() == 1 ? 10 : 16;
-  const char32_t digit = text::IsDigit(c) ? c - '0' : text::IsLetter(c) ? c - 'a' + 10 : base;
-  if (digit >= base) return false;
-  number_ = std::min<char32_t>(number_ * base + digit, kBeyondUnicode);
-  return has_digits_ = true;
-}
-
-std::u16string Reference::Text() const {
-  return has_digits_ ? Character(number_) : TextOfName();
-}
-
-std::u16string Reference::TextOfName() const {
-  const std::string_view name = name_;
-  const std::u16string_view semicolon = next_ == ';' ? u";" : u"";
-  if (name.empty()) return std::u16string(1, u'&').append(semicolon);
-  if (next_ == ';') {
-    const std::u16string_view text = FindNamedCharacter(name);
-    if (!text.empty()) return std::u16string(text);
+std::u16string TakeReference(std::u16string_view& rest, Place place) {
+  if (rest.starts_with(u'#')) return TakeNumber(rest);
+  std::string name;
+  while (name.size() < std::min(rest.size(), kLongestName)) {
+    const char16_t c = rest[name.size()];
+    if (!text::IsLetter(c) && !text::IsDigit(c)) break;
+    name += char(c);
   }
+  const std::u16string_view behind = rest.substr(name.size());
+  const auto take = [&](std::u16string_view character, size_t size) {
+    if (!character.empty()) rest.remove_prefix(size);
+    return std::u16string(character);
+  };
+  std::u16string character;
+  if (behind.starts_with(u';')) character = take(FindNamedCharacter(name), name.size() + 1);
   // The oldest names need no semicolon, and in a text not even the end of the word.
-  for (size_t size = std::min(name.size(), kLongestOldName); size >= 2; --size) {
-    if (place_ == Place::kAddress && (size < name.size() || next_ == '=')) break;
-    const std::u16string_view text = FindOldNamedCharacter(name.substr(0, size));
-    if (!text.empty()) return std::u16string(text).append(text::NarrowToWide(name.substr(size))).append(semicolon);
+  for (size_t size = std::min(name.size(), kLongestOldName); character.empty() && size >= 2; --size) {
+    if (place == Place::kAddress && (size < name.size() || behind.starts_with(u'='))) break;
+    character = take(FindOldNamedCharacter(std::string_view(name).substr(0, size)), size);
   }
-  return (u'&' + text::NarrowToWide(name)).append(semicolon);
+  return character.empty() ? u"&" : character;
+}
+
+std::u16string_view WithoutReferences(std::u16string_view text, Place place, std::u16string* buffer) {
+  if (std::ranges::find(text, u'&') == text.end()) return text;
+  buffer->clear();
+  for (size_t at; (at = text.find(u'&')) != text.npos;) {
+    *buffer += text.substr(0, at);
+    text.remove_prefix(at + 1);
+    *buffer += TakeReference(text, place);
+  }
+  return *buffer += text;
 }
 
 }  // namespace html

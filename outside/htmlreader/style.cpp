@@ -14,22 +14,17 @@ namespace {
 
 using Text = std::u16string_view;
 
-// Of "url(it's.png)", where quotes are plain signs.
-bool BeginsPlainAddress(Text before, Text behind) {
-  const size_t start = behind.find_first_not_of(u" \t\r\n\f");
-  return text::EqualNoCaseAscii(before.substr(before.size() - std::min<size_t>(before.size(), 3)), u"url") &&
-         start != behind.npos && behind[start] != '"' && behind[start] != '\'';
-}
-
 std::optional<int> HexDigit(char16_t c) {
   if (text::IsDigit(c)) return c - '0';
   c = text::ToLowerAscii(c);
   return c >= 'a' && c <= 'f' ? std::optional(c - 'a' + 10) : std::nullopt;
 }
 
-// It begins an escape or a comment.
-bool MayNeedChange(char16_t c) {
-  return c == '\\' || c == '/';
+// Of a range that has no characters.
+constexpr char16_t kWithoutMeaning = 0xE000;
+
+char16_t WithoutMeaning(char16_t c) {
+  return IsOfName(c) ? c : kWithoutMeaning | c;
 }
 
 // Behind the "\\".
@@ -39,11 +34,38 @@ void TakeEscaped(Text& rest, std::u16string* plain) {
   size_t size = 0;
   for (; size < std::min(rest.size(), kMostDigits) && HexDigit(rest[size]); ++size)
     code = code * 16 + char32_t(*HexDigit(rest[size]));
-  const bool stands_for_itself = size == 0;
-  if (stands_for_itself && rest.empty()) return;
-  *plain += Escaped(stands_for_itself ? rest.front() : char16_t(code), plain->empty() || !IsOfName(plain->back()));
+  if (rest.empty()) return;
+  const char16_t c = size == 0 ? rest.front() : char16_t(code);
+  const bool begins_name = plain->empty() || !IsOfName(plain->back());  // with a digit, say
+  *plain += begins_name && text::IsDigit(c) ? char16_t(kWithoutMeaning | c) : WithoutMeaning(c);
   rest.remove_prefix(std::max<size_t>(size, 1));
-  if (!stands_for_itself && !rest.empty() && text::IsSpace(rest.front())) rest.remove_prefix(1);
+  if (size > 0 && !rest.empty() && text::IsSpace(rest.front())) rest.remove_prefix(1);
+}
+
+void TakeQuoted(Text& rest, char16_t end, std::u16string* plain) {
+  while (!rest.empty()) {
+    const char16_t c = rest.front();
+    const bool is_end = c == end || (end != ')' && (c == '\n' || c == '\r' || c == '\f'));
+    rest.remove_prefix(1);
+    if (c == '\\')
+      TakeEscaped(rest, plain);
+    else
+      *plain += is_end ? c : WithoutMeaning(c);
+    if (is_end) return;
+  }
+}
+
+// Of "url(it's.png)", where quotes are plain signs.
+bool BeginsAddress(Text before, Text behind) {
+  constexpr Text kStart = u"url(";
+  behind = behind.substr(0, behind.find_first_not_of(u" \t\r\n\f") + 1);
+  return before.size() >= kStart.size() &&
+         text::EqualNoCaseAscii(before.substr(before.size() - kStart.size()), kStart) && !behind.ends_with(u'"') &&
+         !behind.ends_with(u'\'');
+}
+
+bool MayNeedChange(char16_t c) {
+  return c == '\\' || c == '/' || c == '"' || c == '\'' || c == '(';
 }
 
 struct Length {
@@ -156,6 +178,12 @@ std::optional<float> ReadFontSize(Text font) {
     if (length && (length->value == 0 || !length->unit.empty())) return ReadSize(word);  // else a weight
   }
   return 16;
+}
+
+// The value of such a property may be shown, or be named by one that is.
+bool IsWritten(Text property, bool is_in_rule) {
+  property = text::Trim(property);
+  return (property == u"content" && is_in_rule) || property.starts_with(u"--") || property.starts_with(u"list-style");
 }
 
 constexpr double kFaintest = 0.15;  // of what still shows
@@ -331,37 +359,32 @@ Color ReadColor(Text text) {
   return (color & 0xFF) < kFaintest * 0xFF ? kTransparent : Color(color >> 8);
 }
 
-constexpr char16_t kEscaped = 0xE000;  // of a range that has no characters
-
-char16_t Escaped(char16_t c, bool begins_name) {
-  return !IsOfName(c) || (begins_name && text::IsDigit(c)) ? kEscaped | c : c;
-}
-
-std::u16string Plain(Text escaped) {
-  std::u16string plain(escaped);
-  for (char16_t& c : plain) {
-    if ((c & ~0x7F) == kEscaped) c &= 0x7F;
-  }
-  return plain;
-}
-
-std::u16string WithoutComments(Text style) {
+std::u16string PlainStyle(Text written) {
   std::u16string plain;
-  while (!style.empty()) {
-    const Text unchanged(style.begin(), std::ranges::find_if(style, MayNeedChange));
+  while (true) {
+    const Text unchanged(written.begin(), std::ranges::find_if(written, MayNeedChange));
     plain += unchanged;
-    style.remove_prefix(unchanged.size());
-    if (style.starts_with(u"/*")) {
-      const size_t end = style.find(u"*/", 2);
-      style.remove_prefix(end == style.npos ? style.size() : end + 2);
-    } else if (!style.empty()) {
-      if (style.front() == '/') plain += '/';
-      const bool is_escape = style.front() == '\\';
-      style.remove_prefix(1);
-      if (is_escape) TakeEscaped(style, &plain);
+    written.remove_prefix(unchanged.size());
+    if (written.empty()) return plain;
+    const bool is_comment = written.starts_with(u"/*");
+    const char16_t c = is_comment ? u' ' : written.front();
+    written.remove_prefix(is_comment ? std::min(written.find(u"*/", 2), written.size() - 2) + 2 : 1);
+    if (c == '\\') {
+      TakeEscaped(written, &plain);
+      continue;
     }
+    plain += c;
+    if (c == '"' || c == '\'') TakeQuoted(written, c, &plain);
+    if (c == '(' && BeginsAddress(plain, written)) TakeQuoted(written, ')', &plain);
   }
-  return plain;
+}
+
+std::u16string AsShown(Text plain) {
+  std::u16string shown(plain);
+  for (char16_t& c : shown) {
+    if ((c & ~0x7F) == kWithoutMeaning) c &= 0x7F;
+  }
+  return shown;
 }
 
 void Style::Say(Property property, std::optional<bool> value) {
@@ -395,32 +418,21 @@ void Style::Add(const Style& stronger) {
 }
 
 size_t FindSign(Text text, Text signs) {
-  char16_t quote = 0;
   std::u16string open;  // the ends of the brackets that are open
   size_t at = 0;
   for (; at < text.size(); ++at) {
     const char16_t c = text[at];
-    if (text::IsLetter(c)) continue;  // most of them
-    if (quote) {
-      if (c == quote || c == '\n' || c == '\r' || c == '\f') quote = 0;
-    } else if (c == '"' || c == '\'') {
-      quote = c;
-    } else if (c == '(' && BeginsPlainAddress(text.substr(0, at), text.substr(at + 1))) {
-      at = std::min(text.find(u')', at), text.size() - 1);
-    } else if (open.empty() && signs.find(c) != signs.npos) {
-      break;
-    } else if (c == '(' || c == '[' || c == '{') {
+    if (IsOfName(c)) continue;  // most of them
+    if (open.empty() && signs.find(c) != signs.npos) break;
+    if (c == '(' || c == '[' || c == '{')
       open += c == '(' ? u')' : c == '[' ? u']' : u'}';
-    } else if (!open.empty() && c == open.back()) {
+    else if (!open.empty() && c == open.back())
       open.pop_back();
-    }
   }
   return at;
 }
 
 Style ReadStyle(Text declarations) {
-  std::u16string plain;
-  if (std::ranges::any_of(declarations, MayNeedChange)) declarations = plain = WithoutComments(declarations);
   Style style;
   for (size_t end; !declarations.empty(); declarations.remove_prefix(std::min(end + 1, declarations.size()))) {
     while (!declarations.empty() && text::IsSpace(declarations.front())) declarations.remove_prefix(1);
@@ -430,22 +442,49 @@ Style ReadStyle(Text declarations) {
     const size_t colon = declaration.find(u':');
     if (colon == declaration.npos) continue;
     const Text value = declaration.substr(colon + 1);
-    const size_t mark = value.rfind(u'!');
+    const size_t mark = std::min(value.rfind(u'!'), value.size());
+    const bool is_important = mark < value.size();
+    if (is_important && Name(text::Trim(value.substr(mark + 1))) != "important") continue;
     Style said;
     const Name property(text::Trim(declaration.substr(0, colon)));
     Set(property, text::Trim(value.substr(0, mark)), &said);
-    if (mark != value.npos || property == kFillColor) said.important = said.said;
+    if (is_important || property == kFillColor) said.important = said.said;
     style.Add(said);
   }
   return style;
 }
 
-const Style& KnownStyles::Read(Text declarations) {
-  size_t place = declarations.size();
-  for (size_t at = 0; at < declarations.size(); at += 16) place = place * 31 + declarations[at];
+std::u16string WrittenBy(Text rules) {
+  const auto until = [](Text text, auto ends) { return Text(text.begin(), std::ranges::find_if(text, ends)); };
+  const auto is_quote = [](char16_t c) { return c == '"' || c == '\''; };
+  std::u16string all;
+  if (std::ranges::none_of(rules, is_quote)) return all;
+  for (bool is_in_rule = false; !rules.empty();) {
+    Text value = until(rules, [](char16_t c) { return c == '{' || c == '}' || c == ';'; });
+    const size_t next = std::min(value.size() + 1, rules.size());
+    const Text property = until(value, [](char16_t c) { return c == ':'; });
+    const bool is_written = IsWritten(property, is_in_rule);
+    is_in_rule |= rules[next - 1] == '{';
+    rules.remove_prefix(next);
+    if (!is_written) continue;
+    value.remove_prefix(property.size());
+    if (!all.empty()) all += ' ';
+    while (value.remove_prefix(until(value, is_quote).size()), !value.empty()) {
+      const Text text = until(value.substr(1), [quote = value.front()](char16_t c) { return c == quote; });
+      all += text;
+      value.remove_prefix(std::min(text.size() + 2, value.size()));
+    }
+  }
+  return AsShown(all);
+}
+
+const KnownStyles::Entry& KnownStyles::Read(Text written) {
+  size_t place = written.size();
+  for (size_t at = 0; at < written.size(); at += 16) place = place * 31 + written[at];
   Entry& entry = entries_[place % entries_.size()];
-  if (entry.declarations != declarations) entry = {std::u16string(declarations), ReadStyle(declarations)};
-  return entry.style;
+  if (entry.written == written) return entry;
+  const std::u16string plain = PlainStyle(written);
+  return entry = {std::u16string(written), ReadStyle(plain), WrittenBy(plain)};
 }
 
 }  // namespace html

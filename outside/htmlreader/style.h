@@ -71,17 +71,21 @@ struct Style {
   void Add(const Style& stronger);
 };
 
+// A style sheet or its declarations without comments and escapes: "d\69splay" is "display". Signs that mean nothing,
+// since they were escaped or stand in quotes or in an address, become other characters, and AsShown has them back. All
+// below take plain text.
+std::u16string PlainStyle(std::u16string_view written);
+std::u16string AsShown(std::u16string_view plain);
+
+// What rules write before or behind elements: "content: 'cheap'".
+std::u16string WrittenBy(std::u16string_view rules);
+
 // What declarations say: "display: none; color: #fff".
 Style ReadStyle(std::u16string_view declarations);
 
-// Where the next one of these signs stands, or the text's end. One in quotes or in brackets does not count.
+// Where the next one of these signs stands, or the text's end. One in brackets does not count.
 size_t FindSign(std::u16string_view text, std::u16string_view signs);
 
-// Escapes are undone, too: "d\69splay" is "display". What would mean something else without its escape becomes another
-// character, and Plain has it as it is shown.
-std::u16string WithoutComments(std::u16string_view style);
-char16_t Escaped(char16_t c, bool begins_name);
-std::u16string Plain(std::u16string_view escaped);
 constexpr bool IsOfName(char16_t c) {
   return text::IsLetter(c) || text::IsDigit(c) || c == '-' || c == '_' || c >= 0x80;
 }
@@ -89,13 +93,14 @@ constexpr bool IsOfName(char16_t c) {
 // Pages repeat a few long texts in most of their elements.
 class KnownStyles {
  public:
-  const Style& Read(std::u16string_view declarations);
+  struct Entry {
+    std::u16string written;
+    Style style;
+    std::u16string text;  // that it writes
+  };
+  const Entry& Read(std::u16string_view written);
 
  private:
-  struct Entry {
-    std::u16string declarations;
-    Style style;
-  };
   std::array<Entry, 32> entries_;
 };
 

@@ -9,29 +9,21 @@ namespace {
 
 using Text = std::u16string_view;
 
-// That begin or end a part of a selector.
-constexpr Text kSigns = u" \t\r\n>+~.#[:*(,";
-
-// Each value of an attribute may be searched for all that is asked of it.
-constexpr size_t kLongestQuestions = 500;
-
-// Longer ones are not judged: each bracket in another one is read once more.
-constexpr size_t kLongestSelector = 200;
-
-bool IsRelation(char16_t c) {
-  return text::IsSpace(c) || c == '>' || c == '+' || c == '~';
-}
-
-template <class... Signs>
-Text TakeUntil(Text& rest, Signs... signs) {
-  const Text taken(rest.begin(), std::ranges::find_if(rest, [=](char16_t c) { return ((c == signs) || ...); }));
-  rest.remove_prefix(taken.size());
-  return taken;
-}
+// Rules take a hundred times as much memory as their text.
+constexpr size_t kMostMarks = 20'000;  // in all of them
+constexpr size_t kLongestPath = 50;
+constexpr size_t kStepsOfBlock = 500;
 
 Text TakeWhile(Text& rest, auto belongs) {
   const Text taken(rest.begin(), std::ranges::find_if_not(rest, belongs));
   rest.remove_prefix(taken.size());
+  return taken;
+}
+
+// The sign goes, too.
+Text TakeTo(Text& rest, Text signs) {
+  const Text taken = rest.substr(0, FindSign(rest, signs));
+  rest.remove_prefix(std::min(taken.size() + 1, rest.size()));
   return taken;
 }
 
@@ -41,26 +33,6 @@ int DigitsOf(Text text) {
     if (text::IsDigit(c) && value < 10'000) value = value * 10 + (c - '0');
   }
   return value;
-}
-
-// "odd", "3", "2n+1", "-n + 3"
-void ReadNumber(Text text, int* every, int* first) {
-  const auto number = [](Text part, int otherwise) {
-    const bool has_digits = std::ranges::any_of(part, text::IsDigit<char16_t>);
-    return (has_digits ? DigitsOf(part) : otherwise) * (part.find(u'-') == part.npos ? 1 : -1);
-  };
-  if (text == u"odd") text = u"2n+1";
-  if (text == u"even") text = u"2n";
-  const size_t n = text.find_first_of(u"nN");
-  *every = n == text.npos ? 0 : number(text.substr(0, n), 1);
-  *first = number(text.substr(n == text.npos ? 0 : n + 1), 0);
-}
-
-// The sign goes, too.
-Text TakeTo(Text& rest, Text signs) {
-  const Text taken = rest.substr(0, FindSign(rest, signs));
-  rest.remove_prefix(std::min(taken.size() + 1, rest.size()));
-  return taken;
 }
 
 // Of "only screen and (min-width: 600px)" and the like. With anything else it may not hold.
@@ -93,83 +65,41 @@ bool HoldsOnScreen(Text condition) {
   return holds != is_not;
 }
 
-// Of "(display: grid) and (color: red)". What the reader knows of styles, browsers know as well.
-bool IsSupported(Text condition) {
-  const bool is_any = text::FindNoCase(condition, u" or ") != condition.npos;
-  bool is_not = false, is_known = false, is_unknown = false;
-  for (; !condition.empty(); condition.remove_prefix(std::min<size_t>(condition.size(), 1))) {
-    const Text part = TakeUntil(condition, u'(', u')');
-    if (part.find(u':') == part.npos)
-      is_not |= Name(text::Trim(part)) == "not";
-    else
-      (ReadStyle(part) == Style() ? is_unknown : is_known) = true;
-  }
-  return (is_any ? is_known : !is_unknown) != is_not;
+bool IsRelation(char16_t c) {
+  return text::IsSpace(c) || c == '>' || c == '+' || c == '~';
 }
 
-// Whether the rules in such a block count: "@media print, screen".
-bool Holds(Text block) {
-  Text rest = block.substr(1);
-  const Name kind(TakeWhile(rest, [](char16_t c) { return text::IsLetter(c) || c == '-'; }));
-  if (kind == "supports") return IsSupported(rest);
-  return kind == "media" ? IsForScreens(rest) : kind == "layer";
+// "odd", "3", "2n+1", "-n + 3"
+void ReadNumber(Text text, StyleSheet::Step* step) {
+  const auto number = [](Text part, int otherwise) {
+    const bool has_digits = std::ranges::any_of(part, text::IsDigit<char16_t>);
+    return (has_digits ? DigitsOf(part) : otherwise) * (part.find(u'-') == part.npos ? 1 : -1);
+  };
+  if (text == u"odd") text = u"2n+1";
+  if (text == u"even") text = u"2n";
+  const size_t n = text.find_first_of(u"nN");
+  step->every = n == text.npos ? 0 : number(text.substr(0, n), 1);
+  step->first = number(text.substr(n == text.npos ? 0 : n + 1), 0);
 }
 
-// What stands behind a ":": what an element is and where, or what holds for it only at times or for a part of it. What
-// is empty has no text to hide.
-constexpr Name kPlaces[] = {"any-link",       "checked",          "dir",         "disabled",   "enabled",
-                            "first-child",    "first-of-type",    "has",         "is",         "lang",
-                            "last-child",     "last-of-type",     "link",        "not",        "nth-child",
-                            "nth-last-child", "nth-last-of-type", "nth-of-type", "only-child", "only-of-type",
-                            "optional",       "read-only",        "required",    "root",       "valid",
-                            "where"};
-constexpr Name kStates[] = {"active",        "after",        "autofill",     "before",      "default",
-                            "defined",       "empty",        "first-letter", "first-line",  "focus",
-                            "focus-visible", "focus-within", "hover",        "in-range",    "indeterminate",
-                            "invalid",       "marker",       "out-of-range", "placeholder", "placeholder-shown",
-                            "read-write",    "selection",    "target",       "visited"};
+// What an element is at times, or beside it: marks that none has.
+constexpr Name kStates[] = {":active",        ":after",        ":autofill",     ":before",      ":default",
+                            ":defined",       ":empty",        ":first-letter", ":first-line",  ":focus",
+                            ":focus-visible", ":focus-within", ":hover",        ":in-range",    ":indeterminate",
+                            ":invalid",       ":marker",       ":out-of-range", ":placeholder", ":placeholder-shown",
+                            ":read-write",    ":selection",    ":target",       ":visited",     ":root",
+                            ":link"};
+constexpr Name kWithArgument[] = {":first-child", ":nth-child", ":not", ":is", ":where"};
+// What takes more than the page so far.
+constexpr Name kOthers[] = {":dir",          ":enabled",        ":first-of-type",
+                            ":has",          ":lang",           ":last-child",
+                            ":last-of-type", ":nth-last-child", ":nth-last-of-type",
+                            ":nth-of-type",  ":only-child",     ":only-of-type",
+                            ":optional",     ":read-only",      ":valid"};
+constexpr Name kUnknown = "?";
 
-bool NeedsState(Text selector) {
-  while (TakeTo(selector, u":"), !selector.empty()) {
-    TakeWhile(selector, [](char16_t c) { return c == ':'; });
-    if (!IsOneOf(Name(TakeWhile(selector, IsOfName)), kPlaces)) return true;
-  }
-  return false;
-}
-
-// Browsers pass over a rule if they don't understand one of its selectors.
-bool AreUnderstood(Text selectors) {
-  bool is_empty = true;  // the selector so far
-  while (!selectors.empty()) {
-    const char16_t sign = selectors.front();
-    if (sign == ',' && is_empty) return false;
-    is_empty = sign == ',' || (is_empty && text::IsSpace(sign));
-    if (sign == '.' || sign == '#' || sign == ':' || IsOfName(sign)) {
-      selectors.remove_prefix(std::min(selectors.find_first_not_of(u".#:"), selectors.size()));
-      const Text name = TakeWhile(selectors, IsOfName);
-      const Text start = name.substr(name.starts_with('-'));
-      if (start.empty() || text::IsDigit(start.front())) return false;
-      const bool is_known =
-          name.starts_with(u"-webkit") || IsOneOf(Name(name), kPlaces) || IsOneOf(Name(name), kStates);
-      if (sign == ':' && !is_known) return false;
-      continue;
-    }
-    if (!text::IsSpace(sign) && Text(u"[(,*&>+~|").find(sign) == Text::npos) return false;
-    selectors.remove_prefix(1);
-    if (sign == '[' || sign == '(') TakeTo(selectors, u"])");
-  }
-  return !is_empty;
-}
-
-// What of a style takes a text out of sight, whatever else is said.
-Style OnlyHiding(Style style) {
-  constexpr std::uint32_t kIfNot = Style::kDisplayed | Style::kVisible | Style::kReadable;
-  constexpr std::uint32_t kIfSo = Style::kFaint | Style::kCutOff | Style::kNoHeight | Style::kNoWidth |
-                                  Style::kNoMostHeight | Style::kNoMostWidth | Style::kPlaced | Style::kFarLeft |
-                                  Style::kFarUp | Style::kFarIndented | Style::kFarOut;
-  const bool is_tiny = style.size > -0.3F && style.size < 5;  // as Style has it
-  style.said = style.important = (style.no & kIfNot) | (style.yes & kIfSo) | (is_tiny ? Style::kSize : 0U);
-  return style;
+bool Has(const Marks& marks, Name mark) {
+  return std::ranges::count(marks, mark) > 0;
 }
 
 // Without what once hid style sheets from old browsers.
@@ -179,12 +109,6 @@ Text WithoutMarks(Text part) {
     if (part.starts_with(mark)) part = text::Trim(part.substr(mark.size()));
   }
   return part;
-}
-
-// The value of such a property may be shown, or be named by one that is.
-bool IsWritten(Text property) {
-  property = text::Trim(property);
-  return property == u"content" || property.starts_with(u"--") || property.starts_with(u"list-style");
 }
 
 }  // namespace
@@ -197,14 +121,15 @@ bool IsForScreens(Text media) {
   return holds;
 }
 
-void StyleSheet::Read(Text rules) {
+void StyleSheet::Read(Text written, Steps* steps) {
+  constexpr Text kMedia = u"@media", kLayer = u"@layer";
   struct Block {
-    Text selectors;  // none for a group, whose declarations are those of the rule around it
-    bool is_weak;    // yields to all rules that stand neither in a layer nor in another rule
-    Style style;
+    Text selectors = {};   // none for a group, whose declarations are those of the rule around it
+    bool is_weak = false;  // yields to all rules that stand neither in a layer nor in another rule
+    Style style = {};
   };
-  shows_attributes_ |= rules.find(u"attr(") != rules.npos;
-  const std::u16string plain = WithoutComments(rules);
+  shows_attributes_ |= written.find(u"attr(") != written.npos;
+  const std::u16string plain = PlainStyle(written);
   std::vector<Block> open(1);
   const auto end_block = [&] {
     const Block block = open.back();
@@ -214,20 +139,19 @@ void StyleSheet::Read(Text rules) {
     else
       ReadRule(block.selectors, block.style, block.is_weak);
   };
-  for (Text rest = plain; !rest.empty();) {
+  for (Text rest = plain; !rest.empty() && steps->are_left();) {
     const size_t end = FindSign(rest, u"{};");
     const Text part = WithoutMarks(rest.substr(0, end));
     const char16_t sign = end < rest.size() ? rest[end] : u';';
     rest.remove_prefix(std::min(end + 1, rest.size()));
-    const bool is_group = part.starts_with(u'@');
+    const bool is_layer = text::StartsNoCaseAscii(part, kLayer), is_group = part.starts_with(u'@');
+    const bool holds = is_layer || (text::StartsNoCaseAscii(part, kMedia) && IsForScreens(part.substr(kMedia.size())));
     if (sign != '{')
       open.back().style.Add(ReadStyle(part));
-    else if (is_group && !Holds(part))
+    else if (is_group && !holds)
       TakeTo(rest, u"}");
-    else
-      open.push_back({is_group ? Text() : part,
-                      open.back().is_weak || !open.back().selectors.empty() || text::StartsNoCaseAscii(part, u"@layer"),
-                      {}});
+    else if (steps->Take(kStepsOfBlock))
+      open.push_back({is_group ? Text() : part, open.back().is_weak || !open.back().selectors.empty() || is_layer});
     if (sign == '}' && open.size() > 1) end_block();
   }
   while (open.size() > 1) end_block();
@@ -235,214 +159,133 @@ void StyleSheet::Read(Text rules) {
 
 // A rule in another one counts wherever its own selectors hold.
 void StyleSheet::ReadRule(Text selectors, const Style& style, bool is_weak) {
-  if (style == Style() || !AreUnderstood(selectors)) return;
-  while (!selectors.empty()) {
-    const Text selector = text::Trim(TakeTo(selectors, u","));
-    if (NeedsState(selector)) continue;
-    const bool is_plain = selector.find_first_of(kSigns, 1) == selector.npos && selector.find_first_of(u"[:") != 0;
-    if (is_plain && !is_weak)
-      rules_[Name(selector)].Add(style);
-    else if (!ReadPath(selector, style, is_weak))
-      ReadRoughly(selector, style);
+  if (style == Style()) return;
+  std::vector<Rule> rules;
+  for (bool is_last = false; !is_last;) {
+    const size_t end = FindSign(selectors, u",");
+    Rule& rule = rules.emplace_back();
+    if (!ReadSelector(text::Trim(selectors.substr(0, end)), &rule)) return;
+    rule.strength = (is_weak ? 0 : rule.strength) + marks_;  // the last one of several
+    rule.style = style;
+    is_last = end == selectors.size();
+    selectors.remove_prefix(end + !is_last);
+  }
+  for (Rule& rule : rules) {
+    const Marks& marks = rule.path.back().marks;
+    const auto key = std::ranges::find_if(marks, [](Name mark) { return mark != "*"; });
+    rules_[key == marks.end() ? "*" : *key].push_back(std::move(rule));
   }
 }
 
-// Where nobody can tell whether a rule hides a text, it does so by the last class or id that it names, and shows none.
-// But nobody takes each "td" out of sight, or all that is around it, for what is said of the last one.
-void StyleSheet::ReadRoughly(Text selector, const Style& style) {
-  Text name;
-  for (Text rest = selector; !rest.empty();) {
-    const Text part = TakeTo(rest, u" \t\r\n>+~"), plain = part.substr(0, part.find_first_of(u":["));
-    const size_t sign = plain.find_last_of(u".#");
-    if (sign != plain.npos)
-      name = plain.substr(sign);
-    else if (rest.empty() && selector.find(u':') != selector.npos)
-      return;
-    else if (rest.empty() && name.empty())
-      name = plain;
-  }
-  rules_[Name(name)].Add(OnlyHiding(style));
-}
-
-// False when it holds what nobody can judge here, or is one too many.
-bool StyleSheet::ReadPath(Text selector, const Style& style, bool is_weak) {
-  if (selector.size() > kLongestSelector) return false;
-  const size_t start = path_.size(), names = numbers_.size();
-  const auto read = [&] {
-    path_.emplace_back();
-    size_t rank = 1;
-    while (!selector.empty() && path_.size() <= kMostSteps) {
-      if (IsRelation(selector.front())) {
-        const Text signs = TakeWhile(selector, IsRelation);
-        const size_t sign = signs.find_first_of(u">+~");
-        path_.emplace_back().relation = sign == signs.npos ? u' ' : signs[sign];
-      } else {
-        const char16_t sign = selector.front();
-        rank = std::max<size_t>(rank, sign == '#' ? 3 : sign != '*' && !text::IsLetter(sign) ? 2 : 1);
-        if (!ReadCondition(selector, &path_.back())) return false;
-      }
+// False for what browsers don't understand, who then pass over the whole rule, and for what is too much.
+bool StyleSheet::ReadSelector(Text selector, Rule* rule) {
+  rule->path.emplace_back();
+  while (!selector.empty()) {
+    if (const Text signs = TakeWhile(selector, IsRelation); !signs.empty()) {
+      if (rule->path.back().marks.empty() || rule->path.size() == kLongestPath) return false;
+      const size_t sign = signs.find_first_of(u">+~");
+      rule->path.emplace_back().relation = sign == signs.npos ? u' ' : signs[sign];
+    } else if (!ReadCondition(selector, rule)) {
+      return false;
     }
-    path_.back().is_last = true;
-    path_.back().rank = is_weak ? 0 : rank;
-    path_.back().style = style;
-    return path_.size() <= kMostSteps;
-  };
-  const bool is_read = read();
-  if (is_read) return true;
-  path_.resize(start);
-  if (numbers_.size() > names) {
-    std::erase_if(numbers_, [=](const auto& known) { return known.second >= names; });
-    std::erase_if(questions_, [=](const auto& known) { return known.second.mark >= names; });
   }
-  return false;
+  return !rule->path.back().marks.empty();
 }
 
-// A name, or what stands behind it: ".big", "[title]", ":first-child".
-bool StyleSheet::ReadCondition(Text& rest, Step* step) {
+bool StyleSheet::ReadCondition(Text& rest, Rule* rule) {
+  constexpr size_t kOfId = size_t{1} << 48, kOfClass = size_t{1} << 40, kOfName = size_t{1} << 32;
+  Step& step = rule->path.back();
   const char16_t sign = rest.front();
-  if (sign == '[') {
-    rest.remove_prefix(1);
-    return Ask(TakeTo(rest, u"]"), &step->names);
-  }
-  const Text name = rest.substr(0, rest.find_first_of(kSigns, 1));
-  rest.remove_prefix(name.size());
-  if (sign != ':') return name == u"*" || name == u"&" || AskFor(Name(name), &step->names);
+  Name mark = TakeMark(rest);
+  if (mark == Name()) return false;
+  rule->strength += sign == '#' ? kOfId : sign == '*' ? 0 : text::IsLetter(sign) ? kOfName : kOfClass;
   Text argument;
   if (rest.starts_with(u'(')) {
     rest.remove_prefix(1);
     argument = text::Trim(TakeTo(rest, u")"));
   }
-  if (name == u":first-child") return ReadNumber(u"1", &step->every, &step->first), true;
-  if (name == u":nth-child") return ReadNumber(argument, &step->every, &step->first), true;
-  if (name == u":not") return ReadList(argument, &step->others);
-  if (name == u":is" || name == u":where") return step->any.none() && ReadList(argument, &step->any);
-  if (name == u":checked" || name == u":disabled" || name == u":required") return Ask(name.substr(1), &step->names);
-  if (name == u":root") return AskFor("html", &step->names);
-  return (name == u":link" || name == u":any-link") && AskFor("a", &step->names);
-}
-
-// ".a, [title]" in brackets. What needs a state is nobody's name.
-bool StyleSheet::ReadList(Text selectors, Names* names) {
-  while (!selectors.empty()) {
-    Text selector = text::Trim(TakeTo(selectors, u","));
-    Step one;
-    if (NeedsState(selector) ? !AskFor(":", &one.names)
-                             : selector.empty() || !ReadCondition(selector, &one) || !selector.empty())
-      return false;
-    if (one.names.count() + one.any.any() != 1 || one.others.any() || one.every != 1) return false;
-    *names |= one.names | one.any;
+  if (mark == ":first-child" || mark == ":nth-child") {
+    ReadNumber(mark == ":first-child" ? u"1" : argument, &step);
+    mark = "*";
+  } else if (IsOneOf(mark, kWithArgument)) {
+    Marks& listed = mark == ":not" ? step.others : step.any;
+    mark = &listed == &step.any && !listed.empty() ? kUnknown : "*";
+    while (!argument.empty()) {
+      Text one = text::Trim(TakeTo(argument, u","));
+      listed.push_back(one.empty() ? Name() : TakeMark(one));
+      if (listed.back() == Name()) return false;
+      if (!one.empty() || listed.back() == kUnknown || IsOneOf(listed.back(), kWithArgument)) mark = kUnknown;
+    }
   }
+  step.marks.push_back(mark);
   return true;
 }
 
-bool StyleSheet::AskFor(Name name, Names* names) {
-  if (numbers_.size() == kMostSteps && !numbers_.contains(name)) return false;
-  names->set(numbers_.try_emplace(name, numbers_.size()).first->second);
-  return true;
-}
-
-void StyleSheet::AddMark(Name name, Marks* marks) const {
-  const auto known = numbers_.find(name);
-  if (known != numbers_.end()) marks->names.set(known->second);
+// ".big", "td", "[title]", ":hover"
+Name StyleSheet::TakeMark(Text& rest) {
+  if (++marks_ > kMostMarks) return {};
+  const char16_t sign = rest.front();
+  if (sign == '*' || sign == '&' || sign == '[') {
+    rest.remove_prefix(1);
+    return sign == '[' ? Ask(TakeTo(rest, u"]")) : "*";
+  }
+  const Text signs = TakeWhile(rest, [](char16_t c) { return c == '.' || c == '#' || c == ':'; });
+  const Text name = TakeWhile(rest, IsOfName);
+  if (name.empty() || text::IsDigit(name.front())) return {};
+  Name mark;
+  if (!signs.empty()) mark.Append(sign);
+  for (const char16_t c : AsShown(name)) mark.Append(c);
+  if (sign != ':' || IsOneOf(mark, kStates) || IsOneOf(mark, kWithArgument)) return mark;
+  if (mark == ":any-link") return ":link";
+  if (mark == ":checked" || mark == ":disabled" || mark == ":required") return Ask(name);
+  return IsOneOf(mark, kOthers) || name.starts_with(u"-webkit") ? kUnknown : Name();
 }
 
 // title, title=x, title*="x"
-bool StyleSheet::Ask(Text attribute, Names* names) {
+Name StyleSheet::Ask(Text attribute) {
   Name mark;
   mark.Append(u'[');
   for (const char16_t c : attribute) mark.Append(c);
-  if (numbers_.contains(mark)) return AskFor(mark, names);
-  const size_t equals = attribute.find(u'=');
+  const size_t equals = std::min(attribute.find(u'='), attribute.size());
   const Text name = text::Trim(attribute.substr(0, attribute.find_first_of(u"=~|^$*")));
-  Text value = equals == attribute.npos ? Text() : text::Trim(attribute.substr(equals + 1));
+  Text value = text::Trim(attribute.substr(std::min(equals + 1, attribute.size())));
   if (value.size() > 1 && (value.front() == '"' || value.front() == '\'')) value = value.substr(1, value.size() - 2);
-  const char16_t kind = equals == attribute.npos || equals == 0 ? u'\0' : attribute[equals - 1];
-  size_t size = value.size();
-  for (const auto& [other, question] : questions_) size += question.value.size();
-  if (size > kLongestQuestions || !AskFor(mark, names)) return false;
-  questions_.emplace(Name(name), Question{kind, Plain(value), numbers_.at(mark)});
-  return true;
+  const char16_t kind = equals == attribute.size() ? u'\0' : equals == 0 ? u'=' : attribute[equals - 1];
+  questions_[Name(name)].try_emplace(mark, kind, AsShown(value));
+  return mark;
 }
 
-void StyleSheet::Answer(Name attribute, Text value, Marks* marks) const {
-  const auto [first, last] = questions_.equal_range(attribute);
-  for (auto at = first; at != last; ++at) {
-    const Question& question = at->second;
-    const Text asked = question.value;
-    const auto is_word = [&] {
-      for (Text rest = value; !rest.empty(); rest.remove_prefix(std::min<size_t>(rest.size(), 1))) {
-        if (TakeUntil(rest, u' ', u'\t', u'\n', u'\r') == asked) return true;
-      }
-      return false;
-    };
-    const bool holds = question.kind == '*'   ? value.find(asked) != value.npos
-                       : question.kind == '^' ? value.starts_with(asked)
-                       : question.kind == '$' ? value.ends_with(asked)
-                       : question.kind == '~' ? is_word()
-                       : question.kind == '|' ? value == asked || value.starts_with(std::u16string(asked) + u'-')
-                       : question.kind == 0   ? true
-                                              : value == asked;
-    if (holds) marks->names.set(question.mark);
+void StyleSheet::AddMarks(Name attribute, Text value, Steps* steps, Marks* marks) const {
+  const auto known = questions_.find(attribute);
+  if (known == questions_.end()) return;
+  for (const auto& [mark, question] : known->second) {
+    constexpr size_t kSteps = 10;
+    const auto& [kind, asked] = question;
+    if (!steps->Take(kSteps + value.size() * asked.size())) return;
+    const auto has_word = [&] { return (u' ' + std::u16string(value) + u' ').find(u' ' + asked + u' ') != Text::npos; };
+    const bool holds = kind == 0     ? true
+                       : kind == '*' ? value.find(asked) != value.npos
+                       : kind == '^' ? value.starts_with(asked)
+                       : kind == '$' ? value.ends_with(asked)
+                       : kind == '~' ? has_word()
+                       : kind == '|' ? value == asked || value.starts_with(asked + u'-')
+                                     : value == asked;
+    if (holds) marks->push_back(mark);
   }
 }
 
-bool StyleSheet::IsFulfilled(size_t at, const Marks& marks, const Place& around) const {
-  const Step& step = path_[at];
-  if ((marks.names & step.names) != step.names || (marks.names & step.others).any()) return false;
-  if (step.any.any() && (marks.names & step.any).none()) return false;
-  const int number = around.children - step.first;
-  if (step.every == 0 ? number != 0 : number % step.every != 0 || number / step.every < 0) return false;
-  return step.relation == 0     ? true
-         : step.relation == ' ' ? around.above[at - 1]
-         : step.relation == '>' ? around.own[at - 1]
-         : step.relation == '+' ? around.last[at - 1]
-                                : around.before[at - 1];
+bool StyleSheet::Step::IsFor(const Marks& element, size_t number) const {
+  const auto has = [&](Name mark) { return Has(element, mark); };
+  const int distance = int(number) + 1 - first;
+  return (every == 0 ? distance == 0 : distance % every == 0 && distance / every >= 0) &&
+         std::ranges::all_of(marks, has) && std::ranges::none_of(others, has) &&
+         (any.empty() || std::ranges::any_of(any, has));
 }
 
-std::shared_ptr<StyleSheet::Place> StyleSheet::Enter(Name element, const Marks& marks, Place* around,
-                                                     Style* style) const {
-  const auto place = std::make_shared<Place>();
-  place->marks = marks;
-  AddMark(element, &place->marks);
-  auto styles = marks.styles;
-  ++around->children;
-  for (size_t i = 0; i < path_.size(); ++i) {
-    if (!IsFulfilled(i, place->marks, *around)) continue;
-    place->own.set(i);
-    if (path_[i].is_last) styles[path_[i].rank].Add(path_[i].style);
-  }
-  place->above = around->above | place->own;
-  around->last = place->own;
-  around->before |= place->own;
-  *style = {};
-  for (const Style& stronger : styles) style->Add(stronger);
-  return place;
-}
-
-std::u16string WrittenBy(Text rules) {
-  std::u16string all;
-  if (rules.find_first_of(u"\"'") == rules.npos) return all;
-  const std::u16string plain = WithoutComments(rules);
-  for (Text rest = plain; !rest.empty();) {
-    const Text before = TakeUntil(rest, u':');
-    if (!IsWritten(before.substr(before.find_last_of(u"{;}") + 1))) {
-      rest.remove_prefix(std::min<size_t>(rest.size(), 1));
-      continue;
-    }
-    if (!all.empty()) all += ' ';
-    while (TakeUntil(rest, u'"', u'\'', u';', u'}'), !rest.empty() && rest.front() != ';' && rest.front() != '}') {
-      const char16_t quote = rest.front();
-      rest.remove_prefix(1);
-      all += TakeUntil(rest, quote, u'\n');
-      rest.remove_prefix(std::min<size_t>(rest.size(), 1));
-    }
-  }
-  return Plain(all);
-}
-
-void StyleSheet::Apply(Name selector, Style* style) const {
-  const auto rule = rules_.find(selector);
-  if (rule != rules_.end()) style->Add(rule->second);
+const std::vector<StyleSheet::Rule>& StyleSheet::RulesFor(Name mark) const {
+  static const std::vector<Rule> kNone;
+  const auto known = rules_.find(mark);
+  return known == rules_.end() ? kNone : known->second;
 }
 
 }  // namespace html

@@ -1,4 +1,4 @@
-#include "outside/htmlreader/open_elements.h"
+#include "outside/htmlreader/tree.h"
 
 #include <algorithm>
 #include <functional>
@@ -9,6 +9,7 @@ namespace {
 // Browsers, too, put what is nested deeper beside one another.
 constexpr size_t kDeepest = 512;
 constexpr size_t kMostFormatting = 64;
+constexpr size_t kMostChildren = 200;  // that rules for those behind them can ask for
 constexpr size_t kMostAlike = 3;       // formatting elements that go on together
 constexpr int kNearlyAlike = 24;       // of 255
 constexpr float kSmallestLetters = 5;  // pixels
@@ -62,35 +63,79 @@ void CutOff(const Style& style, std::uint32_t traits, Look* look) {
 
 }  // namespace
 
-void OpenElements::Use(const StyleSheet& sheet) {
-  sheet_ = &sheet;
-  EnterBody({});
+Tree::Tree(const StyleSheet& sheet, Steps* steps) : sheet_(sheet), steps_(*steps), open_(3) {
+  open_[0].children = {{"html", ":root", "*"}};
+  open_[1].children = {{"head"}, {"body", "*"}};
+  open_[2].number = 1;
 }
 
-Style OpenElements::EnterBody(const Marks& marks) {
-  StyleSheet::Place above;
-  Style style;
-  const auto page = sheet_->Enter("html", {}, &above, &style);
-  sheet_->Enter("head", {}, page.get(), &style);
-  open_.front().place = sheet_->Enter("body", marks, page.get(), &style);
+// What a rule of the style sheet says is stronger than older attributes, and weaker than the element's own style.
+Style Tree::StyleOfNext(size_t around, Name name, const Element::Said& said) {
+  static constexpr Name kOfHead[] = {"base", "link", "meta", "script", "style", "title"};
+  Style style = said.hints;
+  auto& children = open_[around].children;
+  const bool is_in_head = around == kBody && children.empty() && IsOneOf(name, kOfHead);
+  if (!sheet_.is_empty() && !is_in_head) {
+    if (children.size() == kMostChildren) {
+      children.erase(children.begin(), children.begin() + kMostChildren / 2);
+      open_[around].forgotten += kMostChildren / 2;
+    }
+    Marks& marks = children.emplace_back();
+    marks.reserve(said.marks.size() + 3);
+    marks = said.marks;
+    marks.insert(marks.end(), {"*", name});
+    if (name == "a") marks.push_back(":link");
+    std::vector<const StyleSheet::Rule*> rules;
+    for (const Name mark : marks) {
+      for (const StyleSheet::Rule& rule : sheet_.RulesFor(mark)) {
+        if (FitOf(rule.path, rule.path.size() - 1, around, children.size() - 1) == Fit::kYes) rules.push_back(&rule);
+      }
+    }
+    std::ranges::sort(rules, {}, &StyleSheet::Rule::strength);
+    for (const StyleSheet::Rule* const rule : rules) style.Add(rule->style);
+  }
+  style.Add(said.style);
   return style;
 }
 
-std::shared_ptr<StyleSheet::Place> OpenElements::Enter(Name name, const StyleSheet::Place* known, size_t around,
-                                                       Style* style) const {
-  static constexpr Name kOfHead[] = {"base", "link", "meta", "script", "style", "title"};
-  const bool is_in_head = around == 0 && open_.front().place->children == 0 && IsOneOf(name, kOfHead);
-  StyleSheet::Place head;
-  return sheet_->Enter(name, known ? known->marks : Marks{.styles = {*style}},
-                       is_in_head ? &head : open_[around].place.get(), style);
+// Whether the steps up to this one lead to the element of this number in an open one.
+Tree::Fit Tree::FitOf(const std::vector<StyleSheet::Step>& path, size_t last, size_t around, size_t number) const {
+  constexpr size_t kSteps = 10;
+  if (number >= open_[around].children.size()) return Fit::kNowhere;  // it stands in the head
+  const StyleSheet::Step& step = path[last];
+  const Marks& marks = open_[around].children[number];
+  const size_t asked = step.marks.size() + step.others.size() + step.any.size();
+  if (!steps_.Take(kSteps + asked * marks.size())) return Fit::kNowhere;
+  if (!step.IsFor(marks, open_[around].forgotten + number)) return Fit::kNo;
+  Fit fit = last == 0 ? Fit::kYes : Fit::kNo;
+  if (last > 0 && (step.relation == '+' || step.relation == '~')) {
+    while (fit == Fit::kNo && number-- > 0) {
+      fit = FitOf(path, last - 1, around, number);
+      if (step.relation == '+') break;
+    }
+  } else if (last > 0) {
+    for (; fit == Fit::kNo && around > 0; --around) {
+      fit = FitOf(path, last - 1, around - 1, open_[around].number);
+      if (step.relation == '>') return fit;
+    }
+    if (fit == Fit::kNo) return Fit::kNowhere;
+  }
+  return fit;
 }
 
 // What stands in a table but in no cell is shown in front of it.
-Look OpenElements::LookAbove(size_t at, const Element& element) const {
-  if ((open_[at].traits & kTablePart) && !IsOneOf(element.name, kInTables)) {
+size_t Tree::ShownIn(size_t at) const {
+  if (open_[at].traits & kTablePart) {
     while (at > 0 && open_[at].name != "table") --at;
-    if (at > 0) --at;
+    at -= at > 0;
   }
+  return at;
+}
+
+Look Tree::LookAbove(size_t at, const Open& element) const {
+  constexpr size_t kSteps = 50;
+  steps_.Take(kSteps);
+  if (!IsOneOf(element.name, kInTables)) at = ShownIn(at);
   static const Style kOfField = ReadStyle(u"display:inline-block;color:black;background:white;font-size:16px");
   Style style = IsOneOf(element.name, kFields) ? kOfField : Style();
   style.Add(element.style);
@@ -109,7 +154,7 @@ Look OpenElements::LookAbove(size_t at, const Element& element) const {
   return look;
 }
 
-void OpenElements::Part(const Element& element) {
+void Tree::Part(const Open& element) {
   const bool is_block = element.style.Is(Style::kBlock, element.traits & kLine);
   const Border border = element.style.Is(Style::kBeside) ? Border::kBox
                         : is_block                       ? Border::kLine
@@ -119,27 +164,33 @@ void OpenElements::Part(const Element& element) {
   if (element.look.is_displayed) borders_.seen = std::max(borders_.seen, border);
 }
 
-void OpenElements::Push(Element element) {
+// Where nobody asks any more what is open.
+void Tree::PartRoughly(Name name) {
+  if (TraitsOf(name) & (kLine | kScope)) borders_ = {Border::kLine, Border::kLine};
+}
+
+void Tree::Push(Open element, const Element::Said& said) {
   if (open_.size() == kDeepest) {
     const Borders borders = borders_;
     Pop();
     borders_ = borders;
   }
-  if (sheet_) element.place = Enter(element.name, element.place.get(), open_.size() - 1, &element.style);
+  element.style = StyleOfNext(open_.size() - 1, element.name, said);
+  element.number = std::max<size_t>(open_.back().children.size(), 1) - 1;
   element.look = LookAbove(open_.size() - 1, element);
   if (top().style.Is(Style::kRow)) element.style.Say(Style::kBeside, true);
   if (element.traits & kBoundsFormatting) formatting_.emplace_back();
-  ++CountOf(element.name);
   Part(element);
-  open_.push_back(element);
+  ++CountOf(element.name);
+  open_.push_back(std::move(element));
 }
 
-void OpenElements::Pop() {
-  const Element& element = top();
+void Tree::Pop() {
+  const Open& element = top();
   Part(element);
   --CountOf(element.name);
-  if (element.number > 0) {
-    const auto known = std::ranges::find(formatting_, element.number, &Formatting::number);
+  if (element.formatting > 0) {
+    const auto known = std::ranges::find(formatting_, element.formatting, &Formatting::number);
     if (known != formatting_.end()) known->is_open = false;
   }
   if (element.traits & kBoundsFormatting) {
@@ -149,13 +200,13 @@ void OpenElements::Pop() {
   open_.pop_back();
 }
 
-void OpenElements::PopTo(size_t at) {
+void Tree::PopTo(size_t at) {
   while (open_.size() > at) Pop();
 }
 
-size_t OpenElements::FindIf(auto is_it, Scope scope) const {
+size_t Tree::FindIf(auto is_it, Scope scope) const {
   for (size_t at = open_.size() - 1; at > 0; --at) {
-    const Element& element = open_[at];
+    const Open& element = open_[at];
     if (element.space == Space::kHtml && is_it(element.name)) return at;
     const bool ends = scope == Scope::kTable    ? element.name == "table" || element.name == "template"
                       : scope == Scope::kList   ? element.name == "ol" || element.name == "ul"
@@ -166,17 +217,17 @@ size_t OpenElements::FindIf(auto is_it, Scope scope) const {
   return 0;
 }
 
-size_t OpenElements::Find(Name name, Scope scope) const {
-  return !MayBeOpen(name) ? 0 : FindIf([name](Name other) { return other == name; }, scope);
+size_t Tree::Find(Name name, Scope scope) const {
+  return MayBeOpen(name) ? FindIf([name](Name other) { return other == name; }, scope) : 0;
 }
 
-bool OpenElements::PopTo(Name name, Scope scope) {
+bool Tree::PopTo(Name name, Scope scope) {
   const size_t at = Find(name, scope);
   if (at > 0) PopTo(at);
   return at > 0;
 }
 
-bool OpenElements::IsInTable() const {
+bool Tree::IsInTable() const {
   if (!MayBeOpen("table")) return false;
   for (size_t at = open_.size() - 1; at > 0; --at) {
     if (open_[at].name == "table") return true;
@@ -185,46 +236,43 @@ bool OpenElements::IsInTable() const {
   return false;
 }
 
-bool OpenElements::IsInTemplate() const {
-  return MayBeOpen("template") && std::ranges::count(open_, Name("template"), &Element::name) > 0;
+bool Tree::IsInTemplate() const {
+  return MayBeOpen("template") && std::ranges::count(open_, Name("template"), &Open::name) > 0;
 }
 
-const Look& OpenElements::LookOfText() {
-  if (TakesHtml(top())) GoOnFormatting();
-  size_t at = open_.size() - 1;
-  if (open_[at].traits & kTablePart) {
-    while (at > 0 && open_[at].name != "table") --at;
-    if (at > 0) --at;
-  }
-  return open_[at].look;
+const Look& Tree::LookOfText() {
+  static const Look kSeen;
+  if (steps_.are_left() && TakesHtml(top())) GoOnFormatting();
+  if (!steps_.are_left()) return kSeen;
+  return open_[ShownIn(open_.size() - 1)].look;
 }
 
-bool OpenElements::Start(const Tag& tag) {
-  if (is_in_foreign() && StartForeign(tag)) return false;
-  const std::uint32_t traits = TraitsOf(tag.name);
+bool Tree::Start(const Element& element) {
+  if (!steps_.Take((open_.size() + formatting_.size()) / 8)) return PartRoughly(element.name), true;
+  if (is_in_foreign() && StartForeign(element)) return false;
+  const std::uint32_t traits = TraitsOf(element.name);
   if (top().traits & kLimitsTags) {
-    if (top().name == "template" ? !StartInTemplate(tag.name) : !StartInSelect(tag.name)) return false;
+    if (top().name == "template" ? !StartInTemplate(element.name) : !StartInSelect(element.name)) return false;
   }
-  if ((traits & kHasOwnRules) && !ApplyOwnRules(tag, traits)) return true;
-  if (traits & kFormatting) return StartFormatting(tag, traits), true;
+  if ((traits & kHasOwnRules) && !ApplyOwnRules(element, traits)) return true;
+  if (traits & kFormatting) return StartFormatting(element, traits), true;
   if (traits & kEndsParagraph) PopTo("p", Scope::kButton);
   if ((traits & kHeading) && (top().traits & kHeading)) Pop();
   if (traits & kVoid) {
-    Style style = tag.style;
-    if (sheet_) Enter(tag.name, tag.place.get(), open_.size() - 1, &style);
-    const bool has_gap = tag.name == "img" && style.Is(Style::kDisplayed, true);
+    Style style = StyleOfNext(open_.size() - 1, element.name, element.said);
+    const bool has_gap = element.name == "img" && style.Is(Style::kDisplayed, true);
     style = {};
     style.Say(Style::kGap, has_gap);
     if ((traits & kLine) || has_gap) Part({.traits = traits, .style = style, .look = LookOfText()});
     return true;
   }
   if (!(traits & kEndsParagraph)) GoOnFormatting();
-  Push({.name = tag.name, .traits = traits, .is_open = tag.is_open, .style = tag.style, .place = tag.place});
+  Push({.name = element.name, .traits = traits, .is_open = element.is_open}, element.said);
   return true;
 }
 
 // False when nothing more is to be done for the tag.
-bool OpenElements::ApplyOwnRules(const Tag& tag, std::uint32_t traits) {
+bool Tree::ApplyOwnRules(const Element& tag, std::uint32_t traits) {
   const Name name = tag.name;
   if (IsOneOf(name, kInTables)) return StartTablePart(tag, traits), false;
   if (name == "li" || name == "dd" || name == "dt") {
@@ -244,15 +292,15 @@ bool OpenElements::ApplyOwnRules(const Tag& tag, std::uint32_t traits) {
   } else if (IsOneOf(name, kOfRuby)) {
     while (Find("ruby", Scope::kAny) > 0 && IsOneOf(top().name, kEndWithOthers)) Pop();
   } else {  // the frame of the page
-    if (name == "body") StartBody(tag.place && open_.size() == 1 ? EnterBody(tag.place->marks) : tag.style);
+    if (name == "body") StartBody(tag.said);
     return false;
   }
   return true;
 }
 
 // True when the tag begins a foreign element.
-bool OpenElements::StartForeign(const Tag& tag) {
-  const Element& around = top();
+bool Tree::StartForeign(const Element& tag) {
+  const Open& around = top();
   if (around.holds_html || (around.holds_words && tag.name != "mglyph" && tag.name != "malignmark")) return false;
   if (around.name == "annotation-xml" && tag.name == "svg") return false;
   if ((TraitsOf(tag.name) & kLeavesForeign) || tag.is_styled_font) {
@@ -263,25 +311,25 @@ bool OpenElements::StartForeign(const Tag& tag) {
   return true;
 }
 
-void OpenElements::PushForeign(const Tag& tag, Space space) {
+void Tree::PushForeign(const Element& tag, Space space) {
   static constexpr Name kHtmlInSvg[] = {"foreignobject", "desc", "title"};
   static constexpr Name kWordsInMath[] = {"mi", "mo", "mn", "ms", "mtext"};
   static constexpr Name kUnseenInSvg[] = {"desc", "title",  "style",   "script",   "metadata",
                                           "defs", "symbol", "pattern", "clippath", "mask"};
   static constexpr Name kUnseenInMath[] = {"annotation", "annotation-xml"};
   if (tag.closes_itself) return;
-  Element element = {.name = tag.name, .space = space, .style = tag.style, .place = tag.place};
+  Open element = {.name = tag.name, .space = space};
   if (space == Space::kSvg) element.holds_html = IsOneOf(tag.name, kHtmlInSvg);
   if (space == Space::kMath) element.holds_html = tag.name == "annotation-xml" && tag.holds_html;
   element.holds_words = space == Space::kMath && IsOneOf(tag.name, kWordsInMath);
   if (element.holds_html || element.holds_words || tag.name == "annotation-xml") element.traits = kScope | kSpecial;
   if (space == Space::kSvg ? IsOneOf(tag.name, kUnseenInSvg) : IsOneOf(tag.name, kUnseenInMath))
     element.traits |= kNeverShown;
-  Push(element);
+  Push(element, tag.said);
 }
 
 // True when the tag ends a foreign element.
-bool OpenElements::EndForeign(Name name) {
+bool Tree::EndForeign(Name name) {
   if (name == "p" || name == "br") {
     while (!TakesHtml(top())) Pop();
     return false;
@@ -294,7 +342,9 @@ bool OpenElements::EndForeign(Name name) {
 }
 
 // Mail programs show the page within their own, and take over its colours. The first tag that has some counts.
-void OpenElements::StartBody(const Style& style) {
+void Tree::StartBody(const Element::Said& said) {
+  open_[kBody - 1].children.resize(kBody - 1);
+  const Style style = StyleOfNext(kBody - 1, "body", said);
   Style colors;
   colors.color = style.color;
   colors.background = style.Is(Style::kPicture) ? kUnknownColor : style.background;
@@ -305,7 +355,7 @@ void OpenElements::StartBody(const Style& style) {
 }
 
 // Whether the tag counts in a list to choose from, or ends it.
-bool OpenElements::StartInSelect(Name name) {
+bool Tree::StartInSelect(Name name) {
   static constexpr Name kInside[] = {"option", "optgroup", "script", "template"};
   static constexpr Name kOutside[] = {"input", "keygen", "textarea"};
   const size_t select = Find("select", Scope::kAny);
@@ -315,7 +365,7 @@ bool OpenElements::StartInSelect(Name name) {
   return name != "select" && open_.size() <= select;
 }
 
-bool OpenElements::EndInSelect(Name name) {
+bool Tree::EndInSelect(Name name) {
   const size_t select = Find("select", Scope::kAny);
   if (select == 0 || IsOneOf(name, kOfSelect) || name == "template") return true;
   const bool ends_table = (name == "table" || IsOneOf(name, kInTables)) && Find(name, Scope::kTable) > 0;
@@ -324,21 +374,21 @@ bool OpenElements::EndInSelect(Name name) {
 }
 
 // In a template that begins with a column only further columns count.
-bool OpenElements::StartInTemplate(Name name) {
+bool Tree::StartInTemplate(Name name) {
   static constexpr Name kAnywhere[] = {"template", "script", "style", "title", "base", "link", "meta", "noframes"};
-  using Begin = Element::Begin;
+  using Begin = Open::Begin;
   Begin& begin = open_.back().begin;
   if (begin == Begin::kUnsaid && !IsOneOf(name, kAnywhere)) begin = name == "col" ? Begin::kColumn : Begin::kOther;
   return begin != Begin::kColumn || name == "col" || name == "template";
 }
 
 // The table begins a line by itself, unless it stands beside others.
-void OpenElements::StartRow(size_t table, const Tag& tag) {
-  Push({.name = "tr", .traits = TraitsOf("tr"), .style = tag.style, .place = tag.place});
+void Tree::StartRow(size_t table, const Element::Said& said) {
+  Push({.name = "tr", .traits = TraitsOf("tr")}, said);
   if (std::exchange(open_[table].has_parts, true)) Part({.traits = kLine, .look = top().look});
 }
 
-void OpenElements::StartTablePart(const Tag& tag, std::uint32_t traits) {
+void Tree::StartTablePart(const Element& tag, std::uint32_t traits) {
   const size_t table = Find("table", Scope::kTable);
   if (table == 0) return;
   const bool is_cell = IsOneOf(tag.name, kCells);
@@ -349,14 +399,14 @@ void OpenElements::StartTablePart(const Tag& tag, std::uint32_t traits) {
   if ((is_cell || tag.name == "tr") && top().name == "table") Push({.name = "tbody", .traits = TraitsOf("tbody")});
   if (is_cell && top().name != "tr") StartRow(table, {});
   if (IsOneOf(tag.name, kColumns)) return;  // they hold no text
-  if (tag.name == "tr") return StartRow(table, tag);
+  if (tag.name == "tr") return StartRow(table, tag.said);
   const bool is_next_cell = is_cell && std::exchange(open_.back().has_parts, true);
-  Push({.name = tag.name, .traits = traits, .style = tag.style, .place = tag.place});
+  Push({.name = tag.name, .traits = traits}, tag.said);
   if (is_next_cell) borders_ = {std::max(borders_.seen, Border::kCell), std::max(borders_.hidden, Border::kCell)};
 }
 
 // It ends the one before it in the same list.
-void OpenElements::StartItem(Name name) {
+void Tree::StartItem(Name name) {
   static constexpr Name kPassedOver[] = {"address", "div", "p"};
   if (name == "li" ? !MayBeOpen(name) : !MayBeOpen("dd") && !MayBeOpen("dt")) return;
   const auto is_like = [name](Name other) { return name == "li" ? other == name : other == "dd" || other == "dt"; };
@@ -366,62 +416,66 @@ void OpenElements::StartItem(Name name) {
   }
 }
 
-void OpenElements::StartFormatting(const Tag& tag, std::uint32_t traits) {
-  const auto is_like = [&](const Formatting& other) { return other.name == tag.name && other.style == tag.style; };
+void Tree::StartFormatting(const Element& tag, std::uint32_t traits) {
   const auto border = std::ranges::find(formatting_.rbegin(), formatting_.rend(), Name(), &Formatting::name).base();
   if (tag.name == "a" && std::ranges::count(border, formatting_.end(), tag.name, &Formatting::name) > 0)
     EndFormatting(tag.name);
   if (tag.name == "nobr" && Find(tag.name, Scope::kAny) > 0) EndFormatting(tag.name);
   GoOnFormatting();
-  Push({.name = tag.name, .traits = traits, .number = ++last_number_, .style = tag.style, .place = tag.place});
+  Push({.name = tag.name, .traits = traits, .formatting = ++last_number_}, tag.said);
   if (formatting_.size() == kMostFormatting) return;
+  const auto is_like = [&](const Formatting& other) { return other.name == tag.name && other.said == tag.said; };
   const auto begin = std::ranges::find(formatting_.rbegin(), formatting_.rend(), Name(), &Formatting::name).base();
   if (size_t(std::count_if(begin, formatting_.end(), is_like)) == kMostAlike)
     formatting_.erase(std::find_if(begin, formatting_.end(), is_like));
-  formatting_.push_back({tag.name, tag.style, last_number_, true, tag.place});
+  formatting_.push_back({tag.name, tag.said, last_number_, true});
 }
 
 // Those that ended with an element around them begin anew.
-void OpenElements::GoOnFormatting() {
+void Tree::GoOnFormatting() {
   size_t first = formatting_.size();
   while (first > 0 && formatting_[first - 1].name != Name() && !formatting_[first - 1].is_open) --first;
   for (; first < formatting_.size(); ++first) {
     Formatting& again = formatting_[first];
     again.is_open = true;
-    Push({.name = again.name,
-          .traits = TraitsOf(again.name),
-          .number = again.number,
-          .style = again.style,
-          .place = again.place});
+    Push({.name = again.name, .traits = TraitsOf(again.name), .formatting = again.number}, again.said);
   }
 }
 
 // Elements that began in it go on without it.
-void OpenElements::EndFormatting(Name name) {
+void Tree::EndFormatting(Name name) {
   const auto border = std::ranges::find(formatting_.rbegin(), formatting_.rend(), Name(), &Formatting::name);
   const auto known = std::find_if(formatting_.rbegin(), border, [&](const auto& other) { return other.name == name; });
   if (known == border) return EndOther(name);
   const std::uint32_t number = known->number;
   const bool is_open = known->is_open;
-  const size_t at = size_t(std::ranges::find(open_, number, &Element::number) - open_.begin());
+  const size_t at = size_t(std::ranges::find(open_, number, &Open::formatting) - open_.begin());
   if (is_open && std::any_of(open_.begin() + ptrdiff_t(at), open_.end(), [](auto& in) { return in.traits & kScope; }))
     return;
   formatting_.erase(std::next(known).base());
   if (!is_open) return;
 
   // Up to the last block that began in it, the plain elements around these blocks end as well.
-  const auto is_block = [](const Element& in) { return in.traits & kSpecial; };
+  const auto is_block = [](const Open& in) { return in.traits & kSpecial; };
   const size_t end =
       size_t(std::find_if(open_.rbegin(), open_.rend() - ptrdiff_t(at), is_block).base() - open_.begin());
   PopTo(std::max(end, at));
-  const auto ends = [&](const Element& in) { return in.number == number || (in.number == 0 && !is_block(in)); };
-  const auto ended = std::stable_partition(open_.begin() + ptrdiff_t(at), open_.end(), std::not_fn(ends));
-  std::for_each(ended, open_.end(), [&](const Element& element) { --CountOf(element.name); });
-  open_.erase(ended, open_.end());
-  for (size_t i = at; i < open_.size(); ++i) open_[i].look = LookAbove(i - 1, open_[i]);
+  for (size_t i = at; i < open_.size(); ++i) {
+    if (open_[i].formatting == number || (open_[i].formatting == 0 && !is_block(open_[i]))) EndAlone(&open_[i]);
+    open_[i].look = LookAbove(i - 1, open_[i]);
+  }
 }
 
-void OpenElements::EndOther(Name name) {
+// What began in it goes on.
+void Tree::EndAlone(Open* element) {
+  --CountOf(std::exchange(element->name, {}));
+  ++CountOf({});
+  element->traits = 0;
+  element->formatting = 0;
+  element->style = {};
+}
+
+void Tree::EndOther(Name name) {
   if (!MayBeOpen(name)) return;
   for (size_t at = open_.size() - 1; at > 0; --at) {
     if (open_[at].name == name && open_[at].space == Space::kHtml) return PopTo(at);
@@ -429,8 +483,9 @@ void OpenElements::EndOther(Name name) {
   }
 }
 
-void OpenElements::End(Name name) {
+void Tree::End(Name name) {
   static constexpr Name kOthers[] = {"button", "applet", "marquee", "object"};
+  if (!steps_.Take((open_.size() + formatting_.size()) / 8)) return PartRoughly(name);
   if (is_in_foreign() && EndForeign(name)) return;
   if ((top().traits & kLimitsTags) && top().name != "template" && !EndInSelect(name)) return;
   const std::uint32_t traits = TraitsOf(name);
@@ -453,8 +508,7 @@ void OpenElements::End(Name name) {
     while (IsOneOf(top().name, kEndWithOthers)) Pop();
     const size_t at = Find(name, Scope::kAny);
     if (at + 1 == open_.size()) return Pop();
-    --CountOf(name);  // what began in it goes on
-    open_.erase(open_.begin() + ptrdiff_t(at));
+    EndAlone(&open_[at]);
   } else if ((traits & kEndsParagraph) || name == "select" || IsOneOf(name, kOthers)) {
     PopTo(name, Scope::kAny);
   } else {

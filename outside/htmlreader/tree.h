@@ -8,19 +8,24 @@
 #include <vector>
 
 #include "outside/htmlreader/elements.h"
+#include "outside/htmlreader/steps.h"
 #include "outside/htmlreader/style.h"
 #include "outside/htmlreader/style_sheet.h"
 
 namespace html {
 
-struct Tag {
+// What a tag says of its element.
+struct Element {
   Name name = {};
   bool closes_itself = false;
-  Style style = {};
-  bool is_styled_font = false;                    // <font color=..., which ends the SVG around it
-  bool holds_html = false;                        // says an <annotation-xml>
-  bool is_open = false;                           // says a <details>
-  std::shared_ptr<StyleSheet::Place> place = {};  // with its marks, where a style sheet has paths
+  bool is_styled_font = false;  // <font color=..., which ends the SVG around it
+  bool holds_html = false;      // says an <annotation-xml>
+  bool is_open = false;         // says a <details>
+  struct Said {
+    Style hints = {}, style = {};  // by attributes that are older than styles, and by its own style
+    Marks marks = {};              // for the rules of the style sheet
+    bool operator==(const Said&) const = default;
+  } said = {};
 };
 
 // What an element hands down to those in it.
@@ -36,15 +41,12 @@ struct Look {
   bool is_seen = true;  // by all that
 };
 
-class OpenElements {
+class Tree {
  public:
-  OpenElements() : open_(1) {}
+  Tree(const StyleSheet& sheet, Steps* steps);
 
-  // For a style sheet with paths, before the first tag.
-  void Use(const StyleSheet& sheet);
-
-  // Whether the tag begins an element of HTML.
-  bool Start(const Tag& tag);
+  // Whether it is one of HTML.
+  bool Start(const Element& element);
   void End(Name name);
 
   bool is_in_foreign() const { return open_.back().space != Space::kHtml; }  // SVG or MathML
@@ -64,10 +66,10 @@ class OpenElements {
  private:
   enum class Space : std::uint8_t { kHtml, kSvg, kMath };
   enum class Scope { kAny, kList, kButton, kTable };
-  struct Element {
+  struct Open {
     Name name = {};
     std::uint32_t traits = 0;
-    std::uint32_t number = 0;  // of a formatting element
+    std::uint32_t formatting = 0;  // the number of one that goes on behind others
     Space space = Space::kHtml;
     bool holds_html = false;  // though it is foreign itself
     bool holds_words = false;
@@ -76,56 +78,62 @@ class OpenElements {
     enum class Begin : std::uint8_t { kUnsaid, kColumn, kOther } begin = Begin::kUnsaid;  // of a template
     Style style = {};
     Look look = {};
-    std::shared_ptr<StyleSheet::Place> place = {};
+    size_t number = 0;                 // among the children of the element around it, without forgotten ones
+    std::vector<Marks> children = {};  // the last ones, also closed
+    size_t forgotten = 0;              // how many were before them
   };
   struct Formatting {
-    Name name;  // none for the border of a table cell, say, which those around it don't cross
-    Style style = {};
+    Name name = {};  // none for the border of a table cell, say, which those around it don't cross
+    Element::Said said = {};
     std::uint32_t number = 0;
     bool is_open = false;
-    std::shared_ptr<StyleSheet::Place> place = {};
   };
 
-  const Element& top() const { return open_.back(); }
-  static bool TakesHtml(const Element& element) {
+  const Open& top() const { return open_.back(); }
+  static bool TakesHtml(const Open& element) {
     return element.space == Space::kHtml || element.holds_html || element.holds_words;
   }
-  Style EnterBody(const Marks& marks);
-  std::shared_ptr<StyleSheet::Place> Enter(Name name, const StyleSheet::Place* known, size_t around,
-                                           Style* style) const;
-  Look LookAbove(size_t at, const Element& element) const;
-  void Push(Element element);
+  Style StyleOfNext(size_t around, Name name, const Element::Said& said);
+  enum class Fit { kNo, kNowhere, kYes };  // nowhere: nor for any element further out
+  Fit FitOf(const std::vector<StyleSheet::Step>& path, size_t last, size_t around, size_t number) const;
+  size_t ShownIn(size_t at) const;
+  Look LookAbove(size_t at, const Open& element) const;
+  void Push(Open element, const Element::Said& said = {});
   void Pop();
   void PopTo(size_t at);  // also that one
   bool PopTo(Name name, Scope scope);
   size_t Find(Name name, Scope scope) const;  // 0 for none
   size_t FindIf(auto is_it, Scope scope) const;
-  void Part(const Element& element);
+  void Part(const Open& element);
+  void PartRoughly(Name name);
   std::uint16_t& CountOf(Name name) { return counts_[name.code() * 0x9E3779B97F4A7C15 >> 58]; }
   bool MayBeOpen(Name name) const { return counts_[name.code() * 0x9E3779B97F4A7C15 >> 58] > 0; }
 
-  bool StartForeign(const Tag& tag);
-  void PushForeign(const Tag& tag, Space space);
+  bool StartForeign(const Element& element);
+  void PushForeign(const Element& element, Space space);
   bool EndForeign(Name name);
-  bool ApplyOwnRules(const Tag& tag, std::uint32_t traits);
-  void StartBody(const Style& style);
+  bool ApplyOwnRules(const Element& element, std::uint32_t traits);
+  void StartBody(const Element::Said& said);
   bool StartInSelect(Name name);
   bool EndInSelect(Name name);
   bool StartInTemplate(Name name);
-  void StartRow(size_t table, const Tag& tag);
-  void StartTablePart(const Tag& tag, std::uint32_t traits);
+  void StartRow(size_t table, const Element::Said& said);
+  void StartTablePart(const Element& element, std::uint32_t traits);
   void StartItem(Name name);
-  void StartFormatting(const Tag& tag, std::uint32_t traits);
+  void StartFormatting(const Element& element, std::uint32_t traits);
   void EndFormatting(Name name);
+  void EndAlone(Open* element);
   void EndOther(Name name);
   void GoOnFormatting();
   bool IsInTable() const;
 
-  const StyleSheet* sheet_ = nullptr;  // where it has paths
-  std::vector<Element> open_;          // the first is the page
+  const StyleSheet& sheet_;
+  Steps& steps_;
+  std::array<std::uint16_t, 64> counts_ = {};  // of the open elements, by their names' hashes
+  static constexpr size_t kBody = 2;
+  std::vector<Open> open_;  // the first ones are the page, its <html> and its <body>
   std::vector<Formatting> formatting_;
   std::uint32_t last_number_ = 0;
-  std::array<std::uint16_t, 64> counts_ = {};  // of the open elements, by their names' hashes
   bool is_in_form_ = false, has_colors_ = false;
   Borders borders_;
 };

@@ -39,6 +39,9 @@ enum MessageProperty : DWORD {
   kReportedClient = 0x1F04,     // on a report: the address of the client whose mail it tells of, if there was one
 };
 constexpr DWORD kRemoveFromQueue = 2;  // a kMessageStatus: the mail is not delivered
+// In place of the kRefusedRecipients: nobody was asked for the recipients, for the client may be guessing names.
+// Nothing that he hears of the mail may depend on who exists.
+constexpr char kNobodyWasAsked[] = "\n";
 
 // Properties of a recipient.
 enum RecipientProperty : DWORD {

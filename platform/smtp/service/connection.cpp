@@ -40,8 +40,8 @@ void Connection::Answer() {
     const Session::Next next = session_.Take(&input_, &output_);
     is_last_ = next == Session::Next::kClose;
     if (next == Session::Next::kStore) return LineUp(&server_.texts), S_FALSE;
-    if (next != Session::Next::kAsk) return S_OK;
-    return LineUp(&server_.questions, std::min(session_.TimeToQuestion(), 2 * kLongestQueue / 1000)), S_FALSE;
+    if (next == Session::Next::kAsk) return LineUp(&server_.questions), S_FALSE;
+    return S_OK;
   });
   if (FAILED(result)) return End("421 The service has a problem\r\n");
   if (result == S_FALSE) return;  // it goes on after that work
@@ -50,10 +50,9 @@ void Connection::Answer() {
 }
 
 // Work that is no longer wanted when its turn comes costs its client that turn, and nobody any time.
-void Connection::LineUp(Schedule* queue, DWORD seconds) {
+void Connection::LineUp(Schedule* queue) {
   for (ClientTime* const time : {&for_answer_, &for_text_, &for_mail_}) time->Stop();
   queue_ = queue;
-  claim_ = session_.OwnClaim();
   in_queue_since_ = sys::TickCount();
   work_ = ++last_work_;
   const auto work = [connection = weak_from_this(), number = last_work_] {
@@ -61,7 +60,7 @@ void Connection::LineUp(Schedule* queue, DWORD seconds) {
     const std::shared_ptr<Connection> self = connection.lock();
     if (self && self->work_.compare_exchange_strong(wanted, kBegun)) self->Work();
   };
-  queue->Add(claim_, work, seconds);
+  queue->Add(client().OwnClaim(), work);
 }
 
 // False when the work has begun.

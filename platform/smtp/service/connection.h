@@ -54,7 +54,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   static constexpr char kServiceEnds[] = "421 The service ends\r\n";
 
   Connection(Reception& server, Socket socket, const Client& client)
-      : server_(server), socket_(std::move(socket)), session_(server.rules, client), claim_(session_.OwnClaim()) {
+      : server_(server), socket_(std::move(socket)), session_(server.rules, client) {
     for_mail_.Start(DWORD(server.rules.parties.idle_times.Of(client.Party())));
   }
 
@@ -64,7 +64,6 @@ class Connection : public std::enable_shared_from_this<Connection> {
   }
   void End(std::string_view farewell);
   const Client& client() const { return session_.client(); }
-  Standing standing() const { return claim_.standing; }
   // Nothing is done for it now. It may wait for that.
   bool is_idle() const { return work_ != kBegun; }
   bool has_brought_text() const { return work_ != kNone && queue_ == &server_.texts; }
@@ -79,7 +78,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   void Read();
   void Answer();
-  void LineUp(Schedule* queue, DWORD seconds = 0);
+  void LineUp(Schedule* queue);
   bool LeaveQueue();
   void Work();
   void EndWork(HRESULT result);
@@ -91,8 +90,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   std::array<char, kInputSize> buffer_;
   std::string_view input_;
   std::string output_;
-  bool is_last_ = false;  // the output ends the conversation
-  Claim claim_;
+  bool is_last_ = false;             // the output ends the conversation
   Schedule* queue_ = nullptr;        // in which its last work has waited
   DWORD last_work_ = kNone;          // the number of that
   std::atomic<DWORD> work_ = kNone;  // the same, as long as it waits and is wanted

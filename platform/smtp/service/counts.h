@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <map>
 #include <mutex>
-#include <sstream>
 #include <string>
 #include <utility>
 
@@ -37,23 +36,6 @@ class Counts {
     }
   }
   void Set(const std::string& name, LONGLONG count) { Add(name, count - Of(name)); }
-
-  // A line for each name; and the same lines taken back after a restart. Older versions wrote no numbers.
-  std::string Lines() {
-    const std::lock_guard hold(lock_);
-    std::string lines;
-    for (const auto* const counts : {&earlier_, &recent_}) {
-      for (const auto& [name, count] : *counts) lines += name + " " + std::to_string(count) + "\n";
-    }
-    return lines;
-  }
-  void AddLines(const std::string& lines) {
-    std::istringstream rest(lines);
-    for (std::string line; std::getline(rest, line);) {
-      const size_t end = std::min(line.rfind(' '), line.size());
-      Add(line.substr(0, end), std::max(1LL, std::atoll(line.c_str() + end)));
-    }
-  }
 
   // Whether the name is among the first ones of the period. No others join them.
   bool IsAmongFirst(size_t most, const std::string& name) {

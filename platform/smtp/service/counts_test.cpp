@@ -18,14 +18,4 @@ TEST(CountsTest, WhatHasGoneIsForgottenWithItsComing) {
   EXPECT_EQ(counts.Of("a"), 0);
 }
 
-TEST(CountsTest, ARestartChangesNothing) {
-  smtp::Counts before(1000), after(1000);
-  before.Add("192.0.2.7", 5);
-  before.Add("a b.eml", 1);
-  after.AddLines(before.Lines() + "192.0.2.8\n");  // as an older version wrote it
-  EXPECT_EQ(after.Of("192.0.2.7"), 5);
-  EXPECT_EQ(after.Of("a b.eml"), 1);
-  EXPECT_EQ(after.Of("192.0.2.8"), 1);
-}
-
 }  // namespace

@@ -60,7 +60,6 @@ std::optional<NextStep> Delivery::Run(Stage stage) {
   if (stage == Stage::kMailServer) SendToMailServer();
   if (stage == Stage::kNextHop) SendToNextHop();
   TellOutcomes();
-  NoteGoodMail();
   if (stage == Stage::kHere || stage == Stage::kReport) ReportFailures();
   if (stage == Stage::kHere && !IsOver()) {
     if (const std::optional<Stage> transfer = PrepareTransfer()) return NextStep{*transfer};
@@ -108,11 +107,6 @@ void Delivery::RequireFlushed(bool has_mailboxes_flushed) {
   throw _com_error(com::LastResult());
 }
 
-// A filter has objected to it.
-bool Delivery::IsUnwanted() const {
-  return mail_->IsJunk() || std::ranges::any_of(mail_->record().recipients, &WantsNoReport);
-}
-
 bool Delivery::IsOver() const {
   return mail_->IsRemoved() || Unfinished() == 0;
 }
@@ -134,6 +128,10 @@ bool Delivery::IsFromStranger() const {
   if (!client.empty() && !rules_.own_networks.Contain(client)) return true;
   const bool may_be_handed_on = !properties.Text(kPickupFileName).empty() || rules_.callbacks.hands_on(client);
   return may_be_handed_on && !rules_.callbacks.is_local(mail_->Sender());
+}
+
+bool Delivery::WasAskedFor() const {
+  return mail_->record().properties.Text(kRefusedRecipients) != kNobodyWasAsked;
 }
 
 Delivery::Kind Delivery::KindOf(const Recipient& recipient) const {
@@ -179,11 +177,6 @@ bool Delivery::Submit() {
   if (mail_->record().is_submitted || !rules_.handlers.submission) return true;
   if (!FireSubmissionEvent(rules_.handlers, mail_.get(), rules_.callbacks.journal)) return false;
   mail_->record().is_submitted = true;
-  // What others send through a server in front doesn't count against it.
-  if (IsUnwanted() && !rules_.callbacks.hands_on(mail_->record().properties.Text(kConnectionAddress)) &&
-      !std::exchange(queued_.has_cost_patience, true)) {
-    rules_.parties.good_mails.Add(queued_.party, -1);
-  }
   if (IsOver()) Tell("not delivered, for a filter has seen to it");
   return true;
 }
@@ -227,10 +220,17 @@ void Delivery::StoreInMailboxes() {
                        {.name = text::Format("%I64u.%s.%s", seconds, mail_->id(), sys::HostName()),
                         .head = "Return-Path: " + (sender == "<>" ? sender : "<" + sender + ">") + "\r\n"},
                        ssize(recipients) == Unfinished() ? rules_.copies.CoverMailboxes(mail_->id()) : 0);
+  const bool is_strangers =
+      !queued_.is_own && !rules_.callbacks.hands_on(mail_->record().properties.Text(kConnectionAddress));
   for (Recipient* const recipient : recipients) {
-    const HRESULT result = copies.Store(recipient->Address(), folder);
-    Settle(recipient, SUCCEEDED(result) ? Answer{Answer::kTaken, place}
-                                        : Answer{Answer::kLater, text::ToUtf8(sys::ErrorText(DWORD(result)))});
+    Answer answer = {Answer::kTaken, place};
+    if (is_strangers) answer = rules_.known_recipients.MayStore(recipient->Address(), queued_.party, WasAskedFor());
+    if (answer.kind == Answer::kTaken) {
+      const HRESULT result = copies.Store(recipient->Address(), folder);
+      answer = SUCCEEDED(result) ? Answer{Answer::kTaken, place}
+                                 : Answer{Answer::kLater, text::ToUtf8(sys::ErrorText(DWORD(result)))};
+    }
+    Settle(recipient, answer);
   }
 }
 
@@ -325,16 +325,16 @@ void Delivery::Transfer(RemoteServer& server, std::vector<Recipient*> recipients
 void Delivery::NoteExistence(const Recipient& recipient, const Answer& answer) const {
   if (answer.kind == Answer::kTaken) {
     // A list for insiders takes mail of an own sender, wherever he is.
-    rules_.seen_recipients.Note(recipient.Address(), IsFromStranger() && !rules_.callbacks.is_local(mail_->Sender()));
+    rules_.known_recipients.seen().Note(recipient.Address(),
+                                        IsFromStranger() && !rules_.callbacks.is_local(mail_->Sender()));
   } else if (answer.kind == Answer::kRefused && answer.is_for_recipient) {
-    rules_.seen_recipients.NoteRefusal(recipient.Address(), IsAboutName(answer));
+    rules_.known_recipients.seen().NoteRefusal(recipient.Address(), IsAboutName(answer));
   }
 }
 
 void Delivery::Settle(Recipient* recipient, const Answer& answer) {
   if (answer.kind == Answer::kTaken) {
     recipient->is_done = true;
-    has_arrived_ |= KindOf(*recipient) == Kind::kLocal;
     queued_.unsaved_deliveries.insert(recipient->Address());
     Note("delivered to", recipient->Address(), answer.text);
   } else if (answer.kind == Answer::kStopped || (answer.kind != Answer::kRefused && !IsTooOld())) {
@@ -348,11 +348,6 @@ void Delivery::Settle(Recipient* recipient, const Answer& answer) {
     recipient->failure = answer.text;
     Note("cannot be delivered to", recipient->Address(), answer.text);
   }
-}
-
-// For those who have to wait for their turn.
-void Delivery::NoteGoodMail() {
-  if (std::exchange(has_arrived_, false) && !IsUnwanted()) rules_.parties.good_mails.Add(queued_.party, 1);
 }
 
 void Delivery::Note(std::string_view outcome, const std::string& recipient, const std::string& reason) {
@@ -376,7 +371,7 @@ void Delivery::TellOutcomes() {
 
 // A stranger can have put any sender on his mail, who would get reports on mail that he never sent.
 bool Delivery::MayHear() {
-  if (mail_->Sender() == "<>") return false;
+  if (mail_->Sender() == "<>" || !WasAskedFor()) return false;
   if (!IsFromStranger()) return true;
   const Properties& properties = mail_->record().properties;
   const Bringer bringer = {properties.Text(kConnectionAddress), properties.Text(kHeloDomain), mail_->Sender()};

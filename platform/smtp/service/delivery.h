@@ -6,10 +6,10 @@
 #include <string>
 #include <vector>
 
-#include "platform/smtp/seen_recipients.h"
 #include "platform/smtp/service.h"
 #include "platform/smtp/service/failure_report.h"
 #include "platform/smtp/service/fresh_copies.h"
+#include "platform/smtp/service/known_recipients.h"
 #include "platform/smtp/service/networks.h"
 #include "platform/smtp/service/new_mail.h"
 #include "platform/smtp/service/outgoing_text.h"
@@ -40,7 +40,7 @@ struct DeliveryRules {
   Accept accept;                                              // for reports
   std::function<void(const Mail& mail, NextStep next)> plan;  // for a new one
   FreshCopies& copies;
-  SeenRecipients& seen_recipients;  // by the mail server
+  KnownRecipients& known_recipients;
   Parties& parties;
 };
 
@@ -76,7 +76,6 @@ class Delivery {
   void Transfer(RemoteServer& server, std::vector<Recipient*> recipients, const FieldChanges& changes);
   void NoteExistence(const Recipient& recipient, const Answer& answer) const;
   void Settle(Recipient* recipient, const Answer& answer);
-  void NoteGoodMail();
   void Note(std::string_view outcome, const std::string& recipient, const std::string& reason);
   void TellOutcomes();
   void ReportFailures();
@@ -84,13 +83,13 @@ class Delivery {
   void KeepAsBadMail(const std::vector<Recipient*>& failed);
   std::optional<NextStep> EndAttempt(Stage stage);
 
-  bool IsUnwanted() const;
   bool IsOver() const;         // nobody waits for it any more
   ssize_t Unfinished() const;  // recipients
   bool WaitsForListsAlone();
   bool IsTooOld() const;
   bool IsFromStranger() const;
-  bool MayHear();  // the sender
+  bool WasAskedFor() const;  // its recipients, while the client waited
+  bool MayHear();            // the sender
   Kind KindOf(const Recipient& recipient) const;
   std::vector<Recipient*> Waiting(Kind kind);
   template <class... T>
@@ -101,7 +100,6 @@ class Delivery {
   const com::Ptr<Mail> mail_;
   std::vector<Outcome> outcomes_;  // of which the journal has not heard
   bool has_news_ = false;          // the journal has heard of some
-  bool has_arrived_ = false;       // at one of our own recipients
   bool is_server_away_ = false;
 };
 

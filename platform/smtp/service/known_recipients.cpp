@@ -2,14 +2,16 @@
 
 #include "platform/smtp/mailbox.h"
 #include "platform/system/file.h"
+#include "platform/system/long_wait.h"
 #include "platform/text/address.h"
 #include "platform/text/compare.h"
 
 namespace smtp {
 namespace {
 
-constexpr size_t kMostNewMailboxes = 100;             // of a day
-constexpr ULONGLONG kTellingPeriod = 60 * 60 * 1000;  // when there are more
+constexpr LONGLONG kMostNewMailboxes = 100;  // of a day
+constexpr char kUnknown[] = "550 5.1.1 The address is unknown here";
+constexpr char kTooManyMailboxes[] = "451 4.2.1 There are too many new mailboxes today";
 
 // Whether a server may refuse the sender for how his address is written, as many do with ann@123 or -ann@example.com.
 bool IsOddSender(const std::string& sender) {
@@ -29,31 +31,39 @@ bool KnownRecipients::MustAsk(const std::string& sender, const std::string& reci
   return !(is_strangers ? seen_.IsOpenToAll(recipient) : seen_.Has(recipient));
 }
 
-Answer KnownRecipients::Ask(const std::string& sender, const std::string& recipient, bool is_strangers) {
+Answer KnownRecipients::Ask(const std::string& sender, const std::string& recipient) {
   Answer answer = mail_server_.exists() ? mail_server_.Ask(sender, recipient) : Answer{Answer::kAway, ""};
   // Where encryption or a login is wanted, that has nothing to do with the mail.
   if (answer.text.starts_with("530")) answer.kind = Answer::kAway;
   if (answer.kind != Answer::kNone && answer.kind != Answer::kAway) return answer;
-  const std::optional<bool> is_known = callbacks_.has_user ? callbacks_.has_user(recipient) : std::nullopt;
-  if (is_known == true) return {Answer::kTaken, ""};
-  if (is_known == false) return {Answer::kRefused, "550 5.1.1 The address is unknown here"};
-  if (mail_server_.exists() || !is_strangers || MayHaveMailbox(recipient)) return answer;
-  return {Answer::kLater, "451 4.2.1 There are too many new mailboxes today, try again later"};
+  const std::optional<bool> is_known = HasUser(recipient);
+  if (!is_known) return answer;
+  return *is_known ? Answer{Answer::kTaken, ""} : Answer{Answer::kRefused, kUnknown};
 }
 
-// Whether he has one, or is among those who may get one today. Where nobody says who exists anybody can write to any
-// number of names, and a disk has only so many files.
-bool KnownRecipients::MayHaveMailbox(const std::string& recipient) {
-  const std::string folder = MailboxFolder(recipient);
-  if (sys::FolderExists(folder) || new_mailboxes_.IsAmongFirst(kMostNewMailboxes, folder)) return true;
-  const ULONGLONG now = sys::Uptime();
-  if (ULONGLONG due = next_telling_; now >= due && next_telling_.compare_exchange_strong(due, now + kTellingPeriod)) {
+// Anybody can write to any number of names, and a disk has only so many files.
+Answer KnownRecipients::MayStore(const std::string& recipient, const std::string& party, bool was_asked) {
+  const bool has_mailbox = sys::FolderExists(MailboxFolder(recipient));
+  if (has_mailbox && was_asked) return {Answer::kTaken, ""};
+  const sys::LongWait directory;
+  const std::optional<bool> is_known = HasUser(recipient);
+  if (is_known == false) return {Answer::kRefused, kUnknown};
+  if (has_mailbox || is_known) return {Answer::kTaken, ""};
+  const LONGLONG made = new_mailboxes_.Of(party);
+  if (made <= kMostNewMailboxes) new_mailboxes_.Add(party, 1);
+  if (made < kMostNewMailboxes) return {Answer::kTaken, ""};
+  if (made == kMostNewMailboxes) {
     sys::ReplaceFile(RefusedMailboxesFile(), "");
     callbacks_.journal(
-        "Strangers have written to 100 new names within a day. More of them get no mailbox before tomorrow, for nobody "
-        "says which names exist: switch the recipient check on, with your users or a directory.");
+        "The mail of " + party +
+        " has made 100 new mailboxes today. What it brings for more of them waits, for nobody says which "
+        "names exist: switch the recipient check on, with your users or a directory.");
   }
-  return false;
+  return {Answer::kLater, kTooManyMailboxes};
+}
+
+std::optional<bool> KnownRecipients::HasUser(const std::string& recipient) const {
+  return callbacks_.has_user ? callbacks_.has_user(recipient) : std::nullopt;
 }
 
 }  // namespace smtp

@@ -2,7 +2,6 @@
 // knows the users. Whoever has got mail through that server is known; about all others it is asked each time.
 #pragma once
 
-#include <atomic>
 #include <string>
 
 #include "platform/smtp/seen_recipients.h"
@@ -21,7 +20,11 @@ class KnownRecipients {
   bool MustAsk(const std::string& sender, const std::string& recipient, bool is_strangers) const;
   // What the client hears, unless the mail is taken. kNone: somebody would know, and has to be asked again later;
   // kAway: nobody knows. May take seconds.
-  Answer Ask(const std::string& sender, const std::string& recipient, bool is_strangers);
+  Answer Ask(const std::string& sender, const std::string& recipient);
+
+  // Whether a stranger's mail gets into a mailbox here: kTaken, or why it doesn't. He may have been `asked` for while
+  // the client waited. Where nobody says who exists each client makes so many mailboxes a day; further ones wait.
+  Answer MayStore(const std::string& recipient, const std::string& party, bool was_asked);
 
   // The largest mail that they can get, in bytes, as far as the mail server has said.
   ULONGLONG LargestMail() const { return mail_server_.largest_mail(); }
@@ -29,13 +32,12 @@ class KnownRecipients {
   SeenRecipients& seen() { return seen_; }
 
  private:
-  bool MayHaveMailbox(const std::string& recipient);
+  std::optional<bool> HasUser(const std::string& recipient) const;
 
   const Callbacks callbacks_;
   RemoteServer& mail_server_;
   SeenRecipients seen_;
-  Counts new_mailboxes_{24 * 60 * 60 * 1000};  // that strangers' mail has made, or will
-  std::atomic<ULONGLONG> next_telling_ = 0;    // of them: the uptime
+  Counts new_mailboxes_{24 * 60 * 60 * 1000};  // that each party's mail has made
 };
 
 }  // namespace smtp

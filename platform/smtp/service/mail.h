@@ -26,7 +26,6 @@ struct QueuedMail {
                         // have changed, or other servers of this machine are still starting
   // Who has got it, as long as the queue's folder takes no change and cannot be told. Nobody gets it again.
   std::set<std::string> unsaved_deliveries = {};
-  bool has_cost_patience = false;  // its party's, which a bad mail does once, however often it is submitted
 };
 
 // Any thread may call the interfaces. The other functions are the service's and throw a _com_error.

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "platform/smtp/service/counts.h"
-#include "platform/smtp/service/turns.h"
 
 namespace smtp {
 
@@ -13,22 +12,20 @@ struct Parties {
   static constexpr ULONGLONG kLately = 10 * 60 * 1000;  // milliseconds
   static constexpr ULONGLONG kHour = 60 * 60 * 1000;
   static constexpr ULONGLONG kDay = 24 * kHour;
+  static constexpr LONGLONG kMailsForName = 10;  // a large provider's customers bring as many, and err once
+  static constexpr LONGLONG kFewNames = 10;
 
-  // Good mail earns it, and each bad one or unknown name takes as much away.
-  LONGLONG PatienceWith(const std::string& party) { return good_mails.Of(party) - unknown_recipients.Of(party); }
-  Claim ClaimOf(const std::string& party, bool is_own) {
-    return {party, is_own ? Standing::kOwn : PatienceWith(party) > 0 ? Standing::kWelcome : Standing::kStranger};
-  }
+  // Then nothing that it hears may depend on who exists. Others may send their mail from the same address.
+  bool MayBeGuessing(const std::string& party) { return unknown_names.Of(party) > kFewNames * kMailsForName; }
 
   // For a stranger of whom nobody knows whether the mail was his: twenty an hour.
   bool MayReport(const std::string& id) { return doubtful_reports.IsAmongFirst(20, id); }
 
-  Counts good_mails{60 * kDay};        // that have arrived, less those to which a filter has objected
-  Counts waiting_mails;                // in the queue
-  Counts room{kDay};                   // on the disk, in bytes, but for mail that has left for other servers
-  Counts unknown_recipients{kLately};  // that it has named
-  Counts idle_times{kLately};          // milliseconds of ended connections, without a mail
-  Counts doubtful_reports{kHour};      // by the mails' ids
+  Counts waiting_mails;            // in the queue
+  Counts room{kDay};               // on the disk, in bytes, but for mail that has left for other servers
+  Counts unknown_names{kLately};   // that it has heard of, each worth so many mails, less those that it has brought
+  Counts idle_times{kLately};      // milliseconds of ended connections, without a mail
+  Counts doubtful_reports{kHour};  // by the mails' ids
 };
 
 // What a party has of something as long as this lives.

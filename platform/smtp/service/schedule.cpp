@@ -85,11 +85,11 @@ void Schedule::LineUpNext() {
 }
 
 // How long another server takes is up to whoever sends: a name can hold it up, or a mail that it scans for a minute. So
-// strangers never have all places, and whoever has lately kept it busy only half of them.
+// newcomers never have all places, and whoever has lately kept it busy only half of them.
 DWORD Schedule::PlacesFor(const Claim& claim) {
   if (!long_work_time_ || claim.standing == Standing::kOwn) return most_at_work_;
   if (long_work_.Of(claim.party) > 0) return most_at_work_ / 2;
-  return claim.standing == Standing::kStranger ? most_at_work_ - most_at_work_ / 4 : most_at_work_;
+  return short_work_.Of(claim.party) > 0 ? most_at_work_ : most_at_work_ - most_at_work_ / 4;
 }
 
 std::optional<Schedule::Job> Schedule::TakeNext() {
@@ -124,7 +124,7 @@ void Schedule::Run(Job job) {
       std::exchange(next->work, nullptr)();
     }
     const bool is_long = long_work_time_ && std::chrono::steady_clock::now() - start >= *long_work_time_;
-    if (!is_long) long_work_.Add(next->claim.party, -1);
+    if (!is_long) long_work_.Add(next->claim.party, -1), short_work_.Add(next->claim.party, 1);
     const std::lock_guard hold(lock_);
     --at_work_;
     next.reset();

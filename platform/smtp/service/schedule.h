@@ -59,8 +59,9 @@ class Schedule {
   std::mutex lock_;                      // guards all below
   std::multimap<ULONGLONG, Job> later_;  // by the uptime at which it is due, whatever the clock says
   Turns<Job> due_;
-  std::optional<Job> next_;           // has its place, and waits for a thread
-  Counts long_work_{10 * 60 * 1000};  // that each party has had lately, with all that is at work now
+  std::optional<Job> next_;                 // has its place, and waits for a thread
+  Counts long_work_{10 * 60 * 1000};        // that each party has had lately, with all that is at work now
+  Counts short_work_{24 * 60 * 60 * 1000};  // so regular senders have places of their own
   bool is_stopping_ = false;
   DWORD most_at_work_ = 0;
   DWORD most_waiting_ = 0;

@@ -220,14 +220,13 @@ const Quota* Server::State::FullQuotaOf(const std::shared_ptr<Connection>& conne
 }
 
 // Whoever comes last gives way, or is the newcomer himself. First of all that is a slow one: a few machines that say
-// next to nothing, or anything else, would otherwise keep all others out. Where nobody is slow yet it is a client with
-// less standing, or of equals one with more places. Own networks may take as many as they like.
+// next to nothing, or anything else, would otherwise keep all others out. Where nobody is slow yet it is the client
+// with the most places. Own networks may take as many as they like.
 bool Server::State::MakeRoomIn(const std::string& quota, const std::shared_ptr<Connection>& newcomer) {
   const DWORD patience = std::max(kPatienceWhenFull, newcomer->time_for_mail());
   const auto rank = [&](const std::shared_ptr<Connection>& each) {
-    const Standing standing = each->standing();
-    const size_t places = standing == Standing::kOwn ? 0 : taken_places[connections.at(each).front().name];
-    return std::tuple(each->time_for_mail() > patience, -int(standing), places);
+    const size_t places = each->client().may_relay ? 0 : taken_places[connections.at(each).front().name];
+    return std::pair(each->time_for_mail() > patience, places);
   };
   const auto least = rank(newcomer);
   std::shared_ptr<Connection> last;

@@ -26,7 +26,6 @@ namespace {
 constexpr char kQueueFolder[] = "queue";
 constexpr DWORD kPauseAfterTrouble = 60;              // seconds
 constexpr DWORD kQuestionPeriod = 10'000;             // milliseconds
-constexpr DWORD kSavePeriod = 10 * 60 * 1000;         // of what a restart must not change
 constexpr std::chrono::seconds kTimeForTransfers{3};  // that run when the service is asked to stop
 
 // Every place that has mail has a postmaster.
@@ -47,7 +46,6 @@ struct Service::State {
   void Plan(QueuedMail mail, NextStep next);
   void Deliver(QueuedMail mail, Stage stage);
   void AskServers();
-  void SaveCounts();
 
   const Callbacks callbacks;
   const Journal& journal = callbacks.journal;
@@ -56,10 +54,6 @@ struct Service::State {
   RemoteServer mail_server;
   RemoteServer next_hop;
   Parties parties;
-  // Who restarts in a siege must neither lock out who is welcome nor report more than before.
-  const std::map<std::string, Counts*> lasting_counts = {
-      {sys::JoinPath(sys::InstallationFolder(), "welcome_clients.txt"), &parties.good_mails},
-      {sys::JoinPath(sys::InstallationFolder(), "doubtful_reports.txt"), &parties.doubtful_reports}};
   KnownRecipients known_recipients;
   RefusalLines refused_recipients{"recipients or mails were turned away", journal};
   const DeliveryRules delivery_rules;
@@ -90,7 +84,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
           .accept = [this](com::Ptr<Mail> mail) { AcceptMail(std::move(mail)); },
           .plan = [this](const Mail& mail, NextStep next) { Enqueue(mail.InQueue(delivery_rules.own_networks), next); },
           .copies = fresh_copies,
-          .seen_recipients = known_recipients.seen(),
+          .known_recipients = known_recipients,
           .parties = parties},
       session_rules{.folder = folder.path(),
                     .handlers = handlers,
@@ -104,7 +98,6 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   RequireUsable(settings);
   sys::RaiseFileLimit();
   signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
-  for (const auto& [file, counts] : lasting_counts) counts->AddLines(sys::ReadWholeFile(file).value_or(""));
   for (const Stage stage : {Stage::kHere, Stage::kReport}) {
     schedules[stage].Start(settings.queue_workers, Schedule::MostWaiting());
   }
@@ -119,7 +112,6 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   pickup.emplace(folder.path(), delivery_rules.accept, may_report, journal);
   sweeper.emplace(settings.swept_folders);
   timers.emplace().Add([this] { AskServers(); }, kQuestionPeriod, kQuestionPeriod);
-  timers->Add([this] { SaveCounts(); }, kSavePeriod, kSavePeriod);
   stocktaking.emplace([this, waiting] { TakeStock(waiting); });
 }
 
@@ -129,7 +121,6 @@ Service::State::~State() {
   is_stopping = true;
   stocktaking.reset();
   timers.reset();
-  SaveCounts();
   for (auto& [stage, schedule] : schedules) schedule.Close();
   server.reset();
   pickup.reset();
@@ -175,7 +166,7 @@ void Service::State::Enqueue(const QueuedMail& mail, NextStep next) {
 }
 
 void Service::State::Plan(QueuedMail mail, NextStep next) {
-  const Claim claim = parties.ClaimOf(mail.party, mail.is_own);
+  const Claim claim = {mail.party, mail.is_own ? Standing::kOwn : Standing::kStranger};
   mail.since = sys::Uptime();
   const auto deliver = [this, mail = std::move(mail), stage = next.stage] { Deliver(mail, stage); };
   schedules.at(next.stage).Add(claim, deliver, next.seconds);
@@ -201,10 +192,6 @@ void Service::State::Deliver(QueuedMail mail, Stage stage) {
 void Service::State::AskServers() {
   schedules.at(Stage::kMailServer).TryEarlier(!mail_server.is_away());
   schedules.at(Stage::kNextHop).TryEarlier(!next_hop.is_away());
-}
-
-void Service::State::SaveCounts() {
-  for (const auto& [file, counts] : lasting_counts) sys::ReplaceFile(file, counts->Lines());
 }
 
 Service::Service(const ServiceSettings& settings, const EventHandlers& handlers, Callbacks callbacks) {

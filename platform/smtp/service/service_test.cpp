@@ -194,7 +194,7 @@ TEST_F(ServiceTest, ClientsTakeTurnsAndNoneFillsTheQueue) {
   ASSERT_TRUE(IsQueueEmpty());
   {
     const std::lock_guard hold(lock_);
-    EXPECT_THAT(turns, StartsWith("21342322"));
+    EXPECT_THAT(turns, StartsWith("23142322"));
   }
   EXPECT_EQ(send("127.0.0.2"), 1);
   service_.reset();
@@ -593,49 +593,33 @@ TEST_F(ServiceTest, NoClientTakesAllPlaces) {
 }
 
 // Others may send their mail from the same address.
-TEST_F(ServiceTest, WhoeverGuessesNamesHearsOfThemSlowly) {
+TEST_F(ServiceTest, WhoeverGuessesNamesSoonHearsNothingOfThem) {
   settings_.relay_networks = {"127.0.0.1"};
-  has_user_ = [&](std::string_view address) { return address != "eve@here"; };
+  settings_.next_hop = "smtp://" + next_hop_.address();
+  has_user_ = [](std::string_view address) { return !address.starts_with("no"); };
+  vouches_ = [](const smtp::Bringer&, std::string_view) { return smtp::Vouched::kYes; };
   Start();
-  const auto connect = [&](const char* from) {
-    auto client = std::make_unique<SmtpClient>(service_->address(), from);
-    for (const char* command : {"HELO x", "MAIL FROM:<ann@there>"}) client->Ask(command);
-    return client;
+  const auto answer = [&](const char* from, const std::string& name) {
+    return SmtpClient(service_->address(), from).SendMail("ann@there", {name + "@here"}, "text\r\n");
   };
-  const std::string unknown = "RCPT TO:<eve@here>", known = "RCPT TO:<bob@here>";
-  for (int i = 0; i < 50; ++i) EXPECT_THAT(connect("127.0.0.2")->Ask(unknown), StartsWith("550")) << i;
-
-  const auto guesser = connect("127.0.0.2");
-  std::atomic<int> answers = 0;
-  sys::Thread reader([&] {
-    for (const char* answer : {"550", "250", "250"}) {
-      EXPECT_THAT(guesser->ReadAnswer(), StartsWith(answer));
-      ++answers;
-    }
-  });
-  guesser->Write(unknown + "\r\n" + known + "\r\nNOOP\r\n");
-  EXPECT_THAT(connect("127.0.0.3")->Ask(known), StartsWith("250"));
-  EXPECT_EQ(answers, 0);
-  const ULONGLONG start = sys::Uptime();
-  EXPECT_TRUE(Happens([&] { return answers == 3; }, 100));
-  EXPECT_GE(sys::Uptime() - start, 2000u);
-
-  clock_.Sleep(10 * kMinute);
-  EXPECT_THAT(connect("127.0.0.2")->Ask(unknown), StartsWith("550")) << "forgotten";
-  for (int i = 1; i < 50; ++i) connect("127.0.0.2")->Ask(unknown);
   {
     std::list<sys::Thread> guessers;
-    while (guessers.size() < 20) guessers.emplace_back([&] { connect("127.0.0.2")->Ask(unknown), ++answers; });
-    EXPECT_TRUE(Happens([&] { return answers == 23; }, 100));
+    std::atomic<int> refused = 0;
+    while (guessers.size() < 30)
+      guessers.emplace_back(
+          [&, i = guessers.size()] { refused += answer("127.0.0.2", "no" + std::to_string(i)).starts_with("550"); });
+    guessers.clear();
+    EXPECT_EQ(refused, 10);
   }
-  const auto last = connect("127.0.0.2");
-  std::atomic<bool> is_answered = false;
-  const sys::Thread waiting([&] {
-    EXPECT_THAT(last->Ask(known), StartsWith("451 4.4.5"));
-    is_answered = true;
-  });
-  EXPECT_TRUE(Happens([&] { return is_answered.load(); }, 100));
-  service_.reset();  // no answer holds it up
+  for (const char* name : {"nobody", "bob"}) EXPECT_THAT(answer("127.0.0.2", name), StartsWith("250")) << name;
+  EXPECT_THAT(answer("127.0.0.3", "nobody"), StartsWith("550"));
+  ASSERT_TRUE(IsQueueEmpty()) << Journal();
+  EXPECT_THAT(MailsOf("bob@here"), SizeIs(1));
+  EXPECT_FALSE(sys::FileExists(smtp::MailboxFolder("nobody@here")));
+  EXPECT_THAT(next_hop_.mails(), IsEmpty()) << "a report would tell him, too";
+  EXPECT_THAT(FilesIn(smtp::BadMailFolder()), SizeIs(21));
+  clock_.Sleep(10 * kMinute);
+  EXPECT_THAT(answer("127.0.0.2", "nobody"), StartsWith("550")) << "forgotten";
 }
 
 TEST_F(ServiceTest, ClientsHaveToKeepAPace) {
@@ -734,6 +718,9 @@ TEST_F(ServiceTest, WhoeverHasManyConnectionsGivesWayToOneWithFewer) {
   settings_.relay_networks = {"127.0.0.9"};
   settings_.connections = 6;
   Start();
+  for (const char* harmless : {"127.0.0.2", "127.0.0.3"})  // which buys no places
+    SmtpClient(service_->address(), harmless).SendMail("ann@there", {"bob@here"}, "text\r\n");
+  ASSERT_TRUE(IsQueueEmpty());
   std::list<SmtpClient> clients;
   const auto greeting = [&](const char* from) { return clients.emplace_back(service_->address(), from).greeting(); };
   for (const char* from : {"127.0.0.9", "127.0.0.9", "127.0.0.2", "127.0.0.2", "127.0.0.3", "127.0.0.3"})
@@ -745,23 +732,6 @@ TEST_F(ServiceTest, WhoeverHasManyConnectionsGivesWayToOneWithFewer) {
                {"127.0.0.5", "220"}, {"127.0.0.6", "421"}, {"127.0.0.9", "220"}};
   for (const auto& c : cases) EXPECT_THAT(greeting(c.from), StartsWith(c.answer)) << &c - cases;
   EXPECT_EQ(TimesTold("is ended: others come first"), 3u);
-}
-
-TEST_F(ServiceTest, WhoHasBroughtGoodMailGetsInBeforeACrowdOfStrangers) {
-  settings_.relay_networks = {};
-  settings_.connections = 2;
-  Start();
-  EXPECT_THAT(SmtpClient(service_->address(), "127.0.0.2").SendMail("ann@there", {"bob@here"}, "text\r\n"),
-              StartsWith("250"));
-  ASSERT_TRUE(IsQueueEmpty());
-  service_.reset();
-  Start();
-  std::list<SmtpClient> clients;
-  const auto greeting = [&](const char* from) { return clients.emplace_back(service_->address(), from).greeting(); };
-  for (const char* from : {"127.0.0.3", "127.0.0.4"})
-    ASSERT_TRUE(Happens([&] { return greeting(from).starts_with("220"); })) << from;
-  EXPECT_THAT(greeting("127.0.0.5"), StartsWith("421"));
-  EXPECT_THAT(greeting("127.0.0.2"), StartsWith("220"));
 }
 
 // In mailboxes, or in the quarantine where another server has these.
@@ -790,35 +760,6 @@ TEST_F(ServiceTest, WhatAStrangerBringsInADayLeavesRoomForOthers) {
     ASSERT_TRUE(IsQueueEmpty());
   }
   EXPECT_THAT(answer("127.0.0.2", "ann@there"), StartsWith("452 4.3.1"));
-}
-
-TEST_F(ServiceTest, SpamTakesAwayThePatienceThatGoodMailHasEarned) {
-  settings_.relay_networks = {};
-  front_server_ = "127.0.0.3";
-  std::set<std::string> submitted;  // a list's mail is so until it has been taken
-  handlers_.submission = com::Make<Handler>([&](IMailMsgProperties* message) {
-    auto& mail = dynamic_cast<smtp::Mail&>(*message);
-    if (mail.Sender() == "eve@there") mail.MarkAsJunk();
-    return submitted.insert(mail.id()).second ? S_OK : mail.PutDWORD(smtp::kMessageStatus, smtp::kRemoveFromQueue);
-  });
-  const struct {
-    const char* client;
-    const char* sender;
-    const char* recipient;
-    const char* known;
-  } cases[] = {{"127.0.0.2", "ann@there", "bob@here", "127.0.0.2 1\n"},
-               {"127.0.0.2", "ann@there", "bob@here", "127.0.0.2 2\n"},
-               {"127.0.0.2", "eve@there", "list@here", "127.0.0.2 1\n"},
-               {"127.0.0.2", "eve@there", "bob@here", ""},
-               {"127.0.0.3", "ann@there", "bob@here", "127.0.0.3 1\n"},
-               {"127.0.0.3", "eve@there", "bob@here", "127.0.0.3 1\n"}};
-  for (const auto& c : cases) {
-    Start();
-    SmtpClient(service_->address(), c.client).SendMail(c.sender, {c.recipient}, "text\r\n");
-    ASSERT_TRUE(IsQueueEmpty(1000));
-    service_.reset();
-    EXPECT_EQ(sys::ReadWholeFile(sys::InstallationFolder() + "/welcome_clients.txt"), c.known) << &c - cases;
-  }
 }
 
 TEST_F(ServiceTest, SmallMailsLeaveFilesForOthers) {
@@ -937,22 +878,30 @@ TEST_F(ServiceTest, TheCopiesOfAMailAreOneFile) {
   }
 }
 
-TEST_F(ServiceTest, StrangersMakeAHundredMailboxesADay) {
+TEST_F(ServiceTest, AStrangerMakesAHundredMailboxesADay) {
   settings_.relay_networks = {"127.0.0.1"};
   Start();
-  const auto answer_to = [&](const char* client, const std::string& name) {
-    return SmtpClient(service_->address(), client).SendMail("ann@there", {name + "@here"}, "text\r\n").substr(0, 9);
+  std::vector<std::string> names;
+  for (int i = 0; i < 110; ++i) names.push_back(std::to_string(i) + "@here");
+  SmtpClient guesser(service_->address(), "127.0.0.3");
+  for (const char* command : {"HELO x", "MAIL FROM:<>"}) guesser.Ask(command);
+  for (const std::string& name : names) guesser.Ask("RCPT TO:<no" + name + ">");
+
+  const auto send = [&](const char* client, const std::vector<std::string>& recipients) {
+    EXPECT_THAT(SmtpClient(service_->address(), client).SendMail("ann@there", recipients, "text\r\n"),
+                StartsWith("250"));
   };
-  EXPECT_THAT(answer_to("127.0.0.1", "bob"), StartsWith("250"));
-  ASSERT_TRUE(IsQueueEmpty());
-  for (int i = 0; i < 100; ++i) EXPECT_THAT(answer_to("127.0.0.2", std::to_string(i)), StartsWith("250"));
-  EXPECT_EQ(answer_to("127.0.0.3", "cy"), "451 4.2.1");
-  EXPECT_TRUE(IsTold("switch the recipient check on"));
+  const auto count = [&] {
+    return std::ranges::count_if(names, [](const std::string& name) { return !MailsOf(name).empty(); });
+  };
+  send("127.0.0.2", names);
+  ASSERT_TRUE(IsTold("switch the recipient check on"));
+  EXPECT_EQ(count(), 100);
   EXPECT_TRUE(sys::FileExists(smtp::RefusedMailboxesFile()));
-  for (const char* known : {"bob", "7"}) EXPECT_THAT(answer_to("127.0.0.3", known), StartsWith("250"));
-  EXPECT_THAT(answer_to("127.0.0.1", "di"), StartsWith("250"));
-  clock_.Sleep(24 * 60 * kMinute);
-  EXPECT_THAT(answer_to("127.0.0.3", "cy"), StartsWith("250"));
+  for (const char* client : {"127.0.0.1", "127.0.0.3"}) send(client, {std::string("cy") + client + "@here"});
+  EXPECT_TRUE(Happens([] { return !MailsOf("cy127.0.0.1@here").empty() && !MailsOf("cy127.0.0.3@here").empty(); }));
+  EXPECT_TRUE(IsQueueEmpty(10 * kMinute));
+  EXPECT_EQ(count(), 110);
 }
 
 TEST_F(ServiceTest, RemovesWhatKilledWritersLeftADayAgo) {

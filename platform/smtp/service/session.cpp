@@ -15,12 +15,12 @@
 namespace smtp {
 namespace {
 
-constexpr size_t kLongestCommand = 8192;        // others take addresses of 2,000 letters, and write them with more
-constexpr DWORD kMostRecipients = 1000;         // and as many refused ones, of whom handlers hear
-constexpr size_t kRoomForNames = 100'000;       // bytes of both, for a thousand clients may name as many
-constexpr DWORD kMostFaults = 20;               // then nobody speaks SMTP there
-constexpr LONGLONG kFewUnknownRecipients = 50;  // more than good mails; whoever names them may be guessing
-constexpr DWORD kMostWaitingMails = 1000;       // of one client; its own server can keep the others
+constexpr size_t kLongestCommand = 8192;   // others take addresses of 2,000 letters, and write them with more
+constexpr DWORD kMostRecipients = 1000;    // and as many refused ones, of whom handlers hear
+constexpr DWORD kMostMadeUp = 10;          // recipients of a mail: each may keep the mail server busy for seconds
+constexpr size_t kRoomForNames = 100'000;  // bytes of both, for a thousand clients may name as many
+constexpr DWORD kMostFaults = 20;          // then nobody speaks SMTP there
+constexpr DWORD kMostWaitingMails = 1000;  // of one client; its own server can keep the others
 
 constexpr char kBusy[] = "451 4.4.5 The mail server is busy, try again later";
 constexpr char kDiskIsFull[] = "452 4.3.1 The disk is nearly full";
@@ -146,8 +146,7 @@ std::string Session::Mail(std::string_view argument) {
   origin_.sender = is_usable ? path->address : "";
   if (size > LargestMail()) return TurnAway("552 The mail is too large", {});
   if (!HasRoomFor(size)) return TurnAway(kDiskIsFull, {});
-  if (IsFromOutside() && OwnClaim().standing == Standing::kStranger &&
-      rules_.parties.waiting_mails.Of(client_.Party()) >= kMostWaitingMails) {
+  if (IsFromOutside() && rules_.parties.waiting_mails.Of(client_.Party()) >= kMostWaitingMails) {
     return TurnAway("452 4.3.2 Too many of your mails still wait here, try again later", {});
   }
   origin_.client_address = client_.address;
@@ -164,6 +163,7 @@ std::string Session::Recipient(std::string_view argument) {
   if (address.empty()) return "553 The address is empty";
   if (recipients_.contains(text::Address(address))) return "250 OK";
   if (const std::string refusal = RefusalOf(address); !refusal.empty()) return RefuseRecipient(address, refusal);
+  if (MayBeGuessing()) return TakeUnasked(address);
   if (!MustAsk(address)) return TakeRecipient(address);
   asked_ = address;
   return "";
@@ -183,13 +183,20 @@ std::string Session::TakeRecipient(const std::string& recipient) {
   return "250 OK";
 }
 
+// Whether he exists turns out when the mail is delivered, and the client never hears of it.
+std::string Session::TakeUnasked(const std::string& recipient) {
+  is_unasked_ = true;
+  return TakeRecipient(recipient);
+}
+
 // After others were asked for the recipient. Own users' mail programs would show it as an error that he has to wait, so
 // their mail does that here.
 std::string Session::AnswerFor(const std::string& recipient, const Answer& answer) {
-  if (answer.kind == Answer::kRefused) {
-    if (IsAboutName(answer) || StatusIn(answer.text).empty()) rules_.parties.unknown_recipients.Add(client_.Party(), 1);
-    return RefuseRecipient(recipient, answer.text);
-  }
+  const bool is_refused = answer.kind == Answer::kRefused;
+  if (is_refused && (IsAboutName(answer) || StatusIn(answer.text).empty()))
+    rules_.parties.unknown_names.Add(client_.Party(), Parties::kMailsForName);
+  if (MayBeGuessing()) return TakeUnasked(recipient);
+  if (is_refused) return RefuseRecipient(recipient, answer.text);
   const bool has_to_wait = answer.kind == Answer::kLater || answer.kind == Answer::kNone;
   if (!has_to_wait || client_.may_relay) return TakeRecipient(recipient);
   return RefuseRecipient(recipient, answer.kind == Answer::kLater ? answer.text : kBusy);
@@ -229,17 +236,15 @@ bool Session::IsFromOutside() const {
   return !client_.may_relay && !HandsOn();
 }
 
-// One for each unknown name beyond the first ones: whoever guesses soon hears nothing for some minutes, while
-// others who share a provider's server with him get through.
-DWORD Session::TimeToQuestion() const {
-  const LONGLONG names = IsFromOutside() ? -rules_.parties.PatienceWith(client_.Party()) : 0;
-  return DWORD(std::max<LONGLONG>(0, names + 1 - kFewUnknownRecipients));
+bool Session::MayBeGuessing() const {
+  return IsFromOutside() && rules_.parties.MayBeGuessing(client_.Party());
 }
 
 // What speaks against a recipient before others are asked for him; empty for one who is welcome.
 std::string Session::RefusalOf(const std::string& recipient) const {
-  if (origin_.recipients.size() >= kMostRecipients || size_of_names_ + recipient.size() > kRoomForNames)
-    return "452 The mail has too many recipients";
+  const DWORD most = MayBeGuessing() ? kMostMadeUp : kMostRecipients;
+  if (origin_.recipients.size() >= most || size_of_names_ + recipient.size() > kRoomForNames)
+    return "452 4.5.3 The mail has too many recipients";
   if (!IsAddress(recipient)) return "553 The address is too long";
   if (!IsOneAddress(recipient)) return "553 5.1.3 The address is malformed";
   if (rules_.callbacks.is_local(recipient)) return "";
@@ -276,6 +281,7 @@ std::string Session::Reset(std::string_view) {
   origin_ = {};
   recipients_.clear();
   refused_ = {};
+  is_unasked_ = false;
   size_of_names_ = 0;
   refusal_.clear();
   arriving_.reset();
@@ -298,7 +304,8 @@ std::string Session::Quit(std::string_view) {
 
 void Session::Work(std::string* output) {
   if (const std::string recipient = std::exchange(asked_, ""); !recipient.empty()) {
-    *output += AnswerFor(recipient, rules_.known_recipients->Ask(origin_.sender, recipient, IsFromOutside())) + "\r\n";
+    const auto ask = [&] { return AnswerFor(recipient, rules_.known_recipients->Ask(origin_.sender, recipient)); };
+    *output += (MayBeGuessing() ? TakeUnasked(recipient) : ask()) + "\r\n";
     return;
   }
   std::string answer;
@@ -343,12 +350,14 @@ void Session::Store(std::string_view text) {
 
 std::string Session::Finish() {
   com::Ptr<smtp::Mail> mail = arriving_->Finish(origin_);
-  if (!refused_.empty()) {
-    mail->record().properties.PutText(kRefusedRecipients, text::FromUtf8(text::Join(refused_, "\n")));
+  if (is_unasked_ || !refused_.empty()) {
+    const std::string names = is_unasked_ ? kNobodyWasAsked : text::Join(refused_, "\n");
+    mail->record().properties.PutText(kRefusedRecipients, text::FromUtf8(names));
   }
   const std::string id = mail->id();
   const std::string refusal = client_.address && !HandsOn() ? Judge(mail.get()) : "";
   if (!refusal.empty()) return refusal;
+  if (!is_unasked_) rules_.parties.unknown_names.Add(client_.Party(), -1);
   rules_.accept(std::move(mail));
   return "250 OK: queued as " + id;
 }
@@ -362,10 +371,9 @@ std::string Session::Judge(smtp::Mail* mail) const {
       text::Format("%s: %s, turned away: %s", mail->id(), Way(), reason.empty() ? "by its handler" : reason));
   if (answer == SmtpDataAnswer::kDelay) return "451 4.7.1 Try again later";
   if (answer == SmtpDataAnswer::kUnknownRecipient) {
-    rules_.parties.unknown_recipients.Add(client_.Party(), 1);
+    rules_.parties.unknown_names.Add(client_.Party(), Parties::kMailsForName);
     return "550 5.1.1 The mail is for an address that is unknown here";
   }
-  rules_.parties.good_mails.Add(client_.Party(), -1);
   return "550 5.7.1 The mail is refused";
 }
 

@@ -14,6 +14,7 @@
 #include "platform/smtp/service/networks.h"
 #include "platform/smtp/service/new_mail.h"
 #include "platform/smtp/service/parties.h"
+#include "platform/smtp/service/turns.h"
 #include "platform/system/machine.h"
 #include "platform/text/address.h"
 
@@ -39,6 +40,7 @@ struct Client {
 
   std::string Name() const { return address.value_or("submit.sock"); }
   std::string Party() const { return PartyOf(address.value_or("")); }
+  Claim OwnClaim() const { return {Party(), may_relay ? Standing::kOwn : Standing::kStranger}; }  // to a turn
 };
 
 class Session {
@@ -57,9 +59,6 @@ class Session {
   std::string Greeting() const;
   bool is_in_text() const { return state_ == kText; }
   bool is_between_mails() const { return state_ == kReady; }
-  // Seconds that it has to wait before others are asked for a recipient.
-  DWORD TimeToQuestion() const;
-  Claim OwnClaim() const { return rules_.parties.ClaimOf(client_.Party(), client_.may_relay); }  // to a turn
   // Takes from the front of the input and appends answers to the output.
   Next Take(std::string_view* input, std::string* output);
   // Files, events, flushes and questions to others: it may take long and is not for a thread that serves others.
@@ -87,11 +86,13 @@ class Session {
   std::string RefusalOf(const std::string& recipient) const;
   bool MustAsk(const std::string& recipient) const;
   std::string TakeRecipient(const std::string& recipient);
+  std::string TakeUnasked(const std::string& recipient);
   std::string RefuseRecipient(const std::string& recipient, const std::string& answer);
   std::string AnswerFor(const std::string& recipient, const Answer& answer);
   ULONGLONG LargestMail() const;
   bool HandsOn() const;
   bool IsFromOutside() const;
+  bool MayBeGuessing() const;
   bool HasRoomFor(ULONGLONG size) const;
   void Store(std::string_view text);
   std::string Finish();
@@ -108,6 +109,7 @@ class Session {
   Origin origin_;
   std::set<text::Address> recipients_;  // of it; who is named twice counts once, however he is spelt
   std::vector<std::string> refused_;    // recipients
+  bool is_unasked_ = false;             // somebody was taken without a question, for the client may be guessing
   size_t size_of_names_ = 0;            // of all these
   std::string asked_;                   // the recipient for whose sake others have to be asked; else empty
   DataReader reader_;

@@ -70,7 +70,7 @@ TEST_F(SessionTest, AStrangerWithAThousandWaitingMailsComesAgainLater) {
   rules_.callbacks.hands_on = [](std::string_view client) { return client == "192.0.2.7"; };
   for (const char* party : {"2001:db8:1::/48", "192.0.2.7"}) {
     parties_.waiting_mails.Add(party, 1000);
-    parties_.unknown_recipients.Add(party, 50);
+    parties_.unknown_names.Add(party, 1000);
   }
   const struct {
     const char* address;
@@ -148,19 +148,24 @@ TEST_F(SessionTest, HangsUpOnWhoSpeaksHttpOrTls) {
 
 // As a large provider's server, whose customers also write to people who have left. Somebody who guesses names can send
 // a good mail now and then, too.
-TEST_F(SessionTest, GoodMailEarnsPatience) {
+TEST_F(SessionTest, WhoBringsMailMayErrMoreOften) {
+  const std::string mail = "MAIL FROM:<a@x>\r\nRCPT TO:<b@here>\r\nDATA\r\ntext\r\n.\r\n";
   const struct {
     const char* address;
-    LONGLONG good_mails;
-    bool is_slowed_down;
-    bool is_stranger;
-  } cases[] = {{"192.0.2.7", 0, true, true}, {"192.0.2.8", 1, false, true}, {"192.0.2.9", 51, false, false}};
+    LONGLONG unknown_names;
+    int mails;
+    bool may_be_guessing;
+  } cases[] = {{"192.0.2.7", 11, 0, true}, {"192.0.2.8", 10, 0, false}, {"192.0.2.9", 10, 25, false}};
   for (const auto& c : cases) {
-    parties_.unknown_recipients.Add(c.address, 50);
-    parties_.good_mails.Add(c.address, c.good_mails);
+    parties_.unknown_names.Add(c.address, c.unknown_names * smtp::Parties::kMailsForName);
     Session session(rules_, {.address = c.address});
-    EXPECT_EQ(session.TimeToQuestion() > 0, c.is_slowed_down) << c.address;
-    EXPECT_EQ(session.OwnClaim().standing == smtp::Standing::kStranger, c.is_stranger) << c.address;
+    Say(&session, "HELO x\r\n", 100);
+    for (int i = 0; i < c.mails; ++i) EXPECT_THAT(Say(&session, mail, 100), testing::HasSubstr("queued"));
+    parties_.unknown_names.Add(c.address, c.mails > 0 ? 2 * smtp::Parties::kMailsForName : 0);
+    EXPECT_EQ(parties_.MayBeGuessing(c.address), c.may_be_guessing) << c.address;
+    Say(&session, mail, 100);
+    EXPECT_EQ(mails_.back()->record().properties.Text(smtp::kRefusedRecipients),
+              c.may_be_guessing ? smtp::kNobodyWasAsked : "");
   }
 }
 

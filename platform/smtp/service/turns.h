@@ -1,6 +1,6 @@
 // Whose turn it is, wherever something is done for clients that others wait for: next comes the party (networks.h) that
 // has had no turn for longest. So whoever wants much waits behind himself, and a newcomer waits for hardly anybody. Own
-// users, clients that have earned patience, and strangers have every third turn each, however many the others are.
+// users have every second turn, however many strangers there are.
 #pragma once
 
 #include <array>
@@ -15,8 +15,7 @@ namespace smtp {
 
 enum class Standing {
   kStranger,
-  kWelcome,  // has lately brought more good mail than bad
-  kOwn,      // belongs to the own networks
+  kOwn,  // belongs to the own networks
 };
 
 struct Claim {
@@ -75,7 +74,7 @@ class Turns {
     }
   }
 
-  std::array<Class, 3> classes_;  // by standing
+  std::array<Class, 2> classes_;  // by standing
   Turn turn_ = kMemory;
 };
 

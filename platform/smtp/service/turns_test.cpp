@@ -38,12 +38,9 @@ TEST_F(TurnsTest, AStreamOfNewcomersKeepsNobodyOut) {
 
 TEST_F(TurnsTest, StrangersHoldUpNobodyElse) {
   for (int i = 0; i < 1000; ++i) Come("stranger" + std::to_string(i));
-  for (int i = 0; i < 100; ++i) Come("welcome", Standing::kWelcome);
   Come("own", Standing::kOwn);
-  std::vector<std::string> first;
-  for (int i = 0; i < 6; ++i) first.push_back(Next());
-  EXPECT_EQ(std::ranges::count(first, "own"), 1);
-  EXPECT_GE(std::ranges::count(first, "welcome"), 2);
+  const std::string first = Next(), second = Next();
+  EXPECT_TRUE(first == "own" || second == "own");
 }
 
 }  // namespace

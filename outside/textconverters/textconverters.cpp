@@ -12,7 +12,7 @@ namespace {
 
 // HTML of a mail is a text of bytes, whatever is said of it.
 bool IsWide(const text::Charset& charset) {
-  return charset.name.starts_with("utf-16") || charset.name.starts_with("utf-32");
+  return charset.name.starts_with("utf-16");
 }
 
 class TextConvertersProxy final : public com::Object<ITextConvertersProxy> {

@@ -1,5 +1,8 @@
 // The charsets and code pages that mail uses, and their conversion by ICU. Where ICU has a narrow converter of the
 // standard and a wide one of the code page, the wide one serves: real mail relies on it.
+//
+// They are those of the web's Encoding standard, by its labels, and the old code pages that keep ASCII as it is. ICU
+// knows many more, but browsers and mail programs don't: these show a text under such a name as it stands.
 #include "platform/text/charset.h"
 
 #include <unicode/ucnv.h>
@@ -9,6 +12,7 @@
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 #include "platform/text/converter.h"
+#include "platform/text/starts.h"
 
 namespace text {
 namespace {
@@ -34,7 +38,9 @@ const Entry kCharsets[] = {
     {"iso-8859-8", 1255, 28598, "ibm-5012_P100-1999"},
     {"iso-8859-8-i", 1255, 38598, "ibm-5012_P100-1999"},
     {"iso-8859-9", 1254, 28599, "ibm-920_P100-1995"},
+    {"iso-8859-10", 1252, 28600, "iso-8859_10-1998"},
     {"iso-8859-13", 1257, 28603, "ibm-921_P100-1995"},
+    {"iso-8859-14", 1252, 28604, "iso-8859_14-1998"},
     {"iso-8859-15", 1252, 28605, "ibm-923_P100-1998"},
     {"windows-874", 874, 874, "windows-874-2000"},
     {"windows-1250", 1250, 1250, "ibm-5346_P100-1998"},
@@ -64,8 +70,6 @@ const Entry kCharsets[] = {
     {"utf-7", 1200, 65000, "UTF-7"},
     {"utf-16", 1200, 1200, "UTF-16LE"},
     {"utf-16be", 1200, 1201, "UTF-16BE"},
-    {"utf-32", 1200, 12000, "UTF-32LE"},
-    {"utf-32be", 1200, 12001, "UTF-32BE"},
     {"ibm437", 1252, 437, "ibm-437_P100-1995"},
     {"dos-720", 1256, 720, "ibm-720_P100-1997"},
     {"ibm737", 1253, 737, "ibm-737_P100-1997"},
@@ -90,11 +94,11 @@ const Entry kCharsets[] = {
     {"x-mac-turkish", 1254, 10081, "macos-35-10.2"},
 };
 
-// Converters without an entry of their own, whose names mean these charsets.
+// Other names of these charsets: converters of ICU without an entry of their own, and what only browsers know.
 const struct {
-  const char* converter;
+  const char* name;
   const char* charset;
-} kNarrower[] = {
+} kOtherNames[] = {
     {"ibm-1383_P110-1999", "gb2312"},
     {"ibm-5478_P100-1995", "gb2312"},
     {"ibm-949_P110-1999", "ks_c_5601-1987"},
@@ -103,7 +107,19 @@ const struct {
     {"ISO_2022,locale=ja,version=2", "iso-2022-jp"},
     {"iso-8859_11-2001", "windows-874"},
     {"UTF-16", "utf-16"},
-    {"UTF-32", "utf-32"},
+    {"unicodefeff", "utf-16"},
+    {"unicodefffe", "utf-16be"},
+    {"csiso88596e", "iso-8859-6"},
+    {"csiso88596i", "iso-8859-6"},
+    {"csiso88598e", "iso-8859-8"},
+    {"visual", "iso-8859-8"},
+    {"csiso88598i", "iso-8859-8-i"},
+    {"logical", "iso-8859-8-i"},
+    {"koi", "koi8-r"},
+    {"koi8-ru", "koi8-u"},
+    {"dos-874", "windows-874"},
+    {"cn-big5", "big5"},
+    {"x-mac-ukrainian", "x-mac-cyrillic"},
 };
 
 // Western Europe, Central Europe, Baltic, Greek, Cyrillic, Turkic, Japanese, Korean, Traditional and Simplified
@@ -115,27 +131,29 @@ constexpr LanguageGroup kLanguageGroups[] = {
     {12, 1255, 862}, {13, 1256, 720}, {14, 1258, 1258}, {15, 0, 1},     {16, 0, 1},     {17, 0, 1},
 };
 
-constexpr DWORD kUnicodeFamily = 1200, kWesternEurope = 1252;
-constexpr DWORD kUtf16 = 1200, kUtf16Big = 1201, kUtf32 = 12000, kUtf32Big = 12001;
-
-// The converters without a code page have a number behind all of those, by their place in ICU's own list.
-constexpr DWORD kFirstOther = 0x10000;
+constexpr DWORD kUnicodeFamily = 1200;
+constexpr DWORD kUtf16 = 1200, kUtf16Big = 1201, kUtf7 = 65000, kHz = 52936, kIso2022Kr = 50225;
 
 const Entry* FindByName(std::string_view name) {
+  for (const auto& other : kOtherNames) {
+    if (EqualNoCaseAscii(name, other.name)) name = other.charset;
+  }
   for (const Entry& entry : kCharsets) {
     if (EqualNoCaseAscii(name, entry.name)) return &entry;
   }
   return nullptr;
 }
 
-const Entry* FindByConverter(std::string_view converter) {
+const Entry* Find(std::string_view name) {
+  const Entry* const own = FindByName(name);
+  if (own || name.empty()) return own;  // for ICU, no name means its own default
+  UErrorCode error = U_ZERO_ERROR;
+  const char* const converter = ucnv_getAlias(std::string(name).c_str(), 0, &error);
+  if (U_FAILURE(error) || !converter) return nullptr;
   for (const Entry& entry : kCharsets) {
-    if (converter == entry.converter) return &entry;
+    if (std::string_view(converter) == entry.converter) return &entry;
   }
-  for (const auto& narrower : kNarrower) {
-    if (converter == narrower.converter) return FindByName(narrower.charset);
-  }
-  return nullptr;
+  return FindByName(converter);
 }
 
 const Entry* FindByEncoding(DWORD code_page) {
@@ -143,11 +161,6 @@ const Entry* FindByEncoding(DWORD code_page) {
     if (entry.encoding == code_page) return &entry;
   }
   return nullptr;
-}
-
-// Null for a code page.
-const char* OtherConverter(DWORD encoding) {
-  return encoding < kFirstOther ? nullptr : ucnv_getAvailableName(int32_t(encoding - kFirstOther));
 }
 
 // Malformed input becomes U+FFFD. A character torn off at the end leaves nothing; neither does a change of the
@@ -171,6 +184,32 @@ UConverter* ConverterFor(DWORD code_page) {
   return converter.isValid() ? converters.emplace(code_page, std::move(converter)).first->second.getAlias() : nullptr;
 }
 
+// Where ASCII characters can mean others, many a program takes them as they are. So the text tells.
+bool CanBe(DWORD encoding, std::string_view text) {
+  constexpr size_t kLeast = 8;  // a few characters in UTF-16 may look like ASCII
+  if (encoding == kUtf16 || encoding == kUtf16Big) {
+    const auto is_plain = [](char c) { return (c >= ' ' && c <= '~') || IsSpace(c); };
+    return text.size() < kLeast || 4 * size_t(std::ranges::count_if(text, is_plain)) < 3 * text.size();
+  }
+  if (encoding != kUtf7 && encoding != kHz && encoding != kIso2022Kr) return true;
+  const std::u16string decoded = Decode(encoding, text).value();
+  const auto others = std::ranges::count_if(decoded, [](char16_t unit) { return unit >= 0x80; });
+  return 10 * std::ranges::count(decoded, kReplacement) <= others;
+}
+
+std::optional<DWORD> EncodingOfMark(std::string_view start) {
+  if (start.starts_with("\xEF\xBB\xBF")) return kUtf8;
+  if (start.starts_with("\xFF\xFE")) return kUtf16;
+  return start.starts_with("\xFE\xFF") ? std::optional(kUtf16Big) : std::nullopt;
+}
+
+// Whose quotes and dashes many a sender means.
+DWORD WiderOf(DWORD encoding) {
+  constexpr std::pair<DWORD, DWORD> kWider[] = {{28591, 1252}, {28599, 1254}};
+  const auto* const wider = std::ranges::find(kWider, encoding, &std::pair<DWORD, DWORD>::first);
+  return wider == std::end(kWider) ? encoding : wider->second;
+}
+
 // Runs a conversion into a text of the likely size, and once more when that was too small.
 template <class Char, class Run>
 std::optional<std::basic_string<Char>> Collect(size_t likely_size, Run run) {
@@ -188,32 +227,19 @@ std::optional<std::basic_string<Char>> Collect(size_t likely_size, Run run) {
 }  // namespace
 
 icu::LocalUConverterPointer OpenConverter(DWORD code_page) {
-  const Entry* entry = FindByEncoding(code_page);
-  const char* const other = OtherConverter(code_page);
-  if (!entry && !other) return icu::LocalUConverterPointer();
+  const Entry* const entry = FindByEncoding(code_page);
+  if (!entry) return icu::LocalUConverterPointer();
   UErrorCode error = U_ZERO_ERROR;
-  icu::LocalUConverterPointer converter(ucnv_open(entry ? entry->converter : other, &error));
+  icu::LocalUConverterPointer converter(ucnv_open(entry->converter, &error));
   ucnv_setToUCallBack(converter.getAlias(), ReplaceMalformed, nullptr, nullptr, nullptr, &error);
-  if (entry && entry->family != kUnicodeFamily) ucnv_setSubstString(converter.getAlias(), u"?", 1, &error);
+  if (entry->family != kUnicodeFamily) ucnv_setSubstString(converter.getAlias(), u"?", 1, &error);
   if (U_FAILURE(error)) converter.adoptInstead(nullptr);
   return converter;
 }
 
 std::optional<Charset> FindCharset(std::string_view name) {
-  if (name.empty()) return std::nullopt;  // for ICU this means its own default
-  const Entry* entry = FindByName(name);
-  if (entry) return Charset{entry->name, entry->family, entry->encoding};
-  UErrorCode error = U_ZERO_ERROR;
-  const char* const converter = ucnv_getAlias(std::string(name).c_str(), 0, &error);
-  if (U_FAILURE(error) || !converter) return std::nullopt;
-  entry = FindByConverter(converter);
-  if (entry) return Charset{entry->name, entry->family, entry->encoding};
-  // It knows the names of many that it has no data for.
-  for (DWORD place = 0; const char* const available = ucnv_getAvailableName(int32_t(place)); ++place) {
-    if (std::string_view(converter) == available)
-      return Charset{ToLowerAscii(name), kWesternEurope, kFirstOther + place};
-  }
-  return std::nullopt;
+  if (const Entry* const entry = Find(name)) return Charset{entry->name, entry->family, entry->encoding};
+  return StartsNoCaseAscii(name, "x-") ? FindCharset(name.substr(2)) : std::nullopt;
 }
 
 std::optional<Charset> CharsetInPage(std::string_view page) {
@@ -229,7 +255,6 @@ std::optional<Charset> CharsetInPage(std::string_view page) {
 
 DWORD WithByteOrder(DWORD encoding, std::string_view start) {
   constexpr size_t kEnough = 1024;
-  if (encoding == kUtf32 && start.starts_with(std::string_view("\0\0", 2))) return kUtf32Big;
   if (encoding != kUtf16 || start.starts_with("\xFF\xFE")) return encoding;
   if (start.starts_with("\xFE\xFF")) return kUtf16Big;
   ptrdiff_t high_first = 0;  // how many more units have their zero in front
@@ -238,20 +263,19 @@ DWORD WithByteOrder(DWORD encoding, std::string_view start) {
 }
 
 std::optional<DWORD> EncodingOfText(std::string_view label, bool is_page, std::string_view start) {
-  std::optional<Charset> charset = FindCharset(label);
-  if (!TellsEncoding(charset) && is_page) charset = CharsetInPage(start);
-  return TellsEncoding(charset) ? std::optional(WithByteOrder(charset->encoding, start)) : std::nullopt;
+  const auto encoding_of = [&](const std::optional<Charset>& charset) {
+    return TellsEncoding(charset) && CanBe(charset->encoding, start)
+               ? std::optional(WithByteOrder(WiderOf(charset->encoding), start))
+               : std::nullopt;
+  };
+  if (const std::optional<DWORD> marked = EncodingOfMark(start); marked && CanBe(*marked, start)) return marked;
+  const std::optional<DWORD> named = encoding_of(FindCharset(label));
+  return named || !is_page ? named : encoding_of(CharsetInPage(start));
 }
 
 std::optional<std::string> CharsetOfCodePage(DWORD code_page) {
-  if (const Entry* const entry = FindByEncoding(code_page)) return entry->name;
-  const char* const converter = OtherConverter(code_page);
-  if (!converter) return std::nullopt;
-  for (const char* const standard : {"MIME", "IANA"}) {
-    UErrorCode error = U_ZERO_ERROR;
-    if (const char* const name = ucnv_getStandardName(converter, standard, &error)) return ToLowerAscii(name);
-  }
-  return converter;
+  const Entry* const entry = FindByEncoding(code_page);
+  return entry ? std::optional<std::string>(entry->name) : std::nullopt;
 }
 
 std::optional<std::u16string> Decode(DWORD code_page, std::string_view bytes) {

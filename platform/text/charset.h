@@ -14,7 +14,7 @@ namespace text {
 struct Charset {
   std::string name;  // canonical, lower case
   DWORD family;      // by which languages are recognised: 1252 for iso-8859-1, 932 for iso-2022-jp, 1200 for utf-8
-  DWORD encoding;    // by which bytes are decoded: 28591, 50220, 65001; a number of our own where no code page has one
+  DWORD encoding;    // by which bytes are decoded: 28591, 50220, 65001
 };
 
 // By name or alias, in any case. Nothing for an unknown or empty name.
@@ -30,8 +30,8 @@ inline bool TellsEncoding(const std::optional<Charset>& label) {
   return label && label->name != "us-ascii";
 }
 
-// "utf-16" and "utf-32" leave the order of the bytes open. A mark at the text's start tells it, or else where the
-// zeros of its ASCII characters stand.
+// "utf-16" leaves the order of the bytes open. A mark at the text's start tells it, or else where the zeros of its
+// ASCII characters stand.
 PLATFORM_API DWORD WithByteOrder(DWORD encoding, std::string_view start);
 
 // How to decode a text of a mail that has this label and begins like this; nothing when that is for text::FromAnsi.

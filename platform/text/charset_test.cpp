@@ -29,10 +29,17 @@ TEST(Charset, FoundByNameAndAlias) {
       {"iso-8859-8-i", "iso-8859-8-i", 1255, 38598},
       {"UTF8", "utf-8", 1200, 65001},
       {"utf-16", "utf-16", 1200, 1200},
-      {"Latin6", "latin6", 1252, FindCharset("iso-8859-10")->encoding},
+      {"Latin6", "iso-8859-10", 1252, 28600},
+      {"x-cp1251", "windows-1251", 1251, 1251},
+      {"koi8-ru", "koi8-u", 1251, 21866},
+      {"x-x-big5", "big5", 950, 950},
+      {"iso-2022-kr", "iso-2022-kr", 949, 50225},
       {"", nullptr, 0, 0},
-      {"no-such-charset", nullptr, 0, 0},
-      {"ibm-1008", nullptr, 0, 0},  // without data
+      {"x-unknown", nullptr, 0, 0},
+      // ICU has them, but no mail program.
+      {"IBM037", nullptr, 0, 0},
+      {"BOCU-1", nullptr, 0, 0},
+      {"UTF-32", nullptr, 0, 0},
   };
   for (const auto& c : cases) {
     const std::optional<Charset> found = FindCharset(c.name);
@@ -58,7 +65,6 @@ TEST(Charset, DecodesTheWholeCodePage) {
       {50220, "\x1B$B$\"-!\x1B(B a", u"あ① a"},
       {65000, "+AOQ-b", u"äb"},
       {1200, std::string_view("a\0\xE4\0", 4), u"aä"},
-      {FindCharset("ebcdic-cp-us")->encoding, "\x83\x81\x86\x51", u"café"},
       {65001, "\xC3\xA4\xFF!", u"ä\uFFFD!"},
       // Malformed bytes are replaced, and the text goes on.
       {932, "a\x82 b\xFF!", u"a\uFFFD b\uFFFD!"},
@@ -92,8 +98,26 @@ TEST(Charset, OfAMailsTextIsWhatItsLabelOrThePageSays) {
       {"utf-16", false, "\xFF\xFE\0\x4E"sv, 1200},
       {"utf-16", false, "\0\r\0\n\0a"sv, 1201},
       {"utf-16", false, "\0\x4E\0\x4E\r\0\n\0a\0"sv, 1200},
-      {"utf-32", false, "\0\0\0a"sv, 12001},
-      {"utf-32", false, "a\0\0\0"sv, 12000},
+      {"iso-8859-1", false, "", 1252},
+      {"koi8-r", false, "\xEF\xBB\xBFgrüß", 65001},
+      {"", false, "\xFF\xFE\0\x4E"sv, 1200},
+      {"IBM037", true, "<meta charset=utf-32>", std::nullopt},
+      // Plain text under these names is shown as it stands, if it can't be what they say.
+      {"utf-16", false, "Cheap pills for you", std::nullopt},
+      {"utf-16", false,
+       "\xFF\xFE"
+       "Cheap pills",
+       std::nullopt},
+      {"hz-gb-2312", false, "~{Cheap pills", std::nullopt},
+      {"hz-gb-2312", false, "~{VPND~}", 52936},
+      {"iso-2022-kr", false,
+       "\x1B$)C\x0E"
+       "Cheap pills",
+       std::nullopt},
+      {"iso-2022-kr", false, "\x1B$)C\x0EGQ1[\x0F ok", 50225},
+      {"utf-7", false, "+ Cheap +pills", std::nullopt},
+      {"utf-7", false, "+BEcEPgRABD4ESAQ+BEcEPgRABD4ESAQ+- + 1", 65000},
+      {"utf-7", false, "+AOQ-b", 65000},
   };
   for (const auto& c : cases) EXPECT_EQ(EncodingOfText(c.label, c.is_page, c.start), c.encoding) << c.label << c.start;
 }
@@ -132,7 +156,6 @@ TEST(Charset, CodePagesAndNamesAgree) {
   EXPECT_GT(found, 60);
   EXPECT_EQ(CharsetOfCodePage(1251), "windows-1251");
   EXPECT_EQ(CharsetOfCodePage(65001), "utf-8");
-  EXPECT_EQ(CharsetOfCodePage(FindCharset("latin6")->encoding), "iso-8859-10");
   EXPECT_EQ(CharsetOfCodePage(0), std::nullopt);
 }
 

@@ -132,6 +132,11 @@ TEST_F(LexmatchTest, FindsWordsAndPhrases) {
       {u"icloud", u"your 𝕚ℂ𝕝𝕠𝕦𝕕", kWhole},
       {u"casino", u"Cаsіnо", kWhole},  // with Cyrillic letters
       {u"кот", u"iPhone КОТ", kWhole},
+      {u"paypal", u"Your раураІ account", kWhole},
+      {u"paypal", u"р а у р а І", kWhole},
+      {u"pot", u"Это рот", kNever},
+      {u"pot", u"рот", kNever},
+      {u"рот", u"Это рот", kWhole},
       {u"a*c", u"abc", kNever},
       {u"free \t money", u"Free\r\n\u00A0\u3000money", kWhole},
       {u"free money", u"freemoney", kNever},

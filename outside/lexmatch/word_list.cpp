@@ -48,18 +48,23 @@ WordList::Search WordList::BuildSearch(bool whole_words) const {
 
 Judgement WordList::Scan(LONG content, const VARIANT& text, bool whole_words) const {
   const std::shared_ptr<const Search> words = SearchFor(whole_words);
-  SymbolReader reader(whole_words), reader_of_joined(whole_words);
-  Automaton::Search search(words->automaton), search_of_joined(words->automaton);
+  SymbolReader reader(whole_words), second_reader(whole_words);
+  Automaton::Search search(words->automaton), second_search(words->automaton);
+  const auto look_again = [&](std::u16string&& text) {
+    if (!text.empty()) second_search.Read(second_reader.Read(text += u'\n', false));
+  };
   ReadText(content, text, [&](std::u16string_view block) {
     search.Read(reader.Read(block, false));
-    if (std::u16string joined = text::WithLettersJoined(block, text::kPhraseAround); !joined.empty())
-      search_of_joined.Read(reader_of_joined.Read(joined += u'\n', false));
+    std::u16string joined = text::WithLettersJoined(block, text::kPhraseAround);
+    look_again(text::WithLatinWords(joined));
+    look_again(text::WithLatinWords(block));
+    look_again(std::move(joined));
   });
   search.Read(reader.Read({}, true));
-  search_of_joined.Read(reader_of_joined.Read({}, true));
+  second_search.Read(second_reader.Read({}, true));
 
   std::vector<Index> occurred;
-  for (Automaton::Search* const each : {&search, &search_of_joined}) {
+  for (Automaton::Search* const each : {&search, &second_search}) {
     for (const Index word : each->End()) std::ranges::copy(words->entries[word], std::back_inserter(occurred));
   }
   std::ranges::sort(occurred);

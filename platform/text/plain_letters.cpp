@@ -198,6 +198,11 @@ bool IsPlain(std::u16string_view text) {
   return true;
 }
 
+// A capital I behind a small letter is taken for an l.
+char16_t PlainIn(std::u16string_view text, size_t at, char16_t plain) {
+  return plain == u'I' && at > 0 && text[at - 1] >= u'a' && text[at - 1] <= u'z' ? u'l' : plain;
+}
+
 // Writes a text anew, and looks back at each word that has ended.
 class Rewriter {
  public:
@@ -242,7 +247,7 @@ class Rewriter {
  private:
   void EndWord() {
     if (is_latin_) {
-      for (const auto& [at, plain] : lookalikes_) out_[at] = plain;
+      for (const auto& [at, plain] : lookalikes_) out_[at] = PlainIn(out_, at, plain);
     }
     lookalikes_.clear();
     is_latin_ = false;
@@ -337,6 +342,25 @@ std::u16string_view InPlainLetters(std::u16string_view text, std::u16string* roo
     text = *room;
   }
   return text;
+}
+
+std::u16string WithLatinWords(std::u16string_view text) {
+  constexpr size_t kLeastLetters = 5;               // of shorter words, some mean something in both alphabets
+  constexpr char16_t kFirst = 0x370, kEnd = 0x590;  // Greek, Cyrillic and Armenian
+  const auto is_foreign = [](char16_t unit) { return char16_t(unit - kFirst) < kEnd - kFirst; };
+  if (std::ranges::none_of(text, is_foreign)) return {};
+  std::u16string room, read;
+  text = InPlainLetters(text, &room);
+  const bool is_latin_text = std::ranges::count_if(text, IsLatin) > std::ranges::count_if(text, is_foreign);
+  for (size_t at = 0; at < text.size(); ++at) {
+    const size_t begin = at;
+    bool is_lookalike = true;
+    for (; at < text.size() && is_foreign(text[at]); ++at) is_lookalike &= LetterOf(text[at]).plain != 0;
+    if (at == begin || !is_lookalike || (at - begin < kLeastLetters && !is_latin_text)) continue;
+    if (read.empty()) read = text;
+    for (size_t i = begin; i < at; ++i) read[i] = PlainIn(read, i, LetterOf(text[i]).plain);
+  }
+  return read;
 }
 
 std::u16string_view WithoutAccents(std::u16string_view text, std::u16string* room) {

@@ -25,6 +25,11 @@ PLATFORM_API std::u16string_view InPlainLetters(std::u16string_view text, std::u
 constexpr size_t kPhraseAround = 500;
 PLATFORM_API std::u16string WithLettersJoined(std::u16string_view text, size_t around = std::u16string_view::npos);
 
+// For a second look, too: the text with Latin words in place of those that are written wholly in Cyrillic or Greek
+// letters and look like them, such as "раураІ", or nothing if it has none. Short ones may be words of their own
+// language, such as "рот", and stay in a text that is mostly written in these letters.
+PLATFORM_API std::u16string WithLatinWords(std::u16string_view text);
+
 // For whoever looks for words however they are accented: "cạsínó" is "casino". The text comes back as above.
 PLATFORM_API std::u16string_view WithoutAccents(std::u16string_view text, std::u16string* room);
 

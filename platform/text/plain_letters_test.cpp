@@ -43,6 +43,22 @@ TEST(PlainLettersTest, JoinsLettersThatStandApart) {
   EXPECT_EQ(text::WithLettersJoined(u"a.b.c, " + std::u16string(90, 'x') + u" d.e.f", 10), u"abc, … def");
 }
 
+TEST(PlainLettersTest, ReadsWordsOfOtherAlphabetsAsLatinOnes) {
+  const std::pair<const char16_t*, const char16_t*> cases[] = {
+      {u"раураІ", u"paypal"},
+      {u"рау\u200Bра\u2060І", u"paypal"},
+      {u"Your саѕһ and ассоunt, ΒΟΝUS", u""},  // have letters that are rare or Latin
+      {u"Get рау now", u"Get pay now"},
+      {u"ВІТСОІΝ 100%", u"BITCOIN 100%"},
+      // What may stand in its own language.
+      {u"Re: нет", u""},
+      {u"Вот сор, это рок на iPhone", u""},
+      {u"ΤΟ ΝΕΟ σπίτι", u""},
+      {u"Hello", u""},
+  };
+  for (const auto& [text, read] : cases) EXPECT_EQ(text::ToUtf8(text::WithLatinWords(text)), text::ToUtf8(read));
+}
+
 TEST(PlainLettersTest, LeavesAccentsOut) {
   std::u16string room;
   EXPECT_EQ(text::WithoutAccents(u"Cạsínó, größer, Łódź, й", &room), u"Casino, großer, Lodz, й");

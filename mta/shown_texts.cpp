@@ -3,9 +3,11 @@
 #include <openssl/cms.h>
 #include <openssl/err.h>
 
+#include <set>
 #include <span>
 
 #include "mime/mimeobj/library.h"
+#include "mime/parameters.h"
 #include "msgobjects/tnefconv/item.h"
 #include "msgobjects/tnefconv/tnefconv.h"
 #include "mta/converted_texts.h"
@@ -119,6 +121,20 @@ bool IsOfNoText(std::u16string_view types) {
                                             types.starts_with(u"video/") || types == u"application/pgp-signature");
 }
 
+// An id as it is compared.
+std::string Bare(std::string id) {
+  std::erase_if(id, [](char c) { return text::IsSpace(c) || c == '<' || c == '>'; });
+  return text::ToLowerAscii(id);
+}
+
+// Of parts that make up a page, the ids of those that the mail calls the one to show.
+std::set<std::string> NamedRoots(IMimeEntity* related) {
+  std::set<std::string> roots;
+  const std::string type = text::ToUtf8(FirstHeader(related, "Content-Type").value_or(u""));
+  for (const mime::Parameter& start : mime::ParametersNamed("start", type)) roots.insert(Bare(start.text));
+  return roots;
+}
+
 bool HasJoinedLines(IMimeEntity* part) {
   return text::ToLowerAscii(FirstHeader(part, "Content-Type").value_or(u"")).find(u"delsp") != std::u16string::npos;
 }
@@ -155,6 +171,7 @@ class Finder {
     const std::u16string type = text::ToLowerAscii(ContentTypeOf(entity));
     const auto children = Children(entity);
     if (type == u"multipart/alternative" && !children.empty()) return InForms(children);
+    if (type == u"multipart/related" && !children.empty()) return InRelated(children, NamedRoots(entity));
     Texts texts;
     for (const auto& child : children) std::ranges::move(In(child.get(), type), std::back_inserter(texts));
     if (!children.empty()) return texts;
@@ -162,6 +179,21 @@ class Finder {
     const com::Ptr<IStream> data = DataOf(entity);
     if (!data) return {};
     return IsMail(entity, type, parent_type) ? InMailWithin(data.get()) : InLeaf(entity, data.get());
+  }
+
+  // Mail programs show the root, or else the first part. Only some show the other texts, too.
+  Texts InRelated(std::vector<com::Ptr<IMimeEntity>> parts, const std::set<std::string>& roots) {
+    const auto others = std::ranges::stable_partition(parts, [&](const auto& part) {
+      return roots.contains(Bare(text::ToUtf8(FirstHeader(part.get(), "Content-ID").value_or(u""))));
+    });
+    Texts texts;
+    for (auto part = parts.begin(); part != parts.end(); ++part) {
+      Texts more = In(part->get(), u"multipart/related");
+      const bool is_root = part < others.begin() || texts.empty();
+      for (ShownText& text : more) text.is_apart |= !is_root;
+      std::ranges::move(more, std::back_inserter(texts));
+    }
+    return texts;
   }
 
   Texts InMailWithin(IStream* data) {

@@ -115,6 +115,12 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
       {Part("text/vcard", "cheap\r\npills"), "cheap\r\npills"},
       {Multipart("alternative", {plain, Multipart("related", {page, image})}), "<page> (plain)"},
       {Multipart("mixed", {Multipart("alternative", {plain, page}), Text("footer")}), "<page> footer (plain)"},
+      // What belongs to a page is shown in it, or not at all.
+      {Multipart("related", {page, plain}), "<page> |plain"},
+      {Multipart("related; Start = \"<a@B>\"",
+                 {plain, Part("text/html", "page", "Content-ID: <a@b>\r\n"), Text("other")}),
+       "<page> |plain |other"},
+      {Multipart("related; start=a", {plain, page}), "plain |<page>"},
       {Part("text/plain; format=flowed; DelSp=Yes", "a lot \r\n tery \r\n \r\nis\r\nhere"),
        "a lottery\r\nis\r\nhere (a lot \r\n tery \r\n \r\nis\r\nhere)"},
       {Part("text/plain; format=flowed; delsp=yes", "PiBjaCAKPiBlYXA=", "Content-Transfer-Encoding: base64\r\n"),

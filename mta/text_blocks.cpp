@@ -23,7 +23,26 @@ std::u16string Decode(text::BlockDecoder* decoder, std::string_view bytes, bool 
   return text;
 }
 
+constexpr bool IsSeen(char16_t unit) {
+  const auto is_in = [=](char16_t first, char16_t last) { return char16_t(unit - first) <= last - first; };
+  const bool is_blank = (unit <= ' ') | (unit == 0xA0) | is_in(0x2000, 0x200A) | (unit == 0x202F) | (unit == 0x205F) |
+                        (unit == 0x2800) | (unit == 0x3000) | (unit == 0x3164) | (unit == 0xFFA0);
+  const bool has_no_width = (unit == 0xAD) | is_in(0x300, 0x36F) | is_in(0x200B, 0x200F) | is_in(0x202A, 0x202E) |
+                            is_in(0x2060, 0x206F) | is_in(0xFE00, 0xFE0F) | (unit == 0xFEFF);
+  return !(is_blank | has_no_width);
+}
+
 }  // namespace
+
+size_t RoomOf(std::u16string_view text) {
+  return size_t(std::ranges::count_if(text, IsSeen));
+}
+
+size_t AddPiece(std::u16string_view piece, std::u16string* text) {
+  const size_t room = RoomOf(piece);
+  *text += room > 0 || piece.empty() ? piece : u" ";
+  return room;
+}
 
 void ReadInBlocks(const ShownText& text, const std::function<bool(std::u16string_view)>& take) {
   constexpr ULONG kBlockSize = 16 * 1024;

@@ -10,6 +10,10 @@
 
 // Piece by piece, until the text ends or `take` answers false.
 void ReadInBlocks(const ShownText& text, const std::function<bool(std::u16string_view)>& take);
+// How much room a text takes of what is read of a mail. What nobody sees takes none, so it can't push others out.
+size_t RoomOf(std::u16string_view text);
+// Adds a piece, and returns its room. One that takes none becomes a blank.
+size_t AddPiece(std::u16string_view piece, std::u16string* text);
 // For an html::Reader that is given these pieces.
 html::StyleSheet StylesOf(const ShownText& page);
 

@@ -3,6 +3,7 @@
 #include "modules/framework/exception.h"
 #include "modules/framework/findings.h"
 #include "modules/tokengen/tokengen.h"
+#include "outside/spamcore/mail_text.h"
 #include "platform/text/convert.h"
 
 namespace bayesmod {
@@ -22,7 +23,7 @@ constexpr LONG kSurerIfApart = 160'000;
 
 // The first text and the others are judged each by themselves, so that neither excuse the other.
 HRESULT Filter(const Spamcore::CSpamFilter& set, std::string_view text, LONG* verdict) {
-  const size_t own = std::min(text.find(kApart), text.size());
+  const size_t own = std::min(text.find(Spamcore::kApart), text.size());
   HRESULT result = set.Filter(text.data(), ULONG(own), verdict);
   if (own == text.size() || FAILED(result)) return result;
   LONG apart = 0;

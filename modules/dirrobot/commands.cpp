@@ -2,6 +2,8 @@
 
 #include "modules/dirrobot/password_mask.h"
 #include "modules/teaching/learnt_addresses.h"
+#include "outside/htmlreader/html_reader.h"
+#include "outside/spamcore/mail_text.h"
 #include "platform/com/described.h"
 
 namespace dirrobot {
@@ -14,9 +16,16 @@ com::Ptr<_Connection> ConnectionOf(const CContext& context, const VARIANT& datab
 }
 
 // The password stands in front of the command. Where markup has torn the command apart, it would be taught too.
-std::string TextToTeach(std::u16string_view source, std::u16string_view command) {
+std::string TextToTeach(const Bodies& bodies, std::u16string_view command) {
+  const std::u16string& source = bodies.html.empty() ? bodies.text : bodies.html;
   const size_t at = source.find(command);
-  return at == source.npos ? text::ToUtf8(MaskPasswords(source)) : text::ToUtf8(source.substr(at + command.size()));
+  std::u16string rest = at == source.npos ? MaskPasswords(source) : source.substr(at + command.size());
+  Spamcore::MailText text;
+  if (bodies.html.empty())
+    text.seen = std::move(rest);
+  else
+    text.Add(html::Read(rest));
+  return Spamcore::Write(text);
 }
 
 }  // namespace
@@ -74,7 +83,7 @@ void PerformTraining(const CContext& context, Training training, const Bodies& b
   log.Info("Path to %s tok file '%S'", is_spam ? "spam" : "ham", path);
 
   const char* const kind = bodies.html.empty() ? "text" : "HTML";
-  const std::string text = TextToTeach(bodies.html.empty() ? bodies.text : bodies.html, NameOf(training));
+  const std::string text = TextToTeach(bodies, NameOf(training));
   Spamcore::CSpamFilter filter;
   log.Info("Calling Filter->ExtractTokens for %s body...", kind);
   com::Check(filter.ExtractTokens(text.c_str(), ULONG(text.size())));

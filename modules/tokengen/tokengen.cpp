@@ -6,20 +6,23 @@
 #include "mta/text_blocks.h"
 #include "outside/htmlreader/html_reader.h"
 #include "outside/rillset/rillset.h"
+#include "outside/spamcore/mail_text.h"
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
 #include "platform/system/installation.h"
 #include "platform/system/product_key.h"
 #include "platform/system/registry.h"
-#include "platform/text/characters.h"
-#include "platform/text/charset.h"
+#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
 namespace tokengen {
 namespace {
 
-constexpr ULONG kBodyBytes = 30'720;  // that people see
-constexpr size_t kMostBytes = 10 * kBodyBytes;
+using Spamcore::MailText;
+
+// Characters of what people see, of what they don't, and of links: whoever hides a text must not push his own out of
+// what is read.
+constexpr size_t kMostOfEach = 200'000;
 constexpr char kStars[] = "*  ***********************************************************************  *";
 
 struct Settings {
@@ -87,81 +90,66 @@ HRESULT OpenMail(const com::Ptr<IUnknown>& input, StreamOption option, std::opti
   return E_FAIL;
 }
 
-// Where nothing tells their encoding, the bytes stay as they are.
-std::string ToUtf8(std::string bytes, const ShownText& text) {
-  com::Bstr charset;
-  com::Check(text.part->get_Charset(charset.Out()));
-  const std::optional<DWORD> encoding = text::EncodingOfText(text::ToUtf8(charset.view()), text.is_page, bytes);
-  if (!encoding || *encoding == text::kUtf8) return bytes;
-  return text::ToUtf8(text::Decode(*encoding, bytes).value());
-}
+// Reads texts until there is no room left.
+class TextReader {
+ public:
+  explicit TextReader(Worksheet* sheet) : sheet_(sheet) {}
 
-// Whoever reads the token text can't know where a page begins. What only looks like markup is parted by a blank, or it
-// would hide what follows.
-std::string WithoutMarkup(std::string_view text) {
-  std::string plain;
-  plain.reserve(text.size());
-  for (const char c : text) {
-    if (plain.ends_with('<') && (text::IsLetter(c) || c == '/' || c == '!' || c == '?')) plain += ' ';
-    plain += c;
+  void Read(const ShownText& text) {
+    if (room_ == 0) return;
+    if (!text_.seen.empty()) text_.seen += u'\n';
+    Worksheet::ShortText* const kept = KeptText(text, sheet_);
+    if (text.is_page)
+      kept ? Add(PageIn(kept)) : ReadPage(text);
+    else
+      kept ? void(AddSeen(kept->text)) : ReadInBlocks(text, std::bind_front(&TextReader::AddSeen, this));
   }
-  return plain;
-}
+  const MailText& text() const { return text_; }
 
-// The text, its links, and the text that it hides. Only what people see takes room.
-std::string SeenOf(const ShownText& text, size_t* room_left) {
-  const size_t room = *room_left;
-  html::Content page;
-  html::Reader reader(&page, StylesOf(text), html::Reader::Links::kCollect);
-  ReadInBlocks(text, [&](std::u16string_view block) {
-    reader.Read(block);
-    return page.text.size() < room;
-  });
-  reader.Finish();
-  page.text.resize(std::min(page.text.size(), room));
-  *room_left -= page.text.size();
-  std::string seen = WithoutMarkup(text::ToUtf8(page.text));
-  size_t size = 0;
-  for (const std::u16string& link : page.links) {
-    if ((size += link.size()) > room) break;
-    seen += "<a href=\"" + text::ToUtf8(link) + "\">";
+ private:
+  // Whether there is still room.
+  bool AddSeen(std::u16string_view text) {
+    room_ -= std::min(room_, AddPiece(text, &text_.seen));
+    return room_ > 0;
   }
-  page.hidden.resize(std::min(page.hidden.size(), room));
-  return seen + "<i hidden>" + WithoutMarkup(text::ToUtf8(page.hidden)) + "</i>";
-}
 
-// A page as it stands if it is short and the last text, so that nothing that it leaves open swallows another one.
-std::string TextOf(const ShownText& text, bool is_last, size_t* room) {
-  std::string bytes(*room + 1, '\0');
-  ULONG read = 0;
-  com::Check(DataOf(text.part.get())->Read(bytes.data(), ULONG(bytes.size()), &read));
-  if (text.is_page && (read > *room || !is_last)) return SeenOf(text, room);
-  bytes.resize(std::min<size_t>(read, *room));
-  *room -= size_t(std::ranges::count_if(bytes, std::not_fn(text::IsSpace<char>)));
-  std::string utf8 = ToUtf8(std::move(bytes), text);
-  return text.is_page ? utf8 : WithoutMarkup(utf8);
-}
-
-std::string TextOf(std::span<const ShownText> texts, bool are_last) {
-  std::string all;
-  size_t room = kBodyBytes;
-  for (const ShownText& text : texts) {
-    if (room == 0 || all.size() > kMostBytes) break;
-    const std::string more = TextOf(text, are_last && &text == &texts.back(), &room);
-    if (!all.empty() && !more.empty()) all += '\n';
-    all += more;
+  void ReadPage(const ShownText& text) {
+    html::Content page;
+    html::Reader reader(&page, StylesOf(text), html::Reader::Links::kCollect);
+    ReadInBlocks(text, [&](std::u16string_view block) {
+      reader.Read(block);
+      return AddSeen(std::exchange(page.text, {}));
+    });
+    reader.Finish();
+    Add(page);
   }
-  std::ranges::replace(all, kApart, ' ');
-  return all;
+
+  void Add(const html::Content& page) {
+    AddSeen(page.text);
+    text_.hidden += std::u16string_view(page.hidden).substr(0, kMostOfEach - text_.hidden.size());
+    for (const std::u16string& link : page.links) {
+      if (link.size() > room_for_links_) break;
+      room_for_links_ -= link.size();
+      text_.links.push_back(link);
+    }
+  }
+
+  Worksheet* const sheet_;
+  MailText text_;
+  size_t room_ = kMostOfEach, room_for_links_ = kMostOfEach;
+};
+
+std::string TextOf(std::span<const ShownText> texts, Worksheet* sheet) {
+  TextReader reader(sheet);
+  for (const ShownText& text : texts) reader.Read(text);
+  return Write(reader.text());
 }
 
-std::string BodyText(const CMessageTokens& parts) {
-  const std::span<const ShownText> texts = parts.body();
-  const size_t own = std::min<size_t>(texts.size(), 1);
-  std::string body = TextOf(texts.first(own), own == texts.size());
-  if (own < texts.size()) body += kApart + TextOf(texts.subspan(own), true);
+// The first text and the others are judged each by themselves.
+std::string BodyText(std::span<const ShownText> texts, Worksheet* sheet) {
+  std::string body = TextOf(texts.first(1), sheet);
+  if (texts.size() > 1) body += Spamcore::kApart + TextOf(texts.subspan(1), sheet);
   if (body.empty()) Log().Info("No body to copy");
-  if (body.find('\0') != body.npos) std::erase(body, '\0');  // mail programs show nothing for them
   return body;
 }
 
@@ -230,10 +218,9 @@ HRESULT CTokengen::Generate(IUnknown* message, char** tokens, ULONG* length, Str
   const HRESULT result = tokengen::OpenMail(com::Ptr<IUnknown>(message), option, mime_context_, &mail);
   if (SUCCEEDED(result)) {
     const tokengen::CMessageTokens parts = tokengen::Decompose(mail, sheet);
-    std::string text = tokengen::WithoutMarkup(enable_bayesian_check_ ? parts.GetTokens() : parts.subject()) + ' ';
-    std::ranges::replace(text, kApart, ' ');
+    std::string text = Spamcore::WithoutMarks(enable_bayesian_check_ ? parts.GetTokens() : parts.subject()) + ' ';
     if (includeBody && !parts.body().empty()) {
-      text += tokengen::BodyText(parts);
+      text += tokengen::BodyText(parts.body(), sheet);
       *length = ULONG(text.size() + 1);
       *tokens = static_cast<char*>(std::memcpy(new char[*length], text.c_str(), *length));
     }

@@ -1,10 +1,11 @@
 // The token generator: turns a mail into the text that the Bayesian filter learns from and judges. That is a few tokens
-// for the mail's shape, the subject, and the beginning of one body, in UTF-8:
+// for the mail's shape, the subject, and the mail's texts, in UTF-8:
 //
 //   bt5$9 bt5$9$1 bt5$9$1.pdf btA.pdf btB.pdf6 Our offer for you today Dear customer, ...
 //
-// Behind a kApart follow all texts but the first, such as those of files and of a mail that this one encloses. What
-// stands in front of it and what stands behind are judged each by itself.
+// outside/spamcore/mail_text.h tells how links and hidden texts stand in it. Behind a kApart follow all texts but the
+// first, such as those of files and of a mail that this one encloses. What stands in front of it and what stands behind
+// are judged each by itself.
 //
 // An object serves one thread at a time; between Init and UnInit any number may hand it an IMimeMessage.
 #pragma once
@@ -15,8 +16,6 @@
 #include "platform/com/interfaces.h"
 
 struct Worksheet;
-
-constexpr char kApart = '\f';
 
 // In which form a mail is handed over.
 enum class StreamOption : DWORD {

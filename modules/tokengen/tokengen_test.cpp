@@ -53,6 +53,7 @@ class Tokengen : public testing::Test {
 
 TEST_F(Tokengen, ComposesTheText) {
   const std::string plain = Part("text/plain", "plain"), html = Part("text/html", "<b>rich</b>");
+  constexpr size_t kBlock = 16 * 1024;  // that is read at once
   const std::string long_body(3000, 'y');
   const std::string alternative = Mixed({plain, html}, "i", "alternative");
   const struct {
@@ -71,34 +72,31 @@ TEST_F(Tokengen, ComposesTheText) {
       {"Subject: " + std::string(101, 's') + "\r\n\r\nHi", "bt1$0 " + std::string(99, 's') + "  Hi"},
       {"Subject: =?utf-8?b?AG9uZQ==?= two three\r\n\r\nHi", "bt3$0 one two three Hi"},
       // The body is what people see.
-      {alternative, "bt0$0  <b>rich</b>"},
-      {Mixed({plain, html}), "bt0$0  plain\f<b>rich</b>"},
-      {Mixed({Part("TEXT/Plain; name=notes.txt", "notes"), plain}), "bt0$0  notes\fplain"},
+      {alternative, "bt0$0  rich"},
+      {Mixed({plain, html}), "bt0$0  plain\frich"},
+      {Mixed({Part("TEXT/Plain; name=notes.txt", "notes"), plain, html}), "bt0$0  notes\fplain\nrich"},
       {Part("x-text/plainer", "odd"), "bt0$0  odd"},
       {Mixed({Part("image/gif", "GIF\1")}), kNoText},
       {Mixed({plain, Part("message/rfc822", alternative)}),
-       "bt0$0 bt0$0$1 bt0$0$1rfc82 btArfc82 btBrfc821  plain\f<b>rich</b>"},
-      // Its bytes.
+       "bt0$0 bt0$0$1 bt0$0$1rfc82 btArfc82 btBrfc821  plain\frich"},
+      // Its encoding.
       {Part("text/plain; charset=koi8-r", "\xD0\xD2\xC9\xD7\xC5\xD4"), "bt0$0  привет"},
       {Part("text/plain; charset=iso-2022-jp", "\x1B$BF|K\\\x1B(B"), "bt0$0  日本"},
-      {Part("text/plain; charset=unheard-of", "gr\xFC\xDF"), "bt0$0  gr\xFC\xDF"},
+      {Part("text/plain; charset=unheard-of", "gr\xFC\xDF"), "bt0$0  grüß"},
       {Part("text/plain; charset=us-ascii", "größer"), "bt0$0  größer"},
-      {Part("text/plain; charset=utf-8", "torn \xC3"), "bt0$0  torn \xC3"},
       {"Content-Transfer-Encoding: base64\r\n" + Part("text/plain", "AGEAYg=="), "bt0$0  ab"},
       {"Content-Transfer-Encoding: base64\r\n" + Part("text/plain; charset=utf-16", "/v8AYQBi"),
        "bt0$0  \xEF\xBB\xBF"
        "ab"},
-      {Part("text/html", "<meta charset=koi8-r>\xD0\xD2"), "bt0$0  <meta charset=koi8-r>пр"},
-      {Part("text/plain", std::string(30'721, 'y')), "bt0$9  " + std::string(30'720, 'y')},
-      // What only looks like markup hides nothing.
-      {"Subject: <!-- Hi\r\n\r\na < b <p> <ann@example.com>", "bt1$0 < !-- Hi a < b < p> < ann@example.com>"},
-      // People's text comes first of a long page.
-      {Part("text/html", "<!--" + std::string(40'000, 'x') + "--><a href=b>gr&uuml;&szlig; <i hidden>x</i>&lt;p>"),
-       "bt0$9  grüß < p><a href=\"b\"><i hidden>grüß x< p>\r\n</i>"},
-      // No text takes the room of another one, or swallows it.
-      {Mixed({Part("text/html", "<!--" + std::string(40'000, 'x')), Part("text/plain", std::string(30'000, ' ') + "a"),
-              html}),
-       "bt0$9  <i hidden></i>\f" + std::string(30'000, ' ') + "a\n<b>rich</b>"},
+      {Part("text/html", "<meta charset=koi8-r>\xD0\xD2"), "bt0$0  пр"},
+      // Links and hidden texts have marks in front, and nobody else can set these.
+      {Part("text/html", "<a href='&quot;&gt;&lt;!--'>gr&uuml;&szlig;</a> <i hidden>x</i>&lt;p>\x1F<img src=b>"),
+       "bt0$0  grüß <p>\x1E\"><!--\x1E"
+       "b\x1Fgrüß x<p>\r\n"},
+      {"Subject: \x1EHi \f<!--\r\n\r\na\x1F\f\x1Ez <p>", "bt1$0 Hi  <!-- a z <p>"},
+      // Much of a long text is read, and blanks take no room.
+      {Part("text/plain", "a" + std::string(3 * kBlock - 1, ' ') + std::string(200'001, 'y')),
+       "bt0$9  a" + std::string(kBlock + 1, ' ') + std::string(200'001, 'y')},
       // Attachments.
       {WithFile("text/html; name=page.htm", 1, 'x'), "bt0$0 bt0$0$1 bt0$0$1.htm btA.htm btB.htm1  Hi\fx"},
       {WithFile("a/b; name=archive.tar.GZ", 2000), "bt0$0 bt0$0$1 bt0$0$1.GZ btA.GZ btB.GZ1  Hi"},

@@ -35,20 +35,6 @@ constexpr bool IsBlank(char16_t unit) {
   return (unit <= ' ') | (unit == kNoBreakSpace);
 }
 
-constexpr bool IsSeen(char16_t unit) {
-  const auto is_in = [=](char16_t first, char16_t last) { return char16_t(unit - first) <= last - first; };
-  const bool has_no_width = (unit == 0xAD) | is_in(0x300, 0x36F) | is_in(0x200B, 0x200F) | is_in(0x202A, 0x202E) |
-                            is_in(0x2060, 0x206F) | is_in(0xFE00, 0xFE0F) | (unit == 0xFEFF);
-  const bool is_empty = is_in(0x2000, 0x200A) | (unit == 0x202F) | (unit == 0x205F) | (unit == 0x2800) |
-                        (unit == 0x3000) | (unit == 0x3164) | (unit == 0xFFA0);
-  return !(IsBlank(unit) | has_no_width | is_empty);
-}
-
-// What people don't see takes none, so nobody can push his text out of sight with it.
-size_t RoomOf(std::u16string_view text) {
-  return size_t(std::ranges::count_if(text, IsSeen));
-}
-
 // Each run of white space becomes one blank: a phrase is found wherever its writer broke the line.
 std::string Flowing(std::u16string_view text) {
   std::u16string line(text.size(), ' ');
@@ -191,11 +177,7 @@ size_t PlaceReader::AddPlainText(const ShownText& text, size_t room, Worksheet* 
   }
   std::u16string whole;
   size_t used = 0;
-  ReadInBlocks(text, [&](std::u16string_view block) {
-    const size_t more = RoomOf(block);
-    whole += more > 0 ? block : u" ";
-    return (used += more) < room;
-  });
+  ReadInBlocks(text, [&](std::u16string_view block) { return (used += AddPiece(block, &whole)) < room; });
   AddText(whole, places);
   return used;
 }

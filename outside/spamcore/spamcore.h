@@ -57,7 +57,7 @@ class PLATFORM_API CSpamFilter {
   CSpamFilter& operator=(const CSpamFilter& other);
   virtual ~CSpamFilter();
 
-  // Learns one mail. A text is UTF-8, plain or HTML, and ends at its length or its first zero. S_FALSE for one without
+  // Learns one mail. A text is UTF-8 (mail_text.h), and ends at its length or its first zero. S_FALSE for one without
   // tokens, which is no mail.
   HRESULT ExtractTokens(const char* text, ULONG length);
   // By the weights file that was loaded: below 0 for spam. The further from 0, the surer; 0 while too little is known.

@@ -19,7 +19,7 @@ namespace {
 
 // A token that was not found in n mails may still be in the next one. It is taken to be in this part of a mail more
 // than was counted, so a token can speak only as loudly as the mail that is known allows.
-constexpr double kUnseen = 0.1;
+constexpr double kUnseen = 0.2;
 // None says more than at this ratio, so that a few prove little.
 constexpr double kMostRatio = 50;
 // Links are harder to disguise than words. But a font or a button that many mails fetch from one site is one thing,
@@ -47,7 +47,7 @@ constexpr double kSurerIfHidden = 0.5;
 
 // Spam begins higher while little good mail is known.
 double SpamBeginsAt(double good_mails) {
-  return 0.6 + 65 / good_mails;
+  return std::min(1.05, 0.82 + 65 / good_mails);
 }
 
 bool IsKnown(const Weight& weight) {

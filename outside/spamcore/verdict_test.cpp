@@ -1,11 +1,14 @@
 // What the filter says after it was taught.
 #include <gtest/gtest.h>
 
+#include "outside/spamcore/mail_text.h"
 #include "outside/spamcore/testing/training.h"
 #include "platform/testing/installation.h"
 
 namespace spamcore_testing {
 namespace {
+
+using Spamcore::kHidden;
 
 class Verdict : public testing::Test {
  protected:
@@ -124,9 +127,9 @@ TEST_F(Verdict, GoodWordsDoNotHideSpam) {
 // Mail programs differ in what they hide.
 TEST_F(Verdict, HiddenTextHidesNothingAndExcusesNothing) {
   Learn(Texts(SpamText, 300), Texts(GoodText, 300));
-  EXPECT_LT(VerdictOn("<p>" + SpamText(1000) + "<p hidden>" + GoodText(1000)), 0);
-  EXPECT_LT(VerdictOn("<p>" + GoodText(1000) + "<p hidden>" + SpamText(1000)), 0);
-  EXPECT_GT(VerdictOn("<p>" + GoodText(1000) + "<p hidden>" + GoodText(1001)), 0);
+  EXPECT_LT(VerdictOn(SpamText(1000) + kHidden + GoodText(1000)), 0);
+  EXPECT_LT(VerdictOn(GoodText(1000) + kHidden + SpamText(1000)), 0);
+  EXPECT_GT(VerdictOn(GoodText(1000) + kHidden + GoodText(1001)), 0);
 }
 
 TEST_F(Verdict, AWordOfSomeSpamSaysLittleWhileLittleGoodMailIsKnown) {

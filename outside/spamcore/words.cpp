@@ -7,7 +7,7 @@
 #include <numeric>
 #include <random>
 
-#include "outside/htmlreader/html_reader.h"
+#include "outside/spamcore/mail_text.h"
 #include "platform/text/characters.h"
 #include "platform/text/charset.h"
 #include "platform/text/compare.h"
@@ -56,9 +56,6 @@ constexpr TokenKind KindOf(Role role) {
 constexpr size_t kLeastForLanguage = 40, kEnoughForLanguage = 600;
 constexpr size_t kLongestRun = 3;  // of a sign: more of it says no more
 
-// The text does not say whether it is HTML, and "<ann@example.com>" in a plain one is no tag. These elements tell.
-constexpr Text kCommonElements[] = {u"a", u"b",    u"body", u"br", u"center", u"div",   u"font",  u"head", u"html",
-                                    u"i", u"meta", u"img",  u"p",  u"span",   u"style", u"table", u"td",   u"!doctype"};
 constexpr Text kLinkStarts[] = {u"http://", u"https://", u"ftp://", u"www."};
 
 // FNV-1a over code points. Its first bits choose a bucket, so it is stirred at the end.
@@ -190,21 +187,6 @@ bool StartsWith(Text text, Text lower_case) {
 
 bool StartsWithLink(Text text) {
   return std::ranges::any_of(kLinkStarts, [&](Text start) { return StartsWith(text, start); });
-}
-
-bool IsHtml(Text text) {
-  const size_t last_end = text.rfind(u"-->");  // of a comment: an open one would hide all the rest
-  for (size_t at = 0; (at = text.find(u'<', at)) != text.npos;) {
-    const Text tag = text.substr(++at);
-    if (tag.starts_with(u"!--") && last_end != text.npos && last_end > at) return true;
-    if (tag.size() > 1 && tag[0] == u'/' && text::IsLetter(tag[1])) return true;
-    for (const Text name : kCommonElements) {
-      if (!StartsWith(tag, name) || tag.size() == name.size()) continue;
-      const char16_t behind = tag[name.size()];
-      if (behind == u'>' || behind == u'/' || text::IsSpace(behind)) return true;
-    }
-  }
-  return false;
 }
 
 // Drops repeats. The table's order differs from process to process, so that no sender can make its entries collide.
@@ -424,15 +406,14 @@ std::u16string AsRead(Text text) {
 
 Tokens TokensOf(std::string_view bytes) {
   const std::u16string wide = Widen(bytes);
-  Text text = wide;
+  Text rest = wide;
   Tokenizer tokenizer;
-  tokenizer.AddShapeTokens(text);
-  const bool is_page = IsHtml(text);
-  const html::Content page = is_page ? html::Read(text) : html::Content();
-  tokenizer.AddSeen(AsRead(is_page ? page.text : text));
-  for (const std::u16string& link : page.links) tokenizer.AddLink(link);
+  tokenizer.AddShapeTokens(rest);
+  const MailText text = ReadMailText(rest);
+  tokenizer.AddSeen(AsRead(text.seen));
+  for (const std::u16string& link : text.links) tokenizer.AddLink(link);
   tokenizer.EndSeen();
-  tokenizer.AddText(AsRead(page.hidden));
+  tokenizer.AddText(AsRead(text.hidden));
   return tokenizer.Finish();
 }
 

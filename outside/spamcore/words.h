@@ -34,7 +34,6 @@ struct Tokens {
 // - runs of a sign, such as "!!!", and the forms of numbers, such as "$999";
 // - the hosts of links, their domains, and the words in their paths;
 // - the language, if the text tells it.
-// Markup is left out.
 // None for a text without a letter or a digit.
 Tokens TokensOf(std::string_view text);
 

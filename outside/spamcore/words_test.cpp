@@ -26,15 +26,15 @@ TEST(Words, TextsWithTheSameTokens) {
   const std::pair<std::string_view, std::string_view> cases[] = {
       {"buy now buy now buy now", "buy now buy"},
       {"gr\xFC\xDF \x9Akoda", "grüß škoda"},
-      {"ch<!-- x -->ea<b></b>p pills", "cheap pills"},
-      {"<html><style>p {color: red}</style><table><td>cheap<td>p&#105;lls", "cheap pills"},
-      {"<p>cheap pills<!-- a remark --><b hidden>and greetings from Ann</b>", "cheap pills"},
-      {"<!--x--!><p>cheap pills<b hidden>greetings", "cheap pills"},
+      {"cheap pills\x1F"
+       "and greetings from Ann",
+       "cheap pills"},
       {"che\u200Bap pil\u00ADls", "cheap pills"},
       {"don’t", "don't"},
       {"now!!!", "now!!!!!!"},
-      {"<a href='HTTP://Shop.Example.com/Buy'></a>", "<img src=https://shop.example.com./buy>"},
-      {"", "<html> <!-- nothing --> ... </html>"},
+      {"Hi\x1EHTTP://Shop.Example.com/Buy", "Hi\x1Ehttps://shop.example.com./buy\x1Etel:1"},
+      {"cheap\x1Ehttp://a.example.com\x1Fhidden\fpills", "cheap pills\x1Ehttp://a.example.com"},
+      {"", " ... "},
       {"Offer -----BEGIN PGP SIGNED MESSAGE-----\nHash: SHA256\n\ncheap pills\n-----BEGIN PGP SIGNATURE-----\n"
        "Version: GnuPG\n\n-----END PGP SIGNATURE-----",
        "Offer cheap pills"},
@@ -60,14 +60,13 @@ TEST(Words, TokensThatTextsHaveInCommon) {
       {"torn \xE5\x85", "torn", 1},
       {"bt5$9 bt5$9$1.pdf btB.pdf6 Hi", "bt5$9$1.pdf btB.pdf6", 2},
       {"bt5$9 bt5$9$1.pdf btB.pdf6", "pdf pdf6 bt5 9 $9 .", 0},
-      // Brackets in a plain text hide nothing.
-      {"write to <ann@example.com> if a < b", "ann", 1},
+      // No markup hides anything.
       {"hello <!-- cheap", "cheap", 1},
       {"𝗰𝗵𝗲𝗮𝗽 pills", "cheap pills", 3},
       // The host and its domains, however the link is written.
-      {"see http://a.example.com/x.", "<a href=\"http://bank.org@a.example.com:81\">", 4},
+      {"see http://a.example.com/x.", "\x1Ehttp://bank.org@a.example.com:81", 4},
       {"(www.example.com)", "http://shop.example.com", 3},
-      {"<a href=http://192.0.2.1>", "<a href=http://198.51.100.7>", 1},
+      {"\x1Ehttp://192.0.2.1", "\x1Ehttp://198.51.100.7", 1},
       {"http://example.com发票", "发票", 3},
   };
   for (const auto& [a, b, common] : cases) EXPECT_EQ(Common(a, b), common) << a;
@@ -81,28 +80,10 @@ TEST(Words, HashesStayTheSame) {
 }
 
 TEST(Words, AnyBytesCanBeRead) {
-  constexpr std::string_view kPieces[] = {"<a href=",
-                                          "http://",
-                                          "www.",
-                                          "bt1$",
-                                          "btA",
-                                          "@",
-                                          ".",
-                                          "/",
-                                          ":",
-                                          "'",
-                                          "$",
-                                          "1",
-                                          "<!--",
-                                          "-->",
-                                          "&#",
-                                          ">",
-                                          " ",
-                                          "a",
-                                          "\xF0\x9F\x98\x80",
-                                          "\xF0\x9F",
-                                          "发",
-                                          "\u200B"};
+  constexpr std::string_view kPieces[] = {"\x1E",     "http://", "www.",  "bt1$", "btA", "@",
+                                          ".",        "/",       ":",     "'",    "$",   "1",
+                                          "\x1F",     "\f",      ">",     " ",    "a",   "\xF0\x9F\x98\x80",
+                                          "\xF0\x9F", "发",      "\u200B"};
   std::minstd_rand random;
   for (int round = 0; round < 20'000; ++round) {
     std::string text;

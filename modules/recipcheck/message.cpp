@@ -99,7 +99,8 @@ HRESULT CRecipientCheckMessage::ProcessMessage(DWORD* result, const VARIANT* cha
     log_.Info("Message has remote recipients only, ignoring");
     return S_OK;
   }
-  if (ReadText(bag, ORVEL_MTAMSGPROPS_REFUSED_RECIPIENTS) == text::FromUtf8(smtp::kNobodyWasAsked)) {
+  if (channels[QLCHAN_ENGINE_ID].ulVal == kSourceEndOfData &&
+      ReadText(bag, ORVEL_MTAMSGPROPS_REFUSED_RECIPIENTS) == text::FromUtf8(smtp::kNobodyWasAsked)) {
     log_.Info("The client may be guessing names, ignoring");
     return S_OK;
   }

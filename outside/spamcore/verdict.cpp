@@ -39,15 +39,18 @@ constexpr double kSilence = 40;
 constexpr double kMostSilenceOfUnknown = 0.5;  // of what the witnesses weigh
 
 // An advertisement is spam whatever else stands in the mail. So each stretch is judged by itself, too, the shortest
-// being two pieces of so many tokens, and has to be so much surer than a whole mail.
+// being two pieces of so many tokens, and has to be surer than a whole mail. The longer a mail is, the less the whole
+// says, for anybody can add a long good text.
 constexpr size_t kPiece = 10;
-constexpr double kSurerByItself = 1.15;
-// So has what people may not see, such as the texts of a newsletter's pictures.
+double SurerByItself(size_t pieces) {
+  return std::clamp(4.8 - 0.4 * std::log2(double(pieces)), 0.75, 2.0);
+}
+// What people may not see has to be surer, too, such as the texts of a newsletter's pictures.
 constexpr double kSurerIfHidden = 0.5;
 
 // Spam begins higher while little good mail is known.
 double SpamBeginsAt(double good_mails) {
-  return std::min(1.05, 0.82 + 65 / good_mails);
+  return std::min(1.05, 0.81 + 65 / good_mails);
 }
 
 bool IsKnown(const Weight& weight) {
@@ -150,11 +153,12 @@ struct Stretch {
 // Of the whole, or of any part that is sure enough.
 double HighestScore(std::vector<Stretch> pieces) {
   if (pieces.empty()) return 0;
+  const double surer = SurerByItself(pieces.size());
   double highest = std::numeric_limits<double>::lowest();
   for (; pieces.size() > 1; pieces.resize((pieces.size() + 1) / 2)) {
     for (size_t i = 0; i + 1 < pieces.size(); ++i) {
       Stretch both = pieces[i].With(pieces[i + 1]);
-      highest = std::max(highest, both.Score() - kSurerByItself);
+      highest = std::max(highest, both.Score() - surer);
       if (i % 2 == 0) pieces[i / 2] = std::move(both);
     }
     if (pieces.size() % 2 == 1) pieces[pieces.size() / 2] = std::move(pieces.back());

@@ -50,7 +50,7 @@ constexpr double kSurerIfHidden = 0.5;
 
 // Spam begins higher while little good mail is known.
 double SpamBeginsAt(double good_mails) {
-  return std::min(1.05, 0.81 + 65 / good_mails);
+  return std::min(1.05, 0.8 + 65 / good_mails);
 }
 
 bool IsKnown(const Weight& weight) {

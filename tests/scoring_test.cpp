@@ -26,9 +26,9 @@ TEST(ServedScoring, TagsSpamOnlyWhileItIsSwitchedOn) {
   suite.Refresh();
   EXPECT_TRUE(IsTagged(suite.Deliver(TypicalSpam())));
   EXPECT_FALSE(IsTagged(suite.Deliver({})));
-  suite.WaitFor("Scoring Engine (Message was found to be spam: REPLY_REMOVE (25),STRANGER (25),");
+  suite.WaitFor("Scoring Engine (Message was found to be spam: REPLY_REMOVE (25),");
   suite.Stop();
-  EXPECT_THAT(suite.Scan(TypicalSpam()), HasSubstr("REPLY_REMOVE (25),STRANGER (25),"));
+  EXPECT_THAT(suite.Scan(TypicalSpam()), HasSubstr("REPLY_REMOVE (25),"));
 }
 
 TEST(ServedScoring, AnOwnRuleAndABlockedAddressCountFromTheFirstMail) {

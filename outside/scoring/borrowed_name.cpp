@@ -49,6 +49,12 @@ std::string_view SenderIn(std::string_view header) {
   return {};
 }
 
+// Without its last part: "Acme Shop" is not at home in every domain that ends in ".shop".
+std::string_view DomainIn(std::string_view address) {
+  const std::string_view domain = address.substr(std::min(address.find('@'), address.size()));
+  return domain.substr(0, domain.rfind('.'));
+}
+
 }  // namespace
 
 std::string BorrowedName(const Places& places) {
@@ -56,14 +62,18 @@ std::string BorrowedName(const Places& places) {
   const size_t end = from.rfind('<') + 1;
   const std::string name = Folded(from.substr(0, end)), address = Folded(from.substr(end));
   const std::string subject = Folded(places[kSubject]);
+  const std::string_view domain = DomainIn(address);
   const auto is_backed = [&](std::string_view word) { return address.find(word) != address.npos; };
+  const auto is_at_home = [&](std::string_view word) { return domain.find(word) != domain.npos; };
   const std::vector<std::string_view> words = WordsOf(name);
   const bool is_own = std::ranges::any_of(words, is_backed);
+  const bool has_own_domain = std::ranges::any_of(words, is_at_home);
   std::string lines;
   for (const std::string_view word : words) {
-    if (is_backed(word)) continue;
+    const std::string_view claimed = Claimed(name, word);
+    if (is_backed(word) || (has_own_domain && claimed == word)) continue;
     if (!lines.empty()) lines += '\n';
-    lines += Claimed(name, word);
+    lines += claimed;
     if (!is_own && word.size() >= kShortestInSubject && subject.find(word) != subject.npos) lines += " in subject";
   }
   return lines;

@@ -139,6 +139,9 @@ TEST_F(ScoringTest, OnlyTheSendersAddressBacksHisName) {
       {"\"Service@Acme.com\" <x7@example.net>", "\r\n", 101},
       {"Acme Shop <shop@example.net>", "Subject: Acme\r\n\r\n", 1},
       {"Acme <news@acme-mail.example>", "Subject: Acme\r\n\r\n", 0},
+      {"Acme Repairs Miller <info@miller.example>", "Subject: Acme\r\n\r\n", 0},
+      {"Acme Shop <x7@example.shop>", "\r\n", 1},
+      {"Acme.com Miller <x7@miller.example>", "\r\n", 100},
       {"Acme <x7@example.net>",
        "Subject: Acme\r\nReply-To: a@acme.example\r\nList-Unsubscribe: <https://acme.example/u>\r\n"
        "DKIM-Signature: d=acme.example\r\n\r\nhttps://www.acme.example/",

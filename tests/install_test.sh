@@ -74,7 +74,7 @@ sqlite3 old/config.mdb "INSERT INTO antispam2_blacklist (entry, type) VALUES ('*
   UPDATE actions SET actionsflag = 2048; UPDATE DOMAIN_LIST SET description = 'Not $work/older'"
 start old/quillon-serve
 send eve@example.net bob@localhost Kept quarantine
-send bob@localhost far@example.org Waiting 'the next attempt'
+send bob@localhost far@example.org Waiting 'not yet delivered'
 says "stop what still runs" install old
 stop
 

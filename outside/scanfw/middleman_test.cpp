@@ -304,9 +304,10 @@ TEST(MiddleLayerTest, ExchangesOnlyTheSubjectOfAForward) {
   for (const auto& c : cases) {
     Scene scene;
     EXPECT_EQ(scene.Submit(0x8, {{QLS_ACTIONS_FORWARD_PROP_SUBJECT, Variant(c.subject)}}, c.mail), S_OK);
-    EXPECT_THAT(
-        FilesIn(smtp::PickupFolder(), "ORVELQL*.eml"),
-        ElementsAre("x-sender:ann@example.net\r\nx-receiver:admin@example.com\r\nx-orvel-smtp: end\r\n" + c.forwarded));
+    EXPECT_THAT(FilesIn(smtp::PickupFolder(), "ORVELQL*.eml"),
+                ElementsAre("x-sender:ann@example.net\r\nx-receiver:admin@example.com\r\nx-orvel-unwanted:yes\r\nx-"
+                            "orvel-smtp: end\r\n" +
+                            c.forwarded));
   }
 
   Scene scene;

@@ -101,7 +101,7 @@ void Submission::Forward(const Request::Forward& forward) const {
   Require(!forward.receivers.empty() && std::ranges::none_of(forward.receivers, is_none),
           u"what is named to forward to is no address");
   const com::Ptr<IStream> mail = forward.subject.empty() ? mail_ : WithSubject(mail_.get(), forward.subject);
-  HandOn({forward.sender, forward.receivers}, mail.get());
+  HandOn({.sender = forward.sender, .receivers = forward.receivers, .is_unwanted = true}, mail.get());
 }
 
 void Submission::HandOn(smtp::Envelope envelope, IStream* mail) const {

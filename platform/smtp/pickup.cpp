@@ -50,6 +50,7 @@ std::string EnvelopeText(const Envelope& envelope) {
   for (const std::string& receiver : envelope.receivers) text += "x-receiver:" + receiver + "\r\n";
   if (!envelope.mailbox_folder.empty()) text += "x-orvel-folder:" + OnOneLine(envelope.mailbox_folder) + "\r\n";
   if (envelope.is_junk) text += "x-orvel-junk:yes\r\n";
+  if (envelope.is_unwanted) text += "x-orvel-unwanted:yes\r\n";
   if (!envelope.earlier_id.empty()) text += "x-orvel-earlier:" + OnOneLine(envelope.earlier_id) + "\r\n";
   if (envelope.is_report) text += "x-orvel-report:yes\r\n";
   return text += "x-orvel-smtp: end\r\n";

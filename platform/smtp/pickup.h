@@ -4,6 +4,7 @@
 //   x-receiver:bob@example.com        one line for each receiver
 //   x-orvel-folder:Spam/Old           if local receivers are to find it in this folder of their mailboxes
 //   x-orvel-junk:yes                  if it is to be delivered as junk
+//   x-orvel-unwanted:yes              if a filter has objected to it: nobody hears when it can't be delivered
 //   x-orvel-earlier:ID                if it was in the queue before, under this id
 //   x-orvel-report:yes                if it tells a sender, who may be forged, that his mail was not delivered
 //   x-orvel-smtp: end                 what follows is the message, even if its first lines look like these
@@ -23,6 +24,7 @@ struct Envelope {
   std::vector<std::string> receivers;
   std::string mailbox_folder = {};
   bool is_junk = false;
+  bool is_unwanted = false;
   std::string earlier_id = {};  // the journal then tells under which id the mail goes on
   bool is_report = false;       // few of them go to strangers
 };

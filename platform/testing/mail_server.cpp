@@ -52,13 +52,16 @@ struct MailServer::State {
   bool ReadText(LineSocket& client, std::string* text);
 
   LineSocket listener{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
-  mutable std::mutex lock;  // guards the next three
+  std::atomic<size_t> connections = 0;
+  mutable std::mutex lock;  // guards all below
   struct Reply {
     std::string text;
     std::chrono::milliseconds delay = {};
   };
   std::map<std::string, Reply> answers;
   std::vector<TakenMail> mails;
+  size_t most_recipients = SIZE_MAX;
+  std::string too_many;
   TlsContext tls{nullptr, SSL_CTX_free};
   sys::Event hangs_up{true};
   sys::Event ends{true};
@@ -94,10 +97,15 @@ std::string MailServer::State::AnswerTo(const std::string& command) {
 }
 
 void MailServer::State::Talk(Client& client) {
+  ++connections;
   TakenMail mail;
   std::optional<std::string> command = "";
   do {
     std::string answer = AnswerTo(*command);
+    if (command->starts_with("RCPT TO:")) {
+      const std::lock_guard hold(lock);
+      if (mail.recipients.size() >= most_recipients) answer = too_many;
+    }
     if (!Say(client, answer)) return;
     if (*command == "STARTTLS" && !StartTls(client)) return;
     if (command->starts_with("MAIL FROM:")) {
@@ -164,6 +172,16 @@ void MailServer::OfferTls(const std::string& folder) {
   SSL_CTX_use_PrivateKey_file(state_->tls.get(), (folder + "/key.pem").c_str(), SSL_FILETYPE_PEM);
   state_->answers["EHLO"] = {"250-test\r\n250-AUTH PLAIN\r\n250 STARTTLS"};
   state_->answers["STARTTLS"] = {"220 Go on"};
+}
+
+void MailServer::LimitRecipients(size_t most, const std::string& answer) {
+  const std::lock_guard hold(state_->lock);
+  state_->most_recipients = most;
+  state_->too_many = answer;
+}
+
+size_t MailServer::connections() const {
+  return state_->connections;
 }
 
 std::vector<TakenMail> MailServer::mails() const {

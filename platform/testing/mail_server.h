@@ -37,8 +37,11 @@ class MailServer {
   // From now on it offers and takes STARTTLS, with the certificate that a ServerProcess has made in this folder.
   // Without one there the encryption fails.
   void OfferTls(const std::string& folder);
+  // Each further recipient of a mail hears this.
+  void LimitRecipients(size_t most, const std::string& answer);
   std::vector<TakenMail> mails() const;
-  void HangUp();  // on all clients for whom it is silent, or will be
+  size_t connections() const;  // that there have been
+  void HangUp();               // on all clients for whom it is silent, or will be
 
  private:
   struct State;

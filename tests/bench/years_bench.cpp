@@ -102,9 +102,7 @@ void KeepMailWaiting(int mails) {
         "at the most\n",
         server, double(gone) / double(kTime.count()), 100 * share, SlowestDelivery(suite) / 1000);
   };
-  const auto tried = [&] {
-    return testing_support::Occurrences(suite.service().Output(), "the next attempt is made when the server is back");
-  };
+  const auto tried = [&] { return testing_support::Occurrences(suite.service().Output(), "not yet delivered"); };
   while (tried() < size_t(mails)) std::this_thread::sleep_for(1s);
   std::printf("%d mails wait\n", mails);
   report("away");

@@ -20,10 +20,11 @@ namespace {
 constexpr ULONGLONG kSecond = 10'000'000;  // of a file time
 // In seconds.
 constexpr ULONGLONG kLongestWait = 2 * 24 * 60 * 60;
-constexpr DWORD kFirstInterval = 15;  // each next one is twice as long; a new list is known by then
-constexpr DWORD kLongestInterval = 4 * 60 * 60;
-constexpr DWORD kFirstPause = 4;  // of a handler that cannot judge a mail; they grow in the same way
-constexpr DWORD kLongestPause = 2 * 60;
+constexpr DWORD kFirstPause = 15;  // each next one is half as long again; a new list is known by then
+constexpr DWORD kLongestPause = 10 * 60;
+constexpr DWORD kFirstPauseOfHandler = 4;  // that cannot judge a mail
+constexpr DWORD kLongestPauseOfHandler = 2 * 60;
+constexpr DWORD kLongestPauseOfServer = 4 * 60 * 60;  // then the sender may have to hear of it
 
 constexpr char kJunkFolder[] = "Junk";
 // Beside the field for junk, the rules of the mail server file a mail by this one.
@@ -43,7 +44,6 @@ bool WantsNoReport(const Recipient& recipient) {
 
 Delivery::Delivery(const DeliveryRules& rules, QueuedMail* mail)
     : rules_(rules), queued_(*mail), mail_(com::Make<Mail>(rules.folder, mail->id)) {
-  mail_->record().seconds_tried += (sys::Uptime() - mail->since) / 1000;
   for (Recipient& recipient : mail_->record().recipients)
     recipient.is_done |= mail->unsaved_deliveries.contains(recipient.Address());
 }
@@ -54,17 +54,26 @@ void Delivery::Tell(std::string_view format, const T&... values) const {
 }
 
 std::optional<NextStep> Delivery::Run(Stage stage) {
-  const bool is_judged = stage == Stage::kHere ? Submit() : stage != Stage::kNextHop || PrepareToLeave();
-  if (!is_judged) return WaitForHandler();
+  CountTime(stage);
+  if (stage == Stage::kHere && !Submit()) return WaitForHandler();
   if (stage == Stage::kHere) DoWhatCanBeDoneHere();
+  if (stage == Stage::kHere && !PrepareToLeave()) return WaitForHandler();
   if (stage == Stage::kMailServer) SendToMailServer();
-  if (stage == Stage::kNextHop) SendToNextHop();
+  if (stage == Stage::kNextHop) Transfer(rules_.next_hop, Waiting(Kind::kRemote), {});
   TellOutcomes();
   if (stage == Stage::kHere || stage == Stage::kReport) ReportFailures();
   if (stage == Stage::kHere && !IsOver()) {
     if (const std::optional<Stage> transfer = PrepareTransfer()) return NextStep{*transfer};
   }
   return EndAttempt(stage);
+}
+
+// While a server takes other mail, this one only waits for its turn.
+void Delivery::CountTime(Stage stage) {
+  ULONGLONG since = queued_.since;
+  if (stage == Stage::kMailServer) since = std::max(since, rules_.mail_server.last_decision());
+  if (stage == Stage::kNextHop) since = std::max(since, rules_.next_hop.last_decision());
+  mail_->record().seconds_tried += (sys::Uptime() - since) / 1000;
 }
 
 void Delivery::Save() {
@@ -88,16 +97,15 @@ std::optional<NextStep> Delivery::EndAttempt(Stage stage) {
   const bool was_transfer = stage == Stage::kMailServer || stage == Stage::kNextHop;
   if (was_transfer && std::ranges::any_of(mail_->record().recipients, has_failed)) return NextStep{Stage::kReport};
   rules_.copies.Release(mail_->id());
-  if (is_server_away_ && Waiting(Kind::kList).empty()) {
-    // Others ask meanwhile whether it is back.
-    if (has_news_) Tell("the next attempt is made when the server is back");
-    return NextStep{stage, kLongestInterval};
-  }
-  const DWORD seconds = std::clamp(queued_.interval, kFirstInterval, kLongestInterval);
-  queued_.interval = 2 * seconds;
+  if (waits_for_server_ && Waiting(Kind::kList).empty()) return NextStep{stage, kLongestPauseOfServer};
+  const DWORD seconds = NextPause(kFirstPause, kLongestPause);
   seconds < 60 ? Tell("the next attempt is in %lu seconds", seconds)
                : Tell("the next attempt is in %lu minutes", seconds / 60);
   return NextStep{Stage::kHere, seconds};
+}
+
+DWORD Delivery::NextPause(DWORD first, DWORD longest) {
+  return queued_.pause = std::clamp(queued_.pause * 3 / 2, first, longest);
 }
 
 // Otherwise the next attempt delivers it to all once more.
@@ -181,11 +189,17 @@ bool Delivery::Submit() {
   return true;
 }
 
-// The event before it leaves; false as above.
+// The event before it leaves, ahead of its turn there: no other mail waits until this one is scanned. False as above.
 bool Delivery::PrepareToLeave() {
-  if (!rules_.handlers.outbound) return true;
+  const auto none = [&](Kind kind) { return Waiting(kind).empty(); };
+  if (IsOver() || !rules_.next_hop.exists() || none(Kind::kRemote)) return true;
+  if (!none(Kind::kLocal) || !none(Kind::kList)) return true;  // the copy that leaves comes here, too
   if (!FireOutboundEvent(rules_.handlers, mail_.get(), rules_.callbacks.journal)) return false;
-  IsOver() ? Tell("not delivered, for a filter has seen to it") : Save();
+  if (IsOver()) Tell("not delivered, for a filter has seen to it");
+  // A handler may have added someone who can be reached in other ways only.
+  for (Recipient* const recipient : Waiting(Kind::kRemote)) {
+    if (recipient->Address().empty()) Settle(recipient, {Answer::kRefused, "the recipient has no SMTP address"});
+  }
   return true;
 }
 
@@ -193,8 +207,7 @@ bool Delivery::PrepareToLeave() {
 NextStep Delivery::WaitForHandler() {
   Save();
   rules_.copies.Release(mail_->id());
-  const DWORD seconds = std::clamp(queued_.interval, kFirstPause, kLongestPause);
-  queued_.interval = 2 * seconds;
+  const DWORD seconds = NextPause(kFirstPauseOfHandler, kLongestPauseOfHandler);
   Tell("the filters cannot judge it now; they get it again in %lu seconds", seconds);
   return {Stage::kHere, seconds};
 }
@@ -269,7 +282,7 @@ void Delivery::SplitOff(const std::vector<Recipient*>& leaving) {
     throw;
   }
   Tell("its copy for other places is %s", copy->id());
-  rules_.plan(*copy, {Stage::kNextHop});
+  rules_.plan(*copy, {});
 }
 
 void Delivery::SendToMailServer() {
@@ -283,21 +296,16 @@ void Delivery::SendToMailServer() {
   Transfer(rules_.mail_server, Waiting(Kind::kLocal), changes);
 }
 
-void Delivery::SendToNextHop() {
-  if (IsOver()) return;
-  // A handler may have added someone who can be reached in other ways only.
-  for (Recipient* const recipient : Waiting(Kind::kRemote)) {
-    if (recipient->Address().empty()) Settle(recipient, {Answer::kRefused, "the recipient has no SMTP address"});
-  }
-  Transfer(rules_.next_hop, Waiting(Kind::kRemote), {});
-}
-
 // For all at once: a server that gets a mail in groups sends it twice to whoever is behind addresses of two, such as
 // the one that gets a copy of each mail. It may take a hundred at a time, though, or hang up at one of them or after
 // some refusals: as long as it decides about some, it gets the mail again for the others.
 void Delivery::Transfer(RemoteServer& server, std::vector<Recipient*> recipients, const FieldChanges& changes) {
   if (recipients.empty()) return;
-  OutgoingMail outgoing = {mail_->id(), mail_->Sender(), {}, MakeOutgoingText(mail_->OpenContent().get(), changes)};
+  OutgoingMail outgoing = {.id = mail_->id(),
+                           .sender = mail_->Sender(),
+                           .recipients = {},
+                           .text = MakeOutgoingText(mail_->OpenContent().get(), changes),
+                           .is_odd = queued_.pause > kFirstPause};
   for (bool may_hang_up = true; !recipients.empty();) {
     outgoing.recipients.clear();
     for (const Recipient* const recipient : recipients) outgoing.recipients.push_back(recipient->Address());
@@ -317,7 +325,7 @@ void Delivery::Transfer(RemoteServer& server, std::vector<Recipient*> recipients
       Settle(recipients[i], answers[i]);
     }
     recipients = std::move(others);
-    is_server_away_ = has(Answer::kAway);
+    waits_for_server_ = answers.back().is_for_all;
     if (!recipients.empty()) Save();  // nobody gets it again because of what happens to the others
   }
 }
@@ -338,12 +346,9 @@ void Delivery::Settle(Recipient* recipient, const Answer& answer) {
     queued_.unsaved_deliveries.insert(recipient->Address());
     Note("delivered to", recipient->Address(), answer.text);
   } else if (answer.kind == Answer::kStopped || (answer.kind != Answer::kRefused && !IsTooOld())) {
-    const std::string earlier = recipient->last_answer;
+    // People need to hear once why it waits, and not for days.
+    if (answer.text != recipient->last_answer) Note("not yet delivered to", recipient->Address(), answer.text);
     if (answer.kind != Answer::kStopped) recipient->last_answer = answer.text;
-    // Of a server that is away for days people need to hear once.
-    if (answer.kind != Answer::kAway || answer.text != earlier) {
-      Note("not yet delivered to", recipient->Address(), answer.text);
-    }
   } else {
     recipient->failure = answer.text;
     Note("cannot be delivered to", recipient->Address(), answer.text);
@@ -360,7 +365,6 @@ void Delivery::Note(std::string_view outcome, const std::string& recipient, cons
 // Each recipient may have another one, and one mail must not fill the journal.
 void Delivery::TellOutcomes() {
   const std::vector<Outcome> outcomes = std::exchange(outcomes_, {});
-  has_news_ |= !outcomes.empty();
   size_t others = 0;
   for (size_t i = 0; i < outcomes.size(); ++i) {
     const auto& [text, reason, recipients] = outcomes[i];
@@ -414,7 +418,8 @@ void Delivery::KeepAsBadMail(const std::vector<Recipient*>& failed) {
   Envelope envelope = {.sender = mail_->Sender(),
                        .receivers = {},
                        .mailbox_folder = mail_->record().mailbox_folder,
-                       .is_junk = mail_->IsJunk()};
+                       .is_junk = mail_->IsJunk(),
+                       .is_unwanted = WantsNoReport(*failed.front())};
   for (const Recipient* recipient : failed) envelope.receivers.push_back(recipient->Address());
   MailFile file;
   com::CheckSystem(sys::MakeLastingFolder(folder));

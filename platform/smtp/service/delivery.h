@@ -19,14 +19,14 @@
 namespace smtp {
 
 // Each has workers of its own, so that a server which is silent holds up only the mail for itself. An attempt begins
-// with kHere, where no other server is waited for; if the server takes no mail at all, it goes on where it was. It ends
+// with kHere, where no other server is waited for; if the server takes no mail now, it goes on where it was. It ends
 // with kReport when the server has refused somebody for good.
 enum class Stage { kHere, kMailServer, kNextHop, kReport };
 
 // What comes next for a mail.
 struct NextStep {
   Stage stage = Stage::kHere;
-  DWORD seconds = 0;  // from now
+  DWORD seconds = 0;  // from now, or until the server takes mail
 };
 
 // What all deliveries of a service share.
@@ -60,7 +60,9 @@ class Delivery {
     std::vector<std::string> recipients;
   };
 
+  void CountTime(Stage stage);
   void Save();
+  DWORD NextPause(DWORD first, DWORD longest);
   void RequireFlushed(bool has_mailboxes_flushed);
   void DoWhatCanBeDoneHere();
   bool Submit();
@@ -72,7 +74,6 @@ class Delivery {
   std::optional<Stage> PrepareTransfer();
   void SplitOff(const std::vector<Recipient*>& leaving);
   void SendToMailServer();
-  void SendToNextHop();
   void Transfer(RemoteServer& server, std::vector<Recipient*> recipients, const FieldChanges& changes);
   void NoteExistence(const Recipient& recipient, const Answer& answer) const;
   void Settle(Recipient* recipient, const Answer& answer);
@@ -99,8 +100,7 @@ class Delivery {
   QueuedMail& queued_;
   const com::Ptr<Mail> mail_;
   std::vector<Outcome> outcomes_;  // of which the journal has not heard
-  bool has_news_ = false;          // the journal has heard of some
-  bool is_server_away_ = false;
+  bool waits_for_server_ = false;
 };
 
 }  // namespace smtp

@@ -20,9 +20,13 @@ namespace {
 
 constexpr std::chrono::seconds kLongestOpening{60};
 constexpr int kTick = 100;  // milliseconds
+constexpr int kMostTicksOfEnd = 10;
 constexpr char kSilent[] = "the server is silent";
 constexpr char kHungUp[] = "the server has ended the connection";
 constexpr char kNoTls[] = "the server offers no encryption, and the password does not go out in the clear";
+// All that need no more than a name and a password. Where the name has an @ the library would prefer Kerberos.
+constexpr char kLogins[] =
+    "AUTH=SCRAM-SHA-256;AUTH=SCRAM-SHA-1;AUTH=DIGEST-MD5;AUTH=CRAM-MD5;AUTH=NTLM;AUTH=PLAIN;AUTH=LOGIN";
 
 }  // namespace
 
@@ -38,6 +42,7 @@ Dialogue::Dialogue(const std::string& url, std::chrono::seconds patience, MayWai
     // Not within the address, where the library takes the first @ for the end of the account.
     Set(CURLOPT_USERNAME, net::UnescapeUrl(account.user).c_str());
     Set(CURLOPT_PASSWORD, net::UnescapeUrl(account.password).c_str());
+    Set(CURLOPT_LOGIN_OPTIONS, kLogins);
   }
   Set(CURLOPT_USE_SSL, long(CURLUSESSL_TRY));
   // Mail servers know each other by no authority: any certificate is better than none. A password is for the right
@@ -67,11 +72,20 @@ curl_socket_t Dialogue::OpenSocket(const curl_sockaddr& address) const {
   return socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
 }
 
-// The library hangs up without a word, and the server would report a lost connection.
+// The library hangs up without a word, and the server would report a lost connection. It may take the next mail only
+// when it has ended this connection itself; clients, who want an answer, don't wait for that.
 Dialogue::~Dialogue() {
   constexpr std::string_view kLeave = "QUIT\r\n";
-  size_t sent = 0;
-  if (failure_.empty()) curl_easy_send(handle_.get(), kLeave.data(), kLeave.size(), &sent);
+  size_t size = 0;
+  if (!failure_.empty() || curl_easy_send(handle_.get(), kLeave.data(), kLeave.size(), &size) != CURLE_OK) return;
+  pollfd ready = {CURL_SOCKET_BAD, POLLIN, 0};
+  curl_easy_getinfo(handle_.get(), CURLINFO_ACTIVESOCKET, &ready.fd);
+  const int ticks = patience_ < kLongestOpening ? 0 : kMostTicksOfEnd;
+  for (int i = 0; i < ticks && poll(&ready, 1, kTick) >= 0; ++i) {
+    char piece[1000];
+    const CURLcode result = curl_easy_recv(handle_.get(), piece, sizeof piece, &size);
+    if (result != CURLE_AGAIN && (result != CURLE_OK || size == 0)) return;
+  }
 }
 
 bool Dialogue::was_silent() const {
@@ -122,6 +136,7 @@ Answer Dialogue::Open() {
   // For the end of a connection the library names an error number that has nothing to do with it.
   if (failure_.starts_with("response reading failed")) failure_ = kHungUp;
   if (result == CURLE_USE_SSL_FAILED) failure_ = kNoTls;
+  is_login_refused_ = result == CURLE_LOGIN_DENIED && greeting_.text().starts_with('5');
   return {Answer::kAway, IsRefusal(greeting_.text()) ? greeting_.text() : failure_};
 }
 

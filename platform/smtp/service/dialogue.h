@@ -47,6 +47,7 @@ class Dialogue {
   ULONGLONG largest_mail() const { return largest_mail_; }
 
   bool was_silent() const;                                                     // for too long
+  bool refuses_login() const { return is_login_refused_; }                     // for ever
   const std::string& failed_encryption() const { return failed_encryption_; }  // why it goes in the clear; else empty
 
   // For the library: only a host on this machine gets the password in the clear.
@@ -77,6 +78,7 @@ class Dialogue {
   DWORD last_word_ = 0;  // of ours, by the clock that tells people of a silence
   std::string failure_;  // that has ended the conversation
   std::string failed_encryption_;
+  bool is_login_refused_ = false;
   Reply greeting_;  // or whatever the server has said last before the first mail
   bool takes_utf8_ = false;
   bool takes_size_ = false;

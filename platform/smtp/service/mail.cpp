@@ -88,6 +88,7 @@ QueuedMail Mail::InQueue(const Networks& own_networks) const {
   const bool is_own = client.empty() || own_networks.Contain(client);
   return {.id = id_,
           .party = is_own ? client : PartyOf(client),
+          .sender = Sender(),
           .is_own = is_own,
           .room = std::max(ContentSize(), kLeastRoom)};
 }

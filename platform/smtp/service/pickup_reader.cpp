@@ -44,6 +44,8 @@ class PickupFile {
         envelope.mailbox_folder = value;
       } else if (word == "x-orvel-junk:") {
         envelope.is_junk = text::EqualNoCaseAscii(value, "yes");
+      } else if (word == "x-orvel-unwanted:") {
+        envelope.is_unwanted = text::EqualNoCaseAscii(value, "yes");
       } else if (word == "x-orvel-earlier:") {
         envelope.earlier_id = value;
       } else if (word == "x-orvel-report:") {
@@ -150,6 +152,8 @@ void PickupReader::Take(const std::string& name) {
                                          .pickup_file = name,
                                          .mailbox_folder = envelope.mailbox_folder});
   if (envelope.is_junk) mail->MarkAsJunk();
+  for (Recipient& recipient : mail->record().recipients)
+    if (envelope.is_unwanted) recipient.properties.PutNumber(kRecipientFlags, kNotifyNever);
   const std::string id = mail->id();
   accept_(std::move(mail));
   if (!envelope.earlier_id.empty()) journal_(text::Format("%s: goes on as %s", envelope.earlier_id, id));

@@ -2,6 +2,7 @@
 
 #include "platform/com/error.h"
 #include "platform/com/stream.h"
+#include "platform/net/url.h"
 #include "platform/smtp/service.h"
 #include "platform/smtp/service/smtp_path.h"
 #include "platform/system/uptime.h"
@@ -19,6 +20,12 @@ constexpr auto kPatienceOfMail = 600s;  // a server may think for ten minutes ab
 // In milliseconds: who has answered anybody so lately is not away, and who is gets no other try sooner. It is less than
 // the patience, so that a server which falls silent is so for all whom it has kept waiting.
 constexpr ULONGLONG kMoment = 8'000;
+// In milliseconds too: how soon one mail asks for all others whether the server takes them again.
+constexpr ULONGLONG kShortestPause = 2'000, kLongestPause = 20'000;
+constexpr ULONGLONG kShortestLoginPause = 120'000, kLongestLoginPause = 30 * 60'000;
+constexpr ULONGLONG kTellingPeriod = 60 * 60'000;
+constexpr auto kLongWork = 10s;
+constexpr size_t kMostTooMany = 5;
 constexpr char kNoUtf8[] =
     "553 5.6.7 The next server takes only plain letters in the addresses of sender and recipient";
 
@@ -29,6 +36,24 @@ std::string WithGreeting(std::string url, const std::string& own_name) {
   if (url.find('/', scheme_end + 3) == url.npos) url += '/';
   return url.ends_with('/') ? url + own_name : url;
 }
+
+// Who says 421 or 432 may take the same mail when he has fewer.
+bool HasEnough(const Answer& answer) {
+  return answer.kind == Answer::kAway || answer.text.starts_with("421") || answer.text.starts_with("432");
+}
+
+// Some servers refuse whoever is beyond the most recipients of a mail for ever. He may have a full mailbox instead, and
+// hears so when he is asked for without the others.
+bool MayBeOneTooMany(const Answer& answer) {
+  const std::string_view status = StatusIn(answer.text);
+  return answer.text.starts_with("552") || answer.text.starts_with("452") || status == "5.5.3" || status == "4.5.3";
+}
+
+struct Counted {
+  explicit Counted(std::atomic<DWORD>& number) : count(number) { ++count; }
+  ~Counted() { --count; }
+  std::atomic<DWORD>& count;
+};
 
 // One answer for each recipient.
 std::vector<Answer> Offer(Dialogue* server, const OutgoingMail& mail) {
@@ -44,10 +69,15 @@ std::vector<Answer> Offer(Dialogue* server, const OutgoingMail& mail) {
       server->takes_utf8() && !(text::IsAscii(sender) && std::ranges::all_of(recipients, text::IsAscii));
   const Answer beginning = can_write(sender) ? server->BeginMail(sender, size, needs_utf8) : no_utf8;
   std::vector<Answer> answers;
+  size_t too_many = 0;  // in a row
   for (const std::string& recipient : recipients) {
-    answers.push_back(!is_taken(beginning)   ? beginning
-                      : can_write(recipient) ? server->AddRecipient(recipient)
-                                             : no_utf8);
+    answers.push_back(!is_taken(beginning)       ? beginning
+                      : too_many >= kMostTooMany ? answers.back()  // more would count as faults of ours
+                      : can_write(recipient)     ? server->AddRecipient(recipient)
+                                                 : no_utf8);
+    const bool is_one_more = MayBeOneTooMany(answers.back()) && std::ranges::any_of(answers, is_taken);
+    if (is_one_more) answers.back().kind = Answer::kLater;
+    too_many = is_one_more ? too_many + 1 : 0;
   }
   if (mail.text && std::ranges::any_of(answers, is_taken))
     std::ranges::replace_if(answers, is_taken, server->SendText(mail.text.get()));
@@ -63,14 +93,74 @@ RemoteServer::RemoteServer(std::string name, std::string url, Journal journal, c
   curl_global_init(CURL_GLOBAL_DEFAULT);  // while no other thread uses it
 }
 
-// One at a time tries again, and nobody else waits for that. Whether the server is silent is up to the names and texts
-// that strangers send, so that holds up no mail.
+// Until the first login has succeeded one mail at a time tries it.
+void RemoteServer::Start(DWORD most_connections) {
+  appetite_ = Appetite(most_connections);
+  if (!net::SplitUrl(url_).user.empty()) appetite_.Close(sys::Uptime());
+  mails_.Start(most_connections, 0, kLongWork);
+  Look();
+}
+
+// Who cannot even begin leaves the next try to others for a while, and nobody waits for that one.
 std::optional<Answer> RemoteServer::WhyNotTry(bool is_question) {
   const std::lock_guard hold(lock_);
-  if (!absence_ || (is_open_ && !is_question)) return std::nullopt;
-  if (sys::Uptime() < next_try_) return absence_;
-  next_try_ = sys::Uptime() + kMoment;
+  const ULONGLONG now = sys::Uptime();
+  const std::optional<Answer>& reason = is_question ? absence_ : trouble_;
+  ULONGLONG& next = is_question && !refuses_login_ ? next_question_ : next_try_;
+  if (reason && reason->kind == Answer::kAway && now < next) return reason;
+  next = std::max(next, now + (&next == &next_try_ ? Pause(now) : kMoment));
   return std::nullopt;
+}
+
+// Who is locked out for wrong passwords may be so with his whole office.
+ULONGLONG RemoteServer::Pause(ULONGLONG now) const {
+  const ULONGLONG closed = appetite_.TimeClosed(now);
+  return refuses_login_ ? std::clamp(closed, kShortestLoginPause, kLongestLoginPause)
+                        : std::clamp(closed / 12, kShortestPause, kLongestPause);
+}
+
+// Where a server takes no mail for longer than a limit lasts, each mail has a try of its own: there may be something
+// against the others.
+void RemoteServer::SetLimits(ULONGLONG now) {
+  DWORD places = appetite_.places();
+  if (appetite_.is_closed()) places = appetite_.MayBeFull(now) ? 0 : 1;
+  if (appetite_.is_closed() && now >= next_try_) places = std::min(mails_.at_work() + 1, appetite_.most_places());
+  mails_.Limit(places, appetite_.pause());
+}
+
+void RemoteServer::Look() {
+  const std::lock_guard hold(lock_);
+  const ULONGLONG now = sys::Uptime();
+  if (const size_t count = mails_.waiting(); trouble_ && count > 0 && now >= next_telling_) {
+    journal_(text::Format("Mail waits for the %s, %lu in all: %s", name_, DWORD(count), trouble_->text));
+    next_telling_ = now + kTellingPeriod;
+  }
+  appetite_.Look(now);
+  SetLimits(now);
+  const bool is_closed = appetite_.is_closed();
+  if (!is_closed || now >= next_try_) mails_.TryEarlier(!is_closed);
+}
+
+// Of a mail that it has put off before while it took others, only a fault of the server itself says something about it.
+void RemoteServer::Learn(const OutgoingMail& mail, std::vector<Answer>* answers) {
+  const std::lock_guard hold(lock_);
+  const ULONGLONG now = sys::Uptime();
+  const Answer first = answers->front();
+  const auto is_decided = [](const Answer& each) {
+    return each.kind == Answer::kTaken || each.kind == Answer::kRefused;
+  };
+  if (std::ranges::any_of(*answers, is_decided)) {
+    last_decision_ = now;
+    appetite_.NoteDecision(now);
+    trouble_.reset();
+  } else {
+    const bool is_for_mail = mail.is_odd && !HasEnough(first) && !first.text.starts_with("451");
+    if (!is_for_mail) appetite_.NotePutOff(now, HasEnough(first), transfers_ - 1);
+    if (appetite_.is_closed()) trouble_ = first, next_try_ = now + Pause(now);
+    const bool is_for_all = HasEnough(first) || (trouble_ && !is_for_mail);
+    for (Answer& each : *answers) each.is_for_all = is_for_all;
+  }
+  SetLimits(now);
 }
 
 bool RemoteServer::is_away() {
@@ -89,10 +179,15 @@ void RemoteServer::NoteAnswer() {
 void RemoteServer::NoteFailure(const std::string& reason) {
   const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
-  if (last_answer_ && now - *last_answer_ < kMoment) return;
+  if (refuses_login_) {
+    appetite_.Close(now);
+    next_try_ = now + Pause(now);
+  } else if (last_answer_ && now - *last_answer_ < kMoment) {
+    return;
+  }
   if (!absence_) journal_(text::Format("The %s is away: %s", name_, reason));
   absence_ = {Answer::kAway, reason};
-  next_try_ = now + kMoment;
+  next_question_ = now + kMoment;
 }
 
 bool RemoteServer::MayWaitFor(const OutgoingMail& mail) const {
@@ -110,7 +205,12 @@ std::vector<Answer> RemoteServer::Converse(const OutgoingMail& mail, std::chrono
     }
     return MayWaitFor(mail);
   });
-  const Answer opening = server.Open();
+  Answer opening = server.Open();
+  refuses_login_ = server.refuses_login();
+  if (refuses_login_) {
+    opening.text +=
+        text::Format(" (the password stands in the setting %s)", name_ == "next hop" ? "NextHop" : "MailServer");
+  }
   if (mail.text && !server.failed_encryption().empty()) {
     journal_(text::Format("%s: goes in the clear, for the %s offers an encryption that fails: %s", mail.id, name_,
                           server.failed_encryption()));
@@ -123,11 +223,13 @@ std::vector<Answer> RemoteServer::Converse(const OutgoingMail& mail, std::chrono
       return each.kind != Answer::kTaken && each.kind != Answer::kRefused;
     };
     std::ranges::replace_if(answers, is_undecided, Answer{Answer::kStopped, "the service ends"});
-  } else if (!is_open || server.was_silent()) {
-    NoteFailure(is_open ? "it is silent" : opening.text);
-  } else {
+  } else if (is_open && !server.was_silent()) {
     NoteAnswer();
+  } else if (!IsRefusal(opening.text) || refuses_login_ || transfers_ <= (mail.text ? 1 : 0)) {
+    NoteFailure(is_open ? "it is silent" : opening.text);  // else it only takes no more connections
   }
+  // How long it is silent is up to the names and texts that strangers send, so that holds up no other mail.
+  if (mail.text && !server.was_silent() && answers.front().kind != Answer::kStopped) Learn(mail, &answers);
   return answers;
 }
 
@@ -141,7 +243,8 @@ Answer RemoteServer::Ask(const std::string& sender, const std::string& recipient
 }
 
 std::vector<Answer> RemoteServer::Transfer(const OutgoingMail& mail) {
-  if (const std::optional<Answer> absence = WhyNotTry(false)) return {mail.recipients.size(), *absence};
+  if (const std::optional<Answer> trouble = WhyNotTry(false)) return {mail.recipients.size(), *trouble};
+  const Counted transfer(transfers_);
   return Converse(mail, kPatienceOfMail);
 }
 

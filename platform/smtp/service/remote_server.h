@@ -1,5 +1,5 @@
 // Another mail server: the one for other places, or the one that has the mailboxes. It is asked whether it would take a
-// mail, and it gets mail. Whoever finds it away spares all others the try.
+// mail, and it gets mail. What waits for it waits here, and goes as fast as it is taken (appetite.h).
 #pragma once
 
 #include <atomic>
@@ -10,7 +10,9 @@
 #include <vector>
 
 #include "platform/smtp/events.h"
+#include "platform/smtp/service/appetite.h"
 #include "platform/smtp/service/dialogue.h"
+#include "platform/smtp/service/schedule.h"
 #include "platform/system/machine.h"
 
 namespace smtp {
@@ -20,6 +22,7 @@ struct OutgoingMail {
   std::string sender;
   std::vector<std::string> recipients;  // at least one
   com::Ptr<IStream> text;
+  bool is_odd = false;  // the server has put it off before while it took others
 };
 
 class RemoteServer {
@@ -44,8 +47,15 @@ class RemoteServer {
   // The largest mail that it takes, in bytes, as far as it has said.
   ULONGLONG largest_mail() const { return largest_mail_; }
 
+  // What waits for it, each piece with a call of Transfer. Those for a later moment go as soon as it takes mail again.
+  Schedule& mails() { return mails_; }
+  void Start(DWORD most_connections);
+  void Look();  // once a second
+
   // One answer for each recipient; the mail goes there once, for all whom the server takes.
   std::vector<Answer> Transfer(const OutgoingMail& mail);
+
+  ULONGLONG last_decision() const { return last_decision_; }  // about any mail: the uptime
 
   // No question gets an answer any more. Transfers that still run at the deadline end then, and are to be repeated; so
   // is each later one.
@@ -55,6 +65,9 @@ class RemoteServer {
   using Time = std::chrono::steady_clock::time_point;
 
   std::optional<Answer> WhyNotTry(bool is_question);
+  ULONGLONG Pause(ULONGLONG now) const;
+  void SetLimits(ULONGLONG now);
+  void Learn(const OutgoingMail& mail, std::vector<Answer>* answers);
   void NoteAnswer();
   void NoteFailure(const std::string& reason);
   bool MayWaitFor(const OutgoingMail& mail) const;
@@ -65,11 +78,19 @@ class RemoteServer {
   const Journal journal_;
   std::atomic<Time> end_ = Time::max();  // of the last transfer
   std::atomic<ULONGLONG> largest_mail_ = Dialogue::kAnySize;
-  std::atomic<bool> is_open_ = true;      // it has let the last one begin
+  std::atomic<bool> is_open_ = true;  // it has let the last one begin
+  std::atomic<bool> refuses_login_ = false;
+  std::atomic<DWORD> transfers_ = 0;  // that run
+  std::atomic<ULONGLONG> last_decision_ = 0;
   std::mutex lock_;                       // guards all below
   std::optional<ULONGLONG> last_answer_;  // to anybody: the uptime
   std::optional<Answer> absence_;         // as long as it answers nobody
-  ULONGLONG next_try_ = 0;                // then: the uptime
+  ULONGLONG next_question_ = 0;           // then: the uptime
+  Appetite appetite_{Schedule::kMostConnections};
+  std::optional<Answer> trouble_;  // as long as it is closed
+  ULONGLONG next_try_ = 0;         // then: the uptime
+  ULONGLONG next_telling_ = 0;
+  Schedule mails_;
 };
 
 }  // namespace smtp

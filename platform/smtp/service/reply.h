@@ -12,12 +12,13 @@ struct Answer {
     kRefused,
     kLater,
     kNone,     // it has said nothing more, or that it hangs up
-    kAway,     // it takes no mail now, whichever it is: it can't be reached, or has not let us begin
+    kAway,     // it can't be reached, or has not let us begin
     kStopped,  // by Stop, which says nothing about the mail
   };
   Kind kind;
   std::string text;               // what the server said, or why it said nothing; on one line
   bool is_for_recipient = false;  // it was said to his name, and not to the mail
+  bool is_for_all = false;        // the server takes no mail now, or not so much of it
 };
 
 // A reply of any number of lines, as one: "550-No such user" and "550 here" are "550 No such user here". A line behind

@@ -37,6 +37,23 @@ void Schedule::Start(DWORD most_at_work, DWORD most_waiting, std::optional<std::
   begin();
 }
 
+void Schedule::Limit(DWORD most_at_work, ULONGLONG pause) {
+  const std::lock_guard hold(lock_);
+  most_at_work_ = most_at_work;
+  pause_ = pause;
+  BeginDue();
+}
+
+DWORD Schedule::at_work() {
+  const std::lock_guard hold(lock_);
+  return at_work_;
+}
+
+size_t Schedule::waiting() {
+  const std::lock_guard hold(lock_);
+  return due_.size() + later_.size();
+}
+
 void Schedule::Close() {
   const std::lock_guard hold(lock_);
   is_stopping_ = true;
@@ -60,20 +77,22 @@ void Schedule::Add(const Claim& claim, Work work, DWORD seconds) {
 
 void Schedule::TryEarlier(bool all) {
   const std::lock_guard hold(lock_);
-  for (bool goes_on = true; goes_on && !later_.empty(); goes_on = all) LineUpNext();
+  while (!later_.empty() && (all || due_.size() == 0)) LineUpNext();
   BeginDue();
 }
 
 bool Schedule::IsPausing() {
-  if (waits_.size() < kMostShortWaits || *std::prev(waits_.end(), kMostShortWaits) + kShortWait <= sys::Uptime()) {
-    return false;
-  }
+  const ULONGLONG now = sys::Uptime();
+  const bool waits_briefly =
+      waits_.size() >= kMostShortWaits && *std::prev(waits_.end(), kMostShortWaits) + kShortWait > now;
+  const ULONGLONG rest = waits_briefly ? kShortWait / 4 : std::max(last_beginning_ + pause_, now) - now;
+  if (rest == 0) return false;
   const auto go_on = [this] {
     const std::lock_guard hold(lock_);
     is_pausing_ = false;
     BeginDue();
   };
-  if (!std::exchange(is_pausing_, true)) timers_->Add(go_on, kShortWait / 4, 0);
+  if (rest < kTick && !std::exchange(is_pausing_, true)) timers_->Add(go_on, DWORD(rest), 0);
   return true;
 }
 
@@ -85,21 +104,24 @@ void Schedule::LineUpNext() {
 }
 
 // How long another server takes is up to whoever sends: a name can hold it up, or a mail that it scans for a minute. So
-// newcomers never have all places, and whoever has lately kept it busy only half of them.
-DWORD Schedule::PlacesFor(const Claim& claim) {
-  if (!long_work_time_ || claim.standing == Standing::kOwn) return most_at_work_;
-  if (long_work_.Of(claim.party) > 0) return most_at_work_ / 2;
-  return short_work_.Of(claim.party) > 0 ? most_at_work_ : most_at_work_ - most_at_work_ / 4;
+// newcomers never have all places, and whoever has lately kept it busy only half of them. What own users send takes
+// none of theirs: a thousand mails would keep everybody else out.
+bool Schedule::HasPlaceFor(const Claim& claim) {
+  if (!long_work_time_ || claim.standing == Standing::kOwn) return true;
+  if (long_work_.Of(claim.party) > 0) return guests_ < (most_at_work_ + 1) / 2;
+  return guests_ < most_at_work_ - (short_work_.Of(claim.party) > 0 ? 0 : most_at_work_ / 4);
 }
 
 std::optional<Schedule::Job> Schedule::TakeNext() {
   while (!later_.empty() && later_.begin()->first <= sys::Uptime()) LineUpNext();
   if (is_stopping_) return {};
   if (next_) return std::exchange(next_, {});
-  if (at_work_ >= most_at_work_ || IsPausing()) return {};
-  std::optional<Job> job = due_.TakeNext([&](const Claim& claim) { return at_work_ < PlacesFor(claim); });
+  if (due_.size() == 0 || at_work_ >= most_at_work_ || IsPausing()) return {};
+  std::optional<Job> job = due_.TakeNext([&](const Claim& claim) { return HasPlaceFor(claim); });
   if (!job) return {};
   ++at_work_;
+  last_beginning_ = sys::Uptime();
+  guests_ += job->claim.standing != Standing::kOwn;
   com::Guard([&] { return long_work_.Add(job->claim.party, 1), S_OK; });  // else it goes uncounted
   return job;
 }
@@ -127,6 +149,7 @@ void Schedule::Run(Job job) {
     if (!is_long) long_work_.Add(next->claim.party, -1), short_work_.Add(next->claim.party, 1);
     const std::lock_guard hold(lock_);
     --at_work_;
+    guests_ -= next->claim.standing != Standing::kOwn;
     next.reset();
     com::Guard([&] { return next = TakeNext(), S_OK; });
   }

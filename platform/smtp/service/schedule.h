@@ -32,12 +32,18 @@ class Schedule {
   // Of those that wait, more than `most_waiting` count as being at work. Where the places are connections to another
   // server, whoever has kept one for `long_work` at once has fewer of them for some minutes.
   void Start(DWORD most_at_work, DWORD most_waiting, std::optional<std::chrono::milliseconds> long_work = {});
+  // From now on; what has begun goes on. Between the beginnings of two pieces so many milliseconds pass.
+  void Limit(DWORD most_at_work, ULONGLONG pause);
   void Close();  // no more work begins
   void Stop();   // as Close, and returns when the work that runs has ended
 
   void Add(const Claim& claim, Work work, DWORD seconds = 0);
 
-  void TryEarlier(bool all);  // of what waits for a later moment: it is due now, or the next piece of it
+  // What waits for a later moment is due now; or the next piece of it, if nothing else is due.
+  void TryEarlier(bool all);
+
+  DWORD at_work();
+  size_t waiting();
 
  private:
   struct Job {
@@ -47,7 +53,7 @@ class Schedule {
 
   // Under the lock.
   bool IsPausing();
-  DWORD PlacesFor(const Claim& claim);
+  bool HasPlaceFor(const Claim& claim);
   void LineUpNext();
   std::optional<Job> TakeNext();
   void BeginDue();
@@ -67,8 +73,11 @@ class Schedule {
   DWORD most_waiting_ = 0;
   std::optional<std::chrono::milliseconds> long_work_time_;
   DWORD at_work_ = 0;  // more than the most when some have waited and go on
+  DWORD guests_ = 0;   // that have begun, for others than own users
+  ULONGLONG pause_ = 0;
+  ULONGLONG last_beginning_ = 0;
   Waits waits_;
-  bool is_pausing_ = false;  // until the latest waits turn out to be long
+  bool is_pausing_ = false;  // for less than a tick
   std::optional<sys::TimerQueue> timers_;
   sys::WorkGroup threads_;
 };

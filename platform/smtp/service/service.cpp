@@ -25,7 +25,7 @@ namespace {
 
 constexpr char kQueueFolder[] = "queue";
 constexpr DWORD kPauseAfterTrouble = 60;              // seconds
-constexpr DWORD kQuestionPeriod = 10'000;             // milliseconds
+constexpr DWORD kLookPeriod = 1000;                   // milliseconds
 constexpr std::chrono::seconds kTimeForTransfers{3};  // that run when the service is asked to stop
 
 // Every place that has mail has a postmaster.
@@ -45,7 +45,7 @@ struct Service::State {
   void Enqueue(const QueuedMail& mail, NextStep next);  // a new one
   void Plan(QueuedMail mail, NextStep next);
   void Deliver(QueuedMail mail, Stage stage);
-  void AskServers();
+  std::vector<Schedule*> Schedules();
 
   const Callbacks callbacks;
   const Journal& journal = callbacks.journal;
@@ -58,7 +58,8 @@ struct Service::State {
   RefusalLines refused_recipients{"recipients or mails were turned away", journal};
   const DeliveryRules delivery_rules;
   const SessionRules session_rules;
-  std::map<Stage, Schedule> schedules;
+  Schedule work_here;
+  Schedule reports;
   std::optional<Sweeper> sweeper;
   std::optional<PickupReader> pickup;
   std::optional<Server> server;
@@ -98,12 +99,9 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   RequireUsable(settings);
   sys::RaiseFileLimit();
   signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
-  for (const Stage stage : {Stage::kHere, Stage::kReport}) {
-    schedules[stage].Start(settings.queue_workers, Schedule::MostWaiting());
-  }
-  for (const Stage stage : {Stage::kMailServer, Stage::kNextHop}) {  // whose workers are also the connections there
-    schedules[stage].Start(std::max(settings.queue_workers, Schedule::kMostConnections), 0, std::chrono::seconds(10));
-  }
+  for (Schedule* const each : {&work_here, &reports}) each->Start(settings.queue_workers, Schedule::MostWaiting());
+  for (RemoteServer* const server : {&mail_server, &next_hop})
+    server->Start(std::max(settings.queue_workers, Schedule::kMostConnections));
   const std::vector<FoundMail> waiting = folder.FindMails();
   server.emplace(settings, session_rules);
   const auto may_report = [this](const std::string& receiver, const std::string& name) {
@@ -111,7 +109,9 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   };
   pickup.emplace(folder.path(), delivery_rules.accept, may_report, journal);
   sweeper.emplace(settings.swept_folders);
-  timers.emplace().Add([this] { AskServers(); }, kQuestionPeriod, kQuestionPeriod);
+  timers.emplace();
+  for (RemoteServer* const server : {&mail_server, &next_hop})
+    timers->Add([server] { server->Look(); }, kLookPeriod, kLookPeriod);
   stocktaking.emplace([this, waiting] { TakeStock(waiting); });
 }
 
@@ -121,10 +121,15 @@ Service::State::~State() {
   is_stopping = true;
   stocktaking.reset();
   timers.reset();
-  for (auto& [stage, schedule] : schedules) schedule.Close();
+  for (Schedule* const each : Schedules()) each->Close();
   server.reset();
   pickup.reset();
-  for (auto& [stage, schedule] : schedules) schedule.Stop();
+  for (Schedule* const each : Schedules()) each->Stop();
+}
+
+// By stage.
+std::vector<Schedule*> Service::State::Schedules() {
+  return {&work_here, &mail_server.mails(), &next_hop.mails(), &reports};
 }
 
 // There may be so many that new mail must not wait until they are read.
@@ -166,10 +171,12 @@ void Service::State::Enqueue(const QueuedMail& mail, NextStep next) {
 }
 
 void Service::State::Plan(QueuedMail mail, NextStep next) {
-  const Claim claim = {mail.party, mail.is_own ? Standing::kOwn : Standing::kStranger};
+  Claim claim = {mail.party, mail.is_own ? Standing::kOwn : Standing::kStranger};
+  // Nobody forges senders there. What a server puts off again and again doesn't hold up the rest of his mail.
+  if (mail.is_own) claim.party += ' ' + mail.sender + (mail.pause > 0 ? " again" : "");
   mail.since = sys::Uptime();
   const auto deliver = [this, mail = std::move(mail), stage = next.stage] { Deliver(mail, stage); };
-  schedules.at(next.stage).Add(claim, deliver, next.seconds);
+  Schedules().at(size_t(next.stage))->Add(claim, deliver, next.seconds);
 }
 
 void Service::State::Deliver(QueuedMail mail, Stage stage) {
@@ -186,12 +193,6 @@ void Service::State::Deliver(QueuedMail mail, Stage stage) {
   if (!next) return parties.waiting_mails.Add(mail.party, -1);
   const auto plan = [&] { return Plan(mail, *next), S_OK; };
   while (FAILED(com::Guard(plan))) sys::Sleep(100);  // for want of memory; nobody else knows of it
-}
-
-// Mail for a server that is away waits for hours. One mail at a time asks for all whether it is back.
-void Service::State::AskServers() {
-  schedules.at(Stage::kMailServer).TryEarlier(!mail_server.is_away());
-  schedules.at(Stage::kNextHop).TryEarlier(!next_hop.is_away());
 }
 
 Service::Service(const ServiceSettings& settings, const EventHandlers& handlers, Callbacks callbacks) {

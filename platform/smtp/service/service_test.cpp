@@ -126,7 +126,7 @@ TEST_F(ServiceTest, AMailThatNoFilterCanJudgeNowWaitsForThem) {
   handlers_.outbound = pends_thrice(2);
   Start();
   Send("ann@here", {"eve@there", "bob@here"});
-  for (const char* const pause : {"again in 4 seconds", "again in 8 seconds", "again in 16 seconds"}) {
+  for (const char* const pause : {"again in 4 seconds", "again in 6 seconds", "again in 9 seconds"}) {
     ASSERT_TRUE(IsTold(pause, 100)) << pause;
     EXPECT_THAT(MailsOf("bob@here"), IsEmpty());
     EXPECT_THAT(next_hop_.mails(), IsEmpty());
@@ -273,7 +273,7 @@ TEST_F(ServiceTest, MailWaitsForTheNextHopAlsoAcrossARestart) {
   Start();
   EXPECT_THAT(SmtpClient(service_->address()).SendMail("ann@here", {"eve@there", "bob@here"}, "text\r\n"),
               StartsWith("250"));
-  ASSERT_TRUE(IsTold("the next attempt is made when the server is back"));
+  ASSERT_TRUE(IsTold("not yet delivered to eve@there"));
   service_.reset();
   EXPECT_THAT(next_hop_.mails(), IsEmpty());
   next_hop_.Set("", "220 Welcome");
@@ -316,10 +316,10 @@ TEST_F(ServiceTest, AClockThatIsSetBackHoldsUpNoMail) {
 // Nor is a mail returned that hardly anybody has tried to deliver, also when the service starts anew in between.
 TEST_F(ServiceTest, OnlyTheTimeOfTrialsMakesAMailTooOld) {
   settings_.next_hop = "smtp://" + next_hop_.address();
-  next_hop_.Set("MAIL", "451 Not now");
+  next_hop_.Set("MAIL", "450 Not now");
   Start();
   Send("ann@here", {"eve@there"});
-  ASSERT_TRUE(IsTold("the next attempt is in 240 minutes", 10 * kMinute));
+  ASSERT_TRUE(IsTold("the next attempt is in 10 minutes", 10 * kMinute));
   clock_.SetBack(0 - 3 * kDay);  // ahead, as after the machine has slept
   const size_t attempts = TimesTold("the next attempt");
   ASSERT_TRUE(Happens([&] { return TimesTold("the next attempt") > attempts; }, 10 * kMinute)) << Journal();
@@ -327,7 +327,7 @@ TEST_F(ServiceTest, OnlyTheTimeOfTrialsMakesAMailTooOld) {
   Start();
   ASSERT_TRUE(Happens([&] { return TimesTold("the next attempt") > attempts + 1; }, kMinute)) << Journal();
   EXPECT_THAT(MailsOf("ann@here"), IsEmpty());
-  EXPECT_TRUE(IsQueueEmpty(240 * kMinute)) << Journal();
+  EXPECT_TRUE(IsQueueEmpty(10 * kMinute)) << Journal();
   EXPECT_THAT(MailsOf("ann@here"), SizeIs(1));
 }
 
@@ -369,7 +369,8 @@ TEST_F(ServiceTest, FailuresAreReportedOnce) {
     EXPECT_THAT(SmtpClient(service_->address()).SendMail(c.sender, {"eve@there", "joe@there"}, text),
                 StartsWith("250"));
     if (c.waits) {
-      ASSERT_TRUE(IsTold(c.command.empty() ? "when the server is back" : "is in 240 minutes", 10 * kMinute));
+      ASSERT_TRUE(IsTold(c.command.empty() ? "Mail waits for the next hop, 1 in all" : "is in 10 minutes", kMinute))
+          << Journal();
       EXPECT_EQ(MailsOf("ann@here").size(), reports);
     }
     const text::FileTime start = clock_.Now();
@@ -461,7 +462,7 @@ TEST_F(ServiceTest, StartsWithWhatAKilledServiceLeft) {
   next_hop_.Set("", "421 Not now");
   Start();
   for (int i = 0; i < 2; ++i) SmtpClient(service_->address()).SendMail("ann@here", {"eve@there"}, "text\r\n");
-  ASSERT_TRUE(Happens([&] { return Journal().find("next attempt") != Journal().rfind("next attempt"); }));
+  ASSERT_TRUE(IsTold("not yet delivered to eve@there"));
   service_.reset();
   const std::string damaged = sys::FindFiles(QueueFolder(), "*.mail")->front().name;
   sys::ReplaceFile(sys::JoinPath(QueueFolder(), damaged), "text that was cut before its record");

@@ -91,8 +91,8 @@ TEST_F(TransferTest, AFailureThatCannotBeReportedYetHurriesNobody) {
   Start();
   Send("", {"no@here", "full@here"});
   ASSERT_TRUE(IsTold("the next attempt is in 15 seconds"));
-  ASSERT_TRUE(IsTold("the next attempt is in 30 seconds", 1000));
-  EXPECT_EQ(TimesTold("not yet delivered to full@here"), 2u);
+  ASSERT_TRUE(IsTold("the next attempt is in 22 seconds", 1000));
+  EXPECT_EQ(TimesTold("not yet delivered to full@here"), 1u);
   sys::DeleteFile(smtp::BadMailFolder());
   mail_server_.Set("RCPT TO:<full@here>", "250 OK");
   ASSERT_TRUE(IsQueueEmpty(kMinute)) << Journal();
@@ -146,10 +146,10 @@ TEST_F(TransferTest, WhenAServerTakesMailAgainAllThatWaitsForItGoes) {
   for (const char* greeting : {"421 Not now", ""}) {
     mail_server_.Set("", greeting);
     for (int i = 0; i < 5; ++i) Send("ann@there", {"bob@here"});
-    ASSERT_TRUE(Happens([&] { return TimesTold("when the server is back") == taken + 4; })) << Journal();
-    const std::string journal = Journal();
-    for (int i = 0; i < 60; ++i) clock_.Sleep(kMinute);
-    EXPECT_EQ(Journal(), journal);
+    const size_t lines = TimesTold("Mail waits for the mail server, ");
+    for (int i = 0; i < 300; ++i) clock_.Sleep(kMinute), usleep(3000);
+    EXPECT_LE(TimesTold("Mail waits for the mail server, "), lines + 6);
+    EXPECT_LE(TimesTold("not yet delivered to bob@here"), taken + 4) << Journal();
     EXPECT_THAT(mail_server_.mails(), SizeIs(taken));
     mail_server_.Set("", "220 Welcome");
     const text::FileTime back = clock_.Now();
@@ -157,6 +157,78 @@ TEST_F(TransferTest, WhenAServerTakesMailAgainAllThatWaitsForItGoes) {
     EXPECT_TRUE(Happens([&] { return mail_server_.mails().size() == taken; }, 1000)) << Journal();
     EXPECT_LT(clock_.Now() - back, kDay / 24 / 6);  // the clock runs on meanwhile
   }
+}
+
+TEST_F(TransferTest, AfterHoursOfTroubleAllMailComesWithinAMinute) {
+  constexpr int kMails = 100;
+  for (const char* command : {"MAIL", "."}) {
+    const size_t taken = next_hop_.mails().size();
+    next_hop_.Set(command, "451 4.7.1 Not now");
+    Start();
+    for (int i = 0; i < kMails; ++i) Send("ann@here", {"eve@there"});
+    for (int i = 0; i < 5 * 60; ++i) clock_.Sleep(kMinute), usleep(3000);
+    EXPECT_THAT(next_hop_.mails(), SizeIs(taken));
+    next_hop_.Set(command, "250 OK");
+    const ULONGLONG start = clock_.Milliseconds();
+    EXPECT_TRUE(Happens([&] { return next_hop_.mails().size() == taken + kMails; }, 100)) << Journal();
+    EXPECT_LE(clock_.Milliseconds() - start, kMinute);
+    EXPECT_TRUE(IsQueueEmpty());
+    service_.reset();
+  }
+  EXPECT_THAT(mail_server_.mails(), IsEmpty());  // nothing has come back
+}
+
+// He may have a full mailbox, or the server doesn't like what he writes.
+TEST_F(TransferTest, AMailThatIsPutOffForItsOwnSakeHoldsUpNoOtherAndIsSeldomTried) {
+  next_hop_.Set("RCPT TO:<full@", "452 4.2.2 Full");
+  next_hop_.Set("MAIL FROM:<odd@", "450 4.1.8 Who is that?");
+  Start();
+  for (int i = 0; i < 20; ++i) {
+    Send("ann@here", {"full@there"});
+    Send("odd@here", {"eve@there"});
+    Send("ann@here", {"eve@there"});
+  }
+  for (size_t minute = 0; minute < 60; ++minute) {
+    Send("ann@here", {"eve@there"});
+    ASSERT_TRUE(Happens([&] { return next_hop_.mails().size() == 21 + minute; }, 100)) << Journal();
+    clock_.Sleep(kMinute);
+  }
+  EXPECT_LT(TimesTold("the next attempt is in"), 40 * 20u);
+  next_hop_.Set("RCPT TO:<full@", "250 OK");
+  next_hop_.Set("MAIL FROM:<odd@", "250 OK");
+  EXPECT_TRUE(IsQueueEmpty(kMinute)) << Journal();
+}
+
+TEST_F(TransferTest, AServerThatTakesFewRecipientsGetsAMailInSeveralGoes) {
+  std::vector<std::string> recipients;
+  for (int i = 0; i < 100; ++i) recipients.push_back(std::to_string(i) + "@there");
+  next_hop_.Set("RCPT TO:<50@", "552 5.2.2 Full");
+  size_t taken = 0;
+  for (const char* answer : {"552 Too many recipients", "550 5.5.3 Too many recipients", "452 4.5.3 Too many"}) {
+    next_hop_.LimitRecipients(30, answer);
+    Start();
+    Send("ann@here", recipients);
+    ASSERT_TRUE(IsQueueEmpty()) << Journal();
+    size_t all = 0;
+    for (const TakenMail& mail : next_hop_.mails()) all += mail.recipients.size();
+    EXPECT_EQ(all, taken += 99) << answer;
+    service_.reset();
+  }
+}
+
+// Providers lock out whoever tries wrong passwords, and with him his whole office.
+TEST_F(TransferTest, ARefusedPasswordIsSeldomTriedAgain) {
+  settings_.next_hop = "smtp://ann:secret@" + next_hop_.address();
+  next_hop_.Set("EHLO", "250-test\r\n250 AUTH PLAIN");
+  next_hop_.Set("AUTH", "535 5.7.8 Wrong");
+  Start();
+  for (int i = 0; i < 60; ++i) {
+    Send("ann@here", {"eve@there"});
+    clock_.Sleep(kMinute);
+    usleep(10'000);
+  }
+  EXPECT_THAT(Journal(), HasSubstr("535 5.7.8 Wrong (the password stands in the setting NextHop)"));
+  EXPECT_LE(next_hop_.connections(), 8u);
 }
 
 TEST_F(TransferTest, TheReportOnALargeMailIsSmall) {
@@ -278,6 +350,7 @@ TEST(NextHopTest, FewMailsFindOutThatAServerIsAway) {
   clock.Sleep(10'000);
   EXPECT_EQ(transfer("220 Welcome"), smtp::Answer::kTaken);
   EXPECT_EQ(transfer("421 Too many connections"), smtp::Answer::kAway);
+  clock.Sleep(2'000);
   EXPECT_EQ(transfer("220 Welcome"), smtp::Answer::kTaken);
 }
 
@@ -286,6 +359,10 @@ TEST(NextHopTest, LogsInWithTheAccountInItsAddress) {
   server.Set("EHLO", "250-test\r\n250 AUTH PLAIN");
   server.Set("AUTH PLAIN", "334 ");
   server.Set("AGFubkBleGFtcGxlLmNvbQBwQHNzLw==", "421 I know you");  // "ann@example.com" and "p@ss/"
+  EXPECT_EQ(AnswerTo("smtp://ann@example.com:p@ss%2F@" + server.address()), "421 I know you");
+
+  // There is nothing to log in with by Kerberos.
+  server.Set("EHLO", "250-test\r\n250 AUTH GSSAPI PLAIN LOGIN");
   EXPECT_EQ(AnswerTo("smtp://ann@example.com:p@ss%2F@" + server.address()), "421 I know you");
 
   // Where the server offers it, encryption comes first.

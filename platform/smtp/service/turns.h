@@ -31,7 +31,9 @@ class Turns {
     // A newcomer comes before those who had a turn lately, but a stream of them keeps nobody out.
     const Turn last_turn = own.last_turns.try_emplace(claim.party, turn_ - kMemory).first->second;
     own.lines[{last_turn, claim.party}].push_back(std::move(item));
+    ++size_;
   }
+  size_t size() const { return size_; }
 
   // Of those who may come; nothing when there is none.
   template <class Condition>
@@ -61,6 +63,7 @@ class Turns {
   Item TakeFrom(Class* its_class, typename Lines::node_type line) {
     Item item = std::move(line.mapped().front());
     line.mapped().pop_front();
+    --size_;
     its_class->last_turns[line.key().second] = line.key().first = ++turn_;
     if (!line.mapped().empty()) its_class->lines.insert(std::move(line));
     return item;
@@ -76,6 +79,7 @@ class Turns {
 
   std::array<Class, 2> classes_;  // by standing
   Turn turn_ = kMemory;
+  size_t size_ = 0;
 };
 
 }  // namespace smtp

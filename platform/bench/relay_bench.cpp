@@ -1,0 +1,325 @@
+// How fast a relay gets a newsletter when it takes only so many connections, or so many mails a minute, and how long a
+// colleague's mails wait meanwhile. "Best" is the least time that its limits leave. Nothing may come back.
+//
+//   relay_bench [MAILS [SPEED [CASE]]]
+//
+// All clocks run SPEED times faster: at 10 the service has a tenth of the time for its own work. Postfix has a clock of
+// its own, so it is asked only at 1, by root, and where it is installed.
+#include <cstdio>
+#include <cstdlib>
+#include <functional>
+#include <list>
+#include <thread>
+
+#include "platform/smtp/service.h"
+#include "platform/system/clock.h"
+#include "platform/system/file.h"
+#include "platform/system/threads.h"
+#include "platform/system/uptime.h"
+#include "platform/testing/files.h"
+#include "platform/testing/installation.h"
+#include "platform/testing/line_socket.h"
+#include "platform/testing/loopback.h"
+#include "platform/testing/server_process.h"
+#include "platform/testing/smtp_client.h"
+#include "platform/text/format.h"
+
+namespace {
+
+using testing_support::LineSocket;
+
+constexpr DWORD kMinute = 60'000;
+constexpr DWORD kHour = 60 * kMinute;
+constexpr char kPostfix[] = "/usr/sbin/postfix";
+
+class FastClock final : public sys::Clock {
+ public:
+  explicit FastClock(int speed) : speed_(speed) { sys::SetClock(this); }
+  text::FileTime Now() override { return start_ + Milliseconds() * 10'000; }
+  ULONGLONG Milliseconds() override {
+    const auto passed = std::chrono::steady_clock::now().time_since_epoch();
+    return std::chrono::duration_cast<std::chrono::milliseconds>(passed * speed_).count();
+  }
+  void Sleep(DWORD milliseconds) override {
+    std::this_thread::sleep_for(std::chrono::microseconds(milliseconds * 1000ull / speed_));
+  }
+
+ private:
+  const int speed_;
+  const text::FileTime start_ = sys::FileTimeOf(1'800'000'000, 0);
+};
+
+struct Limits {
+  const char* name;
+  size_t connections = 1000;     // at a time
+  size_t mails = 1'000'000;      // in a minute from the first one on
+  const char* command = "MAIL";  // at which it objects to more
+  const char* refusal = "450 4.7.1 Too much mail";
+  DWORD time = 0;         // milliseconds that it takes for a mail
+  DWORD trouble = 0;      // for so long it objects to all
+  DWORD greylisting = 0;  // for so long it objects to each mail
+};
+
+const Limits kCases[] = {
+    {.name = "no limit", .time = 100},
+    {.name = "1 connection", .connections = 1, .time = 100},
+    {.name = "3 connections", .connections = 3, .time = 300},
+    {.name = "10 connections", .connections = 10, .time = 1000},
+    {.name = "3 texts at a time", .connections = 3, .command = ".", .refusal = "432 4.3.2 Too many", .time = 300},
+    {.name = "30 mails a minute", .mails = 30},
+    {.name = "10 mails a minute", .mails = 10},
+    {.name = "10 recipients a minute", .mails = 10, .command = "RCPT", .refusal = "450 4.7.1 Too many recipients"},
+    {.name = "10 a minute, said at the end",
+     .mails = 10,
+     .command = ".",
+     .refusal = "451 4.7.0 Slow down",
+     .time = 100},
+    {.name = "greylisting for 5 minutes",
+     .command = "RCPT",
+     .refusal = "451 4.7.1 Try later",
+     .greylisting = 5 * kMinute},
+    {.name = "5 hours of 451", .refusal = "451 4.7.1 Try later", .time = 100, .trouble = 5 * kHour},
+};
+
+class Relay {
+ public:
+  explicit Relay(const Limits& limits) : limits_(limits) {
+    port_ = testing_support::ListenOnLoopback(listener_.descriptor());
+    thread_.emplace([this] { Run(); });
+  }
+  ~Relay() {
+    ends_.Set();
+    thread_->Join();
+  }
+  std::string address() const { return "127.0.0.1:" + std::to_string(port_); }
+  size_t refusals() const { return refusals_; }
+
+ private:
+  void Run() {
+    std::list<sys::Thread> conversations;
+    while (sys::WaitForAny({&ends_, &listener_}) != 0) {
+      std::erase_if(conversations, [](sys::Thread& each) { return sys::WaitFor(each, 0); });
+      conversations.emplace_back([this, descriptor = accept4(listener_.descriptor(), nullptr, nullptr, SOCK_CLOEXEC)] {
+        LineSocket client(descriptor);
+        Talk(client);
+        --open_;
+      });
+    }
+  }
+
+  void Talk(LineSocket& client) {
+    const bool limits_texts = *limits_.command == '.' && limits_.connections < 1000;
+    if (++open_ > limits_.connections && !limits_texts) {
+      ++refusals_;
+      client.Write("421 4.7.0 Too many connections\r\n");
+      return;
+    }
+    client.Write("220 relay\r\n");
+    std::string recipient;
+    while (const auto line = client.ReadLine(&ends_)) {
+      const std::string command = line->substr(0, 4);
+      if (command == "QUIT") return void(client.Write("221 Bye\r\n"));
+      if (command == "RCPT") recipient = *line;
+      bool is_refused = command == limits_.command && Objects(recipient);
+      if (command == "DATA" && !is_refused) {
+        client.Write("354 Go on\r\n");
+        while (const auto text = client.ReadLine(&ends_)) {
+          if (*text == ".") break;
+        }
+        const bool is_too_much = limits_texts && ++texts_ > limits_.connections;
+        sys::Sleep(limits_.time);
+        if (limits_texts) --texts_;
+        is_refused = is_too_much || (*limits_.command == '.' && !limits_texts && Objects(recipient));
+      }
+      refusals_ += is_refused;
+      client.Write(is_refused ? std::string(limits_.refusal) + "\r\n" : "250 OK\r\n");
+    }
+  }
+
+  bool Objects(const std::string& recipient) {
+    const std::lock_guard hold(lock_);
+    const ULONGLONG now = sys::Uptime();
+    if (now - start_ < limits_.trouble) return true;
+    if (limits_.greylisting > 0) return now - seen_.emplace(recipient, now).first->second < limits_.greylisting;
+    if (taken_ == 0 || now - minute_ >= kMinute) minute_ = now, taken_ = 0;
+    return ++taken_ > limits_.mails;
+  }
+
+  const Limits limits_;
+  const ULONGLONG start_ = sys::Uptime();
+  std::atomic<size_t> open_ = 0, texts_ = 0, refusals_ = 0;
+  std::mutex lock_;  // guards the next three
+  ULONGLONG minute_ = 0;
+  size_t taken_ = 0;
+  std::map<std::string, ULONGLONG> seen_;
+  WORD port_ = 0;
+  LineSocket listener_{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+  sys::Event ends_{true};
+  std::optional<sys::Thread> thread_;
+};
+
+// A Postfix of its own, which throws away all that it has taken.
+class Postfix {
+ public:
+  explicit Postfix(const std::string& limits) {
+    server_.Write("main.cf", text::Format("compatibility_level = 3.6\n"
+                                          "queue_directory = %s/queue\ndata_directory = %s/data\n"
+                                          "inet_interfaces = 127.0.0.1\ninet_protocols = ipv4\n"
+                                          "mynetworks = 127.0.0.0/8\nsmtpd_client_event_limit_exceptions =\n"
+                                          "default_transport = discard:\nlocal_transport = discard:\n"
+                                          "alias_maps =\nlocal_recipient_maps =\nmaillog_file = /dev/stdout\n%s",
+                                          server_.folder(), server_.folder(), limits));
+    std::string services = text::Format("127.0.0.1:%u inet n - n - - smtpd\n", server_.port());
+    for (const char* line :
+         {"cleanup unix n - n - 0 cleanup", "qmgr unix n - n 300 1 qmgr", "rewrite unix - - n - - trivial-rewrite",
+          "bounce unix - - n - 0 bounce", "defer unix - - n - 0 bounce", "trace unix - - n - 0 bounce",
+          "anvil unix - - n - 1 anvil", "discard unix - - n - - discard", "proxymap unix - - n - - proxymap",
+          "postlog unix-dgram n - n - 1 postlogd", "tlsmgr unix - - n 1000? 1 tlsmgr"})
+      services.append(line).append("\n");
+    server_.Write("master.cf", services);
+    server_.Write("data/x", "");
+    server_.Write("queue/x", "");
+    server_.Run({"/bin/chown", "-R", "postfix", server_.folder() + "/data"});
+    server_.Run({"/bin/chmod", "a+rx", server_.folder()});
+    server_.Start({kPostfix, "-c", server_.folder(), "start-fg"});
+  }
+  std::string address() const { return server_.address(); }
+  size_t refusals() const {
+    const std::string output = server_.Output();
+    size_t count = 0;
+    for (size_t at = 0; (at = output.find(" Error: too ", at)) != output.npos; ++at) ++count;
+    return count;
+  }
+
+ private:
+  testing_support::ServerProcess server_{"", SIGTERM};
+};
+
+// The journal of a service that has a newsletter, and now and then a colleague's mail.
+class Office {
+ public:
+  explicit Office(const std::string& relay) {
+    const smtp::ServiceSettings settings = {.listen = "127.0.0.1:0", .next_hop = "smtp://" + relay};
+    service_.emplace(settings, smtp::EventHandlers(),
+                     smtp::Callbacks{.is_local = [](std::string_view address) { return address.ends_with("@here"); },
+                                     .journal = [this](std::string_view line) { Note(line); }});
+  }
+
+  void Send(const std::string& sender, const std::string& recipient) {
+    testing_support::SmtpClient(service_->address()).SendMail(sender, {recipient}, "Subject: x\r\n\r\ntext\r\n");
+  }
+  void SendOrdinaryMail() {
+    const std::string recipient = std::to_string(sent_.size()) + "@ordinary";
+    {
+      const std::lock_guard hold(lock_);
+      sent_[recipient] = sys::Uptime();
+    }
+    Send("colleague@here", recipient);
+  }
+
+  size_t arrived() const { return arrived_; }
+  size_t returned() const { return returned_; }
+  std::vector<ULONGLONG> waits() {
+    const std::lock_guard hold(lock_);
+    std::vector<ULONGLONG> waits = waits_;
+    for (const auto& [recipient, time] : sent_) {
+      if (time > 0) waits.push_back(sys::Uptime() - time);
+    }
+    std::ranges::sort(waits);
+    return waits;
+  }
+
+ private:
+  void Note(std::string_view line) {
+    static const bool is_shown = getenv("JOURNAL") != nullptr;
+    if (is_shown)
+      std::printf("%8.1f  %.*s\n", double(sys::Uptime() % (24 * kHour)) / 1000, int(line.size()), line.data());
+    returned_ += line.find("gets the report") != line.npos;
+    const size_t at = line.find(": delivered to ");
+    if (at == line.npos) return;
+    const std::string recipient(line.substr(at + 15, line.find(':', at + 15) - at - 15));
+    const std::lock_guard hold(lock_);
+    if (const auto own = sent_.find(recipient); own == sent_.end()) {
+      ++arrived_;
+    } else {
+      waits_.push_back(sys::Uptime() - std::exchange(own->second, 0));
+    }
+  }
+
+  const testing_support::TestInstallation installation_;
+  std::atomic<size_t> arrived_ = 0, returned_ = 0;
+  std::mutex lock_;                        // guards the next two
+  std::map<std::string, ULONGLONG> sent_;  // ordinary mails: when, or 0 once they have arrived
+  std::vector<ULONGLONG> waits_;
+  std::optional<smtp::Service> service_;
+};
+
+double BestSeconds(const Limits& limits, size_t mails) {
+  const size_t places = std::min<size_t>(limits.connections, 20);
+  const double by_connections = double(mails) * limits.time / double(places);
+  const double by_rate = double((mails - 1) / limits.mails) * kMinute;
+  return (std::max(by_connections, by_rate) + limits.trouble + limits.greylisting) / 1000;
+}
+
+template <class Server>
+void Measure(const char* name, const Server& server, size_t mails, const std::function<double(size_t mails)>& best_of) {
+  const double best = best_of(mails);
+  Office office(server.address());
+  const ULONGLONG start = sys::Uptime();
+  {
+    std::vector<std::jthread> clients;
+    for (size_t i = 0; i < 4; ++i) {
+      clients.emplace_back([&, i] {
+        for (size_t mail = i; mail < mails; mail += 4) office.Send("news@here", std::to_string(mail) + "@there");
+      });
+    }
+  }
+  const double limit = 10 * best + 600;
+  const auto seconds = [&] { return double(sys::Uptime() - start) / 1000; };
+  for (double next = 5; office.arrived() < mails && seconds() < limit; sys::Sleep(50)) {
+    if (seconds() < next) continue;
+    office.SendOrdinaryMail();
+    next += std::max(10., best / 20);
+  }
+  const double time = seconds();
+  const std::vector<ULONGLONG> waits = office.waits();
+  std::printf("%-30s %5zu of %zu in %7.1f s, best %7.1f; %5zu refusals, %zu returned", name, office.arrived(), mails,
+              time, best_of(mails + waits.size()), server.refusals(), office.returned());
+  if (!waits.empty()) {
+    std::printf("; ordinary mail waits %.1f s, at most %.1f", double(waits[waits.size() / 2]) / 1000,
+                double(waits.back()) / 1000);
+  }
+  std::printf("\n");
+  std::fflush(stdout);
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  const size_t mails = count > 1 ? std::atoi(arguments[1]) : 500;
+  const int speed = count > 2 ? std::atoi(arguments[2]) : 1;
+  const std::string chosen = count > 3 ? arguments[3] : "";
+  FastClock clock(speed);
+  for (const Limits& limits : kCases) {
+    if (std::string_view(limits.name).starts_with(chosen))
+      Measure(limits.name, Relay(limits), mails, [&](size_t all) { return BestSeconds(limits, all); });
+  }
+  if (speed > 1 || geteuid() != 0 || !sys::FileExists(kPostfix)) return 0;
+  sys::SetClock(nullptr);
+  const struct {
+    const char* name;
+    const char* settings;
+    size_t mails_a_minute;
+  } cases[] = {
+      {"Postfix", "", 1'000'000},
+      {"Postfix, 1 connection", "smtpd_client_connection_count_limit = 1", 1'000'000},
+      {"Postfix, 10 connections", "smtpd_client_connection_count_limit = 10", 1'000'000},
+      {"Postfix, 30 mails a minute", "smtpd_client_message_rate_limit = 30", 30},
+      {"Postfix, 30 recipients a minute", "smtpd_client_recipient_rate_limit = 30", 30},
+  };
+  for (const auto& c : cases) {
+    if (std::string_view(c.name).starts_with(chosen))
+      Measure(c.name, Postfix(c.settings), mails,
+              [&](size_t all) { return double((all - 1) / c.mails_a_minute * 60); });
+  }
+}

@@ -1,0 +1,55 @@
+#include "platform/smtp/service/appetite.h"
+
+#include <algorithm>
+
+namespace smtp {
+namespace {
+
+constexpr ULONGLONG kLongestLimit = 150'000;  // nobody counts longer how much he takes of us, as a rule
+constexpr ULONGLONG kLongestPause = 10'000;
+constexpr ULONGLONG kTimeToNextPlace = 10'000;  // where it has objected to more lately
+constexpr ULONGLONG kTimeToNextCut = 60'000;
+constexpr DWORD kMostInRow = 2;  // that it has put off for their own sake
+
+}  // namespace
+
+// Who was closed for a while takes so many mails in so much time. Spread out, they let others in between.
+void Appetite::NoteDecision(ULONGLONG now) {
+  if (const ULONGLONG wait = TimeClosed(now); is_closed()) {
+    const bool is_limit = decisions_ > 1 && wait < kLongestLimit;
+    pause_ = is_limit ? std::min((pause_ + wait / decisions_) * 9 / 10, kLongestPause) : 0;
+    places_ = 1;
+    decisions_ = 0;
+    next_cut_ = now + kTimeToNextCut;
+    closed_since_.reset();
+  }
+  ++decisions_;
+  put_off_ = 0;
+  full_until_ = now + kLongestLimit;
+}
+
+void Appetite::NotePutOff(ULONGLONG now, bool has_enough, DWORD others) {
+  if (is_closed() || (++put_off_ <= kMostInRow && !has_enough)) return;
+  wary_until_ = now + kLongestLimit;
+  next_place_ = now + kTimeToNextPlace;
+  places_ = std::min(places_, others);
+  if (places_ == 0) Close(now);
+}
+
+void Appetite::Close(ULONGLONG now) {
+  if (!is_closed()) closed_since_ = now;
+}
+
+void Appetite::Look(ULONGLONG now) {
+  if (is_closed()) return;
+  if (now >= next_cut_) {
+    pause_ /= 2;
+    next_cut_ = now + kTimeToNextCut;
+  }
+  if (now < next_place_) return;
+  const bool is_wary = now < wary_until_;
+  places_ = std::min(is_wary ? places_ + 1 : 2 * places_, most_places_);
+  next_place_ = is_wary ? now + kTimeToNextPlace : now;
+}
+
+}  // namespace smtp

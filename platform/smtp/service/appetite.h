@@ -1,0 +1,44 @@
+// How much mail another server bears, learnt from what it says: so many mails at a time, and so long a pause between
+// the beginnings of two. What it has against a single mail doesn't count. When it says that it has enough, or puts off
+// several in a row, it gets no more at a time than those that it still has. With none left it is closed: then it gets a
+// single one now and then, until it takes one.
+#pragma once
+
+#include <optional>
+
+#include "platform/text/types.h"
+
+namespace smtp {
+
+// All moments are uptimes, and all times milliseconds.
+class Appetite {
+ public:
+  explicit Appetite(DWORD most_places) : most_places_(most_places) {}
+
+  void NoteDecision(ULONGLONG now);                               // it has taken a mail, or refused it for good
+  void NotePutOff(ULONGLONG now, bool has_enough, DWORD others);  // while it had so many others
+  void Close(ULONGLONG now);                                      // nobody gets in
+  void Look(ULONGLONG now);                                       // once a second: it may bear more by now
+
+  bool is_closed() const { return closed_since_.has_value(); }
+  ULONGLONG TimeClosed(ULONGLONG now) const { return closed_since_ ? now - *closed_since_ : 0; }
+  // Whether it may be closed because it has had enough. Else it may want to see each mail once, and take it later.
+  bool MayBeFull(ULONGLONG now) const { return now < full_until_; }
+  DWORD most_places() const { return most_places_; }
+  DWORD places() const { return places_; }
+  ULONGLONG pause() const { return pause_; }
+
+ private:
+  DWORD most_places_;
+  DWORD places_ = most_places_;
+  ULONGLONG pause_ = 0;
+  std::optional<ULONGLONG> closed_since_;
+  ULONGLONG full_until_ = 0;
+  ULONGLONG wary_until_ = 0;
+  ULONGLONG next_place_ = 0;
+  ULONGLONG next_cut_ = 0;  // of the pause
+  DWORD decisions_ = 0;     // since it was closed last
+  DWORD put_off_ = 0;       // since the last decision
+};
+
+}  // namespace smtp

@@ -134,7 +134,9 @@ std::string Describe(const Deed& deed, EngineId source) {
 
 // What is certain comes first: a file may be locked only because somebody writes a setting at this moment.
 std::string WhyNotScanned(EngineId source, HRESULT result) {
-  if (result == RPC_S_CALL_FAILED || result == RPC_S_CALL_FAILED_DNE || result == RPC_S_CALL_CANCELLED) {
+  if (result == E_PENDING) return "others that take much processor time are scanned first";
+  if (result == RPC_S_CALL_FAILED || result == RPC_S_CALL_FAILED_DNE || result == RPC_S_CALL_CANCELLED ||
+      result == RPC_S_CALL_CRASHED) {
     return "the scan host ended while it was at work";
   }
   if (result == RPC_S_CALL_OVERDRAWN) return "it would take far more processor time than mail of its size";

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bitset>
+#include <span>
 
 #include "mime/alphabets.h"
 #include "mime/header_parser.h"
@@ -21,6 +22,47 @@ constexpr std::string_view kTransferEncoding = "Content-Transfer-Encoding";
 // Each stands once, and people see a change of it.
 constexpr std::string_view kWeightyFields[] = {"Content-Type", kTransferEncoding, "Content-Disposition", "From",
                                                "Subject"};
+
+// The boundaries of the multiparts around a place, the outermost first. They are sorted too, so that a line costs no
+// more than its length, however many there are.
+class OpenBoundaries {
+ public:
+  size_t size() const { return open_.size(); }
+  bool empty() const { return open_.empty(); }
+  size_t longest() const { return empty() ? 0 : open_.back().longest; }
+  const std::string& operator[](size_t place) const { return open_[place].text; }
+
+  void push_back(const std::string& boundary) {
+    const auto text = [&](size_t place) -> const std::string& { return open_[place].text; };
+    sorted_.insert(std::ranges::lower_bound(sorted_, boundary, {}, text), size());
+    open_.push_back({boundary, std::max(longest(), boundary.size())});
+  }
+  void pop_back() {
+    open_.pop_back();
+    std::erase(sorted_, size());
+  }
+
+  // The place of the longest one with which the text begins, and of equal ones that of the innermost.
+  std::optional<size_t> Find(std::string_view text) const {
+    std::optional<size_t> found;
+    std::span<const size_t> alike = sorted_;  // as far as the text was read
+    for (size_t i = 0; i < text.size() && !alike.empty(); ++i) {
+      const auto next = [&](size_t place) { return i < open_[place].text.size() ? BYTE(open_[place].text[i]) : -1; };
+      const auto range = std::ranges::equal_range(alike, int(BYTE(text[i])), {}, next);
+      alike = {range.begin(), range.end()};
+      if (!alike.empty() && open_[alike.front()].text.size() == i + 1) found = alike.front();
+    }
+    return found;
+  }
+
+ private:
+  struct Boundary {
+    std::string text;
+    size_t longest;  // of this one and those around it
+  };
+  std::vector<Boundary> open_;
+  std::vector<size_t> sorted_;  // places
+};
 
 class Parser {
  public:
@@ -397,31 +439,24 @@ class Parser {
   // boundary, and of equal ones the innermost. What follows is read in line mode again.
   std::optional<Ending> ReadDelimiter() {
     if (open_.empty()) return std::nullopt;
-    std::string_view ahead = reader_.Peek(2);
-    if (!ahead.starts_with("--")) return std::nullopt;
-    size_t place = open_.size();
-    for (size_t i = open_.size(); i-- > 0;) {
-      const std::string& boundary = open_[i];
-      if (place < open_.size() && boundary.size() <= open_[place].size()) continue;
-      if (ahead.size() < 2 + boundary.size()) ahead = reader_.Peek(2 + boundary.size());
-      if (ahead.substr(2).starts_with(boundary)) place = i;
-    }
-    if (place == open_.size()) return std::nullopt;
+    if (!reader_.Peek(2).starts_with("--")) return std::nullopt;
+    const std::optional<size_t> place = open_.Find(reader_.Peek(2 + open_.longest()).substr(2));
+    if (!place) return std::nullopt;
 
     const ULONGLONG start = reader_.GetPosition();
     std::string_view rest = reader_.ReadLine();
-    rest.remove_prefix(2 + open_[place].size());
+    rest.remove_prefix(2 + open_[*place].size());
     const bool is_closing = rest.starts_with("--");
     if (is_closing) rest.remove_prefix(2);
     if (!text::Trim(rest).empty()) result_.doubts |= kOddDelimiter;
     reader_.SetBinary(false);
-    return Ending{place, is_closing, {start, reader_.GetPosition()}};
+    return Ending{*place, is_closing, {start, reader_.GetPosition()}};
   }
 
   const Context context_;
   CStreamTextReader reader_;
   HeaderLine line_;
-  std::vector<std::string> open_;  // boundaries of the multiparts around the current place, the outermost first
+  OpenBoundaries open_;
   size_t other_boundaries_tried_ = 0;
   size_t parts_ = 0;
   size_t fields_ = 0;

@@ -79,6 +79,13 @@ HRESULT CMTAContext::ProcessMessage(IPropertyBag* bag, DWORD, DWORD* flags) {
   }
 }
 
+bool CMTAContext::TagUnreadable(IStream* mail) {
+  if (!is_initialised_ || engine_id_ != kSourceSubmission) return false;
+  HRESULT result = E_FAIL;
+  turnstile_.Pass([&] { result = engine_.TagUnreadable(mail); });
+  return result == S_OK;
+}
+
 bool CMTAContext::LogsLevel(DWORD level) const {
   return ModuleContext().log.LogsLevel(level);
 }

@@ -21,6 +21,9 @@ class CMTAContext final : public CIMTAContext {
   // Whatever fails inside is E_FAIL, and the next message finds everything in order.
   HRESULT ProcessMessage(IPropertyBag* bag, DWORD mode, DWORD* flags);
 
+  // With the administrator's tag, where his filters tag accepted mail.
+  bool TagUnreadable(IStream* mail);
+
   DWORD GetEngineId() const override { return engine_id_; }
   CContextStrings& strings() { return strings_; }
   DWORD mime_context() const { return engine_.mime_context(); }

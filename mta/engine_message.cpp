@@ -77,6 +77,12 @@ HRESULT CMTAEngine::PM(Message* message, DWORD* flags) {
   return S_OK;
 }
 
+HRESULT CMTAEngine::TagUnreadable(IStream* mail) {
+  NoticeSettingsChange(false);
+  RefreshActions();
+  return actions_.TagUnreadable(mail, mime_context());
+}
+
 // A module whose questions fail finds them without answers.
 void CMTAEngine::AskQuestions(Message* message) const {
   const com::Ptr<Worksheet::Questions> questions = std::exchange(message->worksheet->questions, nullptr);

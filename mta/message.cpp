@@ -108,6 +108,13 @@ std::string_view CIMessage::ClearBATVPrefix(std::string_view address) {
 
 HRESULT CIMessage::PM(DWORD* flags) {
   if (!bag_) return E_FAIL;
+  const bool is_known = ReadProperty(bag_.get(), ORVEL_MTAMSGPROPS_IS_UNREADABLE).has_value();
+  const HRESULT result = is_known ? kUnreadableMail : Judge(flags);
+  if (result == kUnreadableMail && context_->TagUnreadable(stream_.get())) *flags |= kEngineModified;
+  return result;
+}
+
+HRESULT CIMessage::Judge(DWORD* flags) {
   CIMessageInfo info(context_->GetEngineId());
   context_->Trace(u"this[0x%X],CIMessage::PM", this);
   TraceConnection();

@@ -21,7 +21,7 @@ class CIMessage {
   bool AddRecipient(std::string_view address, DWORD flags);
   bool ClearRecipientList();
   HRESULT SetIStream(IStream* stream);
-  HRESULT PM(DWORD* flags);
+  HRESULT PM(DWORD* flags);  // a mail that nobody can read leaves it with a mark
 
  private:
   struct Address {
@@ -29,6 +29,7 @@ class CIMessage {
     DWORD flags = 0;
   };
 
+  HRESULT Judge(DWORD* flags);
   std::string_view ClearBATVPrefix(std::string_view address);
   void TraceConnection();
   HRESULT LoadMail();

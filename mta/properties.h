@@ -46,6 +46,8 @@ constexpr PropertyName ORVEL_MTAMSGPROPS_REFUSED_RECIPIENTS = u"/quillon/mta/msg
 constexpr PropertyName ORVEL_MTAMSGPROPS_IS_TRIAL = u"/quillon/mta/msgprops/is_trial";
 // A number, only for a mail that is scanned apart: it may take much more processor time.
 constexpr PropertyName ORVEL_MTAMSGPROPS_IS_ALONE = u"/quillon/mta/msgprops/is_alone";
+// A number, only for a mail that cannot be scanned: no filter gets it, and it is marked as one that nobody can read.
+constexpr PropertyName ORVEL_MTAMSGPROPS_IS_UNREADABLE = u"/quillon/mta/msgprops/is_unreadable";
 
 // The modules' verdicts, -1 for true, as a number of 16 or 32 bits: compare the lower 16.
 constexpr PropertyName ORVEL_ASEMSGPROPS_SPAM = u"/quillon/ase/msgprops/spam";

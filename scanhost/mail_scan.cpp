@@ -165,8 +165,8 @@ void MailScan::CopyProperties() {
   CopyProperty(kAlk);
   engine_->RefreshExceptionHandlingStatus();
   for (const CopiedProperty& property : kOtherProperties) CopyProperty(property);
-  for (const char16_t* const mark :
-       {ORVEL_MTAMSGPROPS_IS_TRIAL.text, ORVEL_MTAMSGPROPS_IS_ALONE.text, ORVEL_MTAMSGPROPS_REFUSED_RECIPIENTS.text}) {
+  for (const char16_t* const mark : {ORVEL_MTAMSGPROPS_IS_TRIAL.text, ORVEL_MTAMSGPROPS_IS_ALONE.text,
+                                     ORVEL_MTAMSGPROPS_IS_UNREADABLE.text, ORVEL_MTAMSGPROPS_REFUSED_RECIPIENTS.text}) {
     com::Variant value;
     if (SUCCEEDED(bag_->Read(mark, &value, nullptr))) com::Check(message_->setProp(mark, &value));
   }

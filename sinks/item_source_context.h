@@ -1,16 +1,28 @@
-// The scan engine as a sink uses it. All mail is scanned in one host. A mail that has ended it, or takes more processor
-// time than a mail may, is scanned once more in a host apart, with much more time. It harms no other there, and the
-// queue goes on with other mail. For a while, only clients that are known to be harmless share the
-// first host then (standings.h): whoever sends such mails would else have all others begin anew each time.
+// The scan engine as a sink uses it. All mail is scanned in one host. What may have ended that is scanned once more in
+// a host apart, alone and with much more time: it harms no other there, and only what it does there counts against it.
+// For a while, only clients that are known to be harmless share the first host then (standings.h): whoever sends such
+// mails would else have all others begin anew each time.
 #pragma once
 
+#include <mutex>
+
+#include "mta/mta.h"
 #include "scanhost/scanhost.h"
 #include "sinks/scan_host_client.h"
 #include "sinks/sinks.h"
 #include "sinks/standings.h"
-#include "sinks/waiting_line.h"
 
 namespace sinks {
+
+// Of CItemSourceContext::processItem: nobody can read the mail, or it was alone when it crashed its host or took more
+// processor time than any mail may. After any other failure the mail may not be to blame.
+constexpr bool IsMailToBlame(HRESULT result) {
+  return result == kUnreadableMail || result == RPC_S_CALL_CRASHED || result == RPC_S_CALL_OVERDRAWN;
+}
+// The host has ended for something else, before or while it had the mail.
+constexpr bool IsBystander(HRESULT result) {
+  return result == RPC_S_CALL_FAILED_DNE || result == RPC_S_CALL_CANCELLED || result == RPC_E_DISCONNECTED;
+}
 
 // The engine in one of the hosts.
 class ScanSource final : public ScanHostClient<IScanEngine> {
@@ -20,13 +32,7 @@ class ScanSource final : public ScanHostClient<IScanEngine> {
   void SetSource(com::Ptr<IPropertyBag> source) { source_ = std::move(source); }
 
   using Scanning = std::function<HRESULT(IScanEngine* engine, DWORD context)>;
-  enum class End {
-    kOver,       // with a result
-    kBystander,  // the host has ended for something else: the next one can be tried
-    kSuspect,    // it may have ended for this scan
-  };
-  // Starts the engine when there is none.
-  End Scan(const Scanning& scan, HRESULT* result);
+  HRESULT Scan(const Scanning& scan);  // starts the engine when there is none
 
  private:
   HRESULT InitEngine(IScanEngine* engine, DWORD* context) override { return engine->Init(source_.get(), context); }
@@ -50,13 +56,12 @@ class CItemSourceContext final {
   // it there at once.
   HRESULT processItem(IStream* properties, IStream* mail, const Origin& origin, DWORD* flags, bool* is_costly);
 
-  // Whether a scan has failed for its mail, as a sender can bring about, and the filters are in order.
-  bool IsMailToBlame(HRESULT result, IStream* failed);
+  // Whether the filters can scan a mail of that size on which none can fail.
+  bool CanScan(ULONGLONG size);
 
  private:
-  bool ScanBesideOthers(const Origin& origin, const ScanSource::Scanning& scan, HRESULT* result);
-  void ScanApart(const ScanSource::Scanning& scan, HRESULT* result);
-
+  HRESULT ScanBesideOthers(const Origin& origin, const ScanSource::Scanning& scan);
+  HRESULT ScanApart(const ScanSource::Scanning& scan, bool is_costly);
   ScanSource& HostFor(const Origin& origin, Standing standing);
 
   // For the harmless, for culprits, and several for strangers, or each could hold up all others.
@@ -64,8 +69,9 @@ class CItemSourceContext final {
                                                          kSharedPlaces[3], kSharedPlaces[4], kSharedPlaces[5]};
   Standings standings_;
   ScanSource apart_;
+  std::timed_mutex apart_lock_;  // held by whoever is scanned there
+  std::atomic<int> guests_ = 0;  // who are there, or wait
   const bool is_awaited_;
-  WaitingLine suspects_;  // for the host apart
 };
 
 }  // namespace sinks

@@ -108,7 +108,7 @@ TEST_F(SinksTest, ArchivesShowWhatASinkDid) {
   EXPECT_EQ(std::filesystem::status(folder + "src_1/IB[_1@example.org_].txt").permissions(),
             std::filesystem::perms(0600));
 
-  result = E_FAIL;
+  result = kUnreadableMail;
   smtp::Origin bounce = kFromNetwork;
   bounce.sender = "<>";
   FireSubmission(Receive(bounce).get());

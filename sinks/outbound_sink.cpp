@@ -96,11 +96,11 @@ class CSink final : public SinkObject<ISmtpOutCommandSink> {
  public:
   CSink() : SinkObject(kTraits) {}
 
-  // It never fails: a mail that can't be scanned leaves as it is.
+  // E_PENDING for mail that is to be scanned later. It never fails: what nobody can read leaves as it is.
   HRESULT OnSmtpOutCommand(IUnknown*, IUnknown*, IMailMsgProperties* item, ISmtpOutCommandContext* context) override;
 
  private:
-  void ScanOnce(const MailEvent& event);
+  HRESULT ScanOnce(const MailEvent& event);
   void Apply(const MailEvent& event, const Scan& scan, const ProcessedMark& mark) const;
 };
 
@@ -118,33 +118,34 @@ HRESULT CSink::OnSmtpOutCommand(IUnknown*, IUnknown*, IMailMsgProperties* item, 
     ReadText(item, smtp::kPickupFileName, kLongestPickupName, &pickup_name);
     LogInfo(u"[%ld] New Message: %s [0x%X]", event.number, event.ShownMessageId(), item);
     LogInfo(u"[%ld] Filename: %S", event.number, pickup_name.empty() ? "<No Filename>" : pickup_name);
-    if (AuthorOf(event, pickup_name) != Author::kSuite) ScanOnce(event);
-    return S_OK;
+    return AuthorOf(event, pickup_name) != Author::kSuite ? ScanOnce(event) : S_OK;
   });
   if (FAILED(result)) LogError(u"Failed to process message: 0x%X", result);
-  return S_OK;
+  return result == E_PENDING ? result : S_OK;
 }
 
-void CSink::ScanOnce(const MailEvent& event) {
+HRESULT CSink::ScanOnce(const MailEvent& event) {
   const CItemProcessor hold_item(event.item);
   LogInfo(u"Checking \"Processed\" property...");
   const ProcessedMark mark(event.item);
   {
     const std::lock_guard hold(processed_lock);
-    if (mark.IsSet()) return LogInfo(u"Message was already processed");
+    if (mark.IsSet()) return LogInfo(u"Message was already processed"), S_OK;
   }
   ArchiveBefore(event);
   const std::optional<Address> sender = ReadSenderAddress(event.item, kTraits.sender_kinds);
   if (!sender) LogWarning(u"[%ld] Failed to get sender.", event.number);
   if (sender && sender->id == smtp::kSenderLegacyExchange) {
-    return LogInfo(u"[%ld] Invalid sender type: %ld", event.number, 2);
+    return LogInfo(u"[%ld] Invalid sender type: %ld", event.number, 2), S_OK;
   }
   const std::optional<Scan> scan = ScanMail(event, nullptr);
-  if (!scan || FAILED(scan->result)) return;
+  if (!scan) return S_OK;
+  if (FAILED(scan->result)) return FateOf(event, *scan) == Fate::kWaits ? E_PENDING : S_OK;
   ArchiveAfter(event);
   Apply(event, *scan, mark);
   ArchiveAfter(event);
   LogInfo(u"[%ld] Finished Message: %s", event.number, event.ShownMessageId());
+  return S_OK;
 }
 
 void CSink::Apply(const MailEvent& event, const Scan& scan, const ProcessedMark& mark) const {

@@ -170,6 +170,14 @@ bool IsCostly(IMailMsgProperties* item) {
   return HasMark(item, CostlyRange);
 }
 
+DWORD CountFailure(IMailMsgProperties* item) {
+  DWORD id = 0, failures = 0;
+  if (FAILED(FindFirstId(item, FailuresRange, 1, &id))) return 0;
+  item->GetDWORD(id, &failures);
+  item->PutDWORD(id, ++failures);
+  return failures;
+}
+
 bool IsJunk(IMailMsgProperties* item) {
   DWORD id = 0, level = 0;
   return SUCCEEDED(FindFirstId(item, SclRange, kSclRangeSize, &id, kSclTexts)) &&

@@ -56,6 +56,7 @@ HRESULT SuppressNdr(IMailMsgProperties* item);
 // Its scan takes much time: no event tries again whether it takes less.
 void MarkCostly(IMailMsgProperties* item);
 bool IsCostly(IMailMsgProperties* item);
+DWORD CountFailure(IMailMsgProperties* item);  // of its scans; how many there were
 
 // A recipient as the list router sees it.
 struct RouteRecipient {

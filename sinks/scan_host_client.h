@@ -18,7 +18,7 @@ constexpr HRESULT EVENT_E_INTERNALEXCEPTION = HRESULT(0x80040205);
 constexpr bool RpcRestartSet(HRESULT result) {
   return result == RPC_E_SERVERFAULT || result == RPC_E_DISCONNECTED || result == RPC_S_SERVER_UNAVAILABLE ||
          result == RPC_S_CALL_FAILED || result == RPC_S_CALL_FAILED_DNE || result == RPC_S_CALL_CANCELLED ||
-         result == RPC_S_CALL_OVERDRAWN;
+         result == RPC_S_CALL_OVERDRAWN || result == RPC_S_CALL_CRASHED;
 }
 
 // Runs a call into the scan host. An exception out of it becomes a result, and is told.

@@ -5,7 +5,6 @@
 #include "mta/mta.h"
 #include "mta/properties.h"
 #include "platform/system/file.h"
-#include "platform/system/long_wait.h"
 #include "platform/testing/clock.h"
 #include "platform/text/convert.h"
 #include "sinks/sinks_test.h"
@@ -261,22 +260,18 @@ TEST_F(SinksTest, AFailedScanLeavesNoTrace) {
   } cases[] = {
       {{S_OK}, true, {kBeside}},
       {{E_FAIL}, false, {kBeside}},
+      {{kException}, false, {kBeside}},
       {{RPC_S_CALL_FAILED, S_OK}, true, {kBeside, kApart}},
-      {{RPC_E_SERVERFAULT, S_OK}, true, {kBeside, kApart}},
+      {{RPC_S_CALL_CRASHED, S_OK}, true, {kBeside, kApart}},
       {{RPC_S_CALL_OVERDRAWN, S_OK}, true, {kBeside, kApart}},
       {{RPC_E_DISCONNECTED, S_OK}, true, {kBeside, kBeside}},
       {{RPC_S_SERVER_UNAVAILABLE, S_OK}, true, {kBeside, kBeside}},
       {{RPC_S_CALL_FAILED_DNE, S_OK}, true, {kBeside, kBeside}},
       {{RPC_S_CALL_CANCELLED, S_OK}, true, {kBeside, kBeside}},
       {{RPC_S_CALL_CANCELLED, RPC_S_CALL_FAILED, S_OK}, true, {kBeside, kBeside, kApart}},
-      {{RPC_S_CALL_CANCELLED, RPC_S_CALL_CANCELLED, RPC_S_CALL_CANCELLED, RPC_S_CALL_CANCELLED, S_OK},
-       true,
-       {kBeside, kBeside, kBeside, kBeside, kBeside}},
-      {{kException, S_OK}, true, {kBeside, kApart}},
       {{RPC_S_CALL_FAILED, E_FAIL}, false, {kBeside, kApart}},
       {{RPC_S_CALL_FAILED, RPC_S_CALL_FAILED}, false, {kBeside, kApart}},
       {{RPC_S_CALL_FAILED, kException}, false, {kBeside, kApart}},
-      {{RPC_S_CALL_OVERDRAWN, RPC_S_CALL_OVERDRAWN}, false, {kBeside, kApart}},
   };
   const auto* current = cases;
   int first = 0;
@@ -307,35 +302,75 @@ TEST_F(SinksTest, AFailedScanLeavesNoTrace) {
   fire([&](smtp::Mail* mail) { FireOutbound(mail); }, "outbound ");
 }
 
-// A sender could else get a mail past the filters by making it so that they fail. While they fail for every mail, that
-// is not up to the senders.
-TEST_F(SinksTest, AMailThatCannotBeScannedCountsAsSpam) {
+// A sender could else get a mail past the filters by making it so that they fail.
+TEST_F(SinksTest, OnlyAMailThatIsToBlameCountsAsSpam) {
   constexpr DWORD kSpam = 9;
-  const HRESULT failures[] = {E_FAIL, RPC_S_CALL_FAILED, RPC_S_CALL_OVERDRAWN, kUnreadableMail};
-  HRESULT result = S_OK;
-  FakeScanHost host([&](const ScanCall&) { return result; });
-  MakeSinks();
-  const auto level = [&](HRESULT of_scan, std::string_view text = kText) {
-    result = of_scan;
-    const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork, text);
-    FireSubmission(mail.get());
-    EXPECT_FALSE(mail->IsRemoved());
-    const int scans = host.scans();
-    if (SpamLevel(mail.get()) != 0) FireSubmission(mail.get());
-    EXPECT_EQ(host.scans(), scans) << "its event has come again";
-    return SpamLevel(mail.get());
+  const struct {
+    HRESULT beside, apart;  // how its scans end
+    DWORD level;            // or it waits
+  } cases[] = {
+      {kUnreadableMail, S_OK, kSpam},
+      {RPC_S_CALL_CRASHED, RPC_S_CALL_CRASHED, kSpam},
+      {RPC_S_CALL_OVERDRAWN, RPC_S_CALL_OVERDRAWN, kSpam},
+      {RPC_S_CALL_FAILED, RPC_S_CALL_CRASHED, kSpam},
+      {RPC_S_CALL_OVERDRAWN, RPC_S_CALL_FAILED, 0},
+      {RPC_S_CALL_FAILED, RPC_S_CALL_FAILED, 0},
+      {RPC_S_CALL_CANCELLED, S_OK, 0},
+      {E_FAIL, S_OK, 0},
   };
-  EXPECT_EQ(level(S_OK), 0u);
-  for (const HRESULT failure : failures) EXPECT_EQ(level(failure), kSpam) << failure;
+  const auto* current = cases;
+  FakeScanHost host([&](const ScanCall& call) {
+    return call.Property(ORVEL_MTAMSGPROPS_IS_ALONE) == "(absent)" ? current->beside : current->apart;
+  });
+  MakeSinks();
+  for (const auto& c : cases) {
+    current = &c;
+    const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
+    EXPECT_EQ(FireSubmission(mail.get()), c.level != 0) << &c - cases;
+    EXPECT_EQ(SpamLevel(mail.get()), c.level) << &c - cases;
+    EXPECT_EQ(ContentOf(mail.get()), c.level && c.beside != kUnreadableMail ? "tagged\r\n" : kText) << &c - cases;
+    const int scans = host.scans();
+    if (c.level) FireSubmission(mail.get());
+    EXPECT_EQ(host.scans(), scans) << "its event has come again";
+  }
+}
+
+TEST_F(SinksTest, WhileTheFiltersFailMailWaitsForAnHour) {
+  constexpr DWORD kMinute = 60'000;
+  std::atomic<HRESULT> result = E_FAIL;
+  FakeScanHost host([&](const ScanCall&) { return result.load(); });
   host.result_of_harmless = E_FAIL;
-  for (const HRESULT failure : {RPC_S_CALL_OVERDRAWN, kUnreadableMail}) EXPECT_EQ(level(failure), kSpam) << failure;
-  EXPECT_EQ(level(E_FAIL), 0u);
-  host.result_of_harmless = RPC_S_CALL_FAILED_DNE;
-  EXPECT_EQ(level(E_FAIL), kSpam) << "the filters work, but other mails end them each time";
+  MakeSinks();
+  testing_support::TestClock clock;
+  clock.Sleep(kMinute);
+  const com::Ptr<smtp::Mail> first = Receive(kFromNetwork), next = Receive(kFromNetwork);
+  EXPECT_FALSE(FireSubmission(first.get()));
+  clock.Sleep(59 * kMinute);
+  EXPECT_FALSE(FireSubmission(first.get()));
+  EXPECT_FALSE(FireOutbound(first.get()));
+  clock.Sleep(2 * kMinute);
+  EXPECT_TRUE(FireSubmission(first.get())) << "it goes on as it stands";
+  EXPECT_TRUE(FireSubmission(next.get())) << "so does all other mail";
+  EXPECT_EQ(SpamLevel(first.get()), 0u);
 
   host.result_of_harmless = S_OK;
+  EXPECT_FALSE(FireSubmission(Receive(kFromNetwork).get())) << "the filters work again";
+}
+
+// It is tried for an hour, too, though other mail is scanned meanwhile.
+TEST_F(SinksTest, AMailOnWhichTheFiltersAlwaysFailCountsAsSpam) {
+  FakeScanHost host([&](const ScanCall&) { return E_FAIL; });
   host.largest_harmless = 1000;
-  EXPECT_EQ(level(E_FAIL, kText + std::string(1000, 'x')), 0u) << "the disk has no room for a copy of that size";
+  MakeSinks();
+  const auto level = [&](std::string_view text) {
+    const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork, text);
+    int times = 0;
+    while (!FireSubmission(mail.get()) && times < 100) ++times;
+    EXPECT_THAT(times, testing::AllOf(testing::Gt(10), testing::Lt(100)));
+    return SpamLevel(mail.get());
+  };
+  EXPECT_EQ(level(kText), 9u);
+  EXPECT_EQ(level(kText + std::string(1000, 'x')), 0u) << "the disk has no room for a copy of that size";
 }
 
 TEST(StandingsTest, WhoeverHasSentACostlyMailSharesHisHostWithNoStranger) {
@@ -376,10 +411,9 @@ TEST(StandingsTest, HarmlessMailOfManySendersBuysAClientFewEnds) {
   EXPECT_EQ(standings.Of(regular), sinks::Standing::kHarmless);
 }
 
-// They would else wait for hours while somebody sends them one after the other.
-TEST_F(SinksTest, OfACrowdOfCostlyMailsOnlySomeAreScannedApart) {
-  constexpr int kMails = 40, kMostApart = 20;
-  std::atomic<int> apart = 0, waiting = 0;
+// They would else hold up each other for hours, and those who may be innocent.
+TEST_F(SinksTest, CostlyMailsWaitForTheirTurnInTheQueue) {
+  std::atomic<int> apart = 0;
   std::atomic<bool> may_end = false;
   FakeScanHost host([&](const ScanCall& call) {
     if (call.Property(ORVEL_MTAMSGPROPS_IS_ALONE) == "(absent)") return RPC_S_CALL_OVERDRAWN;
@@ -388,33 +422,23 @@ TEST_F(SinksTest, OfACrowdOfCostlyMailsOnlySomeAreScannedApart) {
     return S_OK;
   });
   MakeSinks();
-  std::vector<std::jthread> workers;
-  std::atomic<int> spam = 0;
-  for (int i = 0; i < kMails; ++i) {
-    workers.emplace_back([&, i] {
-      const sys::LongWaitListener listener([&](bool waits) { waiting += waits ? 1 : -1; });
-      const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
-      if (i % 2) FireData(mail.get());  // which notes that it is costly
-      FireSubmission(mail.get());
-      spam += SpamLevel(mail.get()) != 0;
-    });
-  }
-  while (spam < kMails - kMostApart) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  EXPECT_EQ(waiting, kMostApart) << "no worker of the queue is held up";
-  EXPECT_EQ(apart, 1);
+  const com::Ptr<smtp::Mail> first = Receive(kFromNetwork), next = Receive(kFromNetwork);
+  std::jthread worker([&] { EXPECT_TRUE(FireSubmission(first.get())); });
+  while (apart == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  EXPECT_FALSE(FireSubmission(next.get()));
   may_end = true;
-  workers.clear();
-  EXPECT_EQ(apart, kMostApart);
-  EXPECT_EQ(spam, kMails - kMostApart);
+  worker.join();
+  const int scans = host.scans();
+  EXPECT_TRUE(FireSubmission(next.get()));
+  EXPECT_EQ(host.scans(), scans + 1) << "only apart";
 }
 
 TEST_F(SinksTest, MailIsScannedAsSoonAsThereIsAScanHost) {
   MakeSinks();
   const com::Ptr<smtp::Mail> unscanned = Receive(kFromNetwork);
   EXPECT_EQ(FireData(unscanned.get()), SmtpDataAnswer::kAccept);
-  FireSubmission(unscanned.get());
-  FireOutbound(unscanned.get());
-  EXPECT_FALSE(unscanned->IsRemoved());
+  EXPECT_FALSE(FireSubmission(unscanned.get()));
+  EXPECT_FALSE(FireOutbound(unscanned.get()));
 
   FakeScanHost host([](const ScanCall& call) { return *call.flags = 0x81, S_OK; });
   const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);

@@ -14,6 +14,7 @@
 #include "platform/system/path.h"
 #include "platform/system/product_key.h"
 #include "platform/system/registry.h"
+#include "platform/system/uptime.h"
 #include "platform/text/convert.h"
 #include "platform/text/starts.h"
 #include "sinks/archive.h"
@@ -194,16 +195,16 @@ std::optional<Scan> Sink::ScanMail(const MailEvent& event, const Connection* con
   Scan scan;
   if (FAILED(DuplicateContent(event.item, &scan.mail))) {
     LogError(u"Invalid Source");
-    return std::nullopt;
+    return scan;
   }
   com::Ptr<IPropertyBag> properties;
   const HRESULT result = CreatePropertyHolder(properties.Out());
   if (FAILED(result)) {
     LogError(u"Failed to create propertybag, hr=%#x", result);
-    return std::nullopt;
+    return scan;
   }
   bool has_recipients = false;
-  if (FAILED(BuildItemProperties(event.item, properties.get(), &has_recipients))) return std::nullopt;
+  if (FAILED(BuildItemProperties(event.item, properties.get(), &has_recipients))) return scan;
   if (!has_recipients) {
     LogInfo(u"Skipping mail with no recipients");
     return std::nullopt;
@@ -215,7 +216,7 @@ std::optional<Scan> Sink::ScanMail(const MailEvent& event, const Connection* con
   if (com::Bstr refused; SUCCEEDED(ReadStringProperty(event.item, smtp::kRefusedRecipients, &refused))) {
     WriteProperty(properties.get(), ORVEL_MTAMSGPROPS_REFUSED_RECIPIENTS, com::Variant(refused.view()));
   }
-  if (FAILED(SavePropertiesToStream(properties.get(), &scan.properties))) return std::nullopt;
+  if (FAILED(SavePropertiesToStream(properties.get(), &scan.properties))) return scan;
 
   Log(traits_.scan_line, u"-->ProcessMessage(%ld)", event.number);
   bool is_costly = IsCostly(event.item);
@@ -229,12 +230,30 @@ std::optional<Scan> Sink::ScanMail(const MailEvent& event, const Connection* con
   Log(traits_.scan_line, u"   ProcessMessage(%ld)<--", event.number);
   scan.deeds = DeedsIn(scan.properties.get());
   MarkScanned(event.item, scan.result, scan.flags, scan.deeds);
+  if (SUCCEEDED(scan.result)) failing_since_ = 0;
   if (FAILED(scan.result)) {
     Log(Line::kDebugError, u"[%ld] Failed to process message: 0x%X", event.number, scan.result);
   } else {
     LogInfo(u"[%ld] Control: 0x%X", event.number, scan.flags);
   }
   return scan;
+}
+
+Sink::Fate Sink::FateOf(const MailEvent& event, const Scan& failed) {
+  constexpr DWORD kMostFailures = 34;  // with the pauses of the queue this takes an hour
+  constexpr ULONGLONG kHour = 60 * 60 * 1000;
+  if (IsMailToBlame(failed.result)) return Fate::kUnreadable;
+  const ULONGLONG now = sys::Uptime();
+  ULONGLONG since = 0;
+  if (failing_since_.compare_exchange_strong(since, now)) since = now;
+  // Who tries a mail wants to know how it ends.
+  const bool is_hopeless = event.is_trial || (!IsBystander(failed.result) && CountFailure(event.item) >= kMostFailures);
+  if (!is_hopeless && now - since < kHour) return Fate::kWaits;
+  DWORD size = 0;
+  event.item->GetContentSize(&size, nullptr);
+  if (!scan_source_.CanScan(size)) return Fate::kGoesOn;
+  failing_since_ = 0;
+  return is_hopeless ? Fate::kUnreadable : Fate::kWaits;
 }
 
 void Sink::Archive(const MailEvent& event, std::string_view prefix) const {

@@ -75,9 +75,16 @@ class Sink {
   Sink(const Sink&) = delete;
   Sink& operator=(const Sink&) = delete;
 
-  // Nothing when there is nothing to scan, or the mail lacks what a scan needs.
+  // Nothing when the mail is for nobody.
   std::optional<Scan> ScanMail(const MailEvent& event, const Connection* connection);
-  bool IsMailToBlame(const Scan& failed) { return scan_source_.IsMailToBlame(failed.result, failed.mail.get()); }
+
+  // What becomes of a mail whose scan has failed.
+  enum class Fate {
+    kUnreadable,  // it is to blame: who has made it would else have found the way into every inbox
+    kWaits,       // the filters have failed, and get it again
+    kGoesOn,      // they can scan nothing, and did so for an hour
+  };
+  Fate FateOf(const MailEvent& event, const Scan& failed);
 
   // Copies for the archives; nothing when they are off.
   void ArchiveBefore(const MailEvent& event) const { Archive(event, "IB"); }
@@ -91,8 +98,9 @@ class Sink {
   void StartScanSource();
   void Archive(const MailEvent& event, std::string_view prefix) const;
 
-  std::string archive_folder_;       // empty: the archive is off
-  std::string failed_mails_folder_;  // the same
+  std::string archive_folder_;                // empty: the archive is off
+  std::string failed_mails_folder_;           // the same
+  std::atomic<ULONGLONG> failing_since_ = 0;  // an uptime, or 0: that of the first scan since one has succeeded
   CItemSourceContext scan_source_{traits_.class_id, traits_.source_id == kSourceEndOfData};
 };
 

@@ -5,7 +5,8 @@
 //   submitsink  inboundsink      has accepted mail scanned, and mail of the server's own users routed to mailing lists
 //   outsink     outsink          has mail scanned that leaves, each one once
 //
-// Each is bound to its event by its class; see platform/smtp/events.h. A mail that cannot be scanned passes.
+// Each is bound to its event by its class; see platform/smtp/events.h. While the filters fail, accepted
+// mail waits in the queue.
 #pragma once
 
 #include "platform/system/guid.h"
@@ -27,6 +28,7 @@ constexpr GUID ProcessedRange =
 constexpr GUID JudgedRange =
     sys::Guid("{3F6A1C84-0D5B-4B7E-A2C9-71E84D09B35A}");  // a number: the filters of accepted mail have seen it
 constexpr GUID CostlyRange = sys::Guid("{A1C8E6D0-2B7F-4C53-9E64-5F0D3B8A7C12}");  // a number: its scan takes much time
+constexpr GUID FailuresRange = sys::Guid("{6E2D9B17-4FA3-4C86-B5D0-91C7E8A23F64}");  // a number: its scans that failed
 // How the mail's last scan ended, for those who tell people: two numbers, an HRESULT and bits of ScanFlag. Without a
 // scan it is absent or S_FALSE.
 constexpr GUID ScanResultRange = sys::Guid("{5D1F8A52-3C0B-4E5C-9B0E-6D5E2E6C7F41}");

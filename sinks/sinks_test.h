@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "msgobjects/valuebag/valuebag.h"
+#include "mta/mta.h"
 #include "mta/properties.h"
 #include "platform/com/activation.h"
 #include "platform/com/error.h"
@@ -69,7 +70,8 @@ class FakeScanHost {
 
   int scans() const { return scans_; }
 
-  // Of the mail by which the sinks find out whether the filters work. It is none of the scans.
+  // Of the mail by which the sinks find out whether the filters work. It is none of the scans, nor is the call that has
+  // a mail tagged which nobody can read.
   std::atomic<HRESULT> result_of_harmless = S_OK;
   std::atomic<ULONGLONG> largest_harmless = ~0ull;  // a larger one fails
 
@@ -86,6 +88,10 @@ class FakeScanHost {
     HRESULT Uninit(IPropertyBag*, DWORD) override { return S_OK; }
     HRESULT Scan(IStream* properties, IStream* mail, DWORD context, DWORD* flags) override {
       ScanCall call = {0, properties, mail, context, flags};
+      if (call.Property(ORVEL_MTAMSGPROPS_IS_UNREADABLE) != "(absent)") {
+        call.WriteMail("tagged\r\n");
+        return *flags = kScanModified, kUnreadableMail;
+      }
       if (call.Property(ORVEL_MTAMSGPROPS_IS_TRIAL) != "(absent)") {
         ULONGLONG size = 0;
         com::Check(com::SizeOf(mail, &size));
@@ -141,8 +147,9 @@ class SinksTest : public testing::Test {
     return arriving.Finish(origin);
   }
   SmtpDataAnswer FireData(smtp::Mail* mail) const { return smtp::FireDataEvent(sinks_, mail, journal_); }
-  void FireSubmission(smtp::Mail* mail) const { smtp::FireSubmissionEvent(sinks_, mail, journal_); }
-  void FireOutbound(smtp::Mail* mail) const { smtp::FireOutboundEvent(sinks_, mail, journal_); }
+  // False when it is to come again.
+  bool FireSubmission(smtp::Mail* mail) const { return smtp::FireSubmissionEvent(sinks_, mail, journal_); }
+  bool FireOutbound(smtp::Mail* mail) const { return smtp::FireOutboundEvent(sinks_, mail, journal_); }
 
   static std::string ContentOf(smtp::Mail* mail) {
     std::string content(mail->ContentSize(), '\0');

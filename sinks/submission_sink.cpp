@@ -86,11 +86,11 @@ void StampLevel(const MailEvent& event, IStream* properties) {
   }
 }
 
-// Who has made a mail that can't be scanned would else have found the way into every inbox.
 void TreatAsSpam(const MailEvent& event, const Scan& scan) {
   constexpr DWORD kCertainSpam = 9;
   LogInfo(u"[%ld] Cannot be scanned, setting SCL Value to %ld", event.number, kCertainSpam);
   if (FAILED(StampScl(event.item, kCertainSpam))) return;
+  if (scan.flags & kScanModified) KeepChangedMail(event, scan.mail.get());  // its subject is tagged
   MarkJudged(event.item);
   MarkScanned(event.item, scan.result, kScanHasSpamLevel, scan.deeds);
 }
@@ -112,7 +112,7 @@ class CSink final : public SinkObject<IMailTransportSubmission> {
     if (FAILED(result)) LogError(u"Failed to initialize scan engine, hr=%#x", result);
   }
 
-  // S_FALSE for mail that was removed.
+  // S_FALSE for mail that was removed, and E_PENDING for mail that is to be scanned later.
   HRESULT OnMessageSubmission(IMailMsgProperties* item, IUnknown*, void*) override;
 
  private:
@@ -153,8 +153,10 @@ HRESULT CSink::ScanAndApply(const Address& sender, const MailEvent& event, const
   const std::optional<Scan> scan = ScanMail(event, &connection);
   if (!scan) return S_OK;
   if (FAILED(scan->result)) {
+    const Fate fate = FateOf(event, *scan);
+    if (fate == Fate::kWaits) return E_PENDING;
     ArchiveFailure(event);
-    if (!IsMailToBlame(*scan)) return S_OK;
+    if (fate == Fate::kGoesOn) return S_OK;
     TreatAsSpam(event, *scan);
     return process_mail_route_message(sender, event);  // else a filter would have done it
   }

@@ -99,18 +99,17 @@ TEST_F(ServeTest, TellsSystemdWhetherItHasStarted) {
   EXPECT_EQ(told(), "READY=1");
 }
 
-TEST_F(ServeTest, DeliversUnscannedWithoutAScanHost) {
+TEST_F(ServeTest, MailWaitsForAScanHost) {
   const std::string program = sys::JoinPath(installation_.folder(), "scanhost"), elsewhere = program + ".away";
   ASSERT_TRUE(sys::MoveFile(program, elsewhere, false));
   Service service;
   SmtpClient client(service.address());
   EXPECT_THAT(client.SendMail("change@example.com", {"bob@localhost"}, kMail), StartsWith("250"));
-  EXPECT_THAT(WaitForMail("bob@localhost"), HasSubstr(std::string("\r\n") + kMail));
   WaitFor(service, "not scanned after it was accepted: the program " + program + " is missing");
+  WaitFor(service, "the filters cannot judge it now; they get it again in 4 seconds");
 
   ASSERT_TRUE(sys::MoveFile(elsewhere, program, false));
-  EXPECT_THAT(client.SendMail("change@example.com", {"eve@localhost"}, kMail), StartsWith("250"));
-  EXPECT_THAT(WaitForMail("eve@localhost"), HasSubstr("\r\nX-Changed: yes\r\n"));
+  EXPECT_THAT(WaitForMail("bob@localhost"), HasSubstr("\r\nX-Changed: yes\r\n"));
 }
 
 // The system's journal would break a longer line, and a sender could choose what stands in the next one.

@@ -64,7 +64,7 @@ TEST_F(StalledHostTest, AFrozenHostIsReplaced) {
   EXPECT_THAT(service.Output(), Not(HasSubstr("not scanned")));
 }
 
-TEST_F(StalledHostTest, OnlyThePoisonousMailIsNotScanned) {
+TEST_F(StalledHostTest, OnlyThePoisonousMailWaits) {
   constexpr const char* kOthers[] = {"a@localhost", "b@localhost", "c@localhost", "d@localhost", "e@localhost"};
   sys::RegKey events;
   events.Open(sys::RegRoot::kLocalMachine, u"SOFTWARE\\Orvel\\QL15\\Smtp\\Events");
@@ -82,9 +82,13 @@ TEST_F(StalledHostTest, OnlyThePoisonousMailIsNotScanned) {
   installation_.WaitForScan();
   LetTimeRunOut(service);
 
-  WaitFor(service, "not scanned after it was accepted: the scan host ended while it was at work. It counts as spam");
-  EXPECT_TRUE(installation_.Within([&] { return JunkOf("bob@localhost") == 1; }));
+  WaitFor(service, "not scanned after it was accepted: the scan host ended while it was at work");
   for (const char* other : kOthers) EXPECT_THAT(WaitForMail(other), HasSubstr(kScanned)) << other;
+  WaitFor(service, "the filters cannot judge it now");
+  installation_.LetScanEnd();  // the file is still that of the ended host
+  installation_.WaitForScan();
+  installation_.LetScanEnd();
+  WaitForMail("bob@localhost");
 }
 
 // While one is being accepted, others have been.
@@ -104,7 +108,9 @@ TEST_F(StalledHostTest, MailsThatEndEveryHostTakeNoOtherAlong) {
   }
   EXPECT_TRUE(installation_.Within([&] { return MailOf("bob@localhost").size() == kMails; }));
   EXPECT_THAT(MailOf("bob@localhost"), testing::Each(HasSubstr(kScanned)));
-  EXPECT_TRUE(installation_.Within([&] { return JunkOf("eve@localhost") == 4; }));
+  // Whoever has ended his host without a crash may have been killed with it, and comes again.
+  EXPECT_TRUE(installation_.Within([&] { return JunkOf("eve@localhost") == 2; }));
+  EXPECT_THAT(MailOf("eve@localhost"), testing::IsEmpty());
 }
 
 TEST_F(StalledHostTest, AMailThatTakesTooMuchTimeIsScannedApart) {

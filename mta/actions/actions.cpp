@@ -1,6 +1,7 @@
 #include "mta/actions/actions.h"
 
 #include "common/context/module_settings.h"
+#include "mta/actions/mail_edits.h"
 #include "mta/actions/verdict_record.h"
 #include "mta/bag.h"
 #include "mta/module.h"
@@ -102,6 +103,12 @@ HRESULT CMTAActions::ExecuteAction(IPropertyBag* message, DWORD* engine_flags, b
   if (info) return RunActions(message, *info, {engine_flags, stop});
   log.Error(u"Failed to get MessageInfo from PropertyBag [%#X]", read);
   return RunActions(message, CIMessageInfo(context_->GetEngineId()), {engine_flags, stop});
+}
+
+HRESULT CMTAActions::TagUnreadable(IStream* mail, DWORD mime_context) const {
+  const auto tags = [](const auto& config) { return config.second.actions & QLS_ACTION_TAG_SUBJECT; };
+  const auto config = std::ranges::find_if(configs_, tags);
+  return config == configs_.end() ? S_FALSE : ACTIONSLIB::TagUnreadable(mail, mime_context, config->second);
 }
 
 HRESULT CMTAActions::CopyMessage(ActionBag* bag) const {

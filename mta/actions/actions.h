@@ -18,6 +18,9 @@ class CMTAActions {
   // ends here.
   HRESULT ExecuteAction(IPropertyBag* message, DWORD* engine_flags, bool* stop);
 
+  // The subjects of a mail that no filter could judge get the tag of one that tags; S_FALSE when none does.
+  HRESULT TagUnreadable(IStream* mail, DWORD mime_context) const;
+
  private:
   void ReadSwitches();
   HRESULT ReadConfigs(const com::Ptr<_Connection>& connection);

@@ -1,7 +1,7 @@
-// What the action handler changes in a mail. All of it works on the MIME object in the action bag; only the last
-// function touches the mail's stream.
+// What the action handler changes in a mail: its MIME object in the action bag, unless told otherwise.
 #pragma once
 
+#include "mta/actions/action_config.h"
 #include "platform/com/interfaces.h"
 
 namespace ACTIONSLIB {
@@ -9,6 +9,9 @@ namespace ACTIONSLIB {
 // Marks the mail for its readers: a tag and the module's reason, in the subject or in header fields. The mail that a
 // delivery report encloses is marked too. Nobody gets a receipt for a marked mail.
 HRESULT Act_TagSubject(IPropertyBag* bag, const VARIANT* channels, DWORD actions);
+
+// The same tag for a mail that no parser takes. Of its header only the subjects are read.
+HRESULT TagUnreadable(IStream* mail, DWORD mime_context, const ActionConfig& config);
 
 // The subject under which the mail is forwarded, for the module's or the global forward.
 HRESULT Act_FrwdToEmail(IPropertyBag* bag, bool is_global);

@@ -5,11 +5,13 @@
 #include "mta/module.h"
 #include "outside/scanfw/actions.h"
 #include "platform/system/registry.h"
+#include "platform/testing/repeat.h"
 #include "platform/text/format.h"
 
 namespace {
 
 using namespace mta_testing;
+using testing_support::Repeat;
 
 std::string MailWith(const std::string& header) {
   return "Message-ID: <1@example.org>\r\nDate: today\r\n" + header + "\r\nbody\r\n";
@@ -29,6 +31,9 @@ TEST_F(MarksTest, MarksMails) {
   } cases[] = {
       {0x20, u"tagpos = 0, tagxheader = 0",
        "Subject: a\r\nDisposition-Notification-To: b\r\ndisposition-notification-to: c\r\n", "Subject: [SPAM] - a\r\n"},
+      {0x20, u"tagpos = 0", "Subject: a\r\nTo: b\r\nsubject: c\r\n",
+       "Subject: [SPAM] - a\r\nTo: b\r\nsubject: [SPAM] - c\r\n"},
+      {0x20, u"tagpos = 0", "", "Subject: [SPAM] - \r\n"},
       {0x420, u"tagpos = -1", "Subject: =?utf-8?Q?=C3=BC?=\r\nX-A: b\r\n",
        "Subject: =?utf-8?Q?=C3=BC?= - [SPAM] - listed\r\nX-A: b\r\n"},
       {0x20, u"tagpos = -1", "Subject: =?utf-8?Q?a=00b?=\r\n", "Subject: =?utf-8?Q?a=00b?= - [SPAM]\r\n"},
@@ -48,6 +53,30 @@ TEST_F(MarksTest, MarksMails) {
     EXPECT_EQ(message.Process(), S_OK);
     EXPECT_EQ(message.flags(), kEngineModified);
     EXPECT_EQ(message.Text(), MailWith(c.marked));
+  }
+}
+
+TEST_F(MarksTest, TagsMailsThatNobodyCanRead) {
+  const std::string many_parts = "Content-Type: multipart/mixed; boundary=b\r\n\r\n" + Repeat("--b\r\n\r\n", 5'001);
+  const struct {
+    DWORD actions;
+    std::string text, tagged;
+  } cases[] = {
+      {0x20, "To: b\r\nSubject: a\r\n c\r\nX-A: Subject: d\r\nSUBJECT : e\r\n" + many_parts,
+       "Subject: [SPAM] - a c\r\nSUBJECT: [SPAM] - e\r\nTo: b\r\nX-A: Subject: d\r\n" + many_parts},
+      {0x20, many_parts, "Subject: [SPAM] - \r\n" + many_parts},
+      {0x20, "Date: today\r\n" + Repeat("Subject: a\r\n", 20'001) + many_parts,
+       "Subject: [SPAM] - \r\nDate: today\r\n" + many_parts},
+      {0x10, many_parts, many_parts},
+  };
+  for (const auto& c : cases) {
+    scene_.Configure(u"UPDATE actions SET actionsflag = 0");
+    scene_.ChooseActions(c.actions);
+    const TestEngine engine({ActionScene::Filter()});
+    TestMessage message(engine, {.text = c.text});
+    EXPECT_EQ(message.Process(), kUnreadableMail);
+    EXPECT_EQ(message.flags(), c.text == c.tagged ? 0u : kEngineModified);
+    EXPECT_EQ(message.Text(), c.tagged);
   }
 }
 

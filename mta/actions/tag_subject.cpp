@@ -9,6 +9,8 @@
 #include "mta/save_message.h"
 #include "outside/scanfw/actions.h"
 #include "platform/com/error.h"
+#include "platform/com/stream.h"
+#include "platform/text/compare.h"
 
 namespace ACTIONSLIB {
 namespace {
@@ -53,14 +55,28 @@ void AddFields(IMimeEntity* mail, const Marks& marks) {
   com::Check(mail->AddHeader("X-ORVELQL-SPAM-REASON", marks.reason.c_str()));
 }
 
-void MarkSubject(IMimeEntity* mail, const Marks& marks) {
-  std::u16string subject = FirstHeader(mail, "Subject").value_or(u"");
+std::u16string Marked(std::u16string subject, const Marks& marks) {
   std::ranges::replace(subject, u'\0', u' ');  // it would end the text, and cut off the marks behind it
   if (marks.has_tag) {
     subject = marks.is_tag_last ? subject + u" - [" + marks.tag + u"]" : u"[" + marks.tag + u"] - " + subject;
   }
-  if (marks.has_reason) subject += u" - " + marks.reason;
-  com::Check(mail->SetHeader("Subject", subject.c_str()));
+  return marks.has_reason ? subject + u" - " + marks.reason : subject;
+}
+
+// Of several subjects some mail programs show the first, and others the last.
+void MarkSubject(IMimeEntity* mail, const Marks& marks) {
+  com::Ptr<IHeaderCollection> subjects;
+  LONG count = 0;
+  com::Check(mail->GetHeader("Subject", subjects.Out()));
+  if (subjects) com::Check(subjects->get_Length(&count));
+  if (count == 0) com::Check(mail->SetHeader("Subject", Marked(u"", marks).c_str()));
+  for (LONG i = 0; i < count; ++i) {
+    com::Ptr<IHeaderField> subject;
+    com::Bstr value;
+    com::Check(subjects->get_Item(i, subject.Out()));
+    com::Check(subject->get_Value(value.Out()));
+    com::Check(subject->put_Value(Marked(value.str(), marks).c_str()));
+  }
 }
 
 // Runs a part of the work; what it raises is told and becomes its result.
@@ -134,6 +150,42 @@ HRESULT Mark(IMimeEntity* mail, IMailEditing& editing, const VARIANT& mime_conte
 }
 
 }  // namespace
+
+HRESULT TagUnreadable(IStream* mail, DWORD mime_context, const ActionConfig& config) {
+  const Marks marks = {.tag = config.tag,
+                       .reason = u"no program can read the mail",
+                       .are_in_fields = config.is_tag_in_fields,
+                       .has_tag = !config.is_tag_in_fields,
+                       .is_tag_last = config.is_tag_last};
+  constexpr size_t kMostOfSubjects = 10'000;  // no honest mail has more
+  return com::Guard([&] {
+    std::string text, subjects, others;
+    com::Check(com::ReadAll(mail, &text));
+    std::string_view rest = text;
+    for (std::string* field = &others; !rest.empty() && rest[0] != '\r' && rest[0] != '\n';) {
+      const std::string_view line = rest.substr(0, std::min(rest.find('\n'), rest.size() - 1) + 1);
+      const bool is_subject = text::EqualNoCaseAscii(text::Trim(line.substr(0, line.find(':'))), "Subject");
+      if (line[0] != ' ' && line[0] != '\t') field = is_subject ? &subjects : &others;
+      field->append(line);
+      rest.remove_prefix(line.size());
+    }
+    com::Ptr<IMimeMessage> header;
+    com::Check(CreateMimeMessage(mime_context, header.Out()));
+    if (subjects.size() > kMostOfSubjects) subjects.clear();
+    const com::Ptr<IStream> marked = com::NewMemoryStream(subjects + "\r\n");
+    com::Check(header->Load(marked.get()));
+    const auto entity = header.As<IMimeEntity>();
+    marks.are_in_fields ? AddFields(entity.get(), marks) : MarkSubject(entity.get(), marks);
+    com::Check(SaveMessage(header.get(), marked.get()));
+    com::Check(com::ReadAll(marked.get(), &subjects));
+    subjects.resize(subjects.rfind("\r\n"));  // where a mail's body would begin
+    const com::Ptr<IStream> tagged = com::NewTemporaryStream();
+    for (const std::string_view part : {std::string_view(subjects), std::string_view(others), rest}) {
+      com::Check(com::WriteAll(tagged.get(), part));
+    }
+    return ReplaceContent(tagged.get(), mail);
+  });
+}
 
 HRESULT Act_TagSubject(IPropertyBag* bag, const VARIANT* channels, DWORD actions) {
   try {

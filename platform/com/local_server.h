@@ -8,15 +8,16 @@
 #include "platform/com/activation.h"
 #include "platform/system/wait.h"
 
-// What a call into another process can end with, beside the method's own result. After the last five the object is of
+// What a call into another process can end with, beside the method's own result. After the last six the object is of
 // no more use.
 constexpr HRESULT RPC_S_SERVER_UNAVAILABLE = HRESULT(0x800706BA);  // nobody listens, and the program can't be started
 constexpr HRESULT RPC_E_SERVERFAULT = HRESULT(0x80010105);         // an exception left the method
 constexpr HRESULT RPC_E_DISCONNECTED = HRESULT(0x80010108);        // the object no longer exists
-constexpr HRESULT RPC_S_CALL_FAILED = HRESULT(0x800706BE);         // the process ended during the call
+constexpr HRESULT RPC_S_CALL_FAILED = HRESULT(0x800706BE);         // the process was ended during the call
 constexpr HRESULT RPC_S_CALL_CANCELLED = HRESULT(0x8007071A);   // it ended while the call waited (system/long_wait.h)
 constexpr HRESULT RPC_S_CALL_FAILED_DNE = HRESULT(0x800706BF);  // it was gone before the call
 constexpr HRESULT RPC_S_CALL_OVERDRAWN = HRESULT(0x80070718);   // it had to end, for the call took too much of its time
+constexpr HRESULT RPC_S_CALL_CRASHED = HRESULT(0x8007042B);     // the call has crashed it
 
 namespace com {
 

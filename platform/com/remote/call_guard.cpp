@@ -105,8 +105,8 @@ void CallGuard::FreeOthers(const sys::Effort* culprit) {
   for (const Call* call : calls_) {
     if (culprit ? call->effort_.get() != culprit : call->effort_->Share() < kSuspectShare) {
       call->caller_->TellLongWait(true);
-    } else if (!culprit) {
-      call->caller_->Answer(RPC_S_CALL_OVERDRAWN);
+    } else {
+      call->caller_->Answer(culprit ? RPC_S_CALL_CRASHED : RPC_S_CALL_OVERDRAWN);
     }
   }
 }

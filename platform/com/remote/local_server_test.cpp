@@ -193,8 +193,8 @@ TEST_F(LocalServerTest, ACallThatEndsTheProcessTakesNoOtherAlong) {
     TestJob job;
     HRESULT result;
   } cases[] = {{TestJob::kOverdraw, HRESULT(0x80070718)},
-               {TestJob::kCrash, HRESULT(0x800706BE)},
-               {TestJob::kCrashLater, HRESULT(0x800706BE)}};
+               {TestJob::kCrash, HRESULT(0x8007042B)},
+               {TestJob::kCrashLater, HRESULT(0x8007042B)}};
   for (const auto& c : cases) {
     const Ptr<ITestWorker> worker = NewWorker();
     std::list<Ptr<TestStream>> streams;

@@ -89,7 +89,7 @@ HRESULT CItemSourceContext::processItem(IStream* properties, IStream* mail, cons
     *is_costly |= RpcRestartSet(result);  // whoever may have ended both hosts harms nobody when he comes again
     // Its readers are to see what it is.
     mark = ORVEL_MTAMSGPROPS_IS_UNREADABLE;
-    if (result != kUnreadableMail && IsMailToBlame(result)) beside_others_[0].Scan(scan);
+    if (result != kUnreadableMail && IsMailToBlame(result)) ScanBesideOthers(origin, scan);
   }
   FAILED(result) ? LogError(u"Scanning...FAILED [0x%X]", result) : LogInfo(u"ScanResult[0x%X]", *flags);
   return result;

@@ -9,6 +9,7 @@
 #include "platform/system/file.h"
 #include "platform/system/threads.h"
 #include "platform/testing/files.h"
+#include "platform/testing/repeat.h"
 #include "platform/text/format.h"
 #include "tests/served_suite.h"
 
@@ -68,6 +69,17 @@ TEST_F(FailingFiltersTest, MailOutlastsTheEndOfAllHosts) {
   SendMails();
   has_ended = true;
   ExpectVerdicts();
+}
+
+TEST_F(FailingFiltersTest, AMailThatNobodyCanReadIsTaggedJunk) {
+  const std::string junk = smtp::MailboxFolder("cy@localhost") + "/.Junk/new";
+  suite_.Send({.to = "cy@localhost",
+               .fields = "Subject: Again\r\nContent-Type: multipart/alternative; boundary=b\r\n",
+               .body = testing_support::Repeat("--b\r\n\r\n", 5'001)});
+  EXPECT_TRUE(suite_.Within([&] { return !testing_support::FilesIn(junk).empty(); }));
+  EXPECT_THAT(testing_support::FilesIn(junk),
+              testing::ElementsAre(testing::AllOf(testing::HasSubstr("\r\nSubject: [SPAM] - Our meeting\r\n"),
+                                                  testing::HasSubstr("\r\nSubject: [SPAM] - Again\r\n"))));
 }
 
 }  // namespace

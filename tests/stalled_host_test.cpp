@@ -110,6 +110,8 @@ TEST_F(StalledHostTest, MailsThatEndEveryHostTakeNoOtherAlong) {
   EXPECT_THAT(MailOf("bob@localhost"), testing::Each(HasSubstr(kScanned)));
   // Whoever has ended his host without a crash may have been killed with it, and comes again.
   EXPECT_TRUE(installation_.Within([&] { return JunkOf("eve@localhost") == 2; }));
+  EXPECT_THAT(testing_support::FilesIn(smtp::MailboxFolder("eve@localhost") + "/.Junk/new"),
+              testing::Each(HasSubstr("Subject: [SPAM] - ")));
   EXPECT_THAT(MailOf("eve@localhost"), testing::IsEmpty());
 }
 

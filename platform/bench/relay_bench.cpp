@@ -127,7 +127,7 @@ class Relay {
           if (*text == ".") break;
         }
         const bool is_too_much = limits_texts && ++texts_ > limits_.connections;
-        sys::Sleep(limits_.time);
+        if (!is_too_much) sys::Sleep(limits_.time);
         if (limits_texts) --texts_;
         is_refused = is_too_much || (*limits_.command == '.' && !limits_texts && Objects(recipient));
       }
@@ -187,7 +187,7 @@ class Postfix {
   size_t refusals() const {
     const std::string output = server_.Output();
     size_t count = 0;
-    for (size_t at = 0; (at = output.find(" Error: too ", at)) != output.npos; ++at) ++count;
+    for (size_t at = 0; (at = output.find(" limit exceeded: ", at)) != output.npos; ++at) ++count;
     return count;
   }
 

@@ -5,9 +5,10 @@
 namespace smtp {
 namespace {
 
+constexpr ULONGLONG kShortestLimit = 3'000;   // of so many mails in so much time
 constexpr ULONGLONG kLongestLimit = 150'000;  // nobody counts longer how much he takes of us, as a rule
 constexpr ULONGLONG kLongestPause = 10'000;
-constexpr ULONGLONG kTimeToNextPlace = 10'000;  // where it has objected to more lately
+constexpr ULONGLONG kTimeToNextPlace = 4'000;  // where it has objected to more lately
 constexpr ULONGLONG kTimeToNextCut = 60'000;
 constexpr DWORD kMostInRow = 2;  // that it has put off for their own sake
 
@@ -17,7 +18,7 @@ constexpr DWORD kMostInRow = 2;  // that it has put off for their own sake
 void Appetite::NoteDecision(ULONGLONG now) {
   if (const ULONGLONG wait = TimeClosed(now); is_closed()) {
     const bool is_limit = decisions_ > 1 && wait < kLongestLimit;
-    pause_ = is_limit ? std::min((pause_ + wait / decisions_) * 9 / 10, kLongestPause) : 0;
+    if (wait >= kShortestLimit) pause_ = is_limit ? std::min((pause_ + wait / decisions_) * 9 / 10, kLongestPause) : 0;
     places_ = 1;
     decisions_ = 0;
     next_cut_ = now + kTimeToNextCut;

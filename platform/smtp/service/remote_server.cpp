@@ -108,7 +108,7 @@ std::optional<Answer> RemoteServer::WhyNotTry(bool is_question) {
   const std::optional<Answer>& reason = is_question ? absence_ : trouble_;
   ULONGLONG& next = is_question && !refuses_login_ ? next_question_ : next_try_;
   if (reason && reason->kind == Answer::kAway && now < next) return reason;
-  next = std::max(next, now + (&next == &next_try_ ? Pause(now) : kMoment));
+  if (now >= next) next = now + (&next == &next_try_ ? Pause(now) : kMoment);
   return std::nullopt;
 }
 
@@ -142,7 +142,7 @@ void RemoteServer::Look() {
 }
 
 // Of a mail that it has put off before while it took others, only a fault of the server itself says something about it.
-void RemoteServer::Learn(const OutgoingMail& mail, std::vector<Answer>* answers) {
+void RemoteServer::Learn(const OutgoingMail& mail, DWORD decisions_before, std::vector<Answer>* answers) {
   const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
   const Answer first = answers->front();
@@ -151,12 +151,16 @@ void RemoteServer::Learn(const OutgoingMail& mail, std::vector<Answer>* answers)
   };
   if (std::ranges::any_of(*answers, is_decided)) {
     last_decision_ = now;
+    ++decisions_;
     appetite_.NoteDecision(now);
     trouble_.reset();
   } else {
     const bool is_for_mail = mail.is_odd && !HasEnough(first) && !first.text.starts_with("451");
-    if (!is_for_mail) appetite_.NotePutOff(now, HasEnough(first), transfers_ - 1);
-    if (appetite_.is_closed()) trouble_ = first, next_try_ = now + Pause(now);
+    // What it has taken meanwhile was there beside this one.
+    const DWORD others = std::max(transfers_ - 1, decisions_ - decisions_before);
+    if (!is_for_mail) appetite_.NotePutOff(now, HasEnough(first), others);
+    if (appetite_.is_closed() && !trouble_) next_try_ = now + Pause(now);
+    if (appetite_.is_closed()) trouble_ = first;
     const bool is_for_all = HasEnough(first) || (trouble_ && !is_for_mail);
     for (Answer& each : *answers) each.is_for_all = is_for_all;
   }
@@ -197,6 +201,7 @@ bool RemoteServer::MayWaitFor(const OutgoingMail& mail) const {
 
 // Without a text it is only asked.
 std::vector<Answer> RemoteServer::Converse(const OutgoingMail& mail, std::chrono::seconds patience) {
+  const DWORD decisions_before = decisions_;
   bool is_told = !mail.text;
   Dialogue server(url_, patience, [&](DWORD silence) {
     if (silence >= kNotableSilence && !std::exchange(is_told, true)) {
@@ -229,7 +234,8 @@ std::vector<Answer> RemoteServer::Converse(const OutgoingMail& mail, std::chrono
     NoteFailure(is_open ? "it is silent" : opening.text);  // else it only takes no more connections
   }
   // How long it is silent is up to the names and texts that strangers send, so that holds up no other mail.
-  if (mail.text && !server.was_silent() && answers.front().kind != Answer::kStopped) Learn(mail, &answers);
+  if (mail.text && !server.was_silent() && answers.front().kind != Answer::kStopped)
+    Learn(mail, decisions_before, &answers);
   return answers;
 }
 

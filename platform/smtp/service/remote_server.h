@@ -67,7 +67,7 @@ class RemoteServer {
   std::optional<Answer> WhyNotTry(bool is_question);
   ULONGLONG Pause(ULONGLONG now) const;
   void SetLimits(ULONGLONG now);
-  void Learn(const OutgoingMail& mail, std::vector<Answer>* answers);
+  void Learn(const OutgoingMail& mail, DWORD decisions_before, std::vector<Answer>* answers);
   void NoteAnswer();
   void NoteFailure(const std::string& reason);
   bool MayWaitFor(const OutgoingMail& mail) const;
@@ -82,6 +82,7 @@ class RemoteServer {
   std::atomic<bool> refuses_login_ = false;
   std::atomic<DWORD> transfers_ = 0;  // that run
   std::atomic<ULONGLONG> last_decision_ = 0;
+  std::atomic<DWORD> decisions_ = 0;
   std::mutex lock_;                       // guards all below
   std::optional<ULONGLONG> last_answer_;  // to anybody: the uptime
   std::optional<Answer> absence_;         // as long as it answers nobody

@@ -1,7 +1,5 @@
 #include "console/admin/datalog_database_dialog.h"
 
-#include <unistd.h>
-
 #include "console/common/config_database.h"
 #include "console/common/service_access.h"
 #include "platform/system/file.h"
@@ -19,12 +17,10 @@ constexpr int kNotForServices = 23504;
 constexpr passwords::Kind kKey = passwords::Kind::kLogDatabase;
 constexpr char16_t kRow[] = u"SELECT * FROM datalogdb WHERE id = 1";
 
-// A service writes the records, often under another account than this console's. What does not exist is judged later.
-bool ServicesCanWrite(const std::string& file) {
+bool ServicesCanUse(const std::string& file) {
   const std::string folder = sys::FolderOf(file);
-  if (!sys::FolderExists(folder)) return true;
-  return sys::SuiteMay(R_OK | W_OK | X_OK, folder) && sys::SuiteCanReach(folder) && sys::SharesNewFiles(folder) &&
-         (!sys::FileExists(file) || sys::SuiteMay(R_OK | W_OK, file));
+  return !sys::FolderExists(folder) ||
+         (ServicesMayWrite(folder) && sys::SharesNewFiles(folder) && ServicesMayWrite(file));
 }
 
 }  // namespace
@@ -74,9 +70,13 @@ void CDatalogDatabaseDlg::OnOK() {
 
 bool CDatalogDatabaseDlg::TestDatabase() {
   const CDBSettingsRecord chosen = fields_.Read();
-  if (!chosen.is_server() && chosen.path.starts_with(u'/') && !ServicesCanWrite(text::ToUtf8(chosen.path)))
-    return Refuse(kNotForServices, DatabaseFields::kPath, chosen.path);
-  return fields_.TestDatabase({{kDatabaseId, u"reporting", kReporting}});
+  const bool is_file = !chosen.is_server() && chosen.path.starts_with(u'/');
+  const auto is_open = [&] {
+    return !is_file || ServicesCanUse(text::ToUtf8(chosen.path)) ||
+           Refuse(kNotForServices, DatabaseFields::kPath, chosen.path);
+  };
+  // The test makes what does not exist yet.
+  return is_open() && fields_.TestDatabase({{kDatabaseId, u"reporting", kReporting}}) && is_open();
 }
 
 }  // namespace console

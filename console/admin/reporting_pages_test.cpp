@@ -81,6 +81,12 @@ TEST_F(ReportingPagesTest, AFileThatTheServicesCouldNotWriteIsRefused) {
     host_.ExpectBox(418, ui::kYes);
     host_.ExpectBox(20513, ui::kNo);  // a system service may need to be allowed
     Click(dialog.Button(ui::kOk));
+    std::filesystem::permissions(folder(), std::filesystem::perms::set_gid, std::filesystem::perm_options::add);
+    Type(dialog.Edit(kPath), text::FromUtf8(elsewhere + "/new/reports.mdb"));
+    host_.ExpectBox(418, ui::kYes);
+    host_.ExpectBox(23504);  // the new folder is not the group's
+    host_.ExpectBox(419);
+    Click(dialog.Button(ui::kOk));
     Click(dialog.Button(ui::kCancel));
   });
   std::filesystem::remove_all(elsewhere);

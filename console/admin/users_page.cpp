@@ -77,7 +77,9 @@ class CPageUserManager final : public ListPage {
   // One with another address keeps his identifier, by which other settings name him.
   std::vector<UserEntry> AskForUsers(const UserEntry& before) {
     std::vector<UserEntry> users;
-    const std::vector<std::u16string> addresses = AskForAddresses(before.mail);
+    std::vector<std::u16string> addresses = AskForAddresses(before.mail);
+    std::ranges::stable_partition(addresses,
+                                  [&](const std::u16string& each) { return EntryKey(each) == EntryKey(before.mail); });
     const auto look_up = [&] {
       for (const std::u16string& address : addresses) {
         if (address != before.mail && IsListAddress(address)) ui::Warn(kMailingList, address);

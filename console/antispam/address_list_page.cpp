@@ -55,20 +55,25 @@ std::vector<AddressEntry> RowsOf(const CListEntryDlg& dialog) {
   return rows;
 }
 
+AddressEntry RowOf(_Recordset& record) {
+  return {record.Field(u"entry").Text(), record.Field(u"type").Number(), TextOf(record, u"description"),
+          TextOf(record, u"decided")};
+}
+
 // The filters also take patterns that the page does not show, such as *.example.net. A row without a type stops them.
 std::optional<Values> UnshownPattern(_Recordset& record) {
-  if (FailureOf([&] { record.Field(u"type").Number(); })) return std::nullopt;
-  return Values{record.Field(u"entry").Value(), record.Field(u"type").Value(), record.Field(u"description").Value(),
-                com::Variant(record.Field(u"decided").Text())};
+  std::optional<Values> values;
+  FailureOf([&] { values = RowOf(record).Write(); });
+  return values;
 }
 
 }  // namespace
 
 std::optional<AddressEntry> AddressEntry::Read(_Recordset& record) {
-  const std::u16string entry = record.Field(u"entry").Text();
-  if (!HasSingleAtSignW(entry)) return std::nullopt;
-  return AddressEntry{text::ToLowerAscii(entry), record.Field(u"type").Number(), TextOf(record, u"description"),
-                      TextOf(record, u"decided")};
+  if (!HasSingleAtSignW(record.Field(u"entry").Text())) return std::nullopt;
+  AddressEntry row = RowOf(record);
+  row.entry = text::ToLowerAscii(row.entry);
+  return row;
 }
 
 Values AddressEntry::Write() const {
@@ -132,8 +137,18 @@ void AddressListPage::OnAdd() {
   if (dialog.DoModal() != ui::kOk) return;
   std::vector<AddressEntry> rows = RowsOf(dialog);
   ShowAll(rows);
+  // Whoever is entered again is decided anew, for the other list may have got him since.
+  std::unordered_map<std::u16string, AddressEntry*> entered;
+  for (AddressEntry& row : rows) entered[row.Key()] = &row;
+  entries_.RemoveIf([&](const AddressEntry& old) {
+    const auto again = entered.find(old.Key());
+    if (again == entered.end()) return false;
+    if (again->second->description.empty()) again->second->description = old.description;
+    return true;
+  });
   if (rows.size() == 1) return void(AddRow(entries_, std::move(rows[0])));
-  entries_.AddAll(std::move(rows)) > 0 ? Changed() : ui::Inform(kDuplicate);
+  entries_.AddAll(std::move(rows));
+  Changed();
 }
 
 // A learnt sender becomes an entry, and more than one address adds further ones.

@@ -95,6 +95,11 @@ TEST_F(BlacklistPageTest, OnlyANewEntryOrAnotherAddressDecidesAnew) {
   EXPECT_THAT(allowed(), ElementsAre("bob@x.example", "old@x.example", "zoe@x.example"));
   edit(u"eve", [](ui::Dialog& dialog) { Type(dialog.Edit(1182), u"zoe@x.example"); });
   EXPECT_THAT(allowed(), ElementsAre("bob@x.example", "old@x.example"));
+  Add(u"new@x.example, old@x.example");
+  Add(u"BOB@x.example", 3);
+  ASSERT_TRUE(page().sheet()->Apply());
+  EXPECT_THAT(allowed(), IsEmpty());
+  EXPECT_THAT(Table(), testing::Contains("bob@x.example|1|Sold our address"));
 }
 
 TEST_F(BlacklistPageTest, DomainsAreShownAndSoughtAsPeopleWriteThem) {
@@ -110,7 +115,7 @@ TEST_F(BlacklistPageTest, EntriesAreLoweredAndKeptInOrderAndOnlyAddressesAreShow
   Store(
       u"('ÉVE@Example.net', 5, NULL), ('example.net', 5, ''), ('no@type.example', NULL, ''), ('m@x.example', 3, 'M')");
   Add(u"Bob@x.example");
-  Add(u"BOB@x.example", 1, 200);
+  Add(u"BOB@x.example");
   Add(u"bob@x.example", 0);
   EXPECT_THAT(Shown(list(), 2), ElementsAre("bob@x.example|Sender", "bob@x.example|Recipients",
                                             "m@x.example|Sender in the envelope", "Éve@example.net|Sender"));
@@ -127,7 +132,7 @@ TEST_F(BlacklistPageTest, DomainsAndPastedAddressesAreTakenForWhatTheyMean) {
   Add(u"Ann <ann@example.org>");
   Add(u"a@x.example\r\n@y.example; *b@x.example\r\n");
   Add(u"\"C, D\" <c@x.example>\r\nE <e@x.example>, f@x.example");
-  Add(u"a@x.example, c@x.example", 1, 200);
+  Add(u"a@x.example, c@x.example");
   EXPECT_THAT(Shown(list()), UnorderedElementsAre("*@bad.example", "ann@example.org", "a@x.example", "*@y.example",
                                                   "*b@x.example", "c@x.example", "e@x.example", "f@x.example"));
 }
@@ -238,6 +243,21 @@ TEST_F(BlacklistPageTest, TablesOfSpreadsheetsGiveTheirAddresses) {
                                                     "zoe@x.example"));
     EXPECT_THAT(text::ToUtf8(host_.boxes.back().text), testing::AllOf(HasSubstr("list: 2\nName"), HasSubstr("\nKim")));
   }
+}
+
+TEST_F(BlacklistPageTest, OnlyOneColumnOfATableIsMeant) {
+  for (const char* table : {"Date;Sender;Recipient\r\n3.1.;bob@x.example;ann@own.example\r\n4.1.;"
+                            "*@y.example;ann@own.example\r\n5.1.;;ann@own.example\r\n",
+                            "Domain,Reported by\n\"y.example\",ann@own.example\nbob@x.example,kim@own.example\n"
+                            ",kim@own.example\n"}) {
+    sys::ReplaceFile(file_, table);
+    UseFile(kImport, true, kImportedNotAll);
+    EXPECT_THAT(Shown(list()), UnorderedElementsAre("*@y.example", "bob@x.example"));
+    EXPECT_THAT(text::ToUtf8(host_.boxes.back().text), HasSubstr("list: 2\nD"));
+  }
+  sys::ReplaceFile(file_, "bob@x.example|5|\neve@x.example|5|Spam\n");
+  UseFile(kImport, true, kImported);
+  EXPECT_THAT(Shown(list()), UnorderedElementsAre("bob@x.example", "eve@x.example"));
 }
 
 TEST_F(BlacklistPageTest, AnEditedRowKeepsWhatWasNotChanged) {

@@ -116,6 +116,16 @@ std::u16string OneAddressIn(Text text) {
   return addresses.size() == 1 && IsValidEmailAddressW(addresses[0].text()) ? addresses[0].text() : u"";
 }
 
+// The first word for which there is no entry, so that whoever has pasted many finds it.
+void SelectOddWord(ui::EditControl& edit, std::u16string (*entry_for)(Text word)) {
+  const Text text = edit.text();
+  const std::vector<Text> words = WordsIn(text);
+  const auto odd = std::ranges::find_if(words, [=](Text word) { return entry_for(word).empty(); });
+  if (Holds(text, u"<") || odd == words.end()) return;
+  const size_t from = odd->data() - text.data();
+  edit.Select(from, from + odd->size());
+}
+
 bool HasShapeOfAddress(Text text) {
   return HasSingleAtSignW(text) && !text.starts_with(u'@') && !text.starts_with(u'.') && !text.ends_with(u'.') &&
          !Holds(text, u"..") && !Holds(text, u"@.") && !Holds(text, u".@");
@@ -154,9 +164,10 @@ bool CEmailEntryDlg::Accept() {
   const auto fits = [](const std::u16string& each) {
     return IsValidEmailAddressW(each) && each.size() <= kLongestEntry;
   };
-  if (!std::ranges::all_of(addresses, fits)) return Refuse(refusal, kAddress);
-  Edit(kAddress).SetText(addresses[0]);
-  return true;
+  if (std::ranges::all_of(addresses, fits)) return Edit(kAddress).SetText(addresses[0]), true;
+  Refuse(refusal, kAddress);
+  if (takes_several) SelectOddWord(Edit(kAddress), OneAddressIn);
+  return false;
 }
 
 std::optional<std::u16string> AskForAddress(const std::u16string& before) {
@@ -228,7 +239,7 @@ bool CListEntryDlg::Accept() {
   const std::u16string& typed = Trim(kEntry);
   // One that came from a file or another program may be odd, and stays so.
   entries = !entry.empty() && typed == entry ? std::vector{entry} : ListEntriesIn(typed);
-  if (entries.empty()) return Refuse(kNoListEntry, kEntry);
+  if (entries.empty()) return Refuse(kNoListEntry, kEntry), SelectOddWord(Edit(kEntry), ListEntryFor), false;
   if (Button(kSubdomains).checked()) AddSubdomains(&entries);
   type = kTypes[Combo(kListType).selected()];
   return true;

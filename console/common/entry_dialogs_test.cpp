@@ -89,6 +89,7 @@ TEST_F(EntryDialogTest, SeveralAddressesGoInAtOnceWhereAListTakesThem) {
     Run(dialog, [&, typed = typed] {
       Type(dialog.Edit(216), u"ann@x.example, x.example");
       ExpectRefusal(dialog, 128, 216);
+      EXPECT_EQ(dialog.Edit(216).selection(), std::pair(size_t(15), size_t(24)));
       Type(dialog.Edit(216), typed);
     });
     EXPECT_EQ(dialog.addresses, addresses);

@@ -12,7 +12,7 @@ namespace {
 using Text = std::u16string_view;
 using Texts = std::vector<std::u16string>;
 
-constexpr Text kCellEnds = u"\t;,";
+constexpr Text kCellEnds = u"\t;,|";
 
 // Where the entry in quotes ends with which the text begins, or 0.
 size_t ReadQuoted(Text text, std::u16string* entry) {
@@ -53,10 +53,29 @@ bool IsHeading(Text line) {
   });
 }
 
-void KeepWords(Texts* lines, Texts* left_out) {
+// Of a table the first column in which half of the rows have an entry. Another one may name those who have written the
+// list.
+void KeepColumn(Texts* lines, const std::function<bool(Text)>& is_entry, Texts* left_out) {
   const auto separator = std::ranges::find_if(kCellEnds, [&](char16_t each) { return IsTable(*lines, each); });
+  if (separator == kCellEnds.end()) return;
+  std::vector<Text> rests(lines->begin(), lines->end());
+  while (std::ranges::any_of(rests, std::not_fn(&Text::empty))) {
+    Texts cells;
+    for (size_t i = 0; i < rests.size(); ++i) {
+      const size_t end = EndOfCell(rests[i], *separator);
+      cells.emplace_back(is_entry(rests[i].substr(0, end)) ? rests[i].substr(0, end) : Text());
+      rests[i].remove_prefix(std::min(end + 1, rests[i].size()));
+    }
+    if (2 * std::ranges::count(cells, u"") > std::ssize(cells)) continue;
+    for (size_t i = 0; i < cells.size(); ++i)
+      if (cells[i].empty()) left_out->push_back((*lines)[i]);
+    std::erase(cells, u"");
+    return void(*lines = std::move(cells));
+  }
+}
+
+void KeepWords(Texts* lines, Texts* left_out) {
   for (std::u16string& line : *lines) {
-    if (separator != kCellEnds.end()) line.resize(EndOfCell(line, *separator));
     line.resize(line.find_last_not_of(kCellEnds) + 1);
     // Spreadsheets double the quotes of a cell, and put others round it.
     std::u16string cell;
@@ -92,7 +111,8 @@ Texts EntriesIn(Text text, Text separators) {
   return entries;
 }
 
-std::optional<Texts> ReadListLines(const std::string& path, ListOf kind, Texts* left_out) {
+std::optional<Texts> ReadListLines(const std::string& path, ListOf kind, Texts* left_out,
+                                   const std::function<bool(Text)>& is_entry) {
   const std::optional<std::u16string> content = ReadTextFile(path);
   if (!content || !IsWholeText(*content) || IsMarkup(TrimBlanks(*content))) return std::nullopt;
   Texts lines;
@@ -102,6 +122,7 @@ std::optional<Texts> ReadListLines(const std::string& path, ListOf kind, Texts* 
     if (line.find_first_not_of(kCellEnds) != line.npos) lines.emplace_back(line);
     rest.remove_prefix(std::min(end + 1, rest.size()));
   }
+  KeepColumn(&lines, is_entry, left_out);
   if (kind == ListOf::kWords) KeepWords(&lines, left_out);
   return lines;
 }

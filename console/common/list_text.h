@@ -1,6 +1,7 @@
 // The entries of lists in texts: what a person types into one field, and the files that people and spreadsheets save.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -13,10 +14,15 @@ namespace console {
 std::vector<std::u16string> EntriesIn(std::u16string_view text, std::u16string_view separators = u",");
 
 enum class ListOf { kAddresses, kWords };
-// The lines of a file in which entries are to be sought, or nothing for what is no list. For words they are those of a
-// table's first column, without its heading, which goes into `left_out`.
-std::optional<std::vector<std::u16string>> ReadListLines(const std::string& path, ListOf kind,
-                                                         std::vector<std::u16string>* left_out);
+inline bool HasText(std::u16string_view cell) {
+  return cell.find_first_not_of(u' ') != cell.npos;
+}
+// The lines of a file in which entries are to be sought, or nothing for what is no list. Of a table they are the cells
+// of the first column in which half of the rows have an entry. Rows without one go into `left_out`, and so does the
+// heading of words.
+std::optional<std::vector<std::u16string>> ReadListLines(
+    const std::string& path, ListOf kind, std::vector<std::u16string>* left_out,
+    const std::function<bool(std::u16string_view cell)>& is_entry = HasText);
 
 // As many of them as a message has room for.
 std::u16string FirstOf(const std::vector<std::u16string>& lines);

@@ -34,7 +34,8 @@ std::vector<Row> ReadList(const std::string& path, const std::function<std::opti
   } catch (const _com_error& error) {
     if (error.Error() != ado::kNotASavedRecordset) throw;
   }
-  const std::optional<std::vector<std::u16string>> lines = ReadListLines(path, kind, left_out);
+  const auto is_entry = [&](std::u16string_view cell) { return !rows_in(cell).empty(); };
+  const std::optional<std::vector<std::u16string>> lines = ReadListLines(path, kind, left_out, is_entry);
   if (!lines) throw _com_error(ado::kNotASavedRecordset, ui::Text(kNoList));
   std::vector<Row> rows;
   for (const std::u16string& line : *lines) {

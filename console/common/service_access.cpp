@@ -14,17 +14,17 @@ namespace {
 
 constexpr int kMayNotWrite = 20512, kOutside = 20513;
 
-bool MayWrite(const std::string& path) {
-  const bool is_folder = sys::FolderExists(path);
-  const std::string folder = is_folder ? path : sys::FolderOf(path);
-  const bool may_add = sys::SuiteMay(W_OK | X_OK, folder), is_file = !is_folder && sys::FileExists(path);
-  return sys::SuiteCanReach(folder) && (is_file ? sys::SuiteMay(W_OK, path) : may_add);
-}
-
 }  // namespace
 
+bool ServicesMayWrite(const std::string& path) {
+  const std::string folder = sys::FolderExists(path) ? path : sys::FolderOf(path);
+  const bool is_file = folder != path && sys::FileExists(path);
+  return sys::SuiteCanReach(folder) &&
+         (is_file ? sys::SuiteMay(R_OK | W_OK, path) : sys::SuiteMay(W_OK | X_OK, folder));
+}
+
 bool AgreesToPlace(const std::string& path) {
-  return MayWrite(path) ? AgreesToPlaceOutside(path) : ui::Ask(kMayNotWrite, text::FromUtf8(path));
+  return ServicesMayWrite(path) ? AgreesToPlaceOutside(path) : ui::Ask(kMayNotWrite, text::FromUtf8(path));
 }
 
 bool AgreesToPlaceOutside(const std::string& path) {

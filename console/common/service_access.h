@@ -6,7 +6,10 @@
 
 namespace console {
 
-// Asks before a place is used that may be closed to them. The folder, or that of the file, exists.
+// To the file, or else to its folder, which exists.
+bool ServicesMayWrite(const std::string& path);
+
+// Asks before a place is used that may be closed to them.
 bool AgreesToPlace(const std::string& path);
 
 // The same where the rights are known to be right.

@@ -49,7 +49,6 @@ CEntryEditDlg::CEntryEditDlg(int caption, int label) : EntryDialog(4032), label_
 }
 
 void CEntryEditDlg::Prepare() {
-  Edit(kEntry).SetText(text);
   Item(kSeveral).Show(TakesSeveral(text));
   if (label_ != -1) Item(kEntry).SetCaption(ui::Text(label_));
 }
@@ -80,7 +79,6 @@ CPhishcheckKeywordDlg::CPhishcheckKeywordDlg() : EntryDialog(1144) {
 }
 
 void CPhishcheckKeywordDlg::Prepare() {
-  Edit(kKeyword).SetText(keyword);
   Item(kSeveral).Show(TakesSeveral(keyword));
 }
 

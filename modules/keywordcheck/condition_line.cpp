@@ -13,13 +13,24 @@ struct Token {
   bool is_quoted = false;
 
   bool Is(std::u16string_view name) const { return !is_quoted && text::EqualNoCaseAscii(text, name); }
+  bool IsOperator() const { return Is(u"and") || Is(u"or") || Is(u"not"); }
 };
+
+bool IsEscape(std::u16string_view text) {
+  return text.starts_with(u"\\\"") || text.starts_with(u"\\\\");
+}
+
+std::u16string Unescaped(std::u16string_view text) {
+  std::u16string plain;
+  for (size_t i = 0; i < text.size(); ++i) plain += text[IsEscape(text.substr(i)) ? ++i : i];
+  return plain;
+}
 
 std::vector<Token> Tokenize(std::u16string_view line) {
   std::vector<Token> tokens(1);
   for (size_t i = 0; i < line.size(); ++i) {
     const bool is_quoted = tokens.back().is_quoted;
-    if (line.substr(i, 2) == u"\\\"" || line.substr(i, 2) == u"\\\\")
+    if (IsEscape(line.substr(i)))
       tokens.back().text += line[++i];
     else if (line[i] == '"')
       tokens.push_back({u"", !is_quoted});
@@ -30,6 +41,12 @@ std::vector<Token> Tokenize(std::u16string_view line) {
   }
   std::erase_if(tokens, [](const Token& token) { return token.text.empty(); });
   return tokens;
+}
+
+// The phrase has the quotes itself, as in: he said "hello"
+bool HasQuotation(const std::vector<Token>& tokens) {
+  const auto opens = [](const Token& left, const Token& right) { return !left.is_quoted && right.is_quoted; };
+  return std::ranges::none_of(tokens, &Token::IsOperator) && std::ranges::adjacent_find(tokens, opens) != tokens.end();
 }
 
 std::u16string Quoted(std::u16string_view word) {
@@ -50,7 +67,9 @@ ConditionLine ReadConditionLine(std::u16string_view line) {
   KeywordCondition& terms = read.condition;
   bool is_joined = false;
   KeywordTerm next;
-  for (Token& token : Tokenize(line)) {
+  std::vector<Token> tokens = Tokenize(line);
+  if (HasQuotation(tokens)) return {.condition = {{.word = Unescaped(text::Trim(line))}}};
+  for (Token& token : tokens) {
     if (token.Is(u"and") || token.Is(u"or")) {
       read.has_stray_operator |= is_joined || terms.empty();
       is_joined = true;

@@ -6,7 +6,8 @@
 namespace keywords {
 
 // AND, OR and NOT, in any case, are operators unless they are quoted. Words without an operator between them are a
-// phrase. A backslash makes a quote or another backslash plain. NOT counts only together with AND or OR.
+// phrase, which has the quotes of a quotation within it. A backslash makes a quote or another backslash plain. NOT
+// counts only together with AND or OR.
 struct ConditionLine {
   KeywordCondition condition;       // empty for a line without words
   bool has_stray_operator = false;  // that joins no two terms

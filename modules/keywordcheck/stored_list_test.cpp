@@ -82,6 +82,8 @@ TEST(ConditionLine, IsReadAndWritten) {
       {u" free  money ", u"\"free money\""},
       {u"a and not b c Or \"not\"", u"a AND NOT \"b c\" OR \"not\""},
       {u"\"rock and roll\" \"b\"", u"\"rock and roll\" OR b"},
+      {uR"( he said "go and win", Bob)", uR"("he said \"go and win\", Bob")"},
+      {uR"(12" disk)", uR"("12\" disk")"},
       {uR"(a\"b\\ OR c:\d)", uR"(a\"b\\ OR c:\\d)"},
       {u"", u""},
       {u"this is not spam", u"\"this is spam\"", true},

@@ -1,6 +1,7 @@
 #include "platform/smtp/service/appetite.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace smtp {
 namespace {
@@ -20,7 +21,7 @@ void Appetite::NoteDecision(ULONGLONG now) {
     const bool is_limit = decisions_ > 1 && wait < kLongestLimit;
     if (wait >= kShortestLimit) pause_ = is_limit ? std::min((pause_ + wait / decisions_) * 9 / 10, kLongestPause) : 0;
     places_ = 1;
-    decisions_ = 0;
+    batch_ = std::exchange(decisions_, 0);
     next_cut_ = now + kTimeToNextCut;
     closed_since_.reset();
   }
@@ -29,12 +30,14 @@ void Appetite::NoteDecision(ULONGLONG now) {
   full_until_ = now + kLongestLimit;
 }
 
-void Appetite::NotePutOff(ULONGLONG now, bool has_enough, DWORD others) {
-  if (is_closed() || (++put_off_ <= kMostInRow && !has_enough)) return;
+bool Appetite::NotePutOff(ULONGLONG now, bool has_enough, DWORD others) {
+  if (is_closed()) return true;
+  if (++put_off_ <= kMostInRow && !has_enough) return false;
   wary_until_ = now + kLongestLimit;
   next_place_ = now + kTimeToNextPlace;
   places_ = std::min(places_, others);
   if (places_ == 0) Close(now);
+  return true;
 }
 
 void Appetite::Close(ULONGLONG now) {

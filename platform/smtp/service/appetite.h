@@ -15,10 +15,11 @@ class Appetite {
  public:
   explicit Appetite(DWORD most_places) : most_places_(most_places) {}
 
-  void NoteDecision(ULONGLONG now);                               // it has taken a mail, or refused it for good
-  void NotePutOff(ULONGLONG now, bool has_enough, DWORD others);  // while it had so many others
-  void Close(ULONGLONG now);                                      // nobody gets in
-  void Look(ULONGLONG now);                                       // once a second: it may bear more by now
+  void NoteDecision(ULONGLONG now);  // it has taken a mail, or refused it for good
+  // It has put one off while it had so many others. Whether that is because it has enough, as far as anybody knows.
+  bool NotePutOff(ULONGLONG now, bool has_enough, DWORD others);
+  void Close(ULONGLONG now);  // nobody gets in
+  void Look(ULONGLONG now);   // once a second: it may bear more by now
 
   bool is_closed() const { return closed_since_.has_value(); }
   ULONGLONG TimeClosed(ULONGLONG now) const { return closed_since_ ? now - *closed_since_ : 0; }
@@ -26,7 +27,8 @@ class Appetite {
   bool MayBeFull(ULONGLONG now) const { return now < full_until_; }
   DWORD most_places() const { return most_places_; }
   DWORD places() const { return places_; }
-  ULONGLONG pause() const { return pause_; }
+  // Where so many wait. Those that it is likely to take at once need none.
+  ULONGLONG PauseFor(size_t mails) const { return mails > batch_ ? pause_ : 0; }
 
  private:
   DWORD most_places_;
@@ -38,6 +40,7 @@ class Appetite {
   ULONGLONG next_place_ = 0;
   ULONGLONG next_cut_ = 0;  // of the pause
   DWORD decisions_ = 0;     // since it was closed last
+  DWORD batch_ = 0;         // as many as there were between two such times
   DWORD put_off_ = 0;       // since the last decision
 };
 

@@ -41,7 +41,8 @@ struct Transfers {
   }
   bool MayBegin() const {
     return appetite.is_closed() ? now >= next_try
-                                : ends.size() < appetite.places() && now >= last_beginning + appetite.pause();
+                                : ends.size() < appetite.places() &&
+                                      now >= last_beginning + appetite.PauseFor(300 - taken - ends.size());
   }
   void Begin(const Limits& limits) {
     last_beginning = now;
@@ -50,7 +51,8 @@ struct Transfers {
     const bool is_too_many = ends.size() >= limits.connections;
     if (is_too_many || in_period >= limits.mails) {
       ++refusals;
-      return appetite.NotePutOff(now, is_too_many, DWORD(ends.size()));
+      appetite.NotePutOff(now, is_too_many, DWORD(ends.size()));
+      return;
     }
     ++in_period;
     ends.push_back(now + limits.time);

@@ -125,7 +125,7 @@ void RemoteServer::SetLimits(ULONGLONG now) {
   DWORD places = appetite_.places();
   if (appetite_.is_closed()) places = appetite_.MayBeFull(now) ? 0 : 1;
   if (appetite_.is_closed() && now >= next_try_) places = std::min(mails_.at_work() + 1, appetite_.most_places());
-  mails_.Limit(places, appetite_.pause());
+  mails_.Limit(places, appetite_.PauseFor(mails_.waiting()));
 }
 
 void RemoteServer::Look() {
@@ -158,10 +158,9 @@ void RemoteServer::Learn(const OutgoingMail& mail, DWORD decisions_before, std::
     const bool is_for_mail = mail.is_odd && !HasEnough(first) && !first.text.starts_with("451");
     // What it has taken meanwhile was there beside this one.
     const DWORD others = std::max(transfers_ - 1, decisions_ - decisions_before);
-    if (!is_for_mail) appetite_.NotePutOff(now, HasEnough(first), others);
+    const bool is_for_all = !is_for_mail && appetite_.NotePutOff(now, HasEnough(first), others);
     if (appetite_.is_closed() && !trouble_) next_try_ = now + Pause(now);
     if (appetite_.is_closed()) trouble_ = first;
-    const bool is_for_all = HasEnough(first) || (trouble_ && !is_for_mail);
     for (Answer& each : *answers) each.is_for_all = is_for_all;
   }
   SetLimits(now);

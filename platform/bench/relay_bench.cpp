@@ -183,6 +183,7 @@ class Postfix {
     server_.Run({"/bin/chmod", "a+rx", server_.folder()});
     server_.Start({kPostfix, "-c", server_.folder(), "start-fg"});
   }
+  ~Postfix() { server_.Run({kPostfix, "-c", server_.folder(), "stop"}); }  // its first process leaves the others
   std::string address() const { return server_.address(); }
   size_t refusals() const {
     const std::string output = server_.Output();

@@ -89,8 +89,9 @@ TEST_F(TextFileTest, WordsStandInTheFirstColumnOfATable) {
       {"Keywords\n\"say \"\"hi\"\", Bob\"\n\"to be\", he said",
        {u"say \"hi\", Bob", u"\"to be\", he said"},
        {u"Keywords"}},
-      {"casino,1\nlottery,2", {u"casino", u"lottery"}},
+      {"sep=,\r\nW\xF6rter\ncasino,1\nlottery,2", {u"casino", u"lottery"}, {u"Wörter"}},
       {"casino;\nlottery", {u"casino", u"lottery"}},
+      {"No.;Word;Since\n100;casino;May\n101;\"to be\";\n", {u"casino", u"\"to be\""}, {u"Word"}},
       {"Dear Sir, we\nHello, friend", {u"Dear Sir, we", u"Hello, friend"}},
       {"a;b\nc", {u"a;b", u"c"}},
       {"word", {u"word"}},
@@ -100,12 +101,12 @@ TEST_F(TextFileTest, WordsStandInTheFirstColumnOfATable) {
   for (const auto& test : kCases) {
     sys::ReplaceFile(path_, test.text);
     Texts left_out;
-    EXPECT_EQ(ReadListLines(path_, ListOf::kWords, &left_out), test.words) << test.text;
+    EXPECT_EQ(ReadListLines(path_, &left_out), test.words) << test.text;
     EXPECT_EQ(left_out, test.left_out);
   }
   for (const std::string_view other : {"PK\3\4\0"sv, "<HTML>\n<b>casino</b>"sv, "<?xml version='1.0'?>\n<a>"sv}) {
     sys::ReplaceFile(path_, other);
-    EXPECT_FALSE(ReadListLines(path_, ListOf::kWords, nullptr));
+    EXPECT_FALSE(ReadListLines(path_, nullptr));
   }
 }
 

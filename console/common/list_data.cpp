@@ -15,7 +15,7 @@ enum Message { kCannotRead = 250, kImporting = 674 };
 bool CListData::ImportTextFile(const std::string& path, RowProgress* progress) {
   rows.clear();
   cut.clear();
-  const std::optional<std::vector<std::u16string>> lines = ReadListLines(path, ListOf::kWords, &cut);
+  const std::optional<std::vector<std::u16string>> lines = ReadListLines(path, &cut);
   if (!lines) {
     ui::Warn(kCannotRead);
     return false;

@@ -44,13 +44,20 @@ bool IsTable(const Texts& lines, char16_t separator) {
   return lines.size() > 1 && 2 * rows > lines.size();
 }
 
-// Such as "Keywords" or "Word or phrase".
+// Such as "Keywords", "Word or phrase" or "Stichwort".
 bool IsHeading(Text line) {
-  constexpr Text kNames[] = {u"keyword", u"keywords", u"word", u"words",     u"phrase",    u"phrases",
-                             u"entry",   u"entries",  u"or",   u"condition", u"conditions"};
+  constexpr Text kNames[] = {
+      u"keyword",         u"keywords", u"word",      u"words",      u"phrase",    u"phrases",     u"entry",
+      u"entries",         u"or",       u"condition", u"conditions", u"stichwort", u"stichwörter", u"schlüsselwort",
+      u"schlüsselwörter", u"wort",     u"wörter",    u"begriff",    u"begriffe",  u"oder"};
   return std::ranges::all_of(WordsIn(line), [&](Text word) {
     return std::ranges::any_of(kNames, [&](Text name) { return text::EqualNoCaseAscii(word, name); });
   });
+}
+
+// In a table of words, those in another column only number the rows.
+bool HasLetter(Text cell) {
+  return std::ranges::any_of(cell, [](char16_t c) { return text::IsLetter(c) || c >= 0x80; });
 }
 
 // Of a table the first column in which half of the rows have an entry. Another one may name those who have written the
@@ -111,8 +118,8 @@ Texts EntriesIn(Text text, Text separators) {
   return entries;
 }
 
-std::optional<Texts> ReadListLines(const std::string& path, ListOf kind, Texts* left_out,
-                                   const std::function<bool(Text)>& is_entry) {
+std::optional<Texts> ReadListLines(const std::string& path, Texts* left_out,
+                                   const std::function<bool(Text)>& is_address) {
   const std::optional<std::u16string> content = ReadTextFile(path);
   if (!content || !IsWholeText(*content) || IsMarkup(TrimBlanks(*content))) return std::nullopt;
   Texts lines;
@@ -122,8 +129,10 @@ std::optional<Texts> ReadListLines(const std::string& path, ListOf kind, Texts* 
     if (line.find_first_not_of(kCellEnds) != line.npos) lines.emplace_back(line);
     rest.remove_prefix(std::min(end + 1, rest.size()));
   }
-  KeepColumn(&lines, is_entry, left_out);
-  if (kind == ListOf::kWords) KeepWords(&lines, left_out);
+  // By this line, programs tell a spreadsheet what parts the cells.
+  if (!lines.empty() && lines[0].size() <= 5 && lines[0].starts_with(u"sep=")) lines.erase(lines.begin());
+  KeepColumn(&lines, is_address ? is_address : HasLetter, left_out);
+  if (!is_address) KeepWords(&lines, left_out);
   return lines;
 }
 

@@ -22,6 +22,7 @@ std::vector<Row> ReadXmlList(const std::string& path, const std::function<std::o
 }
 
 constexpr int kNoList = 20511;
+enum class ListOf { kAddresses, kWords };
 
 // The same, or the rows of a text that a person or a spreadsheet has written: `rows_in` finds those of a line. The
 // lines without any go into `left_out`.
@@ -34,8 +35,9 @@ std::vector<Row> ReadList(const std::string& path, const std::function<std::opti
   } catch (const _com_error& error) {
     if (error.Error() != ado::kNotASavedRecordset) throw;
   }
-  const auto is_entry = [&](std::u16string_view cell) { return !rows_in(cell).empty(); };
-  const std::optional<std::vector<std::u16string>> lines = ReadListLines(path, kind, left_out, is_entry);
+  std::function<bool(std::u16string_view)> is_address;
+  if (kind == ListOf::kAddresses) is_address = [&](std::u16string_view cell) { return !rows_in(cell).empty(); };
+  const std::optional<std::vector<std::u16string>> lines = ReadListLines(path, left_out, is_address);
   if (!lines) throw _com_error(ado::kNotASavedRecordset, ui::Text(kNoList));
   std::vector<Row> rows;
   for (const std::u16string& line : *lines) {

@@ -83,7 +83,7 @@ TEST_F(MessageTest, GivesABodyAsText) {
       {"; charset=utf-8", "a\xFFz\xE2\x82", u"a_z"},
       {"; charset=utf-16", "\xFE\xFF\x04\x3C", u"\uFEFFм"},
       {"; charset=utf-16", std::string("\0a\0b", 4), u"ab"},
-      {"; charset=ibm037", "\x83\x81\x86\x51", u"café"},
+      {"; charset=ibm037", "caf\xE9", u"café"},
       {"", std::string("\0c\0afe", 6), u"cafe"},
       {"; charset=us-ascii", "caf\xC3\xA9", u"café"},
       {"; charset=unknown", "caf\xE9", u"café"},

@@ -1,6 +1,6 @@
 // Makes an installation ready to run, or adds what a newer version needs to one that is there; settings stay. With
-// --set it changes them, and with --refresh it has the running suite read them again. The last two options are for
-// ./quillon restore and ./quillon install.
+// --set it changes them, and with --refresh it has the running suite read them again. The last option is for
+// ./quillon install.
 #include <cstdio>
 
 #include "datalog/records_server.h"
@@ -18,7 +18,6 @@ constexpr char kUsage[] =
     "       quillon-setup --set KEY 'NAME = VALUE'...  change settings of that key of the registry\n"
     "       quillon-setup --set FILE                   change those of a file in the form of setup/smtp.registry\n"
     "       quillon-setup --refresh                    have the running filters read their settings again\n"
-    "       quillon-setup --restored FOLDER            add what databases of a backup have and the installation lacks\n"
     "       quillon-setup --records                    say why the records' database server can't be used\n";
 
 std::string ReadSettings(const std::string& file) {
@@ -39,9 +38,8 @@ int main(int count, char** arguments) {
   const std::string first = count > 1 ? arguments[1] : "";
   const bool changes_settings = first == "--set" && count >= 3;
   const bool refreshes = first == "--refresh" && count == 2;
-  const bool restores = first == "--restored" && count == 3;
   const bool asks_server = first == "--records" && count == 2;
-  if (!changes_settings && !refreshes && !restores && !asks_server && (count > 2 || first.starts_with('-'))) {
+  if (!changes_settings && !refreshes && !asks_server && (count > 2 || first.starts_with('-'))) {
     std::fputs(kUsage, stderr);
     return 2;
   }
@@ -58,9 +56,6 @@ int main(int count, char** arguments) {
     } else if (refreshes) {
       sys::ActAsOwner();
       setup::Refresh();
-    } else if (restores) {
-      sys::ActAsOwner();
-      for (const std::string& what : setup::TakeRestoredRows(arguments[2])) std::printf("  %s\n", what.c_str());
     } else if (asks_server) {
       sys::ActAsOwner();
       std::puts(datalog::FaultOfRecordsServer().c_str());

@@ -40,10 +40,6 @@ void Install(const std::string& folder, std::span<const Seed> seeds);
 // this.
 void Relocate(const std::u16string& product_key);
 
-// The databases that grow by themselves get what they lack from those of a backup, which stand in that folder as in the
-// installation. Returns what that was.
-std::vector<std::string> TakeRestoredRows(const std::string& folder);
-
 // The values of a text in the form of the *.registry seeds take the place of the installation's, all or none; none when
 // the mail server could not start with them.
 // Returns what the administrator should know: what looks like a mistake, such as a name that it did not have or a text

@@ -135,6 +135,13 @@ rm -r "new place/data"/{config.mdb,Quarantine,mailboxes}
 "new place/quillon" restore <backup.tar
 grep -rq 'Subject: Good' "new place/data/mailboxes"
 [ "$("new place/quillon" quarantine | grep -c eve@example.net)" = 2 ]
+
+# A mail to both has the same name in both mailboxes.
+cp -a "new place/data/mailboxes"/{bob,sue}%40localhost
+"new place/quillon" backup >backup.tar
+rm -r "new place/data/mailboxes/sue%40localhost"
+"new place/quillon" restore <backup.tar
+grep -rq 'Subject: Good' "new place/data/mailboxes/sue%40localhost"
 [ -z "$(find "new place/data" -mindepth 1 ! -perm -g=rw -o -perm /o=rwx | tee -a output)" ]
 [ ! -e old ]
 

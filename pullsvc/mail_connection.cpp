@@ -18,6 +18,7 @@ constexpr ULONGLONG kKilobyte = 1024;
 constexpr ULONGLONG kMegabyte = 1024 * kKilobyte;
 constexpr ULONGLONG kLargestOversizedMail = 256 * kMegabyte;  // a mail is held in memory
 constexpr size_t kMostRecipients = 1000;                      // as over SMTP
+constexpr size_t kMostRemembered = 10'000;                    // of mails that may come again
 constexpr char kFetching[] = "fetching";
 constexpr int kTimeOutsPerVisit = 6;
 constexpr int kMostRefusals = 100;  // of a server that may refuse everything
@@ -221,11 +222,15 @@ int CMailConnection::Download(int number, ULONGLONG size, const Route& route) {
   log_.LogMessageStart(message);
   // A server without ids is rare. There a mail is known by its text, though some servers change fields of it.
   const std::string id = own_id.empty() ? "text " + std::to_string(message.hash()) : own_id;
-  const auto older_id = ids_.find(number);
-  const bool is_fetched =
-      memory_.fetched.Take(id) || (older_id != ids_.end() && memory_.fetched.Take(older_id->second));
+  const auto told_id = ids_.find(number);
+  const bool has_told_id = told_id != ids_.end();
+  const std::string text_with_id = has_told_id ? told_id->second + " " + std::to_string(message.hash()) : "";
+  const bool is_fetched = memory_.fetched.Take(id) || (has_told_id && memory_.fetched.Take(told_id->second)) ||
+                          memory_.texts_with_ids.contains(text_with_id);
   const bool is_safe = is_fetched || Submit(route, &message);
   if (is_safe && !is_fetched) memory_.fetched.Add(id);
+  if (memory_.texts_with_ids.size() == kMostRemembered) memory_.texts_with_ids.clear();
+  if (is_safe && has_told_id) memory_.texts_with_ids.insert(text_with_id);
   const bool is_known = is_safe && message.recipients().empty();
   monitor_.LogPop(is_known ? u"ids_log_known_mail" : is_safe ? u"ids_put2pickup" : u"ids_notput2pickup");
   if (const int error = is_safe ? DeleteFetched(number, id) : 0) return Fail(error, route.not_deleted);
@@ -256,7 +261,7 @@ bool CMailConnection::Submit(const Route& route, COrvelMessage* message) {
     monitor_.LogPop(u"ids_log_no_recipient", mailbox_.login, mailbox_.pop_server);
     return false;
   }
-  Copies* const copies = route.address == &CMailConnection::SendMail ? CompareWithCopies(message) : nullptr;
+  CopiesOfMail* const copies = route.address == &CMailConnection::SendMail ? CompareWithCopies(message) : nullptr;
   if (message->recipients().empty()) return true;
   if (!service_.smtp.Put2PickupDir(*message, mailbox_.substitute_sender)) return false;
   if (copies) copies->reached.insert(message->recipients().begin(), message->recipients().end());
@@ -265,11 +270,13 @@ bool CMailConnection::Submit(const Route& route, COrvelMessage* message) {
 
 // A provider names the recipient of each copy, or always the mailbox. Where copies of a mail name different ones, all
 // these are its recipients, and nobody needs two of them. One that names the same again is another mail.
-CMailConnection::Copies* CMailConnection::CompareWithCopies(COrvelMessage* message) {
+CopiesOfMail* CMailConnection::CompareWithCopies(COrvelMessage* message) {
   const std::vector<text::Address> addresses = FindNamedByProvider(message->header(), local_.domains).addresses;
-  if (addresses.empty()) return nullptr;
+  const std::string id = message->IdOfCopies();
+  if (addresses.empty() || id.empty()) return nullptr;
   const std::set<text::Address> named(addresses.begin(), addresses.end());
-  Copies& copies = copies_[message->IdOfCopies()];
+  if (memory_.copies.size() == kMostRemembered) memory_.copies.clear();
+  CopiesOfMail& copies = memory_.copies[id];
   if (std::ranges::includes(copies.named, named)) copies = {};
   copies.named.insert(named.begin(), named.end());
   if (copies.named.size() > named.size()) {
@@ -297,7 +304,8 @@ void CMailConnection::AddHeaderRecipients(COrvelMessage* message) {
   const NamedByProvider named = FindNamedByProvider(header, local_.domains);
   AddLocalRecipients(header.GetFieldValue("to"), message);
   AddLocalRecipients(header.GetFieldValue("cc"), message);
-  if (named.are_recipients) AddOthersThanMailbox(named.addresses, message);
+  const bool has_listed_ones = !message->recipients().empty();  // beside whom somebody may have got a Bcc
+  if (named.are_recipients || has_listed_ones) AddOthersThanMailbox(named.addresses, message);
   if (!message->recipients().empty()) return;
 
   Trace("none of header addresses are in local domains list");

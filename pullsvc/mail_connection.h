@@ -18,6 +18,11 @@ struct LocalAddresses {
   std::string administrator;  // may be empty
 };
 
+// Of one mail: whom the provider names above them, and who has got it.
+struct CopiesOfMail {
+  std::set<text::Address> named, reached;
+};
+
 // What a visit leaves to the next one.
 struct VisitMemory {
   VisitMemory(const CDownConf& configuration, const Mailbox& mailbox);
@@ -30,6 +35,8 @@ struct VisitMemory {
   // no more than were fetched until then: so it comes to its end, and its deletions count.
   int lost_at = 0;
   LONGLONG most = kAllMails;
+  std::map<std::string, CopiesOfMail> copies;  // by COrvelMessage::IdOfCopies
+  std::set<std::string> texts_with_ids;        // of fetched mails: some servers keep what they say they have deleted
 
   static constexpr LONGLONG kAllMails = LONGLONG(1) << 32;
 };
@@ -46,9 +53,6 @@ class CMailConnection {
 
  private:
   struct Route;
-  struct Copies {
-    std::set<text::Address> named, reached;
-  };
 
   int Login();
   int FetchAll();
@@ -60,7 +64,7 @@ class CMailConnection {
   int DeleteFetched(int number, const std::string& id);
   int Download(int number, ULONGLONG size, const Route& route);
   bool Submit(const Route& route, COrvelMessage* message);
-  Copies* CompareWithCopies(COrvelMessage* message);
+  CopiesOfMail* CompareWithCopies(COrvelMessage* message);
 
   void SendMail(COrvelMessage* message);
   void AddHeaderRecipients(COrvelMessage* message);
@@ -83,7 +87,6 @@ class CMailConnection {
   COrvelPopClient client_;
   UniqueIds ids_;
   std::vector<std::string> deleted_, undeletable_;  // the ids of this visit's mails
-  std::map<std::string, Copies> copies_;            // by what they have in common
   int deletions_ = 0;
   bool has_seen_all_ = false;
 };

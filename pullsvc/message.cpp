@@ -31,8 +31,11 @@ void COrvelMessage::FindSender() {
 }
 
 std::string COrvelMessage::IdOfCopies() const {
+  if (header_.GetFieldValue("message-id").empty()) return "";
   std::string text;
-  for (const char* field : {"message-id", "date", "subject"}) text.append(header_.GetFieldValue(field)).append("\n");
+  for (const char* field : {"message-id", "date", "from", "to", "cc", "subject", "content-type"}) {
+    text.append(header_.GetFieldValue(field)).append("\n");
+  }
   text += body_;
   std::string digest(SHA256_DIGEST_LENGTH, '\0');
   SHA256(reinterpret_cast<const BYTE*>(text.data()), text.size(), reinterpret_cast<BYTE*>(digest.data()));

@@ -15,7 +15,8 @@ class COrvelMessage {
   void SetMessage(std::string text);
   const COrvelMsgHeader& header() const { return header_; }
   size_t hash() const { return hash_; }  // of the text as it came
-  // The same for all copies of a mail that a provider has stored, whatever he has written above them.
+  // The same for all copies of a mail that a provider has stored, whatever he has written above them. Empty for a mail
+  // without a Message-ID, which could be another one with the same text.
   std::string IdOfCopies() const;
   // Marks it as fetched by this machine, which the header checks want to know.
   void TagMessage();

@@ -129,7 +129,7 @@ TEST_F(RoundTest, RecipientsAreLocalWhateverTheHeaderSays) {
        "a@localhost d@localhost"},
       {"X-Original-To: office@localhost\r\nDelivered-To: office@localhost\r\nTo: a@localhost, b@localhost",
        "a@localhost b@localhost"},
-      {"Delivered-To: all@localhost\r\nTo: a@localhost", "a@localhost"},
+      {"Delivered-To: secret@localhost\r\nTo: a@localhost", "a@localhost secret@localhost"},
       {"Delivered-To: all@localhost\r\nReceived: by z for <office@localhost>; now\r\n"
        "Received: by y for <a@localhost>; now",
        "a@localhost"},
@@ -161,10 +161,11 @@ TEST_F(RoundTest, EachRecipientGetsOneOfTheCopiesThatAProviderHasStored) {
     ScriptedPopServer server;
     configuration_.mailboxes = {MailboxAt(server.address())};
     configuration_.mailboxes[0].send_to_alternate = false;
+    CDownloadManager manager(service_);
     const std::string text = "To: a@localhost, b@localhost\r\nMessage-ID: <1@x>\r\n\r\nHello\r\n";
     const auto receivers = [&](const std::vector<std::string>& names) {
       for (const std::string& name : names) server.Put("ann", field + ": "s + name + "@localhost\r\n" + text);
-      CDownloadManager(service_).Run();
+      manager.Run();
       EXPECT_THAT(server.Mails("ann"), IsEmpty());
       std::vector<std::string> found;
       for (const std::string& mail : TakeSubmitted()) found.push_back(ReceiversOf(mail));
@@ -172,6 +173,8 @@ TEST_F(RoundTest, EachRecipientGetsOneOfTheCopiesThatAProviderHasStored) {
     };
     EXPECT_THAT(receivers({"a", "ann", "b"}), testing::UnorderedElementsAreArray(expected)) << field;
     EXPECT_THAT(receivers({"a", "a", "a"}), ElementsAre(both, both, both)) << "that nothing tells from other mails";
+    EXPECT_THAT(receivers({"ann"}), ElementsAre("ann@localhost")) << "that comes with the next visit";
+    EXPECT_THAT(receivers({"a@localhost\r\nFrom: c", "b@localhost\r\nFrom: d"}), ElementsAre(both, both));
   }
 }
 
@@ -328,6 +331,17 @@ TEST_F(RoundTest, AMailIsKnownByItsIdAlsoAfterARestart) {
   CDownloadManager(service_).Run();
   EXPECT_THAT(TakeSubmitted(), SizeIs(1));
   EXPECT_THAT(testing_support::FilesIn(Path("Data"), "fetched*"), IsEmpty());
+}
+
+TEST_F(RoundTest, AMailThatTheServerKeepsComesOnce) {
+  ScriptedPopServer server([&](const std::string& command, LineSocket& client) {
+    if (!command.starts_with("DELE")) return ScriptedPopServer::kAnswerAsUsual;
+    return client.Write("+OK\r\n"), ScriptedPopServer::kAnswered;
+  });
+  Add(server.address());
+  server.Put("ann", kMail);
+  for (int i = 0; i < 3; ++i) manager_.Run();
+  EXPECT_THAT(TakeSubmitted(), SizeIs(1));
 }
 
 TEST_F(RoundTest, AnUpdateKnowsTheMailsOfACutVisit) {

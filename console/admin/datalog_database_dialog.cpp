@@ -63,7 +63,7 @@ void CDatalogDatabaseDlg::OnOK() {
   if (!TestDatabase()) return ui::Warn(kNotTaken);
   const CDBSettingsRecord chosen = fields_.Read();
   const bool is_new_file = !chosen.is_server() && chosen.path != settings.path;
-  if (is_new_file && !AgreesToPlaceOutside(text::ToUtf8(chosen.path))) return;
+  if (is_new_file && !AgreesToPlace(text::ToUtf8(chosen.path))) return;
   settings = chosen;
   EndDialog(ui::kOk);
 }

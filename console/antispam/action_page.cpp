@@ -115,14 +115,12 @@ void ActionPage::UpdateControls() {
 }
 
 bool ActionPage::BeforeSave() {
-  return std::ranges::all_of(fields_, [this](Field& field) { return AgreesTo(field); });
-}
-
-bool ActionPage::AgreesTo(Field& field) {
-  const std::u16string& place = Edit(field.edit).text();
-  if (!field.browse || !Edit(field.edit).enabled() || place == field.agreed) return true;
-  if (!AgreesToPlace(text::ToUtf8(place))) return FocusOn(field.edit), false;
-  field.agreed = place;
+  for (Field& field : fields_) {
+    const std::u16string& place = Edit(field.edit).text();
+    if (!field.browse || !Edit(field.edit).enabled() || place == field.agreed) continue;
+    if (!AgreesToPlace(text::ToUtf8(place))) return FocusOn(field.edit), false;
+    field.agreed = place;
+  }
   return true;
 }
 

@@ -39,7 +39,6 @@ class ActionPage : public ConfigPage {
   };
   // `objection` gives the id of a message, or 0.
   void BindField(Field field, int (*objection)(const std::u16string& text));
-  bool AgreesTo(Field& field);
   void Browse(int edit, ui::FileRequest request);
   void FocusOn(int edit);
 

@@ -10,11 +10,6 @@
 #include "platform/ui/host.h"
 
 namespace console {
-namespace {
-
-constexpr int kMayNotWrite = 20512, kOutside = 20513;
-
-}  // namespace
 
 bool ServicesMayWrite(const std::string& path) {
   const std::string folder = sys::FolderExists(path) ? path : sys::FolderOf(path);
@@ -24,11 +19,10 @@ bool ServicesMayWrite(const std::string& path) {
 }
 
 bool AgreesToPlace(const std::string& path) {
-  return ServicesMayWrite(path) ? AgreesToPlaceOutside(path) : ui::Ask(kMayNotWrite, text::FromUtf8(path));
-}
-
-bool AgreesToPlaceOutside(const std::string& path) {
-  return path.starts_with(sys::InstallationFolder() + '/') || ui::Ask(kOutside, text::FromUtf8(path));
+  constexpr int kMayNotWrite = 20512, kOutside = 20513;
+  const bool is_open = ServicesMayWrite(path);
+  return (is_open && path.starts_with(sys::InstallationFolder() + '/')) ||
+         ui::Ask(is_open ? kOutside : kMayNotWrite, text::FromUtf8(path));
 }
 
 }  // namespace console

@@ -12,7 +12,4 @@ bool ServicesMayWrite(const std::string& path);
 // Asks before a place is used that may be closed to them.
 bool AgreesToPlace(const std::string& path);
 
-// The same where the rights are known to be right.
-bool AgreesToPlaceOutside(const std::string& path);
-
 }  // namespace console

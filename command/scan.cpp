@@ -93,22 +93,26 @@ int ScanMail(const ScanRequest& request) {
   // Whatever was found so far, the other filters are asked too.
   const bool is_refused = answer != SmtpDataAnswer::kAccept && answer != SmtpDataAnswer::kDelay;
   const char* const moment = is_refused ? "Had it been accepted" : "After it was accepted";
-  bool is_scanned = false;
+  bool is_scanned = false, waits = false;
   if (handlers.submission) {
     is_scanned = journey.Pass(kSourceSubmission, moment,
-                              [&](smtp::Mail* mail) { smtp::FireSubmissionEvent(handlers, mail, Complain); });
+                              [&](smtp::Mail* mail) { waits = !smtp::FireSubmissionEvent(handlers, mail, Complain); });
   } else {
     Say(text::Format("%s: not scanned, for no filter is configured.", moment));
   }
-  if (handlers.outbound && !is_refused && journey.LeavesThisServer()) {
+  if (handlers.outbound && !is_refused && !waits && journey.LeavesThisServer()) {
     journey.Pass(kSourceOutbound, "Before it leaves",
-                 [&](smtp::Mail* mail) { smtp::FireOutboundEvent(handlers, mail, Complain); });
+                 [&](smtp::Mail* mail) { waits = !smtp::FireOutboundEvent(handlers, mail, Complain); });
   }
   if (is_refused) {
     Say("It would be refused, and its sender told so.");
   } else {
     if (answer == SmtpDataAnswer::kDelay) Say("At first its sender would be asked to send it again later.");
-    journey.SayWhereItEnds(smtp::ReadServiceSettings(product + u"\\Smtp"));
+    if (waits) {
+      Say("It would wait in the queue until the filters can judge it.");
+    } else {
+      journey.SayWhereItEnds(smtp::ReadServiceSettings(product + u"\\Smtp"));
+    }
     if (!request.save_as.empty()) journey.SaveAs(request.save_as);
   }
   SayWhatHappened(origin);

@@ -146,6 +146,7 @@ std::string WhyNotScanned(EngineId source, HRESULT result) {
   const std::string unusable = FindUnusableFile(0);  // other mail waits
   if (!unusable.empty()) return unusable;
   if (!HasFilters(source)) return "no filter is configured for it";
+  if (!sys::HasRoomFor(0, sys::TempFolder())) return "there is hardly any room left in " + sys::TempFolder();
   if (result == RPC_S_SERVER_UNAVAILABLE) return "the program " + program + " does not start";
   return text::Format("the engine reports \"%S\"; more stands in the log files in %s", sys::ErrorText(DWORD(result)),
                       sys::LogFolder());

@@ -31,7 +31,7 @@ std::string Describe(const ScanMark& scan, EngineId source, smtp::Mail* mail, bo
   return text.empty() ? "nothing found" : text;
 }
 
-// Runs a handler, and tells what its scan brought. When the mail was turned away, the service says why.
+// Runs a handler, and tells what its scan brought. When the mail was turned away or has to wait, the service says why.
 template <class Call>
 HRESULT Noted(IMailMsgProperties* message, const smtp::Journal& journal, EngineId source, std::string_view moment,
               Call call, const SmtpDataAnswer* answer = nullptr) {
@@ -43,6 +43,8 @@ HRESULT Noted(IMailMsgProperties* message, const smtp::Journal& journal, EngineI
   const std::string sent_by = scan && !scan->sent_by.empty() ? ", as sent by " + scan->sent_by : "";
   if (scan && answer && *answer != SmtpDataAnswer::kAccept) {
     message->PutStringA(smtp::kAnswerReason, (Describe(*scan, source, mail, false) + sent_by).c_str());
+  } else if (scan && result == E_PENDING) {
+    message->PutStringA(smtp::kAnswerReason, WhyNotScanned(source, scan->result).c_str());
   } else if (scan) {
     const bool is_command = source == kSourceSubmission && NoteWhetherRobotTook(mail, *scan);
     const std::string command =

@@ -70,6 +70,12 @@ inline bool HasObjection(const std::vector<Deed>& deeds) {
       deeds, [](const Deed& deed) { return !(deed.actions & kOthers) && deed.actions != QLS_ACTION_MOVE_TO_INBOX; });
 }
 
+// Whether the mail would go on as if the filters had found nothing: they could not write what was to mark it.
+inline bool LacksMarks(const std::vector<Deed>& deeds) {
+  constexpr DWORD kMarks = QLS_ACTION_TAG_SUBJECT | QLS_ACTION_ADD_BLOCK_REPORT;
+  return std::ranges::any_of(deeds, [](const Deed& deed) { return deed.failed & kMarks; });
+}
+
 inline void AddDeed(IPropertyBag* bag, const Deed& deed) {
   WriteProperty(bag, ORVEL_MTAMSGPROPS_DEEDS, com::Variant(ReadText(bag, ORVEL_MTAMSGPROPS_DEEDS) + DeedLine(deed)));
 }

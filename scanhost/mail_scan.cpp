@@ -139,7 +139,7 @@ void MailScan::PrepareMessage(DWORD source_id) {
 void MailScan::AllowTime() const {
   constexpr std::chrono::milliseconds kForMegabyte{200};
   constexpr ULONGLONG kMegabyte = 1 << 20;
-  constexpr int kTimesApart = 20;
+  constexpr int kTimesApart = 5;
   const std::shared_ptr<sys::Effort> effort = sys::Effort::Current();
   if (!effort) return;
   const bool is_alone = ReadProperty(bag_.get(), ORVEL_MTAMSGPROPS_IS_ALONE).has_value();

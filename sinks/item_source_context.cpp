@@ -68,7 +68,7 @@ HRESULT CItemSourceContext::uninitScanEngine() {
 }
 
 HRESULT CItemSourceContext::processItem(IStream* properties, IStream* mail, const Origin& origin, DWORD* flags,
-                                        bool* is_costly) {
+                                        bool* is_suspect) {
   LogInfo(u"CItemSourceContext::processItem(%p,%p,%p)", properties, mail, flags);
   std::string original;
   HRESULT result = com::ReadAll(properties, &original);
@@ -81,16 +81,9 @@ HRESULT CItemSourceContext::processItem(IStream* properties, IStream* mail, cons
     if (SUCCEEDED(prepared) && mark) prepared = SetMark(mark, properties);
     return SUCCEEDED(prepared) ? engine->Scan(properties, mail, context, flags) : prepared;
   };
-  result = *is_costly ? RPC_S_CALL_OVERDRAWN : ScanBesideOthers(origin, scan);
-  *is_costly = result == RPC_S_CALL_CRASHED || result == RPC_S_CALL_OVERDRAWN;
-  if (*is_costly ? !is_awaited_ : result == RPC_S_CALL_FAILED) {
-    mark = ORVEL_MTAMSGPROPS_IS_ALONE;
-    result = ScanApart(scan, *is_costly);
-    *is_costly |= RpcRestartSet(result);  // whoever may have ended both hosts harms nobody when he comes again
-    // Its readers are to see what it is.
-    mark = ORVEL_MTAMSGPROPS_IS_UNREADABLE;
-    if (result != kUnreadableMail && IsMailToBlame(result)) ScanBesideOthers(origin, scan);
-  }
+  result = *is_suspect ? RPC_S_CALL_FAILED : ScanBesideOthers(origin, scan);
+  *is_suspect = result == RPC_S_CALL_FAILED || IsCulprit(result);
+  if (*is_suspect && !is_awaited_) result = ScanApart(scan, &mark);
   FAILED(result) ? LogError(u"Scanning...FAILED [0x%X]", result) : LogInfo(u"ScanResult[0x%X]", *flags);
   return result;
 }
@@ -105,7 +98,7 @@ HRESULT CItemSourceContext::ScanBesideOthers(const Origin& origin, const ScanSou
     result = HostFor(origin, standing).Scan(scan);
     if (standing == Standing::kHarmless && SUCCEEDED(result)) standings_.AddHarmless(origin);
   }
-  if (result == RPC_S_CALL_CRASHED || result == RPC_S_CALL_OVERDRAWN) standings_.AddCulprit(origin);
+  if (IsCulprit(result)) standings_.AddCulprit(origin);
   if (standings_.AreAllHarmless()) {
     for (ScanSource& host : std::span(beside_others_).subspan(1)) {
       if (host.getScanEngine().engine) host.uninitScanEngine();
@@ -120,13 +113,18 @@ ScanSource& CItemSourceContext::HostFor(const Origin& origin, Standing standing)
   return beside_others_[size_t(standing) + which];
 }
 
-// Who may be innocent waits for his turn. The others try it again later.
-HRESULT CItemSourceContext::ScanApart(const ScanSource::Scanning& scan, bool is_costly) {
+// One after the other. The queue brings those again for whom there is no place.
+HRESULT CItemSourceContext::ScanApart(const ScanSource::Scanning& scan, const char16_t** mark) {
+  constexpr int kMostGuests = 20;
   const sys::LongWait wait;
   HRESULT result = E_PENDING;
-  ++guests_;
-  if (const std::unique_lock turn(apart_lock_, std::chrono::seconds(is_costly ? 2 : 30)); turn) {
+  if (++guests_ <= kMostGuests) {
+    const std::lock_guard turn(apart_lock_);
+    *mark = ORVEL_MTAMSGPROPS_IS_ALONE;
     result = apart_.Scan(scan);
+    // Its readers are to see what it is.
+    *mark = ORVEL_MTAMSGPROPS_IS_UNREADABLE;
+    if (IsCulprit(result)) apart_.Scan(scan);
   }
   if (--guests_ == 0) apart_.uninitScanEngine();
   return result;

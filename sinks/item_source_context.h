@@ -14,10 +14,14 @@
 
 namespace sinks {
 
-// Of CItemSourceContext::processItem: nobody can read the mail, or it was alone when it crashed its host or took more
-// processor time than any mail may. After any other failure the mail may not be to blame.
+// The mail has crashed its host, or takes more processor time than it may.
+constexpr bool IsCulprit(HRESULT result) {
+  return result == RPC_S_CALL_CRASHED || result == RPC_S_CALL_OVERDRAWN;
+}
+// Of CItemSourceContext::processItem: nobody can read the mail, or it was alone and a culprit. After any other failure
+// the mail may not be to blame.
 constexpr bool IsMailToBlame(HRESULT result) {
-  return result == kUnreadableMail || result == RPC_S_CALL_CRASHED || result == RPC_S_CALL_OVERDRAWN;
+  return result == kUnreadableMail || IsCulprit(result);
 }
 // The host has ended for something else, before or while it had the mail.
 constexpr bool IsBystander(HRESULT result) {
@@ -52,16 +56,16 @@ class CItemSourceContext final {
   HRESULT uninitScanEngine();
 
   // Each scan sees the mail and its properties as they were at first: `mail` forgets what was written to it when it is
-  // asked to revert. A mail that turns out to be costly needs a host apart. Given along with the mail again, that sends
-  // it there at once.
-  HRESULT processItem(IStream* properties, IStream* mail, const Origin& origin, DWORD* flags, bool* is_costly);
+  // asked to revert. A suspect may have ended the host that it shared. Given along with the mail again, that sends it
+  // to the host apart at once.
+  HRESULT processItem(IStream* properties, IStream* mail, const Origin& origin, DWORD* flags, bool* is_suspect);
 
   // Whether the filters can scan a mail of that size on which none can fail.
   bool CanScan(ULONGLONG size);
 
  private:
   HRESULT ScanBesideOthers(const Origin& origin, const ScanSource::Scanning& scan);
-  HRESULT ScanApart(const ScanSource::Scanning& scan, bool is_costly);
+  HRESULT ScanApart(const ScanSource::Scanning& scan, const char16_t** mark);
   ScanSource& HostFor(const Origin& origin, Standing standing);
 
   // For the harmless, for culprits, and several for strangers, or each could hold up all others.
@@ -69,7 +73,7 @@ class CItemSourceContext final {
                                                          kSharedPlaces[3], kSharedPlaces[4], kSharedPlaces[5]};
   Standings standings_;
   ScanSource apart_;
-  std::timed_mutex apart_lock_;  // held by whoever is scanned there
+  std::mutex apart_lock_;        // held by whoever is scanned there
   std::atomic<int> guests_ = 0;  // who are there, or wait
   const bool is_awaited_;
 };

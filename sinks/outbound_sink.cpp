@@ -101,7 +101,7 @@ class CSink final : public SinkObject<ISmtpOutCommandSink> {
 
  private:
   HRESULT ScanOnce(const MailEvent& event);
-  void Apply(const MailEvent& event, const Scan& scan, const ProcessedMark& mark) const;
+  void Apply(const MailEvent& event, Scan* scan, const ProcessedMark& mark) const;
 };
 
 HRESULT CSink::OnSmtpOutCommand(IUnknown*, IUnknown*, IMailMsgProperties* item, ISmtpOutCommandContext* context) {
@@ -138,27 +138,27 @@ HRESULT CSink::ScanOnce(const MailEvent& event) {
   if (sender && sender->id == smtp::kSenderLegacyExchange) {
     return LogInfo(u"[%ld] Invalid sender type: %ld", event.number, 2), S_OK;
   }
-  const std::optional<Scan> scan = ScanMail(event, nullptr);
+  std::optional<Scan> scan = ScanMail(event, nullptr);
   if (!scan) return S_OK;
+  if (SUCCEEDED(scan->result)) ArchiveAfter(event), Apply(event, &*scan, mark);
   if (FAILED(scan->result)) return FateOf(event, *scan) == Fate::kWaits ? E_PENDING : S_OK;
-  ArchiveAfter(event);
-  Apply(event, *scan, mark);
   ArchiveAfter(event);
   LogInfo(u"[%ld] Finished Message: %s", event.number, event.ShownMessageId());
   return S_OK;
 }
 
-void CSink::Apply(const MailEvent& event, const Scan& scan, const ProcessedMark& mark) const {
+void CSink::Apply(const MailEvent& event, Scan* scan, const ProcessedMark& mark) const {
   {
     const CSECHELPER hold;
     if (mark.IsSet()) {
       LogInfo(u"Message already updated by another SINK instance ...");
     } else {
+      KeepChangedMail(event, scan);
+      if (FAILED(scan->result)) return;
       mark.Set();
-      if (scan.flags & kScanModified) KeepChangedMail(event, scan.mail.get());
     }
   }
-  if (!(scan.flags & kScanNoNdr)) return;
+  if (!(scan->flags & kScanNoNdr)) return;
   LogInfo(u"[%ld] No NDR will be created for this message.", event.number);
   const HRESULT result = SuppressNdr(event.item);
   if (FAILED(result)) Log(Line::kDebugError, u"[%ld] Failed to set NONDR property: 0x%X", event.number, result);

@@ -162,12 +162,12 @@ bool IsJudged(IMailMsgProperties* item) {
   return HasMark(item, JudgedRange);
 }
 
-void MarkCostly(IMailMsgProperties* item) {
-  SetMark(item, CostlyRange);
+void MarkSuspect(IMailMsgProperties* item) {
+  SetMark(item, SuspectRange);
 }
 
-bool IsCostly(IMailMsgProperties* item) {
-  return HasMark(item, CostlyRange);
+bool IsSuspect(IMailMsgProperties* item) {
+  return HasMark(item, SuspectRange);
 }
 
 DWORD CountFailure(IMailMsgProperties* item) {

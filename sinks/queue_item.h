@@ -54,8 +54,8 @@ bool IsJudged(IMailMsgProperties* item);
 bool IsJunk(IMailMsgProperties* item);  // by its level
 HRESULT SuppressNdr(IMailMsgProperties* item);
 // Its scan takes much time: no event tries again whether it takes less.
-void MarkCostly(IMailMsgProperties* item);
-bool IsCostly(IMailMsgProperties* item);
+void MarkSuspect(IMailMsgProperties* item);
+bool IsSuspect(IMailMsgProperties* item);
 DWORD CountFailure(IMailMsgProperties* item);  // of its scans; how many there were
 
 // A recipient as the list router sees it.

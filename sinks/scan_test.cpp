@@ -335,6 +335,15 @@ TEST_F(SinksTest, OnlyAMailThatIsToBlameCountsAsSpam) {
   }
 }
 
+// As on a full disk.
+TEST_F(SinksTest, AMailThatCannotBeMarkedWaits) {
+  const std::u16string deed = DeedLine({.failed = QLS_ACTION_TAG_SUBJECT, .filter = u"Blacklist"});
+  FakeScanHost host(
+      [&](const ScanCall& call) { return call.Write(ORVEL_MTAMSGPROPS_DEEDS, com::Variant(deed)), S_OK; });
+  MakeSinks();
+  EXPECT_FALSE(FireSubmission(Receive(kFromNetwork).get()));
+}
+
 TEST_F(SinksTest, WhileTheFiltersFailMailWaitsForAnHour) {
   constexpr DWORD kMinute = 60'000;
   std::atomic<HRESULT> result = E_FAIL;
@@ -411,8 +420,9 @@ TEST(StandingsTest, HarmlessMailOfManySendersBuysAClientFewEnds) {
   EXPECT_EQ(standings.Of(regular), sinks::Standing::kHarmless);
 }
 
-// They would else hold up each other for hours, and those who may be innocent.
-TEST_F(SinksTest, CostlyMailsWaitForTheirTurnInTheQueue) {
+// While too many wait to be scanned apart.
+TEST_F(SinksTest, FurtherCostlyMailsWaitInTheQueue) {
+  constexpr int kPlaces = 20;
   std::atomic<int> apart = 0;
   std::atomic<bool> may_end = false;
   FakeScanHost host([&](const ScanCall& call) {
@@ -422,14 +432,22 @@ TEST_F(SinksTest, CostlyMailsWaitForTheirTurnInTheQueue) {
     return S_OK;
   });
   MakeSinks();
-  const com::Ptr<smtp::Mail> first = Receive(kFromNetwork), next = Receive(kFromNetwork);
-  std::jthread worker([&] { EXPECT_TRUE(FireSubmission(first.get())); });
-  while (apart == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  EXPECT_FALSE(FireSubmission(next.get()));
-  may_end = true;
-  worker.join();
+  std::mutex lock;
+  std::vector<com::Ptr<smtp::Mail>> put_off;
+  std::vector<std::thread> workers;
+  for (int i = 0; i < kPlaces + 2; ++i) {
+    workers.emplace_back([&] {
+      const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
+      if (FireSubmission(mail.get())) return;
+      const std::lock_guard hold(lock);
+      put_off.push_back(mail);
+      may_end = put_off.size() == 2;
+    });
+  }
+  for (std::thread& worker : workers) worker.join();
+  EXPECT_EQ(apart, kPlaces);
   const int scans = host.scans();
-  EXPECT_TRUE(FireSubmission(next.get()));
+  EXPECT_TRUE(FireSubmission(put_off.at(0).get()));
   EXPECT_EQ(host.scans(), scans + 1) << "only apart";
 }
 

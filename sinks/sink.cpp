@@ -219,16 +219,17 @@ std::optional<Scan> Sink::ScanMail(const MailEvent& event, const Connection* con
   if (FAILED(SavePropertiesToStream(properties.get(), &scan.properties))) return scan;
 
   Log(traits_.scan_line, u"-->ProcessMessage(%ld)", event.number);
-  bool is_costly = IsCostly(event.item);
+  bool is_suspect = IsSuspect(event.item);
   Origin origin;
   ReadText(event.item, smtp::kConnectionAddress, kLongestAddress, &origin.client);
   if (const auto sender = ReadSenderAddress(event.item, traits_.sender_kinds)) origin.sender = sender->text;
   scan.result = com::Guard([&] {
-    return scan_source_.processItem(scan.properties.get(), scan.mail.get(), origin, &scan.flags, &is_costly);
+    return scan_source_.processItem(scan.properties.get(), scan.mail.get(), origin, &scan.flags, &is_suspect);
   });
-  if (is_costly) MarkCostly(event.item);
+  if (is_suspect) MarkSuspect(event.item);
   Log(traits_.scan_line, u"   ProcessMessage(%ld)<--", event.number);
   scan.deeds = DeedsIn(scan.properties.get());
+  if (SUCCEEDED(scan.result) && LacksMarks(ReadDeeds(scan.deeds))) scan.result = STG_E_WRITEFAULT;
   MarkScanned(event.item, scan.result, scan.flags, scan.deeds);
   if (SUCCEEDED(scan.result)) failing_since_ = 0;
   if (FAILED(scan.result)) {
@@ -247,11 +248,11 @@ Sink::Fate Sink::FateOf(const MailEvent& event, const Scan& failed) {
   ULONGLONG since = 0;
   if (failing_since_.compare_exchange_strong(since, now)) since = now;
   // Who tries a mail wants to know how it ends.
-  const bool is_hopeless = event.is_trial || (!IsBystander(failed.result) && CountFailure(event.item) >= kMostFailures);
+  const bool is_hopeless = !IsBystander(failed.result) && (event.is_trial || CountFailure(event.item) >= kMostFailures);
   if (!is_hopeless && now - since < kHour) return Fate::kWaits;
   DWORD size = 0;
   event.item->GetContentSize(&size, nullptr);
-  if (!scan_source_.CanScan(size)) return Fate::kGoesOn;
+  if (!scan_source_.CanScan(size)) return event.is_trial ? Fate::kWaits : Fate::kGoesOn;
   failing_since_ = 0;
   return is_hopeless ? Fate::kUnreadable : Fate::kWaits;
 }
@@ -268,12 +269,14 @@ void Sink::ArchiveFailure(const MailEvent& event) const {
   ArchiveMessage(event.item, traits_.sender_kinds, path);
 }
 
-HRESULT KeepChangedMail(const MailEvent& event, IStream* mail) {
+void KeepChangedMail(const MailEvent& event, Scan* scan) {
+  if (!(scan->flags & kScanModified)) return;
   LogInfo(u"[%ld] CF_MODIFY_CONTENT", event.number);
-  EnsureTrailingCrlf(mail);
-  const HRESULT result = WriteBackContent(mail, event.item);
-  if (SUCCEEDED(result)) MarkChangedContent(event.item);
-  return result;
+  EnsureTrailingCrlf(scan->mail.get());
+  const HRESULT result = WriteBackContent(scan->mail.get(), event.item);
+  if (SUCCEEDED(result)) return MarkChangedContent(event.item);
+  scan->result = result;
+  MarkScanned(event.item, result, scan->flags, scan->deeds);
 }
 
 }  // namespace sinks

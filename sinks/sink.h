@@ -107,8 +107,8 @@ class Sink {
 // Held while a sink is made or goes away.
 std::mutex& SinksLock();
 
-// The changed mail takes the place of the one in the queue, if all of it can be written.
-HRESULT KeepChangedMail(const MailEvent& event, IStream* mail);
+// A changed mail takes the place of the one in the queue. Unless all of it can be written, the scan has failed.
+void KeepChangedMail(const MailEvent& event, Scan* scan);
 
 struct ISink : IDispatch {
   static constexpr IID kId = sys::Guid("{EE982ABE-343D-44A2-B908-E4E9C24F322E}");

@@ -27,7 +27,7 @@ constexpr GUID ProcessedRange =
     sys::Guid("{5104C569-92C4-4616-AD38-16A07B81D334}");  // a number: scanned on its way out
 constexpr GUID JudgedRange =
     sys::Guid("{3F6A1C84-0D5B-4B7E-A2C9-71E84D09B35A}");  // a number: the filters of accepted mail have seen it
-constexpr GUID CostlyRange = sys::Guid("{A1C8E6D0-2B7F-4C53-9E64-5F0D3B8A7C12}");  // a number: its scan takes much time
+constexpr GUID SuspectRange = sys::Guid("{A1C8E6D0-2B7F-4C53-9E64-5F0D3B8A7C12}");   // a number: it may end scan hosts
 constexpr GUID FailuresRange = sys::Guid("{6E2D9B17-4FA3-4C86-B5D0-91C7E8A23F64}");  // a number: its scans that failed
 // How the mail's last scan ended, for those who tell people: two numbers, an HRESULT and bits of ScanFlag. Without a
 // scan it is absent or S_FALSE.

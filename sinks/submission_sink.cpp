@@ -86,11 +86,11 @@ void StampLevel(const MailEvent& event, IStream* properties) {
   }
 }
 
-void TreatAsSpam(const MailEvent& event, const Scan& scan) {
+void TreatAsSpam(const MailEvent& event, Scan scan) {
   constexpr DWORD kCertainSpam = 9;
   LogInfo(u"[%ld] Cannot be scanned, setting SCL Value to %ld", event.number, kCertainSpam);
   if (FAILED(StampScl(event.item, kCertainSpam))) return;
-  if (scan.flags & kScanModified) KeepChangedMail(event, scan.mail.get());  // its subject is tagged
+  KeepChangedMail(event, &scan);  // its subject is tagged
   MarkJudged(event.item);
   MarkScanned(event.item, scan.result, kScanHasSpamLevel, scan.deeds);
 }
@@ -150,8 +150,9 @@ HRESULT CSink::OnMessageSubmission(IMailMsgProperties* item, IUnknown*, void*) {
 }
 
 HRESULT CSink::ScanAndApply(const Address& sender, const MailEvent& event, const Connection& connection) {
-  const std::optional<Scan> scan = ScanMail(event, &connection);
+  std::optional<Scan> scan = ScanMail(event, &connection);
   if (!scan) return S_OK;
+  if (SUCCEEDED(scan->result)) KeepChangedMail(event, &*scan);
   if (FAILED(scan->result)) {
     const Fate fate = FateOf(event, *scan);
     if (fate == Fate::kWaits) return E_PENDING;
@@ -163,7 +164,6 @@ HRESULT CSink::ScanAndApply(const Address& sender, const MailEvent& event, const
   MarkJudged(event.item);
   // Most senders of such mail are forged.
   if (HasObjection(ReadDeeds(scan->deeds))) SuppressNdr(event.item);
-  if (scan->flags & kScanModified) KeepChangedMail(event, scan->mail.get());
   if (scan->flags & kScanHasSpamLevel) StampLevel(event, scan->properties.get());
   ArchiveAfter(event);
   if (scan->flags & (kScanDelete | kScanQuarantine)) {

@@ -6,6 +6,7 @@ namespace {
 
 using suite_testing::Service;
 using testing::AllOf;
+using testing::ContainsRegex;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -61,11 +62,11 @@ TEST_F(CommandMailTest, EndsSilentlyOrWithAReportAndNeverLeaves) {
       {service.address(), "ann@localhost", {kRobot, "cy@localhost"}, false},
       {service.address(), "di@localhost", {"\"robot\"@quillon.invalid"}, false},
       {service.address(), "ed@localhost", {"robot@quillon.invalid."}, false},
-      {service.address(), "crash@localhost", {kRobot}, false},
+      {service.address(), "abort@localhost", {kRobot}, false},
       {socket, "command@localhost", {kRobot}, false},
   };
   const auto is_report =
-      AllOf(HasSubstr("not taken as a command"), HasSubstr("Subject: order"), Not(HasSubstr("secret")));
+      AllOf(HasSubstr("not taken as a command"), ContainsRegex("Subject: .*order"), Not(HasSubstr("secret")));
   for (const auto& c : cases) {
     ASSERT_THAT(SmtpClient(c.server).SendMail(c.sender, c.recipients, kCommand), StartsWith("250"));
     if (!c.is_taken) {

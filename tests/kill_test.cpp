@@ -82,11 +82,7 @@ TEST_F(KillTest, NoAcceptedMailIsLost) {
   Service service;
   ASSERT_TRUE(installation_.Within([this] { return IsQueueEmpty(); })) << service.Output();
   std::set<int> missing = accepted_;
-  const std::string mailbox = smtp::MailboxFolder("bob@localhost");
-  std::vector<std::string> mails = testing_support::FilesIn(mailbox + "/new");
-  // What could not be scanned since the scan host died again and again counts as spam.
-  std::ranges::move(testing_support::FilesIn(mailbox + "/.Junk/new"), std::back_inserter(mails));
-  for (const std::string& mail : mails) {
+  for (const std::string& mail : testing_support::FilesIn(smtp::MailboxFolder("bob@localhost") + "/new")) {
     const size_t id = mail.find("Message-ID: <");
     ASSERT_NE(id, mail.npos);
     int number = 0;

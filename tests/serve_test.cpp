@@ -105,8 +105,7 @@ TEST_F(ServeTest, MailWaitsForAScanHost) {
   Service service;
   SmtpClient client(service.address());
   EXPECT_THAT(client.SendMail("change@example.com", {"bob@localhost"}, kMail), StartsWith("250"));
-  WaitFor(service, "not scanned after it was accepted: the program " + program + " is missing");
-  WaitFor(service, "the filters cannot judge it now; they get it again in 4 seconds");
+  WaitFor(service, "the filters cannot judge it now: the program " + program + " is missing");
 
   ASSERT_TRUE(sys::MoveFile(elsewhere, program, false));
   EXPECT_THAT(WaitForMail("bob@localhost"), HasSubstr("\r\nX-Changed: yes\r\n"));

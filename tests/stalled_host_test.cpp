@@ -82,9 +82,8 @@ TEST_F(StalledHostTest, OnlyThePoisonousMailWaits) {
   installation_.WaitForScan();
   LetTimeRunOut(service);
 
-  WaitFor(service, "not scanned after it was accepted: the scan host ended while it was at work");
   for (const char* other : kOthers) EXPECT_THAT(WaitForMail(other), HasSubstr(kScanned)) << other;
-  WaitFor(service, "the filters cannot judge it now");
+  WaitFor(service, "the filters cannot judge it now: the scan host ended while it was at work");
   installation_.LetScanEnd();  // the file is still that of the ended host
   installation_.WaitForScan();
   installation_.LetScanEnd();

@@ -141,7 +141,7 @@ HRESULT InvokeAction(DWORD actions, bool marks_for_archives, IPropertyBag* bag, 
   const DWORD remaining = actions & ~(kTags | kActionsOfTheEngine);
   ComposeForwardSubjects(bag, remaining);
   HRESULT result = handled->failed ? E_FAIL : S_OK;
-  if (remaining) {
+  if (remaining && !handled->failed) {  // else the mail is scanned again, and nobody is to get a copy each time
     result = Submit(remaining, bag, channels);
     if (FAILED(result)) {
       const auto failed = ReadProperty(bag, QLS_ACTIONS_PROP_FAILED_ACTIONS);

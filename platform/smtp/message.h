@@ -33,7 +33,7 @@ enum MessageProperty : DWORD {
   kMessageId = 0x1020,      // as it stands in the header
   kSenderOther = 0x102E,
   kIsTrial = 0x1F00,            // a number; the mail is only tried, and goes nowhere
-  kAnswerReason = 0x1F01,       // why a handler of the data event has turned the mail away, for the journal
+  kAnswerReason = 0x1F01,       // why a handler has turned the mail away or cannot judge it now, for people
   kQueueId = 0x1F02,            // by which the journal knows the mail; a GUID without braces
   kRefusedRecipients = 0x1F03,  // whom the client has named too, and was refused: a wide text, an address a line
   kReportedClient = 0x1F04,     // on a report: the address of the client whose mail it tells of, if there was one

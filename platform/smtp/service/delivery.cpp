@@ -55,14 +55,17 @@ void Delivery::Tell(std::string_view format, const T&... values) const {
 
 std::optional<NextStep> Delivery::Run(Stage stage) {
   CountTime(stage);
-  if (stage == Stage::kHere && !Submit()) return WaitForHandler();
-  if (stage == Stage::kHere) DoWhatCanBeDoneHere();
-  if (stage == Stage::kHere && !PrepareToLeave()) return WaitForHandler();
+  if (stage == Stage::kHere) {
+    is_judged_ = Submit();
+    if (is_judged_) DoWhatCanBeDoneHere();
+    is_judged_ = is_judged_ && PrepareToLeave();
+    if (!is_judged_) PutOff();
+  }
   if (stage == Stage::kMailServer) SendToMailServer();
   if (stage == Stage::kNextHop) Transfer(rules_.next_hop, Waiting(Kind::kRemote), {});
   TellOutcomes();
   if (stage == Stage::kHere || stage == Stage::kReport) ReportFailures();
-  if (stage == Stage::kHere && !IsOver()) {
+  if (stage == Stage::kHere && is_judged_ && !IsOver()) {
     if (const std::optional<Stage> transfer = PrepareTransfer()) return NextStep{*transfer};
   }
   return EndAttempt(stage);
@@ -98,14 +101,12 @@ std::optional<NextStep> Delivery::EndAttempt(Stage stage) {
   if (was_transfer && std::ranges::any_of(mail_->record().recipients, has_failed)) return NextStep{Stage::kReport};
   rules_.copies.Release(mail_->id());
   if (waits_for_server_ && Waiting(Kind::kList).empty()) return NextStep{stage, kLongestPauseOfServer};
-  const DWORD seconds = NextPause(kFirstPause, kLongestPause);
+  const DWORD first = is_judged_ ? kFirstPause : kFirstPauseOfHandler;
+  const DWORD seconds = queued_.pause =
+      std::clamp(queued_.pause * 3 / 2, first, is_judged_ ? kLongestPause : kLongestPauseOfHandler);
   seconds < 60 ? Tell("the next attempt is in %lu seconds", seconds)
                : Tell("the next attempt is in %lu minutes", seconds / 60);
   return NextStep{Stage::kHere, seconds};
-}
-
-DWORD Delivery::NextPause(DWORD first, DWORD longest) {
-  return queued_.pause = std::clamp(queued_.pause * 3 / 2, first, longest);
 }
 
 // Otherwise the next attempt delivers it to all once more.
@@ -203,13 +204,13 @@ bool Delivery::PrepareToLeave() {
   return true;
 }
 
-// No server is waited for, so the next attempt is made at its own time.
-NextStep Delivery::WaitForHandler() {
-  Save();
-  rules_.copies.Release(mail_->id());
-  const DWORD seconds = NextPause(kFirstPauseOfHandler, kLongestPauseOfHandler);
-  Tell("the filters cannot judge it now; they get it again in %lu seconds", seconds);
-  return {Stage::kHere, seconds};
+// Until a handler can judge it.
+void Delivery::PutOff() {
+  const std::string reason = mail_->record().properties.Text(kAnswerReason);
+  const std::string text = "the filters cannot judge it now" + (reason.empty() ? "" : ": " + reason);
+  for (Recipient& recipient : mail_->record().recipients) {
+    if (!recipient.is_done) Settle(&recipient, {Answer::kLater, text});
+  }
 }
 
 void Delivery::SettleWithHandler() {

@@ -62,12 +62,11 @@ class Delivery {
 
   void CountTime(Stage stage);
   void Save();
-  DWORD NextPause(DWORD first, DWORD longest);
   void RequireFlushed(bool has_mailboxes_flushed);
   void DoWhatCanBeDoneHere();
   bool Submit();
   bool PrepareToLeave();
-  NextStep WaitForHandler();
+  void PutOff();
   void BeginAgainForLists();
   void SettleWithHandler();
   void StoreInMailboxes();
@@ -101,6 +100,7 @@ class Delivery {
   const com::Ptr<Mail> mail_;
   std::vector<Outcome> outcomes_;  // of which the journal has not heard
   bool waits_for_server_ = false;
+  bool is_judged_ = true;
 };
 
 }  // namespace smtp

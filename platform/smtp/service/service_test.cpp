@@ -126,7 +126,7 @@ TEST_F(ServiceTest, AMailThatNoFilterCanJudgeNowWaitsForThem) {
   handlers_.outbound = pends_thrice(2);
   Start();
   Send("ann@here", {"eve@there", "bob@here"});
-  for (const char* const pause : {"again in 4 seconds", "again in 6 seconds", "again in 9 seconds"}) {
+  for (const char* const pause : {"is in 4 seconds", "is in 6 seconds", "is in 9 seconds"}) {
     ASSERT_TRUE(IsTold(pause, 100)) << pause;
     EXPECT_THAT(MailsOf("bob@here"), IsEmpty());
     EXPECT_THAT(next_hop_.mails(), IsEmpty());
@@ -134,7 +134,7 @@ TEST_F(ServiceTest, AMailThatNoFilterCanJudgeNowWaitsForThem) {
   ASSERT_TRUE(IsQueueEmpty(1000)) << Journal();
   EXPECT_THAT(next_hop_.mails(), SizeIs(1));
   EXPECT_THAT(MailsOf("bob@here"), SizeIs(1));
-  EXPECT_EQ(TimesTold("the filters cannot judge it now"), 6);
+  EXPECT_EQ(TimesTold("the filters cannot judge it now"), 1);
 }
 
 TEST_F(ServiceTest, MailThatWaitsForOtherMachinesHoldsUpNoOther) {

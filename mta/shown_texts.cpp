@@ -132,6 +132,7 @@ std::set<std::string> NamedRoots(IMimeEntity* related) {
   std::set<std::string> roots;
   const std::string type = text::ToUtf8(FirstHeader(related, "Content-Type").value_or(u""));
   for (const mime::Parameter& start : mime::ParametersNamed("start", type)) roots.insert(Bare(start.text));
+  roots.erase("");  // which a part without an id would have
   return roots;
 }
 

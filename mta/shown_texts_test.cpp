@@ -121,6 +121,7 @@ TEST(ShownTexts, AreReadAsPeopleReadThem) {
                  {plain, Part("text/html", "page", "Content-ID: <a@b>\r\n"), Text("other")}),
        "<page> |plain |other"},
       {Multipart("related; start=a", {plain, page}), "plain |<page>"},
+      {Multipart("related; start=\"\"", {Part("text/html", "page", "Content-ID: <a>\r\n"), plain}), "<page> |plain"},
       {Part("text/plain; format=flowed; DelSp=Yes", "a lot \r\n tery \r\n \r\nis\r\nhere"),
        "a lottery\r\nis\r\nhere (a lot \r\n tery \r\n \r\nis\r\nhere)"},
       {Part("text/plain; format=flowed; delsp=yes", "PiBjaCAKPiBlYXA=", "Content-Transfer-Encoding: base64\r\n"),

@@ -181,10 +181,11 @@ void Reader::ReadTag(const Tag& tag) {
   const bool is_html = tag.is_end ? (tree_.End(tag.name), false) : tree_.Start(element_);
   if (is_html) pieces_.BeginElement();
   if (!wants_text()) return;
-  if (tag.name == "br")
+  const Tree::Borders borders = tree_.TakeBorders();
+  if (tag.name == "br" && borders.seen != Tree::Border::kGap)
     seen_.BreakLine(tree_.LookOfText().is_displayed);
   else
-    seen_.Part(tree_.TakeBorders());
+    seen_.Part(borders);
 }
 
 void Reader::ReadAttributes(const Tag& tag) {

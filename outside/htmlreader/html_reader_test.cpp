@@ -84,6 +84,7 @@ TEST(HtmlReader, TellsWhatPeopleDontSee) {
     std::u16string_view hidden;
   } kCases[] = {
       {u"Buy ch<b hidden>x</b>eap pills<br>now", u"Buy cheap pills\r\nnow", u"Buy chxeap pills\r\n"},
+      {u"Buy ch<br style='display:none'>eap pills", u"Buy cheap pills", u"Buy ch eap pills\r\n"},
       {u"<div>ch<i style='color:red; DISPLAY : none!important'>x<i>y</i></i>eap</div>now", u"cheap\r\nnow",
        u"chxyeap\r\n"},
       {u"ch<span style=\"font-size:0px\">x</span>eap", u"cheap", u"chxeap\r\n"},

@@ -260,7 +260,8 @@ bool Tree::Start(const Element& element) {
   if ((traits & kHeading) && (top().traits & kHeading)) Pop();
   if (traits & kVoid) {
     Style style = StyleOfNext(open_.size() - 1, element.name, element.said);
-    const bool has_gap = element.name == "img" && style.Is(Style::kDisplayed, true);
+    const bool is_displayed = style.Is(Style::kDisplayed, true);
+    const bool has_gap = (element.name == "img" && is_displayed) || (element.name == "br" && !is_displayed);
     style = {};
     style.Say(Style::kGap, has_gap);
     if ((traits & kLine) || has_gap) Part({.traits = traits, .style = style, .look = LookOfText()});

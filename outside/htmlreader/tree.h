@@ -54,8 +54,8 @@ class Tree {
   const Look& LookOfText();
 
   // How the last tag parts the text around it.
-  // Pieces that stand beside one another are one word or two, as the gap may be: mostly one around a picture or a
-  // margin, and mostly two around a floating box or between cells, at whose ends no blank shows.
+  // Pieces that stand beside one another are one word or two, as the gap may be: mostly one around a picture, a
+  // margin or a hidden break, and mostly two around a floating box or between cells, at whose ends no blank shows.
   enum class Border : std::uint8_t { kNone, kGap, kBox, kCell, kLine };
   struct Borders {
     Border seen = Border::kNone;

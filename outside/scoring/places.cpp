@@ -186,8 +186,7 @@ void PlaceReader::AddText(std::u16string_view text, Places* places) const {
   const std::string line = Flowing(text);
   AddWords(text, line, &(*places)[kText]);
   re2::StringPiece link;
-  const size_t end = std::min(line.size(), kMostMarkup);  // a long text may have many
-  for (size_t at = 0; written_link_.Match(line, at, end, RE2::UNANCHORED, &link, 1);) {
+  for (size_t at = 0; written_link_.Match(line, at, line.size(), RE2::UNANCHORED, &link, 1);) {
     AddLine({link.data(), link.size()}, &(*places)[kLinks]);
     at = size_t(link.data() - line.data()) + link.size();
   }

@@ -116,6 +116,7 @@ TEST_F(ScoringTest, EachPlaceHoldsItsPartOfTheMailDecoded) {
   EXPECT_EQ(Score("Content-Type: message/rfc822\r\n\r\nSubject: x\r\n\r\ncheap pills"), 10u);
   ASSERT_EQ(Load("R 10 links ^http://bad\\.example/a$"), kSuccess);
   EXPECT_EQ(Score("Content-Type: text/html\r\n\r\n<base href='http://bad.example/'><a href=a>"), 10u);
+  EXPECT_EQ(Score("\r\n" + std::string(100'000, 'x') + " http://bad.example/a"), 10u);
   ASSERT_EQ(Load("R 10 wordless <img"), kSuccess);
   EXPECT_EQ(Score("Content-Type: text/html\r\n\r\n<a href=a><img src=b alt='" + std::string(60, 'x') + "'></a>"), 10u);
   EXPECT_EQ(Score("Content-Type: text/html\r\n\r\n<a href=a><img src=b></a>" + std::string(60, 'x')), 0u);

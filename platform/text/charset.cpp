@@ -238,8 +238,12 @@ icu::LocalUConverterPointer OpenConverter(DWORD code_page) {
 }
 
 std::optional<Charset> FindCharset(std::string_view name) {
-  if (const Entry* const entry = Find(name)) return Charset{entry->name, entry->family, entry->encoding};
-  return StartsNoCaseAscii(name, "x-") ? FindCharset(name.substr(2)) : std::nullopt;
+  const Entry* entry = Find(name);
+  if (!entry) {
+    while (StartsNoCaseAscii(name, "x-")) name.remove_prefix(2);
+    entry = Find(name);
+  }
+  return entry ? std::optional(Charset{entry->name, entry->family, entry->encoding}) : std::nullopt;
 }
 
 std::optional<Charset> CharsetInPage(std::string_view page) {

@@ -25,9 +25,7 @@ using Texts = std::vector<ShownText>;
 
 constexpr std::u16string_view kMail = u"message/rfc822";
 
-// Mail programs show a text without a name whatever it is called.
 bool IsFile(IMimeEntity* part) {
-  if (FileNameOf(part).empty()) return false;
   const std::u16string disposition = FirstHeader(part, "Content-Disposition").value_or(u"");
   return text::EqualNoCaseAscii(text::Trim(disposition.substr(0, disposition.find(u';'))), u"attachment");
 }

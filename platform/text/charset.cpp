@@ -18,14 +18,14 @@ namespace text {
 namespace {
 
 struct Entry {
-  const char* name;
+  std::string_view name;
   DWORD family;
   DWORD encoding;
   const char* converter;  // as ICU itself calls it
 };
 
 // The first entry of a converter is the one that its other names mean.
-const Entry kCharsets[] = {
+constexpr Entry kCharsets[] = {
     {"utf-8", 1200, 65001, "UTF-8"},
     {"us-ascii", 1252, 20127, "US-ASCII"},
     {"iso-8859-1", 1252, 28591, "ISO-8859-1"},
@@ -95,9 +95,8 @@ const Entry kCharsets[] = {
 };
 
 // Other names of these charsets: converters of ICU without an entry of their own, and what only browsers know.
-const struct {
-  const char* name;
-  const char* charset;
+constexpr struct {
+  std::string_view name, charset;
 } kOtherNames[] = {
     {"ibm-1383_P110-1999", "gb2312"},
     {"ibm-5478_P100-1995", "gb2312"},
@@ -243,7 +242,7 @@ std::optional<Charset> FindCharset(std::string_view name) {
     while (StartsNoCaseAscii(name, "x-")) name.remove_prefix(2);
     entry = Find(name);
   }
-  return entry ? std::optional(Charset{entry->name, entry->family, entry->encoding}) : std::nullopt;
+  return entry ? std::optional(Charset{std::string(entry->name), entry->family, entry->encoding}) : std::nullopt;
 }
 
 std::optional<Charset> CharsetInPage(std::string_view page) {

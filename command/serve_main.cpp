@@ -14,7 +14,6 @@
 #include "command/output.h"
 #include "command/own_domains.h"
 #include "command/product.h"
-#include "command/records_notice.h"
 #include "command/robot_mail.h"
 #include "command/scan_notes.h"
 #include "command/service_keeper.h"
@@ -151,7 +150,6 @@ void ServeMail(sys::ServiceHost* status, sys::Event* stop) {
   const FrontServers front_servers(Tell);
   SenderVouching vouching(Tell);
   const SettingsNotice settings_notice(Tell);
-  const RecordsNotice records_notice(Tell);
   smtp::Service service(settings, WithScanNotes(handlers, Tell),
                         {.is_local = [&](std::string_view address) { return domains.Has(address); },
                          .journal = Tell,

@@ -1,14 +1,11 @@
-// Tests of what the service tells about its settings, and the place of its records, while it runs.
+// Tests of what the service tells about its settings while it runs.
 #include "command/settings_notice.h"
 
 #include <gmock/gmock.h>
 
-#include "command/records_notice.h"
-#include "common/passwords/passwords.h"
 #include "platform/ado/open_file.h"
 #include "platform/system/file.h"
 #include "platform/testing/clock.h"
-#include "platform/testing/database_server.h"
 #include "platform/testing/installation.h"
 
 namespace {
@@ -17,8 +14,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-template <class Notice>
-class NoticeTest : public testing::Test {
+class SettingsNoticeTest : public testing::Test {
  protected:
   // What has been told after some minutes, which end early with so many lines.
   std::vector<std::string> PassMinutes(size_t expected) {
@@ -38,13 +34,11 @@ class NoticeTest : public testing::Test {
   testing_support::TestClock clock_;
   std::mutex lock_;
   std::vector<std::string> lines_;
-  const Notice notice_{[this](std::string_view line) {
+  const SettingsNotice notice_{[this](std::string_view line) {
     const std::lock_guard hold(lock_);
     lines_.emplace_back(line);
   }};
 };
-using SettingsNoticeTest = NoticeTest<SettingsNotice>;
-using RecordsNoticeTest = NoticeTest<RecordsNotice>;
 
 TEST_F(SettingsNoticeTest, TellsOnceThatALockStaysAndOnceThatItIsGone) {
   EXPECT_THAT(PassMinutes(0), IsEmpty());
@@ -61,21 +55,6 @@ TEST_F(SettingsNoticeTest, TellsOnceOfATornPageAndOnceThatItIsMended) {
   EXPECT_THAT(PassMinutes(1), ElementsAre(HasSubstr("config.mdb is damaged.")));
   ASSERT_TRUE(sys::ReplaceFile(file_, whole));
   EXPECT_THAT(PassMinutes(2), ElementsAre(HasSubstr("is damaged"), HasSubstr("no longer damaged")));
-}
-
-TEST_F(RecordsNoticeTest, TellsThatRecordsWaitForTheirServer) {
-  EXPECT_THAT(PassMinutes(0), IsEmpty());
-  testing_support::DatabaseServer server;
-  const std::u16string key = passwords::ScrambleKey(passwords::Kind::kLogDatabase);
-  ado::NewCommand(ado::OpenConfiguration(),
-                  u"UPDATE datalogdb SET dbbackend = 1, dbserver = ?, dbdatabase = 'records', dbuser = 'quillon', "
-                  u"dbpass = ? WHERE id = 1")
-      ->Execute({com::Variant(text::FromUtf8(server.address())),
-                 com::Variant(passwords::ScramblePassword(key, text::FromUtf8(server.kPassword)))});
-  server.Stop();
-  EXPECT_THAT(PassMinutes(1), ElementsAre(HasSubstr("wait on this machine")));
-  server.Start();
-  EXPECT_THAT(PassMinutes(2), ElementsAre(HasSubstr("refused"), HasSubstr("reach their database again")));
 }
 
 }  // namespace

@@ -9,16 +9,14 @@
 
 namespace datalog {
 
-std::string FaultOfRecordsServer(std::function<bool()> is_cancelled) {
+std::string FaultOfRecordsServer() {
   CDatalogLogContext log;
   const std::string settings = sys::JoinPath(sys::InstallationFolder(), sys::kRegistryKeyFile);
   if (!log.ReadSettings(text::FromUtf8(settings).c_str(), u"datalogacquire", 1, 1)) return "";
   const std::optional<BackendSettings> backend = GetBackendDBSettings(log, 1);
   if (!backend || backend->kind != BackendKind::kServer) return "";
-  ado::Options options = ReadTimeouts(log);
-  options.is_cancelled = std::move(is_cancelled);
   try {
-    ado::NewConnection(std::move(options))->Open(backend->ConnectionString());
+    ado::NewConnection(ReadTimeouts(log))->Open(backend->ConnectionString());
     return "";
   } catch (const _com_error& error) {
     return text::ToUtf8(text::Trim(com::ReasonOf(error)));

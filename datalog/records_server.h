@@ -2,12 +2,11 @@
 // records_server.
 #pragma once
 
-#include <functional>
 #include <string>
 
 namespace datalog {
 
-// Why not. Empty when it can, and while the records go into a file. Waits for the server, unless that is cancelled.
-std::string FaultOfRecordsServer(std::function<bool()> is_cancelled = {});
+// Why not. Empty when it can, and while the records go into a file. Waits for the server.
+std::string FaultOfRecordsServer();
 
 }  // namespace datalog

@@ -1,8 +1,11 @@
 #include "datalog/transfer/backend_connection.h"
 
+#include <cstdio>
+
 #include "datalog/backend_file.h"
 #include "datalog/log/cache.h"
 #include "datalog/schema/manage_backend_database.h"
+#include "platform/com/described.h"
 #include "platform/system/clock.h"
 #include "platform/system/file.h"
 #include "platform/system/path.h"
@@ -36,6 +39,8 @@ Backend BackendConnector::GetBackendDBConnection(LONG database_id) {
   try {
     const std::optional<BackendSettings> settings = GetBackendDBSettings(log_, database_id);
     if (!settings || (settings->kind == BackendKind::kFile && !PrepareFile(database_id, *settings))) return {};
+    if (settings->kind == BackendKind::kServer) Connect(*settings);
+    TellOfServer(database_id, "");
     if (!PrepareSchema(database_id, *settings)) return {};
     log_.Info(u"Opening database.");
     Backend backend = {Connect(*settings), settings->kind};
@@ -47,8 +52,20 @@ Backend BackendConnector::GetBackendDBConnection(LONG database_id) {
   } catch (const _com_error& error) {
     log_.LogComError(error);
     log_.Error(u"General exception in GetBackendDBConnection.");
+    TellOfServer(database_id, text::ToUtf8(text::Trim(com::ReasonOf(error))));
     return {};
   }
+}
+
+// In the service's journal, which has what its programs write here. Nothing else shows it, for mail goes its way.
+void BackendConnector::TellOfServer(LONG database_id, const std::string& fault) {
+  if (options_.is_cancelled && options_.is_cancelled()) return;
+  if (fault.empty() ? out_of_reach_.erase(database_id) == 0 : !out_of_reach_.insert(database_id).second) return;
+  const std::string line =
+      fault.empty()
+          ? "The records of verdicts and mail reach their database again."
+          : "The records of verdicts and mail wait on this machine, for their database can't be used: " + fault;
+  std::fputs((line + "\n").c_str(), stderr);
 }
 
 bool BackendConnector::BackendSettingsChanged(LONG database_id) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 
 #include "datalog/backend_settings.h"
@@ -33,10 +34,12 @@ class BackendConnector {
   bool PrepareSchema(LONG database_id, const BackendSettings& settings) const;
   bool HasTables(const BackendSettings& settings) const;
   com::Ptr<_Connection> Connect(const BackendSettings& settings) const;
+  void TellOfServer(LONG database_id, const std::string& fault);
 
   const CDatalogLogContext& log_;
   const ado::Options options_;
   std::map<LONG, BackendSettings> last_settings_;
+  std::set<LONG> out_of_reach_;
   std::u16string renamed_;
   std::string set_aside_;  // the file whose latest records its successor still lacks
 };

@@ -206,6 +206,26 @@ TEST_P(RecordTransferTest, WhatTheDatabaseHasAlreadyDoesNotComeAgain) {
   EXPECT_EQ(std::pair(Count("log_in"), Waiting("log_in")), std::pair(72, 0));
 }
 
+TEST_F(FileTransferTest, TellsOnceThatRecordsWaitForTheirServerAndOnceThatTheyReachIt) {
+  UseServer();
+  StoreSettings();
+  server_->Stop();
+  LogTimes(NewLog(), Verdict());
+  const auto manager = NewManager();
+  const auto told = [&] {
+    testing::internal::CaptureStderr();
+    for (int i = 0; i < 4; ++i) manager->Transfer();
+    return testing::internal::GetCapturedStderr();
+  };
+  const std::string waiting = told();
+  EXPECT_THAT(waiting, HasSubstr("wait on this machine"));
+  EXPECT_THAT(waiting, HasSubstr("refused"));
+  EXPECT_EQ(std::ranges::count(waiting, '\n'), 1) << waiting;
+  server_->Start();
+  EXPECT_EQ(told(), "The records of verdicts and mail reach their database again.\n");
+  EXPECT_EQ(told(), "");
+}
+
 // Both sides are killed again and again in the middle of their work.
 TEST_P(RecordTransferTest, KillingLosesNoAnsweredRecordAndRepeatsNone) {
   constexpr int kKills = 4;

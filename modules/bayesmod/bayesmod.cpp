@@ -21,14 +21,17 @@ struct EarlyVerdict final : framework::Findings {
 // In millionths; see Spamcore::Judge. A good mail can bring along price lists, statistics and documentation.
 constexpr LONG kSurerIfApart = 160'000;
 
-// The first text and the others are judged each by themselves, so that neither excuse the other.
+// The texts that stand apart are judged each by itself, so that none excuse another.
 HRESULT Filter(const Spamcore::CSpamFilter& set, std::string_view text, LONG* verdict) {
-  const size_t own = std::min(text.find(Spamcore::kApart), text.size());
-  HRESULT result = set.Filter(text.data(), ULONG(own), verdict);
-  if (own == text.size() || FAILED(result)) return result;
-  LONG apart = 0;
-  result = set.Filter(text.data() + own + 1, ULONG(text.size() - own - 1), &apart);
-  *verdict = std::min(*verdict, apart + kSurerIfApart);
+  size_t end = std::min(text.find(Spamcore::kApart), text.size());
+  HRESULT result = set.Filter(text.data(), ULONG(end), verdict);
+  while (SUCCEEDED(result) && end < text.size()) {
+    text.remove_prefix(end + 1);
+    end = std::min(text.find(Spamcore::kApart), text.size());
+    LONG apart = 0;
+    result = set.Filter(text.data(), ULONG(end), &apart);
+    *verdict = std::min(*verdict, apart + kSurerIfApart);
+  }
   return result;
 }
 

@@ -145,10 +145,13 @@ std::string TextOf(std::span<const ShownText> texts, Worksheet* sheet) {
   return Write(reader.text());
 }
 
-// The first text and the others are judged each by themselves.
+// The first text, the others that people see and those that only some programs show are judged each by themselves.
 std::string BodyText(std::span<const ShownText> texts, Worksheet* sheet) {
   std::string body = TextOf(texts.first(1), sheet);
-  if (texts.size() > 1) body += Spamcore::kApart + TextOf(texts.subspan(1), sheet);
+  const auto apart = std::find_if(texts.begin() + 1, texts.end(), std::mem_fn(&ShownText::is_apart));
+  for (const std::span<const ShownText> others : {std::span(texts.begin() + 1, apart), std::span(apart, texts.end())}) {
+    if (!others.empty()) body += Spamcore::kApart + TextOf(others, sheet);
+  }
   if (body.empty()) Log().Info("No body to copy");
   return body;
 }

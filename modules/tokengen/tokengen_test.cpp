@@ -75,6 +75,8 @@ TEST_F(Tokengen, ComposesTheText) {
       {alternative, "bt0$0  rich"},
       {Mixed({plain, html}), "bt0$0  plain\frich"},
       {Mixed({Part("TEXT/Plain; name=notes.txt", "notes"), plain, html}), "bt0$0  notes\fplain\nrich"},
+      {Mixed({"Content-Disposition: attachment\r\n" + Part("text/plain", "notes"), plain, html}),
+       "bt0$0  plain\frich\fnotes"},
       {Part("x-text/plainer", "odd"), "bt0$0  odd"},
       {Mixed({Part("image/gif", "GIF\1")}), kNoText},
       {Mixed({plain, Part("message/rfc822", alternative)}),

@@ -11,14 +11,16 @@ constexpr ULONGLONG kLongestLimit = 150'000;  // nobody counts longer how much h
 constexpr ULONGLONG kLongestPause = 10'000;
 constexpr ULONGLONG kTimeToNextPlace = 4'000;  // where it has objected to more lately
 constexpr ULONGLONG kTimeToNextCut = 60'000;
-constexpr DWORD kMostInRow = 2;  // that it has put off for their own sake
+constexpr DWORD kMostInRow = 2;  // that it has put off for their own sake, as far as it has had none too many lately
 
 }  // namespace
 
-// Who was closed for a while takes so many mails in so much time. Spread out, they let others in between.
+// Who is closed for a while again, after about as many mails, takes so many in so much time. Spread out, they let
+// others in between. The first time it may have been away.
 void Appetite::NoteDecision(ULONGLONG now) {
   if (const ULONGLONG wait = TimeClosed(now); is_closed()) {
-    const bool is_limit = decisions_ > 1 && wait < kLongestLimit;
+    const auto [fewer, more] = std::minmax(decisions_, batch_);
+    const bool is_limit = fewer > 1 && (pause_ > 0 || 2 * fewer > more) && wait < kLongestLimit;
     if (wait >= kShortestLimit) pause_ = is_limit ? std::min((pause_ + wait / decisions_) * 9 / 10, kLongestPause) : 0;
     places_ = 1;
     batch_ = std::exchange(decisions_, 0);
@@ -32,11 +34,13 @@ void Appetite::NoteDecision(ULONGLONG now) {
 
 bool Appetite::NotePutOff(ULONGLONG now, bool has_enough, DWORD others) {
   if (is_closed()) return true;
-  if (++put_off_ <= kMostInRow && !has_enough) return false;
+  if (++put_off_ <= kMostInRow && !has_enough && now >= wary_until_) return false;
   wary_until_ = now + kLongestLimit;
   next_place_ = now + kTimeToNextPlace;
   places_ = std::min(places_, others);
-  if (places_ == 0) Close(now);
+  if (places_ > 0) return true;
+  // Some hang up now and then, and take the next one.
+  has_enough&& put_off_ == 1 && decisions_ > 0 ? void(places_ = 1) : Close(now);
   return true;
 }
 

@@ -17,6 +17,8 @@ struct Limits {
   ULONGLONG time;  // that it takes for a mail
   ULONGLONG best;  // for 300 of them
   size_t refusals;
+  size_t one_of = 1'000'000;  // which it always refuses, and takes the next
+  ULONGLONG outage = 0;       // that begins after half a second
 };
 
 const Limits kCases[] = {
@@ -28,6 +30,8 @@ const Limits kCases[] = {
     {"10 a minute", 1000, 10, kMinute, 100, 29 * kMinute, 250},
     {"5 in 10 seconds", 1000, 5, kMinute / 6, 100, 59 * kMinute / 6, 200},
     {"30 a minute on 3 connections", 3, 30, kMinute, 1000, 9 * kMinute, 100},
+    {"one of five is refused", 1000, 1000, kMinute, 100, 30'000, 100, 5},
+    {"an outage", 1000, 1000, kMinute, 100, 110'000, 60, 1'000'000, 100'000},
 };
 
 // A service that has 300 mails for such a server, step by step.
@@ -48,7 +52,8 @@ struct Transfers {
     last_beginning = now;
     next_try = now + 2000;
     if (now - period_start >= limits.period) period_start = now, in_period = 0;
-    const bool is_too_many = ends.size() >= limits.connections;
+    const bool is_out = now > 500 && now < 500 + limits.outage;
+    const bool is_too_many = ends.size() >= limits.connections || ++tries % limits.one_of == 0 || is_out;
     if (is_too_many || in_period >= limits.mails) {
       ++refusals;
       appetite.NotePutOff(now, is_too_many, DWORD(ends.size()));
@@ -65,7 +70,7 @@ struct Transfers {
 
   smtp::Appetite appetite{kMostPlaces};
   ULONGLONG now = 0, last_beginning = 0, next_try = 0, period_start = 0;
-  size_t in_period = 0, taken = 0, refusals = 0;
+  size_t in_period = 0, taken = 0, refusals = 0, tries = 0;
   std::vector<ULONGLONG> ends;  // of the mails that are there
 };
 

@@ -306,6 +306,7 @@ void Delivery::Transfer(RemoteServer& server, std::vector<Recipient*> recipients
                            .sender = mail_->Sender(),
                            .recipients = {},
                            .text = MakeOutgoingText(mail_->OpenContent().get(), changes),
+                           .is_own = queued_.is_own,
                            .is_odd = queued_.pause > kFirstPause};
   for (bool may_hang_up = true; !recipients.empty();) {
     outgoing.recipients.clear();
@@ -342,34 +343,28 @@ void Delivery::NoteExistence(const Recipient& recipient, const Answer& answer) c
 }
 
 void Delivery::Settle(Recipient* recipient, const Answer& answer) {
+  std::string_view outcome = "not yet delivered to";
   if (answer.kind == Answer::kTaken) {
+    outcome = "delivered to";
     recipient->is_done = true;
     queued_.unsaved_deliveries.insert(recipient->Address());
-    Note("delivered to", recipient->Address(), answer.text);
-  } else if (answer.kind == Answer::kStopped || (answer.kind != Answer::kRefused && !IsTooOld())) {
-    // People need to hear once why it waits, and not for days.
-    if (answer.text != recipient->last_answer) Note("not yet delivered to", recipient->Address(), answer.text);
-    if (answer.kind != Answer::kStopped) recipient->last_answer = answer.text;
-  } else {
+  } else if (answer.kind == Answer::kRefused || (answer.kind != Answer::kStopped && IsTooOld())) {
+    outcome = "cannot be delivered to";
     recipient->failure = answer.text;
-    Note("cannot be delivered to", recipient->Address(), answer.text);
+  } else if (answer.text == recipient->last_answer) {
+    return;  // people need to hear once why it waits, and not for days
+  } else if (answer.kind != Answer::kStopped) {
+    recipient->last_answer = answer.text;
   }
-}
-
-void Delivery::Note(std::string_view outcome, const std::string& recipient, const std::string& reason) {
-  const auto is_same = [&](const Outcome& noted) { return noted.text == outcome && noted.reason == reason; };
-  auto noted = std::ranges::find_if(outcomes_, is_same);
-  if (noted == outcomes_.end()) noted = outcomes_.insert(noted, {outcome, reason, {}});
-  noted->recipients.push_back(recipient);
+  outcomes_[{outcome, answer.text}].push_back(recipient->Address());
 }
 
 // Each recipient may have another one, and one mail must not fill the journal.
 void Delivery::TellOutcomes() {
-  const std::vector<Outcome> outcomes = std::exchange(outcomes_, {});
-  size_t others = 0;
-  for (size_t i = 0; i < outcomes.size(); ++i) {
-    const auto& [text, reason, recipients] = outcomes[i];
-    i < kMostNamed ? Tell("%s %s: %s", text, NameSome(recipients), reason) : void(others += recipients.size());
+  size_t told = 0, others = 0;
+  for (const auto& [outcome, recipients] : std::exchange(outcomes_, {})) {
+    ++told <= kMostNamed ? Tell("%s %s: %s", outcome.first, NameSome(recipients), outcome.second)
+                         : void(others += recipients.size());
   }
   if (others > 0) Tell("%lu more recipients have got other answers", DWORD(others));
 }

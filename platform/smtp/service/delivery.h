@@ -2,6 +2,7 @@
 // the event before it leaves, the next hop, and a report about those who can't get it.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -54,11 +55,6 @@ class Delivery {
 
  private:
   enum class Kind { kLocal, kRemote, kForHandler, kList };  // of a recipient
-  struct Outcome {
-    std::string_view text;
-    std::string reason;
-    std::vector<std::string> recipients;
-  };
 
   void CountTime(Stage stage);
   void Save();
@@ -76,7 +72,6 @@ class Delivery {
   void Transfer(RemoteServer& server, std::vector<Recipient*> recipients, const FieldChanges& changes);
   void NoteExistence(const Recipient& recipient, const Answer& answer) const;
   void Settle(Recipient* recipient, const Answer& answer);
-  void Note(std::string_view outcome, const std::string& recipient, const std::string& reason);
   void TellOutcomes();
   void ReportFailures();
   void ReportToSender(const std::vector<Recipient*>& failed);
@@ -98,7 +93,8 @@ class Delivery {
   const DeliveryRules& rules_;
   QueuedMail& queued_;
   const com::Ptr<Mail> mail_;
-  std::vector<Outcome> outcomes_;  // of which the journal has not heard
+  // The recipients of each, with its reason, of which the journal has not heard.
+  std::map<std::pair<std::string_view, std::string>, std::vector<std::string>> outcomes_;
   bool waits_for_server_ = false;
   bool is_judged_ = true;
 };

@@ -5,6 +5,8 @@
 #include "platform/net/url.h"
 #include "platform/smtp/service.h"
 #include "platform/smtp/service/smtp_path.h"
+#include "platform/system/clock.h"
+#include "platform/system/long_wait.h"
 #include "platform/system/uptime.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
@@ -23,8 +25,11 @@ constexpr ULONGLONG kMoment = 8'000;
 // In milliseconds too: how soon one mail asks for all others whether the server takes them again.
 constexpr ULONGLONG kShortestPause = 2'000, kLongestPause = 20'000;
 constexpr ULONGLONG kShortestLoginPause = 120'000, kLongestLoginPause = 30 * 60'000;
+constexpr auto kLongestQueue = 15s;  // for clients whose question finds no free connection
+constexpr DWORD kPauseOfQuestion = 100;
 constexpr ULONGLONG kTellingPeriod = 60 * 60'000;
-constexpr auto kLongWork = 10s;
+// Whoever takes longer leaves his place to others: how long it takes is up to the names and texts that strangers send.
+constexpr auto kLongQuestion = 500ms, kLongTransfer = 10'000ms;
 constexpr size_t kMostTooMany = 5;
 constexpr char kNoUtf8[] =
     "553 5.6.7 The next server takes only plain letters in the addresses of sender and recipient";
@@ -37,16 +42,22 @@ std::string WithGreeting(std::string url, const std::string& own_name) {
   return url.ends_with('/') ? url + own_name : url;
 }
 
-// Who says 421 or 432 may take the same mail when he has fewer.
+// Who says 421 or 432, or lets nobody begin, may take the same mail when he has fewer.
 bool HasEnough(const Answer& answer) {
   return answer.kind == Answer::kAway || answer.text.starts_with("421") || answer.text.starts_with("432");
+}
+
+// Then it is no reason to keep others waiting: a user whose mailbox is full, or a sender whom nobody finds.
+bool IsAboutAddress(const Answer& answer) {
+  const std::string_view status = StatusIn(answer.text);
+  return status.starts_with("4.1.") || status.starts_with("4.2.");
 }
 
 // Some servers refuse whoever is beyond the most recipients of a mail for ever. He may have a full mailbox instead, and
 // hears so when he is asked for without the others.
 bool MayBeOneTooMany(const Answer& answer) {
   const std::string_view status = StatusIn(answer.text);
-  return answer.text.starts_with("552") || answer.text.starts_with("452") || status == "5.5.3" || status == "4.5.3";
+  return answer.text.starts_with("552") || status == "5.5.3";
 }
 
 struct Counted {
@@ -75,7 +86,8 @@ std::vector<Answer> Offer(Dialogue* server, const OutgoingMail& mail) {
                       : too_many >= kMostTooMany ? answers.back()  // more would count as faults of ours
                       : can_write(recipient)     ? server->AddRecipient(recipient)
                                                  : no_utf8);
-    const bool is_one_more = MayBeOneTooMany(answers.back()) && std::ranges::any_of(answers, is_taken);
+    const bool is_put_off = answers.back().kind == Answer::kLater || MayBeOneTooMany(answers.back());
+    const bool is_one_more = is_put_off && std::ranges::any_of(answers, is_taken);
     if (is_one_more) answers.back().kind = Answer::kLater;
     too_many = is_one_more ? too_many + 1 : 0;
   }
@@ -91,13 +103,15 @@ RemoteServer::RemoteServer(std::string name, std::string url, Journal journal, c
   if (!exists()) return;
   RequireServer(name_, url_);
   curl_global_init(CURL_GLOBAL_DEFAULT);  // while no other thread uses it
+  refuses_login_ = !net::SplitUrl(url_).user.empty();
+  if (refuses_login_) absence_ = {Answer::kNone, "nobody has logged in yet"};
 }
 
-// Until the first login has succeeded one mail at a time tries it.
+// Until the first login has succeeded one at a time tries it.
 void RemoteServer::Start(DWORD most_connections) {
   appetite_ = Appetite(most_connections);
-  if (!net::SplitUrl(url_).user.empty()) appetite_.Close(sys::Uptime());
-  mails_.Start(most_connections, 0, kLongWork);
+  if (refuses_login_) appetite_.Close(sys::Uptime());
+  mails_.Start(most_connections, 0);
   Look();
 }
 
@@ -106,8 +120,8 @@ std::optional<Answer> RemoteServer::WhyNotTry(bool is_question) {
   const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
   const std::optional<Answer>& reason = is_question ? absence_ : trouble_;
-  ULONGLONG& next = is_question && !refuses_login_ ? next_question_ : next_try_;
-  if (reason && reason->kind == Answer::kAway && now < next) return reason;
+  ULONGLONG& next = is_question && !refuses_login_ ? next_greeting_ : next_try_;
+  if (reason && (is_question || reason->kind == Answer::kAway) && now < next) return reason;
   if (now >= next) next = now + (&next == &next_try_ ? Pause(now) : kMoment);
   return std::nullopt;
 }
@@ -125,7 +139,9 @@ void RemoteServer::SetLimits(ULONGLONG now) {
   DWORD places = appetite_.places();
   if (appetite_.is_closed()) places = appetite_.MayBeFull(now) ? 0 : 1;
   if (appetite_.is_closed() && now >= next_try_) places = std::min(mails_.at_work() + 1, appetite_.most_places());
-  mails_.Limit(places, appetite_.PauseFor(mails_.waiting()));
+  const bool takes_more = places == appetite_.most_places();  // as far as anybody knows
+  mails_.Limit(places - std::min<DWORD>(places, waiting_questions_), takes_more ? Schedule::kMostSlowOnes : 0,
+               appetite_.PauseFor(mails_.waiting()));
 }
 
 void RemoteServer::Look() {
@@ -142,6 +158,8 @@ void RemoteServer::Look() {
 }
 
 // Of a mail that it has put off before while it took others, only a fault of the server itself says something about it.
+// As long as it takes others, a connection that fails says nothing, nor does a stranger's mail: he may send any number
+// of those that it puts off.
 void RemoteServer::Learn(const OutgoingMail& mail, DWORD decisions_before, std::vector<Answer>* answers) {
   const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
@@ -155,20 +173,18 @@ void RemoteServer::Learn(const OutgoingMail& mail, DWORD decisions_before, std::
     appetite_.NoteDecision(now);
     trouble_.reset();
   } else {
-    const bool is_for_mail = mail.is_odd && !HasEnough(first) && !first.text.starts_with("451");
+    const bool is_common = HasEnough(first) || first.text.starts_with("451");
+    const bool is_exception = !IsRefusal(first.text) || (!mail.is_own && !HasEnough(first));
+    const bool is_for_mail =
+        IsAboutAddress(first) || (mail.is_odd && !is_common) || (is_exception && now - last_decision_ < kMoment);
     // What it has taken meanwhile was there beside this one.
-    const DWORD others = std::max(transfers_ - 1, decisions_ - decisions_before);
+    const DWORD others = std::max(connections_ - 1, decisions_ - decisions_before);
     const bool is_for_all = !is_for_mail && appetite_.NotePutOff(now, HasEnough(first), others);
     if (appetite_.is_closed() && !trouble_) next_try_ = now + Pause(now);
     if (appetite_.is_closed()) trouble_ = first;
     for (Answer& each : *answers) each.is_for_all = is_for_all;
   }
   SetLimits(now);
-}
-
-bool RemoteServer::is_away() {
-  const std::lock_guard hold(lock_);
-  return absence_ && !is_open_;
 }
 
 void RemoteServer::NoteAnswer() {
@@ -188,9 +204,9 @@ void RemoteServer::NoteFailure(const std::string& reason) {
   } else if (last_answer_ && now - *last_answer_ < kMoment) {
     return;
   }
-  if (!absence_) journal_(text::Format("The %s is away: %s", name_, reason));
+  if (!absence_ || absence_->kind != Answer::kAway) journal_(text::Format("The %s is away: %s", name_, reason));
   absence_ = {Answer::kAway, reason};
-  next_question_ = now + kMoment;
+  next_greeting_ = now + kMoment;
 }
 
 bool RemoteServer::MayWaitFor(const OutgoingMail& mail) const {
@@ -201,8 +217,13 @@ bool RemoteServer::MayWaitFor(const OutgoingMail& mail) const {
 // Without a text it is only asked.
 std::vector<Answer> RemoteServer::Converse(const OutgoingMail& mail, std::chrono::seconds patience) {
   const DWORD decisions_before = decisions_;
+  const Counted connection(connections_);
   bool is_told = !mail.text;
+  std::optional<sys::LongWait> leaves_place;
+  const Time start = std::chrono::steady_clock::now();
   Dialogue server(url_, patience, [&](DWORD silence) {
+    const bool is_long = std::chrono::steady_clock::now() - start >= (mail.text ? kLongTransfer : kLongQuestion);
+    if (is_long && !leaves_place) leaves_place.emplace();
     if (silence >= kNotableSilence && !std::exchange(is_told, true)) {
       journal_(text::Format("%s: waits for the %s, which has said nothing for %lu seconds", mail.id, name_,
                             kNotableSilence / 1000));
@@ -219,7 +240,7 @@ std::vector<Answer> RemoteServer::Converse(const OutgoingMail& mail, std::chrono
     journal_(text::Format("%s: goes in the clear, for the %s offers an encryption that fails: %s", mail.id, name_,
                           server.failed_encryption()));
   }
-  const bool is_open = is_open_ = opening.kind == Answer::kTaken;
+  const bool is_open = opening.kind == Answer::kTaken;
   if (is_open) largest_mail_ = server.largest_mail();
   std::vector<Answer> answers = is_open ? Offer(&server, mail) : std::vector(mail.recipients.size(), opening);
   if (!MayWaitFor(mail)) {
@@ -229,7 +250,7 @@ std::vector<Answer> RemoteServer::Converse(const OutgoingMail& mail, std::chrono
     std::ranges::replace_if(answers, is_undecided, Answer{Answer::kStopped, "the service ends"});
   } else if (is_open && !server.was_silent()) {
     NoteAnswer();
-  } else if (!IsRefusal(opening.text) || refuses_login_ || transfers_ <= (mail.text ? 1 : 0)) {
+  } else if (!IsRefusal(opening.text) || refuses_login_ || connections_ <= 1) {
     NoteFailure(is_open ? "it is silent" : opening.text);  // else it only takes no more connections
   }
   // How long it is silent is up to the names and texts that strangers send, so that holds up no other mail.
@@ -238,18 +259,31 @@ std::vector<Answer> RemoteServer::Converse(const OutgoingMail& mail, std::chrono
   return answers;
 }
 
+// The server may allow no more connections than there are. Then the next one that ends is followed by a question, and
+// after that mail has its turn again.
 Answer RemoteServer::Ask(const std::string& sender, const std::string& recipient) {
   if (const std::optional<Answer> absence = WhyNotTry(true)) return *absence;
-  Answer answer =
-      Converse({.id = {}, .sender = sender, .recipients = {recipient}, .text = {}}, kPatienceOfClients).front();
-  if (answer.kind != Answer::kAway && answer.kind != Answer::kNone) return answer;
-  const std::lock_guard hold(lock_);
-  return absence_.value_or(Answer{Answer::kNone, answer.text});
+  const Time end = std::chrono::steady_clock::now() + kLongestQueue;
+  std::unique_lock turn(next_question_, std::defer_lock);
+  std::optional<Counted> waiting;
+  while (true) {
+    const bool has_others = connections_ > 0;
+    Answer answer =
+        Converse({.id = {}, .sender = sender, .recipients = {recipient}, .text = {}}, kPatienceOfClients).front();
+    if (answer.kind != Answer::kAway && answer.kind != Answer::kNone) return answer;
+    const bool is_full = has_others && answer.kind == Answer::kAway && IsRefusal(answer.text);
+    if (!is_full || std::chrono::steady_clock::now() >= end || (!turn && !turn.try_lock_until(end))) {
+      const std::lock_guard hold(lock_);
+      return absence_.value_or(Answer{Answer::kNone, answer.text});
+    }
+    if (!waiting) waiting.emplace(waiting_questions_);
+    Look();
+    sys::Sleep(kPauseOfQuestion);
+  }
 }
 
 std::vector<Answer> RemoteServer::Transfer(const OutgoingMail& mail) {
   if (const std::optional<Answer> trouble = WhyNotTry(false)) return {mail.recipients.size(), *trouble};
-  const Counted transfer(transfers_);
   return Converse(mail, kPatienceOfMail);
 }
 

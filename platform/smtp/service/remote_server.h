@@ -22,6 +22,7 @@ struct OutgoingMail {
   std::string sender;
   std::vector<std::string> recipients;  // at least one
   com::Ptr<IStream> text;
+  bool is_own = true;   // an own user has sent it
   bool is_odd = false;  // the server has put it off before while it took others
 };
 
@@ -41,8 +42,6 @@ class RemoteServer {
   // it does others; kAway: it answers nobody. From any thread, and within seconds. Each question has a connection of
   // its own, for a session doesn't see the users who were entered since it began.
   Answer Ask(const std::string& sender, const std::string& recipient);
-
-  bool is_away();  // nobody can reach it, as far as anybody has found
 
   // The largest mail that it takes, in bytes, as far as it has said.
   ULONGLONG largest_mail() const { return largest_mail_; }
@@ -78,15 +77,16 @@ class RemoteServer {
   const Journal journal_;
   std::atomic<Time> end_ = Time::max();  // of the last transfer
   std::atomic<ULONGLONG> largest_mail_ = Dialogue::kAnySize;
-  std::atomic<bool> is_open_ = true;  // it has let the last one begin
-  std::atomic<bool> refuses_login_ = false;
-  std::atomic<DWORD> transfers_ = 0;  // that run
+  std::atomic<bool> refuses_login_ = false;  // or has not let anybody log in yet
+  std::atomic<DWORD> connections_ = 0;
+  std::timed_mutex next_question_;            // held by the one that gets the next place
+  std::atomic<DWORD> waiting_questions_ = 0;  // as long as it has none
   std::atomic<ULONGLONG> last_decision_ = 0;
   std::atomic<DWORD> decisions_ = 0;
   std::mutex lock_;                       // guards all below
   std::optional<ULONGLONG> last_answer_;  // to anybody: the uptime
-  std::optional<Answer> absence_;         // as long as it answers nobody
-  ULONGLONG next_question_ = 0;           // then: the uptime
+  std::optional<Answer> absence_;         // as long as it answers nobody, or nobody knows whether it does
+  ULONGLONG next_greeting_ = 0;           // then: the uptime
   Appetite appetite_{Schedule::kMostConnections};
   std::optional<Answer> trouble_;  // as long as it is closed
   ULONGLONG next_try_ = 0;         // then: the uptime

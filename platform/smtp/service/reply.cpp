@@ -56,8 +56,9 @@ std::string_view StatusIn(std::string_view reply) {
 
 bool IsAboutName(const Answer& refusal) {
   const std::string_view status = StatusIn(refusal.text);
-  // 5.1.0 is what Postfix says of a sender whom it doesn't know.
-  return status.starts_with("5.1.") && status != "5.1.0" && status != "5.1.7" && status != "5.1.8";
+  // 5.1.0 is what Postfix says of a sender whom it doesn't know, and 5.4.1 what Exchange says of a recipient.
+  const std::string_view detail = status.substr(std::min<size_t>(1, status.size()));
+  return detail == ".4.1" || (detail.starts_with(".1.") && detail != ".1.0" && detail != ".1.7" && detail != ".1.8");
 }
 
 }  // namespace smtp

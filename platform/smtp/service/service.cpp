@@ -59,7 +59,6 @@ struct Service::State {
   const DeliveryRules delivery_rules;
   const SessionRules session_rules;
   Schedule work_here;
-  Schedule reports;
   std::optional<Sweeper> sweeper;
   std::optional<PickupReader> pickup;
   std::optional<Server> server;
@@ -99,7 +98,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   RequireUsable(settings);
   sys::RaiseFileLimit();
   signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
-  for (Schedule* const each : {&work_here, &reports}) each->Start(settings.queue_workers, Schedule::MostWaiting());
+  work_here.Start(settings.queue_workers, Schedule::MostWaiting());
   for (RemoteServer* const server : {&mail_server, &next_hop})
     server->Start(std::max(settings.queue_workers, Schedule::kMostConnections));
   const std::vector<FoundMail> waiting = folder.FindMails();
@@ -129,7 +128,7 @@ Service::State::~State() {
 
 // By stage.
 std::vector<Schedule*> Service::State::Schedules() {
-  return {&work_here, &mail_server.mails(), &next_hop.mails(), &reports};
+  return {&work_here, &mail_server.mails(), &next_hop.mails(), &work_here};
 }
 
 // There may be so many that new mail must not wait until they are read.

@@ -193,7 +193,7 @@ std::string Session::TakeUnasked(const std::string& recipient) {
 // their mail does that here.
 std::string Session::AnswerFor(const std::string& recipient, const Answer& answer) {
   const bool is_refused = answer.kind == Answer::kRefused;
-  if (is_refused && (IsAboutName(answer) || StatusIn(answer.text).empty()))
+  if (IsAboutName(answer) || (is_refused && StatusIn(answer.text).empty()))
     rules_.parties.unknown_names.Add(client_.Party(), Parties::kMailsForName);
   if (MayBeGuessing()) return TakeUnasked(recipient);
   if (is_refused) return RefuseRecipient(recipient, answer.text);
@@ -324,10 +324,6 @@ void Session::Work(std::string* output) {
   *output += answer + "\r\n";
   room_.Set(0);
   Reset({});
-}
-
-void Session::GiveUp(std::string* output) {
-  *output += AnswerFor(std::exchange(asked_, ""), {Answer::kNone, ""}) + "\r\n";
 }
 
 void Session::Store(std::string_view text) {

@@ -1,6 +1,8 @@
 // The service in front of a mail server, and between it and the next hop.
 #include <arpa/inet.h>
 
+#include <thread>
+
 #include "platform/com/stream.h"
 #include "platform/smtp/pickup.h"
 #include "platform/smtp/service/remote_server.h"
@@ -197,6 +199,43 @@ TEST_F(TransferTest, AMailThatIsPutOffForItsOwnSakeHoldsUpNoOtherAndIsSeldomTrie
   next_hop_.Set("RCPT TO:<full@", "250 OK");
   next_hop_.Set("MAIL FROM:<odd@", "250 OK");
   EXPECT_TRUE(IsQueueEmpty(kMinute)) << Journal();
+}
+
+TEST_F(TransferTest, SpamThatTheMailServerPutsOffHoldsUpNoOtherMail) {
+  settings_.relay_networks = {"127.0.0.1"};
+  mail_server_.Set("MAIL FROM:<eve@lost", "450 4.1.8 Domain not found");
+  mail_server_.Set("MAIL FROM:<eve@odd", "451 4.7.1 Try later");
+  Start();
+  for (int i = 0; i < 40; ++i) {
+    const std::string number = std::to_string(i + 10);
+    SmtpClient(service_->address(), "127.0.1." + number).SendMail("ann@there", {"bob@here"}, "x\r\n");
+    for (const char* spammer : {"eve@lost", "eve@odd", "eve@lost", "eve@odd", "eve@odd", "eve@odd"})
+      SmtpClient(service_->address(), "127.0.2." + number).SendMail(spammer, {"bob@here"}, "x\r\n");
+  }
+  EXPECT_TRUE(Happens([&] { return mail_server_.mails().size() == 40; })) << Journal();
+}
+
+// The stranger's server would come back much later, if at all.
+TEST_F(TransferTest, AQuestionWaitsForAPlaceWhereMailHasAllConnections) {
+  settings_.relay_networks = {"127.0.0.1"};
+  mail_server_.Set("RCPT TO:<no", "550 5.1.1 No such user");
+  Start();
+  Send("ann@there", {"bob@here"});
+  ASSERT_TRUE(IsQueueEmpty());
+  mail_server_.Set(".", MailServer::kSilence);
+  const size_t before = mail_server_.connections();
+  Send("ann@there", {"bob@here"});
+  ASSERT_TRUE(Happens([&] { return mail_server_.connections() > before; }));
+  mail_server_.Set("", "421 Too many connections");
+  const std::jthread mail_ends([&] {
+    EXPECT_TRUE(Happens([&] { return mail_server_.connections() > before + 2; }));
+    mail_server_.Set("", "220 Welcome");
+    mail_server_.Set(".", "250 OK");
+    mail_server_.HangUp();
+  });
+  SmtpClient stranger(service_->address(), "127.0.0.2");
+  for (const char* command : {"EHLO x", "MAIL FROM:<ann@there>"}) stranger.Ask(command);
+  EXPECT_THAT(stranger.Ask("RCPT TO:<nobody@here>"), StartsWith("550 5.1.1"));
 }
 
 TEST_F(TransferTest, AThousandMailsOfOwnUsersHoldUpNoNewSender) {

@@ -1,5 +1,6 @@
 #include "platform/smtp/neighbours.h"
 
+#include "platform/net/url.h"
 #include "platform/system/registry.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
@@ -25,6 +26,12 @@ std::string ReadMailServer(const std::u16string& registry_key) {
   sys::RegKey key;
   key.Open(sys::RegRoot::kLocalMachine, registry_key);
   return text::ToUtf8(key.Text(u"MailServer").value_or(u""));
+}
+
+std::string WithoutAccount(const std::string& server) {
+  const std::string_view host = net::SplitUrl(server).host;
+  if (host.empty()) return server;
+  return server.substr(0, server.find("://") + 3) + server.substr(host.data() - server.data());
 }
 
 }  // namespace smtp

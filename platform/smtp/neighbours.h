@@ -16,4 +16,7 @@ PLATFORM_API std::vector<std::string> ReadRelayNetworks(const std::u16string& re
 // The server that has the mailboxes, and so says who exists; empty when they are here.
 PLATFORM_API std::string ReadMailServer(const std::u16string& registry_key);
 
+// A server as people may see it: without the account and the password that it may hold.
+PLATFORM_API std::string WithoutAccount(const std::string& server);
+
 }  // namespace smtp

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "platform/smtp/events.h"
+#include "platform/smtp/neighbours.h"
 
 namespace smtp {
 
@@ -40,9 +41,6 @@ ServiceSettings ReadServiceSettings(const std::u16string& registry_key);
 // Both throw a std::runtime_error that says what is wrong. No service starts with such settings.
 void RequireUsable(const ServiceSettings& settings);
 void RequireServer(const std::string& name, const std::string& url);  // smtp://host:port or smtps://...
-
-// A server as people may see it: without the account and the password that it may hold.
-std::string WithoutAccount(const std::string& next_hop);
 
 // Who brought a mail, and in whose name.
 struct Bringer {

@@ -27,7 +27,7 @@ constexpr ULONGLONG kShortestPause = 2'000, kLongestPause = 20'000;
 constexpr ULONGLONG kShortestLoginPause = 120'000, kLongestLoginPause = 30 * 60'000;
 constexpr auto kLongestQueue = 15s;  // for clients whose question finds no free connection
 constexpr DWORD kPauseOfQuestion = 100;
-constexpr ULONGLONG kTellingPeriod = 60 * 60'000;
+constexpr ULONGLONG kTellingPeriod = 60 * 60'000, kNewsPeriod = 60'000;
 // Whoever takes longer leaves his place to others: how long it takes is up to the names and texts that strangers send.
 constexpr auto kLongQuestion = 500ms, kLongTransfer = 10'000ms;
 constexpr size_t kMostTooMany = 5;
@@ -147,9 +147,12 @@ void RemoteServer::SetLimits(ULONGLONG now) {
 void RemoteServer::Look() {
   const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
-  if (const size_t count = mails_.waiting(); trouble_ && count > 0 && now >= next_telling_) {
+  const size_t count = mails_.waiting();
+  const bool is_told = trouble_ && trouble_->text == told_trouble_;
+  if (trouble_ && count > 0 && now >= last_telling_ + (is_told ? kTellingPeriod : kNewsPeriod)) {
     journal_(text::Format("Mail waits for the %s, %lu in all: %s", name_, DWORD(count), trouble_->text));
-    next_telling_ = now + kTellingPeriod;
+    told_trouble_ = trouble_->text;
+    last_telling_ = now;
   }
   appetite_.Look(now);
   SetLimits(now);

@@ -11,7 +11,7 @@
 
 #include "platform/smtp/events.h"
 #include "platform/smtp/service/appetite.h"
-#include "platform/smtp/service/dialogue.h"
+#include "platform/smtp/client/dialogue.h"
 #include "platform/smtp/service/schedule.h"
 #include "platform/system/machine.h"
 
@@ -90,7 +90,8 @@ class RemoteServer {
   Appetite appetite_{Schedule::kMostConnections};
   std::optional<Answer> trouble_;  // as long as it is closed
   ULONGLONG next_try_ = 0;         // then: the uptime
-  ULONGLONG next_telling_ = 0;
+  std::string told_trouble_;
+  ULONGLONG last_telling_ = 0;  // the uptime
   Schedule mails_;
 };
 

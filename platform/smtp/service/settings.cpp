@@ -1,8 +1,6 @@
 // Reads the SMTP service's settings from the registry, and tells which it cannot work with.
 #include <curl/curl.h>
 
-#include "platform/net/url.h"
-#include "platform/smtp/neighbours.h"
 #include "platform/smtp/service.h"
 #include "platform/smtp/service/networks.h"
 #include "platform/system/registry.h"
@@ -51,12 +49,6 @@ void RequireUsable(const ServiceSettings& settings) {
   for (const auto& [name, value] : limits) {
     if (value == 0) throw std::runtime_error(std::string(name) + " cannot be 0.");
   }
-}
-
-std::string WithoutAccount(const std::string& next_hop) {
-  const std::string_view host = net::SplitUrl(next_hop).host;
-  if (host.empty()) return next_hop;
-  return next_hop.substr(0, next_hop.find("://") + 3) + next_hop.substr(host.data() - next_hop.data());
 }
 
 }  // namespace smtp

@@ -19,7 +19,7 @@
 #include <string>
 
 #include "platform/com/interfaces.h"
-#include "platform/smtp/service/reply.h"
+#include "platform/smtp/client/reply.h"
 
 namespace smtp {
 

@@ -1,4 +1,4 @@
-#include "platform/smtp/service/reply.h"
+#include "platform/smtp/client/reply.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "platform/smtp/service/dialogue.h"
+#include "platform/smtp/client/dialogue.h"
 
 #include <poll.h>
 #include <sys/socket.h>
@@ -9,7 +9,7 @@
 #include "platform/net/this_machine.h"
 #include "platform/net/url.h"
 #include "platform/smtp/mail_file.h"
-#include "platform/smtp/service.h"
+#include "platform/smtp/neighbours.h"
 #include "platform/system/clock.h"
 #include "platform/text/compare.h"
 #include "platform/text/format.h"

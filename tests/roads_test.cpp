@@ -95,16 +95,14 @@ TEST_F(RoadsTest, AListWaitsForTheScanHostAndItsSubscribersSeeWhatIsJunk) {
   std::filesystem::rename(host, host + ".away");
   suite_.Start();
   SendToAll("ann@localhost");
-  suite_.Receive("bob@localhost");
-  suite_.WaitFor("not yet delivered to news@localhost: it could not be handed to the list server");
+  suite_.WaitFor("the filters cannot judge it now");
   suite_.Stop();
   EXPECT_THAT(FilesIn(incoming_), IsEmpty());
 
   std::filesystem::rename(host + ".away", host);
   suite_.Start();
   EXPECT_THAT(MailOfList(), HasSubstr("x-receiver:news@localhost\r\nX-Spam-Flag: YES\r\nReceived: "));
-  suite_.WaitFor("a filter has seen to it");
-  EXPECT_THAT(testing_support::TakeFiles(sys::JoinPath(smtp::MailboxFolder("bob@localhost"), "new")), IsEmpty());
+  suite_.WaitFor("delivered to bob@localhost: its folder Junk");
 }
 
 TEST_F(RoadsTest, WhatGoesIntoAFolderOfTheMailboxesReachesAListAsJunk) {

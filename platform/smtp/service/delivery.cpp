@@ -422,6 +422,7 @@ void Delivery::KeepAsBadMail(const std::vector<Recipient*>& failed) {
   com::Check(file.Write(folder, 0600, EnvelopeText(envelope), mail_->OpenContent().get()));
   com::Check(file.TakePlace(path, true));
   for (Recipient* const recipient : failed) recipient->is_done = true;
+  queued_.room = 0;  // for nothing of it gets free
   Tell("kept as %s, for nobody gets a report", path);
 }
 

@@ -14,6 +14,8 @@ constexpr size_t kCommandsSize = 1024;  // that a client sends on end, before ot
 // and one of 100,000 when all places are taken.
 constexpr DWORD kTimeForByte = 2;  // milliseconds
 constexpr DWORD kBytesForTimeWhenFull = 100;
+// A client waits no longer for his turn to have others asked for a recipient.
+constexpr DWORD kLongestQueue = 15 * 1000;
 
 }  // namespace
 
@@ -51,11 +53,12 @@ void Connection::Answer() {
 void Connection::LineUp(Schedule* queue) {
   for (ClientTime* const time : {&for_answer_, &for_text_, &for_mail_}) time->Stop();
   queue_ = queue;
+  in_queue_since_ = sys::TickCount();
   work_ = ++last_work_;
   const auto work = [connection = weak_from_this(), number = last_work_] {
     DWORD wanted = number;
     const std::shared_ptr<Connection> self = connection.lock();
-    if (self && self->work_.compare_exchange_strong(wanted, kBegun)) self->Work();
+    return self && self->work_.compare_exchange_strong(wanted, kBegun) && (self->Work(), true);
   };
   queue->Add(client().OwnClaim(), work);
 }
@@ -86,6 +89,13 @@ void Connection::EndWork(HRESULT result) {
   if (session_.is_between_mails()) server_.rules.parties.idle_times.Set(client().Party(), 0);
   if (FAILED(result)) return End("421 The service has a problem\r\n");
   Answer();
+}
+
+void Connection::GiveUpQuestion() {
+  if (work_ == kNone || queue_ != &server_.questions || sys::TickCount() - in_queue_since_ < kLongestQueue) return;
+  if (!LeaveQueue()) return;
+  session_.GiveUp(&output_);
+  EndWork(S_OK);
 }
 
 void Connection::Write() {

@@ -67,6 +67,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // Nothing is done for it now. It may wait for that.
   bool is_idle() const { return work_ != kBegun; }
   bool has_brought_text() const { return work_ != kNone && queue_ == &server_.texts; }
+  void GiveUpQuestion();  // that has waited for too long
   DWORD time_for_answer() const { return for_answer_.taken(); }
   DWORD time_for_mail() const { return for_mail_.taken(); }
   DWORD time_for_text() const { return session_.is_in_text() ? for_text_.taken() : 0; }
@@ -93,6 +94,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   Schedule* queue_ = nullptr;        // in which its last work has waited
   DWORD last_work_ = kNone;          // the number of that
   std::atomic<DWORD> work_ = kNone;  // the same, as long as it waits and is wanted
+  DWORD in_queue_since_ = 0;
   ClientTime for_answer_;
   ClientTime for_text_;  // since the last answer, too, but at the pace that it needs when all places are taken
   ClientTime for_mail_;  // since its last one, whatever it has said, with that of its earlier connections

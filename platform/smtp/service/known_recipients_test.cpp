@@ -185,10 +185,10 @@ TEST_F(KnownRecipientsTest, WhoGuessesNamesHoldsUpOnlyHimself) {
   const std::jthread own([&] { EXPECT_THAT(AnswerFor("slower@here", "127.0.0.1"), StartsWith("250")); });
   std::atomic<bool> is_answered = false;
   const std::jthread newcomer([&] {
-    EXPECT_THAT(AnswerFor("no99@here", "127.0.0.99"), StartsWith("550"));
+    EXPECT_THAT(AnswerFor("no99@here", "127.0.0.99"), StartsWith("451 4.4.5"));
     is_answered = true;
   });
-  EXPECT_TRUE(Happens([&] { return is_answered.load(); }));
+  EXPECT_TRUE(Happens([&] { return is_answered.load(); }, 1000));
 }
 
 // Neither from the answers nor from how long they take; and others write from his address.

@@ -6,7 +6,6 @@
 #include "platform/smtp/service.h"
 #include "platform/smtp/service/smtp_path.h"
 #include "platform/system/clock.h"
-#include "platform/system/long_wait.h"
 #include "platform/system/uptime.h"
 #include "platform/text/convert.h"
 #include "platform/text/format.h"
@@ -28,8 +27,7 @@ constexpr ULONGLONG kShortestLoginPause = 120'000, kLongestLoginPause = 30 * 60'
 constexpr auto kLongestQueue = 15s;  // for clients whose question finds no free connection
 constexpr DWORD kPauseOfQuestion = 100;
 constexpr ULONGLONG kTellingPeriod = 60 * 60'000, kNewsPeriod = 60'000;
-// Whoever takes longer leaves his place to others: how long it takes is up to the names and texts that strangers send.
-constexpr auto kLongQuestion = 500ms, kLongTransfer = 10'000ms;
+constexpr auto kLongWork = 10s;
 constexpr size_t kMostTooMany = 5;
 constexpr char kNoUtf8[] =
     "553 5.6.7 The next server takes only plain letters in the addresses of sender and recipient";
@@ -111,7 +109,7 @@ RemoteServer::RemoteServer(std::string name, std::string url, Journal journal, c
 void RemoteServer::Start(DWORD most_connections) {
   appetite_ = Appetite(most_connections);
   if (refuses_login_) appetite_.Close(sys::Uptime());
-  mails_.Start(most_connections, 0);
+  mails_.Start(most_connections, 0, kLongWork);
   Look();
 }
 
@@ -139,9 +137,7 @@ void RemoteServer::SetLimits(ULONGLONG now) {
   DWORD places = appetite_.places();
   if (appetite_.is_closed()) places = appetite_.MayBeFull(now) ? 0 : 1;
   if (appetite_.is_closed() && now >= next_try_) places = std::min(mails_.at_work() + 1, appetite_.most_places());
-  const bool takes_more = places == appetite_.most_places();  // as far as anybody knows
-  mails_.Limit(places - std::min<DWORD>(places, waiting_questions_), takes_more ? Schedule::kMostSlowOnes : 0,
-               appetite_.PauseFor(mails_.waiting()));
+  mails_.Limit(places - std::min<DWORD>(places, waiting_questions_), appetite_.PauseFor(mails_.waiting()));
 }
 
 void RemoteServer::Look() {
@@ -173,6 +169,7 @@ void RemoteServer::Learn(const OutgoingMail& mail, DWORD decisions_before, std::
   if (std::ranges::any_of(*answers, is_decided)) {
     last_decision_ = now;
     ++decisions_;
+    if (appetite_.is_closed()) mails_.TryEarlier(true);  // so whoever has asked for all others goes with them
     appetite_.NoteDecision(now);
     trouble_.reset();
   } else {
@@ -185,7 +182,8 @@ void RemoteServer::Learn(const OutgoingMail& mail, DWORD decisions_before, std::
     const bool is_for_all = !is_for_mail && appetite_.NotePutOff(now, HasEnough(first), others);
     if (appetite_.is_closed() && !trouble_) next_try_ = now + Pause(now);
     if (appetite_.is_closed()) trouble_ = first;
-    for (Answer& each : *answers) each.is_for_all = is_for_all;
+    // Whoever was not let in is tried again at once, unless it is closed by now.
+    for (Answer& each : *answers) each.is_for_all = is_for_all || first.kind == Answer::kAway;
   }
   SetLimits(now);
 }
@@ -222,11 +220,7 @@ std::vector<Answer> RemoteServer::Converse(const OutgoingMail& mail, std::chrono
   const DWORD decisions_before = decisions_;
   const Counted connection(connections_);
   bool is_told = !mail.text;
-  std::optional<sys::LongWait> leaves_place;
-  const Time start = std::chrono::steady_clock::now();
   Dialogue server(url_, patience, [&](DWORD silence) {
-    const bool is_long = std::chrono::steady_clock::now() - start >= (mail.text ? kLongTransfer : kLongQuestion);
-    if (is_long && !leaves_place) leaves_place.emplace();
     if (silence >= kNotableSilence && !std::exchange(is_told, true)) {
       journal_(text::Format("%s: waits for the %s, which has said nothing for %lu seconds", mail.id, name_,
                             kNotableSilence / 1000));

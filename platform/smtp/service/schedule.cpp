@@ -22,7 +22,7 @@ DWORD Schedule::MostWaiting() {
   return DWORD(std::min({kMost, sys::MostFiles() / kFilesOfMail, sys::MostThreads() / kThreadsOfEach}));
 }
 
-void Schedule::Start(DWORD most_at_work, DWORD most_waiting) {
+void Schedule::Start(DWORD most_at_work, DWORD most_waiting, std::optional<std::chrono::milliseconds> long_work) {
   const auto begin = [this] {
     const std::lock_guard hold(lock_);
     BeginDue();
@@ -31,15 +31,15 @@ void Schedule::Start(DWORD most_at_work, DWORD most_waiting) {
     const std::lock_guard hold(lock_);
     most_at_work_ = most_at_work;
     most_waiting_ = most_waiting;
+    long_work_time_ = long_work;
   }
   timers_.emplace().Add(begin, kTick, kTick);
   begin();
 }
 
-void Schedule::Limit(DWORD most_at_work, DWORD most_waiting, ULONGLONG pause) {
+void Schedule::Limit(DWORD most_at_work, ULONGLONG pause) {
   const std::lock_guard hold(lock_);
   most_at_work_ = most_at_work;
-  most_waiting_ = most_waiting;
   pause_ = pause;
   BeginDue();
 }
@@ -68,10 +68,10 @@ void Schedule::Stop() {
 void Schedule::Add(const Claim& claim, Work work, DWORD seconds) {
   const std::lock_guard hold(lock_);
   if (seconds > 0) {
-    later_.emplace(sys::Uptime() + seconds * 1000ull, std::pair(claim, std::move(work)));
+    later_.emplace(sys::Uptime() + seconds * 1000ull, Job{claim, std::move(work)});
     return;
   }
-  due_.Add(claim, std::move(work));
+  due_.Add(claim, {claim, std::move(work)});
   BeginDue();
 }
 
@@ -99,41 +99,58 @@ bool Schedule::IsPausing() {
 // When there is no memory for that, the job stays where it was.
 void Schedule::LineUpNext() {
   const auto next = later_.begin();
-  due_.Add(next->second.first, next->second.second);
+  due_.Add(next->second.claim, next->second);
   later_.erase(next);
 }
 
-std::optional<Schedule::Work> Schedule::TakeNext() {
+// How long another server takes is up to whoever sends: a name can hold it up, or a mail that it scans for a minute. So
+// newcomers never have all places, and whoever has lately kept it busy only half of them. What own users send takes
+// none of theirs: a thousand mails would keep everybody else out.
+bool Schedule::HasPlaceFor(const Claim& claim) {
+  if (!long_work_time_ || claim.standing == Standing::kOwn) return true;
+  if (long_work_.Of(claim.party) > 0) return guests_ < (most_at_work_ + 1) / 2;
+  return guests_ < most_at_work_ - (short_work_.Of(claim.party) > 0 ? 0 : most_at_work_ / 4);
+}
+
+std::optional<Schedule::Job> Schedule::TakeNext() {
   while (!later_.empty() && later_.begin()->first <= sys::Uptime()) LineUpNext();
   if (is_stopping_) return {};
   if (next_) return std::exchange(next_, {});
   if (due_.size() == 0 || at_work_ >= most_at_work_ || IsPausing()) return {};
-  std::optional<Work> next = due_.TakeNext();
+  std::optional<Job> job = due_.TakeNext([&](const Claim& claim) { return HasPlaceFor(claim); });
+  if (!job) return {};
   ++at_work_;
   last_beginning_ = sys::Uptime();
-  return next;
+  guests_ += job->claim.standing != Standing::kOwn;
+  com::Guard([&] { return long_work_.Add(job->claim.party, 1), S_OK; });  // else it goes uncounted
+  return job;
 }
 
 // When the system gives no more threads or memory, the next try is at the next look at the clock.
 void Schedule::BeginDue() {
   com::Guard([&] {
     while ((next_ = TakeNext())) {
-      if (!threads_.Queue([this, work = *next_]() mutable { Run(std::move(work)); })) break;
+      if (!threads_.Queue([this, job = *next_]() mutable { Run(std::move(job)); })) break;
       next_.reset();
     }
     return S_OK;
   });
 }
 
-void Schedule::Run(Work work) {
-  for (std::optional<Work> next = std::move(work); next;) {
+void Schedule::Run(Job job) {
+  for (std::optional<Job> next = std::move(job); next;) {
     std::optional<Waits::iterator> wait;
+    const auto start = std::chrono::steady_clock::now();
+    bool was_wanted = false;
     {
       const sys::LongWaitListener listener([&](bool waits) { NoteWait(waits, &wait); });
-      std::exchange(*next, nullptr)();
+      was_wanted = std::exchange(next->work, nullptr)();
     }
+    const bool is_long = long_work_time_ && std::chrono::steady_clock::now() - start >= *long_work_time_;
+    if (!is_long) long_work_.Add(next->claim.party, -1), short_work_.Add(next->claim.party, was_wanted);
     const std::lock_guard hold(lock_);
     --at_work_;
+    guests_ -= next->claim.standing != Standing::kOwn;
     next.reset();
     com::Guard([&] { return next = TakeNext(), S_OK; });
   }

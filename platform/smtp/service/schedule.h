@@ -3,12 +3,14 @@
 // (platform/system/long_wait.h) doesn't count: another begins beside it.
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
 #include <set>
 
+#include "platform/smtp/service/counts.h"
 #include "platform/smtp/service/turns.h"
 #include "platform/system/work_group.h"
 
@@ -18,20 +20,20 @@ class Schedule {
  public:
   // To one other server at a time, with mail or with questions: many take no more from one machine.
   static constexpr DWORD kMostConnections = 20;
-  static constexpr DWORD kMostSlowOnes = 30;     // beside those, on which it takes long
   static constexpr ULONGLONG kFilesOfMail = 16;  // open at a time, and sockets, with a share of all else
 
-  using Work = std::function<void()>;  // must not throw
+  using Work = std::function<bool()>;  // must not throw; false when nobody has wanted it any more
 
   Schedule() = default;
   ~Schedule() { Stop(); }
 
   // How many may wait for other machines or the disk. Each takes a thread, some files and sockets.
   static DWORD MostWaiting();
-  // Of those that wait, more than `most_waiting` count as being at work.
-  void Start(DWORD most_at_work, DWORD most_waiting);
+  // Of those that wait, more than `most_waiting` count as being at work. Where the places are connections to another
+  // server, whoever has kept one for `long_work` at once has fewer of them for some minutes.
+  void Start(DWORD most_at_work, DWORD most_waiting, std::optional<std::chrono::milliseconds> long_work = {});
   // From now on; what has begun goes on. Between the beginnings of two pieces so many milliseconds pass.
-  void Limit(DWORD most_at_work, DWORD most_waiting, ULONGLONG pause);
+  void Limit(DWORD most_at_work, ULONGLONG pause);
   void Close();  // no more work begins
   void Stop();   // as Close, and returns when the work that runs has ended
 
@@ -44,24 +46,34 @@ class Schedule {
   size_t waiting();
 
  private:
+  struct Job {
+    Claim claim;
+    Work work;
+  };
+
   // Under the lock.
   bool IsPausing();
+  bool HasPlaceFor(const Claim& claim);
   void LineUpNext();
-  std::optional<Work> TakeNext();
+  std::optional<Job> TakeNext();
   void BeginDue();
 
-  void Run(Work work);
+  void Run(Job job);
   using Waits = std::multiset<ULONGLONG>;  // by the uptime at which they began
   void NoteWait(bool waits, std::optional<Waits::iterator>* own);
 
-  std::mutex lock_;                                         // guards all below
-  std::multimap<ULONGLONG, std::pair<Claim, Work>> later_;  // by the uptime at which it is due, whatever the clock says
-  Turns<Work> due_;
-  std::optional<Work> next_;  // has its place, and waits for a thread
+  std::mutex lock_;                      // guards all below
+  std::multimap<ULONGLONG, Job> later_;  // by the uptime at which it is due, whatever the clock says
+  Turns<Job> due_;
+  std::optional<Job> next_;                 // has its place, and waits for a thread
+  Counts long_work_{10 * 60 * 1000};        // that each party has had lately, with all that is at work now
+  Counts short_work_{24 * 60 * 60 * 1000};  // so regular senders have places of their own
   bool is_stopping_ = false;
   DWORD most_at_work_ = 0;
   DWORD most_waiting_ = 0;
+  std::optional<std::chrono::milliseconds> long_work_time_;
   DWORD at_work_ = 0;  // more than the most when some have waited and go on
+  DWORD guests_ = 0;   // that have begun, for others than own users
   ULONGLONG pause_ = 0;
   ULONGLONG last_beginning_ = 0;
   Waits waits_;

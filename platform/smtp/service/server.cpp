@@ -114,7 +114,7 @@ Server::State::State(const ServiceSettings& settings, const SessionRules& sessio
       most_of_client(settings.connections_per_client) {
   ListenAt(ParseEndpoint(settings.listen));
   ListenOnSubmitSocket();
-  questions.Start(Schedule::kMostConnections, Schedule::kMostSlowOnes);
+  questions.Start(Schedule::kMostConnections, 0, std::chrono::milliseconds(500));
   texts.Start(settings.queue_workers, Schedule::MostWaiting());
   Watch(&network);
   Watch(&submit_socket);
@@ -261,6 +261,7 @@ std::vector<std::shared_ptr<Connection>> Server::State::IdleConnections() const 
 void Server::State::EndSlowConnections() {
   const bool has_room = sys::HasRoomFor(rules.largest_message, rules.folder);
   for (const auto& connection : IdleConnections()) {
+    connection->GiveUpQuestion();
     // Texts that may never end give way before the disk is full.
     const bool is_in_the_way = !has_room && connection->time_for_text() > kPatienceWhenFull;
     if (is_in_the_way || connection->time_for_answer() > kPatience) TurnAway(*connection, "ended: it is too slow");

@@ -174,7 +174,7 @@ void Service::State::Plan(QueuedMail mail, NextStep next) {
   // Nobody forges senders there. What a server puts off again and again doesn't hold up the rest of his mail.
   if (mail.is_own) claim.party += ' ' + mail.sender + (mail.pause > 0 ? " again" : "");
   mail.since = sys::Uptime();
-  const auto deliver = [this, mail = std::move(mail), stage = next.stage] { Deliver(mail, stage); };
+  const auto deliver = [this, mail = std::move(mail), stage = next.stage] { return Deliver(mail, stage), true; };
   Schedules().at(size_t(next.stage))->Add(claim, deliver, next.seconds);
 }
 

@@ -326,6 +326,10 @@ void Session::Work(std::string* output) {
   Reset({});
 }
 
+void Session::GiveUp(std::string* output) {
+  *output += AnswerFor(std::exchange(asked_, ""), {Answer::kNone, ""}) + "\r\n";
+}
+
 void Session::Store(std::string_view text) {
   if (!arriving_) {
     arriving_.emplace(rules_.folder);

@@ -63,6 +63,8 @@ class Session {
   Next Take(std::string_view* input, std::string* output);
   // Files, events, flushes and questions to others: it may take long and is not for a thread that serves others.
   void Work(std::string* output);
+  // In place of Work, after kAsk: the client waits no longer.
+  void GiveUp(std::string* output);
 
  private:
   enum State { kStart = 1, kReady = 2, kSender = 4, kRecipients = 8, kText = 16, kEnd = 32 };

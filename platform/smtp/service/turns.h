@@ -35,12 +35,20 @@ class Turns {
   }
   size_t size() const { return size_; }
 
-  std::optional<Item> TakeNext() {
-    if (size_ == 0) return std::nullopt;
-    Class* next = &classes_[(turn_ + 1) % classes_.size()];
-    if (next->lines.empty()) next = &classes_[turn_ % classes_.size()];
-    if (turn_ % kMemory == 0) ForgetOld();  // which may lack memory, and then nothing is taken
-    return TakeFrom(next, next->lines.extract(next->lines.begin()));
+  // Of those who may come; nothing when there is none.
+  template <class Condition>
+  std::optional<Item> TakeNext(Condition may_come) {
+    for (size_t i = 1; i <= classes_.size(); ++i) {
+      const size_t next = (turn_ + i) % classes_.size();
+      auto& lines = classes_[next].lines;
+      const auto first = std::ranges::find_if(lines, [&](const auto& line) {
+        return may_come({line.first.second, Standing(next)});
+      });
+      if (first == lines.end()) continue;
+      if (turn_ % kMemory == 0) ForgetOld();  // which may lack memory, and then nothing is taken
+      return TakeFrom(&classes_[next], lines.extract(first));
+    }
+    return std::nullopt;
   }
 
  private:

@@ -12,7 +12,9 @@ using smtp::Standing;
 class TurnsTest : public testing::Test {
  protected:
   void Come(const std::string& party, Standing standing = Standing::kStranger) { turns_.Add({party, standing}, party); }
-  std::string Next() { return turns_.TakeNext().value_or(""); }
+  std::string Next() {
+    return turns_.TakeNext([](const smtp::Claim&) { return true; }).value_or("");
+  }
 
   smtp::Turns<std::string> turns_;
 };

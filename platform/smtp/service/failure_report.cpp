@@ -3,9 +3,9 @@
 #include <unicode/utf16.h>
 
 #include "platform/com/error.h"
+#include "platform/smtp/client/reply.h"
 #include "platform/smtp/mail_file.h"
 #include "platform/smtp/service/new_mail.h"
-#include "platform/smtp/client/reply.h"
 #include "platform/system/clock.h"
 #include "platform/system/machine.h"
 #include "platform/text/compare.h"

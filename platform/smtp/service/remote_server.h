@@ -9,9 +9,9 @@
 #include <string>
 #include <vector>
 
+#include "platform/smtp/client/dialogue.h"
 #include "platform/smtp/events.h"
 #include "platform/smtp/service/appetite.h"
-#include "platform/smtp/client/dialogue.h"
 #include "platform/smtp/service/schedule.h"
 #include "platform/system/machine.h"
 

@@ -122,9 +122,9 @@ HRESULT CItemSourceContext::ScanApart(const ScanSource::Scanning& scan, const ch
     const std::lock_guard turn(apart_lock_);
     *mark = ORVEL_MTAMSGPROPS_IS_ALONE;
     result = apart_.Scan(scan);
-    // Its readers are to see what it is.
+    // Its readers are to see what it is. The host that it has ended may still be ending.
     *mark = ORVEL_MTAMSGPROPS_IS_UNREADABLE;
-    if (IsCulprit(result)) apart_.Scan(scan);
+    for (int i = 0; i < kMostScans && IsCulprit(result) && IsBystander(apart_.Scan(scan)); ++i) continue;
   }
   if (--guests_ == 0) apart_.uninitScanEngine();
   return result;

@@ -19,8 +19,8 @@ constexpr char16_t kNoBreakSpace = 0xA0;
 
 // How much is read of what people see, of what they don't, and of the other forms: more than most mail programs show.
 constexpr size_t kMostText = 200'000;
-constexpr size_t kMostMarkup = 20'000;
-constexpr size_t kHardlyAWord = 60;  // letters
+constexpr size_t kMostCompleted = 20'000;  // of links
+constexpr size_t kHardlyAWord = 60;        // letters
 // What people see of a header is read wherever it stands; of the other fields, as much as there is room.
 constexpr size_t kMostFields = 20'000;
 constexpr std::u16string_view kShownFields[] = {u"from", u"reply-to", u"to", u"cc", u"subject", u"date"};
@@ -81,7 +81,7 @@ void ReadBeginning(const ShownText& text, size_t room, html::Content* page, std:
     const size_t before = page->text.size();
     reader.Read(block);
     used += RoomOf(std::u16string_view(page->text).substr(before));
-    if (markup->size() < kMostMarkup) *markup += block;
+    *markup += block;
     return used < room;
   });
   reader.Finish();
@@ -160,7 +160,7 @@ size_t PlaceReader::AddPage(const ShownText& text, size_t room, Worksheet* sheet
   std::string& links = (*places)[kLinks];
   for (const std::u16string& link : page.links) {
     // A long base could stand in front of very many.
-    const bool is_completed = !base.empty() && links.size() < kMostMarkup;
+    const bool is_completed = !base.empty() && links.size() < kMostCompleted;
     std::u16string line;
     AppendOneLine(is_completed ? html::Completed(link, base) : link, &line);
     AddLine(text::ToUtf8(line), &links);

@@ -170,6 +170,8 @@ TEST_F(ScoringTest, NothingThatPeopleDontSeeKeepsTheirTextFromBeingRead) {
       page + "<table dir=rtl><td>" + much + "<td>cheap pills",
   };
   for (const std::string& mail : kCases) EXPECT_EQ(Score(mail), 10u) << mail.substr(0, 100);
+  ASSERT_EQ(Load("PICTURE 10 html <img"), kSuccess);
+  EXPECT_EQ(Score(page + "<iframe>" + much + "</iframe><img src=b>"), 10u);
 }
 
 TEST_F(ScoringTest, TheWorstStretchOfALongTextCounts) {

@@ -16,11 +16,12 @@ constexpr DWORD kMostInRow = 2;  // that it has put off for their own sake, as f
 }  // namespace
 
 // Who is closed for a while again, after about as many mails, takes so many in so much time. Spread out, they let
-// others in between. The first time it may have been away.
-void Appetite::NoteDecision(ULONGLONG now) {
+// others in between. The first time it may have been away, unless it has said otherwise.
+void Appetite::NoteDecision(ULONGLONG now, bool has_named_limit) {
   if (const ULONGLONG wait = TimeClosed(now); is_closed()) {
     const auto [fewer, more] = std::minmax(decisions_, batch_);
-    const bool is_limit = fewer > 1 && (pause_ > 0 || 2 * fewer > more) && wait < kLongestLimit;
+    const bool is_repeated = fewer > 1 && (pause_ > 0 || 2 * fewer > more);
+    const bool is_limit = (is_repeated || (has_named_limit && decisions_ > 1)) && wait < kLongestLimit;
     if (wait >= kShortestLimit) pause_ = is_limit ? std::min((pause_ + wait / decisions_) * 9 / 10, kLongestPause) : 0;
     places_ = 1;
     batch_ = std::exchange(decisions_, 0);

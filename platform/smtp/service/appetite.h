@@ -15,7 +15,8 @@ class Appetite {
  public:
   explicit Appetite(DWORD most_places) : most_places_(most_places) {}
 
-  void NoteDecision(ULONGLONG now);  // it has taken a mail, or refused it for good
+  // It has taken a mail, or refused it for good. If it was closed, did it say that this is because of a limit?
+  void NoteDecision(ULONGLONG now, bool has_named_limit);
   // It has put one off while it had so many others. Whether that is because it has enough, as far as anybody knows.
   bool NotePutOff(ULONGLONG now, bool has_enough, DWORD others);
   void Close(ULONGLONG now);  // nobody gets in

@@ -65,7 +65,7 @@ struct Transfers {
   void End() {
     ends.erase(ends.begin());
     ++taken;
-    appetite.NoteDecision(now);
+    appetite.NoteDecision(now, false);
   }
 
   smtp::Appetite appetite{kMostPlaces};
@@ -81,6 +81,17 @@ TEST(AppetiteTest, AServerGetsMailAsFastAsItTakesIt) {
     EXPECT_EQ(transfers.taken, 300u) << limits.name;
     EXPECT_LE(transfers.now, limits.best * 6 / 5) << limits.name;
     EXPECT_LE(transfers.refusals, limits.refusals) << limits.name;
+  }
+}
+
+// Or it would get all again at once that it takes in a minute, and others would wait for the next one.
+TEST(AppetiteTest, MailIsSpreadOutAfterALimitThatTheServerNames) {
+  for (const bool has_named_limit : {false, true}) {
+    smtp::Appetite appetite(kMostPlaces);
+    for (int i = 0; i < 60; ++i) appetite.NoteDecision(1, false);
+    appetite.Close(1);
+    appetite.NoteDecision(kMinute, has_named_limit);
+    EXPECT_EQ(appetite.PauseFor(300) > 500, has_named_limit);
   }
 }
 

@@ -51,6 +51,11 @@ bool IsAboutAddress(const Answer& answer) {
   return status.starts_with("4.1.") || status.starts_with("4.2.");
 }
 
+// Neither greylisting nor a fault of the server, which would be 451.
+bool NamesLimit(const Answer& answer) {
+  return !answer.is_for_recipient && !answer.text.starts_with("451") && StatusIn(answer.text).starts_with("4.7.");
+}
+
 // Some servers refuse whoever is beyond the most recipients of a mail for ever. He may have a full mailbox instead, and
 // hears so when he is asked for without the others.
 bool MayBeOneTooMany(const Answer& answer) {
@@ -131,13 +136,20 @@ ULONGLONG RemoteServer::Pause(ULONGLONG now) const {
                         : std::clamp(closed / 12, kShortestPause, kLongestPause);
 }
 
-// Where a server takes no mail for longer than a limit lasts, each mail has a try of its own: there may be something
-// against the others.
+// Where a server takes no recipient for longer than a limit lasts, it may want to see each mail once, and take it
+// later.
+bool RemoteServer::WantsToSeeEach(ULONGLONG now) const {
+  return trouble_ && trouble_->is_for_recipient && !appetite_.MayBeFull(now);
+}
+
+// While it has enough, each sender may find out once whether that concerns him, too. Then one mail asks for all now and
+// then, by turns of their senders.
 void RemoteServer::SetLimits(ULONGLONG now) {
-  DWORD places = appetite_.places();
-  if (appetite_.is_closed()) places = appetite_.MayBeFull(now) ? 0 : 1;
-  if (appetite_.is_closed() && now >= next_try_) places = std::min(mails_.at_work() + 1, appetite_.most_places());
-  mails_.Limit(places - std::min<DWORD>(places, waiting_questions_), appetite_.PauseFor(mails_.waiting()));
+  const bool is_closed = appetite_.is_closed(), may_ask = is_closed && now >= next_try_;
+  DWORD places = is_closed ? 1 : appetite_.places();
+  if (may_ask) places = std::min(mails_.at_work() + 1, appetite_.most_places());
+  mails_.Limit(places - std::min<DWORD>(places, waiting_questions_), appetite_.PauseFor(mails_.waiting()),
+               is_closed && !may_ask && !WantsToSeeEach(now));
 }
 
 void RemoteServer::Look() {
@@ -152,8 +164,8 @@ void RemoteServer::Look() {
   }
   appetite_.Look(now);
   SetLimits(now);
-  const bool is_closed = appetite_.is_closed();
-  if (!is_closed || now >= next_try_) mails_.TryEarlier(!is_closed);
+  const bool waits_for_each = appetite_.is_closed() && WantsToSeeEach(now);
+  if (!waits_for_each || now >= next_try_) mails_.TryEarlier(!waits_for_each);
 }
 
 // Of a mail that it has put off before while it took others, only a fault of the server itself says something about it.
@@ -170,7 +182,7 @@ void RemoteServer::Learn(const OutgoingMail& mail, DWORD decisions_before, std::
     last_decision_ = now;
     ++decisions_;
     if (appetite_.is_closed()) mails_.TryEarlier(true);  // so whoever has asked for all others goes with them
-    appetite_.NoteDecision(now);
+    appetite_.NoteDecision(now, trouble_ && NamesLimit(*trouble_));
     trouble_.reset();
   } else {
     const bool is_common = HasEnough(first) || first.text.starts_with("451");
@@ -180,7 +192,10 @@ void RemoteServer::Learn(const OutgoingMail& mail, DWORD decisions_before, std::
     // What it has taken meanwhile was there beside this one.
     const DWORD others = std::max(connections_ - 1, decisions_ - decisions_before);
     const bool is_for_all = !is_for_mail && appetite_.NotePutOff(now, HasEnough(first), others);
-    if (appetite_.is_closed() && !trouble_) next_try_ = now + Pause(now);
+    if (appetite_.is_closed() && !trouble_) {
+      next_try_ = now + Pause(now);
+      mails_.BeginRound();
+    }
     if (appetite_.is_closed()) trouble_ = first;
     // Whoever was not let in is tried again at once, unless it is closed by now.
     for (Answer& each : *answers) each.is_for_all = is_for_all || first.kind == Answer::kAway;

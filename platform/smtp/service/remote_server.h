@@ -65,6 +65,7 @@ class RemoteServer {
 
   std::optional<Answer> WhyNotTry(bool is_question);
   ULONGLONG Pause(ULONGLONG now) const;
+  bool WantsToSeeEach(ULONGLONG now) const;
   void SetLimits(ULONGLONG now);
   void Learn(const OutgoingMail& mail, DWORD decisions_before, std::vector<Answer>* answers);
   void NoteAnswer();

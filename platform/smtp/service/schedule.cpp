@@ -37,11 +37,17 @@ void Schedule::Start(DWORD most_at_work, DWORD most_waiting, std::optional<std::
   begin();
 }
 
-void Schedule::Limit(DWORD most_at_work, ULONGLONG pause) {
+void Schedule::Limit(DWORD most_at_work, ULONGLONG pause, bool only_first_turns) {
   const std::lock_guard hold(lock_);
   most_at_work_ = most_at_work;
   pause_ = pause;
+  only_first_turns_ = only_first_turns;
   BeginDue();
+}
+
+void Schedule::BeginRound() {
+  const std::lock_guard hold(lock_);
+  due_.BeginRound();
 }
 
 DWORD Schedule::at_work() {
@@ -117,7 +123,7 @@ std::optional<Schedule::Job> Schedule::TakeNext() {
   if (is_stopping_) return {};
   if (next_) return std::exchange(next_, {});
   if (due_.size() == 0 || at_work_ >= most_at_work_ || IsPausing()) return {};
-  std::optional<Job> job = due_.TakeNext([&](const Claim& claim) { return HasPlaceFor(claim); });
+  std::optional<Job> job = due_.TakeNext([&](const Claim& claim) { return HasPlaceFor(claim); }, only_first_turns_);
   if (!job) return {};
   ++at_work_;
   last_beginning_ = sys::Uptime();

@@ -32,8 +32,10 @@ class Schedule {
   // Of those that wait, more than `most_waiting` count as being at work. Where the places are connections to another
   // server, whoever has kept one for `long_work` at once has fewer of them for some minutes.
   void Start(DWORD most_at_work, DWORD most_waiting, std::optional<std::chrono::milliseconds> long_work = {});
-  // From now on; what has begun goes on. Between the beginnings of two pieces so many milliseconds pass.
-  void Limit(DWORD most_at_work, ULONGLONG pause);
+  // From now on; what has begun goes on. Between the beginnings of two pieces so many milliseconds pass. Each party may
+  // have only one turn since the round began.
+  void Limit(DWORD most_at_work, ULONGLONG pause, bool only_first_turns);
+  void BeginRound();
   void Close();  // no more work begins
   void Stop();   // as Close, and returns when the work that runs has ended
 
@@ -75,6 +77,7 @@ class Schedule {
   DWORD at_work_ = 0;  // more than the most when some have waited and go on
   DWORD guests_ = 0;   // that have begun, for others than own users
   ULONGLONG pause_ = 0;
+  bool only_first_turns_ = false;
   ULONGLONG last_beginning_ = 0;
   Waits waits_;
   bool is_pausing_ = false;  // for less than a tick

@@ -43,4 +43,14 @@ TEST_F(TurnsTest, StrangersHoldUpNobodyElse) {
   EXPECT_TRUE(first == "own" || second == "own");
 }
 
+TEST_F(TurnsTest, ARoundHasATurnForEachParty) {
+  for (const char* const party : {"much", "much", "other", "other"}) Come(party);
+  ASSERT_EQ(Next(), "much");
+  turns_.BeginRound();
+  std::multiset<std::string> served;
+  const auto anybody = [](const smtp::Claim&) { return true; };
+  while (const std::optional<std::string> next = turns_.TakeNext(anybody, true)) served.insert(*next);
+  EXPECT_EQ(served, (std::multiset<std::string>{"much", "other"}));
+}
+
 }  // namespace

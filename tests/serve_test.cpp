@@ -165,15 +165,21 @@ class EndingTest : public ServeTest, public testing::WithParamInterface<bool> {
 TEST_P(EndingTest, ComesWithTheLastScanUnlessTheServiceIsAskedTwice) {
   const bool is_asked_twice = GetParam();
   Service service;
-  const sys::Thread client([&] {
-    const std::string answer = SmtpClient(service.address()).SendMail("wait@example.com", {"bob@localhost"}, kMail);
-    EXPECT_EQ(answer.substr(0, 3), is_asked_twice ? "" : "250");
-  });
-  installation_.WaitForScan();
-  kill(service.id(), SIGINT);
-  WaitFor(service, "takes no more mail");
-  if (!is_asked_twice) LetScansEnd(service);
-  EXPECT_EQ(service.End(is_asked_twice ? SIGINT : 0), 0);
+  std::string answer;
+  {
+    const sys::Thread client(
+        [&] { answer = SmtpClient(service.address()).SendMail("wait@example.com", {"bob@localhost"}, kMail); });
+    installation_.WaitForScan();
+    kill(service.id(), SIGINT);
+    WaitFor(service, "takes no more mail");
+    if (!is_asked_twice) LetScansEnd(service);
+    EXPECT_EQ(service.End(is_asked_twice ? SIGINT : 0), 0);
+  }
+  // After a hasty end he hears nothing, or his mail waits for the filters.
+  EXPECT_THAT(answer, testing::AnyOf(StartsWith("250"), is_asked_twice ? "" : "250"));
+  if (is_asked_twice && !answer.empty()) {
+    EXPECT_FALSE(testing_support::FilesIn(sys::JoinPath(installation_.folder(), "queue"), "*.mail").empty());
+  }
   EXPECT_TRUE(installation_.Within([&] { return testing_support::ProcessesOf(installation_.folder()).empty(); }));
 }
 INSTANTIATE_TEST_SUITE_P(ServeTest, EndingTest, testing::Bool());

@@ -272,8 +272,9 @@ bool CMailConnection::Submit(const Route& route, COrvelMessage* message) {
 // these are its recipients, and nobody needs two of them. One that names the same again is another mail.
 CopiesOfMail* CMailConnection::CompareWithCopies(COrvelMessage* message) {
   const std::vector<text::Address> addresses = FindNamedByProvider(message->header(), local_.domains).addresses;
+  if (addresses.empty()) return nullptr;
   const std::string id = message->IdOfCopies();
-  if (addresses.empty() || id.empty()) return nullptr;
+  if (id.empty()) return nullptr;
   const std::set<text::Address> named(addresses.begin(), addresses.end());
   if (memory_.copies.size() == kMostRemembered) memory_.copies.clear();
   CopiesOfMail& copies = memory_.copies[id];

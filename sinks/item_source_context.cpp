@@ -5,6 +5,7 @@
 #include "msgobjects/valuebag/valuebag.h"
 #include "mta/bag.h"
 #include "mta/properties.h"
+#include "platform/com/error.h"
 #include "platform/com/stream.h"
 #include "platform/system/long_wait.h"
 #include "sinks/item_properties.h"
@@ -117,15 +118,16 @@ ScanSource& CItemSourceContext::HostFor(const Origin& origin, Standing standing)
 HRESULT CItemSourceContext::ScanApart(const ScanSource::Scanning& scan, const char16_t** mark) {
   constexpr int kMostGuests = 20;
   const sys::LongWait wait;
-  HRESULT result = E_PENDING;
-  if (++guests_ <= kMostGuests) {
-    const std::lock_guard turn(apart_lock_);
+  if (++guests_ > kMostGuests) return --guests_, E_PENDING;
+  const std::lock_guard turn(apart_lock_);
+  const HRESULT result = com::Guard([&] {
     *mark = ORVEL_MTAMSGPROPS_IS_ALONE;
-    result = apart_.Scan(scan);
+    const HRESULT scanned = apart_.Scan(scan);
     // Its readers are to see what it is. The host that it has ended may still be ending.
     *mark = ORVEL_MTAMSGPROPS_IS_UNREADABLE;
-    for (int i = 0; i < kMostScans && IsCulprit(result) && IsBystander(apart_.Scan(scan)); ++i) continue;
-  }
+    for (int i = 0; i < kMostScans && IsCulprit(scanned) && IsBystander(apart_.Scan(scan)); ++i) continue;
+    return scanned;
+  });
   if (--guests_ == 0) apart_.uninitScanEngine();
   return result;
 }

@@ -53,7 +53,7 @@ void MarkJudged(IMailMsgProperties* item);
 bool IsJudged(IMailMsgProperties* item);
 bool IsJunk(IMailMsgProperties* item);  // by its level
 HRESULT SuppressNdr(IMailMsgProperties* item);
-// Its scan takes much time: no event tries again whether it takes less.
+// It may end scan hosts: each later event has it scanned apart at once.
 void MarkSuspect(IMailMsgProperties* item);
 bool IsSuspect(IMailMsgProperties* item);
 DWORD CountFailure(IMailMsgProperties* item);  // of its scans; how many there were

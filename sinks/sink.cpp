@@ -249,7 +249,7 @@ Sink::Fate Sink::FateOf(const MailEvent& event, const Scan& failed) {
   if (failing_since_.compare_exchange_strong(since, now)) since = now;
   // Who tries a mail wants to know how it ends.
   const bool is_hopeless = !IsBystander(failed.result) && (event.is_trial || CountFailure(event.item) >= kMostFailures);
-  if (!is_hopeless && now - since < kHour) return Fate::kWaits;
+  if (!is_hopeless && now < since + kHour) return Fate::kWaits;
   DWORD size = 0;
   event.item->GetContentSize(&size, nullptr);
   if (!scan_source_.CanScan(size)) return event.is_trial ? Fate::kWaits : Fate::kGoesOn;

@@ -19,7 +19,7 @@ namespace console {
 namespace {
 
 enum { kFirstUser = 23802, kUnlisted, kNotInDirectory, kNotAdded, kNotRead = 20003 };
-enum { kAdd, kGoOn, kCancel };
+enum { kAdd, kGoOn };  // else nothing changes
 
 com::Ptr<_Connection> OpenOwnList() {
   return ado::OpenFile(sys::JoinPath(sys::InstallationFolder(), "userlist.mdb"));

@@ -3,9 +3,9 @@
 //
 //   bt5$9 bt5$9$1 bt5$9$1.pdf btA.pdf btB.pdf6 Our offer for you today Dear customer, ...
 //
-// outside/spamcore/mail_text.h tells how links and hidden texts stand in it. Behind a kApart follow all texts but the
-// first, such as those of files and of a mail that this one encloses. What stands in front of it and what stands behind
-// are judged each by itself.
+// outside/spamcore/mail_text.h tells how links and hidden texts stand in it. A kApart parts the first text,
+// the others that people see, and those that only some programs show, such as the texts of files. Each is judged by
+// itself.
 //
 // An object serves one thread at a time; between Init and UnInit any number may hand it an IMimeMessage.
 #pragma once

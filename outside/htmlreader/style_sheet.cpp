@@ -82,7 +82,7 @@ void ReadNumber(Text text, StyleSheet::Step* step) {
   step->first = number(text.substr(n == text.npos ? 0 : n + 1), 0);
 }
 
-// What an element is at times, or beside it: marks that none has.
+// What an element is at times, or beside it: marks that none has, but for the last two, which the tree gives.
 constexpr Name kStates[] = {":active",        ":after",        ":autofill",     ":before",      ":default",
                             ":defined",       ":empty",        ":first-letter", ":first-line",  ":focus",
                             ":focus-visible", ":focus-within", ":hover",        ":in-range",    ":indeterminate",

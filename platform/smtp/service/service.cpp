@@ -2,7 +2,6 @@
 #include "platform/smtp/service.h"
 
 #include <csignal>
-#include <map>
 
 #include "platform/com/error.h"
 #include "platform/smtp/service/delivery.h"
@@ -17,7 +16,6 @@
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
 #include "platform/text/address.h"
-#include "platform/text/compare.h"
 #include "platform/text/format.h"
 
 namespace smtp {

@@ -83,6 +83,7 @@ bool CMTAContext::TagUnreadable(IStream* mail) {
   if (!is_initialised_ || engine_id_ != kSourceSubmission) return false;
   HRESULT result = E_FAIL;
   turnstile_.Pass([&] { result = engine_.TagUnreadable(mail); });
+  if (FAILED(result)) Error(u"this[0x%X],CMTAContext::TagUnreadable,Tagging...FAILED,HRESULT[0x%X]", this, result);
   return result == S_OK;
 }
 

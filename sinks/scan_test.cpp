@@ -439,6 +439,7 @@ TEST_F(SinksTest, FurtherCostlyMailsWaitInTheQueue) {
     workers.emplace_back([&] {
       const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork);
       if (FireSubmission(mail.get())) return;
+      for (int turn = 0; turn < 40; ++turn) EXPECT_FALSE(FireSubmission(mail.get())) << "no scan has failed";
       const std::lock_guard hold(lock);
       put_off.push_back(mail);
       may_end = put_off.size() == 2;

@@ -244,6 +244,7 @@ Sink::Fate Sink::FateOf(const MailEvent& event, const Scan& failed) {
   constexpr DWORD kMostFailures = 34;  // with the pauses of the queue this takes an hour
   constexpr ULONGLONG kHour = 60 * 60 * 1000;
   if (IsMailToBlame(failed.result)) return Fate::kUnreadable;
+  if (failed.result == E_PENDING) return Fate::kWaits;  // it was not scanned
   const ULONGLONG now = sys::Uptime();
   ULONGLONG since = 0;
   if (failing_since_.compare_exchange_strong(since, now)) since = now;

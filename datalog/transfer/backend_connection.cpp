@@ -39,12 +39,12 @@ Backend BackendConnector::GetBackendDBConnection(LONG database_id) {
   try {
     const std::optional<BackendSettings> settings = GetBackendDBSettings(log_, database_id);
     if (!settings || (settings->kind == BackendKind::kFile && !PrepareFile(database_id, *settings))) return {};
-    if (settings->kind == BackendKind::kServer) Connect(*settings);
-    TellOfServer(database_id, "");
-    if (!PrepareSchema(database_id, *settings)) return {};
     log_.Info(u"Opening database.");
     Backend backend = {Connect(*settings), settings->kind};
     log_.Info(u"DBConnection opened.");
+    const bool is_ready = PrepareSchema(database_id, *settings);
+    TellOfServer(database_id, is_ready ? "" : "its tables can't be prepared.");
+    if (!is_ready) return {};
     if (const std::string aside = std::exchange(set_aside_, {}); !aside.empty())
       TakeLatestRecords(backend.connection, aside);
     log_.Info(u"GetBackendDBConnection succeeded.");

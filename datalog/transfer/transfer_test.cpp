@@ -222,8 +222,15 @@ TEST_F(FileTransferTest, TellsOnceThatRecordsWaitForTheirServerAndOnceThatTheyRe
   EXPECT_THAT(waiting, HasSubstr("refused"));
   EXPECT_EQ(std::ranges::count(waiting, '\n'), 1) << waiting;
   server_->Start();
-  EXPECT_EQ(told(), "The records of verdicts and mail reach their database again.\n");
+  constexpr char kReachIt[] = "The records of verdicts and mail reach their database again.\n";
+  EXPECT_EQ(told(), kReachIt);
   EXPECT_EQ(told(), "");
+
+  Database()->ExecuteNative("ALTER TABLE log_as RENAME TO kept");
+  LogTimes(NewLog(), Verdict());
+  EXPECT_THAT(told(), HasSubstr("its tables"));
+  Database()->ExecuteNative("ALTER TABLE kept RENAME TO log_as");
+  EXPECT_EQ(told(), kReachIt);
 }
 
 // Both sides are killed again and again in the middle of their work.

@@ -261,30 +261,34 @@ bool CMailConnection::Submit(const Route& route, COrvelMessage* message) {
     monitor_.LogPop(u"ids_log_no_recipient", mailbox_.login, mailbox_.pop_server);
     return false;
   }
-  CopiesOfMail* const copies = route.address == &CMailConnection::SendMail ? CompareWithCopies(message) : nullptr;
-  if (message->recipients().empty()) return true;
-  if (!service_.smtp.Put2PickupDir(*message, mailbox_.substitute_sender)) return false;
-  if (copies) copies->reached.insert(message->recipients().begin(), message->recipients().end());
+  CopiesOfMail copies;
+  const std::string id = route.address == &CMailConnection::SendMail ? CompareWithCopies(message, &copies) : "";
+  if (!message->recipients().empty() && !service_.smtp.Put2PickupDir(*message, mailbox_.substitute_sender))
+    return false;
+  if (id.empty()) return true;
+  if (memory_.copies.size() == kMostRemembered) memory_.copies.clear();
+  memory_.copies[id] = std::move(copies);
   return true;
 }
 
 // A provider names the recipient of each copy, or always the mailbox. Where copies of a mail name different ones, all
-// these are its recipients, and nobody needs two of them. One that names the same again is another mail.
-CopiesOfMail* CMailConnection::CompareWithCopies(COrvelMessage* message) {
+// these are its recipients, and nobody needs two of them. One that names the same again is another mail. `copies` are
+// to be remembered by the id that it answers, if any, once the mail is handed over.
+std::string CMailConnection::CompareWithCopies(COrvelMessage* message, CopiesOfMail* copies) const {
   const std::vector<text::Address> addresses = FindNamedByProvider(message->header(), local_.domains).addresses;
-  if (addresses.empty()) return nullptr;
-  const std::string id = message->IdOfCopies();
-  if (id.empty()) return nullptr;
+  const std::string id = addresses.empty() ? "" : message->IdOfCopies();
+  if (id.empty()) return id;
   const std::set<text::Address> named(addresses.begin(), addresses.end());
-  if (memory_.copies.size() == kMostRemembered) memory_.copies.clear();
-  CopiesOfMail& copies = memory_.copies[id];
-  if (std::ranges::includes(copies.named, named)) copies = {};
-  copies.named.insert(named.begin(), named.end());
-  if (copies.named.size() > named.size()) {
-    for (const text::Address& address : copies.named) message->AddRecipient(address);
+  const auto earlier = memory_.copies.find(id);
+  if (earlier != memory_.copies.end() && !std::ranges::includes(earlier->second.named, named))
+    *copies = earlier->second;
+  copies->named.insert(named.begin(), named.end());
+  if (copies->named.size() > named.size()) {
+    for (const text::Address& address : copies->named) message->AddRecipient(address);
   }
-  message->LeaveOut(copies.reached);
-  return &copies;
+  message->LeaveOut(copies->reached);
+  copies->reached.insert(message->recipients().begin(), message->recipients().end());
+  return id;
 }
 
 void CMailConnection::SendMail(COrvelMessage* message) {

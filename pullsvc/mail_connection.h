@@ -64,7 +64,7 @@ class CMailConnection {
   int DeleteFetched(int number, const std::string& id);
   int Download(int number, ULONGLONG size, const Route& route);
   bool Submit(const Route& route, COrvelMessage* message);
-  CopiesOfMail* CompareWithCopies(COrvelMessage* message);
+  std::string CompareWithCopies(COrvelMessage* message, CopiesOfMail* copies) const;
 
   void SendMail(COrvelMessage* message);
   void AddHeaderRecipients(COrvelMessage* message);

@@ -3,6 +3,7 @@
 #include <netinet/tcp.h>
 #include <sys/stat.h>
 
+#include <filesystem>
 #include <set>
 #include <sstream>
 
@@ -176,6 +177,24 @@ TEST_F(RoundTest, EachRecipientGetsOneOfTheCopiesThatAProviderHasStored) {
     EXPECT_THAT(receivers({"ann"}), ElementsAre("ann@localhost")) << "that comes with the next visit";
     EXPECT_THAT(receivers({"a@localhost\r\nFrom: c", "b@localhost\r\nFrom: d"}), ElementsAre(both, both));
   }
+}
+
+TEST_F(RoundTest, ACopyThatComesAgainSinceItCouldNotBeSubmittedIsNoOtherMail) {
+  ScriptedPopServer server;
+  Add(server.address()).send_to_alternate = false;
+  const auto fetch = [&](const std::string& recipient) {
+    server.Put("ann", "X-Original-To: " + recipient + "\r\nTo: a@localhost\r\nMessage-ID: <1@x>\r\n\r\nHello\r\n");
+    manager_.Run();
+  };
+  fetch("a@localhost");
+  EXPECT_THAT(TakeSubmitted(), SizeIs(1));
+  std::filesystem::remove(smtp::PickupFolder());
+  sys::ReplaceFile(smtp::PickupFolder(), "no folder");
+  fetch("b@localhost");
+  EXPECT_THAT(server.Mails("ann"), SizeIs(1));
+  sys::DeleteFile(smtp::PickupFolder());
+  manager_.Run();
+  EXPECT_EQ(ReceiversOf(TakeSubmitted().at(0)), "b@localhost");
 }
 
 TEST_F(RoundTest, UnreadableDomainsMakeNoAddressLocal) {

@@ -87,8 +87,13 @@ TEST_F(Ado, AConnectionFollowsAFileThatWasReplaced) {
   clock.Sleep(1000);
   EXPECT_EQ(Texts(u"SELECT x FROM t", u"x"), std::vector<std::string>());
   sys::ReplaceFile(path_, "damaged");
-  clock.Sleep(1000);
-  EXPECT_EQ(Texts(u"SELECT x FROM t", u"x"), std::vector<std::string>());
+  testing::internal::CaptureStderr();
+  for (int i = 0; i < 2; ++i) {
+    clock.Sleep(1000);
+    EXPECT_EQ(Texts(u"SELECT x FROM t", u"x"), std::vector<std::string>());
+  }
+  const std::string told = testing::internal::GetCapturedStderr();
+  EXPECT_EQ(std::ranges::count(told, '\n'), 1) << told;
 }
 
 TEST_F(Ado, TopLimitsAQuery) {

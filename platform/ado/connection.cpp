@@ -1,10 +1,13 @@
 #include "platform/ado/connection.h"
 
+#include <cstdio>
+
 #include "platform/ado/cancellation.h"
 #include "platform/ado/connection_string.h"
 #include "platform/ado/file/file_provider.h"
 #include "platform/ado/postgres/postgres_provider.h"
 #include "platform/ado/recordset.h"
+#include "platform/com/described.h"
 #include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
@@ -28,11 +31,16 @@ void CConnection::Open(std::u16string_view connection_string) {
   connection_string_ = connection_string;
 }
 
-// A disk may have been taken away and mounted again. While the other one can't be opened, the old one has to do.
+// A disk may have been taken away and mounted again. While the other one can't be opened, the old one has to do; the
+// service's journal has what is written here.
 void CConnection::FollowDatabase() {
   try {
     provider_ = OpenProvider(connection_string_, options_);
-  } catch (const _com_error&) {
+    has_told_ = false;
+  } catch (const _com_error& error) {
+    if (std::exchange(has_told_, true)) return;
+    const std::string reason = text::ToUtf8(com::ReasonOf(error));
+    std::fputs((reason + " The file that was there before is still in use.\n").c_str(), stderr);
   }
 }
 

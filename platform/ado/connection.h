@@ -57,6 +57,7 @@ class CConnection final : public Object<_Connection> {
   std::mutex provider_lock_;
   std::unique_ptr<Provider> provider_;
   std::u16string connection_string_;
+  bool has_told_ = false;  // that it can't follow its database
   std::thread::id transaction_owner_;
   std::condition_variable transaction_ended_;
 };

@@ -64,6 +64,9 @@ void BlocklistLoader::LoadBlocklistData(const std::string& path) {
     return LogInfo(context_, u"Another thread is already loading the data, exiting gracefully (%d)", sys::LastError());
   }
   const std::lock_guard hold(*load_lock, std::adopt_lock);
+  LogInfo(context_, u"Obtaining lock on blocklist datastore ...");
+  orvelBerkelyDB::libORVELBDBds file_lock;
+  if (FAILED(file_lock._lock(path, is_ending_))) return;
   if (CStoreRef store = ReadFile(path)) return Publish(std::move(store), file);
   const std::lock_guard swap(swap_lock_);
   illegible_file_ = file;
@@ -76,9 +79,6 @@ bool BlocklistLoader::IsUpToDate(const FileState& file) {
 
 // Empty when it fails. An installation has no file until its first update, so that is no error.
 CStoreRef BlocklistLoader::ReadFile(const std::string& path) const {
-  LogInfo(context_, u"Obtaining lock on blocklist datastore ...");
-  orvelBerkelyDB::libORVELBDBds file_lock;
-  if (FAILED(file_lock._lock(path, is_ending_))) return nullptr;
   LogInfo(context_, u"Loading anti-phish data from %s", text::FromUtf8(path));
   auto store = std::make_shared<orvelBerkelyDB::orvelBDB>();
   if (!store->Load(path, is_ending_)) return nullptr;

@@ -12,7 +12,6 @@
 #include "platform/system/installation.h"
 #include "platform/system/product_key.h"
 #include "platform/system/registry.h"
-#include "platform/text/compare.h"
 #include "platform/text/convert.h"
 
 namespace tokengen {
@@ -100,7 +99,7 @@ class TextReader {
     if (!text_.seen.empty()) text_.seen += u'\n';
     Worksheet::ShortText* const kept = KeptText(text, sheet_);
     if (text.is_page)
-      kept ? Add(PageIn(kept)) : ReadPage(text);
+      kept ? void(Add(PageIn(kept))) : ReadPage(text);
     else
       kept ? void(AddSeen(kept->text)) : ReadInBlocks(text, std::bind_front(&TextReader::AddSeen, this));
   }
@@ -118,20 +117,20 @@ class TextReader {
     html::Reader reader(&page, StylesOf(text), html::Reader::Links::kCollect);
     ReadInBlocks(text, [&](std::u16string_view block) {
       reader.Read(block);
-      return AddSeen(std::exchange(page.text, {}));
+      return Add(std::exchange(page, {}));
     });
     reader.Finish();
     Add(page);
   }
 
-  void Add(const html::Content& page) {
-    AddSeen(page.text);
+  bool Add(const html::Content& page) {
     text_.hidden += std::u16string_view(page.hidden).substr(0, kMostOfEach - text_.hidden.size());
     for (const std::u16string& link : page.links) {
       if (link.size() > room_for_links_) break;
       room_for_links_ -= link.size();
       text_.links.push_back(link);
     }
+    return AddSeen(page.text);
   }
 
   Worksheet* const sheet_;

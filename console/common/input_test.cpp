@@ -57,9 +57,9 @@ class TextFileTest : public testing::Test {
  protected:
   Texts LinesOf(std::string_view bytes) {
     EXPECT_TRUE(sys::ReplaceFile(path_, bytes));
-    Texts lines;
-    for (LineReader reader = OpenTextFile(path_).value(); !reader.at_end();) lines.emplace_back(reader.ReadLine());
-    return lines;
+    const std::u16string text = ReadTextFile(path_).value();
+    const std::vector<std::u16string_view> lines = LinesIn(text);
+    return {lines.begin(), lines.end()};
   }
 
   testing_support::TestInstallation installation_;
@@ -75,7 +75,7 @@ TEST_F(TextFileTest, TheMarkTellsTheEncoding) {
 TEST_F(TextFileTest, WhereLinesEnd) {
   EXPECT_EQ(LinesOf(""), Texts{u""});
   EXPECT_EQ(LinesOf("a\nb\r\n\nc\r\n"), (Texts{u"a", u"b", u"", u"c", u""}));
-  EXPECT_EQ(LinesOf("a\r\r\nb\rc\r\nd\r"), (Texts{u"a\r\r\nb\rc", u"d\r"}));
+  EXPECT_EQ(LinesOf("a\r\r\nb\rc\r\nd\r"), (Texts{u"a", u"", u"b", u"c", u"d", u""}));
 }
 
 TEST_F(TextFileTest, WordsStandInTheFirstColumnOfATable) {

@@ -123,12 +123,8 @@ std::optional<Texts> ReadListLines(const std::string& path, Texts* left_out,
   const std::optional<std::u16string> content = ReadTextFile(path);
   if (!content || !IsWholeText(*content) || IsMarkup(TrimBlanks(*content))) return std::nullopt;
   Texts lines;
-  for (Text rest = *content; !rest.empty();) {
-    const size_t end = std::min(rest.find_first_of(u"\r\n"), rest.size());
-    const Text line = TrimBlanks(rest.substr(0, end));
-    if (line.find_first_not_of(kCellEnds) != line.npos) lines.emplace_back(line);
-    rest.remove_prefix(std::min(end + 1, rest.size()));
-  }
+  for (Text line : LinesIn(*content))
+    if (line = TrimBlanks(line); line.find_first_not_of(kCellEnds) != line.npos) lines.emplace_back(line);
   // By this line, programs tell a spreadsheet what parts the cells.
   if (!lines.empty() && lines[0].size() <= 5 && lines[0].starts_with(u"sep=")) lines.erase(lines.begin());
   KeepColumn(&lines, is_address ? is_address : HasLetter, left_out);

@@ -36,34 +36,23 @@ bool IsWholeText(std::u16string_view text) {
   return !text.ends_with(u'\uFFFD') && std::ranges::none_of(text, is_control);
 }
 
-std::u16string_view LineReader::ReadLine() {
-  if (at_end()) return {};
-  const std::u16string_view rest = std::u16string_view(text_).substr(position_);
-  for (size_t at = 0; (at = rest.find_first_of(kLineBreak, at)) != rest.npos;) {
-    const std::u16string_view here = rest.substr(at);
-    if (here.starts_with(u'\n') || here.starts_with(kLineBreak)) {
-      position_ += at + (here.starts_with(u'\n') ? 1 : 2);
-      return rest.substr(0, at);
-    }
-    at += here.starts_with(u"\r\r\n") ? 3 : 2;
+std::vector<std::u16string_view> LinesIn(std::u16string_view text) {
+  std::vector<std::u16string_view> lines;
+  while (true) {
+    const size_t end = text.find_first_of(kLineBreak);
+    lines.push_back(text.substr(0, end));
+    if (end == text.npos) return lines;
+    text.remove_prefix(end);
+    text.remove_prefix(text.starts_with(kLineBreak) ? 2 : 1);
   }
-  position_ = text_.size() + 1;
-  return rest;
-}
-
-std::optional<LineReader> OpenTextFile(const std::string& path) {
-  std::optional<std::u16string> text = ReadTextFile(path);
-  if (!text) return std::nullopt;
-  return LineReader(std::move(*text));
 }
 
 bool LoadTextFile(const std::string& path, std::u16string* text) {
-  std::optional<LineReader> reader = OpenTextFile(path);
-  while (reader && !reader->at_end()) {
-    const std::u16string_view line = reader->ReadLine();
+  const std::optional<std::u16string> content = ReadTextFile(path);
+  if (!content) return false;
+  for (const std::u16string_view line : LinesIn(*content))
     text->append(line.substr(0, line.find(u'\0'))).append(kLineBreak);
-  }
-  return reader.has_value();
+  return true;
 }
 
 void TextFileWriter::Write(std::u16string_view text) {

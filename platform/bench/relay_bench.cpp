@@ -55,9 +55,11 @@ struct Limits {
   size_t mails = 1'000'000;      // in a minute from the first one on
   const char* command = "MAIL";  // at which it objects to more
   const char* refusal = "450 4.7.1 Too much mail";
-  DWORD time = 0;         // milliseconds that it takes for a mail
-  DWORD trouble = 0;      // for so long it objects to all
-  DWORD greylisting = 0;  // for so long it objects to each mail
+  DWORD time = 0;               // milliseconds that it takes for a mail
+  DWORD trouble = 0;            // for so long it objects to all
+  DWORD greylisting = 0;        // for so long it objects to each mail
+  bool counts_refused = false;  // mails, too
+  size_t one_of = 0;            // at each of these it objects to a single one
 };
 
 const Limits kCases[] = {
@@ -74,6 +76,9 @@ const Limits kCases[] = {
      .command = ".",
      .refusal = "451 4.7.0 Slow down",
      .time = 100},
+    {.name = "60 tries a minute", .mails = 60, .counts_refused = true},
+    {.name = "421 to every fifth mail", .refusal = "421 4.3.2 Enough for now", .time = 100, .one_of = 5},
+    {.name = "hangs up on every tenth text", .command = ".", .refusal = "", .time = 100, .one_of = 10},
     {.name = "greylisting for 5 minutes",
      .command = "RCPT",
      .refusal = "451 4.7.1 Try later",
@@ -132,6 +137,7 @@ class Relay {
         is_refused = is_too_much || (*limits_.command == '.' && !limits_texts && Objects(recipient));
       }
       refusals_ += is_refused;
+      if (is_refused && !*limits_.refusal) return;
       client.Write(is_refused ? std::string(limits_.refusal) + "\r\n" : "250 OK\r\n");
     }
   }
@@ -140,9 +146,12 @@ class Relay {
     const std::lock_guard hold(lock_);
     const ULONGLONG now = sys::Uptime();
     if (now - start_ < limits_.trouble) return true;
+    if (limits_.one_of > 0) return ++taken_ % limits_.one_of == 0;
     if (limits_.greylisting > 0) return now - seen_.emplace(recipient, now).first->second < limits_.greylisting;
     if (taken_ == 0 || now - minute_ >= kMinute) minute_ = now, taken_ = 0;
-    return ++taken_ > limits_.mails;
+    const bool is_too_much = taken_ >= limits_.mails;
+    taken_ += limits_.counts_refused || !is_too_much;
+    return is_too_much;
   }
 
   const Limits limits_;

@@ -132,7 +132,7 @@ bool MailServer::State::StartTls(Client& client) {
 
 // False when the conversation is over.
 bool MailServer::State::Say(LineSocket& client, const std::string& answer) {
-  if (answer != kSilence) return !answer.empty() && client.Write(answer + "\r\n");
+  if (answer != kSilence) return !answer.empty() && client.Write(answer + "\r\n") && !answer.starts_with("421");
   while (sys::WaitForAny({&ends, &hangs_up, &client}) == 2 && client.ReadLine()) continue;
   return false;
 }

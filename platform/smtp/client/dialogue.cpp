@@ -214,7 +214,10 @@ Answer Dialogue::SendText(IStream* text) {
       lines.append(piece.substr(0, end + 1)) += '.';
     Write(lines.append(piece));
   });
-  return AnswerTo(last == '\n' ? "." : "\r\n.");
+  if (!failure_.empty()) return {Answer::kNone, failure_};
+  Answer end = AnswerTo(last == '\n' ? "." : "\r\n.");
+  end.may_have_text = !failure_.empty();
+  return end;
 }
 
 }  // namespace smtp

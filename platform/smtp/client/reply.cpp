@@ -38,6 +38,10 @@ bool IsRefusal(std::string_view reply) {
   return reply.starts_with('4') || reply.starts_with('5');
 }
 
+bool HasEnough(const Answer& answer) {
+  return answer.kind == Answer::kAway || answer.text.starts_with("421") || answer.text.starts_with("432");
+}
+
 // With 421 the server hangs up, maybe only on a connection that it has had for long. With 530 it asks for encryption or
 // a login, whatever the mail is.
 Answer AnswerIn(const std::string& reply) {

@@ -18,7 +18,7 @@ struct Answer {
   Kind kind;
   std::string text;               // what the server said, or why it said nothing; on one line
   bool is_for_recipient = false;  // it was said to his name, and not to the mail
-  bool is_for_all = false;        // the server takes no mail now, or not so much of it
+  bool may_have_text = false;     // it has got the whole mail, and said nothing to that
 };
 
 // A reply of any number of lines, as one: "550-No such user" and "550 here" are "550 No such user here". A line behind
@@ -38,6 +38,9 @@ class Reply {
 };
 
 bool IsRefusal(std::string_view reply);  // for now, or for ever
+
+// Whether it may take the same mail when it has fewer: it says 421 or 432, or lets nobody begin.
+bool HasEnough(const Answer& answer);
 
 // By the reply to MAIL, RCPT, DATA or a mail's text.
 Answer AnswerIn(const std::string& reply);

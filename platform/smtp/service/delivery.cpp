@@ -20,11 +20,10 @@ namespace {
 constexpr ULONGLONG kSecond = 10'000'000;  // of a file time
 // In seconds.
 constexpr ULONGLONG kLongestWait = 2 * 24 * 60 * 60;
-constexpr DWORD kFirstPause = 15;  // each next one is half as long again; a new list is known by then
-constexpr DWORD kLongestPause = 10 * 60;
-constexpr DWORD kFirstPauseOfHandler = 4;  // that cannot judge a mail
-constexpr DWORD kLongestPauseOfHandler = 2 * 60;
-constexpr DWORD kLongestPauseOfServer = 4 * 60 * 60;  // then the sender may have to hear of it
+constexpr DWORD kFirstPause = 15;                                           // a new list is known by then
+constexpr DWORD kFirstPauseOfServer = 2;                                    // that takes no more connections
+constexpr DWORD kFirstPauseOfHandler = 4, kLongestPauseOfHandler = 2 * 60;  // that cannot judge a mail
+constexpr DWORD kLongestPause = 10 * 60, kLongestPauseOfCopies = 4 * 60 * 60;
 
 constexpr char kJunkFolder[] = "Junk";
 // Beside the field for junk, the rules of the mail server file a mail by this one.
@@ -43,7 +42,11 @@ bool WantsNoReport(const Recipient& recipient) {
 }  // namespace
 
 Delivery::Delivery(const DeliveryRules& rules, QueuedMail* mail)
-    : rules_(rules), queued_(*mail), mail_(com::Make<Mail>(rules.folder, mail->id)) {
+    : rules_(rules),
+      queued_(*mail),
+      mail_(com::Make<Mail>(rules.folder, mail->id)),
+      first_pause_(kFirstPause),
+      longest_pause_(kLongestPause) {
   for (Recipient& recipient : mail_->record().recipients)
     recipient.is_done |= mail->unsaved_deliveries.contains(recipient.Address());
 }
@@ -100,13 +103,13 @@ std::optional<NextStep> Delivery::EndAttempt(Stage stage) {
   const bool was_transfer = stage == Stage::kMailServer || stage == Stage::kNextHop;
   if (was_transfer && std::ranges::any_of(mail_->record().recipients, has_failed)) return NextStep{Stage::kReport};
   rules_.copies.Release(mail_->id());
-  if (waits_for_server_ && Waiting(Kind::kList).empty()) return NextStep{stage, kLongestPauseOfServer};
-  const DWORD first = is_judged_ ? kFirstPause : kFirstPauseOfHandler;
-  const DWORD seconds = queued_.pause =
-      std::clamp(queued_.pause * 3 / 2, first, is_judged_ ? kLongestPause : kLongestPauseOfHandler);
+  const DWORD seconds = queued_.pause = std::clamp(queued_.pause * 3 / 2, first_pause_, longest_pause_);
   seconds < 60 ? Tell("the next attempt is in %lu seconds", seconds)
                : Tell("the next attempt is in %lu minutes", seconds / 60);
-  return NextStep{Stage::kHere, seconds};
+  const size_t for_server = stage == Stage::kMailServer ? Waiting(Kind::kLocal).size()
+                            : stage == Stage::kNextHop  ? Waiting(Kind::kRemote).size()
+                                                        : 0;
+  return NextStep{ssize_t(for_server) == Unfinished() ? stage : Stage::kHere, seconds};
 }
 
 // Otherwise the next attempt delivers it to all once more.
@@ -206,6 +209,8 @@ bool Delivery::PrepareToLeave() {
 
 // Until a handler can judge it.
 void Delivery::PutOff() {
+  first_pause_ = kFirstPauseOfHandler;
+  longest_pause_ = kLongestPauseOfHandler;
   const std::string reason = mail_->record().properties.Text(kAnswerReason);
   const std::string text = "the filters cannot judge it now" + (reason.empty() ? "" : ": " + reason);
   for (Recipient& recipient : mail_->record().recipients) {
@@ -299,35 +304,44 @@ void Delivery::SendToMailServer() {
 
 // For all at once: a server that gets a mail in groups sends it twice to whoever is behind addresses of two, such as
 // the one that gets a copy of each mail. It may take a hundred at a time, though, or hang up at one of them or after
-// some refusals: as long as it decides about some, it gets the mail again for the others.
+// some refusals: as long as it decides about some, it gets the mail again for the others. When it hangs up once more,
+// at another one, it gets no more at a time than it has heard before that.
 void Delivery::Transfer(RemoteServer& server, std::vector<Recipient*> recipients, const FieldChanges& changes) {
   if (recipients.empty()) return;
   OutgoingMail outgoing = {.id = mail_->id(),
                            .sender = mail_->Sender(),
                            .recipients = {},
                            .text = MakeOutgoingText(mail_->OpenContent().get(), changes),
-                           .is_own = queued_.is_own,
-                           .is_odd = queued_.pause > kFirstPause};
-  for (bool may_hang_up = true; !recipients.empty();) {
+                           .group = queued_.group,
+                           .is_first_try = queued_.pause == 0};
+  size_t most = recipients.size();
+  for (bool has_hung_up = false; !recipients.empty();) {
+    const size_t count = std::min(most, recipients.size());
     outgoing.recipients.clear();
-    for (const Recipient* const recipient : recipients) outgoing.recipients.push_back(recipient->Address());
+    for (size_t i = 0; i < count; ++i) outgoing.recipients.push_back(recipients[i]->Address());
     const DWORD start = sys::TickCount();
     const std::vector<Answer> answers = server.Transfer(outgoing);
     const auto has = [&](Answer::Kind kind) { return std::ranges::count(answers, kind, &Answer::kind) > 0; };
+    const size_t end = std::ranges::find(answers, Answer::kNone, &Answer::kind) - answers.begin();
     const bool is_slow = sys::TickCount() - start >= RemoteServer::kNotableSilence;  // and would be so each time
-    const bool goes_on = !is_slow && (has(Answer::kTaken) || has(Answer::kRefused) ||
-                                      (has(Answer::kNone) && std::exchange(may_hang_up, false)));
-    std::vector<Recipient*> others;
-    for (size_t i = 0; i < recipients.size(); ++i) {
-      if (goes_on && answers[i].kind == Answer::kLater && answers[i].is_for_recipient) {
+    bool goes_on = has(Answer::kTaken) || has(Answer::kRefused);
+    if (!goes_on && end < count) {
+      goes_on = !has_hung_up || end > 0;
+      if (std::exchange(has_hung_up, true)) most = end;
+    }
+    std::vector<Recipient*> others(recipients.begin() + ssize_t(count), recipients.end());
+    for (size_t i = 0; i < count; ++i) {
+      if (goes_on && !is_slow && answers[i].kind == Answer::kLater && answers[i].is_for_recipient) {
         others.push_back(recipients[i]);
         continue;
       }
       if (&server == &rules_.mail_server) NoteExistence(*recipients[i], answers[i]);
       Settle(recipients[i], answers[i]);
+      if (HasEnough(answers[i])) first_pause_ = kFirstPauseOfServer;
+      if (answers[i].may_have_text) longest_pause_ = kLongestPauseOfCopies;
     }
+    if (!goes_on || is_slow) return;
     recipients = std::move(others);
-    waits_for_server_ = answers.back().is_for_all;
     if (!recipients.empty()) Save();  // nobody gets it again because of what happens to the others
   }
 }

@@ -20,14 +20,14 @@
 namespace smtp {
 
 // Each has workers of its own, so that a server which is silent holds up only the mail for itself. An attempt begins
-// with kHere, where no other server is waited for; if the server takes no mail now, it goes on where it was. It ends
-// with kReport when the server has refused somebody for good.
+// with kHere, where no other server is waited for; if the server puts it off, it goes on where it was. It ends with
+// kReport when the server has refused somebody for good.
 enum class Stage { kHere, kMailServer, kNextHop, kReport };
 
 // What comes next for a mail.
 struct NextStep {
   Stage stage = Stage::kHere;
-  DWORD seconds = 0;  // from now, or until the server takes mail
+  DWORD seconds = 0;  // from now
 };
 
 // What all deliveries of a service share.
@@ -95,8 +95,8 @@ class Delivery {
   const com::Ptr<Mail> mail_;
   // The recipients of each, with its reason, of which the journal has not heard.
   std::map<std::pair<std::string_view, std::string>, std::vector<std::string>> outcomes_;
-  bool waits_for_server_ = false;
   bool is_judged_ = true;
+  DWORD first_pause_, longest_pause_;  // before the next attempt, in seconds; each is half as long again
 };
 
 }  // namespace smtp

@@ -86,10 +86,12 @@ QueuedMail Mail::InQueue(const Networks& own_networks) const {
   std::string client = record_.properties.Text(kConnectionAddress);
   if (client.empty()) client = record_.properties.Text(kReportedClient);
   const bool is_own = client.empty() || own_networks.Contain(client);
+  const std::string sender = Sender();
   return {.id = id_,
           .party = is_own ? client : PartyOf(client),
-          .sender = Sender(),
+          .sender = sender,
           .is_own = is_own,
+          .group = is_own ? client + ' ' + sender.substr(std::min(sender.rfind('@'), sender.size())) : "",
           .room = std::max(ContentSize(), kLeastRoom)};
 }
 

@@ -20,11 +20,12 @@ struct QueuedMail {
   std::string id;
   std::string party;  // that has sent it, or has caused this report
   std::string sender;
-  bool is_own = false;  // the party belongs to the own networks
-  ULONGLONG room = 0;   // that it takes on the disk
-  ULONGLONG since = 0;  // the uptime from which on it waits for what comes next
-  DWORD pause = 0;      // seconds before its last attempt. It begins anew with the service: what kept the mail may have
-                        // changed, or other servers of this machine are still starting
+  bool is_own = false;     // the party belongs to the own networks
+  std::string group = {};  // as in its claim (turns.h)
+  ULONGLONG room = 0;      // that it takes on the disk
+  ULONGLONG since = 0;     // the uptime from which on it waits for what comes next
+  DWORD pause = 0;  // seconds before its last attempt. It begins anew with the service: what kept the mail may have
+                    // changed, or other servers of this machine are still starting
   // Who has got it, as long as the queue's folder takes no change and cannot be told. Nobody gets it again.
   std::set<std::string> unsaved_deliveries = {};
 };

@@ -21,12 +21,15 @@ constexpr auto kPatienceOfMail = 600s;  // a server may think for ten minutes ab
 // In milliseconds: who has answered anybody so lately is not away, and who is gets no other try sooner. It is less than
 // the patience, so that a server which falls silent is so for all whom it has kept waiting.
 constexpr ULONGLONG kMoment = 8'000;
-// In milliseconds too: how soon one mail asks for all others whether the server takes them again.
+// In milliseconds too: while it takes nothing, one of all that wait asks so often.
 constexpr ULONGLONG kShortestPause = 2'000, kLongestPause = 20'000;
 constexpr ULONGLONG kShortestLoginPause = 120'000, kLongestLoginPause = 30 * 60'000;
-constexpr auto kLongestQueue = 15s;  // for clients whose question finds no free connection
+constexpr DWORD kMostFailures = 1;             // some hang up now and then, and take the next one
+constexpr ULONGLONG kShortTrouble = 30'000;    // then mails that wait longer are not tried earlier
+constexpr ULONGLONG kTimeToNextPlace = 4'000;  // where it has objected to more
+constexpr auto kLongestQueue = 15s;            // for clients whose question finds no free connection
 constexpr DWORD kPauseOfQuestion = 100;
-constexpr ULONGLONG kTellingPeriod = 60 * 60'000, kNewsPeriod = 60'000;
+constexpr ULONGLONG kTellingPeriod = 60 * 60'000, kNewsPeriod = 60'000, kNotableTrouble = 10'000;
 constexpr auto kLongWork = 10s;
 constexpr size_t kMostTooMany = 5;
 constexpr char kNoUtf8[] =
@@ -40,20 +43,10 @@ std::string WithGreeting(std::string url, const std::string& own_name) {
   return url.ends_with('/') ? url + own_name : url;
 }
 
-// Who says 421 or 432, or lets nobody begin, may take the same mail when he has fewer.
-bool HasEnough(const Answer& answer) {
-  return answer.kind == Answer::kAway || answer.text.starts_with("421") || answer.text.starts_with("432");
-}
-
-// Then it is no reason to keep others waiting: a user whose mailbox is full, or a sender whom nobody finds.
+// Such as a user whose mailbox is full, or a sender whom nobody finds. Then it says nothing about the server.
 bool IsAboutAddress(const Answer& answer) {
   const std::string_view status = StatusIn(answer.text);
   return status.starts_with("4.1.") || status.starts_with("4.2.");
-}
-
-// Neither greylisting nor a fault of the server, which would be 451.
-bool NamesLimit(const Answer& answer) {
-  return !answer.is_for_recipient && !answer.text.starts_with("451") && StatusIn(answer.text).starts_with("4.7.");
 }
 
 // Some servers refuse whoever is beyond the most recipients of a mail for ever. He may have a full mailbox instead, and
@@ -107,122 +100,120 @@ RemoteServer::RemoteServer(std::string name, std::string url, Journal journal, c
   RequireServer(name_, url_);
   curl_global_init(CURL_GLOBAL_DEFAULT);  // while no other thread uses it
   refuses_login_ = !net::SplitUrl(url_).user.empty();
-  if (refuses_login_) absence_ = {Answer::kNone, "nobody has logged in yet"};
+  if (!refuses_login_) return;
+  absence_ = {Answer::kNone, "nobody has logged in yet"};
+  failures_ = kMostFailures + 1;  // one at a time tries it
 }
 
-// Until the first login has succeeded one at a time tries it.
 void RemoteServer::Start(DWORD most_connections) {
-  appetite_ = Appetite(most_connections);
-  if (refuses_login_) appetite_.Close(sys::Uptime());
-  mails_.Start(most_connections, 0, kLongWork);
+  places_ = most_places_ = most_connections;
+  mails_.Start(most_connections, 0, kLongWork, &paces_);
   Look();
-}
-
-// Who cannot even begin leaves the next try to others for a while, and nobody waits for that one.
-std::optional<Answer> RemoteServer::WhyNotTry(bool is_question) {
-  const std::lock_guard hold(lock_);
-  const ULONGLONG now = sys::Uptime();
-  const std::optional<Answer>& reason = is_question ? absence_ : trouble_;
-  ULONGLONG& next = is_question && !refuses_login_ ? next_greeting_ : next_try_;
-  if (reason && (is_question || reason->kind == Answer::kAway) && now < next) return reason;
-  if (now >= next) next = now + (&next == &next_try_ ? Pause(now) : kMoment);
-  return std::nullopt;
 }
 
 // Who is locked out for wrong passwords may be so with his whole office.
 ULONGLONG RemoteServer::Pause(ULONGLONG now) const {
-  const ULONGLONG closed = appetite_.TimeClosed(now);
-  return refuses_login_ ? std::clamp(closed, kShortestLoginPause, kLongestLoginPause)
-                        : std::clamp(closed / 12, kShortestPause, kLongestPause);
+  const ULONGLONG time = trouble_.empty() ? 0 : now - trouble_start_;
+  return refuses_login_ ? std::clamp(time, kShortestLoginPause, kLongestLoginPause)
+                        : std::clamp(time / 12, kShortestPause, kLongestPause);
 }
 
-// Where a server takes no recipient for longer than a limit lasts, it may want to see each mail once, and take it
-// later.
-bool RemoteServer::WantsToSeeEach(ULONGLONG now) const {
-  return trouble_ && trouble_->is_for_recipient && !appetite_.MayBeFull(now);
-}
-
-// While it has enough, each sender may find out once whether that concerns him, too. Then one mail asks for all now and
-// then, by turns of their senders.
-void RemoteServer::SetLimits(ULONGLONG now) {
-  const bool is_closed = appetite_.is_closed(), may_ask = is_closed && now >= next_try_;
-  DWORD places = is_closed ? 1 : appetite_.places();
-  if (may_ask) places = std::min(mails_.at_work() + 1, appetite_.most_places());
-  mails_.Limit(places - std::min<DWORD>(places, waiting_questions_), appetite_.PauseFor(mails_.waiting()),
-               is_closed && !may_ask && !WantsToSeeEach(now));
+void RemoteServer::Limit(bool may_ask) {
+  const DWORD places = failures_ > kMostFailures ? may_ask : places_;
+  mails_.Limit(places - std::min<DWORD>(places, waiting_questions_));
 }
 
 void RemoteServer::Look() {
   const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
-  const size_t count = mails_.waiting();
-  const bool is_told = trouble_ && trouble_->text == told_trouble_;
-  if (trouble_ && count > 0 && now >= last_telling_ + (is_told ? kTellingPeriod : kNewsPeriod)) {
-    journal_(text::Format("Mail waits for the %s, %lu in all: %s", name_, DWORD(count), trouble_->text));
-    told_trouble_ = trouble_->text;
-    last_telling_ = now;
+  if (now >= next_place_ && places_ < most_places_) {
+    ++places_;
+    next_place_ = now + kTimeToNextPlace;
   }
-  appetite_.Look(now);
-  SetLimits(now);
-  const bool waits_for_each = appetite_.is_closed() && WantsToSeeEach(now);
-  if (!waits_for_each || now >= next_try_) mails_.TryEarlier(!waits_for_each);
+  const bool may_ask = now >= next_try_;
+  Limit(may_ask);
+  if (trouble_.empty()) return;
+  const size_t mails = mails_.waiting();
+  if (mails == 0) return;
+  TellTrouble(now, mails);
+  if (!may_ask) return;
+  next_try_ = now + Pause(now);
+  mails_.TryEarlier(false);
 }
 
-// Of a mail that it has put off before while it took others, only a fault of the server itself says something about it.
-// As long as it takes others, a connection that fails says nothing, nor does a stranger's mail: he may send any number
-// of those that it puts off.
-void RemoteServer::Learn(const OutgoingMail& mail, DWORD decisions_before, std::vector<Answer>* answers) {
-  const std::lock_guard hold(lock_);
-  const ULONGLONG now = sys::Uptime();
-  const Answer first = answers->front();
-  const auto is_decided = [](const Answer& each) {
-    return each.kind == Answer::kTaken || each.kind == Answer::kRefused;
-  };
-  if (std::ranges::any_of(*answers, is_decided)) {
-    last_decision_ = now;
-    ++decisions_;
-    if (appetite_.is_closed()) mails_.TryEarlier(true);  // so whoever has asked for all others goes with them
-    appetite_.NoteDecision(now, trouble_ && NamesLimit(*trouble_));
-    trouble_.reset();
-  } else {
-    const bool is_common = HasEnough(first) || first.text.starts_with("451");
-    const bool is_exception = !IsRefusal(first.text) || (!mail.is_own && !HasEnough(first));
-    const bool is_for_mail =
-        IsAboutAddress(first) || (mail.is_odd && !is_common) || (is_exception && now - last_decision_ < kMoment);
-    // What it has taken meanwhile was there beside this one.
-    const DWORD others = std::max(connections_ - 1, decisions_ - decisions_before);
-    const bool is_for_all = !is_for_mail && appetite_.NotePutOff(now, HasEnough(first), others);
-    if (appetite_.is_closed() && !trouble_) {
-      next_try_ = now + Pause(now);
-      mails_.BeginRound();
-    }
-    if (appetite_.is_closed()) trouble_ = first;
-    // Whoever was not let in is tried again at once, unless it is closed by now.
-    for (Answer& each : *answers) each.is_for_all = is_for_all || first.kind == Answer::kAway;
-  }
-  SetLimits(now);
+void RemoteServer::TellTrouble(ULONGLONG now, size_t mails) {
+  const bool is_news = trouble_ != told_trouble_ || mails >= 10 * told_mails_;
+  if (now - trouble_start_ < kNotableTrouble) return;
+  if (last_telling_ > 0 && now - last_telling_ < (is_news ? kNewsPeriod : kTellingPeriod)) return;
+  journal_(text::Format("Mail waits for the %s, %lu in all: %s", name_, DWORD(mails), trouble_));
+  told_trouble_ = trouble_;
+  told_mails_ = mails;
+  last_telling_ = now;
 }
 
-void RemoteServer::NoteAnswer() {
-  const std::lock_guard hold(lock_);
-  last_answer_ = sys::Uptime();
-  absence_.reset();
+void RemoteServer::NoteTrouble(ULONGLONG now, const std::string& reason) {
+  if (trouble_.empty()) {
+    trouble_start_ = now;
+    next_try_ = now + Pause(now);
+  }
+  trouble_ = reason;
+}
+
+void RemoteServer::NoteDecision(ULONGLONG now) {
+  last_decision_ = now;
+  ++decisions_;
+  if (trouble_.empty()) return;
+  const ULONGLONG time = now - trouble_start_;
+  if (last_telling_ > trouble_start_ && time >= kNewsPeriod) journal_(text::Format("The %s takes mail again", name_));
+  trouble_.clear();
+  if (time >= kShortTrouble) mails_.TryEarlier(true);
 }
 
 // A server that takes no more connections, or is slow with one name, is not away: a flood of questions could otherwise
 // open the door for mail to any name.
-void RemoteServer::NoteFailure(const std::string& reason) {
-  const std::lock_guard hold(lock_);
-  const ULONGLONG now = sys::Uptime();
-  if (refuses_login_) {
-    appetite_.Close(now);
-    next_try_ = now + Pause(now);
-  } else if (last_answer_ && now - *last_answer_ < kMoment) {
-    return;
-  }
+void RemoteServer::NoteAbsence(ULONGLONG now, const std::string& reason) {
+  if (!refuses_login_ && last_answer_ && now - *last_answer_ < kMoment) return;
   if (!absence_ || absence_->kind != Answer::kAway) journal_(text::Format("The %s is away: %s", name_, reason));
   absence_ = {Answer::kAway, reason};
-  next_greeting_ = now + kMoment;
+}
+
+void RemoteServer::Learn(const OutgoingMail& mail, const std::vector<Answer>& answers, ULONGLONG start, DWORD others,
+                         bool was_silent) {
+  const std::lock_guard hold(lock_);
+  const ULONGLONG now = sys::Uptime();
+  const Answer& first = answers.front();
+  const bool has_too_many = HasEnough(first) && others > 0;
+  if (has_too_many) {
+    places_ = std::min(places_, others);
+    next_place_ = now + kTimeToNextPlace;
+  }
+  if (first.kind == Answer::kAway) {
+    NoteTrouble(now, first.text);
+    failures_ += refuses_login_ ? kMostFailures + 1 : others == 0;
+    if (failures_ > kMostFailures) next_try_ = now + Pause(now);
+    if (!IsRefusal(first.text) || others == 0) NoteAbsence(now, first.text);
+  } else if (was_silent) {
+    NoteAbsence(now,
+                "it is silent");  // that is up to the names and texts that strangers send: it concerns no other mail
+  } else {
+    last_answer_ = now;
+    absence_.reset();
+    if (std::exchange(failures_, 0) > kMostFailures) places_ = most_places_;  // it was away, and had no limit
+    const auto is_decided = [](const Answer& each) {
+      return each.kind == Answer::kTaken || each.kind == Answer::kRefused;
+    };
+    if (!mail.text) {
+      // It was only asked.
+    } else if (std::ranges::any_of(answers, is_decided)) {
+      NoteDecision(now);
+      if (!mail.group.empty()) paces_.NoteTaken(mail.group, start);
+    } else if (!has_too_many) {
+      if (!IsAboutAddress(first) && !first.may_have_text) NoteTrouble(now, first.text);
+      if (!mail.group.empty() && IsRefusal(first.text))
+        paces_.NotePutOff(mail.group, mail.is_first_try, first.is_for_recipient);
+    }
+  }
+  Limit(now >= next_try_);
 }
 
 bool RemoteServer::MayWaitFor(const OutgoingMail& mail) const {
@@ -232,6 +223,7 @@ bool RemoteServer::MayWaitFor(const OutgoingMail& mail) const {
 
 // Without a text it is only asked.
 std::vector<Answer> RemoteServer::Converse(const OutgoingMail& mail, std::chrono::seconds patience) {
+  const ULONGLONG start = sys::Uptime();
   const DWORD decisions_before = decisions_;
   const Counted connection(connections_);
   bool is_told = !mail.text;
@@ -255,26 +247,32 @@ std::vector<Answer> RemoteServer::Converse(const OutgoingMail& mail, std::chrono
   const bool is_open = opening.kind == Answer::kTaken;
   if (is_open) largest_mail_ = server.largest_mail();
   std::vector<Answer> answers = is_open ? Offer(&server, mail) : std::vector(mail.recipients.size(), opening);
-  if (!MayWaitFor(mail)) {
+  if (MayWaitFor(mail)) {
+    // What it has taken meanwhile was there beside this one.
+    const DWORD others = std::max(connections_ - 1, decisions_ - decisions_before);
+    Learn(mail, answers, start, refuses_login_ ? 0 : others, server.was_silent());
+  } else {
     const auto is_undecided = [](const Answer& each) {
       return each.kind != Answer::kTaken && each.kind != Answer::kRefused;
     };
     std::ranges::replace_if(answers, is_undecided, Answer{Answer::kStopped, "the service ends"});
-  } else if (is_open && !server.was_silent()) {
-    NoteAnswer();
-  } else if (!IsRefusal(opening.text) || refuses_login_ || connections_ <= 1) {
-    NoteFailure(is_open ? "it is silent" : opening.text);  // else it only takes no more connections
   }
-  // How long it is silent is up to the names and texts that strangers send, so that holds up no other mail.
-  if (mail.text && !server.was_silent() && answers.front().kind != Answer::kStopped)
-    Learn(mail, decisions_before, &answers);
   return answers;
 }
 
 // The server may allow no more connections than there are. Then the next one that ends is followed by a question, and
 // after that mail has its turn again.
 Answer RemoteServer::Ask(const std::string& sender, const std::string& recipient) {
-  if (const std::optional<Answer> absence = WhyNotTry(true)) return *absence;
+  const auto absence = [this] {
+    const std::lock_guard hold(lock_);
+    return absence_;
+  };
+  {
+    const std::lock_guard hold(lock_);
+    const ULONGLONG now = sys::Uptime();
+    if (absence_ && now < next_try_) return *absence_;
+    if (absence_) next_try_ = now + std::max(Pause(now), kMoment);  // nobody else waits for this one
+  }
   const Time end = std::chrono::steady_clock::now() + kLongestQueue;
   std::unique_lock turn(next_question_, std::defer_lock);
   std::optional<Counted> waiting;
@@ -284,10 +282,8 @@ Answer RemoteServer::Ask(const std::string& sender, const std::string& recipient
         Converse({.id = {}, .sender = sender, .recipients = {recipient}, .text = {}}, kPatienceOfClients).front();
     if (answer.kind != Answer::kAway && answer.kind != Answer::kNone) return answer;
     const bool is_full = has_others && answer.kind == Answer::kAway && IsRefusal(answer.text);
-    if (!is_full || std::chrono::steady_clock::now() >= end || (!turn && !turn.try_lock_until(end))) {
-      const std::lock_guard hold(lock_);
-      return absence_.value_or(Answer{Answer::kNone, answer.text});
-    }
+    if (!is_full || std::chrono::steady_clock::now() >= end || (!turn && !turn.try_lock_until(end)))
+      return absence().value_or(Answer{Answer::kNone, answer.text});
     if (!waiting) waiting.emplace(waiting_questions_);
     Look();
     sys::Sleep(kPauseOfQuestion);
@@ -295,7 +291,6 @@ Answer RemoteServer::Ask(const std::string& sender, const std::string& recipient
 }
 
 std::vector<Answer> RemoteServer::Transfer(const OutgoingMail& mail) {
-  if (const std::optional<Answer> trouble = WhyNotTry(false)) return {mail.recipients.size(), *trouble};
   return Converse(mail, kPatienceOfMail);
 }
 

@@ -1,5 +1,8 @@
 // Another mail server: the one for other places, or the one that has the mailboxes. It is asked whether it would take a
-// mail, and it gets mail. What waits for it waits here, and goes as fast as it is taken (appetite.h).
+// mail, and it gets mail. What waits for it waits here.
+//
+// What it has against a mail says something about mails of the same group at most (paces.h), and never keeps another
+// one from being tried. Only how many connections it bears concerns all, and whether it lets anybody begin.
 #pragma once
 
 #include <atomic>
@@ -11,7 +14,7 @@
 
 #include "platform/smtp/client/dialogue.h"
 #include "platform/smtp/events.h"
-#include "platform/smtp/service/appetite.h"
+#include "platform/smtp/service/paces.h"
 #include "platform/smtp/service/schedule.h"
 #include "platform/system/machine.h"
 
@@ -22,8 +25,8 @@ struct OutgoingMail {
   std::string sender;
   std::vector<std::string> recipients;  // at least one
   com::Ptr<IStream> text;
-  bool is_own = true;   // an own user has sent it
-  bool is_odd = false;  // the server has put it off before while it took others
+  std::string group = {};  // as in its claim (turns.h)
+  bool is_first_try = true;
 };
 
 class RemoteServer {
@@ -46,7 +49,8 @@ class RemoteServer {
   // The largest mail that it takes, in bytes, as far as it has said.
   ULONGLONG largest_mail() const { return largest_mail_; }
 
-  // What waits for it, each piece with a call of Transfer. Those for a later moment go as soon as it takes mail again.
+  // What waits for it, each piece with a call of Transfer. When it has taken nothing for a while and takes a mail
+  // again, those for a later moment go, too.
   Schedule& mails() { return mails_; }
   void Start(DWORD most_connections);
   void Look();  // once a second
@@ -63,15 +67,18 @@ class RemoteServer {
  private:
   using Time = std::chrono::steady_clock::time_point;
 
-  std::optional<Answer> WhyNotTry(bool is_question);
-  ULONGLONG Pause(ULONGLONG now) const;
-  bool WantsToSeeEach(ULONGLONG now) const;
-  void SetLimits(ULONGLONG now);
-  void Learn(const OutgoingMail& mail, DWORD decisions_before, std::vector<Answer>* answers);
-  void NoteAnswer();
-  void NoteFailure(const std::string& reason);
   bool MayWaitFor(const OutgoingMail& mail) const;
   std::vector<Answer> Converse(const OutgoingMail& mail, std::chrono::seconds patience);
+  // From a mail or a question, by the uptime at which it began, and how many others were there beside it.
+  void Learn(const OutgoingMail& mail, const std::vector<Answer>& answers, ULONGLONG start, DWORD others,
+             bool was_silent);
+  // Under the lock.
+  ULONGLONG Pause(ULONGLONG now) const;
+  void Limit(bool may_ask);
+  void NoteTrouble(ULONGLONG now, const std::string& reason);
+  void TellTrouble(ULONGLONG now, size_t mails);
+  void NoteDecision(ULONGLONG now);
+  void NoteAbsence(ULONGLONG now, const std::string& reason);
 
   const std::string name_;
   const std::string url_;
@@ -84,15 +91,19 @@ class RemoteServer {
   std::atomic<DWORD> waiting_questions_ = 0;  // as long as it has none
   std::atomic<ULONGLONG> last_decision_ = 0;
   std::atomic<DWORD> decisions_ = 0;
-  std::mutex lock_;                       // guards all below
-  std::optional<ULONGLONG> last_answer_;  // to anybody: the uptime
+  std::mutex lock_;  // guards all below but the last two; moments are uptimes
+  DWORD most_places_ = Schedule::kMostConnections;
+  DWORD places_ = most_places_;  // as many connections as it bears
+  ULONGLONG next_place_ = 0;
+  DWORD failures_ = 0;                    // to begin, in a row, without any other connection
+  std::optional<ULONGLONG> last_answer_;  // to anybody
   std::optional<Answer> absence_;         // as long as it answers nobody, or nobody knows whether it does
-  ULONGLONG next_greeting_ = 0;           // then: the uptime
-  Appetite appetite_{Schedule::kMostConnections};
-  std::optional<Answer> trouble_;  // as long as it is closed
-  ULONGLONG next_try_ = 0;         // then: the uptime
+  std::string trouble_;                   // why it has taken no mail since it took the last one; or empty
+  ULONGLONG trouble_start_ = 0, next_try_ = 0;
   std::string told_trouble_;
-  ULONGLONG last_telling_ = 0;  // the uptime
+  size_t told_mails_ = 0;
+  ULONGLONG last_telling_ = 0;
+  Paces paces_;
   Schedule mails_;
 };
 

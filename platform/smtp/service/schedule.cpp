@@ -22,7 +22,8 @@ DWORD Schedule::MostWaiting() {
   return DWORD(std::min({kMost, sys::MostFiles() / kFilesOfMail, sys::MostThreads() / kThreadsOfEach}));
 }
 
-void Schedule::Start(DWORD most_at_work, DWORD most_waiting, std::optional<std::chrono::milliseconds> long_work) {
+void Schedule::Start(DWORD most_at_work, DWORD most_waiting, std::optional<std::chrono::milliseconds> long_work,
+                     Paces* paces) {
   const auto begin = [this] {
     const std::lock_guard hold(lock_);
     BeginDue();
@@ -32,27 +33,16 @@ void Schedule::Start(DWORD most_at_work, DWORD most_waiting, std::optional<std::
     most_at_work_ = most_at_work;
     most_waiting_ = most_waiting;
     long_work_time_ = long_work;
+    paces_ = paces;
   }
   timers_.emplace().Add(begin, kTick, kTick);
   begin();
 }
 
-void Schedule::Limit(DWORD most_at_work, ULONGLONG pause, bool only_first_turns) {
+void Schedule::Limit(DWORD most_at_work) {
   const std::lock_guard hold(lock_);
   most_at_work_ = most_at_work;
-  pause_ = pause;
-  only_first_turns_ = only_first_turns;
   BeginDue();
-}
-
-void Schedule::BeginRound() {
-  const std::lock_guard hold(lock_);
-  due_.BeginRound();
-}
-
-DWORD Schedule::at_work() {
-  const std::lock_guard hold(lock_);
-  return at_work_;
 }
 
 size_t Schedule::waiting() {
@@ -88,17 +78,14 @@ void Schedule::TryEarlier(bool all) {
 }
 
 bool Schedule::IsPausing() {
-  const ULONGLONG now = sys::Uptime();
-  const bool waits_briefly =
-      waits_.size() >= kMostShortWaits && *std::prev(waits_.end(), kMostShortWaits) + kShortWait > now;
-  const ULONGLONG rest = waits_briefly ? kShortWait / 4 : std::max(last_beginning_ + pause_, now) - now;
-  if (rest == 0) return false;
+  if (waits_.size() < kMostShortWaits) return false;
+  if (*std::prev(waits_.end(), kMostShortWaits) + kShortWait <= sys::Uptime()) return false;
   const auto go_on = [this] {
     const std::lock_guard hold(lock_);
     is_pausing_ = false;
     BeginDue();
   };
-  if (rest < kTick && !std::exchange(is_pausing_, true)) timers_->Add(go_on, DWORD(rest), 0);
+  if (!std::exchange(is_pausing_, true)) timers_->Add(go_on, kShortWait / 4, 0);
   return true;
 }
 
@@ -113,7 +100,8 @@ void Schedule::LineUpNext() {
 // newcomers never have all places, and whoever has lately kept it busy only half of them. What own users send takes
 // none of theirs: a thousand mails would keep everybody else out.
 bool Schedule::HasPlaceFor(const Claim& claim) {
-  if (!long_work_time_ || claim.standing == Standing::kOwn) return true;
+  if (!long_work_time_) return true;
+  if (claim.standing == Standing::kOwn) return !paces_ || paces_->MayBegin(claim.group);
   if (long_work_.Of(claim.party) > 0) return guests_ < (most_at_work_ + 1) / 2;
   return guests_ < most_at_work_ - (short_work_.Of(claim.party) > 0 ? 0 : most_at_work_ / 4);
 }
@@ -123,10 +111,9 @@ std::optional<Schedule::Job> Schedule::TakeNext() {
   if (is_stopping_) return {};
   if (next_) return std::exchange(next_, {});
   if (due_.size() == 0 || at_work_ >= most_at_work_ || IsPausing()) return {};
-  std::optional<Job> job = due_.TakeNext([&](const Claim& claim) { return HasPlaceFor(claim); }, only_first_turns_);
+  std::optional<Job> job = due_.TakeNext([&](const Job& next) { return HasPlaceFor(next.claim); });
   if (!job) return {};
   ++at_work_;
-  last_beginning_ = sys::Uptime();
   guests_ += job->claim.standing != Standing::kOwn;
   com::Guard([&] { return long_work_.Add(job->claim.party, 1), S_OK; });  // else it goes uncounted
   return job;

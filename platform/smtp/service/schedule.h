@@ -11,6 +11,7 @@
 #include <set>
 
 #include "platform/smtp/service/counts.h"
+#include "platform/smtp/service/paces.h"
 #include "platform/smtp/service/turns.h"
 #include "platform/system/work_group.h"
 
@@ -30,21 +31,19 @@ class Schedule {
   // How many may wait for other machines or the disk. Each takes a thread, some files and sockets.
   static DWORD MostWaiting();
   // Of those that wait, more than `most_waiting` count as being at work. Where the places are connections to another
-  // server, whoever has kept one for `long_work` at once has fewer of them for some minutes.
-  void Start(DWORD most_at_work, DWORD most_waiting, std::optional<std::chrono::milliseconds> long_work = {});
-  // From now on; what has begun goes on. Between the beginnings of two pieces so many milliseconds pass. Each party may
-  // have only one turn since the round began.
-  void Limit(DWORD most_at_work, ULONGLONG pause, bool only_first_turns);
-  void BeginRound();
-  void Close();  // no more work begins
-  void Stop();   // as Close, and returns when the work that runs has ended
+  // server, whoever has kept one for `long_work` at once has fewer of them for some minutes, and the `paces` decide,
+  // too.
+  void Start(DWORD most_at_work, DWORD most_waiting, std::optional<std::chrono::milliseconds> long_work = {},
+             Paces* paces = nullptr);
+  void Limit(DWORD most_at_work);  // from now on; what has begun goes on
+  void Close();                    // no more work begins
+  void Stop();                     // as Close, and returns when the work that runs has ended
 
   void Add(const Claim& claim, Work work, DWORD seconds = 0);
 
   // What waits for a later moment is due now; or the next piece of it, if nothing else is due.
   void TryEarlier(bool all);
 
-  DWORD at_work();
   size_t waiting();
 
  private:
@@ -74,11 +73,9 @@ class Schedule {
   DWORD most_at_work_ = 0;
   DWORD most_waiting_ = 0;
   std::optional<std::chrono::milliseconds> long_work_time_;
+  Paces* paces_ = nullptr;
   DWORD at_work_ = 0;  // more than the most when some have waited and go on
   DWORD guests_ = 0;   // that have begun, for others than own users
-  ULONGLONG pause_ = 0;
-  bool only_first_turns_ = false;
-  ULONGLONG last_beginning_ = 0;
   Waits waits_;
   bool is_pausing_ = false;  // for less than a tick
   std::optional<sys::TimerQueue> timers_;

@@ -168,7 +168,7 @@ void Service::State::Enqueue(const QueuedMail& mail, NextStep next) {
 }
 
 void Service::State::Plan(QueuedMail mail, NextStep next) {
-  Claim claim = {mail.party, mail.is_own ? Standing::kOwn : Standing::kStranger};
+  Claim claim = {mail.party, mail.is_own ? Standing::kOwn : Standing::kStranger, mail.group};
   // Nobody forges senders there. What a server puts off again and again doesn't hold up the rest of his mail.
   if (mail.is_own) claim.party += ' ' + mail.sender + (mail.pause > 0 ? " again" : "");
   mail.since = sys::Uptime();

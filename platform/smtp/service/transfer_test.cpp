@@ -148,10 +148,11 @@ TEST_F(TransferTest, WhenAServerTakesMailAgainAllThatWaitsForItGoes) {
   for (const char* greeting : {"421 Not now", ""}) {
     mail_server_.Set("", greeting);
     for (int i = 0; i < 5; ++i) Send("ann@there", {"bob@here"});
-    const size_t lines = TimesTold("Mail waits for the mail server, ");
+    const size_t lines = TimesTold("Mail waits for the mail server, "), connections = mail_server_.connections();
     for (int i = 0; i < 300; ++i) clock_.Sleep(kMinute), usleep(3000);
     EXPECT_LE(TimesTold("Mail waits for the mail server, "), lines + 6);
     EXPECT_LE(TimesTold("not yet delivered to bob@here"), taken + 4) << Journal();
+    EXPECT_LE(mail_server_.connections(), connections + 5 * 60 * 3 + 50);
     EXPECT_THAT(mail_server_.mails(), SizeIs(taken));
     mail_server_.Set("", "220 Welcome");
     const text::FileTime back = clock_.Now();
@@ -258,11 +259,12 @@ TEST_F(TransferTest, AServerThatTakesFewRecipientsGetsAMailInSeveralGoes) {
   for (int i = 0; i < 100; ++i) recipients.push_back(std::to_string(i) + "@there");
   next_hop_.Set("RCPT TO:<50@", "552 5.2.2 Full");
   size_t taken = 0;
-  for (const char* answer : {"552 Too many recipients", "550 5.5.3 Too many recipients", "452 4.5.3 Too many"}) {
+  for (const char* answer :
+       {"552 Too many recipients", "550 5.5.3 Too many recipients", "452 4.5.3 Too many", "421 4.7.0 Too many"}) {
     next_hop_.LimitRecipients(30, answer);
     Start();
     Send("ann@here", recipients);
-    ASSERT_TRUE(IsQueueEmpty()) << Journal();
+    ASSERT_TRUE(IsQueueEmpty(kMinute)) << Journal();
     size_t all = 0;
     for (const TakenMail& mail : next_hop_.mails()) all += mail.recipients.size();
     EXPECT_EQ(all, taken += 99) << answer;
@@ -389,23 +391,6 @@ TEST(NextHopTest, GreetsWithTheWholeNameOfTheMachineOrTheOneInItsAddress) {
     for (const std::string verb : {"EHLO ", "HELO "}) server.Set(verb + c.name, "421 I know you");
     EXPECT_EQ(AnswerTo("smtp://" + server.address() + c.path), "421 I know you") << c.path;
   }
-}
-
-TEST(NextHopTest, FewMailsFindOutThatAServerIsAway) {
-  testing_support::TestClock clock;
-  MailServer server;
-  smtp::RemoteServer hop("next hop", "smtp://" + server.address(), [](const auto&) {});
-  const auto transfer = [&](const char* greeting) {
-    server.Set("", greeting);
-    return hop.Transfer({"id", "ann@here", {"eve@there"}, com::NewMemoryStream("text\r\n")}).at(0).kind;
-  };
-  EXPECT_EQ(transfer("421 Not now"), smtp::Answer::kAway);
-  EXPECT_EQ(transfer("220 Welcome"), smtp::Answer::kAway);
-  clock.Sleep(10'000);
-  EXPECT_EQ(transfer("220 Welcome"), smtp::Answer::kTaken);
-  EXPECT_EQ(transfer("421 Too many connections"), smtp::Answer::kAway);
-  clock.Sleep(2'000);
-  EXPECT_EQ(transfer("220 Welcome"), smtp::Answer::kTaken);
 }
 
 TEST(NextHopTest, LogsInWithTheAccountInItsAddress) {

@@ -21,6 +21,7 @@ enum class Standing {
 struct Claim {
   std::string party;
   Standing standing = Standing::kStranger;
+  std::string group = {};  // of mails that another server may put off together (paces.h); none for strangers
 };
 
 template <class Item>
@@ -35,18 +36,13 @@ class Turns {
   }
   size_t size() const { return size_; }
 
-  // From now on a party that has a turn has had its first one.
-  void BeginRound() { round_ = turn_; }
-
   // Of those who may come; nothing when there is none.
   template <class Condition>
-  std::optional<Item> TakeNext(Condition may_come, bool only_first_turns = false) {
+  std::optional<Item> TakeNext(Condition may_come) {
     for (size_t i = 1; i <= classes_.size(); ++i) {
       const size_t next = (turn_ + i) % classes_.size();
       auto& lines = classes_[next].lines;
-      const auto first = std::ranges::find_if(lines, [&](const auto& line) {
-        return !(only_first_turns && line.first.first > round_) && may_come({line.first.second, Standing(next)});
-      });
+      const auto first = std::ranges::find_if(lines, [&](const auto& line) { return may_come(line.second.front()); });
       if (first == lines.end()) continue;
       if (turn_ % kMemory == 0) ForgetOld();  // which may lack memory, and then nothing is taken
       return TakeFrom(&classes_[next], lines.extract(first));
@@ -82,7 +78,6 @@ class Turns {
 
   std::array<Class, 2> classes_;  // by standing
   Turn turn_ = kMemory;
-  Turn round_ = 0;  // the last one before it
   size_t size_ = 0;
 };
 

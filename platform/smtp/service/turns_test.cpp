@@ -13,7 +13,7 @@ class TurnsTest : public testing::Test {
  protected:
   void Come(const std::string& party, Standing standing = Standing::kStranger) { turns_.Add({party, standing}, party); }
   std::string Next() {
-    return turns_.TakeNext([](const smtp::Claim&) { return true; }).value_or("");
+    return turns_.TakeNext([](const std::string&) { return true; }).value_or("");
   }
 
   smtp::Turns<std::string> turns_;
@@ -41,16 +41,6 @@ TEST_F(TurnsTest, StrangersHoldUpNobodyElse) {
   Come("own", Standing::kOwn);
   const std::string first = Next(), second = Next();
   EXPECT_TRUE(first == "own" || second == "own");
-}
-
-TEST_F(TurnsTest, ARoundHasATurnForEachParty) {
-  for (const char* const party : {"much", "much", "other", "other"}) Come(party);
-  ASSERT_EQ(Next(), "much");
-  turns_.BeginRound();
-  std::multiset<std::string> served;
-  const auto anybody = [](const smtp::Claim&) { return true; };
-  while (const std::optional<std::string> next = turns_.TakeNext(anybody, true)) served.insert(*next);
-  EXPECT_EQ(served, (std::multiset<std::string>{"much", "other"}));
 }
 
 }  // namespace

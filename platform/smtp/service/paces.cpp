@@ -17,14 +17,18 @@ constexpr DWORD kMostInRow = 2;            // that are put off for their own sak
 
 bool Paces::MayBegin(const std::string& group) {
   const std::lock_guard hold(lock_);
+  const auto known = paces_.find(group);
+  return known == paces_.end() || sys::Uptime() >= known->second.next;
+}
+
+void Paces::NoteBeginning(const std::string& group) {
+  const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
   const auto known = paces_.find(group);
-  if (known == paces_.end()) return true;
+  if (known == paces_.end()) return;
   Pace& pace = known->second;
-  if (now < pace.next) return false;
   if (pace.is_stopped) pace.pause = std::clamp((now - pace.last_stop) / 12, kShortestPause, kLongestPauseOfAll);
   pace.next = pace.pause + (pace.is_stopped ? now : std::max(pace.next, now - std::min(now, kMostSavedUp)));
-  return true;
 }
 
 // What was there before the stop says nothing about the time after it. A limit that doesn't show again was none.

@@ -14,8 +14,8 @@ namespace smtp {
 
 class Paces {
  public:
-  // Whether a mail of the group may begin; then it does.
   bool MayBegin(const std::string& group);
+  void NoteBeginning(const std::string& group);
   // By the uptime at which the mail has begun.
   void NoteTaken(const std::string& group, ULONGLONG beginning);
   // Who objects to a recipient may want to see each mail once, and take it later.

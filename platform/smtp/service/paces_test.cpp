@@ -45,6 +45,7 @@ struct Transfers {
     time = Now() - start;
   }
   void Begin(const Limits& limits) {
+    paces.NoteBeginning("group");
     if (taken >= 10 && outage_end == 0) outage_end = Now() + limits.outage;
     if (Now() - period_start >= limits.period) period_start = Now(), in_period = 0;
     const bool is_refused = Now() < outage_end || in_period >= limits.mails;

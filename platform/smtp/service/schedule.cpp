@@ -68,7 +68,7 @@ void Schedule::Add(const Claim& claim, Work work, DWORD seconds) {
     return;
   }
   due_.Add(claim, {claim, std::move(work)});
-  BeginDue();
+  if (HasPlaceFor(claim)) BeginDue();  // else there is nothing new to begin with
 }
 
 void Schedule::TryEarlier(bool all) {
@@ -114,6 +114,7 @@ std::optional<Schedule::Job> Schedule::TakeNext() {
   std::optional<Job> job = due_.TakeNext([&](const Job& next) { return HasPlaceFor(next.claim); });
   if (!job) return {};
   ++at_work_;
+  if (paces_) paces_->NoteBeginning(job->claim.group);
   guests_ += job->claim.standing != Standing::kOwn;
   com::Guard([&] { return long_work_.Add(job->claim.party, 1), S_OK; });  // else it goes uncounted
   return job;

@@ -242,14 +242,14 @@ void Delivery::StoreInMailboxes() {
   const bool is_strangers =
       !queued_.is_own && !rules_.callbacks.hands_on(mail_->record().properties.Text(kConnectionAddress));
   for (Recipient* const recipient : recipients) {
-    Answer answer = {Answer::kTaken, place};
-    if (is_strangers) answer = rules_.known_recipients.MayStore(recipient->Address(), queued_.party, WasAskedFor());
-    if (answer.kind == Answer::kTaken) {
-      const HRESULT result = copies.Store(recipient->Address(), folder);
-      answer = SUCCEEDED(result) ? Answer{Answer::kTaken, place}
-                                 : Answer{Answer::kLater, text::ToUtf8(sys::ErrorText(DWORD(result)))};
-    }
-    Settle(recipient, answer);
+    const std::string address = recipient->Address();
+    const auto store = [&] {
+      const HRESULT result = copies.Store(address, folder);
+      return SUCCEEDED(result) ? Answer{Answer::kTaken, place}
+                               : Answer{Answer::kLater, text::ToUtf8(sys::ErrorText(DWORD(result)))};
+    };
+    KnownRecipients& known = rules_.known_recipients;
+    Settle(recipient, is_strangers ? known.Store(address, queued_.party, WasAskedFor(), store) : store());
   }
 }
 

@@ -26,7 +26,7 @@ bool IsOddSender(const std::string& sender) {
 // Many servers have rules for odd senders, and for own ones who come from outside.
 bool KnownRecipients::MustAsk(const std::string& sender, const std::string& recipient, bool is_strangers) const {
   if (callbacks_.is_for_handler(recipient) || callbacks_.is_list(recipient)) return false;
-  if (!mail_server_.exists()) return is_strangers || callbacks_.has_user;
+  if (!mail_server_.exists()) return bool(callbacks_.has_user);
   if (IsOddSender(sender) || (is_strangers && callbacks_.is_local(sender))) return true;
   return !(is_strangers ? seen_.IsOpenToAll(recipient) : seen_.Has(recipient));
 }
@@ -42,16 +42,19 @@ Answer KnownRecipients::Ask(const std::string& sender, const std::string& recipi
 }
 
 // Anybody can write to any number of names, and a disk has only so many files.
-Answer KnownRecipients::MayStore(const std::string& recipient, const std::string& party, bool was_asked) {
+Answer KnownRecipients::Store(const std::string& recipient, const std::string& party, bool was_asked,
+                              const std::function<Answer()>& store) {
   const bool has_mailbox = sys::FolderExists(MailboxFolder(recipient));
-  if (has_mailbox && was_asked) return {Answer::kTaken, ""};
-  const sys::LongWait directory;
-  const std::optional<bool> is_known = HasUser(recipient);
+  const std::optional<bool> is_known = has_mailbox && was_asked ? true : HasUser(recipient);
   if (is_known == false) return {Answer::kRefused, kUnknown};
-  if (has_mailbox || is_known) return {Answer::kTaken, ""};
+  if (has_mailbox || is_known) return store();
   const LONGLONG made = new_mailboxes_.Of(party);
   if (made <= kMostNewMailboxes) new_mailboxes_.Add(party, 1);
-  if (made < kMostNewMailboxes) return {Answer::kTaken, ""};
+  if (made < kMostNewMailboxes) {
+    const Answer answer = store();
+    if (answer.kind != Answer::kTaken) new_mailboxes_.Add(party, -1);
+    return answer;
+  }
   if (made == kMostNewMailboxes) {
     sys::ReplaceFile(RefusedMailboxesFile(), "");
     callbacks_.journal(
@@ -63,6 +66,7 @@ Answer KnownRecipients::MayStore(const std::string& recipient, const std::string
 }
 
 std::optional<bool> KnownRecipients::HasUser(const std::string& recipient) const {
+  const sys::LongWait directory;
   return callbacks_.has_user ? callbacks_.has_user(recipient) : std::nullopt;
 }
 

@@ -2,6 +2,7 @@
 // knows the users. Whoever has got mail through that server is known; about all others it is asked each time.
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "platform/smtp/seen_recipients.h"
@@ -22,9 +23,10 @@ class KnownRecipients {
   // kAway: nobody knows. May take seconds.
   Answer Ask(const std::string& sender, const std::string& recipient);
 
-  // Whether a stranger's mail gets into a mailbox here: kTaken, or why it doesn't. He may have been `asked` for while
+  // Has a stranger's mail stored in a mailbox here, or says why it isn't. The recipient may have been `asked` for while
   // the client waited. Where nobody says who exists each client makes so many mailboxes a day; further ones wait.
-  Answer MayStore(const std::string& recipient, const std::string& party, bool was_asked);
+  Answer Store(const std::string& recipient, const std::string& party, bool was_asked,
+               const std::function<Answer()>& store);
 
   // The largest mail that they can get, in bytes, as far as the mail server has said.
   ULONGLONG LargestMail() const { return mail_server_.largest_mail(); }

@@ -39,9 +39,7 @@ void Connection::Answer() {
   const HRESULT result = com::Guard([&] {
     const Session::Next next = session_.Take(&input_, &output_);
     is_last_ = next == Session::Next::kClose;
-    if (next == Session::Next::kStore) return LineUp(&server_.texts), S_FALSE;
-    if (next == Session::Next::kAsk) return LineUp(&server_.questions), S_FALSE;
-    return S_OK;
+    return next == Session::Next::kWork ? (LineUp(), S_FALSE) : S_OK;
   });
   if (FAILED(result)) return End("421 The service has a problem\r\n");
   if (result == S_FALSE) return;  // it goes on after that work
@@ -50,9 +48,8 @@ void Connection::Answer() {
 }
 
 // Work that is no longer wanted when its turn comes costs its client that turn, and nobody any time.
-void Connection::LineUp(Schedule* queue) {
+void Connection::LineUp() {
   for (ClientTime* const time : {&for_answer_, &for_text_, &for_mail_}) time->Stop();
-  queue_ = queue;
   in_queue_since_ = sys::TickCount();
   work_ = ++last_work_;
   const auto work = [connection = weak_from_this(), number = last_work_] {
@@ -60,7 +57,7 @@ void Connection::LineUp(Schedule* queue) {
     const std::shared_ptr<Connection> self = connection.lock();
     return self && self->work_.compare_exchange_strong(wanted, kBegun) && (self->Work(), true);
   };
-  queue->Add(client().OwnClaim(), work);
+  (session_.is_in_text() ? server_.texts : server_.questions).Add(client().OwnClaim(), work);
 }
 
 // False when the work has begun.
@@ -86,13 +83,13 @@ void Connection::EndWork(HRESULT result) {
   for_answer_.Start(session_.is_in_text() ? for_answer_.taken() : 0);
   for_text_.Start(for_text_.taken());
   for_mail_.Start(session_.is_between_mails() ? 0 : for_mail_.taken());
-  if (session_.is_between_mails()) server_.rules.parties.idle_times.Set(client().Party(), 0);
+  if (session_.is_between_mails()) server_.rules.parties.idle_times.Set(client().party, 0);
   if (FAILED(result)) return End("421 The service has a problem\r\n");
   Answer();
 }
 
 void Connection::GiveUpQuestion() {
-  if (work_ == kNone || queue_ != &server_.questions || sys::TickCount() - in_queue_since_ < kLongestQueue) return;
+  if (work_ == kNone || session_.is_in_text() || sys::TickCount() - in_queue_since_ < kLongestQueue) return;
   if (!LeaveQueue()) return;
   session_.GiveUp(&output_);
   EndWork(S_OK);
@@ -118,7 +115,7 @@ void Connection::End(std::string_view farewell) {
   }
   socket_.close(ignored);
   Counts& idle_times = server_.rules.parties.idle_times;
-  idle_times.Set(client().Party(), std::max<LONGLONG>(idle_times.Of(client().Party()), time_for_mail()));
+  idle_times.Set(client().party, std::max<LONGLONG>(idle_times.Of(client().party), time_for_mail()));
   server_.Remove(shared_from_this());
 }
 

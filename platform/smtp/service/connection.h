@@ -6,6 +6,7 @@
 #include <boost/asio.hpp>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "platform/smtp/service/schedule.h"
@@ -19,18 +20,21 @@ class Connection;
 // What a connection needs of its server.
 struct Reception {
   explicit Reception(const SessionRules& session_rules) : rules(session_rules) {}
-  virtual void Remove(const std::shared_ptr<Connection>& connection) = 0;  // that has ended
+  void Remove(const std::shared_ptr<Connection>& connection) {  // that has ended
+    connections.erase(connection);
+    if (is_closing && connections.empty()) keeps_running.reset();
+  }
 
   const SessionRules& rules;
   // Both have to be done before a client gets an answer.
   Schedule questions;
   Schedule texts;
-  // Served by one thread. It is also held by whoever is about to hand something over to it.
+  // Served by one thread, which alone uses what follows. It is also held by whoever is about to hand something over.
   const std::shared_ptr<boost::asio::io_context> context = std::make_shared<boost::asio::io_context>(1);
+  std::optional<boost::asio::executor_work_guard<boost::asio::io_context::executor_type>> keeps_running{
+      context->get_executor()};
+  std::set<std::shared_ptr<Connection>> connections;
   bool is_closing = false;
-
- protected:
-  ~Reception() = default;
 };
 
 // What a client has taken of our time, in milliseconds. What he waits for us doesn't count.
@@ -55,18 +59,16 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   Connection(Reception& server, Socket socket, const Client& client)
       : server_(server), socket_(std::move(socket)), session_(server.rules, client) {
-    for_mail_.Start(DWORD(server.rules.parties.idle_times.Of(client.Party())));
+    for_mail_.Start(DWORD(server.rules.parties.idle_times.Of(client.party)));
   }
 
   void Start() {
     output_ = session_.Greeting();
     Write();
   }
-  void End(std::string_view farewell);
+  void End(std::string_view farewell);  // unless something is done for it now
   const Client& client() const { return session_.client(); }
-  // Nothing is done for it now. It may wait for that.
-  bool is_idle() const { return work_ != kBegun; }
-  bool has_brought_text() const { return work_ != kNone && queue_ == &server_.texts; }
+  bool has_brought_text() const { return work_ != kNone && session_.is_in_text(); }
   void GiveUpQuestion();  // that has waited for too long
   DWORD time_for_answer() const { return for_answer_.taken(); }
   DWORD time_for_mail() const { return for_mail_.taken(); }
@@ -78,7 +80,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   void Read();
   void Answer();
-  void LineUp(Schedule* queue);
+  void LineUp();
   bool LeaveQueue();
   void Work();
   void EndWork(HRESULT result);
@@ -91,8 +93,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   std::string_view input_;
   std::string output_;
   bool is_last_ = false;             // the output ends the conversation
-  Schedule* queue_ = nullptr;        // in which its last work has waited
-  DWORD last_work_ = kNone;          // the number of that
+  DWORD last_work_ = kNone;          // the number of the last one that has waited
   std::atomic<DWORD> work_ = kNone;  // the same, as long as it waits and is wanted
   DWORD in_queue_since_ = 0;
   ClientTime for_answer_;

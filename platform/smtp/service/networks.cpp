@@ -37,14 +37,10 @@ Networks::Networks(const std::vector<std::string>& texts) {
   }
 }
 
-bool Networks::Contain(const ip::address& address) const {
-  return address.is_v4() ? IsIn(v4_, address.to_v4()) : IsIn(v6_, address.to_v6());
-}
-
-bool Networks::Contain(const std::string& address) const {
+bool Networks::Contain(const std::string& text) const {
   boost::system::error_code error;
-  const ip::address parsed = ip::make_address(address, error);
-  return !error && Contain(parsed);
+  const ip::address address = ip::make_address(text, error);
+  return !error && (address.is_v4() ? IsIn(v4_, address.to_v4()) : IsIn(v6_, address.to_v6()));
 }
 
 std::string PartyOf(const std::string& address) {

@@ -15,7 +15,6 @@ class Networks {
  public:
   explicit Networks(const std::vector<std::string>& texts);  // throws a std::runtime_error that names the wrong one
 
-  bool Contain(const boost::asio::ip::address& address) const;
   bool Contain(const std::string& address) const;
 
  private:

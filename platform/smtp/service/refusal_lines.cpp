@@ -10,11 +10,10 @@ constexpr DWORD kMinute = 60'000;
 }  // namespace
 
 RefusalLines::RefusalLines(std::string what, Journal journal) : what_(std::move(what)), journal_(std::move(journal)) {
-  timers_.emplace().Add([this] { EndMinute(); }, kMinute, kMinute);
+  timers_.Add([this] { EndMinute(); }, kMinute, kMinute);
 }
 
 RefusalLines::~RefusalLines() {
-  timers_.reset();
   EndMinute();
 }
 

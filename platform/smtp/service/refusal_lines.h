@@ -2,7 +2,6 @@
 // each minute get a line, and the others are counted.
 #pragma once
 
-#include <optional>
 #include <string>
 
 #include "platform/smtp/events.h"
@@ -26,7 +25,7 @@ class RefusalLines {
   const std::string what_;
   const Journal journal_;
   std::atomic<DWORD> count_ = 0;  // in this minute
-  std::optional<sys::TimerQueue> timers_;
+  sys::TimerQueue timers_;
 };
 
 }  // namespace smtp

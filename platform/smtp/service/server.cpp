@@ -5,7 +5,10 @@
 #include <unistd.h>
 
 #include <boost/asio.hpp>
+#include <boost/lexical_cast.hpp>
 #include <map>
+#include <ranges>
+#include <set>
 
 #include "platform/com/error.h"
 #include "platform/smtp/service/connection.h"
@@ -42,14 +45,6 @@ size_t MostConnections(DWORD wanted) {
   return std::clamp<ULONGLONG>(possible, 1, wanted);
 }
 
-// A number of places, of which each connection that they are meant for takes one.
-struct Quota {
-  static constexpr size_t kUnlimited = SIZE_MAX;
-
-  std::string name;
-  size_t places;
-};
-
 // Where clients come in. Whatever fails with one of them, such as for want of memory or files, keeps out no others: the
 // next tick finds that nobody is on guard, and the door gets a new one.
 template <class Acceptor>
@@ -83,12 +78,9 @@ struct Server::State final : Reception {
   void Watch(Door<Acceptor>* door);
   void Welcome(tcp::socket peer);
   void Welcome(stream_protocol::socket peer);
-  void Admit(Connection::Socket socket, const Client& client, std::vector<Quota> quotas);
-  void TurnAway(Connection& connection, const std::string& reason);
-  const Quota* FullQuotaOf(const std::shared_ptr<Connection>& connection);
-  bool MakeRoomIn(const std::string& quota, const std::shared_ptr<Connection>& newcomer);
-  void Remove(const std::shared_ptr<Connection>& connection) override;
-  std::vector<std::shared_ptr<Connection>> IdleConnections() const;
+  void Admit(Connection::Socket socket, const Client& client);
+  bool GetsPlace(const std::shared_ptr<Connection>& newcomer, std::string Client::*group, size_t places);
+  bool TurnAway(const std::shared_ptr<Connection>& connection, const std::string& reason);
   void EndSlowConnections();
   void Close();
 
@@ -100,9 +92,6 @@ struct Server::State final : Reception {
   // One thread serves all connections and is the only one to use what follows.
   Door<tcp::acceptor> network{tcp::acceptor(*context)};
   Door<stream_protocol::acceptor> submit_socket{stream_protocol::acceptor(*context)};
-  std::map<std::shared_ptr<Connection>, std::vector<Quota>> connections;
-  std::map<std::string, size_t> taken_places;  // by the name of their quota
-  std::optional<asio::executor_work_guard<asio::io_context::executor_type>> keeps_running{context->get_executor()};
 
   std::optional<sys::Thread> thread;
 };
@@ -116,12 +105,10 @@ Server::State::State(const ServiceSettings& settings, const SessionRules& sessio
   ListenOnSubmitSocket();
   questions.Start(Schedule::kMostConnections, 0, std::chrono::milliseconds(500));
   texts.Start(settings.queue_workers, Schedule::MostWaiting());
-  Watch(&network);
-  Watch(&submit_socket);
   const auto work_for_a_tick = [this] {
-    context->run_for(kTick);
     Watch(&network);
     Watch(&submit_socket);
+    context->run_for(kTick);
     EndSlowConnections();
     return S_OK;
   };
@@ -131,19 +118,19 @@ Server::State::State(const ServiceSettings& settings, const SessionRules& sessio
 }
 
 void Server::State::ListenAt(const tcp::endpoint& endpoint) {
-  ErrorCode error;
   tcp::acceptor& acceptor = network.acceptor;
-  acceptor.open(endpoint.protocol(), error);
-  KeepFromChildren(acceptor);
-  if (!error) acceptor.set_option(tcp::acceptor::reuse_address(true), error);
-  if (!error) acceptor.set_option(tcp::no_delay(true), error);  // its connections inherit it
-  if (!error && endpoint.address().is_v6()) acceptor.set_option(asio::ip::v6_only(false), error);
-  if (!error) acceptor.bind(endpoint, error);
-  if (!error) acceptor.listen(asio::socket_base::max_listen_connections, error);
-  if (error) {
+  try {
+    acceptor.open(endpoint.protocol());
+    KeepFromChildren(acceptor);
+    acceptor.set_option(tcp::acceptor::reuse_address(true));
+    acceptor.set_option(tcp::no_delay(true));  // its connections inherit it
+    if (endpoint.address().is_v6()) acceptor.set_option(asio::ip::v6_only(false));
+    acceptor.bind(endpoint);
+    acceptor.listen();
+  } catch (const boost::system::system_error& failure) {
     throw std::runtime_error(text::Format("The service cannot listen at %s, port %u: %s%s",
-                                          endpoint.address().to_string(), endpoint.port(), error.message(),
-                                          AdviceFor(error)));
+                                          endpoint.address().to_string(), endpoint.port(), failure.code().message(),
+                                          AdviceFor(failure.code())));
   }
 }
 
@@ -182,89 +169,63 @@ void Server::State::Welcome(tcp::socket peer) {
   if (address.is_v6() && address.to_v6().is_v4_mapped()) {
     address = asio::ip::make_address_v4(asio::ip::v4_mapped, address.to_v6());
   }
-  const Client client = {.address = address.to_string(), .may_relay = !error && relay_networks.Contain(address)};
-  // Its own places come first: whoever has taken them all must not drive others out.
-  const size_t most = client.may_relay ? Quota::kUnlimited : most_of_client;
-  std::vector<Quota> quotas = {{client.Party(), most}, {"the network", most_connections}};
-  if (const std::string host = HostOf(*client.address); host != client.Party())
-    quotas.insert(quotas.begin(), {host, most});
-  Admit(std::move(peer), client, std::move(quotas));
+  const std::string name = address.to_string();
+  Admit(std::move(peer), {.address = name, .may_relay = !error && relay_networks.Contain(name)});
 }
 
 void Server::State::Welcome(stream_protocol::socket peer) {
-  Admit(std::move(peer), {.address = {}, .may_relay = true}, {{kSubmitSocket, kSubmitConnections}});
+  Admit(std::move(peer), {.may_relay = true});
 }
 
-void Server::State::Admit(Connection::Socket socket, const Client& client, std::vector<Quota> quotas) {
+void Server::State::Admit(Connection::Socket socket, const Client& client) {
   KeepFromChildren(socket);
-  const auto connection = std::make_shared<Connection>(*this, std::move(socket), client);
-  for (const Quota& quota : connections[connection] = std::move(quotas)) ++taken_places[quota.name];
-  const Quota* full = FullQuotaOf(connection);
-  // Whoever is to give way may turn out to be at work by now.
-  while (full && MakeRoomIn(full->name, connection)) full = FullQuotaOf(connection);
-  if (!full) return connection->Start();
-  TurnAway(*connection, text::Format("refused: there are %lu from %s already", DWORD(full->places), full->name));
+  const auto newcomer = std::make_shared<Connection>(*this, std::move(socket), client);
+  connections.insert(newcomer);
+  // Its own places come first: whoever has taken them all must not drive others out.
+  if (!client.may_relay && !GetsPlace(newcomer, &Client::party, most_of_client)) return;
+  if (GetsPlace(newcomer, &Client::side, client.address ? most_connections : kSubmitConnections)) newcomer->Start();
 }
 
-void Server::State::TurnAway(Connection& connection, const std::string& reason) {
-  refusals.Tell(text::Format("A connection from %s is %s", connection.client().Name(), reason));
-  connection.End("421 You are too slow, or others come first: try again later\r\n");
-}
+// Of those that the group shares. When all are taken, whoever comes last gives way, or is the newcomer himself. First
+// of all that is a slow one: a few machines that say next to nothing, or anything else, would otherwise keep all others
+// out. Where nobody is slow yet it is the client with the most connections. Own networks may have as many as they like.
+bool Server::State::GetsPlace(const std::shared_ptr<Connection>& newcomer, std::string Client::*group, size_t places) {
+  const std::string& name = newcomer->client().*group;
+  const auto is_member = [&](const auto& each) { return each->client().*group == name; };
+  if (size_t(std::ranges::count_if(connections, is_member)) <= places) return true;
 
-// Null when there is a place for the connection, which has taken it already.
-const Quota* Server::State::FullQuotaOf(const std::shared_ptr<Connection>& connection) {
-  const std::vector<Quota>& quotas = connections.at(connection);
-  const auto is_full = [this](const Quota& quota) { return taken_places[quota.name] > quota.places; };
-  const auto full = std::ranges::find_if(quotas, is_full);
-  return full == quotas.end() ? nullptr : &*full;
-}
-
-// Whoever comes last gives way, or is the newcomer himself. First of all that is a slow one: a few machines that say
-// next to nothing, or anything else, would otherwise keep all others out. Where nobody is slow yet it is the client
-// with the most places. Own networks may take as many as they like.
-bool Server::State::MakeRoomIn(const std::string& quota, const std::shared_ptr<Connection>& newcomer) {
+  std::map<std::string, size_t> counts;  // of each host
+  for (const auto& each : connections) ++counts[each->client().host];
   const DWORD patience = std::max(kPatienceWhenFull, newcomer->time_for_mail());
-  const auto rank = [&](const std::shared_ptr<Connection>& each) {
-    const size_t places = each->client().may_relay ? 0 : taken_places[connections.at(each).front().name];
-    return std::pair(each->time_for_mail() > patience, places);
+  const auto rank = [&](const Connection& each) {
+    return std::pair(each.time_for_mail() > patience, each.client().may_relay ? 0 : counts[each.client().host]);
   };
-  const auto least = rank(newcomer);
-  std::shared_ptr<Connection> last;
-  for (const auto& each : IdleConnections()) {
-    if (each == newcomer || rank(each) <= least) continue;
-    if (std::ranges::count(connections.at(each), quota, &Quota::name) == 0) continue;
-    const auto with_time = [&](const auto& one) { return std::pair(rank(one), one->time_for_mail()); };
-    if (!last || with_time(each) > with_time(last)) last = each;
+  const auto least = rank(*newcomer);
+  std::multimap<std::pair<decltype(least), DWORD>, std::shared_ptr<Connection>, std::greater<>> others;
+  for (const auto& each : connections | std::views::filter(is_member)) {
+    if (rank(*each) > least) others.emplace(std::pair(rank(*each), each->time_for_mail()), each);
   }
-  if (last) TurnAway(*last, "ended: others come first");
-  return last != nullptr;
+  const auto gives_way = [&](const auto& each) { return TurnAway(each, "ended: others come first"); };
+  if (std::ranges::any_of(others | std::views::values, gives_way)) return true;
+  TurnAway(newcomer, text::Format("refused: there are %lu from %s already", DWORD(places), name));
+  return false;
 }
 
-void Server::State::Remove(const std::shared_ptr<Connection>& connection) {
-  if (const auto entry = connections.extract(connection)) {
-    for (const Quota& quota : entry.mapped()) {
-      if (--taken_places[quota.name] == 0) taken_places.erase(quota.name);
-    }
-  }
-  if (is_closing && connections.empty()) keeps_running.reset();
-}
-
-// Those for which nothing is at work; ending one does not change the list.
-std::vector<std::shared_ptr<Connection>> Server::State::IdleConnections() const {
-  std::vector<std::shared_ptr<Connection>> idle;
-  for (const auto& [connection, quotas] : connections) {
-    if (connection->is_idle()) idle.push_back(connection);
-  }
-  return idle;
+// False when something is done for it now: then it stays.
+bool Server::State::TurnAway(const std::shared_ptr<Connection>& connection, const std::string& reason) {
+  connection->End("421 You are too slow, or others come first: try again later\r\n");
+  if (connections.contains(connection)) return false;
+  refusals.Tell(text::Format("A connection from %s is %s", connection->client().Name(), reason));
+  return true;
 }
 
 void Server::State::EndSlowConnections() {
   const bool has_room = sys::HasRoomFor(rules.largest_message, rules.folder);
-  for (const auto& connection : IdleConnections()) {
+  for (const auto& connection : std::set(connections)) {
     connection->GiveUpQuestion();
     // Texts that may never end give way before the disk is full.
     const bool is_in_the_way = !has_room && connection->time_for_text() > kPatienceWhenFull;
-    if (is_in_the_way || connection->time_for_answer() > kPatience) TurnAway(*connection, "ended: it is too slow");
+    if (is_in_the_way || connection->time_for_answer() > kPatience) TurnAway(connection, "ended: it is too slow");
   }
 }
 
@@ -272,7 +233,7 @@ void Server::State::Close() {
   is_closing = true;
   network.acceptor.close();
   submit_socket.acceptor.close();
-  for (const auto& connection : IdleConnections()) {
+  for (const auto& connection : std::set(connections)) {
     if (!connection->has_brought_text()) connection->End(Connection::kServiceEnds);
   }
   if (connections.empty()) keeps_running.reset();
@@ -286,9 +247,7 @@ Server::~Server() {
 }
 
 std::string Server::address() const {
-  const tcp::endpoint endpoint = state_->network.acceptor.local_endpoint();
-  const std::string host = endpoint.address().to_string();
-  return (endpoint.address().is_v6() ? "[" + host + "]" : host) + ":" + std::to_string(endpoint.port());
+  return boost::lexical_cast<std::string>(state_->network.acceptor.local_endpoint());
 }
 
 void Server::Stop() {

@@ -88,7 +88,7 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
                     .handlers = handlers,
                     .callbacks = callbacks,
                     .parties = parties,
-                    .known_recipients = &known_recipients,
+                    .known_recipients = known_recipients,
                     .tell_refusal = [this](std::string_view line) { refused_recipients.Tell(line); },
                     .has_next_hop = next_hop.exists(),
                     .largest_message = settings.largest_message,

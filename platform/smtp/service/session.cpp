@@ -25,21 +25,8 @@ constexpr DWORD kMostWaitingMails = 1000;  // of one client; its own server can 
 constexpr char kBusy[] = "451 4.4.5 The mail server is busy, try again later";
 constexpr char kDiskIsFull[] = "452 4.3.1 The disk is nearly full";
 
-// A request as browsers and web applications send it, or one of its fields. Its body may hold commands that somebody
-// else has chosen.
-bool IsHttp(std::string_view line) {
-  constexpr std::string_view kProtocol = " HTTP/";
-  const size_t protocol = line.rfind(kProtocol);
-  return line.substr(0, line.find(' ')).find(':') != line.npos ||
-         (protocol != line.npos && line.size() <= protocol + kProtocol.size() + 3);
-}
-
 bool IsControl(char c) {
   return BYTE(c) < ' ' || c == 0x7F;
-}
-
-bool IsPlainText(std::string_view line) {
-  return std::ranges::none_of(line, IsControl);
 }
 
 }  // namespace
@@ -48,6 +35,7 @@ struct Session::Command {
   std::string_view name;
   int states;  // in which it is allowed
   std::string (Session::*execute)(std::string_view argument);
+  const char* answer = "";  // of one that does nothing
 };
 
 std::string Session::Greeting() const {
@@ -58,7 +46,7 @@ Session::Next Session::Take(std::string_view* input, std::string* output) {
   while (!input->empty() && state_ != kEnd) {
     if (state_ == kText) {
       reader_.Take(input, &text_, kPiece);
-      if (reader_.is_complete() || text_.size() >= kPiece) return Next::kStore;
+      if (reader_.is_complete() || text_.size() >= kPiece) return Next::kWork;
       continue;
     }
     const size_t size = std::min(input->find('\n'), input->size() - 1) + 1;
@@ -68,40 +56,43 @@ Session::Next Session::Take(std::string_view* input, std::string* output) {
       *output += "500 The line is too long\r\n";
       state_ = kEnd;
     } else if (line_.ends_with("\r\n")) {
-      const std::string answer = Execute(std::string_view(line_).substr(0, line_.size() - 2));
-      line_.clear();
-      if (!asked_.empty()) return Next::kAsk;
+      line_.resize(line_.size() - 2);
+      const std::string answer = Execute(std::exchange(line_, ""));
+      if (!asked_.empty()) return Next::kWork;
       *output += answer + "\r\n";
     }
   }
   return state_ == kEnd ? Next::kClose : Next::kInput;
 }
 
-std::string Session::Execute(std::string_view line) {
+std::string Session::Execute(std::string line) {
   constexpr int kAlways = kStart | kReady | kSender | kRecipients;
   static constexpr Command kCommands[] = {
-      {"HELO", kAlways, &Session::Hello},    {"EHLO", kAlways, &Session::ExtendedHello},
-      {"MAIL", kReady, &Session::Mail},      {"RCPT", kSender | kRecipients, &Session::Recipient},
-      {"DATA", kRecipients, &Session::Data}, {"RSET", kAlways, &Session::Reset},
-      {"NOOP", kAlways, &Session::Nothing},  {"VRFY", kAlways, &Session::Verify},
+      {"HELO", kAlways, &Session::Hello},
+      {"EHLO", kAlways, &Session::ExtendedHello},
+      {"MAIL", kReady, &Session::Mail},
+      {"RCPT", kSender | kRecipients, &Session::Recipient},
+      {"DATA", kRecipients, &Session::Data},
+      {"RSET", kAlways, &Session::Reset},
       {"QUIT", kAlways, &Session::Quit},
+      {"NOOP", kAlways, nullptr, "250 OK"},
+      {"VRFY", kAlways, nullptr, "252 Send your mail and see"},
   };
-  // Whoever speaks TLS begins with other bytes than a text has. Between them there may be such commands, too.
-  if (IsHttp(line) || (state_ == kStart && !IsPlainText(line))) {
+  // A field of a request as browsers and web applications send it: the body behind may hold commands that somebody else
+  // has chosen. So may what is said in TLS, which begins with other bytes than a text has.
+  const size_t blank = std::min(line.find(' '), line.size());
+  if (line.find(':') < blank || (state_ == kStart && std::ranges::any_of(line, IsControl))) {
     state_ = kEnd;
     return "421 This is a mail server";
   }
-  std::string plain;
-  if (!IsPlainText(line) && HandsOn()) {  // other servers take such addresses
-    std::ranges::replace_copy_if(line, std::back_inserter(plain), IsControl, '?');
-    line = plain;
-  }
-  const size_t blank = std::min(line.find(' '), line.size());
+  std::ranges::replace_if(line, IsControl, ' ');  // so an address with one is malformed
   std::string answer = "500 The command is unknown";
   for (const Command& command : kCommands) {
-    if (!text::EqualNoCaseAscii(command.name, line.substr(0, blank)) || !IsPlainText(line)) continue;
+    if (!text::EqualNoCaseAscii(command.name, line.substr(0, blank))) continue;
     answer = "503 The command is out of order";
-    if (state_ & command.states) answer = (this->*command.execute)(text::Trim(line.substr(blank)));
+    if (!(state_ & command.states)) continue;
+    const std::string_view argument = text::Trim(std::string_view(line).substr(blank));
+    answer = command.execute ? (this->*command.execute)(argument) : command.answer;
   }
   if (answer.starts_with("50") && ++faults_ >= kMostFaults) {
     state_ = kEnd;
@@ -131,7 +122,7 @@ std::string Session::Mail(std::string_view argument) {
   const std::optional<Path> path = ParsePath("FROM:", argument);
   if (!path) return "501 The command is MAIL FROM:<address>";
   const bool is_usable = path->address.empty() || (IsAddress(path->address) && IsOneAddress(path->address));
-  if (!is_usable && !HandsOn()) return "553 5.1.7 The address is too long or malformed";
+  if (!is_usable && !hands_on_) return "553 5.1.7 The address is too long or malformed";
   ULONGLONG size = 0;
   for (std::string_view rest = path->parameters; !rest.empty();) {
     const std::string parameter = text::ToLowerAscii(rest.substr(0, rest.find(' ')));
@@ -146,7 +137,7 @@ std::string Session::Mail(std::string_view argument) {
   origin_.sender = is_usable ? path->address : "";
   if (size > LargestMail()) return TurnAway("552 The mail is too large", {});
   if (!HasRoomFor(size)) return TurnAway(kDiskIsFull, {});
-  if (IsFromOutside() && rules_.parties.waiting_mails.Of(client_.Party()) >= kMostWaitingMails) {
+  if (is_from_outside_ && rules_.parties.waiting_mails.Of(client_.party) >= kMostWaitingMails) {
     return TurnAway("452 4.3.2 Too many of your mails still wait here, try again later", {});
   }
   origin_.client_address = client_.address;
@@ -161,9 +152,7 @@ std::string Session::Recipient(std::string_view argument) {
   if (!path->parameters.empty()) return "555 The parameter is unknown";
   const std::string& address = path->address;
   if (address.empty()) return "553 The address is empty";
-  if (recipients_.contains(text::Address(address))) return "250 OK";
   if (const std::string refusal = RefusalOf(address); !refusal.empty()) return RefuseRecipient(address, refusal);
-  if (MayBeGuessing()) return TakeUnasked(address);
   if (!MustAsk(address)) return TakeRecipient(address);
   asked_ = address;
   return "";
@@ -171,22 +160,18 @@ std::string Session::Recipient(std::string_view argument) {
 
 // A server that hands on the mail of others would return what it cannot get rid of here.
 bool Session::MustAsk(const std::string& recipient) const {
-  return rules_.known_recipients && rules_.callbacks.is_local(recipient) && !HandsOn() &&
-         rules_.known_recipients->MustAsk(origin_.sender, recipient, IsFromOutside());
+  return rules_.callbacks.is_local(recipient) && !hands_on_ && !MayBeGuessing() &&
+         rules_.known_recipients.MustAsk(origin_.sender, recipient, is_from_outside_);
 }
 
+// Where the client may be guessing, it turns out when the mail is delivered whether he exists, and it never hears of
+// it.
 std::string Session::TakeRecipient(const std::string& recipient) {
-  if (const text::Address address(recipient); !address.empty()) recipients_.insert(address);
+  is_unasked_ |= MayBeGuessing();
   origin_.recipients.push_back(recipient);
   size_of_names_ += recipient.size();
   state_ = kRecipients;
   return "250 OK";
-}
-
-// Whether he exists turns out when the mail is delivered, and the client never hears of it.
-std::string Session::TakeUnasked(const std::string& recipient) {
-  is_unasked_ = true;
-  return TakeRecipient(recipient);
 }
 
 // After others were asked for the recipient. Own users' mail programs would show it as an error that he has to wait, so
@@ -194,12 +179,10 @@ std::string Session::TakeUnasked(const std::string& recipient) {
 std::string Session::AnswerFor(const std::string& recipient, const Answer& answer) {
   const bool is_refused = answer.kind == Answer::kRefused;
   if (IsAboutName(answer) || (is_refused && StatusIn(answer.text).empty()))
-    rules_.parties.unknown_names.Add(client_.Party(), Parties::kMailsForName);
-  if (MayBeGuessing()) return TakeUnasked(recipient);
-  if (is_refused) return RefuseRecipient(recipient, answer.text);
-  const bool has_to_wait = answer.kind == Answer::kLater || answer.kind == Answer::kNone;
-  if (!has_to_wait || client_.may_relay) return TakeRecipient(recipient);
-  return RefuseRecipient(recipient, answer.kind == Answer::kLater ? answer.text : kBusy);
+    rules_.parties.unknown_names.Add(client_.party, Parties::kMailsForName);
+  const bool has_to_wait = !client_.may_relay && (answer.kind == Answer::kLater || answer.kind == Answer::kNone);
+  if (MayBeGuessing() || !(is_refused || has_to_wait)) return TakeRecipient(recipient);
+  return RefuseRecipient(recipient, answer.kind == Answer::kNone ? kBusy : answer.text);
 }
 
 std::string Session::Way() const {
@@ -216,28 +199,19 @@ std::string Session::TurnAway(const std::string& answer, const std::vector<std::
 // Strangers write only to those who have their mailboxes here or on the mail server.
 ULONGLONG Session::LargestMail() const {
   ULONGLONG largest = rules_.largest_message;
-  if (IsFromOutside() && rules_.known_recipients) largest = std::min(largest, rules_.known_recipients->LargestMail());
+  if (is_from_outside_) largest = std::min(largest, rules_.known_recipients.LargestMail());
   return largest;
 }
 
 // On a full disk the mail that waits could not leave either. And what one client has brought takes no more than a part
 // of what it leaves to the others.
 bool Session::HasRoomFor(ULONGLONG size) const {
-  const ULONGLONG own = IsFromOutside() ? rules_.parties.room.Of(client_.Party()) : 0;
+  const ULONGLONG own = is_from_outside_ ? rules_.parties.room.Of(client_.party) : 0;
   return sys::HasRoomFor(size + 2 * own, rules_.folder);
 }
 
-bool Session::HandsOn() const {
-  return client_.address && rules_.callbacks.hands_on(*client_.address);
-}
-
-// What others do through a server in front must not count against it.
-bool Session::IsFromOutside() const {
-  return !client_.may_relay && !HandsOn();
-}
-
 bool Session::MayBeGuessing() const {
-  return IsFromOutside() && rules_.parties.MayBeGuessing(client_.Party());
+  return is_from_outside_ && rules_.parties.MayBeGuessing(client_.party);
 }
 
 // What speaks against a recipient before others are asked for him; empty for one who is welcome.
@@ -259,7 +233,7 @@ std::string Session::RefusalOf(const std::string& recipient) const {
 // delivery.
 std::string Session::RefuseRecipient(const std::string& recipient, const std::string& answer) {
   std::string name = recipient.substr(0, kLongestAddress);
-  if (answer.starts_with('5') && HandsOn()) {
+  if (answer.starts_with('5') && hands_on_) {
     for (size_t at = 0; !IsOneAddress(name) && (at = name.find_first_of(kListSigns, at)) != name.npos;) name[at] = '?';
     origin_.failures[name] = answer;
     return TakeRecipient(name);
@@ -279,7 +253,6 @@ std::string Session::Data(std::string_view) {
 
 std::string Session::Reset(std::string_view) {
   origin_ = {};
-  recipients_.clear();
   refused_ = {};
   is_unasked_ = false;
   size_of_names_ = 0;
@@ -289,14 +262,6 @@ std::string Session::Reset(std::string_view) {
   return "250 OK";
 }
 
-std::string Session::Nothing(std::string_view) {
-  return "250 OK";
-}
-
-std::string Session::Verify(std::string_view) {
-  return "252 Send your mail and see";
-}
-
 std::string Session::Quit(std::string_view) {
   state_ = kEnd;
   return "221 Goodbye";
@@ -304,8 +269,10 @@ std::string Session::Quit(std::string_view) {
 
 void Session::Work(std::string* output) {
   if (const std::string recipient = std::exchange(asked_, ""); !recipient.empty()) {
-    const auto ask = [&] { return AnswerFor(recipient, rules_.known_recipients->Ask(origin_.sender, recipient)); };
-    *output += (MayBeGuessing() ? TakeUnasked(recipient) : ask()) + "\r\n";
+    const bool has_guessed = MayBeGuessing();  // on other connections, while this one waited
+    const Answer answer =
+        has_guessed ? Answer{Answer::kTaken, ""} : rules_.known_recipients.Ask(origin_.sender, recipient);
+    *output += AnswerFor(recipient, answer) + "\r\n";
     return;
   }
   std::string answer;
@@ -319,11 +286,11 @@ void Session::Work(std::string* output) {
     answer = refusal_ = "452 The mail cannot be stored now";
   }
   text_.clear();
+  if (reader_.is_complete()) {
+    *output += answer + "\r\n";
+    Reset({});
+  }
   room_.Set(arriving_ ? LONGLONG(arriving_->size()) : 0);
-  if (!reader_.is_complete()) return;
-  *output += answer + "\r\n";
-  room_.Set(0);
-  Reset({});
 }
 
 void Session::GiveUp(std::string* output) {
@@ -355,9 +322,9 @@ std::string Session::Finish() {
     mail->record().properties.PutText(kRefusedRecipients, text::FromUtf8(names));
   }
   const std::string id = mail->id();
-  const std::string refusal = client_.address && !HandsOn() ? Judge(mail.get()) : "";
+  const std::string refusal = client_.address && !hands_on_ ? Judge(mail.get()) : "";
   if (!refusal.empty()) return refusal;
-  if (!is_unasked_) rules_.parties.unknown_names.Add(client_.Party(), -1);
+  if (!is_unasked_) rules_.parties.unknown_names.Add(client_.party, -1);
   rules_.accept(std::move(mail));
   return "250 OK: queued as " + id;
 }
@@ -371,7 +338,7 @@ std::string Session::Judge(smtp::Mail* mail) const {
       text::Format("%s: %s, turned away: %s", mail->id(), Way(), reason.empty() ? "by its handler" : reason));
   if (answer == SmtpDataAnswer::kDelay) return "451 4.7.1 Try again later";
   if (answer == SmtpDataAnswer::kUnknownRecipient) {
-    rules_.parties.unknown_names.Add(client_.Party(), Parties::kMailsForName);
+    rules_.parties.unknown_names.Add(client_.party, Parties::kMailsForName);
     return "550 5.1.1 The mail is for an address that is unknown here";
   }
   return "550 5.7.1 The mail is refused";

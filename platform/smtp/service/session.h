@@ -4,7 +4,6 @@
 #include <atomic>
 #include <functional>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 
@@ -16,7 +15,6 @@
 #include "platform/smtp/service/parties.h"
 #include "platform/smtp/service/turns.h"
 #include "platform/system/machine.h"
-#include "platform/text/address.h"
 
 namespace smtp {
 
@@ -26,8 +24,8 @@ struct SessionRules {
   EventHandlers handlers;
   Callbacks callbacks;
   Parties& parties;
-  KnownRecipients* known_recipients;  // without one all local addresses exist
-  Journal tell_refusal;               // for lines of which a client can cause any number
+  KnownRecipients& known_recipients;
+  Journal tell_refusal;  // for lines of which a client can cause any number
   bool has_next_hop;
   DWORD largest_message;
   Accept accept;
@@ -35,25 +33,31 @@ struct SessionRules {
 };
 
 struct Client {
-  std::optional<std::string> address;  // none without a network between
-  bool may_relay = false;              // send mail to other places
+  std::optional<std::string> address = {};  // none without a network between
+  bool may_relay = false;                   // send mail to other places
+  // With whom it shares what nobody may have all of.
+  std::string host = HostOf(address.value_or(""));
+  std::string party = PartyOf(address.value_or(""));
+  std::string side = address ? "the network" : "submit.sock";
 
-  std::string Name() const { return address.value_or("submit.sock"); }
-  std::string Party() const { return PartyOf(address.value_or("")); }
-  Claim OwnClaim() const { return {Party(), may_relay ? Standing::kOwn : Standing::kStranger}; }  // to a turn
+  std::string Name() const { return address.value_or(side); }
+  Claim OwnClaim() const { return {party, may_relay ? Standing::kOwn : Standing::kStranger}; }  // to a turn
 };
 
 class Session {
  public:
   enum class Next {
     kInput,  // all was taken
-    kAsk,    // Work has to run before anything else: others are asked for a recipient
-    kStore,  // the same for a text, or a piece of one
+    kWork,   // Work has to run before anything else: it stores a piece of a text, or asks others for a recipient
     kClose,  // once the output is sent
   };
 
   Session(const SessionRules& rules, Client client)
-      : rules_(rules), client_(std::move(client)), room_(rules.parties.room, client_.Party()) {}
+      : rules_(rules),
+        client_(std::move(client)),
+        hands_on_(client_.address && rules.callbacks.hands_on(*client_.address)),
+        is_from_outside_(!client_.may_relay && !hands_on_),
+        room_(rules.parties.room, client_.party) {}
 
   const Client& client() const { return client_; }
   std::string Greeting() const;
@@ -63,22 +67,20 @@ class Session {
   Next Take(std::string_view* input, std::string* output);
   // Files, events, flushes and questions to others: it may take long and is not for a thread that serves others.
   void Work(std::string* output);
-  // In place of Work, after kAsk: the client waits no longer.
+  // In place of Work, for a recipient: the client waits no longer.
   void GiveUp(std::string* output);
 
  private:
   enum State { kStart = 1, kReady = 2, kSender = 4, kRecipients = 8, kText = 16, kEnd = 32 };
   struct Command;
 
-  std::string Execute(std::string_view line);
+  std::string Execute(std::string line);
   std::string Hello(std::string_view name);
   std::string ExtendedHello(std::string_view name);
   std::string Mail(std::string_view argument);
   std::string Recipient(std::string_view argument);
   std::string Data(std::string_view argument);
   std::string Reset(std::string_view argument);
-  std::string Nothing(std::string_view argument);
-  std::string Verify(std::string_view argument);
   std::string Quit(std::string_view argument);
 
   std::string Way() const;  // of the mail, for the journal
@@ -86,12 +88,9 @@ class Session {
   std::string RefusalOf(const std::string& recipient) const;
   bool MustAsk(const std::string& recipient) const;
   std::string TakeRecipient(const std::string& recipient);
-  std::string TakeUnasked(const std::string& recipient);
   std::string RefuseRecipient(const std::string& recipient, const std::string& answer);
   std::string AnswerFor(const std::string& recipient, const Answer& answer);
   ULONGLONG LargestMail() const;
-  bool HandsOn() const;
-  bool IsFromOutside() const;
   bool MayBeGuessing() const;
   bool HasRoomFor(ULONGLONG size) const;
   void Store(std::string_view text);
@@ -100,6 +99,8 @@ class Session {
 
   const SessionRules& rules_;
   const Client client_;
+  const bool hands_on_;                // what others have sent
+  const bool is_from_outside_;         // what others do through a server in front must not count against it
   std::atomic<State> state_ = kStart;  // asked for during Work, too
   std::string line_;                   // a command that is not complete
   DWORD faults_ = 0;
@@ -107,11 +108,10 @@ class Session {
   bool is_extended_ = false;
 
   Origin origin_;
-  std::set<text::Address> recipients_;  // of it; who is named twice counts once, however he is spelt
-  std::vector<std::string> refused_;    // recipients
-  bool is_unasked_ = false;             // somebody was taken without a question, for the client may be guessing
-  size_t size_of_names_ = 0;            // of all these
-  std::string asked_;                   // the recipient for whose sake others have to be asked; else empty
+  std::vector<std::string> refused_;  // recipients
+  bool is_unasked_ = false;           // somebody was taken without a question, for the client may be guessing
+  size_t size_of_names_ = 0;          // of all recipients
+  std::string asked_;                 // the recipient for whose sake others have to be asked; else empty
   DataReader reader_;
   std::string text_;  // that is not yet in a file
   std::optional<NewMail> arriving_;

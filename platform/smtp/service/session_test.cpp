@@ -28,7 +28,7 @@ class SessionTest : public testing::Test {
     for (; !input.empty(); input.remove_prefix(std::min(piece, input.size()))) {
       std::string_view part = input.substr(0, piece);
       Session::Next next;
-      while ((next = session->Take(&part, &output)) == Session::Next::kStore) session->Work(&output);
+      while ((next = session->Take(&part, &output)) == Session::Next::kWork) session->Work(&output);
       if (next == Session::Next::kClose) return output + "(closed)";
     }
     return output;
@@ -47,6 +47,8 @@ class SessionTest : public testing::Test {
   const testing_support::TestInstallation installation_;
   const smtp::Journal write_ = [this](std::string_view line) { journal_.append(line).append("\n"); };
   smtp::Parties parties_;
+  smtp::RemoteServer no_server_{"mail server", "", write_};
+  smtp::KnownRecipients known_recipients_{no_server_, {}};
   smtp::SessionRules rules_ = {
       .folder = installation_.folder() + "/temp",
       .handlers = {},
@@ -54,7 +56,7 @@ class SessionTest : public testing::Test {
                     .journal = write_,
                     .is_for_handler = [](std::string_view address) { return address.starts_with("robot@"); }},
       .parties = parties_,
-      .known_recipients = nullptr,
+      .known_recipients = known_recipients_,
       .tell_refusal = write_,
       .has_next_hop = true,
       .largest_message = 100'000,
@@ -130,14 +132,14 @@ TEST_F(SessionTest, AServerThatHandsOnMailHearsOfNoFault) {
   std::vector<std::string> failures;
   for (const smtp::Recipient& recipient : mails_[0]->record().recipients)
     failures.push_back(recipient.Address().substr(0, 7) + " " + recipient.failure.substr(0, 9));
-  EXPECT_THAT(failures, ElementsAre("b@here ", "c@there 550 5.7.1", "d?@here ", "xxxxxxx 553 The a"));
+  EXPECT_THAT(failures, ElementsAre("b@here ", "c@there 550 5.7.1", "d?@here 553 5.1.3", "xxxxxxx 553 The a"));
 }
 
 // A request may hold commands that a web page or its visitor has chosen.
 TEST_F(SessionTest, HangsUpOnWhoSpeaksHttpOrTls) {
   const std::string mail = "HELO x\r\nMAIL FROM:<a@x>\r\nRCPT TO:<b@here>\r\nDATA\r\nspam\r\n.\r\n";
-  for (const std::string begin : {"GET / HTTP/1.1\r\n", "HELO /x HTTP/1.0\r\n", "PRI * HTTP/2.0\r\n", "Host: here\r\n",
-                                  "NOOP\r\nContent-Length:9\r\n", "\x16\x03\x01\r\n"}) {
+  for (const std::string begin : {"POST / HTTP/1.1\r\nHost: here\r\n", "HELO /x HTTP/1.0\r\nContent-Length:9\r\n",
+                                  "PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n\x01\r\n", "\x16\x03\x01\r\n"}) {
     Session session(rules_, {.address = "127.0.0.1", .may_relay = true});
     EXPECT_THAT(Say(&session, begin + "\r\n" + mail, 10'000), EndsWith("421 This is a mail server\r\n(closed)"))
         << begin;
@@ -227,7 +229,7 @@ TEST_F(SessionTest, AnswersEachCommand) {
        {"RCPT TO:<\"a\"x;b@here>", "553 5.1.3"},
        {"RCPT TO:<\"a\\\", b;\"@here>", "250"},
        {"RCPT TO:<b@here> NOTIFY=NEVER", "555"},
-       {"RCPT TO:<b\t@here>", "500"},
+       {"RCPT TO:<b\t@here>", "553 5.1.3"},
        {"RCPT TO:<b@there>", "550 5.7.1"},
        {"RCPT TO:<b@here>", "250"},
        {"RSET", "250"},

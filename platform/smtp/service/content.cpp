@@ -1,30 +1,25 @@
 #include "platform/smtp/service/content.h"
 
-#include <charconv>
-
 #include "platform/com/last_error.h"
+#include "platform/smtp/mail_file.h"
 #include "platform/smtp/service/fresh_copies.h"
 #include "platform/smtp/service/mail_files.h"
 #include "platform/system/folder_flush.h"
 #include "platform/system/path.h"
 
 namespace smtp {
-namespace {
-
-constexpr char kExtension[] = ".eml";
-
-}  // namespace
 
 struct Content::StoredFile {
   ~StoredFile() {
     if (!is_kept) sys::DeleteFile(path);
   }
+  // A write that failed half-way may have left more than the content.
+  void Cut() { com::CheckSystem(file.SetSize(size)); }
 
   std::string path;
   sys::File file;
-  ULONGLONG size = 0;  // of the content; the file may hold more
-  bool is_kept = false;
-  bool is_flushed = false;
+  ULONGLONG size = 0;    // of the content; the file may hold more
+  bool is_kept = false;  // it is on the disk, and a record names it
 };
 
 Content::Content(const std::string& folder, const std::string& stem) : folder_(folder), stem_(stem) {
@@ -34,13 +29,11 @@ Content::Content(const std::string& folder, const std::string& stem) : folder_(f
 Content::Content(const std::string& folder, const std::string& stem, const std::string& name,
                  std::optional<ULONGLONG> size)
     : folder_(folder), stem_(stem), committed_(std::make_shared<StoredFile>()), working_(committed_) {
-  committed_->is_kept = committed_->is_flushed = true;
+  committed_->is_kept = true;
   committed_->path = sys::JoinPath(folder, name);
   com::CheckSystem(committed_->file.Open(committed_->path, {}));
   if (!size) {
     saved_ = committed_;
-    const std::string number = name.substr(std::min(stem.size() + 1, name.size()));
-    std::from_chars(number.data(), number.data() + number.size(), last_number_);
     com::CheckSystem((size = saved_->file.Size()).has_value());
   }
   committed_->size = *size;
@@ -50,11 +43,8 @@ Content::~Content() = default;
 
 Content::FilePtr Content::NewFile() {
   auto made = std::make_shared<StoredFile>();
-  const std::string path = sys::JoinPath(folder_, stem_ + "." + std::to_string(++last_number_) + kExtension);
-  made->is_kept = true;  // as long as it may be another's
-  com::CheckSystem(made->file.Open(path, {.disposition = sys::Disposition::kCreateNew, .write = true}));
-  made->path = path;
-  made->is_kept = false;
+  made->path = sys::JoinPath(folder_, stem_ + "." + NewFileName() + ".eml");
+  com::CheckSystem(made->file.Open(made->path, {.disposition = sys::Disposition::kCreateNew, .write = true}));
   return made;
 }
 
@@ -95,29 +85,26 @@ void Content::SetSize(ULONGLONG size) {
   working_->size = size;
 }
 
-// The folder comes second: its flush finds most of the work done. Side by side they take three times as long.
+// The file gets its name once the mail is on the disk: under that name no power failure leaves half of one.
 void Content::SaveWith(std::string_view record, const std::string& name, FreshCopies* copies) {
   StoredFile& stored = *committed_;
-  Cut();
+  stored.Cut();
   WriteEnding(&stored.file, stored.size, record);
+  const bool has_copy = copies && copies->Keep(stem_, stored.path);
+  com::CheckSystem(has_copy || stored.file.Flush());
   const std::string path = sys::JoinPath(folder_, name);
-  com::CheckSystem(sys::MoveFile(stored.path, path, true));
+  const bool is_named = sys::MoveFile(stored.path, path, true);
+  if (!is_named && has_copy) copies->Forget(stem_);
+  com::CheckSystem(is_named);
   stored.path = path;
-  const bool has_copy = copies && copies->Keep(stem_);
-  com::CheckSystem(has_copy || (stored.file.Flush() && sys::FlushFolder(folder_)));
-  stored.is_kept = stored.is_flushed = true;
+  com::CheckSystem((has_copy && copies->Has(stem_)) || sys::FlushFolder(folder_));
+  stored.is_kept = true;
 }
 
 void Content::Flush() {
-  if (committed_->is_flushed) return;
-  Cut();
+  if (committed_->is_kept) return;
+  committed_->Cut();
   com::CheckSystem(committed_->file.Flush());
-  committed_->is_flushed = true;
-}
-
-// A write that failed half-way may have left more than the content.
-void Content::Cut() {
-  com::CheckSystem(committed_->file.Size() == committed_->size || committed_->file.SetSize(committed_->size));
 }
 
 std::string Content::Name() const {

@@ -16,7 +16,7 @@ class FreshCopies;
 // Not for several threads at once. A failure is a _com_error.
 class Content {
  public:
-  // The files are `folder`/`stem`.1.eml and so on. Begins empty, and with nothing committed.
+  // The files are in `folder`, and their names begin with `stem`. Begins empty, and with nothing committed.
   Content(const std::string& folder, const std::string& stem);
   // With the one that was saved last. A file that SaveWith has made needs the size of the content in it.
   Content(const std::string& folder, const std::string& stem, const std::string& name, std::optional<ULONGLONG> size);
@@ -48,11 +48,9 @@ class Content {
 
   FilePtr NewFile();
   void MakeCopy(ULONGLONG size);  // of the committed content, to be changed
-  void Cut();
 
   const std::string folder_;
   const std::string stem_;
-  DWORD last_number_ = 0;
   FilePtr saved_;  // unless that is the caller's file
   FilePtr committed_;
   FilePtr working_;

@@ -102,7 +102,6 @@ std::optional<NextStep> Delivery::EndAttempt(Stage stage) {
   const auto has_failed = [](const Recipient& each) { return !each.is_done && !each.failure.empty(); };
   const bool was_transfer = stage == Stage::kMailServer || stage == Stage::kNextHop;
   if (was_transfer && std::ranges::any_of(mail_->record().recipients, has_failed)) return NextStep{Stage::kReport};
-  rules_.copies.Release(mail_->id());
   const DWORD seconds = queued_.pause = std::clamp(queued_.pause * 3 / 2, first_pause_, longest_pause_);
   seconds < 60 ? Tell("the next attempt is in %lu seconds", seconds)
                : Tell("the next attempt is in %lu minutes", seconds / 60);

@@ -33,8 +33,7 @@ constexpr size_t kBlock = 4096;  // no two copies share one, so a write that fai
 enum State : DWORD {
   kUnused,
   kNeeded,
-  kReleased,  // the mail's own files are on the disk
-  kForgotten  // the mail has left the queue
+  kForgotten = 3  // the mail has left the queue. Older versions wrote 2, too, for a mail that needs no copy any more
 };
 
 // A line of the table in front of the copies.
@@ -119,7 +118,7 @@ class FreshCopies::Shelf {
     slots_[slot].mount = mount;
     return WriteAt(slot * sizeof(Slot), &slots_[slot], sizeof(Slot));
   }
-  bool has_deliveries() const { return std::ranges::any_of(slots_, &Slot::mount); }
+  bool is_empty() const { return std::ranges::none_of(slots_, &Slot::state); }
   void ForgetDeliveries() {
     for (Slot& slot : slots_) slot.mount = 0;
     WriteAt(0, slots_.data(), sizeof slots_);
@@ -188,12 +187,8 @@ FreshCopies::FreshCopies(const std::string& queue_folder, Journal journal, ULONG
       shelves_[i]->Restore(queue_folder, mount_);
     }
     com::CheckSystem(sys::FlushFolder(folder));
-    // Also a mail without a copy may not be on the disk yet: a kill can break off the flush of a large one.
-    const auto mails = sys::FindFiles(queue_folder, std::string("*") + kMailExtension);
-    com::CheckSystem(mails.has_value());
-    const bool has_deliveries =
-        std::ranges::any_of(shelves_, [](const auto& shelf) { return shelf->has_deliveries(); });
-    if ((has_deliveries || !mails->empty()) && !FlushDisk()) {
+    const bool are_empty = std::ranges::all_of(shelves_, [](const auto& shelf) { return shelf->is_empty(); });
+    if (!are_empty && !FlushDisk()) {
       const HRESULT failure = com::LastResult();
       DeliverAgain();
       return failure;
@@ -209,7 +204,7 @@ FreshCopies::FreshCopies(const std::string& queue_folder, Journal journal, ULONG
   // (platform/system/successor.h): mail programs may start before this service, and take in what they find. Btrfs does
   // leave some, and others may not even flush all files when they are asked to.
   if (mount_ != 0) disk_ = DiskOf(queue_folder);
-  timers_.Add([this] { FlushDeliveries(), FlushMarks(); }, kPeriod, kPeriod);
+  timers_.Add([this] { FlushDepartures(); }, kPeriod, kPeriod);
 }
 
 // Whoever changes the queue's folder while no service runs shall find it as he left it. One that is full still could
@@ -223,15 +218,21 @@ FreshCopies::~FreshCopies() {
   }
 }
 
-bool FreshCopies::Keep(const std::string& id) {
-  const std::string path = sys::JoinPath(queue_folder_, id + kMailExtension);
-  if (sys::FileSize(path).value_or(kLargestCopy + 1) > kLargestCopy) return false;
-  const std::optional<std::string> mail = sys::ReadWholeFile(path);
+bool FreshCopies::Keep(const std::string& id, const std::string& file) {
+  if (sys::FileSize(file).value_or(kLargestCopy + 1) > kLargestCopy) return false;
+  const std::optional<std::string> mail = sys::ReadWholeFile(file);
   const std::optional<Copy> copy = mail ? Put(id, *mail) : std::nullopt;
   if (!copy) return false;
   if (copy->shelf->Flush()) return true;
-  Mark(id, kReleased);  // it still may be accepted
+  Mark(id, kUnused);  // it still may be accepted
   return false;
+}
+
+// The flush that has a shelf emptied may have begun.
+bool FreshCopies::Has(const std::string& id) {
+  const std::lock_guard hold(lock_);
+  const auto known = copies_.find(id);
+  return known != copies_.end() && !known->second.shelf->is_full();
 }
 
 std::optional<FreshCopies::Copy> FreshCopies::Put(const std::string& id, std::string_view mail) {
@@ -266,17 +267,6 @@ void FreshCopies::TellOfFailure() const {
   journal_(text::Format("The disk has failed to store copies of accepted mail, which takes longer now: %S", error));
 }
 
-// What could not be flushed is not tried again: the second time would succeed, and the file still not be on the disk.
-void FreshCopies::Release(const std::string& id) {
-  {
-    const std::lock_guard hold(lock_);
-    const auto known = copies_.find(id);
-    if (known == copies_.end() || std::exchange(known->second.was_tried, true)) return;
-  }
-  sys::File file;
-  if (file.Open(sys::JoinPath(queue_folder_, id + kMailExtension), {}) && file.Flush()) Mark(id, kReleased);
-}
-
 // In a shelf that is being emptied the copy may be gone before a flush has begun that covers what was delivered.
 bool FreshCopies::Forget(const std::string& id) {
   {
@@ -297,9 +287,8 @@ bool FreshCopies::Forget(const std::string& id) {
 }
 
 dev_t FreshCopies::CoverMailboxes(const std::string& id) {
+  const bool has_copy = Has(id);
   const std::lock_guard hold(lock_);
-  const auto known = copies_.find(id);
-  const bool has_copy = known != copies_.end() && !known->second.was_tried && !known->second.shelf->is_full();
   const bool are_many = ++deliveries_ * kOwnFlush > disk_flush_;
   if (disk_ == 0 || !has_copy || !are_many) return 0;
   covered_.insert(id);
@@ -322,7 +311,7 @@ bool FreshCopies::FlushDisk() {
   return is_flushed;
 }
 
-void FreshCopies::FlushDeliveries() {
+void FreshCopies::FlushDepartures() {
   std::vector<std::string> delivered;
   {
     const std::lock_guard hold(lock_);
@@ -331,9 +320,10 @@ void FreshCopies::FlushDeliveries() {
     }
     deliveries_ = 0;
   }
-  if (delivered.empty()) return;
-  if (!FlushDisk()) return DeliverAgain();
+  if (!delivered.empty() && !FlushDisk()) return DeliverAgain();
   for (const std::string& id : delivered) Mark(id, kForgotten);
+  if (!has_new_marks_.exchange(false)) return;
+  for (const auto& shelf : shelves_) shelf->Flush();
 }
 
 // Nobody knows what a disk has whose flush has failed. After the next start, all comes again that was delivered since
@@ -356,14 +346,6 @@ void FreshCopies::Mark(const std::string& id, DWORD state) {
   known->second.shelf->Mark(known->second.slot, state);
   copies_.erase(known);
   has_new_marks_ = true;
-}
-
-void FreshCopies::FlushMarks() {
-  {
-    const std::lock_guard hold(lock_);
-    if (!std::exchange(has_new_marks_, false)) return;
-  }
-  for (const auto& shelf : shelves_) shelf->Flush();
 }
 
 }  // namespace smtp

@@ -3,9 +3,8 @@
 // the disk has lost of those, because the power failed or it was taken away, the next start writes again.
 //
 //   smtp::FreshCopies copies(folder, journal);
-//   if (!copies.Keep(id)) Flush(id);  // the sender may be told
-//   copies.Release(id);               // the mail stays longer, and its own file goes to the disk
-//   if (copies.Forget(id)) ...        // it may leave the queue
+//   if (!copies.Keep(id, path)) Flush(path);  // the sender may be told
+//   if (copies.Forget(id)) ...                // it may leave the queue
 //
 // While much mail comes, mailboxes are not flushed for each one: the copies stay until one flush of the whole disk has
 // covered all mails of the last second. If the disk loses what was not flushed, those come again; after a kill they
@@ -36,10 +35,11 @@ class FreshCopies {
   FreshCopies(const std::string& queue_folder, Journal journal, ULONGLONG largest_file = 32 * 1024 * 1024);
   ~FreshCopies();  // the mails have their own files on the disk, and no copies any more
 
-  // The mail's first file has to be complete. False when it has to be flushed itself: it is large, there is no room for
-  // its copy now, or that cannot be flushed.
-  bool Keep(const std::string& id);
-  void Release(const std::string& id);  // the copy stays if the mail's own file cannot be flushed
+  // Of the mail's first file, which has to be complete. False when it has to be flushed itself: it is large, there is
+  // no room for its copy now, or that cannot be flushed.
+  bool Keep(const std::string& id, const std::string& file);
+  // Whether its copy stays until a flush has covered all that was done with the mail's files before the call.
+  bool Has(const std::string& id);
   // False when covered mailboxes may never have the mail on the disk: it has to stay and to be delivered again.
   bool Forget(const std::string& id);
 
@@ -54,16 +54,14 @@ class FreshCopies {
   struct Copy {
     Shelf* shelf;
     size_t slot;
-    bool was_tried = false;     // to release it
     bool is_delivered = false;  // but not flushed
   };
 
   std::optional<Copy> Put(const std::string& id, std::string_view mail);
   void Mark(const std::string& id, DWORD state);
   bool FlushDisk();
-  void FlushDeliveries();
+  void FlushDepartures();
   void DeliverAgain();
-  void FlushMarks();
   void Clear(Shelf* shelf);
   void TellOfFailure() const;
 
@@ -81,7 +79,7 @@ class FreshCopies {
   // Milliseconds that the last flush of the disk has taken, with all that others have written. It has to be cheaper
   // than those of the mailboxes.
   std::atomic<ULONGLONG> disk_flush_ = 80;
-  bool has_new_marks_ = false;
+  std::atomic<bool> has_new_marks_ = false;
   sys::WorkGroup clearing_;
   sys::TimerQueue timers_;
 };

@@ -1,7 +1,5 @@
 #include "platform/smtp/service/mail_files.h"
 
-#include <zlib.h>
-
 #include <charconv>
 
 #include "platform/com/last_error.h"
@@ -11,7 +9,7 @@
 namespace smtp {
 namespace {
 
-constexpr size_t kLastLine = 30;  // 20 digits, a blank, 8 digits, and the line's end
+constexpr size_t kLongestLastLine = 30;
 
 void Require(bool makes_sense) {
   if (!makes_sense) throw _com_error(HRESULT_FROM_WIN32(ERROR_READ_FAULT));
@@ -24,61 +22,33 @@ std::string ReadAt(sys::File* file, ULONGLONG offset, size_t size) {
   return text;
 }
 
-// Of the file's first `size` bytes.
-std::string LastLine(sys::File* file, ULONGLONG size, ULONGLONG mail_size) {
-  uLong checksum = 0;
-  for (ULONGLONG offset = 0; offset < size; offset += kPiece) {
-    const std::string piece = ReadAt(file, offset, std::min<ULONGLONG>(kPiece, size - offset));
-    checksum = crc32_z(checksum, reinterpret_cast<const Bytef*>(piece.data()), piece.size());
-  }
-  return text::Format("%020I64u %08lX\n", mail_size, DWORD(checksum));
-}
-
-struct FirstFile {
-  FirstFile(const std::string& folder, const std::string& id) {
-    com::CheckSystem(file.Open(sys::JoinPath(folder, id + kMailExtension), {}));
-    const ULONGLONG size = file.Size().value_or(0);
-    Require(size >= kLastLine);
-    last_line = ReadAt(&file, size - kLastLine, kLastLine);
-    is_record_alone = last_line.ends_with("\nend\n") && ReadMailRecord(ReadAt(&file, 0, size));
-    record_end = is_record_alone ? size : size - kLastLine;
-    if (is_record_alone) return;
-    const auto [end, error] = std::from_chars(last_line.data(), &last_line.back(), mail_size);
-    Require(error == std::errc() && *end == ' ' && mail_size < record_end);
-  }
-  std::string Record() { return ReadAt(&file, mail_size, record_end - mail_size); }
-
-  sys::File file;
-  bool is_record_alone = false;
-  ULONGLONG mail_size = 0;
-  ULONGLONG record_end = 0;
-  std::string last_line;
-};
-
 }  // namespace
 
 void WriteEnding(sys::File* file, ULONGLONG mail_size, std::string_view record) {
-  com::CheckSystem(file->Seek(LONGLONG(mail_size), SEEK_SET) && file->Write(record));
-  const ULONGLONG record_end = mail_size + record.size();
-  const std::string last_line = LastLine(file, record_end, mail_size);
-  com::CheckSystem(file->Seek(LONGLONG(record_end), SEEK_SET) && file->Write(last_line));
-}
-
-void RequireWholeMail(const std::string& folder, const std::string& id) {
-  if (sys::FileExists(sys::JoinPath(folder, id + kRecordExtension))) return;  // it was flushed, or restored
-  FirstFile first(folder, id);
-  if (first.is_record_alone) return;  // that got its name after the flush
-  Require(first.last_line == LastLine(&first.file, first.record_end, first.mail_size));
+  const std::string last_line = text::Format("%020I64u\n", mail_size);
+  com::CheckSystem(file->Seek(LONGLONG(mail_size), SEEK_SET) && file->Write(std::string(record) + last_line));
 }
 
 SavedMail ReadSavedMail(const std::string& folder, const std::string& id) {
-  FirstFile first(folder, id);
+  sys::File first;
+  com::CheckSystem(first.Open(sys::JoinPath(folder, id + kMailExtension), {}));
+  ULONGLONG mail_size = 0, record_end = first.Size().value_or(0);
+  Require(record_end > kLongestLastLine);
+  std::string last_line = ReadAt(&first, record_end - kLongestLastLine, kLongestLastLine);
+  last_line.erase(0, last_line.rfind('\n', last_line.size() - 2) + 1);
+  const bool is_record_alone = last_line == "end\n";
+  if (!is_record_alone) {
+    record_end -= last_line.size();
+    const auto parsed = std::from_chars(last_line.data(), last_line.data() + last_line.size(), mail_size);
+    Require(parsed.ec == std::errc() && mail_size < record_end);
+  }
+
   std::optional<std::string> text = sys::ReadWholeFile(sys::JoinPath(folder, id + kRecordExtension));
   com::CheckSystem(text || sys::LastError() == ERROR_FILE_NOT_FOUND);
-  std::optional<MailRecord> record = ReadMailRecord(text ? *text : first.Record());
+  std::optional<MailRecord> record = ReadMailRecord(text ? *text : ReadAt(&first, mail_size, record_end - mail_size));
   Require(record.has_value());
   SavedMail saved = {*std::move(record), std::nullopt};
-  if (saved.record.content == id + kMailExtension) saved.content_size = first.mail_size;
+  if (saved.record.content == id + kMailExtension) saved.content_size = mail_size;
   return saved;
 }
 

@@ -1,12 +1,13 @@
 // The files of a mail in the queue. To accept a mail takes one file; most never need more. The sender waits only until
 // a copy of it is on the disk (fresh_copies.h): the file itself is flushed when the mail has to wait.
 //
-//   ID.mail      the mail as it was accepted, its first record, and a last line with the size of the mail and a
-//                checksum of all before. A mail is in the queue as long as this file is there
+//   ID.mail      the mail as it was accepted, its first record, and a last line with the size of the mail. A mail is in
+//                the queue as long as this file is there
 //   ID.record    the record that counts, once it was saved again
-//   ID.1.eml …   a mail that is arriving, or content that a handler has changed
+//   ID.*.eml     a mail that is arriving, or content that a handler has changed
 //
-// An older version may have left an ID.mail that holds only the record, which then names an ID.1.eml as the content.
+// An older version may have left an ID.mail that holds only the record, which then names an ID.1.eml as the content. Or
+// the last line goes on with a checksum.
 #pragma once
 
 #include <optional>
@@ -30,10 +31,6 @@ constexpr ULONGLONG kLeastRoom = 16 * 1024;
 
 // Writes what stands behind the mail in its first file.
 void WriteEnding(sys::File* file, ULONGLONG mail_size, std::string_view record);
-
-// A first file has its name before it is on the disk, so a power failure can leave it with holes. That mail was not
-// answered with 250, and must not be delivered. One that was has a copy, from which it is whole again before that.
-void RequireWholeMail(const std::string& folder, const std::string& id);
 
 struct SavedMail {
   MailRecord record;

@@ -4,8 +4,6 @@
 #include "platform/com/error.h"
 #include "platform/smtp/service/failure_report.h"
 #include "platform/smtp/service/new_mail.h"
-#include "platform/smtp/service/queue_folder.h"
-#include "platform/system/path.h"
 #include "platform/testing/child.h"
 #include "platform/testing/files.h"
 #include "platform/testing/full_disk.h"
@@ -190,21 +188,6 @@ TEST_F(MailTest, LeavesNothingWhenItIsNotSavedOrRemoved) {
   mail->Remove();
   mail.Reset();
   EXPECT_THAT(FilesIn(folder_), IsEmpty());
-}
-
-TEST_F(MailTest, OneWithHolesFromAPowerFailureIsPutAside) {
-  const com::Ptr<Mail> whole = Receive(std::string(100'000, 'x')), torn = Receive(std::string(100'000, 'x'));
-  whole->Save();
-  torn->Save();
-  ASSERT_TRUE(sys::ReplaceFile(torn->ContentPath(),
-                               sys::ReadWholeFile(torn->ContentPath())->replace(81'920, 4096, 4096, '\0')));
-  const smtp::QueueFolder folder(folder_);
-  for (const smtp::FoundMail& found : folder.FindMails()) {
-    const auto taken = folder.Take(
-        found, [](std::string_view) {}, smtp::Networks({}));
-    EXPECT_EQ(taken.has_value(), found.id == whole->id());
-  }
-  EXPECT_EQ(FilesIn(folder_ + "/damaged").size(), 1u);
 }
 
 TEST_F(MailTest, ListsTakeWholeRecipients) {

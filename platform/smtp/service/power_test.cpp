@@ -244,14 +244,16 @@ class PowerTest : public testing::Test {
 struct StepsCase {
   int mails;
   End end;
+  size_t size = 0;  // of their text; there are no copies of large ones
 };
 class EachStepTest : public PowerTest, public testing::WithParamInterface<StepsCase> {};
 
 // From the 17th of a second on, mails have one flush for all their mailboxes.
 constexpr int kFew = 16, kMany = 2 * kFew;
+constexpr size_t kLarge = 300'000;
 
 TEST_P(EachStepTest, KeepsWhatWasAccepted) {
-  const auto [mails, end] = GetParam();
+  const auto [mails, end, size] = GetParam();
   const int stride = mails == 1 ? 1 : 15;
   bool has_ended = false;
   for (int step = 1; !has_ended; step += stride) {
@@ -263,7 +265,7 @@ TEST_P(EachStepTest, KeepsWhatWasAccepted) {
     testing_support::Child first([&] { return Serve(mails, step); });
     std::set<std::string> sent, accepted;
     for (int i = 0; i < mails; ++i) {
-      const std::string text = "Subject: " + std::to_string(i) + "\r\n\r\ntext\r\n";
+      const std::string text = "Subject: " + std::to_string(i) + "\r\n\r\ntext" + std::string(size, 'x') + "\r\n";
       sent.insert(text);
       if (Send(text).starts_with("250")) accepted.insert(text);
     }
@@ -284,8 +286,10 @@ TEST_P(EachStepTest, KeepsWhatWasAccepted) {
 
 INSTANTIATE_TEST_SUITE_P(, EachStepTest,
                          testing::Values(StepsCase{1, End::kKill}, StepsCase{1, End::kPowerFailure},
-                                         StepsCase{1, End::kPowerFailureAfterNames}, StepsCase{kMany, End::kKill},
-                                         StepsCase{kMany, End::kPowerFailure},
+                                         StepsCase{1, End::kPowerFailureAfterNames},
+                                         StepsCase{1, End::kPowerFailure, kLarge},
+                                         StepsCase{1, End::kPowerFailureAfterNames, kLarge},
+                                         StepsCase{kMany, End::kKill}, StepsCase{kMany, End::kPowerFailure},
                                          StepsCase{kMany, End::kPowerFailureAfterNames}));
 
 TEST_F(PowerTest, MailThatOutlivesItsCopyHasItsOwnFile) {
@@ -302,7 +306,7 @@ TEST_F(PowerTest, MailThatOutlivesItsCopyHasItsOwnFile) {
     for (int i = 0; i < kMails; ++i) {
       const std::string id = std::to_string(i), path = queue + "/" + id + ".mail";
       ASSERT_TRUE(WriteFile(path, text));
-      const bool has_copy = copies.Keep(id);
+      const bool has_copy = copies.Keep(id, path);
       copies_made += has_copy;
       if (!has_copy) Keep(kept_, path);
       if (i % 3 == 0) {
@@ -330,7 +334,7 @@ TEST_F(PowerTest, AfterAnOrderlyEndTheQueueIsWhatItsFilesSay) {
   {
     smtp::FreshCopies copies(queue, kNoJournal);
     for (const std::string& path : {removed, restored}) EXPECT_TRUE(WriteFile(path, kText));
-    EXPECT_TRUE(copies.Keep("removed") && copies.Keep("restored"));
+    EXPECT_TRUE(copies.Keep("removed", removed) && copies.Keep("restored", restored));
     copies.Forget("restored");
   }
   sys::DeleteFile(removed);
@@ -342,35 +346,14 @@ TEST_F(PowerTest, AfterAnOrderlyEndTheQueueIsWhatItsFilesSay) {
 TEST_F(PowerTest, NoFlushThatFailsTakesAMailOutOfTheQueue) {
   const std::string queue = installation_.folder() + "/queue", path = queue + "/1.mail";
   std::filesystem::create_directory(queue);
-  for (const char* failing : {"/fresh/", ".mail"}) {
-    SCOPED_TRACE(failing);
-    Disk own{.folder = kept_};
-    disk = &own;
-    smtp::FreshCopies copies(queue, kNoJournal);
-    own.failing = failing;
-    for (const std::string id : {"1", "2"}) {
-      EXPECT_TRUE(WriteFile(queue + "/" + id + ".mail", kText));
-      const bool has_copy = copies.Keep(id);
-      EXPECT_TRUE(has_copy || id == "1");
-      for (int attempt = 0; attempt < 2; ++attempt) copies.Release("1");
-      if (!has_copy) break;
-    }
-    own.is_off = true;
-    if (own.lost == path) FailPower(kept_);
-    const smtp::FreshCopies after_kill(queue, kNoJournal);
-    EXPECT_EQ(sys::ReadWholeFile(path), kText);
-  }
-}
-
-TEST_F(PowerTest, AMailWhoseFlushWasBrokenOffIsOnTheDiskAfterTheNextStart) {
-  const std::string queue = installation_.folder() + "/queue", path = queue + "/1.mail";
-  std::filesystem::create_directory(queue);
-  EXPECT_TRUE(WriteFile(path, kText));
   Disk own{.folder = kept_};
   disk = &own;
-  const smtp::FreshCopies copies(queue, kNoJournal);
+  smtp::FreshCopies copies(queue, kNoJournal);
+  own.failing = "/fresh/";
+  EXPECT_TRUE(WriteFile(path, kText));
+  EXPECT_FALSE(copies.Keep("1", path));
   own.is_off = true;
-  FailPower(kept_);
+  const smtp::FreshCopies after_kill(queue, kNoJournal);
   EXPECT_EQ(sys::ReadWholeFile(path), kText);
 }
 
@@ -381,7 +364,7 @@ TEST_F(PowerTest, MailThatHasLeftDoesNotComeBackAfterAFlushThatFailed) {
   disk = &own;
   {
     smtp::FreshCopies copies(queue, kNoJournal);
-    EXPECT_TRUE(WriteFile(path, kText) && copies.Keep("1"));
+    EXPECT_TRUE(WriteFile(path, kText) && copies.Keep("1", path));
     copies.Forget("1");
     sys::DeleteFile(path);
     own.failing = "/fresh/";
@@ -405,7 +388,7 @@ class DeliveriesTest : public PowerTest {
   void Deliver(smtp::FreshCopies* copies) {
     BeginManyOthers(copies);
     for (int i = 0; i < kMany; ++i) {
-      EXPECT_TRUE(WriteFile(PathOf(i), kText) && copies->Keep(std::to_string(i)));
+      EXPECT_TRUE(WriteFile(PathOf(i), kText) && copies->Keep(std::to_string(i), PathOf(i)));
     }
     for (int i = 0; i < kMany; ++i) {
       EXPECT_NE(copies->CoverMailboxes(std::to_string(i)), 0u);
@@ -458,7 +441,7 @@ TEST_F(DeliveriesTest, ComeAgainWhenTheFlushOfTheSecondFails) {
     std::atomic<bool> has_failed = false;
     smtp::FreshCopies copies(queue_, [&](std::string_view) { has_failed = true; });
     Deliver(&copies);
-    EXPECT_TRUE(WriteFile(PathOf(kMany), kText) && copies.Keep(std::to_string(kMany)));
+    EXPECT_TRUE(WriteFile(PathOf(kMany), kText) && copies.Keep(std::to_string(kMany), PathOf(kMany)));
     EXPECT_NE(copies.CoverMailboxes(std::to_string(kMany)), 0u);
     own_.failing = "/fresh/";
     clock_.Sleep(1000);
@@ -479,9 +462,10 @@ TEST_F(DeliveriesTest, AreFlushedAtOnceWhenTheirCopiesAreGone) {
     if (i == kMany) {
       EXPECT_NE(copies.CoverMailboxes("0"), 0u);
     }
-    EXPECT_TRUE(WriteFile(PathOf(i), kText) && copies.Keep(std::to_string(i)));
+    EXPECT_TRUE(WriteFile(PathOf(i), kText) && copies.Keep(std::to_string(i), PathOf(i)));
   }
   while (sys::ReadWholeFile(queue_ + "/fresh/1")->starts_with('0')) usleep(1000);  // until it is emptied
+  EXPECT_FALSE(copies.Has("0"));
   std::filesystem::create_directory(mailbox_);
   EXPECT_TRUE(WriteFile(mailbox_ + "/1", kText));
   EXPECT_TRUE(copies.Forget("0"));
@@ -547,7 +531,6 @@ TEST_P(FailingFlushTest, IsNotBelievedLater) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, FailingFlushTest,
-                         testing::Values(FailingCase{"/fresh/", 10, "250", 2},
-                                         FailingCase{".mail", 500'000, "452", 1}));
+                         testing::Values(FailingCase{"/fresh/", 10, "250", 2}, FailingCase{".eml", 500'000, "452", 1}));
 
 }  // namespace

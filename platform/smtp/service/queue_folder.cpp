@@ -18,13 +18,6 @@ namespace {
 constexpr char kLockFile[] = "lock";
 constexpr char kDamaged[] = "damaged";
 
-std::vector<sys::FoundFile> FilesIn(const std::string& folder, std::string_view pattern) {
-  auto files = sys::FindFiles(folder, pattern);
-  if (!files) throw std::runtime_error(text::Format("%s: %S", folder, sys::ErrorText(sys::LastError())));
-  std::erase_if(*files, [](const sys::FoundFile& file) { return file.is_folder; });
-  return *std::move(files);
-}
-
 }  // namespace
 
 QueueFolder::QueueFolder(std::string path) : path_(std::move(path)) {
@@ -45,8 +38,11 @@ QueueFolder::QueueFolder(std::string path) : path_(std::move(path)) {
 }
 
 std::vector<FoundMail> QueueFolder::FindMails() const {
+  const auto files = sys::FindFiles(path_, "*");
+  if (!files) throw std::runtime_error(text::Format("%s: %S", path_, sys::ErrorText(sys::LastError())));
   std::map<std::string, FoundMail> by_id;
-  for (const sys::FoundFile& file : FilesIn(path_, "*")) {
+  for (const sys::FoundFile& file : *files) {
+    if (file.is_folder) continue;
     const std::string id = file.name.substr(0, file.name.find('.'));  // none in files that were being written
     if (!id.empty() && file.name == id + kMailExtension) {
       by_id[id].id = id;
@@ -70,7 +66,6 @@ std::vector<FoundMail> QueueFolder::FindMails() const {
 std::optional<QueuedMail> QueueFolder::Take(const FoundMail& found, const Journal& journal,
                                             const Networks& own_networks) const {
   try {
-    RequireWholeMail(path_, found.id);
     const com::Ptr<Mail> mail = com::Make<Mail>(path_, found.id);
     for (const std::string& name : found.other_files) {
       const bool is_in_use = name == mail->record().content || name == found.id + kRecordExtension;
@@ -78,21 +73,19 @@ std::optional<QueuedMail> QueueFolder::Take(const FoundMail& found, const Journa
     }
     return mail->InQueue(own_networks);
   } catch (const _com_error& error) {
-    const bool is_moved = PutAside(found.id);
+    const bool is_moved = PutAside(found);
     journal(text::Format("%s: cannot be read and %s the folder \"%s\" of the queue: %S", found.id,
                          is_moved ? "lies in" : "cannot be moved into", kDamaged, error.ErrorMessage()));
     return std::nullopt;
   }
 }
 
-bool QueueFolder::PutAside(const std::string& id) const {
+// The first file goes last: without it the others would be removed.
+bool QueueFolder::PutAside(const FoundMail& mail) const {
   const std::string damaged = sys::JoinPath(path_, kDamaged);
   bool is_moved = sys::MakeLastingFolder(damaged);
-  // The first file goes last: without it the others would be removed.
-  std::vector<std::string> names;
-  for (const sys::FoundFile& file : FilesIn(path_, id + ".*.eml")) names.push_back(file.name);
-  if (sys::FileExists(sys::JoinPath(path_, id + kRecordExtension))) names.push_back(id + kRecordExtension);
-  names.push_back(id + kMailExtension);
+  std::vector<std::string> names = mail.other_files;
+  names.push_back(mail.id + kMailExtension);
   for (const std::string& name : names) {
     is_moved = is_moved && sys::MoveFile(sys::JoinPath(path_, name), sys::JoinPath(damaged, name), true);
   }

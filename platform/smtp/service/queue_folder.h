@@ -30,7 +30,7 @@ class QueueFolder {
   std::optional<QueuedMail> Take(const FoundMail& found, const Journal& journal, const Networks& own_networks) const;
 
  private:
-  bool PutAside(const std::string& id) const;
+  bool PutAside(const FoundMail& mail) const;
 
   const std::string path_;
   sys::File lock_;  // held as long as this process works here

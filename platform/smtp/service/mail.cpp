@@ -104,8 +104,9 @@ void* Mail::FindOther(const IID& id) {
 }
 
 DWORD Mail::SpamLevel() {
-  DWORD id = 0, level = 0;
-  return AllocPropIDRange(SclRange, kSclRangeSize, &id) == S_OK && GetDWORD(id, &level) == S_OK ? level : 0;
+  DWORD level = 0;
+  GetDWORD(FirstPropertyId(SclRange), &level);
+  return level;
 }
 
 bool Mail::IsJunk() {
@@ -114,9 +115,7 @@ bool Mail::IsJunk() {
 }
 
 void Mail::MarkAsJunk() {
-  DWORD id = 0;
-  com::Check(AllocPropIDRange(SclRange, kSclRangeSize, &id));
-  com::Check(PutDWORD(id, kFirstJunkLevel));
+  com::Check(PutDWORD(FirstPropertyId(SclRange), kFirstJunkLevel));
 }
 
 bool Mail::IsRemoved() const {
@@ -238,7 +237,8 @@ HRESULT Mail::Commit(IUnknown*) {
 
 HRESULT Mail::AllocPropIDRange(const GUID& range, DWORD count, DWORD* first) {
   if (!first) return E_POINTER;
-  return com::Guard([&] { return GetPropertyRange(range, count, first); });
+  if (count > kLargestPropertyRange) return E_INVALIDARG;
+  return com::Guard([&] { return *first = FirstPropertyId(range), S_OK; });
 }
 
 HRESULT Mail::Count(DWORD* count) {

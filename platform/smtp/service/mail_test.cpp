@@ -4,6 +4,7 @@
 #include "platform/com/error.h"
 #include "platform/smtp/service/failure_report.h"
 #include "platform/smtp/service/new_mail.h"
+#include "platform/system/registry.h"
 #include "platform/testing/child.h"
 #include "platform/testing/files.h"
 #include "platform/testing/full_disk.h"
@@ -239,13 +240,16 @@ TEST_F(MailTest, ListsTakeWholeRecipients) {
 TEST_F(MailTest, ARangeHasTheSameIdsInEveryProcess) {
   constexpr GUID kRanges[] = {SclRange, sys::Guid("{91E6722C-CE2B-4781-A47A-23FEAAFF24F6}"),
                               sys::Guid("{929B5757-C78E-4A22-B0A9-0D62507D90BB}")};
+  constexpr DWORD kGivenOut = 0x10001000;  // by an older version
+  sys::RegKey older;
+  older.Create(sys::RegRoot::kLocalMachine, u"SYSTEM\\Platform\\PropertyRanges");
+  ASSERT_EQ(older.SetNumber(sys::GuidText(SclRange), kGivenOut), ERROR_SUCCESS);
   const auto ids = [&] {
     const com::Ptr<Mail> mail = Receive("");
     std::vector<DWORD> first(std::size(kRanges));
     for (size_t i = 0; i < first.size(); ++i) com::Check(mail->AllocPropIDRange(kRanges[i], 100, &first[i]));
     return first;
   };
-  // Both may be the first to ask for a range.
   const auto write = [&](const char* file) {
     return [&, file] {
       std::string text;
@@ -260,11 +264,11 @@ TEST_F(MailTest, ARangeHasTheSameIdsInEveryProcess) {
   }
   std::string text;
   std::vector<DWORD> here = ids();
+  EXPECT_EQ(here[0], kGivenOut);
   for (const DWORD id : here) text += std::to_string(id) + " ";
   EXPECT_EQ(FilesIn(installation_.folder(), "one"), std::vector<std::string>{text});
   EXPECT_EQ(FilesIn(installation_.folder(), "two"), std::vector<std::string>{text});
   std::sort(here.begin(), here.end());
-  EXPECT_GT(here[0], 0xFFFFu);
   for (size_t i = 1; i < here.size(); ++i) EXPECT_GE(here[i] - here[i - 1], 100u);
 }
 

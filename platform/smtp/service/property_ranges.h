@@ -6,7 +6,9 @@
 
 namespace smtp {
 
-// The ids of a range are given out once in an installation. It may have up to 4,096.
-HRESULT GetPropertyRange(const GUID& range, DWORD count, DWORD* first);
+constexpr DWORD kLargestPropertyRange = 0x100;
+
+// The first id of the range.
+DWORD FirstPropertyId(const GUID& range);
 
 }  // namespace smtp

@@ -119,7 +119,7 @@ TEST_F(RoutingTest, NamesTheKindOfEachAddress) {
   const com::Ptr<smtp::Mail> mail = Receive({.sender = "ann@x", .recipients = {"?"}});
   mail->PutStringA(smtp::kSenderLegacyExchange, "/o=x/cn=ann");
   mail->record().recipients[0].properties = {};
-  static_cast<IMailMsgRecipientsBase*>(mail.get())->PutStringA(0, smtp::kRecipientLegacyExchange, "/o=x/cn=bob");
+  mail->record().recipients[0].properties.PutText(smtp::kRecipientLegacyExchange, "/o=x/cn=bob");
   FireSubmission(mail.get());
   EXPECT_THAT(router_.seen, ElementsAre("/o=x/cn=ann 2", "/o=x/cn=bob 2", kText));
 }

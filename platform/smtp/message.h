@@ -101,7 +101,6 @@ struct IMailMsgPropertyManagement : IUnknown {
 struct IMailMsgRecipientsBase : IUnknown {
   static constexpr IID kId = sys::Guid("{D1A97920-A891-11D1-AA91-00AA006BC80B}");
   virtual HRESULT Count(DWORD* count) = 0;
-  virtual HRESULT PutStringA(DWORD index, DWORD id, const char* text) = 0;
   virtual HRESULT GetStringA(DWORD index, DWORD id, DWORD length, char* text) = 0;
   virtual HRESULT PutDWORD(DWORD index, DWORD id, DWORD value) = 0;
   virtual HRESULT GetDWORD(DWORD index, DWORD id, DWORD* value) = 0;
@@ -110,8 +109,8 @@ struct IMailMsgRecipientsBase : IUnknown {
 // A list that is being made. Without any recipient it is a valid empty one.
 struct IMailMsgRecipientsAdd : IUnknown {
   static constexpr IID kId = sys::Guid("{B7B07F82-1853-447C-B976-B924EAD11E65}");
-  // Takes a recipient with all its properties from another list, if one is given, and puts `count` addresses, each
-  // under its id, on top. `index` becomes the place in the new list.
+  // Takes a recipient with all its properties from another list. `index` becomes the place in the new one. Nobody adds
+  // an address: `count` is 0.
   virtual HRESULT AddPrimary(DWORD count, const char* const* addresses, const DWORD* ids, DWORD* index,
                              IMailMsgRecipientsBase* from, DWORD from_index) = 0;
 };

@@ -199,10 +199,6 @@ bool Delivery::PrepareToLeave() {
   if (!none(Kind::kLocal) || !none(Kind::kList)) return true;  // the copy that leaves comes here, too
   if (!FireOutboundEvent(rules_.handlers, mail_.get(), rules_.callbacks.journal)) return false;
   if (IsOver()) Tell("not delivered, for a filter has seen to it");
-  // A handler may have added someone who can be reached in other ways only.
-  for (Recipient* const recipient : Waiting(Kind::kRemote)) {
-    if (recipient->Address().empty()) Settle(recipient, {Answer::kRefused, "the recipient has no SMTP address"});
-  }
   return true;
 }
 

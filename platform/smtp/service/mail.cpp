@@ -32,36 +32,23 @@ class ContentStream final : public com::StreamBase {
 // A list of recipients that an event handler makes to put it in place of the mail's own.
 class Mail::NewRecipients final : public com::Object<IMailMsgRecipientsAdd> {
  public:
-  HRESULT AddPrimary(DWORD count, const char* const* addresses, const DWORD* ids, DWORD* index,
-                     IMailMsgRecipientsBase* from, DWORD from_index) override;
+  HRESULT AddPrimary(DWORD count, const char* const*, const DWORD*, DWORD* index, IMailMsgRecipientsBase* from,
+                     DWORD from_index) override {
+    auto* const mail = dynamic_cast<Mail*>(from);
+    if (!mail || count != 0) return E_INVALIDARG;
+    return mail->Locked([&] {
+      if (from_index >= mail->record_.recipients.size()) return E_INVALIDARG;
+      recipients_.push_back(mail->record_.recipients[from_index]);
+      if (index) *index = DWORD(recipients_.size() - 1);
+      return S_OK;
+    });
+  }
 
   const std::vector<Recipient>& recipients() const { return recipients_; }
 
  private:
   std::vector<Recipient> recipients_;
 };
-
-HRESULT Mail::NewRecipients::AddPrimary(DWORD count, const char* const* addresses, const DWORD* ids, DWORD* index,
-                                        IMailMsgRecipientsBase* from, DWORD from_index) {
-  if (count && (!addresses || !ids)) return E_POINTER;
-  return com::Guard([&] {
-    Recipient recipient;
-    if (from) {
-      auto* const mail = dynamic_cast<Mail*>(from);
-      if (!mail) return E_INVALIDARG;
-      const std::lock_guard hold(mail->lock_);
-      if (from_index >= mail->record_.recipients.size()) return E_INVALIDARG;
-      recipient = mail->record_.recipients[from_index];
-    }
-    for (DWORD i = 0; i < count; ++i) {
-      if (ids[i] == kRecipient && !IsAddress(text::View(addresses[i]))) return E_INVALIDARG;
-      recipient.properties.PutText(ids[i], text::View(addresses[i]));
-    }
-    recipients_.push_back(std::move(recipient));
-    if (index) *index = DWORD(recipients_.size() - 1);
-    return S_OK;
-  });
-}
 
 Mail::Mail(const std::string& folder, const std::string& id, MailRecord record, std::unique_ptr<Content> content)
     : folder_(folder), id_(id), record_(std::move(record)), content_(std::move(content)) {}
@@ -244,11 +231,6 @@ HRESULT Mail::AllocPropIDRange(const GUID& range, DWORD count, DWORD* first) {
 HRESULT Mail::Count(DWORD* count) {
   if (!count) return E_POINTER;
   return Locked([&] { return *count = DWORD(record_.recipients.size()), S_OK; });
-}
-
-HRESULT Mail::PutStringA(DWORD index, DWORD id, const char* text) {
-  if (id == kRecipient && !IsAddress(text::View(text))) return E_INVALIDARG;
-  return WithRecipient(index, [&](Properties& recipient) { return recipient.PutText(id, text::View(text)), S_OK; });
 }
 
 HRESULT Mail::GetStringA(DWORD index, DWORD id, DWORD length, char* text) {

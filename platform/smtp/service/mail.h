@@ -79,7 +79,6 @@ class Mail final : public com::Object<IMailMsgProperties, IMailMsgPropertyManage
   HRESULT AllocPropIDRange(const GUID& range, DWORD count, DWORD* first) override;
 
   HRESULT Count(DWORD* count) override;
-  HRESULT PutStringA(DWORD index, DWORD id, const char* text) override;
   HRESULT GetStringA(DWORD index, DWORD id, DWORD length, char* text) override;
   HRESULT PutDWORD(DWORD index, DWORD id, DWORD value) override;
   HRESULT GetDWORD(DWORD index, DWORD id, DWORD* value) override;

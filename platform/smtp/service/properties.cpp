@@ -24,7 +24,7 @@ HRESULT Properties::Get(DWORD id, DWORD size, DWORD* length, void* value) const 
 }
 
 template <class Char>
-HRESULT Properties::CopyText(DWORD id, DWORD length, Char* text) const {
+HRESULT Properties::GetText(DWORD id, DWORD length, Char* text) const {
   const auto found = values_.find(id);
   if (found == values_.end()) return STG_E_UNKNOWN;
   const std::string& stored = found->second;
@@ -36,13 +36,8 @@ HRESULT Properties::CopyText(DWORD id, DWORD length, Char* text) const {
   return S_OK;
 }
 
-HRESULT Properties::GetText(DWORD id, DWORD length, char* text) const {
-  return CopyText(id, length, text);
-}
-
-HRESULT Properties::GetText(DWORD id, DWORD length, char16_t* text) const {
-  return CopyText(id, length, text);
-}
+template HRESULT Properties::GetText(DWORD id, DWORD length, char* text) const;
+template HRESULT Properties::GetText(DWORD id, DWORD length, char16_t* text) const;
 
 HRESULT Properties::GetNumber(DWORD id, DWORD* value) const {
   const auto found = values_.find(id);

@@ -21,8 +21,9 @@ class Properties {
   void PutNumber(DWORD id, DWORD value);
 
   HRESULT Get(DWORD id, DWORD size, DWORD* length, void* value) const;
-  HRESULT GetText(DWORD id, DWORD length, char* text) const;
-  HRESULT GetText(DWORD id, DWORD length, char16_t* text) const;
+  // Only what ends as a text of these letters does.
+  template <class Char>
+  HRESULT GetText(DWORD id, DWORD length, Char* text) const;
   HRESULT GetNumber(DWORD id, DWORD* value) const;
 
   // The text, or "" without one.
@@ -31,10 +32,6 @@ class Properties {
   const Values& values() const { return values_; }
 
  private:
-  // Copies a text that ends where it should.
-  template <class Char>
-  HRESULT CopyText(DWORD id, DWORD length, Char* text) const;
-
   Values values_;
 };
 

@@ -247,24 +247,6 @@ TEST_F(ServiceTest, ChangesForOutsidersReachNobodyHere) {
   EXPECT_TRUE(mail.text.ends_with("\r\n" + text + ".disclaimer\r\n"));
 }
 
-TEST_F(ServiceTest, RecipientsWithoutAnAddressAreReported) {
-  handlers_.outbound = com::Make<Handler>([](IMailMsgProperties* message) {
-    const com::Ptr<IMailMsgRecipients> recipients = com::Ptr(message).As<IMailMsgRecipients>();
-    com::Ptr<IMailMsgRecipientsAdd> list;
-    const char* const names[] = {"/o=there/cn=eve"};
-    const DWORD ids[] = {0x200C};
-    recipients->AllocNewList(list.Out());
-    list->AddPrimary(1, names, ids, nullptr, nullptr, 0);
-    return recipients->WriteList(list.get());
-  });
-  settings_.next_hop = "smtp://" + next_hop_.address();
-  Start();
-  EXPECT_THAT(SmtpClient(service_->address()).SendMail("ann@here", {"eve@there"}, "text\r\n"), StartsWith("250"));
-  ASSERT_TRUE(IsQueueEmpty());
-  EXPECT_THAT(MailsOf("ann@here"), ElementsAre(HasSubstr("the recipient has no SMTP address")));
-  EXPECT_THAT(next_hop_.mails(), IsEmpty());
-}
-
 TEST_F(ServiceTest, MailWaitsForTheNextHopAlsoAcrossARestart) {
   settings_.next_hop = "smtp://" + next_hop_.address();
   next_hop_.Set("", "421 Not now");

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <string>
-#include <utility>
 
 #include "platform/smtp/service/counts.h"
 
@@ -26,22 +25,6 @@ struct Parties {
   Counts unknown_names{kLately};   // that it has heard of, each worth so many mails, less those that it has brought
   Counts idle_times{kLately};      // milliseconds of ended connections, without a mail
   Counts doubtful_reports{kHour};  // by the mails' ids
-};
-
-// What a party has of something as long as this lives.
-class PartyShare {
- public:
-  PartyShare(Counts& counts, std::string party) : counts_(counts), party_(std::move(party)) {}
-  ~PartyShare() { Set(0); }
-  PartyShare(const PartyShare&) = delete;
-  PartyShare& operator=(const PartyShare&) = delete;
-
-  void Set(LONGLONG count) { counts_.Add(party_, count - std::exchange(count_, count)); }
-
- private:
-  Counts& counts_;
-  const std::string party_;
-  LONGLONG count_ = 0;
 };
 
 }  // namespace smtp

@@ -45,14 +45,6 @@ size_t MostConnections(DWORD wanted) {
   return std::clamp<ULONGLONG>(possible, 1, wanted);
 }
 
-// Where clients come in. Whatever fails with one of them, such as for want of memory or files, keeps out no others: the
-// next tick finds that nobody is on guard, and the door gets a new one.
-template <class Acceptor>
-struct Door {
-  Acceptor acceptor;
-  std::weak_ptr<void> guard = {};
-};
-
 // A program that is started meanwhile must not hold the port or a connection open.
 template <class Socket>
 void KeepFromChildren(Socket& socket) {
@@ -75,7 +67,7 @@ struct Server::State final : Reception {
   void ListenAt(const tcp::endpoint& endpoint);
   void ListenOnSubmitSocket();
   template <class Acceptor>
-  void Watch(Door<Acceptor>* door);
+  void Watch(Acceptor& door);
   void Welcome(tcp::socket peer);
   void Welcome(stream_protocol::socket peer);
   void Admit(Connection::Socket socket, const Client& client);
@@ -90,8 +82,8 @@ struct Server::State final : Reception {
   RefusalLines refusals{"connections were refused or ended", rules.callbacks.journal};
 
   // One thread serves all connections and is the only one to use what follows.
-  Door<tcp::acceptor> network{tcp::acceptor(*context)};
-  Door<stream_protocol::acceptor> submit_socket{stream_protocol::acceptor(*context)};
+  tcp::acceptor network{*context};
+  stream_protocol::acceptor submit_socket{*context};
 
   std::optional<sys::Thread> thread;
 };
@@ -106,8 +98,8 @@ Server::State::State(const ServiceSettings& settings, const SessionRules& sessio
   questions.Start(Schedule::kMostConnections, 0, std::chrono::milliseconds(500));
   texts.Start(settings.queue_workers, Schedule::MostWaiting());
   const auto work_for_a_tick = [this] {
-    Watch(&network);
-    Watch(&submit_socket);
+    Watch(network);
+    Watch(submit_socket);
     context->run_for(kTick);
     EndSlowConnections();
     return S_OK;
@@ -118,15 +110,14 @@ Server::State::State(const ServiceSettings& settings, const SessionRules& sessio
 }
 
 void Server::State::ListenAt(const tcp::endpoint& endpoint) {
-  tcp::acceptor& acceptor = network.acceptor;
   try {
-    acceptor.open(endpoint.protocol());
-    KeepFromChildren(acceptor);
-    acceptor.set_option(tcp::acceptor::reuse_address(true));
-    acceptor.set_option(tcp::no_delay(true));  // its connections inherit it
-    if (endpoint.address().is_v6()) acceptor.set_option(asio::ip::v6_only(false));
-    acceptor.bind(endpoint);
-    acceptor.listen();
+    network.open(endpoint.protocol());
+    KeepFromChildren(network);
+    network.set_option(tcp::acceptor::reuse_address(true));
+    network.set_option(tcp::no_delay(true));  // its connections inherit it
+    if (endpoint.address().is_v6()) network.set_option(asio::ip::v6_only(false));
+    network.bind(endpoint);
+    network.listen();
   } catch (const boost::system::system_error& failure) {
     throw std::runtime_error(text::Format("The service cannot listen at %s, port %u: %s%s",
                                           endpoint.address().to_string(), endpoint.port(), failure.code().message(),
@@ -145,17 +136,17 @@ void Server::State::ListenOnSubmitSocket() {
     throw std::runtime_error(
         text::Format("The service cannot listen on %s: %S", path, sys::ErrorText(sys::LastError())));
   }
-  submit_socket.acceptor.assign(stream_protocol(), dup(socket.descriptor()));
-  KeepFromChildren(submit_socket.acceptor);
+  submit_socket.assign(stream_protocol(), dup(socket.descriptor()));
+  KeepFromChildren(submit_socket);
 }
 
+// Begun anew with each tick, so whatever fails with one client, such as for want of memory or files, keeps out no
+// others.
 template <class Acceptor>
-void Server::State::Watch(Door<Acceptor>* door) {
-  if (!door->guard.expired() || !door->acceptor.is_open()) return;
-  auto guard = std::make_shared<char>();
-  door->guard = guard;
-  door->acceptor.async_accept([this, door, guard = std::move(guard)](const ErrorCode& error, auto peer) mutable {
-    guard.reset();
+void Server::State::Watch(Acceptor& door) {
+  if (!door.is_open()) return;
+  door.cancel();
+  door.async_accept([this, &door](const ErrorCode& error, auto peer) {
     if (error) return;  // asking again at once would only take the processor, too
     Watch(door);
     Welcome(std::move(peer));
@@ -231,8 +222,8 @@ void Server::State::EndSlowConnections() {
 
 void Server::State::Close() {
   is_closing = true;
-  network.acceptor.close();
-  submit_socket.acceptor.close();
+  network.close();
+  submit_socket.close();
   for (const auto& connection : std::set(connections)) {
     if (!connection->has_brought_text()) connection->End(Connection::kServiceEnds);
   }
@@ -242,16 +233,11 @@ void Server::State::Close() {
 Server::Server(const ServiceSettings& settings, const SessionRules& rules)
     : state_(std::make_unique<State>(settings, rules)) {}
 
-Server::~Server() {
-  Stop();
-}
-
 std::string Server::address() const {
-  return boost::lexical_cast<std::string>(state_->network.acceptor.local_endpoint());
+  return boost::lexical_cast<std::string>(state_->network.local_endpoint());
 }
 
-void Server::Stop() {
-  if (!state_->thread) return;
+Server::~Server() {
   asio::post(*state_->context, [this] { state_->Close(); });
   state_->thread.reset();
   state_->questions.Stop();

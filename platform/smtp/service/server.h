@@ -13,12 +13,9 @@ class Server {
   // Listens at the settings' address and on submit.sock when it returns; throws a std::runtime_error otherwise. The
   // rules must outlive it.
   Server(const ServiceSettings& settings, const SessionRules& rules);
-  ~Server();  // as Stop
+  ~Server();  // takes no new mail; what has arrived as a whole still gets its answer
 
   std::string address() const;
-
-  // Takes no new mail. Mail that has arrived as a whole still gets its answer.
-  void Stop();
 
  private:
   struct State;

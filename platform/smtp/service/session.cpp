@@ -19,7 +19,6 @@ constexpr size_t kLongestCommand = 8192;   // others take addresses of 2,000 let
 constexpr DWORD kMostRecipients = 1000;    // and as many refused ones, of whom handlers hear
 constexpr DWORD kMostMadeUp = 10;          // recipients of a mail: each may keep the mail server busy for seconds
 constexpr size_t kRoomForNames = 100'000;  // bytes of both, for a thousand clients may name as many
-constexpr DWORD kMostFaults = 20;          // then nobody speaks SMTP there
 constexpr DWORD kMostWaitingMails = 1000;  // of one client; its own server can keep the others
 
 constexpr char kBusy[] = "451 4.4.5 The mail server is busy, try again later";
@@ -86,19 +85,13 @@ std::string Session::Execute(std::string line) {
     return "421 This is a mail server";
   }
   std::ranges::replace_if(line, IsControl, ' ');  // so an address with one is malformed
-  std::string answer = "500 The command is unknown";
   for (const Command& command : kCommands) {
     if (!text::EqualNoCaseAscii(command.name, line.substr(0, blank))) continue;
-    answer = "503 The command is out of order";
-    if (!(state_ & command.states)) continue;
+    if (!(state_ & command.states)) return "503 The command is out of order";
     const std::string_view argument = text::Trim(std::string_view(line).substr(blank));
-    answer = command.execute ? (this->*command.execute)(argument) : command.answer;
+    return command.execute ? (this->*command.execute)(argument) : command.answer;
   }
-  if (answer.starts_with("50") && ++faults_ >= kMostFaults) {
-    state_ = kEnd;
-    return "421 Too many commands were wrong";
-  }
-  return answer;
+  return "500 The command is unknown";
 }
 
 std::string Session::Hello(std::string_view name) {
@@ -290,7 +283,7 @@ void Session::Work(std::string* output) {
     *output += answer + "\r\n";
     Reset({});
   }
-  room_.Set(arriving_ ? LONGLONG(arriving_->size()) : 0);
+  TakeRoom(arriving_ ? LONGLONG(arriving_->size()) : 0);
 }
 
 void Session::GiveUp(std::string* output) {

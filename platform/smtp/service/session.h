@@ -56,8 +56,8 @@ class Session {
       : rules_(rules),
         client_(std::move(client)),
         hands_on_(client_.address && rules.callbacks.hands_on(*client_.address)),
-        is_from_outside_(!client_.may_relay && !hands_on_),
-        room_(rules.parties.room, client_.party) {}
+        is_from_outside_(!client_.may_relay && !hands_on_) {}
+  ~Session() { TakeRoom(0); }
 
   const Client& client() const { return client_; }
   std::string Greeting() const;
@@ -93,6 +93,7 @@ class Session {
   ULONGLONG LargestMail() const;
   bool MayBeGuessing() const;
   bool HasRoomFor(ULONGLONG size) const;
+  void TakeRoom(LONGLONG size) { rules_.parties.room.Add(client_.party, size - std::exchange(room_, size)); }
   void Store(std::string_view text);
   std::string Finish();
   std::string Judge(smtp::Mail* mail) const;
@@ -103,7 +104,6 @@ class Session {
   const bool is_from_outside_;         // what others do through a server in front must not count against it
   std::atomic<State> state_ = kStart;  // asked for during Work, too
   std::string line_;                   // a command that is not complete
-  DWORD faults_ = 0;
   std::string hello_;
   bool is_extended_ = false;
 
@@ -115,7 +115,7 @@ class Session {
   DataReader reader_;
   std::string text_;  // that is not yet in a file
   std::optional<NewMail> arriving_;
-  PartyShare room_;      // that it takes
+  LONGLONG room_ = 0;    // that it takes on the disk
   std::string refusal_;  // for the end of the text
 };
 

@@ -251,10 +251,6 @@ TEST_F(SessionTest, AnswersEachCommand) {
       Say(&pipelined, begin + "MAIL FROM:<a@x>\r\nRCPT TO:<b@there>\r\nRCPT TO:<b@here>\r\nQUIT\r\nNOOP\r\n", 1000),
       hello +
           "250 OK\r\n550 5.7.1 You cannot send mail to other places from here\r\n250 OK\r\n221 Goodbye\r\n(closed)");
-  Session garbage(rules_, {.address = "192.0.2.7"});
-  std::string lines;
-  for (int i = 0; i < 100; ++i) lines += "GET /\r\n";
-  EXPECT_THAT(Say(&garbage, lines, 1000), EndsWith("421 Too many commands were wrong\r\n(closed)"));
   Session endless(rules_, {.address = "192.0.2.7"});
   EXPECT_EQ(Say(&endless, std::string(100'000, 'x'), 10'000), "500 The line is too long\r\n(closed)");
 }

@@ -107,10 +107,6 @@ void Content::Flush() {
   com::CheckSystem(committed_->file.Flush());
 }
 
-std::string Content::Name() const {
-  return sys::FileNameOf(committed_->path);
-}
-
 std::string Content::Path() const {
   return committed_->path;
 }

@@ -34,10 +34,9 @@ class Content {
   // has a copy there. That file is the caller's from then on, and stays.
   void SaveWith(std::string_view record, const std::string& name, FreshCopies* copies);
 
-  // Later ones: the committed content is on the disk after Flush, under this name. It has to stay once a record names
+  // Later ones: the committed content is on the disk after Flush, under this path. It has to stay once a record names
   // it, and the one before can go.
   void Flush();
-  std::string Name() const;
   std::string Path() const;
   void Keep();
   void Remove();  // no record names it any more

@@ -274,7 +274,7 @@ bool FreshCopies::Forget(const std::string& id) {
     const auto known = copies_.find(id);
     if (known != copies_.end()) {
       Copy& copy = known->second;
-      if (!copy.is_delivered && !copy.shelf->is_full() && covered_.erase(id) > 0) {
+      if (!copy.shelf->is_full() && covered_.erase(id) > 0) {
         copy.is_delivered = true;
         copy.shelf->Mark(copy.slot, kNeeded, mount_);
       }

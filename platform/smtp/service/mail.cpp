@@ -125,7 +125,7 @@ void Mail::Save(FreshCopies* copies) {
     return;
   }
   content_->Flush();
-  record_.content = content_->Name();
+  record_.content = sys::FileNameOf(content_->Path());
   sys::Successor file;
   com::CheckSystem(file.Open(folder_, 0600) && file.file().Write(WriteMailRecord(record_)));
   com::CheckSystem(file.TakePlace(PathOf(kRecordExtension), true));

@@ -74,12 +74,13 @@ std::optional<NextStep> Delivery::Run(Stage stage) {
   return EndAttempt(stage);
 }
 
-// While a server takes other mail, this one only waits for its turn.
+// While a server takes other mail, one that is due only waits for its turn.
 void Delivery::CountTime(Stage stage) {
-  ULONGLONG since = queued_.since;
-  if (stage == Stage::kMailServer) since = std::max(since, rules_.mail_server.last_decision());
-  if (stage == Stage::kNextHop) since = std::max(since, rules_.next_hop.last_decision());
-  mail_->record().seconds_tried += (sys::Uptime() - since) / 1000;
+  const ULONGLONG now = sys::Uptime(), due = std::min(queued_.due, now);
+  const ULONGLONG last_decision = stage == Stage::kMailServer ? rules_.mail_server.LastDecision("")
+                                  : stage == Stage::kNextHop  ? rules_.next_hop.LastDecision(queued_.own_sender)
+                                                              : 0;
+  mail_->record().seconds_tried += (due - queued_.since + now - std::clamp(last_decision, due, now)) / 1000;
 }
 
 void Delivery::Save() {
@@ -307,7 +308,8 @@ void Delivery::Transfer(RemoteServer& server, std::vector<Recipient*> recipients
                            .sender = mail_->Sender(),
                            .recipients = {},
                            .text = MakeOutgoingText(mail_->OpenContent().get(), changes),
-                           .group = queued_.group,
+                           // Beside strangers, who have no pace, he would come last.
+                           .own_sender = &server == &rules_.next_hop ? queued_.own_sender : "",
                            .is_first_try = queued_.pause == 0};
   size_t most = recipients.size();
   for (bool has_hung_up = false; !recipients.empty();) {
@@ -335,6 +337,7 @@ void Delivery::Transfer(RemoteServer& server, std::vector<Recipient*> recipients
       if (HasEnough(answers[i])) first_pause_ = kFirstPauseOfServer;
       if (answers[i].may_have_text) longest_pause_ = kLongestPauseOfCopies;
     }
+    if (has(Answer::kTaken)) queued_.pause = 0;  // so the others are soon tried again
     if (!goes_on || is_slow) return;
     recipients = std::move(others);
     if (!recipients.empty()) Save();  // nobody gets it again because of what happens to the others

@@ -69,17 +69,19 @@ text::FileTime Mail::Arrival() const {
   return time;
 }
 
+// Many newsletters name each recipient in their sender, as in news+17@example.com. That is one sender nevertheless.
 QueuedMail Mail::InQueue(const Networks& own_networks) const {
   std::string client = record_.properties.Text(kConnectionAddress);
   if (client.empty()) client = record_.properties.Text(kReportedClient);
   const bool is_own = client.empty() || own_networks.Contain(client);
   const std::string sender = Sender();
-  return {.id = id_,
-          .party = is_own ? client : PartyOf(client),
-          .sender = sender,
-          .is_own = is_own,
-          .group = is_own ? client + ' ' + sender.substr(std::min(sender.rfind('@'), sender.size())) : "",
-          .room = std::max(ContentSize(), kLeastRoom)};
+  const size_t domain = std::min(sender.rfind('@'), sender.size());
+  return {
+      .id = id_,
+      .party = is_own ? client : PartyOf(client),
+      .is_own = is_own,
+      .own_sender = is_own ? client + ' ' + sender.substr(0, sender.find_first_of("+-=@")) + sender.substr(domain) : "",
+      .room = std::max(ContentSize(), kLeastRoom)};
 }
 
 com::Ptr<IStream> Mail::OpenContent() {

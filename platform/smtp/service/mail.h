@@ -18,12 +18,11 @@ namespace smtp {
 // What the service has to know of a mail that waits.
 struct QueuedMail {
   std::string id;
-  std::string party;  // that has sent it, or has caused this report
-  std::string sender;
-  bool is_own = false;     // the party belongs to the own networks
-  std::string group = {};  // as in its claim (turns.h)
-  ULONGLONG room = 0;      // that it takes on the disk
-  ULONGLONG since = 0;     // the uptime from which on it waits for what comes next
+  std::string party;             // that has sent it, or has caused this report
+  bool is_own = false;           // the party belongs to the own networks
+  std::string own_sender = {};   // then: who of it (turns.h)
+  ULONGLONG room = 0;            // that it takes on the disk
+  ULONGLONG since = 0, due = 0;  // the uptimes from which on it waits for what comes next, and for its turn
   DWORD pause = 0;  // seconds before its last attempt. It begins anew with the service: what kept the mail may have
                     // changed, or other servers of this machine are still starting
   // Who has got it, as long as the queue's folder takes no change and cannot be told. Nobody gets it again.

@@ -1,7 +1,7 @@
-// How often another server gets the mail of each group, learnt from what it says. When it puts off several of a group
-// in a row, one of them asks now and then, and as soon as that one is taken the others follow. Who stops them again
-// within minutes takes so many in so much time: then they are spread out, and what others of the group send comes in
-// between.
+// How often another server gets mail of each own sender, learnt from what it says. When it puts off several in a row,
+// his other mails wait, and one of all that wait so asks now and then. As soon as one is taken all follow. Who is
+// stopped again within minutes sends more than the server takes in so much time: then his mails are spread out, and
+// those of others come in between.
 #pragma once
 
 #include <map>
@@ -14,12 +14,13 @@ namespace smtp {
 
 class Paces {
  public:
-  bool MayBegin(const std::string& group);
-  void NoteBeginning(const std::string& group);
+  bool MayBegin(const std::string& sender);
+  void NoteBeginning(const std::string& sender);
   // By the uptime at which the mail has begun.
-  void NoteTaken(const std::string& group, ULONGLONG beginning);
+  void NoteTaken(const std::string& sender, ULONGLONG beginning);
   // Who objects to a recipient may want to see each mail once, and take it later.
-  void NotePutOff(const std::string& group, bool is_first_try, bool is_for_recipient);
+  void NotePutOff(const std::string& sender, bool is_for_recipient);
+  ULONGLONG LastTaken(const std::string& sender);  // the uptime; 0 when that is long ago
 
  private:
   struct Pace {
@@ -32,8 +33,11 @@ class Paces {
     DWORD batch = 0;    // as many as there were between the last two
   };
 
-  std::mutex lock_;  // guards the next one
+  static void Open(Pace* pace, ULONGLONG now);
+
+  std::mutex lock_;  // guards all below
   std::map<std::string, Pace> paces_;
+  ULONGLONG next_ask_ = 0;  // of all who are stopped: the uptime
 };
 
 }  // namespace smtp

@@ -36,22 +36,22 @@ struct Transfers {
     const ULONGLONG start = sys::Uptime();
     for (; taken < 300 && Now() - start < 100 * kMinute; clock.Sleep(10)) {
       while (!ends.empty() && *ends.begin() <= Now()) {
-        paces.NoteTaken("group", *ends.begin() - 100);
+        paces.NoteTaken("ann", *ends.begin() - 100);
         ends.erase(ends.begin());
         ++taken;
       }
-      while (taken + ends.size() < 300 && ends.size() < 20 && paces.MayBegin("group")) Begin(limits);
+      while (taken + ends.size() < 300 && ends.size() < 20 && paces.MayBegin("ann")) Begin(limits);
     }
     time = Now() - start;
   }
   void Begin(const Limits& limits) {
-    paces.NoteBeginning("group");
+    paces.NoteBeginning("ann");
     if (taken >= 10 && outage_end == 0) outage_end = Now() + limits.outage;
     if (Now() - period_start >= limits.period) period_start = Now(), in_period = 0;
     const bool is_refused = Now() < outage_end || in_period >= limits.mails;
     in_period += !is_refused || limits.counts_refused;
     refusals += is_refused;
-    is_refused ? paces.NotePutOff("group", true, false) : void(ends.insert(Now() + 100));
+    is_refused ? paces.NotePutOff("ann", false) : void(ends.insert(Now() + 100));
   }
   static ULONGLONG Now() { return sys::Uptime(); }
 

@@ -206,11 +206,11 @@ void RemoteServer::Learn(const OutgoingMail& mail, const std::vector<Answer>& an
       // It was only asked.
     } else if (std::ranges::any_of(answers, is_decided)) {
       NoteDecision(now);
-      if (!mail.group.empty()) paces_.NoteTaken(mail.group, start);
+      if (!mail.own_sender.empty()) paces_.NoteTaken(mail.own_sender, start);
     } else if (!has_too_many) {
       if (!IsAboutAddress(first) && !first.may_have_text) NoteTrouble(now, first.text);
-      if (!mail.group.empty() && IsRefusal(first.text))
-        paces_.NotePutOff(mail.group, mail.is_first_try, first.is_for_recipient);
+      if (!mail.own_sender.empty() && mail.is_first_try && IsRefusal(first.text) && !IsAboutAddress(first))
+        paces_.NotePutOff(mail.own_sender, first.is_for_recipient);
     }
   }
   Limit(now >= next_try_);

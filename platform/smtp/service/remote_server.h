@@ -1,7 +1,7 @@
 // Another mail server: the one for other places, or the one that has the mailboxes. It is asked whether it would take a
 // mail, and it gets mail. What waits for it waits here.
 //
-// What it has against a mail says something about mails of the same group at most (paces.h), and never keeps another
+// What it has against a mail says something about mails of the same sender at most (paces.h), and never keeps another
 // one from being tried. Only how many connections it bears concerns all, and whether it lets anybody begin.
 #pragma once
 
@@ -25,7 +25,7 @@ struct OutgoingMail {
   std::string sender;
   std::vector<std::string> recipients;  // at least one
   com::Ptr<IStream> text;
-  std::string group = {};  // as in its claim (turns.h)
+  std::string own_sender = {};  // as in its claim (turns.h)
   bool is_first_try = true;
 };
 
@@ -58,7 +58,10 @@ class RemoteServer {
   // One answer for each recipient; the mail goes there once, for all whom the server takes.
   std::vector<Answer> Transfer(const OutgoingMail& mail);
 
-  ULONGLONG last_decision() const { return last_decision_; }  // about any mail: the uptime
+  // The uptime: about any mail, or of the own sender if there is one.
+  ULONGLONG LastDecision(const std::string& own_sender) {
+    return own_sender.empty() ? last_decision_.load() : paces_.LastTaken(own_sender);
+  }
 
   // No question gets an answer any more. Transfers that still run at the deadline end then, and are to be repeated; so
   // is each later one.

@@ -101,7 +101,7 @@ void Schedule::LineUpNext() {
 // none of theirs: a thousand mails would keep everybody else out.
 bool Schedule::HasPlaceFor(const Claim& claim) {
   if (!long_work_time_) return true;
-  if (claim.standing == Standing::kOwn) return !paces_ || paces_->MayBegin(claim.group);
+  if (claim.standing == Standing::kOwn) return !paces_ || paces_->MayBegin(claim.own_sender);
   if (long_work_.Of(claim.party) > 0) return guests_ < (most_at_work_ + 1) / 2;
   return guests_ < most_at_work_ - (short_work_.Of(claim.party) > 0 ? 0 : most_at_work_ / 4);
 }
@@ -114,7 +114,7 @@ std::optional<Schedule::Job> Schedule::TakeNext() {
   std::optional<Job> job = due_.TakeNext([&](const Job& next) { return HasPlaceFor(next.claim); });
   if (!job) return {};
   ++at_work_;
-  if (paces_) paces_->NoteBeginning(job->claim.group);
+  if (paces_) paces_->NoteBeginning(job->claim.own_sender);
   guests_ += job->claim.standing != Standing::kOwn;
   com::Guard([&] { return long_work_.Add(job->claim.party, 1), S_OK; });  // else it goes uncounted
   return job;

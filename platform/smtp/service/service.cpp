@@ -168,10 +168,11 @@ void Service::State::Enqueue(const QueuedMail& mail, NextStep next) {
 }
 
 void Service::State::Plan(QueuedMail mail, NextStep next) {
-  Claim claim = {mail.party, mail.is_own ? Standing::kOwn : Standing::kStranger, mail.group};
+  Claim claim = {mail.party, Standing::kStranger};
   // Nobody forges senders there. What a server puts off again and again doesn't hold up the rest of his mail.
-  if (mail.is_own) claim.party += ' ' + mail.sender + (mail.pause > 0 ? " again" : "");
+  if (mail.is_own) claim = {mail.own_sender + (mail.pause > 0 ? " again" : ""), Standing::kOwn, mail.own_sender};
   mail.since = sys::Uptime();
+  mail.due = mail.since + next.seconds * 1000ull;
   const auto deliver = [this, mail = std::move(mail), stage = next.stage] { return Deliver(mail, stage), true; };
   Schedules().at(size_t(next.stage))->Add(claim, deliver, next.seconds);
 }

@@ -202,6 +202,20 @@ TEST_F(TransferTest, AMailThatIsPutOffForItsOwnSakeHoldsUpNoOtherAndIsSeldomTrie
   EXPECT_TRUE(IsQueueEmpty(kMinute)) << Journal();
 }
 
+TEST_F(TransferTest, WhatIsAlwaysPutOffComesBackAfterTwoDaysHoweverMuchElseIsTaken) {
+  next_hop_.Set("RCPT TO:<full@", "452 4.2.2 Full");
+  next_hop_.Set("MAIL FROM:<odd@odd", "450 4.1.8 Who is that?");
+  Start();
+  Send("ann@here", {"full@there"});
+  for (int i = 0; i < 40; ++i) Send("odd@odd", {"eve@there"});
+  for (int i = 0; i < 2000 && TimesTold("cannot be delivered to") < 41; ++i) {
+    if (i % 5 == 0) Send("ann@here", {"eve@there"});
+    clock_.Sleep(3 * kMinute);
+    usleep(1000);
+  }
+  EXPECT_EQ(TimesTold("cannot be delivered to"), 41u);
+}
+
 TEST_F(TransferTest, SpamThatTheMailServerPutsOffHoldsUpNoOtherMail) {
   settings_.relay_networks = {"127.0.0.1"};
   mail_server_.Set("MAIL FROM:<eve@lost", "450 4.1.8 Domain not found");

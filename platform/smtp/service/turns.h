@@ -21,7 +21,7 @@ enum class Standing {
 struct Claim {
   std::string party;
   Standing standing = Standing::kStranger;
-  std::string group = {};  // of mails that another server may put off together (paces.h); none for strangers
+  std::string own_sender = {};  // who has a pace of his own at another server (paces.h); no stranger has
 };
 
 template <class Item>

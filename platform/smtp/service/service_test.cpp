@@ -479,6 +479,11 @@ TEST_F(ServiceTest, DeliversWhatAnOlderVersionLeftInTheQueue) {
                                                                 "recipient done\nproperty 2009 cy@here%00\n"
                                                                 "recipient waiting\nproperty 2009 bob@here%00\n"
                                                                 "recipient waiting\nproperty 2009 eve@there%00\nend\n");
+  const std::string text = "Subject: newer\r\n\r\n";
+  sys::ReplaceFile(sys::JoinPath(QueueFolder(), "0B.mail"),
+                   text + "quillon mail 1\ncontent 0B.mail\nproperty 1002 ann@here%00\n" +
+                       "recipient waiting\nproperty 2009 dan@here%00\nend\n" +
+                       text::Format("%020I64u 00C0FFEE\n", ULONGLONG(text.size())));
   Start();
   ASSERT_TRUE(IsTold("next attempt")) << Journal();
   service_.reset();
@@ -487,6 +492,7 @@ TEST_F(ServiceTest, DeliversWhatAnOlderVersionLeftInTheQueue) {
   Start();
   ASSERT_TRUE(IsQueueEmpty()) << Journal();
   EXPECT_THAT(MailsOf("bob@here"), ElementsAre("Return-Path: <ann@here>\r\nSubject: old\r\n\r\ntext\r\n"));
+  EXPECT_THAT(MailsOf("dan@here"), ElementsAre("Return-Path: <ann@here>\r\n" + text));
   EXPECT_THAT(MailsOf("cy@here"), IsEmpty());
   ASSERT_EQ(next_hop_.mails().size(), 1u);
   EXPECT_EQ(next_hop_.mails()[0].text, "Subject: old\r\n\r\ntext\r\n");

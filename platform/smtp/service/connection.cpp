@@ -50,7 +50,6 @@ void Connection::Answer() {
 // Work that is no longer wanted when its turn comes costs its client that turn, and nobody any time.
 void Connection::LineUp() {
   for (ClientTime* const time : {&for_answer_, &for_text_, &for_mail_}) time->Stop();
-  in_queue_since_ = sys::TickCount();
   work_ = ++last_work_;
   const auto work = [connection = weak_from_this(), number = last_work_] {
     DWORD wanted = number;
@@ -89,8 +88,7 @@ void Connection::EndWork(HRESULT result) {
 }
 
 void Connection::GiveUpQuestion() {
-  if (work_ == kNone || session_.is_in_text() || sys::TickCount() - in_queue_since_ < kLongestQueue) return;
-  if (!LeaveQueue()) return;
+  if (session_.is_in_text() || for_answer_.waited() < kLongestQueue || !LeaveQueue()) return;
   session_.GiveUp(&output_);
   EndWork(S_OK);
 }

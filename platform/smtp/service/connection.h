@@ -41,6 +41,7 @@ struct Reception {
 class ClientTime {
  public:
   DWORD taken() const { return stopped_.value_or(sys::TickCount() - since_); }
+  DWORD waited() const { return stopped_ ? sys::TickCount() - since_ - *stopped_ : 0; }  // since it was stopped
   void Start(DWORD taken) { since_ = sys::TickCount() - taken, stopped_.reset(); }
   void Stop() { stopped_ = taken(); }
   void GiveBack(DWORD time) { since_ += std::min(time, taken()); }
@@ -95,7 +96,6 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool is_last_ = false;             // the output ends the conversation
   DWORD last_work_ = kNone;          // the number of the last one that has waited
   std::atomic<DWORD> work_ = kNone;  // the same, as long as it waits and is wanted
-  DWORD in_queue_since_ = 0;
   ClientTime for_answer_;
   ClientTime for_text_;  // since the last answer, too, but at the pace that it needs when all places are taken
   ClientTime for_mail_;  // since its last one, whatever it has said, with that of its earlier connections

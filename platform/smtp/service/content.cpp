@@ -111,10 +111,10 @@ std::string Content::Path() const {
   return committed_->path;
 }
 
-void Content::Keep() {
+void Content::Keep(bool is_named) {
   if (committed_->is_kept) return;
   committed_->is_kept = true;
-  if (saved_) saved_->is_kept = false;
+  if (saved_ && is_named) saved_->is_kept = false;
   saved_ = committed_;
 }
 

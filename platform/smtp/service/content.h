@@ -34,11 +34,11 @@ class Content {
   // has a copy there. That file is the caller's from then on, and stays.
   void SaveWith(std::string_view record, const std::string& name, FreshCopies* copies);
 
-  // Later ones: the committed content is on the disk after Flush, under this path. It has to stay once a record names
-  // it, and the one before can go.
+  // Later ones: the committed content is on the disk after Flush, under this path. It has to stay once a record may
+  // name it. The one before can go if that is certain.
   void Flush();
   std::string Path() const;
-  void Keep();
+  void Keep(bool is_named);
   void Remove();  // no record names it any more
 
  private:

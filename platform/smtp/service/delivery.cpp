@@ -109,7 +109,9 @@ std::optional<NextStep> Delivery::EndAttempt(Stage stage) {
   const size_t for_server = stage == Stage::kMailServer ? Waiting(Kind::kLocal).size()
                             : stage == Stage::kNextHop  ? Waiting(Kind::kRemote).size()
                                                         : 0;
-  return NextStep{ssize_t(for_server) == Unfinished() ? stage : Stage::kHere, seconds};
+  // What waits for a server is tried earlier when that takes mail again, but not a mail that it may have already.
+  const bool may_be_earlier = ssize_t(for_server) == Unfinished() && longest_pause_ < kLongestPauseOfCopies;
+  return NextStep{may_be_earlier ? stage : Stage::kHere, seconds};
 }
 
 // Otherwise the next attempt delivers it to all once more.

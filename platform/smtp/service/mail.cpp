@@ -130,8 +130,9 @@ void Mail::Save(FreshCopies* copies) {
   record_.content = sys::FileNameOf(content_->Path());
   sys::Successor file;
   com::CheckSystem(file.Open(folder_, 0600) && file.file().Write(WriteMailRecord(record_)));
-  com::CheckSystem(file.TakePlace(PathOf(kRecordExtension), true));
-  content_->Keep();
+  const bool is_on_disk = file.TakePlace(PathOf(kRecordExtension), true);
+  content_->Keep(is_on_disk);
+  com::CheckSystem(is_on_disk);
 }
 
 void Mail::Remove() {

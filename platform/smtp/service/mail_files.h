@@ -1,5 +1,5 @@
 // The files of a mail in the queue. To accept a mail takes one file; most never need more. The sender waits only until
-// a copy of it is on the disk (fresh_copies.h): the file itself is flushed when the mail has to wait.
+// a copy of it is on the disk (fresh_copies.h): the file itself is flushed with many others.
 //
 //   ID.mail      the mail as it was accepted, its first record, and a last line with the size of the mail. A mail is in
 //                the queue as long as this file is there

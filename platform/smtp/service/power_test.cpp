@@ -17,6 +17,7 @@
 #include "platform/smtp/mailbox.h"
 #include "platform/smtp/service.h"
 #include "platform/smtp/service/fresh_copies.h"
+#include "platform/smtp/service/new_mail.h"
 #include "platform/system/installation.h"
 #include "platform/system/mount_number.h"
 #include "platform/system/path.h"
@@ -40,7 +41,7 @@ DWORD mount = 1;  // another one after each failure of the power
 struct Disk {
   std::string folder;
   std::atomic<int> steps_left = 0;   // the process is killed in front of the last one; 0: never
-  std::string failing = "none";      // the first file whose path holds this text is never kept, and says so only once
+  std::string failing = "none";      // the first file whose path and | hold this text is never kept, and says so once
   std::string lost = {};             // its path
   std::atomic<bool> is_off = false;  // keeps nothing more
 };
@@ -97,7 +98,7 @@ int Flush(int descriptor, long call) {
   Step();
   const std::string path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor));
   if (path == disk->lost || disk->is_off) return 0;
-  if (disk->lost.empty() && path.find(disk->failing) != path.npos) {
+  if (disk->lost.empty() && (path + "|").find(disk->failing) != path.npos) {
     disk->lost = call == SYS_syncfs ? "none" : path;
     errno = EIO;
     return -1;
@@ -355,6 +356,21 @@ TEST_F(PowerTest, NoFlushThatFailsTakesAMailOutOfTheQueue) {
   own.is_off = true;
   const smtp::FreshCopies after_kill(queue, kNoJournal);
   EXPECT_EQ(sys::ReadWholeFile(path), kText);
+}
+
+TEST_F(PowerTest, AChangedMailIsThereWhenTheNameOfItsRecordCannotBeFlushed) {
+  const std::string queue = installation_.folder() + "/queue";
+  std::filesystem::create_directory(queue);
+  smtp::NewMail arriving(queue);
+  com::Ptr<smtp::Mail> mail = arriving.Finish({.sender = "ann@x", .recipients = {"bob@x"}});
+  mail->Save();
+  mail->WriteContent(0, 4, nullptr, reinterpret_cast<const BYTE*>("text"), nullptr);
+  mail->Commit(nullptr);
+  Disk own{.folder = kept_, .failing = "/queue|"};
+  disk = &own;
+  EXPECT_ANY_THROW(mail->Save());
+  mail.Reset();
+  EXPECT_EQ(com::Make<smtp::Mail>(queue, arriving.id())->ContentSize(), 4u);
 }
 
 TEST_F(PowerTest, MailThatHasLeftDoesNotComeBackAfterAFlushThatFailed) {

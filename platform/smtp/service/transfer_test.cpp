@@ -162,6 +162,17 @@ TEST_F(TransferTest, WhenAServerTakesMailAgainAllThatWaitsForItGoes) {
   }
 }
 
+TEST_F(TransferTest, AMailThatTheServerMayHaveIsSeldomRepeated) {
+  next_hop_.Set("", "421 Not now");
+  next_hop_.Set(".", "");  // it hangs up
+  Start();
+  Send("ann@here", {"eve@there"});
+  ASSERT_TRUE(IsTold("421 Not now"));
+  next_hop_.Set("", "220 Welcome");
+  for (int i = 0; i < 2 * 60; ++i) clock_.Sleep(kMinute), usleep(3000);
+  EXPECT_LT(TimesTold("the next attempt is in"), 20u);
+}
+
 TEST_F(TransferTest, AfterHoursOfTroubleAllMailComesWithinAMinute) {
   constexpr int kMails = 100;
   for (const char* command : {"MAIL", "."}) {

@@ -94,10 +94,10 @@ void Content::SaveWith(std::string_view record, const std::string& name, FreshCo
   com::CheckSystem(has_copy || stored.file.Flush());
   const std::string path = sys::JoinPath(folder_, name);
   const bool is_named = sys::MoveFile(stored.path, path, true);
-  if (!is_named && has_copy) copies->Forget(stem_);
-  com::CheckSystem(is_named);
-  stored.path = path;
-  com::CheckSystem((has_copy && copies->Has(stem_)) || sys::FlushFolder(folder_));
+  if (is_named) stored.path = path;
+  const bool is_safe = is_named && ((has_copy && copies->Has(stem_)) || sys::FlushFolder(folder_));
+  if (!is_safe && has_copy) copies->Forget(stem_);
+  com::CheckSystem(is_safe);
   stored.is_kept = true;
 }
 

@@ -18,7 +18,9 @@ constexpr ULONGLONG kShortestPauseToAsk = 5'000, kLongestPauseToAsk = 20'000;
 bool Paces::MayBegin(const std::string& sender) {
   const std::lock_guard hold(lock_);
   const auto known = paces_.find(sender);
-  return known == paces_.end() || sys::Uptime() >= (known->second.is_stopped ? next_ask_ : known->second.next);
+  if (known == paces_.end()) return true;
+  const Pace& pace = known->second;
+  return sys::Uptime() >= (pace.is_stopped ? std::max(pace.next, next_ask_) : pace.next);
 }
 
 void Paces::NoteBeginning(const std::string& sender) {
@@ -28,7 +30,8 @@ void Paces::NoteBeginning(const std::string& sender) {
   if (known == paces_.end()) return;
   Pace& pace = known->second;
   if (pace.is_stopped) {
-    next_ask_ = now + std::clamp((now - pace.last_stop) / 12, kShortestPauseToAsk, kLongestPauseToAsk);
+    next_ask_ = now + kShortestPauseToAsk;
+    pace.next = now + std::clamp((now - pace.last_stop) / 12, kShortestPauseToAsk, kLongestPauseToAsk);
   } else {
     pace.next = std::max(pace.next, now - std::min(now, kMostSavedUp)) + pace.pause;
   }

@@ -134,7 +134,10 @@ void RemoteServer::Look() {
   Limit(may_ask);
   if (trouble_.empty()) return;
   const size_t mails = mails_.waiting();
-  if (mails == 0) return;
+  if (mails == 0) {
+    if (!absence_) trouble_.clear();  // for a question has been answered since
+    return;
+  }
   TellTrouble(now, mails);
   if (!may_ask) return;
   next_try_ = now + Pause(now);
@@ -192,26 +195,27 @@ void RemoteServer::Learn(const OutgoingMail& mail, const std::vector<Answer>& an
     failures_ += refuses_login_ ? kMostFailures + 1 : others == 0;
     if (failures_ > kMostFailures) next_try_ = now + Pause(now);
     if (!IsRefusal(first.text) || others == 0) NoteAbsence(now, first.text);
-  } else if (was_silent) {
-    NoteAbsence(now,
-                "it is silent");  // that is up to the names and texts that strangers send: it concerns no other mail
-  } else {
+  } else if (std::exchange(failures_, 0) > kMostFailures) {
+    places_ = most_places_;  // it was away, and had no limit
+  }
+  const bool was_answered = first.kind != Answer::kAway && !was_silent;
+  if (was_answered) {
     last_answer_ = now;
     absence_.reset();
-    if (std::exchange(failures_, 0) > kMostFailures) places_ = most_places_;  // it was away, and had no limit
-    const auto is_decided = [](const Answer& each) {
-      return each.kind == Answer::kTaken || each.kind == Answer::kRefused;
-    };
-    if (!mail.text) {
-      // It was only asked.
-    } else if (std::ranges::any_of(answers, is_decided)) {
-      NoteDecision(now);
-      if (!mail.own_sender.empty()) paces_.NoteTaken(mail.own_sender, start);
-    } else if (!has_too_many) {
-      if (!IsAboutAddress(first) && !first.may_have_text) NoteTrouble(now, first.text);
-      if (!mail.own_sender.empty() && mail.is_first_try && IsRefusal(first.text) && !IsAboutAddress(first))
-        paces_.NotePutOff(mail.own_sender, first.is_for_recipient);
-    }
+  }
+  // How long it is silent is up to the names and texts that strangers send, so that holds up no other mail.
+  if (was_silent) NoteAbsence(now, "it is silent");
+  const auto is_decided = [](const Answer& each) {
+    return each.kind == Answer::kTaken || each.kind == Answer::kRefused;
+  };
+  const bool has_pace = !mail.own_sender.empty();
+  if (was_answered && mail.text && std::ranges::any_of(answers, is_decided)) {
+    NoteDecision(now);
+    if (has_pace) paces_.NoteTaken(mail.own_sender, start);
+  } else if (was_answered && mail.text && !has_too_many && !IsAboutAddress(first)) {
+    if (!first.may_have_text) NoteTrouble(now, first.text);
+    if (has_pace && mail.is_first_try && IsRefusal(first.text))
+      paces_.NotePutOff(mail.own_sender, first.is_for_recipient);
   }
   Limit(now >= next_try_);
 }

@@ -190,7 +190,9 @@ Answer Dialogue::AnswerTo(const std::string& command) {
 Answer Dialogue::BeginMail(const std::string& sender, ULONGLONG size, bool needs_utf8) {
   std::string command = "MAIL FROM:<" + sender + ">";
   if (takes_size_ && size > 0) command += text::Format(" SIZE=%I64u", size);
-  return AnswerTo(needs_utf8 ? command + " SMTPUTF8" : command);
+  Answer answer = AnswerTo(needs_utf8 ? command + " SMTPUTF8" : command);
+  answer.is_for_sender = true;
+  return answer;
 }
 
 Answer Dialogue::AddRecipient(const std::string& recipient) {

@@ -18,6 +18,7 @@ struct Answer {
   Kind kind;
   std::string text;               // what the server said, or why it said nothing; on one line
   bool is_for_recipient = false;  // it was said to his name, and not to the mail
+  bool is_for_sender = false;     // it was said to his name, before anything else was known of the mail
   bool may_have_text = false;     // it has got the whole mail, and said nothing to that
 };
 

@@ -70,19 +70,18 @@ void Paces::NoteTaken(const std::string& sender, ULONGLONG beginning) {
     for (auto& [name, each] : paces_) {
       if (each.is_stopped) Open(&each, now);
     }
+    has_stopped_ = false;
   } else if (pace.batch > 0 && pace.taken % pace.batch == 0) {
     pace.pause = pace.pause * 3 / 4;
   }
 }
 
-void Paces::NotePutOff(const std::string& sender, bool is_for_recipient) {
+void Paces::NotePutOff(const std::string& sender) {
   const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
   Pace& pace = paces_[sender];
-  const bool was_taken = pace.last_taken > 0 && now - pace.last_taken < kLongestLimit;
-  if (pace.is_stopped || (is_for_recipient && !was_taken)) return;
-  if (++pace.put_off <= kMostInRow) return;
-  pace.is_stopped = true;
+  if (pace.is_stopped || ++pace.put_off <= kMostInRow) return;
+  pace.is_stopped = has_stopped_ = true;
   pace.last_stop = now;
   next_ask_ = std::max(next_ask_, now + kShortestPauseToAsk);
 }

@@ -4,6 +4,7 @@
 // those of others come in between.
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <string>
@@ -18,9 +19,9 @@ class Paces {
   void NoteBeginning(const std::string& sender);
   // By the uptime at which the mail has begun.
   void NoteTaken(const std::string& sender, ULONGLONG beginning);
-  // Who objects to a recipient may want to see each mail once, and take it later.
-  void NotePutOff(const std::string& sender, bool is_for_recipient);
-  ULONGLONG LastTaken(const std::string& sender);  // the uptime; 0 when that is long ago
+  void NotePutOff(const std::string& sender);
+  bool has_stopped() const { return has_stopped_; }  // anybody
+  ULONGLONG LastTaken(const std::string& sender);    // the uptime; 0 when that is long ago
 
  private:
   struct Pace {
@@ -37,6 +38,7 @@ class Paces {
 
   std::mutex lock_;  // guards all below
   std::map<std::string, Pace> paces_;
+  std::atomic<bool> has_stopped_ = false;
   ULONGLONG next_ask_ = 0;  // of all who are stopped: the uptime
 };
 

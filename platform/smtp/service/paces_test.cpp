@@ -51,7 +51,7 @@ struct Transfers {
     const bool is_refused = Now() < outage_end || in_period >= limits.mails;
     in_period += !is_refused || limits.counts_refused;
     refusals += is_refused;
-    is_refused ? paces.NotePutOff("ann", false) : void(ends.insert(Now() + 100));
+    is_refused ? paces.NotePutOff("ann") : void(ends.insert(Now() + 100));
   }
   static ULONGLONG Now() { return sys::Uptime(); }
 

@@ -24,8 +24,9 @@ constexpr ULONGLONG kMoment = 8'000;
 // In milliseconds too: while it takes nothing, one of all that wait asks so often.
 constexpr ULONGLONG kShortestPause = 2'000, kLongestPause = 20'000;
 constexpr ULONGLONG kShortestLoginPause = 120'000, kLongestLoginPause = 30 * 60'000;
-constexpr DWORD kMostFailures = 1;             // some hang up now and then, and take the next one
-constexpr ULONGLONG kShortTrouble = 30'000;    // then mails that wait longer are not tried earlier
+constexpr DWORD kMostFailures = 1;  // some hang up now and then, and take the next one
+constexpr ULONGLONG kShortTrouble = 30'000;
+constexpr size_t kMostBroughtForward = 3;
 constexpr ULONGLONG kTimeToNextPlace = 4'000;  // where it has objected to more
 constexpr auto kLongestQueue = 15s;            // for clients whose question finds no free connection
 constexpr DWORD kPauseOfQuestion = 100;
@@ -141,7 +142,7 @@ void RemoteServer::Look() {
   TellTrouble(now, mails);
   if (!may_ask) return;
   next_try_ = now + Pause(now);
-  mails_.TryEarlier(false);
+  mails_.TryEarlier(1);
 }
 
 void RemoteServer::TellTrouble(ULONGLONG now, size_t mails) {
@@ -162,14 +163,17 @@ void RemoteServer::NoteTrouble(ULONGLONG now, const std::string& reason) {
   trouble_ = reason;
 }
 
-void RemoteServer::NoteDecision(ULONGLONG now) {
+// When it takes a mail that it has put off before, it may take others, too: each brings some forward, so that soon all
+// go, or hardly any if it has put them off for their own sake. A new mail says so only where it took nothing.
+void RemoteServer::NoteDecision(ULONGLONG now, bool is_first_try) {
+  const bool took_nothing = !trouble_.empty() && now - last_decision_ >= kShortTrouble;
   last_decision_ = now;
   ++decisions_;
-  if (trouble_.empty()) return;
-  const ULONGLONG time = now - trouble_start_;
-  if (last_telling_ > trouble_start_ && time >= kNewsPeriod) journal_(text::Format("The %s takes mail again", name_));
+  if (!is_first_try || took_nothing) mails_.TryEarlier(kMostBroughtForward);
+  if (trouble_.empty() || paces_.has_stopped()) return;
+  if (last_telling_ > trouble_start_ && now - trouble_start_ >= kNewsPeriod)
+    journal_(text::Format("The %s takes mail again", name_));
   trouble_.clear();
-  if (time >= kShortTrouble) mails_.TryEarlier(true);
 }
 
 // A server that takes no more connections, or is slow with one name, is not away: a flood of questions could otherwise
@@ -210,12 +214,11 @@ void RemoteServer::Learn(const OutgoingMail& mail, const std::vector<Answer>& an
   };
   const bool has_pace = !mail.own_sender.empty();
   if (was_answered && mail.text && std::ranges::any_of(answers, is_decided)) {
-    NoteDecision(now);
     if (has_pace) paces_.NoteTaken(mail.own_sender, start);
-  } else if (was_answered && mail.text && !has_too_many && !IsAboutAddress(first)) {
-    if (!first.may_have_text) NoteTrouble(now, first.text);
-    if (has_pace && mail.is_first_try && IsRefusal(first.text))
-      paces_.NotePutOff(mail.own_sender, first.is_for_recipient);
+    NoteDecision(now, mail.is_first_try);
+  } else if (was_answered && mail.text && !has_too_many) {
+    if (first.is_for_sender && has_pace && mail.is_first_try) paces_.NotePutOff(mail.own_sender);
+    if (!first.may_have_text && !(IsAboutAddress(first) && !paces_.has_stopped())) NoteTrouble(now, first.text);
   }
   Limit(now >= next_try_);
 }

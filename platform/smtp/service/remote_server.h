@@ -49,8 +49,7 @@ class RemoteServer {
   // The largest mail that it takes, in bytes, as far as it has said.
   ULONGLONG largest_mail() const { return largest_mail_; }
 
-  // What waits for it, each piece with a call of Transfer. When it has taken nothing for a while and takes a mail
-  // again, those for a later moment go, too.
+  // What waits for it, each piece with a call of Transfer.
   Schedule& mails() { return mails_; }
   void Start(DWORD most_connections);
   void Look();  // once a second
@@ -80,7 +79,7 @@ class RemoteServer {
   void Limit(bool may_ask);
   void NoteTrouble(ULONGLONG now, const std::string& reason);
   void TellTrouble(ULONGLONG now, size_t mails);
-  void NoteDecision(ULONGLONG now);
+  void NoteDecision(ULONGLONG now, bool is_first_try);
   void NoteAbsence(ULONGLONG now, const std::string& reason);
 
   const std::string name_;

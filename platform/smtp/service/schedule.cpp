@@ -71,9 +71,9 @@ void Schedule::Add(const Claim& claim, Work work, DWORD seconds) {
   if (HasPlaceFor(claim)) BeginDue();  // else there is nothing new to begin with
 }
 
-void Schedule::TryEarlier(bool all) {
+void Schedule::TryEarlier(size_t most) {
   const std::lock_guard hold(lock_);
-  while (!later_.empty() && (all || due_.size() == 0)) LineUpNext();
+  for (; most > 0 && !later_.empty(); --most) LineUpNext();
   BeginDue();
 }
 

@@ -41,8 +41,7 @@ class Schedule {
 
   void Add(const Claim& claim, Work work, DWORD seconds = 0);
 
-  // What waits for a later moment is due now; or the next piece of it, if nothing else is due.
-  void TryEarlier(bool all);
+  void TryEarlier(size_t most);  // so many pieces that wait for a later moment are due now
 
   size_t waiting();
 

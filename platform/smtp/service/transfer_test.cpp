@@ -219,7 +219,7 @@ TEST_F(TransferTest, WhatIsAlwaysPutOffComesBackAfterTwoDaysHoweverMuchElseIsTak
   Start();
   Send("ann@here", {"full@there"});
   for (int i = 0; i < 40; ++i) Send("odd@odd", {"eve@there"});
-  for (int i = 0; i < 2000 && TimesTold("cannot be delivered to") < 41; ++i) {
+  for (int i = 0; i < 4000 && TimesTold("cannot be delivered to") < 41; ++i) {
     if (i % 5 == 0) Send("ann@here", {"eve@there"});
     clock_.Sleep(3 * kMinute);
     usleep(1000);

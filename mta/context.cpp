@@ -1,5 +1,6 @@
 #include "mta/context.h"
 
+#include "mta/actions/mail_edits.h"
 #include "mta/bag.h"
 #include "mta/module_context.h"
 #include "mta/mta.h"
@@ -79,10 +80,13 @@ HRESULT CMTAContext::ProcessMessage(IPropertyBag* bag, DWORD, DWORD* flags) {
   }
 }
 
+// Such mails may be large, and nobody waits while they are copied.
 bool CMTAContext::TagUnreadable(IStream* mail) {
   if (!is_initialised_ || engine_id_ != kSourceSubmission) return false;
-  HRESULT result = E_FAIL;
-  turnstile_.Pass([&] { result = engine_.TagUnreadable(mail); });
+  ActionConfig config;
+  turnstile_.Pass([&] { config = engine_.FindTag(); });
+  if (config.actions == 0) return false;
+  const HRESULT result = ACTIONSLIB::TagUnreadable(mail, mime_context(), config);
   if (FAILED(result)) Error(u"this[0x%X],CMTAContext::TagUnreadable,Tagging...FAILED,HRESULT[0x%X]", this, result);
   return result == S_OK;
 }

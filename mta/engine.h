@@ -55,7 +55,7 @@ class CMTAEngine {
   // Runs a message through the chain, or up to a module that has questions. When those were asked, it goes on there.
   // At the end the flags are set to bits of EngineFlag, or to 0 when that fails.
   HRESULT PM(Message* message, DWORD* flags);
-  HRESULT TagUnreadable(IStream* mail);  // S_FALSE when no filter tags
+  ActionConfig FindTag();  // as CMTAActions has it, from the current settings
   // Outside the message's turn. Does nothing when there are none.
   void AskQuestions(Message* message) const;
 

@@ -77,10 +77,10 @@ HRESULT CMTAEngine::PM(Message* message, DWORD* flags) {
   return S_OK;
 }
 
-HRESULT CMTAEngine::TagUnreadable(IStream* mail) {
+ActionConfig CMTAEngine::FindTag() {
   NoticeSettingsChange(false);
   RefreshActions();
-  return actions_.TagUnreadable(mail, mime_context());
+  return actions_.FindTag();
 }
 
 // A module whose questions fail finds them without answers.

@@ -1,7 +1,6 @@
 #include "mta/actions/actions.h"
 
 #include "common/context/module_settings.h"
-#include "mta/actions/mail_edits.h"
 #include "mta/actions/verdict_record.h"
 #include "mta/bag.h"
 #include "mta/module.h"
@@ -105,10 +104,10 @@ HRESULT CMTAActions::ExecuteAction(IPropertyBag* message, DWORD* engine_flags, b
   return RunActions(message, CIMessageInfo(context_->GetEngineId()), {engine_flags, stop});
 }
 
-HRESULT CMTAActions::TagUnreadable(IStream* mail, DWORD mime_context) const {
+ActionConfig CMTAActions::FindTag() const {
   const auto tags = [](const auto& config) { return config.second.actions & QLS_ACTION_TAG_SUBJECT; };
   const auto config = std::ranges::find_if(configs_, tags);
-  return config == configs_.end() ? S_FALSE : ACTIONSLIB::TagUnreadable(mail, mime_context, config->second);
+  return config == configs_.end() ? ActionConfig() : config->second;
 }
 
 HRESULT CMTAActions::CopyMessage(ActionBag* bag) const {

@@ -18,8 +18,8 @@ class CMTAActions {
   // ends here.
   HRESULT ExecuteAction(IPropertyBag* message, DWORD* engine_flags, bool* stop);
 
-  // The subjects of a mail that no filter could judge get the tag of one that tags; S_FALSE when none does.
-  HRESULT TagUnreadable(IStream* mail, DWORD mime_context) const;
+  // Of a module that tags subjects; an empty one when none does.
+  ActionConfig FindTag() const;
 
  private:
   void ReadSwitches();

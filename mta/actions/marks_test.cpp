@@ -1,9 +1,13 @@
 // How a marked mail looks to its readers.
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "mta/actions/testing/scene.h"
 #include "mta/module.h"
+#include "mta/properties.h"
 #include "outside/scanfw/actions.h"
+#include "platform/com/stream.h"
 #include "platform/system/registry.h"
 #include "platform/testing/repeat.h"
 #include "platform/text/format.h"
@@ -78,6 +82,37 @@ TEST_F(MarksTest, TagsMailsThatNobodyCanRead) {
     EXPECT_EQ(message.flags(), c.text == c.tagged ? 0u : kEngineModified);
     EXPECT_EQ(message.Text(), c.tagged);
   }
+}
+
+// Somebody else's work is done before it can be read, and then it fails.
+class SlowStream final : public com::StreamBase {
+ public:
+  explicit SlowStream(std::function<void()> work) : work_(std::move(work)) {}
+
+ private:
+  HRESULT ReadAt(ULONGLONG, void*, ULONG, ULONG*) override { return work_(), E_FAIL; }
+  HRESULT WriteAt(ULONGLONG, const void*, ULONG) override { return E_FAIL; }
+  HRESULT Resize(ULONGLONG) override { return E_FAIL; }
+  ULONGLONG Size() override { return 1; }
+
+  const std::function<void()> work_;
+};
+
+TEST_F(MarksTest, LetsOthersPassWhileItTagsALargeMail) {
+  scene_.ChooseActions(0x20);
+  const TestEngine engine({ActionScene::Filter()});
+  std::future<LONG> other;
+  const auto stream = com::Make<SlowStream>([&] {
+    other = std::async(std::launch::async, [&] { return TestMessage(engine, {.text = MailWith("")}).Process(); });
+    EXPECT_EQ(other.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+  });
+  TestMessage message(engine, {});
+  com::Variant mark(1);
+  message.handle().setProp(ORVEL_MTAMSGPROPS_IS_UNREADABLE, &mark);
+  message.handle().SetIStream(stream.get());
+  EXPECT_EQ(message.Process(), kUnreadableMail);
+  ASSERT_TRUE(other.valid());
+  EXPECT_EQ(other.get(), S_OK);
 }
 
 // Both the report and the mail that comes back in it.

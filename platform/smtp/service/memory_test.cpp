@@ -70,9 +70,9 @@ TEST_F(ServiceTest, NoWaitingWorkIsLost) {
     const auto work = [&] { return ++done > 0; };
     for (const char* party : {"ann", "bob", "eve"}) schedule.Add({party}, work, 3600);
     until_failure = i;
-    com::Guard([&] { return schedule.TryEarlier(true), S_OK; });
+    com::Guard([&] { return schedule.TryEarlier(3), S_OK; });
     until_failure = 0;
-    schedule.TryEarlier(true);
+    schedule.TryEarlier(3);
     ASSERT_TRUE(Happens([&] { return done == 3; }, 1000)) << i;
   }
 }

@@ -138,10 +138,14 @@ grep -rq 'Subject: Good' "new place/data/mailboxes"
 
 # A mail to both has the same name in both mailboxes.
 cp -a "new place/data/mailboxes"/{bob,sue}%40localhost
+archive="new place/data/Data/archive.mdb"
+sqlite3 "$archive" "INSERT INTO arc_in_bodies (id, type) VALUES (7, 1)"
 "new place/quillon" backup >backup.tar
 rm -r "new place/data/mailboxes/sue%40localhost"
+sqlite3 "$archive" "DELETE FROM arc_in_bodies"
 "new place/quillon" restore <backup.tar
 grep -rq 'Subject: Good' "new place/data/mailboxes/sue%40localhost"
+[ "$(sqlite3 "$archive" "SELECT id FROM arc_in_bodies")" = 7.0 ]
 [ -z "$(find "new place/data" -mindepth 1 ! -perm -g=rw -o -perm /o=rwx | tee -a output)" ]
 [ ! -e old ]
 

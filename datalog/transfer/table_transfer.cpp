@@ -44,7 +44,7 @@ void TableTransfer::Run(bool was_emptied) {
   OpenBackendTable();
   // Rows that an engine adds meanwhile stand behind those of the batch.
   removal_ = ado::NewCommand(cache_, text::Format(u"DELETE FROM %s WHERE _rowid_ <= ?", table_.name));
-  if (!was_emptied) RemoveMovedRecords();
+  while (!was_emptied && RemoveMovedRecords()) continue;
   log_.Info(u"Transferring records...");
   while (!batch_->Eof() && MoveBatch() >= kBatchRows) batch_->Requery();
   log_.Info(u"All records transferred.");
@@ -60,8 +60,8 @@ void TableTransfer::OpenBackendTable() {
   }
 }
 
-// They are the first ones, if any, and all of one batch.
-void TableTransfer::RemoveMovedRecords() {
+// They are the first ones, if any. True when all of the batch were.
+bool TableTransfer::RemoveMovedRecords() {
   double last_id = 0;
   com::Variant last_place;
   for (; !batch_->Eof(); batch_->MoveNext()) {
@@ -70,10 +70,12 @@ void TableTransfer::RemoveMovedRecords() {
     last_id = id;
     last_place = batch_->Field(u"place").Value();
   }
-  if (last_place.vt == VT_EMPTY) return;
+  if (last_place.vt == VT_EMPTY) return false;
+  const bool were_all = batch_->Eof();
   log_.Info(u"Some records are in the backend database already.");
   removal_->Execute({last_place});
   batch_->Requery();
+  return were_all;
 }
 
 bool TableTransfer::HasMoved(double id) const {

@@ -1,8 +1,8 @@
 // Moving the rows of one table from a cache into a logging database, in batches of 50 and the rest of the last record.
 // A batch leaves the cache only when the database has committed it, and the database commits it only when it has been
 // deleted in the cache, which may be locked, or closed to this account. The cache is locked for no more than the two
-// commits. A crash between them, or a lost answer, leaves the batch in both: the next transfer then finds its records
-// in the database, and only deletes them.
+// commits. A crash between them, or a lost answer, leaves the batch in both, and a restored backup may bring back more:
+// the next transfer then finds their records in the database, and only deletes them.
 #pragma once
 
 #include <atomic>
@@ -30,7 +30,7 @@ class TableTransfer {
   };
 
   void OpenBackendTable();
-  void RemoveMovedRecords();
+  bool RemoveMovedRecords();
   bool HasMoved(double id) const;
   LONG MoveBatch();
   void CopyColumn(const ColumnCopy& column) const;

@@ -196,14 +196,15 @@ TEST_P(RecordTransferTest, TablesOfAnOlderVersionGetTheColumnsThatTheyLack) {
 // Either the answer to its commit was lost, or the cache could not be changed any more.
 TEST_P(RecordTransferTest, WhatTheDatabaseHasAlreadyDoesNotComeAgain) {
   const std::vector<std::u16string> many(70, u"bob@localhost");
-  for (const Sample& mail : {ReceivedMail(), ReceivedMail().With(u"To", TextList(many))}) LogTimes(NewLog(), mail);
+  const Sample large = ReceivedMail().With(u"To", TextList(many));
+  for (const Sample& mail : {ReceivedMail(), large, ReceivedMail()}) LogTimes(NewLog(), mail);
   OpenFile(DataFile("cache1.chc"))->ExecuteNative("CREATE TABLE kept AS SELECT * FROM log_in");
   TransferBothCaches();
-  EXPECT_EQ(Count("log_in"), 71);
+  EXPECT_EQ(Count("log_in"), 72);
   OpenFile(DataFile("cache1.chc"))->ExecuteNative("INSERT INTO log_in SELECT * FROM kept");
   LogTimes(NewLog(), ReceivedMail());
   TransferBothCaches();
-  EXPECT_EQ(std::pair(Count("log_in"), Waiting("log_in")), std::pair(72, 0));
+  EXPECT_EQ(std::pair(Count("log_in"), Waiting("log_in")), std::pair(73, 0));
 }
 
 TEST_F(FileTransferTest, TellsOnceThatRecordsWaitForTheirServerAndOnceThatTheyReachIt) {

@@ -23,7 +23,8 @@ constexpr ULONGLONG kLongestWait = 2 * 24 * 60 * 60;
 constexpr DWORD kFirstPause = 15;                                           // a new list is known by then
 constexpr DWORD kFirstPauseOfServer = 2;                                    // that takes no more connections
 constexpr DWORD kFirstPauseOfHandler = 4, kLongestPauseOfHandler = 2 * 60;  // that cannot judge a mail
-constexpr DWORD kLongestPause = 10 * 60, kLongestPauseOfCopies = 4 * 60 * 60;
+constexpr DWORD kLongestPause = 10 * 60;
+constexpr DWORD kLongestPauseOfAbsence = 60 * 60, kLongestPauseOfCopies = 4 * 60 * 60;
 
 constexpr char kJunkFolder[] = "Junk";
 // Beside the field for junk, the rules of the mail server file a mail by this one.
@@ -81,6 +82,7 @@ void Delivery::CountTime(Stage stage) {
                                   : stage == Stage::kNextHop  ? rules_.next_hop.LastDecision(queued_.own_sender)
                                                               : 0;
   mail_->record().seconds_tried += (due - queued_.since + now - std::clamp(last_decision, due, now)) / 1000;
+  queued_.since = now;
 }
 
 void Delivery::Save() {
@@ -279,14 +281,10 @@ void Delivery::SplitOff(const std::vector<Recipient*>& leaving) {
   ReadInPieces(mail_->OpenContent().get(), [&](std::string_view piece) { text.Write(piece); });
   const com::Ptr<Mail> copy = text.FinishWith(std::move(record));
   copy->Save();
-  try {
-    Save();
-  } catch (const _com_error&) {
-    copy->Remove();
-    throw;
-  }
-  Tell("its copy for other places is %s", copy->id());
   rules_.plan(*copy, {});
+  for (const Recipient* const recipient : leaving) queued_.unsaved_deliveries.insert(recipient->Address());
+  Tell("its copy for other places is %s", copy->id());
+  Save();
 }
 
 void Delivery::SendToMailServer() {
@@ -337,6 +335,7 @@ void Delivery::Transfer(RemoteServer& server, std::vector<Recipient*> recipients
       if (&server == &rules_.mail_server) NoteExistence(*recipients[i], answers[i]);
       Settle(recipients[i], answers[i]);
       if (HasEnough(answers[i])) first_pause_ = kFirstPauseOfServer;
+      if (answers[i].kind == Answer::kAway) longest_pause_ = kLongestPauseOfAbsence;
       if (answers[i].may_have_text) longest_pause_ = kLongestPauseOfCopies;
     }
     if (has(Answer::kTaken)) queued_.pause = 0;  // so the others are soon tried again

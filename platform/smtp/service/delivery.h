@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/com/error.h"
 #include "platform/smtp/service.h"
 #include "platform/smtp/service/failure_report.h"
 #include "platform/smtp/service/fresh_copies.h"
@@ -48,7 +49,9 @@ struct DeliveryRules {
 class Delivery {
  public:
   Delivery(const DeliveryRules& rules, QueuedMail* mail);
-  ~Delivery() { TellOutcomes(); }  // of an attempt that broke off
+  ~Delivery() {
+    com::Guard([this] { return TellOutcomes(), S_OK; });  // of an attempt that broke off
+  }
 
   // Nothing when the mail has left the queue.
   std::optional<NextStep> Run(Stage stage);

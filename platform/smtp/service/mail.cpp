@@ -7,6 +7,7 @@
 #include "platform/smtp/service/property_ranges.h"
 #include "platform/system/path.h"
 #include "platform/system/successor.h"
+#include "platform/system/uptime.h"
 #include "platform/text/convert.h"
 
 namespace smtp {
@@ -81,7 +82,8 @@ QueuedMail Mail::InQueue(const Networks& own_networks) const {
       .party = is_own ? client : PartyOf(client),
       .is_own = is_own,
       .own_sender = is_own ? client + ' ' + sender.substr(0, sender.find_first_of("+-=@")) + sender.substr(domain) : "",
-      .room = std::max(ContentSize(), kLeastRoom)};
+      .room = std::max(ContentSize(), kLeastRoom),
+      .since = sys::Uptime()};
 }
 
 com::Ptr<IStream> Mail::OpenContent() {

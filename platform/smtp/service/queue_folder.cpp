@@ -73,6 +73,7 @@ std::optional<QueuedMail> QueueFolder::Take(const FoundMail& found, const Journa
     }
     return mail->InQueue(own_networks);
   } catch (const _com_error& error) {
+    if (error.Error() != HRESULT_FROM_WIN32(ERROR_READ_FAULT)) throw;  // it is closed to this account, for instance
     const bool is_moved = PutAside(found);
     journal(text::Format("%s: cannot be read and %s the folder \"%s\" of the queue: %S", found.id,
                          is_moved ? "lies in" : "cannot be moved into", kDamaged, error.ErrorMessage()));

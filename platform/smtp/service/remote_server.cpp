@@ -107,7 +107,9 @@ RemoteServer::RemoteServer(std::string name, std::string url, Journal journal, c
 }
 
 void RemoteServer::Start(DWORD most_connections) {
-  places_ = most_places_ = most_connections;
+  most_places_ = most_connections;
+  places_ = refuses_login_ ? 1 : most_places_;
+  next_place_ = sys::Uptime() + kTimeToNextPlace;
   mails_.Start(most_connections, 0, kLongWork, &paces_);
   Look();
 }
@@ -119,11 +121,6 @@ ULONGLONG RemoteServer::Pause(ULONGLONG now) const {
                         : std::clamp(time / 12, kShortestPause, kLongestPause);
 }
 
-void RemoteServer::Limit(bool may_ask) {
-  const DWORD places = failures_ > kMostFailures ? may_ask : places_;
-  mails_.Limit(places - std::min<DWORD>(places, waiting_questions_));
-}
-
 void RemoteServer::Look() {
   const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
@@ -131,17 +128,16 @@ void RemoteServer::Look() {
     ++places_;
     next_place_ = now + kTimeToNextPlace;
   }
-  const bool may_ask = now >= next_try_;
-  Limit(may_ask);
+  mails_.Limit(places_ - waiting_questions_);
   if (trouble_.empty()) return;
   const size_t mails = mails_.waiting();
   if (mails == 0) {
-    if (!absence_) trouble_.clear();  // for a question has been answered since
+    if (failures_ == 0) trouble_.clear();  // for a question has been answered since
     return;
   }
   TellTrouble(now, mails);
-  if (!may_ask) return;
-  next_try_ = now + Pause(now);
+  if (now < next_try_) return;
+  if (failures_ <= kMostFailures) next_try_ = now + Pause(now);
   mails_.TryEarlier(1);
 }
 
@@ -201,6 +197,7 @@ void RemoteServer::Learn(const OutgoingMail& mail, const std::vector<Answer>& an
     if (!IsRefusal(first.text) || others == 0) NoteAbsence(now, first.text);
   } else if (std::exchange(failures_, 0) > kMostFailures) {
     places_ = most_places_;  // it was away, and had no limit
+    next_try_ = now;
   }
   const bool was_answered = first.kind != Answer::kAway && !was_silent;
   if (was_answered) {
@@ -220,7 +217,7 @@ void RemoteServer::Learn(const OutgoingMail& mail, const std::vector<Answer>& an
     if (first.is_for_sender && has_pace && mail.is_first_try) paces_.NotePutOff(mail.own_sender);
     if (!first.may_have_text && !(IsAboutAddress(first) && !paces_.has_stopped())) NoteTrouble(now, first.text);
   }
-  Limit(now >= next_try_);
+  mails_.Limit(places_ - waiting_questions_);
 }
 
 bool RemoteServer::MayWaitFor(const OutgoingMail& mail) const {
@@ -297,7 +294,17 @@ Answer RemoteServer::Ask(const std::string& sender, const std::string& recipient
   }
 }
 
+// While nobody can begin, one mail asks now and then, and the others hear why. So each knows when it has tried too
+// long.
 std::vector<Answer> RemoteServer::Transfer(const OutgoingMail& mail) {
+  {
+    const std::lock_guard hold(lock_);
+    const ULONGLONG now = sys::Uptime();
+    const bool has_closed = failures_ > kMostFailures;
+    if (has_closed && now < next_try_)
+      return std::vector(mail.recipients.size(), Answer{Answer::kAway, absence_ ? absence_->text : trouble_});
+    if (has_closed) next_try_ = now + Pause(now);
+  }
   return Converse(mail, kPatienceOfMail);
 }
 

@@ -76,7 +76,6 @@ class RemoteServer {
              bool was_silent);
   // Under the lock.
   ULONGLONG Pause(ULONGLONG now) const;
-  void Limit(bool may_ask);
   void NoteTrouble(ULONGLONG now, const std::string& reason);
   void TellTrouble(ULONGLONG now, size_t mails);
   void NoteDecision(ULONGLONG now, bool is_first_try);
@@ -90,7 +89,7 @@ class RemoteServer {
   std::atomic<bool> refuses_login_ = false;  // or has not let anybody log in yet
   std::atomic<DWORD> connections_ = 0;
   std::timed_mutex next_question_;            // held by the one that gets the next place
-  std::atomic<DWORD> waiting_questions_ = 0;  // as long as it has none
+  std::atomic<DWORD> waiting_questions_ = 0;  // 1 as long as it has none
   std::atomic<ULONGLONG> last_decision_ = 0;
   std::atomic<DWORD> decisions_ = 0;
   std::mutex lock_;  // guards all below but the last two; moments are uptimes

@@ -141,7 +141,10 @@ void Schedule::Run(Job job) {
       was_wanted = std::exchange(next->work, nullptr)();
     }
     const bool is_long = long_work_time_ && std::chrono::steady_clock::now() - start >= *long_work_time_;
-    if (!is_long) long_work_.Add(next->claim.party, -1), short_work_.Add(next->claim.party, was_wanted);
+    com::Guard([&] {
+      if (!is_long) long_work_.Add(next->claim.party, -1), short_work_.Add(next->claim.party, was_wanted);
+      return S_OK;
+    });
     const std::lock_guard hold(lock_);
     --at_work_;
     guests_ -= next->claim.standing != Standing::kOwn;

@@ -40,7 +40,7 @@ struct Service::State {
   ~State();
   void TakeStock(const std::vector<FoundMail>& waiting);
   void AcceptMail(com::Ptr<Mail> mail);
-  void Enqueue(const QueuedMail& mail, NextStep next);  // a new one
+  void Enqueue(QueuedMail mail, NextStep next);  // a new one
   void Plan(QueuedMail mail, NextStep next);
   void Deliver(QueuedMail mail, Stage stage);
   std::vector<Schedule*> Schedules();
@@ -134,8 +134,8 @@ void Service::State::TakeStock(const std::vector<FoundMail>& waiting) {
   for (const FoundMail& found : waiting) {
     if (is_stopping) return;
     const auto take = [&] {
-      const std::optional<QueuedMail> mail = folder.Take(found, journal, delivery_rules.own_networks);
-      if (mail) Enqueue(*mail, {});
+      std::optional<QueuedMail> mail = folder.Take(found, journal, delivery_rules.own_networks);
+      if (mail) Enqueue(*std::move(mail), {});
       return S_OK;
     };
     if (const HRESULT result = com::Guard(take); FAILED(result)) {
@@ -149,32 +149,40 @@ void Service::State::AcceptMail(com::Ptr<Mail> mail) {
     const std::string address = recipient.Address();
     recipient.is_for_handler = callbacks.is_for_handler(address) && !callbacks.is_local(address);
   }
-  mail->Save(&fresh_copies);
   std::vector<std::string> recipients;
   for (const Recipient& recipient : mail->record().recipients) recipients.push_back(recipient.Address());
   const Properties& properties = mail->record().properties;
   const std::string place = properties.Text(kConnectionAddress) + properties.Text(kPickupFileName);
-  journal(text::Format("%s: %s, %I64u bytes", mail->id(), DescribeWay(mail->Sender(), place, recipients),
-                       mail->ContentSize()));
-  const QueuedMail queued = mail->InQueue(delivery_rules.own_networks);
+  const std::string line = text::Format("%s: %s, %I64u bytes", mail->id(),
+                                        DescribeWay(mail->Sender(), place, recipients), mail->ContentSize());
+  QueuedMail queued = mail->InQueue(delivery_rules.own_networks);
+  mail->Save(&fresh_copies);
   mail.Reset();
-  Enqueue(queued, {});
+  com::Guard([&] { return journal(line), S_OK; });
+  Enqueue(std::move(queued), {});
 }
 
-void Service::State::Enqueue(const QueuedMail& mail, NextStep next) {
-  parties.waiting_mails.Add(mail.party, 1);
-  parties.room.Add(mail.party, LONGLONG(mail.room));
-  Plan(mail, next);
+void Service::State::Enqueue(QueuedMail mail, NextStep next) {
+  com::Guard([&] {
+    parties.waiting_mails.Add(mail.party, 1);
+    parties.room.Add(mail.party, LONGLONG(mail.room));
+    return S_OK;
+  });
+  Plan(std::move(mail), next);
 }
 
+// Nobody else knows of it: while memory is short, it tries again.
 void Service::State::Plan(QueuedMail mail, NextStep next) {
-  Claim claim = {mail.party, Standing::kStranger};
-  // Nobody forges senders there. What a server puts off again and again doesn't hold up the rest of his mail.
-  if (mail.is_own) claim = {mail.own_sender + (mail.pause > 0 ? " again" : ""), Standing::kOwn, mail.own_sender};
-  mail.since = sys::Uptime();
-  mail.due = mail.since + next.seconds * 1000ull;
-  const auto deliver = [this, mail = std::move(mail), stage = next.stage] { return Deliver(mail, stage), true; };
-  Schedules().at(size_t(next.stage))->Add(claim, deliver, next.seconds);
+  mail.due = sys::Uptime() + next.seconds * 1000ull;
+  const auto plan = [&] {
+    Claim claim = {mail.party, Standing::kStranger};
+    // Nobody forges senders there. What a server puts off again and again doesn't hold up the rest of his mail.
+    if (mail.is_own) claim = {mail.own_sender + (mail.pause > 0 ? " again" : ""), Standing::kOwn, mail.own_sender};
+    const auto deliver = [this, mail, stage = next.stage] { return Deliver(mail, stage), true; };
+    Schedules().at(size_t(next.stage))->Add(claim, deliver, next.seconds);
+    return S_OK;
+  };
+  while (FAILED(com::Guard(plan))) sys::Sleep(100);
 }
 
 void Service::State::Deliver(QueuedMail mail, Stage stage) {
@@ -189,8 +197,7 @@ void Service::State::Deliver(QueuedMail mail, Stage stage) {
     if (result != HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND)) next = {Stage::kHere, kPauseAfterTrouble};
   }
   if (!next) return parties.waiting_mails.Add(mail.party, -1);
-  const auto plan = [&] { return Plan(mail, *next), S_OK; };
-  while (FAILED(com::Guard(plan))) sys::Sleep(100);  // for want of memory; nobody else knows of it
+  Plan(std::move(mail), *next);
 }
 
 Service::Service(const ServiceSettings& settings, const EventHandlers& handlers, Callbacks callbacks) {

@@ -175,14 +175,14 @@ TEST_F(TransferTest, AMailThatTheServerMayHaveIsSeldomRepeated) {
 
 TEST_F(TransferTest, AfterHoursOfTroubleAllMailComesWithinAMinute) {
   constexpr int kMails = 100;
-  for (const char* command : {"MAIL", "."}) {
+  for (const char* command : {"", "MAIL", "."}) {
     const size_t taken = next_hop_.mails().size();
-    next_hop_.Set(command, "451 4.7.1 Not now");
+    next_hop_.Set(command, *command ? "451 4.7.1 Not now" : "421 Not now");
     Start();
     for (int i = 0; i < kMails; ++i) Send("ann@here", {"eve@there"});
     for (int i = 0; i < 5 * 60; ++i) clock_.Sleep(kMinute), usleep(3000);
     EXPECT_THAT(next_hop_.mails(), SizeIs(taken));
-    next_hop_.Set(command, "250 OK");
+    next_hop_.Set(command, *command ? "250 OK" : "220 Welcome");
     const ULONGLONG start = clock_.Milliseconds();
     EXPECT_TRUE(Happens([&] { return next_hop_.mails().size() == taken + kMails; }, 100)) << Journal();
     EXPECT_LE(clock_.Milliseconds() - start, kMinute);
@@ -298,7 +298,7 @@ TEST_F(TransferTest, AServerThatTakesFewRecipientsGetsAMailInSeveralGoes) {
 }
 
 // Providers lock out whoever tries wrong passwords, and with him his whole office.
-TEST_F(TransferTest, ARefusedPasswordIsSeldomTriedAgain) {
+TEST_F(TransferTest, ARefusedPasswordIsSeldomTriedAgainUntilTheMailComesBack) {
   settings_.next_hop = "smtp://ann:secret@" + next_hop_.address();
   next_hop_.Set("EHLO", "250-test\r\n250 AUTH PLAIN");
   next_hop_.Set("AUTH", "535 5.7.8 Wrong");
@@ -310,6 +310,8 @@ TEST_F(TransferTest, ARefusedPasswordIsSeldomTriedAgain) {
   }
   EXPECT_THAT(Journal(), HasSubstr("535 5.7.8 Wrong (the password stands in the setting NextHop)"));
   EXPECT_LE(next_hop_.connections(), 8u);
+  for (int i = 0; i < 54 * 6 && TimesTold("cannot be delivered to") < 60; ++i) clock_.Sleep(10 * kMinute), usleep(3000);
+  EXPECT_EQ(TimesTold("cannot be delivered to"), 60u);
 }
 
 TEST_F(TransferTest, TheReportOnALargeMailIsSmall) {

@@ -23,8 +23,7 @@ constexpr ULONGLONG kLongestWait = 2 * 24 * 60 * 60;
 constexpr DWORD kFirstPause = 15;                                           // a new list is known by then
 constexpr DWORD kFirstPauseOfServer = 2;                                    // that takes no more connections
 constexpr DWORD kFirstPauseOfHandler = 4, kLongestPauseOfHandler = 2 * 60;  // that cannot judge a mail
-constexpr DWORD kLongestPause = 10 * 60;
-constexpr DWORD kLongestPauseOfAbsence = 60 * 60, kLongestPauseOfCopies = 4 * 60 * 60;
+constexpr DWORD kLongestPause = 10 * 60, kLongestPauseOfCopies = 4 * 60 * 60;
 
 constexpr char kJunkFolder[] = "Junk";
 // Beside the field for junk, the rules of the mail server file a mail by this one.
@@ -105,9 +104,14 @@ std::optional<NextStep> Delivery::EndAttempt(Stage stage) {
   const auto has_failed = [](const Recipient& each) { return !each.is_done && !each.failure.empty(); };
   const bool was_transfer = stage == Stage::kMailServer || stage == Stage::kNextHop;
   if (was_transfer && std::ranges::any_of(mail_->record().recipients, has_failed)) return NextStep{Stage::kReport};
-  const DWORD seconds = queued_.pause = std::clamp(queued_.pause * 3 / 2, first_pause_, longest_pause_);
-  seconds < 60 ? Tell("the next attempt is in %lu seconds", seconds)
-               : Tell("the next attempt is in %lu minutes", seconds / 60);
+  DWORD seconds = std::clamp(queued_.pause * 3 / 2, first_pause_, longest_pause_);
+  // A server that has come back meanwhile has already called those who waited.
+  if (absent_ && absent_->LastDecision("") >= queued_.since) seconds = kFirstPauseOfServer;
+  if (!absent_ || seconds != queued_.pause) {
+    seconds < 60 ? Tell("the next attempt is in %lu seconds", seconds)
+                 : Tell("the next attempt is in %lu minutes", seconds / 60);
+  }
+  queued_.pause = seconds;
   const size_t for_server = stage == Stage::kMailServer ? Waiting(Kind::kLocal).size()
                             : stage == Stage::kNextHop  ? Waiting(Kind::kRemote).size()
                                                         : 0;
@@ -335,7 +339,7 @@ void Delivery::Transfer(RemoteServer& server, std::vector<Recipient*> recipients
       if (&server == &rules_.mail_server) NoteExistence(*recipients[i], answers[i]);
       Settle(recipients[i], answers[i]);
       if (HasEnough(answers[i])) first_pause_ = kFirstPauseOfServer;
-      if (answers[i].kind == Answer::kAway) longest_pause_ = kLongestPauseOfAbsence;
+      if (answers[i].kind == Answer::kAway) absent_ = &server;
       if (answers[i].may_have_text) longest_pause_ = kLongestPauseOfCopies;
     }
     if (has(Answer::kTaken)) queued_.pause = 0;  // so the others are soon tried again

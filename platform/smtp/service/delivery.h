@@ -99,6 +99,7 @@ class Delivery {
   // The recipients of each, with its reason, of which the journal has not heard.
   std::map<std::pair<std::string_view, std::string>, std::vector<std::string>> outcomes_;
   bool is_judged_ = true;
+  RemoteServer* absent_ = nullptr;     // that lets nobody begin
   DWORD first_pause_, longest_pause_;  // before the next attempt, in seconds; each is half as long again
 };
 

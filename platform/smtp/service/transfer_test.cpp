@@ -158,7 +158,7 @@ TEST_F(TransferTest, WhenAServerTakesMailAgainAllThatWaitsForItGoes) {
     const text::FileTime back = clock_.Now();
     taken += 5;
     EXPECT_TRUE(Happens([&] { return mail_server_.mails().size() == taken; }, 1000)) << Journal();
-    EXPECT_LT(clock_.Now() - back, kDay / 24 / 2);  // the clock runs on meanwhile
+    EXPECT_LT(clock_.Now() - back, kDay / 24 / 60);  // the clock runs on meanwhile
   }
 }
 

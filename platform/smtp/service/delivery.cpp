@@ -104,7 +104,9 @@ std::optional<NextStep> Delivery::EndAttempt(Stage stage) {
   const auto has_failed = [](const Recipient& each) { return !each.is_done && !each.failure.empty(); };
   const bool was_transfer = stage == Stage::kMailServer || stage == Stage::kNextHop;
   if (was_transfer && std::ranges::any_of(mail_->record().recipients, has_failed)) return NextStep{Stage::kReport};
-  DWORD seconds = std::clamp(queued_.pause * 3 / 2, first_pause_, longest_pause_);
+  const bool was_due =
+      queued_.due <= queued_.since;  // else another mail has brought it forward, and it waits no longer
+  DWORD seconds = std::clamp(was_due ? queued_.pause * 3 / 2 : queued_.pause, first_pause_, longest_pause_);
   // A server that has come back meanwhile has already called those who waited.
   if (absent_ && absent_->LastDecision("") >= queued_.since) seconds = kFirstPauseOfServer;
   if (!absent_ || seconds != queued_.pause) {

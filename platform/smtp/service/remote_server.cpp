@@ -185,14 +185,16 @@ void RemoteServer::Learn(const OutgoingMail& mail, const std::vector<Answer>& an
   const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
   const Answer& first = answers.front();
-  const bool has_too_many = HasEnough(first) && others > 0;
+  // Some mails are told so each time, whatever runs beside them.
+  const bool has_too_many = HasEnough(first) && others > 0 && (first.kind == Answer::kAway || mail.is_first_try);
   if (has_too_many) {
     places_ = std::min(places_, others);
     next_place_ = now + kTimeToNextPlace;
   }
   if (first.kind == Answer::kAway) {
     NoteTrouble(now, first.text);
-    failures_ += refuses_login_ ? kMostFailures + 1 : others == 0;
+    // Who has just let somebody log in may have refused another one by mistake.
+    failures_ += refuses_login_ && absence_ ? kMostFailures + 1 : refuses_login_ || others == 0;
     if (failures_ > kMostFailures) next_try_ = now + Pause(now);
     if (!IsRefusal(first.text) || others == 0) NoteAbsence(now, first.text);
   } else if (std::exchange(failures_, 0) > kMostFailures) {

@@ -370,7 +370,11 @@ TEST_F(SinksTest, WhileTheFiltersFailMailWaitsForAnHour) {
 TEST_F(SinksTest, AMailOnWhichTheFiltersAlwaysFailCountsAsSpam) {
   FakeScanHost host([&](const ScanCall&) { return E_FAIL; });
   host.largest_harmless = 1000;
+  testing_support::TestClock clock;
   MakeSinks();
+  const com::Ptr<smtp::Mail> first = Receive(kFromNetwork);
+  for (int i = 0; i < 100; ++i) EXPECT_FALSE(FireSubmission(first.get())) << "however often the service starts";
+  clock.Sleep(60 * 60'000);
   const auto level = [&](std::string_view text) {
     const com::Ptr<smtp::Mail> mail = Receive(kFromNetwork, text);
     int times = 0;

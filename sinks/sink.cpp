@@ -14,7 +14,6 @@
 #include "platform/system/path.h"
 #include "platform/system/product_key.h"
 #include "platform/system/registry.h"
-#include "platform/system/uptime.h"
 #include "platform/text/convert.h"
 #include "platform/text/starts.h"
 #include "sinks/archive.h"
@@ -241,7 +240,7 @@ std::optional<Scan> Sink::ScanMail(const MailEvent& event, const Connection* con
 }
 
 Sink::Fate Sink::FateOf(const MailEvent& event, const Scan& failed) {
-  constexpr DWORD kMostFailures = 34;  // with the pauses of the queue this takes an hour
+  constexpr DWORD kMostFailures = 34;  // with the pauses of the queue this takes an hour, unless it begins anew
   constexpr ULONGLONG kHour = 60 * 60 * 1000;
   if (IsMailToBlame(failed.result)) return Fate::kUnreadable;
   if (failed.result == E_PENDING) return Fate::kWaits;  // it was not scanned
@@ -249,7 +248,8 @@ Sink::Fate Sink::FateOf(const MailEvent& event, const Scan& failed) {
   ULONGLONG since = 0;
   if (failing_since_.compare_exchange_strong(since, now)) since = now;
   // Who tries a mail wants to know how it ends.
-  const bool is_hopeless = !IsBystander(failed.result) && (event.is_trial || CountFailure(event.item) >= kMostFailures);
+  const bool is_hopeless = !IsBystander(failed.result) &&
+                           (event.is_trial || (CountFailure(event.item) >= kMostFailures && now >= start_ + kHour));
   if (!is_hopeless && now < since + kHour) return Fate::kWaits;
   DWORD size = 0;
   event.item->GetContentSize(&size, nullptr);

@@ -9,6 +9,7 @@
 #include "mta/mta.h"
 #include "platform/com/activation.h"
 #include "platform/smtp/events.h"
+#include "platform/system/uptime.h"
 #include "sinks/item_source_context.h"
 #include "sinks/queue_item.h"
 
@@ -98,8 +99,9 @@ class Sink {
   void StartScanSource();
   void Archive(const MailEvent& event, std::string_view prefix) const;
 
-  std::string archive_folder_;                // empty: the archive is off
-  std::string failed_mails_folder_;           // the same
+  std::string archive_folder_;       // empty: the archive is off
+  std::string failed_mails_folder_;  // the same
+  const ULONGLONG start_ = sys::Uptime();
   std::atomic<ULONGLONG> failing_since_ = 0;  // an uptime, or 0: that of the first scan since one has succeeded
   CItemSourceContext scan_source_{traits_.class_id, traits_.source_id == kSourceEndOfData};
 };

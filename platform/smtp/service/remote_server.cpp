@@ -185,8 +185,9 @@ void RemoteServer::Learn(const OutgoingMail& mail, const std::vector<Answer>& an
   const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
   const Answer& first = answers.front();
-  // Some mails are told so each time, whatever runs beside them.
-  const bool has_too_many = HasEnough(first) && others > 0 && (first.kind == Answer::kAway || mail.is_first_try);
+  // Once it knows recipients or the text, it may hang up for their sake.
+  const bool is_about_mail = first.kind == Answer::kNone && !first.is_for_sender;
+  const bool has_too_many = HasEnough(first) && others > 0 && !is_about_mail;
   if (has_too_many) {
     places_ = std::min(places_, others);
     next_place_ = now + kTimeToNextPlace;

@@ -68,8 +68,8 @@ HRESULT CItemSourceContext::uninitScanEngine() {
   return result;
 }
 
-HRESULT CItemSourceContext::processItem(IStream* properties, IStream* mail, const Origin& origin, DWORD* flags,
-                                        bool* is_suspect) {
+HRESULT CItemSourceContext::processItem(IStream* properties, IStream* mail, const Origin& origin, bool is_hurried,
+                                        DWORD* flags, bool* is_suspect) {
   LogInfo(u"CItemSourceContext::processItem(%p,%p,%p)", properties, mail, flags);
   std::string original;
   HRESULT result = com::ReadAll(properties, &original);
@@ -82,7 +82,8 @@ HRESULT CItemSourceContext::processItem(IStream* properties, IStream* mail, cons
     if (SUCCEEDED(prepared) && mark) prepared = SetMark(mark, properties);
     return SUCCEEDED(prepared) ? engine->Scan(properties, mail, context, flags) : prepared;
   };
-  result = *is_suspect ? RPC_S_CALL_FAILED : ScanBesideOthers(origin, scan);
+  result = *is_suspect ? RPC_S_CALL_FAILED : ScanBesideOthers(origin, is_hurried, scan);
+  if (result == E_PENDING) return result;
   *is_suspect = result == RPC_S_CALL_FAILED || IsCulprit(result);
   if (*is_suspect && !is_awaited_) result = ScanApart(scan, &mark);
   FAILED(result) ? LogError(u"Scanning...FAILED [0x%X]", result) : LogInfo(u"ScanResult[0x%X]", *flags);
@@ -90,12 +91,13 @@ HRESULT CItemSourceContext::processItem(IStream* properties, IStream* mail, cons
 }
 
 // Whoever did not end the host begins again in the next one.
-HRESULT CItemSourceContext::ScanBesideOthers(const Origin& origin, const ScanSource::Scanning& scan) {
+HRESULT CItemSourceContext::ScanBesideOthers(const Origin& origin, bool is_hurried, const ScanSource::Scanning& scan) {
   HRESULT result = RPC_S_CALL_CANCELLED;
   for (int i = 0; i < kMostScans && IsBystander(result); ++i) {
     const Standing standing = standings_.Of(origin);
-    std::optional<sys::LongWait> wait;
-    if (standing != Standing::kHarmless) wait.emplace();
+    if (standing != Standing::kHarmless && is_hurried) return E_PENDING;
+    std::optional<sys::LongWait> wait;  // but strangers come in turn: the more share a host, the more begin anew
+    if (standing == Standing::kCulprit || (standing == Standing::kStranger && is_awaited_)) wait.emplace();
     result = HostFor(origin, standing).Scan(scan);
     if (standing == Standing::kHarmless && SUCCEEDED(result)) standings_.AddHarmless(origin);
   }

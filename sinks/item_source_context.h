@@ -1,7 +1,7 @@
 // The scan engine as a sink uses it. All mail is scanned in one host. What may have ended that is scanned once more in
 // a host apart, alone and with much more time: it harms no other there, and only what it does there counts against it.
 // For a while, only clients that are known to be harmless share the first host then (standings.h): whoever sends such
-// mails would else have all others begin anew each time.
+// mails would else have all others begin anew each time. Nor do these wait in the queue until strangers are scanned.
 #pragma once
 
 #include <mutex>
@@ -57,14 +57,16 @@ class CItemSourceContext final {
 
   // Each scan sees the mail and its properties as they were at first: `mail` forgets what was written to it when it is
   // asked to revert. A suspect may have ended the host that it shared. Given along with the mail again, that sends it
-  // to the host apart at once.
-  HRESULT processItem(IStream* properties, IStream* mail, const Origin& origin, DWORD* flags, bool* is_suspect);
+  // to the host apart at once. A hurried scan, for whose end all wait, is E_PENDING unless the origin is known to be
+  // harmless.
+  HRESULT processItem(IStream* properties, IStream* mail, const Origin& origin, bool is_hurried, DWORD* flags,
+                      bool* is_suspect);
 
   // Whether the filters can scan a mail of that size on which none can fail.
   bool CanScan(ULONGLONG size);
 
  private:
-  HRESULT ScanBesideOthers(const Origin& origin, const ScanSource::Scanning& scan);
+  HRESULT ScanBesideOthers(const Origin& origin, bool is_hurried, const ScanSource::Scanning& scan);
   HRESULT ScanApart(const ScanSource::Scanning& scan, const char16_t** mark);
   ScanSource& HostFor(const Origin& origin, Standing standing);
 

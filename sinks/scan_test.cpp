@@ -424,6 +424,33 @@ TEST(StandingsTest, HarmlessMailOfManySendersBuysAClientFewEnds) {
   EXPECT_EQ(standings.Of(regular), sinks::Standing::kHarmless);
 }
 
+// The others would wait behind everybody who may be ending hosts.
+TEST_F(SinksTest, AStrangerIsScannedWhereNoOthersWaitForHim) {
+  FakeScanHost host([](const ScanCall& call) {
+    return call.Property(CSEC_PROP_SENDER_EMAIL) == "eve@example.org" ? RPC_S_CALL_CRASHED : S_OK;
+  });
+  MakeSinks();
+  const auto receive = [&](const char* sender, const char* client) {
+    const com::Ptr<smtp::Mail> mail =
+        Receive({.sender = sender, .recipients = {"bob@localhost"}, .client_address = client, .helo_name = "x"});
+    mail->PutDWORD(smtp::kMayTakeLong, 0);
+    return mail;
+  };
+  EXPECT_TRUE(FireSubmission(receive("ann@example.org", "192.0.2.1").get()));
+  EXPECT_TRUE(FireSubmission(receive("eve@example.org", "192.0.2.2").get()));
+  EXPECT_TRUE(FireSubmission(receive("ann@example.org", "192.0.2.1").get())) << "she is known";
+
+  const com::Ptr<smtp::Mail> mail = receive("new@example.org", "192.0.2.3");
+  const int scans = host.scans();
+  EXPECT_FALSE(FireSubmission(mail.get()));
+  EXPECT_EQ(host.scans(), scans);
+  DWORD may_take_long = 0;
+  EXPECT_EQ(mail->GetDWORD(smtp::kMayTakeLong, &may_take_long), S_OK);
+  EXPECT_EQ(may_take_long, 1u);
+  EXPECT_TRUE(FireSubmission(mail.get()));
+  EXPECT_EQ(host.scans(), scans + 1);
+}
+
 // While too many wait to be scanned apart.
 TEST_F(SinksTest, FurtherCostlyMailsWaitInTheQueue) {
   constexpr int kPlaces = 20;

@@ -219,12 +219,16 @@ std::optional<Scan> Sink::ScanMail(const MailEvent& event, const Connection* con
 
   Log(traits_.scan_line, u"-->ProcessMessage(%ld)", event.number);
   bool is_suspect = IsSuspect(event.item);
+  DWORD may_take_long = 0;
+  const bool is_hurried = SUCCEEDED(event.item->GetDWORD(smtp::kMayTakeLong, &may_take_long)) && may_take_long == 0;
   Origin origin;
   ReadText(event.item, smtp::kConnectionAddress, kLongestAddress, &origin.client);
   if (const auto sender = ReadSenderAddress(event.item, traits_.sender_kinds)) origin.sender = sender->text;
   scan.result = com::Guard([&] {
-    return scan_source_.processItem(scan.properties.get(), scan.mail.get(), origin, &scan.flags, &is_suspect);
+    return scan_source_.processItem(scan.properties.get(), scan.mail.get(), origin, is_hurried, &scan.flags,
+                                    &is_suspect);
   });
+  if (is_hurried && !is_suspect && scan.result == E_PENDING) event.item->PutDWORD(smtp::kMayTakeLong, 1);
   if (is_suspect) MarkSuspect(event.item);
   Log(traits_.scan_line, u"   ProcessMessage(%ld)<--", event.number);
   scan.deeds = DeedsIn(scan.properties.get());

@@ -7,7 +7,9 @@
 //   outsink          before each transfer of a mail to the next hop; it gets the copy that leaves
 //
 // The last two may answer E_PENDING: the mail cannot be judged now. It waits in the queue, with what the handler has
-// noted on it, and the event comes again after some seconds, and then at intervals that grow to minutes.
+// noted on it, and the event comes again after some seconds, and then at intervals that grow to minutes. A handler that
+// finds 0 as the mail's kMayTakeLong and puts 1 there gets the event again at once, and only others of that kind wait
+// for its end.
 #pragma once
 
 #include <functional>

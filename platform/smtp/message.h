@@ -37,6 +37,7 @@ enum MessageProperty : DWORD {
   kQueueId = 0x1F02,            // by which the journal knows the mail; a GUID without braces
   kRefusedRecipients = 0x1F03,  // whom the client has named too, and was refused: a wide text, an address a line
   kReportedClient = 0x1F04,     // on a report: the address of the client whose mail it tells of, if there was one
+  kMayTakeLong = 0x1F05,        // a number: 0 while all other mail may wait for the event's end (events.h)
 };
 constexpr DWORD kRemoveFromQueue = 2;  // a kMessageStatus: the mail is not delivered
 // In place of the kRefusedRecipients: nobody was asked for the recipients, for the client may be guessing names.

@@ -58,10 +58,18 @@ void Delivery::Tell(std::string_view format, const T&... values) const {
 
 std::optional<NextStep> Delivery::Run(Stage stage) {
   CountTime(stage);
-  if (stage == Stage::kHere) {
+  if (stage == Stage::kHere || stage == Stage::kLongHere) {
+    const DWORD may_take_long = std::exchange(stage, Stage::kHere) == Stage::kLongHere;
+    com::Check(mail_->PutDWORD(kMayTakeLong, may_take_long));
     is_judged_ = Submit();
     if (is_judged_) DoWhatCanBeDoneHere();
     is_judged_ = is_judged_ && PrepareToLeave();
+    DWORD takes_long = 0;
+    mail_->GetDWORD(kMayTakeLong, &takes_long);
+    if (!is_judged_ && takes_long != may_take_long) {
+      if (mail_->record().is_submitted) Save();  // else there is nothing new
+      return NextStep{Stage::kLongHere};
+    }
     if (!is_judged_) PutOff();
   }
   if (stage == Stage::kMailServer) SendToMailServer();

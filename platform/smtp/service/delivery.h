@@ -21,9 +21,9 @@
 namespace smtp {
 
 // Each has workers of its own, so that a server which is silent holds up only the mail for itself. An attempt begins
-// with kHere, where no other server is waited for; if the server puts it off, it goes on where it was. It ends with
-// kReport when the server has refused somebody for good.
-enum class Stage { kHere, kMailServer, kNextHop, kReport };
+// with kHere, where no other server is waited for, and again with kLongHere when a handler says that it takes long. If
+// the server puts it off, it goes on where it was. It ends with kReport when the server has refused somebody for good.
+enum class Stage { kHere, kMailServer, kNextHop, kReport, kLongHere };
 
 // What comes next for a mail.
 struct NextStep {

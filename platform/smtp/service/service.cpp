@@ -56,7 +56,7 @@ struct Service::State {
   RefusalLines refused_recipients{"recipients or mails were turned away", journal};
   const DeliveryRules delivery_rules;
   const SessionRules session_rules;
-  Schedule work_here;
+  Schedule work_here, long_work_here;
   std::optional<Sweeper> sweeper;
   std::optional<PickupReader> pickup;
   std::optional<Server> server;
@@ -96,7 +96,8 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
   RequireUsable(settings);
   sys::RaiseFileLimit();
   signal(SIGPIPE, SIG_IGN);  // a server that hangs up in an encrypted connection ends only that
-  work_here.Start(settings.queue_workers, Schedule::MostWaiting());
+  for (Schedule* const here : {&work_here, &long_work_here})
+    here->Start(settings.queue_workers, Schedule::MostWaiting());
   for (RemoteServer* const server : {&mail_server, &next_hop})
     server->Start(std::max(settings.queue_workers, Schedule::kMostConnections));
   const std::vector<FoundMail> waiting = folder.FindMails();
@@ -126,7 +127,7 @@ Service::State::~State() {
 
 // By stage.
 std::vector<Schedule*> Service::State::Schedules() {
-  return {&work_here, &mail_server.mails(), &next_hop.mails(), &work_here};
+  return {&work_here, &mail_server.mails(), &next_hop.mails(), &work_here, &long_work_here};
 }
 
 // There may be so many that new mail must not wait until they are read.

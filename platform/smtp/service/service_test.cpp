@@ -163,6 +163,34 @@ TEST_F(ServiceTest, MailThatWaitsForOtherMachinesHoldsUpNoOther) {
   EXPECT_LE(most_at_work, 2);
 }
 
+TEST_F(ServiceTest, MailThatTakesLongHoldsUpOnlyItsKind) {
+  sys::Event may_end(true);
+  const auto takes_long = [&](IMailMsgProperties* mail) {
+    DWORD may_take_long = 2;
+    EXPECT_EQ(mail->GetDWORD(smtp::kMayTakeLong, &may_take_long), S_OK);
+    char sender[20] = {};
+    EXPECT_EQ(mail->GetStringA(smtp::kSender, sizeof sender, sender), S_OK);
+    if (std::string_view(sender) != "slow@there") return S_OK;
+    if (may_take_long == 0) return mail->PutDWORD(smtp::kMayTakeLong, 1), E_PENDING;
+    sys::WaitFor(may_end);
+    return S_OK;
+  };
+  handlers_.submission = com::Make<Handler>(takes_long);
+  handlers_.outbound = com::Make<Handler>(takes_long);
+  settings_.next_hop = "smtp://" + next_hop_.address();
+  settings_.queue_workers = 2;
+  Start();
+  for (int i = 0; i < 10; ++i) Send("slow@there", {"bob@here", "eve@there"});
+  for (int i = 0; i < 10; ++i) Send("ann@there", {"cy@here"});
+  EXPECT_TRUE(Happens([] { return MailsOf("cy@here").size() == 10; }));
+  EXPECT_THAT(MailsOf("bob@here"), IsEmpty());
+  may_end.Set();
+  EXPECT_TRUE(IsQueueEmpty());
+  EXPECT_THAT(MailsOf("bob@here"), SizeIs(10));
+  EXPECT_THAT(next_hop_.mails(), SizeIs(10));
+  EXPECT_EQ(TimesTold("cannot judge"), 0);
+}
+
 TEST_F(ServiceTest, ClientsTakeTurnsAndNoneFillsTheQueue) {
   settings_.relay_networks = {"127.0.0.1"};
   settings_.queue_workers = 1;

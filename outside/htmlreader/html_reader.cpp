@@ -14,7 +14,18 @@ using Text = std::u16string_view;
 
 // Where a link leads stands at its start. A picture may be one of megabytes ("data:").
 constexpr size_t kLongestLink = 32'000;
-constexpr size_t kLongestBase = 2083;  // it may stand in front of each link
+constexpr size_t kEnoughOfAddress = 2 * kLongestLink;  // as it is written
+constexpr size_t kLongestBase = 2083;                  // it may stand in front of each link
+
+constexpr Name kAddresses[] = {"href", "src", "action", "formaction", "xlink:href", "data", "poster", "background"};
+constexpr Text kForSome = u"<!--[";  // <!--[if mso]>...<![endif]-->
+
+// Browsers drop white space in front of it, and line breaks in it.
+std::u16string AddressIn(Text written) {
+  std::u16string address(std::ranges::find_if(written, [](char16_t c) { return c > ' '; }), written.end());
+  std::erase_if(address, [](char16_t c) { return c == '\t' || c == '\r' || c == '\n'; });
+  return address;
+}
 
 void AddMarks(char16_t sign, Text names, Marks* marks) {
   while (!(names = text::Trim(names)).empty()) {
@@ -73,7 +84,7 @@ StyleSheet ReadStyles(const Blocks& page, Steps* steps) {
   size = 0;
   page([&](Text block) {
     while (!block.empty()) {
-      if (size >= end + reader.rest_.size() && !reader.pieces_.is_in_element()) return false;
+      if (size >= end + reader.rest_.size() + reader.left_out_ && !reader.pieces_.is_in_element()) return false;
       const Text slice = block.substr(0, std::max(end - std::min(end, size), kSlice));
       reader.Read(slice);
       size += slice.size();
@@ -100,8 +111,43 @@ void Reader::Read(std::u16string_view block) {
     if (rest_.size() < enough_) return;
     block = rest_;
   }
-  rest_ = std::u16string(ReadPieces(block, false));
+  Keep(ReadPieces(block, false));
   enough_ = 2 * rest_.size();
+}
+
+// Whatever the size of a picture, comment or script, it takes no memory: its middle is left out.
+void Reader::Keep(Text begun) {
+  constexpr size_t kLongestEnd = 10;  // "</noframes", of which the rest may follow
+  const size_t read = ReadSizeOf(begun);
+  rest_ = begun;
+  if (rest_.size() <= read + kLongestEnd) return;
+  const size_t size = rest_.size() - read - kLongestEnd;
+  rest_.replace(read, size, 1, u'x');
+  left_out_ += size - 1;
+}
+
+// How much of it anybody reads, from its beginning.
+size_t Reader::ReadSizeOf(Text begun) {
+  constexpr size_t kBeginning = 10;  // tells what it is
+  if (pieces_.begun() == Piece::kUnseen && steps_.are_left()) {
+    // In a script, a comment may hide its end.
+    const bool is_read = pieces_.is_in_element() ? begun.find(u"<!--") != begun.npos : begun.starts_with(kForSome);
+    return is_read ? begun.size() : kBeginning;
+  }
+  if (pieces_.begun() != Piece::kTag || pieces_.tag().attributes.empty()) return begun.size();
+  const Attribute& last = pieces_.tag().attributes.back();
+  const bool is_read = last.written.end() != begun.end() || !IsEnoughOf(last);
+  return is_read ? begun.size() : size_t(last.written.begin() - begun.begin()) + kEnoughOfAddress;
+}
+
+// Whether nobody asks how its value goes on.
+bool Reader::IsEnoughOf(const Attribute& attribute) {
+  constexpr size_t kLongestReference = 40;  // may be cut off
+  const auto& [name, written] = attribute;
+  if (written.size() <= kEnoughOfAddress || !IsOneOf(name, kAddresses) || sheet_.AsksFor(name)) return false;
+  const Text beginning = written.substr(0, kEnoughOfAddress);
+  const std::u16string address = AddressIn(WithoutReferences(beginning, Place::kAddress, &value_));
+  return !HoldsPage(address) && text::Trim(address).size() > kLongestLink + kLongestReference;
 }
 
 void Reader::Finish() {
@@ -116,7 +162,8 @@ std::u16string_view Reader::ReadPieces(Text page, bool is_last) {
     const size_t size = page.size();
     const Piece piece = pieces_.Take(page, tree_.is_in_foreign(), is_last);
     if (piece == Piece::kNone) break;
-    if (&steps_ == &own_steps_) steps_.AddFor(size - page.size());
+    const size_t taken = size - page.size() + std::exchange(left_out_, 0);
+    if (&steps_ == &own_steps_) steps_.AddFor(taken);
     ReadPiece(piece);
   }
   seen_.Pause();
@@ -142,11 +189,9 @@ void Reader::ReadStyleSheet(Text rules) {
     found_->Read(rules, &steps_);
 }
 
-// <!--[if mso]>...<![endif]-->
 void Reader::ReadComment(Text comment) {
-  constexpr Text kStart = u"<!--[";
-  if (found_ || !comment.starts_with(kStart)) return;
-  comment.remove_prefix(kStart.size());
+  if (found_ || !comment.starts_with(kForSome)) return;
+  comment.remove_prefix(kForSome.size());
   const size_t start = comment.find(u"]>");
   const Text condition = comment.substr(0, start);
   if (start == comment.npos || condition.find(u"mso") == condition.npos || condition.find(u'!') != condition.npos)
@@ -207,18 +252,9 @@ void Reader::ReadAttributes(const Tag& tag) {
 void Reader::ReadAttribute(Name tag, Name attribute, Text value) {
   auto& [hints, style, marks] = element_.said;
   const auto is = [&](std::u16string_view word) { return text::EqualNoCaseAscii(value, word); };
+  if (attribute == "background") hints.Say(Style::kPicture, true);
+  if (IsOneOf(attribute, kAddresses)) return ReadAddress(tag, value);
   switch (attribute.code()) {
-    case Name("background").code():
-      hints.Say(Style::kPicture, true);
-      [[fallthrough]];
-    case Name("href").code():
-    case Name("src").code():
-    case Name("action").code():
-    case Name("formaction").code():
-    case Name("xlink:href").code():
-    case Name("data").code():
-    case Name("poster").code():
-      return ReadAddress(tag, value);
     case Name("srcdoc").code():
       return tag == "iframe" ? ReadPageWithin(value) : void();
     case Name("media").code():
@@ -262,10 +298,8 @@ void Reader::ReadAttribute(Name tag, Name attribute, Text value) {
   }
 }
 
-// Browsers drop white space in front of it, and line breaks in it.
 void Reader::ReadAddress(Name tag, Text written) {
-  std::u16string address(std::ranges::find_if(written, [](char16_t c) { return c > ' '; }), written.end());
-  std::erase_if(address, [](char16_t c) { return c == '\t' || c == '\r' || c == '\n'; });
+  const std::u16string address = AddressIn(written);
   if (HoldsPage(address)) ReadPageWithin(HeldPage(address));
   const Text link = text::Trim(address).substr(0, kLongestLink);
   if (links_ == Links::kSkip || link.empty()) return;

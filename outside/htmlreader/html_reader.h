@@ -49,6 +49,9 @@ class Reader {
   friend StyleSheet ReadStyles(const Blocks& page, Steps* steps);
 
   Text ReadPieces(Text page, bool is_last);
+  void Keep(Text begun);
+  size_t ReadSizeOf(Text begun);
+  bool IsEnoughOf(const Attribute& attribute);
   void ReadPiece(Piece piece);
   void ReadTag(const Tag& tag);
   void ReadAttributes(const Tag& tag);
@@ -71,6 +74,7 @@ class Reader {
   Steps& steps_;
 
   std::u16string rest_;  // of the page, in which a piece has begun
+  size_t left_out_ = 0;  // of that piece
   size_t enough_ = 0;    // of it to try anew
   PieceReader pieces_;
   Tree tree_;

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/testing/measure.h"
 #include "platform/text/convert.h"
 
 namespace html {
@@ -315,6 +316,23 @@ TEST(HtmlReader, CollectsAddresses) {
 TEST(HtmlReader, ReadsALongPageInAnAddressToItsEnd) {
   const std::u16string page = u"<embed src='&#100;ata:text/html," + std::u16string(300'000, u'x') + u" cheap'>";
   EXPECT_TRUE(Checked(page).hidden.ends_with(u" cheap\r\n"));
+}
+
+TEST(HtmlReader, WhatNobodyReadsTakesNoMemory) {
+  const std::u16string block(16 * 1024, u'x');
+  for (const std::u16string_view start : {u"<img src='data:image/png;base64,", u"<!-- ", u"<script>"}) {
+    Content content;
+    Reader reader(&content, {});
+    reader.Read(start);
+    testing_support::ForgetPeakMemory();
+    const long before = testing_support::PeakMemory();
+    for (int i = 0; i < 4000; ++i) reader.Read(block);
+    EXPECT_LT(testing_support::PeakMemory() - before, 10'000) << text::ToUtf8(start);
+    reader.Read(u"'>--></script>a");
+    reader.Finish();
+    EXPECT_TRUE(content.text.ends_with(u'a'));
+  }
+  EXPECT_EQ(Checked(u"<img src='data:image/png," + std::u16string(100'000, u'x') + u"' alt=b>a").hidden, u"b\r\n");
 }
 
 TEST(HtmlReader, HidesTextHoweverManyRulesThereAre) {

@@ -110,6 +110,7 @@ void PieceReader::BeginElement() {
 
 Piece PieceReader::Take(Text& rest, bool is_in_foreign, bool is_last) {
   constexpr Text kCharacterData = u"<![CDATA[";
+  begun_ = Piece::kNone;
   if (element_) return TakeElement(rest, is_last);
   if (is_in_tag_ && !rest.empty()) return TakeTag(rest, is_last);
   text_ = TakeUntil(rest, [](char16_t c) { return c == '<' || c == '&'; });
@@ -136,7 +137,7 @@ Piece PieceReader::Take(Text& rest, bool is_in_foreign, bool is_last) {
 
 // Up to its end, which is a number of characters long.
 Piece PieceReader::TakeTo(size_t end, size_t end_size, Text& rest, bool is_last, Piece piece) {
-  if (end == rest.npos && !is_last) return Piece::kNone;
+  if (end == rest.npos && !is_last) return begun_ = piece, Piece::kNone;
   text_ = rest.substr(0, end);
   rest.remove_prefix(std::min(text_.size() + end_size, rest.size()));
   return piece;
@@ -178,7 +179,7 @@ Piece PieceReader::TakeTag(Text& rest, bool is_last) {
     else
       tag_.attributes.push_back(TakeAttribute(left));
   }
-  if (left.empty() && !is_last) return Piece::kNone;
+  if (left.empty() && !is_last) return begun_ = Piece::kTag, Piece::kNone;
   tag_.ends = left.starts_with(u'>');
   is_in_tag_ = !tag_.ends;
   rest = left.substr(tag_.ends);

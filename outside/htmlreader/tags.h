@@ -34,6 +34,8 @@ class PieceReader {
   Piece Take(std::u16string_view& rest, bool is_in_foreign, bool is_last);
   const Tag& tag() const { return tag_; }
   std::u16string_view text() const { return text_; }  // of any other piece
+  // What the one is, or seems to be, whose end hasn't come.
+  Piece begun() const { return begun_; }
 
   // The last tag began an element of HTML; in some of these no tag counts but for their own end.
   void BeginElement();
@@ -51,6 +53,7 @@ class PieceReader {
 
   const Element* element_ = nullptr;
   bool is_in_tag_ = false;
+  Piece begun_ = Piece::kNone;
   Tag tag_;
   Text text_;
   std::u16string plain_;  // the text, where references were resolved

@@ -36,17 +36,24 @@ constexpr bool IsBlank(char16_t unit) {
 }
 
 // Each run of white space becomes one blank: a phrase is found wherever its writer broke the line.
-std::string Flowing(std::u16string_view text) {
-  std::u16string line(text.size(), ' ');
-  auto end = line.begin();
-  bool was_blank = true;
+void AddFlowing(std::u16string_view text, std::string* line) {
+  std::u16string flowing(text.size(), ' ');
+  auto end = flowing.begin();
+  bool was_blank = line->empty() || line->back() == ' ';
   for (const char16_t unit : text) {  // without branches, of which a processor would guess every other wrong
     const bool is_blank = IsBlank(unit);
     *end = is_blank ? u' ' : unit;
     end += !(is_blank & was_blank);
     was_blank = is_blank;
   }
-  return text::ToUtf8(text::Trim(std::u16string_view(line.begin(), end)));
+  *line += text::ToUtf8(std::u16string_view(flowing.begin(), end));
+}
+
+std::string Flowing(std::u16string_view text) {
+  std::string line;
+  AddFlowing(text, &line);
+  if (line.ends_with(' ')) line.pop_back();
+  return line;
 }
 
 // As it is written, which `line` has, and as people read it where that differs. Accents go; the rules' patterns have
@@ -74,14 +81,14 @@ void AppendOneLine(std::u16string_view text, std::u16string* lines) {
       lines->begin() + ptrdiff_t(start), lines->end(), [](char16_t c) { return c == '\r' || c == '\n'; }, u' ');
 }
 
-void ReadBeginning(const ShownText& text, size_t room, html::Content* page, std::u16string* markup) {
+void ReadBeginning(const ShownText& text, size_t room, html::Content* page, std::string* markup) {
   html::Reader reader(page, StylesOf(text), html::Reader::Links::kCollect);
   size_t used = 0;
   ReadInBlocks(text, [&](std::u16string_view block) {
     const size_t before = page->text.size();
     reader.Read(block);
     used += RoomOf(std::u16string_view(page->text).substr(before));
-    *markup += block;
+    AddFlowing(block, markup);
     return used < room;
   });
   reader.Finish();
@@ -151,11 +158,11 @@ Places PlaceReader::Read(std::string_view mail, std::string_view envelope, const
 
 size_t PlaceReader::AddPage(const ShownText& text, size_t room, Worksheet* sheet, Places* places) const {
   html::Content beginning;
-  std::u16string markup;
+  std::string markup;
   Worksheet::ShortText* const known = KeptText(text, sheet);
-  if (!known) ReadBeginning(text, room, &beginning, &markup);
+  known ? AddFlowing(known->text, &markup) : ReadBeginning(text, room, &beginning, &markup);
   const html::Content& page = known ? PageIn(known) : beginning;
-  AddLine(Flowing(known ? known->text : markup), &(*places)[kHtml]);
+  AddLine(text::Trim(markup), &(*places)[kHtml]);
   const std::u16string base = html::AsFollowed(page.base);
   std::string& links = (*places)[kLinks];
   for (const std::u16string& link : page.links) {

@@ -13,7 +13,7 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_sup
 }
 
 // The thread sanitizer does not see into Boost's library, which hands the memory of searches from thread to thread, nor
-// the C library's own lock around the time zone's name.
+// the C library's own lock around the time zone's name. That of gcc 12 misses when a lock is got by a given moment.
 extern "C" __attribute__((visibility("default"))) const char* __tsan_default_suppressions() {
-  return "race:boost::re_detail\nrace:tzset_internal";
+  return "race:boost::re_detail\nrace:tzset_internal\nmutex:std::timed_mutex::unlock";
 }

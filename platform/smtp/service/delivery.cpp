@@ -112,21 +112,22 @@ std::optional<NextStep> Delivery::EndAttempt(Stage stage) {
   const auto has_failed = [](const Recipient& each) { return !each.is_done && !each.failure.empty(); };
   const bool was_transfer = stage == Stage::kMailServer || stage == Stage::kNextHop;
   if (was_transfer && std::ranges::any_of(mail_->record().recipients, has_failed)) return NextStep{Stage::kReport};
-  const bool was_due =
-      queued_.due <= queued_.since;  // else another mail has brought it forward, and it waits no longer
-  DWORD seconds = std::clamp(was_due ? queued_.pause * 3 / 2 : queued_.pause, first_pause_, longest_pause_);
+  const size_t for_server = stage == Stage::kMailServer ? Waiting(Kind::kLocal).size()
+                            : stage == Stage::kNextHop  ? Waiting(Kind::kRemote).size()
+                                                        : 0;
+  // What waits for a server is tried earlier when that takes mail again, but not a mail that it may have already.
+  const bool may_be_earlier = ssize_t(for_server) == Unfinished() && !queued_.may_have_arrived;
+  if (queued_.may_have_arrived) longest_pause_ = kLongestPauseOfCopies;
+  // One that was tried earlier waits no longer for that.
+  const DWORD pause = queued_.due <= queued_.since ? queued_.pause * 3 / 2 : queued_.pause;
+  DWORD seconds = std::clamp(pause, first_pause_, longest_pause_);
   // A server that has come back meanwhile has already called those who waited.
-  if (absent_ && absent_->LastDecision("") >= queued_.since) seconds = kFirstPauseOfServer;
+  if (may_be_earlier && absent_ && absent_->LastDecision("") >= queued_.since) seconds = kFirstPauseOfServer;
   if (!absent_ || seconds != queued_.pause) {
     seconds < 60 ? Tell("the next attempt is in %lu seconds", seconds)
                  : Tell("the next attempt is in %lu minutes", seconds / 60);
   }
   queued_.pause = seconds;
-  const size_t for_server = stage == Stage::kMailServer ? Waiting(Kind::kLocal).size()
-                            : stage == Stage::kNextHop  ? Waiting(Kind::kRemote).size()
-                                                        : 0;
-  // What waits for a server is tried earlier when that takes mail again, but not a mail that it may have already.
-  const bool may_be_earlier = ssize_t(for_server) == Unfinished() && longest_pause_ < kLongestPauseOfCopies;
   return NextStep{may_be_earlier ? stage : Stage::kHere, seconds};
 }
 
@@ -318,6 +319,11 @@ void Delivery::SendToMailServer() {
 // at another one, it gets no more at a time than it has heard before that.
 void Delivery::Transfer(RemoteServer& server, std::vector<Recipient*> recipients, const FieldChanges& changes) {
   if (recipients.empty()) return;
+  if (const std::optional<Answer> absence = server.Absence()) {
+    for (Recipient* const recipient : recipients) Settle(recipient, *absence);
+    absent_ = &server;
+    return;
+  }
   OutgoingMail outgoing = {.id = mail_->id(),
                            .sender = mail_->Sender(),
                            .recipients = {},
@@ -350,7 +356,7 @@ void Delivery::Transfer(RemoteServer& server, std::vector<Recipient*> recipients
       Settle(recipients[i], answers[i]);
       if (HasEnough(answers[i])) first_pause_ = kFirstPauseOfServer;
       if (answers[i].kind == Answer::kAway) absent_ = &server;
-      if (answers[i].may_have_text) longest_pause_ = kLongestPauseOfCopies;
+      queued_.may_have_arrived |= answers[i].may_have_text;
     }
     if (has(Answer::kTaken)) queued_.pause = 0;  // so the others are soon tried again
     if (!goes_on || is_slow) return;

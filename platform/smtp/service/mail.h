@@ -25,6 +25,7 @@ struct QueuedMail {
   ULONGLONG since = 0, due = 0;  // the uptimes from which on it waits for what comes next, and for its turn
   DWORD pause = 0;  // seconds before its last attempt. It begins anew with the service: what kept the mail may have
                     // changed, or other servers of this machine are still starting
+  bool may_have_arrived = false;  // a server has got all of it, and said nothing to that
   // Who has got it, as long as the queue's folder takes no change and cannot be told. Nobody gets it again.
   std::set<std::string> unsaved_deliveries = {};
 };

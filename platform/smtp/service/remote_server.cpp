@@ -180,6 +180,15 @@ void RemoteServer::NoteAbsence(ULONGLONG now, const std::string& reason) {
   absence_ = {Answer::kAway, reason};
 }
 
+void RemoteServer::NoteOpening() {
+  const std::lock_guard hold(lock_);
+  if (std::exchange(failures_, 0) <= kMostFailures) return;
+  places_ = most_places_;  // it was away, and had no limit
+  next_try_ = last_answer_.emplace(sys::Uptime());
+  absence_.reset();
+  mails_.Limit(places_ - waiting_questions_);
+}
+
 void RemoteServer::Learn(const OutgoingMail& mail, const std::vector<Answer>& answers, ULONGLONG start, DWORD others,
                          bool was_silent) {
   const std::lock_guard hold(lock_);
@@ -198,9 +207,6 @@ void RemoteServer::Learn(const OutgoingMail& mail, const std::vector<Answer>& an
     failures_ += refuses_login_ && absence_ ? kMostFailures + 1 : refuses_login_ || others == 0;
     if (failures_ > kMostFailures) next_try_ = now + Pause(now);
     if (!IsRefusal(first.text) || others == 0) NoteAbsence(now, first.text);
-  } else if (std::exchange(failures_, 0) > kMostFailures) {
-    places_ = most_places_;  // it was away, and had no limit
-    next_try_ = now;
   }
   const bool was_answered = first.kind != Answer::kAway && !was_silent;
   if (was_answered) {
@@ -252,7 +258,10 @@ std::vector<Answer> RemoteServer::Converse(const OutgoingMail& mail, std::chrono
                           server.failed_encryption()));
   }
   const bool is_open = opening.kind == Answer::kTaken;
-  if (is_open) largest_mail_ = server.largest_mail();
+  if (is_open) {
+    largest_mail_ = server.largest_mail();
+    NoteOpening();
+  }
   std::vector<Answer> answers = is_open ? Offer(&server, mail) : std::vector(mail.recipients.size(), opening);
   if (MayWaitFor(mail)) {
     // What it has taken meanwhile was there beside this one.
@@ -297,17 +306,16 @@ Answer RemoteServer::Ask(const std::string& sender, const std::string& recipient
   }
 }
 
-// While nobody can begin, one mail asks now and then, and the others hear why. So each knows when it has tried too
-// long.
+std::optional<Answer> RemoteServer::Absence() {
+  const std::lock_guard hold(lock_);
+  if (failures_ <= kMostFailures) return {};
+  const ULONGLONG now = sys::Uptime();
+  if (now < next_try_) return Answer{Answer::kAway, absence_ ? absence_->text : trouble_};
+  next_try_ = now + Pause(now);
+  return {};
+}
+
 std::vector<Answer> RemoteServer::Transfer(const OutgoingMail& mail) {
-  {
-    const std::lock_guard hold(lock_);
-    const ULONGLONG now = sys::Uptime();
-    const bool has_closed = failures_ > kMostFailures;
-    if (has_closed && now < next_try_)
-      return std::vector(mail.recipients.size(), Answer{Answer::kAway, absence_ ? absence_->text : trouble_});
-    if (has_closed) next_try_ = now + Pause(now);
-  }
   return Converse(mail, kPatienceOfMail);
 }
 

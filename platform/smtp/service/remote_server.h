@@ -54,6 +54,9 @@ class RemoteServer {
   void Start(DWORD most_connections);
   void Look();  // once a second
 
+  // Before each transfer: why there can be none. While the server lets nobody begin, one mail asks now and then, and
+  // the others hear of that. So each knows when it has tried too long.
+  std::optional<Answer> Absence();
   // One answer for each recipient; the mail goes there once, for all whom the server takes.
   std::vector<Answer> Transfer(const OutgoingMail& mail);
 
@@ -74,6 +77,7 @@ class RemoteServer {
   // From a mail or a question, by the uptime at which it began, and how many others were there beside it.
   void Learn(const OutgoingMail& mail, const std::vector<Answer>& answers, ULONGLONG start, DWORD others,
              bool was_silent);
+  void NoteOpening();
   // Under the lock.
   ULONGLONG Pause(ULONGLONG now) const;
   void NoteTrouble(ULONGLONG now, const std::string& reason);

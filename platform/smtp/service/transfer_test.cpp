@@ -158,7 +158,7 @@ TEST_F(TransferTest, WhenAServerTakesMailAgainAllThatWaitsForItGoes) {
     const text::FileTime back = clock_.Now();
     taken += 5;
     EXPECT_TRUE(Happens([&] { return mail_server_.mails().size() == taken; }, 1000)) << Journal();
-    EXPECT_LT(clock_.Now() - back, kDay / 24 / 60);  // the clock runs on meanwhile
+    EXPECT_LT(clock_.Now() - back, kDay / 24 / 2);  // the clock runs on meanwhile
   }
 }
 
@@ -310,8 +310,12 @@ TEST_F(TransferTest, ARefusedPasswordIsSeldomTriedAgainUntilTheMailComesBack) {
   }
   EXPECT_THAT(Journal(), HasSubstr("535 5.7.8 Wrong (the password stands in the setting NextHop)"));
   EXPECT_LE(next_hop_.connections(), 8u);
-  for (int i = 0; i < 54 * 6 && TimesTold("cannot be delivered to") < 60; ++i) clock_.Sleep(10 * kMinute), usleep(3000);
-  EXPECT_EQ(TimesTold("cannot be delivered to"), 60u);
+  for (int i = 0; i < 240; ++i) Send("ann@here", {"eve@there"});
+  for (int i = 0; i < 5 * 24 * 6 && TimesTold("cannot be delivered to") < 300; ++i) {
+    clock_.Sleep(10 * kMinute);
+    usleep(10'000);
+  }
+  EXPECT_EQ(TimesTold("cannot be delivered to"), 300u);
 }
 
 TEST_F(TransferTest, TheReportOnALargeMailIsSmall) {

@@ -12,6 +12,7 @@ constexpr ULONGLONG kLongestLimit = 150'000;  // nobody counts longer how much h
 constexpr ULONGLONG kLongestPause = 10'000;
 constexpr ULONGLONG kMostSavedUp = 1'000;  // for a schedule that looks at the clock once a second
 constexpr ULONGLONG kShortestPauseToAsk = 5'000, kLongestPauseToAsk = 20'000;
+constexpr ULONGLONG kLongestSilence = 15 * 60'000;  // of who is stopped and still has mail
 
 }  // namespace
 
@@ -43,6 +44,14 @@ ULONGLONG Paces::LastTaken(const std::string& sender) {
   return known == paces_.end() ? 0 : known->second.last_taken;
 }
 
+bool Paces::HasStopped() {
+  const std::lock_guard hold(lock_);
+  const ULONGLONG now = sys::Uptime();
+  return std::ranges::any_of(paces_, [&](const auto& each) {
+    return each.second.is_stopped && now < std::max(each.second.next, each.second.last_stop) + kLongestSilence;
+  });
+}
+
 void Paces::Open(Pace* pace, ULONGLONG now) {
   const ULONGLONG time = now - pace->last_opening;
   const bool is_limit = pace->last_opening > 0 && time < kLongestLimit && pace->taken > 1;
@@ -70,7 +79,6 @@ void Paces::NoteTaken(const std::string& sender, ULONGLONG beginning) {
     for (auto& [name, each] : paces_) {
       if (each.is_stopped) Open(&each, now);
     }
-    has_stopped_ = false;
   } else if (pace.batch > 0 && pace.taken % pace.batch == 0) {
     pace.pause = pace.pause * 3 / 4;
   }
@@ -81,7 +89,7 @@ void Paces::NotePutOff(const std::string& sender) {
   const ULONGLONG now = sys::Uptime();
   Pace& pace = paces_[sender];
   if (pace.is_stopped || ++pace.put_off <= kMostInRow) return;
-  pace.is_stopped = has_stopped_ = true;
+  pace.is_stopped = true;
   pace.last_stop = now;
   next_ask_ = std::max(next_ask_, now + kShortestPauseToAsk);
 }

@@ -4,7 +4,6 @@
 // those of others come in between.
 #pragma once
 
-#include <atomic>
 #include <map>
 #include <mutex>
 #include <string>
@@ -20,8 +19,8 @@ class Paces {
   // By the uptime at which the mail has begun.
   void NoteTaken(const std::string& sender, ULONGLONG beginning);
   void NotePutOff(const std::string& sender);
-  bool has_stopped() const { return has_stopped_; }  // anybody
-  ULONGLONG LastTaken(const std::string& sender);    // the uptime; 0 when that is long ago
+  bool HasStopped();                               // anybody whose mails still ask
+  ULONGLONG LastTaken(const std::string& sender);  // the uptime; 0 when that is long ago
 
  private:
   struct Pace {
@@ -38,7 +37,6 @@ class Paces {
 
   std::mutex lock_;  // guards all below
   std::map<std::string, Pace> paces_;
-  std::atomic<bool> has_stopped_ = false;
   ULONGLONG next_ask_ = 0;  // of all who are stopped: the uptime
 };
 

@@ -69,10 +69,20 @@ TEST(PacesTest, AServerGetsMailAsFastAsItTakesIt) {
     EXPECT_EQ(transfers.taken, 300u) << limits.name;
     EXPECT_LE(transfers.time, limits.best * 6 / 5) << limits.name;
     EXPECT_LE(transfers.refusals, limits.refusals) << limits.name;
-    if (getenv("SHOW"))
-      printf("%s %lu of %lu, %zu refused\n", limits.name, transfers.time / 1000, limits.best / 1000,
-             transfers.refusals);
   }
+}
+
+TEST(PacesTest, WhoSendsNoMoreIsForgotten) {
+  testing_support::TestClock clock;
+  smtp::Paces paces;
+  for (int i = 0; i < 5; ++i) paces.NotePutOff("ann");
+  EXPECT_TRUE(paces.HasStopped());
+  clock.Sleep(10 * kMinute);
+  paces.NoteBeginning("ann");
+  clock.Sleep(10 * kMinute);
+  EXPECT_TRUE(paces.HasStopped());
+  clock.Sleep(10 * kMinute);
+  EXPECT_FALSE(paces.HasStopped());
 }
 
 }  // namespace

@@ -166,7 +166,7 @@ void RemoteServer::NoteDecision(ULONGLONG now, bool is_first_try) {
   last_decision_ = now;
   ++decisions_;
   if (!is_first_try || took_nothing) mails_.TryEarlier(kMostBroughtForward);
-  if (trouble_.empty() || paces_.has_stopped()) return;
+  if (trouble_.empty() || paces_.HasStopped()) return;
   if (last_telling_ > trouble_start_ && now - trouble_start_ >= kNewsPeriod)
     journal_(text::Format("The %s takes mail again", name_));
   trouble_.clear();
@@ -224,7 +224,7 @@ void RemoteServer::Learn(const OutgoingMail& mail, const std::vector<Answer>& an
     NoteDecision(now, mail.is_first_try);
   } else if (was_answered && mail.text && !has_too_many) {
     if (first.is_for_sender && has_pace && mail.is_first_try) paces_.NotePutOff(mail.own_sender);
-    if (!first.may_have_text && !(IsAboutAddress(first) && !paces_.has_stopped())) NoteTrouble(now, first.text);
+    if (!first.may_have_text && (paces_.HasStopped() || !IsAboutAddress(first))) NoteTrouble(now, first.text);
   }
   mails_.Limit(places_ - waiting_questions_);
 }

@@ -1,7 +1,6 @@
 #include "platform/smtp/service/connection.h"
 
 #include "platform/com/error.h"
-#include "platform/system/uptime.h"
 
 namespace smtp {
 namespace {

@@ -19,7 +19,7 @@ struct Content::StoredFile {
   std::string path;
   sys::File file;
   ULONGLONG size = 0;    // of the content; the file may hold more
-  bool is_kept = false;  // it is on the disk, and a record names it
+  bool is_kept = false;  // it is on the disk, and a record may name it
 };
 
 Content::Content(const std::string& folder, const std::string& stem) : folder_(folder), stem_(stem) {

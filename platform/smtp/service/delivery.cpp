@@ -296,7 +296,7 @@ void Delivery::SplitOff(const std::vector<Recipient*>& leaving) {
   ReadInPieces(mail_->OpenContent().get(), [&](std::string_view piece) { text.Write(piece); });
   const com::Ptr<Mail> copy = text.FinishWith(std::move(record));
   copy->Save();
-  rules_.plan(*copy, {});
+  rules_.plan(*copy);
   for (const Recipient* const recipient : leaving) queued_.unsaved_deliveries.insert(recipient->Address());
   Tell("its copy for other places is %s", copy->id());
   Save();

@@ -39,8 +39,8 @@ struct DeliveryRules {
   Networks own_networks;
   RemoteServer& mail_server;
   RemoteServer& next_hop;
-  Accept accept;                                              // for reports
-  std::function<void(const Mail& mail, NextStep next)> plan;  // for a new one
+  Accept accept;                               // for reports
+  std::function<void(const Mail& mail)> plan;  // for a new one
   FreshCopies& copies;
   KnownRecipients& known_recipients;
   Parties& parties;

@@ -40,7 +40,7 @@ struct Service::State {
   ~State();
   void TakeStock(const std::vector<FoundMail>& waiting);
   void AcceptMail(com::Ptr<Mail> mail);
-  void Enqueue(QueuedMail mail, NextStep next);  // a new one
+  void Enqueue(QueuedMail mail);  // a new one
   void Plan(QueuedMail mail, NextStep next);
   void Deliver(QueuedMail mail, Stage stage);
   std::vector<Schedule*> Schedules();
@@ -72,18 +72,17 @@ Service::State::State(const ServiceSettings& settings, const EventHandlers& hand
       mail_server("mail server", settings.mail_server, journal),
       next_hop("next hop", settings.next_hop, journal),
       known_recipients(mail_server, callbacks),
-      delivery_rules{
-          .folder = folder.path(),
-          .handlers = handlers,
-          .callbacks = callbacks,
-          .own_networks = Networks(settings.relay_networks),
-          .mail_server = mail_server,
-          .next_hop = next_hop,
-          .accept = [this](com::Ptr<Mail> mail) { AcceptMail(std::move(mail)); },
-          .plan = [this](const Mail& mail, NextStep next) { Enqueue(mail.InQueue(delivery_rules.own_networks), next); },
-          .copies = fresh_copies,
-          .known_recipients = known_recipients,
-          .parties = parties},
+      delivery_rules{.folder = folder.path(),
+                     .handlers = handlers,
+                     .callbacks = callbacks,
+                     .own_networks = Networks(settings.relay_networks),
+                     .mail_server = mail_server,
+                     .next_hop = next_hop,
+                     .accept = [this](com::Ptr<Mail> mail) { AcceptMail(std::move(mail)); },
+                     .plan = [this](const Mail& mail) { Enqueue(mail.InQueue(delivery_rules.own_networks)); },
+                     .copies = fresh_copies,
+                     .known_recipients = known_recipients,
+                     .parties = parties},
       session_rules{.folder = folder.path(),
                     .handlers = handlers,
                     .callbacks = callbacks,
@@ -136,7 +135,7 @@ void Service::State::TakeStock(const std::vector<FoundMail>& waiting) {
     if (is_stopping) return;
     const auto take = [&] {
       std::optional<QueuedMail> mail = folder.Take(found, journal, delivery_rules.own_networks);
-      if (mail) Enqueue(*std::move(mail), {});
+      if (mail) Enqueue(*std::move(mail));
       return S_OK;
     };
     if (const HRESULT result = com::Guard(take); FAILED(result)) {
@@ -146,12 +145,11 @@ void Service::State::TakeStock(const std::vector<FoundMail>& waiting) {
 }
 
 void Service::State::AcceptMail(com::Ptr<Mail> mail) {
+  std::vector<std::string> recipients;
   for (Recipient& recipient : mail->record().recipients) {
-    const std::string address = recipient.Address();
+    const std::string& address = recipients.emplace_back(recipient.Address());
     recipient.is_for_handler = callbacks.is_for_handler(address) && !callbacks.is_local(address);
   }
-  std::vector<std::string> recipients;
-  for (const Recipient& recipient : mail->record().recipients) recipients.push_back(recipient.Address());
   const Properties& properties = mail->record().properties;
   const std::string place = properties.Text(kConnectionAddress) + properties.Text(kPickupFileName);
   const std::string line = text::Format("%s: %s, %I64u bytes", mail->id(),
@@ -160,16 +158,16 @@ void Service::State::AcceptMail(com::Ptr<Mail> mail) {
   mail->Save(&fresh_copies);
   mail.Reset();
   com::Guard([&] { return journal(line), S_OK; });
-  Enqueue(std::move(queued), {});
+  Enqueue(std::move(queued));
 }
 
-void Service::State::Enqueue(QueuedMail mail, NextStep next) {
+void Service::State::Enqueue(QueuedMail mail) {
   com::Guard([&] {
     parties.waiting_mails.Add(mail.party, 1);
     parties.room.Add(mail.party, LONGLONG(mail.room));
     return S_OK;
   });
-  Plan(std::move(mail), next);
+  Plan(std::move(mail), {});
 }
 
 // Nobody else knows of it: while memory is short, it tries again.

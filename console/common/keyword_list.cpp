@@ -5,8 +5,6 @@
 #include "console/common/list_text.h"
 #include "console/common/progress_dialog.h"
 #include "console/common/remove_question.h"
-#include "console/common/text_file.h"
-#include "modules/keywordcheck/condition_line.h"
 #include "platform/system/error.h"
 #include "platform/text/compare.h"
 
@@ -159,7 +157,7 @@ bool CSortListCtrl::ExportToFile() {
     progress.Begin(kExporting, total());
     size_t written = 0;
     ForEach([&](const KeywordRow& row) {
-      writer.Write(keywords::WriteConditionLine(row.condition) + u'\n');
+      ExportRow(row.condition, &writer);
       progress.Reach(++written);
     });
   }

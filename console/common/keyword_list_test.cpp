@@ -225,6 +225,30 @@ TEST_F(KeywordListTest, AnExportReadsBackAsItWas) {
   EXPECT_TRUE(list_.ExportToFile());
 }
 
+TEST_F(KeywordListTest, OnlyFilesFromElsewhereAreTablesOrHaveHeadings) {
+  const std::vector<std::vector<KeywordCondition>> kLists = {
+      {{{.word = u"word"}}, {{.word = u"casino"}}},
+      {{{.word = u"he said or \"she\""}}, {{.word = u"\"she\", he said"}}, {{.word = u"\"and\""}}},
+      {{{.word = u"5\" or 7\",9\""}}, {{.word = u"5\" a,b"}}, {{.word = u"12\";x"}}},
+      {{{.word = u"a|b"}}, {{.word = u"not"}, {true, kAnd, u"c|d"}}, {{.word = u"end|"}}},
+      {{{.word = u"say \""}, {false, kOr, u"so\""}}, {{.word = u"sep=,"}}, {{.word = u"---"}}},
+      {{{.word = u"<html>"}}, {{.word = u"\u00A0Ünï発票\u3000"}}, {{.word = u" \t blanks "}}, {{.word = u"\\\"\\"}}},
+  };
+  for (const std::vector<KeywordCondition>& conditions : kLists) {
+    Load(conditions);
+    host.ExpectFile({{path_}});
+    host.ExpectBox(154);
+    EXPECT_TRUE(list_.ExportToFile());
+    EXPECT_TRUE(Import(sys::ReadWholeFile(path_).value(), {146}, true));
+    EXPECT_EQ(list_.SaveEncoded().Conditions(), conditions);
+  }
+  for (const char* const table :
+       {"\xEF\xBB\xBFWord\r\ncasino\r\n", "Word\ncasino\n", "\xEF\xBB\xBFWord;Since\ncasino;May\n"}) {
+    EXPECT_TRUE(Import(table, {142, 146}, true));
+    EXPECT_THAT(Shown(), ElementsAre("casino"));
+  }
+}
+
 TEST_F(KeywordListTest, NoRowIsTakenThatCouldNotBeStored) {
   std::string file;
   for (size_t i = 0; i + 1 < kMostTerms; ++i) file += "word" + std::to_string(i) + "\n";

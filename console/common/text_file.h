@@ -25,6 +25,7 @@ class TextFileWriter {
  public:
   void Write(std::u16string_view text);
   void WriteLine(std::u16string_view text);  // and CR LF
+  const std::string& bytes() const { return bytes_; }
 
   // After a failure the file is as it was.
   bool Save(const std::string& path) const;

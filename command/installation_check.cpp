@@ -1,5 +1,6 @@
 #include "command/installation_check.h"
 
+#include <grp.h>
 #include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -29,11 +30,24 @@ std::string NameOf(uid_t account) {
   return entry ? entry->pw_name : std::to_string(account);
 }
 
-// Somebody else, such as root, may have run a command in an installation of this account's own.
+// The group that shares the folder; nullptr when none does.
+const group* GroupOf(const std::string& folder) {
+  constexpr mode_t kShared = S_ISGID | S_IRWXG;
+  struct stat state = {};
+  return stat(folder.c_str(), &state) == 0 && (state.st_mode & kShared) == kShared ? getgrgid(state.st_gid) : nullptr;
+}
+
+// Somebody else, such as root, may have run a command in an installation of this account's own. A shared one is closed
+// to those who aren't in its group yet, or weren't when they logged in.
 std::string RemedyFor(const std::string& path) {
-  const std::string folder = sys::InstallationFolder();
-  if (OwnerOf(path) == geteuid() || OwnerOf(folder) != geteuid()) return "";
-  return text::Format(". End what runs there, and take it back with: sudo chown -R %s '%s'", NameOf(geteuid()), folder);
+  const std::string folder = sys::InstallationFolder(), account = NameOf(geteuid());
+  if (OwnerOf(path) == geteuid()) return "";
+  if (OwnerOf(folder) == geteuid())
+    return text::Format(". End what runs there, and take it back with: sudo chown -R %s '%s'", account, folder);
+  const group* const sharing = path == folder ? GroupOf(folder) : nullptr;
+  if (!sharing) return "";
+  return text::Format(". Log in again once you are in its group: sudo usermod --append --groups %s %s",
+                      sharing->gr_name, account);
 }
 
 std::string Check(const std::string& path, int access_needed, bool may_be_missing = false) {

@@ -43,6 +43,10 @@ TEST(InstallationCheckTest, NamesWhatAnotherAccountMayNotUse) {
   EXPECT_EQ(FindUnusableFile(), "");
   chmod(installation.folder().c_str(), 0555);
   EXPECT_EQ(AskAsNobody(), text::Format(refusal.c_str(), installation.folder()));
+  if (geteuid() == 0) {
+    chmod(installation.folder().c_str(), 02770);
+    EXPECT_THAT(AskAsNobody(), testing::HasSubstr("in its group: sudo usermod --append --groups root nobody"));
+  }
 
   chmod(installation.folder().c_str(), 0777);
   const std::string log = sys::JoinPath(installation.folder(), "log/mta");

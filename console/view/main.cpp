@@ -15,6 +15,7 @@
 #include "console/view/main_window.h"
 #include "console/view/qt_host.h"
 #include "console/view/texts.h"
+#include "platform/system/error.h"
 #include "platform/system/file.h"
 #include "platform/system/installation.h"
 #include "platform/system/path.h"
@@ -67,8 +68,8 @@ int TellInAWindow(char* program, const std::string& unusable) {
   std::u16string reason = text::FromUtf8(unusable);
   if (reason.front() >= u'a' && reason.front() <= u'z') reason.front() -= u'a' - u'A';  // it may begin with a path
   QString advice = view::ToQt(text::Format(view::Library().Text(kUnusable), reason));
-  const auto is_missing = [](const char* name) {
-    return !sys::FileExists(sys::JoinPath(sys::InstallationFolder(), name));
+  const auto is_missing = [](const char* name) {  // and not only out of sight for this account
+    return !sys::FileExists(sys::JoinPath(sys::InstallationFolder(), name)) && sys::LastError() != ERROR_ACCESS_DENIED;
   };
   if (is_missing(sys::kConfigDatabase) || is_missing(sys::kRegistryFile))
     advice += "\n\n" + view::ToQt(view::Library().Text(kIsMissing));

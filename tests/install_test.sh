@@ -136,16 +136,24 @@ rm -r "new place/data"/{config.mdb,Quarantine,mailboxes}
 grep -rq 'Subject: Good' "new place/data/mailboxes"
 [ "$("new place/quillon" quarantine | grep -c eve@example.net)" = 2 ]
 
-# A mail to both has the same name in both mailboxes.
-cp -a "new place/data/mailboxes"/{bob,sue}%40localhost
+# A mail to both is one file with the same name in both mailboxes. Each gets his own back, wherever the other one has
+# moved his since, also from an archive with links, as tar alone makes it.
+good=$(grep -rl 'Subject: Good' "new place/data/mailboxes")
+cp -al "new place/data/mailboxes"/{bob,sue}%40localhost
 archive="new place/data/Data/archive.mdb"
 sqlite3 "$archive" "INSERT INTO arc_in_bodies (id, type) VALUES (7, 1)"
 "new place/quillon" backup >backup.tar
-rm -r "new place/data/mailboxes/sue%40localhost"
-sqlite3 "$archive" "DELETE FROM arc_in_bodies"
-"new place/quillon" restore <backup.tar
-grep -rq 'Subject: Good' "new place/data/mailboxes/sue%40localhost"
-[ "$(sqlite3 "$archive" "SELECT id FROM arc_in_bodies")" = 7.0 ]
+[ -z "$(tar tvf backup.tar | sed -n '/^h/p')" ] # while mail comes and goes, a link could lead to another's
+tar c --exclude=./{run,temp,log} -C "new place/data" . >linked.tar
+mv "$good" "${good%/new/*}/cur/$(basename "$good"):2,S"
+for backup in backup.tar linked.tar; do
+  rm -r "new place/data/mailboxes/sue%40localhost"
+  sqlite3 "$archive" "DELETE FROM arc_in_bodies"
+  "new place/quillon" restore <$backup
+  grep -rq 'Subject: Good' "new place/data/mailboxes/sue%40localhost"
+  [ "$(grep -rl 'Subject: Good' "new place/data/mailboxes" | wc -l)" = 2 ]
+  [ "$(sqlite3 "$archive" "SELECT id FROM arc_in_bodies")" = 7.0 ]
+done
 [ -z "$(find "new place/data" -mindepth 1 ! -perm -g=rw -o -perm /o=rwx | tee -a output)" ]
 [ ! -e old ]
 

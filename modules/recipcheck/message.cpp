@@ -16,7 +16,6 @@
 #include "mta/trial.h"
 #include "outside/scanfw/actions.h"
 #include "platform/com/described.h"
-#include "platform/smtp/message.h"
 #include "platform/system/file.h"
 #include "platform/text/mail_address.h"
 
@@ -97,11 +96,6 @@ HRESULT CRecipientCheckMessage::ProcessMessage(DWORD* result, const VARIANT* cha
   }
   if (DWORD(kinds.Number()) == kNoLocalRecipients) {
     log_.Info("Message has remote recipients only, ignoring");
-    return S_OK;
-  }
-  if (channels[QLCHAN_ENGINE_ID].ulVal == kSourceEndOfData &&
-      ReadText(bag, ORVEL_MTAMSGPROPS_REFUSED_RECIPIENTS) == text::FromUtf8(smtp::kNobodyWasAsked)) {
-    log_.Info("The client may be guessing names, ignoring");
     return S_OK;
   }
   if (!context_.is_current()) return Fail(u"The settings cannot be read", channels, bag), S_OK;

@@ -9,7 +9,6 @@
 #include "mta/properties.h"
 #include "outside/scanfw/actions.h"
 #include "platform/com/error.h"
-#include "platform/smtp/message.h"
 #include "platform/system/file.h"
 #include "platform/system/registry.h"
 #include "platform/testing/directory_server.h"
@@ -91,7 +90,6 @@ TEST_F(RecipientCheckTest, CountsWhomTheServerHasTurnedAwayByName) {
   EXPECT_EQ(Verdict({"a@localhost"}, u"x@localhost\ny@localhost\nz@localhost"), "z@localhost");
   EXPECT_EQ(Verdict({"x@localhost"}, u"y@localhost"), "x@localhost");
   EXPECT_EQ(Verdict({"x@localhost"}, u"b@localhost"), kPassed);
-  EXPECT_EQ(Verdict({"x@localhost"}, text::FromUtf8(smtp::kNobodyWasAsked)), kNoVerdict) << "a guesser would hear it";
 }
 
 TEST_F(RecipientCheckTest, BelievesTheServerThatHasTheMailboxes) {

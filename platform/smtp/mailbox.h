@@ -20,7 +20,7 @@ PLATFORM_API std::string MailboxFolder(std::string_view address);
 // The addresses that have one, in small letters.
 PLATFORM_API std::vector<std::string> MailboxOwners();
 
-// Written anew when mail for new names begins to wait, since its party has made too many mailboxes that day.
+// Written anew when mail for new names is put off, since its party has made too many mailboxes that day.
 PLATFORM_API std::string RefusedMailboxesFile();
 
 struct MailboxFile {

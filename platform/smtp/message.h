@@ -40,9 +40,6 @@ enum MessageProperty : DWORD {
   kMayTakeLong = 0x1F05,        // a number: 0 while all other mail may wait for the event's end (events.h)
 };
 constexpr DWORD kRemoveFromQueue = 2;  // a kMessageStatus: the mail is not delivered
-// In place of the kRefusedRecipients: nobody was asked for the recipients, for the client may be guessing names.
-// Nothing that he hears of the mail may depend on who exists.
-constexpr char kNobodyWasAsked[] = "\n";
 
 // Properties of a recipient.
 enum RecipientProperty : DWORD {

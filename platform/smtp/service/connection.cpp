@@ -1,6 +1,7 @@
 #include "platform/smtp/service/connection.h"
 
 #include "platform/com/error.h"
+#include "platform/system/uptime.h"
 
 namespace smtp {
 namespace {
@@ -15,6 +16,7 @@ constexpr DWORD kTimeForByte = 2;  // milliseconds
 constexpr DWORD kBytesForTimeWhenFull = 100;
 // A client waits no longer for his turn to have others asked for a recipient.
 constexpr DWORD kLongestQueue = 15 * 1000;
+constexpr DWORD kPauseOfGuesser = 5 * 1000;  // before he hears of another unknown name
 
 }  // namespace
 
@@ -66,7 +68,7 @@ bool Connection::LeaveQueue() {
 
 // On a thread of its own. Nobody else would hand the connection back, also while memory is short.
 void Connection::Work() {
-  const HRESULT result = com::Guard([&] { return session_.Work(&output_), S_OK; });
+  const HRESULT result = com::Guard([&] { return session_.Work(&output_) ? S_OK : S_FALSE; });
   const std::shared_ptr<asio::io_context> context = server_.context;
   const auto hand_back = [&] {
     asio::post(*context, [self = shared_from_this(), result] { self->EndWork(result); });
@@ -83,7 +85,14 @@ void Connection::EndWork(HRESULT result) {
   for_mail_.Start(session_.is_between_mails() ? 0 : for_mail_.taken());
   if (session_.is_between_mails()) server_.rules.parties.idle_times.Set(client().party, 0);
   if (FAILED(result)) return End("421 The service has a problem\r\n");
-  Answer();
+  if (result != S_FALSE || server_.is_closing) return Answer();
+  pause_end_ = sys::Uptime() + kPauseOfGuesser;
+}
+
+void Connection::EndPause() {
+  if (!pause_end_ || sys::Uptime() < pause_end_) return;
+  pause_end_ = 0;
+  Write();
 }
 
 void Connection::GiveUpQuestion() {

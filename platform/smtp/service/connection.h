@@ -71,6 +71,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   const Client& client() const { return session_.client(); }
   bool has_brought_text() const { return work_ != kNone && session_.is_in_text(); }
   void GiveUpQuestion();  // that has waited for too long
+  void EndPause();        // once it is over
   DWORD time_for_answer() const { return for_answer_.taken(); }
   DWORD time_for_mail() const { return for_mail_.taken(); }
   DWORD time_for_text() const { return session_.is_in_text() ? for_text_.taken() : 0; }
@@ -94,6 +95,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   std::string_view input_;
   std::string output_;
   bool is_last_ = false;             // the output ends the conversation
+  ULONGLONG pause_end_ = 0;          // the uptime until which the output waits; or 0
   DWORD last_work_ = kNone;          // the number of the last one that has waited
   std::atomic<DWORD> work_ = kNone;  // the same, as long as it waits and is wanted
   ClientTime for_answer_;

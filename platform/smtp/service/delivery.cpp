@@ -161,10 +161,6 @@ bool Delivery::IsFromStranger() const {
   return may_be_handed_on && !rules_.callbacks.is_local(mail_->Sender());
 }
 
-bool Delivery::WasAskedFor() const {
-  return mail_->record().properties.Text(kRefusedRecipients) != kNobodyWasAsked;
-}
-
 Delivery::Kind Delivery::KindOf(const Recipient& recipient) const {
   if (recipient.is_for_handler) return Kind::kForHandler;
   if (rules_.callbacks.is_list(recipient.Address())) return Kind::kList;
@@ -264,7 +260,7 @@ void Delivery::StoreInMailboxes() {
                                : Answer{Answer::kLater, text::ToUtf8(sys::ErrorText(DWORD(result)))};
     };
     KnownRecipients& known = rules_.known_recipients;
-    Settle(recipient, is_strangers ? known.Store(address, queued_.party, WasAskedFor(), store) : store());
+    Settle(recipient, is_strangers ? known.Store(address, store) : store());
   }
 }
 
@@ -404,7 +400,7 @@ void Delivery::TellOutcomes() {
 
 // A stranger can have put any sender on his mail, who would get reports on mail that he never sent.
 bool Delivery::MayHear() {
-  if (mail_->Sender() == "<>" || !WasAskedFor()) return false;
+  if (mail_->Sender() == "<>") return false;
   if (!IsFromStranger()) return true;
   const Properties& properties = mail_->record().properties;
   const Bringer bringer = {properties.Text(kConnectionAddress), properties.Text(kHeloDomain), mail_->Sender()};

@@ -86,8 +86,7 @@ class Delivery {
   bool WaitsForListsAlone();
   bool IsTooOld() const;
   bool IsFromStranger() const;
-  bool WasAskedFor() const;  // its recipients, while the client waited
-  bool MayHear();            // the sender
+  bool MayHear();  // the sender
   Kind KindOf(const Recipient& recipient) const;
   std::vector<Recipient*> Waiting(Kind kind);
   template <class... T>

@@ -20,13 +20,12 @@ class KnownRecipients {
   // Whether anybody has to be asked first; at once.
   bool MustAsk(const std::string& sender, const std::string& recipient, bool is_strangers) const;
   // What the client hears, unless the mail is taken. kNone: somebody would know, and has to be asked again later;
-  // kAway: nobody knows. May take seconds.
-  Answer Ask(const std::string& sender, const std::string& recipient);
+  // kAway: nobody knows. May take seconds. A stranger has a `party`; where nobody says who exists, its mail makes so
+  // many mailboxes a day.
+  Answer Ask(const std::string& sender, const std::string& recipient, const std::string& party);
 
-  // Has a stranger's mail stored in a mailbox here, or says why it isn't. The recipient may have been `asked` for while
-  // the client waited. Where nobody says who exists each client makes so many mailboxes a day; further ones wait.
-  Answer Store(const std::string& recipient, const std::string& party, bool was_asked,
-               const std::function<Answer()>& store);
+  // Has a stranger's mail stored in a mailbox here, or says why it isn't.
+  Answer Store(const std::string& recipient, const std::function<Answer()>& store) const;
 
   // The largest mail that they can get, in bytes, as far as the mail server has said.
   ULONGLONG LargestMail() const { return mail_server_.largest_mail(); }
@@ -34,12 +33,13 @@ class KnownRecipients {
   SeenRecipients& seen() { return seen_; }
 
  private:
+  bool MayHaveMailbox(const std::string& recipient, const std::string& party);
   std::optional<bool> HasUser(const std::string& recipient) const;
 
   const Callbacks callbacks_;
   RemoteServer& mail_server_;
   SeenRecipients seen_;
-  Counts new_mailboxes_{24 * 60 * 60 * 1000};  // that each party's mail has made
+  Counts new_mailboxes_{24 * 60 * 60 * 1000};  // of each party, and those that are counted, by their hashes
 };
 
 }  // namespace smtp

@@ -191,25 +191,6 @@ TEST_F(KnownRecipientsTest, WhoGuessesNamesHoldsUpOnlyHimself) {
   EXPECT_TRUE(Happens([&] { return is_answered.load(); }, 1000));
 }
 
-// Neither from the answers nor from how long they take; and others write from his address.
-TEST_F(KnownRecipientsTest, WhoGuessesNamesFindsNobody) {
-  Start();
-  smtp::SeenRecipients().Note("seen@here", true);
-  for (int i = 0; i < 10; ++i) EXPECT_THAT(AnswerFor("no" + std::to_string(i) + "@here"), StartsWith("550"));
-  EXPECT_THAT(AnswerFor("nobody@here"), StartsWith("250"));
-  mail_server_.Set("RCPT TO:<bob", MailServer::kSilence);
-  const auto start = std::chrono::steady_clock::now();
-  for (const char* name : {"seen@here", "bob@here", "nobody@here"}) EXPECT_THAT(AnswerFor(name), StartsWith("250"));
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
-  mail_server_.Set("RCPT TO:<bob", "250 OK");
-  SmtpClient neighbour(service_->address(), "127.0.0.2");
-  for (const char* name : {"seen@here", "bob@here", "nobody@here"})
-    EXPECT_THAT(neighbour.SendMail("ann@there", {name}, "text\r\n"), StartsWith("250"));
-  ASSERT_TRUE(IsQueueEmpty()) << Journal();
-  EXPECT_THAT(mail_server_.mails(), testing::SizeIs(2));
-  EXPECT_THAT(next_hop_.mails(), testing::IsEmpty());
-}
-
 // As when it scans their mail for a minute.
 TEST_F(KnownRecipientsTest, StrangersWhoseMailKeepsTheServerBusyHoldUpNoKnownSender) {
   const auto send = [&](const std::string& client, const std::string& recipient) {

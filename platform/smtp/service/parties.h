@@ -14,7 +14,8 @@ struct Parties {
   static constexpr LONGLONG kMailsForName = 10;  // a large provider's customers bring as many, and err once
   static constexpr LONGLONG kFewNames = 10;
 
-  // Then nothing that it hears may depend on who exists. Others may send their mail from the same address.
+  // Then it waits for each further answer about an unknown name, and for no other: others may send their mail from the
+  // same address.
   bool MayBeGuessing(const std::string& party) { return unknown_names.Of(party) > kFewNames * kMailsForName; }
 
   // For a stranger of whom nobody knows whether the mail was his: twenty an hour.

@@ -214,6 +214,7 @@ void Server::State::EndSlowConnections() {
   const bool has_room = sys::HasRoomFor(rules.largest_message, rules.folder);
   for (const auto& connection : std::set(connections)) {
     connection->GiveUpQuestion();
+    connection->EndPause();
     // Texts that may never end give way before the disk is full.
     const bool is_in_the_way = !has_room && connection->time_for_text() > kPatienceWhenFull;
     if (is_in_the_way || connection->time_for_answer() > kPatience) TurnAway(connection, "ended: it is too slow");

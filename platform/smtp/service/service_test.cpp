@@ -610,33 +610,29 @@ TEST_F(ServiceTest, NoClientTakesAllPlaces) {
 }
 
 // Others may send their mail from the same address.
-TEST_F(ServiceTest, WhoeverGuessesNamesSoonHearsNothingOfThem) {
+TEST_F(ServiceTest, WhoeverGuessesNamesHoldsUpOnlyHimself) {
   settings_.relay_networks = {"127.0.0.1"};
-  settings_.next_hop = "smtp://" + next_hop_.address();
   has_user_ = [](std::string_view address) { return !address.starts_with("no"); };
-  vouches_ = [](const smtp::Bringer&, std::string_view) { return smtp::Vouched::kYes; };
   Start();
   const auto answer = [&](const char* from, const std::string& name) {
     return SmtpClient(service_->address(), from).SendMail("ann@there", {name + "@here"}, "text\r\n");
   };
-  {
-    std::list<sys::Thread> guessers;
-    std::atomic<int> refused = 0;
-    while (guessers.size() < 30)
-      guessers.emplace_back(
-          [&, i = guessers.size()] { refused += answer("127.0.0.2", "no" + std::to_string(i)).starts_with("550"); });
-    guessers.clear();
-    EXPECT_EQ(refused, 10);
-  }
-  for (const char* name : {"nobody", "bob"}) EXPECT_THAT(answer("127.0.0.2", name), StartsWith("250")) << name;
+  for (int i = 0; i < 10; ++i) EXPECT_THAT(answer("127.0.0.2", "no" + std::to_string(i)), StartsWith("550"));
+  std::atomic<bool> has_heard = false;
+  const std::jthread guesser([&] {
+    EXPECT_THAT(answer("127.0.0.2", "nobody"), StartsWith("550"));
+    has_heard = true;
+  });
+  EXPECT_THAT(answer("127.0.0.2", "bob"), StartsWith("250"));
   EXPECT_THAT(answer("127.0.0.3", "nobody"), StartsWith("550"));
-  ASSERT_TRUE(IsQueueEmpty()) << Journal();
-  EXPECT_THAT(MailsOf("bob@here"), SizeIs(1));
-  EXPECT_FALSE(sys::FileExists(smtp::MailboxFolder("nobody@here")));
-  EXPECT_THAT(next_hop_.mails(), IsEmpty()) << "a report would tell him, too";
-  EXPECT_THAT(FilesIn(smtp::BadMailFolder()), SizeIs(21));
-  clock_.Sleep(10 * kMinute);
-  EXPECT_THAT(answer("127.0.0.2", "nobody"), StartsWith("550")) << "forgotten";
+  EXPECT_FALSE(has_heard);
+  EXPECT_TRUE(Happens([&] { return clock_.Sleep(1000), has_heard.load(); }));
+
+  SmtpClient last(service_->address(), "127.0.0.2");
+  for (const char* command : {"HELO x", "MAIL FROM:<>"}) last.Ask(command);
+  last.Write("RCPT TO:<nobody@here>\r\n");
+  ASSERT_TRUE(Happens([&] { return TimesTold("is turned away") == 13; }));
+  service_.reset();  // no pause holds it up
 }
 
 TEST_F(ServiceTest, ClientsHaveToKeepAPace) {
@@ -895,34 +891,39 @@ TEST_F(ServiceTest, TheCopiesOfAMailAreOneFile) {
   }
 }
 
+// And nothing of his waits here, which would keep out others who write from his address.
 TEST_F(ServiceTest, AStrangerMakesAHundredMailboxesADay) {
   settings_.relay_networks = {"127.0.0.1"};
   Start();
-  std::vector<std::string> names;
-  for (int i = 0; i < 110; ++i) names.push_back(std::to_string(i) + "@here");
-  SmtpClient guesser(service_->address(), "127.0.0.3");
-  for (const char* command : {"HELO x", "MAIL FROM:<>"}) guesser.Ask(command);
-  for (const std::string& name : names) guesser.Ask("RCPT TO:<no" + name + ">");
-
-  const auto send = [&](const char* client, const std::vector<std::string>& recipients) {
-    EXPECT_THAT(SmtpClient(service_->address(), client).SendMail("ann@there", recipients, "text\r\n"),
-                StartsWith("250"));
+  SmtpClient stranger(service_->address(), "127.0.0.2");
+  stranger.Ask("HELO x");
+  const auto count_taken = [&] {
+    stranger.Ask("MAIL FROM:<ann@there>");
+    int taken = 0;
+    for (int i = 0; i < 110; ++i) taken += stranger.Ask("RCPT TO:<" + std::to_string(i) + "@here>").starts_with("250");
+    return taken;
   };
-  const auto count = [&] {
-    return std::ranges::count_if(names, [](const std::string& name) { return !MailsOf(name).empty(); });
+  const auto send = [&] {
+    stranger.Ask("DATA");
+    EXPECT_THAT(stranger.Ask("text\r\n."), StartsWith("250"));
+    EXPECT_TRUE(IsQueueEmpty()) << Journal();
   };
-  ASSERT_TRUE(sys::ReplaceFile(smtp::AllMailboxesFolder(), "no folder"));
-  send("127.0.0.2", names);
-  ASSERT_TRUE(IsTold("the next attempt is in"));
-  EXPECT_EQ(TimesTold("new mailboxes today"), 0u) << "none was made";
-  sys::DeleteFile(smtp::AllMailboxesFolder());
-  ASSERT_TRUE(IsTold("switch the recipient check on", 1000));
-  EXPECT_EQ(count(), 100);
+  EXPECT_EQ(count_taken(), 100);
+  stranger.Ask("RSET");
+  EXPECT_EQ(count_taken(), 100) << "the same ones";
+  send();
+  EXPECT_THAT(smtp::MailboxOwners(), SizeIs(100));
+  EXPECT_TRUE(IsTold("switch the recipient check on"));
   EXPECT_TRUE(sys::FileExists(smtp::RefusedMailboxesFile()));
-  for (const char* client : {"127.0.0.1", "127.0.0.3"}) send(client, {std::string("cy") + client + "@here"});
-  EXPECT_TRUE(Happens([] { return !MailsOf("cy127.0.0.1@here").empty() && !MailsOf("cy127.0.0.3@here").empty(); }));
-  EXPECT_TRUE(IsQueueEmpty(10 * kMinute));
-  EXPECT_EQ(count(), 110);
+  const auto answer = [&](const char* client, const std::string& name) {
+    return SmtpClient(service_->address(), client).SendMail("ann@there", {name + "@here"}, "text\r\n");
+  };
+  EXPECT_THAT(answer("127.0.0.2", "new"), StartsWith("451 4.2.1"));
+  EXPECT_THAT(answer("127.0.0.2", "7"), StartsWith("250"));
+  for (const char* client : {"127.0.0.1", "127.0.0.3"}) EXPECT_THAT(answer(client, client), StartsWith("250"));
+  clock_.Sleep(24 * 60 * kMinute);
+  EXPECT_EQ(count_taken(), 110);
+  send();
 }
 
 TEST_F(ServiceTest, RemovesWhatKilledWritersLeftADayAgo) {

@@ -17,7 +17,6 @@ namespace {
 
 constexpr size_t kLongestCommand = 8192;   // others take addresses of 2,000 letters, and write them with more
 constexpr DWORD kMostRecipients = 1000;    // and as many refused ones, of whom handlers hear
-constexpr DWORD kMostMadeUp = 10;          // recipients of a mail: each may keep the mail server busy for seconds
 constexpr size_t kRoomForNames = 100'000;  // bytes of both, for a thousand clients may name as many
 constexpr DWORD kMostWaitingMails = 1000;  // of one client; its own server can keep the others
 
@@ -26,6 +25,11 @@ constexpr char kDiskIsFull[] = "452 4.3.1 The disk is nearly full";
 
 bool IsControl(char c) {
   return BYTE(c) < ' ' || c == 0x7F;
+}
+
+// That there is no such recipient.
+bool SaysUnknown(const Answer& answer) {
+  return IsAboutName(answer) || (answer.kind == Answer::kRefused && StatusIn(answer.text).empty());
 }
 
 }  // namespace
@@ -153,14 +157,11 @@ std::string Session::Recipient(std::string_view argument) {
 
 // A server that hands on the mail of others would return what it cannot get rid of here.
 bool Session::MustAsk(const std::string& recipient) const {
-  return rules_.callbacks.is_local(recipient) && !hands_on_ && !MayBeGuessing() &&
+  return rules_.callbacks.is_local(recipient) && !hands_on_ &&
          rules_.known_recipients.MustAsk(origin_.sender, recipient, is_from_outside_);
 }
 
-// Where the client may be guessing, it turns out when the mail is delivered whether he exists, and it never hears of
-// it.
 std::string Session::TakeRecipient(const std::string& recipient) {
-  is_unasked_ |= MayBeGuessing();
   origin_.recipients.push_back(recipient);
   size_of_names_ += recipient.size();
   state_ = kRecipients;
@@ -171,10 +172,9 @@ std::string Session::TakeRecipient(const std::string& recipient) {
 // their mail does that here.
 std::string Session::AnswerFor(const std::string& recipient, const Answer& answer) {
   const bool is_refused = answer.kind == Answer::kRefused;
-  if (IsAboutName(answer) || (is_refused && StatusIn(answer.text).empty()))
-    rules_.parties.unknown_names.Add(client_.party, Parties::kMailsForName);
+  if (SaysUnknown(answer)) rules_.parties.unknown_names.Add(client_.party, Parties::kMailsForName);
   const bool has_to_wait = !client_.may_relay && (answer.kind == Answer::kLater || answer.kind == Answer::kNone);
-  if (MayBeGuessing() || !(is_refused || has_to_wait)) return TakeRecipient(recipient);
+  if (!(is_refused || has_to_wait)) return TakeRecipient(recipient);
   return RefuseRecipient(recipient, answer.kind == Answer::kNone ? kBusy : answer.text);
 }
 
@@ -203,14 +203,9 @@ bool Session::HasRoomFor(ULONGLONG size) const {
   return sys::HasRoomFor(size + 2 * own, rules_.folder);
 }
 
-bool Session::MayBeGuessing() const {
-  return is_from_outside_ && rules_.parties.MayBeGuessing(client_.party);
-}
-
 // What speaks against a recipient before others are asked for him; empty for one who is welcome.
 std::string Session::RefusalOf(const std::string& recipient) const {
-  const DWORD most = MayBeGuessing() ? kMostMadeUp : kMostRecipients;
-  if (origin_.recipients.size() >= most || size_of_names_ + recipient.size() > kRoomForNames)
+  if (origin_.recipients.size() >= kMostRecipients || size_of_names_ + recipient.size() > kRoomForNames)
     return "452 4.5.3 The mail has too many recipients";
   if (!IsAddress(recipient)) return "553 The address is too long";
   if (!IsOneAddress(recipient)) return "553 5.1.3 The address is malformed";
@@ -247,7 +242,6 @@ std::string Session::Data(std::string_view) {
 std::string Session::Reset(std::string_view) {
   origin_ = {};
   refused_ = {};
-  is_unasked_ = false;
   size_of_names_ = 0;
   refusal_.clear();
   arriving_.reset();
@@ -260,13 +254,12 @@ std::string Session::Quit(std::string_view) {
   return "221 Goodbye";
 }
 
-void Session::Work(std::string* output) {
+bool Session::Work(std::string* output) {
   if (const std::string recipient = std::exchange(asked_, ""); !recipient.empty()) {
-    const bool has_guessed = MayBeGuessing();  // on other connections, while this one waited
-    const Answer answer =
-        has_guessed ? Answer{Answer::kTaken, ""} : rules_.known_recipients.Ask(origin_.sender, recipient);
+    const std::string party = is_from_outside_ ? client_.party : "";
+    const Answer answer = rules_.known_recipients.Ask(origin_.sender, recipient, party);
     *output += AnswerFor(recipient, answer) + "\r\n";
-    return;
+    return party.empty() || !SaysUnknown(answer) || !rules_.parties.MayBeGuessing(party);
   }
   std::string answer;
   try {
@@ -284,6 +277,7 @@ void Session::Work(std::string* output) {
     Reset({});
   }
   TakeRoom(arriving_ ? LONGLONG(arriving_->size()) : 0);
+  return true;
 }
 
 void Session::GiveUp(std::string* output) {
@@ -310,14 +304,12 @@ void Session::Store(std::string_view text) {
 
 std::string Session::Finish() {
   com::Ptr<smtp::Mail> mail = arriving_->Finish(origin_);
-  if (is_unasked_ || !refused_.empty()) {
-    const std::string names = is_unasked_ ? kNobodyWasAsked : text::Join(refused_, "\n");
-    mail->record().properties.PutText(kRefusedRecipients, text::FromUtf8(names));
-  }
+  if (!refused_.empty())
+    mail->record().properties.PutText(kRefusedRecipients, text::FromUtf8(text::Join(refused_, "\n")));
   const std::string id = mail->id();
   const std::string refusal = client_.address && !hands_on_ ? Judge(mail.get()) : "";
   if (!refusal.empty()) return refusal;
-  if (!is_unasked_) rules_.parties.unknown_names.Add(client_.party, -1);
+  rules_.parties.unknown_names.Add(client_.party, -1);
   rules_.accept(std::move(mail));
   return "250 OK: queued as " + id;
 }

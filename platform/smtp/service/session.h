@@ -66,7 +66,8 @@ class Session {
   // Takes from the front of the input and appends answers to the output.
   Next Take(std::string_view* input, std::string* output);
   // Files, events, flushes and questions to others: it may take long and is not for a thread that serves others.
-  void Work(std::string* output);
+  // False when the client has to wait for the output: he may be guessing names.
+  bool Work(std::string* output);
   // In place of Work, for a recipient: the client waits no longer.
   void GiveUp(std::string* output);
 
@@ -91,7 +92,6 @@ class Session {
   std::string RefuseRecipient(const std::string& recipient, const std::string& answer);
   std::string AnswerFor(const std::string& recipient, const Answer& answer);
   ULONGLONG LargestMail() const;
-  bool MayBeGuessing() const;
   bool HasRoomFor(ULONGLONG size) const;
   void TakeRoom(LONGLONG size) { rules_.parties.room.Add(client_.party, size - std::exchange(room_, size)); }
   void Store(std::string_view text);
@@ -109,7 +109,6 @@ class Session {
 
   Origin origin_;
   std::vector<std::string> refused_;  // recipients
-  bool is_unasked_ = false;           // somebody was taken without a question, for the client may be guessing
   size_t size_of_names_ = 0;          // of all recipients
   std::string asked_;                 // the recipient for whose sake others have to be asked; else empty
   DataReader reader_;

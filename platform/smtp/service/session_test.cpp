@@ -48,7 +48,8 @@ class SessionTest : public testing::Test {
   const smtp::Journal write_ = [this](std::string_view line) { journal_.append(line).append("\n"); };
   smtp::Parties parties_;
   smtp::RemoteServer no_server_{"mail server", "", write_};
-  smtp::KnownRecipients known_recipients_{no_server_, {}};
+  smtp::KnownRecipients known_recipients_{
+      no_server_, {.is_local = {}, .journal = {}, .has_user = [](std::string_view) { return true; }}};
   smtp::SessionRules rules_ = {
       .folder = installation_.folder() + "/temp",
       .handlers = {},
@@ -165,9 +166,6 @@ TEST_F(SessionTest, WhoBringsMailMayErrMoreOften) {
     for (int i = 0; i < c.mails; ++i) EXPECT_THAT(Say(&session, mail, 100), testing::HasSubstr("queued"));
     parties_.unknown_names.Add(c.address, c.mails > 0 ? 2 * smtp::Parties::kMailsForName : 0);
     EXPECT_EQ(parties_.MayBeGuessing(c.address), c.may_be_guessing) << c.address;
-    Say(&session, mail, 100);
-    EXPECT_EQ(mails_.back()->record().properties.Text(smtp::kRefusedRecipients),
-              c.may_be_guessing ? smtp::kNobodyWasAsked : "");
   }
 }
 

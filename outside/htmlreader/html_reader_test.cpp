@@ -352,6 +352,11 @@ TEST(HtmlReader, WhatCostsTooMuchCountsAsSeen) {
 
 // A reader that looks back or ahead for each of these pieces would not end within the test's time.
 TEST(HtmlReader, HostilePagesHideNothingAndEnd) {
+  std::u16string classes, questions;
+  for (int i = 0; i < 500'000; ++i) classes += u"c ";
+  for (int i = 0; i < 5000; ++i) questions += text::FromUtf8("[a~" + std::to_string(i) + "~=]{color:red}");
+  const std::u16string begins_anew = u"<style>.c{color:red}</style><p><b class='" + classes + u"'>";
+  const std::u16string is_asked_much = u"<style>" + questions + u"</style><p a=\"";
   const struct {
     std::u16string_view piece, start = u"";
   } kCases[] = {{u"<b>"},
@@ -364,7 +369,9 @@ TEST(HtmlReader, HostilePagesHideNothingAndEnd) {
                 {u"<!-- - "},
                 {u"&#32;", u"<a href=\"data:"},
                 {u"b{}color:red;", u"<style>a,a,a,a,a,a,a,a,a,a,a,a,a,a,a,a,a,a,a,a{"},
-                {u"b{", u"<style>"}};
+                {u"b{", u"<style>"},
+                {u"x<p>", begins_anew},
+                {u"word ", is_asked_much}};
   for (const auto& [piece, start] : kCases) {
     std::u16string page(start);
     for (int i = 0; i < 500'000; ++i) page += piece;

@@ -261,7 +261,7 @@ void StyleSheet::AddMarks(Name attribute, Text value, Steps* steps, Marks* marks
   for (const auto& [mark, question] : known->second) {
     constexpr size_t kSteps = 10;
     const auto& [kind, asked] = question;
-    if (!steps->Take(kSteps + value.size() * asked.size())) return;
+    if (!steps->Take(kSteps + value.size() * (asked.size() + 1))) return;
     const auto has_word = [&] { return (u' ' + std::u16string(value) + u' ').find(u' ' + asked + u' ') != Text::npos; };
     const bool holds = kind == 0     ? true
                        : kind == '*' ? value.find(asked) != value.npos

@@ -71,11 +71,12 @@ Tree::Tree(const StyleSheet& sheet, Steps* steps) : sheet_(sheet), steps_(*steps
 
 // What a rule of the style sheet says is stronger than older attributes, and weaker than the element's own style.
 Style Tree::StyleOfNext(size_t around, Name name, const Element::Said& said) {
+  constexpr size_t kStepsOfMark = 50;  // which takes room, too, and does so each time that the element begins anew
   static constexpr Name kOfHead[] = {"base", "link", "meta", "script", "style", "title"};
   Style style = said.hints;
   auto& children = open_[around].children;
   const bool is_in_head = around == kBody && children.empty() && IsOneOf(name, kOfHead);
-  if (!sheet_.is_empty() && !is_in_head) {
+  if (!sheet_.is_empty() && !is_in_head && steps_.Take(kStepsOfMark * said.marks.size())) {
     if (children.size() == kMostChildren) {
       children.erase(children.begin(), children.begin() + kMostChildren / 2);
       open_[around].forgotten += kMostChildren / 2;
@@ -88,6 +89,7 @@ Style Tree::StyleOfNext(size_t around, Name name, const Element::Said& said) {
     std::vector<const StyleSheet::Rule*> rules;
     for (const Name mark : marks) {
       for (const StyleSheet::Rule& rule : sheet_.RulesFor(mark)) {
+        if (!steps_.are_left()) return style;
         if (FitOf(rule.path, rule.path.size() - 1, around, children.size() - 1) == Fit::kYes) rules.push_back(&rule);
       }
     }

@@ -383,7 +383,9 @@ TEST_F(SinksTest, AMailOnWhichTheFiltersAlwaysFailCountsAsSpam) {
     return SpamLevel(mail.get());
   };
   EXPECT_EQ(level(kText), 9u);
-  EXPECT_EQ(level(kText + std::string(1000, 'x')), 0u) << "the disk has no room for a copy of that size";
+  EXPECT_EQ(level(kText + std::string(1000, 'x')), 0u) << "the disk is full";
+  host.largest_harmless = 200'000;
+  EXPECT_EQ(level(kText + std::string(300'000, 'x')), 9u) << "it has room for other mail";
 }
 
 TEST(StandingsTest, WhoeverHasSentACostlyMailSharesHisHostWithNoStranger) {

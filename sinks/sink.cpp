@@ -14,6 +14,7 @@
 #include "platform/system/path.h"
 #include "platform/system/product_key.h"
 #include "platform/system/registry.h"
+#include "platform/system/spool.h"
 #include "platform/text/convert.h"
 #include "platform/text/starts.h"
 #include "sinks/archive.h"
@@ -255,9 +256,11 @@ Sink::Fate Sink::FateOf(const MailEvent& event, const Scan& failed) {
   const bool is_hopeless = !IsBystander(failed.result) &&
                            (event.is_trial || (CountFailure(event.item) >= kMostFailures && now >= start_ + kHour));
   if (!is_hopeless && now < since + kHour) return Fate::kWaits;
+  // Nobody gets past them with a mail that is too large for the disk, while it has room for others.
+  constexpr DWORD kOrdinarySize = 2 * sys::Spool::kMemoryLimit;
   DWORD size = 0;
   event.item->GetContentSize(&size, nullptr);
-  if (!scan_source_.CanScan(size)) return event.is_trial ? Fate::kWaits : Fate::kGoesOn;
+  if (!scan_source_.CanScan(std::min(size, kOrdinarySize))) return event.is_trial ? Fate::kWaits : Fate::kGoesOn;
   failing_since_ = 0;
   return is_hopeless ? Fate::kUnreadable : Fate::kWaits;
 }

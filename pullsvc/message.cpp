@@ -2,6 +2,7 @@
 
 #include <openssl/sha.h>
 
+#include "platform/smtp/pickup.h"
 #include "platform/system/file.h"
 #include "platform/system/machine.h"
 #include "platform/text/convert.h"
@@ -21,7 +22,7 @@ void COrvelMessage::SetMessage(std::string text) {
 }
 
 void COrvelMessage::TagMessage() {
-  header_.InsertField("X-ORVEL-FETCHWELL", text::ToUtf8(sys::ComputerName()));
+  header_.InsertField(smtp::kFetchedField, text::ToUtf8(sys::ComputerName()));
 }
 
 void COrvelMessage::FindSender() {

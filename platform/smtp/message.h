@@ -38,6 +38,7 @@ enum MessageProperty : DWORD {
   kRefusedRecipients = 0x1F03,  // whom the client has named too, and was refused: a wide text, an address a line
   kReportedClient = 0x1F04,     // on a report: the address of the client whose mail it tells of, if there was one
   kMayTakeLong = 0x1F05,        // a number: 0 while all other mail may wait for the event's end (events.h)
+  kFetchedFor = 0x1F06,         // a number, on fetched mail: how many receivers it had at first
 };
 constexpr DWORD kRemoveFromQueue = 2;  // a kMessageStatus: the mail is not delivered
 

@@ -31,6 +31,10 @@ struct Envelope {
 
 constexpr size_t kLongestAddress = 256;
 
+// Of mail that was fetched from a mailbox. Its receivers may have been found in its header, where some stand whom
+// nobody knows here, so its sender hears only when none of them gets it.
+constexpr char kFetchedField[] = "X-ORVEL-FETCHWELL";
+
 // Whether an envelope can hold the address: it isn't empty or too long, and has no control characters.
 PLATFORM_API bool IsAddress(std::string_view address);
 

@@ -398,9 +398,18 @@ void Delivery::TellOutcomes() {
   if (others > 0) Tell("%lu more recipients have got other answers", DWORD(others));
 }
 
+// Whether it is fetched mail that others have got, or still may. Who is no longer among its recipients, such as a
+// mailing list, has it.
+bool Delivery::MayReachOthers() const {
+  const MailRecord& record = mail_->record();
+  DWORD receivers = 0;
+  record.properties.GetNumber(kFetchedFor, &receivers);
+  return receivers > std::ranges::count_if(record.recipients, [](const auto& each) { return !each.failure.empty(); });
+}
+
 // A stranger can have put any sender on his mail, who would get reports on mail that he never sent.
 bool Delivery::MayHear() {
-  if (mail_->Sender() == "<>") return false;
+  if (mail_->Sender() == "<>" || MayReachOthers()) return false;
   if (!IsFromStranger()) return true;
   const Properties& properties = mail_->record().properties;
   const Bringer bringer = {properties.Text(kConnectionAddress), properties.Text(kHeloDomain), mail_->Sender()};
@@ -444,7 +453,7 @@ void Delivery::KeepAsBadMail(const std::vector<Recipient*>& failed) {
                        .receivers = {},
                        .mailbox_folder = mail_->record().mailbox_folder,
                        .is_junk = mail_->IsJunk(),
-                       .is_unwanted = WantsNoReport(*failed.front())};
+                       .is_unwanted = WantsNoReport(*failed.front()) || MayReachOthers()};
   for (const Recipient* recipient : failed) envelope.receivers.push_back(recipient->Address());
   MailFile file;
   com::CheckSystem(sys::MakeLastingFolder(folder));

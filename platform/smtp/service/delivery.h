@@ -86,6 +86,7 @@ class Delivery {
   bool WaitsForListsAlone();
   bool IsTooOld() const;
   bool IsFromStranger() const;
+  bool MayReachOthers() const;
   bool MayHear();  // the sender
   Kind KindOf(const Recipient& recipient) const;
   std::vector<Recipient*> Waiting(Kind kind);

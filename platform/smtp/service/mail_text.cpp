@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/smtp/pickup.h"
 #include "platform/text/compare.h"
 
 namespace smtp {
@@ -44,6 +45,7 @@ void HeaderReader::EndLine() {
   } else {
     const std::string_view name = text::Trim(line.substr(0, line.find(':')));
     if (text::EqualNoCaseAscii(name, "received")) ++received_fields_;
+    is_fetched_ |= text::EqualNoCaseAscii(name, kFetchedField);
     is_message_id_ = message_id_.empty() && text::EqualNoCaseAscii(name, "message-id");
     if (is_message_id_) message_id_ = text::Trim(line.substr(std::min(line.find(':'), line.size() - 1) + 1));
   }

@@ -24,6 +24,7 @@ class HeaderReader {
 
   const std::string& message_id() const { return message_id_; }  // as it stands there; empty without one
   DWORD received_fields() const { return received_fields_; }
+  bool is_fetched() const { return is_fetched_; }
 
  private:
   void EndLine();
@@ -35,6 +36,7 @@ class HeaderReader {
   std::string line_;
   std::string message_id_;
   DWORD received_fields_ = 0;
+  bool is_fetched_ = false;
 };
 
 }  // namespace smtp

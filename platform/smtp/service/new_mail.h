@@ -55,6 +55,7 @@ class NewMail {
   const std::string& id() const { return id_; }
   ULONGLONG size() const { return size_; }
   DWORD received_fields() const { return header_.received_fields(); }
+  bool is_fetched() const { return header_.is_fetched(); }
 
   void Write(std::string_view piece);  // a lone LF becomes CR LF
   com::Ptr<Mail> Finish(const Origin& origin);

@@ -152,7 +152,9 @@ void PickupReader::Take(const std::string& name) {
                                          .pickup_file = name,
                                          .mailbox_folder = envelope.mailbox_folder});
   if (envelope.is_junk) mail->MarkAsJunk();
-  for (Recipient& recipient : mail->record().recipients)
+  MailRecord& record = mail->record();
+  if (arriving.is_fetched()) record.properties.PutNumber(kFetchedFor, DWORD(record.recipients.size()));
+  for (Recipient& recipient : record.recipients)
     if (envelope.is_unwanted) recipient.properties.PutNumber(kRecipientFlags, kNotifyNever);
   const std::string id = mail->id();
   accept_(std::move(mail));

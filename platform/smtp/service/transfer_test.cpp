@@ -5,6 +5,7 @@
 
 #include "platform/com/stream.h"
 #include "platform/smtp/pickup.h"
+#include "platform/smtp/service/mail.h"
 #include "platform/smtp/service/remote_server.h"
 #include "platform/smtp/service/service_test.h"
 #include "platform/testing/server_process.h"
@@ -356,6 +357,51 @@ TEST_F(TransferTest, FewStrangersHearOfAFailureUnlessTheirDomainVouchesForTheSer
   clock_.Sleep(60 * kMinute);
   SmtpClient(service_->address(), "127.0.0.2").SendMail("late@there", {"bob@here"}, "Subject: x\r\n\r\nspam\r\n");
   EXPECT_TRUE(IsTold("its sender late@there gets"));
+}
+
+// Its receivers were found in its header.
+TEST_F(TransferTest, NobodyHearsOfAFetchedMailThatAnybodyGets) {
+  handlers_.submission = com::Make<Handler>([](IMailMsgProperties* message) {
+    std::erase_if(static_cast<smtp::Mail*>(message)->record().recipients,
+                  [](const auto& recipient) { return recipient.Address() == "taken@here"; });
+    return S_OK;
+  });
+  mail_server_.Set("RCPT TO:<no", "550 5.1.1 Unknown");
+  mail_server_.Set("RCPT TO:<late", "450 4.2.2 Full");
+  Start();
+  const auto fetch = [&](const std::vector<std::string>& receivers, const std::string& field = smtp::kFetchedField) {
+    const size_t failures = TimesTold("cannot be delivered to");
+    const com::Ptr<IStream> mail = com::NewMemoryStream("Subject: x\r\n" + field + ": x\r\n\r\ntext\r\n");
+    EXPECT_EQ(smtp::PutIntoPickupFolder({"ann@there", receivers}, mail.get()), S_OK);
+    EXPECT_TRUE(Happens([&] { return TimesTold("cannot be delivered to") > failures; }, 1000)) << Journal();
+  };
+  const struct {
+    std::vector<std::string> receivers;
+    size_t reports;
+  } cases[] = {{{"no1@here", "bob@here"}, 0},
+               {{"no1@here", "taken@here"}, 0},
+               {{"no1@here", "eve@there"}, 0},
+               {{"no1@here"}, 1},
+               {{"no1@here", "no2@here"}, 1}};
+  size_t reports = 0;
+  for (const auto& c : cases) {
+    fetch(c.receivers);
+    ASSERT_TRUE(IsQueueEmpty()) << Journal();
+    EXPECT_EQ(TimesTold("gets the report"), reports += c.reports) << Journal();
+  }
+  fetch({"no1@here", "bob@here"}, "X-Other");
+  ASSERT_TRUE(IsQueueEmpty());
+  EXPECT_EQ(TimesTold("gets the report"), ++reports) << "not found in its header";
+
+  for (const char* answer : {"250 OK", "550 5.1.1 Unknown"}) {
+    fetch({"no1@here", "late@here"});
+    service_.reset();
+    mail_server_.Set("RCPT TO:<late", answer);
+    Start();
+    ASSERT_TRUE(IsQueueEmpty()) << Journal();
+    mail_server_.Set("RCPT TO:<late", "450 4.2.2 Full");
+  }
+  EXPECT_EQ(TimesTold("gets the report"), reports + 1) << "for nobody has got the last one";
 }
 
 TEST_F(TransferTest, NoMailWaitsForTheNameServersOfAForgedSender) {
